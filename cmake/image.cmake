@@ -7,3 +7,4 @@ add_compile_options(
     -isystem ${PICOLIBC}/include)
 add_link_options(-nostdlib -static -no-pie -L${PICOLIBC}/lib
     -Wl,--gc-sections -Wl,--build-id=none -Wl,--no-warn-rwx-segments)
+add_compile_definitions(FW_IMAGE=1)

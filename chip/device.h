@@ -1,0 +1,35 @@
+#pragma once
+// The world around a coprocessor, as models see it. The same classes run natively and in the
+// monitor.
+
+#include "arch/mmio.h"
+
+#include <cstdint>
+
+namespace chip {
+
+using arch::Word128;
+
+/// A block of registers. Offsets count from the start of the window that the block was attached at.
+class Device {
+  public:
+    virtual ~Device() = default;
+    virtual std::uint64_t read(std::uint64_t offset, unsigned bytes) = 0;
+    virtual void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) = 0;
+    /// Paired accesses, for the blocks that move whole entries.
+    virtual Word128 read128(std::uint64_t offset) { return {read(offset, 8), read(offset + 8, 8)}; }
+    virtual void write128(std::uint64_t offset, Word128 value) {
+        write(offset, 8, value.low);
+        write(offset + 8, 8, value.high);
+    }
+};
+
+/// Where a device reports an interrupt or any other level: an input of an interrupt controller,
+/// say.
+class Line {
+  public:
+    virtual ~Line() = default;
+    virtual void set(bool level) = 0;
+};
+
+} // namespace chip
