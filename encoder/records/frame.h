@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+
+// Frame types as the frame-type decision gives them.
+enum FrameType : uint32_t {
+    FRAME_TYPE_I = 0,
+    FRAME_TYPE_P = 1,
+    FRAME_TYPE_B = 2,
+    FRAME_TYPE_IDR = 3,
+    FRAME_TYPE_B_NON_REFERENCE = 11,
+};
+
+// Slice types of the slice records, as H.264 codes them.
+enum SliceType : uint32_t {
+    SLICE_TYPE_P = 0,
+    SLICE_TYPE_B = 1,
+    SLICE_TYPE_I = 2,
+    SLICE_TYPE_SP = 3,
+    SLICE_TYPE_SI = 4,
+};
+
+// What the host says of one frame, with the picture order count that the controller gave it.
+struct _sMIRELFrameInfo {
+    uint32_t frameNumber;
+    uint32_t frameType; // FrameType
+    uint64_t timeStamp;
+    uint64_t timeScale;
+    uint16_t temporalId;
+    uint16_t hierarchyLevel;
+    int32_t PicOrderCntVal;
+};
+
+// The buffers of one picture. A luma address of 0 stands for no picture.
+struct PictureBuffers {
+    uint64_t luma;
+    uint64_t chroma;
+    uint64_t third; // a quarter-size copy for the low-resolution search
+};
+
+struct ReferencePicture {
+    PictureBuffers buffers;
+    int32_t identifier; // picture order count, or frame number where the rate control numbers them
+};
+
+// H.264 reordering of list 0.
+struct ReferenceModification {
+    uint32_t type; // 0 none, 1 short-term
+    uint32_t abs_diff_pic_num_minus1;
+};
+
+// What the decoded-picture-buffer manager chose for one frame.
+struct ReferenceFrameInfoData {
+    uint8_t nonReference;
+    ReferencePicture l0[4];
+    ReferencePicture l1[4];
+    PictureBuffers reconstruction;
+    uint64_t auxiliary[8];
+    ReferenceModification l0Modification[2];
+    uint32_t longTermReference;
+    uint32_t adaptiveMarking;
+};
+
+// What completes the slice record of one frame.
+struct SlicePerFrameFields {
+    uint32_t frameType; // FrameType
+    uint32_t temporalId;
+    uint8_t qp;
+    int32_t frameNumber; // H.264 takes it as the picture order count
+    uint8_t nonReference;
+};

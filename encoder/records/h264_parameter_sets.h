@@ -1,0 +1,121 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The host's H.264 parameter sets. Fields bear the names of the standard's syntax elements; flags
+// are 0 or anything else.
+
+struct H264_VUI_PARAMS {
+    uint8_t vui_parameters_present_flag;
+    uint8_t aspect_ratio_info_present_flag;
+    uint8_t overscan_info_present_flag;
+    uint8_t video_signal_type_present_flag;
+    uint32_t video_format;
+    uint32_t video_full_range_flag;
+    uint8_t colour_description_present_flag;
+    uint32_t colour_primaries;
+    uint32_t transfer_characteristics;
+    uint32_t matrix_coefficients;
+    uint8_t chroma_loc_info_present_flag;
+    uint32_t chroma_sample_loc_type_top_field;
+    uint32_t chroma_sample_loc_type_bottom_field;
+    uint8_t timing_info_present_flag;
+    uint8_t nal_hrd_parameters_present_flag;
+    uint8_t vcl_hrd_parameters_present_flag;
+    uint8_t pic_struct_present_flag;
+    uint8_t bitstream_restriction_flag;
+    uint32_t motion_vectors_over_pic_boundaries_flag;
+    uint32_t max_bytes_per_pic_denom;
+    uint32_t max_bits_per_mb_denom;
+    uint32_t log2_max_mv_length_horizontal;
+    uint32_t log2_max_mv_length_vertical;
+    uint32_t max_num_reorder_frames;
+    uint32_t max_dec_frame_buffering;
+};
+
+struct H264_CROP_PARAMS {
+    uint8_t frame_cropping_flag;
+    uint32_t frame_crop_left_offset;
+    uint32_t frame_crop_right_offset;
+    uint32_t frame_crop_top_offset;
+    uint32_t frame_crop_bottom_offset;
+};
+
+struct H264_SEQUENCE_HEADER_PARAMS {
+    uint32_t SizeOfStructure;
+    uint32_t profile_idc;
+    uint32_t constraint_set_flag[6];
+    uint32_t level_idc;
+    uint32_t seq_parameter_set_id;
+    uint32_t chroma_format_idc;
+    uint32_t separate_colour_plane_flag;
+    uint32_t bit_depth_luma_minus8;
+    uint32_t bit_depth_chroma_minus8;
+    uint8_t reserved56;
+    uint8_t qpprime_y_zero_transform_bypass_flag;
+    uint32_t scaling_matrix;
+    // Lists 0 to 5 are those of 4x4 blocks, 6 to 11 those of 8x8 blocks.
+    uint8_t seq_scaling_matrix_present_flag;
+    uint8_t seq_scaling_list_present_flag[12];
+    uint8_t UseDefaultScalingMatrixFlag[12];
+    int16_t ScalingList4x4[6][16];
+    int16_t ScalingList8x8[6][64];
+    uint32_t log2_max_frame_num_minus4;
+    uint32_t pic_order_cnt_type;
+    uint32_t log2_max_pic_order_cnt_lsb_minus4;
+    uint32_t delta_pic_order_always_zero_flag;
+    uint32_t max_num_ref_frames;
+    uint8_t gaps_in_frame_num_value_allowed_flag;
+    uint32_t pic_width_in_mbs_minus1;
+    uint32_t pic_height_in_map_units_minus1;
+    uint32_t frame_mbs_only_flag;
+    uint32_t direct_8x8_inference_flag;
+    H264_VUI_PARAMS VUI;
+    H264_CROP_PARAMS CropParams;
+    uint8_t bFWCreatesHeader;
+    uint32_t header_len; // bits
+    uint8_t header_bytes[512];
+};
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, qpprime_y_zero_transform_bypass_flag) == 57);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, seq_scaling_matrix_present_flag) == 64);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, log2_max_frame_num_minus4) == 1052);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, direct_8x8_inference_flag) == 1088);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, VUI.timing_info_present_flag) == 1132);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, CropParams) == 1168);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, bFWCreatesHeader) == 1188);
+static_assert(offsetof(H264_SEQUENCE_HEADER_PARAMS, header_bytes) == 1196);
+static_assert(sizeof(H264_SEQUENCE_HEADER_PARAMS) == 1708);
+
+struct H264_PICTURE_HEADER_PARAMS {
+    uint32_t SizeOfStructure;
+    uint32_t pic_parameter_set_id;
+    uint32_t seq_parameter_set_id;
+    uint32_t entropy_coding_mode_flag;
+    uint8_t bottom_field_pic_order_in_frame_present_flag;
+    uint32_t num_slice_groups_minus1;
+    uint32_t slice_group_map_type;
+    uint32_t num_ref_idx_l0_default_active_minus1;
+    uint32_t num_ref_idx_l1_default_active_minus1;
+    uint8_t weighted_pred_flag;
+    uint32_t weighted_bipred_idc;
+    int32_t pic_init_qp_minus26;
+    int32_t pic_init_qs_minus26;
+    int32_t chroma_qp_index_offset[8];
+    uint8_t deblocking_filter_control_present_flag;
+    uint8_t constrained_intra_pred_flag;
+    uint8_t redundant_pic_cnt_present_flag;
+    uint8_t transform_8x8_mode_flag;
+    uint8_t pic_scaling_matrix_present_flag;
+    int32_t second_chroma_qp_index_offset[8];
+    uint8_t bFWCreatesHeader;
+    uint32_t header_len; // bits
+    uint8_t header_bytes[256];
+};
+static_assert(offsetof(H264_PICTURE_HEADER_PARAMS, num_ref_idx_l0_default_active_minus1) == 28);
+static_assert(offsetof(H264_PICTURE_HEADER_PARAMS, chroma_qp_index_offset) == 52);
+static_assert(offsetof(H264_PICTURE_HEADER_PARAMS, deblocking_filter_control_present_flag) == 84);
+static_assert(offsetof(H264_PICTURE_HEADER_PARAMS, second_chroma_qp_index_offset) == 92);
+static_assert(offsetof(H264_PICTURE_HEADER_PARAMS, bFWCreatesHeader) == 124);
+static_assert(offsetof(H264_PICTURE_HEADER_PARAMS, header_bytes) == 132);
+static_assert(sizeof(H264_PICTURE_HEADER_PARAMS) == 388);
