@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// ffmpeg as an independent judge of H.264 and H.265 streams. Whatever it complains about is thrown
+// as a Complaint: a stream with a wrong reference decodes with exit code 0, so any word counts.
+namespace judge {
+
+enum class Codec { H264, H265 };
+using Bytes = std::vector<uint8_t>;
+
+struct Complaint : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+// One syntax element as the judge read it. Positions count bits of the NAL unit from its header,
+// emulation prevention taken out.
+struct Element {
+    std::string name; // the standard's, with indices: "vps_max_num_reorder_pics[0]"
+    size_t position;
+    std::string bits;
+    int64_t value;
+
+    bool operator==(const Element&) const = default;
+};
+
+struct Unit {
+    std::string title; // "Sequence Parameter Set", "Slice Header", ...
+    std::vector<Element> elements;
+
+    bool has(std::string_view name) const;
+    int64_t value(std::string_view name, int64_t otherwise = 0) const;
+    size_t bits() const; // up to the end of the last element
+};
+
+// Every NAL unit's syntax elements up to the slice data. Needs at least one slice.
+std::vector<Unit> trace(Codec codec, const Bytes& stream);
+
+// The MD5 of every decoded picture, in output order.
+std::vector<std::string> pictures(Codec codec, const Bytes& stream);
+
+// A stream from libx264 or libx265. `source` is a lavfi graph, `options` the encoder's own.
+Bytes encode(Codec codec, std::string_view source, int frames, std::string_view options = {});
+
+// NAL units without start code and without emulation prevention, and back.
+std::vector<Bytes> split(const Bytes& stream);
+void append(Bytes& stream, const Bytes& unit);
+
+// Bits as a text of 0 and 1. toBytes fills the last byte with zeros.
+std::string toBits(const Bytes& bytes);
+Bytes toBytes(std::string_view bits);
+
+} // namespace judge
