@@ -29,6 +29,8 @@ struct _sMIRELFrameInfo {
     uint16_t temporalId;
     uint16_t hierarchyLevel;
     int32_t PicOrderCntVal;
+    float limitSeconds[2]; // data-rate limits in force: at most limitBits[i] in any limitSeconds[i]
+    float limitBits[2];
 };
 
 // The buffers of one picture. A luma address of 0 stands for no picture.
