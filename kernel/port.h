@@ -1,10 +1,15 @@
 #pragma once
-// What the scheduler asks of the processor: a place to keep a stopped thread, and a way to enter
-// the kernel so that another thread may leave it. `aarch64/` saves registers in its exception
-// vectors; `native/` switches contexts inside a Linux process.
+// What the scheduler asks of the processor: a place to keep a stopped thread, and a way to go on
+// with another one. `aarch64/` keeps registers, `native/` a context inside a Linux process.
+//
+// Threads are switched in two places. On the way out of an interrupt the exception return goes on
+// with whatever frame is current by then (_kor_arch_svc_handler chooses it). A thread that gives up
+// the processor by itself calls _kor_frame_switch, which is far cheaper: a call has saved most
+// registers already.
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #ifdef FW_IMAGE
 #include "kernel/aarch64/frame.h"
@@ -12,16 +17,31 @@
 #include "kernel/native/frame.h"
 #endif
 
-/// Fills a zeroed frame so that its first run calls trampoline(argument, entry) on the given stack.
-void _kor_frame_prepare(kor_frame* frame, void (*trampoline)(void* argument, void (*entry)(void*)),
-                        void (*entry)(void*), void* argument, std::byte* stack_base,
-                        std::size_t stack_size);
+/// Where a new thread starts. It must not return.
+using kor_trampoline = void (*)(void* argument, void (*entry)(void*));
+
+/// Fills a zeroed frame so that its first run calls trampoline(argument, entry) on the given stack
+/// with interrupts unmasked.
+void _kor_frame_prepare(kor_frame* frame, kor_trampoline trampoline, void (*entry)(void*),
+                        void* argument, std::byte* stack_base, std::size_t stack_size);
+
+/// From now on what runs since the start is a thread, kept in this zeroed frame.
+void _kor_frame_adopt_boot_context(kor_frame* frame);
+
+/// The stack that the firmware runs on from its start.
+std::span<std::byte> _kor_boot_stack();
 
 /// The frame that the next exception saves into and its return restores from: replacing it on the
 /// way out of an exception is the thread switch. Null until the boot context has become a thread.
 kor_frame* _kor_frame_current();
 void _kor_frame_set_current(kor_frame* frame);
 
-/// The system call: enters _kor_arch_svc_handler in exception context and returns when the calling
-/// thread runs again.
-void _kor_service_call();
+extern "C" {
+/// Keeps the calling thread in the current frame, makes `next` current and goes on there. Returns
+/// when the caller's frame has become current again. Thread context, IRQ masked before and after.
+void _kor_frame_switch(kor_frame* next);
+
+/// The scheduler's choice, for the way out of an exception: makes the frame of the thread to go on
+/// with current. Exception context.
+void _kor_arch_svc_handler();
+}
