@@ -44,4 +44,10 @@ void _kor_frame_switch(kor_frame* next);
 /// The scheduler's choice, for the way out of an exception: makes the frame of the thread to go on
 /// with current. Exception context.
 void _kor_arch_svc_handler();
+
+/// Serves an interrupt, in exception context. Not zero when a thread switch was asked for: the
+/// choice above follows at once.
+std::uint32_t _kor_arch_interrupt();
+/// Serves a fast interrupt, which the host raises to get a crash report.
+void _kor_arch_fast_interrupt();
 }

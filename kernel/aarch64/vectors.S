@@ -1,0 +1,241 @@
+// Exceptions. A thread that is stopped leaves its registers in the frame that the read-only thread
+// pointer names, and whoever goes on is found there: replacing that pointer is a thread switch.
+// Before there are threads, and for faults inside the kernel, the frame lies on the exception stack.
+
+#include "kernel/aarch64/frame_layout.h"
+
+#define FRAME_ROOM 832 // on a stack, which stays aligned
+
+// --- registers ----------------------------------------------------------------------------------
+
+// x0 is the frame; the interrupted x0 waits in tpidr_el1. Changes x0 to x4.
+.macro save_registers
+    stp x2, x3, [x0, #FRAME_X(2)]
+    mrs x2, tpidr_el1
+    stp x2, x1, [x0, #FRAME_X(0)]
+    stp x4, x5, [x0, #FRAME_X(4)]
+    stp x6, x7, [x0, #FRAME_X(6)]
+    stp x8, x9, [x0, #FRAME_X(8)]
+    stp x10, x11, [x0, #FRAME_X(10)]
+    stp x12, x13, [x0, #FRAME_X(12)]
+    stp x14, x15, [x0, #FRAME_X(14)]
+    stp x16, x17, [x0, #FRAME_X(16)]
+    stp x18, x19, [x0, #FRAME_X(18)]
+    stp x20, x21, [x0, #FRAME_X(20)]
+    stp x22, x23, [x0, #FRAME_X(22)]
+    stp x24, x25, [x0, #FRAME_X(24)]
+    stp x26, x27, [x0, #FRAME_X(26)]
+    stp x28, x29, [x0, #FRAME_X(28)]
+    mrs x1, sp_el0
+    mrs x2, elr_el1
+    mrs x3, spsr_el1
+    stp x30, x1, [x0, #FRAME_X(30)]
+    stp x2, x3, [x0, #FRAME_PC]
+    mrs x1, cpacr_el1
+    mrs x2, fpsr
+    mrs x3, fpcr
+    stp x1, x2, [x0, #FRAME_FP_ENABLE]
+    str x3, [x0, #FRAME_FPCR]
+    add x1, x0, #FRAME_Q(0)
+    stp q0, q1, [x1, #0]
+    stp q2, q3, [x1, #32]
+    stp q4, q5, [x1, #64]
+    stp q6, q7, [x1, #96]
+    stp q8, q9, [x1, #128]
+    stp q10, q11, [x1, #160]
+    stp q12, q13, [x1, #192]
+    stp q14, q15, [x1, #224]
+    stp q16, q17, [x1, #256]
+    stp q18, q19, [x1, #288]
+    stp q20, q21, [x1, #320]
+    stp q22, q23, [x1, #352]
+    stp q24, q25, [x1, #384]
+    stp q26, q27, [x1, #416]
+    stp q28, q29, [x1, #448]
+    stp q30, q31, [x1, #480]
+.endm
+
+// x0 is the frame. Leaves the stack pointers to the caller, who ends with eret.
+.macro restore_registers
+    add x1, x0, #FRAME_Q(0)
+    ldp q0, q1, [x1, #0]
+    ldp q2, q3, [x1, #32]
+    ldp q4, q5, [x1, #64]
+    ldp q6, q7, [x1, #96]
+    ldp q8, q9, [x1, #128]
+    ldp q10, q11, [x1, #160]
+    ldp q12, q13, [x1, #192]
+    ldp q14, q15, [x1, #224]
+    ldp q16, q17, [x1, #256]
+    ldp q18, q19, [x1, #288]
+    ldp q20, q21, [x1, #320]
+    ldp q22, q23, [x1, #352]
+    ldp q24, q25, [x1, #384]
+    ldp q26, q27, [x1, #416]
+    ldp q28, q29, [x1, #448]
+    ldp q30, q31, [x1, #480]
+    ldp x1, x2, [x0, #FRAME_FP_ENABLE]
+    ldr x3, [x0, #FRAME_FPCR]
+    msr cpacr_el1, x1
+    msr fpsr, x2
+    msr fpcr, x3
+    ldp x1, x2, [x0, #FRAME_PC]
+    msr elr_el1, x1
+    msr spsr_el1, x2
+    ldr x30, [x0, #FRAME_X(30)]
+    ldp x28, x29, [x0, #FRAME_X(28)]
+    ldp x26, x27, [x0, #FRAME_X(26)]
+    ldp x24, x25, [x0, #FRAME_X(24)]
+    ldp x22, x23, [x0, #FRAME_X(22)]
+    ldp x20, x21, [x0, #FRAME_X(20)]
+    ldp x18, x19, [x0, #FRAME_X(18)]
+    ldp x16, x17, [x0, #FRAME_X(16)]
+    ldp x14, x15, [x0, #FRAME_X(14)]
+    ldp x12, x13, [x0, #FRAME_X(12)]
+    ldp x10, x11, [x0, #FRAME_X(10)]
+    ldp x8, x9, [x0, #FRAME_X(8)]
+    ldp x6, x7, [x0, #FRAME_X(6)]
+    ldp x4, x5, [x0, #FRAME_X(4)]
+    ldp x2, x3, [x0, #FRAME_X(2)]
+    ldp x0, x1, [x0, #FRAME_X(0)]
+.endm
+
+// --- the table ----------------------------------------------------------------------------------
+// Each entry keeps x0 in tpidr_el1, which nothing else uses.
+
+.macro vector target
+    .balign 128
+    msr tpidr_el1, x0
+    b \target
+.endm
+
+// What can't be handled stays where it is, with the reasons in x28 to x30 for a debugger.
+.macro vector_spin
+    .balign 128
+    mrs x28, esr_el1
+    mrs x29, far_el1
+    mrs x30, elr_el1
+    b .
+.endm
+
+    .section .text._kor_arch_vectors, "ax"
+    .balign 2048
+    .global _kor_arch_vectors
+_kor_arch_vectors:
+    // On the thread stack pointer.
+    vector thread_fault
+    vector thread_irq
+    vector thread_fiq
+    vector thread_serror
+
+    // On the exception stack pointer. Interrupts are masked there and never arrive.
+    vector kernel_fault
+    vector_spin
+    vector_spin
+    vector kernel_fault
+
+    // Nothing runs below the kernel's level.
+    .rept 8
+    vector_spin
+    .endr
+
+// --- in and out ---------------------------------------------------------------------------------
+
+    .section .text._kor_arch_entries, "ax"
+
+// Where the registers go: into the current thread's frame, or onto the exception stack. The second
+// serves the boot context, which has no frame, and whatever may come while a frame is written.
+.macro choose_frame
+    mrs x0, tpidrro_el0
+    cbnz x0, 1f
+    push_frame
+1:
+.endm
+.macro push_frame
+    sub sp, sp, #FRAME_ROOM
+    mov x0, sp
+.endm
+
+// Calls the handler with the frame, and a link for backtraces to the interrupted code on the stack.
+.macro call handler
+    ldr x1, [x0, #FRAME_PC]
+    stp x29, x1, [sp, #-16]!
+    mov x29, sp
+    bl \handler
+.endm
+
+// A fault may mean that the exception stack is used up, and then there is no way on.
+.macro check_exception_stack
+    add sp, sp, x1 // x1 and the stack pointer change places, which frees a second register
+    sub x1, sp, x1
+    sub sp, sp, x1
+    adrp x0, _kor_irq_stack_start
+    add x0, x0, :lo12:_kor_irq_stack_start
+    cmp x1, x0
+    b.lo exception_stack_lost
+    adrp x0, _kor_irq_stack_end
+    add x0, x0, :lo12:_kor_irq_stack_end
+    cmp x1, x0
+    b.hi exception_stack_lost
+    add sp, sp, x1
+    sub x1, sp, x1
+    sub sp, sp, x1
+.endm
+
+exception_stack_lost:
+    b .
+
+thread_irq:
+    choose_frame
+    save_registers
+    call _kor_arch_interrupt
+    cbz w0, leave
+    bl _kor_arch_svc_handler
+    b leave
+
+thread_fault:
+    choose_frame
+    save_registers
+    call _kor_arch_exception
+leave: // goes on with the current thread, which may be another one by now
+    add sp, sp, #16
+    mrs x0, tpidrro_el0
+    cbnz x0, _kor_frame_resume
+    mov x0, sp
+    add sp, sp, #FRAME_ROOM
+    b _kor_frame_resume
+
+thread_fiq:
+    push_frame
+    save_registers
+    call _kor_arch_fast_interrupt
+    b leave_pushed
+
+thread_serror:
+    check_exception_stack
+    push_frame
+    save_registers
+    call _kor_arch_exception
+    b leave_pushed
+
+kernel_fault:
+    check_exception_stack
+    push_frame
+    save_registers
+    add x1, sp, #FRAME_ROOM
+    str x1, [x0, #FRAME_SP]
+    call _kor_arch_exception
+leave_pushed:
+    add x0, sp, #16
+    add sp, x0, #FRAME_ROOM
+    restore_registers
+    eret
+
+// void _kor_frame_resume(kor_frame* frame): an exception return into a stopped thread. On the empty
+// exception stack, everything masked.
+    .global _kor_frame_resume
+_kor_frame_resume:
+    ldr x1, [x0, #FRAME_SP]
+    msr sp_el0, x1
+    restore_registers
+    eret
