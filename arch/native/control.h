@@ -1,0 +1,58 @@
+#pragma once
+// How the model of a chip drives the processor of this process: power, interrupt inputs, time, and
+// turns. The model and the host driver run on the caller's own stack; the firmware runs only inside
+// run(), until it waits for others.
+
+#include "arch/mmio.h"
+#include "arch/processor.h"
+
+#include <cstdint>
+
+namespace arch::native {
+
+/// What the processor meets outside.
+class Surroundings {
+  public:
+    virtual ~Surroundings() = default;
+    /// Register accesses at physical addresses, of 1 to 16 bytes. False where no device answers.
+    virtual bool read(std::uint64_t address, unsigned bytes, Word128& value) = 0;
+    virtual bool write(std::uint64_t address, unsigned bytes, Word128 value) = 0;
+    /// The interrupt output of a generic timer has changed.
+    virtual void timer_output(Timer timer, bool level) = 0;
+};
+
+inline constexpr std::uint32_t counter_hz = 24'000'000;
+inline constexpr std::uint64_t never = ~0ull;
+
+/// Resets the processor and puts it before entry(argument): thread context, all interrupts masked.
+/// Memory stays as it is; threads of an earlier run are forgotten. The surroundings must outlive
+/// the last run().
+void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uint64_t argument);
+/// Forgets the firmware and its surroundings. Needed before the latter go.
+void power_off();
+
+/// Why the firmware has given the others their turn.
+enum class Turn : std::uint8_t {
+    relaxed, ///< it polls, or has run for a while
+    asleep,  ///< it waits for an interrupt and none is pending
+    stopped, ///< it will never run again
+};
+Turn run();
+
+/// Levels of the interrupt inputs.
+void set_irq(bool level);
+void set_fiq(bool level);
+
+std::uint64_t now();
+/// When the next timer output changes by itself; `never` when none will.
+std::uint64_t next_event();
+/// Moves the clock on while the firmware doesn't run.
+void advance_to(std::uint64_t time);
+
+/// What the identification register reads from now on.
+void identify_as(std::uint64_t identification);
+
+/// The text of the last call of last_words() since the power was switched on.
+const char* stop_text();
+
+} // namespace arch::native

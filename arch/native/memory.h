@@ -1,0 +1,45 @@
+#pragma once
+// The memory that the firmware sees, below 0x7fff0000: many of the system's fields hold addresses
+// in 32 bits, and AddressSanitizer occupies what comes after.
+//
+//   0x00400000  the program itself, with the firmware's text, data and static heaps
+//   0x10000000  stacks
+//   0x20000000  memory: lent by the host, or taken by a test for the firmware
+//   0x3e000000  free for a kernel's own mappings
+//
+// The physical address of all this is the address itself. The host sees the memory part through a
+// second window, so that the firmware's access rights and poisoned heaps don't concern it.
+
+#include <cstddef>
+#include <cstdint>
+
+namespace arch::native {
+
+struct Range {
+    std::uintptr_t begin = 0;
+    std::uintptr_t end = 0;
+    constexpr std::size_t size() const { return end - begin; }
+    constexpr bool contains(std::uintptr_t address, std::size_t length = 1) const {
+        return address >= begin && address < end && length <= end - address;
+    }
+};
+
+inline constexpr std::size_t page_size = 4096;
+inline constexpr Range stack_space{0x10000000, 0x20000000};
+inline constexpr Range memory_space{0x20000000, 0x3e000000};
+inline constexpr Range mapping_space{0x3e000000, 0x7fff0000};
+
+/// The host's pointer to `size` bytes at a physical address: in the open part of the memory space,
+/// in the program or on a stack. Null where there is no memory.
+std::byte* host_view(std::uint64_t address, std::size_t size);
+
+/// Opens a part of the memory space to the firmware, zeroed, or closes it. Whole pages.
+void open_memory(Range range);
+void close_memory(Range range);
+
+/// Lets pages of the memory space also appear at another address, or none appear there any more.
+void show_memory(std::uintptr_t address, std::uintptr_t physical, std::size_t size, bool readable,
+                 bool writable);
+void hide_memory(std::uintptr_t address, std::size_t size);
+
+} // namespace arch::native

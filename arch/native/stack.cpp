@@ -1,0 +1,169 @@
+#include "arch/native/stack.h"
+
+#include "arch/native/memory.h"
+#include "arch/sanitizer.h"
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+#include <sys/mman.h>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/common_interface_defs.h>
+#include <sanitizer/lsan_interface.h>
+#endif
+
+extern "C" void arch_native_switch(void** keep, void* go_on);
+
+namespace arch::native {
+
+namespace {
+
+// Room for a test's own body, which may run as the firmware's main thread. Untouched pages cost
+// nothing.
+constexpr std::size_t slot_size = 512 * 1024;
+
+std::array<Stack, stack_space.size() / slot_size> stacks;
+
+/// Of whoever powers the firmware on. Its bounds show when it is left for the first time.
+Stack host;
+Stack* running = &host;
+/// Released by the thread that still runs on it.
+Stack* ended = nullptr;
+
+void map_stacks() {
+    void* const wanted = reinterpret_cast<void*>(stack_space.begin);
+    void* const got =
+        mmap(wanted, stack_space.size(), PROT_READ | PROT_WRITE,
+             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0);
+    if (got != wanted) {
+        std::perror("no room for the firmware's stacks");
+        std::abort();
+    }
+    std::byte* slot = static_cast<std::byte*>(got);
+    for (Stack& stack : stacks) {
+        mprotect(slot, page_size, PROT_NONE); // running out of stack is a fault
+        stack.base = slot + page_size;
+        stack.size = slot_size - page_size;
+        slot += slot_size;
+    }
+}
+
+#ifdef __SANITIZE_ADDRESS__
+/// Frees what the sanitizer keeps for code that will never run on. It only does so for the current
+/// stack, so pretend for a moment.
+[[gnu::no_sanitize_address]] void forget_sanitizer_stack(Stack& stack) {
+    if (stack.sanitizer_stack == nullptr) return;
+    void* own = nullptr;
+    const void* base = nullptr;
+    std::size_t size = 0;
+    __sanitizer_start_switch_fiber(&own, stack.base, stack.size);
+    __sanitizer_finish_switch_fiber(stack.sanitizer_stack, &base, &size);
+    __sanitizer_start_switch_fiber(nullptr, base, size);
+    __sanitizer_finish_switch_fiber(own, nullptr, nullptr);
+    stack.sanitizer_stack = nullptr;
+}
+void leave_for(const Stack& next) {
+    __sanitizer_start_switch_fiber(&running->sanitizer_stack, next.base, next.size);
+}
+void arrive() {
+    void* const sanitizer_stack = running->sanitizer_stack;
+    running->sanitizer_stack = nullptr;
+    const void* base = nullptr;
+    std::size_t size = 0;
+    __sanitizer_finish_switch_fiber(sanitizer_stack, &base, &size);
+    if (host.base == nullptr) {
+        host.base = static_cast<std::byte*>(const_cast<void*>(base));
+        host.size = size;
+    }
+}
+/// Leaked blocks are found by what the stacks still point to.
+void watch_for_leaks(const Stack& stack) { __lsan_register_root_region(stack.base, stack.size); }
+void ignore_leaks(const Stack& stack) { __lsan_unregister_root_region(stack.base, stack.size); }
+#else
+void forget_sanitizer_stack(Stack&) {}
+void leave_for(const Stack&) {}
+void arrive() {}
+void watch_for_leaks(const Stack&) {}
+void ignore_leaks(const Stack&) {}
+#endif
+
+Stack* take_stack() {
+    if (stacks[0].base == nullptr) map_stacks();
+    for (Stack& stack : stacks) {
+        if (stack.taken) continue;
+        stack.taken = true;
+        watch_for_leaks(stack);
+        return &stack;
+    }
+    std::fputs("more threads than there are stacks: is a release() missing?\n", stderr);
+    std::abort();
+}
+
+void give_stack(Stack& stack) {
+    if (!stack.taken) return;
+    stack.taken = false;
+    forget_sanitizer_stack(stack);
+    ignore_leaks(stack);
+}
+
+void arrive_after_switch() {
+    arrive();
+    if (ended != nullptr) give_stack(*ended);
+    ended = nullptr;
+}
+
+[[noreturn]] void begin() noexcept {
+    arrive_after_switch();
+    running->entry(running->argument);
+    std::fputs("a thread's entry function has returned\n", stderr);
+    std::abort();
+}
+
+/// What arch_native_switch() takes up when a context runs for the first time.
+struct FirstFrame {
+    std::uint32_t mxcsr = 0x1f80;      // as after the processor's reset: nearest, no exceptions
+    std::uint32_t x87_control = 0x37f; // the same for the older unit
+    std::uint64_t callee_saved[6] = {};
+    void (*start)() = begin;
+    std::uint64_t end_of_backtrace = 0;
+};
+
+} // namespace
+
+void prepare(Context& context, void (*entry)(void*), void* argument) {
+    if (context.stack == nullptr) context.stack = take_stack();
+    Stack& stack = *context.stack;
+    forget_sanitizer_stack(stack);
+    unpoison(stack.base, stack.size); // the thread before may have ended inside a function
+    stack.entry = entry;
+    stack.argument = argument;
+    context.stack_pointer = new (stack.base + stack.size - sizeof(FirstFrame)) FirstFrame;
+    context.state = 0;
+}
+
+void release(Context& context) {
+    if (context.stack == running)
+        ended = running;
+    else if (context.stack != nullptr)
+        give_stack(*context.stack);
+    context = {};
+}
+
+void release_all_stacks() {
+    for (Stack& stack : stacks)
+        give_stack(stack);
+}
+
+Stack* running_stack() { return running; }
+
+void switch_stack(Context& from, Context& to) {
+    from.stack = ended == running ? nullptr : running;
+    leave_for(*to.stack);
+    running = to.stack;
+    arch_native_switch(&from.stack_pointer, to.stack_pointer);
+    arrive_after_switch();
+}
+
+} // namespace arch::native

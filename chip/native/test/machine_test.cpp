@@ -1,0 +1,134 @@
+#include "chip/native/machine.h"
+
+#include "arch/native/processor.h"
+#include "arch/processor.h"
+
+#include <gmock/gmock.h>
+#include <string>
+
+namespace {
+
+using arch::native::install;
+using chip::Machine;
+using chip::Starts;
+using testing::HasSubstr;
+using testing::ThrowsMessage;
+
+/// The host rings, the firmware answers: what it is told plus one.
+struct Doorbell final : chip::Device {
+    explicit Doorbell(chip::Line& line) : interrupt(line) {}
+    std::uint64_t read(std::uint64_t offset, unsigned) override {
+        if (offset != 0) return answer;
+        interrupt.set(false);
+        return question;
+    }
+    void write(std::uint64_t, unsigned, std::uint64_t value) override {
+        answer = value;
+        answered = true;
+    }
+    std::uint64_t ask(chip::Coprocessor& firmware, std::uint64_t value) {
+        answered = false;
+        question = value;
+        interrupt.set(true);
+        while (!answered)
+            firmware.pause();
+        return answer;
+    }
+    chip::Line& interrupt;
+    std::uint64_t question = 0, answer = 0;
+    bool answered = false;
+};
+constexpr std::uintptr_t doorbell_address = 0x236400000;
+
+void answering_firmware(std::uint64_t) {
+    install(
+        {.irq = [] { arch::write64(doorbell_address + 8, arch::read64(doorbell_address) + 1); }});
+    arch::irq_enable();
+    for (;;)
+        arch::wait_for_interrupt();
+}
+
+TEST(Machine, HostAndFirmwareTalkThroughADevice) {
+    Machine machine(answering_firmware);
+    Doorbell doorbell(machine.irq());
+    machine.attach(doorbell_address, 16, doorbell);
+    machine.start();
+    for (std::uint64_t i = 0; i < 1000; ++i)
+        ASSERT_EQ(doorbell.ask(machine, i), i + 1);
+    EXPECT_FALSE(machine.stopped());
+}
+
+TEST(Machine, AWaitInVainFailsWithItsReason) {
+    Machine machine(answering_firmware, Starts::again);
+    const auto wait = [&] {
+        for (;;)
+            machine.pause();
+    };
+    machine.start();
+    EXPECT_THAT(wait, ThrowsMessage<std::runtime_error>(HasSubstr("no timer or device")));
+}
+
+TEST(Machine, AStopReturnsToTheHostWithTheLastWords) {
+    Machine machine([](std::uint64_t argument) {
+        arch::native::last_words(argument == 7 ? "seven" : "other");
+        arch::stop();
+    });
+    machine.run(7);
+    EXPECT_TRUE(machine.stopped());
+    EXPECT_EQ(machine.stop_text(), "seven");
+    EXPECT_THAT(
+        [&] {
+            for (;;)
+                machine.pause();
+        },
+        ThrowsMessage<std::runtime_error>(HasSubstr("stopped; its last words: seven")));
+}
+
+TEST(Machine, FirmwareThatNeverRestsMeetsTheTimeLimit) {
+    Machine machine([](std::uint64_t) {
+        for (;;)
+            arch::counter();
+    });
+    machine.limit_time(std::chrono::seconds(2));
+    EXPECT_THAT([&] { machine.run(); }, ThrowsMessage<std::runtime_error>(HasSubstr("time limit")));
+}
+
+TEST(Machine, StartsAgainOnlyIfTheFirmwareCan) {
+    int starts = 0;
+    const auto count = [&](std::uint64_t) { ++starts; };
+    {
+        Machine machine(count, Starts::again);
+        machine.run();
+        machine.run();
+    }
+    Machine machine(count);
+    EXPECT_THAT([&] { machine.run(); }, ThrowsMessage<std::logic_error>(HasSubstr("in a process")));
+    EXPECT_EQ(starts, 2);
+}
+
+TEST(Machine, LentMemoryIsSharedUntilItIsTakenBack) {
+    static std::uint64_t address;
+    Machine machine([](std::uint64_t) {
+        auto* const words = reinterpret_cast<std::uint32_t*>(address);
+        words[1] = words[0] + 1;
+    });
+    const chip::SharedMemory memory = machine.lend(5000);
+    ASSERT_TRUE(memory);
+    EXPECT_EQ(memory.address % 0x4000, 0u);
+    EXPECT_LT(memory.address + memory.size, 0x7fff8000u);
+    address = memory.address;
+    auto* const words = reinterpret_cast<std::uint32_t*>(memory.data);
+    words[0] = 41;
+    machine.run();
+    EXPECT_EQ(words[1], 42u);
+
+    EXPECT_EQ(machine.memory(address + 4, 4).data(), memory.data + 4);
+    machine.take_back(memory);
+    EXPECT_TRUE(machine.memory(address + 4, 4).empty());
+    const chip::SharedMemory again = machine.lend(5000);
+    EXPECT_EQ(again.address, address);
+    EXPECT_EQ(*reinterpret_cast<std::uint32_t*>(again.data), 0u);
+    EXPECT_FALSE(machine.lend(std::size_t{1} << 40));
+}
+
+} // namespace
