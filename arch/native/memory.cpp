@@ -1,7 +1,9 @@
 #include "arch/native/memory.h"
 
+#include "arch/native/translation.h"
 #include "arch/sanitizer.h"
 
+#include <algorithm>
 #include <bitset>
 #include <cstdio>
 #include <cstdlib>
@@ -48,51 +50,72 @@ const Memory& memory() {
     return it;
 }
 
-std::size_t first_page(Range range) { return (range.begin - memory_space.begin) / page_size; }
+std::size_t page_of(std::uint64_t physical) { return (physical - memory_space.begin) / page_size; }
+
+/// The program's text and data and the heap that the system lets grow after them.
+Range program() {
+    return {reinterpret_cast<std::uintptr_t>(&__executable_start),
+            std::max(reinterpret_cast<std::uintptr_t>(&end),
+                     reinterpret_cast<std::uintptr_t>(sbrk(0)))};
+}
 
 } // namespace
 
+bool is_always_mapped(std::uint64_t address) {
+    return program().contains(address) || stack_space.contains(address) ||
+           process_space.contains(address);
+}
+
 std::byte* host_view(std::uint64_t address, std::size_t size) {
-    if (memory_space.contains(address, size)) {
-        const std::size_t offset = address - memory_space.begin;
-        for (std::size_t page = offset / page_size; page * page_size < offset + size; ++page)
-            if (!open_pages[page]) return nullptr;
-        return memory().host_window + offset;
-    }
-    const Range program{reinterpret_cast<std::uintptr_t>(&__executable_start),
-                        reinterpret_cast<std::uintptr_t>(&end)};
-    if (program.contains(address, size) || stack_space.contains(address, size))
-        return reinterpret_cast<std::byte*>(address);
-    return nullptr;
+    if (!memory_space.contains(address))
+        return is_always_mapped(address) && is_always_mapped(address + size - 1)
+                   ? reinterpret_cast<std::byte*>(address)
+                   : nullptr;
+    const Run run = same_from(address, size);
+    if (!run.is_open || run.size < size) return nullptr;
+    return memory().host_window + (address - memory_space.begin);
+}
+
+Run same_from(std::uint64_t physical, std::size_t limit) {
+    if (physical < memory_space.begin)
+        return {std::min<std::size_t>(limit, memory_space.begin - physical), false};
+    if (physical >= memory_space.end) return {limit, false};
+    const std::uint64_t last = physical + std::min(limit, memory_space.end - physical) - 1;
+    const bool is_open = open_pages[page_of(physical)];
+    std::size_t page = page_of(physical);
+    while (page < page_of(last) && open_pages[page + 1] == is_open)
+        ++page;
+    const std::uint64_t next = memory_space.begin + (page + 1) * page_size;
+    return {std::min(next, last + 1) - physical, is_open};
 }
 
 void open_memory(Range range) {
-    show_memory(range.begin, range.begin, range.size(), true, true);
-    for (std::size_t page = 0; page < range.size() / page_size; ++page)
-        open_pages.set(first_page(range) + page);
+    for (std::size_t page = page_of(range.begin); page < page_of(range.end); ++page)
+        open_pages.set(page);
+    show_anew(range);
 }
 
 void close_memory(Range range) {
-    hide_memory(range.begin, range.size());
+    for (std::size_t page = page_of(range.begin); page < page_of(range.end); ++page)
+        open_pages.reset(page);
+    show_anew(range);
     check(fallocate(memory().file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
                     static_cast<off_t>(range.begin - memory_space.begin),
                     static_cast<off_t>(range.size())) == 0,
           "giving back the firmware's memory");
-    for (std::size_t page = 0; page < range.size() / page_size; ++page)
-        open_pages.reset(first_page(range) + page);
 }
 
-void show_memory(std::uintptr_t address, std::uintptr_t physical, std::size_t size, bool readable,
-                 bool writable) {
+void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable) {
     void* const place = reinterpret_cast<void*>(address);
-    const int rights = (readable ? PROT_READ : 0) | (writable ? PROT_WRITE : 0);
-    check(mmap(place, size, rights, MAP_SHARED | MAP_NORESERVE | MAP_FIXED, memory().file,
+    check(mmap(place, size, PROT_READ | (writable ? PROT_WRITE : 0),
+               MAP_SHARED | MAP_NORESERVE | MAP_FIXED, memory().file,
                static_cast<off_t>(physical - memory_space.begin)) == place,
           "showing memory to the firmware");
     unpoison(place, size);
 }
 
 void hide_memory(std::uintptr_t address, std::size_t size) {
+    memory(); // reserves the place first
     void* const place = reinterpret_cast<void*>(address);
     check(mmap(place, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1,
                0) == place,

@@ -29,17 +29,32 @@ inline constexpr Range stack_space{0x10000000, 0x20000000};
 inline constexpr Range memory_space{0x20000000, 0x3e000000};
 inline constexpr Range mapping_space{0x3e000000, 0x7fff0000};
 
-/// The host's pointer to `size` bytes at a physical address: in the open part of the memory space,
-/// in the program or on a stack. Null where there is no memory.
+/// Where the system puts the rest of this process. What lies before it is AddressSanitizer's own:
+/// devices have their addresses there.
+inline constexpr Range process_space{0x10007fff8000, 0x800000000000};
+
+/// The host's pointer to `size` bytes at a physical address. Null where there is no memory, which
+/// in the memory space means: not open.
 std::byte* host_view(std::uint64_t address, std::size_t size);
 
-/// Opens a part of the memory space to the firmware, zeroed, or closes it. Whole pages.
+/// The program, its stacks and its heaps: memory that stands at its own address whatever the page
+/// tables say.
+bool is_always_mapped(std::uint64_t address);
+
+/// Opens a part of the memory space, zeroed, or closes it. Whole pages.
 void open_memory(Range range);
 void close_memory(Range range);
 
-/// Lets pages of the memory space also appear at another address, or none appear there any more.
-void show_memory(std::uintptr_t address, std::uintptr_t physical, std::size_t size, bool readable,
-                 bool writable);
+// --- for translation.cpp: what a page in the free part of the process shows ---
+
+/// How far from `physical` on all pages are open, or all are not.
+struct Run {
+    std::size_t size = 0;
+    bool is_open = false;
+};
+Run same_from(std::uint64_t physical, std::size_t limit);
+
+void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable);
 void hide_memory(std::uintptr_t address, std::size_t size);
 
 } // namespace arch::native

@@ -2,6 +2,7 @@
 
 #include "arch/native/memory.h"
 #include "arch/native/state.h"
+#include "arch/translation.h"
 
 #include <cstring>
 
@@ -9,34 +10,29 @@ namespace arch::native {
 
 namespace {
 
-/// AddressSanitizer's own memory lies between the program and the rest of the process. Devices have
-/// their addresses there.
-constexpr Range never_memory{mapping_space.end, 0x10007fff8000};
-
 /// An address that no device answers is memory: code that works on register images needs no second
 /// form.
-void access_memory(std::uintptr_t address, void* value, unsigned bytes, bool write) {
-    if (never_memory.contains(address)) bus_fault(address, write);
-    void* const place = reinterpret_cast<void*>(address);
-    if (write)
-        std::memcpy(place, value, bytes);
-    else
-        std::memcpy(value, place, bytes);
+std::byte* memory_at(std::uint64_t physical, std::uintptr_t address, unsigned bytes, bool write) {
+    std::byte* const place = physical == not_mapped ? nullptr : host_view(physical, bytes);
+    if (place == nullptr) bus_fault(address, write);
+    return place;
 }
 
 Word128 read_word(std::uintptr_t address, unsigned bytes) {
     Word128 value;
     spend(access_ticks);
-    if (surroundings() == nullptr || !surroundings()->read(address, bytes, value))
-        access_memory(address, &value, bytes, false);
+    const std::uint64_t physical = bus_address(address);
+    if (surroundings() == nullptr || !surroundings()->read(physical, bytes, value))
+        std::memcpy(&value, memory_at(physical, address, bytes, false), bytes);
     take_interrupts();
     return value;
 }
 
 void write_word(std::uintptr_t address, unsigned bytes, Word128 value) {
     spend(access_ticks);
-    if (surroundings() == nullptr || !surroundings()->write(address, bytes, value))
-        access_memory(address, &value, bytes, true);
+    const std::uint64_t physical = bus_address(address);
+    if (surroundings() == nullptr || !surroundings()->write(physical, bytes, value))
+        std::memcpy(memory_at(physical, address, bytes, true), &value, bytes);
     take_interrupts();
 }
 

@@ -3,6 +3,7 @@
 #include "arch/native/control.h"
 #include "arch/native/stack.h"
 #include "arch/native/state.h"
+#include "arch/translation.h"
 
 #include <algorithm>
 #include <array>
@@ -189,6 +190,7 @@ void enter_fault(const Fault& fault) {
 
 void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uint64_t argument) {
     release_all_stacks();
+    reset_translation();
     const std::uint64_t time = cpu.time;
     cpu = {};
     cpu.time = time;
