@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <sys/mman.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 extern "C" const char __executable_start, end;
@@ -41,10 +42,6 @@ const Memory& memory() {
                                   MAP_SHARED | MAP_NORESERVE, made.file, 0);
         check(window != MAP_FAILED, "the host's window on the firmware's memory");
         made.host_window = static_cast<std::byte*>(window);
-        void* const low = reinterpret_cast<void*>(memory_space.begin);
-        check(mmap(low, mapping_space.end - memory_space.begin, PROT_NONE,
-                   MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0) == low,
-              "no room for the firmware's memory below 2 GiB");
         return made;
     }();
     return it;
@@ -52,12 +49,25 @@ const Memory& memory() {
 
 std::size_t page_of(std::uint64_t physical) { return (physical - memory_space.begin) / page_size; }
 
-/// The program's text and data and the heap that the system lets grow after them.
+/// The program's text and data and, where the system has put it before the stacks, its heap.
 Range program() {
+    const auto data_end = reinterpret_cast<std::uintptr_t>(&end);
+    const auto heap_end = reinterpret_cast<std::uintptr_t>(sbrk(0));
     return {reinterpret_cast<std::uintptr_t>(&__executable_start),
-            std::max(reinterpret_cast<std::uintptr_t>(&end),
-                     reinterpret_cast<std::uintptr_t>(sbrk(0)))};
+            heap_end < stack_space.begin ? std::max(data_end, heap_end) : data_end};
 }
+
+/// Takes the low addresses before the C library's heap can grow into them: the system starts that
+/// at random within the first gigabyte.
+void reserve_low_addresses() {
+    void* const low = reinterpret_cast<void*>(stack_space.begin);
+    const long got =
+        syscall(SYS_mmap, low, mapping_space.end - stack_space.begin, PROT_NONE,
+                MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0);
+    check(reinterpret_cast<void*>(got) == low, "no room for firmware below 2 GiB");
+}
+// Runs before the constructors of all libraries.
+[[gnu::section(".preinit_array"), gnu::used]] void (*const reserve)() = reserve_low_addresses;
 
 } // namespace
 
@@ -115,7 +125,6 @@ void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t siz
 }
 
 void hide_memory(std::uintptr_t address, std::size_t size) {
-    memory(); // reserves the place first
     void* const place = reinterpret_cast<void*>(address);
     check(mmap(place, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1,
                0) == place,

@@ -33,12 +33,11 @@ Stack* running = &host;
 Stack* ended = nullptr;
 
 void map_stacks() {
-    void* const wanted = reinterpret_cast<void*>(stack_space.begin);
     void* const got =
-        mmap(wanted, stack_space.size(), PROT_READ | PROT_WRITE,
-             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0);
-    if (got != wanted) {
-        std::perror("no room for the firmware's stacks");
+        mmap(reinterpret_cast<void*>(stack_space.begin), stack_space.size(), PROT_READ | PROT_WRITE,
+             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED, -1, 0);
+    if (got == MAP_FAILED) {
+        std::perror("the firmware's stacks");
         std::abort();
     }
     std::byte* slot = static_cast<std::byte*>(got);
