@@ -3,6 +3,7 @@
 #   fw_library(NAME source... [LINK library...])      firmware code, for every build
 #   fw_test(NAME source... [LINK library...])         GoogleTest cases, run natively with sanitizers
 #   fw_launcher(demos|benchmarks NAME COMMAND word...)  what ./run NAME or ./bench NAME executes
+#   fw_image, fw_machine, fw_image_test                 firmware images: see image.cmake
 #
 # FW_BUILD tells which of the three builds this is: native (sanitizers, tests), optimised
 # (benchmarks, demonstrations) or image (AArch64).
@@ -40,9 +41,8 @@ target_link_libraries(fw_firmware_options INTERFACE fw_options)
 target_compile_options(fw_firmware_options INTERFACE
     $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics>)
 
-if(FW_BUILD STREQUAL "image")
-    include(${CMAKE_CURRENT_LIST_DIR}/image.cmake)
-else()
+include(${CMAKE_CURRENT_LIST_DIR}/image.cmake)
+if(NOT FW_BUILD STREQUAL "image")
     # Many 32-bit fields of the system hold addresses: programs are linked low, as the images are.
     add_compile_options(-fno-pie -g)
     add_link_options(-no-pie)

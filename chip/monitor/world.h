@@ -1,0 +1,29 @@
+#pragma once
+// The world around the coprocessors does one thing at a time: whoever runs code of a device model
+// or of a host driver holds the world. The host's core gives it up in pause() only. So models and
+// drivers need no locks, and run here as they do in one Linux process.
+
+#include <atomic>
+#include <cstdint>
+
+namespace chip::monitor::world {
+
+/// Waits for its turn; first come, first served.
+void enter();
+void leave();
+
+class Turn {
+  public:
+    Turn() { enter(); }
+    ~Turn() { leave(); }
+    Turn(const Turn&) = delete;
+    Turn& operator=(const Turn&) = delete;
+};
+
+/// On the host's core: lets everybody else go on, until a coprocessor has reached a device or a
+/// short time has passed.
+void pause();
+/// Tells the host's core that there may be something new.
+void changed();
+
+} // namespace chip::monitor::world
