@@ -34,6 +34,9 @@ inline constexpr std::uint64_t keep_privileged_access = 1u << 23; ///< SPAN
 void translation_invalidate(std::uintptr_t address);
 void translation_invalidate_all();
 
+/// How far physical addresses reach, as the translation control register wants to hear it.
+std::uint64_t physical_address_size();
+
 inline constexpr std::uint64_t not_mapped = ~std::uint64_t{0};
 /// The physical address that a read of `address` would reach, or not_mapped.
 std::uint64_t translate(std::uintptr_t address);

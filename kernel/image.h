@@ -47,13 +47,17 @@ struct kor_layout {
 };
 
 struct kor_image {
-    const char* client_version = "not set";
+    char client_version[64] = "not set"; ///< first: the boot header points to it
     kor_layout layout{};
     std::span<const kor_static_thread> static_threads{};
 };
 
 extern "C" const kor_image KOR_image;
 extern "C" std::byte _kor_heap[]; ///< layout.heap_size bytes
+
+/// Pages for the tables that translation is switched on with: one for each level, and the other
+/// half's.
+inline constexpr std::uint32_t kor_boot_tables = 5;
 
 #define KOR_IMAGE_ROOM(section_name, name, size, alignment)                                        \
     extern "C" {                                                                                   \
@@ -67,6 +71,8 @@ extern "C" std::byte _kor_heap[]; ///< layout.heap_size bytes
     KOR_IMAGE_ROOM("_kor_irq_stack", _kor_irq_stack, (record).layout.irq_stack_size, 16)           \
     KOR_IMAGE_ROOM("_kor_exc_stack", _kor_exc_stack, (record).layout.exc_stack_size, 16)           \
     KOR_IMAGE_ROOM("_kor_heap", _kor_heap, (record).layout.heap_size, 64)                          \
+    KOR_IMAGE_ROOM("_kor_boot", _kor_boot, kor_boot_tables* record.layout.page_size(),             \
+                   (record).layout.page_size())                                                    \
     KOR_IMAGE_ROOM("_kor_page_tables", _kor_page_tables,                                           \
                    (record).layout.page_tables* record.layout.page_size(),                         \
                    (record).layout.page_size())                                                    \

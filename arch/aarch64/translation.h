@@ -39,6 +39,12 @@ inline void translation_invalidate_all() {
     asm volatile("dsb ishst\n\ttlbi vmalle1is\n\tdsb ish\n\tisb" ::: "memory");
 }
 
+inline std::uint64_t physical_address_size() {
+    constexpr std::uint64_t largest = 5; // 48 bits: more needs other descriptors
+    const std::uint64_t size = ARCH_READ(id_aa64mmfr0_el1) & 0xf;
+    return size < largest ? size : largest;
+}
+
 inline std::uint64_t translate(std::uintptr_t address) {
     // A handler that translates as well would replace the answer: nothing may come in between.
     const std::uint64_t masks = ARCH_READ(daif);

@@ -244,6 +244,8 @@ void translation_invalidate_all() {
     remember_all(Half::upper);
 }
 
+std::uint64_t physical_address_size() { return 2; } // 40 bits
+
 std::uint64_t translate(std::uintptr_t address) {
     if (registers.translates()) {
         const Span span = look_up(address);

@@ -1,6 +1,7 @@
 /* Every Korvo image. What differs from image to image comes from its record (kernel/image.h), as the
    symbols _kor_image_base, _kor_page_size and _kor_data_base (0: the data follow the text). */
 ENTRY(_kor_start)
+EXTERN(_kor_version_string)
 
 SECTIONS
 {
@@ -18,7 +19,7 @@ SECTIONS
     }
     __const : {
         KEEP(*(.rodata._kor_image))
-        *(.rodata .rodata.*)
+        *(.rodata .rodata.*) *(.got .got.plt)
     }
     _kor_mtab : { KEEP(*(_kor_mtab)) }
     __mod_init_func : ALIGN(8) {
@@ -82,7 +83,7 @@ SECTIONS
     }
     .tdata : AT(_kor_data_source + SIZEOF(__data)) { *(.tdata .tdata.*) }
     _kor_data_end = .;
-    _kor_thread_locals = ADDR(.tdata);
+    _kor_thread_pointer = ADDR(.tdata) - 16; /* after a head of that size, which nobody uses */
     .tbss (NOLOAD) : { *(.tbss .tbss.*) }
     __zerofill (NOLOAD) : {
         _kor_zerofill_start = .;
@@ -95,6 +96,16 @@ SECTIONS
     }
     __image_end = .;
     _kor_runtime_size = __image_end - __image_start;
+
+    /* The start code's notes, at the end of the stack that nothing else uses. */
+    _kor_start_record = _kor_exc_stack_end - 512;
+
+    /* For the boot header, which counts from the start of the image. */
+    _kor_version_offset = _kor_version_string - __image_start;
+    _kor_client_version_offset = KOR_image - __image_start;
+    _kor_patchbay_offset = _kor_patchbay_start - __image_start;
+    _kor_patchbay_size = _kor_patchbay_end - _kor_patchbay_start;
+    _kor_data_segment_offset = _kor_data_segment - __image_start;
 
     /DISCARD/ : { *(.comment) *(.note*) *(.eh_frame*) *(.ARM.*) *(.gnu*) }
 }

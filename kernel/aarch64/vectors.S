@@ -156,12 +156,16 @@ _kor_arch_vectors:
     mov x0, sp
 .endm
 
-// Calls the handler with the frame, and a link for backtraces to the interrupted code on the stack.
-.macro call handler
+// Leaves a link to the interrupted code on the stack, for backtraces. The frame stays in x0.
+.macro link_backtrace
     ldr x1, [x0, #FRAME_PC]
     stp x29, x1, [sp, #-16]!
     mov x29, sp
-    bl \handler
+.endm
+
+.macro load_exception_class register
+    mrs \register, esr_el1
+    lsr \register, \register, #26
 .endm
 
 // A fault may mean that the exception stack is used up, and then there is no way on.
@@ -188,15 +192,11 @@ exception_stack_lost:
 thread_irq:
     choose_frame
     save_registers
-    call _kor_arch_interrupt
+    link_backtrace
+    bl _kor_arch_interrupt
     cbz w0, leave
+choose_thread:
     bl _kor_arch_svc_handler
-    b leave
-
-thread_fault:
-    choose_frame
-    save_registers
-    call _kor_arch_exception
 leave: // goes on with the current thread, which may be another one by now
     add sp, sp, #16
     mrs x0, tpidrro_el0
@@ -205,18 +205,28 @@ leave: // goes on with the current thread, which may be another one by now
     add sp, sp, #FRAME_ROOM
     b _kor_frame_resume
 
+thread_fault:
+    choose_frame
+    save_registers
+    link_backtrace
+    load_exception_class x1
+    cmp x1, #0x15 // a system call
+    b.eq choose_thread
+    bl _kor_arch_exception
+    b leave
+
 thread_fiq:
     push_frame
     save_registers
-    call _kor_arch_fast_interrupt
+    link_backtrace
+    bl _kor_arch_fast_interrupt
     b leave_pushed
 
 thread_serror:
     check_exception_stack
     push_frame
     save_registers
-    call _kor_arch_exception
-    b leave_pushed
+    b report_pushed
 
 kernel_fault:
     check_exception_stack
@@ -224,7 +234,10 @@ kernel_fault:
     save_registers
     add x1, sp, #FRAME_ROOM
     str x1, [x0, #FRAME_SP]
-    call _kor_arch_exception
+report_pushed:
+    link_backtrace
+    load_exception_class x1
+    bl _kor_arch_exception
 leave_pushed:
     add x0, sp, #16
     add sp, x0, #FRAME_ROOM
