@@ -53,7 +53,8 @@ struct kor_image {
 };
 
 extern "C" const kor_image KOR_image;
-extern "C" std::byte _kor_heap[]; ///< layout.heap_size bytes
+extern "C" std::byte _kor_heap[];       ///< layout.heap_size bytes
+extern "C" std::byte _kor_init_stack[]; ///< layout.init_stack_size bytes
 
 /// Pages for the tables that translation is switched on with: one for each level, and the other
 /// half's.

@@ -9,7 +9,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <span>
 
 #ifdef FW_IMAGE
 #include "kernel/aarch64/frame.h"
@@ -28,9 +27,6 @@ void _kor_frame_prepare(kor_frame* frame, kor_trampoline trampoline, void (*entr
 /// From now on what runs since the start is a thread, kept in this zeroed frame.
 void _kor_frame_adopt_boot_context(kor_frame* frame);
 
-/// The stack that the firmware runs on from its start.
-std::span<std::byte> _kor_boot_stack();
-
 /// The frame that the next exception saves into and its return restores from: replacing it on the
 /// way out of an exception is the thread switch. Null until the boot context has become a thread.
 kor_frame* _kor_frame_current();
@@ -44,6 +40,9 @@ void _kor_frame_switch(kor_frame* next);
 /// The scheduler's choice, for the way out of an exception: makes the frame of the thread to go on
 /// with current. Exception context.
 void _kor_arch_svc_handler();
+
+/// Sleeps until an interrupt is pending, in the way that this kind of processor needs.
+void _kor_arch_wait_for_interrupt();
 
 /// Serves an interrupt, in exception context. Not zero when a thread switch was asked for: the
 /// choice above follows at once.

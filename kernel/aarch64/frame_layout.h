@@ -14,8 +14,8 @@
 #define FRAME_SYNDROME 824
 #define FRAME_SIZE 828
 
-/// Level 1 on the thread stack pointer. A thread that gives up the processor does so with IRQ
-/// masked, one that is interrupted had it unmasked: bit 7 tells the two kinds of frames apart.
+/// Level 1 on the thread stack pointer, nothing masked.
 #define PSTATE_THREAD 0x04
-#define PSTATE_IRQ_MASKED_BIT 7
-#define PSTATE_SWITCHED_AWAY (PSTATE_THREAD | (1 << PSTATE_IRQ_MASKED_BIT))
+/// In the word of the floating-point status, which has 32 bits: the thread gave up the processor by
+/// a call and kept only what outlives one.
+#define FRAME_SWITCHED_BIT 63

@@ -1,12 +1,12 @@
 #include "kernel/aarch64/frame_layout.h"
 
-// void _kor_frame_switch(kor_frame* next)
-//
 // A thread gives up the processor by a call, so its caller has saved what calls may change: only
-// the registers that outlive a call are kept. The frame is complete all the same: an exception
-// return can resume it. A thread that was interrupted lost nothing to a call and needs all its
-// registers back: that is the exception return's work.
+// the registers that outlive a call are kept. A thread that was interrupted has nothing saved and
+// gets all its registers back by an exception return. A bit in the frame tells which it was.
+
     .section .text._kor_frame_switch, "ax"
+
+// void _kor_frame_switch(kor_frame* next)
     .global _kor_frame_switch
     .type _kor_frame_switch, %function
 _kor_frame_switch:
@@ -16,29 +16,25 @@ _kor_frame_switch:
     stp x23, x24, [x1, #FRAME_X(23)]
     stp x25, x26, [x1, #FRAME_X(25)]
     stp x27, x28, [x1, #FRAME_X(27)]
-    stp x29, x30, [x1, #FRAME_X(29)]
+    str x29, [x1, #FRAME_X(29)]
     mov x2, sp
     stp x2, x30, [x1, #FRAME_SP]
-    mov x3, #PSTATE_SWITCHED_AWAY
-    str x3, [x1, #FRAME_PSTATE]
+    mov x3, #(1 << FRAME_SWITCHED_BIT)
     mrs x4, fpcr
-    str x4, [x1, #FRAME_FPCR]
-    add x1, x1, #FRAME_Q(8)
-    stp q8, q9, [x1]
-    stp q10, q11, [x1, #32]
-    stp q12, q13, [x1, #64]
-    stp q14, q15, [x1, #96]
+    stp x3, x4, [x1, #FRAME_FPSR]
+    stp d8, d9, [x1, #FRAME_Q(8)]
+    stp d10, d11, [x1, #FRAME_Q(8) + 16]
+    stp d12, d13, [x1, #FRAME_Q(8) + 32]
+    stp d14, d15, [x1, #FRAME_Q(8) + 48]
 
     msr tpidrro_el0, x0
-    ldr x3, [x0, #FRAME_PSTATE]
-    tbz x3, #PSTATE_IRQ_MASKED_BIT, 1f
-    ldr x4, [x0, #FRAME_FPCR]
-    msr fpcr, x4
-    add x1, x0, #FRAME_Q(8)
-    ldp q8, q9, [x1]
-    ldp q10, q11, [x1, #32]
-    ldp q12, q13, [x1, #64]
-    ldp q14, q15, [x1, #96]
+    ldp x3, x4, [x0, #FRAME_FPSR]
+    tbz x3, #FRAME_SWITCHED_BIT, 2f
+1:  msr fpcr, x4
+    ldp d8, d9, [x0, #FRAME_Q(8)]
+    ldp d10, d11, [x0, #FRAME_Q(8) + 16]
+    ldp d12, d13, [x0, #FRAME_Q(8) + 32]
+    ldp d14, d15, [x0, #FRAME_Q(8) + 48]
     ldp x2, x30, [x0, #FRAME_SP]
     mov sp, x2
     ldp x19, x20, [x0, #FRAME_X(19)]
@@ -50,7 +46,18 @@ _kor_frame_switch:
     ret
 
     // Nothing may come between loading the exception return registers and using them.
-1:  msr daifset, #15
+2:  msr daifset, #15
     msr spsel, #1
-    b _kor_frame_resume
+    b _kor_frame_resume_interrupted
+
+// void _kor_frame_resume(kor_frame* frame): leaves an exception to go on with a stopped thread. On
+// the empty exception stack, everything masked.
+    .global _kor_frame_resume
+_kor_frame_resume:
+    ldp x3, x4, [x0, #FRAME_FPSR]
+    tbz x3, #FRAME_SWITCHED_BIT, 3f
+    msr spsel, #0
+    msr daifclr, #13 // all but IRQ, which was masked when the thread left
+    b 1b
+3:  b _kor_frame_resume_interrupted
     .size _kor_frame_switch, . - _kor_frame_switch

@@ -203,7 +203,7 @@ leave: // goes on with the current thread, which may be another one by now
     cbnz x0, _kor_frame_resume
     mov x0, sp
     add sp, sp, #FRAME_ROOM
-    b _kor_frame_resume
+    b _kor_frame_resume_interrupted
 
 thread_fault:
     choose_frame
@@ -244,10 +244,10 @@ leave_pushed:
     restore_registers
     eret
 
-// void _kor_frame_resume(kor_frame* frame): an exception return into a stopped thread. On the empty
-// exception stack, everything masked.
-    .global _kor_frame_resume
-_kor_frame_resume:
+// void _kor_frame_resume_interrupted(kor_frame* frame): the exception return into a thread that was
+// interrupted. On the empty exception stack, everything masked.
+    .global _kor_frame_resume_interrupted
+_kor_frame_resume_interrupted:
     ldr x1, [x0, #FRAME_SP]
     msr sp_el0, x1
     restore_registers

@@ -1,0 +1,38 @@
+#include "kernel/port.h"
+
+namespace {
+
+kor_frame* switch_to = nullptr;
+
+void service() { _kor_frame_set_current(switch_to); }
+
+void irq() {
+    if (_kor_arch_interrupt()) _kor_arch_svc_handler();
+}
+
+void begin(void* argument) {
+    const auto* const frame = static_cast<const kor_frame*>(argument);
+    frame->trampoline(frame->argument, frame->entry);
+}
+
+} // namespace
+
+void _kor_frame_prepare(kor_frame* frame, kor_trampoline trampoline, void (*entry)(void*),
+                        void* argument, std::byte*, std::size_t) {
+    frame->trampoline = trampoline;
+    frame->entry = entry;
+    frame->argument = argument;
+    arch::native::prepare(frame->context, begin, frame);
+}
+
+void _kor_frame_adopt_boot_context(kor_frame* frame) { _kor_frame_set_current(frame); }
+
+void _kor_frame_switch(kor_frame* next) {
+    switch_to = next;
+    arch::native::service_call();
+}
+
+void _kor_native_install_vectors() {
+    arch::native::install(
+        {.service = service, .irq = irq, .fiq = _kor_arch_fast_interrupt, .fault = nullptr});
+}
