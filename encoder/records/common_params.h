@@ -16,6 +16,31 @@ struct H264SliceState {
     uint32_t idr_pic_id;
 };
 
+// What H.265 slice records tell the hardware of earlier frames. References bear numbers of two bits
+// there, new ones in every frame.
+struct HevcSliceState {
+    struct Reference {
+        int32_t poc;
+        uint32_t id;
+    };
+    struct Picture {
+        int32_t poc = -1; // no picture
+        uint32_t l0Count = 0;
+        uint32_t l1Count = 0;
+        Reference l0[4] = {};
+        Reference l1[4] = {};
+    };
+    // Look-ahead and final pass code the same pictures, each with its own memory. A picture lies at
+    // its picture order count modulo 16: references are never further back than that.
+    struct Pass {
+        uint32_t idrBase; // frame number of the last IDR frame
+        Picture pictures[16];
+    } pass[2];
+    uint32_t sliceKind; // 0 intra, 1 P, 2 B
+    uint8_t nonReference;
+    uint8_t plainFirstLayer; // P frames of the first temporal layer are plain trailing pictures
+};
+
 // One frame is prepared while the other is in the hardware.
 struct EncodingContext {
     _sMIRELFrameInfo frame;
@@ -35,4 +60,5 @@ struct sCommonParams {
     uint8_t currentQp[2]; // by lookAheadPassRcIndex
     EncodingContext contexts[2];
     H264SliceState h264;
+    HevcSliceState hevc;
 };

@@ -42,7 +42,8 @@ struct PictureBuffers {
 
 struct ReferencePicture {
     PictureBuffers buffers;
-    int32_t identifier; // picture order count, or frame number where the rate control numbers them
+    int32_t identifier; // H.264: frame number, H.265: picture order count
+    uint32_t ordinal;   // how many references were marked before it since the last IDR frame
 };
 
 // H.264 reordering of list 0.
