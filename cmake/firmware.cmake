@@ -33,13 +33,23 @@ target_compile_options(fw_options INTERFACE
     # Results are the same on both processors: a fused step stands in the source as std::fma.
     -ffp-contract=off
     # A path in a message is the path in the tree, wherever it was built.
-    -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
+    -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=/
+    -ffile-prefix-map=../../=/) # what the compiler's cache makes of it
 
-# Firmware has neither exceptions nor run-time type information. Tests link with it but have both.
+# Firmware has neither exceptions nor run-time type information. Tests have both, and derive from its
+# classes, so that the type information exists natively.
 add_library(fw_firmware_options INTERFACE)
 target_link_libraries(fw_firmware_options INTERFACE fw_options)
 target_compile_options(fw_firmware_options INTERFACE
-    $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-rtti -fno-threadsafe-statics>)
+    $<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions -fno-threadsafe-statics>)
+if(FW_BUILD STREQUAL "image")
+    target_compile_options(fw_firmware_options INTERFACE $<$<COMPILE_LANGUAGE:CXX>:-fno-rtti>)
+endif()
+
+# Libraries may need each other in both directions: which port or profile serves the code above it is
+# chosen by naming a library, not by an order.
+set(CMAKE_CXX_LINK_EXECUTABLE "<CMAKE_CXX_COMPILER> <FLAGS> <CMAKE_CXX_LINK_FLAGS> <LINK_FLAGS> \
+<OBJECTS> -o <TARGET> -Wl,--start-group <LINK_LIBRARIES> -Wl,--end-group")
 
 include(${CMAKE_CURRENT_LIST_DIR}/image.cmake)
 if(NOT FW_BUILD STREQUAL "image")

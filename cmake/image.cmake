@@ -42,10 +42,8 @@ if(FW_BUILD STREQUAL "image")
     add_compile_definitions(FW_IMAGE=1)
 endif()
 
-# Static libraries in any order, the C library and the compiler's own last.
 function(fw_link_bare name script)
-    target_link_libraries(${name} PRIVATE
-        fw_firmware_options -Wl,--start-group ${ARGN} c m gcc -Wl,--end-group)
+    target_link_libraries(${name} PRIVATE fw_firmware_options ${ARGN} c m gcc)
     target_link_options(${name} PRIVATE -T ${script})
     set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
 endfunction()
