@@ -1,0 +1,54 @@
+#include "rtxc/port.h"
+
+#include "arch/native/processor.h"
+#include "arch/processor.h"
+
+#include <new>
+
+namespace rtxc::port {
+
+using arch::native::Context;
+
+namespace {
+
+/// Runs a handler as the vectors of the processor do: its answer is what goes on.
+template <void* (*handler)(void*)>
+void vector() {
+    ++isrcnt;
+    arch::native::set_current(static_cast<Context*>(handler(arch::native::current())));
+    --isrcnt;
+}
+
+} // namespace
+
+void install_vectors() {
+    arch::native::install({.service = vector<RTXCHandler>, .irq = vector<irqc>});
+}
+
+void* adopt() {
+    static Context startup;
+    startup = {};
+    arch::native::set_current(&startup);
+    return &startup;
+}
+
+void* prepare(Task& task, void (*start)()) {
+    auto* const context =
+        task.frame != nullptr ? static_cast<Context*>(task.frame) : new (std::nothrow) Context;
+    *context = {};
+    arch::native::prepare(
+        *context, [](void* entry) { reinterpret_cast<void (*)()>(entry)(); },
+        reinterpret_cast<void*>(start));
+    return context;
+}
+
+void release(Task& task) { arch::native::release(*static_cast<Context*>(task.frame)); }
+
+void service_call() { arch::native::service_call(); }
+
+void halt(const char* text) {
+    arch::native::last_words(text);
+    arch::stop();
+}
+
+} // namespace rtxc::port
