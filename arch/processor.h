@@ -12,6 +12,8 @@ bool irq_disable();
 void irq_enable();
 bool irq_enabled();
 inline void irq_restore(bool was_enabled);
+/// True while the interrupt input is raised, masked or not.
+bool irq_pending();
 void fiq_disable();
 void fiq_enable();
 void serror_disable();

@@ -1,24 +1,24 @@
 #include "kernel/abort.h"
 
 #include "arch/processor.h"
-#ifndef FW_IMAGE
-#include "arch/native/processor.h"
-#endif
+#include "kernel/crashlog.h"
+#include "kernel/port.h"
 
 #include <cstdarg>
-#include <cstdio>
+
+std::uint32_t _kor_abort_code;
 
 void KOR_abort(const char* format, ...) {
     arch::irq_disable();
-    char message[256];
     std::va_list arguments;
     va_start(arguments, format);
-    std::vsnprintf(message, sizeof message, format, arguments);
+    _kor_crashlog_write(kor_crash_type::aborted, nullptr, format, &arguments);
     va_end(arguments);
-#ifndef FW_IMAGE
-    arch::native::last_words(message);
-#endif
     _kor_abort_with_code(kor_abort_code::aborted);
 }
 
-void _kor_abort_with_code(kor_abort_code) { arch::stop(); }
+void _kor_abort_with_code(kor_abort_code code) {
+    arch::irq_disable();
+    _kor_abort_code = static_cast<std::uint32_t>(code);
+    _kor_halt();
+}

@@ -13,6 +13,7 @@ enum class kor_abort_code : std::uint32_t {
     forced_by_host = 6,
 };
 [[noreturn]] void _kor_abort_with_code(kor_abort_code code);
+extern std::uint32_t _kor_abort_code; ///< 0 until then
 
 /// Checks an invariant of the module named: KOR_ASSERT("thread", stack_size > 128). The text that
 /// the host reads is the expression as it stands, so write it with the names that people look for.

@@ -3,8 +3,24 @@
 
 #include "kernel/status.h"
 
+#include <cstdarg>
 #include <cstddef>
 #include <cstdint>
+
+struct kor_frame;
+
+/// Why the firmware stops, as its crash log says.
+enum class kor_crash_type : std::uint32_t {
+    none = 0,
+    undefined_instruction = 1, ///< also a floating-point exception
+    system_call = 2,
+    instruction_abort = 3, ///< also a misaligned program counter
+    data_abort = 4,        ///< also a misaligned stack
+    other_exception = 9,
+    system_error = 10,
+    aborted = 32,
+    forced_by_host = 33,
+};
 
 /// Writes its section and answers with the bytes written; 0 leaves the section out, and as many as
 /// the room or more means that not all did fit. Called with interrupts masked; must not block.
@@ -17,3 +33,19 @@ kor_status KOR_crashlog_register_handler(std::uint32_t tag, std::uint32_t flags,
 
 /// For a handler that leaves something out although it reports less than its room.
 void _kor_crashlog_mark_truncated();
+
+/// Writes a crash log. The frame and the message may be null.
+kor_status _kor_crashlog_write(kor_crash_type type, const kor_frame* frame, const char* format,
+                               std::va_list* arguments);
+/// The same for a fault that nobody accepted.
+void _kor_arch_unhandled_exception(const kor_frame* frame, kor_crash_type type);
+/// The host has raised the fast interrupt to get a crash report.
+[[noreturn]] void _kor_fiq_crash();
+
+/// The first crash since the start: what its log tells.
+struct kor_crash {
+    kor_crash_type type;
+    std::uint64_t program_counter; ///< 0 without a frame
+    char message[256];
+};
+extern kor_crash _kor_first_crash;

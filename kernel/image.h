@@ -3,6 +3,8 @@
 // a source file of the image that ends with KOR_IMAGE(record). Nothing in the kernel asks which
 // image it serves.
 
+#include "kernel/platform.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <span>
@@ -49,6 +51,7 @@ struct kor_layout {
 struct kor_image {
     char client_version[64] = "not set"; ///< first: the boot header points to it
     kor_layout layout{};
+    kor_platform platform{};
     std::span<const kor_static_thread> static_threads{};
 };
 

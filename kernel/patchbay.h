@@ -31,7 +31,7 @@ struct [[gnu::packed]] kor_patch {
 
 /// A patch of the image's own: KOR_PATCH(_kor_patch_variant, "Vrnt", std::uint32_t, 0);
 #define KOR_PATCH(name, tag, type, initial)                                                        \
-    [[gnu::used, gnu::section("._kor_patchbay.image")]] kor_patch<type> name {                     \
+    [[gnu::used, gnu::aligned(1), gnu::section("._kor_patchbay.image")]] kor_patch<type> name {    \
         kor_patch_tag(tag), sizeof(type), initial                                                  \
     }
 

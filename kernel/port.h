@@ -32,6 +32,9 @@ void _kor_frame_adopt_boot_context(kor_frame* frame);
 kor_frame* _kor_frame_current();
 void _kor_frame_set_current(kor_frame* frame);
 
+/// Where the stopped context goes on, for reports.
+std::uint64_t _kor_frame_program_counter(const kor_frame* frame);
+
 extern "C" {
 /// Keeps the calling thread in the current frame, makes `next` current and goes on there. Returns
 /// when the caller's frame has become current again. Thread context, IRQ masked before and after.
@@ -40,6 +43,9 @@ void _kor_frame_switch(kor_frame* next);
 /// The scheduler's choice, for the way out of an exception: makes the frame of the thread to go on
 /// with current. Exception context.
 void _kor_arch_svc_handler();
+
+/// The end of every way to stop.
+[[noreturn]] void _kor_halt();
 
 /// Sleeps until an interrupt is pending, in the way that this kind of processor needs.
 void _kor_arch_wait_for_interrupt();

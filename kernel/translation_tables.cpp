@@ -32,6 +32,7 @@ constexpr unsigned largest_block(unsigned page_shift) { return page_shift == 12 
 } // namespace
 
 struct kor_translation_tables::Change {
+    const Space& space;
     std::uint64_t offset; ///< physical minus virtual address, or keep_physical
     kor_mapping mapping;
     bool removes;
@@ -95,8 +96,7 @@ void kor_translation_tables::apply(const Change& change, std::uint64_t table, un
     for (;;) {
         const std::uintptr_t entry_last = address | entry_mask;
         const std::uintptr_t piece_last = entry_last < last ? entry_last : last;
-        std::uint64_t& entry =
-            entries(table)[address >> shift & ((std::uintptr_t{1} << index_bits()) - 1)];
+        std::uint64_t& entry = entries(table)[index(change.space, address, shift)];
         const std::uint64_t old = entry;
         const std::uint64_t physical = keeps ? old & address_mask : address + change.offset;
         const bool at_last_level = shift == page_shift_;
@@ -132,14 +132,15 @@ void kor_translation_tables::map(std::uint64_t physical, std::uintptr_t address,
     if (size == 0) return;
     const Space& space = *find(address, size);
     const std::uint64_t offset = physical == keep_physical ? keep_physical : physical - address;
-    apply({offset, mapping, false}, space.table, space.top_shift, address, address + size - 1);
+    apply({space, offset, mapping, false}, space.table, space.top_shift, address,
+          address + size - 1);
     arch::translation_invalidate_all();
 }
 
 void kor_translation_tables::unmap(std::uintptr_t address, std::size_t size) {
     if (size == 0) return;
     const Space& space = *find(address, size);
-    apply({0, {}, true}, space.table, space.top_shift, address, address + size - 1);
+    apply({space, 0, {}, true}, space.table, space.top_shift, address, address + size - 1);
     arch::translation_invalidate_all();
 }
 
@@ -148,8 +149,7 @@ kor_translation_tables::Entry kor_translation_tables::find_entry(std::uintptr_t 
     if (!space) return {0, page_shift_};
     std::uint64_t table = space->table;
     for (unsigned shift = space->top_shift;; shift -= index_bits()) {
-        const std::uint64_t descriptor =
-            entries(table)[address >> shift & ((std::uintptr_t{1} << index_bits()) - 1)];
+        const std::uint64_t descriptor = entries(table)[index(*space, address, shift)];
         if (shift == page_shift_ || !is_table(descriptor)) return {descriptor, shift};
         table = descriptor & address_mask;
     }

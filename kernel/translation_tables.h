@@ -67,6 +67,9 @@ class kor_translation_tables {
     std::uint64_t take_table();
     std::uint64_t* entries(std::uint64_t table) const;
     unsigned index_bits() const { return page_shift_ - 3u; }
+    std::size_t index(const Space& space, std::uintptr_t address, unsigned shift) const {
+        return (address - space.start) >> shift & ((std::size_t{1} << index_bits()) - 1);
+    }
     std::uint64_t split(std::uint64_t block, unsigned shift);
     void apply(const Change& change, std::uint64_t table, unsigned shift, std::uintptr_t address,
                std::uintptr_t last);

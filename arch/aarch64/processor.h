@@ -13,6 +13,7 @@ inline bool irq_disable() {
     return was_enabled;
 }
 inline void irq_enable() { asm volatile("msr daifclr, #2" ::: "memory"); }
+inline bool irq_pending() { return (ARCH_READ(isr_el1) & irq_mask_bit) != 0; }
 inline void fiq_disable() { asm volatile("msr daifset, #1" ::: "memory"); }
 inline void fiq_enable() { asm volatile("msr daifclr, #1" ::: "memory"); }
 inline void serror_disable() { asm volatile("msr daifset, #4" ::: "memory"); }

@@ -263,6 +263,8 @@ void irq_enable() {
     take_interrupts();
 }
 
+bool irq_pending() { return (cpu.inputs & irq_bit) != 0; }
+
 void fiq_disable() { cpu.state |= fiq_bit; }
 
 void fiq_enable() {

@@ -21,3 +21,5 @@ void _kor_frame_adopt_boot_context(kor_frame* frame) {
     frame->fp_enable = floating_point_enabled;
     _kor_frame_set_current(frame);
 }
+
+std::uint64_t _kor_frame_program_counter(const kor_frame* frame) { return frame->pc; }

@@ -1,3 +1,5 @@
+#include "arch/processor.h"
+#include "kernel/crashlog.h"
 #include "kernel/port.h"
 
 namespace {
@@ -35,4 +37,11 @@ void _kor_frame_switch(kor_frame* next) {
 void _kor_native_install_vectors() {
     arch::native::install(
         {.service = service, .irq = irq, .fiq = _kor_arch_fast_interrupt, .fault = nullptr});
+}
+
+std::uint64_t _kor_frame_program_counter(const kor_frame*) { return 0; }
+
+void _kor_halt() {
+    arch::native::last_words(_kor_first_crash.message);
+    arch::stop();
 }

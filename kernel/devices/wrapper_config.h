@@ -1,0 +1,23 @@
+#pragma once
+// Settings of the wrapper around a coprocessor core, kept over a loss of power.
+
+#include "kernel/device.h"
+
+#include <cstdint>
+
+struct kor_wrapper_config : kor_device {
+    constexpr kor_wrapper_config();
+
+    std::uint32_t settings = 0; ///< the bits of the register that belong to the operations below
+    bool option = false;
+    bool unsupported = false; ///< this wrapper lacks the register that starts it
+};
+extern kor_wrapper_config KOR_dev_wisp_config;
+
+/// Operations besides the common ones; each sets a field of the settings.
+enum : std::uint32_t {
+    KOR_WRAPPER_SET_BIT_0 = 20,
+    KOR_WRAPPER_SET_BITS_8 = 21, ///< eight bits
+    KOR_WRAPPER_NOTHING = 22,
+    KOR_WRAPPER_SET_BITS_16 = 23, ///< four bits
+};

@@ -1,0 +1,72 @@
+// kernel-test IMAGE...: runs the scenarios of an image one after the other, by cold restarts
+// without loading it again, and prints what the firmware says and how it stops. The basic ones run
+// at several addresses and with every image.
+
+#include "kernel/test/image/loaded_image.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+class Console : public chip::Device {
+  public:
+    std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
+    void write(std::uint64_t, unsigned, std::uint64_t value) override {
+        std::printf("%c", static_cast<char>(value));
+    }
+};
+
+/// What the kernel remembers of its first crash.
+struct Crash {
+    std::uint32_t type;
+    std::uint64_t program_counter;
+    char message[256];
+};
+
+/// Addresses in patches are the firmware's. No image is larger than this.
+std::uint64_t offset_of(std::uint64_t address) { return address & 0xffffff; }
+
+struct Place {
+    std::uint64_t address = 0;
+    std::uint32_t identification = 0x610f2400;
+};
+
+/// Runs the scenarios up to `limit`.
+bool run(const char* file, const Place& place, std::uint32_t limit) {
+    chip::monitor::Core core(
+        {.name = file, .memory = place.address, .identification = place.identification});
+    Console console;
+    core.attach(0x2f0000000, 0x1000, console);
+    if (!core.load(file)) return false;
+    LoadedImage image(core, place.address);
+    if (!image.valid()) return false;
+    std::printf("%s at %#lx: %s, %s\n", file, place.address, image.kernel_version(),
+                image.client_version());
+
+    const auto scenarios = std::min(limit, image.patch("Scns"));
+    for (std::uint32_t scenario = 0; scenario < scenarios; ++scenario) {
+        image.set_patch("Scn_", scenario);
+        do {
+            core.start();
+            while (!core.stopped())
+                core.pause();
+        } while (image.patch("Slps")); // it only sleeps: the next start goes on with it
+        const auto code = image.read<std::uint32_t>(offset_of(image.patch<std::uint64_t>("Code")));
+        const auto crash = image.read<Crash>(offset_of(image.patch<std::uint64_t>("Crsh")));
+        std::printf("  stopped: code %u, crash type %u %s\n", code, crash.type, crash.message);
+    }
+    return true;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    constexpr std::uint32_t all = ~0u, basic = 4;
+    if (argc < 2 || !run(argv[1], {}, all) || !run(argv[1], {.address = 0x40003000}, basic) ||
+        !run(argv[1], {.identification = 0x610f9990}, 1))
+        return 1;
+    for (int i = 2; i < argc; ++i)
+        if (!run(argv[i], {.address = 0x8000}, basic)) return 1;
+    return 0;
+}
