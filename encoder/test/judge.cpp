@@ -82,6 +82,7 @@ std::vector<Unit> trace(Codec codec, const Bytes& stream) {
 
     std::vector<Unit> units;
     std::istringstream messages(scratch.read("messages"));
+    std::string title;
     bool inPacket = false; // what comes before repeats the parameter sets
     for (std::string line; std::getline(messages, line);) {
         if (!line.starts_with("[trace_headers")) continue;
@@ -92,9 +93,12 @@ std::vector<Unit> trace(Codec codec, const Bytes& stream) {
         else if (!inPacket)
             continue;
         else if (!parse(line, element))
-            units.push_back({line, {}});
-        else if (!units.empty())
+            title = line;
+        else {
+            // Parts of a unit have titles too; a unit begins with its header.
+            if (element.position == 0) units.push_back({title, {}});
             units.back().elements.push_back(element);
+        }
     }
     return units;
 }
