@@ -1,0 +1,21 @@
+#include "encoder/avc/parameter_sets.h"
+
+#include "encoder/bits/h264_parameter_sets.h"
+
+MirelStatus prepareH264ParameterSets(H264_SEQUENCE_HEADER_PARAMS& sps,
+                                     H264_PICTURE_HEADER_PARAMS& pps, SessionHeaders& headers) {
+    headers.clear();
+    if (!sps.bFWCreatesHeader != !pps.bFWCreatesHeader) return MIREL_STATUS_INVALID_PARAMETERS;
+    if (sps.bFWCreatesHeader) {
+        WriteBits writer(true);
+        SPS spsWriter(sps, writer);
+        PPS ppsWriter(pps, writer);
+        spsWriter.seq_parameter_set_rbsp();
+        ppsWriter.pic_parameter_set_rbsp(spsWriter);
+        if (!writer.ok()) return writer.status();
+    }
+    if (const MirelStatus status = headers.add(sps.header_bytes, sps.header_len);
+        status != MIREL_STATUS_SUCCESS)
+        return status;
+    return headers.add(pps.header_bytes, pps.header_len);
+}

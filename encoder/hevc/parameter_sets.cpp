@@ -1,0 +1,58 @@
+#include "encoder/hevc/parameter_sets.h"
+
+#include "encoder/bits/hevc_parameter_sets.h"
+#include "encoder/bits/hevc_video_parameter_set.h"
+#include "encoder/hevc/scaling_lists.h"
+#include "encoder/print.h"
+
+MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
+                                       HEVC_SEQUENCE_HEADER_PARAMS& sps,
+                                       HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
+                                       const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps) {
+    headers_.clear();
+    if (!sps.bFWCreatesHeader != !pps.bFWCreatesHeader) return MIREL_STATUS_INVALID_PARAMETERS;
+    const bool ownHeaders = sps.bFWCreatesHeader;
+    if (ownHeaders)
+        if (const MirelStatus status = write(vps, sps, pps, rps, pps_ids, num_pps);
+            status != MIREL_STATUS_SUCCESS)
+            return status;
+
+    const std::span<const uint8_t> ppsArea = ownHeaders
+                                                 ? std::span<const uint8_t>(ppsBytes_)
+                                                 : std::span<const uint8_t>(pps.header_bytes);
+    for (const auto& [area, length] :
+         {std::pair(std::span<const uint8_t>(vps.header_bytes), vps.header_len),
+          std::pair(std::span<const uint8_t>(sps.header_bytes), sps.header_len),
+          std::pair(ppsArea, pps.header_len)})
+        if (const MirelStatus status = headers_.add(area, length); status != MIREL_STATUS_SUCCESS)
+            return status;
+    return MIREL_STATUS_SUCCESS;
+}
+
+MirelStatus HevcParameterSets::write(HEVC_VIDEO_HEADER_PARAMS& vps,
+                                     HEVC_SEQUENCE_HEADER_PARAMS& sps,
+                                     HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
+                                     const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps) {
+    if (num_pps > kMaxPps) return MIREL_STATUS_INVALID_PARAMETERS;
+    WriteBits writer(true);
+    HEVC_VPS(vps, writer).video_header_parameter_set_rbsp();
+    sps.sps_video_parameter_set_id = vps.vps_video_parameter_set_id;
+    HEVC_SPS(sps, writer).seq_parameter_set_rbsp(HEVC_RPS(rps, 0));
+
+    pps.header_len = 0;
+    pps.pps_seq_parameter_set_id = sps.sps_seq_parameter_set_id;
+    pps.pps_pic_parameter_set_id = pps_ids[0];
+    pps.pps_scaling_list_data_present_flag = 0;
+    HEVC_PPS ppsWriter(pps, writer, ppsBytes_);
+    ppsWriter.pic_parameter_set_rbsp();
+    for (uint32_t i = 1; i < num_pps; ++i) {
+        pps.pps_pic_parameter_set_id = pps_ids[i];
+        // Where the sequence has no scaling lists, a picture can't have any.
+        pps.pps_scaling_list_data_present_flag = sps.scaling_list_enabled_flag != 0;
+        GenerateScalingListDataPPS(pps);
+        ppsWriter.pic_parameter_set_rbsp();
+        encoderDebug("pps 2 header_len bits = %d bytes = %d pps_pic_parameter_set_id = %d\n",
+                     pps.header_len, pps.header_len / 8, pps.pps_pic_parameter_set_id);
+    }
+    return writer.status();
+}

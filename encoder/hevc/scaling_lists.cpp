@@ -1,0 +1,62 @@
+#include "encoder/hevc/scaling_lists.h"
+
+#include <algorithm>
+#include <array>
+
+#include "encoder/hevc/quantisation_matrices.h"
+
+namespace {
+
+struct Position {
+    uint8_t x, y;
+};
+
+// The zig-zag scan: (0,0) (1,0) (0,1) (0,2) (1,1) ... H.265 codes lists in diagonal order, always
+// upwards. The matrices are symmetric, so both read the same values.
+template <uint32_t Size>
+constexpr std::array<Position, Size * Size> zigzag() {
+    std::array<Position, Size * Size> scan{};
+    uint32_t next = 0;
+    for (uint32_t sum = 0; sum <= 2 * (Size - 1); ++sum)
+        for (uint32_t i = 0; i <= sum; ++i) {
+            const uint32_t x = sum % 2 == 1 ? sum - i : i;
+            const uint32_t y = sum - x;
+            if (x < Size && y < Size) scan[next++] = {uint8_t(x), uint8_t(y)};
+        }
+    return scan;
+}
+
+// Each coefficient as the difference to the one before, in 8 bits.
+template <uint32_t Size>
+void codeList(const uint8_t (&matrix)[Size][Size], int32_t start, int16_t (&deltas)[64]) {
+    static constexpr auto kScan = zigzag<Size>();
+    int32_t last = start;
+    for (uint32_t i = 0; i < kScan.size(); ++i) {
+        const int32_t coefficient = matrix[kScan[i].y][kScan[i].x];
+        deltas[i] = int8_t(coefficient - last);
+        last = coefficient;
+    }
+}
+
+} // namespace
+
+void GenerateScalingListDataPPS(HEVC_PICTURE_HEADER_PARAMS& pps) {
+    constexpr int32_t kDc = 16;
+    HEVC_SCALING_LIST_PARAMS& lists = pps.scaling_list;
+    for (uint32_t size = 0; size < 4; ++size)
+        for (uint32_t matrix = 0; matrix < 6; ++matrix) {
+            lists.scaling_list_pred_matrix_id_delta[size][matrix] = 0;
+            lists.scaling_list_pred_mode_flag[size][matrix] = 1;
+            // 32x32 blocks have luma lists only.
+            if (size == 3 && matrix % 3 != 0) continue;
+            int16_t(&deltas)[64] = lists.scaling_list_delta_coef[size][matrix];
+            const bool intra = matrix < 3;
+            if (size == 0) {
+                codeList(intra ? kIntraMatrix4x4 : kInterMatrix4x4, 8, deltas);
+                continue;
+            }
+            // Larger blocks stretch the 8x8 matrix, with a DC value of their own to start from.
+            codeList(intra ? kIntraMatrix8x8 : kInterMatrix8x8, size == 1 ? 8 : kDc, deltas);
+            if (size >= 2) lists.scaling_list_dc_coef_minus8[size - 2][matrix] = kDc - 8;
+        }
+}
