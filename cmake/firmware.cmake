@@ -80,7 +80,9 @@ function(fw_test name)
     find_package(GTest REQUIRED)
     include(GoogleTest)
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
-    target_link_libraries(${name} PRIVATE ${arg_LINK} fw_options GTest::gmock GTest::gtest_main)
+    # Any test may boot what it links as firmware, see chip/native/README.md.
+    target_link_libraries(${name} PRIVATE
+        ${arg_LINK} chip_native fw_options GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
 endfunction()
 

@@ -6,6 +6,7 @@
 #include "arch/mmio.h"
 #include "arch/processor.h"
 
+#include <chrono>
 #include <cstdint>
 
 namespace arch::native {
@@ -48,6 +49,10 @@ std::uint64_t now();
 std::uint64_t next_event();
 /// Moves the clock on while the firmware doesn't run.
 void advance_to(std::uint64_t time);
+
+/// Firmware that runs for this long, on this machine's clock, without a single access to a register
+/// or the counter is taken to spin for ever, and stops.
+void limit_spinning(std::chrono::milliseconds processor_time);
 
 /// What the identification register reads from now on.
 void identify_as(std::uint64_t identification);

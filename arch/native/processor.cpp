@@ -151,10 +151,7 @@ void set_current(Context* context) {
     if (adopts) context->stack = running_stack();
 }
 
-void install(const Vectors& vectors) {
-    cpu.vectors = vectors;
-    catch_faults();
-}
+void install(const Vectors& vectors) { cpu.vectors = vectors; }
 
 void service_call() {
     if (!cpu.running) fail_without_firmware("a system call");
@@ -177,6 +174,7 @@ void bus_fault(std::uintptr_t address, bool write) {
     stop();
 }
 
+bool is_firmware_running() { return cpu.running; }
 bool fault_is_wanted() { return cpu.running && cpu.vectors.fault != nullptr; }
 
 void enter_fault(const Fault& fault) {
@@ -191,6 +189,7 @@ void enter_fault(const Fault& fault) {
 void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uint64_t argument) {
     release_all_stacks();
     reset_translation();
+    catch_faults();
     const std::uint64_t time = cpu.time;
     cpu = {};
     cpu.time = time;

@@ -16,6 +16,12 @@
 
 extern "C" void arch_native_switch(void** keep, void* go_on);
 
+#ifdef __SANITIZE_ADDRESS__
+/// Firmware puts addresses of local variables into 32-bit fields. With this check on, they would
+/// lie at high addresses; tests without such fields may turn it on in ASAN_OPTIONS.
+extern "C" const char* __asan_default_options() { return "detect_stack_use_after_return=0"; }
+#endif
+
 namespace arch::native {
 
 namespace {

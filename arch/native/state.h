@@ -19,6 +19,8 @@ void take_interrupts();
 
 Surroundings* surroundings();
 
+bool is_firmware_running();
+
 /// An access that nothing answers. Memory faults of the firmware reach enter_fault() by themselves
 /// once catch_faults() was called.
 [[noreturn]] void bus_fault(std::uintptr_t address, bool write);

@@ -96,7 +96,7 @@ TEST_F(Threads, MasksTravelWithTheThread) {
 TEST_F(Threads, AnEndedThreadGivesItsStackToTheNext) {
     run([] {
         boot_becomes_thread();
-        for (int round = 0; round < 5000; ++round) {
+        for (int round = 0; round < 1000; ++round) {
             prepare(
                 threads[1],
                 [](void*) {

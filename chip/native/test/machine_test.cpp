@@ -93,6 +93,17 @@ TEST(Machine, FirmwareThatNeverRestsMeetsTheTimeLimit) {
     EXPECT_THAT([&] { machine.run(); }, ThrowsMessage<std::runtime_error>(HasSubstr("time limit")));
 }
 
+TEST(Machine, AnEndlessLoopIsAStop) {
+    Machine machine([](std::uint64_t) {
+        arch::native::limit_spinning(std::chrono::milliseconds(50));
+        static volatile bool forever = true;
+        while (forever)
+            ;
+    });
+    machine.run();
+    EXPECT_THAT(machine.stop_text(), HasSubstr("spins for ever in"));
+}
+
 TEST(Machine, StartsAgainOnlyIfTheFirmwareCan) {
     int starts = 0;
     const auto count = [&](std::uint64_t) { ++starts; };
