@@ -1,7 +1,8 @@
 # The vocabulary of the rooms' CMakeLists.txt.
 #
 #   fw_library(NAME source... [LINK library...])      firmware code, for every build
-#   fw_test(NAME source... [LINK library...])         GoogleTest cases, run natively with sanitizers
+#   fw_test(NAME source... [LINK library...] [PREFIX word])
+#                                                     GoogleTest cases, run natively with sanitizers
 #   fw_launcher(demos|benchmarks NAME COMMAND word...)  what ./run NAME or ./bench NAME executes
 #   fw_image, fw_machine, fw_image_test                 firmware images: see image.cmake
 #
@@ -76,14 +77,14 @@ function(fw_test name)
     if(NOT FW_BUILD STREQUAL "native")
         return()
     endif()
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LINK")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "PREFIX" "LINK")
     find_package(GTest REQUIRED)
     include(GoogleTest)
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
     # Any test may boot what it links as firmware, see chip/native/README.md.
     target_link_libraries(${name} PRIVATE
         ${arg_LINK} chip_native fw_options GTest::gmock GTest::gtest_main)
-    gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
 endfunction()
 
 function(fw_launcher kind name)

@@ -179,26 +179,17 @@ int CTaskPool::PriorityGet(TASK task) {
     return pellum::profile.reported_priority(port::priority(task));
 }
 
-int CTaskPool::printRecords() const {
-    const PellumPrinter print = Outputter();
-    int result = 0;
-    for (const Record& record : records_) {
-        if (!record.used) continue;
-        const std::size_t touched = port::stack_used(record.task);
-        result = print(" %2s [%03x] | %p | %3d | 0x%08x | %p %#08x %#08x | %s\n",
-                       touched * 2 >= record.stackSize ? "!!" : "  ",
-                       static_cast<unsigned>(record.task), port::control_block(record.task),
-                       record.priority, port::thread_state(record.task), record.stack,
-                       static_cast<unsigned>(record.stackSize), static_cast<unsigned>(touched),
-                       record.label);
-    }
-    return result;
-}
-
 void CTaskPool::List(PellumPrinter printer, const char* title, bool delimit) const {
     if (printer == nullptr) return;
     if (delimit) StringDelimiter(printer, title);
-    printRecords();
+    port::print_titles(printer);
+    for (const Record& record : records_)
+        if (record.used)
+            port::print_thread(printer,
+                               {.task = record.task,
+                                .priority = record.priority,
+                                .stack = {static_cast<std::byte*>(record.stack), record.stackSize},
+                                .name = record.label});
     if (delimit) StringDelimiter(printer, nullptr);
 }
 

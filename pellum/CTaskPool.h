@@ -56,7 +56,6 @@ class CTaskPool final : public CObject {
     Record* find(TASK task) const;
     void recycle(Record& record);
     static void ended(TASK task);
-    int printRecords() const;
 
     PELLUMMUTEX lock_ = 0;
     PELLUMQUEUE taskqueue_ = 0; ///< of the free records' indices

@@ -70,10 +70,16 @@ void set_priority(TASK task, int priority);
 bool is_more_urgent(TASK a, TASK b);
 void sleep(int timeout);
 
-// --- what reports show of a thread -------------------------------------------------------------
-const void* control_block(TASK task);
-std::uint32_t thread_state(TASK task);
-std::size_t stack_used(TASK task);
+// --- the list of threads, one line for each, with what the kernel knows
+// ---------------------------
+struct ThreadLine {
+    TASK task;
+    int priority;
+    std::span<std::byte> stack;
+    const char* name;
+};
+void print_titles(PellumPrinter print);
+void print_thread(PellumPrinter print, const ThreadLine& thread);
 
 // --- timers: each signals an event ---------------------------------------------------------------
 struct Timer;

@@ -4,11 +4,12 @@
 #include "pellum/CLogger.h"
 #include "pellum/CObject.h"
 #include "pellum/CObjectTree.h"
+#include "pellum/CTaskPool.h"
 #include "pellum/pools.h"
-#include "pellum/test/clock.h"
 
 #include <cstdio>
 #include <gtest/gtest.h>
+#include <memory>
 #include <sanitizer/lsan_interface.h>
 
 namespace pellum::test {
@@ -56,6 +57,19 @@ std::string stop_of(const std::function<void()>& body) {
     const std::string text = run_on_machine(body);
     __lsan_enable();
     return text;
+}
+
+TASK spawn(Urgency urgency, std::function<void()> body, const char* label) {
+    using Body = std::function<void()>;
+    const auto entry = [] {
+        const std::unique_ptr<Body> own(static_cast<Body*>(CTaskPool::InqTaskArg()));
+        (*own)();
+    };
+    auto* const argument = new Body(std::move(body));
+    const TASK task = CTaskPool::Instance()->SpawnPrivate(label, priority(urgency), nullptr, 1024,
+                                                          entry, argument, true);
+    if (task == 0) delete argument;
+    return task;
 }
 
 std::string& log() {

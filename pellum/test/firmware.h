@@ -3,6 +3,9 @@
 // start-up context, the least urgent thread of all; it may wait like any other. GoogleTest's checks
 // work inside.
 
+#include "pellum/test/kernel.h"
+#include "pellum/types.h"
+
 #include <functional>
 #include <string>
 
@@ -13,6 +16,9 @@ void run(const std::function<void()>& body);
 
 /// For a body that meets a failed check: its text. Empty when it has come back.
 std::string stop_of(const std::function<void()>& body);
+
+/// A task of the task pool that runs the body and ends.
+TASK spawn(Urgency urgency, std::function<void()> body, const char* label = "TEST");
 
 /// What the logger has printed since the last run began.
 std::string& log();

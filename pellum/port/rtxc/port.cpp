@@ -128,10 +128,19 @@ void set_priority(TASK task, int priority) { KS_defpriority(task, priority); }
 bool is_more_urgent(TASK a, TASK b) { return rtxc::rtxtcb[a].priority < rtxc::rtxtcb[b].priority; }
 void sleep(int timeout) { KS_delay(0, static_cast<std::uint32_t>(timeout)); }
 
-const void* control_block(TASK task) { return rtxc_task_tcb(static_cast<unsigned long>(task)); }
-std::uint32_t thread_state(TASK task) { return rtxc_task_state(static_cast<unsigned long>(task)); }
-std::size_t stack_used(TASK task) {
-    return rtxc_task_stack_watermark(static_cast<unsigned long>(task));
+void print_titles(PellumPrinter print) {
+    print("    %-5s _ %-10s _ %-3s _ %-6s _ %-10s %-6s %-6s _ %-s\n", "Task", "Ctrl Block", "Pri",
+          "State", "Stack Base", "Size", "Max", "Name");
+}
+
+void print_thread(PellumPrinter print, const ThreadLine& thread) {
+    const auto number = static_cast<unsigned long>(thread.task);
+    const std::size_t touched = rtxc_task_stack_watermark(number);
+    print(" %2s [%03x] | %p | %3d | 0x%08x | %p %#08x %#08x | %s\n",
+          touched * 2 >= thread.stack.size() ? "!!" : "  ", static_cast<unsigned>(number),
+          static_cast<void*>(rtxc_task_tcb(number)), thread.priority, rtxc_task_state(number),
+          static_cast<void*>(thread.stack.data()), static_cast<unsigned>(thread.stack.size()),
+          static_cast<unsigned>(touched), thread.name);
 }
 
 Timer* allocate_timer() { return reinterpret_cast<Timer*>(KS_alloc_timer()); }

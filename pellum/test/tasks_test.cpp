@@ -1,0 +1,92 @@
+#include "pellum/CTaskPool.h"
+
+#include "pellum/CLogger.h"
+#include "pellum/port/port.h"
+#include "pellum/test/firmware.h"
+
+#include <gmock/gmock.h>
+#include <vector>
+
+namespace {
+
+namespace port = pellum::port;
+using pellum::test::log;
+using pellum::test::run;
+using pellum::test::spawn;
+using pellum::test::Urgency;
+
+CTaskPool& pool() { return *CTaskPool::Instance(); }
+
+void wait_until_gone(TASK task) {
+    while (pool().LabelGet(task) != nullptr)
+        port::sleep(1);
+}
+
+TEST(Tasks, EndByThemselvesAndTheirRecordsComeBack) {
+    run([] {
+        char entry = 0;
+        pellum::Queue gate;
+        gate.define(1, 1, &entry);
+        std::size_t tasks = 0;
+        while (spawn(Urgency::high, [&] { gate.take(&entry, PELLUM_FOR_EVER); }) != 0)
+            ++tasks;
+        EXPECT_EQ(tasks, pellum::profile.pools.tasks - 1);
+        gate.put(&entry);
+        port::sleep(1);
+        EXPECT_NE(spawn(Urgency::high, [] {}), 0) << "one has ended";
+        while (--tasks > 0)
+            gate.put(&entry);
+    });
+}
+
+TEST(Tasks, AreEndedByOthersWhereTheKernelCan) {
+    run([] {
+        const TASK task = spawn(Urgency::high, [] {
+            while (CTaskPool::Instance()->IsAlive(0))
+                port::sleep(1);
+        });
+        EXPECT_EQ(pool().IsAlive(task), 1);
+        EXPECT_EQ(pool().Terminate(task), 0);
+        EXPECT_EQ(pool().IsAlive(task), 0);
+        wait_until_gone(task);
+        EXPECT_EQ(pool().Terminate(task), -1);
+    });
+}
+
+TEST(Tasks, KnowTheirNumberArgumentAndLabelFromTheStart) {
+    run([] {
+        static TASK stored;
+        static int argument;
+        const auto entry = [] {
+            EXPECT_EQ(stored, port::self());
+            EXPECT_EQ(CTaskPool::InqTaskArg(), &argument);
+            EXPECT_STREQ(pool().LabelGet(0), "A LABEL THAT HAS TOO MANY CHARA");
+            EXPECT_EQ(pool().IsAlive(0), 1);
+            pool().Terminate(0);
+        };
+        const TASK task = pool().Spawn("A LABEL THAT HAS TOO MANY CHARACTERS", 20, 1024, entry,
+                                       &argument, true, &stored);
+        EXPECT_EQ(task, stored);
+        wait_until_gone(task);
+        EXPECT_EQ(pool().Spawn("IDLETASK", 20, 1024, entry, nullptr, true), 0);
+        EXPECT_STREQ(pool().AbsoluteLabelGet(0), "IDLETASK");
+        EXPECT_EQ(pool().Terminate(9999), -1);
+    });
+}
+
+TEST(Tasks, GetTheStackThatTheImageGrants) {
+    run([] {
+        const TASK task = spawn(Urgency::low, [] {
+            log().clear();
+            pool().List(CLogger::Print, "tasks", true);
+        });
+        wait_until_gone(task);
+        EXPECT_THAT(log(), testing::HasSubstr("TASKTERMINATOR"));
+        const char* const size = pellum::profile.strict              ? "0x001800"
+                                 : pellum::profile.time_unit_us == 1 ? "0x001000"
+                                                                     : "0x004000";
+        EXPECT_THAT(log(), testing::ContainsRegex(std::string(size) + ".* TEST\n"));
+    });
+}
+
+} // namespace
