@@ -26,7 +26,7 @@ constexpr std::chrono::seconds spin_limit(15);
 
 Fault fault;
 bool is_spinning = false; ///< found to be so once, and on its way to the stop
-struct sigaction before; // AddressSanitizer's, or the system's default
+struct sigaction before;  // AddressSanitizer's, or the system's default
 
 bool has_room(std::uintptr_t stack_pointer) {
     constexpr std::size_t enough = 32 * 1024;
