@@ -149,3 +149,14 @@ void* _kor_aligned_alloc(std::size_t alignment, std::size_t size) {
     if (Aligned::is(block)) block = Aligned::inner(block);
     memory.heap.releaseBlock(block);
 }
+
+#ifdef FW_IMAGE
+// Natively these names belong to the tests, which this process also runs.
+extern "C" {
+[[gnu::alias("_kor_malloc")]] void* malloc(std::size_t);
+[[gnu::alias("_kor_calloc")]] void* calloc(std::size_t, std::size_t);
+[[gnu::alias("_kor_realloc")]] void* realloc(void*, std::size_t);
+[[gnu::alias("_kor_aligned_alloc")]] void* aligned_alloc(std::size_t, std::size_t);
+[[gnu::alias("_kor_free")]] void free(void*);
+}
+#endif

@@ -25,7 +25,8 @@ struct kor_platform_device {
 };
 
 /// What most wrappers hold, in the order in which it starts.
-extern const std::span<const kor_platform_device> kor_standard_devices;
+extern const kor_platform_device _kor_standard_devices[5];
+inline constexpr std::span<const kor_platform_device> kor_standard_devices = _kor_standard_devices;
 
 struct kor_platform {
     std::uint64_t wrapper = 0x236400000;

@@ -1,5 +1,5 @@
 #pragma once
-// Calls at a later time. Times are microseconds from now; deadlines are ticks of the timebase.
+// Calls at a later time. Times are microseconds; deadlines are ticks of the timebase.
 
 #include "kernel/list.h"
 #include "kernel/status.h"
@@ -7,7 +7,7 @@
 #include <cstdint>
 
 /// Belongs to the caller, who fills callback and argument and zeroes the rest. Callbacks run in
-/// interrupt context and may arm and cancel timers.
+/// interrupt context and may arm and cancel timers, their own included.
 struct kor_timer {
     kor_link<kor_timer> link; ///< previous is null while the timer isn't armed
     std::uint64_t deadline;
@@ -16,10 +16,11 @@ struct kor_timer {
     void* argument;
 };
 
-/// Safe everywhere. An armed timer is armed anew.
+// Safe everywhere. A timer that is armed already is armed anew.
 void KOR_timer_call_after(kor_timer* timer, std::uint64_t microseconds);
+void KOR_timer_call_every(kor_timer* timer, std::uint64_t microseconds);
 /// Does nothing when the timer isn't armed.
 void KOR_timer_cancel(kor_timer* timer);
 
-/// When the next timer is due, in microseconds, or KOR_ST_EMPTY.
+/// When the next timer is due, or KOR_ST_EMPTY.
 kor_status _kor_timer_next_deadline(std::uint64_t* microseconds);

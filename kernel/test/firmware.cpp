@@ -2,6 +2,8 @@
 
 #include "arch/native/control.h"
 #include "chip/native/machine.h"
+#include "kernel/devices/decrementer.h"
+#include "kernel/devices/timebase.h"
 #include "kernel/image.h"
 #include "kernel/interrupts.h"
 
@@ -12,28 +14,22 @@ namespace {
 
 constexpr kor_image image{};
 constexpr char at_its_end[] = "main has returned";
-std::function<void()> handler;
 
 } // namespace
 
 KOR_IMAGE(image)
-
-std::uint32_t _kor_arch_interrupt() {
-    arch::native::set_irq(false);
-    handler();
-    return _kor_scheduler.switch_requested;
-}
-void _kor_arch_fast_interrupt() {}
-void _kor_arch_wait_for_interrupt() { arch::wait_for_interrupt(); }
 
 namespace kernel_test {
 
 std::string abort_of(std::function<void()> main) {
     chip::Machine machine([&](std::uint64_t) {
         _kor_native_install_vectors();
+        for (kor_device* const device : {KOR_DEV_TIMEBASE, KOR_DEV_DECREMENTER})
+            KOR_DEV_CALL("test", kor_dispatch, device, KOR_DEV_START, 0, nullptr);
         main();
         arch::native::last_words(at_its_end);
     });
+    machine.connect_timer(1, machine.irq());
     machine.run();
     return machine.stop_text();
 }
@@ -54,12 +50,6 @@ kor_thread* spawn(unsigned priority, std::function<void()> body) {
     };
     return KOR_thread_create("test", run_body, &bodies.emplace_back(std::move(body)), nullptr, 1024,
                              priority);
-}
-
-void interrupt(std::function<void()> new_handler) {
-    handler = std::move(new_handler);
-    arch::native::set_irq(true);
-    (void)arch::counter(); // here it is taken
 }
 
 } // namespace kernel_test
