@@ -8,10 +8,11 @@
 #   fw_machine(NAME source... [LINK library...])
 #       build/machines/NAME: the monitor with a host's program. Its main(argc, argv) runs on core 0
 #       and gets the words that follow the machine's name on the command line of tools/qemu.
-#   fw_image_test(NAME MACHINE machine [IMAGES image...] [ARGUMENTS word...] [EXPECT file] [TWICE])
-#       runs the machine on instruction-counted time with the images' files as its first words. Passes
-#       when main returns 0, with EXPECT when the output is the file's, with TWICE when a second run
-#       says the same.
+#   fw_image_test(NAME MACHINE machine [IMAGES image...] [ARGUMENTS word...]
+#                 [EXPECT file] [TWICE] [FAILS text])
+#       runs the machine with the images' files as its first words. Passes when main returns 0; with
+#       EXPECT when the output is the file's; with TWICE when a second run says the same; with FAILS
+#       when the run ends with an error and says that text.
 #
 # fw_launcher shows a machine with: COMMAND ${FW_QEMU} machine image.bin
 
@@ -81,7 +82,7 @@ function(fw_image_test name)
     if(NOT FW_BUILD STREQUAL "image")
         return()
     endif()
-    cmake_parse_arguments(PARSE_ARGV 1 arg "TWICE" "MACHINE;EXPECT" "IMAGES;ARGUMENTS")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "TWICE" "MACHINE;EXPECT;FAILS" "IMAGES;ARGUMENTS")
     set(options)
     if(arg_TWICE)
         list(APPEND options --twice)
@@ -89,6 +90,9 @@ function(fw_image_test name)
     if(arg_EXPECT)
         get_filename_component(expected "${arg_EXPECT}" ABSOLUTE)
         list(APPEND options --expect "${expected}")
+    endif()
+    if(arg_FAILS)
+        list(APPEND options --fails "${arg_FAILS}")
     endif()
     list(TRANSFORM arg_IMAGES APPEND .bin)
     add_test(NAME ${name} COMMAND "${CMAKE_SOURCE_DIR}/tools/check-machine" ${options}

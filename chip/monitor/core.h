@@ -64,6 +64,7 @@ class Core final : public Coprocessor {
         std::uint64_t size;
         Device* device;
     };
+    struct Access;
     struct Memory {
         std::uint64_t address;
         std::span<std::byte> bytes;
@@ -88,11 +89,14 @@ class Core final : public Coprocessor {
 
     void reset(Frame& frame);
     void prepare_return(Frame& frame);
+    void configure(std::uint64_t configuration);
     void take_interrupts();
     void watch_timers();
-    void reach_device(Frame& frame, std::uint64_t syndrome);
-    void move_pair(Frame& frame, const Window& window, std::uint64_t offset);
+    void reach_device(Frame& frame);
+    void move(Frame& frame, const Access& access);
+    void move_pair(Frame& frame, Device& device, std::uint64_t offset);
     void sleep();
+    /// Ends the run with a report. The caller holds the world.
     [[noreturn]] void fail(const Frame& frame, const char* what);
 
     const Settings settings_;

@@ -34,8 +34,10 @@ enum class Trap : std::uint8_t {
     instruction = 0x20,
 };
 
+} // namespace
+
 /// The syndrome of an access that trapped.
-struct Access {
+struct Core::Access {
     explicit Access(std::uint64_t syndrome)
         : decoded(syndrome >> 24 & 1), bytes(1u << (syndrome >> 22 & 3)),
           extends(syndrome >> 21 & 1), register_(syndrome >> 16 & 31), wide(syndrome >> 15 & 1),
@@ -48,6 +50,8 @@ struct Access {
     bool writes;
     bool unmapped;
 };
+
+namespace {
 
 /// A load or store of two 64-bit registers without write-back.
 struct PairedAccess {
@@ -80,11 +84,18 @@ const std::byte* translate(std::uint64_t address) {
     return reinterpret_cast<const std::byte*>((result & 0x0000fffffffff000) | (address & 0xfff));
 }
 
-std::uint32_t current_instruction() {
+std::uint32_t instruction_at(std::uint64_t address) {
     std::uint32_t instruction = 0;
-    if (const auto* place = translate(ARCH_READ(elr_el2)))
+    if (const auto* place = translate(address))
         std::memcpy(&instruction, place, sizeof instruction);
     return instruction;
+}
+
+/// After wfi comes a branch to this wfi, or to the barrier before it: see arch::stop().
+bool sleeps_in_a_closed_loop() {
+    constexpr std::uint32_t back_to_sleep = 0x17ffffff, back_to_barrier = 0x17fffffe;
+    const auto next = instruction_at(ARCH_READ(elr_el2) + 4);
+    return next == back_to_sleep || next == back_to_barrier;
 }
 
 } // namespace
@@ -120,8 +131,11 @@ void Core::prepare_return(Frame& frame) {
         reset(frame);
         restart_ = false;
     }
-    const auto configuration =
-        guest_configuration | (irq_.raised() ? virtual_irq : 0) | (fiq_.raised() ? virtual_fiq : 0);
+    configure(guest_configuration | (irq_.raised() ? virtual_irq : 0) |
+              (fiq_.raised() ? virtual_fiq : 0));
+}
+
+void Core::configure(std::uint64_t configuration) {
     if (configuration == configuration_) return;
     configuration_ = configuration;
     ARCH_WRITE(hcr_el2, configuration);
@@ -162,29 +176,29 @@ void Core::watch_timers() {
 }
 
 void Core::trapped(Frame& frame) {
-    const auto syndrome = ARCH_READ(esr_el2);
-    switch (static_cast<Trap>(syndrome >> 26)) {
+    switch (static_cast<Trap>(ARCH_READ(esr_el2) >> 26)) {
     case Trap::wait:
         sleep();
         break;
     case Trap::data:
-        reach_device(frame, syndrome);
+        reach_device(frame);
         break;
     case Trap::instruction:
+        world::enter();
         fail(frame, "runs where it has no memory");
-        break;
     default:
+        world::enter();
         fail(frame, "did what this processor can't do");
-        break;
     }
     prepare_return(frame);
 }
 
 void Core::sleep() {
-    // Who masks everything, errors included, before it sleeps doesn't mean to wake up.
-    const bool for_good = (ARCH_READ(spsr_el2) & all_masked) == all_masked;
+    const bool for_good =
+        (ARCH_READ(spsr_el2) & all_masked) == all_masked && sleeps_in_a_closed_loop();
     skip_instruction();
     if (for_good) {
+        configure(guest_configuration); // a virtual interrupt would end every wfi here
         stopped_ = true;
         world::changed();
     }
@@ -194,43 +208,47 @@ void Core::sleep() {
     }
 }
 
-void Core::reach_device(Frame& frame, std::uint64_t syndrome) {
-    const Access access(syndrome);
+void Core::reach_device(Frame& frame) {
+    const Access access(ARCH_READ(esr_el2));
+    {
+        const world::Turn turn;
+        watch_timers();
+        move(frame, access);
+    }
+    skip_instruction();
+    if (access.writes) world::changed(); // what a read changes, the host sees when it looks again
+}
+
+void Core::move(Frame& frame, const Access& access) {
     const auto address = ARCH_READ(hpfar_el2) >> 4 << 12 | (ARCH_READ(far_el2) & 0xfff);
-    world::Turn turn;
-    watch_timers();
     const auto window = std::ranges::find_if(
         windows_, [address](const Window& w) { return address - w.address < w.size; });
     if (!access.unmapped || window == windows_.end())
         fail(frame, access.writes ? "wrote where nothing is" : "read where nothing is");
 
+    Device& device = *window->device;
     const auto offset = address - window->address;
-    if (!access.decoded) {
-        move_pair(frame, *window, offset);
-    } else if (access.writes) {
-        const auto mask = ~std::uint64_t{0} >> (64 - 8 * access.bytes);
-        window->device->write(offset, access.bytes, value(frame, access.register_) & mask);
-    } else {
-        auto result = window->device->read(offset, access.bytes);
-        const auto unused = 64 - 8 * access.bytes;
-        result =
-            access.extends
-                ? static_cast<std::uint64_t>(static_cast<std::int64_t>(result << unused) >> unused)
-                : result << unused >> unused;
-        assign(frame, access.register_, access.wide ? result : static_cast<std::uint32_t>(result));
-    }
-    skip_instruction();
-    world::changed();
-}
-
-void Core::move_pair(Frame& frame, const Window& window, std::uint64_t offset) {
-    const PairedAccess pair(current_instruction());
-    if (!pair.matches) fail(frame, "reached a device in a way that isn't arch/mmio.h's");
-    if (!pair.loads) {
-        window.device->write128(offset, {value(frame, pair.first), value(frame, pair.second)});
+    if (!access.decoded) return move_pair(frame, device, offset);
+    const auto unused = 64 - 8 * access.bytes;
+    if (access.writes) {
+        device.write(offset, access.bytes, value(frame, access.register_) << unused >> unused);
         return;
     }
-    const auto entry = window.device->read128(offset);
+    auto result = device.read(offset, access.bytes) << unused;
+    result = access.extends
+                 ? static_cast<std::uint64_t>(static_cast<std::int64_t>(result) >> unused)
+                 : result >> unused;
+    assign(frame, access.register_, access.wide ? result : static_cast<std::uint32_t>(result));
+}
+
+void Core::move_pair(Frame& frame, Device& device, std::uint64_t offset) {
+    const PairedAccess pair(instruction_at(ARCH_READ(elr_el2)));
+    if (!pair.matches) fail(frame, "reached a device in a way that isn't arch/mmio.h's");
+    if (!pair.loads) {
+        device.write128(offset, {value(frame, pair.first), value(frame, pair.second)});
+        return;
+    }
+    const auto entry = device.read128(offset);
     assign(frame, pair.first, entry.low);
     assign(frame, pair.second, entry.high);
 }

@@ -8,7 +8,6 @@
 
 namespace chip::monitor::world {
 
-/// Waits for its turn; first come, first served.
 void enter();
 void leave();
 

@@ -1,0 +1,58 @@
+// Two coprocessors at once, each with the same image at the same address of its own memory.
+#include "chip/devices/wrapper.h"
+#include "chip/monitor/core.h"
+
+#include <cstdio>
+
+using chip::Mailbox;
+
+namespace {
+
+constexpr std::uint64_t microsecond = 24;
+
+struct Player {
+    Player(const char* called, const char* image) : core({.name = called}), name(called) {
+        if (!core.load(image)) std::printf("there is no %s\n", image);
+    }
+    std::uint64_t ask(std::uint64_t value) {
+        auto& mailbox = wrapper.mailbox();
+        mailbox.write128(Mailbox::inbox_enqueue, {value, 1});
+        while (mailbox.read(Mailbox::outbox_control, 4) & Mailbox::empty)
+            core.pause();
+        return mailbox.read128(Mailbox::outbox_dequeue).low - value;
+    }
+    void wait(std::uint64_t microseconds) {
+        const auto end = core.now() + microseconds * microsecond;
+        while (core.now() < end)
+            core.pause();
+    }
+
+    chip::monitor::Core core;
+    chip::Wrapper wrapper{core};
+    const char* name;
+};
+
+} // namespace
+
+int main(int, char** arguments) {
+    Player first("first", arguments[1]), second("second", arguments[1]);
+    first.core.start(100 * microsecond);
+    second.core.start(700 * microsecond);
+
+    for (std::uint64_t i = 1; i <= 1000; ++i) {
+        first.ask(i << 32);
+        second.ask(i << 33);
+    }
+    const auto before_first = first.ask(1), before_second = second.ask(1);
+    first.wait(70'000);
+    std::printf("in 70 ms %lu ticks of 100 us, %lu ticks of 700 us\n", first.ask(1) - before_first,
+                second.ask(1) - before_second);
+
+    for (Player* player : {&first, &second}) {
+        player->wrapper.mailbox().write128(Mailbox::inbox_enqueue, {});
+        while (!player->core.stopped())
+            player->core.pause();
+        std::printf("%s has stopped\n", player->name);
+    }
+    return 0;
+}

@@ -1,0 +1,59 @@
+// Firmware without a kernel: sleeps, counts the ticks of its timer, and answers each message of the
+// host with the same one plus the number of ticks. {0, 0} stops it.
+#include "arch/mmio.h"
+#include "arch/processor.h"
+
+namespace {
+
+constexpr std::uintptr_t wrapper = 0x236400000;
+constexpr std::uintptr_t event = wrapper + 0x81c;
+constexpr std::uintptr_t local_mask_clear = wrapper + 0xc18;
+constexpr std::uintptr_t mailbox = wrapper + 0x4000;
+constexpr std::uintptr_t mailbox_mask_clear = mailbox + 0x104;
+constexpr std::uintptr_t inbox_control = mailbox + 0x108;
+constexpr std::uintptr_t inbox = mailbox + 0x810;
+constexpr std::uintptr_t outbox = mailbox + 0x820;
+
+constexpr std::uint32_t empty = 1 << 17;
+constexpr std::uint32_t inbox_data = 0x40000, timer = 0x70000;
+
+std::uint32_t tick_length; ///< in counter ticks, from the host
+std::uint64_t ticks;
+bool done;
+
+void arm_timer() {
+    arch::timer_set_ticks(arch::Timer::virtual_, tick_length);
+    arch::timer_set_control(arch::Timer::virtual_, 1);
+    arch::write32(local_mask_clear, 2);
+}
+
+void answer() {
+    while (!(arch::read32(inbox_control) & empty)) {
+        const auto message = arch::read128(inbox);
+        if (message == arch::Word128{}) done = true;
+        arch::write128(outbox, {message.low + ticks, message.high & 0xffffffff});
+    }
+}
+
+} // namespace
+
+extern "C" void guest_interrupt() {
+    for (auto next = arch::read32(event); next != 0; next = arch::read32(event)) {
+        if (next == inbox_data) answer();
+        if (next == timer) {
+            ++ticks;
+            arm_timer();
+        }
+    }
+}
+
+extern "C" void guest_main(std::uint64_t argument) {
+    tick_length = static_cast<std::uint32_t>(argument);
+    arm_timer();
+    arch::write32(mailbox_mask_clear, 1 << 4);
+    // Masked while it looks, so that no interrupt comes between the look and the sleep.
+    for (arch::irq_disable(); !done; arch::irq_disable()) {
+        arch::wait_for_interrupt();
+        arch::irq_enable();
+    }
+}
