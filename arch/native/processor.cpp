@@ -10,10 +10,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/lsan_interface.h>
-#endif
-
 namespace arch {
 namespace native {
 
@@ -216,22 +212,6 @@ void power_off() {
     cpu = {};
 }
 
-namespace {
-
-/// A firmware that stops abandons whatever its threads had allocated: that is no leak of the test.
-class LeaksDontCount {
-  public:
-#ifdef __SANITIZE_ADDRESS__
-    LeaksDontCount() { __lsan_disable(); }
-    ~LeaksDontCount() { __lsan_enable(); }
-#else
-    LeaksDontCount() {}
-    ~LeaksDontCount() {}
-#endif
-};
-
-} // namespace
-
 Turn run() {
     if (cpu.turn == Turn::stopped) return cpu.turn;
     const std::uint32_t state = cpu.state;
@@ -239,10 +219,7 @@ Turn run() {
     cpu.turn_end = cpu.time + longest_turn;
     cpu.next_check = 0;
     cpu.state = cpu.firmware.state;
-    {
-        const LeaksDontCount during_the_turn;
-        switch_stack(cpu.host, cpu.firmware);
-    }
+    switch_stack(cpu.host, cpu.firmware);
     cpu.state = state;
     cpu.running = false;
     return cpu.turn;

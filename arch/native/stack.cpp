@@ -1,7 +1,6 @@
 #include "arch/native/stack.h"
 
 #include "arch/native/memory.h"
-#include "arch/native/state.h"
 #include "arch/sanitizer.h"
 
 #include <array>
@@ -84,16 +83,15 @@ void arrive() {
         host.size = size;
     }
 }
-/// What the stack points to isn't leaked, not even after its thread has been abandoned.
-void search_for_pointers(Stack& stack) {
-    if (!stack.searched) __lsan_register_root_region(stack.base, stack.size);
-    stack.searched = true;
-}
+/// Leaked blocks are found by what the stacks still point to.
+void watch_for_leaks(const Stack& stack) { __lsan_register_root_region(stack.base, stack.size); }
+void ignore_leaks(const Stack& stack) { __lsan_unregister_root_region(stack.base, stack.size); }
 #else
 void forget_sanitizer_stack(Stack&) {}
 void leave_for(const Stack&) {}
 void arrive() {}
-void search_for_pointers(Stack&) {}
+void watch_for_leaks(const Stack&) {}
+void ignore_leaks(const Stack&) {}
 #endif
 
 Stack* take_stack() {
@@ -101,7 +99,7 @@ Stack* take_stack() {
     for (Stack& stack : stacks) {
         if (stack.taken) continue;
         stack.taken = true;
-        search_for_pointers(stack);
+        watch_for_leaks(stack);
         return &stack;
     }
     std::fputs("more threads than there are stacks: is a release() missing?\n", stderr);
@@ -112,6 +110,7 @@ void give_stack(Stack& stack) {
     if (!stack.taken) return;
     stack.taken = false;
     forget_sanitizer_stack(stack);
+    ignore_leaks(stack);
 }
 
 void arrive_after_switch() {
@@ -122,7 +121,6 @@ void arrive_after_switch() {
 
 [[noreturn]] void begin() noexcept {
     arrive_after_switch();
-    take_interrupts();
     running->entry(running->argument);
     std::fputs("a thread's entry function has returned\n", stderr);
     std::abort();

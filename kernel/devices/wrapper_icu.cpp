@@ -179,7 +179,7 @@ kor_status configure(kor_device* device, std::uint32_t identifier, std::uint32_t
     return flags & kor_icu::unsupported ? KOR_ST_NOT_SUPPORTED : KOR_ST_OK;
 }
 
-// --- power ---------------------------------------------------------------------------------------
+// --- power ------------------------------------------------------------------------------------
 
 void hibernate(kor_wrapper_icu& icu, std::uint32_t state) {
     const bool loses_context = state < KOR_POWER_IDLE;

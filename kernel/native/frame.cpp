@@ -41,8 +41,6 @@ void _kor_native_install_vectors() {
 
 std::uint64_t _kor_frame_program_counter(const kor_frame*) { return 0; }
 
-void _kor_arch_wait_for_interrupt() { arch::wait_for_interrupt(); }
-
 void _kor_halt() {
     arch::native::last_words(_kor_first_crash.message);
     arch::stop();

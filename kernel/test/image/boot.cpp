@@ -5,6 +5,7 @@
 #include "kernel/abort.h"
 #include "kernel/backtrace.h"
 #include "kernel/crashlog.h"
+#include "kernel/devices/wrapper.h"
 #include "kernel/exception.h"
 #include "kernel/interrupts.h"
 #include "kernel/mc.h"
@@ -14,15 +15,16 @@
 #include "kernel/semaphore.h"
 #include "kernel/sleep.h"
 #include "kernel/test/image/console.h"
+#include "kernel/test/image/registers.h"
 #include "kernel/thread.h"
+#include "kernel/timer.h"
 #include "kernel/vm.h"
 
 #include <cstring>
 
 namespace {
 
-// --- what a start has to put right
-// ----------------------------------------------------------------
+// --- what a start has to put right ------------------------------------------------------------
 
 int initialised = 5;
 int zeroed[1000];
@@ -38,8 +40,7 @@ void data_are_right() {
     initialised = zeroed[999] = 77; // for the next start to mend
 }
 
-// --- threads
-// --------------------------------------------------------------------------------------
+// --- threads ----------------------------------------------------------------------------------
 
 void become_thread(unsigned priority) {
     KOR_enable_all_interrupts();
@@ -95,8 +96,33 @@ void floating_point_survives_switches() {
     say("\n");
 }
 
-// --- faults
-// ---------------------------------------------------------------------------------------
+/// A timer interrupts the thread again and again, and a more urgent thread uses the same registers.
+void all_registers_survive_interrupts() {
+    become_thread(20);
+    KOR_DEV_CALL("test", kor_dispatch, KOR_DEV_WISPWRAP, KOR_DEV_START, 0, nullptr);
+    static _kor_semaphore tick;
+    static int ticks;
+    KOR_semaphore_init(&tick, 0);
+    KOR_thread_create(
+        "disturber",
+        [](void*) {
+            for (;; ++ticks) {
+                KOR_semaphore_wait(&tick);
+                fill_registers(0x1111 * ticks);
+            }
+        },
+        nullptr, nullptr, 2048, 30);
+    static kor_timer timer{};
+    timer.callback = [](void*) { KOR_semaphore_signal(&tick); };
+    KOR_timer_call_every(&timer, 10);
+    int lost = 0;
+    while (ticks < 1000)
+        lost += registers_change_in(2000);
+    KOR_timer_cancel(&timer);
+    say("lost %d\n", lost);
+}
+
+// --- faults -----------------------------------------------------------------------------------
 
 int faults;
 std::uint32_t answer;
@@ -157,8 +183,7 @@ void data_can_not_run() {
     reinterpret_cast<void (*)()>(code)();
 }
 
-// --- memory
-// ---------------------------------------------------------------------------------------
+// --- memory -----------------------------------------------------------------------------------
 
 void devices_are_mapped_once() {
     const std::uintptr_t first = KOR_vm_map_device(0x2f0000000, 4);
@@ -175,8 +200,7 @@ void devices_are_mapped_once() {
         beyond[i] = 1;
 }
 
-// --- sleep
-// ----------------------------------------------------------------------------------------
+// --- sleep ------------------------------------------------------------------------------------
 
 KOR_PATCH(sleeps, "Slps", std::uint32_t, 0);
 
@@ -194,8 +218,7 @@ void sleeps_and_goes_on() {
     say("slept %u, woke %u, kept %g\n", arm_hb_sleep_count, arm_hb_wake_count, kept);
 }
 
-// --- backtraces
-// -----------------------------------------------------------------------------------
+// --- backtraces -------------------------------------------------------------------------------
 
 [[gnu::noinline]] void trace(int depth, std::size_t room) {
     if (depth > 0) {
@@ -235,6 +258,7 @@ constexpr Scenario scenarios[] = {
     {"threads run by priority", threads_run_by_priority},
     {"a thread returns", a_thread_returns},
     {"floating point survives switches", floating_point_survives_switches},
+    {"all registers survive interrupts", all_registers_survive_interrupts},
     {"null pointer", null_pointer},
     {"hook skips the instruction", hook_skips_the_instruction},
     {"hook declines", hook_declines},

@@ -2,6 +2,7 @@
 // without loading it again, and prints what the firmware says and how it stops. The basic ones run
 // at several addresses and with every image.
 
+#include "chip/devices/wrapper.h"
 #include "kernel/test/image/loaded_image.h"
 
 #include <algorithm>
@@ -29,6 +30,7 @@ std::uint64_t offset_of(std::uint64_t address) { return address & 0xffffff; }
 
 struct Place {
     std::uint64_t address = 0;
+    std::uint64_t data = 0; ///< 0: after the text
     std::uint32_t identification = 0x610f2400;
 };
 
@@ -36,6 +38,7 @@ struct Place {
 bool run(const char* file, const Place& place, std::uint32_t limit) {
     chip::monitor::Core core(
         {.name = file, .memory = place.address, .identification = place.identification});
+    chip::Wrapper wrapper(core);
     Console console;
     core.attach(0x2f0000000, 0x1000, console);
     if (!core.load(file)) return false;
@@ -43,6 +46,7 @@ bool run(const char* file, const Place& place, std::uint32_t limit) {
     if (!image.valid()) return false;
     std::printf("%s at %#lx: %s, %s\n", file, place.address, image.kernel_version(),
                 image.client_version());
+    if (place.data) image.move_data(place.data, 0x1000);
 
     const auto scenarios = std::min(limit, image.patch("Scns"));
     for (std::uint32_t scenario = 0; scenario < scenarios; ++scenario) {
@@ -64,6 +68,7 @@ bool run(const char* file, const Place& place, std::uint32_t limit) {
 int main(int argc, char** argv) {
     constexpr std::uint32_t all = ~0u, basic = 4;
     if (argc < 2 || !run(argv[1], {}, all) || !run(argv[1], {.address = 0x40003000}, basic) ||
+        !run(argv[1], {.address = 0x5000, .data = 0x812000}, basic) ||
         !run(argv[1], {.identification = 0x610f9990}, 1))
         return 1;
     for (int i = 2; i < argc; ++i)

@@ -14,6 +14,19 @@ class LoadedImage {
     }
     bool valid() const { return header_ != 0; }
 
+    /// Lets the data segment run at another physical address. The kernel fetches it; the patches
+    /// are the loader's to bring.
+    void move_data(std::uint64_t physical, std::uint64_t length) {
+        const std::uint64_t bay = read<std::uint32_t>(header_ + 0x20);
+        const std::uint64_t bay_size = read<std::uint32_t>(header_ + 0x24);
+        std::memcpy(core_.memory(physical, bay_size).data(), place(bay), bay_size);
+        std::memcpy(place(header_ + 0x38), &physical, sizeof physical);
+        data_offset_ = read<std::uint32_t>(header_ + 0x30);
+        data_physical_ = physical;
+        set_patch("DSRL", std::uint8_t{1});
+        set_patch("DSCL", length);
+    }
+
     const char* text(std::uint64_t offset) const {
         return reinterpret_cast<const char*>(place(offset));
     }
@@ -37,7 +50,11 @@ class LoadedImage {
     }
 
   private:
-    std::byte* place(std::uint64_t offset) const { return core_.memory(base_ + offset, 8).data(); }
+    std::byte* place(std::uint64_t offset) const {
+        const std::uint64_t physical =
+            offset < data_offset_ ? base_ + offset : data_physical_ + (offset - data_offset_);
+        return core_.memory(physical, 8).data();
+    }
 
     /// Where the value of the patch lies.
     std::uint64_t find(const char* tag) const {
@@ -54,4 +71,7 @@ class LoadedImage {
     chip::monitor::Core& core_;
     std::uint64_t base_;
     std::uint64_t header_ = 0;
+    std::uint64_t data_offset_ =
+        ~std::uint64_t{0}; ///< where the data segment starts, if it was moved
+    std::uint64_t data_physical_ = 0;
 };

@@ -5,13 +5,8 @@
 #include "kernel/devices/wrapper.h"
 #include "kernel/handoff.h"
 #include "kernel/port.h"
-#include "kernel/power_context.h"
 
 namespace {
-
-// Next to what points to them.
-[[gnu::section("_kor_power")]] constinit kor_hibernation_context registers{};
-[[gnu::section("_kor_power")]] constinit kor_floating_point_context floating_point{};
 
 void tell_platform(std::uint32_t operation, std::uint32_t state) {
     KOR_DEV_CALL("hibernate", kor_dispatch, KOR_DEV_WISPWRAP, operation, state, nullptr);
@@ -28,8 +23,6 @@ kor_status KOR_platform_resume(std::uint32_t power_state) {
     return KOR_ST_OK;
 }
 
-std::uint32_t _kor_arch_hibernate() { return _arm_arch_hibernate(&registers, &floating_point); }
-
 void _kor_arch_wait_for_interrupt() { arch::wait_for_interrupt(); }
 
 // These cores keep their state while they wait.
@@ -38,7 +31,6 @@ std::uint32_t wait_for_interrupt_retention() {
     return 0;
 }
 
-void _kor_halt() { arch::stop(); }
 void _kor_arch_dead_loop() { arch::stop(); }
 
 void _kor_arch_power_off_loop() {

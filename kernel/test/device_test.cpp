@@ -1,0 +1,187 @@
+#include "chip/devices/wrapper.h"
+#include "chip/native/machine.h"
+#include "kernel/crashlog.h"
+#include "kernel/devices/core_control.h"
+#include "kernel/devices/wrapper.h"
+#include "kernel/devices/wrapper_config.h"
+#include "kernel/devices/wrapper_icu.h"
+#include "kernel/image.h"
+#include "kernel/interrupt.h"
+#include "kernel/interrupts.h"
+#include "kernel/native/start.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+constexpr kor_image image{.platform = {.devices = kor_standard_devices}};
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+/// Runs firmware on a started platform, interrupts on. Answers with its last words.
+std::string run(std::function<void(chip::Wrapper&)> body) {
+    chip::Wrapper* surroundings = nullptr;
+    chip::Machine machine([&](std::uint64_t) {
+        _kor_native_start();
+        ASSERT_EQ(KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_START, 0, nullptr),
+                  KOR_ST_OK);
+        KOR_enable_all_interrupts();
+        body(*surroundings);
+    });
+    chip::Wrapper wrapper(machine);
+    surroundings = &wrapper;
+    machine.run();
+    return machine.stop_text();
+}
+
+constexpr std::uint32_t line = kor_interrupt::external + 37;
+
+/// Interrupts are taken at the next look at the clock.
+void take_interrupts() { (void)arch::counter(); }
+
+int served;
+void attach(void (*handler)(void*)) { KOR_interrupt_attach(line, handler, nullptr); }
+/// Counts, and makes its input quiet.
+void serve_once(void* input) {
+    ++served;
+    static_cast<chip::Line*>(input)->set(false);
+}
+
+TEST(Interrupts, ALineWithoutHandlerComesOnceAndStaysMasked) {
+    run([](chip::Wrapper& wrapper) {
+        EXPECT_EQ(KOR_interrupt_enable(line), 0u);
+        wrapper.interrupt(line).set(true);
+        take_interrupts();
+        EXPECT_EQ(KOR_interrupt_disable(line), 0u) << "masked itself";
+
+        // The others still come.
+        KOR_interrupt_attach(line + 1, serve_once, &wrapper.interrupt(line + 1));
+        KOR_interrupt_enable(line + 1);
+        wrapper.interrupt(line + 1).set(true);
+        take_interrupts();
+        EXPECT_EQ(served, 1);
+    });
+}
+
+TEST(Interrupts, AHandlerDecidesAboutItsOwnLine) {
+    static chip::Line* input;
+    run([](chip::Wrapper& wrapper) {
+        input = &wrapper.interrupt(line);
+        attach([](void*) {
+            ++served;
+            EXPECT_EQ(KOR_DEV_CALL("test", kor_icu::current, KOR_dev_wrapper_icu), line);
+            EXPECT_EQ(KOR_interrupt_disable(line), 1u);
+        });
+        KOR_interrupt_enable(line);
+        input->set(true);
+        take_interrupts();
+        take_interrupts();
+        EXPECT_EQ(served, 1);
+
+        attach([](void*) { // replaces the first one
+            served += 10;
+            input->set(false);
+            KOR_interrupt_disable(line);
+            EXPECT_EQ(KOR_interrupt_enable(line), 0u);
+        });
+        EXPECT_EQ(KOR_interrupt_enable(line), 0u);
+        take_interrupts();
+        EXPECT_EQ(served, 11);
+        EXPECT_EQ(KOR_interrupt_enable(line), 1u);
+        EXPECT_EQ(KOR_DEV_CALL("test", kor_icu::current, KOR_dev_wrapper_icu), kor_interrupt::none);
+    });
+}
+
+TEST(Interrupts, FirmwareTriggersLinesThatAreItsOwn) {
+    const auto trigger = [](std::uint32_t identifier) {
+        return KOR_DEV_CALL("test", kor_icu::trigger, KOR_dev_wrapper_icu, identifier);
+    };
+    const auto configure = [](std::uint32_t flags) {
+        return KOR_DEV_CALL("test", kor_icu::configure, KOR_dev_wrapper_icu, line, flags);
+    };
+    run([&](chip::Wrapper&) {
+        attach([](void*) { ++served; });
+        KOR_interrupt_enable(line);
+        EXPECT_EQ(configure(0), KOR_ST_OK);
+        EXPECT_EQ(trigger(line), KOR_ST_NOT_SUPPORTED);
+        EXPECT_EQ(trigger(kor_interrupt::internal), KOR_ST_INVALID_ARGUMENT);
+        EXPECT_EQ(configure(1), KOR_ST_NOT_SUPPORTED);
+
+        EXPECT_EQ(configure(kor_icu::software), KOR_ST_OK);
+        EXPECT_EQ(trigger(line), KOR_ST_OK);
+        take_interrupts();
+        EXPECT_EQ(served, 1);
+        EXPECT_EQ(configure(0x100), KOR_ST_OK);
+        EXPECT_EQ(trigger(line), KOR_ST_NOT_SUPPORTED);
+    });
+}
+
+TEST(Interrupts, TheFastOneStopsTheFirmware) {
+    EXPECT_EQ(run([](chip::Wrapper&) {
+                  arch::fiq_enable();
+                  arch::native::set_fiq(true);
+                  take_interrupts();
+                  ADD_FAILURE() << "still runs";
+              }),
+              "");
+    EXPECT_EQ(_kor_abort_code, 6u);
+    EXPECT_EQ(_kor_first_crash.type, kor_crash_type::forced_by_host);
+}
+
+TEST(Platform, GetsThroughALossOfPower) {
+    run([](chip::Wrapper& wrapper) {
+        KOR_interrupt_attach(line, serve_once, &wrapper.interrupt(line));
+        KOR_interrupt_enable(line);
+        const auto core = [&](std::uint32_t offset) { return wrapper.core()[offset]; };
+        KOR_DEV_CALL("test", kor_core::set_setting_a, KOR_DEV_WISP, 0x1234u);
+        KOR_DEV_CALL("test", kor_core::set_setting_b, KOR_DEV_WISP, 0x5678u);
+        wrapper.configuration()[0x40] = 0xfff5ab01;
+        EXPECT_EQ(core(0x150000), 1ull << 44);
+
+        constexpr std::uint32_t deep_sleep = 7;
+        const auto operate = [](std::uint32_t operation, std::uint32_t state) {
+            KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, operation, state, nullptr);
+        };
+        operate(KOR_DEV_HIBERNATE, deep_sleep);
+        EXPECT_EQ(core(0x150000), 1ull << 37);
+        wrapper.interrupt(line).set(true);
+        take_interrupts();
+        EXPECT_EQ(served, 0) << "nothing disturbs the way down";
+        wrapper.reset();
+        operate(KOR_DEV_RESUME, deep_sleep);
+
+        EXPECT_EQ(core(0x150000), 1ull << 44);
+        EXPECT_EQ(core(0x120008), 0x1234u);
+        EXPECT_EQ(core(0x120010), 0x5678u);
+        EXPECT_EQ(wrapper.configuration()[0x40], 0x5ab01u);
+        EXPECT_EQ(wrapper.configuration()[0x80c], 0x60000003u);
+        take_interrupts();
+        EXPECT_EQ(served, 1);
+    });
+}
+
+TEST(Devices, EmptySlotsStopTheKernel) {
+    EXPECT_THAT(
+        run([](chip::Wrapper&) {
+            kor_method method = nullptr;
+            KOR_DEV_CALL("test", kor_dispatch, KOR_DEV_WISP, KOR_DEV_GET_METHOD, 1, &method);
+            EXPECT_EQ(method, _kor_dev_bad_method);
+            EXPECT_EQ(KOR_DEV_CALL("test", kor_dispatch, KOR_DEV_WISP, 99, 0, nullptr),
+                      KOR_ST_UNKNOWN_OPERATION);
+            KOR_DEV_CALL("test", kor_icu::service, &KOR_dev_wisp_config, kor_icu::Kind::irq);
+        }),
+        StartsWith("!Mthd:"));
+}
+
+TEST(Devices, RegistersWantAMappedWindow) {
+    EXPECT_THAT(run([](chip::Wrapper&) {
+                    KOR_dev_configure_mmio(KOR_DEV_WISP, 0x236000000, 0);
+                    KOR_DEV_CALL("test", kor_core::get_control, KOR_DEV_WISP);
+                }),
+                HasSubstr("rdi_mapped"));
+}
+
+} // namespace
+
+KOR_IMAGE(image)
