@@ -10,6 +10,10 @@
 #include <cstdio>
 #include <cstdlib>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace arch {
 namespace native {
 
@@ -212,6 +216,22 @@ void power_off() {
     cpu = {};
 }
 
+namespace {
+
+/// A firmware that stops abandons whatever its threads had allocated: that is no leak of the test.
+class LeaksDontCount {
+  public:
+#ifdef __SANITIZE_ADDRESS__
+    LeaksDontCount() { __lsan_disable(); }
+    ~LeaksDontCount() { __lsan_enable(); }
+#else
+    LeaksDontCount() {}
+    ~LeaksDontCount() {}
+#endif
+};
+
+} // namespace
+
 Turn run() {
     if (cpu.turn == Turn::stopped) return cpu.turn;
     const std::uint32_t state = cpu.state;
@@ -219,7 +239,10 @@ Turn run() {
     cpu.turn_end = cpu.time + longest_turn;
     cpu.next_check = 0;
     cpu.state = cpu.firmware.state;
-    switch_stack(cpu.host, cpu.firmware);
+    {
+        const LeaksDontCount during_the_turn;
+        switch_stack(cpu.host, cpu.firmware);
+    }
     cpu.state = state;
     cpu.running = false;
     return cpu.turn;

@@ -1,6 +1,7 @@
 #include "arch/native/stack.h"
 
 #include "arch/native/memory.h"
+#include "arch/native/state.h"
 #include "arch/sanitizer.h"
 
 #include <array>
@@ -83,15 +84,16 @@ void arrive() {
         host.size = size;
     }
 }
-/// Leaked blocks are found by what the stacks still point to.
-void watch_for_leaks(const Stack& stack) { __lsan_register_root_region(stack.base, stack.size); }
-void ignore_leaks(const Stack& stack) { __lsan_unregister_root_region(stack.base, stack.size); }
+/// What the stack points to isn't leaked, not even after its thread has been abandoned.
+void search_for_pointers(Stack& stack) {
+    if (!stack.searched) __lsan_register_root_region(stack.base, stack.size);
+    stack.searched = true;
+}
 #else
 void forget_sanitizer_stack(Stack&) {}
 void leave_for(const Stack&) {}
 void arrive() {}
-void watch_for_leaks(const Stack&) {}
-void ignore_leaks(const Stack&) {}
+void search_for_pointers(Stack&) {}
 #endif
 
 Stack* take_stack() {
@@ -99,7 +101,7 @@ Stack* take_stack() {
     for (Stack& stack : stacks) {
         if (stack.taken) continue;
         stack.taken = true;
-        watch_for_leaks(stack);
+        search_for_pointers(stack);
         return &stack;
     }
     std::fputs("more threads than there are stacks: is a release() missing?\n", stderr);
@@ -110,7 +112,6 @@ void give_stack(Stack& stack) {
     if (!stack.taken) return;
     stack.taken = false;
     forget_sanitizer_stack(stack);
-    ignore_leaks(stack);
 }
 
 void arrive_after_switch() {
@@ -121,6 +122,7 @@ void arrive_after_switch() {
 
 [[noreturn]] void begin() noexcept {
     arrive_after_switch();
+    take_interrupts();
     running->entry(running->argument);
     std::fputs("a thread's entry function has returned\n", stderr);
     std::abort();

@@ -14,6 +14,7 @@ struct Stack {
     void* argument = nullptr;
     void* sanitizer_stack = nullptr; ///< what AddressSanitizer keeps for it while it isn't in use
     bool taken = false;
+    bool searched = false; ///< for pointers, by the search for leaked memory
 };
 
 /// Leaves the running code in `from` and goes on with `to`. Returns when somebody switches back.

@@ -158,6 +158,32 @@ TEST_F(Interrupts, ArriveWhereTheFirmwareMeetsTheOutside) {
     });
 }
 
+TEST_F(Interrupts, FastOnesReachCodeThatMasksTheOthersButNoHandler) {
+    static int fast;
+    run([] {
+        fast = 0;
+        install({.irq =
+                     [] {
+                         set_irq(false);
+                         set_fiq(true);
+                         (void)arch::counter();
+                         EXPECT_EQ(fast, 1);
+                     },
+                 .fiq =
+                     [] {
+                         set_fiq(false);
+                         ++fast;
+                     }});
+        arch::fiq_enable();
+        set_fiq(true);
+        set_irq(true);
+        (void)arch::counter();
+        EXPECT_EQ(fast, 1);
+        arch::irq_enable();
+        EXPECT_EQ(fast, 2);
+    });
+}
+
 TEST_F(Interrupts, AWaitThatBusilyReadsTheCounterEnds) {
     run([] {
         install({.irq = take});

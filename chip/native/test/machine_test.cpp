@@ -4,7 +4,9 @@
 #include "arch/processor.h"
 
 #include <gmock/gmock.h>
+#include <stdexcept>
 #include <string>
+#include <vector>
 
 namespace {
 
@@ -70,6 +72,8 @@ TEST(Machine, AWaitInVainFailsWithItsReason) {
 
 TEST(Machine, AStopReturnsToTheHostWithTheLastWords) {
     Machine machine([](std::uint64_t argument) {
+        std::vector<int> abandoned(1000);
+        abandoned[argument] = 1;
         arch::native::last_words(argument == 7 ? "seven" : "other");
         arch::stop();
     });
@@ -82,6 +86,11 @@ TEST(Machine, AStopReturnsToTheHostWithTheLastWords) {
                 machine.pause();
         },
         ThrowsMessage<std::runtime_error>(HasSubstr("stopped; its last words: seven")));
+}
+
+TEST(Machine, AnExceptionInTheFirmwareReachesTheHost) {
+    Machine machine([](std::uint64_t) { throw std::out_of_range("lost"); });
+    EXPECT_THAT([&] { machine.run(); }, ThrowsMessage<std::out_of_range>("lost"));
 }
 
 TEST(Machine, FirmwareThatNeverRestsMeetsTheTimeLimit) {
