@@ -53,7 +53,7 @@ static_assert(offsetof(Task, state) == 16 && offsetof(Task, number) == 20);
 
 /// The running task, the interrupt nesting, and the tables.
 extern Task* hipritsk;
-extern std::uint32_t isrcnt;
+extern "C" std::uint32_t isrcnt;
 extern Task* rtxtcb;
 extern std::size_t dntasks, nsemas, nres, ntmrs;
 extern std::uint32_t clkrate; ///< ticks per second

@@ -7,6 +7,10 @@
 namespace rtxc::port {
 
 void install_vectors();
+void set_vector_base(std::uintptr_t address);
+std::uintptr_t vector_base();
+std::uint64_t processor_features(); ///< ID_AA64PFR0_EL1
+
 /// A place for the running code, which becomes a task.
 void* adopt();
 /// The first run with this frame calls start() in thread context with interrupts unmasked.

@@ -43,7 +43,7 @@ std::string run_on_machine(const std::function<void()>& body) {
             stop_pools();
         },
         chip::Starts::again);
-    connect_clock(machine);
+    const std::shared_ptr<void> clock = connect_clock(machine);
     machine.run();
     return machine.stop_text();
 }

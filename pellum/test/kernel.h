@@ -1,14 +1,15 @@
 #pragma once
 // What the kernels under the framework have in their own way and tests need.
 
-namespace chip {
-class Machine;
-}
+#include "chip/coprocessor.h"
+
+#include <memory>
 
 namespace pellum::test {
 
-/// Makes time pass: the first on the chip's side, the second in the firmware once its kernel runs.
-void connect_clock(chip::Machine& machine);
+/// Makes time pass: the first on the chip's side, as long as it lives, the second in the firmware
+/// once its kernel runs.
+std::shared_ptr<void> connect_clock(chip::Coprocessor& core);
 void start_clock();
 
 /// The kernel's numbers for three priorities.

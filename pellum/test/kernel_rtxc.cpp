@@ -1,11 +1,12 @@
 #include "pellum/test/kernel.h"
 
-#include "chip/native/machine.h"
-#include "rtxc/tick/tick.h"
+#include "rtxc/bare/surroundings.h"
 
 namespace pellum::test {
 
-void connect_clock(chip::Machine& machine) { machine.connect_timer(1, machine.irq()); }
+std::shared_ptr<void> connect_clock(chip::Coprocessor& core) {
+    return std::make_shared<rtxc::Surroundings>(core);
+}
 void start_clock() { rtxc::start_tick(); }
 int priority(Urgency urgency) { return 40 + 10 * static_cast<int>(urgency); }
 

@@ -25,6 +25,12 @@ void install_vectors() {
     arch::native::install({.service = vector<RTXCHandler>, .irq = vector<irqc>});
 }
 
+// Here vectors are functions, and the address is only remembered.
+static std::uintptr_t base = 0;
+void set_vector_base(std::uintptr_t address) { base = address; }
+std::uintptr_t vector_base() { return base; }
+std::uint64_t processor_features() { return 0x11; } // 64-bit code on both lower levels
+
 void* adopt() {
     static Context startup;
     startup = {};

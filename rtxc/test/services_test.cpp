@@ -1,8 +1,8 @@
 #include "rtxc/services.h"
 
 #include "chip/native/machine.h"
+#include "rtxc/bare/surroundings.h"
 #include "rtxc/event_log.h"
-#include "rtxc/tick/tick.h"
 
 #include <array>
 #include <functional>
@@ -22,7 +22,7 @@ void with_kernel(const std::function<void()>& body) {
         rtxc::start_tick();
         body();
     });
-    machine.connect_timer(1, machine.irq());
+    const rtxc::Surroundings surroundings(machine);
     machine.run();
 }
 

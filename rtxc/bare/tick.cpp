@@ -1,5 +1,6 @@
-#include "rtxc/tick/tick.h"
+#include "rtxc/bare/tick.h"
 
+#include "arch/mmio.h"
 #include "arch/processor.h"
 #include "rtxc/event_log.h"
 #include "rtxc/port.h"
@@ -17,6 +18,7 @@ void rtxc::start_tick() {
 extern "C" void* irqc(void* frame) {
     rtxc_logger_isr_enter();
     arm();
+    arch::read32(rtxc::bare_device);
     KS_ISRtick();
     rtxc_logger_isr_exit();
     return KS_ISRexit(frame, 0);
