@@ -39,7 +39,7 @@ _kor_boot_header: // offsets count from the start of the image
     .long 4 // header version
     .long _kor_version_offset
     .long _kor_client_version_offset
-    .zero 16 // the image's UUID
+    .zero 16 // the image's UUID (tools/stamp-image)
     .long _kor_patchbay_offset
     .long _kor_patchbay_size
     .quad 0
