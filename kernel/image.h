@@ -74,8 +74,7 @@ inline constexpr std::uint32_t kor_boot_tables = 5;
     KOR_IMAGE_ROOM("_kor_init_stack", _kor_init_stack, (record).layout.init_stack_size, 16)        \
     KOR_IMAGE_ROOM("_kor_irq_stack", _kor_irq_stack, (record).layout.irq_stack_size, 16)           \
     KOR_IMAGE_ROOM("_kor_exc_stack", _kor_exc_stack, (record).layout.exc_stack_size, 16)           \
-    KOR_IMAGE_ROOM("_kor_heap", _kor_heap, (record).layout.heap_size,                              \
-                   (record).layout.heap_randomisation ? (record).layout.page_size() : 64)          \
+    KOR_IMAGE_ROOM("_kor_heap", _kor_heap, (record).layout.heap_size, 64)                          \
     KOR_IMAGE_ROOM("_kor_boot", _kor_boot, kor_boot_tables* record.layout.page_size(),             \
                    (record).layout.page_size())                                                    \
     KOR_IMAGE_ROOM("_kor_page_tables", _kor_page_tables,                                           \

@@ -3,7 +3,6 @@
 #include "kernel/malloc.h"
 
 #include "kernel/heap.h"
-#include "kernel/heap_address.h"
 #include "kernel/image.h"
 #include "kernel/lock_fast.h"
 
@@ -49,8 +48,7 @@ class HeapLock {
 
 void _kor_malloc_init() {
     // A pool that is refused may be none: what counts is that there is memory in the end.
-    const std::size_t size = KOR_image.layout.heap_size;
-    (void)memory.heap.addToPool(_kor_heap_place(_kor_heap, size), size);
+    (void)memory.heap.addToPool(_kor_heap, KOR_image.layout.heap_size);
     gMemoryAllocator = &memory.heap;
     KOR_ASSERT("heap", KOR_heap_size() >= KORHeap::kMinPoolBlockSize);
 }

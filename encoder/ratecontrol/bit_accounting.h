@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encoder/ratecontrol/lookahead_window.h"
+#include "encoder/ratecontrol/pass_state.h"
+
+// A frame that has been coded. Its numbers count from the session's start.
+struct CodedFrame {
+    SliceType sliceType;
+    uint32_t encodeOrder;
+    uint32_t displayOrder;
+    const sCRCStatPerFrame& statistics;
+    bool hasStaticAreas;
+};
+
+// Books what one frame cost: its bits, the complexity they were spent on, the data-rate limits.
+class BitAccounting {
+  public:
+    // The window is null in a session of one pass.
+    BitAccounting(const SessionSettings& session, PassState& pass, bool finalPass,
+                  LookaheadWindow* window, const CodedFrame& frame);
+
+    void Book();
+
+  private:
+    bool KeepDataRateLimits();
+    bool MustDrop(uint32_t bits) const;
+    void Drop();
+    void FollowPressure(bool isHigh);
+    void MoveBuffer(double bits);
+
+    uint32_t CountBits();
+    uint32_t Estimate(uint32_t bitsFromCAVLC) const;
+    void BookComplexity(uint32_t bits);
+
+    const SessionSettings& s;
+    PassState& p;
+    const bool isFinalPass;
+    LookaheadWindow* const window;
+    const CodedFrame& frame;
+    const bool isIntra;
+    const double framesPerSecond;
+    const double now;                   // seconds
+    LookaheadWindow::Bits settled = {}; // true bits of the frame two before this one
+};
+
+// Fits a pass's bitrate and tolerance to the data-rate limits in force.
+void FollowDataRateLimits(const SessionSettings& session, PassState& pass);

@@ -1,0 +1,53 @@
+#include "encoder/ratecontrol/frame_clock.h"
+
+#include "encoder/ratecontrol/numbers.h"
+
+void FrameClock::Start(float expectedRate) {
+    *this = FrameClock();
+    rate = expectedRate;
+}
+
+void FrameClock::Arrived(uint32_t frame, uint64_t pts, int32_t timescale) {
+    double step = 1 / static_cast<double>(rate);
+    if (timescale > 0 && timescale == latest.timescale)
+        step = static_cast<double>(static_cast<int64_t>(pts - latest.pts)) / timescale;
+    else if (timescale > 0 && latest.timescale > 0)
+        step = static_cast<double>(pts) / timescale -
+               static_cast<double>(latest.pts) / latest.timescale;
+
+    latest = {pts, timescale, latest.seconds + (step > 0 ? step : 0)};
+    slots[frame % slotCount] = latest;
+    hasTimestamps = timescale > 0;
+}
+
+void FrameClock::Measure(uint32_t frame, int32_t timescale) {
+    if (timescale <= 0 || frame == 0) {
+        duration = averageDuration = static_cast<float>(timescale) / rate;
+        return;
+    }
+
+    const Slot& current = slots[frame % slotCount];
+    const Slot& previous = slots[(frame - 1) % slotCount];
+    if (current.timescale <= 0 || previous.timescale <= 0) return;
+
+    // Durations are in ticks: with a new unit the old ones change too.
+    const float unit = static_cast<float>(current.timescale) / previous.timescale;
+    const double ticks =
+        current.timescale == previous.timescale
+            ? static_cast<double>(static_cast<int64_t>(current.pts - previous.pts))
+            : static_cast<double>(current.pts) -
+                  static_cast<double>(current.timescale) * previous.pts / previous.timescale;
+    averageDuration *= unit;
+    if (ticks <= 0) {
+        duration *= unit;
+        return;
+    }
+    duration = static_cast<float>(ticks);
+    averageDuration = 0.5f * duration + 0.5f * averageDuration;
+    const float measured = static_cast<float>(current.timescale / ticks);
+    rate = frame == 1 ? measured : 0.5f * measured + 0.5f * rate;
+}
+
+void FrameClock::TruncateRate() {
+    if (rate >= 1) rate = static_cast<float>(toInteger(rate));
+}

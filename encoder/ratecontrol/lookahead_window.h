@@ -1,0 +1,82 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "encoder/records/frame.h"
+
+// What the look-ahead pass learned of its last frames. The final pass codes the same frames some
+// frames later; here it finds out which frame is harder or easier than those around it.
+class LookaheadWindow {
+  public:
+    struct Settings {
+        uint32_t depth; // frames between the two passes
+        bool hierarchical;
+        bool staticAreas;
+    };
+
+    struct Bits {
+        uint32_t counted;
+        uint32_t estimated; // 0 where the count was final at once
+        uint32_t cavlc;
+    };
+
+    struct Frame {
+        uint32_t displayOrder;
+        SliceType sliceType;
+        uint32_t qp;
+        Bits bits;
+        uint32_t activity;
+        bool hasStaticAreas;
+        bool startsStream; // one of the first two frames
+    };
+
+    void Start(const Settings& settings);
+
+    // The look-ahead pass has coded a frame. Where bits are estimated, `settled` are the true ones
+    // of the frame two before it, and `hold` then speaks of that frame.
+    void Write(const Frame& frame, const Bits* settled, bool hold);
+
+    // The final pass comes to a frame. False, and nothing changes, if the window doesn't know it.
+    // `meanQp` is that of its neighbours of the same kind, 0 if there are none or for a key frame.
+    bool Read(uint32_t displayOrder, SliceType sliceType, bool estimated, bool mayBorrow,
+              float& meanQp);
+
+    // Counts of the frame read last, or of one coded before it.
+    const Bits& Found(uint32_t framesBefore = 0) const {
+        return At(found - framesBefore).frame.bits;
+    }
+
+    uint32_t Harder() const { return harder; } // QP steps that the frame read last deserves: 0 to 2
+    void ClearHarder() { harder = 0; }
+    bool Easier() const { return easier; }
+
+  private:
+    static constexpr uint32_t size = 40;
+    enum Kind : uint8_t { intra, plain, special };
+
+    struct Entry {
+        Frame frame;
+        Kind kind;
+        float smoothedActivity;
+        bool hold;
+        bool used;
+    };
+
+    // Frames are counted from the start; positions before it belong to empty entries.
+    Entry& At(uint32_t position) { return entries[position % size]; }
+    const Entry& At(uint32_t position) const { return entries[position % size]; }
+    bool Locate(uint32_t displayOrder);
+    void MoveOn();
+
+    Settings settings = {};
+    std::array<Entry, size> entries = {};
+    uint32_t writing = size; // place of the next frame
+    uint32_t reading = size;
+    uint32_t counted = 0; // frames that may serve as neighbours
+    uint32_t found = size;
+    float smoothedActivity = 0;
+    uint32_t harder = 0;
+    uint32_t quietFrames = 0; // to go before a frame may count as easier again
+    bool easier = false;
+};

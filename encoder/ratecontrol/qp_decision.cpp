@@ -1,0 +1,428 @@
+#include "encoder/ratecontrol/qp_decision.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "encoder/print.h"
+#include "encoder/ratecontrol/bit_accounting.h"
+#include "encoder/ratecontrol/numbers.h"
+
+namespace {
+
+// QPs of 8-bit pictures. Deeper ones add their offset, except to the two lowest.
+constexpr int32_t highestQp = 51;
+constexpr int32_t lowestQp = 12;
+constexpr int32_t lowestQpAllIntra = 4;
+constexpr int32_t lowestQpOfCalmScene = 20;
+constexpr int32_t idleQp = 22;
+
+constexpr float calmComplexity = 5; // bits don't follow the complexity below it
+constexpr double oneQp = 1.122462;  // ratio of neighbouring quantiser steps
+constexpr double intraToInter = 1.5;
+constexpr int32_t intraQpOffset = 3; // the same ratio in QPs
+
+constexpr int32_t slewLimit = 3;
+constexpr int32_t slewLimitAfterChange = 5;
+constexpr int64_t rampFrames = 10;
+constexpr int32_t framesBeforeLookahead = 8;
+constexpr double idleSeconds = 2;
+
+// 0 to 4: how many of the falling thresholds are above the value.
+int32_t Grade(int32_t value, std::initializer_list<int32_t> thresholds) {
+    return static_cast<int32_t>(
+        std::ranges::count_if(thresholds, [=](int32_t threshold) { return value < threshold; }));
+}
+
+// QP offset of a droppable frame by its distance from the last one that is not.
+int32_t DistanceOffset(int32_t distance, int32_t dropsPerBase) {
+    constexpr int32_t ofSeven[] = {1, 1, 0, 0, 0, -1, -1};
+    constexpr int32_t ofThree[] = {1, 0, -1};
+    if (dropsPerBase == 7) return ofSeven[std::min(distance, 7) - 1];
+    if (dropsPerBase == 3) return ofThree[std::min(distance, 3) - 1];
+    return 0;
+}
+
+// A raise has to shrink where the QP is high already.
+int32_t ShrinkNearHighest(int32_t qp, int32_t raise) {
+    if (qp + raise < 40) return raise;
+    int32_t smaller = 3 * raise / 4;
+    if (qp + smaller >= 42) smaller = raise / 2;
+    if (qp + smaller >= 44) smaller = raise / 4;
+    return smaller;
+}
+
+} // namespace
+
+QpDecision::QpDecision(const SessionSettings& session, PassState& pass, bool finalPass,
+                       LookaheadWindow* window_, const QpRequest& request_)
+    : s(session), p(pass), isFinalPass(finalPass), window(window_), request(request_),
+      qscale(session.qpOffset), encoded(static_cast<int32_t>(request.encodeOrder)),
+      displayed(static_cast<int32_t>(request.displayOrder)),
+      isIntra(request.sliceType == SLICE_TYPE_I), now(pass.Seconds(session, request.encodeOrder)),
+      reference(!request.isNotB && request.sliceType == SLICE_TYPE_B
+                    ? std::max(pass.lastQp, pass.qpBefore)
+                    : pass.lastQp) {}
+
+uint32_t QpDecision::Choose() {
+    const bool isFirst = displayed == 0;
+    if (isFirst) p.secondsAtRateChange = now;
+    CountStaticFrame(isFirst);
+    TakeRequestedBitrate();
+
+    int32_t qp = p.initialQp;
+    if (isFirst)
+        ReadWindow();
+    else
+        qp = LimitSlew(bitrateBefore ? QpAfterBitrateChange() : QpFromAccount());
+    if (s.dataRateLimitMode) qp += DataRatePressure(qp);
+
+    int32_t lowest = s.IsAllIntra() ? lowestQpAllIntra : lowestQp;
+    if (!isFirst) lowest = std::max(lowest, LowestUsefulQp());
+    qp = std::max(std::min(qp, s.qpOffset + highestQp), lowest);
+    p.qpBefore = p.lastQp;
+    p.lastQp = qp;
+    p.averageQp.Add(isIntra ? qp + intraQpOffset : qp, 0.95);
+
+    if (isFinalPass && p.frame.hold && SecondsSinceStart() > idleSeconds) qp = s.qpOffset + idleQp;
+    if (!s.dataRateLimitMode)
+        qp = s.hierMode == HIERARCHY_NONE ? RaiseForDroppable(qp) : RaiseForHierarchy(qp);
+    if (window && displayed > framesBeforeLookahead && window->Harder())
+        qp = LowerForHardFrame(qp, lowest);
+    qp = WithinBounds(qp);
+
+    p.lastQscale = qscale.OfQp(qp);
+    p.prevFrameQp = p.curQp;
+    p.curQp = qp;
+    return static_cast<uint32_t>(qp);
+}
+
+void QpDecision::CountStaticFrame(bool isFirst) {
+    if (isFirst) {
+        p.staticFlag = request.staticFrame;
+        p.staticCount = p.staticFrames = 0;
+    }
+    p.staticCount += request.staticFrame;
+    ++p.staticFrames;
+}
+
+// --- the bitrate asked for
+// -------------------------------------------------------------------------
+
+void QpDecision::TakeRequestedBitrate() {
+    const uint32_t wanted = p.frame.requestedBitrate;
+    if (wanted == 0 || wanted == p.bitrate || p.rampPending || p.ramping) return;
+    if (request.bitrateChangeAtIntraOnly) {
+        const int64_t difference = static_cast<int64_t>(wanted) - p.lastTakenBitrate;
+        if (!isIntra || std::abs(difference) * 100 / wanted < 3) return;
+    }
+    p.lastTakenBitrate = wanted;
+    if (request.rampBitrateChange)
+        StartRamp(wanted);
+    else
+        ChangeBitrate(wanted);
+}
+
+void QpDecision::StartRamp(uint32_t wanted) {
+    const int64_t distance = static_cast<int64_t>(wanted) - p.bitrate;
+    const int64_t step = std::max<int64_t>((std::abs(distance) + rampFrames / 2) / rampFrames, 1);
+    p.rampStep = distance < 0 ? -step : step;
+    p.rampTarget = wanted;
+    p.rampPending = true;
+}
+
+// The account goes on: what it grants for the time past follows the bitrate, so what was spent has
+// to follow too.
+void QpDecision::StepRamp() {
+    if (!p.ramping) return;
+    const int64_t next = p.bitrate + p.rampStep;
+    const bool isReached = p.rampStep < 0 ? next <= p.rampTarget : next >= p.rampTarget;
+    const uint32_t bitrate = isReached ? p.rampTarget : static_cast<uint32_t>(next);
+    p.totalBits += (static_cast<double>(bitrate) - p.bitrate) * SecondsSinceChange();
+    p.bitrate = bitrate;
+    p.ramping = !isReached;
+}
+
+// The account starts anew: what the old bitrate granted says nothing about the new one.
+void QpDecision::ChangeBitrate(uint32_t wanted) {
+    bitrateBefore = p.bitrate;
+    p.bitrate = wanted;
+    if (s.dataRateLimitMode) FollowDataRateLimits(s, p);
+    p.overflow.sum = p.overflow.count;
+    if (!request.bitrateChangeAtIntraOnly) p.secondsAtRateChange = now;
+    p.totalBits = p.bitrate * SecondsSinceChange();
+}
+
+// One QP for each eighth that the bitrates differ, less one.
+int32_t QpDecision::QpAfterBitrateChange() {
+    p.staticFlag = request.staticAtBitrateChange;
+    p.staticCount = p.staticFlag;
+    p.staticFrames = 1;
+
+    uint64_t lower = std::min(bitrateBefore, p.bitrate);
+    const uint64_t higher = std::max(bitrateBefore, p.bitrate);
+    int32_t steps = 0;
+    do {
+        lower = (lower * 9 + 4) >> 3;
+    } while (++steps < 64 && lower < higher);
+    return p.bitrate > bitrateBefore ? p.lastQp - (steps - 1) : p.lastQp + (steps - 1);
+}
+
+// --- the account of bits
+// ---------------------------------------------------------------------------
+
+int32_t QpDecision::QpFromAccount() {
+    double overflow = UpdateOverflow();
+    if (p.softBoundsMove) MoveSoftBounds(overflow);
+    overflow = std::clamp(overflow, 0.5, 2.0);
+    if (window && !window->Harder() && overflow < 1.1) RepayBorrowedBits(overflow);
+
+    if (isIntra && p.rampPending) {
+        p.rampPending = false;
+        p.ramping = true;
+    }
+    int32_t qp = 0;
+    if (isIntra && !s.IsAllIntra()) {
+        if (p.softBoundsMove) ForgiveStuckAccount(overflow);
+        qp = IntraQp();
+        if (p.ramping) qp += p.rampStep > 0 ? -slewLimit : slewLimit;
+    } else {
+        qp = InterQp(overflow);
+    }
+    StepRamp();
+    return overflow < 1 && p.rampStep != 0 ? qp - 1 : qp;
+}
+
+// How many times the granted bits are being spent, smoothed. The account may be off by the more the
+// longer it runs.
+double QpDecision::UpdateOverflow() {
+    const double longer =
+        s.IsTight() || s.dataRateLimitMode ? 1 : std::sqrt(std::max(SecondsSinceStart(), 1.0));
+    const double tolerated = std::max(p.rateTolerance * p.bitrate * longer, 1.0);
+    const double excess =
+        s.dataRateLimitMode ? p.drlBuffer : p.totalBits - p.bitrate * SecondsSinceChange();
+    p.overflow.Add(1 + excess / tolerated, 0.5);
+    p.overflow.sum = std::max(p.overflow.sum, 0.0);
+    return p.overflow.Value();
+}
+
+void QpDecision::MoveSoftBounds(double overflow) {
+    const int32_t lowest = s.qpOffset + lowestSoftQp;
+    const int32_t highest = s.qpOffset + highestSoftQp;
+    const int32_t spare = std::clamp(toInteger(overflow * 20 - 20), -8, 0);
+    const int32_t lack = std::clamp(toInteger((overflow - 1) * 20 - 12), 0, 8);
+    p.curMinQp = p.softMinQp + (p.softMinQp - lowest) * spare / 8;
+    p.curMaxQp = p.softMaxQp + (((highest - p.softMaxQp) * lack + 4) >> 3);
+    p.curMaxQp = p.savedMaxQp = std::clamp(p.curMaxQp, lowest, highest);
+}
+
+void QpDecision::RepayBorrowedBits(double overflow) {
+    const double owed = p.borrowedBits - p.returnedBits;
+    if (owed <= 0 || !window->Easier()) return;
+    const double payment = std::min(owed, p.bitrate * SecondsSinceChange() / 3);
+    p.totalBits += payment;
+    p.returnedBits = std::min(p.returnedBits + payment, p.borrowedBits);
+    encoderPrint(
+        "\t\t\t[%3d], isHigherQpFrm = %d, isLowerQpFrm = %d, overflow = %d.%02d, total = %d, "
+        "borrowed = %d, returned = %d, return = %d\n",
+        displayed, window->Easier(), window->Harder(), toInteger(overflow),
+        toInteger(overflow * 100) % 100, toInteger(p.totalBits), toInteger(p.borrowedBits),
+        toInteger(p.returnedBits), toInteger(payment));
+}
+
+// At the highest QPs a debt can be beyond repair: once it shrinks, it is forgiven.
+void QpDecision::ForgiveStuckAccount(double& overflow) {
+    if (toInteger(p.averageQp.Value()) >= s.qpOffset + 40 && p.lastOverflow - overflow > 0.03 &&
+        p.vbvResetCount++ > 1) {
+        encoderPrint("vbv reset to 0\n");
+        p.totalBits = p.bitrate * SecondsSinceChange();
+        if (p.rceq > 0) p.cplxrSum = p.totalBits * p.lastQscale / p.rceq;
+        p.overflow = {1, 1};
+        overflow = 1;
+    }
+    if (overflow >= 1.6) p.vbvResetCount = 0;
+    p.lastOverflow = overflow;
+}
+
+// An I frame is as much finer than the frames around it as it is worth to those that refer to it.
+// In a hierarchy a scene that hardly moves keeps its QP: each change would be seen.
+int32_t QpDecision::IntraQp() {
+    ReadWindow();
+    p.staticFlag = p.staticCount * 4 > p.staticFrames * 3;
+    p.staticCount = p.staticFlag;
+    p.staticFrames = 1;
+    if (p.staticFlag && s.hierMode != HIERARCHY_NONE) return p.lastQp;
+
+    const int32_t average = toInteger(p.averageQp.Value());
+    const int32_t qp = qscale.ToQp(qscale.OfQp(average) / intraToInter);
+    return s.dataRateLimitMode ? std::max(qp + 1, p.bitsMinQp) : qp;
+}
+
+int32_t QpDecision::InterQp(double overflow) {
+    int32_t qp = 0;
+    const double step = qscale.OfQp(reference);
+    if (p.complexity <= calmComplexity) {
+        qp = std::max(qscale.ToQp(std::sqrt(overflow) * step), s.qpOffset + lowestQpOfCalmScene);
+    } else {
+        const double bitsAtStepOne = p.cplxrSum / std::max(encoded, 1) * p.rceq;
+        const double finest = step / (s.dataRateLimitMode ? oneQp * oneQp * oneQp : oneQp);
+        qp = qscale.ToQp(std::max(bitsAtStepOne * overflow / BitsPerFrame(), finest));
+    }
+    return std::max(qp, p.softMinQp);
+}
+
+double QpDecision::BitsPerFrame() {
+    const bool known = ReadWindow() && !isIntra;
+    if (known && encoded >= 6 && p.bitrate >= s.frameRate) return p.bitrate / s.frameRate;
+    return p.bitrate / p.Rate(s);
+}
+
+// --- limits
+// ----------------------------------------------------------------------------------------
+
+int32_t QpDecision::LimitSlew(int32_t qp) const {
+    int32_t up = slewLimit, down = slewLimit;
+    if (bitrateBefore)
+        up = down = slewLimitAfterChange;
+    else if (s.dataRateLimitMode && encoded < 4)
+        up = 1;
+    return std::max(std::min(qp, reference + up), reference - down);
+}
+
+int32_t QpDecision::DataRatePressure(int32_t qp) const {
+    bool isNear = p.rateTolerance * p.bitrate <= p.drlBuffer;
+    for (const DataRateLimits::Limit& limit : p.limits)
+        isNear |= limit.bits > 0 &&
+                  0.9 * limit.bits <= static_cast<double>(p.limits.BitsWithin(limit, now));
+    if (!isNear) return 0;
+    return qp < 30 ? 3 : qp < 36 ? 2 : 1;
+}
+
+// The lowest QP worth its bits, from the bits that the stream has for each macroblock. A complex
+// picture shows more of them.
+int32_t QpDecision::LowestUsefulQp() {
+    constexpr uint32_t plenty = 12000; // bits a second for one macroblock
+    constexpr uint32_t perBit = 29;
+    if ((s.macroblocks / 2 + static_cast<uint64_t>(p.bitrate)) / s.macroblocks >= plenty) return 0;
+
+    const double codecGain = s.IsHevc() ? 2 : 1;
+    const double spent = (codecGain * p.bitrate * perBit + s.macroblocks / 2) / s.macroblocks;
+    const int32_t qp =
+        toInteger(plenty * perBit - spent + plenty / 2) / static_cast<int32_t>(plenty);
+    p.bitsMinQp = std::clamp(toInteger(qp - (p.rceq + 10) / 20), 0, 26);
+    return p.bitsMinQp;
+}
+
+// --- frames that others hardly refer to
+// ------------------------------------------------------------
+
+// Between two frames that the host must keep lie some that it may drop. Their QP rises with their
+// distance, by more where the scene is simple.
+int32_t QpDecision::RaiseForDroppable(int32_t qp) {
+    if (s.frameRate <= s.baseFrameRate || s.temporalLayerCount != 0) return qp;
+    const int32_t framesPassed =
+        p.clock.HasTimestamps()
+            ? toInteger(static_cast<double>(p.clock.Duration()) * s.frameRate / p.frame.timescale)
+            : 1;
+    const int32_t complexity = toInteger(p.rceq);
+
+    if (p.frame.followsIntraFrame && framesPassed == 1) {
+        ++p.droppableIndex;
+        p.measureAvg = complexity;
+        encoderPrint("Droppable P Measure (previous I): index %d curr %d\n", p.droppableIndex,
+                     complexity);
+    } else {
+        const bool starts = isIntra || p.droppableIndex >= s.dropsPerBase;
+        p.droppableIndex = starts ? 0 : p.droppableIndex + framesPassed;
+        const uint32_t blocks = 4 * s.macroblocks;
+        const uint32_t interCoded = blocks + 1 - std::min(p.frame.intraCount, blocks);
+        const int32_t measure = toInteger(static_cast<double>(blocks / interCoded) * complexity);
+        p.measureAvg = p.measureAvg / 2 + measure / 2;
+        encoderPrint("Droppable P Measure (previous p): index %d curr %d, measure %d\n",
+                     p.droppableIndex, complexity, measure);
+    }
+
+    if ((isIntra && displayed != 0) || (p.droppableIndex == 1 && !p.frame.followsIntraFrame)) {
+        p.qpScale = Grade(p.measureAvg, {1000, 500, 300, 200});
+        if (s.dropsPerBase == 1) p.qpScale >>= 1;
+        encoderPrint("Droppable P QPMOD: F (%d %d) QPScaleMeasure %d, QPScale: %d\n", encoded,
+                     displayed, p.measureAvg, p.qpScale);
+    }
+    if (p.droppableIndex == 0) return qp;
+    const int32_t raise =
+        p.qpScale < 1 ? 0 : p.qpScale + DistanceOffset(p.droppableIndex, s.dropsPerBase);
+    encoderPrint("Droppable P QPMOD: F (%d %d) DroppableIndex %d QpScaleOffset %d\n", encoded,
+                 displayed, p.droppableIndex, raise);
+    return std::min(qp + raise, s.qpOffset + highestQp);
+}
+
+// In a hierarchy it is the frames of the highest layer. What their higher QP costs is measured as
+// distortion and decides how much higher it may be from the next base frame on.
+int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
+    if (displayed == 0) {
+        p.distortionSum = p.distortionCount = 0;
+        p.distortionCounts = false;
+        p.qpScale = 2;
+    } else if (p.distortionCounts) {
+        constexpr uint64_t blocksOfFullHd = 32640;
+        const bool isSmaller = s.width < 1920 && s.height < 1088;
+        p.distortionSum +=
+            isSmaller ? request.dSSD * blocksOfFullHd / (4 * s.macroblocks) : request.dSSD;
+        ++p.distortionCount;
+    }
+    encoderPrint("F (%d %d): total_dSSD %u picTemporalId %d picVirtualTId %d\n", encoded, displayed,
+                 request.dSSD, p.temporalId, p.virtualTemporalId);
+
+    p.distortionCounts = p.virtualTemporalId == 3;
+    if (p.distortionCounts) {
+        p.qpScale = p.staticFlag ? 0 : ShrinkNearHighest(qp - s.qpOffset, p.qpScale);
+        qp = std::min(qp + p.qpScale, s.qpOffset + highestQp);
+        encoderPrint("F (%d %d): QpScale: %d\n", encoded, displayed, p.qpScale);
+    }
+
+    const bool isBaseFrame = p.temporalId == 0 && p.virtualTemporalId <= 1;
+    if (!isBaseFrame) return qp;
+    if (p.staticFlag) {
+        p.qpScale = 0;
+        return qp;
+    }
+    if (p.distortionCount) {
+        p.measureAvg = toInteger(static_cast<double>(p.distortionSum / p.distortionCount));
+        p.qpScale = Grade(p.measureAvg, {3200, 2800, 2400, 2000});
+        encoderPrint("Hierarchical P QPMOD: F (%d %d) QPScaleMeasure %d, QpScale %d\n", encoded,
+                     displayed, p.measureAvg, p.qpScale);
+    }
+    p.distortionSum = p.distortionCount = 0;
+    return qp;
+}
+
+// --- the end
+// ---------------------------------------------------------------------------------------
+
+int32_t QpDecision::LowerForHardFrame(int32_t qp, int32_t lowest) {
+    qp = std::max(lowest,
+                  std::min(s.qpOffset + highestQp, qp - static_cast<int32_t>(window->Harder())));
+    qp = std::clamp(qp, reference - slewLimit, reference + slewLimit);
+    if (qp == p.curQp) window->ClearHarder();
+    return qp;
+}
+
+int32_t QpDecision::WithinBounds(int32_t qp) {
+    qp = std::min(std::max(qp, p.curMinQp), p.curMaxQp);
+    if (!p.softBoundsMove || p.vbvResetCount <= 2) return qp;
+    p.curMaxQp = p.savedMaxQp - 4;
+    return request.sliceType == SLICE_TYPE_B ? std::min(qp, p.curMaxQp) : p.curMaxQp;
+}
+
+double QpDecision::SecondsSinceChange() const { return now - p.secondsAtRateChange; }
+
+// A stream without time stamps has no new start at a change of bitrate.
+double QpDecision::SecondsSinceStart() const {
+    return p.clock.HasTimestamps() ? SecondsSinceChange() : now;
+}
+
+bool QpDecision::ReadWindow() {
+    if (!window) return false;
+    float meanQp;
+    return window->Read(request.displayOrder, request.sliceType, s.useCAVLCBits,
+                        p.totalBits > 15 * p.borrowedBits, meanQp);
+}

@@ -1,0 +1,226 @@
+#include "encoder/ratecontrol/rate_control.h"
+
+#include <algorithm>
+
+#include "encoder/print.h"
+#include "encoder/ratecontrol/bit_accounting.h"
+#include "encoder/ratecontrol/numbers.h"
+
+namespace {
+
+HierarchicalMode ChooseHierarchy(const sCRCInitParams& params) {
+    if (params.codec != 1 || params.baseFrameRate == NOT_GIVEN)
+        return params.allowFrameReordering && params.hierarchicalB ? HIERARCHY_B : HIERARCHY_NONE;
+    if (params.temporalLayerCount != 0)
+        return params.temporalLayerMode != 0 ? HIERARCHY_LAYERS_B : HIERARCHY_LAYERS_P;
+    return params.hierarchicalB && params.frameRate == params.baseFrameRate ? HIERARCHY_B
+                                                                            : HIERARCHY_NONE;
+}
+
+} // namespace
+
+MirelStatus CRateControl::Init(const sCRCInitParams& params) {
+    const bool isHevc = params.codec == 1;
+    if (isHevc && (params.qpOffset < 0 || params.qpOffset > QScale::highestOffset))
+        return MIREL_STATUS_INVALID_PARAMETERS;
+
+    static_cast<sCRCInitParams&>(session) = params;
+    if (session.frameRate == 0) session.frameRate = 30;
+    if (!isHevc) session.qpOffset = 0;
+    session.dataRateLimitMode = isHevc && params.dataRateLimitMode;
+    session.macroblocks = std::max(((params.width + 15) >> 4) * ((params.height + 15) >> 4), 1u);
+    session.hierMode = ChooseHierarchy(session);
+    session.dropsPerBase = session.baseFrameRate
+                               ? static_cast<int32_t>(session.frameRate / session.baseFrameRate) - 1
+                               : -1;
+    baseFrame = 0;
+    isInitialised = true;
+    for (PassState& pass : passes)
+        pass.clock.Start(static_cast<float>(session.frameRate));
+    ProcessInit();
+    return MIREL_STATUS_SUCCESS;
+}
+
+void CRateControl::Reset(const RCFrameInfo& info) {
+    if (!isInitialised) return;
+    baseFrame = info.frameNumber;
+    for (PassState& pass : passes)
+        pass.clock.TruncateRate();
+    ProcessInit();
+    updatePTS(info);
+}
+
+// Everything starts anew but the clocks.
+void CRateControl::ProcessInit() {
+    rcIndex = session.lookAheadPassRcIndex & 1;
+    for (uint32_t index = 0; index < 2; ++index) {
+        const FrameClock clock = passes[index].clock;
+        passes[index] = PassState();
+        passes[index].clock = clock;
+        StartPass(index);
+    }
+    window.Start({session.lookaheadDepth, session.hierMode != HIERARCHY_NONE,
+                  session.staticAreasLowQp != 0});
+}
+
+void CRateControl::StartPass(uint32_t index) {
+    PassState& p = passes[index];
+    p.bitrate = p.lastTakenBitrate = session.bitrate;
+    p.curMinQp = static_cast<int32_t>(session.softMinQp);
+    p.curMaxQp = static_cast<int32_t>(session.softMaxQp);
+    if (session.rcMode != MIREL_RC_ON) {
+        p.initialQp = static_cast<int32_t>(session.initialQpI);
+        p.curQp = static_cast<int32_t>(session.cqp);
+        return;
+    }
+
+    p.initialQp = p.lastQp = p.qpBefore = ChooseInitialQp();
+    p.rateTolerance = session.IsTight() ? 0.5 : 2;
+    p.bitsRatio = session.useCAVLCBits && session.lowerInitialBitsRatio ? 0.9 : 1;
+    p.limits.Set(session.limitSeconds, session.limitBits);
+
+    // The look-ahead pass is free of the host's bounds: it has to see what the frames ask for.
+    const int32_t offset = session.qpOffset;
+    const bool isFree = session.IsTwoPass() && index == 1;
+    const auto bound = [&](uint32_t qp, bool isSoft) {
+        const int32_t asked = static_cast<int32_t>(qp);
+        return isSoft ? std::clamp(asked, offset + lowestSoftQp, offset + highestSoftQp)
+                      : asked + offset;
+    };
+    p.softMinQp =
+        isFree ? offset + lowestSoftQp : bound(session.softMinQp, session.softMinQpEnable == 1);
+    p.softMaxQp =
+        isFree ? offset + highestSoftQp : bound(session.softMaxQp, session.softMaxQpEnable == 1);
+    p.softBoundsMove = !isFree && session.softMaxQpEnable == 1;
+    p.curMinQp = p.softMinQp;
+    p.curMaxQp = p.savedMaxQp = p.softMaxQp;
+}
+
+// From the bits that each macroblock of a frame may cost.
+int32_t CRateControl::ChooseInitialQp() const {
+    const double codecGain = session.IsHevc() ? 0.7 : 1;
+    const double bits = session.bitrate / codecGain / session.frameRate / session.macroblocks;
+
+    int32_t qp = 20;
+    if (session.tightRateMode) {
+        qp = 26;
+    } else if (session.macroblocks >= 604 && bits < 200) {
+        constexpr uint32_t largerPictures[] = {2069, 6697, 20601};
+        qp = 21 + static_cast<int32_t>(std::ranges::count_if(
+                      largerPictures, [&](uint32_t size) { return session.macroblocks >= size; }));
+    }
+    if (session.IsHevc()) qp += 3;
+    if (session.dataRateLimitMode && bits < 64) qp += bits < 4 ? 15 : 15 - toInteger(bits) / 4;
+    return qp + session.qpOffset;
+}
+
+void CRateControl::updatePTS(const RCFrameInfo& info) {
+    passes[info.passIndex & 1].clock.Arrived(info.frameNumber - baseFrame, info.pts,
+                                             info.timescale);
+}
+
+void CRateControl::calcFPSinstantaneous(const RCFrameInfo& info, uint32_t frameNumber,
+                                        uint32_t pass) {
+    const uint32_t frame = info.reset ? 0 : frameNumber - baseFrame;
+    passes[pass & 1].clock.Measure(frame, info.timescale);
+}
+
+void CRateControl::setRateControlFrameInfo(const RCFrameInfo& info, const _sMIRELFrameInfo& frame,
+                                           uint32_t pass) {
+    PassState& p = passes[pass & 1];
+    p.frame = info;
+    if (!session.dataRateLimitMode) return;
+    p.limits.Set(frame.limitSeconds, frame.limitBits);
+    FollowDataRateLimits(session, p);
+}
+
+void CRateControl::updateTempID(uint16_t temporalId, uint16_t virtualTemporalId) {
+    Active().temporalId = temporalId;
+    Active().virtualTemporalId = virtualTemporalId;
+}
+
+void CRateControl::getFpsAndDuration(float& fps, float& duration) const {
+    fps = Pass(rcIndex).clock.Rate();
+    duration = Pass(rcIndex).clock.AverageDuration();
+}
+
+uint32_t CRateControl::RateControl(const QpRequest& request) {
+    encoderPrint(
+        "+ CRateControl::ProcessRateControl rcIndex %u isSinglePass %d slice_type %u eo %u do "
+        "%u mode %d\n",
+        rcIndex, !session.IsTwoPass(), request.sliceType, request.encodeOrder, request.displayOrder,
+        session.rcMode);
+    QpRequest relative = request;
+    relative.encodeOrder -= baseFrame;
+    relative.displayOrder -= baseFrame;
+
+    uint32_t qp = session.cqp;
+    if (session.rcMode == MIREL_RC_FIXQP)
+        qp = FixedQp(relative);
+    else if (session.rcMode == MIREL_RC_ON)
+        qp =
+            QpDecision(session, Active(), rcIndex == 0, rcIndex == 0 ? Window() : nullptr, relative)
+                .Choose();
+    encoderPrint("got the qp:%08x\n- CRateControl::ProcessRateControl\n", qp);
+    return qp;
+}
+
+uint32_t CRateControl::FixedQp(const QpRequest& request) {
+    const bool isIntra =
+        request.useIntraQpForAll || request.sliceType == SLICE_TYPE_I || request.displayOrder == 0;
+    const uint32_t qp = isIntra                             ? session.initialQpI
+                        : request.sliceType == SLICE_TYPE_P ? session.initialQpP
+                                                            : session.initialQpB;
+    Active().curQp = static_cast<int32_t>(qp);
+    return qp;
+}
+
+void CRateControl::UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
+                              uint32_t engine, uint32_t pass) {
+    PassState::History& frame = passes[pass & 1].history[(encodeOrder - baseFrame) % 8];
+    switch (engine) {
+    case pipe:
+        frame.bitsFromCAVLC = statistics.bitsFromCAVLC;
+        break;
+    case transcode:
+        frame.bitsFromTranscode = statistics.bitsFromTranscode;
+        break;
+    default:
+        encoderPrint("Wrong engine type = %d!!! \n", static_cast<int>(engine));
+    }
+}
+
+void CRateControl::Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
+                              const sCRCStatPerFrame& statistics, bool staticAreas) {
+    if (session.rcMode != MIREL_RC_ON) return;
+    encoderPrint("+ CRateControl::ProcessAccumulate: rcIndex %u isSinglePass %d\n", rcIndex,
+                 !session.IsTwoPass());
+    const CodedFrame frame = {sliceType, encodeOrder - baseFrame, displayOrder - baseFrame,
+                              statistics, staticAreas};
+    BitAccounting(session, Active(), rcIndex == 0, Window(), frame).Book();
+    encoderPrint("- CRateControl::ProcessAccumulate\n");
+}
+
+bool CRateControl::getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, int32_t* flag) {
+    if (!info) return false;
+    PassState& p = Active();
+    const bool isNonReference = p.patterns.IsNonReference(session, p.clock, *info);
+    if (flag) *flag |= isNonReference;
+    return isNonReference;
+}
+
+uint32_t CRateControl::getFrameIndexReferenceFrameL00(const RCFrameInfo* info) {
+    return Active().patterns.FirstL0(session, *info);
+}
+
+uint32_t CRateControl::getFrameIndexReferenceFrameL10(const RCFrameInfo* info) {
+    return Active().patterns.FirstL1(session, *info);
+}
+
+uint32_t CRateControl::FurtherL0(const RCFrameInfo* info, uint32_t reference) {
+    return Active().patterns.FurtherL0(session, *info, reference);
+}
+
+uint32_t CRateControl::FurtherL1(const RCFrameInfo* info, uint32_t reference) {
+    return Active().patterns.FurtherL1(session, *info, reference);
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encoder/ratecontrol/lookahead_window.h"
+#include "encoder/ratecontrol/pass_state.h"
+#include "encoder/ratecontrol/qp_decision.h"
+#include "encoder/records/status.h"
+
+// The rate control of one session: gives every frame the QP that keeps the stream at its bitrate.
+//
+// A frame's road: updatePTS when it comes in; calcFPSinstantaneous, the questions about references
+// and setRateControlFrameInfo when its references are chosen; RateControl for its QP; UpdateBits
+// and Accumulate when its cost is known.
+//
+// With look-ahead each frame is coded twice. Each pass has its own state: 0 is the final pass, 1
+// the look-ahead pass. What names no pass goes to the active one.
+class CRateControl {
+  public:
+    // Refuses what the quantiser has no steps for: more than 10 bits of depth.
+    MirelStatus Init(const sCRCInitParams& params);
+    // The stream starts again with this frame; only its frame rate goes on.
+    void Reset(const RCFrameInfo& info);
+    void SetActivePass(uint32_t pass) { rcIndex = pass & 1; }
+
+    void updatePTS(const RCFrameInfo& info);
+    void calcFPSinstantaneous(const RCFrameInfo& info, uint32_t frameNumber, uint32_t pass);
+    void setRateControlFrameInfo(const RCFrameInfo& info, const _sMIRELFrameInfo& frame,
+                                 uint32_t pass);
+    void updateTempID(uint16_t temporalId, uint16_t virtualTemporalId);
+
+    uint32_t RateControl(const QpRequest& request);
+
+    enum Engine : uint32_t { pipe = 0, transcode = 1 };
+    void UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics, uint32_t engine,
+                    uint32_t pass);
+    void Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
+                    const sCRCStatPerFrame& statistics, bool staticAreas);
+
+    // Places in the decoded picture buffer, or NO_REFERENCE. To be asked in this order.
+    bool getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, int32_t* flag);
+    uint32_t getFrameIndexReferenceFrameL00(const RCFrameInfo* info);
+    uint32_t getFrameIndexReferenceFrameL01(const RCFrameInfo* info) { return FurtherL0(info, 1); }
+    uint32_t getFrameIndexReferenceFrameL02(const RCFrameInfo* info) { return FurtherL0(info, 2); }
+    uint32_t getFrameIndexReferenceFrameL03(const RCFrameInfo* info) { return FurtherL0(info, 3); }
+    uint32_t getFrameIndexReferenceFrameL10(const RCFrameInfo* info);
+    uint32_t getFrameIndexReferenceFrameL11(const RCFrameInfo* info) { return FurtherL1(info, 1); }
+    uint32_t getFrameIndexReferenceFrameL12(const RCFrameInfo* info) { return FurtherL1(info, 2); }
+    uint32_t getFrameIndexReferenceFrameL13(const RCFrameInfo* info) { return FurtherL1(info, 3); }
+
+    void getFpsAndDuration(float& fps, float& duration) const;
+    HierarchicalMode getHierarchicalMode() const { return session.hierMode; }
+    const PassState& Pass(uint32_t pass) const { return passes[pass & 1]; }
+
+  private:
+    void ProcessInit();
+    void StartPass(uint32_t index);
+    int32_t ChooseInitialQp() const;
+    uint32_t FixedQp(const QpRequest& request);
+    PassState& Active() { return passes[rcIndex]; }
+    LookaheadWindow* Window() { return session.IsTwoPass() ? &window : nullptr; }
+    uint32_t FurtherL0(const RCFrameInfo* info, uint32_t reference);
+    uint32_t FurtherL1(const RCFrameInfo* info, uint32_t reference);
+
+    SessionSettings session = {};
+    PassState passes[2];
+    LookaheadWindow window;
+    uint32_t baseFrame = 0; // number of the stream's first frame
+    uint32_t rcIndex = 0;
+    bool isInitialised = false;
+};

@@ -1,0 +1,98 @@
+#include "encoder/ratecontrol/reference_patterns.h"
+
+#include <algorithm>
+
+namespace {
+constexpr uint32_t otherIdr = 9; // an IDR frame too, by the host's word
+
+bool IsIdr(const RCFrameInfo& info) {
+    return info.frameType == FRAME_TYPE_IDR || info.frameType == otherIdr;
+}
+} // namespace
+
+bool ReferencePatterns::IsNonReference(const SessionSettings& session, const FrameClock& clock,
+                                       const RCFrameInfo& info) {
+    const bool isB = info.frameType == FRAME_TYPE_B;
+    if (session.hierMode != HIERARCHY_NONE) return isB;
+    if (info.nonReferenceRequest && info.frameType == FRAME_TYPE_P) return true;
+    const bool hasTime = info.timescale != 0 && (info.pts != 0 || info.frameNumber == 0);
+    if (!hasTime || session.baseFrameRate == NOT_GIVEN) return isB && !session.lowDelay;
+
+    Answer& answer = AnswerFor(info);
+    if (answer.isKnown && answer.frameNumber == info.frameNumber) return answer.isNonReference;
+    answer = {true, false, info.frameNumber};
+
+    const float baseRate = static_cast<float>(session.baseFrameRate);
+    if (clock.Rate() <= baseRate || (info.frameNumber != 0 && clock.AverageDuration() <= 0)) {
+        framesSinceBase = 0;
+        return false;
+    }
+
+    // A frame longer than usual counts for those that are missing.
+    const float frames = clock.Rate() * clock.Duration() / static_cast<float>(info.timescale);
+    const float framesPerBase = clock.Rate() / baseRate;
+    const bool isKey = info.frameType == FRAME_TYPE_IDR || info.frameType == FRAME_TYPE_I;
+    answer.isNonReference =
+        isB || (!isKey && (session.baseFrameRate == 1 || framesSinceBase < framesPerBase));
+    if (answer.isNonReference)
+        framesSinceBase += frames;
+    else if (info.frameNumber == 0)
+        framesSinceBase += 1;
+    else
+        framesSinceBase =
+            frames + (session.baseFrameRate == 1 ? 0 : framesSinceBase - framesPerBase);
+    return answer.isNonReference;
+}
+
+uint32_t ReferencePatterns::FirstL0(const SessionSettings& session, const RCFrameInfo& info) {
+    const bool becomesReference = !info.notReferenceCandidate;
+    if (info.frameType != FRAME_TYPE_B) {
+        if (becomesReference) lastReference = info.frameType;
+        if (info.frameType == FRAME_TYPE_IDR) placesToAnchor = 0;
+        placesToNext = 0;
+        return 0;
+    }
+    if (lastReference == FRAME_TYPE_P) {
+        const uint32_t place = session.lowDelay ? 0 : placesToAnchor + 1;
+        if (becomesReference) {
+            lastReference = FRAME_TYPE_B;
+            placesToAnchor = 1;
+        }
+        return place;
+    }
+    if (lastReference == FRAME_TYPE_B && becomesReference) {
+        ++placesToAnchor;
+        ++placesToNext;
+    }
+    return 0;
+}
+
+uint32_t ReferencePatterns::FirstL1(const SessionSettings& session, const RCFrameInfo& info) const {
+    if (info.frameType != FRAME_TYPE_B) return NO_REFERENCE;
+    if (session.lowDelay) return lastReference == FRAME_TYPE_P || lastReference == FRAME_TYPE_B;
+    return lastReference == FRAME_TYPE_B ? placesToNext : 0;
+}
+
+uint32_t ReferencePatterns::FurtherL0(const SessionSettings& session, const RCFrameInfo& info,
+                                      uint32_t reference) {
+    const uint32_t length = session.refPatternCounts[reference - 1];
+    uint32_t& count = pFrames[reference - 1];
+    if (IsIdr(info)) count = 0;
+    if (info.frameType == FRAME_TYPE_P) ++count;
+    if (length <= reference || count < reference) return NO_REFERENCE;
+
+    if (info.frameType == FRAME_TYPE_P) return count > reference ? reference : NO_REFERENCE;
+    if (info.frameType != FRAME_TYPE_B) return NO_REFERENCE;
+    if (reference == 1) return length == 2 ? std::min(count - 1, 2u) : count == 1 ? 0 : 2;
+    if (reference == 2) return count >= length ? 3 : 0;
+    return pFrames[0] >= length ? 3 : count - 3;
+}
+
+uint32_t ReferencePatterns::FurtherL1(const SessionSettings& session, const RCFrameInfo& info,
+                                      uint32_t reference) const {
+    const uint32_t length = session.refPatternCounts[std::min(reference, 2u)];
+    if (info.frameType != FRAME_TYPE_B || length <= 1 || pFrames[reference - 1] == 0)
+        return NO_REFERENCE;
+    if (lastReference == FRAME_TYPE_P) return 1;
+    return lastReference == FRAME_TYPE_B ? placesToNext + 1 : 0;
+}
