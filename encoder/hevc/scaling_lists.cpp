@@ -1,32 +1,12 @@
 #include "encoder/hevc/scaling_lists.h"
 
-#include <algorithm>
-#include <array>
-
+#include "encoder/bits/zigzag.h"
 #include "encoder/hevc/quantisation_matrices.h"
 
 namespace {
 
-struct Position {
-    uint8_t x, y;
-};
-
-// The zig-zag scan: (0,0) (1,0) (0,1) (0,2) (1,1) ... H.265 codes lists in diagonal order, always
-// upwards. The matrices are symmetric, so both read the same values.
-template <uint32_t Size>
-constexpr std::array<Position, Size * Size> zigzag() {
-    std::array<Position, Size * Size> scan{};
-    uint32_t next = 0;
-    for (uint32_t sum = 0; sum <= 2 * (Size - 1); ++sum)
-        for (uint32_t i = 0; i <= sum; ++i) {
-            const uint32_t x = sum % 2 == 1 ? sum - i : i;
-            const uint32_t y = sum - x;
-            if (x < Size && y < Size) scan[next++] = {uint8_t(x), uint8_t(y)};
-        }
-    return scan;
-}
-
-// Each coefficient as the difference to the one before, in 8 bits.
+// Each coefficient as the difference to the one before, in 8 bits. H.265 codes lists in diagonal
+// order, always upwards; the matrices are symmetric, so the zig-zag reads the same values.
 template <uint32_t Size>
 void codeList(const uint8_t (&matrix)[Size][Size], int32_t start, int16_t (&deltas)[64]) {
     static constexpr auto kScan = zigzag<Size>();

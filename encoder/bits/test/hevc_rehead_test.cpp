@@ -1,118 +1,57 @@
-#include <memory>
+#include <cstdlib>
+#include <map>
 #include <string>
 
 #include <gtest/gtest.h>
 
-#include "encoder/bits/hevc_parameter_sets.h"
-#include "encoder/bits/hevc_slice_header.h"
-#include "encoder/bits/hevc_video_parameter_set.h"
-#include "encoder/bits/test/traced_fields.h"
-#include "encoder/records/frame.h"
-#include "encoder/test/judge.h"
+#include "encoder/bits/test/hevc_rehead.h"
 
 using namespace judge;
 
 namespace {
 
-// An encoder from outside makes a stream. Our records take the values of its headers, our writers
-// write them again, and its slice data follow: the stream must not change.
-class HevcRehead {
-  public:
-    explicit HevcRehead(const Bytes& original)
-        : units(split(original)), traces(trace(Codec::H265, original)) {}
+// A reference set as a decoder has it: distances in picture order count, with whether the current
+// picture refers to them.
+using Pictures = std::map<int32_t, bool>;
 
-    Bytes run() {
-        Bytes stream;
-        for (size_t i = 0; i < units.size(); ++i) {
-            const Unit& unit = traces.at(i);
-            const traced::Fill fill{unit};
-            switch (unit.value("nal_unit_type")) {
-            case 32:
-                traced::hevcVps(fill, *vps);
-                append(stream, taken(vps->header_bytes,
-                                     HEVC_VPS(*vps, writer).video_header_parameter_set_rbsp()));
-                EXPECT_EQ(split(stream).back(), units[i]);
-                break;
-            case 33:
-                traced::hevcSps(fill, *sps, *rps);
-                setPictureSize();
-                changeSets();
-                append(stream,
-                       taken(sps->header_bytes,
-                             HEVC_SPS(*sps, writer).seq_parameter_set_rbsp(HEVC_RPS(*rps, 0))));
-                break;
-            case 34:
-                traced::hevcPps(fill, *pps);
-                pps->header_len = 0;
-                append(stream,
-                       taken(pps->header_bytes, HEVC_PPS(*pps, writer).pic_parameter_set_rbsp()));
-                EXPECT_EQ(split(stream).back(), units[i]);
-                break;
-            case 39:
-            case 40:
-                break;
-            default:
-                append(stream, slice(unit, units[i]));
-            }
+Pictures decoded(const HEVC_SHORT_TERM_RPS& set) {
+    Pictures pictures;
+    int32_t delta = 0;
+    for (uint32_t i = 0; i < set.num_negative_pics; ++i)
+        pictures[delta -= int32_t(set.delta_poc_s0_minus1[i]) + 1] =
+            set.used_by_curr_pic_s0_flag[i];
+    delta = 0;
+    for (uint32_t i = 0; i < set.num_positive_pics; ++i)
+        pictures[delta += int32_t(set.delta_poc_s1_minus1[i]) + 1] =
+            set.used_by_curr_pic_s1_flag[i];
+    return pictures;
+}
+
+// Says a set as the changes to another one, if it can be said so. The other's pictures come in
+// coded order, nearest first, and the picture itself last.
+bool predict(HEVC_SHORT_TERM_RPS& set, const Pictures& pictures, const Pictures& from) {
+    std::vector<int32_t> order;
+    for (auto it = from.rbegin(); it != from.rend(); ++it)
+        if (it->first < 0) order.push_back(it->first);
+    for (const auto& [delta, used] : from)
+        if (delta > 0) order.push_back(delta);
+    order.push_back(0);
+    for (int32_t shift = -8; shift <= 8; ++shift) {
+        size_t found = 0;
+        for (size_t i = 0; i < order.size(); ++i) {
+            const auto picture = pictures.find(order[i] + shift);
+            set.use_delta_flag[i] = picture != pictures.end();
+            set.used_by_curr_pic_flag[i] = set.use_delta_flag[i] && picture->second;
+            found += set.use_delta_flag[i];
         }
-        return stream;
+        if (shift == 0 || found != pictures.size()) continue;
+        set.inter_ref_pic_set_prediction_flag = 1;
+        set.delta_rps_sign = shift < 0;
+        set.abs_delta_rps_minus1 = uint32_t(std::abs(shift)) - 1;
+        return true;
     }
-
-    std::vector<Bytes> units;
-    std::vector<Unit> traces;
-    std::unique_ptr<HEVC_VIDEO_HEADER_PARAMS> vps = std::make_unique<HEVC_VIDEO_HEADER_PARAMS>();
-    std::unique_ptr<HEVC_SEQUENCE_HEADER_PARAMS> sps =
-        std::make_unique<HEVC_SEQUENCE_HEADER_PARAMS>();
-    std::unique_ptr<HEVC_PICTURE_HEADER_PARAMS> pps =
-        std::make_unique<HEVC_PICTURE_HEADER_PARAMS>();
-    std::unique_ptr<HEVC_RPS_PARAMS> rps = std::make_unique<HEVC_RPS_PARAMS>();
-    WriteBits writer{true};
-    int slices = 0;
-
-  private:
-    static Bytes taken(const uint8_t* bytes, uint32_t count) {
-        EXPECT_GT(count, 0u);
-        return split({bytes, bytes + count}).at(0);
-    }
-
-    void setPictureSize() {
-        const uint32_t log2Size = sps->log2_min_luma_coding_block_size_minus3 + 3 +
-                                  sps->log2_diff_max_min_luma_coding_block_size;
-        const auto blocks = [&](uint32_t size) {
-            return (size + (1u << log2Size) - 1) >> log2Size;
-        };
-        sps->picWidthInCtbsY = blocks(sps->pic_width_in_luma_samples);
-        sps->picHeightInCtbsY = blocks(sps->pic_height_in_luma_samples);
-    }
-
-    void changeSets() {}
-
-    Bytes slice(const Unit& unit, const Bytes& original) {
-        auto record = std::make_unique<HEVC_SLICE_HEADER_PARAMS>();
-        constexpr uint32_t kTypes[] = {SLICE_TYPE_B, SLICE_TYPE_P, SLICE_TYPE_I};
-        record->slice_type = kTypes[unit.value("slice_type")];
-        record->temporal_id = uint32_t(unit.value("nuh_temporal_id_plus1")) - 1;
-        record->num_ref_idx_l0_active_minus1 = int32_t(pps->num_ref_idx_l0_default_active_minus1);
-        record->num_ref_idx_l1_active_minus1 = int32_t(pps->num_ref_idx_l1_default_active_minus1);
-        record->collocated_from_l0_flag = 1;
-        rps->slice = {};
-        traced::hevcSlice(traced::Fill{unit}, *record, *rps);
-        for (int32_t i = 0; i < record->num_entry_point_offsets; ++i)
-            record->entry_point_size[i] = int32_t(record->entry_point_offset_minus1[i]) + 1;
-        HEVC_SHORT_TERM_RPS& own = rps->strps.rps[rps->strps.num_short_term_ref_pic_sets];
-        own = {};
-        traced::hevcShortTermSet(traced::Fill{unit}, own);
-        ++slices;
-
-        const uint32_t bits =
-            HEVC_Slice(*record).generateSliceHeaderInKF(*sps, *pps, HEVC_RPS(*rps, 0));
-        Bytes header = taken(record->header_bytes, bits / 8);
-        EXPECT_EQ(header.size() * 8, unit.bits());
-        header.insert(header.end(), original.begin() + ptrdiff_t(header.size()), original.end());
-        EXPECT_EQ(header, original) << "slice " << slices;
-        return header;
-    }
-};
+    return false;
+}
 
 } // namespace
 
@@ -140,4 +79,52 @@ TEST(HevcHeaders, aReheadedStreamIsTheSame) {
         EXPECT_GE(rehead.slices, 10);
         EXPECT_EQ(pictures(Codec::H265, stream), pictures(Codec::H265, original));
     }
+}
+
+// The slices' own reference sets move to the sequence, there partly as changes to one another, and
+// the slices name them. The pictures must stay the same.
+TEST(HevcHeaders, referenceSetsMayStandInTheSequence) {
+    const Bytes original = encode(Codec::H265, "testsrc2=size=136x72:rate=10", 16,
+                                  "bframes=4:b-adapt=0:ref=4:keyint=12");
+    HevcRehead first(original);
+    std::vector<HEVC_SHORT_TERM_RPS> sets;
+    std::vector<Pictures> meanings;
+    const auto own = [](HevcRehead& stream) -> HEVC_SHORT_TERM_RPS& {
+        return stream.rps->strps.rps[stream.rps->strps.num_short_term_ref_pic_sets];
+    };
+    first.changeSlice = [&] {
+        const Pictures pictures = decoded(own(first));
+        if (std::ranges::find(meanings, pictures) != meanings.end()) return;
+        sets.push_back(own(first));
+        meanings.push_back(pictures);
+    };
+    first.run();
+
+    size_t predicted = 0;
+    for (size_t i = 1; i < sets.size(); ++i)
+        predicted += predict(sets[i], meanings[i], meanings[i - 1]);
+    EXPECT_GT(predicted, 2u);
+
+    HevcRehead second(original);
+    second.changeSequence = [&] {
+        second.rps->strps.num_short_term_ref_pic_sets = uint32_t(sets.size());
+        for (size_t i = 0; i < sets.size(); ++i) {
+            second.rps->strps.rps[i] = sets[i];
+            second.rps->strps.rps[i].NumDeltaPocs = uint32_t(meanings[i].size());
+        }
+    };
+    int slice = 0;
+    second.changeSlice = [&] {
+        const auto found = std::ranges::find(meanings, decoded(own(second)));
+        const size_t index = size_t(found - meanings.begin());
+        // Now and then a slice brings its own set after all, as a change to one of the sequence's.
+        HEVC_SHORT_TERM_RPS set{};
+        if (++slice % 3 == 0 && predict(set, *found, meanings[1])) {
+            set.delta_idx_minus1 = uint32_t(sets.size()) - 2;
+            own(second) = set;
+            return;
+        }
+        second.rps->slice.strps = {1, uint32_t(index)};
+    };
+    EXPECT_EQ(pictures(Codec::H265, second.run()), pictures(Codec::H265, original));
 }

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+// A field of a plain record, for dumps. FIELD_OF(record type, field) describes one by its name; a
+// field of a nested record is written with its path.
+struct PrintedField {
+    const char* name;
+    uint32_t offset;
+    uint32_t size; // 1, 2 or 4 bytes
+};
+
+#define FIELD_OF(record, field)                                                                    \
+    PrintedField { #field, offsetof(record, field), sizeof(record::field) }
+
+// One line for each field: the prefix, its name and its value.
+void printFields(const char* prefix, const void* record, std::span<const PrintedField> fields);
