@@ -40,8 +40,11 @@ class Scratch {
     void ffmpeg(const std::string& arguments) const {
         const std::string command = "ffmpeg -nostdin -hide_banner -nostats -threads 1 " +
                                     arguments + " 2>" + path("messages");
-        if (std::system(command.c_str()) != 0)
-            throw Complaint("ffmpeg " + arguments + "\n" + read("messages"));
+        if (std::system(command.c_str()) == 0) return;
+        // A trace is long; what stopped it comes last.
+        const std::string messages = read("messages");
+        throw Complaint("ffmpeg " + arguments + "\n" +
+                        messages.substr(messages.size() - std::min<size_t>(messages.size(), 3000)));
     }
 
   private:
