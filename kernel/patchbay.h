@@ -1,9 +1,7 @@
 #pragma once
 // The patch bay: values that the host's loader may write into the image before it starts it.
 
-#include <algorithm>
 #include <cstdint>
-#include <cstring>
 
 /// The four characters of a tag, the first in the top byte.
 consteval std::uint32_t kor_patch_tag(const char (&text)[5]) {
@@ -19,12 +17,13 @@ struct [[gnu::packed]] kor_patch {
     std::uint32_t length;
     T value;
 
-    /// The loader may have shortened the entry: only so many bytes count.
+    /// The loader may have shortened the entry: only so many bytes count. Byte by byte, because
+    /// the start code reads patches when memory allows nothing else.
     T get() const {
-        std::uint32_t size;
-        std::memcpy(&size, &length, sizeof size);
+        const auto* const bytes = reinterpret_cast<const std::uint8_t*>(&value);
         T result{};
-        std::memcpy(&result, &value, std::min<std::size_t>(size, sizeof result));
+        for (std::uint32_t i = 0; i < length && i < sizeof result; ++i)
+            result = static_cast<T>(result | static_cast<T>(T{bytes[i]} << 8 * i));
         return result;
     }
 };
