@@ -25,8 +25,7 @@ class HeapLock {
   public:
     HeapLock() : own_word_(take()) {}
     ~HeapLock() {
-        if (own_word_ && !_kor_lock_give_free(&memory.lock, own_word_))
-            KOR_lock_unlock(&memory.lock);
+        if (!_kor_lock_give_free(&memory.lock, own_word_)) give(own_word_);
     }
     HeapLock(const HeapLock&) = delete;
     HeapLock& operator=(const HeapLock&) = delete;
@@ -42,8 +41,11 @@ class HeapLock {
         KOR_ASSERT("heap", !KOR_ST_IS_ERROR(lock_status));
         return lock_status == KOR_ST_OK ? own_word : 0;
     }
+    [[gnu::noinline]] static void give(std::uintptr_t own_word) {
+        if (own_word) KOR_lock_unlock(&memory.lock);
+    }
 
-    const std::uintptr_t own_word_; ///< 0: somebody else on the way here will unlock
+    const std::uintptr_t own_word_; ///< 0: held before, and by whoever took it then
 };
 
 void _kor_malloc_init() {
@@ -99,6 +101,10 @@ void* reallocate_aligned(void* block, std::size_t size) {
     return moved;
 }
 
+[[gnu::noinline]] void release_aligned(void* block) {
+    memory.heap.releaseBlock(Aligned::inner(block));
+}
+
 } // namespace
 
 std::size_t KOR_heap_size() { return gMemoryAllocator ? gMemoryAllocator->size() : 0; }
@@ -146,8 +152,10 @@ void* _kor_aligned_alloc(std::size_t alignment, std::size_t size) {
 [[gnu::flatten]] void _kor_free(void* block) {
     if (!block) return;
     const HeapLock lock;
-    if (Aligned::is(block)) block = Aligned::inner(block);
-    memory.heap.releaseBlock(block);
+    if (Aligned::is(block))
+        release_aligned(block);
+    else
+        memory.heap.releaseBlock(block);
 }
 
 #ifdef FW_IMAGE
