@@ -29,19 +29,38 @@ std::optional<KorvoImage> KorvoImage::find(Coprocessor& coprocessor, std::uint64
         Header header;
         std::memcpy(&header, bytes.data(), sizeof header);
         if (header.mark == mark && header.version == supported_version)
-            return KorvoImage(coprocessor, address, header);
+            return KorvoImage(coprocessor, address, place, header);
     }
     return std::nullopt;
 }
 
+std::span<std::byte> KorvoImage::memory(std::uint64_t offset, std::size_t size) const {
+    const bool apart = header_.data_address != 0 && offset >= header_.data;
+    return coprocessor_->memory(
+        apart ? header_.data_address + (offset - header_.data) : address_ + offset, size);
+}
+
+bool KorvoImage::place_data(std::uint64_t address, std::uint64_t size) {
+    // The loader's patches go along: the firmware leaves them as it finds them.
+    const auto patches = memory(header_.patches, header_.patches_size);
+    const auto target =
+        coprocessor_->memory(address + header_.patches - header_.data, patches.size());
+    if (patches.empty() || target.empty()) return false;
+    std::ranges::copy(patches, target.begin());
+
+    header_.data_address = address;
+    std::memcpy(memory(place_, sizeof header_).data(), &header_, sizeof header_);
+    return set_patch("DSRL", 1) && set_patch("DSCL", size);
+}
+
 std::string_view KorvoImage::text(std::uint32_t offset) const {
-    const auto bytes = coprocessor_->memory(address_ + offset, longest_text);
+    const auto bytes = memory(offset, longest_text);
     const std::string_view whole(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return whole.substr(0, whole.find('\0'));
 }
 
 std::span<std::byte> KorvoImage::find(PatchTag tag) const {
-    auto rest = coprocessor_->memory(address_ + header_.patches, header_.patches_size);
+    auto rest = memory(header_.patches, header_.patches_size);
     while (rest.size() >= sizeof(PatchHead)) {
         PatchHead head;
         std::memcpy(&head, rest.data(), sizeof head);

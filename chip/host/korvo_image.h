@@ -40,6 +40,13 @@ class KorvoImage {
     /// False when the image has no such patch, or fewer bytes for it than the value needs.
     bool set_patch(PatchTag tag, std::uint64_t value) const;
 
+    /// Lets the data segment run at another physical address, where `size` bytes are free. The
+    /// firmware fetches its contents from the image at every cold start.
+    bool place_data(std::uint64_t address, std::uint64_t size);
+
+    /// The host's view of a part of the image; empty when the coprocessor has no memory there.
+    std::span<std::byte> memory(std::uint64_t offset, std::size_t size) const;
+
   private:
     struct [[gnu::packed]] Header {
         std::array<char, 4> mark;
@@ -56,8 +63,9 @@ class KorvoImage {
     };
     static_assert(sizeof(Header) == 0x40);
 
-    KorvoImage(Coprocessor& coprocessor, std::uint64_t address, const Header& header)
-        : coprocessor_(&coprocessor), address_(address), header_(header) {}
+    KorvoImage(Coprocessor& coprocessor, std::uint64_t address, std::uint64_t place,
+               const Header& header)
+        : coprocessor_(&coprocessor), address_(address), place_(place), header_(header) {}
 
     std::string_view text(std::uint32_t offset) const;
     std::span<std::byte> find(PatchTag tag) const;
@@ -65,6 +73,7 @@ class KorvoImage {
 
     Coprocessor* coprocessor_;
     std::uint64_t address_;
+    std::uint64_t place_; ///< the header's
     Header header_;
 };
 

@@ -3,10 +3,12 @@
 // at several addresses and with every image.
 
 #include "chip/devices/wrapper.h"
-#include "kernel/test/image/loaded_image.h"
+#include "chip/host/korvo_image.h"
+#include "chip/monitor/core.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 namespace {
 
@@ -25,8 +27,15 @@ struct Crash {
     char message[256];
 };
 
-/// Addresses in patches are the firmware's. No image is larger than this.
-std::uint64_t offset_of(std::uint64_t address) { return address & 0xffffff; }
+/// What the firmware has left at the address that a patch names.
+template <typename T>
+T left_at(const chip::KorvoImage& image, chip::PatchTag tag) {
+    // The address is the firmware's own. No image is larger than this.
+    const auto offset = image.patch<std::uint64_t>(tag).value_or(0) & 0xffffff;
+    T value;
+    std::memcpy(&value, image.memory(offset, sizeof value).data(), sizeof value);
+    return value;
+}
 
 struct Place {
     std::uint64_t address = 0;
@@ -42,22 +51,23 @@ bool run(const char* file, const Place& place, std::uint32_t limit) {
     Console console;
     core.attach(0x2f0000000, 0x1000, console);
     if (!core.load(file)) return false;
-    LoadedImage image(core, place.address);
-    if (!image.valid()) return false;
-    std::printf("%s at %#lx: %s, %s\n", file, place.address, image.kernel_version(),
-                image.client_version());
-    if (place.data) image.move_data(place.data, 0x1000);
+    auto image = chip::KorvoImage::find(core, place.address);
+    if (!image) return false;
+    std::printf("%s at %#lx: %s, %s\n", file, place.address, image->kernel_version().data(),
+                image->client_version().data());
+    if (place.data != 0 && !image->place_data(place.data, 0x1000)) return false;
 
-    const auto scenarios = std::min(limit, image.patch("Scns"));
+    const auto scenarios = std::min(limit, image->patch<std::uint32_t>("Scns").value_or(0));
     for (std::uint32_t scenario = 0; scenario < scenarios; ++scenario) {
-        image.set_patch("Scn_", scenario);
+        image->set_patch("Scn_", scenario);
         do {
             core.start();
             while (!core.stopped())
                 core.pause();
-        } while (image.patch("Slps")); // it only sleeps: the next start goes on with it
-        const auto code = image.read<std::uint32_t>(offset_of(image.patch<std::uint64_t>("Code")));
-        const auto crash = image.read<Crash>(offset_of(image.patch<std::uint64_t>("Crsh")));
+        } while (image->patch<std::uint32_t>("Slps").value_or(0) !=
+                 0); // the next start goes on with it
+        const auto code = left_at<std::uint32_t>(*image, "Code");
+        const auto crash = left_at<Crash>(*image, "Crsh");
         std::printf("  stopped: code %u, crash type %u %s\n", code, crash.type, crash.message);
     }
     return true;
