@@ -56,7 +56,8 @@ void on_refused_access(int signal, siginfo_t* info, void* context) {
         const Fault seen = fault;
         enter_fault(seen);
     };
-    if (!fault_is_wanted() || !divert(context, arrive))
+    const bool is_wanted = cpu.running && cpu.vectors.fault != nullptr;
+    if (!is_wanted || !divert(context, arrive))
         sigaction(signal, &before, nullptr); // the access is repeated and reported as a crash
 }
 
@@ -77,7 +78,7 @@ void on_refused_access(int signal, siginfo_t* info, void* context) {
 /// Comes after each `spin_limit` of processor time.
 void on_tick(int, siginfo_t*, void* context) {
     static std::uint64_t time_before = never;
-    if (is_firmware_running() && now() == time_before && !is_spinning)
+    if (cpu.running && now() == time_before && !is_spinning)
         is_spinning = divert(context, report_spinning);
     time_before = now();
 }

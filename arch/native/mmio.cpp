@@ -22,7 +22,7 @@ Word128 read_word(std::uintptr_t address, unsigned bytes) {
     Word128 value;
     spend(access_ticks);
     const std::uint64_t physical = bus_address(address);
-    if (surroundings() == nullptr || !surroundings()->read(physical, bytes, value))
+    if (cpu.surroundings == nullptr || !cpu.surroundings->read(physical, bytes, value))
         std::memcpy(&value, memory_at(physical, address, bytes, false), bytes);
     take_interrupts();
     return value;
@@ -31,7 +31,7 @@ Word128 read_word(std::uintptr_t address, unsigned bytes) {
 void write_word(std::uintptr_t address, unsigned bytes, Word128 value) {
     spend(access_ticks);
     const std::uint64_t physical = bus_address(address);
-    if (surroundings() == nullptr || !surroundings()->write(physical, bytes, value))
+    if (cpu.surroundings == nullptr || !cpu.surroundings->write(physical, bytes, value))
         std::memcpy(memory_at(physical, address, bytes, true), &value, bytes);
     take_interrupts();
 }

@@ -4,6 +4,7 @@
 #include "arch/native/state.h"
 #include "arch/sanitizer.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
@@ -38,6 +39,7 @@ Stack host;
 Stack* running = &host;
 /// Released by the thread that still runs on it.
 Stack* ended = nullptr;
+bool has_abandoned = false;
 
 void map_stacks() {
     void* const got =
@@ -96,22 +98,44 @@ void arrive() {}
 void search_for_pointers(Stack&) {}
 #endif
 
-Stack* take_stack() {
-    if (stacks[0].base == nullptr) map_stacks();
-    for (Stack& stack : stacks) {
-        if (stack.taken) continue;
-        stack.taken = true;
-        search_for_pointers(stack);
-        return &stack;
-    }
-    std::fputs("more threads than there are stacks: is a release() missing?\n", stderr);
-    std::abort();
+void give_stack(Stack& stack) {
+    if (stack.use == Stack::Use::free) return;
+    stack.use = Stack::Use::free;
+    forget_sanitizer_stack(stack);
 }
 
-void give_stack(Stack& stack) {
-    if (!stack.taken) return;
-    stack.taken = false;
-    forget_sanitizer_stack(stack);
+void change_use(Stack::Use from, Stack::Use to) {
+    for (Stack& stack : stacks)
+        if (stack.use == from) stack.use = to;
+}
+
+void end_abandoned_threads() {
+    if (!has_abandoned) return;
+    has_abandoned = false;
+    for (Stack& stack : stacks)
+        if (stack.use == Stack::Use::abandoned) give_stack(stack);
+}
+
+Stack* find_free_stack() {
+    const auto it = std::ranges::find(stacks, Stack::Use::free, &Stack::use);
+    return it == stacks.end() ? nullptr : &*it;
+}
+
+void take_stack(Context& context) {
+    if (stacks[0].base == nullptr) map_stacks();
+    Stack* stack = find_free_stack();
+    if (stack == nullptr) {
+        end_abandoned_threads();
+        stack = find_free_stack();
+    }
+    if (stack == nullptr) {
+        std::fputs("more threads than there are stacks: is a release() missing?\n", stderr);
+        std::abort();
+    }
+    stack->use = Stack::Use::taken;
+    stack->owner = &context;
+    search_for_pointers(*stack);
+    context.stack = stack;
 }
 
 void arrive_after_switch() {
@@ -139,8 +163,7 @@ struct FirstFrame {
 
 } // namespace
 
-void prepare(Context& context, void (*entry)(void*), void* argument) {
-    if (context.stack == nullptr) context.stack = take_stack();
+static void begin_at(Context& context, void (*entry)(void*), void* argument) {
     Stack& stack = *context.stack;
     forget_sanitizer_stack(stack);
     unpoison(stack.base, stack.size); // the thread before may have ended inside a function
@@ -148,6 +171,26 @@ void prepare(Context& context, void (*entry)(void*), void* argument) {
     stack.argument = argument;
     context.stack_pointer = new (stack.base + stack.size - sizeof(FirstFrame)) FirstFrame;
     context.state = 0;
+}
+
+void prepare(Context& context, void (*entry)(void*), void* argument) {
+    end_abandoned_threads();
+    const bool has_stack = context.stack != nullptr && context.stack->owner == &context &&
+                           context.stack->use == Stack::Use::taken;
+    if (!has_stack) take_stack(context);
+    begin_at(context, entry, argument);
+}
+
+void prepare_boot(Context& context, void (*entry)(void*)) {
+    change_use(Stack::Use::taken, Stack::Use::abandoned);
+    has_abandoned = true;
+    take_stack(context);
+    begin_at(context, entry, nullptr);
+}
+
+void revive_threads() {
+    change_use(Stack::Use::abandoned, Stack::Use::taken);
+    has_abandoned = false;
 }
 
 void release(Context& context) {
@@ -161,6 +204,28 @@ void release(Context& context) {
 void release_all_stacks() {
     for (Stack& stack : stacks)
         give_stack(stack);
+}
+
+// These copy what the sanitizer's own copying would complain about: other functions' red zones.
+static void copy_bytes(std::byte* to, const std::byte* from, std::size_t size) {
+    asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(size)::"memory");
+}
+
+static std::byte* used_part(const Context& context) {
+    return static_cast<std::byte*>(context.stack_pointer);
+}
+
+std::vector<std::byte> stack_content(const Context& context) {
+    const std::byte* const top = context.stack->base + context.stack->size;
+    std::vector<std::byte> content(static_cast<std::size_t>(top - used_part(context)));
+    copy_bytes(content.data(), used_part(context), content.size());
+    return content;
+}
+
+void restore_stack(const Context& context, const std::vector<std::byte>& content) {
+    const std::byte* const base = context.stack->base;
+    unpoison(base, static_cast<std::size_t>(used_part(context) - base));
+    copy_bytes(used_part(context), content.data(), content.size());
 }
 
 Stack* running_stack() { return running; }

@@ -1,6 +1,7 @@
 #include "arch/processor.h"
 
 #include "arch/native/processor.h"
+#include "arch/native/sleep.h"
 #include "chip/native/machine.h"
 
 #include <cfenv>
@@ -112,6 +113,41 @@ TEST_F(Threads, AnEndedThreadGivesItsStackToTheNext) {
         trace = "done";
     });
     EXPECT_EQ(trace, "done");
+}
+
+/// The firmware's memory: what it finds there at its start tells whether it slept.
+Sleep sleep;
+bool sleeps = false;
+
+void sleeping_firmware(std::uint64_t) {
+    if (sleeps) sleep.wake();
+    install({.service = switch_to_next});
+    set_current(&threads[0]);
+    prepare(
+        threads[1],
+        [](void*) {
+            for (int round = 0;; ++round) {
+                trace += std::to_string(round);
+                switch_to(0);
+            }
+        },
+        nullptr);
+    arch::irq_enable();
+    for (const std::string name : {"a", "b", "c"}) {
+        switch_to(1);
+        arch::irq_disable();
+        sleeps = sleep.keep();
+        trace += name;
+        if (sleeps) arch::stop();
+        arch::irq_enable();
+    }
+}
+
+TEST_F(Threads, SurviveTheLossOfPower) {
+    Machine machine(sleeping_firmware, Starts::again);
+    for (int start = 0; start < 4; ++start)
+        machine.run();
+    EXPECT_EQ(trace, "0aa1bb2cc");
 }
 
 /// Interrupts that count themselves. The line stays up until the handler lowers it.
