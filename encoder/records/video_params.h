@@ -4,7 +4,8 @@
 #include <cstdint>
 
 // The part of the host's session set-up that both codecs read alike. Addresses are the device's;
-// the first index of the picture buffers is the pass (0 final or only one, 1 look-ahead).
+// the first index of the picture buffers is the pass (1 when look-ahead has coded the frame
+// before).
 struct MIREL_VIDEO_PARAMS {
     uint32_t ui32Width;
     uint32_t ui32Height;

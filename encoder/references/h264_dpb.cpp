@@ -1,0 +1,195 @@
+#include "encoder/references/h264_dpb.h"
+
+#include <algorithm>
+
+#include "encoder/print.h"
+#include "encoder/ratecontrol/rate_control.h"
+
+namespace {
+
+constexpr uint32_t roundUp(uint32_t value, uint32_t step) {
+    return (value + step - 1) / step * step;
+}
+
+// Macroblocks that the decoder of a level keeps (table A-1 of the standard).
+uint32_t decoderMacroblocks(uint32_t level) {
+    static constexpr struct {
+        uint32_t level, macroblocks;
+    } kLimits[] = {{10, 396},   {11, 900},    {12, 2376},   {13, 2376},  {20, 2376},  {21, 4752},
+                   {22, 8100},  {30, 8100},   {31, 18000},  {32, 20480}, {40, 32768}, {41, 32768},
+                   {42, 34816}, {50, 110400}, {51, 184320}, {52, 184320}};
+    const auto* limit = std::ranges::find(kLimits, level, [](const auto& l) { return l.level; });
+    return limit == std::end(kLimits) ? 0 : limit->macroblocks;
+}
+
+int32_t maximumFrames(uint32_t width, uint32_t height, uint32_t level) {
+    const uint64_t macroblocks = uint64_t(width / 16) * (height / 16);
+    if (macroblocks == 0) return -1;
+    const uint32_t limit = decoderMacroblocks(level);
+    if (limit == 0) return 2;
+    return int32_t(std::min<uint64_t>(MIRELVIDEOENCODER_MaxDpbSize, limit / macroblocks));
+}
+
+} // namespace
+
+H264VideoEncoderDPB::H264VideoEncoderDPB(uint32_t width, uint32_t height, uint32_t profile,
+                                         uint32_t level, uint32_t, uint32_t clientId,
+                                         bool alternateBuffers, bool packedLayout,
+                                         uint32_t bitDepth)
+    : CMIRELCommonDPB(maximumFrames(width, height, level), clientId, alternateBuffers) {
+    m_profile = profile;
+    m_level = level;
+    if (packedLayout) {
+        // The pipe's size register has 25 bits, in units of 16 bytes.
+        const uint32_t units = width / 16 * (height / 8 + 1) * bitDepth % (1u << 25);
+        m_lumaSize = roundUp(units * 16, 512);
+        m_secondPlaneSize =
+            roundUp(((height + 8) / 8 + 7) / 8 * roundUp(width / 16 * 32, 128), 512);
+    } else {
+        const uint32_t columns = (width + 15) / 16;
+        const uint32_t rows = (height + 15) / 16;
+        m_lumaSize = roundUp(columns * rows * 256, 512);
+        m_secondPlaneSize = roundUp(rows * roundUp(64 * columns, 128), 256);
+    }
+}
+
+uint32_t H264VideoEncoderDPB::ManageDPBBuffer(const ManageDPBBufferParams& call) {
+    Request request;
+    const char* const error =
+        call.frame ? Manage(call, request) : "DPBBuffer ERROR: CurrentFrameSettings == NULL\n";
+    ++Context().FrameNumberFromIDR;
+    if (error) {
+        encoderPrint("%s", error);
+        return NO_REFERENCE;
+    }
+    setRefPointers(call.picture, *call.result);
+    return IsIntra(call.frame->frameType) ? NO_REFERENCE
+                                          : request.choice.IndexReferenceFrameToBeUsedL0a;
+}
+
+void H264VideoEncoderDPB::CompleteSliceRecord(const ReferenceFrameInfoData& references,
+                                              H264_SLICE_HEADER_PARAMS& slice) {
+    constexpr uint32_t kSubtract = 0; // modification_of_pic_nums_idc
+    constexpr uint32_t kEnd = 3;
+    slice.ref_pic_list_modification_l0 = {};
+    slice.ref_pic_list_modification_l1 = {};
+    H264_REF_PIC_LIST_MODIFICATION& changes = slice.ref_pic_list_modification_l0;
+    uint32_t count = 0;
+    for (const ReferenceModification& modification : references.l0Modification) {
+        if (modification.type != Short_term) break;
+        changes.ref_pic_list_modification_flag = 1;
+        changes.modification_of_pic_nums_idc[count] = kSubtract;
+        changes.abs_diff_pic_num_minus1[count++] = modification.abs_diff_pic_num_minus1;
+    }
+    changes.modification_of_pic_nums_idc[count] = kEnd;
+
+    slice.dec_ref_pic_marking = {};
+    slice.dec_ref_pic_marking.long_term_reference_flag = uint8_t(references.longTermReference);
+    slice.dec_ref_pic_marking.adaptive_ref_pic_marking_mode_flag =
+        uint8_t(references.adaptiveMarking);
+}
+
+H264VideoEncoderDPB::Request
+H264VideoEncoderDPB::AskRateControl(const ManageDPBBufferParams& call) const {
+    CRateControl& rateControl = *call.rateControl;
+    RCFrameInfo info = DescribeFrame(call);
+    int32_t detail = 0;
+    Request request;
+    rateControl.calcFPSinstantaneous(info, call.completedFrames, call.passIndex);
+    request.choice.IsThisFrameNonReference =
+        rateControl.getIsThisFrameMarkedAsNonReference(&info, &detail);
+    info.notReferenceCandidate = request.choice.IsThisFrameNonReference;
+    request.choice.IndexReferenceFrameToBeUsedL0a =
+        rateControl.getFrameIndexReferenceFrameL00(&info);
+    request.secondL0 = rateControl.getFrameIndexReferenceFrameL01(&info);
+    request.firstL1 = rateControl.getFrameIndexReferenceFrameL10(&info);
+    rateControl.setRateControlFrameInfo(info, *call.frame, call.passIndex);
+    if (IsIntra(call.frame->frameType)) {
+        request.choice.IndexReferenceFrameToBeUsedL0a = 0;
+        request.secondL0 = request.firstL1 = NO_REFERENCE;
+    }
+    return request;
+}
+
+const char* H264VideoEncoderDPB::Manage(const ManageDPBBufferParams& call, Request& request) {
+    const _sMIRELFrameInfo& frame = *call.frame;
+    ReferenceFrameInfoData& result = *call.result;
+    DPBContext& context = Context();
+
+    request = AskRateControl(call);
+    if (call.idrPeriod != 1) DPBSanityCheck(request.choice, frame);
+    const bool nonReference = request.choice.IsThisFrameNonReference;
+
+    for (ReferencePicture& picture : result.l0)
+        picture = {};
+    for (ReferencePicture& picture : result.l1)
+        picture = {};
+    for (ReferenceModification& modification : result.l0Modification)
+        modification = {};
+    result.nonReference = nonReference;
+    result.longTermReference = 0;
+    result.adaptiveMarking = 0; // the decoder's sliding window drops the same picture
+
+    if (IsIDR(frame.frameType)) {
+        Reset(context);
+        context.frameNum = 0;
+    } else {
+        // As the slice header counts: a frame that nobody refers to hands its number on.
+        if (!context.previousNonReference) ++context.frameNum;
+        TakeAuxiliaryBuffers(result);
+        if (const char* error = ChooseReferences(frame, request, result)) return error;
+    }
+    context.previousNonReference = nonReference;
+
+    if (const char* error = TakeReconstruction(frame, result)) return error;
+    if (nonReference) return nullptr;
+    context.entries[context.num_ref_frame].frameNum = context.frameNum;
+    KeepReconstruction();
+    // Nothing refers to it, but the pipe is handed a picture all the same.
+    if (IsIDR(frame.frameType) && context.num_ref_frame > 0)
+        result.l0[0].buffers = context.entries[1].buffers;
+    return nullptr;
+}
+
+const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame, Request& request,
+                                                  ReferenceFrameInfoData& result) const {
+    const DPBContext& context = Context();
+    uint32_t& first = request.choice.IndexReferenceFrameToBeUsedL0a;
+    const bool bidirectional =
+        frame.frameType == FRAME_TYPE_B || frame.frameType == FRAME_TYPE_B_NON_REFERENCE;
+
+    // Rate control counts frames, not references: right after an IDR frame, or behind frames that
+    // nobody refers to, it asks for more than there are.
+    if (!HasReferenceAt(first)) first = 0;
+    if (!HasReferenceAt(request.secondL0) || request.secondL0 == first)
+        request.secondL0 = NO_REFERENCE;
+    if (bidirectional && !HasReferenceAt(request.firstL1)) request.firstL1 = 0;
+    if (!HasReferenceAt(0) && !IsIntra(frame.frameType)) return "DPBBuffer ERROR: ref == NULL 2\n";
+
+    if (first != 0 && request.secondL0 != NO_REFERENCE) {
+        encoderPrint("DPBBuffer ERROR: IndexReferenceFrameToBeUsed %d && "
+                     "IndexReferenceFrameToBeUsedL1 %d -> not yet supported...\n",
+                     first, request.secondL0);
+        request.secondL0 = NO_REFERENCE;
+    }
+
+    const auto take = [&](ReferencePicture& picture, uint32_t position) {
+        const DPBEntry& entry = context.entries[position];
+        picture = {entry.buffers, int32_t(entry.frameNumber), entry.ordinal};
+    };
+    take(result.l0[0], first);
+    if (request.secondL0 != NO_REFERENCE) take(result.l0[1], request.secondL0);
+    if (request.firstL1 != NO_REFERENCE) take(result.l1[0], request.firstL1);
+
+    // A decoder's list of a P frame starts with the newest reference, that of a B frame goes by
+    // output order, as ours does.
+    const DPBEntry& firstEntry = context.entries[first];
+    if (request.secondL0 != NO_REFERENCE) {
+        const DPBEntry& secondEntry = context.entries[request.secondL0];
+        result.l0Modification[0] = {Short_term, DistanceTo(firstEntry) - 1};
+        result.l0Modification[1] = {Short_term, firstEntry.frameNum - secondEntry.frameNum - 1};
+    } else if (first != 0 && !bidirectional) {
+        result.l0Modification[0] = {Short_term, DistanceTo(firstEntry) - 1};
+    }
+    return nullptr;
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encoder/records/hevc_reference_sets.h"
+
+// Pictures that a short-term set names, by their picture order counts.
+class NamedPictures {
+  public:
+    struct Picture {
+        int32_t poc;
+        bool used; // by the current picture; otherwise kept for later ones
+    };
+    static constexpr uint32_t kCapacity = 16;
+
+    void Add(int32_t poc, bool used) {
+        if (m_count < kCapacity) m_pictures[m_count++] = {poc, used};
+    }
+    uint32_t size() const { return m_count; }
+    const Picture* begin() const { return m_pictures; }
+    const Picture* end() const { return m_pictures + m_count; }
+
+  private:
+    Picture m_pictures[kCapacity];
+    uint32_t m_count = 0;
+};
+
+// The set that names these pictures for the one at `poc`.
+HEVC_SHORT_TERM_RPS ShortTermSet(int32_t poc, const NamedPictures& pictures);
+
+// Derives what a decoder derives from each of a stream's sets. False when one holds more than the
+// standard allows: nothing of it may be used then.
+bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets);

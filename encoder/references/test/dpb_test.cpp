@@ -1,0 +1,200 @@
+#include <cstdio>
+#include <string>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "encoder/print.h"
+#include "encoder/ratecontrol/rate_control.h"
+#include "encoder/references/h264_dpb.h"
+#include "encoder/references/h265_dpb.h"
+#include "encoder/references/test/coded_frame.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+std::string printed;
+
+class Dpb : public testing::Test {
+  protected:
+    void SetUp() override {
+        printed.clear();
+        encoderPrintFunction = [](const char* format, va_list arguments) {
+            char line[300];
+            vsnprintf(line, sizeof line, format, arguments);
+            printed += line;
+        };
+        sCRCInitParams init = {};
+        init.codec = 1;
+        init.width = init.height = 64;
+        init.bitrate = 1000000;
+        init.frameRate = 30;
+        init.baseFrameRate = NOT_GIVEN;
+        init.rcMode = MIREL_RC_ON;
+        ASSERT_EQ(rateControl.Init(init), MIREL_STATUS_SUCCESS);
+        buffers = HostBuffers();
+    }
+    void TearDown() override { encoderPrintFunction = nullptr; }
+
+    H265ManageDPBBufferParams Request(uint32_t number, uint32_t type) {
+        frame = {};
+        frame.frameNumber = picture.frameNumber = number;
+        frame.frameType = picture.frameType = type;
+        frame.PicOrderCntVal = int32_t(number);
+        H265ManageDPBBufferParams request = {};
+        request.rateControl = &rateControl;
+        request.frame = &frame;
+        request.update = &update;
+        request.result = &result;
+        request.picture = &picture;
+        request.nonReferenceDetail = &detail;
+        request.firstReference = &firstReference;
+        return request;
+    }
+
+    CRateControl rateControl;
+    MIREL_VIDEO_PARAMS buffers;
+    _sMIRELFrameInfo frame;
+    MIREL_PICMGMT_RC_UPDATE_DATA update = {};
+    ReferenceFrameInfoData result = {};
+    MIREL_PICMGMT_PARAMS picture = {};
+    int detail = 0;
+    int32_t firstReference = 0;
+};
+
+TEST_F(Dpb, AcceptsAsManyReferencesAsTheLevelAllows) {
+    constexpr uint32_t kRefused = CMIRELCommonDPB::kRefused;
+    const struct {
+        uint32_t width, height, level, references, answer;
+    } cases[] = {
+        {1920, 1080, 40, 4, 0},       {1920, 1080, 40, 5, kRefused}, {1920, 1080, 9, 2, 0},
+        {1920, 1080, 9, 3, kRefused}, {176, 144, 51, 16, 0},         {176, 144, 51, 17, kRefused},
+        {4096, 2304, 10, 0, 0},       {4096, 2304, 10, 1, kRefused}, {8, 8, 40, 0, kRefused},
+    };
+    for (const auto& [width, height, level, references, answer] : cases) {
+        H264VideoEncoderDPB dpb(width, height, 100, level, 1, 7, false, false, 8);
+        EXPECT_EQ(dpb.ProvideReferenceFrames(references, &buffers, 0), answer)
+            << width << " x " << height << ", level " << level << ", " << references;
+    }
+    H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
+    EXPECT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 2), kRefused);
+    EXPECT_EQ(dpb.ProvideReferenceFrames(4, nullptr, 0), kRefused);
+    EXPECT_EQ(dpb.ProvideForSession(4, &buffers, 20), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(dpb.ProvideForSession(5, &buffers, 20), MIREL_STATUS_INVALID_PARAMETERS);
+}
+
+TEST_F(Dpb, CorrectsWhatAFrameAsksFor) {
+    H264VideoEncoderDPB dpb(64, 64, 100, 40, 1, 7, false, false, 8);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 0), 0u);
+    const struct {
+        uint32_t type;
+        ReferenceChoice asked, corrected;
+        const char* warning;
+    } cases[] = {
+        {3, {true, false, 0, NO_REFERENCE}, {false, false, 0, NO_REFERENCE}, "will not honor it"},
+        {1, {true, true, 0, 1}, {true, false, 0, NO_REFERENCE}, "(was 1) to invalid"},
+        {1, {false, false, 4, NO_REFERENCE}, {false, false, 0, NO_REFERENCE}, "default to 0."},
+        {1, {false, false, 3, 2}, {false, false, 3, NO_REFERENCE}, "is not long term"},
+        {1, {false, true, 0, 2}, {false, true, 0, NO_REFERENCE}, "selected (2) is not long term"},
+        {1, {false, true, 0, 4}, {false, true, 0, NO_REFERENCE}, "(4 >= 4) -> out of bound"},
+    };
+    for (const auto& [type, asked, corrected, warning] : cases) {
+        printed.clear();
+        frame = {};
+        frame.frameNumber = 12;
+        frame.frameType = type;
+        ReferenceChoice choice = asked;
+        dpb.DPBSanityCheck(choice, frame);
+        EXPECT_EQ(choice, corrected) << warning;
+        EXPECT_THAT(printed, HasSubstr("DPBBuffer (7) ####### WARNING (frame 12) #######: "));
+        EXPECT_THAT(printed, HasSubstr(warning));
+    }
+}
+
+TEST_F(Dpb, TellsThePipeWhereAPicturesPartsLie) {
+    const struct {
+        bool packed;
+        uint32_t bitDepth, luma, second;
+    } cases[] = {
+        {false, 8, 2088960, 522240}, {true, 10, 2630656, 69120}, {true, 8, 2104320, 69120}};
+    for (const auto& [packed, bitDepth, luma, second] : cases) {
+        H265VideoEncoderDPB dpb(1920, 1080, 1, 7, false, packed, bitDepth, false);
+        ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
+        dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR), false);
+        EXPECT_EQ(picture.reconstructedLumaMsb, buffers.p_apsReconPictures[0][0][0]);
+        EXPECT_EQ(picture.reconstructedLumaLsb - picture.reconstructedLumaMsb, luma);
+        EXPECT_EQ(picture.reconstructedChromaLsb - picture.reconstructedChromaMsb, second);
+        EXPECT_EQ(picture.coLocatedBuffer, buffers.coLocatedBuffers[0][0]);
+        EXPECT_EQ(picture.l0.lumaLsb[0], 0u);
+    }
+}
+
+TEST_F(Dpb, ADataRateLimitHoldsTheBitrateDown) {
+    H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
+    update.requestedBitrate = 1000000;
+    update.limitBytes[0] = 1000000;
+    update.limitDuration[0] = 100000;
+    dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR), false);
+    EXPECT_EQ(frame.limitSeconds[0], 8);
+    EXPECT_EQ(frame.limitBits[0], 6400000);
+    EXPECT_EQ(update.requestedBitrate, 800000u);
+}
+
+TEST_F(Dpb, TheLowResolutionSearchTakesTheNearestPictures) {
+    H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 0), 0u);
+    const auto lowResolution = [&](uint32_t buffer) {
+        return buffers.lowResolutionPictures[0][buffer];
+    };
+    bool found[2] = {};
+    const auto code = [&](uint32_t number, uint32_t type) {
+        dpb.ManageLrmeDPBBuffer(Request(number, type), found);
+        return picture.reconstructedLowResolution;
+    };
+    code(0, FRAME_TYPE_IDR);
+    EXPECT_FALSE(found[0] || found[1]);
+    const uint32_t frame40 = code(40, FRAME_TYPE_P);
+    EXPECT_EQ(picture.l0.lowResolution[0], lowResolution(0));
+    code(150, FRAME_TYPE_P);
+    code(50, FRAME_TYPE_B);
+    EXPECT_TRUE(found[0]);
+    EXPECT_FALSE(found[1]) << "100 frames ahead is too far";
+    EXPECT_EQ(picture.l0.lowResolution[0], frame40);
+    code(51, FRAME_TYPE_B);
+    EXPECT_TRUE(found[0] && found[1]);
+}
+
+TEST_F(Dpb, ASetThatNamesAMissingPictureChangesNothing) {
+    H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, true);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(2, &buffers, 0), 0u);
+    dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR), false);
+
+    H265ManageDPBBufferParams request = Request(1, FRAME_TYPE_P);
+    request.l0Pocs[0] = 0;
+    request.keptPocs[0] = 5;
+    EXPECT_EQ(dpb.ManageDPBBuffer(request, false), NO_REFERENCE);
+    EXPECT_EQ(printed, "DPBFindEntryFromPOC ERROR: finding entry for poc = 5 temp == NULL\n");
+    EXPECT_NE(dpb.FindReference(0), nullptr);
+
+    // A B frame needs something in both lists.
+    request = Request(1, FRAME_TYPE_B);
+    request.l0Pocs[0] = 0;
+    EXPECT_EQ(dpb.ManageDPBBuffer(request, false), 0u);
+    EXPECT_THAT(printed, HasSubstr("DPBBuffer ERROR: ref == NULL 3\n"));
+}
+
+TEST_F(Dpb, AFirstFrameWithoutIntraIsAnError) {
+    H265VideoEncoderDPB hevc(64, 64, 1, 7, false, false, 8, false);
+    H264VideoEncoderDPB avc(64, 64, 100, 40, 1, 7, false, false, 8);
+    for (CMIRELCommonDPB* dpb :
+         {static_cast<CMIRELCommonDPB*>(&hevc), static_cast<CMIRELCommonDPB*>(&avc)})
+        ASSERT_EQ(dpb->ProvideReferenceFrames(2, &buffers, 0), 0u);
+    const H265ManageDPBBufferParams request = Request(0, FRAME_TYPE_P);
+    EXPECT_EQ(hevc.ManageDPBBuffer(request, false), NO_REFERENCE);
+    EXPECT_EQ(avc.ManageDPBBuffer(request), NO_REFERENCE);
+    EXPECT_EQ(printed, "DPBBuffer ERROR: ref == NULL 2\nDPBBuffer ERROR: ref == NULL 2\n");
+}
+
+} // namespace
