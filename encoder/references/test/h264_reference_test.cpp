@@ -49,6 +49,22 @@ TEST(H264References, AnEndlessStreamCountsItsFramesModulo65536) {
     expectSamePictures(session);
 }
 
+// The search asks first; the pipe's answer must be the same as without it.
+TEST(H264References, TheLowResolutionSearchChangesNothing) {
+    for (H264Plan plan : {H264Plan{.twoReferences = true, .baseFrameRate = 15},
+                          H264Plan{.GOP_M = 3, .references = 4, .baseFrameRate = 30}}) {
+        H264Session without(plan);
+        plan.lowResolutionSearch = true;
+        H264Session with(plan);
+        for (const CodedFrame& frame : PlainPattern(plan.GOP_M, 60, 1 + 12 * plan.GOP_M)) {
+            without.Code(frame);
+            with.Code(frame);
+        }
+        EXPECT_TRUE(with.Bitstream() == without.Bitstream()) << "GOP_M " << plan.GOP_M;
+        expectSamePictures(without);
+    }
+}
+
 // An I frame behind a frame that nobody refers to has that frame's number.
 TEST(H264References, IntraFramesBetweenIdrFrames) {
     H264Session session({.references = 3, .twoReferences = true});

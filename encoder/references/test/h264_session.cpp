@@ -7,7 +7,8 @@
 #include "encoder/bits/h264_slice_header.h"
 
 H264Session::H264Session(const H264Plan& sessionPlan)
-    : plan(sessionPlan), dpb(48, 16, 77, 30, 1, 7, false, false, 8) {
+    : plan(sessionPlan), dpb(48, 16, 77, 30, 1, 7, false, false, 8),
+      lowResolutionDpb(48, 16, 77, 30, 1, 7, false, false, 8) {
     sCRCInitParams init = {};
     init.width = 48;
     init.height = 16;
@@ -22,7 +23,8 @@ H264Session::H264Session(const H264Plan& sessionPlan)
     common.ui32RCFlag = MIREL_RC_ON;
     common.currentQp[0] = 26;
     const MIREL_VIDEO_PARAMS buffers = HostBuffers();
-    EXPECT_EQ(dpb.ProvideForSession(plan.references, &buffers, 0), MIREL_STATUS_SUCCESS);
+    for (H264VideoEncoderDPB* manager : {&dpb, &lowResolutionDpb})
+        EXPECT_EQ(manager->ProvideForSession(plan.references, &buffers, 0), MIREL_STATUS_SUCCESS);
     WriteParameterSets();
 }
 
@@ -70,20 +72,27 @@ void H264Session::Code(const CodedFrame& frame) {
     arrival.pts = frame.number;
     arrival.timescale = 30;
     rateControl.updatePTS(arrival);
-    dpb.ManageDPBBuffer({.rateControl = &rateControl,
-                         .frame = &info,
-                         .update = &update,
-                         .result = &common.contexts[0].references,
-                         .picture = &picture,
-                         .idrPeriod = 0,
-                         .passIndex = 0,
-                         .completedFrames = codedFrames++,
-                         .currentComplexity = 0});
+    const auto prepare = [&](H264VideoEncoderDPB& manager, H264_SLICE_HEADER_PARAMS& slice,
+                             bool forSearch) {
+        manager.ManageDPBBuffer({.rateControl = &rateControl,
+                                 .frame = &info,
+                                 .update = &update,
+                                 .result = &common.contexts[0].references,
+                                 .picture = &picture,
+                                 .idrPeriod = 0,
+                                 .passIndex = 0,
+                                 .completedFrames = codedFrames,
+                                 .currentComplexity = 0});
+        slice.frame_num = common.h264.frame_num;
+        slice.idr_pic_id = common.h264.idr_pic_id;
+        EXPECT_EQ(MIREL_H264_PrepareSliceHeader(&common, &pps, &slice, 0, forSearch), 0);
+    };
     H264_SLICE_HEADER_PARAMS slice = {};
-    slice.frame_num = common.h264.frame_num;
-    slice.idr_pic_id = common.h264.idr_pic_id;
-    EXPECT_EQ(MIREL_H264_PrepareSliceHeader(&common, &pps, &slice, 0, false), 0);
+    if (plan.lowResolutionSearch) prepare(lowResolutionDpb, slice, true);
+    slice = {};
+    prepare(dpb, slice, false);
     H264VideoEncoderDPB::CompleteSliceRecord(common.contexts[0].references, slice);
+    ++codedFrames;
 
     // What the hardware would copy.
     const bool inter = slice.slice_type != SLICE_TYPE_I;

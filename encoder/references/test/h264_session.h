@@ -20,7 +20,8 @@ struct H264Plan {
     bool twoReferences = false;
     uint32_t baseFrameRate = NOT_GIVEN; // of 30: the frames between may be dropped
     uint32_t log2MaxFrameNum = 4;
-    bool lowDelay = false; // B frames that only look back
+    bool lowDelay = false;            // B frames that only look back
+    bool lowResolutionSearch = false; // as a stage of its own, before the pipe
 };
 
 // An H.264 session as host and controller run it. A picture has three macroblocks: the first shows
@@ -51,6 +52,7 @@ class H264Session {
     sCommonParams common = {};
     CRateControl rateControl;
     H264VideoEncoderDPB dpb;
+    H264VideoEncoderDPB lowResolutionDpb;
     MIREL_PICMGMT_PARAMS picture = {};
     uint32_t codedFrames = 0;
     judge::Bytes parameterSets;

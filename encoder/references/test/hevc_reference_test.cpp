@@ -80,7 +80,7 @@ TEST(HevcReferences, TheLowResolutionSearchChangesNothing) {
             without.Code(frame);
             with.Code(frame);
         }
-        EXPECT_EQ(with.Bitstream(), without.Bitstream()) << bFramesAreReferences;
+        EXPECT_TRUE(with.Bitstream() == without.Bitstream()) << bFramesAreReferences;
     }
 }
 
@@ -94,7 +94,7 @@ TEST(HevcReferences, SessionsDontDisturbEachOther) {
         first.Code(frames[i]);
         second.Code(others[i]);
     }
-    EXPECT_EQ(first.Bitstream(), alone.Bitstream());
+    EXPECT_TRUE(first.Bitstream() == alone.Bitstream());
 }
 
 TEST(HevcReferences, TheLookAheadPassHasPicturesOfItsOwn) {
@@ -110,7 +110,7 @@ TEST(HevcReferences, TheLookAheadPassHasPicturesOfItsOwn) {
         with.Code(frames[i - kAhead]);
         without.Code(frames[i - kAhead]);
     }
-    EXPECT_EQ(with.Bitstream(), without.Bitstream());
+    EXPECT_TRUE(with.Bitstream() == without.Bitstream());
 }
 
 // When a P frame is dropped, the B frame before it takes its place: it is coded next, as a P frame.
