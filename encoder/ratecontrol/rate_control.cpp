@@ -210,17 +210,23 @@ bool CRateControl::getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, i
 }
 
 uint32_t CRateControl::getFrameIndexReferenceFrameL00(const RCFrameInfo* info) {
-    return Active().patterns.FirstL0(session, *info);
+    ReferencePatterns& patterns = Active().patterns;
+    return patterns.Once(*info, 0, [&] { return patterns.FirstL0(session, *info); });
 }
 
 uint32_t CRateControl::getFrameIndexReferenceFrameL10(const RCFrameInfo* info) {
-    return Active().patterns.FirstL1(session, *info);
+    ReferencePatterns& patterns = Active().patterns;
+    return patterns.Once(*info, 4, [&] { return patterns.FirstL1(session, *info); });
 }
 
 uint32_t CRateControl::FurtherL0(const RCFrameInfo* info, uint32_t reference) {
-    return Active().patterns.FurtherL0(session, *info, reference);
+    ReferencePatterns& patterns = Active().patterns;
+    return patterns.Once(*info, reference,
+                         [&] { return patterns.FurtherL0(session, *info, reference); });
 }
 
 uint32_t CRateControl::FurtherL1(const RCFrameInfo* info, uint32_t reference) {
-    return Active().patterns.FurtherL1(session, *info, reference);
+    ReferencePatterns& patterns = Active().patterns;
+    return patterns.Once(*info, 4 + reference,
+                         [&] { return patterns.FurtherL1(session, *info, reference); });
 }

@@ -24,7 +24,25 @@ class ReferencePatterns {
     uint32_t FurtherL1(const SessionSettings& session, const RCFrameInfo& info,
                        uint32_t reference) const;
 
+    // The low-resolution search and the pipe both ask about a frame. Every question moves the
+    // pattern on, so the second one gets the first one's answer.
+    template <class Question>
+    uint32_t Once(const RCFrameInfo& info, uint32_t place, Question question) {
+        if (asked.frameNumber != info.frameNumber || asked.frameType != info.frameType)
+            asked = {info.frameNumber, info.frameType, 0, {}};
+        if (!(asked.known >> place & 1)) asked.answers[place] = question();
+        asked.known |= 1u << place;
+        return asked.answers[place];
+    }
+
   private:
+    struct {
+        uint32_t frameNumber;
+        uint32_t frameType;
+        uint32_t known; // a bit for each answer
+        std::array<uint32_t, 8> answers;
+    } asked = {};
+
     // The low-resolution search and the pipe both ask about a frame: they get the same answer.
     struct Answer {
         bool isKnown;
