@@ -82,6 +82,7 @@ int MIREL_H264_PrepareSliceHeader(sCommonParams* common, const H264_PICTURE_HEAD
     prepareSliceHeaderForFW(*common, pps, slice, &s, context, noFrameNumAdvance);
     if (!slice) return 0;
     slice->bFWCreatesHeader = 1;
+    if (noFrameNumAdvance) return 0; // the frame comes again
     common->h264.frame_num = slice->frame_num;
     common->h264.idr_pic_id = slice->idr_pic_id;
     return 0;
@@ -131,6 +132,6 @@ int prepareSliceHeaderForFW(sCommonParams& common, const H264_PICTURE_HEADER_PAR
             pps->num_ref_idx_l0_default_active_minus1 ||
         (isB && uint32_t(slice->num_ref_idx_l1_active_minus1) !=
                     pps->num_ref_idx_l1_default_active_minus1);
-    pass.previousNonReference = nonReference;
+    if (!noFrameNumAdvance) pass.previousNonReference = nonReference;
     return 0;
 }

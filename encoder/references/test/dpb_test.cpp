@@ -1,30 +1,19 @@
-#include <cstdio>
-#include <string>
-
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "encoder/print.h"
 #include "encoder/ratecontrol/rate_control.h"
 #include "encoder/references/h264_dpb.h"
 #include "encoder/references/h265_dpb.h"
 #include "encoder/references/test/coded_frame.h"
+#include "encoder/test/printed.h"
 
 using testing::HasSubstr;
 
 namespace {
 
-std::string printed;
-
 class Dpb : public testing::Test {
   protected:
     void SetUp() override {
-        printed.clear();
-        encoderPrintFunction = [](const char* format, va_list arguments) {
-            char line[300];
-            vsnprintf(line, sizeof line, format, arguments);
-            printed += line;
-        };
         sCRCInitParams init = {};
         init.codec = 1;
         init.width = init.height = 64;
@@ -35,7 +24,6 @@ class Dpb : public testing::Test {
         ASSERT_EQ(rateControl.Init(init), MIREL_STATUS_SUCCESS);
         buffers = HostBuffers();
     }
-    void TearDown() override { encoderPrintFunction = nullptr; }
 
     H265ManageDPBBufferParams Request(uint32_t number, uint32_t type) {
         frame = {};
@@ -53,6 +41,7 @@ class Dpb : public testing::Test {
         return request;
     }
 
+    Printed printed;
     CRateControl rateControl;
     MIREL_VIDEO_PARAMS buffers;
     _sMIRELFrameInfo frame;
@@ -100,15 +89,16 @@ TEST_F(Dpb, CorrectsWhatAFrameAsksFor) {
         {1, {false, true, 0, 4}, {false, true, 0, NO_REFERENCE}, "(4 >= 4) -> out of bound"},
     };
     for (const auto& [type, asked, corrected, warning] : cases) {
-        printed.clear();
+        printed.text().clear();
         frame = {};
         frame.frameNumber = 12;
         frame.frameType = type;
         ReferenceChoice choice = asked;
         dpb.DPBSanityCheck(choice, frame);
         EXPECT_EQ(choice, corrected) << warning;
-        EXPECT_THAT(printed, HasSubstr("DPBBuffer (7) ####### WARNING (frame 12) #######: "));
-        EXPECT_THAT(printed, HasSubstr(warning));
+        EXPECT_THAT(printed.text(),
+                    HasSubstr("DPBBuffer (7) ####### WARNING (frame 12) #######: "));
+        EXPECT_THAT(printed.text(), HasSubstr(warning));
     }
 }
 
@@ -175,14 +165,15 @@ TEST_F(Dpb, ASetThatNamesAMissingPictureChangesNothing) {
     request.l0Pocs[0] = 0;
     request.keptPocs[0] = 5;
     EXPECT_EQ(dpb.ManageDPBBuffer(request, false), NO_REFERENCE);
-    EXPECT_EQ(printed, "DPBFindEntryFromPOC ERROR: finding entry for poc = 5 temp == NULL\n");
+    EXPECT_EQ(printed.text(),
+              "DPBFindEntryFromPOC ERROR: finding entry for poc = 5 temp == NULL\n");
     EXPECT_NE(dpb.FindReference(0), nullptr);
 
     // A B frame needs something in both lists.
     request = Request(1, FRAME_TYPE_B);
     request.l0Pocs[0] = 0;
     EXPECT_EQ(dpb.ManageDPBBuffer(request, false), 0u);
-    EXPECT_THAT(printed, HasSubstr("DPBBuffer ERROR: ref == NULL 3\n"));
+    EXPECT_THAT(printed.text(), HasSubstr("DPBBuffer ERROR: ref == NULL 3\n"));
 }
 
 TEST_F(Dpb, AFirstFrameWithoutIntraIsAnError) {
@@ -194,7 +185,7 @@ TEST_F(Dpb, AFirstFrameWithoutIntraIsAnError) {
     const H265ManageDPBBufferParams request = Request(0, FRAME_TYPE_P);
     EXPECT_EQ(hevc.ManageDPBBuffer(request, false), NO_REFERENCE);
     EXPECT_EQ(avc.ManageDPBBuffer(request), NO_REFERENCE);
-    EXPECT_EQ(printed, "DPBBuffer ERROR: ref == NULL 2\nDPBBuffer ERROR: ref == NULL 2\n");
+    EXPECT_EQ(printed.text(), "DPBBuffer ERROR: ref == NULL 2\nDPBBuffer ERROR: ref == NULL 2\n");
 }
 
 } // namespace
