@@ -8,7 +8,8 @@ namespace arch::native {
 
 namespace {
 
-// Taking an interrupt takes time: a line that nobody lowers then ends in a time limit, not a hang.
+// Taking an exception takes time: a line that nobody lowers, or threads that hand on to each other
+// for ever, then end in a time limit, not a hang.
 constexpr std::uint64_t exception_ticks = 12;
 
 void enter(void (*vector)()) {
@@ -52,6 +53,7 @@ void install(const Vectors& vectors) { cpu.vectors = vectors; }
 void service_call() {
     if (!cpu.running) fail_without_firmware("a system call");
     enter(cpu.vectors.service);
+    spend(exception_ticks);
     take_interrupts();
 }
 

@@ -27,6 +27,7 @@ bool irq_disable() {
 
 void irq_enable() {
     cpu.state &= ~irq_bit;
+    spend(1); // whoever polls a variable between two masked stretches sees the others at work
     take_interrupts();
 }
 

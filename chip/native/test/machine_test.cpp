@@ -94,12 +94,25 @@ TEST(Machine, AnExceptionInTheFirmwareReachesTheHost) {
 }
 
 TEST(Machine, FirmwareThatNeverRestsMeetsTheTimeLimit) {
-    Machine machine([](std::uint64_t) {
-        for (;;)
-            arch::counter();
-    });
-    machine.limit_time(std::chrono::seconds(2));
-    EXPECT_THAT([&] { machine.run(); }, ThrowsMessage<std::runtime_error>(HasSubstr("time limit")));
+    constexpr void (*restless[])() = {
+        [] { (void)arch::counter(); },
+        [] { arch::irq_restore(arch::irq_disable()); },
+        arch::native::service_call,
+        arch::relax,
+    };
+    for (const auto action : restless) {
+        Machine machine(
+            [&](std::uint64_t) {
+                install({.service = [] {}});
+                arch::irq_enable();
+                for (;;)
+                    action();
+            },
+            Starts::again);
+        machine.limit_time(std::chrono::seconds(1));
+        EXPECT_THAT([&] { machine.run(); },
+                    ThrowsMessage<std::runtime_error>(HasSubstr("time limit")));
+    }
 }
 
 TEST(Machine, AnEndlessLoopIsAStop) {
