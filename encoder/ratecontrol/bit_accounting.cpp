@@ -43,8 +43,7 @@ void BitAccounting::Book() {
                   estimated ? &settled : nullptr, p.frame.hold);
 }
 
-// --- data-rate limits
-// ------------------------------------------------------------------------------
+// --- data-rate limits ---
 
 // False when the frame has to be dropped.
 bool BitAccounting::KeepDataRateLimits() {
@@ -112,6 +111,7 @@ void BitAccounting::MoveBuffer(double bits) {
 
 void FollowDataRateLimits(const SessionSettings& s, PassState& p) {
     double tolerance = 0;
+    p.bitrate = p.askedBitrate;
     for (DataRateLimits::Limit& limit : p.limits) {
         if (!limit.IsSet()) continue;
         const double granted = limit.bits / static_cast<double>(limit.seconds);
@@ -134,8 +134,7 @@ void FollowDataRateLimits(const SessionSettings& s, PassState& p) {
     p.rateTolerance = tolerance > 0 ? tolerance : 0.1;
 }
 
-// --- bits and complexity
-// ---------------------------------------------------------------------------
+// --- bits and complexity ---
 
 uint32_t BitAccounting::Estimate(uint32_t bitsFromCAVLC) const {
     return toUnsigned(p.bitsRatio * bitsFromCAVLC + 0.5);

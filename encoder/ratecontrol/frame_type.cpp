@@ -96,8 +96,7 @@ bool CFrameType::HasClosingFrame() const {
     return mode != HIERARCHY_NONE && mode != HIERARCHY_LAYERS_P;
 }
 
-// --- key frames
-// ------------------------------------------------------------------------------------
+// --- key frames ---
 
 bool CFrameType::IsKeyFrameDue(const KeyGrid& grid, const RCFrameInfo& info) const {
     const uint64_t closing = HasClosingFrame() && params.allIntraAreIdr;
@@ -131,8 +130,7 @@ void CFrameType::MoveGrid(KeyGrid& grid, const RCFrameInfo& info, bool restarts)
         grid.pts = static_cast<double>(info.pts);
 }
 
-// --- plain runs
-// ------------------------------------------------------------------------------------
+// --- plain runs ---
 
 uint32_t CFrameType::PlainType(const RCFrameInfo& info) {
     Pass& p = passes[pass];
@@ -165,8 +163,7 @@ uint32_t CFrameType::PlainType(const RCFrameInfo& info) {
     return isP ? FRAME_TYPE_P : FRAME_TYPE_B;
 }
 
-// --- groups
-// ----------------------------------------------------------------------------------------
+// --- groups ---
 
 uint32_t CFrameType::GroupSize() const {
     return passes[pass].hierMode == HIERARCHY_LAYERS_P ? 1u << params.temporalLayerCount

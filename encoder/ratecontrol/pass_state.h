@@ -25,7 +25,8 @@ constexpr int32_t highestSoftQp = 48;
 
 // What rate control remembers of one pass over the frames. Frames count from the session's start.
 struct PassState {
-    uint32_t bitrate = 0; // in force
+    uint32_t askedBitrate = 0; // by the host
+    uint32_t bitrate = 0;      // in force: data-rate limits may ask for less
     FrameClock clock;
     ReferencePatterns patterns;
     RCFrameInfo frame = {}; // being coded
@@ -78,7 +79,6 @@ struct PassState {
     } history[8] = {};
 
     // A change of bitrate in steps: it waits for an I frame, then every frame takes one.
-    uint32_t lastTakenBitrate = 0;
     uint32_t rampTarget = 0;
     int64_t rampStep = 0;
     bool rampPending = false;
@@ -90,7 +90,7 @@ struct PassState {
 
     // Frames that few others refer to take a higher QP, the more the scene allows it.
     int32_t qpScale = 1;
-    int32_t droppableIndex = 0; // frames since the last one that may not be dropped
+    int64_t droppableIndex = 0; // frames since the last one that may not be dropped
     int32_t measureAvg = 0;
     uint64_t distortionSum = 0;
     uint32_t distortionCount = 0;

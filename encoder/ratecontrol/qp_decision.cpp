@@ -34,11 +34,11 @@ int32_t Grade(int32_t value, std::initializer_list<int32_t> thresholds) {
 }
 
 // QP offset of a droppable frame by its distance from the last one that is not.
-int32_t DistanceOffset(int32_t distance, int32_t dropsPerBase) {
+int32_t DistanceOffset(int64_t distance, int32_t dropsPerBase) {
     constexpr int32_t ofSeven[] = {1, 1, 0, 0, 0, -1, -1};
     constexpr int32_t ofThree[] = {1, 0, -1};
-    if (dropsPerBase == 7) return ofSeven[std::min(distance, 7) - 1];
-    if (dropsPerBase == 3) return ofThree[std::min(distance, 3) - 1];
+    if (dropsPerBase == 7) return ofSeven[std::min<int64_t>(distance, 7) - 1];
+    if (dropsPerBase == 3) return ofThree[std::min<int64_t>(distance, 3) - 1];
     return 0;
 }
 
@@ -105,17 +105,15 @@ void QpDecision::CountStaticFrame(bool isFirst) {
     ++p.staticFrames;
 }
 
-// --- the bitrate asked for
-// -------------------------------------------------------------------------
+// --- the bitrate asked for ---
 
 void QpDecision::TakeRequestedBitrate() {
     const uint32_t wanted = p.frame.requestedBitrate;
-    if (wanted == 0 || wanted == p.bitrate || p.rampPending || p.ramping) return;
+    if (wanted == 0 || wanted == p.askedBitrate || p.rampPending || p.ramping) return;
     if (request.bitrateChangeAtIntraOnly) {
-        const int64_t difference = static_cast<int64_t>(wanted) - p.lastTakenBitrate;
+        const int64_t difference = static_cast<int64_t>(wanted) - p.askedBitrate;
         if (!isIntra || std::abs(difference) * 100 / wanted < 3) return;
     }
-    p.lastTakenBitrate = wanted;
     if (request.rampBitrateChange)
         StartRamp(wanted);
     else
@@ -123,7 +121,7 @@ void QpDecision::TakeRequestedBitrate() {
 }
 
 void QpDecision::StartRamp(uint32_t wanted) {
-    const int64_t distance = static_cast<int64_t>(wanted) - p.bitrate;
+    const int64_t distance = static_cast<int64_t>(wanted) - p.askedBitrate;
     const int64_t step = std::max<int64_t>((std::abs(distance) + rampFrames / 2) / rampFrames, 1);
     p.rampStep = distance < 0 ? -step : step;
     p.rampTarget = wanted;
@@ -134,22 +132,25 @@ void QpDecision::StartRamp(uint32_t wanted) {
 // to follow too.
 void QpDecision::StepRamp() {
     if (!p.ramping) return;
-    const int64_t next = p.bitrate + p.rampStep;
-    const bool isReached = p.rampStep < 0 ? next <= p.rampTarget : next >= p.rampTarget;
-    const uint32_t bitrate = isReached ? p.rampTarget : static_cast<uint32_t>(next);
-    p.totalBits += (static_cast<double>(bitrate) - p.bitrate) * SecondsSinceChange();
-    p.bitrate = bitrate;
-    p.ramping = !isReached;
+    const int64_t next = p.askedBitrate + p.rampStep;
+    p.ramping = p.rampStep < 0 ? next > p.rampTarget : next < p.rampTarget;
+    const double before = p.bitrate;
+    SetBitrate(p.ramping ? static_cast<uint32_t>(next) : p.rampTarget);
+    p.totalBits += (p.bitrate - before) * SecondsSinceChange();
 }
 
 // The account starts anew: what the old bitrate granted says nothing about the new one.
 void QpDecision::ChangeBitrate(uint32_t wanted) {
     bitrateBefore = p.bitrate;
-    p.bitrate = wanted;
-    if (s.dataRateLimitMode) FollowDataRateLimits(s, p);
+    SetBitrate(wanted);
     p.overflow.sum = p.overflow.count;
     if (!request.bitrateChangeAtIntraOnly) p.secondsAtRateChange = now;
     p.totalBits = p.bitrate * SecondsSinceChange();
+}
+
+void QpDecision::SetBitrate(uint32_t wanted) {
+    p.askedBitrate = p.bitrate = wanted;
+    if (s.dataRateLimitMode) FollowDataRateLimits(s, p);
 }
 
 // One QP for each eighth that the bitrates differ, less one.
@@ -167,8 +168,7 @@ int32_t QpDecision::QpAfterBitrateChange() {
     return p.bitrate > bitrateBefore ? p.lastQp - (steps - 1) : p.lastQp + (steps - 1);
 }
 
-// --- the account of bits
-// ---------------------------------------------------------------------------
+// --- the account of bits ---
 
 int32_t QpDecision::QpFromAccount() {
     double overflow = UpdateOverflow();
@@ -276,8 +276,7 @@ double QpDecision::BitsPerFrame() {
     return p.bitrate / p.Rate(s);
 }
 
-// --- limits
-// ----------------------------------------------------------------------------------------
+// --- limits ---
 
 int32_t QpDecision::LimitSlew(int32_t qp) const {
     int32_t up = slewLimit, down = slewLimit;
@@ -312,24 +311,23 @@ int32_t QpDecision::LowestUsefulQp() {
     return p.bitsMinQp;
 }
 
-// --- frames that others hardly refer to
-// ------------------------------------------------------------
+// --- frames that others hardly refer to ---
 
 // Between two frames that the host must keep lie some that it may drop. Their QP rises with their
 // distance, by more where the scene is simple.
 int32_t QpDecision::RaiseForDroppable(int32_t qp) {
     if (s.frameRate <= s.baseFrameRate || s.temporalLayerCount != 0) return qp;
-    const int32_t framesPassed =
+    const uint32_t framesPassed =
         p.clock.HasTimestamps()
-            ? toInteger(static_cast<double>(p.clock.Duration()) * s.frameRate / p.frame.timescale)
+            ? toUnsigned(static_cast<double>(p.clock.Duration()) * s.frameRate / p.frame.timescale)
             : 1;
     const int32_t complexity = toInteger(p.rceq);
 
     if (p.frame.followsIntraFrame && framesPassed == 1) {
         ++p.droppableIndex;
         p.measureAvg = complexity;
-        encoderPrint("Droppable P Measure (previous I): index %d curr %d\n", p.droppableIndex,
-                     complexity);
+        encoderPrint("Droppable P Measure (previous I): index %d curr %d\n",
+                     static_cast<int32_t>(p.droppableIndex), complexity);
     } else {
         const bool starts = isIntra || p.droppableIndex >= s.dropsPerBase;
         p.droppableIndex = starts ? 0 : p.droppableIndex + framesPassed;
@@ -338,7 +336,7 @@ int32_t QpDecision::RaiseForDroppable(int32_t qp) {
         const int32_t measure = toInteger(static_cast<double>(blocks / interCoded) * complexity);
         p.measureAvg = p.measureAvg / 2 + measure / 2;
         encoderPrint("Droppable P Measure (previous p): index %d curr %d, measure %d\n",
-                     p.droppableIndex, complexity, measure);
+                     static_cast<int32_t>(p.droppableIndex), complexity, measure);
     }
 
     if ((isIntra && displayed != 0) || (p.droppableIndex == 1 && !p.frame.followsIntraFrame)) {
@@ -351,7 +349,7 @@ int32_t QpDecision::RaiseForDroppable(int32_t qp) {
     const int32_t raise =
         p.qpScale < 1 ? 0 : p.qpScale + DistanceOffset(p.droppableIndex, s.dropsPerBase);
     encoderPrint("Droppable P QPMOD: F (%d %d) DroppableIndex %d QpScaleOffset %d\n", encoded,
-                 displayed, p.droppableIndex, raise);
+                 displayed, static_cast<int32_t>(p.droppableIndex), raise);
     return std::min(qp + raise, s.qpOffset + highestQp);
 }
 
@@ -395,8 +393,7 @@ int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
     return qp;
 }
 
-// --- the end
-// ---------------------------------------------------------------------------------------
+// --- the end ---
 
 int32_t QpDecision::LowerForHardFrame(int32_t qp, int32_t lowest) {
     qp = std::max(lowest,

@@ -36,6 +36,7 @@ class QpDecision {
     void TakeRequestedBitrate();
     void StartRamp(uint32_t wanted);
     void ChangeBitrate(uint32_t wanted);
+    void SetBitrate(uint32_t wanted);
     void StepRamp();
     int32_t QpAfterBitrateChange();
 

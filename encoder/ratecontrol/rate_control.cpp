@@ -65,7 +65,7 @@ void CRateControl::ProcessInit() {
 
 void CRateControl::StartPass(uint32_t index) {
     PassState& p = passes[index];
-    p.bitrate = p.lastTakenBitrate = session.bitrate;
+    p.bitrate = p.askedBitrate = session.bitrate;
     p.curMinQp = static_cast<int32_t>(session.softMinQp);
     p.curMaxQp = static_cast<int32_t>(session.softMaxQp);
     if (session.rcMode != MIREL_RC_ON) {

@@ -42,6 +42,7 @@ class CodedStream {
         info.requestedBitrate = requestedBitrate;
         info.passIndex = pass;
         info.followsIntraFrame = number % session.idrPeriod == 1;
+        info.intraCount = 1;
         rateControl.SetActivePass(pass);
         rateControl.updatePTS(info);
         rateControl.calcFPSinstantaneous(info, number, pass);

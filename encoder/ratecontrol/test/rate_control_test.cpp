@@ -3,6 +3,9 @@
 #include <cmath>
 #include <limits>
 #include <random>
+#include <tuple>
+#include <utility>
+#include <vector>
 
 #include "encoder/ratecontrol/numbers.h"
 #include "encoder/ratecontrol/qscale.h"
@@ -205,6 +208,332 @@ TEST(RateControl, SmallChangesAtIntraFramesAreIgnored) {
     EXPECT_EQ(pass.bitrate, 10'000'000u); // but waits for the I frame
     stream.CodeSeconds(1);
     EXPECT_EQ(pass.bitrate, 10'400'000u);
+}
+
+// Time stamps come from outside: whatever they do, the rate control goes on.
+TEST(RateControl, BadTimeStamps) {
+    struct Case {
+        const char* name;
+        uint64_t (*pts)(uint32_t number);
+        int32_t (*timescale)(uint32_t number);
+    };
+    const auto steady = [](uint32_t) { return 90000; };
+    const Case cases[] = {
+        {"each stamp twice", [](uint32_t n) -> uint64_t { return n / 2 * 6000ull; }, steady},
+        {"one stamp for all", [](uint32_t) -> uint64_t { return 77; }, steady},
+        {"set back by an hour",
+         [](uint32_t n) -> uint64_t { return n * 3000ull + (n < 300 ? 324000000 : 0); }, steady},
+        {"running backward", [](uint32_t n) -> uint64_t { return (1ull << 40) - n * 3000; },
+         steady},
+        {"another unit", [](uint32_t n) -> uint64_t { return n < 300 ? n * 3000ull : n * 20ull; },
+         [](uint32_t n) { return n < 300 ? 90000 : 600; }},
+        {"a unit now and then", [](uint32_t n) -> uint64_t { return n * 3000ull; },
+         [](uint32_t n) { return n % 7 ? 90000 : 0; }},
+        {"extremes", [](uint32_t n) -> uint64_t { return n % 2 ? UINT64_MAX : 0; },
+         [](uint32_t n) { return n % 3 ? INT32_MAX : INT32_MIN; }},
+    };
+    for (const Case& c : cases) {
+        const sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+        CodedStream stream(params);
+        stream.pts = c.pts;
+        stream.timescale = c.timescale;
+        for (uint32_t i = 0; i < 900; ++i) {
+            const uint32_t qp = stream.Code();
+            ASSERT_GE(qp, 12u) << c.name << ", frame " << i;
+            ASSERT_LE(qp, 51u) << c.name << ", frame " << i;
+            ASSERT_TRUE(std::isfinite(stream.rateControl.Pass(0).clock.Rate())) << c.name;
+        }
+    }
+}
+
+TEST(RateControl, KeepsTheBitrateWhenTheClockIsSetBack) {
+    CodedStream stream(CodedStream::Session(10 * oneMegabit));
+    stream.pts = [](uint32_t number) -> uint64_t {
+        return number * 3000ull + (number < 300 ? 324000000 : 0);
+    };
+    stream.CodeSeconds(12);
+    EXPECT_NEAR(stream.CodeSeconds(10) / stream.requestedBitrate, 1, 0.05);
+    EXPECT_NEAR(stream.rateControl.Pass(0).clock.Rate(), 30, 0.1);
+}
+
+TEST(RateControl, ResetKeepsTheFrameRateInWholeFrames) {
+    CodedStream stream(CodedStream::Session(10 * oneMegabit));
+    stream.pts = [](uint32_t number) -> uint64_t { return number * 3003ull; };
+    stream.CodeSeconds(2);
+    float rate, duration;
+    stream.rateControl.getFpsAndDuration(rate, duration);
+    EXPECT_NEAR(rate, 29.97, 0.01);
+    EXPECT_NEAR(duration, 3003, 0.1);
+
+    RCFrameInfo info = {};
+    info.frameNumber = 60;
+    info.pts = 60 * 3003;
+    info.timescale = 90000;
+    stream.rateControl.Reset(info);
+    stream.rateControl.getFpsAndDuration(rate, duration);
+    EXPECT_EQ(rate, 29);
+    EXPECT_EQ(stream.Code(), static_cast<uint32_t>(stream.rateControl.Pass(0).initialQp));
+    EXPECT_NEAR(stream.CodeSeconds(20) / stream.requestedBitrate, 1, 0.05);
+}
+
+// Bits are counted after the pipe first: two frames later the entropy coder's count replaces them.
+TEST(RateControl, EstimatedBitsComeRight) {
+    sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+    params.useCAVLCBits = params.lowerInitialBitsRatio = 1;
+    CRateControl rateControl;
+    rateControl.Init(params);
+    const PassState& pass = rateControl.Pass(0);
+    EXPECT_DOUBLE_EQ(pass.bitsRatio, 0.9);
+
+    double trueBits = 0, estimates[2] = {};
+    for (uint32_t frame = 0; frame < 40; ++frame) {
+        rateControl.RateControl({.sliceType = frame ? SLICE_TYPE_P : SLICE_TYPE_I,
+                                 .encodeOrder = frame,
+                                 .displayOrder = frame});
+        sCRCStatPerFrame statistics = {};
+        statistics.statisticsMode = STATISTICS_ESTIMATE_CABAC;
+        statistics.bitsFromCAVLC = 100000 + 1000 * frame;
+        statistics.SATDInterCodedLumaSum = 8160 * 400;
+        rateControl.UpdateBits(frame, statistics, CRateControl::pipe, 0);
+        const double before = pass.totalBits;
+        rateControl.Accumulate(SLICE_TYPE_P, frame, frame, statistics, false);
+
+        // The true count, a fifth lower, comes when the next frame is in the pipe.
+        statistics.bitsFromTranscode = statistics.bitsFromCAVLC * 4 / 5;
+        rateControl.UpdateBits(frame, statistics, CRateControl::transcode, 0);
+        if (frame >= 2) trueBits += (100000 + 1000 * (frame - 2)) * 4 / 5;
+        if (frame == 0) trueBits -= 0.22 * pass.totalBits / 0.78; // the first one counts less
+        estimates[frame % 2] = pass.history[frame % 8].estimatedBits;
+        if (frame >= 2) {
+            EXPECT_NEAR(pass.totalBits, trueBits + estimates[0] + estimates[1], 1) << frame;
+        }
+        EXPECT_GT(pass.totalBits, before);
+    }
+    EXPECT_NEAR(pass.bitsRatio, 0.8, 1e-3);
+}
+
+// A scene that no QP fits into the limit: frames are dropped, but never a key frame and never more
+// than five in a row.
+TEST(RateControl, DataRateLimitsHold) {
+    sCRCInitParams params = CodedStream::Session(8 * oneMegabit);
+    params.codec = 1;
+    params.dataRateLimitMode = params.useFrameDrop = 1;
+    for (uint32_t frameRate : {30u, 240u}) {
+        params.frameRate = params.baseFrameRate = params.idrPeriod = frameRate;
+        CodedStream stream(params);
+        stream.frame.limitSeconds[1] = 4;
+        stream.frame.limitBits[1] = 4 * 8 * oneMegabit;
+        if (frameRate == 240) stream.pts = [](uint32_t number) -> uint64_t { return number * 375; };
+        const PassState& pass = stream.rateControl.Pass(0);
+        stream.complexity = [](uint32_t) { return 300.0; };
+        stream.CodeSeconds(10);
+        EXPECT_EQ(pass.totalDrops, 0u);
+        EXPECT_EQ(pass.pressureLevel, 0u);
+
+        stream.complexity = [](uint32_t) { return 60000.0; };
+        std::vector<uint32_t> bits;
+        uint32_t inARow = 0;
+        for (uint32_t frame = 0; frame < 20 * frameRate; ++frame) {
+            stream.Code();
+            bits.push_back(pass.dropFlag ? 0 : stream.bits);
+            inARow = pass.dropFlag ? inARow + 1 : 0;
+            ASSERT_LE(inARow, 5u);
+            EXPECT_FALSE(pass.dropFlag && frame % frameRate == 0);
+        }
+        EXPECT_GT(pass.totalDrops, 20u);
+        EXPECT_EQ(pass.pressureLevel, 7u);
+    }
+}
+
+// The look-ahead pass has seen the hard frame: the final pass gives it more bits, and takes them
+// back where the frames are easy.
+TEST(RateControl, LookaheadFavoursHardFrames) {
+    sCRCInitParams params = CodedStream::Session(10 * oneMegabit);
+    params.idrPeriod = 1000;
+    params.lookaheadDepth = 15;
+    params.lookAheadPassRcIndex = 1;
+    CodedStream stream(params);
+    stream.complexity = [](uint32_t number) {
+        return number % 50 == 40 ? 800.0 : number % 50 == 20 ? 200.0 : 400.0;
+    };
+    const PassState& pass = stream.rateControl.Pass(0);
+    uint32_t before = 0;
+    for (uint32_t number = 0; number < 400; ++number) {
+        stream.Code(number, 1);
+        if (number < params.lookaheadDepth) continue;
+        const uint32_t frame = number - params.lookaheadDepth;
+        const double borrowed = pass.borrowedBits, returned = pass.returnedBits;
+        const uint32_t qp = stream.Code(frame, 0);
+        if (frame > 100 && frame % 50 == 40) {
+            EXPECT_EQ(qp, before - 2) << frame;
+            EXPECT_GT(pass.borrowedBits, borrowed);
+        } else if (frame > 100 && frame % 50 == 21) {
+            EXPECT_EQ(pass.returnedBits, pass.borrowedBits) << frame;
+            EXPECT_GT(pass.returnedBits, returned);
+        }
+        before = qp;
+    }
+}
+
+// Frames that the host may drop are coarser than those it has to keep, by more in a simple scene.
+TEST(RateControl, DroppableFramesAreCoarser) {
+    sCRCInitParams params = CodedStream::Session(40 * oneMegabit);
+    params.frameRate = 120;
+    params.baseFrameRate = 30;
+    params.idrPeriod = 1000;
+    for (const auto& [complexity, raise] :
+         {std::pair{+[](uint32_t) { return 300.0; }, 4}, {+[](uint32_t) { return 2500.0; }, 2}}) {
+        CodedStream stream(params);
+        stream.pts = [](uint32_t number) -> uint64_t { return number * 750; };
+        stream.complexity = complexity;
+        stream.CodeSeconds(4);
+        const PassState& pass = stream.rateControl.Pass(0);
+        for (int32_t place : {0, 1, 2, 3, 0, 1, 2, 3}) {
+            const int32_t qp = static_cast<int32_t>(stream.Code());
+            const int32_t byDistance[] = {0, 1, 0, -1};
+            const int32_t expected = place ? raise + byDistance[place] : 0;
+            EXPECT_EQ(qp - pass.lastQp, expected) << place;
+        }
+    }
+}
+
+// Which frames stand where in the decoded picture buffer: with B frames behind the next P frame,
+// that one is the newest.
+TEST(RateControl, ReferencePatterns) {
+    const auto ask = [](CRateControl& rateControl, uint32_t number, uint32_t type,
+                        bool isReference) {
+        RCFrameInfo info = {};
+        info.frameNumber = number;
+        info.frameType = type;
+        info.notReferenceCandidate = !isReference;
+        const uint32_t l0 = rateControl.getFrameIndexReferenceFrameL00(&info);
+        const uint32_t l01 = rateControl.getFrameIndexReferenceFrameL01(&info);
+        return std::tuple{l0, l01, rateControl.getFrameIndexReferenceFrameL10(&info)};
+    };
+    sCRCInitParams params = CodedStream::Session(oneMegabit);
+    CRateControl rateControl;
+    rateControl.Init(params);
+    constexpr uint32_t none = NO_REFERENCE;
+    EXPECT_EQ(ask(rateControl, 0, FRAME_TYPE_IDR, true), (std::tuple{0u, none, none}));
+    EXPECT_EQ(ask(rateControl, 3, FRAME_TYPE_P, true), (std::tuple{0u, none, none}));
+    EXPECT_EQ(ask(rateControl, 1, FRAME_TYPE_B, false), (std::tuple{1u, none, 0u}));
+    EXPECT_EQ(ask(rateControl, 2, FRAME_TYPE_B, false), (std::tuple{1u, none, 0u}));
+    EXPECT_EQ(ask(rateControl, 6, FRAME_TYPE_P, true), (std::tuple{0u, none, none}));
+    // B frames that others refer to push the P frame back.
+    EXPECT_EQ(ask(rateControl, 4, FRAME_TYPE_B, true), (std::tuple{1u, none, 0u}));
+    EXPECT_EQ(ask(rateControl, 5, FRAME_TYPE_B, true), (std::tuple{0u, none, 1u}));
+
+    params.refPatternCounts[0] = 3;
+    rateControl.Init(params);
+    EXPECT_EQ(ask(rateControl, 0, FRAME_TYPE_IDR, true), (std::tuple{0u, none, none}));
+    EXPECT_EQ(ask(rateControl, 1, FRAME_TYPE_P, true), (std::tuple{0u, none, none}));
+    EXPECT_EQ(ask(rateControl, 2, FRAME_TYPE_P, true), (std::tuple{0u, 1u, none}));
+}
+
+// Half of the frames may be dropped at twice the base rate, and whoever asks gets the same answer.
+TEST(RateControl, FramesBeyondTheBaseRateAreNotReferences) {
+    sCRCInitParams params = CodedStream::Session(oneMegabit);
+    params.frameRate = 60;
+    CodedStream stream(params);
+    stream.pts = [](uint32_t number) -> uint64_t { return number * 1500; };
+    int32_t flag = 0;
+    uint32_t nonReferences = 0;
+    for (uint32_t number = 0; number < 600; ++number) {
+        RCFrameInfo info = {};
+        info.frameNumber = number;
+        info.frameType = number ? FRAME_TYPE_P : FRAME_TYPE_IDR;
+        info.pts = stream.pts(number);
+        info.timescale = 90000;
+        stream.Code();
+        const bool first = stream.rateControl.getIsThisFrameMarkedAsNonReference(&info, &flag);
+        EXPECT_EQ(stream.rateControl.getIsThisFrameMarkedAsNonReference(&info, &flag), first);
+        nonReferences += first;
+    }
+    EXPECT_NEAR(nonReferences, 300, 2);
+    EXPECT_EQ(flag, 1);
+    EXPECT_FALSE(stream.rateControl.getIsThisFrameMarkedAsNonReference(nullptr, &flag));
+}
+
+// Whatever a host asks for and an encoder reports, the QP is one that the quantiser has.
+TEST(RateControl, AnyInputGivesAQp) {
+    std::mt19937 random(1);
+    const auto any = [&](std::initializer_list<uint32_t> values) {
+        const uint32_t choice = random() % (values.size() + 1);
+        return choice < values.size() ? values.begin()[choice] : static_cast<uint32_t>(random());
+    };
+    for (int session = 0; session < 300; ++session) {
+        sCRCInitParams params = {};
+        params.codec = random() % 2;
+        params.width = any({0, 16, 352, 1920, 8192}) % 16384;
+        params.height = any({0, 16, 288, 1080, 4320}) % 16384;
+        params.rcMode = MIREL_RC_ON;
+        params.bitrate = any({0, 1, 300000, 20000000});
+        params.frameRate = any({0, 1, 30, 240});
+        params.baseFrameRate = any({0, 1, 30, NOT_GIVEN});
+        params.idrPeriod = any({0, 1, 30});
+        params.qpOffset = random() % 3 * 6;
+        params.softMaxQp = 51;
+        params.softMinQpEnable = random() % 2;
+        params.softMaxQpEnable = random() % 2;
+        params.tightRateMode = random() % 2;
+        params.useFrameDrop = random() % 2;
+        params.useCAVLCBits = random() % 2;
+        params.allowFrameReordering = random() % 2;
+        params.hierarchicalB = random() % 2;
+        params.temporalLayerCount = random() % 4;
+        params.temporalLayerMode = random() % 3;
+        params.lookaheadDepth = any({0, 0, 10, 50});
+        params.lookAheadPassRcIndex = params.lookaheadDepth != 0;
+        params.dataRateLimitMode = random() % 2;
+        CRateControl rateControl;
+        ASSERT_EQ(rateControl.Init(params), MIREL_STATUS_SUCCESS);
+
+        const int32_t offset = params.codec ? params.qpOffset : 0;
+        for (uint32_t frame = 0; frame < 200; ++frame) {
+            RCFrameInfo info = {};
+            info.frameNumber = frame;
+            info.frameType = any({0, 1, 2, 3});
+            info.pts = any({0, frame * 3000});
+            info.timescale = static_cast<int32_t>(any({0, 90000}));
+            info.requestedBitrate = any({0, 1, params.bitrate, params.bitrate});
+            info.passIndex = random() % 2;
+            info.hold = random() % 8 == 0;
+            info.followsIntraFrame = random() % 8 == 0;
+            info.intraCount = any({0, 100});
+            _sMIRELFrameInfo limits = {};
+            limits.limitSeconds[0] = static_cast<float>(any({0, 1, 8}));
+            limits.limitBits[0] = static_cast<float>(any({0, params.bitrate}));
+            rateControl.SetActivePass(info.passIndex);
+            rateControl.updatePTS(info);
+            rateControl.calcFPSinstantaneous(info, frame, info.passIndex);
+            rateControl.getIsThisFrameMarkedAsNonReference(&info, nullptr);
+            rateControl.setRateControlFrameInfo(info, limits, info.passIndex);
+            rateControl.updateTempID(random() % 4, random() % 4);
+
+            const SliceType type = static_cast<SliceType>(random() % 3);
+            const uint32_t qp =
+                rateControl.RateControl({.isNotB = random() % 2 == 0,
+                                         .sliceType = type,
+                                         .encodeOrder = frame,
+                                         .displayOrder = frame,
+                                         .dSSD = any({0, 2500}),
+                                         .rampBitrateChange = random() % 2 == 0,
+                                         .bitrateChangeAtIntraOnly = random() % 2 == 0,
+                                         .staticFrame = random() % 2 == 0});
+            ASSERT_LE(qp, static_cast<uint32_t>(51 + offset)) << session << ", " << frame;
+            ASSERT_GE(qp, 4u) << session << ", " << frame;
+
+            sCRCStatPerFrame statistics = {};
+            statistics.bitsFromCAVLC = any({0, 5000});
+            statistics.bitsFromTranscode = any({0, 5000});
+            statistics.SATDIntraCodedLumaSum = any({0, 100000});
+            statistics.SATDInterCodedLumaSum = any({0, 100000});
+            statistics.activity = any({0, 1000});
+            statistics.statisticsMode = random() % 4;
+            rateControl.UpdateBits(frame, statistics, random() % 3, info.passIndex);
+            rateControl.Accumulate(type, frame, frame, statistics, random() % 2);
+        }
+    }
 }
 
 } // namespace
