@@ -161,9 +161,7 @@ struct FirstFrame {
     std::uint64_t end_of_backtrace = 0;
 };
 
-} // namespace
-
-static void begin_at(Context& context, void (*entry)(void*), void* argument) {
+void begin_at(Context& context, void (*entry)(void*), void* argument) {
     Stack& stack = *context.stack;
     forget_sanitizer_stack(stack);
     unpoison(stack.base, stack.size); // the thread before may have ended inside a function
@@ -172,6 +170,17 @@ static void begin_at(Context& context, void (*entry)(void*), void* argument) {
     context.stack_pointer = new (stack.base + stack.size - sizeof(FirstFrame)) FirstFrame;
     context.state = 0;
 }
+
+/// Copies what the sanitizer's own copying would complain about: other functions' red zones.
+void copy_bytes(std::byte* to, const std::byte* from, std::size_t size) {
+    asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(size)::"memory");
+}
+
+std::byte* used_part(const Context& context) {
+    return static_cast<std::byte*>(context.stack_pointer);
+}
+
+} // namespace
 
 void prepare(Context& context, void (*entry)(void*), void* argument) {
     end_abandoned_threads();
@@ -204,15 +213,6 @@ void release(Context& context) {
 void release_all_stacks() {
     for (Stack& stack : stacks)
         give_stack(stack);
-}
-
-// These copy what the sanitizer's own copying would complain about: other functions' red zones.
-static void copy_bytes(std::byte* to, const std::byte* from, std::size_t size) {
-    asm volatile("rep movsb" : "+D"(to), "+S"(from), "+c"(size)::"memory");
-}
-
-static std::byte* used_part(const Context& context) {
-    return static_cast<std::byte*>(context.stack_pointer);
 }
 
 std::vector<std::byte> stack_content(const Context& context) {
