@@ -1,6 +1,6 @@
 // tools/qemu boot IMAGE [ADDRESS]: runs an image by itself, without a model of its devices. Every
 // register access is printed; registers read back what was written last. Ends when the firmware
-// stops, or after a minute of its time.
+// stops, or after ten seconds of its time.
 #include "chip/monitor/core.h"
 
 #include <cstdio>
@@ -45,9 +45,9 @@ int main(int argc, char** argv) {
     }
 
     core.start();
-    const auto end = core.now() + 60 * std::uint64_t{24'000'000};
+    const auto end = core.now() + 10 * std::uint64_t{24'000'000};
     while (!core.stopped() && core.now() < end)
         core.pause();
-    std::printf("%s %s\n", argv[1], core.stopped() ? "has stopped" : "still runs");
+    core.show();
     return 0;
 }

@@ -12,6 +12,7 @@ enum class Operation : std::uint32_t {
     write = 0x05,
     read = 0x06,
     file_length = 0x0c,
+    clock = 0x10,
     command_line = 0x15,
     exit = 0x18,
 };
@@ -61,6 +62,11 @@ void command_line(std::span<char> target) {
     register void* pointer asm("x1") = block;
     asm volatile("hlt #0xf000" : "+r"(result) : "r"(pointer) : "memory");
     if (result != 0) target[0] = '\0';
+}
+
+std::uint64_t processor_seconds() {
+    constexpr std::uint64_t clocks_per_second = 100;
+    return static_cast<std::uint64_t>(call(Operation::clock, 0)) / clocks_per_second;
 }
 
 void exit(int status) {

@@ -14,6 +14,8 @@ std::int64_t file_size(const char* path);
 bool read_file(const char* path, std::span<std::byte> target);
 /// The words given to tools/qemu after its options, separated by blanks.
 void command_line(std::span<char> target);
+/// What the machine has cost the computer that it runs on.
+std::uint64_t processor_seconds();
 [[noreturn]] void exit(int status);
 
 } // namespace chip::monitor::semihosting

@@ -9,11 +9,11 @@ _start:                          // core 0, the host's
     ldr x9, =host_stack_end
     ldr x10, =host_main
     b 1f
-    .global monitor_start_core
-monitor_start_core:              // x0: a stack; on top lies the Core that this processor becomes
+    .global monitor_start_processor
+monitor_start_processor:         // x0: a stack; on top lies the Guest to run
     mov x9, x0
     ldr x0, [x9]
-    ldr x10, =monitor_core_main
+    ldr x10, =monitor_run_guest
 1:  mov sp, x9
     ldr x9, =vectors
     msr vbar_el2, x9
@@ -55,7 +55,7 @@ identity_map:
     .quad 0x80000000 + MEMORY
     .fill 509, 8, 0
 
-// A guest's registers while the monitor works for it: struct Frame in core.h.
+// A guest's registers while the monitor works for it: struct Frame in guest.h.
 #define FRAME 784
     .macro guest_exit handler
     sub sp, sp, #FRAME

@@ -22,16 +22,21 @@ constexpr unsigned bits_per_level = 9;
 
 } // namespace
 
-Translation::Translation() : root_(create_table()) {}
+Translation::Translation() { create_table(); }
+
+Translation::~Translation() {
+    for (Table* const table : tables_)
+        std::free(table);
+}
 
 Translation::Table* Translation::create_table() {
     void* const memory = std::aligned_alloc(page, sizeof(Table));
     if (memory == nullptr) std::abort();
-    return new (memory) Table{};
+    return tables_.emplace_back(new (memory) Table{});
 }
 
 std::uint64_t& Translation::page_entry(std::uint64_t address) {
-    Table* table = root_;
+    Table* table = tables_.front();
     for (unsigned shift = top_shift;; shift -= bits_per_level) {
         auto& entry = table->entries[address >> shift & ((1u << bits_per_level) - 1)];
         if (shift == page_shift) return entry;
@@ -52,7 +57,7 @@ void Translation::unmap(std::uint64_t address, std::size_t size) {
         page_entry(address + done) = 0;
     // What is forgotten is found by the table in use: the host's core borrows it for a moment.
     const auto own = ARCH_READ(vttbr_el2);
-    ARCH_WRITE(vttbr_el2, reinterpret_cast<std::uint64_t>(root_));
+    ARCH_WRITE(vttbr_el2, reinterpret_cast<std::uint64_t>(tables_.front()));
     asm volatile("dsb sy\n\tisb\n\ttlbi vmalls12e1is\n\tdsb sy" ::: "memory");
     ARCH_WRITE(vttbr_el2, own);
     arch::instruction_barrier();
@@ -60,7 +65,7 @@ void Translation::unmap(std::uint64_t address, std::size_t size) {
 
 void Translation::activate() const {
     ARCH_WRITE(vtcr_el2, control);
-    ARCH_WRITE(vttbr_el2, reinterpret_cast<std::uint64_t>(root_));
+    ARCH_WRITE(vttbr_el2, reinterpret_cast<std::uint64_t>(tables_.front()));
     asm volatile("dsb sy\n\ttlbi vmalls12e1\n\tdsb sy\n\tisb" ::: "memory");
 }
 

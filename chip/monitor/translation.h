@@ -5,12 +5,14 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 namespace chip::monitor {
 
 class Translation {
   public:
     Translation();
+    ~Translation();
     Translation(const Translation&) = delete;
     Translation& operator=(const Translation&) = delete;
 
@@ -26,10 +28,10 @@ class Translation {
     struct Table {
         std::array<std::uint64_t, page / 8> entries;
     };
-    static Table* create_table();
+    Table* create_table();
     std::uint64_t& page_entry(std::uint64_t address);
 
-    Table* root_;
+    std::vector<Table*> tables_; ///< all of them; the first is the top
 };
 
 } // namespace chip::monitor

@@ -40,7 +40,8 @@ Machine::~Machine() {
 }
 
 void Machine::attach(std::uint64_t address, std::uint64_t size, Device& device) {
-    windows_.add({address, address + size, &device});
+    if (!windows_.add({address, address + size, &device}))
+        throw std::logic_error("two devices at one address");
 }
 
 SharedMemory Machine::lend(std::size_t size) {

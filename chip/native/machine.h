@@ -5,7 +5,7 @@
 #include "arch/native/control.h"
 #include "chip/coprocessor.h"
 #include "chip/native/lender.h"
-#include "chip/native/windows.h"
+#include "chip/windows.h"
 
 #include <array>
 #include <chrono>

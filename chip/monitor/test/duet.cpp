@@ -1,8 +1,10 @@
-// Two coprocessors at once, each with the same image at the same address of its own memory.
+// duet IMAGE [trespass]: two coprocessors at once, each with the same image at the same address of
+// its own memory. With "trespass" one of them writes to memory that the host has taken back.
 #include "chip/devices/wrapper.h"
 #include "chip/monitor/core.h"
 
 #include <cstdio>
+#include <cstring>
 
 using chip::Mailbox;
 
@@ -14,9 +16,9 @@ struct Player {
     Player(const char* called, const char* image) : core({.name = called}), name(called) {
         if (!core.load(image)) std::printf("there is no %s\n", image);
     }
-    std::uint64_t ask(std::uint64_t value) {
+    std::uint64_t ask(std::uint64_t value, std::uint64_t kind = 1) {
         auto& mailbox = wrapper.mailbox();
-        mailbox.write128(Mailbox::inbox_enqueue, {value, 1});
+        mailbox.write128(Mailbox::inbox_enqueue, {value, kind});
         while (mailbox.read(Mailbox::outbox_control, 4) & Mailbox::empty)
             core.pause();
         return mailbox.read128(Mailbox::outbox_dequeue).low - value;
@@ -47,6 +49,15 @@ int main(int, char** arguments) {
     first.wait(70'000);
     std::printf("in 70 ms %lu ticks of 100 us, %lu ticks of 700 us\n", first.ask(1) - before_first,
                 second.ask(1) - before_second);
+
+    const auto lent = first.core.lend(sizeof(std::uint64_t));
+    for (int i = 0; i < 3; ++i)
+        first.ask(lent.address, 2);
+    std::uint64_t count;
+    std::memcpy(&count, lent.data, sizeof count);
+    std::printf("%lu written to lent memory\n", count);
+    first.core.take_back(lent);
+    if (arguments[2] != nullptr) first.ask(lent.address, 2);
 
     for (Player* player : {&first, &second}) {
         player->wrapper.mailbox().write128(Mailbox::inbox_enqueue, {});

@@ -1,5 +1,6 @@
 // Firmware without a kernel: sleeps, counts the ticks of its timer, and answers each message of the
-// host with the same one plus the number of ticks. {0, 0} stops it.
+// host: {value, 1} with the value plus the number of ticks, {address, 2} after it has counted the
+// word there up by one. {0, 0} stops it.
 #include "arch/mmio.h"
 #include "arch/processor.h"
 
@@ -30,8 +31,13 @@ void arm_timer() {
 void answer() {
     while (!(arch::read32(inbox_control) & empty)) {
         const auto message = arch::read128(inbox);
-        if (message == arch::Word128{}) done = true;
-        arch::write128(outbox, {message.low + ticks, message.high & 0xffffffff});
+        const auto kind = message.high & 0xffffffff;
+        if (kind == 0) done = true;
+        if (kind == 2) {
+            auto* const word = reinterpret_cast<volatile std::uint64_t*>(message.low);
+            *word = *word + 1;
+        }
+        arch::write128(outbox, {message.low + ticks, kind});
     }
 }
 

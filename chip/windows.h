@@ -5,7 +5,6 @@
 #include "chip/device.h"
 
 #include <algorithm>
-#include <stdexcept>
 #include <vector>
 
 namespace chip {
@@ -19,12 +18,13 @@ struct Window {
 
 class Windows {
   public:
-    void add(const Window& window) {
+    /// False when another device has some of these addresses.
+    bool add(const Window& window) {
         const auto next = std::ranges::upper_bound(windows_, window.begin, {}, &Window::end);
-        if (next != windows_.end() && next->begin < window.end)
-            throw std::logic_error("two devices at one address");
+        if (next != windows_.end() && next->begin < window.end) return false;
         windows_.insert(next, window);
         last_ = 0;
+        return true;
     }
 
     const Window* find(std::uint64_t address) {

@@ -1,0 +1,74 @@
+#include "chip/monitor/address_map.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+extern std::byte __heap_start[];
+
+namespace chip::monitor {
+
+namespace {
+
+constexpr std::size_t largest_page = 0x4000; // that firmware shares with its host
+
+} // namespace
+
+AddressMap::~AddressMap() {
+    for (const Memory& memory : memories_)
+        std::free(memory.bytes.data());
+}
+
+std::span<std::byte> AddressMap::allocate(std::size_t size) {
+    const auto whole = (size + largest_page - 1) & ~(largest_page - 1);
+    void* const memory = std::aligned_alloc(largest_page, whole);
+    if (memory == nullptr) return {};
+    return {static_cast<std::byte*>(memory), whole};
+}
+
+void AddressMap::map(std::uint64_t address, std::span<std::byte> bytes) {
+    memories_.push_back({address, bytes});
+    translation_.map(address, bytes.data(), bytes.size());
+}
+
+std::span<std::byte> AddressMap::add_memory(std::uint64_t address, std::size_t size) {
+    const auto bytes = allocate(size);
+    if (!bytes.empty()) map(address, bytes);
+    return bytes;
+}
+
+SharedMemory AddressMap::lend(std::size_t size) {
+    const auto bytes = allocate(size);
+    if (bytes.empty()) return {};
+    std::ranges::fill(bytes, std::byte{0});
+    // The host's memory appears as one window, so each piece has its address already.
+    const auto start = reinterpret_cast<std::uintptr_t>(__heap_start) & ~(largest_page - 1);
+    const auto address = lent_memory_ + (reinterpret_cast<std::uintptr_t>(bytes.data()) - start);
+    map(address, bytes);
+    return {bytes.data(), address, size};
+}
+
+void AddressMap::take_back(std::uint64_t address) {
+    const auto found = std::ranges::find(memories_, address, &Memory::address);
+    if (found == memories_.end()) return;
+    translation_.unmap(found->address, found->bytes.size());
+    std::free(found->bytes.data());
+    memories_.erase(found);
+}
+
+std::span<std::byte> AddressMap::memory(std::uint64_t address, std::size_t size) const {
+    for (const Memory& memory : memories_) {
+        const auto offset = address - memory.address;
+        if (offset < memory.bytes.size() && size <= memory.bytes.size() - offset)
+            return memory.bytes.subspan(offset, size);
+    }
+    return {};
+}
+
+void AddressMap::attach(std::uint64_t address, std::uint64_t size, Device& device) {
+    if (windows_.add({address, address + size, &device})) return;
+    std::printf("two devices at %#lx\n", address);
+    std::abort();
+}
+
+} // namespace chip::monitor
