@@ -7,7 +7,10 @@
 
 namespace {
 
-constexpr uint32_t kMaximumFrames = 4;
+// None at all for a picture smaller than a macroblock: the pipe couldn't code it.
+int32_t maximumFrames(uint32_t width, uint32_t height) {
+    return width < 16 || height < 16 ? -1 : 4;
+}
 
 constexpr uint32_t roundUp(uint32_t value, uint32_t step) {
     return (value + step - 1) / step * step;
@@ -41,7 +44,8 @@ void limitBitrate(MIREL_PICMGMT_RC_UPDATE_DATA& update, _sMIRELFrameInfo& frame)
 H265VideoEncoderDPB::H265VideoEncoderDPB(uint32_t width, uint32_t height, uint32_t,
                                          uint32_t clientId, bool alternateBuffers,
                                          bool packedLayout, uint32_t bitDepth, bool drivenByPocs)
-    : CMIRELCommonDPB(kMaximumFrames, clientId, alternateBuffers), m_drivenByPocs(drivenByPocs) {
+    : CMIRELCommonDPB(maximumFrames(width, height), clientId, alternateBuffers),
+      m_drivenByPocs(drivenByPocs) {
     if (packedLayout) {
         const uint32_t rows = (height + 31) / 8 / 4 * 4 + 1;
         // The pipe's size register has 25 bits, in units of 16 bytes.

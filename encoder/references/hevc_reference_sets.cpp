@@ -7,7 +7,7 @@
 #include "encoder/references/hevc_slice_preparation.h"
 
 bool HevcReferenceSets::Init(const HevcReferenceOptions& options, HEVC_RPS_PARAMS& stream) {
-    if (!DeriveShortTermSets(stream.strps)) return false;
+    if (options.GOP_M == 0 || !DeriveShortTermSets(stream.strps)) return false;
     if (stream.ltrps.num_long_term_ref_pics_sps > std::size(stream.ltrps.lt_ref_pic_poc_lsb_sps))
         return false;
     m_options = options;

@@ -62,7 +62,7 @@ struct HevcFrameReferences {
 // own: what the decoder lists is always what the encoder refers to.
 class HevcReferenceSets {
   public:
-    // False when the host's sets hold more than the standard allows.
+    // False when there is no pattern or the host's sets hold more than the standard allows.
     bool Init(const HevcReferenceOptions& options, HEVC_RPS_PARAMS& stream);
 
     // Chooses references and completes the slice record, in coding order.

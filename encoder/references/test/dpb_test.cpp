@@ -66,6 +66,8 @@ TEST_F(Dpb, AcceptsAsManyReferencesAsTheLevelAllows) {
         EXPECT_EQ(dpb.ProvideReferenceFrames(references, &buffers, 0), answer)
             << width << " x " << height << ", level " << level << ", " << references;
     }
+    H265VideoEncoderDPB tiny(64, 8, 1, 7, false, false, 8, false);
+    EXPECT_EQ(tiny.ProvideForSession(1, &buffers, 0), MIREL_STATUS_INVALID_PARAMETERS);
     H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
     EXPECT_EQ(dpb.ProvideReferenceFrames(4, &buffers, 2), kRefused);
     EXPECT_EQ(dpb.ProvideReferenceFrames(4, nullptr, 0), kRefused);
