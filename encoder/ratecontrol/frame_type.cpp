@@ -46,7 +46,8 @@ FrameTypeDecision CFrameType::FrameType(RCFrameInfo* info, uint32_t& lowDelay) {
     FollowClock(*info);
     if (p.hierMode == HIERARCHY_NONE) return {PlainType(*info), 0, 0, false};
     const FrameTypeDecision decision = GroupType(*info);
-    info->groupPosition = p.position % GroupSize();
+    if (decision.type == FRAME_TYPE_IDR) p.sinceIdr = 0;
+    info->groupPosition = p.sinceIdr;
     return decision;
 }
 
@@ -63,6 +64,7 @@ void CFrameType::Start(const RCFrameInfo& info) {
                     .followsKeyFrame = true,
                     .bCountdown = params.bFrames,
                     .inBRun = false,
+                    .sinceIdr = 0,
                     .position = 0,
                     .previousPts = pts,
                     .basePts = pts,
@@ -178,16 +180,27 @@ FrameTypeDecision CFrameType::GroupType(const RCFrameInfo& info) {
         framesPassed = std::max(
             toUnsigned((static_cast<double>(info.pts) - p.previousPts) / duration + 0.5), 1u);
     p.previousPts = static_cast<double>(info.pts);
+    // A decoder sees the low bits only: it loses count when half their range is missing.
+    p.sinceIdr += std::clamp(framesPassed, 1u, std::max(params.maxPicOrderCntLsb / 4, 1u));
 
-    if (info.keyRequest != 0 || IsKeyFrameDue(p.idr, info) || IsKeyFrameDue(p.intra, info))
-        return KeyFrameOfGroup(info, framesPassed);
-    return FrameOfGroup(info, framesPassed);
+    const uint32_t request = std::max(info.keyRequest, p.keyRequest);
+    const bool isKey = request != 0 || IsKeyFrameDue(p.idr, info) || IsKeyFrameDue(p.intra, info);
+    const FrameTypeDecision decision =
+        isKey ? KeyFrameOfGroup(info, request, framesPassed) : FrameOfGroup(info, framesPassed);
+    p.inBRun = decision.type == FRAME_TYPE_B || decision.type == FRAME_TYPE_B_NON_REFERENCE;
+    return decision;
 }
 
-FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, uint32_t framesPassed) {
+FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, uint32_t request,
+                                              uint32_t framesPassed) {
     Pass& p = passes[pass];
-    if (info.keyRequest == 0 && HasClosingFrame() && !p.isClosed) {
+    const bool isIdr = request == KEY_REQUEST_IDR || params.allIntraAreIdr;
+    // A request can't wait, except where it would cut off B frames that wait themselves.
+    const bool mayWait = request == 0 ? HasClosingFrame() : isIdr && p.inBRun;
+    p.keyRequest = 0;
+    if (mayWait && !p.isClosed) {
         p.isClosed = true;
+        p.keyRequest = request;
         // The other half group starts here.
         p.position = halfGroup - ((p.position + framesPassed) & halfGroup);
         return {FRAME_TYPE_P, layers[params.temporalLayerCount][p.position],
@@ -202,7 +215,6 @@ FrameTypeDecision CFrameType::KeyFrameOfGroup(const RCFrameInfo& info, uint32_t 
         p.hierMode = HIERARCHY_LAYERS_P;
         p.temporalLayerMode = 0;
     }
-    const bool isIdr = info.keyRequest == KEY_REQUEST_IDR || params.allIntraAreIdr;
     return {isIdr ? FRAME_TYPE_IDR : FRAME_TYPE_I, 0, 0, false};
 }
 

@@ -28,7 +28,8 @@ class CFrameType {
     // From the next key frame on groups have no B frames.
     void SetTransitionToPOnly(bool transition) { passes[pass].transitionToPOnly = transition; }
 
-    // Writes the frame's place in its group into the record.
+    // In a hierarchy, writes into the record how many frames have passed since the last IDR frame:
+    // the picture order count.
     FrameTypeDecision FrameType(RCFrameInfo* info, uint32_t& lowDelay);
 
   private:
@@ -51,6 +52,7 @@ class CFrameType {
         uint32_t bCountdown;
         bool inBRun;
 
+        uint32_t sinceIdr; // frames since the last IDR frame, missing ones too
         uint32_t position; // frames since the group's start
         double previousPts;
         double basePts; // of the last base frame
@@ -69,7 +71,8 @@ class CFrameType {
 
     uint32_t PlainType(const RCFrameInfo& info);
     FrameTypeDecision GroupType(const RCFrameInfo& info);
-    FrameTypeDecision KeyFrameOfGroup(const RCFrameInfo& info, uint32_t framesPassed);
+    FrameTypeDecision KeyFrameOfGroup(const RCFrameInfo& info, uint32_t request,
+                                      uint32_t framesPassed);
     FrameTypeDecision FrameOfGroup(const RCFrameInfo& info, uint32_t framesPassed);
     uint32_t TypeAt(uint32_t place) const;
     uint32_t GroupSize() const;
