@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-namespace {
-
-std::vector<CodedFrame> reorder(std::vector<CodedFrame> shown) {
+std::vector<CodedFrame> CodingOrder(const std::vector<CodedFrame>& shown) {
     // B frames wait for the next frame that isn't one; among them the upper levels go first.
     std::vector<CodedFrame> coded, waiting;
     for (const CodedFrame& frame : shown) {
@@ -22,8 +20,6 @@ std::vector<CodedFrame> reorder(std::vector<CodedFrame> shown) {
     return coded;
 }
 
-} // namespace
-
 std::vector<CodedFrame> PlainPattern(uint32_t GOP_M, uint32_t count, uint32_t idrPeriod) {
     std::vector<CodedFrame> shown;
     for (uint32_t n = 0; n < count; ++n) {
@@ -33,7 +29,7 @@ std::vector<CodedFrame> PlainPattern(uint32_t GOP_M, uint32_t count, uint32_t id
                             : d % GOP_M && !last ? FRAME_TYPE_B
                                                  : FRAME_TYPE_P});
     }
-    return reorder(shown);
+    return CodingOrder(shown);
 }
 
 std::vector<CodedFrame> HierarchicalPattern(HierarchicalMode mode, uint32_t layers,
@@ -52,7 +48,7 @@ std::vector<CodedFrame> HierarchicalPattern(HierarchicalMode mode, uint32_t laye
             type = FRAME_TYPE_B_NON_REFERENCE;
         shown.push_back({n, type, kLayers[layers][n % 8], kLevels[n % 8]});
     }
-    return reorder(shown);
+    return CodingOrder(shown);
 }
 
 MIREL_VIDEO_PARAMS HostBuffers() {

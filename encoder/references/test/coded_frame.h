@@ -14,7 +14,12 @@ struct CodedFrame {
     uint16_t hierarchyLevel = 0;
     bool nonReferenceRequest = false;
     bool refOverrideRequest = false;
+    int32_t picOrderCnt = -1; // in a hierarchy; -1: the frame's number
 };
+
+// Frames as a camera takes them, brought into coding order. B frames that nothing follows are left
+// out.
+std::vector<CodedFrame> CodingOrder(const std::vector<CodedFrame>& shown);
 
 // Frames in coding order: the first `count` that a camera takes.
 std::vector<CodedFrame> PlainPattern(uint32_t GOP_M, uint32_t count, uint32_t idrPeriod = 0);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "encoder/ratecontrol/frame_type.h"
 #include "encoder/references/test/hevc_session.h"
 
 namespace {
@@ -54,6 +55,57 @@ TEST(HevcReferences, Hierarchies) {
         plan.temporalLayers = layers;
         HevcSession session(plan);
         judgeAll(session, HierarchicalPattern(mode, layers, 301));
+    }
+}
+
+// The frame-type decision chooses, with a camera that misses frames and a host that asks for key
+// frames.
+TEST(HevcReferences, WhatTheFrameTypeDecisionChooses) {
+    const struct {
+        HierarchicalMode mode;
+        uint32_t layers;
+        uint32_t bFrames;
+        bool allIntraAreIdr;
+    } cases[] = {{HIERARCHY_NONE, 0, 0, true},     {HIERARCHY_NONE, 0, 2, false},
+                 {HIERARCHY_LAYERS_B, 3, 3, true}, {HIERARCHY_LAYERS_P, 2, 0, false},
+                 {HIERARCHY_B, 0, 3, true},        {HIERARCHY_B, 0, 3, false}};
+    for (const auto& [mode, layers, bFrames, allIntraAreIdr] : cases) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << ", B frames " << bFrames);
+        sCFrameTypeInitParams init = {};
+        init.idrPeriod = init.idrPeriodCopy = 90;
+        init.bFrames = bFrames;
+        init.allIntraAreIdr = allIntraAreIdr;
+        init.temporalLayerCount = layers;
+        init.temporalLayerMode = mode == HIERARCHY_LAYERS_B;
+        init.frameRate = init.baseFrameRate = 30;
+        init.hierMode = mode;
+        init.maxPicOrderCntLsb = 256;
+        CFrameType frameType;
+        ASSERT_EQ(frameType.init(init), MIREL_STATUS_SUCCESS);
+
+        std::vector<CodedFrame> shown;
+        uint64_t time = 0;
+        for (uint32_t number = 0; number < 300; ++number, ++time) {
+            if (number % 50 == 33) time += number / 50;
+            RCFrameInfo info = {};
+            info.frameNumber = number;
+            info.pts = time * 3000;
+            info.timescale = 90000;
+            info.keyRequest = number == 120 ? 1 : number == 211 ? KEY_REQUEST_IDR : 0;
+            uint32_t lowDelay = 0;
+            const FrameTypeDecision decision = frameType.FrameType(&info, lowDelay);
+            shown.push_back({.number = number,
+                             .type = decision.type,
+                             .temporalId = decision.temporalId,
+                             .hierarchyLevel = decision.virtualTemporalId,
+                             .picOrderCnt = int32_t(info.groupPosition)});
+        }
+        SessionPlan plan = plainPlan(mode == HIERARCHY_NONE ? bFrames + 1 : 1);
+        plan.options.hierarchicalMode = mode;
+        plan.options.MaxPicOrderCntLsb = 256;
+        plan.temporalLayers = layers;
+        HevcSession session(plan);
+        judgeAll(session, CodingOrder(shown));
     }
 }
 

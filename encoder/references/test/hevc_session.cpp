@@ -128,7 +128,8 @@ void HevcSession::Prepare(const CodedFrame& frame) {
     common.contexts[0].frame.frameType = frame.type;
     common.contexts[0].frame.temporalId = frame.temporalId;
     common.contexts[0].frame.hierarchyLevel = frame.hierarchyLevel;
-    common.contexts[0].frame.PicOrderCntVal = int32_t(frame.number);
+    common.contexts[0].frame.PicOrderCntVal =
+        frame.picOrderCnt == -1 ? int32_t(frame.number) : frame.picOrderCnt;
     common.contexts[0].frame.timeStamp = frame.number;
     common.contexts[0].frame.timeScale = 30;
     MIREL_PICMGMT_RC_UPDATE_DATA update = {};
