@@ -1,10 +1,12 @@
 # Firmware images and the machine that runs them. Rooms may call these in every build; outside the
 # AArch64 build they do nothing.
 #
-#   fw_image(NAME source... [LINK library...] SCRIPT linker-script WINDOW bytes)
+#   fw_image(NAME source... [LINK library...] SCRIPT linker-script [WINDOW bytes])
 #       build/images/NAME.elf and NAME.bin, the flat image as the host's loader places it. The linker
 #       script defines __image_start and __image_end (zero-filled data included); an image that is
 #       larger than its memory window doesn't link. __image_window is the window's size.
+#       Images without a window, those of tests, may have 16 MiB and aren't listed by
+#       tools/image-sizes.
 #   fw_machine(NAME source... [LINK library...])
 #       build/machines/NAME: the monitor with a host's program. Its main(argc, argv) runs on core 0
 #       and gets the words that follow the machine's name on the command line of tools/qemu.
@@ -55,16 +57,21 @@ function(fw_image name)
     endif()
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "SCRIPT;WINDOW" "LINK")
     get_filename_component(script "${arg_SCRIPT}" ABSOLUTE)
+    if(arg_WINDOW)
+        math(EXPR window "${arg_WINDOW}")
+        file(GENERATE OUTPUT "${FW_OUTPUT}/images/${name}.window" CONTENT "${window}\n")
+    else()
+        set(window 0x1000000)
+        file(REMOVE "${FW_OUTPUT}/images/${name}.window")
+    endif()
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
     fw_link_bare(${name} ${script} ${arg_LINK})
     target_link_options(${name} PRIVATE
-        -Wl,--defsym=__image_window=${arg_WINDOW} -T ${CMAKE_SOURCE_DIR}/cmake/window.ld)
+        -Wl,--defsym=__image_window=${window} -T ${CMAKE_SOURCE_DIR}/cmake/window.ld)
     set_target_properties(${name} PROPERTIES
         SUFFIX .elf RUNTIME_OUTPUT_DIRECTORY "${FW_OUTPUT}/images")
     add_custom_command(TARGET ${name} POST_BUILD VERBATIM
         COMMAND ${CMAKE_OBJCOPY} -O binary $<TARGET_FILE:${name}> "${FW_OUTPUT}/images/${name}.bin")
-    math(EXPR window "${arg_WINDOW}")
-    file(GENERATE OUTPUT "${FW_OUTPUT}/images/${name}.window" CONTENT "${window}\n")
 endfunction()
 
 function(fw_machine name)
