@@ -3,6 +3,7 @@
 // a source file of the image that ends with KOR_IMAGE(record). Nothing in the kernel asks which
 // image it serves.
 
+#include "kernel/link/endpoint.h"
 #include "kernel/platform.h"
 
 #include <cstddef>
@@ -53,6 +54,7 @@ struct kor_image {
     kor_layout layout{};
     kor_platform platform{};
     std::span<const kor_static_thread> static_threads{};
+    std::span<const kor_endpoint> endpoints{}; ///< of the host link; none: there is no link
 };
 
 extern "C" const kor_image KOR_image;

@@ -5,6 +5,7 @@
 #include "kernel/abort.h"
 #include "kernel/cache.h"
 #include "kernel/patchbay.h"
+#include "kernel/power.h"
 #include "kernel/vm.h"
 
 #include <algorithm>
@@ -96,6 +97,23 @@ void set_transient_attribute(bool transient) {
     arch::translation_invalidate_all();
 }
 
+/// Transient buffers are used while the coprocessor is on.
+void follow_power(void*, std::uint32_t previous, std::uint32_t next) {
+    if (next == KOR_POWER_ON)
+        _kor_mc_transient_enter();
+    else if (previous == KOR_POWER_ON)
+        _kor_mc_transient_leave();
+}
+
+void enter_with_power() {
+    static bool follows = false;
+    if (follows) return;
+    follows = true;
+    KOR_power_register_callback(follow_power, nullptr);
+    // On the way up the callback comes by itself.
+    if (_kor_power.state == KOR_POWER_ON) _kor_mc_transient_enter();
+}
+
 } // namespace
 
 kor_status KOR_mc_register_remote(std::uint64_t physical, std::size_t size, std::uintptr_t* address,
@@ -121,6 +139,7 @@ kor_status KOR_mc_register_remote(std::uint64_t physical, std::size_t size, std:
     const kor_status status =
         KOR_mmu_map(KOR_mmu_page_for_address(physical), first_page, page_count, access);
     KOR_ASSERT("mc_vmsa", KOR_ST_OK == status);
+    if (flags & kor_mc::transient) enter_with_power();
     *address = space;
     *cookie = cookie_of(mapping);
     return KOR_ST_OK;

@@ -1,6 +1,7 @@
 #include "kernel/platform.h"
 
 #include "kernel/devices/decrementer.h"
+#include "kernel/devices/mailbox.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/devices/timesync.h"
 #include "kernel/devices/wrapper_config.h"
@@ -10,6 +11,7 @@ namespace {
 
 using Sleep = kor_platform_device::Sleep;
 constexpr std::uint32_t wrapper_window = 0x5c000;
+constexpr std::uint32_t mailbox = 0x4000, mailbox_window = 0x4000;
 
 } // namespace
 
@@ -19,4 +21,6 @@ constinit const kor_platform_device _kor_standard_devices[] = {
     {&_kor_timebase},
     {&_kor_decrementer},
     {.device = &KOR_dev_timesync_0, .sleep = Sleep::always},
+    {&_kor_inbox, mailbox, mailbox_window},
+    {&_kor_outbox, mailbox, mailbox_window},
 };

@@ -25,7 +25,7 @@ struct kor_platform_device {
 };
 
 /// What most wrappers hold, in the order in which it starts.
-extern const kor_platform_device _kor_standard_devices[5];
+extern const kor_platform_device _kor_standard_devices[7];
 inline constexpr std::span<const kor_platform_device> kor_standard_devices = _kor_standard_devices;
 
 struct kor_platform {

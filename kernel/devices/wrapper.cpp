@@ -2,6 +2,7 @@
 
 #include "kernel/devices/core_control.h"
 #include "kernel/image.h"
+#include "kernel/link/services.h"
 #include "kernel/patchbay.h"
 #include "kernel/power_state.h"
 
@@ -36,7 +37,8 @@ kor_status start(kor_device* wrapper) {
         if (const kor_status status = operate(part.device, KOR_DEV_START, 0);
             KOR_ST_IS_ERROR(status))
             return status;
-    return operate(KOR_DEV_WISP, KOR_DEV_START, 0);
+    if (const kor_status status = operate(KOR_DEV_WISP, KOR_DEV_START, 0)) return status;
+    return _kor_link_start();
 }
 
 void sleep(std::uint32_t state) {
