@@ -2,6 +2,8 @@
 #include "chip/native/machine.h"
 #include "kernel/crashlog.h"
 #include "kernel/devices/core_control.h"
+#include "kernel/devices/mailbox.h"
+#include "kernel/devices/timebase.h"
 #include "kernel/devices/wrapper.h"
 #include "kernel/devices/wrapper_config.h"
 #include "kernel/devices/wrapper_icu.h"
@@ -9,6 +11,10 @@
 #include "kernel/interrupt.h"
 #include "kernel/interrupts.h"
 #include "kernel/native/start.h"
+#include "kernel/power.h"
+#include "kernel/thread.h"
+#include "kernel/timer.h"
+#include "kernel/wait.h"
 
 #include <gmock/gmock.h>
 
@@ -159,6 +165,102 @@ TEST(Platform, GetsThroughALossOfPower) {
         take_interrupts();
         EXPECT_EQ(served, 1);
     });
+}
+
+// --- mailbox ----------------------------------------------------------------------------------
+
+kor_status send(std::uint64_t message, std::uint32_t time) {
+    const arch::Word128 entry{message, 0};
+    return KOR_DEV_CALL("test", kor_mbox::send, KOR_DEV_WRAPPER_OUTBOX, &entry, time);
+}
+kor_status operate(kor_device* device, std::uint32_t operation, std::uint64_t argument = 0,
+                   void* out = nullptr) {
+    return KOR_DEV_CALL("test", kor_dispatch, device, operation, argument, out);
+}
+
+TEST(MailboxDevice, AFullOneTakesNothingMore) {
+    run([](chip::Wrapper& wrapper) {
+        KOR_thread_create(
+            "main", [](void*) {}, nullptr, nullptr, 0, 15);
+        for (std::uint64_t i = 0; i < 8; ++i)
+            EXPECT_EQ(send(i, 0), KOR_ST_OK);
+        EXPECT_EQ(send(8, 0), KOR_ST_FULL);
+        const std::uint64_t start = KOR_timebase_get_time(KOR_DEV_TIMEBASE);
+        EXPECT_EQ(send(8, 500), KOR_ST_TIMED_OUT);
+        EXPECT_NEAR(KOR_timebase_get_time(KOR_DEV_TIMEBASE) - start, 500, 50);
+
+        static chip::Mailbox& mailbox = wrapper.mailbox();
+        static kor_timer host{};
+        host.callback = [](void*) { mailbox.read128(chip::Mailbox::outbox_dequeue); };
+        KOR_timer_call_after(&host, 1000);
+        EXPECT_EQ(send(8, KOR_FOREVER), KOR_ST_OK);
+        EXPECT_EQ(mailbox.read128(chip::Mailbox::outbox_dequeue).low, 1u);
+    });
+}
+
+TEST(MailboxDevice, ReadsAsManyEntriesAsThereIsRoomFor) {
+    run([](chip::Wrapper& wrapper) {
+        const auto fill = [&](std::uint64_t count) {
+            for (std::uint64_t i = 0; i < count; ++i)
+                wrapper.mailbox().write128(chip::Mailbox::inbox_enqueue, {i, 6});
+        };
+        arch::Word128 entries[8];
+        std::uint32_t count = 0;
+        const auto receive = [&](std::uint32_t room) {
+            count = room;
+            return KOR_DEV_CALL("test", kor_mbox::receive_many, KOR_DEV_WRAPPER_INBOX, entries,
+                                &count);
+        };
+        EXPECT_EQ(receive(0), KOR_ST_FULL);
+        EXPECT_EQ(receive(8), KOR_ST_NO_MEMORY);
+        EXPECT_EQ(count, 0u);
+        fill(3);
+        EXPECT_EQ(receive(2), kor_mbox::more_waiting);
+        EXPECT_EQ(count, 2u);
+        EXPECT_EQ(entries[1].low, 1u);
+        fill(2);
+        EXPECT_EQ(receive(8), KOR_ST_OK);
+        EXPECT_EQ(count, 3u);
+
+        const auto receive_one = [&] {
+            return KOR_DEV_CALL("test", kor_mbox::receive, KOR_DEV_WRAPPER_INBOX, entries);
+        };
+        fill(1);
+        EXPECT_EQ(receive_one(), KOR_ST_OK);
+        EXPECT_EQ(receive_one(), KOR_ST_NO_MEMORY);
+        EXPECT_EQ(entries[0], arch::Word128{});
+        fill(8);
+        operate(KOR_DEV_WRAPPER_INBOX, KOR_MBOX_DRAIN);
+        EXPECT_EQ(receive_one(), KOR_ST_NO_MEMORY);
+    });
+}
+
+TEST(MailboxDevice, KeepsTheHostsInterruptsOverALossOfPower) {
+    run([](chip::Wrapper& wrapper) {
+        const auto host_control = [] {
+            std::uint32_t value = 0;
+            EXPECT_EQ(operate(KOR_DEV_WRAPPER_OUTBOX, KOR_MBOX_READ_REGISTER, 3, &value),
+                      KOR_ST_OK);
+            return value;
+        };
+        EXPECT_EQ(operate(KOR_DEV_WRAPPER_OUTBOX, KOR_MBOX_AP_DOORBELL, 1), KOR_ST_OK);
+        EXPECT_EQ(operate(KOR_DEV_WRAPPER_INBOX, KOR_MBOX_AP_DOORBELL, 1), KOR_ST_INVALID_ARGUMENT);
+        for (const std::uint32_t sleep : {7u, 1u}) {
+            _kor_power.callbacks.call_in_reverse(KOR_POWER_ON, sleep);
+            wrapper.reset();
+            _kor_power.callbacks.call_in_order(sleep, KOR_POWER_ON);
+            EXPECT_EQ(host_control(), sleep == 7) << "after state 1 the host begins anew";
+        }
+    });
+}
+
+TEST(MailboxDevice, AnOverflowStopsTheKernel) {
+    EXPECT_THAT(run([](chip::Wrapper& wrapper) {
+                    for (int i = 0; i < 9; ++i)
+                        wrapper.mailbox().write128(chip::Mailbox::inbox_enqueue, {});
+                    take_interrupts();
+                }),
+                AllOf(StartsWith("Mbox:overflow (h="), HasSubstr(" 108=")));
 }
 
 TEST(Devices, EmptySlotsStopTheKernel) {

@@ -1,12 +1,20 @@
-// Firmware and host as they meet: the kernel with its demonstration firmware, the models of the
-// hardware, and the host's driver.
+// Firmware and host as they meet: the kernel, the models of the hardware, and the host's driver.
 
+#include "arch/native/control.h"
 #include "chip/devices/wrapper.h"
 #include "chip/host/korvo_host.h"
 #include "chip/native/machine.h"
 #include "kernel/demo/demo.h"
+#include "kernel/devices/timebase.h"
+#include "kernel/devices/wrapper.h"
 #include "kernel/image.h"
+#include "kernel/interrupts.h"
+#include "kernel/link/management.h"
+#include "kernel/link/mbi.h"
+#include "kernel/link/route.h"
 #include "kernel/native/start.h"
+#include "kernel/power.h"
+#include "kernel/timer.h"
 
 #include <gmock/gmock.h>
 
@@ -16,39 +24,362 @@ constexpr kor_image image{.platform = {.devices = kor_standard_devices},
                           .endpoints = korvo_demo::endpoints};
 
 using Power = chip::KorvoHost::Power;
+using chip::Mailbox;
 using testing::ElementsAre;
+using testing::HasSubstr;
+
+constexpr std::uint32_t endpoint = korvo_demo::endpoint;
+
+using Said = std::pair<char, std::uint64_t>;
+constexpr Said F(std::uint64_t message) { return {'F', message}; }
+constexpr Said H(std::uint64_t message) { return {'H', message}; }
 
 struct Link : testing::Test {
-    explicit Link(const chip::KorvoHost::Settings& settings = {})
-        : host(machine, wrapper.mailbox(), settings) {
-        host.listen([this](chip::Sender sender, const chip::Message& message) {
-            heard.push_back({sender == chip::Sender::host ? 'H' : 'F', message.payload});
+    void start(std::function<void()> firmware, const chip::KorvoHost::Settings& settings = {}) {
+        machine.emplace([firmware = std::move(firmware)](std::uint64_t) {
+            _kor_native_start();
+            firmware();
         });
-        machine.start();
+        wrapper.emplace(*machine);
+        host.emplace(*machine, wrapper->mailbox(), settings);
+        host->listen([this](chip::Sender sender, const chip::Message& message) {
+            heard.emplace_back(sender == chip::Sender::host ? 'H' : 'F', message.payload);
+        });
+        machine->start();
+    }
+    void start_demo(const chip::KorvoHost::Settings& settings = {}) {
+        start(korvo_demo::main, settings);
+    }
+    /// A firmware whose main thread does what the test wants, once the platform has started.
+    void start_thread(std::function<void()> body) {
+        start([body = std::move(body)] {
+            KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_START, 0, nullptr);
+            KOR_enable_all_interrupts();
+            KOR_power_enable(0);
+            KOR_thread_create(
+                "main", [](void*) {}, nullptr, nullptr, 0, 15);
+            body();
+            arch::native::last_words("done");
+        });
+    }
+    /// Lets the firmware run to its end. Answers with its last words.
+    std::string finish() {
+        while (!machine->stopped()) {
+            host->poll();
+            machine->pause();
+        }
+        return machine->stop_text();
     }
     /// What was said since the last call.
-    std::vector<std::pair<char, std::uint64_t>> take_heard() { return std::exchange(heard, {}); }
+    std::vector<Said> take_heard() { return std::exchange(heard, {}); }
 
-    chip::Machine machine{[](std::uint64_t) {
-        _kor_native_start();
-        korvo_demo::main();
-    }};
-    chip::Wrapper wrapper{machine};
-    chip::KorvoHost host;
-    std::vector<std::pair<char, std::uint64_t>> heard;
+    std::optional<chip::Machine> machine;
+    std::optional<chip::Wrapper> wrapper;
+    std::optional<chip::KorvoHost> host;
+    std::vector<Said> heard;
 };
-using said = std::pair<char, std::uint64_t>;
+
+// --- management -------------------------------------------------------------------------------
 
 TEST_F(Link, ComesUpWordForWord) {
-    ASSERT_TRUE(host.greet());
+    start_demo();
+    ASSERT_TRUE(host->greet());
     EXPECT_THAT(take_heard(),
-                ElementsAre(said('F', 0x00100000000a0003), said('H', 0x00200000000a0000),
-                            said('F', 0x008000000000005f), said('H', 0x008000000000005e),
-                            said('F', 0x0070000000000020), said('H', 0x00b0000000000020),
-                            said('F', 0x00b0000000000020)));
-    EXPECT_TRUE(host.ping(0x12345678));
-    EXPECT_THAT(take_heard(),
-                ElementsAre(said('H', 0x0030000012345678), said('F', 0x0040000012345678)));
+                ElementsAre(F(0x00100000000a0003), H(0x00200000000a0000), F(0x008000000000005f),
+                            H(0x008000000000005e), F(0x0070000000000020), H(0x00b0000000000020),
+                            F(0x00b0000000000020)));
+    EXPECT_TRUE(host->ping(0x12345678));
+    EXPECT_THAT(take_heard(), ElementsAre(H(0x0030000012345678), F(0x0040000012345678)));
+}
+
+TEST_F(Link, AnotherVersionStopsTheFirmware) {
+    start_demo({.protocol_version = 9});
+    EXPECT_FALSE(host->greet());
+    EXPECT_EQ(machine->stop_text(), "MGMT msg=0x20000000090000 st=8000000b\n");
+}
+
+struct Violation {
+    std::uint64_t message;
+    const char* last_words;
+};
+void PrintTo(const Violation& violation, std::ostream* out) {
+    *out << std::hex << violation.message;
+}
+struct LinkViolation : Link, testing::WithParamInterface<Violation> {};
+
+TEST_P(LinkViolation, StopsTheFirmware) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    host->send(0, GetParam().message);
+    EXPECT_THAT(finish(), HasSubstr(GetParam().last_words));
+}
+INSTANTIATE_TEST_SUITE_P(
+    , LinkViolation,
+    testing::Values(Violation{0x00100000000a0003, "MGMT msg=0x100000000a0003 st=8000000b"},
+                    Violation{0x0040000000000000, "MGMT msg=0x40000000000000 st=80000003"},
+                    Violation{0x0090000000000000, "MGMT msg=0x90000000000000 st=8000000b"},
+                    Violation{0x0050000600000003, "KOR_ST_OK == status"}, // no such request
+                    Violation{0x0050000500000002, "KOR_ST_OK == status"}, // no such endpoint
+                    Violation{0x0050010600000001, "KOR_ST_OK == status"}, // no such route
+                    Violation{0x00b0000000000020, "Invalid AP power: 16"}));
+
+TEST_F(Link, IgnoresWhatMeansNothing) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    for (const std::uint64_t type : {0x0, 0x7, 0xf})
+        EXPECT_TRUE(host->send(0, type << 52));
+    EXPECT_TRUE(host->send(50, 1)) << "no such endpoint";
+    EXPECT_TRUE(host->ping(1));
+}
+
+// --- power ------------------------------------------------------------------------------------
+
+TEST_F(Link, CallsBackAroundEveryChangeOfPower) {
+    static std::vector<std::string> calls;
+    static const auto note = [](void* name, std::uint32_t previous, std::uint32_t next) {
+        calls.push_back(static_cast<const char*>(name) + std::to_string(previous) + ">" +
+                        std::to_string(next));
+    };
+    static char a[] = "a ", b[] = "b ", host_callback[] = "host ", hook[] = "hook ";
+    start([] {
+        KOR_power_register_callback(note, a);
+        KOR_power_register_callback(note, b);
+        EXPECT_EQ(KOR_power_register_callback(nullptr, b), KOR_ST_INVALID_ARGUMENT);
+        _kor_power_register_host_callback(note, host_callback);
+        _kor_power.host_hook = note;
+        _kor_power.host_hook_argument = hook;
+        korvo_demo::main();
+    });
+    ASSERT_TRUE(host->greet());
+    EXPECT_THAT(std::exchange(calls, {}),
+                ElementsAre("a 1>16", "b 1>16", "hook 1>16", "host 1>16", "hook 16>16"));
+    EXPECT_TRUE(host->set_firmware_power(Power::reduced));
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("b 16>10", "a 16>10"));
+    EXPECT_TRUE(host->set_firmware_power(Power::on));
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("a 10>16", "b 10>16"));
+}
+
+TEST_F(Link, AnImpossiblePowerRequestIsAnsweredWithTheStateThatIs) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    take_heard();
+    host->send(0, 0x0060000000000055);
+    host->wait([this] { return heard.size() == 2; });
+    EXPECT_THAT(take_heard(), ElementsAre(H(0x0060000000000055), F(0x0070000000000020)));
+    EXPECT_TRUE(host->set_firmware_power(Power::reduced)) << "others are still served";
+}
+
+TEST_F(Link, ServicesAreThereAgainWhenTheFirmwareIs) {
+    static bool ready;
+    start_thread([] {
+        KOR_mgmt_wait_for_services();
+        while (_kor_power.state == KOR_POWER_ON)
+            _kor_sleep(100);
+        KOR_mgmt_wait_for_services();
+        ready = true;
+    });
+    ASSERT_TRUE(host->greet());
+    ASSERT_TRUE(host->set_firmware_power(Power::reduced));
+    const std::uint64_t start = machine->now();
+    host->wait([&] { return machine->now() - start > 24'000; });
+    EXPECT_FALSE(ready);
+    EXPECT_TRUE(host->set_firmware_power(Power::on));
+    EXPECT_EQ(finish(), "done");
+    EXPECT_TRUE(ready);
+}
+
+// --- endpoints --------------------------------------------------------------------------------
+
+TEST_F(Link, TellsWhyAMessageCanNotGo) {
+    start([] {
+        KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_START, 0, nullptr);
+        std::uint64_t message = 0;
+        EXPECT_EQ(KOR_mbi_endpoint_send_msg(endpoint, 0, KOR_FOREVER), KOR_ST_NOT_ACTIVE);
+        EXPECT_EQ(KOR_mbi_endpoint_receive_msg(endpoint, &message, 0), KOR_ST_NOT_ACTIVE);
+
+        struct {
+            std::uint32_t handle;
+            kor_status status;
+        } const handles[] = {{5, KOR_ST_NOT_FOUND},
+                             {7, KOR_ST_NOT_FOUND},
+                             {0x106, KOR_ST_NOT_PRESENT},
+                             {0x806, KOR_ST_NOT_FOUND}};
+        for (const auto& [handle, status] : handles) {
+            EXPECT_EQ(KOR_mbi_endpoint_attach(handle, nullptr, nullptr), status);
+            EXPECT_EQ(KOR_mbi_endpoint_send_msg(handle, 0, 0), status);
+            EXPECT_EQ(KOR_mbi_endpoint_receive_msg(handle, &message, 0), status);
+        }
+        EXPECT_EQ(KOR_mbi_create_log(0, 0, ~0u), KOR_ST_INVALID_ARGUMENT);
+        EXPECT_EQ(KOR_mbi_create_log(1, 1, ~0u), KOR_ST_NOT_PRESENT);
+        EXPECT_EQ(KOR_mbi_create_log(8, 1, ~0u), KOR_ST_NOT_FOUND);
+        EXPECT_EQ(KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_RESTART, 0, nullptr),
+                  KOR_ST_ALREADY_BUILT);
+        arch::native::last_words("done");
+    });
+    EXPECT_EQ(finish(), "done");
+}
+
+/// How long the call took, in milliseconds.
+template <typename Call>
+std::uint64_t duration_of(Call call) {
+    const std::uint64_t start = KOR_timebase_get_time(KOR_DEV_TIMEBASE);
+    call();
+    return (KOR_timebase_get_time(KOR_DEV_TIMEBASE) - start) / 1000;
+}
+
+TEST_F(Link, SendersAndReceiversWaitAsLongAsTheyWant) {
+    start_thread([] {
+        KOR_mgmt_wait_for_services();
+        std::uint64_t message = 0;
+        const auto receive = [&](std::uint32_t time) {
+            return KOR_mbi_endpoint_receive_msg(endpoint, &message, time);
+        };
+        const auto send = [](std::uint32_t time) {
+            return KOR_mbi_endpoint_send_msg(endpoint, 7, time);
+        };
+        EXPECT_EQ(receive(0), KOR_ST_EMPTY);
+        EXPECT_EQ(duration_of([&] { EXPECT_EQ(receive(5000), KOR_ST_TIMED_OUT); }), 5u);
+        EXPECT_EQ(send(0), KOR_ST_NOT_ACTIVE) << "the host hasn't started the endpoint";
+        EXPECT_EQ(duration_of([&] { EXPECT_EQ(send(5000), KOR_ST_NOT_ACTIVE); }), 5u);
+        EXPECT_EQ(send(KOR_FOREVER), KOR_ST_OK);
+        EXPECT_EQ(receive(KOR_FOREVER), KOR_ST_OK);
+        EXPECT_EQ(message, 8u);
+
+        static kor_timer timer{};
+        static kor_status status;
+        timer.callback = [](void*) { status = KOR_mbi_endpoint_send_msg(endpoint, 9, 1); };
+        KOR_timer_call_after(&timer, 0);
+        _kor_sleep(1000);
+        EXPECT_EQ(status, KOR_ST_INVALID_ARGUMENT) << "interrupt handlers can't wait";
+    });
+    host.emplace(*machine, wrapper->mailbox(), chip::KorvoHost::Settings{.endpoints = 0});
+    ASSERT_TRUE(host->greet());
+    const std::uint64_t start = machine->now();
+    host->wait([&] { return machine->now() - start > 24'000 * 20; });
+    EXPECT_TRUE(host->start_endpoint(endpoint));
+    EXPECT_EQ(host->receive(endpoint), 7u);
+    EXPECT_TRUE(host->send(endpoint, 8));
+    EXPECT_EQ(finish(), "done");
+}
+
+TEST_F(Link, AFullQueueStopsTheFirmware) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    constexpr std::uint32_t crashlog = 1;
+    for (int i = 0; i < 8; ++i)
+        EXPECT_TRUE(host->send(crashlog, 0));
+    ASSERT_TRUE(host->ping(1)) << "as many as it has room for";
+    host->send(crashlog, 0);
+    EXPECT_EQ(finish(), "MBI queue overflow:crashlog");
+}
+
+/// The host takes entries so slowly that the outbox is nearly always full.
+TEST_F(Link, LosesNothingWhenTheHostIsSlow) {
+    constexpr std::uint64_t count = 100'000, window = 64;
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    Mailbox& mailbox = wrapper->mailbox();
+    const auto shows = [&](std::uint64_t control, std::uint32_t bits) {
+        return mailbox.read(control, 4) & bits;
+    };
+    std::uint64_t sent = 0, received = 0, full = 0;
+    for (unsigned turn = 0; received < count; ++turn) {
+        while (sent < count && sent - received < window &&
+               !shows(Mailbox::inbox_control, Mailbox::full))
+            mailbox.write128(Mailbox::inbox_enqueue, {sent++, endpoint});
+        full += shows(Mailbox::outbox_control, Mailbox::full) != 0;
+        if (turn % 4 == 0 && !shows(Mailbox::outbox_control, Mailbox::empty)) {
+            ASSERT_EQ(mailbox.read128(Mailbox::outbox_dequeue).low,
+                      korvo_demo::answer_to(received++));
+        }
+        machine->pause();
+    }
+    EXPECT_GT(full, count);
+}
+
+/// A switch of the route off and on takes the interrupt away that a sender waits for.
+TEST_F(Link, ARestartedMailboxForgetsNoSender) {
+    static std::uint32_t sent;
+    start_thread([] {
+        KOR_mgmt_wait_for_services();
+        KOR_thread_create(
+            "sender",
+            [](void*) {
+                for (;; ++sent)
+                    KOR_mbi_endpoint_send_msg(endpoint, sent, KOR_FOREVER);
+            },
+            nullptr, nullptr, 2048, 20);
+        EXPECT_EQ(sent, 7u) << "the outbox is full, with an acknowledgement at its front";
+        _kor_mbi_route_enable(0, false);
+        _kor_mbi_route_enable(0, true);
+        KOR_mgmt_wait_for_services(); // it is still up
+        for (;;)
+            arch::wait_for_interrupt();
+    });
+    ASSERT_TRUE(host->greet());
+    for (std::uint64_t i = 0; i < 100; ++i)
+        ASSERT_EQ(host->receive(endpoint), i);
+}
+
+TEST_F(Link, MailboxesOf64BitsCarryTheEndpointInTheMessage) {
+    start([] {
+        _kor_inbox.kind = kor_mailbox_kind::word_1;
+        KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_START, 0, nullptr);
+        KOR_enable_all_interrupts();
+        _kor_mbi_route_enable(0, true);
+        _kor_mbi_endpoint_start(endpoint);
+        EXPECT_EQ(KOR_mbi_endpoint_send_msg(endpoint, 0x1122334455667788, 0), KOR_ST_OK);
+        std::uint64_t message = 0;
+        while (KOR_mbi_endpoint_receive_msg(endpoint, &message, 0) != KOR_ST_OK)
+            arch::relax();
+        EXPECT_EQ(message, 0x00aabbccddeeff00u);
+    });
+    Mailbox& mailbox = wrapper->mailbox();
+    while (mailbox.read(Mailbox::outbox_control, 4) & Mailbox::empty)
+        machine->pause();
+    EXPECT_EQ(mailbox.read128(Mailbox::outbox_dequeue).low, 0x0622334455667788u);
+    mailbox.write128(Mailbox::inbox_enqueue, {0x06aabbccddeeff00, 0});
+    finish();
+}
+
+// --- what a crash log tells -------------------------------------------------------------------
+
+TEST_F(Link, KeepsTheLatestMessagesForCrashLogs) {
+    start_thread([] {
+        KOR_mbi_create_log(0, 4, 1u << endpoint);
+        KOR_mgmt_wait_for_services();
+        std::uint64_t message;
+        for (int i = 0; i < 3; ++i) {
+            KOR_mbi_endpoint_receive_msg(endpoint, &message, KOR_FOREVER);
+            KOR_mbi_endpoint_send_msg(endpoint, message + 1, KOR_FOREVER);
+        }
+        struct Section {
+            std::uint32_t head[7];
+            std::uint32_t entries[4][6];
+        } section;
+        const auto write = [&](std::size_t room) {
+            return _kor_mbi_crashlog_callback(nullptr, reinterpret_cast<std::byte*>(&section),
+                                              room);
+        };
+        EXPECT_EQ(write(27), 0u);
+        EXPECT_EQ(write(28 + 24), 28u) << "a section that fills its room counts as cut";
+        ASSERT_EQ(write(1000), sizeof section);
+        EXPECT_THAT(section.head, ElementsAre(1 << 17, testing::_, testing::_, 0, 0, 6, 0));
+        const auto entry = [&](int i) {
+            const auto& words = section.entries[i];
+            return std::tuple(words[0], words[2], words[4] & 3);
+        };
+        using Entry = std::tuple<std::uint32_t, std::uint32_t, std::uint32_t>;
+        EXPECT_EQ(entry(0), Entry(6, 20, 1));
+        EXPECT_EQ(entry(1), Entry(6, 21, 0));
+        EXPECT_EQ(entry(3), Entry(6, 31, 0));
+    });
+    ASSERT_TRUE(host->greet());
+    for (const std::uint64_t message : {10, 20, 30}) {
+        EXPECT_TRUE(host->send(endpoint, message));
+        EXPECT_EQ(host->receive(endpoint), message + 1);
+    }
+    EXPECT_EQ(finish(), "done");
 }
 
 } // namespace
