@@ -62,34 +62,14 @@ bool parse(const std::string& line, Element& element) {
            equals == "=";
 }
 
-} // namespace
-
-bool Unit::has(std::string_view name) const {
-    return std::ranges::find(elements, name, &Element::name) != elements.end();
-}
-
-int64_t Unit::value(std::string_view name, int64_t otherwise) const {
-    const auto found = std::ranges::find(elements, name, &Element::name);
-    return found == elements.end() ? otherwise : found->value;
-}
-
-size_t Unit::bits() const {
-    return elements.empty() ? 0 : elements.back().position + elements.back().bits.size();
-}
-
-std::vector<Unit> trace(Codec codec, const Bytes& stream) {
-    const Scratch scratch;
-    scratch.write("stream", stream);
-    scratch.ffmpeg("-xerror -f " + std::string(format(codec)) + " -i " + scratch.path("stream") +
-                   " -c copy -bsf:v trace_headers -f null -");
-
+std::vector<Unit> readTrace(const std::string& text) {
     std::vector<Unit> units;
-    std::istringstream messages(scratch.read("messages"));
+    std::istringstream messages(text);
     std::string title;
     bool inPacket = false; // what comes before repeats the parameter sets
     for (std::string line; std::getline(messages, line);) {
         if (!line.starts_with("[trace_headers")) continue;
-        line.erase(0, line.find("] ") + 2);
+        line.erase(0, line.find("[info] ") + 7);
         Element element;
         if (line.starts_with("Packet:"))
             inPacket = true;
@@ -106,6 +86,49 @@ std::vector<Unit> trace(Codec codec, const Bytes& stream) {
     return units;
 }
 
+std::vector<std::string> readHashes(const std::string& text) {
+    std::vector<std::string> hashes;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);)
+        if (!line.starts_with('#')) hashes.push_back(line.substr(line.rfind(' ') + 1));
+    return hashes;
+}
+
+} // namespace
+
+bool Unit::has(std::string_view name) const {
+    return std::ranges::find(elements, name, &Element::name) != elements.end();
+}
+
+int64_t Unit::value(std::string_view name, int64_t otherwise) const {
+    const auto found = std::ranges::find(elements, name, &Element::name);
+    return found == elements.end() ? otherwise : found->value;
+}
+
+size_t Unit::bits() const {
+    return elements.empty() ? 0 : elements.back().position + elements.back().bits.size();
+}
+
+Report inspect(Codec codec, const Bytes& stream) {
+    const Scratch scratch;
+    scratch.write("stream", stream);
+    scratch.ffmpeg("-loglevel level+info -xerror -err_detect explode -f " +
+                   std::string(format(codec)) + " -i " + scratch.path("stream") +
+                   " -c copy -bsf:v trace_headers -f null - -f framemd5 " + scratch.path("hashes"));
+    const std::string messages = scratch.read("messages");
+    if (const size_t error = messages.find(" [error] "); error != std::string::npos)
+        throw Complaint(messages.substr(error, 1000));
+    return {readTrace(messages), readHashes(scratch.read("hashes"))};
+}
+
+std::vector<Unit> trace(Codec codec, const Bytes& stream) {
+    const Scratch scratch;
+    scratch.write("stream", stream);
+    scratch.ffmpeg("-loglevel level+info -xerror -f " + std::string(format(codec)) + " -i " +
+                   scratch.path("stream") + " -c copy -bsf:v trace_headers -f null -");
+    return readTrace(scratch.read("messages"));
+}
+
 std::vector<std::string> pictures(Codec codec, const Bytes& stream) {
     const Scratch scratch;
     scratch.write("stream", stream);
@@ -113,12 +136,7 @@ std::vector<std::string> pictures(Codec codec, const Bytes& stream) {
                    " -i " + scratch.path("stream") + " -f framemd5 " + scratch.path("hashes"));
     if (const std::string messages = scratch.read("messages"); !messages.empty())
         throw Complaint(messages);
-
-    std::vector<std::string> hashes;
-    std::istringstream lines(scratch.read("hashes"));
-    for (std::string line; std::getline(lines, line);)
-        if (!line.starts_with('#')) hashes.push_back(line.substr(line.rfind(' ') + 1));
-    return hashes;
+    return readHashes(scratch.read("hashes"));
 }
 
 Bytes encode(Codec codec, std::string_view source, int frames, std::string_view options) {

@@ -44,6 +44,13 @@ std::vector<Unit> trace(Codec codec, const Bytes& stream);
 // The MD5 of every decoded picture, in output order.
 std::vector<std::string> pictures(Codec codec, const Bytes& stream);
 
+// Both at once: starting the judge takes longer than a short stream.
+struct Report {
+    std::vector<Unit> units;
+    std::vector<std::string> pictures;
+};
+Report inspect(Codec codec, const Bytes& stream);
+
 // A stream from libx264 or libx265. `source` is a lavfi graph, `options` the encoder's own.
 Bytes encode(Codec codec, std::string_view source, int frames, std::string_view options = {});
 

@@ -14,10 +14,10 @@ TEST(Judge, readsStreamsAndNoticesDamage) {
         for (const Bytes& unit : units)
             append(joined, unit);
 
-        const std::vector<std::string> hashes = pictures(codec, joined);
-        EXPECT_EQ(hashes.size(), 4u);
-        EXPECT_EQ(hashes, pictures(codec, original));
-        EXPECT_EQ(trace(codec, joined).back().elements, trace(codec, original).back().elements);
+        const Report report = inspect(codec, joined), expected = inspect(codec, original);
+        EXPECT_EQ(report.pictures.size(), 4u);
+        EXPECT_EQ(report.pictures, expected.pictures);
+        EXPECT_EQ(report.units.back().elements, expected.units.back().elements);
 
         // Without the first key picture the others have no reference.
         Bytes damaged;

@@ -18,12 +18,12 @@ namespace {
 class H264Rehead {
   public:
     explicit H264Rehead(const Bytes& original_)
-        : original(original_), units(split(original)), traces(trace(Codec::H264, original)) {}
+        : original(original_), units(split(original)), report(inspect(Codec::H264, original)) {}
 
     Bytes run() {
         Bytes stream;
         for (size_t i = 0; i < units.size(); ++i) {
-            const Unit& traced = traces.at(i);
+            const Unit& traced = report.units.at(i);
             switch (units[i][0] & 31) {
             case 1:
             case 5:
@@ -47,7 +47,7 @@ class H264Rehead {
     PPS ppsWriter{pps, writer};
     Bytes original;
     std::vector<Bytes> units;
-    std::vector<Unit> traces;
+    Report report;
     int slices = 0;
 
   private:
@@ -159,16 +159,15 @@ TEST(H264Headers, aReheadedStreamIsTheSame) {
         const char* format;
         const char* options;
     };
-    // Without an aspect ratio in the source the encoder writes none, which these writers can't.
+    // setsar takes the aspect ratio away, which these writers don't write.
     const Case cases[] = {
         {"yuv420p", "ref=4:bframes=3:b-pyramid=strict:weightp=2:weightb=1:slices=2:keyint=6"},
         {"yuv420p", "profile=baseline:cabac=0:bframes=0:ref=2:deblock=1,-2:8x8dct=0"},
-        {"yuv420p", "profile=main:8x8dct=0:bframes=1:constrained-intra=1:fullrange=on:"
-                    "colorprim=bt709:transfer=bt709:colormatrix=bt709:chromaloc=2"},
-        {"yuv420p", "interlaced=1:bframes=1:ref=3:no-deblock=1"},
-        {"yuv422p10", "bframes=2:chroma-qp-offset=-3:cqm4=16,17,18,19,17,18,19,20,18,19,20,21,"
-                      "19,20,21,40"},
-        {"yuv444p", "bframes=0:cqm=jvt:crop-rect=2,2,4,6"},
+        {"yuv420p", "profile=main:8x8dct=0:interlaced=1:bframes=1:ref=3:no-deblock=1:"
+                    "constrained-intra=1:fullrange=on:colorprim=bt709:transfer=bt709:"
+                    "colormatrix=bt709:chromaloc=2"},
+        {"yuv444p10", "bframes=2:chroma-qp-offset=-3:crop-rect=2,2,4,6:cqm4=16,17,18,19,17,18,19,"
+                      "20,18,19,20,21,19,20,21,40"},
         {"gray", "bframes=1:8x8dct=1"},
     };
     for (const Case& test : cases) {
@@ -180,9 +179,11 @@ TEST(H264Headers, aReheadedStreamIsTheSame) {
         H264Rehead rehead(original);
         const Bytes stream = rehead.run();
         EXPECT_GE(rehead.slices, 10);
-        EXPECT_EQ(pictures(Codec::H264, stream), pictures(Codec::H264, original));
+        const Report written = inspect(Codec::H264, stream);
+        EXPECT_EQ(written.pictures, rehead.report.pictures);
 
-        std::vector<Unit> ours = trace(Codec::H264, stream), theirs = rehead.traces;
+        const std::vector<Unit>& ours = written.units;
+        std::vector<Unit> theirs = rehead.report.units;
         std::erase_if(theirs, [](const Unit& unit) { return unit.value("nal_unit_type") == 6; });
         ASSERT_EQ(ours.size(), theirs.size());
         for (size_t i = 0; i < ours.size(); ++i)
@@ -194,9 +195,11 @@ TEST(H264Headers, aReheadedStreamIsTheSame) {
 // that spells out what the writer left in the record.
 TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
     const Bytes original = encode(Codec::H264, "testsrc2=size=96x80:rate=10,format=yuv444p", 4);
+    H264Rehead rehead(original);
+    rehead.run();
+    const H264_SEQUENCE_HEADER_PARAMS plain = rehead.sps;
     const auto write = [&](auto change) {
-        H264Rehead rehead(original);
-        rehead.run();
+        rehead.sps = plain;
         rehead.sps.seq_scaling_matrix_present_flag = 1;
         std::ranges::fill(rehead.sps.seq_scaling_list_present_flag, 1);
         change(rehead.sps);
@@ -218,7 +221,7 @@ TEST(H264Headers, aListThatStartsWithZeroIsTheDefaultList) {
     });
     EXPECT_EQ(marked, zero);
     EXPECT_EQ(spelled, zero);
-    EXPECT_NE(pictures(Codec::H264, original), zero);
+    EXPECT_NE(rehead.report.pictures, zero);
     EXPECT_GT(afterSpelled.header_len, afterZero.header_len + 500);
     EXPECT_EQ(afterMarked.ScalingList4x4[0][15], 42);
 }

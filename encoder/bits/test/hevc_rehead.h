@@ -18,12 +18,12 @@
 class HevcRehead {
   public:
     explicit HevcRehead(const judge::Bytes& original)
-        : units(judge::split(original)), traces(judge::trace(judge::Codec::H265, original)) {}
+        : units(judge::split(original)), report(judge::inspect(judge::Codec::H265, original)) {}
 
     judge::Bytes run() {
         judge::Bytes stream;
         for (size_t i = 0; i < units.size(); ++i) {
-            const judge::Unit& unit = traces.at(i);
+            const judge::Unit& unit = report.units.at(i);
             const traced::Fill fill{unit};
             switch (unit.value("nal_unit_type")) {
             case 32:
@@ -60,7 +60,7 @@ class HevcRehead {
     }
 
     std::vector<judge::Bytes> units;
-    std::vector<judge::Unit> traces;
+    judge::Report report;
     std::unique_ptr<HEVC_VIDEO_HEADER_PARAMS> vps = std::make_unique<HEVC_VIDEO_HEADER_PARAMS>();
     std::unique_ptr<HEVC_SEQUENCE_HEADER_PARAMS> sps =
         std::make_unique<HEVC_SEQUENCE_HEADER_PARAMS>();

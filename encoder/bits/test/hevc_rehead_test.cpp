@@ -77,7 +77,7 @@ TEST(HevcHeaders, aReheadedStreamIsTheSame) {
         HevcRehead rehead(original);
         const Bytes stream = rehead.run();
         EXPECT_GE(rehead.slices, 10);
-        EXPECT_EQ(pictures(Codec::H265, stream), pictures(Codec::H265, original));
+        EXPECT_EQ(pictures(Codec::H265, stream), rehead.report.pictures);
     }
 }
 
@@ -86,45 +86,44 @@ TEST(HevcHeaders, aReheadedStreamIsTheSame) {
 TEST(HevcHeaders, referenceSetsMayStandInTheSequence) {
     const Bytes original = encode(Codec::H265, "testsrc2=size=136x72:rate=10", 16,
                                   "bframes=4:b-adapt=0:ref=4:keyint=12");
-    HevcRehead first(original);
+    HevcRehead stream(original);
     std::vector<HEVC_SHORT_TERM_RPS> sets;
     std::vector<Pictures> meanings;
-    const auto own = [](HevcRehead& stream) -> HEVC_SHORT_TERM_RPS& {
+    const auto own = [&]() -> HEVC_SHORT_TERM_RPS& {
         return stream.rps->strps.rps[stream.rps->strps.num_short_term_ref_pic_sets];
     };
-    first.changeSlice = [&] {
-        const Pictures pictures = decoded(own(first));
+    stream.changeSlice = [&] {
+        const Pictures pictures = decoded(own());
         if (std::ranges::find(meanings, pictures) != meanings.end()) return;
-        sets.push_back(own(first));
+        sets.push_back(own());
         meanings.push_back(pictures);
     };
-    first.run();
+    stream.run();
 
     size_t predicted = 0;
     for (size_t i = 1; i < sets.size(); ++i)
         predicted += predict(sets[i], meanings[i], meanings[i - 1]);
     EXPECT_GT(predicted, 2u);
 
-    HevcRehead second(original);
-    second.changeSequence = [&] {
-        second.rps->strps.num_short_term_ref_pic_sets = uint32_t(sets.size());
+    stream.changeSequence = [&] {
+        stream.rps->strps.num_short_term_ref_pic_sets = uint32_t(sets.size());
         for (size_t i = 0; i < sets.size(); ++i) {
-            second.rps->strps.rps[i] = sets[i];
-            second.rps->strps.rps[i].NumDeltaPocs = uint32_t(meanings[i].size());
+            stream.rps->strps.rps[i] = sets[i];
+            stream.rps->strps.rps[i].NumDeltaPocs = uint32_t(meanings[i].size());
         }
     };
     int slice = 0;
-    second.changeSlice = [&] {
-        const auto found = std::ranges::find(meanings, decoded(own(second)));
+    stream.changeSlice = [&] {
+        const auto found = std::ranges::find(meanings, decoded(own()));
         const size_t index = size_t(found - meanings.begin());
         // Now and then a slice brings its own set after all, as a change to one of the sequence's.
         HEVC_SHORT_TERM_RPS set{};
         if (++slice % 3 == 0 && predict(set, *found, meanings[1])) {
             set.delta_idx_minus1 = uint32_t(sets.size()) - 2;
-            own(second) = set;
+            own() = set;
             return;
         }
-        second.rps->slice.strps = {1, uint32_t(index)};
+        stream.rps->slice.strps = {1, uint32_t(index)};
     };
-    EXPECT_EQ(pictures(Codec::H265, second.run()), pictures(Codec::H265, original));
+    EXPECT_EQ(pictures(Codec::H265, stream.run()), stream.report.pictures);
 }

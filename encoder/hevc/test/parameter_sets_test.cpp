@@ -69,11 +69,11 @@ void expectMatrix(const Unit& pps, int size, int matrix, const uint8_t (&expecte
 
 TEST_F(HevcSession, writesNinePictureParameterSetsWithItsOwnMatrices) {
     ASSERT_EQ(prepare(9), MIREL_STATUS_SUCCESS);
-    const Bytes bytes = withSlices();
-    EXPECT_EQ(pictures(Codec::H265, bytes), pictures(Codec::H265, original()));
+    const Report written = inspect(Codec::H265, withSlices());
+    EXPECT_EQ(written.pictures, stream.report.pictures);
 
     int count = 0;
-    for (const Unit& unit : trace(Codec::H265, bytes)) {
+    for (const Unit& unit : written.units) {
         if (unit.value("nal_unit_type") != 34) continue;
         EXPECT_EQ(unit.value("pps_pic_parameter_set_id"), count);
         EXPECT_EQ(unit.value("pps_scaling_list_data_present_flag"), count != 0);
@@ -113,7 +113,7 @@ TEST_F(HevcSession, announcesNothingThatTheRecordsDontHave) {
     stream.pps->pps_multilayer_extension_flag = 1;
     stream.pps->pps_extension_6bits = 63;
     ASSERT_EQ(prepare(1), MIREL_STATUS_SUCCESS);
-    EXPECT_EQ(pictures(Codec::H265, withSlices()), pictures(Codec::H265, original()));
+    EXPECT_EQ(pictures(Codec::H265, withSlices()), stream.report.pictures);
     EXPECT_EQ(printed.text(), "MIREL WARN: Possible wrong encode of VPS \n");
 }
 
