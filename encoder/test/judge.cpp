@@ -36,15 +36,22 @@ class Scratch {
         return {std::istreambuf_iterator<char>(file), {}};
     }
 
+    // What ffmpeg said beyond information, which is long.
+    std::string complaints() const {
+        std::string text;
+        std::istringstream messages(read("messages"));
+        for (std::string line; std::getline(messages, line);)
+            if (line.find("[info] ") == std::string::npos) text += line + "\n";
+        return text;
+    }
+
     // Runs ffmpeg with its messages in the file "messages".
     void ffmpeg(const std::string& arguments) const {
-        const std::string command = "ffmpeg -nostdin -hide_banner -nostats -threads 1 " +
-                                    arguments + " 2>" + path("messages");
+        const std::string command =
+            "ffmpeg -nostdin -hide_banner -nostats -threads 1 -filter_threads 1 " + arguments +
+            " 2>" + path("messages");
         if (std::system(command.c_str()) == 0) return;
-        // A trace is long; what stopped it comes last.
-        const std::string messages = read("messages");
-        throw Complaint("ffmpeg " + arguments + "\n" +
-                        messages.substr(messages.size() - std::min<size_t>(messages.size(), 3000)));
+        throw Complaint("ffmpeg " + arguments + "\n" + complaints());
     }
 
   private:
@@ -116,8 +123,7 @@ Report inspect(Codec codec, const Bytes& stream) {
                    std::string(format(codec)) + " -i " + scratch.path("stream") +
                    " -c copy -bsf:v trace_headers -f null - -f framemd5 " + scratch.path("hashes"));
     const std::string messages = scratch.read("messages");
-    if (const size_t error = messages.find(" [error] "); error != std::string::npos)
-        throw Complaint(messages.substr(error, 1000));
+    if (messages.find("[error] ") != std::string::npos) throw Complaint(scratch.complaints());
     return {readTrace(messages), readHashes(scratch.read("hashes"))};
 }
 
