@@ -19,6 +19,16 @@ constexpr std::uint64_t longest_wait = std::uint64_t{600} * 24'000'000;
 constexpr std::uint64_t longest_work = 60; // seconds of the computer that runs the machine
 constexpr unsigned pauses_between_looks = 256;
 
+constexpr std::uint64_t rounds_pause = 24'000; // a millisecond
+
+void look_after_guests() {
+    static std::uint64_t next_round;
+    if (arch::counter() < next_round) return;
+    next_round = arch::counter() + rounds_pause;
+    for (Guest* const guest : guests)
+        guest->look_after();
+}
+
 } // namespace
 
 Core::Core(const Settings& settings)
@@ -42,6 +52,7 @@ void Core::pause() {
     const bool looks = ++pauses % pauses_between_looks == 0;
     if (now() > longest_wait || (looks && semihosting::processor_seconds() > longest_work))
         give_up();
+    look_after_guests();
     world::pause();
 }
 

@@ -38,11 +38,19 @@ enum class Trap : std::uint8_t {
 
 void skip_instruction() { ARCH_WRITE(elr_el2, ARCH_READ(elr_el2) + 4); }
 
-/// After wfi comes a branch to this wfi, or to the barrier before it: see arch::stop().
-bool sleeps_in_a_closed_loop() {
-    constexpr std::uint32_t back_to_sleep = 0x17ffffff, back_to_barrier = 0x17fffffe;
-    const auto next = instruction_at(ARCH_READ(elr_el2) + 4);
-    return next == back_to_sleep || next == back_to_barrier;
+/// Everything is masked, and after wfi comes a branch to it or to the barrier before it: see
+/// arch::stop(). The processor may be at any of these instructions.
+bool has_stopped() {
+    constexpr std::uint32_t wfi = 0xd503207f;
+    constexpr std::uint32_t back_to_wfi = 0x17ffffff, back_to_barrier = 0x17fffffe;
+    if ((ARCH_READ(spsr_el2) & all_masked) != all_masked) return false;
+    const auto here = ARCH_READ(elr_el2);
+    for (const auto place : {here - 4, here, here + 4}) {
+        if (instruction_at(place) != wfi) continue;
+        const auto next = instruction_at(place + 4);
+        return next == back_to_wfi || next == back_to_barrier;
+    }
+    return false;
 }
 
 } // namespace
@@ -71,6 +79,10 @@ void Guest::start(std::uint64_t argument) {
 
 void Guest::show() {
     if (is_on_) call(Call::show);
+}
+
+void Guest::look_after() {
+    if (is_on_ && !stopped_ && interrupt_is_pending()) interrupts::wake(processor_);
 }
 
 void Guest::call(Call what) {
@@ -119,7 +131,7 @@ void Guest::reset(Frame& frame) {
 void Guest::trapped(Frame& frame) {
     switch (static_cast<Trap>(ARCH_READ(esr_el2) >> 26)) {
     case Trap::wait:
-        sleep();
+        sleep(frame);
         break;
     case Trap::data:
         reach_device(frame);
@@ -136,6 +148,7 @@ void Guest::trapped(Frame& frame) {
 
 void Guest::interrupted(Frame& frame) {
     take_interrupts();
+    if (interrupt_is_pending() && has_stopped()) stop(frame);
     prepare_return(frame);
 }
 
@@ -194,18 +207,23 @@ void Guest::watch_timers() {
     }
 }
 
-void Guest::sleep() {
-    const bool for_good =
-        (ARCH_READ(spsr_el2) & all_masked) == all_masked && sleeps_in_a_closed_loop();
+void Guest::sleep(Frame& frame) {
+    if (has_stopped()) return stop(frame);
     skip_instruction();
-    if (for_good) {
-        configure(guest_configuration); // a virtual interrupt would end every wfi here
-        stopped_ = true;
-        world::changed();
-    }
-    while (call_ == Call::none && (for_good || !(irq_.raised() || fiq_.raised()))) {
+    while (call_ == Call::none && !interrupt_is_pending()) {
         arch::wait_for_interrupt(); // interrupts are masked here: they only end the sleep
         take_interrupts();
+    }
+}
+
+void Guest::stop(Frame& frame) {
+    configure(guest_configuration); // a virtual interrupt would end every wfi here
+    stopped_ = true;
+    world::changed();
+    while (stopped_) {
+        arch::wait_for_interrupt();
+        take_interrupts();
+        if (call_ != Call::none) answer_call(frame);
     }
 }
 

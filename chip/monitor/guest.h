@@ -39,6 +39,9 @@ class Guest {
     /// Resets the processor and enters the firmware. Returns when it runs.
     void start(std::uint64_t argument);
     bool stopped() const { return stopped_; }
+    /// Finds out whether the firmware has stopped while an interrupt was pending. A processor
+    /// doesn't sleep then, so nothing traps. Answered in stopped(), later.
+    void look_after();
     /// Prints where the firmware is and what is in its registers.
     void show();
 
@@ -78,7 +81,9 @@ class Guest {
     void configure(std::uint64_t configuration);
     void take_interrupts();
     void watch_timers();
-    void sleep();
+    void sleep(Frame& frame);
+    void stop(Frame& frame);
+    bool interrupt_is_pending() const { return irq_.raised() || fiq_.raised(); }
     void reach_device(Frame& frame);
 
     // Whoever prints holds the world.

@@ -50,6 +50,9 @@ int main(int, char** arguments) {
     std::printf("in 70 ms %lu ticks of 100 us, %lu ticks of 700 us\n", first.ask(1) - before_first,
                 second.ask(1) - before_second);
 
+    second.core.fiq().set(true);
+    std::printf("fast interrupts: %lu and %lu\n", first.ask(0, 3), second.ask(0, 3));
+
     const auto lent = first.core.lend(sizeof(std::uint64_t));
     for (int i = 0; i < 3; ++i)
         first.ask(lent.address, 2);

@@ -1,8 +1,10 @@
 // Firmware without a kernel: sleeps, counts the ticks of its timer, and answers each message of the
 // host: {value, 1} with the value plus the number of ticks, {address, 2} after it has counted the
-// word there up by one. {0, 0} stops it.
+// word there up by one, {value, 3} with the number of its fast interrupts. {0, 0} stops it.
 #include "arch/mmio.h"
 #include "arch/processor.h"
+
+extern "C" volatile std::uint64_t guest_fiqs;
 
 namespace {
 
@@ -37,7 +39,7 @@ void answer() {
             auto* const word = reinterpret_cast<volatile std::uint64_t*>(message.low);
             *word = *word + 1;
         }
-        arch::write128(outbox, {message.low + ticks, kind});
+        arch::write128(outbox, {message.low + (kind == 3 ? guest_fiqs : ticks), kind});
     }
 }
 
@@ -57,6 +59,7 @@ extern "C" void guest_main(std::uint64_t argument) {
     tick_length = static_cast<std::uint32_t>(argument);
     arm_timer();
     arch::write32(mailbox_mask_clear, 1 << 4);
+    arch::fiq_enable();
     // Masked while it looks, so that no interrupt comes between the look and the sleep.
     for (arch::irq_disable(); !done; arch::irq_disable()) {
         arch::wait_for_interrupt();

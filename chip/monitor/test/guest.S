@@ -42,6 +42,24 @@ guest_vectors:
     add sp, sp, #176
     eret
 
+    .org guest_vectors + 0x300   // FIQ: counts the first and masks the rest
+    stp x0, x1, [sp, #-16]!
+    ldr x1, =guest_fiqs
+    ldr x0, [x1]
+    add x0, x0, #1
+    str x0, [x1]
+    mrs x0, spsr_el1
+    orr x0, x0, #0x40
+    msr spsr_el1, x0
+    ldp x0, x1, [sp], #16
+    eret
+
+    .section .bss.fiqs, "aw", %nobits
+    .balign 8
+    .global guest_fiqs
+guest_fiqs:
+    .fill 8
+
     .section .bss.stack, "aw", %nobits
     .balign 16
     .fill 0x4000
