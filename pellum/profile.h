@@ -42,6 +42,7 @@ struct Profile {
     /// own (see check.h) give it and go on.
     bool strict;
     bool logs_in_interrupts;
+    bool state_history; ///< state machines remember their latest transitions
 };
 
 extern const Profile profile;

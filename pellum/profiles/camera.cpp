@@ -21,4 +21,5 @@ constexpr pellum::Profile pellum::profile = {
     .message_payload = 160,
     .strict = true,
     .logs_in_interrupts = false,
+    .state_history = true,
 };

@@ -22,4 +22,5 @@ constexpr pellum::Profile pellum::profile = {
     .message_payload = 144,
     .strict = false,
     .logs_in_interrupts = true,
+    .state_history = false,
 };

@@ -23,4 +23,5 @@ constexpr pellum::Profile pellum::profile = {
     .message_payload = 160,
     .strict = false,
     .logs_in_interrupts = false,
+    .state_history = false,
 };
