@@ -37,7 +37,7 @@ if(FW_BUILD STREQUAL "image")
     endforeach()
 
     add_compile_options(
-        -march=armv8.2-a -mno-outline-atomics -fno-pic -fno-pie -ffreestanding -fno-stack-protector
+        -march=armv8.2-a -mno-outline-atomics -fno-pic -fno-pie -ffreestanding -fbuiltin -fno-stack-protector
         -O2 -g -ffunction-sections -fdata-sections
         -nostdinc -isystem ${PICOLIBC}/include)
     add_link_options(-nostdlib -static -no-pie -L${PICOLIBC}/lib
