@@ -19,6 +19,14 @@ void mark(std::byte* slot, bool holds) {
     __atomic_store_n(reinterpret_cast<std::uint8_t*>(slot), holds ? 1 : 0, __ATOMIC_RELEASE);
 }
 
+/// Slots lie wherever they come to lie. For one word, the usual item, that takes no loop.
+void copy(void* to, const void* from, std::size_t size) {
+    if (size == sizeof(std::uint64_t))
+        std::memcpy(to, from, sizeof(std::uint64_t));
+    else
+        std::memcpy(to, from, size);
+}
+
 std::byte* slot_at(const kor_fifo* fifo, std::uint32_t index) {
     return fifo->slots + index % fifo->capacity * (fifo->item_size + 1);
 }
@@ -76,7 +84,7 @@ kor_status _kor_fifo_try_add(kor_fifo* fifo, const void* item) {
         }
         if (!_kor_swap(&fifo->write_index, index, next)) continue;
 
-        std::memcpy(slot + 1, item, fifo->item_size);
+        copy(slot + 1, item, fifo->item_size);
         mark(slot, true);
         KOR_semaphore_signal(&fifo->items);
         return KOR_ST_OK;
@@ -96,7 +104,7 @@ kor_status _kor_fifo_try_remove(kor_fifo* fifo, void* item) {
         const std::uint32_t next = _kor_fifo_index_advance(fifo->capacity, index, 1);
         if (!_kor_swap(&fifo->read_index, index, next)) continue;
 
-        if (item) std::memcpy(item, slot + 1, fifo->item_size);
+        if (item) copy(item, slot + 1, fifo->item_size);
         mark(slot, false);
         KOR_semaphore_signal(&fifo->space);
         return KOR_ST_OK;

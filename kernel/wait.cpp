@@ -6,18 +6,13 @@
 
 namespace {
 
-std::uint64_t now() { return KOR_timebase_get_time(KOR_DEV_TIMEBASE); }
-
 void wait() { KOR_thread_set_attribute(nullptr, KOR_THREAD_STATE, KOR_THRSTATE_WAITING); }
 
 } // namespace
 
-kor_time_limit::kor_time_limit(std::uint32_t microseconds) : microseconds_(microseconds) {
-    if (microseconds != 0 && microseconds != KOR_FOREVER) started_ = now();
-}
+std::uint64_t kor_time_limit::now() { return KOR_timebase_get_time(KOR_DEV_TIMEBASE); }
 
-std::uint32_t kor_time_limit::left() const {
-    if (microseconds_ == 0 || microseconds_ == KOR_FOREVER) return microseconds_;
+std::uint32_t kor_time_limit::left_by_clock() const {
     const std::uint64_t elapsed = now() - started_;
     return elapsed < microseconds_ ? static_cast<std::uint32_t>(microseconds_ - elapsed) : 0;
 }

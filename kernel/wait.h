@@ -12,13 +12,18 @@ inline constexpr std::uint32_t KOR_FOREVER = 0xffffffff;
 /// How long a call may take, in microseconds from when this is made.
 class kor_time_limit {
   public:
-    explicit kor_time_limit(std::uint32_t microseconds);
+    explicit kor_time_limit(std::uint32_t microseconds)
+        : microseconds_(microseconds), started_(needs_clock() ? now() : 0) {}
     /// 0 when the time is over.
-    std::uint32_t left() const;
+    std::uint32_t left() const { return needs_clock() ? left_by_clock() : microseconds_; }
 
   private:
+    bool needs_clock() const { return microseconds_ != 0 && microseconds_ != KOR_FOREVER; }
+    static std::uint64_t now();
+    std::uint32_t left_by_clock() const;
+
     std::uint32_t microseconds_;
-    std::uint64_t started_ = 0;
+    std::uint64_t started_;
 };
 
 /// The caller has said what it waits for. Returns when that is woken, when the time is over, or

@@ -193,7 +193,7 @@ void devices_are_mapped_once() {
     say("leads to %#lx\n", physical);
 }
 
-[[gnu::noinline, gnu::optimize("stack-protector-all")]] void overrun() {
+[[gnu::noinline]] void overrun() {
     volatile char buffer[8];
     volatile char* const beyond = buffer;
     for (int i = 0; i < 32; ++i)
