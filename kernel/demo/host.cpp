@@ -31,6 +31,21 @@ bool show(chip::KorvoHost& host) {
            host.set_host_power(Power::off) && host.set_host_power(Power::on);
 }
 
+/// Many messages each way, with as many under way as the endpoint has room for.
+bool hurry(chip::KorvoHost& host) {
+    constexpr std::uint64_t count = 100'000, room = 64;
+    std::printf("\n%lu messages each way, in order: ", count);
+    std::uint64_t answered = 0;
+    bool in_order = true;
+    host.handle(endpoint, [&](std::uint64_t answer) { in_order &= answer == ++answered; });
+    for (std::uint64_t sent = 0; sent < count && in_order; ++sent)
+        if (!host.wait([&] { return sent - answered < room; }) || !host.send(endpoint, sent))
+            return false;
+    in_order &= host.wait([&] { return answered == count; });
+    std::printf(in_order ? "yes\n" : "no, not after %lu\n", answered);
+    return in_order;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -44,7 +59,9 @@ int main(int argc, char** argv) {
     chip::KorvoHost host(core, wrapper.mailbox());
     host.listen(chip::print_message);
     core.start();
-    if (show(host)) return 0;
+    const bool answers = show(host);
+    host.listen([](chip::Sender, const chip::Message&) {});
+    if (answers && hurry(host)) return 0;
     std::printf("The firmware hasn't answered.\n");
     return 1;
 }

@@ -37,8 +37,8 @@ const KindRegisters* registers_of(unsigned kind) {
 
 kor_core_control& self(kor_device* device) { return *static_cast<kor_core_control*>(device); }
 
-std::uintptr_t at(const kor_device* device, std::uint32_t offset) {
-    return KOR_DEV_REGISTER("wisp", device, offset);
+std::uintptr_t at(const kor_device* handle, std::uint32_t offset) {
+    return KOR_DEV_REGISTER("wisp", handle, offset);
 }
 
 void change_control(kor_core_control& core, std::uint64_t mask, std::uint64_t value) {

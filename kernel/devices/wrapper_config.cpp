@@ -14,9 +14,9 @@ constexpr std::uint32_t bit_0 = 1, bits_8 = 0xff << 8, bits_16 = 0xf << 16;
 
 kor_wrapper_config& self(kor_device* device) { return *static_cast<kor_wrapper_config*>(device); }
 
-void change(const kor_device* device, std::uint32_t offset, std::uint32_t mask,
+void change(const kor_device* handle, std::uint32_t offset, std::uint32_t mask,
             std::uint32_t value) {
-    const std::uintptr_t place = KOR_DEV_REGISTER("wrapper_config", device, offset);
+    const std::uintptr_t place = KOR_DEV_REGISTER("wrapper_config", handle, offset);
     arch::write32(place, (arch::read32(place) & ~mask) | (value & mask));
 }
 

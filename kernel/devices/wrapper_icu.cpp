@@ -27,11 +27,11 @@ constexpr std::uint64_t software_triggered = 1; ///< in an entry of the handler 
 
 kor_wrapper_icu& self(kor_device* device) { return *static_cast<kor_wrapper_icu*>(device); }
 
-std::uint32_t read(const kor_device* device, std::uint32_t offset) {
-    return arch::read32(KOR_DEV_REGISTER("icu", device, offset));
+std::uint32_t read(const kor_device* handle, std::uint32_t offset) {
+    return arch::read32(KOR_DEV_REGISTER("icu", handle, offset));
 }
-void write(const kor_device* device, std::uint32_t offset, std::uint32_t value) {
-    arch::write32(KOR_DEV_REGISTER("icu", device, offset), value);
+void write(const kor_device* handle, std::uint32_t offset, std::uint32_t value) {
+    arch::write32(KOR_DEV_REGISTER("icu", handle, offset), value);
 }
 
 /// An identifier taken apart.

@@ -17,6 +17,7 @@
 #include "kernel/wait.h"
 
 #include <gmock/gmock.h>
+#include <map>
 
 namespace {
 
@@ -26,7 +27,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 
 /// Runs firmware on a started platform, interrupts on. Answers with its last words.
-std::string run(std::function<void(chip::Wrapper&)> body) {
+std::string run(std::function<void(chip::Wrapper&)> body, chip::Device* further = nullptr) {
     chip::Wrapper* surroundings = nullptr;
     chip::Machine machine([&](std::uint64_t) {
         _kor_native_start();
@@ -37,6 +38,7 @@ std::string run(std::function<void(chip::Wrapper&)> body) {
     });
     chip::Wrapper wrapper(machine);
     surroundings = &wrapper;
+    if (further) machine.attach(0x2f0000000, 0x4000, *further);
     machine.run();
     return machine.stop_text();
 }
@@ -235,6 +237,58 @@ TEST(MailboxDevice, ReadsAsManyEntriesAsThereIsRoomFor) {
     });
 }
 
+/// The second inbox of a block, with a place beside it where the firmware rings.
+struct SecondInbox final : chip::Device {
+    std::uint64_t read(std::uint64_t offset, unsigned) override {
+        EXPECT_EQ(offset, 0x110u);
+        return waiting ? 0 : 1 << 17;
+    }
+    void write(std::uint64_t offset, unsigned, std::uint64_t value) override {
+        written[offset] = value;
+    }
+    chip::Word128 read128(std::uint64_t offset) override {
+        EXPECT_EQ(offset, 0x850u);
+        waiting = false;
+        return {7, 0};
+    }
+    std::map<std::uint64_t, std::uint64_t> written;
+    bool waiting = false;
+};
+
+TEST(MailboxDevice, AFurtherInboxAsksForEntriesWhenItIsEmpty) {
+    static SecondInbox registers;
+    run(
+        [](chip::Wrapper&) {
+            constexpr std::uint64_t place = 0x2f0000000, doorbell = 0x2000;
+            const auto make = [](kor_mailbox::Direction direction) {
+                kor_mailbox mailbox = _kor_inbox;
+                mailbox.direction = direction;
+                mailbox.bank = 1;
+                KOR_dev_configure_mmio(&mailbox, place, 0);
+                KOR_dev_configure_mmio(&mailbox.remote_doorbell_reg, place + doorbell, 4);
+                mailbox.remote_doorbell_bit = 5;
+                return mailbox;
+            };
+            static kor_mailbox outbox = make(kor_mailbox::Direction::sending);
+            EXPECT_EQ(operate(&outbox, KOR_DEV_START), KOR_ST_INVALID_ARGUMENT);
+            static kor_mailbox inbox = make(kor_mailbox::Direction::receiving);
+            ASSERT_EQ(operate(&inbox, KOR_DEV_START), KOR_ST_OK);
+            EXPECT_EQ(registers.written[0x100], 1u << 16 | 1u << 18);
+
+            arch::Word128 entry;
+            const auto receive = [&] {
+                return KOR_DEV_CALL("test", kor_mbox::receive, &inbox, &entry);
+            };
+            registers.waiting = true;
+            EXPECT_EQ(receive(), KOR_ST_OK);
+            EXPECT_EQ(entry.low, 7u);
+            EXPECT_FALSE(registers.written.contains(doorbell));
+            EXPECT_EQ(receive(), KOR_ST_NO_MEMORY);
+            EXPECT_EQ(registers.written[doorbell], 1u << 5);
+        },
+        &registers);
+}
+
 TEST(MailboxDevice, KeepsTheHostsInterruptsOverALossOfPower) {
     run([](chip::Wrapper& wrapper) {
         const auto host_control = [] {
@@ -281,7 +335,7 @@ TEST(Devices, RegistersWantAMappedWindow) {
                     KOR_dev_configure_mmio(KOR_DEV_WISP, 0x236000000, 0);
                     KOR_DEV_CALL("test", kor_core::get_control, KOR_DEV_WISP);
                 }),
-                HasSubstr("rdi_mapped"));
+                HasSubstr("(handle)->rdi_mapped"));
 }
 
 } // namespace
