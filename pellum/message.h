@@ -4,8 +4,10 @@
 
 #include "pellum/types.h"
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 class CBuffer;
 
@@ -50,6 +52,14 @@ struct pellumMsg {
 
     pellumMsgKind kind() const { return static_cast<pellumMsgKind>(header >> 24); }
     std::size_t size() const { return header & 0xff; }
+    /// What is left of the payload behind a part of this size.
+    std::size_t size_behind(std::size_t part) const { return std::max(size(), part) - part; }
+    /// The buffers that it refers to; other kinds have none. Senders fill 32 bits of the count.
+    std::span<CBuffer* const> buffers() const {
+        if (kind() != pellumMsgKind::buffer_reference) return {};
+        const auto count = static_cast<std::uint32_t>(references.count);
+        return {references.buffers, std::min<std::size_t>(count, PELLUMMSG_REF_MAX)};
+    }
 };
 static_assert(sizeof(pellumMsg) == 176);
 static_assert(offsetof(pellumMsg, acknowledge) == 8 && offsetof(pellumMsg, data) == 16);
