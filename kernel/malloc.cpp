@@ -3,6 +3,7 @@
 #include "kernel/malloc.h"
 
 #include "kernel/heap.h"
+#include "kernel/heap_address.h"
 #include "kernel/image.h"
 #include "kernel/lock_fast.h"
 
@@ -50,7 +51,7 @@ class HeapLock {
 
 void _kor_malloc_init() {
     // A pool that is refused may be none: what counts is that there is memory in the end.
-    (void)memory.heap.addToPool(_kor_heap, KOR_image.layout.heap_size);
+    (void)memory.heap.addToPool(_kor_heap_address(), KOR_image.layout.heap_size);
     gMemoryAllocator = &memory.heap;
     KOR_ASSERT("heap", KOR_heap_size() >= KORHeap::kMinPoolBlockSize);
 }

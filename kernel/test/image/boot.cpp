@@ -7,7 +7,9 @@
 #include "kernel/crashlog.h"
 #include "kernel/devices/wrapper.h"
 #include "kernel/exception.h"
+#include "kernel/image.h"
 #include "kernel/interrupts.h"
+#include "kernel/malloc.h"
 #include "kernel/mc.h"
 #include "kernel/patchbay.h"
 #include "kernel/port.h"
@@ -48,7 +50,18 @@ void become_thread(unsigned priority) {
         "main", [](void*) {}, nullptr, nullptr, 0, priority);
 }
 
+/// With randomisation the heap must not be where it is linked, and that place must be gone.
+void heap_is_where_the_image_wants_it() {
+    const auto* const block = static_cast<std::byte*>(_kor_malloc(1));
+    const auto* const page = _kor_heap + KOR_mmu_get_page_size();
+    const bool moved = block < _kor_heap || block >= _kor_heap + KOR_image.layout.heap_size;
+    const bool gone = !_kor_mmu_is_readable(reinterpret_cast<std::uintptr_t>(page));
+    const bool wanted = KOR_image.layout.heap_randomisation != 0;
+    if (moved != wanted || gone != wanted) say("the heap is elsewhere, ");
+}
+
 void threads_run_by_priority() {
+    heap_is_where_the_image_wants_it();
     become_thread(20);
     static _kor_semaphore go;
     KOR_semaphore_init(&go, 0);
