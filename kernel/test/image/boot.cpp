@@ -17,6 +17,7 @@
 #include "kernel/semaphore.h"
 #include "kernel/sleep.h"
 #include "kernel/test/image/console.h"
+#include "kernel/test/image/load.h"
 #include "kernel/test/image/registers.h"
 #include "kernel/thread.h"
 #include "kernel/timer.h"
@@ -272,6 +273,11 @@ constexpr Scenario scenarios[] = {
     {"a thread returns", a_thread_returns},
     {"floating point survives switches", floating_point_survives_switches},
     {"all registers survive interrupts", all_registers_survive_interrupts},
+    {"everything holds under load",
+     [] {
+         become_thread(40);
+         everything_holds_under_load();
+     }},
     {"null pointer", null_pointer},
     {"hook skips the instruction", hook_skips_the_instruction},
     {"hook declines", hook_declines},
