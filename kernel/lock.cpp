@@ -16,7 +16,7 @@ kor_status wait_for(kor_lock* lock, bool irq_was_enabled) {
     _kor_thread_dequeue(self);
     self->rt_state = KOR_THRSTATE_LOCK_BLOCKED;
     self->rt_wait_obj = lock;
-    _kor_scheduler.blocked.push_back(self);
+    _kor_scheduler.blocked_list.push_back(self);
     _kor_thread_update_priority(lock->owner());
     _kor_thread_block(irq_was_enabled);
 
@@ -44,7 +44,7 @@ struct Waiters {
 
 Waiters waiters_of(const kor_lock* lock) {
     Waiters found;
-    for (kor_thread* thread = _kor_scheduler.blocked.first(); thread;
+    for (kor_thread* thread = _kor_scheduler.blocked_list.first(); thread;
          thread = kor_thread_queue::next(thread)) {
         if (thread->rt_wait_obj != lock) continue;
         found.count++;
@@ -61,7 +61,7 @@ Waiters waiters_of(const kor_lock* lock) {
         lock->word = (hand_off ? reinterpret_cast<std::uintptr_t>(next) : kor_lock::no_hand_off) |
                      (count > 1 ? kor_lock::contended : 0);
         if (next) {
-            _kor_scheduler.blocked.remove(next);
+            _kor_scheduler.blocked_list.remove(next);
             next->rt_wait_obj = nullptr;
             next->rt_state = KOR_THRSTATE_RUNNABLE;
             _kor_thread_enqueue(next);

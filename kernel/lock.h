@@ -1,6 +1,7 @@
 #pragma once
 // Locks with an owner. A more urgent thread that waits for one lends its priority to the owner.
 
+#include "kernel/abort.h"
 #include "kernel/status.h"
 
 #include <cstdint>
@@ -31,8 +32,11 @@ void KOR_lock_unlock(kor_lock* lock);
 /// Holds a lock while it lives, unless the caller held it before: then it stays held.
 class kor_lock_guard {
   public:
-    explicit kor_lock_guard(kor_lock& lock)
-        : lock_(lock), taken_(KOR_lock_lock(&lock) == KOR_ST_OK) {}
+    explicit kor_lock_guard(kor_lock& lock) : lock_(lock) {
+        const kor_status lock_status = KOR_lock_lock(&lock);
+        KOR_ASSERT("lock", !KOR_ST_IS_ERROR(lock_status));
+        taken_ = lock_status == KOR_ST_OK;
+    }
     ~kor_lock_guard() {
         if (taken_) KOR_lock_unlock(&lock_);
     }

@@ -15,7 +15,7 @@ kor_thread* held_up_by(const kor_thread* thread) {
 
 std::uint8_t effective_priority(const kor_thread* thread) {
     std::uint8_t priority = thread->rt_base_priority;
-    for (const kor_thread* waiter = _kor_scheduler.blocked.first(); waiter;
+    for (const kor_thread* waiter = _kor_scheduler.blocked_list.first(); waiter;
          waiter = kor_thread_queue::next(waiter))
         if (held_up_by(waiter) == thread) priority = std::max(priority, waiter->rt_priority);
     return priority;

@@ -76,7 +76,7 @@ void _kor_thread_yield() {
     const bool was_enabled = arch::irq_disable();
     kor_thread* const self = _kor_current_thread;
     if (self != KOR_THREAD_INIT_THREAD && _kor_thread_may_switch(was_enabled)) {
-        kor_thread_queue& queue = _kor_scheduler.runnable[self->rt_priority];
+        kor_thread_queue& queue = _kor_scheduler.runnable_list[self->rt_priority];
         queue.remove(self);
         queue.push_back(self);
         kor_thread* const next = queue.first();
@@ -106,7 +106,7 @@ void _kor_scheduler_resume(bool stay_paused) {
 std::uint32_t _kor_thread_runnable_num() {
     const arch::IrqMask masked;
     std::uint32_t count = 0;
-    for (const kor_thread_queue& queue : _kor_scheduler.runnable)
+    for (const kor_thread_queue& queue : _kor_scheduler.runnable_list)
         for (const kor_thread* thread = queue.first(); thread; thread = queue.next(thread))
             count++;
     return count;

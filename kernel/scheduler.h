@@ -26,12 +26,12 @@ struct kor_scheduler {
     };
     std::uint64_t runnable_bitmap = 0; ///< bit p: the list of priority p isn't empty
     bool paused = false;
-    bool switch_pending = false;   ///< asked for while paused
-    bool switch_requested = false; ///< choose again on the way out of the exception
-    bool accounting = false;       ///< somebody wants to know who used the time
-    kor_thread_queue runnable[64];
-    kor_thread_queue blocked; ///< on locks, in the order in which they came
-    kor_thread_queue waiting; ///< for wait objects
+    bool switch_pending = false;        ///< asked for while paused
+    bool switch_requested = false;      ///< choose again on the way out of the exception
+    bool accounting = false;            ///< somebody wants to know who used the time
+    kor_thread_queue runnable_list[64]; ///< by priority
+    kor_thread_queue blocked_list;      ///< on locks, in the order in which they came
+    kor_thread_queue waiting_list;      ///< for wait objects
 };
 extern kor_scheduler _kor_scheduler;
 
@@ -56,12 +56,12 @@ void _kor_thread_reschedule_masked(bool irq_was_enabled);
 
 /// To the end of the line of its priority.
 inline void _kor_thread_enqueue(kor_thread* thread) {
-    _kor_scheduler.runnable[thread->rt_priority].push_back(thread);
+    _kor_scheduler.runnable_list[thread->rt_priority].push_back(thread);
     _kor_scheduler.runnable_bitmap |= 1ull << thread->rt_priority;
 }
 
 inline void _kor_thread_dequeue(kor_thread* thread) {
-    kor_thread_queue& queue = _kor_scheduler.runnable[thread->rt_priority];
+    kor_thread_queue& queue = _kor_scheduler.runnable_list[thread->rt_priority];
     queue.remove(thread);
     if (queue.empty()) _kor_scheduler.runnable_bitmap &= ~(1ull << thread->rt_priority);
 }
@@ -69,7 +69,7 @@ inline void _kor_thread_dequeue(kor_thread* thread) {
 /// The first in line. There is one.
 inline kor_thread* _kor_thread_best() {
     const int priority = 63 - std::countl_zero(_kor_scheduler.runnable_bitmap);
-    kor_thread* const best = _kor_scheduler.runnable[priority].first();
+    kor_thread* const best = _kor_scheduler.runnable_list[priority].first();
     KOR_ASSERT("thread", best);
     KOR_ASSERT("thread", KOR_THRSTATE_RUNNABLE == best->rt_state);
     return best;

@@ -66,6 +66,7 @@ kor_thread* take_waiter(_kor_semaphore* semaphore) {
     const bool was_enabled = arch::irq_disable();
     _kor_semaphore* fired = nullptr;
     if (semaphore->value > KOR_SEMAPHORE_STATE_SIGNALLED) {
+        KOR_ASSERT("semaphore", _kor_semaphore_value_get_waiter(semaphore->value));
         _kor_semaphore* const semaphores[] = {semaphore, nullptr};
         return _kor_semaphore_wait_list(&fired, semaphores, 1, was_enabled);
     }

@@ -51,7 +51,9 @@ std::size_t backtrace(const kor_thread& thread, std::byte* out, std::size_t room
                                room / sizeof(std::uint64_t));
 }
 
-std::size_t write_dump(void*, std::byte* out, std::size_t room) {
+} // namespace
+
+std::size_t _kor_thread_dump(void*, std::byte* out, std::size_t room) {
     std::size_t used = 0;
     for (std::uint32_t i = 0; i < _kor_thread_list_size; i++) {
         const kor_thread* const thread = _kor_thread_by_index(i);
@@ -70,11 +72,9 @@ std::size_t write_dump(void*, std::byte* out, std::size_t room) {
     return used;
 }
 
-} // namespace
-
 void _kor_thread_dump_register() {
     static constinit bool registered = false;
     if (registered) return;
     registered =
-        KOR_crashlog_register_handler(tag, section_flags, write_dump, nullptr) == KOR_ST_OK;
+        KOR_crashlog_register_handler(tag, section_flags, _kor_thread_dump, nullptr) == KOR_ST_OK;
 }

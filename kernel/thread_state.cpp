@@ -18,7 +18,7 @@ void _kor_thread_suspend(kor_thread* thread) {
 void _kor_thread_resume(kor_thread* thread) {
     const bool was_enabled = arch::irq_disable();
     const bool waiting = thread->rt_state == KOR_THRSTATE_WAITING;
-    if (waiting) _kor_scheduler.waiting.remove(thread);
+    if (waiting) _kor_scheduler.waiting_list.remove(thread);
     if (waiting || thread->rt_state == KOR_THRSTATE_SUSPENDED) {
         thread->rt_wait_obj = nullptr;
         _kor_thread_unblock(thread, was_enabled);
@@ -32,7 +32,7 @@ void _kor_thread_wait() {
     if (self->rt_wait_obj) {
         _kor_thread_dequeue(self);
         self->rt_state = KOR_THRSTATE_WAITING;
-        _kor_scheduler.waiting.push_back(self);
+        _kor_scheduler.waiting_list.push_back(self);
         _kor_thread_block(was_enabled);
     }
     arch::irq_restore(was_enabled);
@@ -45,7 +45,7 @@ kor_status _kor_thread_wakeup(const void* wait_obj) {
 
     // Who has only announced to wait must not: the reason has gone.
     for (std::uint64_t queues = _kor_scheduler.runnable_bitmap; queues; queues &= queues - 1) {
-        const kor_thread_queue& queue = _kor_scheduler.runnable[std::countr_zero(queues)];
+        const kor_thread_queue& queue = _kor_scheduler.runnable_list[std::countr_zero(queues)];
         for (kor_thread* thread = queue.first(); thread; thread = queue.next(thread)) {
             if (thread->rt_wait_obj != wait_obj) continue;
             thread->rt_wait_obj = nullptr;
@@ -54,10 +54,10 @@ kor_status _kor_thread_wakeup(const void* wait_obj) {
     }
 
     bool urgent = false;
-    for (kor_thread* thread = _kor_scheduler.waiting.first(); thread;) {
+    for (kor_thread* thread = _kor_scheduler.waiting_list.first(); thread;) {
         kor_thread* const next = kor_thread_queue::next(thread);
         if (thread->rt_wait_obj == wait_obj) {
-            _kor_scheduler.waiting.remove(thread);
+            _kor_scheduler.waiting_list.remove(thread);
             thread->rt_wait_obj = nullptr;
             thread->rt_state = KOR_THRSTATE_RUNNABLE;
             _kor_thread_enqueue(thread);

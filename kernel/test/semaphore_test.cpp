@@ -1,6 +1,6 @@
 #include "kernel/semaphore.h"
 
-#include "kernel/interrupts.h"
+#include "arch/processor.h"
 #include "kernel/lock.h"
 #include "kernel/test/firmware.h"
 #include "kernel/wait_nub.h"
@@ -68,8 +68,7 @@ TEST(Semaphore, AWaitForSeveralEndsWithTheFirstSignal) {
         static _kor_semaphore* const both[] = {&a, &b, nullptr};
         static _kor_semaphore* fired;
         const auto wait = [] {
-            EXPECT_EQ(_kor_semaphore_wait_list(&fired, both, 2, KOR_disable_interrupts()),
-                      KOR_ST_OK);
+            EXPECT_EQ(_kor_semaphore_wait_list(&fired, both, 2, arch::irq_disable()), KOR_ST_OK);
         };
         spawn(20, wait_for(b, 1)); // named by the word alone until the next one comes
         spawn(20, wait);

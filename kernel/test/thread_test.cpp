@@ -2,8 +2,10 @@
 
 #include "kernel/interrupts.h"
 #include "kernel/test/firmware.h"
+#include "kernel/thread_dump.h"
 #include "kernel/thread_key.h"
 
+#include <cstring>
 #include <gmock/gmock.h>
 
 namespace {
@@ -155,6 +157,30 @@ TEST(Thread, HasValuesOfItsOwn) {
         EXPECT_EQ(_kor_thread_specific_get(5), 105u);
         EXPECT_EQ(_kor_thread_specific_slot(17, 1), 0x80000012u);
         EXPECT_EQ(_kor_thread_specific_get(17), 0u);
+    });
+}
+
+TEST(Thread, StandsInTheDump) {
+    run([] {
+        become_thread(10);
+        KOR_thread_create(
+            "a name that is longer than its field", [](void*) {}, nullptr, nullptr, 1024, 5);
+        constexpr std::size_t record = 72;
+        std::byte dump[2 * record + 1];
+        const auto word = [&](std::size_t offset) {
+            std::uint32_t value;
+            std::memcpy(&value, dump + offset, sizeof value);
+            return value;
+        };
+        const arch::IrqMask masked;
+        EXPECT_EQ(_kor_thread_dump(nullptr, dump, sizeof dump), 2 * record);
+        EXPECT_EQ(word(0), 0x80000000); // the running one
+        EXPECT_EQ(word(4), 10u);
+        EXPECT_STREQ(reinterpret_cast<char*>(dump + 44), "main");
+        EXPECT_EQ(word(record), 1u);
+        EXPECT_EQ(word(record + 24), 1024u);
+        EXPECT_STREQ(reinterpret_cast<char*>(dump + record + 44), "a name that is longer than ");
+        EXPECT_EQ(_kor_thread_dump(nullptr, dump, 2 * record), record);
     });
 }
 
