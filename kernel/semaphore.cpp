@@ -12,9 +12,9 @@ namespace {
 /// In place of the semaphore that woke the thread: nobody did, the wait was cancelled.
 const auto wait_cancelled = reinterpret_cast<_kor_semaphore*>(3);
 
-/// Until one of the semaphores that the wait names is signalled. IRQ is masked.
-kor_status _kor_semaphore_block(kor_semaphore_wait& wait_obj, _kor_semaphore** fired,
-                                bool irq_was_enabled) {
+/// Until one of the semaphores that the wait names is signalled: the wait then names that one. IRQ
+/// is masked.
+kor_status _kor_semaphore_block(kor_semaphore_wait& wait_obj, bool irq_was_enabled) {
     kor_thread* const self = _kor_current_thread;
     KOR_ASSERT("semaphore", self != KOR_THREAD_INIT_THREAD);
     _kor_thread_dequeue(self);
@@ -24,16 +24,14 @@ kor_status _kor_semaphore_block(kor_semaphore_wait& wait_obj, _kor_semaphore** f
 
     self->rt_wait_obj = nullptr;
     KOR_ASSERT("semaphore", NULL != wait_obj.sem_list);
-    if (wait_obj.sem_list == wait_cancelled) return KOR_ST_CANCELLED;
-    *fired = wait_obj.sem_list;
-    return KOR_ST_OK;
+    return wait_obj.sem_list == wait_cancelled ? KOR_ST_CANCELLED : KOR_ST_OK;
 }
 
 /// The semaphore's word alone remembers the only waiter.
-kor_status wait_alone(_kor_semaphore* semaphore, _kor_semaphore** fired, bool irq_was_enabled) {
+kor_status wait_alone(_kor_semaphore* semaphore, bool irq_was_enabled) {
     semaphore->value = reinterpret_cast<std::uintptr_t>(_kor_current_thread);
     kor_semaphore_wait wait_obj{{semaphore}, nullptr};
-    return _kor_semaphore_block(wait_obj, fired, irq_was_enabled);
+    return _kor_semaphore_block(wait_obj, irq_was_enabled);
 }
 
 kor_thread* take_waiter(_kor_semaphore* semaphore) {
@@ -62,23 +60,6 @@ kor_thread* take_waiter(_kor_semaphore* semaphore) {
     return status;
 }
 
-[[gnu::noinline]] kor_status wait_for_signal(_kor_semaphore* semaphore) {
-    const bool was_enabled = arch::irq_disable();
-    _kor_semaphore* fired = nullptr;
-    if (semaphore->value > KOR_SEMAPHORE_STATE_SIGNALLED) {
-        KOR_ASSERT("semaphore", _kor_semaphore_value_get_waiter(semaphore->value));
-        _kor_semaphore* const semaphores[] = {semaphore, nullptr};
-        return _kor_semaphore_wait_list(&fired, semaphores, 1, was_enabled);
-    }
-    kor_status status = KOR_ST_OK;
-    if (semaphore->value == KOR_SEMAPHORE_STATE_SIGNALLED)
-        semaphore->value = KOR_SEMAPHORE_STATE_EMPTY;
-    else
-        status = wait_alone(semaphore, &fired, was_enabled);
-    arch::irq_restore(was_enabled);
-    return status;
-}
-
 /// Waits in the chains of all the semaphores. The nubs for it are there.
 kor_status wait_in_chains(_kor_semaphore* const* semaphores, std::size_t count,
                           _kor_semaphore** fired, bool irq_was_enabled) {
@@ -98,7 +79,9 @@ kor_status wait_in_chains(_kor_semaphore* const* semaphores, std::size_t count,
         wait_obj.sem_list = semaphores[0];
     else
         wait_obj.semaphores = semaphores;
-    return _kor_semaphore_block(wait_obj, fired, irq_was_enabled);
+    const kor_status status = _kor_semaphore_block(wait_obj, irq_was_enabled);
+    if (status == KOR_ST_OK) *fired = wait_obj.sem_list;
+    return status;
 }
 
 kor_status wait_list_masked(_kor_semaphore** fired, _kor_semaphore* const* semaphores,
@@ -114,9 +97,31 @@ kor_status wait_list_masked(_kor_semaphore** fired, _kor_semaphore* const* semap
         *fired = semaphores[i];
         return KOR_ST_OK;
     }
-    if (count == 1 && semaphores[0]->value == KOR_SEMAPHORE_STATE_EMPTY)
-        return wait_alone(semaphores[0], fired, irq_was_enabled);
+    if (count == 1 && semaphores[0]->value == KOR_SEMAPHORE_STATE_EMPTY) {
+        *fired = semaphores[0];
+        return wait_alone(semaphores[0], irq_was_enabled);
+    }
     return wait_in_chains(semaphores, count, fired, irq_was_enabled);
+}
+
+[[gnu::noinline]] kor_status wait_beside_others(_kor_semaphore* semaphore, bool irq_was_enabled) {
+    KOR_ASSERT("semaphore", _kor_semaphore_value_get_waiter(semaphore->value));
+    _kor_semaphore* const semaphores[] = {semaphore, nullptr};
+    _kor_semaphore* fired = nullptr;
+    return wait_list_masked(&fired, semaphores, 1, irq_was_enabled);
+}
+
+[[gnu::noinline]] kor_status wait_for_signal(_kor_semaphore* semaphore) {
+    const bool was_enabled = arch::irq_disable();
+    kor_status status = KOR_ST_OK;
+    if (semaphore->value == KOR_SEMAPHORE_STATE_EMPTY)
+        status = wait_alone(semaphore, was_enabled);
+    else if (semaphore->value == KOR_SEMAPHORE_STATE_SIGNALLED)
+        semaphore->value = KOR_SEMAPHORE_STATE_EMPTY; // an interrupt handler was faster
+    else
+        status = wait_beside_others(semaphore, was_enabled);
+    arch::irq_restore(was_enabled);
+    return status;
 }
 
 } // namespace
