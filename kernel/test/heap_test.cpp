@@ -6,6 +6,7 @@
 #include <cstring>
 #include <gmock/gmock.h>
 #include <random>
+#include <sanitizer/asan_interface.h>
 
 namespace {
 
@@ -128,6 +129,26 @@ TEST(Heap, KeepsEveryByteUnderRandomLoad) {
             _kor_free(block.data);
         EXPECT_EQ(KOR_heap_free(), all);
         EXPECT_TRUE(_kor_malloc(all - 8)); // in one piece again
+    });
+}
+
+TEST(Heap, OnlyTheBytesAskedForMayBeTouched) {
+    run([] {
+        const auto touchable = [](const std::byte* byte) {
+            return !__asan_address_is_poisoned(byte);
+        };
+        for (const std::size_t alignment : {8, 256}) {
+            auto* block = static_cast<std::byte*>(_kor_aligned_alloc(alignment, 101));
+            for (const std::size_t size : {101, 60, 3000}) {
+                block = static_cast<std::byte*>(_kor_realloc(block, size));
+                EXPECT_FALSE(touchable(block - 1));
+                EXPECT_TRUE(touchable(block));
+                EXPECT_TRUE(touchable(block + size - 1));
+                EXPECT_FALSE(touchable(block + size));
+            }
+            _kor_free(block);
+            EXPECT_FALSE(touchable(block));
+        }
     });
 }
 

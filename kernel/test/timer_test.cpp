@@ -1,7 +1,9 @@
 #include "kernel/timer.h"
 
+#include "arch/processor.h"
 #include "kernel/devices/decrementer.h"
 #include "kernel/devices/timebase.h"
+#include "kernel/devices/timesync.h"
 #include "kernel/semaphore.h"
 #include "kernel/test/firmware.h"
 
@@ -135,6 +137,62 @@ TEST(Timebase, ContinuesWhereItWentDown) {
         EXPECT_NEAR(static_cast<double>(now()), 5e6, 3);
         operate(KOR_DEV_RESUME);
         EXPECT_NEAR(static_cast<double>(now()), static_cast<double>(down), 3);
+    });
+}
+
+/// A timebase in microseconds that runs on while the core sleeps.
+std::uint64_t outside_time;
+const kor_method outside_methods[] = {
+    KOR_METHOD(*+[](kor_device*, std::uint32_t, std::uint64_t, void*) { return KOR_ST_OK; }),
+    _kor_dev_bad_method,
+    _kor_dev_bad_method,
+    KOR_METHOD(*+[](kor_device*) { return outside_time; }),
+    _kor_dev_bad_method,
+    KOR_METHOD(*+[](kor_device*, std::uint64_t ticks) { return ticks; }),
+};
+
+TEST(TimeSync, TimeGoesOnWhileTheCoreSleeps) {
+    run([] {
+        become_thread(10);
+        kor_device outside(outside_methods);
+        kor_timesync& sync = KOR_dev_timesync_0;
+        const auto operate = [&](std::uint32_t operation, std::uint64_t state = 0) {
+            EXPECT_EQ(KOR_DEV_CALL("test", kor_dispatch, &sync, operation, state, nullptr),
+                      KOR_ST_OK);
+        };
+        const auto expect_time = [](std::uint64_t time) {
+            EXPECT_NEAR(static_cast<double>(now()), static_cast<double>(time), 5);
+        };
+        sync.source = &outside;
+        outside_time = 7'000'000;
+        operate(KOR_DEV_START);
+        expect_time(7'000'000);
+
+        // The timer that was armed before fires when its time has come.
+        Alarm alarm(1);
+        KOR_timer_call_after(&alarm, 3'000'000);
+        operate(KOR_DEV_HIBERNATE, 8);
+        arch::timer_set_control(arch::Timer::virtual_, 0);
+        outside_time += 2'999'000;
+        operate(KOR_DEV_RESUME, 8);
+        expect_time(9'999'000);
+        EXPECT_THAT(order, ElementsAre());
+        sleep_until(10'000'100);
+        EXPECT_THAT(order, ElementsAre(1));
+
+        // A source that is late doesn't turn the time back.
+        operate(KOR_DEV_HIBERNATE, 8);
+        outside_time = 5;
+        operate(KOR_DEV_RESUME, 8);
+        expect_time(10'000'100);
+
+        // Beside a source that began at another time, the difference stays.
+        sync.mode = kor_timesync::Mode::keep_difference;
+        operate(KOR_DEV_START);
+        operate(KOR_DEV_HIBERNATE, 9);
+        outside_time += 1'000'000;
+        operate(KOR_DEV_RESUME, 9);
+        expect_time(11'000'100);
     });
 }
 
