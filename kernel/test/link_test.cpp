@@ -17,6 +17,7 @@
 #include "kernel/timer.h"
 
 #include <gmock/gmock.h>
+#include <random>
 
 namespace {
 
@@ -186,6 +187,39 @@ TEST_F(Link, ServicesAreThereAgainWhenTheFirmwareIs) {
     EXPECT_TRUE(host->set_firmware_power(Power::on));
     EXPECT_EQ(finish(), "done");
     EXPECT_TRUE(ready);
+}
+
+/// Whatever the host asks for, and however soon it changes its mind, both agree in the end.
+TEST_F(Link, AgreesOnPowerAfterHastyRequests) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    std::mt19937 random;
+    const auto any = [&](std::uint32_t count) { return random() % count; };
+    constexpr std::uint64_t local[] = {0x010, 0x020, 0x055, 0x201};
+    std::uint64_t host_power = 0x20;
+    for (int round = 0; round < 2000; ++round) {
+        for (std::uint32_t left = any(6); left > 0; --left) {
+            if (any(3) != 0)
+                ASSERT_TRUE(host->send(0, 0x6ull << 52 | local[any(4)]));
+            else
+                ASSERT_TRUE(host->send(0, 0xbull << 52 | (host_power ^= 0x20)));
+        }
+        for (std::uint32_t pauses = any(50); pauses > 0; --pauses)
+            machine->pause();
+        host->poll();
+        if (any(4) != 0) continue;
+        ASSERT_TRUE(host->send(0, 0x6ull << 52 | 0x20));
+        if (host_power != 0x20) {
+            host_power = 0x20;
+            ASSERT_TRUE(host->send(0, 0xbull << 52 | host_power));
+        }
+        ASSERT_TRUE(host->wait([] {
+            return _kor_power.state == KOR_POWER_ON && _kor_power.host_state == KOR_POWER_ON &&
+                   management_endpoint.services_ready;
+        })) << round;
+        ASSERT_TRUE(host->send(endpoint, round));
+        ASSERT_EQ(host->receive(endpoint), round + 1u) << round;
+    }
 }
 
 // --- endpoints --------------------------------------------------------------------------------
