@@ -431,13 +431,12 @@ void CIOObject::InfoTask(PellumPrinter print) const {
     print("  Commands issued = %zu, processed = %zu %s\n", issuedCmdCounter_, processedCmdCounter_,
           processing_ ? "[currently processing one]" : "");
 
+    const std::size_t seen = processedCmdCounter_ + (processing_ ? 1 : 0);
     print("  Command log [Last issued first]:\n");
-    if (processedCmdCounter_ == 0) print("    No commands issued so far.\n");
-    for (std::size_t i = 0; i < std::min(processedCmdCounter_, cmdLogSize); ++i) {
-        const std::size_t ordinal = processedCmdCounter_ - 1 - i;
+    if (seen == 0) print("    No commands issued so far.\n");
+    for (std::size_t ordinal = seen; ordinal-- > seen - std::min(seen, cmdLogSize);)
         print("    [%08u] -> %#08x\n", static_cast<unsigned>(ordinal),
               static_cast<unsigned>(cmdLog_[ordinal % cmdLogSize]));
-    }
 
     if (!inputPipe_.empty()) {
         print("  Processed signals = %zu\n", processed_.signals);

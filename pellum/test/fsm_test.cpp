@@ -193,6 +193,9 @@ TEST(StateMachine, InstancesAreFoundTheNewestFirst) {
         engine.Delete(first);
         engine.Delete(second);
     });
+}
+
+TEST(StateMachine, WhatIsNoneStopsTheImage) {
     EXPECT_EQ(stop_of([] {
                   const char other[64] = {};
                   CFSM::Get(const_cast<char*>(other));

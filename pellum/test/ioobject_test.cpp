@@ -309,6 +309,7 @@ TEST(IOObject, ArrangesItsPinsByChannel) {
                                      "  OUT Channels = 1\n    Max ports = 1\n"
                                      "    Max outputs = 2\n    Max buffer pools = 1\n"));
 
+        filter.DbgLevelSet(20);
         filter.defers = true;
         spawn(Urgency::high, [&] { filter.add(1, 1, PELLUM_FOR_EVER); });
         log().clear();
