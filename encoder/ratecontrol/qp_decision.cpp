@@ -221,7 +221,7 @@ void QpDecision::RepayBorrowedBits(double overflow) {
     const double payment = std::min(owed, p.bitrate * SecondsSinceChange() / 3);
     p.totalBits += payment;
     p.returnedBits = std::min(p.returnedBits + payment, p.borrowedBits);
-    encoderPrint(
+    encoderDebug(
         "\t\t\t[%3d], isHigherQpFrm = %d, isLowerQpFrm = %d, overflow = %d.%02d, total = %d, "
         "borrowed = %d, returned = %d, return = %d\n",
         displayed, window->Easier(), window->Harder(), toInteger(overflow),
@@ -233,7 +233,7 @@ void QpDecision::RepayBorrowedBits(double overflow) {
 void QpDecision::ForgiveStuckAccount(double& overflow) {
     if (toInteger(p.averageQp.Value()) >= s.qpOffset + 40 && p.lastOverflow - overflow > 0.03 &&
         p.vbvResetCount++ > 1) {
-        encoderPrint("vbv reset to 0\n");
+        encoderDebug("vbv reset to 0\n");
         p.totalBits = p.bitrate * SecondsSinceChange();
         if (p.rceq > 0) p.cplxrSum = p.totalBits * p.lastQscale / p.rceq;
         p.overflow = {1, 1};
@@ -326,7 +326,7 @@ int32_t QpDecision::RaiseForDroppable(int32_t qp) {
     if (p.frame.followsIntraFrame && framesPassed == 1) {
         ++p.droppableIndex;
         p.measureAvg = complexity;
-        encoderPrint("Droppable P Measure (previous I): index %d curr %d\n",
+        encoderDebug("Droppable P Measure (previous I): index %d curr %d\n",
                      static_cast<int32_t>(p.droppableIndex), complexity);
     } else {
         const bool starts = isIntra || p.droppableIndex >= s.dropsPerBase;
@@ -335,20 +335,20 @@ int32_t QpDecision::RaiseForDroppable(int32_t qp) {
         const uint32_t interCoded = blocks + 1 - std::min(p.frame.intraCount, blocks);
         const int32_t measure = toInteger(static_cast<double>(blocks / interCoded) * complexity);
         p.measureAvg = p.measureAvg / 2 + measure / 2;
-        encoderPrint("Droppable P Measure (previous p): index %d curr %d, measure %d\n",
+        encoderDebug("Droppable P Measure (previous p): index %d curr %d, measure %d\n",
                      static_cast<int32_t>(p.droppableIndex), complexity, measure);
     }
 
     if ((isIntra && displayed != 0) || (p.droppableIndex == 1 && !p.frame.followsIntraFrame)) {
         p.qpScale = Grade(p.measureAvg, {1000, 500, 300, 200});
         if (s.dropsPerBase == 1) p.qpScale >>= 1;
-        encoderPrint("Droppable P QPMOD: F (%d %d) QPScaleMeasure %d, QPScale: %d\n", encoded,
+        encoderDebug("Droppable P QPMOD: F (%d %d) QPScaleMeasure %d, QPScale: %d\n", encoded,
                      displayed, p.measureAvg, p.qpScale);
     }
     if (p.droppableIndex == 0) return qp;
     const int32_t raise =
         p.qpScale < 1 ? 0 : p.qpScale + DistanceOffset(p.droppableIndex, s.dropsPerBase);
-    encoderPrint("Droppable P QPMOD: F (%d %d) DroppableIndex %d QpScaleOffset %d\n", encoded,
+    encoderDebug("Droppable P QPMOD: F (%d %d) DroppableIndex %d QpScaleOffset %d\n", encoded,
                  displayed, static_cast<int32_t>(p.droppableIndex), raise);
     return std::min(qp + raise, s.qpOffset + highestQp);
 }
@@ -367,14 +367,14 @@ int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
             isSmaller ? request.dSSD * blocksOfFullHd / (4 * s.macroblocks) : request.dSSD;
         ++p.distortionCount;
     }
-    encoderPrint("F (%d %d): total_dSSD %u picTemporalId %d picVirtualTId %d\n", encoded, displayed,
+    encoderDebug("F (%d %d): total_dSSD %u picTemporalId %d picVirtualTId %d\n", encoded, displayed,
                  request.dSSD, p.temporalId, p.virtualTemporalId);
 
     p.distortionCounts = p.virtualTemporalId == 3;
     if (p.distortionCounts) {
         p.qpScale = p.staticFlag ? 0 : ShrinkNearHighest(qp - s.qpOffset, p.qpScale);
         qp = std::min(qp + p.qpScale, s.qpOffset + highestQp);
-        encoderPrint("F (%d %d): QpScale: %d\n", encoded, displayed, p.qpScale);
+        encoderDebug("F (%d %d): QpScale: %d\n", encoded, displayed, p.qpScale);
     }
 
     const bool isBaseFrame = p.temporalId == 0 && p.virtualTemporalId <= 1;
@@ -386,7 +386,7 @@ int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
     if (p.distortionCount) {
         p.measureAvg = toInteger(static_cast<double>(p.distortionSum / p.distortionCount));
         p.qpScale = Grade(p.measureAvg, {3200, 2800, 2400, 2000});
-        encoderPrint("Hierarchical P QPMOD: F (%d %d) QPScaleMeasure %d, QpScale %d\n", encoded,
+        encoderDebug("Hierarchical P QPMOD: F (%d %d) QPScaleMeasure %d, QpScale %d\n", encoded,
                      displayed, p.measureAvg, p.qpScale);
     }
     p.distortionSum = p.distortionCount = 0;

@@ -145,7 +145,7 @@ void CRateControl::getFpsAndDuration(float& fps, float& duration) const {
 }
 
 uint32_t CRateControl::RateControl(const QpRequest& request) {
-    encoderPrint(
+    encoderDebug(
         "+ CRateControl::ProcessRateControl rcIndex %u isSinglePass %d slice_type %u eo %u do "
         "%u mode %d\n",
         rcIndex, !session.IsTwoPass(), request.sliceType, request.encodeOrder, request.displayOrder,
@@ -161,7 +161,7 @@ uint32_t CRateControl::RateControl(const QpRequest& request) {
         qp =
             QpDecision(session, Active(), rcIndex == 0, rcIndex == 0 ? Window() : nullptr, relative)
                 .Choose();
-    encoderPrint("got the qp:%08x\n- CRateControl::ProcessRateControl\n", qp);
+    encoderDebug("got the qp:%08x\n- CRateControl::ProcessRateControl\n", qp);
     return qp;
 }
 
@@ -186,47 +186,28 @@ void CRateControl::UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& stat
         frame.bitsFromTranscode = statistics.bitsFromTranscode;
         break;
     default:
-        encoderPrint("Wrong engine type = %d!!! \n", static_cast<int>(engine));
+        encoderDebug("Wrong engine type = %d!!! \n", static_cast<int>(engine));
     }
 }
 
 void CRateControl::Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
                               const sCRCStatPerFrame& statistics, bool staticAreas) {
     if (session.rcMode != MIREL_RC_ON) return;
-    encoderPrint("+ CRateControl::ProcessAccumulate: rcIndex %u isSinglePass %d\n", rcIndex,
+    encoderDebug("+ CRateControl::ProcessAccumulate: rcIndex %u isSinglePass %d\n", rcIndex,
                  !session.IsTwoPass());
     const CodedFrame frame = {sliceType, encodeOrder - baseFrame, displayOrder - baseFrame,
                               statistics, staticAreas};
     BitAccounting(session, Active(), rcIndex == 0, Window(), frame).Book();
-    encoderPrint("- CRateControl::ProcessAccumulate\n");
+    encoderDebug("- CRateControl::ProcessAccumulate\n");
 }
 
 bool CRateControl::getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, int32_t* flag) {
-    if (!info) return false;
+    const bool answer = info && Ask(info, ReferencePatterns::isNonReference);
+    if (flag) *flag |= answer;
+    return answer;
+}
+
+uint32_t CRateControl::Ask(const RCFrameInfo* info, ReferencePatterns::Question question) {
     PassState& p = Active();
-    const bool isNonReference = p.patterns.IsNonReference(session, p.clock, *info);
-    if (flag) *flag |= isNonReference;
-    return isNonReference;
-}
-
-uint32_t CRateControl::getFrameIndexReferenceFrameL00(const RCFrameInfo* info) {
-    ReferencePatterns& patterns = Active().patterns;
-    return patterns.Once(*info, 0, [&] { return patterns.FirstL0(session, *info); });
-}
-
-uint32_t CRateControl::getFrameIndexReferenceFrameL10(const RCFrameInfo* info) {
-    ReferencePatterns& patterns = Active().patterns;
-    return patterns.Once(*info, 4, [&] { return patterns.FirstL1(session, *info); });
-}
-
-uint32_t CRateControl::FurtherL0(const RCFrameInfo* info, uint32_t reference) {
-    ReferencePatterns& patterns = Active().patterns;
-    return patterns.Once(*info, reference,
-                         [&] { return patterns.FurtherL0(session, *info, reference); });
-}
-
-uint32_t CRateControl::FurtherL1(const RCFrameInfo* info, uint32_t reference) {
-    ReferencePatterns& patterns = Active().patterns;
-    return patterns.Once(*info, 4 + reference,
-                         [&] { return patterns.FurtherL1(session, *info, reference); });
+    return p.patterns.Ask(question, session, p.clock, *info);
 }

@@ -39,14 +39,30 @@ class CRateControl {
 
     // Places in the decoded picture buffer, or NO_REFERENCE. To be asked in this order.
     bool getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, int32_t* flag);
-    uint32_t getFrameIndexReferenceFrameL00(const RCFrameInfo* info);
-    uint32_t getFrameIndexReferenceFrameL01(const RCFrameInfo* info) { return FurtherL0(info, 1); }
-    uint32_t getFrameIndexReferenceFrameL02(const RCFrameInfo* info) { return FurtherL0(info, 2); }
-    uint32_t getFrameIndexReferenceFrameL03(const RCFrameInfo* info) { return FurtherL0(info, 3); }
-    uint32_t getFrameIndexReferenceFrameL10(const RCFrameInfo* info);
-    uint32_t getFrameIndexReferenceFrameL11(const RCFrameInfo* info) { return FurtherL1(info, 1); }
-    uint32_t getFrameIndexReferenceFrameL12(const RCFrameInfo* info) { return FurtherL1(info, 2); }
-    uint32_t getFrameIndexReferenceFrameL13(const RCFrameInfo* info) { return FurtherL1(info, 3); }
+    uint32_t getFrameIndexReferenceFrameL00(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l00);
+    }
+    uint32_t getFrameIndexReferenceFrameL01(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l01);
+    }
+    uint32_t getFrameIndexReferenceFrameL02(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l02);
+    }
+    uint32_t getFrameIndexReferenceFrameL03(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l03);
+    }
+    uint32_t getFrameIndexReferenceFrameL10(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l10);
+    }
+    uint32_t getFrameIndexReferenceFrameL11(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l11);
+    }
+    uint32_t getFrameIndexReferenceFrameL12(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l12);
+    }
+    uint32_t getFrameIndexReferenceFrameL13(const RCFrameInfo* info) {
+        return Ask(info, ReferencePatterns::l13);
+    }
 
     void getFpsAndDuration(float& fps, float& duration) const;
     HierarchicalMode getHierarchicalMode() const { return session.hierMode; }
@@ -59,8 +75,7 @@ class CRateControl {
     uint32_t FixedQp(const QpRequest& request);
     PassState& Active() { return passes[rcIndex]; }
     LookaheadWindow* Window() { return session.IsTwoPass() ? &window : nullptr; }
-    uint32_t FurtherL0(const RCFrameInfo* info, uint32_t reference);
-    uint32_t FurtherL1(const RCFrameInfo* info, uint32_t reference);
+    uint32_t Ask(const RCFrameInfo* info, ReferencePatterns::Question question);
 
     SessionSettings session = {};
     PassState passes[2];

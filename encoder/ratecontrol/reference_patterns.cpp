@@ -10,6 +10,35 @@ bool IsIdr(const RCFrameInfo& info) {
 }
 } // namespace
 
+uint32_t ReferencePatterns::Ask(Question question, const SessionSettings& session,
+                                const FrameClock& clock, const RCFrameInfo& info) {
+    Answers& frame = frames[info.frameNumber % frames.size()];
+    if (frame.frameNumber != info.frameNumber || frame.frameType != info.frameType)
+        frame = {info.frameNumber, info.frameType, 0, {}};
+    if (!(frame.known >> question & 1))
+        frame.answers[question] = FindOut(question, session, clock, info);
+    frame.known |= 1u << question;
+    return frame.answers[question];
+}
+
+uint32_t ReferencePatterns::FindOut(Question question, const SessionSettings& session,
+                                    const FrameClock& clock, const RCFrameInfo& info) {
+    switch (question) {
+    case isNonReference:
+        return IsNonReference(session, clock, info);
+    case l00:
+        return FirstL0(session, info);
+    case l10:
+        return FirstL1(session, info);
+    case l01:
+    case l02:
+    case l03:
+        return FurtherL0(session, info, question - l00);
+    default:
+        return FurtherL1(session, info, question - l10);
+    }
+}
+
 bool ReferencePatterns::IsNonReference(const SessionSettings& session, const FrameClock& clock,
                                        const RCFrameInfo& info) {
     const bool isB = info.frameType == FRAME_TYPE_B;
@@ -18,10 +47,6 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     const bool hasTime = info.timescale != 0 && (info.pts != 0 || info.frameNumber == 0);
     if (!hasTime || session.baseFrameRate == NOT_GIVEN) return isB && !session.lowDelay;
 
-    Answer& answer = AnswerFor(info);
-    if (answer.isKnown && answer.frameNumber == info.frameNumber) return answer.isNonReference;
-    answer = {true, false, info.frameNumber};
-
     const float baseRate = static_cast<float>(session.baseFrameRate);
     if (clock.Rate() <= baseRate || (info.frameNumber != 0 && clock.AverageDuration() <= 0)) {
         framesSinceBase = 0;
@@ -29,19 +54,19 @@ bool ReferencePatterns::IsNonReference(const SessionSettings& session, const Fra
     }
 
     // A frame longer than usual counts for those that are missing.
-    const float frames = clock.Rate() * clock.Duration() / static_cast<float>(info.timescale);
+    const float framesPassed = clock.Rate() * clock.Duration() / static_cast<float>(info.timescale);
     const float framesPerBase = clock.Rate() / baseRate;
     const bool isKey = info.frameType == FRAME_TYPE_IDR || info.frameType == FRAME_TYPE_I;
-    answer.isNonReference =
+    const bool mayBeDropped =
         isB || (!isKey && (session.baseFrameRate == 1 || framesSinceBase < framesPerBase));
-    if (answer.isNonReference)
-        framesSinceBase += frames;
+    if (mayBeDropped)
+        framesSinceBase += framesPassed;
     else if (info.frameNumber == 0)
         framesSinceBase += 1;
     else
         framesSinceBase =
-            frames + (session.baseFrameRate == 1 ? 0 : framesSinceBase - framesPerBase);
-    return answer.isNonReference;
+            framesPassed + (session.baseFrameRate == 1 ? 0 : framesSinceBase - framesPerBase);
+    return mayBeDropped;
 }
 
 uint32_t ReferencePatterns::FirstL0(const SessionSettings& session, const RCFrameInfo& info) {

@@ -12,48 +12,36 @@
 // from the types of the frames before.
 class ReferencePatterns {
   public:
-    // Frames beyond the base rate are not referred to: the host may drop them.
+    enum Question : uint32_t { isNonReference, l00, l01, l02, l03, l10, l11, l12, l13 };
+
+    // A place or NO_REFERENCE, or whether the frame is one that nobody refers to: the host may drop
+    // it.
+    //
+    // The low-resolution search and the pipe both ask about a frame. The first time moves the
+    // pattern on, the second one gets the same answer.
+    uint32_t Ask(Question question, const SessionSettings& session, const FrameClock& clock,
+                 const RCFrameInfo& info);
+
+  private:
+    struct Answers {
+        uint32_t frameNumber;
+        uint32_t frameType;
+        uint32_t known; // a bit for each question
+        std::array<uint32_t, l13 + 1> answers;
+    };
+
+    uint32_t FindOut(Question question, const SessionSettings& session, const FrameClock& clock,
+                     const RCFrameInfo& info);
     bool IsNonReference(const SessionSettings& session, const FrameClock& clock,
                         const RCFrameInfo& info);
-
-    // To be asked once for each frame, list 0 first. References 1 to 3 exist where the session has
-    // a pattern for them.
     uint32_t FirstL0(const SessionSettings& session, const RCFrameInfo& info);
     uint32_t FirstL1(const SessionSettings& session, const RCFrameInfo& info) const;
+    // References 1 to 3, where the session has a pattern for them.
     uint32_t FurtherL0(const SessionSettings& session, const RCFrameInfo& info, uint32_t reference);
     uint32_t FurtherL1(const SessionSettings& session, const RCFrameInfo& info,
                        uint32_t reference) const;
 
-    // The low-resolution search and the pipe both ask about a frame. Every question moves the
-    // pattern on, so the second one gets the first one's answer.
-    template <class Question>
-    uint32_t Once(const RCFrameInfo& info, uint32_t place, Question question) {
-        if (asked.frameNumber != info.frameNumber || asked.frameType != info.frameType)
-            asked = {info.frameNumber, info.frameType, 0, {}};
-        if (!(asked.known >> place & 1)) asked.answers[place] = question();
-        asked.known |= 1u << place;
-        return asked.answers[place];
-    }
-
-  private:
-    struct {
-        uint32_t frameNumber;
-        uint32_t frameType;
-        uint32_t known; // a bit for each answer
-        std::array<uint32_t, 8> answers;
-    } asked = {};
-
-    // The low-resolution search and the pipe both ask about a frame: they get the same answer.
-    struct Answer {
-        bool isKnown;
-        bool isNonReference;
-        uint32_t frameNumber;
-    };
-    Answer& AnswerFor(const RCFrameInfo& info) {
-        return answers[info.frameNumber % answers.size()];
-    }
-
-    std::array<Answer, 16> answers = {};
+    std::array<Answers, 8> frames = {}; // more than are on their way at once
     float framesSinceBase = 0;
 
     uint32_t lastReference = FRAME_TYPE_I; // its type

@@ -1,0 +1,105 @@
+#include "encoder/controller/common_controller.h"
+
+#include "encoder/print.h"
+
+CMIRELCommonController::~CMIRELCommonController() {
+    delete rateControl;
+    delete frameType;
+}
+
+int32_t CMIRELCommonController::CmdProcessor(uint32_t command, void* record) {
+    encoderDebug("+ CAVCommonController::CmdProcessor id:%u\n", command);
+    switch (command) {
+    case resetChip:
+        units.ResetChip();
+        ProcessPipeReset();
+        ProcessTranscodeReset();
+        break;
+    case init:
+        return ProcessInit(record);
+    case startLRME:
+        ProcessLRMEStart(record);
+        break;
+    case startPipe:
+        ProcessPipeStart(record);
+        break;
+    case startTranscode:
+        ProcessTranscodeStart(record);
+        break;
+    case stopTranscode:
+        units.Stop(0);
+        break;
+    case doneLRME:
+        ProcessLRMEDone();
+        break;
+    case donePipe:
+        ProcessPipeDone();
+        break;
+    case doneTranscode:
+        ProcessTranscodeDone(record);
+        break;
+    case accumulateBits:
+        ProcessRateControlAccumulateBits();
+        break;
+    case transcodeError:
+        encoderDebug("get transcode error\n");
+        break;
+    default:
+        encoderDebug("invalid encoding command\n");
+    }
+    return 0;
+}
+
+int32_t CMIRELCommonController::Run(Command command, int32_t mode) {
+    if (mode < 0) return CmdProcessor(command, nullptr);
+    const uint32_t kind = command == transcodeError ? 0x04000005 : 0x04000004;
+    return Post(kind | (messages++ & 0xFFFF) << 8, command);
+}
+
+CMIRELCommonController::FrameChoice
+CMIRELCommonController::GetFrameType(const _sMIRELFrameInfo& frame,
+                                     const MIREL_PICMGMT_RC_UPDATE_DATA& update) {
+    RCFrameInfo info = {};
+    info.frameNumber = frame.frameNumber;
+    info.frameType = frame.frameType;
+    info.pts = frame.timeStamp;
+    info.timescale = static_cast<int32_t>(frame.timeScale);
+    info.keyRequest = update.keyRequest;
+    info.nonReferenceRequest = update.nonReferenceRequest;
+    info.requestedBitrate = update.requestedBitrate;
+    info.passIndex = update.passSelector == 1;
+    info.hold = update.hold;
+    info.reset = update.reset;
+
+    frameType->SelectPass(update.passSelector == 2);
+    if (rateControl) {
+        const HierarchicalMode mode = rateControl->getHierarchicalMode();
+        if (update.transitionToPOnly && (mode == HIERARCHY_LAYERS_B || mode == HIERARCHY_B))
+            frameType->SetTransitionToPOnly(true);
+        rateControl->updatePTS(info);
+        if (info.pts != 0) {
+            float fps, duration;
+            rateControl->getFpsAndDuration(fps, duration);
+            frameType->UpdateFpsAndDuration(fps, duration);
+        }
+    }
+
+    FrameChoice choice;
+    choice.decision = frameType->FrameType(&info, choice.lowDelay);
+    choice.groupPosition = info.groupPosition;
+    if (rateControl && update.reset) rateControl->Reset(info);
+    return choice;
+}
+
+uint32_t CMIRELCommonController::MBChromaStride(uint32_t chroma_format_idc,
+                                                bool separate_colour_plane) {
+    constexpr uint32_t strides[] = {0, 64, 128, 256};
+    return separate_colour_plane || chroma_format_idc > 3 ? 0 : strides[chroma_format_idc];
+}
+
+bool CMIRELCommonController::IsPerMbStatsLumaVarEnForCurFrame(bool force) const {
+    if (force) return true;
+    if (lumaVariance.statisticsMode == 0 || lumaVariance.statisticsMode == 3) return false;
+    return lumaVariance.isEnabled ||
+           (lumaVariance.isEnabledByFrame && !lumaVariance.isVetoedByFrame);
+}
