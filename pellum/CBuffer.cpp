@@ -40,11 +40,11 @@ void CBuffer::Describe(std::uint64_t tag, std::size_t blocks, const void* const*
 
 void CBuffer::Assign(std::uint64_t tag, std::size_t blocks, const void* const* blockArray,
                      const std::size_t* size, const std::size_t* stride) {
-    PELLUM_CHECK(PRE, blocks <= CBuffer::idTot, return );
-    PELLUM_CHECK(PRE, blockArray != 0, return );
-    PELLUM_CHECK(PRE, size != 0, return );
-    PELLUM_CHECK(PRE, stride != 0, return );
-    PELLUM_CHECK_TEXT(PRE, "retain == CBuffer::suspended", GetRetain() == suspended, return );
+    PELLUM_CHECK(PRE, blocks <= CBuffer::idTot, return void());
+    PELLUM_CHECK(PRE, blockArray != 0, return void());
+    PELLUM_CHECK(PRE, size != 0, return void());
+    PELLUM_CHECK(PRE, stride != 0, return void());
+    PELLUM_CHECK_TEXT(PRE, "retain == CBuffer::suspended", GetRetain() == suspended, return void());
     Describe(tag, blocks, blockArray, size, stride);
 }
 
@@ -57,7 +57,7 @@ bool CBuffer::Wake() {
 
 void CBuffer::Activate() {
     const bool ok = Wake();
-    PELLUM_CHECK(POST, ok == true, return );
+    PELLUM_CHECK(POST, ok == true, return void());
     PayloadSet(0);
     callback_ = nullptr;
     context_ = nullptr;
@@ -65,14 +65,14 @@ void CBuffer::Activate() {
 
 void CBuffer::Link(std::uint64_t tag, std::size_t blocks, const void* const* blockArray,
                    const std::size_t* size, const std::size_t* stride, const std::size_t* payload) {
-    PELLUM_CHECK(PRE, blocks > 0, return );
-    PELLUM_CHECK(PRE, blocks <= CBuffer::idTot, return );
-    PELLUM_CHECK(PRE, blockArray != 0, return );
-    PELLUM_CHECK(PRE, size != 0, return );
-    PELLUM_CHECK(PRE, stride != 0, return );
-    PELLUM_CHECK(PRE, payload != 0, return );
+    PELLUM_CHECK(PRE, blocks > 0, return void());
+    PELLUM_CHECK(PRE, blocks <= CBuffer::idTot, return void());
+    PELLUM_CHECK(PRE, blockArray != 0, return void());
+    PELLUM_CHECK(PRE, size != 0, return void());
+    PELLUM_CHECK(PRE, stride != 0, return void());
+    PELLUM_CHECK(PRE, payload != 0, return void());
     const bool ok = Wake();
-    PELLUM_CHECK(POST, ok == true, return );
+    PELLUM_CHECK(POST, ok == true, return void());
     Describe(tag, blocks, blockArray, size, stride);
     for (std::size_t i = 0; i < blocks; ++i)
         planes_[i].payload = payload[i];
@@ -92,7 +92,7 @@ bool CBuffer::Take() {
 
 void CBuffer::Retain(bool, bool) {
     const bool ok = Take();
-    PELLUM_CHECK(POST, ok == true, return );
+    PELLUM_CHECK(POST, ok == true, return void());
 }
 
 CBuffer::Dropped CBuffer::Drop() {

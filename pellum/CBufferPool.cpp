@@ -61,8 +61,8 @@ std::size_t CBufferPool::ContainerGet(std::size_t size, std::size_t alignment) {
 }
 
 void CBufferPool::CheckDescription(const std::size_t* size, const std::size_t* alignment) {
-    PELLUM_CHECK(ASSERT, size != 0, return );
-    PELLUM_CHECK(ASSERT, alignment != 0, return );
+    PELLUM_CHECK(ASSERT, size != 0, return void());
+    PELLUM_CHECK(ASSERT, alignment != 0, return void());
 }
 
 void CBufferPool::ConfigureInternal(std::size_t bundledBlocks, const std::size_t* size,
@@ -72,7 +72,7 @@ void CBufferPool::ConfigureInternal(std::size_t bundledBlocks, const std::size_t
                       "(pellumQueueCount (queue) == 0) || (((size_t) pellumQueueCount (queue)) == "
                       "buffers)",
                       Queue().count() == 0 || Queue().count() == buffers_, (void)0);
-    PELLUM_CHECK(PRE, bundledBlocks <= CBuffer::idTot, return );
+    PELLUM_CHECK(PRE, bundledBlocks <= CBuffer::idTot, return void());
     const bool described = size != nullptr && alignment != nullptr;
     bundledBlocks_ = bundledBlocks;
     compressed_ = described && compressConfig != nullptr;
@@ -143,6 +143,8 @@ int CBufferPool::Info() const {
     print("  total/max buffers = %d\n", static_cast<int>(buffers_));
     print("  data cached = %s\n", cached_ ? "TRUE" : "FALSE");
     print("  bundled blocks = %d\n", static_cast<int>(bundledBlocks_));
+    if (bundledBlocks_ == 0 && !pellum::profile.strict)
+        print("  There is no block descriptor because this is a dummy buffer pool.\n");
     for (std::size_t i = 0; i < bundledBlocks_; ++i)
         print("    block[%d] size = %zu, alignment = %zu, stride = %zu\n", static_cast<int>(i),
               size_[i], alignment_[i], stride_[i]);

@@ -29,8 +29,8 @@ std::size_t CBufferPoolDiscrete::BufferSizeGet(std::size_t bundledBlocks, const 
 }
 
 void CBufferPoolDiscrete::Add(void* bufferStart, std::uint64_t tag) {
-    PELLUM_CHECK_TEXT(PRE, "available < buffers", available_ < buffers_, return );
-    PELLUM_CHECK(PRE, bufferStart, return );
+    PELLUM_CHECK_TEXT(PRE, "available < buffers", available_ < buffers_, return void());
+    PELLUM_CHECK(PRE, bufferStart, return void());
     CBuffer* const buffer = EmptyGet(PELLUM_FOR_EVER);
     void* plane[CBuffer::idTot] = {};
     auto* cursor = static_cast<std::byte*>(bufferStart);

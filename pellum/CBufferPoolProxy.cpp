@@ -20,15 +20,15 @@ CBufferPoolProxy::~CBufferPoolProxy() { DeleteAll(); }
 void CBufferPoolProxy::Describe(std::size_t bundledBlocks, const std::size_t* size,
                                 const std::size_t* alignment, const std::size_t* stride,
                                 const sCompressBufferConfig* compressConfig) {
-    PELLUM_CHECK(PRE, size != 0, return );
-    PELLUM_CHECK(PRE, alignment != 0, return );
+    PELLUM_CHECK(PRE, size != 0, return void());
+    PELLUM_CHECK(PRE, alignment != 0, return void());
     ConfigureInternal(bundledBlocks, size, alignment, stride, compressConfig);
 }
 
 void CBufferPoolProxy::Configure(std::size_t bundledBlocks, const std::size_t* size,
                                  const std::size_t* alignment, const std::size_t* stride,
                                  const sCompressBufferConfig* pCompressConfig) {
-    PELLUM_CHECK(PRE, pCompressConfig, return );
+    PELLUM_CHECK(PRE, pCompressConfig, return void());
     Describe(bundledBlocks, size, alignment, stride, pCompressConfig);
 }
 

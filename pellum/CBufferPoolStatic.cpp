@@ -9,11 +9,8 @@
 CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, std::size_t buffers,
                                      std::size_t bundledBlocks, const std::size_t* size,
                                      const std::size_t* alignment, const std::size_t* stride)
-    : CBufferPool(name, parent, true, buffers, bundledBlocks, size, alignment, stride),
-      internal_(true) {
-    CheckDescription(size, alignment);
-    Start(nullptr, PoolSizeGet(buffers_, bundledBlocks_, size_, alignment_));
-}
+    : CBufferPoolStatic(name, parent, nullptr, PoolSizeGet(buffers, bundledBlocks, size, alignment),
+                        buffers, bundledBlocks, size, alignment, stride) {}
 
 CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, void* memory,
                                      std::size_t poolsize, std::size_t buffers,
@@ -22,17 +19,12 @@ CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, void* me
     : CBufferPool(name, parent, true, buffers, bundledBlocks, size, alignment, stride),
       internal_(memory == nullptr) {
     CheckDescription(size, alignment);
-    PELLUM_CHECK_TEXT(PRE,
-                      "poolsize >= CBufferPoolStatic::PoolSizeGet(buffers, bundledBlocks, "
-                      "CBufferPoolStatic::size, CBufferPoolStatic::alignment)",
-                      memory == nullptr ||
-                          poolsize >= PoolSizeGet(buffers_, bundledBlocks_, size_, alignment_),
-                      (void)0);
-    Start(memory, poolsize);
-}
-
-void CBufferPoolStatic::Start(void* memory, std::size_t poolsize) {
-    if (memory == nullptr && poolsize != 0) {
+    PELLUM_CHECK_TEXT(
+        PRE,
+        "poolsize >= CBufferPoolStatic::PoolSizeGet(buffers, bundledBlocks, "
+        "CBufferPoolStatic::size, CBufferPoolStatic::alignment)",
+        internal_ || poolsize >= PoolSizeGet(buffers_, bundledBlocks_, size_, alignment_), (void)0);
+    if (internal_ && poolsize != 0) {
         std::byte* const buffPointer = new (std::nothrow) std::byte[poolsize];
         PELLUM_CHECK(ASSERT, buffPointer);
         memory = allocated_ = buffPointer;

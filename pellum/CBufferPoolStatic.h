@@ -31,8 +31,6 @@ class CBufferPoolStatic final : public CBufferPool {
     int Info() const override;
 
   private:
-    void Start(void* memory, std::size_t poolsize);
-
     bool internal_; ///< no memory was given
     std::byte* allocated_ = nullptr;
 };

@@ -21,7 +21,7 @@ void CBufferProxy::Release(bool a, bool b) {
     CBuffer* const shown = refBuf_;
     const Dropped dropped = Drop();
     const bool ok = dropped.held;
-    PELLUM_CHECK(ASSERT, ok == true, return );
+    PELLUM_CHECK(ASSERT, ok == true, return void());
     shown->Release(a, b);
     Finish(dropped);
 }

@@ -6,6 +6,7 @@
 #include "pellum/CLogger.h"
 #include "pellum/CSemaphorePool.h"
 #include "pellum/port/port.h"
+#include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 
 #include <array>
@@ -14,17 +15,18 @@
 namespace {
 
 namespace port = pellum::port;
+using pellum::test::Fault;
+using pellum::test::fault_name;
+using pellum::test::FaultTest;
 using pellum::test::log;
 using pellum::test::run;
 using pellum::test::spawn;
-using pellum::test::stop_of;
 using pellum::test::Urgency;
 using testing::HasSubstr;
 using Sizes = std::array<std::size_t, 4>;
 
 constexpr std::size_t line = 64;
 constexpr Sizes none{};
-const bool strict = pellum::profile.strict;
 
 /// Buffers of one plane.
 struct Pool : std::unique_ptr<CBufferPoolStatic> {
@@ -36,8 +38,8 @@ std::uint64_t lines_cleaned() {
     return arch::native::cache_work.lines[std::size_t(arch::CacheOperation::clean)];
 }
 
-TEST(Buffers, TheLastReleaseBringsABufferBackOnce) {
-    const std::string text = stop_of([] {
+TEST(Buffers, TheLastReleaseBringsABufferBack) {
+    run([] {
         const Pool pool(2);
         CBuffer* const buffer = pool->Get(0);
         EXPECT_EQ(buffer->GetRetain(), 1);
@@ -49,13 +51,7 @@ TEST(Buffers, TheLastReleaseBringsABufferBackOnce) {
         buffer->Release();
         EXPECT_EQ(pool->BufferInPoolGet(), 2);
         EXPECT_EQ(buffer->GetRetain(), CBuffer::suspended);
-        buffer->Release();
-        EXPECT_FALSE(strict);
-        buffer->Retain();
-        EXPECT_EQ(buffer->GetRetain(), CBuffer::suspended);
-        EXPECT_EQ(pool->BufferInPoolGet(), 2);
     });
-    EXPECT_EQ(text, strict ? "ok == true" : "");
 }
 
 TEST(Buffers, GetWaitsAsLongAsItIsTold) {
@@ -212,18 +208,6 @@ TEST(StaticPool, TakesOtherMemoryWhileAllBuffersAreFree) {
         pool->Configure(nullptr, 0, 0, 0, none.data(), none.data());
         EXPECT_EQ(pool->Get(0), nullptr);
     });
-    const std::string text = stop_of([] {
-        const Pool pool(2);
-        CBuffer* const buffer = pool->Get(0);
-        spawn(Urgency::high, [&] {
-            port::sleep(3);
-            buffer->Release();
-        });
-        pool->Configure(nullptr, 0, 0, 0, none.data(), none.data());
-        EXPECT_EQ(buffer->GetRetain(), CBuffer::suspended) << "it was waited for";
-    });
-    EXPECT_EQ(text, strict ? "(size_t) pellumQueueCount (queue) == available" : "");
-    EXPECT_THAT(log(), HasSubstr("Active Buffers"));
 }
 
 TEST(Pools, TellWhenAllBuffersAreBack) {
@@ -268,14 +252,53 @@ TEST(DiscretePool, HoldsTheBuffersThatAreAdded) {
         pool.Configure(1, size.data(), alignment.data());
         EXPECT_FALSE(pool.IsCompressBufferPool());
     });
-    const std::string text = stop_of([] {
-        constexpr std::size_t size = 1;
-        CBufferPoolDiscrete pool("POOL", nullptr, 1, 1, &size, none.data());
-        std::array<std::byte, 200> memory;
-        pool.Add(memory.data(), 0);
-        pool.Add(memory.data(), 0);
-    });
-    EXPECT_EQ(text, strict ? "available < buffers" : "");
 }
+
+const Fault faults[] = {
+    {"ABufferIsReleasedOnceTooOften", "ok == true",
+     [] {
+         const Pool pool(2);
+         CBuffer* const buffer = pool->Get(0);
+         buffer->Release();
+         buffer->Release();
+         EXPECT_EQ(pool->BufferInPoolGet(), 2);
+     }},
+    {"ARestingBufferIsRetained", "ok == true",
+     [] {
+         const Pool pool(1);
+         CBuffer* const buffer = pool->Get(0);
+         buffer->Release();
+         buffer->Retain();
+         EXPECT_EQ(buffer->GetRetain(), CBuffer::suspended);
+     }},
+    {"APoolIsConfiguredWhileABufferIsOut", "(size_t) pellumQueueCount (queue) == available",
+     [] {
+         const Pool pool(2);
+         CBuffer* const buffer = pool->Get(0);
+         spawn(Urgency::high, [&] {
+             port::sleep(3);
+             buffer->Release();
+         });
+         pool->Configure(nullptr, 0, 0, 0, none.data(), none.data());
+         EXPECT_EQ(buffer->GetRetain(), CBuffer::suspended) << "it was waited for";
+         EXPECT_THAT(log(), HasSubstr("- Active Buffers -"));
+     }},
+    {"APoolGetsMoreBuffersThanItWasBuiltFor", "this->buffers >= buffers",
+     [] {
+         const Pool pool(1);
+         pool->Configure(nullptr, 0, 2, 0, none.data(), none.data());
+         EXPECT_EQ(pool->BufferInPoolGet(), 1);
+     }},
+    {"MoreBuffersAreAddedThanThereAre", "available < buffers",
+     [] {
+         constexpr std::size_t size = 1;
+         CBufferPoolDiscrete pool("POOL", nullptr, 1, 1, &size, none.data());
+         std::array<std::byte, 200> memory;
+         pool.Add(memory.data(), 0);
+         pool.Add(memory.data(), 0);
+         EXPECT_EQ(pool.BufferInPoolGet(), 1);
+     }},
+};
+INSTANTIATE_TEST_SUITE_P(Buffers, FaultTest, testing::ValuesIn(faults), fault_name);
 
 } // namespace

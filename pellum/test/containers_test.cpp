@@ -1,7 +1,9 @@
 #include "pellum/CIndexPool.h"
+#include "pellum/CInterruptBuffer.h"
 #include "pellum/CList.h"
+#include "pellum/CLogger.h"
 #include "pellum/CMsgQueue.h"
-#include "pellum/profile.h"
+#include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 
 #include <array>
@@ -11,9 +13,11 @@
 
 namespace {
 
+using pellum::test::Fault;
+using pellum::test::fault_name;
+using pellum::test::FaultTest;
 using pellum::test::log;
 using pellum::test::run;
-using pellum::test::stop_of;
 
 constexpr std::array numbers{0, 1, 2, 3, 4};
 
@@ -90,6 +94,31 @@ TEST(Containers, AnIndexPoolKnowsItsOwnIndexes) {
     });
 }
 
+TEST(Containers, AnInterruptBufferLosesWhatDoesNotFitAndSaysSo) {
+    run([] {
+        CInterruptBuffer buffer("BUFFER", nullptr, 2);
+        sInterruptBufferNode node = {.source = 1, .status = 2, .data = 3, .extra = 4};
+        for (int round = 0; round < 3; ++round) {
+            EXPECT_FALSE(buffer.Get(&node));
+            node.data = 3;
+            EXPECT_TRUE(buffer.Put(node));
+            node.data = 4;
+            EXPECT_TRUE(buffer.Put(node));
+            EXPECT_TRUE(buffer.Get(&node));
+            EXPECT_EQ(node.data, 3u);
+            EXPECT_TRUE(buffer.Get(&node));
+            EXPECT_EQ(node.data, 4u);
+        }
+        buffer.Put(node);
+        buffer.Put(node);
+        EXPECT_FALSE(buffer.Overflow());
+        EXPECT_FALSE(buffer.Put(node));
+        EXPECT_TRUE(buffer.Overflow());
+        buffer.CObject::Info(CLogger::Print);
+        EXPECT_THAT(log(), testing::HasSubstr(" wr(2) rd(0) rdCnt(6) wrCnt(8) errCode(0x1) \n"));
+    });
+}
+
 /// A queue whose handler writes down what it gets.
 struct Deferred {
     CPool pool{3, sizeof(sEntry), 1};
@@ -132,14 +161,18 @@ TEST(Containers, PutOffBuffersStayInTheirEntry) {
     EXPECT_EQ(std::memcmp(entry->entry.buffRef.extra, "abc", entry->entry.buffRef.size), 0);
     it.pool.Return(entry);
 
-    const auto put = [&](std::size_t count, std::size_t size) {
-        return stop_of(
-            [&] { EXPECT_EQ(it.queue.Put(7, count, buffers.data(), size, buffers.data()), -1); });
-    };
-    const bool strict = pellum::profile.strict;
-    EXPECT_EQ(put(PELLUMMSG_REF_MAX + 1, 0), strict ? "buffers <= PELLUMMSG_REF_MAX" : "");
-    EXPECT_EQ(put(1, 41), strict ? "size <= PELLUMMSG_REF_EXTRA_SIZE" : "");
     EXPECT_EQ(it.pool.Outstanding(), 0);
 }
+
+void put_off(std::size_t buffers, std::size_t size) {
+    Deferred it;
+    CBuffer* const some[PELLUMMSG_REF_MAX + 1] = {};
+    EXPECT_EQ(it.queue.Put(0, buffers, some, size, some), -1);
+}
+const Fault faults[] = {
+    {"MoreBuffersArePutOffThanFit", "buffers <= PELLUMMSG_REF_MAX", [] { put_off(15, 0); }},
+    {"MoreDataArePutOffThanFit", "size <= PELLUMMSG_REF_EXTRA_SIZE", [] { put_off(1, 41); }},
+};
+INSTANTIATE_TEST_SUITE_P(Containers, FaultTest, testing::ValuesIn(faults), fault_name);
 
 } // namespace

@@ -1,0 +1,17 @@
+#include "pellum/test/faults.h"
+
+#include "pellum/profile.h"
+#include "pellum/test/firmware.h"
+
+#include <gmock/gmock.h>
+
+namespace pellum::test {
+
+TEST_P(FaultTest, StopsStrictImagesOnly) {
+    const std::string text = stop_of(GetParam().commit);
+    EXPECT_EQ(text, profile.strict ? GetParam().text : "") << log();
+    if (!profile.strict) return;
+    EXPECT_THAT(log(), testing::ContainsRegex("(ASSERT|CONDITION): /pellum/.*cpp, "));
+}
+
+} // namespace pellum::test
