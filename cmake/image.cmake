@@ -46,7 +46,7 @@ if(FW_BUILD STREQUAL "image")
 endif()
 
 function(fw_link_bare name script)
-    target_link_libraries(${name} PRIVATE fw_firmware_options ${ARGN} c m gcc)
+    target_link_libraries(${name} PRIVATE fw_firmware_options ${ARGN} arch_memory c m gcc)
     target_link_options(${name} PRIVATE -T ${script})
     set_target_properties(${name} PROPERTIES LINK_DEPENDS ${script})
 endfunction()

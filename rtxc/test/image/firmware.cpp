@@ -9,6 +9,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 
 namespace {
 
@@ -56,6 +57,29 @@ void calculate() {
     KS_signal(KS_inqtask());
 }
 
+/// Moves bytes from every place to every other, as far as alignment goes, and looks at all around.
+int moves_gone_wrong() {
+    constexpr unsigned places = 17, longest = 2 * places, room = longest + places;
+    const auto is = [](const std::uint8_t* bytes, unsigned at) -> unsigned {
+        return static_cast<const volatile std::uint8_t*>(bytes)[at];
+    };
+    int wrong = 0;
+    for (unsigned size = 0; size < longest; ++size)
+        for (unsigned from = 0; from < places; ++from)
+            for (unsigned to = 0; to < places; ++to) {
+                alignas(8) std::uint8_t bytes[room];
+                for (unsigned i = 0; i < room; ++i)
+                    static_cast<volatile std::uint8_t*>(bytes)[i] = static_cast<std::uint8_t>(i);
+                std::memmove(bytes + to, bytes + from, size);
+                for (unsigned i = 0; i < room; ++i)
+                    wrong += is(bytes, i) != (i - to < size ? i - to + from : i);
+                std::memset(bytes + to, 99, size);
+                for (unsigned i = 0; i < room; ++i)
+                    wrong += (is(bytes, i) == 99) != (i - to < size);
+            }
+    return wrong;
+}
+
 [[gnu::noinline]] void read_where_nothing_is() {
     asm volatile("mov x3, #0x33\n\tmov x4, #0x8000000000\n\tldr x4, [x4, #8]" ::
                      : "x3", "x4", "x30");
@@ -99,6 +123,7 @@ void firmware_main(std::uint64_t) {
     for (SEMA calculation = 1; calculation <= 3; ++calculation)
         KS_wait(calculation);
     say("calculations gone wrong: %d\n", gone_wrong);
+    say("moves gone wrong: %d\n", moves_gone_wrong());
     say("thread context: %d, interrupts on: %d\n", arch::in_thread_context(), arch::irq_enabled());
 
     BSP_exception_register(report);
