@@ -79,7 +79,7 @@ uint32_t Slice::slice_header(WriteBits& writer, const H264_SEQUENCE_HEADER_PARAM
         if (!omitFirstMb) writer.write_ue(record_->first_mb_in_slice);
         writer.write_ue(record_->slice_type);
         writer.write_ue(record_->pic_parameter_set_id);
-        if (sps.separate_colour_plane_flag) writer.write_u(record_->colour_plane_id, 2);
+        if (separatePlanes) writer.write_u(record_->colour_plane_id, 2);
         if (writer.within(sps.log2_max_frame_num_minus4, 12))
             writer.write_u(record_->frame_num, sps.log2_max_frame_num_minus4 + 4);
         if (!sps.frame_mbs_only_flag) {

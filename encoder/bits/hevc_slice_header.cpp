@@ -62,7 +62,7 @@ void HEVC_Slice::independent_segment(WriteBits& writer, const Sets& sets) {
     writer.write_u(0, pps.num_extra_slice_header_bits);
     writer.write_ue(kCodedTypes[record_.slice_type]);
     if (pps.output_flag_present_flag) writer.write_flag(record_.pic_output_flag);
-    if (sps.separate_colour_plane_flag) writer.write_u(record_.colour_plane_id, 2);
+    if (hasSeparatePlanes(sps)) writer.write_u(record_.colour_plane_id, 2);
     if (!isIdr(nal_unit_type)) reference_sets(writer, sets);
     if (sps.sample_adaptive_offset_enabled_flag) {
         writer.write_flag(record_.slice_sao_luma_flag);
