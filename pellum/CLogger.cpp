@@ -10,6 +10,7 @@ bool CLogger::printEnabled = false;
 bool CLogger::debugEnabled = false;
 bool CLogger::errorEnabled = false;
 bool CLogger::assertEnabled = false;
+bool CLogger::printsAnywhere = false;
 CLogger::VPrint_t CLogger::vprint = nullptr;
 CLogger::VSnprint_t CLogger::vsnprint = nullptr;
 CLogger::VPrint_t CLogger::PrintOutMethod = nullptr;
@@ -23,7 +24,8 @@ namespace {
 
 // The routes to the host wait and lock, so nothing prints in an interrupt.
 bool may_print(bool enabled) {
-    return enabled && (pellum::profile.logs_in_interrupts || arch::in_thread_context());
+    return enabled && (pellum::profile.logs_in_interrupts || CLogger::printsAnywhere ||
+                       arch::in_thread_context());
 }
 
 [[gnu::format(printf, 1, 2)]] int write(const char* format, ...) {

@@ -45,6 +45,7 @@ class CLogger {
 
     static CLogger* instance;
     static bool printEnabled, debugEnabled, errorEnabled, assertEnabled;
+    static bool printsAnywhere; ///< set for the report of an exception that ends the run
     static VPrint_t vprint;
     static VSnprint_t vsnprint;
     static VPrint_t PrintOutMethod, LogOutMethod;

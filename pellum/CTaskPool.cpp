@@ -169,8 +169,11 @@ const char* CTaskPool::LabelGet(TASK task) const {
     return record != nullptr ? record->label : nullptr;
 }
 
+// For the report of an exception, too, when whoever holds the lock won't give it back.
 const char* CTaskPool::AbsoluteLabelGet(TASK task) const {
-    return task == 0 ? idle_label : LabelGet(task);
+    if (task == 0) return idle_label;
+    const Record* const record = find(task);
+    return record != nullptr ? record->label : nullptr;
 }
 
 void* CTaskPool::InqTaskArg(TASK task) { return port::argument(task); }

@@ -84,7 +84,9 @@ int rtxc_timer_create(std::size_t count) {
 }
 
 void rtxc_timer_ticks_per_second_set(std::uint32_t rate) { clkrate = rate; }
-std::uint32_t rtxc_timer_convert_ms_to_ticks(std::uint32_t ms) { return clkrate * ms / 1000; }
+std::uint32_t rtxc_timer_convert_ms_to_ticks(std::uint32_t ms) {
+    return static_cast<std::uint32_t>(std::uint64_t{clkrate} * ms / 1000);
+}
 
 _clkblk* KS_alloc_timer() {
     const arch::IrqMask mask;

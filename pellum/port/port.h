@@ -89,4 +89,10 @@ void free_timer(Timer* timer);
 void start_timer(Timer* timer, std::uint32_t first, std::uint32_t period, SEMA event);
 void stop_timer(Timer* timer);
 
+// --- the kernel's clock, where the platform drives it --------------------------------------------
+void set_tick_rate(std::uint32_t per_second); ///< at most 1000
+void tick();                                  ///< in the timer's interrupt
+/// Where the kernel's records of events get their times; null: nowhere.
+void set_timestamps(std::uint32_t (*source)());
+
 } // namespace pellum::port

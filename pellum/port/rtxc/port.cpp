@@ -1,6 +1,7 @@
 #include "pellum/port/port.h"
 
 #include "arch/processor.h"
+#include "pellum/check.h"
 #include "rtxc/event_log.h"
 #include "rtxc/kernel.h"
 #include "rtxc/port.h"
@@ -51,10 +52,11 @@ void bury() {
 
 void start(const PoolCounts& counts) {
     pool_events = counts.semaphores;
-    rtxc_resource_create(counts.resources);
-    rtxc_semaphore_create(counts.semaphores + counts.tasks + 1);
-    rtxc_task_create(counts.tasks);
-    rtxc_timer_create(counts.timers);
+    const bool has_room = rtxc_resource_create(counts.resources) == 0 &&
+                          rtxc_semaphore_create(counts.semaphores + counts.tasks + 1) == 0 &&
+                          rtxc_task_create(counts.tasks) == 0 &&
+                          rtxc_timer_create(counts.timers) == 0;
+    PELLUM_CHECK_TEXT(ASSERT, "no memory for the kernel's tables", has_room);
     rtxcinit();
     for (std::uint32_t i = 1; i <= counts.resources; ++i)
         KS_defres(i, 1);
@@ -149,5 +151,12 @@ void start_timer(Timer* timer, std::uint32_t first, std::uint32_t period, SEMA e
     KS_start_timer(block(timer), first, period, event);
 }
 void stop_timer(Timer* timer) { KS_stop_timer(block(timer)); }
+
+void set_tick_rate(std::uint32_t per_second) { rtxc_timer_ticks_per_second_set(per_second); }
+void tick() { KS_ISRtick(); }
+void set_timestamps(std::uint32_t (*source)()) {
+    rtxc_logger_timestamp_register(source);
+    rtxc_logger_timestamp_within_isr_register(source);
+}
 
 } // namespace pellum::port
