@@ -1,0 +1,235 @@
+#include "pellum/link/CController.h"
+
+#include "arch/cache.h"
+#include "arch/processor.h"
+#include "pellum/CLogger.h"
+#include "pellum/CSemaphorePool.h"
+#include "pellum/CSignalPool.h"
+#include "pellum/CTaskPool.h"
+#include "pellum/board.h"
+#include "pellum/check.h"
+#include "pellum/hardware/CMMU.h"
+#include "pellum/port/port.h"
+
+#include <algorithm>
+#include <new>
+
+namespace port = pellum::port;
+using pellum::board;
+
+namespace {
+
+void maintain(arch::CacheOperation operation, const void* address, std::size_t size) {
+    arch::data_cache_range(operation, reinterpret_cast<std::uintptr_t>(address), size);
+    arch::barrier();
+}
+void clean(const void* address, std::size_t size) {
+    maintain(arch::CacheOperation::clean, address, size);
+}
+void invalidate(const void* address, std::size_t size) {
+    maintain(arch::CacheOperation::invalidate, address, size);
+}
+
+} // namespace
+
+CController::CController(const char* name, CObject* parent, int priority, bool waitFirst,
+                         CChannelManager* h2tchIOMan, std::size_t h2tIndex,
+                         CChannelManager* t2hchIOMan, std::size_t t2hIndex)
+    : CObject(name, parent), h2tchIOMan_(h2tchIOMan), h2tIndex_(h2tIndex), t2hchIOMan_(t2hchIOMan),
+      t2hIndex_(t2hIndex), waitFirst_(waitFirst), priority_(priority) {
+    PELLUM_CHECK(PRE, priority != 0, (void)0);
+    PELLUM_CHECK(PRE, h2tchIOMan != 0, (void)0);
+}
+
+void CController::Spawn(std::size_t stacksize, std::span<const SEMA> extra, bool fpu) {
+    PELLUM_CHECK(PRE, CTaskPool::Instance() != 0);
+    PELLUM_CHECK(PRE, stacksize != 0, (void)0);
+    CSemaphorePool& pool = *CSemaphorePool::Instance();
+    cmdInternalSema_ = pool.ObjectAcquire();
+    cmdSynchronizationSema_ = pool.ObjectAcquire();
+    cmdSema_ = pool.ObjectAcquire();
+    cmdSemaT2H_ = pool.ObjectAcquire();
+    PELLUM_CHECK(ASSERT, cmdInternalSema_ != (SEMA)0);
+    PELLUM_CHECK(ASSERT, cmdSynchronizationSema_ != (SEMA)0);
+    PELLUM_CHECK(ASSERT, cmdSema_ != (SEMA)0);
+    PELLUM_CHECK(ASSERT, cmdSemaT2H_ != (SEMA)0);
+
+    extra_ = extra.size();
+    semaArray_ = new (std::nothrow) SEMA[ownSemaphores + extra_ + 1]();
+    PELLUM_CHECK(ASSERT, semaArray_ != (SEMA*)0);
+    semaArray_[0] = cmdInternalSema_;
+    semaArray_[1] = cmdSema_;
+    semaArray_[2] = cmdSemaT2H_;
+    std::ranges::copy(extra, semaArray_ + ownSemaphores);
+    for (const SEMA* semaphore = semaArray_; *semaphore != 0; ++semaphore)
+        port::clear(*semaphore);
+
+    CTaskPool::Instance()->Spawn(NameGet(), priority_, stacksize, TaskWrapper, this, fpu, &task_);
+    PELLUM_CHECK(ASSERT, task_ != (TASK)0);
+    port::wait(cmdInternalSema_, PELLUM_FOR_EVER); // it runs
+    port::signal(cmdSynchronizationSema_);
+}
+
+CController::~CController() {
+    PELLUM_CHECK(PRE, task_ != (TASK)0, return );
+    // The task may have had this command already.
+    if (CTaskPool::Instance()->IsAlive(task_) != 0) CmdInternal(end);
+    while (CTaskPool::Instance()->IsAlive(task_) != 0)
+        port::sleep(1);
+    CSemaphorePool& pool = *CSemaphorePool::Instance();
+    for (std::size_t i = 0; i < extra_; ++i) {
+        pool.Return(semaArray_[ownSemaphores + i]);
+        CSignalPool::Instance()->Return();
+    }
+    for (const SEMA semaphore :
+         {cmdInternalSema_, cmdSynchronizationSema_, cmdSema_, cmdSemaT2H_}) {
+        port::clear(semaphore); // a doorbell that nobody has answered
+        pool.Return(semaphore);
+    }
+    delete[] semaArray_;
+}
+
+void CController::TaskWrapper() {
+    auto* const instance = static_cast<CController*>(CTaskPool::InqTaskArg());
+    instance->Run();
+    CTaskPool::Instance()->Terminate(0);
+}
+
+void CController::Run() {
+    const auto argument = [](SEMA semaphore) { return reinterpret_cast<void*>(semaphore); };
+    ch_ = h2tchIOMan_->RegisterByIndex(h2tIndex_, Signal, argument(cmdSema_));
+    PELLUM_CHECK_TEXT(ASSERT, "instance->ch != 0", ch_ != nullptr);
+    if (t2hchIOMan_ != nullptr) {
+        chT2H_ = t2hchIOMan_->RegisterByIndex(t2hIndex_, Signal, argument(cmdSemaT2H_));
+        PELLUM_CHECK_TEXT(ASSERT, "instance->chT2H != 0", chT2H_ != nullptr);
+    }
+    port::signal(cmdInternalSema_);
+    port::wait(cmdSynchronizationSema_, PELLUM_FOR_EVER);
+
+    Task();
+
+    if (chT2H_ != nullptr) t2hchIOMan_->Unregister(chT2H_);
+    h2tchIOMan_->Unregister(ch_);
+}
+
+void CController::Signal(void* semaphore) {
+    port::signal(static_cast<SEMA>(reinterpret_cast<std::intptr_t>(semaphore)));
+}
+
+void CController::Task() {
+    bool goes_on = true;
+    if (waitFirst_) {
+        port::wait(cmdInternalSema_, PELLUM_FOR_EVER);
+        goes_on = ServeInternal();
+    }
+    while (goes_on) {
+        const SEMA semaphore = port::wait_any(semaArray_);
+        if (semaphore == cmdInternalSema_) {
+            goes_on = ServeInternal();
+        } else if (semaphore == cmdSema_) {
+            CmdProcess();
+        } else {
+            const int rc = SignalProcessor(semaphore);
+            PELLUM_CHECK(ASSERT, rc == 0, (void)0);
+            ++signals_;
+        }
+    }
+    for (std::size_t i = 0; i < extra_; ++i)
+        port::clear(semaArray_[ownSemaphores + i]);
+}
+
+bool CController::ServeInternal() {
+    const std::uint32_t code = code_;
+    if (code != end) CmdInternalProcessor(code);
+    port::signal(cmdSynchronizationSema_);
+    return code != end;
+}
+
+void CController::CmdInternal(std::uint32_t code) {
+    code_ = code;
+    port::signal(cmdInternalSema_);
+    port::wait(cmdSynchronizationSema_, PELLUM_FOR_EVER);
+}
+
+void CController::CmdProcess() {
+    std::uint64_t address;
+    std::uint32_t insize, outsize;
+    while (IOProcessorChannelReceive(ch_, &address, &insize, &outsize) == 0) {
+        ++commands_;
+        // The host may name any address, the firmware's own memory included.
+        if (insize != 0 && board.takes(address, std::max(insize, outsize))) {
+            Process(address, insize, outsize);
+            continue;
+        }
+        PELLUM_ERROR(DbgLevelGet(), "refused a command of %u bytes at %#llx, answers up to %u\n",
+                     insize, static_cast<unsigned long long>(address), outsize);
+        IOProcessorChannelSend(ch_, static_cast<std::uint32_t>(address), 0, 0);
+    }
+}
+
+void CController::Process(std::uint64_t address, std::uint32_t insize, std::uint32_t outsize) {
+    void* const message = board.pointer_to(static_cast<std::uint32_t>(address));
+    const bool wires = CMMU::Instance()->PageWiring();
+    const std::uint32_t length = std::max(insize, outsize);
+    if (wires) CMMU::Instance()->WireShared(message, length, 0, __LINE__);
+    invalidate(message, insize);
+    if (CmdProcessor(message, insize, &outsize) == 0 && outsize != 0) Post(message, outsize);
+    if (wires) CMMU::Instance()->UnwireShared(message, length, 0, __LINE__);
+}
+
+int CController::Post(const void* message, std::uint32_t size) {
+    PELLUM_CHECK_TEXT(ASSERT, "addr != NULL", message != nullptr, return -1);
+    clean(message, size);
+    return IOProcessorChannelSend(ch_, board.address_of(message), size, 0);
+}
+
+int CController::PostCmdSynchronous(void* message, std::uint32_t insize, std::uint32_t* outsize) {
+    if (t2hchIOMan_ == nullptr) return -1;
+    PELLUM_CHECK(PRE, message != 0, return -1);
+    PELLUM_CHECK(PRE, insize > 0, return -1);
+    PELLUM_CHECK(PRE, outsize != 0, return -1);
+    const std::uint32_t maxOutsize = *outsize;
+    clean(message, insize);
+    port::clear(cmdSemaT2H_);
+    const int rc = IOProcessorChannelSend(chT2H_, board.address_of(message), insize, maxOutsize);
+    PELLUM_CHECK(ASSERT, rc == 0);
+
+    std::uint64_t pointer;
+    std::uint32_t argument;
+    do // one doorbell may have been for an earlier answer
+        port::wait(cmdSemaT2H_, PELLUM_FOR_EVER);
+    while (IOProcessorChannelReceive(chT2H_, &pointer, outsize, &argument) != 0);
+    PELLUM_CHECK(ASSERT, *outsize <= maxOutsize);
+    PELLUM_CHECK_TEXT(ASSERT, "pointer == message", pointer == board.address_of(message));
+    if (*outsize != 0) invalidate(message, *outsize);
+    return 0;
+}
+
+void CController::CmdInternalProcessor(std::uint32_t) {
+    PELLUM_CHECK_TEXT(ASSERT, "0", false, (void)0);
+}
+int CController::CmdProcessor(void*, std::uint32_t, std::uint32_t*) {
+    PELLUM_CHECK_TEXT(ASSERT, "0", false, (void)0);
+    return 0;
+}
+
+int CController::Info() const {
+    const PellumPrinter print = Outputter();
+    const auto name = [](const CChannelManager* manager) {
+        return manager != nullptr ? manager->NameGet() : "NULL";
+    };
+    CObject::Info();
+    if (task_ == 0) return 0;
+    print("  Thread = %#x, priority = %d\n", static_cast<unsigned>(task_),
+          CTaskPool::PriorityGet(task_));
+    print("  chMan = %p, [%s], index = %zu\n", static_cast<void*>(h2tchIOMan_), name(h2tchIOMan_),
+          h2tIndex_);
+    print("  chManT2H = %p, [%s], index = %zu\n", static_cast<void*>(t2hchIOMan_),
+          name(t2hchIOMan_), t2hIndex_);
+    print("  Semaphores =");
+    for (const SEMA* semaphore = semaArray_; *semaphore != 0; ++semaphore)
+        print(" %#02lx", static_cast<unsigned long>(*semaphore));
+    print("\n");
+    print("  Processed commands = %zu\n", commands_);
+    return print("  Processed signals = %zu\n", signals_);
+}
