@@ -1,0 +1,35 @@
+// The reset inside a Linux process. Static data and the heap are the process's own.
+
+#include "platform/lindu/start.h"
+
+#include "arch/mmio.h"
+#include "arch/native/sleep.h"
+#include "pellum/heap.h"
+#include "pellum/link/wire.h"
+#include "platform/lindu/memory.h"
+#include "platform/lindu/native/reset.h"
+#include "platform/lindu/registers.h"
+
+std::uint64_t bsp_restart_cntr = 0;
+std::uint64_t suspended = 0;
+
+const std::uint64_t lindu::alias_bit = 0;
+
+namespace {
+arch::native::Sleep sleep_state;
+}
+
+int suspend() { return sleep_state.keep(); }
+
+void lindu::reset(std::uint64_t) {
+    constexpr std::uintptr_t handshake = scratch_registers + 4 * pellum::scratch::handshake;
+    if (arch::read32(handshake) != 0 && suspended != 0) sleep_state.wake();
+    suspended = 0;
+    ++bsp_restart_cntr;
+    BSP_heap_init(nullptr, 0); // what the host grants comes later
+    firmware_main();
+}
+
+void lindu::call_on_low_stack(void (*function)()) { function(); }
+
+lindu::ImageSections lindu::image_sections() { return {}; }

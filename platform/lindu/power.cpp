@@ -1,0 +1,91 @@
+// The environment's idle loop, and the ways into sleep and out of it.
+
+#include "arch/mmio.h"
+#include "pellum/CLogger.h"
+#include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/wire.h"
+#include "pellum/port/port.h"
+#include "platform/lindu/CPlatformEnvironment.h"
+#include "platform/lindu/CPlatformISRManager.h"
+#include "platform/lindu/memory.h"
+#include "platform/lindu/registers.h"
+#include "platform/lindu/start.h"
+#include "platform/lindu/translation.h"
+#include "rtxc/arm.h"
+
+namespace scratch = pellum::scratch;
+
+namespace {
+
+// The environment's objects may be out of reach here.
+void tell_host(unsigned index) {
+    arch::write32(lindu::scratch_registers + 4 * index, pellum_handshake_word);
+}
+
+void let_power_go() {
+    arch::write64(lindu::core_power, arch::read64(lindu::core_power) & ~lindu::core_power_keep);
+}
+
+void forget_translation_and_end() {
+    lindu::stop_translation();
+    let_power_go();
+    tell_host(scratch::answer);
+    arch::barrier();
+    arch::wait_for_interrupt();
+    while ((arch::read32(lindu::wrapper_shutdown) & 1) == 0) {
+        let_power_go();
+        arch::wait_for_interrupt();
+    }
+    lindu::start_translation(lindu::translation_base()); // the way back leads to the caller's stack
+}
+
+} // namespace
+
+void CPlatformEnvironment::Idle() {
+    for (;;)
+        arch::wait_for_interrupt();
+}
+
+// Whoever calls this may have its stack and its objects behind the translation, so that goes last.
+void CPlatformEnvironment::Shutdown() {
+    ArmDisableInterrupts();
+    for (CTimerManager* const timer : {rtosTimer_, gpTimer_})
+        timer->Stop();
+    delete CISRManager::Instance();
+    arm_do_whole_dcache(static_cast<unsigned>(arch::CacheOperation::clean), 1);
+    lindu::call_on_low_stack(forget_translation_and_end);
+}
+
+void CPlatformEnvironment::Suspend() {
+    auto& interrupts = static_cast<CPlatformISRManager&>(*CISRManager::Instance());
+    if (suspendHook != nullptr) suspendHook(suspendArgument, 0);
+    suspended = 1;
+    const bool ticked = rtosTimer_->Pause();
+    const bool timed = gpTimer_->Pause();
+    const int were_enabled = ArmDisableInterrupts();
+    interrupts.SaveIntMask();
+    arm_do_whole_dcache(static_cast<unsigned>(arch::CacheOperation::clean), 1);
+    ArmDisableDataCache();
+    ArmDisableInstructionCache();
+    if (suspend() != 0) {
+        let_power_go();
+        tell_host(scratch::answer);
+        arch::barrier();
+        for (;;) { // until the host takes the power away
+            arch::wait_for_interrupt();
+            let_power_go();
+        }
+    }
+
+    ArmEnableInstructionCache();
+    ArmEnableDataCache();
+    BSP_exception_register(PlatformExceptionPrinter); // every start forgets it
+    interrupts.Init(true);
+    if (were_enabled) ArmEnableInterrupts();
+    if (timed) gpTimer_->Resume();
+    if (ticked) rtosTimer_->Resume();
+    if (suspendHook != nullptr) suspendHook(suspendArgument, 1);
+    CLogger::Print("------- Resumed -------\n");
+    pellum::port::sleep(1);
+    tell_host(scratch::handshake);
+}
