@@ -1,0 +1,99 @@
+#include "camera/TestController.h"
+
+#include "arch/mmio.h"
+#include "pellum/CEnvironment.h"
+#include "pellum/CLogger.h"
+#include "pellum/CTaskPool.h"
+#include "pellum/check.h"
+#include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/CSharedMemory.h"
+
+#include <algorithm>
+#include <new>
+
+namespace camera {
+
+namespace {
+
+constexpr int task_priority = 56;
+constexpr std::size_t task_stack = 2048;
+
+/// A message to the host, which only reads memory that it has lent.
+std::uint32_t ask_host(CController& controller, std::uint32_t value) {
+    constexpr std::uint32_t tag = 0x54455354; // "TEST"
+    auto* const message = static_cast<std::uint32_t*>(CSharedMemory::Malloc(sizeof(value), tag));
+    if (message == nullptr) return 0;
+    *message = value;
+    std::uint32_t outsize = sizeof(value);
+    controller.PostCmdSynchronous(message, sizeof(value), &outsize);
+    const std::uint32_t answer = outsize == sizeof(value) ? *message : 0;
+    CSharedMemory::Free(message);
+    return answer;
+}
+
+/// In a task whose stack lies in the host's memory: only there is room for so much.
+void shut_down() {
+    constexpr std::size_t more_than_the_image = 17 << 20;
+    auto* const stack = new (std::nothrow) std::byte[more_than_the_image];
+    PELLUM_CHECK(ASSERT, stack != 0);
+    CTaskPool::Instance()->SpawnPrivate(
+        "GOODBYE", 1, stack, 16384, [] { CEnvironment::instance->Shutdown(); }, nullptr, true);
+}
+
+void read_nothing(unsigned long, void*) { arch::read32(0x10); }
+
+} // namespace
+
+TestController::TestController(const char* name, CObject* parent, CChannelManager* io,
+                               std::size_t ioIndex, CChannelManager* toHost,
+                               std::size_t toHostIndex)
+    : CController(name, parent, task_priority, false, io, ioIndex, toHost, toHostIndex) {
+    Spawn(task_stack, {}, true);
+}
+
+int TestController::CmdProcessor(void* message, std::uint32_t insize, std::uint32_t* outsize) {
+    ++count_;
+    const bool is_command = insize >= sizeof(TestCommand) && *outsize >= sizeof(TestCommand);
+    *outsize =
+        is_command ? Run(*static_cast<TestCommand*>(message), std::min(insize, *outsize)) : insize;
+    return 0;
+}
+
+std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
+    const std::uint32_t value = command.value;
+    auto* const bytes = reinterpret_cast<std::byte*>(&command);
+    switch (command.opcode) {
+    case TestOpcode::count:
+        command.value = count_;
+        return sizeof(command);
+    case TestOpcode::reverse:
+        std::reverse(bytes + sizeof(command.opcode), bytes + size);
+        return size;
+    case TestOpcode::call_host:
+        command.value = ask_host(*this, value);
+        return sizeof(command);
+    case TestOpcode::suspend:
+        CEnvironment::instance->Suspend();
+        return sizeof(command);
+    case TestOpcode::shut_down:
+        shut_down();
+        return 0;
+    case TestOpcode::fault:
+        read_nothing(0, nullptr);
+        return 0;
+    case TestOpcode::late_fault:
+        CEnvironment::instance->GpTimer(0)->Start(1'000'000, 1, read_nothing, nullptr);
+        return 0;
+    case TestOpcode::fill_log:
+        for (std::uint32_t line = 1; line <= value; ++line)
+            CLogger::Print("line %u of %u\n", line, value);
+        return sizeof(command);
+    case TestOpcode::cadence:
+        command.value = static_cast<std::uint32_t>(
+            CEnvironment::ChannelManagerGet("IO")->DoorBellCadenceSet(value));
+        return sizeof(command);
+    }
+    return sizeof(command); // unknown ones come back as they are
+}
+
+} // namespace camera

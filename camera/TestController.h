@@ -1,0 +1,21 @@
+#pragma once
+// Shows what the firmware can do for its host until the camera's own controller takes this place.
+
+#include "camera/test_commands.h"
+#include "pellum/link/CController.h"
+
+namespace camera {
+
+class TestController final : public CController {
+  public:
+    TestController(const char* name, CObject* parent, CChannelManager* io, std::size_t ioIndex,
+                   CChannelManager* toHost, std::size_t toHostIndex);
+
+  private:
+    int CmdProcessor(void* message, std::uint32_t insize, std::uint32_t* outsize) override;
+    std::uint32_t Run(TestCommand& command, std::uint32_t size);
+
+    std::uint32_t count_ = 0;
+};
+
+} // namespace camera

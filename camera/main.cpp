@@ -1,0 +1,49 @@
+// From the environment to the controller that serves the host's commands.
+
+#include "camera/TestController.h"
+#include "pellum/CRoot.h"
+#include "pellum/CTaskPool.h"
+#include "pellum/check.h"
+#include "platform/lindu/CPlatformEnvironment.h"
+#include "platform/lindu/start.h"
+
+#include <new>
+
+namespace {
+
+constexpr std::size_t boot_arguments = 19;
+constexpr int main_priority = 64;
+constexpr std::size_t main_stack = 1024;
+
+struct Place {
+    CChannelManager* manager;
+    std::size_t index;
+    explicit Place(const char* channel)
+        : manager(CEnvironment::ChannelManagerGet(channel)),
+          index(CEnvironment::ChannelIndexGet(channel)) {}
+};
+
+/// "MAIN" lives only while it builds the controller.
+void target_task() {
+    const Place io("IO"), io_t2h("IO_T2H");
+    auto* const controller = new (std::nothrow) camera::TestController(
+        "ISP", CRoot::Instance(), io.manager, io.index, io_t2h.manager, io_t2h.index);
+    PELLUM_CHECK(ASSERT, controller);
+    CTaskPool::Instance()->Terminate(0);
+}
+
+int go_application() {
+    const TASK task =
+        CTaskPool::Instance()->Spawn("MAIN", main_priority, main_stack, target_task, nullptr, true);
+    PELLUM_CHECK(ASSERT, task != 0);
+    return 0;
+}
+
+} // namespace
+
+extern "C" void firmware_main() {
+    CPlatformEnvironment* const environment =
+        CPlatformEnvironment::Create(boot_arguments, false, false, false);
+    go_application();
+    environment->Idle();
+}
