@@ -19,7 +19,7 @@ set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 find_program(CCACHE ccache)
 if(CCACHE)
-    foreach(language C CXX OBJCXX)
+    foreach(language C CXX)
         set(CMAKE_${language}_COMPILER_LAUNCHER ${CCACHE})
     endforeach()
 endif()
@@ -81,6 +81,8 @@ function(fw_test name)
     find_package(GTest REQUIRED)
     include(GoogleTest)
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
+    # Cases are many and short: what they cost is their compilation, half of which is optimisation.
+    target_compile_options(${name} PRIVATE -O0)
     # Any test may boot what it links as firmware, see chip/native/README.md.
     target_link_libraries(${name} PRIVATE
         ${arg_LINK} chip_native fw_options GTest::gmock GTest::gtest_main)
