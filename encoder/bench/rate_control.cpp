@@ -327,7 +327,7 @@ double MissByUs(const Clip& clip, size_t firstScene, int kilobits) {
         statistics.SATDIntraCodedLumaSum = cost.intra;
         statistics.SATDInterCodedLumaSum = cost.inter;
         statistics.statisticsMode = STATISTICS_FINAL_CABAC;
-        rateControl.Accumulate(type, i, i, statistics, false);
+        rateControl.Accumulate(type, i, i, statistics);
     }
     return Miss(bits, kilobits);
 }

@@ -35,11 +35,8 @@ void BitAccounting::Book() {
     const uint32_t cavlc = frame.statistics.bitsFromCAVLC;
     window->Write({.displayOrder = frame.displayOrder,
                    .sliceType = frame.sliceType,
-                   .qp = static_cast<uint32_t>(p.curQp),
                    .bits = {bits, estimated ? bits : 0, estimated ? cavlc : bits},
-                   .activity = frame.statistics.activity,
-                   .hasStaticAreas = frame.hasStaticAreas,
-                   .startsStream = frame.encodeOrder < 2},
+                   .activity = frame.statistics.activity},
                   estimated ? &settled : nullptr, p.frame.hold);
 }
 
@@ -167,7 +164,9 @@ uint32_t BitAccounting::CountBits() {
     const uint32_t bits = isLent ? Estimate(window->Found().cavlc) : own;
     if (isLent && own > window->Found().estimated)
         p.borrowedBits += own - window->Found().estimated;
-    p.history[frame.encodeOrder % 8].estimatedBits = bits;
+    PassState::History& history = p.history[frame.encodeOrder % 8];
+    history.estimatedBits = bits;
+    history.bitsFromTranscode = 0; // not known yet
     return bits;
 }
 

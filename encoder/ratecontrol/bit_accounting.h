@@ -11,7 +11,6 @@ struct CodedFrame {
     uint32_t encodeOrder;
     uint32_t displayOrder;
     const sCRCStatPerFrame& statistics;
-    bool hasStaticAreas;
 };
 
 // Books what one frame cost: its bits, the complexity they were spent on, the data-rate limits.

@@ -9,12 +9,6 @@
 // frames later; here it finds out which frame is harder or easier than those around it.
 class LookaheadWindow {
   public:
-    struct Settings {
-        uint32_t depth; // frames between the two passes
-        bool hierarchical;
-        bool staticAreas;
-    };
-
     struct Bits {
         uint32_t counted;
         uint32_t estimated; // 0 where the count was final at once
@@ -24,23 +18,19 @@ class LookaheadWindow {
     struct Frame {
         uint32_t displayOrder;
         SliceType sliceType;
-        uint32_t qp;
         Bits bits;
         uint32_t activity;
-        bool hasStaticAreas;
-        bool startsStream; // one of the first two frames
     };
 
-    void Start(const Settings& settings);
+    // `depth` frames lie between the two passes.
+    void Start(uint32_t depth);
 
     // The look-ahead pass has coded a frame. Where bits are estimated, `settled` are the true ones
     // of the frame two before it, and `hold` then speaks of that frame.
     void Write(const Frame& frame, const Bits* settled, bool hold);
 
     // The final pass comes to a frame. False, and nothing changes, if the window doesn't know it.
-    // `meanQp` is that of its neighbours of the same kind, 0 if there are none or for a key frame.
-    bool Read(uint32_t displayOrder, SliceType sliceType, bool estimated, bool mayBorrow,
-              float& meanQp);
+    bool Read(uint32_t displayOrder, SliceType sliceType, bool mayBorrow);
 
     // Counts of the frame read last, or of one coded before it.
     const Bits& Found(uint32_t framesBefore = 0) const {
@@ -53,14 +43,11 @@ class LookaheadWindow {
 
   private:
     static constexpr uint32_t size = 40;
-    enum Kind : uint8_t { intra, plain, special };
 
     struct Entry {
         Frame frame;
-        Kind kind;
         float smoothedActivity;
-        bool hold;
-        bool used;
+        bool hold; // the final pass stays at its place for one frame
     };
 
     // Frames are counted from the start; positions before it belong to empty entries.
@@ -69,11 +56,9 @@ class LookaheadWindow {
     bool Locate(uint32_t displayOrder);
     void MoveOn();
 
-    Settings settings = {};
     std::array<Entry, size> entries = {};
     uint32_t writing = size; // place of the next frame
     uint32_t reading = size;
-    uint32_t counted = 0; // frames that may serve as neighbours
     uint32_t found = size;
     float smoothedActivity = 0;
     uint32_t harder = 0;

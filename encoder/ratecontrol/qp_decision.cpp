@@ -418,8 +418,6 @@ double QpDecision::SecondsSinceStart() const {
 }
 
 bool QpDecision::ReadWindow() {
-    if (!window) return false;
-    float meanQp;
-    return window->Read(request.displayOrder, request.sliceType, s.useCAVLCBits,
-                        p.totalBits > 15 * p.borrowedBits, meanQp);
+    return window &&
+           window->Read(request.displayOrder, request.sliceType, p.totalBits > 15 * p.borrowedBits);
 }

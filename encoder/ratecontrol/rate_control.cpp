@@ -59,8 +59,7 @@ void CRateControl::ProcessInit() {
         passes[index].clock = clock;
         StartPass(index);
     }
-    window.Start({session.lookaheadDepth, session.hierMode != HIERARCHY_NONE,
-                  session.staticAreasLowQp != 0});
+    window.Start(session.lookaheadDepth);
 }
 
 void CRateControl::StartPass(uint32_t index) {
@@ -191,12 +190,12 @@ void CRateControl::UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& stat
 }
 
 void CRateControl::Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
-                              const sCRCStatPerFrame& statistics, bool staticAreas) {
+                              const sCRCStatPerFrame& statistics) {
     if (session.rcMode != MIREL_RC_ON) return;
     encoderDebug("+ CRateControl::ProcessAccumulate: rcIndex %u isSinglePass %d\n", rcIndex,
                  !session.IsTwoPass());
     const CodedFrame frame = {sliceType, encodeOrder - baseFrame, displayOrder - baseFrame,
-                              statistics, staticAreas};
+                              statistics};
     BitAccounting(session, Active(), rcIndex == 0, Window(), frame).Book();
     encoderDebug("- CRateControl::ProcessAccumulate\n");
 }

@@ -35,7 +35,7 @@ class CRateControl {
     void UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics, uint32_t engine,
                     uint32_t pass);
     void Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
-                    const sCRCStatPerFrame& statistics, bool staticAreas);
+                    const sCRCStatPerFrame& statistics);
 
     // Places in the decoded picture buffer, or NO_REFERENCE. To be asked in this order.
     bool getIsThisFrameMarkedAsNonReference(const RCFrameInfo* info, int32_t* flag);

@@ -62,7 +62,7 @@ class CodedStream {
         statistics.bitsFromTranscode =
             static_cast<uint32_t>(200 + 3 * (isIntra ? 5 : 1) * macroblocks *
                                             std::sqrt(satd * std::sqrt(satd)) / Step(qp));
-        rateControl.Accumulate(type, number, number, statistics, false);
+        rateControl.Accumulate(type, number, number, statistics);
         bits = statistics.bitsFromTranscode;
         totalBits += bits;
         return qp;

@@ -296,7 +296,7 @@ TEST(RateControl, EstimatedBitsComeRight) {
         statistics.SATDInterCodedLumaSum = 8160 * 400;
         rateControl.UpdateBits(frame, statistics, CRateControl::pipe, 0);
         const double before = pass.totalBits;
-        rateControl.Accumulate(SLICE_TYPE_P, frame, frame, statistics, false);
+        rateControl.Accumulate(SLICE_TYPE_P, frame, frame, statistics);
 
         // The true count, a fifth lower, comes when the next frame is in the pipe.
         statistics.bitsFromTranscode = statistics.bitsFromCAVLC * 4 / 5;
@@ -531,7 +531,7 @@ TEST(RateControl, AnyInputGivesAQp) {
             statistics.activity = any({0, 1000});
             statistics.statisticsMode = random() % 4;
             rateControl.UpdateBits(frame, statistics, random() % 3, info.passIndex);
-            rateControl.Accumulate(type, frame, frame, statistics, random() % 2);
+            rateControl.Accumulate(type, frame, frame, statistics);
         }
     }
 }
