@@ -9,6 +9,7 @@
 namespace {
 
 HierarchicalMode ChooseHierarchy(const sCRCInitParams& params) {
+    if (params.rcMode == MIREL_RC_OFF) return HIERARCHY_NONE;
     if (params.codec != 1 || params.baseFrameRate == NOT_GIVEN)
         return params.allowFrameReordering && params.hierarchicalB ? HIERARCHY_B : HIERARCHY_NONE;
     if (params.temporalLayerCount != 0)

@@ -57,6 +57,7 @@ TEST(RateControl, InitialQpFollowsTheBitsOfAMacroblock) {
 
 TEST(RateControl, FixedModes) {
     sCRCInitParams params = CodedStream::Session(oneMegabit);
+    params.allowFrameReordering = params.hierarchicalB = 1;
     params.cqp = 33;
     params.initialQpI = 21;
     params.initialQpP = 24;
@@ -75,9 +76,11 @@ TEST(RateControl, FixedModes) {
             params.rcMode = MIREL_RC_OFF;
             rateControl.Init(params);
             EXPECT_EQ(rateControl.RateControl(frames[i]), 33u);
+            EXPECT_EQ(rateControl.getHierarchicalMode(), HIERARCHY_NONE);
             params.rcMode = MIREL_RC_FIXQP;
             rateControl.Init(params);
             EXPECT_EQ(rateControl.RateControl(frames[i]), fixed[i]);
+            EXPECT_EQ(rateControl.getHierarchicalMode(), HIERARCHY_B);
             QpRequest allIntra = frames[i];
             allIntra.useIntraQpForAll = true;
             EXPECT_EQ(rateControl.RateControl(allIntra), 21u);
