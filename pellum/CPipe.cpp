@@ -83,6 +83,7 @@ int CPipe::Post(const pellumMsg* pMsg, int timeout) {
     const std::size_t buffers = for_each_buffer(*pMsg, [](CBuffer&) {});
     const arch::IrqMask mask;
     ++messages_.posted;
+    messages_.watermark = std::max(messages_.watermark, Queue().count());
     buffers_.posted += buffers;
     return 0;
 }
@@ -98,10 +99,9 @@ bool CPipe::Send(const pellumMsg& message, int timeout) {
         BuffersLeave(buffers);
         return false;
     }
-    messages_.watermark = std::max(messages_.watermark, Queue().count());
     if (filter_ != nullptr) return true;
 
-    // Nobody has been consuming since before the message was in: it would stay for ever.
+    // Who consumed had gone before the message was in: nobody would ever take it out.
     const CScopedLock guard(mutex_);
     if (filter_ == nullptr) Drop();
     return true;
