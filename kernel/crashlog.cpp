@@ -13,6 +13,11 @@ kor_status KOR_crashlog_register_handler(std::uint32_t tag, std::uint32_t,
     return tag && callback ? KOR_ST_OK : KOR_ST_INVALID_ARGUMENT;
 }
 
+kor_crash_type KOR_crashlog_get_crashlog_type() {
+    const kor_crash_type type = _kor_first_crash.type;
+    return type == kor_crash_type::other_exception ? kor_crash_type::none : type;
+}
+
 void _kor_crashlog_mark_truncated() {}
 
 // The host has lent no buffer yet: the first crash is remembered, and that is all.

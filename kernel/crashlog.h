@@ -20,6 +20,8 @@ enum class kor_crash_type : std::uint32_t {
     system_error = 10,
     aborted = 32,
     forced_by_host = 33,
+    requested_by_host = 34,
+    snapshot = 64, ///< from here on: the firmware goes on
 };
 
 /// Writes its section and answers with the bytes written; 0 leaves the section out, and as many as
@@ -30,6 +32,13 @@ using kor_crashlog_callback = std::size_t (*)(void* argument, std::byte* out, st
 /// top byte.
 kor_status KOR_crashlog_register_handler(std::uint32_t tag, std::uint32_t flags,
                                          kor_crashlog_callback callback, void* argument);
+
+/// Where crash logs go: memory that the host can read. Null and 0 take it away.
+/// KOR_ST_BUFFER_TOO_SMALL below 1024 bytes.
+kor_status KOR_crashlog_init(void* buffer, std::size_t size);
+
+/// What the crash log is written for; none also for exceptions without a type of their own.
+kor_crash_type KOR_crashlog_get_crashlog_type();
 
 /// For a handler that leaves something out although it reports less than its room.
 void _kor_crashlog_mark_truncated();

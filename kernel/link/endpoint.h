@@ -14,5 +14,8 @@ struct kor_endpoint {
 namespace kor_endpoints {
 inline constexpr std::uint32_t management = 0;
 inline constexpr std::uint32_t crashlog = 1;
+inline constexpr std::uint32_t syslog = 2;
+inline constexpr std::uint32_t kdebug = 3;
+inline constexpr std::uint32_t io_reporting = 4;
 inline constexpr std::uint32_t last_system = 5;
 } // namespace kor_endpoints

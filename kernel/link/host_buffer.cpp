@@ -1,0 +1,26 @@
+#include "kernel/link/host_buffer.h"
+
+#include "kernel/mmu.h"
+
+#include <limits>
+
+kor_status kor_host_buffer::map(std::uint64_t physical, std::size_t bytes, std::uint32_t flags) {
+    unmap();
+    if (bytes == 0 || bytes > std::numeric_limits<std::uint32_t>::max())
+        return KOR_ST_INVALID_ARGUMENT;
+    const std::size_t page = KOR_mmu_get_page_size();
+    const std::size_t offset = physical & (page - 1);
+    const std::size_t whole = (offset + bytes + page - 1) & ~(page - 1);
+    std::uintptr_t address = 0;
+    if (const kor_status status =
+            KOR_mc_register_remote(physical - offset, whole, &address, &cookie, flags))
+        return status;
+    data = reinterpret_cast<std::byte*>(address) + offset;
+    size = bytes;
+    return KOR_mc_assume(cookie);
+}
+
+void kor_host_buffer::unmap() {
+    if (data) _kor_mc_unregister(cookie);
+    *this = {};
+}
