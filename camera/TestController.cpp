@@ -1,6 +1,7 @@
 #include "camera/TestController.h"
 
 #include "arch/mmio.h"
+#include "arch/processor.h"
 #include "pellum/CEnvironment.h"
 #include "pellum/CLogger.h"
 #include "pellum/CTaskPool.h"
@@ -37,7 +38,12 @@ void shut_down() {
     auto* const stack = new (std::nothrow) std::byte[more_than_the_image];
     PELLUM_CHECK(ASSERT, stack != 0);
     CTaskPool::Instance()->SpawnPrivate(
-        "GOODBYE", 1, stack, 16384, [] { CEnvironment::instance->Shutdown(); }, nullptr, true);
+        "GOODBYE", 1, stack, 16384,
+        [] {
+            CEnvironment::instance->Shutdown();
+            arch::stop();
+        },
+        nullptr, true);
 }
 
 void read_nothing(unsigned long, void*) { arch::read32(0x10); }
@@ -72,9 +78,12 @@ std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
     case TestOpcode::call_host:
         command.value = ask_host(*this, value);
         return sizeof(command);
-    case TestOpcode::suspend:
+    case TestOpcode::suspend: {
+        const double kept = value * 1.5; // in a register that sleep must not change
         CEnvironment::instance->Suspend();
+        command.value = static_cast<std::uint32_t>(kept * 2);
         return sizeof(command);
+    }
     case TestOpcode::shut_down:
         shut_down();
         return 0;

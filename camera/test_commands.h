@@ -10,7 +10,7 @@ enum class TestOpcode : std::uint32_t {
     reverse = 2,    ///< turns the bytes behind the command around
     call_host = 3,  ///< sends the value to the host as a command of the firmware's, and answers its
                     ///< answer
-    suspend = 4,    ///< answers when the firmware has been to sleep
+    suspend = 4,    ///< answers three times the value when the firmware has been to sleep
     shut_down = 5,  ///< no answer
     fault = 6,      ///< reads where nothing is; no answer
     late_fault = 7, ///< the same in an interrupt handler, soon

@@ -160,7 +160,22 @@ class Host {
     explicit Host(chip::Coprocessor& coprocessor) : core(coprocessor), registers(coprocessor) {}
 
     /// The whole start, until the firmware takes commands.
-    void boot(const Offer& offer = {}) {
+    void boot(const Offer& made = {}) {
+        offer(made);
+        wait([&] { return registers.scratch(7) == pellum_handshake_word; });
+        table = registers.scratch(0);
+        positions_ = {};
+        send_position_ = 0;
+        for (unsigned index : {1, 2, 3}) // where the host sends first
+            for (std::uint32_t i = 0; i < descriptor(index).slots; ++i)
+                slot(index, i) = {.address = 1, .size = 0, .argument = 0, .unused = {}};
+        registers.set_scratch(3, pellum_handshake_word);
+        wait([&] { return registers.scratch(3) == 0; });
+    }
+
+    /// The first half: the firmware has heard what it gets.
+    void offer(const Offer& offer) {
+        table = 0;
         for (unsigned i = 0; i < 8; ++i)
             registers.set_scratch(i, 0);
         core.start();
@@ -172,35 +187,26 @@ class Host {
             return size != 0 ? static_cast<std::uint32_t>(core.lend(size).address) : 0;
         };
         const chip::SharedMemory block = core.lend(64 + 4 * offer.words.size());
-        const sBootArgs arguments = {
-            .physical_base = 0,
-            .channel_memory = memory(announced[1]),
-            .shared_base = static_cast<std::uint32_t>(block.address),
-            .shared_size = 1 << 20,
-            .extra_heap_base = extra_heap = memory(offer.extra_heap),
-            .extra_heap_size = offer.extra_heap,
-            .platform_id = 0x26,
-            .log_buffer = log_buffer = memory(offer.log_buffer),
-            .log_buffer_size =
-                offer.log_buffer_size != 0 ? offer.log_buffer_size : offer.log_buffer,
-            .log_entry_size = offer.log_entry,
-            .channel_memory_size = announced[1],
-            .unused = {},
-            .additional_words = static_cast<std::uint32_t>(offer.words.size())};
+        const std::uint32_t log_size =
+            offer.log_buffer_size != 0 ? offer.log_buffer_size : offer.log_buffer;
+        const sBootArgs arguments = {.physical_base = 0,
+                                     .channel_memory = memory(announced[1]),
+                                     .shared_base = static_cast<std::uint32_t>(block.address),
+                                     .shared_size = 1 << 20,
+                                     .extra_heap_base = extra_heap = memory(offer.extra_heap),
+                                     .extra_heap_size = offer.extra_heap,
+                                     .platform_id = 0x26,
+                                     .log_buffer = log_buffer = memory(offer.log_buffer),
+                                     .log_buffer_size = log_size,
+                                     .log_entry_size = offer.log_entry,
+                                     .channel_memory_size = announced[1],
+                                     .unused = {},
+                                     .additional_words =
+                                         static_cast<std::uint32_t>(offer.words.size())};
         std::memcpy(block.data, &arguments, sizeof(arguments));
         std::ranges::copy(std::as_bytes(std::span(offer.words)), block.data + 64);
         registers.set_scratch(0, static_cast<std::uint32_t>(block.address));
         registers.set_scratch(7, ~pellum_handshake_word);
-        wait([&] { return registers.scratch(7) == pellum_handshake_word; });
-
-        table = registers.scratch(0);
-        for (Channel& channel : channels)
-            channel.position = 0;
-        for (unsigned index : {1, 2, 3}) // where the host sends first
-            for (std::uint32_t i = 0; i < descriptor(index).slots; ++i)
-                slot(index, i) = {.address = 1, .size = 0, .argument = 0, .unused = {}};
-        registers.set_scratch(3, pellum_handshake_word);
-        wait([&] { return registers.scratch(3) == 0; });
     }
 
     template <typename Condition>
@@ -226,9 +232,9 @@ class Host {
         registers.ring(1);
     }
     pellumIOPMessageEntry take() {
-        const std::uint32_t position = channels[io].position;
+        const std::uint32_t position = positions_[io];
         wait([&] { return (word(slot(io, position)) & 1) != 0; });
-        channels[io].position = (position + 1) % 8;
+        positions_[io] = (position + 1) % 8;
         return slot(io, position);
     }
     TestCommand ask(TestOpcode opcode, std::uint32_t value = 0) {
@@ -295,9 +301,6 @@ class Host {
     std::vector<pellumIOPMessageEntry> requests;
 
   private:
-    struct Channel {
-        std::uint32_t position = 0;
-    };
     static std::uint32_t word(const pellumIOPMessageEntry& slot) {
         return __atomic_load_n(&slot.address, __ATOMIC_ACQUIRE);
     }
@@ -306,11 +309,11 @@ class Host {
         return reinterpret_cast<pellumIOPMessageEntry*>(
             core.memory(ring, 64 * descriptor(index).slots).data())[position];
     }
-    pellumIOPMessageEntry& next(unsigned index) { return slot(index, channels[index].position); }
+    pellumIOPMessageEntry& next(unsigned index) { return slot(index, positions_[index]); }
     void step(unsigned index) {
-        channels[index].position = (channels[index].position + 1) % descriptor(index).slots;
+        positions_[index] = (positions_[index] + 1) % descriptor(index).slots;
     }
-    std::array<Channel, 7> channels = {};
+    std::array<std::uint32_t, 7> positions_ = {};
     std::uint32_t send_position_ = 0;
     std::uint32_t buffer_ = 0;
 };

@@ -26,15 +26,21 @@ void let_power_go() {
     arch::write64(lindu::core_power, arch::read64(lindu::core_power) & ~lindu::core_power_keep);
 }
 
+/// Interrupts that nobody takes any more may end each sleep at once.
+void sleep_a_little() {
+    arch::wait_for_interrupt();
+    arch::relax();
+}
+
 void forget_translation_and_end() {
     lindu::stop_translation();
     let_power_go();
     tell_host(scratch::answer);
     arch::barrier();
-    arch::wait_for_interrupt();
+    sleep_a_little();
     while ((arch::read32(lindu::wrapper_shutdown) & 1) == 0) {
         let_power_go();
-        arch::wait_for_interrupt();
+        sleep_a_little();
     }
     lindu::start_translation(lindu::translation_base()); // the way back leads to the caller's stack
 }
@@ -72,7 +78,7 @@ void CPlatformEnvironment::Suspend() {
         tell_host(scratch::answer);
         arch::barrier();
         for (;;) { // until the host takes the power away
-            arch::wait_for_interrupt();
+            sleep_a_little();
             let_power_go();
         }
     }

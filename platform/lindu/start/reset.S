@@ -164,8 +164,8 @@ suspend:
     mrs x1, spsel
     mrs x2, daif
     stp x1, x2, [x0, #SAVED_SPSEL]
-    mrs x2, sp_el0
     msr spsel, #1
+    mrs x2, sp_el0
     mov x3, sp
     msr spsel, x1
     stp x2, x3, [x0, #SAVED_SP_EL0]
