@@ -24,6 +24,9 @@ using kor_trampoline = void (*)(void* argument, void (*entry)(void*));
 void _kor_frame_prepare(kor_frame* frame, kor_trampoline trampoline, void (*entry)(void*),
                         void* argument, std::byte* stack_base, std::size_t stack_size);
 
+/// The thread of this frame will never run again.
+void _kor_frame_release(kor_frame* frame);
+
 /// From now on what runs since the start is a thread, kept in this zeroed frame.
 void _kor_frame_adopt_boot_context(kor_frame* frame);
 

@@ -58,6 +58,15 @@ void adopt_boot_context(kor_thread* thread) {
 
 } // namespace
 
+void _kor_thread_reap(kor_thread* thread) {
+    KOR_ASSERT("thread", thread->rt_state == KOR_THRSTATE_SUSPENDED);
+    _kor_thread_list_remove(thread);
+    for (std::uintptr_t* const values : thread->rt_specific.blocks)
+        _kor_free(values);
+    _kor_frame_release(thread->rt_context);
+    free_record(thread);
+}
+
 kor_thread* KOR_thread_create(const char* name, kor_thread_entry entrypoint, void* argument,
                               void* stack_base, std::size_t stack_size, std::uint32_t priority) {
     KOR_ASSERT("thread", entrypoint != NULL);

@@ -55,3 +55,8 @@ kor_status _kor_thread_list_add(kor_thread* thread) {
     _kor_thread_list[id] = thread;
     return KOR_ST_OK;
 }
+
+void _kor_thread_list_remove(const kor_thread* thread) {
+    const kor_lock_guard guard(_kor_thread_list_lock);
+    _kor_thread_list[thread->rt_id] = nullptr;
+}

@@ -21,3 +21,5 @@ kor_thread* _kor_thread_by_index(std::uint32_t index);
 
 /// Gives the thread its id. KOR_ST_NO_MEMORY when the list is full and can't grow.
 kor_status _kor_thread_list_add(kor_thread* thread);
+/// The id is free again.
+void _kor_thread_list_remove(const kor_thread* thread);

@@ -32,8 +32,7 @@ int CSemaphorePool::Return(SEMA semaphore) {
 
 const char* CSemaphorePool::SemaStatus(SEMA semaphore, TASK* task) {
     const long state = pellum::port::state(semaphore);
-    const bool waited_for = state != pellum::port::signalled && state != pellum::port::pending;
-    if (task != nullptr) *task = waited_for ? state : 0;
+    if (task != nullptr) *task = state > 0 ? state : 0;
     return pellum::port::describe(state);
 }
 

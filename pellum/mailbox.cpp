@@ -1,6 +1,5 @@
 #include "pellum/mailbox.h"
 
-#include "arch/processor.h"
 #include "pellum/port/port.h"
 
 #include <cstring>
@@ -54,7 +53,7 @@ bool Mailbox::send(void* command) {
 int Mailbox::call(void* command, int timeout) {
     Sender sender{.ticket = 0, .command = command, .event = port::own_event(), .next = nullptr};
     {
-        const arch::IrqMask mask;
+        const port::Section section;
         sender.ticket = ticket_of(command) = ++last_ticket_;
         sender.next = senders_;
         senders_ = &sender;
@@ -63,7 +62,7 @@ int Mailbox::call(void* command, int timeout) {
     while (waits && !sender.answered)
         waits = port::wait(sender.event, timeout) == PELLUM_OK;
 
-    const arch::IrqMask mask;
+    const port::Section section;
     if (sender.answered) return PELLUM_OK;
     *find(sender.ticket) = sender.next;
     return PELLUM_WAIT_TIMEOUT;
@@ -71,7 +70,7 @@ int Mailbox::call(void* command, int timeout) {
 
 bool Mailbox::receive(void* command, int timeout) {
     while (queue_.take(command, timeout)) {
-        const arch::IrqMask mask;
+        const port::Section section;
         if (ticket_of(command) == 0 || *find(ticket_of(command)) != nullptr) return true;
     }
     return false;
@@ -80,7 +79,7 @@ bool Mailbox::receive(void* command, int timeout) {
 void Mailbox::acknowledge(const void* command) {
     const std::uint64_t ticket = static_cast<const Header*>(command)->ticket;
     if (ticket == 0) return;
-    const arch::IrqMask mask;
+    const port::Section section;
     Sender** const at = find(ticket);
     Sender* const sender = *at;
     if (sender == nullptr) return;

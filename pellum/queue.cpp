@@ -1,6 +1,5 @@
 #include "pellum/queue.h"
 
-#include "arch/processor.h"
 #include "pellum/port/port.h"
 
 #include <cstring>
@@ -39,7 +38,7 @@ void Queue::Waiter::enter(Waiter*& list, void* its_entry) {
 bool Queue::Waiter::wait(Waiter*& list, int timeout) {
     while (!done) {
         if (port::wait(event, timeout) == PELLUM_OK) continue;
-        const arch::IrqMask mask;
+        const port::Section section;
         if (done) break;
         Waiter** at = &list;
         while (*at != this)
@@ -72,7 +71,7 @@ void Queue::define(std::size_t entry_size, std::size_t depth, void* storage, std
 bool Queue::put(const void* entry, int timeout) {
     Waiter waiter;
     {
-        const arch::IrqMask mask;
+        const port::Section section;
         if (serve(takers_, [&](void* place) { std::memcpy(place, entry, entry_size_); }))
             return true;
         if (count_ < depth_) {
@@ -89,7 +88,7 @@ bool Queue::put(const void* entry, int timeout) {
 bool Queue::take(void* entry, int timeout) {
     Waiter waiter;
     {
-        const arch::IrqMask mask;
+        const port::Section section;
         if (count_ > 0) {
             remove(entry);
             serve(givers_, [&](const void* brought) { append(brought); });
@@ -115,7 +114,7 @@ void Queue::remove(void* entry) {
 }
 
 void Queue::attach(QueueCondition condition, SEMA event) {
-    const arch::IrqMask mask;
+    const port::Section section;
     events_[static_cast<std::size_t>(condition)] = event;
     tell();
 }

@@ -17,6 +17,8 @@ void _kor_frame_prepare(kor_frame* frame, kor_trampoline trampoline, void (*entr
     frame->fp_enable = floating_point_enabled;
 }
 
+void _kor_frame_release(kor_frame*) {}
+
 void _kor_frame_adopt_boot_context(kor_frame* frame) {
     frame->fp_enable = floating_point_enabled;
     _kor_frame_set_current(frame);

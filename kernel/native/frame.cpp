@@ -27,6 +27,8 @@ void _kor_frame_prepare(kor_frame* frame, kor_trampoline trampoline, void (*entr
     arch::native::prepare(frame->context, begin, frame);
 }
 
+void _kor_frame_release(kor_frame* frame) { arch::native::release(frame->context); }
+
 void _kor_frame_adopt_boot_context(kor_frame* frame) { _kor_frame_set_current(frame); }
 
 void _kor_frame_switch(kor_frame* next) {

@@ -3,7 +3,8 @@
 // them with its profile. Queues, pipes and mailboxes are the framework's own code over this.
 //
 // Interrupt masks, the test for thread context and the clock come from arch/processor.h on every
-// kernel: a thread that waits keeps its masks for itself. Priorities are the kernel's.
+// kernel. Threads neither signal nor wait while they have masked interrupts; see Section.
+// Priorities are the kernel's.
 
 #include "pellum/profile.h"
 #include "pellum/types.h"
@@ -19,6 +20,21 @@ void start(const PoolCounts& counts);
 /// The calling thread has met a fault and goes no further. Natively the test gets the text.
 [[noreturn]] void halt(const char* text);
 
+/// Keeps interrupts and other threads out while it lives. Signals given inside take effect at its
+/// end at the latest. Nobody may wait inside.
+class Section {
+  public:
+    Section() : before_(enter()) {}
+    ~Section() { leave(before_); }
+    Section(const Section&) = delete;
+    Section& operator=(const Section&) = delete;
+
+  private:
+    static unsigned enter();
+    static void leave(unsigned before);
+    unsigned before_;
+};
+
 // --- events: binary, numbered from 1 -----------------------------------------------------------
 void signal(SEMA event);           ///< anywhere, interrupts included; may switch threads at once
 void clear(SEMA event);            ///< takes back a signal that nobody has seen
@@ -28,6 +44,7 @@ SEMA wait_any(const SEMA* events);
 
 inline constexpr long signalled = 0;
 inline constexpr long pending = -1;
+inline constexpr long waited_for = -2; ///< by somebody whom the kernel doesn't name
 /// One of these, or the thread that waits for the event.
 long state(SEMA event);
 const char* describe(long state); ///< in words

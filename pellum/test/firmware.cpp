@@ -37,6 +37,7 @@ std::string run_on_machine(const std::function<void()>& body) {
         [&](std::uint64_t) {
             const CLogger logger(append_to_log, vsnprintf);
             CObject::infoOutputterDefault = CLogger::Print;
+            start_kernel();
             start_pools(nullptr);
             start_clock();
             body();

@@ -7,9 +7,10 @@
 
 namespace pellum::test {
 
-/// Makes time pass: the first on the chip's side, as long as it lives, the second in the firmware
-/// once its kernel runs.
+/// What time needs on the chip's side, as long as it lives.
 std::shared_ptr<void> connect_clock(chip::Coprocessor& core);
+/// What the firmware does before the framework starts the kernel, and once it runs.
+void start_kernel();
 void start_clock();
 
 /// The kernel's numbers for three priorities.

@@ -1,8 +1,10 @@
+#include "pellum/CLogger.h"
 #include "pellum/CMailboxPool.h"
 #include "pellum/CQueuePool.h"
+#include "pellum/CResourcePool.h"
 #include "pellum/CSemaphorePool.h"
 #include "pellum/CSignalPool.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/CTimerPool.h"
 #include "pellum/port/port.h"
 #include "pellum/test/firmware.h"
 
@@ -10,33 +12,101 @@
 
 namespace {
 
+namespace port = pellum::port;
+using pellum::test::log;
 using pellum::test::run;
-using pellum::test::stop_of;
+using testing::HasSubstr;
 
 TEST(Pools, NumbersGoOutInOrderAndTheOldestComesAgain) {
     run([] {
         CSemaphorePool& pool = *CSemaphorePool::Instance();
+        std::vector<SEMA> taken;
         while (pool.Available() > 3)
-            pool.ObjectAcquire();
+            taken.push_back(pool.ObjectAcquire());
         const SEMA first = pool.ObjectAcquire();
         EXPECT_EQ(pool.ObjectAcquire(), first + 1);
         EXPECT_EQ(pool.ObjectAcquire(), first + 2);
         EXPECT_EQ(pool.ObjectAcquire(), 0);
+        log().clear();
+        pool.Info(CLogger::Print);
+        const std::string all = std::to_string(first + 2);
+        EXPECT_THAT(log(), HasSubstr("in-use = " + all + ", watermark = " + all));
+        pool.Return(first + 1);
+        EXPECT_EQ(pool.ObjectAcquire(), first + 1);
         for (SEMA semaphore = 1; semaphore <= first + 2; ++semaphore)
             pool.Return(semaphore);
-        EXPECT_EQ(pool.ObjectAcquire(), 1);
-        pool.Return(1);
+        EXPECT_EQ(CQueuePool::Instance()->Managed(), pellum::profile.pools.queues - 1)
+            << "number 1 is the pool's own";
     });
 }
 
-TEST(Pools, ASignalledEventDoesNotGoBack) {
-    const std::string text = stop_of([] {
-        const SEMA semaphore = CSemaphorePool::Instance()->ObjectAcquire();
-        pellum::port::signal(semaphore);
-        CSemaphorePool::Instance()->Return(semaphore);
+TEST(Pools, SignalsAreABudget) {
+    run([] {
+        CSignalPool& pool = *CSignalPool::Instance();
+        std::uint32_t taken = 0;
+        while (pool.Acquire())
+            ++taken;
+        EXPECT_EQ(taken, pellum::profile.pools.signals);
+        for (; taken > 0; --taken)
+            pool.Return();
     });
-    EXPECT_EQ(text, "pellumSemaState (semaphore) == PELLUM_SEMA_EMPTY");
-    EXPECT_THAT(pellum::test::log(), testing::HasSubstr("ASSERT: /pellum/CSemaphorePool.cpp, "));
 }
+
+TEST(Pools, TellWhetherAnEventIsWaitedFor) {
+    run([] {
+        TASK task = 1;
+        const char* const idle = CSemaphorePool::SemaStatus(5, &task);
+        EXPECT_EQ(task, 0);
+        EXPECT_THAT(idle, testing::StartsWith("Not occurred"));
+        port::signal(5);
+        EXPECT_THAT(CSemaphorePool::SemaStatus(5, nullptr), testing::StartsWith("Occurred"));
+        EXPECT_EQ(port::wait(5, 0), PELLUM_OK) << "asking doesn't take the signal";
+    });
+}
+
+/// What strict images don't survive. The others go on as if nothing had been.
+struct Fault {
+    const char* name;
+    const char* text;
+    void (*commit)();
+};
+class Faults : public testing::TestWithParam<Fault> {};
+
+const Fault faults[] = {
+    {"ASignalledEventGoesBack", "pellumSemaState (semaphore) == PELLUM_SEMA_EMPTY",
+     [] {
+         const SEMA semaphore = CSemaphorePool::Instance()->ObjectAcquire();
+         port::signal(semaphore);
+         CSemaphorePool::Instance()->Return(semaphore);
+         EXPECT_EQ(port::state(semaphore), port::pending);
+     }},
+    {"AQueueGoesBackWithItsEvent", "qheader[queue].nesema == NULLSEMA",
+     [] {
+         char entry;
+         const PELLUMQUEUE number = CQueuePool::Instance()->ObjectAcquire();
+         pellum::queue(number).define(1, 1, &entry);
+         pellum::queue(number).attach(pellum::QueueCondition::not_empty, 1);
+         CQueuePool::Instance()->Return(number);
+     }},
+    {"NoQueueGoesBack", "queue != 0", [] { EXPECT_EQ(CQueuePool::Instance()->Return(0), -1); }},
+    {"AMailboxGoesBackThatIsNone", "mailbox <= CRTOSObjectPool::Managed()",
+     [] { EXPECT_EQ(CMailboxPool::Instance()->Return(1000), -1); }},
+    {"MoreSignalsComeBackThanThereAre", "ok == true", [] { CSignalPool::Instance()->Return(); }},
+    {"ATimerGoesBackThatIsNone", "i < tot",
+     [] {
+         port::Timer* const timer = CTimerPool::Instance()->Acquire();
+         CTimerPool::Instance()->Return(nullptr);
+         CTimerPool::Instance()->Return(timer);
+     }},
+};
+
+TEST_P(Faults, StopStrictImagesOnly) {
+    const std::string text = pellum::test::stop_of(GetParam().commit);
+    EXPECT_EQ(text, pellum::profile.strict ? GetParam().text : "") << log();
+    if (!pellum::profile.strict) return;
+    EXPECT_THAT(log(), testing::ContainsRegex("(ASSERT|CONDITION): /pellum/.*cpp, "));
+}
+INSTANTIATE_TEST_SUITE_P(Pools, Faults, testing::ValuesIn(faults),
+                         [](const auto& fault) { return fault.param.name; });
 
 } // namespace

@@ -118,17 +118,4 @@ TEST(Port, ThreadsRunByUrgencyKnowThemselvesAndSleep) {
     });
 }
 
-TEST(Port, AThreadMayWaitWithInterruptsMasked) {
-    run([] {
-        const arch::IrqMask mask;
-        spawn(Urgency::high, [] {
-            EXPECT_TRUE(arch::irq_enabled()) << "masks belong to a thread";
-            port::signal(a);
-        });
-        EXPECT_EQ(port::wait(a, PELLUM_FOR_EVER), PELLUM_OK);
-        EXPECT_EQ(port::wait(a, time_unit(2)), PELLUM_WAIT_TIMEOUT);
-        EXPECT_FALSE(arch::irq_enabled());
-    });
-}
-
 } // namespace

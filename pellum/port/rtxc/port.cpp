@@ -64,6 +64,10 @@ void start(const PoolCounts& counts) {
 
 void halt(const char* text) { rtxc::port::halt(text); }
 
+// Tasks change at once, also in the middle: whoever signals has everything in order by then.
+unsigned Section::enter() { return arch::irq_disable(); }
+void Section::leave(unsigned before) { arch::irq_restore(before != 0); }
+
 void signal(SEMA event) { KS_signal(event); }
 void clear(SEMA event) { KS_pend(event); }
 
