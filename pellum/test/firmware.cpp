@@ -6,6 +6,7 @@
 #include "pellum/CObjectTree.h"
 #include "pellum/CTaskPool.h"
 #include "pellum/pools.h"
+#include "pellum/profile.h"
 
 #include <cstdio>
 #include <gtest/gtest.h>
@@ -72,6 +73,8 @@ TASK spawn(Urgency urgency, std::function<void()> body, const char* label) {
     if (task == 0) delete argument;
     return task;
 }
+
+int milliseconds(int count) { return count * 1000 / static_cast<int>(profile.time_unit_us); }
 
 std::string& log() {
     static std::string text;

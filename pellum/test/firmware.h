@@ -20,6 +20,9 @@ std::string stop_of(const std::function<void()>& body);
 /// A task of the task pool that runs the body and ends.
 TASK spawn(Urgency urgency, std::function<void()> body, const char* label = "TEST");
 
+/// As a time-out of the image.
+int milliseconds(int count);
+
 /// What the logger has printed since the last run began.
 std::string& log();
 

@@ -9,6 +9,7 @@ namespace {
 
 namespace port = pellum::port;
 using pellum::Mailbox;
+using pellum::test::milliseconds;
 using pellum::test::run;
 using pellum::test::spawn;
 using pellum::test::Urgency;
@@ -57,7 +58,7 @@ TEST(Mailbox, ACommandWhoseSenderHasGivenUpNeverRuns) {
         Fixture mailbox(4);
         mailbox.attach(1);
         Command command{.value = 1};
-        EXPECT_EQ(mailbox.call(&command, 5), PELLUM_WAIT_TIMEOUT);
+        EXPECT_EQ(mailbox.call(&command, milliseconds(5)), PELLUM_WAIT_TIMEOUT);
         EXPECT_EQ(port::state(1), port::signalled);
         EXPECT_EQ(mailbox.serve(), 0);
         EXPECT_EQ(port::state(1), port::pending);
@@ -66,11 +67,11 @@ TEST(Mailbox, ACommandWhoseSenderHasGivenUpNeverRuns) {
         Command received;
         spawn(Urgency::high, [&] {
             Command late{.value = 2};
-            EXPECT_EQ(mailbox.call(&late, 5), PELLUM_WAIT_TIMEOUT);
+            EXPECT_EQ(mailbox.call(&late, milliseconds(5)), PELLUM_WAIT_TIMEOUT);
             EXPECT_EQ(late.value, 2);
         });
         EXPECT_TRUE(mailbox.receive(&received));
-        port::sleep(10000 / static_cast<int>(pellum::profile.time_unit_us));
+        port::sleep(milliseconds(10));
         received.value = 4;
         mailbox.acknowledge(&received);
         mailbox.attach(0);
@@ -85,7 +86,7 @@ TEST(Mailbox, CommandsThatNobodyWaitsForAreCopiedAndCounted) {
         command.value = 2;
         EXPECT_TRUE(mailbox.send(&command));
         EXPECT_FALSE(mailbox.send(&command)) << "full";
-        EXPECT_EQ(mailbox.call(&command, 3), PELLUM_WAIT_TIMEOUT);
+        EXPECT_EQ(mailbox.call(&command, milliseconds(3)), PELLUM_WAIT_TIMEOUT);
         EXPECT_EQ(mailbox.serve(), 1);
         EXPECT_EQ(mailbox.serve(), 2);
         EXPECT_EQ(mailbox.serve(), 0);

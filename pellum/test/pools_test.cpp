@@ -70,6 +70,7 @@ struct Fault {
     const char* text;
     void (*commit)();
 };
+void PrintTo(const Fault& fault, std::ostream* out) { *out << fault.text; }
 class Faults : public testing::TestWithParam<Fault> {};
 
 const Fault faults[] = {

@@ -12,6 +12,7 @@
 namespace {
 
 namespace port = pellum::port;
+using pellum::test::milliseconds;
 using pellum::test::run;
 using pellum::test::spawn;
 using pellum::test::Urgency;
@@ -19,10 +20,7 @@ using pellum::test::Urgency;
 constexpr SEMA a = 1, b = 2, c = 3;
 constexpr SEMA all[] = {b, a, c, 0};
 
-int time_unit(int milliseconds) {
-    return milliseconds * 1000 / static_cast<int>(pellum::profile.time_unit_us);
-}
-std::uint64_t milliseconds() { return arch::counter() / (arch::counter_frequency() / 1000); }
+std::uint64_t now() { return arch::counter() / (arch::counter_frequency() / 1000); }
 
 TEST(Port, EventsAreBinaryAndAWaitTakesTheSignal) {
     run([] {
@@ -34,10 +32,10 @@ TEST(Port, EventsAreBinaryAndAWaitTakesTheSignal) {
         EXPECT_EQ(port::wait(a, 0), PELLUM_WAIT_TIMEOUT);
         port::signal(a);
         port::clear(a);
-        const std::uint64_t start = milliseconds();
-        EXPECT_EQ(port::wait(a, time_unit(10)), PELLUM_WAIT_TIMEOUT);
-        EXPECT_GE(milliseconds() - start, 9u);
-        EXPECT_LE(milliseconds() - start, 12u);
+        const std::uint64_t start = now();
+        EXPECT_EQ(port::wait(a, milliseconds(10)), PELLUM_WAIT_TIMEOUT);
+        EXPECT_GE(now() - start, 9u);
+        EXPECT_LE(now() - start, 12u);
     });
 }
 
@@ -64,14 +62,14 @@ TEST(Port, AWaitForAnyTakesTheFirstInListOrderOnly) {
 TEST(Port, ASignalFromATimerWakesARunningImage) {
     run([] {
         port::Timer* const timer = port::allocate_timer();
-        port::start_timer(timer, static_cast<std::uint32_t>(time_unit(2)),
-                          static_cast<std::uint32_t>(time_unit(5)), a);
-        const std::uint64_t start = milliseconds();
+        port::start_timer(timer, static_cast<std::uint32_t>(milliseconds(2)),
+                          static_cast<std::uint32_t>(milliseconds(5)), a);
+        const std::uint64_t start = now();
         for (int i = 0; i < 3; ++i)
             EXPECT_EQ(port::wait(a, PELLUM_FOR_EVER), PELLUM_OK);
-        EXPECT_NEAR(static_cast<double>(milliseconds() - start), 12, 2);
+        EXPECT_NEAR(static_cast<double>(now() - start), 12, 2);
         port::stop_timer(timer);
-        EXPECT_EQ(port::wait(a, time_unit(20)), PELLUM_WAIT_TIMEOUT);
+        EXPECT_EQ(port::wait(a, milliseconds(20)), PELLUM_WAIT_TIMEOUT);
         port::free_timer(timer);
     });
 }
@@ -102,18 +100,18 @@ TEST(Port, ThreadsRunByUrgencyKnowThemselvesAndSleep) {
             EXPECT_NE(port::self(), 0);
             const TASK high = spawn(Urgency::high, [&] {
                 trace += 'a';
-                port::sleep(time_unit(3));
+                port::sleep(milliseconds(3));
                 trace += 'c';
             });
             EXPECT_TRUE(port::is_more_urgent(high, port::self()));
             EXPECT_FALSE(port::is_more_urgent(port::self(), high));
             trace += 'b';
-            port::sleep(time_unit(6));
+            port::sleep(milliseconds(6));
             trace += 'd';
         });
         EXPECT_EQ(trace, "ab") << "the start-up context comes last";
         while (CTaskPool::Instance()->IsAlive(low))
-            port::sleep(time_unit(1));
+            port::sleep(milliseconds(1));
         EXPECT_EQ(trace, "abcd");
     });
 }

@@ -11,6 +11,7 @@ namespace {
 namespace port = pellum::port;
 using pellum::Queue;
 using pellum::QueueCondition;
+using pellum::test::milliseconds;
 using pellum::test::run;
 using pellum::test::spawn;
 using pellum::test::Urgency;
@@ -121,10 +122,10 @@ TEST(Queue, TheMostUrgentWaiterIsServedFirstAndNobodyInBetween) {
 TEST(Queue, AWaitInVainLeavesNothingBehind) {
     run([] {
         Fixture<1> queue;
-        EXPECT_EQ(queue.next(5), 0u);
+        EXPECT_EQ(queue.next(milliseconds(5)), 0u);
         queue.add(1);
         EXPECT_EQ(queue.count(), 1u);
-        EXPECT_FALSE(queue.add(2, 5));
+        EXPECT_FALSE(queue.add(2, milliseconds(5)));
         EXPECT_EQ(queue.next(), 1u);
         EXPECT_EQ(queue.next(), 0u);
     });
@@ -140,21 +141,22 @@ TEST(Queue, CarriesAllBetweenProducersAndConsumersOfAnyUrgency) {
         for (const Urgency urgency : {Urgency::low, Urgency::normal, Urgency::high}) {
             spawn(urgency, [&] {
                 for (std::uint32_t i = 1; i <= each; ++i) {
-                    if (i % 100 == 0) port::sleep(1);
+                    if (i % 100 == 0) port::sleep(milliseconds(1));
                     sum += queue.next(PELLUM_FOR_EVER);
                     ++received;
                 }
             });
             spawn(urgency, [&] {
                 for (std::uint32_t i = 1; i <= each; ++i) {
-                    if (i % 77 == 0) port::sleep(1);
-                    while (!queue.add(++sent, 1))
-                        --sent;
+                    if (i % 77 == 0) port::sleep(milliseconds(1));
+                    const std::uint32_t value = ++sent;
+                    while (!queue.add(value, milliseconds(1))) {
+                    }
                 }
             });
         }
         while (received < 3 * each)
-            port::sleep(1);
+            port::sleep(milliseconds(1));
         EXPECT_EQ(sum, std::uint64_t{3} * each * (3 * each + 1) / 2);
     });
 }

@@ -11,6 +11,7 @@ namespace {
 
 namespace port = pellum::port;
 using pellum::test::log;
+using pellum::test::milliseconds;
 using pellum::test::run;
 using pellum::test::spawn;
 using pellum::test::Urgency;
@@ -19,7 +20,7 @@ CTaskPool& pool() { return *CTaskPool::Instance(); }
 
 void wait_until_gone(TASK task) {
     while (pool().LabelGet(task) != nullptr)
-        port::sleep(1);
+        port::sleep(milliseconds(1));
 }
 
 TEST(Tasks, EndByThemselvesAndTheirRecordsComeBack) {
@@ -32,7 +33,7 @@ TEST(Tasks, EndByThemselvesAndTheirRecordsComeBack) {
             ++tasks;
         EXPECT_EQ(tasks, pellum::profile.pools.tasks - 1);
         gate.put(&entry);
-        port::sleep(1);
+        port::sleep(milliseconds(1));
         EXPECT_NE(spawn(Urgency::high, [] {}), 0) << "one has ended";
         while (--tasks > 0)
             gate.put(&entry);
@@ -43,7 +44,7 @@ TEST(Tasks, AreEndedByOthersWhereTheKernelCan) {
     run([] {
         const TASK task = spawn(Urgency::high, [] {
             while (CTaskPool::Instance()->IsAlive(0))
-                port::sleep(1);
+                port::sleep(milliseconds(1));
         });
         EXPECT_EQ(pool().IsAlive(task), 1);
         EXPECT_EQ(pool().Terminate(task), 0);
