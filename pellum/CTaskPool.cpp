@@ -176,6 +176,10 @@ const char* CTaskPool::AbsoluteLabelGet(TASK task) const {
     return record != nullptr ? record->label : nullptr;
 }
 
+std::size_t CTaskPool::Running() const {
+    return records_.size() - 1 - pellumQueueCount(taskqueue_);
+}
+
 void* CTaskPool::InqTaskArg(TASK task) { return port::argument(task); }
 
 int CTaskPool::PriorityGet(TASK task) {

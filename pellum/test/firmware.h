@@ -1,7 +1,7 @@
 #pragma once
 // Runs framework code in a test as an image does: on its kernel, with all pools. The body is the
 // start-up context, the least urgent thread of all; it may wait like any other. GoogleTest's checks
-// work inside.
+// work inside. Each run has a process of its own: what the body leaves in variables stays there.
 
 #include "pellum/test/kernel.h"
 #include "pellum/types.h"

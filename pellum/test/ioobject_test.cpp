@@ -311,6 +311,7 @@ TEST(IOObject, ArrangesItsPinsByChannel) {
 
         filter.DbgLevelSet(20);
         filter.defers = true;
+        filter.DbgLevelSet(20);
         spawn(Urgency::high, [&] { filter.add(1, 1, PELLUM_FOR_EVER); });
         log().clear();
         EXPECT_EQ(filter.ChannelStop(0, milliseconds(5)), -1);

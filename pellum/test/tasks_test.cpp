@@ -42,10 +42,11 @@ TEST(Tasks, EndByThemselvesAndTheirRecordsComeBack) {
 
 TEST(Tasks, AreEndedByOthersWhereTheKernelCan) {
     run([] {
-        const TASK task = spawn(Urgency::high, [] {
-            while (CTaskPool::Instance()->IsAlive(0))
+        const auto until_asked = [] {
+            while (pool().IsAlive(0))
                 port::sleep(milliseconds(1));
-        });
+        };
+        const TASK task = pool().Spawn("TEST", 20, 1024, until_asked, nullptr, true);
         EXPECT_EQ(pool().IsAlive(task), 1);
         EXPECT_EQ(pool().Terminate(task), 0);
         EXPECT_EQ(pool().IsAlive(task), 0);

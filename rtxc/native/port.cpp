@@ -11,6 +11,8 @@ using arch::native::Context;
 
 namespace {
 
+Context* contexts = nullptr; ///< by task number; idling has the last one
+
 /// Runs a handler as the vectors of the processor do: its answer is what goes on.
 template <void* (*handler)(void*)>
 void vector() {
@@ -32,15 +34,15 @@ std::uintptr_t vector_base() { return base; }
 std::uint64_t processor_features() { return 0x11; } // 64-bit code on both lower levels
 
 void* adopt() {
-    static Context startup;
-    startup = {};
-    arch::native::set_current(&startup);
-    return &startup;
+    delete[] contexts;
+    contexts = new (std::nothrow) Context[dntasks + 2];
+    arch::native::set_current(&contexts[0]);
+    return &contexts[0];
 }
 
 void* prepare(Task& task, void (*start)()) {
-    auto* const context =
-        task.frame != nullptr ? static_cast<Context*>(task.frame) : new (std::nothrow) Context;
+    const bool in_table = &task >= rtxtcb && &task <= rtxtcb + dntasks;
+    Context* const context = &contexts[in_table ? task.number : dntasks + 1];
     *context = {};
     arch::native::prepare(
         *context, [](void* entry) { reinterpret_cast<void (*)()>(entry)(); },
