@@ -83,15 +83,13 @@ int CBuffer::GetRetain() const {
     return retain_;
 }
 
-bool CBuffer::Take() {
-    const arch::IrqMask mask;
-    if (retain_ < 1) return false;
-    ++retain_;
-    return true;
-}
-
 void CBuffer::Retain(bool, bool) {
-    const bool ok = Take();
+    bool ok;
+    {
+        const arch::IrqMask mask;
+        ok = retain_ >= 1;
+        if (ok) ++retain_;
+    }
     PELLUM_CHECK(POST, ok == true, return void());
 }
 

@@ -86,7 +86,6 @@ class CBuffer : public CObjectBase {
     };
     Dropped Drop();
     void Finish(const Dropped& dropped);
-    bool Take(); ///< false: it rests, nobody can
 
   private:
     bool Wake(); ///< false: it is out already
