@@ -17,7 +17,7 @@ namespace {
 namespace port = pellum::port;
 using pellum::test::Fault;
 using pellum::test::fault_name;
-using pellum::test::FaultTest;
+using pellum::test::Faults;
 using pellum::test::log;
 using pellum::test::run;
 using pellum::test::spawn;
@@ -299,6 +299,6 @@ const Fault faults[] = {
          EXPECT_EQ(pool.BufferInPoolGet(), 1);
      }},
 };
-INSTANTIATE_TEST_SUITE_P(Buffers, FaultTest, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Buffers, Faults, testing::ValuesIn(faults), fault_name);
 
 } // namespace

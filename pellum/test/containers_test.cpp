@@ -15,7 +15,7 @@ namespace {
 
 using pellum::test::Fault;
 using pellum::test::fault_name;
-using pellum::test::FaultTest;
+using pellum::test::Faults;
 using pellum::test::log;
 using pellum::test::run;
 
@@ -173,6 +173,6 @@ const Fault faults[] = {
     {"MoreBuffersArePutOffThanFit", "buffers <= PELLUMMSG_REF_MAX", [] { put_off(15, 0); }},
     {"MoreDataArePutOffThanFit", "size <= PELLUMMSG_REF_EXTRA_SIZE", [] { put_off(1, 41); }},
 };
-INSTANTIATE_TEST_SUITE_P(Containers, FaultTest, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Containers, Faults, testing::ValuesIn(faults), fault_name);
 
 } // namespace

@@ -7,7 +7,7 @@
 
 namespace pellum::test {
 
-TEST_P(FaultTest, StopsStrictImagesOnly) {
+TEST_P(Faults, StopStrictImagesOnly) {
     const std::string text = stop_of(GetParam().commit);
     EXPECT_EQ(text, profile.strict ? GetParam().text : "") << log();
     if (!profile.strict) return;

@@ -2,7 +2,7 @@
 // What strict images don't survive. The others go on as if nothing had been. Each test file names
 // its faults in a table:
 //
-//   INSTANTIATE_TEST_SUITE_P(Pipes, FaultTest, testing::ValuesIn(faults), fault_name);
+//   INSTANTIATE_TEST_SUITE_P(Pipes, Faults, testing::ValuesIn(faults), fault_name);
 
 #include <gtest/gtest.h>
 #include <string>
@@ -14,7 +14,7 @@ struct Fault {
     const char* text; ///< of the check
     void (*commit)();
 };
-class FaultTest : public testing::TestWithParam<Fault> {};
+class Faults : public testing::TestWithParam<Fault> {};
 
 inline std::string fault_name(const testing::TestParamInfo<Fault>& fault) {
     return fault.param.name;

@@ -6,6 +6,7 @@
 #include "pellum/CSignalPool.h"
 #include "pellum/CTimerPool.h"
 #include "pellum/port/port.h"
+#include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 
 #include <gmock/gmock.h>
@@ -13,6 +14,9 @@
 namespace {
 
 namespace port = pellum::port;
+using pellum::test::Fault;
+using pellum::test::fault_name;
+using pellum::test::Faults;
 using pellum::test::log;
 using pellum::test::run;
 using testing::HasSubstr;
@@ -64,15 +68,6 @@ TEST(Pools, TellWhetherAnEventIsWaitedFor) {
     });
 }
 
-/// What strict images don't survive. The others go on as if nothing had been.
-struct Fault {
-    const char* name;
-    const char* text;
-    void (*commit)();
-};
-void PrintTo(const Fault& fault, std::ostream* out) { *out << fault.text; }
-class Faults : public testing::TestWithParam<Fault> {};
-
 const Fault faults[] = {
     {"ASignalledEventGoesBack", "pellumSemaState (semaphore) == PELLUM_SEMA_EMPTY",
      [] {
@@ -101,13 +96,6 @@ const Fault faults[] = {
      }},
 };
 
-TEST_P(Faults, StopStrictImagesOnly) {
-    const std::string text = pellum::test::stop_of(GetParam().commit);
-    EXPECT_EQ(text, pellum::profile.strict ? GetParam().text : "") << log();
-    if (!pellum::profile.strict) return;
-    EXPECT_THAT(log(), testing::ContainsRegex("(ASSERT|CONDITION): /pellum/.*cpp, "));
-}
-INSTANTIATE_TEST_SUITE_P(Pools, Faults, testing::ValuesIn(faults),
-                         [](const auto& fault) { return fault.param.name; });
+INSTANTIATE_TEST_SUITE_P(Pools, Faults, testing::ValuesIn(faults), fault_name);
 
 } // namespace
