@@ -7,6 +7,7 @@
 #include "pellum/CSemaphorePool.h"
 #include "pellum/CSignalPool.h"
 #include "pellum/port/port.h"
+#include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 
 #include <cstring>
@@ -16,20 +17,18 @@
 namespace {
 
 namespace port = pellum::port;
+using pellum::test::Fault;
+using pellum::test::fault_name;
+using pellum::test::Faults;
 using pellum::test::log;
+using pellum::test::milliseconds;
 using pellum::test::run;
 using pellum::test::spawn;
-using pellum::test::stop_of;
 using pellum::test::Urgency;
 using testing::HasSubstr;
 
-const bool strict = pellum::profile.strict;
-
 int framework_priority(Urgency urgency) {
     return pellum::profile.reported_priority(pellum::test::priority(urgency));
-}
-int milliseconds(int count) {
-    return count * 1000 / static_cast<int>(pellum::profile.time_unit_us);
 }
 
 /// Writes down what happens on its task. Its one command adds two numbers.
@@ -311,7 +310,6 @@ TEST(IOObject, ArrangesItsPinsByChannel) {
 
         filter.DbgLevelSet(20);
         filter.defers = true;
-        filter.DbgLevelSet(20);
         spawn(Urgency::high, [&] { filter.add(1, 1, PELLUM_FOR_EVER); });
         log().clear();
         EXPECT_EQ(filter.ChannelStop(0, milliseconds(5)), -1);
@@ -322,41 +320,32 @@ TEST(IOObject, ArrangesItsPinsByChannel) {
     });
 }
 
-/// What strict images don't survive; the others answer something.
-struct Fault {
-    const char* name;
-    const char* text;
-    int (*commit)(Worker& worker);
+/// An object with a task, one input and one output.
+struct Spawned : Worker {
+    Spawned() : Worker(Urgency::normal, 1, 1, 0) { Spawn(1024, 0, nullptr, true); }
 };
-class IOObjectFaults : public testing::TestWithParam<Fault> {};
 
 const Fault faults[] = {
     {"SetupComesLate", "processedCmdCounter == 0",
-     [](Worker& worker) {
+     [] {
+         Spawned worker;
          worker.Start();
-         return worker.Setup() - 1;
+         worker.Setup();
+         worker.Stop();
      }},
     {"TornDownWhileStarted", "processCmdOnly == true",
-     [](Worker& worker) {
+     [] {
+         Spawned worker;
          worker.Start();
-         return worker.TearDown() - 1;
+         worker.TearDown();
+         worker.Stop();
      }},
-    {"NoSuchOutput", "pin < outputs", [](Worker& worker) { return worker.BindOutput(1, nullptr); }},
-    {"NoSuchPool", "pin < buffPools", [](Worker& worker) { return worker.BufferPool(0, nullptr); }},
+    {"NoSuchInput", "pin < inputs", [] { EXPECT_EQ(Spawned().Sources(1, nullptr), -1); }},
+    {"NoSuchOutput", "pin < outputs", [] { EXPECT_EQ(Spawned().BindOutput(1, nullptr), -1); }},
+    {"NoSuchPool", "pin < buffPools", [] { EXPECT_EQ(Spawned().BufferPool(0, nullptr), -1); }},
     {"NoTaskYet", "task != (TASK)0",
-     [](Worker&) { return Worker(Urgency::normal, 1, 0, 0).Start(); }},
+     [] { EXPECT_EQ(Worker(Urgency::normal, 1, 0, 0).Start(), -1); }},
 };
-
-TEST_P(IOObjectFaults, StopStrictImagesOnly) {
-    const std::string text = stop_of([] {
-        Worker worker(Urgency::normal, 1, 1, 0);
-        worker.Spawn(1024, 0, nullptr, true);
-        EXPECT_EQ(GetParam().commit(worker), -1);
-        worker.Stop();
-    });
-    EXPECT_EQ(text, strict ? GetParam().text : "");
-}
-INSTANTIATE_TEST_SUITE_P(IOObject, IOObjectFaults, testing::ValuesIn(faults),
-                         [](const auto& fault) { return fault.param.name; });
+INSTANTIATE_TEST_SUITE_P(IOObject, Faults, testing::ValuesIn(faults), fault_name);
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "pellum/CLogger.h"
 #include "pellum/CSemaphorePool.h"
 #include "pellum/port/port.h"
+#include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 
 #include <gmock/gmock.h>
@@ -13,10 +14,12 @@
 namespace {
 
 namespace port = pellum::port;
+using pellum::test::Fault;
+using pellum::test::fault_name;
+using pellum::test::Faults;
 using pellum::test::log;
 using pellum::test::run;
 using pellum::test::spawn;
-using pellum::test::stop_of;
 using pellum::test::Urgency;
 using testing::HasSubstr;
 
@@ -143,35 +146,30 @@ TEST(Pipe, AMessageThatComesTooLateForItsConsumerIsDropped) {
     });
 }
 
-/// Strict images stop at these, the others refuse them.
-struct Wrong {
-    const char* name;
-    std::uint32_t header;
-    const char* text;
-};
-class WrongMessages : public testing::TestWithParam<Wrong> {};
-
-const Wrong wrong[] = {
-    {"Kind3", 3 << 24, "0"},
-    {"TooMuchData", 1 << 24 | 161, "PELLUMMSG_PAYLOAD_GET(pMsg) <= sizeof(struct pellumMsgData)"},
-    {"TooLongACommand", 4 << 24 | 161,
-     "PELLUMMSG_PAYLOAD_GET(pMsg) <= sizeof(struct pellumMsgCmd)"},
-};
-
-TEST_P(WrongMessages, AreNotPosted) {
-    const std::string text = stop_of([] {
-        Fixture it(1);
-        pellumMsg message = {};
-        message.header = pellumMsgHeader(pellumMsgKind::data, 0, pellum::profile.message_payload);
-        EXPECT_EQ(it.pipe.Post(&message, 0), 0);
-        EXPECT_EQ(it.pipe.Drop().messages, 1u);
-        message.header = GetParam().header;
-        EXPECT_EQ(it.pipe.Post(&message, 0), -1);
-        EXPECT_EQ(it.pipe.Drop().messages, 0u);
-    });
-    EXPECT_EQ(text, pellum::profile.strict ? GetParam().text : "");
+/// A message with nothing but this header isn't posted, though its pipe is free.
+void refuse(std::uint32_t header) {
+    Fixture it(1);
+    pellumMsg message = {};
+    message.header = pellumMsgHeader(pellumMsgKind::data, 0, pellum::profile.message_payload);
+    EXPECT_EQ(it.pipe.Post(&message, 0), 0);
+    EXPECT_EQ(it.pipe.Drop().messages, 1u);
+    message.header = header;
+    EXPECT_EQ(it.pipe.Post(&message, 0), -1);
+    EXPECT_EQ(it.pipe.Drop().messages, 0u);
 }
-INSTANTIATE_TEST_SUITE_P(Pipe, WrongMessages, testing::ValuesIn(wrong),
-                         [](const auto& it) { return it.param.name; });
+
+const Fault faults[] = {
+    {"AMessageOfKind3", "0", [] { refuse(3 << 24); }},
+    {"TooMuchData", "PELLUMMSG_PAYLOAD_GET(pMsg) <= sizeof(struct pellumMsgData)",
+     [] { refuse(1 << 24 | 161); }},
+    {"TooLongACommand", "PELLUMMSG_PAYLOAD_GET(pMsg) <= sizeof(struct pellumMsgCmd)",
+     [] { refuse(4 << 24 | 161); }},
+    {"SomebodyStillConsumes", "filter == (class CObject *)0",
+     [] {
+         CPipe pipe("PIPE", nullptr, 1);
+         pipe.AttachFilter(&pipe);
+     }},
+};
+INSTANTIATE_TEST_SUITE_P(Pipe, Faults, testing::ValuesIn(faults), fault_name);
 
 } // namespace
