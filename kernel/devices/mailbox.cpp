@@ -54,11 +54,18 @@ kor_mailbox::Registers registers_of(const kor_mailbox& mailbox) {
     return {0x10c + 4 * bank, 0x820 + 32 * bank, 0x830 + 32 * bank, space_bit, data_bit};
 }
 
+/// Whoever waits looks for room again, and asks anew if there is none.
+void tell_of_room(kor_mailbox& mailbox) {
+    KOR_semaphore_signal(&mailbox.semaphore);
+    if (const auto handler = std::exchange(mailbox.room_handler, nullptr))
+        handler(mailbox.room_argument);
+}
+
 void handle_space(void* device) {
     kor_mailbox& mailbox = *static_cast<kor_mailbox*>(device);
     mask(mailbox, mailbox.at.space_bit, true);
     KOR_interrupt_disable(mailbox.interrupts.space);
-    KOR_semaphore_signal(&mailbox.semaphore);
+    tell_of_room(mailbox);
 }
 
 void handle_error(void* device) {
@@ -124,8 +131,8 @@ kor_status start(kor_mailbox& mailbox) {
         if (const kor_status status = attach_handlers(mailbox)) return status;
     }
     // The first sender doesn't wait. Nor does one from before a stop, which has masked what would
-    // wake it: it looks for room again and asks anew.
-    KOR_semaphore_signal(&mailbox.semaphore);
+    // wake it.
+    tell_of_room(mailbox);
     return KOR_ST_OK;
 }
 
@@ -160,13 +167,27 @@ bool put(kor_mailbox& mailbox, const arch::Word128& entry) {
     return true;
 }
 
+void announce_room(const kor_mailbox& mailbox) {
+    mask(mailbox, mailbox.at.space_bit, false);
+    KOR_interrupt_enable(mailbox.interrupts.space);
+}
+
+std::uint32_t ask_for_room(kor_device* device, kor_interrupt_handler handler, void* argument) {
+    kor_mailbox& mailbox = self(device);
+    if (!shows(mailbox, full)) return 1;
+    const arch::IrqMask masked;
+    mailbox.room_handler = handler;
+    mailbox.room_argument = argument;
+    announce_room(mailbox);
+    return 0;
+}
+
 /// False when the time is over.
 bool wait_for_space(kor_mailbox& mailbox, const kor_time_limit& limit) {
     const std::uint32_t left = limit.left();
     if (left == 0) return false;
     if (!shows(mailbox, full)) return true;
-    mask(mailbox, mailbox.at.space_bit, false);
-    KOR_interrupt_enable(mailbox.interrupts.space);
+    announce_room(mailbox);
     const kor_status status = left == KOR_FOREVER
                                   ? KOR_semaphore_wait(&mailbox.semaphore)
                                   : KOR_semaphore_wait_timeout(&mailbox.semaphore, left);
@@ -329,7 +350,7 @@ kor_status unknown(kor_device*) { return KOR_ST_UNKNOWN_OPERATION; }
 
 KOR_METHOD_TABLE kor_method block[] = {
     KOR_METHOD(dispatch), KOR_METHOD(unknown), _kor_dev_bad_method,      KOR_METHOD(attach),
-    KOR_METHOD(send),     KOR_METHOD(receive), KOR_METHOD(receive_many),
+    KOR_METHOD(send),     KOR_METHOD(receive), KOR_METHOD(receive_many), KOR_METHOD(ask_for_room),
 };
 
 constexpr std::uint32_t next_block = 0x4000;

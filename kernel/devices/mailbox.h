@@ -53,8 +53,10 @@ struct kor_mailbox : kor_device {
 
     Registers at{};
     bool xmt_only = false, rcv_only = false;
-    bool active = false;        ///< an entry has gone through
-    _kor_semaphore semaphore{}; ///< signalled whenever there may be room again
+    bool active = false;                          ///< an entry has gone through
+    _kor_semaphore semaphore{};                   ///< signalled whenever there may be room again
+    kor_interrupt_handler room_handler = nullptr; ///< who else waits for that
+    void* room_argument = nullptr;
 };
 extern kor_mailbox _kor_inbox, _kor_outbox;
 extern kor_device* const KOR_DEV_WRAPPER_INBOX;
@@ -73,6 +75,9 @@ using receive = kor_slot<5, kor_status(arch::Word128* entry)>;
 /// more_waiting, KOR_ST_OK when the mailbox is empty now, KOR_ST_NO_MEMORY when it was before.
 using receive_many = kor_slot<6, kor_status(arch::Word128* entries, std::uint32_t* count)>;
 inline constexpr kor_status more_waiting = 1;
+/// 1 when an entry would find room. Otherwise 0, and the handler is called once, in interrupt
+/// context, as soon as there may be room again.
+using ask_for_room = kor_slot<7, std::uint32_t(kor_interrupt_handler, void* argument)>;
 } // namespace kor_mbox
 
 /// Operations besides the common ones.

@@ -200,6 +200,28 @@ TEST(MailboxDevice, AFullOneTakesNothingMore) {
     });
 }
 
+TEST(MailboxDevice, TellsOnceOfRoomThatSomebodyAskedFor) {
+    run([](chip::Wrapper& wrapper) {
+        static int told;
+        const auto ask = [] {
+            return KOR_DEV_CALL(
+                "test", kor_mbox::ask_for_room, KOR_DEV_WRAPPER_OUTBOX, [](void*) { ++told; },
+                nullptr);
+        };
+        EXPECT_EQ(ask(), 1u);
+        while (send(0, 0) == KOR_ST_OK) {
+        }
+        EXPECT_EQ(ask(), 0u);
+        take_interrupts();
+        EXPECT_EQ(told, 0);
+        for (int i = 0; i < 2; ++i) {
+            wrapper.mailbox().read128(chip::Mailbox::outbox_dequeue);
+            take_interrupts();
+            EXPECT_EQ(told, 1);
+        }
+    });
+}
+
 TEST(MailboxDevice, ReadsAsManyEntriesAsThereIsRoomFor) {
     run([](chip::Wrapper& wrapper) {
         const auto fill = [&](std::uint64_t count) {
