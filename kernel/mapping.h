@@ -90,9 +90,11 @@ constexpr std::optional<kor_mapping> from_flags(std::uint32_t flags) {
                        true};
 }
 
+inline constexpr unsigned address_bits = 48;
+
 /// Where `address`, which the descriptor covers, leads.
 constexpr std::uint64_t address(std::uint64_t descriptor, unsigned shift, std::uintptr_t address) {
-    constexpr std::uint64_t field = 0x0000fffffffff000;
+    constexpr std::uint64_t field = (std::uint64_t{1} << address_bits) - (1 << 12);
     return (descriptor & field) | (address & ((std::uint64_t{1} << shift) - 1));
 }
 

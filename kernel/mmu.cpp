@@ -44,6 +44,11 @@ kor_status KOR_mmu_map(std::uint64_t physical_page, std::uintptr_t virtual_page,
     if (!tables.covers(address, count << shift)) return KOR_ST_NOT_SUPPORTED;
     const auto mapping = kor_descriptor::from_flags(flags);
     if (!mapping) return KOR_ST_INVALID_ARGUMENT;
+    // More than an address field would change rights.
+    const std::uint64_t physical_end = std::uint64_t{1} << (kor_descriptor::address_bits - shift);
+    if (physical_page != KOR_MMU_KEEP_PHYSICAL &&
+        (physical_page >= physical_end || count > physical_end - physical_page))
+        return KOR_ST_INVALID_ARGUMENT;
 
     const arch::IrqMask masked;
     tables.map(physical_page == KOR_MMU_KEEP_PHYSICAL ? kor_translation_tables::keep_physical

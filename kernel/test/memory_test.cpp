@@ -100,6 +100,9 @@ TEST(Mmu, FlagsComeBackFromTheDescriptor) {
         EXPECT_EQ(map(m::read_write | m::write_back | m::device), KOR_ST_INVALID_ARGUMENT);
         EXPECT_EQ(map(2 | m::write_back), KOR_ST_INVALID_ARGUMENT);
         EXPECT_EQ(KOR_mmu_map(0, 1ull << 40, 1, m::read | m::device), KOR_ST_NOT_SUPPORTED);
+        for (const std::uint64_t physical : {1ull << 48, 1ull << 63})
+            EXPECT_EQ(KOR_mmu_map(physical / page, address / page, 1, m::read | m::device),
+                      KOR_ST_INVALID_ARGUMENT);
     }));
 }
 
