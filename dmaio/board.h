@@ -39,6 +39,8 @@ inline constexpr std::array<ShimBlock, 5> shim_blocks{{
     {'E', {0x238500000, 0x100000}, 41, 8, 0xfd200, 53, 54, 55},
 }};
 
+inline constexpr std::size_t built_in_blocks = 3; ///< the first ones: A to C
+
 /// Offsets in the window of a block. Every shim has a page for its registers and its data.
 namespace shim_window {
 inline constexpr std::uint32_t size = 0x4000;
@@ -73,6 +75,8 @@ inline constexpr std::uint32_t mask_service = 0x08, unmask_service = 0x10; ///< 
 inline constexpr std::uint32_t service_pending = 0x18;
 inline constexpr std::uint32_t error_masks = 0x40, errors = 0x58;
 inline constexpr std::uint32_t clear_timeouts = 0x80, timeouts = 0x98;
+/// Blocks A to C have all this a second time, so far behind, for another processor.
+inline constexpr std::uint32_t second_set = 0x100;
 } // namespace shim_interrupt
 /// Errors before the masks, counted from the window of the block: a pair.
 inline constexpr std::uint32_t raw_errors = 0xfd008;
