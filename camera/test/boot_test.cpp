@@ -1,7 +1,11 @@
 // The firmware's road from the reset to the host's commands, with everything that the host offers.
 
+#include "arch/translation.h"
 #include "camera/test/host.h"
 #include "chip/native/machine.h"
+#include "pellum/heap.h"
+#include "pellum/link/CSharedMemory.h"
+#include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/native/reset.h"
 
 #include <gmock/gmock.h>
@@ -80,6 +84,25 @@ TEST(CameraBoot, BlocksReachNoFurtherThanTheWindow) {
     EXPECT_THROW(host.boot({.log_buffer = 1 << 14, .log_buffer_size = 0xf0000000}),
                  std::runtime_error);
     EXPECT_EQ(machine.stop_text(), "shAddr < VP(sys_shared_base+sys_shared_size)");
+}
+
+TEST(CameraBoot, CanKeepItsHandsOffMemoryThatItHasNotWired) {
+    std::uint64_t with = 0, without = 0;
+    chip::Machine machine([&](std::uint64_t) {
+        BSP_heap_init(nullptr, 0);
+        CPlatformEnvironment::Create(0, true, false, true);
+        void* const block = CSharedMemory::Malloc(100, 0x54455354);
+        with = arch::translate(reinterpret_cast<std::uintptr_t>(block));
+        CSharedMemory::Free(block);
+        without = arch::translate(reinterpret_cast<std::uintptr_t>(block));
+        CPlatformEnvironment::instance->Idle();
+    });
+    Host host(machine);
+    host.boot();
+    host.wait([&] { return without != 0; });
+    EXPECT_THAT(host.log, HasSubstr("page wiring: enabled\n"));
+    EXPECT_NE(with, arch::not_mapped);
+    EXPECT_EQ(without, arch::not_mapped);
 }
 
 TEST(CameraBoot, LogsIntoTheHostsBuffer) {

@@ -101,11 +101,10 @@ int CMMU::WireShared(const void* address, std::size_t length, std::size_t kind, 
     if (length == 0) return 0;
     if (address == nullptr) return null_address;
     check_shared(value(address), length);
-    const int result =
-        Wire(value(address), value(address), length, ARM_MEMORY_UNCACHED, kind, line);
-    if (result != 0) return result;
-    return Wire(board.cached_alias(value(address)), value(address), length, ARM_MEMORY_CACHED, kind,
-                line);
+    const std::uint64_t own = value(address), cached = board.cached_alias(own);
+    const int result = Wire(own, own, length, ARM_MEMORY_UNCACHED, kind, line);
+    if (result != 0 || cached == own) return result;
+    return Wire(cached, own, length, ARM_MEMORY_CACHED, kind, line);
 }
 
 int CMMU::UnwireShared(const void* address, std::size_t length, std::size_t kind,
@@ -113,8 +112,10 @@ int CMMU::UnwireShared(const void* address, std::size_t length, std::size_t kind
     if (length == 0) return 0;
     if (address == nullptr) return null_address;
     check_shared(value(address), length);
-    const int result = Unwire(value(address), length, kind, line);
-    return result != 0 ? result : Unwire(board.cached_alias(value(address)), length, kind, line);
+    const std::uint64_t own = value(address), cached = board.cached_alias(own);
+    const int result = Unwire(own, length, kind, line);
+    if (result != 0 || cached == own) return result;
+    return Unwire(cached, length, kind, line);
 }
 
 std::size_t CMMU::BaseRegionLength(const void* address) const {

@@ -4,7 +4,6 @@
 #include "pellum/CEnvironment.h"
 #include "pellum/CSemaphorePool.h"
 #include "pellum/CSignalPool.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CTimerManager.h"
@@ -38,14 +37,10 @@ RingType ring_type(CChannelManagerType direction) {
 
 CChannelManager::CChannelManager(const char* name, CObject* parent, std::size_t maxchannels)
     : CObject(name, parent), array_(new (std::nothrow) Channel[maxchannels]),
-      dieRequest_(CSemaphorePool::Instance()->ObjectAcquire()),
-      signal_(CSemaphorePool::Instance()->ObjectAcquire()),
       interruptTimerSignal_(CSemaphorePool::Instance()->ObjectAcquire()),
       maxchannels_(maxchannels) {
     PELLUM_CHECK(PRE, maxchannels != 0, (void)0);
     PELLUM_CHECK(ASSERT, array_ != 0);
-    PELLUM_CHECK(ASSERT, dieRequest_ != 0);
-    PELLUM_CHECK(ASSERT, signal_ != 0);
     PELLUM_CHECK(ASSERT, interruptTimerSignal_ != 0);
     for (int i = 0; i < interrupt_signals; ++i) {
         const bool rc = CSignalPool::Instance()->Acquire();
@@ -54,17 +49,13 @@ CChannelManager::CChannelManager(const char* name, CObject* parent, std::size_t 
 }
 
 CChannelManager::~CChannelManager() {
-    if (task_ != 0) {
-        port::signal(dieRequest_);
-        while (CTaskPool::Instance()->IsAlive(task_) != 0)
-            port::sleep(1);
-    }
+    if (cadence_ != 0) interruptTimer_->Stop();
+    if (isrhandle_ != 0) CISRManager::Instance()->Unregister(isrhandle_);
+    task_.Stop();
     for (int i = 0; i < interrupt_signals; ++i)
         CSignalPool::Instance()->Return();
-    for (const SEMA semaphore : {signal_, dieRequest_, interruptTimerSignal_}) {
-        port::clear(semaphore); // the last doorbell may have come after the task's end
-        CSemaphorePool::Instance()->Return(semaphore);
-    }
+    port::clear(interruptTimerSignal_);
+    CSemaphorePool::Instance()->Return(interruptTimerSignal_);
     for (std::size_t index = 0; index < maxchannels_; ++index) {
         if (array_[index].ch == nullptr) continue;
         PELLUM_CHECK_TEXT(ASSERT, "array[index].inuse == false", !array_[index].inuse);
@@ -97,12 +88,12 @@ sIOPChannel* CChannelManager::Init(std::size_t index, const chDescriptor& channe
 
 void CChannelManager::Spawn(int priority, int interrupt) {
     interrupt_ = interrupt;
-    synchronize_ = CSemaphorePool::Instance()->ObjectAcquire();
-    PELLUM_CHECK(ASSERT, synchronize_ != (SEMA)0);
-    CTaskPool::Instance()->Spawn(NameGet(), priority, task_stack, Entry, this, true, &task_);
-    PELLUM_CHECK(ASSERT, task_ != 0);
-    port::wait(dieRequest_, PELLUM_FOR_EVER); // it runs
-    port::signal(synchronize_);
+    if (interrupt != none) {
+        isrhandle_ =
+            CISRManager::Instance()->Register(static_cast<unsigned>(interrupt), Signal, this);
+        PELLUM_CHECK(ASSERT, isrhandle_ != 0);
+    }
+    task_.Start<&CChannelManager::Run>(this, priority, task_stack);
 }
 
 void CChannelManager::Start() {
@@ -112,35 +103,16 @@ void CChannelManager::Stop() {
     if (interrupt_ != none) CISRManager::Instance()->Mask(static_cast<unsigned>(interrupt_));
 }
 
-void CChannelManager::Entry() {
-    auto* const manager = static_cast<CChannelManager*>(CTaskPool::InqTaskArg());
-    PELLUM_CHECK(ASSERT, manager != 0);
-    manager->Task();
-    CTaskPool::Instance()->Terminate(0);
-}
-
-void CChannelManager::Task() {
-    std::uint32_t isrhandle = 0;
-    if (interrupt_ != none) {
-        isrhandle =
-            CISRManager::Instance()->Register(static_cast<unsigned>(interrupt_), Signal, this);
-        PELLUM_CHECK(ASSERT, isrhandle != 0);
-    }
-    port::signal(dieRequest_);
-    port::wait(synchronize_, PELLUM_FOR_EVER);
-
-    const SEMA semaphores[] = {signal_, dieRequest_, interruptTimerSignal_, 0};
+void CChannelManager::Run() {
+    const SEMA semaphores[] = {task_.Signal(), task_.End(), interruptTimerSignal_, 0};
     for (;;) {
         const SEMA woken = port::wait_any(semaphores);
-        if (woken == dieRequest_) break;
-        if (woken == signal_)
+        if (woken == task_.End()) return;
+        if (woken == task_.Signal())
             Serve();
         else if (doorbell_ != nullptr)
             DoorBellCoalesce();
     }
-    if (cadence_ != 0) interruptTimer_->Stop();
-    CSemaphorePool::Instance()->Return(synchronize_);
-    if (interrupt_ != none) CISRManager::Instance()->Unregister(isrhandle);
 }
 
 void CChannelManager::Serve() {
@@ -154,7 +126,7 @@ void CChannelManager::Serve() {
 int CChannelManager::Signal(void* manager) {
     auto* const it = static_cast<CChannelManager*>(manager);
     it->SignalManage();
-    port::signal(it->signal_);
+    port::signal(it->task_.Signal());
     return 1;
 }
 
@@ -166,6 +138,13 @@ sIOPChannel* CChannelManager::RegisterByIndex(std::size_t index, Handler handler
     channel.handler = handler;
     if (handler != nullptr && IOProcessorChannelMessageAvailable(channel.ch)) handler(argument);
     return channel.ch;
+}
+
+sIOPChannel* CChannelManager::RegisterByIndex(std::size_t index, SEMA semaphore) {
+    const auto signal = [](void* argument) {
+        port::signal(static_cast<SEMA>(reinterpret_cast<std::intptr_t>(argument)));
+    };
+    return RegisterByIndex(index, signal, reinterpret_cast<void*>(semaphore));
 }
 
 void CChannelManager::Unregister(const sIOPChannel* ring) {
@@ -207,9 +186,9 @@ int CChannelManager::Info() const {
     const PellumPrinter print = Outputter();
     CObject::Info();
     print("  Max channels = %d\n", static_cast<int>(maxchannels_));
-    print("  Thread priority = %d\n", CTaskPool::PriorityGet(task_));
-    print("  Signal semaphore = %#x\n", static_cast<unsigned>(signal_));
-    print("  Die request semaphore = %#x\n", static_cast<unsigned>(dieRequest_));
+    print("  Thread priority = %d\n", CTaskPool::PriorityGet(task_.Number()));
+    print("  Signal semaphore = %#x\n", static_cast<unsigned>(task_.Signal()));
+    print("  Die request semaphore = %#x\n", static_cast<unsigned>(task_.End()));
     print("  Doorbell cadence = %d us\n", static_cast<int>(cadence_));
     for (std::size_t index = 0; index < maxchannels_; ++index) {
         const Channel& channel = array_[index];

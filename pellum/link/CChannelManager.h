@@ -3,7 +3,7 @@
 // calls for each channel with a message the handler that somebody registered. Who registers gets
 // the ring and sends and receives by himself.
 
-#include "pellum/CObject.h"
+#include "pellum/link/ServiceTask.h"
 #include "pellum/link/ring.h"
 
 #include <span>
@@ -28,6 +28,8 @@ class CChannelManager : public CObject {
     /// Null when there is no such channel or somebody has it already. Calls the handler at once if
     /// a message waits.
     sIOPChannel* RegisterByIndex(std::size_t index, Handler handler, void* argument);
+    /// Messages signal an event.
+    sIOPChannel* RegisterByIndex(std::size_t index, SEMA semaphore);
     void Unregister(const sIOPChannel* ring); ///< ignores an unknown one
     std::size_t Size(std::size_t index) const;
 
@@ -66,21 +68,18 @@ class CChannelManager : public CObject {
         void* argument = nullptr;
     };
 
-    static void Entry();
-    void Task();
+    void Run();
     void Serve();
     static void TimerISRCallBack(unsigned long iteration, void* manager);
 
     Channel* array_;
-    TASK task_ = 0;
-    SEMA dieRequest_; ///< the other way round at first: the task runs
-    SEMA synchronize_ = 0;
-    SEMA signal_;
+    ServiceTask task_;
     SEMA interruptTimerSignal_;
     sIOPChannel::DoorBell doorbell_ = nullptr;
     void* doorbellArgument_ = nullptr;
     const std::size_t maxchannels_;
     int interrupt_ = none;
+    std::uint32_t isrhandle_ = 0;
     CTimerManager* interruptTimer_ = nullptr; ///< while there is a cadence
     std::uint32_t cadence_ = 0;               ///< microseconds
 };

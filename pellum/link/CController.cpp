@@ -64,10 +64,14 @@ void CController::Spawn(std::size_t stacksize, std::span<const SEMA> extra, bool
     for (const SEMA* semaphore = semaArray_; *semaphore != 0; ++semaphore)
         port::clear(*semaphore);
 
+    ch_ = h2tchIOMan_->RegisterByIndex(h2tIndex_, cmdSema_);
+    PELLUM_CHECK_TEXT(ASSERT, "instance->ch != 0", ch_ != nullptr);
+    if (t2hchIOMan_ != nullptr) {
+        chT2H_ = t2hchIOMan_->RegisterByIndex(t2hIndex_, cmdSemaT2H_);
+        PELLUM_CHECK_TEXT(ASSERT, "instance->chT2H != 0", chT2H_ != nullptr);
+    }
     CTaskPool::Instance()->Spawn(NameGet(), priority_, stacksize, TaskWrapper, this, fpu, &task_);
     PELLUM_CHECK(ASSERT, task_ != (TASK)0);
-    port::wait(cmdInternalSema_, PELLUM_FOR_EVER); // it runs
-    port::signal(cmdSynchronizationSema_);
 }
 
 CController::~CController() {
@@ -91,29 +95,10 @@ CController::~CController() {
 
 void CController::TaskWrapper() {
     auto* const instance = static_cast<CController*>(CTaskPool::InqTaskArg());
-    instance->Run();
+    instance->Task();
+    if (instance->chT2H_ != nullptr) instance->t2hchIOMan_->Unregister(instance->chT2H_);
+    instance->h2tchIOMan_->Unregister(instance->ch_);
     CTaskPool::Instance()->Terminate(0);
-}
-
-void CController::Run() {
-    const auto argument = [](SEMA semaphore) { return reinterpret_cast<void*>(semaphore); };
-    ch_ = h2tchIOMan_->RegisterByIndex(h2tIndex_, Signal, argument(cmdSema_));
-    PELLUM_CHECK_TEXT(ASSERT, "instance->ch != 0", ch_ != nullptr);
-    if (t2hchIOMan_ != nullptr) {
-        chT2H_ = t2hchIOMan_->RegisterByIndex(t2hIndex_, Signal, argument(cmdSemaT2H_));
-        PELLUM_CHECK_TEXT(ASSERT, "instance->chT2H != 0", chT2H_ != nullptr);
-    }
-    port::signal(cmdInternalSema_);
-    port::wait(cmdSynchronizationSema_, PELLUM_FOR_EVER);
-
-    Task();
-
-    if (chT2H_ != nullptr) t2hchIOMan_->Unregister(chT2H_);
-    h2tchIOMan_->Unregister(ch_);
-}
-
-void CController::Signal(void* semaphore) {
-    port::signal(static_cast<SEMA>(reinterpret_cast<std::intptr_t>(semaphore)));
 }
 
 void CController::Task() {

@@ -41,8 +41,6 @@ class CController : public CObject {
 
   private:
     static void TaskWrapper();
-    static void Signal(void* semaphore);
-    void Run();
     void Task();
     bool ServeInternal(); ///< false at the end
     void CmdProcess();
@@ -57,8 +55,8 @@ class CController : public CObject {
     const std::size_t t2hIndex_;
     sIOPChannel* chT2H_ = nullptr;
     std::size_t extra_ = 0;
-    SEMA cmdInternalSema_ = 0; ///< an internal command is there; at first: the task runs
-    SEMA cmdSynchronizationSema_ = 0;
+    SEMA cmdInternalSema_ = 0;        ///< an internal command is there
+    SEMA cmdSynchronizationSema_ = 0; ///< it is done
     SEMA cmdSema_ = 0;
     SEMA cmdSemaT2H_ = 0;
     SEMA* semaArray_ = nullptr; ///< zero-terminated

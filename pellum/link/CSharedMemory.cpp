@@ -35,7 +35,7 @@ CSharedMemory::CSharedMemory(const char* name, CObject* parent, CChannelManager*
     PELLUM_CHECK_TEXT(ASSERT, "mmu", CMMU::Instance() != nullptr);
     PELLUM_CHECK(ASSERT, signal_ != 0);
     PELLUM_CHECK(ASSERT, mutex_ != (PELLUMMUTEX)0);
-    ch_ = chMan->RegisterByIndex(index, Signal, reinterpret_cast<void*>(signal_));
+    ch_ = chMan->RegisterByIndex(index, signal_);
     PELLUM_CHECK(ASSERT, ch_ != 0);
 }
 
@@ -45,10 +45,6 @@ CSharedMemory::~CSharedMemory() {
     port::clear(signal_); // polled answers leave their signals
     CSemaphorePool::Instance()->Return(signal_);
     instance = nullptr;
-}
-
-void CSharedMemory::Signal(void* semaphore) {
-    port::signal(static_cast<SEMA>(reinterpret_cast<std::intptr_t>(semaphore)));
 }
 
 CSharedMemory::Message CSharedMemory::Ask(const Message& request, Wait wait) {

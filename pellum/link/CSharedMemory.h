@@ -41,7 +41,6 @@ class CSharedMemory final : public CObject {
         std::uint32_t size;
         std::uint32_t argument;
     };
-    static void Signal(void* semaphore);
     Message Ask(const Message& request, Wait wait);
     void* Take(const Message& answer, std::size_t size);
     static void* Allocate(std::size_t size, std::uint32_t word, std::uint32_t* pHandler, Wait wait);

@@ -7,10 +7,13 @@
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/heap.h"
+#include "pellum/link/CFakeChannel.h"
 #include "pellum/link/CIPSynchro.h"
 #include "pellum/link/CLoggerInterProcessor.h"
 #include "pellum/link/CLoggerSharedBuffer.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/link/CSharedMemoryHost.h"
+#include "pellum/link/CTerminalOut.h"
 #include "pellum/link/channel_table.h"
 #include "pellum/link/handshake.h"
 #include "pellum/pools.h"
@@ -19,12 +22,14 @@
 #include "platform/lindu/CPlatformIPIManager.h"
 #include "platform/lindu/CPlatformISRManager.h"
 #include "platform/lindu/CPlatformTimerManager.h"
+#include "platform/lindu/CSerialHx.h"
 #include "platform/lindu/early_log.h"
 #include "platform/lindu/memory.h"
 #include "rtxc/arm.h"
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 
 namespace port = pellum::port;
@@ -49,11 +54,12 @@ Object* build(Arguments... arguments) {
 } // namespace
 
 CPlatformEnvironment* CPlatformEnvironment::Create(std::size_t bootArguments, bool pageWiring,
-                                                   bool published, bool mmuLogger) {
+                                                   bool published, bool mmuLogger,
+                                                   std::span<std::byte> instead) {
     auto* const environment =
         new (std::nothrow) CPlatformEnvironment(bootArguments, pageWiring, mmuLogger);
     PELLUM_CHECK_TEXT(ASSERT, "instance != 0", environment != nullptr);
-    environment->Start(published);
+    environment->Start(published, instead);
     return environment;
 }
 
@@ -67,15 +73,19 @@ CPlatformEnvironment::CPlatformEnvironment(std::size_t bootArguments, bool pageW
     infoOutputterDefault = CLogger::Print;
 }
 
-void CPlatformEnvironment::Start(bool published) {
+void CPlatformEnvironment::Start(bool published, std::span<std::byte> instead) {
+    isAlone_ = !instead.empty();
     arch::write32(lindu::wrapper_enable, arch::read32(lindu::wrapper_enable) | 1);
     CMMU::Instance()->InitLogger();
     build<CPlatformGPIOManager>("GPIO", this);
     build<CPlatformISRManager>("ISRManager", this);
     OSInit();
-    build<CPlatformIPIManager>("IPIManager", this, false);
+    build<CPlatformIPIManager>("IPIManager", this, isAlone_);
     TimersInit();
-    HostInit(published);
+    if (isAlone_)
+        AloneInit(instead);
+    else
+        HostInit(published);
     LoggerInit();
     build<CFSM>("FSMMan", this);
     rtosTimer_->Start();
@@ -120,16 +130,47 @@ void CPlatformEnvironment::HostInit(bool published) {
     while (registers.Read(scratch::ready) != pellum_handshake_word)
         arch::relax();
 
-    lindu::extra_heap = {given.extra_heap_base, given.extra_heap_size};
-    if (given.extra_heap_size != 0) {
-        const std::uint64_t base = BSP_SHARED_CACHED_VIRTUAL_VP(given.extra_heap_base);
-        BSP_heap_append(reinterpret_cast<void*>(base), given.extra_heap_size);
-    }
+    ExtraHeapAdd(given.extra_heap_base, given.extra_heap_size);
     ChannelMatching(RealChannelManagerTargetGet, RealChannelIndexTargetGet);
     build<CSharedMemory>("SharedMemoryManager", this, ChannelManagerGet("SHAREDMALLOC"),
                          ChannelIndexGet("SHAREDMALLOC"));
     build<CIPSynchroReal>("IPSynchro", this, true);
     registers.Write(scratch::ready, 0);
+}
+
+void CPlatformEnvironment::ExtraHeapAdd(std::uint64_t base, std::uint64_t size) {
+    lindu::extra_heap = {base, size};
+    if (size != 0)
+        BSP_heap_append(reinterpret_cast<void*>(BSP_SHARED_CACHED_VIRTUAL_VP(base)), size);
+}
+
+void CPlatformEnvironment::AloneInit(std::span<std::byte> instead) {
+    constexpr std::uint32_t uart_clock = 24'000'000, baud = 115'200;
+    constexpr int host_priority = 30, target_priority = 25, terminal_priority = 28;
+    constexpr std::uint32_t heap_tag = 0x4d495343; // "MISC"
+    sharedBase_ = reinterpret_cast<std::uintptr_t>(instead.data());
+    sharedSize_ = instead.size();
+    sm_init(instead.data(), instead.size());
+    FakeChannelCreate(this, host_priority, target_priority);
+    ChannelMatching(FakeChannelManagerTargetGet, FakeChannelIndexTargetGet);
+
+    static CSerialHx* console;
+    console = build<CSerialHx>("PRINT_UART", this, lindu::console_uart, CSerialHx::no_interrupt,
+                               CSerialHx::no_interrupt, CSerialHx::no_interrupt);
+    console->Init(uart_clock, baud);
+    const auto print = [](const char* text) { console->Write(text, std::strlen(text)); };
+    build<CTerminalOut>("TERMINAL", this, terminal_priority, +print,
+                        FakeChannelManagerHostGet("TERMINAL"), FakeChannelIndexHostGet("TERMINAL"));
+    build<CSharedMemoryHost>("SharedMemoryHost", this, host_priority,
+                             FakeChannelManagerHostGet("SHAREDMALLOC"),
+                             FakeChannelIndexHostGet("SHAREDMALLOC"));
+    build<CSharedMemory>("SharedMemoryManager", this, ChannelManagerGet("SHAREDMALLOC"),
+                         ChannelIndexGet("SHAREDMALLOC"));
+    build<CIPSynchroFake>("IPSynchro", this, true);
+
+    void* const extra_heap_alloc = CSharedMemory::Malloc(lindu::extra_heap_size_min, heap_tag);
+    PELLUM_CHECK(ASSERT, extra_heap_alloc != 0);
+    ExtraHeapAdd(reinterpret_cast<std::uintptr_t>(extra_heap_alloc), lindu::extra_heap_size_min);
 }
 
 void CPlatformEnvironment::LoggerInit() {

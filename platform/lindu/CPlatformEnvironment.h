@@ -10,8 +10,11 @@ class CPlatformEnvironment final : public CEnvironment {
     /// Comes back when the host is ready for messages, interrupts are on and the kernel's clock
     /// runs. `bootArguments`: how many additional words the host may pass; `published`: a flag that
     /// it can read.
+    ///
+    /// With some memory `instead` there is no host: the firmware plays both sides of its channels,
+    /// lends itself that memory, and prints on the console.
     static CPlatformEnvironment* Create(std::size_t bootArguments, bool pageWiring, bool published,
-                                        bool mmuLogger);
+                                        bool mmuLogger, std::span<std::byte> instead = {});
 
     [[noreturn]] void Idle() override;
     void Shutdown() override;
@@ -25,13 +28,16 @@ class CPlatformEnvironment final : public CEnvironment {
 
   private:
     CPlatformEnvironment(std::size_t bootArguments, bool pageWiring, bool mmuLogger);
-    void Start(bool published);
+    void Start(bool published, std::span<std::byte> instead);
     void OSInit();
     void TimersInit();
     void HostInit(bool published);
+    void AloneInit(std::span<std::byte> instead);
+    void ExtraHeapAdd(std::uint64_t base, std::uint64_t size);
     void LoggerInit();
     void LocalInfo(PellumPrinter print) const override;
 
+    bool isAlone_ = false;
     std::uint32_t platformId_ = 0;
     std::uint64_t sharedBase_ = 0;
     std::uint64_t sharedSize_ = 0;

@@ -8,8 +8,6 @@
 #include "platform/lindu/registers.h"
 #include "platform/lindu/translation.h"
 
-#include <array>
-
 namespace lindu {
 
 ExtraHeap extra_heap;
@@ -27,13 +25,7 @@ void clean(std::span<const std::uint64_t> entries) {
 
 std::uint64_t translation_base() { return tables.root(); }
 
-} // namespace lindu
-
-using namespace lindu;
-
-std::uint64_t BSP_SHARED_CACHED_VIRTUAL_VP(std::uint64_t address) { return address | alias_bit; }
-
-void BSP_mmu_init(bool wiring) {
+std::array<sMMURegion, 8> memory_regions(bool wiring, std::uint64_t alias) {
     constexpr std::uint64_t code = ram_base + page_size;
     constexpr std::uint64_t code_size = ram_size - page_size;
     // Devices below 4 GiB, and the 32 MiB with everything around the processor.
@@ -42,19 +34,27 @@ void BSP_mmu_init(bool wiring) {
     const auto shared = [&](ARM_MEMORY_REGION_ATTRIBUTES attributes) {
         return wiring ? ARM_MEMORY_NO_ACCESS : attributes;
     };
-    const std::array<sMMURegion, 8> memoryTable = {{
+    return {{
         // Whoever follows a null pointer shall find nothing.
         {ram_base, ram_base, page_size, false, true, ARM_MEMORY_NO_ACCESS},
         {code, code, code_size, true, true, ARM_MEMORY_CACHED},
-        {code, code | alias_bit, code_size, false, true, ARM_MEMORY_UNCACHED},
+        {code, code | alias, code_size, false, true, ARM_MEMORY_UNCACHED},
         {shared_base, shared_base, shared_size, false, !wiring, shared(ARM_MEMORY_UNCACHED)},
-        {shared_base, BSP_SHARED_CACHED_VIRTUAL_VP(shared_base), shared_size, false, !wiring,
-         shared(ARM_MEMORY_CACHED)},
+        {shared_base, shared_base | alias, shared_size, false, !wiring, shared(ARM_MEMORY_CACHED)},
         {low_devices, low_devices, 0x0ff00000 - shared_base, false, true, ARM_MEMORY_DEVICE},
         {devices, devices, slot_size, false, true, ARM_MEMORY_DEVICE},
         {console_uart, console_uart, page_size, false, true, ARM_MEMORY_DEVICE},
     }};
-    const bool built = tables.build(memoryTable);
+}
+
+} // namespace lindu
+
+using namespace lindu;
+
+std::uint64_t BSP_SHARED_CACHED_VIRTUAL_VP(std::uint64_t address) { return address | alias_bit; }
+
+void BSP_mmu_init(bool wiring) {
+    const bool built = tables.build(memory_regions(wiring, alias_bit));
     PELLUM_CHECK_TEXT(ASSERT, "MasterTable", built);
     clean({reinterpret_cast<const std::uint64_t*>(tables.root()),
            tables.size() / sizeof(std::uint64_t)});

@@ -1,8 +1,9 @@
 #pragma once
 // What lies where for the firmware.
 
-#include <cstddef>
-#include <cstdint>
+#include "pellum/hardware/memory_map.h"
+
+#include <array>
 
 namespace lindu {
 
@@ -18,7 +19,9 @@ inline constexpr std::uint32_t extra_heap_size_min = 59 << 20;
 /// 0 where there is only one view.
 extern const std::uint64_t alias_bit;
 
-/// Pages that make up the translation tables, for reports.
+/// The whole address space. With `wiring` nobody can reach shared memory at first.
+std::array<sMMURegion, 8> memory_regions(bool wiring, std::uint64_t alias);
+/// Where the translation tables are, for reports.
 std::uint64_t translation_base();
 
 /// The memory that the host has granted for good. Everybody uses it through the cached view.

@@ -55,6 +55,8 @@ enum class Need : std::uint8_t { nothing, block, table };
 
 } // namespace
 
+PageTables::~PageTables() { std::free(memory_); }
+
 bool PageTables::build(std::span<const sMMURegion> regions) {
     if (!std::ranges::all_of(regions, can_be_mapped) || !allocate(regions)) return false;
     for (const sMMURegion& region : regions)
@@ -86,16 +88,16 @@ bool PageTables::allocate(std::span<const sMMURegion> regions) {
     total_ = 1 + static_cast<std::size_t>(std::count_if(slots, slots + entries, [](const Slot& it) {
                  return it.need == Need::table;
              }));
-    auto* const memory = static_cast<std::byte*>(std::malloc((total_ + 1) * page_size));
-    if (memory != nullptr) {
-        tables_ = reinterpret_cast<std::uint64_t*>(pellum::round_up(memory, page_size));
+    memory_ = static_cast<std::byte*>(std::malloc((total_ + 1) * page_size));
+    if (memory_ != nullptr) {
+        tables_ = reinterpret_cast<std::uint64_t*>(pellum::round_up(memory_, page_size));
         std::memset(tables_, 0, size());
         std::uint64_t next = root();
         for (std::size_t i = 0; i < entries; ++i)
             if (slots[i].need == Need::table) tables_[i] = (next += page_size) | table_entry;
     }
     std::free(slots);
-    return memory != nullptr;
+    return memory_ != nullptr;
 }
 
 void PageTables::fill(const sMMURegion& region) {
@@ -123,7 +125,7 @@ std::uint64_t& PageTables::entry(std::uint64_t address) {
     auto* const table = reinterpret_cast<std::uint64_t*>(master & address_bits);
     return table[page_of(address)];
 }
-const std::uint64_t& PageTables::entry(std::uint64_t address) const {
+std::uint64_t PageTables::descriptor(std::uint64_t address) const {
     return const_cast<PageTables*>(this)->entry(address);
 }
 
@@ -147,7 +149,7 @@ std::span<const std::uint64_t> PageTables::reconfigure(const sMMURegion& region)
 std::uint64_t PageTables::physical(std::uint64_t address) const {
     const bool has_pages = is_table(tables_[slot_of(address)]);
     const std::uint64_t unit = has_pages ? page_size : slot_size;
-    return (entry(address) & address_bits & ~(unit - 1)) | address % unit;
+    return (descriptor(address) & address_bits & ~(unit - 1)) | address % unit;
 }
 
 } // namespace lindu

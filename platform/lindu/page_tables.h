@@ -14,7 +14,12 @@ inline constexpr std::uint64_t slot_size = 1 << 25; ///< what an entry of the ma
 /// Where regions overlap, the first one counts.
 class PageTables {
   public:
-    /// False without memory, or when a region isn't made of whole pages that can be mapped.
+    PageTables() = default;
+    ~PageTables();
+    PageTables(const PageTables&) = delete;
+    PageTables& operator=(const PageTables&) = delete;
+
+    /// Once. False without memory, or when a region isn't made of whole pages that can be mapped.
     bool build(std::span<const sMMURegion> regions);
 
     std::uint64_t root() const { return reinterpret_cast<std::uintptr_t>(tables_); }
@@ -27,7 +32,7 @@ class PageTables {
     /// Where an address leads, whoever may go there.
     std::uint64_t physical(std::uint64_t address) const;
     /// The descriptor that decides over an address.
-    const std::uint64_t& entry(std::uint64_t address) const;
+    std::uint64_t descriptor(std::uint64_t address) const;
 
   private:
     static constexpr std::size_t entries = 2048; ///< of each table
@@ -36,6 +41,7 @@ class PageTables {
     void fill(const sMMURegion& region);
     std::uint64_t& entry(std::uint64_t address);
 
+    std::byte* memory_ = nullptr;
     std::uint64_t* tables_ = nullptr; ///< the master table first
     std::size_t total_ = 0;
 };

@@ -48,10 +48,14 @@ void print_words(PellumPrinter print, std::span<const std::uint32_t> words) {
     print("%s\n", line);
 }
 
-void print_shared(PellumPrinter print, std::uint64_t base, std::uint64_t size) {
+void print_shared(PellumPrinter print, bool alone, std::uint64_t base, std::uint64_t size) {
     const bool wiring = CMMU::Instance()->PageWiring();
-    print("  Shared window : base : %p [%s]\n", pointer(lindu::shared_base),
-          wiring ? "dynamic wiring" : "static wiring");
+    const char* const how = wiring ? "dynamic wiring" : "static wiring";
+    if (alone) {
+        print("  Shared memory : base : %p [%s]\n", pointer(base), how);
+        return print_size(print, size);
+    }
+    print("  Shared window : base : %p [%s]\n", pointer(lindu::shared_base), how);
     print_size(print, lindu::shared_size);
     if (wiring) return;
     print("  Shared memory : base : %p\n", pointer(base));
@@ -89,7 +93,8 @@ std::uint32_t CPlatformEnvironment::RestartCounter() const {
 
 void CPlatformEnvironment::LocalInfo(PellumPrinter print) const {
     print("  Restart count : %d\n", static_cast<int>(RestartCounter()));
-    print("  Platform : mode = %s, ID = %#08x, HW = %08x.%08x\n", "TARGET", platformId_, 0, 0);
+    print("  Platform : mode = %s, ID = %#08x, HW = %08x.%08x\n", isAlone_ ? "HOST" : "TARGET",
+          platformId_, 0, 0);
     print("  System Clock : %zu Hz\n", static_cast<std::size_t>(CPlatformTimerManager::clock));
     print_processor(print);
     print("  Boot arguments entries : %zu\n", bootArgs_.size());
@@ -104,7 +109,7 @@ void CPlatformEnvironment::LocalInfo(PellumPrinter print) const {
               pointer(lindu::extra_heap.base));
         print_size(print, lindu::extra_heap.size);
     }
-    print_shared(print, sharedBase_, sharedSize_);
+    print_shared(print, isAlone_, sharedBase_, sharedSize_);
     print_image(print);
     print("  Heap free space : %zu [%#08x]\n", heap_space_free(),
           static_cast<unsigned>(heap_space_free()));

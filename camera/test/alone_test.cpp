@@ -1,0 +1,54 @@
+// Without a host the firmware plays both sides of its channels.
+
+#include "camera/test/host.h"
+#include "chip/native/machine.h"
+#include "pellum/CLogger.h"
+#include "pellum/heap.h"
+#include "pellum/link/CFakeChannel.h"
+#include "pellum/link/CSharedMemory.h"
+#include "platform/lindu/CPlatformEnvironment.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace {
+
+/// Ready for everything, and keeps what is printed.
+struct Uart : camera::test::Words {
+    Uart() : Words(0x40) {}
+    std::uint64_t read(std::uint64_t offset, unsigned bytes) override {
+        return offset == 0x10 ? 2 : Words::read(offset, bytes);
+    }
+    void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override {
+        if (offset == 0x20) text += static_cast<char>(value);
+        Words::write(offset, bytes, value);
+    }
+    std::string text;
+};
+
+} // namespace
+
+TEST(CameraAlone, LendsItselfMemoryAndPrintsOnTheConsole) {
+    chip::SharedMemory memory;
+    Uart uart;
+    chip::Machine machine([&](std::uint64_t) {
+        BSP_heap_init(nullptr, 0);
+        CPlatformEnvironment::Create(0, false, false, false,
+                                     {reinterpret_cast<std::byte*>(memory.address), memory.size});
+        void* const block = CSharedMemory::Malloc(100, 0x54455354);
+        EXPECT_NE(block, nullptr);
+        CSharedMemory::Free(block);
+        EXPECT_EQ(CSharedMemory::Malloc(1 << 24, 0x54455354), nullptr);
+        EXPECT_EQ(FakeChannelIndexTargetGet("IO_T2H"), 2u);
+        EXPECT_EQ(FakeChannelIndexTargetGet("NOBODY"), 0xffffffffu);
+        CLogger::Print("that is all\n");
+    });
+    camera::test::Registers registers(machine);
+    machine.attach(lindu::console_uart, 0x40, uart);
+    memory = machine.lend(64 << 20);
+    machine.run();
+    EXPECT_EQ(machine.stop_text(), "");
+    EXPECT_EQ(uart.read(0x28, 4), 0xc0033u); // 115,200 baud at 24 MHz
+    EXPECT_THAT(uart.text, testing::HasSubstr("Platform : mode = HOST"));
+    EXPECT_THAT(uart.text, testing::EndsWith("that is all\n"));
+}
