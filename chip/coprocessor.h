@@ -20,10 +20,8 @@ struct SharedMemory {
     explicit operator bool() const { return data != nullptr; }
 };
 
-class Coprocessor {
+class Coprocessor : public Clock {
   public:
-    virtual ~Coprocessor() = default;
-
     // --- building the surroundings, before the start ---
     /// The device answers for [address, address + size) of the coprocessor's physical space.
     virtual void attach(std::uint64_t address, std::uint64_t size, Device& device) = 0;
@@ -48,9 +46,6 @@ class Coprocessor {
     /// True once the firmware has stopped for good: masked everything and sleeps.
     virtual bool stopped() = 0;
 
-    // --- time ---
-    /// The counter that the firmware reads (24 MHz).
-    virtual std::uint64_t now() = 0;
     /// Lets the firmware run. Every loop of a host driver that waits for something calls this.
     virtual void pause() = 0;
 };

@@ -32,4 +32,23 @@ class Line {
     virtual void set(bool level) = 0;
 };
 
+/// A model that has something to do at a certain time.
+class Alarm {
+  public:
+    virtual ~Alarm() = default;
+    virtual void ring() = 0;
+};
+
+class Clock {
+  public:
+    virtual ~Clock() = default;
+    static constexpr std::uint64_t never = ~std::uint64_t{0};
+
+    /// The counter that the firmware reads (24 MHz).
+    virtual std::uint64_t now() = 0;
+    /// Rings once, as soon as possible from `time` on. An alarm has one time: the latest that was
+    /// set, or `never`.
+    virtual void set_alarm(Alarm& alarm, std::uint64_t time) = 0;
+};
+
 } // namespace chip

@@ -43,9 +43,10 @@ void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uin
     for (GenericTimer& timer : cpu.timers)
         timer.control = 0;
     update_timers();
-    const std::uint64_t time = cpu.time;
+    const std::uint64_t time = cpu.time, alarm = cpu.alarm;
     cpu = {};
     cpu.time = time;
+    cpu.alarm = alarm;
     cpu.surroundings = &surroundings;
     cpu.entry = entry;
     cpu.argument = argument;
@@ -90,10 +91,20 @@ void set_fiq(bool level) { set_input(fiq_bit, level); }
 std::uint64_t now() { return cpu.time; }
 
 std::uint64_t next_event() {
-    return std::min(cpu.timers[0].next_event(cpu.time), cpu.timers[1].next_event(cpu.time));
+    return std::min({cpu.timers[0].next_event(cpu.time), cpu.timers[1].next_event(cpu.time),
+                     cpu.surroundings == nullptr ? never : cpu.alarm});
+}
+
+void set_alarm(std::uint64_t time) {
+    cpu.alarm = time;
+    cpu.next_check = std::min(cpu.next_check, time);
 }
 
 void update_timers() {
+    if (cpu.time >= cpu.alarm && cpu.surroundings != nullptr) {
+        cpu.alarm = never;
+        cpu.surroundings->alarm();
+    }
     for (const Timer which : {Timer::physical, Timer::virtual_}) {
         GenericTimer& timer = cpu.timers[static_cast<std::size_t>(which)];
         const bool level = timer.level(cpu.time);

@@ -20,6 +20,8 @@ class Surroundings {
     virtual bool write(std::uint64_t address, unsigned bytes, Word128 value) = 0;
     /// The interrupt output of a generic timer has changed.
     virtual void timer_output(Timer timer, bool level) = 0;
+    /// The time of set_alarm() has come.
+    virtual void alarm() {}
 };
 
 inline constexpr std::uint32_t counter_hz = 24'000'000;
@@ -45,7 +47,9 @@ void set_irq(bool level);
 void set_fiq(bool level);
 
 std::uint64_t now();
-/// When the next timer output changes by itself; `never` when none will.
+/// When the surroundings want to be called next; `never` when they don't.
+void set_alarm(std::uint64_t time);
+/// When the next timer output changes by itself, or the alarm rings; `never` when none will.
 std::uint64_t next_event();
 /// Moves the clock on while the firmware doesn't run.
 void advance_to(std::uint64_t time);

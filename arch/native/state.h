@@ -50,6 +50,7 @@ struct Processor {
     Turn turn = Turn::stopped;
     std::uint64_t turn_end = never;
     std::array<GenericTimer, 2> timers;
+    std::uint64_t alarm = never; ///< of the surroundings
     Surroundings* surroundings = nullptr;
     void (*entry)(std::uint64_t) = nullptr;
     std::uint64_t argument = 0;

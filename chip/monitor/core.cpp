@@ -1,6 +1,7 @@
 #include "chip/monitor/core.h"
 
 #include "arch/processor.h"
+#include "chip/alarms.h"
 #include "chip/monitor/semihosting.h"
 #include "chip/monitor/world.h"
 
@@ -12,6 +13,7 @@ namespace chip::monitor {
 namespace {
 
 std::vector<Guest*> guests;
+Alarms alarms;
 
 // A host that waits for longer than any firmware needs waits in vain. The first limit is the
 // machine's time, in which idle minutes pass quickly; the second is for firmware that never rests.
@@ -47,6 +49,11 @@ bool Core::load(const char* path) {
 
 std::uint64_t Core::now() { return arch::counter(); }
 
+void Core::set_alarm(Alarm& alarm, std::uint64_t time) {
+    alarms.set(alarm, time);
+    world::wake_host_at(alarms.next());
+}
+
 void Core::pause() {
     static unsigned pauses;
     const bool looks = ++pauses % pauses_between_looks == 0;
@@ -54,6 +61,9 @@ void Core::pause() {
         give_up();
     look_after_guests();
     world::pause();
+    if (now() < alarms.next()) return;
+    alarms.ring(now());
+    world::wake_host_at(alarms.next());
 }
 
 void Core::give_up() {

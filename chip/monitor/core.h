@@ -40,6 +40,8 @@ class Core final : public Coprocessor {
     bool stopped() override { return guest_.stopped(); }
 
     std::uint64_t now() override;
+    /// Rings while the host is in pause().
+    void set_alarm(Alarm& alarm, std::uint64_t time) override;
     /// Ends the run with a report when the host has waited for minutes.
     void pause() override;
 

@@ -16,20 +16,25 @@ std::atomic_flag taken;
 constexpr std::uint32_t shortest_nap = 24 * 5;
 constexpr std::uint32_t longest_nap = 24 * 1000;
 std::uint32_t nap = shortest_nap;
-bool alarm_is_set;
+
+constexpr std::uint64_t never = ~std::uint64_t{0};
+std::uint64_t wanted = never; ///< when the host has something to do
+/// As it is set. It may ring early, that does no harm and is cheaper.
+std::atomic<std::uint64_t> alarm = never;
 
 std::atomic<bool> host_sleeps;
 
 void set_alarm() {
-    if (alarm_is_set) return; // it may ring early, that does no harm and is cheaper
-    alarm_is_set = true;
-    ARCH_WRITE(cnthp_tval_el2, nap);
+    const std::uint64_t time = std::min(arch::counter() + nap, wanted);
+    if (alarm <= time) return;
+    alarm = time;
+    ARCH_WRITE(cnthp_cval_el2, time);
     ARCH_WRITE(cnthp_ctl_el2, 1);
 }
 
 void stop_alarm() {
     ARCH_WRITE(cnthp_ctl_el2, 0);
-    alarm_is_set = false;
+    alarm = never;
 }
 
 } // namespace
@@ -44,8 +49,8 @@ void leave() { taken.clear(std::memory_order_release); }
 
 void pause() {
     host_sleeps = true;
-    leave();
     set_alarm();
+    leave();
     arch::wait_for_interrupt(); // interrupts are masked here: they only end the sleep
     for (auto source = interrupts::take(); source != interrupts::Source::none;
          source = interrupts::take()) {
@@ -61,6 +66,11 @@ void changed() {
     if (!host_sleeps.exchange(false)) return;
     interrupts::wake(0);
     arch::relax(); // the host answers at once
+}
+
+void wake_host_at(std::uint64_t time) {
+    wanted = time;
+    if (time < alarm) changed(); // it sets its alarm anew when it goes back to sleep
 }
 
 } // namespace chip::monitor::world

@@ -24,5 +24,7 @@ class Turn {
 void pause();
 /// Tells the host's core that there may be something new.
 void changed();
+/// The host's pause() ends at this time at the latest.
+void wake_host_at(std::uint64_t time);
 
 } // namespace chip::monitor::world

@@ -135,6 +135,16 @@ bool Machine::write(std::uint64_t address, unsigned bytes, Word128 value) {
     return true;
 }
 
+void Machine::set_alarm(Alarm& alarm, std::uint64_t time) {
+    alarms_.set(alarm, time);
+    native::set_alarm(alarms_.next());
+}
+
+void Machine::alarm() {
+    alarms_.ring(now());
+    native::set_alarm(alarms_.next());
+}
+
 void Machine::timer_output(arch::Timer timer, bool level) {
     Line* const line = timers_[static_cast<std::size_t>(timer)];
     if (line != nullptr) line->set(level);

@@ -3,6 +3,7 @@
 // processor, and the test is its host.
 
 #include "arch/native/control.h"
+#include "chip/alarms.h"
 #include "chip/coprocessor.h"
 #include "chip/native/lender.h"
 #include "chip/windows.h"
@@ -42,6 +43,7 @@ class Machine final : public Coprocessor, private arch::native::Surroundings {
     void start(std::uint64_t argument = 0) override;
     bool stopped() override { return turn_ == arch::native::Turn::stopped; }
     std::uint64_t now() override { return arch::native::now(); }
+    void set_alarm(Alarm& alarm, std::uint64_t time) override;
     /// Throws when the host waits for something that can't happen any more.
     void pause() override;
 
@@ -65,6 +67,7 @@ class Machine final : public Coprocessor, private arch::native::Surroundings {
     bool read(std::uint64_t address, unsigned bytes, Word128& value) override;
     bool write(std::uint64_t address, unsigned bytes, Word128 value) override;
     void timer_output(arch::Timer timer, bool level) override;
+    void alarm() override;
 
     void power_off();
     bool waits() const;
@@ -75,6 +78,7 @@ class Machine final : public Coprocessor, private arch::native::Surroundings {
     Starts starts_;
     std::exception_ptr thrown_;
     Windows windows_;
+    Alarms alarms_;
     Lender lender_;
     Input irq_{arch::native::set_irq};
     Input fiq_{arch::native::set_fiq};

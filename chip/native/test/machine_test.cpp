@@ -115,6 +115,42 @@ TEST(Machine, FirmwareThatNeverRestsMeetsTheTimeLimit) {
     }
 }
 
+/// Interrupts the firmware at times of its own.
+struct Metronome final : chip::Alarm {
+    static constexpr std::uint64_t period = 100'000;
+    explicit Metronome(chip::Coprocessor& coprocessor) : processor(coprocessor) {
+        processor.set_alarm(*this, next);
+    }
+    void ring() override {
+        late = std::max(late, processor.now() - next);
+        processor.irq().set(true);
+        processor.set_alarm(*this, next += period);
+    }
+    chip::Coprocessor& processor;
+    std::uint64_t next = period, late = 0;
+};
+
+TEST(Machine, AlarmsOfModelsInterruptFirmwareThatWorksAndThatSleeps) {
+    static Machine* machine;
+    static int heard;
+    Machine whole([](std::uint64_t) {
+        install({.irq = [] {
+            machine->irq().set(false);
+            ++heard;
+        }});
+        arch::irq_enable();
+        while (heard < 5)
+            arch::counter();
+        while (heard < 10)
+            arch::wait_for_interrupt();
+    });
+    machine = &whole;
+    const Metronome metronome(whole);
+    whole.run();
+    EXPECT_EQ(whole.now() / metronome.period, 10u);
+    EXPECT_LT(metronome.late, 10u);
+}
+
 TEST(Machine, AnEndlessLoopIsAStop) {
     Machine machine([](std::uint64_t) {
         arch::native::limit_spinning(std::chrono::milliseconds(50));
