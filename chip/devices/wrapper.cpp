@@ -10,6 +10,7 @@ constexpr RegisterDescription core_registers[] = {
     {"status 0", 0x140008, 8, 0, true},
     {"status 1", 0x140010, 8, 0, true},
     {"status 2", 0x140018, 8, 0, true},
+    {"setting c", 0x140020, 8},
     {"control", 0x150000, 8},
 };
 constexpr std::uint64_t core_size = 0x400000;

@@ -8,7 +8,6 @@
 
 namespace {
 
-kor_list<kor_exception_hook, &kor_exception_hook::link> hooks;
 std::uint32_t nesting = 0;
 
 kor_crash_type type_of(std::uint32_t exception_class) {
@@ -33,28 +32,17 @@ kor_crash_type type_of(std::uint32_t exception_class) {
     }
 }
 
-constexpr bool is_handled(std::uint32_t answer) { return (answer & 0x9fff0000) == 0x10000; }
 constexpr bool skips_instruction(std::uint32_t answer) {
     return answer == KOR_EXCEPTION_SKIP || answer == KOR_EXCEPTION_SKIP + 1;
 }
 
 bool accepted_by_hook(kor_frame* frame, kor_crash_type type) {
-    if (type != kor_crash_type::data_abort && type != kor_crash_type::system_error) return false;
-    for (const kor_exception_hook* hook = hooks.first(); hook; hook = hooks.next(hook)) {
-        const std::uint32_t answer = hook->callback(frame, type);
-        if (!is_handled(answer)) continue;
-        if (skips_instruction(answer)) frame->pc += 4;
-        return true;
-    }
-    return false;
+    const std::uint32_t answer = _kor_exception_ask_hooks(frame, type);
+    if (skips_instruction(answer)) frame->pc += 4;
+    return answer != KOR_EXCEPTION_DECLINED;
 }
 
 } // namespace
-
-void _kor_exception_hook_add(kor_exception_hook* hook) {
-    const arch::IrqMask masked;
-    hooks.push_back(hook);
-}
 
 /// Every synchronous exception but system calls, and system errors.
 extern "C" void _kor_arch_exception(kor_frame* frame, std::uint32_t exception_class) {
