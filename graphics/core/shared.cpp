@@ -1,0 +1,33 @@
+#include "graphics/core/shared.h"
+
+#include "kernel/devices/timebase.h"
+
+namespace graphics {
+
+wire::InitHeader kqoInitHeader;
+wire::InitRecord* kqoInitRecord;
+wire::FirmwareArea* kqoFirmwareArea;
+wire::MapRequestRing* kqoMapRequestRing;
+wire::HostConfig kqoHostConfig;
+wire::FirmwareOptions kqoOptions;
+
+std::uint32_t kqoPowerState = power_state::off;
+std::uint32_t kqoInterruptPowerState = power_state::off;
+std::uint32_t kqoGPUEvents;
+
+namespace {
+std::uint64_t time_offset;
+}
+
+void copy_options() { kqoOptions = kqoFirmwareArea->options; }
+
+bool is_power_managed() {
+    return kqoHostConfig.power_management_1 && kqoHostConfig.power_management_2;
+}
+
+std::uint64_t firmware_time() {
+    return KOR_DEV_CALL("graphics", kor_time::get_ticks, KOR_DEV_TIMEBASE) + time_offset;
+}
+void reload_time_offset() { time_offset = kqoInitRecord->host_config->time_offset; }
+
+} // namespace graphics

@@ -1,0 +1,56 @@
+#pragma once
+// The records that the host has given, and what the firmware has copied out of them.
+
+#include "graphics/wire/data_master.h"
+#include "graphics/wire/firmware_area.h"
+#include "graphics/wire/host_config.h"
+#include "graphics/wire/init_record.h"
+#include "graphics/wire/initialisation.h"
+#include "graphics/wire/power_record.h"
+
+namespace graphics {
+
+extern wire::InitHeader kqoInitHeader; ///< a copy
+extern wire::InitRecord* kqoInitRecord;
+extern wire::FirmwareArea* kqoFirmwareArea;
+extern wire::MapRequestRing* kqoMapRequestRing;
+
+/// As it was at the start. The host's own is kqoInitRecord->host_config.
+extern wire::HostConfig kqoHostConfig;
+/// As they were at the latest power-up or progress check.
+extern wire::FirmwareOptions kqoOptions;
+void copy_options();
+
+inline wire::FirmwareStatus& firmware_status() { return *kqoInitRecord->status; }
+inline wire::PowerRecord& power_record() { return *kqoInitRecord->power; }
+inline wire::VertexRecord& vertex_record() { return *kqoInitRecord->vertex; }
+inline wire::PixelRecord& pixel_record() { return *kqoInitRecord->pixel; }
+inline wire::ComputeRecord& compute_record() { return *kqoInitRecord->compute; }
+
+inline bool has_failed() { return firmware_status().state == wire::FirmwareStatus::failed; }
+bool is_power_managed();
+
+/// As the host knows it: ticks of the timebase with the host's offset, 24 for each microsecond.
+std::uint64_t firmware_time();
+/// The host may change the offset while the firmware sleeps.
+void reload_time_offset();
+inline constexpr std::uint64_t ticks_per_microsecond = 24;
+
+/// How data masters are numbered almost everywhere.
+enum class DataMaster : std::uint32_t { vertex, pixel, compute };
+
+/// The main thread's view of the GPU's power.
+namespace power_state {
+inline constexpr std::uint32_t on = 2;
+inline constexpr std::uint32_t off = 4;
+inline constexpr std::uint32_t draining = 8; ///< besides on
+inline constexpr std::uint32_t going_off = 16;
+} // namespace power_state
+extern std::uint32_t kqoPowerState;
+extern std::uint32_t kqoInterruptPowerState; ///< the interrupt thread's
+inline bool is_on_and_stays() { return kqoPowerState == power_state::on; }
+
+/// Interrupts of the GPU that somebody still has to act on. The interrupt thread's.
+extern std::uint32_t kqoGPUEvents;
+
+} // namespace graphics

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace graphics {
+
+/// The firmware, from the boot context on.
+[[noreturn]] void kqoFirmwareInit();
+
+} // namespace graphics

@@ -1,0 +1,3 @@
+#include "graphics/core/start.h"
+
+int main() { graphics::kqoFirmwareInit(); }

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace graphics {
+
+/// Brings the GPU from off to running. Does nothing while it is on.
+void KQOAInitSequence();
+
+} // namespace graphics

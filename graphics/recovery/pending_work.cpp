@@ -1,0 +1,67 @@
+#include "graphics/recovery/pending_work.h"
+
+#include "graphics/core/events.h"
+#include "graphics/power/idle_time.h"
+#include "graphics/work/priority.h"
+#include "graphics/work/scheduler.h"
+#include "graphics/work/work_handlers.h"
+
+#include <algorithm>
+
+namespace graphics {
+
+namespace {
+
+constexpr DataMaster data_masters[] = {DataMaster::vertex, DataMaster::pixel, DataMaster::compute};
+
+template <typename Entry>
+bool has_entries(const wire::Ring<Entry>& queue) {
+    return queue.control->read != queue.control->write;
+}
+
+bool is_in_use(DataMaster kind, std::size_t slot) {
+    switch (kind) {
+    case DataMaster::vertex:
+        return vertex_record().slots[slot].flag_a == 1;
+    case DataMaster::pixel:
+        return pixel_record().slots[slot].state != 0;
+    case DataMaster::compute:
+        break;
+    }
+    return compute_record().slots[slot].flag_b == 1;
+}
+
+} // namespace
+
+bool are_host_queues_empty() {
+    return !has_entries(kqoInitRecord->control_queue) &&
+           std::ranges::none_of(kqoInitRecord->work_queues,
+                                [](const auto& queue) { return has_entries(queue); });
+}
+
+bool kqoWorkPending() {
+    constexpr std::uint32_t no_channel = ~0u;
+    return !are_host_queues_empty() || std::ranges::any_of(data_masters, [](DataMaster kind) {
+        const wire::PriorityTable& table = priorities(kind);
+        return table.free_positions != no_channel || table.in_flight_classes != 0;
+    }) || !std::ranges::all_of(data_masters, release_queue_entries);
+}
+
+bool kqoDataMasterBusy(DataMaster kind, std::uint32_t group) {
+    const std::uint32_t slots = scheduler(kind).slot_groups[group];
+    for (std::size_t slot = 0; slot < slot_count(kind); ++slot)
+        if ((slots >> slot & 1) && is_in_use(kind, slot)) return true;
+    return false;
+}
+
+void kqoEndIdlePeriods() {
+    bool any = false;
+    for (const DataMaster kind : data_masters) {
+        if (!priorities(kind).in_flight) continue;
+        end_idle_period(kind);
+        any = true;
+    }
+    if (any) post_commands();
+}
+
+} // namespace graphics
