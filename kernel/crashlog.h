@@ -43,15 +43,20 @@ kor_crash_type KOR_crashlog_get_crashlog_type();
 /// For a handler that leaves something out although it reports less than its room.
 void _kor_crashlog_mark_truncated();
 
-/// Writes a crash log. The frame and the message may be null.
+/// Writes a crash log. The frame and the message may be null. KOR_ST_NOT_PRESENT when there is no
+/// memory for it.
 kor_status _kor_crashlog_write(kor_crash_type type, const kor_frame* frame, const char* format,
                                std::va_list* arguments);
 /// The same for a fault that nobody accepted.
 void _kor_arch_unhandled_exception(const kor_frame* frame, kor_crash_type type);
+/// The host wants a log: a snapshot, or the firmware's last one.
+void _kor_crashlog_request(kor_crash_type type);
 /// The host has raised the fast interrupt to get a crash report.
 [[noreturn]] void _kor_fiq_crash();
+/// The host has read a snapshot.
+void _kor_crashlog_clear();
 
-/// The first crash since the start: what its log tells.
+/// The first crash since the start, also where there was no memory for a log.
 struct kor_crash {
     kor_crash_type type;
     std::uint64_t program_counter; ///< 0 without a frame

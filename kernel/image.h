@@ -3,6 +3,7 @@
 // a source file of the image that ends with KOR_IMAGE(record). Nothing in the kernel asks which
 // image it serves.
 
+#include "kernel/diagnostics.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/platform.h"
 
@@ -55,6 +56,7 @@ struct kor_image {
     kor_platform platform{};
     std::span<const kor_static_thread> static_threads{};
     std::span<const kor_endpoint> endpoints{}; ///< of the host link; none: there is no link
+    kor_diagnostics diagnostics{};
 };
 
 extern "C" const kor_image KOR_image;

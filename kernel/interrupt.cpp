@@ -22,11 +22,15 @@ std::uint32_t _kor_arch_interrupt() {
         _kor_tracekit_transition_context(kor_context::interrupt, true, true);
     KOR_DEV_CALL("interrupt", kor_icu::service, KOR_dev_wrapper_icu, kor_icu::Kind::irq);
     if (_kor_scheduler.accounting) [[unlikely]]
-        _kor_tracekit_transition_context(kor_context::thread, true, true);
+        _kor_tracekit_transition_context(kor_context::thread, false, false);
     return _kor_scheduler.switch_requested;
 }
 
 void _kor_arch_fast_interrupt() {
+    if (_kor_scheduler.accounting) [[unlikely]]
+        _kor_tracekit_transition_context(kor_context::fast_interrupt, true, true);
     KOR_DEV_CALL("interrupt", kor_icu::service, KOR_dev_wrapper_icu, kor_icu::Kind::fiq);
+    if (_kor_scheduler.accounting) [[unlikely]]
+        _kor_tracekit_transition_context(kor_context::thread, false, false);
 }
 }

@@ -22,5 +22,7 @@ std::array<kor_vm_range, 8> _kor_default_memory_map(const kor_translation_tables
                                                     const kor_image_extent& image,
                                                     std::size_t page_size);
 
-/// The map to use, from each port.
+// From each port.
+kor_image_extent _kor_port_image_extent();
+/// The map to use.
 std::span<const kor_vm_range> _kor_port_memory_map();

@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #ifdef FW_IMAGE
 #include "kernel/aarch64/frame.h"
@@ -35,8 +36,15 @@ void _kor_frame_adopt_boot_context(kor_frame* frame);
 kor_frame* _kor_frame_current();
 void _kor_frame_set_current(kor_frame* frame);
 
-/// Where the stopped context goes on, for reports.
+// For crash logs.
+/// Where the stopped context would have gone on.
 std::uint64_t _kor_frame_program_counter(const kor_frame* frame);
+/// The registers as the host's tools know them. Empty without a frame, and where there are none.
+std::span<const std::byte> _kor_frame_registers(const kor_frame* frame);
+/// True when it wasn't a thread's code that was stopped.
+bool _kor_frame_is_in_kernel(const kor_frame* frame);
+/// The 16 bytes that tell this image from all others.
+const std::byte* _kor_arch_image_uuid();
 
 extern "C" {
 /// Keeps the calling thread in the current frame, makes `next` current and goes on there. Returns

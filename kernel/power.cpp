@@ -3,9 +3,15 @@
 #include "arch/processor.h"
 #include "kernel/abort.h"
 #include "kernel/atomic.h"
+#include "kernel/devices/timebase.h"
 #include "kernel/link/management.h"
 #include "kernel/scheduler.h"
+#include "kernel/sleep.h"
+#include "kernel/timer.h"
 #include "kernel/wait.h"
+
+#include <algorithm>
+#include <iterator>
 
 constinit kor_power _kor_power;
 
@@ -47,33 +53,95 @@ void follow_host() {
     KOR_platform_ack_remote_power_state(next);
 }
 
-/// States that the core runs in.
-bool is_awake(std::uint32_t state) { return state == KOR_POWER_ON || state == KOR_POWER_REDUCED; }
+/// States that the host may ask for. In the last two the core runs, in the others it has no power.
+constexpr std::uint32_t targets[] = {KOR_POWER_OFF, 2, 3, 4, 7, 8, KOR_POWER_REDUCED, KOR_POWER_ON};
 
+/// A sleep is a round trip: everybody knows that it comes, and hears when it is over. What happens
+/// meanwhile stays pending.
+template <typename Sleep>
+void visit(std::uint32_t state, std::uint32_t from, Sleep sleep) {
+    const bool was_enabled = arch::irq_disable();
+    arch::fiq_disable();
+    sleep();
+    arch::fiq_enable();
+    arch::irq_restore(was_enabled);
+    _kor_power.callbacks.call_in_order(state, from);
+    _kor_power.state = from;
+}
+
+/// The power lock is held.
+void go_to(std::uint32_t next) {
+    kor_power& power = _kor_power;
+    const std::uint32_t previous = power.state;
+    if (next > previous)
+        power.callbacks.call_in_order(previous, next);
+    else
+        power.callbacks.call_in_reverse(previous, next);
+    power.state = next;
+    if (next >= KOR_POWER_IDLE) return;
+    visit(next, previous, [&] {
+        _kor_sleep_without_power(next, true);
+        // Unless the host has asked for something else on the way.
+        _kor_swap_if(&power.requested_state, next, previous);
+    });
+}
+
+/// What the host wants.
 void change_state() {
     kor_power& power = _kor_power;
     _kor_thread_set_base_priority(nullptr, working_priority);
     {
         const kor_lock_guard guard(power.lock);
-        const std::uint32_t previous = power.state, next = power.requested_state;
-        if (!is_awake(next)) // can't be, and the host gets to know
-            _kor_swap_if(&power.requested_state, next, previous);
-        else if (next > previous)
-            power.callbacks.call_in_order(previous, next);
+        const std::uint32_t next = power.requested_state;
+        if (std::ranges::find(targets, next) != std::end(targets))
+            go_to(next);
         else
-            power.callbacks.call_in_reverse(previous, next);
-        if (is_awake(next)) power.state = next;
+            _kor_swap_if(&power.requested_state, next, power.state); // the host gets to know
     }
     KOR_platform_ack_local_power_state(power.state);
 }
 
+/// Nobody needs the coprocessor.
+bool is_idle() { return _kor_power.references == 0 && !host_has_changed() && !shall_change(); }
+
+bool is_timer_due() {
+    std::uint64_t deadline;
+    return _kor_timer_next_deadline(&deadline) == KOR_ST_OK &&
+           deadline <= KOR_timebase_get_time(KOR_DEV_TIMEBASE) + _kor_power.idle_threshold;
+}
+
+void sleep_until_interrupt() {
+    kor_power& power = _kor_power;
+    if (is_timer_due()) {
+        const auto threshold = static_cast<std::uint32_t>(
+            std::min<std::uint64_t>(power.idle_threshold, KOR_FOREVER - 1));
+        _kor_wait_until(&power, kor_time_limit(threshold), [] { return !is_idle(); });
+        return;
+    }
+    _kor_thread_set_base_priority(nullptr, working_priority);
+    const kor_lock_guard guard(power.lock);
+    constexpr std::uint32_t deep_sleep = 8;
+    const bool deep = power.sleep_mode == kor_power::SleepMode::as_deep_sleep;
+    const std::uint32_t state = deep ? deep_sleep : std::uint32_t{KOR_POWER_IDLE};
+    if (power.callbacks.try_in_reverse(power.state, state,
+                                       [] { return _kor_power.references == 0; }))
+        visit(state, power.state, [state] {
+            // This thread is always there.
+            if (is_idle() && _kor_thread_runnable_num() == 1) _kor_sleep_until_interrupt(state);
+        });
+}
+
 void run(void*) {
     for (;;) {
-        _kor_wait_until(&_kor_power, [] { return host_has_changed() || shall_change(); });
+        _kor_wait_until(&_kor_power, [] {
+            return host_has_changed() || shall_change() || _kor_power.references == 0;
+        });
         if (host_has_changed())
             follow_host();
-        else
+        else if (shall_change())
             change_state();
+        else
+            sleep_until_interrupt();
         become_idle();
     }
 }

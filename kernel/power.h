@@ -30,6 +30,8 @@ void _kor_power_request(std::uint32_t state);
 void _kor_power_set_host_state(std::uint32_t state);
 
 struct kor_power {
+    enum class SleepMode : std::uint8_t { lose_context, only_wait, as_deep_sleep };
+
     kor_thread* thread = nullptr;
     std::uint32_t references = 1;
     kor_lock lock{}; ///< held during every change
@@ -43,6 +45,12 @@ struct kor_power {
     /// Hears of a change of the host before and after everybody else.
     kor_power_callback host_hook = nullptr;
     void* host_hook_argument = nullptr;
+
+    // How to sleep between interrupts.
+    std::uint64_t idle_threshold = 0; ///< microseconds: not when a timer is due so soon
+    bool keep_context = false;        ///< this core's registers need no saving
+    bool clean_cache = true;          ///< before every sleep, however short
+    SleepMode sleep_mode = SleepMode::lose_context;
 };
 extern kor_power _kor_power;
 

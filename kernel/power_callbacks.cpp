@@ -29,12 +29,25 @@ bool kor_power_callbacks::call(std::uint32_t index, std::uint32_t previous, std:
     return true;
 }
 
-void kor_power_callbacks::call_in_order(std::uint32_t previous, std::uint32_t next) {
-    for (std::uint32_t index = 0; call(index, previous, next);)
+void kor_power_callbacks::call_in_order(std::uint32_t previous, std::uint32_t next,
+                                        std::uint32_t first) {
+    for (std::uint32_t index = first; call(index, previous, next);)
         ++index;
 }
 
 void kor_power_callbacks::call_in_reverse(std::uint32_t previous, std::uint32_t next) {
     for (std::uint32_t index = count; index-- > 0;)
         call(index, previous, next);
+}
+
+bool kor_power_callbacks::try_in_reverse(std::uint32_t previous, std::uint32_t next,
+                                         bool (*may_go_on)()) {
+    for (std::uint32_t index = count; index-- > 0;) {
+        if (!may_go_on()) {
+            call_in_order(next, previous, index + 1);
+            return false;
+        }
+        call(index, previous, next);
+    }
+    return true;
 }

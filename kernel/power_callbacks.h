@@ -11,8 +11,10 @@ using kor_power_callback = void (*)(void* argument, std::uint32_t previous, std:
 /// they take part at once.
 struct kor_power_callbacks {
     kor_status add(kor_power_callback callback, void* argument);
-    void call_in_order(std::uint32_t previous, std::uint32_t next);
+    void call_in_order(std::uint32_t previous, std::uint32_t next, std::uint32_t first = 0);
     void call_in_reverse(std::uint32_t previous, std::uint32_t next);
+    /// Gives up, and takes back what was told, as soon as `may_go_on` says no. False then.
+    bool try_in_reverse(std::uint32_t previous, std::uint32_t next, bool (*may_go_on)());
 
     struct Entry {
         kor_power_callback callback;

@@ -17,6 +17,12 @@ constexpr bool _kor_power_state_retains_context(std::uint32_t state, bool retent
     return state > KOR_POWER_IDLE || (state == KOR_POWER_IDLE && retention);
 }
 
+/// True when the host takes its memory back meanwhile.
+constexpr bool _kor_power_state_loses_buffers(std::uint32_t state) {
+    constexpr std::uint32_t deepest_kept = 7;
+    return state < deepest_kept || state == KOR_POWER_REDUCED;
+}
+
 inline bool _kor_arch_has_retention() { return (arch::auxiliary_identification() >> 2 & 3) != 0; }
 
 /// The same for the processor that this runs on.

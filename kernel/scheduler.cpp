@@ -14,10 +14,10 @@ kor_thread* choose() {
 
 /// Nothing can run. The handlers of the interrupts taken here may change that.
 void idle() {
-    if (_kor_scheduler.accounting) _kor_tracekit_transition_context(kor_context::idle, true, true);
+    if (_kor_scheduler.accounting) _kor_tracekit_transition_context(kor_context::idle, true, false);
     _kor_arch_wait_for_interrupt();
     if (_kor_scheduler.accounting)
-        _kor_tracekit_transition_context(kor_context::thread, true, true);
+        _kor_tracekit_transition_context(kor_context::thread, false, false);
     arch::irq_enable();
     arch::instruction_barrier(); // what is pending is taken now, not some time later
     arch::irq_disable();
@@ -66,9 +66,11 @@ void _kor_arch_svc_handler() {
     if (!_kor_scheduler.switch_requested) return;
     _kor_scheduler.switch_requested = false;
     KOR_ASSERT("thread", _kor_current_thread != KOR_THREAD_INIT_THREAD);
+    if (_kor_scheduler.accounting)
+        _kor_tracekit_transition_context(kor_context::service, true, true);
     _kor_current_thread = choose();
     if (_kor_scheduler.accounting)
-        _kor_tracekit_transition_context(kor_context::thread, true, true);
+        _kor_tracekit_transition_context(kor_context::thread, true, false);
     _kor_frame_set_current(_kor_current_thread->rt_context);
 }
 

@@ -84,7 +84,7 @@ inline bool _kor_thread_may_switch(bool irq_was_enabled) {
 inline void _kor_thread_switch_to(kor_thread* next) {
     _kor_scheduler.current = next;
     if (_kor_scheduler.accounting) [[unlikely]]
-        _kor_tracekit_transition_context(kor_context::thread, true, true);
+        _kor_tracekit_transition_context(kor_context::thread, true, false);
     _kor_frame_switch(next->rt_context);
 }
 

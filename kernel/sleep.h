@@ -16,6 +16,12 @@ std::uint32_t _kor_arch_hibernate();
 /// Waits in a state that the core may lose. Returns 1 when it did.
 std::uint32_t wait_for_interrupt_retention();
 
+/// Lets the core's power go, whatever the registers need to come back. Returns after the next
+/// start; from KOR_POWER_OFF there is no return. Interrupts are masked.
+void _kor_sleep_without_power(std::uint32_t power_state, bool tell_host);
+/// Sleeps as deeply as the next interrupt allows. Interrupts are masked, and stay pending.
+void _kor_sleep_until_interrupt(std::uint32_t power_state);
+
 /// Waits for the end.
 [[noreturn]] void _kor_arch_dead_loop();
 /// The same after telling the host that the core may be switched off.

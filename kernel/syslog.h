@@ -13,6 +13,12 @@
 void _kor_syslog_vprintf(std::uint32_t level, const char* file, std::uint32_t line,
                          const char* format, std::va_list arguments);
 
+/// The kernel's own lines, whatever their level.
+[[gnu::format(printf, 4, 5)]] void _kor_syslog_guarded_log(std::uint32_t flags, const char* file,
+                                                           std::uint32_t line, const char* format,
+                                                           ...);
+kor_status _kor_syslog_guard_init();
+
 extern kor_device* const KOR_DEV_SYSLOG;
 namespace kor_syslog {
 /// The same without any of the checks.

@@ -223,6 +223,23 @@ std::uintptr_t KOR_vm_allocate_virtual_space(unsigned region, std::size_t size) 
     return block ? block->first_page << KOR_image.layout.page_shift : 0;
 }
 
+void _kor_vm_visit_mappings(kor_vm_visitor visitor, void* argument) {
+    if (KOR_lock_try(&vm_lock) != KOR_ST_OK) return;
+    const unsigned shift = KOR_image.layout.page_shift;
+    for (unsigned kind = 0; kind < vm_regions.size(); ++kind) {
+        if (kind == kor_vm::devices || kind == kor_vm::text || kind == kor_vm::data) continue;
+        const auto& blocks = vm_regions[kind].blocks;
+        for (const Block* block = blocks.first(); block; block = blocks.next(block)) {
+            std::uint64_t physical = 0;
+            if (block->uses) _kor_mmu_lookup(block->first_page, &physical);
+            if (physical)
+                visitor(argument, block->first_page << shift, physical,
+                        std::size_t{block->page_count} << shift);
+        }
+    }
+    KOR_lock_unlock(&vm_lock);
+}
+
 kor_status KOR_vm_virt_to_phys(std::uintptr_t address, std::uint64_t* physical) {
     const std::uint64_t found = arch::translate(address);
     if (found == arch::not_mapped) return KOR_ST_NOT_PRESENT;

@@ -39,4 +39,10 @@ std::uintptr_t KOR_vm_map_device(std::uint64_t physical, std::size_t size);
 /// Address space without memory, from one of the regions 2 to 4; 0 without room.
 std::uintptr_t KOR_vm_allocate_virtual_space(unsigned region, std::size_t size);
 
+using kor_vm_visitor = void (*)(void* argument, std::uintptr_t address, std::uint64_t physical,
+                                std::size_t size);
+/// Every mapping besides the image itself and the second device space, for crash logs: never waits,
+/// and shows nothing while somebody else changes the regions.
+void _kor_vm_visit_mappings(kor_vm_visitor visitor, void* argument);
+
 kor_status KOR_vm_virt_to_phys(std::uintptr_t address, std::uint64_t* physical);

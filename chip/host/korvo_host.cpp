@@ -55,6 +55,7 @@ void KorvoHost::manage(std::uint64_t message) {
         break;
     case Type::firmware_power_reached:
         firmware_power_ = Power{number};
+        if (firmware_power_ == Power::off) host_power_.reset(); // it forgets everything
         break;
     case Type::host_power:
         host_power_ = Power{number};
@@ -65,7 +66,7 @@ void KorvoHost::manage(std::uint64_t message) {
 }
 
 void KorvoHost::post(Type type, std::uint64_t content) {
-    outgoing_.push_back({management::message(type, content), management_endpoint});
+    post(management_endpoint, management::message(type, content));
 }
 
 bool KorvoHost::greet() {
@@ -106,7 +107,7 @@ bool KorvoHost::hold_awake(bool hold) {
 }
 
 bool KorvoHost::send(std::uint32_t endpoint, std::uint64_t payload) {
-    outgoing_.push_back({payload, endpoint});
+    post(endpoint, payload);
     return wait([this] { return outgoing_.empty(); });
 }
 

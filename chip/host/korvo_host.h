@@ -52,6 +52,10 @@ class KorvoHost {
     /// While the host holds a reference the firmware stays awake. It starts with one held.
     bool hold_awake(bool hold);
 
+    /// For handlers: the message goes out at the next poll() with room in the inbox.
+    void post(std::uint32_t endpoint, std::uint64_t payload) {
+        outgoing_.push_back({payload, endpoint});
+    }
     /// Waits while the inbox is full.
     bool send(std::uint32_t endpoint, std::uint64_t payload);
     /// The endpoint's next message.

@@ -1,6 +1,6 @@
 #include "chip/host/korvo_host.h"
+#include "chip/host/lent_buffer.h"
 
-#include <array>
 #include <cstdio>
 
 namespace chip {
@@ -9,8 +9,6 @@ using management::Power;
 using management::Type;
 
 namespace {
-
-constexpr std::array endpoint_names = {"management", "crashlog", "syslog", "kdebug", "ioreporting"};
 
 const char* name(Power power) {
     switch (power) {
@@ -82,17 +80,87 @@ void print_management(Sender sender, std::uint64_t message) {
     }
 }
 
+/// Of endpoints that share memory: asked for by the firmware, lent by the host, or in use.
+void print_buffer(Sender sender, BufferMessage message, const char* what) {
+    const auto kilobytes = static_cast<unsigned>(message.size() >> 10);
+    if (sender == Sender::host)
+        std::printf("%u KB for %s", kilobytes, what);
+    else if (message.address() == 0)
+        std::printf("%u KB for %s, please", kilobytes, what);
+    else
+        std::printf("%s, up to %u KB", what, kilobytes);
+}
+
+void print_crash_log(Sender sender, std::uint64_t message) {
+    if (message == 34)
+        std::printf("crash, please");
+    else if (message == 64)
+        std::printf("a crash log, please, and go on");
+    else if (message == 0x10000)
+        std::printf("the crash log has been read");
+    else if (sender == Sender::firmware && BufferMessage{message}.address() != 0)
+        std::printf("there is a crash log");
+    else
+        print_buffer(sender, {message}, "crash logs");
+}
+
+void print_syslog(Sender sender, std::uint64_t message) {
+    const auto number = static_cast<std::uint32_t>(message);
+    switch (message >> 52 & 0xf) {
+    case 1:
+    case 2:
+        return print_buffer(sender, {message}, "log lines");
+    case 5:
+        std::printf(sender == Sender::firmware ? "log line %u" : "log line %u has been read",
+                    number);
+        break;
+    case 8:
+        std::printf("%u log lines of %u characters", number & 0xffffff,
+                    static_cast<unsigned>(message >> 24 & 0xffffff));
+        break;
+    default:
+        std::printf("an unknown command");
+    }
+}
+
+void print_io_reporting(Sender sender, std::uint64_t message) {
+    const bool is_firmware = sender == Sender::firmware;
+    switch (message >> 52 & 0xf) {
+    case 4:
+        std::printf(is_firmware ? "the reports are up to date" : "fresh reports, please");
+        break;
+    case 8:
+        std::printf(is_firmware ? "one more report" : "seen");
+        break;
+    case 12:
+        std::printf("no reports yet");
+        break;
+    default:
+        print_buffer(sender, {message}, "reports");
+    }
+}
+
 } // namespace
 
 void print_message(Sender sender, const Message& message) {
     std::printf("%s %016llx  ", sender == Sender::host ? "host     ->" : "firmware ->",
                 static_cast<unsigned long long>(message.payload));
-    if (message.endpoint == 0)
+    switch (message.endpoint) {
+    case 0:
         print_management(sender, message.payload);
-    else if (message.endpoint < endpoint_names.size())
-        std::printf("%s", endpoint_names[message.endpoint]);
-    else
+        break;
+    case 1:
+        print_crash_log(sender, message.payload);
+        break;
+    case 2:
+        print_syslog(sender, message.payload);
+        break;
+    case 4:
+        print_io_reporting(sender, message.payload);
+        break;
+    default:
         std::printf("endpoint %u", message.endpoint);
+    }
     std::printf("\n");
 }
 

@@ -1,3 +1,4 @@
+#include "kernel/aarch64/symbols.h"
 #include "kernel/port.h"
 
 namespace {
@@ -25,3 +26,17 @@ void _kor_frame_adopt_boot_context(kor_frame* frame) {
 }
 
 std::uint64_t _kor_frame_program_counter(const kor_frame* frame) { return frame->pc; }
+
+std::span<const std::byte> _kor_frame_registers(const kor_frame* frame) {
+    return std::as_bytes(std::span(frame, frame ? 1 : 0));
+}
+
+bool _kor_frame_is_in_kernel(const kor_frame* frame) {
+    constexpr std::uint64_t level = 3 << 2, own_stack_pointer = 1;
+    return frame && (frame->pstate & level) && (frame->pstate & own_stack_pointer);
+}
+
+const std::byte* _kor_arch_image_uuid() {
+    constexpr std::size_t place = 16;
+    return _kor_boot_header + place;
+}

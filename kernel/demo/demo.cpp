@@ -14,6 +14,8 @@ void main() {
     _kor_scheduler_init(0);
     KOR_enable_all_interrupts();
     KOR_power_enable(0);
+    constexpr std::uint32_t kept_messages = 16, all_endpoints = ~0u;
+    KOR_mbi_create_log(0, kept_messages, all_endpoints);
     constexpr std::uint32_t priority = 15;
     KOR_thread_create(
         "main", [](void*) {}, nullptr, nullptr, 0, priority);

@@ -1,8 +1,9 @@
-// korvo-demo-host IMAGE: boots the demonstration and shows what firmware and host tell each other.
+// korvo-demo-host IMAGE [brief]: boots the demonstration and shows what firmware and host tell each
+// other. The brief form leaves out what differs from build to build.
 
 #include "chip/devices/wrapper.h"
-#include "chip/host/korvo_host.h"
 #include "chip/host/korvo_image.h"
+#include "chip/host/korvo_services.h"
 #include "chip/monitor/core.h"
 
 #include <cstdio>
@@ -31,6 +32,84 @@ bool show(chip::KorvoHost& host) {
            host.set_host_power(Power::off) && host.set_host_power(Power::on);
 }
 
+/// Until the firmware needs no power any more; then it gets power again.
+bool sleep(chip::monitor::Core& core, chip::Wrapper& wrapper, chip::KorvoHost& host, Power power) {
+    if (!host.set_firmware_power(power)) return false;
+    while (!core.stopped())
+        core.pause();
+    wrapper.reset();
+    core.start();
+    return host.greet();
+}
+
+bool show_sleep(chip::monitor::Core& core, chip::Wrapper& wrapper, chip::KorvoHost& host) {
+    std::printf("\nThe firmware sleeps without power, and goes on where it was.\n");
+    if (!sleep(core, wrapper, host, Power::sleep_8) || !host.send(endpoint, 0x5000) ||
+        host.receive(endpoint) != 0x5001)
+        return false;
+    std::printf("\nSwitched off, it starts anew.\n");
+    return sleep(core, wrapper, host, Power::off);
+}
+
+void print(const chip::CrashLog& log, bool brief) {
+    if (!brief) return log.print();
+    const std::string_view message = log.message();
+    std::printf("%s, %zu sections: %.*s\n", chip::crash_type_name(log.type()),
+                log.sections().size(), static_cast<int>(message.size()), message.data());
+}
+
+bool show_diagnostics(chip::KorvoHost& host, chip::KorvoServices& services, bool brief) {
+    std::printf("\nAn unknown command provokes a log line.\n");
+    constexpr std::uint32_t syslog = 2;
+    constexpr std::uint64_t unknown = 0x00c0000000000000;
+    bool has_line = false;
+    services.syslog.listen([&](const chip::Syslog::Line& line) {
+        chip::print_line(line);
+        has_line = true;
+    });
+    if (!host.send(syslog, unknown) || !host.wait([&] { return has_line; })) return false;
+    host.poll(); // the firmware gets to know that it has been read
+
+    std::printf("\nWhat the firmware reports of itself\n");
+    for (const chip::IoReport& report : services.io_reports.refresh())
+        if (brief)
+            std::printf("%s, %s: %zu\n", report.group.c_str(), report.name.c_str(),
+                        report.values.size());
+        else
+            chip::print_report(report);
+
+    std::printf("\nA crash log, without a crash\n");
+    const auto log = services.crash_logs.snapshot();
+    if (!log) return false;
+    print(*log, brief);
+    return services.crash_logs.clear();
+}
+
+/// However a firmware stops, it leaves a log.
+bool show_crashes(chip::monitor::Core& core, chip::Wrapper& wrapper, bool brief) {
+    std::printf("\nThree ways to stop\n");
+    constexpr std::uint64_t not_allowed = std::uint64_t{9} << 52;
+    const std::function<void(chip::KorvoHost&)> ways[] = {
+        [](chip::KorvoHost& host) { host.post(1, 34); },
+        [&](chip::KorvoHost&) { core.fiq().set(true); },
+        [](chip::KorvoHost& host) { host.post(0, not_allowed); },
+    };
+    for (const auto& stop : ways) {
+        core.fiq().set(false);
+        wrapper.reset();
+        core.start();
+        chip::KorvoHost host(core, wrapper.mailbox());
+        const chip::KorvoServices services(core, host);
+        if (!host.greet()) return false;
+        stop(host);
+        if (!host.wait([&] { return services.crash_logs.count() != 0; })) return false;
+        const auto log = services.crash_logs.latest();
+        if (!log) return false;
+        print(*log, brief);
+    }
+    return true;
+}
+
 /// Many messages each way, with as many under way as the endpoint has room for.
 bool hurry(chip::KorvoHost& host) {
     constexpr std::uint64_t count = 100'000, room = 64;
@@ -51,17 +130,21 @@ bool hurry(chip::KorvoHost& host) {
 int main(int argc, char** argv) {
     chip::monitor::Core core({.name = "korvo-demo"});
     chip::Wrapper wrapper(core);
-    if (argc != 2 || !core.load(argv[1])) return 2;
+    if (argc < 2 || !core.load(argv[1])) return 2;
     const auto image = chip::KorvoImage::find(core, 0);
     if (!image) return 2;
     std::printf("%s, %s\n", image->kernel_version().data(), image->client_version().data());
 
     chip::KorvoHost host(core, wrapper.mailbox());
+    chip::KorvoServices services(core, host);
     host.listen(chip::print_message);
     core.start();
-    const bool answers = show(host);
+    const bool brief = argc > 2;
+    const bool answers =
+        show(host) && show_sleep(core, wrapper, host) && show_diagnostics(host, services, brief);
     host.listen([](chip::Sender, const chip::Message&) {});
-    if (answers && hurry(host)) return 0;
+    if (answers && hurry(host) && show_crashes(core, wrapper, brief)) return 0;
     std::printf("The firmware hasn't answered.\n");
+    if (const auto log = services.crash_logs.latest()) log->print();
     return 1;
 }

@@ -5,6 +5,7 @@
 #include "kernel/link/services.h"
 #include "kernel/patchbay.h"
 #include "kernel/power_state.h"
+#include "kernel/statistics.h"
 
 namespace {
 
@@ -38,7 +39,9 @@ kor_status start(kor_device* wrapper) {
             KOR_ST_IS_ERROR(status))
             return status;
     if (const kor_status status = operate(KOR_DEV_WISP, KOR_DEV_START, 0)) return status;
-    return _kor_link_start();
+    if (const kor_status status = _kor_link_start()) return status;
+    _kor_statistics_start();
+    return KOR_ST_OK;
 }
 
 void sleep(std::uint32_t state) {

@@ -5,6 +5,7 @@
 #include "kernel/interrupt.h"
 #include "kernel/malloc.h"
 #include "kernel/power_state.h"
+#include "kernel/tracekit.h"
 
 namespace {
 
@@ -100,7 +101,10 @@ void serve(kor_wrapper_icu& icu, const Line& line) {
         const kor_interrupt_record record = *record_of(entry);
         if (line.type == Line::external && (entry & software_triggered))
             write(&icu, trigger_clear + line.bank(), line.bit());
-        if (record.handler) record.handler(record.argument);
+        if (record.handler) {
+            record.handler(record.argument);
+            _kor_tracekit_add_trace_vector_event(line.identifier);
+        }
     }
     icu.current = kor_interrupt::none;
     if (icu.unmask_after && line.can_be_masked()) set_mask(&icu, line, false);
@@ -187,10 +191,13 @@ void hibernate(kor_wrapper_icu& icu, std::uint32_t state) {
         icu.saved_masks[bank] = read(&icu, mask_set + 4 * bank);
         if (loses_context) write(&icu, mask_set + 4 * bank, ~0u);
     }
+    for (std::uint32_t group = 0; group < icu.saved_local_masks.size(); ++group) {
+        icu.saved_local_masks[group] = read(&icu, local_mask_set + 4 * group) & local_masked;
+        if (loses_context) write(&icu, local_mask_set + 4 * group, local_masked);
+    }
     if (!loses_context) return;
-    write(&icu, local_mask_set, local_masked);
-    write(&icu, local_mask_set + 4, local_masked);
-    while (read(&icu, event) != 0)
+    // What the host sends now is masked in the mailbox alone, and lost with it.
+    while (Line::decode(read(&icu, event)).can_be_masked())
         arch::relax();
 }
 
@@ -199,8 +206,11 @@ void resume(const kor_wrapper_icu& icu) {
         write(&icu, mask_set + 4 * bank, icu.saved_masks[bank]);
         write(&icu, mask_clear + 4 * bank, ~icu.saved_masks[bank]);
     }
-    write(&icu, local_setting, local_running);
-    write(&icu, local_setting + 4, local_running);
+    for (std::uint32_t group = 0; group < icu.saved_local_masks.size(); ++group) {
+        write(&icu, local_setting + 4 * group, local_running);
+        write(&icu, (icu.saved_local_masks[group] ? local_mask_set : local_mask_clear) + 4 * group,
+              local_masked);
+    }
 }
 
 kor_status start(kor_wrapper_icu& icu) {
@@ -208,6 +218,7 @@ kor_status start(kor_wrapper_icu& icu) {
         return status;
     icu.current = kor_interrupt::none;
     icu.saved_masks.fill(~0u);
+    icu.saved_local_masks.fill(local_masked);
     resume(icu);
     return KOR_ST_OK;
 }

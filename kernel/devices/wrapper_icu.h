@@ -23,5 +23,6 @@ struct kor_wrapper_icu : kor_device {
     std::uint32_t current;     ///< the identifier being served
     bool unmask_after = false; ///< the line being served is to go on
     std::array<std::uint32_t, 4> saved_masks{};
+    std::array<std::uint32_t, 2> saved_local_masks{}; ///< the timers'
 };
 extern kor_wrapper_icu _kor_wrapper_icu;

@@ -180,11 +180,15 @@ std::uint32_t take_message(void*, std::uint64_t message) {
 
 // --- the link follows the power state ---------------------------------------------------------
 
-void bring_up() {
+void open_route() {
     kor_status status = _kor_mbi_route_enable(management_endpoint.route, false);
     if (status == KOR_ST_OK) status = _kor_mbi_route_enable(management_endpoint.route, true);
     KOR_ASSERT("management", KOR_ST_OK == status);
-    status = _kor_mbi_endpoint_start(management_endpoint.handle);
+}
+
+void bring_up() {
+    open_route();
+    const kor_status status = _kor_mbi_endpoint_start(management_endpoint.handle);
     KOR_ASSERT("management", KOR_ST_OK == status);
 
     if (management_endpoint.state == kor_management_endpoint::up) return;
@@ -212,6 +216,8 @@ void take_down(std::uint32_t power_state) {
 }
 
 void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
+    // A sleep has reset the mailbox, and the host must still reach whoever is only half awake.
+    if (next == KOR_POWER_REDUCED && previous < KOR_POWER_IDLE) open_route();
     if (previous == next || (previous != KOR_POWER_ON && next != KOR_POWER_ON)) return;
     if (next == KOR_POWER_ON)
         bring_up();

@@ -2,8 +2,11 @@
 
 #include "kernel/abort.h"
 #include "kernel/image.h"
+#include "kernel/link/crashlog_endpoint.h"
+#include "kernel/link/io_reporting_endpoint.h"
 #include "kernel/link/management.h"
 #include "kernel/link/route.h"
+#include "kernel/link/syslog_endpoint.h"
 #include "kernel/workloop.h"
 
 #include <algorithm>
@@ -17,6 +20,9 @@ struct Service {
 };
 constexpr Service services[] = {
     {kor_endpoints::management, _kor_management_start},
+    {kor_endpoints::crashlog, _kor_crashlog_endpoint_start},
+    {kor_endpoints::syslog, _kor_syslog_endpoint_start},
+    {kor_endpoints::io_reporting, _kor_ioreporting_start},
 };
 
 constexpr std::size_t stack_size = 2048;

@@ -1,6 +1,13 @@
 #include "arch/processor.h"
+#include "kernel/abort.h"
 #include "kernel/crashlog.h"
 #include "kernel/port.h"
+
+#include <cstdarg>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/common_interface_defs.h>
+#endif
 
 namespace {
 
@@ -10,6 +17,23 @@ void service() { _kor_frame_set_current(switch_to); }
 
 void irq() {
     if (_kor_arch_interrupt()) _kor_arch_svc_handler();
+}
+
+void report(const char* format, ...) {
+    std::va_list arguments;
+    va_start(arguments, format);
+    _kor_crashlog_write(kor_crash_type::data_abort, nullptr, format, &arguments);
+    va_end(arguments);
+}
+
+/// The processor's registers are another kind's here: a message stands for them.
+void fault(const arch::native::Fault& fault) {
+#ifdef __SANITIZE_ADDRESS__
+    __sanitizer_print_stack_trace();
+#endif
+    report("data abort, %s %#lx at %#lx", fault.write ? "writing" : "reading", fault.address,
+           fault.program_counter);
+    _kor_abort_with_code(kor_abort_code::unhandled_exception);
 }
 
 void begin(void* argument) {
@@ -38,10 +62,17 @@ void _kor_frame_switch(kor_frame* next) {
 
 void _kor_native_install_vectors() {
     arch::native::install(
-        {.service = service, .irq = irq, .fiq = _kor_arch_fast_interrupt, .fault = nullptr});
+        {.service = service, .irq = irq, .fiq = _kor_arch_fast_interrupt, .fault = fault});
 }
 
 std::uint64_t _kor_frame_program_counter(const kor_frame*) { return 0; }
+std::span<const std::byte> _kor_frame_registers(const kor_frame*) { return {}; }
+bool _kor_frame_is_in_kernel(const kor_frame*) { return false; }
+
+const std::byte* _kor_arch_image_uuid() {
+    static constexpr std::byte none[16] = {};
+    return none;
+}
 
 void _kor_halt() {
     arch::native::last_words(_kor_first_crash.message);

@@ -5,6 +5,7 @@
 #include "kernel/memory_map.h"
 #include "kernel/mmu.h"
 #include "kernel/port.h"
+#include "kernel/power_context.h"
 #include "kernel/processor_kind.h"
 #include "kernel/start.h"
 #include "kernel/vm.h"
@@ -28,9 +29,17 @@ static_assert(free_space + 640 * megabyte <= arch::native::mapping_space.end);
 
 } // namespace
 
+extern "C" char __executable_start, etext, __data_start, end;
+
+kor_image_extent _kor_port_image_extent() {
+    const auto address = [](const char& place) { return reinterpret_cast<std::uintptr_t>(&place); };
+    return {address(__executable_start), address(etext), address(__data_start), address(end)};
+}
+
 std::span<const kor_vm_range> _kor_port_memory_map() { return memory_map; }
 
 void _kor_native_start() {
+    if (arm_resume_flag == KOR_RESUME_PENDING) _kor_native_resume();
     _kor_native_install_vectors();
     _kor_arch_cpu_tune();
 

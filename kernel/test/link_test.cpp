@@ -1,94 +1,43 @@
-// Firmware and host as they meet: the kernel, the models of the hardware, and the host's driver.
+// Firmware and host as they meet: management, power, and messages.
 
 #include "arch/native/control.h"
-#include "chip/devices/wrapper.h"
-#include "chip/host/korvo_host.h"
-#include "chip/native/machine.h"
-#include "kernel/demo/demo.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/devices/wrapper.h"
-#include "kernel/image.h"
 #include "kernel/interrupts.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/route.h"
-#include "kernel/native/start.h"
 #include "kernel/power.h"
+#include "kernel/test/link.h"
 #include "kernel/timer.h"
 
-#include <gmock/gmock.h>
 #include <random>
 
 namespace {
 
-constexpr kor_image image{.platform = {.devices = kor_standard_devices},
-                          .endpoints = korvo_demo::endpoints};
-
-using Power = chip::KorvoHost::Power;
-using chip::Mailbox;
+using namespace kernel_test;
 using testing::ElementsAre;
 using testing::HasSubstr;
-
-constexpr std::uint32_t endpoint = korvo_demo::endpoint;
-
-using Said = std::pair<char, std::uint64_t>;
-constexpr Said F(std::uint64_t message) { return {'F', message}; }
-constexpr Said H(std::uint64_t message) { return {'H', message}; }
-
-struct Link : testing::Test {
-    void start(std::function<void()> firmware, const chip::KorvoHost::Settings& settings = {}) {
-        machine.emplace([firmware = std::move(firmware)](std::uint64_t) {
-            _kor_native_start();
-            firmware();
-        });
-        wrapper.emplace(*machine);
-        host.emplace(*machine, wrapper->mailbox(), settings);
-        host->listen([this](chip::Sender sender, const chip::Message& message) {
-            heard.emplace_back(sender == chip::Sender::host ? 'H' : 'F', message.payload);
-        });
-        machine->start();
-    }
-    void start_demo(const chip::KorvoHost::Settings& settings = {}) {
-        start(korvo_demo::main, settings);
-    }
-    /// A firmware whose main thread does what the test wants, once the platform has started.
-    void start_thread(std::function<void()> body) {
-        start([body = std::move(body)] {
-            KOR_dev_wispwrap_v2_dispatch(KOR_DEV_WISPWRAP, KOR_DEV_START, 0, nullptr);
-            KOR_enable_all_interrupts();
-            KOR_power_enable(0);
-            KOR_thread_create(
-                "main", [](void*) {}, nullptr, nullptr, 0, 15);
-            body();
-            arch::native::last_words("done");
-        });
-    }
-    /// Lets the firmware run to its end. Answers with its last words.
-    std::string finish() {
-        while (!machine->stopped()) {
-            host->poll();
-            machine->pause();
-        }
-        return machine->stop_text();
-    }
-    /// What was said since the last call.
-    std::vector<Said> take_heard() { return std::exchange(heard, {}); }
-
-    std::optional<chip::Machine> machine;
-    std::optional<chip::Wrapper> wrapper;
-    std::optional<chip::KorvoHost> host;
-    std::vector<Said> heard;
-};
 
 // --- management -------------------------------------------------------------------------------
 
 TEST_F(Link, ComesUpWordForWord) {
     start_demo();
     ASSERT_TRUE(host->greet());
-    EXPECT_THAT(take_heard(),
-                ElementsAre(F(0x00100000000a0003), H(0x00200000000a0000), F(0x008000000000005f),
-                            H(0x008000000000005e), F(0x0070000000000020), H(0x00b0000000000020),
-                            F(0x00b0000000000020)));
+    std::vector<Said> expected = {
+        F(0x00100000000a0003),    H(0x00200000000a0000),    F(0x008000000000005f),
+        H(0x008000000000005e),    F(0x0011000000000000, 1), H(0x0011000000000000, 1),
+        F(0x0010400000000000, 4), H(0x0010400000000000, 4), F(0x00c0000000000000, 4),
+    };
+    for (int reports = 0; reports < 10; ++reports) {
+        expected.push_back(F(0x0080000000000000, 4));
+        expected.push_back(H(0x0080000000000000, 4));
+    }
+    for (const Said& said :
+         {F(0x0070000000000020), H(0x00b0000000000020), F(0x0080000050000010, 2),
+          F(0x0010100000000000, 2), H(0x0010100000000000, 2), F(0x00b0000000000020)})
+        expected.push_back(said);
+    EXPECT_EQ(take_heard(), expected);
     EXPECT_TRUE(host->ping(0x12345678));
     EXPECT_THAT(take_heard(), ElementsAre(H(0x0030000012345678), F(0x0040000012345678)));
 }
@@ -195,7 +144,7 @@ TEST_F(Link, AgreesOnPowerAfterHastyRequests) {
     ASSERT_TRUE(host->greet());
     std::mt19937 random;
     const auto any = [&](std::uint32_t count) { return random() % count; };
-    constexpr std::uint64_t local[] = {0x010, 0x020, 0x055, 0x201};
+    constexpr std::uint64_t local[] = {0x010, 0x020, 0x055, 0x999};
     std::uint64_t host_power = 0x20;
     for (int round = 0; round < 2000; ++round) {
         for (std::uint32_t left = any(6); left > 0; --left) {
@@ -286,7 +235,7 @@ TEST_F(Link, SendersAndReceiversWaitAsLongAsTheyWant) {
         _kor_sleep(1000);
         EXPECT_EQ(status, KOR_ST_INVALID_ARGUMENT) << "interrupt handlers can't wait";
     });
-    host.emplace(*machine, wrapper->mailbox(), chip::KorvoHost::Settings{.endpoints = 0});
+    meet({.endpoints = all_but_own});
     ASSERT_TRUE(host->greet());
     const std::uint64_t start = machine->now();
     host->wait([&] { return machine->now() - start > 24'000 * 20; });
@@ -299,12 +248,12 @@ TEST_F(Link, SendersAndReceiversWaitAsLongAsTheyWant) {
 TEST_F(Link, AFullQueueStopsTheFirmware) {
     start_demo();
     ASSERT_TRUE(host->greet());
-    constexpr std::uint32_t crashlog = 1;
+    constexpr std::uint32_t kdebug = 3; // which this firmware doesn't use
     for (int i = 0; i < 8; ++i)
-        EXPECT_TRUE(host->send(crashlog, 0));
+        EXPECT_TRUE(host->send(kdebug, 0));
     ASSERT_TRUE(host->ping(1)) << "as many as it has room for";
-    host->send(crashlog, 0);
-    EXPECT_EQ(finish(), "MBI queue overflow:crashlog");
+    host->send(kdebug, 0);
+    EXPECT_EQ(finish(), "MBI queue overflow:kdebug");
 }
 
 /// The host takes entries so slowly that the outbox is nearly always full.
@@ -417,5 +366,3 @@ TEST_F(Link, KeepsTheLatestMessagesForCrashLogs) {
 }
 
 } // namespace
-
-KOR_IMAGE(image)

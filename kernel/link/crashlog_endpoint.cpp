@@ -1,0 +1,100 @@
+#include "kernel/link/crashlog_endpoint.h"
+
+#include "arch/processor.h"
+#include "kernel/abort.h"
+#include "kernel/cache.h"
+#include "kernel/crashlog.h"
+#include "kernel/crashlog_sections.h"
+#include "kernel/image.h"
+#include "kernel/link/endpoint.h"
+#include "kernel/link/host_buffer.h"
+#include "kernel/link/mbi.h"
+#include "kernel/power.h"
+#include "kernel/vm.h"
+
+namespace {
+
+constexpr std::size_t wanted_size = 64 << 10;
+
+/// The host's orders. Everything else is the buffer that the firmware has asked for.
+enum class Command : std::uint64_t {
+    crash = 34,
+    snapshot = 64,
+    clear = 0x10000,
+};
+constexpr std::uint64_t command_bits = (std::uint64_t{1} << 56) - 1;
+
+constinit kor_host_buffer host_buffer;
+bool awaits_buffer = false;
+
+std::uint32_t take_message(void*, std::uint64_t message) {
+    switch (static_cast<Command>(message & command_bits)) {
+    case Command::crash:
+        _kor_crashlog_request(kor_crash_type::requested_by_host);
+        return 1;
+    case Command::snapshot:
+        _kor_crashlog_request(kor_crash_type::snapshot);
+        return 1;
+    case Command::clear:
+        _kor_crashlog_clear();
+        return 1;
+    }
+    const bool is_buffer = awaits_buffer;
+    awaits_buffer = false;
+    return is_buffer ? 0 : 1; // nobody would ever take anything else from the queue
+}
+
+kor_status install_host_buffer() {
+    awaits_buffer = true;
+    std::uint64_t message = 0;
+    kor_status status = KOR_mbi_endpoint_send_msg(
+        kor_endpoints::crashlog, kor_buffer_message::make(0, wanted_size).value, KOR_FOREVER);
+    if (status == KOR_ST_OK)
+        status = KOR_mbi_endpoint_receive_msg(kor_endpoints::crashlog, &message, KOR_FOREVER);
+    const kor_buffer_message buffer{message};
+    if (status == KOR_ST_OK)
+        status = host_buffer.map(buffer.address(), buffer.size(), kor_mc::transient);
+    return status ? status : KOR_crashlog_init(host_buffer.data, host_buffer.size);
+}
+
+kor_status announce(std::span<std::byte> buffer) {
+    std::uint64_t physical = 0;
+    KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(buffer.data()), &physical);
+    return KOR_mbi_endpoint_send_msg(kor_endpoints::crashlog,
+                                     kor_buffer_message::make(physical, buffer.size()).value,
+                                     KOR_FOREVER);
+}
+
+void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
+    const std::span<std::byte> own = KOR_image.diagnostics.crashlog_buffer;
+    if (next == KOR_POWER_ON && _kor_power_state_loses_buffers(previous)) {
+        const kor_status status = own.empty() ? install_host_buffer() : announce(own);
+        KOR_ASSERT("crashlog_mbi", status == KOR_ST_OK);
+    } else if (own.empty() && next != previous && _kor_power_state_loses_buffers(next)) {
+        KOR_crashlog_init(nullptr, 0);
+        host_buffer.unmap();
+    }
+}
+
+} // namespace
+
+kor_status _kor_crashlog_endpoint_start(std::uint32_t handle) {
+    if (const kor_status status = _kor_crashlog_add_memory_map()) return status;
+    const std::span<std::byte> own = KOR_image.diagnostics.crashlog_buffer;
+    if (!own.empty())
+        if (const kor_status status = KOR_crashlog_init(own.data(), own.size())) return status;
+    if (const kor_status status = KOR_mbi_endpoint_attach(handle, take_message, nullptr))
+        return status;
+    return KOR_power_register_callback(power_changed, nullptr);
+}
+
+kor_status _kor_crashlog_buffer_flush(const std::byte* buffer, std::size_t size) {
+    KOR_cache_clean_invalidate(buffer, size);
+    std::uint64_t physical = 0;
+    KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(buffer), &physical);
+    const std::uint64_t message = kor_buffer_message::make(physical, size).value;
+    kor_status status;
+    while ((status = KOR_mbi_endpoint_send_msg(kor_endpoints::crashlog, message, 0)) == KOR_ST_FULL)
+        arch::relax();
+    return status;
+}
