@@ -1,5 +1,6 @@
 #include "kernel/tracekit.h"
 
+#include "arch/processor.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/image.h"
 #include "kernel/malloc.h"
@@ -20,7 +21,8 @@ struct State {
 };
 constinit State state{};
 
-std::uint64_t now() { return KOR_DEV_CALL("tracekit", kor_time::get_ticks, KOR_DEV_TIMEBASE); }
+/// Without the way through the device's methods: this happens with every interrupt and switch.
+std::uint64_t now() { return arch::counter() + _kor_timebase.offset; }
 
 void start(kor_minicapsule& account, std::uint64_t time, bool counts = true) {
     account.start = time;

@@ -1,7 +1,7 @@
 #pragma once
 // The firmware with a host that has set it up: a test talks to it as drivers do.
 
-#include "chip/host/korvo_host.h"
+#include "chip/host/korvo_services.h"
 #include "chip/native/machine.h"
 #include "dmaio/protocol.h"
 #include "dmaio/test/board.h"
@@ -77,6 +77,7 @@ struct Dmaio : testing::Test {
     chip::Wrapper wrapper;
     Board board;
     chip::KorvoHost host;
+    chip::KorvoServices services{machine, host};
     std::deque<Message> received;
     chip::SharedMemory list, responses, log, data;
     std::uint32_t next_unit = 2; ///< the first ones are the configuration's

@@ -7,7 +7,7 @@
 
 #include "arch/aarch64/sysreg.h"
 #include "chip/devices/wrapper.h"
-#include "chip/host/korvo_host.h"
+#include "chip/host/korvo_services.h"
 #include "chip/monitor/core.h"
 #include "kernel/bench/mailbox_place.h"
 
@@ -89,6 +89,7 @@ int main(int argc, char** argv) {
     if (argc != 2 || !core.load(argv[1])) return 2;
 
     chip::KorvoHost host(core, wrapper.mailbox());
+    const chip::KorvoServices services(core, host);
     core.start();
     if (!host.greet()) return 1;
     stopwatch.running = true;
