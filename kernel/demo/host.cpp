@@ -14,6 +14,16 @@ using Power = chip::KorvoHost::Power;
 
 constexpr std::uint32_t endpoint = 6;
 
+/// Where the host's memory lies differs from build to build.
+void print_without_address(chip::Sender sender, const chip::Message& message) {
+    constexpr std::uint64_t lent_memory = 0x80000000;
+    const chip::BufferMessage buffer{message.payload};
+    const bool is_lent = message.endpoint != endpoint && buffer.address() >= lent_memory;
+    chip::print_message(
+        sender, {is_lent ? message.payload - buffer.address() + lent_memory : message.payload,
+                 message.endpoint});
+}
+
 bool show(chip::KorvoHost& host) {
     std::printf("\nThe two meet.\n");
     if (!host.greet() || !host.ping(0x12345678)) return false;
@@ -137,9 +147,9 @@ int main(int argc, char** argv) {
 
     chip::KorvoHost host(core, wrapper.mailbox());
     chip::KorvoServices services(core, host);
-    host.listen(chip::print_message);
-    core.start();
     const bool brief = argc > 2;
+    host.listen(brief ? print_without_address : chip::print_message);
+    core.start();
     const bool answers =
         show(host) && show_sleep(core, wrapper, host) && show_diagnostics(host, services, brief);
     host.listen([](chip::Sender, const chip::Message&) {});
