@@ -6,6 +6,7 @@
 #include "chip/host/korvo_services.h"
 #include "chip/monitor/core.h"
 
+#include <algorithm>
 #include <cstdio>
 
 namespace {
@@ -59,6 +60,29 @@ bool show_sleep(chip::monitor::Core& core, chip::Wrapper& wrapper, chip::KorvoHo
         return false;
     std::printf("\nSwitched off, it starts anew.\n");
     return sleep(core, wrapper, host, Power::off);
+}
+
+std::uint64_t sleeps(chip::KorvoServices& services) {
+    const auto reports = services.io_reports.refresh();
+    const auto count =
+        std::ranges::find(reports, chip::report_key("KOSlpCnt"), &chip::IoReport::key);
+    return count == reports.end() ? 0 : count->values[0].value;
+}
+
+bool show_naps(chip::monitor::Core& core, chip::KorvoHost& host, chip::KorvoServices& services) {
+    std::printf("\nAs soon as nobody holds it awake, it also sleeps between messages.\n");
+    const std::uint64_t before = sleeps(services);
+    if (!host.hold_awake(false)) return false;
+    for (const std::uint64_t message : {0x6000u, 0x7000u}) {
+        constexpr std::uint64_t millisecond = 24'000;
+        const std::uint64_t end = core.now() + millisecond;
+        host.wait([&] { return core.now() > end; });
+        if (!host.send(endpoint, message) || host.receive(endpoint) != message + 1) return false;
+    }
+    const std::uint64_t after = sleeps(services);
+    if (!host.hold_awake(true)) return false;
+    std::printf(after > before ? "It has.\n" : "It hasn't.\n");
+    return true;
 }
 
 void print(const chip::CrashLog& log, bool brief) {
@@ -150,8 +174,8 @@ int main(int argc, char** argv) {
     const bool brief = argc > 2;
     host.listen(brief ? print_without_address : chip::print_message);
     core.start();
-    const bool answers =
-        show(host) && show_sleep(core, wrapper, host) && show_diagnostics(host, services, brief);
+    const bool answers = show(host) && show_sleep(core, wrapper, host) &&
+                         show_naps(core, host, services) && show_diagnostics(host, services, brief);
     host.listen([](chip::Sender, const chip::Message&) {});
     if (answers && hurry(host) && show_crashes(core, wrapper, brief)) return 0;
     std::printf("The firmware hasn't answered.\n");
