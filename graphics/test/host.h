@@ -2,7 +2,7 @@
 // A host and a GPU as small as tests of the firmware's core can do with.
 
 #include "chip/devices/wrapper.h"
-#include "chip/host/korvo_host.h"
+#include "chip/host/korvo_services.h"
 #include "chip/native/machine.h"
 #include "graphics/board.h"
 #include "graphics/core/shared.h"
@@ -83,6 +83,7 @@ class Graphics {
     chip::Machine machine;
     chip::Wrapper wrapper;
     chip::KorvoHost host;
+    chip::KorvoServices services{machine, host};
     RegisterBlock power_manager, gpu, temperature, power_block, initialisation, interrupt_block;
 
     chip::SharedMemory memory;
