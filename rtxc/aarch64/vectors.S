@@ -12,9 +12,11 @@
 #define FRAME_Q 320
 #define FRAME_SIZE 832
 
+#define FRAME_FLAGS 8
+#define ONLY_WHAT_A_CALL_KEEPS 1 // in the flags
+
 #define ON_EXCEPTION_STACK 0 // bit of the saved processor state
-#define SYSTEM_CALL 0x15
-#define KERNEL_SERVICE 0x10
+#define KERNEL_SERVICE 0x56000010 // the syndrome of svc #0x10
 
 // x0 is where the frame goes. The interrupted x0 and x1 are on the stack and leave it.
 .macro save_frame
@@ -35,6 +37,20 @@
     mrs x3, fpcr
     stp x2, x3, [x0, #FRAME_FPSR]
     vector_registers stp, x0, FRAME_Q
+.endm
+
+// A kernel service is called as a function is, so the caller doesn't expect to find the rest again.
+.macro call_registers op
+    \op x18, x19, [x0, #FRAME_X + 144]
+    \op x20, x21, [x0, #FRAME_X + 160]
+    \op x22, x23, [x0, #FRAME_X + 176]
+    \op x24, x25, [x0, #FRAME_X + 192]
+    \op x26, x27, [x0, #FRAME_X + 208]
+    \op x28, x29, [x0, #FRAME_X + 224]
+    \op d8, d9, [x0, #FRAME_Q]
+    \op d10, d11, [x0, #FRAME_Q + 16]
+    \op d12, d13, [x0, #FRAME_Q + 32]
+    \op d14, d15, [x0, #FRAME_Q + 48]
 .endm
 
 .macro change_nesting by
@@ -96,18 +112,23 @@ rtxc_vectors:
     b \path
 .endm
 
-from_task ARM64_synchronous_from_current_EL_SP0, synchronous
+ARM64_synchronous_from_current_EL_SP0:
+    mrs x0, esr_el1
+    ldr w1, =KERNEL_SERVICE
+    cmp w0, w1
+    b.eq kernel_service
+from_task fault_of_task, fault
 from_task ARM64_irq_from_current_EL_SP0, interrupt
 from_task ARM64_fiq_from_current_EL_SP0, fast_interrupt
 from_task ARM64_SError_from_current_EL_SP0, system_error
 
-from_handler ARM64_synchronous_from_current_EL_SPx, synchronous
+from_handler ARM64_synchronous_from_current_EL_SPx, fault
 from_handler ARM64_irq_from_current_EL_SPx, interrupt
 from_handler ARM64_fiq_from_current_EL_SPx, fast_interrupt
 from_handler ARM64_SError_from_current_EL_SPx, system_error
 
 // Nothing runs below this level.
-from_task ARM64_synchronous_from_lower_EL_SP0, synchronous
+from_task ARM64_synchronous_from_lower_EL_SP0, fault
 from_task ARM64_irq_from_lower_EL_SP0, interrupt
 from_task ARM64_fiq_from_lower_EL_SP0, fast_interrupt
 from_task ARM64_SError_from_lower_EL_SP0, system_error
@@ -115,13 +136,21 @@ from_task ARM64_SError_from_lower_EL_SP0, system_error
 ARM64_empty:
     brk #0
 
-synchronous:
-    ldr x1, [x0, #FRAME_ESR]
-    ubfx x2, x1, #26, #6
-    and x1, x1, #0xffff
-    cmp x2, #SYSTEM_CALL
-    ccmp x1, #KERNEL_SERVICE, #0, eq
-    b.ne fault
+kernel_service:
+    add sp, sp, #16 // x0 and x1 don't come back
+    mrs x0, sp_el0
+    sub x0, x0, #FRAME_SIZE
+    msr sp_el0, x0
+    call_registers stp
+    adr x1, resume
+    mov x2, #ONLY_WHAT_A_CALL_KEEPS
+    stp x1, x2, [x0]
+    str x30, [x0, #FRAME_LR]
+    mrs x1, elr_el1
+    mrs x2, spsr_el1
+    stp x1, x2, [x0, #FRAME_ELR]
+    mrs x1, fpcr
+    str x1, [x0, #FRAME_FPSR + 8]
     change_nesting 1
     bl RTXCHandler
     b resume
@@ -150,6 +179,8 @@ resume:
     msr elr_el1, x2
     msr spsr_el1, x3
     add x1, x0, #FRAME_SIZE
+    ldr x2, [x0, #FRAME_FLAGS]
+    cbnz x2, return_from_call
     tbnz x3, #ON_EXCEPTION_STACK, 1f
     msr sp_el0, x1
     b 2f
@@ -167,6 +198,14 @@ resume:
     tbz x1, #ON_EXCEPTION_STACK, 3f
     add sp, sp, #FRAME_SIZE
 3:  ldp x0, x1, [x0, #FRAME_X]
+    eret
+
+return_from_call:
+    msr sp_el0, x1
+    ldr x2, [x0, #FRAME_FPSR + 8]
+    msr fpcr, x2
+    ldr x30, [x0, #FRAME_LR]
+    call_registers ldp
     eret
 
 // void rtxc_enter_thread_context(void* exception_stack_top): the caller goes on where it is, on the
