@@ -18,6 +18,17 @@ bool gpu_has_given_up() {
     return firmware_status().stop_requested || (read(gpu::interrupt_status) & fault_bits());
 }
 
+std::uint64_t read_selected(std::uint32_t offset, std::uint32_t slot) {
+    write(gpu::read_selector, offset | std::uint64_t{slot} << gpu::selector::slot);
+    return read(gpu::read_value);
+}
+std::uint64_t read_banked(std::uint32_t offset, std::uint32_t slot, std::uint32_t bank) {
+    write(gpu::read_selector, offset | std::uint64_t{slot} << gpu::selector::slot |
+                                  std::uint64_t{bank} << gpu::selector::bank |
+                                  gpu::selector::banked);
+    return read(gpu::read_value);
+}
+
 std::uint64_t gpu_cycles() {
     std::uint32_t high, low;
     do {

@@ -58,6 +58,10 @@ bool wait_until_set(Register<T> reg, std::type_identity_t<T> bits) {
     return wait_for_gpu([&] { return (read(reg) & bits) != 0; });
 }
 
+/// A register that each slot has for itself, or that stands in a bank of units.
+std::uint64_t read_selected(std::uint32_t offset, std::uint32_t slot);
+std::uint64_t read_banked(std::uint32_t offset, std::uint32_t slot, std::uint32_t bank);
+
 /// The GPU's own clock.
 std::uint64_t gpu_cycles();
 

@@ -2,6 +2,8 @@
 
 #include "kernel/devices/timebase.h"
 
+#include <algorithm>
+
 namespace graphics {
 
 wire::InitHeader kqoInitHeader;
@@ -23,6 +25,11 @@ void copy_options() { kqoOptions = kqoFirmwareArea->options; }
 
 bool is_power_managed() {
     return kqoHostConfig.power_management_1 && kqoHostConfig.power_management_2;
+}
+
+std::uint32_t performance_state_count() {
+    constexpr std::uint32_t least = 1, most = wire::performance_state_count - 1;
+    return std::clamp<std::uint32_t>(kqoInitRecord->host_config->performance_states, least, most);
 }
 
 std::uint64_t firmware_time() {

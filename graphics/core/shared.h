@@ -29,6 +29,8 @@ inline wire::ComputeRecord& compute_record() { return *kqoInitRecord->compute; }
 
 inline bool has_failed() { return firmware_status().state == wire::FirmwareStatus::failed; }
 bool is_power_managed();
+/// Besides off: 1 to 15.
+std::uint32_t performance_state_count();
 
 /// As the host knows it: ticks of the timebase with the host's offset, 24 for each microsecond.
 std::uint64_t firmware_time();

@@ -48,13 +48,17 @@ void set_ready(bool ready) {
 
 } // namespace
 
-void kqoFirmwareInit() {
+void meet_host() {
     start_platform();
     become_background_thread();
     kqoGetInitData();
     set_core_bit();
     set_ready(false);
     reload_time_offset();
+}
+
+void kqoFirmwareInit() {
+    meet_host();
     kqoRegisterCacheFlushHooks();
     kqoMapRegisterWindows();
     kqoPrintBanner();

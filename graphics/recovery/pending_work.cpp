@@ -19,16 +19,11 @@ bool has_entries(const wire::Ring<Entry>& queue) {
     return queue.control->read != queue.control->write;
 }
 
-bool is_in_use(DataMaster kind, std::size_t slot) {
-    switch (kind) {
-    case DataMaster::vertex:
-        return vertex_record().slots[slot].flag_a == 1;
-    case DataMaster::pixel:
-        return pixel_record().slots[slot].state != 0;
-    case DataMaster::compute:
-        break;
-    }
-    return compute_record().slots[slot].flag_b == 1;
+/// A table that was never used is all zeros.
+bool has_channels(DataMaster kind) {
+    constexpr std::uint32_t all = ~0u;
+    const wire::PriorityTable& table = priorities(kind);
+    return table.marker && (table.free_positions != all || table.in_flight_classes != 0);
 }
 
 } // namespace
@@ -40,18 +35,39 @@ bool are_host_queues_empty() {
 }
 
 bool kqoWorkPending() {
-    constexpr std::uint32_t no_channel = ~0u;
-    return !are_host_queues_empty() || std::ranges::any_of(data_masters, [](DataMaster kind) {
-        const wire::PriorityTable& table = priorities(kind);
-        return table.free_positions != no_channel || table.in_flight_classes != 0;
-    }) || !std::ranges::all_of(data_masters, release_queue_entries);
+    return !are_host_queues_empty() || std::ranges::any_of(data_masters, has_channels) ||
+           !std::ranges::all_of(data_masters, release_queue_entries);
+}
+
+bool is_slot_in_use(DataMaster kind, std::size_t slot) {
+    switch (kind) {
+    case DataMaster::vertex:
+        return vertex_record().slots[slot].flag_a == 1;
+    case DataMaster::pixel:
+        return pixel_record().slots[slot].state != 0;
+    case DataMaster::compute:
+        break;
+    }
+    return compute_record().slots[slot].flag_b == 1;
 }
 
 bool kqoDataMasterBusy(DataMaster kind, std::uint32_t group) {
     const std::uint32_t slots = scheduler(kind).slot_groups[group];
     for (std::size_t slot = 0; slot < slot_count(kind); ++slot)
-        if ((slots >> slot & 1) && is_in_use(kind, slot)) return true;
+        if ((slots >> slot & 1) && is_slot_in_use(kind, slot)) return true;
     return false;
+}
+
+std::span<wire::ProgressCheck> progress_checks(DataMaster kind) {
+    switch (kind) {
+    case DataMaster::vertex:
+        return vertex_record().progress;
+    case DataMaster::pixel:
+        return pixel_record().progress;
+    case DataMaster::compute:
+        break;
+    }
+    return compute_record().progress;
 }
 
 void kqoEndIdlePeriods() {

@@ -4,6 +4,7 @@
 #include "graphics/core/shared.h"
 
 #include <cstdint>
+#include <span>
 
 namespace graphics {
 
@@ -18,8 +19,12 @@ constexpr std::uint32_t slot_count(DataMaster kind) {
 }
 /// Groups of slots that are watched together.
 constexpr std::uint32_t group_count(DataMaster kind) { return kind == DataMaster::pixel ? 2 : 1; }
+bool is_slot_in_use(DataMaster kind, std::size_t slot);
 /// A slot of the group is in use.
 bool kqoDataMasterBusy(DataMaster kind, std::uint32_t group);
+
+/// What the progress check knows, by group.
+std::span<wire::ProgressCheck> progress_checks(DataMaster kind);
 
 /// Data masters with work aren't idle any more, and go on.
 void kqoEndIdlePeriods();

@@ -1,7 +1,8 @@
 #pragma once
-// Samples of the GPU's performance counters.
+// Samples of the GPU's performance counters: at the boundaries of work, and in between. The GPU's
+// own timeline block writes other samples by itself; marks tell it what they belong to.
 
-#include "graphics/core/shared.h"
+#include "graphics/wire/command.h"
 
 #include <cstdint>
 
@@ -9,33 +10,34 @@ namespace graphics {
 
 void kqoInitSampler();
 
-enum class Mark : std::uint8_t { periodic, begin, end, block };
+enum class Mark : std::uint8_t { periodic, begin, end, blocks };
+inline constexpr std::uint32_t no_data_master = 3;
+
 struct Sample {
     Mark mark;
-    std::uint32_t data_master; ///< 3: of none
-    std::uint32_t flags;
-    std::uint32_t value;
-    std::uint32_t identifier;
-    const std::byte* work; ///< the work's record, or null
+    std::uint32_t data_master = no_data_master;
+    std::uint32_t flags = 0;
+    std::uint32_t value = ~0u;
+    std::uint32_t identifier = ~0u;
+    const wire::Command* work = nullptr;
 };
-/// At the boundaries of work, and in between. Takes the command lock unless the caller has it.
+/// Takes the command lock unless the caller has it.
 void kqoSampleCounters(const Sample& sample);
 
-/// What a begin mark of a command stream has opened. Under the command lock.
+/// Under the command lock.
 struct SamplerState {
-    bool active;
-    bool deferred_start; ///< the thread samples while a mark is open
-    std::uint32_t value;
+    bool active;         ///< a mark is open, between whose ends the thread samples
+    bool deferred_start; ///< the thread has something to do
+    std::uint32_t value; ///< the open mark's
     std::uint32_t identifier;
+    std::uint32_t counter_blocks;
 };
 extern SamplerState kqoSampler;
 
-/// At every power-up while the host samples: the counters, and the timeline.
-void kqoSetUpCounters();
-void kqoStartCounterBlock();
-void kqoStopCounterSampling();
+/// The next sample has nothing to be compared with.
+void forget_last_sample();
 
-/// Lets the thread come to rest when sampling has been switched off.
+/// Lets the thread come to rest once nobody wants samples any more.
 void let_sampler_finish();
 
 } // namespace graphics

@@ -1,5 +1,6 @@
 #include "graphics/test/host.h"
 
+#include "graphics/core/mapping.h"
 #include "graphics/core/start.h"
 #include "kernel/native/start.h"
 
@@ -27,10 +28,18 @@ constexpr std::uint64_t block_size = 0x40000;
 
 } // namespace
 
-Graphics::Graphics()
-    : machine([](std::uint64_t) {
+Graphics::Graphics() : Graphics(std::function<void()>{}) {}
+
+Graphics::Graphics(std::function<void()> body)
+    : machine([this, test = std::move(body)](std::uint64_t) {
           _kor_native_start();
-          kqoFirmwareInit();
+          if (!test) kqoFirmwareInit();
+          meet_host();
+          kqoMapRegisterWindows();
+          test();
+          is_done_ = true;
+          for (;;)
+              arch::relax();
       }),
       wrapper(machine, {.wrapper = board::wrapper, .core = board::core}),
       host(machine, wrapper.mailbox()), memory(machine.lend(memory_size)) {
@@ -136,6 +145,12 @@ void Graphics::boot() {
     send_init_message();
     if (!host.wait([&] { return area->ready == 1; }))
         throw std::runtime_error("the firmware doesn't get ready: " + machine.stop_text());
+}
+
+void Graphics::run() {
+    send_init_message();
+    if (!host.wait([&] { return is_done_; }))
+        throw std::runtime_error("the test's code doesn't end: " + machine.stop_text());
 }
 
 void Graphics::send(wire::HostMessage::Type type, std::uint64_t content) {

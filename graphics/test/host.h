@@ -45,10 +45,15 @@ class RegisterBlock : public chip::Device {
 /// Everything that the host shares with the firmware, in one piece of memory.
 class Graphics {
   public:
+    /// The whole firmware.
     Graphics();
+    /// Only its start, up to the host's data; then the thread "background" runs the test's code.
+    explicit Graphics(std::function<void()> body);
 
     /// Starts the firmware and hands everything over.
     void boot();
+    /// Waits until the test's code has run.
+    void run();
     void send_init_message();
 
     /// Zeroed room in shared memory.
@@ -95,12 +100,22 @@ class Graphics {
     wire::PowerRecord* power;
     wire::FirmwareStatus* status;
 
+    /// Puts an entry into one of the host's queues.
+    template <typename Record>
+    void queue(wire::Ring<Record>& ring, const Record& entry) {
+        wire::RingControl& control = *view(ring.control);
+        view(ring.records)[control.write] = entry;
+        control.write = wire::next_index(control.write);
+    }
+    void kick(std::uint32_t queue = 0) { send(wire::HostMessage::Type::kick, queue); }
+
   private:
     void* allocate(std::size_t size);
     void set_up_record();
     void set_up_config();
 
     std::size_t used_ = 0;
+    bool is_done_ = false; ///< the test's code
 };
 
 } // namespace graphics_test

@@ -3,6 +3,7 @@
 
 #include "graphics/wire/field.h"
 #include "graphics/wire/ring.h"
+#include "graphics/wire/sampling.h"
 
 namespace graphics::wire {
 
@@ -58,8 +59,6 @@ enum class Control : std::uint32_t {
     clean_cache = 20,
 };
 
-union TimelineDescriptor;
-
 /// An entry of the control queue; what follows the type depends on it.
 union ControlEntry {
     WIRE_SIZE(40);
@@ -75,7 +74,7 @@ union ControlEntry {
 
     // configure_sampling
     WIRE_AT(4, sampling_interval, u32); ///< in microseconds
-    WIRE_AT(8, sampling_mode, u8);
+    WIRE_AT(8, sampling_mode, Field<SamplingMode>);
     WIRE_AT(9, sampling_flags, u8);
     WIRE_AT(10, sampling_options, u8);
 

@@ -50,7 +50,7 @@ union TimelineDescriptor {
 };
 static_assert(sizeof(TimelineDescriptor) == 64);
 
-enum class SamplingMode : std::uint8_t { blocks = 1, overwrite = 2, linear = 3, circular = 4 };
+enum class SamplingMode : std::uint8_t { none, blocks, overwrite, linear, circular };
 
 namespace sampling_flag {
 inline constexpr std::uint8_t interval = 1 << 0;
@@ -68,7 +68,7 @@ struct SamplingRecord {
     u64 ring;
     u32 ring_size;
     u8 enabled;
-    u8 mode;
+    Field<SamplingMode> mode;
     u8 flags;
     u8 options;
     u32 interval; ///< in ticks

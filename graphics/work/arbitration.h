@@ -8,6 +8,7 @@
 namespace graphics {
 
 void kqoAccountSlotCounters(DataMaster kind, std::uint32_t slots);
+void clear_slot_accounting(); ///< nothing runs any more
 void kqoUpdateArbitrationUsage(bool keep_shares);
 void kqoUpdateArbitration();
 /// GPU time of a data master's work of this class since the table was cleared.

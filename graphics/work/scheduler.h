@@ -4,6 +4,7 @@
 
 #include "graphics/core/shared.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -11,6 +12,7 @@ namespace graphics {
 
 inline constexpr std::uint32_t slots_per_data_master = 3;
 inline constexpr std::uint32_t no_queue = wire::no_queue;
+inline constexpr std::uint32_t no_slot = ~0u;
 
 struct kqoDataMasterScheduler {
     struct Queue {
@@ -50,6 +52,19 @@ struct kqoDataMasterScheduler {
     wire::u32* completion_target;
     std::uint32_t completion_value;
     std::uint32_t skip_completion_once;
+
+    /// The active one among these that was taken first, preferred ones before others.
+    std::uint32_t oldest_slot(std::uint32_t slots) const {
+        slots &= active_slots;
+        if (slots & preferred_slots) slots &= preferred_slots;
+        std::uint32_t oldest = no_slot;
+        for (std::uint32_t slot = 0; slot < slots_per_data_master; ++slot)
+            if ((slots >> slot & 1) &&
+                (oldest == no_slot ||
+                 static_cast<std::int32_t>(slot_sequence[slot] - slot_sequence[oldest]) < 0))
+                oldest = slot;
+        return oldest;
+    }
 };
 
 /// The schedulers have an order of their own.
@@ -63,6 +78,14 @@ constexpr Scheduler scheduler_of(DataMaster kind) {
     return of[static_cast<std::size_t>(kind)];
 }
 inline kqoDataMasterScheduler& scheduler(DataMaster kind) { return scheduler(scheduler_of(kind)); }
+
+/// When command streams have started or ended work last, on any data master.
+inline std::uint64_t latest_timing_mark() {
+    std::uint64_t latest = 0;
+    for (const Scheduler which : {Scheduler::pixel, Scheduler::vertex, Scheduler::compute})
+        latest = std::max(latest, scheduler(which).last_timing_mark);
+    return latest;
+}
 
 /// Whether new work has to wait; says so in the trace.
 void hold_new_work(Scheduler which, bool hold);

@@ -11,6 +11,7 @@
 #include "graphics/work/work_handlers.h"
 
 #include "graphics/core/reports.h"
+#include "graphics/wire/command.h"
 
 namespace graphics {
 
@@ -25,11 +26,23 @@ void hold_new_work(Scheduler which, bool hold) {
 void kqoInitDataMasters() {}
 void kqoResetDataMasters() {}
 void kqoResetWorkHandlers() {}
-bool kqoCanStartWork(DataMaster) { return !has_failed(); }
+bool kqoCanStartWork(DataMaster) {
+    return !has_failed() && !(kqoPowerState & (power_state::draining | power_state::going_off));
+}
 void kqoStopDataMaster(DataMaster, wire::Channel*, StopReason) {}
 bool kqoStopComputeForGraphics() { return false; }
 std::uint32_t kqoFindOldestWork(DataMaster, std::span<wire::Channel*>, std::span<wire::Command*>) {
     return 0;
+}
+wire::QueueTable& queue_table(DataMaster kind) {
+    return kind == DataMaster::vertex  ? vertex_record().queues
+           : kind == DataMaster::pixel ? pixel_record().queues
+                                       : compute_record().queues;
+}
+wire::Command* command_of(const wire::QueueEntry& work) {
+    wire::Channel* const channel = work.channel;
+    if (!channel || work.ring_index >= channel->ring->size) return nullptr;
+    return channel->slots[work.ring_index];
 }
 bool release_queue_entries(DataMaster) { return true; }
 
@@ -39,6 +52,7 @@ void kqoHandleDataMasterEvents(EventKind, bool) {}
 void answer_vertex_slot(std::uint32_t, std::uint32_t) {}
 
 void kqoAccountSlotCounters(DataMaster, std::uint32_t) {}
+void clear_slot_accounting() {}
 void kqoUpdateArbitrationUsage(bool) {}
 void kqoUpdateArbitration() {}
 std::uint32_t arbitration_usage(DataMaster, std::uint32_t) { return 0; }

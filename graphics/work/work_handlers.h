@@ -27,6 +27,10 @@ bool kqoStopComputeForGraphics();
 std::uint32_t kqoFindOldestWork(DataMaster kind, std::span<wire::Channel*> channels,
                                 std::span<wire::Command*> commands);
 
+wire::QueueTable& queue_table(DataMaster kind);
+/// The record in the channel's ring that a queue works on, null when there is none.
+wire::Command* command_of(const wire::QueueEntry& work);
+
 /// Moves entries back that the command-stream processor has released; true when none is left.
 bool release_queue_entries(DataMaster kind);
 

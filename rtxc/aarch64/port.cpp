@@ -47,8 +47,7 @@ void* prepare(Task& task, void (*start)()) {
 
 void release(Task&) {}
 
-// As after any function, only the registers that a call keeps are as before.
-[[gnu::noinline]] void service_call() { asm volatile("svc #0x10" ::: "memory"); }
+void service_call() { asm volatile("svc #0x10" ::: "memory"); }
 
 void halt(const char*) {
     for (;;)

@@ -1,0 +1,165 @@
+#include "graphics/core/bodies.h"
+#include "graphics/core/event_timer.h"
+#include "graphics/core/gpu.h"
+#include "graphics/core/reports.h"
+#include "graphics/core/shared.h"
+#include "graphics/core/threads.h"
+#include "graphics/power/duty_cycle.h"
+#include "graphics/power/estimator.h"
+#include "graphics/power/local_power.h"
+#include "graphics/power/performance_state.h"
+#include "graphics/power/power_off.h"
+#include "graphics/power/power_period.h"
+#include "kernel/power.h"
+
+namespace graphics {
+
+namespace {
+
+using wire::DutyPhase;
+
+void announce_power_up(wire::PowerRecord& power) {
+    const std::uint64_t now = firmware_time(), off_time = now - power.powered_off_at;
+    const std::uint32_t state = performance_state();
+    power.powered_up_at = now;
+    kqoFirmwareArea->performance_state = state;
+    trace(0x200, state, 0, off_time);
+    kqoStatsAdd(Statistics::power_up, off_time);
+    report_performance_state(power.duty_mode == wire::DutyMode::on_off);
+}
+
+void handle_power_up(wire::PowerRecord& power) {
+    hold_local_power();
+    if (power.performance_state != 0) {
+        kqoPostEvent(kqoInterruptEvents, interrupt_event::powered_on);
+        return;
+    }
+    constexpr std::uint32_t slowest = 1, microseconds = 1000;
+    if (is_power_managed())
+        kqoSetPerformanceState(slowest, Poll::both, microseconds);
+    else
+        power.performance_state = slowest;
+    kqoPostEvent(kqoInterruptEvents, interrupt_event::powered_on);
+    if (!is_power_managed()) return;
+    {
+        constexpr std::uint32_t number = 0xf;
+        const kor_lock_guard guard(kqoInterruptLock);
+        power.performance_state =
+            read(power_manager::performance_state, wire::Window::power_manager) & number;
+    }
+    announce_power_up(power);
+    kqoProgramPowerModel(EstimatorStep::power_up);
+    go_on_with_periods(power);
+    power.power_ups += 1;
+}
+
+/// The main thread has seen to it that nothing runs any more.
+void handle_drained(wire::PowerRecord& power) {
+    if (power.duty_phase == DutyPhase::off_requested) return;
+    power.in_off_phase = 0;
+    if (power.duty_phase == DutyPhase::on)
+        kqoPowerOffGPU(power, false);
+    else
+        kqoPostEvent(kqoMainEvents, main_event::re_evaluate);
+}
+
+void cancel_guard() {
+    if (!kqoPowerGuardTimer.is_armed()) return;
+    kqoPowerGuardTimer.cancel();
+    trace(0x204);
+}
+
+void set_random_state() {
+    const std::uint64_t cycles = gpu_cycles(), mixed = cycles ^ cycles >> 8;
+    constexpr std::uint32_t microseconds = 250;
+    kqoSetPerformanceState(static_cast<std::uint32_t>(mixed % performance_state_count()) + 1,
+                           Poll::both, microseconds);
+}
+
+void handle(PowerEvent event, wire::PowerRecord& power) {
+    switch (event) {
+    case PowerEvent::start:
+        follow_local_power();
+        return set_power_manager_value();
+    case PowerEvent::powered_up:
+        return handle_power_up(power);
+    case PowerEvent::idle:
+        if (power.duty_phase != DutyPhase::on && power.duty_phase != DutyPhase::off)
+            kqoPowerOffGPU(power, true);
+        return;
+    case PowerEvent::drained:
+        return handle_drained(power);
+    case PowerEvent::off_at_start:
+        power.duty_phase = DutyPhase::off;
+        return kqoReleaseLocalPowerDown();
+    case PowerEvent::power_up_requested:
+        return cancel_guard();
+    case PowerEvent::period_over:
+        if (kqoPowerPeriodTimer.take() && !has_failed() && is_power_managed()) end_period(power);
+        return;
+    case PowerEvent::off_phase_over:
+        if (kqoPowerWakeTimer.take()) kqoPostEvent(kqoMainEvents, main_event::re_evaluate);
+        return;
+    case PowerEvent::dither:
+        if (kqoDitherTimer.take()) switch_to_upper_step(power);
+        return;
+    case PowerEvent::guard_time_over:
+        if (kqoPowerGuardTimer.take()) _kor_power_vote(false);
+        return;
+    case PowerEvent::host_request_13:
+        power.host_request = 1;
+        return;
+    case PowerEvent::random_state:
+        return set_random_state();
+    case PowerEvent::reset:
+    case PowerEvent::host_request_12:
+        return;
+    }
+}
+
+void kqoPowerHandlePowerUp(std::uint32_t event, std::uint32_t*) {
+    wire::PowerRecord& power = power_record();
+    const auto report = [&](std::uint32_t code) {
+        trace(code, event, power.duty_mode, power.duty_phase, power.limit);
+    };
+    report(0x20b);
+    handle(static_cast<PowerEvent>(event), power);
+    report(0x20c);
+}
+
+void kqoPowerReset(std::uint32_t, std::uint32_t*) {
+    for (EventTimer* const timer :
+         {&kqoPowerPeriodTimer, &kqoPowerWakeTimer, &kqoDitherTimer, &kqoPowerGuardTimer})
+        timer->cancel();
+}
+
+constexpr kqoEventHandlerEntry entry(std::uint32_t event) {
+    return {1u << event, kqoPowerHandlePowerUp, event};
+}
+/// What comes first counts first: a power-up before the end of the period that it belongs to.
+constexpr kqoEventHandlerEntry kqoPowerEventTable[] = {
+    {bit(PowerEvent::reset), kqoPowerReset, 0},
+    entry(0),
+    entry(1),
+    entry(3),
+    entry(2),
+    entry(7),
+    entry(4),
+    entry(9),
+    entry(5),
+    entry(8),
+    entry(11),
+    entry(6),
+    entry(12),
+    entry(13),
+    entry(14),
+};
+
+} // namespace
+
+void kqoPowerThread(void*) {
+    for (;;)
+        dispatch(kqoPowerEventTable, kqoWaitEvents(kqoPowerEvents));
+}
+
+} // namespace graphics

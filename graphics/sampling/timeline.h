@@ -1,0 +1,12 @@
+#pragma once
+// The GPU's timeline block, which writes counters and marks into memory by itself.
+
+namespace graphics {
+
+/// With the first of the host's descriptions.
+void kqoStartCounterBlock();
+void kqoStopCounterSampling();
+/// Before the GPU goes off: keeps how far the block has come.
+void pause_timeline();
+
+} // namespace graphics

@@ -1,0 +1,285 @@
+// The GPU goes on and off with its work, and is as fast as it may be.
+
+#include "graphics/core/events.h"
+#include "graphics/power/control_loop.h"
+#include "graphics/power/controllers.h"
+#include "graphics/power/duty_cycle.h"
+#include "graphics/test/host.h"
+
+namespace graphics_test {
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using wire::DutyMode;
+using Write = RegisterBlock::Write;
+
+struct Power : Graphics, testing::Test {
+    Power() {
+        config->power_management_1 = config->power_management_2 = 1;
+        config->performance_states = 6;
+        config->progress_period = 24000;
+        for (std::uint32_t state = 0; state < 16; ++state)
+            config->performance[state] = 100 * state;
+        power->period = 8;
+        power->power_controller.result = 300;
+        power->utilisation.result_override = 1600;
+    }
+    std::uint64_t state() { return power_manager[power_manager::performance_state.offset]; }
+    wire::SequenceRecord* sequence() {
+        return reinterpret_cast<wire::SequenceRecord*>(view_init());
+    }
+    std::byte* view_init() { return memory.data + (header->init_sequence - memory.address); }
+    bool wait_for_state(std::uint64_t wanted) {
+        return host.wait([&] { return state() == wanted; });
+    }
+};
+
+TEST_F(Power, AKickReplaysTheHostsSequenceAndAnIdleGpuGoesOff) {
+    area->options.power_down = 1;
+    const auto set = [&](int i, std::uint32_t type, std::uint32_t offset, std::uint64_t value,
+                         std::uint32_t shift) {
+        wire::SequenceRecord& step = sequence()[i];
+        step.type = type;
+        step.offset = offset;
+        step.value = value;
+        step.shift = shift;
+    };
+    set(0, wire::SequenceRecord::write32, 0x50, 0x1'0000'0007, 0);
+    set(1, wire::SequenceRecord::write64, 0x58, 0x1'0000'0007, 0);
+    set(2, wire::SequenceRecord::write64_shifted, 0x60, 0xff00, 70);
+    boot();
+    EXPECT_EQ(state(), 0u);
+    gpu.writes.clear();
+    kick();
+    ASSERT_TRUE(host.wait([&] { return power->power_ups == 1 && state() == 0; }));
+    ASSERT_GE(gpu.writes.size(), 3u);
+    EXPECT_EQ(gpu.writes[0], Write(0x50, 7));
+    EXPECT_EQ(gpu.writes[1], Write(0x58, 0x1'0000'0007));
+    EXPECT_EQ(gpu.writes[2], Write(0x60, 0xff00 >> 6));
+    EXPECT_GT(power->powered_off_at, power->powered_up_at);
+}
+
+TEST_F(Power, AnUnknownRecordStopsTheFirmware) {
+    sequence()->type = 4;
+    boot();
+    kick();
+    EXPECT_THAT(last_words(), HasSubstr("KQOAInitSequence unknown seq type 4"));
+}
+
+TEST_F(Power, ASequenceWithoutAnEndStopsTheFirmware) {
+    for (std::uint32_t i = 0; i < wire::most_sequence_records; ++i)
+        sequence()[i].type = wire::SequenceRecord::write32;
+    boot();
+    kick();
+    EXPECT_THAT(last_words(), HasSubstr("KQOAInitSequence unknown seq type"));
+}
+
+TEST_F(Power, TheHostCanKeepTheGpuOn) {
+    area->options.power_down = 1;
+    area->keep_on = 1;
+    boot();
+    kick();
+    ASSERT_TRUE(wait_for_state(1));
+    run_for(5000);
+    EXPECT_EQ(state(), 1u);
+    area->keep_on = 0;
+    send(wire::HostMessage::Type::wake);
+    EXPECT_TRUE(wait_for_state(0));
+}
+
+// The period is 8 ms. Of the second one on, the limit counts.
+TEST_F(Power, ADitheredLimitChangesTheStateInTheMiddleOfThePeriod) {
+    power->power_controller.result = 250;
+    boot();
+    kick();
+    ASSERT_TRUE(wait_for_state(2));
+    const std::uint64_t start = machine.now();
+    ASSERT_TRUE(wait_for_state(3));
+    EXPECT_NEAR(static_cast<double>(machine.now() - start) / 24000, 4, 0.2);
+    ASSERT_TRUE(wait_for_state(2));
+    EXPECT_NEAR(static_cast<double>(machine.now() - start) / 24000, 8, 0.3);
+    EXPECT_THAT(log(), testing::Not(Contains(StartsWith("ERROR"))));
+}
+
+TEST_F(Power, BelowTheSlowestStateTheGpuIsOffForAPartOfThePeriod) {
+    power->power_controller.result = 60;
+    boot();
+    kick();
+    ASSERT_TRUE(wait_for_state(1));
+    ASSERT_TRUE(wait_for_state(0));
+    const std::uint64_t off = machine.now();
+    queue(record->control_queue, {}); // has to wait
+    kick();
+    ASSERT_TRUE(wait_for_state(1));
+    EXPECT_NEAR(static_cast<double>(machine.now() - off) / 24000, 0.4 * 8, 0.3);
+}
+
+TEST_F(Power, AStuckRegisterIsReportedOnce) {
+    bool stuck = true;
+    const std::uint64_t reg = power_manager::performance_state.offset;
+    power_manager.on_write(
+        reg, [&, reg](std::uint64_t value) { power_manager[reg] = stuck ? value : value & 0xf; });
+    boot();
+    log();
+    kick();
+    run_for(3000);
+    stuck = false;
+    power_manager[reg] = 1;
+    run_for(100);
+    EXPECT_THAT(
+        log(),
+        ElementsAre(AllOf(StartsWith("ERROR: PIO poll from kqoPollGorrowReg timeout after "),
+                          HasSubstr("us [type:0 reg:0x1000 expected:0x1 got:0x11 max:1000us], "
+                                    "continue wait")),
+                    HasSubstr("finally succeeded after ")));
+}
+
+// --- limits -------------------------------------------------------------------------------------
+
+/// Runs code of the test inside the firmware.
+struct Control : testing::Test {
+    void inside(std::function<void()> body) {
+        graphics.emplace(std::move(body));
+        graphics->config->performance_states = 6;
+        set_up(*graphics);
+        graphics->run();
+    }
+    std::function<void(Graphics&)> set_up = [](Graphics&) {};
+    std::optional<Graphics> graphics;
+};
+
+TEST_F(Control, ALimitBecomesStepsAndAMode) {
+    struct Case {
+        std::uint32_t limit;
+        DutyMode mode;
+        std::uint32_t step, next;
+    };
+    inside([] {
+        for (const auto& [limit, mode, step, next] :
+             {Case{300, DutyMode::constant, 3, 3}, Case{250, DutyMode::dither, 2, 3},
+              Case{60, DutyMode::on_off, 0, 1}, Case{5000, DutyMode::constant, 6, 6}}) {
+            wire::PowerRecord& power = power_record();
+            power.utilisation.result = 9999;
+            power.power_controller.result = limit;
+            kqoSelectPerformanceLimit(power);
+            EXPECT_EQ(DutyMode{power.duty_mode}, mode) << limit;
+            EXPECT_EQ(power.steps[0], step) << limit;
+            EXPECT_EQ(power.steps[1], next) << limit;
+            EXPECT_EQ(power.limit, limit);
+        }
+    });
+}
+
+TEST_F(Control, TheLowestLimitIsTheReason) {
+    inside([] {
+        wire::PowerRecord& power = power_record();
+        const auto reason = [&] {
+            kqoSelectPerformanceLimit(power);
+            return std::uint32_t{power.reason};
+        };
+        power.utilisation.result = power.power_controller.result = 600;
+        EXPECT_EQ(reason(), 0u);
+        kqoFirmwareArea->host_limits[1] = 500;
+        EXPECT_EQ(reason(), 7u);
+        power.saving.enabled = 1;
+        power.saving.result = 400;
+        EXPECT_EQ(reason(), 2u);
+        power.saving.enabled = 0;
+        power.power_controller.ignore_host_limits = 1;
+        EXPECT_EQ(reason(), 0u);
+    });
+}
+
+/// Filters of the power-saving feature, as the host sets them up.
+void load_filters(std::span<const std::pair<std::uint32_t, std::uint32_t>> limits_and_thresholds,
+                  std::int32_t length) {
+    wire::FirmwareArea& area = *kqoFirmwareArea;
+    wire::PowerSaving& saving = power_record().saving;
+    saving.enabled = 1;
+    saving.default_limit = 1000;
+    saving.lowest = 0;
+    saving.highest = 100;
+    saving.result_maximum = 1500;
+    saving.target_most_steps = 4;
+    area.power_cap = 2000;
+    area.reload_filters = 1;
+    area.filter_count = static_cast<std::uint32_t>(limits_and_thresholds.size());
+    area.controller_length = area.target_length = 1;
+    for (std::size_t i = 0; i < limits_and_thresholds.size(); ++i) {
+        area.filters[i].limit = limits_and_thresholds[i].first;
+        area.filters[i].threshold = limits_and_thresholds[i].second;
+        area.filters[i].length = length;
+    }
+}
+
+TEST_F(Control, TheSmallestLimitOfAllFiltersOverTheirThresholdCounts) {
+    inside([] {
+        wire::PowerRecord& power = power_record();
+        const std::pair<std::uint32_t, std::uint32_t> filters[] = {
+            {700, 100}, {500, 100}, {500, 100}, {300, 5000}};
+        load_filters(filters, 1);
+        power.average_power = 200;
+        kqoUpdatePowerLimit(power, 1);
+        EXPECT_EQ(power.saving.limit, 500u);
+        EXPECT_EQ(power.saving.limiting_filter, 2u);
+        EXPECT_EQ(power.saving.target, 500u);
+        EXPECT_EQ(kqoFirmwareArea->average_power, 200u);
+    });
+}
+
+TEST_F(Control, ManyPeriodsCountAsIfTheyHadPassedOneByOne) {
+    inside([] {
+        wire::PowerRecord& power = power_record();
+        const std::pair<std::uint32_t, std::uint32_t> filters[] = {{700, 100}};
+        load_filters(filters, 4);
+        const auto average_after = [&](std::initializer_list<std::uint32_t> periods) {
+            kqoFirmwareArea->reload_filters = 1;
+            power.average_power = 1000;
+            for (const std::uint32_t count : periods)
+                kqoUpdatePowerLimit(power, count);
+            return float{power.saving.filters[0].value};
+        };
+        EXPECT_NEAR(average_after({3}), average_after({1, 1, 1}), 0.01);
+        EXPECT_NEAR(average_after({20}), average_after({16}), 0.01) << "more doesn't count";
+    });
+}
+
+TEST_F(Control, HeadroomBecomesALimitBetweenTwoStates) {
+    set_up = [](Graphics& host) {
+        const std::uint32_t headroom[] = {0, 10, 20, 40, 60, 80, 100};
+        std::ranges::copy(headroom, host.config->headroom.begin());
+    };
+    inside([] {
+        wire::PowerRecord& power = power_record();
+        load_filters({}, 1);
+        const auto limit_at = [&](float output) {
+            power.saving.output_override = output;
+            kqoUpdatePowerLimit(power, 1);
+            return std::uint32_t{power.saving.result};
+        };
+        EXPECT_EQ(limit_at(50), 350u);
+        EXPECT_EQ(limit_at(40), 400u);
+        EXPECT_EQ(limit_at(100), 0u);
+        EXPECT_EQ(limit_at(300), 0u) << "there is no less than nothing";
+        kqoFirmwareArea->performance_limit = 123;
+        EXPECT_EQ(limit_at(100), 123u);
+    });
+}
+
+TEST_F(Control, NumbersThatMakeNoSenseBreakNothing) {
+    constexpr float huge = std::numeric_limits<float>::max();
+    EXPECT_EQ(to_integer<std::int32_t>(huge), 0x7fffffff);
+    EXPECT_EQ(to_integer<std::uint32_t>(-1.5f), 0u);
+    EXPECT_EQ(to_integer<std::uint32_t>(std::nanf("")), 0u);
+    EXPECT_EQ(ratio(5, 0), 0);
+    EXPECT_FLOAT_EQ(advance(8, 0, 0.5f, 0.5f, 3), 1);
+    EXPECT_FLOAT_EQ(advance(0, 8, 0.5f, 0.5f, 2),
+                    advance(advance(0, 8, 0.5f, 0.5f, 1), 8, 0.5f, 0.5f, 1));
+}
+
+} // namespace
+} // namespace graphics_test
