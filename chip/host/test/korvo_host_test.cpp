@@ -1,9 +1,7 @@
 #include "chip/host/korvo_host.h"
 
-#include "arch/mmio.h"
-#include "arch/native/control.h"
-#include "arch/processor.h"
 #include "chip/devices/wrapper.h"
+#include "chip/host/test/firmware_side.h"
 #include "chip/native/machine.h"
 
 #include <gmock/gmock.h>
@@ -14,34 +12,9 @@ namespace {
 using chip::Sender;
 using Power = chip::KorvoHost::Power;
 
-// The firmware's half of the link as a list of what it says and hears, without a kernel.
-
-constexpr std::uintptr_t mailbox = 0x236404000;
-constexpr std::uint32_t full = 1 << 16, empty = 1 << 17;
-
-void say(std::uint64_t payload, std::uint64_t endpoint = 0) {
-    while (arch::read32(mailbox + 0x10c) & full)
-        arch::relax();
-    arch::write128(mailbox + 0x820, {payload, endpoint});
-}
-
-arch::Word128 hear() {
-    while (arch::read32(mailbox + 0x108) & empty)
-        arch::relax();
-    auto entry = arch::read128(mailbox + 0x810);
-    entry.high &= 0xffffffff;
-    return entry;
-}
-
-void greet() {
-    say(0x00100000000a0003);
-    EXPECT_EQ(hear().low, 0x00200000000a0000u);
-    say(0x008000000000005f);
-    EXPECT_EQ(hear().low, 0x008000000000005eu);
-    say(0x0070000000000020);
-    EXPECT_EQ(hear().low, 0x00b0000000000020u);
-    say(0x00b0000000000020);
-}
+using firmware_side::greet;
+using firmware_side::hear;
+using firmware_side::say;
 
 struct KorvoHost : testing::Test {
     void start(chip::Machine::Firmware firmware) {

@@ -1,0 +1,38 @@
+#pragma once
+// The firmware's half of the link as a list of what it says and hears, without a kernel.
+
+#include "arch/mmio.h"
+#include "arch/processor.h"
+
+#include <gtest/gtest.h>
+
+namespace firmware_side {
+
+inline constexpr std::uintptr_t mailbox = 0x236404000;
+inline constexpr std::uint32_t full = 1 << 16, empty = 1 << 17;
+
+inline void say(std::uint64_t payload, std::uint64_t endpoint = 0) {
+    while (arch::read32(mailbox + 0x10c) & full)
+        arch::relax();
+    arch::write128(mailbox + 0x820, {payload, endpoint});
+}
+
+inline arch::Word128 hear() {
+    while (arch::read32(mailbox + 0x108) & empty)
+        arch::relax();
+    auto entry = arch::read128(mailbox + 0x810);
+    entry.high &= 0xffffffff;
+    return entry;
+}
+
+inline void greet() {
+    say(0x00100000000a0003);
+    EXPECT_EQ(hear().low, 0x00200000000a0000u);
+    say(0x008000000000005f);
+    EXPECT_EQ(hear().low, 0x008000000000005eu);
+    say(0x0070000000000020);
+    EXPECT_EQ(hear().low, 0x00b0000000000020u);
+    say(0x00b0000000000020);
+}
+
+} // namespace firmware_side
