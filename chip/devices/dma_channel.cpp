@@ -3,18 +3,13 @@
 #include "chip/devices/refuse.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace chip {
 
 namespace {
 
 constexpr const char* name = "DMA shim";
-
-void append(std::deque<std::byte>& to, std::deque<std::byte>& from, std::size_t count) {
-    const auto end = from.begin() + static_cast<std::ptrdiff_t>(count);
-    to.insert(to.end(), from.begin(), end);
-    from.erase(from.begin(), end);
-}
 
 } // namespace
 
@@ -26,7 +21,7 @@ DmaChannel::~DmaChannel() { clock_.set_alarm(*this, Clock::never); }
 void DmaChannel::reset() {
     target_ = fifo_ = threshold_ = 0;
     runs_ = asks_ = false;
-    content_.clear();
+    empty_fifo();
     report();
 }
 
@@ -40,14 +35,15 @@ void DmaChannel::set_pace(std::uint32_t ticks_per_byte) {
 
 std::vector<std::byte> DmaChannel::take() {
     update();
-    const std::vector<std::byte> bytes(far_end_.begin(), far_end_.end());
-    far_end_.clear();
-    return bytes;
+    const auto end = bytes_.end() - static_cast<std::ptrdiff_t>(held_);
+    const std::vector<std::byte> taken(bytes_.begin(), end);
+    bytes_.erase(bytes_.begin(), end);
+    return taken;
 }
 
 void DmaChannel::give(std::span<const std::byte> bytes) {
     update();
-    far_end_.insert(far_end_.end(), bytes.begin(), bytes.end());
+    bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
     report();
 }
 
@@ -55,19 +51,27 @@ void DmaChannel::give(std::span<const std::byte> bytes) {
 
 std::size_t DmaChannel::movable() const {
     if (pace_ == halted) return 0;
-    return gives() ? std::min(far_end_.size(), room()) : content_.size();
+    return gives() ? std::min(waiting(), room()) : held_;
 }
 
 void DmaChannel::move() {
     const auto now = clock_.now();
     const auto most = movable();
     const auto count = most == 0 ? 0 : std::min<std::uint64_t>((now - moved_at_) / pace_, most);
-    append(gives() ? content_ : far_end_, gives() ? far_end_ : content_, count);
+    held_ = gives() ? held_ + count : held_ - count;
     moved_at_ = count == most ? now : moved_at_ + count * pace_;
 }
 
+void DmaChannel::empty_fifo() {
+    if (gives())
+        first_ += held_;
+    else
+        bytes_.resize(bytes_.size() - held_);
+    held_ = 0;
+}
+
 std::uint32_t DmaChannel::level() const {
-    return static_cast<std::uint32_t>(gives() ? content_.size() : room());
+    return static_cast<std::uint32_t>(gives() ? held_ : room());
 }
 
 std::uint64_t DmaChannel::next_service() const {
@@ -89,8 +93,9 @@ void DmaChannel::ring() {
 void DmaChannel::report() {
     service_.set(runs_ && asks_ && level() >= threshold_);
     const auto next = next_service();
-    if (next != alarm_) clock_.set_alarm(*this, next);
+    if (next >= alarm_) return;
     alarm_ = next;
+    clock_.set_alarm(*this, next);
 }
 
 // --- the firmware's side ---
@@ -137,7 +142,7 @@ void DmaChannel::write(std::uint32_t offset, std::uint32_t value) {
         break;
     case reg::run:
         runs_ = value & 1;
-        if (!runs_) content_.clear();
+        if (!runs_) empty_fifo();
         break;
     case reg::interrupt_enable:
         asks_ = value & 1;
@@ -150,12 +155,15 @@ void DmaChannel::write(std::uint32_t offset, std::uint32_t value) {
 
 std::uint64_t DmaChannel::read_data(unsigned bytes) {
     update();
-    if (!gives() || content_.size() < bytes)
-        refuse(name, bytes, "more bytes are read than the FIFO has");
+    if (!gives() || held_ < bytes) refuse(name, bytes, "more bytes are read than the FIFO has");
     std::uint64_t value = 0;
-    for (unsigned i = 0; i < bytes; ++i)
-        value |= std::to_integer<std::uint64_t>(content_[i]) << 8 * i;
-    content_.erase(content_.begin(), content_.begin() + bytes);
+    std::memcpy(&value, &bytes_[first_], bytes);
+    first_ += bytes;
+    held_ -= bytes;
+    if (first_ == bytes_.size()) {
+        bytes_.clear();
+        first_ = 0;
+    }
     report();
     return value;
 }
@@ -164,8 +172,10 @@ void DmaChannel::write_data(unsigned bytes, std::uint64_t value) {
     update();
     if (gives() || room() < bytes)
         refuse(name, bytes, "more bytes are written than the FIFO has room for");
-    for (unsigned i = 0; i < bytes; ++i)
-        content_.push_back(static_cast<std::byte>(value >> 8 * i));
+    const auto end = bytes_.size();
+    bytes_.resize(end + bytes);
+    std::memcpy(&bytes_[end], &value, bytes);
+    held_ += bytes;
     report();
 }
 

@@ -5,7 +5,6 @@
 #include "chip/device.h"
 #include "dmaio/board.h"
 
-#include <deque>
 #include <span>
 #include <vector>
 
@@ -30,7 +29,7 @@ class DmaChannel final : private Alarm {
     /// What the peripheral sends as soon as the FIFO has room.
     void give(std::span<const std::byte> bytes);
     /// Bytes that the peripheral still has to send.
-    std::size_t waiting() const { return far_end_.size(); }
+    std::size_t waiting() const { return bytes_.size() - first_ - held_; }
 
     // --- the firmware's side ---
     std::uint32_t read(std::uint32_t offset);
@@ -48,10 +47,11 @@ class DmaChannel final : private Alarm {
   private:
     void ring() override;
     bool gives() const { return direction_ == DmaDirection::from_device; }
-    std::size_t room() const { return fifo_size() - content_.size(); }
+    std::size_t room() const { return fifo_size() - held_; }
     /// What the peripheral could move now if it were fast enough.
     std::size_t movable() const;
     void move();
+    void empty_fifo();
     std::uint32_t level() const;
     std::uint64_t next_service() const;
     /// Brings the FIFO to the present time, then reports.
@@ -66,11 +66,14 @@ class DmaChannel final : private Alarm {
     std::uint32_t fifo_ = 0, threshold_ = 0;
     bool runs_ = false, asks_ = false;
 
-    std::deque<std::byte> content_;
-    std::deque<std::byte> far_end_;
-    std::uint32_t pace_ = 24;    ///< a microsecond
-    std::uint64_t moved_at_ = 0; ///< until then the peripheral has done its work
-    std::uint64_t alarm_ = Clock::never;
+    // Bytes stay where they are while they move. Of those on their way to the device the last ones
+    // are in the FIFO, of those from it the first ones.
+    std::vector<std::byte> bytes_;
+    std::size_t first_ = 0;              ///< those before have been read
+    std::size_t held_ = 0;               ///< in the FIFO
+    std::uint32_t pace_ = 24;            ///< a microsecond
+    std::uint64_t moved_at_ = 0;         ///< until then the peripheral has done its work
+    std::uint64_t alarm_ = Clock::never; ///< it may ring early, that does no harm and is cheaper
 };
 
 } // namespace chip
