@@ -200,6 +200,22 @@ void CTaskPool::List(PellumPrinter printer, const char* title, bool delimit) con
     if (delimit) StringDelimiter(printer, nullptr);
 }
 
+void CTaskPool::RTOSStats(bool verbose, PellumPrinter printer, const char* title) const {
+    if (printer == nullptr) return;
+    StringDelimiter(printer, title);
+    const auto label = [](TASK task) {
+        const char* const name = instance->AbsoluteLabelGet(task);
+        return name != nullptr ? name : "";
+    };
+    const auto priority = [](TASK task) {
+        constexpr int unknown = 127;
+        const Record* const record = task != 0 ? instance->find(task) : nullptr;
+        return record != nullptr ? record->priority : unknown;
+    };
+    port::report_time(printer, verbose, label, priority);
+    StringDelimiter(printer, nullptr);
+}
+
 int CTaskPool::Info() const {
     const PellumPrinter print = Outputter();
     const auto total = static_cast<int>(records_.size());

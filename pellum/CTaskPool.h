@@ -35,6 +35,8 @@ class CTaskPool final : public CObject {
     const char* AbsoluteLabelGet(TASK task) const;
 
     void List(PellumPrinter printer, const char* title, bool delimit) const;
+    /// Who has used the processor lately; `verbose` shows each event.
+    void RTOSStats(bool verbose, PellumPrinter printer, const char* title) const;
     using CObject::Info;
     int Info() const override;
 

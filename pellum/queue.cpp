@@ -2,6 +2,7 @@
 
 #include "pellum/port/port.h"
 
+#include <algorithm>
 #include <cstring>
 #include <iterator>
 #include <new>
@@ -9,6 +10,15 @@
 namespace pellum {
 
 namespace {
+
+/// Most queues carry pointers or numbers, which need no call.
+void copy(void* to, const void* from, std::size_t size) {
+    if (size == sizeof(std::uint64_t))
+        std::memcpy(to, from, sizeof(std::uint64_t));
+    else
+        std::memcpy(to, from, size);
+}
+
 Queue* all_queues = nullptr;
 std::size_t queue_count = 0;
 } // namespace
@@ -26,8 +36,7 @@ std::size_t queues() { return queue_count; }
 void Queue::Waiter::enter(Waiter*& list, void* its_entry) {
     entry = its_entry;
     task = port::self();
-    event = port::own_event();
-    port::clear(event);
+    event = port::own_event(); // a signal left over from another wait does no harm
     Waiter** at = &list;
     while (*at != nullptr && !port::is_more_urgent(task, (*at)->task))
         at = &(*at)->next;
@@ -72,11 +81,10 @@ bool Queue::put(const void* entry, int timeout) {
     Waiter waiter;
     {
         const port::Section section;
-        if (serve(takers_, [&](void* place) { std::memcpy(place, entry, entry_size_); }))
-            return true;
+        if (serve(takers_, [&](void* place) { copy(place, entry, entry_size_); })) return true;
         if (count_ < depth_) {
             append(entry);
-            tell();
+            if (has_events_) tell();
             return true;
         }
         if (timeout == 0) return false;
@@ -92,7 +100,7 @@ bool Queue::take(void* entry, int timeout) {
         if (count_ > 0) {
             remove(entry);
             serve(givers_, [&](const void* brought) { append(brought); });
-            tell();
+            if (has_events_) tell();
             return true;
         }
         if (timeout == 0) return false;
@@ -103,12 +111,12 @@ bool Queue::take(void* entry, int timeout) {
 
 void Queue::append(const void* entry) {
     const std::size_t at = first_ + count_ < depth_ ? first_ + count_ : first_ + count_ - depth_;
-    std::memcpy(storage_ + at * entry_size_, entry, entry_size_);
+    copy(storage_ + at * entry_size_, entry, entry_size_);
     ++count_;
 }
 
 void Queue::remove(void* entry) {
-    std::memcpy(entry, storage_ + first_ * entry_size_, entry_size_);
+    copy(entry, storage_ + first_ * entry_size_, entry_size_);
     first_ = first_ + 1 < depth_ ? first_ + 1 : 0;
     --count_;
 }
@@ -116,6 +124,7 @@ void Queue::remove(void* entry) {
 void Queue::attach(QueueCondition condition, SEMA event) {
     const port::Section section;
     events_[static_cast<std::size_t>(condition)] = event;
+    has_events_ = std::ranges::any_of(events_, [](SEMA it) { return it != 0; });
     tell();
 }
 

@@ -64,6 +64,7 @@ class Queue {
     Waiter* takers_ = nullptr;
     Waiter* givers_ = nullptr;
     SEMA events_[4] = {};
+    bool has_events_ = false;
 };
 
 /// The queues that CQueuePool hands out, by number from 1 on.

@@ -2,29 +2,26 @@
 
 #include "arch/processor.h"
 
-#include <new>
-
 using namespace rtxc;
 
 namespace {
 
-std::uint32_t no_time() { return 0; }
-
 struct Ring {
-    Event* events = nullptr;
-    std::uint32_t written = 0; ///< since it was last handed over
+    Event events[event_log_size];
+    std::uint32_t written; ///< since it was last handed over
 };
-Ring rings[2];
-Ring* current = &rings[0];
-std::uint32_t last = 0; ///< where the last event stands, in either ring
-std::uint32_t (*timestamp)() = no_time;
-std::uint32_t (*interrupt_timestamp)() = no_time;
+constinit Ring rings[2] = {};
+constinit Ring* current = &rings[0];
+constinit std::uint32_t last = 0; ///< where the last event stands, in either ring
+using Clock = std::uint32_t (*)();
+constinit Clock timestamp = nullptr;
+constinit Clock interrupt_timestamp = nullptr;
 
-std::uint32_t write(std::uint32_t (*source)(), EventType type, std::uint32_t value) {
-    if (current->events == nullptr) return 0;
-    last = last + 1 == event_log_size ? 0 : last + 1;
+/// On the way of every kernel request: the fewer steps the better.
+std::uint32_t write(Clock source, EventType type, std::uint32_t value) {
+    last = (last + 1) % event_log_size;
     Event& event = current->events[last];
-    event.timestamp = source();
+    event.timestamp = source != nullptr ? source() : 0;
     event.type = type;
     event.value = value;
     event.task = hipritsk;
@@ -35,20 +32,15 @@ std::uint32_t write(std::uint32_t (*source)(), EventType type, std::uint32_t val
 } // namespace
 
 void rtxc_logger_init() {
-    for (Ring& ring : rings) {
-        delete[] ring.events;
-        ring = {new (std::nothrow) Event[event_log_size]()};
-    }
+    rings[0] = rings[1] = {};
     current = &rings[0];
     last = 0;
-    timestamp = interrupt_timestamp = no_time;
+    timestamp = interrupt_timestamp = nullptr;
 }
 
-void rtxc_logger_timestamp_register(std::uint32_t (*source)()) {
-    timestamp = source != nullptr ? source : no_time;
-}
+void rtxc_logger_timestamp_register(std::uint32_t (*source)()) { timestamp = source; }
 void rtxc_logger_timestamp_within_isr_register(std::uint32_t (*source)()) {
-    interrupt_timestamp = source != nullptr ? source : no_time;
+    interrupt_timestamp = source;
 }
 
 std::uint32_t rtxc_logger(std::uint32_t code) { return write(timestamp, EventType::service, code); }

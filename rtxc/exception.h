@@ -13,7 +13,7 @@ enum class ExceptionType : int { synchronous = 0, irq = 1, fiq = 2, serror = 3 }
 /// the first 38 words.
 struct ExceptionFrame {
     std::uint64_t link;  ///< where a handler's return goes on
-    std::uint64_t flags; ///< 0
+    std::uint64_t flags; ///< 0; the kernel's own services leave fewer registers and say so here
     std::uint64_t lr;
     std::uint64_t sp; ///< 16 bytes below this frame
     std::uint64_t esr;

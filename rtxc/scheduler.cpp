@@ -63,8 +63,18 @@ struct ReadyList {
 };
 ReadyList ready_list;
 
-void go_on() {
-    if (isrcnt == 0 && &ready_list.first() != hipritsk) port::service_call();
+/// Whether somebody else may have to run: the end of a request looks no further without it.
+bool changed = false;
+
+void add(Task& task) {
+    ready_list.add(task);
+    changed |= task.priority < hipritsk->priority;
+}
+
+[[gnu::noinline]] void go_on() {
+    if (isrcnt != 0) return;
+    changed = false;
+    if (&ready_list.first() != hipritsk) port::service_call();
 }
 
 void* switch_task(void* frame) {
@@ -76,11 +86,14 @@ void* switch_task(void* frame) {
 } // namespace
 
 Request::Request(Service service) { rtxc_logger(static_cast<std::uint32_t>(service)); }
-Request::~Request() { go_on(); }
+Request::~Request() {
+    if (changed) go_on();
+}
 
 void block(TaskState why, std::uint32_t ticks) {
     Task& self = *hipritsk;
     ready_list.remove(self);
+    changed = true;
     self.state = why;
     if (ticks != for_ever) set_alarm(self.alarm, Alarm::task, ticks);
 }
@@ -89,7 +102,7 @@ void wake(Task& task, std::int32_t result) {
     cancel_alarm(task.alarm);
     task.result = result;
     task.state &= suspended;
-    if (task.state == ready) ready_list.add(task);
+    if (task.state == ready) add(task);
 }
 
 void set_priority(Task& task, std::uint8_t priority) {
@@ -97,11 +110,13 @@ void set_priority(Task& task, std::uint8_t priority) {
     if (could_run) ready_list.remove(task);
     task.priority = priority;
     if (could_run) ready_list.add(task);
+    changed = true;
 }
 
 void remove(Task& task) {
     cancel_alarm(task.alarm);
     if (task.state == ready) ready_list.remove(task);
+    changed = true;
 }
 
 void start_scheduler() {

@@ -1,5 +1,7 @@
 // Where every core of the machine enters the monitor, its translation, and the exits of guests.
 
+#include "arch/aarch64/registers.inc"
+
 #define DEVICE (0x441 | 1 << 54) // block, device memory, never executable
 #define MEMORY 0x745             // block, write-back, inner shareable
 
@@ -60,20 +62,7 @@ identity_map:
     .macro guest_exit handler
     sub sp, sp, #FRAME
     stp x0, x1, [sp, #0]
-    stp x2, x3, [sp, #16]
-    stp x4, x5, [sp, #32]
-    stp x6, x7, [sp, #48]
-    stp x8, x9, [sp, #64]
-    stp x10, x11, [sp, #80]
-    stp x12, x13, [sp, #96]
-    stp x14, x15, [sp, #112]
-    stp x16, x17, [sp, #128]
-    stp x18, x19, [sp, #144]
-    stp x20, x21, [sp, #160]
-    stp x22, x23, [sp, #176]
-    stp x24, x25, [sp, #192]
-    stp x26, x27, [sp, #208]
-    stp x28, x29, [sp, #224]
+    general_registers stp, sp
     mrs x0, fpcr
     mrs x1, fpsr
     stp x30, x0, [sp, #240]
@@ -83,22 +72,7 @@ identity_map:
     ldr x0, =__thread_pointer
     msr tpidr_el0, x0
     add x9, sp, #272
-    stp q0, q1, [x9, #0]
-    stp q2, q3, [x9, #32]
-    stp q4, q5, [x9, #64]
-    stp q6, q7, [x9, #96]
-    stp q8, q9, [x9, #128]
-    stp q10, q11, [x9, #160]
-    stp q12, q13, [x9, #192]
-    stp q14, q15, [x9, #224]
-    stp q16, q17, [x9, #256]
-    stp q18, q19, [x9, #288]
-    stp q20, q21, [x9, #320]
-    stp q22, q23, [x9, #352]
-    stp q24, q25, [x9, #384]
-    stp q26, q27, [x9, #416]
-    stp q28, q29, [x9, #448]
-    stp q30, q31, [x9, #480]
+    vector_registers stp, x9
     msr fpcr, xzr
     mov x0, sp
     bl \handler
@@ -116,42 +90,14 @@ monitor_enter_guest:             // x0: the guest's frame
     mov sp, x0
 enter_guest:
     add x9, sp, #272
-    ldp q0, q1, [x9, #0]
-    ldp q2, q3, [x9, #32]
-    ldp q4, q5, [x9, #64]
-    ldp q6, q7, [x9, #96]
-    ldp q8, q9, [x9, #128]
-    ldp q10, q11, [x9, #160]
-    ldp q12, q13, [x9, #192]
-    ldp q14, q15, [x9, #224]
-    ldp q16, q17, [x9, #256]
-    ldp q18, q19, [x9, #288]
-    ldp q20, q21, [x9, #320]
-    ldp q22, q23, [x9, #352]
-    ldp q24, q25, [x9, #384]
-    ldp q26, q27, [x9, #416]
-    ldp q28, q29, [x9, #448]
-    ldp q30, q31, [x9, #480]
+    vector_registers ldp, x9
     ldp x30, x0, [sp, #240]
     ldp x1, x2, [sp, #256]
     msr fpcr, x0
     msr fpsr, x1
     msr tpidr_el0, x2
     ldp x0, x1, [sp, #0]
-    ldp x2, x3, [sp, #16]
-    ldp x4, x5, [sp, #32]
-    ldp x6, x7, [sp, #48]
-    ldp x8, x9, [sp, #64]
-    ldp x10, x11, [sp, #80]
-    ldp x12, x13, [sp, #96]
-    ldp x14, x15, [sp, #112]
-    ldp x16, x17, [sp, #128]
-    ldp x18, x19, [sp, #144]
-    ldp x20, x21, [sp, #160]
-    ldp x22, x23, [sp, #176]
-    ldp x24, x25, [sp, #192]
-    ldp x26, x27, [sp, #208]
-    ldp x28, x29, [sp, #224]
+    general_registers ldp, sp
     add sp, sp, #FRAME
     eret
 

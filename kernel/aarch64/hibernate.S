@@ -1,28 +1,11 @@
 // Saves the processor's state before its power goes, and restores it when the start code finds that
 // this was no cold start. Both walk through the areas of power_context.h in order.
 
+#include "arch/aarch64/registers.inc"
+
     .macro address register, symbol
     adrp \register, \symbol
     add \register, \register, :lo12:\symbol
-    .endm
-
-    .macro vectors op // at x1
-    \op q0, q1, [x1, #0]
-    \op q2, q3, [x1, #32]
-    \op q4, q5, [x1, #64]
-    \op q6, q7, [x1, #96]
-    \op q8, q9, [x1, #128]
-    \op q10, q11, [x1, #160]
-    \op q12, q13, [x1, #192]
-    \op q14, q15, [x1, #224]
-    \op q16, q17, [x1, #256]
-    \op q18, q19, [x1, #288]
-    \op q20, q21, [x1, #320]
-    \op q22, q23, [x1, #352]
-    \op q24, q25, [x1, #384]
-    \op q26, q27, [x1, #416]
-    \op q28, q29, [x1, #448]
-    \op q30, q31, [x1, #480]
     .endm
 
     .section .text._arm_arch_hibernate, "ax"
@@ -37,7 +20,7 @@ _arm_arch_hibernate: // x0: the area for registers, x1: for floating point, or n
     mrs x2, fpcr
     mrs x3, fpsr
     stp w2, w3, [x1], #8
-    vectors stp
+    vector_registers stp, x1
 1:
     mrs x2, daif
     mrs x3, spsel
@@ -100,7 +83,7 @@ _arm_arch_resume:
     ldp w2, w3, [x1], #8
     msr fpcr, x2
     msr fpsr, x3
-    vectors ldp
+    vector_registers ldp, x1
 1:  address x2, arm_hb_context
     ldr x0, [x2]
     ldp x1, x2, [x0], #16

@@ -2,6 +2,7 @@
 // pointer names, and whoever goes on is found there: replacing that pointer is a thread switch.
 // Before there are threads, and for faults inside the kernel, the frame lies on the exception stack.
 
+#include "arch/aarch64/registers.inc"
 #include "kernel/aarch64/frame_layout.h"
 
 #define FRAME_ROOM 832 // on a stack, which stays aligned
@@ -10,22 +11,9 @@
 
 // x0 is the frame; the interrupted x0 waits in tpidr_el1. Changes x0 to x4.
 .macro save_registers
-    stp x2, x3, [x0, #FRAME_X(2)]
+    general_registers stp, x0
     mrs x2, tpidr_el1
     stp x2, x1, [x0, #FRAME_X(0)]
-    stp x4, x5, [x0, #FRAME_X(4)]
-    stp x6, x7, [x0, #FRAME_X(6)]
-    stp x8, x9, [x0, #FRAME_X(8)]
-    stp x10, x11, [x0, #FRAME_X(10)]
-    stp x12, x13, [x0, #FRAME_X(12)]
-    stp x14, x15, [x0, #FRAME_X(14)]
-    stp x16, x17, [x0, #FRAME_X(16)]
-    stp x18, x19, [x0, #FRAME_X(18)]
-    stp x20, x21, [x0, #FRAME_X(20)]
-    stp x22, x23, [x0, #FRAME_X(22)]
-    stp x24, x25, [x0, #FRAME_X(24)]
-    stp x26, x27, [x0, #FRAME_X(26)]
-    stp x28, x29, [x0, #FRAME_X(28)]
     mrs x1, sp_el0
     mrs x2, elr_el1
     mrs x3, spsr_el1
@@ -37,43 +25,13 @@
     stp x1, x2, [x0, #FRAME_FP_ENABLE]
     str x3, [x0, #FRAME_FPCR]
     add x1, x0, #FRAME_Q(0)
-    stp q0, q1, [x1, #0]
-    stp q2, q3, [x1, #32]
-    stp q4, q5, [x1, #64]
-    stp q6, q7, [x1, #96]
-    stp q8, q9, [x1, #128]
-    stp q10, q11, [x1, #160]
-    stp q12, q13, [x1, #192]
-    stp q14, q15, [x1, #224]
-    stp q16, q17, [x1, #256]
-    stp q18, q19, [x1, #288]
-    stp q20, q21, [x1, #320]
-    stp q22, q23, [x1, #352]
-    stp q24, q25, [x1, #384]
-    stp q26, q27, [x1, #416]
-    stp q28, q29, [x1, #448]
-    stp q30, q31, [x1, #480]
+    vector_registers stp, x1
 .endm
 
 // x0 is the frame. Leaves the stack pointers to the caller, who ends with eret.
 .macro restore_registers
     add x1, x0, #FRAME_Q(0)
-    ldp q0, q1, [x1, #0]
-    ldp q2, q3, [x1, #32]
-    ldp q4, q5, [x1, #64]
-    ldp q6, q7, [x1, #96]
-    ldp q8, q9, [x1, #128]
-    ldp q10, q11, [x1, #160]
-    ldp q12, q13, [x1, #192]
-    ldp q14, q15, [x1, #224]
-    ldp q16, q17, [x1, #256]
-    ldp q18, q19, [x1, #288]
-    ldp q20, q21, [x1, #320]
-    ldp q22, q23, [x1, #352]
-    ldp q24, q25, [x1, #384]
-    ldp q26, q27, [x1, #416]
-    ldp q28, q29, [x1, #448]
-    ldp q30, q31, [x1, #480]
+    vector_registers ldp, x1
     ldp x1, x2, [x0, #FRAME_FP_ENABLE]
     ldr x3, [x0, #FRAME_FPCR]
     msr cpacr_el1, x1
@@ -83,20 +41,7 @@
     msr elr_el1, x1
     msr spsr_el1, x2
     ldr x30, [x0, #FRAME_X(30)]
-    ldp x28, x29, [x0, #FRAME_X(28)]
-    ldp x26, x27, [x0, #FRAME_X(26)]
-    ldp x24, x25, [x0, #FRAME_X(24)]
-    ldp x22, x23, [x0, #FRAME_X(22)]
-    ldp x20, x21, [x0, #FRAME_X(20)]
-    ldp x18, x19, [x0, #FRAME_X(18)]
-    ldp x16, x17, [x0, #FRAME_X(16)]
-    ldp x14, x15, [x0, #FRAME_X(14)]
-    ldp x12, x13, [x0, #FRAME_X(12)]
-    ldp x10, x11, [x0, #FRAME_X(10)]
-    ldp x8, x9, [x0, #FRAME_X(8)]
-    ldp x6, x7, [x0, #FRAME_X(6)]
-    ldp x4, x5, [x0, #FRAME_X(4)]
-    ldp x2, x3, [x0, #FRAME_X(2)]
+    general_registers ldp, x0
     ldp x0, x1, [x0, #FRAME_X(0)]
 .endm
 

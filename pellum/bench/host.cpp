@@ -14,9 +14,9 @@ struct Row {
     unsigned limit;
 };
 constexpr Row rows[] = {
-    {Operation::message, "post a message to a waiting task: it takes it, waits again", 1200},
-    {Operation::command, "have an object's task run a command, and get its answer", 1900},
-    {Operation::buffer, "take a buffer from its pool and release it", 400},
+    {Operation::message, "post a message to a waiting task: it takes it, waits again", 1000},
+    {Operation::command, "have an object's task run a command, and get its answer", 1750},
+    {Operation::buffer, "take a buffer from its pool and release it", 300},
 };
 
 class Results final : public chip::Device {

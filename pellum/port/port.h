@@ -98,6 +98,10 @@ struct ThreadLine {
 void print_titles(PellumPrinter print);
 void print_thread(PellumPrinter print, const ThreadLine& thread);
 
+/// Who has used the processor lately, where the kernel keeps account. Names and priorities by number.
+void report_time(PellumPrinter print, bool verbose, const char* (*label)(TASK),
+                 int (*priority)(TASK));
+
 // --- timers: each signals an event ---------------------------------------------------------------
 struct Timer;
 Timer* allocate_timer(); ///< null when none is left

@@ -1,5 +1,6 @@
 #include "pellum/CTaskPool.h"
 
+#include "arch/processor.h"
 #include "pellum/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/test/firmware.h"
@@ -88,6 +89,27 @@ TEST(Tasks, GetTheStackThatTheImageGrants) {
                                  : pellum::profile.time_unit_us == 1 ? "0x001000"
                                                                      : "0x004000";
         EXPECT_THAT(log(), testing::ContainsRegex(std::string(size) + ".* TEST\n"));
+    });
+}
+
+TEST(Tasks, ShowWhoHasUsedTheProcessor) {
+    run([] {
+        port::set_timestamps([] { return static_cast<std::uint32_t>(arch::counter()); });
+        pool().RTOSStats(false, nullptr, "");
+        const TASK task = spawn(Urgency::high, [] {
+            for (int i = 0; i < 10; ++i) {
+                for (int j = 0; j < 10000; ++j)
+                    arch::counter();
+                port::sleep(milliseconds(1));
+            }
+        });
+        wait_until_gone(task);
+        log().clear();
+        pool().RTOSStats(false, CLogger::Print, "time");
+        port::set_timestamps(nullptr);
+        if (!pellum::profile.strict) return; // the other kernel keeps no account
+        EXPECT_THAT(log(), testing::ContainsRegex("  +ISRs       - time +[0-9]+\\.[0-9]% - slots"));
+        EXPECT_THAT(log(), testing::ContainsRegex("IDLETASK \\[127\\] - time"));
     });
 }
 

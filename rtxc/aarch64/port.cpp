@@ -47,7 +47,8 @@ void* prepare(Task& task, void (*start)()) {
 
 void release(Task&) {}
 
-void service_call() { asm volatile("svc #0x10" ::: "memory"); }
+// As after any function, only the registers that a call keeps are as before.
+[[gnu::noinline]] void service_call() { asm volatile("svc #0x10" ::: "memory"); }
 
 void halt(const char*) {
     for (;;)

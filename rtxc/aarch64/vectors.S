@@ -2,36 +2,27 @@
 // interrupts; going on with another frame is a task switch. Handlers run on the exception stack, so
 // that tasks need no room for them.
 
+#include "arch/aarch64/registers.inc"
+
 #define FRAME_LR 16
 #define FRAME_ESR 32
 #define FRAME_ELR 48
-#define FRAME_X(n) (64 + (n)*8)
+#define FRAME_X 64
 #define FRAME_FPSR 304
-#define FRAME_Q(n) (320 + (n)*16)
+#define FRAME_Q 320
 #define FRAME_SIZE 832
 
+#define FRAME_FLAGS 8
+#define ONLY_WHAT_A_CALL_KEEPS 1 // in the flags
+
 #define ON_EXCEPTION_STACK 0 // bit of the saved processor state
-#define SYSTEM_CALL 0x15
-#define KERNEL_SERVICE 0x10
+#define KERNEL_SERVICE 0x56000010 // the syndrome of svc #0x10
 
 // x0 is where the frame goes. The interrupted x0 and x1 are on the stack and leave it.
 .macro save_frame
-    stp x2, x3, [x0, #FRAME_X(2)]
-    stp x4, x5, [x0, #FRAME_X(4)]
-    stp x6, x7, [x0, #FRAME_X(6)]
-    stp x8, x9, [x0, #FRAME_X(8)]
-    stp x10, x11, [x0, #FRAME_X(10)]
-    stp x12, x13, [x0, #FRAME_X(12)]
-    stp x14, x15, [x0, #FRAME_X(14)]
-    stp x16, x17, [x0, #FRAME_X(16)]
-    stp x18, x19, [x0, #FRAME_X(18)]
-    stp x20, x21, [x0, #FRAME_X(20)]
-    stp x22, x23, [x0, #FRAME_X(22)]
-    stp x24, x25, [x0, #FRAME_X(24)]
-    stp x26, x27, [x0, #FRAME_X(26)]
-    stp x28, x29, [x0, #FRAME_X(28)]
+    general_registers stp, x0, FRAME_X
     ldp x2, x3, [sp], #16
-    stp x2, x3, [x0, #FRAME_X(0)]
+    stp x2, x3, [x0, #FRAME_X]
     mrs x2, elr_el1
     mrs x3, spsr_el1
     stp x2, x3, [x0, #FRAME_ELR]
@@ -45,22 +36,21 @@
     mrs x2, fpsr
     mrs x3, fpcr
     stp x2, x3, [x0, #FRAME_FPSR]
-    stp q0, q1, [x0, #FRAME_Q(0)]
-    stp q2, q3, [x0, #FRAME_Q(2)]
-    stp q4, q5, [x0, #FRAME_Q(4)]
-    stp q6, q7, [x0, #FRAME_Q(6)]
-    stp q8, q9, [x0, #FRAME_Q(8)]
-    stp q10, q11, [x0, #FRAME_Q(10)]
-    stp q12, q13, [x0, #FRAME_Q(12)]
-    stp q14, q15, [x0, #FRAME_Q(14)]
-    stp q16, q17, [x0, #FRAME_Q(16)]
-    stp q18, q19, [x0, #FRAME_Q(18)]
-    stp q20, q21, [x0, #FRAME_Q(20)]
-    stp q22, q23, [x0, #FRAME_Q(22)]
-    stp q24, q25, [x0, #FRAME_Q(24)]
-    stp q26, q27, [x0, #FRAME_Q(26)]
-    stp q28, q29, [x0, #FRAME_Q(28)]
-    stp q30, q31, [x0, #FRAME_Q(30)]
+    vector_registers stp, x0, FRAME_Q
+.endm
+
+// A kernel service is called as a function is, so the caller doesn't expect to find the rest again.
+.macro call_registers op
+    \op x18, x19, [x0, #FRAME_X + 144]
+    \op x20, x21, [x0, #FRAME_X + 160]
+    \op x22, x23, [x0, #FRAME_X + 176]
+    \op x24, x25, [x0, #FRAME_X + 192]
+    \op x26, x27, [x0, #FRAME_X + 208]
+    \op x28, x29, [x0, #FRAME_X + 224]
+    \op d8, d9, [x0, #FRAME_Q]
+    \op d10, d11, [x0, #FRAME_Q + 16]
+    \op d12, d13, [x0, #FRAME_Q + 32]
+    \op d14, d15, [x0, #FRAME_Q + 48]
 .endm
 
 .macro change_nesting by
@@ -122,18 +112,23 @@ rtxc_vectors:
     b \path
 .endm
 
-from_task ARM64_synchronous_from_current_EL_SP0, synchronous
+ARM64_synchronous_from_current_EL_SP0:
+    mrs x0, esr_el1
+    ldr w1, =KERNEL_SERVICE
+    cmp w0, w1
+    b.eq kernel_service
+from_task fault_of_task, fault
 from_task ARM64_irq_from_current_EL_SP0, interrupt
 from_task ARM64_fiq_from_current_EL_SP0, fast_interrupt
 from_task ARM64_SError_from_current_EL_SP0, system_error
 
-from_handler ARM64_synchronous_from_current_EL_SPx, synchronous
+from_handler ARM64_synchronous_from_current_EL_SPx, fault
 from_handler ARM64_irq_from_current_EL_SPx, interrupt
 from_handler ARM64_fiq_from_current_EL_SPx, fast_interrupt
 from_handler ARM64_SError_from_current_EL_SPx, system_error
 
 // Nothing runs below this level.
-from_task ARM64_synchronous_from_lower_EL_SP0, synchronous
+from_task ARM64_synchronous_from_lower_EL_SP0, fault
 from_task ARM64_irq_from_lower_EL_SP0, interrupt
 from_task ARM64_fiq_from_lower_EL_SP0, fast_interrupt
 from_task ARM64_SError_from_lower_EL_SP0, system_error
@@ -141,13 +136,21 @@ from_task ARM64_SError_from_lower_EL_SP0, system_error
 ARM64_empty:
     brk #0
 
-synchronous:
-    ldr x1, [x0, #FRAME_ESR]
-    ubfx x2, x1, #26, #6
-    and x1, x1, #0xffff
-    cmp x2, #SYSTEM_CALL
-    ccmp x1, #KERNEL_SERVICE, #0, eq
-    b.ne fault
+kernel_service:
+    add sp, sp, #16 // x0 and x1 don't come back
+    mrs x0, sp_el0
+    sub x0, x0, #FRAME_SIZE
+    msr sp_el0, x0
+    call_registers stp
+    adr x1, resume
+    mov x2, #ONLY_WHAT_A_CALL_KEEPS
+    stp x1, x2, [x0]
+    str x30, [x0, #FRAME_LR]
+    mrs x1, elr_el1
+    mrs x2, spsr_el1
+    stp x1, x2, [x0, #FRAME_ELR]
+    mrs x1, fpcr
+    str x1, [x0, #FRAME_FPSR + 8]
     change_nesting 1
     bl RTXCHandler
     b resume
@@ -176,6 +179,8 @@ resume:
     msr elr_el1, x2
     msr spsr_el1, x3
     add x1, x0, #FRAME_SIZE
+    ldr x2, [x0, #FRAME_FLAGS]
+    cbnz x2, return_from_call
     tbnz x3, #ON_EXCEPTION_STACK, 1f
     msr sp_el0, x1
     b 2f
@@ -186,41 +191,21 @@ resume:
     ldp x2, x3, [x0, #FRAME_FPSR]
     msr fpsr, x2
     msr fpcr, x3
-    ldp q0, q1, [x0, #FRAME_Q(0)]
-    ldp q2, q3, [x0, #FRAME_Q(2)]
-    ldp q4, q5, [x0, #FRAME_Q(4)]
-    ldp q6, q7, [x0, #FRAME_Q(6)]
-    ldp q8, q9, [x0, #FRAME_Q(8)]
-    ldp q10, q11, [x0, #FRAME_Q(10)]
-    ldp q12, q13, [x0, #FRAME_Q(12)]
-    ldp q14, q15, [x0, #FRAME_Q(14)]
-    ldp q16, q17, [x0, #FRAME_Q(16)]
-    ldp q18, q19, [x0, #FRAME_Q(18)]
-    ldp q20, q21, [x0, #FRAME_Q(20)]
-    ldp q22, q23, [x0, #FRAME_Q(22)]
-    ldp q24, q25, [x0, #FRAME_Q(24)]
-    ldp q26, q27, [x0, #FRAME_Q(26)]
-    ldp q28, q29, [x0, #FRAME_Q(28)]
-    ldp q30, q31, [x0, #FRAME_Q(30)]
+    vector_registers ldp, x0, FRAME_Q
     ldr x30, [x0, #FRAME_LR]
-    ldp x28, x29, [x0, #FRAME_X(28)]
-    ldp x26, x27, [x0, #FRAME_X(26)]
-    ldp x24, x25, [x0, #FRAME_X(24)]
-    ldp x22, x23, [x0, #FRAME_X(22)]
-    ldp x20, x21, [x0, #FRAME_X(20)]
-    ldp x18, x19, [x0, #FRAME_X(18)]
-    ldp x16, x17, [x0, #FRAME_X(16)]
-    ldp x14, x15, [x0, #FRAME_X(14)]
-    ldp x12, x13, [x0, #FRAME_X(12)]
-    ldp x10, x11, [x0, #FRAME_X(10)]
-    ldp x8, x9, [x0, #FRAME_X(8)]
-    ldp x6, x7, [x0, #FRAME_X(6)]
-    ldp x4, x5, [x0, #FRAME_X(4)]
-    ldp x2, x3, [x0, #FRAME_X(2)]
+    general_registers ldp, x0, FRAME_X
     ldr x1, [x0, #FRAME_ELR + 8]
     tbz x1, #ON_EXCEPTION_STACK, 3f
     add sp, sp, #FRAME_SIZE
-3:  ldp x0, x1, [x0, #FRAME_X(0)]
+3:  ldp x0, x1, [x0, #FRAME_X]
+    eret
+
+return_from_call:
+    msr sp_el0, x1
+    ldr x2, [x0, #FRAME_FPSR + 8]
+    msr fpcr, x2
+    ldr x30, [x0, #FRAME_LR]
+    call_registers ldp
     eret
 
 // void rtxc_enter_thread_context(void* exception_stack_top): the caller goes on where it is, on the

@@ -249,6 +249,8 @@ void print_thread(PellumPrinter print, const ThreadLine& thread) {
           static_cast<unsigned>(thread.stack.size()), thread.name);
 }
 
+void report_time(PellumPrinter, bool, const char* (*)(TASK), int (*)(TASK)) {}
+
 // --- timers ----------------------------------------------------------------------------------
 
 struct Timer : kor_timer {
