@@ -176,6 +176,12 @@ const char* CTaskPool::AbsoluteLabelGet(TASK task) const {
     return record != nullptr ? record->label : nullptr;
 }
 
+void CTaskPool::WaitTillDie(TASK task) const {
+    const int millisecond = static_cast<int>(1000 / pellum::profile.time_unit_us);
+    while (LabelGet(task) != nullptr)
+        port::sleep(millisecond);
+}
+
 std::size_t CTaskPool::Running() const {
     return records_.size() - 1 - pellumQueueCount(taskqueue_);
 }

@@ -13,7 +13,24 @@ std::size_t dntasks = 0;
 
 namespace {
 
-Task* free_tasks = nullptr;
+/// The oldest is taken first: somebody may still wait for the end of a task that has just gone, and
+/// must not take another one for it.
+struct FreeTasks {
+    Task* first = nullptr;
+    Task* last = nullptr;
+
+    void put(Task& task) {
+        task.state = unused;
+        task.next = nullptr;
+        (first == nullptr ? first : last->next) = &task;
+        last = &task;
+    }
+    Task* take() {
+        Task* const task = first;
+        if (task != nullptr) first = task->next;
+        return task;
+    }
+} free_tasks;
 constexpr int lowest_priority = 253; ///< behind it come the start-up context and idling
 
 // What a stack holds where nobody has been yet, and the step in which that is looked at.
@@ -48,12 +65,10 @@ int rtxc_task_create(std::size_t count) {
     rtxtcb = new (std::nothrow) Task[count + 1]();
     if (rtxtcb == nullptr) return -1;
     dntasks = count;
-    free_tasks = nullptr;
-    for (std::size_t i = count; i > 0; --i) {
+    free_tasks = {};
+    for (std::size_t i = 1; i <= count; ++i) {
         rtxtcb[i].number = static_cast<std::uint32_t>(i);
-        rtxtcb[i].state = unused;
-        rtxtcb[i].next = free_tasks;
-        free_tasks = &rtxtcb[i];
+        free_tasks.put(rtxtcb[i]);
     }
     return 0;
 }
@@ -66,9 +81,8 @@ void rtxcinit() {
 
 TASK KS_alloc_task() {
     const Request request(Service::allocate_task);
-    Task* const task = free_tasks;
+    Task* const task = free_tasks.take();
     if (task == nullptr) return 0;
-    free_tasks = task->next;
     task->state = defined;
     return task->number;
 }
@@ -110,8 +124,7 @@ void KS_terminate(TASK task) {
     it.state = unused;
     release_resources(it);
     port::release(it);
-    it.next = free_tasks;
-    free_tasks = &it;
+    free_tasks.put(it);
 }
 
 void KS_defpriority(TASK task, int priority) {

@@ -1,5 +1,6 @@
-// framework-bench-host IMAGE: prints what the benchmark's firmware has counted. Fails when
-// something takes more than it may, or more among many objects than among few.
+// framework-bench-host RTXC-IMAGE KORVO-IMAGE: prints what the benchmark's firmware has counted on
+// each kernel. Fails when something takes more than it may, or more among many objects than among
+// few.
 
 #include "chip/monitor/core.h"
 #include "pellum/bench/results.h"
@@ -8,50 +9,61 @@
 
 namespace {
 
+constexpr const char* kernels[] = {"instructions on the camera's kernel", "instructions on Korvo"};
+
 struct Row {
     Operation operation;
     const char* name;
-    unsigned limit;
+    unsigned limits[std::size(kernels)];
 };
 constexpr Row rows[] = {
-    {Operation::message, "post a message to a waiting task: it takes it, waits again", 1000},
-    {Operation::command, "have an object's task run a command, and get its answer", 1750},
-    {Operation::buffer, "take a buffer from its pool and release it", 300},
+    {Operation::message, "post a message to a waiting task: it takes it, waits again", {1000, 950}},
+    {Operation::command, "have an object's task run a command, and get its answer", {1750, 1950}},
+    {Operation::buffer, "take a buffer from its pool and release it", {300, 380}},
 };
 
 class Results final : public chip::Device {
   public:
     std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
     void write(std::uint64_t offset, unsigned, std::uint64_t value) override {
-        tenths_[offset / 4] = static_cast<double>(value) / 10;
+        counts_[offset / 4] = static_cast<double>(value) / 10;
     }
     /// Whether all is as it should be.
-    bool print() const {
+    bool print(std::size_t kernel) const {
         bool good = true;
-        std::printf("%-60s %11s %15s %9s\n", "instructions", "10 objects", "10,000 objects",
+        std::printf("%-60s %11s %15s %9s\n", kernels[kernel], "10 objects", "10,000 objects",
                     "at most");
         for (const Row& row : rows) {
-            const double few = tenths_[result_offset(row.operation, false) / 4];
-            const double many = tenths_[result_offset(row.operation, true) / 4];
-            std::printf("%-60s %11.1f %15.1f %9u\n", row.name, few, many, row.limit);
-            good = good && few > 0 && few <= row.limit && many <= few * 1.02;
+            const double few = counts_[result_offset(row.operation, false) / 4];
+            const double many = counts_[result_offset(row.operation, true) / 4];
+            const unsigned limit = row.limits[kernel];
+            std::printf("%-60s %11.1f %15.1f %9u\n", row.name, few, many, limit);
+            good = good && few > 0 && few <= limit && many <= few * 1.02;
         }
         return good;
     }
 
   private:
-    double tenths_[2 * std::size(rows)] = {};
+    double counts_[2 * std::size(rows)] = {};
 };
+
+bool run(const char* image, std::size_t kernel) {
+    chip::monitor::Core core({.name = image});
+    Results results;
+    core.attach(results_address, 0x1000, results);
+    if (!core.load(image)) return false;
+    core.start();
+    while (!core.stopped())
+        core.pause();
+    return results.print(kernel);
+}
 
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "benchmark"});
-    Results results;
-    core.attach(results_address, 0x1000, results);
-    if (argc != 2 || !core.load(argv[1])) return 2;
-    core.start();
-    while (!core.stopped())
-        core.pause();
-    return results.print() ? 0 : 1;
+    if (argc != 1 + std::size(kernels)) return 2;
+    bool good = true;
+    for (std::size_t kernel = 0; kernel < std::size(kernels); ++kernel)
+        good = run(argv[1 + kernel], kernel) && good;
+    return good ? 0 : 1;
 }

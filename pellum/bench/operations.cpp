@@ -1,5 +1,5 @@
-// The benchmark's firmware: the camera's kernel and the framework, without a clock that interrupts.
-// It runs where one instruction takes a nanosecond, and so counts instructions by the clock.
+// What is counted. It runs where one instruction takes a nanosecond, and so counts instructions by
+// the clock; no timer interrupts.
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
@@ -9,16 +9,13 @@
 #include "pellum/CRoot.h"
 #include "pellum/CTaskPool.h"
 #include "pellum/bench/results.h"
-#include "pellum/heap.h"
-#include "pellum/pools.h"
 
 #include <new>
-
-extern "C" std::byte __heap_start[], __heap_end[];
 
 namespace {
 
 constexpr int urgent = 20;
+std::uintptr_t results_register = 0;
 
 template <typename Round>
 void measure(Operation operation, bool among_many, Round round) {
@@ -27,7 +24,7 @@ void measure(Operation operation, bool among_many, Round round) {
     for (unsigned i = 0; i < rounds; ++i)
         round();
     const std::uint64_t ticks = arch::counter() - start;
-    arch::write32(results_address + result_offset(operation, among_many),
+    arch::write32(results_register + result_offset(operation, among_many),
                   static_cast<std::uint32_t>(ticks * 1'000'000 /
                                              (arch::counter_frequency() / 10'000) / rounds));
 }
@@ -75,9 +72,8 @@ void buffers(bool among_many) {
 
 } // namespace
 
-void firmware_main(std::uint64_t) {
-    BSP_heap_init(__heap_start, static_cast<std::size_t>(__heap_end - __heap_start));
-    pellum::start_pools(nullptr);
+void count_operations(std::uintptr_t results) {
+    results_register = results;
     for (const bool among_many : {false, true}) {
         for (int i = 0; i < (among_many ? 10'000 : 10); ++i)
             new (std::nothrow) CObject("OBJECT", CRoot::Instance());

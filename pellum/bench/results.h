@@ -11,3 +11,6 @@ enum class Operation : std::uint32_t { message, command, buffer };
 constexpr std::uint64_t result_offset(Operation operation, bool among_many) {
     return static_cast<std::uint64_t>(operation) * 8 + (among_many ? 4 : 0);
 }
+
+/// Counts everything and writes it to the results device, which the image has mapped there.
+void count_operations(std::uintptr_t results);

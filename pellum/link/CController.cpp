@@ -78,8 +78,7 @@ CController::~CController() {
     PELLUM_CHECK(PRE, task_ != (TASK)0, return );
     // The task may have had this command already.
     if (CTaskPool::Instance()->IsAlive(task_) != 0) CmdInternal(end);
-    while (CTaskPool::Instance()->IsAlive(task_) != 0)
-        port::sleep(1);
+    CTaskPool::Instance()->WaitTillDie(task_);
     CSemaphorePool& pool = *CSemaphorePool::Instance();
     for (std::size_t i = 0; i < extra_; ++i) {
         pool.Return(semaArray_[ownSemaphores + i]);

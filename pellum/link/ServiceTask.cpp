@@ -28,7 +28,6 @@ void ServiceTask::Spawn(const char* name, int priority, std::size_t stack, void 
 void ServiceTask::Stop() {
     if (task_ == 0) return;
     port::signal(dieRequest_);
-    while (CTaskPool::Instance()->IsAlive(task_) != 0)
-        port::sleep(1);
+    CTaskPool::Instance()->WaitTillDie(task_);
     task_ = 0;
 }

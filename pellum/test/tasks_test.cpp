@@ -19,11 +19,6 @@ using pellum::test::Urgency;
 
 CTaskPool& pool() { return *CTaskPool::Instance(); }
 
-void wait_until_gone(TASK task) {
-    while (pool().LabelGet(task) != nullptr)
-        port::sleep(milliseconds(1));
-}
-
 TEST(Tasks, EndByThemselvesAndTheirRecordsComeBack) {
     run([] {
         char entry = 0;
@@ -51,7 +46,7 @@ TEST(Tasks, AreEndedByOthersWhereTheKernelCan) {
         EXPECT_EQ(pool().IsAlive(task), 1);
         EXPECT_EQ(pool().Terminate(task), 0);
         EXPECT_EQ(pool().IsAlive(task), 0);
-        wait_until_gone(task);
+        pool().WaitTillDie(task);
         EXPECT_EQ(pool().Terminate(task), -1);
     });
 }
@@ -70,7 +65,7 @@ TEST(Tasks, KnowTheirNumberArgumentAndLabelFromTheStart) {
         const TASK task = pool().Spawn("A LABEL THAT HAS TOO MANY CHARACTERS", 20, 1024, entry,
                                        &argument, true, &stored);
         EXPECT_EQ(task, stored);
-        wait_until_gone(task);
+        pool().WaitTillDie(task);
         EXPECT_EQ(pool().Spawn("IDLETASK", 20, 1024, entry, nullptr, true), 0);
         EXPECT_STREQ(pool().AbsoluteLabelGet(0), "IDLETASK");
         EXPECT_EQ(pool().Terminate(9999), -1);
@@ -83,7 +78,7 @@ TEST(Tasks, GetTheStackThatTheImageGrants) {
             log().clear();
             pool().List(CLogger::Print, "tasks", true);
         });
-        wait_until_gone(task);
+        pool().WaitTillDie(task);
         EXPECT_THAT(log(), testing::HasSubstr("TASKTERMINATOR"));
         const char* const size = pellum::profile.strict              ? "0x001800"
                                  : pellum::profile.time_unit_us == 1 ? "0x001000"
@@ -103,7 +98,7 @@ TEST(Tasks, ShowWhoHasUsedTheProcessor) {
                 port::sleep(milliseconds(1));
             }
         });
-        wait_until_gone(task);
+        pool().WaitTillDie(task);
         log().clear();
         pool().RTOSStats(false, CLogger::Print, "time");
         port::set_timestamps(nullptr);

@@ -28,38 +28,45 @@ struct Record {
     Record* next = nullptr; ///< among the free ones or those that have ended
 };
 
+class List {
+  public:
+    void put(Record& record) {
+        const Section section;
+        record.next = nullptr;
+        (first_ == nullptr ? first_ : last_->next) = &record;
+        last_ = &record;
+    }
+    Record* take() {
+        const Section section;
+        Record* const record = first_;
+        if (record != nullptr) first_ = record->next;
+        return record;
+    }
+
+  private:
+    Record* first_ = nullptr;
+    Record* last_ = nullptr;
+};
+
 _kor_semaphore* events = nullptr; ///< by number; those of the threads stand behind the pool's
 std::size_t pool_events = 0;
 Mutex* mutexes = nullptr;
 Record* records = nullptr;
-Record* free_records = nullptr;
+List free_records; ///< the oldest is taken first, so that nobody mistakes a new thread for it
 std::uint32_t record_key = 0; ///< under which a thread keeps its record
 
-Record* ended_records = nullptr;
+List ended_records;
 Record* terminator = nullptr;
 void (*on_end)(TASK) = nullptr;
 
 TASK number(const Record& record) { return &record - records; }
 SEMA event_of(const Record& record) { return static_cast<SEMA>(pool_events + 1) + number(record); }
 
-Record* take(Record*& list) {
-    const Section section;
-    Record* const record = list;
-    if (record != nullptr) list = record->next;
-    return record;
-}
-
-void put(Record*& list, Record& record) {
-    const Section section;
-    record.next = list;
-    list = &record;
-}
-
 /// Threads of the kernel and of others get a record when they first meet the framework.
 Record& own_record() {
     auto* record = reinterpret_cast<Record*>(_kor_thread_specific_get(record_key));
     if (record != nullptr) return *record;
-    record = take(free_records);
+    record = free_records.take();
     KOR_ASSERT("pellum", record != nullptr);
     record->thread = _kor_current_thread;
     _kor_thread_specific_slot(record_key, reinterpret_cast<std::uintptr_t>(record));
@@ -78,7 +85,7 @@ void begin(void* argument) {
     _kor_thread_specific_slot(record_key, reinterpret_cast<std::uintptr_t>(&record));
     KOR_semaphore_wait(&events[event_of(record)]);
     record.entry();
-    put(ended_records, record);
+    ended_records.put(record);
     signal(event_of(*terminator));
     KOR_thread_set_attribute(nullptr, KOR_THREAD_STATE, KOR_THRSTATE_SUSPENDED);
 }
@@ -86,11 +93,11 @@ void begin(void* argument) {
 void bury() {
     while (on_end != nullptr) {
         KOR_semaphore_wait(&events[event_of(*terminator)]);
-        while (Record* const record = take(ended_records)) {
+        while (Record* const record = ended_records.take()) {
             KOR_thread_set_attribute(record->thread, KOR_THREAD_STATE, KOR_THRSTATE_SUSPENDED);
             _kor_thread_reap(record->thread);
             on_end(number(*record));
-            put(free_records, *record);
+            free_records.put(*record);
         }
     }
 }
@@ -110,8 +117,8 @@ void start(const PoolCounts& counts) {
     records = new (std::nothrow) Record[threads];
     for (std::size_t i = 1; i <= pool_events; ++i)
         KOR_semaphore_init(&events[i], 0);
-    for (std::size_t i = threads; i > 0; --i)
-        put(free_records, records[i - 1]);
+    for (std::size_t i = 0; i < threads; ++i)
+        free_records.put(records[i]);
     _kor_thread_key_create(&record_key);
     own_record(); // the first one
 }
@@ -183,7 +190,7 @@ void unlock(PELLUMMUTEX mutex) {
 }
 
 TASK create(const Thread& thread) {
-    Record* const record = take(free_records);
+    Record* const record = free_records.take();
     if (record == nullptr) return 0;
     record->entry = thread.entry;
     record->argument = thread.argument;
@@ -194,7 +201,7 @@ TASK create(const Thread& thread) {
         KOR_thread_create(thread.name, begin, record, thread.stack.data(), thread.stack.size(),
                           valid ? priority : KOR_THREAD_PRIORITY_MIN);
     if (record->thread != nullptr) return number(*record);
-    put(free_records, *record);
+    free_records.put(*record);
     return 0;
 }
 
@@ -216,8 +223,8 @@ void stop_terminator() {
     on_end = nullptr;
     signal(event_of(*terminator));
     _kor_thread_reap(terminator->thread);
-    take(ended_records);
-    put(free_records, *terminator);
+    ended_records.take();
+    free_records.put(*terminator);
 }
 
 TASK self() { return number(own_record()); }

@@ -1,0 +1,21 @@
+// The benchmark on the kernel of the encoder and the neural accelerator.
+
+#include "arch/processor.h"
+#include "kernel/image.h"
+#include "kernel/interrupts.h"
+#include "kernel/vm.h"
+#include "pellum/bench/results.h"
+#include "pellum/pools.h"
+
+namespace {
+constexpr kor_image image{.client_version = "framework benchmark",
+                          .layout = {.init_stack_size = 16384, .heap_size = 12 << 20}};
+}
+KOR_IMAGE(image)
+
+int main() {
+    KOR_enable_all_interrupts();
+    pellum::start_pools(nullptr);
+    count_operations(KOR_vm_map_device(results_address, 4096));
+    arch::stop();
+}

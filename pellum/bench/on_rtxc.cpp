@@ -1,0 +1,13 @@
+// The benchmark on the camera's kernel.
+
+#include "pellum/bench/results.h"
+#include "pellum/heap.h"
+#include "pellum/pools.h"
+
+extern "C" std::byte __heap_start[], __heap_end[];
+
+void firmware_main(std::uint64_t) {
+    BSP_heap_init(__heap_start, static_cast<std::size_t>(__heap_end - __heap_start));
+    pellum::start_pools(nullptr);
+    count_operations(results_address);
+}
