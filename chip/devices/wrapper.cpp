@@ -7,16 +7,18 @@ namespace {
 constexpr RegisterDescription core_registers[] = {
     {"setting a", 0x120008},
     {"setting b", 0x120010},
-    {"status 0", 0x140008, 8, 0, true},
+    {"status 0", 0x140008, 8},
     {"status 1", 0x140010, 8, 0, true},
     {"status 2", 0x140018, 8, 0, true},
     {"setting c", 0x140020, 8},
     {"control", 0x150000, 8},
+    {"system clock in MHz", 0x160020, 4, 24, true},
 };
 constexpr std::uint64_t core_size = 0x400000;
 
 constexpr RegisterDescription configuration_registers[] = {
     {"settings", 0x40},
+    {"power", 0x48, 4, 0, true},
     {"option", 0x400},
     {"enable", 0x80c},
 };
@@ -29,21 +31,20 @@ constexpr std::uint64_t host_window_place = 0x8000;
 constexpr std::uint32_t inbox_levels = 0x40000, inbox_errors = 0x10065;
 constexpr std::uint32_t outbox_levels = 0x40002, outbox_errors = 0x10067;
 
-constexpr std::uint32_t timer_interrupt = 0x70000;
-constexpr unsigned virtual_timer = 1;
-
 } // namespace
 
-Wrapper::Wrapper(Coprocessor& coprocessor, const Addresses& addresses)
+Wrapper::Wrapper(Coprocessor& coprocessor, const Settings& settings)
     : core_("core control", core_registers),
       configuration_("wrapper configuration", configuration_registers),
       interrupts_(coprocessor.irq()),
       mailbox_(events(inbox_levels, inbox_errors), events(outbox_levels, outbox_errors)) {
-    coprocessor.attach(addresses.core, core_size, core_);
-    coprocessor.attach(addresses.wrapper, page_size, page_);
-    coprocessor.attach(addresses.wrapper + mailbox_place, page_size, mailbox_);
-    coprocessor.attach(addresses.wrapper + host_window_place, page_size, host_window_);
-    coprocessor.connect_timer(virtual_timer, interrupt(timer_interrupt));
+    coprocessor.attach(settings.core, core_size, core_);
+    coprocessor.attach(settings.wrapper, page_size, page_);
+    coprocessor.attach(settings.wrapper + mailbox_place, page_size, mailbox_);
+    coprocessor.attach(settings.wrapper + host_window_place, page_size, host_window_);
+    for (unsigned timer = 0; timer < settings.timers.size(); ++timer)
+        if (settings.timers[timer] != 0)
+            coprocessor.connect_timer(timer, interrupt(settings.timers[timer]));
 }
 
 void Wrapper::reset() {

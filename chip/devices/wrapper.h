@@ -1,6 +1,6 @@
 #pragma once
-// What surrounds the core of a coprocessor that runs Korvo: its control block, the wrapper with
-// configuration, interrupt controller and mailbox, and the host's window on the mailbox.
+// What surrounds the core of every coprocessor: its control block, the wrapper with configuration,
+// interrupt controller and mailbox, and the host's window on the mailbox.
 
 #include "chip/coprocessor.h"
 #include "chip/devices/interrupt_controller.h"
@@ -11,12 +11,15 @@ namespace chip {
 
 class Wrapper {
   public:
-    struct Addresses {
-        std::uint64_t wrapper = 0x236400000;
+    /// In what the coprocessors of the chip differ.
+    struct Settings {
+        std::uint64_t wrapper = 0x236400000; ///< addresses
         std::uint64_t core = 0x236000000;
+        /// The interrupts of the physical and the virtual timer; 0 where nothing is connected.
+        std::array<std::uint32_t, 2> timers = {0, InterruptController::local};
     };
-    explicit Wrapper(Coprocessor& coprocessor) : Wrapper(coprocessor, Addresses{}) {}
-    Wrapper(Coprocessor& coprocessor, const Addresses& addresses);
+    explicit Wrapper(Coprocessor& coprocessor) : Wrapper(coprocessor, Settings{}) {}
+    Wrapper(Coprocessor& coprocessor, const Settings& settings);
 
     /// An input of the interrupt controller, for the devices of one coprocessor only.
     Line& interrupt(std::uint32_t identifier) { return interrupts_.line(identifier); }

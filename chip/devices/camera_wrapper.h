@@ -1,0 +1,33 @@
+#pragma once
+// What surrounds the camera's coprocessor: the wrapper that every core has, and a block of its own
+// with scratch registers, doorbells, timers and external interrupt inputs.
+
+#include "chip/devices/doorbells.h"
+#include "chip/devices/wrapper.h"
+
+namespace chip {
+
+class CameraWrapper {
+  public:
+    explicit CameraWrapper(Coprocessor& coprocessor);
+
+    /// What the loss of power does. The scratch registers keep what they have.
+    void reset();
+
+    Wrapper& core() { return core_; }
+    Registers& scratch() { return scratch_; }
+    Doorbells& doorbells() { return doorbells_; }
+    /// Four timers of their own clock. Nothing here makes them run.
+    Registers& timers() { return timers_; }
+    /// How each external input triggers.
+    Registers& external_inputs() { return external_inputs_; }
+
+  private:
+    Wrapper core_;
+    Registers scratch_;
+    Doorbells doorbells_;
+    Registers timers_;
+    Registers external_inputs_;
+};
+
+} // namespace chip
