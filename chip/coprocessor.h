@@ -36,6 +36,9 @@ class Coprocessor : public Clock {
     /// there is no more.
     virtual SharedMemory lend(std::size_t size) = 0;
     virtual void take_back(const SharedMemory& memory) = 0;
+    /// Memory that another coprocessor was lent, reachable for this one too. It goes when all have
+    /// given it back.
+    virtual SharedMemory share(const SharedMemory& memory) = 0;
     /// The host's view of any memory that the coprocessor can reach; empty where there is none.
     virtual std::span<std::byte> memory(std::uint64_t address, std::size_t size) = 0;
 

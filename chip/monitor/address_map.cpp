@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <map>
 
 extern std::byte __heap_start[];
 
@@ -12,15 +13,30 @@ namespace {
 
 constexpr std::size_t largest_page = 0x4000; // that firmware shares with its host
 
+constexpr std::size_t whole_pages(std::size_t size) {
+    return (size + largest_page - 1) & ~(largest_page - 1);
+}
+
+/// In how many further maps a piece of memory is.
+std::map<const std::byte*, unsigned> sharers;
+
 } // namespace
 
 AddressMap::~AddressMap() {
     for (const Memory& memory : memories_)
-        std::free(memory.bytes.data());
+        let_go(memory.bytes);
+}
+
+void AddressMap::let_go(std::span<std::byte> bytes) {
+    const auto shared = sharers.find(bytes.data());
+    if (shared == sharers.end())
+        std::free(bytes.data());
+    else if (--shared->second == 0)
+        sharers.erase(shared);
 }
 
 std::span<std::byte> AddressMap::allocate(std::size_t size) {
-    const auto whole = (size + largest_page - 1) & ~(largest_page - 1);
+    const auto whole = whole_pages(size);
     void* const memory = std::aligned_alloc(largest_page, whole);
     if (memory == nullptr) return {};
     return {static_cast<std::byte*>(memory), whole};
@@ -41,18 +57,28 @@ SharedMemory AddressMap::lend(std::size_t size) {
     const auto bytes = allocate(size);
     if (bytes.empty()) return {};
     std::ranges::fill(bytes, std::byte{0});
-    // The host's memory appears as one window, so each piece has its address already.
-    const auto start = reinterpret_cast<std::uintptr_t>(__heap_start) & ~(largest_page - 1);
-    const auto address = lent_memory_ + (reinterpret_cast<std::uintptr_t>(bytes.data()) - start);
+    const auto address = address_of(bytes.data());
     map(address, bytes);
     return {bytes.data(), address, size};
+}
+
+SharedMemory AddressMap::share(const SharedMemory& memory) {
+    const auto address = address_of(memory.data);
+    map(address, {memory.data, whole_pages(memory.size)});
+    ++sharers[memory.data];
+    return {memory.data, address, memory.size};
+}
+
+std::uint64_t AddressMap::address_of(const std::byte* lent) const {
+    const auto start = reinterpret_cast<std::uintptr_t>(__heap_start) & ~(largest_page - 1);
+    return lent_memory_ + (reinterpret_cast<std::uintptr_t>(lent) - start);
 }
 
 void AddressMap::take_back(std::uint64_t address) {
     const auto found = std::ranges::find(memories_, address, &Memory::address);
     if (found == memories_.end()) return;
     translation_.unmap(found->address, found->bytes.size());
-    std::free(found->bytes.data());
+    let_go(found->bytes);
     memories_.erase(found);
 }
 

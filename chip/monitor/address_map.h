@@ -20,6 +20,8 @@ class AddressMap {
     /// Memory of the coprocessor's own. Its contents are left from whoever had it before.
     std::span<std::byte> add_memory(std::uint64_t address, std::size_t size);
     SharedMemory lend(std::size_t size);
+    /// What another map has lent. The memory is freed when no map has it any more.
+    SharedMemory share(const SharedMemory& memory);
     void take_back(std::uint64_t address);
     /// The host's view; empty where there is no such memory.
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) const;
@@ -36,7 +38,10 @@ class AddressMap {
         std::span<std::byte> bytes;
     };
     static std::span<std::byte> allocate(std::size_t size);
+    static void let_go(std::span<std::byte> bytes);
     void map(std::uint64_t address, std::span<std::byte> bytes);
+    /// The host's memory appears as one window, so each piece has its address already.
+    std::uint64_t address_of(const std::byte* lent) const;
 
     const std::uint64_t lent_memory_;
     Translation translation_;

@@ -32,6 +32,7 @@ class Core final : public Coprocessor {
 
     SharedMemory lend(std::size_t size) override { return map_.lend(size); }
     void take_back(const SharedMemory& memory) override { map_.take_back(memory.address); }
+    SharedMemory share(const SharedMemory& memory) override { return map_.share(memory); }
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) override {
         return map_.memory(address, size);
     }

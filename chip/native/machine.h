@@ -38,6 +38,8 @@ class Machine final : public Coprocessor, private arch::native::Surroundings {
 
     SharedMemory lend(std::size_t size) override;
     void take_back(const SharedMemory& memory) override;
+    /// There is no other coprocessor in this process.
+    SharedMemory share(const SharedMemory&) override { return {}; }
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) override;
 
     void start(std::uint64_t argument = 0) override;

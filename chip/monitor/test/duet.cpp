@@ -56,10 +56,14 @@ int main(int, char** arguments) {
     const auto lent = first.core.lend(sizeof(std::uint64_t));
     for (int i = 0; i < 3; ++i)
         first.ask(lent.address, 2);
-    std::uint64_t count;
-    std::memcpy(&count, lent.data, sizeof count);
-    std::printf("%lu written to lent memory\n", count);
+    const auto shared = second.core.share(lent);
+    second.ask(shared.address, 2);
     first.core.take_back(lent);
+    second.ask(shared.address, 2); // it still has the memory
+    std::uint64_t count;
+    std::memcpy(&count, shared.data, sizeof count);
+    std::printf("%lu written to lent memory\n", count);
+    second.core.take_back(shared);
     if (arguments[2] != nullptr) first.ask(lent.address, 2);
 
     for (Player* player : {&first, &second}) {
