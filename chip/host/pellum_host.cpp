@@ -83,9 +83,10 @@ bool PellumHost::lend(const sBootArgs& block, std::span<const std::uint32_t> wor
     scratch(role::answer) = place.address;
     scratch(role::handshake) = static_cast<std::uint32_t>(~pellum_handshake_word);
     if (!wait_for_handshake()) return false;
-    log_.watch({coprocessor_.memory(block.log_buffer, block.log_buffer_size).data(),
-                block.log_buffer, block.log_buffer_size},
-               block.log_entry_size);
+    if (block.log_buffer != 0)
+        log_.watch({coprocessor_.memory(block.log_buffer, block.log_buffer_size).data(),
+                    block.log_buffer, block.log_buffer_size},
+                   block.log_entry_size);
     table_ = read_channel_table(coprocessor_, static_cast<std::uint32_t>(scratch(role::answer)),
                                 wishes_.channels, wishes_.descriptor_size);
     return !table_.empty();
