@@ -1,5 +1,6 @@
 #include "kernel/image.h"
 #include "graphics/board.h"
+#include "graphics/power/local_power.h"
 #include "graphics/wire/host_queue.h"
 
 namespace {
@@ -16,7 +17,8 @@ constexpr kor_image image{
     .layout = {.page_shift = 14, .lower_bits = 31, .upper_bits = 31, .page_tables = 32},
     .platform = {.wrapper = graphics::board::wrapper,
                  .core = graphics::board::core,
-                 .devices = kor_standard_devices},
+                 .devices = kor_standard_devices,
+                 .set_minimum_power_state = KOR_platform_set_minimum_power_state},
     .endpoints = endpoints,
 };
 

@@ -215,5 +215,5 @@ void _kor_mc_transient_leave() {
 }
 
 std::size_t _kor_mc_remote_alignment() {
-    return std::max<std::size_t>(_kor_patch_KOR_mc_remote_alignment.get(), 4096);
+    return std::max<std::size_t>(_kor_patch_KOR_mc_remote_alignment.get(), KOR_mmu_get_page_size());
 }

@@ -33,4 +33,6 @@ struct kor_platform {
     std::uint32_t wrapper_size = 0x5c000;
     std::uint64_t core = 0x236000000;
     std::span<const kor_platform_device> devices{};
+    /// Hears how little power the core may need from now on: 0 none, 2 its registers'.
+    void (*set_minimum_power_state)(std::uint32_t state) = nullptr;
 };

@@ -5,6 +5,7 @@
 #include "kernel/device.h"
 #include "kernel/devices/wrapper.h"
 #include "kernel/handoff.h"
+#include "kernel/image.h"
 #include "kernel/link/management.h"
 #include "kernel/port.h"
 #include "kernel/power.h"
@@ -18,16 +19,22 @@ void tell_platform(std::uint32_t operation, std::uint32_t state) {
     KOR_DEV_CALL("hibernate", kor_dispatch, KOR_DEV_WISPWRAP, operation, state, nullptr);
 }
 
+void set_minimum_power_state(std::uint32_t state) {
+    if (const auto hook = KOR_image.platform.set_minimum_power_state) hook(state);
+}
+
 } // namespace
 
 kor_status KOR_platform_hibernate(std::uint32_t power_state) {
     tell_platform(KOR_DEV_HIBERNATE, power_state);
+    set_minimum_power_state(0);
     _kor_statistics_sleep();
     if (_kor_scheduler.accounting) _kor_tracekit_transition_context(kor_context::idle, true, false);
     return KOR_ST_OK;
 }
 kor_status KOR_platform_resume(std::uint32_t power_state) {
     tell_platform(KOR_DEV_RESUME, power_state);
+    set_minimum_power_state(2);
     if (_kor_scheduler.accounting)
         _kor_tracekit_transition_context(kor_context::thread, false, false);
     _kor_statistics_wake();

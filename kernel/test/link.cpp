@@ -9,7 +9,12 @@
 
 namespace {
 
-constexpr kor_image image{.platform = {.devices = kor_standard_devices},
+void note_minimum_power_state(std::uint32_t state) {
+    kernel_test::minimum_power_states.push_back(state);
+}
+
+constexpr kor_image image{.platform = {.devices = kor_standard_devices,
+                                       .set_minimum_power_state = note_minimum_power_state},
                           .endpoints = korvo_demo::endpoints};
 
 } // namespace
@@ -17,6 +22,8 @@ constexpr kor_image image{.platform = {.devices = kor_standard_devices},
 KOR_IMAGE(image)
 
 namespace kernel_test {
+
+std::vector<std::uint32_t> minimum_power_states;
 
 void PrintTo(const Said& said, std::ostream* out) {
     *out << said.sender << ' ' << std::hex << said.payload << " on " << said.endpoint;

@@ -32,6 +32,9 @@ void PrintTo(const Said& said, std::ostream* out);
 constexpr Said F(std::uint64_t payload, std::uint32_t to = 0) { return {'F', payload, to}; }
 constexpr Said H(std::uint64_t payload, std::uint32_t to = 0) { return {'H', payload, to}; }
 
+/// What the platform's hook has heard.
+extern std::vector<std::uint32_t> minimum_power_states;
+
 struct Link : testing::Test {
     void start(std::function<void()> firmware, const chip::KorvoHost::Settings& settings = {});
     void start_demo(const chip::KorvoHost::Settings& settings = {}) {

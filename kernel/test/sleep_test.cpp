@@ -31,6 +31,7 @@ TEST_F(Link, ResumesAtTheEntryAfterASleepWithoutPower) {
         EXPECT_EQ(host->receive(endpoint), 21u);
         EXPECT_EQ(arm_hb_wake_count, times);
     }
+    EXPECT_THAT(minimum_power_states, ElementsAre(0u, 2u, 0u, 2u));
 }
 
 TEST_F(Link, LowerSleepsTakeTheHostsMemoryAway) {
