@@ -31,16 +31,18 @@ constexpr std::uint64_t block_size = 0x40000;
 Graphics::Graphics() : Graphics(std::function<void()>{}) {}
 
 Graphics::Graphics(std::function<void()> body)
-    : machine([this, test = std::move(body)](std::uint64_t) {
-          _kor_native_start();
-          if (!test) kqoFirmwareInit();
-          meet_host();
-          kqoMapRegisterWindows();
-          test();
-          is_done_ = true;
-          for (;;)
-              arch::relax();
-      }),
+    : machine(
+          [this, test = std::move(body)](std::uint64_t) {
+              _kor_native_start(); // after a sleep it doesn't return
+              if (!test) kqoFirmwareInit();
+              meet_host();
+              kqoMapRegisterWindows();
+              test();
+              is_done_ = true;
+              for (;;)
+                  arch::relax();
+          },
+          chip::Starts::again),
       wrapper(machine, {.wrapper = board::wrapper, .core = board::core}),
       host(machine, wrapper.mailbox()), memory(machine.lend(memory_size)) {
     header = make<wire::InitHeader>();

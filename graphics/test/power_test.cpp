@@ -118,6 +118,56 @@ TEST_F(Power, BelowTheSlowestStateTheGpuIsOffForAPartOfThePeriod) {
     EXPECT_NEAR(static_cast<double>(machine.now() - off) / 24000, 0.4 * 8, 0.3);
 }
 
+// --- the control processor's own power
+// ------------------------------------------------------------
+
+struct LocalPower : Power {
+    LocalPower() {
+        config->follow_local_power = 1;
+        area->options.power_down = 1;
+    }
+    void sleep_and_wake() {
+        while (!machine.stopped())
+            machine.pause();
+        host.poll();
+        wrapper.reset();
+        machine.start();
+        ASSERT_TRUE(host.greet());
+    }
+};
+
+TEST_F(LocalPower, TheProcessorSleepsOnlyAfterTheGpu) {
+    area->keep_on = 1;
+    boot();
+    kick();
+    ASSERT_TRUE(host.wait([&] { return state() != 0; }));
+    EXPECT_FALSE(host.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+    EXPECT_NE(state(), 0u);
+    area->keep_on = 0;
+    send(wire::HostMessage::Type::wake);
+    EXPECT_TRUE(host.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+    EXPECT_EQ(state(), 0u);
+    EXPECT_EQ(area->awake, 0u);
+    EXPECT_EQ(power_manager[power_manager::minimum_power.offset], 1u);
+
+    sleep_and_wake();
+    EXPECT_TRUE(host.wait([&] { return area->awake == 1; }));
+    EXPECT_EQ(power_manager[power_manager::minimum_power.offset], 0u);
+}
+
+// Nobody waits for a GPU that goes off by itself. That must not be taken for an answer to a later
+// request.
+TEST_F(LocalPower, AnEarlierPowerOffDoesNotCount) {
+    boot();
+    kick();
+    ASSERT_TRUE(host.wait([&] { return power->power_ups == 1 && state() == 0; }));
+    area->keep_on = 1;
+    kick();
+    ASSERT_TRUE(host.wait([&] { return state() != 0; }));
+    EXPECT_FALSE(host.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+    EXPECT_FALSE(machine.stopped());
+}
+
 TEST_F(Power, AStuckRegisterIsReportedOnce) {
     bool stuck = true;
     const std::uint64_t reg = power_manager::performance_state.offset;
