@@ -45,6 +45,9 @@ Graphics::Graphics(std::function<void()> body)
           chip::Starts::again),
       wrapper(machine, {.wrapper = board::wrapper, .core = board::core}),
       host(machine, wrapper.mailbox()), memory(machine.lend(memory_size)) {
+    host.handle(wire::message_endpoint, [this](std::uint64_t message) {
+        notifications += message == wire::ring_notification;
+    });
     header = make<wire::InitHeader>();
     auto* const descriptor = reinterpret_cast<wire::MemoryDescriptor*>(make_page());
     record = make<wire::InitRecord>();

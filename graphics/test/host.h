@@ -11,6 +11,7 @@
 #include <functional>
 #include <gmock/gmock.h>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -80,6 +81,8 @@ class Graphics {
     void send(wire::HostMessage::Type type, std::uint64_t content = 0);
     /// Lets the firmware run for so many microseconds.
     void run_for(std::uint64_t microseconds);
+    /// How often the firmware has said that there is something to read.
+    unsigned notifications = 0;
     /// Lines of the log since the last call, all contexts after each other.
     std::vector<std::string> log();
     /// Waits for the end.
@@ -116,6 +119,19 @@ class Graphics {
 
     std::size_t used_ = 0;
     bool is_done_ = false; ///< the test's code
+};
+
+/// For tests whose code runs inside the firmware.
+struct Inside : testing::Test {
+    void run(std::function<void()> body) {
+        graphics.emplace(std::move(body));
+        graphics->config->performance_states = 6;
+        set_up(*graphics);
+        graphics->run();
+    }
+    /// What the host prepares before.
+    std::function<void(Graphics&)> set_up = [](Graphics&) {};
+    std::optional<Graphics> graphics;
 };
 
 } // namespace graphics_test

@@ -190,17 +190,7 @@ TEST_F(Power, AStuckRegisterIsReportedOnce) {
 
 // --- limits -------------------------------------------------------------------------------------
 
-/// Runs code of the test inside the firmware.
-struct Control : testing::Test {
-    void inside(std::function<void()> body) {
-        graphics.emplace(std::move(body));
-        graphics->config->performance_states = 6;
-        set_up(*graphics);
-        graphics->run();
-    }
-    std::function<void(Graphics&)> set_up = [](Graphics&) {};
-    std::optional<Graphics> graphics;
-};
+using Control = Inside;
 
 TEST_F(Control, ALimitBecomesStepsAndAMode) {
     struct Case {
@@ -208,7 +198,7 @@ TEST_F(Control, ALimitBecomesStepsAndAMode) {
         DutyMode mode;
         std::uint32_t step, next;
     };
-    inside([] {
+    run([] {
         for (const auto& [limit, mode, step, next] :
              {Case{300, DutyMode::constant, 3, 3}, Case{250, DutyMode::dither, 2, 3},
               Case{60, DutyMode::on_off, 0, 1}, Case{5000, DutyMode::constant, 6, 6}}) {
@@ -225,7 +215,7 @@ TEST_F(Control, ALimitBecomesStepsAndAMode) {
 }
 
 TEST_F(Control, TheLowestLimitIsTheReason) {
-    inside([] {
+    run([] {
         wire::PowerRecord& power = power_record();
         const auto reason = [&] {
             kqoSelectPerformanceLimit(power);
@@ -267,7 +257,7 @@ void load_filters(std::span<const std::pair<std::uint32_t, std::uint32_t>> limit
 }
 
 TEST_F(Control, TheSmallestLimitOfAllFiltersOverTheirThresholdCounts) {
-    inside([] {
+    run([] {
         wire::PowerRecord& power = power_record();
         const std::pair<std::uint32_t, std::uint32_t> filters[] = {
             {700, 100}, {500, 100}, {500, 100}, {300, 5000}};
@@ -282,7 +272,7 @@ TEST_F(Control, TheSmallestLimitOfAllFiltersOverTheirThresholdCounts) {
 }
 
 TEST_F(Control, ManyPeriodsCountAsIfTheyHadPassedOneByOne) {
-    inside([] {
+    run([] {
         wire::PowerRecord& power = power_record();
         const std::pair<std::uint32_t, std::uint32_t> filters[] = {{700, 100}};
         load_filters(filters, 4);
@@ -303,7 +293,7 @@ TEST_F(Control, HeadroomBecomesALimitBetweenTwoStates) {
         const std::uint32_t headroom[] = {0, 10, 20, 40, 60, 80, 100};
         std::ranges::copy(headroom, host.config->headroom.begin());
     };
-    inside([] {
+    run([] {
         wire::PowerRecord& power = power_record();
         load_filters({}, 1);
         const auto limit_at = [&](float output) {
