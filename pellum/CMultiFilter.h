@@ -10,8 +10,9 @@ class CMultiFilter : public CMultiSink {
                  std::size_t portInputs, std::size_t portOutputs, std::size_t portBuffPools);
 
     // For other tasks, as BindInput().
-    int BindOutput(std::size_t channel, std::size_t port, std::size_t pin, CPipe* pipe);
-    int BindBufferPool(std::size_t channel, std::size_t port, std::size_t pin, CBufferPool* pool);
+    virtual int BindOutput(std::size_t channel, std::size_t port, std::size_t pin, CPipe* pipe);
+    virtual int BindBufferPool(std::size_t channel, std::size_t port, std::size_t pin,
+                               CBufferPool* pool);
 
     using CObject::Info;
     int Info() const override;

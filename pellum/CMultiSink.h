@@ -12,10 +12,10 @@ class CMultiSink : public CIOObject {
         : CMultiSink(name, parent, priority, {inchannels, inports, portInputs}, 0, 0) {}
 
     // For other tasks; they wait until the object's task has done it, and answer 0.
-    int BindInput(std::size_t channel, std::size_t port, std::size_t pin, CPipe* pipe);
-    int ChannelStart(std::size_t channel);
+    virtual int BindInput(std::size_t channel, std::size_t port, std::size_t pin, CPipe* pipe);
+    virtual int ChannelStart(std::size_t channel);
     /// -1 when the object hasn't done it in time, which is logged.
-    int ChannelStop(std::size_t channel, int timeout = PELLUM_FOR_EVER);
+    virtual int ChannelStop(std::size_t channel, int timeout = PELLUM_FOR_EVER);
 
     // From and to the number under which a handler knows an input.
     virtual std::size_t InputPinIndex(std::size_t channel, std::size_t port, std::size_t pin) const;

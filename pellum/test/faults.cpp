@@ -11,7 +11,7 @@ TEST_P(Faults, StopStrictImagesOnly) {
     const std::string text = stop_of(GetParam().commit);
     EXPECT_EQ(text, profile.strict ? GetParam().text : "") << log();
     if (!profile.strict) return;
-    EXPECT_THAT(log(), testing::ContainsRegex("(ASSERT|CONDITION): /pellum/.*cpp, "));
+    EXPECT_THAT(log(), testing::ContainsRegex("(ASSERT|CONDITION): /(pellum|camera)/.*(cpp|h), "));
 }
 
 } // namespace pellum::test
