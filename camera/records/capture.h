@@ -1,0 +1,119 @@
+#pragma once
+// What others tell the image-capture filter, and ask of it.
+
+#include "camera/records/exposure.h"
+#include "camera/records/geometry.h"
+
+enum eCICDevice : std::uint32_t {
+    CIC_DEVICE_SENSOR = 0,
+    CIC_DEVICE_FOCUS = 1,
+    CIC_DEVICE_STROBE = 2,
+    CIC_DEVICE_TOT = 12 ///< the others are memories of the camera's modules
+};
+enum eCICErrorSource : std::uint32_t { CIC_ERR_SRC_MIPI = 0, CIC_ERR_SRC_TOT = 8 };
+
+enum eBankOpMode : std::uint32_t;
+enum eCICManualFrameRateMode : std::uint32_t;
+enum eCICQudraFullCaptureMode : std::uint32_t;
+enum eCICStillCapturePrepareType : std::uint32_t;
+enum eDMACompandExpandType : std::uint32_t;
+enum eFEPixelFormat : std::uint32_t;
+enum eFEPixelPackType : std::uint32_t;
+enum eImageSensorBinningType : std::uint32_t;
+enum ePreviewStreamSel : std::uint32_t;
+enum eProcWindow : std::uint32_t;
+enum eReplayInputOption : std::uint32_t;
+enum eStreamingMode : std::uint32_t;
+
+struct sCICFocusSoftLandingConfig {
+    std::uint16_t value, selector;
+    std::uint32_t words[2];
+};
+static_assert(sizeof(sCICFocusSoftLandingConfig) == 12);
+
+struct sCICFlashParam {
+    std::uint8_t multiCamera;
+    std::uint8_t autofocus; ///< first
+    std::uint32_t stabiliserBracketingMode;
+    std::uint16_t delay;
+    std::uint16_t unnamed;
+    std::uint32_t maxLoad; ///< of the strobe
+    std::uint32_t manual;
+    std::uint32_t skipCount;
+    std::uint32_t auxFrameType;
+};
+static_assert(sizeof(sCICFlashParam) == 28);
+
+struct sCICCaptureNowOptions {
+    std::uint32_t options; ///< 0
+};
+
+/// How a sensor's noise grows with gain and light; 16 fraction bits.
+struct sSensorNoiseModel {
+    std::uint32_t words[4];
+};
+static_assert(sizeof(sSensorNoiseModel) == 16);
+
+/// The lens as it was measured, in pixels of the resolution that was used.
+struct sCameraCalibrationData {
+    double scale;
+    std::uint64_t passedOn;
+    double principalPointX, principalPointY;
+    std::uint16_t resX, resY;
+    std::uint16_t configIndex; ///< the sensor's configuration with that resolution
+};
+static_assert(sizeof(sCameraCalibrationData) == 40);
+
+/// One of a sensor's frequencies, by its place in their list.
+struct sCICFrequencySelection {
+    std::uint64_t channel;
+    std::uint64_t reserved;
+    std::uint32_t index;
+    std::uint32_t failed;
+};
+static_assert(offsetof(sCICFrequencySelection, index) == 16);
+struct sCICCmdSensorCurrentMipiFreqSet : sCICFrequencySelection {};
+struct sCICCmdSensorCurrentChargePumpFreqSet : sCICFrequencySelection {};
+struct sCICCmdSensorCurrentAgileFreqArraySet : sCICFrequencySelection {};
+struct sCICCmdSensorCurrentPixFreqSet : sCICFrequencySelection {};
+
+struct sCICOisStatus {
+    std::uint32_t status;
+};
+
+/// An entry of a projector's table: when it shines, and how.
+struct ProjectorMode {
+    std::uint32_t index;
+    std::uint32_t attributes;
+    std::uint32_t mode;
+    struct {
+        std::uint32_t current, delay, pulseWidth;
+    } low, high, flood;
+    std::uint32_t extras[6];
+};
+static_assert(sizeof(ProjectorMode) == 72);
+
+inline constexpr std::uint8_t MAX_CH_PER_SYNCGROUP = 4;
+
+/// Who leads cameras that work together.
+struct sCICMasterParams {
+    std::uint8_t previewMaster;
+    std::uint8_t statisticsMaster;
+    std::uint32_t statisticsMode;
+};
+static_assert(sizeof(sCICMasterParams) == 8);
+
+struct sCIspMultiCamSlaveConfig {
+    std::uint8_t channel;
+    std::uint32_t reserved;
+    std::uint32_t frameSkippingRatio;
+    std::uint32_t reserved2;
+};
+static_assert(sizeof(sCIspMultiCamSlaveConfig) == 16);
+static_assert(offsetof(sCIspMultiCamSlaveConfig, frameSkippingRatio) == 8);
+
+/// Whether a frame's white balance is computed anew.
+struct sAWBReflowParam {
+    std::uint8_t bGenerateReflowAWB, bApplyReflowAWB;
+};
+static_assert(sizeof(sAWBReflowParam) == 2);

@@ -1,0 +1,88 @@
+#pragma once
+// What others tell the auto-exposure filter. Gains have 8 fraction bits. An EIT is the exposure
+// that counts: integration time times gain.
+
+#include <cstddef>
+#include <cstdint>
+
+/// Which programme of exposures and gains a table is for.
+enum eCAETableType : std::int32_t { CAE_TABLE_TOT = 15, CAE_TABLE_NONE = 255 };
+inline constexpr std::uint16_t EXP_GAIN_LUT_MAX_COUNT = 16; ///< entries of a table
+
+/// A point of a programme: reach this time at the gain of the point before, then raise the gain.
+struct sCAEExpGainEntry {
+    std::uint64_t integrationTime; ///< ns
+    std::uint32_t gain;
+};
+static_assert(sizeof(sCAEExpGainEntry) == 16);
+
+/// The sensor's configurations between which a stream may switch.
+enum eContextSwitchConfiguration : std::int32_t { CONTEXT_SWITCH_CONFIG_NONE = -1 };
+enum eContextSwitchMode : std::uint32_t;
+enum eAEManualMode : std::uint32_t;
+enum eAEMode : std::uint32_t;
+
+/// The limits that a sensor's configuration sets to exposure.
+struct sEITParams {
+    std::int16_t nSensorConfig;
+    std::uint32_t uVirtFrmWidth;  ///< pixel periods of a line
+    std::uint32_t uVirtFrmHeight; ///< lines of a frame
+    std::uint32_t uMaxVirtFrmHeight;
+    std::uint32_t uMinEIT;
+    std::uint32_t uVirtFrmOffsetX, uVirtFrmOffsetY;
+    std::uint32_t uMaxAGC;     ///< at the nominal frame rate
+    std::uint32_t uMaxHighAGC; ///< at any
+    std::uint32_t uPixelClock; ///< Hz
+    std::uint16_t uGainFactor;
+    std::uint8_t timing[34]; ///< more about the sensor, for the filter itself
+};
+static_assert(sizeof(sEITParams) == 76 && offsetof(sEITParams, uGainFactor) == 40);
+
+/// How many frames the pre-flashes may last, and limits while a flash is prepared.
+struct sAEMainFlashParams {
+    std::uint8_t uMinRunCntPreflash1, uMaxRunCntPreflash1;
+    std::uint8_t uMinRunCntPreflash2, uMaxRunCntPreflash2;
+    std::uint32_t uTargetBrightnessMainFlash;
+    std::uint32_t uMinVirtFrmHeightMainFlash;
+    std::uint32_t uMaxVirtFrmHeightMainFlash; ///< 0: none
+    std::uint32_t uMinExpAdjMainFlash;
+    std::uint32_t uMaxShutterMainFlash; ///< pixel periods; 0: none
+    std::uint32_t uMaxAGainMainFlash;
+    std::uint32_t uMaxDGainMainFlash;
+};
+static_assert(sizeof(sAEMainFlashParams) == 32);
+
+struct sAEFlashManualExposure {
+    std::uint32_t enable;
+    std::uint32_t skipCount;
+    std::uint32_t integrationTime; ///< µs
+    std::uint16_t analogGain, digitalGain;
+};
+static_assert(sizeof(sAEFlashManualExposure) == 16);
+
+/// From brightness to lux.
+struct sLuxCalcParams {
+    std::uint32_t scale, shift;
+};
+static_assert(sizeof(sLuxCalcParams) == 8);
+
+inline constexpr std::size_t AE_BRACKETING_CAPTURE_MAX = 12; ///< frames
+
+/// Several frames with different exposures.
+struct sAEBracketingParams {
+    struct Plan {
+        std::uint32_t mode;
+        std::uint8_t hostFlag, manual, reserved;
+        std::uint32_t maxIntegrationTime;
+        std::int16_t maxGain;
+        std::uint16_t gainBase;
+        std::uint8_t count; ///< of frames
+    } plan;
+    std::uint8_t exposures[192]; ///< by frame, in the form that the mode wants
+    std::int16_t focusDelta[AE_BRACKETING_CAPTURE_MAX];
+    std::int16_t focusDeltaPartner[AE_BRACKETING_CAPTURE_MAX];
+    std::uint32_t infrared[AE_BRACKETING_CAPTURE_MAX * 18]; ///< by frame, likewise
+};
+static_assert(sizeof(sAEBracketingParams::Plan) == 20);
+static_assert(offsetof(sAEBracketingParams, focusDelta) == 212);
+static_assert(offsetof(sAEBracketingParams, infrared) == 260);
