@@ -24,6 +24,9 @@ std::bitset<memory_space.size() / page_size> open_pages;
 struct Memory {
     int file = -1;
     std::byte* host_window = nullptr;
+    std::byte* at(std::uint64_t physical) const {
+        return host_window + (physical - memory_space.begin);
+    }
 };
 
 void check(bool success, const char* what) {
@@ -83,7 +86,7 @@ std::byte* host_view(std::uint64_t address, std::size_t size) {
                    : nullptr;
     const Run run = same_from(address, size);
     if (!run.is_open || run.size < size) return nullptr;
-    return memory().host_window + (address - memory_space.begin);
+    return memory().at(address);
 }
 
 Run same_from(std::uint64_t physical, std::size_t limit) {
@@ -99,6 +102,21 @@ Run same_from(std::uint64_t physical, std::size_t limit) {
     return {std::min(next, last + 1) - physical, is_open};
 }
 
+namespace {
+
+/// The same pages at a second address.
+void repeat(std::byte* pages, std::size_t size, std::byte* place) {
+    check(mremap(pages, 0, size, MREMAP_MAYMOVE | MREMAP_FIXED, place) == place,
+          "showing memory at a second address");
+}
+
+} // namespace
+
+void open_memory(Range range, std::byte* shared) {
+    repeat(shared, range.size(), memory().at(range.begin));
+    open_memory(range);
+}
+
 void open_memory(Range range) {
     for (std::size_t page = page_of(range.begin); page < page_of(range.end); ++page)
         open_pages.set(page);
@@ -109,18 +127,21 @@ void close_memory(Range range) {
     for (std::size_t page = page_of(range.begin); page < page_of(range.end); ++page)
         open_pages.reset(page);
     show_anew(range);
-    check(fallocate(memory().file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE,
-                    static_cast<off_t>(range.begin - memory_space.begin),
+    const auto offset = static_cast<off_t>(range.begin - memory_space.begin);
+    check(fallocate(memory().file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset,
                     static_cast<off_t>(range.size())) == 0,
           "giving back the firmware's memory");
+    // Other processes may have had a share in it.
+    std::byte* const place = memory().at(range.begin);
+    check(mmap(place, range.size(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_NORESERVE | MAP_FIXED,
+               memory().file, offset) == place,
+          "the host's window on the firmware's memory");
 }
 
 void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable) {
-    void* const place = reinterpret_cast<void*>(address);
-    check(mmap(place, size, PROT_READ | (writable ? PROT_WRITE : 0),
-               MAP_SHARED | MAP_NORESERVE | MAP_FIXED, memory().file,
-               static_cast<off_t>(physical - memory_space.begin)) == place,
-          "showing memory to the firmware");
+    auto* const place = reinterpret_cast<std::byte*>(address);
+    repeat(memory().at(physical), size, place);
+    if (!writable) check(mprotect(place, size, PROT_READ) == 0, "protecting the firmware's memory");
     unpoison(place, size);
 }
 

@@ -43,6 +43,8 @@ bool is_always_mapped(std::uint64_t address);
 
 /// Opens a part of the memory space, zeroed, or closes it. Whole pages.
 void open_memory(Range range);
+/// Opens it with memory that several processes share, from such a mapping of this one.
+void open_memory(Range range, std::byte* shared);
 void close_memory(Range range);
 
 // --- for translation.cpp: what a page in the free part of the process shows ---

@@ -21,6 +21,18 @@ Lender::~Lender() {
 }
 
 Range Lender::lend(std::size_t size) {
+    const Range range = find_room(size);
+    if (range.size() != 0) open_memory(range);
+    return range;
+}
+
+Range Lender::share(std::byte* memory, std::size_t size) {
+    const Range range = find_room(size);
+    if (range.size() != 0) open_memory(range, memory);
+    return range;
+}
+
+Range Lender::find_room(std::size_t size) {
     if (size == 0 || size > memory_space.size()) return {};
     const std::size_t rounded = (size + granule - 1) / granule * granule;
     std::uintptr_t begin = memory_space.begin;
@@ -30,7 +42,6 @@ Range Lender::lend(std::size_t size) {
     }
     const Range found{begin, begin + rounded};
     if (found.end > memory_space.end) return {};
-    open_memory(found);
     lent_.emplace(begin, found);
     return found;
 }

@@ -44,8 +44,13 @@ void Machine::attach(std::uint64_t address, std::uint64_t size, Device& device) 
         throw std::logic_error("two devices at one address");
 }
 
-SharedMemory Machine::lend(std::size_t size) {
-    const native::Range range = lender_.lend(size);
+SharedMemory Machine::lend(std::size_t size) { return describe(lender_.lend(size), size); }
+
+SharedMemory Machine::share(const SharedMemory& memory) {
+    return describe(lender_.share(memory.data, memory.size), memory.size);
+}
+
+SharedMemory Machine::describe(const native::Range& range, std::size_t size) {
     if (range.size() == 0) return {};
     return {native::host_view(range.begin, size), range.begin, size};
 }

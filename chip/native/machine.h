@@ -38,8 +38,9 @@ class Machine final : public Coprocessor, private arch::native::Surroundings {
 
     SharedMemory lend(std::size_t size) override;
     void take_back(const SharedMemory& memory) override;
-    /// There is no other coprocessor in this process.
-    SharedMemory share(const SharedMemory&) override { return {}; }
+    /// With another process, since there is one coprocessor in each: `memory` is a shared mapping,
+    /// made before they parted, of whole pages of the firmware's.
+    SharedMemory share(const SharedMemory& memory) override;
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) override;
 
     void start(std::uint64_t argument = 0) override;
@@ -71,6 +72,7 @@ class Machine final : public Coprocessor, private arch::native::Surroundings {
     void timer_output(arch::Timer timer, bool level) override;
     void alarm() override;
 
+    static SharedMemory describe(const arch::native::Range& range, std::size_t size);
     void power_off();
     bool waits() const;
     void let_time_pass();

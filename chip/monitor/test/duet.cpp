@@ -1,6 +1,7 @@
 // duet IMAGE [trespass]: two coprocessors at once, each with the same image at the same address of
 // its own memory. With "trespass" one of them writes to memory that the host has taken back.
 #include "chip/devices/wrapper.h"
+#include "chip/host/memory_server.h"
 #include "chip/monitor/core.h"
 
 #include <cstdio>
@@ -51,19 +52,21 @@ int main(int, char** arguments) {
                 second.ask(1) - before_second);
 
     second.core.fiq().set(true);
+    second.wait(10); // it may be busy with a tick
     std::printf("fast interrupts: %lu and %lu\n", first.ask(0, 3), second.ask(0, 3));
 
-    const auto lent = first.core.lend(sizeof(std::uint64_t));
+    chip::MemoryServer lender(first.core), borrower(second.core);
+    const auto [lent, handle, tag, users] = lender.lend(sizeof(std::uint64_t));
     for (int i = 0; i < 3; ++i)
         first.ask(lent.address, 2);
-    const auto shared = second.core.share(lent);
+    const auto shared = borrower.answer({0, 0, handle});
     second.ask(shared.address, 2);
-    first.core.take_back(lent);
+    lender.release(lent.address);
     second.ask(shared.address, 2); // it still has the memory
     std::uint64_t count;
-    std::memcpy(&count, shared.data, sizeof count);
+    std::memcpy(&count, second.core.memory(shared.address, sizeof count).data(), sizeof count);
     std::printf("%lu written to lent memory\n", count);
-    second.core.take_back(shared);
+    borrower.take_back_all();
     if (arguments[2] != nullptr) first.ask(lent.address, 2);
 
     for (Player* player : {&first, &second}) {

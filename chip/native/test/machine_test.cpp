@@ -6,6 +6,9 @@
 #include <gmock/gmock.h>
 #include <stdexcept>
 #include <string>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -198,6 +201,37 @@ TEST(Machine, LentMemoryIsSharedUntilItIsTakenBack) {
     EXPECT_EQ(again.address, address);
     EXPECT_EQ(*reinterpret_cast<std::uint32_t*>(again.data), 0u);
     EXPECT_FALSE(machine.lend(std::size_t{1} << 40));
+}
+
+TEST(Machine, SharesMemoryWithOneInAnotherProcess) {
+    constexpr std::size_t size = 0x8000;
+    void* const pages =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(pages, MAP_FAILED);
+    // Each firmware counts up when it is its turn.
+    constexpr std::uint32_t rounds = 1000;
+    const pid_t child = fork();
+    const std::uint32_t turn = child == 0;
+    static std::uint64_t address;
+    Machine machine([turn](std::uint64_t) {
+        auto* const count = reinterpret_cast<volatile std::uint32_t*>(address + size - 4);
+        for (std::uint32_t seen = *count; seen < rounds; seen = *count) {
+            if (seen % 2 == turn) *count = seen + 1;
+            arch::relax();
+        }
+    });
+    const chip::SharedMemory memory = machine.share({static_cast<std::byte*>(pages), 0, size});
+    address = memory.address;
+    machine.run();
+    machine.take_back(memory);
+    const chip::SharedMemory other = machine.lend(size);
+    EXPECT_EQ(other.address, address);
+    EXPECT_EQ(other.data[size - 4], std::byte{0}) << "memory of its own again";
+    if (child == 0) _exit(HasFailure());
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(static_cast<std::uint32_t*>(pages)[size / 4 - 1], rounds);
 }
 
 } // namespace
