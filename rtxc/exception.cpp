@@ -48,8 +48,7 @@ ExceptionHook BSP_exception_register(ExceptionHook new_hook) {
 
 void CommonCExceptionHandler(int type, ExceptionFrame* frame) {
     if (hook != nullptr) hook(type, frame);
-    for (;;)
-        arch::relax();
+    arch::stop();
 }
 
 const char* ARM_GetExceptionString(int type) {

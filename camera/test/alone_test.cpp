@@ -1,12 +1,13 @@
 // Without a host the firmware plays both sides of its channels.
 
-#include "camera/test/host.h"
+#include "chip/devices/camera_wrapper.h"
 #include "chip/native/machine.h"
 #include "pellum/CLogger.h"
 #include "pellum/heap.h"
 #include "pellum/link/CFakeChannel.h"
 #include "pellum/link/CSharedMemory.h"
 #include "platform/lindu/CPlatformEnvironment.h"
+#include "platform/lindu/registers.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,16 +15,16 @@
 namespace {
 
 /// Ready for everything, and keeps what is printed.
-struct Uart : camera::test::Words {
-    Uart() : Words(0x40) {}
-    std::uint64_t read(std::uint64_t offset, unsigned bytes) override {
-        return offset == 0x10 ? 2 : Words::read(offset, bytes);
+struct Uart : chip::Device {
+    std::uint64_t read(std::uint64_t offset, unsigned) override {
+        return offset == 0x10 ? 2 : divisor;
     }
-    void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override {
+    void write(std::uint64_t offset, unsigned, std::uint64_t value) override {
         if (offset == 0x20) text += static_cast<char>(value);
-        Words::write(offset, bytes, value);
+        if (offset == 0x28) divisor = value;
     }
     std::string text;
+    std::uint64_t divisor = 0;
 };
 
 } // namespace
@@ -43,12 +44,12 @@ TEST(CameraAlone, LendsItselfMemoryAndPrintsOnTheConsole) {
         EXPECT_EQ(FakeChannelIndexTargetGet("NOBODY"), 0xffffffffu);
         CLogger::Print("that is all\n");
     });
-    camera::test::Registers registers(machine);
+    const chip::CameraWrapper wrapper(machine);
     machine.attach(lindu::console_uart, 0x40, uart);
     memory = machine.lend(64 << 20);
     machine.run();
     EXPECT_EQ(machine.stop_text(), "");
-    EXPECT_EQ(uart.read(0x28, 4), 0xc0033u); // 115,200 baud at 24 MHz
+    EXPECT_EQ(uart.divisor, 0xc0033u); // 115,200 baud at 24 MHz
     EXPECT_THAT(uart.text, testing::HasSubstr("Platform : mode = HOST"));
     EXPECT_THAT(uart.text, testing::EndsWith("that is all\n"));
 }

@@ -1,94 +1,108 @@
 // camera-test IMAGE [WORD]: what only the real image can show, each part on a coprocessor of its
 // own. With a word, only parts whose name has it.
 
-#include "camera/test/host.h"
+#include "camera/test_commands.h"
+#include "chip/devices/camera_wrapper.h"
+#include "chip/host/command_sender.h"
 #include "chip/monitor/core.h"
 
-#include <string_view>
+#include <cstdio>
 
 using camera::TestCommand;
 using camera::TestOpcode;
-using camera::test::Host;
 
 namespace {
 
 struct Chip {
-    explicit Chip(const char* image) { loaded = core.load(image); }
+    explicit Chip(const char* image)
+        : loaded(core.load(image)),
+          host(core, {wrapper.scratch(), wrapper.doorbells()}, *chip::read_version_record(core, 0)),
+          io(host, "IO") {
+        host.log().listen([this](LogKind, std::string_view line) { log += line; });
+    }
 
     bool says(std::string_view text) {
-        const std::uint64_t patience = core.now() + 24'000'000;
-        host.wait([&] { return host.log.find(text) != host.log.npos || core.now() > patience; });
-        if (host.log.find(text) != host.log.npos) return true;
-        std::printf("it never said: %s\n%s\n", text.data(), host.log.c_str());
+        if (host.wait([&] { return log.find(text) != log.npos; })) return true;
+        std::printf("it never said: %s\n%s\n", text.data(), log.c_str());
         return false;
     }
-    void order(TestOpcode opcode, std::uint32_t value = 0) {
-        const TestCommand command{opcode, value};
-        buffer = static_cast<std::uint32_t>(core.lend(64).address);
-        host.send(&command, sizeof(command), buffer);
+    bool ends() {
+        for (; !core.stopped(); core.pause())
+            host.poll();
+        host.poll();
+        return true;
+    }
+    /// Without an answer.
+    void order(TestOpcode opcode) {
+        const TestCommand command{opcode, 0};
+        io.send(std::as_bytes(std::span(&command, 1)), sizeof(command),
+                [](chip::CommandSender::Answer) {});
+    }
+    std::uint32_t ask(TestOpcode opcode, std::uint32_t value = 0) {
+        const auto answer = io.ask(TestCommand{opcode, value});
+        return answer ? answer->value : ~0u;
     }
 
     chip::monitor::Core core{{.name = "camera-fw", .lent_memory = 0x10000000}};
-    Host host{core};
-    std::uint32_t buffer = 0;
+    chip::CameraWrapper wrapper{core};
     bool loaded;
+    chip::PellumHost host;
+    chip::CommandSender io;
+    std::string log;
 };
 
 bool counts_its_starts(Chip& chip) {
-    chip.host.boot();
-    if (!chip.says("Restart count : 1")) return false;
-    chip.host.boot();
-    return chip.says("Restart count : 2") && chip.host.ask(TestOpcode::count).value == 1;
+    return chip.host.start() && chip.says("Restart count : 1") && chip.host.start() &&
+           chip.says("Restart count : 2") && chip.ask(TestOpcode::count) == 1;
 }
 
 bool sleeps(Chip& chip) {
-    chip.host.boot();
-    chip.host.ask(TestOpcode::cadence, 10'000); // a timer that runs
-    chip.host.registers.set_scratch(0, 0);
-    chip.order(TestOpcode::suspend, 14);
-    chip.host.wait([&] { return chip.host.registers.scratch(0) == pellum_handshake_word; });
-    chip.host.registers.lose_power();
-    chip.core.start();
-    chip.host.take();
-    TestCommand answer;
-    std::memcpy(&answer, chip.core.memory(chip.buffer, sizeof(answer)).data(), sizeof(answer));
-    return answer.value == 42 && chip.says("------- Resumed -------") &&
-           chip.host.ask(TestOpcode::cadence, 0).value == 0 &&
-           chip.host.ask(TestOpcode::call_host, 1).value == 2;
+    constexpr std::uint32_t cadence = 10'000; // a timer that runs
+    if (!chip.host.start() || chip.ask(TestOpcode::cadence, cadence) != 0) return false;
+    std::uint32_t answer = 0;
+    const TestCommand command{TestOpcode::suspend, 14};
+    chip.io.send(std::as_bytes(std::span(&command, 1)), sizeof(command),
+                 [&](chip::CommandSender::Answer it) {
+                     std::memcpy(&answer, &it[sizeof(TestOpcode)], sizeof(answer));
+                 });
+    if (!chip.host.wait_for_sleep()) return false;
+    chip.wrapper.reset();
+    return chip.host.resume() && chip.says("------- Resumed -------") &&
+           chip.host.wait([&] { return answer == 42; }) && chip.ask(TestOpcode::cadence) == 0 &&
+           chip.ask(TestOpcode::count) == 4;
 }
 
 bool shuts_down(Chip& chip) {
-    chip.host.boot();
-    chip.host.registers.set_scratch(0, 0);
+    if (!chip.host.start()) return false;
     chip.order(TestOpcode::shut_down);
-    chip.host.wait([&] { return chip.host.registers.scratch(0) == pellum_handshake_word; });
-    chip.host.registers.end_shutdown();
-    chip.host.registers.ring(0);
-    chip.host.wait([&] { return chip.core.stopped(); });
-    return true;
+    if (!chip.host.wait_for_sleep()) return false;
+    constexpr std::uint64_t shutdown = 0x48;
+    chip.wrapper.core().configuration()[shutdown] = 1;
+    chip.wrapper.doorbells().ring(0);
+    return chip.ends();
 }
 
 bool reports_faults(Chip& chip) {
-    chip.host.boot();
+    if (!chip.host.start()) return false;
     chip.order(TestOpcode::fault);
-    return chip.says("  Type: 0 (Synchronous)\n") && chip.says("   FAR: 0x0000000000000010\n") &&
-           chip.says("Possible Exception TASK = ISP");
+    return chip.ends() && chip.says("  Type: 0 (Synchronous)\n") &&
+           chip.says("   FAR: 0x0000000000000010\n") && chip.says("Possible Exception TASK = ISP");
 }
 
 bool reports_faults_of_interrupts(Chip& chip) {
-    chip.host.boot();
+    if (!chip.host.start()) return false;
     chip.order(TestOpcode::late_fault);
-    return chip.says("   FAR: 0x0000000000000010\n") && chip.says("Backtrace:: \n");
+    return chip.ends() && chip.says("   FAR: 0x0000000000000010\n") && chip.says("Backtrace:: \n");
 }
 
 bool tells_why_it_doesnt_start(Chip& chip) {
-    chip.host.offer({.extra_heap = 58 << 20});
+    if (!chip.host.greet()) return false;
+    sBootArgs block = chip.host.prepare({});
+    --block.extra_heap_size;
+    if (chip.host.lend(block)) return false;
     const auto memory = chip.core.memory(0, 16 << 20);
     const std::string_view ram(reinterpret_cast<const char*>(memory.data()), memory.size());
-    constexpr std::string_view text = ": *extra_heap_size >= extra_heap_size_min\n";
-    for (int i = 0; i < 10; ++i)
-        chip.core.pause();
-    return ram.find(text) != ram.npos && chip.host.registers.scratch(7) != pellum_handshake_word;
+    return ram.find(": *extra_heap_size >= extra_heap_size_min\n") != ram.npos;
 }
 
 } // namespace

@@ -52,7 +52,7 @@ void release(Task&) {}
 
 void halt(const char*) {
     for (;;)
-        arch::relax();
+        arch::wait_for_interrupt();
 }
 
 } // namespace rtxc::port
