@@ -38,11 +38,16 @@ void Doorbells::reset() {
     report();
 }
 
-std::uint32_t Doorbells::take() { return std::exchange(for_host_, 0); }
+std::uint32_t Doorbells::take() {
+    const std::uint32_t bells = std::exchange(for_host_, 0);
+    if (bells != 0) report();
+    return bells;
+}
 
 void Doorbells::report() {
     for (std::size_t bell = 0; bell < lines_.size(); ++bell)
         lines_[bell]->set(for_firmware_ >> bell & 1);
+    if (host_ != nullptr) host_->set(for_host_ != 0);
 }
 
 } // namespace chip

@@ -17,6 +17,8 @@ class Doorbells final : public Device {
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
     /// Nobody has rung.
     void reset();
+    /// Up while the firmware has rung and the host hasn't taken it.
+    void connect_host(Line& line) { host_ = &line; }
 
     // For the host's driver.
     void ring(unsigned bell) { write(host_sets, 4, 1u << bell); }
@@ -32,6 +34,7 @@ class Doorbells final : public Device {
     void report();
 
     std::vector<Line*> lines_;
+    Line* host_ = nullptr;
     std::uint32_t for_firmware_ = 0;
     std::uint32_t for_host_ = 0;
 };
