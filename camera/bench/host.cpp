@@ -5,11 +5,11 @@
 // register accesses. So the commands that are counted come from there, too: from a timer that the
 // firmware leaves alone, while it sleeps.
 
-#include "arch/aarch64/sysreg.h"
 #include "camera/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/pellum_host.h"
 #include "chip/monitor/core.h"
+#include "chip/monitor/instructions.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -17,19 +17,12 @@
 
 namespace {
 
+using chip::monitor::instructions;
+
 using camera::TestCommand;
 using camera::TestOpcode;
 
 constexpr unsigned rounds = 100;
-
-/// Of the performance monitor, on the processor that asks.
-std::uint64_t instructions() { return ARCH_READ(pmevcntr0_el0); }
-void start_counting() {
-    constexpr std::uint64_t retired_at_level_1 = 0x08;
-    ARCH_WRITE(pmevtyper0_el0, retired_at_level_1);
-    ARCH_WRITE(pmcntenset_el0, 1);
-    ARCH_WRITE(pmcr_el0, ARCH_READ(pmcr_el0) | 1);
-}
 
 /// The timer, at which the next command goes out.
 struct Clock final : chip::Line {
@@ -59,7 +52,7 @@ struct Stopwatch final : chip::Line {
         if (!level || answers == rounds) return;
         // The kernel's tick may come in between; the shortest time is the command's alone.
         if (answers == 0)
-            start_counting();
+            chip::monitor::count_instructions();
         else
             shortest = std::min(shortest, instructions() - clock.sent_at);
         if (++answers != rounds) Clock::start();

@@ -5,10 +5,10 @@
 // register accesses. So the messages are sent from there, too: by a timer that the firmware leaves
 // alone, while it sleeps.
 
-#include "arch/aarch64/sysreg.h"
 #include "chip/devices/wrapper.h"
 #include "chip/host/korvo_services.h"
 #include "chip/monitor/core.h"
+#include "chip/monitor/instructions.h"
 #include "kernel/bench/mailbox_place.h"
 
 #include <algorithm>
@@ -16,17 +16,10 @@
 
 namespace {
 
+using chip::monitor::instructions;
+
 constexpr std::uint32_t endpoint = 6;
 constexpr unsigned rounds = 100;
-
-/// Of the performance monitor, on the processor that asks.
-std::uint64_t instructions() { return ARCH_READ(pmevcntr0_el0); }
-void start_counting() {
-    constexpr std::uint64_t retired_at_level_1 = 0x08;
-    ARCH_WRITE(pmevtyper0_el0, retired_at_level_1);
-    ARCH_WRITE(pmcntenset_el0, 1);
-    ARCH_WRITE(pmcr_el0, ARCH_READ(pmcr_el0) | 1);
-}
 
 /// Stands between the firmware and its mailbox. Sends the next message when the timer rings.
 class Stopwatch final : public chip::Device, public chip::Line {
@@ -46,7 +39,7 @@ class Stopwatch final : public chip::Device, public chip::Line {
         const std::uint64_t now = instructions();
         mailbox_.write128(offset, value);
         if (!running) return;
-        if (sent_ == 0) start_counting();
+        if (sent_ == 0) chip::monitor::count_instructions();
         // The host's processor may get a turn in between, which counts as well: the shortest is the
         // firmware's alone.
         if (sent_ != 0) shortest = std::min(shortest, now - sent_at_);
