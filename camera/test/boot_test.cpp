@@ -3,6 +3,7 @@
 #include "arch/translation.h"
 #include "camera/test/machine.h"
 #include "pellum/heap.h"
+#include "pellum/link/CIPSynchro.h"
 #include "pellum/link/CSharedMemory.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 
@@ -104,6 +105,24 @@ TEST_F(CameraBoot, CanKeepItsHandsOffMemoryThatItHasNotWired) {
     EXPECT_THAT(log, HasSubstr("page wiring: enabled\n"));
     EXPECT_NE(with, arch::not_mapped);
     EXPECT_EQ(without, arch::not_mapped);
+}
+
+TEST_F(CameraBoot, TakesATokenFromTheHostAndGivesItBack) {
+    bool has_it = false;
+    firmware = [&](std::uint64_t) {
+        BSP_heap_init(nullptr, 0);
+        CPlatformEnvironment::Create(0, false, false, false);
+        CIPSynchro::Instance()->TokenGet();
+        has_it = true;
+        CIPSynchro::Instance()->TokenGive();
+        CEnvironment::instance->Idle();
+    };
+    ASSERT_TRUE(host.start());
+    host.wait([&, end = machine.now() + 24'000] { return machine.now() > end; });
+    EXPECT_FALSE(has_it);
+    std::uint64_t& token = wrapper.scratch()[0];
+    token = 0x02030100;
+    EXPECT_TRUE(host.wait([&] { return has_it && token == 0x02030100; }));
 }
 
 TEST_F(CameraBoot, LogsIntoTheHostsBuffer) {

@@ -38,7 +38,7 @@ void LogReader::watch(const SharedMemory& buffer, std::uint32_t entry_size) {
 }
 
 void LogReader::poll() {
-    if (buffer_.size == 0) return;
+    if (!buffer_) return;
     auto& header = *reinterpret_cast<sSharedLogHeader*>(buffer_.data);
     const std::atomic_ref read(header.read), write(header.write);
     for (auto place = read.load(); place != write.load(); place = read.load()) {
