@@ -7,6 +7,8 @@
 #include "rtxc/event_log.h"
 #include "rtxc/port.h"
 
+#include <bit>
+
 namespace source = lindu::source;
 
 namespace {
@@ -141,11 +143,11 @@ void CPlatformISRManager::HandleInterruptExternal(std::uint32_t event) {
     } else {
         fired = 1;
     }
-    for (unsigned i = 0; i < 4; ++i)
-        if ((fired >> i & 1) != 0) HandleSource(first + i);
+    for (std::uint32_t left = fired; left != 0; left &= left - 1)
+        HandleSource(first + static_cast<unsigned>(std::countr_zero(left)));
     fired |= 1u << (line - first); // also when its cause has gone in the meantime
-    for (unsigned i = 0; i < 4; ++i)
-        if ((fired >> i & 1) != 0) Unmask(first + i);
+    for (std::uint32_t left = fired; left != 0; left &= left - 1)
+        Unmask(first + static_cast<unsigned>(std::countr_zero(left)));
 }
 
 void CPlatformISRManager::LogHandled(unsigned line) { rtxc_logger_isr_handled(line); }
