@@ -33,6 +33,12 @@ void DmaChannel::set_pace(std::uint32_t ticks_per_byte) {
     report();
 }
 
+void DmaChannel::hurry(std::size_t bytes) {
+    update();
+    move(std::min(bytes, movable()));
+    report();
+}
+
 std::vector<std::byte> DmaChannel::take() {
     update();
     const auto end = bytes_.end() - static_cast<std::ptrdiff_t>(held_);
@@ -50,15 +56,16 @@ void DmaChannel::give(std::span<const std::byte> bytes) {
 // --- the FIFO in time ---
 
 std::size_t DmaChannel::movable() const {
-    if (pace_ == halted) return 0;
     return gives() ? std::min(waiting(), room()) : held_;
 }
 
+void DmaChannel::move(std::size_t count) { held_ = gives() ? held_ + count : held_ - count; }
+
 void DmaChannel::move() {
     const auto now = clock_.now();
-    const auto most = movable();
+    const auto most = pace_ == halted ? 0 : movable();
     const auto count = most == 0 ? 0 : std::min<std::uint64_t>((now - moved_at_) / pace_, most);
-    held_ = gives() ? held_ + count : held_ - count;
+    move(count);
     moved_at_ = count == most ? now : moved_at_ + count * pace_;
 }
 
@@ -77,7 +84,8 @@ std::uint32_t DmaChannel::level() const {
 std::uint64_t DmaChannel::next_service() const {
     if (!runs_ || !asks_ || level() >= threshold_) return Clock::never;
     const auto missing = threshold_ - level();
-    return missing > movable() ? Clock::never : moved_at_ + std::uint64_t{missing} * pace_;
+    if (pace_ == halted || missing > movable()) return Clock::never;
+    return moved_at_ + std::uint64_t{missing} * pace_;
 }
 
 void DmaChannel::update() {

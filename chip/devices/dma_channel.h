@@ -24,6 +24,8 @@ class DmaChannel final : private Alarm {
     /// Time for a byte, in counter ticks. With `halted` it waits.
     void set_pace(std::uint32_t ticks_per_byte);
     static constexpr std::uint32_t halted = 0;
+    /// Moves so many bytes at once, whatever the pace, if there are as many.
+    void hurry(std::size_t bytes);
     /// What the firmware sent since the last call and has left the FIFO.
     std::vector<std::byte> take();
     /// What the peripheral sends as soon as the FIFO has room.
@@ -48,8 +50,9 @@ class DmaChannel final : private Alarm {
     void ring() override;
     bool gives() const { return direction_ == DmaDirection::from_device; }
     std::size_t room() const { return fifo_size() - held_; }
-    /// What the peripheral could move now if it were fast enough.
+    /// What could be moved if the peripheral were fast enough.
     std::size_t movable() const;
+    void move(std::size_t count);
     void move();
     void empty_fifo();
     std::uint32_t level() const;
