@@ -114,8 +114,8 @@ void tunables_reapply() {
     tunables_apply(shim_tunables);
 }
 
-void tunables_power_callback(void*, std::uint32_t previous, std::uint32_t next) {
-    if (has_lost_registers(previous, next)) tunables_reapply();
+void tunables_power_callback(void*, std::uint32_t previous, std::uint32_t) {
+    if (has_lost_registers(previous)) tunables_reapply();
 }
 
 } // namespace dmaio

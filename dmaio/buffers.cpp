@@ -1,6 +1,5 @@
 // The way of a buffer through its endpoint.
 
-#include "arch/processor.h"
 #include "dmaio/clock.h"
 #include "dmaio/dma_endpoint.h"
 #include "dmaio/work.h"
@@ -25,18 +24,22 @@ bool is_to_device(const dma_endpoint& self) {
     return self.channel.direction == Direction::to_device;
 }
 
+/// The slot may show the right memory from the time before: buffers come again, and segments share
+/// pages.
 void map(const dma_endpoint& self, dma_page& page) {
     const std::uint32_t offset = page.physical % page_size;
     if (page.without_memory) {
         page.data = (is_to_device(self) ? const_cast<std::byte*>(silence) : sink) + offset;
         return;
     }
-    const kor_status status =
-        KOR_mmu_map(page.physical / page_size, KOR_mmu_page_for_address(page.slot), 1, page.style);
-    if (KOR_ST_IS_ERROR(status))
+    page.data = reinterpret_cast<std::byte*>(page.slot + offset);
+    const dma_page::Mapping wanted{page.physical / page_size, page.style};
+    if (page.mapping == wanted) return;
+    page.mapping = wanted;
+    if (KOR_ST_IS_ERROR(
+            KOR_mmu_map(wanted.frame, KOR_mmu_page_for_address(page.slot), 1, wanted.style)))
         KOR_abort("Endpoint: %d No memory at 0x%016llx", self.index,
                   static_cast<unsigned long long>(page.physical));
-    page.data = reinterpret_cast<std::byte*>(page.slot + offset);
 }
 
 /// The device reads memory, not the cache. Slow ones find their data in the cache nearest to the
@@ -68,10 +71,7 @@ void queue_next_page(dma_endpoint& self) {
     segment.address += chunk.size;
     segment.length -= chunk.size;
     cut += chunk.size;
-
-    const arch::IrqMask masked;
     self.pages.queued.push(&page);
-    if (self.state == dma_state::active) shim_kick(self.channel);
 }
 
 /// Makes sure that there is something to cut. False when that was all.
@@ -132,10 +132,12 @@ bool ep_segment_next(dma_endpoint& self) {
 
 void ep_process_buffers(dma_endpoint& self) {
     while (!self.pages.free.empty() && !self.segmented.full()) {
-        if (!self.segmenting.buffer && !ep_segment_next(self)) return;
+        if (!self.segmenting.buffer && !ep_segment_next(self)) break;
         if (find_segment(self)) queue_next_page(self);
         if (!find_segment(self)) end_segmenting(self);
     }
+    // Once for all: each start costs an interrupt.
+    if (self.state == dma_state::active && !self.pages.queued.empty()) shim_kick(self.channel);
 }
 
 void ep_retire_pages(dma_endpoint& self, std::uint32_t count) {

@@ -22,7 +22,7 @@ constexpr kor_device make(const RegisterWindow& window) {
 
 constexpr BlockDevice::BlockDevice(const ShimBlock& block)
     : kor_device(make(&block < &shim_blocks[built_in_blocks] ? block.window : RegisterWindow{})),
-      layout(block) {}
+      layout(block), shims(((std::uint64_t{1} << block.shims) - 1) << block.first_shim) {}
 
 constinit std::array<BlockDevice, shim_blocks.size()> blocks{
     BlockDevice(shim_blocks[0]), BlockDevice(shim_blocks[1]), BlockDevice(shim_blocks[2]),

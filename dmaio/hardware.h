@@ -15,15 +15,12 @@ struct BlockDevice : kor_device {
     constexpr explicit BlockDevice(const ShimBlock& block);
 
     const ShimBlock& layout;
+    const std::uint64_t shims;                              ///< their bits, by index
     std::array<std::uint32_t, direction_count> fifo_used{}; ///< of its FIFO memory
     bool attached = false;                                  ///< its interrupts have handlers
 
     /// The others' places are known only to the host.
     constexpr bool is_built_in() const { return &layout < &shim_blocks[built_in_blocks]; }
-    /// Their bits, by index.
-    constexpr std::uint64_t shims() const {
-        return ((std::uint64_t{1} << layout.shims) - 1) << layout.first_shim;
-    }
 };
 
 extern std::array<BlockDevice, shim_blocks.size()> blocks;

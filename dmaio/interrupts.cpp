@@ -1,11 +1,13 @@
 #include "dmaio/interrupts.h"
 
+#include "arch/processor.h"
 #include "dmaio/reports.h"
 #include "dmaio/shim.h"
 #include "dmaio/statistics.h"
 #include "kernel/interrupt.h"
 
 #include <bit>
+#include <utility>
 
 namespace dmaio {
 
@@ -14,7 +16,7 @@ namespace {
 using namespace shim_interrupt;
 
 bool is_at_work(const BlockDevice& block) {
-    return (enabled_shims[0] | enabled_shims[1]) & block.shims();
+    return (enabled_shims[0] | enabled_shims[1]) & block.shims;
 }
 
 void quiet_interrupts(const BlockDevice& block) {
@@ -37,8 +39,11 @@ void program_shims(const BlockDevice& block) {
     for (const auto& by_index : shims)
         for (shim* const each : by_index) {
             if (!each || each->block != &block) continue;
+            const arch::IrqMask masked;
             shim_program(*each);
-            if (each->running) shim_resume(*each);
+            if (!std::exchange(each->running, false)) continue;
+            shim_resume(*each);
+            shim_service(*each); // finds the threshold for what it is doing
         }
 }
 
@@ -46,15 +51,16 @@ void program_shims(const BlockDevice& block) {
 std::uint64_t read_bits(const BlockDevice& block, std::uint32_t pair, Direction direction) {
     const std::uint32_t offset = direction == Direction::to_device ? pair : pair + from_device_pair;
     const std::uint64_t bits = arch::read32(KOR_DEV_REGISTER("shim", &block, offset));
-    return bits << block.layout.first_shim & block.shims();
+    return bits << block.layout.first_shim & block.shims;
 }
 
 /// Only shims that are enabled can want something, so the other blocks need no look.
 std::uint64_t read_pending(Direction direction) {
     const std::uint64_t enabled = enabled_shims[+direction];
+    if (enabled == 0) return 0;
     std::uint64_t bits = 0;
     for (const BlockDevice& block : blocks)
-        if (enabled & block.shims())
+        if (enabled & block.shims)
             bits |= read_bits(block, block.layout.interrupts + service_pending, direction);
     return bits & enabled;
 }

@@ -43,8 +43,8 @@ std::uint32_t dma_mbi_callback(void*, std::uint64_t) {
     return 0; // the message waits for the main loop
 }
 
-void dma_power_callback(void*, std::uint32_t previous, std::uint32_t next) {
-    if (has_lost_registers(previous, next)) dma_interrupts_init();
+void dma_power_callback(void*, std::uint32_t previous, std::uint32_t) {
+    if (has_lost_registers(previous)) dma_interrupts_init();
 }
 
 void dma_platform_init() {

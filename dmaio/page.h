@@ -21,7 +21,13 @@ static_assert(page_style::partial_lines == 1051 && page_style::to_device == 8201
               page_style::from_device == 8219); // as reports show them
 
 struct dma_page {
-    std::uintptr_t slot; ///< where it may be mapped
+    struct Mapping {
+        std::uint64_t frame; ///< of physical memory
+        std::uint32_t style;
+        bool operator==(const Mapping&) const = default;
+    };
+    std::uintptr_t slot; ///< where it is mapped
+    Mapping mapping;     ///< of the slot; style 0: none
     dma_buffer* buffer;
     std::uint32_t style;
     std::byte* data;

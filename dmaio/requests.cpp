@@ -19,14 +19,6 @@ void refuse_state(dma_endpoint& self, const dma_ep_msg& request) {
     ep_send_error(self, request, dma_error::wrong_state, static_cast<std::uint32_t>(self.state));
 }
 
-/// Whatever has happened to its pages while it was stopped.
-void restart(dma_endpoint& self) {
-    if (self.pages.queued.empty())
-        shim_resume(self.channel);
-    else
-        shim_kick(self.channel);
-}
-
 /// Some devices get their settings only when there is something to move: until then their block may
 /// be without power.
 bool is_configured_late(const dma_endpoint& self) {
@@ -79,7 +71,7 @@ void queue_buffer(dma_endpoint& self, const dma_ep_msg& request) {
         if (is_configured_late(self)) shim_configure(self.channel, self.configuration);
         ep_activate(self);
     } else if (before == State::paused) {
-        restart(self);
+        shim_kick(self.channel);
     }
 }
 
@@ -199,7 +191,7 @@ void resume(dma_endpoint& self, const dma_ep_msg& request) {
     if (self.state != State::paused) return refuse_state(self, request);
     ep_send_ack(self, request);
     self.state = State::active;
-    restart(self);
+    shim_kick(self.channel);
 }
 
 } // namespace

@@ -52,19 +52,17 @@ class Ring {
 template <typename T, std::uint32_t slots>
 class Recent {
   public:
-    void add(const T& item) {
-        items_[next_] = item;
-        next_ = (next_ + 1) % slots;
-    }
+    void add(const T& item) { items_[added_++ % slots] = item; }
     template <typename Function>
     void for_each_oldest_first(Function function) const {
-        for (std::uint32_t i = 0; i < slots; ++i)
-            function(items_[(next_ + i) % slots]);
+        for (std::uint32_t i = added_ < slots ? 0 : added_ - slots; i != added_; ++i)
+            function(items_[i % slots]);
     }
 
   private:
+    static_assert((slots & (slots - 1)) == 0);
     std::array<T, slots> items_{};
-    std::uint32_t next_ = 0;
+    std::uint32_t added_ = 0;
 };
 
 } // namespace dmaio

@@ -165,13 +165,14 @@ bool shim_pause(shim& self) {
 
 void shim_resume(shim& self) {
     const arch::IrqMask masked;
+    if (self.running) return;
     self.running = true;
     start(self);
 }
 
 void shim_kick(shim& self) {
     const arch::IrqMask masked;
-    if (!self.current) {
+    if (!self.current && !self.pages->queued.empty()) {
         const bool to_device = self.direction == Direction::to_device;
         shim_write(self, shim_register::threshold, to_device ? self.threshold : 1);
         self.starved = false;

@@ -31,7 +31,6 @@ struct shim {
     bool running = false;         ///< its interrupts are enabled
     dma_page* current = nullptr;  ///< being copied
     dma_page* finished = nullptr; ///< copied, but maybe not sent yet
-    bool starved = false;         ///< data came while there was no page
 
     // --- for those who read the firmware's memory ---
     struct Run {
@@ -39,6 +38,7 @@ struct shim {
         std::uint32_t bytes;
     };
     Recent<Run, 16> runs;
+    bool starved = false; ///< data came while there was no page
     std::uint32_t highest_level = 0;
     std::uint32_t whole_fifos = 0; ///< how often the whole FIFO could be moved
 
@@ -74,7 +74,7 @@ void shim_reset(shim& self);
 /// Answers whether it was running.
 bool shim_pause(shim& self);
 void shim_resume(shim& self);
-/// Starts it with a page that has just been queued.
+/// Makes sure that it runs, and looks for pages that were queued meanwhile.
 void shim_kick(shim& self);
 
 // While it is paused:

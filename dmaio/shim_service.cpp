@@ -36,6 +36,18 @@ void hand_over_finished(shim& self) {
         shim_page_done(*self.pages, page);
 }
 
+/// How much may come before anybody has to know: a buffer shall be reported as soon as it is full.
+std::uint32_t next_threshold(const shim& self) {
+    const dma_page& page = *self.current;
+    const auto& queued = self.pages->queued;
+    std::uint32_t bytes = page.left();
+    for (std::uint32_t i = 0; bytes < self.threshold && i < queued.size(); ++i) {
+        if (queued[i]->buffer != page.buffer) break;
+        bytes += queued[i]->length;
+    }
+    return std::min(bytes, self.threshold);
+}
+
 std::uintptr_t data_window(const shim& self) { return self.block->registers + self.data; }
 
 } // namespace
@@ -93,7 +105,7 @@ std::uint32_t shim_service_d2m(shim& self) {
         }
         dma_page& page = *self.current;
         if (available == 0) {
-            shim_write(self, shim_register::threshold, std::min(page.left(), self.threshold));
+            shim_write(self, shim_register::threshold, next_threshold(self));
             return moved;
         }
 
@@ -112,13 +124,12 @@ std::uint32_t shim_service_d2m(shim& self) {
 }
 
 void shim_service(shim& self) {
-    stats_slot_begin(self.index, self.direction);
-    const std::uint64_t start = now();
+    const std::uint64_t start = stats_slot_begin(self.index, self.direction);
     const std::uint32_t bytes =
         self.direction == Direction::to_device ? shim_service_m2d(self) : shim_service_d2m(self);
-    self.runs.add({start, now() - start, bytes});
+    const std::uint64_t end = stats_slot_end(self.index, self.direction);
+    self.runs.add({start, end - start, bytes});
     bytes_moved += bytes;
-    stats_slot_end(self.index, self.direction);
 }
 
 void shim_flush(shim& self) {

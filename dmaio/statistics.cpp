@@ -21,10 +21,14 @@ std::uint64_t reset_at;
 std::uint64_t pass_start, wait_start, isr_start;
 std::array<std::uint64_t, std::tuple_size_v<decltype(dma_perf_stats::in_shim)>> slot_starts;
 
-void add_since(std::uint64_t& start, std::uint64_t& total) {
-    if (start != 0) total += now() - std::exchange(start, 0);
+std::uint64_t add_since(std::uint64_t& start, std::uint64_t& total) {
+    const std::uint64_t end = now();
+    if (start != 0) total += end - std::exchange(start, 0);
+    return end;
 }
 
+// Every shim has one.
+static_assert(shim_count * 2 <= std::tuple_size_v<decltype(slot_starts)>);
 std::uint32_t slot_of(std::uint32_t shim_index, Direction direction) {
     return shim_index * 2 + static_cast<std::uint32_t>(+direction);
 }
@@ -58,13 +62,12 @@ void stats_count_wait() { ++statistics.waits; }
 void stats_isr_begin() { isr_start = now(); }
 void stats_isr_end() { add_since(isr_start, statistics.in_service_interrupts); }
 
-void stats_slot_begin(std::uint32_t shim_index, Direction direction) {
-    const std::uint32_t slot = slot_of(shim_index, direction);
-    if (slot < slot_starts.size()) slot_starts[slot] = now();
+std::uint64_t stats_slot_begin(std::uint32_t shim_index, Direction direction) {
+    return slot_starts[slot_of(shim_index, direction)] = now();
 }
-void stats_slot_end(std::uint32_t shim_index, Direction direction) {
+std::uint64_t stats_slot_end(std::uint32_t shim_index, Direction direction) {
     const std::uint32_t slot = slot_of(shim_index, direction);
-    if (slot < slot_starts.size()) add_since(slot_starts[slot], statistics.in_shim[slot]);
+    return add_since(slot_starts[slot], statistics.in_shim[slot]);
 }
 
 } // namespace dmaio

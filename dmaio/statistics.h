@@ -20,10 +20,11 @@ void stats_wait_end();
 void stats_count_pass();
 void stats_count_wait();
 
-// The shims' interrupt handler, and each shim's part of it. Interrupt context.
+// The shims' interrupt handler, and each shim's part of it, which answer with the time. Interrupt
+// context.
 void stats_isr_begin();
 void stats_isr_end();
-void stats_slot_begin(std::uint32_t shim_index, Direction direction);
-void stats_slot_end(std::uint32_t shim_index, Direction direction);
+std::uint64_t stats_slot_begin(std::uint32_t shim_index, Direction direction);
+std::uint64_t stats_slot_end(std::uint32_t shim_index, Direction direction);
 
 } // namespace dmaio

@@ -6,13 +6,19 @@
 namespace dmaio_test {
 
 using namespace dmaio;
+using chip::DmaDirection;
 
 Dmaio::Dmaio()
-    : machine([](std::uint64_t) {
-          _kor_native_start();
-          dma_app_main();
-      }),
-      wrapper(machine), board(machine, wrapper), host(machine, wrapper.mailbox()) {
+    : machine(
+          [](std::uint64_t) {
+              _kor_native_start(); // after a sleep it doesn't return
+              dma_app_main();
+          },
+          chip::Starts::again),
+      wrapper(machine), hardware(machine, wrapper), host(machine, wrapper.mailbox()),
+      services(machine, host) {
+    for (std::uint32_t shim = 0; shim < shim_count; ++shim)
+        hardware.channel(shim, DmaDirection::to_device).set_pace(chip::DmaChannel::halted);
     host.handle(mailbox_endpoint, [this](auto word) { received.push_back(from_word(word)); });
     machine.start();
     if (!host.greet()) throw std::runtime_error("the firmware doesn't start");
@@ -37,6 +43,7 @@ std::string Dmaio::last_words() {
         host.poll();
         machine.pause();
     }
+    host.poll();
     return machine.stop_text();
 }
 
@@ -60,7 +67,7 @@ void Dmaio::set_up() {
     set_region(dma_item::responses, responses, endpoint_count * buffers_per_endpoint);
     log = machine.lend(0x20000);
     set_region(dma_item::log, log, 0x20000);
-    give(dma_item::device_table, dma_device_table{1, 1, 1, 1, 0, 1, 0, 1});
+    hand_over(dma_item::device_table, dma_device_table{1, 1, 1, 1, 0, 1, 0, 1});
     data = machine.lend(0x40000);
 }
 
@@ -92,6 +99,19 @@ std::uint32_t Dmaio::describe(const std::vector<Segment>& segments, std::uint8_t
 std::optional<Message> Dmaio::queue(std::uint8_t endpoint, std::uint8_t tag,
                                     const std::vector<Segment>& segments, std::uint8_t flags) {
     return ask({endpoint, tag, dma_request::queue_buffer, flags, describe(segments)});
+}
+
+std::string Dmaio::take(std::uint32_t shim, std::size_t size) {
+    chip::DmaChannel& channel = hardware.channel(shim, DmaDirection::to_device);
+    channel.hurry(size);
+    const auto bytes = channel.take();
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+void Dmaio::give(std::uint32_t shim, std::string_view text) {
+    chip::DmaChannel& channel = hardware.channel(shim, DmaDirection::from_device);
+    channel.give(std::as_bytes(std::span(text)));
+    channel.hurry(text.size());
 }
 
 std::string Dmaio::text_at(std::uint64_t address, std::size_t size) {

@@ -1,10 +1,10 @@
 #pragma once
 // The firmware with a host that has set it up: a test talks to it as drivers do.
 
+#include "chip/devices/dma_io.h"
 #include "chip/host/korvo_services.h"
 #include "chip/native/machine.h"
 #include "dmaio/protocol.h"
-#include "dmaio/test/board.h"
 
 #include <cstring>
 #include <gmock/gmock.h>
@@ -56,7 +56,7 @@ struct Dmaio : testing::Test {
                     std::uint8_t endpoint = dmaio::control_endpoint);
     /// Lends memory that holds the record, and tells the firmware.
     template <typename Record>
-    void give(std::uint8_t item, const Record& record) {
+    void hand_over(std::uint8_t item, const Record& record) {
         const chip::SharedMemory memory = machine.lend(sizeof record);
         std::memcpy(memory.data, &record, sizeof record);
         set_region(item, memory, sizeof record);
@@ -70,14 +70,20 @@ struct Dmaio : testing::Test {
     std::uint32_t describe(const std::vector<Segment>& segments, std::uint8_t flags = 0);
     std::optional<Message> queue(std::uint8_t endpoint, std::uint8_t tag,
                                  const std::vector<Segment>& segments, std::uint8_t flags = 0);
+
+    // --- the devices: nothing leaves a FIFO until the test takes it, and what is given is there
+    // ---
+    std::string take(std::uint32_t shim, std::size_t size = ~std::size_t{0});
+    void give(std::uint32_t shim, std::string_view text);
+
     std::string text_at(std::uint64_t address, std::size_t size);
     void write_at(std::uint64_t address, const std::string& text);
 
     chip::Machine machine;
     chip::Wrapper wrapper;
-    Board board;
+    chip::DmaIo hardware;
     chip::KorvoHost host;
-    chip::KorvoServices services{machine, host};
+    chip::KorvoServices services;
     std::deque<Message> received;
     chip::SharedMemory list, responses, log, data;
     std::uint32_t next_unit = 2; ///< the first ones are the configuration's

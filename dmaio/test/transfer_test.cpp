@@ -25,7 +25,7 @@ struct Transfer : Dmaio {
     std::string drain(std::uint32_t shim, std::size_t size) {
         std::string text;
         host.wait([&] {
-            text += board.block_of(shim).take(shim, std::min<std::size_t>(24, size - text.size()));
+            text += take(shim, std::min<std::size_t>(24, size - text.size()));
             return text.size() == size;
         });
         return text;
@@ -91,10 +91,7 @@ TEST_F(Transfer, WhatArrivesFillsItsPiecesAndNothingElse) {
         from += piece.length;
     }
     queue(uart_rx, 3, scatter(data.address));
-    for (std::size_t at = 0; at < size; at += 100) {
-        board.block_of(uart_shim).feed(uart_shim, sent.substr(at, 100));
-        machine.pause();
-    }
+    give(uart_shim, sent);
     EXPECT_EQ(receive(), done(uart_rx, 3, static_cast<std::uint32_t>(size)));
     EXPECT_EQ(text_at(data.address, memory.size()), memory);
 }
@@ -146,7 +143,7 @@ TEST_F(Transfer, BuffersWithoutMemorySendZerosAndKeepNothing) {
     };
     for (const std::uint8_t endpoint : {uart_tx, uart_rx})
         ask({endpoint, 1, dma_request::queue_buffer, 0, describe_without()});
-    board.block_of(uart_shim).feed(uart_shim, "data");
+    give(uart_shim, "data");
     EXPECT_EQ(drain(uart_shim, 4), std::string(4, '\0'));
     EXPECT_EQ(receive()->data, 4u);
     EXPECT_EQ(receive()->data, 4u);
@@ -183,11 +180,11 @@ TEST_F(Transfer, NothingMovesDuringAPause) {
     const Message pause{uart_tx, 5, dma_request::pause, 0, 0};
     EXPECT_EQ(ask(pause), ack(pause));
     EXPECT_EQ(ask(pause), error(pause, dma_error::wrong_state, 4));
-    const std::string rest = board.block_of(uart_shim).take(uart_shim);
+    const std::string rest = take(uart_shim);
     sent += rest;
     EXPECT_EQ(query(uart_tx).data, sent.size());
     EXPECT_TRUE(is_quiet());
-    EXPECT_EQ(board.block_of(uart_shim).take(uart_shim), "");
+    EXPECT_EQ(take(uart_shim), "");
 
     const Message resume{uart_tx, 5, dma_request::resume, 0, 0};
     EXPECT_EQ(ask(resume), ack(resume));
@@ -201,7 +198,7 @@ TEST_F(Transfer, AFurtherBufferEndsThePause) {
     configure(uart_tx, 64, 16, 64);
     queue(uart_tx, 1, {{data.address, 70000}}); // has all pages
     ask({uart_tx, 5, dma_request::pause, 0, 0});
-    const std::size_t in_fifo = board.block_of(uart_shim).take(uart_shim).size();
+    const std::size_t in_fifo = take(uart_shim).size();
     queue(uart_tx, 2, {{data.address, 10}});
     drain(uart_shim, 70010 - in_fifo);
     EXPECT_EQ(receive(), done(uart_tx, 1, 70000));
@@ -237,10 +234,10 @@ TEST_F(Transfer, AStopWhileReportedBytesAreStillInTheFifo) {
 TEST_F(Transfer, AStopKeepsWhatHasArrived) {
     configure(uart_rx, 64, 32, 64);
     queue(uart_rx, 1, {{data.address, 100}});
-    board.block_of(uart_shim).feed(uart_shim, "more than nothing");
+    give(uart_shim, "more than nothing");
     is_quiet();
     EXPECT_EQ(query(uart_rx).data, 17u);
-    board.block_of(uart_shim).feed(uart_shim, ", even now"); // below the threshold
+    give(uart_shim, ", even now"); // below the threshold
     EXPECT_EQ(stop(uart_rx), done(uart_rx, 1, 27));
     EXPECT_EQ(text_at(data.address, 27), "more than nothing, even now");
 }
