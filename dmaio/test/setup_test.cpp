@@ -11,6 +11,7 @@ using namespace dmaio;
 using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 struct Setup : Dmaio {
     bool answers(std::uint8_t endpoint) {
@@ -178,23 +179,49 @@ TEST_F(Setup, SleepsBetweenInterruptsOfATransfer) {
 
 // --- reports ----------------------------------------------------------------------------------
 
-TEST_F(Setup, ATimeoutStopsTheFirmwareWithAReport) {
+/// The firmware's section of the crash log that its stop leaves.
+struct Reports : Setup {
+    std::string report() {
+        const auto crash = services.crash_logs.latest();
+        if (!crash || crash->is_cut()) return "none, or cut";
+        std::string text;
+        for (const auto& section : crash->sections())
+            if (section.tag == chip::section_tag("Cstr"))
+                text = reinterpret_cast<const char*>(section.data.data()) + 4;
+        return text;
+    }
+};
+
+TEST_F(Reports, OfATimeout) {
     set_up();
     configure(uart_tx, 64, 16, 64);
     queue(uart_tx, 7, {{data.address, 1000}});
     hardware.block(uart_shim).time_out(uart_shim, chip::DmaDirection::to_device);
     EXPECT_EQ(last_words(), "Shim UART0_TX(5) Timeout!\n");
-    const auto crash = services.crash_logs.latest();
-    ASSERT_TRUE(crash);
-    EXPECT_FALSE(crash->is_cut());
-    const auto& section = crash->sections().at(crash->sections().size() - 2);
-    EXPECT_EQ(section.tag, chip::section_tag("Cstr"));
-    const auto* const text = reinterpret_cast<const char*>(section.data.data());
-    EXPECT_THAT(std::string(text + 4),
-                AllOf(HasSubstr("---Active Endpoints---\nEndpoint(60) : UART0_TX\n"),
-                      HasSubstr("T:7 O: 6 P: 0 D: 0x00000002\n"),
-                      HasSubstr("Endpoint State kStateActive\nPending Buffers: 0\n"),
-                      HasSubstr("Index 5: M2D\nUART0_TX : "), Not(HasSubstr("AXI"))));
+    EXPECT_THAT(report(), AllOf(HasSubstr("---Active Endpoints---\nEndpoint(60) : UART0_TX\n"),
+                                HasSubstr("T:7 O: 6 P: 0 D: 0x00000002\n"),
+                                HasSubstr("Endpoint State kStateActive\nPending Buffers: 0\n"),
+                                HasSubstr("Index 5: M2D\nUART0_TX : "), Not(HasSubstr("MASK"))));
+}
+
+TEST_F(Reports, OfAShimWithoutPower) {
+    set_up();
+    hardware.block(uart_shim).fail(uart_shim, chip::DmaDirection::from_device);
+    const std::string errors = "MASK tx: 0x00000000 MASK rx: 0x00000000 "
+                               "RAW tx: 0x00000000 RAW rx: 0x00000020 "
+                               "MASKED tx: 0x00000000 MASKED rx: 0x00000020\n";
+    EXPECT_EQ(last_words(), "Shim DMA unavailable error: " + errors);
+    EXPECT_THAT(report(), StartsWith(errors + "Shim UART0_RX(5) Unavailable\n"));
+}
+
+TEST_F(Reports, OfMemoryThatIsntThere) {
+    set_up();
+    configure(uart_tx, 64, 16, 64);
+    send({uart_tx, 1, dma_request::queue_buffer, 0, describe({{0x3d000000, 4}})});
+    last_words();
+    EXPECT_THAT(report(),
+                AllOf(StartsWith("MASK tx: "), HasSubstr("device 5 is not mapped, pbase="),
+                      HasSubstr("PMGR_AON not mapped")));
 }
 
 } // namespace
