@@ -71,6 +71,9 @@ class CountedCore final : public chip::Coprocessor {
     }
     chip::SharedMemory lend(std::size_t size) override { return core_.lend(size); }
     void take_back(const chip::SharedMemory& memory) override { core_.take_back(memory); }
+    chip::SharedMemory share(const chip::SharedMemory& memory) override {
+        return core_.share(memory);
+    }
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) override {
         return core_.memory(address, size);
     }
