@@ -22,7 +22,7 @@ class Results final : public chip::Device {
     }
     /// Whether all is as it should be.
     bool print() const {
-        const double limit = counted_[plain_command] * 1.1;
+        const double limit = counted_[plain_command] + 150;
         bool good = counted_[plain_command] > 0;
         std::printf("%-60s %11s %9s\n", "instructions", "", "at most");
         for (unsigned i = 0; i < operations; ++i) {

@@ -287,6 +287,8 @@ TEST(Commands, OutOfTheOrdinary) {
                                          compressed);
                 expect_sent(sent, 42, 36, {{20, 4, format}, {24, 4, 1}, {28, 4, word}, {32, 1, 1}});
             }
+            EXPECT_EQ(ic.MetaDataSizeGet(2), 0u);
+            expect_sent(sent, 87, 28, {{4, 8, 2}, {12, 1, 1}});
             char params;
             ic.MultiCamZoomUpdate(4, reinterpret_cast<sMultiCamZoomCmdParam*>(&params));
             expect_sent(sent, 96, 36,
