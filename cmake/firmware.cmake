@@ -3,6 +3,9 @@
 #   fw_library(NAME source... [LINK library...])      firmware code, for every build
 #   fw_test(NAME source... [LINK library...] [PREFIX word])
 #                                                     GoogleTest cases, run natively with sanitizers
+#   fw_same_on_both(NAME source... [LINK library...] EXPECT file)
+#                                                     a program that must print the file's text both
+#                                                     natively and on AArch64
 #   fw_launcher(demos|benchmarks NAME COMMAND word...)  what ./run NAME or ./bench NAME executes
 #   fw_image, fw_machine, fw_image_test                 firmware images: see image.cmake
 #
@@ -87,6 +90,19 @@ function(fw_test name)
     target_link_libraries(${name} PRIVATE
         ${arg_LINK} chip_native fw_options GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
+endfunction()
+
+function(fw_same_on_both name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "EXPECT" "LINK")
+    get_filename_component(expected "${arg_EXPECT}" ABSOLUTE)
+    fw_machine(${name} ${arg_UNPARSED_ARGUMENTS} LINK ${arg_LINK})
+    fw_image_test(${name}OnTheImage MACHINE ${name} EXPECT ${expected})
+    if(FW_BUILD STREQUAL "native")
+        add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
+        target_link_libraries(${name} PRIVATE ${arg_LINK} fw_options)
+        add_test(NAME ${name}Natively COMMAND bash -o pipefail -c
+            "'$<TARGET_FILE:${name}>' | diff -u '${expected}' -")
+    endif()
 endfunction()
 
 function(fw_launcher kind name)

@@ -7,7 +7,8 @@ namespace numerics {
 
 /// A floating-point value as an integer, toward zero. The language leaves values open that don't
 /// fit, and processors disagree about them: here they saturate, and not-a-number gives 0.
-template <std::integral Integer, std::floating_point Real> constexpr Integer saturate(Real value) {
+template <std::integral Integer, std::floating_point Real>
+constexpr Integer saturate(Real value) {
     using Limits = std::numeric_limits<Integer>;
     if (value != value) return 0;
     if (value <= static_cast<Real>(Limits::min())) return Limits::min();
