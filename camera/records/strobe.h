@@ -1,0 +1,28 @@
+#pragma once
+// What flashes and projectors say about themselves.
+
+#include <cstdint>
+
+/// What kind of light a strobe is. White balance knows the colours of each.
+enum eFlashLEDType : std::uint32_t {
+    FLASH_LED_TYPE_NONE = 0,
+    FLASH_LED_TYPE_PROJECTOR = 4, ///< of structured light
+    FLASH_LED_TYPE_PROJECTOR_2 = 5,
+    FLASH_LED_TYPE_GPIO = 6,
+    FLASH_LED_TYPE_DUAL_LED = 10, ///< a warm one and a cool one
+    FLASH_LED_TYPE_DISPLAY = 11,
+    FLASH_LED_TYPE_TOF_PROJECTOR = 12,
+};
+
+/// What a projector does in one frame.
+enum eStrobeType : std::uint32_t { STROBE_TYPE_NONE = 0, STROBE_TYPE_OFF = 8 };
+
+/// One of the chips of a projector; 0 is its driver.
+enum eProjectorComponent : std::uint32_t {};
+
+/// The white points of a module's warm and cool LED: red and blue over green.
+struct sPerModuleLEDCalibData {
+    std::uint8_t version, valid;
+    float WW_RG, WW_BG, CW_RG, CW_BG;
+};
+static_assert(sizeof(sPerModuleLEDCalibData) == 20);
