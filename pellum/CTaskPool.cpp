@@ -4,6 +4,7 @@
 #include "pellum/CResourcePool.h"
 #include "pellum/CScopedLock.h"
 #include "pellum/check.h"
+#include "pellum/mailbox.h"
 
 #include <algorithm>
 #include <cstring>
@@ -25,6 +26,15 @@ std::align_val_t stack_alignment() { return std::align_val_t{pellum::profile.sta
 
 void* new_stack(std::size_t size) { return ::operator new(size, stack_alignment(), std::nothrow); }
 void delete_stack(void* stack) { ::operator delete(stack, stack_alignment()); }
+
+/// Who waits for a queue or a mailbox stands in its list with a record on his own stack. Tasks are
+/// rarely ended from outside, so searching all of them is cheaper than keeping track at every wait.
+void leave_waits(TASK task) {
+    for (std::size_t number = 1; number <= pellum::queues(); ++number)
+        pellum::queue(static_cast<PELLUMQUEUE>(number)).forget(task);
+    for (std::size_t number = 1; number <= pellum::mailboxes(); ++number)
+        pellum::mailbox(static_cast<MBOX>(number)).forget(task);
+}
 
 } // namespace
 
@@ -141,7 +151,7 @@ int CTaskPool::Terminate(TASK task) {
         Record* const record = find(oneself ? port::self() : task);
         if (record == nullptr && !oneself) return -1;
         if (record != nullptr) record->alive = false;
-        if (!oneself && port::terminate(task)) {
+        if (!oneself && port::terminate(task, leave_waits)) {
             recycle(*record);
             ++exchanged_;
         }

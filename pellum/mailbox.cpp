@@ -10,6 +10,7 @@ namespace pellum {
 struct Mailbox::Sender {
     std::uint64_t ticket;
     void* command;
+    TASK task;
     SEMA event;
     Sender* next;
     bool answered = false;
@@ -18,6 +19,7 @@ struct Mailbox::Sender {
 namespace {
 
 Mailbox* all_mailboxes = nullptr;
+std::size_t mailbox_count = 0;
 
 std::uint64_t& ticket_of(void* command) { return static_cast<Mailbox::Header*>(command)->ticket; }
 
@@ -26,10 +28,12 @@ std::uint64_t& ticket_of(void* command) { return static_cast<Mailbox::Header*>(c
 bool create_mailboxes(std::size_t count) {
     delete[] all_mailboxes;
     all_mailboxes = new (std::nothrow) Mailbox[count + 1];
+    mailbox_count = all_mailboxes != nullptr ? count : 0;
     return all_mailboxes != nullptr;
 }
 
 Mailbox& mailbox(MBOX number) { return all_mailboxes[number]; }
+std::size_t mailboxes() { return mailbox_count; }
 
 bool Mailbox::open(std::size_t command_size, std::size_t depth) {
     close();
@@ -51,7 +55,7 @@ bool Mailbox::send(void* command) {
 }
 
 int Mailbox::call(void* command, int timeout) {
-    Sender sender{.ticket = 0, .command = command, .event = port::own_event(), .next = nullptr};
+    Sender sender{0, command, port::self(), port::own_event(), nullptr};
     {
         const port::Section section;
         sender.ticket = ticket_of(command) = ++last_ticket_;
@@ -87,6 +91,15 @@ void Mailbox::acknowledge(const void* command) {
     std::memcpy(sender->command, command, command_size_);
     sender->answered = true;
     port::signal(sender->event);
+}
+
+void Mailbox::forget(TASK task) {
+    queue_.forget(task);
+    const port::Section section;
+    Sender** at = &senders_;
+    while (*at != nullptr && (*at)->task != task)
+        at = &(*at)->next;
+    if (*at != nullptr) *at = (*at)->next;
 }
 
 /// Where the sender with this ticket is linked; the end of the list when he has gone.

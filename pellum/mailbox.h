@@ -33,6 +33,9 @@ class Mailbox {
     /// Gives the received command back to its sender, if he still waits.
     void acknowledge(const void* command);
 
+    /// The task has been ended while it may have waited here. It counts as having given up.
+    void forget(TASK task);
+
     /// Signalled while there are commands; 0 detaches.
     void attach(SEMA event) { queue_.attach(QueueCondition::not_empty, event); }
     SEMA attached() const { return queue_.attached(QueueCondition::not_empty); }
@@ -51,5 +54,6 @@ class Mailbox {
 /// The mailboxes that CMailboxPool hands out, by number from 1 on.
 bool create_mailboxes(std::size_t count);
 Mailbox& mailbox(MBOX number);
+std::size_t mailboxes();
 
 } // namespace pellum

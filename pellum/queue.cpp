@@ -109,6 +109,15 @@ bool Queue::take(void* entry, int timeout) {
     return waiter.wait(takers_, timeout);
 }
 
+void Queue::forget(TASK task) {
+    const port::Section section;
+    for (Waiter** at : {&takers_, &givers_}) {
+        while (*at != nullptr && (*at)->task != task)
+            at = &(*at)->next;
+        if (*at != nullptr) *at = (*at)->next;
+    }
+}
+
 void Queue::append(const void* entry) {
     const std::size_t at = first_ + count_ < depth_ ? first_ + count_ : first_ + count_ - depth_;
     copy(storage_ + at * entry_size_, entry, entry_size_);

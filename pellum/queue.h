@@ -31,6 +31,9 @@ class Queue {
         return events_[static_cast<std::size_t>(condition)];
     }
 
+    /// The task has been ended while it may have waited here.
+    void forget(TASK task);
+
     std::size_t count() const { return count_; }
     std::size_t depth() const { return depth_; }
 

@@ -69,8 +69,9 @@ struct Thread {
 TASK create(const Thread& thread);
 void run(TASK task);
 /// Ends another thread on the spot, with whatever it holds or waits for. False where the kernel
-/// can't: that thread has to return from its entry.
-bool terminate(TASK task);
+/// can't: that thread has to return from its entry. `stopped` is called in between, when the thread
+/// runs no more and its stack is still there.
+bool terminate(TASK task, void (*stopped)(TASK task));
 
 /// Starts the thread that buries others. Where one has ended, by its return or by end_self(),
 /// `ended` is called with it there: its stack is free.
@@ -98,7 +99,8 @@ struct ThreadLine {
 void print_titles(PellumPrinter print);
 void print_thread(PellumPrinter print, const ThreadLine& thread);
 
-/// Who has used the processor lately, where the kernel keeps account. Names and priorities by number.
+/// Who has used the processor lately, where the kernel keeps account. Names and priorities by
+/// number.
 void report_time(PellumPrinter print, bool verbose, const char* (*label)(TASK),
                  int (*priority)(TASK));
 

@@ -2,6 +2,9 @@
 
 #include "arch/processor.h"
 #include "pellum/CLogger.h"
+#include "pellum/CMailboxPool.h"
+#include "pellum/CQueuePool.h"
+#include "pellum/mailbox.h"
 #include "pellum/port/port.h"
 #include "pellum/test/firmware.h"
 
@@ -48,6 +51,35 @@ TEST(Tasks, AreEndedByOthersWhereTheKernelCan) {
         EXPECT_EQ(pool().IsAlive(task), 0);
         pool().WaitTillDie(task);
         EXPECT_EQ(pool().Terminate(task), -1);
+    });
+}
+
+TEST(Tasks, ThatAreEndedWhileTheyWaitAreServedNoMore) {
+    if (!pellum::profile.strict) return; // the other kernel ends nobody from outside
+    run([] {
+        static const PELLUMQUEUE queue = CQueuePool::Instance()->ObjectAcquire();
+        static const MBOX mailbox = CMailboxPool::Instance()->ObjectAcquire();
+        static pellum::Mailbox::Header command;
+        static char place, entry = 'x';
+        pellum::queue(queue).define(1, 1, &place);
+        pellum::mailbox(mailbox).open(sizeof(command), 1);
+        const auto end_waiting = [](void (*wait)()) {
+            EXPECT_EQ(pool().Terminate(pool().Spawn("TEST", 20, 1024, wait, nullptr, true)), 0);
+        };
+
+        end_waiting([] { pellum::queue(queue).take(&entry, PELLUM_FOR_EVER); });
+        pellum::queue(queue).put(&entry);
+        EXPECT_EQ(pellumQueueCount(queue), 1u);
+        end_waiting([] { pellum::queue(queue).put(&entry, PELLUM_FOR_EVER); });
+        pellum::queue(queue).take(&entry);
+        EXPECT_EQ(pellumQueueCount(queue), 0u);
+        for (int sender = 0; sender < 2; ++sender) // the second waits for room
+            end_waiting([] { pellum::mailbox(mailbox).call(&command, PELLUM_FOR_EVER); });
+        EXPECT_FALSE(pellum::mailbox(mailbox).receive(&command));
+
+        pellum::mailbox(mailbox).close();
+        CMailboxPool::Instance()->Return(mailbox);
+        CQueuePool::Instance()->Return(queue);
     });
 }
 

@@ -207,7 +207,7 @@ TASK create(const Thread& thread) {
 
 void run(TASK task) { signal(event_of(records[task])); }
 
-bool terminate(TASK) { return false; }
+bool terminate(TASK, void (*)(TASK)) { return false; }
 void end_self() {}
 
 TASK start_terminator(const Thread& thread, void (*ended)(TASK task)) {

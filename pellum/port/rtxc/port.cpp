@@ -96,8 +96,9 @@ TASK create(const Thread& thread) {
 
 void run(TASK task) { KS_execute(task); }
 
-bool terminate(TASK task) {
+bool terminate(TASK task, void (*stopped)(TASK task)) {
     KS_suspend(task);
+    stopped(task);
     KS_terminate(task);
     return true;
 }
@@ -113,7 +114,7 @@ TASK start_terminator(const Thread& thread, void (*ended)(TASK task)) {
 }
 
 void stop_terminator() {
-    terminate(terminator);
+    KS_terminate(terminator);
     delete[] graveyard.tasks;
     graveyard = {};
 }
