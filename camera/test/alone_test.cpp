@@ -1,6 +1,7 @@
 // Without a host the firmware plays both sides of its channels.
 
 #include "chip/devices/camera_wrapper.h"
+#include "chip/devices/uart.h"
 #include "chip/native/machine.h"
 #include "pellum/CLogger.h"
 #include "pellum/heap.h"
@@ -12,26 +13,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-namespace {
-
-/// Ready for everything, and keeps what is printed.
-struct Uart : chip::Device {
-    std::uint64_t read(std::uint64_t offset, unsigned) override {
-        return offset == 0x10 ? 2 : divisor;
-    }
-    void write(std::uint64_t offset, unsigned, std::uint64_t value) override {
-        if (offset == 0x20) text += static_cast<char>(value);
-        if (offset == 0x28) divisor = value;
-    }
-    std::string text;
-    std::uint64_t divisor = 0;
-};
-
-} // namespace
-
 TEST(CameraAlone, LendsItselfMemoryAndPrintsOnTheConsole) {
     chip::SharedMemory memory;
-    Uart uart;
+    chip::Uart uart;
     chip::Machine machine([&](std::uint64_t) {
         BSP_heap_init(nullptr, 0);
         CPlatformEnvironment::Create(0, false, false, false,
@@ -45,11 +29,11 @@ TEST(CameraAlone, LendsItselfMemoryAndPrintsOnTheConsole) {
         CLogger::Print("that is all\n");
     });
     const chip::CameraWrapper wrapper(machine);
-    machine.attach(lindu::console_uart, 0x40, uart);
+    machine.attach(lindu::console_uart, chip::Uart::size, uart);
     memory = machine.lend(64 << 20);
     machine.run();
     EXPECT_EQ(machine.stop_text(), "");
-    EXPECT_EQ(uart.divisor, 0xc0033u); // 115,200 baud at 24 MHz
-    EXPECT_THAT(uart.text, testing::HasSubstr("Platform : mode = HOST"));
-    EXPECT_THAT(uart.text, testing::EndsWith("that is all\n"));
+    EXPECT_EQ(uart.read(0x28, 4), 0xc0033u); // 115,200 baud at 24 MHz
+    EXPECT_THAT(uart.output(), testing::HasSubstr("Platform : mode = HOST"));
+    EXPECT_THAT(uart.output(), testing::EndsWith("that is all\n"));
 }
