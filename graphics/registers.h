@@ -58,6 +58,32 @@ inline constexpr Register32 pixel_context{0x10210};
 /// How the data masters share the GPU, in sixteenths: compute, pixel and vertex from bit 0 on, five
 /// bits each.
 inline constexpr Register32 shares{0x10918};
+// Write 1: the selected slot saves its work and stops.
+inline constexpr Register32 vertex_stop{0x14c50};
+inline constexpr Register32 pixel_stop{0x16020};
+inline constexpr Register32 compute_stop{0x14038};
+// How the work has ended.
+inline constexpr Register32 vertex_result{0x14c60};   ///< bit 1: stopped
+inline constexpr Register32 pixel_result{0x16058};    ///< bit 0: complete
+inline constexpr Register32 compute_result{0x14040};  ///< bit 1: stopped
+inline constexpr Register32 compute_control{0x11f00}; ///< bit 5: stopped work is thrown away
+inline constexpr Register64 pixel_control{0x10038};
+inline constexpr Register32 vertex_control{0x10168};
+// Bit 0 stays set until the vertex slot has done it.
+inline constexpr Register32 vertex_restore{0x145e8};
+inline constexpr Register32 vertex_save{0x145f0};
+/// Bit 0: a render gives its pages back; without that, when 1 is written to the next.
+inline constexpr Register32 pixel_frees_pages{0x14648};
+inline constexpr Register32 pixel_free_pages{0x14688};
+
+// --- vertex slots that have stopped or run out of memory ----------------------------------------
+inline constexpr Register32 stop_acknowledge{0x146b8};
+inline constexpr Register32 out_of_memory_acknowledge{0x14ce0}; ///< bit 0 stays set until taken
+inline constexpr Register32 allocation_resume{0x146a8};
+inline constexpr Register32 vertex_resume{0x14ce8};  ///< where it was
+inline constexpr Register32 vertex_restart{0x14cd8}; ///< after a partial render
+inline constexpr Register32 geometry_set_up{0x14500};
+inline constexpr Register32 geometry_reset{0x14638}; ///< bit 0 stays set until it is done
 
 // --- registers behind a selector ----------------------------------------------------------------
 inline constexpr Register64 read_selector{0x1ec00};
@@ -88,6 +114,8 @@ namespace flush {
 inline constexpr std::uint32_t everything = 0x1f73f;
 inline constexpr std::uint32_t context = 0xf000; ///< with the context's number
 inline constexpr unsigned context_shift = 24;
+inline constexpr std::uint32_t stamps = 0x7000; ///< what work has written, before its stamp
+inline constexpr unsigned stamp_option_shift = 17;
 } // namespace flush
 
 // --- parameter buffers --------------------------------------------------------------------------
@@ -103,6 +131,12 @@ inline constexpr Register64 descriptor_table{0x14430};
 inline constexpr Register64 cycles{0x10908};
 inline constexpr Register32 cycles_low{0x10908};
 inline constexpr Register32 cycles_high{0x1090c};
+// Busy time since the last read; those of vertex and pixel slots are behind the selector.
+inline constexpr Register32 compute_busy{0x10928};
+inline constexpr Register64 pixel_busy{0x10930};
+inline constexpr Register64 vertex_busy{0x10938};
+/// When pixel work has started and ended; the pairs of vertex and compute work follow.
+inline constexpr Register64 work_times{0x10850};
 inline constexpr Register64 energy{0x10db0};
 inline constexpr Register64 more_energy{0x10db8};
 

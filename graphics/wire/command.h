@@ -2,7 +2,9 @@
 // The records in a channel's ring. The first four types are work for a data master.
 
 #include "graphics/wire/channel.h"
+#include "graphics/wire/context.h"
 #include "graphics/wire/field.h"
+#include "graphics/wire/parameter_buffer.h"
 
 #include <array>
 
@@ -53,8 +55,13 @@ struct StampItem {
 static_assert(offsetof(StampItem, groups) == 36 && offsetof(StampItem, in_list) == 144);
 static_assert(sizeof(StampItem) == 164);
 
-union ParameterBuffer;
-union WorkRecord;
+/// A channel's items whose stamps are still to come.
+struct StampList {
+    Pointer<StampItem> head;
+    u64 tail;      ///< the address of the last link
+    u32 flush_all; ///< nothing is batched
+};
+static_assert(sizeof(StampList) == 20);
 
 union VertexCommand {
     WIRE_SIZE(1440);
@@ -68,8 +75,9 @@ union VertexCommand {
     WIRE_AT(1116, cleared_size, u32);
     WIRE_AT(1124, stream, u64);
     WIRE_AT(1132, stream_size, u32);
-    WIRE_AT(1148, first_link, u32);
-    WIRE_AT(1152, first_link_2, u16);
+    // The render that reads its geometry, in the graph of all work.
+    WIRE_AT(1148, render_row, u32);
+    WIRE_AT(1152, render_entry, u16);
     WIRE_AT(1336, sample_value, u32);
     WIRE_AT(1340, marks, std::array<u32, 2>);
     WIRE_AT(1356, ask_host, u32); ///< before its context is saved
@@ -88,11 +96,24 @@ union RenderCommand {
     WIRE_AT(24, stamp_item, Pointer<StampItem>);
     WIRE_AT(32, parameter_buffer, Pointer<ParameterBuffer>);
     WIRE_AT(40, saved_context, Pointer<WorkRecord>);
-    WIRE_AT(2056, started, u32);
+    // Register values for partial renders, which store their tiles, and for what follows them.
+    WIRE_AT(1568, reload_program, std::array<u64, 2>);
+    WIRE_AT(1584, depth_control, u64);
+    WIRE_AT(1592, depth_load, u64);
+    WIRE_AT(1608, depth_store, std::array<u64, 2>);
+    WIRE_AT(1624, stencil_load, u64);
+    WIRE_AT(1632, stencil_partial, u64);
+    WIRE_AT(1640, stencil_store, std::array<u64, 2>);
+    WIRE_AT(1716, store_program, std::array<u32, 2>);
+    WIRE_AT(1732, reload_control, u32);
+    WIRE_AT(2056, started, u32); ///< as a partial render
     WIRE_AT(2060, partial_renders, u32);
     WIRE_AT(2064, host_was_asked, u32);
     WIRE_AT(2072, ask_host, u32);
     WIRE_AT(2084, marks, std::array<u32, 2>);
+    // Whether empty tiles are processed: in the first partial render, and in the final one.
+    WIRE_AT(2096, empty_tiles_first, u32);
+    WIRE_AT(2100, empty_tiles_last, u32);
     WIRE_AT(2112, stamp, StampSlot);
     WIRE_AT(2144, submission, u32);
     WIRE_AT(2180, gpu_time, u32);

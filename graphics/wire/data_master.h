@@ -45,6 +45,13 @@ static_assert(sizeof(QueueTable) == 1512);
 
 /// Of vertex and compute slots.
 struct SlotStatus {
+    enum VertexState : std::uint32_t {
+        running,
+        out_of_memory,
+        stopped,
+        saved = 4, ///< waits for its partial render
+        aborted,   ///< by the host, while it was out of memory
+    };
     u32 stop_requested;
     u32 flag_a; ///< vertex: the slot runs work
     u32 flag_b; ///< vertex: the slot's state; compute: the slot runs work
@@ -54,11 +61,12 @@ struct SlotStatus {
 static_assert(sizeof(SlotStatus) == 24);
 
 struct PixelSlotStatus {
+    enum State : std::uint32_t { free, started, continued, partial };
     u32 stop_requested;
     u32 waits_for_save;
     std::array<u32, 2> unused;
     u32 deferred;
-    u32 state; ///< 0 free, 1 started, 2 continued, 3 started with a saved context
+    u32 state;
     u64 owner;
 };
 static_assert(sizeof(PixelSlotStatus) == 32);
@@ -100,12 +108,13 @@ union PriorityTable {
 static_assert(sizeof(PriorityTable) == 484);
 
 union VertexRecord {
-    /// Of a queue's work.
+    /// Of a group of slots.
     struct OutOfMemory {
+        enum Answer : std::uint32_t { none, asked, resume, render };
         u32 answer;
         u32 unused;
         u64 parameter_buffer;
-        u32 handled;
+        u32 handled; ///< the buffer's finished renders at the last look
         u32 unused_2;
     };
     WIRE_SIZE(4608);
@@ -126,7 +135,7 @@ union PixelRecord {
     };
     WIRE_SIZE(4608);
     WIRE_AT(32, retired, u32);
-    WIRE_AT(36, sequence, u32);
+    WIRE_AT(36, sequence, u32); ///< counts kicks that left the hardware alone
     WIRE_AT(40, queues, QueueTable);
     WIRE_AT(3264, slots, std::array<PixelSlotStatus, 3>);
     WIRE_AT(3456, partial_renders, std::array<PartialRender, 8>);

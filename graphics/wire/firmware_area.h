@@ -14,8 +14,8 @@ union FirmwareOptions {
     WIRE_AT(0, trace_categories, u32); ///< bit n: category n
     WIRE_AT(4, stop_test_mask, u32);   ///< bit n: data master n is stopped now and then
     WIRE_AT(8, compute_toggle_interval, u32);
-    WIRE_AT(20, never_ask_host, u32); ///< save at once when a parameter buffer is full
-    WIRE_AT(24, stop_mask, u32);      ///< bit n: data master n isn't stopped
+    WIRE_AT(20, always_ask_host, u32); ///< for pages, when a parameter buffer is full
+    WIRE_AT(24, stop_mask, u32);       ///< bit n: data master n isn't stopped
     WIRE_AT(28, compute_stop_interval, u32);
     WIRE_AT(32, duty_cycle, u32);
     WIRE_AT(40, power_down, u32); ///< an idle GPU may be switched off

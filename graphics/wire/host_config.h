@@ -48,7 +48,8 @@ union HostConfig {
     WIRE_AT(772, no_power_block, u32); ///< its control register is left alone
     WIRE_AT(780, flush_interval, u32); ///< this and the next intervals count progress checks
     WIRE_AT(788, short_set_up, u32);
-    WIRE_AT(792, option_792, u32);
+    WIRE_AT(788, batch_stamps, u32);  ///< they are written when their item says so, not at once
+    WIRE_AT(792, no_state_save, u32); ///< renders give their pages back only at their end
     WIRE_AT(796, refresh_priorities, u32);
     WIRE_AT(800, duty_cycle_option, u32);
     WIRE_AT(804, check_interval, u32);
@@ -61,8 +62,8 @@ union HostConfig {
     WIRE_AT(864, second_fault_bit, u32);
     WIRE_AT(868, abort_on_time_out, u32); ///< of a register that is polled
     WIRE_AT(872, wait_for_power_block, u32);
-    WIRE_AT(876, data_master_options, u32);
-    WIRE_AT(880, fixed_shares, u32); ///< bit 0
+    WIRE_AT(876, use_all_slots, u32); ///< bit n: of data master n, whatever is enabled below
+    WIRE_AT(880, fixed_shares, u32);  ///< bit 0
     WIRE_AT(892, set_up_bits, u32);
     WIRE_AT(896, set_up_value, u32);
     WIRE_AT(900, keep_bit_25, u32);
@@ -78,11 +79,9 @@ union HostConfig {
     WIRE_AT(1128, second_voltage, PerformanceTable<u32>);
     WIRE_AT(1192, estimator_ratio, PerformanceTable<f32>);
     WIRE_AT(1256, estimator_scale, PerformanceTable<f32>);
-    WIRE_AT(1320, headroom, PerformanceTable<u32>); ///< in percent, ascending
-    WIRE_AT(1432, scheduler_1432, u64);
-    WIRE_AT(1440, scheduler_1440, u32);
-    WIRE_AT(1444, scheduler_1444, u64);
-    WIRE_AT(1452, power_manager_value, u64); ///< its low byte; 0: none
+    WIRE_AT(1320, headroom, PerformanceTable<u32>);   ///< in percent, ascending
+    WIRE_AT(1432, enabled_slots, std::array<u32, 3>); ///< by data master; none: all
+    WIRE_AT(1452, power_manager_value, u64);          ///< its low byte; 0: none
     WIRE_AT(1484, wrapper_bit, u32);
     WIRE_AT(1488, time_offset, u64); ///< added to every time that the host gets to see
     WIRE_AT(1496, check_page_leaks, u64);

@@ -1,7 +1,9 @@
 #pragma once
 // The record from which everything else is found that host and firmware share.
 
+#include "graphics/wire/data_master.h"
 #include "graphics/wire/host_queue.h"
+#include "graphics/wire/parameter_buffer.h"
 #include "graphics/wire/reports.h"
 #include "graphics/wire/sampling.h"
 
@@ -9,13 +11,8 @@
 
 namespace graphics::wire {
 
-union VertexRecord;
-union PixelRecord;
-union ComputeRecord;
 union PowerRecord;
 union HostConfig;
-union ControlChannel;
-union ParameterBuffer;
 
 /// How the firmware is.
 union FirmwareStatus {
@@ -45,6 +42,13 @@ union UtilisationRecord {
     WIRE_AT(100, whole, std::array<std::byte, 32>);
 };
 
+/// The firmware's own channel, for commands that stop data masters.
+union ControlChannel {
+    WIRE_SIZE(1960 - 248);
+    WIRE_AT(0, queues, QueueTable);
+    WIRE_AT(1512, stream, std::array<std::byte, 64>);
+};
+
 inline constexpr std::size_t context_id_count = 64; ///< address spaces of the GPU
 
 union InitRecord {
@@ -60,7 +64,7 @@ union InitRecord {
     WIRE_AT(224, compute, Pointer<ComputeRecord>);
     WIRE_AT(232, power, Pointer<PowerRecord>);
     WIRE_AT(240, status, Pointer<FirmwareStatus>);
-    WIRE_AT(248, control_channel, std::array<std::byte, 1960 - 248>); ///< the firmware's own
+    WIRE_AT(248, control_channel, ControlChannel);
     WIRE_AT(1960, utilisation, Pointer<UtilisationRecord>);
     WIRE_AT(1976, host_config, Pointer<HostConfig>);
     /// By context, as the GPU knows them.
@@ -69,7 +73,7 @@ union InitRecord {
     WIRE_AT(2024, log_sequences, std::array<u32, context_count>);
     WIRE_AT(2048, log_serials, std::array<u32, context_count>);
     WIRE_AT(2092, parameter_descriptors_gpu, u64); ///< where the GPU finds the table below
-    WIRE_AT(2100, parameter_descriptors, Pointer<std::array<u32, 4>>);
+    WIRE_AT(2100, parameter_descriptors, Pointer<BufferDescriptor>); ///< no_buffer of them
     WIRE_AT(2112, sampling, SamplingRecord);
 };
 static_assert(sizeof(InitRecord) == 25664 && sizeof(SamplingRecord) == 25664 - 2112);
