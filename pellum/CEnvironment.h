@@ -24,6 +24,8 @@ class CEnvironment : public CObject {
 
     /// The host's additional words at the start. -1 when there are fewer.
     int BootArg(std::size_t n, std::uint32_t* value) const;
+    /// The board, as the host has named it at the start.
+    std::uint32_t PlatformIdGet() const { return platformId_; }
     /// Null when there is no such timer.
     CTimerManager* GpTimer(std::size_t n) const { return n == 0 ? gpTimer_ : nullptr; }
     /// Leaves a code in a scratch register, where the host can read it at any time.
@@ -61,6 +63,7 @@ class CEnvironment : public CObject {
 
     std::span<std::uint32_t> bootArgs_; ///< room for them, then those that came
     CTimerManager* gpTimer_ = nullptr;
+    std::uint32_t platformId_ = 0;
 
   private:
     ManagerLookup managerLookup_ = nullptr;

@@ -30,6 +30,8 @@ class CGPIODriver : public CDeviceDriverPeripheral {
     virtual int IrqEnable(unsigned int /*pin*/) { return 1; }
     virtual int IrqDisable(unsigned int /*pin*/) { return 1; }
 
+    /// Of the chip that the pins belong to, where its driver has read one.
+    std::uint32_t ChipRevisionGet() const { return chipRevision_; }
     virtual unsigned short PinCountGet() { return pinCount_; }
     virtual bool PinValid(unsigned int pin) { return pin < pinCount_; }
     /// True: done.
@@ -53,4 +55,5 @@ class CGPIODriver : public CDeviceDriverPeripheral {
     std::uint64_t handle_ = ~std::uint64_t{0};
     std::uint8_t busAddress_ = 0xFF;
     std::uint16_t pinCount_;
+    std::uint32_t chipRevision_ = 0;
 };

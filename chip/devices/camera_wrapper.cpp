@@ -18,6 +18,7 @@ constexpr std::uint64_t doorbells_place = 0x22baa4a00;
 constexpr std::uint64_t external_inputs_place = 0x22baa8000;
 
 constexpr std::uint32_t first_doorbell = InterruptController::external + 4;
+constexpr std::uint32_t first_timer = InterruptController::external + 8;
 
 /// Registers of 32 bits, one behind the other.
 template <std::size_t count>
@@ -33,7 +34,6 @@ constexpr std::uint64_t size_of(const std::array<RegisterDescription, count>&) {
 }
 
 constexpr auto scratch_registers = words<8>("scratch register");
-constexpr auto timer_registers = words<4 * 8>("timer");
 constexpr auto external_input_registers = words<10>("external input");
 
 std::array<Line*, 4> doorbell_lines(Wrapper& core) {
@@ -43,22 +43,29 @@ std::array<Line*, 4> doorbell_lines(Wrapper& core) {
     return lines;
 }
 
+std::array<IspTimer, 4> make_timers(Clock& clock, Wrapper& core) {
+    const auto timer = [&](unsigned n) { return IspTimer(clock, core.interrupt(first_timer + n)); };
+    return {timer(0), timer(1), timer(2), timer(3)};
+}
+
 } // namespace
 
 CameraWrapper::CameraWrapper(Coprocessor& coprocessor)
     : core_(coprocessor, camera_core), scratch_("scratch registers", scratch_registers),
-      doorbells_(doorbell_lines(core_)), timers_("timers", timer_registers),
+      doorbells_(doorbell_lines(core_)), timers_(make_timers(coprocessor, core_)),
       external_inputs_("external inputs", external_input_registers) {
     coprocessor.attach(scratch_place, size_of(scratch_registers), scratch_);
     coprocessor.attach(doorbells_place, 0x10, doorbells_);
-    coprocessor.attach(timers_place, size_of(timer_registers), timers_);
+    for (std::size_t n = 0; n < timers_.size(); ++n)
+        coprocessor.attach(timers_place + n * IspTimer::size, IspTimer::size, timers_[n]);
     coprocessor.attach(external_inputs_place, size_of(external_input_registers), external_inputs_);
 }
 
 void CameraWrapper::reset() {
     core_.reset();
     doorbells_.reset();
-    timers_.reset();
+    for (IspTimer& timer : timers_)
+        timer.reset();
     external_inputs_.reset();
 }
 

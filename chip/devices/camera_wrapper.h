@@ -3,6 +3,7 @@
 // with scratch registers, doorbells, timers and external interrupt inputs.
 
 #include "chip/devices/doorbells.h"
+#include "chip/devices/isp_timer.h"
 #include "chip/devices/wrapper.h"
 
 namespace chip {
@@ -17,8 +18,6 @@ class CameraWrapper {
     Wrapper& core() { return core_; }
     Registers& scratch() { return scratch_; }
     Doorbells& doorbells() { return doorbells_; }
-    /// Four timers of their own clock. Nothing here makes them run.
-    Registers& timers() { return timers_; }
     /// How each external input triggers.
     Registers& external_inputs() { return external_inputs_; }
 
@@ -26,7 +25,7 @@ class CameraWrapper {
     Wrapper core_;
     Registers scratch_;
     Doorbells doorbells_;
-    Registers timers_;
+    std::array<IspTimer, 4> timers_;
     Registers external_inputs_;
 };
 

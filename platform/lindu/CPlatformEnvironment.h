@@ -38,7 +38,6 @@ class CPlatformEnvironment final : public CEnvironment {
     void LocalInfo(PellumPrinter print) const override;
 
     bool isAlone_ = false;
-    std::uint32_t platformId_ = 0;
     std::uint64_t sharedBase_ = 0;
     std::uint64_t sharedSize_ = 0;
     struct LogBuffer {

@@ -1,0 +1,54 @@
+#include "camera/test/rig.h"
+
+#include "pellum/CTaskPool.h"
+#include "pellum/port/port.h"
+#include "pellum/version.h"
+#include "platform/lindu/CPlatformEnvironment.h"
+#include "platform/lindu/native/reset.h"
+#include "platform/lindu/start.h"
+
+namespace {
+
+constexpr std::size_t boot_arguments = 19;
+constexpr int controller_priority = 56;
+constexpr int log_delay = 5; // ticks in which the host fetches what has been printed
+
+std::function<void()> task_body;
+
+} // namespace
+
+extern "C" void firmware_main() {
+    CPlatformEnvironment* const environment =
+        CPlatformEnvironment::Create(boot_arguments, false, false, false);
+    const auto entry = [] {
+        task_body();
+        CTaskPool::Instance()->Terminate(0);
+    };
+    CTaskPool::Instance()->Spawn("TEST", controller_priority, 4096, entry, nullptr, true);
+    environment->Idle();
+}
+
+namespace camera::test {
+
+Rig::Rig()
+    : machine(lindu::reset, chip::Starts::again),
+      host(machine, {wrapper.scratch(), wrapper.doorbells()}, version_record) {
+    host.log().listen([this](LogKind, std::string_view line) { log += line; });
+}
+
+std::string Rig::stop_of(const std::function<void()>& body) {
+    bool done = false;
+    task_body = [&] {
+        pellum::port::sleep(log_delay);
+        log.clear();
+        body();
+        pellum::port::sleep(log_delay);
+        done = true;
+    };
+    EXPECT_TRUE(host.start(offer));
+    while (!done && !machine.stopped()) // the machine has a limit of its own
+        host.wait([&] { return done; });
+    return machine.stop_text();
+}
+
+} // namespace camera::test
