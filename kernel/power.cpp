@@ -17,7 +17,8 @@ constinit kor_power _kor_power;
 
 namespace {
 
-constexpr std::size_t stack_size = 2048;
+// Callbacks take about 1 KB, and writing a crash log from one of them more than that again.
+constexpr std::size_t stack_size = 4096;
 constexpr std::uint32_t creation_priority = 62;
 // Both out of other threads' reach: work goes before everything, and without work the thread is the
 // one that runs when nobody else can.

@@ -96,11 +96,12 @@ kor_thread* KOR_thread_create(const char* name, kor_thread_entry entrypoint, voi
     }
     _kor_thread_dump_register();
 
-    // The boot stack is in use: only its far end can be filled.
-    _kor_stack_fill(thread->rt_stack_base, adopts ? stack_alignment : stack_size);
-    if (!adopts)
+    // The boot stack is in use: the start code has filled it.
+    if (!adopts) {
+        _kor_stack_fill(thread->rt_stack_base, stack_size);
         _kor_frame_prepare(thread->rt_context, _kor_thread_trampoline, entrypoint, argument,
                            thread->rt_stack_base, stack_size);
+    }
 
     const bool was_enabled = arch::irq_disable();
     _kor_thread_enqueue(thread);

@@ -9,6 +9,7 @@
 #include "kernel/mmu.h"
 #include "kernel/patchbay.h"
 #include "kernel/port.h"
+#include "kernel/power_context.h"
 #include "kernel/processor_kind.h"
 #include "kernel/start.h"
 
@@ -28,11 +29,10 @@ void clear(std::byte* from, std::byte* to) {
 }
 
 void clear_zero_filled_data() {
-    auto* const start = reinterpret_cast<std::byte*>(_kor_patch__zerofill_start.get());
-    if (start)
-        clear(start, start + _kor_patch__zerofill_length.get());
-    else
-        clear(_kor_zerofill_start, _kor_zerofill_end);
+    auto* const given = reinterpret_cast<std::byte*>(_kor_patch__zerofill_start.get());
+    std::byte* const start = given ? given : _kor_zerofill_start;
+    const std::size_t length = _kor_patch__zerofill_length.get();
+    clear(start, length ? start + length : start + (_kor_zerofill_end - _kor_zerofill_start));
 }
 
 /// The loader wants the data segment to run elsewhere and has left the copying to the kernel. The
@@ -40,7 +40,9 @@ void clear_zero_filled_data() {
 void relocate_data_segment(const kor_start_record& start, kor_translation_tables& tables) {
     if (_kor_patch__dseg_relocate.get() != 1) return;
     std::byte* const first = _kor_patchbay_end;
-    const std::size_t length = _kor_patch__dseg_copy_length.get();
+    // What follows has no content to copy: the page tables and the stacks are in use by now.
+    const std::size_t length = std::min(_kor_patch__dseg_copy_length.get(),
+                                        static_cast<std::size_t>(_kor_boot - _kor_data_segment));
     const std::size_t skipped = static_cast<std::size_t>(first - _kor_data_segment);
     if (length <= skipped) return;
     if (const std::uint64_t source = _kor_patch__dseg_virt_source.get()) {
@@ -74,11 +76,12 @@ extern "C" [[noreturn]] void _kor_arm_start_bootstrap_area(kor_start_record* sta
     arch::instruction_barrier();
     arch::serror_enable();
 
-    _kor_arch_cpu_tune();
     clear_zero_filled_data();
     relocate_data_segment(*start, start->tables);
     std::memcpy(_kor_data_start, _kor_data_source,
                 static_cast<std::size_t>(_kor_data_end - _kor_data_start));
+    arm_hb_sleep_count = arm_hb_wake_count = 0; // they outlive a sleep, but not a cold start
+    _kor_arch_cpu_tune();                       // not earlier: it may stop, which needs the data
     if (const std::uint32_t frequency = _kor_patch_armv8_timer_frequency.get())
         ARCH_WRITE(cntfrq_el0, frequency);
 

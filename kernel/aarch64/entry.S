@@ -132,6 +132,13 @@ cold_start:
     adrp x1, _kor_init_stack_end
     add x1, x1, :lo12:_kor_init_stack_end
     mov sp, x1
+    // Only now can all of this stack be marked, so that its use shows (stack_watermark.h).
+    adrp x2, _kor_init_stack_start
+    add x2, x2, :lo12:_kor_init_stack_start
+    ldr x3, =0x4b43415453524f4b // "KORSTACK"
+1:  stp x3, x3, [x2], #16
+    cmp x2, x1
+    b.lo 1b
     adrp x0, _kor_start_record
     add x0, x0, :lo12:_kor_start_record
     ldr x29, =0x7777777777777700 // backtraces stop here

@@ -75,10 +75,6 @@ SECTIONS
     __data ALIGN(16) : AT(_kor_data_source) {
         _kor_data_start = .;
         *(.data .data.*)
-        . = ALIGN(8);
-        PROVIDE_HIDDEN(__start__kor_threads = .);
-        KEEP(*(_kor_threads))
-        PROVIDE_HIDDEN(__stop__kor_threads = .);
         . = ALIGN(16);
     }
     .tdata : AT(_kor_data_source + SIZEOF(__data)) { *(.tdata .tdata.*) }

@@ -25,7 +25,8 @@ constexpr Service services[] = {
     {kor_endpoints::io_reporting, _kor_ioreporting_start},
 };
 
-constexpr std::size_t stack_size = 2048;
+// With room for a crash log, which is written on the stack of whoever gives up.
+constexpr std::size_t stack_size = 4096;
 constexpr std::uint32_t priority = 57;
 
 void start_service(std::uint32_t endpoint) {

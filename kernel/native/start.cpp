@@ -7,6 +7,7 @@
 #include "kernel/port.h"
 #include "kernel/power_context.h"
 #include "kernel/processor_kind.h"
+#include "kernel/stack_watermark.h"
 #include "kernel/start.h"
 #include "kernel/vm.h"
 
@@ -42,6 +43,7 @@ void _kor_native_start() {
     if (arm_resume_flag == KOR_RESUME_PENDING) _kor_native_resume();
     _kor_native_install_vectors();
     _kor_arch_cpu_tune();
+    _kor_stack_fill(_kor_init_stack, KOR_image.layout.init_stack_size);
 
     kor_layout layout = KOR_image.layout;
     layout.lower_bits = 31;

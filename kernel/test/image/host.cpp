@@ -39,7 +39,8 @@ T left_at(const chip::KorvoImage& image, chip::PatchTag tag) {
 
 struct Place {
     std::uint64_t address = 0;
-    std::uint64_t data = 0; ///< 0: after the text
+    std::uint64_t data = 0;   ///< 0: after the text
+    std::uint64_t tables = 0; ///< 0: the image's own pages
     std::uint32_t identification = 0x610f2400;
 };
 
@@ -55,7 +56,12 @@ bool run(const char* file, const Place& place, std::uint32_t limit) {
     if (!image) return false;
     std::printf("%s at %#lx: %s, %s\n", file, place.address, image->kernel_version().data(),
                 image->client_version().data());
-    if (place.data != 0 && !image->place_data(place.data, 0x1000)) return false;
+    constexpr std::uint64_t all_data = 0x100000, tables_size = 0x10000, tables_address = 0x30000000;
+    if (place.data != 0 && !image->place_data(place.data, all_data)) return false;
+    if (place.tables != 0 &&
+        !(image->set_patch("PTPB", place.tables) && image->set_patch("PTPS", tables_size) &&
+          image->set_patch("PTVB", tables_address)))
+        return false;
 
     const auto scenarios = std::min(limit, image->patch<std::uint32_t>("Scns").value_or(0));
     for (std::uint32_t scenario = 0; scenario < scenarios; ++scenario) {
@@ -78,7 +84,7 @@ bool run(const char* file, const Place& place, std::uint32_t limit) {
 int main(int argc, char** argv) {
     constexpr std::uint32_t all = ~0u, basic = 4;
     if (argc < 2 || !run(argv[1], {}, all) || !run(argv[1], {.address = 0x40003000}, basic) ||
-        !run(argv[1], {.address = 0x5000, .data = 0x812000}, basic) ||
+        !run(argv[1], {.address = 0x5000, .data = 0x812000, .tables = 0x600000}, basic) ||
         !run(argv[1], {.identification = 0x610f9990}, 1))
         return 1;
     for (int i = 2; i < argc; ++i)
