@@ -19,6 +19,13 @@ struct kor_diagnostics {
         std::span<std::byte> buffer{};
     } syslog{};
 
+    struct Trace {
+        /// The host reads events and filter where they are; otherwise it lends memory for them.
+        bool shared = true;
+        /// Whole pages of the image's own; empty: from the heap.
+        std::span<std::byte> events{}, filter{};
+    } trace{};
+
     /// The firmware's own memory holds the I/O reports, not the host's.
     bool own_io_reports = false;
 

@@ -1,6 +1,7 @@
 #include "kernel/lock.h"
 
 #include "kernel/abort.h"
+#include "kernel/interrupts.h"
 #include "kernel/lock_fast.h"
 #include "kernel/priority.h"
 #include "kernel/scheduler.h"
@@ -77,7 +78,7 @@ Waiters waiters_of(const kor_lock* lock) {
 } // namespace
 
 kor_status KOR_lock_lock(kor_lock* lock) {
-    KOR_ASSERT("thread", arch::in_thread_context());
+    KOR_ASSERT("thread", KOR_arch_in_thread_context());
     return _kor_lock_take_free(lock, _kor_lock_own_word()) ? KOR_ST_OK : lock_slowly(lock);
 }
 

@@ -5,6 +5,7 @@
 #include "kernel/heap.h"
 #include "kernel/heap_address.h"
 #include "kernel/image.h"
+#include "kernel/interrupts.h"
 #include "kernel/lock_fast.h"
 
 #include <bit>
@@ -33,7 +34,7 @@ class HeapLock {
 
   private:
     static std::uintptr_t take() {
-        KOR_ASSERT("thread", arch::in_thread_context());
+        KOR_ASSERT("thread", KOR_arch_in_thread_context());
         const std::uintptr_t own_word = _kor_lock_own_word();
         return _kor_lock_take_free(&memory.lock, own_word) ? own_word : wait(own_word);
     }

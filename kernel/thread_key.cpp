@@ -38,8 +38,8 @@ kor_status _kor_thread_key_create(std::uint32_t* key) {
     return KOR_ST_OK;
 }
 
+// Without the lock: keys are never given back, and who logs with interrupts masked can't wait.
 bool _kor_thread_specific_key_valid(std::uint32_t key) {
-    const kor_lock_guard guard(keys_lock);
     return key < KOR_THREAD_KEYS && (allocated_keys >> key & 1) != 0;
 }
 

@@ -11,7 +11,7 @@ constinit kor_workloop _kor_endpoint_workloop;
 
 namespace {
 
-std::uint32_t current_loop_key;
+std::uint32_t current_loop_key = KOR_THREAD_KEYS; ///< none until the first loop runs
 
 void make_current(kor_workloop* workloop) {
     static constinit kor_once once;

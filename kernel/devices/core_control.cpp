@@ -35,13 +35,13 @@ const KindRegisters* registers_of(unsigned kind) {
     return nullptr;
 }
 
-kor_core_control& self(kor_device* device) { return *static_cast<kor_core_control*>(device); }
+dev_wisp_v2& self(kor_device* device) { return *static_cast<dev_wisp_v2*>(device); }
 
 std::uintptr_t at(const kor_device* handle, std::uint32_t offset) {
     return KOR_DEV_REGISTER("wisp", handle, offset);
 }
 
-void change_control(kor_core_control& core, std::uint64_t mask, std::uint64_t value) {
+void change_control(dev_wisp_v2& core, std::uint64_t mask, std::uint64_t value) {
     const kor_lock_guard guard(core.lock);
     const std::uintptr_t control = at(&core, control_register);
     arch::write64(control, (arch::read64(control) & ~mask) | value);
@@ -108,7 +108,7 @@ std::size_t write_status_section(void* argument, std::byte* out, std::size_t roo
     return sizeof words;
 }
 
-kor_status start(kor_core_control& core) {
+kor_status start(dev_wisp_v2& core) {
     core.size = window;
     if (const kor_status mapped = KOR_dev_map_registers(&core); KOR_ST_IS_ERROR(mapped))
         return mapped;
@@ -119,25 +119,23 @@ kor_status start(kor_core_control& core) {
     core.setting_a = get_setting_a(&core);
     core.kind_setting = get_kind_setting(&core);
     set_control(&core, 1);
-    core.awake = true;
+    change_control(core, asleep_bit, 0);
     return KOR_ST_OK;
 }
 
-void hibernate(kor_core_control& core, std::uint32_t state) {
+void hibernate(dev_wisp_v2& core, std::uint32_t state) {
     if (state >= KOR_POWER_IDLE) return;
     change_control(core, 1ull << control_bit, 0);
     change_control(core, asleep_bit, asleep_bit);
-    core.awake = false;
 }
 
-void resume(kor_core_control& core, std::uint32_t state) {
+void resume(dev_wisp_v2& core, std::uint32_t state) {
     if (!_kor_power_state_retains_context(state)) _kor_arch_cpu_tune();
     set_control(&core, core.control);
     set_setting_b(&core, core.setting_b);
     set_setting_a(&core, core.setting_a);
     set_kind_setting(&core, core.kind_setting);
     change_control(core, asleep_bit, 0);
-    core.awake = true;
 }
 
 kor_status dispatch(kor_device* device, std::uint32_t operation, std::uint64_t argument,
@@ -169,7 +167,7 @@ KOR_METHOD_TABLE kor_method block[] = {
 
 } // namespace
 
-constexpr kor_core_control::kor_core_control() : kor_device(block) {}
+constexpr dev_wisp_v2::dev_wisp_v2() : kor_device(block) {}
 
-constinit kor_core_control KOR_dev_wisp;
+constinit dev_wisp_v2 KOR_dev_wisp;
 constinit kor_device* const KOR_DEV_WISP = &KOR_dev_wisp;

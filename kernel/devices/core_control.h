@@ -7,17 +7,16 @@
 
 #include <cstdint>
 
-struct kor_core_control : kor_device {
-    constexpr kor_core_control();
+struct dev_wisp_v2 : kor_device {
+    constexpr dev_wisp_v2();
 
     kor_lock lock{}; ///< guards the control register
     std::uint64_t control = 0;
     std::uint32_t setting_a = 0;
     std::uint32_t setting_b = 0;
     std::uint64_t kind_setting = 0;
-    bool awake = false;
 };
-extern kor_core_control KOR_dev_wisp;
+extern dev_wisp_v2 KOR_dev_wisp;
 extern kor_device* const KOR_DEV_WISP;
 
 namespace kor_core {

@@ -24,10 +24,10 @@ constexpr std::uint32_t underflow = 1 << 19;
 /// An entry that leaves the mailbox tells in its second word how many are left.
 constexpr std::uint64_t waiting = std::uint64_t{7} << 53;
 
-kor_mailbox& self(kor_device* device) { return *static_cast<kor_mailbox*>(device); }
+dev_mailbox128& self(kor_device* device) { return *static_cast<dev_mailbox128*>(device); }
 
-bool is_receiving(const kor_mailbox& mailbox) {
-    return mailbox.direction == kor_mailbox::Direction::receiving;
+bool is_receiving(const dev_mailbox128& mailbox) {
+    return mailbox.direction == dev_mailbox128::Direction::receiving;
 }
 
 std::uint32_t read(const kor_device* handle, std::uint32_t offset) {
@@ -37,15 +37,15 @@ void write(const kor_device* handle, std::uint32_t offset, std::uint32_t value) 
     arch::write32(KOR_DEV_REGISTER("mailbox", handle, offset), value);
 }
 
-void mask(const kor_mailbox& mailbox, std::uint32_t sources, bool masked) {
+void mask(const dev_mailbox128& mailbox, std::uint32_t sources, bool masked) {
     if (!mailbox.shared) write(&mailbox, masked ? mask_set : mask_clear, sources);
 }
 
 // --- start and stop ---------------------------------------------------------------------------
 
-kor_mailbox::Registers registers_of(const kor_mailbox& mailbox) {
+dev_mailbox128::Registers registers_of(const dev_mailbox128& mailbox) {
     if (!is_receiving(mailbox)) return {0x10c, 0x820, 0x830, 1 << 8, 1 << 12};
-    kor_mailbox::Registers first{0x108, 0x800, 0x810, 1 << 0, 1 << 4};
+    dev_mailbox128::Registers first{0x108, 0x800, 0x810, 1 << 0, 1 << 4};
     const std::uint32_t bank = mailbox.bank;
     if (bank == 0) return first;
     const std::uint32_t space_bit = 1u << (12 + 4 * bank), data_bit = 1u << (14 + 4 * bank);
@@ -55,21 +55,21 @@ kor_mailbox::Registers registers_of(const kor_mailbox& mailbox) {
 }
 
 /// Whoever waits looks for room again, and asks anew if there is none.
-void tell_of_room(kor_mailbox& mailbox) {
+void tell_of_room(dev_mailbox128& mailbox) {
     KOR_semaphore_signal(&mailbox.semaphore);
     if (const auto handler = std::exchange(mailbox.room_handler, nullptr))
         handler(mailbox.room_argument);
 }
 
 void handle_space(void* device) {
-    kor_mailbox& mailbox = *static_cast<kor_mailbox*>(device);
+    dev_mailbox128& mailbox = *static_cast<dev_mailbox128*>(device);
     mask(mailbox, mailbox.at.space_bit, true);
     KOR_interrupt_disable(mailbox.interrupts.space);
     tell_of_room(mailbox);
 }
 
 void handle_error(void* device) {
-    kor_mailbox* const handle = static_cast<kor_mailbox*>(device);
+    dev_mailbox128* const handle = static_cast<dev_mailbox128*>(device);
     const std::uint32_t control = read(handle, handle->at.control);
     if (!(control & (overflow | underflow))) return;
     handle->rdi_mapped = 0; // the crash log leaves it alone
@@ -79,7 +79,7 @@ void handle_error(void* device) {
 
 void power_changed(void* device, std::uint32_t previous, std::uint32_t next);
 
-kor_status map_windows(kor_mailbox& mailbox) {
+kor_status map_windows(dev_mailbox128& mailbox) {
     if (mailbox.ap_distance)
         KOR_dev_configure_mmio(&mailbox.ap_instance, mailbox.registers + mailbox.ap_distance,
                                window);
@@ -94,13 +94,13 @@ kor_status map_windows(kor_mailbox& mailbox) {
     return KOR_ST_OK;
 }
 
-kor_status attach_handlers(kor_mailbox& mailbox) {
+kor_status attach_handlers(dev_mailbox128& mailbox) {
     struct Interrupt {
         std::uint32_t identifier;
         kor_interrupt_handler handler;
         bool enabled;
     };
-    const kor_mailbox::Interrupts& own = mailbox.interrupts;
+    const dev_mailbox128::Interrupts& own = mailbox.interrupts;
     for (const Interrupt& interrupt : {Interrupt{own.space, handle_space, false},
                                        {own.overflow, handle_error, true},
                                        {own.underflow, handle_error, true},
@@ -116,7 +116,7 @@ kor_status attach_handlers(kor_mailbox& mailbox) {
                         kor_icu::software);
 }
 
-kor_status start(kor_mailbox& mailbox) {
+kor_status start(dev_mailbox128& mailbox) {
     if (!KOR_dev_is_mapped(&mailbox)) {
         if (mailbox.bank && !is_receiving(mailbox)) return KOR_ST_INVALID_ARGUMENT;
         mailbox.at = registers_of(mailbox);
@@ -136,9 +136,9 @@ kor_status start(kor_mailbox& mailbox) {
     return KOR_ST_OK;
 }
 
-void stop(kor_mailbox& mailbox) {
+void stop(dev_mailbox128& mailbox) {
     if (KOR_dev_is_mapped(&mailbox)) mask(mailbox, mailbox.at.sources(), true);
-    const kor_mailbox::Interrupts& own = mailbox.interrupts;
+    const dev_mailbox128::Interrupts& own = mailbox.interrupts;
     KOR_interrupt_disable(own.data);
     KOR_interrupt_attach(own.data, nullptr, nullptr);
     KOR_interrupt_disable(mailbox.bank ? own.doorbell : own.space);
@@ -153,11 +153,11 @@ kor_status attach(kor_device* device, kor_interrupt_handler handler, void* argum
 
 // --- entries ----------------------------------------------------------------------------------
 
-bool shows(const kor_mailbox& mailbox, std::uint32_t bits) {
+bool shows(const dev_mailbox128& mailbox, std::uint32_t bits) {
     return read(&mailbox, mailbox.at.control) & bits;
 }
 
-bool put(kor_mailbox& mailbox, const arch::Word128& entry) {
+bool put(dev_mailbox128& mailbox, const arch::Word128& entry) {
     {
         const arch::IrqMask masked; // nobody else may take the room meanwhile
         if (shows(mailbox, full)) return false;
@@ -167,13 +167,13 @@ bool put(kor_mailbox& mailbox, const arch::Word128& entry) {
     return true;
 }
 
-void announce_room(const kor_mailbox& mailbox) {
+void announce_room(const dev_mailbox128& mailbox) {
     mask(mailbox, mailbox.at.space_bit, false);
     KOR_interrupt_enable(mailbox.interrupts.space);
 }
 
 std::uint32_t ask_for_room(kor_device* device, kor_interrupt_handler handler, void* argument) {
-    kor_mailbox& mailbox = self(device);
+    dev_mailbox128& mailbox = self(device);
     if (!shows(mailbox, full)) return 1;
     const arch::IrqMask masked;
     mailbox.room_handler = handler;
@@ -183,7 +183,7 @@ std::uint32_t ask_for_room(kor_device* device, kor_interrupt_handler handler, vo
 }
 
 /// False when the time is over.
-bool wait_for_space(kor_mailbox& mailbox, const kor_time_limit& limit) {
+bool wait_for_space(dev_mailbox128& mailbox, const kor_time_limit& limit) {
     const std::uint32_t left = limit.left();
     if (left == 0) return false;
     if (!shows(mailbox, full)) return true;
@@ -197,7 +197,7 @@ bool wait_for_space(kor_mailbox& mailbox, const kor_time_limit& limit) {
 }
 
 kor_status send(kor_device* device, const arch::Word128* entry, std::uint32_t time) {
-    kor_mailbox* const instance = &self(device);
+    dev_mailbox128* const instance = &self(device);
     if (!KOR_dev_is_mapped(instance)) return KOR_ST_NOT_PRESENT;
     KOR_ASSERT("mailbox", !instance->rcv_only);
     instance->active = true;
@@ -211,13 +211,13 @@ kor_status send(kor_device* device, const arch::Word128* entry, std::uint32_t ti
 }
 
 /// IRQ is masked, and there is an entry.
-arch::Word128 take(kor_mailbox& mailbox) {
+arch::Word128 take(dev_mailbox128& mailbox) {
     mailbox.active = true;
     return arch::read128(mailbox.registers + mailbox.at.dequeue);
 }
 
 kor_status receive(kor_device* device, arch::Word128* entry) {
-    kor_mailbox* const instance = &self(device);
+    dev_mailbox128* const instance = &self(device);
     if (!KOR_dev_is_mapped(instance)) return KOR_ST_NOT_PRESENT;
     KOR_ASSERT("mailbox", !instance->xmt_only);
     const arch::IrqMask masked;
@@ -232,7 +232,7 @@ kor_status receive(kor_device* device, arch::Word128* entry) {
 }
 
 kor_status receive_many(kor_device* device, arch::Word128* entries, std::uint32_t* count) {
-    kor_mailbox& mailbox = self(device);
+    dev_mailbox128& mailbox = self(device);
     const std::uint32_t room = std::exchange(*count, 0);
     if (room == 0) return KOR_ST_FULL;
     if (!KOR_dev_is_mapped(&mailbox)) return KOR_ST_NOT_PRESENT;
@@ -247,7 +247,7 @@ kor_status receive_many(kor_device* device, arch::Word128* entries, std::uint32_
     return more ? kor_mbox::more_waiting : KOR_ST_OK;
 }
 
-void drain(kor_mailbox& mailbox) {
+void drain(dev_mailbox128& mailbox) {
     const arch::IrqMask masked;
     if (mailbox.shared || shows(mailbox, empty)) return;
     const bool was_draining = shows(mailbox, draining);
@@ -259,13 +259,13 @@ void drain(kor_mailbox& mailbox) {
 
 // --- the host's side --------------------------------------------------------------------------
 
-std::uint32_t ap_control(const kor_mailbox& mailbox) {
+std::uint32_t ap_control(const dev_mailbox128& mailbox) {
     return is_receiving(mailbox) && !mailbox.bank ? 0x108 : 0x10c + 4u * mailbox.bank;
 }
 
-kor_status set_ap_doorbell(kor_mailbox& mailbox, bool on) {
+kor_status set_ap_doorbell(dev_mailbox128& mailbox, bool on) {
     if (!mailbox.ap_distance) return KOR_ST_INVALID_ARGUMENT;
-    kor_mailbox* const instance = &mailbox;
+    dev_mailbox128* const instance = &mailbox;
     if (on) write(&instance->ap_instance, ap_control(mailbox), 1);
     write(&instance->ap_instance, on ? mask_clear : mask_set, mailbox.at.data_bit);
     if (!on) write(&instance->ap_instance, ap_control(mailbox), 0);
@@ -275,7 +275,7 @@ kor_status set_ap_doorbell(kor_mailbox& mailbox, bool on) {
 /// Nobody but the firmware keeps the host's settings over a loss of power.
 void power_changed(void* device, std::uint32_t previous, std::uint32_t next) {
     constexpr std::uint32_t deepest = 7;
-    kor_mailbox& mailbox = *static_cast<kor_mailbox*>(device);
+    dev_mailbox128& mailbox = *static_cast<dev_mailbox128*>(device);
     const std::uint32_t sleep = std::min(previous, next);
     if (std::max(previous, next) != KOR_POWER_ON || sleep < deepest || sleep > KOR_POWER_IDLE ||
         _kor_power_state_retains_context(sleep))
@@ -293,7 +293,8 @@ void power_changed(void* device, std::uint32_t previous, std::uint32_t next) {
 
 // --- methods ----------------------------------------------------------------------------------
 
-kor_status read_register(kor_mailbox& mailbox, std::uint64_t which, std::uint32_t* value) {
+kor_status read_register(dev_mailbox128& mailbox, std::uint64_t which, std::uint32_t* value) {
+    if (!KOR_dev_is_mapped(&mailbox)) return KOR_ST_NOT_PRESENT;
     if (mailbox.shared && !mailbox.active) return KOR_ST_NOT_ACTIVE;
     switch (static_cast<kor_mbox_register>(which)) {
     case kor_mbox_register::control:
@@ -311,7 +312,7 @@ kor_status read_register(kor_mailbox& mailbox, std::uint64_t which, std::uint32_
 
 kor_status dispatch(kor_device* device, std::uint32_t operation, std::uint64_t argument,
                     void* out) {
-    kor_mailbox& mailbox = self(device);
+    dev_mailbox128& mailbox = self(device);
     switch (operation) {
     case KOR_DEV_START:
         return start(mailbox);
@@ -357,15 +358,15 @@ constexpr std::uint32_t next_block = 0x4000;
 
 } // namespace
 
-constexpr kor_mailbox::kor_mailbox(Direction which, const Interrupts& identifiers,
-                                   std::uint32_t distance)
+constexpr dev_mailbox128::dev_mailbox128(Direction which, const Interrupts& identifiers,
+                                         std::uint32_t distance)
     : kor_device(block), direction(which), interrupts(identifiers), remote_doorbell_reg(block),
       ap_distance(distance), ap_instance(block) {}
 
-constinit kor_mailbox _kor_inbox(kor_mailbox::Direction::receiving,
-                                 {0x40000, 0x40001, 0x10065, 0x10066}, 0);
-constinit kor_mailbox _kor_outbox(kor_mailbox::Direction::sending,
-                                  {0x40002, 0x40003, 0x10067, 0x10068}, next_block);
+constinit dev_mailbox128 _kor_inbox(dev_mailbox128::Direction::receiving,
+                                    {0x40000, 0x40001, 0x10065, 0x10066}, 0);
+constinit dev_mailbox128 _kor_outbox(dev_mailbox128::Direction::sending,
+                                     {0x40002, 0x40003, 0x10067, 0x10068}, next_block);
 constinit kor_device* const KOR_DEV_WRAPPER_INBOX = &_kor_inbox;
 constinit kor_device* const KOR_DEV_WRAPPER_OUTBOX = &_kor_outbox;
 constinit kor_device* const KOR_DEV_WISP_OUTBOX = &_kor_outbox;

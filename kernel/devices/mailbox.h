@@ -13,7 +13,7 @@
 /// How messages go through a mailbox: with 64 bits an entry, or with 128.
 enum class kor_mailbox_kind : std::uint32_t { word_1 = 1, word_2 = 2, word_18 = 18, pair = 256 };
 
-struct kor_mailbox : kor_device {
+struct dev_mailbox128 : kor_device {
     enum class Direction : std::uint8_t { sending, receiving };
 
     /// Interrupt identifiers.
@@ -32,8 +32,8 @@ struct kor_mailbox : kor_device {
         std::uint32_t sources() const { return space_bit | data_bit; }
     };
 
-    constexpr kor_mailbox(Direction direction, const Interrupts& interrupts,
-                          std::uint32_t ap_distance);
+    constexpr dev_mailbox128(Direction direction, const Interrupts& interrupts,
+                             std::uint32_t ap_distance);
 
     Direction direction;
     Interrupts interrupts;
@@ -58,7 +58,7 @@ struct kor_mailbox : kor_device {
     kor_interrupt_handler room_handler = nullptr; ///< who else waits for that
     void* room_argument = nullptr;
 };
-extern kor_mailbox _kor_inbox, _kor_outbox;
+extern dev_mailbox128 _kor_inbox, _kor_outbox;
 extern kor_device* const KOR_DEV_WRAPPER_INBOX;
 extern kor_device* const KOR_DEV_WRAPPER_OUTBOX;
 extern kor_device* const KOR_DEV_WISP_OUTBOX; ///< the same one

@@ -12,7 +12,9 @@ constexpr std::uint32_t enable_bits = 0x60000003;
 
 constexpr std::uint32_t bit_0 = 1, bits_8 = 0xff << 8, bits_16 = 0xf << 16;
 
-kor_wrapper_config& self(kor_device* device) { return *static_cast<kor_wrapper_config*>(device); }
+dev_wrapper_config_v3& self(kor_device* device) {
+    return *static_cast<dev_wrapper_config_v3*>(device);
+}
 
 void change(const kor_device* handle, std::uint32_t offset, std::uint32_t mask,
             std::uint32_t value) {
@@ -20,7 +22,7 @@ void change(const kor_device* handle, std::uint32_t offset, std::uint32_t mask,
     arch::write32(place, (arch::read32(place) & ~mask) | (value & mask));
 }
 
-kor_status resume(const kor_wrapper_config& config) {
+kor_status resume(const dev_wrapper_config_v3& config) {
     for (const std::uint32_t field : {bits_8, bit_0, bits_16})
         change(&config, settings_register, field, config.settings);
     change(&config, option_register, option_bit, config.option ? option_bit : 0);
@@ -29,12 +31,12 @@ kor_status resume(const kor_wrapper_config& config) {
     return KOR_ST_OK;
 }
 
-void hibernate(kor_wrapper_config& config) {
+void hibernate(dev_wrapper_config_v3& config) {
     config.settings = arch::read32(KOR_DEV_REGISTER("wrapper_config", &config, settings_register)) &
                       (bit_0 | bits_8 | bits_16);
 }
 
-kor_status start(kor_wrapper_config& config) {
+kor_status start(dev_wrapper_config_v3& config) {
     if (const kor_status status = KOR_dev_map_registers(&config); KOR_ST_IS_ERROR(status))
         return status;
     return resume(config);
@@ -74,6 +76,6 @@ KOR_METHOD_TABLE kor_method block[] = {KOR_METHOD(dispatch), _kor_dev_bad_method
 
 } // namespace
 
-constexpr kor_wrapper_config::kor_wrapper_config() : kor_device(block) {}
+constexpr dev_wrapper_config_v3::dev_wrapper_config_v3() : kor_device(block) {}
 
-constinit kor_wrapper_config KOR_dev_wisp_config;
+constinit dev_wrapper_config_v3 KOR_dev_wisp_config;

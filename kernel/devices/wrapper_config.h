@@ -5,14 +5,14 @@
 
 #include <cstdint>
 
-struct kor_wrapper_config : kor_device {
-    constexpr kor_wrapper_config();
+struct dev_wrapper_config_v3 : kor_device {
+    constexpr dev_wrapper_config_v3();
 
     std::uint32_t settings = 0; ///< the bits of the register that belong to the operations below
     bool option = false;
     bool unsupported = false; ///< this wrapper lacks the register that starts it
 };
-extern kor_wrapper_config KOR_dev_wisp_config;
+extern dev_wrapper_config_v3 KOR_dev_wisp_config;
 
 /// Operations besides the common ones; each sets a field of the settings.
 enum : std::uint32_t {

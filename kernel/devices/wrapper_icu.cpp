@@ -26,7 +26,7 @@ constexpr std::uint32_t local_running = 10;
 
 constexpr std::uint64_t software_triggered = 1; ///< in an entry of the handler table
 
-kor_wrapper_icu& self(kor_device* device) { return *static_cast<kor_wrapper_icu*>(device); }
+dev_wisp_icu& self(kor_device* device) { return *static_cast<dev_wisp_icu*>(device); }
 
 std::uint32_t read(const kor_device* handle, std::uint32_t offset) {
     return arch::read32(KOR_DEV_REGISTER("icu", handle, offset));
@@ -78,7 +78,7 @@ kor_interrupt_record* record_of(std::uint64_t entry) {
 }
 
 /// The table's entry for the line, made when there is none. 0 when memory is short.
-std::uint64_t find_or_make(kor_wrapper_icu& icu, const Line& line) {
+std::uint64_t find_or_make(dev_wisp_icu& icu, const Line& line) {
     std::uint64_t entry = 0;
     if (_kor_hash_lookup(&icu.handlers, line.identifier, &entry) == KOR_ST_OK) return entry;
     auto* const record =
@@ -91,7 +91,7 @@ std::uint64_t find_or_make(kor_wrapper_icu& icu, const Line& line) {
     return 0;
 }
 
-void serve(kor_wrapper_icu& icu, const Line& line) {
+void serve(dev_wisp_icu& icu, const Line& line) {
     icu.current = line.identifier;
     icu.unmask_after = true;
     std::uint64_t entry = 0;
@@ -131,7 +131,7 @@ std::uint32_t enable(kor_device* device, std::uint32_t identifier, std::uint32_t
     const Line line = Line::decode(identifier);
     if (!line.valid() || !line.can_be_masked()) return 0;
     const arch::IrqMask masked;
-    kor_wrapper_icu& icu = self(device);
+    dev_wisp_icu& icu = self(device);
     if (line.identifier == icu.current) {
         const bool was_enabled = icu.unmask_after;
         icu.unmask_after = wanted != 0;
@@ -185,7 +185,7 @@ kor_status configure(kor_device* device, std::uint32_t identifier, std::uint32_t
 
 // --- power ------------------------------------------------------------------------------------
 
-void hibernate(kor_wrapper_icu& icu, std::uint32_t state) {
+void hibernate(dev_wisp_icu& icu, std::uint32_t state) {
     const bool loses_context = state < KOR_POWER_IDLE;
     for (std::uint32_t bank = 0; bank < icu.saved_masks.size(); ++bank) {
         icu.saved_masks[bank] = read(&icu, mask_set + 4 * bank);
@@ -201,7 +201,7 @@ void hibernate(kor_wrapper_icu& icu, std::uint32_t state) {
         arch::relax();
 }
 
-void resume(const kor_wrapper_icu& icu) {
+void resume(const dev_wisp_icu& icu) {
     for (std::uint32_t bank = 0; bank < icu.saved_masks.size(); ++bank) {
         write(&icu, mask_set + 4 * bank, icu.saved_masks[bank]);
         write(&icu, mask_clear + 4 * bank, ~icu.saved_masks[bank]);
@@ -213,7 +213,7 @@ void resume(const kor_wrapper_icu& icu) {
     }
 }
 
-kor_status start(kor_wrapper_icu& icu) {
+kor_status start(dev_wisp_icu& icu) {
     if (const kor_status status = KOR_dev_map_registers(&icu); KOR_ST_IS_ERROR(status))
         return status;
     icu.current = kor_interrupt::none;
@@ -263,9 +263,9 @@ KOR_METHOD_TABLE kor_method block[] = {
 
 } // namespace
 
-constexpr kor_wrapper_icu::kor_wrapper_icu()
+constexpr dev_wisp_icu::dev_wisp_icu()
     : kor_device(block), handlers{buckets, [](std::uint64_t key) { return key; }},
       current(kor_interrupt::none) {}
 
-constinit kor_wrapper_icu _kor_wrapper_icu;
+constinit dev_wisp_icu _kor_wrapper_icu;
 constinit kor_device* const KOR_dev_wrapper_icu = &_kor_wrapper_icu;

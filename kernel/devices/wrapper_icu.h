@@ -15,8 +15,8 @@ struct kor_interrupt_record {
     void* argument;
 };
 
-struct kor_wrapper_icu : kor_device {
-    constexpr kor_wrapper_icu();
+struct dev_wisp_icu : kor_device {
+    constexpr dev_wisp_icu();
 
     std::array<kor_hash_table::bucket, 19> buckets{};
     kor_hash_table handlers;
@@ -25,4 +25,4 @@ struct kor_wrapper_icu : kor_device {
     std::array<std::uint32_t, 4> saved_masks{};
     std::array<std::uint32_t, 2> saved_local_masks{}; ///< the timers'
 };
-extern kor_wrapper_icu _kor_wrapper_icu;
+extern dev_wisp_icu _kor_wrapper_icu;

@@ -8,6 +8,7 @@ kor_status kor_host_buffer::map(std::uint64_t physical, std::size_t bytes, std::
     unmap();
     if (bytes == 0 || bytes > std::numeric_limits<std::uint32_t>::max())
         return KOR_ST_INVALID_ARGUMENT;
+    if (physical % alignof(std::uint64_t) != 0) return KOR_ST_MISALIGNED;
     const std::size_t page = KOR_mmu_get_page_size();
     const std::size_t offset = physical & (page - 1);
     const std::size_t whole = (offset + bytes + page - 1) & ~(page - 1);

@@ -39,7 +39,7 @@ struct kor_host_buffer {
     std::size_t size = 0;
     kor_mc_cookie cookie = KOR_MC_INVALID_COOKIE;
 
-    /// The address may lie anywhere in a page. Replaces the buffer before.
+    /// The address may be that of any 64-bit word in a page. Replaces the buffer before.
     kor_status map(std::uint64_t physical, std::size_t bytes, std::uint32_t flags);
     void unmap();
 };

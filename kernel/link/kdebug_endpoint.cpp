@@ -2,6 +2,7 @@
 
 #include "arch/processor.h"
 #include "kernel/cache.h"
+#include "kernel/image.h"
 #include "kernel/kdebug.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
@@ -22,7 +23,6 @@ struct Device : kor_device {
 
     kor_kdebug_ring* ring = nullptr;
     kor_event_source loop{};
-    bool shared = true; ///< the host reads the firmware's memory; otherwise it lends its own
     kor_host_buffer host_ring{}, host_filter{};
     std::uint32_t sent_time_type = 0;
     bool forwarding = false; ///< the host has asked for events
@@ -61,10 +61,9 @@ std::uint64_t physical(const void* memory) {
     return address;
 }
 
-void describe(const Device& device) {
+void describe(const kor_kdebug_ring& ring) {
     constexpr unsigned page_shift = 12, page_number_shift = 24;
-    const kor_kdebug_ring& ring = *device.ring;
-    if (!device.shared) return send(ToHost::slots, ring.slots);
+    if (!KOR_image.diagnostics.trace.shared) return send(ToHost::slots, ring.slots);
     send(ToHost::ring, ring.slots | physical(ring.events) >> page_shift << page_number_shift);
     send(ToHost::filter, physical(ring.filter));
 }
@@ -132,7 +131,7 @@ void handle(Device& device, std::uint64_t message) {
         device.forwarding = true;
         return;
     case FromHost::describe:
-        return describe(device);
+        return describe(*device.ring);
     case FromHost::filter_changed:
         return KOR_dcache_invalidate(device.ring->filter, kor_kdebug_ring::filter_size);
     }
@@ -150,10 +149,14 @@ void flush(Device& device) {
     send(ToHost::events, written);
 }
 
+bool may_flush(const Device& device) {
+    return !device.stopped && device.forwarding && !device.flushing;
+}
+
 /// On the endpoints' workloop, again and again until nothing is left to do.
 std::uint32_t run(void* argument) {
     Device& device = *static_cast<Device*>(argument);
-    if (!device.stopped && device.forwarding && !device.flushing) flush(device);
+    if (may_flush(device)) flush(device);
     std::uint64_t message;
     if (KOR_mbi_endpoint_receive_msg(kor_endpoints::kdebug, &message, 0) != KOR_ST_OK) return 0;
     handle(device, message & ~(std::uint64_t{0xff} << 56));
@@ -162,7 +165,9 @@ std::uint32_t run(void* argument) {
 
 // --- the device -------------------------------------------------------------------------------
 
-std::byte* allocate(std::size_t size) {
+/// The image's own memory, or else some from the heap. Null when there isn't enough.
+std::byte* provide(std::span<std::byte> own, std::size_t size) {
+    if (!own.empty()) return own.size() >= size ? own.data() : nullptr;
     const std::size_t page = KOR_mmu_get_page_size();
     return static_cast<std::byte*>(_kor_aligned_alloc(std::max(_kor_mc_remote_alignment(), page),
                                                       (size + page - 1) & ~(page - 1)));
@@ -173,11 +178,12 @@ kor_status start(Device& device, kor_kdebug_ring* ring) {
     if (KOR_mbi_endpoint_attach(kor_endpoints::kdebug, nullptr, nullptr) != KOR_ST_OK)
         return KOR_ST_NOT_ACTIVE;
     const std::size_t size = ring->slots * sizeof *ring->events;
-    std::byte* const events = allocate(size);
-    std::byte* const filter = allocate(kor_kdebug_ring::filter_size);
-    if (!events || !filter) {
-        _kor_free(events);
-        _kor_free(filter);
+    const kor_diagnostics::Trace& own = KOR_image.diagnostics.trace;
+    std::byte* const events = provide(own.events, size);
+    if (!events) return KOR_ST_NO_MEMORY;
+    std::byte* const filter = provide(own.filter, kor_kdebug_ring::filter_size);
+    if (!filter) {
+        if (own.events.empty()) _kor_free(events);
         return KOR_ST_NO_MEMORY;
     }
     std::memset(events, 0, size);
@@ -209,7 +215,8 @@ std::uint32_t suspend(void* argument) {
 /// A thread that has masked interrupts must not wake others.
 kor_status ask_host_to_read(Device& device) {
     if (arch::in_thread_context() && !arch::irq_enabled() && !_kor_scheduler.paused) return 2;
-    _kor_workloop_signal(&device.loop);
+    // A ring that nobody reads stays full: that must not cost two switches for every event.
+    if (may_flush(device)) _kor_workloop_signal(&device.loop);
     return KOR_ST_OK;
 }
 

@@ -107,8 +107,7 @@ void consume(Device& instance, std::uint32_t index) {
     kor_syslog_ring& ring = instance.active();
     if (!ring.base || index >= ring.entries) return;
     const kor_syslog_entry* const entry = ring.at(index);
-    constexpr std::uint32_t SYSLOG_ENTRY_TYPE_UNUSED = kor_syslog_entry::unused;
-    KOR_ASSERT("dev_syslog_mbi", entry->flags != SYSLOG_ENTRY_TYPE_UNUSED);
+    KOR_ASSERT("dev_syslog_mbi", entry->type != SYSLOG_ENTRY_TYPE_UNUSED);
     ring.release(index);
     _kor_thread_wakeup(&instance);
 }

@@ -25,28 +25,28 @@ void write_source(kor_syslog_entry& entry, const char* file, std::uint32_t line)
 void kor_syslog_ring::reset() {
     wrptr = rdptr = 0;
     for (std::uint32_t i = 0; i < entries; ++i)
-        at(i)->flags = kor_syslog_entry::unused;
+        at(i)->type = SYSLOG_ENTRY_TYPE_UNUSED;
     KOR_cache_clean(base, bytes());
 }
 
 std::uint32_t kor_syslog_ring::write(std::uint32_t flags, const char* file, std::uint32_t line,
                                      const char* format, std::va_list* arguments) {
     const std::uint32_t index = wrptr;
-    wrptr = after(index);
     kor_syslog_entry& entry = *at(index);
     entry.zero = 0;
     write_source(entry, file, line);
     const int length = std::vsnprintf(entry.message(), message_size, format, *arguments);
     const bool is_cut = length >= static_cast<int>(message_size);
-    entry.flags = flags | (is_cut ? kor_syslog_entry::cut : 0);
+    entry.type = flags | (is_cut ? kor_syslog_entry::cut : 0);
     KOR_cache_clean(&entry, entry_size(message_size));
+    wrptr = after(index); // last: a release in between would pass over an entry that looks free
     return index;
 }
 
 void kor_syslog_ring::release(std::uint32_t index) {
-    at(index)->flags = kor_syslog_entry::unused;
+    at(index)->type = SYSLOG_ENTRY_TYPE_UNUSED;
     arch::memory_barrier();
-    while (!empty() && at(rdptr)->flags == kor_syslog_entry::unused)
+    while (!empty() && at(rdptr)->type == SYSLOG_ENTRY_TYPE_UNUSED)
         rdptr = after(rdptr);
 }
 

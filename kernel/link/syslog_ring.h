@@ -5,11 +5,12 @@
 #include <cstddef>
 #include <cstdint>
 
-struct kor_syslog_entry {
-    static constexpr std::uint32_t unused = 0xffffffff; ///< as flags: the entry is free
-    static constexpr std::uint32_t cut = 1u << 31;      ///< the message was longer
+inline constexpr std::uint32_t SYSLOG_ENTRY_TYPE_UNUSED = 0xffffffff;
 
-    std::uint32_t flags;
+struct kor_syslog_entry {
+    static constexpr std::uint32_t cut = 1u << 31; ///< the message was longer
+
+    std::uint32_t type; ///< the writer's flags
     std::uint32_t zero;
     char source[24]; ///< the end of the file's name, a colon, and the line
 

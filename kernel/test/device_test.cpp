@@ -282,8 +282,8 @@ TEST(MailboxDevice, AFurtherInboxAsksForEntriesWhenItIsEmpty) {
     run(
         [](chip::Wrapper&) {
             constexpr std::uint64_t place = 0x2f0000000, doorbell = 0x2000;
-            const auto make = [](kor_mailbox::Direction direction) {
-                kor_mailbox mailbox = _kor_inbox;
+            const auto make = [](dev_mailbox128::Direction direction) {
+                dev_mailbox128 mailbox = _kor_inbox;
                 mailbox.direction = direction;
                 mailbox.bank = 1;
                 KOR_dev_configure_mmio(&mailbox, place, 0);
@@ -291,9 +291,9 @@ TEST(MailboxDevice, AFurtherInboxAsksForEntriesWhenItIsEmpty) {
                 mailbox.remote_doorbell_bit = 5;
                 return mailbox;
             };
-            static kor_mailbox outbox = make(kor_mailbox::Direction::sending);
+            static dev_mailbox128 outbox = make(dev_mailbox128::Direction::sending);
             EXPECT_EQ(operate(&outbox, KOR_DEV_START), KOR_ST_INVALID_ARGUMENT);
-            static kor_mailbox inbox = make(kor_mailbox::Direction::receiving);
+            static dev_mailbox128 inbox = make(dev_mailbox128::Direction::receiving);
             ASSERT_EQ(operate(&inbox, KOR_DEV_START), KOR_ST_OK);
             EXPECT_EQ(registers.written[0x100], 1u << 16 | 1u << 18);
 

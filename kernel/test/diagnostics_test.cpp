@@ -4,6 +4,7 @@
 #include "kernel/crashlog.h"
 #include "kernel/io_reporting.h"
 #include "kernel/kdebug.h"
+#include "kernel/link/host_buffer.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/syslog_endpoint.h"
@@ -125,7 +126,7 @@ TEST_F(Syslog, ReadingWhatWasNeverWrittenStopsTheFirmware) {
     ASSERT_TRUE(host->send(2, 0x00500000ffffffff));
     ASSERT_TRUE(host->ping(1));
     host->send(2, 0x0050000000000003);
-    EXPECT_THAT(finish(), HasSubstr("entry->flags != SYSLOG_ENTRY_TYPE_UNUSED"));
+    EXPECT_THAT(finish(), HasSubstr("entry->type != SYSLOG_ENTRY_TYPE_UNUSED"));
 }
 
 // --- crash logs -------------------------------------------------------------------------------
@@ -209,6 +210,33 @@ TEST_F(CrashLog, AStrayAccessEndsInOne) {
     ASSERT_TRUE(host->greet());
     expect_log(4, "writing 0x123000");
     EXPECT_EQ(_kor_abort_code, 3u);
+}
+
+TEST_F(CrashLog, AnOverflowOfTheInboxLeavesAWholeOne) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    for (int i = 0; i < 9; ++i)
+        wrapper->mailbox().write128(Mailbox::inbox_enqueue, {});
+    expect_log(32, "Mbox:overflow");
+    EXPECT_EQ(services->crash_logs.latest()->second_type(), std::nullopt);
+}
+
+TEST_F(CrashLog, WhatCameBeforeTheRequestIsNoBuffer) {
+    start_demo();
+    ASSERT_TRUE(host->greet());
+    ASSERT_TRUE(host->send(1, 0x0010100000123000));
+    sleep_and_wake(Power::sleep_4);
+    ASSERT_TRUE(host->greet());
+    EXPECT_TRUE(services->crash_logs.snapshot());
+}
+
+TEST(BufferMessage, NoSizeRoundsToNothing) {
+    for (const auto& [size, rounded] : {std::pair<std::size_t, std::size_t>{1, 0x1000},
+                                        {0xff000, 0xff000},
+                                        {0xff001, 0x100000},
+                                        {0xfffff, 0x100000},
+                                        {0x100001, 0x200000}})
+        EXPECT_EQ(kor_buffer_message::make(0, size).size(), rounded);
 }
 
 TEST_F(CrashLog, ACrashInsideASectionEndsTheLogBeforeIt) {
@@ -365,6 +393,24 @@ TEST_F(Trace, TheHostReadsTheRing) {
     EXPECT_EQ(events[9].time, 0u);
     ASSERT_TRUE(host->send(endpoint, 0)) << "there is room again";
     EXPECT_EQ(finish(), "done");
+}
+
+TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {
+    start_tracing(10);
+    const chip::SharedMemory ring = machine->lend(4096);
+    for (const std::uint64_t word : {message(5), message(1, ring.address + 8), message(6)})
+        host->post(3, word);
+    ASSERT_TRUE(host->ping(1) && host->send(endpoint, 0));
+    EXPECT_EQ(finish(), "done");
+    kor_kdebug_event event;
+    std::memcpy(&event, ring.data + 8, sizeof event);
+    EXPECT_EQ(event.code, 0x81000008u);
+}
+
+TEST_F(Trace, ARingWhoseWordsAreNotAlignedStopsTheFirmware) {
+    start_tracing(10);
+    host->send(3, message(1, machine->lend(4096).address + 3));
+    EXPECT_THAT(finish(), HasSubstr("KOR_ST_OK == status"));
 }
 
 TEST_F(Trace, TheHostSaysWhatItWants) {

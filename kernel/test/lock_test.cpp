@@ -94,7 +94,7 @@ TEST(Lock, InterruptHandlersMustNotTakeIt) {
         become_thread(10);
         kernel_test::interrupt([] { KOR_lock_lock(&first); });
     });
-    EXPECT_THAT(last_words, testing::HasSubstr("in_thread_context()"));
+    EXPECT_THAT(last_words, testing::HasSubstr("KOR_arch_in_thread_context()"));
 }
 
 TEST(Once, RunsTheRoutineBeforeAnybodyGoesOn) {
