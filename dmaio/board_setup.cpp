@@ -90,7 +90,8 @@ void device_table_load() {
 
 void mmio_windows_apply() {
     const auto windows = read<dma_register_windows>(register_windows.data);
-    const std::uint32_t block_size = shim_blocks.back().window.size;
+    constexpr std::uint32_t block_size =
+        shim_blocks.back().interrupts + shim_interrupt::timeouts + from_device_pair + 4;
     place(power_manager_device, windows.power_manager, power_registers.back() + 4);
     place(blocks[3], windows.block_d, block_size);
     place(blocks[4], windows.block_e, block_size);
@@ -115,7 +116,10 @@ void tunables_reapply() {
 }
 
 void tunables_power_callback(void*, std::uint32_t previous, std::uint32_t) {
-    if (has_lost_registers(previous)) tunables_reapply();
+    if (has_lost_registers(previous))
+        tunables_reapply();
+    else if (previous == KOR_POWER_IDLE && !_kor_arch_has_retention())
+        tunables_apply(wrapper_tunables); // the wrapper sleeps with the core
 }
 
 } // namespace dmaio

@@ -41,9 +41,7 @@ void program_shims(const BlockDevice& block) {
             if (!each || each->block != &block) continue;
             const arch::IrqMask masked;
             shim_program(*each);
-            if (!std::exchange(each->running, false)) continue;
-            shim_resume(*each);
-            shim_service(*each); // finds the threshold for what it is doing
+            if (std::exchange(each->running, false)) shim_kick(*each);
         }
 }
 
@@ -84,7 +82,7 @@ void dma_interrupts_init() {
     constexpr std::uint32_t running = 0x1000f02;
     arch::write32(KOR_DEV_REGISTER("shim", &shim_control_device, 0), running);
     for (BlockDevice& block : blocks) {
-        block.attached = false; // the others' turn comes with their next shim
+        block.attached = false; // the others' turn comes when a shim of theirs starts
         if (block.is_built_in() || is_at_work(block)) dma_interrupts_attach(block);
     }
 }
@@ -102,8 +100,8 @@ void dma_interrupts_attach(BlockDevice& block) {
     for (const Line& line : lines)
         KOR_interrupt_attach(kor_interrupt::external + line.number, line.handler,
                              reinterpret_cast<void*>(std::uintptr_t{line.number}));
-    program_shims(block);
     block.attached = true;
+    program_shims(block);
     for (const Line& line : lines)
         KOR_interrupt_enable(kor_interrupt::external + line.number);
 }

@@ -84,7 +84,8 @@ std::size_t crashlog_dump(void*, std::byte* out, std::size_t room) {
     ep_list_dump();
     shim_states_dump();
     if (log.buffer.data == nullptr) return 0;
-    const std::size_t size = std::min<std::size_t>(log.position + 1, room); // with the zero
+    // The text with the zero at its end.
+    const std::size_t size = std::min<std::size_t>({log.position + 1, log.buffer.size, room});
     std::memcpy(out, log.buffer.data, size);
     return size;
 }

@@ -53,10 +53,11 @@ template <typename T, std::uint32_t slots>
 class Recent {
   public:
     void add(const T& item) { items_[added_++ % slots] = item; }
+    /// All places; those that were never used are zero.
     template <typename Function>
     void for_each_oldest_first(Function function) const {
-        for (std::uint32_t i = added_ < slots ? 0 : added_ - slots; i != added_; ++i)
-            function(items_[i % slots]);
+        for (std::uint32_t i = 0; i < slots; ++i)
+            function(items_[(added_ + i) % slots]);
     }
 
   private:

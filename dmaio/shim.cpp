@@ -133,6 +133,7 @@ void shim_fifo_alloc(shim& self) {
 }
 
 void shim_program(shim& self) {
+    self.drains = false;
     shim_write(self, shim_register::run, 0);
     order_shim_accesses();
     shim_write(self, shim_register::run, 0);
@@ -170,11 +171,19 @@ void shim_resume(shim& self) {
     start(self);
 }
 
+void shim_end_draining(shim& self) {
+    if (std::exchange(self.drains, false))
+        shim_write(self, shim_register::threshold, self.threshold);
+}
+
 void shim_kick(shim& self) {
+    if (!self.block->attached) dma_interrupts_attach(*self.block); // it was at rest during a sleep
     const arch::IrqMask masked;
-    if (!self.current && !self.pages->queued.empty()) {
-        const bool to_device = self.direction == Direction::to_device;
-        shim_write(self, shim_register::threshold, to_device ? self.threshold : 1);
+    if (self.direction == Direction::to_device) {
+        if (!self.pages->queued.empty()) shim_end_draining(self);
+    } else if (!self.running || !self.current) {
+        // The first byte brings the service, which finds the threshold for the page.
+        shim_write(self, shim_register::threshold, 1);
         self.starved = false;
     }
     shim_resume(self);
@@ -182,7 +191,7 @@ void shim_kick(shim& self) {
 
 std::int32_t shim_progress(const shim& self) {
     std::int32_t bytes = self.current ? static_cast<std::int32_t>(self.current->done) : 0;
-    if (self.direction == Direction::to_device && self.has_fifo && self.is_mapped()) {
+    if (self.direction == Direction::to_device && self.has_fifo && self.block->attached) {
         const std::uint32_t space = shim_read(self, shim_register::status) & shim_register::level;
         bytes -= static_cast<std::int32_t>(self.fifo_size - space);
     }

@@ -29,6 +29,7 @@ struct shim {
 
     // --- what it does ---
     bool running = false;         ///< its interrupts are enabled
+    bool drains = false;          ///< it asks for service only when the FIFO is empty
     dma_page* current = nullptr;  ///< being copied
     dma_page* finished = nullptr; ///< copied, but maybe not sent yet
 
@@ -74,6 +75,8 @@ void shim_reset(shim& self);
 /// Answers whether it was running.
 bool shim_pause(shim& self);
 void shim_resume(shim& self);
+/// Back to the usual threshold, after it has waited for an empty FIFO.
+void shim_end_draining(shim& self);
 /// Makes sure that it runs, and looks for pages that were queued meanwhile.
 void shim_kick(shim& self);
 

@@ -67,6 +67,7 @@ std::uint32_t shim_service_m2d(shim& self) {
             if (!next && !is_first) {
                 // The last page counts as sent when the FIFO is empty.
                 shim_write(self, shim_register::threshold, self.fifo_size);
+                self.drains = true;
                 return moved;
             }
             hand_over_finished(self);
@@ -75,6 +76,7 @@ std::uint32_t shim_service_m2d(shim& self) {
                 return moved;
             }
             self.current = next;
+            shim_end_draining(self); // the page may have been taken before the kick for it
         }
         if (space == 0) return moved;
 

@@ -1,14 +1,16 @@
 // dmaio-bench-host IMAGE: counts the firmware's instructions for a buffer of 4 KB on its way to a
 // device, with few and many buffers outstanding, in one piece and in many.
 
-#include "arch/aarch64/sysreg.h"
 #include "chip/devices/dma_io.h"
 #include "chip/host/dma_stream.h"
 #include "chip/host/korvo_services.h"
 #include "chip/monitor/core.h"
+#include "chip/monitor/instructions.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <deque>
+#include <utility>
 
 namespace {
 
@@ -19,14 +21,8 @@ class Counter {
     /// Up to the latest access.
     std::uint64_t instructions() const { return latest_; }
     void look() {
-        if (!counts_) {
-            constexpr std::uint64_t retired_at_level_1 = 0x08;
-            ARCH_WRITE(pmevtyper0_el0, retired_at_level_1);
-            ARCH_WRITE(pmcntenset_el0, 1);
-            ARCH_WRITE(pmcr_el0, ARCH_READ(pmcr_el0) | 1);
-            counts_ = true;
-        }
-        latest_ = ARCH_READ(pmevcntr0_el0);
+        if (!std::exchange(counts_, true)) chip::monitor::count_instructions();
+        latest_ = chip::monitor::instructions();
     }
 
   private:
@@ -107,11 +103,21 @@ class Bench {
 
     bool prepare() {
         constexpr std::uint32_t fifo = 2048;
-        return stream_.configure({0, fifo, fifo / 2, fifo, 0}) && measure(1, 1) != 0;
+        return static_cast<bool>(stream_.configure({0, fifo, fifo / 2, fifo, 0}));
     }
 
     /// Instructions for each buffer, queueing and reporting included; 0 when something goes wrong.
     unsigned measure(unsigned outstanding, unsigned segments) {
+        // The host's processor may get a turn in between, which counts as well.
+        constexpr int tries = 5;
+        unsigned least = ~0u;
+        for (int i = 0; i < tries; ++i)
+            least = std::min(least, measure_once(outstanding, segments));
+        return least;
+    }
+
+  private:
+    unsigned measure_once(unsigned outstanding, unsigned segments) {
         std::vector<dmaio::dma_segment> pieces;
         for (std::uint32_t i = 0; i < segments; ++i) {
             const std::uint32_t size = buffer_size / segments;
@@ -129,7 +135,6 @@ class Bench {
         return static_cast<unsigned>((count() - before) / outstanding);
     }
 
-  private:
     /// When the firmware has come to rest.
     std::uint64_t count() {
         constexpr std::uint64_t moment = 200 * microsecond;

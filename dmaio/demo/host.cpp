@@ -193,6 +193,24 @@ struct Show {
         return services.crash_logs.clear();
     }
 
+    /// After the deepest calls that there are, those that write a crash log.
+    bool stacks() {
+        begin("How much of its stacks the firmware has used so far", print_nothing);
+        const auto reports = services.io_reports.refresh();
+        const auto used = std::ranges::find(reports, "Used stack", &chip::IoReport::name),
+                   total = std::ranges::find(reports, "Total stack", &chip::IoReport::name);
+        if (used == reports.end() || total == reports.end()) return false;
+        bool have_room = true;
+        for (std::size_t i = 0; i < used->values.size(); ++i) {
+            const auto& [name, bytes, detail] = used->values[i];
+            if (name.empty()) continue;
+            const std::uint64_t size = total->values[i].value;
+            std::printf("%-24s%7lu of %lu bytes\n", name.c_str(), bytes, size);
+            have_room &= bytes <= size * 3 / 4;
+        }
+        return have_room;
+    }
+
     bool sleep() {
         begin("A buffer waits while the firmware sleeps without power.");
         const auto words = bytes_of("Good morning.");
@@ -232,7 +250,7 @@ int main(int argc, char** argv) {
     if (!image) return 2;
     std::printf("%s, %s\n", image->kernel_version().data(), image->client_version().data());
     if (show.meet() && show.log_line() && show.describe_board() && show.talk() && show.hurry() &&
-        show.play() && show.statistics() && show.snapshot() && show.sleep() &&
+        show.play() && show.statistics() && show.snapshot() && show.sleep() && show.stacks() &&
         show.time_out(argc > 2))
         return 0;
     std::printf("That should not have happened.\n");

@@ -71,6 +71,24 @@ void Dmaio::set_up() {
     data = machine.lend(0x40000);
 }
 
+void Dmaio::give_windows() {
+    const auto window = [](const RegisterWindow& place) {
+        return dma_register_window{place.address, place.size};
+    };
+    hand_over(dma_item::register_windows,
+              dma_register_windows{window(power_manager), window(shim_blocks[3].window),
+                                   window(shim_blocks[4].window)});
+}
+
+void Dmaio::sleep_and_wake() {
+    ASSERT_TRUE(host.set_firmware_power(chip::KorvoHost::Power::sleep_7));
+    last_words();
+    wrapper.reset();
+    hardware.reset();
+    machine.start();
+    ASSERT_TRUE(host.greet());
+}
+
 void Dmaio::configure(std::uint8_t endpoint, std::uint32_t fifo, std::uint32_t trigger,
                       std::uint32_t limit) {
     const dma_configuration settings{0x1234567890, fifo, trigger, limit, 0};

@@ -63,6 +63,10 @@ struct Dmaio : testing::Test {
     }
     /// Segment list, responses, log, one device of each kind.
     void set_up();
+    /// The power manager and the blocks that only the host knows.
+    void give_windows();
+    /// Has the firmware sleep until all registers have lost their values, and starts it again.
+    void sleep_and_wake();
     void configure(std::uint8_t endpoint, std::uint32_t fifo, std::uint32_t trigger,
                    std::uint32_t limit);
 

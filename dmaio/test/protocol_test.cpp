@@ -57,6 +57,7 @@ TEST_F(Protocol, RefusesWhatCantBe) {
 }
 
 TEST_F(Protocol, NeedsTheSegmentList) {
+    EXPECT_EQ(set(dma_item::device_table_size, 31)->opcode, dma_reply::error);
     hand_over(dma_item::device_table, dma_device_table{0, 1});
     const Message configure{uart_tx, 1, dma_request::configure, 0, 0};
     EXPECT_EQ(ask(configure), error(configure, dma_error::no_segment_list));
@@ -149,10 +150,16 @@ TEST_F(Protocol, TagsWithoutASlotStopTheFirmware) {
 }
 TEST_F(Protocol, FifosThatDontFitStopTheFirmware) {
     set_up();
-    configure(uart_tx, 0x3000, 16, 64);
-    const dma_configuration settings{0, 0xfffffffc, 16, 64, 0};
-    std::memcpy(list.data, &settings, sizeof settings);
-    send({uart_tx, 1, dma_request::configure, 0, 0});
+    constexpr std::uint8_t audio_tx = 40, neighbour = 100; // in one block
+    configure(audio_tx, 0x3000, 16, 64);
+    configure(neighbour, 0xfffffffc, 16, 64);
+    EXPECT_THAT(last_words(), StartsWith("Fifo allocation overflow"));
+}
+TEST_F(Protocol, AFifoKeepsItsSize) {
+    set_up();
+    configure(uart_tx, 64, 16, 64);
+    configure(uart_tx, 64, 8, 32);
+    configure(uart_tx, 128, 16, 64);
     EXPECT_EQ(last_words(), "Attempt to reconfigure Shim UART0_TX(5) fifo size");
 }
 

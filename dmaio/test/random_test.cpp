@@ -25,12 +25,7 @@ struct Random : Dmaio, testing::WithParamInterface<unsigned> {
 
     void SetUp() override {
         set_up();
-        const auto window = [](const RegisterWindow& place) {
-            return dma_register_window{place.address, place.size};
-        };
-        hand_over(dma_item::register_windows,
-                  dma_register_windows{window(power_manager), window(shim_blocks[3].window),
-                                       window(shim_blocks[4].window)});
+        give_windows();
         hand_over(dma_item::wrapper_tunables, dma_tunable{});
         hand_over(dma_item::shim_tunables, dma_tunable{});
         set_region(dma_item::statistics, machine.lend(4096), 4096, perf_endpoint);
@@ -144,7 +139,7 @@ TEST_P(Wild, AnythingIsAnsweredOrStopsTheFirmwareWithAReason) {
         const std::uint32_t endpoint =
             once_in(200) ? 0 : own_endpoints[below(std::size(own_endpoints))];
         const std::uint64_t type = random() << 48;
-        const std::uint64_t content = once_in(2) ? spare.address : below(64);
+        const std::uint64_t content = (once_in(2) ? spare.address : 0) + below(2) * below(64);
         Message request = next_message();
         if (once_in(10)) request.data = static_cast<std::uint32_t>(random());
         if (once_in(10)) request.tag = static_cast<std::uint8_t>(random());

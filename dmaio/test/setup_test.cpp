@@ -13,6 +13,9 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
+constexpr std::uint8_t dunvo_tx = 140, dunvo_rx = 141;
+constexpr std::uint32_t dunvo_shim = 28;
+
 struct Setup : Dmaio {
     bool answers(std::uint8_t endpoint) {
         send({endpoint, 1, dma_request::hello, 0, 0});
@@ -118,23 +121,25 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_F(Setup, ABlockOfTheHostsWorksOnceItIsGiven) {
     set_up();
-    constexpr std::uint8_t dunvo_tx = 140;
-    constexpr std::uint32_t shim = 28;
     const Message stop{dunvo_tx, 1, dma_request::stop, 0, 0};
     EXPECT_EQ(ask(stop), ack(stop));
     EXPECT_EQ(receive()->opcode, dma_reply::done);
 
-    const auto window = [](const RegisterWindow& place) {
-        return dma_register_window{place.address, place.size};
-    };
-    hand_over(dma_item::register_windows,
-              dma_register_windows{window(power_manager), window(shim_blocks[3].window), {}});
+    const dma_configuration settings{0, 64, 16, 64, 0};
+    std::memcpy(list.data, &settings, sizeof settings);
+    const Message too_early{dunvo_tx, 1, dma_request::configure, 0, 0};
+    EXPECT_EQ(ask(too_early), error(too_early, dma_error::invalid_configuration));
+
+    give_windows();
     configure(dunvo_tx, 64, 16, 64);
-    const chip::DmaChannel& channel = hardware.channel(shim, chip::DmaDirection::to_device);
+    const chip::DmaChannel& channel = hardware.channel(dunvo_shim, chip::DmaDirection::to_device);
     EXPECT_EQ(channel.fifo_size(), 0u) << "it may be without power until there is work";
     write_at(data.address, "0123456789");
     queue(dunvo_tx, 1, {{data.address, 10}});
-    EXPECT_EQ(take(shim), "0123456789");
+    // The start of another shim of the block leaves what is in this FIFO.
+    configure(dunvo_rx, 64, 16, 64);
+    queue(dunvo_rx, 1, {{data.address, 10}});
+    EXPECT_EQ(take(dunvo_shim), "0123456789");
     EXPECT_EQ(receive(), done(dunvo_tx, 1, 10));
 }
 
@@ -146,16 +151,38 @@ TEST_F(Setup, WorksOnAfterASleepWithoutPower) {
     configure(uart_rx, 64, 16, 64);
     queue(uart_rx, 1, {{data.address, 10}});
 
-    ASSERT_TRUE(host.set_firmware_power(chip::KorvoHost::Power::sleep_7));
-    last_words();
-    wrapper.reset();
-    hardware.reset();
-    machine.start();
-    ASSERT_TRUE(host.greet());
+    sleep_and_wake();
     EXPECT_EQ(hardware.shim_control().read(0x10, 4), 0x1234u);
     give(uart_shim, "0123456789");
     EXPECT_EQ(receive(), done(uart_rx, 1, 10));
     EXPECT_EQ(text_at(data.address, 10), "0123456789");
+}
+
+// With all its shims at rest, a block of the host's isn't touched when the power comes back.
+TEST_F(Setup, APausedBufferGoesOnAfterASleepWithoutPower) {
+    set_up();
+    give_windows();
+    configure(dunvo_rx, 64, 16, 64);
+    queue(dunvo_rx, 1, {{data.address, 10}});
+    give(dunvo_shim, "012345");
+    is_quiet();
+    ask({dunvo_rx, 1, dma_request::pause, 0, 0});
+    sleep_and_wake();
+    ask({dunvo_rx, 1, dma_request::resume, 0, 0});
+    give(dunvo_shim, "6789"); // less than the threshold
+    EXPECT_EQ(receive(), done(dunvo_rx, 1, 10));
+    EXPECT_EQ(text_at(data.address, 10), "0123456789");
+}
+
+TEST_F(Setup, TheWrapperIsTunedAgainAfterIdleSleep) {
+    constexpr std::uint32_t option = 0x400;
+    hand_over(dma_item::wrapper_tunables, dma_tunable{option, 4, 0xf, 5});
+    ASSERT_TRUE(host.hold_awake(false));
+    is_quiet();
+    wrapper.configuration()[option] = 0;
+    ASSERT_TRUE(host.hold_awake(true));
+    is_quiet();
+    EXPECT_EQ(wrapper.configuration()[option], 5u);
 }
 
 // The shims' interrupts end the sleep, and nothing may reset a FIFO with data in it.
@@ -202,6 +229,16 @@ TEST_F(Reports, OfATimeout) {
                                 HasSubstr("T:7 O: 6 P: 0 D: 0x00000002\n"),
                                 HasSubstr("Endpoint State kStateActive\nPending Buffers: 0\n"),
                                 HasSubstr("Index 5: M2D\nUART0_TX : "), Not(HasSubstr("MASK"))));
+}
+
+TEST_F(Reports, StayInsideASmallLog) {
+    constexpr std::uint32_t size = 200;
+    log = machine.lend(4096);
+    std::memset(log.data, 0x55, log.size);
+    set_region(dma_item::log, log, size);
+    ASSERT_TRUE(services.crash_logs.snapshot());
+    EXPECT_THAT(report(), StartsWith("---Active Endpoints---\n"));
+    EXPECT_EQ(text_at(log.address + size, 100), std::string(100, 0x55));
 }
 
 TEST_F(Reports, OfAShimWithoutPower) {

@@ -231,6 +231,13 @@ TEST_F(Transfer, AStopWhileReportedBytesAreStillInTheFifo) {
     EXPECT_EQ(stop(uart_tx), done(uart_tx, 2, 0));
 }
 
+TEST_F(Transfer, AStopTakesBackWhatIsStillInTheFifo) {
+    configure(uart_tx, 64, 16, 64);
+    queue(uart_tx, 1, {{data.address, 40}}); // all of it fits
+    drain(uart_shim, 15);
+    EXPECT_EQ(stop(uart_tx), done(uart_tx, 1, 15));
+}
+
 TEST_F(Transfer, AStopKeepsWhatHasArrived) {
     configure(uart_rx, 64, 32, 64);
     queue(uart_rx, 1, {{data.address, 100}});
@@ -243,6 +250,26 @@ TEST_F(Transfer, AStopKeepsWhatHasArrived) {
 }
 
 // --- thresholds -------------------------------------------------------------------------------
+
+// Whenever the FIFO runs empty while the next buffer is being cut, the device must not have to wait
+// for an empty FIFO from then on.
+TEST_F(Transfer, TheThresholdIsBackWhenThereIsMoreToSend) {
+    configure(uart_tx, 64, 16, 64);
+    chip::DmaChannel& channel = hardware.channel(uart_shim, chip::DmaDirection::to_device);
+    for (std::uint32_t pace = 20; pace < 600; pace += 4) {
+        queue(uart_tx, 1, {{data.address, 1}});
+        is_quiet();
+        ASSERT_EQ(channel.read(shim_register::threshold), 64u);
+        send({uart_tx, 2, dma_request::queue_buffer, 0, describe({{data.address + 1, 20000}})});
+        channel.set_pace(pace);
+        is_quiet();
+        channel.set_pace(chip::DmaChannel::halted);
+        ASSERT_EQ(channel.read(shim_register::threshold), 16u) << pace;
+        send({uart_tx, 9, dma_request::stop, 0, 0});
+        is_quiet();
+        received.clear();
+    }
+}
 
 TEST(ShimLevels, AnInterruptFindsSomethingToMove) {
     const auto of = [](Direction direction, std::uint32_t size, std::uint32_t trigger,
