@@ -3,6 +3,7 @@
 
 #include "camera/records/exposure.h"
 #include "camera/records/geometry.h"
+#include "camera/records/pixel_formats.h"
 
 enum eCICDevice : std::uint32_t {
     CIC_DEVICE_SENSOR = 0,
@@ -17,8 +18,6 @@ enum eCICManualFrameRateMode : std::uint32_t;
 enum eCICQudraFullCaptureMode : std::uint32_t;
 enum eCICStillCapturePrepareType : std::uint32_t;
 enum eDMACompandExpandType : std::uint32_t;
-enum eFEPixelFormat : std::uint32_t;
-enum eFEPixelPackType : std::uint32_t;
 enum eImageSensorBinningType : std::uint32_t;
 enum ePreviewStreamSel : std::uint32_t;
 enum eProcWindow : std::uint32_t;

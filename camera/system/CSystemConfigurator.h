@@ -50,7 +50,7 @@ class CSystemConfigurator : public CObject {
     eCIspStatsMasterMode StatsMasterModeGet() const { return statsMasterMode_; }
     virtual void IrRgbStereoDepthSet(std::uint32_t value) { irRgb_ = value; }
     std::uint32_t IrRgbStereoDepthGet() const { return irRgb_; }
-    /// Only the RPC client writes it, under its own lock.
+    /// Only the RPC client writes it, a whole record at once.
     sMCacheTable& MCacheTable() { return mcache_; }
 
     // --- what the chip can do ---

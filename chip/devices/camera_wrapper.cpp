@@ -53,7 +53,7 @@ std::array<IspTimer, 4> make_timers(Clock& clock, Wrapper& core) {
 CameraWrapper::CameraWrapper(Coprocessor& coprocessor)
     : core_(coprocessor, camera_core), scratch_("scratch registers", scratch_registers),
       doorbells_(doorbell_lines(core_)), timers_(make_timers(coprocessor, core_)),
-      external_inputs_("external inputs", external_input_registers) {
+      external_inputs_("external inputs", external_input_registers), isp_config_(coprocessor) {
     coprocessor.attach(scratch_place, size_of(scratch_registers), scratch_);
     coprocessor.attach(doorbells_place, 0x10, doorbells_);
     for (std::size_t n = 0; n < timers_.size(); ++n)
@@ -67,6 +67,7 @@ void CameraWrapper::reset() {
     for (IspTimer& timer : timers_)
         timer.reset();
     external_inputs_.reset();
+    isp_config_.reset();
 }
 
 } // namespace chip

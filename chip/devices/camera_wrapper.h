@@ -3,6 +3,7 @@
 // with scratch registers, doorbells, timers and external interrupt inputs.
 
 #include "chip/devices/doorbells.h"
+#include "chip/devices/isp_config.h"
 #include "chip/devices/isp_timer.h"
 #include "chip/devices/wrapper.h"
 
@@ -20,6 +21,8 @@ class CameraWrapper {
     Doorbells& doorbells() { return doorbells_; }
     /// How each external input triggers.
     Registers& external_inputs() { return external_inputs_; }
+    /// The firmware reads the time code from its first moment on.
+    IspConfig& isp_config() { return isp_config_; }
 
   private:
     Wrapper core_;
@@ -27,6 +30,7 @@ class CameraWrapper {
     Doorbells doorbells_;
     std::array<IspTimer, 4> timers_;
     Registers external_inputs_;
+    IspConfig isp_config_;
 };
 
 } // namespace chip

@@ -1,7 +1,5 @@
 #include "pellum/link/CController.h"
 
-#include "arch/cache.h"
-#include "arch/processor.h"
 #include "pellum/CLogger.h"
 #include "pellum/CSemaphorePool.h"
 #include "pellum/CSignalPool.h"
@@ -9,6 +7,7 @@
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
+#include "pellum/link/exchange.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>
@@ -16,21 +15,6 @@
 
 namespace port = pellum::port;
 using pellum::board;
-
-namespace {
-
-void maintain(arch::CacheOperation operation, const void* address, std::size_t size) {
-    arch::data_cache_range(operation, reinterpret_cast<std::uintptr_t>(address), size);
-    arch::barrier();
-}
-void clean(const void* address, std::size_t size) {
-    maintain(arch::CacheOperation::clean, address, size);
-}
-void invalidate(const void* address, std::size_t size) {
-    maintain(arch::CacheOperation::invalidate, address, size);
-}
-
-} // namespace
 
 CController::CController(const char* name, CObject* parent, int priority, bool waitFirst,
                          CChannelManager* h2tchIOMan, std::size_t h2tIndex,
@@ -156,37 +140,20 @@ void CController::Process(std::uint64_t address, std::uint32_t insize, std::uint
     const bool wires = CMMU::Instance()->PageWiring();
     const std::uint32_t length = std::max(insize, outsize);
     if (wires) CMMU::Instance()->WireShared(message, length, 0, __LINE__);
-    invalidate(message, insize);
+    pellum::invalidate(message, insize);
     if (CmdProcessor(message, insize, &outsize) == 0 && outsize != 0) Post(message, outsize);
     if (wires) CMMU::Instance()->UnwireShared(message, length, 0, __LINE__);
 }
 
 int CController::Post(const void* message, std::uint32_t size) {
     PELLUM_CHECK_TEXT(ASSERT, "addr != NULL", message != nullptr, return -1);
-    clean(message, size);
+    pellum::clean(message, size);
     return IOProcessorChannelSend(ch_, board.address_of(message), size, 0);
 }
 
 int CController::PostCmdSynchronous(void* message, std::uint32_t insize, std::uint32_t* outsize) {
     if (t2hchIOMan_ == nullptr) return -1;
-    PELLUM_CHECK(PRE, message != 0, return -1);
-    PELLUM_CHECK(PRE, insize > 0, return -1);
-    PELLUM_CHECK(PRE, outsize != 0, return -1);
-    const std::uint32_t maxOutsize = *outsize;
-    clean(message, insize);
-    port::clear(cmdSemaT2H_);
-    const int rc = IOProcessorChannelSend(chT2H_, board.address_of(message), insize, maxOutsize);
-    PELLUM_CHECK(ASSERT, rc == 0);
-
-    std::uint64_t pointer;
-    std::uint32_t argument;
-    do // one doorbell may have been for an earlier answer
-        port::wait(cmdSemaT2H_, PELLUM_FOR_EVER);
-    while (IOProcessorChannelReceive(chT2H_, &pointer, outsize, &argument) != 0);
-    PELLUM_CHECK(ASSERT, *outsize <= maxOutsize);
-    PELLUM_CHECK_TEXT(ASSERT, "pointer == message", pointer == board.address_of(message));
-    if (*outsize != 0) invalidate(message, *outsize);
-    return 0;
+    return pellum::exchange(chT2H_, cmdSemaT2H_, message, insize, outsize, PELLUM_FOR_EVER);
 }
 
 void CController::CmdInternalProcessor(std::uint32_t) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "camera/drivers/FE/CConfigDrv.h"
+
+class CConfigDrvFiske final : public CConfigDrv {
+  public:
+    CConfigDrvFiske(const char* name, CObject* parent, void* base);
+    ~CConfigDrvFiske() override; ///< stops the time code and resets the front end
+
+    int Reset() override; ///< also after the ISP has been without power
+    int Standby(bool) override { return 0; }
+
+    void TimerConfig(bool enable, unsigned char mode) override;
+    void TimeCodeGet(unsigned int* low, unsigned int* high) const override;
+    void IspClockOff() override;
+    std::uint32_t ClockToMicroSecondConvert(unsigned int ticks) override;
+
+    std::uint32_t IspTimestampFrequency() override;
+    std::uint32_t IspTimerFrequency() override;
+    std::uint32_t IspSMBFrequency() override;
+    std::uint32_t SensorInputClockGet() override;
+
+    // This generation's sensors have them from the board.
+    void SensorReset(unsigned long, bool) override {}
+    void SensorShutdown(unsigned long, bool) override {}
+    void SensorMIPICSIClockGating(unsigned long, bool) override {}
+    void SensorClockEnable(unsigned long, bool, unsigned int) override {}
+
+  private:
+    std::uintptr_t At(std::uintptr_t offset) const {
+        return reinterpret_cast<std::uintptr_t>(baseAddr_) + offset;
+    }
+    std::uint32_t TimerMode() const;
+};
