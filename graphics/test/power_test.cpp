@@ -15,26 +15,16 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 using wire::DutyMode;
-using Write = RegisterBlock::Write;
 
 struct Power : Graphics, testing::Test {
     Power() {
-        config->power_management_1 = config->power_management_2 = 1;
-        config->performance_states = 6;
-        config->progress_period = 24000;
-        for (std::uint32_t state = 0; state < 16; ++state)
-            config->performance[state] = 100 * state;
-        power->period = 8;
-        power->power_controller.result = 300;
-        power->utilisation.result_override = 1600;
+        area->options.power_down = 0;
+        area->host_limits[0] = 300;
+        power->utilisation.result_override = 600;
     }
-    std::uint64_t state() { return power_manager[power_manager::performance_state.offset]; }
-    wire::SequenceRecord* sequence() {
-        return reinterpret_cast<wire::SequenceRecord*>(view_init());
-    }
-    std::byte* view_init() { return memory.data + (header->init_sequence - memory.address); }
-    bool wait_for_state(std::uint64_t wanted) {
-        return host.wait([&] { return state() == wanted; });
+    std::uint32_t state() { return gpu.power_manager().state(); }
+    bool wait_for_state(std::uint32_t wanted) {
+        return link.wait([&] { return state() == wanted; });
     }
 };
 
@@ -42,7 +32,7 @@ TEST_F(Power, AKickReplaysTheHostsSequenceAndAnIdleGpuGoesOff) {
     area->options.power_down = 1;
     const auto set = [&](int i, std::uint32_t type, std::uint32_t offset, std::uint64_t value,
                          std::uint32_t shift) {
-        wire::SequenceRecord& step = sequence()[i];
+        wire::SequenceRecord& step = sequence[i];
         step.type = type;
         step.offset = offset;
         step.value = value;
@@ -53,18 +43,18 @@ TEST_F(Power, AKickReplaysTheHostsSequenceAndAnIdleGpuGoesOff) {
     set(2, wire::SequenceRecord::write64_shifted, 0x60, 0xff00, 70);
     boot();
     EXPECT_EQ(state(), 0u);
-    gpu.writes.clear();
+    writes.clear();
     kick();
-    ASSERT_TRUE(host.wait([&] { return power->power_ups == 1 && state() == 0; }));
-    ASSERT_GE(gpu.writes.size(), 3u);
-    EXPECT_EQ(gpu.writes[0], Write(0x50, 7));
-    EXPECT_EQ(gpu.writes[1], Write(0x58, 0x1'0000'0007));
-    EXPECT_EQ(gpu.writes[2], Write(0x60, 0xff00 >> 6));
+    ASSERT_TRUE(link.wait([&] { return power->power_ups == 1 && state() == 0; }));
+    ASSERT_GE(writes.size(), 3u);
+    EXPECT_EQ(writes[0], Write(0x50, 7));
+    EXPECT_EQ(writes[1], Write(0x58, 0x1'0000'0007));
+    EXPECT_EQ(writes[2], Write(0x60, 0xff00 >> 6));
     EXPECT_GT(power->powered_off_at, power->powered_up_at);
 }
 
 TEST_F(Power, AnUnknownRecordStopsTheFirmware) {
-    sequence()->type = 4;
+    sequence->type = 4;
     boot();
     kick();
     EXPECT_THAT(last_words(), HasSubstr("KQOAInitSequence unknown seq type 4"));
@@ -72,7 +62,7 @@ TEST_F(Power, AnUnknownRecordStopsTheFirmware) {
 
 TEST_F(Power, ASequenceWithoutAnEndStopsTheFirmware) {
     for (std::uint32_t i = 0; i < wire::most_sequence_records; ++i)
-        sequence()[i].type = wire::SequenceRecord::write32;
+        sequence[i].type = wire::SequenceRecord::write32;
     boot();
     kick();
     EXPECT_THAT(last_words(), HasSubstr("KQOAInitSequence unknown seq type"));
@@ -93,7 +83,7 @@ TEST_F(Power, TheHostCanKeepTheGpuOn) {
 
 // The period is 8 ms. Of the second one on, the limit counts.
 TEST_F(Power, ADitheredLimitChangesTheStateInTheMiddleOfThePeriod) {
-    power->power_controller.result = 250;
+    area->host_limits[0] = 250;
     boot();
     kick();
     ASSERT_TRUE(wait_for_state(2));
@@ -106,14 +96,13 @@ TEST_F(Power, ADitheredLimitChangesTheStateInTheMiddleOfThePeriod) {
 }
 
 TEST_F(Power, BelowTheSlowestStateTheGpuIsOffForAPartOfThePeriod) {
-    power->power_controller.result = 60;
+    area->host_limits[0] = 60;
     boot();
     kick();
     ASSERT_TRUE(wait_for_state(1));
     ASSERT_TRUE(wait_for_state(0));
     const std::uint64_t off = machine.now();
-    queue(record->control_queue, {}); // has to wait
-    kick();
+    host.control(wire::Control::nothing); // has to wait
     ASSERT_TRUE(wait_for_state(1));
     EXPECT_NEAR(static_cast<double>(machine.now() - off) / 24000, 0.4 * 8, 0.3);
 }
@@ -129,10 +118,10 @@ struct LocalPower : Power {
     void sleep_and_wake() {
         while (!machine.stopped())
             machine.pause();
-        host.poll();
+        link.poll();
         wrapper.reset();
         machine.start();
-        ASSERT_TRUE(host.greet());
+        ASSERT_TRUE(link.greet());
     }
 };
 
@@ -140,19 +129,19 @@ TEST_F(LocalPower, TheProcessorSleepsOnlyAfterTheGpu) {
     area->keep_on = 1;
     boot();
     kick();
-    ASSERT_TRUE(host.wait([&] { return state() != 0; }));
-    EXPECT_FALSE(host.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+    ASSERT_TRUE(link.wait([&] { return state() != 0; }));
+    EXPECT_FALSE(link.set_firmware_power(chip::KorvoHost::Power::sleep_8));
     EXPECT_NE(state(), 0u);
     area->keep_on = 0;
     send(wire::HostMessage::Type::wake);
-    EXPECT_TRUE(host.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+    EXPECT_TRUE(link.set_firmware_power(chip::KorvoHost::Power::sleep_8));
     EXPECT_EQ(state(), 0u);
     EXPECT_EQ(area->awake, 0u);
-    EXPECT_EQ(power_manager[power_manager::minimum_power.offset], 1u);
+    EXPECT_EQ(gpu.power_manager().read(power_manager::minimum_power.offset, 4), 1u);
 
     sleep_and_wake();
-    EXPECT_TRUE(host.wait([&] { return area->awake == 1; }));
-    EXPECT_EQ(power_manager[power_manager::minimum_power.offset], 0u);
+    EXPECT_TRUE(link.wait([&] { return area->awake == 1; }));
+    EXPECT_EQ(gpu.power_manager().read(power_manager::minimum_power.offset, 4), 0u);
 }
 
 // Nobody waits for a GPU that goes off by itself. That must not be taken for an answer to a later
@@ -160,25 +149,21 @@ TEST_F(LocalPower, TheProcessorSleepsOnlyAfterTheGpu) {
 TEST_F(LocalPower, AnEarlierPowerOffDoesNotCount) {
     boot();
     kick();
-    ASSERT_TRUE(host.wait([&] { return power->power_ups == 1 && state() == 0; }));
+    ASSERT_TRUE(link.wait([&] { return power->power_ups == 1 && state() == 0; }));
     area->keep_on = 1;
     kick();
-    ASSERT_TRUE(host.wait([&] { return state() != 0; }));
-    EXPECT_FALSE(host.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+    ASSERT_TRUE(link.wait([&] { return state() != 0; }));
+    EXPECT_FALSE(link.set_firmware_power(chip::KorvoHost::Power::sleep_8));
     EXPECT_FALSE(machine.stopped());
 }
 
 TEST_F(Power, AStuckRegisterIsReportedOnce) {
-    bool stuck = true;
-    const std::uint64_t reg = power_manager::performance_state.offset;
-    power_manager.on_write(
-        reg, [&, reg](std::uint64_t value) { power_manager[reg] = stuck ? value : value & 0xf; });
+    gpu.power_manager().set_stuck(true);
     boot();
     log();
     kick();
     run_for(3000);
-    stuck = false;
-    power_manager[reg] = 1;
+    gpu.power_manager().set_stuck(false);
     run_for(100);
     EXPECT_THAT(
         log(),

@@ -12,6 +12,9 @@ using testing::ElementsAre;
 using testing::StartsWith;
 
 struct Reports : Inside {
+    Reports() {
+        set_up = [](Graphics& board) { board.host.listeners = {{}, {}, {}, {}}; };
+    }
     static wire::RingControl& control(const auto& ring) { return *ring.control; }
     template <typename Record>
     static std::uint64_t word_at(const Record& record, std::size_t offset, std::size_t size) {
@@ -47,7 +50,7 @@ TEST_F(Reports, AFullRingTellsTheHostOnceAndDropsTheRest) {
     EXPECT_THAT(graphics->log(),
                 ElementsAre(StartsWith("WARNING: Waiting for space to add statistics!")));
     // At the low water mark, five times in vain, and with the warning.
-    EXPECT_EQ(graphics->notifications, 7u);
+    EXPECT_EQ(graphics->host.notifications(), 7u);
 }
 
 TEST_F(Reports, ARefusedNotificationIsRepeated) {
@@ -66,7 +69,7 @@ TEST_F(Reports, ARefusedNotificationIsRepeated) {
         kqoStatsAdd(Statistics::energy, 3);
     });
     graphics->run_for(100);
-    EXPECT_EQ(graphics->notifications, 9u);
+    EXPECT_EQ(graphics->host.notifications(), 9u);
 }
 
 TEST_F(Reports, OnlyWantedTracesAreWritten) {

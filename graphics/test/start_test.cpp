@@ -20,6 +20,26 @@ TEST_F(Start, TellsOfItselfAndIsReady) {
     EXPECT_EQ(wrapper.core()[0x140020], 0u);
 }
 
+TEST_F(Start, TakesTheMessageWithTheSendersBitAndIsNotReadyAtFirst) {
+    // Looks at every tick.
+    struct : chip::Alarm {
+        void ring() override {
+            if (seen.empty() || seen.back() != test->area->ready) seen.push_back(test->area->ready);
+            test->machine.set_alarm(*this, test->machine.now() + 1);
+        }
+        Graphics* test;
+        std::vector<std::uint32_t> seen;
+    } watch;
+    watch.test = this;
+    area->ready = 7;
+    machine.start();
+    ASSERT_TRUE(link.greet());
+    watch.ring();
+    link.send(wire::message_endpoint, 0xc1ull << 48 | host.prepare_init_message().address());
+    run_for(1000);
+    EXPECT_THAT(watch.seen, ElementsAre(7, 0, 1));
+}
+
 TEST_F(Start, HasNoBannerTwiceAndSetsTheCoresBit) {
     area->banner_printed = 1;
     config->wrapper_bit = 1;
@@ -30,14 +50,14 @@ TEST_F(Start, HasNoBannerTwiceAndSetsTheCoresBit) {
 
 TEST_F(Start, OnlyTheHostsFirstMessageWillDo) {
     machine.start();
-    ASSERT_TRUE(host.greet());
-    host.send(wire::message_endpoint, 0x80ull << 48 | physical_of(header));
+    ASSERT_TRUE(link.greet());
+    link.send(wire::message_endpoint, 0x80ull << 48 | physical_of(header));
     EXPECT_THAT(last_words(), HasSubstr("Unable to grab init data from host"));
 }
 
 TEST_F(Start, WhatDoesNotFitStopsIt) {
-    header->descriptor_count = wire::most_descriptors + 1;
     send_init_message();
+    header->descriptor_count = wire::most_descriptors + 1;
     EXPECT_THAT(last_words(), HasSubstr("Unable to register init mem desc at PA_"));
 }
 
@@ -46,13 +66,12 @@ TEST_F(Start, WhatDoesNotFitStopsIt) {
 struct MapRequests : Start {
     void request(std::uint64_t address, std::uint16_t flags, const void* page = nullptr,
                  std::uint16_t count = 1) {
-        wire::RingControl& control = *view(map_requests->control);
-        wire::MemoryDescriptor& entry = view(map_requests->requests)[control.write];
+        wire::MemoryDescriptor entry{};
         entry.address = address;
         entry.physical = page ? static_cast<std::uint32_t>(physical_of(page) >> 12) : 0;
         entry.page_count = count;
         entry.flags = flags;
-        control.write = wire::next_index(control.write);
+        ASSERT_TRUE(host.request_mapping(entry));
     }
     static constexpr std::uint64_t place = board::host_space_end - 0x10000;
     static constexpr std::uint16_t map = wire::MemoryDescriptor::map;
@@ -66,8 +85,7 @@ TEST_F(MapRequests, AreAppliedAroundTheRingsEnd) {
     request(place, map, pages[0]);
     request(place + 0x4000, map | wire::MemoryDescriptor::cacheable, pages[1]);
     request(place, 0);
-    send(Type::wake);
-    ASSERT_TRUE(host.wait([&] { return control.read == control.write; }));
+    ASSERT_TRUE(link.wait([&] { return control.read != 254; }));
     EXPECT_EQ(control.read, 1u);
     EXPECT_EQ(arch::translate(place), arch::not_mapped);
     EXPECT_EQ(arch::translate(place + 0x4000), physical_of(pages[1]));
@@ -76,7 +94,6 @@ TEST_F(MapRequests, AreAppliedAroundTheRingsEnd) {
 TEST_F(MapRequests, StopTheFirmwareOutsideItsAddressSpace) {
     boot();
     request(0x7fffc000, map, make_page(), 2);
-    send(Type::wake);
     EXPECT_THAT(last_words(), HasSubstr("Unable to map VA_7FFFC000"));
     EXPECT_THAT(last_words(), HasSubstr("num_pages:2 $:0, status:0x8000000B"));
 }
@@ -94,7 +111,7 @@ TEST_F(MapRequests, AnImpossibleIndexIsNoReasonToStop) {
 
 TEST_F(Start, AnUnknownMessageStopsIt) {
     boot();
-    host.send(wire::host_endpoint, 6ull << 48);
+    link.send(wire::host_endpoint, 6ull << 48);
     EXPECT_THAT(last_words(), HasSubstr("Unknown msg type!"));
 }
 
@@ -106,17 +123,17 @@ TEST_F(Start, OnlyWhoKnowsTheTokenMayStopTheGpu) {
     run_for(100);
     EXPECT_EQ(status->state, 0u);
     send(Type::stop, 0x1234567890a);
-    ASSERT_TRUE(host.wait([&] { return map_requests->reset_request == 1; }));
+    ASSERT_TRUE(link.wait([&] { return map_requests->reset_request == 1; }));
     EXPECT_EQ(status->state, 2u);
 }
 
 TEST_F(Start, AStopThatComesTooEarlyIsNotForgotten) {
     map_requests->token = 5;
     machine.start();
-    ASSERT_TRUE(host.greet());
+    ASSERT_TRUE(link.greet());
     send(Type::stop, 5);
-    host.send(wire::message_endpoint, wire::InitMessage::make(physical_of(header)).value);
-    EXPECT_TRUE(host.wait([&] { return status->state == 2; }));
+    link.send(wire::message_endpoint, host.prepare_init_message().value);
+    EXPECT_TRUE(link.wait([&] { return status->state == 2; }));
 }
 
 // --- lines for the host -------------------------------------------------------------------------
@@ -125,25 +142,20 @@ TEST_F(Start, LinesThatFindNoRoomLeaveAGap) {
     boot();
     log();
     wire::ControlEntry wrong{};
-    wrong.type = static_cast<std::uint32_t>(wire::Control::load_context);
     wrong.context = 64;
     const auto provoke = [&](int times) {
         while (times-- > 0)
-            queue(record->control_queue, wrong);
-        kick();
-        wire::RingControl& control = *view(record->control_queue.control);
-        ASSERT_TRUE(host.wait([&] { return control.read == control.write; }));
+            host.control(wire::Control::load_context, wrong);
+        ASSERT_TRUE(link.wait([&] { return host.is_all_taken(); }));
     };
     provoke(200);
     provoke(60);
     EXPECT_EQ(log().size(), 255u);
     provoke(1);
-    const std::uint32_t background = 1, last = view(record->log.control)[background].write - 1;
-    const std::uint32_t payload =
-        view(record->log.records)[background * wire::ring_size + last % 256].sequence;
-    // Two lines at the start, and five that were lost.
-    EXPECT_EQ(view(record->log_payloads)[background * wire::ring_size + payload].serial, 262u);
-    EXPECT_THAT(log(), ElementsAre("ERROR: no GPU context 64"));
+    const auto lines = host.read_log();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_EQ(lines[0].text, "ERROR: no GPU context 64");
+    EXPECT_EQ(lines[0].serial, 262u) << "two lines at the start, and five that were lost";
 }
 
 } // namespace

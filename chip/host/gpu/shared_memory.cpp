@@ -1,0 +1,78 @@
+#include "chip/host/gpu/shared_memory.h"
+
+#include "chip/devices/refuse.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace wire = graphics::wire;
+
+namespace {
+
+constexpr std::size_t block_size = 1 << 20, cache_line = 64;
+
+constexpr std::size_t round_up(std::size_t size, std::size_t unit) {
+    return (size + unit - 1) / unit * unit;
+}
+
+} // namespace
+
+SharedMemory lend_for_gpu(Coprocessor& coprocessor, std::size_t size) {
+    const SharedMemory memory = coprocessor.lend(round_up(size, wire::host_page));
+    if (!memory) refuse("GPU driver", size, "the host has no more memory");
+    return memory;
+}
+
+wire::MemoryDescriptor GpuSharedMemory::Block::description() const {
+    wire::MemoryDescriptor descriptor{};
+    descriptor.address = address;
+    descriptor.physical = static_cast<std::uint32_t>(memory.address >> descriptor.physical_shift);
+    descriptor.page_count = static_cast<std::uint16_t>(memory.size / wire::host_page);
+    descriptor.flags = wire::MemoryDescriptor::map;
+    return descriptor;
+}
+
+void* GpuSharedMemory::allocate(std::size_t size) {
+    used_ = round_up(used_, size >= wire::host_page ? wire::host_page : cache_line);
+    if (blocks_.empty() || used_ + size > blocks_.back().memory.size) {
+        const Block block{lend_for_gpu(coprocessor_, std::max(size, block_size)), next_address_};
+        next_address_ += block.memory.size;
+        if (next_address_ > graphics::board::host_space_end)
+            refuse("GPU driver", size, "the firmware has no more addresses");
+        blocks_.push_back(block);
+        used_ = 0;
+        grown(block);
+    }
+    std::byte* const data = blocks_.back().memory.data + used_;
+    used_ += size;
+    return data;
+}
+
+const GpuSharedMemory::Block& GpuSharedMemory::block_of(const void* data) const {
+    const auto found = std::ranges::find_if(blocks_, [data](const Block& block) {
+        return data >= block.memory.data && data < block.memory.data + block.memory.size;
+    });
+    if (found == blocks_.end()) refuse("GPU driver", 0, "this memory isn't shared");
+    return *found;
+}
+
+std::uint64_t GpuSharedMemory::address_of(const void* data) const {
+    const Block& block = block_of(data);
+    return block.address +
+           static_cast<std::uint64_t>(static_cast<const std::byte*>(data) - block.memory.data);
+}
+
+std::uint64_t GpuSharedMemory::physical_of(const void* data) const {
+    const Block& block = block_of(data);
+    return address_of(data) - block.address + block.memory.address;
+}
+
+std::byte* GpuSharedMemory::view(std::uint64_t address) const {
+    for (const Block& block : blocks_)
+        if (address - block.address < block.memory.size)
+            return block.memory.data + (address - block.address);
+    return nullptr;
+}
+
+} // namespace chip
