@@ -7,7 +7,6 @@
 #include "pellum/CTaskPool.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CTimerManager.h"
-#include "pellum/link/CSharedMemory.h"
 
 #include <algorithm>
 #include <new>
@@ -18,19 +17,6 @@ namespace {
 
 constexpr int task_priority = 56;
 constexpr std::size_t task_stack = 2048;
-
-/// A message to the host, which only reads memory that it has lent.
-std::uint32_t ask_host(CController& controller, std::uint32_t value) {
-    constexpr std::uint32_t tag = 0x54455354; // "TEST"
-    auto* const message = static_cast<std::uint32_t*>(CSharedMemory::Malloc(sizeof(value), tag));
-    if (message == nullptr) return 0;
-    *message = value;
-    std::uint32_t outsize = sizeof(value);
-    controller.PostCmdSynchronous(message, sizeof(value), &outsize);
-    const std::uint32_t answer = outsize == sizeof(value) ? *message : 0;
-    CSharedMemory::Free(message);
-    return answer;
-}
 
 /// In a task whose stack lies in the host's memory: only there is room for so much.
 void shut_down() {
@@ -53,7 +39,8 @@ void read_nothing(unsigned long, void*) { arch::read32(0x10); }
 TestController::TestController(const char* name, CObject* parent, CChannelManager* io,
                                std::size_t ioIndex, CChannelManager* toHost,
                                std::size_t toHostIndex)
-    : CController(name, parent, task_priority, false, io, ioIndex, toHost, toHostIndex) {
+    : CController(name, parent, task_priority, false, io, ioIndex, nullptr, 0),
+      services_(this, task_priority, toHost, toHostIndex) {
     Spawn(task_stack, {}, true);
 }
 
@@ -75,12 +62,11 @@ std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
     case TestOpcode::reverse:
         std::reverse(bytes + sizeof(command.opcode), bytes + size);
         return size;
-    case TestOpcode::call_host:
-        command.value = ask_host(*this, value);
-        return sizeof(command);
     case TestOpcode::suspend: {
         const double kept = value * 1.5; // in a register that sleep must not change
+        services_.BeforeSleep();
         CEnvironment::instance->Suspend();
+        services_.AfterSleep();
         command.value = static_cast<std::uint32_t>(kept * 2);
         return sizeof(command);
     }
@@ -101,8 +87,10 @@ std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
         command.value = static_cast<std::uint32_t>(
             CEnvironment::ChannelManagerGet("IO")->DoorBellCadenceSet(value));
         return sizeof(command);
+    default:
+        services_.Run(command); // unknown ones come back as they are
+        return sizeof(command);
     }
-    return sizeof(command); // unknown ones come back as they are
 }
 
 } // namespace camera

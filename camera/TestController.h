@@ -1,6 +1,7 @@
 #pragma once
 // Shows what the firmware can do for its host until the camera's own controller takes this place.
 
+#include "camera/TestServices.h"
 #include "camera/test_commands.h"
 #include "pellum/link/CController.h"
 
@@ -15,6 +16,7 @@ class TestController final : public CController {
     int CmdProcessor(void* message, std::uint32_t insize, std::uint32_t* outsize) override;
     std::uint32_t Run(TestCommand& command, std::uint32_t size);
 
+    TestServices services_;
     std::uint32_t count_ = 0;
 };
 

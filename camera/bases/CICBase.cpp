@@ -1,5 +1,6 @@
 #include "camera/bases/CICBase.h"
 
+#include "camera/common/trace.h"
 #include "pellum/CLogger.h"
 
 CICBase::CICBase(const char* name, CObject* parent, int priority, std::size_t channelBaseNumber,
@@ -48,6 +49,7 @@ int CICBase::Stop() {
 }
 
 int CICBase::StreamingStart(std::size_t channel) {
+    TracePoint(KTRACE_EVENT_CICBase_StreamingStart);
     return ic_command::StreamingStart.send(*this, {channel, true});
 }
 

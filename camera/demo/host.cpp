@@ -1,5 +1,6 @@
 // camera-demo IMAGE: boots the camera's firmware and shows what it and its host do.
 
+#include "camera/demo/services.h"
 #include "camera/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/command_sender.h"
@@ -34,7 +35,7 @@ bool start(chip::PellumHost& host, chip::CommandSender& io) {
     return host.open() && io.ask(TestCommand{TestOpcode::count, 0});
 }
 
-bool talk(chip::PellumHost& host, chip::CommandSender& io) {
+bool talk(chip::CommandSender& io) {
     std::printf("\nA command is answered in its own buffer.\n");
     Text command;
     std::snprintf(command.text, sizeof(command.text), "%-23s", "!enoyreve ,olleh");
@@ -42,17 +43,7 @@ bool talk(chip::PellumHost& host, chip::CommandSender& io) {
     if (!answer) return false;
     std::printf("host:     \"%.23s\", the other way round?\nfirmware: \"%.23s\"\n", command.text,
                 answer->text + 1);
-
-    std::printf("\nThe firmware has commands, too.\n");
-    host.serve("IO_T2H", [&](const chip::RingMessage& message) {
-        const auto memory = host.coprocessor().memory(message.address, sizeof(std::uint32_t));
-        auto& value = *reinterpret_cast<std::uint32_t*>(memory.data());
-        std::printf("firmware: what comes after %u?\nhost:     %u\n", value, value + 1);
-        ++value;
-        return message;
-    });
-    const auto next = io.ask(TestCommand{TestOpcode::call_host, 41});
-    return next && next->value == 42;
+    return true;
 }
 
 bool sleep(chip::PellumHost& host, chip::CameraWrapper& wrapper, chip::CommandSender& io) {
@@ -89,7 +80,8 @@ int main(int argc, char** argv) {
         whole_lines = line.ends_with('\n');
     });
     chip::CommandSender io(host, "IO");
-    if (start(host, io) && talk(host, io) && sleep(host, wrapper, io)) return 0;
+    if (start(host, io) && talk(io) && show_services(host, io) && sleep(host, wrapper, io))
+        return 0;
     std::printf("The firmware hasn't answered.\n");
     return 1;
 }

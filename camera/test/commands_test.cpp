@@ -1,6 +1,7 @@
 // Commands of the host, and what happens around them.
 
 #include "camera/test/machine.h"
+#include "chip/host/rpc_server.h"
 
 #include <gmock/gmock.h>
 
@@ -15,14 +16,13 @@ struct CameraCommands : camera::test::CameraMachine {
         EXPECT_TRUE(host.greet());
         block = host.prepare({});
         EXPECT_TRUE(host.lend(block) && host.open());
-        host.serve("IO_T2H", [this](const chip::RingMessage& message) {
-            auto* const value = reinterpret_cast<std::uint32_t*>(
-                machine.memory(message.address, sizeof(std::uint32_t)).data());
-            ++*value;
-            return chip::RingMessage{message.address, message.size, 0};
+        server.serve(camera::test_procedure, [](chip::RpcServer::Buffers buffers) {
+            ++*reinterpret_cast<std::uint32_t*>(buffers[0].data());
+            return EXE_STATUS_OK;
         });
     }
     sBootArgs block;
+    chip::RpcServer server{host};
 };
 
 } // namespace
@@ -64,6 +64,7 @@ TEST_F(CameraCommands, OutsideTheHostsMemoryAreRefused) {
 }
 
 TEST_F(CameraCommands, CanAskTheHostInReturn) {
+    ask(TestOpcode::count); // the controller has what it keeps
     const std::size_t blocks = host.memory().blocks().size();
     EXPECT_EQ(ask(TestOpcode::call_host, 41), 42u);
     EXPECT_EQ(host.memory().blocks().size(), blocks); // the message's memory has come back

@@ -75,4 +75,32 @@ TEST_F(Controller, WaitsForItsSetUpAnswersLaterAndGivesItsChannelBack) {
     EXPECT_THAT(answers, ElementsAre(std::byte{2}, std::byte{1}));
 }
 
+TEST_F(Controller, CanHaveAChannelOfItsOwnToTheHost) {
+    struct Asker : CController {
+        Asker()
+            : CController("ASKS", nullptr, 56, false, CEnvironment::ChannelManagerGet("IO"),
+                          CEnvironment::ChannelIndexGet("IO"),
+                          CEnvironment::ChannelManagerGet("IO_T2H"),
+                          CEnvironment::ChannelIndexGet("IO_T2H")) {
+            Spawn(2048, {}, true);
+        }
+        int CmdProcessor(void* message, std::uint32_t insize, std::uint32_t* outsize) override {
+            return PostCmdSynchronous(message, insize, outsize);
+        }
+    };
+    firmware = [&](std::uint64_t) {
+        BSP_heap_init(nullptr, 0);
+        CPlatformEnvironment::Create(0, false, false, false);
+        static const Asker* const asker = new Asker;
+        EXPECT_NE(asker, nullptr);
+        CEnvironment::instance->Idle();
+    };
+    host.serve("IO_T2H", [this](const chip::RingMessage& message) {
+        machine.memory(message.address, 1)[0] <<= 1;
+        return message;
+    });
+    ASSERT_TRUE(host.start());
+    EXPECT_EQ(io.ask(std::byte{21}), std::byte{42});
+}
+
 } // namespace

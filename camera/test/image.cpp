@@ -1,55 +1,13 @@
-// camera-test IMAGE [WORD]: what only the real image can show, each part on a coprocessor of its
-// own. With a word, only parts whose name has it.
+// camera-test IMAGE: what only the real image can show of starts, sleep and faults.
 
-#include "camera/test_commands.h"
-#include "chip/devices/camera_wrapper.h"
-#include "chip/host/command_sender.h"
-#include "chip/monitor/core.h"
-
-#include <cstdio>
+#include "camera/test/image.h"
 
 using camera::TestCommand;
 using camera::TestOpcode;
 
 namespace {
 
-struct Chip {
-    explicit Chip(const char* image)
-        : loaded(core.load(image)),
-          host(core, {wrapper.scratch(), wrapper.doorbells()}, *chip::read_version_record(core, 0)),
-          io(host, "IO") {
-        host.log().listen([this](LogKind, std::string_view line) { log += line; });
-    }
-
-    bool says(std::string_view text) {
-        if (host.wait([&] { return log.find(text) != log.npos; })) return true;
-        std::printf("it never said: %s\n%s\n", text.data(), log.c_str());
-        return false;
-    }
-    bool ends() {
-        for (; !core.stopped(); core.pause())
-            host.poll();
-        host.poll();
-        return true;
-    }
-    /// Without an answer.
-    void order(TestOpcode opcode) {
-        const TestCommand command{opcode, 0};
-        io.send(std::as_bytes(std::span(&command, 1)), sizeof(command),
-                [](chip::CommandSender::Answer) {});
-    }
-    std::uint32_t ask(TestOpcode opcode, std::uint32_t value = 0) {
-        const auto answer = io.ask(TestCommand{opcode, value});
-        return answer ? answer->value : ~0u;
-    }
-
-    chip::monitor::Core core{{.name = "camera-fw", .lent_memory = 0x10000000}};
-    chip::CameraWrapper wrapper{core};
-    bool loaded;
-    chip::PellumHost host;
-    chip::CommandSender io;
-    std::string log;
-};
+using Chip = camera::test::ImageChip;
 
 bool counts_its_starts(Chip& chip) {
     return chip.host.start() && chip.says("Restart count : 1") && chip.host.start() &&
@@ -108,10 +66,7 @@ bool tells_why_it_doesnt_start(Chip& chip) {
 } // namespace
 
 int main(int argc, char** argv) {
-    constexpr struct {
-        const char* what;
-        bool (*is_so)(Chip& chip);
-    } parts[] = {
+    constexpr camera::test::ImagePart<Chip> parts[] = {
         {"counts its cold starts", counts_its_starts},
         {"sleeps and goes on", sleeps},
         {"shuts down on a stack in lent memory", shuts_down},
@@ -119,14 +74,5 @@ int main(int argc, char** argv) {
         {"reports faults of interrupt handlers", reports_faults_of_interrupts},
         {"tells why it doesn't start", tells_why_it_doesnt_start},
     };
-    if (argc < 2) return 1;
-    int wrong = 0;
-    for (const auto& part : parts) {
-        if (argc > 2 && std::strstr(part.what, argv[2]) == nullptr) continue;
-        Chip chip(argv[1]);
-        const bool right = chip.loaded && part.is_so(chip);
-        std::printf("%s: %s\n", part.what, right ? "yes" : "NO");
-        wrong += !right;
-    }
-    return wrong;
+    return camera::test::run_parts<Chip>(parts, argc, argv);
 }

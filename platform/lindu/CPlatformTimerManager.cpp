@@ -72,7 +72,8 @@ void CPlatformTimerManager::LetThrough() const {
 }
 
 std::uint64_t CPlatformTimerManager::CountInISRGet() const {
-    const auto left = static_cast<std::uint32_t>(arch::timer_ticks(timer_));
+    // A period that is over counts whole, or the tick's interrupt would seem to have taken it.
+    const auto left = static_cast<std::uint32_t>(std::max(arch::timer_ticks(timer_), 0));
     return count_ + (left <= reload_ ? units(reload_ - left) : 0);
 }
 

@@ -83,9 +83,10 @@ class CRPCClient : public CFilter {
                   bool append);
     int FileInfo(sCIspCmdBackChannelDbgRPCFileInfo* pInfo);
 
-    // These two never wait for the host.
-    void TracePost2Host(std::size_t channel, std::uint32_t type, std::uint32_t a, std::uint32_t b,
-                        std::uint32_t c, std::uint32_t d);
+    // These two never wait for the host. The first is virtual so that a filter with trace points
+    // can be linked, and tested, without the client and the platform under it.
+    virtual void TracePost2Host(std::size_t channel, std::uint32_t type, std::uint32_t a,
+                                std::uint32_t b, std::uint32_t c, std::uint32_t d);
     int ErrorNotification(std::uint32_t code, std::uint32_t detail, std::uint32_t channel);
 
     /// Comes back when the host has all traces.
