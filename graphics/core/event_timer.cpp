@@ -8,11 +8,13 @@ constinit EventTimer kqoPowerWakeTimer(kqoPowerEvents, bit(PowerEvent::off_phase
 constinit EventTimer kqoDitherTimer(kqoPowerEvents, bit(PowerEvent::dither));
 constinit EventTimer kqoPowerGuardTimer(kqoPowerEvents, bit(PowerEvent::guard_time_over));
 
+void EventTimer::kqoPowerEventCallback(void* timer) {
+    const auto& self = *static_cast<EventTimer*>(timer);
+    kqoPostEvent(self.word_, self.event_);
+}
+
 void EventTimer::prepare() {
-    timer_.callback = [](void* argument) {
-        const auto& self = *static_cast<EventTimer*>(argument);
-        kqoPostEvent(self.word_, self.event_);
-    };
+    timer_.callback = kqoPowerEventCallback;
     timer_.argument = this;
     armed_ = true;
 }

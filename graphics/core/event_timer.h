@@ -25,6 +25,7 @@ class EventTimer {
     }
 
   private:
+    static void kqoPowerEventCallback(void* timer);
     void prepare();
 
     kqoEventWord& word_;

@@ -4,6 +4,8 @@
 #include "graphics/core/shared.h"
 #include "graphics/power/performance_state.h"
 
+#include <algorithm>
+
 namespace graphics {
 
 namespace {
@@ -58,7 +60,10 @@ void switch_off_for_a_while(wire::PowerRecord& power) {
 } // namespace
 
 void follow_selected_step(wire::PowerRecord& power) {
-    const std::uint32_t state = power.steps[power.selected_step & 1];
+    // Until the first period is over the steps are the host's, and state 0 would switch the GPU off
+    // under its work.
+    const std::uint32_t state = std::clamp<std::uint32_t>(power.steps[power.selected_step & 1], 1,
+                                                          performance_state_count());
     if (state == power.performance_state) return;
     update_weighted_residency(power, firmware_time());
     kqoChangePerformanceState(state);

@@ -75,7 +75,8 @@ void wait_for_gpu_to_go_off() {
 void go_down(std::uint32_t to) {
     if (to == off) {
         wait_for_gpu_to_go_off();
-    } else if (kqoWorkPending() || power_record().duty_phase == wire::DutyPhase::off_requested) {
+    } else if (has_unfinished_work() ||
+               power_record().duty_phase == wire::DutyPhase::off_requested) {
         vote_held = true;
         _kor_power_vote(true);
     }
@@ -85,7 +86,7 @@ void go_down(std::uint32_t to) {
 
 bool are_data_masters_started() {
     return vertex_record().queues.initialised && pixel_record().queues.initialised &&
-           compute_record().queues.initialised;
+           compute_record().queues.initialised && kqoInitRecord->control_channel.queues.initialised;
 }
 
 void kqoPowerDownGorrow(void*, std::uint32_t previous, std::uint32_t next) {

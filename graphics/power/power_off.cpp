@@ -20,7 +20,7 @@ using wire::DutyPhase;
 /// What the GPU knows is gone afterwards.
 void save_counters(wire::PowerRecord& power) {
     pause_timeline();
-    let_sampler_finish();
+    stop_sampler();
     carry_energy(power);
     kqoFlushGPUCaches();
 }

@@ -34,9 +34,12 @@ bool are_host_queues_empty() {
                                 [](const auto& queue) { return has_entries(queue); });
 }
 
+bool has_unfinished_work() {
+    return !are_host_queues_empty() || std::ranges::any_of(data_masters, has_channels);
+}
+
 bool kqoWorkPending() {
-    return !are_host_queues_empty() || std::ranges::any_of(data_masters, has_channels) ||
-           !std::ranges::all_of(data_masters, release_queue_entries);
+    return has_unfinished_work() || !std::ranges::all_of(data_masters, release_queue_entries);
 }
 
 bool is_slot_in_use(DataMaster kind, std::size_t slot) {

@@ -9,6 +9,9 @@
 namespace graphics {
 
 /// Some of the host's work hasn't been taken over, or isn't done.
+bool has_unfinished_work();
+/// The same for the main thread, which also tidies its queue tables here: who may have interrupted
+/// it must not.
 bool kqoWorkPending();
 
 bool are_host_queues_empty();

@@ -39,9 +39,10 @@ void release_compute() {
     if (only_background && graphics_is_urgent &&
         std::ranges::none_of(vertex_record().slots, renders_partially))
         return;
+    // The word is all that remembers the hold, so the two go together.
+    if (!kqoCanStartWork(DataMaster::compute)) return;
     compute.compute_stop = 0;
     trace(0x50c, 2);
-    if (!kqoCanStartWork(DataMaster::compute)) return;
     hold_new_work(Scheduler::compute, false);
     post_commands();
 }

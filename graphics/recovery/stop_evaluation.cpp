@@ -91,7 +91,7 @@ void evaluate_stop() {
         }
     } else if (status.state == FirmwareStatus::stopping) {
         status.state = FirmwareStatus::normal;
-        if (kqoWorkPending()) kqoPostEvent(kqoMainEvents, main_event::all_queues);
+        if (has_unfinished_work()) kqoPostEvent(kqoMainEvents, main_event::all_queues);
     }
 }
 

@@ -66,8 +66,7 @@ void restart_threads() {
     reset_thread(Context::interrupt, kqoInterruptEvents, interrupt_event::reset);
     reset_thread(Context::power, kqoPowerEvents, bit(PowerEvent::reset));
     reset_thread(Context::background, kqoMainEvents, main_event::reset);
-    kqoSampler.active = false;
-    if (kqoSampler.deferred_start) kqoRunThreadUntilWaiting(thread_of(Context::sampler));
+    stop_sampler();
     kqoSampler.deferred_start = false;
     clear_slot_accounting();
     for (kqoEventWord* const word : {&kqoRecoveryEvents, &kqoInterruptEvents, &kqoPowerEvents})

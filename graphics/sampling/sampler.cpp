@@ -188,6 +188,11 @@ void kqoSampleCounters(const Sample& sample) {
     take_sample(sample);
 }
 
+void stop_sampler() {
+    kqoSampler.active = false;
+    if (kqoSampler.deferred_start) kqoRunThreadUntilWaiting(thread_of(Context::sampler));
+}
+
 void let_sampler_finish() {
     if (kqoSampler.deferred_start && !kqoInitRecord->sampling.enabled)
         kqoRunThreadUntilWaiting(thread_of(Context::sampler));
@@ -209,12 +214,12 @@ void sample_blocks_once() {
 
 void sample_until_mark_ends() {
     if (Ring::sampling().mode != SamplingMode::blocks) {
-        while (kqoSampler.active)
+        for (; kqoSampler.active; arch::relax())
             kqoSampleCounters({.mark = Mark::periodic});
         return;
     }
     change(gpu::counter_control, 5, 1);
-    while (kqoSampler.active)
+    for (; kqoSampler.active; arch::relax())
         sample_blocks_once();
     change(gpu::counter_control, 1, 0);
 }

@@ -37,6 +37,8 @@ extern SamplerState kqoSampler;
 /// The next sample has nothing to be compared with.
 void forget_last_sample();
 
+/// Closes the open mark, and lets the thread come to rest.
+void stop_sampler();
 /// Lets the thread come to rest once nobody wants samples any more.
 void let_sampler_finish();
 

@@ -21,8 +21,7 @@ wire::SamplingRecord& sampling() { return kqoInitRecord->sampling; }
 /// Nothing may change while somebody samples.
 void disable() {
     sampling().enabled = 0;
-    kqoSampler.active = false;
-    if (kqoSampler.deferred_start) kqoRunThreadUntilWaiting(thread_of(Context::sampler));
+    stop_sampler();
 }
 
 void forget_settings() {
@@ -115,7 +114,8 @@ void load_counters() {
 
 void load_timeline_blocks(const wire::ControlEntry& entry) {
     const kor_lock_guard guard(kqoCommandLock);
-    const wire::TimelineDescriptor* const descriptors = entry.timeline_descriptors;
+    const auto* const descriptors = reinterpret_cast<const wire::TimelineDescriptor*>(
+        entry.timeline_descriptors & wire::timeline_address_mask);
     const std::uint32_t count =
         descriptors ? std::min<std::uint32_t>(entry.timeline_count, wire::timeline_block_count) : 0;
     trace(0x609, count);

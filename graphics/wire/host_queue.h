@@ -78,8 +78,8 @@ union ControlEntry {
     WIRE_AT(9, sampling_flags, u8);
     WIRE_AT(10, sampling_options, u8);
 
-    // load_timeline_blocks
-    WIRE_AT(12, timeline_descriptors, Pointer<TimelineDescriptor>);
+    // load_timeline_blocks: option and context stand in the upper bytes of the address
+    WIRE_AT(12, timeline_descriptors, u64);
     WIRE_AT(17, timeline_option, u8);
     WIRE_AT(18, timeline_context, u16);
     WIRE_AT(20, timeline_count, u8);
@@ -98,5 +98,6 @@ union ControlEntry {
     WIRE_AT(4, power_down, u32); ///< set_power_down: whether an idle GPU may be switched off
 };
 static_assert(sizeof(ControlEntry) == 40);
+inline constexpr std::uint64_t timeline_address_mask = (std::uint64_t{1} << 40) - 1;
 
 } // namespace graphics::wire
