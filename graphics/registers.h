@@ -63,10 +63,12 @@ inline constexpr Register32 vertex_stop{0x14c50};
 inline constexpr Register32 pixel_stop{0x16020};
 inline constexpr Register32 compute_stop{0x14038};
 // How the work has ended.
-inline constexpr Register32 vertex_result{0x14c60};   ///< bit 1: stopped
-inline constexpr Register32 pixel_result{0x16058};    ///< bit 0: complete
-inline constexpr Register32 compute_result{0x14040};  ///< bit 1: stopped
-inline constexpr Register32 compute_control{0x11f00}; ///< bit 5: stopped work is thrown away
+inline constexpr Register32 vertex_result{0x14c60};  ///< bit 1: stopped
+inline constexpr Register32 pixel_result{0x16058};   ///< bit 0: complete
+inline constexpr Register32 compute_result{0x14040}; ///< bit 1: stopped
+inline constexpr Register32 compute_control{0x11f00};
+inline constexpr std::uint32_t discard_compute_work = 1 << 5;
+inline constexpr Register32 query_range{0x15058};
 inline constexpr Register64 pixel_control{0x10038};
 inline constexpr Register32 vertex_control{0x10168};
 // Bit 0 stays set until the vertex slot has done it.
@@ -152,6 +154,10 @@ inline constexpr Register64 timeline_running{0x1fa00};
 inline constexpr Register64 timeline_position{0x1fa38};
 inline constexpr Register64 timeline_second_position{0x1fa58};
 inline constexpr Register64 marker{0x108a8};
+// The first part of a data master's work that is sampled, and from bit 16 on the last.
+inline constexpr Register64 vertex_sample_range{0x10278};
+inline constexpr Register64 pixel_sample_range{0x15600};
+inline constexpr Register64 compute_sample_range{0x14048};
 
 } // namespace gpu
 

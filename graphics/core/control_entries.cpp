@@ -32,7 +32,7 @@ void kqoLoadContext(const ControlEntry& entry) {
 
 /// A vertex slot waits for memory.
 void answer_out_of_memory(const ControlEntry& entry) {
-    constexpr std::uint32_t resume = 2, render = 3;
+    using OutOfMemory = wire::VertexRecord::OutOfMemory;
     const std::uint32_t slot = entry.answer_slot;
     if (slot >= vertex_record().slots.size()) {
         kqoLogPrintf("ERROR: no vertex slot %u", slot);
@@ -43,9 +43,10 @@ void answer_out_of_memory(const ControlEntry& entry) {
     if (answer) {
         refresh_context(entry.answer_context);
         const kor_lock_guard guard(kqoInterruptLock);
-        grown = grow_parameter_buffer_of(slot, entry.answer_context);
+        if (wire::ParameterBuffer* const buffer = parameter_buffer_of(slot))
+            grown = kqoGrowParameterBuffer(*buffer, entry.answer_context);
     }
-    answer_vertex_slot(slot, answer ? resume : render);
+    answer_vertex_slot(slot, answer ? OutOfMemory::resume : OutOfMemory::render);
     trace(0x20, answer, entry.answer_trace, grown);
     kqoPostEvent(kqoInterruptEvents, interrupt_event::vertex_slots);
 }

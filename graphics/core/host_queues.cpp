@@ -58,14 +58,12 @@ void take_work(const wire::WorkEntry& entry, DataMaster kind) {
     if (entry.invalidate) KOR_cache_clean_invalidate(channel, sizeof *channel);
     const std::uint32_t position = entry.write_position;
     trace(0x111, kind, channel, position);
-    kqoPriorityInsert(priorities(kind), channel);
+    if (!kqoPriorityInsert(priorities(kind), *channel)) return;
     channel->write_position = position;
     channel->ring->write_position = position;
     channel->ring_busy = 1;
     kqoConsumeChannels(channel, entry.row, kind);
 }
-
-constexpr DataMaster data_masters[] = {DataMaster::vertex, DataMaster::pixel, DataMaster::compute};
 
 /// Data masters that could take another queue.
 std::uint32_t open_data_masters() {
@@ -74,22 +72,9 @@ std::uint32_t open_data_masters() {
     return vertex | is_open(pixel_record().queues) << 1 | is_open(compute_record().queues) << 2;
 }
 
-/// Until a pass is interrupted by more urgent work.
-void run_passes() {
-    constexpr std::uint32_t classes = 4;
-    constexpr DataMaster order[] = {DataMaster::pixel, DataMaster::vertex, DataMaster::compute};
-    for (std::uint32_t priority_class = 0; priority_class < classes; ++priority_class) {
-        for (const DataMaster kind : order)
-            if (kqoDispatchStamps(priority_class, kind)) return;
-        for (const DataMaster kind : order)
-            if (kqoFreeStamps(priority_class, kind)) return;
-    }
-}
-
 void keep_data_masters_busy() {
-    while (stamps_can_progress(open_data_masters()) && kqoCanStartWork(DataMaster::pixel)) {
-        run_passes();
-        if (kqoStamps.host_requests || kqoStamps.run_again || kqoStamps.blocked_channels) return;
+    while (stamps_can_progress(open_data_masters()) && kqoCanStartWork(DataMaster::pixel) &&
+           run_stamp_passes() && !kqoStamps.run_again) {
     }
 }
 
@@ -111,7 +96,7 @@ bool serve_queues() {
     // The main thread has decisions to make between bursts.
     constexpr std::uint32_t most[] = {10, 10, 2};
     bool is_left = false;
-    for (const DataMaster kind : data_masters) {
+    for (const DataMaster kind : all_data_masters) {
         const auto index = static_cast<std::size_t>(kind);
         is_left |= work[index].serve(most[index],
                                      [&](const wire::WorkEntry& entry) { take_work(entry, kind); });

@@ -6,7 +6,8 @@
 #include "graphics/power/foreground.h"
 #include "graphics/recovery/pending_work.h"
 #include "graphics/recovery/progress_check.h"
-#include "graphics/work/parameter_buffers.h"
+#include "graphics/work/control_channel.h"
+#include "graphics/work/data_master_events.h"
 #include "graphics/work/scheduler.h"
 #include "graphics/work/work_handlers.h"
 
@@ -23,10 +24,6 @@ bool is_gpu_idle() {
     const auto& vertex = vertex_record().slots;
     return !vertex[0].flag_a && !vertex[1].flag_a && !compute_record().slots[0].flag_b &&
            std::ranges::none_of(pixel_record().slots, [](const auto& slot) { return slot.state; });
-}
-/// A vertex slot can't go on by itself, and others may have to work for it.
-bool is_vertex_waiting() {
-    return std::ranges::any_of(vertex_record().slots, [](const auto& slot) { return slot.flag_b; });
 }
 
 void hold(Scheduler which, DataMaster kind, StopReason reason) {

@@ -35,6 +35,7 @@ std::uint32_t performance_state_count() {
 std::uint64_t firmware_time() {
     return KOR_DEV_CALL("graphics", kor_time::get_ticks, KOR_DEV_TIMEBASE) + time_offset;
 }
+std::uint64_t host_time(std::uint64_t ticks) { return ticks + time_offset; }
 void reload_time_offset() { time_offset = kqoInitRecord->host_config->time_offset; }
 
 } // namespace graphics

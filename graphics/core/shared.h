@@ -34,12 +34,21 @@ std::uint32_t performance_state_count();
 
 /// As the host knows it: ticks of the timebase with the host's offset, 24 for each microsecond.
 std::uint64_t firmware_time();
+/// The same for a reading of the timebase that was taken earlier.
+std::uint64_t host_time(std::uint64_t ticks);
 /// The host may change the offset while the firmware sleeps.
 void reload_time_offset();
 inline constexpr std::uint64_t ticks_per_microsecond = 24;
 
 /// How data masters are numbered almost everywhere.
 enum class DataMaster : std::uint32_t { vertex, pixel, compute };
+inline constexpr DataMaster all_data_masters[] = {DataMaster::vertex, DataMaster::pixel,
+                                                  DataMaster::compute};
+constexpr std::uint32_t index_of(DataMaster kind) { return static_cast<std::uint32_t>(kind); }
+constexpr std::uint32_t slot_count(DataMaster kind) {
+    constexpr std::uint32_t counts[] = {2, 3, 1};
+    return counts[index_of(kind)];
+}
 
 /// The main thread's view of the GPU's power.
 namespace power_state {

@@ -51,15 +51,19 @@ void save_idle_times(wire::UtilisationRecord& record) {
 }
 
 void start_idle_period(DataMaster kind) {
+    IdleTime& time = kqoIdleTimes.data_masters[index_of(kind)];
+    if (time.idle) return;
     const std::uint64_t now = firmware_time();
-    kqoIdleTimes.data_masters[static_cast<std::size_t>(kind)].start(now);
+    time.start(now);
     if (std::ranges::all_of(kqoIdleTimes.data_masters, [](const IdleTime& t) { return t.idle; }))
         kqoIdleTimes.whole.start(now);
 }
 
 void end_idle_period(DataMaster kind) {
+    IdleTime& time = kqoIdleTimes.data_masters[index_of(kind)];
+    if (!time.idle) return;
     const std::uint64_t now = firmware_time();
-    kqoIdleTimes.data_masters[static_cast<std::size_t>(kind)].end(now);
+    time.end(now);
     kqoIdleTimes.whole.end(now);
 }
 

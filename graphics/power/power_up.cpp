@@ -72,7 +72,7 @@ void restore_scheduling() {
     for (const DataMaster kind : {DataMaster::vertex, DataMaster::pixel, DataMaster::compute})
         kqoPriorityTableInit(priorities(kind));
     if (priorities(DataMaster::compute).compute_stop) hold_new_work(Scheduler::compute, true);
-    if (!(kqoHostConfig.fixed_shares & 1)) kqoUpdateArbitration();
+    if (!are_shares_fixed()) kqoUpdateArbitration();
 }
 
 void restart_sampling() {

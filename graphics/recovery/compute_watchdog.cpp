@@ -3,11 +3,10 @@
 #include "graphics/core/reports.h"
 #include "graphics/core/shared.h"
 #include "graphics/wire/command.h"
-#include "graphics/work/scheduler.h"
-#include "graphics/work/stamps.h"
+#include "graphics/work/control_channel.h"
+#include "graphics/work/queues.h"
+#include "graphics/work/stamp_signals.h"
 #include "graphics/work/work_handlers.h"
-
-#include <bit>
 
 namespace graphics {
 
@@ -19,24 +18,9 @@ const wire::Command* watched;
 const wire::QueueEntry* running_background_work() {
     const wire::SlotStatus& slot = compute_record().slots[0];
     if (slot.stop_requested != 1 || slot.flag_b != 1 || slot.flag_a != 0) return nullptr;
-    const std::uint32_t queue = scheduler(DataMaster::compute).queue_of_slot[0];
-    if (queue >= no_queue) return nullptr;
-    const wire::QueueEntry& work = compute_record().queues.entries[queue].work;
+    const wire::QueueEntry* const work = queue_entry_in(DataMaster::compute, 0);
     constexpr std::uint32_t background = 3;
-    return work.channel && work.channel->priority_class == background ? &work : nullptr;
-}
-
-void ask_host(wire::Channel& channel, const wire::Command* command) {
-    channel.host_requests += 1;
-    ++kqoStamps.host_requests;
-    const std::uint64_t tag = command->compute.stamp.command_tag();
-    wire::EventRecord record{};
-    record.type = static_cast<std::uint32_t>(wire::Event::request);
-    record.reason = 1;
-    record.kind = static_cast<std::uint32_t>(DataMaster::compute);
-    record.tag = std::rotl(tag, 32);
-    post_event_record(record);
-    trace(0x19, command, tag & 0xffffffff, tag >> 32);
+    return work && work->channel && work->channel->priority_class == background ? work : nullptr;
 }
 
 } // namespace
@@ -62,7 +46,9 @@ void watch_compute() {
     if (count < patience) return;
     count = 0;
     if (!kqoStopComputeForGraphics()) return;
-    ask_host(channel, command);
+    const wire::StampSlot& stamp = command->compute.stamp;
+    ask_host_about(channel, stamp, Request::compute_was_stopped);
+    trace(0x19, command, stamp.value, stamp.row);
     watched = nullptr;
 }
 

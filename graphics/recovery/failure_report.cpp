@@ -3,8 +3,8 @@
 #include "graphics/core/reports.h"
 #include "graphics/core/shared.h"
 #include "graphics/work/command_processor.h"
-#include "graphics/work/scheduler.h"
-#include "graphics/work/work_handlers.h"
+#include "graphics/work/commands.h"
+#include "graphics/work/queues.h"
 
 namespace graphics {
 
@@ -15,34 +15,16 @@ struct Culprit {
     std::uint32_t group = 0;
 };
 
-const wire::StampSlot* stamp_of(const wire::Command& command) {
-    switch (wire::CommandType{command.type}) {
-    case wire::CommandType::vertex:
-        return &command.vertex.stamp;
-    case wire::CommandType::render:
-        return &command.render.stamp;
-    case wire::CommandType::continuation:
-        return &command.continuation.stamp;
-    case wire::CommandType::compute:
-        return &command.compute.stamp;
-    default:
-        return nullptr;
-    }
-}
-
 /// What runs in the slot that the failure is about.
 Culprit find_culprit() {
     const wire::FirmwareStatus& status = firmware_status();
     const std::uint32_t index = status.data_master, slot = status.slot_valid ? status.slot : 0;
     if (!status.fault_valid || index > 2 || slot >= slots_per_data_master) return {};
-    const auto kind = static_cast<DataMaster>(index);
-    const std::uint32_t queue = scheduler(kind).queue_of_slot[slot];
-    if (queue >= no_queue) return {};
-    const wire::QueueEntry& entry = queue_table(kind).entries[queue].work;
-    const wire::Command* const command = command_of(entry);
+    const wire::QueueEntry* const entry = queue_entry_in(static_cast<DataMaster>(index), slot);
+    const wire::Command* const command = entry ? command_of(*entry) : nullptr;
     const wire::StampSlot* const stamp = command ? stamp_of(*command) : nullptr;
     if (!stamp) return {};
-    return {static_cast<std::uint32_t>(stamp->command_tag() >> 32), entry.channel->group};
+    return {static_cast<std::uint32_t>(stamp->command_tag() >> 32), entry->channel->group};
 }
 
 /// Three flags, and the queue of the slot that was taken first.

@@ -6,6 +6,7 @@
 #include "graphics/core/shared.h"
 #include "graphics/core/threads.h"
 #include "graphics/recovery/pending_work.h"
+#include "graphics/work/data_master_events.h"
 #include "graphics/work/scheduler.h"
 
 #include <algorithm>
@@ -52,9 +53,7 @@ struct Seen {
 std::array<Seen, std::size(watched)> seen;
 
 bool is_busy(DataMaster kind, std::uint32_t group) {
-    const auto waits = [](const wire::SlotStatus& slot) { return slot.flag_b != 0; };
-    return kqoDataMasterBusy(kind, group) &&
-           (kind != DataMaster::vertex || std::ranges::none_of(vertex_record().slots, waits));
+    return kqoDataMasterBusy(kind, group) && (kind != DataMaster::vertex || !is_vertex_waiting());
 }
 
 /// Of all slots of the group that run something.

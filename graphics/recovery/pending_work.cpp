@@ -3,16 +3,13 @@
 #include "graphics/core/events.h"
 #include "graphics/power/idle_time.h"
 #include "graphics/work/priority.h"
-#include "graphics/work/scheduler.h"
-#include "graphics/work/work_handlers.h"
+#include "graphics/work/queues.h"
 
 #include <algorithm>
 
 namespace graphics {
 
 namespace {
-
-constexpr DataMaster data_masters[] = {DataMaster::vertex, DataMaster::pixel, DataMaster::compute};
 
 template <typename Entry>
 bool has_entries(const wire::Ring<Entry>& queue) {
@@ -35,11 +32,13 @@ bool are_host_queues_empty() {
 }
 
 bool has_unfinished_work() {
-    return !are_host_queues_empty() || std::ranges::any_of(data_masters, has_channels);
+    return !are_host_queues_empty() || std::ranges::any_of(all_data_masters, has_channels);
 }
 
 bool kqoWorkPending() {
-    return has_unfinished_work() || !std::ranges::all_of(data_masters, release_queue_entries);
+    return has_unfinished_work() || !std::ranges::all_of(all_data_masters, [](DataMaster kind) {
+               return release_queue_entries(kind);
+           });
 }
 
 bool is_slot_in_use(DataMaster kind, std::size_t slot) {
@@ -52,6 +51,12 @@ bool is_slot_in_use(DataMaster kind, std::size_t slot) {
         break;
     }
     return compute_record().slots[slot].flag_b == 1;
+}
+
+bool is_in_use(DataMaster kind) {
+    for (std::size_t slot = 0; slot < slot_count(kind); ++slot)
+        if (is_slot_in_use(kind, slot)) return true;
+    return false;
 }
 
 bool kqoDataMasterBusy(DataMaster kind, std::uint32_t group) {
@@ -73,9 +78,15 @@ std::span<wire::ProgressCheck> progress_checks(DataMaster kind) {
     return compute_record().progress;
 }
 
+bool is_anything_raised() {
+    const auto& pixel = pixel_record().progress;
+    return vertex_record().progress[0].state | pixel[0].state | pixel[1].state |
+           compute_record().progress[0].state;
+}
+
 void kqoEndIdlePeriods() {
     bool any = false;
-    for (const DataMaster kind : data_masters) {
+    for (const DataMaster kind : all_data_masters) {
         if (!priorities(kind).in_flight) continue;
         end_idle_period(kind);
         any = true;

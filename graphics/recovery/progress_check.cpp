@@ -11,11 +11,12 @@
 #include "graphics/recovery/hang_detection.h"
 #include "graphics/recovery/shader_core_dump.h"
 #include "graphics/work/arbitration.h"
+#include "graphics/work/control_channel.h"
+#include "graphics/work/data_master_events.h"
+#include "graphics/work/preemption.h"
 #include "graphics/work/priority.h"
 #include "graphics/work/scheduler.h"
 #include "graphics/work/work_handlers.h"
-
-#include <algorithm>
 
 namespace graphics {
 
@@ -32,13 +33,10 @@ void release_compute() {
     constexpr std::uint32_t background = 0xff000000;
     const std::uint32_t stopped = compute.in_flight_classes;
     const bool only_background = (stopped & background) && !(stopped & ~background);
-    const auto renders_partially = [](const wire::SlotStatus& slot) { return slot.flag_b != 0; };
     const bool graphics_is_urgent = ((priorities(DataMaster::vertex).in_flight_classes |
                                       priorities(DataMaster::pixel).in_flight_classes) &
                                      ~background) != 0;
-    if (only_background && graphics_is_urgent &&
-        std::ranges::none_of(vertex_record().slots, renders_partially))
-        return;
+    if (only_background && graphics_is_urgent && !is_vertex_waiting()) return;
     // The word is all that remembers the hold, so the two go together.
     if (!kqoCanStartWork(DataMaster::compute)) return;
     compute.compute_stop = 0;

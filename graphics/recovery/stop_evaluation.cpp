@@ -13,8 +13,6 @@ namespace {
 using wire::FirmwareStatus;
 using wire::ProgressCheck;
 
-constexpr DataMaster data_masters[] = {DataMaster::vertex, DataMaster::pixel, DataMaster::compute};
-
 /// Over every group of slots that is in use.
 struct Groups {
     std::uint32_t busy = 0;
@@ -25,7 +23,7 @@ struct Groups {
 
 template <typename Function>
 void for_each_group(Function function) {
-    for (const DataMaster kind : data_masters)
+    for (const DataMaster kind : all_data_masters)
         for (std::uint32_t group = 0; group < group_count(kind); ++group)
             function(kind, group, progress_checks(kind)[group]);
 }
@@ -62,27 +60,12 @@ bool is_stuck(const Groups& groups) {
            !groups.has_news;
 }
 
-bool is_anything_raised() {
-    bool raised = false;
-    for_each_group([&](DataMaster, std::uint32_t, const ProgressCheck& check) {
-        raised |= check.state != ProgressCheck::moving;
-    });
-    return raised;
-}
-
-bool is_gpu_in_use() {
-    for (const DataMaster kind : data_masters)
-        for (std::uint32_t slot = 0; slot < slot_count(kind); ++slot)
-            if (is_slot_in_use(kind, slot)) return true;
-    return false;
-}
-
 } // namespace
 
 void evaluate_stop() {
     FirmwareStatus& status = firmware_status();
     if (status.state == FirmwareStatus::failed) return;
-    if (is_gpu_in_use() && is_anything_raised()) {
+    if (std::ranges::any_of(all_data_masters, is_in_use) && is_anything_raised()) {
         if (is_stuck(look_at_groups())) {
             status.state = FirmwareStatus::failed;
             kqoGPUHalted = true;

@@ -18,7 +18,7 @@
 #include "graphics/sampling/sampler.h"
 #include "graphics/work/arbitration.h"
 #include "graphics/work/priority.h"
-#include "graphics/work/scheduler.h"
+#include "graphics/work/queues.h"
 #include "graphics/work/work_handlers.h"
 #include "kernel/interrupt.h"
 
@@ -32,13 +32,11 @@ std::uint32_t kqoFaultStatus;
 
 namespace {
 
-constexpr DataMaster data_masters[] = {DataMaster::vertex, DataMaster::pixel, DataMaster::compute};
-
 void count_failure() {
     wire::FirmwareStatus& status = firmware_status();
     wire::u32* const counts[] = {&status.vertex_failures, &status.pixel_failures,
                                  &status.compute_failures};
-    for (const DataMaster kind : data_masters)
+    for (const DataMaster kind : all_data_masters)
         if (std::ranges::any_of(progress_checks(kind),
                                 [](const auto& check) { return check.state; }))
             *counts[static_cast<std::size_t>(kind)] += 1;
@@ -97,7 +95,7 @@ void start_anew() {
     const std::uint32_t previous = performance_state();
     kqoSetPerformanceState(0, Poll::after, microseconds);
     add_residency(power, previous, power.change_started);
-    for (const DataMaster kind : data_masters)
+    for (const DataMaster kind : all_data_masters)
         kqoPriorityTableInit(priorities(kind));
     kqoResetWorkHandlers();
     signal_local_power_release();

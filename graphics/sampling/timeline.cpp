@@ -4,6 +4,7 @@
 #include "graphics/core/reports.h"
 #include "graphics/core/shared.h"
 #include "graphics/core/translation_cache.h"
+#include "graphics/sampling/sampler.h"
 
 #include <algorithm>
 
@@ -59,6 +60,25 @@ void stop_power_block_counter() {
     write(other_control, 0, wire::Window::power_manager);
 }
 
+/// Eight registers say what makes the block write a sample.
+constexpr Register64 trigger(std::uint32_t number) { return {0x10a80 + 8 * number}; }
+
+void clear_triggers() {
+    for (std::uint32_t number = 0; number < 8; ++number)
+        write(trigger(number), 0);
+    wait_until_clear(Register64{0x10ac0}, 0xff00ff0001ffff);
+}
+
+void set_triggers(std::uint8_t flags) {
+    // Starts and ends of the data masters' work.
+    constexpr std::uint32_t boundaries[] = {0x28, 0x14, 0xa80, 0x540, 0x2000, 0x1000};
+    if (flags & wire::sampling_flag::at_boundaries)
+        for (std::uint32_t i = 0; i < std::size(boundaries); ++i)
+            write(trigger(1 + i), boundaries[i]);
+    if (flags & wire::sampling_flag::interval) write(trigger(7), 2);
+    if (flags & wire::sampling_flag::power_block) write(trigger(0), 0x8000);
+}
+
 } // namespace
 
 void kqoStartCounterBlock() {
@@ -84,12 +104,26 @@ void kqoStartCounterBlock() {
     block.started = 1;
 }
 
+void run_timeline() {
+    if (read(gpu::timeline_running) != 0) return;
+    const std::uint8_t flags = sampling().flags;
+    if (const std::uint32_t count =
+            std::min(std::uint32_t{first_block().select_count}, wire::most_selects)) {
+        clear_triggers();
+        // For every trigger the counters from the first to the last.
+        const std::uint64_t ranges = (count - 1) * std::uint64_t{0x0100010001000100};
+        write(Register64{0x1fa10}, ranges);
+        write(Register64{0x1fa18}, ranges);
+        set_triggers(flags);
+    }
+    write(gpu::timeline_running, 1);
+    if (flags & wire::sampling_flag::power_block) kqoSampler.deferred_start = true;
+}
+
 void kqoStopCounterSampling() {
     if (read(gpu::timeline_running) == 0) return;
     if (sampling().flags & wire::sampling_flag::power_block) stop_power_block_counter();
-    for (std::uint32_t offset = 0x10a80; offset <= 0x10ab8; offset += 8)
-        write(Register64{offset}, 0);
-    wait_until_clear(Register64{0x10ac0}, 0xff00ff0001ffff);
+    clear_triggers();
     wait_until_clear(state, 0x7f);
     write(gpu::timeline_running, 0);
     first_block().positions[1] = read(gpu::timeline_second_position);

@@ -5,6 +5,8 @@ namespace graphics {
 
 /// With the first of the host's descriptions.
 void kqoStartCounterBlock();
+/// At the first mark of work since the GPU came on.
+void run_timeline();
 void kqoStopCounterSampling();
 /// Before the GPU goes off: keeps how far the block has come.
 void pause_timeline();

@@ -22,7 +22,8 @@ struct StampList;
 /// The firmware's notes on a command between its arrival and its stamp. Zero at first.
 struct kqoStampEntry {
     enum State : std::uint32_t { added = 0, dispatched = 2, done = 3 };
-    u32 waits_for; ///< so many other entries
+    static constexpr std::uint64_t command_flags = 0xf; ///< commands lie at multiples of 16
+    u32 waits_for;                                      ///< so many other entries
     u32 state;
     u32 links; ///< its row, its dependents and the barriers in front of it (work/stamp_graph.h)
     u32 partial_render; ///< bit 0 while it is started early; the vertex slots' group above

@@ -57,6 +57,12 @@ struct SlotStatus {
     u32 flag_b; ///< vertex: the slot's state; compute: the slot runs work
     u32 unused;
     u64 owner;
+
+    void vacate() {
+        owner = 0;
+        flag_a = 0;
+        flag_b = 0;
+    }
 };
 static_assert(sizeof(SlotStatus) == 24);
 
@@ -68,6 +74,11 @@ struct PixelSlotStatus {
     u32 deferred;
     u32 state;
     u64 owner;
+
+    void vacate() {
+        owner = 0;
+        state = free;
+    }
 };
 static_assert(sizeof(PixelSlotStatus) == 32);
 

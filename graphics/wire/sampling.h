@@ -55,6 +55,7 @@ enum class SamplingMode : std::uint8_t { none, blocks, overwrite, linear, circul
 namespace sampling_flag {
 inline constexpr std::uint8_t interval = 1 << 0;
 inline constexpr std::uint8_t write_pointer = 1 << 1;
+inline constexpr std::uint8_t at_boundaries = 1 << 1; ///< where work begins and ends
 inline constexpr std::uint8_t power_block = 1 << 2;
 inline constexpr std::uint8_t deferred = 1 << 0 | 1 << 3; ///< the sampler starts with the work
 } // namespace sampling_flag

@@ -1,15 +1,73 @@
 #pragma once
-// Which channel goes first. On the main thread.
+// A data master's channels, ordered by their class and by the GPU time that they have had, and the
+// queues that each holds. On the main thread.
 
 #include "graphics/core/shared.h"
+#include "graphics/work/bits.h"
+
+#include <cstdint>
 
 namespace graphics {
 
-wire::PriorityTable& priorities(DataMaster kind);
+inline wire::PriorityTable& priorities(DataMaster kind) {
+    return kind == DataMaster::vertex  ? vertex_record().priorities
+           : kind == DataMaster::pixel ? pixel_record().priorities
+                                       : compute_record().priorities;
+}
+inline std::uint32_t class_of(const wire::Channel& channel) {
+    return channel.priority_class % class_count;
+}
+
+/// The scheduler takes the queue with the smallest first.
+constexpr std::uint32_t queue_order(std::uint32_t priority_class, std::uint32_t sequence) {
+    return priority_class << 30 | sequence;
+}
+
 /// Once in the table's life.
 void kqoPriorityTableInit(wire::PriorityTable& table);
-void kqoPriorityInsert(wire::PriorityTable& table, wire::Channel* channel);
-/// At every progress check: forgets old costs and takes turns among channels.
-void kqoPriorityTick(wire::PriorityTable& table, DataMaster kind);
+/// The channel has new work. False when the table is full.
+bool kqoPriorityInsert(wire::PriorityTable& table, wire::Channel& channel);
+/// The channel takes the queue. Answers its order.
+std::uint32_t kqoPriorityAddQueue(wire::PriorityTable& table, wire::Channel& channel,
+                                  DataMaster kind, std::uint32_t queue);
+/// One more is in flight.
+void count_submission(wire::PriorityTable& table, wire::Channel& channel);
+/// So many of the channel's submissions have taken so long together.
+void kqoPriorityCharge(wire::PriorityTable& table, DataMaster kind, std::uint32_t microseconds,
+                       wire::Channel& channel, std::uint32_t count);
+/// The channel's oldest submissions are done. It leaves the table when it has nothing left.
+void kqoPriorityRetire(wire::PriorityTable& table, wire::Channel& channel, std::uint32_t count);
+void kqoPrioritySort(wire::PriorityTable& table);
+
+struct kqoPriorityEntry {
+    static constexpr std::uint32_t most_cost = 1023;
+
+    std::uint32_t cost : 10 = most_cost; ///< in units of 16 microseconds
+    std::uint32_t priority_class : 2 = 0;
+    std::uint32_t queue_count : 5 = 0;
+    std::uint32_t position : 5 = 0; ///< of the channel
+    std::uint32_t free : 1 = true;
+    std::uint32_t flag : 1 = 0;
+    std::uint32_t first_queue : 4 = 0;
+    std::uint32_t last_queue : 4 = 0;
+
+    static kqoPriorityEntry from(std::uint32_t word) {
+        return std::bit_cast<kqoPriorityEntry>(word);
+    }
+    std::uint32_t word() const { return std::bit_cast<std::uint32_t>(*this); }
+    /// The smallest goes first.
+    std::uint32_t key() const { return word() & 0xfff; }
+    bool has_queues() const { return !free && queue_count != 0; }
+};
+
+/// The entries up to the last one that is in use.
+inline std::uint32_t entries_in_use(const wire::PriorityTable& table) {
+    return static_cast<std::uint32_t>(std::bit_width(~std::uint32_t{table.free_entries}));
+}
+inline constexpr std::uint32_t no_entry = wire::priority_positions;
+/// Where the channel's entry is, no_entry when it isn't in this table.
+std::uint32_t place_of(const wire::PriorityTable& table, const wire::Channel& channel);
+/// The one that the same channel has taken after this.
+std::uint32_t next_queue(const wire::PriorityTable& table, std::uint32_t queue);
 
 } // namespace graphics
