@@ -57,7 +57,7 @@ class CDeviceDriver : public CObject {
     std::uint32_t bankInUse_ = 0;
     std::uint32_t upperBankInUse_ = 0; ///< 1: the bank in use lies at the higher address
     std::uint32_t idBased_ = 0;
-    std::uint8_t* nvmData_ = nullptr; ///< the subclass that allocates it frees it
+    std::uint8_t* nvmData_ = nullptr; ///< from new[]; sensors free it
     std::uint32_t nvmDataSize_ = 0;   ///< how much of it is valid
     std::uint32_t counter_ = 0;
 

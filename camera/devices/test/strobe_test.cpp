@@ -1,0 +1,88 @@
+// What keeps a light within its limits.
+
+#include "camera/devices/test/devices.h"
+#include "camera/test/rig.h"
+
+namespace {
+
+using namespace camera::test;
+
+struct Strobes : Rig {
+    void with_strobe(const std::function<void(Strobe&)>& body) {
+        run([&] {
+            NoBus bus;
+            Strobe strobe(&bus);
+            body(strobe);
+        });
+    }
+};
+
+TEST_F(Strobes, NothingEndsALockDown) {
+    with_strobe([](Strobe& strobe) {
+        EXPECT_FALSE(strobe.may_shine());
+        strobe.AllowOn();
+        EXPECT_TRUE(strobe.may_shine());
+        strobe.DenyOn();
+        EXPECT_FALSE(strobe.may_shine());
+        strobe.AllowOn();
+        strobe.LockDown();
+        strobe.AllowOn();
+        EXPECT_FALSE(strobe.may_shine());
+        strobe.DenyOn();
+        strobe.AllowOn();
+        EXPECT_FALSE(strobe.may_shine());
+    });
+}
+
+TEST_F(Strobes, TheMainFlashTakesALimitOrAScale) {
+    with_strobe([](Strobe& strobe) {
+        const struct {
+            unsigned short select, value;
+            unsigned limit, scale;
+        } steps[] = {{1, 16, 0x10000, 0x10000},
+                     {1, 17, 0x10000, 0x1100},
+                     {1, 0x180, 0x10000, 0x18000},
+                     {0, 3, 0x300, 0x10000}};
+        for (const auto& [select, value, limit, scale] : steps) {
+            EXPECT_EQ(strobe.LEDMainFlashCurrentLimitSet(select, value), value & 0xFF);
+            EXPECT_EQ(strobe.mainFlashCurrentLimit_, limit);
+            EXPECT_EQ(strobe.LEDMainFlashLimitScaleGet(), scale);
+        }
+    });
+}
+
+TEST_F(Strobes, AnOverrideOfTheMainFlashHidesTheCurrents) {
+    with_strobe([](Strobe& strobe) {
+        const auto currents = [&](unsigned preFlash, unsigned mainFlash) {
+            strobe.LEDTotalStrobeOverrideSet(preFlash, mainFlash);
+            unsigned short first, second;
+            strobe.StrobeCurrentGet(&first, &second);
+            return std::pair<int, int>(first, second);
+        };
+        strobe.StrobeCurrentSet(80, 40);
+        EXPECT_EQ(currents(0, 0x00010002), std::pair(23, 11));
+        EXPECT_EQ(currents(0x00010002, 0), std::pair(80, 40));
+    });
+}
+
+TEST_F(Strobes, StartTheSameInAnyMemory) {
+    struct Inspected : Strobe {
+        using Strobe::Strobe;
+        bool is_blank() const {
+            return !ledEnable_ && (strobeOverrideA_ | strobeOverrideB_ | strobeOverrideC_) == 0 &&
+                   (wdtStart_ | wdtInterval_ | auxHandle_) == 0 &&
+                   std::ranges::count(powerRailMap_.gpio, sPowerRailInfo::absent) == 10;
+        }
+    };
+    run([] {
+        NoBus bus;
+        alignas(Inspected) unsigned char memory[sizeof(Inspected)];
+        std::ranges::fill(memory, 0x01);
+        auto* const strobe = new (memory) Inspected(&bus);
+        EXPECT_TRUE(strobe->is_blank());
+        EXPECT_FALSE(strobe->WDTExpired());
+        std::destroy_at(strobe);
+    });
+}
+
+} // namespace
