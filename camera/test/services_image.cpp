@@ -63,8 +63,10 @@ bool groups_traces(Chip& chip) {
 bool outlives_a_stalled_host(Chip& chip) {
     if (!chip.start()) return false;
     chip.server.stall(true);
-    for (int record = 0; record < 200; ++record)
-        chip.ask(TestOpcode::trace, 1);
+    // A quick host can keep the client's task from running: it must have taken the first group.
+    chip.ask(TestOpcode::trace, 65);
+    if (!chip.host.wait([&] { return chip.server.has_waiting(); })) return false;
+    chip.ask(TestOpcode::trace, 135);
     if (!chip.says("Both ping and pong trace buffer is full!")) return false;
     chip.server.stall(false);
     return chip.rest() && chip.ask(TestOpcode::trace, 5) == 5 && chip.rest() &&
