@@ -87,6 +87,11 @@ std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
         command.value = static_cast<std::uint32_t>(
             CEnvironment::ChannelManagerGet("IO")->DoorBellCadenceSet(value));
         return sizeof(command);
+    case TestOpcode::lending:
+        return lending_.Run({bytes, size});
+    case TestOpcode::dump:
+        dump_.Write(value);
+        return sizeof(command);
     default:
         services_.Run(command); // unknown ones come back as they are
         return sizeof(command);

@@ -1,6 +1,8 @@
 #pragma once
 // Shows what the firmware can do for its host until the camera's own controller takes this place.
 
+#include "camera/TestDump.h"
+#include "camera/TestLending.h"
 #include "camera/TestServices.h"
 #include "camera/test_commands.h"
 #include "pellum/link/CController.h"
@@ -18,6 +20,8 @@ class TestController final : public CController {
 
     TestServices services_;
     std::uint32_t count_ = 0;
+    TestLending lending_{this};
+    TestDump dump_;
 };
 
 } // namespace camera

@@ -17,6 +17,9 @@ enum class TestOpcode : std::uint32_t {
     fill_log = 8,   ///< as many lines as the value says
     cadence = 9,    ///< of the doorbell for answers, in microseconds
 
+    lending = 20, ///< a LendingCommand of lending_commands.h
+    dump = 21,    ///< a bundle whose largest file has so many bytes; 0: none any more
+
     enable_rpc = 40,    ///< with the value as the mask of traces
     write_file = 41,    ///< test_file with so many bytes; answers as many when they read back
     trace = 42,         ///< so many records of test_trace_type, numbered on from 1

@@ -76,6 +76,9 @@ void CBuffer::Link(std::uint64_t tag, std::size_t blocks, const void* const* blo
     Describe(tag, blocks, blockArray, size, stride);
     for (std::size_t i = 0; i < blocks; ++i)
         planes_[i].payload = payload[i];
+    // Both were about the memory of an earlier trip.
+    ReleaseCallbackSet(nullptr, nullptr);
+    ipcSyncEntry_ = nullptr;
 }
 
 int CBuffer::GetRetain() const {

@@ -99,8 +99,7 @@ CBuffer* CBufferPool::EmptyGet(int timeout) {
 
 // Whoever waits for the buffer may delete the pool before put() comes back.
 void CBufferPool::Settle(PELLUMQUEUE queue, CBuffer* buffer) {
-    ++exchanged_;
-    const SEMA sema = sema_;
+    const SEMA sema = CountReturn();
     pellum::queue(queue).put(&buffer, PELLUM_FOR_EVER);
     if (sema != 0) pellum::port::signal(sema);
 }

@@ -4,6 +4,7 @@
 //   CBufferPoolStatic    one block, cut up when the pool is configured
 //   CBufferPoolDiscrete  the caller adds buffers one by one
 //   CBufferPoolProxy     windows into other pools' buffers
+//   CBufferPoolDynamic   the host lends it (lending/)
 // A descriptor without memory waits in a second queue. Nothing allocates after construction.
 
 #include "pellum/CBuffer.h"
@@ -79,6 +80,12 @@ class CBufferPool : public CObject {
     CBuffer* EmptyGet(int timeout);
     /// A buffer is back and has no memory any more.
     void EmptyReturn(CBuffer* buffer) { Settle(queueEmptyBuffer_, buffer); }
+
+    /// Counts a return. Answers the event to signal when it is complete, or 0.
+    SEMA CountReturn() {
+        ++exchanged_;
+        return sema_;
+    }
 
     /// Takes the memory from all buffers, which have to be free.
     void EmptyAll();

@@ -34,6 +34,14 @@ int CEnvironment::BootArg(std::size_t n, std::uint32_t* value) const {
     return 0;
 }
 
+void CEnvironment::UnitTestStatusGet(bool* complete, std::uint32_t* passes, std::uint32_t* fails,
+                                     std::uint32_t* milliseconds) const {
+    *complete = unitTests_.complete;
+    *passes = unitTests_.passes;
+    *fails = unitTests_.fails;
+    *milliseconds = unitTests_.milliseconds;
+}
+
 void CEnvironment::LogToGPR(std::uint32_t value, std::size_t index) {
     CGPIOManager::Instance()->Write(index, value);
 }

@@ -32,6 +32,9 @@ class CEnvironment : public CObject {
     static void LogToGPR(std::uint32_t value, std::size_t index);
     /// Cold starts since the image was loaded.
     virtual std::uint32_t RestartCounter() const = 0;
+    /// How far an image that tests itself has come; all zero in others.
+    void UnitTestStatusGet(bool* complete, std::uint32_t* passes, std::uint32_t* fails,
+                           std::uint32_t* milliseconds) const;
 
     // --- about the image: a text that doesn't fit stays empty. The length comes back. ---
     static int LinkTime(char* buffer, std::size_t size);
@@ -64,6 +67,11 @@ class CEnvironment : public CObject {
     std::span<std::uint32_t> bootArgs_; ///< room for them, then those that came
     CTimerManager* gpTimer_ = nullptr;
     std::uint32_t platformId_ = 0;
+    struct UnitTestStatus {
+        bool complete;
+        std::uint32_t passes, fails, milliseconds;
+    };
+    UnitTestStatus unitTests_ = {};
 
   private:
     ManagerLookup managerLookup_ = nullptr;

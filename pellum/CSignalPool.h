@@ -10,6 +10,8 @@ class CSignalPool final : public CObject {
 
     bool Acquire(); ///< false when none is left; also in interrupts, as Return
     void Return();
+    std::size_t Available() const { return available_; }
+    std::size_t Managed() const { return tot_; }
 
     using CObject::Info;
     int Info() const override;

@@ -1,6 +1,7 @@
 // camera-demo IMAGE: boots the camera's firmware and shows what it and its host do.
 
 #include "camera/demo/services.h"
+#include "camera/demo/subjects.h"
 #include "camera/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/command_sender.h"
@@ -80,7 +81,8 @@ int main(int argc, char** argv) {
         whole_lines = line.ends_with('\n');
     });
     chip::CommandSender io(host, "IO");
-    if (start(host, io) && talk(io) && show_services(host, io) && sleep(host, wrapper, io))
+    if (start(host, io) && talk(io) && show_services(host, io) && camera::demo::lend(host, io) &&
+        camera::demo::debug(host) && camera::demo::dump(host, io) && sleep(host, wrapper, io))
         return 0;
     std::printf("The firmware hasn't answered.\n");
     return 1;

@@ -5,6 +5,7 @@
 #include "chip/devices/doorbells.h"
 #include "chip/devices/isp_config.h"
 #include "chip/devices/isp_timer.h"
+#include "chip/devices/performance_monitor.h"
 #include "chip/devices/wrapper.h"
 
 namespace chip {
@@ -31,6 +32,7 @@ class CameraWrapper {
     std::array<IspTimer, 4> timers_;
     Registers external_inputs_;
     IspConfig isp_config_;
+    PerformanceMonitor performance_monitor_;
 };
 
 } // namespace chip

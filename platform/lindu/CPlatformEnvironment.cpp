@@ -5,6 +5,7 @@
 #include "pellum/CResourcePool.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
+#include "pellum/debug/CDebugAgent.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/heap.h"
 #include "pellum/link/CFakeChannel.h"
@@ -23,6 +24,7 @@
 #include "platform/lindu/CPlatformISRManager.h"
 #include "platform/lindu/CPlatformTimerManager.h"
 #include "platform/lindu/CSerialHx.h"
+#include "platform/lindu/debug_commands.h"
 #include "platform/lindu/early_log.h"
 #include "platform/lindu/memory.h"
 #include "rtxc/arm.h"
@@ -49,6 +51,12 @@ Object* build(Arguments... arguments) {
     auto* const object = new (std::nothrow) Object(arguments...);
     PELLUM_CHECK(ASSERT, object != 0);
     return object;
+}
+
+void build_debug_agent(CObject* parent) {
+    constexpr int priority = 35;
+    build<CDebugAgent>("DEBUG AGENT", parent, priority, CEnvironment::ChannelManagerGet("DEBUG"),
+                       CEnvironment::ChannelIndexGet("DEBUG"), lindu::debug_commands);
 }
 
 } // namespace
@@ -134,6 +142,7 @@ void CPlatformEnvironment::HostInit(bool published) {
     ChannelMatching(RealChannelManagerTargetGet, RealChannelIndexTargetGet);
     build<CSharedMemory>("SharedMemoryManager", this, ChannelManagerGet("SHAREDMALLOC"),
                          ChannelIndexGet("SHAREDMALLOC"));
+    build_debug_agent(this);
     build<CIPSynchroReal>("IPSynchro", this, true);
     registers.Write(scratch::ready, 0);
 }
@@ -158,8 +167,8 @@ void CPlatformEnvironment::AloneInit(std::span<std::byte> instead) {
     console = build<CSerialHx>("PRINT_UART", this, lindu::console_uart, CSerialHx::no_interrupt,
                                CSerialHx::no_interrupt, CSerialHx::no_interrupt);
     console->Init(uart_clock, baud);
-    const auto print = [](const char* text) { console->Write(text, std::strlen(text)); };
-    build<CTerminalOut>("TERMINAL", this, terminal_priority, +print,
+    CTerminalOut::console = [](const char* text) { console->Write(text, std::strlen(text)); };
+    build<CTerminalOut>("TERMINAL", this, terminal_priority, false, false,
                         FakeChannelManagerHostGet("TERMINAL"), FakeChannelIndexHostGet("TERMINAL"));
     build<CSharedMemoryHost>("SharedMemoryHost", this, host_priority,
                              FakeChannelManagerHostGet("SHAREDMALLOC"),
@@ -171,6 +180,7 @@ void CPlatformEnvironment::AloneInit(std::span<std::byte> instead) {
     void* const extra_heap_alloc = CSharedMemory::Malloc(lindu::extra_heap_size_min, heap_tag);
     PELLUM_CHECK(ASSERT, extra_heap_alloc != 0);
     ExtraHeapAdd(reinterpret_cast<std::uintptr_t>(extra_heap_alloc), lindu::extra_heap_size_min);
+    build_debug_agent(this);
 }
 
 void CPlatformEnvironment::LoggerInit() {

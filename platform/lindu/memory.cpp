@@ -25,7 +25,7 @@ void clean(std::span<const std::uint64_t> entries) {
 
 std::uint64_t translation_base() { return tables.root(); }
 
-std::array<sMMURegion, 8> memory_regions(bool wiring, std::uint64_t alias) {
+std::array<sMMURegion, 9> memory_regions(bool wiring, std::uint64_t alias) {
     constexpr std::uint64_t code = ram_base + page_size;
     constexpr std::uint64_t code_size = ram_size - page_size;
     // Devices below 4 GiB, and the 32 MiB with everything around the processor.
@@ -43,6 +43,7 @@ std::array<sMMURegion, 8> memory_regions(bool wiring, std::uint64_t alias) {
         {shared_base, shared_base | alias, shared_size, false, !wiring, shared(ARM_MEMORY_CACHED)},
         {low_devices, low_devices, 0x0ff00000 - shared_base, false, true, ARM_MEMORY_DEVICE},
         {devices, devices, slot_size, false, true, ARM_MEMORY_DEVICE},
+        {performance_monitor, performance_monitor, page_size, false, true, ARM_MEMORY_DEVICE},
         {console_uart, console_uart, page_size, false, true, ARM_MEMORY_DEVICE},
     }};
 }

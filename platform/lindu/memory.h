@@ -20,7 +20,7 @@ inline constexpr std::uint32_t extra_heap_size_min = 59 << 20;
 extern const std::uint64_t alias_bit;
 
 /// The whole address space. With `wiring` nobody can reach shared memory at first.
-std::array<sMMURegion, 8> memory_regions(bool wiring, std::uint64_t alias);
+std::array<sMMURegion, 9> memory_regions(bool wiring, std::uint64_t alias);
 /// Where the translation tables are, for reports.
 std::uint64_t translation_base();
 

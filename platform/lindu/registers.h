@@ -28,6 +28,7 @@ inline constexpr std::uint64_t core_power_keep = 1 << 9;  ///< cleared before th
 inline constexpr std::uintptr_t wrapper_enable = 0x22b400040;
 inline constexpr std::uintptr_t wrapper_shutdown = 0x22b400048; ///< bit 0: the wrapper is done
 
+inline constexpr std::uintptr_t performance_monitor = 0x210030000;
 inline constexpr std::uintptr_t console_uart = 0x235204000;
 
 /// Sources at the interrupt manager.

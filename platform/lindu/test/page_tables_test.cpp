@@ -29,6 +29,7 @@ TEST(PageTables, DescribeTheCamerasMemory) {
         {"shared memory, cached", 0x02000000 | alias, 0x0060000002000641},
         {"devices", 0x22a000000, 0x006000022a000455},
         {"the console", 0x235204000, 0x0060000234000455},
+        {"the performance monitor", 0x210030000, 0x0060000210000455},
         {"between the windows", 0xa0000000, 0},
     };
     for (const auto& it : expected)

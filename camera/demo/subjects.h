@@ -1,0 +1,13 @@
+#pragma once
+// The subjects of the demonstration that have files of their own. False when the firmware is
+// silent.
+
+#include "chip/host/command_sender.h"
+
+namespace camera::demo {
+
+bool lend(chip::PellumHost& host, chip::CommandSender& io);
+bool debug(chip::PellumHost& host);
+bool dump(chip::PellumHost& host, chip::CommandSender& io);
+
+} // namespace camera::demo
