@@ -10,8 +10,10 @@ template <typename T>
 class HeapArray {
   public:
     HeapArray() = default;
+    /// Is null when there is no room.
+    HeapArray(std::size_t count, std::nothrow_t) : data_(new (std::nothrow) T[count]()) {}
     /// `check` is what the firmware stops with when there is no room.
-    HeapArray(std::size_t count, const char* check) : data_(new (std::nothrow) T[count]()) {
+    HeapArray(std::size_t count, const char* check) : HeapArray(count, std::nothrow) {
         PELLUM_CHECK_TEXT(ASSERT, check, data_ != nullptr);
     }
     ~HeapArray() { delete[] data_; }
@@ -21,6 +23,7 @@ class HeapArray {
         return *this;
     }
 
+    explicit operator bool() const { return data_ != nullptr; }
     T* get() const { return data_; }
     T& operator[](std::size_t index) const { return data_[index]; }
 

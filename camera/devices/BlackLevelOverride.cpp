@@ -1,8 +1,5 @@
 #include "camera/devices/BlackLevelOverride.h"
 
-#include <algorithm>
-#include <new>
-
 namespace {
 
 constexpr unsigned int most_points = 0xFFFF;
@@ -44,17 +41,17 @@ void BlackLevelOverride::Write(unsigned int property, unsigned int value) {
 void BlackLevelOverride::CountSet(unsigned int count) {
     // The heap is asked, and gets the old arrays back, outside the lock: a frame may wait for it.
     // The new ones are zeroed, for the host may switch on before it has written all points.
-    decltype(indices_) indices;
-    decltype(weights_) weights;
+    HeapArray<std::uint16_t> indices;
+    HeapArray<std::int16_t> weights;
     if (count <= most_points) {
-        indices.reset(new (std::nothrow) std::uint16_t[count]());
-        weights.reset(new (std::nothrow) std::int16_t[count]());
+        indices = {count, std::nothrow};
+        weights = {count, std::nothrow};
     }
     const CScopedLock lock(mutex_);
     if (overrideEnabled_) return;
     if (count > numElements_) {
-        indices_.swap(indices);
-        weights_.swap(weights);
+        std::swap(indices_, indices);
+        std::swap(weights_, weights);
     }
     numElements_ = indices_ && weights_ ? count : 0;
     writeCursor_ = 0;

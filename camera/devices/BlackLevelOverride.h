@@ -5,10 +5,9 @@
 //
 // Commands write it and frames read it, on different tasks.
 
+#include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
 #include "camera/records/tuning.h"
-
-#include <memory>
 
 class BlackLevelOverride {
   public:
@@ -25,8 +24,8 @@ class BlackLevelOverride {
     void CountSet(unsigned int count);
 
     PooledMutex mutex_;
-    std::unique_ptr<std::uint16_t[]> indices_;
-    std::unique_ptr<std::int16_t[]> weights_;
+    HeapArray<std::uint16_t> indices_;
+    HeapArray<std::int16_t> weights_;
     std::uint32_t numElements_ = 0;
     std::uint32_t writeCursor_ = 0, readCursor_ = 0; ///< two steps for a point
     bool overrideEnabled_ = false;

@@ -35,19 +35,18 @@ CImageSensor::CImageSensor(const char* name, CObject* parent, void* base, CSMBus
       i2cAddress_(i2cAddress), bFakeSensor_(fake) {
     ioCtrl_ = ioCtrlDefault_ = bus;
     streamInfo_[DATA_IMAGE].available = true;
-    moduleInfo_.reset(new (std::nothrow) sCImageSensorModuleInfo());
+    moduleInfo_ = new (std::nothrow) sCImageSensorModuleInfo();
     PELLUM_CHECK_TEXT(ASSERT, "moduleInfo", moduleInfo_);
     if (fake) {
         pFakeSesnorCore_ = new (std::nothrow) CImageSensorDummyCore("fakeSensorCore", this);
         PELLUM_CHECK_TEXT(ASSERT, "NULL != pFakeSesnorCore", pFakeSesnorCore_ != nullptr);
     }
-    evtLog_.reset(new (std::nothrow) Event[evtCapacity]());
-    PELLUM_CHECK_TEXT(ASSERT, "evtLog != 0", evtLog_);
 }
 
 CImageSensor::~CImageSensor() {
     delete pFakeSesnorCore_;
     delete[] nvmData_;
+    delete moduleInfo_;
 }
 
 int CImageSensor::Info() const {

@@ -8,13 +8,13 @@
 // have 8 fraction bits. SIFR is a second, shorter exposure within the frame. An int result is 0 for
 // success unless it is said otherwise. One task uses a sensor; nothing is locked.
 
+#include "camera/common/HeapArray.h"
 #include "camera/devices/CDeviceDriverPeripheral.h"
 #include "camera/records/exposure.h"
 #include "camera/records/geometry.h"
 #include "camera/records/phase_detection.h"
 #include "camera/records/sensor.h"
 
-#include <memory>
 #include <span>
 
 class CNVStorageColorCal;
@@ -436,7 +436,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     /// ioCtrl_ as what it is: a sensor is switched to no other kind of bus.
     CSMBusController* Bus() const;
 
-    std::unique_ptr<Event[]> evtLog_; ///< a ring
+    HeapArray<Event> evtLog_{evtCapacity, "evtLog != 0"}; ///< a ring
     std::uint32_t evtCount_ = 0;
     const sSensorModuleDeviceData* moduleDeviceData_;
     CImageSensor* pFakeSesnorCore_ = nullptr;
@@ -457,7 +457,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     eImageSensorBinningType binningMode_ = SENSOR_BINNING_AVERAGE;
     bool nvmLoadedWhole_ = false;
     std::uint32_t numTestPatterns_ = 0;
-    std::unique_ptr<sCImageSensorModuleInfo> moduleInfo_;
+    sCImageSensorModuleInfo* moduleInfo_;
     std::uint16_t customSettingCount_ = 0;
     std::uint8_t customSettingValue_[CIMAGESENSOR_MAX_CUSTOM_REG_SETTING] = {};
     std::uint16_t customSettingAddress_[CIMAGESENSOR_MAX_CUSTOM_REG_SETTING] = {};
@@ -473,7 +473,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     std::uint32_t hdrWB_ = 0;
     std::uint16_t hdrRatioRequested_ = unity, hdrRatio_ = unity;
     const PDAF::SensorDescr* pPDAFDescr_ = nullptr;
-    std::unique_ptr<std::uint8_t[]> pPDAFUnit_;
+    HeapArray<std::uint8_t> pPDAFUnit_;
     sSensorStreamInfo streamInfo_[DATA_TOT] = {};
     std::uint32_t syncRole_ = 0; ///< 0: none, 1: it leads, 2 and 3: it follows
     std::uint32_t syncDelay_ = 0;

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <new>
 
 namespace {
 
@@ -50,14 +49,14 @@ constexpr std::int32_t first_year = 2010;
 CNVStorageSection::CNVStorageSection(const char* name, CObject* parent, const std::uint8_t* data,
                                      std::uint32_t size, eProtectionType protection, std::uint32_t)
     : CDeviceDriver(name, parent, 0ul), protection_(protection) {
-    if (data != nullptr) data_.reset(new (std::nothrow) std::uint8_t[size]);
-    if (data_ == nullptr) return;
+    if (data != nullptr) data_ = {size, std::nothrow};
+    if (!data_) return;
     std::copy_n(data, size, data_.get());
     size_ = size;
 }
 
 int CNVStorageSection::Reset() {
-    data_.reset();
+    data_ = {};
     size_ = 0;
     return 0;
 }

@@ -2,9 +2,9 @@
 // A section of an older module's EEPROM, copied into memory. It ends with a checksum and a code
 // that can repair one wrong bit. The getters of its subclasses answer -1 for what isn't there.
 
+#include "camera/common/HeapArray.h"
 #include "camera/devices/CDeviceDriver.h"
 
-#include <memory>
 #include <span>
 
 class CNVStorageSection : public CDeviceDriver {
@@ -32,7 +32,7 @@ class CNVStorageSection : public CDeviceDriver {
     std::int32_t Number(std::size_t offset, std::size_t bytes = 1) const;
 
   private:
-    std::unique_ptr<std::uint8_t[]> data_;
+    HeapArray<std::uint8_t> data_;
     std::uint32_t size_ = 0;
     eProtectionType protection_;
 };
