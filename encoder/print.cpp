@@ -2,6 +2,7 @@
 
 EncoderPrintFunction encoderPrintFunction = nullptr;
 bool encoderDebugPrints = false;
+int (*encoderTaskId)() = [] { return 0; };
 
 void encoderPrint(const char* format, ...) {
     if (!encoderPrintFunction) return;

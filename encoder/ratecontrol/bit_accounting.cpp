@@ -13,17 +13,17 @@ constexpr uint32_t warningFrames = 3; // at the highest QP or with a full buffer
 } // namespace
 
 BitAccounting::BitAccounting(const SessionSettings& session, PassState& pass, bool finalPass,
-                             LookaheadWindow* window_, const CodedFrame& frame_)
+                             LookaheadWindow* window_, const FrameCost& frame_)
     : s(session), p(pass), isFinalPass(finalPass), window(window_), frame(frame_),
       isIntra(frame.sliceType == SLICE_TYPE_I), framesPerSecond(p.Rate(s)),
-      now(p.Seconds(s, frame.encodeOrder)) {}
+      bitsPerFrame(p.bitrate / framesPerSecond), shownAt(p.Seconds(s, frame.displayOrder)) {}
 
 void BitAccounting::Book() {
     uint32_t bits = 0;
     if (!s.dataRateLimitMode || KeepDataRateLimits()) {
         bits = CountBits();
         p.totalBits += bits;
-        if (s.dataRateLimitMode) p.limits.Add(bits, now);
+        if (s.dataRateLimitMode) p.limits.updateDataRateLimitsBuffer(bits, shownAt);
         // The first frame serves the whole stream: it does not count in full.
         if (frame.encodeOrder == 0)
             p.totalBits -= bits * (p.bitrate < 1400 * s.macroblocks ? 0.22 : 0.33);
@@ -33,11 +33,11 @@ void BitAccounting::Book() {
     if (isFinalPass || !window) return;
     const bool estimated = s.useCAVLCBits;
     const uint32_t cavlc = frame.statistics.bitsFromCAVLC;
-    window->Write({.displayOrder = frame.displayOrder,
-                   .sliceType = frame.sliceType,
-                   .bits = {bits, estimated ? bits : 0, estimated ? cavlc : bits},
-                   .activity = frame.statistics.activity},
-                  estimated ? &settled : nullptr, p.frame.hold);
+    window->setSliceWindowRCStats({.displayOrder = frame.displayOrder,
+                                   .sliceType = frame.sliceType,
+                                   .bits = {bits, estimated ? bits : 0, estimated ? cavlc : bits},
+                                   .activity = frame.statistics.activity},
+                                  estimated ? &settled : nullptr, p.frame.hold);
 }
 
 // --- data-rate limits ---
@@ -46,8 +46,8 @@ void BitAccounting::Book() {
 bool BitAccounting::KeepDataRateLimits() {
     const uint32_t bits = s.useCAVLCBits ? Estimate(frame.statistics.bitsFromCAVLC)
                                          : frame.statistics.bitsFromTranscode;
-    const bool isFull =
-        p.drlBuffer + bits - p.bitrate / framesPerSecond >= p.rateTolerance * p.bitrate;
+    p.limits.updateDataRateLimitsBuffer(0, shownAt);
+    const bool isFull = p.drlBuffer + bits - bitsPerFrame >= p.rateTolerance * p.bitrate;
     p.bufferFullCount = isFull ? std::min(p.bufferFullCount + 1, warningFrames) : 0;
     p.atMaxQpCount = p.curQp < p.curMaxQp ? 0 : std::min(p.atMaxQpCount + 1, warningFrames);
 
@@ -59,7 +59,7 @@ bool BitAccounting::KeepDataRateLimits() {
     p.consecutiveDrops = 0;
     p.prevFrameQp2 = p.prevFrameQp;
     FollowPressure(p.atMaxQpCount == warningFrames || p.bufferFullCount == warningFrames);
-    MoveBuffer(bits - (isIntra ? 3 : 1) * p.bitrate / framesPerSecond);
+    MoveBuffer(bits - (isIntra ? 3 : 1) * bitsPerFrame);
     return true;
 }
 
@@ -71,12 +71,12 @@ bool BitAccounting::MustDrop(uint32_t bits) const {
     return std::ranges::any_of(p.limits, [&](const DataRateLimits::Limit& limit) {
         if (!limit.IsSet()) return false;
         const double slack = std::max(1.0, p.bitrate * 1.1 / (limit.bits / limit.seconds));
-        return limit.bits * slack < static_cast<double>(p.limits.BitsWithin(limit, now)) + bits;
+        return limit.bits * slack < static_cast<double>(p.limits.BitsWithin(limit)) + bits;
     });
 }
 
 void BitAccounting::Drop() {
-    MoveBuffer(-p.bitrate / framesPerSecond);
+    MoveBuffer(-bitsPerFrame);
     ++p.totalDrops;
     ++p.consecutiveDrops;
     FollowPressure(true);
@@ -170,7 +170,7 @@ uint32_t BitAccounting::CountBits() {
     return bits;
 }
 
-void BitAccounting::BookComplexity(uint32_t bits) {
+float BitAccounting::calculateComplexity() {
     const double intra = frame.statistics.SATDIntraCodedLumaSum;
     const double inter = frame.statistics.SATDInterCodedLumaSum;
     if (p.framesAccumulated < 2) p.intraSatd = p.interSatd = {};
@@ -180,10 +180,12 @@ void BitAccounting::BookComplexity(uint32_t bits) {
     p.intraSatd.Add(repeats ? p.intraSatd.Value() : intra, memory);
     p.interSatd.Add(repeats ? p.interSatd.Value() : inter, memory);
     p.smoothComplexity.Add((p.intraSatd.Value() + p.interSatd.Value()) / s.macroblocks, memory);
-    ++p.framesAccumulated;
+    return static_cast<float>(p.smoothComplexity.Value());
+}
 
-    p.complexity = static_cast<float>(p.smoothComplexity.Value());
-    p.rceq = p.complexity;
+void BitAccounting::BookComplexity(uint32_t bits) {
+    p.rceq = p.complexity = calculateComplexity();
+    ++p.framesAccumulated;
     if (p.complexity <= calmComplexity) return;
     p.rceq = ComplexityPower(p.complexity);
     p.cplxrSum += p.lastQscale * bits / p.rceq;

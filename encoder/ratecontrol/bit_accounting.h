@@ -6,7 +6,7 @@
 #include "encoder/ratecontrol/pass_state.h"
 
 // A frame that has been coded. Its numbers count from the session's start.
-struct CodedFrame {
+struct FrameCost {
     SliceType sliceType;
     uint32_t encodeOrder;
     uint32_t displayOrder;
@@ -18,7 +18,7 @@ class BitAccounting {
   public:
     // The window is null in a session of one pass.
     BitAccounting(const SessionSettings& session, PassState& pass, bool finalPass,
-                  LookaheadWindow* window, const CodedFrame& frame);
+                  LookaheadWindow* window, const FrameCost& frame);
 
     void Book();
 
@@ -31,16 +31,18 @@ class BitAccounting {
 
     uint32_t CountBits();
     uint32_t Estimate(uint32_t bitsFromCAVLC) const;
+    float calculateComplexity();
     void BookComplexity(uint32_t bits);
 
     const SessionSettings& s;
     PassState& p;
     const bool isFinalPass;
     LookaheadWindow* const window;
-    const CodedFrame& frame;
+    const FrameCost& frame;
     const bool isIntra;
     const double framesPerSecond;
-    const double now;                   // seconds
+    const double bitsPerFrame;
+    const double shownAt;               // seconds
     LookaheadWindow::Bits settled = {}; // true bits of the frame two before this one
 };
 

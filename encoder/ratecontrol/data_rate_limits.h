@@ -15,10 +15,11 @@ class DataRateLimits {
     };
 
     void Set(const float seconds[2], const float bits[2]);
-    void Forget() { records = {}; }
 
-    void Add(uint32_t bits, double now);
-    uint64_t BitsWithin(const Limit& limit, double now) const;
+    // Frames come in coding order, each with the time at which it is shown. The windows end at the
+    // latest of these times; without bits they only move on.
+    void updateDataRateLimitsBuffer(uint32_t bits, double seconds);
+    uint64_t BitsWithin(const Limit& limit) const;
 
     auto begin() { return limits.begin(); }
     auto end() { return limits.end(); }
@@ -37,4 +38,5 @@ class DataRateLimits {
     std::array<Limit, 2> limits = {};
     std::array<Record, size> records = {};
     uint32_t newest = 0;
+    double latestSeconds = 0;
 };

@@ -12,7 +12,7 @@ void LookaheadWindow::Start(uint32_t depth) {
         entry.frame.displayOrder = UINT32_MAX;
 }
 
-void LookaheadWindow::Write(const Frame& frame, const Bits* settled, bool hold) {
+void LookaheadWindow::setSliceWindowRCStats(const Frame& frame, const Bits* settled, bool hold) {
     const float activity = static_cast<float>(frame.activity);
     const bool follows =
         frame.displayOrder == 0 || (frame.displayOrder < 7 && activity > smoothedActivity);
@@ -27,7 +27,8 @@ void LookaheadWindow::Write(const Frame& frame, const Bits* settled, bool hold) 
     ++writing;
 }
 
-bool LookaheadWindow::Read(uint32_t displayOrder, SliceType sliceType, bool mayBorrow) {
+bool LookaheadWindow::getSliceWindowRCStats(uint32_t displayOrder, SliceType sliceType,
+                                            bool mayBorrow) {
     if (!Locate(displayOrder)) return false;
     if (sliceType == SLICE_TYPE_I) {
         MoveOn();

@@ -27,10 +27,10 @@ class LookaheadWindow {
 
     // The look-ahead pass has coded a frame. Where bits are estimated, `settled` are the true ones
     // of the frame two before it, and `hold` then speaks of that frame.
-    void Write(const Frame& frame, const Bits* settled, bool hold);
+    void setSliceWindowRCStats(const Frame& frame, const Bits* settled, bool hold);
 
     // The final pass comes to a frame. False, and nothing changes, if the window doesn't know it.
-    bool Read(uint32_t displayOrder, SliceType sliceType, bool mayBorrow);
+    bool getSliceWindowRCStats(uint32_t displayOrder, SliceType sliceType, bool mayBorrow);
 
     // Counts of the frame read last, or of one coded before it.
     const Bits& Found(uint32_t framesBefore = 0) const {

@@ -290,8 +290,8 @@ int32_t QpDecision::LimitSlew(int32_t qp) const {
 int32_t QpDecision::DataRatePressure(int32_t qp) const {
     bool isNear = p.rateTolerance * p.bitrate <= p.drlBuffer;
     for (const DataRateLimits::Limit& limit : p.limits)
-        isNear |= limit.bits > 0 &&
-                  0.9 * limit.bits <= static_cast<double>(p.limits.BitsWithin(limit, now));
+        isNear |=
+            limit.bits > 0 && 0.9 * limit.bits <= static_cast<double>(p.limits.BitsWithin(limit));
     if (!isNear) return 0;
     return qp < 30 ? 3 : qp < 36 ? 2 : 1;
 }
@@ -418,6 +418,6 @@ double QpDecision::SecondsSinceStart() const {
 }
 
 bool QpDecision::ReadWindow() {
-    return window &&
-           window->Read(request.displayOrder, request.sliceType, p.totalBits > 15 * p.borrowedBits);
+    return window && window->getSliceWindowRCStats(request.displayOrder, request.sliceType,
+                                                   p.totalBits > 15 * p.borrowedBits);
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "encoder/print.h"
-#include "encoder/ratecontrol/bit_accounting.h"
 #include "encoder/ratecontrol/numbers.h"
 
 namespace {
@@ -25,6 +24,7 @@ MirelStatus CRateControl::Init(const sCRCInitParams& params) {
     if (isHevc && (params.qpOffset < 0 || params.qpOffset > QScale::highestOffset))
         return MIREL_STATUS_INVALID_PARAMETERS;
 
+    encoderDebug("+ CRateControl::Init: thread id:%d\n", encoderTaskId());
     static_cast<sCRCInitParams&>(session) = params;
     if (session.frameRate == 0) session.frameRate = 30;
     if (!isHevc) session.qpOffset = 0;
@@ -39,6 +39,7 @@ MirelStatus CRateControl::Init(const sCRCInitParams& params) {
     for (PassState& pass : passes)
         pass.clock.Start(static_cast<float>(session.frameRate));
     ProcessInit();
+    encoderDebug("- CRateControl::Init\n");
     return MIREL_STATUS_SUCCESS;
 }
 
@@ -53,6 +54,7 @@ void CRateControl::Reset(const RCFrameInfo& info) {
 
 // Everything starts anew but the clocks.
 void CRateControl::ProcessInit() {
+    encoderDebug("+ CRateControl::ProcessInit\n");
     rcIndex = session.lookAheadPassRcIndex & 1;
     for (uint32_t index = 0; index < 2; ++index) {
         const FrameClock clock = passes[index].clock;
@@ -61,6 +63,7 @@ void CRateControl::ProcessInit() {
         StartPass(index);
     }
     window.Start(session.lookaheadDepth);
+    encoderDebug("- CRateControl::ProcessInit\n");
 }
 
 void CRateControl::StartPass(uint32_t index) {
@@ -127,11 +130,14 @@ void CRateControl::calcFPSinstantaneous(const RCFrameInfo& info, uint32_t frameN
 
 void CRateControl::setRateControlFrameInfo(const RCFrameInfo& info, const _sMIRELFrameInfo& frame,
                                            uint32_t pass) {
+    encoderDebug("+ CRateControl::setRateControlFrameInfo: thread id:%d\n", encoderTaskId());
     PassState& p = passes[pass & 1];
     p.frame = info;
-    if (!session.dataRateLimitMode) return;
-    p.limits.Set(frame.limitSeconds, frame.limitBits);
-    FollowDataRateLimits(session, p);
+    if (session.dataRateLimitMode) {
+        p.limits.Set(frame.limitSeconds, frame.limitBits);
+        FollowDataRateLimits(session, p);
+    }
+    encoderDebug("- CRateControl::setRateControlFrameInfo\n");
 }
 
 void CRateControl::updateTempID(uint16_t temporalId, uint16_t virtualTemporalId) {
@@ -145,6 +151,14 @@ void CRateControl::getFpsAndDuration(float& fps, float& duration) const {
 }
 
 uint32_t CRateControl::RateControl(const QpRequest& request) {
+    encoderDebug("+ CRateControl::RateControl: thread id:%d\n", encoderTaskId());
+    const uint32_t qp = ProcessRateControl(request);
+    encoderDebug("got the qp:%08x\n", qp);
+    encoderDebug("- CRateControl::RateControl\n");
+    return qp;
+}
+
+uint32_t CRateControl::ProcessRateControl(const QpRequest& request) {
     encoderDebug(
         "+ CRateControl::ProcessRateControl rcIndex %u isSinglePass %d slice_type %u eo %u do "
         "%u mode %d\n",
@@ -161,7 +175,7 @@ uint32_t CRateControl::RateControl(const QpRequest& request) {
         qp =
             QpDecision(session, Active(), rcIndex == 0, rcIndex == 0 ? Window() : nullptr, relative)
                 .Choose();
-    encoderDebug("got the qp:%08x\n- CRateControl::ProcessRateControl\n", qp);
+    encoderDebug("- CRateControl::ProcessRateControl\n");
     return qp;
 }
 
@@ -177,27 +191,46 @@ uint32_t CRateControl::FixedQp(const QpRequest& request) {
 
 void CRateControl::UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
                               uint32_t engine, uint32_t pass) {
-    PassState::History& frame = passes[pass & 1].history[(encodeOrder - baseFrame) % 8];
+    encoderDebug("+ CRateControl::UpdateBits: thread id:%d\n", encoderTaskId());
+    ProcessUpdateBits(encodeOrder - baseFrame, statistics, engine, pass & 1);
+    encoderDebug("- CRateControl::UpdateBits\n");
+}
+
+void CRateControl::ProcessUpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
+                                     uint32_t engine, uint32_t pass) {
+    encoderDebug("+ CRateControl::ProcessUpdateBits: thread id:%d\n", encoderTaskId());
+    const uint32_t slot = encodeOrder % 8;
+    PassState::History& frame = passes[pass].history[slot];
     switch (engine) {
     case pipe:
         frame.bitsFromCAVLC = statistics.bitsFromCAVLC;
+        if (pass == 1)
+            encoderDebug("ProcessUpdateBits idx %d bitsFromCAVLC %d\n", slot, frame.bitsFromCAVLC);
         break;
     case transcode:
         frame.bitsFromTranscode = statistics.bitsFromTranscode;
+        if (pass == 1)
+            encoderDebug("ProcessUpdateBits idx %d bitsFromTranscode %d\n", slot,
+                         frame.bitsFromTranscode);
         break;
     default:
-        encoderDebug("Wrong engine type = %d!!! \n", static_cast<int>(engine));
+        encoderDebug("Wrong engine type = %d!!! \n", engine);
     }
+    encoderDebug("- CRateControl::ProcessUpdateBits\n");
 }
 
 void CRateControl::Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
                               const sCRCStatPerFrame& statistics) {
-    if (session.rcMode != MIREL_RC_ON) return;
+    encoderDebug("+ CRateControl::Accumulate: thread id:%d\n", encoderTaskId());
+    ProcessAccumulate({sliceType, encodeOrder - baseFrame, displayOrder - baseFrame, statistics});
+    encoderDebug("- CRateControl::Accumulate\n");
+}
+
+void CRateControl::ProcessAccumulate(const FrameCost& frame) {
     encoderDebug("+ CRateControl::ProcessAccumulate: rcIndex %u isSinglePass %d\n", rcIndex,
                  !session.IsTwoPass());
-    const CodedFrame frame = {sliceType, encodeOrder - baseFrame, displayOrder - baseFrame,
-                              statistics};
-    BitAccounting(session, Active(), rcIndex == 0, Window(), frame).Book();
+    if (session.rcMode == MIREL_RC_ON)
+        BitAccounting(session, Active(), rcIndex == 0, Window(), frame).Book();
     encoderDebug("- CRateControl::ProcessAccumulate\n");
 }
 

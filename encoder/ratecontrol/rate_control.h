@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "encoder/ratecontrol/bit_accounting.h"
 #include "encoder/ratecontrol/lookahead_window.h"
 #include "encoder/ratecontrol/pass_state.h"
 #include "encoder/ratecontrol/qp_decision.h"
@@ -70,6 +71,10 @@ class CRateControl {
 
   private:
     void ProcessInit();
+    uint32_t ProcessRateControl(const QpRequest& request);
+    void ProcessUpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
+                           uint32_t engine, uint32_t pass);
+    void ProcessAccumulate(const FrameCost& frame);
     void StartPass(uint32_t index);
     int32_t ChooseInitialQp() const;
     uint32_t FixedQp(const QpRequest& request);

@@ -5,7 +5,6 @@
 #include <random>
 #include <tuple>
 #include <utility>
-#include <vector>
 
 #include "encoder/ratecontrol/numbers.h"
 #include "encoder/ratecontrol/qscale.h"
@@ -334,17 +333,51 @@ TEST(RateControl, DataRateLimitsHold) {
         EXPECT_EQ(pass.pressureLevel, 0u);
 
         stream.complexity = [](uint32_t) { return 60000.0; };
-        std::vector<uint32_t> bits;
         uint32_t inARow = 0;
         for (uint32_t frame = 0; frame < 20 * frameRate; ++frame) {
+            const double owed = pass.drlBuffer;
             stream.Code();
-            bits.push_back(pass.dropFlag ? 0 : stream.bits);
+            if (pass.dropFlag && owed > 0) {
+                ASSERT_NEAR(owed - pass.drlBuffer, pass.bitrate / frameRate, 1)
+                    << "a drop saves bits";
+            }
             inARow = pass.dropFlag ? inARow + 1 : 0;
             ASSERT_LE(inARow, 5u);
             EXPECT_FALSE(pass.dropFlag && frame % frameRate == 0);
         }
         EXPECT_GT(pass.totalDrops, 20u);
         EXPECT_EQ(pass.pressureLevel, 7u);
+    }
+}
+
+TEST(RateControl, DataRateWindowsEndAtTheLatestFrameShown) {
+    const float seconds[] = {1, 0.25f}, bits[] = {1e6f, 1e6f};
+    DataRateLimits limits;
+    limits.Set(seconds, bits);
+    const auto sums = [&] {
+        return std::pair{limits.BitsWithin(limits.begin()[0]),
+                         limits.BitsWithin(limits.begin()[1])};
+    };
+    limits.updateDataRateLimitsBuffer(1, 0);
+    limits.updateDataRateLimitsBuffer(10, 0.5);
+    limits.updateDataRateLimitsBuffer(100, 0.375); // a B frame
+    EXPECT_EQ(sums(), std::pair(111ul, 110ul));
+    limits.updateDataRateLimitsBuffer(0, 1);
+    EXPECT_EQ(sums(), std::pair(110ul, 0ul));
+}
+
+// Bitrates too far apart for 32 bits, or too low for an eighth to count, move the QP by its limit.
+TEST(RateControl, ExtremeChangesOfBitrate) {
+    for (const auto& [from, to] : {std::pair{1u, UINT32_MAX}, {UINT32_MAX, 1u}}) {
+        CodedStream stream(CodedStream::Session(from));
+        stream.CodeSeconds(1);
+        stream.Code();
+        const uint32_t before = stream.Code();
+        stream.requestedBitrate = to;
+        const uint32_t qp = stream.Code();
+        // At the low bitrate hardly any QP is worth its bits.
+        const uint32_t worthIt = stream.rateControl.Pass(0).bitsMinQp;
+        EXPECT_EQ(qp, to == 1 ? std::max(before + 5, worthIt) : before - 5) << from;
     }
 }
 
