@@ -100,6 +100,12 @@ bool CFrameType::HasClosingFrame() const {
 
 // --- key frames ---
 
+// The frame's own request or one that was put off; that for an IDR frame wins.
+uint32_t CFrameType::KeyRequest(const RCFrameInfo& info) const {
+    const uint32_t putOff = passes[pass].keyRequest;
+    return putOff == KEY_REQUEST_IDR || info.keyRequest == 0 ? putOff : info.keyRequest;
+}
+
 bool CFrameType::IsKeyFrameDue(const KeyGrid& grid, const RCFrameInfo& info) const {
     const uint64_t closing = HasClosingFrame() && params.allIntraAreIdr;
     const bool isCounted = params.idrPeriod != 0 && params.idrPeriod != never;
@@ -136,13 +142,12 @@ void CFrameType::MoveGrid(KeyGrid& grid, const RCFrameInfo& info, bool restarts)
 
 uint32_t CFrameType::PlainType(const RCFrameInfo& info) {
     Pass& p = passes[pass];
-    const uint32_t request = std::max(info.keyRequest, p.keyRequest);
-    const bool isIdrDue = request == KEY_REQUEST_IDR || IsKeyFrameDue(p.idr, info);
-    if (isIdrDue || request != 0 || IsKeyFrameDue(p.intra, info)) {
-        const bool isIdr = isIdrDue || params.allIntraAreIdr;
+    const uint32_t request = KeyRequest(info);
+    if (request != 0 || IsKeyFrameDue(p.intra, info)) {
+        const bool isIdr = request == KEY_REQUEST_IDR || IsKeyFrameDue(p.idr, info);
         p.bCountdown = params.bFrames;
         // Nothing may refer past an IDR frame: the B frames before it need a P frame of their own.
-        const bool waits = p.inBRun && isIdr;
+        const bool waits = p.inBRun && (isIdr || params.allIntraAreIdr);
         p.inBRun = false;
         p.keyRequest = waits ? request : 0;
         if (waits) return FRAME_TYPE_P;
@@ -183,8 +188,8 @@ FrameTypeDecision CFrameType::GroupType(const RCFrameInfo& info) {
     // A decoder sees the low bits only: it loses count when half their range is missing.
     p.sinceIdr += std::clamp(framesPassed, 1u, std::max(params.maxPicOrderCntLsb / 4, 1u));
 
-    const uint32_t request = std::max(info.keyRequest, p.keyRequest);
-    const bool isKey = request != 0 || IsKeyFrameDue(p.idr, info) || IsKeyFrameDue(p.intra, info);
+    const uint32_t request = KeyRequest(info);
+    const bool isKey = request != 0 || IsKeyFrameDue(p.intra, info);
     const FrameTypeDecision decision =
         isKey ? KeyFrameOfGroup(info, request, framesPassed) : FrameOfGroup(info, framesPassed);
     p.inBRun = decision.type == FRAME_TYPE_B || decision.type == FRAME_TYPE_B_NON_REFERENCE;

@@ -66,6 +66,7 @@ class CFrameType {
     double FrameDuration(const RCFrameInfo& info) const;
     bool HasClosingFrame() const;
 
+    uint32_t KeyRequest(const RCFrameInfo& info) const;
     bool IsKeyFrameDue(const KeyGrid& grid, const RCFrameInfo& info) const;
     void MoveGrid(KeyGrid& grid, const RCFrameInfo& info, bool restarts) const;
 

@@ -129,12 +129,23 @@ TEST(FrameType, KeyFramesKeepTheirGridInTime) {
 
 // A P frame has to end the run of B frames first; the key frame follows all the same.
 TEST(FrameType, RequestedKeyFramesAreNotLost) {
-    for (uint32_t request : {1u, KEY_REQUEST_IDR}) {
+    for (const auto& [request, letter] : {std::pair{1u, 'I'}, {KEY_REQUEST_IDR, 'D'}}) {
         Stream stream(Plain(never, 2));
         EXPECT_EQ(stream.Types(5), "DBBPB");
         EXPECT_EQ(stream.Next(request).type, FRAME_TYPE_P);
-        EXPECT_EQ(stream.Types(4), "DBBP");
-        EXPECT_EQ(stream.Next(request).type, FRAME_TYPE_IDR);
+        EXPECT_EQ(stream.Types(4), letter + std::string("BBP"));
+        EXPECT_EQ(Stream::Letter(stream.Next(request).type), letter);
+    }
+}
+
+// Periods count on from a requested key frame. Only an IDR frame starts that of IDR frames anew.
+TEST(FrameType, RequestedKeyFramesMoveTheGrid) {
+    for (const auto& [request, types] :
+         {std::pair{1u, "IPPPPDPPPPD"}, {KEY_REQUEST_IDR, "DPPPPDPPPPD"}}) {
+        Stream stream(Plain(5, 0));
+        stream.Types(3);
+        const char requested = Stream::Letter(stream.Next(request).type);
+        EXPECT_EQ(requested + stream.Types(10), types);
     }
 }
 
