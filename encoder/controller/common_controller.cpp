@@ -9,6 +9,10 @@ CMIRELCommonController::~CMIRELCommonController() {
 
 int32_t CMIRELCommonController::CmdProcessor(uint32_t command, void* record) {
     encoderDebug("+ CAVCommonController::CmdProcessor id:%u\n", command);
+    return Execute(command, record);
+}
+
+int32_t CMIRELCommonController::Execute(uint32_t command, void* record) {
     switch (command) {
     case resetChip:
         units.ResetChip();
@@ -50,8 +54,36 @@ int32_t CMIRELCommonController::CmdProcessor(uint32_t command, void* record) {
     return 0;
 }
 
-int32_t CMIRELCommonController::Run(Command command, int32_t mode) {
-    if (mode < 0) return CmdProcessor(command, nullptr);
+int32_t CMIRELCommonController::Reset(int32_t mode) {
+    encoderDebug(" + CMIRELCommonController::Reset thread:%ld\n", long{encoderTaskId()});
+    const int32_t result = Run(resetChip, mode, "=====reset=====\n");
+    encoderDebug(" - CMIRELCommonController::ProcessChipReset\n");
+    return result;
+}
+
+int32_t CMIRELCommonController::LRMEDone(int32_t mode) {
+    return Run(doneLRME, mode, "=====low res done=====\n");
+}
+
+int32_t CMIRELCommonController::RateControlAccumulateBits(int32_t mode) {
+    return Run(accumulateBits, mode, "=====accutmulate bits=====\n");
+}
+
+int32_t CMIRELCommonController::TranscodeError(int32_t mode) {
+    return Run(transcodeError, mode, "=====xcode error=====\n");
+}
+
+void CMIRELCommonController::Stop(uint32_t unit) {
+    encoderDebug(" + CMIRELCommonController::ProcessStop thread:%ld\n", long{encoderTaskId()});
+    units.Stop(unit);
+    encoderDebug(" - CMIRELCommonController::ProcessStop\n");
+}
+
+int32_t CMIRELCommonController::Run(Command command, int32_t mode, const char* banner) {
+    if (mode < 0) {
+        encoderDebug("%s", banner);
+        return Execute(command, nullptr);
+    }
     const uint32_t kind = command == transcodeError ? 0x04000005 : 0x04000004;
     return Post(kind | (messages++ & 0xFFFF) << 8, command);
 }
@@ -59,6 +91,7 @@ int32_t CMIRELCommonController::Run(Command command, int32_t mode) {
 CMIRELCommonController::FrameChoice
 CMIRELCommonController::GetFrameType(const _sMIRELFrameInfo& frame,
                                      const MIREL_PICMGMT_RC_UPDATE_DATA& update) {
+    encoderDebug(" + CMIRELCommonController::getFrameType thread:%ld\n", long{encoderTaskId()});
     RCFrameInfo info = {};
     info.frameNumber = frame.frameNumber;
     info.frameType = frame.frameType;
@@ -88,6 +121,7 @@ CMIRELCommonController::GetFrameType(const _sMIRELFrameInfo& frame,
     choice.decision = frameType->FrameType(&info, choice.lowDelay);
     choice.groupPosition = info.groupPosition;
     if (rateControl && update.reset) rateControl->Reset(info);
+    encoderDebug(" - CMIRELCommonController::getFrameType thread:%ld\n", long{encoderTaskId()});
     return choice;
 }
 

@@ -6,6 +6,8 @@
 #include "encoder/ratecontrol/frame_type.h"
 #include "encoder/ratecontrol/rate_control.h"
 
+struct sCMirelCmdFlush;
+
 // What a codec's controller does that doesn't depend on the codec. Commands come from the flow
 // controller and lead to the codec's steps.
 //
@@ -30,11 +32,15 @@ class CMIRELCommonController {
     // The record belongs to the command. Only `init` has a result.
     int32_t CmdProcessor(uint32_t command, void* record);
 
-    int32_t Reset(int32_t mode) { return Run(resetChip, mode); }
-    int32_t LRMEDone(int32_t mode) { return Run(doneLRME, mode); }
-    int32_t RateControlAccumulateBits(int32_t mode) { return Run(accumulateBits, mode); }
-    int32_t TranscodeError(int32_t mode) { return Run(transcodeError, mode); }
-    void Stop(uint32_t unit) { units.Stop(unit); }
+    int32_t Reset(int32_t mode);
+    int32_t LRMEDone(int32_t mode);
+    int32_t RateControlAccumulateBits(int32_t mode);
+    int32_t TranscodeError(int32_t mode);
+    void Stop(uint32_t unit);
+
+    // A controller holds no frames back: these have nothing to do.
+    int32_t Start() { return 0; }
+    int32_t Flush(const sCMirelCmdFlush*) { return 0; }
 
     bool GetFrameDropStatus() { return GetFrameDropStatusFlag(); }
     bool GetDataRateLimitModeFlag() { return IsDataRateLimitMode(); }
@@ -67,9 +73,15 @@ class CMIRELCommonController {
     virtual void ProcessTranscodeDone(void* record) = 0;
     virtual void ProcessPipeReset() = 0;
     virtual void ProcessTranscodeReset() = 0;
+    virtual MirelStatus InitEncodingParameters(void* record) = 0;
     virtual void ProcessRateControlAccumulateBits() = 0;
     virtual bool GetFrameDropStatusFlag() = 0;
     virtual bool IsDataRateLimitMode() = 0;
+
+    // Places for checks while hardware is brought up. The codecs call them after each stage.
+    void PrintPipeCRCs(uint32_t /* context */) {}
+    void PrintTranscodeCRCs(uint32_t /* context */) {}
+    void CheckDMAIdle() {}
 
     // Whether the hardware counts luma variance for each macroblock of the current frame.
     struct LumaVariance {
@@ -86,7 +98,8 @@ class CMIRELCommonController {
     LumaVariance lumaVariance = {};
 
   private:
-    int32_t Run(Command command, int32_t mode);
+    int32_t Execute(uint32_t command, void* record);
+    int32_t Run(Command command, int32_t mode, const char* banner);
 
     uint32_t messages = 0;
 };

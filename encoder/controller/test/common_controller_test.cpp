@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "encoder/test/printed.h"
+
 namespace {
 
 using testing::ElementsAre;
@@ -37,6 +39,7 @@ struct Controller : CMIRELCommonController {
     void ProcessTranscodeDone(void*) override { Step("transcode done"); }
     void ProcessPipeReset() override { Step("pipe reset"); }
     void ProcessTranscodeReset() override { Step("transcode reset"); }
+    MirelStatus InitEncodingParameters(void*) override { return MIREL_STATUS_SUCCESS; }
     void ProcessRateControlAccumulateBits() override { Step("bits"); }
     bool GetFrameDropStatusFlag() override { return true; }
     bool IsDataRateLimitMode() override { return false; }
@@ -71,7 +74,9 @@ TEST_F(CommonController, CommandsLeadToTheCodecsSteps) {
 }
 
 TEST_F(CommonController, PostsUnlessToldToRunAtOnce) {
+    const Printed printed(true);
     EXPECT_EQ(controller.RateControlAccumulateBits(-1), 0);
+    EXPECT_EQ(printed.text(), "=====accutmulate bits=====\n");
     EXPECT_THAT(controller.steps, ElementsAre("bits"));
     EXPECT_EQ(controller.RateControlAccumulateBits(0), 7);
     controller.TranscodeError(1);
