@@ -55,7 +55,7 @@ uint32_t GetSliceHeaderForFW(const H264_SLICE_HEADER_PARAMS& slice, bool useMcpu
 
     if (useMcpuController) {
         if (bytes >= capacity)
-            encoderPrint("MIREL ERROR: getPPSHeaderForFW count (%d) > length (%d)\n", bytes,
+            encoderPrint("MIREL ERROR: getPPSHeaderForFW count (%d) > length (%d)", bytes,
                          capacity);
         std::transform(slice.header_bytes, slice.header_bytes + std::min(bytes, capacity),
                        buffer.begin(), reverseByte);
@@ -67,8 +67,8 @@ uint32_t GetSliceHeaderForFW(const H264_SLICE_HEADER_PARAMS& slice, bool useMcpu
         const uint32_t firstMbBits = numtoue(slice.first_mb_in_slice, firstMb);
         const uint32_t total = 32 + 24 + 24 + 8 + firstMbBits + bits;
         if (total > capacity * 8)
-            encoderPrint("MIREL ERROR: getPPSHeaderForFW count (%d) > length (%d)\n",
-                         (total + 7) / 8, capacity);
+            encoderPrint("MIREL ERROR: getPPSHeaderForFW count (%d) > length (%d)", (total + 7) / 8,
+                         capacity);
 
         std::ranges::fill(buffer, uint8_t(0));
         BitBuffer out(buffer);

@@ -105,7 +105,7 @@ int prepareSliceHeaderForFW(sCommonParams& common, const H264_PICTURE_HEADER_PAR
     const bool isIntra = type == FRAME_TYPE_I || type == FRAME_TYPE_IDR;
     const bool nonReference = !isIntra && s->nonReference;
     const ReferenceFrameInfoData& references = common.contexts[context].references;
-    H264SliceState::Pass& pass = common.h264.pass[common.dpbPassIndex];
+    H264SliceState::Pass pass = common.h264.pass[common.dpbPassIndex];
 
     slice->direct_mode[4] = 0xFF;
     slice->nal_ref_idc = nonReference ? 0 : 1;
@@ -132,6 +132,8 @@ int prepareSliceHeaderForFW(sCommonParams& common, const H264_PICTURE_HEADER_PAR
             pps->num_ref_idx_l0_default_active_minus1 ||
         (isB && uint32_t(slice->num_ref_idx_l1_active_minus1) !=
                     pps->num_ref_idx_l1_default_active_minus1);
-    if (!noFrameNumAdvance) pass.previousNonReference = nonReference;
+    pass.previousNonReference = nonReference;
+    // The search may be a frame ahead of the pipe, whose frame still counts from the old IDR frame.
+    if (!noFrameNumAdvance) common.h264.pass[common.dpbPassIndex] = pass;
     return 0;
 }

@@ -1,6 +1,6 @@
 #include "encoder/bits/session_headers.h"
 
-#include <cstring>
+#include <algorithm>
 
 MirelStatus SessionHeaders::add(std::span<const uint8_t> area, uint32_t header_len) {
     if (header_len / 8 > area.size() || count_ == headers_.size())
@@ -15,8 +15,7 @@ MirelStatus SessionHeaders::fits(uint32_t bufferSize) const {
 }
 
 void SessionHeaders::copy(std::span<uint8_t> buffer) const {
-    for (const std::span<const uint8_t> header : headers_) {
-        std::memcpy(buffer.data(), header.data(), header.size());
-        buffer = buffer.subspan(header.size());
-    }
+    auto next = buffer.begin();
+    for (const std::span<const uint8_t> header : headers_)
+        next = std::ranges::copy(header, next).out;
 }

@@ -184,6 +184,7 @@ void HevcReferenceSets::calc_rps(Frame& frame) {
 }
 
 void HevcReferenceSets::ManageDPB(Frame& frame) {
+    encoderDebug(" + CHEVCController::ProcessManageHevcDPB thread:%ld\n", long{encoderTaskId()});
     const HevcFrameReferences& call = frame.call;
     int32_t leftOut = 0;
     H265ManageDPBBufferParams request = {};
@@ -213,6 +214,7 @@ void HevcReferenceSets::ManageDPB(Frame& frame) {
     frame.dpb.ManageDPBBuffer(request, call.searchedBefore);
     // The host's plans still name a P frame that was left out. B frames they leave out themselves.
     if (leftOut && frame.info.frameType == FRAME_TYPE_P) frame.pass.bRefOverride = true;
+    encoderDebug(" - CHEVCController::ProcessManageDPB\n");
 }
 
 void HevcReferenceSets::Remember(const Frame& frame, uint32_t nalUnitType) {

@@ -5,29 +5,11 @@
 
 // Sets that differ from the host's plans from the start.
 
-// The host's set without the pictures that a long-term reference stands for.
 void HevcReferenceSets::program_sh_rps_for_ltref(Frame& frame) {
     const HEVC_SHORT_TERM_RPS& from =
         m_stream->strps.rps[frame.sets.strps.short_term_ref_pic_set_idx];
-    const int32_t period = int32_t(m_options.ltPeriod);
-    NamedPictures kept;
-    uint32_t left = from.NumDeltaPocs;
-    const auto keep = [&](int32_t delta, bool used, bool last) {
-        const int32_t poc = frame.poc + delta;
-        const bool covered = poc % period == 0 && poc <= frame.pass.ltRefPoc;
-        // With none left out there would be one more than the decoder has room for.
-        if (covered || (last && left == from.NumDeltaPocs))
-            --left;
-        else
-            kept.Add(poc, used);
-    };
-    const uint32_t negatives = from.NumNegativePics;
-    const uint32_t positives = from.NumPositivePics;
-    for (uint32_t i = 0; i < positives; ++i)
-        keep(from.DeltaPocS1[i], from.UsedByCurrPicS1[i], negatives == 0 && i + 1 == positives);
-    for (uint32_t i = 0; i < negatives; ++i)
-        keep(from.DeltaPocS0[i], from.UsedByCurrPicS0[i], i + 1 == negatives);
-    frame.sets.own = ShortTermSet(frame.poc, kept);
+    frame.sets.own =
+        WithoutLongTermPictures(from, frame.poc, m_options.ltPeriod, frame.pass.ltRefPoc);
 }
 
 // Names what the picture buffer holds and later frames will want.

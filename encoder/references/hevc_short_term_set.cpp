@@ -104,6 +104,28 @@ HEVC_SHORT_TERM_RPS ShortTermSet(int32_t poc, const NamedPictures& pictures) {
     return set;
 }
 
+HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, int32_t poc,
+                                            uint32_t period, int32_t longTermPoc) {
+    NamedPictures kept;
+    bool anyLeftOut = false;
+    const auto keep = [&](int32_t delta, bool used, bool last) {
+        const int32_t named = poc + delta;
+        const bool covered = named % int64_t(period) == 0 && named <= longTermPoc;
+        // With none left out there would be one more than the decoder has room for.
+        if (covered || (last && !anyLeftOut))
+            anyLeftOut = true;
+        else
+            kept.Add(named, used);
+    };
+    const uint32_t negatives = set.NumNegativePics;
+    const uint32_t positives = set.NumPositivePics;
+    for (uint32_t i = 0; i < positives; ++i)
+        keep(set.DeltaPocS1[i], set.UsedByCurrPicS1[i], negatives == 0 && i + 1 == positives);
+    for (uint32_t i = 0; i < negatives; ++i)
+        keep(set.DeltaPocS0[i], set.UsedByCurrPicS0[i], i + 1 == negatives);
+    return ShortTermSet(poc, kept);
+}
+
 bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets) {
     if (sets.num_short_term_ref_pic_sets > HEVC_SPS_SHORT_TERM_RPS::kMaxSets) return false;
     for (uint32_t i = 0; i < sets.num_short_term_ref_pic_sets; ++i) {

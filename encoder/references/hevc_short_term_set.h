@@ -28,6 +28,11 @@ class NamedPictures {
 // The set that names these pictures for the one at `poc`.
 HEVC_SHORT_TERM_RPS ShortTermSet(int32_t poc, const NamedPictures& pictures);
 
+// The set of the picture at `poc` without those that long-term references stand for: one each
+// `period`, the newest at `longTermPoc`.
+HEVC_SHORT_TERM_RPS WithoutLongTermPictures(const HEVC_SHORT_TERM_RPS& set, int32_t poc,
+                                            uint32_t period, int32_t longTermPoc);
+
 // Derives what a decoder derives from each of a stream's sets. False when one holds more than the
 // standard allows: nothing of it may be used then.
 bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets);

@@ -236,6 +236,16 @@ int MIREL_HEVC_PrepareSliceHeader(sCommonParams* common, const HEVC_PICTURE_HEAD
     return result;
 }
 
+int PrepareHevcSliceHeaderForSearch(sCommonParams& common, const HEVC_PICTURE_HEADER_PARAMS* pps,
+                                    HEVC_SLICE_HEADER_PARAMS* slice, uint32_t context,
+                                    bool bIntraAsTrailing) {
+    const HevcSliceState remembered = common.hevc;
+    const int result =
+        MIREL_HEVC_PrepareSliceHeader(&common, pps, slice, context, bIntraAsTrailing, 0);
+    common.hevc = remembered;
+    return result;
+}
+
 int prepareHevcSliceHeaderForFW(sCommonParams& common, const HEVC_PICTURE_HEADER_PARAMS* pps,
                                 HEVC_SLICE_HEADER_PARAMS* slice, const SlicePerFrameFields* s,
                                 uint32_t context, bool bIntraAsTrailing, int32_t lastCraPoc) {

@@ -22,6 +22,12 @@ int MIREL_HEVC_PrepareSliceHeader(sCommonParams* common, const HEVC_PICTURE_HEAD
                                   HEVC_SLICE_HEADER_PARAMS* slice, uint32_t context,
                                   bool bIntraAsTrailing, int32_t lastCraPoc);
 
+// The same for the low-resolution search, which may be a frame ahead of the pipe: what the session
+// remembers of earlier frames stays as it is.
+int PrepareHevcSliceHeaderForSearch(sCommonParams& common, const HEVC_PICTURE_HEADER_PARAMS* pps,
+                                    HEVC_SLICE_HEADER_PARAMS* slice, uint32_t context,
+                                    bool bIntraAsTrailing);
+
 int prepareHevcSliceHeaderForFW(sCommonParams& common, const HEVC_PICTURE_HEADER_PARAMS* pps,
                                 HEVC_SLICE_HEADER_PARAMS* slice, const SlicePerFrameFields* s,
                                 uint32_t context, bool bIntraAsTrailing, int32_t lastCraPoc);

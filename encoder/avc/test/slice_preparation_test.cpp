@@ -72,6 +72,17 @@ TEST_F(SlicePreparation, numbersFramesAsADecoderCountsThem) {
     EXPECT_EQ(code(FRAME_TYPE_P, 12, false, {11}).frame_num, 1u);
 }
 
+TEST_F(SlicePreparation, theSearchMayReachAnIdrFrameBeforeThePipe) {
+    code(FRAME_TYPE_IDR, 0);
+    code(FRAME_TYPE_P, 1, false, {0});
+    common.contexts[0].frame.frameNumber = 3;
+    common.contexts[0].frame.frameType = FRAME_TYPE_IDR;
+    H264_SLICE_HEADER_PARAMS searched{};
+    MIREL_H264_PrepareSliceHeader(&common, &pps, &searched, 0, true);
+    EXPECT_EQ(code(FRAME_TYPE_P, 2, false, {1}).frame_num, 2u);
+    EXPECT_EQ(slice.pic_order_cnt_lsb, 2u);
+}
+
 TEST_F(SlicePreparation, describesReferencesAndQuantiser) {
     common.ui32InitialQpP = 30;
     common.ui32InitialQpB = 33;

@@ -117,6 +117,33 @@ TEST_F(HevcSession, announcesNothingThatTheRecordsDontHave) {
     EXPECT_EQ(printed.text(), "MIREL WARN: Possible wrong encode of VPS \n");
 }
 
+TEST_F(HevcSession, takesAnyValueButZeroForASetFlag) {
+    HEVC_SEQUENCE_HEADER_PARAMS& sps = *stream.sps;
+    HEVC_PICTURE_HEADER_PARAMS& pps = *stream.pps;
+    const auto writeWith = [&](uint8_t set) {
+        stream.vps->vps_timing_info_present_flag = set;
+        sps.ConfWindowParams.conformance_window_flag = sps.scaling_list_enabled_flag = set;
+        sps.pcm_enabled_flag = sps.VUI.vui_parameters_present_flag = set;
+        pps.cu_qp_delta_enabled_flag = pps.deblocking_filter_control_present_flag = set;
+        EXPECT_EQ(prepare(2), MIREL_STATUS_SUCCESS);
+        return withSlices();
+    };
+    EXPECT_EQ(writeWith(2), writeWith(1));
+}
+
+// Rate control takes these bits off what a frame cost: the start code, and each byte that prevents
+// emulation.
+TEST_F(HevcSession, countsTheBitsThatAreNotPayload) {
+    stream.vps->vps_timing_info_present_flag = 1;
+    stream.vps->vps_num_units_in_tick = stream.vps->vps_time_scale = 1; // 31 zero bits each
+    ASSERT_EQ(prepare(1), MIREL_STATUS_SUCCESS);
+    const std::vector<Bytes> payloads = split(withSlices());
+    EXPECT_EQ(stream.vps->epc, stream.vps->header_len - 8 * payloads[0].size());
+    EXPECT_GT(stream.vps->epc, stream.sps->epc);
+    EXPECT_EQ(stream.sps->epc, 32u + 3 * 8); // its profile: 60 00 00 03 00 90 00 00 03 00 00 03 00
+    EXPECT_EQ(stream.pps->epc, 32u);
+}
+
 TEST_F(HevcSession, checksHeadersThatTheHostWrote) {
     ASSERT_EQ(prepare(1), MIREL_STATUS_SUCCESS);
     stream.pps->bFWCreatesHeader = 0;

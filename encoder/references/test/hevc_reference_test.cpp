@@ -33,7 +33,7 @@ TEST(HevcReferences, PlannedPatterns) {
         SessionPlan plan = plainPlan(GOP_M);
         HevcSession one(plan);
         judgeAll(one, PlainPattern(GOP_M, 301));
-        EXPECT_TRUE(one.Sets().strps.short_term_ref_pic_set_sps_flag) << "the host's plan serves";
+        EXPECT_EQ(one.OwnSets(), 0u) << "the host's plan serves";
 
         plan.furtherReferences = 3;
         plan.lowResolutionSearch = true;

@@ -8,6 +8,7 @@
 #include "encoder/bits/hevc_parameter_sets.h"
 #include "encoder/bits/hevc_slice_header.h"
 #include "encoder/bits/hevc_video_parameter_set.h"
+#include "encoder/references/hevc_slice_preparation.h"
 
 HevcSession::HevcSession(const SessionPlan& sessionPlan)
     : plan(sessionPlan),
@@ -171,6 +172,10 @@ void HevcSession::SearchLowResolution(MIREL_PICMGMT_RC_UPDATE_DATA& update) {
     lowResolutionDpb.ManageLrmeDPBBuffer(request, found);
     const uint32_t type = context.frame.frameType;
     EXPECT_FALSE((type == FRAME_TYPE_I || type == FRAME_TYPE_IDR) && (found[0] || found[1]));
+    const auto early = std::make_unique<HEVC_SLICE_HEADER_PARAMS>();
+    EXPECT_EQ(PrepareHevcSliceHeaderForSearch(common, &pps, early.get(), 0,
+                                              plan.options.bIntraAsTrailing),
+              0);
 }
 
 // Follows the standard from the coded elements alone.
@@ -198,6 +203,7 @@ void HevcSession::Decode(const CodedFrame& frame) {
         if (used) list.push_back(decoder[wanted]);
     };
     if (!idr) {
+        ownSets += !sets.strps.short_term_ref_pic_set_sps_flag;
         const HEVC_SHORT_TERM_RPS& set =
             sets.strps.short_term_ref_pic_set_sps_flag
                 ? stream->strps.rps[sets.strps.short_term_ref_pic_set_idx]

@@ -35,6 +35,8 @@ class HevcSession {
 
     const HEVC_SLICE_HEADER_PARAMS& Slice() const { return *slice; }
     const HEVC_SLICE_RPS& Sets() const { return sets; }
+    // How many slices have brought a set of their own.
+    uint32_t OwnSets() const { return ownSets; }
     const ReferenceFrameInfoData& References() const { return common.contexts[0].references; }
 
     // Everything coded so far, with slice data that mean nothing.
@@ -61,6 +63,7 @@ class HevcSession {
     HevcReferenceSets references;
     MIREL_PICMGMT_PARAMS picture = {};
     uint32_t codedFrames = 0;
+    uint32_t ownSets = 0;
     judge::Bytes bitstream;
 
     std::map<uint32_t, uint32_t> memory; // luma address -> number of the frame that lies there

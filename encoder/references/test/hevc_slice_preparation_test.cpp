@@ -1,3 +1,5 @@
+#include <span>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -88,6 +90,10 @@ TEST_F(HevcSlicePreparation, MotionVectorsScaleWithDistance) {
 
     Prepare(FRAME_TYPE_IDR, 0, {});
     Prepare(FRAME_TYPE_P, 1, {0});
+    common.contexts[1].frame.frameNumber = 4; // the search is at the next IDR frame already
+    common.contexts[1].frame.frameType = FRAME_TYPE_IDR;
+    PrepareHevcSliceHeaderForSearch(common, &pps, &slice, 1, false);
+    EXPECT_EQ(common.hevc.pass[0].idrBase, 0u);
     Prepare(FRAME_TYPE_P, 3, {1, 0});
     // Numbers 1 and 0 are the references' own. From a distance of 2 to one of 3 and back.
     EXPECT_EQ(slice.mb_ref_id_map, 1u);
@@ -96,6 +102,21 @@ TEST_F(HevcSlicePreparation, MotionVectorsScaleWithDistance) {
     // The co-located picture is 1, whose vectors span one picture.
     EXPECT_EQ(slice.collocated_distance_scale[4 * 0 + 1], MotionVectorScale(2, 1));
     EXPECT_EQ(slice.collocated_distance_scale[4 * 0 + 0], MotionVectorScale(3, 1));
+}
+
+TEST(HevcShortTermSet, LongTermReferencesStandInForPicturesOfTheSet) {
+    NamedPictures named;
+    for (const int32_t poc : {9, 8, 4, 3})
+        named.Add(poc, true);
+    const HEVC_SHORT_TERM_RPS planned = ShortTermSet(10, named);
+
+    // Two neighbours go: the picture behind them is as far away as before.
+    HEVC_SHORT_TERM_RPS set = WithoutLongTermPictures(planned, 10, 4, 8);
+    EXPECT_THAT(std::span(set.delta_poc_s0_minus1, set.num_negative_pics),
+                testing::ElementsAre(0, 5));
+    // None does: the last one makes room.
+    set = WithoutLongTermPictures(planned, 10, 7, 7);
+    EXPECT_THAT(std::span(set.DeltaPocS0, set.NumNegativePics), testing::ElementsAre(-1, -2, -6));
 }
 
 TEST(HevcShortTermSet, PredictedSetsAreDerivedAsTheStandardSays) {
