@@ -1,6 +1,7 @@
 #include "encoder/references/h264_dpb.h"
 
 #include <algorithm>
+#include <span>
 
 #include "encoder/print.h"
 #include "encoder/ratecontrol/rate_control.h"
@@ -151,6 +152,28 @@ const char* H264VideoEncoderDPB::Manage(const ManageDPBBufferParams& call, Reque
     return nullptr;
 }
 
+// A decoder lists the references of a B frame by their distance in output order: list 0 has the
+// earlier pictures first, list 1 the later ones. Where both come out the same, list 1 starts with
+// the second.
+std::pair<uint32_t, uint32_t>
+H264VideoEncoderDPB::FirstOfDecodersLists(uint32_t frameNumber) const {
+    uint32_t l0[MIRELVIDEOENCODER_MaxDpbSize + 1] = {};
+    uint32_t count = 0;
+    for (; HasReferenceAt(count); ++count)
+        l0[count] = count;
+    const auto placeInList0 = [&](uint32_t position) {
+        const uint32_t number = Context().entries[position].frameNumber;
+        const bool later = number > frameNumber;
+        return std::pair(later, later ? number - frameNumber : frameNumber - number);
+    };
+    const std::span list(l0, count);
+    std::ranges::sort(list, {}, placeInList0);
+    const auto firstLater =
+        std::ranges::find_if(list, [&](uint32_t position) { return placeInList0(position).first; });
+    const bool oneSided = firstLater == list.begin() || firstLater == list.end();
+    return {l0[0], oneSided ? l0[count > 1] : *firstLater};
+}
+
 const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame, Request& request,
                                                   ReferenceFrameInfoData& result) const {
     const DPBContext& context = Context();
@@ -163,7 +186,6 @@ const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame,
     if (!HasReferenceAt(first)) first = 0;
     if (!HasReferenceAt(request.secondL0) || request.secondL0 == first)
         request.secondL0 = NO_REFERENCE;
-    if (bidirectional && !HasReferenceAt(request.firstL1)) request.firstL1 = 0;
     if (!HasReferenceAt(0) && !IsIntra(frame.frameType)) return "DPBBuffer ERROR: ref == NULL 2\n";
 
     if (first != 0 && request.secondL0 != NO_REFERENCE) {
@@ -171,6 +193,15 @@ const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame,
                      "IndexReferenceFrameToBeUsedL1 %d -> not yet supported...\n",
                      first, request.secondL0);
         request.secondL0 = NO_REFERENCE;
+    }
+
+    // Nothing in the header orders these for a B frame, so they have to be a decoder's. The
+    // pattern's places are off where an I frame has come between, or B frames have pushed out the P
+    // frame before them.
+    if (bidirectional) {
+        const auto [l0, l1] = FirstOfDecodersLists(frame.frameNumber);
+        if (request.secondL0 == NO_REFERENCE) first = l0;
+        request.firstL1 = l1;
     }
 
     const auto take = [&](ReferencePicture& picture, uint32_t position) {
@@ -181,8 +212,7 @@ const char* H264VideoEncoderDPB::ChooseReferences(const _sMIRELFrameInfo& frame,
     if (request.secondL0 != NO_REFERENCE) take(result.l0[1], request.secondL0);
     if (request.firstL1 != NO_REFERENCE) take(result.l1[0], request.firstL1);
 
-    // A decoder's list of a P frame starts with the newest reference, that of a B frame goes by
-    // output order, as ours does.
+    // A decoder's list of a P frame starts with the newest reference.
     const DPBEntry& firstEntry = context.entries[first];
     if (request.secondL0 != NO_REFERENCE) {
         const DPBEntry& secondEntry = context.entries[request.secondL0];

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "encoder/records/h264_slice.h"
 #include "encoder/references/common_dpb.h"
 
@@ -30,5 +32,6 @@ class H264VideoEncoderDPB : public CMIRELCommonDPB {
     const char* Manage(const ManageDPBBufferParams& call, Request& request);
     const char* ChooseReferences(const _sMIRELFrameInfo& frame, Request& request,
                                  ReferenceFrameInfoData& result) const;
+    std::pair<uint32_t, uint32_t> FirstOfDecodersLists(uint32_t frameNumber) const;
     uint32_t DistanceTo(const DPBEntry& entry) const { return Context().frameNum - entry.frameNum; }
 };

@@ -76,4 +76,21 @@ TEST(H264References, IntraFramesBetweenIdrFrames) {
     expectSamePictures(session);
 }
 
+// At the base frame rate B frames are references too. They may push out the P frame before them,
+// and an I frame between two runs upsets the places that rate control has counted.
+TEST(H264References, BFramesThatOthersReferTo) {
+    for (const H264Plan& plan :
+         {H264Plan{.GOP_M = 2, .references = 2, .baseFrameRate = 30},
+          {.GOP_M = 4, .references = 3, .baseFrameRate = 30},
+          {.GOP_M = 3, .references = 4, .twoReferences = true, .baseFrameRate = 30}}) {
+        SCOPED_TRACE(plan.GOP_M);
+        H264Session session(plan);
+        for (CodedFrame frame : PlainPattern(plan.GOP_M, 60, 17)) {
+            if (frame.type == FRAME_TYPE_IDR && frame.number != 0) frame.type = FRAME_TYPE_I;
+            session.Code(frame);
+        }
+        expectSamePictures(session);
+    }
+}
+
 } // namespace
