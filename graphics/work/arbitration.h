@@ -22,8 +22,8 @@ std::uint32_t arbitration_usage(DataMaster kind, std::uint32_t priority_class);
 
 inline bool are_shares_fixed() { return kqoHostConfig.fixed_shares & 1; }
 void kqoUpdateArbitration();
-/// The same where work of this class comes or goes, unless the data master has nothing more urgent
-/// but something.
+/// The same where work of this class comes or goes, if the data master has either no other work or
+/// more urgent work.
 void arbitrate_for(DataMaster kind, std::uint32_t priority_class);
 
 } // namespace graphics

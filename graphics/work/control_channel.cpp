@@ -12,12 +12,17 @@ namespace graphics {
 
 namespace {
 
+/// False when no queue is free: the GPU has halted long ago.
+bool kqoPrepareControlChannel(wire::QueueTable& queues) {
+    release_queue_entries(queues, Scheduler::control);
+    return choose_queue(queues, ~0u);
+}
+
 /// Every command has run before the next is written, so one buffer does for all.
 template <typename Command>
 void kqoSubmitControlChannel(const Command& command) {
     wire::ControlChannel& channel = kqoInitRecord->control_channel;
-    release_queue_entries(channel.queues, Scheduler::control);
-    if (!choose_queue(channel.queues, ~0u)) return; // the GPU has halted long ago
+    if (!kqoPrepareControlChannel(channel.queues)) return;
     static_assert(sizeof command + sizeof wire::end_of_stream <= sizeof channel.stream);
     std::memcpy(channel.stream.data(), &command, sizeof command);
     std::memcpy(channel.stream.data() + sizeof command, &wire::end_of_stream,

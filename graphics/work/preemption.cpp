@@ -14,7 +14,7 @@ namespace graphics {
 
 namespace {
 
-using wire::Channel, wire::PriorityTable;
+using wire::Channel;
 using Entry = kqoPriorityEntry;
 
 /// Nothing starts between the decision and the stop.
@@ -28,7 +28,7 @@ void stop_work_of(Channel* channel, DataMaster kind, Preparation prepare) {
     post_commands();
 }
 
-void number_queues(PriorityTable& table, DataMaster kind, Entry entry) {
+void number_queues(kqoPriorityTable& table, DataMaster kind, Entry entry) {
     std::uint32_t queue = entry.first_queue;
     for (std::uint32_t i = 0; i < entry.queue_count; ++i, queue = next_queue(table, queue)) {
         const std::uint32_t order = queue_order(entry.priority_class, table.sequence);
@@ -39,7 +39,7 @@ void number_queues(PriorityTable& table, DataMaster kind, Entry entry) {
     }
 }
 
-void number_all_queues(PriorityTable& table, DataMaster kind, std::uint32_t last) {
+void number_all_queues(kqoPriorityTable& table, DataMaster kind, std::uint32_t last) {
     table.sequence = 0;
     Entry waiting; // `last`, once it has been met
     for (std::uint32_t place = 0; place < entries_in_use(table); ++place) {
@@ -56,7 +56,7 @@ void number_all_queues(PriorityTable& table, DataMaster kind, std::uint32_t last
     number_queues(table, kind, waiting);
 }
 
-void forget_costs(PriorityTable& table) {
+void forget_costs(kqoPriorityTable& table) {
     for (std::uint32_t place = 0; place < entries_in_use(table); ++place) {
         Entry entry = Entry::from(table.entries[place]);
         Channel* const channel = table.channels[entry.position];
@@ -77,7 +77,7 @@ Channel* find_victim(DataMaster kind) {
     return oldest[is_spared];
 }
 
-void take_turns(PriorityTable& table, DataMaster kind) {
+void take_turns(kqoPriorityTable& table, DataMaster kind) {
     constexpr std::uint32_t most_considered = 2, tolerance = 21;
     Channel* const victim = find_victim(kind);
     if (!victim) return;
@@ -100,7 +100,7 @@ void take_turns(PriorityTable& table, DataMaster kind) {
     }
 }
 
-const Channel* first_with_queues(const PriorityTable& table) {
+const Channel* first_with_queues(const kqoPriorityTable& table) {
     for (std::uint32_t place = 0; place < entries_in_use(table); ++place)
         if (const Entry entry = Entry::from(table.entries[place]); entry.has_queues())
             return table.channels[entry.position];
@@ -109,12 +109,12 @@ const Channel* first_with_queues(const PriorityTable& table) {
 
 } // namespace
 
-void kqoResequenceQueues(PriorityTable& table, DataMaster kind, Channel* last) {
+void kqoResequenceQueues(kqoPriorityTable& table, DataMaster kind, Channel* last) {
     stop_work_of(last, kind,
                  [&] { number_all_queues(table, kind, last ? place_of(table, *last) : no_entry); });
 }
 
-bool kqoPreemptCheck(PriorityTable& table, DataMaster kind) {
+bool kqoPreemptCheck(kqoPriorityTable& table, DataMaster kind) {
     Channel* running = nullptr;
     kqoFindOldestWork(kind, {&running, 1}, {});
     if (!running) return false;
@@ -126,7 +126,7 @@ bool kqoPreemptCheck(PriorityTable& table, DataMaster kind) {
     return true;
 }
 
-void hold_compute(PriorityTable& compute) {
+void hold_compute(kqoPriorityTable& compute) {
     if (compute.compute_stop || !kqoCanStartWork(DataMaster::compute)) return;
     compute.compute_stop = 1;
     trace(0x50c, DataMaster::compute, 1);
@@ -134,11 +134,11 @@ void hold_compute(PriorityTable& compute) {
     kqoStopDataMaster(DataMaster::compute, nullptr, StopReason::compute);
 }
 
-void kqoPreemptCompute(PriorityTable& compute, std::uint32_t classes) {
+void kqoPreemptCompute(kqoPriorityTable& compute, std::uint32_t classes) {
     if (has_only(compute, classes)) hold_compute(compute);
 }
 
-void kqoPriorityTick(PriorityTable& table, DataMaster kind) {
+void kqoPriorityTick(kqoPriorityTable& table, DataMaster kind) {
     constexpr std::uint32_t memory = 64, check_interval = 3, turn_interval = 8; // in ticks
     const std::uint32_t tick = table.ticks;
     if (tick % memory == 0) forget_costs(table);

@@ -10,19 +10,19 @@ namespace graphics {
 
 namespace {
 
-using wire::Channel, wire::PriorityTable;
+using wire::Channel;
 using Entry = kqoPriorityEntry;
 
 // A queue's link has four bits.
 constexpr std::uint32_t links_per_word = 8, link_mask = 0xf, end_of_chain = 12;
 
-void link(PriorityTable& table, std::uint32_t queue, std::uint32_t next) {
+void link(kqoPriorityTable& table, std::uint32_t queue, std::uint32_t next) {
     wire::u32& word = table.links[queue / links_per_word];
     const std::uint32_t shift = queue % links_per_word * 4;
     word = (word & ~(link_mask << shift)) | next << shift;
 }
 
-void drop_first_queue(PriorityTable& table, Entry& entry) {
+void drop_first_queue(kqoPriorityTable& table, Entry& entry) {
     const std::uint32_t queue = entry.first_queue;
     --entry.queue_count;
     table.available_queues |= 1u << queue;
@@ -32,7 +32,7 @@ void drop_first_queue(PriorityTable& table, Entry& entry) {
         entry.first_queue = next_queue(table, queue);
 }
 
-void remove(PriorityTable& table, Channel& channel, std::uint32_t place, Entry entry) {
+void remove(kqoPriorityTable& table, Channel& channel, std::uint32_t place, Entry entry) {
     constexpr std::uint32_t no_position = 33;
     table.entries[place] = Entry{}.word();
     table.free_entries |= 1u << place;
@@ -47,7 +47,7 @@ void remove(PriorityTable& table, Channel& channel, std::uint32_t place, Entry e
 }
 
 /// Modulo 2^32: work also leaves.
-void add_in_flight(PriorityTable& table, Channel& channel, std::uint32_t count) {
+void add_in_flight(kqoPriorityTable& table, Channel& channel, std::uint32_t count) {
     table.in_flight += count;
     table.in_flight_classes += count * one_of_class(class_of(channel));
     channel.outstanding += count;
@@ -73,18 +73,18 @@ void heap_sort(std::span<Entry> heap) {
 
 } // namespace
 
-std::uint32_t place_of(const PriorityTable& table, const Channel& channel) {
+std::uint32_t place_of(const kqoPriorityTable& table, const Channel& channel) {
     const std::uint32_t position = channel.position;
     if (position >= wire::priority_positions || table.channels[position] != &channel)
         return no_entry;
     return std::min<std::uint32_t>(table.places[position], no_entry);
 }
 
-std::uint32_t next_queue(const PriorityTable& table, std::uint32_t queue) {
+std::uint32_t next_queue(const kqoPriorityTable& table, std::uint32_t queue) {
     return table.links[queue / links_per_word] >> queue % links_per_word * 4 & link_mask;
 }
 
-void kqoPriorityTableInit(PriorityTable& table) {
+void kqoPriorityTableInit(kqoPriorityTable& table) {
     constexpr std::uint32_t marker = 0xabcdabcd;
     if (table.marker == marker) return;
     const std::uint32_t compute_stop = table.compute_stop;
@@ -98,7 +98,7 @@ void kqoPriorityTableInit(PriorityTable& table) {
     std::ranges::fill(table.places, std::uint8_t{no_entry});
 }
 
-bool kqoPriorityInsert(PriorityTable& table, Channel& channel) {
+bool kqoPriorityInsert(kqoPriorityTable& table, Channel& channel) {
     if (channel.outstanding || channel.in_table) return true;
     const std::uint32_t position = lowest<std::uint32_t>(table.free_positions);
     const std::uint32_t place = lowest<std::uint32_t>(table.free_entries);
@@ -124,7 +124,7 @@ bool kqoPriorityInsert(PriorityTable& table, Channel& channel) {
     return true;
 }
 
-void kqoPrioritySort(PriorityTable& table) {
+void kqoPrioritySort(kqoPriorityTable& table) {
     std::array<Entry, wire::priority_positions> entries;
     const std::span used = std::span(entries).first(entries_in_use(table));
     for (std::size_t place = 0; place < used.size(); ++place)
@@ -143,7 +143,7 @@ void kqoPrioritySort(PriorityTable& table) {
     table.unsorted = 0;
 }
 
-std::uint32_t kqoPriorityAddQueue(PriorityTable& table, Channel& channel, DataMaster kind,
+std::uint32_t kqoPriorityAddQueue(kqoPriorityTable& table, Channel& channel, DataMaster kind,
                                   std::uint32_t queue) {
     // An order of all ones would never be chosen.
     constexpr std::uint32_t last_sequence = 0x3ffffffe;
@@ -165,9 +165,11 @@ std::uint32_t kqoPriorityAddQueue(PriorityTable& table, Channel& channel, DataMa
     return queue_order(class_of(channel), sequence);
 }
 
-void count_submission(PriorityTable& table, Channel& channel) { add_in_flight(table, channel, 1); }
+void count_submission(kqoPriorityTable& table, Channel& channel) {
+    add_in_flight(table, channel, 1);
+}
 
-void kqoPriorityCharge(PriorityTable& table, DataMaster kind, std::uint32_t microseconds,
+void kqoPriorityCharge(kqoPriorityTable& table, DataMaster kind, std::uint32_t microseconds,
                        Channel& channel, std::uint32_t count) {
     constexpr std::uint32_t unit = 16;
     channel.previous_average = channel.last_average;
@@ -189,7 +191,7 @@ void kqoPriorityCharge(PriorityTable& table, DataMaster kind, std::uint32_t micr
           table.in_flight);
 }
 
-void kqoPriorityRetire(PriorityTable& table, Channel& channel, std::uint32_t count) {
+void kqoPriorityRetire(kqoPriorityTable& table, Channel& channel, std::uint32_t count) {
     add_in_flight(table, channel, -count);
     const std::uint32_t place = place_of(table, channel);
     if (place == no_entry) return;

@@ -9,7 +9,8 @@
 
 namespace graphics {
 
-inline wire::PriorityTable& priorities(DataMaster kind) {
+using kqoPriorityTable = wire::PriorityTable;
+inline kqoPriorityTable& priorities(DataMaster kind) {
     return kind == DataMaster::vertex  ? vertex_record().priorities
            : kind == DataMaster::pixel ? pixel_record().priorities
                                        : compute_record().priorities;
@@ -24,20 +25,20 @@ constexpr std::uint32_t queue_order(std::uint32_t priority_class, std::uint32_t 
 }
 
 /// Once in the table's life.
-void kqoPriorityTableInit(wire::PriorityTable& table);
+void kqoPriorityTableInit(kqoPriorityTable& table);
 /// The channel has new work. False when the table is full.
-bool kqoPriorityInsert(wire::PriorityTable& table, wire::Channel& channel);
+bool kqoPriorityInsert(kqoPriorityTable& table, wire::Channel& channel);
 /// The channel takes the queue. Answers its order.
-std::uint32_t kqoPriorityAddQueue(wire::PriorityTable& table, wire::Channel& channel,
-                                  DataMaster kind, std::uint32_t queue);
+std::uint32_t kqoPriorityAddQueue(kqoPriorityTable& table, wire::Channel& channel, DataMaster kind,
+                                  std::uint32_t queue);
 /// One more is in flight.
-void count_submission(wire::PriorityTable& table, wire::Channel& channel);
+void count_submission(kqoPriorityTable& table, wire::Channel& channel);
 /// So many of the channel's submissions have taken so long together.
-void kqoPriorityCharge(wire::PriorityTable& table, DataMaster kind, std::uint32_t microseconds,
+void kqoPriorityCharge(kqoPriorityTable& table, DataMaster kind, std::uint32_t microseconds,
                        wire::Channel& channel, std::uint32_t count);
 /// The channel's oldest submissions are done. It leaves the table when it has nothing left.
-void kqoPriorityRetire(wire::PriorityTable& table, wire::Channel& channel, std::uint32_t count);
-void kqoPrioritySort(wire::PriorityTable& table);
+void kqoPriorityRetire(kqoPriorityTable& table, wire::Channel& channel, std::uint32_t count);
+void kqoPrioritySort(kqoPriorityTable& table);
 
 struct kqoPriorityEntry {
     static constexpr std::uint32_t most_cost = 1023;
@@ -61,13 +62,13 @@ struct kqoPriorityEntry {
 };
 
 /// The entries up to the last one that is in use.
-inline std::uint32_t entries_in_use(const wire::PriorityTable& table) {
+inline std::uint32_t entries_in_use(const kqoPriorityTable& table) {
     return static_cast<std::uint32_t>(std::bit_width(~std::uint32_t{table.free_entries}));
 }
 inline constexpr std::uint32_t no_entry = wire::priority_positions;
 /// Where the channel's entry is, no_entry when it isn't in this table.
-std::uint32_t place_of(const wire::PriorityTable& table, const wire::Channel& channel);
+std::uint32_t place_of(const kqoPriorityTable& table, const wire::Channel& channel);
 /// The one that the same channel has taken after this.
-std::uint32_t next_queue(const wire::PriorityTable& table, std::uint32_t queue);
+std::uint32_t next_queue(const kqoPriorityTable& table, std::uint32_t queue);
 
 } // namespace graphics

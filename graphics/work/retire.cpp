@@ -134,7 +134,7 @@ bool kqoRetireComputeWork(Retirement& retirement, Channel& channel, Command& com
 void retire_row(Retirement& retirement, Channel& channel, DataMaster kind) {
     const Retirement::Row row = std::exchange(retirement.row, {});
     if (row.entries == 0) return;
-    wire::PriorityTable& table = priorities(kind);
+    kqoPriorityTable& table = priorities(kind);
     const auto microseconds = static_cast<std::uint32_t>(
         (row.gpu_time + ticks_per_microsecond / 2) / ticks_per_microsecond);
     kqoPriorityCharge(table, kind, microseconds, channel, row.entries);

@@ -64,7 +64,7 @@ void prepare_stream(const Work& work) {
 
 /// False when all queues are taken.
 bool stage(const Work& work, wire::QueueTable& table) {
-    const wire::PriorityTable& priority = priorities(work.kind);
+    const kqoPriorityTable& priority = priorities(work.kind);
     if (!choose_queue(table, priority.available_queues)) return false;
     table.staging = {};
     table.staging.order = queue_order(work.priority_class, priority.sequence);
@@ -79,8 +79,8 @@ bool stage(const Work& work, wire::QueueTable& table) {
 /// Before the work itself is counted.
 void make_room_for(const Work& work) {
     arbitrate_for(work.kind, work.priority_class);
-    wire::PriorityTable& table = priorities(work.kind);
-    wire::PriorityTable& compute = priorities(DataMaster::compute);
+    kqoPriorityTable& table = priorities(work.kind);
+    kqoPriorityTable& compute = priorities(DataMaster::compute);
     const std::uint32_t victims = work.channel.preempts;
     const bool may_preempt = work.kind == DataMaster::compute ||
                              (work.kind == DataMaster::pixel && work.channel.never_preempts != 1);
@@ -103,7 +103,7 @@ Submission submit(const Work& work, Preparation prepare) {
     prepare(table.staging);
     if (!has_queue) return Submission::refused;
 
-    wire::PriorityTable& priority = priorities(work.kind);
+    kqoPriorityTable& priority = priorities(work.kind);
     table.staging.order = kqoPriorityAddQueue(priority, work.channel, work.kind, table.chosen);
     kqoPublishQueue(table, work.submission);
     // The GPU is at work by now: there is time for the books.
