@@ -26,6 +26,8 @@ class Wrapper {
     /// What a deep sleep does: every register is as after power-on.
     void reset();
     Mailbox& mailbox() { return mailbox_; }
+    /// For a neighbour that raises interrupts here.
+    Device& interrupts() { return interrupts_; }
     Registers& core() { return core_; }
     Registers& configuration() { return configuration_; }
 

@@ -46,6 +46,8 @@ class Core final : public Coprocessor {
     /// Ends the run with a report when the host has waited for minutes.
     void pause() override;
 
+    /// For good. Of several coprocessors all must be off before the first one's devices go.
+    void switch_off() { guest_.switch_off(); }
     /// Prints where the firmware is and what is in its registers.
     void show() { guest_.show(); }
 

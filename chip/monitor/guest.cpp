@@ -61,12 +61,16 @@ Guest::Guest(const Settings& settings, AddressMap& map)
     : settings_(settings), map_(map), processor_(processors::take()) {}
 
 Guest::~Guest() {
-    if (is_on_) {
-        call(Call::switch_off);
-        while (processors::is_on(processor_))
-            world::pause();
-    }
+    switch_off();
     processors::give_back(processor_);
+}
+
+void Guest::switch_off() {
+    if (!is_on_) return;
+    call(Call::switch_off);
+    while (processors::is_on(processor_))
+        world::pause();
+    is_on_ = false;
 }
 
 void Guest::start(std::uint64_t argument) {

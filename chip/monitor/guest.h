@@ -42,6 +42,7 @@ class Guest {
     /// Finds out whether the firmware has stopped while an interrupt was pending. A processor
     /// doesn't sleep then, so nothing traps. Answered in stopped(), later.
     void look_after();
+    void switch_off();
     /// Prints where the firmware is and what is in its registers.
     void show();
 

@@ -1,0 +1,63 @@
+#pragma once
+// A coprocessor in a process of its own, for firmwares that meet: each has its static data, its
+// kernel and its clock. Host and models of all stay in this one, as they do under the monitor.
+
+#include "chip/alarms.h"
+#include "chip/native/machine.h"
+#include "chip/native/process_link.h"
+
+#include <sys/types.h>
+
+namespace chip {
+
+/// The main() of such a process.
+int serve_host(Machine::Firmware firmware);
+
+class Process final : public Coprocessor {
+  public:
+    explicit Process(const char* program);
+    ~Process() override;
+    Process(const Process&) = delete;
+    Process& operator=(const Process&) = delete;
+
+    void attach(std::uint64_t address, std::uint64_t size, Device& device) override;
+    Line& irq() override { return irq_; }
+    Line& fiq() override { return fiq_; }
+    void connect_timer(unsigned timer, Line& line) override { timers_.at(timer) = &line; }
+
+    // Not from within a register access.
+    SharedMemory lend(std::size_t size) override;
+    void take_back(const SharedMemory& memory) override;
+    SharedMemory share(const SharedMemory& memory) override;
+    /// Only what was lent: the rest is the other process's.
+    std::span<std::byte> memory(std::uint64_t address, std::size_t size) override;
+
+    void start(std::uint64_t argument = 0) override;
+    bool stopped() override { return stopped_; }
+    std::uint64_t now() override { return now_; }
+    void set_alarm(Alarm& alarm, std::uint64_t time) override { alarms_.set(alarm, time); }
+    /// Gives every process a turn. Throws when one has died; it has printed why.
+    void pause() override;
+
+  private:
+    using Word = process_link::Word;
+    struct Input final : Line {
+        void set(bool to) override { level = to; }
+        bool level = false;
+    };
+
+    Word ask(Word word);
+    Word128 serve(const Word& word);
+
+    pid_t process_;
+    int socket_;
+    Windows windows_;
+    Alarms alarms_;
+    Input irq_, fiq_;
+    std::array<Line*, 2> timers_ = {};
+    std::vector<SharedMemory> lent_;
+    bool stopped_ = true;
+    std::uint64_t now_ = 0;
+};
+
+} // namespace chip
