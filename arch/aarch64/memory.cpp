@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 
 namespace {
 
@@ -17,13 +18,33 @@ bool are_alike(const void* a, const void* b) {
     return (address(a) ^ address(b)) % sizeof(Word) == 0;
 }
 
-template <typename Unit>
+/// All is read before anything is written, so that the compiler may move pairs.
+template <typename Unit, std::size_t... i>
 [[gnu::always_inline]] inline void copy_up(std::uint8_t*& to, const std::uint8_t*& from,
-                                           std::size_t& size) {
-    *reinterpret_cast<Unit*>(to) = *reinterpret_cast<const Unit*>(from);
-    to += sizeof(Unit);
-    from += sizeof(Unit);
-    size -= sizeof(Unit);
+                                           std::index_sequence<i...>) {
+    using Alias [[gnu::may_alias]] = Unit;
+    const Unit units[] = {reinterpret_cast<const Alias*>(from)[i]...};
+    ((reinterpret_cast<Alias*>(to)[i] = units[i]), ...);
+    to += sizeof(units);
+    from += sizeof(units);
+}
+/// The part of `size` that is less than twice `count` units, bit by bit.
+template <typename Unit, std::size_t count>
+[[gnu::always_inline]] inline void copy_rest(std::uint8_t*& to, const std::uint8_t*& from,
+                                             std::size_t size) {
+    if (size & count * sizeof(Unit)) copy_up<Unit>(to, from, std::make_index_sequence<count>());
+    if constexpr (count > 1) copy_rest<Unit, count / 2>(to, from, size);
+}
+/// Both are aligned to the unit.
+template <typename Unit>
+[[gnu::always_inline]] inline void copy_aligned(std::uint8_t* to, const std::uint8_t* from,
+                                                std::size_t size) {
+    constexpr std::size_t count = 8, block = count * sizeof(Unit);
+    for (const std::uint8_t* const end = from + size / block * block; from != end;)
+        copy_up<Unit>(to, from, std::make_index_sequence<count>());
+    copy_rest<Unit, count / 2>(to, from, size);
+    if constexpr (sizeof(Unit) > 4) copy_rest<std::uint32_t, 1>(to, from, size);
+    if constexpr (sizeof(Unit) > 1) copy_rest<std::uint8_t, 2>(to, from, size);
 }
 template <typename Unit>
 [[gnu::always_inline]] inline void copy_down(std::uint8_t*& to, const std::uint8_t*& from,
@@ -32,6 +53,28 @@ template <typename Unit>
     from -= sizeof(Unit);
     size -= sizeof(Unit);
     *reinterpret_cast<Unit*>(to) = *reinterpret_cast<const Unit*>(from);
+}
+
+/// Records that are packed to four bytes are common enough for a way of their own.
+[[gnu::noinline]] void* copy_unaligned(std::uint8_t* const destination, const std::uint8_t* from,
+                                       std::size_t size) {
+    std::uint8_t* to = destination;
+    if ((address(to) ^ address(from)) % sizeof(std::uint32_t) != 0) {
+        copy_aligned<std::uint8_t>(to, from, size);
+        return destination;
+    }
+    for (; address(to) % sizeof(std::uint32_t) != 0 && size > 0; --size)
+        *to++ = *from++;
+    if (!are_alike(to, from) || size < sizeof(Word)) {
+        copy_aligned<std::uint32_t>(to, from, size);
+        return destination;
+    }
+    if (!is_aligned(to)) {
+        copy_up<std::uint32_t>(to, from, std::make_index_sequence<1>());
+        size -= sizeof(std::uint32_t);
+    }
+    copy_aligned<std::uint64_t>(to, from, size);
+    return destination;
 }
 
 struct Block {
@@ -45,16 +88,8 @@ extern "C" {
 void* memcpy(void* destination, const void* source, std::size_t size) {
     auto* to = static_cast<std::uint8_t*>(destination);
     auto* from = static_cast<const std::uint8_t*>(source);
-    if (are_alike(to, from)) {
-        while (size > 0 && !is_aligned(to))
-            copy_up<std::uint8_t>(to, from, size);
-        while (size >= sizeof(Block))
-            copy_up<Block>(to, from, size);
-        while (size >= sizeof(Word))
-            copy_up<Word>(to, from, size);
-    }
-    while (size > 0)
-        copy_up<std::uint8_t>(to, from, size);
+    if ((address(to) | address(from)) % sizeof(Word) != 0) return copy_unaligned(to, from, size);
+    copy_aligned<std::uint64_t>(to, from, size);
     return destination;
 }
 
