@@ -24,8 +24,7 @@ std::atomic<std::uint64_t> alarm = never;
 
 std::atomic<bool> host_sleeps;
 
-void set_alarm() {
-    const std::uint64_t time = std::min(arch::counter() + nap, wanted);
+void set_alarm(std::uint64_t time) {
     if (alarm <= time) return;
     alarm = time;
     ARCH_WRITE(cnthp_cval_el2, time);
@@ -35,6 +34,17 @@ void set_alarm() {
 void stop_alarm() {
     ARCH_WRITE(cnthp_ctl_el2, 0);
     alarm = never;
+}
+
+/// Comes back without the world.
+void sleep() {
+    leave();
+    arch::wait_for_interrupt(); // interrupts are masked here: they only end the sleep
+    for (auto source = interrupts::take(); source != interrupts::Source::none;
+         source = interrupts::take()) {
+        if (source == interrupts::Source::host_timer) stop_alarm();
+        interrupts::finish(source);
+    }
 }
 
 } // namespace
@@ -49,18 +59,20 @@ void leave() { taken.clear(std::memory_order_release); }
 
 void pause() {
     host_sleeps = true;
-    set_alarm();
-    leave();
-    arch::wait_for_interrupt(); // interrupts are masked here: they only end the sleep
-    for (auto source = interrupts::take(); source != interrupts::Source::none;
-         source = interrupts::take()) {
-        if (source == interrupts::Source::host_timer) stop_alarm();
-        interrupts::finish(source);
-    }
+    set_alarm(std::min(arch::counter() + nap, wanted));
+    sleep();
     const bool woken = !host_sleeps.exchange(false);
     nap = woken ? shortest_nap : std::min(2 * nap, longest_nap);
     enter();
 }
+
+void keep_still(std::uint64_t until) {
+    set_alarm(until);
+    sleep();
+    enter();
+}
+
+void call_host() { interrupts::wake(0); }
 
 void changed() {
     if (!host_sleeps.exchange(false)) return;

@@ -22,6 +22,10 @@ class Turn {
 /// On the host's core: lets everybody else go on, until a coprocessor has reached a device or a
 /// short time has passed.
 void pause();
+/// For measurements, in place of pause(): only the time or call_host() ends it. A processor whose
+/// turn the host cuts short counts the instructions of the others as its own.
+void keep_still(std::uint64_t until);
+void call_host();
 /// Tells the host's core that there may be something new.
 void changed();
 /// The host's pause() ends at this time at the latest.

@@ -210,19 +210,19 @@ inline int CDMediaBusManager::Execute(Opcode opcode, Request& request) {
     Endpoint& endpoint = *endPointCb_[request.endPointId];
     switch (opcode) {
     case Opcode::endpointSet:
-        return endpoint.Set(*request.binding);
+        return endpoint.CmdIpcEndpointSet(*request.binding);
     case Opcode::endpointUnset:
-        return endpoint.Unset();
+        return endpoint.CmdIpcEndpointUnset();
     case Opcode::sharedMemoryMalloc:
-        return unbinding_ ? -1 : endpoint.SharedMemoryMalloc(request.block);
+        return unbinding_ ? -1 : endpoint.CmdIpcSharedMemoryMalloc(request.block);
     case Opcode::sharedMemoryFree:
-        return endpoint.SharedMemoryFree(request.block);
+        return endpoint.CmdIpcSharedMemoryFree(request.block);
     case Opcode::sendBufMsg:
-        return endpoint.SendBufMsg(request.parcel);
+        return endpoint.CmdSendBufMsg(request.parcel);
     case Opcode::regSAP:
-        return endpoint.RegSAP(request.point);
+        return endpoint.CmdRegSAP(request.point);
     case Opcode::unRegSAP:
-        return endpoint.UnRegSAP(request.point.sapId);
+        return endpoint.CmdUnRegSAP(request.point.sapId);
     case Opcode::endpointState:
         request.state = endpoint.State();
         return 0;

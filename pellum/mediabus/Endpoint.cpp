@@ -36,12 +36,12 @@ Endpoint::Endpoint(Bus& bus, std::uint32_t id, SEMA newMessage)
     : bus_(bus), id_(id), newMessage_(newMessage), tickets_(bus.cmdDepth) {}
 
 Endpoint::~Endpoint() {
-    if (Running()) Unset();
+    if (Running()) CmdIpcEndpointUnset();
 }
 
 // --- rings -----------------------------------------------------------------------------------
 
-int Endpoint::Set(const Binding& to) {
+int Endpoint::CmdIpcEndpointSet(const Binding& to) {
     MEDIABUS_CHECK(
         ASSERT, "ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE == endPointCb[pCmd->endPointId].curState",
         curState_ == ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE, return -1);
@@ -79,7 +79,7 @@ int Endpoint::Set(const Binding& to) {
 }
 
 /// The peer isn't told: the host unbinds both.
-int Endpoint::Unset() {
+int Endpoint::CmdIpcEndpointUnset() {
     MEDIABUS_CHECK(
         ASSERT,
         "ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_RUNNING == endPointCb[pCmd->endPointId].curState",
@@ -160,9 +160,9 @@ int Endpoint::PostBlock(eCDMediaBusManagerEndPointCmd cmd, const Item& item) {
     return rc;
 }
 
-int Endpoint::SharedMemoryMalloc(Block& block) {
+int Endpoint::CmdIpcSharedMemoryMalloc(Block& block) {
     if (!HasRings() || !HasTicket()) return -1;
-    if (shareMem_.item.Full()) {
+    if (shareMem_.nbrOfItem() == most_blocks) {
         PELLUM_ERROR(DbgLevelGet(), "Run out of Shared Mem Info !!!\n");
         return give_up();
     }
@@ -181,7 +181,7 @@ int Endpoint::SharedMemoryMalloc(Block& block) {
 }
 
 /// Doesn't wait for the peer: the host keeps the block until both have let go of it.
-int Endpoint::SharedMemoryFree(const Block& block) {
+int Endpoint::CmdIpcSharedMemoryFree(const Block& block) {
     if (!HasTicket()) return -1;
     const auto unknown = [this] {
         PELLUM_ERROR(DbgLevelGet(), "Couldn't find ShareMemInfoItem to free !!!\n");
@@ -217,7 +217,8 @@ void Endpoint::Unmap(Item& item) {
 void Endpoint::LetGo() {
     for (Item& item : shareMem_.remap)
         if (item.used && !item.refCount && item.bufferRefCount == 0) Unmap(item);
-    if (!Running() && shareMem_.remap.Empty()) curState_ = ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE;
+    if (!Running() && shareMem_.nbrOfRemapItem() == 0)
+        curState_ = ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE;
 }
 
 // --- buffers ---------------------------------------------------------------------------------
@@ -247,7 +248,7 @@ inline Endpoint::Item* Endpoint::Describe(const Parcel& parcel, std::size_t i, B
     return &item;
 }
 
-int Endpoint::SendBufMsg(const Parcel& parcel) {
+int Endpoint::CmdSendBufMsg(const Parcel& parcel) {
     PELLUM_CHECK_TEXT(
         ASSERT, "ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE != endPointCb[pCmd->endPointId].curState",
         curState_ != ECDMEDIABUSMANGER_ENDPOINT_CB_STATE_IDLE,
@@ -287,7 +288,7 @@ int Endpoint::SendBufMsg(const Parcel& parcel) {
 
 // --- access points ---------------------------------------------------------------------------
 
-int Endpoint::RegSAP(const AccessPoint& point) {
+int Endpoint::CmdRegSAP(const AccessPoint& point) {
     PELLUM_CHECK_TEXT(ASSERT, "NULL != pIpcRingBufferIn[pCmd->endPointId]", Running(), (void)0);
     AccessPoint* const place = std::ranges::find(sap_, false, &AccessPoint::inUse);
     if (place == std::end(sap_)) {
@@ -298,7 +299,7 @@ int Endpoint::RegSAP(const AccessPoint& point) {
     return 0;
 }
 
-int Endpoint::UnRegSAP(std::uint32_t sapId) {
+int Endpoint::CmdUnRegSAP(std::uint32_t sapId) {
     PELLUM_CHECK_TEXT(ASSERT, "NULL != pIpcRingBufferIn[pCmd->endPointId]", Running(), (void)0);
     AccessPoint* const point = FindSAP(sapId);
     if (point == nullptr) {

@@ -78,13 +78,13 @@ class Endpoint {
     Endpoint(Bus& bus, std::uint32_t id, SEMA newMessage);
     ~Endpoint();
 
-    int Set(const Binding& binding);
-    int Unset();
-    int SharedMemoryMalloc(Block& block); ///< of its size; fills in the rest
-    int SharedMemoryFree(const Block& block);
-    int SendBufMsg(const Parcel& parcel);
-    int RegSAP(const AccessPoint& point);
-    int UnRegSAP(std::uint32_t sapId);
+    int CmdIpcEndpointSet(const Binding& binding);
+    int CmdIpcEndpointUnset();
+    int CmdIpcSharedMemoryMalloc(Block& block); ///< of its size; fills in the rest
+    int CmdIpcSharedMemoryFree(const Block& block);
+    int CmdSendBufMsg(const Parcel& parcel);
+    int CmdRegSAP(const AccessPoint& point);
+    int CmdUnRegSAP(std::uint32_t sapId);
     int Ping();
     bool HasTicket() const; ///< for one more command; a fault if not
     /// Everything that waits in the ring.

@@ -30,8 +30,7 @@ struct sCDMediaBusManagerShareMemInfo {
         std::uint32_t IndexOf(const Item& it) const {
             return static_cast<std::uint32_t>(&it - items_);
         }
-        bool Empty() const { return count_ == 0; }
-        bool Full() const { return count_ == maxSharedMemInfo; }
+        std::size_t Count() const { return count_; }
 
         /// In the first free place; there must be one.
         Item& Add(std::uint32_t handle, void* base, std::size_t size) {
@@ -60,6 +59,9 @@ struct sCDMediaBusManagerShareMemInfo {
         Item items_[maxSharedMemInfo];
         std::size_t count_ = 0;
     };
+
+    std::size_t nbrOfItem() const { return item.Count(); }
+    std::size_t nbrOfRemapItem() const { return remap.Count(); }
 
     Table item;  ///< lent to the peer
     Table remap; ///< borrowed from it

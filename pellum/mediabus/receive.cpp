@@ -96,7 +96,7 @@ int Endpoint::EndpointCmdRemap(RemapCmd& message) {
 }
 
 Endpoint::Header::Result Endpoint::Map(const RemapCmd& message) {
-    if (shareMem_.remap.Full()) {
+    if (shareMem_.nbrOfRemapItem() == shareMem_.maxSharedMemInfo) {
         PELLUM_ERROR(DbgLevelGet(), "ERROR: Remap out of space : handle 0x%x size 0x%lx\n",
                      message.handle, message.size);
         give_up();

@@ -1,13 +1,14 @@
-// neighbours-bench CAMERA-IMAGE NEURAL-IMAGE [WORD]: the camera sends buffer messages, and the neural
-// side sends each back. Fails when a message takes more instructions than it may. With a word, only
-// rows whose name has it.
+// neighbours-bench CAMERA-IMAGE NEURAL-IMAGE [WORD]: the camera sends buffer messages, and the
+// neural side sends each back. Fails when a message takes more instructions than it may. With a
+// word, only rows whose name has it.
 //
 // A message is one way, with its acknowledgement. Its instructions are all that the two firmwares
 // run meanwhile: interrupts, kernels, managers and the stations that use them. The machine's time
-// has the monitor and the host in it as well, and the processors take turns in it.
+// has the monitor in it as well, and the processors take turns in it.
 
 #include "camera/neighbour/host/cores.h"
 #include "chip/monitor/instructions.h"
+#include "chip/monitor/world.h"
 
 #include <cstdio>
 #include <cstring>
@@ -18,7 +19,7 @@ using namespace neighbour;
 namespace {
 
 constexpr std::uint32_t trips = 1000, messages = 2 * trips;
-constexpr double second = 24'000'000;
+constexpr std::uint64_t second = 24'000'000;
 
 struct Row {
     const char* name;
@@ -27,10 +28,10 @@ struct Row {
     unsigned limit;
 };
 constexpr Row rows[] = {
-    {"1 buffer, 48 bytes, one at a time", {1, 48}, 1, 99000},
-    {"1 buffer, 48 bytes, 16 on their way", {1, 48}, 16, 99000},
-    {"8 buffers, 812 bytes, one at a time", {8, 812}, 1, 99000},
-    {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 99000},
+    {"1 buffer, 48 bytes, one at a time", {1, 48}, 1, 6200},
+    {"1 buffer, 48 bytes, 16 on their way", {1, 48}, 16, 4600},
+    {"8 buffers, 812 bytes, one at a time", {8, 812}, 1, 8100},
+    {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 6700},
 };
 
 /// A firmware rings its host's doorbell on its own processor, which is the one that counts.
@@ -39,6 +40,7 @@ struct Meter final : chip::Line {
         if (std::exchange(rung, level) || !level) return;
         chip::monitor::count_instructions();
         instructions = static_cast<std::uint32_t>(chip::monitor::instructions());
+        chip::monitor::world::call_host();
     }
     bool rung = false;
     std::uint32_t instructions = 0;
@@ -68,9 +70,14 @@ int main(int argc, char** argv) {
         if (argc > 3 && std::strstr(row.name, argv[3]) == nullptr) continue;
         const auto before = read_meters();
         const std::uint64_t start = cores.camera.now();
-        if (pair.ask(pair.camera, {Verb::exchange, row.load, trips, row.window}).result != 0)
-            return 1;
-        const double rate = messages * second / static_cast<double>(cores.camera.now() - start);
+        const Pair::Answer& answer =
+            pair.send(pair.camera, {Verb::exchange, row.load, trips, row.window});
+        for (const std::uint64_t end = start + second; !camera.rung && cores.camera.now() < end;)
+            chip::monitor::world::keep_still(end);
+        const double rate =
+            double{messages * second} / static_cast<double>(cores.camera.now() - start);
+        pair.camera.host.poll();
+        if (!answer || answer->result != 0) return 1;
         const auto after = read_meters();
         const unsigned of_camera = (after.first - before.first) / messages;
         const unsigned of_neural = (after.second - before.second) / messages;

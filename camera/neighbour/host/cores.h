@@ -7,14 +7,17 @@
 namespace neighbour {
 
 struct Cores {
-~Cores() { camera.switch_off(); neural.switch_off(); }
+    ~Cores() {
+        camera.switch_off();
+        neural.switch_off();
+    }
     /// The machine's words: the camera's image and the neural side's.
     bool load(int argc, char** argv) {
         return argc >= 3 && camera.load(argv[1]) && neural.load(argv[2]);
     }
     chip::monitor::Core camera{{.name = "camera", .lent_memory = neural::shared_base}};
     chip::monitor::Core neural{{.name = "neural", .lent_memory = neural::shared_base}};
-Pair pair{camera, neural};
+    Pair pair{camera, neural};
 };
 
 } // namespace neighbour
