@@ -2,6 +2,7 @@
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "camera/TestBoard.h"
 #include "pellum/CEnvironment.h"
 #include "pellum/CLogger.h"
 #include "pellum/CTaskPool.h"
@@ -73,6 +74,11 @@ std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
     case TestOpcode::shut_down:
         shut_down();
         return 0;
+    case TestOpcode::power_on:
+    case TestOpcode::show_board:
+    case TestOpcode::power_off:
+        command.value = run_board_command(command, *this);
+        return sizeof(command);
     case TestOpcode::fault:
         read_nothing(0, nullptr);
         return 0;

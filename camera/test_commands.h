@@ -20,6 +20,10 @@ enum class TestOpcode : std::uint32_t {
     lending = 20, ///< a LendingCommand of lending_commands.h
     dump = 21,    ///< a bundle whose largest file has so many bytes; 0: none any more
 
+    power_on = 30,   ///< the camera's board; answers how many cameras it has
+    show_board = 31, ///< in the log
+    power_off = 32,  ///< answers how many bytes of the heap are in use afterwards
+
     enable_rpc = 40,    ///< with the value as the mask of traces
     write_file = 41,    ///< test_file with so many bytes; answers as many when they read back
     trace = 42,         ///< so many records of test_trace_type, numbered on from 1

@@ -1,5 +1,6 @@
 // camera-demo IMAGE: boots the camera's firmware and shows what it and its host do.
 
+#include "camera/demo/board.h"
 #include "camera/demo/services.h"
 #include "camera/demo/subjects.h"
 #include "camera/test_commands.h"
@@ -68,6 +69,7 @@ bool sleep(chip::PellumHost& host, chip::CameraWrapper& wrapper, chip::CommandSe
 int main(int argc, char** argv) {
     chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
     chip::CameraWrapper wrapper(core);
+    chip::CameraBoard board(core, wrapper);
     if (argc != 2 || !core.load(argv[1])) return 2;
     const sVersionRecord image = *chip::read_version_record(core, 0);
     std::printf("%s %s for %s, linked %s\n", image.application, image.release, image.device,
@@ -81,8 +83,9 @@ int main(int argc, char** argv) {
         whole_lines = line.ends_with('\n');
     });
     chip::CommandSender io(host, "IO");
-    if (start(host, io) && talk(io) && show_services(host, io) && camera::demo::lend(host, io) &&
-        camera::demo::debug(host) && camera::demo::dump(host, io) && sleep(host, wrapper, io))
+    if (start(host, io) && talk(io) && show_board(board, host, io) && show_services(host, io) &&
+        camera::demo::lend(host, io) && camera::demo::debug(host) && camera::demo::dump(host, io) &&
+        sleep(host, wrapper, io))
         return 0;
     std::printf("The firmware hasn't answered.\n");
     return 1;

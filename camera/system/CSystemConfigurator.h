@@ -157,6 +157,8 @@ class CSystemConfigurator : public CObject {
     static inline std::size_t totMultiChannels = 0;
 
   protected:
+    static constexpr unsigned int busPriority = 20; ///< of the buses' tasks
+
     struct TimerSlot {
         CISPTimer* timer = nullptr;
         bool available = false;
@@ -166,6 +168,7 @@ class CSystemConfigurator : public CObject {
     virtual void SmbDeviceAppend() {}
     virtual void GeneralGpioInit();
     void GeneralGpioDeinit();
+    void GpioDriversReset(std::size_t first); ///< and all behind it
     static int GpioMapInitQ5x(sGPIOConfig* gpioCfg, CObject* parent);
     CPowerSupply* PowerDiscover(const char* name, CObject* parent);
     static void ChannelMappingInit();
@@ -183,17 +186,21 @@ class CSystemConfigurator : public CObject {
 
   private:
     static constexpr std::uint32_t noStatsMaster = 0xFFFFFFFF;
+    static constexpr std::uint32_t tunableSets = 2; ///< one for each bank of the ISP's registers
 
     static void ChannelMappingDeinit();
+    std::uint32_t TunableModeOfStats(bool stats0FromMemory, bool stats1FromMemory) const;
     void TunableModeLoad(std::uint32_t mode, bool faceRecognition);
     void TunablesRestore();
+    void NotImplemented(const char* operation) const;
     /// Null, with a line in the log, unless the pin is there.
-    CGPIODriver* GpioDriverGet(unsigned int gpio, const char* endOfLine = "\n");
+    CGPIODriver* GpioDriverGet(unsigned int gpio);
+    void GpioLog(unsigned int gpio, const CGPIODriver& driver) const;
     void GpioDriversDeinit(const char* caller);
 
     const bool restoreTunables_;
+    CConfigDrv* const pConfigDrv_;
     CMemoryDump* pMemoryDump_ = nullptr;
-    CConfigDrv* pConfigDrv_ = nullptr;
     TunableManager* tunables_ = nullptr;
     CSMBusController* dummy_smb_ = nullptr;
     PELLUMMUTEX mutexCntl_ = 0; ///< of the shared GPIOs

@@ -4,6 +4,7 @@
 #include "camera/devices/CGPIODriver.h"
 
 #include <array>
+#include <span>
 
 struct sGPIOMapEntry {
     CGPIODriver* (*driver)(); ///< may answer null
@@ -20,15 +21,14 @@ struct sGPIOConfig {
     void Append(CGPIODriver* driver, bool owned);
     /// How many places are taken.
     std::size_t Drivers() const;
+    std::size_t FreePlace() const; ///< there must be one
     bool IsShared(unsigned int gpio) const;
 
     std::array<CGPIODriver*, driversMax> expDrv = {};
     std::array<std::uint16_t, driversMax> firstGpio = {};
     std::array<bool, driversMax> isOwned = {};
-    const sGPIOMapEntry* map = nullptr;
-    std::uint16_t sizeLUT = 0;
-    const std::uint16_t* shared = nullptr; ///< GPIOs that serve several devices
-    std::uint16_t sizeShared = 0;
+    std::span<const sGPIOMapEntry> map;
+    std::span<const std::uint16_t> shared; ///< GPIOs that serve several devices
     std::uint16_t pinTot = 0;
     std::uint8_t* refCnts = nullptr; ///< users, for each entry of the map
 };

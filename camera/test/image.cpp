@@ -2,6 +2,8 @@
 
 #include "camera/test/image.h"
 
+#include "chip/devices/camera_board.h"
+
 using camera::TestCommand;
 using camera::TestOpcode;
 
@@ -28,6 +30,21 @@ bool sleeps(Chip& chip) {
     return chip.host.resume() && chip.says("------- Resumed -------") &&
            chip.host.wait([&] { return answer == 42; }) && chip.ask(TestOpcode::cadence) == 0 &&
            chip.ask(TestOpcode::count) == 4;
+}
+
+bool cycles_its_board(Chip& chip) {
+    constexpr std::uint16_t regulator = 0x302;
+    chip::CameraBoard board(chip.core, chip.wrapper);
+    if (!chip.host.start()) return false;
+    std::uint32_t heap = 0;
+    std::size_t loans = 0;
+    for (int cycle = 0; cycle < 100; ++cycle) {
+        if (chip.ask(TestOpcode::power_on) != 4 || board.power_chip()[regulator] != 1) return false;
+        const std::uint32_t in_use = chip.ask(TestOpcode::power_off);
+        if (cycle == 0) heap = in_use, loans = chip.host.memory().blocks().size();
+        if (in_use != heap || board.power_chip()[regulator] != 0) return false;
+    }
+    return chip.host.memory().blocks().size() == loans && chip.log.find("ERR") == chip.log.npos;
 }
 
 bool shuts_down(Chip& chip) {
@@ -69,6 +86,7 @@ int main(int argc, char** argv) {
     constexpr camera::test::ImagePart<Chip> parts[] = {
         {"counts its cold starts", counts_its_starts},
         {"sleeps and goes on", sleeps},
+        {"powers its board on and off 100 times", cycles_its_board},
         {"shuts down on a stack in lent memory", shuts_down},
         {"reports faults", reports_faults},
         {"reports faults of interrupt handlers", reports_faults_of_interrupts},

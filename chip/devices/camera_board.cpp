@@ -12,8 +12,8 @@ constexpr struct {
     std::uint64_t size;
 } plain_blocks[] = {
     {"sensor clocks and resets", 0x22baa4200, 0x80},
-    {"ISP bank 0", 0x22b801000, 0xf000}, // behind the page that tells of the chip
-    {"ISP bank 1", 0x22b901000, 0xf000},
+    {"ISP bank 0", CameraBoard::isp_bank[0], 0xf000},
+    {"ISP bank 1", CameraBoard::isp_bank[1], 0xf000},
     {"depth engine 0", 0x22ba00000, 0x1000},
     {"depth engine 1", 0x22ba10000, 0x1000},
     {"fabric bridge", 0x22a000000, 0x1000},

@@ -12,6 +12,8 @@ namespace chip {
 class CameraBoard {
   public:
     static constexpr std::uint8_t power_chip_address = 0x40;
+    /// Where the tuned registers begin, behind the page that tells of the chip.
+    static constexpr std::uint64_t isp_bank[] = {0x22b801000, 0x22b901000};
     /// The performance manager's mailbox: a value and a trigger for the clock, then the same for
     /// the bandwidth. The host tells the firmware where it is.
     static constexpr std::uint64_t performance_manager = 0xfb700000;

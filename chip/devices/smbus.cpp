@@ -82,12 +82,6 @@ void Smbus::write(std::uint64_t offset, unsigned, std::uint64_t value) {
     update();
 }
 
-void Smbus::reset() {
-    settings_ = {};
-    events_ = 0;
-    write(control, 4, flush);
-}
-
 /// After a refusal the bus rests until firmware has seen it.
 void Smbus::update() {
     interrupt_.set((events_ & settings_[interrupt_mask / 4]) != 0);

@@ -56,7 +56,6 @@ class Smbus final : public Device, private Alarm {
 
     std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
-    void reset();
 
   private:
     void ring() override;

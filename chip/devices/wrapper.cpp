@@ -11,16 +11,18 @@ constexpr RegisterDescription core_registers[] = {
     {"status 1", 0x140010, 8, 0, true},
     {"status 2", 0x140018, 8, 0, true},
     {"setting c", 0x140020, 8},
+    {"tunable 0", 0x140100, 8},
+    {"tunable 1", 0x140108, 8},
+    {"tunable 2", 0x140110, 8},
+    {"tunable 3", 0x140118, 8},
     {"control", 0x150000, 8},
     {"system clock in MHz", 0x160020, 4, 24, true},
 };
 constexpr std::uint64_t core_size = 0x400000;
 
 constexpr RegisterDescription configuration_registers[] = {
-    {"settings", 0x40},
-    {"power", 0x48, 4, 0, true},
-    {"option", 0x400},
-    {"enable", 0x80c},
+    {"settings", 0x40},   {"power", 0x48, 4, 0, true}, {"option", 0x400}, {"tunable 0", 0x410},
+    {"tunable 1", 0x414}, {"tunable 2", 0x418},        {"enable", 0x80c},
 };
 constexpr std::uint64_t page_size = 0x4000;
 constexpr std::uint64_t mailbox_place = 0x4000;

@@ -1,0 +1,46 @@
+#include "camera/TestBoard.h"
+
+#include "camera/system/CSystemConfiguratorFiske.h"
+#include "pellum/CLogger.h"
+#include "pellum/check.h"
+#include "pellum/heap.h"
+
+#include <new>
+
+namespace camera {
+
+namespace {
+
+constexpr unsigned int register_images = 42;
+
+void power_on(CObject& controller) {
+    if (CSystemConfigurator::instance != nullptr) return;
+    char name[CObject::nameSize];
+    auto* const pSysConfigurator = new (std::nothrow) CSystemConfiguratorFiske(
+        controller.NameAppend(name, "SysConfigurator"), &controller, false);
+    PELLUM_CHECK(ASSERT, pSysConfigurator != 0);
+    pSysConfigurator->CreateISPEngine(register_images);
+}
+
+void show(CSystemConfigurator& board) {
+    board.Info(CLogger::Print);
+    for (int child = board.ChildTot(); child-- > 0;)
+        CLogger::Print("%s%s", board.Child(child)->NameGet(), child % 4 == 0 ? "\n" : ", ");
+    board.GpioInfo();
+}
+
+} // namespace
+
+std::uint32_t run_board_command(const TestCommand& command, CObject& controller) {
+    if (command.opcode == TestOpcode::power_off) {
+        delete CSystemConfigurator::instance;
+        return static_cast<std::uint32_t>(heap_space_allocated());
+    }
+    if (command.opcode == TestOpcode::power_on)
+        power_on(controller);
+    else if (CSystemConfigurator::instance != nullptr)
+        show(*CSystemConfigurator::instance);
+    return static_cast<std::uint32_t>(CSystemConfigurator::totVCs);
+}
+
+} // namespace camera

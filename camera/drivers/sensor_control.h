@@ -1,0 +1,6 @@
+#pragma once
+
+#include <cstdint>
+
+/// The block with the sensors' clock gates and reset lines, and the ISP's pins.
+inline constexpr std::uintptr_t sensor_control = 0x22BAA4000;

@@ -1,0 +1,4 @@
+#include "camera/common/controller/default_tunables.h"
+
+// The engine has no default image yet.
+bool DefaultHWRegTunablesApply(unsigned int) { return false; }
