@@ -14,7 +14,7 @@ class CLoggerInterProcessor final : public CLogger {
     /// From now on lines go out there.
     static void Channel(CChannelManager* chMan, std::size_t index);
 
-    static constexpr std::size_t entrySize = 128; ///< the longest line
+    static constexpr std::size_t entrySize = sizeof(sTerminalEntry); ///< the longest line
 
   private:
     template <LogKind kind>

@@ -78,6 +78,12 @@ struct pellumIOPMessageEntry {
 static_assert(sizeof(pellumIOPMessageEntry) == 64);
 static_assert(offsetof(pellumIOPMessageEntry, argument) == 8);
 
+/// What a slot of "TERMINAL" points to.
+struct sTerminalEntry {
+    char text[128];
+};
+static_assert(sizeof(sTerminalEntry) == 128);
+
 /// The argument of a slot that carries a log line.
 enum class LogKind : std::uint32_t { print = 0, debug = 1, error = 2, assertion = 3, log = 4 };
 
