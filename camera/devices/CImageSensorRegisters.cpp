@@ -10,7 +10,7 @@
 namespace {
 
 constexpr std::size_t address_size = 2;
-constexpr std::size_t longest_run = 59; // with its addresses it fits the bus's FIFO
+constexpr std::size_t longest_run = 59; // values in one transfer
 
 /// What is left of a register table.
 class Table {

@@ -116,7 +116,7 @@ void CSensorTuningParam::SetAfStatsConfigBayer2YCoeff(short* r, short* g, short*
 
 bool CSensorTuningParam::IsSlowSyncEnabled(const sMetaData* md) {
     if (md == nullptr || imageSensor_ == nullptr) return false;
-    for (const int project : {25, 23, 35, 44}) // the modules of the wide cameras
+    for (const int project : {25, 23, 35, 44}) // the modules that are tuned for it
         if (imageSensor_->GetProjectID() == project) return md->masterCam == md->masterCamPreview;
     return false;
 }

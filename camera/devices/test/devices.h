@@ -6,9 +6,8 @@
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/CStrobeDriver.h"
 #include "camera/drivers/I2C/CSMBusControllerDummy.h"
+#include "camera/system/test/board.h"
 
-#include <cstdarg>
-#include <cstdio>
 #include <string>
 
 namespace camera::test {
@@ -104,25 +103,13 @@ struct Strobe : CStrobeDriver {
     void DurationGet(unsigned int* first, unsigned int* second) override { *first = *second = 0; }
 
     bool may_shine() const { return onState_ == OnState::allowed; }
-    using CStrobeDriver::mainFlashCurrentLimit_;
+    using CStrobeDriver::mainFlashCurrentLimit_, CStrobeDriver::wdtInterval_;
 };
-
-inline std::string printed;
-inline int print(const char* format, ...) {
-    char line[200];
-    va_list arguments;
-    va_start(arguments, format);
-    const int length = std::vsnprintf(line, sizeof(line), format, arguments);
-    va_end(arguments);
-    printed += line;
-    return length;
-}
 
 /// What an object says of itself, after the two lines that all objects have.
 inline std::string report_of(CObject& object) {
-    printed.clear();
-    object.Info(print);
-    return printed.substr(printed.find('\n', printed.find('\n') + 1) + 1);
+    const std::string text = info_of(object);
+    return text.substr(text.find('\n', text.find('\n') + 1) + 1);
 }
 
 } // namespace camera::test

@@ -7,9 +7,11 @@ namespace {
 
 using namespace camera::test;
 
-struct Strobes : Rig {
+namespace port = pellum::port;
+
+struct Strobes : PoweredBoard {
     void with_strobe(const std::function<void(Strobe&)>& body) {
-        run([&] {
+        powered([&](Configurator&) {
             NoBus bus;
             Strobe strobe(&bus);
             body(strobe);
@@ -31,6 +33,34 @@ TEST_F(Strobes, NothingEndsALockDown) {
         strobe.DenyOn();
         strobe.AllowOn();
         EXPECT_FALSE(strobe.may_shine());
+    });
+}
+
+TEST_F(Strobes, TheWatchdogExpiresUnlessItIsReset) {
+    with_strobe([](Strobe& strobe) {
+        const auto expired_after = [&](int milliseconds) {
+            port::sleep(milliseconds);
+            return strobe.WDTExpired();
+        };
+        EXPECT_FALSE(expired_after(30)) << "there is none yet";
+        strobe.SetWDTInterval(20);
+        EXPECT_FALSE(expired_after(18));
+        strobe.ResetWDTimer();
+        EXPECT_FALSE(expired_after(18));
+        EXPECT_TRUE(expired_after(4));
+        strobe.SetWDTInterval(0);
+        EXPECT_FALSE(expired_after(30));
+    });
+}
+
+TEST_F(Strobes, AnIntervalBeyond32BitsIsTheLongestAndNotNone) {
+    with_strobe([](Strobe& strobe) {
+        // At 6 MHz: the last that fits, the next, and one whose product wraps to 0.
+        for (const auto& [milliseconds, ticks] :
+             {std::pair(715'827u, 4'294'962'000u), {715'828, UINT32_MAX}, {1 << 28, UINT32_MAX}}) {
+            strobe.SetWDTInterval(milliseconds);
+            EXPECT_EQ(strobe.wdtInterval_, ticks);
+        }
     });
 }
 
