@@ -276,7 +276,7 @@ TEST(DebugAgent, TellsTheLogWhenAsked) {
 
 TEST(DebugAgent, SurvivesAMillionRandomRequests) {
     run([] {
-        Session it;
+        Session it(!pellum::profile.strict); // the neural image wires memory page by page
         RandomRequests requests({it.handle("ROOT"), it.handle("Leaf"), it.handle("LOOP"),
                                  it.handle("DEBUG AGENT"), it.machine_handle()},
                                 1);

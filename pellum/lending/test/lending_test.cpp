@@ -337,7 +337,7 @@ struct Rig final : RandomWalk::Rig {
     }
     std::size_t in_flight(std::uint32_t pool) override { return it.manager.InFlight(pool); }
 
-    Lending it;
+    Lending it{!pellum::profile.strict}; // the neural image wires memory page by page
     CBufferPoolDynamic pools[3] = {it.pool(0, 16), it.pool(1, 16), it.pool(2, 16)};
     CBuffer* held[RandomWalk::buffers] = {};
 };
