@@ -222,6 +222,57 @@ TEST_F(Streams, AStopLeavesWorkAloneThatHasEnded) {
     });
 }
 
+TEST_F(Streams, PartialRendersStoreWhatTheirSuccessorsLoad) {
+    run([&] {
+        auto& render = make<RenderCommand>();
+        make_for(render.parameter_buffer);
+        render.depth_control = 0x1f00000000000001;
+        render.depth_load = render.depth_store[0] = 0xd0;
+        render.store_program[0] = 0x50;
+        render.reload_program[0] = 0x60;
+        render.empty_tiles_last = 1;
+        struct Case {
+            uint32_t is_partial, programs, empty_tiles;
+            uint64_t depth_control;
+        };
+        // The first, a further one, and the final render.
+        for (const Case& each : {Case{1, 0x50, 1, 0x1000000000080001},
+                                 {1, 0xb0, 0, 0x1000000000088001},
+                                 {0, 0x60, 1, 0x1f00000000008001}}) {
+            write(Register32{0x15378}, 0);
+            write(Register64{0x15368}, 0);
+            render.started = each.is_partial;
+            Stream& program = stream()(KQO_CMD_PARAMETER_SETUP | 1u << 31, &render);
+            process(each.is_partial ? program(KQO_CMD_PARAMETER_SETUP, &render) : program);
+            EXPECT_EQ(read(Register32{0x15378}) + read(Register64{0x15368}), each.programs);
+            EXPECT_EQ(read(gpu::pixel_control) >> 16, each.empty_tiles);
+            EXPECT_EQ(read(Register64{0x15318}), each.depth_control);
+        }
+        EXPECT_EQ(render.partial_renders, 2u);
+        EXPECT_EQ(render.parameter_buffer->partial_renders, 2u);
+    });
+}
+
+TEST_F(Streams, SaveAndRestoreContexts) {
+    run([&] {
+        auto& saved = make<kqoSavedContext>();
+        write(Register64{0x16308}, 11);
+        write(Register64{0x14618}, 12);
+        write(Register64{0x17378}, 13);
+        process(stream()(KQO_CMD_SAVE_CONTEXT | 2 << 28, &saved));
+        EXPECT_EQ(saved.valid, 0u);
+        process(stream()(KQO_CMD_SAVE_CONTEXT | 1 << 28, &saved)(KQO_CMD_SAVE_CONTEXT, &saved));
+        EXPECT_EQ(saved.valid, 1u);
+        saved.restart_address = 0x107;
+        process(
+            stream()(KQO_CMD_RESTORE_CONTEXT | 1 << 28, &saved)(KQO_CMD_RESTORE_CONTEXT, &saved));
+        EXPECT_THAT(
+            graphics->writes,
+            testing::IsSupersetOf<Write>(
+                {{0x16108, 11}, {0x14610, 12}, {0x10038, 0x10}, {0x17378, 13}, {0x14c20, 0x104}}));
+    });
+}
+
 TEST_F(Streams, MarksStartTheTimelineOnce) {
     run([&] {
         SamplingRecord& sampling = kqoInitRecord->sampling;

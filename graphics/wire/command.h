@@ -145,6 +145,9 @@ union ComputeCommand {
     WIRE_AT(664, gpu_time, u32);
 };
 
+static_assert(sizeof(VertexCommand) == 1440 && sizeof(RenderCommand) == 2208);
+static_assert(sizeof(ContinuationCommand) == 1576 && sizeof(ComputeCommand) == 688);
+
 /// Type 4: the next command has to wait for work of another channel.
 union Barrier {
     WIRE_SIZE(32);
