@@ -4,88 +4,14 @@
 #include "chip/devices/dma_io.h"
 #include "chip/host/dma_stream.h"
 #include "chip/host/korvo_services.h"
-#include "chip/monitor/core.h"
-#include "chip/monitor/instructions.h"
+#include "chip/monitor/counted_core.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <deque>
-#include <utility>
 
 namespace {
 
-/// The firmware's own processor counts, and only what the firmware executes. Every access to a
-/// device is an opportunity to ask it.
-class Counter {
-  public:
-    /// Up to the latest access.
-    std::uint64_t instructions() const { return latest_; }
-    void look() {
-        if (!std::exchange(counts_, true)) chip::monitor::count_instructions();
-        latest_ = chip::monitor::instructions();
-    }
-
-  private:
-    bool counts_ = false;
-    std::uint64_t latest_ = 0;
-};
-
-class CountedDevice final : public chip::Device {
-  public:
-    CountedDevice(chip::Device& device, Counter& counter) : device_(device), counter_(counter) {}
-    std::uint64_t read(std::uint64_t offset, unsigned bytes) override {
-        counter_.look();
-        return device_.read(offset, bytes);
-    }
-    void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override {
-        counter_.look();
-        device_.write(offset, bytes, value);
-    }
-    chip::Word128 read128(std::uint64_t offset) override { return device_.read128(offset); }
-    void write128(std::uint64_t offset, chip::Word128 value) override {
-        device_.write128(offset, value);
-    }
-
-  private:
-    chip::Device& device_;
-    Counter& counter_;
-};
-
-/// A core whose devices are all counted.
-class CountedCore final : public chip::Coprocessor {
-  public:
-    explicit CountedCore(chip::monitor::Core& core) : core_(core) {}
-    std::uint64_t instructions() const { return counter_.instructions(); }
-
-    void attach(std::uint64_t address, std::uint64_t size, chip::Device& device) override {
-        core_.attach(address, size, devices_.emplace_back(device, counter_));
-    }
-    chip::Line& irq() override { return core_.irq(); }
-    chip::Line& fiq() override { return core_.fiq(); }
-    void connect_timer(unsigned timer, chip::Line& line) override {
-        core_.connect_timer(timer, line);
-    }
-    chip::SharedMemory lend(std::size_t size) override { return core_.lend(size); }
-    void take_back(const chip::SharedMemory& memory) override { core_.take_back(memory); }
-    chip::SharedMemory share(const chip::SharedMemory& memory) override {
-        return core_.share(memory);
-    }
-    std::span<std::byte> memory(std::uint64_t address, std::size_t size) override {
-        return core_.memory(address, size);
-    }
-    void start(std::uint64_t argument) override { core_.start(argument); }
-    bool stopped() override { return core_.stopped(); }
-    std::uint64_t now() override { return core_.now(); }
-    void set_alarm(chip::Alarm& alarm, std::uint64_t time) override {
-        core_.set_alarm(alarm, time);
-    }
-    void pause() override { core_.pause(); }
-
-  private:
-    chip::monitor::Core& core_;
-    Counter counter_;
-    std::deque<CountedDevice> devices_;
-};
+using chip::monitor::CountedCore;
 
 constexpr std::uint32_t spi_shim = 0;
 constexpr std::uint8_t spi_tx = 20, spi_rx = 21;
