@@ -33,6 +33,9 @@ void kqoHandleGPUInterrupt(std::uint32_t, std::uint32_t*) {
     if (kqoGPUEvents & gpu::interrupt::mark)
         traced(2, [] { kqoGPUEvents &= ~gpu::interrupt::mark; });
     if (kqoGPUEvents & gpu::interrupt::commands) traced(3, process_commands);
+    // Stopped work gives its slot up without a word, and the off phase waits for just that.
+    if (kqoInterruptPowerState & power_state::draining)
+        kqoPostEvent(kqoMainEvents, main_event::wake);
 }
 
 void kqoHandleDataMasterEvent(std::uint32_t kind, std::uint32_t*) {

@@ -11,6 +11,7 @@
 #include "graphics/core/translation_cache.h"
 #include "graphics/power/register_set_up.h"
 #include "graphics/recovery/pending_work.h"
+#include "graphics/recovery/progress_check.h"
 #include "graphics/recovery/wait_for_idle.h"
 #include "graphics/sampling/counters.h"
 #include "graphics/sampling/sampler.h"
@@ -109,6 +110,7 @@ void KQOAInitSequence() {
     restart_sampling();
     kqoProgressTimer.arm_periodically(kqoHostConfig.progress_period / ticks_per_microsecond);
     kqoEndIdlePeriods();
+    release_compute(); // a short on phase may be over before the first progress check
 }
 
 } // namespace graphics

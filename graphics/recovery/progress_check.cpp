@@ -26,25 +26,6 @@ std::uint32_t checks;
 
 bool every(std::uint32_t interval) { return interval && checks % interval == 0; }
 
-/// Compute work was stopped for more urgent graphics work, and may go on when that is done.
-void release_compute() {
-    wire::PriorityTable& compute = priorities(DataMaster::compute);
-    if (!compute.compute_stop) return;
-    constexpr std::uint32_t background = 0xff000000;
-    const std::uint32_t stopped = compute.in_flight_classes;
-    const bool only_background = (stopped & background) && !(stopped & ~background);
-    const bool graphics_is_urgent = ((priorities(DataMaster::vertex).in_flight_classes |
-                                      priorities(DataMaster::pixel).in_flight_classes) &
-                                     ~background) != 0;
-    if (only_background && graphics_is_urgent && !is_vertex_waiting()) return;
-    // The word is all that remembers the hold, so the two go together.
-    if (!kqoCanStartWork(DataMaster::compute)) return;
-    compute.compute_stop = 0;
-    trace(0x50c, 2);
-    hold_new_work(Scheduler::compute, false);
-    post_commands();
-}
-
 void refresh_priorities() {
     constexpr std::uint32_t leaves = power_state::draining | power_state::going_off;
     if (!kqoHostConfig.refresh_priorities || (kqoPowerState & leaves)) return;
@@ -121,6 +102,24 @@ void run_tests() {
 }
 
 } // namespace
+
+void release_compute() {
+    wire::PriorityTable& compute = priorities(DataMaster::compute);
+    if (!compute.compute_stop) return;
+    constexpr std::uint32_t background = 0xff000000;
+    const std::uint32_t stopped = compute.in_flight_classes;
+    const bool only_background = (stopped & background) && !(stopped & ~background);
+    const bool graphics_is_urgent = ((priorities(DataMaster::vertex).in_flight_classes |
+                                      priorities(DataMaster::pixel).in_flight_classes) &
+                                     ~background) != 0;
+    if (only_background && graphics_is_urgent && !is_vertex_waiting()) return;
+    // The word is all that remembers the hold, so the two go together.
+    if (!kqoCanStartWork(DataMaster::compute)) return;
+    compute.compute_stop = 0;
+    trace(0x50c, 2);
+    hold_new_work(Scheduler::compute, false);
+    post_commands();
+}
 
 void KQOAcceleratorCheckGPUProgress(std::uint32_t, std::uint32_t*) {
     if (!(kqoPowerState & power_state::on) || !kqoProgressTimer.is_armed()) return;
