@@ -9,17 +9,19 @@ namespace graphics_test {
 Graphics::Graphics() : Graphics(std::function<void()>{}) {}
 
 Graphics::Graphics(std::function<void()> body)
-    : Board([this, test = std::move(body)](std::uint64_t) {
-          _kor_native_start(); // after a sleep it doesn't return
-          if (!test) kqoFirmwareInit();
-          meet_host();
-          kqoMapRegisterWindows();
-          test();
-          is_done_ = true;
-          for (;;)
-              arch::relax();
-      }),
-      chip::GpuInitData(host.shared) {
+    : Processor{chip::Machine(
+          [this, test = std::move(body)](std::uint64_t) {
+              _kor_native_start(); // after a sleep it doesn't return
+              if (!test) kqoFirmwareInit();
+              meet_host();
+              kqoMapRegisterWindows();
+              test();
+              is_done_ = true;
+              for (;;)
+                  arch::relax();
+          },
+          chip::Starts::again)},
+      chip::GpuBoard(machine), chip::GpuInitData(host.shared) {
     gpu.listeners.write = [this](auto offset, auto value) { writes.emplace_back(offset, value); };
     driver.listener = [this](const wire::EventRecord& event) { events.push_back(event); };
 }
@@ -45,11 +47,6 @@ void Graphics::run() {
 void Graphics::send(wire::HostMessage::Type type, std::uint64_t content) {
     host.post(type, content);
     link.poll();
-}
-
-void Graphics::run_for(std::uint64_t microseconds) {
-    const std::uint64_t end = machine.now() + microseconds * ticks_per_microsecond;
-    link.wait([&] { return machine.now() >= end; });
 }
 
 std::vector<std::string> Graphics::log() {

@@ -1,9 +1,7 @@
 #pragma once
 // The firmware with its GPU and its host's driver, in the test's process.
 
-#include "chip/devices/gpu/gpu.h"
-#include "chip/host/gpu/driver.h"
-#include "chip/host/korvo_services.h"
+#include "chip/host/gpu/board.h"
 #include "chip/native/machine.h"
 #include "graphics/core/shared.h"
 #include "graphics/registers.h"
@@ -18,21 +16,13 @@ namespace graphics_test {
 
 using namespace graphics;
 
-struct Board {
-    explicit Board(chip::Machine::Firmware firmware)
-        : machine(std::move(firmware), chip::Starts::again) {}
-
+/// Comes before the board that stands around it.
+struct Processor {
     chip::Machine machine;
-    chip::Wrapper wrapper{machine, {.wrapper = board::wrapper, .core = board::core}};
-    chip::Gpu gpu{machine, wrapper};
-    chip::KorvoHost link{machine, wrapper.mailbox()};
-    chip::KorvoServices services{machine, link};
-    chip::GpuHost host{machine, link};
-    chip::GpuDriver driver{host};
 };
 
 /// Tests reach the shared records by their short names, and may change them before the start.
-class Graphics : public Board, public chip::GpuInitData {
+class Graphics : public Processor, public chip::GpuBoard, public chip::GpuInitData {
   public:
     /// The whole firmware.
     Graphics();
@@ -62,8 +52,6 @@ class Graphics : public Board, public chip::GpuInitData {
 
     void send(wire::HostMessage::Type type, std::uint64_t content = 0);
     void kick(std::uint32_t queue = 0) { send(wire::HostMessage::Type::kick, queue); }
-    /// Lets the firmware run for so many microseconds.
-    void run_for(std::uint64_t microseconds);
     /// Lines of the log since the last call.
     std::vector<std::string> log();
     /// Waits for the end.

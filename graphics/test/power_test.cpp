@@ -82,6 +82,45 @@ TEST_F(Power, TheHostCanKeepTheGpuOn) {
 }
 
 // The period is 8 ms. Of the second one on, the limit counts.
+TEST_F(Power, AWholeLimitIsAConstantState) {
+    std::vector<std::uint32_t> states;
+    gpu.listeners.performance = [&](std::uint32_t state) { states.push_back(state); };
+    boot();
+    kick();
+    run_for(50'000);
+    EXPECT_THAT(states, ElementsAre(1, 3));
+    EXPECT_EQ(power->average_performance, static_cast<float>(config->performance[3]));
+}
+
+TEST_F(Power, WithoutStepsFromTheHostTheSlowestStateHolds) {
+    power->steps = {};
+    area->options.power_down = 1;
+    boot();
+    kick();
+    ASSERT_TRUE(link.wait([&] { return power->power_ups == 1 && state() == 0; }));
+    area->keep_on = 1;
+    kick();
+    run_for(1000);
+    EXPECT_EQ(state(), 1u);
+}
+
+TEST_F(Power, PerformanceFollowsTheLoad) {
+    area->host_limits[0] = 0;
+    area->options.power_down = 1;
+    power->utilisation.result_override = 0;
+    chip::GpuAddressSpace& space = driver.open_address_space();
+    chip::GpuChannel& channel = driver.open_channel(space, {chip::GpuDataMaster::compute});
+    const std::uint64_t sum = space.make<std::uint64_t>().address;
+    boot();
+    const auto work = driver.submit(channel, {.steps = 150, .step_time = 1000, .sum = sum});
+    ASSERT_TRUE(wait_for_state(6));
+    ASSERT_TRUE(driver.wait(work));
+    run_for(100'000);
+    driver.submit(channel, {.step_time = 1000, .sum = sum});
+    run_for(500);
+    EXPECT_EQ(state(), 1u) << "a long pause leaves nothing of it";
+}
+
 TEST_F(Power, ADitheredLimitChangesTheStateInTheMiddleOfThePeriod) {
     area->host_limits[0] = 250;
     boot();

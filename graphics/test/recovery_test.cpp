@@ -1,27 +1,176 @@
-// The GPU doesn't get on.
+// The GPU doesn't get on. What follows the firmware's reset needs a cold start: the demonstration
+// has that, on the image.
 
-#include "graphics/core/events.h"
-#include "graphics/test/host.h"
-#include "graphics/work/scheduler.h"
+#include "graphics/test/jobs.h"
 
 namespace graphics_test {
 namespace {
 
 using testing::Contains;
-using testing::Not;
-using testing::StartsWith;
+using testing::HasSubstr;
 
-struct Recovery : Graphics, testing::Test {};
+struct Recovery : Jobs {
+    GpuJob stray() const {
+        GpuJob work = job('a');
+        work.sum = 0xbad0000;
+        return work;
+    }
+    GpuJob stuck() const {
+        GpuJob work = job('a');
+        work.step_time = GpuJob::hangs;
+        return work;
+    }
+    void power_up() {
+        area->keep_on = 1;
+        boot();
+        ASSERT_TRUE(driver.wait(driver.submit(compute, job('z'))));
+    }
+
+    /// The firmware names the channel and its slot, and switches the GPU off once the host knows.
+    void expect_failure_of(const GpuTicket& work, std::uint32_t slot = 0) {
+        const std::uint64_t token = map_requests->token;
+        EXPECT_FALSE(driver.wait(work));
+        ASSERT_TRUE(driver.failure());
+        EXPECT_EQ(driver.failure()->data_master, work.channel->data_master());
+        EXPECT_EQ(driver.failure()->slot, slot);
+        EXPECT_EQ(driver.failure()->channel, work.channel);
+        EXPECT_EQ(events.back().type, 4u);
+        EXPECT_EQ(events.back().token, token);
+        EXPECT_EQ(events.back().failed_channel, work.channel->record().group);
+        EXPECT_EQ(status->state, 2u);
+
+        run_for(1000);
+        EXPECT_NE(gpu.power_manager().state(), 0u) << "the host may want to look at it";
+        ASSERT_TRUE(host.acknowledge_reset());
+        run_for(20'000);
+        EXPECT_EQ(gpu.power_manager().state(), 0u);
+        EXPECT_EQ(map_requests->token, token + 1);
+        EXPECT_EQ(status->failures, 1u);
+    }
+};
+
+// --- faults -------------------------------------------------------------------------------------
+
+TEST_F(Recovery, APageFaultOfComputeWorkNamesIt) {
+    map_requests->token = 0x77;
+    boot();
+    expect_failure_of(driver.submit(compute, stray()));
+
+    host.control(wire::Control::nothing);
+    run_for(1500);
+    EXPECT_FALSE(host.is_all_taken()) << "the GPU isn't used any more";
+    EXPECT_EQ(gpu.accesses_while_off(), 0u);
+}
+
+TEST_F(Recovery, APageFaultNamesTheSlotThatWorksInItsAddressSpace) {
+    GpuChannel& other = driver.open_channel(driver.open_address_space(), {GpuDataMaster::pixel});
+    boot();
+    driver.submit(pixel, job('b', 1000));
+    ASSERT_TRUE(wait_for("b starts"));
+    expect_failure_of(driver.submit(other, stray()), 1);
+}
+
+TEST_F(Recovery, AnybodysPageFaultIsLookedForAndHalfWrittenGeometryIsCleared) {
+    const auto tiles = space.make<std::uint8_t>(0x8000);
+    std::fill_n(tiles.data, 0x8000, 1);
+    boot();
+    driver.submit(compute, job('b', 1000));
+    const GpuTicket work = draw(driver.open_buffer(space), 30).vertex;
+    wire::VertexCommand& command = vertex.records(work.stamp).command.vertex;
+    command.cleared_area = tiles.address + 0x3000;
+    command.cleared_size = 0x2000;
+    ASSERT_TRUE(wait_for("v starts"));
+    gpu.page_fault(0xff, space.context());
+    expect_failure_of(work);
+    EXPECT_EQ(events.back().vertex_work[0], address_of(&command));
+    EXPECT_EQ(std::count(tiles.data, tiles.data + 0x8000, 0), 0x2000);
+    EXPECT_EQ(tiles.data[0x3000] + tiles.data[0x4fff], 0);
+}
 
 TEST_F(Recovery, AnUnexpectedRequestorIsLogged) {
-    area->keep_on = 1;
-    boot();
-    kick();
-    run_for(1000);
+    power_up();
     gpu.page_fault(6, 0);
     ASSERT_TRUE(host.acknowledge_reset());
     EXPECT_EQ(status->fault_valid, 0u);
+    EXPECT_EQ(events.back().failed_work, ~0u);
     EXPECT_THAT(log(), Contains("Unexpected page fault requestor (6)"));
+}
+
+TEST_F(Recovery, AFaultOfTheGpuItselfHasAClass) {
+    power_up();
+    gpu.fault(6);
+    ASSERT_TRUE(host.acknowledge_reset());
+    EXPECT_EQ(status->fault_valid, 1u);
+    EXPECT_EQ(status->data_master, 2u);
+}
+
+TEST_F(Recovery, AnAlarmStopsTheFirmware) {
+    power_up();
+    gpu.alarm(0x162);
+    EXPECT_THAT(last_words(), HasSubstr("kqoXICInterruptHandler: !!! Fatal Error: Received MTR"));
+}
+
+// --- hangs --------------------------------------------------------------------------------------
+
+TEST_F(Recovery, RegistersThatStandStillLeadToAReset) {
+    boot();
+    const GpuTicket work =
+        driver.draw({vertex, pixel, driver.open_buffer(space), stuck(), job('p')}).vertex;
+    expect_failure_of(work);
+    EXPECT_TRUE(driver.failure()->is_hang);
+    EXPECT_EQ(status->vertex_failures, 1u);
+    EXPECT_EQ(status->pixel_failures, 0u);
+}
+
+TEST_F(Recovery, MovingOnesDoNot) {
+    boot();
+    GpuJob slow = job('a', 30);
+    slow.step_time = 9000; // a little less than the time between two looks
+    ASSERT_TRUE(driver.wait(driver.submit(pixel, slow)));
+    expect_rest();
+}
+
+TEST_F(Recovery, AHangWaitsUntilOtherWorkHasEnded) {
+    boot();
+    driver.submit(compute, job('b', 4000));
+    const GpuTicket work = driver.submit(pixel, stuck());
+    ASSERT_TRUE(link.wait([&] { return status->state == 1; }));
+    expect_failure_of(work);
+    EXPECT_EQ(sum('b'), 4000u);
+}
+
+TEST_F(Recovery, WorkThatMovesAgainEndsTheStop) {
+    boot();
+    driver.submit(compute, job('b', 4000));
+    GpuJob slow = job('a', 1);
+    slow.step_time = 15'000;
+    driver.submit(pixel, slow);
+    ASSERT_TRUE(link.wait([&] { return status->state == 1; }));
+    EXPECT_TRUE(driver.wait(driver.submit(pixel, job('c'))));
+    expect_rest();
+}
+
+// Compute work may take any time for a step, so the decision is the host's.
+TEST_F(Recovery, ComputeWorkThatStandsStillIsTheHostsToStop) {
+    boot();
+    driver.submit(compute, stuck());
+    ASSERT_TRUE(link.wait([&] { return status->state == 1; }));
+    host.stop_gpu();
+    ASSERT_TRUE(host.acknowledge_reset());
+    EXPECT_EQ(status->compute_failures, 1u);
+    EXPECT_EQ(count(wire::Event::failure), 0u) << "the host knows";
+}
+
+TEST_F(Recovery, TheHostCanSeeWhatTheShaderCoresDo) {
+    power_up();
+    log();
+    gpu.write(0x11240, 8, 0x1234);
+    area->dump_request = 1;
+    ASSERT_TRUE(link.wait([&] { return area->dump_request == 0; }));
+    const auto lines = log();
+    ASSERT_EQ(lines.size(), 4 * 9u);
+    EXPECT_EQ(lines[3 * 9 + 1], "   USC Pipe 3 State Overview");
+    EXPECT_EQ(lines[6], "PRAX_CR_USC_VDM_DEBUG_STATUS: 0x1234");
 }
 
 } // namespace

@@ -3,7 +3,7 @@
 #include "graphics/sampling/counters.h"
 #include "graphics/sampling/sampler.h"
 #include "graphics/sampling/sampling_control.h"
-#include "graphics/test/host.h"
+#include "graphics/test/jobs.h"
 
 namespace graphics_test {
 namespace {
@@ -94,6 +94,99 @@ TEST_F(Sampling, TooManyCountersAreCutAndReported) {
         EXPECT_EQ(kqoInitRecord->sampling.counter_count, 127u);
     });
     EXPECT_THAT(graphics->log(), testing::ElementsAre(testing::StartsWith("ERROR: 1000 counters")));
+}
+
+// --- with work, and through the control queue ---------------------------------------------------
+
+struct SampledJobs : Jobs {
+    static constexpr std::uint32_t sample_words = 5;
+
+    /// With one counter: the GPU's cycles.
+    void start(SamplingMode mode, std::uint8_t flags, std::uint8_t options, std::uint32_t words) {
+        ring = make<wire::u64>(words);
+        area->counter_count = 1;
+        area->counters[0].registers = 1;
+        area->counters[0].source = gpu::cycles.offset;
+        wire::ControlEntry buffers{}, settings{};
+        buffers.sample_ring = address_of(ring);
+        buffers.sample_ring_size = words * 8;
+        buffers.saved_values = address_of(make<wire::u64>());
+        buffers.saved_values_size = 8;
+        settings.sampling_interval = 100;
+        settings.sampling_mode = mode;
+        settings.sampling_flags = flags;
+        settings.sampling_options = options;
+        host.control(wire::Control::set_sample_buffers, buffers);
+        host.control(wire::Control::configure_sampling, settings);
+        host.control(wire::Control::load_counters);
+        host.control(wire::Control::start_sampling);
+    }
+    /// Three commands, with a sample at each start and end, and room for a little more than four.
+    void sample_boundaries(SamplingMode mode) {
+        boot();
+        start(mode, wire::sampling_flag::write_pointer, wire::sampling_option::by_thread, 22);
+        for (int i = 0; i < 3; ++i)
+            ASSERT_TRUE(driver.wait(driver.submit(compute, job('a', 10))));
+    }
+    static std::uint64_t header(Mark mark, std::uint64_t stamp) {
+        return 0xfeedull << 48 | stamp << 16 | 2 << 14 | 1 << 7 | 1 << 6 |
+               static_cast<std::uint64_t>(mark);
+    }
+    std::uint32_t words_written() const { return area->sample_write_offset / 8; }
+
+    wire::u64* ring = nullptr;
+};
+
+TEST_F(SampledJobs, ALinearRingKeepsTheFirstSamples) {
+    sample_boundaries(SamplingMode::linear);
+    EXPECT_EQ(words_written(), 4 * sample_words);
+    EXPECT_EQ(ring[0], header(Mark::begin, 1));
+    EXPECT_EQ(ring[3 * sample_words], header(Mark::end, 2));
+    constexpr double cycles = 100 * 24 * 20;
+    EXPECT_NEAR(static_cast<double>(ring[sample_words + 4]), cycles, cycles / 4);
+    expect_rest();
+}
+
+TEST_F(SampledJobs, AnOverwritingRingKeepsTheLatest) {
+    sample_boundaries(SamplingMode::overwrite);
+    EXPECT_EQ(words_written(), 6 * sample_words - 22);
+    EXPECT_EQ(ring[5 * sample_words - 22], header(Mark::end, 3));
+}
+
+TEST_F(SampledJobs, TheThreadSamplesWhileWorkRunsAndNotAfterwards) {
+    boot();
+    start(SamplingMode::linear, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    ASSERT_TRUE(driver.wait(driver.submit(compute, job('a', 100))));
+    expect_rest();
+    EXPECT_NEAR(words_written() / sample_words, 10, 1);
+}
+
+TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
+    auto* const descriptor = make<wire::TimelineDescriptor>();
+    descriptor->buffer = 0x40000;
+    descriptor->buffer_size = 0x1000;
+    descriptor->first_position = 0x40000;
+    wire::ControlEntry blocks{};
+    blocks.timeline_descriptors = address_of(descriptor);
+    blocks.timeline_option = 3;
+    blocks.timeline_context = 17;
+    blocks.timeline_count = 1;
+    boot();
+    host.control(wire::Control::load_timeline_blocks, blocks);
+    start(SamplingMode::overwrite, wire::sampling_flag::write_pointer, 0, 100);
+    const GpuTicket work = driver.submit(compute, job('a', 100));
+    ASSERT_TRUE(wait_for("a starts"));
+    run_for(100);
+    EXPECT_EQ(gpu.read(0x1fa20, 8), 17 << 8 | 3u);
+    EXPECT_EQ(gpu.read(gpu::timeline_running.offset, 8), 1u);
+    gpu.write(gpu::timeline_position.offset, 8, 0x40120);
+    ASSERT_TRUE(driver.wait(work));
+    expect_rest();
+
+    driver.submit(compute, job('b', 100));
+    ASSERT_TRUE(wait_for("b starts"));
+    EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u);
 }
 
 } // namespace

@@ -63,6 +63,7 @@ Gpu::Gpu(Coprocessor& coprocessor, Wrapper& wrapper)
     attach(gpu_layout::power_block, power_block_);
     attach(gpu_layout::initialisation, initialisation_);
     attach(gpu_layout::alarms, alarms_);
+    vertex_[0].take_turns_with(vertex_[1]);
     constexpr std::uint32_t degrees = 45, degree = 64;
     temperature_.write(0, 4, degrees * degree);
 }

@@ -41,9 +41,9 @@ void GpuSlot::start(std::uint32_t steps_done) {
     job_ = job_in_memory();
     steps_done_ = steps_done;
     is_stop_wanted_ = false;
-    state_ = State::starting;
+    state_ = partner_ && partner_->state_ != State::idle ? State::queued : State::starting;
     report(steps_done ? What::resumed : What::started);
-    if (!has_faulted()) wake_in(job_.delay);
+    if (!has_faulted() && state_ == State::starting) wake_in(job_.delay);
 }
 
 void GpuSlot::go_on() {
@@ -56,17 +56,14 @@ void GpuSlot::go_on() {
 std::uint64_t GpuSlot::try_to_withdraw() {
     // Work that has ended is the firmware's to collect, so it counts as begun.
     constexpr std::uint64_t has_begun = 1 << 17;
-    if (state_ != State::starting) return has_begun;
-    parts_.clock.set_alarm(*this, Clock::never);
-    state_ = State::idle;
+    if (state_ != State::queued && state_ != State::starting) return has_begun;
+    become_idle();
     report(What::withdrawn);
     return 0;
 }
 
 void GpuSlot::break_off() {
-    if (state_ == State::idle || state_ == State::frozen) return;
-    parts_.clock.set_alarm(*this, Clock::never);
-    finish(false);
+    if (state_ != State::idle && state_ != State::frozen) finish(false);
 }
 
 void GpuSlot::ring() {
@@ -89,8 +86,16 @@ void GpuSlot::ring() {
     wake_in(job_.step_time);
 }
 
-void GpuSlot::finish(bool is_complete) {
+void GpuSlot::become_idle() {
+    parts_.clock.set_alarm(*this, Clock::never);
     state_ = State::idle;
+    if (!partner_ || partner_->state_ != State::queued) return;
+    partner_->state_ = State::starting;
+    partner_->wake_in(partner_->job_.delay);
+}
+
+void GpuSlot::finish(bool is_complete) {
+    become_idle();
     registers_[description_.time_stamps + sizeof(std::uint64_t)] = parts_.clock.now();
     report(is_complete ? What::finished : What::stopped);
     end(is_complete);

@@ -1,6 +1,5 @@
 #pragma once
-// A slot of a data master: the place of one job, with registers of its own. All slots work at the
-// same time.
+// A slot of a data master: the place of one job, with registers of its own.
 
 #include "chip/devices/gpu/job.h"
 #include "chip/devices/gpu/mmu.h"
@@ -64,6 +63,12 @@ class GpuSlot : private Alarm {
     GpuSlot(const GpuSlot&) = delete;
     GpuSlot& operator=(const GpuSlot&) = delete;
 
+    /// The two have one pipeline: what is started second begins when the first has left it.
+    void take_turns_with(GpuSlot& other) {
+        partner_ = &other;
+        other.partner_ = this;
+    }
+
     bool has(std::uint64_t offset) const;
     virtual std::uint64_t read(std::uint64_t offset);
     virtual void write(std::uint64_t offset, std::uint64_t value) { registers_[offset] = value; }
@@ -71,7 +76,7 @@ class GpuSlot : private Alarm {
     virtual void reset();
 
   protected:
-    enum class State : std::uint8_t { idle, starting, running, waiting, frozen };
+    enum class State : std::uint8_t { idle, queued, starting, running, waiting, frozen };
 
     /// One step of the job. False when it has to wait for memory.
     virtual bool step() = 0;
@@ -112,10 +117,12 @@ class GpuSlot : private Alarm {
     void ring() override;
     void wake_in(std::uint32_t microseconds);
     void finish(bool is_complete);
+    void become_idle();
     void report(GpuActivity::What what) const;
 
     const Description& description_;
     const std::uint32_t number_;
+    GpuSlot* partner_ = nullptr;
     std::uint64_t busy_time_ = 0;
     bool is_stop_wanted_ = false;
 };

@@ -1,0 +1,102 @@
+// Vertex work needs more pages than its parameter buffer has.
+
+#include "graphics/test/jobs.h"
+
+namespace graphics_test {
+namespace {
+
+using testing::ElementsAre;
+
+using OutOfMemory = Jobs;
+
+TEST_F(OutOfMemory, TheHostIsAskedAndNewPagesLetTheWorkGoOn) {
+    driver.open_buffer(space);
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    ASSERT_TRUE(driver.wait(draw(buffer, 70).render));
+    EXPECT_THAT(story, ElementsAre("v starts", "v out of memory", "v goes on", "v out of memory",
+                                   "v goes on", "v done", "p starts", "p done"));
+    for (const std::uint32_t question : {0u, 1u}) {
+        const wire::EventRecord& event = events.at(question);
+        EXPECT_EQ(event.type, 7u);
+        EXPECT_EQ(event.context, space.context());
+        EXPECT_EQ(event.parameter_buffer, 1u);
+        EXPECT_EQ(event.question, question);
+        EXPECT_EQ(event.slot, 0u);
+    }
+    EXPECT_EQ(sum('p'), 70u);
+    EXPECT_EQ(buffer.record().page_count, 96u);
+    expect_rest();
+}
+
+TEST_F(OutOfMemory, TheAnswerZeroLeadsToAPartialRender) {
+    area->options.always_ask_host = 1;
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});
+    boot();
+    const GpuTicket render = draw(buffer, 40).render;
+    ASSERT_TRUE(driver.wait(render));
+    EXPECT_THAT(story, ElementsAre("v starts", "v out of memory", "p starts", "p done", "v goes on",
+                                   "v done", "p starts", "p done"));
+    EXPECT_EQ(count(wire::Event::out_of_memory), 1u);
+    EXPECT_EQ(sum('p'), 40u);
+    EXPECT_EQ(pixel.records(render.stamp).command.render.partial_renders, 1u);
+    EXPECT_EQ(buffer.statistics().most_pages, 40u);
+    expect_rest();
+}
+
+TEST_F(OutOfMemory, AHostThatHasNoMoreIsNotAskedButMayWantToKnow) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});
+    boot();
+    gpu.jam(gpu::out_of_memory_acknowledge.offset); // the firmware has to force it
+    const GpuTicket render = draw(buffer, 100, 'p', {.reports_parts = true}).render;
+    ASSERT_TRUE(driver.wait(render));
+    EXPECT_EQ(sum('p'), 100u);
+    EXPECT_EQ(std::ranges::count(story, "p done"), 4);
+    EXPECT_EQ(count(wire::Event::out_of_memory), 0u);
+    ASSERT_EQ(count(wire::Event::request), 1u);
+    const wire::EventRecord& request = events[events.size() - 2];
+    EXPECT_EQ(request.reason, 0u);
+    EXPECT_EQ(request.tag, std::uint64_t{render.stamp} << 32 | pixel.row());
+    expect_rest();
+}
+
+TEST_F(OutOfMemory, PagesThatAnEarlierRenderWillFreeAreWaitedFor) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    driver.draw({vertex, pixel, buffer, job('u', 30), job('o', 100)});
+    ASSERT_TRUE(wait_for("o starts"));
+    ASSERT_TRUE(driver.wait(draw(buffer, 20).render));
+    EXPECT_THAT(story, ElementsAre("u starts", "u done", "o starts", "v starts", "v out of memory",
+                                   "o done", "v goes on", "v done", "p starts", "p done"));
+    EXPECT_EQ(count(wire::Event::out_of_memory), 0u);
+    EXPECT_EQ(sum('p'), 20u);
+    expect_rest();
+}
+
+TEST_F(OutOfMemory, PagesThatComeWithADrawAreAddedWhileOthersAreInUse) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    driver.draw({vertex, pixel, buffer, job('u', 30), job('o', 100)});
+    ASSERT_TRUE(wait_for("o starts"));
+    buffer.grow();
+    ASSERT_TRUE(driver.wait(draw(buffer, 34).render));
+    EXPECT_THAT(story, testing::Not(testing::Contains("v out of memory")));
+    EXPECT_EQ(sum('o'), 130u);
+    EXPECT_EQ(sum('p'), 34u);
+    expect_rest();
+}
+
+TEST_F(OutOfMemory, WorkThatTheHostAbortsStartsAnew) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
+    boot();
+    const chip::GpuDrawTickets work = draw(buffer, 40);
+    vertex.records(work.vertex.stamp).command.vertex.stop_requested = 1;
+    ASSERT_TRUE(driver.wait(work.render));
+    EXPECT_THAT(story, ElementsAre("v starts", "v out of memory", "v stops", "v starts",
+                                   "v out of memory", "v goes on", "v done", "p starts", "p done"));
+    EXPECT_EQ(sum('p'), 40u);
+    expect_rest();
+}
+
+} // namespace
+} // namespace graphics_test
