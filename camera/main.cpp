@@ -1,6 +1,6 @@
 // From the environment to the controller that serves the host's commands.
 
-#include "camera/TestController.h"
+#include "camera/test_controller/TestController.h"
 #include "pellum/CRoot.h"
 #include "pellum/CTaskPool.h"
 #include "pellum/check.h"

@@ -5,8 +5,7 @@
 #       build/images/NAME.elf and NAME.bin, the flat image as the host's loader places it. The linker
 #       script defines __image_start and __image_end (zero-filled data included); an image that is
 #       larger than its memory window doesn't link. __image_window is the window's size.
-#       Images without a window, those of tests, may have 16 MiB and aren't listed by
-#       tools/image-sizes.
+#       Images without a window may have 16 MiB. tools/image-sizes lists the products, NAME-fw.
 #   fw_machine(NAME source... [LINK library...])
 #       build/machines/NAME: the monitor with a host's program. Its main(argc, argv) runs on core 0
 #       and gets the words that follow the machine's name on the command line of tools/qemu.

@@ -93,7 +93,8 @@ kor_status _kor_thread_wakeup(const void* wait_obj);
 /// Sets a priority that only the kernel itself may use, 0 and 63 included.
 void _kor_thread_set_base_priority(kor_thread* thread, std::uint32_t priority);
 
-/// Frees what the kernel has of a suspended thread, which is gone then. Nobody may know it any more.
+/// Frees what the kernel has of a suspended thread, which is gone then. Nobody may know it any
+/// more.
 void _kor_thread_reap(kor_thread* thread);
 
 /// Lets the other threads of the caller's priority run first.

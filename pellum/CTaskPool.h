@@ -31,7 +31,7 @@ class CTaskPool final : public CObject {
     static void* InqTaskArg(TASK task = 0);
     static int PriorityGet(TASK task); ///< as the task was spawned with
     void WaitTillDie(TASK task) const; ///< until the task has ended and its stack is free
-    std::size_t Running() const; ///< without the pool's own
+    std::size_t Running() const;       ///< without the pool's own
     /// 0 is the kernel's idle task.
     const char* AbsoluteLabelGet(TASK task) const;
 

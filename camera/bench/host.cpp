@@ -5,7 +5,7 @@
 // register accesses. So the commands that are counted come from there, too: from a timer that the
 // firmware leaves alone, while it sleeps.
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/pellum_host.h"
 #include "chip/monitor/core.h"

@@ -1,6 +1,6 @@
 #include "camera/demo/board.h"
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 
 #include <cstdio>
 

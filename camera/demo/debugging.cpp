@@ -1,5 +1,5 @@
 #include "camera/demo/subjects.h"
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "chip/host/bundle_reader.h"
 #include "chip/host/debug_client.h"
 

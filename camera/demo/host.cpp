@@ -3,7 +3,7 @@
 #include "camera/demo/board.h"
 #include "camera/demo/services.h"
 #include "camera/demo/subjects.h"
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/command_sender.h"
 #include "chip/monitor/core.h"

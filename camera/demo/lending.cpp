@@ -1,5 +1,5 @@
 #include "camera/demo/subjects.h"
-#include "camera/lending_commands.h"
+#include "camera/test_controller/lending_commands.h"
 #include "chip/host/buffer_lender.h"
 
 #include <cstdio>

@@ -1,7 +1,7 @@
 #include "camera/demo/services.h"
 
 #include "camera/common/trace.h"
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "chip/host/rpc_server.h"
 
 #include <cstdio>

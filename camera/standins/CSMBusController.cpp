@@ -76,8 +76,7 @@ int CSMBusController::Info() const {
     return Outputter()("  errDetected = %d\n", errDetected_);
 }
 
-// --- set-up
-// ---------------------------------------------------------------------------------------
+// --- set-up -------------------------------------------------------------------------------------
 
 int CSMBusController::Reset() {
     const CScopedLock lock(mutex_);
@@ -118,8 +117,7 @@ void CSMBusController::RegisterVBlankMargin(Margin margin, void* context) {
     marginContext_ = context;
 }
 
-// --- the queue
-// ------------------------------------------------------------------------------------
+// --- the queue ----------------------------------------------------------------------------------
 
 void CSMBusController::Enqueue(const sSMBRequest& request) {
     PELLUM_CHECK_TEXT(ASSERT, "pData != 0",
@@ -209,8 +207,7 @@ int CSMBusController::Wait(int maxTries, unsigned int) {
     return maxTries != 0 && (arch::read32(At(fifo_status)) & 0xff) == 0 ? SMB_OK : SMB_FAILED;
 }
 
-// --- reads and writes
-// -----------------------------------------------------------------------------
+// --- reads and writes ---------------------------------------------------------------------------
 
 int CSMBusController::Read(unsigned short dev, const unsigned char* reg, unsigned long regLen,
                            unsigned char* data, unsigned long dataLen, unsigned int timeout) {
@@ -266,8 +263,7 @@ int CSMBusController::Write(unsigned short dev, unsigned short reg, unsigned int
     return WriteValue(dev, reg, value, sizeof(value));
 }
 
-// --- the hardware
-// ---------------------------------------------------------------------------------
+// --- the hardware -------------------------------------------------------------------------------
 
 bool CSMBusController::Transfer(const sSMBRequest& request, int ticks) {
     const auto put = [this](std::size_t word) {

@@ -120,8 +120,7 @@ int CSystemConfigurator::Info() const {
     return 0;
 }
 
-// --- drivers
-// --------------------------------------------------------------------------------------
+// --- drivers ------------------------------------------------------------------------------------
 
 void CSystemConfigurator::SmbChannelInit() {
     SmbDeviceAppend();
@@ -165,8 +164,7 @@ void CSystemConfigurator::ISPTimerReturn(CISPTimer* timer) {
         if (timer != nullptr && slot.timer == timer) slot.available = true;
 }
 
-// --- clocks
-// ---------------------------------------------------------------------------------------
+// --- clocks -------------------------------------------------------------------------------------
 
 void CSystemConfigurator::IspClockInit() {
     IspSensorInputClockInit(0, default_sensor_clock_code, false);
@@ -196,8 +194,7 @@ std::uint32_t CSystemConfigurator::ClockToMicroSecondConvert(std::uint32_t ticks
     return pConfigDrv_->ClockToMicroSecondConvert(ticks);
 }
 
-// --- the performance manager
-// ----------------------------------------------------------------------
+// --- the performance manager --------------------------------------------------------------------
 
 void CSystemConfigurator::PMPControlSetup(const sCIspPMPControlDescriptor& clock,
                                           const sCIspPMPControlDescriptor& bandwidth) {
@@ -220,8 +217,7 @@ void CSystemConfigurator::PMPFrequencyRequestDefault() {
         PMPFrequencyRequest(sysConfig_.defaultClockMHz);
 }
 
-// --- what only a generation can do
-// ----------------------------------------------------------------
+// --- what only a generation can do --------------------------------------------------------------
 
 void CSystemConfigurator::NotImplemented(const char* operation) const {
     PELLUM_ERROR(debugLevel_, "%s: %s not implemented!", NameGet(), operation);

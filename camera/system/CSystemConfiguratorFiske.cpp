@@ -90,8 +90,7 @@ CSystemConfiguratorFiske::~CSystemConfiguratorFiske() {
     delete debugUtility_;
 }
 
-// --- the performance manager
-// ----------------------------------------------------------------------
+// --- the performance manager --------------------------------------------------------------------
 
 void CSystemConfiguratorFiske::PMPFrequencyRequest(eISPClock level) {
     if (!pmpEnabled_) return;
@@ -129,8 +128,7 @@ void CSystemConfiguratorFiske::PMPBandWidthRequest(std::uint32_t read, std::uint
                    write, static_cast<double>(IspTimeCodeGet()) / IspTimestampFrequency());
 }
 
-// --- the ISP engine
-// -------------------------------------------------------------------------------
+// --- the ISP engine -----------------------------------------------------------------------------
 
 void CSystemConfiguratorFiske::CreateISPEngine(unsigned int depthRegPool) {
     constexpr int priority = 46;

@@ -99,8 +99,7 @@ CSpmiController* CSystemConfiguratorFiske::SpmiInstanceGet(unsigned long bus) {
     return spmi_[bus];
 }
 
-// --- buses behind a bridge
-// ------------------------------------------------------------------------
+// --- buses behind a bridge ----------------------------------------------------------------------
 
 CSMBusController* CSystemConfiguratorFiske::SMBInstanceGet(unsigned long bus) {
     PELLUM_CHECK(PRE, bus < ISP_SMB_CONTROLLER_TOT);

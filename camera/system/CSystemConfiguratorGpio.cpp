@@ -73,8 +73,7 @@ int measure(CGPIODriver& driver, int channel) {
 
 } // namespace
 
-// --- the map
-// --------------------------------------------------------------------------------------
+// --- the map ------------------------------------------------------------------------------------
 
 void CSystemConfigurator::GeneralGpioInit() {
     mutexCntl_ = CResourcePool::Instance()->ObjectAcquire();
@@ -133,8 +132,7 @@ void CSystemConfigurator::GpioDriversReset(std::size_t first) {
         gpioCfg_.expDrv[index]->Reset();
 }
 
-// --- pins
-// -----------------------------------------------------------------------------------------
+// --- pins ---------------------------------------------------------------------------------------
 
 CGPIODriver* CSystemConfigurator::GpioDriverGet(unsigned int gpio) {
     PELLUM_CHECK_TEXT(ASSERT, "gpio < gpioCfg.sizeLUT", gpio < gpioCfg_.map.size());
@@ -192,8 +190,7 @@ int CSystemConfigurator::GpioIsrUnregister(unsigned int gpio, CGPIODriver::Handl
     return driver != nullptr ? driver->IsrUnregister(gpioCfg_.map[gpio].pin, handler) : 1;
 }
 
-// --- for whoever brings a board up
-// ----------------------------------------------------------------
+// --- for whoever brings a board up --------------------------------------------------------------
 
 void CSystemConfigurator::GpioInfo() {
     for (unsigned int gpio = 0; gpio < gpioCfg_.map.size(); ++gpio) {

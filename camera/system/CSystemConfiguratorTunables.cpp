@@ -87,8 +87,7 @@ void CSystemConfigurator::LoadRawReprocessingTunables(unsigned long ch) {
 }
 void CSystemConfigurator::UnloadRawReprocessingTunables(unsigned long ch) { check_channel(ch); }
 
-// --- bandwidth
-// ------------------------------------------------------------------------------------
+// --- bandwidth ----------------------------------------------------------------------------------
 
 std::uint32_t CSystemConfigurator::GetRTBWR(unsigned long ch, std::uint32_t& read,
                                             std::uint32_t& write) {

@@ -108,8 +108,7 @@ constexpr sMultiChannel pair(std::int32_t a, std::int32_t b) {
 constexpr sMultiChannel rear_pair[] = {pair(0, 1)};
 constexpr sMultiChannel both_pairs[] = {pair(0, 1), pair(2, 3)};
 
-// --- buses and lines
-// ------------------------------------------------------------------------------
+// --- buses and lines ----------------------------------------------------------------------------
 
 constexpr sSMBSetupRegs s1 = {1'000'000, 0x333323A9, 0x51040020, 0x51006020};
 constexpr sSMBSetupRegs s2 = {400'000, 0x444433A9, 0x46240020, 0x46336020};
@@ -129,8 +128,7 @@ constexpr Lines clocks_180 = {0x200, 0x220, 0x220, 0x240};
 constexpr Lines clocks_194 = {0x200, 0x220, 0x240, 0x260};
 constexpr Lines default_clocks = {0x214, 0x234, 0x254, 0x254};
 
-// --- the boards
-// -----------------------------------------------------------------------------------
+// --- the boards ---------------------------------------------------------------------------------
 
 using enum Board::Gpios;
 using enum Board::FrontStrobe;

@@ -2,7 +2,7 @@
 // Tests of the camera's real image. A machine program runs its parts, each on a coprocessor of its
 // own: PROGRAM IMAGE [WORD]. With a word, only parts whose name has it.
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/command_sender.h"
 #include "chip/monitor/core.h"

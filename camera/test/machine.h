@@ -1,7 +1,7 @@
 #pragma once
 // The camera's firmware in this process, with its registers and its host.
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
 #include "chip/host/command_sender.h"
 #include "chip/native/machine.h"

@@ -1,7 +1,7 @@
 #include "camera/test/scenarios.h"
 
-#include "camera/TestDump.h"
-#include "camera/lending_commands.h"
+#include "camera/test_controller/TestDump.h"
+#include "camera/test_controller/lending_commands.h"
 #include "chip/host/buffer_lender.h"
 #include "chip/host/bundle_reader.h"
 #include "chip/host/debug_client.h"

@@ -55,9 +55,7 @@ void DmaChannel::give(std::span<const std::byte> bytes) {
 
 // --- the FIFO in time ---
 
-std::size_t DmaChannel::movable() const {
-    return gives() ? std::min(waiting(), room()) : held_;
-}
+std::size_t DmaChannel::movable() const { return gives() ? std::min(waiting(), room()) : held_; }
 
 void DmaChannel::move(std::size_t count) { held_ = gives() ? held_ + count : held_ - count; }
 

@@ -76,7 +76,6 @@ struct Dmaio : testing::Test {
                                  const std::vector<Segment>& segments, std::uint8_t flags = 0);
 
     // --- the devices: nothing leaves a FIFO until the test takes it, and what is given is there
-    // ---
     std::string take(std::uint32_t shim, std::size_t size = ~std::size_t{0});
     void give(std::uint32_t shim, std::string_view text);
 

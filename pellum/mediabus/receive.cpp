@@ -86,8 +86,7 @@ int Endpoint::EndpointCmdPing(PingCmd& message) {
     return Acknowledge(message.hdr, sizeof(message));
 }
 
-// --- memory: a refusal is acknowledged too, or the peer would lose its ticket
-// ---------------------
+// --- memory: a refusal is acknowledged too, or the peer would lose its ticket -------------------
 
 int Endpoint::EndpointCmdRemap(RemapCmd& message) {
     message.hdr.ack_rc = Map(message);

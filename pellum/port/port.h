@@ -88,8 +88,7 @@ void set_priority(TASK task, int priority);
 bool is_more_urgent(TASK a, TASK b);
 void sleep(int timeout);
 
-// --- the list of threads, one line for each, with what the kernel knows
-// ---------------------------
+// --- the list of threads, one line for each, with what the kernel knows -------------------------
 struct ThreadLine {
     TASK task;
     int priority;

@@ -38,7 +38,7 @@ std::size_t memory_in_use() {
     const std::size_t within_itself = std::string().capacity();
     const std::size_t capacity = log().capacity();
     return __sanitizer_get_current_allocated_bytes() -
-        (capacity > within_itself ? capacity + 1 : 0);
+           (capacity > within_itself ? capacity + 1 : 0);
 }
 
 void wait_for_tasks() {

@@ -109,8 +109,7 @@ TEST_F(PoweredBoard, HasFaceDetectionUnlessTheHostSaysNo) {
     });
 }
 
-// --- the performance manager
-// ----------------------------------------------------------------------
+// --- the performance manager --------------------------------------------------------------------
 
 constexpr std::uint64_t pmp = chip::CameraBoard::performance_manager;
 
@@ -153,8 +152,7 @@ TEST_F(PoweredBoard, ThePerformanceManagerHearsOfEachChangeOnce) {
     });
 }
 
-// --- the engine
-// -----------------------------------------------------------------------------------
+// --- the engine ---------------------------------------------------------------------------------
 
 /// One of the hardware's banks, which notes the progress code when a section is written.
 struct Bank : CIspHWRegConfigFiske {
@@ -193,8 +191,7 @@ TEST_F(PoweredBoard, BothBanksComeBackAfterSleep) {
     });
 }
 
-// --- what stops the firmware
-// ----------------------------------------------------------------------
+// --- what stops the firmware --------------------------------------------------------------------
 
 struct Misuse {
     const char* name;

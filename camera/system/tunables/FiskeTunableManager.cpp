@@ -32,8 +32,7 @@ FiskeTunableManager::FiskeTunableManager(const char* name, CObject* parent, std:
     FiskeTunableManager::ReLoadAllTunables();
 }
 
-// --- tables
-// ---------------------------------------------------------------------------------------
+// --- tables -------------------------------------------------------------------------------------
 
 void FiskeTunableManager::UnsupportedMode(std::uint32_t mode) const {
     PELLUM_ERROR(debugLevel_, "unsupported tunableMode=%d", mode);
@@ -132,8 +131,7 @@ void FiskeTunableManager::DumpDmaInfo(bool all) {
     CLogger::Print("%d DMA Chanels Enabled\n", running);
 }
 
-// --- real-time DMA
-// --------------------------------------------------------------------------------
+// --- real-time DMA ------------------------------------------------------------------------------
 
 void FiskeTunableManager::InitRTDmaConfig(unsigned long ch, bool disable) {
     for (std::size_t id = 0; id < FISKERTDMA_ID_TOT; ++id) {

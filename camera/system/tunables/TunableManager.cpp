@@ -85,8 +85,7 @@ int TunableManager::Info() const {
     return 0;
 }
 
-// --- tables
-// ---------------------------------------------------------------------------------------
+// --- tables -------------------------------------------------------------------------------------
 
 void TunableManager::LoadStaticTunables(std::uintptr_t base, TunableTable table) const {
     load(base, table, debugLevel_);
@@ -117,8 +116,7 @@ void TunableManager::RestoreTunables(std::uint32_t bankId) {
         arch::write32(original.address, original.value);
 }
 
-// --- the performance monitor
-// ----------------------------------------------------------------------
+// --- the performance monitor --------------------------------------------------------------------
 
 void TunableManager::Spawn(std::uint32_t argument) {
     if (monitorTask_ != 0) {

@@ -10,8 +10,7 @@ namespace fiske {
 
 namespace {
 
-// --- how tables are written down
-// ------------------------------------------------------------------
+// --- how tables are written down ----------------------------------------------------------------
 
 /// The same tunable in a row of like units.
 struct Run {
@@ -34,8 +33,7 @@ consteval std::array<TunableTriplet, size> table(std::initializer_list<Run> runs
     return triplets;
 }
 
-// --- by mode
-// --------------------------------------------------------------------------------------
+// --- by mode ------------------------------------------------------------------------------------
 
 // The real-time engines come first, by their identifier.
 constexpr std::uint32_t dma_engines = 80, dma_first = 0x4000, dma_stride = 0x100;
@@ -132,8 +130,7 @@ static_assert(std::ranges::all_of(modes,
                                   }),
               "(tunable_entry_cnt / 3) <= MAX_TUNABLES_COUNT_FISKE");
 
-// --- the same in all modes
-// ------------------------------------------------------------------------
+// --- the same in all modes ----------------------------------------------------------------------
 
 constexpr Run clock_gating = {{0x1000, 0x00000003, 0x00000001}, 107};
 constexpr Run fifo_sizes = {{dma_first + 0x20, 0x0000FFFF, 0x00000100}, dma_engines, dma_stride};

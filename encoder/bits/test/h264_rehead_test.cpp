@@ -167,7 +167,7 @@ TEST(H264Headers, aReheadedStreamIsTheSame) {
                     "constrained-intra=1:fullrange=on:colorprim=bt709:transfer=bt709:"
                     "colormatrix=bt709:chromaloc=2"},
         {"yuv444p", "bframes=2:chroma-qp-offset=-3:crop-rect=2,2,4,6:cqm4=16,17,18,19,17,18,19,"
-                      "20,18,19,20,21,19,20,21,40"},
+                    "20,18,19,20,21,19,20,21,40"},
         {"gray", "bframes=1:8x8dct=1"},
     };
     for (const Case& test : cases) {

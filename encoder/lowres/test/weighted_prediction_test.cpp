@@ -55,7 +55,7 @@ TEST(WeightedPrediction, ContrastGivesTheWeight) {
     const Histogram bright = Samples({{40, 10}, {120, 10}, {200, 10}});
     const Histogram half = Samples({{20, 10}, {60, 10}, {100, 10}});
     EXPECT_EQ(Weigh(half, bright, 6), (Result{32, 0, true}));
-    EXPECT_EQ(Weigh(half, bright, 0), (Result{1, -59, true}));     // too coarse for a weight
+    EXPECT_EQ(Weigh(half, bright, 0), (Result{1, -59, true}));    // too coarse for a weight
     EXPECT_EQ(Weigh(bright, half, 6), (Result{127, 1, true}));    // as far as it goes
     EXPECT_EQ(Weigh(bright, bright, 7), (Result{127, 0, false})); // 128 doesn't fit
 

@@ -1,7 +1,7 @@
 #pragma once
 // The test controller's way to power the camera's board on and off.
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 
 class CObject;
 

@@ -1,7 +1,7 @@
 #pragma once
 // The test controller does with lent buffers, step by step, what filters will do.
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 
 #include <cstddef>
 

@@ -2,7 +2,7 @@
 // The test controller's commands for what `common/` offers: the way back to the host, workers and
 // profilers. Owns what the camera's own controller will own.
 
-#include "camera/test_commands.h"
+#include "camera/test_controller/test_commands.h"
 #include "pellum/CObject.h"
 
 class CChannelManager;

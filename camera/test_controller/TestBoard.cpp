@@ -1,4 +1,4 @@
-#include "camera/TestBoard.h"
+#include "camera/test_controller/TestBoard.h"
 
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/CLogger.h"

@@ -1,7 +1,7 @@
 #pragma once
 // The test controller's pools, and the buffers that it holds. They come with the first command.
 
-#include "camera/lending_commands.h"
+#include "camera/test_controller/lending_commands.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 
 namespace camera {

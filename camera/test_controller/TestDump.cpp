@@ -1,4 +1,4 @@
-#include "camera/TestDump.h"
+#include "camera/test_controller/TestDump.h"
 
 #include "pellum/bundle/CBundle.h"
 #include "pellum/bundle/CFile.h"

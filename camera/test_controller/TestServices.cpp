@@ -1,4 +1,4 @@
-#include "camera/TestServices.h"
+#include "camera/test_controller/TestServices.h"
 
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/CTimeProfiler.h"

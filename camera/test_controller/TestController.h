@@ -1,10 +1,10 @@
 #pragma once
 // Shows what the firmware can do for its host until the camera's own controller takes this place.
 
-#include "camera/TestDump.h"
-#include "camera/TestLending.h"
-#include "camera/TestServices.h"
-#include "camera/test_commands.h"
+#include "camera/test_controller/TestDump.h"
+#include "camera/test_controller/TestLending.h"
+#include "camera/test_controller/TestServices.h"
+#include "camera/test_controller/test_commands.h"
 #include "pellum/link/CController.h"
 
 namespace camera {

@@ -1,4 +1,4 @@
-#include "camera/TestLending.h"
+#include "camera/test_controller/TestLending.h"
 
 #include "pellum/CEnvironment.h"
 #include "pellum/check.h"

@@ -1,8 +1,8 @@
-#include "camera/TestController.h"
+#include "camera/test_controller/TestController.h"
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
-#include "camera/TestBoard.h"
+#include "camera/test_controller/TestBoard.h"
 #include "pellum/CEnvironment.h"
 #include "pellum/CLogger.h"
 #include "pellum/CTaskPool.h"
