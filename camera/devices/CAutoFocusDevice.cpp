@@ -1,7 +1,7 @@
 #include "camera/devices/CAutoFocusDevice.h"
 
+#include "arch/saturate.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/numerics/saturate.h"
 #include "pellum/CLogger.h"
 #include "pellum/check.h"
 
@@ -172,9 +172,9 @@ int CAutoFocusDevice::APSGetZLogicalFocusPosFromObjectDist(int distance,
     }
     // Drivers want the reciprocal, with 24 fraction bits; the distance has 8.
     const float reciprocal = 16777216.0f / (static_cast<float>(distance) * (1.0f / 256));
-    const std::uint32_t z = APSGetPositionFromObjectDistance(numerics::saturate<int>(reciprocal));
+    const std::uint32_t z = APSGetPositionFromObjectDistance(arch::saturate<int>(reciprocal));
     const auto within = [z](std::uint32_t top, std::uint32_t bottom) {
-        return numerics::saturate<int>(span(z, bottom) * macro_position / span(top, bottom));
+        return arch::saturate<int>(span(z, bottom) * macro_position / span(top, bottom));
     };
     *position = mode == LC_APS_MODE_CLOSED_LOOP ? within(linearTop_, linearBottom_)
                 : mode == LC_APS_MODE_GCOL      ? within(linearGCOLTop_, linearGCOLBottom_)

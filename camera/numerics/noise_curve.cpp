@@ -1,6 +1,6 @@
 #include "camera/numerics/noise_curve.h"
 
-#include "camera/numerics/saturate.h"
+#include "arch/saturate.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,6 +30,6 @@ void computeNoiseModelCurve(const sSensorNoiseModel* model, std::uint16_t gain, 
     for (unsigned i = 0; i < count; ++i) {
         const float shot = g * std::sqrt(levels[i] / g / conversion);
         const float noise = conversion * std::sqrt(square(shot) + square(dark));
-        out[i] = numerics::saturate<std::uint32_t>(std::ldexp(noise, shift) + 0.5f);
+        out[i] = arch::saturate<std::uint32_t>(std::ldexp(noise, shift) + 0.5f);
     }
 }

@@ -2,9 +2,9 @@
 
 #include "camera/system/CSystemConfigurator.h"
 
+#include "arch/saturate.h"
 #include "camera/drivers/GPIO/CGPIODriverISP.h"
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
-#include "camera/numerics/saturate.h"
 #include "camera/system/boards.h"
 #include "pellum/CLogger.h"
 #include "pellum/CResourcePool.h"
@@ -68,7 +68,7 @@ void append_isp_driver(sGPIOConfig& gpioCfg, CObject* parent, const char* check)
 /// -1 for what isn't measured.
 int measure(CGPIODriver& driver, int channel) {
     if (channel < 0) return -1;
-    return numerics::saturate<int>(driver.GetOutputs(static_cast<unsigned int>(channel), false));
+    return arch::saturate<int>(driver.GetOutputs(static_cast<unsigned int>(channel), false));
 }
 
 } // namespace

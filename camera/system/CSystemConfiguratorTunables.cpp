@@ -2,8 +2,8 @@
 
 #include "camera/system/CSystemConfigurator.h"
 
+#include "arch/saturate.h"
 #include "camera/IspEngine/CIspRTResourceManager.h"
-#include "camera/numerics/saturate.h"
 #include "camera/system/tunables/TunableManager.h"
 #include "pellum/CLogger.h"
 #include "pellum/check.h"
@@ -103,7 +103,7 @@ void CSystemConfigurator::UpdateSIFBWR(unsigned long ch, int sif, std::uint32_t 
     PELLUM_CHECK(ASSERT, sensorLineTime > 0);
     const std::uint32_t bytesPerLine = width * bitsPerPixel >> 3;
     const float exact = static_cast<float>(bytesPerLine) / sensorLineTime;
-    const auto bwr = numerics::saturate<std::uint32_t>(exact + 0.99); // up, unless by a hair
+    const auto bwr = arch::saturate<std::uint32_t>(exact + 0.99); // up, unless by a hair
     tunables_->ConfigRTDma(ch, true, static_cast<std::uint32_t>(sif), bwr);
     PELLUM_TRACE(debugLevel_, " ch=%ld, sif=%d, BWR=%d, w=%d, Bpp=%d, lineTime=%f", ch, sif, bwr,
                  width, bitsPerPixel, sensorLineTime);

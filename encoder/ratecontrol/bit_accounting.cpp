@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "encoder/ratecontrol/numbers.h"
+#include "arch/saturate.h"
 #include "encoder/ratecontrol/qscale.h"
 
 namespace {
@@ -87,7 +87,7 @@ void BitAccounting::Drop() {
 
 // The pressure rises at once and falls by one level for each quiet second.
 void BitAccounting::FollowPressure(bool isHigh) {
-    const uint32_t second = std::max(toUnsigned(framesPerSecond), 30u);
+    const uint32_t second = std::max(arch::saturate<uint32_t>(framesPerSecond), 30u);
     if (isHigh) {
         p.pressureLevel = std::min(p.pressureLevel + 1, highestPressure);
         p.quietCountdown = 3 * second;
@@ -112,7 +112,7 @@ void FollowDataRateLimits(const SessionSettings& s, PassState& p) {
     for (DataRateLimits::Limit& limit : p.limits) {
         if (!limit.IsSet()) continue;
         const double granted = limit.bits / static_cast<double>(limit.seconds);
-        if (granted < p.bitrate) p.bitrate = toUnsigned(granted);
+        if (granted < p.bitrate) p.bitrate = arch::saturate<uint32_t>(granted);
         const double own =
             limit.bits / (p.bitrate + 1e-8) * 0.1 * std::min(1 + limit.seconds / 100, 1.1f);
         tolerance = tolerance > 0 ? std::min(tolerance, own) : own;
@@ -134,7 +134,7 @@ void FollowDataRateLimits(const SessionSettings& s, PassState& p) {
 // --- bits and complexity ---
 
 uint32_t BitAccounting::Estimate(uint32_t bitsFromCAVLC) const {
-    return toUnsigned(p.bitsRatio * bitsFromCAVLC + 0.5);
+    return arch::saturate<uint32_t>(p.bitsRatio * bitsFromCAVLC + 0.5);
 }
 
 // A frame that the look-ahead found hard got a lower QP for it: what that cost is lent, and repaid

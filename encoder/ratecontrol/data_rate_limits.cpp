@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "encoder/ratecontrol/numbers.h"
+#include "arch/saturate.h"
 
 namespace {
 constexpr double ticksPerSecond = 10000;
@@ -23,7 +23,7 @@ void DataRateLimits::updateDataRateLimitsBuffer(uint32_t bits, double seconds) {
     latestSeconds = std::max(latestSeconds, seconds);
     if (bits == 0) return;
     const float longest = std::max(limits[0].seconds, limits[1].seconds);
-    const uint32_t spacing = toUnsigned(longest * ticksPerSecond / (size - 1));
+    const uint32_t spacing = arch::saturate<uint32_t>(longest * ticksPerSecond / (size - 1));
     const uint32_t time = Ticks(seconds);
     Record& last = records[newest];
     if (last.bits && std::min(time - last.time, last.time - time) < spacing) {
@@ -36,7 +36,7 @@ void DataRateLimits::updateDataRateLimitsBuffer(uint32_t bits, double seconds) {
 
 uint64_t DataRateLimits::BitsWithin(const Limit& limit) const {
     const uint32_t time = Ticks(latestSeconds);
-    const uint32_t duration = toUnsigned(limit.seconds * ticksPerSecond);
+    const uint32_t duration = arch::saturate<uint32_t>(limit.seconds * ticksPerSecond);
     uint64_t sum = 0;
     for (const Record& record : records)
         if (time - record.time < duration) sum += record.bits;

@@ -1,6 +1,6 @@
 #include "encoder/ratecontrol/frame_clock.h"
 
-#include "encoder/ratecontrol/numbers.h"
+#include "arch/saturate.h"
 
 void FrameClock::Start(float expectedRate) {
     *this = FrameClock();
@@ -49,5 +49,5 @@ void FrameClock::Measure(uint32_t frame, int32_t timescale) {
 }
 
 void FrameClock::TruncateRate() {
-    if (rate >= 1) rate = static_cast<float>(toInteger(rate));
+    if (rate >= 1) rate = static_cast<float>(arch::saturate<int32_t>(rate));
 }

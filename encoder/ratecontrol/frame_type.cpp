@@ -4,7 +4,7 @@
 #include <cmath>
 #include <iterator>
 
-#include "encoder/ratecontrol/numbers.h"
+#include "arch/saturate.h"
 
 namespace {
 
@@ -182,8 +182,10 @@ FrameTypeDecision CFrameType::GroupType(const RCFrameInfo& info) {
     uint32_t framesPassed = 1;
     const double duration = averageDuration > 0 ? averageDuration : FrameDuration(info);
     if (IsTimed(info) && IsKnown(params.frameRate) && duration > 0)
-        framesPassed = std::max(
-            toUnsigned((static_cast<double>(info.pts) - p.previousPts) / duration + 0.5), 1u);
+        framesPassed =
+            std::max(arch::saturate<uint32_t>(
+                         (static_cast<double>(info.pts) - p.previousPts) / duration + 0.5),
+                     1u);
     p.previousPts = static_cast<double>(info.pts);
     // A decoder sees the low bits only: it loses count when half their range is missing.
     p.sinceIdr += std::clamp(framesPassed, 1u, std::max(params.maxPicOrderCntLsb / 4, 1u));

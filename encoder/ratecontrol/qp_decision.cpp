@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "arch/saturate.h"
 #include "encoder/print.h"
 #include "encoder/ratecontrol/bit_accounting.h"
-#include "encoder/ratecontrol/numbers.h"
 
 namespace {
 
@@ -208,8 +208,8 @@ double QpDecision::UpdateOverflow() {
 void QpDecision::MoveSoftBounds(double overflow) {
     const int32_t lowest = s.qpOffset + lowestSoftQp;
     const int32_t highest = s.qpOffset + highestSoftQp;
-    const int32_t spare = std::clamp(toInteger(overflow * 20 - 20), -8, 0);
-    const int32_t lack = std::clamp(toInteger((overflow - 1) * 20 - 12), 0, 8);
+    const int32_t spare = std::clamp(arch::saturate<int32_t>(overflow * 20 - 20), -8, 0);
+    const int32_t lack = std::clamp(arch::saturate<int32_t>((overflow - 1) * 20 - 12), 0, 8);
     p.curMinQp = p.softMinQp + (p.softMinQp - lowest) * spare / 8;
     p.curMaxQp = p.softMaxQp + (((highest - p.softMaxQp) * lack + 4) >> 3);
     p.curMaxQp = p.savedMaxQp = std::clamp(p.curMaxQp, lowest, highest);
@@ -224,15 +224,16 @@ void QpDecision::RepayBorrowedBits(double overflow) {
     encoderDebug(
         "\t\t\t[%3d], isHigherQpFrm = %d, isLowerQpFrm = %d, overflow = %d.%02d, total = %d, "
         "borrowed = %d, returned = %d, return = %d\n",
-        displayed, window->Easier(), window->Harder(), toInteger(overflow),
-        toInteger(overflow * 100) % 100, toInteger(p.totalBits), toInteger(p.borrowedBits),
-        toInteger(p.returnedBits), toInteger(payment));
+        displayed, window->Easier(), window->Harder(), arch::saturate<int32_t>(overflow),
+        arch::saturate<int32_t>(overflow * 100) % 100, arch::saturate<int32_t>(p.totalBits),
+        arch::saturate<int32_t>(p.borrowedBits), arch::saturate<int32_t>(p.returnedBits),
+        arch::saturate<int32_t>(payment));
 }
 
 // At the highest QPs a debt can be beyond repair: once it shrinks, it is forgiven.
 void QpDecision::ForgiveStuckAccount(double& overflow) {
-    if (toInteger(p.averageQp.Value()) >= s.qpOffset + 40 && p.lastOverflow - overflow > 0.03 &&
-        p.vbvResetCount++ > 1) {
+    if (arch::saturate<int32_t>(p.averageQp.Value()) >= s.qpOffset + 40 &&
+        p.lastOverflow - overflow > 0.03 && p.vbvResetCount++ > 1) {
         encoderDebug("vbv reset to 0\n");
         p.totalBits = p.bitrate * SecondsSinceChange();
         if (p.rceq > 0) p.cplxrSum = p.totalBits * p.lastQscale / p.rceq;
@@ -252,7 +253,7 @@ int32_t QpDecision::IntraQp() {
     p.staticFrames = 1;
     if (p.staticFlag && s.hierMode != HIERARCHY_NONE) return p.lastQp;
 
-    const int32_t average = toInteger(p.averageQp.Value());
+    const int32_t average = arch::saturate<int32_t>(p.averageQp.Value());
     const int32_t qp = qscale.ToQp(qscale.OfQp(average) / intraToInter);
     return s.dataRateLimitMode ? std::max(qp + 1, p.bitsMinQp) : qp;
 }
@@ -305,9 +306,9 @@ int32_t QpDecision::LowestUsefulQp() {
 
     const double codecGain = s.IsHevc() ? 2 : 1;
     const double spent = (codecGain * p.bitrate * perBit + s.macroblocks / 2) / s.macroblocks;
-    const int32_t qp =
-        toInteger(plenty * perBit - spent + plenty / 2) / static_cast<int32_t>(plenty);
-    p.bitsMinQp = std::clamp(toInteger(qp - (p.rceq + 10) / 20), 0, 26);
+    const int32_t qp = arch::saturate<int32_t>(plenty * perBit - spent + plenty / 2) /
+                       static_cast<int32_t>(plenty);
+    p.bitsMinQp = std::clamp(arch::saturate<int32_t>(qp - (p.rceq + 10) / 20), 0, 26);
     return p.bitsMinQp;
 }
 
@@ -318,10 +319,10 @@ int32_t QpDecision::LowestUsefulQp() {
 int32_t QpDecision::RaiseForDroppable(int32_t qp) {
     if (s.frameRate <= s.baseFrameRate || s.temporalLayerCount != 0) return qp;
     const uint32_t framesPassed =
-        p.clock.HasTimestamps()
-            ? toUnsigned(static_cast<double>(p.clock.Duration()) * s.frameRate / p.frame.timescale)
-            : 1;
-    const int32_t complexity = toInteger(p.rceq);
+        p.clock.HasTimestamps() ? arch::saturate<uint32_t>(static_cast<double>(p.clock.Duration()) *
+                                                           s.frameRate / p.frame.timescale)
+                                : 1;
+    const int32_t complexity = arch::saturate<int32_t>(p.rceq);
 
     if (p.frame.followsIntraFrame && framesPassed == 1) {
         ++p.droppableIndex;
@@ -333,7 +334,8 @@ int32_t QpDecision::RaiseForDroppable(int32_t qp) {
         p.droppableIndex = starts ? 0 : p.droppableIndex + framesPassed;
         const uint32_t blocks = 4 * s.macroblocks;
         const uint32_t interCoded = blocks + 1 - std::min(p.frame.intraCount, blocks);
-        const int32_t measure = toInteger(static_cast<double>(blocks / interCoded) * complexity);
+        const int32_t measure =
+            arch::saturate<int32_t>(static_cast<double>(blocks / interCoded) * complexity);
         p.measureAvg = p.measureAvg / 2 + measure / 2;
         encoderDebug("Droppable P Measure (previous p): index %d curr %d, measure %d\n",
                      static_cast<int32_t>(p.droppableIndex), complexity, measure);
@@ -384,7 +386,8 @@ int32_t QpDecision::RaiseForHierarchy(int32_t qp) {
         return qp;
     }
     if (p.distortionCount) {
-        p.measureAvg = toInteger(static_cast<double>(p.distortionSum / p.distortionCount));
+        p.measureAvg =
+            arch::saturate<int32_t>(static_cast<double>(p.distortionSum / p.distortionCount));
         p.qpScale = Grade(p.measureAvg, {3200, 2800, 2400, 2000});
         encoderDebug("Hierarchical P QPMOD: F (%d %d) QPScaleMeasure %d, QpScale %d\n", encoded,
                      displayed, p.measureAvg, p.qpScale);

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "arch/saturate.h"
 #include "encoder/print.h"
-#include "encoder/ratecontrol/numbers.h"
 
 namespace {
 
@@ -113,7 +113,8 @@ int32_t CRateControl::ChooseInitialQp() const {
                       largerPictures, [&](uint32_t size) { return session.macroblocks >= size; }));
     }
     if (session.IsHevc()) qp += 3;
-    if (session.dataRateLimitMode && bits < 64) qp += bits < 4 ? 15 : 15 - toInteger(bits) / 4;
+    if (session.dataRateLimitMode && bits < 64)
+        qp += bits < 4 ? 15 : 15 - arch::saturate<int32_t>(bits) / 4;
     return qp + session.qpOffset;
 }
 

@@ -2,23 +2,13 @@
 // What the firmware's controllers have in common: an average that they keep near a target. Every
 // number comes from the host, so that none may break the arithmetic.
 
+#include "arch/saturate.h"
 #include "graphics/wire/power_record.h"
 
 #include <algorithm>
 #include <cstdint>
-#include <limits>
 
 namespace graphics {
-
-/// Towards zero; what doesn't fit becomes the nearest number that does, and no number 0.
-template <typename Integer>
-constexpr Integer to_integer(float value) {
-    using Limits = std::numeric_limits<Integer>;
-    if (value != value) return 0;
-    if (value <= static_cast<float>(Limits::min())) return Limits::min();
-    if (value >= static_cast<float>(Limits::max())) return Limits::max();
-    return static_cast<Integer>(value);
-}
 
 constexpr float ratio(float dividend, float divisor) {
     return divisor == 0 ? 0 : dividend / divisor;
@@ -86,7 +76,7 @@ float regulate(Controller& c, const GainSet& gains, float average, std::uint32_t
 template <typename Controller>
 std::uint32_t scaled_output(const Controller& c) {
     const std::int32_t lowest = c.output_minimum, highest = c.output_maximum;
-    const auto scaled = to_integer<std::int32_t>(c.output * c.output_scale);
+    const auto scaled = arch::saturate<std::int32_t>(c.output * c.output_scale);
     return static_cast<std::uint32_t>(c.output_base) +
            static_cast<std::uint32_t>(std::min(std::max(scaled, lowest), highest));
 }

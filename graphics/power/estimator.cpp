@@ -96,9 +96,9 @@ void program_dynamic_power(const Supply& supply) {
     const float a = supply.scale * 0.013421773f, b = supply.scale * 0.00083886075f;
     const float square = supply.voltage * supply.voltage;
     const float second_square = supply.second_voltage * supply.second_voltage;
-    const auto first = to_integer<std::uint64_t>(a * square);
-    const auto second = to_integer<std::uint64_t>((supply.cores - 1) * a * second_square);
-    const auto third = to_integer<std::uint64_t>(b * square);
+    const auto first = arch::saturate<std::uint64_t>(a * square);
+    const auto second = arch::saturate<std::uint64_t>((supply.cores - 1) * a * second_square);
+    const auto third = arch::saturate<std::uint64_t>(b * square);
     write(dynamic_power, first | second << 16 | third << 32);
 }
 
@@ -113,7 +113,7 @@ float read_temperature() {
 void program_leakage(const Supply& supply) {
     wire::PowerRecord& power = power_record();
     const float temperature = read_temperature();
-    power.temperature = to_integer<std::uint32_t>(temperature);
+    power.temperature = arch::saturate<std::uint32_t>(temperature);
     const float counted = std::min(temperature, 125.0f);
     constexpr float e = 2.7182817f;
     const float first_growth = std::pow(e, supply.voltage * 0.0015123951f + counted * 0.027946668f);
@@ -127,8 +127,8 @@ void program_leakage(const Supply& supply) {
                     supply.second_voltage) /
                   0.004f,
               supply.cores - 1);
-    write(leakage_power, to_integer<std::uint32_t>(first) | to_integer<std::uint32_t>(second)
-                                                                << 16);
+    write(leakage_power,
+          arch::saturate<std::uint32_t>(first) | arch::saturate<std::uint32_t>(second) << 16);
 }
 
 } // namespace

@@ -72,7 +72,7 @@ void choose_limit(wire::PowerSaving& saving, std::uint32_t input, std::uint32_t 
                                     filter.beta, steps_of(periods, filter.most_steps));
         filter.value = value;
         const std::uint32_t own = filter.limit;
-        if (to_integer<std::uint32_t>(value) <= filter.threshold || own >= limit) continue;
+        if (arch::saturate<std::uint32_t>(value) <= filter.threshold || own >= limit) continue;
         limit = own;
         limiting = i + 1;
     }
@@ -97,7 +97,7 @@ std::uint32_t limit_for_headroom(std::uint64_t headroom) {
 std::uint32_t result_of(const wire::PowerSaving& saving, float output) {
     if (const std::uint32_t override = saving.result_override) return override;
     const float highest = saving.highest;
-    const auto used = to_integer<std::int32_t>(ratio(output * 100.0f, highest));
+    const auto used = arch::saturate<std::int32_t>(ratio(output * 100.0f, highest));
     const auto headroom = static_cast<std::uint64_t>(100 - std::int64_t{std::min(used, 100)});
     const std::uint32_t minimum = saving.result_minimum, maximum = saving.result_maximum;
     return std::min(std::max(limit_for_headroom(headroom), minimum), maximum);
@@ -119,7 +119,7 @@ void kqoUpdatePowerLimit(wire::PowerRecord& power, std::uint32_t periods) {
         saving.target_alpha, saving.target_beta, steps_of(periods, saving.target_most_steps));
     saving.target_value = target_value;
     const std::uint32_t override = area.power_target;
-    const std::uint32_t target = override ? override : to_integer<std::uint32_t>(target_value);
+    const std::uint32_t target = override ? override : arch::saturate<std::uint32_t>(target_value);
     saving.target = target;
     saving.result_override = area.performance_limit;
     saving.input = input;
@@ -134,14 +134,14 @@ void kqoUpdatePowerLimit(wire::PowerRecord& power, std::uint32_t periods) {
     const std::uint32_t result = result_of(saving, regulate(saving, gains, average, target));
     saving.result = result;
 
-    const auto whole_average = to_integer<std::uint32_t>(average);
+    const auto whole_average = arch::saturate<std::uint32_t>(average);
     area.average_power = whole_average;
     const auto value = [&](std::size_t i) {
-        return to_integer<std::uint32_t>(saving.filters[i].value);
+        return arch::saturate<std::uint32_t, float>(saving.filters[i].value);
     };
     kqoStatsAdd(Statistics::power_filters, value(0), value(1), value(2), value(3), value(4),
                 whole_average);
-    trace(0x209, to_integer<std::uint32_t>(target_value), input, whole_average, result);
+    trace(0x209, arch::saturate<std::uint32_t>(target_value), input, whole_average, result);
 }
 
 } // namespace graphics

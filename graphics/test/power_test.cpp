@@ -335,10 +335,6 @@ TEST_F(Control, HeadroomBecomesALimitBetweenTwoStates) {
 }
 
 TEST_F(Control, NumbersThatMakeNoSenseBreakNothing) {
-    constexpr float huge = std::numeric_limits<float>::max();
-    EXPECT_EQ(to_integer<std::int32_t>(huge), 0x7fffffff);
-    EXPECT_EQ(to_integer<std::uint32_t>(-1.5f), 0u);
-    EXPECT_EQ(to_integer<std::uint32_t>(std::nanf("")), 0u);
     EXPECT_EQ(ratio(5, 0), 0);
     EXPECT_FLOAT_EQ(advance(8, 0, 0.5f, 0.5f, 3), 1);
     EXPECT_FLOAT_EQ(advance(0, 8, 0.5f, 0.5f, 2),

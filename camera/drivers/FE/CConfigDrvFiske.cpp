@@ -1,8 +1,8 @@
 #include "camera/drivers/FE/CConfigDrvFiske.h"
 
 #include "arch/mmio.h"
+#include "arch/saturate.h"
 #include "camera/drivers/FE/config_registers.h"
-#include "camera/numerics/saturate.h"
 #include "pellum/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -74,7 +74,7 @@ void CConfigDrvFiske::IspClockOff() { change(At(timer_config), timer_enable, 0);
 
 std::uint32_t CConfigDrvFiske::ClockToMicroSecondConvert(unsigned int ticks) {
     const float nanoseconds = 1e9f / static_cast<float>(IspTimestampFrequency());
-    return numerics::saturate<std::uint32_t>(static_cast<float>(ticks) * nanoseconds / 1000);
+    return arch::saturate<std::uint32_t>(static_cast<float>(ticks) * nanoseconds / 1000);
 }
 
 std::uint32_t CConfigDrvFiske::IspTimestampFrequency() { return reference_clock >> TimerMode(); }

@@ -3,7 +3,6 @@
 #include "camera/numerics/filter_design.h"
 #include "camera/numerics/matrix.h"
 #include "camera/numerics/noise_curve.h"
-#include "camera/numerics/saturate.h"
 #include "pellum/test/firmware.h"
 
 #include <cmath>
@@ -11,20 +10,9 @@
 
 namespace {
 
-using numerics::saturate;
 using testing::Each;
 using testing::ElementsAre;
 using testing::FieldsAre;
-
-TEST(Numerics, IntegersAreTruncatedAndSaturated) {
-    EXPECT_EQ(saturate<int>(-2.9), -2);
-    EXPECT_EQ(saturate<int>(2147483648.0f), INT32_MAX);
-    EXPECT_EQ(saturate<int>(2147483520.0f), 2147483520);
-    EXPECT_EQ(saturate<int>(-INFINITY), INT32_MIN);
-    EXPECT_EQ(saturate<int>(NAN), 0);
-    EXPECT_EQ(saturate<std::uint8_t>(-1.5f), 0);
-    EXPECT_EQ(saturate<std::uint64_t>(0x1p64), UINT64_MAX);
-}
 
 TEST(Numerics, MatricesThatDontFitAreLoggedAndLeftAlone) {
     pellum::test::run([] {

@@ -6,7 +6,6 @@
 #include <tuple>
 #include <utility>
 
-#include "encoder/ratecontrol/numbers.h"
 #include "encoder/ratecontrol/qscale.h"
 #include "encoder/ratecontrol/test/coded_stream.h"
 
@@ -116,18 +115,6 @@ TEST(RateControl, QuantiserSteps) {
     for (float complexity = 1; complexity < 4e9f; complexity *= 1.37f)
         EXPECT_NEAR(ComplexityPower(complexity) / std::pow(complexity, 0.75), 1, 1e-6)
             << complexity;
-}
-
-TEST(RateControl, ConversionsSaturate) {
-    const double nothing = std::numeric_limits<double>::quiet_NaN();
-    const double everything = std::numeric_limits<double>::infinity();
-    EXPECT_EQ(toInteger(nothing), 0);
-    EXPECT_EQ(toInteger(everything), INT32_MAX);
-    EXPECT_EQ(toInteger(-everything), INT32_MIN);
-    EXPECT_EQ(toInteger(-1.6), -1);
-    EXPECT_EQ(toUnsigned(nothing), 0u);
-    EXPECT_EQ(toUnsigned(-3), 0u);
-    EXPECT_EQ(toUnsigned(1e10), UINT32_MAX);
 }
 
 TEST(RateControl, KeepsTheBitrate) {

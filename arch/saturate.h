@@ -3,7 +3,7 @@
 #include <concepts>
 #include <limits>
 
-namespace numerics {
+namespace arch {
 
 /// A floating-point value as an integer, toward zero. The language leaves values open that don't
 /// fit, and processors disagree about them: here they saturate, and not-a-number gives 0.
@@ -17,4 +17,4 @@ constexpr Integer saturate(Real value) {
     return static_cast<Integer>(value);
 }
 
-} // namespace numerics
+} // namespace arch
