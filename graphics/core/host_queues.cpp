@@ -112,6 +112,7 @@ void process() {
     kqoAccountActiveTime(false, 0);
     keep_data_masters_busy();
     if (kqoStamps.run_again || is_left) kqoPostEvent(kqoMainEvents, main_event::all_queues);
+    if (kqoStamps.run_again) arch::relax(); // a barrier is being polled
     kqoStamps.run_again = false;
     kqoAccountActiveTime(false, 0);
     set_busy(false);

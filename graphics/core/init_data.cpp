@@ -56,6 +56,7 @@ void kqoGetInitData() {
     kqoInitRecord = root<wire::InitRecord>(kqoInitHeader.init_record);
     kqoFirmwareArea = root<wire::FirmwareArea>(kqoInitHeader.firmware_area);
     kqoMapRequestRing = root<wire::MapRequestRing>(kqoInitHeader.map_requests);
+    kqoFirmwareStatus = kqoInitRecord->status;
     kqoHostConfig = *kqoInitRecord->host_config;
     copy_options();
     map_registers(wire::Window::gpu);

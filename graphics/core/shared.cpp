@@ -10,6 +10,7 @@ wire::InitHeader kqoInitHeader;
 wire::InitRecord* kqoInitRecord;
 wire::FirmwareArea* kqoFirmwareArea;
 wire::MapRequestRing* kqoMapRequestRing;
+wire::FirmwareStatus* kqoFirmwareStatus;
 wire::HostConfig kqoHostConfig;
 wire::FirmwareOptions kqoOptions;
 

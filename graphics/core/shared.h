@@ -14,6 +14,7 @@ extern wire::InitHeader kqoInitHeader; ///< a copy
 extern wire::InitRecord* kqoInitRecord;
 extern wire::FirmwareArea* kqoFirmwareArea;
 extern wire::MapRequestRing* kqoMapRequestRing;
+extern wire::FirmwareStatus* kqoFirmwareStatus;
 
 /// As it was at the start. The host's own is kqoInitRecord->host_config.
 extern wire::HostConfig kqoHostConfig;
@@ -21,7 +22,7 @@ extern wire::HostConfig kqoHostConfig;
 extern wire::FirmwareOptions kqoOptions;
 void copy_options();
 
-inline wire::FirmwareStatus& firmware_status() { return *kqoInitRecord->status; }
+inline wire::FirmwareStatus& firmware_status() { return *kqoFirmwareStatus; }
 inline wire::PowerRecord& power_record() { return *kqoInitRecord->power; }
 inline wire::VertexRecord& vertex_record() { return *kqoInitRecord->vertex; }
 inline wire::PixelRecord& pixel_record() { return *kqoInitRecord->pixel; }
