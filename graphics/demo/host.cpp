@@ -125,14 +125,19 @@ struct Show : chip::GpuBoard {
     }
 
     bool sleep() {
-        begin("The control processor sleeps without power, and works on afterwards.");
-        if (!link.set_firmware_power(chip::KorvoHost::Power::sleep_8)) return false;
+        begin("The control processor is to sleep: it waits for the GPU, and works on afterwards.");
+        const chip::GpuTicket work = submit(compute, job(20, 1));
+        link.wait([this] { return *sum != 0; });
+        say("host", "%s\n", "asks the firmware to sleep without power");
+        if (!link.set_firmware_power(chip::KorvoHost::Power::sleep_8) ||
+            gpu.power_manager().state() != 0 || !expect(work, 20))
+            return false;
         while (!core.stopped())
             core.pause();
-        say("host", "%s\n", "the firmware sleeps");
+        say("host", "%s\n", "the firmware sleeps; wakes it");
         wrapper.reset();
         core.start();
-        return link.greet() && expect(submit(compute, job(2, 21)), 42);
+        return link.greet() && expect(submit(compute, job(2, 11)), 42);
     }
 
     bool page_fault() {

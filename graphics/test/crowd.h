@@ -25,7 +25,7 @@ inline constexpr Weather weathers[] = {
      }},
     {"OffPhases",
      [](const auto& shared) {
-         shared.power->period = 2;
+         shared.power->period = 4; // on the image a power-up and a drain take up to 1 ms
          shared.area->host_limits[0] = 45;
      }},
     {"OtherOptions",

@@ -104,6 +104,44 @@ TEST_F(Power, WithoutStepsFromTheHostTheSlowestStateHolds) {
     EXPECT_EQ(state(), 1u);
 }
 
+TEST_F(Power, TheHostCanForbidThePowerDownThroughItsQueue) {
+    area->options.power_down = 1;
+    config->progress_period = 0; // a check would read the option anew
+    boot();
+    wire::ControlEntry entry{};
+    host.control(wire::Control::set_power_down, entry);
+    run_for(5000);
+    EXPECT_NE(state(), 0u);
+    entry.power_down = 1;
+    host.control(wire::Control::set_power_down, entry);
+    EXPECT_TRUE(wait_for_state(0));
+}
+
+TEST_F(Power, SettingsThatMakeNoSenseLeaveItRunning) {
+    power->energy_counters = power->saving.enabled = area->reload_filters = 1;
+    area->filter_count = 1000;
+    area->result_minimum = power->saving.result_maximum = ~0u;
+    area->host_limits[0] = 0;
+    power->utilisation.result_override = power->power_controller.result = ~0u;
+    power->leakage[0] = 1e38f;
+    config->performance = {};
+    config->voltage = {};
+    config->random_state_interval = 3;
+    boot();
+    kick();
+    for (const std::uint32_t states : {0u, 1000u}) {
+        config->performance_states = states;
+        run_for(20'000);
+        EXPECT_NE(state(), 0u);
+    }
+    power->period = 0;
+    run_for(20'000);
+    const std::uint32_t sequence_number = power->update_sequence;
+    run_for(20'000);
+    EXPECT_EQ(power->update_sequence, sequence_number) << "no period, no timer";
+    EXPECT_FALSE(machine.stopped());
+}
+
 TEST_F(Power, PerformanceFollowsTheLoad) {
     area->host_limits[0] = 0;
     area->options.power_down = 1;

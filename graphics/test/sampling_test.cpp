@@ -92,8 +92,13 @@ TEST_F(Sampling, TooManyCountersAreCutAndReported) {
         kqoFirmwareArea->counter_count = 1000;
         load_counters();
         EXPECT_EQ(kqoInitRecord->sampling.counter_count, 127u);
+        kqoFirmwareArea->block_selections[17].count = 257;
+        load_block_selections();
+        EXPECT_EQ(kqoInitRecord->sampling.blocks[17].select_count, 256u);
     });
-    EXPECT_THAT(graphics->log(), testing::ElementsAre(testing::StartsWith("ERROR: 1000 counters")));
+    EXPECT_THAT(graphics->log(),
+                testing::ElementsAre(testing::StartsWith("ERROR: 1000 counters"),
+                                     testing::StartsWith("ERROR: 257 selections")));
 }
 
 // --- with work, and through the control queue ---------------------------------------------------
@@ -160,6 +165,19 @@ TEST_F(SampledJobs, TheThreadSamplesWhileWorkRunsAndNotAfterwards) {
     ASSERT_TRUE(driver.wait(driver.submit(compute, job('a', 100))));
     expect_rest();
     EXPECT_NEAR(words_written() / sample_words, 10, 1);
+}
+
+TEST_F(SampledJobs, APowerOffEndsAMarkThatWasLeftOpen) {
+    area->keep_on = 1;
+    boot();
+    start(SamplingMode::overwrite, wire::sampling_flag::interval, wire::sampling_option::by_thread,
+          1000);
+    run_for(1000);
+    kqoSampler.active = true;
+    area->keep_on = 0;
+    send(wire::HostMessage::Type::wake);
+    expect_rest();
+    EXPECT_FALSE(kqoSampler.active);
 }
 
 TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {

@@ -115,6 +115,15 @@ TEST_F(Start, AnUnknownMessageStopsIt) {
     EXPECT_THAT(last_words(), HasSubstr("Unknown msg type!"));
 }
 
+TEST_F(Start, AQueueWithAnImpossibleIndexIsLeftOut) {
+    boot();
+    log();
+    view(record->work_queues[0].control)->write = 256;
+    host.control(wire::Control::post_power_event_13);
+    EXPECT_TRUE(link.wait([&] { return power->host_request == 1; }));
+    EXPECT_THAT(log(), testing::Contains("ERROR: host queue at 0 of 256"));
+}
+
 TEST_F(Start, OnlyWhoKnowsTheTokenMayStopTheGpu) {
     map_requests->token = 0x1234567890a;
     boot();

@@ -8,9 +8,6 @@ namespace {
 
 namespace gpu = graphics::gpu;
 
-constexpr std::uint32_t stop_request = 0x14038, result = 0x14040, shader_control = 0x11f00;
-constexpr std::uint64_t was_stopped = 1 << 1, kill = 1 << 5;
-
 constexpr GpuSlot::Range own_registers[] = {
     {0x10180, 0x10188}, {0x10200}, {0x10870, 0x10878}, {0x10928},          {0x10b60},
     {0x11238},          {0x11f00}, {0x14000},          {0x14038, 0x14040},
@@ -22,7 +19,7 @@ constexpr GpuSlot::Description description{
     .context = gpu::compute_context.offset,
     .current_work = 0x10b60,
     .progress = 0x11238,
-    .busy_time = 0x10928,
+    .busy_time = gpu::compute_busy.offset,
     .time_stamps = 0x10870,
     .done = 0,
 };
@@ -37,10 +34,10 @@ void GpuComputeSlot::write(std::uint64_t offset, std::uint64_t value) {
         return start(0);
     case gpu::compute_resume.offset:
         return start(job_in_memory().saved_steps);
-    case stop_request:
+    case gpu::compute_stop.offset:
         return ask_to_stop();
-    case shader_control:
-        if (value & kill) break_off();
+    case gpu::compute_control.offset:
+        if (value & gpu::discard_compute_work) break_off();
         [[fallthrough]];
     default:
         return GpuSlot::write(offset, value);
@@ -53,8 +50,9 @@ bool GpuComputeSlot::step() {
 }
 
 void GpuComputeSlot::end(bool is_complete) {
+    constexpr std::uint64_t was_stopped = 1 << 1;
     if (!is_complete) job_in_memory().saved_steps = steps_done_;
-    registers_[result] = is_complete ? 0 : was_stopped;
+    registers_[gpu::compute_result.offset] = is_complete ? 0 : was_stopped;
     if (!has_faulted()) signal_done();
 }
 

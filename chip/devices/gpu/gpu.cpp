@@ -17,9 +17,9 @@ constexpr std::uint32_t handshakes[] = {
     gpu::translation_invalidate.offset,
     gpu::descriptor_write_back.offset,
     gpu::descriptor_reload.offset,
+    gpu::geometry_reset.offset,
+    gpu::out_of_memory_acknowledge.offset,
     0x10d00, // the power block's counter stops
-    0x14638, // a vertex slot is restored
-    0x14ce0, // that it is out of memory has been seen
 };
 
 // Performance counters.

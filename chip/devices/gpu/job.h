@@ -30,7 +30,5 @@ static_assert(sizeof(GpuJob) == 32);
 inline constexpr std::uint32_t gpu_vertex_job = 0x10148;
 inline constexpr std::uint32_t gpu_pixel_job = 0x15020;
 inline constexpr std::uint32_t gpu_compute_job = 0x14000;
-/// Bit 0: a render gives its pages back by itself.
-inline constexpr std::uint32_t gpu_pixel_frees_pages = 0x14648;
 
 } // namespace chip

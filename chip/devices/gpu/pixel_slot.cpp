@@ -10,12 +10,10 @@ namespace {
 
 namespace gpu = graphics::gpu;
 
-// The chain of pages.
+// Of the state that the firmware carries without knowing it: the chain of pages, and the progress.
 constexpr std::uint32_t load_count = 0x14558, count_to_load = 0x14578, first_page = 0x172d8,
-                        free_now = 0x14688;
-// Stopping, and the state of stopped work.
-constexpr std::uint32_t stop_request = 0x16020, result = 0x16058, options = 0x10038,
                         saved_steps = 0x16100;
+// In the slot's result and in its control register.
 constexpr std::uint64_t was_completed = 1 << 0, is_restored = 1 << 4;
 
 constexpr GpuSlot::Range own_registers[] = {
@@ -35,7 +33,7 @@ constexpr GpuSlot::Description description{
     .context = gpu::pixel_context.offset,
     .current_work = 0x10b10,
     .progress = 0x16300,
-    .busy_time = 0x10930,
+    .busy_time = gpu::pixel_busy.offset,
     .time_stamps = 0x10850,
     .done = gpu::interrupt::pixel_done,
 };
@@ -57,9 +55,9 @@ void GpuPixelSlot::write(std::uint64_t offset, std::uint64_t value) {
     case load_count:
         pages_ = registers_[count_to_load];
         return;
-    case stop_request:
+    case gpu::pixel_stop.offset:
         return ask_to_stop();
-    case free_now:
+    case gpu::pixel_free_pages.offset:
         free_pages();
         if (!has_faulted()) interrupt(gpu::interrupt::pixel_saved);
         return;
@@ -72,7 +70,7 @@ void GpuPixelSlot::control(std::uint64_t value) {
     const bool starts = value & 1;
     registers_[gpu::pixel_start.offset] = starts ? 0 : try_to_withdraw();
     if (starts)
-        start(registers_[options] & is_restored
+        start(registers_[gpu::pixel_control.offset] & is_restored
                   ? static_cast<std::uint32_t>(registers_[saved_steps])
                   : 0);
     else if (registers_[gpu::pixel_start.offset] == 0)
@@ -88,7 +86,7 @@ bool GpuPixelSlot::step() {
         memory<std::uint64_t>(job_.sum) += read.value;
         page = read.next;
     }
-    if (registers_[gpu_pixel_frees_pages] & 1) free_pages();
+    if (registers_[gpu::pixel_frees_pages.offset] & 1) free_pages();
     return true;
 }
 
@@ -96,7 +94,7 @@ void GpuPixelSlot::free_pages() { give_back(registers_[first_page], std::exchang
 
 void GpuPixelSlot::end(bool is_complete) {
     if (!is_complete) pages_ = 0; // they come with the render when it goes on, in whichever slot
-    registers_[result] = is_complete ? was_completed : 0;
+    registers_[gpu::pixel_result.offset] = is_complete ? was_completed : 0;
     signal_done();
 }
 

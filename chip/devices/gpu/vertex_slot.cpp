@@ -10,15 +10,9 @@ namespace {
 
 namespace gpu = graphics::gpu;
 
-// The chain of pages.
-constexpr std::uint32_t begin_chain = 0x14500, load_count = 0x14550, count_to_load = 0x14570,
-                        page_count = 0x14580, first_page = 0x172d0;
-// Stopping, and the state of stopped work.
-constexpr std::uint32_t stop_request = 0x14c50, stop_seen = 0x146b8, result = 0x14c60,
-                        save = 0x145f0, restore = 0x145e8, saved_steps = 0x173e0;
-constexpr std::uint64_t was_stopped = 1 << 1;
-// Going on when there is memory again: as it was, or after a partial render.
-constexpr std::uint32_t resume = 0x14ce8, resume_restored = 0x14cd8;
+// Of the state that the firmware carries without knowing it: the chain of pages, and the progress.
+constexpr std::uint32_t load_count = 0x14550, count_to_load = 0x14570, page_count = 0x14580,
+                        first_page = 0x172d0, saved_steps = 0x173e0;
 
 constexpr GpuSlot::Range own_registers[] = {
     {0x10100, 0x10170}, {0x10208},          {0x10218},          {0x10860, 0x10868},
@@ -37,7 +31,7 @@ constexpr GpuSlot::Description description{
     .context = gpu::vertex_context.offset,
     .current_work = 0x10b38,
     .progress = 0x14cf0,
-    .busy_time = 0x10938,
+    .busy_time = gpu::vertex_busy.offset,
     .time_stamps = 0x10860,
     .done = gpu::interrupt::vertex_done,
 };
@@ -56,24 +50,24 @@ void GpuVertexSlot::write(std::uint64_t offset, std::uint64_t value) {
     switch (offset) {
     case gpu::vertex_start.offset:
         return control(value);
-    case begin_chain:
+    case gpu::geometry_set_up.offset:
         registers_[page_count] = registers_[first_page] = 0;
         return;
     case load_count:
         registers_[page_count] = registers_[count_to_load];
         return;
-    case stop_request:
+    case gpu::vertex_stop.offset:
         return stop();
-    case stop_seen:
+    case gpu::stop_acknowledge.offset:
         return signal_done();
-    case save:
+    case gpu::vertex_save.offset:
         registers_[saved_steps] = steps_done_;
         return;
-    case restore:
+    case gpu::vertex_restore.offset:
         is_restored_ = true;
         return;
-    case resume:
-    case resume_restored:
+    case gpu::vertex_resume.offset:
+    case gpu::vertex_restart.offset:
         return go_on();
     default:
         return GpuSlot::write(offset, value);
@@ -108,8 +102,9 @@ bool GpuVertexSlot::step() {
 }
 
 void GpuVertexSlot::end(bool is_complete) {
+    constexpr std::uint64_t was_stopped = 1 << 1;
     const bool has_state = !is_complete && is_stop_announced_;
-    registers_[result] = has_state ? was_stopped : 0;
+    registers_[gpu::vertex_result.offset] = has_state ? was_stopped : 0;
     has_state ? interrupt(gpu::interrupt::vertex_stopped) : signal_done();
 }
 
