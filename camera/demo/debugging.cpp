@@ -1,7 +1,7 @@
 #include "camera/demo/subjects.h"
 #include "camera/test_controller/test_commands.h"
-#include "chip/host/bundle_reader.h"
-#include "chip/host/debug_client.h"
+#include "chip/host/pellum/bundle_reader.h"
+#include "chip/host/pellum/debug_client.h"
 
 #include <cstdio>
 

@@ -5,7 +5,7 @@
 #include "camera/demo/subjects.h"
 #include "camera/test_controller/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
-#include "chip/host/command_sender.h"
+#include "chip/host/pellum/command_sender.h"
 #include "chip/monitor/core.h"
 
 #include <cstdio>

@@ -1,6 +1,6 @@
 #include "camera/demo/subjects.h"
 #include "camera/test_controller/lending_commands.h"
-#include "chip/host/buffer_lender.h"
+#include "chip/host/pellum/buffer_lender.h"
 
 #include <cstdio>
 

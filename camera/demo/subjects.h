@@ -2,7 +2,7 @@
 // The subjects of the demonstration that have files of their own. False when the firmware is
 // silent.
 
-#include "chip/host/command_sender.h"
+#include "chip/host/pellum/command_sender.h"
 
 namespace camera::demo {
 

@@ -3,7 +3,7 @@
 
 #include "camera/test_controller/test_commands.h"
 #include "chip/devices/camera_wrapper.h"
-#include "chip/host/command_sender.h"
+#include "chip/host/pellum/command_sender.h"
 #include "chip/native/machine.h"
 #include "pellum/version.h"
 #include "platform/lindu/native/reset.h"

@@ -4,7 +4,7 @@
 // One run to a test; GoogleTest's checks work inside.
 
 #include "chip/devices/camera_board.h"
-#include "chip/host/pellum_host.h"
+#include "chip/host/pellum/pellum_host.h"
 #include "chip/native/machine.h"
 
 #include <gtest/gtest.h>

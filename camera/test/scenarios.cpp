@@ -2,9 +2,9 @@
 
 #include "camera/test_controller/TestDump.h"
 #include "camera/test_controller/lending_commands.h"
-#include "chip/host/buffer_lender.h"
-#include "chip/host/bundle_reader.h"
-#include "chip/host/debug_client.h"
+#include "chip/host/pellum/buffer_lender.h"
+#include "chip/host/pellum/bundle_reader.h"
+#include "chip/host/pellum/debug_client.h"
 #include "pellum/debug/test/random_requests.h"
 #include "pellum/lending/test/random_walk.h"
 

@@ -2,7 +2,7 @@
 // Lending, debugging and dumps through the host's drivers: the same against the firmware in a
 // test's process and against the image. Each says what has gone wrong.
 
-#include "chip/host/command_sender.h"
+#include "chip/host/pellum/command_sender.h"
 
 namespace camera::test {
 

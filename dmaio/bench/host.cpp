@@ -2,8 +2,8 @@
 // device, with few and many buffers outstanding, in one piece and in many.
 
 #include "chip/devices/dma_io.h"
-#include "chip/host/dma_stream.h"
-#include "chip/host/korvo_services.h"
+#include "chip/host/dma/dma_stream.h"
+#include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/counted_core.h"
 
 #include <algorithm>

@@ -2,9 +2,9 @@
 // `log` it ends with the whole crash log.
 
 #include "chip/devices/dma_io.h"
-#include "chip/host/dma_stream.h"
-#include "chip/host/korvo_image.h"
-#include "chip/host/korvo_services.h"
+#include "chip/host/dma/dma_stream.h"
+#include "chip/host/korvo/korvo_image.h"
+#include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/core.h"
 
 #include <algorithm>

@@ -32,8 +32,7 @@ void hold(Scheduler which, DataMaster kind, StopReason reason) {
     kqoStopDataMaster(kind, nullptr, reason);
 }
 
-// --- switching the GPU off
-// ------------------------------------------------------------------------
+// --- switching the GPU off -----------------------------------------------------------------------
 
 void prepare_power_down() {
     kqoProgressTimer.cancel();
@@ -84,8 +83,7 @@ void consider_power_down() {
         leave_idle_gpu();
 }
 
-// --- events
-// -----------------------------------------------------------------------------------------
+// --- events --------------------------------------------------------------------------------------
 
 /// Drops what was asked for: the work itself is still in the queues.
 void kqoResetPowerState(std::uint32_t, std::uint32_t* pending) {

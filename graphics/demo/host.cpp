@@ -3,7 +3,7 @@
 
 #include "chip/host/gpu/board.h"
 #include "chip/host/gpu/print.h"
-#include "chip/host/korvo_image.h"
+#include "chip/host/korvo/korvo_image.h"
 #include "chip/monitor/core.h"
 
 #include <cstdio>

@@ -69,8 +69,7 @@ void report_controllers(const wire::PowerRecord& power) {
           power.temperature);
 }
 
-// --- coming up
-// ------------------------------------------------------------------------------------
+// --- coming up -----------------------------------------------------------------------------------
 
 void start_clock(wire::PowerRecord& power, std::uint64_t now) {
     power.previous_period = now;

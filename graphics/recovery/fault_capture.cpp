@@ -18,8 +18,7 @@ void forget_failure() {
     status.fault_valid = 0;
 }
 
-// --- faults of the GPU itself
-// ---------------------------------------------------------------------
+// --- faults of the GPU itself --------------------------------------------------------------------
 
 void capture_gpu_fault() {
     forget_failure();
@@ -33,8 +32,7 @@ void capture_gpu_fault() {
     firmware_status().data_master = fault_class;
 }
 
-// --- page faults
-// ------------------------------------------------------------------------------------
+// --- page faults ---------------------------------------------------------------------------------
 
 /// Whose memory accesses a requestor makes.
 enum class Owner : std::uint8_t { unexpected, any, vertex, pixel, compute };

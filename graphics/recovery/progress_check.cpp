@@ -42,8 +42,7 @@ void check_work() {
     if (kqoHostConfig.hang_detection) detect_hangs();
 }
 
-// --- what the host can switch on to test the firmware
-// ---------------------------------------------
+// --- what the host can switch on to test the firmware --------------------------------------------
 
 /// Data masters stop now and then, as if somebody more urgent had come.
 void stop_for_test() {

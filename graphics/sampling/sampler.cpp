@@ -32,8 +32,7 @@ std::span<std::uint64_t> value_words(std::size_t count) {
                                     std::min<std::size_t>(count, wire::most_counters));
 }
 
-// --- the host's ring
-// ------------------------------------------------------------------------------
+// --- the host's ring -----------------------------------------------------------------------------
 
 /// Offsets are in words here, in bytes for the host.
 class Ring {
@@ -107,8 +106,7 @@ void sample_blocks(Ring& ring, const Sample& sample, const Moment& moment) {
     write_sample(ring, blocks, count, {moment.time, last_sample.cycles}, sample.value);
 }
 
-// --- samples of work
-// --------------------------------------------------------------------------------
+// --- samples of work -----------------------------------------------------------------------------
 
 /// Freezes all counters. False when the GPU doesn't answer.
 bool take_snapshot(Moment& moment) {
@@ -198,8 +196,7 @@ void let_sampler_finish() {
         kqoRunThreadUntilWaiting(thread_of(Context::sampler));
 }
 
-// --- the thread
-// -------------------------------------------------------------------------------------
+// --- the thread ----------------------------------------------------------------------------------
 
 namespace {
 

@@ -184,8 +184,7 @@ TEST_F(Power, BelowTheSlowestStateTheGpuIsOffForAPartOfThePeriod) {
     EXPECT_NEAR(static_cast<double>(machine.now() - off) / 24000, 0.4 * 8, 0.3);
 }
 
-// --- the control processor's own power
-// ------------------------------------------------------------
+// --- the control processor's own power -----------------------------------------------------------
 
 struct LocalPower : Power {
     LocalPower() {

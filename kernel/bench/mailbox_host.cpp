@@ -6,7 +6,7 @@
 // alone, while it sleeps.
 
 #include "chip/devices/wrapper.h"
-#include "chip/host/korvo_services.h"
+#include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/core.h"
 #include "chip/monitor/instructions.h"
 #include "kernel/bench/mailbox_place.h"

@@ -2,8 +2,8 @@
 // other. The brief form leaves out what differs from build to build.
 
 #include "chip/devices/wrapper.h"
-#include "chip/host/korvo_image.h"
-#include "chip/host/korvo_services.h"
+#include "chip/host/korvo/korvo_image.h"
+#include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/core.h"
 
 #include <algorithm>

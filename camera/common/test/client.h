@@ -3,7 +3,7 @@
 
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/test/rig.h"
-#include "chip/host/rpc_server.h"
+#include "chip/host/pellum/rpc_server.h"
 #include "pellum/CEnvironment.h"
 
 namespace camera::test {

@@ -5,7 +5,7 @@
 #include "camera/neighbour/orders.h"
 #include "camera/neighbour/places.h"
 #include "chip/devices/camera_wrapper.h"
-#include "chip/host/command_sender.h"
+#include "chip/host/pellum/command_sender.h"
 
 #include <deque>
 

@@ -3,7 +3,7 @@
 
 #include "chip/devices/gpu/gpu.h"
 #include "chip/host/gpu/driver.h"
-#include "chip/host/korvo_services.h"
+#include "chip/host/korvo/korvo_services.h"
 
 namespace chip {
 

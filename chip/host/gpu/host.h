@@ -3,7 +3,7 @@
 // lead back. GpuDriver builds work on this.
 
 #include "chip/host/gpu/init_data.h"
-#include "chip/host/korvo_host.h"
+#include "chip/host/korvo/korvo_host.h"
 
 #include <string>
 

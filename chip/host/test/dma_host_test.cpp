@@ -1,4 +1,4 @@
-#include "chip/host/dma_stream.h"
+#include "chip/host/dma/dma_stream.h"
 
 #include "chip/devices/wrapper.h"
 #include "chip/host/test/firmware_side.h"

@@ -1,4 +1,4 @@
-#include "chip/host/korvo_host.h"
+#include "chip/host/korvo/korvo_host.h"
 
 #include "chip/devices/wrapper.h"
 #include "chip/host/test/firmware_side.h"

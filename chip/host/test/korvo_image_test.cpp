@@ -1,4 +1,4 @@
-#include "chip/host/korvo_image.h"
+#include "chip/host/korvo/korvo_image.h"
 
 #include "chip/native/machine.h"
 

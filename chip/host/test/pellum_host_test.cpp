@@ -1,8 +1,8 @@
-#include "chip/host/pellum_host.h"
+#include "chip/host/pellum/pellum_host.h"
 
 #include "arch/processor.h"
 #include "chip/devices/camera_wrapper.h"
-#include "chip/host/command_sender.h"
+#include "chip/host/pellum/command_sender.h"
 #include "chip/native/machine.h"
 
 #include <cstring>

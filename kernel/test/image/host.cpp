@@ -3,7 +3,7 @@
 // at several addresses and with every image.
 
 #include "chip/devices/wrapper.h"
-#include "chip/host/korvo_image.h"
+#include "chip/host/korvo/korvo_image.h"
 #include "chip/monitor/core.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "pellum/bundle/CBundle.h"
 
-#include "chip/host/bundle_reader.h"
+#include "chip/host/pellum/bundle_reader.h"
 #include "pellum/bundle/CFile.h"
 #include "pellum/profile.h"
 #include "pellum/test/loopback.h"
