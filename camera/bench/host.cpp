@@ -62,7 +62,9 @@ struct Stopwatch final : chip::Line {
     std::uint64_t shortest = ~0ull;
 };
 
-/// Commands a second, with so many on their way.
+/// Commands a second, with so many on their way. They go out together: a host that replaces each
+/// answered command at once interrupts the firmware for every one, or not, as the emulator's cores
+/// happen to take turns, and the figure jumps by a factor of two.
 std::uint64_t rate(chip::PellumHost& host, const chip::RingMessage& command, unsigned on_the_way) {
     constexpr unsigned total = 2000;
     constexpr std::uint64_t second = 24'000'000;
@@ -70,14 +72,13 @@ std::uint64_t rate(chip::PellumHost& host, const chip::RingMessage& command, uns
     unsigned sent = 0, answered = 0;
     io.receive([&](const chip::RingMessage&) { ++answered; });
     const std::uint64_t start = host.coprocessor().now();
-    while (answered != total) {
-        for (; sent != total && sent - answered < on_the_way; ++sent)
+    while (answered < total) {
+        for (; sent - answered < on_the_way; ++sent)
             io.send(command);
-        const unsigned before = answered;
-        if (!host.wait([&] { return answered != before; })) return 0;
+        if (!host.wait([&] { return answered == sent; })) return 0;
     }
     io.receive([](const chip::RingMessage&) {});
-    return total * second / (host.coprocessor().now() - start);
+    return answered * second / (host.coprocessor().now() - start);
 }
 
 } // namespace
