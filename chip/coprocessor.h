@@ -51,6 +51,13 @@ class Coprocessor : public Clock {
 
     /// Lets the firmware run. Every loop of a host driver that waits for something calls this.
     virtual void pause() = 0;
+    /// Such a loop. False after `patience` counter ticks, or when the firmware has stopped.
+    template <typename Condition>
+    bool run_until(std::uint64_t patience, Condition condition) {
+        for (const auto end = now() + patience; !condition(); pause())
+            if (now() > end || stopped()) return false;
+        return true;
+    }
 };
 
 } // namespace chip

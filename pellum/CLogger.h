@@ -56,8 +56,11 @@ class CLogger {
 extern std::uint32_t gCLoggerAsserted;
 
 // Each takes the debug level of the object that speaks, then a format and its arguments.
-#define PELLUM_ERROR(level, ...)                                                                   \
-    ((level) >= 10 ? CLogger::Error("ERR: ", __FILE__, __LINE__, __VA_ARGS__) : 0)
+#define PELLUM_ERROR_AS(kind, level, ...)                                                          \
+    ((level) >= 10 ? CLogger::Error(kind, __FILE__, __LINE__, __VA_ARGS__) : 0)
+#define PELLUM_ERROR(level, ...) PELLUM_ERROR_AS("ERR: ", level, __VA_ARGS__)
+#define PELLUM_FLOW_ERROR(level, ...) PELLUM_ERROR_AS("FLOW ERR: ", level, __VA_ARGS__)
+#define PELLUM_ALGO_ERROR(level, ...) PELLUM_ERROR_AS("ALGO ERR: ", level, __VA_ARGS__)
 #define PELLUM_WARNING(level, ...)                                                                 \
     ((level) >= 20 ? CLogger::Error("WRN: ", __FILE__, __LINE__, __VA_ARGS__) : 0)
 /// From 200 on a message says where it comes from.
@@ -65,8 +68,11 @@ extern std::uint32_t gCLoggerAsserted;
     ((level) >= 200  ? CLogger::Debug("MSG: ", __func__, __LINE__, __VA_ARGS__)                    \
      : (level) >= 50 ? CLogger::Debug("MSG: ", nullptr, 0, __VA_ARGS__)                            \
                      : 0)
-#define PELLUM_TRACE_AS(kind, level, ...)                                                          \
-    ((level) >= 200 ? CLogger::Debug(kind __FILE__ ", ", __func__, __LINE__, __VA_ARGS__) : 0)
+#define PELLUM_DEBUG_AS(kind, level, ...)                                                          \
+    ((level) >= 200 ? CLogger::Debug(kind, __func__, __LINE__, __VA_ARGS__) : 0)
+#define PELLUM_FLOW(level, ...) PELLUM_DEBUG_AS("FLOW: ", level, __VA_ARGS__)
+#define PELLUM_ALGO(level, ...) PELLUM_DEBUG_AS("ALGO: ", level, __VA_ARGS__)
+#define PELLUM_TRACE_AS(kind, level, ...) PELLUM_DEBUG_AS(kind __FILE__ ", ", level, __VA_ARGS__)
 #define PELLUM_TRACE(level, ...) PELLUM_TRACE_AS("TRC: ", level, __VA_ARGS__)
 #define PELLUM_ENTER(level, ...) PELLUM_TRACE_AS("ENT: ", level, __VA_ARGS__)
 #define PELLUM_EXIT(level, ...) PELLUM_TRACE_AS("EXT: ", level, __VA_ARGS__)

@@ -96,6 +96,12 @@ TEST(Logger, LinesSayWhereTheyComeFromByLevel) {
         EXPECT_THAT(log(), testing::MatchesRegex("MSG: operator\\(\\), [0-9]+: seen\n"
                                                  "WRN: /pellum/test/objects_test.cpp, [0-9]+: "
                                                  "seen\n"));
+        log().clear();
+        PELLUM_FLOW(199, "unseen");
+        PELLUM_ALGO(200, "seen");
+        PELLUM_FLOW_ERROR(10, "seen");
+        EXPECT_THAT(log(), testing::MatchesRegex("ALGO: operator\\(\\), [0-9]+: seen\n"
+                                                 "FLOW ERR: .*objects_test.cpp, [0-9]+: seen\n"));
     });
 }
 

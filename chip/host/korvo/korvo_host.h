@@ -71,12 +71,10 @@ class KorvoHost {
     /// stopped.
     template <typename Condition>
     bool wait(Condition condition) {
-        const auto end = coprocessor_.now() + patience;
-        for (poll(); !condition(); poll()) {
-            if (coprocessor_.now() > end || coprocessor_.stopped()) return false;
-            coprocessor_.pause();
-        }
-        return true;
+        return coprocessor_.run_until(patience, [&] {
+            poll();
+            return condition();
+        });
     }
 
   private:

@@ -83,12 +83,10 @@ class PellumHost {
     /// stopped.
     template <typename Condition>
     bool wait(Condition condition) {
-        const auto end = coprocessor_.now() + patience;
-        for (poll(); !condition(); poll()) {
-            if (coprocessor_.now() > end || coprocessor_.stopped()) return false;
-            coprocessor_.pause();
-        }
-        return true;
+        return coprocessor_.run_until(patience, [&] {
+            poll();
+            return condition();
+        });
     }
 
   private:
