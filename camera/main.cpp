@@ -1,9 +1,9 @@
 // From the environment to the controller that serves the host's commands.
 
 #include "camera/test_controller/TestController.h"
-#include "pellum/CRoot.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/check.h"
+#include "pellum/objects/CRoot.h"
+#include "pellum/tasks/CTaskPool.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/start.h"
 

@@ -3,7 +3,7 @@
 // knows, and settings of registers. A description that can't be right stops the firmware.
 
 #include "dmaio/host_region.h"
-#include "kernel/device.h"
+#include "kernel/devices/device.h"
 
 namespace dmaio {
 

@@ -3,8 +3,8 @@
 #include "dmaio/clock.h"
 #include "dmaio/dma_endpoint.h"
 #include "dmaio/work.h"
-#include "kernel/cache.h"
-#include "kernel/mmu.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mmu.h"
 
 #include <algorithm>
 #include <cstring>

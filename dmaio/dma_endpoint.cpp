@@ -4,7 +4,7 @@
 #include "dmaio/clock.h"
 #include "dmaio/log.h"
 #include "dmaio/reports.h"
-#include "kernel/vm.h"
+#include "kernel/memory/vm.h"
 
 namespace dmaio {
 

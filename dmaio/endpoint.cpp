@@ -5,7 +5,7 @@
 #include "dmaio/trace.h"
 #include "dmaio/work.h"
 #include "kernel/devices/mailbox.h"
-#include "kernel/kdebug.h"
+#include "kernel/diagnostics/kdebug.h"
 #include "kernel/link/mbi.h"
 
 namespace dmaio {

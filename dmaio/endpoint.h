@@ -3,7 +3,7 @@
 
 #include "dmaio/protocol.h"
 #include "dmaio/ring.h"
-#include "kernel/list.h"
+#include "kernel/containers/list.h"
 
 namespace dmaio {
 

@@ -2,7 +2,7 @@
 // The firmware's handles for the hardware in board.h.
 
 #include "dmaio/board.h"
-#include "kernel/device.h"
+#include "kernel/devices/device.h"
 
 namespace dmaio {
 

@@ -1,7 +1,7 @@
 #include "dmaio/host_region.h"
 
-#include "kernel/cache.h"
-#include "kernel/vm.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/vm.h"
 
 namespace dmaio {
 

@@ -4,7 +4,7 @@
 #include "dmaio/reports.h"
 #include "dmaio/shim.h"
 #include "dmaio/statistics.h"
-#include "kernel/interrupt.h"
+#include "kernel/interrupts/handlers.h"
 
 #include <bit>
 #include <utility>

@@ -1,6 +1,6 @@
 #include "dmaio/log.h"
 
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <cstdarg>

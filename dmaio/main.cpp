@@ -8,15 +8,15 @@
 #include "dmaio/statistics.h"
 #include "dmaio/trace.h"
 #include "dmaio/work.h"
-#include "kernel/crashlog.h"
 #include "kernel/devices/core_control.h"
 #include "kernel/devices/wrapper.h"
-#include "kernel/interrupts.h"
-#include "kernel/kdebug.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/diagnostics/kdebug.h"
+#include "kernel/interrupts/masking.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
-#include "kernel/power.h"
-#include "kernel/thread.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
 
 namespace dmaio {
 

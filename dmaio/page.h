@@ -2,7 +2,7 @@
 // A piece of a buffer on its way through a shim. Never more than one page of memory.
 
 #include "dmaio/ring.h"
-#include "kernel/mapping.h"
+#include "kernel/memory/mapping.h"
 
 #include <cstddef>
 #include <cstdint>

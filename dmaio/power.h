@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kernel/power_state.h"
+#include "kernel/power/power_state.h"
 
 namespace dmaio {
 

@@ -3,7 +3,7 @@
 #include "dmaio/endpoint.h"
 #include "dmaio/log.h"
 #include "dmaio/shim.h"
-#include "kernel/crashlog.h"
+#include "kernel/diagnostics/crashlog.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "dmaio/segment_list.h"
 
 #include "kernel/abort.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <cstring>
 

@@ -3,8 +3,8 @@
 #include "arch/processor.h"
 #include "dmaio/interrupts.h"
 #include "dmaio/trace.h"
-#include "kernel/cache.h"
-#include "kernel/kdebug.h"
+#include "kernel/diagnostics/kdebug.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <utility>

@@ -5,7 +5,7 @@
 #include "dmaio/shim.h"
 #include "dmaio/statistics.h"
 #include "dmaio/work.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include "arch/processor.h"
 #include "dmaio/clock.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <cstring>

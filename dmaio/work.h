@@ -1,7 +1,7 @@
 #pragma once
 // What keeps the main loop going: it waits only after a pass during which nobody has set the flag.
 
-#include "kernel/semaphore.h"
+#include "kernel/sync/semaphore.h"
 
 #include <atomic>
 

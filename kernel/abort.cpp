@@ -1,7 +1,7 @@
 #include "kernel/abort.h"
 
 #include "arch/processor.h"
-#include "kernel/crashlog.h"
+#include "kernel/diagnostics/crashlog.h"
 #include "kernel/port.h"
 
 #include <cstdarg>

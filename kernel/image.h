@@ -3,9 +3,9 @@
 // a source file of the image that ends with KOR_IMAGE(record). Nothing in the kernel asks which
 // image it serves.
 
-#include "kernel/diagnostics.h"
+#include "kernel/devices/platform.h"
+#include "kernel/diagnostics/diagnostics.h"
 #include "kernel/link/endpoint.h"
-#include "kernel/platform.h"
 
 #include <cstddef>
 #include <cstdint>

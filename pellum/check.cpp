@@ -1,6 +1,6 @@
 #include "pellum/check.h"
 
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 #include <cctype>

@@ -1,7 +1,7 @@
 #pragma once
 // Runs its users' requests on the ISP's pipeline.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CIspEngineServer : public CObject {
   public:

@@ -1,7 +1,7 @@
 #pragma once
 // An image of the ISP's registers, section by section: in memory, or one of the hardware's banks.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 #include <array>
 

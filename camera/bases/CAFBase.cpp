@@ -1,7 +1,7 @@
 #include "camera/bases/CAFBase.h"
 
-#include "pellum/CBufferPool.h"
-#include "pellum/CLogger.h"
+#include "pellum/buffers/CBufferPool.h"
+#include "pellum/objects/CLogger.h"
 
 namespace {
 constexpr std::size_t setting_size = 1144; // what capture and lens control expect of a result

@@ -5,8 +5,8 @@
 
 #include "camera/bases/DeferredCommands.h"
 #include "camera/bases/af_commands.h"
-#include "pellum/CMultiFilter.h"
 #include "pellum/check.h"
+#include "pellum/filters/CMultiFilter.h"
 
 struct sAFMetaData;
 

@@ -7,7 +7,7 @@
 
 #include "camera/bases/DeferredCommands.h"
 #include "camera/bases/algorithm_commands.h"
-#include "pellum/CFilter.h"
+#include "pellum/filters/CFilter.h"
 
 class CAFilterBase : public CFilter {
   public:

@@ -6,7 +6,7 @@
 
 #include "camera/bases/DeferredCommands.h"
 #include "camera/bases/algorithm_commands.h"
-#include "pellum/CMultiFilter.h"
+#include "pellum/filters/CMultiFilter.h"
 
 class CAMFBase : public CMultiFilter {
   public:

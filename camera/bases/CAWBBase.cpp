@@ -1,6 +1,6 @@
 #include "camera/bases/CAWBBase.h"
 
-#include "pellum/CPipe.h"
+#include "pellum/filters/CPipe.h"
 
 CAWBBase::CAWBBase(const char* name, CObject* parent, int priority, std::size_t channels)
     : CAMFBase(name, parent, priority, channels, channels, 1, 1, 2, 2, 2), channelCount_(channels) {

@@ -1,7 +1,7 @@
 #include "camera/bases/CICBase.h"
 
 #include "camera/common/trace.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 CICBase::CICBase(const char* name, CObject* parent, int priority, std::size_t channelBaseNumber,
                  std::size_t channels, int rawBuffPools)

@@ -8,8 +8,8 @@
 // first channel is 0.
 
 #include "camera/bases/ic_commands.h"
-#include "pellum/CMultiFilter.h"
 #include "pellum/check.h"
+#include "pellum/filters/CMultiFilter.h"
 
 class CICBase : public CMultiFilter {
   public:

@@ -18,8 +18,8 @@
 // Arguments lie as in a structure that starts with the head: each aligned to its own size, and the
 // whole to the largest.
 
-#include "pellum/CIOObject.h"
-#include "pellum/CMsgQueue.h"
+#include "pellum/containers/CMsgQueue.h"
+#include "pellum/filters/CIOObject.h"
 #include "pellum/round_up.h"
 
 #include <algorithm>

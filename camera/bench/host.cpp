@@ -6,7 +6,7 @@
 // firmware leaves alone, while it sleeps.
 
 #include "camera/test_controller/test_commands.h"
-#include "chip/devices/camera_wrapper.h"
+#include "chip/devices/camera/camera_wrapper.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
 #include "chip/monitor/instructions.h"

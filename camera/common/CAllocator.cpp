@@ -2,8 +2,8 @@
 
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/nexo/CNexoClient.h"
-#include "pellum/CLogger.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/round_up.h"
 
 #include <algorithm>

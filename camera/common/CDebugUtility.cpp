@@ -1,7 +1,7 @@
 #include "camera/common/CDebugUtility.h"
 
 #include "camera/common/rpc/CRPCClient.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cstdio>
 #include <cstring>

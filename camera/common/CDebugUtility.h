@@ -3,7 +3,7 @@
 // host: none is for interrupts. There may be no instance.
 
 #include "camera/common/PooledMutex.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 #include <cstdarg>
 

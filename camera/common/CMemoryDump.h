@@ -1,7 +1,7 @@
 #pragma once
 // A piece of the host's memory into which others write what shall be looked at later.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 #include <span>
 

@@ -4,7 +4,7 @@
 
 #include "camera/bases/command.h"
 #include "camera/common/PooledMutex.h"
-#include "pellum/CFilter.h"
+#include "pellum/filters/CFilter.h"
 
 class CParallelTaskProc final : public CFilter {
   public:

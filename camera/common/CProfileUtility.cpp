@@ -1,8 +1,8 @@
 #include "camera/common/CProfileUtility.h"
 
 #include "camera/common/SysUtil.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cstring>
 

@@ -4,7 +4,7 @@
 
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CTimeProfiler final : public CObject {
   public:

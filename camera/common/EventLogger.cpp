@@ -1,7 +1,7 @@
 #include "camera/common/EventLogger.h"
 
 #include "camera/common/SysUtil.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>

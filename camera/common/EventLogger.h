@@ -5,7 +5,7 @@
 // The firmware as it is shipped builds none, so that the commands for them find an empty list.
 
 #include "camera/common/HeapArray.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 #include <span>
 

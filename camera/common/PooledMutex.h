@@ -1,9 +1,9 @@
 #pragma once
 // A mutex of the resource pool, for as long as its owner lives.
 
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
 #include "pellum/check.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
 
 class PooledMutex {
   public:

@@ -1,8 +1,8 @@
 #include "camera/common/SysUtil.h"
 
 #include "pellum/check.h"
+#include "pellum/memory/stored_data.h"
 #include "pellum/round_up.h"
-#include "pellum/stored_data.h"
 
 #include <algorithm>
 #include <string_view>

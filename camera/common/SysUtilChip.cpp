@@ -6,8 +6,8 @@
 #include "arch/processor.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/drivers/FE/config_registers.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 #include <algorithm>

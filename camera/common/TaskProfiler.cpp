@@ -1,10 +1,10 @@
 #include "camera/common/TaskProfiler.h"
 
-#include "pellum/CLogger.h"
-#include "pellum/CRoot.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/objects/CRoot.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 namespace port = pellum::port;
 

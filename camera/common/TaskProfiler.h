@@ -6,7 +6,7 @@
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
 #include "camera/common/TaskAccount.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 #include <atomic>
 

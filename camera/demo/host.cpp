@@ -4,7 +4,7 @@
 #include "camera/demo/services.h"
 #include "camera/demo/subjects.h"
 #include "camera/test_controller/test_commands.h"
-#include "chip/devices/camera_wrapper.h"
+#include "chip/devices/camera/camera_wrapper.h"
 #include "chip/host/pellum/command_sender.h"
 #include "chip/monitor/core.h"
 

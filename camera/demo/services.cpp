@@ -2,7 +2,7 @@
 
 #include "camera/common/trace.h"
 #include "camera/test_controller/test_commands.h"
-#include "chip/host/pellum/rpc_server.h"
+#include "chip/host/camera/rpc_server.h"
 
 #include <cstdio>
 

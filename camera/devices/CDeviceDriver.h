@@ -2,7 +2,7 @@
 // What every driver of the camera has, whether its device is a block of the chip or sits on a bus:
 // where its registers are or what it is called, and the calibration data of its module.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 enum eRegisterBankSelection : std::uint32_t {
     REGISTER_BANK_SELECTION_0,

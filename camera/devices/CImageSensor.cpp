@@ -3,8 +3,8 @@
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/SENSOR/Dummy/CImageSensorDummyCore.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 #include <new>

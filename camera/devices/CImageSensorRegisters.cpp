@@ -2,8 +2,8 @@
 
 #include "camera/devices/CImageSensor.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 

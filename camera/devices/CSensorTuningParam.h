@@ -5,7 +5,7 @@
 
 #include "camera/devices/BlackLevelOverride.h"
 #include "camera/devices/default_tuning.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CImageSensor;
 enum eImageFlowConnectionType : std::uint32_t;

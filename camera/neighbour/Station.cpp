@@ -1,10 +1,10 @@
 #include "camera/neighbour/Station.h"
 
-#include "pellum/CLogger.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
 #include "pellum/board.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,7 +2,7 @@
 
 #include "camera/neighbour/Station.h"
 #include "camera/neighbour/places.h"
-#include "pellum/CRoot.h"
+#include "pellum/objects/CRoot.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/start.h"
 

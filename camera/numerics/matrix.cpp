@@ -1,6 +1,6 @@
 #include "camera/numerics/matrix.h"
 
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 namespace {
 

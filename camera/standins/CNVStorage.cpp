@@ -1,7 +1,7 @@
 // As much of an EEPROM's sections as a sensor needs: the one copy that a section is built with.
 
 #include "camera/drivers/NVSTORAGE/CNVStorageSerialNumber.h"
-#include "pellum/stored_data.h"
+#include "pellum/memory/stored_data.h"
 
 #include <algorithm>
 #include <cstring>

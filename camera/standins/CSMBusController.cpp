@@ -5,12 +5,12 @@
 
 #include "arch/mmio.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/CLogger.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CISRManager.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <algorithm>
 #include <span>

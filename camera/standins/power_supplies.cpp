@@ -6,8 +6,8 @@
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirol.h"
 #include "camera/drivers/sensor_control.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/CEnvironment.h"
 #include "pellum/check.h"
+#include "pellum/link/CEnvironment.h"
 
 #include <new>
 

@@ -1,6 +1,6 @@
 // Empty while there are no sensor drivers.
 
-#include "camera/filters/ImageCapture/probe_lists.h"
+#include "camera/filters/IC/probe_lists.h"
 
 const sSensorProbe sensorArray[1] = {};
 const sSensorProbe sensorArrayQ3x_CH2[1] = {}, sensorArrayQ3x_CH3[1] = {};

@@ -13,8 +13,8 @@
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/tunables/TunableManager.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <new>
 

@@ -10,7 +10,7 @@
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/drivers/STROBE/CStrobeLM3566.h"
 #include "camera/system/boards.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 namespace {
 

@@ -14,9 +14,9 @@
 #include "camera/drivers/Timer/CISPTimerFiske.h"
 #include "camera/system/boards.h"
 #include "camera/system/progress.h"
-#include "pellum/CLogger.h"
-#include "pellum/CRoot.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/objects/CRoot.h"
 #include "platform/lindu/registers.h"
 
 #include <cstdio>

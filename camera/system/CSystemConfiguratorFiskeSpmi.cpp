@@ -7,9 +7,9 @@
 #include "camera/drivers/SPMI/CSpmiControllerFiske.h"
 #include "camera/system/boards.h"
 #include "camera/system/progress.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
+#include "pellum/objects/CLogger.h"
 
 #include <new>
 

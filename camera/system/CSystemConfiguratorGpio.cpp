@@ -6,10 +6,10 @@
 #include "camera/drivers/GPIO/CGPIODriverISP.h"
 #include "camera/drivers/GPIO/CGPIODriverPirol.h"
 #include "camera/system/boards.h"
-#include "pellum/CLogger.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -5,8 +5,8 @@
 #include "arch/saturate.h"
 #include "camera/IspEngine/CIspRTResourceManager.h"
 #include "camera/system/tunables/TunableManager.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 namespace {
 

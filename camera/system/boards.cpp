@@ -1,7 +1,7 @@
 #include "camera/system/boards.h"
 
-#include "camera/filters/ImageCapture/probe_lists.h"
-#include "pellum/CEnvironment.h"
+#include "camera/filters/IC/probe_lists.h"
+#include "pellum/link/CEnvironment.h"
 
 #include <algorithm>
 #include <string_view>

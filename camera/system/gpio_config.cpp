@@ -1,7 +1,7 @@
 #include "camera/system/gpio_config.h"
 
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 // How far the board has come on its way back from sleep. If it hangs there, the host finds the last
 // of these codes in a scratch register.
 
-#include "pellum/CEnvironment.h"
+#include "pellum/link/CEnvironment.h"
 
 namespace camera::progress {
 

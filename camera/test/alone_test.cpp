@@ -1,12 +1,12 @@
 // Without a host the firmware plays both sides of its channels.
 
-#include "chip/devices/camera_wrapper.h"
-#include "chip/devices/uart.h"
+#include "chip/devices/camera/camera_wrapper.h"
+#include "chip/devices/core/uart.h"
 #include "chip/native/machine.h"
-#include "pellum/CLogger.h"
-#include "pellum/heap.h"
 #include "pellum/link/CFakeChannel.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/memory/heap.h"
+#include "pellum/objects/CLogger.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/registers.h"
 

@@ -2,9 +2,9 @@
 
 #include "arch/translation.h"
 #include "camera/test/machine.h"
-#include "pellum/heap.h"
 #include "pellum/link/CIPSynchro.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/memory/heap.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 
 #include <gmock/gmock.h>

@@ -1,7 +1,7 @@
 // Commands of the host, and what happens around them.
 
 #include "camera/test/machine.h"
-#include "chip/host/pellum/rpc_server.h"
+#include "chip/host/camera/rpc_server.h"
 
 #include <gmock/gmock.h>
 

@@ -1,11 +1,11 @@
 // What a controller's base offers besides answering at once.
 
 #include "camera/test/machine.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
-#include "pellum/heap.h"
 #include "pellum/link/CController.h"
+#include "pellum/memory/heap.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 
 #include <gmock/gmock.h>

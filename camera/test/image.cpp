@@ -2,7 +2,7 @@
 
 #include "camera/test/image.h"
 
-#include "chip/devices/camera_board.h"
+#include "chip/devices/camera/camera_board.h"
 
 using camera::TestCommand;
 using camera::TestOpcode;

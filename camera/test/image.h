@@ -3,7 +3,7 @@
 // own: PROGRAM IMAGE [WORD]. With a word, only parts whose name has it.
 
 #include "camera/test_controller/test_commands.h"
-#include "chip/devices/camera_wrapper.h"
+#include "chip/devices/camera/camera_wrapper.h"
 #include "chip/host/pellum/command_sender.h"
 #include "chip/monitor/core.h"
 

@@ -2,7 +2,7 @@
 // The camera's firmware in this process, with its registers and its host.
 
 #include "camera/test_controller/test_commands.h"
-#include "chip/devices/camera_wrapper.h"
+#include "chip/devices/camera/camera_wrapper.h"
 #include "chip/host/pellum/command_sender.h"
 #include "chip/native/machine.h"
 #include "pellum/version.h"

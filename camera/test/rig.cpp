@@ -1,7 +1,7 @@
 #include "camera/test/rig.h"
 
-#include "pellum/CTaskPool.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CTaskPool.h"
 #include "pellum/version.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/native/reset.h"

@@ -3,7 +3,7 @@
 // with the models of wrapper and board. Link camera_test_rig in place of the firmware's own start.
 // One run to a test; GoogleTest's checks work inside.
 
-#include "chip/devices/camera_board.h"
+#include "chip/devices/camera/camera_board.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/native/machine.h"
 

@@ -1,7 +1,7 @@
 // camera-services-test IMAGE: files and traces on their way to the host, from the real image.
 
 #include "camera/test/image.h"
-#include "chip/host/pellum/rpc_server.h"
+#include "chip/host/camera/rpc_server.h"
 
 #include <numeric>
 

@@ -1,9 +1,9 @@
 #include "camera/test_controller/TestBoard.h"
 
 #include "camera/system/CSystemConfiguratorFiske.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
-#include "pellum/heap.h"
+#include "pellum/memory/heap.h"
+#include "pellum/objects/CLogger.h"
 
 #include <new>
 

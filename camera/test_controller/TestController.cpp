@@ -3,11 +3,11 @@
 #include "arch/mmio.h"
 #include "arch/processor.h"
 #include "camera/test_controller/TestBoard.h"
-#include "pellum/CEnvironment.h"
-#include "pellum/CLogger.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <algorithm>
 #include <new>

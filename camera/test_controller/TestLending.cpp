@@ -1,7 +1,7 @@
 #include "camera/test_controller/TestLending.h"
 
-#include "pellum/CEnvironment.h"
 #include "pellum/check.h"
+#include "pellum/link/CEnvironment.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,9 +6,9 @@
 #include "camera/common/TaskProfiler.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/drivers/FE/CConfigDrv.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/board.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <algorithm>
 #include <cstring>

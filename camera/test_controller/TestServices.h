@@ -3,7 +3,7 @@
 // profilers. Owns what the camera's own controller will own.
 
 #include "camera/test_controller/test_commands.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CChannelManager;
 

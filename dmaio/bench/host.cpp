@@ -1,7 +1,7 @@
 // dmaio-bench-host IMAGE: counts the firmware's instructions for a buffer of 4 KB on its way to a
 // device, with few and many buffers outstanding, in one piece and in many.
 
-#include "chip/devices/dma_io.h"
+#include "chip/devices/dma/dma_io.h"
 #include "chip/host/dma/dma_stream.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/counted_core.h"

@@ -1,7 +1,7 @@
 // dmaio-demo-host IMAGE [log]: boots the DMA-I/O firmware and shows what it does for its host. With
 // `log` it ends with the whole crash log.
 
-#include "chip/devices/dma_io.h"
+#include "chip/devices/dma/dma_io.h"
 #include "chip/host/dma/dma_stream.h"
 #include "chip/host/korvo/korvo_image.h"
 #include "chip/host/korvo/korvo_services.h"

@@ -1,7 +1,7 @@
 #pragma once
 // The firmware with a host that has set it up: a test talks to it as drivers do.
 
-#include "chip/devices/dma_io.h"
+#include "chip/devices/dma/dma_io.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/native/machine.h"
 #include "dmaio/protocol.h"

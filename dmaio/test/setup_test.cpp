@@ -2,7 +2,7 @@
 
 #include "dmaio/channels.h"
 #include "dmaio/test/host.h"
-#include "kernel/power_context.h"
+#include "kernel/power/power_context.h"
 
 namespace dmaio_test {
 namespace {

@@ -8,7 +8,7 @@
 #include "encoder/records/hevc_reference_sets.h"
 #include "encoder/records/hevc_slice.h"
 #include "encoder/records/rate_control.h"
-#include "encoder/references/h265_dpb.h"
+#include "encoder/references/hevc_dpb.h"
 #include "encoder/references/hevc_short_term_set.h"
 
 // What a stream's reference sets follow from.

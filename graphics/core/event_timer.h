@@ -2,7 +2,7 @@
 // A timer that gives a thread an event when the time is over.
 
 #include "graphics/core/events.h"
-#include "kernel/timer.h"
+#include "kernel/time/timer.h"
 
 #include <cstdint>
 

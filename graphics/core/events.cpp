@@ -1,7 +1,7 @@
 #include "graphics/core/events.h"
 
 #include "graphics/core/gpu.h"
-#include "kernel/wait.h"
+#include "kernel/sync/wait.h"
 
 namespace graphics {
 

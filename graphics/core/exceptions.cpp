@@ -1,8 +1,8 @@
 #include "graphics/core/exceptions.h"
 
 #include "arch/processor.h"
-#include "kernel/cache.h"
-#include "kernel/exception.h"
+#include "kernel/interrupts/exception.h"
+#include "kernel/memory/cache.h"
 
 namespace graphics {
 

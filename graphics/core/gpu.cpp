@@ -1,7 +1,7 @@
 #include "graphics/core/gpu.h"
 
 #include "graphics/core/shared.h"
-#include "kernel/scheduler.h"
+#include "kernel/threads/scheduler.h"
 
 namespace graphics {
 

@@ -2,7 +2,7 @@
 // A page of the host's memory that the firmware looks at for a moment.
 
 #include "graphics/wire/initialisation.h"
-#include "kernel/mc.h"
+#include "kernel/memory/mc.h"
 
 #include <cstdint>
 

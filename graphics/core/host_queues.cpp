@@ -13,7 +13,7 @@
 #include "graphics/work/priority.h"
 #include "graphics/work/stamps.h"
 #include "graphics/work/work_handlers.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 namespace graphics {
 

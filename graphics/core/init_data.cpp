@@ -4,7 +4,7 @@
 #include "graphics/core/shared.h"
 #include "kernel/abort.h"
 #include "kernel/link/mbi.h"
-#include "kernel/wait.h"
+#include "kernel/sync/wait.h"
 
 namespace graphics {
 

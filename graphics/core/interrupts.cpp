@@ -3,7 +3,7 @@
 #include "graphics/core/events.h"
 #include "graphics/core/gpu.h"
 #include "graphics/core/reports.h"
-#include "kernel/interrupt.h"
+#include "kernel/interrupts/handlers.h"
 
 namespace graphics {
 

@@ -4,9 +4,9 @@
 #include "graphics/core/reports.h"
 #include "graphics/core/shared.h"
 #include "kernel/abort.h"
-#include "kernel/cache.h"
-#include "kernel/lock.h"
-#include "kernel/vm.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/vm.h"
+#include "kernel/sync/lock.h"
 
 namespace graphics {
 

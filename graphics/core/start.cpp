@@ -15,9 +15,9 @@
 #include "graphics/work/work_handlers.h"
 #include "kernel/devices/core_control.h"
 #include "kernel/devices/wrapper.h"
-#include "kernel/interrupts.h"
+#include "kernel/interrupts/masking.h"
 #include "kernel/link/mbi.h"
-#include "kernel/power.h"
+#include "kernel/power/power.h"
 
 namespace graphics {
 

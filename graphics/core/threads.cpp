@@ -2,7 +2,7 @@
 
 #include "arch/processor.h"
 #include "graphics/core/bodies.h"
-#include "kernel/scheduler.h"
+#include "kernel/threads/scheduler.h"
 
 #include <algorithm>
 

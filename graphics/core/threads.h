@@ -2,8 +2,8 @@
 // The firmware's threads and the locks between them.
 
 #include "graphics/wire/reports.h"
-#include "kernel/lock.h"
-#include "kernel/thread.h"
+#include "kernel/sync/lock.h"
+#include "kernel/threads/thread.h"
 
 #include <array>
 

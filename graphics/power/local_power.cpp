@@ -9,9 +9,9 @@
 #include "graphics/recovery/pending_work.h"
 #include "graphics/work/work_handlers.h"
 #include "kernel/abort.h"
-#include "kernel/power.h"
-#include "kernel/power_context.h"
-#include "kernel/semaphore.h"
+#include "kernel/power/power.h"
+#include "kernel/power/power_context.h"
+#include "kernel/sync/semaphore.h"
 
 namespace graphics {
 

@@ -8,7 +8,7 @@
 #include "graphics/power/estimator.h"
 #include "graphics/power/foreground.h"
 #include "graphics/power/performance_state.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 namespace graphics {
 

@@ -10,7 +10,7 @@
 #include "graphics/power/performance_state.h"
 #include "graphics/power/power_off.h"
 #include "graphics/power/power_period.h"
-#include "kernel/power.h"
+#include "kernel/power/power.h"
 
 namespace graphics {
 

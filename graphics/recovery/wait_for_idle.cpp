@@ -20,7 +20,7 @@
 #include "graphics/work/priority.h"
 #include "graphics/work/queues.h"
 #include "graphics/work/work_handlers.h"
-#include "kernel/interrupt.h"
+#include "kernel/interrupts/handlers.h"
 
 #include <algorithm>
 #include <array>

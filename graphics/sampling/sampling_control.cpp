@@ -7,7 +7,7 @@
 #include "graphics/sampling/counters.h"
 #include "graphics/sampling/sampler.h"
 #include "graphics/sampling/timeline.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,7 +6,7 @@
 #include "graphics/work/priority.h"
 #include "graphics/work/stamp_graph.h"
 #include "kernel/abort.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <utility>

@@ -2,7 +2,7 @@
 
 #include "graphics/core/reports.h"
 #include "graphics/work/execution.h"
-#include "kernel/vm.h"
+#include "kernel/memory/vm.h"
 
 #include <algorithm>
 #include <span>

@@ -6,7 +6,7 @@
 #include "graphics/work/execution.h"
 #include "graphics/work/handshake.h"
 #include "graphics/work/page_array.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <utility>
 

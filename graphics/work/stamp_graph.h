@@ -3,7 +3,7 @@
 
 #include "graphics/work/bits.h"
 #include "graphics/work/stamps.h"
-#include "kernel/lock.h"
+#include "kernel/sync/lock.h"
 
 #include <array>
 

@@ -5,7 +5,7 @@
 #include "graphics/core/threads.h"
 #include "graphics/work/bits.h"
 #include "graphics/work/stamps.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 

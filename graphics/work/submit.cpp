@@ -13,7 +13,7 @@
 #include "graphics/work/queues.h"
 #include "graphics/work/stamp_signals.h"
 #include "graphics/work/work_handlers.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 namespace graphics {
 

@@ -1,7 +1,7 @@
-#include "kernel/backtrace.h"
+#include "kernel/diagnostics/backtrace.h"
 
-#include "kernel/crashlog.h"
-#include "kernel/mmu.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/memory/mmu.h"
 #include "kernel/port.h"
 
 namespace {

@@ -6,12 +6,12 @@
 #include "kernel/aarch64/start.h"
 #include "kernel/aarch64/symbols.h"
 #include "kernel/abort.h"
-#include "kernel/mmu.h"
-#include "kernel/patchbay.h"
+#include "kernel/boot/patchbay.h"
+#include "kernel/boot/processor_kind.h"
+#include "kernel/boot/start.h"
+#include "kernel/memory/mmu.h"
 #include "kernel/port.h"
-#include "kernel/power_context.h"
-#include "kernel/processor_kind.h"
-#include "kernel/start.h"
+#include "kernel/power/power_context.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,9 +1,9 @@
-#include "kernel/exception.h"
+#include "kernel/interrupts/exception.h"
 
 #include "arch/processor.h"
 #include "arch/translation.h"
 #include "kernel/abort.h"
-#include "kernel/crashlog.h"
+#include "kernel/diagnostics/crashlog.h"
 #include "kernel/port.h"
 
 namespace {

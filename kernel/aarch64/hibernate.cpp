@@ -1,7 +1,7 @@
 #include "arch/processor.h"
 #include "kernel/port.h"
-#include "kernel/power_context.h"
-#include "kernel/sleep.h"
+#include "kernel/power/power_context.h"
+#include "kernel/power/sleep.h"
 
 // Next to what points to them.
 [[gnu::section("_kor_power")]] static constinit kor_hibernation_context registers{};

@@ -1,7 +1,7 @@
-#include "kernel/memory_map.h"
+#include "kernel/memory/memory_map.h"
 
 #include "kernel/aarch64/symbols.h"
-#include "kernel/mmu.h"
+#include "kernel/memory/mmu.h"
 
 kor_image_extent _kor_port_image_extent() {
     const auto address = [](const std::byte* place) {

@@ -3,7 +3,7 @@
 #include "kernel/aarch64/stack_guard.h"
 
 #include "kernel/abort.h"
-#include "kernel/patchbay.h"
+#include "kernel/boot/patchbay.h"
 
 extern "C" {
 std::uintptr_t __stack_chk_guard;

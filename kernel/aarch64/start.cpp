@@ -7,9 +7,9 @@
 
 #include "arch/translation.h"
 #include "kernel/aarch64/symbols.h"
-#include "kernel/mmu.h"
-#include "kernel/patchbay.h"
-#include "kernel/power_context.h"
+#include "kernel/boot/patchbay.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/power/power_context.h"
 
 #include <new>
 

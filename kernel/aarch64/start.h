@@ -2,7 +2,7 @@
 // What the start code finds out and leaves for the bootstrap, and for the next start after a sleep.
 
 #include "kernel/aarch64/start_layout.h"
-#include "kernel/translation_tables.h"
+#include "kernel/memory/translation_tables.h"
 
 #include <cstddef>
 #include <cstdint>

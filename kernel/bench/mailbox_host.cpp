@@ -5,7 +5,7 @@
 // register accesses. So the messages are sent from there, too: by a timer that the firmware leaves
 // alone, while it sleeps.
 
-#include "chip/devices/wrapper.h"
+#include "chip/devices/core/wrapper.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/core.h"
 #include "chip/monitor/instructions.h"

@@ -5,11 +5,11 @@
 #include "arch/processor.h"
 #include "kernel/bench/results.h"
 #include "kernel/image.h"
-#include "kernel/interrupts.h"
-#include "kernel/malloc.h"
-#include "kernel/semaphore.h"
-#include "kernel/thread.h"
-#include "kernel/vm.h"
+#include "kernel/interrupts/masking.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/memory/vm.h"
+#include "kernel/sync/semaphore.h"
+#include "kernel/threads/thread.h"
 
 namespace {
 

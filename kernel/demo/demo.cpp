@@ -1,11 +1,11 @@
 #include "kernel/demo/demo.h"
 
 #include "kernel/devices/wrapper.h"
-#include "kernel/interrupts.h"
+#include "kernel/interrupts/masking.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
-#include "kernel/power.h"
-#include "kernel/thread.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/thread.h"
 
 namespace korvo_demo {
 

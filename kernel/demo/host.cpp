@@ -1,7 +1,7 @@
 // korvo-demo-host IMAGE [brief]: boots the demonstration and shows what firmware and host tell each
 // other. The brief form leaves out what differs from build to build.
 
-#include "chip/devices/wrapper.h"
+#include "chip/devices/core/wrapper.h"
 #include "chip/host/korvo/korvo_image.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/core.h"

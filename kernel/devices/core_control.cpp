@@ -1,8 +1,8 @@
 #include "kernel/devices/core_control.h"
 
-#include "kernel/crashlog.h"
-#include "kernel/power_state.h"
-#include "kernel/processor_kind.h"
+#include "kernel/boot/processor_kind.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/power/power_state.h"
 
 #include <cstring>
 

@@ -2,8 +2,8 @@
 // The control block of a coprocessor's core. Its settings are lost in deep sleep, so the device
 // remembers them.
 
-#include "kernel/device.h"
-#include "kernel/lock.h"
+#include "kernel/devices/device.h"
+#include "kernel/sync/lock.h"
 
 #include <cstdint>
 

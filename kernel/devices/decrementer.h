@@ -1,9 +1,9 @@
 #pragma once
 // One interrupt after a number of counter ticks, by the processor's own timer.
 
-#include "kernel/clock_rate.h"
-#include "kernel/device.h"
-#include "kernel/interrupt.h"
+#include "kernel/devices/device.h"
+#include "kernel/interrupts/handlers.h"
+#include "kernel/time/clock_rate.h"
 
 #include <cstdint>
 

@@ -1,9 +1,9 @@
 #include "kernel/devices/mailbox.h"
 
 #include "arch/processor.h"
-#include "kernel/power.h"
-#include "kernel/power_state.h"
-#include "kernel/wait.h"
+#include "kernel/power/power.h"
+#include "kernel/power/power_state.h"
+#include "kernel/sync/wait.h"
 
 #include <algorithm>
 #include <utility>

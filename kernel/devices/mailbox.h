@@ -4,9 +4,9 @@
 // (link/route.h).
 
 #include "arch/mmio.h"
-#include "kernel/device.h"
-#include "kernel/interrupt.h"
-#include "kernel/semaphore.h"
+#include "kernel/devices/device.h"
+#include "kernel/interrupts/handlers.h"
+#include "kernel/sync/semaphore.h"
 
 #include <cstdint>
 

@@ -2,8 +2,8 @@
 // The time since the start: the processor's free-running counter, with an offset that carries the
 // time over a loss of power.
 
-#include "kernel/clock_rate.h"
-#include "kernel/device.h"
+#include "kernel/devices/device.h"
+#include "kernel/time/clock_rate.h"
 
 #include <cstdint>
 

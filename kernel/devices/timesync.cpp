@@ -2,7 +2,7 @@
 
 #include "kernel/devices/decrementer.h"
 #include "kernel/devices/timebase.h"
-#include "kernel/timer.h"
+#include "kernel/time/timer.h"
 
 #include <algorithm>
 

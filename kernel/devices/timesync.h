@@ -1,7 +1,7 @@
 #pragma once
 // Carries the time and the next deadline over a loss of power.
 
-#include "kernel/device.h"
+#include "kernel/devices/device.h"
 
 #include <cstdint>
 

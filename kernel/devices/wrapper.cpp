@@ -1,11 +1,11 @@
 #include "kernel/devices/wrapper.h"
 
+#include "kernel/boot/patchbay.h"
 #include "kernel/devices/core_control.h"
+#include "kernel/diagnostics/statistics.h"
 #include "kernel/image.h"
 #include "kernel/link/services.h"
-#include "kernel/patchbay.h"
-#include "kernel/power_state.h"
-#include "kernel/statistics.h"
+#include "kernel/power/power_state.h"
 
 namespace {
 

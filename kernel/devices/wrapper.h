@@ -1,7 +1,7 @@
 #pragma once
 // The wrapper around a coprocessor core: starting it starts the platform, device by device.
 
-#include "kernel/device.h"
+#include "kernel/devices/device.h"
 
 /// Its register window may be moved with KOR_dev_configure_mmio before the start.
 extern kor_device* const KOR_DEV_WISPWRAP;

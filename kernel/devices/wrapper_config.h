@@ -1,7 +1,7 @@
 #pragma once
 // Settings of the wrapper around a coprocessor core, kept over a loss of power.
 
-#include "kernel/device.h"
+#include "kernel/devices/device.h"
 
 #include <cstdint>
 

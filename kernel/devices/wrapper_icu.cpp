@@ -1,11 +1,11 @@
 #include "kernel/devices/wrapper_icu.h"
 
 #include "arch/processor.h"
-#include "kernel/crashlog.h"
-#include "kernel/interrupt.h"
-#include "kernel/malloc.h"
-#include "kernel/power_state.h"
-#include "kernel/tracekit.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/diagnostics/tracekit.h"
+#include "kernel/interrupts/handlers.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/power/power_state.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 // The interrupt controller in the wrapper of a coprocessor core. Reading its event register hands
 // out the next interrupt and masks that line until its mask is cleared.
 
-#include "kernel/device.h"
-#include "kernel/hash.h"
+#include "kernel/containers/hash.h"
+#include "kernel/devices/device.h"
 
 #include <array>
 #include <cstdint>

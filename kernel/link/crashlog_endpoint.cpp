@@ -2,15 +2,15 @@
 
 #include "arch/processor.h"
 #include "kernel/abort.h"
-#include "kernel/cache.h"
-#include "kernel/crashlog.h"
-#include "kernel/crashlog_sections.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/diagnostics/crashlog_sections.h"
 #include "kernel/image.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
-#include "kernel/power.h"
-#include "kernel/vm.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/vm.h"
+#include "kernel/power/power.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "kernel/link/host_buffer.h"
 
-#include "kernel/mmu.h"
+#include "kernel/memory/mmu.h"
 
 #include <limits>
 

@@ -1,7 +1,7 @@
 #pragma once
 // Memory that firmware and host share for an endpoint, and the messages in which they speak of it.
 
-#include "kernel/mc.h"
+#include "kernel/memory/mc.h"
 
 #include <cstddef>
 #include <cstdint>

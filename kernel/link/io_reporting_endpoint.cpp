@@ -1,17 +1,17 @@
 #include "kernel/link/io_reporting_endpoint.h"
 
 #include "kernel/abort.h"
-#include "kernel/cache.h"
 #include "kernel/devices/timebase.h"
+#include "kernel/diagnostics/io_reporting.h"
 #include "kernel/image.h"
-#include "kernel/io_reporting.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
-#include "kernel/malloc.h"
-#include "kernel/power.h"
-#include "kernel/vm.h"
-#include "kernel/workloop.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/memory/vm.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/workloop.h"
 
 #include <algorithm>
 #include <cstring>

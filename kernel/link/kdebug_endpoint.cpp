@@ -1,16 +1,16 @@
 #include "kernel/link/kdebug_endpoint.h"
 
 #include "arch/processor.h"
-#include "kernel/cache.h"
+#include "kernel/diagnostics/kdebug.h"
 #include "kernel/image.h"
-#include "kernel/kdebug.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/mbi.h"
-#include "kernel/malloc.h"
-#include "kernel/scheduler.h"
-#include "kernel/vm.h"
-#include "kernel/workloop.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/memory/vm.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/workloop.h"
 
 #include <algorithm>
 #include <cstring>

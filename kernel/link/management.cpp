@@ -3,7 +3,7 @@
 #include "arch/processor.h"
 #include "kernel/abort.h"
 #include "kernel/link/route.h"
-#include "kernel/power.h"
+#include "kernel/power/power.h"
 
 constinit kor_management_endpoint management_endpoint;
 

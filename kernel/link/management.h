@@ -3,7 +3,7 @@
 // version, which endpoints are open, and power states.
 
 #include "kernel/status.h"
-#include "kernel/workloop.h"
+#include "kernel/threads/workloop.h"
 
 #include <cstdint>
 

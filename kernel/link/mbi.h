@@ -4,7 +4,7 @@
 // bit 8 on.
 
 #include "kernel/status.h"
-#include "kernel/wait.h"
+#include "kernel/sync/wait.h"
 
 #include <cstdint>
 

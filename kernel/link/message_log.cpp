@@ -1,10 +1,10 @@
 #include "kernel/link/message_log.h"
 
 #include "arch/processor.h"
-#include "kernel/crashlog.h"
 #include "kernel/devices/timebase.h"
+#include "kernel/diagnostics/crashlog.h"
 #include "kernel/link/route.h"
-#include "kernel/malloc.h"
+#include "kernel/memory/malloc.h"
 
 #include <algorithm>
 #include <cstring>

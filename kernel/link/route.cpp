@@ -2,9 +2,9 @@
 
 #include "arch/processor.h"
 #include "kernel/abort.h"
-#include "kernel/crashlog.h"
-#include "kernel/malloc.h"
-#include "kernel/thread.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/threads/thread.h"
 
 #include <algorithm>
 

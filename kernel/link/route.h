@@ -1,8 +1,8 @@
 #pragma once
 // A mailbox interface and its endpoints, as the kernel keeps them.
 
+#include "kernel/containers/fifo.h"
 #include "kernel/devices/mailbox.h"
-#include "kernel/fifo.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/message_log.h"

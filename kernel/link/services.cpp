@@ -7,7 +7,7 @@
 #include "kernel/link/management.h"
 #include "kernel/link/route.h"
 #include "kernel/link/syslog_endpoint.h"
-#include "kernel/workloop.h"
+#include "kernel/threads/workloop.h"
 
 #include <algorithm>
 

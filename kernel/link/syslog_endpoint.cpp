@@ -1,19 +1,19 @@
 #include "kernel/link/syslog_endpoint.h"
 
 #include "arch/processor.h"
-#include "kernel/cache.h"
+#include "kernel/diagnostics/syslog.h"
 #include "kernel/image.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/syslog_ring.h"
-#include "kernel/malloc.h"
-#include "kernel/power.h"
-#include "kernel/scheduler.h"
-#include "kernel/syslog.h"
-#include "kernel/vm.h"
-#include "kernel/workloop.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/memory/vm.h"
+#include "kernel/power/power.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/workloop.h"
 
 #include <utility>
 

@@ -1,7 +1,7 @@
 #include "kernel/link/syslog_ring.h"
 
 #include "arch/processor.h"
-#include "kernel/cache.h"
+#include "kernel/memory/cache.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,6 +1,6 @@
 #include "arch/processor.h"
 #include "kernel/abort.h"
-#include "kernel/crashlog.h"
+#include "kernel/diagnostics/crashlog.h"
 #include "kernel/port.h"
 
 #include <cstdarg>

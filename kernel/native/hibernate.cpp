@@ -1,7 +1,7 @@
 #include "arch/native/sleep.h"
 #include "kernel/native/start.h"
-#include "kernel/power_context.h"
-#include "kernel/sleep.h"
+#include "kernel/power/power_context.h"
+#include "kernel/power/sleep.h"
 
 extern "C" {
 kor_hibernation_context* arm_hb_context;

@@ -2,14 +2,14 @@
 
 #include "arch/native/memory.h"
 #include "arch/translation.h"
-#include "kernel/memory_map.h"
-#include "kernel/mmu.h"
+#include "kernel/boot/processor_kind.h"
+#include "kernel/boot/start.h"
+#include "kernel/memory/memory_map.h"
+#include "kernel/memory/mmu.h"
+#include "kernel/memory/vm.h"
 #include "kernel/port.h"
-#include "kernel/power_context.h"
-#include "kernel/processor_kind.h"
-#include "kernel/stack_watermark.h"
-#include "kernel/start.h"
-#include "kernel/vm.h"
+#include "kernel/power/power_context.h"
+#include "kernel/threads/stack_watermark.h"
 
 #include <algorithm>
 

@@ -1,16 +1,16 @@
 // What a firmware tells of itself, as its host gets to read it.
 
 #include "kernel/abort.h"
-#include "kernel/crashlog.h"
-#include "kernel/io_reporting.h"
-#include "kernel/kdebug.h"
+#include "kernel/diagnostics/crashlog.h"
+#include "kernel/diagnostics/io_reporting.h"
+#include "kernel/diagnostics/kdebug.h"
+#include "kernel/diagnostics/syslog.h"
 #include "kernel/link/host_buffer.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/syslog_endpoint.h"
-#include "kernel/syslog.h"
 #include "kernel/test/link.h"
-#include "kernel/thread.h"
+#include "kernel/threads/thread.h"
 
 #include <cstdarg>
 #include <cstring>

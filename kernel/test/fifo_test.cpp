@@ -1,4 +1,4 @@
-#include "kernel/fifo.h"
+#include "kernel/containers/fifo.h"
 
 #include "kernel/test/firmware.h"
 

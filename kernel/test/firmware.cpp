@@ -5,7 +5,7 @@
 #include "kernel/devices/decrementer.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/image.h"
-#include "kernel/interrupts.h"
+#include "kernel/interrupts/masking.h"
 
 #include <deque>
 #include <gtest/gtest.h>

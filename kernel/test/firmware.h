@@ -1,7 +1,7 @@
 #pragma once
 // Runs kernel code as a firmware does: from the boot context on, with threads and interrupts.
 
-#include "kernel/thread.h"
+#include "kernel/threads/thread.h"
 
 #include <functional>
 #include <string>

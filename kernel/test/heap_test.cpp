@@ -1,6 +1,6 @@
-#include "kernel/heap.h"
+#include "kernel/memory/heap.h"
 
-#include "kernel/malloc.h"
+#include "kernel/memory/malloc.h"
 #include "kernel/test/firmware.h"
 
 #include <cstring>

@@ -5,7 +5,7 @@
 
 #include "arch/native/control.h"
 #include "arch/processor.h"
-#include "kernel/interrupt.h"
+#include "kernel/interrupts/handlers.h"
 
 #include <utility>
 

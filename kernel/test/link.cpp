@@ -2,9 +2,9 @@
 
 #include "arch/native/control.h"
 #include "kernel/devices/wrapper.h"
-#include "kernel/interrupts.h"
+#include "kernel/interrupts/masking.h"
 #include "kernel/native/start.h"
-#include "kernel/power.h"
+#include "kernel/power/power.h"
 
 namespace kernel_test {
 

@@ -1,7 +1,7 @@
 #pragma once
 // A firmware with its host: the kernel, the models of the hardware, and the host's drivers.
 
-#include "chip/devices/wrapper.h"
+#include "chip/devices/core/wrapper.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/native/machine.h"
 #include "kernel/demo/demo.h"

@@ -3,13 +3,13 @@
 #include "arch/native/control.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/devices/wrapper.h"
-#include "kernel/interrupts.h"
+#include "kernel/interrupts/masking.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
 #include "kernel/link/route.h"
-#include "kernel/power.h"
+#include "kernel/power/power.h"
 #include "kernel/test/link.h"
-#include "kernel/timer.h"
+#include "kernel/time/timer.h"
 
 #include <random>
 

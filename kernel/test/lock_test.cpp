@@ -1,6 +1,6 @@
-#include "kernel/lock.h"
+#include "kernel/sync/lock.h"
 
-#include "kernel/once.h"
+#include "kernel/sync/once.h"
 #include "kernel/test/firmware.h"
 
 #include <gmock/gmock.h>

@@ -1,11 +1,11 @@
 #include "arch/cache.h"
 #include "arch/native/memory.h"
-#include "kernel/cache.h"
-#include "kernel/mc.h"
-#include "kernel/memory_map.h"
+#include "kernel/memory/cache.h"
+#include "kernel/memory/mc.h"
+#include "kernel/memory/memory_map.h"
+#include "kernel/memory/vm.h"
 #include "kernel/native/start.h"
 #include "kernel/test/firmware.h"
-#include "kernel/vm.h"
 
 #include <cstring>
 #include <gmock/gmock.h>

@@ -1,9 +1,9 @@
 // An image that brings the memory for its diagnostics, where others borrow it from the host.
 
+#include "kernel/diagnostics/kdebug.h"
+#include "kernel/diagnostics/syslog.h"
 #include "kernel/image.h"
-#include "kernel/kdebug.h"
 #include "kernel/link/mbi.h"
-#include "kernel/syslog.h"
 #include "kernel/test/link.h"
 
 namespace {

@@ -1,9 +1,9 @@
-#include "kernel/semaphore.h"
+#include "kernel/sync/semaphore.h"
 
 #include "arch/processor.h"
-#include "kernel/lock.h"
+#include "kernel/sync/lock.h"
+#include "kernel/sync/wait_nub.h"
 #include "kernel/test/firmware.h"
-#include "kernel/wait_nub.h"
 
 #include <gmock/gmock.h>
 

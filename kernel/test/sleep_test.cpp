@@ -3,8 +3,8 @@
 #include "kernel/devices/timebase.h"
 #include "kernel/link/management.h"
 #include "kernel/link/mbi.h"
-#include "kernel/power.h"
-#include "kernel/power_context.h"
+#include "kernel/power/power.h"
+#include "kernel/power/power_context.h"
 #include "kernel/test/link.h"
 
 namespace {

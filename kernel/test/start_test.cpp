@@ -1,7 +1,7 @@
 #include "chip/native/machine.h"
-#include "kernel/handoff.h"
+#include "kernel/boot/patchbay.h"
 #include "kernel/native/start.h"
-#include "kernel/patchbay.h"
+#include "kernel/power/handoff.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

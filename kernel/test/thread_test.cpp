@@ -1,9 +1,9 @@
-#include "kernel/thread.h"
+#include "kernel/threads/thread.h"
 
-#include "kernel/interrupts.h"
+#include "kernel/diagnostics/thread_dump.h"
+#include "kernel/interrupts/masking.h"
 #include "kernel/test/firmware.h"
-#include "kernel/thread_dump.h"
-#include "kernel/thread_key.h"
+#include "kernel/threads/thread_key.h"
 
 #include <cstring>
 #include <gmock/gmock.h>

@@ -1,10 +1,10 @@
-#include "kernel/timer.h"
+#include "kernel/time/timer.h"
 
 #include "arch/processor.h"
 #include "kernel/devices/decrementer.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/devices/timesync.h"
-#include "kernel/semaphore.h"
+#include "kernel/sync/semaphore.h"
 #include "kernel/test/firmware.h"
 
 #include <gmock/gmock.h>

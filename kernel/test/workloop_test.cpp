@@ -1,4 +1,4 @@
-#include "kernel/workloop.h"
+#include "kernel/threads/workloop.h"
 
 #include "kernel/test/firmware.h"
 

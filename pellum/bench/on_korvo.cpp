@@ -2,10 +2,10 @@
 
 #include "arch/processor.h"
 #include "kernel/image.h"
-#include "kernel/interrupts.h"
-#include "kernel/vm.h"
+#include "kernel/interrupts/masking.h"
+#include "kernel/memory/vm.h"
 #include "pellum/bench/results.h"
-#include "pellum/pools.h"
+#include "pellum/tasks/pools.h"
 
 namespace {
 constexpr kor_image image{.client_version = "framework benchmark",

@@ -1,8 +1,8 @@
 // The benchmark on the camera's kernel.
 
 #include "pellum/bench/results.h"
-#include "pellum/heap.h"
-#include "pellum/pools.h"
+#include "pellum/memory/heap.h"
+#include "pellum/tasks/pools.h"
 
 extern "C" std::byte __heap_start[], __heap_end[];
 

@@ -3,12 +3,12 @@
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
-#include "pellum/CBufferPoolStatic.h"
-#include "pellum/CFilter.h"
-#include "pellum/CPipe.h"
-#include "pellum/CRoot.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/bench/results.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/filters/CFilter.h"
+#include "pellum/filters/CPipe.h"
+#include "pellum/objects/CRoot.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <new>
 

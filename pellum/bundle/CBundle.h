@@ -2,8 +2,8 @@
 // Named files for the host, in one block of shared memory; wire.h has the layout. A bundle belongs
 // to the task that builds it. Nothing is ever read back from the block, which the host can change.
 
-#include "pellum/CObject.h"
 #include "pellum/bundle/wire.h"
+#include "pellum/objects/CObject.h"
 
 class CBundle final : public CObject {
   public:

@@ -1,7 +1,7 @@
 #include "pellum/debug/Request.h"
 
-#include "pellum/CEnvironment.h"
 #include "pellum/debug/CDebugAgent.h"
+#include "pellum/link/CEnvironment.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 // One request in the host's memory. Nothing here reaches beyond its size, and nothing is read
 // twice.
 
-#include "pellum/CLogger.h"
 #include "pellum/debug/wire.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cstring>
 #include <span>

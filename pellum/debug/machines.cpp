@@ -1,6 +1,6 @@
-#include "pellum/CFSM.h"
 #include "pellum/debug/commands.h"
 #include "pellum/debug/names.h"
+#include "pellum/objects/CFSM.h"
 
 namespace pellum::debug {
 

@@ -1,8 +1,8 @@
-#include "pellum/CEnvironment.h"
-#include "pellum/CObjectTree.h"
-#include "pellum/CRoot.h"
 #include "pellum/debug/commands.h"
 #include "pellum/debug/names.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/objects/CObjectTree.h"
+#include "pellum/objects/CRoot.h"
 
 namespace pellum::debug {
 

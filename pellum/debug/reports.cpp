@@ -1,13 +1,13 @@
-#include "pellum/CEnvironment.h"
-#include "pellum/CMailboxPool.h"
-#include "pellum/CQueuePool.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/debug/commands.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CMMU.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/tasks/CMailboxPool.h"
+#include "pellum/tasks/CQueuePool.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 namespace pellum::debug {
 

@@ -1,8 +1,8 @@
 #pragma once
 // The scratch registers that the host sees, too.
 
-#include "pellum/CObject.h"
 #include "pellum/check.h"
+#include "pellum/objects/CObject.h"
 
 class CGPIOManager : public CObject {
   public:

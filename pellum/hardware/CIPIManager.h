@@ -2,7 +2,7 @@
 // The doorbells between the firmware and its host. Every operation is one register access, good
 // anywhere.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CIPIManager : public CObject {
   public:

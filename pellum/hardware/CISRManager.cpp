@@ -1,8 +1,8 @@
 #include "pellum/hardware/CISRManager.h"
 
 #include "arch/processor.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #include <new>
 

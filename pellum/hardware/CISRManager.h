@@ -5,7 +5,7 @@
 // Callbacks run in interrupt context. They acknowledge their hardware, count and signal; anything
 // more is for a task.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CISRManager : public CObject {
   public:

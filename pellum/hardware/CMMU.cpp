@@ -1,11 +1,11 @@
 #include "pellum/hardware/CMMU.h"
 
 #include "arch/cache.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/round_up.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
 #include <new>

@@ -3,9 +3,9 @@
 // use wires it, and unwires it when he lets go. With page wiring only wired memory can be reached;
 // without it the requests are just logged.
 
-#include "pellum/CObject.h"
 #include "pellum/hardware/CMMULogger.h"
 #include "pellum/hardware/memory_map.h"
+#include "pellum/objects/CObject.h"
 
 class CMMU final : public CObject {
   public:

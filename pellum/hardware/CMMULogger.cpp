@@ -1,9 +1,9 @@
 #include "pellum/hardware/CMMULogger.h"
 
-#include "pellum/CLogger.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <algorithm>
 #include <new>

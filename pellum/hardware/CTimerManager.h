@@ -2,7 +2,7 @@
 // A hardware timer: either the one that drives the kernel's tick, or one that calls somebody at
 // every period. The platform's subclass knows the hardware.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CTimerManager : public CObject {
   public:

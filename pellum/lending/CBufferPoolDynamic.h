@@ -5,7 +5,7 @@
 //
 // That release may wait for the host, so it is for tasks only.
 
-#include "pellum/CBufferPool.h"
+#include "pellum/buffers/CBufferPool.h"
 
 class CBufferPoolDynamicManager;
 

@@ -1,12 +1,12 @@
 #include "pellum/lending/CBufferPoolDynamicManager.h"
 
 #include "arch/processor.h"
-#include "pellum/CMailboxPool.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
-#include "pellum/mailbox.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CMailboxPool.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/mailbox.h"
 
 #include <algorithm>
 #include <new>

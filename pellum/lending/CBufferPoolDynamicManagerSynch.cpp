@@ -1,11 +1,11 @@
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 
-#include "pellum/CLogger.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/HostMemory.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,12 +1,12 @@
 #include "pellum/lending/ReturnChannel.h"
 
 #include "arch/processor.h"
-#include "pellum/CQueuePool.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CQueuePool.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <new>
 #include <numeric>

@@ -1,13 +1,13 @@
 #include "pellum/link/CChannelManager.h"
 
 #include "arch/cache.h"
-#include "pellum/CEnvironment.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
 
 #include <cstring>
 #include <new>

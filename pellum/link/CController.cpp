@@ -1,14 +1,14 @@
 #include "pellum/link/CController.h"
 
-#include "pellum/CLogger.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/exchange.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <algorithm>
 #include <new>

@@ -1,11 +1,11 @@
 #include "pellum/link/CIPSynchro.h"
 
 #include "arch/processor.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CGPIOManager.h"
 #include "pellum/link/wire.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 namespace port = pellum::port;
 

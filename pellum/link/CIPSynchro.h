@@ -2,7 +2,7 @@
 // A token that firmware and host pass to each other. Whoever gives it waits until it is taken, and
 // the other way round.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 class CIPSynchro : public CObject {
   public:

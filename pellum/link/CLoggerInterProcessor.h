@@ -3,8 +3,8 @@
 //
 // Until the channel is there, lines wait in memory.
 
-#include "pellum/CLogger.h"
 #include "pellum/link/CChannelManager.h"
+#include "pellum/objects/CLogger.h"
 
 class CLoggerInterProcessor final : public CLogger {
   public:

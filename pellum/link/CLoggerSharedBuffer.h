@@ -2,7 +2,7 @@
 // Log lines in a buffer that the host has lent and looks into from time to time. When it is full,
 // the oldest line goes.
 
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 class CLoggerSharedBuffer final : public CLogger {
   public:

@@ -1,14 +1,14 @@
 #include "pellum/link/CSharedMemory.h"
 
 #include "arch/processor.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/port/port.h"
 #include "pellum/round_up.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <limits>
 

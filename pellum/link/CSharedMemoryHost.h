@@ -2,8 +2,8 @@
 // Without a host the firmware answers its own requests for shared memory, from a heap over memory
 // that stands for the host's.
 
-#include "pellum/heap.h"
 #include "pellum/link/CChannelManager.h"
+#include "pellum/memory/heap.h"
 
 /// Makes that heap. Null without memory.
 sGeneralHeap* sm_init(void* base, std::size_t size);

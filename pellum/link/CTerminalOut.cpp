@@ -2,9 +2,9 @@
 
 #include "arch/cache.h"
 #include "arch/processor.h"
-#include "pellum/CLogger.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 namespace port = pellum::port;

@@ -1,8 +1,8 @@
 #include "pellum/link/ServiceTask.h"
 
-#include "pellum/CSemaphorePool.h"
 #include "pellum/check.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 namespace port = pellum::port;
 

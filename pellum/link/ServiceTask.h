@@ -2,8 +2,8 @@
 // A task that serves an object as long as the object lives. Its two events: there is something to
 // do, and the end.
 
-#include "pellum/CObject.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/objects/CObject.h"
+#include "pellum/tasks/CTaskPool.h"
 
 class ServiceTask {
   public:

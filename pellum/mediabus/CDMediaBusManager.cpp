@@ -1,10 +1,10 @@
 #include "pellum/mediabus/CDMediaBusManager.h"
 
-#include "pellum/CResourcePool.h"
-#include "pellum/CScopedLock.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
 #include "pellum/mediabus/check.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CScopedLock.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
 
 #include <cstring>
 #include <new>

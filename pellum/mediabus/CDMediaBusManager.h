@@ -6,7 +6,7 @@
 // manager's task has done it, and answers 0, or -1 when nothing has changed. Messages are received
 // only after Start().
 
-#include "pellum/CFilter.h"
+#include "pellum/filters/CFilter.h"
 #include "pellum/mediabus/Endpoint.h"
 
 #include <array>

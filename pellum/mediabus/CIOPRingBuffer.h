@@ -5,8 +5,8 @@
 //
 // All that the ring says may be wrong. Strict images stop then, the others answer -1.
 
-#include "pellum/CObject.h"
 #include "pellum/mediabus/ring_layout.h"
+#include "pellum/objects/CObject.h"
 
 #include <span>
 

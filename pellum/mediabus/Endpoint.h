@@ -5,7 +5,7 @@
 //
 // Operations answer 0, or -1 when nothing has changed.
 
-#include "pellum/CIndexPool.h"
+#include "pellum/containers/CIndexPool.h"
 #include "pellum/mediabus/CIOPRingBuffer.h"
 #include "pellum/mediabus/blocks.h"
 #include "pellum/mediabus/messages.h"

@@ -2,8 +2,8 @@
 // What must hold between two processors. A strict image stops; the others say the same text as an
 // error and do what the last argument says. For classes that have DbgLevelGet().
 
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 #define MEDIABUS_CHECK(kind, text, condition, ...)                                                 \
     PELLUM_CHECK_TEXT(kind, text, condition, PELLUM_ERROR(DbgLevelGet(), "%s\n", text); __VA_ARGS__)

@@ -1,8 +1,8 @@
-#include "pellum/CIndexPool.h"
-#include "pellum/CInterruptBuffer.h"
-#include "pellum/CList.h"
-#include "pellum/CLogger.h"
-#include "pellum/CMsgQueue.h"
+#include "pellum/containers/CIndexPool.h"
+#include "pellum/containers/CInterruptBuffer.h"
+#include "pellum/containers/CList.h"
+#include "pellum/containers/CMsgQueue.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 

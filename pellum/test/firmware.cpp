@@ -1,13 +1,13 @@
 #include "pellum/test/firmware.h"
 
 #include "chip/native/machine.h"
-#include "pellum/CLogger.h"
-#include "pellum/CObject.h"
-#include "pellum/CObjectTree.h"
-#include "pellum/CTaskPool.h"
-#include "pellum/pools.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/objects/CObject.h"
+#include "pellum/objects/CObjectTree.h"
 #include "pellum/port/port.h"
 #include "pellum/profile.h"
+#include "pellum/tasks/CTaskPool.h"
+#include "pellum/tasks/pools.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
-#include "pellum/CFSM.h"
+#include "pellum/objects/CFSM.h"
 
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/profile.h"
 #include "pellum/test/firmware.h"
 

@@ -1,4 +1,4 @@
-#include "pellum/heap.h"
+#include "pellum/memory/heap.h"
 
 #include "arch/sanitizer.h"
 

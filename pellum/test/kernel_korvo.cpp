@@ -4,7 +4,7 @@
 #include "kernel/devices/decrementer.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/image.h"
-#include "kernel/interrupt.h"
+#include "kernel/interrupts/handlers.h"
 #include "kernel/port.h"
 
 namespace {

@@ -1,11 +1,11 @@
 #include "pellum/test/loopback.h"
 
-#include "pellum/CLogger.h"
 #include "pellum/board.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/link/CSharedMemoryHost.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cstdlib>
 

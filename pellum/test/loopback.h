@@ -3,7 +3,7 @@
 // channels with the test on the host's side. Whatever a slot wakes has run when send() comes back,
 // because the body is the least urgent of all.
 
-#include "pellum/CEnvironment.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/link/CFakeChannel.h"
 #include "pellum/test/firmware.h"
 

@@ -1,4 +1,4 @@
-#include "pellum/mailbox.h"
+#include "pellum/tasks/mailbox.h"
 
 #include "pellum/port/port.h"
 #include "pellum/test/firmware.h"

@@ -1,6 +1,6 @@
-#include "pellum/CEnvironment.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/test/firmware.h"
 
 #include <gmock/gmock.h>

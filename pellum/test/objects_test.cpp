@@ -1,6 +1,6 @@
-#include "pellum/CLogger.h"
-#include "pellum/CObject.h"
-#include "pellum/CRoot.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/objects/CObject.h"
+#include "pellum/objects/CRoot.h"
 #include "pellum/profile.h"
 #include "pellum/test/firmware.h"
 

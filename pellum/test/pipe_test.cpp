@@ -1,10 +1,10 @@
-#include "pellum/CPipe.h"
+#include "pellum/filters/CPipe.h"
 
-#include "pellum/CBuffer.h"
-#include "pellum/CBufferPoolStatic.h"
-#include "pellum/CLogger.h"
-#include "pellum/CSemaphorePool.h"
+#include "pellum/buffers/CBuffer.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/test/faults.h"
 #include "pellum/test/firmware.h"
 

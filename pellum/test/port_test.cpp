@@ -3,8 +3,8 @@
 #include "pellum/port/port.h"
 
 #include "arch/processor.h"
-#include "pellum/CScopedLock.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/tasks/CScopedLock.h"
+#include "pellum/tasks/CTaskPool.h"
 #include "pellum/test/firmware.h"
 
 #include <gtest/gtest.h>

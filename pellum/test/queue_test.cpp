@@ -1,4 +1,4 @@
-#include "pellum/queue.h"
+#include "pellum/tasks/queue.h"
 
 #include "pellum/port/port.h"
 #include "pellum/test/firmware.h"

@@ -1,4 +1,4 @@
-#include "pellum/stored_data.h"
+#include "pellum/memory/stored_data.h"
 
 #include <algorithm>
 #include <array>

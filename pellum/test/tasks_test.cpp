@@ -1,11 +1,11 @@
-#include "pellum/CTaskPool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include "arch/processor.h"
-#include "pellum/CLogger.h"
-#include "pellum/CMailboxPool.h"
-#include "pellum/CQueuePool.h"
-#include "pellum/mailbox.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CMailboxPool.h"
+#include "pellum/tasks/CQueuePool.h"
+#include "pellum/tasks/mailbox.h"
 #include "pellum/test/firmware.h"
 
 #include <gmock/gmock.h>

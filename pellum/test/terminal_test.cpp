@@ -1,6 +1,6 @@
 #include "pellum/link/CTerminalOut.h"
 
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/profile.h"
 #include "pellum/test/loopback.h"

@@ -1,4 +1,4 @@
-#include "pellum/CEnvironment.h"
+#include "pellum/link/CEnvironment.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 // Brings the camera coprocessor's firmware up and puts it to sleep: kernel, pools, managers, the
 // handshake with the host, channels, memory, and the logger's way out.
 
-#include "pellum/CEnvironment.h"
+#include "pellum/link/CEnvironment.h"
 #include "rtxc/exception.h"
 
 class CPlatformEnvironment final : public CEnvironment {

@@ -1,7 +1,7 @@
 #pragma once
 // A UART of the wrapper, with or without interrupts. The console of a firmware that has no host.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 #include <array>
 

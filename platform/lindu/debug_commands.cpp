@@ -1,6 +1,6 @@
 #include "platform/lindu/debug_commands.h"
 
-#include "pellum/heap.h"
+#include "pellum/memory/heap.h"
 #include "platform/lindu/pmu.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "platform/lindu/early_log.h"
 
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 #include <cstdio>

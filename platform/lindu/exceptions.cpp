@@ -1,9 +1,9 @@
 // The last thing the firmware says after an exception that nobody handles. It may have come from
 // anywhere, so nothing here waits for a lock.
 
-#include "pellum/CLogger.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CTaskPool.h"
 #include "pellum/version.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/memory.h"

@@ -1,9 +1,9 @@
 // The environment's idle loop, and the ways into sleep and out of it.
 
 #include "arch/mmio.h"
-#include "pellum/CLogger.h"
 #include "pellum/hardware/CTimerManager.h"
 #include "pellum/link/wire.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/CPlatformISRManager.h"

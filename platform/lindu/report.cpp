@@ -1,7 +1,7 @@
 // What the environment tells about the firmware and where it runs.
 
 #include "pellum/hardware/CMMU.h"
-#include "pellum/heap.h"
+#include "pellum/memory/heap.h"
 #include "pellum/version.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/CPlatformTimerManager.h"

@@ -5,9 +5,9 @@
 #include "arch/processor.h"
 #include "camera/bases/CAEBase.h"
 #include "camera/bases/bench/results.h"
-#include "pellum/CRoot.h"
-#include "pellum/heap.h"
-#include "pellum/pools.h"
+#include "pellum/memory/heap.h"
+#include "pellum/objects/CRoot.h"
+#include "pellum/tasks/pools.h"
 
 #include <new>
 

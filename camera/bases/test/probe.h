@@ -1,7 +1,7 @@
 #pragma once
 // A filter that keeps the command it is sent, and answers with a pattern.
 
-#include "pellum/CIOObject.h"
+#include "pellum/filters/CIOObject.h"
 
 #include <cstring>
 

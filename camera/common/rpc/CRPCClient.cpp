@@ -3,13 +3,13 @@
 #include "camera/common/rpc/CRPCClient.h"
 
 #include "camera/common/SysUtil.h"
-#include "pellum/CLogger.h"
-#include "pellum/CPipe.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
-#include "pellum/CTimerPool.h"
+#include "pellum/filters/CPipe.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/link/exchange.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+#include "pellum/tasks/CTimerPool.h"
 
 namespace port = pellum::port;
 

@@ -8,8 +8,8 @@
 #include "camera/bases/command.h"
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
-#include "camera/common/rpc/wire.h"
-#include "pellum/CFilter.h"
+#include "camera/wire/rpc.h"
+#include "pellum/filters/CFilter.h"
 
 class CChannelManager;
 struct sIOPChannel;

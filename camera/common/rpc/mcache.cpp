@@ -4,7 +4,7 @@
 #include "camera/common/rpc/CRPCClient.h"
 
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 

@@ -4,9 +4,9 @@
 
 #include "arch/cache.h"
 #include "arch/processor.h"
-#include "pellum/CLogger.h"
-#include "pellum/CPipe.h"
 #include "pellum/board.h"
+#include "pellum/filters/CPipe.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cstring>
 

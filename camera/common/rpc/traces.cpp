@@ -4,7 +4,7 @@
 #include "camera/common/rpc/CRPCClient.h"
 
 #include "camera/common/SysUtil.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 #include "rtxc/kernel.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 // Switches those power domains of the ISP that the firmware looks after itself.
 
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 enum _ePowerDomainId : std::uint32_t {
     PowerDomain_Id_Fiske_START = 0,

@@ -3,8 +3,8 @@
 
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/test/rig.h"
-#include "chip/host/pellum/rpc_server.h"
-#include "pellum/CEnvironment.h"
+#include "chip/host/camera/rpc_server.h"
+#include "pellum/link/CEnvironment.h"
 
 namespace camera::test {
 

@@ -5,8 +5,8 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/test/client.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/CRoot.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/objects/CRoot.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
 

@@ -9,8 +9,8 @@
 #include "camera/common/TaskProfiler.h"
 #include "camera/common/test/client.h"
 #include "camera/common/trace.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
 

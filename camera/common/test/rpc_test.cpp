@@ -4,8 +4,8 @@
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/test/client.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/board.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <gmock/gmock.h>
 

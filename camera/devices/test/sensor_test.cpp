@@ -5,10 +5,10 @@
 #include "camera/drivers/NVSTORAGE/CNVStorageLscCal.h"
 #include "camera/drivers/NVSTORAGE/CNVStorageSerialNumber.h"
 #include "camera/test/rig.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/memory/stored_data.h"
 #include "pellum/port/port.h"
-#include "pellum/stored_data.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <gmock/gmock.h>
 #include <numeric>

@@ -1,7 +1,7 @@
 #include "camera/drivers/FE/CConfigDrv.h"
 
-#include "pellum/CRoot.h"
 #include "pellum/check.h"
+#include "pellum/objects/CRoot.h"
 
 CConfigDrv::CConfigDrv(const char* name, CObject* parent, void* base)
     : CDeviceDriver(name, parent, base) {}

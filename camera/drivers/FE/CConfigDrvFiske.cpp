@@ -3,7 +3,7 @@
 #include "arch/mmio.h"
 #include "arch/saturate.h"
 #include "camera/drivers/FE/config_registers.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 #include <new>

@@ -1,7 +1,7 @@
 #pragma once
 // The camera's way to the neural accelerator's firmware.
 
-#include "pellum/CFilter.h"
+#include "pellum/filters/CFilter.h"
 
 class CNexoClient : public CFilter {
   public:

@@ -4,7 +4,7 @@
 
 #include "camera/neighbour/orders.h"
 #include "camera/neighbour/places.h"
-#include "chip/devices/camera_wrapper.h"
+#include "chip/devices/camera/camera_wrapper.h"
 #include "chip/host/pellum/command_sender.h"
 
 #include <deque>

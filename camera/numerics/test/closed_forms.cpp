@@ -5,7 +5,7 @@
 #include "camera/numerics/filter_design.h"
 #include "camera/numerics/matrix.h"
 #include "camera/numerics/noise_curve.h"
-#include "pellum/CLogger.h"
+#include "pellum/objects/CLogger.h"
 
 #include <algorithm>
 #include <bit>

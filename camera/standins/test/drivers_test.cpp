@@ -3,8 +3,8 @@
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/Timer/CISPTimerFiske.h"
 #include "camera/test/rig.h"
-#include "pellum/CSemaphorePool.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <gmock/gmock.h>
 

@@ -7,10 +7,10 @@
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/system/test/board.h"
 #include "camera/system/tunables/TunableManager.h"
-#include "pellum/CQueuePool.h"
-#include "pellum/CResourcePool.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/tasks/CQueuePool.h"
+#include "pellum/tasks/CResourcePool.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <set>
 

@@ -3,7 +3,7 @@
 #include "camera/common/services/CPowerControlService.h"
 #include "camera/system/test/board.h"
 #include "camera/system/tunables/FiskeTunableManager.h"
-#include "pellum/CTaskPool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 namespace camera::test {
 namespace {

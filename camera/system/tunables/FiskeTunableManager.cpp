@@ -4,8 +4,8 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/controller/default_tunables.h"
 #include "camera/common/services/CPowerControlService.h"
-#include "pellum/CLogger.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 
 namespace {
 

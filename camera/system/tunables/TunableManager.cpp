@@ -3,11 +3,11 @@
 #include "arch/mmio.h"
 #include "camera/records/channels.h"
 #include "camera/system/tunables/FiskeTunableManager.h"
-#include "pellum/CLogger.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CTaskPool.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 #include <algorithm>
 #include <new>

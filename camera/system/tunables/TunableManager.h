@@ -6,7 +6,7 @@
 // Tables are loaded by the controller's task while nothing streams.
 
 #include "camera/system/tunables/triplet.h"
-#include "pellum/CObject.h"
+#include "pellum/objects/CObject.h"
 
 enum eStaticTunables : std::uint32_t { STATIC_TUNABLES_ISP, STATIC_TUNABLES_TARSA };
 

@@ -1,9 +1,9 @@
 #pragma once
 // The GPU and the blocks that its firmware needs besides, attached in one line.
 
+#include "chip/devices/core/wrapper.h"
 #include "chip/devices/gpu/data_masters.h"
 #include "chip/devices/gpu/power_manager.h"
-#include "chip/devices/wrapper.h"
 
 namespace chip {
 

@@ -1,7 +1,7 @@
 #pragma once
 // Gives the GPU its clock and voltage: performance state 0 is off.
 
-#include "chip/devices/register_memory.h"
+#include "chip/devices/core/register_memory.h"
 
 #include <functional>
 

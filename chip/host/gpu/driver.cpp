@@ -1,7 +1,7 @@
 #include "chip/host/gpu/driver.h"
 
+#include "chip/devices/core/refuse.h"
 #include "chip/devices/gpu/layout.h"
-#include "chip/devices/refuse.h"
 
 namespace chip {
 

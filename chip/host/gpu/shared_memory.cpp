@@ -1,6 +1,6 @@
 #include "chip/host/gpu/shared_memory.h"
 
-#include "chip/devices/refuse.h"
+#include "chip/devices/core/refuse.h"
 
 #include <algorithm>
 

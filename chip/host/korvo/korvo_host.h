@@ -4,7 +4,7 @@
 // after a second of its time.
 
 #include "chip/coprocessor.h"
-#include "chip/devices/mailbox.h"
+#include "chip/devices/core/mailbox.h"
 #include "chip/host/korvo/management.h"
 
 #include <array>

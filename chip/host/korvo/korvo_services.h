@@ -2,7 +2,7 @@
 // The host's part in everything that a Korvo kernel tells of its firmware. Every firmware that has
 // these endpoints waits for its host to serve them.
 
-#include "chip/host/korvo/crash_logs.h"
+#include "chip/host/korvo/crash_log_endpoint.h"
 #include "chip/host/korvo/io_reports.h"
 #include "chip/host/korvo/syslog.h"
 

@@ -1,6 +1,6 @@
 #include "chip/host/pellum/buffer_lender.h"
 
-#include "chip/devices/refuse.h"
+#include "chip/devices/core/refuse.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,7 +2,7 @@
 // The host's end of a channel: a ring, and the doorbell that its group shares. It can be used, and
 // its receiver set, before the firmware has told where the ring is.
 
-#include "chip/devices/doorbells.h"
+#include "chip/devices/core/doorbells.h"
 #include "chip/host/pellum/ring_end.h"
 
 #include <functional>

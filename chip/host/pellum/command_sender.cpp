@@ -1,6 +1,6 @@
 #include "chip/host/pellum/command_sender.h"
 
-#include "chip/devices/refuse.h"
+#include "chip/devices/core/refuse.h"
 
 #include <algorithm>
 #include <utility>

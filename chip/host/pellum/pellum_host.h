@@ -4,7 +4,7 @@
 // serve it meanwhile, and give up after some seconds of its time.
 
 #include "chip/coprocessor.h"
-#include "chip/devices/registers.h"
+#include "chip/devices/core/registers.h"
 #include "chip/host/pellum/channel_table.h"
 #include "chip/host/pellum/log_reader.h"
 #include "chip/host/pellum/memory_server.h"

@@ -1,6 +1,6 @@
 // duet IMAGE [trespass]: two coprocessors at once, each with the same image at the same address of
 // its own memory. With "trespass" one of them writes to memory that the host has taken back.
-#include "chip/devices/wrapper.h"
+#include "chip/devices/core/wrapper.h"
 #include "chip/host/pellum/memory_server.h"
 #include "chip/monitor/core.h"
 

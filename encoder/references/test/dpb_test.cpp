@@ -3,7 +3,7 @@
 
 #include "encoder/ratecontrol/rate_control.h"
 #include "encoder/references/h264_dpb.h"
-#include "encoder/references/h265_dpb.h"
+#include "encoder/references/hevc_dpb.h"
 #include "encoder/references/test/coded_frame.h"
 #include "encoder/test/printed.h"
 

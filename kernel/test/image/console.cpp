@@ -1,7 +1,7 @@
 #include "kernel/test/image/console.h"
 
 #include "arch/mmio.h"
-#include "kernel/vm.h"
+#include "kernel/memory/vm.h"
 
 #include <cstdarg>
 #include <cstdio>

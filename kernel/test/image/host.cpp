@@ -2,7 +2,7 @@
 // without loading it again, and prints what the firmware says and how it stops. The basic ones run
 // at several addresses and with every image.
 
-#include "chip/devices/wrapper.h"
+#include "chip/devices/core/wrapper.h"
 #include "chip/host/korvo/korvo_image.h"
 #include "chip/monitor/core.h"
 

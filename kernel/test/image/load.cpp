@@ -1,13 +1,13 @@
 #include "kernel/test/image/load.h"
 
 #include "kernel/devices/wrapper.h"
-#include "kernel/lock.h"
-#include "kernel/malloc.h"
-#include "kernel/semaphore.h"
+#include "kernel/memory/malloc.h"
+#include "kernel/sync/lock.h"
+#include "kernel/sync/semaphore.h"
+#include "kernel/sync/wait_nub.h"
 #include "kernel/test/image/console.h"
-#include "kernel/thread.h"
-#include "kernel/timer.h"
-#include "kernel/wait_nub.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
 
 #include <algorithm>
 #include <iterator>

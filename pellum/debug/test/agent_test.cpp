@@ -2,9 +2,9 @@
 
 #include "pellum/debug/CDebugAgent.h"
 
-#include "pellum/CFSM.h"
-#include "pellum/CRoot.h"
 #include "pellum/debug/test/random_requests.h"
+#include "pellum/objects/CFSM.h"
+#include "pellum/objects/CRoot.h"
 #include "pellum/port/port.h"
 #include "pellum/test/loopback.h"
 

@@ -1,11 +1,11 @@
 #include "pellum/lending/test/lending.h"
 
-#include "pellum/CBufferPoolStatic.h"
-#include "pellum/CSemaphorePool.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/lending/CBufferPoolDynamicDummy.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
 #include "pellum/lending/test/random_walk.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <gmock/gmock.h>
 

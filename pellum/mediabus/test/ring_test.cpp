@@ -1,8 +1,8 @@
 #include "pellum/mediabus/CIOPRingBuffer.h"
 
-#include "pellum/CSemaphorePool.h"
 #include "pellum/mediabus/test/surroundings.h"
 #include "pellum/port/port.h"
+#include "pellum/tasks/CSemaphorePool.h"
 
 #include <deque>
 #include <gmock/gmock.h>

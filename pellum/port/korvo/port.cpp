@@ -2,11 +2,11 @@
 
 #include "arch/processor.h"
 #include "kernel/abort.h"
-#include "kernel/lock.h"
-#include "kernel/scheduler.h"
-#include "kernel/semaphore.h"
-#include "kernel/thread.h"
-#include "kernel/timer.h"
+#include "kernel/sync/lock.h"
+#include "kernel/sync/semaphore.h"
+#include "kernel/threads/scheduler.h"
+#include "kernel/threads/thread.h"
+#include "kernel/time/timer.h"
 
 #include <algorithm>
 #include <new>

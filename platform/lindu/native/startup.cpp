@@ -4,8 +4,8 @@
 
 #include "arch/mmio.h"
 #include "arch/native/sleep.h"
-#include "pellum/heap.h"
 #include "pellum/link/wire.h"
+#include "pellum/memory/heap.h"
 #include "platform/lindu/memory.h"
 #include "platform/lindu/native/reset.h"
 #include "platform/lindu/registers.h"

@@ -5,7 +5,7 @@
 
 #include "arch/processor.h"
 #include "arch/translation.h"
-#include "pellum/heap.h"
+#include "pellum/memory/heap.h"
 #include "platform/lindu/memory.h"
 #include "rtxc/exception.h"
 

@@ -1,7 +1,7 @@
 #include "platform/lindu/pmu.h"
 
 #include "arch/mmio.h"
-#include "chip/devices/register_memory.h"
+#include "chip/devices/core/register_memory.h"
 #include "chip/native/machine.h"
 
 #include <gtest/gtest.h>

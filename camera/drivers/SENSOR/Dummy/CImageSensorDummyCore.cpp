@@ -1,11 +1,11 @@
 #include "camera/drivers/SENSOR/Dummy/CImageSensorDummyCore.h"
 
-#include "pellum/CLogger.h"
-#include "pellum/CSemaphorePool.h"
-#include "pellum/CSignalPool.h"
-#include "pellum/CTaskPool.h"
-#include "pellum/CTimerPool.h"
 #include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+#include "pellum/tasks/CTaskPool.h"
+#include "pellum/tasks/CTimerPool.h"
 
 namespace port = pellum::port;
 

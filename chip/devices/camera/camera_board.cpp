@@ -1,0 +1,66 @@
+#include "chip/devices/camera/camera_board.h"
+
+namespace chip {
+
+namespace {
+
+constexpr std::uint64_t first_bus = 0x22bab0000, bus_stride = 0x1000;
+
+constexpr struct {
+    const char* name;
+    std::uint64_t address;
+    std::uint64_t size;
+} plain_blocks[] = {
+    {"sensor clocks and resets", 0x22baa4200, 0x80},
+    {"ISP bank 0", CameraBoard::isp_bank[0], 0xf000},
+    {"ISP bank 1", CameraBoard::isp_bank[1], 0xf000},
+    {"depth engine 0", 0x22ba00000, 0x1000},
+    {"depth engine 1", 0x22ba10000, 0x1000},
+    {"fabric bridge", 0x22a000000, 0x1000},
+    {"register DMA 0", 0x22ba84000, 0x100},
+    {"register DMA 1", 0x22ba86000, 0x100},
+    {"MIPI receiver 0", 0x22bab8000, 0x100},
+    {"MIPI receiver 1", 0x22baba000, 0x100},
+    {"MIPI receiver 2", 0x22babc000, 0x100},
+    {"performance manager", CameraBoard::performance_manager, 0x10},
+};
+
+constexpr std::uint16_t power_chip_identity = 0x0360;
+
+Smbus make_bus(Coprocessor& coprocessor, CameraWrapper& wrapper, std::uint32_t number) {
+    return {coprocessor, wrapper.core().interrupt(InterruptController::external + number)};
+}
+
+} // namespace
+
+CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
+    : buses_{make_bus(coprocessor, wrapper, 0), make_bus(coprocessor, wrapper, 1),
+             make_bus(coprocessor, wrapper, 2), make_bus(coprocessor, wrapper, 3)} {
+    for (std::size_t number = 0; number < buses_.size(); ++number)
+        coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);
+    power_chip_[power_chip_identity] = 0x42;
+    buses_[0].connect(power_chip_address, &power_chip_);
+
+    for (const auto& it : plain_blocks)
+        blocks_.push_back({it.address, it.size, {it.name, it.size}});
+    for (Block& block : blocks_)
+        coprocessor.attach(block.address, block.size, block.registers);
+}
+
+CameraBoard::Block& CameraBoard::block_at(std::uint64_t address) {
+    for (Block& block : blocks_)
+        if (address - block.address < block.size) return block;
+    refuse("camera board", address, "no block is there");
+}
+
+std::uint64_t CameraBoard::peek(std::uint64_t address, unsigned bytes) {
+    Block& block = block_at(address);
+    return block.registers.read(address - block.address, bytes);
+}
+
+void CameraBoard::poke(std::uint64_t address, std::uint32_t value) {
+    Block& block = block_at(address);
+    block.registers.write(address - block.address, sizeof(value), value);
+}
+
+} // namespace chip

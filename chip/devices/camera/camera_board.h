@@ -1,0 +1,45 @@
+#pragma once
+// What the camera's firmware meets once the host has powered the camera on: buses, the lines to the
+// sensors, the ISP's blocks, the performance manager. The power chip sits on bus 0; sensors and
+// other devices are for the user to connect.
+
+#include "chip/devices/camera/camera_wrapper.h"
+#include "chip/devices/core/register_memory.h"
+#include "chip/devices/i2c/smbus.h"
+
+namespace chip {
+
+class CameraBoard {
+  public:
+    static constexpr std::uint8_t power_chip_address = 0x40;
+    /// Where the tuned registers begin, behind the page that tells of the chip.
+    static constexpr std::uint64_t isp_bank[] = {0x22b801000, 0x22b901000};
+    /// The performance manager's mailbox: a value and a trigger for the clock, then the same for
+    /// the bandwidth. The host tells the firmware where it is.
+    static constexpr std::uint64_t performance_manager = 0xfb700000;
+
+    CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper);
+
+    Smbus& bus(std::size_t number) { return buses_.at(number); }
+    SmbusRegisters& power_chip() { return power_chip_; }
+
+    /// A register of a block that only reads back, by its address.
+    std::uint64_t peek(std::uint64_t address, unsigned bytes = 4);
+    void poke(std::uint64_t address, std::uint32_t value);
+    /// So far, to the block that has this address.
+    std::size_t writes(std::uint64_t address) { return block_at(address).registers.writes(); }
+
+  private:
+    struct Block {
+        std::uint64_t address;
+        std::uint64_t size;
+        RegisterMemory registers;
+    };
+    Block& block_at(std::uint64_t address);
+
+    std::array<Smbus, 4> buses_;
+    SmbusRegisters power_chip_;
+    std::vector<Block> blocks_;
+};
+
+} // namespace chip

@@ -1,0 +1,3 @@
+#include "kernel/boot/version.h"
+
+extern "C" const char _kor_version_string[] = "Korvo-1";

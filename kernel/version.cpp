@@ -1,3 +1,0 @@
-#include "kernel/version.h"
-
-extern "C" const char _kor_version_string[] = "Korvo-1";

@@ -1,0 +1,35 @@
+#include "pellum/containers/CPool.h"
+
+#include "pellum/check.h"
+
+#include <new>
+
+CPool::CPool(int count, std::size_t size, std::size_t alignment)
+    : CFifo(static_cast<std::size_t>(count)) {
+    const std::size_t stride = (size + alignment - 1) / alignment * alignment;
+    const std::size_t bytes = static_cast<std::size_t>(count) * (stride + alignment - 1);
+    pool_ = new (std::nothrow) std::byte[bytes]();
+    PELLUM_CHECK(ASSERT, pool_ != 0);
+    std::byte* entry =
+        pool_ + (alignment - reinterpret_cast<std::uintptr_t>(pool_) % alignment) % alignment;
+    for (int i = 0; i < count; ++i, entry += stride)
+        Put(entry);
+}
+
+CPool::~CPool() {
+    PELLUM_CHECK(PRE, outstanding_ == 0, (void)0);
+    Flush();
+    delete[] pool_;
+}
+
+void* CPool::Get() {
+    void* const entry = CFifo::Get();
+    if (entry != nullptr) ++outstanding_;
+    return entry;
+}
+
+int CPool::Return(const void* entry) {
+    const int rc = Put(entry);
+    if (rc == 0) --outstanding_;
+    return rc;
+}
