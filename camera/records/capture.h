@@ -17,7 +17,6 @@ enum eBankOpMode : std::uint32_t;
 enum eCICManualFrameRateMode : std::uint32_t;
 enum eCICQudraFullCaptureMode : std::uint32_t;
 enum eCICStillCapturePrepareType : std::uint32_t;
-enum eDMACompandExpandType : std::uint32_t;
 enum eImageSensorBinningType : std::uint32_t;
 enum ePreviewStreamSel : std::uint32_t;
 enum eProcWindow : std::uint32_t;

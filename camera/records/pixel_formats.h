@@ -24,6 +24,14 @@ enum eFEFirstPixelType : std::uint32_t {
     FE_FIRST_PIXEL_GB = 3,
 };
 
+enum eColorChannel : std::uint32_t {
+    COLOR_CHANNEL_GR = 0,
+    COLOR_CHANNEL_R = 1,
+    COLOR_CHANNEL_B = 2,
+    COLOR_CHANNEL_GB = 3,
+    COLOR_CHANNEL_ALL = 4, ///< where a block takes it
+};
+
 enum eDMAPixelFormat : std::uint32_t {
     DMA_PIXEL_FORMAT_RAW8 = 0,
     DMA_PIXEL_FORMAT_RAW10 = 1,
@@ -39,4 +47,19 @@ enum eDMAPixelFormat : std::uint32_t {
     DMA_PIXEL_FORMAT_YCC42210_2PLANE = 19,
     DMA_PIXEL_FORMAT_YCC4208_2PLANE = 20,
     DMA_PIXEL_FORMAT_YCC42010_2PLANE = 21,
+    DMA_PIXEL_FORMAT_STATS_RGB = 32,
+    DMA_PIXEL_FORMAT_STATS_SRGB_LINEAR = 33,
+    DMA_PIXEL_FORMAT_STATS_SRGB = 34,
+    DMA_PIXEL_FORMAT_STATS_YCC = 35,
+    DMA_PIXEL_FORMAT_STATS_CAM_YCC = 36,
+    DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF0 = 37,
+    DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF1 = 38,
+    DMA_PIXEL_FORMAT_STATS_AF_CAM_YF0 = 39,
+    DMA_PIXEL_FORMAT_STATS_AF_CAM_YF1 = 40,
+};
+
+enum eDMACompandExpandType : std::uint32_t {
+    DMA_COMPAND_NONE = 0,
+    DMA_COMPAND_BY_FORMAT = 1, ///< the second curve for RAW10, else the first
+    DMA_COMPAND_FIRST_CURVE = 2,
 };

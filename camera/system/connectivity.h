@@ -1,6 +1,8 @@
 #pragma once
 // How a board's cameras are wired. In every index -1 is none.
 
+#include "camera/drivers/FE/routing.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -15,7 +17,6 @@ enum eI2CDevice : std::size_t {
     I2C_DEVICE_TOT
 };
 
-inline constexpr std::int32_t SB_DATA_DST_NONE = -1;
 /// With a channel's number added: the camera's supplies are that channel's.
 inline constexpr std::uint32_t POWER_RAIL_KEY = 0x0D1AC000;
 

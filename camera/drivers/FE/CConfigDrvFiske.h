@@ -20,6 +20,25 @@ class CConfigDrvFiske final : public CConfigDrv {
     std::uint32_t IspSMBFrequency() override;
     std::uint32_t SensorInputClockGet() override;
 
+    // Interrupts and routing aren't driven yet.
+    void ServiceRoutine(int) override {}
+    void IRQSet(eQispInterruptSource) override {}
+    void IRQEnable(eQispInterruptSource, unsigned int) override {}
+    void IRQDisable(eQispInterruptSource, unsigned int) override {}
+    void Mask(eQispInterruptSource) override {}
+    void Unmask(eQispInterruptSource) override {}
+    int SourceGo(eDataSource, eRegisterBank, eRegisterBank) override { return 0; }
+    void DataDestinationConfig(eDataSource, eDataDestination, eRegisterBank) override {}
+    void InSel(eInSel, eDataDestination) override {}
+    void BEIFConfig(unsigned long, eQispBEIFChromaAlignment, eQispBEIFPixFormat, int,
+                    eQispBEIFConfigInSel) override {}
+    int CheckProcessingDestinations(unsigned int) override { return 0; }
+    std::uint32_t AXIRFEError() const override { return 0; }
+    std::uint32_t AXIRBEError() const override { return 0; }
+    std::uint32_t AXIWFEError() const override { return 0; }
+    std::uint32_t AXIWFEError2() const override { return 0; }
+    std::uint32_t AXIWBEError() const override { return 0; }
+
     // This generation's sensors have them from the board.
     void SensorReset(unsigned long, bool) override {}
     void SensorShutdown(unsigned long, bool) override {}
