@@ -13,3 +13,15 @@ struct sRectSize {
     std::uint32_t width, height;
 };
 static_assert(sizeof(sRectSize) == 8);
+
+/// As fractions of a frame, unless its user says otherwise.
+struct sFloatRect {
+    float x, y, width, height;
+};
+static_assert(sizeof(sFloatRect) == 16);
+
+/// In thousandths of a frame.
+struct sCIspRectNormalized {
+    std::uint16_t x, y, width, height;
+};
+static_assert(sizeof(sCIspRectNormalized) == 8);

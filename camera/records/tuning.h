@@ -162,3 +162,34 @@ static_assert(offsetof(sCLRProcNFConfigEsko, gain) == 24);
 struct sLegacyTuning {
     std::uint32_t words[16];
 };
+
+/// Knobs of the noise filters and the sharpening that a sensor may fix.
+struct sIspNrSharpeningTuning {
+    struct Knob {
+        std::uint8_t value = 128;
+        std::uint8_t overrides = 0; ///< 0: the value isn't used
+    };
+    Knob knobs[17];
+};
+static_assert(sizeof(sIspNrSharpeningTuning) == 34);
+
+/// The filter that estimates a slave camera's focus as slope x the master's + offset.
+struct MasterSlaveAFEstimatorConfigParams {
+    std::uint32_t configWord0 = 1;
+    std::uint32_t modeControl = 1; ///< 1: only the offset is refined; 0: offset and slope in turn
+    float masterNoise = 2.25e-6f, slaveNoise = 2.5e-5f;
+    float slopeProcessNoise = 1.5e-6f, offsetProcessNoise = 1e-7f; ///< per second
+    float slopeToOffsetModeThreshold = 0.012f, offsetToSlopeModeThreshold = 2e-5f;
+    float minSlopeVariance = 1e-4f, minOffsetVariance = 2.25e-6f;
+    float maxSlopeVariance = 0.02f, maxOffsetVariance = 0.01f;
+    float masterMin = 3.95f, masterMax = 4.04f;
+    float slaveMin = 6.55f, slaveMax = 6.75f;
+    float defaultSlope = 2.72f, defaultOffset = -4.2f;
+    float masterOrigin = 0, slaveOrigin = 0;
+    float outlierGate = 9;
+    std::uint32_t refitWindowLength = 3; ///< 3 to 5 outliers
+    float refitVarianceThreshold = 1e-4f, refitVarianceFactor = 2;
+    float refitVarianceCap = 0.01f; ///< a placeholder
+};
+static_assert(sizeof(MasterSlaveAFEstimatorConfigParams) == 100);
+static_assert(offsetof(MasterSlaveAFEstimatorConfigParams, defaultSlope) == 64);

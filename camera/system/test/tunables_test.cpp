@@ -150,6 +150,8 @@ TEST_F(Tunables, TheBackEndHasPowerWhileTheyAreWritten) {
             return 1;
         }
         bool GetPowerStatus(_ePowerDomainId) override { return isOn; }
+        int Resume() override { return 1; }
+        int RegisterDomainClientPriv(_ePowerDomainId, bool) override { return 1; }
         Tunables& test;
         const std::size_t before = test.writes(0);
         bool isOn = false;

@@ -1,0 +1,18 @@
+#pragma once
+// The section of the host's metadata in which a frame's DMA channels describe what they move.
+
+#include <cstdint>
+
+struct sDMAConfigInfo {
+    std::uint8_t enabled, packed;
+    std::uint8_t pixelFormat, bitsPerPixel;
+    std::uint16_t width, height;
+    char description[32];
+};
+static_assert(sizeof(sDMAConfigInfo) == 40);
+
+struct sDMAConfigSection {
+    std::uint32_t count;
+    sDMAConfigInfo entries[16];
+};
+static_assert(sizeof(sDMAConfigSection) == 644);
