@@ -11,7 +11,6 @@ constexpr struct {
     std::uint64_t address;
     std::uint64_t size;
 } plain_blocks[] = {
-    {"sensor clocks and resets", 0x22baa4200, 0x80},
     {"ISP bank 0", CameraBoard::isp_bank[0], 0xf000},
     {"ISP bank 1", CameraBoard::isp_bank[1], 0xf000},
     {"depth engine 0", 0x22ba00000, 0x1000},
@@ -25,8 +24,6 @@ constexpr struct {
     {"performance manager", CameraBoard::performance_manager, 0x10},
 };
 
-constexpr std::uint16_t power_chip_identity = 0x0360;
-
 Smbus make_bus(Coprocessor& coprocessor, CameraWrapper& wrapper, std::uint32_t number) {
     return {coprocessor, wrapper.core().interrupt(InterruptController::external + number)};
 }
@@ -35,16 +32,21 @@ Smbus make_bus(Coprocessor& coprocessor, CameraWrapper& wrapper, std::uint32_t n
 
 CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
     : buses_{make_bus(coprocessor, wrapper, 0), make_bus(coprocessor, wrapper, 1),
-             make_bus(coprocessor, wrapper, 2), make_bus(coprocessor, wrapper, 3)} {
+             make_bus(coprocessor, wrapper, 2), make_bus(coprocessor, wrapper, 3)},
+      supplies_(wrapper.pins()) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);
-    power_chip_[power_chip_identity] = 0x42;
-    buses_[0].connect(power_chip_address, &power_chip_);
+    wire_as(0);
 
     for (const auto& it : plain_blocks)
         blocks_.push_back({it.address, it.size, {it.name, it.size}});
     for (Block& block : blocks_)
         coprocessor.attach(block.address, block.size, block.registers);
+}
+
+void CameraBoard::wire_as(std::uint32_t board_id) {
+    wiring_ = &wiring_of(board_id);
+    buses_[0].connect(power_chip_address, wiring_->has_power_chip ? &power_chip() : nullptr);
 }
 
 CameraBoard::Block& CameraBoard::block_at(std::uint64_t address) {

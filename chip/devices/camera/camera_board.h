@@ -6,6 +6,8 @@
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/i2c/smbus.h"
+#include "chip/devices/power/supplies.h"
+#include "chip/devices/camera/wiring.h"
 
 namespace chip {
 
@@ -21,7 +23,12 @@ class CameraBoard {
     CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper);
 
     Smbus& bus(std::size_t number) { return buses_.at(number); }
-    SmbusRegisters& power_chip() { return power_chip_; }
+    PowerChip& power_chip() { return supplies_.chip(); }
+    Supplies& supplies() { return supplies_; }
+
+    /// Makes this the board with that identifier: some have no power chip.
+    void wire_as(std::uint32_t board_id);
+    const BoardWiring& wiring() const { return *wiring_; }
 
     /// A register of a block that only reads back, by its address.
     std::uint64_t peek(std::uint64_t address, unsigned bytes = 4);
@@ -38,7 +45,8 @@ class CameraBoard {
     Block& block_at(std::uint64_t address);
 
     std::array<Smbus, 4> buses_;
-    SmbusRegisters power_chip_;
+    Supplies supplies_;
+    const BoardWiring* wiring_ = nullptr;
     std::vector<Block> blocks_;
 };
 

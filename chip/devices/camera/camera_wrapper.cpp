@@ -15,27 +15,12 @@ constexpr Wrapper::Settings camera_core = {
 constexpr std::uint64_t timers_place = 0x22baa4000;
 constexpr std::uint64_t scratch_place = 0x22baa4100;
 constexpr std::uint64_t doorbells_place = 0x22baa4a00;
-constexpr std::uint64_t external_inputs_place = 0x22baa8000;
 constexpr std::uint64_t performance_monitor_place = 0x210030000;
 
 constexpr std::uint32_t first_doorbell = InterruptController::external + 4;
 constexpr std::uint32_t first_timer = InterruptController::external + 8;
 
-/// Registers of 32 bits, one behind the other.
-template <std::size_t count>
-constexpr auto words(const char* name) {
-    std::array<RegisterDescription, count> all{};
-    for (std::uint32_t i = 0; i < count; ++i)
-        all[i] = {name, 4 * i};
-    return all;
-}
-template <std::size_t count>
-constexpr std::uint64_t size_of(const std::array<RegisterDescription, count>&) {
-    return 4 * count;
-}
-
 constexpr auto scratch_registers = words<8>("scratch register");
-constexpr auto external_input_registers = words<10>("external input");
 
 std::array<Line*, 4> doorbell_lines(Wrapper& core) {
     std::array<Line*, 4> lines;
@@ -54,13 +39,12 @@ std::array<IspTimer, 4> make_timers(Clock& clock, Wrapper& core) {
 CameraWrapper::CameraWrapper(Coprocessor& coprocessor)
     : core_(coprocessor, camera_core), scratch_("scratch registers", scratch_registers),
       doorbells_(doorbell_lines(core_)), timers_(make_timers(coprocessor, core_)),
-      external_inputs_("external inputs", external_input_registers), isp_config_(coprocessor),
+      pins_(coprocessor), isp_config_(coprocessor),
       performance_monitor_(coprocessor) {
-    coprocessor.attach(scratch_place, size_of(scratch_registers), scratch_);
+    coprocessor.attach(scratch_place, 4 * scratch_registers.size(), scratch_);
     coprocessor.attach(doorbells_place, 0x10, doorbells_);
     for (std::size_t n = 0; n < timers_.size(); ++n)
         coprocessor.attach(timers_place + n * IspTimer::size, IspTimer::size, timers_[n]);
-    coprocessor.attach(external_inputs_place, size_of(external_input_registers), external_inputs_);
     coprocessor.attach(performance_monitor_place, PerformanceMonitor::size, performance_monitor_);
 }
 
@@ -69,7 +53,7 @@ void CameraWrapper::reset() {
     doorbells_.reset();
     for (IspTimer& timer : timers_)
         timer.reset();
-    external_inputs_.reset();
+    pins_.reset();
     isp_config_.reset();
     performance_monitor_.reset();
 }

@@ -3,6 +3,7 @@
 
 #include "chip/device.h"
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -15,6 +16,15 @@ struct RegisterDescription {
     std::uint64_t reset = 0;
     bool read_only = false; ///< for the firmware
 };
+
+/// Registers of 32 bits, one behind the other.
+template <std::size_t count>
+constexpr auto words(const char* name) {
+    std::array<RegisterDescription, count> all{};
+    for (std::uint32_t i = 0; i < count; ++i)
+        all[i] = {name, 4 * i};
+    return all;
+}
 
 class Registers : public Device {
   public:

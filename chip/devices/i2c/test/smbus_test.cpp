@@ -61,4 +61,53 @@ TEST_F(Smbus, AfterARefusalNothingMovesUntilFirmwareHasFlushed) {
     EXPECT_EQ(device[6], 3);
 }
 
+TEST_F(Smbus, EveryEndGetsAnInterruptOfItsOwnHoweverLateFirmwareLooks) {
+    send({0x120, 5, 0x201, 0x120, 6, 0x202});
+    clock.advance(100 * byte_time);
+    for (const bool more : {true, false}) {
+        bus.write(status, 4, ended);
+        EXPECT_EQ(interrupt.raised, more);
+    }
+    EXPECT_EQ(device[6], 2);
+}
+
+TEST_F(Smbus, ALowLineHoldsTheTransferUp) {
+    bus.hold_low(true);
+    send({0x120, 5, 0x201});
+    clock.advance(100 * byte_time);
+    EXPECT_EQ(bus.read(status, 4), 1u << 3) << "only SDA is high";
+    bus.hold_low(false);
+    EXPECT_TRUE(interrupt.raised);
+    EXPECT_EQ(device[5], 1);
+}
+
+TEST_F(Smbus, TheGeneralCallEndsOnlyAPassingJam) {
+    constexpr std::uint32_t jammed = 1 << 24, idle = 3 << 3;
+    using enum chip::Smbus::Jam;
+    for (const auto jam : {passing, lasting}) {
+        bus.jam(jam);
+        send({0x120, 5, 0x201});
+        clock.advance(100 * byte_time);
+        EXPECT_EQ(bus.read(status, 4) & (jammed | ended), jammed | ended);
+        bus.write(status, 4, ~0u);
+        send({0x100, 0x206});
+        clock.advance(100 * byte_time);
+        EXPECT_EQ(bus.read(status, 4) == idle, jam == passing);
+    }
+    EXPECT_EQ(device[5], 0);
+}
+
+TEST_F(Smbus, AReadCanBeShortLateOrUnannounced) {
+    bus.shorten_next_read(1);
+    bus.delay_next_end(1000);
+    bus.lose_interrupts(1);
+    send({0x120, 5, 0x121, 0x602});
+    clock.advance(5 * byte_time + 999);
+    EXPECT_EQ(bus.transfers(), 0u);
+    clock.advance(1);
+    EXPECT_FALSE(interrupt.raised);
+    EXPECT_EQ(bus.read(receive, 4), 0u);
+    EXPECT_EQ(bus.read(receive, 4), 0x100u);
+}
+
 } // namespace
