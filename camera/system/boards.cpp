@@ -62,43 +62,43 @@ constexpr sVirtualChannel cameras_160[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, slow).with_six_phys(),
     Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray).linked(1, {4, 5, 3}, 2, slow).with_six_phys(),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ3x_CH2).with_six_phys(),
-    Camera(3, { 2, -1,  2,  2}, 3,  2, sensorArrayQ3x_CH3).with_six_phys(),
+    Camera(3, { 2, -1,  2,  2}, 3,  0, sensorArrayQ3x_CH3).with_six_phys(),
 };
 constexpr sVirtualChannel cameras_162[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, slow).with_six_phys(),
     Camera(1, { 1,  1,  0,  0}, 1,  0, sensorArray).linked(1, {4, 5}, 3, slow).with_six_phys(),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ3x_CH2).with_six_phys(),
-    Camera(3, { 3, -1,  3,  3}, 3,  2, sensorArrayQ3x_CH3).with_six_phys(),
+    Camera(3, { 3, -1,  3,  3}, 3,  0, sensorArrayQ3x_CH3).with_six_phys(),
 };
 constexpr sVirtualChannel cameras_167[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, slow),
     Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ5x_CH2),
-    Camera(3, { 3, -1,  3,  3}, 3,  2, sensorArrayQ3x_CH3),
+    Camera(3, { 3, -1,  3,  3}, 3,  0, sensorArrayQ3x_CH3),
 };
 constexpr sVirtualChannel cameras_180[] = {
     Camera(0, { 0,  0, -1, -1}, 0,  0, sensorArrayV6x_RCAM),
     Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayV6x_FCAM),
-    Camera(3, {-1, -1, -1, -1}, 3,  2, sensorArray),
+    Camera(3, {-1, -1, -1, -1}, 3,  0, sensorArray),
 };
 constexpr sVirtualChannel cameras_194[] = {
-    Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, fast),
-    Camera(1, { 1,  1,  0,  0}, 1,  0, sensorArray).linked(1, {4, 5}, 3, fast),
+    Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1, 6}, 2, fast),
+    Camera(1, { 1,  1,  0,  0}, 1,  0, sensorArray).linked(1, {4, 5, 7}, 3, fast),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ5x_CH2),
-    Camera(3, { 3, -1,  3,  3}, 3,  2, sensorArrayQ3x_CH3),
+    Camera(3, { 3, -1,  3,  3}, 3,  0, sensorArrayQ3x_CH3),
 };
 constexpr sVirtualChannel cameras_196[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray).linked(0, {0, 1}, 2, fast),
     Camera(1, {-1, -1, -1, -1}, 1,  0, sensorArray),
     Camera(2, { 2, -1, -1, -1}, 2,  1, sensorArrayQ5x_CH2),
-    Camera(3, { 3, -1,  3,  3}, 3,  2, sensorArrayQ3x_CH3),
+    Camera(3, { 3, -1,  3,  3}, 3,  0, sensorArrayQ3x_CH3),
 };
 constexpr sVirtualChannel default_cameras[] = {
     Camera(0, { 0,  0,  0,  0}, 0,  0, sensorArray),
     Camera(1, { 1,  1,  1,  1}, 1,  0, sensorArray),
     Camera(2, { 2,  2,  2,  2}, 2,  1, sensorArray),
-    Camera(3, { 3,  3,  3,  3}, 3,  2, sensorArray),
+    Camera(3, { 3,  3,  3,  3}, 3,  0, sensorArray),
 };
 // clang-format on
 
