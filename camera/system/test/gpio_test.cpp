@@ -40,6 +40,7 @@ TEST_F(Gpios, TheDebugAgentReachesThem) {
         said();
         system.SpecialFn(9910, 5, 2, 0);
         EXPECT_EQ(wrapper.external_inputs()[4 * 5], 0x41u);
+        system.SpecialFn(9910, 0, 2, 0);
         system.SpecialFn(9910, 1, 0, 0);
         EXPECT_EQ(wrapper.pins().word(0x220), 1u) << "its clock's gate is closed";
         system.SpecialFn(9911, 5, 0, 0);

@@ -4,10 +4,10 @@
 // other devices are for the user to connect.
 
 #include "chip/devices/camera/camera_wrapper.h"
+#include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/i2c/smbus.h"
 #include "chip/devices/power/supplies.h"
-#include "chip/devices/camera/wiring.h"
 
 namespace chip {
 

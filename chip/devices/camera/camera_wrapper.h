@@ -4,10 +4,10 @@
 
 #include "chip/devices/camera/isp_timer.h"
 #include "chip/devices/core/doorbells.h"
-#include "chip/devices/power/sensor_pins.h"
 #include "chip/devices/core/performance_monitor.h"
 #include "chip/devices/core/wrapper.h"
 #include "chip/devices/isp/isp_config.h"
+#include "chip/devices/power/sensor_pins.h"
 
 namespace chip {
 

@@ -1,5 +1,6 @@
 #pragma once
-// How each board is wired: on which bus a chip sits, what powers it, and where a camera's pixels go.
+// How each board is wired: on which bus a chip sits, what powers it, and where a camera's pixels
+// go.
 
 #include "chip/devices/power/supplies.h"
 

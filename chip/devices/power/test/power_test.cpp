@@ -18,8 +18,8 @@ TEST_F(Power, AChipAnswersOnlyWithAllItNeedsAndForgetsWithout) {
     board.supplies().connect(needs, sensor);
 
     const std::function<void()> losses[] = {
-        [&] { switch_output(0x302, false); }, [&] { switch_output(0x305, false); },
-        [&] { switch_output(0x902, false); }, [&] { core.write(pins + 0x200, 1); },
+        [&] { switch_output(0x302, false); },  [&] { switch_output(0x305, false); },
+        [&] { switch_output(0x902, false); },  [&] { core.write(pins + 0x200, 1); },
         [&] { core.write(pins + 0x4000, 0); }, [&] { wrapper.reset(); },
     };
     for (const auto& lose : losses) {
