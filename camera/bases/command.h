@@ -17,9 +17,17 @@
 //
 // Arguments lie as in a structure that starts with the head: each aligned to its own size, and the
 // whole to the largest.
+//
+// A handler that can't do what it is asked refuses, before it has changed anything. That logs an
+// error, and the sender's method answers -1 and leaves his variables alone:
+//
+//     if (exposure == 0) return CAMERA_REFUSE("%s: an exposure of 0", NameGet());
+//
+// CmdProcessor() itself always answers 0: anything else stops the task.
 
 #include "pellum/containers/CMsgQueue.h"
 #include "pellum/filters/CIOObject.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/round_up.h"
 
 #include <algorithm>
@@ -28,6 +36,8 @@
 #include <initializer_list>
 #include <type_traits>
 #include <utility>
+
+#define CAMERA_REFUSE(...) (PELLUM_ERROR(DbgLevelGet(), __VA_ARGS__), CmdRefuse())
 
 namespace camera {
 

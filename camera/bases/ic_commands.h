@@ -6,30 +6,8 @@
 #include "camera/records/phase_detection.h"
 
 class CBuffer;
-struct sCICAgileFreqArrayTotal;
-struct sCICChargePumpFreq;
 struct sCICCmdDistortionData;
 struct sCICCmdDistortionInfo;
-struct sCICConfigurationGet;
-struct sCICCurrCfgChargePumpTotal;
-struct sCICCurrCfgMIPITotal;
-struct sCICCurrentAgileFreqArray;
-struct sCICCurrentChargePump;
-struct sCICCurrentMipi;
-struct sCICCurrentPix;
-struct sCICFocusConfig;
-struct sCICHwInfo;
-struct sCICInfo;
-struct sCICLpdpFreq;
-struct sCICMipiFreq;
-struct sCICNVStorageInfo;
-struct sCICPixFreq;
-struct sCICPowerSupplyInfo;
-struct sCICProjectorTemp;
-struct sCICSensorInfo;
-struct sCICSensorTemp;
-struct sCImageSensorStaticDefecTableInfo;
-struct sCIspCmdChSensorFPDCGet;
 struct sCIspStaticDPCData;
 struct sCIspTofBankCommandParams;
 struct sCIspTofBankXyShiftParams;
@@ -37,9 +15,6 @@ struct sCIspTofFrameConfig;
 struct sCIspTofFrameSequences;
 struct sCIspTofGlobalConfig;
 struct sCIspTofProjectorCompliance;
-struct sMultiCamZoomCmdParam;
-struct sProjectorUsage;
-struct sZoomParam;
 
 /// What several frames of a bracket are told each.
 struct sUBCaptureFrames {

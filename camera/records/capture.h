@@ -1,9 +1,13 @@
 #pragma once
 // What others tell the image-capture filter, and ask of it.
 
+#include "camera/records/capture_info.h"
+#include "camera/records/capture_pins.h"
 #include "camera/records/exposure.h"
 #include "camera/records/geometry.h"
 #include "camera/records/pixel_formats.h"
+#include "camera/records/strobe.h"
+#include "camera/records/zoom.h"
 
 enum eCICDevice : std::uint32_t {
     CIC_DEVICE_SENSOR = 0,
@@ -17,11 +21,19 @@ enum eBankOpMode : std::uint32_t;
 enum eCICManualFrameRateMode : std::uint32_t;
 enum eCICQudraFullCaptureMode : std::uint32_t;
 enum eCICStillCapturePrepareType : std::uint32_t;
-enum eImageSensorBinningType : std::uint32_t;
 enum ePreviewStreamSel : std::uint32_t;
-enum eProcWindow : std::uint32_t;
 enum eReplayInputOption : std::uint32_t;
-enum eStreamingMode : std::uint32_t;
+
+/// The way that a channel's frames take.
+enum eStreamingMode : std::uint32_t {
+    STREAMING_MODE_STANDBY = 0, ///< none: the sensor runs, and nothing is captured
+    STREAMING_MODE_DMA = 1,     ///< into memory
+    STREAMING_MODE_OTF = 2,     ///< on the fly, straight into the pipeline
+    STREAMING_MODE_DMA_OTF = 4,
+    STREAMING_MODE_REPROCESS = 5, ///< from the host's memory, as is the next
+    STREAMING_MODE_REPROCESS_2 = 6,
+    STREAMING_MODE_SIF_DMA = 7, ///< into memory, and the statistics are taken from there
+};
 
 struct sCICFocusSoftLandingConfig {
     std::uint16_t value, selector;
@@ -78,18 +90,6 @@ struct sCICCmdSensorCurrentPixFreqSet : sCICFrequencySelection {};
 struct sCICOisStatus {
     std::uint32_t status;
 };
-
-/// An entry of a projector's table: when it shines, and how.
-struct ProjectorMode {
-    std::uint32_t index;
-    std::uint32_t attributes;
-    std::uint32_t mode;
-    struct {
-        std::uint32_t current, delay, pulseWidth;
-    } low, high, flood;
-    std::uint32_t extras[6];
-};
-static_assert(sizeof(ProjectorMode) == 72);
 
 inline constexpr std::uint8_t MAX_CH_PER_SYNCGROUP = 4;
 

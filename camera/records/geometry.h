@@ -25,3 +25,16 @@ struct sCIspRectNormalized {
     std::uint16_t x, y, width, height;
 };
 static_assert(sizeof(sCIspRectNormalized) == 8);
+
+// As the host gets them.
+struct sSize16 {
+    std::uint16_t width, height;
+};
+struct sRect16 {
+    std::uint16_t x, y, width, height;
+
+    static constexpr sRect16 of(const sBTRect& rect) {
+        using u16 = std::uint16_t;
+        return {u16(rect.x), u16(rect.y), u16(rect.width), u16(rect.height)};
+    }
+};

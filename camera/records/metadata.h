@@ -2,36 +2,19 @@
 // The record that travels with each frame. The capture filter starts it as a copy of the frame
 // before, so a value holds until somebody changes it; the filters behind it fill their own blocks.
 //
-// A row is a field: its byte in the whole record, who writes it, its type and its name. Behind it
-// stand its meaning and, after "also", what others call it: look there before you add a field.
-// Every byte has a row, and the compiler checks each position.
-//
-//   FIXED   several filters count on the position; it doesn't move
-//   FIELD   is known by its name only, and may make way
-//   FREE    up to the second position; a new field takes its bytes from here
+// Rows are read as in rows.inc. Behind a row stand its meaning and, after "also", what others call
+// it: look there before you add a field.
 //
 // Gains and ratios have 8 fraction bits unless a row says otherwise.
 
-#include "camera/records/geometry.h"
-
-#include <cstddef>
-#include <cstdint>
-#include <type_traits>
-
-enum class eMetaDataOwner {
-    capture,
-    exposure,
-    focus,
-    white_balance,
-    shading,
-    algorithm_control,
-    lens
-};
+#include "camera/records/owner.h"
+#include "camera/records/strobe.h"
+#include "camera/records/zoom.h"
 
 /// Where a frame comes from, and how its pixels lie.
 struct alignas(8) sCaptureFormat {
     std::uint8_t input;
-    std::uint8_t path; ///< 1: DMA, 2: on the fly, 4: both, 5 and 6: processed anew; also sourceKind
+    std::uint8_t path; ///< eStreamingMode; also sourceKind, capture type
     std::uint8_t pixelFormat; ///< eFEPixelFormat
     std::uint8_t firstPixel;  ///< eFEFirstPixelType; also Bayer order
     std::uint8_t packType : 4, compandType : 4;
@@ -50,99 +33,157 @@ struct sSyncTag {
 };
 static_assert(sizeof(sSyncTag) == 4);
 
-// A class is complete only in the bodies of its functions: that is where its checks stand.
-#define BLOCK(Name, first)                                                                         \
-    using u8 = std::uint8_t;                                                                       \
-    using u16 = std::uint16_t;                                                                     \
-    using u32 = std::uint32_t;                                                                     \
-    using u64 = std::uint64_t;                                                                     \
-    using s16 = std::int16_t;                                                                      \
-    using s32 = std::int32_t;                                                                      \
-    using Self = Name;                                                                             \
-    static constexpr std::size_t start = first
-#define CHECK_POSITION(name, position)                                                             \
-    static void name##_lies_at_##position() {                                                      \
-        static_assert(start + offsetof(Self, name) == position);                                   \
-    }
-#define FIELD(position, owner, Type, name)                                                         \
-    CHECK_POSITION(name, position)                                                                 \
-    static constexpr auto name##_owner = eMetaDataOwner::owner;                                    \
-    std::type_identity_t<Type> name
-#define FIXED FIELD
-#define FREE(position, end)                                                                        \
-    CHECK_POSITION(free##position, position)                                                       \
-    u8 free##position[end - position]
-/// A block's own rows say where it starts.
-#define NESTED(position, owner, Type, name)                                                        \
-    static_assert(Type::start == position);                                                        \
-    FIELD(position, owner, Type, name)
+/// What white balance has found for a slave camera, in its master's frame.
+struct sSlaveAWBMeta {
+    std::uint8_t valid;
+    std::uint16_t values[2];
+    std::uint32_t leading;
+    std::uint16_t firstGains[3], wbGains[3]; ///< red, green, blue
+    std::int32_t ccm[9];
+    std::uint32_t words[3];
+};
 
 // clang-format off
+#include "camera/records/rows.inc"
 
-/// The exposure that the frame has got. The AE filter's results have the same form.
+/// How far a flash has come. In mode 7 the capture filter keeps its own, and copies it in.
+struct sFlashMetaData {
+    BLOCK(sFlashMetaData, 132);
+    FIELD(   132, capture, u32,           flashRatioA);      ///< also pre-flash level
+    FIELD(   136, capture, u16,           flashRatioB);      ///< also pre-flash marker
+    FIELD(   138, capture, u16,           mainFlashFired);   ///< frames of this phase; also flash frame counter
+    FIELD(   140, capture, u8,            flashState);       ///< 1 on the last frame of the main flash
+    FREE(    141, 144);
+    FIELD(   144, capture, u32[2],        mainFlashValues);
+    FIELD(   152, capture, u32,           flashValue);
+    FIELD(   156, capture, u32,           flashPhase);
+    FIELD(   160, capture, u32,           measurementPhase);
+    FIXED(   164, capture, u32,           exposurePhase);    ///< 0 to 6, which is the main flash; also flash sequence state, flash state word
+    FIELD(   168, capture, u8,            active);
+    FIELD(   169, capture, u8,            kind);
+    FREE(    170, 172);
+    // The strobe's white point.
+    FIELD(   172, capture, float,         intensity);
+    FIELD(   176, capture, float,         warmFraction);
+    FIELD(   180, capture, eFlashLEDType, ledType);
+    FIELD(   184, capture, sPerModuleLEDCalibData, ledCalib);
+    FREE(    204, 216);
+};
+
+/// The exposure that the frame has got. The AE filter's results start with the same form
+/// (exposure_result.h). Rows that belong to `exposure` reach the frame as they are when they lie
+/// from flickerFreq to bracketMode, from sceneBrightness to currentEIT or from exposureBias to
+/// probeMode; those of `capture` when the sensor has taken them.
 struct sAEMetaData {
     BLOCK(sAEMetaData, 216);
-    FIELD(   216, exposure, u16,    updateFlags);           ///< what is new; also request flags
-    FREE(    218, 224);
+    FIELD(   216, exposure, u16,    updateFlags);           ///< eAERequest: what is new; also request flags
+    FIELD(   218, capture,  u16,    status);                ///< requests that have yet to take effect
+    FIELD(   220, capture,  u16,    counter);               ///< also update number, AE counter
+    FIELD(   222, capture,  u16,    oneShot);               ///< is reported to the host once
     FIXED(   224, capture,  u32,    exposure);              ///< pixel clocks; also integration value
     FIXED(   228, capture,  u32,    integrationTimeUs);     ///< also exposure time
     FREE(    232, 236);
     FIXED(   236, capture,  u16,    gainAnalog);            ///< also analogGain, gA, frameGainA, aeGainA
     FIXED(   238, capture,  u16,    gainSensor);            ///< its digital one; also sensorDigitalGain, gDS, frameGainB, aeGainB
     FIXED(   240, capture,  u16,    gainDigi);              ///< the ISP's; also gD, gainDigi.v16
-    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record
-    FREE(    244, 256);
+    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record; also total gain, fourth gain word
+    FIELD(   244, capture,  u16,    inverseBinningGain);    ///< also invBG
+    FREE(    246, 256);
     FIELD(   256, capture,  u32,    vFrameSize);            ///< lines; also frame length
-    FREE(    260, 272);
+    FIELD(   260, capture,  u32,    sentFrameSize);         ///< to a slave camera
+    FIELD(   264, exposure, u32,    flickerFreq);
+    FIELD(   268, exposure, s32,    brightness);
     FIXED(   272, exposure, u32,    blackLevelIndex);       ///< over gainSensor: where on its curve the black level is
     FREE(    276, 280);
     FIXED(   280, exposure, u16,    luxLevel);              ///< also lux
     FIELD(   282, exposure, u16,    luxLevelLow);
     FIELD(   284, exposure, u16,    luxLevelHigh);
-    FREE(    286, 300);
-    FIELD(   300, capture,  u8,     bracketMode);           ///< also bracketingMode, bracketing code
+    FREE(    286, 292);
+    FIELD(   292, exposure, u16,    gainFactor);
+    FIELD(   294, exposure, u16,    gainCap);
+    FREE(    296, 300);
+    FIELD(   300, capture,  u8,     bracketMode);           ///< 255: none; also bracketingMode, bracketing code
     FIELD(   301, capture,  u8,     bracketingCapture);     ///< the frame is one of a bracket
-    FIELD(   302, capture,  u8[2],  bracketPlace);          ///< in it
+    FIELD(   302, capture,  u8,     bracketIndex);
+    FIELD(   303, capture,  u8,     bracketTag);            ///< also oisType
     FIELD(   304, capture,  u32,    bracketingExpRatio);
-    FREE(    308, 314);
+    FIELD(   308, capture,  u32,    nextBracketRatio);
+    FIELD(   312, capture,  s16,    bracketEV);             ///< also capEV
     FIXED(   314, exposure, u8,     pdafInhibitA);          ///< either keeps phase detection away
-    FREE(    315, 318);
+    FIELD(   315, capture,  u8,     firstBracket);          ///< also IR flag
+    FIELD(   316, capture,  u8,     lastBracket);           ///< also bracketingCaptureLast
+    FIELD(   317, capture,  u8,     preBracket);            ///< the frame before a bracket
     FIXED(   318, exposure, u8,     pdafInhibitB);
-    FREE(    319, 1424);
+    FIELD(   319, capture,  u8,     captureRequest);
+    // What a result tells the capture filter; frames don't carry it.
+    FIELD(   320, exposure, u32[10], flashRecord);          ///< with AE_REQUEST_FLASH
+    FIELD(   360, exposure, u8,     flashUpdate);           ///< the flash sequence has waited for this result
+    FIELD(   361, exposure, u8,     restore);               ///< the exposure in force is noted, to come back to
+    FIELD(   362, exposure, u8,     appendRestore);         ///< and follows the bracket
+    FIELD(   363, exposure, u8,     preEnqueue);            ///< a frame at the exposure in force leads the bracket
+    FIELD(   364, exposure, u8,     bracketSkip);           ///< its frames aren't marked as a bracket's
+    FIELD(   365, exposure, u8,     bracketFlag);           ///< the host's options
+    FIELD(   366, exposure, u8,     contextSwitchPending);  ///< to contextSwitchLowLight
+    FIELD(   367, exposure, u8,     contextSwitchLowLight);
+    FIELD(   368, exposure, u8,     captureState);          ///< 2: at a quadra sensor's full resolution
+    FIELD(   369, exposure, u8,     quadraBracket);
+    FIELD(   370, exposure, u16,    focusPosition);         ///< with AE_REQUEST_FOCUS
+    FREE(    372, 376);
+    FIELD(   376, exposure, u32,    sceneBrightness);
+    FIELD(   380, exposure, u32,    targetBrightness);
+    FREE(    384, 1416);
+    FIELD(  1416, capture,  u64,    currentEIT);            ///< also total exposure
     FIXED(  1424, capture,  u16,    hdrRatio);              ///< also hdrExposureRatio, noiseParamC
     FIELD(  1426, capture,  u16,    ev0Ratio);
     FIELD(  1428, exposure, u16,    exposureBias);
-    FREE(   1430, 2640);
-    FIELD(  2640, capture,  u64,    marker);                ///< 0xDEADBEEFDEADBEEF in the first record
-    FIELD(  2648, capture,  u32[2], strobePattern);         ///< of a projector; also framePattern, pattern word
+    FREE(   1430, 2632);
+    FIELD(  2632, capture,  u32,    probeMode);             ///< of a projector
+    FIELD(  2636, capture,  s32,    irMarker);
+    FIELD(  2640, capture,  u32,    exposureBiasId);        ///< 0xDEADBEEF in the first record; also bias tag
+    FIELD(  2644, capture,  u32,    manualExposureParam);   ///< likewise; also manual-exposure tag
+    FIELD(  2648, capture,  u32,    strobePattern);         ///< eStrobeType; also framePattern, pattern word
+    FIELD(  2652, capture,  u32,    strobeSubMode);
     // A second, shorter exposure within the frame.
     FIELD(  2656, capture,  u32,    sifrShutter);           ///< pixel clocks
     FIELD(  2660, capture,  u32,    sifrTimeUs);
     FIELD(  2664, capture,  u16,    sifrAG);
     FIELD(  2666, capture,  u16,    sifrSensorDigitalGain);
     FIELD(  2668, capture,  u16,    sifrDG);
-    FREE(   2670, 2672);
-    FIELD(  2672, capture,  u32,    sifrSkipRatio);
+    FIELD(  2670, exposure, u8,     sifrFrame);             ///< the configuration has it
+    FIELD(  2671, capture,  u8,     sifrTurningOff);
+    FIELD(  2672, capture,  u32,    sifrSkipRatio);         ///< 0: there is none; also sifrOn
     FIXED(  2676, exposure, u32,    gainFactor32);          ///< also gain factor, aeGainC
-    FREE(   2680, 2696);
+    FIELD(  2680, capture,  u32,    RDOffset);              ///< lines between the two read-outs
+    FIELD(  2684, capture,  float,  gainLimit);             ///< of the analog gain, where it is above 1
+    FIELD(  2688, exposure, u32,    aeMode);                ///< eAEUpdateKind; also manualExposureId, update kind
+    FIELD(  2692, capture,  u8,     splitPDOn);
+    FREE(   2693, 2696);
 };
 
-/// Where the lens was, and why. The AF filter's results have the same form.
+/// Where the lens was, and why. The AF filter's results have the same form; their rows from
+/// largeMoveThreshold to updatePending reach the frame as they are, but for those of `lens`.
 struct sAFMetaData {
     BLOCK(sAFMetaData, 2696);
-    FIELD(  2696, capture, u16,      status);              ///< bits 0-2: requests that have yet to take effect
-    FREE(   2698, 2702);
+    FIELD(  2696, focus,   u16,      request);             ///< bits 0-2: the lens is to move
+    FIELD(  2698, capture, u16,      status);              ///< requests that have yet to take effect
+    FIELD(  2700, capture, u16,      counter);             ///< of the last that has; also update number, AF frame word
     FIELD(  2702, capture, u16,      appliedPosition);     ///< by the last update that was due
-    FIXED(  2704, capture, u16,      lensPosition);        ///< logical; also sampled focus position
-    FREE(   2706, 2710);
+    FIXED(  2704, capture, u16,      lensPosition);        ///< logical; in a result the target
+    FIELD(  2706, focus,   u16,      largeMoveThreshold);
+    FIELD(  2708, focus,   u16,      previousPosition);    ///< in a result: where the lens was
     FIXED(  2710, focus,   u8,       flashFocusCanStart);
-    FREE(   2711, 2740);
+    FIELD(  2711, focus,   u8,       flashFocusDone);
+    FIELD(  2712, focus,   u8,       fastMove);            ///< somebody else moves the lens
+    FIELD(  2713, focus,   u8,       finalMove);           ///< it may land softly
+    FIELD(  2714, focus,   u16,      windowRows);          ///< that the statistics look at
+    FIELD(  2716, focus,   u32,      focusTargetIndex);
+    FREE(   2720, 2740);
     FIXED(  2740, focus,   s16,      lensGoal);            ///< also pdafTargetPos
     FREE(   2742, 2768);
     FIXED(  2768, lens,    u8,       byte2768);            ///< phase detection passes it on
     FIXED(  2769, lens,    u8,       lensMoving);
     FREE(   2770, 3540);
-    FIXED(  3540, focus,   u32,      lensMode);
+    FIXED(  3540, focus,   u32,      lensMode);            ///< also AF mode
     FREE(   3544, 3562);
     FIXED(  3562, focus,   u8,       focusMapRequest);
     FREE(   3563, 3664);
@@ -203,34 +244,109 @@ struct sSplitPDMeta {
 struct sZoomMeta {
     BLOCK(sZoomMeta, 7532);
     FIELD(  7532, capture, sBTRect,   binningRect);
-    FIELD(  7548, capture, sBTRect,   zoomRect);
-    FIELD(  7564, capture, sBTRect,   windowRect);
+    FIELD(  7548, capture, sBTRect,   zoomRect);              ///< the front-end scaler's crop without any zoom
+    FIELD(  7564, capture, sBTRect,   windowRect);            ///< the raw scaler's crop
     FIELD(  7580, capture, sRectSize, scalerInput);
     FIELD(  7588, capture, sRectSize, scalerOutput);
     FIXED(  7596, capture, sBTRect,   crop);
     FIELD(  7612, capture, sBTRect,   sensorReadOutCropRect);
     FIELD(  7628, capture, u16[2],    readOutOffset);
     FIXED(  7632, capture, u8,        rawScaling);
-    FIELD(  7633, capture, u8,        option);
-    FREE(   7634, 7636);
+    FIELD(  7633, capture, u8,        option);                ///< which scaler makes the preview
+    FIELD(  7634, capture, u8,        keepCrop);
+    FREE(   7635, 7636);
     FIELD(  7636, capture, sBTRect,   rawDMASrcCropRect);
     FIELD(  7652, capture, u16[4],    inputCrop);             ///< x, y, width, height
     FIELD(  7660, capture, u16[2],    scale);
-    FIELD(  7664, capture, u32,       ratio);
+    FIELD(  7664, capture, u32,       zoomSequence);          ///< also ratio word
+    FIELD(  7668, capture, sProcWindows, windows);
+};
+
+/// From an HDR sensor's pixels to linear ones.
+struct sLinearisationMeta {
+    BLOCK(sLinearisationMeta, 5236);
+    FIELD(  5236, capture, u32[2][257], curves);                ///< below and above the knee; also slinTable
+    FIELD(  7292, capture, u32,         knee);
+    FIELD(  7296, capture, u32,         firstRangeEnd);
+    FIELD(  7300, capture, u16[2],      rangeExpansion);        ///< the first is also slinGain
+    FIELD(  7304, capture, u8,          isHDR);                 ///< the sensor's configuration is
+    FIELD(  7305, capture, u8,          slinEnable);            ///< curves are wanted even if it isn't
+    FIELD(  7306, capture, u8,          performStatsBLCInSlin);
+    FREE(   7307, 7308);
+};
+
+/// The black level as the sensor measures it, by colour, in 11 bits. The second row of each is for
+/// a second exposure.
+struct sBlackLevelMeta {
+    BLOCK(sBlackLevelMeta, 7308);
+    FIELD(  7308, capture, s32[2][4], average); ///< also blackLevelOffset
+    FIELD(  7340, capture, s32[2][4], latest);
+    FIELD(  7372, capture, u16,       gain);    ///< makes up for the range that it takes
+    FREE(   7374, 7376);
+};
+
+/// What the frame is to the history that stills are taken from.
+struct sHistoryMeta {
+    BLOCK(sHistoryMeta, 7928);
+    FIELD(  7928, capture, u8,  bEnqueueFrame);
+    FIELD(  7929, capture, u8,  bCaptureNow);
+    FIELD(  7930, capture, u8,  bFlashCapture);
+    FIELD(  7931, capture, u8,  bLastFrame);          ///< of the stream
+    FIELD(  7932, capture, u8,  reqCaptureFrameType); ///< as the host has asked for this frame of a bracket
+    FIELD(  7933, history, u8,  captureFrameType);
+    FIELD(  7934, capture, u8,  bGenerateReflowAWB);
+    FIELD(  7935, capture, u8,  bApplyReflowAWB);
+    FIELD(  7936, history, u8,  bReflow);
+    FIELD(  7937, history, u8,  bUseRefFrame);
+    FIELD(  7938, history, u8,  rerPass);
+    FIELD(  7939, history, u8,  bSyncDone);
+    FIELD(  7940, history, u8,  uBracketingCount);
+    FIELD(  7941, history, u8,  bBracketEnd);
+    FIELD(  7942, history, u8,  bDeferProcessing);
+    FIELD(  7943, history, u8,  bDeferRelease);
+    FIELD(  7944, history, u32, multiPass);           ///< sMultiPassProcessing
+    FREE(   7948, 7992);
+};
+
+/// The thumbnail from which highlights are recovered.
+struct sHighResMeta {
+    BLOCK(sHighResMeta, 8100);
+    FIELD(  8100, capture, u16,       downSampleX);
+    FIELD(  8102, capture, u16,       downSampleY);
+    FIELD(  8104, capture, sSize16,   input);
+    FIELD(  8108, capture, sSize16,   output);
+    FIELD(  8112, capture, u16,       whiteLevel);
+    FIELD(  8114, capture, u16,       blackLevel);
+    FIELD(  8116, capture, float,     whiteGain);
+    FIELD(  8120, capture, float,     blackGain);
+    FIELD(  8124, capture, float,     exposureRatio); ///< of the long exposure to the short one
+    FIELD(  8128, capture, float,     blendWeight);
+    FIELD(  8132, capture, float[3],  colorScale);
+    FIELD(  8144, exposure, float,    strength);      ///< how much of that ratio becomes gain
+    FIELD(  8148, exposure, u16,      gainLimit);     ///< 12 fraction bits
+    FIELD(  8150, capture, u16,       gain);          ///< likewise; also hrGain
+    FIELD(  8152, capture, u8,        on);            ///< also hrOn, thumbnail flag
+    FREE(   8153, 8164);
 };
 
 struct sProjectorMeta {
-    BLOCK(sProjectorMeta, 8000);
-    FIELD(  8000, capture, u32, kind);
-    FIELD(  8004, capture, u32, evaluation);
-    FIELD(  8008, capture, u32, status);
-    FREE(   8012, 8064);
+    BLOCK(sProjectorMeta, 8164);
+    FIELD(  8164, capture, ProjectorMode, mode);
+    FIELD(  8236, capture, u32,           kind);       ///< 1: an infrared camera's; also infrared-mode word
+    FIELD(  8240, capture, u32,           evaluation); ///< the pattern as the depth engine knows it
+    FIELD(  8244, capture, u32,           status);     ///< bit 0: the frame is skipped
+    FIELD(  8248, capture, u8,            bPDEFrame);  ///< also validPDEFrame
+    FREE(   8249, 8272);
 };
 
-struct sHighResMeta {
-    BLOCK(sHighResMeta, 8100);
-    FIELD(  8100, algorithm_control, u16, downSampleY);
-    FREE(   8102, 8164);
+/// The lens's distortion; the numbers are those of the distortion driver's parameters.
+struct sDistortionMeta {
+    BLOCK(sDistortionMeta, 8272);
+    FIELD(  8272, capture, sRect16, crop);      ///< 24 to 27
+    FIELD(  8280, capture, u32[9],  first);     ///< 7, 13, 14, 17, 18, 8, none, 6, 33
+    FIELD(  8316, capture, u16,     correction); ///< 34
+    FREE(   8318, 8320);
+    FIELD(  8320, capture, u32[15], second);    ///< 19, 20, 15, 16, 21, 22, 23, 29, 30, 31, four none, 35
 };
 
 struct sMetaData {
@@ -269,13 +385,12 @@ struct sMetaData {
     FREE(    100, 104);
     FIELD(   104, capture,           u64,            captureWords);        ///< the front end's input
     FIXED(   112, capture,           sCaptureFormat, format);              ///< also rawFormat, capture format word, input-source word
-    FREE(    120, 164);
-    FIXED(   164, capture,           u32,            flashSequenceState);  ///< 0 to 6, which is the main flash; also flash state word
-    FIELD(   168, exposure,          u16,            strobeRequest);
-    FIELD(   170, exposure,          u8,             strobeActive);        ///< it has lit the frame; also strobeFired
-    FREE(    171, 172);
-    FIELD(   172, capture,           u32,            compressedLinePitch);
-    FREE(    176, 216);
+    FIELD(   120, exposure,          u16,            strobeRequest);
+    FIELD(   122, exposure,          u8,             strobeActive);        ///< it has lit the frame; also strobeFired
+    FIELD(   123, exposure,          u8,             frameMode);
+    FIELD(   124, capture,           u32,            compressedLinePitch);
+    FREE(    128, 132);
+    NESTED(  132, capture,           sFlashMetaData, flash);
     NESTED(  216, exposure,          sAEMetaData,    ae);
     NESTED( 2696, focus,             sAFMetaData,    af);
     NESTED( 3840, white_balance,     sAWBMetaData,   awb);
@@ -283,25 +398,38 @@ struct sMetaData {
     FIXED(  4752, algorithm_control, sBTRect[2],     rawPdpRect);          ///< also FPC records
     FIXED(  4784, algorithm_control, sBTRect[2][2],  pdcOutRect);          ///< also AFE rectangles, then maximum rectangles
     FIXED(  4848, algorithm_control, u32,            pdcOutFlag);          ///< also AFE word
-    FIELD(  4852, capture,           u32[21],        statWindows);
-    FREE(   4936, 5144);
+    FREE(   4852, 5144);
     FIXED(  5144, algorithm_control, s32,            pdpLensPosX);
     FIXED(  5148, algorithm_control, s32,            pdpLensPosY);
     FREE(   5152, 5200);
     NESTED( 5200, capture,           sSplitPDMeta,   spd);
     FIXED(  5232, capture,           u8,             noiseFlagC);          ///< part of the noise model's key
-    FREE(   5233, 7532);
+    FREE(   5233, 5236);
+    NESTED( 5236, capture,           sLinearisationMeta, slin);
+    NESTED( 7308, capture,           sBlackLevelMeta, blc);
+    FIELD(  7376, capture,           sBTRect,        controlROI);          ///< that the host wants the 3A to look at
+    FIELD(  7392, capture,           sSize16,        rawImageSize);
+    FIELD(  7396, capture,           float,          sensorTemperature);   ///< degrees Celsius
+    FIELD(  7400, capture,           u32,            sensorConfigMode);    ///< its row of noise models
+    FIELD(  7404, algorithm_control, u32,            outputDecimation);    ///< 2: only every other frame goes on
+    FIELD(  7408, algorithm_control, u32,            statsSkip);           ///< 1: the frame gets no statistics
+    FIELD(  7412, capture,           u8,             lscUpdate);           ///< the shading filter is to see the frame
+    FIELD(  7413, capture,           u8,             onTheFlyStats);       ///< statistics are taken as it arrives
+    FIELD(  7414, capture,           u8,             afStatConfig);
+    FIELD(  7415, capture,           u8,             vhdrEnable);
+    FIELD(  7416, capture,           u8,             sbsEnable);
+    FIELD(  7417, capture,           u8,             frameFlag);           ///< for the host's output section
+    FREE(   7418, 7532);
     NESTED( 7532, capture,           sZoomMeta,      zoom);
-    FREE(   7668, 7920);
+    FREE(   7916, 7920);
     FIXED(  7920, capture,           u8,             alternateOutput);
     FREE(   7921, 7924);
     FIXED(  7924, capture,           u32,            sensorId);            ///< finds its tuning; also tuningParamId
-    FREE(   7928, 7992);
+    NESTED( 7928, history,           sHistoryMeta,   tm);
     FIXED(  7992, capture,           u16,            configIndex);         ///< the sensor's; also sensorMode, noiseParamA, tuning argument
     FREE(   7994, 7996);
     FIXED(  7996, capture,           u16,            sensorModeAux);       ///< also noiseParamB
-    FREE(   7998, 8000);
-    NESTED( 8000, capture,           sProjectorMeta, projector);
+    FREE(   7998, 8064);
     FIXED(  8064, capture,           sSyncTag,       syncTag);             ///< also frame identifier, frame index
     FIELD(  8068, capture,           sRectSize,      sensorSize);          ///< of its configuration, whatever the SIFR
     FREE(   8076, 8080);
@@ -311,24 +439,22 @@ struct sMetaData {
     FREE(   8090, 8092);
     FIELD(  8092, capture,           u32,            binningMode);
     FIELD(  8096, capture,           s32,            binningKind);         ///< -1, 0, 1, 2 or 4
-    NESTED( 8100, algorithm_control, sHighResMeta,   hr);
-    FREE(   8164, 10424);
+    NESTED( 8100, capture,           sHighResMeta,   hr);
+    NESTED( 8164, capture,           sProjectorMeta, projector);
+    NESTED( 8272, capture,           sDistortionMeta, distortion);
+    FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
+    FREE(   8812, 10424);
     FIXED( 10424, capture,           float[2],       msFovRatio);          ///< by channel; also scale of the paired camera
     FREE(  10432, 10501);
     FIXED( 10501, capture,           u8,             byte10501);           ///< phase detection passes it on
     FREE(  10502, 10744);
 };
 
+#include "camera/records/rows_end.inc"
 // clang-format on
 
-#undef BLOCK
-#undef CHECK_POSITION
-#undef FIELD
-#undef FIXED
-#undef FREE
-#undef NESTED
-
 static_assert(sizeof(sMetaData) == 10744 && alignof(sMetaData) == 8);
+static_assert(sizeof(sFlashMetaData) == 84);
 static_assert(sizeof(sAEMetaData) == 2480);
 static_assert(sizeof(sAFMetaData) == 1144);
 static_assert(sizeof(sAWBMetaData) == 912);

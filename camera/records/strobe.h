@@ -26,3 +26,15 @@ struct sPerModuleLEDCalibData {
     float WW_RG, WW_BG, CW_RG, CW_BG;
 };
 static_assert(sizeof(sPerModuleLEDCalibData) == 20);
+
+/// An entry of a projector's table: when it shines, and how.
+struct ProjectorMode {
+    std::uint32_t index;
+    std::uint32_t attributes;
+    std::uint32_t mode;
+    struct {
+        std::uint32_t current, delay, pulseWidth;
+    } low, high, flood;
+    std::uint32_t extras[6];
+};
+static_assert(sizeof(ProjectorMode) == 72);

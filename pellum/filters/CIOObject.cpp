@@ -141,8 +141,9 @@ sCIOObjectCmd CIOObject::CmdBuild(std::int32_t opcode, const void* arguments, st
 int CIOObject::Cmd(sCIOObjectCmd* cmd, int timeout) {
     PELLUM_CHECK(PRE, task_ != (TASK)0, return -1);
     cmd->message.acknowledge = timeout != 0 ? port::self() : 0;
+    cmd->message.refused = 0;
     if (timeout == 0) return Mailbox().send(cmd) ? 0 : -1;
-    return Mailbox().call(cmd, timeout) == PELLUM_OK ? 0 : -1;
+    return Mailbox().call(cmd, timeout) == PELLUM_OK && !cmd->message.refused ? 0 : -1;
 }
 
 // --- the task --------------------------------------------------------------------------------
@@ -296,6 +297,15 @@ void CIOObject::CmdExecute() {
 void CIOObject::CmdDeferringRequest() {
     PELLUM_CHECK(PRE, deferredCmdAck_ == false, (void)0);
     if (Awaited()) deferredCmdAck_ = true;
+}
+
+void CIOObject::CmdRefuse() {
+    if (processing_) cmd_.message.refused = 1;
+}
+
+void CIOObject::CmdAbandon() {
+    cmd_.message.refused = 1;
+    CmdAcknowledge();
 }
 
 void CIOObject::CmdAcknowledge() {

@@ -36,8 +36,8 @@ class CIOObject : public CObject {
     virtual int Stop();
 
     /// Has the object's task run a command. The command is copied. Who waits finds in it what the
-    /// handler has written into the arguments; -1: not done in time, or too many commands wait. A
-    /// command given up before its turn never runs.
+    /// handler has written into the arguments; -1: refused, not done in time, or too many commands
+    /// wait. A command given up before its turn never runs.
     virtual int Cmd(sCIOObjectCmd* cmd, int timeout);
     /// A command of this object's with a copy of the arguments, ready for Cmd().
     sCIOObjectCmd CmdBuild(std::int32_t opcode, const void* arguments, std::size_t size);
@@ -70,6 +70,11 @@ class CIOObject : public CObject {
     /// CmdAcknowledge(). Other commands wait as long.
     virtual void CmdDeferringRequest();
     virtual void CmdAcknowledge();
+    /// For a handler that won't do what it was asked: the sender's Cmd() answers -1. Outside the
+    /// handling of a command it does nothing: the sender of a copy that runs later has gone.
+    virtual void CmdRefuse();
+    /// In place of CmdAcknowledge(), where what the sender has waited for won't happen.
+    virtual void CmdAbandon();
 
     /// Whether a data message is the one that starts a frame's work; marks it as seen.
     static bool IsTrigger(std::size_t size, void* data);
@@ -86,6 +91,8 @@ class CIOObject : public CObject {
     }
     /// For objects with channels: each has to be started before its inputs are processed.
     void ChannelsCreate(std::size_t channels);
+    /// What the sender has put beside the current command.
+    std::uint16_t CmdRouteGet() const { return processing_ ? cmd_.message.route : 0; }
 
     TASK task_ = 0;
     std::span<CPipe*> inputPipe_, outputPipe_; ///< by pin; null when unbound

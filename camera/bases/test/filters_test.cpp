@@ -39,6 +39,7 @@ struct Exposure : CAEBase {
     Exposure() : CAEBase("AE", nullptr, 64, 2) { Spawn(1024, 0, nullptr, true); }
 
     void CmdGainCapSet(const ChannelHead& head, std::uint32_t cap) {
+        if (cap == 0) return CAMERA_REFUSE("%s: no gain", NameGet());
         trace += "cap" + std::to_string(head.channel) + "=" + std::to_string(cap) + " ";
         gain_cap = cap;
     }
@@ -96,6 +97,16 @@ TEST(Filters, RunDeferredCommandsInOrderAtTheTrigger) {
         EXPECT_EQ(cap, 2u);
         ae.Stop();
         ae.BindInput(0, 0, 0, nullptr);
+    });
+}
+
+TEST(Filters, RefuseAndGoOn) {
+    run([] {
+        Exposure ae;
+        EXPECT_EQ(ae.GainCapSet(0, 0, true), -1);
+        EXPECT_THAT(log(), testing::HasSubstr("AE: no gain"));
+        EXPECT_EQ(ae.GainCapSet(0, 5, true), 0);
+        EXPECT_EQ(ae.trace, "cap0=5 ");
     });
 }
 

@@ -1,0 +1,228 @@
+#pragma once
+// The sections of the host's block that describe the frame and its way through the pipeline.
+// Rows are read as in rows.inc; positions count from the section's start.
+
+#include "camera/records/geometry.h"
+#include "camera/records/host_metadata.h"
+#include "camera/records/owner.h"
+
+inline constexpr std::size_t CISP_MSAF_MAX_UPDATES = 64;
+inline constexpr std::size_t CISP_MOTION_MAX_SAMPLES = 110;
+
+// What the lens control and the pair's focus estimator write; others only copy them.
+struct sMotionSample {
+    std::uint32_t words[25];
+};
+struct sMultiStepAFUpdate {
+    std::uint32_t words[15];
+};
+
+// clang-format off
+#include "camera/records/rows.inc"
+
+struct sCIspMetaDataSharedInput {
+    SECTION(sCIspMetaDataSharedInput, CISP_META_DATA_INPUT);
+    FIXED(    0, capture,           u32,          sensorId);
+    FIXED(    4, capture,           u32,          focusId);
+    FIXED(    8, capture,           u32,          strobeId);
+    FIXED(   12, capture,           u32,          reserved);
+    FIXED(   16, capture,           u32,          firstPixel);            ///< eFEFirstPixelType
+    FIXED(   20, capture,           u32,          readoutTime);           ///< µs
+    FIXED(   24, capture,           sSize16,      size);                  ///< the sensor's output, after the interface's binning
+    FIXED(   28, capture,           u16,          binW);
+    FIXED(   30, capture,           u16,          binH);
+    FIXED(   32, algorithm_control, sSize16,      fesInput);
+    FIXED(   36, algorithm_control, sSize16,      fesOutput);
+    FIXED(   40, capture,           u16,          strobeRequest);
+    FIXED(   42, capture,           u8,           strobeActive);
+    FIXED(   43, capture,           u8,           geometryKind);          ///< 1: changed by the history; 2: the full frame, whatever the binning
+    FIXED(   44, capture,           u8,           statInputIndex);
+    FIXED(   45, capture,           u8,           bitsPerPixel);
+    FIXED(   46, capture,           u8,           configIndex);
+    FIXED(   47, capture,           u8,           lscTableSource);
+    FIXED(   48, capture,           u32,          frameRate);
+    FIXED(   52, algorithm_control, sRect16,      fesCrop);
+    FIXED(   60, capture,           u16,          integratorId);
+    FIXED(   62, capture,           u16,          lensId);
+    FIXED(   64, capture,           s16[2],       opticalCenter);
+    FIXED(   68, capture,           u16,          pixelFormat);           ///< eFEPixelFormat
+    FIXED(   70, capture,           u16,          packType);
+    FIXED(   72, capture,           u8,           frameMode);
+    FIXED(   73, capture,           u8,           strideUnknown);
+    FIXED(   74, capture,           u8[8],        moduleSerial);
+    FIXED(   82, capture,           u16,          actuatorId);
+    FIXED(   84, capture,           u16,          driverId);
+    FIXED(   86, capture,           u16[4],       colorCal);              ///< as white balance has used it
+    FIXED(   94, capture,           u16,          rawStride);
+    FIXED(   96, capture,           char[32],     fwVersion);
+    FIXED(  128, capture,           char[32],     fwLinkedTime);
+    FIXED(  160, capture,           char[32],     fwToolChain);
+    FIXED(  192, capture,           char[128],    fwRepositories);
+    FIXED(  320, capture,           u32,          setfileMainVersion);
+    FIXED(  324, capture,           u32,          setfileSubVersion);
+    FREE(   328, 336);
+    FIXED(  336, capture,           u16,          mipiValue);
+    FIXED(  338, capture,           u8,           frameSkippingInterval);
+    FREE(   339, 340);
+    FIXED(  340, capture,           u32,          sensorConfigMode);
+    FIXED(  344, capture,           u32[6],       characterization);      ///< four of the noise model, ISO, base ISO
+    FIXED(  368, capture,           u32,          startConfigIndex);
+    FIXED(  372, capture,           u32,          awbWord);
+    FIXED(  376, capture,           u32,          blackLevel);            ///< in the sensor's bits
+    FIXED(  380, capture,           u16[2],       strobeCurrents);
+    FIXED(  384, capture,           u16,          preFlashCCT);
+    FIXED(  386, capture,           u16,          hdrRatio);
+    FIXED(  388, capture,           u16,          blackLevelRangeGain);
+    FIXED(  390, capture,           u16,          sifrRatio);
+    FIXED(  392, capture,           u32,          timestampFrequency);
+    FIXED(  396, capture,           u32,          binningKind);
+    FIXED(  400, capture,           u16,          inputKind);
+    FIXED(  402, capture,           u16,          hrGain);
+    FIXED(  404, capture,           sRect16,      window);
+    FIXED(  412, capture,           sSize16,      windowOutput);
+    FIXED(  416, capture,           u32,          orientation);
+    FREE(   420, 428);
+    FIXED(  428, capture,           u32,          oisMode);
+    FIXED(  432, capture,           sSize16,      fullSize);              ///< of configuration 0
+    FIXED(  436, algorithm_control, sRect16,      validRect);
+    FREE(   444, 458);
+    FIXED(  458, capture,           u16,          channel);
+    FIXED(  460, capture,           u8,           strobeNTCStatus);
+    FIXED(  461, capture,           u8,           isHDR);
+    FREE(   462, 468);
+    FIXED(  468, capture,           sWordPair[2], oisTimes);
+    FREE(   484, 492);
+    FIXED(  492, capture,           sRect16,      rawDMASrcCropRect);
+    FREE(   500, 504);
+    FIXED(  504, capture,           u32,          syncTag);
+    FIXED(  508, capture,           sRect16,      sensorReadOutCropRect);
+    FREE(   516, 548);
+    FIXED(  548, capture,           sWordPair[2], strobeTimes);
+    FREE(   564, 588);
+    FIXED(  588, capture,           u16,          sensorRevision);
+    FREE(   590, 608);
+    FIXED(  608, capture,           s32,          sensorValue);           ///< 16 fraction bits; of a module without an actuator
+    FREE(   612, 620);
+    FIXED(  620, capture,           u32,          strobeStatus);
+    FIXED(  624, capture,           sRect16,      inputCrop);
+    FIXED(  632, capture,           u8,           fhsEnabled);
+    FIXED(  633, capture,           u8,           projectorState);        ///< 255 without a projector
+    FIXED(  634, capture,           u16,          frameErrors);           ///< bit 0: the receiver's
+    FREE(   636, 640);
+    FIXED(  640, capture,           s16[4],       ledCalibration);        ///< 14 fraction bits
+    FIXED(  648, capture,           u32,          origin);                ///< 0: the sensor; 1: processed anew; 2: replayed
+    FIXED(  652, capture,           sRect16,      readOutCrop2);
+    FIXED(  660, capture,           u8,           compressed);
+    FIXED(  661, capture,           u8,           previewStream);
+    FREE(   662, 676);
+    FIXED(  676, capture,           sRect16,      readOutCrop3);
+    FREE(   684, 696);
+    FIXED(  696, capture,           sRect16,      imageDataRegion);
+    FREE(   704, 748);
+    FIXED(  748, history,           u8,           captureFrameType);
+    FREE(   749, 750);
+    FIXED(  750, history,           s16[2],       requestIndex);          ///< all ones: none
+    FREE(   754, 756);
+    FIXED(  756, capture,           u8,           sensorValueValid);
+    FIXED(  757, capture,           u8,           compandType);
+    FREE(   758, 760);
+};
+
+struct sCIspMetaDataSharedOutput {
+    SECTION(sCIspMetaDataSharedOutput, CISP_META_DATA_OUTPUT);
+    FREE(     0, 4);
+    FIXED(    4, algorithm_control, sSize16, size);
+    FREE(     8, 339);
+    FIXED(  339, capture,           u8,      frameFlag);
+    FREE(   340, 4130);
+    FIXED( 4130, algorithm_control, sRect16, crop);
+    FREE(  4138, 4264);
+    FIXED( 4264, capture,           u32,     cmpSizeSif); ///< bytes of the compressed raw frame
+    FREE(  4268, 4276);
+};
+
+struct sCIspMetaDataSharedRawProc {
+    SECTION(sCIspMetaDataSharedRawProc, CISP_META_DATA_RAWPROC);
+    FREE(     0, 162);
+    FIXED(  162, capture, u8,     statsBLCInSlin);
+    FREE(   163, 176);
+    FIXED(  176, capture, s32[5], blackLevel);       ///< as the sensor has measured it: four colours, and all
+    FIXED(  196, capture, s32[5], blackLevelDetail);
+    FIXED(  216, capture, u16,    blackLevelGain);
+    FIXED(  218, capture, u16,    blackLevelFormat);
+    FREE(   220, 328);
+    FIXED(  328, capture, s32[5], blackLevelSecond); ///< of a second exposure
+    FREE(   348, 396);
+};
+
+struct sCIspMetaDataSharedSystem {
+    SECTION(sCIspMetaDataSharedSystem, CISP_META_DATA_SYSTEM);
+    FIXED(    0, capture, sWordPair[2], clockPair);  ///< the host's clock and the firmware's, at one moment
+    FIXED(   16, capture, s16[4],       oisLimits);
+    FIXED(   24, capture, s16[6],       oisValues);
+    FIXED(   36, capture, u32[5],       oisFactors); ///< 24 fraction bits
+    FIXED(   56, capture, u16,          oisWord);
+    FIXED(   58, capture, u8[3],        oisBytes);
+    FREE(    61, 64);
+};
+
+struct sCIspMetaDataSharedMotion {
+    SECTION(sCIspMetaDataSharedMotion, CISP_META_DATA_MOTION);
+    FIXED(    0, capture, u16,                kind);
+    FIXED(    2, capture, u16,                count);
+    FREE(     4, 8);
+    FIXED(    8, lens,    sMotionSample[110], samples);
+};
+
+struct sCIspMetaDataSharedPower {
+    SECTION(sCIspMetaDataSharedPower, CISP_META_DATA_POWER);
+    FIXED(    0, capture, u16,       version);
+    FIXED(    2, capture, u16,       valid);
+    FIXED(    4, capture, sWordPair, timestamp);
+    FIXED(   12, capture, s32[4],    temperatures); ///< degrees Celsius, 5 fraction bits
+    FIXED(   28, capture, u32[4],    voltages);     ///< in 100 µV
+};
+
+struct sCIspMetaDataSharedMultiStepAF {
+    SECTION(sCIspMetaDataSharedMultiStepAF, CISP_META_DATA_MSAF);
+    FIXED(    0, capture, u16,                    version);
+    FIXED(    2, capture, u16,                    valid);
+    FIXED(    4, capture, u32,                    count);
+    FIXED(    8, capture, sMultiStepAFUpdate[64], updates); ///< the oldest first
+};
+
+struct sCIspMetaDataSharedCalibration {
+    SECTION(sCIspMetaDataSharedCalibration, CISP_META_DATA_CALIBRATION);
+    FIXED(    0, capture, sWordPair,    passedOn);
+    FIXED(    8, capture, sWordPair[2], principalPoint); ///< doubles, in pixels of the configuration
+};
+
+struct sCIspMetaDataSharedSifr {
+    SECTION(sCIspMetaDataSharedSifr, CISP_META_DATA_SIFR);
+    FIXED(    0, capture, u16,       configured);
+    FIXED(    2, capture, u16,       active);
+    FIXED(    4, capture, sWordPair, timestamp);
+    FIXED(   12, capture, u32,       exposure);
+    FIXED(   16, capture, u16,       gainAnalog);
+    FIXED(   18, capture, u16,       gainDigi);
+    FIXED(   20, capture, u16,       gainSensor);
+    FIXED(   22, capture, u16,       ratio);
+    FIXED(   24, capture, u16,       exposureRatio); ///< to the main exposure; 10 fraction bits
+    FREE(    26, 36);
+    FIXED(   36, capture, u32,       gainDigi32);
+};
+
+struct sCIspMetaDataSharedSplitPD {
+    SECTION(sCIspMetaDataSharedSplitPD, CISP_META_DATA_SPLIT_PD);
+    FREE(     0, 8);
+    FIXED(    8, capture, u32,    version);
+    FIXED(   12, capture, u32[4], window);  ///< start x and y, end x and y
+    FIXED(   28, capture, u32[2], offset);
+    FIXED(   36, capture, u8,     format);
+    FIXED(   37, capture, u8,     mode);
+    FIXED(   38, capture, u8,     on);
+    FREE(    39, 64);
+};
+
+#include "camera/records/rows_end.inc"
+// clang-format on
