@@ -35,8 +35,8 @@ struct sCICHwInfo {
     std::uint16_t buildYear, buildWeek, buildDay, integratorId;
     std::uint16_t lensId, actuatorId, ircfId, driverId;
     std::uint8_t moduleSerial[8];
-    std::uint32_t strobeConfig; ///< 1: an infrared camera with a projector and a raw resizer
-    std::uint32_t colorType;    ///< eSensorType; also camProcMode
+    std::uint32_t strobeConfig;     ///< 1: an infrared camera with a projector and a raw resizer
+    std::uint32_t colorType;        ///< eSensorType; also camProcMode
     std::uint32_t secondaryRawSize; ///< bytes of phase-detection data beside the image
     std::uint32_t projectorStatus[2];
     std::uint32_t moduleId, nvmRevision, process;
@@ -70,8 +70,8 @@ struct sCICConfigurationGet {
     eFEPixelFormat rawFormat;
     std::uint8_t isHDR, isNonQuadra;
     std::uint8_t sifrOn, sifrBinning, sifrInSensorSkip;
-    std::uint8_t dualStream;      ///< it sends something beside the image
-    std::uint32_t frameSizeStep;  ///< frame lengths are multiples of it
+    std::uint8_t dualStream;                        ///< it sends something beside the image
+    std::uint32_t frameSizeStep;                    ///< frame lengths are multiples of it
     std::uint32_t sifrRDOffset, sifrRDHeightOffset; ///< lines
     std::uint32_t fineIntegration;
     std::uint32_t minExposure; ///< pixel clocks

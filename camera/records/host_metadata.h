@@ -139,7 +139,8 @@ class HostLayout {
     std::uint32_t size_ = 0;
 };
 
-/// A view of one block. Whatever is absent, misaligned or not wholly inside comes back null or empty.
+/// A view of one block. Whatever is absent, misaligned or not wholly inside comes back null or
+/// empty.
 ///
 ///     if (auto* ae = HostBlock(buffer).section<sCIspMetaDataSharedAE>()) ae->aeValid = 1;
 class HostBlock {

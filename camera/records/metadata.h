@@ -14,7 +14,7 @@
 /// Where a frame comes from, and how its pixels lie.
 struct alignas(8) sCaptureFormat {
     std::uint8_t input;
-    std::uint8_t path; ///< eStreamingMode; also sourceKind, capture type
+    std::uint8_t path;        ///< eStreamingMode; also sourceKind, capture type
     std::uint8_t pixelFormat; ///< eFEPixelFormat
     std::uint8_t firstPixel;  ///< eFEFirstPixelType; also Bayer order
     std::uint8_t packType : 4, compandType : 4;

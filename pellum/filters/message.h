@@ -42,8 +42,8 @@ constexpr std::uint32_t pellumMsgHeader(pellumMsgKind kind, std::uint64_t sequen
 
 struct pellumMsg {
     std::uint32_t header;
-    std::uint16_t route;   ///< of a command, for an object that serves several; 0: none
-    std::uint16_t refused; ///< a command, by its handler
+    std::uint16_t route;      ///< of a command, for an object that serves several; 0: none
+    std::uint16_t refused;    ///< a command, by its handler
     std::int64_t acknowledge; ///< the task that waits for a command's end; 0: nobody
     union {
         pellumMsgData data;
