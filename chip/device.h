@@ -49,6 +49,25 @@ class Clock {
     /// Rings once, as soon as possible from `time` on. An alarm has one time: the latest that was
     /// set, or `never`.
     virtual void set_alarm(Alarm& alarm, std::uint64_t time) = 0;
+
+  protected:
+    friend class HeldTime;
+    /// Virtual time doesn't move while a model runs, so most clocks have nothing to do here.
+    virtual void hold() {}
+    virtual void release() {}
+};
+
+/// While this lives, no coprocessor runs and no time passes on any clock: for a model's long
+/// calculations, such as a frame's pixels, which real hardware does beside the firmware. May nest.
+class HeldTime {
+  public:
+    explicit HeldTime(Clock& clock) : clock_(clock) { clock_.hold(); }
+    ~HeldTime() { clock_.release(); }
+    HeldTime(const HeldTime&) = delete;
+    HeldTime& operator=(const HeldTime&) = delete;
+
+  private:
+    Clock& clock_;
 };
 
 } // namespace chip

@@ -1,13 +1,18 @@
 # The vocabulary of the rooms' CMakeLists.txt.
 #
-#   fw_library(NAME source... [LINK library...])      firmware code, for every build
-#   fw_test(NAME source... [LINK library...] [PREFIX word])
+#   fw_library(NAME source... [LINK library...] [SEPARATE])
+#                                                     firmware code, for every build
+#   fw_test(NAME source... [LINK library...] [PREFIX word] [SEPARATE])
 #                                                     GoogleTest cases, run natively with sanitizers
 #   fw_same_on_both(NAME source... [LINK library...] EXPECT file)
 #                                                     a program that must print the file's text both
 #                                                     natively and on AArch64
 #   fw_launcher(demos|benchmarks NAME COMMAND word...)  what ./run NAME or ./bench NAME executes
 #   fw_image, fw_machine, fw_image_test                 firmware images: see image.cmake
+#
+# Libraries and tests are unity builds: several sources are compiled as one, so names that are private
+# to a file must not clash within a target. A source with options of its own is compiled alone, and so
+# is every source of a SEPARATE target: for rooms whose files share private names on purpose.
 #
 # FW_BUILD tells which of the three builds this is: native (sanitizers, tests), optimised
 # (benchmarks, demonstrations) or image (AArch64).
@@ -32,8 +37,10 @@ enable_testing()
 add_library(fw_options INTERFACE)
 target_include_directories(fw_options INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(fw_options INTERFACE
-    -Wall -Wextra -Wshadow -Wundef -Werror
+    -Wall -Wextra -Wshadow=local -Wundef -Werror
     $<$<COMPILE_LANGUAGE:CXX>:-Wnon-virtual-dtor -Woverloaded-virtual>
+    # To the compiler, every source of a unity build looks like a header.
+    $<$<COMPILE_LANGUAGE:CXX>:-Wno-subobject-linkage>
     # Results are the same on both processors: a fused step stands in the source as std::fma.
     -ffp-contract=off
     # A path in a message is the path in the tree, wherever it was built.
@@ -58,8 +65,11 @@ set(CMAKE_CXX_LINK_EXECUTABLE "<CMAKE_CXX_COMPILER> <FLAGS> <CMAKE_CXX_LINK_FLAG
 include(${CMAKE_CURRENT_LIST_DIR}/image.cmake)
 if(NOT FW_BUILD STREQUAL "image")
     # Many 32-bit fields of the system hold addresses: programs are linked low, as the images are.
-    add_compile_options(-fno-pie -g)
-    add_link_options(-no-pie)
+    add_compile_options(-fno-pie)
+    add_link_options(-no-pie -fuse-ld=lld)
+    # Line numbers are what the sanitizers' reports need. For a debugger's variables: -DFW_DEBUG=-g.
+    set(FW_DEBUG -g1 CACHE STRING "how much the native programs tell a debugger")
+    add_compile_options(${FW_DEBUG})
     if(FW_BUILD STREQUAL "native")
         add_compile_options(-O1 -fno-omit-frame-pointer
             -fsanitize=address,undefined -fno-sanitize-recover=all)
@@ -70,25 +80,43 @@ if(NOT FW_BUILD STREQUAL "image")
 endif()
 
 function(fw_library name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LINK")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "SEPARATE" "" "LINK")
     add_library(${name} STATIC ${arg_UNPARSED_ARGUMENTS})
     target_link_libraries(${name} PUBLIC ${arg_LINK} PRIVATE fw_firmware_options)
     target_include_directories(${name} PUBLIC ${CMAKE_SOURCE_DIR})
+    if(NOT arg_SEPARATE)
+        set_target_properties(${name} PROPERTIES UNITY_BUILD ON)
+    endif()
 endfunction()
+
+# Tests are many and short: what they cost is their compilation. They aren't optimised, and share
+# one precompiled header.
+if(FW_BUILD STREQUAL "native")
+    find_package(GTest REQUIRED)
+    include(GoogleTest)
+    add_library(fw_test_options INTERFACE)
+    target_link_libraries(fw_test_options INTERFACE fw_options GTest::gmock)
+    target_compile_options(fw_test_options INTERFACE -O0 -fpch-preprocess)
+    file(CONFIGURE OUTPUT test_headers.cpp CONTENT "")
+    add_library(fw_test_headers OBJECT ${CMAKE_BINARY_DIR}/test_headers.cpp)
+    target_link_libraries(fw_test_headers PRIVATE fw_test_options)
+    target_precompile_headers(fw_test_headers PRIVATE <gmock/gmock.h> <gtest/gtest.h>
+        <algorithm> <array> <cmath> <deque> <functional> <map> <optional> <random> <span> <vector>)
+endif()
 
 function(fw_test name)
     if(NOT FW_BUILD STREQUAL "native")
         return()
     endif()
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "PREFIX" "LINK")
-    find_package(GTest REQUIRED)
-    include(GoogleTest)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "SEPARATE" "PREFIX" "LINK")
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
-    # Cases are many and short: what they cost is their compilation, half of which is optimisation.
-    target_compile_options(${name} PRIVATE -O0)
+    if(NOT arg_SEPARATE)
+        set_target_properties(${name} PROPERTIES UNITY_BUILD ON)
+    endif()
+    target_precompile_headers(${name} REUSE_FROM fw_test_headers)
     # Any test may boot what it links as firmware, see chip/native/README.md.
     target_link_libraries(${name} PRIVATE
-        ${arg_LINK} chip_native fw_options GTest::gmock GTest::gtest_main)
+        ${arg_LINK} chip_native fw_test_options GTest::gtest_main)
     gtest_discover_tests(${name} TEST_PREFIX "${arg_PREFIX}" DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
 endfunction()
 

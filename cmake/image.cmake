@@ -38,6 +38,8 @@ if(FW_BUILD STREQUAL "image")
     add_compile_options(
         -march=armv8.2-a -mno-outline-atomics -fno-pic -fno-pie -ffreestanding -fbuiltin -fno-stack-protector
         -O2 -g -ffunction-sections -fdata-sections
+        # Frames are then described with the debugging information, where a debugger finds them.
+        -fno-asynchronous-unwind-tables -fno-unwind-tables
         -nostdinc -isystem ${PICOLIBC}/include)
     add_link_options(-nostdlib -static -no-pie -L${PICOLIBC}/lib
         -Wl,--gc-sections -Wl,--build-id=none -Wl,--no-warn-rwx-segments)

@@ -11,7 +11,7 @@ namespace port = pellum::port;
 namespace {
 
 constexpr int task_priority = 64;
-constexpr std::size_t task_stack = 1024;
+constexpr std::size_t profiler_stack = 1024;
 constexpr unsigned default_window = 100, default_period = 1000;
 
 /// What a bucket has of all tasks' time and events, in tenths of a percent.
@@ -33,7 +33,7 @@ TaskProfiler::TaskProfiler(const char* name, CObject* parent, unsigned int maxTa
       mPeakTaskTime(maxTasks + 1, "mPeakTaskTime !=0") {
     PELLUM_CHECK(ASSERT, mAbortSema != (SEMA)0);
     PELLUM_CHECK(ASSERT, !mInstance);
-    CTaskPool::Instance()->Spawn("TaskProfiler", task_priority, task_stack, ProfilingTask, this,
+    CTaskPool::Instance()->Spawn("TaskProfiler", task_priority, profiler_stack, ProfilingTask, this,
                                  true, &task_);
     PELLUM_TRACE(debugLevel_, " spawn task ID=%d", static_cast<int>(task_));
     mInstance = this;

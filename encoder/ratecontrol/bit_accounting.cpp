@@ -6,8 +6,7 @@
 #include "encoder/ratecontrol/qscale.h"
 
 namespace {
-constexpr float calmComplexity = 5; // bits don't follow the complexity below it
-constexpr double memory = 0.5;      // what a complexity keeps from one frame to the next
+constexpr double memory = 0.5; // what a complexity keeps from one frame to the next
 constexpr uint32_t highestPressure = 7;
 constexpr uint32_t warningFrames = 3; // at the highest QP or with a full buffer
 } // namespace

@@ -16,8 +16,7 @@ constexpr int32_t lowestQpAllIntra = 4;
 constexpr int32_t lowestQpOfCalmScene = 20;
 constexpr int32_t idleQp = 22;
 
-constexpr float calmComplexity = 5; // bits don't follow the complexity below it
-constexpr double oneQp = 1.122462;  // ratio of neighbouring quantiser steps
+constexpr double oneQp = 1.122462; // ratio of neighbouring quantiser steps
 constexpr double intraToInter = 1.5;
 constexpr int32_t intraQpOffset = 3; // the same ratio in QPs
 

@@ -19,3 +19,5 @@ class QScale {
 
 // complexity ^ 0.75 for complexities from 1 on: how much the bits of a frame follow its complexity.
 float ComplexityPower(float complexity);
+
+inline constexpr float calmComplexity = 5; // bits don't follow the complexity below it

@@ -131,3 +131,7 @@ class CMIRELCommonDPB {
     uint32_t m_pass = 0;
     DPBContext m_contexts[MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES] = {};
 };
+
+constexpr uint32_t roundUp(uint32_t value, uint32_t step) {
+    return (value + step - 1) / step * step;
+}

@@ -8,10 +8,6 @@
 
 namespace {
 
-constexpr uint32_t roundUp(uint32_t value, uint32_t step) {
-    return (value + step - 1) / step * step;
-}
-
 // Macroblocks that the decoder of a level keeps (table A-1 of the standard).
 uint32_t decoderMacroblocks(uint32_t level) {
     static constexpr struct {

@@ -12,10 +12,6 @@ int32_t maximumFrames(uint32_t width, uint32_t height) {
     return width < 16 || height < 16 ? -1 : 4;
 }
 
-constexpr uint32_t roundUp(uint32_t value, uint32_t step) {
-    return (value + step - 1) / step * step;
-}
-
 bool isBidirectional(uint32_t frameType) {
     return frameType == FRAME_TYPE_B || frameType == FRAME_TYPE_B_NON_REFERENCE;
 }

@@ -254,7 +254,7 @@ TEST(DiscretePool, HoldsTheBuffersThatAreAdded) {
     });
 }
 
-const Fault faults[] = {
+const Fault buffers_faults[] = {
     {"ABufferIsReleasedOnceTooOften", "ok == true",
      [] {
          const Pool pool(2);
@@ -299,6 +299,6 @@ const Fault faults[] = {
          EXPECT_EQ(pool.BufferInPoolGet(), 1);
      }},
 };
-INSTANTIATE_TEST_SUITE_P(Buffers, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Buffers, Faults, testing::ValuesIn(buffers_faults), fault_name);
 
 } // namespace

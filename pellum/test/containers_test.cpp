@@ -169,10 +169,10 @@ void put_off(std::size_t buffers, std::size_t size) {
     CBuffer* const some[PELLUMMSG_REF_MAX + 1] = {};
     EXPECT_EQ(it.queue.Put(0, buffers, some, size, some), -1);
 }
-const Fault faults[] = {
+const Fault containers_faults[] = {
     {"MoreBuffersArePutOffThanFit", "buffers <= PELLUMMSG_REF_MAX", [] { put_off(15, 0); }},
     {"MoreDataArePutOffThanFit", "size <= PELLUMMSG_REF_EXTRA_SIZE", [] { put_off(1, 41); }},
 };
-INSTANTIATE_TEST_SUITE_P(Containers, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Containers, Faults, testing::ValuesIn(containers_faults), fault_name);
 
 } // namespace

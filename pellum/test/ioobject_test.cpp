@@ -325,7 +325,7 @@ struct Spawned : Worker {
     Spawned() : Worker(Urgency::normal, 1, 1, 0) { Spawn(1024, 0, nullptr, true); }
 };
 
-const Fault faults[] = {
+const Fault ioobject_faults[] = {
     {"SetupComesLate", "processedCmdCounter == 0",
      [] {
          Spawned worker;
@@ -346,6 +346,6 @@ const Fault faults[] = {
     {"NoTaskYet", "task != (TASK)0",
      [] { EXPECT_EQ(Worker(Urgency::normal, 1, 0, 0).Start(), -1); }},
 };
-INSTANTIATE_TEST_SUITE_P(IOObject, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(IOObject, Faults, testing::ValuesIn(ioobject_faults), fault_name);
 
 } // namespace

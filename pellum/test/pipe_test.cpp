@@ -26,12 +26,12 @@ using testing::HasSubstr;
 constexpr std::size_t buffer_size = 64;
 
 /// A pipe whose consumer is the test itself, and a buffer to send.
-struct Fixture {
-    explicit Fixture(int depth) : pipe("PIPE", nullptr, depth) {
+struct PipeFixture {
+    explicit PipeFixture(int depth) : pipe("PIPE", nullptr, depth) {
         pipe.AttachFilter(&consumer);
         pipe.AttachSemaphore(semaphore);
     }
-    ~Fixture() {
+    ~PipeFixture() {
         pipe.AttachFilter(nullptr);
         pipe.AttachSemaphore(0);
         buffer->Release();
@@ -60,7 +60,7 @@ struct Fixture {
 
 TEST(Pipe, TheReceiverGetsAReferenceForEachBuffer) {
     run([] {
-        Fixture it(2);
+        PipeFixture it(2);
         const pellumMsg message = it.references();
         EXPECT_EQ(it.pipe.Post(&message, 0), 0);
         EXPECT_EQ(it.pipe.Post(&message, 0), 0);
@@ -89,7 +89,7 @@ TEST(Pipe, TheReceiverGetsAReferenceForEachBuffer) {
 
 TEST(Pipe, WhatDoesNotGetInLeavesNoTrace) {
     run([] {
-        Fixture it(1);
+        PipeFixture it(1);
         const pellumMsg message = it.references();
         EXPECT_EQ(it.pipe.Post(&message, 0), 0);
         for (const int timeout : {0, 3}) {
@@ -110,7 +110,7 @@ TEST(Pipe, WhatDoesNotGetInLeavesNoTrace) {
 
 TEST(Pipe, AProducerThatWaitsForRoomDoesNotKeepTheConsumer) {
     run([] {
-        Fixture it(1);
+        PipeFixture it(1);
         const pellumMsg message = it.references();
         int posted = 0;
         for (const Urgency urgency : {Urgency::high, Urgency::normal, Urgency::high})
@@ -125,7 +125,7 @@ TEST(Pipe, AProducerThatWaitsForRoomDoesNotKeepTheConsumer) {
 
 TEST(Pipe, AMessageThatComesTooLateForItsConsumerIsDropped) {
     run([] {
-        Fixture it(1);
+        PipeFixture it(1);
         const pellumMsg message = it.references();
         it.pipe.Post(&message, 0);
         bool gone = false;
@@ -148,7 +148,7 @@ TEST(Pipe, AMessageThatComesTooLateForItsConsumerIsDropped) {
 
 /// A message with nothing but this header isn't posted, though its pipe is free.
 void refuse(std::uint32_t header) {
-    Fixture it(1);
+    PipeFixture it(1);
     pellumMsg message = {};
     message.header = pellumMsgHeader(pellumMsgKind::data, 0, pellum::profile.message_payload);
     EXPECT_EQ(it.pipe.Post(&message, 0), 0);
@@ -158,7 +158,7 @@ void refuse(std::uint32_t header) {
     EXPECT_EQ(it.pipe.Drop().messages, 0u);
 }
 
-const Fault faults[] = {
+const Fault pipe_faults[] = {
     {"AMessageOfKind3", "0", [] { refuse(3 << 24); }},
     {"TooMuchData", "PELLUMMSG_PAYLOAD_GET(pMsg) <= sizeof(struct pellumMsgData)",
      [] { refuse(1 << 24 | 161); }},
@@ -170,6 +170,6 @@ const Fault faults[] = {
          pipe.AttachFilter(&pipe);
      }},
 };
-INSTANTIATE_TEST_SUITE_P(Pipe, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Pipe, Faults, testing::ValuesIn(pipe_faults), fault_name);
 
 } // namespace

@@ -68,7 +68,7 @@ TEST(Pools, TellWhetherAnEventIsWaitedFor) {
     });
 }
 
-const Fault faults[] = {
+const Fault pools_faults[] = {
     {"ASignalledEventGoesBack", "pellumSemaState (semaphore) == PELLUM_SEMA_EMPTY",
      [] {
          const SEMA semaphore = CSemaphorePool::Instance()->ObjectAcquire();
@@ -96,6 +96,6 @@ const Fault faults[] = {
      }},
 };
 
-INSTANTIATE_TEST_SUITE_P(Pools, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Pools, Faults, testing::ValuesIn(pools_faults), fault_name);
 
 } // namespace

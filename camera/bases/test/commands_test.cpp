@@ -323,7 +323,7 @@ void with(void (*ask)(Filter&)) {
     with_filters([=] { ask(*probe<Filter>); });
 }
 
-const Fault faults[] = {
+const Fault commands_faults[] = {
     {"NoPlaceForAnAnswer", "bias != 0",
      [] { with<CAEBase>([](CAEBase& ae) { ae.ExposureBiasGet(0, nullptr); }); }},
     {"TooLongATable", "count <= EXP_GAIN_LUT_MAX_COUNT",
@@ -355,6 +355,6 @@ const Fault faults[] = {
          ae.UpdateSuspendAutoResume(0, 1, 2, true);
      }},
 };
-INSTANTIATE_TEST_SUITE_P(Commands, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Commands, Faults, testing::ValuesIn(commands_faults), fault_name);
 
 } // namespace

@@ -239,10 +239,10 @@ TEST(Filters, CaptureKnowsItsChannelsByTheCamerasNumbers) {
     });
 }
 
-const Fault faults[] = {
+const Fault filters_faults[] = {
     {"CommandsLeft", "cmdDelayedQueue->Size() == 0", [] { Exposure().GainCapSet(0, 1, false); }},
     {"NotItsChannel", "channel >= channelBaseNumber", [] { Capture().ChannelStart(1); }},
 };
-INSTANTIATE_TEST_SUITE_P(Filters, Faults, testing::ValuesIn(faults), fault_name);
+INSTANTIATE_TEST_SUITE_P(Filters, Faults, testing::ValuesIn(filters_faults), fault_name);
 
 } // namespace

@@ -6,7 +6,7 @@ namespace chip {
 
 namespace {
 
-constexpr const char* name = "DMA shims";
+constexpr const char* block_name = "DMA shims";
 
 // A shim's window has four places: registers and data of each direction.
 constexpr std::uint32_t shim_registers = 0x20;
@@ -59,7 +59,7 @@ void DmaShimBlock::reset() {
 
 DmaShimBlock::Way& DmaShimBlock::way(std::uint32_t shim, DmaDirection direction) {
     const auto place = shim - description_.first_shim;
-    if (place >= description_.shims) refuse(name, shim, "the block has no such shim");
+    if (place >= description_.shims) refuse(block_name, shim, "the block has no such shim");
     return ways_[place * 2 + index(direction)];
 }
 
@@ -91,19 +91,19 @@ void DmaShimBlock::report() {
 std::uint64_t DmaShimBlock::read(std::uint64_t offset, unsigned bytes) {
     namespace window = dmaio::shim_window;
     if (offset >= block_registers) {
-        if (bytes != 4) refuse(name, offset, "its registers have 32 bits");
+        if (bytes != 4) refuse(block_name, offset, "its registers have 32 bits");
         return read_block(offset);
     }
     const auto shim = description_.first_shim + static_cast<std::uint32_t>(offset / window::size);
     const auto place = static_cast<std::uint32_t>(offset % window::size);
     if (place - window::from_device_data < data_access)
         return channel(shim, DmaDirection::from_device).read_data(bytes);
-    if (bytes != 4) refuse(name, offset, "its registers have 32 bits");
+    if (bytes != 4) refuse(block_name, offset, "its registers have 32 bits");
     if (place - window::from_device < shim_registers)
         return channel(shim, DmaDirection::from_device).read(place - window::from_device);
     if (place - window::to_device < shim_registers)
         return channel(shim, DmaDirection::to_device).read(place - window::to_device);
-    refuse(name, offset, "there is no such register");
+    refuse(block_name, offset, "there is no such register");
 }
 
 void DmaShimBlock::write(std::uint64_t offset, unsigned bytes, std::uint64_t wide_value) {
@@ -113,7 +113,7 @@ void DmaShimBlock::write(std::uint64_t offset, unsigned bytes, std::uint64_t wid
     const auto place = static_cast<std::uint32_t>(offset % window::size);
     if (offset < block_registers && place - window::to_device_data < data_access)
         return channel(shim, DmaDirection::to_device).write_data(bytes, wide_value);
-    if (bytes != 4) refuse(name, offset, "its registers have 32 bits");
+    if (bytes != 4) refuse(block_name, offset, "its registers have 32 bits");
     if (offset >= block_registers)
         write_block(offset, value);
     else if (place - window::from_device < shim_registers)
@@ -121,7 +121,7 @@ void DmaShimBlock::write(std::uint64_t offset, unsigned bytes, std::uint64_t wid
     else if (place - window::to_device < shim_registers)
         write_shim(way(shim, DmaDirection::to_device), place - window::to_device, value);
     else
-        refuse(name, offset, "there is no such register to write");
+        refuse(block_name, offset, "there is no such register to write");
 }
 
 void DmaShimBlock::write_shim(Way& way, std::uint32_t offset, std::uint32_t value) {
@@ -129,12 +129,12 @@ void DmaShimBlock::write_shim(Way& way, std::uint32_t offset, std::uint32_t valu
     if (way.channel.fifo_size() == 0) return;
     const auto end = [](const DmaChannel& one) { return one.fifo_begin() + one.fifo_size(); };
     if (end(way.channel) > dmaio::fifo_memory)
-        refuse(name, way.channel.fifo_begin(), "a FIFO beyond its memory");
+        refuse(block_name, way.channel.fifo_begin(), "a FIFO beyond its memory");
     for (const Way& other : ways_)
         if (&other != &way && other.direction == way.direction &&
             other.channel.fifo_begin() < end(way.channel) &&
             way.channel.fifo_begin() < end(other.channel) && other.channel.fifo_size() != 0)
-            refuse(name, way.channel.fifo_begin(), "two FIFOs in the same memory");
+            refuse(block_name, way.channel.fifo_begin(), "two FIFOs in the same memory");
 }
 
 std::uint32_t DmaShimBlock::read_block(std::uint64_t offset) {
@@ -156,7 +156,7 @@ std::uint32_t DmaShimBlock::read_block(std::uint64_t offset) {
     case reg::timeouts:
         return timeouts_[pair];
     default:
-        refuse(name, offset, "there is no such register");
+        refuse(block_name, offset, "there is no such register");
     }
 }
 
@@ -182,7 +182,7 @@ void DmaShimBlock::write_block(std::uint64_t offset, std::uint32_t value) {
         timeouts_[pair] &= ~value;
         break;
     default:
-        refuse(name, offset, "there is no such register to write");
+        refuse(block_name, offset, "there is no such register to write");
     }
     report();
 }

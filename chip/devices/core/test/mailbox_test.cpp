@@ -8,7 +8,8 @@ namespace {
 
 using chip::Word128;
 
-constexpr std::uint64_t mask_set = 0x100, mask_clear = 0x104, inbox = 0x108, outbox = 0x10c;
+constexpr std::uint64_t events_mask_set = 0x100, events_mask_clear = 0x104, inbox = 0x108,
+                        outbox = 0x10c;
 constexpr std::uint64_t inbox_enqueue = 0x800, inbox_dequeue = 0x810;
 constexpr std::uint64_t outbox_enqueue = 0x820, outbox_dequeue = 0x830;
 constexpr std::uint32_t full = 1 << 16, empty = 1 << 17, overflow = 1 << 18, underflow = 1 << 19;
@@ -47,10 +48,10 @@ TEST_F(Mailbox, ReportsDataAndRoomWhileTheyLastAndAreNotMasked) {
     mailbox.write128(inbox_enqueue, {});
     EXPECT_FALSE(in.data.raised);
     EXPECT_FALSE(out.room.raised);
-    mailbox.write(mask_clear, 4, 1 << 4 | 1 << 8);
+    mailbox.write(events_mask_clear, 4, 1 << 4 | 1 << 8);
     EXPECT_TRUE(in.data.raised);
     EXPECT_TRUE(out.room.raised);
-    mailbox.write(mask_set, 4, 1 << 8);
+    mailbox.write(events_mask_set, 4, 1 << 8);
     EXPECT_FALSE(out.room.raised);
     mailbox.read128(inbox_dequeue);
     EXPECT_FALSE(in.data.raised);
