@@ -50,9 +50,7 @@ class Clock {
     /// set, or `never`.
     virtual void set_alarm(Alarm& alarm, std::uint64_t time) = 0;
 
-  protected:
-    friend class HeldTime;
-    /// Virtual time doesn't move while a model runs, so most clocks have nothing to do here.
+    /// For HeldTime. Natively no time passes while a model runs, and these have nothing to do.
     virtual void hold() {}
     virtual void release() {}
 };
