@@ -18,7 +18,7 @@ Alarms alarms;
 // A host that waits for longer than any firmware needs waits in vain. The first limit is the
 // machine's time, in which idle minutes pass quickly; the second is for firmware that never rests.
 constexpr std::uint64_t longest_wait = std::uint64_t{600} * 24'000'000;
-constexpr std::uint64_t longest_work = 60; // seconds of the computer that runs the machine
+constexpr std::uint64_t longest_work = 240; // seconds of the computer that runs the machine
 constexpr unsigned pauses_between_looks = 256;
 
 constexpr std::uint64_t rounds_pause = 24'000; // a millisecond
@@ -47,7 +47,19 @@ bool Core::load(const char* path) {
            semihosting::read_file(path, memory_.first(static_cast<std::size_t>(size)));
 }
 
-std::uint64_t Core::now() { return arch::counter(); }
+std::uint64_t Core::now() { return world::now(); }
+
+void Core::hold() {
+    if (!world::hold_time()) return;
+    for (Guest* const guest : guests)
+        guest->leave_firmware();
+}
+
+void Core::release() {
+    if (!world::release_time()) return;
+    for (Guest* const guest : guests)
+        guest->go_on();
+}
 
 void Core::set_alarm(Alarm& alarm, std::uint64_t time) {
     alarms.set(alarm, time);

@@ -43,6 +43,8 @@ class Core final : public Coprocessor {
     std::uint64_t now() override;
     /// Rings while the host is in pause().
     void set_alarm(Alarm& alarm, std::uint64_t time) override;
+    void hold() override;
+    void release() override;
     /// Ends the run with a report when the host has waited for minutes.
     void pause() override;
 

@@ -37,6 +37,8 @@ class CountedCore final : public Coprocessor {
     bool stopped() override { return core_.stopped(); }
     std::uint64_t now() override { return core_.now(); }
     void set_alarm(Alarm& alarm, std::uint64_t time) override { core_.set_alarm(alarm, time); }
+    void hold() override { core_.hold(); }
+    void release() override { core_.release(); }
     void pause() override { core_.pause(); }
 
   private:

@@ -89,6 +89,18 @@ void Guest::look_after() {
     if (is_on_ && !stopped_ && interrupt_is_pending()) interrupts::wake(processor_);
 }
 
+// An emulated processor that waits for its turn inside the firmware would count the model's
+// instructions as the firmware's.
+void Guest::leave_firmware() {
+    if (in_firmware_) interrupts::wake(processor_);
+    while (in_firmware_)
+        arch::relax();
+}
+
+void Guest::go_on() {
+    if (waits_out_hold_) interrupts::wake(processor_);
+}
+
 void Guest::call(Call what) {
     call_ = what;
     interrupts::wake(processor_);
@@ -133,6 +145,7 @@ void Guest::reset(Frame& frame) {
 }
 
 void Guest::trapped(Frame& frame) {
+    in_firmware_ = false;
     switch (static_cast<Trap>(ARCH_READ(esr_el2) >> 26)) {
     case Trap::wait:
         sleep(frame);
@@ -151,6 +164,7 @@ void Guest::trapped(Frame& frame) {
 }
 
 void Guest::interrupted(Frame& frame) {
+    in_firmware_ = false;
     take_interrupts();
     if (interrupt_is_pending() && has_stopped()) stop(frame);
     prepare_return(frame);
@@ -158,8 +172,20 @@ void Guest::interrupted(Frame& frame) {
 
 void Guest::prepare_return(Frame& frame) {
     if (call_ != Call::none) answer_call(frame);
+    for (in_firmware_ = true; world::time_is_held(); in_firmware_ = true)
+        wait_out_hold();
+    world::catch_up();
     configure(guest_configuration | (irq_.raised() ? virtual_irq : 0) |
               (fiq_.raised() ? virtual_fiq : 0));
+}
+
+void Guest::wait_out_hold() {
+    in_firmware_ = false;
+    waits_out_hold_ = true;
+    // The interrupt that ends the wait stays pending, so that a call of the host's isn't missed.
+    take_interrupts();
+    if (world::time_is_held()) arch::wait_for_interrupt();
+    waits_out_hold_ = false;
 }
 
 void Guest::answer_call(Frame& frame) {
@@ -190,21 +216,27 @@ void Guest::take_interrupts() {
             interrupts::finish(source);
             continue;
         }
-        timer->due = true;
         const world::Turn turn;
-        if (timer->line) timer->line->set(true);
+        timer->due = is_due(*timer); // not if its deadline has passed only during a hold
+        if (!timer->due)
+            interrupts::finish(source);
+        else if (timer->line)
+            timer->line->set(true);
     }
+}
+
+bool Guest::is_due(const Timer& timer) {
+    const auto control = timer.source == interrupts::Source::physical_timer
+                             ? ARCH_READ(cntp_ctl_el0)
+                             : ARCH_READ(cntv_ctl_el0);
+    return (control & timer_control) == timer_is_due;
 }
 
 // The firmware changes its timers without the monitor. But a due timer reaches it through a device,
 // and so does whatever it needs to hear of the timer again: looking at every access is enough.
 void Guest::watch_timers() {
     for (Timer& timer : timers_) {
-        if (!timer.due) continue;
-        const auto control = timer.source == interrupts::Source::physical_timer
-                                 ? ARCH_READ(cntp_ctl_el0)
-                                 : ARCH_READ(cntv_ctl_el0);
-        if ((control & timer_control) == timer_is_due) continue;
+        if (!timer.due || is_due(timer)) continue;
         timer.due = false;
         if (timer.line) timer.line->set(false);
         interrupts::finish(timer.source);

@@ -43,6 +43,9 @@ class Guest {
     /// doesn't sleep then, so nothing traps. Answered in stopped(), later.
     void look_after();
     void switch_off();
+    /// While time is held: returns when the processor has left the firmware. It waits for go_on().
+    void leave_firmware();
+    void go_on();
     /// Prints where the firmware is and what is in its registers.
     void show();
 
@@ -78,9 +81,11 @@ class Guest {
 
     void reset(Frame& frame);
     void prepare_return(Frame& frame);
+    void wait_out_hold();
     void answer_call(Frame& frame);
     void configure(std::uint64_t configuration);
     void take_interrupts();
+    static bool is_due(const Timer& timer);
     void watch_timers();
     void sleep(Frame& frame);
     void stop(Frame& frame);
@@ -105,6 +110,8 @@ class Guest {
     std::uint64_t argument_ = 0;
     std::atomic<Call> call_ = Call::none;
     std::atomic<bool> stopped_ = true;
+    std::atomic<bool> in_firmware_ = false;
+    std::atomic<bool> waits_out_hold_ = false;
 };
 
 } // namespace chip::monitor

@@ -16,7 +16,7 @@ enum class Operation : std::uint32_t {
     command_line = 0x15,
     exit = 0x18,
 };
-enum class Mode : std::uint64_t { read_binary = 1, write = 4 };
+enum class Mode : std::uint64_t { read_binary = 1, write = 4, write_binary = 5, append_binary = 9 };
 
 template <typename... Words>
 std::int64_t call(Operation operation, Words... words) {
@@ -54,6 +54,14 @@ bool read_file(const char* path, std::span<std::byte> target) {
     const auto missing = call(Operation::read, file, word(target.data()), target.size());
     call(Operation::close, file);
     return missing == 0;
+}
+
+bool write_file(const char* path, std::span<const std::byte> content, bool append) {
+    const auto file = open(path, append ? Mode::append_binary : Mode::write_binary);
+    if (file < 0) return false;
+    const auto left = call(Operation::write, file, word(content.data()), content.size());
+    call(Operation::close, file);
+    return left == 0;
 }
 
 void command_line(std::span<char> target) {

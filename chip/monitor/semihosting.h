@@ -12,6 +12,7 @@ void write(std::span<const char> text);
 std::int64_t file_size(const char* path);
 /// Fills `target` from the start of the file. False when there is less.
 bool read_file(const char* path, std::span<std::byte> target);
+bool write_file(const char* path, std::span<const std::byte> content, bool append);
 /// The words given to tools/qemu after its options, separated by blanks.
 void command_line(std::span<char> target);
 /// What the machine has cost the computer that it runs on.

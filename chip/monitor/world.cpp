@@ -24,10 +24,14 @@ std::atomic<std::uint64_t> alarm = never;
 
 std::atomic<bool> host_sleeps;
 
+std::atomic<unsigned> holds;
+std::uint64_t hold_began;
+std::atomic<std::uint64_t> held_ticks;
+
 void set_alarm(std::uint64_t time) {
     if (alarm <= time) return;
     alarm = time;
-    ARCH_WRITE(cnthp_cval_el2, time);
+    ARCH_WRITE(cnthp_cval_el2, time + ARCH_READ(cntvoff_el2));
     ARCH_WRITE(cnthp_ctl_el2, 1);
 }
 
@@ -53,9 +57,37 @@ void enter() {
     while (taken.test_and_set(std::memory_order_acquire))
         while (taken.test(std::memory_order_relaxed))
             arch::relax();
+    catch_up();
 }
 
 void leave() { taken.clear(std::memory_order_release); }
+
+bool hold_time() {
+    if (holds == 0) hold_began = arch::counter();
+    return holds++ == 0;
+}
+
+bool release_time() {
+    if (holds == 1) {
+        held_ticks += arch::counter() - hold_began;
+        catch_up();
+    }
+    return --holds == 0;
+}
+
+bool time_is_held() { return holds != 0; }
+
+void catch_up() {
+    const std::uint64_t held = held_ticks;
+    const std::uint64_t missed = held - ARCH_READ(cntvoff_el2);
+    if (missed == 0) return;
+    ARCH_WRITE(cntvoff_el2, held);
+    ARCH_WRITE(cntp_cval_el0, ARCH_READ(cntp_cval_el0) + missed);
+    ARCH_WRITE(cnthp_cval_el2, ARCH_READ(cnthp_cval_el2) + missed);
+    arch::instruction_barrier();
+}
+
+std::uint64_t now() { return time_is_held() ? hold_began : arch::counter(); }
 
 void pause() {
     host_sleeps = true;

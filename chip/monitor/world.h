@@ -19,6 +19,18 @@ class Turn {
     Turn& operator=(const Turn&) = delete;
 };
 
+// Held time (chip::HeldTime). The machine's counter runs on during a hold, so every processor sets
+// its virtual counter back by the sum of all holds, and moves its physical timers forward.
+
+/// For whoever has the world. True for the outermost hold, and for its release.
+bool hold_time();
+bool release_time();
+bool time_is_held();
+/// Brings the calling processor's counter and timers up to date. enter() does it, too.
+void catch_up();
+/// The virtual counter, which stands still during a hold.
+std::uint64_t now();
+
 /// On the host's core: lets everybody else go on, until a coprocessor has reached a device or a
 /// short time has passed.
 void pause();
