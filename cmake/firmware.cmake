@@ -7,7 +7,9 @@
 #   fw_same_on_both(NAME source... [LINK library...] EXPECT file)
 #                                                     a program that must print the file's text both
 #                                                     natively and on AArch64
-#   fw_launcher(demos|benchmarks NAME COMMAND word...)  what ./run NAME or ./bench NAME executes
+#   fw_launcher(demos|benchmarks NAME COMMAND word... [NEEDS target...])
+#                                                     what ./run NAME or ./bench NAME executes; it
+#                                                     needs a row in tools/demos or tools/benchmarks
 #   fw_image, fw_machine, fw_image_test                 firmware images: see image.cmake
 #
 # Libraries and tests are unity builds: several sources are compiled as one, so names that are private
@@ -133,8 +135,29 @@ function(fw_same_on_both name)
     endif()
 endfunction()
 
+function(fw_depend_if_target dependent word)
+    if(TARGET "${word}")
+        add_dependencies(${dependent} ${word})
+    endif()
+endfunction()
+
 function(fw_launcher kind name)
-    cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "COMMAND")
+    cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "COMMAND;NEEDS")
+    file(STRINGS ${CMAKE_SOURCE_DIR}/tools/${kind} row REGEX "^${name} ")
+    if(NOT row)
+        message(FATAL_ERROR "tools/${kind} needs a row for ${name}")
+    endif()
+    if(NOT row MATCHES "^${name} +${FW_BUILD} ")
+        return()
+    endif()
+    # The target KIND-NAME builds only what the command names.
+    add_custom_target(${kind}-${name})
+    foreach(word IN LISTS arg_COMMAND arg_NEEDS)
+        string(REGEX REPLACE "^\\$<TARGET_FILE:|>$|\\.bin$" "" target "${word}")
+        # At the end, when every room has declared its targets.
+        cmake_language(EVAL CODE "cmake_language(DEFER DIRECTORY [[${CMAKE_SOURCE_DIR}]]
+            CALL fw_depend_if_target ${kind}-${name} [[${target}]])")
+    endforeach()
     list(JOIN arg_COMMAND "' '" words)
     file(GENERATE OUTPUT "${FW_OUTPUT}/${kind}/${name}"
         CONTENT "#!/bin/sh\nexec '${words}' \"$@\"\n"

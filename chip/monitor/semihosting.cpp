@@ -11,6 +11,7 @@ enum class Operation : std::uint32_t {
     close = 0x02,
     write = 0x05,
     read = 0x06,
+    seek = 0x0a,
     file_length = 0x0c,
     clock = 0x10,
     command_line = 0x15,
@@ -59,6 +60,8 @@ bool read_file(const char* path, std::span<std::byte> target) {
 bool write_file(const char* path, std::span<const std::byte> content, bool append) {
     const auto file = open(path, append ? Mode::append_binary : Mode::write_binary);
     if (file < 0) return false;
+    // The emulator opens a file for appending at its start.
+    if (append) call(Operation::seek, file, call(Operation::file_length, file));
     const auto left = call(Operation::write, file, word(content.data()), content.size());
     call(Operation::close, file);
     return left == 0;

@@ -230,7 +230,7 @@ struct Show {
     }
 
     bool time_out(bool shows_log) {
-        begin("A device doesn't answer any more: the firmware stops and says why.");
+        begin("Staged fault: a device doesn't answer any more. The firmware stops and says why.");
         const unsigned before = services.crash_logs.count();
         hardware.block(audio).time_out(audio, Direction::to_device);
         if (!host.wait([&] { return services.crash_logs.count() != before; })) return false;

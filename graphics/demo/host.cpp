@@ -141,14 +141,14 @@ struct Show : chip::GpuBoard {
     }
 
     bool page_fault() {
-        begin("A page fault: the firmware names the work, and starts anew with the GPU.");
+        begin("A staged page fault: the firmware names the work, and starts anew with the GPU.");
         GpuJob stray = job(10, 1);
         stray.sum = 0xbad0000;
         return fails(submit(compute, stray), GpuDataMaster::compute) && expect(draw(8), 8);
     }
 
     bool hang() {
-        begin("A hang: nothing moves in the GPU, with the same end.");
+        begin("A staged hang: nothing moves in the GPU, with the same end.");
         GpuJob stuck = job(10, 1);
         stuck.step_time = GpuJob::hangs;
         return fails(submit(pixel, stuck), GpuDataMaster::pixel) &&

@@ -121,7 +121,7 @@ bool show_diagnostics(chip::KorvoHost& host, chip::KorvoServices& services, bool
 
 /// However a firmware stops, it leaves a log.
 bool show_crashes(chip::monitor::Core& core, chip::Wrapper& wrapper, bool brief) {
-    std::printf("\nThree ways to stop\n");
+    std::printf("\nThree staged faults stop the firmware, which leaves a crash log each time.\n");
     constexpr std::uint64_t not_allowed = std::uint64_t{9} << 52;
     const std::function<void(chip::KorvoHost&)> ways[] = {
         [](chip::KorvoHost& host) { host.post(1, 34); },

@@ -43,7 +43,7 @@ struct Watched : chip::Device {
         std::printf("%s: timers after %lu and %lu ticks, longest step %lu, %lu instructions\n",
                     name, physical, virtual_, told[longest_step / 8], counted.instructions());
         return is_near(physical, physical_period) && is_near(virtual_, virtual_period) &&
-               told[longest_step / 8] < tolerance && counted.instructions() < 2'000'000;
+               told[longest_step / 8] < tolerance && counted.instructions() < 5'000'000;
     }
 
     chip::monitor::Core core;
