@@ -6,6 +6,9 @@
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CTaskPool.h"
 
+#include <algorithm>
+#include <climits>
+
 namespace port = pellum::port;
 
 namespace {
@@ -76,7 +79,8 @@ void TaskProfiler::Set(std::uint32_t& setting, std::uint32_t value) {
 void TaskProfiler::ProfilingTask() {
     auto& profiler = *static_cast<TaskProfiler*>(CTaskPool::InqTaskArg());
     do {
-        port::sleep(static_cast<int>(profiler.period_));
+        // A period of 0 would keep every less urgent task from running.
+        port::sleep(static_cast<int>(std::clamp<std::uint32_t>(profiler.period_, 1, INT_MAX)));
         profiler.GetRTOSStat();
     } while (!profiler.abort_.exchange(false));
     PELLUM_MESSAGE(profiler.debugLevel_, "Aborted!");
@@ -88,7 +92,7 @@ void TaskProfiler::ProfilingTask() {
 void TaskProfiler::GetRTOSStat() {
     const CScopedLock guard(mMutex);
     const std::uint64_t totTicks = Measure();
-    PELLUM_CHECK(ASSERT, totTicks != 0);
+    if (totTicks == 0) return; // too few events since the last look
     const std::uint64_t load = mCurTaskTime[monitored_].time * perMille / totTicks;
     if (monitored_ != 0 ? load > peak_ : load < peak_) {
         peak_ = load;

@@ -15,6 +15,15 @@ using testing::Not;
 
 struct CameraBoot : camera::test::CameraMachine {};
 
+TEST(VersionRecord, WholeWordsBehindATextAreNoOps) {
+    const auto slot = [](const auto& text) { return std::string(text, sizeof text); };
+    const std::string no_op = "\x1f\x20\x03\xd5", end(1, '\0'), empty(4, '\0');
+    EXPECT_EQ(slot(version_record.compile_mode), "all" + end + no_op + no_op + no_op);
+    EXPECT_EQ(slot(version_record.link_time), "05:04:28" + empty + no_op + no_op);
+    EXPECT_EQ(slot(version_record.repository_versions), empty + no_op + no_op + no_op);
+    EXPECT_EQ(slot(version_record.disclaimer).substr(44), empty);
+}
+
 TEST_F(CameraBoot, HostAndFirmwareAgreeOnChannels) {
     ASSERT_TRUE(host.start());
     const auto& wishes = host.wishes();

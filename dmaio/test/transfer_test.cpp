@@ -1,5 +1,6 @@
 // Data on their way between memory and the devices.
 
+#include "arch/cache.h"
 #include "dmaio/shim.h"
 #include "dmaio/test/host.h"
 
@@ -55,6 +56,27 @@ TEST_F(Transfer, ABufferIsReportedWhenTheDeviceHasAllOfIt) {
     std::memcpy(&times, responses.data + response_slot(uart_tx, 1) * sizeof times, sizeof times);
     EXPECT_GT(times.queue_time, before);
     EXPECT_GT(times.completion_time, times.queue_time);
+}
+
+TEST_F(Transfer, TheFifoHoldsNoMoreThanTheLimit) {
+    configure(uart_tx, 64, 16, 32);
+    queue(uart_tx, 1, {{data.address, 256}});
+    EXPECT_TRUE(is_quiet());
+    EXPECT_EQ(take(uart_shim).size(), 32u);
+}
+
+TEST_F(Transfer, ReceivedBytesLeaveTheCacheBeforeTheHostHearsOfThem) {
+    constexpr std::size_t size = 2048, line = 64;
+    const std::uint64_t& lines =
+        arch::native::cache_work
+            .lines[static_cast<std::size_t>(arch::CacheOperation::clean_invalidate)];
+    configure(uart_rx, 64, 16, 64);
+    queue(uart_rx, 1, {{data.address, size}});
+    EXPECT_TRUE(is_quiet());
+    const std::uint64_t before = lines;
+    give(uart_shim, random_text(size));
+    EXPECT_EQ(receive(), done(uart_rx, 1, size));
+    EXPECT_GE(lines - before, size / line);
 }
 
 // Pieces that begin and end anywhere, over page ends, some of them empty.

@@ -138,10 +138,13 @@ const char* H265VideoEncoderDPB::Manage(const H265ManageDPBBufferParams& call, U
         positions.l0[0] = 0;
     }
 
-    for (ReferencePicture& picture : result.l0)
-        picture.buffers.luma = 0;
-    for (ReferencePicture& picture : result.l1)
-        picture.buffers.luma = 0;
+    // Otherwise an entry that this frame doesn't ask for keeps what it had.
+    if (IsIDR(frame.frameType) || use == Use::LowResolution) {
+        for (ReferencePicture& picture : std::span(result.l0).subspan(1))
+            picture.buffers.luma = 0;
+        for (ReferencePicture& picture : result.l1)
+            picture.buffers.luma = 0;
+    }
 
     if (!allIntra) {
         choice.IndexReferenceFrameToBeUsedL0a = positions.l0[0];

@@ -211,6 +211,9 @@ void HevcReferenceSets::ManageDPB(Frame& frame) {
         if (frame.PocStCurrBefore.count == 0) hand(request.l0Pocs, frame.PocStCurrAfter);
         if (frame.PocStCurrAfter.count == 0) hand(request.l1Pocs, frame.PocStCurrBefore);
     }
+    // The slice counts the entries that have an address, and the buffer fills only those it uses.
+    for (uint32_t i = 0; i < 4; ++i)
+        request.result->l0[i].buffers.luma = request.result->l1[i].buffers.luma = 0;
     frame.dpb.ManageDPBBuffer(request, call.searchedBefore);
     // The host's plans still name a P frame that was left out. B frames they leave out themselves.
     if (leftOut && frame.info.frameType == FRAME_TYPE_P) frame.pass.bRefOverride = true;

@@ -24,6 +24,13 @@ void disable() {
     stop_sampler();
 }
 
+/// The timeline block writes into the host's buffer until it is told to stop.
+void disable_with_timeline() {
+    disable();
+    pause_timeline();
+    sampling().blocks[0].started = 0;
+}
+
 void forget_settings() {
     kqoFirmwareArea->sample_read_offset = 0;
     kqoFirmwareArea->sample_write_offset = 0;
@@ -94,9 +101,7 @@ void start_sampling() {
 
 void stop_sampling() {
     const kor_lock_guard guard(kqoCommandLock);
-    disable();
-    pause_timeline();
-    sampling().blocks[0].started = 0;
+    disable_with_timeline();
     trace(0x605);
 }
 
@@ -114,6 +119,7 @@ void load_counters() {
 
 void load_timeline_blocks(const wire::ControlEntry& entry) {
     const kor_lock_guard guard(kqoCommandLock);
+    disable_with_timeline();
     const auto* const descriptors = reinterpret_cast<const wire::TimelineDescriptor*>(
         entry.timeline_descriptors & wire::timeline_address_mask);
     const std::uint32_t count =
@@ -129,6 +135,7 @@ void load_timeline_blocks(const wire::ControlEntry& entry) {
 
 void load_block_selections() {
     const kor_lock_guard guard(kqoCommandLock);
+    disable_with_timeline();
     for (std::uint32_t i = 0; i < wire::timeline_block_count; ++i) {
         const wire::BlockSelection& selection = kqoFirmwareArea->block_selections[i];
         wire::TimelineBlock& block = sampling().blocks[i];

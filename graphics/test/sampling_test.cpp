@@ -197,6 +197,8 @@ TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
     ASSERT_TRUE(wait_for("a starts"));
     run_for(100);
     EXPECT_EQ(gpu.read(0x1fa20, 8), 17 << 8 | 3u);
+    EXPECT_EQ(gpu.read(0x1fa40, 8), 0x40000u);
+    EXPECT_EQ(gpu.read(0x1fa48, 8), 0x40ff0u) << "the buffer's last line";
     EXPECT_EQ(gpu.read(gpu::timeline_running.offset, 8), 1u);
     gpu.write(gpu::timeline_position.offset, 8, 0x40120);
     ASSERT_TRUE(driver.wait(work));
@@ -205,6 +207,31 @@ TEST_F(SampledJobs, TheTimelineBlockGoesOnWhereItWasBeforeAPowerOff) {
     driver.submit(compute, job('b', 100));
     ASSERT_TRUE(wait_for("b starts"));
     EXPECT_EQ(gpu.read(gpu::timeline_position.offset, 8), 0x40120u);
+}
+
+TEST_F(SampledJobs, NewSettingsStopARunningTimelineBlock) {
+    auto* const descriptor = make<wire::TimelineDescriptor>();
+    descriptor->buffer = descriptor->first_position = 0x40000;
+    descriptor->buffer_size = 0x1000;
+    wire::ControlEntry blocks{};
+    blocks.timeline_descriptors = address_of(descriptor);
+    blocks.timeline_count = 1;
+    boot();
+    char name = 'a';
+    for (const auto change :
+         {wire::Control::load_timeline_blocks, wire::Control::load_block_selections}) {
+        host.control(wire::Control::load_timeline_blocks, blocks);
+        start(SamplingMode::overwrite, wire::sampling_flag::write_pointer, 0, 100);
+        const GpuTicket work = driver.submit(compute, job(name, 100));
+        ASSERT_TRUE(wait_for(std::string(1, name++) + " starts"));
+        run_for(100);
+        ASSERT_EQ(gpu.read(gpu::timeline_running.offset, 8), 1u);
+        host.control(change, blocks);
+        run_for(100);
+        EXPECT_EQ(gpu.read(gpu::timeline_running.offset, 8), 0u);
+        ASSERT_TRUE(driver.wait(work));
+        expect_rest();
+    }
 }
 
 } // namespace

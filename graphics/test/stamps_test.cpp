@@ -93,6 +93,20 @@ struct Stamps : Work {
     }
 };
 
+TEST_F(Stamps, TheReadPositionWrapsBehindTheRingsLastSlot) {
+    run([&] {
+        Line& line = open(70);
+        line.ring.read_position = line.channel.read_position = line.written = ring_size - 1;
+        add(line);
+        line.written = 0;
+        announce(line);
+        line.channel.outstanding += 1; // else the idle channel hands its own position back
+        work();
+        EXPECT_EQ(line.stamp, 1u);
+        EXPECT_EQ(line.ring.read_position, 0u);
+    });
+}
+
 TEST_F(Stamps, MoreWorkThanARowHoldsWaitsInTheRing) {
     run([&] {
         Line& line = open(70);

@@ -187,12 +187,14 @@ void open_route() {
 }
 
 void bring_up() {
+    // What a former host has left in the inbox must be gone before the route can deliver it.
+    const bool is_up = management_endpoint.state == kor_management_endpoint::up;
+    if (!is_up) KOR_DEV_CALL("management", kor_dispatch, route().inbox, KOR_MBOX_DRAIN, 0, nullptr);
     open_route();
     const kor_status status = _kor_mbi_endpoint_start(management_endpoint.handle);
     KOR_ASSERT("management", KOR_ST_OK == status);
 
-    if (management_endpoint.state == kor_management_endpoint::up) return;
-    KOR_DEV_CALL("management", kor_dispatch, route().inbox, KOR_MBOX_DRAIN, 0, nullptr);
+    if (is_up) return;
     management_endpoint.state = kor_management_endpoint::hello_sent;
     send(make(Type::hello, hello_content), KOR_FOREVER);
     _kor_wait_until(&management_endpoint,

@@ -42,6 +42,14 @@ TEST_F(Link, ComesUpWordForWord) {
     EXPECT_THAT(take_heard(), ElementsAre(H(0x0030000012345678), F(0x0040000012345678)));
 }
 
+TEST_F(Link, WhatAFormerHostLeftInTheInboxIsNotServed) {
+    start_demo();
+    for (const std::uint64_t stale : {0x0030000000000007u, 0x0090000000000000u})
+        wrapper->mailbox().write128(Mailbox::inbox_enqueue, {stale, 0});
+    ASSERT_TRUE(host->greet()) << machine->stop_text();
+    EXPECT_THAT(take_heard(), testing::Not(testing::Contains(F(0x0040000000000007))));
+}
+
 TEST_F(Link, AnotherVersionStopsTheFirmware) {
     start_demo({.protocol_version = 9});
     EXPECT_FALSE(host->greet());

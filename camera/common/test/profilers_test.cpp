@@ -156,6 +156,15 @@ TEST_F(Profilers, AWatchedTaskIsReportedWholeAtItsPeakAndAloneOtherwise) {
     EXPECT_EQ(log, "");
 }
 
+TEST_F(Profilers, TheTaskProfilerSurvivesAPeriodOfZero) {
+    run([] {
+        TaskProfiler::Start();
+        TaskProfiler::mInstance->SetFrequency(0);
+        port::sleep(1010); // the first period is the default one
+        TaskProfiler::Stop();
+    });
+}
+
 TEST_F(Profilers, TheTaskProfilerComesAndGoesWithoutATrace) {
     run([] {
         const std::size_t semaphores = CSemaphorePool::Instance()->Available();

@@ -122,6 +122,18 @@ TEST_F(Dpb, TellsThePipeWhereAPicturesPartsLie) {
     }
 }
 
+TEST_F(Dpb, ReferencesThatAFrameDoesNotAskForKeepTheirAddresses) {
+    H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
+    ASSERT_EQ(dpb.ProvideReferenceFrames(2, &buffers, 0), 0u);
+    result.l0[0].buffers.luma = result.l1[3].buffers.luma = 0x1000;
+    dpb.ManageDPBBuffer(Request(0, FRAME_TYPE_IDR), false);
+    EXPECT_EQ(result.l0[0].buffers.luma, 0x1000u);
+    EXPECT_EQ(result.l1[3].buffers.luma, 0u) << "a reset clears all but the first";
+    result.l1[3].buffers.luma = 0x2000;
+    dpb.ManageDPBBuffer(Request(1, FRAME_TYPE_P), false);
+    EXPECT_EQ(result.l1[3].buffers.luma, 0x2000u);
+}
+
 TEST_F(Dpb, ADataRateLimitHoldsTheBitrateDown) {
     H265VideoEncoderDPB dpb(64, 64, 1, 7, false, false, 8, false);
     ASSERT_EQ(dpb.ProvideReferenceFrames(1, &buffers, 0), 0u);
