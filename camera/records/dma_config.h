@@ -1,7 +1,7 @@
 #pragma once
 // The section of the host's metadata in which a frame's DMA channels describe what they move.
 
-#include <cstdint>
+#include "camera/records/host_metadata.h"
 
 struct sDMAConfigInfo {
     std::uint8_t enabled, packed;
@@ -12,6 +12,8 @@ struct sDMAConfigInfo {
 static_assert(sizeof(sDMAConfigInfo) == 40);
 
 struct sDMAConfigSection {
+    static constexpr eCIspMetaDataSection section = CISP_META_DATA_DMA;
+
     std::uint32_t count;
     sDMAConfigInfo entries[16];
 };

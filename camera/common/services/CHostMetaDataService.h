@@ -7,14 +7,12 @@
 #include "camera/records/dma_config.h"
 #include "pellum/objects/CObject.h"
 
-struct sCIspMetaDataShared;
-
 class CHostMetaDataService final : public CObject, public Singleton<CHostMetaDataService> {
   public:
     CHostMetaDataService(const char* name, CObject* parent);
 
     /// Null when the block has no such section, or the section is full.
-    sDMAConfigInfo* DMAConfigOneSectionGet(std::size_t ch, sCIspMetaDataShared* pHostMetaData);
+    sDMAConfigInfo* DMAConfigOneSectionGet(std::size_t ch, const HostBlock& block);
 
   private:
     struct Mutex : PooledMutex {

@@ -1,8 +1,9 @@
 #include "camera/drivers/FE/CConfigDrvFiske.h"
 
-#include "arch/mmio.h"
 #include "arch/saturate.h"
+#include "camera/common/SysUtil.h"
 #include "camera/drivers/FE/config_registers.h"
+#include "camera/drivers/FE/sif_registers.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
@@ -19,8 +20,16 @@ constexpr std::uint32_t first_input = 0x1A;
 constexpr std::uint32_t front_end_mode = 3, front_end_running = 2;
 constexpr std::uint32_t front_end_blocks = 0x7FCFF800;
 
-void change(std::uintptr_t address, std::uint32_t mask, std::uint32_t value) {
-    arch::write32(address, (arch::read32(address) & ~mask) | (value & mask));
+void override_requests(std::uintptr_t address, bool enable, unsigned char value, bool enable2,
+                       unsigned char value2) {
+    RegisterBlock(address).change(0, override_values.mask() | override_enables.mask(),
+                                  override_values(value, value2) |
+                                      override_enables(enable ? ~0u : 0, enable2 ? ~0u : 0));
+}
+
+fe::FieldBlock interface_queues(unsigned long index) {
+    PELLUM_CHECK_TEXT(ASSERT, "index < sizeof(offset)/sizeof(offset[0])", index < fe::sif::count);
+    return fe::FieldBlock(fe::sif::queues + fe::sif::layout(ChipRevGet()).stride * index);
 }
 
 } // namespace
@@ -32,45 +41,48 @@ CConfigDrv* CConfigDrvHxInit(CObject* parent) {
 
 CConfigDrvFiske::CConfigDrvFiske(const char* name, CObject* parent, void* registers)
     : CConfigDrv(name, parent, registers) {
+    RegisterLines();
     Reset();
 }
 
 CConfigDrvFiske::~CConfigDrvFiske() {
+    UnregisterLines();
     TimerConfig(false, mode_at_rest);
-    change(front_end + front_end_reset, front_end_blocks, front_end_blocks);
+    RegisterBlock(front_end).set(front_end_reset, front_end_blocks);
     pellum::port::sleep(1);
-    arch::write32(front_end + front_end_reset, 0);
+    RegisterBlock(front_end).write(front_end_reset, 0);
     pellum::port::sleep(1);
 }
 
 int CConfigDrvFiske::Reset() {
     TimerConfig(true, six_megahertz);
-    change(At(control), control_on, control_on);
-    arch::write32(At(input_select), first_input);
-    change(front_end + front_end_control, front_end_mode, front_end_running);
+    Registers().set(isp_config::control, control_on);
+    Registers().write(back_end_input, first_input);
+    RegisterBlock(front_end).change(front_end_control, front_end_mode, front_end_running);
     return 0;
 }
 
 // --- time ----------------------------------------------------------------------------------------
 
 void CConfigDrvFiske::TimerConfig(bool enable, unsigned char mode) {
-    change(At(timer_config), timer_enable | timer_divider, (enable ? timer_enable : 0) | mode);
+    Registers().change(timer_config, timer_enable | timer_divider,
+                       (enable ? timer_enable : 0) | mode);
 }
 
 std::uint32_t CConfigDrvFiske::TimerMode() const {
-    return arch::read32(At(timer_config)) & timer_divider;
+    return Registers().read(timer_config) & timer_divider;
 }
 
 void CConfigDrvFiske::TimeCodeGet(unsigned int* low, unsigned int* high) const {
     do { // again when the low word has run over in between
-        *high = arch::read32(At(time_code_high));
-        *low = arch::read32(At(time_code_low));
-    } while (arch::read32(At(time_code_high)) != *high);
+        *high = Registers().read(time_code_high);
+        *low = Registers().read(time_code_low);
+    } while (Registers().read(time_code_high) != *high);
     if (const std::uint32_t mode = TimerMode(); mode != six_megahertz)
         PELLUM_ERROR(debugLevel_, "Isp TimerConfig invalid! %x\n", mode);
 }
 
-void CConfigDrvFiske::IspClockOff() { change(At(timer_config), timer_enable, 0); }
+void CConfigDrvFiske::IspClockOff() { Registers().change(timer_config, timer_enable, 0); }
 
 std::uint32_t CConfigDrvFiske::ClockToMicroSecondConvert(unsigned int ticks) {
     const float nanoseconds = 1e9f / static_cast<float>(IspTimestampFrequency());
@@ -81,3 +93,37 @@ std::uint32_t CConfigDrvFiske::IspTimestampFrequency() { return reference_clock 
 std::uint32_t CConfigDrvFiske::IspTimerFrequency() { return reference_clock; }
 std::uint32_t CConfigDrvFiske::IspSMBFrequency() { return reference_clock; }
 std::uint32_t CConfigDrvFiske::SensorInputClockGet() { return sensor_clock; }
+
+// --- the memory bus ------------------------------------------------------------------------------
+
+std::uint32_t CConfigDrvFiske::AXIWFEError() const {
+    return Registers().acknowledge(front_end_errors);
+}
+std::uint32_t CConfigDrvFiske::AXIWFEError2() const {
+    return Registers().acknowledge(more_front_end_errors);
+}
+std::uint32_t CConfigDrvFiske::AXIWBEError() const {
+    return Registers().acknowledge(back_end_errors);
+}
+
+void CConfigDrvFiske::SensorInterfaceQChainSet(unsigned long index, unsigned long long value) {
+    const fe::FieldBlock queues = interface_queues(index);
+    queues.write(fe::sif::queue_chain, static_cast<std::uint32_t>(value));
+    queues.write(fe::sif::queue_chain + 4, static_cast<std::uint32_t>(value >> 32));
+}
+
+void CConfigDrvFiske::SIFLatencyToleranceFactorSet(unsigned long index, unsigned long factor) {
+    constexpr std::uint32_t unit = 0x100000;
+    interface_queues(index).put(fe::sif::layout(ChipRevGet()).latency_tolerance, fe::sif::tolerance,
+                                factor != 0 ? static_cast<std::uint32_t>(unit / factor) : 0);
+}
+
+void CConfigDrvFiske::SispBWROverride(bool enable, unsigned char value, bool enable2,
+                                      unsigned char value2) {
+    override_requests(bandwidth_override, enable, value, enable2, value2);
+}
+
+void CConfigDrvFiske::SispLTROverride(bool enable, unsigned char value, bool enable2,
+                                      unsigned char value2) {
+    override_requests(latency_override, enable, value, enable2, value2);
+}

@@ -4,7 +4,7 @@
 #include "camera/devices/CDeviceDriver.h"
 #include "camera/records/pixel_formats.h"
 
-struct sCIspMetaDataShared;
+class HostBlock;
 
 class CDMADrv : public CDeviceDriver {
   public:
@@ -24,7 +24,7 @@ class CDMADrv : public CDeviceDriver {
     virtual void RegionSet(unsigned short x, unsigned short y, unsigned short width,
                            unsigned short height) = 0;
     /// Describes the channel in a section of the host's metadata.
-    virtual void DMAConfigInfoGet(unsigned long section, sCIspMetaDataShared* hostMetadata) = 0;
+    virtual void DMAConfigInfoGet(unsigned long section, const HostBlock& hostMetadata) = 0;
     virtual void CompandSet(bool /*on*/, bool /*type*/) {}
     virtual void SrcSizeSet(unsigned short /*width*/, unsigned short /*height*/) {}
     virtual void OffsetSet(unsigned short /*x*/, unsigned short /*y*/) {}

@@ -11,8 +11,8 @@ constexpr struct {
     std::uint64_t address;
     std::uint64_t size;
 } plain_blocks[] = {
-    {"ISP bank 0", CameraBoard::isp_bank[0], 0xf000},
-    {"ISP bank 1", CameraBoard::isp_bank[1], 0xf000},
+    {"ISP bank 0", CameraBoard::isp_bank[0], 0x7f000},
+    {"ISP bank 1", CameraBoard::isp_bank[1], 0x7f000},
     {"depth engine 0", 0x22ba00000, 0x1000},
     {"depth engine 1", 0x22ba10000, 0x1000},
     {"fabric bridge", 0x22a000000, 0x1000},
@@ -31,8 +31,10 @@ Smbus make_bus(Coprocessor& coprocessor, CameraWrapper& wrapper, std::uint32_t n
 } // namespace
 
 CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
-    : buses_{make_bus(coprocessor, wrapper, 0), make_bus(coprocessor, wrapper, 1),
-             make_bus(coprocessor, wrapper, 2), make_bus(coprocessor, wrapper, 3)},
+    : power_manager_(coprocessor), buses_{make_bus(coprocessor, wrapper, 0),
+                                          make_bus(coprocessor, wrapper, 1),
+                                          make_bus(coprocessor, wrapper, 2),
+                                          make_bus(coprocessor, wrapper, 3)},
       supplies_(wrapper.pins()) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);

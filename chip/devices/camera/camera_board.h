@@ -7,6 +7,7 @@
 #include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/i2c/smbus.h"
+#include "chip/devices/power/power_manager.h"
 #include "chip/devices/power/supplies.h"
 
 namespace chip {
@@ -25,6 +26,7 @@ class CameraBoard {
     Smbus& bus(std::size_t number) { return buses_.at(number); }
     PowerChip& power_chip() { return supplies_.chip(); }
     Supplies& supplies() { return supplies_; }
+    IspPowerManager& power_manager() { return power_manager_; }
 
     /// Makes this the board with that identifier: some have no power chip.
     void wire_as(std::uint32_t board_id);
@@ -44,6 +46,7 @@ class CameraBoard {
     };
     Block& block_at(std::uint64_t address);
 
+    IspPowerManager power_manager_;
     std::array<Smbus, 4> buses_;
     Supplies supplies_;
     const BoardWiring* wiring_ = nullptr;

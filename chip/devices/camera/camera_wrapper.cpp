@@ -39,7 +39,8 @@ std::array<IspTimer, 4> make_timers(Clock& clock, Wrapper& core) {
 CameraWrapper::CameraWrapper(Coprocessor& coprocessor)
     : core_(coprocessor, camera_core), scratch_("scratch registers", scratch_registers),
       doorbells_(doorbell_lines(core_)), timers_(make_timers(coprocessor, core_)),
-      pins_(coprocessor), isp_config_(coprocessor), performance_monitor_(coprocessor) {
+      pins_(coprocessor), isp_config_(coprocessor, core_.interrupts()),
+      performance_monitor_(coprocessor) {
     coprocessor.attach(scratch_place, 4 * scratch_registers.size(), scratch_);
     coprocessor.attach(doorbells_place, 0x10, doorbells_);
     for (std::size_t n = 0; n < timers_.size(); ++n)

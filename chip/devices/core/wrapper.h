@@ -27,7 +27,7 @@ class Wrapper {
     void reset();
     Mailbox& mailbox() { return mailbox_; }
     /// For a neighbour that raises interrupts here.
-    Device& interrupts() { return interrupts_; }
+    InterruptController& interrupts() { return interrupts_; }
     Registers& core() { return core_; }
     Registers& configuration() { return configuration_; }
 
