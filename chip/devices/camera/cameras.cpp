@@ -1,0 +1,63 @@
+#include "chip/devices/camera/cameras.h"
+
+namespace chip {
+
+namespace {
+
+constexpr struct {
+    std::uint32_t first_board;
+    unsigned camera;
+    const SensorChip& chip;
+} usual_cameras[] = {
+    {194, 0, imx343}, {194, 1, imx353}, {194, 2, imx354}, {180, 0, imx229}, {180, 2, imx314},
+};
+
+} // namespace
+
+Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
+    board_.wire_as(board_id);
+    for (unsigned camera = 0; camera < ports_.size(); ++camera) {
+        const CameraWiring& wiring = board_.wiring().cameras[camera];
+        if (wiring.csi_receiver != CameraWiring::none)
+            ports_[camera] = &board_.csi_receiver(static_cast<unsigned>(wiring.csi_receiver));
+        else if (wiring.bus != CameraWiring::none)
+            ports_[camera] = &board_.link_receiver().plug(wiring.lanes, wiring.auxiliary_lane);
+    }
+    for (const auto& usual : usual_cameras)
+        if (usual.first_board == board_.wiring().first_id) fit(usual.camera, usual.chip);
+}
+
+Cameras::~Cameras() {
+    for (unsigned camera = 0; camera < sensors_.size(); ++camera)
+        remove(camera);
+}
+
+SmbusWire& Cameras::bus_of(unsigned camera) {
+    const int bus = board_.wiring().cameras.at(camera).bus;
+    if (bus == CameraWiring::none) refuse("camera board", camera, "it has no such camera");
+    return board_.bus(static_cast<std::size_t>(bus));
+}
+
+ImageSensor& Cameras::fit(unsigned camera, const SensorChip& chip, SensorModule module) {
+    remove(camera);
+    auto& sensor = sensors_[camera];
+    sensor = std::make_unique<ImageSensor>(board_.clock(), chip, std::move(module), camera);
+    const CameraWiring& wiring = board_.wiring().cameras[camera];
+    bus_of(camera).connect(chip.bus_address, sensor.get());
+    board_.supplies().connect(wiring.needs, *sensor);
+    // A sensor with the other kind of lanes answers on the bus, but nobody gets its frames.
+    if (chip.has_link() == (wiring.csi_receiver == CameraWiring::none))
+        sensor->connect(ports_[camera]);
+    if (const auto& partner = sensors_[camera ^ 1]) sensor->pair_with(*partner);
+    return *sensor;
+}
+
+void Cameras::remove(unsigned camera) {
+    auto& sensor = sensors_.at(camera);
+    if (sensor == nullptr) return;
+    bus_of(camera).connect(sensor->chip().bus_address, nullptr);
+    board_.supplies().disconnect(*sensor);
+    sensor.reset();
+}
+
+} // namespace chip

@@ -1,0 +1,35 @@
+#pragma once
+// Fits a board with its cameras, each on its bus, its supplies and its receiver:
+//
+//     chip::Cameras cameras{board, 194};
+
+#include "chip/devices/camera/camera_board.h"
+#include "chip/devices/sensor/image_sensor.h"
+
+#include <memory>
+
+namespace chip {
+
+class Cameras {
+  public:
+    /// Board 194 gets an IMX343 and an IMX353 at the rear and an IMX354 in front, board 180 an
+    /// IMX229 and an IMX314; other boards start empty. The modules' NVMs are blank.
+    Cameras(CameraBoard& board, std::uint32_t board_id);
+    ~Cameras();
+
+    /// In place of the camera that is there.
+    ImageSensor& fit(unsigned camera, const SensorChip& chip, SensorModule module = {});
+    void remove(unsigned camera);
+
+    bool has(unsigned camera) const { return sensors_.at(camera) != nullptr; }
+    ImageSensor& operator[](unsigned camera) { return *sensors_.at(camera); }
+
+  private:
+    SmbusWire& bus_of(unsigned camera);
+
+    CameraBoard& board_;
+    std::array<std::unique_ptr<ImageSensor>, 4> sensors_;
+    std::array<SensorPort*, 4> ports_ = {};
+};
+
+} // namespace chip

@@ -1,0 +1,93 @@
+#pragma once
+// What tells one image sensor from another: its identity, its array, and where its registers lie.
+
+#include <array>
+#include <cstdint>
+
+namespace chip {
+
+/// A number in a sensor's registers, high byte first. With no bytes the chip hasn't got it.
+struct Place {
+    std::uint16_t address = 0;
+    std::uint8_t bytes = 0;
+    constexpr explicit operator bool() const { return bytes != 0; }
+};
+
+struct ExposurePlaces {
+    Place lines, analog_gain, digital_gain;
+};
+
+struct SensorLayout {
+    // --- timing ---
+    ExposurePlaces exposure;
+    std::uint32_t unit_digital_gain;
+    Place frame_length, line_length;
+    /// The line's register holds twice its pixel clocks.
+    bool doubled_line = false;
+    /// A binned mode reads two rows at a time, and its line and frame lengths count such pairs.
+    bool bins_in_pairs = false;
+    std::uint32_t margin; ///< lines by which a frame is longer than its exposure, at least
+    ExposurePlaces second = {};
+    Place second_lag = {}, second_interval = {};
+
+    // --- geometry ---
+    Place x_start, y_start, crop_x = {}, crop_y = {}, width, height;
+    /// Binning is on when the register has one of the bits.
+    struct Binning {
+        Place place = {};
+        std::uint8_t bits = 0;
+    } bin_x = {}, bin_y = {};
+
+    // --- the lanes ---
+    Place lanes = {};
+    unsigned lanes_added = 0; ///< to the low three bits of `lanes`
+    /// All zeros on a chip with CSI-2 lanes.
+    struct Link {
+        std::array<Place, 2> enables = {};
+        Place rate = {};
+        std::uint16_t auxiliary = 0; ///< address, command, status and ready flag
+        std::uint16_t auxiliary_data = 0;
+        Place result = {};        ///< of the training
+        std::uint32_t passed = 0; ///< the result of a good one
+    } link = {};
+
+    // --- the rest ---
+    Place sync_mode = {};
+    Place early_start = {}; ///< starts the stream on the first silicon
+    Place ready = {};       ///< for an update of the chip's own firmware
+    struct Flash {
+        Place trigger = {}, enable = {}, delay = {}, width = {};
+    } flash = {};
+    struct Thermometer {
+        Place place = {};
+        int span = 0; ///< counts for 105 degrees
+    } thermometer = {};
+    /// The mean of the dark pixels, and those of the four colours.
+    struct Black {
+        std::uint16_t total = 0, colours = 0, stride = 0;
+    } black = {}, first_silicon_black = {};
+    /// A page is fetched by the read command. Else the command only turns reading on.
+    bool fetches_pages = true;
+};
+
+struct SensorChip {
+    const char* name;
+    std::uint8_t bus_address;
+    std::uint16_t model;        ///< in register 0
+    std::uint16_t hidden_model; ///< in register 0xD400, after the access sequence
+    std::uint32_t array_width, array_height;
+    std::uint16_t pedestal;
+    int coldest; ///< degrees Celsius at which the thermometer reads 0
+    const SensorLayout& layout;
+    /// Pixel clocks that every exposure is longer than its lines, at these line lengths.
+    struct Fine {
+        std::uint32_t line_length = 0, clocks = 0;
+    };
+    std::array<Fine, 2> fine = {};
+
+    bool has_link() const { return layout.link.auxiliary != 0; }
+};
+
+extern const SensorChip imx229, imx257, imx303, imx313, imx314, imx343, imx353, imx354, imx356;
+
+} // namespace chip

@@ -1,0 +1,87 @@
+#include "chip/devices/sensor/sensor_chip.h"
+
+namespace chip {
+
+namespace {
+
+// clang-format off
+constexpr SensorLayout imx343_layout = {
+    .exposure = {{0x014d, 3}, {0x0149, 1}, {0x014b, 1}}, .unit_digital_gain = 32,
+    .frame_length = {0x0155, 3}, .line_length = {0x015a, 2}, .doubled_line = true, .margin = 14,
+    .second = {{0x0195, 3}, {0x0191, 1}, {0x0193, 1}},
+    .second_lag = {0x018d, 3}, .second_interval = {0x0111, 1},
+    .x_start = {0x015c, 2}, .y_start = {0x0164, 2}, .crop_x = {0x0174, 2}, .crop_y = {0x0176, 2},
+    .width = {0x0178, 2}, .height = {0x017a, 2},
+    .bin_x = {{0x0901, 1}, 0x20}, .bin_y = {{0x0901, 1}, 0x02},
+    .lanes = {0x0511, 1},
+    .link = {.enables = {{{0x0500, 1}, {0x0510, 1}}}, .rate = {0x0528, 2},
+             .auxiliary = 0x05e0, .auxiliary_data = 0x05f0,
+             .result = {0x05c4, 4}, .passed = 0x4d000000},
+    .sync_mode = {0x0108, 1}, .early_start = {0x71c3, 1},
+    .flash = {.trigger = {0x0340, 1}, .enable = {0x0348, 1}, .delay = {0x0365, 3}, .width = {0x0359, 3}},
+    .thermometer = {{0x0129, 1}, 254},
+    .black = {0x0400, 0x0404, 2}, .first_silicon_black = {0x0400, 0x0404, 2},
+};
+
+constexpr SensorLayout imx303_layout = [] {
+    SensorLayout it = imx343_layout;
+    it.link.auxiliary = 0xb180;
+    it.link.auxiliary_data = 0xb190;
+    it.link.passed = 0x4d000200;
+    it.early_start = {};
+    it.ready = {0xaa33, 1};
+    it.first_silicon_black = {0x0418, 0x041c, 2};
+    return it;
+}();
+
+constexpr SensorLayout imx314_layout = {
+    .exposure = {{0x015e, 2}, {0x0157, 1}, {0x0158, 2}}, .unit_digital_gain = 256,
+    .frame_length = {0x0166, 2}, .line_length = {0x016a, 2}, .margin = 8,
+    .x_start = {0x016c, 2}, .y_start = {0x0170, 2}, .crop_x = {0x018a, 2}, .crop_y = {0x018c, 2},
+    .width = {0x0174, 2}, .height = {0x0176, 2},
+    .bin_y = {{0x017d, 1}, 1},
+    .lanes = {0x0114, 1}, .lanes_added = 1,
+    .sync_mode = {0x012c, 1},
+    .flash = {.trigger = {0x0320, 1}, .enable = {0x0328, 1}, .width = {0x0332, 3}},
+    .thermometer = {{0x0141, 1}, 254},
+    .black = {0x041a, 0x0422, 4}, .first_silicon_black = {0x041a, 0x0422, 4},
+    .fetches_pages = false,
+};
+
+/// Its modules bring out two lanes, whatever register 0x0114 says.
+constexpr SensorLayout imx229_layout = {
+    .exposure = {{0x015a, 2}, {0x0157, 1}, {0x0158, 2}}, .unit_digital_gain = 256,
+    .frame_length = {0x0160, 2}, .line_length = {0x0162, 2}, .bins_in_pairs = true, .margin = 0,
+    .x_start = {0x0164, 2}, .y_start = {0x0168, 2}, .width = {0x016c, 2}, .height = {0x016e, 2},
+    .bin_x = {{0x0174, 1}, 3}, .bin_y = {{0x0175, 1}, 3},
+    .lanes_added = 2,
+    .flash = {.trigger = {0x0320, 1}, .enable = {0x0324, 1}, .width = {0x0334, 2}},
+    .thermometer = {{0x0140, 1}, 127},
+    .fetches_pages = false,
+};
+
+constexpr SensorLayout imx257_layout = {
+    .exposure = {{0x015e, 2}, {0x0157, 1}, {0x0158, 2}}, .unit_digital_gain = 256,
+    .frame_length = {0x0165, 3}, .line_length = {0x016a, 2}, .margin = 8,
+    .x_start = {0x016c, 2}, .y_start = {0x0170, 2}, .width = {0x5432, 2}, .height = {0x5430, 2},
+    .lanes_added = 2,
+    .link = {.enables = {{{0x6000, 1}, {0x6010, 1}}}, .auxiliary = 0x6180, .auxiliary_data = 0x6190},
+    .ready = {0x5a33, 1},
+};
+
+} // namespace
+
+//                           name     bus   model   hidden  array       black coldest
+const SensorChip imx229 = {"IMX229", 0x10, 0x0229, 0,      3280, 2464, 64, -10, imx229_layout};
+const SensorChip imx257 = {"IMX257", 0x10, 0x0257, 0,      1920, 1080, 16,   0, imx257_layout};
+const SensorChip imx303 = {"IMX303", 0x10, 0x0303, 0,      4096, 3072, 64,  -9, imx303_layout};
+const SensorChip imx313 = {"IMX313", 0x20, 0x0313, 0,      4096, 3072, 64,  -9, imx303_layout};
+const SensorChip imx314 = {"IMX314", 0x10, 0x0314, 0x0314, 3856, 2340, 64,  -9, imx314_layout};
+const SensorChip imx354 = {"IMX354", 0x10, 0x0314, 0x0354, 3856, 2340, 64,  -9, imx314_layout};
+const SensorChip imx343 = {"IMX343", 0x10, 0x0343, 0,      4224, 3024, 16,  -9, imx343_layout};
+const SensorChip imx353 = {"IMX353", 0x20, 0x0353, 0,      4224, 3024, 16,  -9, imx343_layout};
+const SensorChip imx356 = {"IMX356", 0x20, 0x0356, 0,      4224, 3024, 16, -10, imx343_layout,
+                           {{{4128, 724}, {2216, 366}}}};
+// clang-format on
+
+} // namespace chip
