@@ -18,8 +18,6 @@ constexpr struct {
     {"fabric bridge", 0x22a000000, 0x1000},
     {"register DMA 0", 0x22ba84000, 0x100},
     {"register DMA 1", 0x22ba86000, 0x100},
-    {"MIPI receiver 0", 0x22bab8000, 0x100},
-    {"MIPI receiver 1", 0x22baba000, 0x100},
     {"MIPI receiver 2", 0x22babc000, 0x100},
     {"performance manager", CameraBoard::performance_manager, 0x10},
 };
@@ -28,14 +26,19 @@ Smbus make_bus(Coprocessor& coprocessor, CameraWrapper& wrapper, std::uint32_t n
     return {coprocessor, wrapper.core().interrupt(InterruptController::external + number)};
 }
 
+CsiReceiver make_csi_receiver(Coprocessor& coprocessor, CameraWrapper& wrapper, unsigned number) {
+    constexpr std::uint32_t first_line = InterruptController::external + 18;
+    return {coprocessor, number, wrapper.core().interrupt(first_line + number)};
+}
+
 } // namespace
 
 CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
-    : power_manager_(coprocessor), buses_{make_bus(coprocessor, wrapper, 0),
-                                          make_bus(coprocessor, wrapper, 1),
-                                          make_bus(coprocessor, wrapper, 2),
-                                          make_bus(coprocessor, wrapper, 3)},
-      supplies_(wrapper.pins()) {
+    : power_manager_(coprocessor), clock_(coprocessor), buses_{make_bus(coprocessor, wrapper, 0), make_bus(coprocessor, wrapper, 1),
+             make_bus(coprocessor, wrapper, 2), make_bus(coprocessor, wrapper, 3)},
+      supplies_(wrapper.pins()),
+      csi_receivers_{make_csi_receiver(coprocessor, wrapper, 0), make_csi_receiver(coprocessor, wrapper, 1)},
+      link_receiver_(coprocessor) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);
     wire_as(0);

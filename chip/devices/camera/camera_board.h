@@ -1,7 +1,7 @@
 #pragma once
 // What the camera's firmware meets once the host has powered the camera on: buses, the lines to the
-// sensors, the ISP's blocks, the performance manager. The power chip sits on bus 0; sensors and
-// other devices are for the user to connect.
+// sensors, the ISP's blocks, the performance manager. The power chip sits on bus 0; `Cameras` fits the
+// sensors, and other chips are for the user to connect.
 
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/devices/camera/wiring.h"
@@ -9,6 +9,8 @@
 #include "chip/devices/i2c/smbus.h"
 #include "chip/devices/power/power_manager.h"
 #include "chip/devices/power/supplies.h"
+#include "chip/devices/receivers/csi_receiver.h"
+#include "chip/devices/receivers/link_receiver.h"
 
 namespace chip {
 
@@ -23,10 +25,13 @@ class CameraBoard {
 
     CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper);
 
+    Clock& clock() { return clock_; }
     Smbus& bus(std::size_t number) { return buses_.at(number); }
     PowerChip& power_chip() { return supplies_.chip(); }
     Supplies& supplies() { return supplies_; }
     IspPowerManager& power_manager() { return power_manager_; }
+    CsiReceiver& csi_receiver(unsigned number) { return csi_receivers_.at(number); }
+    LinkReceiver& link_receiver() { return link_receiver_; }
 
     /// Makes this the board with that identifier: some have no power chip.
     void wire_as(std::uint32_t board_id);
@@ -47,8 +52,11 @@ class CameraBoard {
     Block& block_at(std::uint64_t address);
 
     IspPowerManager power_manager_;
+    Clock& clock_;
     std::array<Smbus, 4> buses_;
     Supplies supplies_;
+    std::array<CsiReceiver, 2> csi_receivers_;
+    LinkReceiver link_receiver_;
     const BoardWiring* wiring_ = nullptr;
     std::vector<Block> blocks_;
 };

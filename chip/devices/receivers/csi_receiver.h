@@ -28,7 +28,6 @@ class CsiReceiver final : public SensorPort {
     /// So far.
     std::uint32_t frames() const { return frames_; }
     std::uint32_t errors() const { return errors_; }
-    RegisterMemory& wrapper_registers() { return wrapper_.registers; }
 
     void frame_starts(const SensorFrame& frame) override;
     void frame_ends(const SensorFrame& frame) override;

@@ -89,7 +89,7 @@ TEST_F(Receivers, ALinkNeedsPowerRoutingRateAndSize) {
     EXPECT_GT(core.read(phy(0) + 0x44), 0u);
     core.write(phy(0) + 0x40, 2);
     EXPECT_EQ(core.read(phy(0) + 0x44), 0u);
-    EXPECT_LE(logs[0].starts - logs[0].breaks - board.link_receiver().frames(0), 0u);
+    EXPECT_EQ(logs[0].starts, logs[0].breaks + board.link_receiver().frames(0));
 }
 
 TEST_F(Receivers, OneLinkGoesDownAndTheOtherKeepsItsFrames) {

@@ -31,7 +31,7 @@ TEST_F(Sensor, TimesAndGeometryComeFromTheRegisters) {
     stream(0);
     core.advance(4200 * millisecond);
     const auto& frames = logs[0].frames;
-    EXPECT_NEAR(double(frames.at(1000).start - frames[0].start), 1000 * 1488 * 2216 / 33.0, 1);
+    EXPECT_NEAR(double(frames.at(1000).start - frames[0].start), 1000.0 * 1488 * 2216 / 33.0, 1);
     const chip::SensorFrame& frame = frames[7];
     EXPECT_EQ(frame.number, 7u);
     EXPECT_NEAR(double(frame.next - frame.end) / 24, 839.4, 0.1);
