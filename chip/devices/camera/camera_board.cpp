@@ -34,10 +34,12 @@ CsiReceiver make_csi_receiver(Coprocessor& coprocessor, CameraWrapper& wrapper, 
 } // namespace
 
 CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
-    : power_manager_(coprocessor), clock_(coprocessor), buses_{make_bus(coprocessor, wrapper, 0), make_bus(coprocessor, wrapper, 1),
-             make_bus(coprocessor, wrapper, 2), make_bus(coprocessor, wrapper, 3)},
-      supplies_(wrapper.pins()),
-      csi_receivers_{make_csi_receiver(coprocessor, wrapper, 0), make_csi_receiver(coprocessor, wrapper, 1)},
+    : power_manager_(coprocessor), clock_(coprocessor), buses_{make_bus(coprocessor, wrapper, 0),
+                                                               make_bus(coprocessor, wrapper, 1),
+                                                               make_bus(coprocessor, wrapper, 2),
+                                                               make_bus(coprocessor, wrapper, 3)},
+      supplies_(wrapper.pins()), csi_receivers_{make_csi_receiver(coprocessor, wrapper, 0),
+                                                make_csi_receiver(coprocessor, wrapper, 1)},
       link_receiver_(coprocessor) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);

@@ -1,7 +1,7 @@
 #pragma once
 // What the camera's firmware meets once the host has powered the camera on: buses, the lines to the
-// sensors, the ISP's blocks, the performance manager. The power chip sits on bus 0; `Cameras` fits the
-// sensors, and other chips are for the user to connect.
+// sensors, the ISP's blocks, the performance manager. The power chip sits on bus 0; `Cameras` fits
+// the sensors, and other chips are for the user to connect.
 
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/devices/camera/wiring.h"

@@ -41,20 +41,20 @@ SmbusWire& Cameras::bus_of(unsigned camera) {
 ImageSensor& Cameras::fit(unsigned camera, const SensorChip& chip, SensorModule module) {
     remove(camera);
     auto& sensor = sensors_[camera];
-    sensor = std::make_unique<ImageSensor>(board_.clock(), chip, std::move(module), camera);
+    sensor.emplace(board_.clock(), chip, std::move(module), camera);
     const CameraWiring& wiring = board_.wiring().cameras[camera];
-    bus_of(camera).connect(chip.bus_address, sensor.get());
+    bus_of(camera).connect(chip.bus_address, &*sensor);
     board_.supplies().connect(wiring.needs, *sensor);
     // A sensor with the other kind of lanes answers on the bus, but nobody gets its frames.
     if (chip.has_link() == (wiring.csi_receiver == CameraWiring::none))
         sensor->connect(ports_[camera]);
-    if (const auto& partner = sensors_[camera ^ 1]) sensor->pair_with(*partner);
+    if (auto& partner = sensors_[camera ^ 1]) sensor->pair_with(*partner);
     return *sensor;
 }
 
 void Cameras::remove(unsigned camera) {
     auto& sensor = sensors_.at(camera);
-    if (sensor == nullptr) return;
+    if (!sensor) return;
     bus_of(camera).connect(sensor->chip().bus_address, nullptr);
     board_.supplies().disconnect(*sensor);
     sensor.reset();

@@ -6,7 +6,7 @@
 #include "chip/devices/camera/camera_board.h"
 #include "chip/devices/sensor/image_sensor.h"
 
-#include <memory>
+#include <optional>
 
 namespace chip {
 
@@ -21,14 +21,14 @@ class Cameras {
     ImageSensor& fit(unsigned camera, const SensorChip& chip, SensorModule module = {});
     void remove(unsigned camera);
 
-    bool has(unsigned camera) const { return sensors_.at(camera) != nullptr; }
+    bool has(unsigned camera) const { return sensors_.at(camera).has_value(); }
     ImageSensor& operator[](unsigned camera) { return *sensors_.at(camera); }
 
   private:
     SmbusWire& bus_of(unsigned camera);
 
     CameraBoard& board_;
-    std::array<std::unique_ptr<ImageSensor>, 4> sensors_;
+    std::array<std::optional<ImageSensor>, 4> sensors_;
     std::array<SensorPort*, 4> ports_ = {};
 };
 

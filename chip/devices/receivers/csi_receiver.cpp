@@ -54,7 +54,8 @@ CsiReceiver::CsiReceiver(Coprocessor& coprocessor, unsigned number, Line& interr
     : interrupt_(interrupt) {
     core_.registers.write(csi::version, 4, csi::placeholder_version);
     coprocessor.attach(csi::first_core + number * csi::core_stride, csi::block_size, core_);
-    coprocessor.attach(csi::first_wrapper + number * csi::wrapper_stride, csi::block_size, wrapper_);
+    coprocessor.attach(csi::first_wrapper + number * csi::wrapper_stride, csi::block_size,
+                       wrapper_);
 }
 
 // --- registers ----------------------------------------------------------------------------------

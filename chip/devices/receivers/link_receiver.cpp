@@ -42,8 +42,9 @@ constexpr std::uint32_t calibration_passed = 0x10 << 3 | 3;
 constexpr struct {
     std::uint16_t up_to;
     std::uint8_t word;
-} ranges[] = {{760, 5},  {870, 3},  {1100, 5}, {1300, 3}, {1400, 1}, {1700, 5}, {2000, 3}, {2400, 1},
-              {2650, 3}, {3250, 5}, {3900, 3}, {4500, 5}, {4800, 1}, {5400, 3}, {10000, 1}};
+} ranges[] = {{760, 5},  {870, 3},  {1100, 5}, {1300, 3}, {1400, 1},
+              {1700, 5}, {2000, 3}, {2400, 1}, {2650, 3}, {3250, 5},
+              {3900, 3}, {4500, 5}, {4800, 1}, {5400, 3}, {10000, 1}};
 
 // The configuration data, as DisplayPort lays them out.
 constexpr std::uint32_t revision = 0x000, highest_rate = 0x001, most_lanes = 0x002;

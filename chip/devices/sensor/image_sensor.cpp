@@ -56,7 +56,8 @@ std::optional<ImageSensor::Timing> ImageSensor::timing() const {
     const std::uint64_t divider = get(pixel_predivider) * get(pixel_divider);
     const std::uint64_t rate = pixels_a_cycle * input_clock * get(pixel_multiplier);
     const bool in_pairs = layout_.bins_in_pairs && (get(layout_.bin_y.place) & layout_.bin_y.bits);
-    const std::uint32_t line = get(layout_.line_length) / (in_pairs || layout_.doubled_line ? 2 : 1);
+    const std::uint32_t line =
+        get(layout_.line_length) / (in_pairs || layout_.doubled_line ? 2 : 1);
     const std::uint32_t lines = get(layout_.frame_length) * (in_pairs ? 2 : 1);
     if (divider == 0 || rate == 0 || line == 0 || lines == 0) return std::nullopt;
     return Timing{line, lines, static_cast<double>(divider) / static_cast<double>(rate)};
@@ -70,7 +71,8 @@ Exposure ImageSensor::exposure_of(const ExposurePlaces& places, const Timing& ti
     return {.lines = lines,
             .seconds = clocks * timing.clock_seconds,
             .analog_gain = 256.0 / (256 - get(places.analog_gain)),
-            .digital_gain = static_cast<double>(get(places.digital_gain)) / layout_.unit_digital_gain};
+            .digital_gain =
+                static_cast<double>(get(places.digital_gain)) / layout_.unit_digital_gain};
 }
 
 LaneSignal ImageSensor::signal() const {
@@ -83,7 +85,9 @@ LaneSignal ImageSensor::signal() const {
 std::optional<SensorFrame> ImageSensor::programmed() const {
     const std::optional<Timing> timing = this->timing();
     if (!timing || get(layout_.width) == 0 || get(layout_.height) == 0) return std::nullopt;
-    const auto factor = [this](SensorLayout::Binning it) { return get(it.place) & it.bits ? 2u : 1u; };
+    const auto factor = [this](SensorLayout::Binning it) {
+        return get(it.place) & it.bits ? 2u : 1u;
+    };
 
     SensorFrame frame;
     frame.camera = camera_;
@@ -111,8 +115,9 @@ std::optional<SensorFrame> ImageSensor::programmed() const {
     frame.signal = signal();
 
     // A frame is never too short for its exposure, or for its rows.
-    const std::uint32_t lines = std::max({timing->frame_lines, frame.exposure.lines + layout_.margin,
-                                          frame.second_lag + frame.height + 1});
+    const std::uint32_t lines =
+        std::max({timing->frame_lines, frame.exposure.lines + layout_.margin,
+                  frame.second_lag + frame.height + 1});
     frame.line_seconds = timing->line_clocks * timing->clock_seconds;
     frame.period_seconds = lines * frame.line_seconds;
     return frame;

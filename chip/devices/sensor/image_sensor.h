@@ -20,7 +20,8 @@ struct SensorModule {
 class ImageSensor final : public PoweredChip, private Alarm {
   public:
     /// It starts without power: connect it to the supplies, or `set(true)`.
-    ImageSensor(Clock& clock, const SensorChip& chip, SensorModule module = {}, unsigned camera = 0);
+    ImageSensor(Clock& clock, const SensorChip& chip, SensorModule module = {},
+                unsigned camera = 0);
     ~ImageSensor() override;
 
     const SensorChip& chip() const { return chip_; }

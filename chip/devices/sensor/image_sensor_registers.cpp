@@ -66,7 +66,8 @@ void ImageSensor::store(std::uint16_t address, std::uint8_t value) {
     if (address == mode_select || (is_at(layout_.early_start, address) && module.revision < 2))
         select_ = value != 0 ? Select::streaming : Select::standby;
     if (address == nvm_command || (address == nvm_page && !layout_.fetches_pages))
-        page_ = number(nvm_command) != 0 ? std::optional<std::uint8_t>(number(nvm_page)) : std::nullopt;
+        page_ =
+            number(nvm_command) != 0 ? std::optional<std::uint8_t>(number(nvm_page)) : std::nullopt;
     if (chip_.has_link() && address == layout_.link.auxiliary + auxiliary_command)
         run_auxiliary_command(value);
     if (is_at(layout_.flash.trigger, address)) {

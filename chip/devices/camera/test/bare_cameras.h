@@ -29,16 +29,33 @@ struct BareCameras : BareBoard {
     /// 792 MHz, lines of 4,128 clocks, 3,198 of them a frame; three lanes at 6.216 Gbit/s.
     void load_rear_mode(unsigned camera, std::uint32_t width = 4224, std::uint32_t height = 3024) {
         open(camera);
-        set(camera, {{0x0301, 6}, {0x0304, 1}, {0x0306, 198, 2}, {0x015a, 2 * 4128, 2},
-                     {0x0155, 3198, 3}, {0x014d, 1918, 3}, {0x0178, width, 2}, {0x017a, height, 2},
-                     {0x0511, 0x83}, {0x0528, 31080, 2}, {0x0500, 1}, {0x0510, 1}});
+        set(camera, {{0x0301, 6},
+                     {0x0304, 1},
+                     {0x0306, 198, 2},
+                     {0x015a, 2 * 4128, 2},
+                     {0x0155, 3198, 3},
+                     {0x014d, 1918, 3},
+                     {0x0178, width, 2},
+                     {0x017a, height, 2},
+                     {0x0511, 0x83},
+                     {0x0528, 31080, 2},
+                     {0x0500, 1},
+                     {0x0510, 1}});
     }
     /// 349.7 MHz, 4,616 by 2,528; two lanes at 1,555 Mbit/s.
     void load_front_mode(std::uint32_t width = 3856, std::uint32_t height = 2340) {
         open(2);
-        set(2, {{0x0301, 7}, {0x0304, 1}, {0x0306, 102, 2}, {0x016a, 4616, 2}, {0x0166, 2528, 2},
-                {0x015e, 500, 2}, {0x0174, width, 2}, {0x0176, height, 2}, {0x0114, 1},
-                {0x0305, 12}, {0x030c, 1555, 2}});
+        set(2, {{0x0301, 7},
+                {0x0304, 1},
+                {0x0306, 102, 2},
+                {0x016a, 4616, 2},
+                {0x0166, 2528, 2},
+                {0x015e, 500, 2},
+                {0x0174, width, 2},
+                {0x0176, height, 2},
+                {0x0114, 1},
+                {0x0305, 12},
+                {0x030c, 1555, 2}});
     }
     void stream(unsigned camera, bool on = true) { set(camera, {{0x0100, on}}); }
 

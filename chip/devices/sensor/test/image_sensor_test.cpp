@@ -18,7 +18,8 @@ struct Sensor : BareCameras {
     const chip::SensorFrame& after(std::size_t count, unsigned camera = 0) {
         auto& frames = logs[camera].frames;
         const std::size_t wanted = frames.size() + count;
-        EXPECT_TRUE(core.run_until(count * 200 * millisecond, [&] { return frames.size() == wanted; }));
+        EXPECT_TRUE(
+            core.run_until(count * 200 * millisecond, [&] { return frames.size() == wanted; }));
         return frames.at(wanted - 1);
     }
     FrameLog logs[3];
@@ -26,8 +27,13 @@ struct Sensor : BareCameras {
 
 TEST_F(Sensor, TimesAndGeometryComeFromTheRegisters) {
     load_rear_mode(0, 2112, 1188);
-    set(0, {{0x015a, 2 * 2216, 2}, {0x0155, 1488, 3}, {0x014d, 100, 3}, {0x0901, 0x22},
-            {0x015c, 96, 2}, {0x0164, 320, 2}, {0x0176, 2, 2}});
+    set(0, {{0x015a, 2 * 2216, 2},
+            {0x0155, 1488, 3},
+            {0x014d, 100, 3},
+            {0x0901, 0x22},
+            {0x015c, 96, 2},
+            {0x0164, 320, 2},
+            {0x0176, 2, 2}});
     stream(0);
     core.advance(4200 * millisecond);
     const auto& frames = logs[0].frames;
@@ -62,10 +68,24 @@ TEST_F(Sensor, ALongExposureStretchesTheFrameInWhichItRuns) {
 
 TEST_F(Sensor, NoFramesWithoutAccessSequenceModeOrLanes) {
     const std::function<void()> omissions[] = {
-        [&] { set(0, {{0x0306, 0, 2}}); },
-        [&] { set(0, {{0x0510, 0}}); },
-        [&] { set(0, {{0x0103, 1}, {0x0301, 6}, {0x0304, 1}, {0x0306, 198, 2}, {0x015a, 8256, 2},
-                      {0x0155, 3198, 3}, {0x0178, 64, 2}, {0x017a, 64, 2}, {0x0500, 1}, {0x0510, 1}}); },
+        [&] {
+            set(0, {{0x0306, 0, 2}});
+        },
+        [&] {
+            set(0, {{0x0510, 0}});
+        },
+        [&] {
+            set(0, {{0x0103, 1},
+                    {0x0301, 6},
+                    {0x0304, 1},
+                    {0x0306, 198, 2},
+                    {0x015a, 8256, 2},
+                    {0x0155, 3198, 3},
+                    {0x0178, 64, 2},
+                    {0x017a, 64, 2},
+                    {0x0500, 1},
+                    {0x0510, 1}});
+        },
     };
     for (const auto& omit : omissions) {
         load_rear_mode(0);
@@ -157,8 +177,15 @@ TEST_F(Sensor, MeasuresTemperatureAndBlackLevel) {
 TEST_F(Sensor, TheImx229CountsPairsOfRowsWhenItBins) {
     cameras.fit(2, chip::imx229);
     open(2);
-    set(2, {{0x0301, 5}, {0x0304, 2}, {0x0306, 0x75, 2}, {0x0162, 0x0df0, 2}, {0x0160, 0x290, 2},
-            {0x015a, 0x280, 2}, {0x016c, 1632, 2}, {0x016e, 924, 2}, {0x0174, 0x0303, 2}});
+    set(2, {{0x0301, 5},
+            {0x0304, 2},
+            {0x0306, 0x75, 2},
+            {0x0162, 0x0df0, 2},
+            {0x0160, 0x290, 2},
+            {0x015a, 0x280, 2},
+            {0x016c, 1632, 2},
+            {0x016e, 924, 2},
+            {0x0174, 0x0303, 2}});
     EXPECT_NEAR(1 / cameras[2].programmed().value().period_seconds, 119.97, 0.01);
 }
 
