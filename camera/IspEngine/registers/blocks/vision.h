@@ -1,0 +1,81 @@
+#pragma once
+// Sections 29 to 36: the blocks that prepare pictures for computer vision. Placeholders: all ports
+// but those of the gain tables and of table 123, and the sizes of tables 124 to 127.
+
+#include "camera/IspEngine/registers/blocks/phase_pixels.h"
+
+namespace isp::vision {
+
+inline constexpr std::uint32_t pipe_bases[] = {0x5C000, 0x60000};
+
+constexpr Section pipe(int unit) {
+    const int dma = 176 + 3 * unit;
+    const std::uint32_t in = 0x78428 + 0x40 * unit;
+    return {
+        .id = 29 + unit,
+        .base = pipe_bases[unit],
+        .pieces = Pieces()
+                      .stages(pipe_bases[unit], {0, 0x2C, 0x140, 0x1F8, 0x208, 0x218, 0x3B0, 0x3D8},
+                              0x404)
+                      .then({reads(dma, in), reads_linear(dma + 1, in + 0x24),
+                             writes(dma + 2, 0x7908C + 0x34 * unit)}),
+        .tables = {phase_pixels::gain_table(118 + 2 * unit, 0x2C), {119 + 2 * unit, 0x20C, 65}},
+    };
+}
+
+inline constexpr Section key_points = {
+    .id = 31,
+    .pieces = Pieces()
+                  .stages(0x64000, {0, 0x18, 0x124}, 0x148)
+                  .then({reads(182, 0x784A8), writes_linear(183, 0x790F4), writes(184, 0x79110),
+                         writes(185, 0x79144), writes(186, 0x79178), writes(187, 0x791AC)}),
+    .tables = {{122, 0x64010, 65}},
+};
+
+/// The channel that can read patches, its two registers and the table of their places.
+inline constexpr int patch_channel = 182, patch_table = 124;
+inline constexpr std::uint32_t patch_control = 0x14568, patch_control_off = 0x8010;
+
+inline constexpr Section patches = {
+    .id = 32,
+    .pieces = Pieces()
+                  .stages(0x68000, {0, 0x2C, 0x80}, 0x98)
+                  .then({reads_wide(188, 0x784CC), Range{0x784F8, 0x78508},
+                         writes_wide(189, 0x791E0), writes_wide(190, 0x79224)}),
+    .tables = {{patch_table, 0x68090, 1024}},
+};
+
+inline constexpr Section matching = {
+    .id = 33,
+    .pieces = Pieces()
+                  .stages(0x6C000, {0, 0x2C, 0xA0}, 0xBC)
+                  .then({reads_wide(191, 0x7850C), Range{0x78538, 0x78548},
+                         reads_wide(192, 0x7854C), Range{0x78578, 0x78588},
+                         writes_linear(193, 0x79268), writes_wide(194, 0x79284)}),
+    .tables = {{125, 0x6C0A8, 64}, {126, 0x6C0B0, 64}},
+};
+
+inline constexpr std::uint32_t cv_bases[] = {0x24000, 0x2E1C0};
+
+constexpr Section cv_pipe(int unit) {
+    const int dma = 195 + 3 * unit;
+    const std::uint32_t in = 0x78240 + 0xD0 * unit;
+    return {
+        .id = 34 + unit,
+        .base = cv_bases[unit],
+        .pieces = Pieces()
+                      .stages(cv_bases[unit], {0, 0x28, 0x50, 0xC0}, 0x124)
+                      .then({reads_wide(dma, in), reads(dma + 1, in + 0x2C).chroma(),
+                             writes(dma + 2, 0x78B14 + 0x260 * unit)}),
+    };
+}
+
+inline constexpr Section look_up = {
+    .id = 36,
+    .pieces = Pieces()
+                  .stages(0x74000, {0, 0x10}, 0x30)
+                  .then({reads(201, 0x7858C), Range{0x785B0, 0x785C0}, writes_wide(202, 0x792C8)}),
+    .tables = {{123, 0x7401C, 8192}, {127, 0x74028, 64}},
+};
+
+} // namespace isp::vision
