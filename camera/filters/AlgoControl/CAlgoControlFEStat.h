@@ -1,0 +1,22 @@
+#pragma once
+// A channel's statistics, wherever they are gathered: by its statistics filter while the sensor
+// delivers, or by the ISP engine from memory. Has no task: it passes on what it is told.
+
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+
+class CAlgoControlFEStat final : public CFEStat {
+  public:
+    CAlgoControlFEStat(const char* name, CObject* parent, int priority, std::size_t cmdDepth, std::size_t channel);
+
+    /// Any of the three may be null.
+    void InitHandle(CAlgoControl* primary, CAlgoControl* secondary, CFEStat* filter, std::uint32_t channel, std::uint32_t pipe);
+
+    int ConfigGet(sCFEStatConfig* config) override;
+    int Cmd(sCIOObjectCmd* cmd, int timeout) override;
+
+  private:
+    CAlgoControl* primary_ = nullptr;
+    CFEStat* filter_ = nullptr;
+    std::uint32_t channel_ = 0;
+    std::uint8_t pipe_ = 0;
+};

@@ -1,0 +1,13 @@
+#pragma once
+// Detects and tracks what is in the scene.
+
+#include "camera/standins/StandIn.h"
+#include "pellum/filters/CMultiFilter.h"
+
+class CAICamProcKesto1 final : public camera::StandIn<CMultiFilter> {
+  public:
+    CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t word, std::size_t channels);
+
+    /// Of a frame's results.
+    std::size_t MetaDataSize() const { return 12672; }
+};

@@ -1,0 +1,36 @@
+// Exposure, focus, white balance, tone and shading: none has a result.
+
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/CAEVemraIR.h"
+#include "camera/filters/Algorithm/3A/CAFVemra.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/Algorithm/3A/CLTMFiske.h"
+#include "camera/filters/Algorithm/3A/CToneCurve.h"
+#include "camera/filters/Algorithm/LensShading/CLSC2.h"
+
+namespace {
+// By use case: the highest channel that a filter serves, plus one.
+constexpr std::size_t ae_channels[AE_MULTICH_TOTAL] = {1, 4, 3, 1, 2, 6};
+constexpr std::size_t awb_channels[AWB_MULTICH_TOTAL] = {1, 3, 1, 2, 5};
+} // namespace
+
+CAEVemra::CAEVemra(const char* name, CObject* parent, int priority, eAEMultiChUseCase useCase)
+    : StandIn(name, parent, priority, ae_channels[useCase]) {}
+
+CAEVemraIR::CAEVemraIR(const char* name, CObject* parent, int priority, std::size_t, eAEMultiChUseCase useCase)
+    : CAEVemra(name, parent, priority, useCase) {}
+
+CAWBVemra::CAWBVemra(const char* name, CObject* parent, int priority, eAWBMultiChUseCase useCase)
+    : StandIn(name, parent, priority, awb_channels[useCase]) {}
+
+CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t, std::size_t cafChannelTot)
+    : StandIn(name, parent, priority, cafChannelTot) {}
+
+CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
+    : StandIn(name, parent, priority, 1, 2, 1) {}
+
+CLTMFiske::CLTMFiske(const char* name, CObject* parent, int priority)
+    : StandIn(name, parent, priority) {}
+
+CLSC2::CLSC2(const char* name, CObject* parent, int priority)
+    : StandIn(name, parent, priority) {}

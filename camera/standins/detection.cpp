@@ -1,0 +1,26 @@
+// Nothing is detected.
+
+#include "camera/filters/Detection/CAICamProcKesto1.h"
+#include "camera/filters/Detection/CBlurM.h"
+#include "camera/filters/Detection/CDcnAttnFiske.h"
+#include "camera/filters/Detection/CFDDcnProcFiske.h"
+#include "camera/filters/Detection/CKeypointFiske.h"
+#include "camera/filters/Detection/FOD.h"
+
+CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+    : StandIn(name, parent, priority, channels, channels, 1, 1, 4, 2, 1) {}
+
+CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+    : StandIn(name, parent, priority, channels, channels, 1, 1, 4, 2, 1) {}
+
+CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t, std::size_t channels)
+    : StandIn(name, parent, priority, channels, channels, 1, 1, 2, 1, 2) {}
+
+CKeypointFiske::CKeypointFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+    : StandIn(name, parent, priority, channels, channels, 1, 1, 1, 1, 1) {}
+
+FOD::FOD(const char* name, CObject* parent, int priority, std::size_t channels)
+    : StandIn(name, parent, priority, channels, channels, 1, 1, 1, 1, 0) {}
+
+CBlurM::CBlurM(const char* name, CObject* parent, int priority, std::size_t)
+    : StandIn(name, parent, priority, 1, 1, 0) {}
