@@ -11,6 +11,19 @@
 #include "pellum/check.h"
 #include "pellum/filters/CMultiFilter.h"
 
+class CAutoFocusDevice;
+class CImageSensor;
+class CLensController;
+class COisDevice;
+
+/// What a camera's module has; null: it hasn't.
+struct sCICDevices {
+    CAutoFocusDevice* focus;
+    COisDevice* stabiliser;
+    CImageSensor* sensor;
+    void* focusController; ///< who steers the focus, unless the lens controller does
+};
+
 class CICBase : public CMultiFilter {
   public:
     CICBase(const char* name, CObject* parent, int priority, std::size_t channelBaseNumber,
@@ -29,6 +42,9 @@ class CICBase : public CMultiFilter {
     virtual void Run() = 0;
     virtual void DMAInfo(std::size_t) const {}
     virtual void ChannelReset() {}
+    virtual void LensControllerSet(CLensController*) {}
+    /// Once the channel has started.
+    virtual sCICDevices DevicesGet() const { return {}; }
     virtual void SensorPoweredSet(bool powered) { bSensorPowered_ = powered; }
 
     int Reset(std::size_t channel, bool now) {

@@ -17,7 +17,8 @@ enum eCICDevice : std::uint32_t {
 };
 enum eCICErrorSource : std::uint32_t { CIC_ERR_SRC_MIPI = 0, CIC_ERR_SRC_TOT = 8 };
 
-enum eBankOpMode : std::uint32_t;
+/// Whether frames take turns between the ISP's two banks of registers.
+enum eBankOpMode : std::uint32_t { BANK_OP_MODE_SINGLE = 0, BANK_OP_MODE_DUAL = 1 };
 enum eCICManualFrameRateMode : std::uint32_t;
 enum eCICQudraFullCaptureMode : std::uint32_t;
 enum eCICStillCapturePrepareType : std::uint32_t;

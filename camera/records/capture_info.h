@@ -95,6 +95,8 @@ static_assert(sizeof(sCICInfo) == 16);
 struct sCICSensorInfo {
     std::uint8_t present;
     std::uint32_t sensorId;
+    std::uint8_t moduleFlags[3]; ///< the sensor's basic information; the first: it can focus
+    std::uint32_t colorType;     ///< eSensorType
     std::uint8_t moduleSerial[8];
     std::uint16_t integratorId, lensId, actuatorId, driverId, sensorRevision;
 };

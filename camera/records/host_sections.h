@@ -17,6 +17,12 @@ struct sMultiStepAFUpdate {
     std::uint32_t words[15];
 };
 
+inline constexpr std::size_t CISP_META_CRC_MAX_NUM_BYTES = 512;
+struct sSectionCrc {
+    std::uint16_t crc;
+    std::uint16_t numBytes; ///< at the section's start, which it covers
+};
+
 // clang-format off
 #include "camera/records/rows.inc"
 
@@ -189,6 +195,11 @@ struct sCIspMetaDataSharedMultiStepAF {
     FIXED(    2, capture, u16,                    valid);
     FIXED(    4, capture, u32,                    count);
     FIXED(    8, capture, sMultiStepAFUpdate[64], updates); ///< the oldest first
+};
+
+struct sCIspMetaDataSharedCrc {
+    SECTION(sCIspMetaDataSharedCrc, CISP_META_DATA_CRC);
+    FIXED(    0, capture, sSectionCrc[62], crcInfo); ///< by section; the sink mends the first
 };
 
 struct sCIspMetaDataSharedCalibration {

@@ -443,7 +443,8 @@ struct sMetaData {
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
     FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
-    FREE(   8812, 10424);
+    FREE(   8812, 10416);
+    FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none
     FIXED( 10424, capture,           float[2],       msFovRatio);          ///< by channel; also scale of the paired camera
     FREE(  10432, 10501);
     FIXED( 10501, capture,           u8,             byte10501);           ///< phase detection passes it on

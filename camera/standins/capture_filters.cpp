@@ -18,6 +18,7 @@ CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, in
     : StandIn(name, parent, priority, cameraCount, 0, 1, 0, 12, 0, 0), priority_(priority), channelBase_(channelBase) {}
 
 CImageCaptureWrapper::~CImageCaptureWrapper() {
+    Stop();
     for (std::size_t i = 0; i < in_.channels && hIC_[i] != nullptr; ++i) {
         hIC_[i]->Stop();
         delete hIC_[i];

@@ -4,6 +4,9 @@
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/records/capture_pins.h"
+#include "camera/records/metadata.h"
+#include "pellum/port/port.h"
 
 CMotionCaptureZeph::CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs, bool)
     : StandIn(name, parent, priority, 1, outputs, 1) {}
@@ -36,4 +39,12 @@ void CLensControllerFiske::CmdMoveToPosition(const camera::ChannelHead& head, st
 void CLensControllerFiske::TearDownExecute() {
     std::ranges::fill(focus_, nullptr);
     StandIn::TearDownExecute();
+}
+
+void CLensControllerFiske::Acknowledge(std::size_t pin, std::span<CBuffer* const> buffers, std::span<const std::byte>) {
+    if (pin % in_.pins != LC_INPUT_FRAME_DONE || buffers.size() <= CIC_BUFFER_METADATA) return;
+    const CBuffer* const buffer = buffers[CIC_BUFFER_METADATA];
+    if (buffer == nullptr) return;
+    const auto done = static_cast<SEMA>(static_cast<const sMetaData*>(buffer->DataPointer())->afMetaDoneSema);
+    if (done != 0) pellum::port::signal(done);
 }

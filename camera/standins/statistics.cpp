@@ -2,6 +2,7 @@
 
 #include "camera/filters/DPCPROC/CDPCVemraDorn.h"
 #include "camera/filters/FESTAT/CFEStatFiske.h"
+#include "camera/standins/acknowledge_frame.h"
 
 CFEStatFiske::CFEStatFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t)
     : StandIn(name, parent, priority) {}
@@ -17,3 +18,7 @@ void CFEStatFiske::CmdConfigGet(const camera::NowHead&, sCFEStatConfig& config) 
 
 CDPCVemraDorn::CDPCVemraDorn(const char* name, CObject* parent, int priority, std::size_t)
     : StandIn(name, parent, priority, 1, 1, 1) {}
+
+void CFEStatFiske::Acknowledge(std::size_t, std::span<CBuffer* const>, std::span<const std::byte> extra) {
+    camera::acknowledge_frame(extra);
+}

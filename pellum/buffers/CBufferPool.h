@@ -33,6 +33,7 @@ class CBufferPool : public CObject {
 
     std::size_t BundledBlocksGet() const { return bundledBlocks_; }
     std::size_t BufferSizeGet(std::size_t plane = 0) const { return size_[plane]; }
+    std::size_t StrideGet(std::size_t plane = 0) const { return stride_[plane]; }
     std::size_t IDGet() const { return id_; }
     bool IsCompressBufferPool() const { return compressed_; }
     const sCompressBufferConfig& CompressConfigGet(std::size_t plane = 0) const {

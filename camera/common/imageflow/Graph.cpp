@@ -123,7 +123,7 @@ void Graph::Bind(std::size_t ch, Pin pin, std::size_t slotChannel, Pin slot) {
     Connect(ch, pin, source.held, source.owner == Owner::flow ? noChannel : slotChannel);
 }
 
-void Graph::Bind(std::size_t ch, std::span<const Wire> wires, const Features& features) {
+int Graph::Bind(std::size_t ch, std::span<const Wire> wires, const Features& features) {
     for (const Wire& wire : wires) {
         if (!features.meet(wire.when)) continue;
         for (std::size_t i = 0; i < wire.count; ++i)
@@ -132,18 +132,21 @@ void Graph::Bind(std::size_t ch, std::span<const Wire> wires, const Features& fe
             else
                 Unbind(ch, wire.pin + i);
     }
+    return 0;
 }
 
-void Graph::Unbind(std::size_t ch, std::span<const Wire> wires) {
+int Graph::Unbind(std::size_t ch, std::span<const Wire> wires) {
     for (auto wire = wires.rbegin(); wire != wires.rend(); ++wire)
         for (std::size_t i = wire->count; i-- > 0;)
             Unbind(ch, wire->pin + i);
+    return 0;
 }
 
-void Graph::Unbind(std::size_t ch, eImageFlowFilter filter) {
+int Graph::Unbind(std::size_t ch, eImageFlowFilter filter) {
     for (const Pin first : {input(filter, 0), output(filter, 0), pool(filter, 0)})
         for (std::size_t i = 0; i < first.count(); ++i)
             Unbind(ch, first + i);
+    return 0;
 }
 
 // All inputs go first: then no filter gets work that would need its outputs and pools.

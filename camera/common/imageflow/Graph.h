@@ -64,16 +64,16 @@ class Graph {
     /// Disconnects the channel, empties its slots and deletes what it owns.
     void Clear(std::size_t ch);
 
-    // --- bindings: each waits for the filter's task ---
-    void Bind(std::size_t ch, std::span<const Wire> wires, const Features& features = {});
+    // --- bindings: each waits for the filter's task; those with a result answer 0 ---
+    int Bind(std::size_t ch, std::span<const Wire> wires, const Features& features = {});
     /// To what a slot holds, which may be another channel's.
     void Bind(std::size_t ch, Pin pin, std::size_t slotChannel, Pin slot);
     /// To something that is in no slot.
     void Bind(std::size_t ch, Pin pin, CObject* object);
     void Unbind(std::size_t ch, Pin pin) { Bind(ch, pin, nullptr); }
     /// The pins of these wires, the last first.
-    void Unbind(std::size_t ch, std::span<const Wire> wires);
-    void Unbind(std::size_t ch, eImageFlowFilter filter);
+    int Unbind(std::size_t ch, std::span<const Wire> wires);
+    int Unbind(std::size_t ch, eImageFlowFilter filter);
     /// All pins of the channel, and those of other channels that use its pipes and pools.
     void Disconnect(std::size_t ch);
 
@@ -91,7 +91,9 @@ class Graph {
         CObject* bound;
     };
 
-    Entry& At(std::size_t ch, Pin pin) const { return entries_[ch * pin_total + pin.place()]; }
+    Entry& At(std::size_t ch, Pin pin) const {
+ PELLUM_CHECK_TEXT(PRE, "ch < chTot", ch < channels_);
+ return entries_[ch * pin_total + pin.place()]; }
     void Connect(std::size_t ch, Pin pin, CObject* object, std::size_t objectChannel);
     void Fill(std::size_t ch, const Slot& slot, CObject* object);
 

@@ -1,11 +1,9 @@
 #pragma once
 // The pools of a channel to which the host lends buffers.
 
-#include "camera/wire/pools.h"
-
 #include <cstdint>
 
-/// Towards the host a pool is cisp_pool_id(channel, one of these).
+/// Towards the host a pool is channel * CIMAGEFLOW_POOL_ID_TOT + one of these.
 enum CImageFlowDynamicPooID : std::uint32_t {
     CIMAGEFLOW_POOL_ID_META = 0,
     CIMAGEFLOW_POOL_ID_RENDERED = 1,
@@ -33,5 +31,5 @@ enum CImageFlowDynamicPooID : std::uint32_t {
     CIMAGEFLOW_POOL_ID_AICAM_SEG = 25,
     CIMAGEFLOW_POOL_ID_SPD = 26,
     CIMAGEFLOW_POOL_ID_META_DEPTH = 28,
-    CIMAGEFLOW_POOL_ID_TOT = CISP_POOL_IDS_PER_CHANNEL,
+    CIMAGEFLOW_POOL_ID_TOT = 31,
 };

@@ -23,13 +23,13 @@ consteval Wire all_pools(eImageFlowFilter filter) {
 consteval Wire none(Pin pin) { return {pin, {}}; }
 
 // Pins that operations outside the tables bind.
-inline constexpr Pin capture_reprocess_input = input(FILTER_IC, 3);
-inline constexpr Pin capture_motion_input = input(FILTER_IC, 7);
-inline constexpr Pin capture_notification_output = output(FILTER_IC, 3);
-inline constexpr Pin primary_statistics_pixels = pool(FILTER_IC, 6);
-inline constexpr Pin secondary_statistics_pixels = pool(FILTER_IC, 7);
+inline constexpr Pin capture_reprocess_input = input(FILTER_IC, CIC_INPUT_REPROCESS);
+inline constexpr Pin capture_motion_input = input(FILTER_IC, CIC_INPUT_MOTION);
+inline constexpr Pin capture_notification_output = output(FILTER_IC, CIC_OUTPUT_ERROR);
+inline constexpr Pin primary_statistics_pixels = pool(FILTER_IC, CIC_POOL_STAT0);
+inline constexpr Pin secondary_statistics_pixels = pool(FILTER_IC, CIC_POOL_STAT1);
 inline constexpr Pin statistics_input = input(FILTER_FESTAT, 0);
-inline constexpr Pin statistics_ltm_output = output(FILTER_FESTAT, 4); ///< has no pipe
+inline constexpr Pin statistics_ltm_output = output(FILTER_FESTAT, CFESTAT_OUTPUT_LTM); ///< has no pipe
 inline constexpr Pin statistics_pool = pool(FILTER_FESTAT, CFESTAT_POOL_STATS);
 inline constexpr Pin awb_own_input = input(FILTER_AWB, 0), awb_partner_input = input(FILTER_AWB, 1);
 inline constexpr Pin lens_motion_input = input(FILTER_LENSCONTROLLER, LC_INPUT_MOTION);
@@ -39,11 +39,11 @@ inline constexpr Pin lens_motion_input = input(FILTER_LENSCONTROLLER, LC_INPUT_M
 // --- Bind() ---
 
 inline constexpr Wire common_control_loop[] = {
-    in(FILTER_IC, 0, "AE2IC"),
-    in(FILTER_IC, 1, "AF2IC"),
-    in(FILTER_IC, 2, "AWB2IC"),
-    in(FILTER_IC, 4, "LSCOut"),
-    in(FILTER_IC, 11, "DHPOut"),
+    in(FILTER_IC, CIC_INPUT_AE, "AE2IC"),
+    in(FILTER_IC, CIC_INPUT_AF, "AF2IC"),
+    in(FILTER_IC, CIC_INPUT_AWB, "AWB2IC"),
+    in(FILTER_IC, CIC_INPUT_LSC, "LSCOut"),
+    in(FILTER_IC, CIC_INPUT_DHP, "DHPOut"),
     all_pools(FILTER_IC), all_outputs(FILTER_IC),
     all_pools(FILTER_LSC), all_outputs(FILTER_LSC), in(FILTER_LSC, 0, "ICLSCOut"),
     all_pools(FILTER_DHP), all_outputs(FILTER_DHP), in(FILTER_DHP, 0, "ICDHPOut"),
@@ -89,7 +89,7 @@ inline constexpr Wire frame_path[] = {
     in(FILTER_PDEPROC, 0, "VFlowTMRscl"),
     in(FILTER_PDEPROC, 3, "SFlowTMRscl"),
     out("PDE2Sink"), out("PDE2IC"), out("PDE2AEIR"),
-    in(FILTER_IC, 9, "PDE2IC"),
+    in(FILTER_IC, CIC_INPUT_PDE, "PDE2IC"),
 
     in(FILTER_ALGOCONTROL, 6, "TimeMachineOut"),
     in(FILTER_ALGOCONTROL, 4, "VFlowAlgDataOut"),
@@ -161,6 +161,8 @@ inline constexpr Wire vio[] = {
     in(FILTER_VIO, 0, "VFlowVIOOut"), all_outputs(FILTER_VIO), all_pools(FILTER_VIO),
 };
 
+inline constexpr Wire vio_source[] = {out("VFlowVIOOut")};
+
 inline constexpr Wire scene_detection[] = {
     in(FILTER_BEFDPROC, 0, "VFlowPYROut"), all_pools(FILTER_BEFDPROC), out("FDProc2Algo"),
     in(FILTER_ALGOCONTROL, 7, "FDProc2Algo"),
@@ -176,7 +178,15 @@ inline constexpr Wire lent_statistics[] = {
     in(FILTER_AWB, 0, "Stat2AWB"),
 };
 
+/// What a channel has only while it borrows its partner's statistics.
+inline constexpr Wire second_statistics[] = {
+    none(awb_partner_input), none(secondary_statistics_pixels), out("ICStatOut1"),
+};
+
 // --- MakeFlowConnection() ---
+
+/// The partner's statistics filter may feed these in place of the channel's own.
+inline constexpr Pin hdr_statistics_outputs[] = {statistics_ltm_output, pipe("Stat2HDR")};
 
 inline constexpr Wire statistics_on_the_fly[] = {
     in(FILTER_FESTAT, 0, "ICStatOut0"),
