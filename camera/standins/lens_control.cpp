@@ -6,6 +6,7 @@
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
 #include "camera/records/capture_pins.h"
 #include "camera/records/metadata.h"
+#include "pellum/check.h"
 #include "pellum/port/port.h"
 
 CMotionCaptureZeph::CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs, bool)

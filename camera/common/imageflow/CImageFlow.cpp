@@ -3,6 +3,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/imageflow/pools.h"
 #include "camera/common/imageflow/wires.h"
+#include "pellum/filters/CPipe.h"
 #include "pellum/tasks/CResourcePool.h"
 
 using namespace imageflow;
