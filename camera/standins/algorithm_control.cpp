@@ -3,7 +3,8 @@
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/CAlgoControlFiske.h"
 
-CAlgoControlFiske::CAlgoControlFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+CAlgoControlFiske::CAlgoControlFiske(const char* name, CObject* parent, int priority, std::size_t,
+                                     std::size_t channels)
     : StandIn(name, parent, priority, channels) {}
 
 bool CAlgoControlFiske::Answer(std::size_t opcode, std::size_t size, void* arguments) {
@@ -16,7 +17,8 @@ bool CAlgoControlFiske::Answer(std::size_t opcode, std::size_t size, void* argum
 
 // The image flow gives pools memory by these sizes, all of which are placeholders.
 
-void CAlgoControlFiske::CmdMsMBNRConfigGet(const camera::ChannelHead&, std::uint32_t, std::uint32_t, std::uint32_t, sMsMbnrM$ConfigInfo& config) {
+void CAlgoControlFiske::CmdMsMBNRConfigGet(const camera::ChannelHead&, std::uint32_t, std::uint32_t,
+                                           std::uint32_t, sMsMbnrM$ConfigInfo& config) {
     config = {};
     config.msSbsLP$Lines = 16;
     config.msSbsLP$LineSize = 100;
@@ -28,14 +30,17 @@ void CAlgoControlFiske::CmdHITHBufferSizeGet(const camera::ChannelHead&, std::ui
     size = 1024;
 }
 
-void CAlgoControlFiske::CmdStatConfigGet(const camera::ChannelHead&, sCFEStatConfig& config, std::uint8_t) {
+void CAlgoControlFiske::CmdStatConfigGet(const camera::ChannelHead&, sCFEStatConfig& config,
+                                         std::uint8_t) {
     config = {.size = 4096, .alignment = 64};
 }
 
-CAlgoControlFEStat::CAlgoControlFEStat(const char* name, CObject* parent, int priority, std::size_t, std::size_t)
+CAlgoControlFEStat::CAlgoControlFEStat(const char* name, CObject* parent, int priority, std::size_t,
+                                       std::size_t)
     : CFEStat(name, parent, priority) {}
 
-void CAlgoControlFEStat::InitHandle(CAlgoControl* primary, CAlgoControl*, CFEStat* filter, std::uint32_t channel, std::uint32_t pipe) {
+void CAlgoControlFEStat::InitHandle(CAlgoControl* primary, CAlgoControl*, CFEStat* filter,
+                                    std::uint32_t channel, std::uint32_t pipe) {
     primary_ = primary;
     filter_ = filter;
     channel_ = channel;

@@ -17,13 +17,15 @@ constexpr std::size_t awb_channels[AWB_MULTICH_TOTAL] = {1, 3, 1, 2, 5};
 CAEVemra::CAEVemra(const char* name, CObject* parent, int priority, eAEMultiChUseCase useCase)
     : StandIn(name, parent, priority, ae_channels[useCase]) {}
 
-CAEVemraIR::CAEVemraIR(const char* name, CObject* parent, int priority, std::size_t, eAEMultiChUseCase useCase)
+CAEVemraIR::CAEVemraIR(const char* name, CObject* parent, int priority, std::size_t,
+                       eAEMultiChUseCase useCase)
     : CAEVemra(name, parent, priority, useCase) {}
 
 CAWBVemra::CAWBVemra(const char* name, CObject* parent, int priority, eAWBMultiChUseCase useCase)
     : StandIn(name, parent, priority, awb_channels[useCase]) {}
 
-CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t, std::size_t cafChannelTot)
+CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t,
+                   std::size_t cafChannelTot)
     : StandIn(name, parent, priority, cafChannelTot) {}
 
 CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
@@ -32,5 +34,4 @@ CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
 CLTMFiske::CLTMFiske(const char* name, CObject* parent, int priority)
     : StandIn(name, parent, priority) {}
 
-CLSC2::CLSC2(const char* name, CObject* parent, int priority)
-    : StandIn(name, parent, priority) {}
+CLSC2::CLSC2(const char* name, CObject* parent, int priority) : StandIn(name, parent, priority) {}

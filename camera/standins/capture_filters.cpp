@@ -14,8 +14,10 @@ class CaptureStandIn final : public camera::StandIn<CICBase> {
 
 } // namespace
 
-CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::size_t channelBase, std::size_t cameraCount)
-    : StandIn(name, parent, priority, cameraCount, 0, 1, 0, 12, 0, 0), priority_(priority), channelBase_(channelBase) {}
+CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, int priority,
+                                           std::size_t channelBase, std::size_t cameraCount)
+    : StandIn(name, parent, priority, cameraCount, 0, 1, 0, 12, 0, 0), priority_(priority),
+      channelBase_(channelBase) {}
 
 CImageCaptureWrapper::~CImageCaptureWrapper() {
     Stop();
@@ -30,7 +32,8 @@ void CImageCaptureWrapper::Run(bool) {
     for (std::size_t i = 0; i < in_.channels; ++i) {
         char name[nameSize];
         const std::size_t channel = channelBase_ + i;
-        hIC_[i] = new (std::nothrow) CaptureStandIn(NameAppend(name, "", static_cast<int>(channel)), this, priority_, channel, 1, raw_pools);
+        hIC_[i] = new (std::nothrow) CaptureStandIn(NameAppend(name, "", static_cast<int>(channel)),
+                                                    this, priority_, channel, 1, raw_pools);
         PELLUM_CHECK(ASSERT, hIC_[i] != 0);
     }
 }

@@ -7,16 +7,20 @@
 #include "camera/filters/Detection/CKeypointFiske.h"
 #include "camera/filters/Detection/FOD.h"
 
-CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t,
+                                 std::size_t channels)
     : StandIn(name, parent, priority, channels, channels, 1, 1, 4, 2, 1) {}
 
-CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t,
+                             std::size_t channels)
     : StandIn(name, parent, priority, channels, channels, 1, 1, 4, 2, 1) {}
 
-CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t, std::size_t channels)
+CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
+                                   std::size_t channels)
     : StandIn(name, parent, priority, channels, channels, 1, 1, 2, 1, 2) {}
 
-CKeypointFiske::CKeypointFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t channels)
+CKeypointFiske::CKeypointFiske(const char* name, CObject* parent, int priority, std::size_t,
+                               std::size_t channels)
     : StandIn(name, parent, priority, channels, channels, 1, 1, 1, 1, 1) {}
 
 FOD::FOD(const char* name, CObject* parent, int priority, std::size_t channels)

@@ -5,15 +5,19 @@
 #include "camera/filters/VisionResize/CVisionResizeFiske.h"
 #include "camera/standins/acknowledge_frame.h"
 
-CVideoFlowFiske::CVideoFlowFiske(const char* name, CObject* parent, int priority, std::size_t inChannels, std::size_t outChannels)
+CVideoFlowFiske::CVideoFlowFiske(const char* name, CObject* parent, int priority,
+                                 std::size_t inChannels, std::size_t outChannels)
     : StandIn(name, parent, priority, inChannels, outChannels, 1, 1, 3, 7, 27) {}
 
-CVioProcFiske::CVioProcFiske(const char* name, CObject* parent, int priority, std::uint32_t, std::size_t channels)
+CVioProcFiske::CVioProcFiske(const char* name, CObject* parent, int priority, std::uint32_t,
+                             std::size_t channels)
     : StandIn(name, parent, priority, channels, channels, 1, 1, 1, 1, 1) {}
 
-CVisionResizeFiske::CVisionResizeFiske(const char* name, CObject* parent, int priority, std::size_t, std::size_t, bool)
+CVisionResizeFiske::CVisionResizeFiske(const char* name, CObject* parent, int priority, std::size_t,
+                                       std::size_t, bool)
     : StandIn(name, parent, priority, 1, 2, 3) {}
 
-void CVisionResizeFiske::Acknowledge(std::size_t, std::span<CBuffer* const>, std::span<const std::byte> extra) {
+void CVisionResizeFiske::Acknowledge(std::size_t, std::span<CBuffer* const>,
+                                     std::span<const std::byte> extra) {
     camera::acknowledge_frame(extra);
 }

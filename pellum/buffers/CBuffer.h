@@ -44,7 +44,9 @@ class CBuffer : public CObjectBase {
     /// Called after every release from now on, until the buffer is back in its pool. Null: no more.
     void ReleaseCallbackSet(ReleaseCallback callback, void* context);
     /// The context that this callback was set with; null when it isn't the buffer's.
-    void* ReleaseContextGet(ReleaseCallback callback) const { return callback_ == callback ? context_ : nullptr; }
+    void* ReleaseContextGet(ReleaseCallback callback) const {
+        return callback_ == callback ? context_ : nullptr;
+    }
 
     // --- for pipes: a message holds a reference and hands it to the receiver ---
     void Reserve(bool flag, int) { Retain(flag, false); }

@@ -10,5 +10,6 @@ enum eCIspEngineAgentOutput : std::uint32_t {
 
 class CIspEngineAgentFiske final : public camera::StandIn<CMultiFilter> {
   public:
-    CIspEngineAgentFiske(const char* name, CObject* parent, int priority, std::size_t msgCount, std::size_t channels);
+    CIspEngineAgentFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
+                         std::size_t channels);
 };

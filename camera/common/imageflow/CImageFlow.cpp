@@ -17,16 +17,20 @@ std::size_t checked_channel_count(std::size_t chTot) {
 
 } // namespace
 
-CImageFlow::CImageFlow(const char* name, CObject* parent, int priority, CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot)
-    : CObject(name, parent), chTot_(checked_channel_count(chTot)), priority_(priority), graph_(*this, *this, chTot), chDescr_(chTot, "chDescr != 0") {
-    Create(backEnd_.hSink, "hSink != 0", Named("Sink"), priority, chTot, 1, CSyncSink::INPUT_TOT, dynamicPoolManager);
+CImageFlow::CImageFlow(const char* name, CObject* parent, int priority,
+                       CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot)
+    : CObject(name, parent), chTot_(checked_channel_count(chTot)), priority_(priority),
+      graph_(*this, *this, chTot), chDescr_(chTot, "chDescr != 0") {
+    Create(backEnd_.hSink, "hSink != 0", Named("Sink"), priority, chTot, 1, CSyncSink::INPUT_TOT,
+           dynamicPoolManager);
     if (mutex == 0) mutex = CResourcePool::Instance()->ObjectAcquire();
     PELLUM_CHECK(ASSERT, mutex != (PELLUMMUTEX)0);
 }
 
 CImageFlow::~CImageFlow() {
     Dispose(backEnd_.hTimeMachine, backEnd_.hSink);
-    if (channelSetupCnt == 0 && mutex != 0) CResourcePool::Instance()->ObjectReturn(std::exchange(mutex, 0));
+    if (channelSetupCnt == 0 && mutex != 0)
+        CResourcePool::Instance()->ObjectReturn(std::exchange(mutex, 0));
 }
 
 CImageFlow::Name CImageFlow::Named(const char* suffix) const {
@@ -109,7 +113,8 @@ void CImageFlow::ChannelSetupCommon(std::size_t ch, std::size_t depth, bool bExt
     const std::uint32_t chip = ChipIDGet();
     PELLUM_CHECK_TEXT(ASSERT, "0", chip == 5 || (chip >= 9 && chip <= 12));
     Features features = CImageFlow::FeaturesGet(ch);
-    features.conditions |= bExtraToneCurveBuffer ? with_extra_tone_buffers : with_plain_tone_buffers;
+    features.conditions |=
+        bExtraToneCurveBuffer ? with_extra_tone_buffers : with_plain_tone_buffers;
     graph_.Create(ch, common_pipes, features);
     graph_.Create(ch, common_pools, features);
 }
@@ -119,7 +124,8 @@ void CImageFlow::ChannelTearDownCommon(std::size_t ch) {
     graph_.Clear(ch);
 }
 
-int CImageFlow::BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId, CBufferPool* pool) {
+int CImageFlow::BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId,
+                                      CBufferPool* pool) {
     PELLUM_CHECK(PRE, ch < chTot_);
     for (const LentPoolRow& row : common_lent_pools)
         if (row.id == poolId) graph_.Put(ch, row.slot, pool, Graph::Owner::controller);
@@ -135,7 +141,9 @@ int CImageFlow::BindInput(std::size_t ch, eCImageFlowInput input, CPipe* pipe) {
     if (input == CIMAGEFLOW_INPUT_REPROCESS)
         graph_.Bind(ch, capture_reprocess_input, pipe);
     else
-        PELLUM_CHECK_TEXT(ASSERT, "false", input >= CIMAGEFLOW_INPUT_GENERAL_PROCESS && input <= CIMAGEFLOW_INPUT_OFFLINE_FDDCN);
+        PELLUM_CHECK_TEXT(ASSERT, "false",
+                          input >= CIMAGEFLOW_INPUT_GENERAL_PROCESS &&
+                              input <= CIMAGEFLOW_INPUT_OFFLINE_FDDCN);
     return 0;
 }
 
@@ -153,7 +161,8 @@ int CImageFlow::Reset(std::size_t ch) {
 }
 
 int CImageFlow::InfoHandle(const char* format, const CObject* object) const {
-    return Outputter()(format, static_cast<const void*>(object), object != nullptr ? object->NameGet() : "-");
+    return Outputter()(format, static_cast<const void*>(object),
+                       object != nullptr ? object->NameGet() : "-");
 }
 
 int CImageFlow::Info() const {

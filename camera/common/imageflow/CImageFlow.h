@@ -127,7 +127,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     static constexpr std::size_t qhfdSize = 4599936;
     static constexpr std::size_t rawBuffers = 12;
 
-    CImageFlow(const char* name, CObject* parent, int priority, CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot);
+    CImageFlow(const char* name, CObject* parent, int priority,
+               CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot);
     ~CImageFlow() override;
 
     // --- filters ---
@@ -166,7 +167,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     virtual int ChannelSetup(std::size_t ch, std::size_t depth) = 0;
     virtual int ChannelTearDown(std::size_t ch) = 0;
     /// The filter gets the pool with the next Bind(). Null empties its place.
-    virtual int BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId, CBufferPool* pool);
+    virtual int BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId,
+                                      CBufferPool* pool);
 
     // --- bindings ---
     virtual int Bind(std::size_t ch) = 0;
@@ -187,7 +189,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     /// With `dual`, the partner's statistics filter works on a second stream of this channel's.
     virtual int BindFEStatSecondary(std::size_t ch, bool dual, bool secondary) = 0;
     virtual int DualStatBindingReset(std::size_t ch) = 0;
-    virtual int MakeFlowConnection(std::size_t ch, eImageFlowConnectionType type, bool sif2memory, bool m2m) = 0;
+    virtual int MakeFlowConnection(std::size_t ch, eImageFlowConnectionType type, bool sif2memory,
+                                   bool m2m) = 0;
     virtual int RestoreDefautFlowConnection(std::size_t ch, eImageFlowConnectionType type) = 0;
 
     // --- detection ---
@@ -202,14 +205,19 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     // --- starting and stopping ---
     virtual int Start() = 0;
     virtual int Stop() = 0;
-    virtual void StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode, bool dualStatPipe, bool statsM2M) = 0;
-    eImageFlowStreamingMode FlowStreamingModeGet(std::size_t ch) const { return Channel(ch).flowStreamingMode; }
+    virtual void StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode, bool dualStatPipe,
+                                  bool statsM2M) = 0;
+    eImageFlowStreamingMode FlowStreamingModeGet(std::size_t ch) const {
+        return Channel(ch).flowStreamingMode;
+    }
     virtual int StatAlgoControlEnable(std::size_t ch, bool m2m) = 0;
     virtual int ChannelStart(std::size_t ch, eStreamingMode mode) = 0;
     /// Does nothing to a channel that isn't started.
     virtual int ChannelStop(std::size_t ch) = 0;
     virtual void ChannelPostStop(std::size_t /*ch*/) {}
-    virtual int ChannelConfigHook(std::size_t /*ch*/, std::size_t /*w*/, std::size_t /*h*/) { return 0; }
+    virtual int ChannelConfigHook(std::size_t /*ch*/, std::size_t /*w*/, std::size_t /*h*/) {
+        return 0;
+    }
     virtual int GeneralProcessStart(std::size_t ch) = 0;
     virtual int GeneralProcessStop(std::size_t ch) = 0;
     virtual int Reset(std::size_t ch);
@@ -217,19 +225,26 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     // --- memory for pools; whatever frees some waits until its buffers are back ---
     virtual int StatsBufferMalloc(std::size_t ch) = 0;
     virtual void LocalRawPoolSelect(std::size_t ch, eLocalRawPool pool) = 0;
-    virtual int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width, std::size_t height, std::size_t count, bool compressed, bool still) = 0;
+    virtual int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width,
+                                              std::size_t height, std::size_t count,
+                                              bool compressed, bool still) = 0;
     virtual int ImageCaptureLocalRawOutDisable(std::size_t ch) = 0;
     virtual int ImageCaptureNonImageEnable(std::size_t /*ch*/) { return 1; }
     virtual int ImageCaptureNonImageDisable(std::size_t /*ch*/) { return 1; }
     /// The temporal filter's two reference frames. Answers where the second lies.
     virtual void* CTFBufferMalloc(std::size_t ch, std::size_t size, std::size_t stride) = 0;
-    virtual void* CTFBufferMallocShared(std::size_t /*ch*/, std::size_t /*size*/, std::size_t /*stride*/, bool) { return nullptr; }
+    virtual void* CTFBufferMallocShared(std::size_t /*ch*/, std::size_t /*size*/,
+                                        std::size_t /*stride*/, bool) {
+        return nullptr;
+    }
     virtual int CTFBufferFree(std::size_t ch) = 0;
     /// Until the last channel that asked has stopped. -1: the host has refused memory.
     virtual int RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight) = 0;
     /// Likewise. Also -1, with nothing changed, for a pyramid that the hardware can't make or that
     /// doesn't fit the buffers in use.
-    virtual int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight, bool uv, std::uint32_t numberOfLevels, int format, bool = false) = 0;
+    virtual int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight,
+                                        bool uv, std::uint32_t numberOfLevels, int format,
+                                        bool = false) = 0;
     virtual void AllocatePDEBuffers() = 0;
     virtual void PDEBuffersFree() {}
     void EnableCommonHRBuffer(std::size_t ch, bool enable) { Channel(ch).bCommonHRBuffer = enable; }

@@ -25,31 +25,39 @@ constinit CImageFlowFiske::SharedPool CImageFlowFiske::fdMap = {};
 
 // --- what lives as long as the flow --------------------------------------------------------------
 
-CImageFlowFiske::CImageFlowFiske(const char* name, CObject* parent, int priority, CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot)
-    : CImageFlow(name, parent, priority, dynamicPoolManager, chTot), chDescrFiske_(chTot, "chDescrFiske != 0") {
-    Create(hMotionCapture_, "hMotionCapture != 0", Named("MotionCaptureZeph"), priority, 2 * ISP_CAMERA_CHANNEL_TOT, false);
+CImageFlowFiske::CImageFlowFiske(const char* name, CObject* parent, int priority,
+                                 CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot)
+    : CImageFlow(name, parent, priority, dynamicPoolManager, chTot),
+      chDescrFiske_(chTot, "chDescrFiske != 0") {
+    Create(hMotionCapture_, "hMotionCapture != 0", Named("MotionCaptureZeph"), priority,
+           2 * ISP_CAMERA_CHANNEL_TOT, false);
     TracePoint(KTRACE_EVENT_MOTION_CREATED);
     hMotionCapture_->Start();
 
-    Create(hICDualPrime_, "hICDualPrime != 0", "ICWrapperDualPrime", priority - 16, rear_wide, cameras_per_wrapper);
+    Create(hICDualPrime_, "hICDualPrime != 0", "ICWrapperDualPrime", priority - 16, rear_wide,
+           cameras_per_wrapper);
     AdoptCameras(*hICDualPrime_, rear_wide);
-    Create(hICDualFront_, "hICDualFront != 0", "ICWrapperDualFront", priority - 16, front_colour, cameras_per_wrapper);
+    Create(hICDualFront_, "hICDualFront != 0", "ICWrapperDualFront", priority - 16, front_colour,
+           cameras_per_wrapper);
     AdoptCameras(*hICDualFront_, front_colour);
 
-    Create(hLensController_, "hLensController != NULL", Named("FiskeLensController"), priority - 14, message_records, ISP_CAMERA_CHANNEL_TOT);
+    Create(hLensController_, "hLensController != NULL", Named("FiskeLensController"), priority - 14,
+           message_records, ISP_CAMERA_CHANNEL_TOT);
     for (std::size_t ch = 0; ch < chTot; ++ch)
         ICGet(ch)->LensControllerSet(hLensController_);
     TracePoint(KTRACE_EVENT_LensController_CREATED);
 
     for (SharedPool& raw : commonRaw_) {
-        raw.pool = create_pool("CommonLocalRaw", this, {DISCRETE, common_raw_buffers, 0, raw_alignment});
+        raw.pool =
+            create_pool("CommonLocalRaw", this, {DISCRETE, common_raw_buffers, 0, raw_alignment});
         PELLUM_CHECK_TEXT(ASSERT, "commonRawPool[i] != 0", raw.pool != nullptr);
     }
 }
 
 void CImageFlowFiske::AdoptCameras(CImageCaptureWrapper& wrapper, std::size_t firstChannel) {
     wrapper.Run(false);
-    for (std::size_t i = firstChannel; i < std::min(firstChannel + cameras_per_wrapper, chTot_); ++i) {
+    for (std::size_t i = firstChannel; i < std::min(firstChannel + cameras_per_wrapper, chTot_);
+         ++i) {
         Channel(i).hIC = wrapper.CaptureFilterGet(i - firstChannel);
         PELLUM_CHECK_TEXT(ASSERT, "chDescr[i].hIC != 0", ICGet(i) != nullptr);
     }
@@ -154,7 +162,8 @@ int CImageFlowFiske::SetupAE() {
     TracePoint(KTRACE_EVENT_IMAGEFLOW_SETUPAESTART);
     const int priority = priority_ + 3;
     CAEVemraIR* infrared = nullptr;
-    Create(infrared, "hAEFCAMIR != 0", Named("AEIR", front_infrared), priority, front_infrared, AE_MULTICH_IR);
+    Create(infrared, "hAEFCAMIR != 0", Named("AEIR", front_infrared), priority, front_infrared,
+           AE_MULTICH_IR);
     hAEFCAMIR_ = infrared;
     Create(hAEFCAMRGB_, "hAEFCAMRGB != 0", Named("AE", front_colour), priority, AE_MULTICH_FRONT);
     Create(hAEBCAM_, "hAEBCAM != 0", Named("AE", rear_wide), priority, AE_MULTICH_BACK_DUAL);
@@ -168,7 +177,8 @@ int CImageFlowFiske::SetupAE() {
 int CImageFlowFiske::SetupAWB() {
     TracePoint(KTRACE_EVENT_IMAGEFLOW_SETUPAWBSTART);
     const int priority = priority_ + 12;
-    Create(hAWBFCAMRGB_, "hAWBFCAMRGB != 0", Named("AWB", front_colour), priority, AWB_MULTICH_FRONT);
+    Create(hAWBFCAMRGB_, "hAWBFCAMRGB != 0", Named("AWB", front_colour), priority,
+           AWB_MULTICH_FRONT);
     Create(hAWBBCAM_, "hAWBBCAM != 0", Named("AWB", rear_wide), priority, AWB_MULTICH_BACK_DUAL);
     CAWBVemra* const by_channel[] = {hAWBBCAM_, hAWBBCAM_, hAWBFCAMRGB_, nullptr};
     for (std::size_t ch = 0; ch < chTot_; ++ch)
@@ -188,7 +198,8 @@ int CImageFlowFiske::Setup() {
     SetupPools();
     TracePoint(KTRACE_EVENT_COMMON_BUF_POOL_CREATED);
     for (std::size_t ch = 0; ch < chTot_; ++ch)
-        Create(Fiske(ch).hFEStat, "chDescrFiske[ch].hFEStat != 0", Named("FEStat", ch), priority_ - 15, message_records, ch);
+        Create(Fiske(ch).hFEStat, "chDescrFiske[ch].hFEStat != 0", Named("FEStat", ch),
+               priority_ - 15, message_records, ch);
     TracePoint(KTRACE_EVENT_FESTAT_CREATED);
     return 0;
 }
@@ -196,22 +207,33 @@ int CImageFlowFiske::Setup() {
 void CImageFlowFiske::SetupMotion() {
     constexpr int depth = 3;
     constexpr PoolShape samples{STATIC, depth, 168, 8};
-    constexpr const char* outputs[] = {"MotionOut0", "MotionOut1", "MotionOut2", "MotionOut3", "Motion2LensController0", "Motion2LensController1", "Motion2LensController2", "Motion2LensController3"};
+    constexpr const char* outputs[] = {"MotionOut0",
+                                       "MotionOut1",
+                                       "MotionOut2",
+                                       "MotionOut3",
+                                       "Motion2LensController0",
+                                       "Motion2LensController1",
+                                       "Motion2LensController2",
+                                       "Motion2LensController3"};
     Common& common = CommonGet();
     common.motionCapturePool = create_pool(Named("00MotionOut"), this, samples);
     common.motionCaptureInPool = create_pool(Named("00MotionIn"), this, samples);
-    PELLUM_CHECK_TEXT(ASSERT, "descrCommon->motionCapturePool != 0", common.motionCapturePool && common.motionCaptureInPool);
-    Create(common.motionCaptureInPipe, "descrCommon->motionCaptureInPipe != 0", Named("MotionIn"), depth);
+    PELLUM_CHECK_TEXT(ASSERT, "descrCommon->motionCapturePool != 0",
+                      common.motionCapturePool && common.motionCaptureInPool);
+    Create(common.motionCaptureInPipe, "descrCommon->motionCaptureInPipe != 0", Named("MotionIn"),
+           depth);
 
     int rc = hMotionCapture_->BindInput(0, common.motionCaptureInPipe);
     rc |= hMotionCapture_->BindBufferPool(CMOTIONCAPTURE_POOL_FRAME, common.motionCapturePool);
     for (std::size_t pin = 0; pin < std::size(outputs); ++pin) {
-        Create(common.motionCaptureOutuPipe[pin], "descrCommon->motionCaptureOutuPipe != 0", Named(outputs[pin]), depth);
+        Create(common.motionCaptureOutuPipe[pin], "descrCommon->motionCaptureOutuPipe != 0",
+               Named(outputs[pin]), depth);
         rc |= hMotionCapture_->BindOutput(pin, common.motionCaptureOutuPipe[pin]);
     }
     PELLUM_CHECK(ASSERT, rc == 0);
     for (std::size_t ch = 0; ch < chTot_; ++ch)
-        graph_.Bind(ch, lens_motion_input, common.motionCaptureOutuPipe[CMOTIONCAPTURE_OUTPUT_LC0 + ch]);
+        graph_.Bind(ch, lens_motion_input,
+                    common.motionCaptureOutuPipe[CMOTIONCAPTURE_OUTPUT_LC0 + ch]);
 }
 
 void CImageFlowFiske::TearDownMotion() {
@@ -239,7 +261,8 @@ void CImageFlowFiske::MotionCaputreInputInfoGet(CBufferPool** pool, CPipe** pipe
 
 bool CImageFlowFiske::HasInfraredCamera() {
     const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
-    return (board >= 80 && board <= 83) || (board >= 167 && board <= 170) || (board >= 194 && board <= 196);
+    return (board >= 80 && board <= 83) || (board >= 167 && board <= 170) ||
+           (board >= 194 && board <= 196);
 }
 
 void CImageFlowFiske::SetupPools() {
@@ -253,7 +276,8 @@ void CImageFlowFiske::SetupPools() {
         CommonGet().buffPools[row.index] = created;
         if (!is_shared) continue;
         const Planes planes = one_plane(row.shape.size, shape.alignment, shape.stride);
-        PELLUM_CHECK_TEXT(ASSERT, row.memory_check, Provide(row.index, row.memory, shape.buffers.fixed, planes));
+        PELLUM_CHECK_TEXT(ASSERT, row.memory_check,
+                          Provide(row.index, row.memory, shape.buffers.fixed, planes));
     }
 }
 
@@ -284,7 +308,8 @@ int CImageFlowFiske::Init(std::size_t ch) {
         fiske.connectionType = IMAGEFLOW_CONNECTION_PLAIN;
         channel.hAF = hAFDualPrime_;
         PELLUM_CHECK_TEXT(ASSERT, "chDescr[ch].hAF != 0", channel.hAF != nullptr);
-        const int rc = channel.focusCapable ? channel.hAF->AllocateAFHistoryBuffers(ch, 1, true) : 0;
+        const int rc =
+            channel.focusCapable ? channel.hAF->AllocateAFHistoryBuffers(ch, 1, true) : 0;
         PELLUM_CHECK(ASSERT, rc == 0);
 
         const int p = priority_;
@@ -293,17 +318,21 @@ int CImageFlowFiske::Init(std::size_t ch) {
         Create(channel.hDpc, "chDescr[ch].hDpc != 0", Named("DPC", ch), p + 14, ch);
         Create(channel.hLTM, "chDescr[ch].hLTM != 0", Named("LTM", ch), 120);
         const bool infrared = channel.sensorPresent && channel.sensorValue == 1;
-        Create(fiske.hVisionRes, "chDescrFiske[ch].hVisionRes != 0", Named("VisionRes", ch), p + 1, 4, ch, infrared);
+        Create(fiske.hVisionRes, "chDescrFiske[ch].hVisionRes != 0", Named("VisionRes", ch), p + 1,
+               4, ch, infrared);
         TracePoint(KTRACE_EVENT_VISRES_CREATED);
-        Create(fiske.hAlgoCtrlFEStat, "chDescrFiske[ch].hAlgoCtrlFEStat != 0", Named("AlgoCtrlFEStat", ch), 255, 1, ch);
+        Create(fiske.hAlgoCtrlFEStat, "chDescrFiske[ch].hAlgoCtrlFEStat != 0",
+               Named("AlgoCtrlFEStat", ch), 255, 1, ch);
         TracePoint(KTRACE_EVENT_ALGOFESTAT_CREATED);
         ShareStatistics(ch);
         {
             const CScopedLock guard(mutex);
-            Create(fiske.pIspEngClient, "chDescrFiske[ch].pIspEngClient != 0", Named("IspEngClient", ch), 6, true);
+            Create(fiske.pIspEngClient, "chDescrFiske[ch].pIspEngClient != 0",
+                   Named("IspEngClient", ch), 6, true);
         }
         TracePoint(KTRACE_EVENT_ISPENGINECLIENT_CREATED);
-        backEnd_.mpAlgoControl->DownstreamInit(ch, backEnd_.mpVideoFlow, backEnd_.mpStillFlow, fiske.pIspEngClient);
+        backEnd_.mpAlgoControl->DownstreamInit(ch, backEnd_.mpVideoFlow, backEnd_.mpStillFlow,
+                                               fiske.pIspEngClient);
         TracePoint(KTRACE_EVENT_ALGO_DOWNSTREAMINIT);
         NoteInMemoryDump(ch);
         channel.bChannelInitialized = true;
@@ -315,7 +344,8 @@ int CImageFlowFiske::Init(std::size_t ch) {
 /// Settings for the statistics reach both places that can gather them.
 void CImageFlowFiske::ShareStatistics(std::size_t ch) {
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
-    fiske.hAlgoCtrlFEStat->InitHandle(backEnd_.mpAlgoControl, nullptr, fiske.hFEStat, static_cast<std::uint32_t>(ch), 0);
+    fiske.hAlgoCtrlFEStat->InitHandle(backEnd_.mpAlgoControl, nullptr, fiske.hFEStat,
+                                      static_cast<std::uint32_t>(ch), 0);
 }
 
 /// So that whoever reads a dump finds the channel's algorithms.
@@ -354,8 +384,9 @@ CImageCaptureWrapper& CImageFlowFiske::Wrapper(std::size_t ch) const {
 
 int CImageFlowFiske::SetupHardware(std::size_t ch) {
     CImageCaptureWrapper& wrapper = Wrapper(ch);
-    if (CPowerSupply* const supply = CPowerSupply::Instance(); supply != nullptr && ch == front_colour) {
-        supply->TurnOnPower(ch, POWER_RAIL_ALL);
+    if (CPowerSupply* const supply = CPowerSupply::Instance();
+        supply != nullptr && ch == front_colour) {
+        supply->TurnOnAllRail();
         supply->WaitHWReady();
     }
     wrapper.ChannelStartAsync(ch % cameras_per_wrapper);
@@ -366,7 +397,8 @@ int CImageFlowFiske::WaitHardware(std::size_t ch) {
     Wrapper(ch).WaitForAsyncStartDone(ch % cameras_per_wrapper);
     const sCICDevices devices = ICGet(ch)->DevicesGet();
     if (ch != front_infrared && devices.focus != nullptr)
-        hLensController_->SetupLensDeviceByChannel(ch, devices.focus, devices.stabiliser, devices.sensor, devices.focusController);
+        hLensController_->SetupLensDeviceByChannel(ch, devices.focus, devices.stabiliser,
+                                                   devices.sensor, devices.focusController);
     if (ch == rear_tele) hLensController_->NVMDataExchange();
     return 0;
 }

@@ -57,7 +57,8 @@ struct sImageFlowChDescrFiske {
 
 class CImageFlowFiske : public CImageFlow {
   public:
-    CImageFlowFiske(const char* name, CObject* parent, int priority, CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot);
+    CImageFlowFiske(const char* name, CObject* parent, int priority,
+                    CBufferPoolDynamicManager* dynamicPoolManager, std::size_t chTot);
     ~CImageFlowFiske() override;
 
     // --- filters: CImageFlowFiske.cpp ---
@@ -74,7 +75,9 @@ class CImageFlowFiske : public CImageFlow {
     int TeardownHardware(std::size_t ch) override;
     CMotionCaptureZeph* MotionCaptureGet() const override { return hMotionCapture_; }
     CLensControllerFiske* LensControllerGet() const override { return hLensController_; }
-    CAlgoControlFEStat* AlgoCtrlFEStatGet(std::size_t ch) const override { return Fiske(ch).hAlgoCtrlFEStat; }
+    CAlgoControlFEStat* AlgoCtrlFEStatGet(std::size_t ch) const override {
+        return Fiske(ch).hAlgoCtrlFEStat;
+    }
     CFEStatFiske* FEStatGet(std::size_t ch) const override { return Fiske(ch).hFEStat; }
     const sImageFlowChDescrFiske& FiskeChannelGet(std::size_t ch) const { return Fiske(ch); }
     void MotionCaputreInputInfoGet(CBufferPool** pool, CPipe** pipe) const override;
@@ -82,7 +85,8 @@ class CImageFlowFiske : public CImageFlow {
     // --- a channel's pipes and pools: CImageFlowFiskeChannel.cpp ---
     int ChannelSetup(std::size_t ch, std::size_t depth) override;
     int ChannelTearDown(std::size_t ch) override;
-    int BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId, CBufferPool* pool) override;
+    int BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId,
+                              CBufferPool* pool) override;
 
     // --- bindings: CImageFlowFiskeBind.cpp ---
     int Bind(std::size_t ch) override;
@@ -99,7 +103,8 @@ class CImageFlowFiske : public CImageFlow {
     int BindFEStatPrimary(std::size_t ch) override;
     int BindFEStatSecondary(std::size_t ch, bool dual, bool secondary) override;
     int DualStatBindingReset(std::size_t ch) override;
-    int MakeFlowConnection(std::size_t ch, eImageFlowConnectionType type, bool sif2memory, bool m2m) override;
+    int MakeFlowConnection(std::size_t ch, eImageFlowConnectionType type, bool sif2memory,
+                           bool m2m) override;
     int RestoreDefautFlowConnection(std::size_t ch, eImageFlowConnectionType type) override;
     int BindFE(std::size_t ch);
     int BindToneCurve(std::size_t ch);
@@ -124,7 +129,8 @@ class CImageFlowFiske : public CImageFlow {
     // --- starting and stopping: CImageFlowFiskeStreaming.cpp ---
     int Start() override;
     int Stop() override;
-    void StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode, bool dualStatPipe, bool statsM2M) override;
+    void StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode, bool dualStatPipe,
+                          bool statsM2M) override;
     int StatAlgoControlEnable(std::size_t ch, bool m2m) override;
     int ChannelStart(std::size_t ch, eStreamingMode mode) override;
     int ChannelStop(std::size_t ch) override;
@@ -135,12 +141,16 @@ class CImageFlowFiske : public CImageFlow {
     // --- memory for pools: CImageFlowFiskeBuffers.cpp ---
     int StatsBufferMalloc(std::size_t ch) override;
     void LocalRawPoolSelect(std::size_t ch, eLocalRawPool pool) override;
-    int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width, std::size_t height, std::size_t count, bool compressed, bool still) override;
+    int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width,
+                                      std::size_t height, std::size_t count, bool compressed,
+                                      bool still) override;
     int ImageCaptureLocalRawOutDisable(std::size_t ch) override;
     void* CTFBufferMalloc(std::size_t ch, std::size_t size, std::size_t stride) override;
     int CTFBufferFree(std::size_t ch) override;
     int RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight) override;
-    int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight, bool uv, std::uint32_t numberOfLevels, int format, bool = false) override;
+    int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight,
+                                bool uv, std::uint32_t numberOfLevels, int format,
+                                bool = false) override;
     void AllocatePDEBuffers() override;
     void ThumbnailBufCountSet(std::size_t ch, std::size_t count) override;
     int AllocateBufForSifr(std::size_t ch, std::size_t width, std::size_t height) override;
@@ -204,13 +214,18 @@ class CImageFlowFiske : public CImageFlow {
     void StartAlgoControl(std::size_t ch) const;
     void StopFilters(std::size_t ch);
 
-    bool Provide(eImageFlowBuffPool index, const imageflow::MemorySource& source, std::size_t count, const imageflow::Planes& planes);
-    int ProvideOrLog(eImageFlowBuffPool index, const imageflow::MemorySource& source, std::size_t count, const imageflow::Planes& planes, const char* name);
+    bool Provide(eImageFlowBuffPool index, const imageflow::MemorySource& source, std::size_t count,
+                 const imageflow::Planes& planes);
+    int ProvideOrLog(eImageFlowBuffPool index, const imageflow::MemorySource& source,
+                     std::size_t count, const imageflow::Planes& planes, const char* name);
     void StreamBuffersMalloc(std::size_t ch);
     void StreamBuffersFree(std::size_t ch);
     void HITHBufferMalloc(std::size_t ch);
-    void FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared, std::uint64_t sCICConfigurationGet::*size, const imageflow::MemorySource& source, const char* check);
-    /// Takes back the requests of the channels in the mask, and frees what nobody else has asked for.
+    void FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
+                                std::uint64_t sCICConfigurationGet::*size,
+                                const imageflow::MemorySource& source, const char* check);
+    /// Takes back the requests of the channels in the mask, and frees what nobody else has asked
+    /// for.
     void ReleaseRequestedBuffers(std::uint64_t channels);
     void AllocateFDMapPool();
     void FreeFDMapPool();

@@ -16,7 +16,8 @@ int CImageFlowFiske::Bind(std::size_t ch) {
     BindBlurM(ch);
     BindSink(ch);
     // Setup() has bound it once, but Unbind() takes it.
-    graph_.Bind(ch, lens_motion_input, CommonGet().motionCaptureOutuPipe[CMOTIONCAPTURE_OUTPUT_LC0 + ch]);
+    graph_.Bind(ch, lens_motion_input,
+                CommonGet().motionCaptureOutuPipe[CMOTIONCAPTURE_OUTPUT_LC0 + ch]);
     return 0;
 }
 
@@ -62,12 +63,18 @@ int CImageFlowFiske::UnbindVFlowOutputVio(std::size_t ch) {
 
 int CImageFlowFiske::BindICMotionCapture(std::size_t ch) {
     PELLUM_CHECK(PRE, ch < chTot_);
-    graph_.Bind(ch, capture_motion_input, CommonGet().motionCaptureOutuPipe[CMOTIONCAPTURE_OUTPUT_0 + ch]);
+    graph_.Bind(ch, capture_motion_input,
+                CommonGet().motionCaptureOutuPipe[CMOTIONCAPTURE_OUTPUT_0 + ch]);
     return 0;
 }
 
 int CImageFlowFiske::BindInput(std::size_t ch, eCImageFlowInput input, CPipe* pipe) {
-    constexpr Pin pins[] = {capture_reprocess_input, {}, imageflow::input(FILTER_USERAGENT, 0), imageflow::input(FILTER_TIMEMACHINE, 1), imageflow::input(FILTER_USERAGENT, 1), {}};
+    constexpr Pin pins[] = {capture_reprocess_input,
+                            {},
+                            imageflow::input(FILTER_USERAGENT, 0),
+                            imageflow::input(FILTER_TIMEMACHINE, 1),
+                            imageflow::input(FILTER_USERAGENT, 1),
+                            {}};
     PELLUM_CHECK(PRE, ch < chTot_);
     PELLUM_CHECK_TEXT(ASSERT, "false", input < std::size(pins));
     if (pins[input]) graph_.Bind(ch, pins[input], pipe);
@@ -76,7 +83,9 @@ int CImageFlowFiske::BindInput(std::size_t ch, eCImageFlowInput input, CPipe* pi
 
 // --- statistics ----------------------------------------------------------------------------------
 
-int CImageFlowFiske::BindFEStatPrimary(std::size_t ch) { return graph_.Bind(ch, primary_statistics); }
+int CImageFlowFiske::BindFEStatPrimary(std::size_t ch) {
+    return graph_.Bind(ch, primary_statistics);
+}
 
 int CImageFlowFiske::BindFEStatSecondary(std::size_t ch, bool dual, bool secondary) {
     constexpr Pin second_stream = pipe("ICStatOut1");
@@ -101,7 +110,8 @@ int CImageFlowFiske::DualStatBindingReset(std::size_t ch) {
     return graph_.Unbind(Partner(ch), second_statistics);
 }
 
-int CImageFlowFiske::MakeFlowConnection(std::size_t ch, eImageFlowConnectionType type, bool sif2memory, bool m2m) {
+int CImageFlowFiske::MakeFlowConnection(std::size_t ch, eImageFlowConnectionType type,
+                                        bool sif2memory, bool m2m) {
     constexpr Pin second_stream = pipe("ICStatOut1");
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     PELLUM_TRACE(debugLevel_, " type=%d, sif2memory=%d", type, sif2memory);
@@ -130,7 +140,8 @@ int CImageFlowFiske::MakeFlowConnection(std::size_t ch, eImageFlowConnectionType
             graph_.Unbind(ch, second_stream);
         }
     }
-    graph_.Bind(ch, input(FILTER_FDDCN, 0), ch, m2m ? pipe("Algo2FDDCN") : pipe("TimeMachine2FDDcn"));
+    graph_.Bind(ch, input(FILTER_FDDCN, 0), ch,
+                m2m ? pipe("Algo2FDDCN") : pipe("TimeMachine2FDDcn"));
     graph_.Bind(ch, every_connection);
     fiske.connectionType = type;
     return 0;
@@ -175,12 +186,15 @@ int CImageFlowFiske::ConfigKesto(int enable, std::size_t ch) {
     return 0;
 }
 
-std::size_t CImageFlowFiske::FDBufferOutputSize() const { return backEnd_.hAICamProc->MetaDataSize(); }
+std::size_t CImageFlowFiske::FDBufferOutputSize() const {
+    return backEnd_.hAICamProc->MetaDataSize();
+}
 
 int CImageFlowFiske::FDEnable(std::size_t ch, std::uint32_t fdOption) {
     constexpr std::uint32_t faces_use_depth = 0x1808, attention_uses_depth = 0x1908;
     sImageFlowChDescr& channel = Channel(ch);
-    PELLUM_TRACE(debugLevel_, " ch %d fdOption 0x%x QHFDEnabled %d useQHFD %d fdCnt %d", static_cast<int>(ch), fdOption, channel.QHFDEnabled, channel.useQHFD, fdActiveCnt);
+    PELLUM_TRACE(debugLevel_, " ch %d fdOption 0x%x QHFDEnabled %d useQHFD %d fdCnt %d",
+                 static_cast<int>(ch), fdOption, channel.QHFDEnabled, channel.useQHFD, fdActiveCnt);
     if ((fdOption & FD_OPTION_HARDWARE) != 0 && !channel.QHFDEnabled && channel.useQHFD) {
         channel.QHFDEnabled = true;
         if (fdActiveCnt++ == 0) AllocateFDMapPool();

@@ -23,15 +23,19 @@ constexpr Pin hue_map_pool = pool(FILTER_TIMEMACHINE, CTIMEMACHINE_POOL_HUEMAP);
 
 } // namespace
 
-bool CImageFlowFiske::Provide(eImageFlowBuffPool index, const MemorySource& source, std::size_t count, const Planes& planes) {
-    return CommonGet().memory[index].Provide(as_static(CommonGet().buffPools[index]), source, count, planes);
+bool CImageFlowFiske::Provide(eImageFlowBuffPool index, const MemorySource& source,
+                              std::size_t count, const Planes& planes) {
+    return CommonGet().memory[index].Provide(as_static(CommonGet().buffPools[index]), source, count,
+                                             planes);
 }
 
 // --- from a channel's start to its stop ----------------------------------------------------------
 
 void CImageFlowFiske::StreamBuffersMalloc(std::size_t ch) {
-    FocusPixelBufferMalloc(ch, icFPCBuffers_, &sCICConfigurationGet::fpcBufferSize, shared("FPC"), "icFPCBufferMem != 0");
-    FocusPixelBufferMalloc(ch, icAFEBuffers_, &sCICConfigurationGet::afeBufferSize, shared("AFE"), "icAFEBufferMem != 0");
+    FocusPixelBufferMalloc(ch, icFPCBuffers_, &sCICConfigurationGet::fpcBufferSize, shared("FPC"),
+                           "icFPCBufferMem != 0");
+    FocusPixelBufferMalloc(ch, icAFEBuffers_, &sCICConfigurationGet::afeBufferSize, shared("AFE"),
+                           "icAFEBufferMem != 0");
     StatsBufferMalloc(ch);
     HITHBufferMalloc(ch);
 }
@@ -41,7 +45,8 @@ void CImageFlowFiske::StreamBuffersFree(std::size_t ch) {
     fiske.hithOutputBuffer.Free();
     fiske.hithOutputBufferStill.Free();
     fiske.statsOutputBuffer.Free();
-    if (fiske.bUseDualStatPipe && !Channel(Partner(ch)).bStreaming) Fiske(Partner(ch)).statsOutputBuffer.Free();
+    if (fiske.bUseDualStatPipe && !Channel(Partner(ch)).bStreaming)
+        Fiske(Partner(ch)).statsOutputBuffer.Free();
     if (chStartedCount_ != 0) return;
     icFPCBuffers_.memory.Free();
     icAFEBuffers_.memory.Free();
@@ -55,7 +60,8 @@ int CImageFlowFiske::StatsBufferMalloc(std::size_t ch) {
     PELLUM_CHECK(ASSERT, rc == 0);
     PoolMemory& memory = Fiske(ch).statsOutputBuffer;
     if (config.size <= memory.PlanesGet().size[0]) return 0;
-    const bool ok = memory.Provide(as_static(buffers), shared("STAT"), statistics_buffers, one_plane(config.size, config.alignment));
+    const bool ok = memory.Provide(as_static(buffers), shared("STAT"), statistics_buffers,
+                                   one_plane(config.size, config.alignment));
     PELLUM_CHECK_TEXT(ASSERT, "chEntryVemra->statsOutputBuffer != 0", ok);
     return 0;
 }
@@ -68,19 +74,24 @@ void CImageFlowFiske::HITHBufferMalloc(std::size_t ch) {
     if (size <= fiske.hithOutputBuffer.PlanesGet().size[0]) return;
     const auto provide = [&](PoolMemory& memory, eImageFlowFilter flow, const char* check) {
         CBufferPool* const buffers = graph_.Pool(ch, pool(flow, VFLOWFISKE_BUFFER_POOL_HITH));
-        PELLUM_CHECK_TEXT(ASSERT, check, memory.Provide(as_static(buffers), {}, hith_buffers, one_plane(size)));
+        PELLUM_CHECK_TEXT(ASSERT, check,
+                          memory.Provide(as_static(buffers), {}, hith_buffers, one_plane(size)));
     };
     provide(fiske.hithOutputBuffer, FILTER_VIDEOFLOW, "chEntryVemra->hithOutputBuffer != 0");
     if (backEnd_.mpStillFlow != nullptr)
-        provide(fiske.hithOutputBufferStill, FILTER_STILLFLOW, "chEntryVemra->hithOutputBufferStill");
+        provide(fiske.hithOutputBufferStill, FILTER_STILLFLOW,
+                "chEntryVemra->hithOutputBufferStill");
 }
 
 /// The first channel that needs the buffers makes them large enough for any.
-void CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared, std::uint64_t sCICConfigurationGet::*size, const MemorySource& source, const char* check) {
+void CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
+                                             std::uint64_t sCICConfigurationGet::*size,
+                                             const MemorySource& source, const char* check) {
     if (shared.memory) return;
     const auto size_of = [&](std::size_t channel, std::uint32_t index) {
         sCICConfigurationGet config = {};
-        const int rc = ICGet(channel)->ConfigurationGet(channel, index, &config, CONTEXT_SWITCH_CONFIG_NONE);
+        const int rc =
+            ICGet(channel)->ConfigurationGet(channel, index, &config, CONTEXT_SWITCH_CONFIG_NONE);
         return rc == 0 ? config.*size : 0; // a channel without a sensor has no configuration
     };
     std::uint32_t current = 0;
@@ -91,34 +102,46 @@ void CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
     for (std::size_t channel = 0; channel < chTot_; ++channel)
         largest = std::max(largest, size_of(channel, 0));
     const Planes planes = one_plane(largest);
-    PELLUM_TRACE(debugLevel_, " CImageFlowFiske, mallocSize=%ld", PoolMemory::BytesFor(focus_pixel_buffers, planes));
-    PELLUM_CHECK_TEXT(ASSERT, check, shared.memory.Provide(as_static(shared.pool), source, focus_pixel_buffers, planes));
+    PELLUM_TRACE(debugLevel_, " CImageFlowFiske, mallocSize=%ld",
+                 PoolMemory::BytesFor(focus_pixel_buffers, planes));
+    PELLUM_CHECK_TEXT(
+        ASSERT, check,
+        shared.memory.Provide(as_static(shared.pool), source, focus_pixel_buffers, planes));
 }
 
 // --- raw frames ----------------------------------------------------------------------------------
 
-void CImageFlowFiske::LocalRawPoolSelect(std::size_t ch, eLocalRawPool pool) { Fiske(ch).localRawPool = pool; }
+void CImageFlowFiske::LocalRawPoolSelect(std::size_t ch, eLocalRawPool pool) {
+    Fiske(ch).localRawPool = pool;
+}
 
-int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width, std::size_t height, std::size_t count, bool compressed, bool still) {
+int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride,
+                                                   std::size_t width, std::size_t height,
+                                                   std::size_t count, bool compressed, bool still) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     const Planes planes = raw_planes(stride, width, height, compressed);
     const Pin pin = pool(FILTER_IC, still ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1);
     const auto allocate = [&](PoolMemory& memory, CBufferPool* buffers, std::string_view tag) {
-        PELLUM_MESSAGE(debugLevel_, "ch=%ld,mallocSize=%ld,count=%ld,poolSel=%d,bCmp=%d", ch, PoolMemory::BytesFor(1, planes), count, fiske.localRawPool, compressed);
-        const bool ok = memory.Provide(as_discrete(buffers), shared(tag, CACHE_MODE_PACKED), count, planes);
+        PELLUM_MESSAGE(debugLevel_, "ch=%ld,mallocSize=%ld,count=%ld,poolSel=%d,bCmp=%d", ch,
+                       PoolMemory::BytesFor(1, planes), count, fiske.localRawPool, compressed);
+        const bool ok =
+            memory.Provide(as_discrete(buffers), shared(tag, CACHE_MODE_PACKED), count, planes);
         PELLUM_CHECK_TEXT(ASSERT, "rawBuf[i] != 0", ok);
     };
 
     if (fiske.localRawPool != RAW_POOL_COMMON) {
-        PELLUM_CHECK_TEXT(PRE, "count <= CImageFlow::rawBuffers", count <= (still ? still_raw_buffers : rawBuffers));
-        allocate(still ? fiske.icStillRawBufferOut : fiske.icRawBufferOut, graph_.Pool(ch, pin), "SRAW");
+        PELLUM_CHECK_TEXT(PRE, "count <= CImageFlow::rawBuffers",
+                          count <= (still ? still_raw_buffers : rawBuffers));
+        allocate(still ? fiske.icStillRawBufferOut : fiske.icRawBufferOut, graph_.Pool(ch, pin),
+                 "SRAW");
         graph_.Bind(ch, pin, ch, pin);
         return 0;
     }
     PELLUM_CHECK(PRE, count <= CImageFlow::rawBuffers * MAX_CH_PER_COMMON_RAW_POOL);
     SharedPool& common = commonRaw_[still];
     if (!common.memory) allocate(common.memory, common.pool, "LRAW");
-    PELLUM_CHECK_TEXT(PRE, "bufferSize <= commonRawBufSize[localRawPool]", !common.memory || planes.size[0] <= common.memory.PlanesGet().size[0]);
+    PELLUM_CHECK_TEXT(PRE, "bufferSize <= commonRawBufSize[localRawPool]",
+                      !common.memory || planes.size[0] <= common.memory.PlanesGet().size[0]);
     graph_.Bind(ch, pin, common.pool);
     return 0;
 }
@@ -131,7 +154,9 @@ int CImageFlowFiske::ImageCaptureLocalRawOutDisable(std::size_t ch) {
         return 0;
     }
     for (std::size_t other = 0; other < chTot_; ++other)
-        if (other != ch && Fiske(other).localRawPool == RAW_POOL_COMMON && Channel(other).bStreaming) return 0;
+        if (other != ch && Fiske(other).localRawPool == RAW_POOL_COMMON &&
+            Channel(other).bStreaming)
+            return 0;
     for (SharedPool& common : commonRaw_)
         common.memory.Free();
     return 0;
@@ -139,26 +164,35 @@ int CImageFlowFiske::ImageCaptureLocalRawOutDisable(std::size_t ch) {
 
 // --- thumbnails and hue maps ---------------------------------------------------------------------
 
-void CImageFlowFiske::ThumbnailBufCountSet(std::size_t, std::size_t count) { CommonGet().thumbnailBufCount = count; }
+void CImageFlowFiske::ThumbnailBufCountSet(std::size_t, std::size_t count) {
+    CommonGet().thumbnailBufCount = count;
+}
 
 int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::size_t height) {
     Common& common = CommonGet();
-    const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index, std::string_view tag, std::size_t count, const Planes& planes) {
+    const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index,
+                             std::string_view tag, std::size_t count, const Planes& planes) {
         if (Channel(ch).bCommonHRBuffer) {
             if (!common.memory[index] && !Provide(index, shared(tag), count, planes)) return false;
             graph_.Bind(ch, pin, common.buffPools[index]);
         } else {
-            if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag), count, planes)) return false;
+            if (!own.Provide(as_static(graph_.Pool(ch, pin)), shared(tag), count, planes))
+                return false;
             graph_.Bind(ch, pin, ch, pin);
         }
         return true;
     };
     const bool is_common = Channel(ch).bCommonHRBuffer;
     const std::size_t count = common.thumbnailBufCount;
-    bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL, "HRTN", count, thumbnail_planes(width, height));
-    PELLUM_CHECK_TEXT(ASSERT, is_common ? "descrCommon->thumbnailBuffer != 0" : "chEntryFiske->thumbnailBuffer != 0", ok);
-    ok = provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP, "HRHM", hue_map_count(count), hue_map_planes(width, height));
-    PELLUM_CHECK_TEXT(ASSERT, is_common ? "descrCommon->hueMapBuffer" : "chEntryFiske->hueMapBuffer != 0", ok);
+    bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL, "HRTN", count,
+                      thumbnail_planes(width, height));
+    PELLUM_CHECK_TEXT(
+        ASSERT,
+        is_common ? "descrCommon->thumbnailBuffer != 0" : "chEntryFiske->thumbnailBuffer != 0", ok);
+    ok = provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP, "HRHM",
+                 hue_map_count(count), hue_map_planes(width, height));
+    PELLUM_CHECK_TEXT(
+        ASSERT, is_common ? "descrCommon->hueMapBuffer" : "chEntryFiske->hueMapBuffer != 0", ok);
     return 0;
 }
 
@@ -174,9 +208,11 @@ void CImageFlowFiske::ReleaseBufForSifr(std::size_t ch) {
 
 void* CImageFlowFiske::CTFBufferMalloc(std::size_t ch, std::size_t size, std::size_t stride) {
     const Planes planes = Planes{}.add(size, stride).add(size, stride);
-    PELLUM_TRACE(debugLevel_, " bufferSize,=%ld,mallocSize=%ld", size, PoolMemory::BytesFor(1, planes));
+    PELLUM_TRACE(debugLevel_, " bufferSize,=%ld,mallocSize=%ld", size,
+                 PoolMemory::BytesFor(1, planes));
     PoolMemory& memory = Fiske(ch).ctfRefBuffer;
-    CBufferPool* const buffers = graph_.Pool(ch, pool(FILTER_VIDEOFLOW, VFLOWFISKE_BUFFER_POOL_CTF));
+    CBufferPool* const buffers =
+        graph_.Pool(ch, pool(FILTER_VIDEOFLOW, VFLOWFISKE_BUFFER_POOL_CTF));
     const bool ok = memory.Provide(as_discrete(buffers), shared("TFRE"), reference_frames, planes);
     PELLUM_CHECK_TEXT(ASSERT, "pRefBuf", ok);
     return memory ? memory.LastBlock() : nullptr;
@@ -190,16 +226,19 @@ int CImageFlowFiske::CTFBufferFree(std::size_t ch) {
 // --- on request, until the last channel that asked has stopped -----------------------------------
 
 /// Adds the buffers that are missing. Those that are there say how large they are.
-int CImageFlowFiske::ProvideOrLog(eImageFlowBuffPool index, const MemorySource& source, std::size_t count, const Planes& planes, const char* name) {
+int CImageFlowFiske::ProvideOrLog(eImageFlowBuffPool index, const MemorySource& source,
+                                  std::size_t count, const Planes& planes, const char* name) {
     PoolMemory& memory = CommonGet().memory[index];
     const Planes chosen = memory ? memory.PlanesGet() : planes;
     if (memory.Provide(as_discrete(CommonGet().buffPools[index]), source, count, chosen)) return 0;
-    PELLUM_ERROR(debugLevel_, "Shared Malloc failed for %s buf: mallocSize=%ld, %dth buffer", name, PoolMemory::BytesFor(1, chosen), static_cast<int>(memory.Count()));
+    PELLUM_ERROR(debugLevel_, "Shared Malloc failed for %s buf: mallocSize=%ld, %dth buffer", name,
+                 PoolMemory::BytesFor(1, chosen), static_cast<int>(memory.Count()));
     return -1;
 }
 
 // The buffers are made for the largest image, so that they serve whoever asks next.
-int CImageFlowFiske::RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight) {
+int CImageFlowFiske::RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth,
+                                        std::size_t imgHeight) {
     PELLUM_CHECK(PRE, ch < chTot_);
     PELLUM_CHECK(PRE, imgWidth <= MAX_MBNR_IMG_WIDTH);
     PELLUM_CHECK(PRE, imgHeight <= MAX_MBNR_IMG_HEIGHT);
@@ -209,7 +248,8 @@ int CImageFlowFiske::RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, st
 
     const auto config_for = [&](std::uint32_t levels) {
         sMsMbnrM$ConfigInfo config = {};
-        backEnd_.mpAlgoControl->MsMBNRM$ConfigGet(ch, MAX_MBNR_IMG_WIDTH, MAX_MBNR_IMG_HEIGHT, levels, &config);
+        backEnd_.mpAlgoControl->MsMBNRM$ConfigGet(ch, MAX_MBNR_IMG_WIDTH, MAX_MBNR_IMG_HEIGHT,
+                                                  levels, &config);
         return config;
     };
     // The high-pass lines are most with all levels, the low-pass lines with the fewest.
@@ -220,36 +260,49 @@ int CImageFlowFiske::RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, st
     for (std::size_t level = 1; level <= CBuffer::idTot; ++level)
         high.add_lines(deep.sbsHP$Lines[level], deep.sbsHP$LineSize[level]);
 
-    PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld, Size(MsSBSLP + SBSHP)=%ld", ch, imgWidth, imgHeight, PoolMemory::BytesFor(1, low));
-    if (ProvideOrLog(FISKEBUFFPOOL_SBS_LOW, shared("LOWB"), side_by_side_buffers, low, "SBSLow") != 0) return -1;
-    PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld, SBSHighSize=%ld", ch, imgWidth, imgHeight, PoolMemory::BytesFor(1, high));
-    return ProvideOrLog(FISKEBUFFPOOL_SBS_HIGH, shared("HIGB"), side_by_side_buffers, high, "SBSHigh");
+    PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld, Size(MsSBSLP + SBSHP)=%ld", ch,
+                 imgWidth, imgHeight, PoolMemory::BytesFor(1, low));
+    if (ProvideOrLog(FISKEBUFFPOOL_SBS_LOW, shared("LOWB"), side_by_side_buffers, low, "SBSLow") !=
+        0)
+        return -1;
+    PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld, SBSHighSize=%ld", ch, imgWidth,
+                 imgHeight, PoolMemory::BytesFor(1, high));
+    return ProvideOrLog(FISKEBUFFPOOL_SBS_HIGH, shared("HIGB"), side_by_side_buffers, high,
+                        "SBSHigh");
 }
 
-int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight, bool uv, std::uint32_t numberOfLevels, int format, bool) {
+int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth,
+                                             std::size_t imgHeight, bool uv,
+                                             std::uint32_t numberOfLevels, int format, bool) {
     PELLUM_CHECK(PRE, ch < chTot_);
     PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld", ch, imgWidth, imgHeight);
     if (!pyramid_line_bytes(format, 0)) {
         PELLUM_ERROR(debugLevel_, " unexpected format=%d", format);
         return -1;
     }
-    const std::optional<Pyramid> pyramid = pyramid_planes(imgWidth, imgHeight, numberOfLevels, format);
+    const std::optional<Pyramid> pyramid =
+        pyramid_planes(imgWidth, imgHeight, numberOfLevels, format);
     const auto fits = [&](eImageFlowBuffPool index, const Planes& planes) {
         const PoolMemory& memory = CommonGet().memory[index];
         return !memory || memory.PlanesGet().hold(planes);
     };
-    if (!pyramid || !fits(FISKEBUFFPOOL_AUXSCL_PYR_Y, pyramid->luma) || (uv && !fits(FISKEBUFFPOOL_AUXSCL_PYR_UV, pyramid->chroma))) {
-        PELLUM_ERROR(debugLevel_, "ch=%ld: no buffers for a pyramid of %ldx%ld with %u levels", ch, imgWidth, imgHeight, numberOfLevels);
+    if (!pyramid || !fits(FISKEBUFFPOOL_AUXSCL_PYR_Y, pyramid->luma) ||
+        (uv && !fits(FISKEBUFFPOOL_AUXSCL_PYR_UV, pyramid->chroma))) {
+        PELLUM_ERROR(debugLevel_, "ch=%ld: no buffers for a pyramid of %ldx%ld with %u levels", ch,
+                     imgWidth, imgHeight, numberOfLevels);
         return -1;
     }
     pyramidBufReqdBitMask_ |= std::uint64_t{1} << ch;
-    const int rc = ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_Y, shared("PYRY"), pyramid_buffers, pyramid->luma, "AuxsclPyrY");
+    const int rc = ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_Y, shared("PYRY"), pyramid_buffers,
+                                pyramid->luma, "AuxsclPyrY");
     if (rc != 0 || !uv) return rc;
-    return ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_UV, shared("PYRU"), pyramid_buffers, pyramid->chroma, "AuxsclPyrUV");
+    return ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_UV, shared("PYRU"), pyramid_buffers,
+                        pyramid->chroma, "AuxsclPyrUV");
 }
 
 void CImageFlowFiske::ReleaseRequestedBuffers(std::uint64_t channels) {
-    const auto release = [&](std::uint64_t& requests, eImageFlowBuffPool first, eImageFlowBuffPool second) {
+    const auto release = [&](std::uint64_t& requests, eImageFlowBuffPool first,
+                             eImageFlowBuffPool second) {
         requests &= ~channels;
         if (requests != 0) return;
         CommonGet().memory[first].Free();
@@ -275,7 +328,8 @@ std::size_t CImageFlowFiske::PreviewOutputStrideGet(std::size_t ch, ePreviewScal
 // --- depth and faces -----------------------------------------------------------------------------
 
 void CImageFlowFiske::AllocatePDEBuffers() {
-    const bool ok = Provide(FISKEBUFFPOOL_PDE, shared("PDE"), depth_buffers, depth_planes(HasInfraredCamera()));
+    const bool ok =
+        Provide(FISKEBUFFPOOL_PDE, shared("PDE"), depth_buffers, depth_planes(HasInfraredCamera()));
     PELLUM_CHECK_TEXT(ASSERT, "descrCommon->pdeBuffer", ok);
 }
 
@@ -285,8 +339,11 @@ void CImageFlowFiske::AllocateFDMapPool() {
     if (fdMap.pool == nullptr) return;
     MemorySource source = shared("FD--");
     source.cached = true;
-    const std::size_t fdMapPoolSize = PoolMemory::BytesFor(face_maps, one_plane(qhfdSize, fdAlignment));
-    const bool ok = fdMap.memory.Provide(as_static(fdMap.pool), source, face_maps, one_plane(map_size, fdAlignment), CBufferPool::ContainerGet(fdMapPoolSize, 1));
+    const std::size_t fdMapPoolSize =
+        PoolMemory::BytesFor(face_maps, one_plane(qhfdSize, fdAlignment));
+    const bool ok = fdMap.memory.Provide(as_static(fdMap.pool), source, face_maps,
+                                         one_plane(map_size, fdAlignment),
+                                         CBufferPool::ContainerGet(fdMapPoolSize, 1));
     PELLUM_CHECK_TEXT(ASSERT, "pFDMapMem != 0", ok);
     PELLUM_TRACE(debugLevel_, " FDMapAllocated");
 }

@@ -49,15 +49,19 @@ void CImageFlowFiske::CreateBlurFilter(std::size_t ch) {
 /// The first channel creates them.
 void CImageFlowFiske::JoinSharedPools(std::size_t ch) {
     constexpr PoolShape focus_pixels{STATIC, focus_pixel_buffers, 0, raw_alignment};
-    const auto join = [&](SharedPool& shared, std::size_t index, const char* name, const PoolShape& shape, const char* check) {
+    const auto join = [&](SharedPool& shared, std::size_t index, const char* name,
+                          const PoolShape& shape, const char* check) {
         if (shared.pool == nullptr) shared.pool = create_pool(name, this, shape);
         PELLUM_CHECK_TEXT(ASSERT, check, shared.pool != nullptr);
         graph_.Put(ch, pool(FILTER_VIDEOFLOW, index), shared.pool, Graph::Owner::flow);
     };
     const CScopedLock guard(mutex);
-    join(icFPCBuffers_, VFLOWFISKE_BUFFER_POOL_FPC, "FPCCommonPool", focus_pixels, "icFPCBufferPool != 0");
-    join(icAFEBuffers_, VFLOWFISKE_BUFFER_POOL_AFE, "AFECommonPool", focus_pixels, "icAFEBufferPool != 0");
-    join(fdMap, VFLOWFISKE_BUFFER_POOL_FDMAP, Named("FDMapPool", ch), {STATIC, face_maps, 0, fdAlignment}, "fdMapPool != 0");
+    join(icFPCBuffers_, VFLOWFISKE_BUFFER_POOL_FPC, "FPCCommonPool", focus_pixels,
+         "icFPCBufferPool != 0");
+    join(icAFEBuffers_, VFLOWFISKE_BUFFER_POOL_AFE, "AFECommonPool", focus_pixels,
+         "icAFEBufferPool != 0");
+    join(fdMap, VFLOWFISKE_BUFFER_POOL_FDMAP, Named("FDMapPool", ch),
+         {STATIC, face_maps, 0, fdAlignment}, "fdMapPool != 0");
     ++channelSetupCnt;
 }
 
@@ -94,12 +98,15 @@ int CImageFlowFiske::ChannelTearDown(std::size_t ch) {
     return 0;
 }
 
-int CImageFlowFiske::BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId, CBufferPool* pool) {
-    PELLUM_TRACE(debugLevel_, " CImageFlowFiske,ch=%ld, poolId=%d, pool=%p", ch, poolId, static_cast<void*>(pool));
+int CImageFlowFiske::BindDynamicBufferPool(std::size_t ch, CImageFlowDynamicPooID poolId,
+                                           CBufferPool* pool) {
+    PELLUM_TRACE(debugLevel_, " CImageFlowFiske,ch=%ld, poolId=%d, pool=%p", ch, poolId,
+                 static_cast<void*>(pool));
     for (const LentPoolRow& row : fiske_lent_pools) {
         if (row.id != poolId) continue;
         Pin slot = row.slot;
-        if (row.video_if_no_still && backEnd_.mpStillFlow == nullptr) slot.filter = FILTER_VIDEOFLOW;
+        if (row.video_if_no_still && backEnd_.mpStillFlow == nullptr)
+            slot.filter = FILTER_VIDEOFLOW;
         graph_.Put(ch, slot, pool, Graph::Owner::controller);
     }
     return CImageFlow::BindDynamicBufferPool(ch, poolId, pool);

@@ -17,7 +17,11 @@ int CImageFlowFiske::Start() {
     const sImageFlowBackEnd& b = backEnd_;
     for (std::size_t ch = 0; ch < chTot_; ++ch)
         ICGet(ch)->Start();
-    CIOObject* const order[] = {hAEBCAM_, hAEFCAMRGB_, hAEFCAMIR_, hAWBFCAMRGB_, hAWBBCAM_, b.hSink, b.hPDAF, b.mpAlgoControl, b.mpVideoFlow, b.mpStillFlow, b.hTimeMachine, b.hPDEProc, b.hKeypoint, b.hFDDcnProc, b.hADDcnProc, b.hAICamProc, b.hVioProc, b.hUserAgent, hLensController_};
+    CIOObject* const order[] = {hAEBCAM_,      hAEFCAMRGB_,   hAEFCAMIR_,      hAWBFCAMRGB_,
+                                hAWBBCAM_,     b.hSink,       b.hPDAF,         b.mpAlgoControl,
+                                b.mpVideoFlow, b.mpStillFlow, b.hTimeMachine,  b.hPDEProc,
+                                b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,    b.hAICamProc,
+                                b.hVioProc,    b.hUserAgent,  hLensController_};
     for (CIOObject* const filter : order)
         if (filter != nullptr) filter->Start();
     PELLUM_EXIT(debugLevel_, " ");
@@ -29,7 +33,11 @@ int CImageFlowFiske::Stop() {
     const sImageFlowBackEnd& b = backEnd_;
     for (std::size_t ch = 0; ch < chTot_; ++ch)
         ICGet(ch)->Stop();
-    CIOObject* const order[] = {hAEBCAM_, hAEFCAMRGB_, hAEFCAMIR_, hAWBBCAM_, hAWBFCAMRGB_, hAFDualPrime_, b.mpVideoFlow, b.mpStillFlow, b.mpAlgoControl, b.hPDAF, b.hSink, b.hTimeMachine, b.hPDEProc, b.hKeypoint, b.hFDDcnProc, b.hADDcnProc, b.hAICamProc, b.hVioProc, b.hUserAgent};
+    CIOObject* const order[] = {hAEBCAM_,        hAEFCAMRGB_,   hAEFCAMIR_,    hAWBBCAM_,
+                                hAWBFCAMRGB_,    hAFDualPrime_, b.mpVideoFlow, b.mpStillFlow,
+                                b.mpAlgoControl, b.hPDAF,       b.hSink,       b.hTimeMachine,
+                                b.hPDEProc,      b.hKeypoint,   b.hFDDcnProc,  b.hADDcnProc,
+                                b.hAICamProc,    b.hVioProc,    b.hUserAgent};
     for (CIOObject* const filter : order)
         if (filter != nullptr) filter->Stop();
     if (descrCommon_ != nullptr) ReleaseRequestedBuffers(~std::uint64_t{0});
@@ -38,10 +46,12 @@ int CImageFlowFiske::Stop() {
 
 // --- modes ---------------------------------------------------------------------------------------
 
-void CImageFlowFiske::StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode, bool dualStatPipe, bool statsM2M) {
+void CImageFlowFiske::StreamingModeSet(std::size_t ch, eImageFlowStreamingMode mode,
+                                       bool dualStatPipe, bool statsM2M) {
     Channel(ch).flowStreamingMode = mode;
     Channel(ch).bStatsM2M = statsM2M;
-    PELLUM_TRACE(debugLevel_, " CImageFlowFiske::ch=%ld, mode=%d, dualStatPipe=%d", ch, mode, dualStatPipe);
+    PELLUM_TRACE(debugLevel_, " CImageFlowFiske::ch=%ld, mode=%d, dualStatPipe=%d", ch, mode,
+                 dualStatPipe);
 
     const bool through_memory = mode != IMAGEFLOW_STREAMING_OTF;
     const eBankOpMode frames = through_memory ? BANK_OP_MODE_DUAL : BANK_OP_MODE_SINGLE;
@@ -93,14 +103,16 @@ void CImageFlowFiske::StartAlgoControl(std::size_t ch) const {
     StartAll(ch, {FILTER_VIDEOFLOW, FILTER_STILLFLOW});
 }
 
-// Consumers start before the capture filter does. What general processing has started keeps running.
+// Consumers start before the capture filter does. What general processing has started keeps
+// running.
 int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     sImageFlowChDescr& channel = Channel(ch);
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
     PELLUM_TRACE(debugLevel_, " ch=%ld, mode=%d", ch, mode);
     if (!channel.bStreaming) ++chStartedCount_;
     PELLUM_CHECK(ASSERT, chStartedCount_ <= chTot_);
-    if (CROIService* const regions = CROIService::instance) regions->ResetROIByChannel(static_cast<std::uint32_t>(ch));
+    if (CROIService* const regions = CROIService::instance)
+        regions->ResetROIByChannel(static_cast<std::uint32_t>(ch));
     if (!channel.gpActive) StartAll(ch, {FILTER_SINK});
 
     TracePoint(KTRACE_EVENT_CH_FESTAT_START);
@@ -114,7 +126,8 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     TracePoint(KTRACE_EVENT_CH_FESTAT_STARTED);
     StartAll(ch, {FILTER_VISRESIZE, FILTER_BLURM, FILTER_DPC, FILTER_TONECURVE});
     if (!channel.gpActive)
-        StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_VIO, FILTER_USERAGENT});
+        StartAll(ch, {FILTER_TIMEMACHINE, FILTER_PDEPROC, FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN,
+                      FILTER_VIO, FILTER_USERAGENT});
     StartAll(ch, {FILTER_BEFDPROC});
 
     TracePoint(KTRACE_EVENT_CH_AlgoCtrl_START);
@@ -125,7 +138,8 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     TracePoint(KTRACE_EVENT_CH_IC_START);
     const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
     if (mode == STREAMING_MODE_OTF) mode = STREAMING_MODE_DMA_OTF;
-    const int result = channel.hIC->StreamingModeSet(ch, from_memory ? STREAMING_MODE_SIF_DMA : mode, true);
+    const int result =
+        channel.hIC->StreamingModeSet(ch, from_memory ? STREAMING_MODE_SIF_DMA : mode, true);
     StatAlgoControlEnable(ch, from_memory || channel.bStatsM2M);
     channel.hIC->StreamingStart(ch);
     channel.hIC->PostStreamingStart(ch);
@@ -147,7 +161,8 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
     if (!channel.bStreaming) return 0;
     --chStartedCount_;
     const CImageSensor* const sensor = channel.hIC->DevicesGet().sensor;
-    channel.hIC->CaptureStop(ch, CaptureStopLimit(sensor != nullptr ? sensor->OneFrameTimeGet() : 0));
+    channel.hIC->CaptureStop(ch,
+                             CaptureStopLimit(sensor != nullptr ? sensor->OneFrameTimeGet() : 0));
 
     backEnd_.mpAlgoControl->FDSuspend(true);
     StopFilters(ch);
@@ -155,7 +170,8 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
     StreamBuffersFree(ch);
     ShareStatistics(ch);
     backEnd_.mpAlgoControl->FDSuspend(false);
-    if (CProcWindowService* const windows = CProcWindowService::instance) windows->FlushData(static_cast<std::uint8_t>(ch));
+    if (CProcWindowService* const windows = CProcWindowService::instance)
+        windows->FlushData(static_cast<std::uint8_t>(ch));
 
     hLensController_->ChannelStop(ch, PELLUM_FOR_EVER);
     ReleaseRequestedBuffers(std::uint64_t{1} << ch);
@@ -167,12 +183,14 @@ int CImageFlowFiske::ChannelStop(std::size_t ch) {
 void CImageFlowFiske::StopFilters(std::size_t ch) {
     const sImageFlowChDescr& channel = Channel(ch);
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
-    StopAll(ch, {FILTER_PDAF, FILTER_LSC, FILTER_AE, FILTER_AWB, FILTER_AF, FILTER_TONECURVE, FILTER_DPC, FILTER_LTM});
+    StopAll(ch, {FILTER_PDAF, FILTER_LSC, FILTER_AE, FILTER_AWB, FILTER_AF, FILTER_TONECURVE,
+                 FILTER_DPC, FILTER_LTM});
     channel.hLTM->DeInit();
     StopAll(ch, {FILTER_FESTAT});
     if (fiske.bUseDualStatPipe) {
         StopAll(Partner(ch), {FILTER_FESTAT});
-        if (fiske.bSecondaryStatPipe) NodeGet(Partner(ch), FILTER_AF).Stop(Partner(ch), PELLUM_FOR_EVER);
+        if (fiske.bSecondaryStatPipe)
+            NodeGet(Partner(ch), FILTER_AF).Stop(Partner(ch), PELLUM_FOR_EVER);
     }
     StopAll(ch, {FILTER_VISRESIZE, FILTER_BLURM});
 
@@ -184,7 +202,8 @@ void CImageFlowFiske::StopFilters(std::size_t ch) {
     } else {
         StopAll(ch, {FILTER_TIMEMACHINE});
     }
-    StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN, FILTER_BEFDPROC});
+    StopAll(ch, {FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW, FILTER_FDDCN, FILTER_ADDCN,
+                 FILTER_BEFDPROC});
     if (channel.gpActive) return;
     StopAll(ch, {FILTER_PDEPROC, FILTER_VIO, FILTER_USERAGENT});
     backEnd_.hSink->ChannelStop(ch);
@@ -197,7 +216,8 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
     if (!channel.bStreaming && !channel.gpActive) {
         StartAll(ch, {FILTER_SINK});
         StartAlgoControl(ch);
-        StartAll(ch, {FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_TIMEMACHINE, FILTER_USERAGENT});
+        StartAll(ch,
+                 {FILTER_KEY, FILTER_FDDCN, FILTER_ADDCN, FILTER_TIMEMACHINE, FILTER_USERAGENT});
     }
     channel.gpActive = true;
     return 0;

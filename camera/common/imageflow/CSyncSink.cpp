@@ -15,17 +15,25 @@
 
 namespace {
 
-bool is_lent(const CBuffer* buffer) { return buffer != nullptr && buffer->Owner()->IDGet() != CBufferPool::noID; }
-std::size_t pool_index(const CBuffer* buffer) { return buffer->Owner()->IDGet() % CIMAGEFLOW_POOL_ID_TOT; }
-std::size_t pool_channel(const CBuffer* buffer) { return buffer->Owner()->IDGet() / CIMAGEFLOW_POOL_ID_TOT; }
+bool is_lent(const CBuffer* buffer) {
+    return buffer != nullptr && buffer->Owner()->IDGet() != CBufferPool::noID;
+}
+std::size_t pool_index(const CBuffer* buffer) {
+    return buffer->Owner()->IDGet() % CIMAGEFLOW_POOL_ID_TOT;
+}
+std::size_t pool_channel(const CBuffer* buffer) {
+    return buffer->Owner()->IDGet() / CIMAGEFLOW_POOL_ID_TOT;
+}
 
 bool is_metadata(const CBuffer* buffer) {
     const std::size_t index = pool_index(buffer);
-    return index == CIMAGEFLOW_POOL_ID_META || index == CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES || index == CIMAGEFLOW_POOL_ID_META_DEPTH;
+    return index == CIMAGEFLOW_POOL_ID_META || index == CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES ||
+           index == CIMAGEFLOW_POOL_ID_META_DEPTH;
 }
 
 bool is_synchronised(std::size_t pin) {
-    return pin == CSyncSink::INPUT_VIDEO || pin == CSyncSink::INPUT_DEPTH || pin == CSyncSink::INPUT_HISTORY || pin == CSyncSink::INPUT_VIO;
+    return pin == CSyncSink::INPUT_VIDEO || pin == CSyncSink::INPUT_DEPTH ||
+           pin == CSyncSink::INPUT_HISTORY || pin == CSyncSink::INPUT_VIO;
 }
 
 } // namespace
@@ -33,7 +41,8 @@ bool is_synchronised(std::size_t pin) {
 // --- a frame's buffers ---------------------------------------------------------------------------
 
 bool CSyncSink::SyncBuffer::IsComplete() const {
-    return std::ranges::all_of(Held(), [](const CBuffer* buffer) { return buffer->GetRetain() == 1; });
+    return std::ranges::all_of(Held(),
+                               [](const CBuffer* buffer) { return buffer->GetRetain() == 1; });
 }
 
 void CSyncSink::SyncBuffer::Add(CBuffer* buffer) {
@@ -63,9 +72,12 @@ void CSyncSink::SyncBuffer::Callback(void* record, CBuffer* buffer) {
 
 // --- the filter ----------------------------------------------------------------------------------
 
-CSyncSink::CSyncSink(const char* name, CObject* parent, int priority, std::size_t inchannels, std::size_t inports, std::size_t portInputs, CBufferPoolDynamicManager* hManager)
+CSyncSink::CSyncSink(const char* name, CObject* parent, int priority, std::size_t inchannels,
+                     std::size_t inports, std::size_t portInputs,
+                     CBufferPoolDynamicManager* hManager)
     : CMultiSink(name, parent, priority, inchannels, inports, portInputs), hManager_(hManager),
-      mpSyncBufferPool_(static_cast<int>(inchannels * queueDepth), sizeof(SyncBuffer), alignof(SyncBuffer)) {
+      mpSyncBufferPool_(static_cast<int>(inchannels * queueDepth), sizeof(SyncBuffer),
+                        alignof(SyncBuffer)) {
     PELLUM_CHECK(PRE, hManager != 0);
     PELLUM_CHECK(PRE, inchannels <= ISP_CAMERA_CHANNEL_TOT);
     const bool signalAvail = CSignalPool::Instance()->Acquire();
@@ -77,7 +89,8 @@ CSyncSink::CSyncSink(const char* name, CObject* parent, int priority, std::size_
 
 CSyncSink::~CSyncSink() { Stop(); }
 
-void CSyncSink::BufferProcessor(std::size_t input, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) {
+void CSyncSink::BufferProcessor(std::size_t input, std::size_t count, CBuffer** buffers,
+                                std::size_t size, void* extra) {
     const std::size_t ch = InputPinChannel(input), pin = input % in_.pins;
     const Buffers message(buffers, count);
     const Extra data(static_cast<const std::byte*>(extra), size);
@@ -86,7 +99,8 @@ void CSyncSink::BufferProcessor(std::size_t input, std::size_t count, CBuffer** 
     const Buffers lent(found, std::ranges::copy_if(message, found, is_lent).out);
 
     if (!lent.empty() && is_synchronised(pin)) {
-        PELLUM_FLOW(debugLevel_, " should Sync %ld dynamic bufs for ch=%ld, pin =%ld", lent.size(), ch, pin);
+        PELLUM_FLOW(debugLevel_, " should Sync %ld dynamic bufs for ch=%ld, pin =%ld", lent.size(),
+                    ch, pin);
         Hold(ch, lent, data);
     } else if (!lent.empty()) {
         UpdateMetaDataCrc(lent);
@@ -118,8 +132,10 @@ void CSyncSink::Stopped() {
 void CSyncSink::ChannelStopped(std::size_t ch) {
     const std::size_t master = CSystemConfigurator::MasterChannelGet(ch);
     CSystemConfigurator* const system = CSystemConfigurator::Instance();
-    const bool in_step = system != nullptr && (system->SysConfigGet()->syncChannelMask >> ch & 1) != 0;
-    PELLUM_FLOW(debugLevel_, " ch=%ld, masterCh=%ld, msSyncEn=%d, syncQSize=%ld", ch, master, in_step, channels_[ch].mpSyncBufferQ.Size());
+    const bool in_step =
+        system != nullptr && (system->SysConfigGet()->syncChannelMask >> ch & 1) != 0;
+    PELLUM_FLOW(debugLevel_, " ch=%ld, masterCh=%ld, msSyncEn=%d, syncQSize=%ld", ch, master,
+                in_step, channels_[ch].mpSyncBufferQ.Size());
     Drain(ch);
     CMultiSink::ChannelStopped(ch);
     if (!in_step || master == ch || master >= in_.channels) return;
@@ -175,7 +191,8 @@ void CSyncSink::DropOldest(std::size_t ch) {
     PELLUM_ERROR(debugLevel_, "sync buffer for ch=%ld is full!!", ch);
     CLogger::Print("ch=%ld SyncBufQSize=%ld\n", ch, channel.mpSyncBufferQ.Size());
     auto* const record = static_cast<SyncBuffer*>(channel.mpSyncBufferQ.Get());
-    CLogger::Print("  SyncBufQ Head: buffers=%ld are dropped to avoid out-of-order delivery\n", record->count);
+    CLogger::Print("  SyncBufQ Head: buffers=%ld are dropped to avoid out-of-order delivery\n",
+                   record->count);
     for (const CBuffer* const buffer : record->Held())
         CLogger::Print("    ID=%ld, RetainCnt=%d\n", pool_index(buffer), buffer->GetRetain());
     record->Reset();
@@ -199,7 +216,8 @@ void CSyncSink::PopSyncBufferQ(std::size_t ch) {
     const bool alone = buffers.size() == 1 && pool_index(buffers[0]) == CIMAGEFLOW_POOL_ID_META;
     if (!buffers.empty() && !alone) {
         GiveToHost(InputPinIndex(ch, 0, INPUT_VIDEO), buffers, {record->extra, record->extraSize});
-        PELLUM_FLOW(debugLevel_, " ch=%ld, frame=%d", ch, camera::load<std::int32_t>(record->extra));
+        PELLUM_FLOW(debugLevel_, " ch=%ld, frame=%d", ch,
+                    camera::load<std::int32_t>(record->extra));
         LogLatency(channels_[ch], buffers);
     }
     record->Reset();
@@ -229,9 +247,13 @@ void CSyncSink::UpdateMetaDataCrc(Buffers buffers) const {
         if (length == 0 || length > CISP_META_CRC_MAX_NUM_BYTES || covered.empty()) continue;
 
         const std::uint16_t found = stored.crc;
-        const std::uint16_t crc = CRC16Truncated(reinterpret_cast<const std::uint32_t*>(covered.data()), length, CISP_META_CRC_MAX_NUM_BYTES);
+        const std::uint16_t crc =
+            CRC16Truncated(reinterpret_cast<const std::uint32_t*>(covered.data()), length,
+                           CISP_META_CRC_MAX_NUM_BYTES);
         if (crc == found) continue;
-        CLogger::Print("\033[31m\"Frame %d calculated 0x%x while the data in the CRC section is 0x%x\\n\"\033[0m\n", block.header()->frameCount, crc, found);
+        CLogger::Print("\033[31m\"Frame %d calculated 0x%x while the data in the CRC section is "
+                       "0x%x\\n\"\033[0m\n",
+                       block.header()->frameCount, crc, found);
         stored.crc = crc;
         buffer->WriteBackSet(true);
     }
@@ -252,22 +274,29 @@ void CSyncSink::LogLatency(Channel& channel, Buffers buffers) const {
     const std::uint32_t count = block.header()->frameCount, tag = input->syncTag & tag_mask;
     const std::uint32_t frame = tag != 0 ? tag : count, rate = input->frameRate >> 8;
     if ((rate != 0 ? frame % rate : frame) != 0) return;
-    const auto since = [now](std::uint64_t then) { return ClockToMicroSecondConvert(static_cast<std::uint32_t>(now - then)); };
-    CLogger::Print("SINK: ID=%ld, ch=%d, frame=%d,%d, latency=%d (us), cadence=%d (us)\n", pool_index(*metadata), input->channel, count, frame, since(block.header()->timestamp.low), last != 0 ? since(last) : 0);
+    const auto since = [now](std::uint64_t then) {
+        return ClockToMicroSecondConvert(static_cast<std::uint32_t>(now - then));
+    };
+    CLogger::Print("SINK: ID=%ld, ch=%d, frame=%d,%d, latency=%d (us), cadence=%d (us)\n",
+                   pool_index(*metadata), input->channel, count, frame,
+                   since(block.header()->timestamp.low), last != 0 ? since(last) : 0);
 }
 
 int CSyncSink::Info() const {
     const PellumPrinter print = Outputter();
     CMultiSink::Info();
-    int result = print("  Dynamic manager = %p, [%s]\n", static_cast<void*>(hManager_), hManager_->NameGet());
+    int result = print("  Dynamic manager = %p, [%s]\n", static_cast<void*>(hManager_),
+                       hManager_->NameGet());
     for (std::size_t ch = 0; ch < in_.channels; ++ch) {
         const Channel& channel = channels_[ch];
-        result = print("ch=%ld SyncBufQSize=%ld, waterMark=%ld,drops=%ld\n", ch, channel.mpSyncBufferQ.Size(), channel.waterMark, channel.drops);
+        result = print("ch=%ld SyncBufQSize=%ld, waterMark=%ld,drops=%ld\n", ch,
+                       channel.mpSyncBufferQ.Size(), channel.waterMark, channel.drops);
         const SyncBuffer* const head = channel.At(0);
         if (head == nullptr) continue;
         result = print("  SyncBufQ Head: buffers=%ld\n", head->count);
         for (const CBuffer* const buffer : head->Held())
-            result = print("    ID=%ld, RetainCnt=%ld\n", pool_index(buffer), static_cast<long>(buffer->GetRetain()));
+            result = print("    ID=%ld, RetainCnt=%ld\n", pool_index(buffer),
+                           static_cast<long>(buffer->GetRetain()));
     }
     return result;
 }

@@ -25,10 +25,12 @@ class CSyncSink final : public CMultiSink {
     /// Frames that may wait on a channel; one more pushes the oldest out.
     static constexpr std::size_t queueDepth = 14;
 
-    CSyncSink(const char* name, CObject* parent, int priority, std::size_t inchannels, std::size_t inports, std::size_t portInputs, CBufferPoolDynamicManager* hManager);
+    CSyncSink(const char* name, CObject* parent, int priority, std::size_t inchannels,
+              std::size_t inports, std::size_t portInputs, CBufferPoolDynamicManager* hManager);
     ~CSyncSink() override;
 
-    void BufferProcessor(std::size_t input, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override;
+    void BufferProcessor(std::size_t input, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
     int SignalProcessor(SEMA semaphore) override;
     // Both deliver what waits, whoever still uses it.
     void ChannelStopped(std::size_t ch) override;
@@ -62,7 +64,9 @@ class CSyncSink final : public CMultiSink {
         std::size_t waterMark = 0, drops = 0;
         std::uint64_t lastPopTime = 0;
 
-        SyncBuffer* At(std::size_t n) const { return static_cast<SyncBuffer*>(mpSyncBufferQ.PeekByIndex(n)); }
+        SyncBuffer* At(std::size_t n) const {
+            return static_cast<SyncBuffer*>(mpSyncBufferQ.PeekByIndex(n));
+        }
     };
 
     void Hold(std::size_t ch, Buffers lent, Extra extra);

@@ -35,26 +35,33 @@ int Node::Stop(std::size_t ch, int timeout) const {
 
 // --- slots -------------------------------------------------------------------------------------
 
-CBufferPool* create_pool(const char* name, CObject* parent, const PoolShape& shape, const Features& features) {
+CBufferPool* create_pool(const char* name, CObject* parent, const PoolShape& shape,
+                         const Features& features) {
     std::array<std::size_t, CBuffer::idTot> size, alignment, stride;
     size.fill(shape.size);
-    alignment.fill(shape.alignment == statistics_alignment ? features.statisticsAlignment : shape.alignment);
+    alignment.fill(shape.alignment == statistics_alignment ? features.statisticsAlignment
+                                                           : shape.alignment);
     stride.fill(shape.stride);
     const std::size_t buffers = shape.buffers.of(features.depth);
     if (shape.kind == PoolShape::DISCRETE)
-        return new (std::nothrow) CBufferPoolDiscrete(name, parent, buffers, shape.planes, size.data(), alignment.data(), stride.data());
-    return new (std::nothrow) CBufferPoolStatic(name, parent, buffers, shape.planes, size.data(), alignment.data(), stride.data());
+        return new (std::nothrow) CBufferPoolDiscrete(name, parent, buffers, shape.planes,
+                                                      size.data(), alignment.data(), stride.data());
+    return new (std::nothrow) CBufferPoolStatic(name, parent, buffers, shape.planes, size.data(),
+                                                alignment.data(), stride.data());
 }
 
 Graph::Graph(CObject& parent, const Nodes& nodes, std::size_t channels)
-    : parent_(parent), nodes_(nodes), channels_(channels), entries_(channels * pin_total, "chEntry->pipe != 0") {}
+    : parent_(parent), nodes_(nodes), channels_(channels),
+      entries_(channels * pin_total, "chEntry->pipe != 0") {}
 
 void Graph::Create(std::size_t ch, std::span<const PipeRow> rows, const Features& features) {
     for (const PipeRow& row : rows) {
         if (!features.meet(row.when)) continue;
         char name[CObject::nameSize];
         parent_.NameAppend(name, row.suffix, static_cast<int>(ch));
-        Fill(ch, row.slot, new (std::nothrow) CPipe(name, &parent_, static_cast<int>(row.depth.of(features.depth))));
+        Fill(ch, row.slot,
+             new (std::nothrow)
+                 CPipe(name, &parent_, static_cast<int>(row.depth.of(features.depth))));
     }
 }
 
@@ -156,7 +163,8 @@ void Graph::Disconnect(std::size_t ch) {
             const Pin first{static_cast<eImageFlowFilter>(filter), side};
             for (std::size_t user = 0; user < channels_; ++user)
                 for (std::size_t i = 0; i < first.count(); ++i)
-                    if (user == ch || At(user, first + i).boundChannel == ch) Unbind(user, first + i);
+                    if (user == ch || At(user, first + i).boundChannel == ch)
+                        Unbind(user, first + i);
         }
 }
 

@@ -20,7 +20,9 @@ class Node {
     Node(CMultiSink* sink) : multi_(sink) {}
     Node(CMultiFilter* filter) : multi_(filter), withOutputs_(filter) {}
 
-    CIOObject* Object() const { return single_ != nullptr ? static_cast<CIOObject*>(single_) : multi_; }
+    CIOObject* Object() const {
+        return single_ != nullptr ? static_cast<CIOObject*>(single_) : multi_;
+    }
     int Bind(std::size_t ch, Pin pin, CObject* to) const;
     /// The channel of a filter with several; else the filter.
     int Start(std::size_t ch) const;
@@ -42,7 +44,8 @@ class Nodes {
 };
 
 /// Null when there is no room. With a size in its shape, a static pool takes memory from the heap.
-CBufferPool* create_pool(const char* name, CObject* parent, const PoolShape& shape, const Features& features = {});
+CBufferPool* create_pool(const char* name, CObject* parent, const PoolShape& shape,
+                         const Features& features = {});
 
 class Graph {
   public:
@@ -92,8 +95,9 @@ class Graph {
     };
 
     Entry& At(std::size_t ch, Pin pin) const {
- PELLUM_CHECK_TEXT(PRE, "ch < chTot", ch < channels_);
- return entries_[ch * pin_total + pin.place()]; }
+        PELLUM_CHECK_TEXT(PRE, "ch < chTot", ch < channels_);
+        return entries_[ch * pin_total + pin.place()];
+    }
     void Connect(std::size_t ch, Pin pin, CObject* object, std::size_t objectChannel);
     void Fill(std::size_t ch, const Slot& slot, CObject* object);
 

@@ -21,10 +21,12 @@ CBufferPool::sCompressBufferConfig compression_of(const Planes& planes) {
 } // namespace
 
 std::size_t PoolMemory::BytesFor(std::size_t count, const Planes& planes) {
-    return CBufferPoolStatic::PoolSizeGet(count, planes.count, planes.size.data(), alignments_of(planes).data());
+    return CBufferPoolStatic::PoolSizeGet(count, planes.count, planes.size.data(),
+                                          alignments_of(planes).data());
 }
 
-bool PoolMemory::Provide(CBufferPoolStatic& pool, const MemorySource& source, std::size_t count, const Planes& planes, std::size_t bytes) {
+bool PoolMemory::Provide(CBufferPoolStatic& pool, const MemorySource& source, std::size_t count,
+                         const Planes& planes, std::size_t bytes) {
     if (*this && count == count_ && planes == planes_) return true;
     bytes = std::max(bytes, BytesFor(count, planes));
     if (bytes > blockSize_ || bytes == 0) Free();
@@ -40,7 +42,8 @@ bool PoolMemory::Provide(CBufferPoolStatic& pool, const MemorySource& source, st
     return true;
 }
 
-bool PoolMemory::Provide(CBufferPoolDiscrete& pool, const MemorySource& source, std::size_t count, const Planes& planes) {
+bool PoolMemory::Provide(CBufferPoolDiscrete& pool, const MemorySource& source, std::size_t count,
+                         const Planes& planes) {
     PELLUM_CHECK(PRE, count <= mostBlocks);
     const std::size_t bytes = BytesFor(1, planes);
     if (bytes > blockSize_ || bytes == 0) Free();
@@ -90,19 +93,23 @@ void PoolMemory::Configure(std::size_t count, const Planes& planes) {
     if (static_ != nullptr) {
         void* memory = count != 0 ? blocks_[0] : nullptr;
         if (memory != nullptr && source_.cached)
-            memory = reinterpret_cast<void*>(pellum::board.cached_alias(reinterpret_cast<std::uintptr_t>(memory)));
-        static_->Configure(memory, blockSize_, count, planes.count, planes.size.data(), alignments.data(), planes.stride.data());
+            memory = reinterpret_cast<void*>(
+                pellum::board.cached_alias(reinterpret_cast<std::uintptr_t>(memory)));
+        static_->Configure(memory, blockSize_, count, planes.count, planes.size.data(),
+                           alignments.data(), planes.stride.data());
     } else {
         const auto compression = compression_of(planes);
-        discrete_->Configure(planes.count, planes.size.data(), alignments.data(), planes.stride.data(), planes.side_band != 0 ? &compression : nullptr);
+        discrete_->Configure(planes.count, planes.size.data(), alignments.data(),
+                             planes.stride.data(), planes.side_band != 0 ? &compression : nullptr);
     }
     planes_ = planes;
     count_ = count;
 }
 
 bool PoolMemory::AddBlock() {
-    void* const block = source_.tag != 0 ? CSharedMemory::Malloc(blockSize_, source_.tag, nullptr, source_.mode)
-                                         : new (std::nothrow) std::byte[blockSize_];
+    void* const block = source_.tag != 0
+                            ? CSharedMemory::Malloc(blockSize_, source_.tag, nullptr, source_.mode)
+                            : new (std::nothrow) std::byte[blockSize_];
     if (block != nullptr) blocks_[blockCount_++] = block;
     return block != nullptr;
 }

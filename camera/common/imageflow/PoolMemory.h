@@ -32,9 +32,11 @@ class PoolMemory {
     // Unless only buffers are added, they wait until all are back. False: memory was refused.
 
     /// One block for all, of at least `bytes`.
-    bool Provide(CBufferPoolStatic& pool, const MemorySource& source, std::size_t count, const Planes& planes, std::size_t bytes = 0);
+    bool Provide(CBufferPoolStatic& pool, const MemorySource& source, std::size_t count,
+                 const Planes& planes, std::size_t bytes = 0);
     /// A block for each buffer. Those that got theirs before a refusal stay.
-    bool Provide(CBufferPoolDiscrete& pool, const MemorySource& source, std::size_t count, const Planes& planes);
+    bool Provide(CBufferPoolDiscrete& pool, const MemorySource& source, std::size_t count,
+                 const Planes& planes);
     /// Waits until all buffers are back. The pool has none afterwards.
     void Free();
 

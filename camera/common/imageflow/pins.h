@@ -88,7 +88,8 @@ inline constexpr auto first_pins = [] {
 }();
 inline constexpr std::size_t pin_total = first_pins.back();
 
-/// An output or a pool also names the slot in which the channel keeps the pipe or pool meant for it.
+/// An output or a pool also names the slot in which the channel keeps the pipe or pool meant for
+/// it.
 struct Pin {
     eImageFlowFilter filter = FILTER_NONE;
     Side side = Side::input;
@@ -100,14 +101,22 @@ struct Pin {
         return {filter, side, static_cast<std::uint8_t>(index + n)};
     }
     /// How many pins of this side the filter has.
-    constexpr std::uint8_t count() const { return pin_counts[filter][static_cast<std::size_t>(side)]; }
+    constexpr std::uint8_t count() const {
+        return pin_counts[filter][static_cast<std::size_t>(side)];
+    }
     constexpr std::size_t place() const {
         return first_pins[filter * sides + static_cast<std::size_t>(side)] + index;
     }
 };
 
-constexpr Pin input(eImageFlowFilter filter, std::size_t index) { return Pin{filter, Side::input} + index; }
-constexpr Pin output(eImageFlowFilter filter, std::size_t index) { return Pin{filter, Side::output} + index; }
-constexpr Pin pool(eImageFlowFilter filter, std::size_t index) { return Pin{filter, Side::pool} + index; }
+constexpr Pin input(eImageFlowFilter filter, std::size_t index) {
+    return Pin{filter, Side::input} + index;
+}
+constexpr Pin output(eImageFlowFilter filter, std::size_t index) {
+    return Pin{filter, Side::output} + index;
+}
+constexpr Pin pool(eImageFlowFilter filter, std::size_t index) {
+    return Pin{filter, Side::pool} + index;
+}
 
 } // namespace imageflow

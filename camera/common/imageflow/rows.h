@@ -24,7 +24,8 @@ struct Count {
     std::uint8_t fixed;
     bool plus_depth;
 
-    constexpr Count(int n, bool follows = false) : fixed(static_cast<std::uint8_t>(n)), plus_depth(follows) {}
+    constexpr Count(int n, bool follows = false)
+        : fixed(static_cast<std::uint8_t>(n)), plus_depth(follows) {}
     constexpr Count operator+(int n) const { return {fixed + n, plus_depth}; }
     constexpr std::size_t of(std::size_t depth) const { return fixed + (plus_depth ? depth : 0); }
 };
@@ -35,8 +36,10 @@ struct Slot {
     Pin pin;
     const char* check;
 };
-#define IMAGEFLOW_PIPE(filter, index) {output(filter, index), "chEntry->pipe[" #filter "][" #index "] != 0"}
-#define IMAGEFLOW_POOL(filter, index) {pool(filter, index), "chEntry->pool[" #filter "][" #index "] != 0"}
+#define IMAGEFLOW_PIPE(filter, index)                                                              \
+    { output(filter, index), "chEntry->pipe[" #filter "][" #index "] != 0" }
+#define IMAGEFLOW_POOL(filter, index)                                                              \
+    { pool(filter, index), "chEntry->pool[" #filter "][" #index "] != 0" }
 
 /// Its name is the flow's, the suffix and the channel.
 struct PipeRow {

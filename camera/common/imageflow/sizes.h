@@ -37,20 +37,24 @@ struct Planes {
     /// Whether as many lines as `other` has, and as long ones, fit into these planes.
     constexpr bool hold(const Planes& other) const {
         for (std::size_t i = 0; i < other.count; ++i)
-            if (i >= count || other.stride[i] > stride[i] || other.size[i] / other.stride[i] > size[i] / stride[i])
+            if (i >= count || other.stride[i] > stride[i] ||
+                other.size[i] / other.stride[i] > size[i] / stride[i])
                 return false;
         return true;
     }
 };
 
-constexpr Planes one_plane(std::size_t size, std::size_t alignment = dma_alignment, std::size_t stride = 0) {
+constexpr Planes one_plane(std::size_t size, std::size_t alignment = dma_alignment,
+                           std::size_t stride = 0) {
     return Planes{.alignment = alignment}.add(size, stride);
 }
 
-constexpr Planes raw_planes(std::size_t stride, std::size_t width, std::size_t height, bool compressed) {
+constexpr Planes raw_planes(std::size_t stride, std::size_t width, std::size_t height,
+                            bool compressed) {
     if (!compressed) return one_plane(stride * height, dma_alignment, stride);
     constexpr std::size_t alignment = 128, tile = 128, bytes_per_tile = 4;
-    const std::size_t side_band = pellum::round_up((width + tile - 1) / tile * bytes_per_tile, alignment);
+    const std::size_t side_band =
+        pellum::round_up((width + tile - 1) / tile * bytes_per_tile, alignment);
     Planes planes = one_plane((stride + side_band) * height, alignment, stride);
     planes.side_band = side_band;
     planes.side_band_total = side_band * height;
@@ -63,7 +67,9 @@ constexpr Planes thumbnail_planes(std::size_t width, std::size_t height) {
 constexpr Planes hue_map_planes(std::size_t width, std::size_t height) {
     return Planes{}.add_lines(height / 4, 12 * width);
 }
-constexpr std::size_t hue_map_count(std::size_t thumbnails) { return std::max<std::size_t>(thumbnails, 8); }
+constexpr std::size_t hue_map_count(std::size_t thumbnails) {
+    return std::max<std::size_t>(thumbnails, 8);
+}
 
 constexpr Planes depth_planes(bool infrared_board) {
     return infrared_board ? Planes{}.add_lines(480, 896) : Planes{}.add_lines(512, 832);
@@ -91,7 +97,8 @@ struct Pyramid {
 
 /// Each level is half as wide and high as the one before, the first as the image. Without a width
 /// or a height the image is the largest. Nothing for what the hardware can't make.
-constexpr std::optional<Pyramid> pyramid_planes(std::size_t width, std::size_t height, std::size_t levels, int format) {
+constexpr std::optional<Pyramid> pyramid_planes(std::size_t width, std::size_t height,
+                                                std::size_t levels, int format) {
     if (levels == 0 || levels > MAX_AUXSCL_PYR_LEVELS || !pyramid_line_bytes(format, 0)) return {};
     if (width > MAX_MBNR_IMG_WIDTH || height > MAX_MBNR_IMG_HEIGHT) return {};
     const bool given = width != 0 && height != 0;

@@ -7,7 +7,8 @@
 namespace imageflow {
 
 /// An input takes what comes through a pipe.
-consteval Wire in(eImageFlowFilter filter, std::size_t index, std::string_view suffix, Condition when = always) {
+consteval Wire in(eImageFlowFilter filter, std::size_t index, std::string_view suffix,
+                  Condition when = always) {
     return {input(filter, index), pipe(suffix), 1, when};
 }
 /// A pipe goes to the output that it is meant for.
@@ -29,7 +30,8 @@ inline constexpr Pin capture_notification_output = output(FILTER_IC, CIC_OUTPUT_
 inline constexpr Pin primary_statistics_pixels = pool(FILTER_IC, CIC_POOL_STAT0);
 inline constexpr Pin secondary_statistics_pixels = pool(FILTER_IC, CIC_POOL_STAT1);
 inline constexpr Pin statistics_input = input(FILTER_FESTAT, 0);
-inline constexpr Pin statistics_ltm_output = output(FILTER_FESTAT, CFESTAT_OUTPUT_LTM); ///< has no pipe
+inline constexpr Pin statistics_ltm_output =
+    output(FILTER_FESTAT, CFESTAT_OUTPUT_LTM); ///< has no pipe
 inline constexpr Pin statistics_pool = pool(FILTER_FESTAT, CFESTAT_POOL_STATS);
 inline constexpr Pin awb_own_input = input(FILTER_AWB, 0), awb_partner_input = input(FILTER_AWB, 1);
 inline constexpr Pin lens_motion_input = input(FILTER_LENSCONTROLLER, LC_INPUT_MOTION);

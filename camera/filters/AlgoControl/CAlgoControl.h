@@ -18,7 +18,7 @@ enum eCAlgoControlOutput : std::uint32_t {
     CALGOCONTROL_OUTPUT_FLOW_STILL,
     CALGOCONTROL_OUTPUT_AE,
     CALGOCONTROL_OUTPUT_AF_STAT0,
-    CALGOCONTROL_OUTPUT_AWB=9,
+    CALGOCONTROL_OUTPUT_AWB = 9,
     CALGOCONTROL_OUTPUT_LSC,
     CALGOCONTROL_OUTPUT_TME,
     CALGOCONTROL_OUTPUT_PDE,
@@ -31,7 +31,7 @@ enum eCAlgoControlOutput : std::uint32_t {
 enum eCAlgoControlPool : std::uint32_t {
     CALGOCONTROL_POOL_RGBHIST,
     CALGOCONTROL_POOL_STATIC_DPC,
-    CALGOCONTROL_POOL_HPP=3,
+    CALGOCONTROL_POOL_HPP = 3,
 };
 
 /// The lines that multi-scale noise reduction keeps between the two halves of an image.
@@ -50,7 +50,8 @@ template <typename... Arguments>
 using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
 inline constexpr Command<CFlowBase*, CFlowBase*, CIspEngineClient*> DownstreamInit{0};
-inline constexpr Command<std::uint32_t, std::uint32_t, std::uint32_t, Answer<sMsMbnrM$ConfigInfo>> MsMBNRM$ConfigGet{43};
+inline constexpr Command<std::uint32_t, std::uint32_t, std::uint32_t, Answer<sMsMbnrM$ConfigInfo>>
+    MsMBNRM$ConfigGet{43};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
 inline constexpr Command<Answer<sCFEStatConfig>, std::uint8_t> StatConfigGet{122};
 inline constexpr Command<bool, std::uint8_t> StatEnable{172};
@@ -65,11 +66,15 @@ class CAlgoControl : public CMultiFilter {
     CAlgoControl(const char* name, CObject* parent, int priority, std::size_t channels)
         : CMultiFilter(name, parent, priority, channels, channels, 1, 1, 14, 18, 5) {}
 
-    int DownstreamInit(std::size_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow, CIspEngineClient* client) {
-        return algo_command::DownstreamInit.send(*this, {channel, true}, videoFlow, stillFlow, client);
+    int DownstreamInit(std::size_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow,
+                       CIspEngineClient* client) {
+        return algo_command::DownstreamInit.send(*this, {channel, true}, videoFlow, stillFlow,
+                                                 client);
     }
-    int MsMBNRM$ConfigGet(std::size_t channel, std::uint32_t width, std::uint32_t height, std::uint32_t levels, sMsMbnrM$ConfigInfo* config) {
-        return algo_command::MsMBNRM$ConfigGet.send(*this, {channel, true}, width, height, levels, config);
+    int MsMBNRM$ConfigGet(std::size_t channel, std::uint32_t width, std::uint32_t height,
+                          std::uint32_t levels, sMsMbnrM$ConfigInfo* config) {
+        return algo_command::MsMBNRM$ConfigGet.send(*this, {channel, true}, width, height, levels,
+                                                    config);
     }
     int HITHBufferSizeGet(std::size_t channel, std::uint32_t* size) {
         return algo_command::HITHBufferSizeGet.send(*this, {channel, true}, size);

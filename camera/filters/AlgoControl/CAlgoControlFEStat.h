@@ -6,10 +6,12 @@
 
 class CAlgoControlFEStat final : public CFEStat {
   public:
-    CAlgoControlFEStat(const char* name, CObject* parent, int priority, std::size_t cmdDepth, std::size_t channel);
+    CAlgoControlFEStat(const char* name, CObject* parent, int priority, std::size_t cmdDepth,
+                       std::size_t channel);
 
     /// Any of the three may be null.
-    void InitHandle(CAlgoControl* primary, CAlgoControl* secondary, CFEStat* filter, std::uint32_t channel, std::uint32_t pipe);
+    void InitHandle(CAlgoControl* primary, CAlgoControl* secondary, CFEStat* filter,
+                    std::uint32_t channel, std::uint32_t pipe);
 
     int ConfigGet(sCFEStatConfig* config) override;
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;

@@ -11,8 +11,10 @@ enum eAlgoControlMapping : std::uint32_t {
 
 class CAlgoControlProcBase : public CObject {
   public:
-    CAlgoControlProcBase(const char* name, CObject* parent, std::size_t chTot, eAlgoControlMapping mapping)
-        : CObject(name, parent), handles_(chTot, "handles != 0"), chTot_(chTot), mapping_(mapping) {}
+    CAlgoControlProcBase(const char* name, CObject* parent, std::size_t chTot,
+                         eAlgoControlMapping mapping)
+        : CObject(name, parent), handles_(chTot, "handles != 0"), chTot_(chTot), mapping_(mapping) {
+    }
 
     void InitHandle(std::size_t ch, CAlgoControl* primary, CAlgoControl* secondary) {
         PELLUM_CHECK(PRE, ch < chTot_);

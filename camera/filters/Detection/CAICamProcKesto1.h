@@ -6,7 +6,8 @@
 
 class CAICamProcKesto1 final : public camera::StandIn<CMultiFilter> {
   public:
-    CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t word, std::size_t channels);
+    CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t word,
+                     std::size_t channels);
 
     /// Of a frame's results.
     std::size_t MetaDataSize() const { return 12672; }

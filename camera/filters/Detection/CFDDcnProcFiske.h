@@ -11,12 +11,14 @@ enum eCFDDcnProcOutput : std::uint32_t {
 };
 
 namespace fddcn_command {
-inline constexpr camera::Command<camera::ChannelHead, std::uint32_t, std::uint32_t> PropertyWrite{1};
+inline constexpr camera::Command<camera::ChannelHead, std::uint32_t, std::uint32_t> PropertyWrite{
+    1};
 }
 
 class CFDDcnProcFiske final : public camera::StandIn<CMultiFilter> {
   public:
-    CFDDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t msgCount, std::size_t channels);
+    CFDDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
+                    std::size_t channels);
 
     int PropertyWrite(std::size_t channel, std::uint32_t id, std::uint32_t value) {
         return fddcn_command::PropertyWrite.send(*this, {channel, true}, id, value);

@@ -13,5 +13,6 @@ enum eCKeypointPool : std::uint32_t {
 
 class CKeypointFiske final : public camera::StandIn<CMultiFilter> {
   public:
-    CKeypointFiske(const char* name, CObject* parent, int priority, std::size_t msgCount, std::size_t channels);
+    CKeypointFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
+                   std::size_t channels);
 };

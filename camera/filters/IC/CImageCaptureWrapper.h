@@ -6,7 +6,8 @@
 
 class CImageCaptureWrapper : public camera::StandIn<CMultiFilter> {
   public:
-    CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::size_t channelBase, std::size_t cameraCount);
+    CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::size_t channelBase,
+                         std::size_t cameraCount);
     ~CImageCaptureWrapper() override;
 
     /// Builds the capture filters.

@@ -20,7 +20,8 @@ using camera::Answer;
 template <typename... Arguments>
 using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
-inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*, void*> SetupLensDeviceByChannel{1};
+inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*, void*>
+    SetupLensDeviceByChannel{1};
 inline constexpr Command<std::uint16_t, std::uint16_t, bool> MoveToPosition{62};
 
 } // namespace lc_command
@@ -31,21 +32,32 @@ class CLensController : public CMultiFilter {
         : CMultiFilter(name, parent, priority, channels, channels, 1, 1, 4, 0, 0) {}
 
     /// With a `focusController`, that steers the focus; without one the filter does.
-    int SetupLensDeviceByChannel(std::size_t channel, CAutoFocusDevice* focus, COisDevice* stabiliser, CImageSensor* sensor, void* focusController) {
-        return lc_command::SetupLensDeviceByChannel.send(*this, {channel, true}, focus, stabiliser, sensor, focusController);
+    int SetupLensDeviceByChannel(std::size_t channel, CAutoFocusDevice* focus,
+                                 COisDevice* stabiliser, CImageSensor* sensor,
+                                 void* focusController) {
+        return lc_command::SetupLensDeviceByChannel.send(*this, {channel, true}, focus, stabiliser,
+                                                         sensor, focusController);
     }
     // Neither waits.
-    int MoveToPosition(std::size_t channel, std::uint16_t position) { return Move(channel, position, 0, false); }
-    int MoveToPosition(std::size_t channel, std::uint16_t position, std::uint16_t fraction) { return Move(channel, position, fraction, true); }
+    int MoveToPosition(std::size_t channel, std::uint16_t position) {
+        return Move(channel, position, 0, false);
+    }
+    int MoveToPosition(std::size_t channel, std::uint16_t position, std::uint16_t fraction) {
+        return Move(channel, position, fraction, true);
+    }
 
     /// Gives the first rear camera the pair's calibration where only the second one has it.
     virtual void NVMDataExchange() {}
     /// Lets go of all devices and stops.
-    int TearDown() { Stop(); return CMultiFilter::TearDown(); }
+    int TearDown() {
+        Stop();
+        return CMultiFilter::TearDown();
+    }
 
   private:
     int Move(std::size_t channel, std::uint16_t position, std::uint16_t fraction, bool fine) {
-        sCIOObjectCmd cmd = lc_command::MoveToPosition.build(*this, {channel, true}, position, fraction, fine);
+        sCIOObjectCmd cmd =
+            lc_command::MoveToPosition.build(*this, {channel, true}, position, fraction, fine);
         return Cmd(&cmd, 0);
     }
 };

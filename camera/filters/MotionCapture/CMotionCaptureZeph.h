@@ -20,5 +20,6 @@ enum eCMotionCapturePool : std::uint32_t {
 
 class CMotionCaptureZeph final : public camera::StandIn<CFilter> {
   public:
-    CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs, bool writerInit);
+    CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs,
+                       bool writerInit);
 };

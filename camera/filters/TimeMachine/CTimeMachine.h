@@ -39,11 +39,10 @@ inline constexpr Command<> CmdReleaseInternalBuffers{15};
 class CTimeMachine : public CMultiFilter {
   public:
     CTimeMachine(const char* name, CObject* parent, int priority)
-        : CMultiFilter(name, parent, priority, ISP_CAMERA_CHANNEL_TOT, ISP_CAMERA_CHANNEL_TOT, 1, 1, 6, 8, 3) {}
+        : CMultiFilter(name, parent, priority, ISP_CAMERA_CHANNEL_TOT, ISP_CAMERA_CHANNEL_TOT, 1, 1,
+                       6, 8, 3) {}
 
-    int Reset(std::size_t channel) {
-        return tm_command::Reset.send(*this, {channel, true});
-    }
+    int Reset(std::size_t channel) { return tm_command::Reset.send(*this, {channel, true}); }
     int RegisterBankOpModeSet(std::size_t channel, eBankOpMode mode) {
         return tm_command::RegisterBankOpModeSet.send(*this, {channel, true}, mode);
     }

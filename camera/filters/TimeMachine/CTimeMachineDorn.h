@@ -6,5 +6,6 @@
 
 class CTimeMachineDorn final : public camera::StandIn<CTimeMachine> {
   public:
-    CTimeMachineDorn(const char* name, CObject* parent, int priority, std::size_t maxDepth, std::size_t syncDepth);
+    CTimeMachineDorn(const char* name, CObject* parent, int priority, std::size_t maxDepth,
+                     std::size_t syncDepth);
 };

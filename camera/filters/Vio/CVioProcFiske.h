@@ -11,7 +11,8 @@ enum eVioOutputPin : std::uint32_t {
 
 class CVioProcFiske final : public camera::StandIn<CMultiFilter> {
   public:
-    CVioProcFiske(const char* name, CObject* parent, int priority, std::uint32_t word, std::size_t channels);
+    CVioProcFiske(const char* name, CObject* parent, int priority, std::uint32_t word,
+                  std::size_t channels);
 
     // On the caller's task.
     void SetEnable(std::size_t ch, std::uint32_t enable) { enable_[ch] = enable; }

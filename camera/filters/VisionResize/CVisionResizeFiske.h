@@ -14,8 +14,10 @@ enum eCVisionResizePool : std::uint32_t {
 
 class CVisionResizeFiske final : public camera::StandIn<CFilter> {
   public:
-    CVisionResizeFiske(const char* name, CObject* parent, int priority, std::size_t depth, std::size_t channel, bool infrared);
+    CVisionResizeFiske(const char* name, CObject* parent, int priority, std::size_t depth,
+                       std::size_t channel, bool infrared);
 
   private:
-    void Acknowledge(std::size_t pin, std::span<CBuffer* const> buffers, std::span<const std::byte> extra) override;
+    void Acknowledge(std::size_t pin, std::span<CBuffer* const> buffers,
+                     std::span<const std::byte> extra) override;
 };

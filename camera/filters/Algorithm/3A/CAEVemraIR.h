@@ -5,5 +5,6 @@
 
 class CAEVemraIR final : public CAEVemra {
   public:
-    CAEVemraIR(const char* name, CObject* parent, int priority, std::size_t channel, eAEMultiChUseCase useCase);
+    CAEVemraIR(const char* name, CObject* parent, int priority, std::size_t channel,
+               eAEMultiChUseCase useCase);
 };

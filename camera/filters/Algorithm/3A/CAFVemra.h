@@ -14,5 +14,6 @@ enum eCAFPool : std::uint32_t {
 
 class CAFVemra final : public camera::StandIn<CAFBase> {
   public:
-    CAFVemra(const char* name, CObject* parent, int priority, std::size_t channelBaseNumber, std::size_t cafChannelTot);
+    CAFVemra(const char* name, CObject* parent, int priority, std::size_t channelBaseNumber,
+             std::size_t cafChannelTot);
 };
