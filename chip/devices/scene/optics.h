@@ -1,0 +1,52 @@
+#pragma once
+// What lies between the scene and a camera's pixels. All figures are placeholders.
+
+#include "chip/devices/scene/colour.h"
+
+#include <cmath>
+#include <cstdint>
+#include <numbers>
+
+namespace chip {
+
+/// The model of a focus actuator tells where its lens is.
+class Lens {
+  public:
+    virtual ~Lens() = default;
+    /// One over the distance in metres that is sharp, as a mean over these ticks; 0 is infinity.
+    virtual double dioptres(std::uint64_t from, std::uint64_t until) const = 0;
+};
+
+struct Optics {
+    /// The tangent of half the angle that the array's width covers.
+    float field = 0.696f;
+    /// The aperture's diameter in metres.
+    float aperture = 0.0024f;
+    /// At 1, a grey of 18 % under 3,021 lux reaches 200 of 1,024 in 10 ms, in green.
+    float sensitivity = 1;
+    /// How this module differs from the typical one.
+    Rgb tint = grey(1);
+    /// A corner gets 1 / (1 + vignetting) of the centre's light.
+    Rgb vignetting = {1.2f, 1.0f, 0.9f};
+    /// Null: everything is sharp.
+    const Lens* lens = nullptr;
+
+    /// What is left of the light, by the square of the distance from the centre; a corner's is 1.
+    constexpr Rgb shading(float radius_squared) const {
+        const Rgb loss = grey(1) + vignetting * radius_squared;
+        return {1 / loss.r, 1 / loss.g, 1 / loss.b};
+    }
+    /// The angle across a point's blur circle, by the thin-lens equation.
+    float blur(float metres, double dioptres) const {
+        return aperture * std::abs(1 / metres - static_cast<float>(dioptres));
+    }
+};
+
+/// What a blur circle leaves of a wave's contrast; both are angles. A Gaussian stands for the
+/// circle.
+inline float contrast_left(float blur, float period) {
+    const float width = std::numbers::pi_v<float> * blur / (4 * period);
+    return std::exp(-2 * width * width);
+}
+
+} // namespace chip

@@ -1,0 +1,207 @@
+#include "chip/devices/scene/shot.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+/// Of a white surface at sensitivity 1.
+constexpr double level_a_lux_second = 200.0 / 1024 / (3021 * 0.010 * 0.18);
+constexpr double daylight_kelvin = 6500;
+
+/// Within 6 % of a sine with a period of 1, and much cheaper.
+float wave(float phase) {
+    const float t = 2 * (phase - std::floor(phase)) - 1;
+    return 4 * t * (std::abs(t) - 1);
+}
+
+float crossed_waves(Shot::Point at, float period) {
+    return (wave(at.x * (1 / period)) + wave(at.y * (1 / period))) / 2;
+}
+
+bool holds(const Area& area, Shot::Point at) {
+    return at.x > area.left && at.x < area.right && at.y > area.top && at.y < area.bottom;
+}
+
+/// How much of a blurred point a stripe covers, by the point's distances from its two blurred ends.
+float coverage(float from_start, float to_end, float per_edge) {
+    return std::max(std::min(from_start * per_edge, 1.0f) + std::min(to_end * per_edge, 1.0f) - 1,
+                    0.0f);
+}
+
+/// The mean of the mains' swing over an exposure that ends at this time.
+double mean_brightness(const Light& light, double end_seconds, double seconds) {
+    if (light.mains_hertz == 0 || seconds == 0) return 1;
+    const double speed = 4 * std::numbers::pi * light.mains_hertz;
+    const double swing = std::sin(speed * end_seconds) - std::sin(speed * (end_seconds - seconds));
+    return 1 + light.flicker * swing / (speed * seconds);
+}
+
+std::uint64_t ticks_of(double seconds) {
+    return static_cast<std::uint64_t>(std::max(seconds * ticks_a_second + 0.5, 0.0));
+}
+
+float squared(float value) { return value * value; }
+
+} // namespace
+
+Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
+    : scene_(scene), frame_(frame), optics_(scene.optics.at(frame.camera)),
+      pitch_(2 * optics_.field / static_cast<float>(frame.array_width)),
+      per_corner_squared_(4 / (squared(static_cast<float>(frame.array_width)) +
+                               squared(static_cast<float>(frame.array_height)))),
+      cosine_(std::cos(scene.roll)), sine_(std::sin(scene.roll)),
+      ambient_white_(sensor_white(scene.light.kelvin)),
+      daylight_white_(sensor_white(daylight_kelvin)) {
+    // The lens counts as it stood while the middle row was exposed.
+    const std::uint64_t middle = (frame.start + frame.end) / 2;
+    const std::uint64_t opened = middle - std::min(middle, ticks_of(frame.exposure.seconds));
+    const double dioptres = optics_.lens != nullptr ? optics_.lens->dioptres(opened, middle) : 0;
+    const float point = footprint * pitch_ * static_cast<float>(std::max(frame.bin_x, frame.bin_y));
+
+    layers_.reserve(scene.surfaces.size());
+    for (auto it = scene.surfaces.rbegin(); it != scene.surfaces.rend(); ++it) {
+        const float defocus = optics_.lens != nullptr ? optics_.blur(it->metres, dioptres) : 0;
+        const float blur = std::hypot(defocus, point);
+        const Area& area = it->area;
+        layers_.push_back({
+            .reach = {area.left - blur / 2, area.top - blur / 2, area.right + blur / 2,
+                      area.bottom + blur / 2},
+            .per_edge = 1 / blur,
+            .colour = sensor_colour(it->colour),
+            .coarse = it->coarse * contrast_left(blur, Surface::coarse_period),
+            .fine = it->fine * contrast_left(blur, Surface::fine_period),
+            .lit = it->lit,
+            .daylight_lux = it->daylight_lux,
+            .metres = it->metres,
+        });
+    }
+}
+
+// --- geometry -----------------------------------------------------------------------------------
+
+/// In the array's pixels.
+Shot::Point Shot::from_centre(float x, float y) const {
+    const auto along = [](float at, std::uint32_t first, std::uint32_t bin, std::uint32_t size) {
+        return static_cast<float>(first) + at * static_cast<float>(bin) -
+               static_cast<float>(size) / 2;
+    };
+    const auto height = static_cast<float>(frame_.height);
+    return {along(x, frame_.x, frame_.bin_x, frame_.array_width),
+            along(frame_.second && y >= height ? y - height : y, frame_.y, frame_.bin_y,
+                  frame_.array_height)};
+}
+
+Shot::Point Shot::in_view(Point at) const {
+    return {scene_.pan + (at.x * cosine_ - at.y * sine_) * pitch_,
+            scene_.tilt + (at.x * sine_ + at.y * cosine_) * pitch_};
+}
+
+Shot::Point Shot::locate(float view_x, float view_y) const {
+    const float x = (view_x - scene_.pan) / pitch_, y = (view_y - scene_.tilt) / pitch_;
+    const Point first = from_centre(0, 0);
+    return {(x * cosine_ + y * sine_ - first.x) / static_cast<float>(frame_.bin_x),
+            (y * cosine_ - x * sine_ - first.y) / static_cast<float>(frame_.bin_y)};
+}
+
+float Shot::metres(float x, float y) const {
+    const Point at = in_view(from_centre(x, y));
+    for (const Layer& layer : layers_)
+        if (holds(layer.reach, at)) return layer.metres;
+    return 0;
+}
+
+// --- light --------------------------------------------------------------------------------------
+
+void Shot::expose_row(std::int64_t number) {
+    const bool is_second = frame_.second && number >= frame_.height;
+    const Exposure& exposure = is_second ? *frame_.second : frame_.exposure;
+    const std::int64_t line = is_second ? number - frame_.height + frame_.second_lag : number;
+    const double end = static_cast<double>(frame_.start) / ticks_a_second +
+                       static_cast<double>(line) * frame_.line_seconds;
+    const double gain =
+        level_a_lux_second * optics_.sensitivity * exposure.analog_gain * exposure.digital_gain;
+    const auto effect = [&](Rgb white, double lux_seconds) {
+        return white * optics_.tint * static_cast<float>(lux_seconds * gain);
+    };
+
+    const Light& light = scene_.light;
+    row_.number = number;
+    row_.ambient = effect(ambient_white_, light.lux * exposure.seconds *
+                                              mean_brightness(light, end, exposure.seconds));
+    row_.daylight_a_lux = effect(daylight_white_, exposure.seconds);
+    row_.flash_at_a_metre = {};
+    for (const Lamp* const lamp : scene_.lamps) {
+        const Lamp::Dose dose = lamp->dose(ticks_of(end - exposure.seconds), ticks_of(end));
+        if (dose.lux_seconds <= 0) continue;
+        row_.flash_at_a_metre =
+            row_.flash_at_a_metre + effect(sensor_white(dose.kelvin), dose.lux_seconds);
+    }
+}
+
+Rgb Shot::level(float x, float y) {
+    const auto row = static_cast<std::int64_t>(std::max(y, 0.0f));
+    if (row != row_.number) expose_row(row);
+    const Point on_array = from_centre(x, y), at = in_view(on_array);
+
+    Rgb sum;
+    float uncovered = 1;
+    for (const Layer& layer : layers_) {
+        const Area& reach = layer.reach;
+        if (!holds(reach, at)) continue;
+        const float share = coverage(at.x - reach.left, reach.right - at.x, layer.per_edge) *
+                            coverage(at.y - reach.top, reach.bottom - at.y, layer.per_edge);
+        float texture = 1;
+        if (layer.coarse > 0) texture += layer.coarse * crossed_waves(at, Surface::coarse_period);
+        if (layer.fine > 0) texture += layer.fine * crossed_waves(at, Surface::fine_period);
+        const Rgb light = row_.ambient * layer.lit + row_.daylight_a_lux * layer.daylight_lux +
+                          row_.flash_at_a_metre * (1 / squared(layer.metres));
+        sum = sum + layer.colour * light * (texture * share * uncovered);
+        uncovered *= 1 - share;
+        if (uncovered <= 0) break;
+    }
+    return sum * optics_.shading((squared(on_array.x) + squared(on_array.y)) * per_corner_squared_);
+}
+
+// --- pixels -------------------------------------------------------------------------------------
+
+std::array<std::uint16_t, 4> Shot::pattern(float x, float y) const {
+    if (frame_.pattern == SensorFrame::Pattern::solid) return frame_.solid;
+    const auto full = static_cast<std::uint16_t>((1u << frame_.bits) - 1);
+    const auto column = static_cast<std::uint32_t>(std::max(x, 0.0f));
+    if (frame_.pattern == SensorFrame::Pattern::bars) {
+        // White, yellow, cyan, green, magenta, red, blue, black.
+        const std::uint32_t bar = std::min(column * 8 / frame_.width, 7u);
+        const auto unless = [&](std::uint32_t bit) -> std::uint16_t {
+            return bar & bit ? 0 : full;
+        };
+        return {unless(2), unless(4), unless(4), unless(1)};
+    }
+    const std::uint32_t place = static_cast<std::uint32_t>(std::max(y, 0.0f)) << 16 | column;
+    std::uint64_t hash = (place + 1) * 0x9e37'79b9'7f4a'7c15;
+    hash = (hash ^ hash >> 29) * 0xbf58'476d'1ce4'e5b9;
+    const auto part = [&](unsigned shift) {
+        return static_cast<std::uint16_t>(hash >> shift & full);
+    };
+    return {part(4), part(20), part(36), part(48)};
+}
+
+std::array<std::uint16_t, 4> Shot::quad(float x, float y) {
+    if (frame_.pattern != SensorFrame::Pattern::none) return pattern(x, y);
+    const auto range = static_cast<float>((1u << frame_.bits) - 1 - frame_.pedestal);
+    const auto code = [&](float value) {
+        const auto above_black =
+            static_cast<unsigned>(std::clamp(value, 0.0f, 1.0f) * range + 0.5f);
+        return static_cast<std::uint16_t>(frame_.pedestal + above_black);
+    };
+    const Rgb levels = level(x, y);
+    return {code(levels.r), code(levels.g), code(levels.g), code(levels.b)};
+}
+
+std::uint16_t Shot::raw(std::uint32_t x, std::uint32_t y) {
+    const auto values = quad(static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f);
+    return values[static_cast<std::size_t>(bayer_at(x, y))];
+}
+
+} // namespace chip

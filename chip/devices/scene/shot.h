@@ -1,0 +1,64 @@
+#pragma once
+// The scene as one frame of one sensor shows it. Making a shot does the work for each surface, the
+// first point of a row that for the row; go along rows, and a point costs a few dozen operations.
+//
+// Coordinates count the pixels that the sensor sends, from the first one's corner: that pixel's
+// centre is (0.5, 0.5). The rows of a second exposure follow those of the first.
+
+#include "chip/devices/scene/scene.h"
+#include "chip/devices/sensor/frame.h"
+
+namespace chip {
+
+class Shot {
+  public:
+    /// A point stands for a square of `footprint` pixels: finer detail is smoothed away.
+    Shot(const Scene& scene, const SensorFrame& frame, float footprint = 1);
+
+    /// A pixel as it is sent, with the pedestal.
+    std::uint16_t raw(std::uint32_t x, std::uint32_t y);
+    /// What a pixel of each colour would send if its centre were there; by Bayer.
+    std::array<std::uint16_t, 4> quad(float x, float y);
+    /// The same before it is clipped and rounded: 0 is black, 1 is full scale. It knows nothing of
+    /// test patterns.
+    Rgb level(float x, float y);
+    /// Of the foremost surface there; 0 where there is none.
+    float metres(float x, float y) const;
+
+    struct Point {
+        float x, y;
+    };
+    /// Where a direction of the view lies in the frame.
+    Point locate(float view_x, float view_y) const;
+
+  private:
+    /// A surface as this camera sees it.
+    struct Layer {
+        Area reach;     ///< with its blurred edge
+        float per_edge; ///< one over that edge's width
+        Rgb colour;
+        float coarse, fine, lit, daylight_lux, metres;
+    };
+    /// What each kind of light adds to the level of a white surface.
+    struct Row {
+        std::int64_t number = -1;
+        Rgb ambient, flash_at_a_metre, daylight_a_lux;
+    };
+
+    Point from_centre(float x, float y) const;
+    Point in_view(Point from_centre) const;
+    void expose_row(std::int64_t number);
+    std::array<std::uint16_t, 4> pattern(float x, float y) const;
+
+    const Scene& scene_;
+    const SensorFrame frame_;
+    const Optics& optics_;
+    const float pitch_; ///< of the array's pixels, in the view
+    const float per_corner_squared_;
+    const float cosine_, sine_;
+    const Rgb ambient_white_, daylight_white_;
+    std::vector<Layer> layers_; ///< the foremost first
+    Row row_;
+};
+
+} // namespace chip

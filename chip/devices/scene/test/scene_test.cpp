@@ -1,0 +1,134 @@
+#include "chip/devices/scene/shot.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace {
+
+using namespace chip;
+
+struct Shots : testing::Test {
+    Shots() {
+        scene.surfaces = subjects::grey_card();
+        frame.start = 24'000'000;
+        frame.end = frame.start + 3024 * 125;
+        frame.line_seconds = 125 / 24e6;
+        frame.width = frame.array_width = 4224;
+        frame.height = frame.array_height = 3024;
+        frame.pedestal = 16;
+        frame.exposure.seconds = 0.010;
+    }
+    float green(float x = 2112, float y = 1512) { return Shot(scene, frame).level(x, y).g; }
+    /// From the lowest to the highest green along a line, as a share of their mean.
+    float swing(float step_x, float step_y, float footprint = 1) {
+        Shot shot(scene, frame, footprint);
+        float low = 1e9, high = 0;
+        for (float step = -24; step < 24; ++step) {
+            const float level = shot.level(2112 + step * step_x, 1512 + step * step_y).g;
+            low = std::min(low, level);
+            high = std::max(high, level);
+        }
+        return 2 * (high - low) / (high + low);
+    }
+    Scene scene;
+    SensorFrame frame;
+};
+
+TEST(SensorColour, WhiteLiesOnTheDefaultLocus) {
+    const double gains[][3] = {{2856, 5256, 11924}, {4000, 6885, 8780}, {6500, 8953, 6346}};
+    for (const auto& [kelvin, red, blue] : gains) {
+        EXPECT_NEAR(4096 / sensor_white(kelvin).r, red, 3);
+        EXPECT_NEAR(4096 / sensor_white(kelvin).b, blue, 3);
+    }
+}
+
+TEST(SensorColour, TheColourMatrixUndoesTheMixing) {
+    const Rgb seen = sensor_colour({0.6f, 0.1f, 0.3f});
+    EXPECT_NEAR((6590 * seen.r - 2547 * seen.g + 52 * seen.b) / 4096, 0.6, 0.001);
+    EXPECT_NEAR((58 * seen.r - 2328 * seen.g + 6366 * seen.b) / 4096, 0.3, 0.001);
+}
+
+TEST_F(Shots, LevelsFollowLightTimeAndGainsUntilTheyClip) {
+    scene.light.lux = 3021;
+    EXPECT_NEAR(green() * 1024, 200, 0.1);
+    EXPECT_EQ(Shot(scene, frame).raw(2113, 1512), 16 + 197);
+    EXPECT_NEAR(green(0, 0) * 1024, 100, 0.1);
+    frame.exposure = {.seconds = 0.005, .analog_gain = 4, .digital_gain = 2};
+    EXPECT_NEAR(green() * 1024, 800, 0.4);
+    frame.exposure.seconds = 0.010;
+    EXPECT_EQ(Shot(scene, frame).raw(2113, 1512), 1023);
+    frame.camera = 1;
+    EXPECT_NEAR(green() * 1024, 1600 / 2.8286, 0.4);
+}
+
+TEST_F(Shots, APatchIsFoundUnderCropBinningAndTurn) {
+    scene = {};
+    const Area red = subjects::chart_patch(14);
+    const auto colour = [&] {
+        Shot shot(scene, frame);
+        const auto [x, y] = shot.locate((red.left + red.right) / 2, (red.top + red.bottom) / 2);
+        EXPECT_EQ(shot.metres(x, y), 1);
+        return shot.level(x, y);
+    };
+    const Rgb plain = colour();
+    EXPECT_GT(plain.r / sensor_white(5000).r, 2 * plain.g);
+    frame.x = 96, frame.y = 324, frame.bin_x = frame.bin_y = 2;
+    scene.roll = 1;
+    EXPECT_NEAR(colour().r, plain.r, 1e-5);
+    EXPECT_NEAR(Shot(scene, frame).locate(0, 0).y, (1512 - 324) / 2, 0.01);
+}
+
+TEST_F(Shots, MainsGiveBandsUnlessTheExposureIsWholeSwings) {
+    scene.optics[0].vignetting = {};
+    scene.light.mains_hertz = 50;
+    EXPECT_LT(swing(0, 60), 1e-4);
+    frame.exposure.seconds = 1 / 120.0;
+    EXPECT_NEAR(swing(0, 60), 0.191, 0.002);
+}
+
+TEST_F(Shots, ContrastPeaksAtTheSubjectsDistance) {
+    struct : Lens {
+        double dioptres(std::uint64_t, std::uint64_t) const override { return place; }
+        double place = 0;
+    } lens;
+    scene.optics[0].lens = &lens;
+    scene.surfaces = subjects::textured_card({}, 0.25f);
+    float before = 0;
+    for (; lens.place <= 8; ++lens.place) {
+        const float contrast = swing(1, 0);
+        EXPECT_EQ(contrast > before, lens.place <= 4) << lens.place;
+        before = contrast;
+    }
+    lens.place = 4;
+    EXPECT_LT(swing(1, 0, 128), 0.01) << "a coarse cell shows the mean";
+}
+
+TEST_F(Shots, AFlashLightsTheRowsThatAreOpenAndFallsWithDistance) {
+    struct : Lamp {
+        Dose dose(std::uint64_t from, std::uint64_t until) const override {
+            return {from <= time && time < until ? 10.0 : 0.0, 5000};
+        }
+        std::uint64_t time = 24'000'000 + 1000 * 125;
+    } flash;
+    const float ambient = green(), top = green(2112, 900);
+    scene.lamps = {&flash};
+    EXPECT_NEAR(green() / ambient, 2, 1e-4);
+    EXPECT_EQ(green(2112, 900), top);
+    scene.surfaces = subjects::grey_card(2);
+    EXPECT_NEAR(green() / ambient, 1.25, 1e-4);
+}
+
+TEST_F(Shots, ASecondExposureRepeatsTheWindow) {
+    frame.second = Exposure{.seconds = 0.0025};
+    EXPECT_NEAR(green(100, 200) / green(100, 3224), 4, 1e-4);
+}
+
+TEST_F(Shots, TestPatternsReplaceTheScene) {
+    frame.pattern = SensorFrame::Pattern::solid;
+    frame.solid = {1, 2, 3, 4};
+    EXPECT_EQ(Shot(scene, frame).raw(4, 7), 3);
+    frame.pattern = SensorFrame::Pattern::bars;
+    EXPECT_EQ(Shot(scene, frame).quad(600, 0), (std::array<std::uint16_t, 4>{1023, 1023, 1023, 0}));
+}
+
+} // namespace
