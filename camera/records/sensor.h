@@ -75,6 +75,24 @@ struct sCImageSensorStaticDefecTableInfo {
     std::uint32_t count;
 };
 
+/// A defective pixel, as the ISP's correction takes it.
+struct sCIspStaticDPCData {
+    std::uint16_t column, row;
+    std::uint16_t weights[3];
+};
+static_assert(sizeof(sCIspStaticDPCData) == 10);
+
+/// What the host knows of a camera's module. The contents of the module's memory follow it.
+struct sSensorModuleDeviceData {
+    std::uint32_t sensorId; ///< 0: any
+    std::uint32_t fake;     ///< not 0: a simulated sensor is wanted
+    std::uint32_t reserved[6];
+    std::uint32_t nvmSize;
+
+    const std::uint8_t* nvm() const { return reinterpret_cast<const std::uint8_t*>(this + 1); }
+};
+static_assert(sizeof(sSensorModuleDeviceData) == 36);
+
 /// Ratios to green, shifted left by 3.
 struct sSensorColorCal {
     std::uint16_t ARG, ABG;     ///< red and blue under illuminant A

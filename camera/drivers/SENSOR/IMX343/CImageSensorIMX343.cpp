@@ -1,0 +1,259 @@
+// Probe, streaming, modes and readout.
+
+#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+
+#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+
+#include <algorithm>
+
+using namespace imx::linked;
+
+namespace {
+
+constexpr Link imx343_link = {.aux = {0x05E0, 15},
+                              .rates = imx343::IMX343_ALPDP_Freq,
+                              .highestLevel = 450,
+                              .lanes = 4,
+                              .lockedBits = 0x07,
+                              .lockedMask = 0x0F,
+                              .lockPolls = 1001,
+                              .passedCode = 0};
+
+} // namespace
+
+CImageSensor* CImageSensorIMX343::IsAttached(CSMBusController* bus, const char* name,
+                                             CObject* parent, const sSensorModuleDeviceData* module,
+                                             std::uint8_t, unsigned long channel) {
+    if (!imx::may_be(module, chip.id)) return nullptr;
+    imx::ProbePower power(channel);
+    if (imx::chip_id(bus, chip.address) != chip.id || !NVMDataAccessible(chip.address, bus))
+        return nullptr;
+    return power.HandOver(imx::create<CImageSensorIMX343>(name, parent, bus, module, false));
+}
+
+CImageSensorIMX343::CImageSensorIMX343(const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* module, bool fake)
+    : CImageSensorIMX343(chip, PDAF::ModB_IMX343_1x1HVC, name, parent, bus, module, fake) {}
+
+CImageSensorIMX343::CImageSensorIMX343(const imx::Chip& ownChip, PDAF::SensorID focusPixels,
+                                       const char* name, CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* module, bool fake)
+    : CImageSensorLinked(ownChip, imx343_link, name, parent, bus, module, fake) {
+    currentConfig_ = 0;
+    configTot_ = imx343::SENSORIMX343_MAX;
+    pPDAFDescr_ = PDAF::SensorDescr::Get(focusPixels);
+    PELLUM_CHECK_TEXT(ASSERT, "pPDAFDescr != nullptr", pPDAFDescr_ != nullptr);
+}
+
+void CImageSensorIMX343::InfoGet(sCImageSensorInfo* pInfo) const {
+    CImageSensorLinked::InfoGet(pInfo);
+    pInfo->maxFrameTime = 1'000'000 * unity / Mode().minFps;
+}
+
+// --- streaming -----------------------------------------------------------------------------------
+
+int CImageSensorIMX343::Reset() {
+    constexpr imx::Write tick = imx::pause(1);
+    CLogger::Print("%s::%s STRT TS: %f\n", NameGet(), "Reset", Seconds());
+    Send(link_off);
+    Send({tick, imx::software_reset(1), tick, imx::software_reset(0), tick});
+    Send(imx::access_sequence);
+    Send({tick});
+    CLogger::Print("%s::%s DONE TS: %f\n", NameGet(), "Reset", Seconds());
+    return 0;
+}
+
+int CImageSensorIMX343::Standby(bool enable) {
+    PELLUM_MESSAGE(debugLevel_, "%s: en: %x\n", "Standby", enable);
+    if (!isStreaming_) return 1;
+    Send({imx::mode_select(!enable)});
+    return 0;
+}
+
+int CImageSensorIMX343::Start() {
+    Send({IsES1() ? imx::Write(0x71C3, 1) : imx::mode_select(1)});
+    isStreaming_ = true;
+    return 0;
+}
+
+int CImageSensorIMX343::StreamingStart() {
+    ForgetGains();
+    return syncRole_ == 2 ? 0 : Start(); // this follower is started by its leader
+}
+
+int CImageSensorIMX343::StreamingStart(unsigned int totalV, unsigned int exposure,
+                                       unsigned int gain) {
+    return StreamingStart(totalV, exposure, gain, 0);
+}
+
+int CImageSensorIMX343::StreamingStart(unsigned int totalV, unsigned int exposure,
+                                       unsigned int gain, unsigned int secondExposure) {
+    int err = IsSifrOnGet(currentConfig_)
+                  ? ExposureWithTotalVUpdate(totalV, secondFrameLength_, exposure, secondExposure)
+                  : ExposureWithTotalVUpdate(totalV, exposure);
+    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+    ForgetGains();
+    err = AnalogGainUpdate(static_cast<uBTColorEntry16>(gain));
+    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+    return Start();
+}
+
+int CImageSensorIMX343::StreamingStop() {
+    Send({imx::mode_select(0), {0xD640, 1}});
+    Send(link_off);
+    isStreaming_ = false;
+    return 0;
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+const imx::ModeTable& CImageSensorIMX343::ModesAt(unsigned long index) const {
+    return IsES1() ? imx343::es1 : index == 1 ? imx343::es2 : imx343::es2_198;
+}
+
+const imx343::Tables& CImageSensorIMX343::TablesGet() const {
+    using namespace imx343;
+    if (IsES1()) return IsProjectGA() ? GA : GB;
+    const bool isE = Nvm()[newLayout_ ? 35 : 2] == 14;
+    return (!IsProjectGA() ? GB_ES2 : isE ? GAE : GAF)[pixFreqConfig_ == 1];
+}
+
+bool CImageSensorIMX343::WantsLatePatch() const {
+    if (IsES1() || ConfigurationCode() >> 8 > 47) return false;
+    const unsigned build = Nvm()[newLayout_ ? 51 : 7];
+    if (!IsProjectGA()) return build >= 40;
+    const bool isE = Nvm()[newLayout_ ? 35 : 2] == 14;
+    return isE ? build > 41 || build == 36 || build == 37 : build >= 46;
+}
+
+void CImageSensorIMX343::ExposureLimitsSet(unsigned long number) {
+    const bool binned = imx::is_binned(*ConfigGet(number));
+    integrationMargin_ = binned ? 24 : 14;
+    coarseStep_ = binned ? 4 : 2;
+}
+
+int CImageSensorIMX343::ConfigSet(unsigned long number) {
+    const sSensorModeConfig& mode = *ConfigGet(number);
+    if (!RegisterSets().has(mode.index)) {
+        PELLUM_ERROR(debugLevel_, "%s: this silicon has no configuration %lu\n", NameGet(), number);
+        return 1;
+    }
+    ExposureLimitsSet(number);
+    CImageSensorLinked::ConfigSet(number);
+    ImageStreamSet();
+    ModeLoaded();
+    ThumbnailSet(downsampleX_, downsampleY_);
+    Queue({thumbnail_enable[0](0), thumbnail_enable[1](0)});
+    FlashHiPeriod1Line();
+    MultiDeviceSyncConfig();
+    return 0;
+}
+
+int CImageSensorIMX343::InitSettingsSet(unsigned int number) {
+    using imx343::SENSORIMX343_MAX;
+    Reset();
+    PELLUM_CHECK(ASSERT, number < SENSORIMX343_MAX);
+    const imx343::Tables& tables = TablesGet();
+    const bool patched = WantsLatePatch();
+    PrintConfigVersion(tables.title, ConfigurationCode(),
+                       patched ? tables.patchedVersion : tables.version, number);
+    Send(CommonList(tables.sets));
+    if (&tables == &imx343::GA) CLogger::Print("Send GA ES1 cfg: 0x%x\n", number);
+    Send(ModeList(tables.sets, number));
+    if (patched) Send(imx343::late_patch(tables.patchCount));
+
+    MipiFreqConfigSet(mipiFreqConfig_);
+    Send({link_rate(link_.rates[mipiFreqConfig_])});
+    ModeReadBack();
+    SetHSOutputReg(hsOutputLevel_);
+    return Send({{0x300F, 0x15}, {0x5204, 0x00}});
+}
+
+/// A still of the whole array is bracketed at 50 frames a second at most.
+unsigned int CImageSensorIMX343::GetMinVSizeForBracketing() {
+    const sSensorModeConfig& mode = Mode();
+    return currentConfig_ < 2 ? mode.pixClk / (50 * mode.lineLength) : mode.frameLength;
+}
+
+void CImageSensorIMX343::FrameSkipIntervalSet(unsigned int interval) {
+    if (interval == 0)
+        CLogger::Print("IMX343 Frame Skip %x\n", interval);
+    else
+        PELLUM_MESSAGE(debugLevel_, "IMX343 Frame Skip %x", interval);
+    Queue({{0x0110, interval & 0xFF}});
+    const int err = Trigger(I2C_UPDATE_UNTIMED);
+    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+}
+
+// --- readout: the height of a mode with SIFR is that of both exposures ---------------------------
+
+int CImageSensorIMX343::OutputSizeSet(unsigned short width, unsigned short height) {
+    return CImageSensorLinked::OutputSizeSet(width, height >> IsSifrOnGet(currentConfig_));
+}
+
+void CImageSensorIMX343::ImageDataRegionGet(unsigned long config, sBTRect* rawCropRect) {
+    CImageSensor::ImageDataRegionGet(config, rawCropRect);
+    if (IsSifrOnGet(config)) rawCropRect->height /= 2;
+}
+
+std::size_t CImageSensorIMX343::NonImageDataMaxSizeGet(unsigned int config) const {
+    if (!IsSifrOnGet(config)) return 0;
+    const sSensorModeConfig& mode = *ConfigGet(config);
+    return std::size_t{4} * (mode.width / downsampleX_ & ~1) * (mode.height / downsampleY_ & ~1);
+}
+
+CImageSensorLinked::Rows CImageSensorIMX343::Aligned(unsigned int first, unsigned int count,
+                                                     unsigned int alignment) {
+    return {first / alignment * alignment,
+            (first + count + alignment - 1) / alignment * alignment - 1};
+}
+
+bool CImageSensorIMX343::OverwriteRefused(bool overwrite) const {
+    if (!overwrite || !imx::is_binned(Mode())) return false;
+    PELLUM_MESSAGE(debugLevel_, "Can not overwrite binned config %u readout", currentConfig_);
+    return true;
+}
+
+void CImageSensorIMX343::QueueWindow(Rows rows, unsigned int height, bool overwrite) {
+    const std::uint32_t both = rows.first << 16 | (rows.last & 0xFFFF);
+    Queue({output_height(height)});
+    if (!overwrite) Queue({{y_start.address, both, 4}});
+    Queue({{scope_y_start.address, both, 4}});
+    sent_ = rows;
+}
+
+void CImageSensorIMX343::PrintWindow(bool overwrite, unsigned xStart, unsigned xEnd, Rows rows,
+                                     unsigned scopeStart, unsigned height) const {
+    PELLUM_MESSAGE(
+        debugLevel_,
+        "Cfg %u %s: xSta %u, xEnd %u, ySta %u->%u, yEnd %u->%u, digScope: ySta %u, ySize %u",
+        currentConfig_, overwrite ? "Overwrite" : "", xStart, xEnd, window_.first, rows.first,
+        window_.last, rows.last, scopeStart, height);
+}
+
+void CImageSensorIMX343::ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
+                                        unsigned short yStart, unsigned short yEnd, bool sifr) {
+    PELLUM_CHECK(PRE, yEnd > yStart);
+    if (OverwriteRefused(overwrite)) return;
+    const unsigned int height = overwrite ? yEnd + 1 - yStart : ArrayRows() >> Mode().binH;
+    const Rows rows = overwrite ? Aligned(yStart, height, 4) : Aligned(Mode().yOffset, ArrayRows(), 4);
+    if (!overwrite) yScanSize_ = rows.count();
+    if (rows == window_) return;
+    QueueWindow(rows, height, overwrite);
+    ComputeQuietTime(rows.count(), sifr);
+    const int err = Trigger(I2C_UPDATE_UNTIMED);
+    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    PrintWindow(overwrite, xStart, xEnd, rows, rows.first, height);
+    window_ = rows;
+}
+
+unsigned int CImageSensorIMX343::ComputeQuietTime(unsigned int yReadOutSize, bool) {
+    unsigned int quiet = 0;
+    if (!Bus()->IsDummy()) {
+        const unsigned int yScanSize = yScanSize_;
+        PELLUM_CHECK(ASSERT, yScanSize >= yReadOutSize);
+        quiet = yScanSize + 97 - (yScanSize - yReadOutSize) / 2;
+    }
+    Queue({quiet_time(quiet)});
+    return quiet;
+}

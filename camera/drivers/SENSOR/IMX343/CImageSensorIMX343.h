@@ -1,0 +1,183 @@
+#pragma once
+// The rear wide camera: 4224 x 3024 with focus pixels, on the low-power link. The IMX353 and its
+// relatives derive from it.
+
+#include "camera/drivers/SENSOR/IMX343/IMX343RegSetting.h"
+#include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
+
+namespace PDAF {
+enum SensorID : std::uint32_t;
+}
+
+class CImageSensorIMX343 : public CImageSensorLinked {
+  public:
+    static constexpr imx::Chip chip = {
+        .id = 0x343,
+        .address = 0x10,
+        .busClock = 1'000'000,
+        .interface = imx::Interface::lpdp,
+        .registers = {{0x014D, 3}, {0x0155, 3}, {0x0149}, {0x014B}, imx::linked::x_start,
+                      imx::linked::scope_y_start, imx::linked::output_width,
+                      imx::linked::output_height},
+        .lineLength = 4224,
+        .frameLength = 3024,
+        .hdrRatio = 1024,
+        .testPatterns = 9,
+        .nvmSize = 4096,
+        .shading = imx::shading_15x11,
+        .infoWords = {0x178, 0x138},
+        .basicModuleInfo = {true, true, true}};
+
+    /// A new driver, with its supplies on, or null.
+    static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
+                                    const sSensorModuleDeviceData* module, std::uint8_t,
+                                    unsigned long channel);
+    static bool NVMDataAccessible(unsigned short busAddress, CSMBusController* bus);
+
+    CImageSensorIMX343(const char* name, CObject* parent, CSMBusController* bus,
+                       const sSensorModuleDeviceData* module, bool fake);
+    ~CImageSensorIMX343() override;
+
+    using CImageSensorLinked::AnalogGainUpdate, CImageSensorLinked::DigitalGainUpdate;
+    using CImageSensorLinked::ExposureUpdate, CImageSensorLinked::ExposureWithTotalVUpdate;
+    using CImageSensorLinked::TotalVSizeSet;
+
+    void InfoGet(sCImageSensorInfo* pInfo) const override;
+    void PowerOn() override { imx::PowerOnSequence.Run(&powerRailMap_); }
+    void PowerOff() override { imx::PowerOffSequence.Run(&powerRailMap_); }
+    int Reset() override;
+    int Standby(bool enable) override;
+    int StreamingStart() override;
+    int StreamingStart(unsigned int totalV, unsigned int exposure, unsigned int gain) override;
+    int StreamingStart(unsigned int totalV, unsigned int exposure, unsigned int gain,
+                       unsigned int secondExposure) override;
+    int StreamingStop() override;
+
+    // Modes and readout.
+    int ConfigSet(unsigned long number) override;
+    int InitSettingsSet(unsigned int number) override;
+    bool IsPhotoConfiguration(unsigned int config) const override { return config < 2; }
+    unsigned int GetMinVSizeForBracketing() override;
+    int OutputSizeSet(unsigned short width, unsigned short height) override;
+    void ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
+                        unsigned short yStart, unsigned short yEnd, bool sifr) override;
+    void ImageDataRegionGet(unsigned long config, sBTRect* rawCropRect) override;
+    std::size_t NonImageDataMaxSizeGet(unsigned int config) const override;
+    void FrameSkipIntervalSet(unsigned int interval) override;
+    /// Queues the lines within a frame in which the sensor keeps still, and returns them.
+    virtual unsigned int ComputeQuietTime(unsigned int yReadOutSize, bool sifr);
+    virtual void UpdateSifrQuietTime() {}
+
+    // Exposure and gains.
+    unsigned int coarseIntLinesMinGet(unsigned int) const override { return 4; }
+    unsigned int MinEITGet(unsigned int configNum) override;
+    unsigned int MaxIntegrationTimeGet(unsigned int configNum) override;
+    unsigned int SensorShutterValueQuery(unsigned int exposure) override;
+    unsigned int FrameSizeQuery(unsigned int lines, bool roundUp) const override;
+    int ExposureUpdate(unsigned int exposure, unsigned int second) override;
+    int ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,
+                                 unsigned int exposure, unsigned int second) override;
+    int TotalVSizeSet(unsigned int totalV, unsigned int secondTotalV) override;
+    int AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) override;
+    int DigitalGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) override;
+    void SifrSkipRatioSet(unsigned int ratio) override;
+    unsigned int SifrSkipRatioGet() override { return sifrSkipRatio_; }
+    bool SifrInSensorSkipGet() override { return true; }
+    unsigned int SifrReadoutOffsetQuery(unsigned int lines) override { return (lines + 15) & ~15u; }
+    unsigned int OffsetForSifrRDHeightGet() const override { return 57; }
+
+    // The link.
+    int FullLinkTraining() override;
+    int MipiFreqConfigSet(unsigned long value) override;
+    unsigned int PixFreqGet(unsigned long index) override;
+
+    // Flash, temperature and black level.
+    int FlashOutRequest(bool on) override;
+    void FlashOutPulseConfig(float delayUs, float widthUs) override;
+    void FlashOutTrigger() override;
+    float SensorTemperatureReadGet() override;
+    int BlackLevelClampEnable(bool on) override;
+    void ReadBlackLevel(int* levels, int* second, bool total, bool colors, bool readSecond) override;
+    void ReadEVMBlackLevel(int* levels, bool total, bool colors) override;
+
+    // The module.
+    void ModuleInfoGet() override;
+    void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    /// 1: there is no such byte to be had.
+    int NVMReadByteFromSensor(unsigned int offset, unsigned char* out);
+    int getSensorSerialNumString() override;
+    int GetProjectID() override { return Nvm()[newLayout_ ? 34 : 1]; }
+    int GetProjectVer() override { return Nvm()[newLayout_ ? 35 : 2]; }
+    void PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSensor) const override;
+    std::size_t FocusPixelMaxCountGet(bool alternate) const override;
+
+  protected:
+    CImageSensorIMX343(const imx::Chip& ownChip, PDAF::SensorID focusPixels, const char* name,
+                       CObject* parent, CSMBusController* bus,
+                       const sSensorModuleDeviceData* module, bool fake);
+
+    const imx::ModeTable& Modes() const override { return ModesAt(pixFreqConfig_); }
+    const sSensorRegCfgPtrs& RegisterSets() const override { return TablesGet().sets; }
+    unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
+    unsigned int ExposureRoom() const override { return totalV_ / 2; }
+    unsigned int FrameLengthCode(unsigned int totalV) const override;
+    void QueueAnalogGain(unsigned int code) override;
+    void ForgetGains() override { analogGainCode_ = secondGainCode_ = noGainCode; }
+    bool ShadingRead(std::span<std::uint8_t> grid) override;
+    bool IsFollower() const override { return syncRole_ == 2 || syncRole_ == 3; }
+    unsigned short DefaultHsOutputLevel() const override { return BoardHsOutputLevel(1); }
+    void PseudoRandomPatternPrepare() override { Send({{0x05D4, 0x0F}}); }
+    bool LongPatternPrepare() override;
+    void FocusCalibrationDump() override;
+
+    /// At a pixel-clock configuration.
+    virtual const imx::ModeTable& ModesAt(unsigned long index) const;
+    virtual const imx343::Tables& TablesGet() const;
+    /// Sets the margin, and the lines of which an exposure is a multiple.
+    virtual void ExposureLimitsSet(unsigned long number);
+    /// Between the output size and the thumbnails.
+    virtual void ModeLoaded() {}
+
+    virtual bool IsES1() const { return esRevision_ < 2; }
+    /// The module's build and configuration, as the log shows them.
+    virtual std::uint16_t ConfigurationCode() const { return Nvm().be16(newLayout_ ? 37 : 4); }
+    /// The wide modules of project 25; the first of them called themselves 14.
+    bool IsProjectGA() const { return newLayout_ ? Nvm()[34] == 25 : Nvm()[1] == 25 || Nvm()[1] == 14; }
+    void SetHSOutputReg(int millivolts);
+    static unsigned short BoardHsOutputLevel(int channel);
+
+    /// Rounded outwards to whole multiples.
+    static Rows Aligned(unsigned int first, unsigned int count, unsigned int alignment);
+    /// The rows of the array that make the current mode's picture.
+    unsigned int ArrayRows() const { return Mode().height << Mode().binH >> IsSifrOnGet(currentConfig_); }
+    /// True, with a line in the log: the current mode's window has to stay.
+    bool OverwriteRefused(bool overwrite) const;
+    /// The rows that are sent and the output's height; unless `overwrite`, the scanned rows, too.
+    void QueueWindow(Rows rows, unsigned int height, bool overwrite);
+    void PrintWindow(bool overwrite, unsigned xStart, unsigned xEnd, Rows rows, unsigned scopeStart,
+                     unsigned height) const;
+
+    /// Reads revision and memory, and finds the memory's layout.
+    void ModuleLoad();
+    void ModuleInfoGet_New();
+    /// The actuator's codes are stored less `focusOffset`.
+    void ModuleInfoGet_Old(std::uint16_t focusOffset);
+    void FocusPixelsDecode();
+    void LoadDefectTable(unsigned short nvmBase, unsigned short hermitBase,
+                         unsigned short columnOffset, unsigned short rowOffset);
+
+    bool newLayout_ = false; ///< of the module's memory: in sections
+    std::uint8_t linkSetting_ = 0x11;
+    std::uint32_t coarseStep_ = 2;
+    std::uint32_t maxCoarse_ = 0x3FFFE;
+    Rows sent_ = {0, 0}; ///< the window that was last asked for
+
+  private:
+    bool WantsLatePatch() const;
+    unsigned int CoarseLines(unsigned int totalV, unsigned int exposure, unsigned int step) const;
+    int Start();
+    void LevelsRead(const imx::BlackLevelRegisters& where, const char* exposure, int* levels,
+                    bool total, bool colors);
+
+    unsigned int secondGainCode_ = noGainCode;
+};

@@ -1,0 +1,175 @@
+// The module's memory, and what it says.
+
+#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr imx::Field nvm_ecc{0x3300};
+constexpr unsigned ecc_on = 0x21, ecc_off = 0x29;
+constexpr std::uint16_t imx343_focus_id = 0x5843, largest_focus_code = 2047;
+
+constexpr auto follows = imx::DefectSection::follows;
+// clang-format off
+constexpr imx::DefectSection imx343_defects[] = {
+//   count   most    entries  bits
+    {0x0B00,    255, 0x0B0B,  25, 0, imx::Cluster::block_2x4},
+    {0x0B01,    255, follows, 27},
+    {0x0B02,    255, follows, 27},
+    {0x0B03,    255, follows, 26},
+    {0x0B04,    255, follows, 25},
+    {.countAt = 0x0B05, .maximum = 0xFFFF, .entriesAt = follows, .entryBits = 25, .wideCount = true},
+    {0x0B07,    255, follows, 25},
+    {0x0B08,    255, follows, 25},
+    {0x0B09,    255, follows, 25},
+    {0x0B0A,    255, follows, 25},
+};
+constexpr imx::DefectSection hermit_defects[] = {
+    {.countAt = 0x0A85, .maximum = 255, .entriesAt = 0x0A86, .entryBits = 25, .firstBit = 5},
+    {.countAt = 0x0A9C, .maximum = 255, .entriesAt = 0x0A9D, .entryBits = 25, .firstBit = 5},
+};
+// clang-format on
+
+} // namespace
+
+CImageSensorIMX343::~CImageSensorIMX343() = default;
+
+// --- reading it ----------------------------------------------------------------------------------
+
+bool CImageSensorIMX343::NVMDataAccessible(unsigned short busAddress, CSMBusController* bus) {
+    if (imx::run_script(bus, busAddress, {imx::nvm_page(0), imx::nvm_start(1)}) == SMB_OK &&
+        (imx::read_field(bus, busAddress, imx::nvm_status).value_or(0) & 1) != 0)
+        return true;
+    CLogger::Error("ERR: ", __FILE__, __LINE__, "Sensor NVM Data not accessible\n");
+    return false;
+}
+
+void CImageSensorIMX343::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
+    if (!NvmIsInSensor(offset, size) || bFakeSensor_ || nvmLoadedWhole_) return;
+    // The header says whether the rest was written with error correction.
+    std::uint8_t header[4] = {};
+    Send({nvm_ecc(ecc_off)});
+    if (NvmPageSelect(0, Paging::with_handshake)) Read(imx::nvm_window, header);
+    const unsigned ecc = header[0] == 254 && header[1] == 0 ? ecc_off : ecc_on;
+    CLogger::Print("NVM Header %02x %02x %02x %02x eccReg = 0x%02x\n", header[0], header[1],
+                   header[2], header[3], ecc);
+    Send({nvm_ecc(EccIsOff(0x343, 0x353) ? ecc_off : ecc)});
+    nvmLoadedWhole_ = NvmRead(offset, size, Paging::with_handshake) && size == nvmDataSize_;
+}
+
+int CImageSensorIMX343::NVMReadByteFromSensor(unsigned int offset, unsigned char* out) {
+    const bool read = !bFakeSensor_ &&
+                      NvmPageSelect(offset / imx::nvm_page_size, Paging::with_handshake) &&
+                      Read(imx::nvm_window + offset % imx::nvm_page_size, {out, 1});
+    return read ? 0 : 1;
+}
+
+void CImageSensorIMX343::ModuleLoad() {
+    RevisionRead();
+    NVMDataLoadFromSensor(0, nvmDataSize_);
+    newLayout_ = Nvm()[0] >= 254 && Nvm()[1] == 0;
+    configTot_ = Modes().modes.size();
+    mipiFreqConfigTot_ = static_cast<std::uint16_t>(link_.rates.size());
+    pixFreqConfigTot_ = IsES1() ? 1 : 2;
+}
+
+// --- what it says --------------------------------------------------------------------------------
+
+void CImageSensorIMX343::ModuleInfoGet() {
+    ModuleLoad();
+    ReadBackListFill();
+    if (newLayout_) {
+        ModuleInfoGet_New();
+    } else {
+        ModuleInfoGet_Old(1024);
+        moduleInfo_->CameraBuild = Nvm().be16(4);
+    }
+    FocusPixelsDecode();
+    LoadDefectTable(0, 0, 8, 12);
+    hsOutputLevel_ = BoardHsOutputLevel(0);
+}
+
+void CImageSensorIMX343::ModuleInfoGet_Old(std::uint16_t focusOffset) {
+    LegacyModuleInfoRead(imx343_focus_id);
+    sCImageSensorModuleInfo& info = *moduleInfo_;
+    info.VCMInfUp = Nvm().be16(LegacyFocusLimitsAt()) + focusOffset;
+    info.VCMMacroDown = Nvm().be16(LegacyFocusLimitsAt() + 2) + focusOffset;
+    if (info.VCMMacroDown == 0) info.VCMMacroDown = largest_focus_code;
+}
+
+void CImageSensorIMX343::ModuleInfoGet_New() {
+    sCImageSensorModuleInfo& info = *moduleInfo_;
+    info.FocusId = imx343_focus_id;
+    info.ActuatorIdValid = info.LensIdValid = info.IRCFIdValid = info.FocusIdValid = 1;
+    info.LEDIdValid = info.LEDId = info.ModuleInfoReserved = 1;
+    info.IntegratorByte = Nvm()[36];
+    std::copy_n(nvmData_ + 39, sizeof(info.SerialBytes), info.SerialBytes);
+    info.CameraBuild = Nvm().be16(37);
+    if (info.VCMMacroDown == 0) info.VCMMacroDown = largest_focus_code;
+    getSensorSerialNumString();
+    BuildDateFromSerialNumber();
+}
+
+int CImageSensorIMX343::getSensorSerialNumString() {
+    return SerialNumberRead(newLayout_ ? 39 : serialNumberAt);
+}
+
+bool CImageSensorIMX343::ShadingRead(std::span<std::uint8_t> grid) {
+    return !newLayout_ && ShadingBlockRead(shadingAt, false, grid);
+}
+
+void CImageSensorIMX343::FocusCalibrationDump() {
+    const int project = GetProjectID();
+    const char* const label = project == 23 || project == 25   ? "Wide"
+                              : project == 24 || project == 26 ? "Tele"
+                                                               : "?";
+    PrintFocusCodes(label, moduleInfo_->VCMInfUp, moduleInfo_->VCMMacroDown);
+    Outputter()("\n");
+}
+
+void CImageSensorIMX343::LoadDefectTable(unsigned short nvmBase, unsigned short hermitBase,
+                                         unsigned short columnOffset, unsigned short rowOffset) {
+    const imx::DefectOrigin origin = {13, columnOffset, rowOffset};
+    defects_.Reset(500);
+    defects_.Load(Nvm(), imx343_defects, origin, nvmBase);
+    defects_.Load(Nvm(), hermit_defects, origin, hermitBase);
+}
+
+// --- focus pixels --------------------------------------------------------------------------------
+
+void CImageSensorIMX343::FocusPixelsDecode() {
+    if (!pPDAFUnit_) pPDAFUnit_ = {sizeof(PDAF::SensorUnit), "pPDAFUnit != nullptr"};
+    const std::uint8_t *gains = nvmData_ + 0x7C0, *crosstalk = nvmData_ + 0x900;
+    PDAF::SensorUnit::Decode(*pPDAFDescr_, gains, 0, crosstalk, 0,
+                             *reinterpret_cast<PDAF::SensorUnit*>(pPDAFUnit_.get()));
+}
+
+void CImageSensorIMX343::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSensor) const {
+    const imx::ModeTable& table = Modes();
+    PELLUM_CHECK_TEXT(PRE, table.configNumCheck, configNum < table.modes.size());
+    PELLUM_CHECK(PRE, pPDAFSensor != nullptr);
+    const sSensorModeConfig& mode = table.modes[configNum];
+    const imx::Readout& readout = table.readout[configNum];
+    const int stepX = mode.binW + 1, stepY = mode.binH + 1;
+    PDAF::Rect rect = {{readout.xStart + stepX * readout.digScopeXStart,
+                        readout.yStart + stepY * readout.digScopeYStart},
+                       {stepX * mode.width, stepY * mode.height}};
+    if (rect.size.y > pPDAFDescr_->sizeY) rect.size.y /= 2; // two exposures
+    *pPDAFSensor = {pPDAFDescr_,
+                    reinterpret_cast<const PDAF::SensorUnit*>(pPDAFUnit_.get()),
+                    {rect, stepX, stepY},
+                    IsPhotoConfiguration(configNum) ? PDAF::PHOTO : PDAF::VIDEO};
+}
+
+std::size_t CImageSensorIMX343::FocusPixelMaxCountGet(bool alternate) const {
+    const PDAF::SensorDescr& sensor = *pPDAFDescr_;
+    const auto& window = sensor.focusTuning.afeTuning[alternate];
+    const auto cells = [](int limit, int whole, int spacing) {
+        return static_cast<std::size_t>(((limit > 0 ? limit : whole) + spacing - 1) / spacing);
+    };
+    return cells(window.sizeMaxX, sensor.sizeX, sensor.focusGrid.spacingX) *
+           cells(window.sizeMaxY, sensor.sizeY, sensor.focusGrid.spacingY) *
+           sensor.focusPixelsPerCell;
+}

@@ -1,0 +1,142 @@
+// The link, the flash output, temperature and black level.
+
+#include "arch/saturate.h"
+#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "camera/system/CSystemConfigurator.h"
+
+#include <algorithm>
+
+using namespace imx::linked;
+
+// --- the link ------------------------------------------------------------------------------------
+
+unsigned short CImageSensorIMX343::BoardHsOutputLevel(int channel) {
+    const sConnectivities* const camera = CSystemConfigurator::ConnectivitiesGet(channel);
+    return camera != nullptr ? static_cast<unsigned short>(camera->outputLevel) : 0;
+}
+
+void CImageSensorIMX343::SetHSOutputReg(int millivolts) {
+    if (millivolts < 200 || millivolts > link_.highestLevel) {
+        CLogger::Print("HsOutputVoltage Illegal voltage IMX%x:sensorHsOutputVoltage: %d mV\n",
+                       chip_.id, millivolts);
+        return;
+    }
+    const int code = (millivolts - 100) / 25;
+    for (unsigned lane = 0; lane < link_.lanes; ++lane)
+        Send({{0x0518 + lane, code}});
+    CLogger::Print("HsOutputVoltage (indv) IMX%x: %d mV: reg: 0x%02x%02x%02x%02x\n", chip_.id,
+                   millivolts, code, code, code, code);
+}
+
+int CImageSensorIMX343::FullLinkTraining() {
+    PELLUM_CHECK_TEXT(ASSERT, "0", Mode().lanes < link_.lanes);
+    Send({lane_setting(0x81 + Mode().lanes), {0xD640, 0}});
+    SetHSOutputReg(hsOutputLevel_);
+    LinkTrain(linkSetting_);
+    return 0;
+}
+
+int CImageSensorIMX343::MipiFreqConfigSet(unsigned long value) {
+    if (Nvm()[newLayout_ ? 2 : 0] == 0) return 1; // a module that was never programmed
+    if (value < mipiFreqConfigTot_) {
+        const bool changes = value != mipiFreqConfig_ || linkRateOverride_ != 0;
+        if (changes && isStreaming_) Queue({link_rate(link_.rates[value]), link_update(1)});
+        mipiFreqConfig_ = static_cast<std::uint16_t>(value);
+        linkRateOverride_ = 0;
+    } else {
+        if (value < firstRateCode) return 1;
+        PrintOverride(value);
+        if (isStreaming_ && !LinkRateOverride(value)) return 1;
+    }
+    return isStreaming_ ? Burst({}) : 0;
+}
+
+unsigned int CImageSensorIMX343::PixFreqGet(unsigned long index) {
+    return 2 * ModesAt(index).modes[currentConfig_].pixClk;
+}
+
+bool CImageSensorIMX343::LongPatternPrepare() {
+    CLogger::Print("PN31 selected.\n");
+    return true;
+}
+
+// --- the flash output ----------------------------------------------------------------------------
+
+namespace {
+
+constexpr imx::Field flash_delay{0x0365, 3}, flash_mode{0x034C}, flash_arm{0x0360};
+
+} // namespace
+
+int CImageSensorIMX343::FlashOutRequest(bool on) {
+    if (!on) return Burst({flash_enable(0), flash_trigger(0), flash_output(0)});
+    return Burst({flash_delay(0), flash_line_period(0), flash_width(FlashLines()), flash_enable(1),
+                  IsES1() ? flash_arm(1) : flash_mode(1), flash_output(1), flash_trigger(1)});
+}
+
+/// A negative delay starts the pulse before the frame.
+void CImageSensorIMX343::FlashOutPulseConfig(float delayUs, float widthUs) {
+    const int width = std::max(arch::saturate<int>(widthUs / microsecondPerHLine_), 2);
+    const int delay = arch::saturate<int>(delayUs / microsecondPerHLine_);
+    if (delay >= static_cast<int>(totalV_))
+        PELLUM_ERROR(debugLevel_, "%s: Delay time too long %d > %d", NameGet(), delay, totalV_);
+    Queue({flash_line_period(0), flash_width(width), {0x5211, 1}, flash_output(1), flash_enable(1),
+           flash_delay(delay & 0x3FFFF)});
+    if (IsES1())
+        Burst({flash_mode(0), {0x034F, 0}, {0x034D, 1}, flash_arm(1)});
+    else
+        Burst({flash_mode(2), flash_arm(1)});
+}
+
+void CImageSensorIMX343::FlashOutTrigger() { Burst({flash_trigger(1)}); }
+
+// --- temperature and black level -----------------------------------------------------------------
+
+float CImageSensorIMX343::SensorTemperatureReadGet() {
+    if (!isStreaming_ && !temperatureForced_) return temperature_;
+    if (!isStreaming_ && esRevision_ == 1) {
+        Send(imx::access_sequence);
+        Send({{0x5800, 0x02}});
+    }
+    const auto reading = TryRead(temperature);
+    if (reading == 0xFF) {
+        for (const std::uint16_t address : {0x5408, 0x5409, 0x540A, 0x540B, 0x0400, 0x0401})
+            PELLUM_MESSAGE(debugLevel_,
+                           "%s: IMX343 sensor temperature read 0xFF, reading 0x%04X: 0X%2X\n",
+                           NameGet(), address, Read(imx::Field{address}));
+    }
+    if (reading) temperature_ = Celsius(*reading, -9);
+    Send({temperature_start(1)});
+    return temperature_;
+}
+
+int CImageSensorIMX343::BlackLevelClampEnable(bool on) {
+    if (on) return Burst({{0x7511, 0x20}, {0x7523, 0x11}});
+    return Burst({{0x7511, 0x21}, {0x7523, 0x10}, {0x7514, 0x08}});
+}
+
+void CImageSensorIMX343::LevelsRead(const imx::BlackLevelRegisters& where, const char* exposure,
+                                    int* levels, bool total, bool colors) {
+    constexpr int of_all = 4, plausible = 64;
+    ReadLevels(where, levels, total, colors);
+    if (const int all = levels[of_all]; all < 0 && !colors) {
+        ReadLevels(where, levels, false, true);
+        levels[of_all] = all;
+    }
+    for (int i = 0; i <= of_all; ++i) {
+        if (levels[i] >= -plausible && levels[i] <= plausible) continue;
+        PELLUM_WARNING(debugLevel_, "BlkAvg %s data dropped (color=%d read=%d)\n", exposure, i,
+                       levels[i]);
+        levels[i] = 0;
+    }
+}
+
+void CImageSensorIMX343::ReadBlackLevel(int* levels, int* second, bool total, bool colors,
+                                        bool readSecond) {
+    LevelsRead(black_level, "EV0", levels, total, colors);
+    ReadLevels(second_black_level, second, readSecond, readSecond);
+}
+
+void CImageSensorIMX343::ReadEVMBlackLevel(int* levels, bool total, bool colors) {
+    LevelsRead({{0x0402}, {0x040C}}, "EVM", levels, total, colors);
+}

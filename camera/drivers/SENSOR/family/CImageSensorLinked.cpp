@@ -1,0 +1,290 @@
+// Loading a mode; the second exposure, thumbnails, flash and keeping step with another sensor.
+
+#include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
+
+#include "arch/saturate.h"
+#include "camera/devices/CStrobeDriver.h"
+
+#include <algorithm>
+
+using namespace imx::linked;
+
+CImageSensorLinked::CImageSensorLinked(const imx::Chip& chip, const Link& link, const char* name,
+                                       CObject* parent, CSMBusController* bus,
+                                       const sSensorModuleDeviceData* module, bool fake)
+    : CImageSensorFamily(chip, name, parent, bus, module, fake), link_(link) {
+    integrationMargin_ = 14;
+    syncDelay_ = 40;
+    streamInfo_[DATA_IMAGE].available = false;
+    streamInfo_[1].tag = 11;
+    streamInfo_[2].tag = 15;
+}
+
+int CImageSensorLinked::DbgLevelSet(int level) {
+    switch (level) {
+    case 102:
+    case 103:
+        break;
+    case 104:
+        FocusCalibrationDump();
+        break;
+    case 190:
+    case 191:
+        syncRole_ = level == 190 ? 1 : 0;
+        Outputter()("%s: SyncMode %d\n", "DbgLevelSet", syncRole_);
+        break;
+    default:
+        return CImageSensor::DbgLevelSet(level);
+    }
+    return debugLevel_;
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+void CImageSensorLinked::ConfigUpdate(unsigned long number) {
+    CImageSensorFamily::ConfigUpdate(number);
+    window_ = noRows;
+}
+
+unsigned int CImageSensorLinked::BinningTypes(const sSensorModeConfig& mode) const {
+    return imx::is_binned(mode) ? SENSOR_BINNING_AVERAGE | SENSOR_BINNING_SUM : 0;
+}
+
+imx::RegisterList CImageSensorLinked::CommonList(const sSensorRegCfgPtrs& sets) {
+    imx::RegisterList list(sets.commonCount);
+    list.add(imx::access_sequence).add_pixel_clock(sets.table->modes[0].pixClk);
+    return list;
+}
+
+imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets,
+                                               unsigned int set) const {
+    const sSensorModeConfig& mode = sets.table->modes[set];
+    const imx::Readout& readout = sets.table->readout[set];
+    const bool binned = imx::is_binned(mode);
+    imx::RegisterList list(sets.modeCounts[set]);
+    list.add({chip_.registers.exposure(imx::initial_exposure),
+              chip_.registers.frameLength(mode.frameLength), line_length(2 * mode.lineLength),
+              x_start(readout.xStart), x_end(readout.xEnd), y_start(readout.yStart),
+              y_end(readout.yEnd), scope_y_start(readout.yStart), scope_y_end(readout.yEnd),
+              crop_x(readout.digScopeXStart), crop_y(readout.digScopeYStart),
+              output_width(mode.width), output_height(mode.height >> IsSifrOnGet(set)),
+              second_frame_length(HasSecondExposure(set) ? mode.frameLength / 4 * 2 : 0),
+              {0x0900, binned}, {0x0901, binned ? 0x22 : 0x11}});
+    if (mode.pixClk != sets.table->modes[0].pixClk) list.add_pixel_clock(mode.pixClk);
+    return list;
+}
+
+void CImageSensorLinked::GetRegisterValues(unsigned short* values) {
+    constexpr imx::Field fields[valuesOfMode] = {
+        crop_x, crop_y,       x_start,       x_end,         y_start,
+        y_end,  output_width, output_height, scope_y_start, scope_y_end};
+    constexpr std::uint16_t defaults[valuesOfMode] = {0, 0, 0, 0xFFF, 0, 0xBFF, 0x1000, 0xC00, 0, 0xBFF};
+    sRegSearchEntry search[2 * valuesOfMode];
+    for (std::uint8_t i = 0; i < std::size(search); ++i)
+        search[i] = {static_cast<std::uint16_t>(fields[i / 2].address + i % 2), i,
+                     imx::word(0, defaults[i / 2]).byte(i % 2)};
+
+    const sSensorRegCfgPtrs& sets = RegisterSets();
+    const imx::RegisterList common = CommonList(sets);
+    unsigned char inCommon[std::size(search)], found[std::size(search)];
+    RegisterListSearch(search, std::size(search), common.pairs(), common.count(), inCommon, true);
+    for (unsigned int set = 0; set < configTot_; ++set) {
+        std::ranges::copy(inCommon, found);
+        if (sets.has(set)) {
+            const imx::RegisterList list = ModeList(sets, set);
+            RegisterListSearch(search, std::size(search), list.pairs(), list.count(), found, false);
+        }
+        for (std::size_t i = 0; i < valuesOfMode; ++i)
+            *values++ = imx::Nvm(found).be16(2 * i);
+    }
+}
+
+void CImageSensorLinked::ReadBackListFill() {
+    registerSettingsList_ = {configTot_ * valuesOfMode, "registerSettingsList != nullptr"};
+    GetRegisterValues(registerSettingsList_.get());
+}
+
+int CImageSensorLinked::ModeReadBack() {
+    secondFrameLength_ = Read(second_frame_length);
+    const auto last = TryRead(y_end), first = TryRead(y_start);
+    const bool read = first && last;
+    // A fake sensor, or one that is silent, is taken to scan what it was told to.
+    const imx::Readout& told = Modes().readout[std::min<std::size_t>(
+        std::max<int>(currentConfig_, 0), Modes().readout.size() - 1)];
+    scanned_ = read && *last > *first ? Rows{*first, *last} : Rows{told.yStart, told.yEnd};
+    yScanSize_ = scanned_.count();
+    return read ? SMB_OK : SMB_FAILED;
+}
+
+void CImageSensorLinked::ImageStreamSet() {
+    sSensorStreamInfo& image = streamInfo_[DATA_IMAGE];
+    image.available = true;
+    image.width = Mode().width;
+    image.height = Mode().height;
+}
+
+void CImageSensorLinked::MultiDeviceSyncConfig() {
+    const bool leads = syncRole_ == 1;
+    const int mode = leads ? 2 : IsFollower() ? 3 : 0;
+    Queue({{0x0108, mode}, {0x0109, leads}, imx::triple(0x0151, leads ? syncDelay_ : 0), {0x4125, leads}});
+    if (!IsFollower()) Queue({{0x4126, leads ? 14 : 15}});
+    const int err = Burst({});
+    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+}
+
+// --- gains ---------------------------------------------------------------------------------------
+
+void CImageSensorLinked::QueueAnalogGain(unsigned int code) {
+    CImageSensorFamily::QueueAnalogGain(code);
+    if (sifrOn_) Queue({second_analog_gain(code)});
+}
+
+/// 32 is 1.
+unsigned int CImageSensorLinked::DigitalGainCode(uBTColorEntry16 gain) {
+    return std::min(gain >> 3, 255);
+}
+
+int CImageSensorLinked::DigitalGainUpdate(uBTColorEntry16 gain) {
+    const unsigned int code = DigitalGainCode(gain);
+    Queue({registers_.digitalGain(code)});
+    if (sifrOn_ && code != 0) Queue({second_digital_gain(code)});
+    return Trigger(I2C_UPDATE_DIGITAL_GAIN);
+}
+
+/// The levels at which red and blue clip once they are balanced; the gains have 12 fraction bits.
+void CImageSensorLinked::UpdateHdrWB(unsigned short first, unsigned short second) {
+    if (!sifrOn_) return;
+    const auto pedestal = static_cast<float>(Mode().blackLevel);
+    const auto clip = [pedestal](float gain) {
+        return arch::saturate<std::uint16_t>((1023 - pedestal) * 4096 / gain + 0.5f + pedestal);
+    };
+    if (Burst({imx::word(0x01E0, clip(first)), imx::word(0x01E6, clip(second))}) != SMB_OK)
+        PELLUM_ERROR(debugLevel_, "%s: WBClip update failred", NameGet());
+}
+
+// --- thumbnails ----------------------------------------------------------------------------------
+
+void CImageSensorLinked::ThumbnailSet(unsigned long downsampleX, unsigned long downsampleY) {
+    PELLUM_CHECK(PRE, downsampleX <= 64 && downsampleX >= 8);
+    PELLUM_CHECK(PRE, downsampleY <= 64 && downsampleY >= 8);
+    downsampleX_ = static_cast<std::uint8_t>(downsampleX);
+    downsampleY_ = static_cast<std::uint8_t>(downsampleY);
+    for (sSensorStreamInfo& stream : std::span(streamInfo_).subspan(1, 2)) {
+        // In Bayer cells, of four values of two bytes.
+        stream.width = Mode().width / downsampleX_ / 2;
+        stream.height = Mode().height / downsampleY_ / 2;
+        stream.size = stream.width * stream.height * 8;
+    }
+    const unsigned long factors = downsampleX << 8 | downsampleY;
+    Queue({imx::word(0x01D1, factors), imx::word(0x01DD, factors)});
+    const int err = Trigger(I2C_UPDATE_UNTIMED);
+    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+}
+
+void CImageSensorLinked::ThumbnailGet(unsigned int, unsigned int* downsampleX,
+                                      unsigned int* downsampleY, unsigned long* width,
+                                      unsigned long* height) {
+    if (downsampleX != nullptr) *downsampleX = downsampleX_;
+    if (downsampleY != nullptr) *downsampleY = downsampleY_;
+    if (width != nullptr) *width = Mode().width / downsampleX_ / 2;
+    if (height != nullptr) *height = Mode().height / downsampleY_ / 2;
+}
+
+void CImageSensorLinked::ThumbnailEnable(eImageSensorDataType type, bool on) {
+    PELLUM_CHECK(PRE, type < DATA_TOT);
+    streamInfo_[type].available = on;
+    if (type == 1 || type == 2) Queue({thumbnail_enable[type - 1](on)});
+    const int err = Trigger(I2C_UPDATE_UNTIMED);
+    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+}
+
+// --- flash and temperature -----------------------------------------------------------------------
+
+void CImageSensorLinked::FlashHiPeriod1Line() {
+    const std::uint64_t ticks = std::uint64_t{totalH_} * inputClock_;
+    Send({flash_line_period(mainClock_ != 0 ? (ticks + mainClock_ - 1) / mainClock_ : 0)});
+}
+
+unsigned int CImageSensorLinked::FlashLines() const {
+    return arch::saturate<unsigned int>(totalV_ * 1.2 * CStrobeDriver::strobe_hi_period_frames);
+}
+
+float CImageSensorLinked::Celsius(unsigned int reading, double offset) {
+    return static_cast<float>(reading * 105 / 254.0 + offset);
+}
+
+// --- test patterns -------------------------------------------------------------------------------
+
+namespace {
+
+enum : unsigned { color_bars = 0, noise = 5, pn31 = 6, prbs7 = 7, d10_2 = 8 };
+constexpr unsigned settling = 100; // ticks, for each step of a pattern on the link
+
+constexpr std::array<imx::Write, 6> pn31_writes(bool on) {
+    return {{{0xB910, on ? 2 : 0}, {0xB911, on}, {0xB913, on}, {0xB93B, on}, {0xB93F, 1}, {0xB903, on}}};
+}
+
+} // namespace
+
+int CImageSensorLinked::TestPatternSet(unsigned int index, bool enable) {
+    PELLUM_CHECK_TEXT(PRE, "index < numTestPatterns", index < numTestPatterns_);
+    if (!enable) {
+        const int result = Send({imx::test_pattern(0)});
+        if (testPattern_ < pn31) return result;
+        if (isStreaming_) LinkPatternStop();
+        testPattern_ = index;
+        return result;
+    }
+    if (testPattern_ == pn31 && index != pn31) {
+        TestPatternSet(0, false);
+        Send({imx::pause(60)});
+    }
+    testPattern_ = index;
+    switch (index) {
+    case color_bars:
+        return Send({imx::test_pattern(2)});
+    case noise:
+        return Send({imx::test_pattern(0x100)});
+    case pn31:
+        return LongPatternPrepare() ? Send(pn31_writes(true)) : 0;
+    case prbs7:
+    case d10_2:
+        LinkPatternStart(index == prbs7 ? "PRBS7" : "D10.2", index == prbs7);
+        return 0;
+    default:
+        return SolidPatternSet(index);
+    }
+}
+
+void CImageSensorLinked::LinkPatternStart(const char* name, bool pseudoRandom) {
+    if (!isStreaming_) {
+        CLogger::Print("%s Test Pattern not available unless streaming started.\n", name);
+        return;
+    }
+    CLogger::Print("%s selected. Issue propertywrite (ch) 0x500 0\n", name);
+    if (pseudoRandom) PseudoRandomPatternPrepare();
+    Send({alpm_enable(0), link_update(1), imx::test_pattern(0x100), {0xA594, 1}, {0xA707, 0}});
+    if (link_.lanes > 2) Send({{0xA717, 0}});
+    Send({{0xA71F, 0}, {0xA0E2, 7}, {0xA0E3, 0xE0}, {0xA509, pseudoRandom ? 0x0F : 0}});
+    for (unsigned lane = 0; lane < link_.lanes; ++lane)
+        Send({imx::pause(settling), {0xA543 + 0x10 * lane, pseudoRandom ? 6 : 1}});
+    Send({imx::pause(settling), {0xA703, 0}});
+    for (unsigned lane = 0; lane < link_.lanes; ++lane)
+        Send({imx::pause(settling), {0xA544 + 0x10 * lane, 1}});
+}
+
+void CImageSensorLinked::LinkPatternStop() {
+    if (testPattern_ == pn31) {
+        CLogger::Print("PN31 deselected.\n");
+        Send({imx::pause(300)});
+        Send(pn31_writes(false));
+        return;
+    }
+    constexpr imx::Write settle = imx::pause(settling);
+    static constexpr imx::Write stop[] = {
+        alpm_enable(1), link_update(1), imx::test_pattern(0), {0xA594, 0}, {0xA707, 0x0F},
+        {0xA71F, 0x0F}, {0xA0E2, 0}, {0xA0E3, 0}, {0xA509, 0}, settle, {0xA543, 0}, settle,
+        {0xA553, 0}, settle, {0xA703, 0x0F}, settle, {0xA544, 0}, settle, {0xA554, 0}};
+    CLogger::Print("PRBS7/10.2 deselected.\n");
+    Send(stop);
+}

@@ -1,0 +1,151 @@
+#pragma once
+// The sensors on the low-power link (LPDP) that descend from one design: the IMX303, the IMX343 and
+// their relatives. They share a register map, a second exposure within the frame (SIFR), two
+// thumbnail streams, and the older layout of their modules' memory.
+
+#include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
+
+namespace imx::linked {
+
+inline constexpr Field line_length{0x015A, 2}; ///< in half pixel clocks
+inline constexpr Field x_start{0x015C, 2}, x_end{0x015E, 2}, y_start{0x0160, 2}, y_end{0x0162, 2};
+/// The rows that are sent, of those that are scanned.
+inline constexpr Field scope_y_start{0x0164, 2}, scope_y_end{0x0166, 2};
+inline constexpr Field crop_x{0x0174, 2}, crop_y{0x0176, 2};
+inline constexpr Field output_width{0x0178, 2}, output_height{0x017A, 2};
+inline constexpr Field second_frame_length{0x018D, 3};
+inline constexpr Field second_analog_gain{0x0191}, second_digital_gain{0x0193};
+inline constexpr Field thumbnail_enable[] = {{0x01D0}, {0x01DC}};
+inline constexpr Field temperature_start{0x0128}, temperature{0x0129};
+inline constexpr Field quiet_time{0x0369, 3};
+inline constexpr Field link_enable{0x0500}, lanes_enable{0x0510}, lane_setting{0x0511};
+inline constexpr Field link_update{0x0525}, link_rate{0x0528, 2}, alpm_enable{0x0550};
+inline constexpr Field flash_enable{0x012F}, flash_trigger{0x0340}, flash_line_period{0x0347};
+inline constexpr Field flash_output{0x0348}, flash_width{0x0359, 3};
+
+inline constexpr Write link_off[] = {lanes_enable(0), link_enable(0)};
+inline constexpr BlackLevelRegisters black_level = {{0x0400}, {0x0404}};
+inline constexpr BlackLevelRegisters second_black_level = {{0x04B5, 3}, {0x04BD, 3}};
+
+struct Link {
+    AuxWindow aux;
+    std::span<const std::uint16_t> rates; ///< codes, in steps of 200 kbit/s
+    std::uint16_t highestLevel;           ///< mV
+    std::uint8_t lanes;
+    std::uint8_t lockedBits; ///< of the receiver's first status byte, once it has locked
+    std::uint8_t lockedMask;
+    std::uint16_t lockPolls;
+    std::uint8_t passedCode; ///< the third byte of the sensor's verdict on a good training
+};
+
+} // namespace imx::linked
+
+class CImageSensorLinked : public CImageSensorFamily {
+  public:
+    using CImageSensorFamily::DigitalGainUpdate;
+
+    void ConfigUpdate(unsigned long number) override;
+    int DigitalGainUpdate(uBTColorEntry16 gain) override;
+    void UpdateHdrWB(unsigned short first, unsigned short second) override;
+    unsigned short SIFRRatioGet() override { return sifrOn_ ? hdrRatio_ : unity; }
+    void ThumbnailSet(unsigned long downsampleX, unsigned long downsampleY) override;
+    void ThumbnailGet(unsigned int, unsigned int* downsampleX, unsigned int* downsampleY,
+                      unsigned long* width, unsigned long* height) override;
+    void ThumbnailEnable(eImageSensorDataType type, bool on) override;
+    int TestPatternSet(unsigned int index, bool enable) override;
+    int DbgLevelSet(int level) override;
+
+    unsigned int MipiFreqGet(unsigned long index) override;
+    std::uint64_t LpdpFreqGet(unsigned long index) override;
+    int SensorHsOutputLevelSet(unsigned short millivolts) override;
+    /// From the receiver's configuration, 15 bytes at most. 0, or -1.
+    int LPDPAuxRead(unsigned int address, unsigned char length, unsigned char* data);
+
+    int getSensorSerialNumString() override { return SerialNumberRead(serialNumberAt); }
+    int GetProjectID() override { return Nvm()[1]; }
+    int GetProjectVer() override { return Nvm()[2]; }
+
+    static constexpr std::size_t valuesOfMode = 10;
+    /// For each mode what its tables write: crop, window, output size and the rows that are sent.
+    void GetRegisterValues(unsigned short* values);
+
+  protected:
+    static constexpr std::size_t serialNumberAt = 19, shadingAt = 96;
+    /// Requests for a link rate from here on are no index but the rate's code.
+    static constexpr unsigned long firstRateCode = 4097;
+
+    struct Rows {
+        unsigned int first, last;
+        unsigned int count() const { return last + 1 - first; }
+        bool operator==(const Rows&) const = default;
+    };
+    static constexpr Rows noRows = {0xFFFF, 0xFFFF};
+
+    CImageSensorLinked(const imx::Chip& chip, const imx::linked::Link& link, const char* name,
+                       CObject* parent, CSMBusController* bus,
+                       const sSensorModuleDeviceData* module, bool fake);
+
+    void QueueAnalogGain(unsigned int code) override;
+    unsigned int BinningTypes(const sSensorModeConfig& mode) const override;
+
+    // --- what a driver supplies ---
+    virtual const sSensorRegCfgPtrs& RegisterSets() const = 0;
+    virtual bool HasSecondExposure(unsigned long config) const { return IsSifrOnGet(config); }
+    virtual bool IsFollower() const = 0;
+    virtual unsigned short DefaultHsOutputLevel() const = 0;
+    virtual void PseudoRandomPatternPrepare() {}
+    /// False: not now.
+    virtual bool LongPatternPrepare() { return true; }
+    virtual void FocusCalibrationDump() = 0;
+
+    // --- loading a mode ---
+    static imx::RegisterList CommonList(const sSensorRegCfgPtrs& sets);
+    imx::RegisterList ModeList(const sSensorRegCfgPtrs& sets, unsigned int set) const;
+    /// Takes the second frame length and the scanned rows from the sensor.
+    int ModeReadBack();
+    void ImageStreamSet();
+    void FlashHiPeriod1Line();
+    void MultiDeviceSyncConfig();
+    /// The lines for which a flash stays on.
+    unsigned int FlashLines() const;
+    static unsigned int DigitalGainCode(uBTColorEntry16 gain);
+    static float Celsius(unsigned int reading, double offset);
+
+    // --- the link ---
+    /// The override if there is one; 0 for an index that isn't there.
+    unsigned int LinkRateCode(unsigned long index) const;
+    /// While streaming, and by 5 % at most. False: it is refused.
+    bool LinkRateOverride(unsigned long code);
+    static void PrintOverride(unsigned long code);
+    /// Starts the transmitter, waits for the receiver to lock and says how it went.
+    void LinkTrain(std::uint8_t setting);
+    /// Logs what went wrong before the receiver had a say.
+    int AuxReport(const imx::AuxResult& result, const char* direction);
+
+    // --- the module ---
+    void RevisionRead();
+    void ReadBackListFill();
+    /// The boot argument has a bit for the first chip of each kind, and one for its relatives.
+    bool EccIsOff(std::uint16_t firstOfKind, std::uint16_t relative) const;
+    /// What all modules of the older layout say in the same way.
+    void LegacyModuleInfoRead(std::uint16_t focusId);
+    std::size_t LegacyFocusLimitsAt() const { return Nvm().bit(80, 1) ? 89 : 64; }
+    void PrintFocusCodes(const char* label, int infinity, int macro) const;
+    void PrintFocusPeaks(const char* label, int infinity, int macro) const;
+
+    const imx::linked::Link& link_;
+    std::uint8_t esRevision_ = 0, revisionByte_ = 0;
+    std::uint8_t downsampleX_ = 16, downsampleY_ = 12;
+    std::uint32_t secondFrameLength_ = 0;
+    Rows scanned_ = {0, 0};
+    std::uint32_t yScanSize_ = 0;
+    Rows window_ = noRows; ///< as last written
+    std::uint32_t linkRateOverride_ = 0;
+
+  private:
+    void LinkPatternStart(const char* name, bool pseudoRandom);
+    void LinkPatternStop();
+
+    std::uint32_t testPattern_ = 0;
+    HeapArray<unsigned short> registerSettingsList_;
+};

@@ -1,0 +1,38 @@
+#include "camera/drivers/SENSOR/family/RegisterList.h"
+
+#include <algorithm>
+
+namespace imx {
+
+RegisterList::RegisterList(std::size_t count) : pairs_(2 * count, "pairs != 0"), count_(count) {
+    constexpr unsigned first_filler = 0xE000;
+    for (std::size_t i = 0; i < count; ++i)
+        pairs_[2 * i] = static_cast<unsigned short>(first_filler + i);
+}
+
+RegisterList& RegisterList::add(Script writes) {
+    for (const Write& write : writes) {
+        PELLUM_CHECK(ASSERT, added_ + write.size <= count_);
+        for (unsigned i = 0; i < write.size; ++i, ++added_) {
+            pairs_[2 * added_] = static_cast<unsigned short>(write.address + i);
+            pairs_[2 * added_ + 1] = write.byte(i);
+        }
+    }
+    return *this;
+}
+
+RegisterList& RegisterList::add_pixel_clock(std::uint32_t hz) {
+    constexpr std::int64_t step = 2 * 12'000'000; // two pixels in each cycle
+    constexpr std::int64_t largest_divider = 32;
+    const auto multiplier = [hz](std::int64_t divider) { return (hz * divider + step / 2) / step; };
+    const auto error = [&](std::int64_t divider) {
+        const std::int64_t difference = step * multiplier(divider) / divider - hz;
+        return std::max(difference, -difference);
+    };
+    std::int64_t best = 1;
+    for (std::int64_t divider = 2; divider <= largest_divider; ++divider)
+        if (error(divider) < error(best)) best = divider;
+    return add({word(0x0124, 12 << 8), {0x0301, best}, {0x0304, 1}, word(0x0306, multiplier(best))});
+}
+
+} // namespace imx

@@ -1,0 +1,106 @@
+#include "camera/drivers/SENSOR/family/probe.h"
+
+#include "camera/common/SysUtil.h"
+#include "camera/drivers/I2C/CSMBusController.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/port/port.h"
+
+namespace imx {
+
+namespace {
+
+// Four supplies, then the clock (8), then the reset line (9).
+constexpr PowerSequence::Step power_up[] = {{3}, {2}, {0}, {1}, {8}, {9, 2}};
+constexpr PowerSequence::Step power_down[] = {{9, 0, 2}, {8, 0, 2}, {1}, {0}, {2}, {3}};
+
+int write_now(CSMBusController* bus, std::uint16_t device, const Write& write) {
+    const Write address = word(0, write.address);
+    const unsigned char reg[] = {address.byte(0), address.byte(1)};
+    unsigned char data[sizeof(write.value)];
+    for (unsigned i = 0; i < write.size; ++i)
+        data[i] = write.byte(i);
+    return bus->Write(device, reg, sizeof(reg), data, write.size, CIOController::defaultTimeout);
+}
+
+} // namespace
+
+const PowerSequence PowerOnSequence = {power_up, true, 2};
+const PowerSequence PowerOffSequence = {power_down, false, 1};
+
+std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t device, Field field) {
+    const Write address = word(0, field.address);
+    const unsigned char reg[] = {address.byte(0), address.byte(1)};
+    unsigned char data[sizeof(std::uint32_t)] = {};
+    if (bus->Read(device, reg, sizeof(reg), data, field.size, CIOController::defaultTimeout) != 0)
+        return std::nullopt;
+    std::uint32_t value = 0;
+    for (unsigned i = 0; i < field.size; ++i)
+        value = value << 8 | data[i];
+    return value;
+}
+
+int run_script(CSMBusController* bus, std::uint16_t device, Script script) {
+    int failure = 0;
+    for (const Write& write : script) {
+        if (write.size == 0) {
+            pellum::port::sleep(static_cast<int>(write.value));
+            continue;
+        }
+        const int result = write_now(bus, device, write);
+        if (failure == 0) failure = result;
+    }
+    return failure;
+}
+
+std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device) {
+    const auto id = read_field(bus, device, model_id);
+    if (!id) bus->CounterAdd(-1);
+    return static_cast<std::uint16_t>(id.value_or(0));
+}
+
+CSMBusController* bus_of_fakes() {
+    CSystemConfigurator* const pSysCfg = CSystemConfigurator::Instance();
+    PELLUM_CHECK(ASSERT, NULL != pSysCfg);
+    CSMBusController* const hI2C = pSysCfg->DummyInstanceGet();
+    PELLUM_CHECK(ASSERT, NULL != hI2C);
+    return hI2C;
+}
+
+std::uint32_t platform_id() { return CEnvironment::instance->PlatformIdGet(); }
+
+void PowerSequence::Run(const sPowerRailInfo* powerRailMap) const {
+    PELLUM_CHECK(PRE, powerRailMap);
+    PELLUM_CHECK(PRE, CSystemConfigurator::Instance());
+    for (const Step& step : steps) {
+        const std::uint16_t gpio = powerRailMap->gpio[step.rail];
+        if (gpio == sPowerRailInfo::absent) continue;
+        if (step.before != 0) ISP_delay(0, step.before);
+        CSystemConfigurator::Instance()->GpioSet(gpio, level);
+        if (step.after != 0) ISP_delay(0, step.after);
+    }
+    ISP_delay(0, settle);
+}
+
+ProbePower::ProbePower(unsigned long channel, const PowerSequence& on, const PowerSequence& off)
+    : channel_(channel), off_(&off) {
+    CPowerSupply* const supply = CPowerSupply::Instance();
+    const void* descriptor = nullptr;
+    if (supply == nullptr || supply->GetPowerRail(channel, 0, &descriptor) == 0) return;
+    supply->PowerRailMapping(descriptor, &rails_);
+    on.Run(&rails_);
+}
+
+ProbePower::~ProbePower() {
+    if (off_ != nullptr) off_->Run(&rails_);
+}
+
+CImageSensor* ProbePower::HandOver(CImageSensor* sensor) {
+    off_ = nullptr;
+    sensor->ChannelSet(channel_);
+    sensor->PowerRailUpdate(&rails_);
+    return sensor;
+}
+
+} // namespace imx

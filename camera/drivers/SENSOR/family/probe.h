@@ -1,0 +1,66 @@
+#pragma once
+// What the drivers' probes share: asking for a chip's identity, and switching its supplies.
+
+#include "camera/devices/CImageSensor.h"
+#include "camera/drivers/SENSOR/family/script.h"
+
+#include <new>
+#include <optional>
+
+namespace imx {
+
+/// Nothing when the transfer fails.
+std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t device, Field field);
+/// At once. Goes on after a transfer that has failed, and returns the first such result.
+int run_script(CSMBusController* bus, std::uint16_t device, Script script);
+
+/// False when the host has said that the module carries another sensor.
+inline bool may_be(const sSensorModuleDeviceData* module, std::uint16_t id) {
+    return module == nullptr || module->sensorId == 0 || module->sensorId == id;
+}
+inline bool fake_is_wanted(const sSensorModuleDeviceData* module, std::uint16_t id) {
+    return module != nullptr && module->fake != 0 && may_be(module, id);
+}
+/// 0 when nobody answers, which doesn't count as an error of the bus.
+std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device);
+CSMBusController* bus_of_fakes();
+std::uint32_t platform_id();
+
+template <typename Driver>
+Driver* create(auto... arguments) {
+    Driver* const hSensor = new (std::nothrow) Driver(arguments...);
+    PELLUM_CHECK(ASSERT, hSensor != 0);
+    return hSensor;
+}
+
+/// The order in which the GPIOs of a module are switched. Times are in milliseconds.
+struct PowerSequence {
+    struct Step {
+        std::uint8_t rail; ///< an entry of sPowerRailInfo; skipped with its waits when absent
+        std::uint8_t before = 0, after = 0;
+    };
+    std::span<const Step> steps;
+    bool level;
+    int settle;
+
+    void Run(const sPowerRailInfo* powerRailMap) const;
+};
+extern const PowerSequence PowerOnSequence, PowerOffSequence;
+
+/// A module's supplies during a probe: they go off again unless a driver takes them over.
+class ProbePower {
+  public:
+    explicit ProbePower(unsigned long channel, const PowerSequence& on = PowerOnSequence,
+                        const PowerSequence& off = PowerOffSequence);
+    ~ProbePower();
+    ProbePower(const ProbePower&) = delete;
+
+    CImageSensor* HandOver(CImageSensor* sensor);
+
+  private:
+    const unsigned long channel_;
+    const PowerSequence* off_;
+    sPowerRailInfo rails_;
+};
+
+} // namespace imx
