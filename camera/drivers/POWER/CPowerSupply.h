@@ -4,6 +4,8 @@
 #include "camera/devices/CDeviceDriver.h"
 
 class CSMBusController;
+struct sPowerRailInfo;
+enum ePowerOutputSrc : std::uint32_t {};
 
 class CPowerSupply : public CDeviceDriver {
   public:
@@ -18,6 +20,10 @@ class CPowerSupply : public CDeviceDriver {
     virtual void Init() { CmdInit(false); }
     virtual void TurnOnAllRail(); ///< may come back before they are on
     virtual void TurnOffAllRail();
+    virtual int GetPowerRail(unsigned long /*channel*/, int, const void** /*map*/) { return 0; }
+    virtual void PowerRailMapping(const void* /*map*/, sPowerRailInfo*) {}
+    virtual std::uint64_t GetPowerOnTimeCode(unsigned int /*rail*/) { return 0; }
+    virtual int MiscOutputSet(ePowerOutputSrc, float, int, unsigned long) { return 0; }
 
     static CPowerSupply* Instance() { return instance; }
     static inline CPowerSupply* instance = nullptr;

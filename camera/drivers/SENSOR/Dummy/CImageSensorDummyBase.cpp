@@ -17,7 +17,8 @@ constexpr sSensorModeConfig Dummy_Configs[] = {
 
 CImageSensorDummyBase::CImageSensorDummyBase(const char* name, CObject* parent, bool fake,
                                              std::uint16_t width, std::uint16_t height)
-    : CImageSensor(name, parent, nullptr, nullptr, identity, nullptr, fake), firstMode_(Dummy_Configs[0]) {
+    : CImageSensor(name, parent, nullptr, nullptr, identity, nullptr, fake),
+      firstMode_(Dummy_Configs[0]) {
     firstMode_.width = width;
     firstMode_.height = height;
     configTot_ = std::size(Dummy_Configs);

@@ -15,7 +15,7 @@ CImageSensor* CImageSensorIMX314::IsAttached(CSMBusController* bus, const char* 
 CImageSensor* CImageSensorIMX314::IsFakeAttached(CSMBusController*, const char* name,
                                                  CObject* parent,
                                                  const sSensorModuleDeviceData* module,
-                                                 std::uint8_t, unsigned int id) {
+                                                 std::uint8_t, unsigned long id) {
     if (id != chip.id || !imx::fake_is_wanted(module, chip.id)) return nullptr;
     return imx::create<CImageSensorIMX314>(name, parent, imx::bus_of_fakes(), module, true);
 }
@@ -46,8 +46,7 @@ void CImageSensorIMX314::MultiDeviceSyncConfig() {
     const bool leads = syncRole_ == 1, follows = syncRole_ == 2;
     Queue({{0x012C, leads ? 2 : follows ? 3 : 0}, {0x40D5, leads}});
     if (!follows) Queue({{0x40D6, leads ? 14 : 15}});
-    const int err = Burst({});
-    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(ASSERT, Burst({}));
 }
 
 unsigned int CImageSensorIMX314::QueueExposure(unsigned int totalV, unsigned int exposure) {
@@ -57,9 +56,10 @@ unsigned int CImageSensorIMX314::QueueExposure(unsigned int totalV, unsigned int
     return lines;
 }
 
-unsigned short CImageSensorIMX314::IsContextSwitchRequired(eContextSwitchConfiguration from,
-                                                           eContextSwitchConfiguration to,
-                                                           eContextSwitchConfiguration* next) const {
+unsigned short
+CImageSensorIMX314::IsContextSwitchRequired(eContextSwitchConfiguration from,
+                                            eContextSwitchConfiguration to,
+                                            eContextSwitchConfiguration* next) const {
     const bool required = (from == 0 && to == 4) || (from == 4 && to == 0);
     *next = required ? to : from;
     return required ? currentConfig_ : noContextSwitch;
@@ -83,7 +83,8 @@ int CImageSensorIMX314::InitSettingsSet(unsigned int set) {
 
     // First the timing of an unbinned mode, then what the mode changes of it or of the window.
     const bool binned = set == binned_set;
-    Send(imx::RegisterList(IsES1() && !binned ? 26 : 11).add(imx314::timing_of(table.modes[binned ? 0 : set])));
+    Send(imx::RegisterList(IsES1() && !binned ? 26 : 11)
+             .add(imx314::timing_of(table.modes[binned ? 0 : set])));
     if (binned)
         Send(imx::RegisterList(11).add(imx314::timing_of(table.modes[set])));
     else if (set != 0)
@@ -101,7 +102,8 @@ int CImageSensorIMX314::InitSettingsSet(unsigned int set) {
 namespace {
 
 std::array<imx::Write, 2> mipi_pll(unsigned long index) {
-    return {{{0x0305, imx314::mipi_predivider}, imx::word(0x030C, imx314::IMX314_MIPI_Freq_10[index])}};
+    return {
+        {{0x0305, imx314::mipi_predivider}, imx::word(0x030C, imx314::IMX314_MIPI_Freq_10[index])}};
 }
 
 std::array<imx::Write, 2> charge_pump(unsigned long index) {

@@ -6,28 +6,34 @@
 
 class CImageSensorIMX314 : public CImageSensorFamily {
   public:
-    static constexpr imx::Chip chip = {
-        .id = 0x314,
-        .address = 0x10,
-        .busClock = 400'000,
-        .interface = imx::Interface::mipi,
-        .registers = {imx314::exposure, imx314::frame_length, {0x0157}, {0x0158, 2},
-                      imx314::x_start, imx314::y_start, imx314::width, imx314::height, true},
-        .lineLength = 4216,
-        .frameLength = 1320,
-        .hdrRatio = unity,
-        .testPatterns = 7,
-        .nvmSize = 2176,
-        .shading = {13, 9},
-        .infoWords = {372, 256},
-        .basicModuleInfo = {false, true, false}};
+    static constexpr imx::Chip chip = {.id = 0x314,
+                                       .address = 0x10,
+                                       .busClock = 400'000,
+                                       .interface = imx::Interface::mipi,
+                                       .registers = {imx314::exposure,
+                                                     imx314::frame_length,
+                                                     {0x0157},
+                                                     {0x0158, 2},
+                                                     imx314::x_start,
+                                                     imx314::y_start,
+                                                     imx314::width,
+                                                     imx314::height,
+                                                     true},
+                                       .lineLength = 4216,
+                                       .frameLength = 1320,
+                                       .hdrRatio = unity,
+                                       .testPatterns = 7,
+                                       .nvmSize = 2176,
+                                       .shading = {13, 9},
+                                       .infoWords = {372, 256},
+                                       .basicModuleInfo = {false, true, false}};
 
     static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                     const sSensorModuleDeviceData* module, std::uint8_t,
                                     unsigned long);
     static CImageSensor* IsFakeAttached(CSMBusController*, const char* name, CObject* parent,
                                         const sSensorModuleDeviceData* module, std::uint8_t,
-                                        unsigned int id);
+                                        unsigned long id);
 
     CImageSensorIMX314(const char* name, CObject* parent, CSMBusController* bus,
                        const sSensorModuleDeviceData* module, bool fake,
@@ -51,7 +57,8 @@ class CImageSensorIMX314 : public CImageSensorFamily {
     int TestPatternSet(unsigned int index, bool on) override;
     float SensorTemperatureReadGet() override;
     int BlackLevelClampEnable(bool on) override { return Burst({{0xD584, 0x1F}, {0x617E, on}}); }
-    void ReadBlackLevel(int* levels, int* second, bool total, bool colors, bool readSecond) override;
+    void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
+                        bool readSecond) override;
 
     // No mode has a partner to switch to.
     int ContextSwitchStreamingSuspend() override { return StreamingStop(); }
@@ -72,7 +79,8 @@ class CImageSensorIMX314 : public CImageSensorFamily {
     };
 
     /// It opens the second identity, too.
-    static constexpr imx::Write access_sequence[] = {{0x30EB, 0x05}, {0x30EB, 0x0C}, imx::word(0x300A, 0xFFFF)};
+    static constexpr imx::Write access_sequence[] = {
+        {0x30EB, 0x05}, {0x30EB, 0x0C}, imx::word(0x300A, 0xFFFF)};
     static std::optional<std::uint32_t> SecondIdRead(CSMBusController* bus);
 
     const imx::ModeTable& Modes() const override { return IsES1() ? imx314::es1 : imx314::es2; }

@@ -84,8 +84,10 @@ void CImageSensorIMX314::ModuleDecode() {
     info.CameraBuild = ConfigurationCode();
     std::copy_n(nvmData_ + map_->serial, sizeof(info.SerialBytes), info.SerialBytes);
 
-    const bool lowByteFirst = nvm[0] == 3 || (info.IntegratorByte == 'I' && nvm[map_->configuration] == 'P');
-    const std::size_t colors = (nvm[map_->colorSelector] & 0x0F) != 0 ? map_->secondColors : map_->colors;
+    const bool lowByteFirst =
+        nvm[0] == 3 || (info.IntegratorByte == 'I' && nvm[map_->configuration] == 'P');
+    const std::size_t colors =
+        (nvm[map_->colorSelector] & 0x0F) != 0 ? map_->secondColors : map_->colors;
     const auto ratio = [&](int i) -> std::uint16_t {
         return ((lowByteFirst ? nvm.le16(colors + 2 * i) : nvm.be16(colors + 2 * i)) & 0xFFF) << 3;
     };

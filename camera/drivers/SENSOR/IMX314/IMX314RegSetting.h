@@ -71,7 +71,8 @@ struct ChargePump {
 inline constexpr ChargePump IMX314_ChargePump_Freq[] = {{5, 24'979'591}, {6, 21'857'142}};
 
 inline constexpr imx::Field exposure{0x015E, 2}, frame_length{0x0166, 2}, line_length{0x016A, 2};
-inline constexpr imx::Field x_start{0x016C, 2}, x_end{0x016E, 2}, y_start{0x0170, 2}, y_end{0x0172, 2};
+inline constexpr imx::Field x_start{0x016C, 2}, x_end{0x016E, 2}, y_start{0x0170, 2},
+    y_end{0x0172, 2};
 inline constexpr imx::Field width{0x0174, 2}, height{0x0176, 2}, binning{0x017D};
 inline constexpr imx::Field crop_x{0x018A, 2}, crop_y{0x018C, 2};
 inline constexpr imx::Field pattern_width{0x0624, 2}, pattern_height{0x0626, 2};
@@ -88,9 +89,12 @@ constexpr std::array<imx::Write, 8> window_of(const imx::ModeTable& table, unsig
 
 /// 11 pairs.
 constexpr std::array<imx::Write, 6> timing_of(const sSensorModeConfig& mode) {
-    return {exposure(imx::initial_exposure), frame_length(mode.frameLength),
-            line_length(mode.lineLength),    height(mode.height),
-            binning(mode.binH),              pattern_height(mode.height)};
+    return {exposure(imx::initial_exposure),
+            frame_length(mode.frameLength),
+            line_length(mode.lineLength),
+            height(mode.height),
+            binning(mode.binH),
+            pattern_height(mode.height)};
 }
 
 /// Clocks and lanes, and the whole array.

@@ -88,13 +88,12 @@ int CImageSensorIMX343::StreamingStart(unsigned int totalV, unsigned int exposur
 
 int CImageSensorIMX343::StreamingStart(unsigned int totalV, unsigned int exposure,
                                        unsigned int gain, unsigned int secondExposure) {
-    int err = IsSifrOnGet(currentConfig_)
-                  ? ExposureWithTotalVUpdate(totalV, secondFrameLength_, exposure, secondExposure)
-                  : ExposureWithTotalVUpdate(totalV, exposure);
-    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(
+        ASSERT, IsSifrOnGet(currentConfig_)
+                    ? ExposureWithTotalVUpdate(totalV, secondFrameLength_, exposure, secondExposure)
+                    : ExposureWithTotalVUpdate(totalV, exposure));
     ForgetGains();
-    err = AnalogGainUpdate(static_cast<uBTColorEntry16>(gain));
-    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(ASSERT, AnalogGainUpdate(static_cast<uBTColorEntry16>(gain)));
     return Start();
 }
 
@@ -181,8 +180,7 @@ void CImageSensorIMX343::FrameSkipIntervalSet(unsigned int interval) {
     else
         PELLUM_MESSAGE(debugLevel_, "IMX343 Frame Skip %x", interval);
     Queue({{0x0110, interval & 0xFF}});
-    const int err = Trigger(I2C_UPDATE_UNTIMED);
-    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
 }
 
 // --- readout: the height of a mode with SIFR is that of both exposures ---------------------------
@@ -197,9 +195,7 @@ void CImageSensorIMX343::ImageDataRegionGet(unsigned long config, sBTRect* rawCr
 }
 
 std::size_t CImageSensorIMX343::NonImageDataMaxSizeGet(unsigned int config) const {
-    if (!IsSifrOnGet(config)) return 0;
-    const sSensorModeConfig& mode = *ConfigGet(config);
-    return std::size_t{4} * (mode.width / downsampleX_ & ~1) * (mode.height / downsampleY_ & ~1);
+    return IsSifrOnGet(config) ? 4 * ThumbnailPixels(*ConfigGet(config)) : 0;
 }
 
 CImageSensorLinked::Rows CImageSensorIMX343::Aligned(unsigned int first, unsigned int count,
@@ -236,13 +232,13 @@ void CImageSensorIMX343::ReadOutSizeSet(bool overwrite, unsigned short xStart, u
     PELLUM_CHECK(PRE, yEnd > yStart);
     if (OverwriteRefused(overwrite)) return;
     const unsigned int height = overwrite ? yEnd + 1 - yStart : ArrayRows() >> Mode().binH;
-    const Rows rows = overwrite ? Aligned(yStart, height, 4) : Aligned(Mode().yOffset, ArrayRows(), 4);
+    const Rows rows =
+        overwrite ? Aligned(yStart, height, 4) : Aligned(Mode().yOffset, ArrayRows(), 4);
     if (!overwrite) yScanSize_ = rows.count();
     if (rows == window_) return;
     QueueWindow(rows, height, overwrite);
     ComputeQuietTime(rows.count(), sifr);
-    const int err = Trigger(I2C_UPDATE_UNTIMED);
-    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
     PrintWindow(overwrite, xStart, xEnd, rows, rows.first, height);
     window_ = rows;
 }

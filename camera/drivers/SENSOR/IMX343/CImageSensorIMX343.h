@@ -11,22 +11,26 @@ enum SensorID : std::uint32_t;
 
 class CImageSensorIMX343 : public CImageSensorLinked {
   public:
-    static constexpr imx::Chip chip = {
-        .id = 0x343,
-        .address = 0x10,
-        .busClock = 1'000'000,
-        .interface = imx::Interface::lpdp,
-        .registers = {{0x014D, 3}, {0x0155, 3}, {0x0149}, {0x014B}, imx::linked::x_start,
-                      imx::linked::scope_y_start, imx::linked::output_width,
-                      imx::linked::output_height},
-        .lineLength = 4224,
-        .frameLength = 3024,
-        .hdrRatio = 1024,
-        .testPatterns = 9,
-        .nvmSize = 4096,
-        .shading = imx::shading_15x11,
-        .infoWords = {0x178, 0x138},
-        .basicModuleInfo = {true, true, true}};
+    static constexpr imx::Chip chip = {.id = 0x343,
+                                       .address = 0x10,
+                                       .busClock = 1'000'000,
+                                       .interface = imx::Interface::lpdp,
+                                       .registers = {{0x014D, 3},
+                                                     {0x0155, 3},
+                                                     {0x0149},
+                                                     {0x014B},
+                                                     imx::linked::x_start,
+                                                     imx::linked::scope_y_start,
+                                                     imx::linked::output_width,
+                                                     imx::linked::output_height},
+                                       .lineLength = 4224,
+                                       .frameLength = 3024,
+                                       .hdrRatio = 1024,
+                                       .testPatterns = 9,
+                                       .nvmSize = 4096,
+                                       .shading = imx::shading_15x11,
+                                       .infoWords = {0x178, 0x138},
+                                       .basicModuleInfo = {true, true, true}};
 
     /// A new driver, with its supplies on, or null.
     static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
@@ -97,7 +101,8 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     void FlashOutTrigger() override;
     float SensorTemperatureReadGet() override;
     int BlackLevelClampEnable(bool on) override;
-    void ReadBlackLevel(int* levels, int* second, bool total, bool colors, bool readSecond) override;
+    void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
+                        bool readSecond) override;
     void ReadEVMBlackLevel(int* levels, bool total, bool colors) override;
 
     // The module.
@@ -142,14 +147,18 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     /// The module's build and configuration, as the log shows them.
     virtual std::uint16_t ConfigurationCode() const { return Nvm().be16(newLayout_ ? 37 : 4); }
     /// The wide modules of project 25; the first of them called themselves 14.
-    bool IsProjectGA() const { return newLayout_ ? Nvm()[34] == 25 : Nvm()[1] == 25 || Nvm()[1] == 14; }
+    bool IsProjectGA() const {
+        return newLayout_ ? Nvm()[34] == 25 : Nvm()[1] == 25 || Nvm()[1] == 14;
+    }
     void SetHSOutputReg(int millivolts);
     static unsigned short BoardHsOutputLevel(int channel);
 
     /// Rounded outwards to whole multiples.
     static Rows Aligned(unsigned int first, unsigned int count, unsigned int alignment);
     /// The rows of the array that make the current mode's picture.
-    unsigned int ArrayRows() const { return Mode().height << Mode().binH >> IsSifrOnGet(currentConfig_); }
+    unsigned int ArrayRows() const {
+        return Mode().height << Mode().binH >> IsSifrOnGet(currentConfig_);
+    }
     /// True, with a line in the log: the current mode's window has to stay.
     bool OverwriteRefused(bool overwrite) const;
     /// The rows that are sent and the output's height; unless `overwrite`, the scanned rows, too.

@@ -5,10 +5,10 @@
 
 #include <algorithm>
 
+using namespace imx::linked;
+
 namespace {
 
-constexpr imx::Field nvm_ecc{0x3300};
-constexpr unsigned ecc_on = 0x21, ecc_off = 0x29;
 constexpr std::uint16_t imx343_focus_id = 0x5843, largest_focus_code = 2047;
 
 constexpr auto follows = imx::DefectSection::follows;

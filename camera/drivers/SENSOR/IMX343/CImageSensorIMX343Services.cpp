@@ -80,7 +80,11 @@ void CImageSensorIMX343::FlashOutPulseConfig(float delayUs, float widthUs) {
     const int delay = arch::saturate<int>(delayUs / microsecondPerHLine_);
     if (delay >= static_cast<int>(totalV_))
         PELLUM_ERROR(debugLevel_, "%s: Delay time too long %d > %d", NameGet(), delay, totalV_);
-    Queue({flash_line_period(0), flash_width(width), {0x5211, 1}, flash_output(1), flash_enable(1),
+    Queue({flash_line_period(0),
+           flash_width(width),
+           {0x5211, 1},
+           flash_output(1),
+           flash_enable(1),
            flash_delay(delay & 0x3FFFF)});
     if (IsES1())
         Burst({flash_mode(0), {0x034F, 0}, {0x034D, 1}, flash_arm(1)});

@@ -88,7 +88,8 @@ int CImageSensorIMX353::InitSettingsSet(unsigned int number) {
     PELLUM_CHECK(ASSERT, number < SENSORIMX353_MAX);
     const imx343::Tables& tables = TablesGet();
     if (!tables.sets.has(number)) return 1;
-    const bool patched = tables.patchCount != 0 && (tables.version == 0 || ConfigurationCode() >> 8 <= 0x2F);
+    const bool patched =
+        tables.patchCount != 0 && (tables.version == 0 || ConfigurationCode() >> 8 <= 0x2F);
     Send(CommonList(tables.sets));
     PrintConfigVersion(tables.title, ConfigurationCode(),
                        patched ? tables.patchedVersion : tables.version, number);
@@ -191,7 +192,6 @@ void CImageSensorIMX353::UpdateQuietTime() {
     if (!quietTimesPending_) return;
     for (std::size_t i = 0; i < quietTimes_.size(); ++i)
         Queue({imx::triple(quiet_time.address + 4 * i, quietTimes_[i])});
-    const int err = Burst({});
-    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(POST, Burst({}));
     quietTimesPending_ = false;
 }

@@ -48,8 +48,10 @@ inline constexpr std::uint32_t GD_ES2_VERSION_P3 = 0x03'02'00, GD_ES2_198_VERSIO
 using imx343::Tables;
 
 // ES1 has no tables for its last modes.
-inline constexpr Tables GC = {"GC ES1 Sensor", sSensorRegCfgPtrs::alike(es1, 549, 8, 105), GC_VERSION};
-inline constexpr Tables GD = {"GD ES1 Sensor", sSensorRegCfgPtrs::alike(es1, 549, 9, 105), GD_VERSION};
+inline constexpr Tables GC = {"GC ES1 Sensor", sSensorRegCfgPtrs::alike(es1, 549, 8, 105),
+                              GC_VERSION};
+inline constexpr Tables GD = {"GD ES1 Sensor", sSensorRegCfgPtrs::alike(es1, 549, 9, 105),
+                              GD_VERSION};
 
 inline constexpr auto slow = sSensorRegCfgPtrs::alike(es2_198, 388, SENSORIMX353_MAX, 289);
 inline constexpr auto fast = sSensorRegCfgPtrs::alike(es2, 388, SENSORIMX353_MAX, 289);

@@ -25,7 +25,8 @@ constexpr auto IMX353T_ES2_198_Configs = [] {
         mode.lanes = 0;
     return modes;
 }();
-constexpr auto imx353t_modes = IMX_MODE_TABLE(IMX353T_ES2_198_Configs, imx343::IMX343_Readout_Position);
+constexpr auto imx353t_modes =
+    IMX_MODE_TABLE(IMX353T_ES2_198_Configs, imx343::IMX343_Readout_Position);
 
 } // namespace
 

@@ -25,10 +25,18 @@ imx::RegisterList imx354_mode_list(unsigned int number) {
     const sSensorModeConfig& mode = IMX354_ES2_Configs[number];
     const imx::Readout& readout = es2_readout[number];
     imx::RegisterList list(24);
-    list.add({exposure(imx::initial_exposure), frame_length(mode.frameLength),
-              x_start(readout.xStart), x_end(readout.xEnd), {y_start.address + 1, readout.yStart},
-              y_end(readout.yEnd), width(mode.width), imx::word(0x5856, 0), height(mode.height),
-              binning(mode.binH), crop_x(readout.digScopeXStart), crop_y(readout.digScopeYStart),
+    list.add({exposure(imx::initial_exposure),
+              frame_length(mode.frameLength),
+              x_start(readout.xStart),
+              x_end(readout.xEnd),
+              {y_start.address + 1, readout.yStart},
+              y_end(readout.yEnd),
+              width(mode.width),
+              imx::word(0x5856, 0),
+              height(mode.height),
+              binning(mode.binH),
+              crop_x(readout.digScopeXStart),
+              crop_y(readout.digScopeYStart),
               pattern_height(mode.height)});
     return list;
 }

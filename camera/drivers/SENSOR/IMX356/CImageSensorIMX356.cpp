@@ -10,7 +10,8 @@ CImageSensor* CImageSensorIMX356::IsAttached(CSMBusController* bus, const char* 
                                              std::uint8_t, unsigned long) {
     if (!imx::may_be(module, chip.id)) return nullptr;
     const std::uint16_t id = imx::chip_id(bus, chip.address);
-    if ((id != chip.id && id != CImageSensorIMX353::chip.id) || !NVMDataAccessible(chip.address, bus))
+    if ((id != chip.id && id != CImageSensorIMX353::chip.id) ||
+        !NVMDataAccessible(chip.address, bus))
         return nullptr;
     auto* const sensor = imx::create<CImageSensorIMX356>(name, parent, bus, module);
     if (id == chip.id) return sensor;
@@ -33,7 +34,8 @@ CImageSensorIMX356::CImageSensorIMX356(const char* name, CObject* parent, CSMBus
 
 void CImageSensorIMX356::ModuleInfoGet() {
     ModuleLoad();
-    CLogger::Print("356: IMX%x %s sensorFabID: 0x%x  Line: %d\n", chip.id, "ModuleInfoGet", FabId(), 936);
+    CLogger::Print("356: IMX%x %s sensorFabID: 0x%x  Line: %d\n", chip.id, "ModuleInfoGet", FabId(),
+                   936);
     ModuleDecode();
     LoadDefectTable(0, 36, 8, 12);
     ProcessSet(5);
@@ -103,8 +105,10 @@ CImageSensorLinked::Rows CImageSensorIMX356::TableWindowQueue() {
     const Rows rows = Aligned(Mode().yOffset, ArrayRows(), expected.yAlignment);
     const unsigned int yAddSta = rows.first, yAddEnd = rows.last;
     const unsigned int digScopeYSta = (Mode().yOffset - yAddSta) >> Mode().binH;
-    PELLUM_MESSAGE(debugLevel_, "%s: yAddSta: expected %u, actual %u", NameGet(), expected.yStart, yAddSta);
-    PELLUM_MESSAGE(debugLevel_, "%s: yAddEnd: expected %u, actual %u", NameGet(), expected.yEnd, yAddEnd);
+    PELLUM_MESSAGE(debugLevel_, "%s: yAddSta: expected %u, actual %u", NameGet(), expected.yStart,
+                   yAddSta);
+    PELLUM_MESSAGE(debugLevel_, "%s: yAddEnd: expected %u, actual %u", NameGet(), expected.yEnd,
+                   yAddEnd);
     PELLUM_MESSAGE(debugLevel_, "%s: digScopeYSta: expected %u, actual %u", NameGet(),
                    expected.digScopeYStart, digScopeYSta);
     PELLUM_CHECK(ASSERT, yAddSta == IMX356_Readout_Position[configNumber].yStart);
@@ -127,8 +131,7 @@ void CImageSensorIMX356::ReadOutSizeSet(bool overwrite, unsigned short xStart, u
                                            : rows.count() - 2 * readout.digScopeYStart;
     if (rows == window_) return;
     QueueWindow(rows, height, overwrite);
-    const int err = Trigger(I2C_UPDATE_UNTIMED);
-    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
     ComputeQuietTime(rows.count(), sifr);
     PrintWindow(overwrite, xStart, xEnd, rows, readout.digScopeYStart, height);
     window_ = rows;

@@ -28,7 +28,9 @@ class CImageSensorIMX356 : public CImageSensorIMX353 {
     unsigned int coarseIntLinesMinGet(unsigned int config) const override {
         return config == 5 || config == 7 ? 16 : 8;
     }
-    unsigned int OffsetForSifrRDHeightGet() const override { return currentConfig_ == 7 ? 241 : 57; }
+    unsigned int OffsetForSifrRDHeightGet() const override {
+        return currentConfig_ == 7 ? 241 : 57;
+    }
     float SensorTemperatureReadGet() override;
 
   protected:

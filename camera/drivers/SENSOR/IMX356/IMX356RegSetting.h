@@ -63,7 +63,8 @@ inline constexpr imx::ModeTable modes[] = {
     IMX_MODE_TABLE(IMX356_198_Configs, IMX356_Readout_Position),
     IMX_MODE_TABLE(IMX356_Configs, IMX356_Readout_Position)};
 inline constexpr imx343::Tables GCPN[] = {
-    {"198 Sensor", sSensorRegCfgPtrs::alike(modes[0], 409, SENSORIMX356_MAX, 281), 0x04'02'07, 0, 17},
+    {"198 Sensor", sSensorRegCfgPtrs::alike(modes[0], 409, SENSORIMX356_MAX, 281), 0x04'02'07, 0,
+     17},
     {"Sensor", sSensorRegCfgPtrs::alike(modes[1], 409, SENSORIMX356_MAX, 281), 0x04'02'06, 0, 17}};
 
 /// The module project's variant, by fab; each has trims of its own.

@@ -113,7 +113,8 @@ void CImageSensorFamily::SensorDigitalCropGet(unsigned short* x, unsigned short*
     *x = mode < rows.size() ? rows[mode].digScopeXStart : 0;
     *y = mode < rows.size() ? rows[mode].digScopeYStart : 0;
     if (mode >= rows.size())
-        PELLUM_ERROR(debugLevel_, "Sensor readout info not available (confg = %d)!", currentConfig_);
+        PELLUM_ERROR(debugLevel_, "Sensor readout info not available (confg = %d)!",
+                     currentConfig_);
 }
 
 unsigned int CImageSensorFamily::HDRConfigGet(unsigned int config, unsigned int ratio,
@@ -137,7 +138,8 @@ int CImageSensorFamily::InverseBinningGainFactorSet(unsigned short factor) {
     PELLUM_CHECK_TEXT(ASSERT, "0", sums || factor == unity);
     binningMode_ = sums ? SENSOR_BINNING_SUM : SENSOR_BINNING_AVERAGE;
     binningGainFactor_ = unity * unity / factor;
-    PELLUM_MESSAGE(debugLevel_, "%s: Binning updated to %s \n", NameGet(), sums ? "SUM" : "AVERAGE");
+    PELLUM_MESSAGE(debugLevel_, "%s: Binning updated to %s \n", NameGet(),
+                   sums ? "SUM" : "AVERAGE");
     return 0;
 }
 
@@ -211,7 +213,9 @@ unsigned int CImageSensorFamily::SensorAnalogGainQuery(unsigned short& gain) {
     return code;
 }
 
-void CImageSensorFamily::QueueAnalogGain(unsigned int code) { Queue({registers_.analogGain(code)}); }
+void CImageSensorFamily::QueueAnalogGain(unsigned int code) {
+    Queue({registers_.analogGain(code)});
+}
 
 int CImageSensorFamily::AnalogGainUpdate(uBTColorEntry16 gain) {
     const unsigned int code = SensorAnalogGainQuery(gain);

@@ -3,8 +3,8 @@
 // modes, and the operations in which it differs.
 //
 // While a sensor doesn't stream its registers are written at once (Send). What must change between
-// two frames is queued and goes out in one burst (Queue, Trigger); the driver's own books change only
-// when the bus has taken the burst.
+// two frames is queued and goes out in one burst (Queue, Trigger); the driver's own books change
+// only when the bus has taken the burst.
 
 #include "camera/devices/CImageSensor.h"
 #include "camera/drivers/I2C/CSMBusController.h"
@@ -13,6 +13,10 @@
 #include "camera/drivers/SENSOR/family/chip.h"
 #include "camera/drivers/SENSOR/family/probe.h"
 #include "pellum/objects/CLogger.h"
+
+/// For a burst whose caller has no way to try again.
+#define IMX_MUST_SUCCEED(kind, call)                                                               \
+    PELLUM_CHECK_TEXT(kind, "err == PELLUM_SUCCESS", (call) == SMB_OK)
 
 class CImageSensorFamily : public CImageSensor {
   public:

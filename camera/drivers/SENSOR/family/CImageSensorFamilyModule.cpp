@@ -15,7 +15,8 @@ bool CImageSensorFamily::NvmIsInSensor(unsigned int offset, unsigned int size) c
 
 bool CImageSensorFamily::NvmPageSelect(unsigned int page, Paging paging) {
     if (Send({nvm_page(page)}) != SMB_OK) return false;
-    return paging == Paging::plain || (Send({nvm_start(1)}) == SMB_OK && (Read(nvm_status) & 1) != 0);
+    return paging == Paging::plain ||
+           (Send({nvm_start(1)}) == SMB_OK && (Read(nvm_status) & 1) != 0);
 }
 
 bool CImageSensorFamily::NvmRead(unsigned int offset, unsigned int size, Paging paging) {
@@ -24,7 +25,8 @@ bool CImageSensorFamily::NvmRead(unsigned int offset, unsigned int size, Paging 
     for (unsigned at = offset, length = 0; at < end; at += length) {
         const unsigned within = at % nvm_page_size;
         length = std::min({longest, nvm_page_size - within, end - at});
-        const bool selected = (at != offset && within != 0) || NvmPageSelect(at / nvm_page_size, paging);
+        const bool selected =
+            (at != offset && within != 0) || NvmPageSelect(at / nvm_page_size, paging);
         if (!selected || !Read(nvm_window + within, {nvmData_ + at, length})) {
             PELLUM_ERROR(debugLevel_, "%s: bad NVM", NameGet());
             return false;
@@ -63,7 +65,8 @@ void CImageSensorFamily::PerModuleLSCGet(unsigned char* valid, unsigned char* ls
     const imx::ShadingGrid& grid = chip_.shading;
     *valid = ShadingRead({lsc, grid.bytes()});
     if (grid.xs.empty()) {
-        PerModuleComputeUniformLSCGridPos(grid.columns, grid.rows, 0.01f, 0.99f, 0.01f, 0.99f, xs, ys);
+        PerModuleComputeUniformLSCGridPos(grid.columns, grid.rows, 0.01f, 0.99f, 0.01f, 0.99f, xs,
+                                          ys);
     } else if (xs != nullptr && ys != nullptr) {
         std::ranges::copy(grid.xs, xs);
         std::ranges::copy(grid.ys, ys);

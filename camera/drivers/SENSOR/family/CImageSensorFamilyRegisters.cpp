@@ -115,10 +115,12 @@ void CImageSensorFamily::ReadLevels(const imx::BlackLevelRegisters& where, int* 
         const bool has_sign = place.stride == 3;
         Read(place.address, std::span(buffer, (count - 1) * place.stride + (has_sign ? 3 : 2)));
         for (unsigned i = 0, at = 0; i < count; ++i, at += place.stride)
-            store(i, has_sign ? bytes.be16(at + 1) - (bytes[at] != 0 ? 0x10000 : 0) : bytes.s16(at));
+            store(i,
+                  has_sign ? bytes.be16(at + 1) - (bytes[at] != 0 ? 0x10000 : 0) : bytes.s16(at));
     };
     std::fill_n(levels, color_count + 1, 0);
     if (total) read(where.total, 1, [&](unsigned, int level) { levels[color_count] = level; });
     // The chip has the two colours of each row the other way round.
-    if (colors) read(where.colors, color_count, [&](unsigned i, int level) { levels[i ^ 1] = level; });
+    if (colors)
+        read(where.colors, color_count, [&](unsigned i, int level) { levels[i ^ 1] = level; });
 }

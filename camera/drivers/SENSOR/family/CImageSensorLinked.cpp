@@ -63,13 +63,21 @@ imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets,
     const bool binned = imx::is_binned(mode);
     imx::RegisterList list(sets.modeCounts[set]);
     list.add({chip_.registers.exposure(imx::initial_exposure),
-              chip_.registers.frameLength(mode.frameLength), line_length(2 * mode.lineLength),
-              x_start(readout.xStart), x_end(readout.xEnd), y_start(readout.yStart),
-              y_end(readout.yEnd), scope_y_start(readout.yStart), scope_y_end(readout.yEnd),
-              crop_x(readout.digScopeXStart), crop_y(readout.digScopeYStart),
-              output_width(mode.width), output_height(mode.height >> IsSifrOnGet(set)),
+              chip_.registers.frameLength(mode.frameLength),
+              line_length(2 * mode.lineLength),
+              x_start(readout.xStart),
+              x_end(readout.xEnd),
+              y_start(readout.yStart),
+              y_end(readout.yEnd),
+              scope_y_start(readout.yStart),
+              scope_y_end(readout.yEnd),
+              crop_x(readout.digScopeXStart),
+              crop_y(readout.digScopeYStart),
+              output_width(mode.width),
+              output_height(mode.height >> IsSifrOnGet(set)),
               second_frame_length(HasSecondExposure(set) ? mode.frameLength / 4 * 2 : 0),
-              {0x0900, binned}, {0x0901, binned ? 0x22 : 0x11}});
+              {0x0900, binned},
+              {0x0901, binned ? 0x22 : 0x11}});
     if (mode.pixClk != sets.table->modes[0].pixClk) list.add_pixel_clock(mode.pixClk);
     return list;
 }
@@ -78,7 +86,8 @@ void CImageSensorLinked::GetRegisterValues(unsigned short* values) {
     constexpr imx::Field fields[valuesOfMode] = {
         crop_x, crop_y,       x_start,       x_end,         y_start,
         y_end,  output_width, output_height, scope_y_start, scope_y_end};
-    constexpr std::uint16_t defaults[valuesOfMode] = {0, 0, 0, 0xFFF, 0, 0xBFF, 0x1000, 0xC00, 0, 0xBFF};
+    constexpr std::uint16_t defaults[valuesOfMode] = {0,     0,      0,     0xFFF, 0,
+                                                      0xBFF, 0x1000, 0xC00, 0,     0xBFF};
     sRegSearchEntry search[2 * valuesOfMode];
     for (std::uint8_t i = 0; i < std::size(search); ++i)
         search[i] = {static_cast<std::uint16_t>(fields[i / 2].address + i % 2), i,
@@ -126,10 +135,12 @@ void CImageSensorLinked::ImageStreamSet() {
 void CImageSensorLinked::MultiDeviceSyncConfig() {
     const bool leads = syncRole_ == 1;
     const int mode = leads ? 2 : IsFollower() ? 3 : 0;
-    Queue({{0x0108, mode}, {0x0109, leads}, imx::triple(0x0151, leads ? syncDelay_ : 0), {0x4125, leads}});
+    Queue({{0x0108, mode},
+           {0x0109, leads},
+           imx::triple(0x0151, leads ? syncDelay_ : 0),
+           {0x4125, leads}});
     if (!IsFollower()) Queue({{0x4126, leads ? 14 : 15}});
-    const int err = Burst({});
-    PELLUM_CHECK(ASSERT, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(ASSERT, Burst({}));
 }
 
 // --- gains ---------------------------------------------------------------------------------------
@@ -177,8 +188,7 @@ void CImageSensorLinked::ThumbnailSet(unsigned long downsampleX, unsigned long d
     }
     const unsigned long factors = downsampleX << 8 | downsampleY;
     Queue({imx::word(0x01D1, factors), imx::word(0x01DD, factors)});
-    const int err = Trigger(I2C_UPDATE_UNTIMED);
-    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
 }
 
 void CImageSensorLinked::ThumbnailGet(unsigned int, unsigned int* downsampleX,
@@ -194,8 +204,7 @@ void CImageSensorLinked::ThumbnailEnable(eImageSensorDataType type, bool on) {
     PELLUM_CHECK(PRE, type < DATA_TOT);
     streamInfo_[type].available = on;
     if (type == 1 || type == 2) Queue({thumbnail_enable[type - 1](on)});
-    const int err = Trigger(I2C_UPDATE_UNTIMED);
-    PELLUM_CHECK(POST, err == PELLUM_SUCCESS);
+    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
 }
 
 // --- flash and temperature -----------------------------------------------------------------------
@@ -221,7 +230,12 @@ enum : unsigned { color_bars = 0, noise = 5, pn31 = 6, prbs7 = 7, d10_2 = 8 };
 constexpr unsigned settling = 100; // ticks, for each step of a pattern on the link
 
 constexpr std::array<imx::Write, 6> pn31_writes(bool on) {
-    return {{{0xB910, on ? 2 : 0}, {0xB911, on}, {0xB913, on}, {0xB93B, on}, {0xB93F, 1}, {0xB903, on}}};
+    return {{{0xB910, on ? 2 : 0},
+             {0xB911, on},
+             {0xB913, on},
+             {0xB93B, on},
+             {0xB93F, 1},
+             {0xB903, on}}};
 }
 
 } // namespace
@@ -282,9 +296,11 @@ void CImageSensorLinked::LinkPatternStop() {
     }
     constexpr imx::Write settle = imx::pause(settling);
     static constexpr imx::Write stop[] = {
-        alpm_enable(1), link_update(1), imx::test_pattern(0), {0xA594, 0}, {0xA707, 0x0F},
-        {0xA71F, 0x0F}, {0xA0E2, 0}, {0xA0E3, 0}, {0xA509, 0}, settle, {0xA543, 0}, settle,
-        {0xA553, 0}, settle, {0xA703, 0x0F}, settle, {0xA544, 0}, settle, {0xA554, 0}};
+        alpm_enable(1), link_update(1), imx::test_pattern(0), {0xA594, 0},
+        {0xA707, 0x0F}, {0xA71F, 0x0F}, {0xA0E2, 0},          {0xA0E3, 0},
+        {0xA509, 0},    settle,         {0xA543, 0},          settle,
+        {0xA553, 0},    settle,         {0xA703, 0x0F},       settle,
+        {0xA544, 0},    settle,         {0xA554, 0}};
     CLogger::Print("PRBS7/10.2 deselected.\n");
     Send(stop);
 }

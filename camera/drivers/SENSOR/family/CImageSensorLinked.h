@@ -23,6 +23,9 @@ inline constexpr Field link_update{0x0525}, link_rate{0x0528, 2}, alpm_enable{0x
 inline constexpr Field flash_enable{0x012F}, flash_trigger{0x0340}, flash_line_period{0x0347};
 inline constexpr Field flash_output{0x0348}, flash_width{0x0359, 3};
 
+inline constexpr Field nvm_ecc{0x3300};
+inline constexpr unsigned ecc_on = 0x21, ecc_off = 0x29;
+
 inline constexpr Write link_off[] = {lanes_enable(0), link_enable(0)};
 inline constexpr BlackLevelRegisters black_level = {{0x0400}, {0x0404}};
 inline constexpr BlackLevelRegisters second_black_level = {{0x04B5, 3}, {0x04BD, 3}};
@@ -104,6 +107,10 @@ class CImageSensorLinked : public CImageSensorFamily {
     /// Takes the second frame length and the scanned rows from the sensor.
     int ModeReadBack();
     void ImageStreamSet();
+    /// In whole Bayer cells.
+    std::size_t ThumbnailPixels(const sSensorModeConfig& mode) const {
+        return (mode.width / downsampleX_ & ~1u) * (mode.height / downsampleY_ & ~1u);
+    }
     void FlashHiPeriod1Line();
     void MultiDeviceSyncConfig();
     /// The lines for which a flash stays on.

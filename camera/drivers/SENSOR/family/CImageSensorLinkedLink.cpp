@@ -78,7 +78,12 @@ int CImageSensorLinked::LPDPAuxRead(unsigned int address, unsigned char length,
 }
 
 void CImageSensorLinked::LinkTrain(std::uint8_t setting) {
-    Send({{0x051D, 0}, {0x052C, setting}, {0x0524, 1}, link_enable(1), lanes_enable(1), imx::pause(2)});
+    Send({{0x051D, 0},
+          {0x052C, setting},
+          {0x0524, 1},
+          link_enable(1),
+          lanes_enable(1),
+          imx::pause(2)});
 
     constexpr unsigned lane_status = 0x00202;
     std::uint8_t lanes[6] = {};

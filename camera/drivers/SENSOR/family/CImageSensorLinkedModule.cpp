@@ -36,7 +36,9 @@ void CImageSensorLinked::LegacyModuleInfoRead(std::uint16_t focusId) {
 
     // A module that was calibrated again has a second block.
     const std::size_t colors = nvm.bit(80, 0) ? 81 : 71;
-    const auto ratio = [&](int i) -> std::uint16_t { return (nvm.be16(colors + 2 * i) & 0xFFF) << 3; };
+    const auto ratio = [&](int i) -> std::uint16_t {
+        return (nvm.be16(colors + 2 * i) & 0xFFF) << 3;
+    };
     info.ColorCal[1] = {ratio(0), ratio(1), ratio(2), ratio(3)};
     info.ColorCalMode = 1;
     info.VCMReserved = 0;
@@ -46,11 +48,13 @@ void CImageSensorLinked::LegacyModuleInfoRead(std::uint16_t focusId) {
 }
 
 void CImageSensorLinked::PrintFocusCodes(const char* label, int infinity, int macro) const {
-    Outputter()("%s AF Infinity Down plus Offset (INFD+) 11 bit unsigned DAC: %8d\n", label, infinity);
+    Outputter()("%s AF Infinity Down plus Offset (INFD+) 11 bit unsigned DAC: %8d\n", label,
+                infinity);
     Outputter()("%s AF Macro Up plus Offset (MCUP+) 11 bit unsigned DAC:      %8d\n", label, macro);
 }
 
 void CImageSensorLinked::PrintFocusPeaks(const char* label, int infinity, int macro) const {
-    Outputter()("%s AF Infinity Down peak (pINFD) 11 bit unsigned DAC:        %8d\n", label, infinity);
+    Outputter()("%s AF Infinity Down peak (pINFD) 11 bit unsigned DAC:        %8d\n", label,
+                infinity);
     Outputter()("%s AF Macro Up peak (pMCUP) 11 bit unsigned DAC:             %8d\n", label, macro);
 }

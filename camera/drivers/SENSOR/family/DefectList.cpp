@@ -33,8 +33,8 @@ int bits_of(std::uint32_t value, unsigned first, unsigned count) {
     return static_cast<int>(value >> first & ((1u << count) - 1));
 }
 
-/// A coordinate of the array in a mode's output; negative before its start. Binning joins two pixels
-/// of the same colour.
+/// A coordinate of the array in a mode's output; negative before its start. Binning joins two
+/// pixels of the same colour.
 int output_position(int position, int windowStart, bool binned, int scopeStart) {
     const int read = position - windowStart;
     if (read < 0) return read;
@@ -129,7 +129,8 @@ sCImageSensorStaticDefecTableInfo DefectList::Pack(std::span<const Pixel> pixels
     std::uint32_t count = 0;
     bool separated = false;
     for (const Pixel& pixel : pixels) {
-        if (pixel.row >= rows_in_part && !std::exchange(separated, true)) words[count++] = separator;
+        if (pixel.row >= rows_in_part && !std::exchange(separated, true))
+            words[count++] = separator;
         words[count++] = pixel.row % rows_in_part << row_shift | pixel.column;
     }
     const std::size_t size = count * sizeof(*words);

@@ -32,7 +32,8 @@ RegisterList& RegisterList::add_pixel_clock(std::uint32_t hz) {
     std::int64_t best = 1;
     for (std::int64_t divider = 2; divider <= largest_divider; ++divider)
         if (error(divider) < error(best)) best = divider;
-    return add({word(0x0124, 12 << 8), {0x0301, best}, {0x0304, 1}, word(0x0306, multiplier(best))});
+    return add(
+        {word(0x0124, 12 << 8), {0x0301, best}, {0x0304, 1}, word(0x0306, multiplier(best))});
 }
 
 } // namespace imx

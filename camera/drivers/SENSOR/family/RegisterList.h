@@ -1,9 +1,9 @@
 #pragma once
 // The register tables that load a mode.
 //
-// PLACEHOLDER: the vendor's tables are not at hand. These are made from the mode's own record, which
-// gives geometry, timing and clocks. The rest of each table, the analogue tuning, is filler: zeros
-// for registers without a meaning, so that loading a mode takes as long as it would.
+// PLACEHOLDER: the vendor's tables are not at hand. These are made from the mode's own record,
+// which gives geometry, timing and clocks. The rest of each table, the analogue tuning, is filler:
+// zeros for registers without a meaning, so that loading a mode takes as long as it would.
 
 #include "camera/common/HeapArray.h"
 #include "camera/drivers/SENSOR/family/modes.h"

@@ -58,8 +58,8 @@ struct BlackLevelRegisters {
     Place total, colors;
 };
 
-/// Through these registers the receiver's configuration (DPCD) is reached, over the link's auxiliary
-/// channel.
+/// Through these registers the receiver's configuration (DPCD) is reached, over the link's
+/// auxiliary channel.
 struct AuxWindow {
     std::uint16_t base;
     std::uint8_t longest; ///< bytes in one transaction

@@ -1,6 +1,6 @@
 #pragma once
-// Where a kind of sensor has its focus pixels, and one module's calibration of them: as much of both
-// as the sensors' drivers use.
+// Where a kind of sensor has its focus pixels, and one module's calibration of them: as much of
+// both as the sensors' drivers use.
 
 #include "camera/records/phase_detection.h"
 

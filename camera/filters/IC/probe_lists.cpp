@@ -1,0 +1,57 @@
+#include "camera/filters/IC/probe_lists.h"
+
+#include "camera/common/services/sensor_tunings.h"
+#include "camera/drivers/SENSOR/IMX229/CImageSensorIMX229.h"
+#include "camera/drivers/SENSOR/IMX257/CImageSensorIMX257.h"
+#include "camera/drivers/SENSOR/IMX313/CImageSensorIMX313.h"
+#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "camera/drivers/SENSOR/IMX353T/CImageSensorIMX353T.h"
+#include "camera/drivers/SENSOR/IMX354/CImageSensorIMX354.h"
+#include "camera/drivers/SENSOR/IMX356/CImageSensorIMX356.h"
+#include "camera/drivers/STROBE/CStrobeBosk.h"
+#include "camera/drivers/STROBE/CStrobeDunmor.h"
+#include "camera/drivers/STROBE/CStrobeFenwa.h"
+#include "camera/drivers/STROBE/CStrobeLM3566.h"
+
+namespace {
+
+constexpr sSensorProbe IMX229 = {CImageSensorIMX229::IsAttached, CSensorTuningParamIMX229::Create};
+constexpr sSensorProbe IMX257 = {CImageSensorIMX257::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX303 = {CImageSensorIMX303::IsAttached, CSensorTuningParamIMX303::Create};
+constexpr sSensorProbe IMX313 = {CImageSensorIMX313::IsAttached, CSensorTuningParamIMX313::Create};
+constexpr sSensorProbe IMX314 = {CImageSensorIMX314::IsAttached, CSensorTuningParamIMX314::Create};
+constexpr sSensorProbe IMX343 = {CImageSensorIMX343::IsAttached, CSensorTuningParamIMX343::Create};
+constexpr sSensorProbe IMX353 = {CImageSensorIMX353::IsAttached, CSensorTuningParamIMX353::Create};
+constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached, CSensorTuningParamIMX353::Create};
+constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParamIMX354::Create};
+constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParamIMX356::Create};
+
+} // namespace
+
+// The order decides between drivers whose chips give the same identity. A name in a comment is a chip
+// without a driver, at the place that it would have.
+// clang-format off
+const sSensorProbe sensorArray[] = {
+    IMX343, IMX356, IMX353T, IMX353, IMX354, /* IMX403, IMX414, IMX514, VD56G0, IMX405, IMX505, */
+    IMX229, /* OV7736, OV7739, */ IMX257, {}};
+const sSensorProbe sensorArrayQ5x_CH2[] = {
+    IMX343, IMX353T, IMX353, IMX354, /* IMX403, IMX414, IMX514, OV7736, OV7739, */ IMX257, IMX314, {}};
+// clang-format on
+const sSensorProbe sensorArrayQ3x_CH2[] = {IMX354, IMX303, IMX313, IMX314, {}};
+const sSensorProbe sensorArrayQ3x_CH3[] = {/* VD56G0, */ IMX303, IMX313, {}};
+const sSensorProbe sensorArrayV6x_RCAM[] = {IMX229, {}};
+const sSensorProbe sensorArrayV6x_FCAM[] = {IMX314, {}};
+const sSensorProbe sensorArrayV7xWide[] = {/* IMX405 */ {}};
+const sSensorProbe sensorArrayV7xFront[] = {/* IMX414 */ {}};
+const sSensorProbe sensorArrayV7xSWide[] = {/* IMX505 */ {}};
+const sSensorProbe sensorArrayQ8xQuiven[] = {/* IMX590 */ {}};
+
+const sSensorFakeProbe fakeSensorArray[] = {
+    {CImageSensorIMX303::IsFakeAttached, IMX303.Create}, {CImageSensorIMX314::IsFakeAttached, IMX314.Create}, {}};
+
+const FocusProbe focusArray[] = {nullptr};
+const FocusProbe oisArray[] = {nullptr};
+const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached, CStrobeLM3566::IsAttached,
+                                   CStrobeBosk::IsAttached, /* Display, */
+                                   CStrobeDunmor::IsAttached, /* LM3567, */ nullptr};
+const NVStorageProbe nvStorageArray[] = {nullptr};
