@@ -15,21 +15,21 @@
 
 namespace {
 
-constexpr sSensorProbe IMX229 = {CImageSensorIMX229::IsAttached, CSensorTuningParamIMX229::Create};
+constexpr sSensorProbe IMX229 = {CImageSensorIMX229::IsAttached, CSensorTuningParam::Create};
 constexpr sSensorProbe IMX257 = {CImageSensorIMX257::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX303 = {CImageSensorIMX303::IsAttached, CSensorTuningParamIMX303::Create};
-constexpr sSensorProbe IMX313 = {CImageSensorIMX313::IsAttached, CSensorTuningParamIMX313::Create};
-constexpr sSensorProbe IMX314 = {CImageSensorIMX314::IsAttached, CSensorTuningParamIMX314::Create};
-constexpr sSensorProbe IMX343 = {CImageSensorIMX343::IsAttached, CSensorTuningParamIMX343::Create};
-constexpr sSensorProbe IMX353 = {CImageSensorIMX353::IsAttached, CSensorTuningParamIMX353::Create};
-constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached, CSensorTuningParamIMX353::Create};
-constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParamIMX354::Create};
-constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParamIMX356::Create};
+constexpr sSensorProbe IMX303 = {CImageSensorIMX303::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX313 = {CImageSensorIMX313::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX314 = {CImageSensorIMX314::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX343 = {CImageSensorIMX343::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX353 = {CImageSensorIMX353::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParam::Create};
 
 } // namespace
 
-// The order decides between drivers whose chips give the same identity. A name in a comment is a chip
-// without a driver, at the place that it would have.
+// The order decides between drivers whose chips give the same identity. A name in a comment is a
+// chip without a driver, at the place that it would have.
 // clang-format off
 const sSensorProbe sensorArray[] = {
     IMX343, IMX356, IMX353T, IMX353, IMX354, /* IMX403, IMX414, IMX514, VD56G0, IMX405, IMX505, */
@@ -46,8 +46,9 @@ const sSensorProbe sensorArrayV7xFront[] = {/* IMX414 */ {}};
 const sSensorProbe sensorArrayV7xSWide[] = {/* IMX505 */ {}};
 const sSensorProbe sensorArrayQ8xQuiven[] = {/* IMX590 */ {}};
 
-const sSensorFakeProbe fakeSensorArray[] = {
-    {CImageSensorIMX303::IsFakeAttached, IMX303.Create}, {CImageSensorIMX314::IsFakeAttached, IMX314.Create}, {}};
+const sSensorFakeProbe fakeSensorArray[] = {{CImageSensorIMX303::IsFakeAttached, IMX303.Create},
+                                            {CImageSensorIMX314::IsFakeAttached, IMX314.Create},
+                                            {}};
 
 const FocusProbe focusArray[] = {nullptr};
 const FocusProbe oisArray[] = {nullptr};

@@ -41,10 +41,12 @@ void CImageSensorIMX229::CompanionCheck() {
     CLogger::Print("Pellow Enabled\n");
     arch::write32(enable_register, 0x41);
     CSystemConfigurator* const configurator = CSystemConfigurator::Instance();
-    CSMBusController* const bus = configurator != nullptr ? configurator->SMBInstanceGet(1) : nullptr;
+    CSMBusController* const bus =
+        configurator != nullptr ? configurator->SMBInstanceGet(1) : nullptr;
     if (bus == nullptr) return;
     const unsigned char reg = 0;
-    if (unsigned char revision = 0; bus->Read(address, &reg, 1, &revision, 1, CIOController::defaultTimeout) == SMB_OK)
+    if (unsigned char revision = 0;
+        bus->Read(address, &reg, 1, &revision, 1, CIOController::defaultTimeout) == SMB_OK)
         CLogger::Print("Pellow Revision: 0x%x\n", revision);
     else
         CLogger::Print("Pre-revision Pellow\n");
@@ -70,8 +72,14 @@ int CImageSensorIMX229::InitSettingsSet(unsigned int set) {
 
     constexpr imx::Write upside_down = {0x0172, 3};
     const imx229::MipiRate& rate = imx229::IMX229_V63x_MIPI_Freq[mipiFreqConfig_];
-    Send({upside_down, {0x0305, rate.predivider}, imx229_multiplier(rate.multiplier),
-          MipiTiming(imx::is_binned(*ConfigGet(set))), {0x50C3, 7}, {0x50C2, 7}, {0x50C0, 1}, {0x50C1, 1}});
+    Send({upside_down,
+          {0x0305, rate.predivider},
+          imx229_multiplier(rate.multiplier),
+          MipiTiming(imx::is_binned(*ConfigGet(set))),
+          {0x50C3, 7},
+          {0x50C2, 7},
+          {0x50C0, 1},
+          {0x50C1, 1}});
     QueueAnalogSettings(false);
     hdrWB_ = 0;
     return Send({{0x0123, 0x5F}});
@@ -95,14 +103,16 @@ int CImageSensorIMX229::StartPositionSet(unsigned short x, unsigned short y) {
 
 /// Kind 0 is the unbinned partner of a binned mode, kind 2 the other way round.
 const sSensorModeConfig*
-CImageSensorIMX229::ContextSensorConfigGet(unsigned int config, eContextSwitchConfiguration kind) const {
+CImageSensorIMX229::ContextSensorConfigGet(unsigned int config,
+                                           eContextSwitchConfiguration kind) const {
     if (kind == 0 && (config == 2 || config == 6)) return ConfigGet(config - 2);
     return ConfigGet(kind == 2 && config == 0 ? 2 : config);
 }
 
-unsigned short CImageSensorIMX229::IsContextSwitchRequired(eContextSwitchConfiguration from,
-                                                           eContextSwitchConfiguration to,
-                                                           eContextSwitchConfiguration* next) const {
+unsigned short
+CImageSensorIMX229::IsContextSwitchRequired(eContextSwitchConfiguration from,
+                                            eContextSwitchConfiguration to,
+                                            eContextSwitchConfiguration* next) const {
     using Kinds = std::pair<int, int>;
     const Kinds asked = {from, to};
     const auto [first, second] = asked == Kinds{2, 1}   ? Kinds{3, 1}
@@ -163,7 +173,8 @@ int CImageSensorIMX229::MipiFreqConfigSet(unsigned long index) {
     if (CImageSensor::MipiFreqConfigSet(index) != 0) return 1;
     if (!isStreaming_) return 0;
     if (has_agile_mipi())
-        Queue({imx229_multiplier(imx229::IMX229_V63x_MIPI_Freq[index].multiplier), MipiTiming(IsBinned())});
+        Queue({imx229_multiplier(imx229::IMX229_V63x_MIPI_Freq[index].multiplier),
+               MipiTiming(IsBinned())});
     return Burst({{0x0314, 1}});
 }
 
@@ -182,7 +193,8 @@ int CImageSensorIMX229::TestPatternSet(unsigned int index, bool on) {
 
 int CImageSensorIMX229::FlashOutRequest(bool on) {
     if (on) {
-        const std::uint64_t line = mainClock_ != 0 ? std::uint64_t{totalH_} * inputClock_ / mainClock_ : 0;
+        const std::uint64_t line =
+            mainClock_ != 0 ? std::uint64_t{totalH_} * inputClock_ / mainClock_ : 0;
         Queue({{0x0322, (line + 1) & 0xFF}});
         Send({imx::word(0x0334, CStrobeDriver::strobe_hi_period_frames * totalV_)});
         Queue({{0x032F, 1}, {0x0338, 1}, {0x0324, 1}});
@@ -194,7 +206,8 @@ float CImageSensorIMX229::SensorTemperatureReadGet() {
     constexpr imx::Field thermometer{0x0140};
     if (!isStreaming_) return sensorTemperature_;
     if (const int reading = Read(thermometer) & 0x7F)
-        temperature_ = sensorTemperature_ = static_cast<std::int16_t>(std::max(reading * 105 / 127 - 10, 0));
+        temperature_ = sensorTemperature_ =
+            static_cast<std::int16_t>(std::max(reading * 105 / 127 - 10, 0));
     Send({thermometer(0x80)});
     return sensorTemperature_;
 }
@@ -223,16 +236,16 @@ void CImageSensorIMX229::ModuleInfoGet() {
     info.FocusId = nvm[5] >> 4 == 1 ? 21 : 23;
     info.IRCFId = nvm[6];
     info.ActuatorIdValid = info.LensIdValid = info.IRCFIdValid = info.FocusIdValid = info.LEDId = 1;
-    std::ranges::copy(std::array<int, 7>{nvm[2] & 0x0F, info.BuildYear, info.BuildWeek, info.BuildDay,
-                                         nvm[21], nvm[22], nvm[23]},
+    std::ranges::copy(std::array<int, 7>{nvm[2] & 0x0F, info.BuildYear, info.BuildWeek,
+                                         info.BuildDay, nvm[21], nvm[22], nvm[23]},
                       info.SerialBytes);
     info.CameraProject = nvm[5];
     info.CameraBuild = nvm[16];
     info.ModuleInfoReserved = nvm[8];
     narrowMargin_ = nvm[17] != 0;
 
-    // Each block has a second copy for a module that was calibrated again. The four ratios have their
-    // high bytes first, then their low nibbles.
+    // Each block has a second copy for a module that was calibrated again. The four ratios have
+    // their high bytes first, then their low nibbles.
     const std::size_t colors = nvm.bit(48, 1) ? 53 : 36, focus = nvm.bit(48, 0) ? 49 : 32;
     const auto ratio = [&](int i) -> std::uint16_t {
         return (nvm[colors + i] << 4 | (nvm.be16(colors + 4) >> (12 - 4 * i) & 0x0F)) << 3;
@@ -256,7 +269,8 @@ void CImageSensorIMX229::GetBasicModuleInfo(bool* a, bool* b, eSensorType* type,
 
 void CImageSensorIMX229::StaticDefectTableGet(unsigned int configNum,
                                               sCImageSensorStaticDefecTableInfo* table,
-                                              unsigned int* count, sCIspStaticDPCData* defects) const {
+                                              unsigned int* count,
+                                              sCIspStaticDPCData* defects) const {
     PELLUM_CHECK_TEXT(PRE, "configNum < configTot", configNum < configTot_);
     if (!imx::is_binned(*ConfigGet(configNum)))
         return CImageSensorFamily::StaticDefectTableGet(configNum, table, count, defects);

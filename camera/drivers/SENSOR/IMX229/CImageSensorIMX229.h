@@ -7,23 +7,28 @@
 
 class CImageSensorIMX229 : public CImageSensorFamily {
   public:
-    static constexpr imx::Chip chip = {
-        .id = 0x229,
-        .address = 0x10,
-        .busClock = 400'000,
-        .interface = imx::Interface::mipi,
-        .registers = {{0x015A, 2}, {0x0160, 2}, {0x0157}, {0x0158, 2}, {0x0164, 2}, {0x0168, 2},
-                      {0x016C, 2}, {0x016E, 2}},
-        .lineLength = 3448,
-        .frameLength = 2720,
-        .hdrRatio = 1024,
-        .flashSource = 2'400'000'000,
-        .testPatterns = 6,
-        .nvmSize = 768,
-        .shading = {11, 9},
-        .infoFlags = 2,
-        .infoWords = {364, 0},
-        .basicModuleInfo = {true, true, false}};
+    static constexpr imx::Chip chip = {.id = 0x229,
+                                       .address = 0x10,
+                                       .busClock = 400'000,
+                                       .interface = imx::Interface::mipi,
+                                       .registers = {{0x015A, 2},
+                                                     {0x0160, 2},
+                                                     {0x0157},
+                                                     {0x0158, 2},
+                                                     {0x0164, 2},
+                                                     {0x0168, 2},
+                                                     {0x016C, 2},
+                                                     {0x016E, 2}},
+                                       .lineLength = 3448,
+                                       .frameLength = 2720,
+                                       .hdrRatio = 1024,
+                                       .flashSource = 2'400'000'000,
+                                       .testPatterns = 6,
+                                       .nvmSize = 768,
+                                       .shading = {11, 9},
+                                       .infoFlags = 2,
+                                       .infoWords = {364, 0},
+                                       .basicModuleInfo = {true, true, false}};
 
     static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                     const sSensorModuleDeviceData* module, std::uint8_t,
@@ -44,8 +49,8 @@ class CImageSensorIMX229 : public CImageSensorFamily {
 
     int ContextSwitchStreamingSuspend() override { return StreamingStop(); }
     int ContextSwitchStreamingResume() override { return StreamingStart(); }
-    const sSensorModeConfig* ContextSensorConfigGet(unsigned int config,
-                                                    eContextSwitchConfiguration kind) const override;
+    const sSensorModeConfig*
+    ContextSensorConfigGet(unsigned int config, eContextSwitchConfiguration kind) const override;
     unsigned short IsContextSwitchRequired(eContextSwitchConfiguration from,
                                            eContextSwitchConfiguration to,
                                            eContextSwitchConfiguration* next) const override;
@@ -75,7 +80,9 @@ class CImageSensorIMX229 : public CImageSensorFamily {
     unsigned int BinningTypes(const sSensorModeConfig& mode) const override {
         return imx::is_binned(mode) ? 4 : 0;
     }
-    bool ShadingRead(std::span<std::uint8_t> grid) override { return ShadingBlockRead(96, false, grid); }
+    bool ShadingRead(std::span<std::uint8_t> grid) override {
+        return ShadingBlockRead(96, false, grid);
+    }
 
   private:
     bool IsBinned() const { return currentConfig_ != noConfig && imx::is_binned(Mode()); }

@@ -66,20 +66,27 @@ inline imx::RegisterList mode_list(unsigned int set) {
     struct Row {
         std::uint16_t exposure, frameLength, xStart, xEnd, yStart, yEnd, width, height;
     };
-    static constexpr Row rows[] = {{0x0AA0, 0x0AA0, 0x0004, 0x0CC3, 0x0004, 0x099B, 0x0CC0, 0x0998},
-                                   {0x0AA0, 0x0AA0, 0x0004, 0x0CCB, 0x0136, 0x0869, 0x0CC8, 0x0734},
-                                   {0x0280, 0x0290, 0x0004, 0x0CCB, 0x0130, 0x0867, 0x0664, 0x039C},
-                                   {0x0A32, 0x0A42, 0x0004, 0x0CCB, 0x0000, 0x0997, 0x0664, 0x04CC},
-                                   {0x0AA0, 0x0AA0, 0x03E4, 0x08EB, 0x0364, 0x063B, 0x0500, 0x02D0}};
+    static constexpr Row rows[] = {
+        {0x0AA0, 0x0AA0, 0x0004, 0x0CC3, 0x0004, 0x099B, 0x0CC0, 0x0998},
+        {0x0AA0, 0x0AA0, 0x0004, 0x0CCB, 0x0136, 0x0869, 0x0CC8, 0x0734},
+        {0x0280, 0x0290, 0x0004, 0x0CCB, 0x0130, 0x0867, 0x0664, 0x039C},
+        {0x0A32, 0x0A42, 0x0004, 0x0CCB, 0x0000, 0x0997, 0x0664, 0x04CC},
+        {0x0AA0, 0x0AA0, 0x03E4, 0x08EB, 0x0364, 0x063B, 0x0500, 0x02D0}};
     using imx::word;
     const Row& row = rows[set];
     const bool binned = imx::is_binned(IMX229_Configs[set]);
     const bool farRight = row.xStart > 0xFF; // otherwise the common table has the high byte
     imx::RegisterList list(19 + farRight);
-    list.add({word(0x015A, row.exposure), word(0x0160, row.frameLength), {0x0163, binned ? 0xF0 : 0x78},
+    list.add({word(0x015A, row.exposure),
+              word(0x0160, row.frameLength),
+              {0x0163, binned ? 0xF0 : 0x78},
               farRight ? word(0x0164, row.xStart) : imx::Write(0x0165, row.xStart),
-              word(0x0166, row.xEnd), word(0x0168, row.yStart), word(0x016A, row.yEnd),
-              word(0x016C, row.width), word(0x016E, row.height), word(0x0174, binned ? 0x0303 : 0),
+              word(0x0166, row.xEnd),
+              word(0x0168, row.yStart),
+              word(0x016A, row.yEnd),
+              word(0x016C, row.width),
+              word(0x016E, row.height),
+              word(0x0174, binned ? 0x0303 : 0),
               {0xD01F, binned ? 0xAF : 0x10}});
     return list;
 }

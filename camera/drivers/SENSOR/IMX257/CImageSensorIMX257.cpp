@@ -6,7 +6,8 @@ namespace {
 
 constexpr auto IMX257_Configs = [] {
     constexpr imx::Shape shape[] = {{1920, 1080, 0, 0}};
-    auto modes = imx::make_modes({0x257, 14'112'000, 16, 0, 0x12}, shape, {{0x600, 0x100, 840, 2800}});
+    auto modes =
+        imx::make_modes({0x257, 14'112'000, 16, 0, 0x12}, shape, {{0x600, 0x100, 840, 2800}});
     modes[0].settleTime = 3;
     return modes;
 }();
@@ -124,7 +125,8 @@ void CImageSensorIMX257::FWUpgrade() {
     };
     const unsigned parts[] = {version(0), version(1), version(2), version(3)};
     CLogger::Print("imx257v: updating sensor fw: %lu words\n", std::size(imx257::firmware));
-    CLogger::Print("imx257v: current fw version: %02x-%02x-%02x-%02x\n", parts[0], parts[1], parts[2], parts[3]);
+    CLogger::Print("imx257v: current fw version: %02x-%02x-%02x-%02x\n", parts[0], parts[1],
+                   parts[2], parts[3]);
     CLogger::Print("imx257v: polling for fw update ready ... \n");
     bool ready = false;
     for (int reads = 0; reads < 10'000 && !ready; ++reads)

@@ -75,7 +75,8 @@ class CImageSensorIMX257 : public CImageSensorFamily {
     void SensorDigitalCropGet(unsigned short* x, unsigned short* y) override { *x = *y = 0; }
     void UpdateHdrWB(unsigned short, unsigned short) override {}
     void ContextSwitch(unsigned int) override {}
-    unsigned short IsContextSwitchRequired(eContextSwitchConfiguration, eContextSwitchConfiguration to,
+    unsigned short IsContextSwitchRequired(eContextSwitchConfiguration,
+                                           eContextSwitchConfiguration to,
                                            eContextSwitchConfiguration* next) const override {
         *next = to;
         return 0;

@@ -33,7 +33,8 @@ CImageSensor* CImageSensorIMX303::IsFakeAttached(CSMBusController*, const char* 
                                                  const sSensorModuleDeviceData* module,
                                                  std::uint8_t, unsigned long id) {
     if (id != chip.id || !imx::fake_is_wanted(module, chip.id)) return nullptr;
-    auto* const sensor = imx::create<CImageSensorIMX303>(name, parent, imx::bus_of_fakes(), module, true);
+    auto* const sensor =
+        imx::create<CImageSensorIMX303>(name, parent, imx::bus_of_fakes(), module, true);
     sensor->ModuleInfoGet();
     return sensor;
 }
@@ -60,7 +61,9 @@ int CImageSensorIMX303::Standby(bool) {
 
 int CImageSensorIMX303::StreamingStart() {
     ForgetGains();
-    return IsFollower() ? 0 : CImageSensorFamily::StreamingStart(); // a follower is started by its leader
+    return IsFollower()
+               ? 0
+               : CImageSensorFamily::StreamingStart(); // a follower is started by its leader
 }
 
 int CImageSensorIMX303::StreamingStart(unsigned int totalV, unsigned int exposure,
@@ -107,7 +110,9 @@ int CImageSensorIMX303::InitSettingsSet(unsigned int set) {
     const bool thumbnails = HasSecondExposure(set);
     Send(list.add({thumbnail_enable[0](thumbnails), thumbnail_enable[1](thumbnails)}));
     if (IsES1())
-        Send(imx::RegisterList(imx303::es1_trailer_count).add(imx::access_sequence).add(imx::second_access_sequence));
+        Send(imx::RegisterList(imx303::es1_trailer_count)
+                 .add(imx::access_sequence)
+                 .add(imx::second_access_sequence));
     Send({link_rate(link_.rates[mipiFreqConfig_])});
     return ModeReadBack();
 }
@@ -191,8 +196,13 @@ bool CImageSensorIMX303::LongPatternPrepare() {
 
 int CImageSensorIMX303::FlashOutRequest(bool on) {
     if (!on) return Burst({flash_enable(0), flash_trigger(0), flash_output(0)});
-    return Burst({flash_line_period(0), flash_width(FlashLines()), flash_enable(1), {0x034F, 1},
-                  {0x0360, 1}, flash_output(1), flash_trigger(1)});
+    return Burst({flash_line_period(0),
+                  flash_width(FlashLines()),
+                  flash_enable(1),
+                  {0x034F, 1},
+                  {0x0360, 1},
+                  flash_output(1),
+                  flash_trigger(1)});
 }
 
 float CImageSensorIMX303::SensorTemperatureReadGet() {
@@ -204,7 +214,8 @@ float CImageSensorIMX303::SensorTemperatureReadGet() {
 
 void CImageSensorIMX303::ReadBlackLevel(int* levels, int* second, bool total, bool colors,
                                         bool readSecond) {
-    constexpr imx::BlackLevelRegisters es1 = {{0x0418}, {0x041C}}, es1_second = {{0x0471, 3}, {0x0479, 3}};
+    constexpr imx::BlackLevelRegisters es1 = {{0x0418}, {0x041C}},
+                                       es1_second = {{0x0471, 3}, {0x0479, 3}};
     ReadLevels(IsES1() ? es1 : black_level, levels, total, colors);
     ReadLevels(IsES1() ? es1_second : second_black_level, second, readSecond, readSecond);
 }

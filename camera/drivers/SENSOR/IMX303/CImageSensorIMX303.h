@@ -1,28 +1,32 @@
 #pragma once
-// An older rear camera: 4096 x 3072 on two lanes of the low-power link, in two revisions. Its second
-// exposure follows the first by a ratio. The IMX313 derives from it.
+// An older rear camera: 4096 x 3072 on two lanes of the low-power link, in two revisions. Its
+// second exposure follows the first by a ratio. The IMX313 derives from it.
 
 #include "camera/drivers/SENSOR/IMX303/IMX303RegSetting.h"
 #include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
 
 class CImageSensorIMX303 : public CImageSensorLinked {
   public:
-    static constexpr imx::Chip chip = {
-        .id = 0x303,
-        .address = 0x10,
-        .busClock = 1'000'000,
-        .interface = imx::Interface::lpdp,
-        .registers = {{0x014E, 2}, {0x0156, 2}, {0x0149}, {0x014B}, imx::linked::x_start,
-                      imx::linked::scope_y_start, imx::linked::output_width,
-                      imx::linked::output_height},
-        .lineLength = 4096,
-        .frameLength = 3072,
-        .hdrRatio = 2048,
-        .testPatterns = 9,
-        .nvmSize = 4096,
-        .shading = imx::shading_15x11,
-        .infoWords = {376, 312},
-        .basicModuleInfo = {true, true, false}};
+    static constexpr imx::Chip chip = {.id = 0x303,
+                                       .address = 0x10,
+                                       .busClock = 1'000'000,
+                                       .interface = imx::Interface::lpdp,
+                                       .registers = {{0x014E, 2},
+                                                     {0x0156, 2},
+                                                     {0x0149},
+                                                     {0x014B},
+                                                     imx::linked::x_start,
+                                                     imx::linked::scope_y_start,
+                                                     imx::linked::output_width,
+                                                     imx::linked::output_height},
+                                       .lineLength = 4096,
+                                       .frameLength = 3072,
+                                       .hdrRatio = 2048,
+                                       .testPatterns = 9,
+                                       .nvmSize = 4096,
+                                       .shading = imx::shading_15x11,
+                                       .infoWords = {376, 312},
+                                       .basicModuleInfo = {true, true, false}};
 
     static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                     const sSensorModuleDeviceData* module, std::uint8_t,
@@ -60,7 +64,8 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     int FlashOutRequest(bool on) override;
     float SensorTemperatureReadGet() override;
     int BlackLevelClampEnable(bool on) override { return Burst({{0xD907, 0x76}, {0x7140, on}}); }
-    void ReadBlackLevel(int* levels, int* second, bool total, bool colors, bool readSecond) override;
+    void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
+                        bool readSecond) override;
 
     // The link.
     int FullLinkTraining() override;
@@ -81,7 +86,9 @@ class CImageSensorIMX303 : public CImageSensorLinked {
         return IsES1() ? imx303::es1_sets : imx303::es2_sets;
     }
     unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
-    unsigned int ExposureRoom() const override { return IsSifrS() ? totalV_ >> 1 & 0x7FFF : totalV_; }
+    unsigned int ExposureRoom() const override {
+        return IsSifrS() ? totalV_ >> 1 & 0x7FFF : totalV_;
+    }
     unsigned int FrameLengthCode(unsigned int totalV) const override;
     bool HasSecondExposure(unsigned long config) const override {
         return config == 4 || (config == 7 && !IsES1());
@@ -104,7 +111,9 @@ class CImageSensorIMX303 : public CImageSensorLinked {
   private:
     /// The mode whose two exposures each have a frame of their own.
     bool IsSifrS() const { return currentConfig_ == 7 && !IsES1(); }
-    const sSensorModeConfig& ModeOrFirst() const { return *ConfigGet(std::max<int>(currentConfig_, 0)); }
+    const sSensorModeConfig& ModeOrFirst() const {
+        return *ConfigGet(std::max<int>(currentConfig_, 0));
+    }
     void UpdateLpdpOutPatch();
     void ThumbnailStreamsAllocate();
 

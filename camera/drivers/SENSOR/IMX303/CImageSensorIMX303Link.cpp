@@ -19,7 +19,8 @@ int CImageSensorIMX303::LPDPAuxWrite(unsigned int address, unsigned char length,
 
 /// The receiver is told which of the link's time slots carry the picture and which the thumbnails.
 void CImageSensorIMX303::ThumbnailStreamsAllocate() {
-    constexpr unsigned multi_stream = 0x111, payload = 0x1C0, payload_update = 0x2C0, payload_table = 0x2C1;
+    constexpr unsigned multi_stream = 0x111, payload = 0x1C0, payload_update = 0x2C0,
+                       payload_table = 0x2C1;
     constexpr unsigned char streams[][3] = {{1, 1, 58}, {2, 59, 5}}; // number, first slot, slots
     constexpr unsigned char on = 1;
     Send({{0xB000, 1}});
@@ -58,18 +59,29 @@ void CImageSensorIMX303::UpdateLpdpOutPatch() {
 
     const bool valid = hsOutputLevel_ >= 200 && hsOutputLevel_ <= link_.highestLevel;
     if (!valid)
-        CLogger::Print("LPDP output swing voltage override voltage not valid: %d mV\n", hsOutputLevel_);
-    Send({{0xC000, 0x00}, {0xC243, 0x05}, {0xC243, 0x0C}, {0xC201, 0x00}, {0xC202, 0x1C},
-          {0xC203, 0x1D}, {0xC204, 0x1C}, {0xC205, 0x10}, {0xC206, 0x50},
+        CLogger::Print("LPDP output swing voltage override voltage not valid: %d mV\n",
+                       hsOutputLevel_);
+    Send({{0xC000, 0x00},
+          {0xC243, 0x05},
+          {0xC243, 0x0C},
+          {0xC201, 0x00},
+          {0xC202, 0x1C},
+          {0xC203, 0x1D},
+          {0xC204, 0x1C},
+          {0xC205, 0x10},
+          {0xC206, 0x50},
           {0xC207, valid ? (hsOutputLevel_ - 200) / 25 << 4 : 0},
-          {0xC243, 0x05}, {0xC243, 0x09}, {0xC000, 0x01}});
+          {0xC243, 0x05},
+          {0xC243, 0x09},
+          {0xC000, 0x01}});
 }
 
 int CImageSensorIMX303::GetLPDPChannelAssignment(int channel) {
     const imx::Nvm nvm = Nvm();
     const unsigned version = nvm[2], build = nvm[4], config = nvm[5];
     const bool onlyChannel1 =
-        version == 12 || (build == 80 && (config == 2 || config == 4 || config == 6 || config == 8 || config == 144));
+        version == 12 || (build == 80 && (config == 2 || config == 4 || config == 6 ||
+                                          config == 8 || config == 144));
     const bool notChannel0 = version == 10 || (config == 0 && build == 0 && esRevision_ < 2);
     return channel != 1 && (onlyChannel1 || (channel == 0 && notChannel0)) ? -1 : 2;
 }
@@ -105,7 +117,12 @@ void CImageSensorIMX303::SensorAgileMipiTrigger() {
     const double gigabits = 2 * std::max(code, 1u) / 10000.0;
     const auto microseconds = static_cast<float>(std::trunc(std::min(320 / gigabits + 62, 100.0)));
     const int lines = 2 * static_cast<int>(std::ceil(microseconds / microsecondPerHLine_ / 2));
-    IMX_MUST_SUCCEED(ASSERT, Burst({{0x0551, linkTiming_ & 0xFF}, {0x0567, linkTiming_ >> 8}, {0x0564, 0x3E},
-                                    imx::word(0x0554, 1000), imx::word(0x0556, 1000), {0x055C, lines},
-                                    alpm_enable(alpm_), link_update(1)}));
+    IMX_MUST_SUCCEED(ASSERT, Burst({{0x0551, linkTiming_ & 0xFF},
+                                    {0x0567, linkTiming_ >> 8},
+                                    {0x0564, 0x3E},
+                                    imx::word(0x0554, 1000),
+                                    imx::word(0x0556, 1000),
+                                    {0x055C, lines},
+                                    alpm_enable(alpm_),
+                                    link_update(1)}));
 }

@@ -62,7 +62,8 @@ void CImageSensorIMX303::FocusLimitsRead() {
     auto macro = static_cast<std::int16_t>(nvm.s16(at + 2) + 1024);
     if (nvm[4] >> 4 == 5) {
         const float sensitivity = static_cast<std::int8_t>(nvm[1214]) / 100.0f + 2;
-        macro = static_cast<std::int16_t>(std::min(macro + arch::saturate<int>(178 / sensitivity), 2047));
+        macro = static_cast<std::int16_t>(
+            std::min(macro + arch::saturate<int>(178 / sensitivity), 2047));
     }
     moduleInfo_->VCMInfUp = static_cast<std::int16_t>(infinity + 1024) / 2;
     moduleInfo_->VCMMacroDown = macro / 2 != 0 ? macro / 2 : 1023;
@@ -87,9 +88,13 @@ void CImageSensorIMX303::FocusCalibrationDump() {
     PrintFocusCodes(label, code(limits), code(limits + 2));
     PrintFocusPeaks(label, code(limits - 6), code(limits - 4));
     print("\n");
-    print("%s APS_sensor_infinity_temp[0x4CE,0x4CF]:                    %8.8f\n", label, nvm.s16(0x4CE) / 256.0);
-    print("%s APS_sensor_macro_temp[0x4DA,0x4DB]:                       %8.8f\n", label, nvm.s16(0x4DA) / 256.0);
-    print("%s APS_macro_ChartDistance[0x54A,0x54B]:                     %8.8f\n", label, nvm.s16(0x54A) / 4.0);
-    print("%s APS_infinity_ChartDistance[0x54C,0x54D]:                  %8.8f\n", label, nvm.s16(0x54C) / 4.0);
+    print("%s APS_sensor_infinity_temp[0x4CE,0x4CF]:                    %8.8f\n", label,
+          nvm.s16(0x4CE) / 256.0);
+    print("%s APS_sensor_macro_temp[0x4DA,0x4DB]:                       %8.8f\n", label,
+          nvm.s16(0x4DA) / 256.0);
+    print("%s APS_macro_ChartDistance[0x54A,0x54B]:                     %8.8f\n", label,
+          nvm.s16(0x54A) / 4.0);
+    print("%s APS_infinity_ChartDistance[0x54C,0x54D]:                  %8.8f\n", label,
+          nvm.s16(0x54C) / 4.0);
     print("\n");
 }

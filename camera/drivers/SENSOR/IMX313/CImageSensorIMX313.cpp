@@ -68,7 +68,8 @@ void CImageSensorIMX313::FocusLimitsRead() {
     const unsigned plant = nvm[3] >> 3, build = nvm[4], config = nvm[5];
     // One plant went over to signed codes.
     const bool isSigned =
-        plant == 1 && (build > 0x5F || (build == 0x50 && (config == 4 || config == 8 || config == 16)));
+        plant == 1 &&
+        (build > 0x5F || (build == 0x50 && (config == 4 || config == 8 || config == 16)));
     const auto code = [&](std::size_t offset) -> std::uint16_t {
         return nvm.be16(LegacyFocusLimitsAt() + offset) + (isSigned ? 1024 : 0);
     };

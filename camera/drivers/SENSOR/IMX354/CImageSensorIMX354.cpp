@@ -21,9 +21,11 @@ constexpr imx::Write late_silicon_trims[] = {{0x4D10, 0x8A}, {0x4D16, 0x30}, {0x
 
 /// The line length is the common table's, and no window starts below row 255.
 imx::RegisterList imx354_mode_list(unsigned int number) {
-    using namespace imx314;
+    using imx314::binning, imx314::crop_x, imx314::crop_y, imx314::exposure, imx314::frame_length;
+    using imx314::height, imx314::pattern_height, imx314::width;
+    using imx314::x_end, imx314::x_start, imx314::y_end, imx314::y_start;
     const sSensorModeConfig& mode = IMX354_ES2_Configs[number];
-    const imx::Readout& readout = es2_readout[number];
+    const imx::Readout& readout = imx314::es2_readout[number];
     imx::RegisterList list(24);
     list.add({exposure(imx::initial_exposure),
               frame_length(mode.frameLength),
