@@ -4,7 +4,9 @@
 
 #include "camera/records/geometry.h"
 
+#include <algorithm>
 #include <cstddef>
+#include <span>
 
 enum _eROIIndex : std::uint32_t {
     eROIIndex_Spare,
@@ -46,6 +48,10 @@ struct _sROIInfoNode {
     sROIWindow windows[ROI_WINDOW_TOT];
     std::uint8_t producerData[68];
     std::uint32_t roiType;
+
+    std::span<const sROIWindow> Windows() const {
+        return {windows, std::min<std::size_t>(numWindows, ROI_WINDOW_TOT)};
+    }
 };
 static_assert(offsetof(_sROIInfoNode, windows) == 52 && sizeof(_sROIInfoNode) == 1728);
 

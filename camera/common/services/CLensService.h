@@ -71,8 +71,7 @@ class CLensService final : public CObject, public Singleton<CLensService> {
         std::uint64_t xIntegral, yIntegral;
     };
     struct Channel {
-        Channel(std::uint32_t maxData, std::uint32_t limitData)
-            : xy(maxData, limitData, "NULL != pData[ch]"), z(maxData, limitData) {}
+        explicit Channel(HistorySize size) : xy(size, "NULL != pData[ch]"), z(size) {}
 
         std::optional<Module> module;
         std::optional<sLensCharacterizationEntry> calibration;
@@ -83,6 +82,8 @@ class CLensService final : public CObject, public Singleton<CLensService> {
         std::uint16_t logicalOLPos = 0;
     };
 
+    CLensService(const char* name, CObject* parent, HistorySize size);
+    void LogMatch(const Module& module) const;
     static bool Fits(const sLensCharacterizationEntry& entry, const Module& module,
                      std::uint32_t mask);
     std::optional<HistoryBracket> FindXY(std::size_t ch, std::uint64_t ts, bool predict) const;

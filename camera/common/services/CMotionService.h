@@ -33,6 +33,9 @@ class CMotionService final : public CObject, public Singleton<CMotionService> {
     int GetLatestQuentiState(sQuentiState* pNode, eMotionCaptureQuentiMessageType msgType) const;
 
   private:
+    using States = CServiceFifo<sQuentiState, &sQuentiState::timeStamp>;
+
+    CMotionService(const char* name, CObject* parent, HistorySize size);
     std::optional<HistoryBracket> Find(std::uint64_t ts, bool predict) const;
     template <typename Value, typename Blend>
     int ValueAt(std::uint64_t ts, bool predict, Value sMotionDataMeta::*field, Value* out,
@@ -40,5 +43,5 @@ class CMotionService final : public CObject, public Singleton<CMotionService> {
 
     CServiceFifo<sMotionDataMeta, &sMotionDataMeta::ispTimeStamp> motion_;
     PooledMutex mutex_{"mutex_ != (PELLUMMUTEX)0"}; ///< of the states
-    CServiceFifo<sQuentiState, &sQuentiState::timeStamp> states_[QUENTI_MESSAGE_TYPE_TOT];
+    States states_[QUENTI_MESSAGE_TYPE_TOT];
 };

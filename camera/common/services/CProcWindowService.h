@@ -63,6 +63,7 @@ class CProcWindowService final : public CObject, public Singleton<CProcWindowSer
     };
     std::size_t Before(std::size_t entry) const { return (entry != 0 ? entry : entryCount) - 1; }
     sProcWindowRectDatabase* Stored(const Pipe& pipe, std::uint32_t frame) const;
+    sProcWindowRectDatabase& NewEntry(Pipe& pipe, std::uint32_t frame) const;
 
     const std::uint16_t entryCount;
     HeapArray<Pipe> chData;

@@ -6,6 +6,7 @@
 #include "camera/common/PooledMutex.h"
 #include "camera/common/services/CServiceFifo.h"
 #include "camera/common/services/Singleton.h"
+#include "camera/common/services/overlay.h"
 #include "camera/records/channels.h"
 #include "camera/records/regions.h"
 #include "pellum/objects/CObject.h"
@@ -31,6 +32,7 @@ class CROIService final : public CObject, public Singleton<CROIService> {
     /// Time 0 is the newest record's. `extrapolated` allows a later one, and tells whether it was.
     int GetIndexByTs(_eROIIndex roiIndex, std::uint64_t timeStamp, std::uint64_t& low,
                      std::uint64_t& high, bool& extrapolated, std::uint32_t ch) const;
+    int GetLatest(_eROIIndex roiIndex, _sROIInfoNode* out, std::uint32_t ch) const;
 
     // --- drawing. The offsets move all that is drawn. `frameScale` must be `scale`, and `mode`
     // must be `pplMode` or 0. Nothing is drawn that is older than a second. ---
@@ -65,6 +67,9 @@ class CROIService final : public CObject, public Singleton<CROIService> {
     static constexpr unsigned firstDisplayBit = 8;
 
     bool ModeMatches(std::uint32_t mode) const { return mode == 0 || mode == pplMode; }
+    const char* ReasonToSkip(eDisplayID id, std::uint32_t mode, std::uint32_t frameScale) const;
+    void DrawWindows(const overlay::Canvas& canvas, _eROIIndex roiIndex,
+                     const _sROIInfoNode& node) const;
     void LogRecord(const _sROIInfoNode& node) const;
 
     PooledMutex mutex;

@@ -10,6 +10,17 @@
 #include <cstdint>
 #include <optional>
 
+struct HistorySize {
+    std::uint32_t maxData, limitData;
+
+    constexpr HistorySize(std::uint32_t records, std::uint32_t margin)
+        : maxData(records), limitData(margin) {}
+    /// 0 stands for the usual value.
+    constexpr HistorySize(std::uint32_t records, std::uint32_t margin, HistorySize usual)
+        : HistorySize(records != 0 ? records : usual.maxData,
+                      margin != 0 ? margin : usual.limitData) {}
+};
+
 /// The records around a time. A prediction has the newest record as `lower`, and 0 as `upper`.
 struct HistoryBracket {
     std::uint64_t lower, upper;
@@ -40,9 +51,10 @@ class CServiceFifo {
     };
 
     /// `check` is what the firmware stops with when there is no room.
-    CServiceFifo(std::uint32_t maxData, std::uint32_t limitData,
-                 const char* check = "NULL != pNode")
-        : pNode(maxData, check), capacity_(maxData), readLimit(maxData - limitData - 1) {
+    explicit CServiceFifo(HistorySize size, const char* check = "NULL != pNode")
+        : pNode(size.maxData, check), capacity_(size.maxData),
+          readLimit(size.maxData - size.limitData - 1) {
+        const auto [maxData, limitData] = size;
         PELLUM_CHECK(ASSERT, 0 < maxData);
         PELLUM_CHECK(ASSERT, 0 < limitData);
         PELLUM_CHECK(ASSERT, maxData > limitData + 1 + 10);

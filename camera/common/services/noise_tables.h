@@ -35,7 +35,7 @@ struct Request {
     bool operator==(const Request&) const = default;
 };
 
-GainTables gain_tables(const sSensorNoiseModel& model);
+void fill_gain_tables(GainTables& tables, const sSensorNoiseModel& model);
 /// `nonMonotonic`: the bright end of a curve with scaled levels is that of twice the gain.
 Result deviations(const Request& request, const sSensorNoiseModel& model, const GainTables& tables,
                   bool nonMonotonic);

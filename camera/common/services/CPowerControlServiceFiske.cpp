@@ -1,0 +1,111 @@
+#include "camera/common/services/CPowerControlServiceFiske.h"
+
+#include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
+#include "camera/common/SysUtil.h"
+#include "camera/drivers/FE/config_registers.h"
+#include "camera/drivers/RegisterBlock.h"
+#include "pellum/objects/CLogger.h"
+
+static_assert(PowerDomain_Id_Fiske_BACK_END == power_manager::back_end &&
+              PowerDomain_Id_Fiske_TARSA == power_manager::depth);
+
+CPowerControlServiceFiske::CPowerControlServiceFiske(const char* name, CObject* parent)
+    : CPowerControlService(name, parent) {
+    domainPowerOn_.fill(true);
+    DbgLevelSet(30);
+}
+
+bool CPowerControlServiceFiske::CanSwitch(_ePowerDomainId powerDomain) const {
+    if (!IsPMUValid() || (powerDomain == PowerDomain_Id_Fiske_BACK_END && !serviceEnable))
+        return false;
+    PELLUM_CHECK(ASSERT, powerDomain >= PowerDomain_Id_Fiske_START &&
+                             powerDomain < PowerDomain_Id_Fiske_END);
+    return powerDomain < power_manager::domain_count;
+}
+
+std::uintptr_t CPowerControlServiceFiske::Register(_ePowerDomainId powerDomain) const {
+    return reinterpret_cast<std::uintptr_t>(pPMUAddress) + power_manager::control(powerDomain);
+}
+
+void CPowerControlServiceFiske::CheckState(_ePowerDomainId powerDomain,
+                                           std::uint32_t powerstatus) const {
+    if (domainPowerOn_[powerDomain])
+        PELLUM_CHECK(ASSERT, 0xFF == (powerstatus & 0xFF));
+    else
+        PELLUM_CHECK(ASSERT, 0x00 == (powerstatus & 0xFF));
+}
+
+void CPowerControlServiceFiske::Request(_ePowerDomainId powerDomain, bool on) const {
+    using namespace power_manager;
+    constexpr unsigned patient_reads = 1000;
+    arch::write32(Register(powerDomain), on ? request_on : request_off);
+    for (unsigned reads = 1;
+         (arch::read32(Register(powerDomain)) & state_bits) != (on ? state_on : state_off); ++reads)
+        if (reads >= patient_reads)
+            CLogger::Print("PowerControlSet: slow %s,  Failed with %d ms\n",
+                           on ? "bootup" : "shutdown", reads);
+}
+
+void CPowerControlServiceFiske::PowerUp(_ePowerDomainId powerDomain) {
+    ++powerOnCount_;
+    Request(powerDomain, true);
+    if (powerDomain == PowerDomain_Id_Fiske_BACK_END) CISPBESProcDrvFiske::LoadWarpM3();
+    RegisterBlock(isp_config::base).set(isp_config::control, isp_config::control_on);
+    if (powerDomain != PowerDomain_Id_Fiske_TARSA) return;
+    arch::write32(power_manager::depth_smmu, 1);
+    PELLUM_MESSAGE(debugLevel_, "PowerControl: Tarsa SMMU addr 0x%zx", power_manager::depth_smmu);
+}
+
+void CPowerControlServiceFiske::PowerDown(_ePowerDomainId powerDomain) {
+    ++powerOffCount_;
+    Request(powerDomain, false);
+    if (powerDomain == PowerDomain_Id_Fiske_BACK_END) CISPBESProcDrvFiske::StopWarpM3();
+}
+
+int CPowerControlServiceFiske::PowerControl(_ePowerDomainId powerDomain, bool on) {
+    if (!CanSwitch(powerDomain)) return 0;
+    const CScopedLock guard(mutex_);
+    const std::uint32_t status = arch::read32(Register(powerDomain));
+    PELLUM_MESSAGE(debugLevel_, "PowerControlSet: Pre-set status: 0x%x, Target %s", status,
+                   on ? "True" : "False");
+    PELLUM_MESSAGE(debugLevel_, "base=%p, offset=0x%x\n", pPMUAddress,
+                   static_cast<unsigned>(power_manager::control(powerDomain)));
+    CheckState(powerDomain, status);
+
+    std::uint64_t took = 0;
+    if (on != domainPowerOn_[powerDomain]) {
+        const std::uint64_t start = IspTimeCodeGet();
+        on ? PowerUp(powerDomain) : PowerDown(powerDomain);
+        domainPowerOn_[powerDomain] = on;
+        took = IspTimeCodeGet() - start;
+    }
+    PELLUM_MESSAGE(debugLevel_, "PowerControlSet: Base %p index %d : 0x%x using %fms", pPMUAddress,
+                   powerDomain, arch::read32(Register(powerDomain)),
+                   static_cast<double>(took) / ISP_TIME_CODES_PER_MS);
+    return 1;
+}
+
+bool CPowerControlServiceFiske::GetPowerStatus(_ePowerDomainId powerDomain) {
+    if (!CanSwitch(powerDomain)) return false;
+    const CScopedLock guard(mutex_);
+    CheckState(powerDomain, arch::read32(Register(powerDomain)));
+    const bool on = domainPowerOn_[powerDomain];
+    if (debugLevel_ >= 30)
+        CLogger::Log("PowerControlGet: Domain: %d status %s", powerDomain, on ? "on" : "off");
+    return on;
+}
+
+int CPowerControlServiceFiske::RegisterDomainClientPriv(_ePowerDomainId powerDomain, bool use) {
+    if (!CanSwitch(powerDomain)) return 0;
+    const CScopedLock guard(mutex_);
+    std::uint32_t& users = domainUserCounts_[powerDomain];
+    PELLUM_CHECK_TEXT(ASSERT, "domainUserCounts_[powerDomain]>0", use || users > 0);
+    if (use ? users++ == 0 : --users == 0) PowerControl(powerDomain, use);
+    return 1;
+}
+
+int CPowerControlServiceFiske::Resume() {
+    const CScopedLock guard(mutex_);
+    domainPowerOn_[PowerDomain_Id_Fiske_TARSA] = true;
+    return PowerControl(PowerDomain_Id_Fiske_TARSA, false);
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "camera/common/PooledMutex.h"
+#include "camera/common/services/CPowerControlService.h"
+#include "camera/common/services/power_registers.h"
+
+#include <array>
+
+class CPowerControlServiceFiske final : public CPowerControlService {
+  public:
+    CPowerControlServiceFiske(const char* name, CObject* parent);
+
+    /// Waits for the domain to follow, however long that takes.
+    int PowerControl(_ePowerDomainId powerDomain, bool on) override;
+    bool GetPowerStatus(_ePowerDomainId powerDomain) override;
+    int Resume() override;
+    int RegisterDomainClientPriv(_ePowerDomainId powerDomain, bool use) override;
+
+  private:
+    bool CanSwitch(_ePowerDomainId powerDomain) const;
+    std::uintptr_t Register(_ePowerDomainId powerDomain) const;
+    void CheckState(_ePowerDomainId powerDomain, std::uint32_t powerstatus) const;
+    void Request(_ePowerDomainId powerDomain, bool on) const;
+    void PowerUp(_ePowerDomainId powerDomain);
+    void PowerDown(_ePowerDomainId powerDomain);
+
+    std::array<bool, power_manager::domain_count> domainPowerOn_;
+    std::array<std::uint32_t, power_manager::domain_count> domainUserCounts_ = {};
+    PooledMutex mutex_{"mutex_ != (PELLUMMUTEX)0"};
+    std::uint32_t powerOnCount_ = 0, powerOffCount_ = 0; ///< for a debugger
+};
