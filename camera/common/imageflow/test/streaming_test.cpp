@@ -16,7 +16,7 @@ struct GraphStreaming : FlowRig {
         std::istringstream lines(said());
         for (std::string line; std::getline(lines, line);) {
             if (!line.starts_with("MSG: ") || !line.ends_with(" " + word)) continue;
-            const std::size_t first = line.starts_with("MSG: Flow") ? 9 : 5;
+            const std::size_t first = std::strlen(line.starts_with("MSG: : Flow") ? "MSG: : Flow" : "MSG: : ");
             const std::string name = line.substr(first, line.find(':', first) - first);
             if (!name.starts_with("IC")) order += (order.empty() ? "" : " ") + name;
         }
