@@ -9,5 +9,7 @@ namespace camera::demo {
 bool lend(chip::PellumHost& host, chip::CommandSender& io);
 bool debug(chip::PellumHost& host);
 bool dump(chip::PellumHost& host, chip::CommandSender& io);
+/// The filters, pipes and pools of a channel that streams.
+bool show_graph(chip::PellumHost& host, unsigned channel);
 
 } // namespace camera::demo
