@@ -25,11 +25,15 @@ struct Graph {
     void add(const std::string& name, const std::string& info, const std::string& channel) {
         if (const std::string started = behind(info, "  Started = "); !started.empty()) {
             if (started == "YES") filters.push_back(name);
-        } else if (const std::string consumer = behind(info, "downstream filter = "); !consumer.empty()) {
+        } else if (const std::string consumer = behind(info, "downstream filter = ");
+                   !consumer.empty()) {
             const std::string to = behind(consumer, "[");
-            if (name.ends_with(channel) && to != "<NONE>]") pipes.push_back(name + " > " + to.substr(0, to.size() - 1));
-        } else if (const std::string size = behind(info, "block[0] size = "); !size.empty() && !size.starts_with("0,")) {
-            pools.push_back(name + " " + behind(info, "total/max buffers = ") + "x" + size.substr(0, size.find(',')));
+            if (name.ends_with(channel) && to != "<NONE>]")
+                pipes.push_back(name + " > " + to.substr(0, to.size() - 1));
+        } else if (const std::string size = behind(info, "block[0] size = ");
+                   !size.empty() && !size.starts_with("0,")) {
+            pools.push_back(name + " " + behind(info, "total/max buffers = ") + "x" +
+                            size.substr(0, size.find(',')));
         }
     }
 };
@@ -61,7 +65,7 @@ bool show_graph(chip::PellumHost& host, unsigned channel) {
     }
     print_list("filters run", graph.filters);
     print_list("pipes of the channel lead to a filter", graph.pipes);
-    print_list("pools have memory, buffers x bytes", graph.pools);
+    print_list("pools of all channels have memory, buffers x bytes", graph.pools);
     return !graph.filters.empty() && !graph.pipes.empty() && !graph.pools.empty();
 }
 

@@ -293,9 +293,18 @@ int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidt
         return -1;
     }
     pyramidBufReqdBitMask_ |= std::uint64_t{1} << ch;
+    const auto first_missing = [&](eImageFlowBuffPool index) {
+        return static_cast<int>(CommonGet().memory[index].Count());
+    };
+    PELLUM_TRACE(debugLevel_, " [%d]ch=%ld, imgW=%ld, imgH=%ld, PryYSize=%ld",
+                 first_missing(FISKEBUFFPOOL_AUXSCL_PYR_Y), ch, imgWidth, imgHeight,
+                 PoolMemory::BytesFor(1, pyramid->luma));
     const int rc = ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_Y, shared("PYRY"), pyramid_buffers,
                                 pyramid->luma, "AuxsclPyrY");
     if (rc != 0 || !uv) return rc;
+    PELLUM_TRACE(debugLevel_, " [%d]ch=%ld, imgW=%ld, imgH=%ld, PryUVSize=%ld",
+                 first_missing(FISKEBUFFPOOL_AUXSCL_PYR_UV), ch, imgWidth, imgHeight,
+                 PoolMemory::BytesFor(1, pyramid->chroma));
     return ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_UV, shared("PYRU"), pyramid_buffers,
                         pyramid->chroma, "AuxsclPyrUV");
 }

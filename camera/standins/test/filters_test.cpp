@@ -1,5 +1,5 @@
-#include "camera/devices/CAutoFocusDevice.h"
 #include "camera/common/PooledSemaphore.h"
+#include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/I2C/CSMBusControllerDummy.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
 #include "camera/filters/VisionResize/CVisionResizeFiske.h"
@@ -15,7 +15,8 @@ namespace {
 using FilterStandIns = PoweredBoard;
 
 struct RecordedActuator : CAutoFocusDevice {
-    explicit RecordedActuator(CSMBusController* bus) : CAutoFocusDevice("Focus", nullptr, bus, 0x0C) {}
+    explicit RecordedActuator(CSMBusController* bus)
+        : CAutoFocusDevice("Focus", nullptr, bus, 0x0C) {}
     int MoveToPosition(unsigned short position) override { return MoveToPosition(position, 0); }
     int MoveToPosition(unsigned short position, unsigned short fraction) override {
         moves += std::to_string(position) + "." + std::to_string(fraction) + " ";

@@ -14,12 +14,14 @@ int main(int argc, char** argv) {
     chip::CameraWrapper wrapper(core);
     chip::CameraBoard board(core, wrapper);
     if (argc != 2 || !core.load(argv[1])) return 2;
-    chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()}, *chip::read_version_record(core, 0));
+    chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},
+                          *chip::read_version_record(core, 0));
     std::string log;
     host.log().listen([&](LogKind, std::string_view line) {
- log += line;
- if (line.starts_with(figure_mark)) std::printf("%.*s", static_cast<int>(line.size()), line.data());
- });
+        log += line;
+        if (line.starts_with(figure_mark))
+            std::printf("%.*s", static_cast<int>(line.size()), line.data());
+    });
     const auto said = [&](const char* words) { return log.ends_with(words); };
     const auto finished = [&] { return said(all_within_limits) || said(some_above_limits); };
     std::printf("%84s\n", "at most");

@@ -50,7 +50,8 @@ void report_pool(const char* what) {
 }
 
 void measure_graph(CBufferPoolDynamicManager& manager) {
-    auto* const flow = new (std::nothrow) CImageFlowFiske("Flow", nullptr, controller_priority, &manager, ISP_CAMERA_CHANNEL_TOT);
+    auto* const flow = new (std::nothrow)
+        CImageFlowFiske("Flow", nullptr, controller_priority, &manager, ISP_CAMERA_CHANNEL_TOT);
     flow->CreateProcessBackEnd();
     flow->Setup();
     flow->SetupAE();
@@ -58,33 +59,38 @@ void measure_graph(CBufferPoolDynamicManager& manager) {
     std::size_t longest = 0;
     for (std::size_t ch = 0; ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
         longest = std::max(longest, instructions_of([&] {
-            flow->Init(ch);
-            flow->BindICMotionCapture(ch);
-            flow->ChannelSetup(ch, 3);
-            flow->Bind(ch);
-        }));
-    report("instructions: a channel's filters, pipes, pools and bindings", longest, frame_at_240_fps);
+                               flow->Init(ch);
+                               flow->BindICMotionCapture(ch);
+                               flow->ChannelSetup(ch, 3);
+                               flow->Bind(ch);
+                           }));
+    report("instructions: a channel's filters, pipes, pools and bindings", longest,
+           frame_at_240_fps);
 
-    report("with four channels: tasks", CTaskPool::Instance()->Running(), pellum::profile.pools.tasks);
+    report("with four channels: tasks", CTaskPool::Instance()->Running(),
+           pellum::profile.pools.tasks);
     report_pool<CMailboxPool>("with four channels: mailboxes");
     report_pool<CQueuePool>("with four channels: queues");
     report_pool<CResourcePool>("with four channels: mutexes");
     report_pool<CSemaphorePool>("with four channels: semaphores");
     report_pool<CSignalPool>("with four channels: signals");
-    report("with four channels: KiB of heap", heap_space_allocated() >> 10, (heap_space_allocated() + heap_space_free()) >> 10);
+    report("with four channels: KiB of heap", heap_space_allocated() >> 10,
+           (heap_space_allocated() + heap_space_free()) >> 10);
 
     report("instructions: taking a channel apart", instructions_of([&] {
-        flow->Unbind(0);
-        flow->ChannelTearDown(0);
-        flow->DeInit(0);
-    }), frame_at_240_fps);
+               flow->Unbind(0);
+               flow->ChannelTearDown(0);
+               flow->DeInit(0);
+           }),
+           frame_at_240_fps);
     delete flow;
     pellum::port::sleep(5); // its tasks are buried
 }
 
 void post(CPipe& pipe, std::initializer_list<CBuffer*> buffers) {
     pellumMsg message = {};
-    message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE + sizeof(sFrameExtraInfo));
+    message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0,
+                                     PELLUMMSG_REF_SIZE + sizeof(sFrameExtraInfo));
     message.references.count = buffers.size();
     std::ranges::copy(buffers, message.references.buffers);
     pipe.Post(&message, 0);
@@ -95,11 +101,20 @@ void post(CPipe& pipe, std::initializer_list<CBuffer*> buffers) {
 void measure_sink(CBufferPoolDynamicManager& manager) {
     constexpr std::size_t size = lent_buffer_size, alignment = 64, rounds = 100;
     const auto pool = [&](std::size_t id) {
-        return new (std::nothrow) CBufferPoolDynamic("Pool", nullptr, &manager, false, id, lent_buffers, 1, &size, &alignment, nullptr, false, true, false);
+        return new (std::nothrow)
+            CBufferPoolDynamic("Pool", nullptr, &manager, false, id, lent_buffers, 1, &size,
+                               &alignment, nullptr, false, true, false);
     };
-    CBufferPool *const blocks = pool(CIMAGEFLOW_POOL_ID_META), *const images = pool(CIMAGEFLOW_POOL_ID_RENDERED);
-    auto* const sink = new (std::nothrow) CSyncSink("Sink", nullptr, controller_priority - 1, ISP_CAMERA_CHANNEL_TOT, 1, CSyncSink::INPUT_TOT, &manager);
-    auto *const history = new (std::nothrow) CPipe("History", nullptr, 2), *const video = new (std::nothrow) CPipe("Video", nullptr, 2);
+    CBufferPool *const blocks = pool(CIMAGEFLOW_POOL_ID_META), *const images = pool(
+                                                                   CIMAGEFLOW_POOL_ID_RENDERED);
+    auto* const sink =
+        new (std::nothrow) CSyncSink("Sink", nullptr, controller_priority - 1,
+                                     ISP_CAMERA_CHANNEL_TOT, 1, CSyncSink::INPUT_TOT, &manager);
+    auto *const history = new (std::nothrow) CPipe("History", nullptr, 2), *const video =
+                                                                               new (std::nothrow)
+                                                                                   CPipe("Video",
+                                                                                         nullptr,
+                                                                                         2);
     sink->BindInput(0, 0, CSyncSink::INPUT_HISTORY, history);
     sink->BindInput(0, 0, CSyncSink::INPUT_VIDEO, video);
     sink->Start();
@@ -108,14 +123,17 @@ void measure_sink(CBufferPoolDynamicManager& manager) {
 
     std::size_t counts[rounds];
     for (std::size_t& count : counts) {
-        CBuffer *const block = blocks->Get(PELLUM_FOR_EVER), *const image = images->Get(PELLUM_FOR_EVER);
+        CBuffer *const block = blocks->Get(PELLUM_FOR_EVER), *const image =
+                                                                 images->Get(PELLUM_FOR_EVER);
         HostLayout layout;
         layout.enable(CISP_META_DATA_CRC, true);
         layout.write_directory(*HostBlock(block).header());
         const HostBlock metadata(block);
-        const auto* const input = reinterpret_cast<const std::uint32_t*>(metadata.bytes(CISP_META_DATA_INPUT).data());
+        const auto* const input =
+            reinterpret_cast<const std::uint32_t*>(metadata.bytes(CISP_META_DATA_INPUT).data());
         constexpr std::uint16_t covered = CISP_META_CRC_MAX_NUM_BYTES;
-        metadata.section<sCIspMetaDataSharedCrc>()->crcInfo[0] = {CRC16Truncated(input, covered, covered), covered};
+        metadata.section<sCIspMetaDataSharedCrc>()->crcInfo[0] = {
+            CRC16Truncated(input, covered, covered), covered};
         pellum::port::sleep(1); // the host has nothing left to do
         count = instructions_of([&] {
             post(*history, {block});
@@ -131,11 +149,13 @@ void measure_sink(CBufferPoolDynamicManager& manager) {
 void measure() {
     new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false);
     auto& manager = *new (std::nothrow) CBufferPoolDynamicManagerSynch(
-        "PoolMan", nullptr, 40, CEnvironment::ChannelManagerGet("BUF_H2T"), CEnvironment::ChannelIndexGet("BUF_H2T"),
-        CEnvironment::ChannelManagerGet("BUF_T2H"), CEnvironment::ChannelIndexGet("BUF_T2H"), CIMAGEFLOW_POOL_ID_TOT, false);
+        "PoolMan", nullptr, 40, CEnvironment::ChannelManagerGet("BUF_H2T"),
+        CEnvironment::ChannelIndexGet("BUF_H2T"), CEnvironment::ChannelManagerGet("BUF_T2H"),
+        CEnvironment::ChannelIndexGet("BUF_T2H"), CIMAGEFLOW_POOL_ID_TOT, false);
     const std::size_t before = heap_space_allocated();
     measure_graph(manager);
-    report("bytes of heap that the deleted graph leaves behind", heap_space_allocated() - before, 0);
+    report("bytes of heap that the deleted graph leaves behind", heap_space_allocated() - before,
+           0);
     measure_sink(manager);
     CLogger::Print("%s", good ? all_within_limits : some_above_limits);
     CTaskPool::Instance()->Terminate(0);
@@ -145,7 +165,8 @@ void measure() {
 
 extern "C" void firmware_main() {
     constexpr std::size_t boot_arguments = 19;
-    CPlatformEnvironment* const environment = CPlatformEnvironment::Create(boot_arguments, false, false, false);
+    CPlatformEnvironment* const environment =
+        CPlatformEnvironment::Create(boot_arguments, false, false, false);
     CTaskPool::Instance()->Spawn("BENCH", controller_priority, 4096, measure, nullptr, true);
     environment->Idle();
 }

@@ -24,21 +24,28 @@ TEST_F(GraphBuffers, PyramidsHaveTheirStridesAndRefuseWhatDoesntFit) {
             std::size_t width, height;
             unsigned levels;
             int format;
-        } impossible[] = {{640, 480, 0, 0}, {640, 480, 5, 0}, {640, 480, 2, 2}, {640, 480, 2, 27}, {4225, 480, 2, 0}, {640, 3177, 2, 0}},
-          too_large[] = {{4224, 1089, 2, 19}, {4224, 1081, 3, 19}, {4224, 1081, 2, 18}, {0, 0, 2, 19}};
+        } impossible[] = {{640, 480, 0, 0},  {640, 480, 5, 0},  {640, 480, 2, 2},
+                          {640, 480, 2, 27}, {4225, 480, 2, 0}, {640, 3177, 2, 0}},
+          too_large[] = {
+              {4224, 1089, 2, 19}, {4224, 1081, 3, 19}, {4224, 1081, 2, 18}, {0, 0, 2, 19}};
         for (const auto& it : impossible)
-            EXPECT_EQ(flow.RequestAuxsclPYRBuffers(0, it.width, it.height, true, it.levels, it.format), -1);
+            EXPECT_EQ(
+                flow.RequestAuxsclPYRBuffers(0, it.width, it.height, true, it.levels, it.format),
+                -1);
         EXPECT_EQ(blocks("PYRY"), 0u);
 
         EXPECT_EQ(flow.RequestAuxsclPYRBuffers(0, 4224, 1081, true, 2, 19), 0);
-        const CBufferPool &luma = flow.Pool("FlowAuxsclPyrY"), &chroma = flow.Pool("FlowAuxsclPyrUV");
+        const CBufferPool &luma = flow.Pool("FlowAuxsclPyrY"),
+                          &chroma = flow.Pool("FlowAuxsclPyrUV");
         EXPECT_EQ(flow.AuxSclPYRYOutputStrideGet(0), 2816u);
         EXPECT_EQ(chroma.StrideGet(0), 5632u);
         EXPECT_EQ(luma.BufferSizeGet(1), 1408u * 272);
 
         // A refused request doesn't keep the buffers alive.
         for (const auto& it : too_large)
-            EXPECT_EQ(flow.RequestAuxsclPYRBuffers(1, it.width, it.height, true, it.levels, it.format), -1);
+            EXPECT_EQ(
+                flow.RequestAuxsclPYRBuffers(1, it.width, it.height, true, it.levels, it.format),
+                -1);
         EXPECT_EQ(luma.BufferInPoolGet(), 5);
         flow.Close(0);
         EXPECT_EQ(blocks("PYRY") + blocks("PYRU"), 0u);
@@ -62,7 +69,10 @@ TEST_F(GraphBuffers, SharedOnesGoWithTheirLastChannel) {
         EXPECT_EQ(flow.Pool("FlowHueMap").BufferInPoolGet(), 8);
         EXPECT_EQ(flow.Pool("FlowHueMap").BufferSizeGet(), 1216u * 19);
 
-        const auto lent = [&] { return std::vector{blocks("LOWB"), blocks("HIGB"), blocks("PYRY"), blocks("PYRU"), blocks("HRTN"), blocks("HRHM"), blocks("LRAW")}; };
+        const auto lent = [&] {
+            return std::vector{blocks("LOWB"), blocks("HIGB"), blocks("PYRY"), blocks("PYRU"),
+                               blocks("HRTN"), blocks("HRHM"), blocks("LRAW")};
+        };
         flow.ChannelStop(0);
         flow.ImageCaptureLocalRawOutDisable(0);
         EXPECT_THAT(lent(), testing::ElementsAre(3, 3, 5, 0, 1, 1, 20));
@@ -89,7 +99,8 @@ TEST_F(GraphBuffers, RawBuffersFollowTheirCountAndSize) {
         CBufferPool& pool = pool_of_capture(flow, "LocalRaw");
         flow.ImageCaptureLocalRawOutEnable(0, 5120, 4032, 10, 6, true, false);
         EXPECT_EQ(pool.BufferSizeGet(), (5120u + 128) * 10);
-        EXPECT_THAT(pool.CompressConfigGet().words, testing::ElementsAre(0, 0, 0, 128, 1280, 1280, 51200, 0));
+        EXPECT_THAT(pool.CompressConfigGet().words,
+                    testing::ElementsAre(0, 0, 0, 128, 1280, 1280, 51200, 0));
 
         // Smaller and fewer, then larger again than the first.
         for (const auto& [height, count] : {std::pair(4, 2), {9, 5}, {40, 3}}) {
@@ -114,13 +125,16 @@ TEST_F(GraphBuffers, MemoryStaysWhileAJobHoldsABuffer) {
             {"FD--", &flow.Pool("FlowFDMapPool00"), [&] { flow.FDDisable(0, FD_OPTION_HARDWARE); }},
             {"TFRE", &flow.Pool("FlowVFlow00CTFRef"), [&] { flow.CTFBufferFree(0); }},
             {"PYRY", &flow.Pool("FlowAuxsclPyrY"), [&] { flow.ChannelStop(0); }},
-            {"SRAW", &pool_of_capture(flow, "LocalRaw"), [&] { flow.ImageCaptureLocalRawOutDisable(0); }}};
+            {"SRAW", &pool_of_capture(flow, "LocalRaw"),
+             [&] { flow.ImageCaptureLocalRawOutDisable(0); }}};
         CParallelTaskProc controller("Worker", nullptr, 110);
         for (auto [tag, pool, free] : cases) {
             const std::size_t before = blocks(tag);
             CBuffer* const held = pool->Get(0);
             ASSERT_NE(held, nullptr) << tag;
-            controller.Submit([](void* job, void*) { (*static_cast<std::function<void()>*>(job))(); }, &free, nullptr);
+            controller.Submit(
+                [](void* job, void*) { (*static_cast<std::function<void()>*>(job))(); }, &free,
+                nullptr);
             pellum::port::sleep(50);
             EXPECT_EQ(blocks(tag), before) << tag;
             held->Release();

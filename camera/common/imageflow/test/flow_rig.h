@@ -17,12 +17,14 @@ inline constexpr int flow_priority = 56;
 
 inline std::unique_ptr<CBufferPoolDynamicManagerSynch> pool_manager() {
     return std::make_unique<CBufferPoolDynamicManagerSynch>(
-        "PoolMan", nullptr, 40, CEnvironment::ChannelManagerGet("BUF_H2T"), CEnvironment::ChannelIndexGet("BUF_H2T"),
-        CEnvironment::ChannelManagerGet("BUF_T2H"), CEnvironment::ChannelIndexGet("BUF_T2H"), 4 * 31, false);
+        "PoolMan", nullptr, 40, CEnvironment::ChannelManagerGet("BUF_H2T"),
+        CEnvironment::ChannelIndexGet("BUF_H2T"), CEnvironment::ChannelManagerGet("BUF_T2H"),
+        CEnvironment::ChannelIndexGet("BUF_T2H"), 4 * 31, false);
 }
 
 struct Flow : CImageFlowFiske {
-    explicit Flow(CBufferPoolDynamicManager* manager) : CImageFlowFiske("Flow", nullptr, flow_priority, manager, 4) {
+    explicit Flow(CBufferPoolDynamicManager* manager)
+        : CImageFlowFiske("Flow", nullptr, flow_priority, manager, 4) {
         CreateProcessBackEnd();
         Setup();
         SetupAE();
@@ -89,7 +91,9 @@ struct FlowRig : PoweredBoard {
         std::uint32_t legacy = 0, packed = 0;
         CSharedMemory::EncodeLegacy(source.tag, &legacy, CACHE_MODE_LEGACY);
         CSharedMemory::Encode5bPacking(source.tag, &packed, CACHE_MODE_PACKED);
-        return std::ranges::count_if(host.memory().blocks(), [&](const auto& block) { return block.tag == legacy || block.tag == packed; });
+        return std::ranges::count_if(host.memory().blocks(), [&](const auto& block) {
+            return block.tag == legacy || block.tag == packed;
+        });
     }
 
     int grants = -1; ///< the host grants so many more requests for memory and refuses the next

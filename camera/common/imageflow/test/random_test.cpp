@@ -29,7 +29,8 @@ int print_nowhere(const char* format, ...) {
 
 class Sequence {
   public:
-    Sequence(Flow& flow, int& grants, unsigned seed) : flow_(flow), grants_(grants), random_(seed) {}
+    Sequence(Flow& flow, int& grants, unsigned seed)
+        : flow_(flow), grants_(grants), random_(seed) {}
 
     void run() {
         if (chance()) open_on_two_workers();
@@ -76,7 +77,8 @@ class Sequence {
         auto type = static_cast<eImageFlowConnectionType>(below(5));
         if (type == IMAGEFLOW_CONNECTION_PARTNER_HDR && !dual) type = IMAGEFLOW_CONNECTION_SINGLE;
         flow_.MakeFlowConnection(ch, type, chance(), chance());
-        flow_.StreamingModeSet(ch, chance() ? IMAGEFLOW_STREAMING_DMA : IMAGEFLOW_STREAMING_M2M, dual, chance());
+        flow_.StreamingModeSet(ch, chance() ? IMAGEFLOW_STREAMING_DMA : IMAGEFLOW_STREAMING_M2M,
+                               dual, chance());
     }
 
     void request_buffers(std::size_t ch) {
@@ -84,7 +86,8 @@ class Sequence {
         if (chance())
             flow_.RequestMBNRBuffers(ch, 640, 480);
         else
-            flow_.RequestAuxsclPYRBuffers(ch, below(800), below(600), chance(), below(6), chance() ? 19 : below(3));
+            flow_.RequestAuxsclPYRBuffers(ch, below(800), below(600), chance(), below(6),
+                                          chance() ? 19 : below(3));
         grants_ = -1;
     }
 
@@ -92,7 +95,8 @@ class Sequence {
         const bool common = ch < 2 && chance();
         flow_.ImageCaptureLocalRawOutDisable(ch);
         flow_.LocalRawPoolSelect(ch, common ? RAW_POOL_COMMON : RAW_POOL_OWN);
-        flow_.ImageCaptureLocalRawOutEnable(ch, 256, 200, common ? 16 : 1 + below(40), 1 + below(6), !common && chance(), chance());
+        flow_.ImageCaptureLocalRawOutEnable(ch, 256, 200, common ? 16 : 1 + below(40), 1 + below(6),
+                                            !common && chance(), chance());
         flow_.EnableCommonHRBuffer(ch, common);
         flow_.ThumbnailBufCountSet(ch, 1 + below(12));
         flow_.AllocateBufForSifr(ch, 1 + below(64), 4 + below(64));
@@ -110,13 +114,15 @@ class Sequence {
             return streams ? void() : connect(ch);
         case 4:
             flow_.BackEnd().hVioProc->SetEnable(ch, 1);
-            return void(chance() ? flow_.BindVio(ch) | flow_.BindVFlowOutputVio(ch) : flow_.UnbindVio(ch) | flow_.UnbindVFlowOutputVio(ch));
+            return void(chance() ? flow_.BindVio(ch) | flow_.BindVFlowOutputVio(ch)
+                                 : flow_.UnbindVio(ch) | flow_.UnbindVFlowOutputVio(ch));
         case 5:
             return void(chance() ? flow_.FDEnable(ch, below(4)) : flow_.FDDisable(ch, below(4)));
         case 6:
             return void(flow_.ConfigKesto(static_cast<int>(below(3)), ch));
         case 7:
-            return chance() ? void(flow_.CTFBufferMalloc(ch, 64 + below(9000), 64)) : void(flow_.CTFBufferFree(ch));
+            return chance() ? void(flow_.CTFBufferMalloc(ch, 64 + below(9000), 64))
+                            : void(flow_.CTFBufferFree(ch));
         case 8:
             return void(chance() ? flow_.GeneralProcessStart(ch) : flow_.GeneralProcessStop(ch));
         case 9:
@@ -144,9 +150,11 @@ TEST_F(GraphAtRandom, EverythingEndsAsItBegan) {
         const auto in_use = [&] {
             pellum::port::sleep(5); // tasks that have ended are buried
             log.clear();
-            return std::array{__sanitizer_get_current_allocated_bytes(), host.memory().blocks().size(), CTaskPool::Instance()->Running(),
-                              CSemaphorePool::Instance()->Available(), CSignalPool::Instance()->Available(), CQueuePool::Instance()->Available(),
-                              CMailboxPool::Instance()->Available(), CResourcePool::Instance()->Available()};
+            return std::array{
+                __sanitizer_get_current_allocated_bytes(), host.memory().blocks().size(),
+                CTaskPool::Instance()->Running(),          CSemaphorePool::Instance()->Available(),
+                CSignalPool::Instance()->Available(),      CQueuePool::Instance()->Available(),
+                CMailboxPool::Instance()->Available(),     CResourcePool::Instance()->Available()};
         };
         auto before = in_use();
         for (unsigned seed = 0; seed < sequences; ++seed) {
@@ -158,7 +166,10 @@ TEST_F(GraphAtRandom, EverythingEndsAsItBegan) {
             constexpr std::size_t heap = 0, growth_of_lists = 4096;
             if (seed == 0) before[heap] = after[heap];
             ASSERT_LE(after[heap], before[heap] + growth_of_lists) << "sequence " << seed;
-            ASSERT_TRUE(std::ranges::equal(std::span(after).subspan(1), std::span(before).subspan(1))) << "sequence " << seed << testing::PrintToString(after) << testing::PrintToString(before);
+            ASSERT_TRUE(
+                std::ranges::equal(std::span(after).subspan(1), std::span(before).subspan(1)))
+                << "sequence " << seed << testing::PrintToString(after)
+                << testing::PrintToString(before);
         }
     });
 }

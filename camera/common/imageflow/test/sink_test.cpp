@@ -24,7 +24,9 @@ struct SyncSink : FlowRig {
             chip::BufferLender lender(host, [this](const auto& message) { hear(message); });
             const std::size_t size = buffer_size, alignment = 64;
             for (const unsigned id : {0, 1, 31, 32}) {
-                pools_[id] = new CBufferPoolDynamic("Pool", nullptr, manager.get(), false, id, pool_size, 1, &size, &alignment, nullptr, false, true, false);
+                pools_[id] =
+                    new CBufferPoolDynamic("Pool", nullptr, manager.get(), false, id, pool_size, 1,
+                                           &size, &alignment, nullptr, false, true, false);
                 for (unsigned tag = 0; tag < pool_size; ++tag) {
                     lender.lend(id, machine.lend(buffer_size).address, tag);
                     pellum::port::sleep(1);
@@ -32,7 +34,8 @@ struct SyncSink : FlowRig {
             }
             sink = new CSyncSink("Sink", nullptr, flow_priority, 4, 1, 7, manager.get());
             for (std::size_t input = 0; input < std::size(pipes_); ++input)
-                sink->BindInput(input / 7, 0, input % 7, pipes_[input] = new CPipe("Pipe", nullptr, 2));
+                sink->BindInput(input / 7, 0, input % 7,
+                                pipes_[input] = new CPipe("Pipe", nullptr, 2));
             sink->Start();
             sink->ChannelStart(0);
             sink->ChannelStart(1);
@@ -53,23 +56,29 @@ struct SyncSink : FlowRig {
     CBuffer* image(unsigned ch) { return pools_[31 * ch + 1]->Get(0); }
 
     /// The sender keeps its references.
-    void post(std::size_t ch, std::size_t pin, const std::vector<CBuffer*>& buffers, std::uint32_t frame) {
+    void post(std::size_t ch, std::size_t pin, const std::vector<CBuffer*>& buffers,
+              std::uint32_t frame) {
         pellumMsg message = {};
-        message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE + sizeof(frame));
+        message.header =
+            pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE + sizeof(frame));
         message.references.count = buffers.size();
         std::ranges::copy(buffers, message.references.buffers);
         std::memcpy(message.references.extra, &frame, sizeof(frame));
         EXPECT_EQ(pipes_[7 * ch + pin]->Post(&message, PELLUM_FOR_EVER), 0);
         pellum::port::sleep(1);
     }
-    void pass(std::size_t ch, std::size_t pin, const std::vector<CBuffer*>& buffers, std::uint32_t frame) {
+    void pass(std::size_t ch, std::size_t pin, const std::vector<CBuffer*>& buffers,
+              std::uint32_t frame) {
         post(ch, pin, buffers, frame);
         for (CBuffer* const buffer : buffers)
             if (buffer != nullptr) buffer->Release();
     }
 
     void hear(const chip::BufferLender::Return& message) {
-        std::string text = message.pin ? "pin " + std::to_string(*message.pin) + " frame " + std::to_string(load<std::uint32_t>(message.extra.data())) + ":" : "unused:";
+        std::string text = message.pin
+                               ? "pin " + std::to_string(*message.pin) + " frame " +
+                                     std::to_string(load<std::uint32_t>(message.extra.data())) + ":"
+                               : "unused:";
         for (const auto& buffer : message.buffers)
             text += " " + std::to_string(buffer.pool);
         heard_.push_back(text);
@@ -117,7 +126,8 @@ TEST_F(SyncSink, FramesDontOvertakeButStillsAndOtherChannelsDo) {
         pass(1, CSyncSink::INPUT_VIDEO, {image(1)}, 5);
         EXPECT_THAT(heard(), ElementsAre("pin 4 frame 4: 1 0", "pin 7 frame 5: 32"));
         held->Release();
-        EXPECT_THAT(heard(), ElementsAre("pin 0 frame 1: 1", "pin 0 frame 2: 1", "pin 0 frame 3: 1"));
+        EXPECT_THAT(heard(),
+                    ElementsAre("pin 0 frame 1: 1", "pin 0 frame 2: 1", "pin 0 frame 3: 1"));
     });
 }
 
@@ -148,7 +158,8 @@ TEST_F(SyncSink, MoreThanEightBuffersTakeASecondMessage) {
         pass(0, CSyncSink::INPUT_VIDEO, ten(0), 1);
         EXPECT_THAT(heard(), ElementsAre("pin 0 frame 1: 1 1 1 1 1 1 1 1", "pin 0 frame 1: 1 1"));
         pass(1, CSyncSink::INPUT_STILL, ten(1), 2);
-        EXPECT_THAT(heard(), ElementsAre("pin 11 frame 2: 32 32 32 32 32 32 32 32", "pin 11 frame 2: 32 32"));
+        EXPECT_THAT(heard(), ElementsAre("pin 11 frame 2: 32 32 32 32 32 32 32 32",
+                                         "pin 11 frame 2: 32 32"));
     });
 }
 
@@ -159,7 +170,10 @@ TEST_F(SyncSink, AWrongCrcIsMendedUnlessTheBlockIsBroken) {
             std::uint32_t input_offset, crc_offset;
             std::uint16_t length;
             bool mended;
-        } cases[] = {{input, crc, 512, true}, {input, crc, 40, true}, {input, crc, 0, false}, {input, crc, 513, false}, {0, crc, 512, false}, {beyond, crc, 512, false}, {input, 0xFFFFFFF0, 512, false}};
+        } cases[] = {{input, crc, 512, true},        {input, crc, 40, true},
+                     {input, crc, 0, false},         {input, crc, 513, false},
+                     {0, crc, 512, false},           {beyond, crc, 512, false},
+                     {input, 0xFFFFFFF0, 512, false}};
         for (const auto& it : cases) {
             CBuffer* const buffer = metadata(0);
             auto* const words = static_cast<std::uint32_t*>(buffer->DataPointer());
@@ -168,9 +182,12 @@ TEST_F(SyncSink, AWrongCrcIsMendedUnlessTheBlockIsBroken) {
             words[20 / 4] = it.input_offset;
             words[208 / 4] = it.crc_offset;
             words[crc / 4] = it.length << 16 | 0xDEAD;
-            pass(0, it.length == 40 ? CSyncSink::INPUT_STILL : CSyncSink::INPUT_VIDEO, {image(0), buffer}, 1);
+            pass(0, it.length == 40 ? CSyncSink::INPUT_STILL : CSyncSink::INPUT_VIDEO,
+                 {image(0), buffer}, 1);
             EXPECT_EQ(heard().size(), 1u);
-            EXPECT_EQ(words[crc / 4] & 0xFFFF, it.mended ? CRC16Truncated(words + input / 4, it.length, 512) : 0xDEAD) << &it - cases;
+            EXPECT_EQ(words[crc / 4] & 0xFFFF,
+                      it.mended ? CRC16Truncated(words + input / 4, it.length, 512) : 0xDEAD)
+                << &it - cases;
         }
     });
 }

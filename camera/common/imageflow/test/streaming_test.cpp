@@ -16,7 +16,8 @@ struct GraphStreaming : FlowRig {
         std::istringstream lines(said());
         for (std::string line; std::getline(lines, line);) {
             if (!line.starts_with("MSG: ") || !line.ends_with(" " + word)) continue;
-            const std::size_t first = std::strlen(line.starts_with("MSG: : Flow") ? "MSG: : Flow" : "MSG: : ");
+            const std::size_t first =
+                std::strlen(line.starts_with("MSG: : Flow") ? "MSG: : Flow" : "MSG: : ");
             const std::string name = line.substr(first, line.find(':', first) - first);
             if (!name.starts_with("IC")) order += (order.empty() ? "" : " ") + name;
         }
@@ -28,15 +29,21 @@ TEST_F(GraphStreaming, FiltersStartAndStopInTheirOrder) {
     with_flow([&](Flow& flow) {
         flow.Open(0);
         EXPECT_EQ(that_say("START", flow, [&] { flow.Start(); }),
-                  "AE00 AE02 AEIR03 AWB02 AWB00 Sink PDAF AlgoCtrl VFlow SFlow TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent FiskeLensController");
+                  "AE00 AE02 AEIR03 AWB02 AWB00 Sink PDAF AlgoCtrl VFlow SFlow TimeMachine PDE Key "
+                  "FDDcn ADDcn AICam Vio UserAgent FiskeLensController");
         flow.AFGet(0)->Start();
         flow.ChannelGet(0).hLTM->Start();
-        EXPECT_EQ(that_say("START", flow, [&] { flow.Stream(0); }),
-                  "Sink AFDualPrime FEStat00 VisionRes00 DPC00 ToneCurve00 TimeMachine PDE Key FDDcn ADDcn Vio UserAgent AICam AlgoCtrl VFlow SFlow LSC200 PDAF FiskeLensController");
+        EXPECT_EQ(
+            that_say("START", flow, [&] { flow.Stream(0); }),
+            "Sink AFDualPrime FEStat00 VisionRes00 DPC00 ToneCurve00 TimeMachine PDE Key FDDcn "
+            "ADDcn Vio UserAgent AICam AlgoCtrl VFlow SFlow LSC200 PDAF FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.ChannelStop(0); }),
-                  "PDAF LSC200 AE00 AWB00 AFDualPrime ToneCurve00 DPC00 LTM00 FEStat00 VisionRes00 TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent Sink FiskeLensController");
+                  "PDAF LSC200 AE00 AWB00 AFDualPrime ToneCurve00 DPC00 LTM00 FEStat00 VisionRes00 "
+                  "TimeMachine AlgoCtrl VFlow SFlow FDDcn ADDcn AICam PDE Vio UserAgent Sink "
+                  "FiskeLensController");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Stop(); }),
-                  "AE00 AE02 AEIR03 AWB00 AWB02 AFDualPrime VFlow SFlow AlgoCtrl PDAF Sink TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent");
+                  "AE00 AE02 AEIR03 AWB00 AWB02 AFDualPrime VFlow SFlow AlgoCtrl PDAF Sink "
+                  "TimeMachine PDE Key FDDcn ADDcn AICam Vio UserAgent");
     });
 }
 
@@ -44,12 +51,16 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
     with_flow([&](Flow& flow) {
         flow.Open(0);
         flow.Start();
-        EXPECT_EQ(that_say("START", flow, [&] { flow.GeneralProcessStart(0); }), "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent");
-        EXPECT_EQ(that_say("START", flow, [&] { flow.Stream(0); }), "AFDualPrime FEStat00 VisionRes00 DPC00 ToneCurve00 AICam VFlow SFlow LSC200 PDAF FiskeLensController");
+        EXPECT_EQ(that_say("START", flow, [&] { flow.GeneralProcessStart(0); }),
+                  "Sink AlgoCtrl VFlow SFlow Key FDDcn ADDcn TimeMachine UserAgent");
+        EXPECT_EQ(that_say("START", flow, [&] { flow.Stream(0); }),
+                  "AFDualPrime FEStat00 VisionRes00 DPC00 ToneCurve00 AICam VFlow SFlow LSC200 "
+                  "PDAF FiskeLensController");
         const std::string stopped = that_say("STOP", flow, [&] { flow.ChannelStop(0); });
         for (const char* const kept : {"TimeMachine", "PDE", "UserAgent", "Sink"})
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));
-        EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }), "PDE TimeMachine UserAgent Key Sink");
+        EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }),
+                  "PDE TimeMachine UserAgent Key Sink");
     });
 }
 

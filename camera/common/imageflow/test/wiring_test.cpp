@@ -10,12 +10,14 @@ namespace {
 /// From "AE0 in 1" to the name of what is bound there; the digit is the channel.
 using Wiring = std::map<std::string, std::string>;
 
-std::size_t number_behind(const std::string& text, const std::string& words, std::size_t otherwise) {
+std::size_t number_behind(const std::string& text, const std::string& words,
+                          std::size_t otherwise) {
     const std::size_t at = text.find(words);
     return at == text.npos ? otherwise : std::stoul(text.substr(at + words.size()));
 }
 
-void read_pins(Wiring& wiring, const std::string& label, CObject* filter, std::size_t first_channel) {
+void read_pins(Wiring& wiring, const std::string& label, CObject* filter,
+               std::size_t first_channel) {
     if (filter == nullptr) return;
     const std::string info = info_of(*filter);
     const std::size_t channels = number_behind(info, "IN Channels = ", 1);
@@ -23,14 +25,17 @@ void read_pins(Wiring& wiring, const std::string& label, CObject* filter, std::s
     std::string side;
     std::size_t width = 1;
     for (std::string line; std::getline(lines, line);) {
-        for (const auto& [title, word] : {std::pair("  inputs = ", "in"), {"  outputs = ", "out"}, {"  buffer pools = ", "pool"}})
+        for (const auto& [title, word] : {std::pair("  inputs = ", "in"),
+                                          {"  outputs = ", "out"},
+                                          {"  buffer pools = ", "pool"}})
             if (line.starts_with(title)) {
                 side = word;
                 width = number_behind(line, "max = ", 0) / channels;
             }
         if (!line.starts_with("    pin [")) continue;
         const std::size_t pin = number_behind(line, "[", 0), name = line.rfind('(') + 1;
-        wiring[label + std::to_string(first_channel + pin / width) + " " + side + " " + std::to_string(pin % width)] = line.substr(name, line.size() - name - 1);
+        wiring[label + std::to_string(first_channel + pin / width) + " " + side + " " +
+               std::to_string(pin % width)] = line.substr(name, line.size() - name - 1);
     }
 }
 
@@ -38,9 +43,21 @@ Wiring wiring_of(Flow& flow) {
     Wiring wiring;
     const sImageFlowBackEnd& b = flow.BackEnd();
     const std::pair<const char*, CObject*> shared[] = {
-        {"TM", b.hTimeMachine}, {"PDAF", b.hPDAF}, {"VF", b.mpVideoFlow}, {"SF", b.mpStillFlow}, {"ALGO", b.mpAlgoControl},
-        {"UA", b.hUserAgent}, {"KEY", b.hKeypoint}, {"FDDCN", b.hFDDcnProc}, {"ADDCN", b.hADDcnProc}, {"AICAM", b.hAICamProc},
-        {"VIO", b.hVioProc}, {"PDE", b.hPDEProc}, {"FOD", b.hFOD}, {"SINK", b.hSink}, {"LC", flow.LensControllerGet()},
+        {"TM", b.hTimeMachine},
+        {"PDAF", b.hPDAF},
+        {"VF", b.mpVideoFlow},
+        {"SF", b.mpStillFlow},
+        {"ALGO", b.mpAlgoControl},
+        {"UA", b.hUserAgent},
+        {"KEY", b.hKeypoint},
+        {"FDDCN", b.hFDDcnProc},
+        {"ADDCN", b.hADDcnProc},
+        {"AICAM", b.hAICamProc},
+        {"VIO", b.hVioProc},
+        {"PDE", b.hPDEProc},
+        {"FOD", b.hFOD},
+        {"SINK", b.hSink},
+        {"LC", flow.LensControllerGet()},
         {"IC", CObject::GetByName("ICWrapperDualPrime")}};
     for (const auto& [label, filter] : shared)
         read_pins(wiring, label, filter, 0);
@@ -51,7 +68,9 @@ Wiring wiring_of(Flow& flow) {
         read_pins(wiring, "AE", c.hAE, 0);
         read_pins(wiring, "AF", c.hAF, 0);
         read_pins(wiring, "AWB", c.hAWB, 0);
-        const std::pair<const char*, CObject*> own[] = {{"IC", c.hIC}, {"LSC", c.hLSC}, {"LTM", c.hLTM}, {"TONE", c.hGammaCurve}, {"DPC", c.hDpc}, {"STAT", f.hFEStat}, {"VIS", f.hVisionRes}, {"BLUR", f.hBlurM}};
+        const std::pair<const char*, CObject*> own[] = {
+            {"IC", c.hIC},   {"LSC", c.hLSC},     {"LTM", c.hLTM},       {"TONE", c.hGammaCurve},
+            {"DPC", c.hDpc}, {"STAT", f.hFEStat}, {"VIS", f.hVisionRes}, {"BLUR", f.hBlurM}};
         for (const auto& [label, filter] : own)
             read_pins(wiring, label, filter, ch);
     }
@@ -70,11 +89,16 @@ void expect_also(Wiring& wiring, Flow& flow, std::size_t ch, const std::string& 
             (std::islower(word[0]) ? side : filter) = word;
             continue;
         }
-        const std::string key = filter + std::to_string(ch) + " " + side + " " + word.substr(0, equals);
-        const std::string pattern = word[equals + 1] == ':' ? word.substr(equals + 2) : "Flow" + word.substr(equals + 1) + "0#";
+        const std::string key =
+            filter + std::to_string(ch) + " " + side + " " + word.substr(0, equals);
+        const std::string pattern = word[equals + 1] == ':'
+                                        ? word.substr(equals + 2)
+                                        : "Flow" + word.substr(equals + 1) + "0#";
         std::string name;
         for (const char c : pattern)
-            name += c == '#' ? std::to_string(ch) : c == '@' ? flow.ICGet(ch)->NameGet() : std::string(1, c);
+            name += c == '#'   ? std::to_string(ch)
+                    : c == '@' ? flow.ICGet(ch)->NameGet()
+                               : std::string(1, c);
         if (word.ends_with("=-"))
             wiring.erase(key);
         else
@@ -155,7 +179,9 @@ struct GraphWiring : FlowRig {
             body(flow);
         });
     }
-    void also(std::size_t ch, const std::string& table) { expect_also(expected, *flow_, ch, table); }
+    void also(std::size_t ch, const std::string& table) {
+        expect_also(expected, *flow_, ch, table);
+    }
     void check(const std::string& when) {
         const Wiring found = wiring_of(*flow_);
         std::vector<std::pair<std::string, std::string>> missing, extra;
@@ -165,7 +191,8 @@ struct GraphWiring : FlowRig {
         EXPECT_THAT(extra, testing::IsEmpty()) << when;
     }
     void forget(char ch) {
-        std::erase_if(expected, [&](const auto& pin) { return pin.first[pin.first.find(' ') - 1] == ch; });
+        std::erase_if(expected,
+                      [&](const auto& pin) { return pin.first[pin.first.find(' ') - 1] == ch; });
     }
 
     Wiring expected;
@@ -238,8 +265,9 @@ TEST_F(GraphWiring, UnbindLeavesNoPointerToTheChannel) {
         flow.BindVFlowOutputVio(1); // not enabled
         flow.ConfigKesto(1, 0);
         flow.FDEnable(0, FD_OPTION_DEPTH);
-        also(0, "VIO in 0=VFlowVIOOut out 0=Vio2Sink  VF out 5=VFlowVIOOut  ALGO in 7=FDProc2Algo "
-                "AICAM in 0=VFlowPYROut out 0=FDProc2Algo  PDE out 2=PDEDepth 3=PDENormalizedDepth");
+        also(0,
+             "VIO in 0=VFlowVIOOut out 0=Vio2Sink  VF out 5=VFlowVIOOut  ALGO in 7=FDProc2Algo "
+             "AICAM in 0=VFlowPYROut out 0=FDProc2Algo  PDE out 2=PDEDepth 3=PDENormalizedDepth");
         check("with all that the host can add");
 
         flow.BindFEStatSecondary(0, true, false);
@@ -262,7 +290,8 @@ TEST_F(GraphWiring, TheHostsPoolsAndTheControllersPipesReachTheirFilters) {
         const std::size_t size = 0, alignment = 8;
         std::vector<std::unique_ptr<CObject>> lent;
         for (unsigned id = 0; id < CIMAGEFLOW_POOL_ID_TOT; ++id) {
-            auto* const pool = new CBufferPoolStatic(("L" + std::to_string(id)).c_str(), nullptr, 1, 1, &size, &alignment);
+            auto* const pool = new CBufferPoolStatic(("L" + std::to_string(id)).c_str(), nullptr, 1,
+                                                     1, &size, &alignment);
             lent.emplace_back(pool);
             flow.BindDynamicBufferPool(1, CImageFlowDynamicPooID{id}, pool);
         }
@@ -273,9 +302,12 @@ TEST_F(GraphWiring, TheHostsPoolsAndTheControllersPipesReachTheirFilters) {
         for (const unsigned input : {0, 1, 3, 4, 5, 6}) {
             auto* const pipe = new CPipe(("P" + std::to_string(input)).c_str(), nullptr, 1);
             lent.emplace_back(pipe);
-            input < 6 ? flow.BindInput(1, eCImageFlowInput{input}, pipe) : flow.BindNotificationChannel(1, pipe);
+            input < 6 ? flow.BindInput(1, eCImageFlowInput{input}, pipe)
+                      : flow.BindNotificationChannel(1, pipe);
         }
-        also(1, R"(IC in 3=:P0 out 3=:P6 pool 0=:L3 5=:L0 6=:L4 10=:L8   TM in 1=:P3 pool 0=:L8   UA in 1=:P4
+        also(
+            1,
+            R"(IC in 3=:P0 out 3=:P6 pool 0=:L3 5=:L0 6=:L4 10=:L8   TM in 1=:P3 pool 0=:L8   UA in 1=:P4
                    VF pool 0=:L1 1=:L9 3=:L6 19=:L5   SF pool 2=:L7 4=:L20 5=:L19 19=:L5 25=:L22 26=:L23
                    PDE pool 0=:L12 1=:L13 2=:L14 3=:L15 6=:L16 4=:L17 9=:L28   VIS pool 2=:L21
                    VIO in 0=VFlowVIOOut out 0=Vio2Sink pool 0=:L24   ALGO in 7=FDProc2Algo pool 2=:L2
@@ -292,17 +324,23 @@ TEST_F(GraphWiring, AChannelHasItsOwnPipesAndPools) {
         const auto added_by = [&](std::size_t ch, bool can_focus) {
             flow.Prepare(ch);
             flow.Channel(ch).focusCapable = can_focus;
-            const std::size_t pipes = flow.All<CPipe>().size(), pools = flow.All<CBufferPool>().size();
+            const std::size_t pipes = flow.All<CPipe>().size(),
+                              pools = flow.All<CBufferPool>().size();
             flow.ChannelSetup(ch, 3);
             flow.Bind(ch);
-            return std::pair(flow.All<CPipe>().size() - pipes, flow.All<CBufferPool>().size() - pools);
+            return std::pair(flow.All<CPipe>().size() - pipes,
+                             flow.All<CBufferPool>().size() - pools);
         };
         constexpr std::size_t shared_by_all = 3;
         EXPECT_THAT(added_by(0, false), testing::Pair(81, 20 + shared_by_all));
         EXPECT_THAT(added_by(3, false), testing::Pair(81, 19));
         EXPECT_THAT(added_by(1, true), testing::Pair(83, 20));
         const Wiring wiring = wiring_of(flow);
-        EXPECT_THAT(wiring, testing::IsSupersetOf(Wiring{{"AF1 in 3", "FlowBlurM2CAF01"}, {"BLUR1 in 0", "FlowVFlowBlurMOut01"}, {"BLUR1 out 0", "FlowBlurM2CAF01"}, {"VF1 out 6", "FlowVFlowBlurMOut01"}, {"IC3 in 2", "FlowAWB2IC03"}}));
+        EXPECT_THAT(wiring, testing::IsSupersetOf(Wiring{{"AF1 in 3", "FlowBlurM2CAF01"},
+                                                         {"BLUR1 in 0", "FlowVFlowBlurMOut01"},
+                                                         {"BLUR1 out 0", "FlowBlurM2CAF01"},
+                                                         {"VF1 out 6", "FlowVFlowBlurMOut01"},
+                                                         {"IC3 in 2", "FlowAWB2IC03"}}));
         EXPECT_THAT(said(), HasSubstr("CH1: ENABLING BLURM FILTER!"));
     });
 }
