@@ -1,0 +1,57 @@
+#include "chip/devices/front_end/picture.h"
+
+#include "chip/devices/scene/shot.h"
+
+#include <algorithm>
+
+namespace chip {
+
+namespace {
+
+/// Cells hold whole Bayer quads, unless they are single pixels.
+std::uint32_t cell_size(std::uint32_t width, Detail detail) {
+    const std::uint64_t cells = static_cast<std::uint32_t>(detail);
+    const auto size = static_cast<std::uint32_t>((width + cells - 1) / cells);
+    return size <= 1 ? 1 : size + size % 2;
+}
+
+} // namespace
+
+void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFrame& frame,
+                   const Cutout& cutout, Detail detail) {
+    if (detail == Detail::none || cutout.y >= frame.rows()) return;
+    const isp::Plane& plane = writer.plane();
+    const std::uint32_t bottom = std::min(plane.bottom, (frame.rows() - cutout.y) / cutout.step_y);
+    const std::uint32_t cell = cell_size(plane.right, detail);
+    Shot shot(scene, frame, static_cast<float>(cell * cutout.step_x));
+    const auto middle = [](std::uint32_t first, std::uint32_t end, std::uint32_t origin,
+                           std::uint32_t step) {
+        return static_cast<float>(origin) + static_cast<float>((first + end) * step) / 2;
+    };
+
+    // A band of cells has two different rows, which repeat.
+    std::array<std::vector<std::uint16_t>, 2> rows;
+    rows.fill(std::vector<std::uint16_t>(plane.right));
+    for (std::uint32_t top = plane.top; top < bottom; top += cell) {
+        const std::uint32_t end = std::min(top + cell, bottom), different = std::min(end - top, 2u);
+        for (std::uint32_t left = 0; left < plane.right; left += cell) {
+            const std::uint32_t right = std::min(left + cell, plane.right);
+            const auto quad = shot.quad(middle(left, right, cutout.x, cutout.step_x),
+                                        middle(top, end, cutout.y, cutout.step_y));
+            for (std::uint32_t row = 0; row < different; ++row)
+                for (std::uint32_t x = left; x < right; ++x) {
+                    const Bayer colour = bayer_at(cutout.x + x, cutout.y + top + row);
+                    rows[row][x] = static_cast<std::uint16_t>(quad[static_cast<std::size_t>(colour)]
+                                                              << (16 - frame.bits));
+                }
+        }
+        for (std::uint32_t y = top; y < end; ++y) {
+            if (y - top < different)
+                writer.put_row(y, rows[y - top]);
+            else
+                writer.repeat_row(y - 2, y);
+        }
+    }
+}
+
+} // namespace chip
