@@ -72,7 +72,8 @@ std::uint32_t SensorInterface::word(const isp::Bank& bank, std::uintptr_t offset
 }
 
 void SensorInterface::raise(std::uint32_t bits) {
-    config_.raise_status(FiskeISPInterruptMapping[first_interface_interrupt + number_].status, bits);
+    config_.raise_status(FiskeISPInterruptMapping[first_interface_interrupt + number_].status,
+                         bits);
 }
 
 /// The armed bank's settings hold. Otherwise those of any bank in which the interface is on.
@@ -146,8 +147,9 @@ SensorInterface::Capture SensorInterface::latch(const IspConfig::Route& route,
     const Cutout crop = crop_of(bank, size.x, size.y);
 
     Capture capture{.passage = {route, frame, crop, crop}};
-    capture.fits = size.x == frame.width && size.y >= frame.height && 8 + 2 * format == frame.bits &&
-                   crop.x + crop.width <= size.x && crop.y + crop.height <= size.y;
+    capture.fits = size.x == frame.width && size.y >= frame.height &&
+                   8 + 2 * format == frame.bits && crop.x + crop.width <= size.x &&
+                   crop.y + crop.height <= size.y;
     if (bank.read(static_cast<std::uint32_t>(places.fep + fe::fep::control)) & fe::fep::binning) {
         const Size binned = pair_at(bank, places.fep, fe::fep::binned_size);
         capture.passage.binned.step_x = 2 * binned.x <= size.x ? 2 : 1;

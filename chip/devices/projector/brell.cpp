@@ -22,7 +22,8 @@ void Brell::store(std::uint16_t address, std::uint8_t value) {
     if (!(value & brell::starts)) return;
     if (!is_busy()) result_ = converting_;
     const double count = offset + (celsius - 30) / brell::degrees_a_count;
-    converting_ = static_cast<std::uint8_t>(std::lround(std::clamp(count, 0.0, brell::highest_count)));
+    converting_ =
+        static_cast<std::uint8_t>(std::lround(std::clamp(count, 0.0, brell::highest_count)));
     conversion_end_ = clock_.now() + conversion_ticks;
 }
 

@@ -31,8 +31,10 @@ void Tuskin::store(std::uint16_t address, std::uint8_t value) {
     if ((start == tuskin::controls[0] || start == tuskin::controls[1]) && !is_armed()) return;
     SmbusRegisters::store(address, value);
 
-    const auto hold = [&](const std::uint16_t (&pair)[2], std::uint32_t first, std::uint32_t second) {
-        return address == pair[1] + 3 && number(pair[0], 4) == first && number(pair[1], 4) == second;
+    const auto hold = [&](const std::uint16_t(&pair)[2], std::uint32_t first,
+                          std::uint32_t second) {
+        return address == pair[1] + 3 && number(pair[0], 4) == first &&
+               number(pair[1], 4) == second;
     };
     if (mode == 0 ? hold(tuskin::controls, tuskin::scans, tuskin::scans)
                   : mode >= tuskin::triggered_modes &&
@@ -68,7 +70,8 @@ std::uint32_t Tuskin::word(std::uint16_t address) {
 std::uint8_t Tuskin::fetch(std::uint16_t address) {
     const std::size_t page = std::uint16_t(address - tuskin::otp) / tuskin::otp_stride;
     if (page >= tuskin::otp_pages)
-        return static_cast<std::uint8_t>(word(std::uint16_t(address & ~3)) >> (24 - address % 4 * 8));
+        return static_cast<std::uint8_t>(word(std::uint16_t(address & ~3)) >>
+                                         (24 - address % 4 * 8));
     const std::size_t offset = page * tuskin::otp_page + address % tuskin::otp_page;
     return is_on() && offset < otp.size() ? otp[offset] : 0;
 }

@@ -76,8 +76,10 @@ std::uint8_t I2cBridge::Block::load(unsigned offset) {
     if (offset == sib::busy) return current_ && !refused_;
     for (unsigned priority = 0; priority < lanes_.size(); ++priority) {
         auto& [commands, received] = lanes_[priority];
-        if (offset == sib::command_levels + priority) return static_cast<std::uint8_t>(commands.size());
-        if (offset == sib::read_levels + priority) return static_cast<std::uint8_t>(received.size());
+        if (offset == sib::command_levels + priority)
+            return static_cast<std::uint8_t>(commands.size());
+        if (offset == sib::read_levels + priority)
+            return static_cast<std::uint8_t>(received.size());
         if (offset != sib::read_fifos + priority) continue;
         if (received.empty()) {
             report_error(0, sib::read_error[priority]);
@@ -145,8 +147,11 @@ std::optional<I2cBridge::Block::Command> I2cBridge::Block::parse(unsigned priori
     const BridgeRevision& revision = bridge_.revision_;
     const std::uint8_t header = fifo[from], address = fifo[from + 2];
     const std::size_t count = fifo[from + 1] + revision.count_offset;
-    Command command = {priority, unsigned{header} >> (8 - revision.id_bits), (header & 1) != 0,
-                       sib::head_size, {static_cast<std::uint8_t>(address >> 1)}};
+    Command command = {priority,
+                       unsigned{header} >> (8 - revision.id_bits),
+                       (header & 1) != 0,
+                       sib::head_size,
+                       {static_cast<std::uint8_t>(address >> 1)}};
     if (address & 1) {
         command.transfer.read.resize(count);
         return command;

@@ -35,14 +35,20 @@ struct Command {
 Command decode(std::uint32_t header) {
     using enum Command::Kind;
     const auto code = static_cast<std::uint8_t>(header);
-    const auto address = [header](std::uint32_t bits) { return std::uint16_t(header >> 16 & bits); };
+    const auto address = [header](std::uint32_t bits) {
+        return std::uint16_t(header >> 16 & bits);
+    };
     const auto with = [code](std::uint32_t bits) { return static_cast<std::uint8_t>(code | bits); };
     if (code >= 0x80) return {write, 1, 0, false, false, with(header >> 24 & 0x7f)};
-    if (code >= 0x40) return {code < 0x60 ? write : read, 1, address(0x1f), false, false, with(address(0x1f))};
-    if (code >= 0x30) return {code < 0x38 ? write : read, (code & 7u) + 1, address(0xffff), code < 0x38, false, code};
+    if (code >= 0x40)
+        return {code < 0x60 ? write : read, 1, address(0x1f), false, false, with(address(0x1f))};
+    if (code >= 0x30)
+        return {
+            code < 0x38 ? write : read, (code & 7u) + 1, address(0xffff), code < 0x38, false, code};
     if (code >= 0x20) return {read, (code & 15u) + 1, address(0xff), false, false, code};
     if (code < 0x10) return {write, code + 1u, address(0xff), true, false, code};
-    if (code == 0x15 || code == 0x16) return {code == 0x15 ? read : write, 1, address(0xff), false, true, code};
+    if (code == 0x15 || code == 0x16)
+        return {code == 0x15 ? read : write, 1, address(0xff), false, true, code};
     return {.reply = code};
 }
 
@@ -65,7 +71,8 @@ void SpmiSlave::write(std::uint16_t address, std::span<const std::uint8_t> bytes
         values_[address++] = byte;
 }
 
-Spmi::Spmi(Coprocessor& coprocessor, Line& interrupt, std::uint64_t configuration, std::uint64_t base)
+Spmi::Spmi(Coprocessor& coprocessor, Line& interrupt, std::uint64_t configuration,
+           std::uint64_t base)
     : clock_(coprocessor), interrupt_(interrupt) {
     coprocessor.attach(configuration, 0x100, configuration_);
     coprocessor.attach(base, 0x1000, *this);
@@ -108,7 +115,8 @@ void Spmi::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
 
 std::uint32_t Spmi::queue_status() const {
     const bool full = queue_stays_full || queue_.size() >= spmi::most_requests;
-    const auto entries = static_cast<std::uint32_t>(std::min(responses_.size(), spmi::most_response_words));
+    const auto entries =
+        static_cast<std::uint32_t>(std::min(responses_.size(), spmi::most_response_words));
     return (full ? spmi::queue_full : 0) | (entries == 0 ? spmi::is_empty : entries << 16);
 }
 
@@ -122,7 +130,8 @@ std::uint32_t Spmi::fault_status() const {
 
 void Spmi::push(std::uint32_t word) {
     if (queue_.empty() || spmi::is_whole(queue_.back())) {
-        if (queue_status() & spmi::queue_full) refuse("SPMI", spmi::request_fifo, "the queue is full");
+        if (queue_status() & spmi::queue_full)
+            refuse("SPMI", spmi::request_fifo, "the queue is full");
         queue_.push_back({word});
         return;
     }
@@ -176,15 +185,17 @@ void Spmi::run(const Request& request) {
     using Kind = spmi::Command::Kind;
     const std::uint32_t header = request.header;
     const spmi::Command command = spmi::decode(header);
-    SpmiSlave* const slave = command.to_master ? &masters_[header >> 12 & 3] : slaves_[header >> 8 & 15];
+    SpmiSlave* const slave =
+        command.to_master ? &masters_[header >> 12 & 3] : slaves_[header >> 8 & 15];
     if (slave == nullptr) return report_fault(spmi::unanswered_fault | (header & 0xff0fff));
 
     std::vector<std::uint8_t> data(command.kind == Kind::read ? command.count : 0);
     const std::uint8_t only_byte[] = {static_cast<std::uint8_t>(header >> 24)};
     if (command.kind == Kind::read) slave->read(command.address, data);
     if (command.kind == Kind::write)
-        slave->write(command.address, command.has_payload ? std::span{request.payload}
-                                                          : std::span<const std::uint8_t>{only_byte});
+        slave->write(command.address, command.has_payload
+                                          ? std::span{request.payload}
+                                          : std::span<const std::uint8_t>{only_byte});
     if (lost_responses_ > 0)
         --lost_responses_;
     else

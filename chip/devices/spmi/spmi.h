@@ -30,8 +30,8 @@ class Spmi final : public Device, private Alarm {
     static constexpr std::uint32_t usual_configuration = 0xfb710000, usual_base = 0xfb720000;
     static constexpr unsigned response_vector = 192, fault_vector = 196;
 
-    Spmi(Coprocessor& coprocessor, Line& interrupt, std::uint64_t configuration = usual_configuration,
-         std::uint64_t base = usual_base);
+    Spmi(Coprocessor& coprocessor, Line& interrupt,
+         std::uint64_t configuration = usual_configuration, std::uint64_t base = usual_base);
     ~Spmi() override { clock_.set_alarm(*this, Clock::never); }
 
     std::uint64_t read(std::uint64_t offset, unsigned bytes) override;

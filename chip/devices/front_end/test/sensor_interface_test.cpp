@@ -74,7 +74,8 @@ TEST_F(Interface, OnlyAnArmedFrameIsWrittenByItsCropAndStride) {
     chip::Shot expected = shot();
     for (std::uint32_t y = 0; y < 11; ++y)
         for (std::uint32_t x = 0; x < 128; ++x)
-            ASSERT_EQ(sample(128 * y + x), x < 32 && y < 10 ? expected.raw(8 + x, 3 + y) << 6 : 0xa5a5);
+            ASSERT_EQ(sample(128 * y + x),
+                      x < 32 && y < 10 ? expected.raw(8 + x, 3 + y) << 6 : 0xa5a5);
 
     EXPECT_EQ(wait_for(ended), started | missed | ended);
     EXPECT_EQ(interface.counts().written, 1u);

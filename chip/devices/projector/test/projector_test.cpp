@@ -11,7 +11,9 @@ struct Projector : testing::Test {
         tuskin.set(true);
         bus.connect(0x66, &tuskin);
     }
-    void put(std::uint16_t address, std::uint32_t value) { write_number(bus, 0x66, address, value, 4); }
+    void put(std::uint16_t address, std::uint32_t value) {
+        write_number(bus, 0x66, address, value, 4);
+    }
     Bytes get(std::uint16_t address) { return read_bytes(bus, 0x66, address, 4); }
     Bytes result() {
         EXPECT_EQ(get(0x88e0), Bytes(4));

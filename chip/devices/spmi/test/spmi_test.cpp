@@ -27,16 +27,16 @@ TEST_F(SpmiBus, EveryKindOfCommandReachesItsSlave) {
     chip::SpmiSlave slave;
     spmi.connect(3, &slave);
     const std::pair<Words, Words> exchanges[] = {
-        {{0x0010'0304, 0x44332211, 0x55}, {0x304}},       // five bytes to 0x10
-        {{0x0011'0323}, {0x323, 0x55443322}},             // four of them back
-        {{0x0012'0360}, {0x372, 0x33}},                   // one
-        {{0x9905'0340}, {0x345}},                         // one to register 5
-        {{0x4500'0380}, {0x3c5}},                         // one to register 0
-        {{0x0000'033d}, {0x33d, 0x45, 0x9900}},           // six from a long address
-        {{0x1234'0331, 0xbbaa}, {0x331}},                 // two to one
-        {{0x7702'1016}, {0x1016}},                        // to master 1
+        {{0x0010'0304, 0x44332211, 0x55}, {0x304}}, // five bytes to 0x10
+        {{0x0011'0323}, {0x323, 0x55443322}},       // four of them back
+        {{0x0012'0360}, {0x372, 0x33}},             // one
+        {{0x9905'0340}, {0x345}},                   // one to register 5
+        {{0x4500'0380}, {0x3c5}},                   // one to register 0
+        {{0x0000'033d}, {0x33d, 0x45, 0x9900}},     // six from a long address
+        {{0x1234'0331, 0xbbaa}, {0x331}},           // two to one
+        {{0x7702'1016}, {0x1016}},                  // to master 1
         {{0x0002'1015}, {0x1015, 0x77}},
-        {{0x0000'0311}, {0x311}},                         // sleep
+        {{0x0000'0311}, {0x311}}, // sleep
     };
     for (const auto& [request, response] : exchanges)
         EXPECT_EQ(ask(request), response) << std::hex << request[0];
@@ -93,7 +93,8 @@ struct Bridge : SpmiBus, testing::WithParamInterface<chip::BridgeRevision> {
     chip::I2cBridge bridge{core, spmi, GetParam()};
     chip::SmbusRegisters device;
 };
-INSTANTIATE_TEST_SUITE_P(Revisions, Bridge, testing::Values(chip::I2cBridge::first, chip::I2cBridge::b0),
+INSTANTIATE_TEST_SUITE_P(Revisions, Bridge,
+                         testing::Values(chip::I2cBridge::first, chip::I2cBridge::b0),
                          [](const auto& it) { return it.index == 0 ? "First" : "B0"; });
 
 TEST_P(Bridge, AWriteInTwoPartsAndAReadAreOneTransferEach) {
