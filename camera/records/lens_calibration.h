@@ -106,7 +106,7 @@ struct sExtDualPair {
     std::uint8_t pairValid[2];
     double DEFLdt, tempCorrectedEFL, tempCorrectedTemp, refTemp;
     std::uint8_t modelNumber; ///< the coordinate model: always 3
-} __attribute__((packed));
+};
 
 struct sExtY37 {
     double transX, transY, transZ, rotX, rotY, rotZ, colRotX, colRotY, colRotZ;
@@ -131,6 +131,7 @@ struct sExtBaseCalData {
 static_assert(sizeof(sExtBaseCalData) == 384);
 static_assert(offsetof(sExtBaseCalData, single.teleDEFLdt) == 212);
 static_assert(offsetof(sExtBaseCalData, single.teleAPSOffset) == 292);
+static_assert(offsetof(sExtBaseCalData, dual.DEFLdt) == 104);
 static_assert(sizeof(sExtY37) == 360);
 
 #pragma pack(pop)

@@ -1,0 +1,60 @@
+#pragma once
+// The distortion and extrinsic blocks of header revision 1.
+
+#include "camera/drivers/NVMParser/layout/fields.h"
+
+#include <array>
+
+namespace nvm {
+
+/// A chart's rows count from the block's start, for the first chart. The next chart's field lies
+/// `step` bytes further.
+struct ChartRow {
+    Row row;
+    std::uint8_t step;
+};
+
+struct DistortionLayout {
+    std::uint32_t version;
+    std::array<Layout, 3> parts;
+    std::span<const ChartRow> chart;
+    unsigned charts; ///< with four, the one of 1500 mm is missing
+
+    std::size_t length() const;
+};
+extern const DistortionLayout distortion_v1, distortion_v2, distortion_v5;
+
+void ParseDistChartData(std::span<const ChartRow> rows, Bytes block, sDistortionChartC3& chart,
+                        unsigned index);
+void ParseDistCalData(const DistortionLayout& layout, Bytes block, sDistortionCalData& record);
+
+/// What the focus sensor's record takes from a distortion block of revision 2 or 5.
+void read_focus_from_distortion(Bytes block, sApsCalData& record);
+/// And from one of revision 5 alone.
+void read_focus_from_distortion_v5(Bytes block, sApsCalData& record);
+/// The focal length's change with temperature, which is right there only in project 25's version 14.
+inline constexpr Row focal_drift_from_distortion[] = {{405, f24, APS(EFL_Model_Temp_COE)}};
+inline constexpr Encoding f32_q16 = f32.times(65536);
+
+inline constexpr Row extrinsic_v1[] = {{2, f24, EXTRINSIC(single.transX)}};
+inline constexpr Row extrinsic_v2[] = {
+    {2, f24, EXTRINSIC(single.transX).run(6)},
+    {20, f24, EXTRINSIC(single.disChart400).run(3)},
+    {29, f24, EXTRINSIC(single.disChart2000)},
+    {32, f16, EXTRINSIC(single.errEuclideanMean).run(6)},
+    {44, f24, EXTRINSIC(single.wideDEFLdt)},
+    {47, f24, EXTRINSIC(single.teleDEFLdt)},
+    {50, f32, EXTRINSIC(single.wideTempCorrectedEFL)},
+    {54, f16, EXTRINSIC(single.wideTempCorrectedTemp)},
+    {56, f32, EXTRINSIC(single.teleTempCorrectedEFL)},
+    {60, f16, EXTRINSIC(single.teleTempCorrectedTemp)},
+    {62, f16, EXTRINSIC(single.refTemp)},
+    {64, f32, EXTRINSIC(single.wideAPSEFL)},
+    {68, f32, EXTRINSIC(single.teleAPSEFL)},
+    {72, f32, EXTRINSIC(single.wideAPSOffset)},
+    {76, f32, EXTRINSIC(single.teleAPSOffset)},
+};
+/// The measured distances of the four charts, in an extrinsic block of revision 2.
+inline constexpr Row chart_distances_from_extrinsic[] = {{20, f24, APS(AFCalDistance).first(4)}};
+
+} // namespace nvm
