@@ -29,7 +29,8 @@ std::uint8_t CoordinateConvertByModel(const CObject& owner, std::uint8_t model,
         return target;
     }
     if (model != 1 && model != 2) {
-        PELLUM_ERROR(level, "%s: %s: unsupported model number %u", owner.NameGet(), __func__, model);
+        PELLUM_ERROR(level, "%s: %s: unsupported model number %u", owner.NameGet(), __func__,
+                     model);
         return target;
     }
     PELLUM_MESSAGE(level, "%s: %s: switching from model %u to model 3", owner.NameGet(), __func__,

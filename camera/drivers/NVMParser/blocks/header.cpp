@@ -37,7 +37,8 @@ void print_block(PellumPrinter print, const char* label, Bytes block) {
 }
 
 void print_block(PellumPrinter print, const char* label, Bytes block, unsigned shift) {
-    print("  %-*s%p / %3d\n", label_width(label), label, block.data(), block ? block[0] >> shift : -1);
+    print("  %-*s%p / %3d\n", label_width(label), label, block.data(),
+          block ? block[0] >> shift : -1);
 }
 
 } // namespace nvm

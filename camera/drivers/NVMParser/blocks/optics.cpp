@@ -39,12 +39,9 @@ constexpr Row body_v2[] = {
 };
 // The last two estimates have no bytes of their own: they overlap the two rows below them.
 constexpr ChartRow chart_v2[] = {
-    {{185, f24, CHART(mag_oc_x).run(2)}, 6},
-    {{209, f32, CHART(focus_pfl)}, 20},
-    {{289, s16, CHART(focus_dac)}, 10},
-    {{345, f16, CHART(focus_pfl_zestimate), 8}, 2},
-    {{369, f16, CHART(focus_sensor_temp[2])}, 2},
-    {{377, s16, CHART(galdrin_b1).run(2)}, 4},
+    {{185, f24, CHART(mag_oc_x).run(2)}, 6},      {{209, f32, CHART(focus_pfl)}, 20},
+    {{289, s16, CHART(focus_dac)}, 10},           {{345, f16, CHART(focus_pfl_zestimate), 8}, 2},
+    {{369, f16, CHART(focus_sensor_temp[2])}, 2}, {{377, s16, CHART(galdrin_b1).run(2)}, 4},
 };
 
 constexpr Row lens_temperature_v5[] = {

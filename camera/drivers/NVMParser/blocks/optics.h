@@ -32,7 +32,8 @@ void ParseDistCalData(const DistortionLayout& layout, Bytes block, sDistortionCa
 void read_focus_from_distortion(Bytes block, sApsCalData& record);
 /// And from one of revision 5 alone.
 void read_focus_from_distortion_v5(Bytes block, sApsCalData& record);
-/// The focal length's change with temperature, which is right there only in project 25's version 14.
+/// The focal length's change with temperature, which is right there only in project 25's
+/// version 14.
 inline constexpr Row focal_drift_from_distortion[] = {{405, f24, APS(EFL_Model_Temp_COE)}};
 inline constexpr Encoding f32_q16 = f32.times(65536);
 

@@ -110,7 +110,9 @@ void ShowExtBaseData(const DumpStyle& style, const sExtBaseCalData* record) {
 }
 
 void ShowDistortionData(const DumpStyle& style, const sDistortionCalData& record, bool posture) {
-    const int layout = record.version == DISTORTION_V5 ? 3 : record.version == DISTORTION_V2 ? 2 : 1;
+    const int layout = record.version == DISTORTION_V5   ? 3
+                       : record.version == DISTORTION_V2 ? 2
+                                                         : 1;
     style.print("Y76 V%d - %s Distortion Calibrateion Data:\n", layout, camera_name(style));
     const char* const prefix = style.wide ? "wide_" : "tele_";
     if (posture)
@@ -125,8 +127,9 @@ void ShowDistortionData(const DumpStyle& style, const sDistortionCalData& record
 
 void ShowY37ExtBaseData(const DumpStyle& style, const sExtBaseCalData& record) {
     style.print("%s ExtBase:\n", camera_name(style));
-    print_fields(style.print, style.wide ? std::span<const Label>(y37_wide_labels) : y37_tele_labels,
-                 &record, deep);
+    print_fields(style.print,
+                 style.wide ? std::span<const Label>(y37_wide_labels) : y37_tele_labels, &record,
+                 deep);
     dump_bytes(style, "ExtrinsicCalData", record.bytes, sizeof(sExtY37));
 }
 

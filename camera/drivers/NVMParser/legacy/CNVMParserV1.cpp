@@ -120,7 +120,8 @@ CNVMParserV1::Status CNVMParserV1::GetAPSCalData(sApsCalData* record) {
     if (!blocks_.v1.apsCal && !blocks_.v2.apsCal) return 1;
     GetAFPeakLimits(&record->infdPeak, &record->mcupPeak);
     if (!nvm::read_legacy_aps(blocks_, Image(), Module(), *record))
-        Outputter()("Some APS data not updated due to distortion calibration data not available.\n");
+        Outputter()(
+            "Some APS data not updated due to distortion calibration data not available.\n");
     return 0;
 }
 

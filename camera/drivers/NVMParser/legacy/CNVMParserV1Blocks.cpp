@@ -20,7 +20,7 @@ namespace {
 constexpr std::size_t first_dual_header = 1008, second_galdrin_recal = 1104;
 constexpr std::size_t extrinsic_of_build_0x40 = 1116;
 
-constexpr std::size_t posture_place = 25; ///< in the dual-camera block
+constexpr std::size_t posture_place = 25;                ///< in the dual-camera block
 constexpr std::size_t color_af_lengths[] = {20, 36, 62}; ///< by revision, from 1 on
 constexpr std::size_t build_info_length = nvm::header1_build_info.length();
 
@@ -92,7 +92,8 @@ void CNVMParserV1::FindFirstOptics() {
     if (build == 0x40) {
         // This build's block has the second layout under the first one's number.
         if (Image()[extrinsic_of_build_0x40] == 1) pNVM[extrinsic_of_build_0x40] = 2;
-        if (Image()[extrinsic_of_build_0x40] == 2) SetExtrinsic(Image().from(extrinsic_of_build_0x40));
+        if (Image()[extrinsic_of_build_0x40] == 2)
+            SetExtrinsic(Image().from(extrinsic_of_build_0x40));
     } else if (build != 0x42 && extrinsic != 0) {
         SetExtrinsic(Image().from(extrinsic));
     }
@@ -101,14 +102,16 @@ void CNVMParserV1::FindFirstOptics() {
         SetExtrinsic(Keep(block, true, nvm::length(nvm::extrinsic_v1), "pExtBaseCal"));
         ParseExtBaseCalData(false);
     } else if (block && is_first) {
-        PELLUM_ERROR(debugLevel_, "Extrinsic data revision not match V1! %d(%x)", block[0], extrinsic);
+        PELLUM_ERROR(debugLevel_, "Extrinsic data revision not match V1! %d(%x)", block[0],
+                     extrinsic);
         SetExtrinsic({});
     }
 
     if (const Bytes block = v1.distCal; block[0] == 1) {
         v1.distCal = TakeDistortion(nvm::distortion_v1, block);
     } else if (block && is_first) {
-        PELLUM_ERROR(debugLevel_, "Distortion data revision not match V1! %d(%x)", block[0], distortion);
+        PELLUM_ERROR(debugLevel_, "Distortion data revision not match V1! %d(%x)", block[0],
+                     distortion);
         v1.distCal = {};
     }
 }
@@ -162,7 +165,8 @@ void CNVMParserV1::FindGeneration3() {
     const bool has_build_info = static_cast<bool>(blocks_.v2.buildInfo);
     const Bytes aps = BlockAt(Image(), header1::APS_CAL);
     const bool is_mislabelled = aps[0] == 4 && has_build_info && Module().build == 0x42;
-    v3.apsCal = Keep(aps, aps[0] == 5 || is_mislabelled, nvm::legacy_aps_length(3), "pAPSCommonCal");
+    v3.apsCal =
+        Keep(aps, aps[0] == 5 || is_mislabelled, nvm::legacy_aps_length(3), "pAPSCommonCal");
 
     const Bytes dual = blocks_.v2.dualHeader;
     if (!dual) return;
@@ -175,7 +179,8 @@ void CNVMParserV1::FindGeneration3() {
     if (block[0] == 2) {
         TakeExtrinsic(block);
     } else if (block && has_build_info) {
-        PELLUM_MESSAGE(debugLevel_, "Extrinsic data revision not match V2! %d(%x)", block[0], offset);
+        PELLUM_MESSAGE(debugLevel_, "Extrinsic data revision not match V2! %d(%x)", block[0],
+                       offset);
         SetExtrinsic({});
     } else {
         SetExtrinsic(block);
@@ -259,7 +264,8 @@ void CNVMParserV1::TakeExtrinsic(Bytes block) {
 }
 
 void CNVMParserV1::ParseExtBaseCalData(bool second) {
-    PELLUM_MESSAGE(debugLevel_, "%s %s %p\n", "ParseExtBaseCalData", NameGet(), ExtBaseCalData.bytes);
+    PELLUM_MESSAGE(debugLevel_, "%s %s %p\n", "ParseExtBaseCalData", NameGet(),
+                   ExtBaseCalData.bytes);
     if (!blocks_.extBaseCal) return;
     ExtBaseCalData.version = second ? EXTRINSIC_V2 : EXTRINSIC_V1;
     nvm::decode(second ? nvm::Layout(nvm::extrinsic_v2) : nvm::extrinsic_v1, blocks_.extBaseCal,

@@ -40,11 +40,12 @@ constexpr struct {
     {458, DISTORTION(c3.dynamic_approx_coef)},
 };
 
-constexpr const char* item_names[] = {
-    "CameraProject", "ProjectVersion", "IntegratorPlantCode", "CameraBuild", "ConfigNumber",
-    "IRCF",          "Substrate",      "Sensor",              "Actuator",    "Lens",
-    "Driver",        "GaldrinSensor",  "APS",                 "Flex",        "Stiffener",
-    "PPPYWW",        "DSSSS",          "EEEERX"};
+constexpr const char* item_names[] = {"CameraProject", "ProjectVersion", "IntegratorPlantCode",
+                                      "CameraBuild",   "ConfigNumber",   "IRCF",
+                                      "Substrate",     "Sensor",         "Actuator",
+                                      "Lens",          "Driver",         "GaldrinSensor",
+                                      "APS",           "Flex",           "Stiffener",
+                                      "PPPYWW",        "DSSSS",          "EEEERX"};
 
 void read_distortion(Bytes block, bool wide, sDistortionCalData& record) {
     // Focal lengths are stored as their difference from the lens's nominal one.

@@ -48,21 +48,15 @@ constexpr Row first_tail[] = {
     {0xF6, u16, APS(Bottom_endStop_DAC)},
 };
 constexpr Row from_first_distortion[] = {
-    {0x06, f32_q16, APS(EFL)},
-    {0x147, f32, APS(SingleModulePFL)},
-    {0x17B, f24, APS(AFCalZPos)},
-    {0x181, f24, APS(PFL_zEstimate)},
-    {0x190, f24, APS(PFL_Temp_Delta)},
-    {0x199, f32, APS(dynamicDistortionFactor_m).run(2)},
+    {0x06, f32_q16, APS(EFL)},         {0x147, f32, APS(SingleModulePFL)},
+    {0x17B, f24, APS(AFCalZPos)},      {0x181, f24, APS(PFL_zEstimate)},
+    {0x190, f24, APS(PFL_Temp_Delta)}, {0x199, f32, APS(dynamicDistortionFactor_m).run(2)},
 };
 
 constexpr Row revisions_3_and_4[] = {
-    {0x82, u16, APS(endstop_MI_1).run(2)},
-    {0x88, f16, APS(endstop_APS_Delta_temp)},
-    {0x8A, f16, APS(endstop_APS_temp_1).run(2)},
-    {0x90, u16, APS(Bottom_endStop_DAC)},
-    {0x98, f24, APS(Bz_emCoupling_p_Delta).run(2)},
-    {0xF2, f24, APS(aps_vcm_c_mAum)},
+    {0x82, u16, APS(endstop_MI_1).run(2)},          {0x88, f16, APS(endstop_APS_Delta_temp)},
+    {0x8A, f16, APS(endstop_APS_temp_1).run(2)},    {0x90, u16, APS(Bottom_endStop_DAC)},
+    {0x98, f24, APS(Bz_emCoupling_p_Delta).run(2)}, {0xF2, f24, APS(aps_vcm_c_mAum)},
 };
 constexpr std::size_t revision_3_interaction = 0x9E, revision_3_sensitivity = 0xFE;
 constexpr Row revision_5_only[] = {{0xA2, s16.times(256), APS(linear_zLaser_BottomLin).run(2)}};
@@ -77,9 +71,9 @@ struct LegacyProject {
     unsigned only_generation = 0;
 };
 constexpr LegacyProject legacy_projects[] = {
-    {23, Camera::wide, 100, 8, 8},     {24, Camera::tele, 400, 9, 9},
-    {25, Camera::wide, 100, 4, 10},    {26, Camera::tele, 400, 4, 11},
-    {35, Camera::wide, 100, 0, 8, 4},  {36, Camera::tele, 400, 0, 9, 6},
+    {23, Camera::wide, 100, 8, 8},    {24, Camera::tele, 400, 9, 9},
+    {25, Camera::wide, 100, 4, 10},   {26, Camera::tele, 400, 4, 11},
+    {35, Camera::wide, 100, 0, 8, 4}, {36, Camera::tele, 400, 0, 9, 6},
 };
 
 class LegacyReader {
@@ -196,7 +190,8 @@ class LegacyReader {
         }
 
         constexpr std::size_t sag_in_image = 0x7BA;
-        const bool is_measured = module_.build < 0x40 || (module_.build >= 0x42 && module_.build < 0x50);
+        const bool is_measured =
+            module_.build < 0x40 || (module_.build >= 0x42 && module_.build < 0x50);
         record_.VCMSag_um = fits ? fitted : is_measured ? single(f16, image_, sag_in_image) : 0;
         if (generation_ == 2) return;
         record_.AFCalTempInf = single(s8_8, blocks_.v2.colorAFCal, 0x20);

@@ -76,7 +76,8 @@ class LegacyDecoder {
         const bool again = recal_.has_centres() && !is_wrong;
         for (unsigned axis = 0; axis < 2; ++axis) {
             const unsigned hall = design_.hall[axis];
-            const double centre = signed_for(axis, again ? recal_.centre(hall) : block_.centre(hall));
+            const double centre =
+                signed_for(axis, again ? recal_.centre(hall) : block_.centre(hall));
             record_.neutralHallPosition[axis] =
                 whole((again && generation_ >= 2 ? std::trunc(centre) : centre) * 256);
         }
@@ -93,13 +94,16 @@ class LegacyDecoder {
     void read_focus_coupling() {
         for (unsigned axis = 0; axis < 2; ++axis) {
             const unsigned hall = design_.hall[axis];
-            record_.gld_BzH_emCoupling_n[axis] = signed_for(axis, block_.focus_coupling(hall, false));
-            record_.gld_BzH_emCoupling_p[axis] = signed_for(axis, block_.focus_coupling(hall, true));
+            record_.gld_BzH_emCoupling_n[axis] =
+                signed_for(axis, block_.focus_coupling(hall, false));
+            record_.gld_BzH_emCoupling_p[axis] =
+                signed_for(axis, block_.focus_coupling(hall, true));
         }
         if (generation_ == 4 && design_.project == 24) drop_unusable_couplings(module_, record_);
     }
 
-    void set_angles_and_coupling(unsigned axis, const Element& hall, const Element& coil, int sign) {
+    void set_angles_and_coupling(unsigned axis, const Element& hall, const Element& coil,
+                                 int sign) {
         const float k = record_.calFudgeFactor, c = block_.coupling(design_.hall[axis], axis);
         const float coupling = hall.gain / k / (coil.gain / k) * (1 - c);
         record_.emCoupling[axis] = whole(double{coupling} * 65536 * sign);
@@ -162,7 +166,8 @@ class LegacyDecoder {
             const float u = static_cast<float>(whole(position)) / 256;
             const float correction = quad[0] * u + u * u * quad[1];
             return whole(outward(gains[own] * shares[own] * counts[own] +
-                                 (gains[other] * shares[other] + correction) * counts[other], stop));
+                                     (gains[other] * shares[other] + correction) * counts[other],
+                                 stop));
         }
 
         const float own_part =
@@ -173,8 +178,8 @@ class LegacyDecoder {
             const float u = static_cast<float>(estimate) / 256 / record_.calFudgeFactor;
             // The second order doesn't count here, unless it is no number.
             const float correction = limited(quad[0] * u + u * (u * (quad[1] * 0)), gain, stop);
-            estimate =
-                whole(outward(own_part + (gain + correction) * static_cast<float>(counts[other]), stop));
+            estimate = whole(
+                outward(own_part + (gain + correction) * static_cast<float>(counts[other]), stop));
         }
         return estimate;
     }

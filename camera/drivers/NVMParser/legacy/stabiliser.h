@@ -1,5 +1,6 @@
 #pragma once
-// The stabiliser's record from the legacy layout, where the project says how the sensors are mounted.
+// The stabiliser's record from the legacy layout, where the project says how the sensors are
+// mounted.
 
 #include "camera/drivers/NVMParser/blocks/build_info.h"
 #include "camera/drivers/NVMParser/legacy/blocks.h"

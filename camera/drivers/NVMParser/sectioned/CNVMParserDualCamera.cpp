@@ -22,7 +22,8 @@ Parser::Status Parser::GetABSColorCal(Word* aBG, Word* d50BG, Word* aRG, Word* d
 
 std::uint32_t Parser::GetColorCalOverride(Word* aBG, Word* d50BG, Word* aRG, Word* d50RG) {
     if (!sections_[OverrideCal]) return 0;
-    return nvm::colour_override::GetColorCalOverride(*sections_[OverrideCal], aBG, d50BG, aRG, d50RG);
+    return nvm::colour_override::GetColorCalOverride(*sections_[OverrideCal], aBG, d50BG, aRG,
+                                                     d50RG);
 }
 
 Parser::Status Parser::GetDualColorReCalData(sDualColorReCalData* record) {
@@ -56,7 +57,9 @@ std::span<const std::uint8_t> Parser::GetFocusPixelGainMap() const {
     return Table(FPCGainTable).span();
 }
 
-std::span<const std::uint8_t> Parser::GetFocusPixelXtalk() const { return Table(FPCXTalkMap).span(); }
+std::span<const std::uint8_t> Parser::GetFocusPixelXtalk() const {
+    return Table(FPCXTalkMap).span();
+}
 
 std::uint32_t Parser::GetFocusPixelXtalkAddress() const {
     return Image()[nvm::header_revision] == 1 ? Image().word(nvm::header1::FPC_XTALK_MAP) : 0;
@@ -77,8 +80,10 @@ Parser::Status Parser::GetOISCalData(sOisCalData* record) {
     PELLUM_CHECK_TEXT(ASSERT, "pOisCalData", record != nullptr);
     Status status = 0;
     if (sections_[GaldrinCal])
-        status = nvm::galdrin::GetOISCalData(*sections_[GaldrinCal], sections_[GaldrinReCal], *record);
-    if (sections_[ColorAFCal]) nvm::colour_af::GetOISCalFromColorAFCal(*sections_[ColorAFCal], *record);
+        status =
+            nvm::galdrin::GetOISCalData(*sections_[GaldrinCal], sections_[GaldrinReCal], *record);
+    if (sections_[ColorAFCal])
+        nvm::colour_af::GetOISCalFromColorAFCal(*sections_[ColorAFCal], *record);
     return status;
 }
 
@@ -91,7 +96,8 @@ Parser::Status Parser::GetAPSCalData(sApsCalData* record) {
     if (sections_[DistCal])
         nvm::distortion::GetAPSCalData(*sections_[DistCal], *record);
     else
-        Outputter()("Some APS data not updated due to distortion calibration data not available.\n");
+        Outputter()(
+            "Some APS data not updated due to distortion calibration data not available.\n");
     if (own && sections_[ColorAFCal])
         nvm::colour_af::GetAPSCalFromColorAFCal(*sections_[ColorAFCal], *record);
     if (own && sections_[ExtCal]) nvm::extrinsic::GetAPSCalData(*sections_[ExtCal], *record);

@@ -14,7 +14,8 @@ class CNVMParserDualCamera final : public CNVMParserBase {
   public:
     /// A parser of the image, or null if this sensor doesn't use one on this board.
     static CNVMParserDualCamera* IsSupported(const char* name, CObject* parent,
-                                             std::span<std::uint8_t> nvmData, std::uint32_t sensorID);
+                                             std::span<std::uint8_t> nvmData,
+                                             std::uint32_t sensorID);
     /// Parses the image at once.
     CNVMParserDualCamera(const char* name, CObject* parent, std::span<std::uint8_t> nvmData);
 

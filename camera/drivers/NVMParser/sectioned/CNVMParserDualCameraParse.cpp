@@ -20,15 +20,22 @@ namespace nvm::walk {
 
 namespace {
 
-constexpr const Kind* kinds[Parser::sectionSlots] = {
-    &build_info::kind,    &colour_af::kind,
-    &shading::kind,       &aps::kind,
-    &galdrin::kind,       &group_build_info::dual_kind,
-    &galdrin::recal_kind, &distortion::kind,
-    &extrinsic::kind,     &colour_override::kind,
-    &fpdc::kind,          &colour_recal::kind,
-    &group_build_info::multi_kind, &defect_tagging::kind};
-constexpr const char* table_names[] = {"pDefectMap", "pFPCGainTable", "pFPCXTalkMap", "pDualHeader"};
+constexpr const Kind* kinds[Parser::sectionSlots] = {&build_info::kind,
+                                                     &colour_af::kind,
+                                                     &shading::kind,
+                                                     &aps::kind,
+                                                     &galdrin::kind,
+                                                     &group_build_info::dual_kind,
+                                                     &galdrin::recal_kind,
+                                                     &distortion::kind,
+                                                     &extrinsic::kind,
+                                                     &colour_override::kind,
+                                                     &fpdc::kind,
+                                                     &colour_recal::kind,
+                                                     &group_build_info::multi_kind,
+                                                     &defect_tagging::kind};
+constexpr const char* table_names[] = {"pDefectMap", "pFPCGainTable", "pFPCXTalkMap",
+                                       "pDualHeader"};
 
 /// The order matters: all rules need the build information, and distortion needs the extrinsic
 /// section's coordinate model.
@@ -77,7 +84,8 @@ constexpr Step header2_steps[] = {
 
 bool is_known(unsigned header) { return header >= 1 && header <= 3; }
 
-bool rewrite(std::span<std::uint8_t> image, std::size_t field, std::uint16_t from, std::uint16_t to) {
+bool rewrite(std::span<std::uint8_t> image, std::size_t field, std::uint16_t from,
+             std::uint16_t to) {
     if (!Bytes(image).part(field, sizeof to) || Bytes(image).word(field) != from) return false;
     std::memcpy(&image[field], &to, sizeof to);
     return true;
@@ -100,9 +108,9 @@ void correct_sensor_offset(std::span<std::uint8_t> image, const Module& module) 
 }
 
 void log_second(Parser::Slot slot, unsigned header) {
-    const char* const words = slot == Parser::MultiDPCTagging                    ? "class is lready"
+    const char* const words = slot == Parser::MultiDPCTagging                 ? "class is lready"
                               : header == 2 && slot != Parser::MultiBuildInfo ? "calss already"
-                                                                                 : "class already";
+                                                                              : "class already";
     CLogger::Print("%s %s created\n", kinds[slot]->member, words);
 }
 
@@ -135,7 +143,8 @@ Parser* Parser::IsSupported(const char* name, CObject* parent, std::span<std::ui
         char shorter[nameSize];
         const char* const sensor = std::strstr(name, "SensorNVM");
         if (sensor != nullptr)
-            std::snprintf(shorter, sizeof shorter, "%.*sNVM", static_cast<int>(sensor - name), name);
+            std::snprintf(shorter, sizeof shorter, "%.*sNVM", static_cast<int>(sensor - name),
+                          name);
         parser = new (std::nothrow) Parser(sensor != nullptr ? shorter : name, parent, nvmData);
     }
     CLogger::Print("supported = %d pNVMParserV2 = %p\n", supported, parser);
@@ -156,7 +165,8 @@ Parser::Status Parser::ParseSyscfgData(std::span<const std::uint8_t> syscfg) {
     std::ranges::copy(syscfg, copy.bytes.get());
 
     const std::span image(copy.bytes.get(), copy.size);
-    const unsigned own = Image()[nvm::header_revision], other = nvm::Bytes(image)[nvm::header_revision];
+    const unsigned own = Image()[nvm::header_revision],
+                   other = nvm::Bytes(image)[nvm::header_revision];
     if (nvm::walk::is_known(own) && nvm::walk::is_known(other) && own != other)
         CLogger::Print("NVM header and syscfg header V%u miss match\n", other);
     const Status status = nvm::walk::is_known(own) ? ParseData(image) : 1;
@@ -182,7 +192,8 @@ Parser::Status Parser::ParseData(std::span<std::uint8_t> image) {
     using namespace nvm::walk;
     const Walk walk = {image, nvm::Bytes(image)[nvm::header_revision]};
     if (!is_known(walk.header)) return 1;
-    for (const Step& step : walk.header == 1 ? std::span<const Step>(header1_steps) : header2_steps) {
+    for (const Step& step :
+         walk.header == 1 ? std::span<const Step>(header1_steps) : header2_steps) {
         if (walk.header == 2 && step.slot == FPDC) continue;
         if (walk.header == 2 && step.slot == DistCal) restore_distortion_offset(image, Module());
         Visit(walk, step.slot, walk.image.word(step.field));
@@ -211,7 +222,8 @@ void Parser::VisitTable(const Walk& walk, Slot slot, std::uint16_t offset) {
         return;
     }
     const std::size_t section_head = walk.header == 1 ? 0 : 2;
-    table = Locate(walk.image, offset + section_head, slot == DualHeader ? nvm::dual_header::length : 1, name);
+    table = Locate(walk.image, offset + section_head,
+                   slot == DualHeader ? nvm::dual_header::length : 1, name);
     if (slot == DualHeader && table) VisitDualHeader(walk);
 }
 
@@ -233,7 +245,8 @@ void Parser::Visit(const Walk& walk, Slot slot, std::uint16_t offset) {
     if (slot != ExtCal) return;
     nvm::extrinsic::ParseExtBaseCalData(*section, extBaseCalData);
     if (walk.header == 2)
-        CLogger::Print("create header_Address_MULTI_EXTRINSIC_CAL for revision %d\n", section->data[0]);
+        CLogger::Print("create header_Address_MULTI_EXTRINSIC_CAL for revision %d\n",
+                       section->data[0]);
 }
 
 /// Null for an unknown revision, and for a section that doesn't fit the image.
@@ -243,7 +256,8 @@ CNVMSectionParser* Parser::Create(const Walk& walk, Slot slot, std::uint16_t off
     if (!data) return nullptr;
 
     std::uint8_t number = kind.revision_of(data, walk.header);
-    if (slot == ColorAFCal && walk.header == 1) number = nvm::colour_af::corrected_revision(*this, data);
+    if (slot == ColorAFCal && walk.header == 1)
+        number = nvm::colour_af::corrected_revision(*this, data);
     if (slot == GaldrinReCal && walk.header == 2) {
         number = nvm::galdrin::corrected_revision(*this, data);
         if (Module().project == 40) return nullptr; // it has no stabiliser
@@ -258,8 +272,8 @@ CNVMSectionParser* Parser::Create(const Walk& walk, Slot slot, std::uint16_t off
     char suffix[nameSize], name[nameSize];
     std::snprintf(suffix, sizeof suffix, walk.header == 1 || slot == FPDC ? "%sV%u" : "%s_H2V%u",
                   kind.tag, number);
-    auto* const parser =
-        new (std::nothrow) CNVMSectionParser(NameAppend(name, suffix), *this, kind, *revision, data);
+    auto* const parser = new (std::nothrow)
+        CNVMSectionParser(NameAppend(name, suffix), *this, kind, *revision, data);
     PELLUM_CHECK(ASSERT, parser);
     return parser;
 }

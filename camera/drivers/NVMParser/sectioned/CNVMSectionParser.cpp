@@ -11,8 +11,9 @@ const nvm::Revision* nvm::Kind::find(std::uint8_t number, unsigned headers) cons
     return row != revisions.end() ? &*row : nullptr;
 }
 
-CNVMSectionParser::CNVMSectionParser(const char* name, CNVMParserBase& parent, const nvm::Kind& kind,
-                                     const nvm::Revision& own, nvm::Bytes bytes)
+CNVMSectionParser::CNVMSectionParser(const char* name, CNVMParserBase& parent,
+                                     const nvm::Kind& kind, const nvm::Revision& own,
+                                     nvm::Bytes bytes)
     : CObject(name, &parent), parser(parent), revision(own), data(bytes), kind_(kind) {
     Announce(revision);
     if (kind.created != nullptr) kind.created(*this);

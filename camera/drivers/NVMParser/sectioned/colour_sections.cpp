@@ -50,7 +50,8 @@ const Kind kind = {.tag = "ClrAFCal",
 std::uint8_t corrected_revision(const CNVMParserBase& parser, Bytes section) {
     if (section[0] != 1 || section[1] != 0x23) return section[0];
     CLogger::Print("%s hack for C5052 GZ-R\n", "ParseData");
-    if (!parser.Module().is({.project = 35, .version = 27, .build = 80, .plant = 2, .config = 82})) {
+    if (!parser.Module().is(
+            {.project = 35, .version = 27, .build = 80, .plant = 2, .config = 82})) {
         CLogger::Print("Unexpected build info for ColorAFCal\n");
         return section[0];
     }
@@ -60,7 +61,8 @@ std::uint8_t corrected_revision(const CNVMParserBase& parser, Bytes section) {
 
 void GetAFLimits(const Section& section, Word* first_limit, Word* second_limit) {
     if (const std::size_t place = section.Body<Places>().limits; place != 0)
-        read_focus_codes(section.data, place, has_centred_codes(section), {first_limit, second_limit});
+        read_focus_codes(section.data, place, has_centred_codes(section),
+                         {first_limit, second_limit});
     else
         *first_limit = *second_limit = 0;
 }
@@ -69,7 +71,8 @@ Status GetAFPeakLimits(const Section& section, Word* one, Word* two, Word* three
     const bool centred = has_centred_codes(section);
     if (section.IsUnderHeader1())
         return read_peak_limits(section.data, section.Module().project, centred, one, two, three);
-    read_focus_codes(centred ? section.data : Bytes(), later_peak_limits, centred, {one, two, three});
+    read_focus_codes(centred ? section.data : Bytes(), later_peak_limits, centred,
+                     {one, two, three});
     return !centred;
 }
 

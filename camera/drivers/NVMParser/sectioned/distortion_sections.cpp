@@ -1,11 +1,11 @@
 // The lens's distortion.
 
+#include "camera/common/HeapArray.h"
 #include "camera/drivers/NVMParser/blocks/optics.h"
 #include "camera/drivers/NVMParser/layout/printing.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
 
 #include <cstdio>
-#include <memory>
 
 namespace nvm::distortion {
 
@@ -92,16 +92,17 @@ float estimate_focus_offset(Bytes section, const float (&z)[5]) {
 
 void print(const Section& section) {
     // Too large for a task's stack.
-    const std::unique_ptr<sDistortionCalData> record(new (std::nothrow) sDistortionCalData());
-    if (!record || ParseDistCalData(section, *record) != 0) return;
-    const sDistortionH2V1& lens = record->h2;
+    const HeapArray<sDistortionCalData> record(1, std::nothrow);
+    if (!record || ParseDistCalData(section, record[0]) != 0) return;
+    const sDistortionH2V1& lens = record[0].h2;
     const PellumPrinter out = section.Printer();
     const bool is_precise = section.revision.number <= 3;
     for (const bool dynamic : {false, true}) {
         const char* const name = dynamic ? "dyn" : "base";
         const int digits = is_precise ? 15 : 6;
         for (unsigned i = 0; i < 8; ++i)
-            out("  %sCoef[%u] %.*f\n", name, i, digits, dynamic ? lens.dynCoef[i] : lens.baseCoef[i]);
+            out("  %sCoef[%u] %.*f\n", name, i, digits,
+                dynamic ? lens.dynCoef[i] : lens.baseCoef[i]);
         for (unsigned i = 0; i < 8; ++i)
             out("  %sInverseCoef[%u] %.*f\n", name, i, digits,
                 dynamic ? +lens.dynInverseCoef[i] : +lens.baseInverseCoef[i]);
@@ -109,14 +110,15 @@ void print(const Section& section) {
             out("  %sPolynomialOrder[%u] %u\n", name, i,
                 dynamic ? lens.dynPolynomialOrder[i] : lens.basePolynomialOrder[i]);
     }
-    out("  Optical Center: X %f, Y %f, model number %u (1 for OC_X flipped)\n", lens.oc_X, lens.oc_Y,
-        section.modelNumber);
+    out("  Optical Center: X %f, Y %f, model number %u (1 for OC_X flipped)\n", lens.oc_X,
+        lens.oc_Y, section.modelNumber);
     out("  focuslPFLChart: Min %f Max %f\n", lens.focusPFLChartMin, lens.focusPFLChartMax);
     out("  pixelSize:      %f um\n", lens.pixelSize);
     if (is_precise) out("  radius:      %f mm\n", lens.radius);
     char name[64];
     std::snprintf(name, sizeof name, "unsigned char RCAM_DISTORTION_H2V%u", section.data[0]);
-    CStyleByteMapDump(out, section.data.data(), static_cast<int>(section.revision.body.length), name);
+    CStyleByteMapDump(out, section.data.data(), static_cast<int>(section.revision.body.length),
+                      name);
 }
 
 } // namespace
@@ -139,7 +141,8 @@ Status ParseDistCalData(const Section& section, sDistortionCalData& record) {
     if (project == nullptr || (project->project == 0x35 && !form.is_short()))
         return section.Unsupported("ParseDistCalData");
 
-    const Window& window = project->is_small_on_196 && is_on_board_196() ? small_window : project->window;
+    const Window& window =
+        project->is_small_on_196 && is_on_board_196() ? small_window : project->window;
     std::ranges::copy(window.width, record.outputWindowWidth);
     std::ranges::copy(window.height, record.outputWindowHeight);
     std::ranges::copy(window.wide_height, record.outputWindowHeightWide);
@@ -152,11 +155,12 @@ Status ParseDistCalData(const Section& section, sDistortionCalData& record) {
         lens.dis_OC_X = -lens.dis_OC_X;
     }
     // Only project 0x35 falls back on the older place of the pixel size.
-    const bool has_later_size =
-        form.later_pixel_size != 0 && (data.word(form.later_pixel_size) != 0 || project->project != 0x35);
+    const bool has_later_size = form.later_pixel_size != 0 &&
+                                (data.word(form.later_pixel_size) != 0 || project->project != 0x35);
     const std::size_t size_place = has_later_size ? form.later_pixel_size : form.pixel_size;
     lens.pixelSize = data.word(size_place) != 0 ? f16.read(data, size_place) : project->pixel_size;
-    lens.scaleFactor = form.scale_factor != 0 ? f16.read(data, form.scale_factor) : project->scale_factor;
+    lens.scaleFactor =
+        form.scale_factor != 0 ? f16.read(data, form.scale_factor) : project->scale_factor;
     record.calSensorTemp = lens.sensorTemp[2];
     return 0;
 }

@@ -71,7 +71,8 @@ void created(const Section& section) {
 /// Such a section is used all the same, unless it is to replace another.
 void warn_if_invalid(const Section& section, const char* operation) {
     if (!Valid(section))
-        PELLUM_WARNING(section.DbgLevelGet(), "%s: %s: Calibration invalid", section.NameGet(), operation);
+        PELLUM_WARNING(section.DbgLevelGet(), "%s: %s: Calibration invalid", section.NameGet(),
+                       operation);
 }
 
 void read_single_pair(const Section& section, sExtBaseCalData& record) {
@@ -114,7 +115,8 @@ void print(const Section& section) {
     read_pairs(section, record);
     const sExtDualPair& pairs = record.dual;
     const PellumPrinter out = section.Printer();
-    out("  Distortion model number %u converted to %u\n", GetModelNumber(section), pairs.modelNumber);
+    out("  Distortion model number %u converted to %u\n", GetModelNumber(section),
+        pairs.modelNumber);
     for (unsigned pair = 0; pair < 2; ++pair) {
         if (!pairs.pairValid[pair]) continue;
         out("  %s transX %f\n", pair_names[pair], pairs.transX[pair]);
@@ -131,7 +133,8 @@ void print(const Section& section) {
     out("  tempCorrectedTemp %f\n", pairs.tempCorrectedTemp);
     char name[64];
     std::snprintf(name, sizeof name, "unsigned char EXTRINSIC_CAL_H2V%u", section.data[0]);
-    CStyleByteMapDump(out, section.data.data(), static_cast<int>(section.revision.body.length), name);
+    CStyleByteMapDump(out, section.data.data(), static_cast<int>(section.revision.body.length),
+                      name);
 }
 
 } // namespace
@@ -148,7 +151,8 @@ bool Valid(const Section& section) {
     if (!names_its_module(section)) return true;
     const Serial named = named_serial(section), own = own_serial(section);
     PELLUM_MESSAGE(section.DbgLevelGet(), "%s: %s: inval %#08x%06x%08x != %#08x%06x%08x (BldInf)",
-                   section.NameGet(), __func__, named[0], named[1], named[2], own[0], own[1], own[2]);
+                   section.NameGet(), __func__, named[0], named[1], named[2], own[0], own[1],
+                   own[2]);
     return named == own;
 }
 
@@ -177,7 +181,8 @@ void GetAPSCalData(const Section& section, sApsCalData& record) {
     sExtBaseCalData parsed = {};
     read_single_pair(section, parsed);
     const sExtSinglePair& pair = parsed.single;
-    record.EFL_Model_Temp_COE = static_cast<float>((wide ? pair.wideDEFLdt : pair.teleDEFLdt) * 1000);
+    record.EFL_Model_Temp_COE =
+        static_cast<float>((wide ? pair.wideDEFLdt : pair.teleDEFLdt) * 1000);
     if (module.is({.project = 35, .version = 27})) return;
     record.aps_EFL_Model_T = record.EFL_Temp_Delta =
         static_cast<float>(wide ? pair.wideTempCorrectedTemp : pair.teleTempCorrectedTemp);

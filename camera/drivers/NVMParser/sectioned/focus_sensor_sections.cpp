@@ -13,9 +13,12 @@ namespace {
 
 constexpr Row coupling_words[] = {{0, u16, APS(ApsCouplingWord0).run(2)}};
 constexpr Row linear_region[] = {
-    {0, u16, APS(aps_topFullLinearRegionDAC)},     {2, u16, APS(aps_bottomFullLinearRegionDAC)},
-    {4, u16, APS(aps_topFullLinearRegionADC)},     {6, u16, APS(aps_bottomFullLinearRegionADC)},
-    {8, f16_q8, APS(aps_topFullLinearRegionZPos)}, {10, f16_q8, APS(aps_bottomFullLinearRegionZPos)},
+    {0, u16, APS(aps_topFullLinearRegionDAC)},
+    {2, u16, APS(aps_bottomFullLinearRegionDAC)},
+    {4, u16, APS(aps_topFullLinearRegionADC)},
+    {6, u16, APS(aps_bottomFullLinearRegionADC)},
+    {8, f16_q8, APS(aps_topFullLinearRegionZPos)},
+    {10, f16_q8, APS(aps_bottomFullLinearRegionZPos)},
 };
 constexpr Row saddle[] = {{0, f16, APS(AFResFrequencyQSaddle)},
                           {2, f16, APS(AFResFrequencyPhaseSaddle)}};
@@ -33,16 +36,11 @@ constexpr std::size_t to_end = to_creep + length(creep);
 // The second series.
 
 constexpr Row second_head[] = {
-    {3, u8, APS(ApsSectionFlags)},
-    {18, s16, APS(AFCalDistanceInf)},
-    {24, f16, APS(AFCalTempInfInt)},
-    {24, f16, APS(AFCalTempInf)},
-    {32, s16, APS(AFCalDistanceMacro)},
-    {38, f16, APS(AFCalTempMacroInt)},
-    {38, f16, APS(AFCalTempMacro)},
-    {46, f16, APS(AFResFrequency).run(2)},
-    {58, f24, APS(APS_Delta_C).first(3)},
-    {67, f24, APS(APS_Lin_C)},
+    {3, u8, APS(ApsSectionFlags)},        {18, s16, APS(AFCalDistanceInf)},
+    {24, f16, APS(AFCalTempInfInt)},      {24, f16, APS(AFCalTempInf)},
+    {32, s16, APS(AFCalDistanceMacro)},   {38, f16, APS(AFCalTempMacroInt)},
+    {38, f16, APS(AFCalTempMacro)},       {46, f16, APS(AFResFrequency).run(2)},
+    {58, f24, APS(APS_Delta_C).first(3)}, {67, f24, APS(APS_Lin_C)},
 };
 /// At their places in revision 2.
 constexpr Row second_middle[] = {
@@ -89,7 +87,8 @@ struct Settings {
     double saddle_limit = 0;
 };
 constexpr std::uint8_t no_controller = 23;
-constexpr Settings no_settings = {0, Camera::wide, {no_controller, no_controller, no_controller}, 0};
+constexpr Settings no_settings = {
+    0, Camera::wide, {no_controller, no_controller, no_controller}, 0};
 constexpr Settings first_settings[] = {
     {23, Camera::wide, {8, no_controller, no_controller}, 100, false, true},
     {24, Camera::tele, {9, no_controller, no_controller}, 400, false, true},
@@ -154,7 +153,8 @@ Status refuse(const Section& section, const char* what, int value) {
 
 Status read_first_6(const Section& section, sApsCalData& record) {
     const Module module = section.Module();
-    const Settings* const settings = module.project != 44 ? row_of(first_settings, module) : nullptr;
+    const Settings* const settings =
+        module.project != 44 ? row_of(first_settings, module) : nullptr;
     const bool is_prototype = module.is({.project = 35, .version = 0x19, .build = 0x50});
     if (module.project == 35 && !is_prototype)
         return module.version != 0x19 ? refuse(section, "Mv6 project version", module.version)
@@ -197,7 +197,8 @@ Status read_first(const Section& section, sApsCalData& record) {
     apply(settings ? *settings : no_settings, record);
     if (settings == nullptr) return section.Unsupported("GetAPSCalData");
     if (module.is_of({35, 44}) && choose_mv6_controllers(section, record) != 0) return 1;
-    const bool is_early = (module.build & 0x0E) == 0 && (module.build < 0x30 || module.build == 0x31);
+    const bool is_early =
+        (module.build & 0x0E) == 0 && (module.build < 0x30 || module.build == 0x31);
     if (module.is({.project = 36, .plant = 1}) && is_early) record.EFL_Temp_Delta_Offset = 2.25f;
 
     const Bytes data = section.data, from_coil = data.from(coil_place);

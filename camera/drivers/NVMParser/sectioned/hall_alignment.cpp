@@ -9,8 +9,11 @@ HallAlignment DetectHxBxAlignment(const AlignmentDetectParams& params) {
     const auto between = [](float hall, float coil) {
         return static_cast<float>((hall - coil) * degree);
     };
-    const bool direct = std::fabs(sine(between(params.angleH0, params.angleB1))) < sine(twenty_degrees);
-    const auto sign = [&](float hall, float coil) { return cosine(between(hall, coil)) > 0 ? 1 : -1; };
+    const bool direct =
+        std::fabs(sine(between(params.angleH0, params.angleB1))) < sine(twenty_degrees);
+    const auto sign = [&](float hall, float coil) {
+        return cosine(between(hall, coil)) > 0 ? 1 : -1;
+    };
     return {.swapHx = !direct,
             .signHx = {sign(direct ? params.angleH0 : params.angleH1, params.angleB1),
                        sign(direct ? params.angleH1 : params.angleH0, params.angleB2)},

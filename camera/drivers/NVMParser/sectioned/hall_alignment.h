@@ -21,7 +21,7 @@ struct StopRule {
 };
 
 struct HallAlignment {
-    bool swapHx;              ///< H1 measures X, H0 measures Y
+    bool swapHx;               ///< H1 measures X, H0 measures Y
     std::array<int, 2> signHx; ///< by axis
     Pair couplingHx;
 

@@ -12,8 +12,10 @@ namespace {
 
 // The damping gel, counted from its first byte.
 constexpr Row gel_first_term[] = {
-    {0, f32, OIS(viscoElastic[0].tau1)}, {4, f32, OIS(viscoElastic[0].rho1)},
-    {8, f32, OIS(viscoElastic[1].tau1)}, {12, f32, OIS(viscoElastic[1].rho1)},
+    {0, f32, OIS(viscoElastic[0].tau1)},
+    {4, f32, OIS(viscoElastic[0].rho1)},
+    {8, f32, OIS(viscoElastic[1].tau1)},
+    {12, f32, OIS(viscoElastic[1].rho1)},
 };
 constexpr Row gel_second_term[] = {
     {16, f32, OIS(viscoElastic[0].tau2)},      {20, f32, OIS(viscoElastic[0].rho2)},
@@ -21,7 +23,7 @@ constexpr Row gel_second_term[] = {
     {32, f16, OIS(viscoElastic[0].resFreqHz)}, {34, f16, OIS(viscoElastic[1].resFreqHz)},
     {36, f16, OIS(viscoElastic[0].resFreqQ)},  {38, f16, OIS(viscoElastic[1].resFreqQ)},
 };
-constexpr std::size_t contacts_length = 32;    ///< the drives at the four stops, then the readings
+constexpr std::size_t contacts_length = 32; ///< the drives at the four stops, then the readings
 constexpr std::size_t more_quads_length = 12;
 
 /// What follows the common block, in this order.
@@ -75,9 +77,12 @@ struct Project {
 };
 constexpr std::uint8_t no_controller = 26;
 constexpr Project first_projects[] = {
-    {23, 1.22f, {0, false}, 15, 13, no_controller}, {24, 1.0f, {2, true}, 19, 17, no_controller},
-    {25, 1.22f, {0, false}, 10, 9, no_controller},  {35, 1.4f, {0, false}, 15, 13, 20},
-    {36, 1.0f, {2, false}, 19, 17, 21},             {44, 1.4f, {0, false}, 15, 13, 20},
+    {23, 1.22f, {0, false}, 15, 13, no_controller},
+    {24, 1.0f, {2, true}, 19, 17, no_controller},
+    {25, 1.22f, {0, false}, 10, 9, no_controller},
+    {35, 1.4f, {0, false}, 15, 13, 20},
+    {36, 1.0f, {2, false}, 19, 17, 21},
+    {44, 1.4f, {0, false}, 15, 13, 20},
 };
 constexpr Project later_projects[] = {
     {44, 1.4f, {0, false}, 22, 22, 22},
@@ -119,7 +124,8 @@ class SectionReader {
         if (extended && appendix_.has_more_quads && module_.project == 54) read_more_quads();
 
         StopRule rule = project_.rule;
-        if (is_prototype && !appendix_.has_more_quads && appendix_.gel_terms < 2) rule.iterations = 0;
+        if (is_prototype && !appendix_.has_more_quads && appendix_.gel_terms < 2)
+            rule.iterations = 0;
         read_hard_stops(rule);
         if (appendix_.has_contacts) read_contact_stops(rule);
         if (is_first_ || appendix_.gel_terms != 0) read_gel();
@@ -145,14 +151,16 @@ class SectionReader {
     void choose_fudge_factor(ReCalBlock recal) {
         const bool is_given = recal.has_fudge_factor() && recal.fudge_factor() != -1;
         record_.calFudgeFactor = is_given ? recal.fudge_factor() : block_.fudge_factor();
-        if (is_first_ && module_.is_of({35, 44}) && module_.version == 25 && module_.build >> 4 == 5)
+        if (is_first_ && module_.is_of({35, 44}) && module_.version == 25 &&
+            module_.build >> 4 == 5)
             record_.calFudgeFactor = 1;
     }
 
     void choose_controllers() {
         const unsigned later = appendix_.gel_terms == 2 ? two_term_controllers : 0;
         record_.controllerVersion =
-            later + (record_.focusActuatorID == 1 ? project_.controller_for_1 : project_.controller);
+            later +
+            (record_.focusActuatorID == 1 ? project_.controller_for_1 : project_.controller);
         record_.controllerVersionIL = later + project_.inner_controller;
     }
 
@@ -168,7 +176,8 @@ class SectionReader {
         set_neutral(block_.centre(0), block_.centre(1));
         for (const bool positive : {false, true})
             assign(positive ? record_.gld_BzH_emCoupling_p : record_.gld_BzH_emCoupling_n,
-                   by_axis(block_.focus_coupling(0, positive), block_.focus_coupling(1, positive), true));
+                   by_axis(block_.focus_coupling(0, positive), block_.focus_coupling(1, positive),
+                           true));
         if (module_.project == 24) drop_unusable_couplings(module_, record_);
     }
 
@@ -180,13 +189,15 @@ class SectionReader {
         Pair scaling, correction;
         for (unsigned axis = 0; axis < 2; ++axis) {
             const Element h = hall(axis ^ alignment_.swapHx);
-            const Element b = extended ? extended_coil(block_.extension(), axis) : block_.coil(axis);
+            const Element b =
+                extended ? extended_coil(block_.extension(), axis) : block_.coil(axis);
             const float r = alignment_.couplingHx[axis];
             const auto s = static_cast<float>(alignment_.signHx[axis]);
             record_.micronsToB[axis] = static_cast<std::int16_t>(whole(b.gain / F / k * 256));
             record_.hToMicrons[axis] = whole(k * 65536 / (h.gain / F * r));
             record_.emCoupling[axis] = whole(h.gain / F / (b.gain / F) * (1 - r) * 65536);
-            record_.radiansFromXtoH[axis] = static_cast<float>(radians(h.angle - (s < 0 ? 180.0 : 0)));
+            record_.radiansFromXtoH[axis] =
+                static_cast<float>(radians(h.angle - (s < 0 ? 180.0 : 0)));
             record_.radiansFromXtoB[axis] = static_cast<float>(radians(b.angle));
             scaling[axis] = b.gain / h.gain / r;
             correction[axis] = (1 - r) * s / r;
@@ -196,7 +207,8 @@ class SectionReader {
             assign(axis == 0 ? record_.gld_B1_quad_y : record_.gld_B2_quad_x,
                    extended ? Pair{b.quad[0] * F * 256, b.quad[1] * F / k * 256} : Pair{});
             assign(axis == 0 ? record_.gld_H0_quad_y : record_.gld_H1_quad_x,
-                   extended ? Pair{quad[0] * s * F * 256 / r, quad[1] * s * F * 256 / k / r} : Pair{});
+                   extended ? Pair{quad[0] * s * F * 256 / r, quad[1] * s * F * 256 / k / r}
+                            : Pair{});
             assign(axis == 0 ? record_.gld_H0_quad_x : record_.gld_H1_quad_y, Pair{});
         }
         assign(record_.hToBScaling, by_axis(scaling[0], scaling[1], false));
@@ -244,8 +256,8 @@ class SectionReader {
 
     void read_contact_stops(StopRule rule) {
         const Bytes drives = data_.from(appendix_.contacts());
-        compute_stops(rule, {column(drives, 0), column(drives, 1)}, drives.from(contacts_length / 2),
-                      record_.contactHardStop);
+        compute_stops(rule, {column(drives, 0), column(drives, 1)},
+                      drives.from(contacts_length / 2), record_.contactHardStop);
         record_.videoHardStopMargin = module_.project == 35 ? 35 : 25;
         if (!module_.is({.project = 35, .version = 27}) || !is_on_board_196()) return;
         constexpr int inward[] = {-10 * 256, 20 * 256, -10 * 256, 20 * 256};
@@ -293,8 +305,9 @@ void list_gel(const Section& section) {
 
 void recal_created(const Section& section) {
     if (section.data[0] >> 4 == 0)
-        CLogger::Print("%s C5.0 HK module revision is written incorrectly as 0x%x, changing to 0x4\n",
-                       section.revision.name, 0);
+        CLogger::Print(
+            "%s C5.0 HK module revision is written incorrectly as 0x%x, changing to 0x4\n",
+            section.revision.name, 0);
 }
 
 } // namespace
