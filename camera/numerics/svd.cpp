@@ -7,26 +7,32 @@
 
 extern "C" {
 
-void dbdsqr_(const char* uplo, const int* n, const int* ncvt, const int* nru, const int* ncc, double* d, double* e, double* vt,
-             const int* ldvt, double* u, const int* ldu, double* c, const int* ldc, double* work, int* info, std::size_t uploLength);
+void dbdsqr_(const char* uplo, const int* n, const int* ncvt, const int* nru, const int* ncc,
+             double* d, double* e, double* vt, const int* ldvt, double* u, const int* ldu,
+             double* c, const int* ldc, double* work, int* info, std::size_t uploLength);
 
-/// LAPACK's own would print and stop through the Fortran library. Its callers report through `info` too.
+/// LAPACK's own would print and stop through the Fortran library. Its callers report through `info`
+/// too.
 void xerbla_(const char*, const int*, std::size_t) {}
 }
 
 namespace {
 
-/// A square matrix, or its transpose: what is done to the columns of one is done to the rows of the other.
+/// A square matrix, or its transpose: what is done to the columns of one is done to the rows of the
+/// other.
 struct SquareView {
     double* data;
     int order;
     bool transposed = false;
 
-    double& operator()(int row, int column) const { return transposed ? data[column + row * order] : data[row + column * order]; }
+    double& operator()(int row, int column) const {
+        return transposed ? data[column + row * order] : data[row + column * order];
+    }
     SquareView transpose() const { return {data, order, !transposed}; }
 };
 
-/// I - tau v v', kept in a column: tau stands in row `first`, where v is 1, and the rest of v below.
+/// I - tau v v', kept in a column: tau stands in row `first`, where v is 1, and the rest of v
+/// below.
 struct Reflection {
     SquareView home;
     int first, column;
@@ -103,6 +109,7 @@ int svd_os(long n, double* A, double* U, double* S, double* VT) {
     multiply_out({VT, order, true}, a.transpose(), 1);
 
     int info = 0;
-    dbdsqr_("U", &order, &order, &order, &none, S, above, VT, &order, U, &order, nullptr, &one, work, &info, 1);
+    dbdsqr_("U", &order, &order, &order, &none, S, above, VT, &order, U, &order, nullptr, &one,
+            work, &info, 1);
     return info != 0;
 }

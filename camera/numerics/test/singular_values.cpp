@@ -14,7 +14,8 @@ namespace {
 using Matrix = std::array<double, SVD_MAX_ORDER * SVD_MAX_ORDER>;
 
 struct Decomposition {
-    Decomposition(int order, Matrix a) : n(order), original(a), result(svd_os(n, a.data(), u.data(), s.data(), vt.data())) {}
+    Decomposition(int order, Matrix a)
+        : n(order), original(a), result(svd_os(n, a.data(), u.data(), s.data(), vt.data())) {}
 
     /// Whether the factors are orthogonal and give the matrix again, and the values fall.
     bool holds() const {
@@ -27,7 +28,8 @@ struct Decomposition {
                     left += u[i + k * n] * u[j + k * n];
                     right += vt[i + k * n] * vt[j + k * n];
                 }
-                for (const double error : {rebuilt - original[i + j * n], left - (i == j), right - (i == j)})
+                for (const double error :
+                     {rebuilt - original[i + j * n], left - (i == j), right - (i == j)})
                     good = good && std::fabs(error) < 1e-12;
             }
         }
@@ -70,7 +72,8 @@ void random_matrices() {
 }
 
 void failures() {
-    std::printf("orders 0 and 10: %d %d\n", Decomposition(0, {}).result, Decomposition(10, {}).result);
+    std::printf("orders 0 and 10: %d %d\n", Decomposition(0, {}).result,
+                Decomposition(10, {}).result);
     int unnoticed = 0;
     for (int n = 1; n <= 4; ++n) {
         for (int at = 0; at < n * n; ++at) {

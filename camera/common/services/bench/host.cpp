@@ -9,8 +9,9 @@
 namespace {
 
 constexpr const char* names[heap_bytes] = {
-    "ask 22 slots whether they run", "compute a new noise table, with scaled levels", "store a frame's whole geometry",
-    "map 16 rectangles", "look up gravity among 1,003 records",
+    "ask 22 slots whether they run",       "compute a new noise table, with scaled levels",
+    "store a frame's whole geometry",      "map 16 rectangles",
+    "look up gravity among 1,003 records",
 };
 constexpr unsigned share = 41'000; ///< 1 % of a frame at 240 a second, one instruction a nanosecond
 
@@ -27,7 +28,9 @@ int main(int argc, char** argv) {
     while (!core.stopped())
         core.pause();
 
-    const auto result = [&](unsigned which) { return static_cast<unsigned>(results.read(4 * which, 4)); };
+    const auto result = [&](unsigned which) {
+        return static_cast<unsigned>(results.read(4 * which, 4));
+    };
     unsigned sum = 0;
     std::printf("%-60s %11s %9s\n", "instructions", "", "at most");
     for (unsigned i = 0; i < heap_bytes; ++i) {

@@ -19,7 +19,9 @@ namespace {
 
 constexpr std::uint32_t frames = 1000;
 
-void report(Result result, std::uint64_t value) { arch::write32(results_address + 4 * result, static_cast<std::uint32_t>(value)); }
+void report(Result result, std::uint64_t value) {
+    arch::write32(results_address + 4 * result, static_cast<std::uint32_t>(value));
+}
 
 template <typename Work>
 void measure(Result result, Work work) {
@@ -58,7 +60,8 @@ void measure_geometry(CProcWindowService& service) {
     std::ranges::fill(sizes, sProcWindowSize{1920, 1080});
     service.FsclEnableSet(0, true, false);
     measure(geometry, [&](std::uint32_t frame) {
-        service.ProcWindowSet(0, frame, crops, sizes, true, ~0u, ~0u, {}, {}, false, false, true, true);
+        service.ProcWindowSet(0, frame, crops, sizes, true, ~0u, ~0u, {}, {}, false, false, true,
+                              true);
     });
     measure(mappings, [&](std::uint32_t) {
         for (sBTRect window : {crops[0], crops[1], crops[2], crops[3]})
@@ -73,7 +76,9 @@ void measure_gravity(CMotionService& service) {
     record.kind = MOTION_DATA_PROCESSED;
     for (int i = 0; i < 1003; ++i, record.ispTimeStamp += interval)
         service.AddMotionData(&record);
-    measure(gravity, [&](std::uint32_t frame) { service.GetGravityByTs(frame * interval + 1, &record.gravity, true); });
+    measure(gravity, [&](std::uint32_t frame) {
+        service.GetGravityByTs(frame * interval + 1, &record.gravity, true);
+    });
 }
 
 } // namespace

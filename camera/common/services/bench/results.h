@@ -5,4 +5,12 @@
 
 inline constexpr std::uint64_t results_address = 0x240000000;
 
-enum Result : std::uint32_t { decimation, noise_table, geometry, mappings, gravity, heap_bytes, result_count };
+enum Result : std::uint32_t {
+    decimation,
+    noise_table,
+    geometry,
+    mappings,
+    gravity,
+    heap_bytes,
+    result_count
+};

@@ -18,7 +18,8 @@ TEST_F(Container, BuildsItsTenServicesAndTakesThemAwayAgain) {
             std::string names;
             for (int i = services.ChildTot(); i-- > 0;)
                 names += services.Child(i)->NameGet() + std::string(" ");
-            ASSERT_EQ(names, "Smotion Slens SNoiseModel Stuning SDecimation SHostMetaData SClassifier SROI SProcWin SProcPower ");
+            ASSERT_EQ(names, "Smotion Slens SNoiseModel Stuning SDecimation SHostMetaData "
+                             "SClassifier SROI SProcWin SProcPower ");
             ASSERT_EQ(CROIService::instance, services.Child(2));
         }
         EXPECT_EQ(CROIService::instance, nullptr);
@@ -26,17 +27,21 @@ TEST_F(Container, BuildsItsTenServicesAndTakesThemAwayAgain) {
 }
 
 TEST_F(Container, AServiceExistsOnlyOnce) {
-    EXPECT_EQ(stop_while_serving([] { CClassifierService("Second", nullptr); }), "NULL == instance");
+    EXPECT_EQ(stop_while_serving([] { CClassifierService("Second", nullptr); }),
+              "NULL == instance");
 }
 
 struct Orientation : WithServices, testing::WithParamInterface<std::pair<int, const char*>> {};
-INSTANTIATE_TEST_SUITE_P(Boards, Orientation, testing::Values(std::pair(172, "001101"), std::pair(194, "001111"), std::pair(163, "011111")));
+INSTANTIATE_TEST_SUITE_P(Boards, Orientation,
+                         testing::Values(std::pair(172, "001101"), std::pair(194, "001111"),
+                                         std::pair(163, "011111")));
 
 TEST_P(Orientation, GoesByChannel) {
     offer.platform = GetParam().first;
     run([] {
         for (int channel = 0; channel < 6; ++channel)
-            EXPECT_EQ(CServices::GetCameraOrientationByChannelId(channel), GetParam().second[channel] - '0');
+            EXPECT_EQ(CServices::GetCameraOrientationByChannelId(channel),
+                      GetParam().second[channel] - '0');
     });
 }
 
@@ -58,8 +63,8 @@ TEST_F(Decimation, SlotsFollowTheirPatternsAtAnyFrameRate) {
             float frameTime;
             std::string expected;
         } cases[] = {
-            {0b0101, 4, 1, "xx.x.x.x."}, {0b0101, 4, 2, "xxxxx"},         {0b1, 3, 1, "x.x..x..x"},
-            {0b1, 2, 0.5f, "x..x...x...x"}, {0b1, 40, 8, "x...x....x"},   {0b1, 2, NAN, "x..."},
+            {0b0101, 4, 1, "xx.x.x.x."},    {0b0101, 4, 2, "xxxxx"},    {0b1, 3, 1, "x.x..x..x"},
+            {0b1, 2, 0.5f, "x..x...x...x"}, {0b1, 40, 8, "x...x....x"}, {0b1, 2, NAN, "x..."},
             {0, 2, 1e30f, "..."},
         };
         for (std::uint16_t slot = 0; const auto& it : cases) {
@@ -77,20 +82,22 @@ TEST_F(Decimation, SlotsFollowTheirPatternsAtAnyFrameRate) {
 
 TEST_F(Decimation, EachTableHasItsOwnSlotsAndFillsUp) {
     EXPECT_EQ(stop_while_serving([] {
-        EXPECT_EQ(service().AddOrModifyOneConfig(0, 0, 0), -1);
-        for (std::uint16_t slot = 0; slot < 27; ++slot)
-            EXPECT_EQ(service().AddOrModifyOneConfig(slot, 1, 4, 3), slot < 26 ? 0 : -1);
-        float threshold = 0;
-        int index = 1000, table = -1;
-        EXPECT_TRUE(service().IsSlotReadyToRun(5, 0, 1, threshold, index, 1, table));
-        EXPECT_EQ(std::tuple(threshold, index, table), std::tuple(-1, -1, 0));
+                  EXPECT_EQ(service().AddOrModifyOneConfig(0, 0, 0), -1);
+                  for (std::uint16_t slot = 0; slot < 27; ++slot)
+                      EXPECT_EQ(service().AddOrModifyOneConfig(slot, 1, 4, 3), slot < 26 ? 0 : -1);
+                  float threshold = 0;
+                  int index = 1000, table = -1;
+                  EXPECT_TRUE(service().IsSlotReadyToRun(5, 0, 1, threshold, index, 1, table));
+                  EXPECT_EQ(std::tuple(threshold, index, table), std::tuple(-1, -1, 0));
 
-        service().TableSelect(3, 120);
-        service().TableSelect(6, 1);
-        EXPECT_TRUE(service().IsSlotReadyToRun(5, 0, 1, threshold, index, 1, table = -1));
-        EXPECT_EQ(std::tuple(threshold, index, table, service().CurrentRateGet()), std::tuple(4, 5, 3, 120));
-        service().AddOrModifyOneConfig(0, 0b111, 2);
-    }), "count <= period");
+                  service().TableSelect(3, 120);
+                  service().TableSelect(6, 1);
+                  EXPECT_TRUE(service().IsSlotReadyToRun(5, 0, 1, threshold, index, 1, table = -1));
+                  EXPECT_EQ(std::tuple(threshold, index, table, service().CurrentRateGet()),
+                            std::tuple(4, 5, 3, 120));
+                  service().AddOrModifyOneConfig(0, 0b111, 2);
+              }),
+              "count <= period");
 }
 
 using Classifier = WithServices;
@@ -98,14 +105,16 @@ using Classifier = WithServices;
 TEST_F(Classifier, EachFilterHearsTheNewsOnceAndTheRangeIsTheLastSets) {
     serve([] {
         CClassifierService& service = *CClassifierService::instance;
-        sCIspCmdSceneClassifierSet cmd = {{}, {1, 0.25f, 1, 1, 0.5f, 1, 1, 1, 1, 0.75f, 1, 1, 1}, {}};
+        sCIspCmdSceneClassifierSet cmd = {
+            {}, {1, 0.25f, 1, 1, 0.5f, 1, 1, 1, 1, 0.75f, 1, 1, 1}, {}};
         service.CClassifiersSet(1, &cmd);
         std::ranges::fill(cmd.confidences, 0.125f);
         service.CClassifiersSet(2, &cmd);
 
         float v[4];
         bool news;
-        EXPECT_TRUE(service.GetSceneClassConfidenceforAWB(1, &v[0], &v[1], &v[2], &v[3], &news) && news);
+        EXPECT_TRUE(service.GetSceneClassConfidenceforAWB(1, &v[0], &v[1], &v[2], &v[3], &news) &&
+                    news);
         EXPECT_THAT(v, ElementsAre(0.125f, 0.125f, 0.75f, 0.5f));
         service.GetSceneClassConfidenceforAWB(2, &v[0], &v[1], &v[2], &v[3], &news);
         EXPECT_EQ(std::pair(news, v[2]), std::pair(false, 0.75f));

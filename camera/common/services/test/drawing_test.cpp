@@ -14,8 +14,15 @@ constexpr _eColor grey = 5;
 /// Its planes are blocks of their own, so that the sanitizer sees any write beyond them.
 struct Picture {
     Picture(int width, int height, bool packed)
-        : luma(width * height * (packed ? 2 : 1)), chroma(packed ? 0 : width * ((height + 1) / 2)),
-          canvas{luma.data(), packed ? nullptr : chroma.data(), width, height, static_cast<std::size_t>(packed ? 2 * width : width), 0, 0} {}
+        : luma(width * height * (packed ? 2 : 1)),
+          chroma(packed ? 0 : width * ((height + 1) / 2)), canvas{luma.data(),
+                                                                  packed ? nullptr : chroma.data(),
+                                                                  width,
+                                                                  height,
+                                                                  static_cast<std::size_t>(
+                                                                      packed ? 2 * width : width),
+                                                                  0,
+                                                                  0} {}
     std::size_t painted() const { return luma.size() - std::ranges::count(luma, 0); }
 
     std::vector<std::uint8_t> luma, chroma;
@@ -40,7 +47,9 @@ TEST(Overlay, AnOutlineIsTwoPixelsThickAndEndsInsideTheFrame) {
     Picture picture(64, 48, false);
     overlay::DrawRect(picture.canvas, 45, middle);
     overlay::DrawRect(picture.canvas, 16, middle);
-    EXPECT_THAT((std::array{picture.luma[12 * 64 + 16], picture.chroma[6 * 64 + 16], picture.chroma[6 * 64 + 17]}), ElementsAre(171, 56, 164));
+    EXPECT_THAT((std::array{picture.luma[12 * 64 + 16], picture.chroma[6 * 64 + 16],
+                            picture.chroma[6 * 64 + 17]}),
+                ElementsAre(171, 56, 164));
     overlay::DrawRect(picture.canvas, 46, middle);
     EXPECT_EQ(picture.painted(), 0u);
 }
@@ -48,7 +57,8 @@ TEST(Overlay, AnOutlineIsTwoPixelsThickAndEndsInsideTheFrame) {
 TEST(Overlay, TheSaliencyMapStandsInItsCornerOrNowhere) {
     const sROISaliencyNode node = {1, 0, {}, 1, 2, 1, 2, {0, 128}};
     Picture picture(64, 48, false);
-    overlay::DrawSaliency(picture.canvas, node, sSaliencyDisplayCfg::Unpack(0x20003901)); // a margin of 57
+    overlay::DrawSaliency(picture.canvas, node,
+                          sSaliencyDisplayCfg::Unpack(0x20003901)); // a margin of 57
     EXPECT_EQ(picture.painted(), 0u);
     overlay::DrawSaliency(picture.canvas, node, sSaliencyDisplayCfg::Unpack(0x20000441));
     EXPECT_EQ(picture.painted(), 2 * 8 * 8u);
@@ -59,8 +69,13 @@ TEST(Overlay, TheSaliencyMapStandsInItsCornerOrNowhere) {
 TEST(Overlay, NothingIsEverWrittenOutsideTheFrame) {
     std::mt19937 random(1);
     const auto below = [&](unsigned limit) { return static_cast<std::uint16_t>(random() % limit); };
-    const auto fraction = [&] { return below(20) == 0 ? std::bit_cast<float>(std::uint32_t(random())) : below(130) / 100.0f - 0.15f; };
-    const auto offset = [&] { return below(10) == 0 ? static_cast<std::int32_t>(random()) : below(2) * (below(40) - 20); };
+    const auto fraction = [&] {
+        return below(20) == 0 ? std::bit_cast<float>(std::uint32_t(random()))
+                              : below(130) / 100.0f - 0.15f;
+    };
+    const auto offset = [&] {
+        return below(10) == 0 ? static_cast<std::int32_t>(random()) : below(2) * (below(40) - 20);
+    };
     std::size_t painted = 0;
     for (int round = 0; round < 20'000; ++round) {
         Picture picture(1 + below(70), 1 + below(50), below(3) == 0);
@@ -68,8 +83,10 @@ TEST(Overlay, NothingIsEverWrittenOutsideTheFrame) {
         picture.canvas.yOffset = offset();
         const sFloatRect rect = {fraction(), fraction(), fraction(), fraction()};
         overlay::DrawRect(picture.canvas, below(50), rect);
-        const sROISaliencyNode node = {1, below(5), {rect, middle}, 1, below(8), below(8), below(2000), {}};
-        overlay::DrawSaliency(picture.canvas, node, sSaliencyDisplayCfg::Unpack(random() & 0x70000F3F));
+        const sROISaliencyNode node = {1,        below(5), {rect, middle}, 1,
+                                       below(8), below(8), below(2000),    {}};
+        overlay::DrawSaliency(picture.canvas, node,
+                              sSaliencyDisplayCfg::Unpack(random() & 0x70000F3F));
         painted += picture.painted() != 0;
     }
     EXPECT_GT(painted, 3000u);
@@ -99,7 +116,9 @@ struct Drawing : WithServices {
 TEST_F(Drawing, RegionsAreDrawnWhileTheyAreFreshAndAskedFor) {
     serve([&] {
         const auto drawn = [](std::uint32_t mode = 0, std::uint32_t scale = 1) {
-            return painted_by([&](CBuffer* it) { service().DrawLatestRect(eROIIndex_Face, it, 64, 48, 0, mode, 0, 0, scale); });
+            return painted_by([&](CBuffer* it) {
+                service().DrawLatestRect(eROIIndex_Face, it, 64, 48, 0, mode, 0, 0, scale);
+            });
         };
         service().DrawSettingsSet(0x10200002);
         EXPECT_EQ(drawn(), 0u);
@@ -109,7 +128,8 @@ TEST_F(Drawing, RegionsAreDrawnWhileTheyAreFreshAndAskedFor) {
         node.windows[15] = {0, middle, {0, 0, 0.125f, 0.125f}, {}, {}, 1, -200, {}, grey, grey, 0};
         node.windows[0] = {0, {0, 0, 0.9f, 0.9f}, {}, {}, {}, 0, -200.5f, {}, grey, grey, 0};
         service().AddROI(eROIIndex_Face, &node);
-        EXPECT_THAT((std::array{drawn(), drawn(2), drawn(3), drawn(0, 0)}), ElementsAre(220, 220, 0, 0));
+        EXPECT_THAT((std::array{drawn(), drawn(2), drawn(3), drawn(0, 0)}),
+                    ElementsAre(220, 220, 0, 0));
         service().DrawSettingsSet(0x11200002);
         EXPECT_EQ(drawn(), 220 + 52u);
         for (const std::uint64_t time : {node.timeStamp + second, node.timeStamp - second}) {
@@ -122,7 +142,8 @@ TEST_F(Drawing, RegionsAreDrawnWhileTheyAreFreshAndAskedFor) {
 TEST_F(Drawing, ADisplayShowsItsFirst32BoxesForASecond) {
     serve([&] {
         const auto drawn = [](std::size_t ch = 2) {
-            return painted_by([&](CBuffer* it) { service().DisplayAll(ch, it, 64, 48, 0, 0, 0, 0); });
+            return painted_by(
+                [&](CBuffer* it) { service().DisplayAll(ch, it, 64, 48, 0, 0, 0, 0); });
         };
         sROIDisplayNode node = {now(), 1, 1000, {}};
         node.boxes[31] = {middle, grey};

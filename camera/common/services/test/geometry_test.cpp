@@ -9,7 +9,8 @@ struct Geometry : WithServices {
     static Rect plain(const sBTRect& it) { return {it.x, it.y, it.width, it.height}; }
     static CProcWindowService& service() { return *CProcWindowService::instance; }
 
-    static void store(std::uint32_t frame, bool perFrame, const std::map<int, sBTRect>& crops, const std::map<int, sRectSize>& sizes = {}) {
+    static void store(std::uint32_t frame, bool perFrame, const std::map<int, sBTRect>& crops,
+                      const std::map<int, sRectSize>& sizes = {}) {
         sBTRect allCrops[15];
         sRectSize allSizes[13];
         std::uint32_t cropMask = 0, sizeMask = 0;
@@ -17,14 +18,17 @@ struct Geometry : WithServices {
             allCrops[k] = crop, cropMask |= 1 << k;
         for (const auto& [j, size] : sizes)
             allSizes[j] = size, sizeMask |= 1 << j;
-        service().ProcWindowSet(1, frame, allCrops, sizes.empty() ? nullptr : allSizes, perFrame, cropMask, sizeMask,
-                                VISION_PIPE0_FROM_BES0, {}, false, false, !perFrame, false);
+        service().ProcWindowSet(1, frame, allCrops, sizes.empty() ? nullptr : allSizes, perFrame,
+                                cropMask, sizeMask, VISION_PIPE0_FROM_BES0, {}, false, false,
+                                !perFrame, false);
     }
     static void set_up_video() {
         service().FsclEnableSet(1, true, false);
-        store(0, false, {{2, {96, 0, 4032, 3024}}, {3, {0, 189, 2016, 1134}}}, {{0, {4224, 3024}}, {1, {2016, 1512}}, {2, {1920, 1080}}});
+        store(0, false, {{2, {96, 0, 4032, 3024}}, {3, {0, 189, 2016, 1134}}},
+              {{0, {4224, 3024}}, {1, {2016, 1512}}, {2, {1920, 1080}}});
     }
-    static Rect mapped(std::uint32_t frame, eProcWindowDomain from, eProcWindowDomain to, sBTRect rect) {
+    static Rect mapped(std::uint32_t frame, eProcWindowDomain from, eProcWindowDomain to,
+                       sBTRect rect) {
         service().MapAbsoluteRect(1, from, to, &rect, &rect, frame, false);
         return plain(rect);
     }
@@ -36,10 +40,13 @@ TEST_F(Geometry, AFrameKeepsItsGeometryAfterALaterZoom) {
         store(11, true, {{9, {}}}); // the first inherits, though it isn't frame 0
         store(12, true, {{2, {1104, 756, 2016, 1512}}});
         store(0, false, {{2, {}}}); // ignored from now on
-        EXPECT_EQ(mapped(11, DOMAIN_BES0, DOMAIN_SENSOR, {0, 0, 1920, 1080}), (Rect{96, 378, 4032, 2268}));
-        EXPECT_EQ(mapped(11, DOMAIN_SENSOR, DOMAIN_BES0, {96, 378, 4032, 2268}), (Rect{0, 0, 1920, 1080}));
+        EXPECT_EQ(mapped(11, DOMAIN_BES0, DOMAIN_SENSOR, {0, 0, 1920, 1080}),
+                  (Rect{96, 378, 4032, 2268}));
+        EXPECT_EQ(mapped(11, DOMAIN_SENSOR, DOMAIN_BES0, {96, 378, 4032, 2268}),
+                  (Rect{0, 0, 1920, 1080}));
         for (const std::uint32_t frame : {12u, 13u, ~0u})
-            EXPECT_EQ(mapped(frame, DOMAIN_BES0, DOMAIN_SENSOR, {0, 0, 1920, 1080}), (Rect{1104, 945, 2016, 1134}));
+            EXPECT_EQ(mapped(frame, DOMAIN_BES0, DOMAIN_SENSOR, {0, 0, 1920, 1080}),
+                      (Rect{1104, 945, 2016, 1134}));
         EXPECT_EQ(service().Geometry(1, 12).visionPipe0Config, VISION_PIPE0_FROM_BES0);
         EXPECT_EQ(service().Geometry(1, 12).normCrops[3].y, 0.125f);
 
@@ -60,12 +67,15 @@ TEST_F(Geometry, TheRingAnswersWithTheNearestEndAndUpdatesInPlace) {
         for (std::uint32_t frame = 102; frame < 140; ++frame)
             store(frame, true, {});
         store(110, true, {{6, {0, 0, 64, 48}}});
-        EXPECT_THAT((std::array{found(107), found(108), found(139), found(500)}), ElementsAre(108, 108, 139, 139));
+        EXPECT_THAT((std::array{found(107), found(108), found(139), found(500)}),
+                    ElementsAre(108, 108, 139, 139));
         EXPECT_EQ(service().ProcWindowOutputSizeGet(1, PROC_WINDOW_SIZE_YCC, 110)->width, 64u);
 
         service().ISPInputCropSet(1, {4, 6, 0, 0});
-        store(140, true, {{1, {10, 20, 8, 8}}, {6, {0, 0, 32, 24}}, {7, {0, 0, 32, 24}}}, {{6, {5, 5}}});
-        EXPECT_EQ(plain(*service().ProcWindowAbsoluteCropGet(1, PROC_WINDOW_CROP_BASE, 140)), (Rect{14, 26, 8, 8}));
+        store(140, true, {{1, {10, 20, 8, 8}}, {6, {0, 0, 32, 24}}, {7, {0, 0, 32, 24}}},
+              {{6, {5, 5}}});
+        EXPECT_EQ(plain(*service().ProcWindowAbsoluteCropGet(1, PROC_WINDOW_CROP_BASE, 140)),
+                  (Rect{14, 26, 8, 8}));
         EXPECT_EQ(service().ProcWindowOutputSizeGet(1, PROC_WINDOW_SIZE_YCC, 140)->width, 32u);
         EXPECT_EQ(service().ProcWindowOutputSizeGet(1, PROC_WINDOW_SIZE_UNSCALED, 140)->width, 5u);
 
@@ -76,10 +86,12 @@ TEST_F(Geometry, TheRingAnswersWithTheNearestEndAndUpdatesInPlace) {
 }
 
 TEST_F(Geometry, OneDomainIsNeitherSourceNorTarget) {
-    EXPECT_EQ(stop_while_serving([] {
-        EXPECT_EQ(mapped(0, DOMAIN_INVALID, DOMAIN_INVALID, {1, 2, 3, 4}), (Rect{1, 2, 3, 4}));
-        mapped(0, DOMAIN_SENSOR, DOMAIN_INVALID, {});
-    }), "0");
+    EXPECT_EQ(
+        stop_while_serving([] {
+            EXPECT_EQ(mapped(0, DOMAIN_INVALID, DOMAIN_INVALID, {1, 2, 3, 4}), (Rect{1, 2, 3, 4}));
+            mapped(0, DOMAIN_SENSOR, DOMAIN_INVALID, {});
+        }),
+        "0");
 }
 
 /// Crop k begins at (8 k, 8 k) and is 1024 wide and high; every scaler halves.
@@ -96,17 +108,23 @@ sProcWindowRectDatabase halving_chain() {
 
 TEST(WindowMapping, EachDomainHasItsWayUpAndDown) {
     using Change = void (*)(sProcWindowRectDatabase&);
-    const Change none = [](auto&) {}, cascade = [](auto& it) { it.auxSclCascadeEnable = true; };
+    const Change none = [](auto&) {}, cascade = [](auto&it) { it.auxSclCascadeEnable = true; };
     const Change behind = [](auto& it) { it.visionPipe0Config = VISION_PIPE0_FROM_BES0; };
-    const Change beside = [](auto& it) { it.visionPipe0Config = VISION_PIPE0_FROM_BES0, it.pdeConfig = PDE_BESIDE_VISION0; };
-    const Change side = [](auto& it) { it.sbsEnable = true; }, sideScaled = [](auto& it) { it.sbsEnable = it.chipIdNot9 = true; };
+    const Change beside = [](auto& it) {
+        it.visionPipe0Config = VISION_PIPE0_FROM_BES0, it.pdeConfig = PDE_BESIDE_VISION0;
+    };
+    const Change side = [](auto&it) { it.sbsEnable = true; },
+                 sideScaled = [](auto&it) { it.sbsEnable = it.chipIdNot9 = true; };
     // Where 4 pixels at a domain's origin lie on the sensor.
     const std::tuple<unsigned, Change, int, unsigned> cases[] = {
-        {1, none, 100, 4},     {2, none, 108, 4},      {3, none, 108, 4},    {4, side, 124, 8},     {4, sideScaled, 124, 16},
-        {5, none, 124, 8},     {5, side, 124, 4},      {6, none, 172, 16},   {7, none, 188, 16},    {7, cascade, 300, 32},
-        {8, none, 204, 16},    {9, none, 220, 8},      {10, none, 236, 8},   {11, none, 252, 16},   {12, none, 268, 16},
-        {13, none, 284, 16},   {13, behind, 492, 32},  {13, beside, 284, 16}, {14, none, 636, 32},  {14, behind, 1196, 64},
-        {14, beside, 524, 32}, {16, beside, 556, 32},  {17, beside, 1388, 64},
+        {1, none, 100, 4},     {2, none, 108, 4},        {3, none, 108, 4},
+        {4, side, 124, 8},     {4, sideScaled, 124, 16}, {5, none, 124, 8},
+        {5, side, 124, 4},     {6, none, 172, 16},       {7, none, 188, 16},
+        {7, cascade, 300, 32}, {8, none, 204, 16},       {9, none, 220, 8},
+        {10, none, 236, 8},    {11, none, 252, 16},      {12, none, 268, 16},
+        {13, none, 284, 16},   {13, behind, 492, 32},    {13, beside, 284, 16},
+        {14, none, 636, 32},   {14, behind, 1196, 64},   {14, beside, 524, 32},
+        {16, beside, 556, 32}, {17, beside, 1388, 64},
     };
     for (const auto& [number, change, start, length] : cases) {
         sProcWindowRectDatabase geometry = halving_chain();
@@ -115,8 +133,14 @@ TEST(WindowMapping, EachDomainHasItsWayUpAndDown) {
         change(geometry);
         const eProcWindowDomain domain{number};
         const sBTRect onSensor = {start, start, length, length};
-        EXPECT_EQ(Geometry::plain(window_mapping::map(geometry, domain, DOMAIN_SENSOR, {0, 0, 4, 4}, false)), Geometry::plain(onSensor)) << number;
-        EXPECT_EQ(Geometry::plain(window_mapping::map(geometry, DOMAIN_SENSOR, domain, onSensor, false)), (Geometry::Rect{0, 0, 4, 4})) << number;
+        EXPECT_EQ(Geometry::plain(
+                      window_mapping::map(geometry, domain, DOMAIN_SENSOR, {0, 0, 4, 4}, false)),
+                  Geometry::plain(onSensor))
+            << number;
+        EXPECT_EQ(
+            Geometry::plain(window_mapping::map(geometry, DOMAIN_SENSOR, domain, onSensor, false)),
+            (Geometry::Rect{0, 0, 4, 4}))
+            << number;
     }
 }
 
@@ -124,22 +148,28 @@ TEST(WindowMapping, ClippingHalvingRoundingAndTheStillPath) {
     using Rect = Geometry::Rect;
     sProcWindowRectDatabase geometry = halving_chain();
     const auto map = [&](unsigned from, unsigned to, sBTRect rect, bool still = true) {
-        return Geometry::plain(window_mapping::map(geometry, eProcWindowDomain{from}, eProcWindowDomain{to}, rect, still));
+        return Geometry::plain(window_mapping::map(geometry, eProcWindowDomain{from},
+                                                   eProcWindowDomain{to}, rect, still));
     };
     EXPECT_EQ(map(5, 0, {0, 0, 4, 4}), (Rect{140, 140, 4, 4}));
     EXPECT_EQ(map(0, 1, {50, 110, 20, 20}), (Rect{0, 10, 20, 20}));
     EXPECT_EQ(map(5, 6, {1024, 29, 100, 100}), (Rect{500, 3, 12, 50}));
     EXPECT_EQ(map(5, 6, {2000, 24, 100, 100}), (Rect{988, 0, 0, 50}));
-    EXPECT_EQ(map(5, 16, {472, 472, 8, 8}), (Rect{50, 50, 2, 2})); // through VISION0, unlike its way up
+    EXPECT_EQ(map(5, 16, {472, 472, 8, 8}),
+              (Rect{50, 50, 2, 2})); // through VISION0, unlike its way up
     geometry.pdeConfig = PDE_BESIDE_VISION0;
     EXPECT_EQ(map(5, 14, {1088, 88, 100, 100}), (Rect{500, 0, 50, 50}));
     geometry.fhsEnable = true;
     EXPECT_EQ(map(3, 0, {10, 10, 100, 100}), (Rect{160, 150, 200, 100}));
 
     window_mapping::normalise_crops(geometry, ~0u);
-    const auto on_sensor = [&](int crop) { return std::pair(512 * geometry.normCrops[crop].x, 512 * geometry.normCrops[crop].height); };
-    EXPECT_THAT((std::array{on_sensor(1), on_sensor(2), on_sensor(3), on_sensor(12), on_sensor(14)}),
-                ElementsAre(std::pair(108, 1024), std::pair(140, 1024), std::pair(236, 2048), std::pair(0, 0), std::pair(1036, 4096)));
+    const auto on_sensor = [&](int crop) {
+        return std::pair(512 * geometry.normCrops[crop].x, 512 * geometry.normCrops[crop].height);
+    };
+    EXPECT_THAT(
+        (std::array{on_sensor(1), on_sensor(2), on_sensor(3), on_sensor(12), on_sensor(14)}),
+        ElementsAre(std::pair(108, 1024), std::pair(140, 1024), std::pair(236, 2048),
+                    std::pair(0, 0), std::pair(1036, 4096)));
 }
 
 TEST(WindowMapping, AZoomedViewShowsTheMiddle) {

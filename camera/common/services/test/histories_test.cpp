@@ -21,7 +21,8 @@ struct Histories : WithServices {
     static Found plain(const std::optional<HistoryBracket>& it) {
         return it ? Found({it->lower, it->upper, it->predicted}) : std::nullopt;
     }
-    static Found linear_search(const std::vector<std::uint64_t>& times, std::size_t first, std::uint64_t ts, Prediction prediction) {
+    static Found linear_search(const std::vector<std::uint64_t>& times, std::size_t first,
+                               std::uint64_t ts, Prediction prediction) {
         if (times.empty()) return std::nullopt;
         const std::size_t newest = times.size() - 1;
         if (ts == 0) return {{newest, newest, false}};
@@ -29,12 +30,14 @@ struct Histories : WithServices {
             if (times[i] == ts) return {{i, i, false}};
             if (times[i] > ts) return i == first ? std::nullopt : Found({i - 1, i, false});
         }
-        const bool predicts = newest == 0 ? prediction == Prediction::from_one_record : prediction != Prediction::never;
+        const bool predicts = newest == 0 ? prediction == Prediction::from_one_record
+                                          : prediction != Prediction::never;
         return predicts ? Found({newest, 0, true}) : std::nullopt;
     }
 
     static CMotionService& motion() { return *CMotionService::instance; }
-    static void add_motion(std::uint64_t time, _sQuaternion attitude = {}, _sVector3d gravity = {}, eMotionDataKind kind = MOTION_DATA_PROCESSED) {
+    static void add_motion(std::uint64_t time, _sQuaternion attitude = {}, _sVector3d gravity = {},
+                           eMotionDataKind kind = MOTION_DATA_PROCESSED) {
         sMotionDataMeta record = {};
         record.ispTimeStamp = time;
         record.kind = kind;
@@ -49,11 +52,14 @@ TEST_F(Histories, TheSearchFindsWhatALinearOneDoes) {
         std::mt19937 random(1);
         Ring ring({35, 5});
         std::vector<std::uint64_t> times;
-        for (std::uint64_t now = 1ull << 40; times.size() < 100; ring.Add({now}), times.push_back(now)) {
+        for (std::uint64_t now = 1ull << 40; times.size() < 100;
+             ring.Add({now}), times.push_back(now)) {
             for (int i = 0; i < 200; ++i) {
                 const std::uint64_t ts = i == 0 ? 0 : now + 3 - random() % (i % 2 ? 6 : 100);
                 const auto prediction = static_cast<Prediction>(random() % 3);
-                ASSERT_EQ(plain(ring.Find(ts, prediction)), linear_search(times, std::max<std::size_t>(times.size(), 29) - 29, ts, prediction));
+                ASSERT_EQ(plain(ring.Find(ts, prediction)),
+                          linear_search(times, std::max<std::size_t>(times.size(), 29) - 29, ts,
+                                        prediction));
             }
             now += 1 + random() % 4;
         }
@@ -70,7 +76,8 @@ TEST_F(Histories, AWriterInTheMiddleOfASearchTearsNothingUnnoticed) {
                     ring.Add({10 * ++written});
             };
             write_to(50); // 21 is the oldest, at time 220
-            const auto found = ring.Find(225, Prediction::never, [&](const Stamp&) { return write_to(50 + burst), true; });
+            const auto found = ring.Find(225, Prediction::never,
+                                         [&](const Stamp&) { return write_to(50 + burst), true; });
             EXPECT_TRUE(burst > 5 || plain(found) == Found({21, 22, false})) << burst;
             EXPECT_EQ(ring.Intact(21), burst <= 5);
         }
@@ -84,9 +91,12 @@ TEST_F(Histories, OnlyTheNewestProcessedMotionRecordsAreReadable) {
         for (std::uint64_t n = 0; n < 1500; ++n)
             add_motion(10 * n, {}, {}, n == 998 ? MOTION_DATA_RAW : MOTION_DATA_PROCESSED);
         for (std::uint64_t n = 0; n < 1510; ++n)
-            ASSERT_EQ(motion().GetRawMotionDataByIndex(n) != nullptr, n >= 497 && n < 1500 && n != 998) << n;
+            ASSERT_EQ(motion().GetRawMotionDataByIndex(n) != nullptr,
+                      n >= 497 && n < 1500 && n != 998)
+                << n;
         bool predict = true;
-        EXPECT_EQ(motion().GetIndexByTs(6000, index, upper, predict), -1); // the raw one is in the way
+        EXPECT_EQ(motion().GetIndexByTs(6000, index, upper, predict),
+                  -1); // the raw one is in the way
         EXPECT_EQ(motion().GetIndexByTs(14991, index, upper, predict), 0);
         EXPECT_EQ(std::tuple(index, upper, predict), std::tuple(1499u, 0u, true));
         motion().Reset();
@@ -104,7 +114,8 @@ TEST_F(Histories, AttitudeAndGravityAreInterpolatedAndHeld) {
         add_motion(start + 100, {std::sqrt(0.5), 0, 0, std::sqrt(0.5)}, {1, 0, 0});
 
         ASSERT_EQ(motion().GetQuaternionByTs(start + 50, &q, false), 0);
-        EXPECT_THAT((std::array{q.w, q.x, q.y, q.z}), testing::Pointwise(testing::DoubleNear(1e-5), {0.92388, 0.0, 0.0, 0.38268}));
+        EXPECT_THAT((std::array{q.w, q.x, q.y, q.z}),
+                    testing::Pointwise(testing::DoubleNear(1e-5), {0.92388, 0.0, 0.0, 0.38268}));
         ASSERT_EQ(motion().GetGravityByTs(start + 25, &g, false), 0);
         EXPECT_EQ(std::tuple(g.x, g.y, g.z), std::tuple(0.25f, 0, -0.75f));
         EXPECT_EQ(motion().GetGravityByTs(start + 101, &g, false), -1);
@@ -146,7 +157,8 @@ TEST_F(Histories, RegionsAreKeptByKindAndChannel) {
         node.timeStamp = 40;
         EXPECT_EQ(regions.AddROI(eROIIndex_Face, &node), -1);
         for (std::uint64_t n = 0; n < 42; ++n)
-            EXPECT_EQ(regions.GetByIndex(eROIIndex_Face, n, &out, 1, false), n >= 11 && n < 40 ? 0 : -1);
+            EXPECT_EQ(regions.GetByIndex(eROIIndex_Face, n, &out, 1, false),
+                      n >= 11 && n < 40 ? 0 : -1);
         EXPECT_EQ(std::pair(out.timeStamp, out.numWindows), std::pair(40ul, 16u));
         EXPECT_EQ(regions.GetByIndex(eROIIndex_Face, 39, &out, 1, true), -1);
         EXPECT_EQ(regions.GetLatest(eROIIndex_KVZ, &out, 1), -1);

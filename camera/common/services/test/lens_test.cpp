@@ -8,7 +8,8 @@ namespace {
 struct Lens : WithServices {
     static constexpr std::uint64_t ms = 6000;
     static CLensService& lens() { return *CLensService::instance; }
-    static int event(std::uint64_t time, eLensMoveType type, std::uint16_t from, std::uint16_t to = 0) {
+    static int event(std::uint64_t time, eLensMoveType type, std::uint16_t from,
+                     std::uint16_t to = 0) {
         _sLenPositionZ record = {};
         record.startPos = from;
         record.targetPos = to;
@@ -26,7 +27,8 @@ struct Lens : WithServices {
         lens().GetLensCalibrationInfo(ch, &cmd);
         return cmd;
     }
-    static constexpr sLensCalibrationWords words = {0x10, 0, 0x343, 0x20, {48 << 16, 2742 << 16, -0x8000, 2750 << 16, 0xC000}, 0x24A000};
+    static constexpr sLensCalibrationWords words = {
+        0x10, 0, 0x343, 0x20, {48 << 16, 2742 << 16, -0x8000, 2750 << 16, 0xC000}, 0x24A000};
 };
 
 TEST_F(Lens, TheMeanFocusFollowsMovesAndRestsAtAnyTimeCode) {
@@ -36,7 +38,12 @@ TEST_F(Lens, TheMeanFocusFollowsMovesAndRestsAtAnyTimeCode) {
             ASSERT_EQ(event(t + 30 * ms, LENS_MOVE_DONE, 120), 0);
             EXPECT_EQ(event(t + 30 * ms, LENS_MOVE_DONE, 0), -1);
             using Case = std::array<unsigned, 3>;
-            for (const auto [from, to, expected] : {Case{0, 10, 150}, {2, 4, 130}, {10, 20, 200}, {0, 20, 175}, {20, 40, 160}, {50, 60, 120}}) {
+            for (const auto [from, to, expected] : {Case{0, 10, 150},
+                                                    {2, 4, 130},
+                                                    {10, 20, 200},
+                                                    {0, 20, 175},
+                                                    {20, 40, 160},
+                                                    {50, 60, 120}}) {
                 float mean = 0;
                 EXPECT_EQ(lens().GetAvgZPos(t + from * ms, t + to * ms, 1, &mean), 0);
                 EXPECT_NEAR(mean, expected, 1e-3) << from << " to " << to;
@@ -78,11 +85,13 @@ TEST_F(Lens, TheReadOutGoesOnWhereItStoppedWithAtMostTheNewest32) {
         sLensServiceDebugInfo info = {};
         std::uint16_t added = 0;
         using Case = std::array<int, 3>;
-        for (const auto [more, count, first] : {Case{0, 0, 0}, {3, 3, 1}, {40, 32, 12}, {0, 0, 12}, {1, 1, 44}}) {
+        for (const auto [more, count, first] :
+             {Case{0, 0, 0}, {3, 3, 1}, {40, 32, 12}, {0, 0, 12}, {1, 1, 44}}) {
             for (int i = 0; i < more; ++i, event(added, LENS_MOVE_DONE, added))
                 ++added;
             lens().GetLenServiceDebugInfo(&info, sizeof(info), 1);
-            EXPECT_EQ(std::tuple(info.version, info.count, info.records[0].startPos), std::tuple(0x10001u, count, first));
+            EXPECT_EQ(std::tuple(info.version, info.count, info.records[0].startPos),
+                      std::tuple(0x10001u, count, first));
         }
     });
 }
@@ -95,9 +104,11 @@ TEST_F(Lens, ABoardsOwnCalibrationMatchesByVendor) {
         EXPECT_EQ(lens().GetLenCharacterizationData(0)->sensorID, 4u);
         lens().SetSensorModuleInfo(0, 0x229, 0x15, 0x21, 0x1F);
         lens().SetSensorModuleInfo(0, 0x999, 0x15, 0x21, 0x1F); // no match: it stays
-        const std::tuple<unsigned, float, double> cases[] = {
-            {51, 0, 2940.8 + 51 * 0.2074}, {52, 0, 2903.8 + 52 * 0.9461}, {300, 0, 2903.8 + 255 * 0.9461},
-            {100, 1, 2903.8 + 63 * 0.9461}, {10, 1, 2940.8}};
+        const std::tuple<unsigned, float, double> cases[] = {{51, 0, 2940.8 + 51 * 0.2074},
+                                                             {52, 0, 2903.8 + 52 * 0.9461},
+                                                             {300, 0, 2903.8 + 255 * 0.9461},
+                                                             {100, 1, 2903.8 + 63 * 0.9461},
+                                                             {10, 1, 2940.8}};
         for (const auto& [code, gravity, expected] : cases) {
             ASSERT_EQ(lens().GetLenPosition(&position, 0, code, gravity), 0);
             EXPECT_NEAR(position, expected, 1e-3) << code;

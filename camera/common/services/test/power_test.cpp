@@ -5,52 +5,62 @@
 namespace {
 
 struct PowerDomains : WithServices {
-    static constexpr auto depth = PowerDomain_Id_Fiske_TARSA, back_end = PowerDomain_Id_Fiske_BACK_END;
+    static constexpr auto depth = PowerDomain_Id_Fiske_TARSA,
+                          back_end = PowerDomain_Id_Fiske_BACK_END;
     static CPowerControlService& service() { return *CPowerControlService::instance; }
-    static void name_base() { service().SetPMUBaseAddress(reinterpret_cast<void*>(chip::IspPowerManager::address)); }
+    static void name_base() {
+        service().SetPMUBaseAddress(reinterpret_cast<void*>(chip::IspPowerManager::address));
+    }
 
     chip::IspPowerManager& manager = board.power_manager();
 };
 
 TEST_F(PowerDomains, NothingIsTouchedWithoutABaseOrForADomainThatCannotBeSwitched) {
-    EXPECT_EQ(stop_while_serving([&] {
-        const auto expect_refused = [&](_ePowerDomainId domain) {
-            const std::size_t before = manager.accesses();
-            EXPECT_EQ(service().PowerControl(domain, false) + service().GetPowerStatus(domain) + service().RegisterDomainClientPriv(domain, true), 0);
-            EXPECT_EQ(manager.accesses(), before);
-        };
-        service().SetPMUBaseAddress(nullptr);
-        expect_refused(depth);
-        name_base();
-        for (const unsigned domain : {5, 7, 9})
-            expect_refused(_ePowerDomainId{domain});
-        service().PowerControl(PowerDomain_Id_Fiske_END, true);
-    }), "powerDomain >= PowerDomain_Id_Fiske_START && powerDomain < PowerDomain_Id_Fiske_END");
+    EXPECT_EQ(
+        stop_while_serving([&] {
+            const auto expect_refused = [&](_ePowerDomainId domain) {
+                const std::size_t before = manager.accesses();
+                EXPECT_EQ(service().PowerControl(domain, false) + service().GetPowerStatus(domain) +
+                              service().RegisterDomainClientPriv(domain, true),
+                          0);
+                EXPECT_EQ(manager.accesses(), before);
+            };
+            service().SetPMUBaseAddress(nullptr);
+            expect_refused(depth);
+            name_base();
+            for (const unsigned domain : {5, 7, 9})
+                expect_refused(_ePowerDomainId{domain});
+            service().PowerControl(PowerDomain_Id_Fiske_END, true);
+        }),
+        "powerDomain >= PowerDomain_Id_Fiske_START && powerDomain < PowerDomain_Id_Fiske_END");
 }
 
 TEST_F(PowerDomains, TwoUsersOfTheDepthBlockSwitchItOnAndOffOnce) {
     EXPECT_EQ(stop_while_serving([&] {
-        name_base();
-        EXPECT_FALSE(manager.on(depth));
-        for (const bool use : {true, true, false}) {
-            EXPECT_EQ(service().RegisterDomainClientPriv(depth, use), 1);
-            EXPECT_TRUE(manager.depth_translates() && service().GetPowerStatus(depth));
-        }
-        service().RegisterDomainClientPriv(depth, false);
-        EXPECT_EQ(std::pair(manager.power_ups(depth), manager.power_downs(depth)), std::pair(1u, 2u));
-        service().RegisterDomainClientPriv(depth, false);
-    }), "domainUserCounts[powerDomain]>0");
+                  name_base();
+                  EXPECT_FALSE(manager.on(depth));
+                  for (const bool use : {true, true, false}) {
+                      EXPECT_EQ(service().RegisterDomainClientPriv(depth, use), 1);
+                      EXPECT_TRUE(manager.depth_translates() && service().GetPowerStatus(depth));
+                  }
+                  service().RegisterDomainClientPriv(depth, false);
+                  EXPECT_EQ(std::pair(manager.power_ups(depth), manager.power_downs(depth)),
+                            std::pair(1u, 2u));
+                  service().RegisterDomainClientPriv(depth, false);
+              }),
+              "domainUserCounts[powerDomain]>0");
 }
 
 TEST_F(PowerDomains, AfterSleepTheDepthBlockIsOnUntilResume) {
     EXPECT_EQ(stop_while_serving([&] {
-        name_base();
-        manager.sleep();
-        EXPECT_EQ(service().Resume(), 1);
-        EXPECT_FALSE(manager.on(depth));
-        manager.sleep();
-        service().GetPowerStatus(depth);
-    }), "0x00 == (powerstatus & 0xFF)");
+                  name_base();
+                  manager.sleep();
+                  EXPECT_EQ(service().Resume(), 1);
+                  EXPECT_FALSE(manager.on(depth));
+                  manager.sleep();
+                  service().GetPowerStatus(depth);
+              }),
+              "0x00 == (powerstatus & 0xFF)");
 }
 
 TEST_F(PowerDomains, ASlowBackEndIsWaitedForAndGetsItsWarpCoreBack) {

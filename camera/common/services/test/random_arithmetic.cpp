@@ -22,17 +22,33 @@ std::uint32_t value(std::uint32_t usual) {
     return kind == 0 ? 0 : below(kind == 1 ? 1ull << 32 : usual);
 }
 std::uint16_t half(std::uint32_t usual) { return static_cast<std::uint16_t>(value(usual)); }
-sBTRect rect() { return {static_cast<std::int32_t>(value(300)), static_cast<std::int32_t>(value(300)), value(4000), value(3000)}; }
+sBTRect rect() {
+    return {static_cast<std::int32_t>(value(300)), static_cast<std::int32_t>(value(300)),
+            value(4000), value(3000)};
+}
 eProcWindowDomain domain() {
     const std::uint32_t number = below(DOMAIN_TOT - 1);
     return eProcWindowDomain{number + (number >= DOMAIN_INVALID)};
 }
 
-void take(auto... values) { ((digest = (digest ^ static_cast<std::uint32_t>(values)) * 16777619u), ...); }
+void take(auto... values) {
+    ((digest = (digest ^ static_cast<std::uint32_t>(values)) * 16777619u), ...);
+}
 
 void random_geometry() {
-    sProcWindowRectDatabase it = {0, {}, {}, {}, eVisionPipe0Config{below(3)}, ePDEPipelineConfig{below(3)},
-                                  flag(), flag(), flag(), flag(), {flag(), flag()}, rect(), flag()};
+    sProcWindowRectDatabase it = {0,
+                                  {},
+                                  {},
+                                  {},
+                                  eVisionPipe0Config{below(3)},
+                                  ePDEPipelineConfig{below(3)},
+                                  flag(),
+                                  flag(),
+                                  flag(),
+                                  flag(),
+                                  {flag(), flag()},
+                                  rect(),
+                                  flag()};
     for (sBTRect& crop : it.crops)
         crop = rect();
     for (sRectSize& size : it.sizes)
@@ -44,9 +60,11 @@ void random_geometry() {
 
     window_mapping::normalise_crops(it, ~0u);
     for (const sFloatRect& crop : it.normCrops)
-        take(arch::saturate<std::int32_t>(crop.x * 0x1p20f), arch::saturate<std::int32_t>(crop.height * 0x1p20f));
+        take(arch::saturate<std::int32_t>(crop.x * 0x1p20f),
+             arch::saturate<std::int32_t>(crop.height * 0x1p20f));
     const float fraction = static_cast<float>(value(1200)) / 1000;
-    const sCIspRectNormalized view = window_mapping::into_view(fraction, {half(1000), half(1000), half(1000), half(1000)});
+    const sCIspRectNormalized view =
+        window_mapping::into_view(fraction, {half(1000), half(1000), half(1000), half(1000)});
     take(view.x, view.y, view.width, view.height);
 }
 
@@ -54,7 +72,9 @@ void random_noise() {
     const sSensorNoiseModel model = {{0, value(1 << 17), value(1 << 18), value(1 << 18)}};
     static noise::GainTables tables;
     noise::fill_gain_tables(tables, model);
-    const noise::Request request = {flag(), false, flag(), flag(), false, 0, half(6000), half(1024), 0, flag() ? noise::unit_gain : half(8000)};
+    const noise::Request request = {
+        flag(), false,      flag(),     flag(), false,
+        0,      half(6000), half(1024), 0,      flag() ? noise::unit_gain : half(8000)};
     const std::uint16_t levels[] = {0, half(64), half(1100), half(1100)};
     std::uint32_t out[4];
     noise::resample(noise::deviations(request, model, tables, flag()), levels, out);

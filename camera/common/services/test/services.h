@@ -9,7 +9,9 @@
 namespace camera::test {
 
 struct WithServices : Rig {
-    void serve(const std::function<void()>& body) { EXPECT_EQ(stop_while_serving(body), "") << log; }
+    void serve(const std::function<void()>& body) {
+        EXPECT_EQ(stop_while_serving(body), "") << log;
+    }
     std::string stop_while_serving(const std::function<void()>& body) {
         return stop_of([&] {
             const CServices services("Services", nullptr);

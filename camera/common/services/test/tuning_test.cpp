@@ -59,13 +59,21 @@ TEST_F(Tunings, EachSensorAnswersByMode) {
             unsigned cap;
             bool on;
             unsigned char x, y;
-            EXPECT_EQ(by_mode([&](auto mode) { return it->MaxGainCap(mode, &cap), cap / 4096; }) + " " +
-                          by_mode([&](auto mode) { return it->EnableSBS(mode); }) + " " +
-                          by_mode([&](auto mode) { return it->DynamicBLCSettingGet(mode, &on), on; }) + " " +
-                          by_mode([&](auto mode) { return it->StatDecimationGet(mode, 0, &x, &y, false), x + 2 * y; }) + " " +
-                          by_mode([&](auto mode) { return it->IspConfigurationParamGet(mode)->verticalShift; }) + " " +
-                          by_mode([&](auto mode) { return it->IspConfigurationParamGet(mode)->streamingMode; }),
-                      expected) << std::hex << it->IDGet();
+            EXPECT_EQ(
+                by_mode([&](auto mode) { return it->MaxGainCap(mode, &cap), cap / 4096; }) + " " +
+                    by_mode([&](auto mode) { return it->EnableSBS(mode); }) + " " +
+                    by_mode([&](auto mode) { return it->DynamicBLCSettingGet(mode, &on), on; }) +
+                    " " + by_mode([&](auto mode) {
+                        return it->StatDecimationGet(mode, 0, &x, &y, false), x + 2 * y;
+                    }) +
+                    " " + by_mode([&](auto mode) {
+                        return it->IspConfigurationParamGet(mode)->verticalShift;
+                    }) +
+                    " " + by_mode([&](auto mode) {
+                        return it->IspConfigurationParamGet(mode)->streamingMode;
+                    }),
+                expected)
+                << std::hex << it->IDGet();
         }
     });
 }
@@ -75,8 +83,12 @@ TEST_F(Tunings, TheSensorsCropLeavesWhatFusionNeeds) {
         const auto it = tuning(0x303);
         using Case = std::array<int, 6>;
         for (const auto [mode, zoom, limitX, limitY, width, height] :
-             {Case{0, 2048, 65535, 65535, 0, 0}, {1, 0, 0, 0, 4032, 3024}, {1, 1280, 0, 0, 3985, 2989},
-              {1, 1536, 672, 462, 2688, 2099}, {1, 1792, 773, 471, 2486, 2082}, {1, 2048, 706, 378, 2620, 2268}}) {
+             {Case{0, 2048, 65535, 65535, 0, 0},
+              {1, 0, 0, 0, 4032, 3024},
+              {1, 1280, 0, 0, 3985, 2989},
+              {1, 1536, 672, 462, 2688, 2099},
+              {1, 1792, 773, 471, 2486, 2082},
+              {1, 2048, 706, 378, 2620, 2268}}) {
             unsigned short out[4];
             it->SensorCropLimitGet(mode, 4032, 3024, zoom, &out[0], &out[1]);
             it->FusionPaddingRequirementGet(mode, 4032, 3024, zoom, &out[2], &out[3]);
