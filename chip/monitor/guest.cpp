@@ -36,6 +36,11 @@ enum class Trap : std::uint8_t {
     data = 0x24,
 };
 
+void stop_timers() {
+    ARCH_WRITE(cntp_ctl_el0, 0);
+    ARCH_WRITE(cntv_ctl_el0, 0);
+}
+
 void skip_instruction() { ARCH_WRITE(elr_el2, ARCH_READ(elr_el2) + 4); }
 
 /// Everything is masked, and after wfi comes a branch to it or to the barrier before it: see
@@ -138,8 +143,7 @@ void Guest::reset(Frame& frame) {
     ARCH_WRITE(elr_el2, settings_.entry);
     ARCH_WRITE(spsr_el2, reset_state);
     ARCH_WRITE(sctlr_el1, reset_system_control);
-    ARCH_WRITE(cntp_ctl_el0, 0);
-    ARCH_WRITE(cntv_ctl_el0, 0);
+    stop_timers();
     asm volatile("tlbi vmalls12e1\n\tic iallu\n\tdsb sy\n\tisb" ::: "memory");
     stopped_ = false;
 }
@@ -195,9 +199,11 @@ void Guest::answer_call(Frame& frame) {
         const world::Turn turn;
         print(frame, stopped_ ? "has stopped" : "is here");
     }
-    if (what == Call::switch_off)
+    if (what == Call::switch_off) {
+        stop_timers(); // a timer that is due would keep its line raised for the next firmware
         for (const Timer& timer : timers_)
             if (timer.due) interrupts::finish(timer.source);
+    }
     call_ = Call::none;
     if (what == Call::switch_off) processors::switch_off();
 }

@@ -79,9 +79,9 @@ TEST(Buffers, GetWaitsAsLongAsItIsTold) {
 }
 
 TEST(Buffers, CallbacksLearnOfEveryReleaseOfOneTrip) {
+    static std::string trace; // made here, so that its exit handler isn't counted as a leak
     run([] {
         const Pool pool(1);
-        static std::string trace;
         trace.clear();
         const auto release = [](void* context, CBuffer*) {
             trace += std::to_string(static_cast<CBufferPool*>(context)->BufferInPoolGet());
