@@ -52,7 +52,7 @@ constexpr eDataDestination destination_of(std::uint32_t section) {
 inline constexpr std::uint8_t face_detection_section = 28;
 
 /// The sections that lose power while none of them is in use.
-inline constexpr std::array<std::uint8_t, 8> back_end_sections = {21, 22, 23, 24, 25, 26, 27, 28};
+inline constexpr std::array<std::uint32_t, 8> back_end_sections = {21, 22, 23, 24, 25, 26, 27, 28};
 constexpr bool is_back_end(std::uint32_t section) {
     return section >= back_end_sections.front() && section <= back_end_sections.back();
 }

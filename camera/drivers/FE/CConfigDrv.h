@@ -5,15 +5,9 @@
 
 #include "camera/common/PooledMutex.h"
 #include "camera/devices/CDeviceDriver.h"
-#include "camera/drivers/FE/routing.h"
+#include "camera/drivers/FE/InterruptCallbacks.h"
 
 #include <array>
-
-inline constexpr std::size_t ISR_CALLBACK_MAX_ENTRIES = 16; ///< of each source
-
-/// The two parts of what InterruptRegister() answers. Indices count from 1.
-constexpr std::uint32_t ID_GET_SOURCE(int id) { return id >> 8 & 0xFF; }
-constexpr std::uint32_t ID_GET_REGISTERED_INDEX(int id) { return id & 0xFF; }
 
 class CConfigDrv : public CDeviceDriver {
   public:
@@ -87,32 +81,14 @@ class CConfigDrv : public CDeviceDriver {
 
     /// Calls the source's callbacks, the most recently registered first.
     void Dispatch(eQispInterruptSource source, std::uint32_t status) const;
-    bool HasCallbacks(eQispInterruptSource source) const {
-        return sources_[source].registered != none;
-    }
+    bool HasCallbacks(eQispInterruptSource source) const { return callbacks_.Any(source); }
 
     mutable PooledMutex mutex_; ///< for the generation's read-modify-writes
     std::array<std::uint32_t, INTERRUPT_SRC_TOTAL> maskCount = {};
     std::array<std::uint32_t, DATA_SOURCE_VELMO_TOTAL> dataSourceConfig_ = {};
 
   private:
-    using Index = std::uint8_t; ///< of an entry, from 1
-    static constexpr Index none = 0;
-
-    struct Entry {
-        Callback callback = nullptr;
-        void* context = nullptr;
-    };
-    /// Each entry is in one of two lists.
-    struct Source {
-        Source();
-        std::array<Entry, ISR_CALLBACK_MAX_ENTRIES> entries;
-        std::array<Index, ISR_CALLBACK_MAX_ENTRIES> next;
-        Index free = ISR_CALLBACK_MAX_ENTRIES;
-        Index registered = none;
-    };
-
-    std::array<Source, INTERRUPT_SRC_TOTAL> sources_;
+    InterruptCallbacks<Callback> callbacks_;
 
     static inline CConfigDrv* instance = nullptr;
 };

@@ -119,7 +119,7 @@ void Bank::reset() {
 
 void Bank::power_back_end(bool on) {
     if (back_end_on_ && !on)
-        for (const std::uint8_t section : back_end_sections)
+        for (const std::uint32_t section : back_end_sections)
             reset(map.sections[section]);
     back_end_on_ = on;
 }

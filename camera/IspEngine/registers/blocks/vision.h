@@ -35,6 +35,9 @@ inline constexpr Section key_points = {
 /// The channel that can read patches, its two registers and the table of their places.
 inline constexpr int patch_channel = 182, patch_table = 124;
 inline constexpr std::uint32_t patch_control = 0x14568, patch_control_off = 0x8010;
+// From `patch_control` on.
+inline constexpr Flag patch_enable = {0, 0};
+inline constexpr Field<> patch_geometry[] = {{0, 1, 11}, {0, 12, 11}, {4, 0, 12}};
 
 inline constexpr Section patches = {
     .id = 32,

@@ -1,8 +1,0 @@
-#pragma once
-// Images of the face detector's registers.
-
-class CIspFDRegConfigFiske {
-  public:
-    static void Init(unsigned int depthRegPool);
-    static void Destroy();
-};

@@ -1,0 +1,75 @@
+#pragma once
+// The ISP behind its configuration block: two banks, the register DMA, and jobs from memory. What a
+// job computes is up to the stages that are plugged in. The sensor interfaces start their own work.
+
+#include "chip/devices/core/wrapper.h"
+#include "chip/devices/isp/isp_config.h"
+#include "chip/devices/isp/job.h"
+#include "chip/devices/isp/register_dma.h"
+
+#include <list>
+
+namespace chip {
+
+class Isp final : private Alarm {
+  public:
+    static constexpr std::uint64_t pixels_per_second = 2 * 533'000'000ul;
+
+    Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core);
+    ~Isp() override { coprocessor_.set_alarm(*this, Clock::never); }
+
+    isp::Bank& bank(std::size_t number) { return banks_.at(number); }
+    isp::RegisterDma& register_dma(std::size_t number) { return register_dmas_.at(number); }
+    /// Takes the place of the section's stage so far. The stages of a job finish in the order of
+    /// their sections.
+    void plug(std::uint32_t section, isp::Stage& stage) { stages_.at(section) = &stage; }
+
+    /// For the power manager: the domain of the sections from demosaic to the face detector.
+    Line& back_end_power() { return back_end_power_; }
+    /// What the loss of power does.
+    void reset();
+
+    /// Hears of each job when it starts.
+    std::function<void(const isp::Job&)> on_start = [](const isp::Job&) {};
+    std::size_t jobs_done() const { return jobs_done_; }
+
+  private:
+    /// A bank on the firmware's bus, from `first` on.
+    struct Window final : Device {
+        Window(isp::Bank& it, std::uint32_t from) : bank(it), first(from) {}
+        std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
+        void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
+        std::uint32_t place(std::uint64_t offset, unsigned bytes) const;
+        isp::Bank& bank;
+        const std::uint32_t first;
+    };
+    struct Power final : Line {
+        explicit Power(Isp& it) : isp(it) {}
+        void set(bool on) override { isp.power_back_end(on); }
+        Isp& isp;
+    };
+    struct Running {
+        isp::Job job;
+        std::uint64_t end;
+    };
+
+    void start(const IspConfig::Route& route);
+    void ring() override;
+    void finish(const isp::Job& job);
+    void set_alarm();
+    void power_back_end(bool on);
+
+    Coprocessor& coprocessor_;
+    IspConfig& config_;
+    std::array<isp::Bank, isp::bank_count> banks_;
+    std::array<Window, isp::bank_count> windows_;
+    std::array<isp::RegisterDma, 2> register_dmas_;
+    std::array<RegisterMemory, 3> face_detector_; ///< keeps its settings, and finds no faces
+    Power back_end_power_{*this};
+    isp::RawCopy raw_copy_;
+    std::array<isp::Stage*, ISPHWFISKESectionId_MaxNbr> stages_ = {};
+    std::list<Running> running_;
+    std::size_t jobs_done_ = 0;
+};
+
+} // namespace chip
