@@ -1,4 +1,5 @@
 #include "camera/common/controller/default_tunables.h"
 
-// The engine has no default image yet.
-bool DefaultHWRegTunablesApply(unsigned int) { return false; }
+#include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
+
+bool DefaultHWRegTunablesApply(unsigned int mode) { return CIspHWRegConfigFiske::ApplyTunables(mode); }

@@ -1,9 +1,9 @@
 #include "camera/system/CSystemConfiguratorFiske.h"
 
 #include "arch/mmio.h"
-#include "camera/IspEngine/CIspEngineServerFiske.h"
-#include "camera/IspEngine/CIspFDRegConfigFiske.h"
-#include "camera/IspEngine/CIspHWRegConfigFiske.h"
+#include "camera/IspEngine/Fiske/CIspEngineServerFiske.h"
+#include "camera/IspEngine/Fiske/CIspFDRegConfigFiske.h"
+#include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/trace.h"

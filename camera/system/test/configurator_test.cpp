@@ -1,6 +1,6 @@
 // The board's way up and down, and what it lends and requests meanwhile.
 
-#include "camera/IspEngine/CIspHWRegConfigFiske.h"
+#include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
@@ -165,7 +165,6 @@ struct Bank : CIspHWRegConfigFiske {
         codes.push_back(scratch_[4 * 6]);
         CIspHWRegConfigFiske::CopySectionFrom(source, section, a, b, c);
     }
-    using CIspHWRegConfigFiske::version_;
     std::vector<std::uint64_t> codes;
     chip::Registers& scratch_;
 };
@@ -174,13 +173,18 @@ TEST_F(PoweredBoard, BothBanksComeBackAfterSleep) {
     powered([&](Configurator& system) {
         system.CreateISPEngine(20);
         const std::array banks = {new Bank(0, wrapper.scratch()), new Bank(1, wrapper.scratch())};
-        banks[0]->version_.fill(10);
-        banks[1]->version_.fill(11);
+        for (const unsigned bank : {0, 1}) {
+            board.isp().bank(bank).write(0x3802C, 10 + bank);
+            board.isp().bank(bank).table(56)[256] = 20 + bank;
+        }
         system.SaveHWRegConfigs();
-        banks[0]->version_ = banks[1]->version_ = {};
+        board.isp().bank(0).reset();
+        board.isp().bank(1).reset();
         system.LoadHWRegConfigs();
-        EXPECT_THAT(banks[0]->version_, testing::Each(10));
-        EXPECT_THAT(banks[1]->version_, testing::Each(11));
+        for (const unsigned bank : {0, 1}) {
+            EXPECT_EQ(board.isp().bank(bank).read(0x3802C), 10 + bank);
+            EXPECT_EQ(board.isp().bank(bank).table(56)[256], 20 + bank);
+        }
         EXPECT_EQ(banks[0]->codes.front(), 0x5A060300u);
         EXPECT_EQ(banks[1]->codes.back(), 0x5A060380u + 41);
 

@@ -82,7 +82,7 @@ TEST_F(Tunables, ReloadingTheSameModeWritesNothing) {
 }
 
 TEST_F(Tunables, TheBaseRestoresWhatTheFirstLoadFoundAndFiskeTheDefault) {
-    const TunableTriplet tuned = fiske::tables_of(0)->tunables[8];
+    const TunableTriplet tuned = fiske::tables_of(0)->tunables.back();
     board.poke(isp_banks[1] + tuned.offset, 0x12345678);
     powered([&](Configurator& system) {
         system.IspHPerfBlockInit(0, false, true, false);
@@ -199,11 +199,11 @@ TEST_F(Tunables, RealTimeDmaAddsUpByChannelAndDirection) {
 }
 
 TEST_F(Tunables, RunningDmaIsListedInTheDefaultMode) {
-    board.poke(isp_banks[1] + 0x4200, 1);
+    board.poke(isp_banks[1] + 0x787E4, 1);
     powered([&](Configurator&) {
         said();
         manager().DumpDmaInfo(false);
-        EXPECT_EQ(said(), "DMACfg=0x4200:\t(0xc0000e0,0xc0000e1)\n1 DMA Chanels Enabled\n");
+        EXPECT_EQ(said(), "DMACfg=0x787e4:\t(0x5c4010e0,0x5c4010e1)\n1 DMA Chanels Enabled\n");
         manager().LoadTunables(0, 1);
         manager().DumpDmaInfo(true);
         EXPECT_THAT(said(), testing::EndsWith("unsupported tunableMode=1\n"));

@@ -3,6 +3,8 @@
 
 #include "camera/system/tunables/fiske_tables.h"
 
+#include "camera/IspEngine/registers/sections.h"
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -17,7 +19,27 @@ struct Run {
     TunableTriplet first;
     std::uint32_t count = 1;
     std::uint32_t stride = 4;
+    bool in_dma_engines = false; ///< the offset counts from each tuned engine's first register
 };
+
+constexpr std::uint32_t dma_engines = 80;
+
+/// The first register of each tuned DMA engine. The real-time ones come first, by their identifier:
+/// the sensor interfaces' pixels and side bands, and the statistics.
+constexpr auto dma_offsets = []() consteval {
+    constexpr std::uint8_t real_time[] = {1, 6, 11, 16, 4, 9, 14, 19, 49, 50, 51, 52, 64, 65, 66, 67};
+    constexpr auto channels = isp::all_channels();
+    isp::List<std::uint32_t, dma_engines> offsets;
+    for (const std::uint8_t id : real_time)
+        offsets.push_back(std::ranges::find(channels, id, &isp::Channel::id)->offset);
+    for (const isp::Channel& channel : channels)
+        if (offsets.size() < dma_engines && std::ranges::count(real_time, channel.id) == 0)
+            offsets.push_back(channel.offset);
+    return offsets;
+}();
+
+/// Only an engine's first three words can be tuned: a request writes all others.
+constexpr Run every_dma_engine(TunableTriplet triplet) { return {triplet, dma_engines, 0, true}; }
 
 /// Runs that don't make up the size don't compile.
 template <std::size_t size>
@@ -27,7 +49,7 @@ consteval std::array<TunableTriplet, size> table(std::initializer_list<Run> runs
     for (const Run& run : runs)
         for (std::uint32_t unit = 0; unit < run.count; ++unit) {
             triplets.at(filled) = run.first;
-            triplets.at(filled++).offset += unit * run.stride;
+            triplets.at(filled++).offset += run.in_dma_engines ? dma_offsets[unit] : unit * run.stride;
         }
     if (filled != size) std::abort();
     return triplets;
@@ -35,8 +57,6 @@ consteval std::array<TunableTriplet, size> table(std::initializer_list<Run> runs
 
 // --- by mode ------------------------------------------------------------------------------------
 
-// The real-time engines come first, by their identifier.
-constexpr std::uint32_t dma_engines = 80, dma_first = 0x4000, dma_stride = 0x100;
 constexpr std::uint32_t stats0_first = 8, stats1_first = 12, stats_engines = 4;
 constexpr std::uint32_t back_end0_first = 16, back_end1_first = 29, infrared_first = 42;
 
@@ -56,12 +76,12 @@ struct Use {
 consteval auto mode_table(Use use) {
     constexpr std::uint32_t urgent = 0x0C0000E0, patient = 0x02000020; // priority, class of service
     auto triplets = table<401>({
-        {{dma_first + 0x00, dma_config_mask, patient}, dma_engines, dma_stride},
-        {{dma_first + 0x10, 0x0000000F, 0x00000004}, dma_engines, dma_stride}, // burst length
-        {{dma_first + 0x14, 0x000000FF, 0x00000010}, dma_engines, dma_stride}, // open requests
-        {{dma_first + 0x18, 0x00000FFF, 0x00000040}, dma_engines, dma_stride}, // low water
-        {{dma_first + 0x1c, 0x00000FFF, 0x000000C0}, dma_engines, dma_stride}, // high water
-        {{0x3f00, 0x00000003, 0x00000001}},                                    // arbitration
+        every_dma_engine({0x0, dma_config_mask, patient}),
+        every_dma_engine({0x4, 0x000007FF, 0x00000040}), // low water
+        every_dma_engine({0x4, 0x07FF0000, 0x00C00000}), // high water
+        every_dma_engine({0x8, 0x000000FF, 0x00000004}), // burst length
+        every_dma_engine({0x8, 0x01FF0000, 0x00100000}), // open requests
+        {{0x3f00, 0x00000003, 0x00000001}},              // arbitration
     });
     for (std::uint32_t engine = 0; engine < dma_engines; ++engine)
         if (use.IsRealTime(engine)) triplets[engine].value = urgent;
@@ -133,9 +153,9 @@ static_assert(std::ranges::all_of(modes,
 // --- the same in all modes ----------------------------------------------------------------------
 
 constexpr Run clock_gating = {{0x1000, 0x00000003, 0x00000001}, 107};
-constexpr Run fifo_sizes = {{dma_first + 0x20, 0x0000FFFF, 0x00000100}, dma_engines, dma_stride};
-constexpr Run time_outs = {{dma_first + 0x24, 0x00FF0000, 0x00400000}, dma_engines, dma_stride};
-constexpr Run cache_hints = {{dma_first + 0x28, 0x000000F0, 0x00000050}, dma_engines, dma_stride};
+constexpr Run fifo_sizes = every_dma_engine({0x0, 0x0000FF00, 0x00001000});
+constexpr Run time_outs = every_dma_engine({0x0, 0x00FF0000, 0x00400000});
+constexpr Run cache_hints = every_dma_engine({0x0, 0xF0000000, 0x50000000});
 constexpr Run memory_margins = {{0x2000, 0x0000000F, 0x00000005}, 118}; // the later chip needs none
 
 constexpr auto mTunableTableStatic =
@@ -158,7 +178,7 @@ constexpr TunableTriplet64 mTunableTableWispSorvin[] = {
     {0x140118, 0x8000'0000'0000'0003, 0x8000'0000'0000'0001},
 };
 constexpr auto mTunableTableWispWrap = table<3>({{{0x410, 0x000000FF, 0x00000020}, 3}});
-constexpr auto mTunableTablePIODMA = table<6>({{{0x40, 0x000000FF, 0x00000010}, 6}});
+constexpr auto mTunableTablePIODMA = table<6>({{{0x60, 0x000000FF, 0x00000010}, 6}});
 constexpr auto mTunableTableSMB = table<1>({{{0x38, 0x000000FF, 0x00000004}}}); // spike filter
 constexpr auto mTunableTableMIPICSI2ISP = table<1>({{{0xf0, 0x00000001, 0x00000001}}});
 

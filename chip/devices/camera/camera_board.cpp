@@ -5,19 +5,16 @@ namespace chip {
 namespace {
 
 constexpr std::uint64_t first_bus = 0x22bab0000, bus_stride = 0x1000;
+constexpr unsigned back_end_domain = 5;
 
 constexpr struct {
     const char* name;
     std::uint64_t address;
     std::uint64_t size;
 } plain_blocks[] = {
-    {"ISP bank 0", CameraBoard::isp_bank[0], 0x7f000},
-    {"ISP bank 1", CameraBoard::isp_bank[1], 0x7f000},
     {"depth engine 0", 0x22ba00000, 0x1000},
     {"depth engine 1", 0x22ba10000, 0x1000},
     {"fabric bridge", 0x22a000000, 0x1000},
-    {"register DMA 0", 0x22ba84000, 0x100},
-    {"register DMA 1", 0x22ba86000, 0x100},
     {"MIPI receiver 2", 0x22babc000, 0x100},
     {"performance manager", CameraBoard::performance_manager, 0x10},
 };
@@ -40,10 +37,11 @@ CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
                                                                make_bus(coprocessor, wrapper, 3)},
       supplies_(wrapper.pins()), csi_receivers_{make_csi_receiver(coprocessor, wrapper, 0),
                                                 make_csi_receiver(coprocessor, wrapper, 1)},
-      link_receiver_(coprocessor) {
+      link_receiver_(coprocessor), isp_(coprocessor, wrapper.isp_config(), wrapper.core()) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);
     wire_as(0);
+    power_manager_.connect(back_end_domain, isp_.back_end_power());
 
     for (const auto& it : plain_blocks)
         blocks_.push_back({it.address, it.size, {it.name, it.size}});
@@ -62,12 +60,29 @@ CameraBoard::Block& CameraBoard::block_at(std::uint64_t address) {
     refuse("camera board", address, "no block is there");
 }
 
+isp::Bank* CameraBoard::bank_at(std::uint64_t address) {
+    for (unsigned number = 0; number < isp::bank_count; ++number)
+        if (address - QISP_BASE_ADDR(number) < isp::register_space) return &isp_.bank(number);
+    return nullptr;
+}
+
+std::size_t CameraBoard::writes(std::uint64_t address) {
+    const isp::Bank* const bank = bank_at(address);
+    return bank != nullptr ? bank->stores() : block_at(address).registers.writes();
+}
+
 std::uint64_t CameraBoard::peek(std::uint64_t address, unsigned bytes) {
+    if (const isp::Bank* const bank = bank_at(address)) {
+        const std::uint32_t offset = address % isp::register_space;
+        return bank->read(offset) | (bytes == 8 ? std::uint64_t{bank->read(offset + 4)} << 32 : 0);
+    }
     Block& block = block_at(address);
     return block.registers.read(address - block.address, bytes);
 }
 
 void CameraBoard::poke(std::uint64_t address, std::uint32_t value) {
+    if (isp::Bank* const bank = bank_at(address))
+        return bank->write(address % isp::register_space, value);
     Block& block = block_at(address);
     block.registers.write(address - block.address, sizeof(value), value);
 }

@@ -7,6 +7,7 @@
 #include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/i2c/smbus.h"
+#include "chip/devices/isp/isp.h"
 #include "chip/devices/power/power_manager.h"
 #include "chip/devices/power/supplies.h"
 #include "chip/devices/receivers/csi_receiver.h"
@@ -30,6 +31,7 @@ class CameraBoard {
     PowerChip& power_chip() { return supplies_.chip(); }
     Supplies& supplies() { return supplies_; }
     IspPowerManager& power_manager() { return power_manager_; }
+    Isp& isp() { return isp_; }
     CsiReceiver& csi_receiver(unsigned number) { return csi_receivers_.at(number); }
     LinkReceiver& link_receiver() { return link_receiver_; }
 
@@ -37,11 +39,11 @@ class CameraBoard {
     void wire_as(std::uint32_t board_id);
     const BoardWiring& wiring() const { return *wiring_; }
 
-    /// A register of a block that only reads back, by its address.
+    /// A register of an ISP bank or of a block that only reads back, by its address.
     std::uint64_t peek(std::uint64_t address, unsigned bytes = 4);
     void poke(std::uint64_t address, std::uint32_t value);
     /// So far, to the block that has this address.
-    std::size_t writes(std::uint64_t address) { return block_at(address).registers.writes(); }
+    std::size_t writes(std::uint64_t address);
 
   private:
     struct Block {
@@ -50,6 +52,7 @@ class CameraBoard {
         RegisterMemory registers;
     };
     Block& block_at(std::uint64_t address);
+    isp::Bank* bank_at(std::uint64_t address); ///< or null
 
     IspPowerManager power_manager_;
     Clock& clock_;
@@ -57,6 +60,7 @@ class CameraBoard {
     Supplies supplies_;
     std::array<CsiReceiver, 2> csi_receivers_;
     LinkReceiver link_receiver_;
+    Isp isp_;
     const BoardWiring* wiring_ = nullptr;
     std::vector<Block> blocks_;
 };

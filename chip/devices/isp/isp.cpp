@@ -7,7 +7,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::uint32_t first_register_dma_line = InterruptController::external + 4;
+constexpr std::uint32_t first_register_dma_line = InterruptController::external + 16;
 constexpr std::uint64_t counter_ticks_per_second = 24'000'000;
 
 constexpr struct {
