@@ -78,7 +78,8 @@ struct FlowRig : PoweredBoard {
 
     void with_flow(const Body& body) { EXPECT_EQ(stop_with_flow(body), "") << log; }
     std::string stop_with_flow(const Body& body) {
-        return stop_while_powered([&](Configurator&) {
+        return stop_while_powered([&](Configurator& system) {
+            system.CreateISPEngine(42);
             const auto manager = pool_manager();
             const auto flow = std::make_unique<Flow>(manager.get());
             body(*flow);
