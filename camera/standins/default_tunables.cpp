@@ -2,4 +2,6 @@
 
 #include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
 
-bool DefaultHWRegTunablesApply(unsigned int mode) { return CIspHWRegConfigFiske::ApplyTunables(mode); }
+bool DefaultHWRegTunablesApply(unsigned int mode) {
+    return CIspHWRegConfigFiske::ApplyTunables(mode);
+}

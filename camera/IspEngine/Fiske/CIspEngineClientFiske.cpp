@@ -39,11 +39,12 @@ CIspEngineClientFiske::CIspEngineClientFiske(const char* name, CObject* parent,
         return childName;
     };
     for (unsigned int i = 0; i < nbrOfReq; ++i) {
-        pReqInfo[i].image = make_owned<CIspHWRegConfigFiske>("NULL != ppReqList[i]",
-                                                             numbered("%s_Reg%d", i), this, 0u, false);
+        pReqInfo[i].image = make_owned<CIspHWRegConfigFiske>(
+            "NULL != ppReqList[i]", numbered("%s_Reg%d", i), this, 0u, false);
         pReqInfo[i].fdImage = make_owned<CIspFDRegConfigFiske>(
             "NULL != ppFDReqList[i]", numbered("%s_FD%d", i), this, 0u, false);
-        for (std::uint32_t source = DATA_SOURCE_VELMO_START; source < DATA_SOURCE_VELMO_TOTAL; ++source)
+        for (std::uint32_t source = DATA_SOURCE_VELMO_START; source < DATA_SOURCE_VELMO_TOTAL;
+             ++source)
             DataDestinationConfig(eDataSource{source}, DATA_DST_NONE, i);
     }
     for (unsigned int i = 0; i < nbrOfDmaManager; ++i)
@@ -152,7 +153,8 @@ int CIspEngineClientFiske::SourceGo(eDataSource src, unsigned int reqId, unsigne
                                      .pDmaManager = Manager(dmaId),
                                      .pipe = {src}};
     for (std::uint8_t sectionId = 0; sectionId < route.sections.size(); ++sectionId)
-        if (route.sections[sectionId]) cmd.pipe.sectionList[cmd.pipe.nbrOfSectionUsed++] = sectionId;
+        if (route.sections[sectionId])
+            cmd.pipe.sectionList[cmd.pipe.nbrOfSectionUsed++] = sectionId;
     if ((route.destinations & bit_of(face_detection)) != 0) {
         cmd.pFDConfig = FDReqImage(reqId);
         cmd.pipe.fdSectionList[cmd.pipe.nbrOfFDSectionUsed++] = CIspFDRegConfig::QHFD_PRE;

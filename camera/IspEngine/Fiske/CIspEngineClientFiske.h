@@ -35,7 +35,8 @@ class CIspEngineClientFiske final : public CIspEngineClient {
     CIspHWRegConfigFiske* CfgDbGet() override { return pCfgDb.get(); }
     CIspFDRegConfigFiske* FDDbGet() { return pFDDb.get(); }
 
-    void DataDestinationConfig(eDataSource source, eDataDestination dst, unsigned int reqId) override;
+    void DataDestinationConfig(eDataSource source, eDataDestination dst,
+                               unsigned int reqId) override;
     int SourceGo(eDataSource src, unsigned int reqId, unsigned int dmaId, unsigned int userId,
                  unsigned int priority, unsigned int queue, bool dump) override;
     int StartAnOperatoin(CIspOperationFiske* op, unsigned int dmaId, unsigned int userId,

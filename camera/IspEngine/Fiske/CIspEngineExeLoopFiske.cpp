@@ -165,7 +165,8 @@ void CIspEngineExeLoopFiske::ReadResults(const _sIspRequest& request) {
     if (CIspOperationFiske* const operation = CIspOperationFiske::From(common.pConfig))
         return operation->ReadAllResultFromHW(request.bank(), common.pUserData);
     for (const std::uint8_t sectionId : common.pipe.Sections()) {
-        static_cast<CIspHWRegConfigFiske*>(common.pConfig)->ReadResultFromHW(sectionId, request.bank());
+        static_cast<CIspHWRegConfigFiske*>(common.pConfig)
+            ->ReadResultFromHW(sectionId, request.bank());
         if (sectionId == isp::face_detection_section)
             FaceDetectionImage(common).ReadResultFromHW(CIspFDRegConfig::QHFD_PRE, request.bank());
     }
@@ -176,7 +177,8 @@ int CIspEngineExeLoopFiske::Info() const {
     int rc = requests_.InfoUse(Outputter());
     for (const std::optional<_sIspRequest>& it : reqRunning)
         if (it)
-            rc = Outputter()("  No %u source, bank = %u %u \n", static_cast<unsigned int>(it->index()),
-                             it->common.pipe.source, it->bank());
+            rc = Outputter()("  No %u source, bank = %u %u \n",
+                             static_cast<unsigned int>(it->index()), it->common.pipe.source,
+                             it->bank());
     return rc;
 }

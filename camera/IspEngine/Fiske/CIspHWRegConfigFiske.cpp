@@ -43,7 +43,8 @@ CIspHWRegConfigFiske::Shared::Shared(unsigned int depthTablePool, unsigned int d
         std::snprintf(name, sizeof(name), "IspFiskeTablePool_%03d", id);
         const std::size_t size = TableBufferSize(isp::map.tables[id]);
         ppTablePool[id] = memory.Pool("NULL != ppTablePool[i]", name, size, depthTablePool);
-        dumpSize += static_cast<std::uint32_t>(CBufferPool::ContainerGet(size, SharedPools::alignment));
+        dumpSize +=
+            static_cast<std::uint32_t>(CBufferPool::ContainerGet(size, SharedPools::alignment));
     }
     pRegPool = memory.Pool("NULL != pRegPool", "IspFiskeRegPool", regSize, depthRegPool);
     memory.CheckAllUsed();

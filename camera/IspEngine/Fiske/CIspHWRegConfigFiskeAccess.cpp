@@ -102,12 +102,14 @@ template <typename Element>
 int CIspHWRegConfigFiske::Access(unsigned int tableId, std::span<Element> data,
                                  unsigned int compIndex, bool write) {
     const isp::TableInfo* const pTableInfo = &TableInfo(tableId);
-    PELLUM_CHECK_TEXT(ASSERT, "tableLen <= pTableInfo->compSize", data.size() <= pTableInfo->compSize);
+    PELLUM_CHECK_TEXT(ASSERT, "tableLen <= pTableInfo->compSize",
+                      data.size() <= pTableInfo->compSize);
     PELLUM_CHECK(ASSERT, compIndex <= pTableInfo->compNbr);
     if (isHwMapped) {
         const std::uintptr_t port = Address(pTableInfo->port);
-        arch::write32(port, isp::port::auto_increment(true).bits |
-                                isp::port::component(pTableInfo->compNbr == 1 ? 0 : compIndex).bits);
+        arch::write32(port,
+                      isp::port::auto_increment(true).bits |
+                          isp::port::component(pTableInfo->compNbr == 1 ? 0 : compIndex).bits);
         for (Element& element : data) {
             if (write)
                 arch::write32(port + isp::port::data, element);
@@ -117,7 +119,8 @@ int CIspHWRegConfigFiske::Access(unsigned int tableId, std::span<Element> data,
         if (write) pTableList[tableId].version = CIspUUId::Get();
     } else if (write) {
         PrepareTableChange(tableId);
-        PELLUM_MESSAGE(debugLevel_, "\t\t\t Access a Table %u %d\n", TableVersion(tableId), tableId);
+        PELLUM_MESSAGE(debugLevel_, "\t\t\t Access a Table %u %d\n", TableVersion(tableId),
+                       tableId);
         for (std::uint32_t component = 0; component < pTableInfo->compNbr; ++component)
             if (compIndex == 0 || compIndex == component + 1)
                 std::ranges::copy(data, Entries(tableId, component));

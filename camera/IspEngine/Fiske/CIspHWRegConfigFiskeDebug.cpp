@@ -1,4 +1,5 @@
-// Comparisons, dumps and the tables' self-test. The pauses after lines keep the log from overflowing.
+// Comparisons, dumps and the tables' self-test. The pauses after lines keep the log from
+// overflowing.
 
 #include "camera/IspEngine/Fiske/image_internals.h"
 #include "camera/IspEngine/common/bundle_files.h"
@@ -30,8 +31,9 @@ bool CIspHWRegConfigFiske::CmpTableFrom(CIspHWRegConfig* Src, unsigned int table
         const std::uint32_t* const theirs = Source(Src).Entries(tableId, component);
         for (std::uint32_t index = 0; index < info.compSize; ++index) {
             if (mine[index] == theirs[index]) continue;
-            PELLUM_MESSAGE(debugLevel_, "\t\t\tTable %u Component %u Index 0x%x Dst 0x%x Src 0x%x\n",
-                           tableId, component, index, mine[index], theirs[index]);
+            PELLUM_MESSAGE(debugLevel_,
+                           "\t\t\tTable %u Component %u Index 0x%x Dst 0x%x Src 0x%x\n", tableId,
+                           component, index, mine[index], theirs[index]);
             pellum::port::sleep(1);
             equal = false;
         }

@@ -38,7 +38,8 @@ struct PacketList {
         pioSize += 4 * (1 + count);
         PELLUM_CHECK(ASSERT, pioSize <= cfgSize);
         PIODMA_PacketHeader_u header;
-        CPIODMA::GeneratebackPIO(CPIODMA::PIODMA_BASE_QISP, count, offset, consecutive, false, header);
+        CPIODMA::GeneratebackPIO(CPIODMA::PIODMA_BASE_QISP, count, offset, consecutive, false,
+                                 header);
         *place = header.word;
         std::ranges::copy(values, place + 1);
         ++packNbr;
@@ -63,7 +64,8 @@ void CIspHWRegConfigFiske::PIOCompleteNotify2(void* image) {
 /// The same packet serves both directions: the command says which is meant.
 CIspHWRegConfigFiske::DmaSlots& CIspHWRegConfigFiske::Describe(const void* memory,
                                                                std::uintptr_t hwRegAddr,
-                                                               std::uint32_t words, bool increment) {
+                                                               std::uint32_t words,
+                                                               bool increment) {
     CPIODMA::GeneratebackGenericPIO(&pPIODMAGenric->header, true, increment, false, true,
                                     pellum::board.address_of(memory), hwRegAddr - QISP_BASE_ADDR(0),
                                     4 * words);
@@ -102,14 +104,16 @@ void CIspHWRegConfigFiske::HWCopyRegFromDram(std::uintptr_t hwRegAddr, const voi
     Update(&Describe(addr, hwRegAddr, nbrReg, true).header, sizeof(DmaSlots::header) / 4);
 }
 
-void CIspHWRegConfigFiske::WriteTableToHW(const CIspHWRegConfigFiske& source, unsigned int tableId) {
+void CIspHWRegConfigFiske::WriteTableToHW(const CIspHWRegConfigFiske& source,
+                                          unsigned int tableId) {
     const isp::TableInfo& info = isp::map.tables[tableId];
     for (std::uint32_t component = 0; component < info.compNbr; ++component) {
         const std::uint32_t* const entries = source.Entries(tableId, component);
         arch::write32(Address(info.port), isp::port::start(component, info.compNbr));
         maintain_words(arch::CacheOperation::clean, entries, info.compSize);
-        Update(&Describe(entries, Address(info.port + isp::port::data), info.compSize, false).header,
-               sizeof(DmaSlots::header) / 4);
+        Update(
+            &Describe(entries, Address(info.port + isp::port::data), info.compSize, false).header,
+            sizeof(DmaSlots::header) / 4);
     }
     pTableList[tableId].version = source.TableVersion(tableId);
     PELLUM_MESSAGE(debugLevel_, "\t\t\tFinished table copy now %d From DRAM to HW\n", tableId);
@@ -128,8 +132,8 @@ void CIspHWRegConfigFiske::WritePipeSelToHW(unsigned int sectionId, unsigned int
         bank.WriteRegValue(isp::configuration::pipe_selects[selIndex], pipeSel[selIndex]);
 }
 
-void CIspHWRegConfigFiske::WriteRegisterFromPIOPackets(std::uint32_t* packets, unsigned int sizeInDW,
-                                                       unsigned int packNbr,
+void CIspHWRegConfigFiske::WriteRegisterFromPIOPackets(std::uint32_t* packets,
+                                                       unsigned int sizeInDW, unsigned int packNbr,
                                                        unsigned int packetBank) {
     PELLUM_CHECK(ASSERT, 1 == isHwMapped);
     PELLUM_CHECK(ASSERT, 0 == packetBank);
@@ -206,8 +210,9 @@ unsigned int CIspHWRegConfigFiske::GenSectionPIOCfg(unsigned int sectionId, unsi
             list.Add(range.first, true, {&Word(range.first), range.words()});
     for (const std::uint8_t tableId : section.tables) {
         unsigned int packets = 0;
-        list.pioSize += GenTablePIOCfg(tableId, packets, static_cast<std::byte*>(buffer) + list.pioSize,
-                                       cfgSize - list.pioSize);
+        list.pioSize +=
+            GenTablePIOCfg(tableId, packets, static_cast<std::byte*>(buffer) + list.pioSize,
+                           cfgSize - list.pioSize);
         list.packNbr += packets;
     }
     packNbr = list.packNbr;

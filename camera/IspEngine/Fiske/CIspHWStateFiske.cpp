@@ -32,7 +32,8 @@ void CIspHWStateFiske::PowerOnSection(std::uint8_t sectionIdIn) {
     SwitchBackEnd(true);
 }
 
-const std::uint32_t* CIspHWStateFiske::PowerOffOneDomain(std::uint8_t domain, std::uint32_t& count) {
+const std::uint32_t* CIspHWStateFiske::PowerOffOneDomain(std::uint8_t domain,
+                                                         std::uint32_t& count) {
     if (domain != backEndDomain) return nullptr;
     count = 0;
     const auto unused = [this](std::uint32_t id) { return IsSectionReadyToPowerOn(id); };

@@ -45,8 +45,8 @@ class CIspHwResourceServiceFiske final : public CIspHwResourceService {
     /// Every section gets the same bank: the lowest that is free in all of them.
     bool TakeHWSecBank(const std::uint8_t* sections, unsigned int count, std::uint8_t* banks,
                        int user, bool pleaseWait, bool pleaseNotify);
-    void ReturnHWSecBank(const std::uint8_t* sections, unsigned int count, const std::uint8_t* banks,
-                         int user);
+    void ReturnHWSecBank(const std::uint8_t* sections, unsigned int count,
+                         const std::uint8_t* banks, int user);
 
     const std::uint32_t* PowerOffOneDomain(std::uint8_t domain, std::uint32_t& count);
 
@@ -66,7 +66,8 @@ class CIspHwResourceServiceFiske final : public CIspHwResourceService {
     User& Registered(int user);
     void ClaimSource(int user, eDataSource src);
     void SourceDone(const sInterruptBufferNode& node, std::uint32_t bit);
-    bool Take(const ReservationTexts& texts, int user, bool pleaseWait, bool pleaseNotify, auto attempt);
+    bool Take(const ReservationTexts& texts, int user, bool pleaseWait, bool pleaseNotify,
+              auto attempt);
     void Return(const ReservationTexts& texts, int user, auto giveBack);
     void LogUser(int user, const char* event) const;
 

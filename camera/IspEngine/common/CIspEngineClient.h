@@ -17,8 +17,9 @@ class CIspEngineClient : public CObject {
 
     /// Runs a request's image through the source's entry and the destinations set for it. With
     /// `dump` it writes all of that into a bundle instead, and stops the firmware. Answers 0.
-    virtual int SourceGo(eDataSource src, unsigned int reqId, unsigned int dmaId, unsigned int userId,
-                         unsigned int priority, unsigned int queue, bool dump) = 0;
+    virtual int SourceGo(eDataSource src, unsigned int reqId, unsigned int dmaId,
+                         unsigned int userId, unsigned int priority, unsigned int queue,
+                         bool dump) = 0;
     /// Adds a destination; DATA_DST_NONE takes all away.
     virtual void DataDestinationConfig(eDataSource source, eDataDestination dst,
                                        unsigned int reqId) = 0;
@@ -36,8 +37,8 @@ class CIspEngineClient : public CObject {
     virtual void Unmask(eQispInterruptSource source);
     virtual void Mask(eQispInterruptSource source);
 
-    static bool ISRCallbackWithSource(void* client, eQispInterruptSource source, unsigned int status,
-                                      unsigned int reqId, unsigned int userId);
+    static bool ISRCallbackWithSource(void* client, eQispInterruptSource source,
+                                      unsigned int status, unsigned int reqId, unsigned int userId);
 
   protected:
     using CObject::CObject;

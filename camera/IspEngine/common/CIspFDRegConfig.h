@@ -19,7 +19,9 @@ class CIspFDRegConfig : public CObject {
     virtual void ResetSection(unsigned int sectionId) = 0;
     virtual void WritePipeSelToHW(unsigned int /*sectionId*/, unsigned int /*bankId*/) {}
     virtual void DumpSectionRegister(unsigned int /*sectionId*/) {}
-    virtual bool CmpSectionFrom(CIspFDRegConfig*, unsigned int /*sectionId*/, bool) { return false; }
+    virtual bool CmpSectionFrom(CIspFDRegConfig*, unsigned int /*sectionId*/, bool) {
+        return false;
+    }
 
     const bool isHwMapped;
     const unsigned int bankId;

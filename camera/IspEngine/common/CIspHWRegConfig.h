@@ -64,7 +64,8 @@ class CIspHWRegConfig : public CObject {
     virtual void WritePipeSelToHW(unsigned int sectionId, unsigned int bankId) = 0;
     /// For a bank. The packets are classic ones for bank 0, in shared memory.
     virtual void WriteRegisterFromPIOPackets(std::uint32_t* /*packets*/, unsigned int /*sizeInDW*/,
-                                             unsigned int /*packNbr*/, unsigned int /*packetBank*/) {}
+                                             unsigned int /*packNbr*/,
+                                             unsigned int /*packetBank*/) {}
     /// For operations, when their job has ended.
     virtual void ReadAllResultFromHW(unsigned int /*bankId*/, void* /*pUserData*/) {}
     /// For a bank: the section has lost its contents.

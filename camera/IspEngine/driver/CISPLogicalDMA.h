@@ -24,9 +24,9 @@ class CISPLogicalDMA : public CObject {
     bool enabled = false;
     std::uint64_t addr = 0x80000000; ///< a multiple of 64
     std::uint16_t width = 640, height = 480;
-    std::uint16_t stride = 640;              ///< a multiple of 64, unless the picture is compressed
-    std::uint32_t size = 0;                  ///< bytes of a linear or a compressed buffer
-    std::uint32_t offsetX = 0, offsetY = 0;  ///< of the picture in its buffer
+    std::uint16_t stride = 640;             ///< a multiple of 64, unless the picture is compressed
+    std::uint32_t size = 0;                 ///< bytes of a linear or a compressed buffer
+    std::uint32_t offsetX = 0, offsetY = 0; ///< of the picture in its buffer
     eDMAPixelFormat pixelFormat = DMA_PIXEL_FORMAT_RAW8;
     std::uint32_t packType = FE_PIXEL_PACKED;
     bool formatBit17 = false; ///< an algorithm's table or statistics, not a picture

@@ -12,11 +12,12 @@ CISPRegAction::CISPRegAction(const char* name, CObject* parent, unsigned int max
       pioPacketBufSizeInDW(pioPacketBufSizeIn / 4), usePio_(usePio) {
     PELLUM_CHECK(ASSERT, maxActionPairs);
     PELLUM_CHECK(ASSERT, maxOffsetIn);
-    PELLUM_CHECK_TEXT(ASSERT,
-                      "pioPacketBufSizeIn ==0 || (NULL != pPioPacketBufIn && "
-                      "(((size_t)pPioPacketBufIn % (1<<2)) == 0) )",
-                      pioPacketBufSizeIn == 0 || (pPioPacketBufIn != nullptr &&
-                                                  reinterpret_cast<size_t>(pPioPacketBufIn) % 4 == 0));
+    PELLUM_CHECK_TEXT(
+        ASSERT,
+        "pioPacketBufSizeIn ==0 || (NULL != pPioPacketBufIn && "
+        "(((size_t)pPioPacketBufIn % (1<<2)) == 0) )",
+        pioPacketBufSizeIn == 0 ||
+            (pPioPacketBufIn != nullptr && reinterpret_cast<size_t>(pPioPacketBufIn) % 4 == 0));
 }
 
 void CISPRegAction::AddContents(std::uint32_t offset, std::span<const std::uint32_t> values) {
@@ -33,18 +34,20 @@ void CISPRegAction::AddContentsUisngPio(std::uint32_t offset, const std::uint32_
     PELLUM_CHECK(ASSERT, NULL != pValue);
     PELLUM_CHECK(ASSERT, NbrOfValue);
     PELLUM_CHECK(ASSERT, pioPacketBufSizeInDW > pioPacketBufContentSizeInDW);
-    pioPacketBufContentSizeInDW += CPIODMA::GenPIOOneWrite(
-        pPioPacketBuf + pioPacketBufContentSizeInDW, pioPacketBufSizeInDW - pioPacketBufContentSizeInDW,
-        pValue, NbrOfValue, QISP_BASE_ADDR(0) + offset);
+    pioPacketBufContentSizeInDW +=
+        CPIODMA::GenPIOOneWrite(pPioPacketBuf + pioPacketBufContentSizeInDW,
+                                pioPacketBufSizeInDW - pioPacketBufContentSizeInDW, pValue,
+                                NbrOfValue, QISP_BASE_ADDR(0) + offset);
     nbrOfPackets_ += piodma::packets_for(NbrOfValue);
 }
 
 void CISPRegAction::AddPioPacketForATable(void* pValue, unsigned int count, unsigned int component,
                                           unsigned int tableId) {
     PELLUM_CHECK(ASSERT, pioPacketBufSizeInDW > pioPacketBufContentSizeInDW);
-    pioPacketBufContentSizeInDW += CPIODMA::GenPIOOneCompOfTableWrite(
-        pPioPacketBuf + pioPacketBufContentSizeInDW, pioPacketBufSizeInDW - pioPacketBufContentSizeInDW,
-        pValue, {}, count, component, tableId, nbrOfPackets_);
+    pioPacketBufContentSizeInDW +=
+        CPIODMA::GenPIOOneCompOfTableWrite(pPioPacketBuf + pioPacketBufContentSizeInDW,
+                                           pioPacketBufSizeInDW - pioPacketBufContentSizeInDW,
+                                           pValue, {}, count, component, tableId, nbrOfPackets_);
 }
 
 void CISPRegAction::TakeAction(CIspHWRegConfig* bank) {

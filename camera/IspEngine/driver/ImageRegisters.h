@@ -7,7 +7,8 @@
 class ImageRegisters {
   public:
     /// Offsets count from `regOffset`. A driver with a section that doesn't exist can only read.
-    ImageRegisters(CIspHWRegConfigFiske* pCfgIn, std::uint32_t sectionId, std::uint32_t regOffset = 0)
+    ImageRegisters(CIspHWRegConfigFiske* pCfgIn, std::uint32_t sectionId,
+                   std::uint32_t regOffset = 0)
         : pRegConfig(pCfgIn), section_id(sectionId), regOffset_(regOffset) {
         PELLUM_CHECK(ASSERT, NULL != pCfgIn);
     }
@@ -27,7 +28,8 @@ class ImageRegisters {
     }
     /// Not for tables' ports and pipe selects: those need the image's own WriteRegValue().
     void WriteReg(std::uint32_t offset, std::uint32_t value) const {
-        PELLUM_CHECK_TEXT(ASSERT, "section_id < maxNbrSection", section_id < pRegConfig->maxNbrSection);
+        PELLUM_CHECK_TEXT(ASSERT, "section_id < maxNbrSection",
+                          section_id < pRegConfig->maxNbrSection);
         pRegConfig->MarkDirty(regOffset_ + offset);
         PELLUM_CHECK_TEXT(ASSERT, "!isHwMapped", !pRegConfig->isHwMapped);
         pRegConfig->Word(regOffset_ + offset) = value;

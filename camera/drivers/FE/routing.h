@@ -5,7 +5,8 @@
 
 /// A generation's configuration driver has the table of what each number means.
 enum eQispInterruptSource : std::uint32_t {
-    INTERRUPT_SRC_SOURCE_DONE = 57, ///< its status has a bit for each data source, from the first on
+    INTERRUPT_SRC_SOURCE_DONE =
+        57, ///< its status has a bit for each data source, from the first on
     INTERRUPT_SRC_TOTAL = 99,
 };
 

@@ -27,7 +27,8 @@ constexpr std::uint32_t dma_engines = 80;
 /// The first register of each tuned DMA engine. The real-time ones come first, by their identifier:
 /// the sensor interfaces' pixels and side bands, and the statistics.
 constexpr auto dma_offsets = []() consteval {
-    constexpr std::uint8_t real_time[] = {1, 6, 11, 16, 4, 9, 14, 19, 49, 50, 51, 52, 64, 65, 66, 67};
+    constexpr std::uint8_t real_time[] = {1,  6,  11, 16, 4,  9,  14, 19,
+                                          49, 50, 51, 52, 64, 65, 66, 67};
     constexpr auto channels = isp::all_channels();
     isp::List<std::uint32_t, dma_engines> offsets;
     for (const std::uint8_t id : real_time)
@@ -36,7 +37,8 @@ constexpr auto dma_offsets = []() consteval {
         if (offsets.size() < dma_engines && std::ranges::count(real_time, channel.id) == 0)
             offsets.push_back(channel.offset);
     return offsets;
-}();
+}
+();
 
 /// Only an engine's first three words can be tuned: a request writes all others.
 constexpr Run every_dma_engine(TunableTriplet triplet) { return {triplet, dma_engines, 0, true}; }
@@ -49,7 +51,8 @@ consteval std::array<TunableTriplet, size> table(std::initializer_list<Run> runs
     for (const Run& run : runs)
         for (std::uint32_t unit = 0; unit < run.count; ++unit) {
             triplets.at(filled) = run.first;
-            triplets.at(filled++).offset += run.in_dma_engines ? dma_offsets[unit] : unit * run.stride;
+            triplets.at(filled++).offset +=
+                run.in_dma_engines ? dma_offsets[unit] : unit * run.stride;
         }
     if (filled != size) std::abort();
     return triplets;

@@ -35,7 +35,9 @@ isp::Sections sections_on(const IspConfig::Route& route) {
 std::uint64_t input_pixels(const isp::Job& job) {
     if (job.input() == isp::no_channel || !job.is_enabled(job.input())) return 0;
     const isp::Channel& channel = isp::map.channels[job.input()];
-    const auto field = [&](isp::Field<> it) { return std::uint64_t{get(job.bank, it.in(channel.offset))}; };
+    const auto field = [&](isp::Field<> it) {
+        return std::uint64_t{get(job.bank, it.in(channel.offset))};
+    };
     const isp::dma::Layout* const layout = isp::dma::layout_of(channel);
     return layout != nullptr ? field(layout->width) * field(layout->height)
                              : field(isp::dma::linear_size) << channel.unit_shift;
@@ -45,7 +47,8 @@ std::uint64_t input_pixels(const isp::Job& job) {
 void check_channel(const isp::Job& job, const isp::Channel& channel) {
     if (channel.bytes == isp::dma::linear_bytes) return void(job.buffer(channel.id));
     const isp::dma::Layout* const layout = isp::dma::layout_of(channel);
-    const std::uint32_t address = get(job.bank, isp::dma::address.in(channel.offset + layout->format));
+    const std::uint32_t address =
+        get(job.bank, isp::dma::address.in(channel.offset + layout->format));
     if (job.coprocessor.memory(address, 1).empty())
         refuse("ISP DMA", channel.offset, "the channel leaves the memory that was lent");
 }
@@ -53,8 +56,9 @@ void check_channel(const isp::Job& job, const isp::Channel& channel) {
 } // namespace
 
 Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
-    : coprocessor_(coprocessor), config_(config), banks_{{{0, &config}, {1, nullptr}}},
-      windows_{{{banks_[0], isp::Bank::page}, {banks_[1], 0}}},
+    : coprocessor_(coprocessor),
+      config_(config), banks_{{{0, &config}, {1, nullptr}}}, windows_{{{banks_[0], isp::Bank::page},
+                                                                       {banks_[1], 0}}},
       register_dmas_{{{coprocessor, banks_, core.interrupt(first_register_dma_line)},
                       {coprocessor, banks_, core.interrupt(first_register_dma_line + 1)}}},
       face_detector_{face_detector_window(0), face_detector_window(1), face_detector_window(2)} {
@@ -65,8 +69,8 @@ Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
         coprocessor.attach(isp::RegisterDma::bases[number], isp::RegisterDma::size,
                            register_dmas_[number]);
     for (std::size_t number = 0; number < face_detector_.size(); ++number)
-        coprocessor.attach(face_detector_windows[number].address, face_detector_windows[number].size,
-                           face_detector_[number]);
+        coprocessor.attach(face_detector_windows[number].address,
+                           face_detector_windows[number].size, face_detector_[number]);
     plug(15, raw_copy_);
     plug(16, raw_copy_);
     config.listen([this](const IspConfig::Route& route) {

@@ -15,7 +15,9 @@ const isp::Channel& channel_of(_eISPHWFiskeDMAId idIn) {
     return isp::map.channels[idIn];
 }
 
-std::uint32_t reset_word(std::uint32_t offset) { return CIspHWRegConfigFiske::Default().Word(offset); }
+std::uint32_t reset_word(std::uint32_t offset) {
+    return CIspHWRegConfigFiske::Default().Word(offset);
+}
 
 } // namespace
 
@@ -117,10 +119,11 @@ void CISPLogicalDMAFiske::BuildPicture(Block& words, const isp::dma::Layout& lay
         dma::stride.in(format)(compEn ? 0 : stride));
     set(words, layout.offset_x(offsetX), layout.offset_y(offsetY), layout.width(width),
         layout.height(height));
-    set(words, dma::sample_offset.in(layout.scale)(offset), dma::sample_scale.in(layout.scale)(scale),
-        dma::replicate.in(layout.scale)(replicateEn));
+    set(words, dma::sample_offset.in(layout.scale)(offset),
+        dma::sample_scale.in(layout.scale)(scale), dma::replicate.in(layout.scale)(replicateEn));
     if (!channel_.writes) {
-        PELLUM_CHECK_TEXT(ASSERT, "src.r.Size.f.Height == height", get(words, layout.height) == height);
+        PELLUM_CHECK_TEXT(ASSERT, "src.r.Size.f.Height == height",
+                          get(words, layout.height) == height);
         PELLUM_CHECK_TEXT(ASSERT, "src.r.Size.f.Width == width", get(words, layout.width) == width);
         return CheckNoWindow();
     }
@@ -166,8 +169,8 @@ void CISPLogicalDMAFiske::DMACompHdrModeConfig(unsigned char hdrMode, unsigned c
 void CISPLogicalDMAFiske::DMACompBfrConfig(unsigned long hdrStride, unsigned long hdrSize,
                                            unsigned long cmpBase, unsigned long cmpSize,
                                            unsigned long cmpExtra) {
-    PELLUM_MESSAGE(debugLevel_, "DMACompBfrConfig(): hdrBase=0x%lx, hdrSize=%ld, hdrMax=0x%lx\n", addr,
-                   hdrSize, addr + hdrSize);
+    PELLUM_MESSAGE(debugLevel_, "DMACompBfrConfig(): hdrBase=0x%lx, hdrSize=%ld, hdrMax=0x%lx\n",
+                   addr, hdrSize, addr + hdrSize);
     PELLUM_MESSAGE(debugLevel_, "DMACompBfrConfig(): cmpBase=0x%lx, cmpSize=%ld, cmpMax=0x%lx\n",
                    cmpBase, cmpSize, cmpBase + cmpSize);
     PELLUM_CHECK(ASSERT, cmpBase >= (size_t)addr + hdrSize);
@@ -176,11 +179,11 @@ void CISPLogicalDMAFiske::DMACompBfrConfig(unsigned long hdrStride, unsigned lon
 }
 
 CISPLogicalDMAFiske::BufferLayout CISPLogicalDMAFiske::ComputedLayout() const {
-    constexpr struct {
-        std::uint32_t width, height;
-    } tiles[] = {{128, 1}, {32, 4}, {16, 8}};
+    constexpr struct { std::uint32_t width, height; } tiles[] = {{128, 1}, {32, 4}, {16, 8}};
     constexpr std::uint32_t alignment = isp::dma::compression_alignment;
-    const auto parts = [](std::size_t whole, std::size_t part) { return (whole + part - 1) / part; };
+    const auto parts = [](std::size_t whole, std::size_t part) {
+        return (whole + part - 1) / part;
+    };
     PELLUM_CHECK_TEXT(ASSERT, "tileMode <= 2", tileMode_ < std::size(tiles));
     PELLUM_CHECK_TEXT(ASSERT, "hdrMode + hdrShift < 32", hdrMode_ + hdrShift_ < 32);
 
@@ -255,7 +258,8 @@ void CISPLogicalDMAFiske::SetupPatchDma(bool enabledIn, unsigned long p1, unsign
     const auto word = [](unsigned long value) { return static_cast<std::uint32_t>(value); };
     PELLUM_CHECK_TEXT(ASSERT, "true == patchDmaSupported", dmaId == isp::vision::patch_channel);
     patchDma = {enabledIn, word(p1), word(p2), word(p3), coordBuf, word(coordBufSize)};
-    PELLUM_CHECK_TEXT(ASSERT, "!enabled || (NULL != patchDma.coordBuf && 0 != patchDma.coordBufSize)",
+    PELLUM_CHECK_TEXT(ASSERT,
+                      "!enabled || (NULL != patchDma.coordBuf && 0 != patchDma.coordBufSize)",
                       !enabledIn || (coordBuf != nullptr && patchDma.coordBufSize != 0));
 }
 

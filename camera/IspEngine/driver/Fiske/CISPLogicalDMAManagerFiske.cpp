@@ -37,7 +37,8 @@ CISPLogicalDMAManagerFiske::~CISPLogicalDMAManagerFiske() {
 CISPLogicalDMAFiske* CISPLogicalDMAManagerFiske::GetDma(_eISPHWFiskeDMAId dmaId, bool compEn) {
     PELLUM_CHECK(ASSERT, dmaId < ISPHWFiskeDMAId_MaxNbr);
     auto& pDma = pDmaList[dmaId];
-    if (!pDma) pDma = make_owned<CISPLogicalDMAFiske>("NULL != pDma", NameGet(), this, dmaId, compEn);
+    if (!pDma)
+        pDma = make_owned<CISPLogicalDMAFiske>("NULL != pDma", NameGet(), this, dmaId, compEn);
     pDma->setCompEn(compEn);
     return pDma.get();
 }
@@ -82,8 +83,8 @@ void CISPLogicalDMAManagerFiske::DeleteAllDMA() {
 CISPLogicalDMAFiske& CISPLogicalDMAManagerFiske::Existing(unsigned int sectionId,
                                                           _eISPHWFiskeDMAId dmaId) const {
     if (!pDmaList[dmaId])
-        PELLUM_MESSAGE(debugLevel_, "sectionId: %d, dmaId: %d, pDmaList[%d]: %p\n", sectionId, dmaId,
-                       dmaId, static_cast<void*>(nullptr));
+        PELLUM_MESSAGE(debugLevel_, "sectionId: %d, dmaId: %d, pDmaList[%d]: %p\n", sectionId,
+                       dmaId, dmaId, static_cast<void*>(nullptr));
     PELLUM_CHECK_TEXT(ASSERT, "pDmaList[dmaId] !=NULL", pDmaList[dmaId] != nullptr);
     return *pDmaList[dmaId];
 }

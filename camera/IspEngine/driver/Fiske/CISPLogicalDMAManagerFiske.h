@@ -44,6 +44,7 @@ class CISPLogicalDMAManagerFiske final : public CObject {
 
     void* pPatchDmaSettingSharedMemory; ///< the action's packets
     std::array<std::unique_ptr<CISPLogicalDMAFiske>, ISPHWFiskeDMAId_MaxNbr> pDmaList;
-    std::array<std::unique_ptr<CISPLogicalFDDMAFiske>, CISPLogicalFDDMAFiske::ISPHWFiskeFDDMAId_MAX_ITEM>
+    std::array<std::unique_ptr<CISPLogicalFDDMAFiske>,
+               CISPLogicalFDDMAFiske::ISPHWFiskeFDDMAId_MAX_ITEM>
         pFDDmaList;
 };

@@ -147,7 +147,7 @@ void measure_sink(CBufferPoolDynamicManager& manager) {
 }
 
 void measure() {
-    new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false);
+    (new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false))->CreateISPEngine(42);
     auto& manager = *new (std::nothrow) CBufferPoolDynamicManagerSynch(
         "PoolMan", nullptr, 40, CEnvironment::ChannelManagerGet("BUF_H2T"),
         CEnvironment::ChannelIndexGet("BUF_H2T"), CEnvironment::ChannelManagerGet("BUF_T2H"),

@@ -145,7 +145,8 @@ TEST_F(GraphAtRandom, EverythingEndsAsItBegan) {
     const char* const wanted = std::getenv("GRAPH_SEQUENCES");
     const unsigned sequences = wanted != nullptr ? std::stoul(wanted) : 6;
     log.reserve(1 << 20); // so that the test itself allocates nothing that stays
-    powered([&](Configurator&) {
+    powered([&](Configurator& system) {
+        system.CreateISPEngine(42);
         const auto manager = pool_manager();
         const auto in_use = [&] {
             pellum::port::sleep(5); // tasks that have ended are buried
