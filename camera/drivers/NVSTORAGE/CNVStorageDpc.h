@@ -11,12 +11,16 @@ class CNVStorageDpc : public CNVStorageSection {
 
     using CNVStorageSection::Validate;
     std::uint32_t Validate(eProtectionType protection) override {
-        return CNVStorageSection::Validate(protection) != 0 && HasList();
+        return CNVStorageSection::Validate(protection) != 0 &&
+               (Number(0) == 0x11 || Number(0) == 0x21);
     }
+    std::uint32_t DetermineFormat() const override { return HasList(); }
 
     std::int32_t GetCount() const { return HasList() ? Number(1, 2) : -1; }
     const std::uint8_t* GetPixelArray() const { return HasList() ? Data().data() + 3 : nullptr; }
 
   private:
-    bool HasList() const { return Number(0) == 0x11 || Number(0) == 0x21; }
+    bool HasList() const {
+        return Data().size() > 3 && (Data()[0] >> 4 == 1 || Data()[0] >> 4 == 2);
+    }
 };

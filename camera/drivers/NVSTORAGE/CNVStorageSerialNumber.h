@@ -19,6 +19,7 @@ class CNVStorageSerialNumber : public CNVStorageSection {
 
     using CNVStorageSection::Validate;
     std::uint32_t Validate(eProtectionType protection) override;
+    std::uint32_t DetermineFormat() const override { return Format() != 0; }
 
     std::int32_t GetNVMRevision() const { return Number(0); }
     const char* GetSerialNumString(); ///< null in the first format, which has none

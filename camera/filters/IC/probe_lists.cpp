@@ -1,6 +1,7 @@
 #include "camera/filters/IC/probe_lists.h"
 
 #include "camera/common/services/sensor_tunings.h"
+#include "camera/drivers/NVSTORAGE/CAS24LS128/CNVStorageCAS24LS128.h"
 #include "camera/drivers/SENSOR/IMX229/CImageSensorIMX229.h"
 #include "camera/drivers/SENSOR/IMX257/CImageSensorIMX257.h"
 #include "camera/drivers/SENSOR/IMX313/CImageSensorIMX313.h"
@@ -55,4 +56,4 @@ const FocusProbe oisArray[] = {nullptr};
 const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached, CStrobeLM3566::IsAttached,
                                    CStrobeBosk::IsAttached, /* Display, */
                                    CStrobeDunmor::IsAttached, /* LM3567, */ nullptr};
-const NVStorageProbe nvStorageArray[] = {nullptr};
+const NVStorageProbe nvStorageArray[] = {CNVStorageCAS24LS128::IsAttached, nullptr};

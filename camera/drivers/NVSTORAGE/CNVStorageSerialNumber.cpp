@@ -1,6 +1,5 @@
-// As much of an EEPROM's sections as a sensor needs: the one copy that a section is built with.
-
 #include "camera/drivers/NVSTORAGE/CNVStorageSerialNumber.h"
+
 #include "pellum/memory/stored_data.h"
 
 #include <algorithm>
@@ -8,78 +7,10 @@
 
 namespace {
 
-using Bytes = std::span<std::uint8_t>;
-
-template <typename Word>
-Word load(Bytes bytes) {
-    Word word;
-    std::memcpy(&word, bytes.data(), sizeof(word));
-    return word;
-}
-
-bool all_are(Bytes bytes, std::uint8_t value) {
-    return std::ranges::all_of(bytes, [value](std::uint8_t byte) { return byte == value; });
-}
-
-/// The checksum covers the contents, the code both.
-template <typename Crc, typename Ecc, auto check, auto fix>
-bool sound(Bytes section) {
-    constexpr std::size_t protection = sizeof(Crc) + sizeof(Ecc);
-    if (section.size() <= protection || all_are(section.last(protection), 0xFF)) return false;
-    const auto matches = [section] {
-        return static_cast<Crc>(CRC32(section.data(), section.size() - protection)) ==
-               load<Crc>(section.last(protection));
-    };
-    if (matches()) return true;
-    if (all_are(section, 0)) return false;
-    const Bytes covered = section.first(section.size() - sizeof(Ecc));
-    Ecc code = load<Ecc>(section.last(sizeof(Ecc)));
-    const std::int32_t wrong = check(covered.data(), covered.size(), code);
-    if (wrong <= 0) return false;
-    const bool repaired = fix(covered.data(), covered.size(), &code, wrong) != 0;
-    std::memcpy(section.last(sizeof(Ecc)).data(), &code, sizeof(code));
-    return repaired || matches();
-}
-
 constexpr std::size_t serial_section_size = 30;
 constexpr std::int32_t first_year = 2010;
 
 } // namespace
-
-CNVStorageSection::CNVStorageSection(const char* name, CObject* parent, const std::uint8_t* data,
-                                     std::uint32_t size, eProtectionType protection, std::uint32_t)
-    : CDeviceDriver(name, parent, 0ul), protection_(protection) {
-    if (data != nullptr) data_ = {size, std::nothrow};
-    if (!data_) return;
-    std::copy_n(data, size, data_.get());
-    size_ = size;
-}
-
-int CNVStorageSection::Reset() {
-    data_ = {};
-    size_ = 0;
-    return 0;
-}
-
-std::uint32_t CNVStorageSection::Validate(eProtectionType protection) {
-    const Bytes section(data_.get(), size_);
-    switch (protection) {
-    case PROTECTION_NONE:
-        return 1;
-    case PROTECTION_CRC8_ECC8:
-        return sound<std::uint8_t, std::uint8_t, eccCheck8, eccFix8>(section);
-    case PROTECTION_CRC32_ECC16:
-        return sound<std::uint32_t, std::uint16_t, eccCheck16, eccFix16>(section);
-    }
-    return 0;
-}
-
-std::int32_t CNVStorageSection::Number(std::size_t offset, std::size_t bytes) const {
-    if (offset + bytes > size_) return -1;
-    std::int32_t number = 0;
-    std::memcpy(&number, &data_[offset], bytes);
-    return number;
-}
 
 std::int32_t CNVStorageSerialNumber::Format() const {
     return Data().size() >= serial_section_size && Data()[0] <= 4 ? Data()[0] : 0;
@@ -120,6 +51,7 @@ std::uint32_t CNVStorageSerialNumber::GetDate(stDate* date) {
         return 1u;
     };
     if (Format() == 1) return fill(Number(18) & 0x0F, Number(19) & 0x3F, Number(20) & 0x07);
+    *date = {};
     return GetSerialNumString() != nullptr ? fill(Digits(3, 1), Digits(4, 2), Digits(6, 1)) : 0;
 }
 
