@@ -13,7 +13,10 @@ enum : std::uint32_t {
     DISTORTION_V2 = 0xC304,
     DISTORTION_V5 = 0xC305,
     DISTORTION_H2 = 0xC306, ///< sDistortionH2V1
+    DISTORTION_SENSOR_C4 = 0xC401, ///< sDistortionC4
 
+    EXTRINSIC_SENSOR_C3 = 0xC300, ///< sExtSensorC3
+    EXTRINSIC_SENSOR_C4 = 0xC400,
     EXTRINSIC_Y37 = 0x6550,
     EXTRINSIC_V1 = 0x9010, ///< sExtSinglePair, as the next
     EXTRINSIC_V2 = 0x9020,
@@ -53,6 +56,26 @@ struct sDistortionC3 {
     double pixSize_um;
 };
 
+struct sDistortionChartC4 {
+    float mag_oc_x, mag_oc_y;
+    float focus_pfl[5], focus_dac[5], focus_aps_e[5], focus_aps_w[5];
+    struct {
+        float sensor, driver;
+    } focus_temp[5];
+    float focus_coil_resistance_e[5], focus_coil_resistance_w[5], focus_coil_temp[5];
+    float galdrin_h1, galdrin_h2, galdrin_b1, galdrin_b2;
+};
+static_assert(sizeof(sDistortionChartC4) == 204);
+
+struct sDistortionC4 {
+    float error_reprojection_mean, error_reprojection_max;
+    float efl, radius; ///< mm
+    float oc_x, oc_y, dis_oc_x, dis_oc_y;
+    float base_inverse[8], dynamic_inverse[8], base[8], dynamic[8]; ///< by even orders from 0 on
+    sDistortionChartC4 charts[5];
+};
+static_assert(offsetof(sDistortionC4, charts) == 160);
+
 struct sDistortionH2V1 {
     double efl, radius; ///< mm
     double oc_X, oc_Y, dis_OC_X, dis_OC_Y;
@@ -69,10 +92,11 @@ struct sDistortionCalData {
     std::uint32_t version; ///< 0: the module has none
     union {
         sDistortionC3 c3;
+        sDistortionC4 c4;
         sDistortionH2V1 h2;
     };
     double calSensorTemp; ///< at the chart of 1000 mm
-    std::uint8_t reserved1732[8];
+    float sensorLimit, projectConstant; ///< only of the two layouts that sensors decode
     std::uint8_t dual_info_CalibrationPosture;
     std::uint8_t reserved1741;
     // The window of the correction, for two output configurations; all 0 where there is none.
@@ -119,6 +143,20 @@ struct sExtY37 {
     double refTemp;
 };
 
+/// A pose is three translations, then three rotations. GE is the wide camera, GF the tele camera.
+struct sExtSensorC3 {
+    double pose[6];
+    double ge_defl_dt, ge_tempcorrected_efl, ge_tempcorrected_temp;
+    double gf_defl_dt, gf_tempcorrected_efl, gf_tempcorrected_temp;
+    double ref_temp;
+    std::uint32_t calibrationPosture;
+    char partnerSerial[18]; ///< of the wide module
+};
+
+struct sExtSensorC4 {
+    float pose[6];
+};
+
 struct sExtBaseCalData {
     std::uint32_t version;
     union {
@@ -126,6 +164,8 @@ struct sExtBaseCalData {
         sExtSinglePair single;
         sExtDualPair dual;
         sExtY37 y37;
+        sExtSensorC3 c3;
+        sExtSensorC4 c4;
     };
 };
 static_assert(sizeof(sExtBaseCalData) == 384);

@@ -16,16 +16,16 @@
 
 namespace {
 
-constexpr sSensorProbe IMX229 = {CImageSensorIMX229::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX229 = {CImageSensorIMX229::IsAttached, CSensorTuningParamIMX229::Create};
 constexpr sSensorProbe IMX257 = {CImageSensorIMX257::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX303 = {CImageSensorIMX303::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX313 = {CImageSensorIMX313::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX314 = {CImageSensorIMX314::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX343 = {CImageSensorIMX343::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX353 = {CImageSensorIMX353::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParam::Create};
-constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParam::Create};
+constexpr sSensorProbe IMX303 = {CImageSensorIMX303::IsAttached, CSensorTuningParamIMX303::Create};
+constexpr sSensorProbe IMX313 = {CImageSensorIMX313::IsAttached, CSensorTuningParamIMX313::Create};
+constexpr sSensorProbe IMX314 = {CImageSensorIMX314::IsAttached, CSensorTuningParamIMX314::Create};
+constexpr sSensorProbe IMX343 = {CImageSensorIMX343::IsAttached, CSensorTuningParamIMX343::Create};
+constexpr sSensorProbe IMX353 = {CImageSensorIMX353::IsAttached, CSensorTuningParamIMX353::Create};
+constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached, CSensorTuningParamIMX353::Create};
+constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParamIMX354::Create};
+constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParamIMX356::Create};
 
 } // namespace
 

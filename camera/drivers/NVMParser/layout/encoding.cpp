@@ -66,7 +66,7 @@ double unscaled(const Encoding& encoding, std::uint64_t word) {
     case Encoding::sign_magnitude:
         break;
     }
-    if (encoding.bytes <= 4)
+    if (encoding.bytes <= 4 && !encoding.in_double)
         return ConvertAS(low, encoding.int_bits, encoding.frac_bits, 1, encoding.offset);
     return sign_and_magnitude<double>(word, encoding.int_bits, encoding.frac_bits, 1,
                                       encoding.offset);

@@ -28,6 +28,7 @@ struct Encoding {
     std::uint8_t int_bits = 0, frac_bits = 0, shift = 0;
     float offset = 0; ///< of sign_magnitude
     float factor = 1;
+    bool in_double = false; ///< sign_magnitude of up to four bytes, too
 
     constexpr Encoding times(float more) const {
         Encoding scaled = *this;

@@ -11,10 +11,15 @@ void print_fields(PellumPrinter print, std::span<const Label> labels, const void
         for (int element = 0; element < label.field.count; ++element) {
             char name[48];
             std::snprintf(name, sizeof name, label.name, label.first_number + element * label.step);
-            double value;
             const auto* const field = static_cast<const std::byte*>(record) + label.field.offset;
-            std::memcpy(&value, field + element * sizeof value, sizeof value);
-            print("%*s%s%s = %.16f\n", indent, "", prefix, name, value);
+            const auto value = [&](auto number) {
+                std::memcpy(&number, field + element * sizeof number, sizeof number);
+                return static_cast<double>(number);
+            };
+            if (label.field.bytes == sizeof(float))
+                print("%*s%s%s = %f\n", indent, "", prefix, name, value(0.0f));
+            else
+                print("%*s%s%s = %.16f\n", indent, "", prefix, name, value(0.0));
         }
 }
 

@@ -79,6 +79,11 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     // The module.
     void ModuleInfoGet() override;
     void NVMDataLoadFromSensor(unsigned int offset, unsigned int size) override;
+    int ApsCalDataGet(sApsCalData* data) override;
+    int DistCalDataGet(sDistortionCalData* data) override;
+    int ExtBaseCalDataGet(sExtBaseCalData* data) override { return CopyOut(pBaseCalData_, data); }
+    /// 100 and 101 print the calibration of the optics.
+    int DbgLevelSet(int level) override;
 
   protected:
     const imx::ModeTable& Modes() const override { return *RegisterSets().table; }
@@ -98,6 +103,7 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     bool ShadingRead(std::span<std::uint8_t> grid) override;
     bool LongPatternPrepare() override;
     void FocusCalibrationDump() override;
+    void OisCalDataLoadFromNVM() override;
 
     /// Whether the link's timing asks it to sleep between frames.
     virtual bool AllowsAlpm(unsigned int set) const { return IsES1() || (set != 3 && set != 6); }
@@ -116,7 +122,13 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     }
     void UpdateLpdpOutPatch();
     void ThumbnailStreamsAllocate();
+    void ModuleInfoGetGE();
+    void ApsCalDataLoadFromNVM();
+    /// One build's memory reads wrongly without error correction.
+    bool NvmIsUnreliable() const { return eccOff_ && Nvm().be16(4) == 0x3040; }
 
+    HeapArray<sDistortionCalData> pDistCalData_{1, "pDistCalData"};
+    bool eccOff_ = false;
     std::uint16_t linkTiming_ = 0x0200;
     bool alpm_ = true;
     std::uint32_t numAgileUpdates_ = 0; ///< steps of a change of rate that are still to come

@@ -22,17 +22,14 @@ constexpr imx::DefectSection imx303_defects[] = {
 };
 // clang-format on
 
-/// The build whose memory reads wrongly without error correction.
-constexpr std::uint16_t build_that_needs_ecc = 0x3040;
-
 } // namespace
 
 void CImageSensorIMX303::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
     if (!NvmIsInSensor(offset, size)) return;
-    const bool eccOff = EccIsOff(0x303, 0x313);
-    Send({imx::linked::nvm_ecc(eccOff ? imx::linked::ecc_off : imx::linked::ecc_on)});
+    eccOff_ = EccIsOff(0x303, 0x313);
+    Send({imx::linked::nvm_ecc(eccOff_ ? imx::linked::ecc_off : imx::linked::ecc_on)});
     NvmRead(offset, size, Paging::with_handshake);
-    if (eccOff && offset == 0 && Nvm().be16(4) == build_that_needs_ecc)
+    if (offset == 0 && NvmIsUnreliable())
         CLogger::Print("Bad ECC setting module C3040. Setting special mode.\n");
 }
 
@@ -44,6 +41,7 @@ void CImageSensorIMX303::ModuleInfoGet() {
     ReadBackListFill();
     LegacyModuleInfoRead(0x5842);
     moduleInfo_->CameraBuild = Nvm()[4];
+    ModuleInfoGetGE();
     FocusLimitsRead();
     defects_.Reset(308);
     defects_.Load(Nvm(), imx303_defects, {13, 8, 12});
@@ -61,7 +59,7 @@ void CImageSensorIMX303::FocusLimitsRead() {
         infinity = peak - (infinity - peak) / 2;
     auto macro = static_cast<std::int16_t>(nvm.s16(at + 2) + 1024);
     if (nvm[4] >> 4 == 5) {
-        const float sensitivity = static_cast<std::int8_t>(nvm[1214]) / 100.0f + 2;
+        const float sensitivity = Aps().microsToB / 100.0f + 2;
         macro = static_cast<std::int16_t>(
             std::min(macro + arch::saturate<int>(178 / sensitivity), 2047));
     }
@@ -86,7 +84,7 @@ void CImageSensorIMX303::FocusCalibrationDump() {
     const PellumPrinter print = Outputter();
     print("\n");
     PrintFocusCodes(label, code(limits), code(limits + 2));
-    PrintFocusPeaks(label, code(limits - 6), code(limits - 4));
+    PrintFocusPeaks(label, Aps().infdPeak, Aps().mcupPeak);
     print("\n");
     print("%s APS_sensor_infinity_temp[0x4CE,0x4CF]:                    %8.8f\n", label,
           nvm.s16(0x4CE) / 256.0);

@@ -43,7 +43,9 @@ CImageSensor* CImageSensorIMX313::IsAttached(CSMBusController* bus, const char* 
 
 CImageSensorIMX313::CImageSensorIMX313(const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* module)
-    : CImageSensorIMX303(name, parent, bus, module, false, &chip) {}
+    : CImageSensorIMX303(name, parent, bus, module, false, &chip) {
+    pBaseCalData_ = {1, "pBaseCalData"};
+}
 
 const sSensorRegCfgPtrs& CImageSensorIMX313::RegisterSets() const {
     return IsES1() ? imx313::es1_sets : imx313::es2_sets;
@@ -75,7 +77,7 @@ void CImageSensorIMX313::FocusLimitsRead() {
     };
     int macro = code(2);
     if (build >> 4 == 5) {
-        const float sensitivity = 2 * static_cast<std::int8_t>(nvm[1214]) / 256.0f + 2;
+        const float sensitivity = 2 * Aps().microsToB / 256.0f + 2;
         macro = std::min(macro + arch::saturate<int>(292.42856f / sensitivity), largest_code);
     }
     moduleInfo_->FocusId = 0x4305;

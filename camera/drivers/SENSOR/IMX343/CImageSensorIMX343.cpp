@@ -41,6 +41,7 @@ CImageSensorIMX343::CImageSensorIMX343(const imx::Chip& ownChip, PDAF::SensorID 
     : CImageSensorLinked(ownChip, imx343_link, name, parent, bus, module, fake) {
     currentConfig_ = 0;
     configTot_ = imx343::SENSORIMX343_MAX;
+    pBaseCalData_ = {1, "pBaseCalData"};
     pPDAFDescr_ = PDAF::SensorDescr::Get(focusPixels);
     PELLUM_CHECK_TEXT(ASSERT, "pPDAFDescr != nullptr", pPDAFDescr_ != nullptr);
 }

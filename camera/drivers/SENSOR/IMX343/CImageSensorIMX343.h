@@ -2,8 +2,11 @@
 // The rear wide camera: 4224 x 3024 with focus pixels, on the low-power link. The IMX353 and its
 // relatives derive from it.
 
+#include "camera/drivers/NVMParser/CNVMParserBase.h"
 #include "camera/drivers/SENSOR/IMX343/IMX343RegSetting.h"
 #include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
+
+#include <memory>
 
 namespace PDAF {
 enum SensorID : std::uint32_t;
@@ -40,7 +43,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
 
     CImageSensorIMX343(const char* name, CObject* parent, CSMBusController* bus,
                        const sSensorModuleDeviceData* module, bool fake);
-    ~CImageSensorIMX343() override;
 
     using CImageSensorLinked::AnalogGainUpdate, CImageSensorLinked::DigitalGainUpdate;
     using CImageSensorLinked::ExposureUpdate, CImageSensorLinked::ExposureWithTotalVUpdate;
@@ -111,8 +113,13 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     /// 1: there is no such byte to be had.
     int NVMReadByteFromSensor(unsigned int offset, unsigned char* out);
     int getSensorSerialNumString() override;
-    int GetProjectID() override { return Nvm()[newLayout_ ? 34 : 1]; }
-    int GetProjectVer() override { return Nvm()[newLayout_ ? 35 : 2]; }
+    int GetProjectID() override;
+    int GetProjectVer() override;
+    int ApsCalDataGet(sApsCalData* data) override;
+    int DistCalDataGet(sDistortionCalData* data) override;
+    int ExtBaseCalDataGet(sExtBaseCalData* data) override;
+    int ExtBaseCalDataSet(sExtBaseCalData* data) override;
+    int DacFromPFL() override;
     void PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSensor) const override;
     std::size_t FocusPixelMaxCountGet(bool alternate) const override;
 
@@ -134,6 +141,7 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     void PseudoRandomPatternPrepare() override { Send({{0x05D4, 0x0F}}); }
     bool LongPatternPrepare() override;
     void FocusCalibrationDump() override;
+    void OisCalDataLoadFromNVM() override;
 
     /// At a pixel-clock configuration.
     virtual const imx::ModeTable& ModesAt(unsigned long index) const;
@@ -168,13 +176,20 @@ class CImageSensorIMX343 : public CImageSensorLinked {
 
     /// Reads revision and memory, and finds the memory's layout.
     void ModuleLoad();
+    /// The oldest modules get their own parser. Others get the general ones, if they are `wanted`.
+    void ParsersCreate(bool wanted, bool knowsOldest = true);
+    /// The better of the two, or null.
+    CNVMParserBase* Parser() const { return pNVMParserDual_ ? pNVMParserDual_.get() : pNVMParser_.get(); }
     void ModuleInfoGet_New();
+    void ModuleInfoGetGB();
     /// The actuator's codes are stored less `focusOffset`.
     void ModuleInfoGet_Old(std::uint16_t focusOffset);
-    void FocusPixelsDecode();
+    /// Without a parser from the places that the older layout has for them.
+    void FocusPixelsDecode(const CNVMParserBase* parser);
     void LoadDefectTable(unsigned short nvmBase, unsigned short hermitBase,
                          unsigned short columnOffset, unsigned short rowOffset);
 
+    std::unique_ptr<CNVMParserBase> pNVMParser_, pNVMParserDual_;
     bool newLayout_ = false; ///< of the module's memory: in sections
     std::uint8_t linkSetting_ = 0x11;
     std::uint32_t coarseStep_ = 2;
@@ -183,6 +198,10 @@ class CImageSensorIMX343 : public CImageSensorLinked {
 
   private:
     bool WantsLatePatch() const;
+    bool IsParsed() const { return newLayout_ && Parser() != nullptr; }
+    /// 0 in a module that was never programmed.
+    std::uint8_t NvmRevision() const { return Nvm()[newLayout_ ? 2 : 0]; }
+    void ApsCalDataLoadFromNVM();
     unsigned int CoarseLines(unsigned int totalV, unsigned int exposure, unsigned int step) const;
     int Start();
     void LevelsRead(const imx::BlackLevelRegisters& where, const char* exposure, int* levels,

@@ -1,5 +1,9 @@
 // The module's memory, and what it says.
 
+#include "camera/common/SysUtil.h"
+#include "camera/drivers/NVMParser/legacy/CNVMParserV6.h"
+#include "camera/drivers/NVMParser/legacy/CNVMParserY37V1.h"
+#include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
 
@@ -33,8 +37,6 @@ constexpr imx::DefectSection hermit_defects[] = {
 // clang-format on
 
 } // namespace
-
-CImageSensorIMX343::~CImageSensorIMX343() = default;
 
 // --- reading it ----------------------------------------------------------------------------------
 
@@ -77,8 +79,26 @@ void CImageSensorIMX343::ModuleLoad() {
 
 // --- what it says --------------------------------------------------------------------------------
 
+void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest) {
+    const std::span image(nvmData_, nvmDataSize_);
+    const bool oldest = knowsOldest && (image[0] == 20 || image[0] == 243) && image[4] == 'P';
+    pNVMParser_ = nullptr;
+    pNVMParserDual_ = nullptr;
+    if (!oldest && !wanted) return;
+    char name[nameSize];
+    if (oldest) {
+        pNVMParser_.reset(new (std::nothrow) CNVMParserY37V1(NameAppend(name, "NVM"), this, image));
+    } else {
+        pNVMParserDual_.reset(CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id));
+        pNVMParser_.reset(new (std::nothrow) CNVMParserV6(NameAppend(name, "NVM"), this, image));
+    }
+    PELLUM_CHECK_TEXT(ASSERT, "pNVMParser", pNVMParser_ != nullptr);
+}
+
 void CImageSensorIMX343::ModuleInfoGet() {
     ModuleLoad();
+    ParsersCreate(newLayout_);
+    if (pNVMParserDual_) pNVMParserDual_->Info();
     ReadBackListFill();
     if (newLayout_) {
         ModuleInfoGet_New();
@@ -86,13 +106,14 @@ void CImageSensorIMX343::ModuleInfoGet() {
         ModuleInfoGet_Old(1024);
         moduleInfo_->CameraBuild = Nvm().be16(4);
     }
-    FocusPixelsDecode();
+    FocusPixelsDecode(newLayout_ ? Parser() : nullptr);
     LoadDefectTable(0, 0, 8, 12);
     hsOutputLevel_ = BoardHsOutputLevel(0);
 }
 
 void CImageSensorIMX343::ModuleInfoGet_Old(std::uint16_t focusOffset) {
     LegacyModuleInfoRead(imx343_focus_id);
+    ModuleInfoGetGB();
     sCImageSensorModuleInfo& info = *moduleInfo_;
     info.VCMInfUp = Nvm().be16(LegacyFocusLimitsAt()) + focusOffset;
     info.VCMMacroDown = Nvm().be16(LegacyFocusLimitsAt() + 2) + focusOffset;
@@ -100,33 +121,50 @@ void CImageSensorIMX343::ModuleInfoGet_Old(std::uint16_t focusOffset) {
 }
 
 void CImageSensorIMX343::ModuleInfoGet_New() {
+    CNVMParserBase& parser = *Parser();
     sCImageSensorModuleInfo& info = *moduleInfo_;
-    info.FocusId = imx343_focus_id;
-    info.ActuatorIdValid = info.LensIdValid = info.IRCFIdValid = info.FocusIdValid = 1;
-    info.LEDIdValid = info.LEDId = info.ModuleInfoReserved = 1;
+    parser.UpdateModuleBuildInfo(&info);
+    FixedModuleInfoSet(imx343_focus_id);
+    parser.GetOISCalData(&Ois());
+    parser.GetAPSCalData(&Aps());
     info.IntegratorByte = Nvm()[36];
     std::copy_n(nvmData_ + 39, sizeof(info.SerialBytes), info.SerialBytes);
     info.CameraBuild = Nvm().be16(37);
+
+    sSensorColorCal& ratios = info.ColorCal[1];
+    parser.GetABSColorCal(&ratios.ABG, &ratios.D50BG, &ratios.ARG, &ratios.D50RG);
+    parser.GetDualColorReCalData(&info.DualColorReCal);
+    parser.GetAFLimits(&info.VCMInfUp, &info.VCMMacroDown);
     if (info.VCMMacroDown == 0) info.VCMMacroDown = largest_focus_code;
     getSensorSerialNumString();
     BuildDateFromSerialNumber();
 }
 
 int CImageSensorIMX343::getSensorSerialNumString() {
-    return SerialNumberRead(newLayout_ ? 39 : serialNumberAt);
+    if (!IsParsed()) return CImageSensorLinked::getSensorSerialNumString();
+    const imx::Write groups[] = {{0, Parser()->GetBuildInfoPPPYWW(), 4},
+                                 {0, Parser()->GetBuildInfoDSSSS(), 3},
+                                 {0, Parser()->GetBuildInfoEEEERX(), 4}};
+    std::uint8_t code[11];
+    for (std::uint8_t* next = code; const imx::Write& group : groups)
+        for (unsigned i = 0; i < group.size; ++i)
+            *next++ = group.byte(i);
+    auto& text = moduleInfo_->SerialNumberString;
+    return Base34SNString(code, text, sizeof(text)) ? 0 : 1;
+}
+
+int CImageSensorIMX343::GetProjectID() {
+    if (!IsParsed()) return CImageSensorLinked::GetProjectID();
+    return static_cast<std::int8_t>(Parser()->GetBuildInfoCameraProject());
+}
+
+int CImageSensorIMX343::GetProjectVer() {
+    if (!IsParsed()) return CImageSensorLinked::GetProjectVer();
+    return static_cast<std::int8_t>(Parser()->GetBuildInfoProjectVersion());
 }
 
 bool CImageSensorIMX343::ShadingRead(std::span<std::uint8_t> grid) {
-    return !newLayout_ && ShadingBlockRead(shadingAt, false, grid);
-}
-
-void CImageSensorIMX343::FocusCalibrationDump() {
-    const int project = GetProjectID();
-    const char* const label = project == 23 || project == 25   ? "Wide"
-                              : project == 24 || project == 26 ? "Tele"
-                                                               : "?";
-    PrintFocusCodes(label, moduleInfo_->VCMInfUp, moduleInfo_->VCMMacroDown);
-    Outputter()("\n");
+    return IsParsed() ? Parser()->GetLSC(grid) != 0 : ShadingBlockRead(shadingAt, false, grid);
 }
 
 void CImageSensorIMX343::LoadDefectTable(unsigned short nvmBase, unsigned short hermitBase,
@@ -139,9 +177,10 @@ void CImageSensorIMX343::LoadDefectTable(unsigned short nvmBase, unsigned short 
 
 // --- focus pixels --------------------------------------------------------------------------------
 
-void CImageSensorIMX343::FocusPixelsDecode() {
+void CImageSensorIMX343::FocusPixelsDecode(const CNVMParserBase* parser) {
     if (!pPDAFUnit_) pPDAFUnit_ = {sizeof(PDAF::SensorUnit), "pPDAFUnit != nullptr"};
-    const std::uint8_t *gains = nvmData_ + 0x7C0, *crosstalk = nvmData_ + 0x900;
+    const std::uint8_t* const gains = parser != nullptr ? parser->GetFocusPixelGainMap().data() : nvmData_ + 0x7C0;
+    const std::uint8_t* const crosstalk = parser != nullptr ? parser->GetFocusPixelXtalk().data() : nvmData_ + 0x900;
     PDAF::SensorUnit::Decode(*pPDAFDescr_, gains, 0, crosstalk, 0,
                              *reinterpret_cast<PDAF::SensorUnit*>(pPDAFUnit_.get()));
 }

@@ -37,7 +37,7 @@ int CImageSensorIMX343::FullLinkTraining() {
 }
 
 int CImageSensorIMX343::MipiFreqConfigSet(unsigned long value) {
-    if (Nvm()[newLayout_ ? 2 : 0] == 0) return 1; // a module that was never programmed
+    if (NvmRevision() == 0) return 1;
     if (value < mipiFreqConfigTot_) {
         const bool changes = value != mipiFreqConfig_ || linkRateOverride_ != 0;
         if (changes && isStreaming_) Queue({link_rate(link_.rates[value]), link_update(1)});

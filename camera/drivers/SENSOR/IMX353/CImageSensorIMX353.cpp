@@ -32,7 +32,7 @@ void CImageSensorIMX353::ModuleDecode() {
     else
         ModuleInfoGet_Old(0);
     hsOutputLevel_ = DefaultHsOutputLevel();
-    FocusPixelsDecode();
+    FocusPixelsDecode(pNVMParserDual_.get());
 }
 
 void CImageSensorIMX353::ProcessSet(unsigned int process) {
@@ -42,11 +42,17 @@ void CImageSensorIMX353::ProcessSet(unsigned int process) {
 
 void CImageSensorIMX353::ModuleInfoGet() {
     ModuleLoad();
+    ParsersCreate(true);
     ModuleDecode();
     const int project = GetProjectID();
     if (project == 24 || project == 26 || project == 36)
         LoadDefectTable(0, project == 36 ? 36 : 0, 8, 12);
-    if (newLayout_) ProcessSet(3);
+    if (pNVMParserDual_) ProcessSet(3);
+}
+
+int CImageSensorIMX353::ExtBaseCalDataSet(sExtBaseCalData* data) {
+    if (data != nullptr) pBaseCalData_[0] = *data;
+    return DacFromPFL();
 }
 
 // --- modes ---------------------------------------------------------------------------------------

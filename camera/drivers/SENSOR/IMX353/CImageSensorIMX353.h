@@ -22,6 +22,7 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
                        const sSensorModuleDeviceData* module, const imx::Chip* ownChip = &chip);
 
     void ModuleInfoGet() override;
+    int ExtBaseCalDataSet(sExtBaseCalData* data) override;
     void ConfigUpdate(unsigned long number) override;
     int InitSettingsSet(unsigned int number) override;
     bool IsSifrOnGet(unsigned long config) const override;

@@ -36,6 +36,7 @@ void CImageSensorIMX356::ModuleInfoGet() {
     ModuleLoad();
     CLogger::Print("356: IMX%x %s sensorFabID: 0x%x  Line: %d\n", chip.id, "ModuleInfoGet", FabId(),
                    936);
+    ParsersCreate(true, false);
     ModuleDecode();
     LoadDefectTable(0, 36, 8, 12);
     ProcessSet(5);

@@ -4,6 +4,7 @@
 #include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
 
 #include <algorithm>
+#include <numeric>
 
 using imx::nvm_page, imx::nvm_page_size, imx::nvm_start, imx::nvm_status, imx::nvm_window;
 
@@ -77,7 +78,7 @@ bool CImageSensorFamily::ShadingBlockRead(std::size_t at, bool headerCounts,
                                           std::span<std::uint8_t> grid) const {
     constexpr std::size_t header = 3;
     constexpr unsigned present = 0b11;
-    const auto block = Nvm().bytes().subspan(at, header + grid.size() + 1);
+    const auto block = Nvm().span().subspan(at, header + grid.size() + 1);
     std::ranges::copy(block.subspan(header, grid.size()), grid.begin());
     const auto summed = block.subspan(headerCounts ? 0 : header);
     return (block[0] & present) == present &&

@@ -61,6 +61,9 @@ imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets,
     const sSensorModeConfig& mode = sets.table->modes[set];
     const imx::Readout& readout = sets.table->readout[set];
     const bool binned = imx::is_binned(mode);
+    const unsigned int height = mode.height >> IsSifrOnGet(set);
+    // The second exposure is read half a frame later, or as late as it still fits.
+    const unsigned int lag = std::min(mode.frameLength / 2, mode.frameLength - height - integrationMargin_);
     imx::RegisterList list(sets.modeCounts[set]);
     list.add({chip_.registers.exposure(imx::initial_exposure),
               chip_.registers.frameLength(mode.frameLength),
@@ -74,8 +77,8 @@ imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets,
               crop_x(readout.digScopeXStart),
               crop_y(readout.digScopeYStart),
               output_width(mode.width),
-              output_height(mode.height >> IsSifrOnGet(set)),
-              second_frame_length(HasSecondExposure(set) ? mode.frameLength / 4 * 2 : 0),
+              output_height(height),
+              second_frame_length(HasSecondExposure(set) ? lag & ~1u : 0),
               {0x0900, binned},
               {0x0901, binned ? 0x22 : 0x11}});
     if (mode.pixClk != sets.table->modes[0].pixClk) list.add_pixel_clock(mode.pixClk);

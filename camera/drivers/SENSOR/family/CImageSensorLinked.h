@@ -4,6 +4,9 @@
 // thumbnail streams, and the older layout of their modules' memory.
 
 #include "camera/drivers/SENSOR/family/CImageSensorFamily.h"
+#include "camera/records/focus_calibration.h"
+#include "camera/records/lens_calibration.h"
+#include "camera/records/stabiliser_calibration.h"
 
 namespace imx::linked {
 
@@ -67,6 +70,9 @@ class CImageSensorLinked : public CImageSensorFamily {
     int getSensorSerialNumString() override { return SerialNumberRead(serialNumberAt); }
     int GetProjectID() override { return Nvm()[1]; }
     int GetProjectVer() override { return Nvm()[2]; }
+    int OisCalDataGet(sOisCalData* data) override { return CopyOut(pOisCalData_, data); }
+    int ApsCalDataGet(sApsCalData* data) override { return CopyOut(pApsCalData_, data); }
+    int OisCalFudgeFactorSet(float factor) override;
 
     static constexpr std::size_t valuesOfMode = 10;
     /// For each mode what its tables write: crop, window, output size and the rows that are sent.
@@ -100,6 +106,7 @@ class CImageSensorLinked : public CImageSensorFamily {
     /// False: not now.
     virtual bool LongPatternPrepare() { return true; }
     virtual void FocusCalibrationDump() = 0;
+    virtual void OisCalDataLoadFromNVM() = 0;
 
     // --- loading a mode ---
     static imx::RegisterList CommonList(const sSensorRegCfgPtrs& sets);
@@ -134,12 +141,23 @@ class CImageSensorLinked : public CImageSensorFamily {
     void ReadBackListFill();
     /// The boot argument has a bit for the first chip of each kind, and one for its relatives.
     bool EccIsOff(std::uint16_t firstOfKind, std::uint16_t relative) const;
+    void FixedModuleInfoSet(std::uint16_t focusId);
     /// What all modules of the older layout say in the same way.
     void LegacyModuleInfoRead(std::uint16_t focusId);
     std::size_t LegacyFocusLimitsAt() const { return Nvm().bit(80, 1) ? 89 : 64; }
     void PrintFocusCodes(const char* label, int infinity, int macro) const;
     void PrintFocusPeaks(const char* label, int infinity, int macro) const;
+    sOisCalData& Ois() { return pOisCalData_[0]; }
+    sApsCalData& Aps() { return pApsCalData_[0]; }
+    /// 1: there is no such record, or no place for it.
+    template <typename Record>
+    static int CopyOut(const HeapArray<Record>& record, Record* to) {
+        if (!record || to == nullptr) return 1;
+        *to = record[0];
+        return 0;
+    }
 
+    HeapArray<sExtBaseCalData> pBaseCalData_; ///< not of every module
     const imx::linked::Link& link_;
     std::uint8_t esRevision_ = 0, revisionByte_ = 0;
     std::uint8_t downsampleX_ = 16, downsampleY_ = 12;
@@ -153,6 +171,8 @@ class CImageSensorLinked : public CImageSensorFamily {
     void LinkPatternStart(const char* name, bool pseudoRandom);
     void LinkPatternStop();
 
+    HeapArray<sOisCalData> pOisCalData_{1, "pOisCalData"};
+    HeapArray<sApsCalData> pApsCalData_{1, "pApsCalData"};
     std::uint32_t testPattern_ = 0;
     HeapArray<unsigned short> registerSettingsList_;
 };

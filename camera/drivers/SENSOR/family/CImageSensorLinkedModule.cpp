@@ -20,6 +20,14 @@ bool CImageSensorLinked::EccIsOff(std::uint16_t firstOfKind, std::uint16_t relat
     return true;
 }
 
+void CImageSensorLinked::FixedModuleInfoSet(std::uint16_t focusId) {
+    sCImageSensorModuleInfo& info = *moduleInfo_;
+    info.FocusId = focusId;
+    info.ActuatorIdValid = info.LensIdValid = info.IRCFIdValid = info.FocusIdValid = 1;
+    info.LEDIdValid = info.LEDId = info.ModuleInfoReserved = info.ColorCalMode = 1;
+    info.VCMReserved = 0;
+}
+
 void CImageSensorLinked::LegacyModuleInfoRead(std::uint16_t focusId) {
     const imx::Nvm nvm = Nvm();
     sCImageSensorModuleInfo& info = *moduleInfo_;
@@ -27,10 +35,8 @@ void CImageSensorLinked::LegacyModuleInfoRead(std::uint16_t focusId) {
     info.ActuatorId = nvm[9] >> 5;
     info.LensId = nvm[10] >> 5;
     info.IRCFId = nvm[6];
-    info.FocusId = focusId;
+    FixedModuleInfoSet(focusId);
     info.DriverId = nvm[11];
-    info.ActuatorIdValid = info.LensIdValid = info.IRCFIdValid = info.FocusIdValid = 1;
-    info.LEDIdValid = info.LEDId = info.ModuleInfoReserved = 1;
     info.IntegratorByte = nvm[3];
     std::copy_n(nvmData_ + serialNumberAt, sizeof(info.SerialBytes), info.SerialBytes);
 
@@ -40,11 +46,15 @@ void CImageSensorLinked::LegacyModuleInfoRead(std::uint16_t focusId) {
         return (nvm.be16(colors + 2 * i) & 0xFFF) << 3;
     };
     info.ColorCal[1] = {ratio(0), ratio(1), ratio(2), ratio(3)};
-    info.ColorCalMode = 1;
-    info.VCMReserved = 0;
 
     getSensorSerialNumString();
     BuildDateFromSerialNumber();
+}
+
+int CImageSensorLinked::OisCalFudgeFactorSet(float factor) {
+    Ois().calFudgeFactor = factor;
+    OisCalDataLoadFromNVM();
+    return 0;
 }
 
 void CImageSensorLinked::PrintFocusCodes(const char* label, int infinity, int macro) const {

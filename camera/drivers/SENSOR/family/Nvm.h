@@ -1,32 +1,18 @@
 #pragma once
 // The copy of a module's memory, for reading.
 
-#include <cstdint>
-#include <numeric>
-#include <span>
+#include "camera/drivers/NVMParser/layout/bytes.h"
 
 namespace imx {
 
 /// Bytes beyond its end read as zeros.
-class Nvm {
-  public:
-    explicit Nvm(std::span<const std::uint8_t> bytes) : bytes_(bytes) {}
+struct Nvm : nvm::Bytes {
+    explicit Nvm(std::span<const std::uint8_t> bytes) : Bytes(bytes) {}
 
-    std::size_t size() const { return bytes_.size(); }
-    std::span<const std::uint8_t> bytes() const { return bytes_; }
-
-    std::uint8_t operator[](std::size_t at) const { return at < size() ? bytes_[at] : 0; }
     bool bit(std::size_t at, unsigned bit) const { return ((*this)[at] >> bit & 1) != 0; }
-    std::uint16_t be16(std::size_t at) const { return join(at, at + 1); }
-    std::uint16_t le16(std::size_t at) const { return join(at + 1, at); }
+    std::uint16_t be16(std::size_t at) const { return static_cast<std::uint16_t>(big(at, 2)); }
+    std::uint16_t le16(std::size_t at) const { return word(at); }
     std::int16_t s16(std::size_t at) const { return static_cast<std::int16_t>(be16(at)); }
-
-  private:
-    std::uint16_t join(std::size_t high, std::size_t low) const {
-        return static_cast<std::uint16_t>((*this)[high] << 8 | (*this)[low]);
-    }
-
-    std::span<const std::uint8_t> bytes_;
 };
 
 /// Fields that are packed without gaps, most significant bit first.

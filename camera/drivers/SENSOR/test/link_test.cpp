@@ -1,0 +1,168 @@
+#include "camera/drivers/SENSOR/IMX257/CImageSensorIMX257.h"
+#include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
+#include "camera/drivers/SENSOR/test/rig.h"
+
+namespace camera::test {
+
+using SensorLink = SensorRig;
+
+TEST_F(SensorLink, EachSensorTrainsOrSaysWhyNot) {
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx303, &chip::imx313, &chip::imx343, &chip::imx353, &chip::imx356}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            sensor->DbgLevelSet(10);
+            sensor->ConfigSet(4);
+            sensor->FullLinkTraining();
+            EXPECT_THAT(said(), HasSubstr("LPDP full link training passed!"));
+            EXPECT_EQ(model->programmed()->signal.lanes, sensor->ConfigGet(4)->lanes + 1);
+            EXPECT_EQ(model->programmed()->signal.bits_a_second, sensor->LpdpFreqGet(0));
+
+            model->stuck = chip::ImageSensor::Stuck::after_command;
+            EXPECT_EQ(sensor->FullLinkTraining(), 0);
+            EXPECT_THAT(said(), testing::AllOf(HasSubstr("LPDP:AUX ready status stuck!"),
+                                               HasSubstr("LPDP full link training had failed: 0x00")));
+        }
+    });
+}
+
+TEST_F(SensorLink, TheAuxiliaryChannelCarriesFifteenBytes) {
+    with_bus([&] {
+        attach(chip::imx343);
+        auto& linked = static_cast<CImageSensorLinked&>(*sensor);
+        unsigned char bytes[16] = {};
+        EXPECT_EQ(linked.LPDPAuxRead(0x202, 16, bytes), -1);
+        EXPECT_EQ(linked.LPDPAuxRead(0x12345, 15, bytes), 0);
+        EXPECT_EQ(reg(0x05E0, 4), 0x0123458Eu);
+        EXPECT_EQ(bytes[14], 0x77);
+        EXPECT_EQ(bytes[15], 0);
+    });
+}
+
+TEST_F(SensorLink, TheIMX257ComesUpAndGivesUpItsPolls) {
+    with_bus([&] {
+        attach(chip::imx257);
+        stream(0);
+        EXPECT_EQ(model->frame().width, 1920u);
+        EXPECT_EQ(model->frame().height, 1080u);
+        EXPECT_THAT(said(), testing::AllOf(HasSubstr("Succeeded in reading dpcd 12 bytes"), Not(HasSubstr("ailed"))));
+
+        model->stuck = chip::ImageSensor::Stuck::after_command;
+        unsigned char byte;
+        const std::size_t transfers = board.bus(bus_number).transfers();
+        EXPECT_EQ(static_cast<CImageSensorIMX257&>(*sensor).imx257v_aux_read(0, 1, &byte), -1);
+        EXPECT_EQ(board.bus(bus_number).transfers() - transfers, 1 + 4 + 1002u);
+    });
+}
+
+TEST_F(SensorLink, TheRateChangesWhileItStreams) {
+    offer.platform = 180;
+    const struct {
+        const chip::SensorChip& chip;
+        unsigned long request;
+        int answer;
+        std::uint64_t bits_a_second;
+    } cases[] = {
+        {chip::imx343, 1, 0, 6'100'000'000},
+        {chip::imx343, 5, 1, 6'216'000'000},
+        {chip::imx343, 32000, 0, 6'400'000'000},
+        {chip::imx343, 29000, 1, 6'216'000'000},
+        {chip::imx353, 3, 0, 5'990'000'000},
+        {chip::imx353, 4096, 1, 6'216'000'000},
+        {chip::imx353, 4097, 0, 819'400'000},
+        {chip::imx303, 25000, 0, 5'000'000'000},
+        {chip::imx303, 27100, 1, 5'150'000'000},
+        {chip::imx314, 16, 0, 1'545'000'000},
+        {chip::imx354, 17, 1, 1'555'000'000},
+        {chip::imx229, 4, 0, 804'000'000},
+    };
+    with_bus([&] {
+        for (const auto& it : cases) {
+            SCOPED_TRACE(std::string(it.chip.name) + " " + std::to_string(it.request));
+            attach(it.chip, {NvmImage{1}});
+            stream(0);
+            EXPECT_EQ(sensor->MipiFreqConfigSet(it.request), it.answer);
+            sensor->DigitalGainUpdate(256);
+            EXPECT_EQ(next_frame().signal.bits_a_second, it.bits_a_second);
+            const unsigned long index = it.answer == 0 ? it.request : 0;
+            EXPECT_EQ(it.chip.has_link() ? sensor->LpdpFreqGet(index) : sensor->MipiFreqGet(index), it.bits_a_second);
+        }
+    });
+}
+
+TEST_F(SensorLink, AnIndexBeyondTheTableHasNoRate) {
+    offer.platform = 180;
+    with_bus([&] {
+        for (const auto* kind : all_chips) {
+            attach(*kind);
+            EXPECT_EQ(sensor->MipiFreqGet(17), 0u) << kind->name;
+            EXPECT_EQ(sensor->LpdpFreqGet(1ul << 40), 0u) << kind->name;
+            EXPECT_EQ(sensor->ChargePumpFreqGet(2), 0u) << kind->name;
+        }
+    });
+}
+
+TEST_F(SensorLink, TheFirstIMX303ChangesItsRateInTwoSteps) {
+    with_bus([&] {
+        attach(chip::imx303, {.revision = 1});
+        stream(0);
+        EXPECT_EQ(sensor->MipiFreqConfigSet(3), 1);
+        EXPECT_EQ(sensor->MipiFreqConfigSet(25000), 0);
+        EXPECT_EQ(reg(0x0528, 2), 25750u);
+        sensor->SensorAgileMipiTrigger();
+        EXPECT_EQ(reg(0x0528, 2), 25000u);
+        EXPECT_EQ(reg(0x0551), 0x02u);
+        EXPECT_EQ(reg(0x055C), 20u);
+        sensor->SensorAgileMipiTrigger();
+        EXPECT_EQ(reg(0x0551), 0x10u);
+        const std::size_t transfers = board.bus(bus_number).transfers();
+        sensor->SensorAgileMipiTrigger();
+        reg(0);
+        EXPECT_EQ(board.bus(bus_number).transfers(), transfers);
+    });
+}
+
+TEST_F(SensorLink, OutputLevelsComeInStepsOf25) {
+    with_bus([&] {
+        attach(chip::imx343);
+        EXPECT_EQ(sensor->SensorHsOutputLevelSet(450), 0);
+        EXPECT_EQ(sensor->SensorHsOutputLevelSet(226), 1);
+        sensor->ConfigSet(0);
+        EXPECT_EQ(reg(0x0518, 4), 0x0E0E0E0Eu);
+
+        attach(chip::imx303, {NvmImage{0, 13, 12}});
+        EXPECT_EQ(sensor->SensorHsOutputLevelSet(425), 1);
+        sensor->ConfigSet(0);
+        EXPECT_EQ(reg(0xC207), 0x30u);
+    });
+}
+
+TEST_F(SensorLink, AFollowerKeepsStepWithItsLeader) {
+    with_bus([&] {
+        chip::ImageSensor tele(board.clock(), chip::imx353);
+        FrameLog teleFrames;
+        tele.set(true);
+        tele.connect(&teleFrames);
+        board.bus(bus_number).connect(tele.chip().bus_address, &tele);
+        const std::unique_ptr<CImageSensor> follower(search(sensorArray));
+        follower->ModuleInfoGet();
+        follower->PixFreqConfigSet(1); // so that its own frames would be 3 µs longer
+        follower->SyncModeSet(2);
+        follower->ConfigSet(3);
+        follower->FullLinkTraining();
+        follower->StreamingStart();
+
+        attach(chip::imx343);
+        model->pair_with(tele);
+        sensor->SyncModeSet(1);
+        stream(3);
+        while (teleFrames.frames.size() <= 1000 && model->frames() < 1100)
+            pellum::port::sleep(100);
+        ASSERT_GT(teleFrames.frames.size(), 1000u);
+        EXPECT_EQ(teleFrames.frames[1000].start - receiver.frames[1000].start,
+                  teleFrames.frames[0].start - receiver.frames[0].start);
+        board.bus(bus_number).connect(tele.chip().bus_address, nullptr);
+    });
+}
+
+} // namespace camera::test

@@ -1,0 +1,233 @@
+// What a module's memory says, and memories and chips that have gone wrong.
+
+#include "camera/drivers/SENSOR/test/rig.h"
+#include "camera/records/focus_calibration.h"
+#include "camera/records/lens_calibration.h"
+#include "camera/records/stabiliser_calibration.h"
+
+#include <numeric>
+
+namespace camera::test {
+
+struct SensorModuleData : SensorRig {
+    static constexpr const char* serial = "DN8723405ABHQ1R2Y";
+
+    /// The text's three groups, as numbers to the base 34.
+    static void put_serial(NvmImage& nvm, std::size_t at) {
+        constexpr std::string_view digits = "0123456789ABCDEFGHJKLMNPQRSTUVWXYZ";
+        const char* next = serial;
+        for (const unsigned bytes : {4, 3, 4}) {
+            std::uint64_t number = 0;
+            for (unsigned i = 0; i < bytes + 2; ++i)
+                number = number * 34 + digits.find(*next++);
+            nvm.put(std::exchange(at, at + bytes), number, bytes);
+        }
+    }
+
+    static std::vector<std::uint8_t> put_shading(NvmImage& nvm, std::size_t at, std::size_t size, bool withHeader) {
+        std::vector<std::uint8_t> grid(size);
+        std::iota(grid.begin(), grid.end(), 7);
+        nvm.put(at, 0x031122, 3);
+        std::ranges::copy(grid, &nvm[at + 3]);
+        nvm.put(at + 3 + size, -std::accumulate(grid.begin(), grid.end(), withHeader ? 0x36 : 0));
+        return grid;
+    }
+
+    std::optional<std::vector<std::uint8_t>> shading() {
+        unsigned char columns, rows, valid;
+        unsigned short bytes;
+        sensor->PerModuleLSCInfoGet(&columns, &rows, &bytes);
+        std::vector<std::uint8_t> grid(std::max<int>(bytes, 1));
+        std::vector<float> xs(columns), ys(rows);
+        sensor->PerModuleLSCGet(&valid, grid.data(), xs.data(), ys.data());
+        if (valid == 0) return std::nullopt;
+        EXPECT_FLOAT_EQ(xs.front(), 0.01f);
+        EXPECT_FLOAT_EQ(ys.back(), 0.99f);
+        return grid;
+    }
+
+    /// All that the capture filter and the host may ask.
+    void use_everything() {
+        module_info();
+        shading();
+        struct {
+            sOisCalData ois;
+            sApsCalData aps;
+            sDistortionCalData distortion;
+            sExtBaseCalData base;
+            sCIspStaticDPCData defects[500];
+        } static records;
+        sensor->OisCalFudgeFactorSet(0);
+        sensor->OisCalDataGet(&records.ois);
+        sensor->ApsCalDataGet(&records.aps);
+        sensor->DistCalDataGet(&records.distortion);
+        sensor->ExtBaseCalDataGet(&records.base);
+        sensor->ExtBaseCalDataSet(&records.base);
+        for (unsigned mode = 0; mode < (sensor->IDGet() == 0x257 ? 1 : 5); ++mode) {
+            sCImageSensorStaticDefecTableInfo table;
+            unsigned count;
+            sensor->StaticDefectTableGet(mode, &table, &count, records.defects);
+        }
+        sensor->ConfigSet(1);
+    }
+};
+
+TEST_F(SensorModuleData, EachLayoutComesBackAsWritten) {
+    const std::initializer_list<int> ratios = {0xF123, 0x456, 0x789, 0xABC};
+    const auto older = [&](NvmImage nvm) { return nvm.words(71, ratios).words(64, {-200, 300}); };
+    const struct {
+        const chip::SensorChip& chip;
+        NvmImage nvm;
+        std::size_t serial_at, shading_at, shading_size;
+        bool header_counts;
+        int infinity, macro;
+    } cases[] = {
+        {chip::imx343, older({1, 25}), 19, 96, 660, false, 824, 1324},
+        {chip::imx343, NvmImage{1, 25}.put(80, 3).words(81, ratios).words(89, {5, -1024}), 19, 96, 660, false, 1029, 2047},
+        {chip::imx353, older({1, 26}).words(64, {200}), 19, 96, 660, false, 200, 300},
+        {chip::imx356, older({1, 26}).words(64, {200, 0}), 19, 96, 660, false, 200, 2047},
+        {chip::imx303, older({1, 13, 13, 0, 0x30}), 19, 96, 660, false, 412, 662},
+        {chip::imx303, older({1, 13, 12, 0x10, 0x30}).words(58, {-220}), 19, 96, 660, false, 397, 662},
+        {chip::imx303, older({1, 13, 13, 0, 0x50}).put(1214, -22), 19, 96, 660, true, 412, 712},
+        {chip::imx313, older({1, 14, 0, 0x0A, 0x60}), 19, 96, 660, false, 824, 1324},
+        {chip::imx313, older({1, 14, 0, 0, 0x51}).words(64, {200}), 19, 96, 660, false, 200, 446},
+        {chip::imx314, NvmImage{3}.words(32, {0x23F1, 0x5604, 0x8907, 0xBC0A}), 64, 288, 468, false, 0, 0},
+        {chip::imx354, NvmImage{240}.put(80, 1).words(81, ratios), 19, 96, 468, true, 0, 0},
+        {chip::imx229, NvmImage{}.put(32, 0x2000, 2).put(36, 0x124578AB369C, 6), 64, 96, 396, false, 32, 255},
+    };
+    with_bus([&] {
+        for (const auto& it : cases) {
+            SCOPED_TRACE(std::string(it.chip.name) + ", case " + std::to_string(&it - cases));
+            NvmImage nvm = it.nvm;
+            put_serial(nvm, it.serial_at);
+            const auto grid = put_shading(nvm, it.shading_at, it.shading_size, it.header_counts);
+            attach(it.chip, {nvm});
+            const sCImageSensorModuleInfo info = module_info();
+            EXPECT_STREQ(info.SerialNumberString, serial);
+            const sSensorColorCal& colors = info.ColorCal[1];
+            EXPECT_THAT((std::array{colors.ARG, colors.ABG, colors.D50RG, colors.D50BG}),
+                        testing::ElementsAre(8 * 0x123, 8 * 0x456, 8 * 0x789, 8 * 0xABC));
+            EXPECT_EQ(info.VCMInfUp, it.infinity);
+            EXPECT_EQ(info.VCMMacroDown, it.macro);
+            if (&it.chip != &chip::imx229) {
+                EXPECT_EQ(1000 * info.BuildYear + 10 * info.BuildWeek + info.BuildDay, 7234);
+            }
+            EXPECT_EQ(shading(), grid);
+
+            ++nvm[it.shading_at + 100];
+            attach(it.chip, {nvm});
+            EXPECT_EQ(shading(), std::nullopt);
+        }
+    });
+}
+
+TEST_F(SensorModuleData, TheFrontModulesShadingCornersAreMovedOut) {
+    with_bus([&] {
+        NvmImage nvm = NvmImage{3}.put(288, 0x13).words(291, {100 << 8 | 200}).words(302, {50 << 8 | 100});
+        attach(chip::imx314, {nvm.put(288 + 471, -450)});
+        std::vector<std::uint8_t> expected(&nvm[291], &nvm[291 + 468]);
+        expected[0] = 100 - 22;
+        expected[12] = 50 + 61;
+        EXPECT_EQ(shading(), expected);
+
+        attach(chip::imx314, {nvm.put(0, 4)}); // nobody knows this layout
+        EXPECT_THAT(said(), HasSubstr("IMX314 NVM: 0x04"));
+        EXPECT_EQ(shading(), std::nullopt);
+        EXPECT_STREQ(module_info().SerialNumberString, "");
+    });
+}
+
+TEST_F(SensorModuleData, AnyRangeIsReadFromItsOwnPages) {
+    NvmImage nvm;
+    std::ranges::generate(nvm, std::mt19937(1));
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx343, &chip::imx303, &chip::imx314, &chip::imx229}) {
+            attach(*kind);
+            model->module.nvm = nvm;
+            for (const unsigned offset : {125u, sensor->NVMDataSizeGet() - 10}) {
+                std::vector<std::uint8_t> bytes(10);
+                sensor->NVMDataGet(offset, bytes.data(), 10, true);
+                EXPECT_THAT(bytes, testing::ElementsAreArray(&nvm[offset], 10)) << kind->name;
+                EXPECT_EQ(sensor->NVMDataBufferGet()[135], 0) << kind->name;
+            }
+        }
+    });
+}
+
+TEST_F(SensorModuleData, APageThatNeverGetsReadyEndsTheRead) {
+    with_bus([&] {
+        fit(chip::imx343, {NvmImage{1, 25}.put(200, 9)});
+        model->bad_page = 2;
+        sensor.reset(search(sensorArray));
+        sensor->DbgLevelSet(10);
+        sensor->ModuleInfoGet();
+        EXPECT_THAT(said(), HasSubstr("Sensor: bad NVM"));
+        EXPECT_EQ(sensor->GetProjectID(), 25);
+        EXPECT_EQ(sensor->NVMDataBufferGet()[200], 0);
+    });
+}
+
+TEST_F(SensorModuleData, ErrorCorrectionFollowsHeaderAndBootArgument) {
+    offer.words = {1}; // off for the first chip of each kind
+    with_bus([&] {
+        const auto ecc = [&](const chip::SensorChip& kind, NvmImage nvm) {
+            attach(kind, {nvm});
+            return reg(0x3300);
+        };
+        EXPECT_EQ(ecc(chip::imx343, {1}), 0x29u);
+        EXPECT_EQ(ecc(chip::imx353, {0xFF, 0}), 0x21u);
+        EXPECT_EQ(ecc(chip::imx353, {0xFE, 0}), 0x29u);
+        EXPECT_EQ(ecc(chip::imx313, {}), 0x21u);
+        EXPECT_EQ(ecc(chip::imx303, {0, 0, 0, 0, 0x30, 0x40}), 0x29u);
+        sApsCalData aps;
+        EXPECT_EQ(sensor->ApsCalDataGet(&aps), 1);
+    });
+}
+
+TEST_F(SensorModuleData, RandomAndBlankMemoriesDoNoHarm) {
+    machine.limit_time(std::chrono::hours(10));
+    with_bus([&] {
+        // Beginnings that lead into each of the layouts.
+        const std::vector<std::uint8_t> heads[] = {{}, {254, 0, 1}, {255, 0, 2}, {3}, {1, 25}, {1, 26},
+                                                   {1, 13, 12}, {1, 14, 0, 0, 0x40}, {20, 24, 0, 0, 'P'}};
+        std::mt19937 random(1);
+        for (const auto* kind : all_chips) {
+            for (unsigned round = 0; round < 2 + sensor_test_rounds(3); ++round) {
+                NvmImage nvm;
+                std::ranges::generate(nvm, [&] { return round < 2 ? 0xFF * round : random(); });
+                if (round >= 2) std::ranges::copy(heads[random() % std::size(heads)], nvm.begin());
+                attach(*kind, {nvm, static_cast<std::uint8_t>(random() % 3), static_cast<std::uint8_t>(random())});
+                use_everything();
+                log.clear();
+            }
+        }
+    });
+}
+
+TEST_F(SensorModuleData, AChipMayFallSilentAtAnyTransfer) {
+    machine.limit_time(std::chrono::hours(10));
+    with_bus([&] {
+        std::mt19937 random(1);
+        for (const auto* kind : all_chips) {
+            // With enough rounds, at each one in turn.
+            const unsigned transfers = 450, rounds = sensor_test_rounds(2);
+            for (unsigned round = 0; round < rounds; ++round) {
+                fit(*kind);
+                model->fall_silent(rounds >= transfers ? round : random() % transfers);
+                sensor.reset(search(sensorArray));
+                if (!sensor) sensor.reset(search(sensorArrayQ3x_CH2));
+                if (!sensor) continue;
+                sensor->ModuleInfoGet();
+                use_everything();
+                sensor->ReadOutSizeSet(true, 0, 0, 100, 1099, false);
+                sensor->FullLinkTraining();
+                sensor->StreamingStart();
+                sensor->SensorTemperatureReadGet();
+                sensor->StreamingStop();
+                log.clear();
+            }
+        }
+    });
+}
+
+} // namespace camera::test

@@ -1,0 +1,107 @@
+// Test patterns, flash, temperature, black level and thumbnails.
+
+#include "camera/devices/CStrobeDriver.h"
+#include "camera/drivers/SENSOR/test/rig.h"
+
+namespace camera::test {
+
+using SensorServices = SensorRig;
+using testing::ElementsAre;
+
+TEST_F(SensorServices, PatternsTemperatureAndBlackLevel) {
+    using enum chip::SensorFrame::Pattern;
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx343, &chip::imx356, &chip::imx303, &chip::imx354, &chip::imx229}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind);
+            stream(0);
+            sensor->TestPatternSet(0, true);
+            EXPECT_EQ(next_frame().pattern, bars);
+            model->celsius = 43.5;
+            EXPECT_NEAR(sensor->SensorTemperatureReadGet(), 43.5, 1);
+            EXPECT_NEAR(sensor->LastTemperatureGet(), 43.5, 1);
+            if (kind != &chip::imx229) {
+                sensor->TestPatternSet(3, true);
+                EXPECT_THAT(next_frame().solid, ElementsAre(0, 1023, 1023, 0));
+                model->black_level = {-3, 5, 40, 2};
+                int levels[5], second[5];
+                sensor->ReadBlackLevel(levels, second, true, true, false);
+                EXPECT_THAT(levels, ElementsAre(5, -3, 2, 40, 11));
+                EXPECT_THAT(second, testing::Each(0));
+            }
+            sensor->TestPatternSet(0, false);
+            EXPECT_EQ(next_frame().pattern, none);
+        }
+    });
+}
+
+TEST_F(SensorServices, ImplausibleBlackLevelsAreDropped) {
+    with_bus([&] {
+        attach(chip::imx343);
+        model->black_level = {-65, -64, 0, 1};
+        model->set_number(0x04B5, 3, 0x01FFF0);
+        model->set_number(0x04C0, 3, 0x009000);
+        int levels[5], second[5];
+        sensor->ReadBlackLevel(levels, second, true, false, true); // a negative total brings the colours
+        EXPECT_THAT(levels, ElementsAre(-64, 0, 1, 0, -32));
+        EXPECT_THAT(second, ElementsAre(0x9000, 0, 0, 0, -16));
+    });
+}
+
+TEST_F(SensorServices, PatternsOnTheLinkNeedAStream) {
+    with_bus([&] {
+        attach(chip::imx343);
+        sensor->TestPatternSet(7, true);
+        EXPECT_THAT(said(), HasSubstr("PRBS7 Test Pattern not available unless streaming started."));
+        stream(0);
+        sensor->TestPatternSet(8, true);
+        EXPECT_EQ(reg(0xA574), 1u);
+        sensor->TestPatternSet(6, true);
+        EXPECT_EQ(reg(0xB910), 2u);
+        sensor->TestPatternSet(2, true);
+        EXPECT_THAT(said(), HasSubstr("PN31 deselected."));
+        EXPECT_EQ(reg(0xB910), 0u);
+    });
+}
+
+TEST_F(SensorServices, TheFlashPulse) {
+    with_bus([&] {
+        attach(chip::imx343);
+        stream(0);
+        sensor->FlashOutPulseConfig(1000, 5000);
+        sensor->FlashOutTrigger();
+        const chip::SensorFrame frame = next_frame();
+        const double line = sensor->MicrosecondPerHLineGet();
+        EXPECT_NEAR((frame.flash_from - frame.start) / 24.0, 1000, line);
+        EXPECT_NEAR((frame.flash_until - frame.flash_from) / 24.0, 5000, line);
+
+        sensor->FlashOutPulseConfig(-1800, 0);
+        EXPECT_EQ(reg(0x0365, 3), 0x40000u - 345);
+        EXPECT_EQ(reg(0x0359, 3), 2u);
+        CStrobeDriver::strobe_hi_period_frames = 2;
+        sensor->FlashOutRequest(true);
+        EXPECT_EQ(reg(0x0359, 3), 7675u);
+    });
+}
+
+TEST_F(SensorServices, ThumbnailsAndFocusPixelsFollowTheMode) {
+    with_bus([&] {
+        attach(chip::imx353);
+        sensor->ConfigSet(0);
+        const sSensorStreamInfo& thumbnail = sensor->StreamInfoGet(0)[2];
+        EXPECT_EQ(thumbnail.width, 264u);
+        EXPECT_EQ(thumbnail.height, 189u);
+        EXPECT_EQ(thumbnail.size, 1056u * 378);
+        sensor->ThumbnailEnable(eImageSensorDataType{2}, true);
+        EXPECT_EQ(reg(0x01DC, 3), 0x010808u);
+
+        PDAF::Sensor focus;
+        sensor->PDAFInfoGet(3, &focus);
+        EXPECT_EQ(focus.config.rect.start.y, 324);
+        EXPECT_EQ(focus.config.rect.size.y, 2376);
+        sensor->PDAFInfoGet(9, &focus);
+        EXPECT_EQ(focus.config.rect.size.y, 3024);
+    });
+}
+
+} // namespace camera::test
