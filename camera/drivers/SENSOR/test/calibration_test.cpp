@@ -60,7 +60,7 @@ TEST_F(SensorCalibration, TheStabiliser) {
         // 156 for each count, from the centre and without the coil's share: -429.7 of 1,024 in X.
         const auto stops = [](NvmImage nvm) { return stabilised(nvm).words(960, {1002, 0, -998, 0, 0, 98, 0, -2}); };
         attach(chip::imx343, {stops({1, 26})});
-        EXPECT_THAT(ois().hardStop, ElementsAre(testing::AnyOf(88919, 88920), testing::AnyOf(-88919, -88920), 156 * 314, -156 * 214));
+        EXPECT_THAT(ois().hardStop, testing::Pointwise(testing::DoubleNear(1), {156 * 570, -156 * 570, 156 * 314, -156 * 214}));
         attach(chip::imx303, {stops({1, 13, 13, 0, 0x30})});
         EXPECT_NEAR(ois().hardStop[0], 156 * (1000 - 344), 1);
     });

@@ -134,8 +134,15 @@ TEST_F(SensorDefects, RandomListsAgreeWithAMapOfThePixels) {
 TEST_F(SensorDefects, ThoseThatTheListHasNoRoomForAreDropped) {
     with_bus([&] {
         NvmImage nvm{3};
-        for (std::mt19937 random(1); std::uint8_t& byte : std::span(nvm).subspan(1504, 600))
-            byte = 0x44 + random() % 4 * 0x11; // far from the edges, and every count at its most
+        // Every section full, with a count that says even more: 251 pixels.
+        constexpr struct {
+            std::size_t at, entries, flagBits;
+        } sections[] = {{1504, 10, 0}, {1536, 20, 2}, {1602, 5, 0}, {1618, 40, 0}, {1739, 59, 0}, {1917, 16, 2}, {1970, 15, 1}};
+        for (unsigned row = 100; const auto& [at, entries, flagBits] : sections) {
+            nvm.put(at, 255);
+            for (std::size_t i = 0; i < entries; ++i, row += 10)
+                nvm.put_bits(8 * (at + 1) + i * (24 + flagBits), (100 << 12 | row) << flagBits, 24 + flagBits);
+        }
         attach(chip::imx314, {nvm});
         EXPECT_EQ(records(0).size(), 220u);
     });

@@ -42,9 +42,11 @@ TEST_F(SensorLink, TheAuxiliaryChannelCarriesFifteenBytes) {
 TEST_F(SensorLink, TheIMX257ComesUpAndGivesUpItsPolls) {
     with_bus([&] {
         attach(chip::imx257);
-        stream(0);
-        EXPECT_EQ(model->frame().width, 1920u);
-        EXPECT_EQ(model->frame().height, 1080u);
+        sensor->FullLinkTraining();
+        sensor->StreamingStart();
+        ASSERT_TRUE(model->is_streaming());
+        EXPECT_EQ(model->programmed()->width, 1920u);
+        EXPECT_EQ(model->programmed()->height, 1080u);
         EXPECT_THAT(said(), testing::AllOf(HasSubstr("Succeeded in reading dpcd 12 bytes"), Not(HasSubstr("ailed"))));
 
         model->stuck = chip::ImageSensor::Stuck::after_command;
@@ -138,9 +140,9 @@ TEST_F(SensorLink, OutputLevelsComeInStepsOf25) {
 }
 
 TEST_F(SensorLink, AFollowerKeepsStepWithItsLeader) {
+    FrameLog teleFrames;
+    chip::ImageSensor tele(board.clock(), chip::imx353);
     with_bus([&] {
-        chip::ImageSensor tele(board.clock(), chip::imx353);
-        FrameLog teleFrames;
         tele.set(true);
         tele.connect(&teleFrames);
         board.bus(bus_number).connect(tele.chip().bus_address, &tele);
@@ -161,7 +163,6 @@ TEST_F(SensorLink, AFollowerKeepsStepWithItsLeader) {
         ASSERT_GT(teleFrames.frames.size(), 1000u);
         EXPECT_EQ(teleFrames.frames[1000].start - receiver.frames[1000].start,
                   teleFrames.frames[0].start - receiver.frames[0].start);
-        board.bus(bus_number).connect(tele.chip().bus_address, nullptr);
     });
 }
 
