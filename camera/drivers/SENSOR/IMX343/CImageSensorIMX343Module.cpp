@@ -1,6 +1,9 @@
 // The module's memory, and what it says.
 
 #include "camera/common/SysUtil.h"
+#include "camera/drivers/NVMParser/legacy/CNVMParserV6.h"
+#include "camera/drivers/NVMParser/legacy/CNVMParserY37V1.h"
+#include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
 
@@ -84,9 +87,10 @@ void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest) {
     if (!oldest && !wanted) return;
     char name[nameSize];
     if (oldest) {
-        pNVMParser_.reset(new (std::nothrow) CNVMParserBase(NameAppend(name, "NVM"), this, image));
+        pNVMParser_.reset(new (std::nothrow) CNVMParserY37V1(NameAppend(name, "NVM"), this, image));
     } else {
-        pNVMParser_.reset(new (std::nothrow) CNVMParserBase(NameAppend(name, "NVM"), this, image));
+        pNVMParserDual_.reset(CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id));
+        pNVMParser_.reset(new (std::nothrow) CNVMParserV6(NameAppend(name, "NVM"), this, image));
     }
     PELLUM_CHECK_TEXT(ASSERT, "pNVMParser", pNVMParser_ != nullptr);
 }

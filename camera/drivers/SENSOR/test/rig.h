@@ -36,7 +36,7 @@ struct NvmImage : std::vector<std::uint8_t> {
 };
 
 struct SensorRig : PoweredBoard {
-    static constexpr unsigned bus_number = 1;
+    static constexpr unsigned bus_number = 2;
 
     SensorRig() { offer.platform = 194; }
 
@@ -71,7 +71,7 @@ struct SensorRig : PoweredBoard {
         fit(kind, std::move(module));
         sensor.reset(search(sensorArray));
         if (!sensor) sensor.reset(search(sensorArrayQ3x_CH2));
-        if (!sensor) std::abort();
+        PELLUM_CHECK(ASSERT, sensor != nullptr);
         sensor->ModuleInfoGet();
     }
 
