@@ -12,7 +12,7 @@ enum : std::uint32_t {
     DISTORTION_V1 = 0xC303,
     DISTORTION_V2 = 0xC304,
     DISTORTION_V5 = 0xC305,
-    DISTORTION_H2 = 0xC306, ///< sDistortionH2V1
+    DISTORTION_H2 = 0xC306,        ///< sDistortionH2V1
     DISTORTION_SENSOR_C4 = 0xC401, ///< sDistortionC4
 
     EXTRINSIC_SENSOR_C3 = 0xC300, ///< sExtSensorC3
@@ -95,7 +95,7 @@ struct sDistortionCalData {
         sDistortionC4 c4;
         sDistortionH2V1 h2;
     };
-    double calSensorTemp; ///< at the chart of 1000 mm
+    double calSensorTemp;               ///< at the chart of 1000 mm
     float sensorLimit, projectConstant; ///< only of the two layouts that sensors decode
     std::uint8_t dual_info_CalibrationPosture;
     std::uint8_t reserved1741;

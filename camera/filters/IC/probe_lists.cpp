@@ -23,7 +23,8 @@ constexpr sSensorProbe IMX313 = {CImageSensorIMX313::IsAttached, CSensorTuningPa
 constexpr sSensorProbe IMX314 = {CImageSensorIMX314::IsAttached, CSensorTuningParamIMX314::Create};
 constexpr sSensorProbe IMX343 = {CImageSensorIMX343::IsAttached, CSensorTuningParamIMX343::Create};
 constexpr sSensorProbe IMX353 = {CImageSensorIMX353::IsAttached, CSensorTuningParamIMX353::Create};
-constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached, CSensorTuningParamIMX353::Create};
+constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached,
+                                  CSensorTuningParamIMX353::Create};
 constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParamIMX354::Create};
 constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParamIMX356::Create};
 

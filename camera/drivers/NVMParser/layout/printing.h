@@ -6,7 +6,8 @@
 
 namespace nvm {
 
-/// A field of floats or doubles with its name. An array's name is a format for the element's number.
+/// A field of floats or doubles with its name. An array's name is a format for the element's
+/// number.
 struct Label {
     const char* name;
     Field field;

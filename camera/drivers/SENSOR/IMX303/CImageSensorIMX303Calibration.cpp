@@ -58,7 +58,8 @@ void decode_sensors(imx::Nvm nvm, sApsCalData& aps) {
     const auto latest = [nvm](std::size_t again, std::size_t first) {
         return nvm.s16(nvm.be16(again) != 0 ? again : first);
     };
-    aps.APS_West.ApsInitialTemp = aps.APS_East.ApsInitialTemp = aps.coil_init_temp = latest(1266, 1230);
+    aps.APS_West.ApsInitialTemp = aps.APS_East.ApsInitialTemp = aps.coil_init_temp =
+        latest(1266, 1230);
     aps.coil_res = latest(1264, 1228);
     aps.unnamed252[0] = static_cast<std::int16_t>(nvm[1446] * 0x101);
     aps.unnamed252[1] = static_cast<std::int16_t>(nvm[1445] * 0x101);
@@ -109,20 +110,22 @@ void decode_conditions(const Module& module, sApsCalData& aps) {
     const imx::Nvm nvm = module.nvm;
     const auto fixed = [nvm](std::size_t at) { return nvm.be16(at) / 256.0; };
     const bool fourth = module.build >> 4 == 4;
-    const double degrees = module.from(0x50)   ? celsius(nvm[1833])
+    const double degrees = module.from(0x50)    ? celsius(nvm[1833])
                            : module.is_single() ? fixed(1230)
                            : !fourth            ? fixed(1948)
                            : module.plant == 3  ? celsius(nvm[1948])
                                                 : nvm[1948];
     aps.aps_EFL_Model_T = aps.aps_PFL_temp = static_cast<float>(degrees);
     if (module.is_single() && !module.from(0x50) && !fourth) {
-        const bool apart = nvm[2176] == 253 || (module.plant == 2 && (nvm[5] == 50 || nvm[5] == 53));
+        const bool apart =
+            nvm[2176] == 253 || (module.plant == 2 && (nvm[5] == 50 || nvm[5] == 53));
         aps.aps_PFL_T = static_cast<float>(fixed(apart ? 1232 : 1230));
     }
 
     const bool packed = module.build >= 0x50; // 12 bits each
     aps.aps_W_ADC_PFL = packed ? nvm.s16(1814) >> 4 : nvm.s16(1898);
-    aps.aps_E_ADC_PFL = packed ? static_cast<std::int16_t>(nvm.be16(1815) << 4) >> 4 : nvm.s16(1848);
+    aps.aps_E_ADC_PFL =
+        packed ? static_cast<std::int16_t>(nvm.be16(1815) << 4) >> 4 : nvm.s16(1848);
 }
 
 } // namespace
@@ -131,7 +134,8 @@ void decode_conditions(const Module& module, sApsCalData& aps) {
 void CImageSensorIMX303::ModuleInfoGetGE() {
     const imx303::Module module(Nvm());
     Ois().flags |= OIS_CAL_NEW_CALCULATION;
-    Ois().calFudgeFactor = module.from(0x40) ? 1.0f : Nvm().be16(Nvm().bit(986, 2) ? 999 : 902) / 256.0f;
+    Ois().calFudgeFactor =
+        module.from(0x40) ? 1.0f : Nvm().be16(Nvm().bit(986, 2) ? 999 : 902) / 256.0f;
     OisCalDataLoadFromNVM();
     ApsCalDataLoadFromNVM();
     imx303::DistortionCalDataLoadFromNVM(module, pDistCalData_[0]);
@@ -141,7 +145,8 @@ void CImageSensorIMX303::ModuleInfoGetGE() {
 void CImageSensorIMX303::OisCalDataLoadFromNVM() {
     const imx303::Module module(Nvm());
     const imx::Nvm nvm = Nvm();
-    const std::size_t centre = module.project == imx303::GE && module.version == 13 && nvm.bit(986, 1) ? 987 : 920;
+    const std::size_t centre =
+        module.project == imx303::GE && module.version == 13 && nvm.bit(986, 1) ? 987 : 920;
     const int couplingAtStop = module.build == 0x30 || module.build >= 0x40 ? 818 : 1024;
     imx::decode_ois(nvm, {{nvm.s16(centre), nvm.s16(centre + 2)}, nvm[0], couplingAtStop}, Ois());
     if (module.from(0x40)) Ois().controllerVersion = 2;
@@ -153,9 +158,12 @@ void CImageSensorIMX303::ApsCalDataLoadFromNVM() {
     const imx303::Module module(Nvm());
     const imx::Nvm nvm = Nvm();
     sApsCalData& aps = Aps();
-    const auto kind = module.project == imx303::GE ? wide : module.project == imx303::GF ? tele : other;
+    const auto kind = module.project == imx303::GE   ? wide
+                      : module.project == imx303::GF ? tele
+                                                     : other;
     imx::decode_aps(nvm, {kind, nvm[0], 928, 2350}, aps);
-    imx::set_focus_peaks(kind, nvm.be16(LegacyFocusLimitsAt() - 6), nvm.be16(LegacyFocusLimitsAt() - 4), aps);
+    imx::set_focus_peaks(kind, nvm.be16(LegacyFocusLimitsAt() - 6),
+                         nvm.be16(LegacyFocusLimitsAt() - 4), aps);
     imx303::decode_sensors(nvm, aps);
     imx303::decode_sensitivity(module, aps);
     imx303::decode_focal_length(module, aps);

@@ -17,8 +17,12 @@ struct Module {
     /// Version 10 counts its builds apart, and has all in its first form.
     bool from(std::uint8_t firstBuild) const { return build >= firstBuild && version != 10; }
     /// A wide camera without a tele camera beside it.
-    bool is_single() const { return project == GE && (version == 10 || version == 12 || version == 22); }
-    float focal_length() const { return project == GF ? imx::tele_focal_length : imx::wide_focal_length; }
+    bool is_single() const {
+        return project == GE && (version == 10 || version == 12 || version == 22);
+    }
+    float focal_length() const {
+        return project == GF ? imx::tele_focal_length : imx::wide_focal_length;
+    }
 
     imx::Nvm nvm;
     std::uint8_t project = nvm[1], version = nvm[2], plant = nvm[3] >> 3, build = nvm[4];
@@ -29,7 +33,8 @@ constexpr double celsius(double reading) { return reading * 0.4111 - 9.7984; }
 
 void DistortionCalDataLoadFromNVM(const Module& module, sDistortionCalData& record);
 void GFExtBaseCalDataLoadFromNVM(const Module& module, sExtBaseCalData& record);
-void ShowDistortionData(PellumPrinter print, const Module& module, const sDistortionCalData& record);
+void ShowDistortionData(PellumPrinter print, const Module& module,
+                        const sDistortionCalData& record);
 void ShowExtBaseData(PellumPrinter print, const sExtBaseCalData& record);
 
 } // namespace imx303

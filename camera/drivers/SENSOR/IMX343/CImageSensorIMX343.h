@@ -6,8 +6,6 @@
 #include "camera/drivers/SENSOR/IMX343/IMX343RegSetting.h"
 #include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
 
-#include <memory>
-
 namespace PDAF {
 enum SensorID : std::uint32_t;
 }
@@ -43,6 +41,7 @@ class CImageSensorIMX343 : public CImageSensorLinked {
 
     CImageSensorIMX343(const char* name, CObject* parent, CSMBusController* bus,
                        const sSensorModuleDeviceData* module, bool fake);
+    ~CImageSensorIMX343() override { ParsersDelete(); }
 
     using CImageSensorLinked::AnalogGainUpdate, CImageSensorLinked::DigitalGainUpdate;
     using CImageSensorLinked::ExposureUpdate, CImageSensorLinked::ExposureWithTotalVUpdate;
@@ -179,7 +178,7 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     /// The oldest modules get their own parser. Others get the general ones, if they are `wanted`.
     void ParsersCreate(bool wanted, bool knowsOldest = true);
     /// The better of the two, or null.
-    CNVMParserBase* Parser() const { return pNVMParserDual_ ? pNVMParserDual_.get() : pNVMParser_.get(); }
+    CNVMParserBase* Parser() const { return pNVMParserDual_ ? pNVMParserDual_ : pNVMParser_; }
     void ModuleInfoGet_New();
     void ModuleInfoGetGB();
     /// The actuator's codes are stored less `focusOffset`.
@@ -189,7 +188,7 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     void LoadDefectTable(unsigned short nvmBase, unsigned short hermitBase,
                          unsigned short columnOffset, unsigned short rowOffset);
 
-    std::unique_ptr<CNVMParserBase> pNVMParser_, pNVMParserDual_;
+    CNVMParserBase *pNVMParser_ = nullptr, *pNVMParserDual_ = nullptr; ///< its own
     bool newLayout_ = false; ///< of the module's memory: in sections
     std::uint8_t linkSetting_ = 0x11;
     std::uint32_t coarseStep_ = 2;
@@ -198,6 +197,7 @@ class CImageSensorIMX343 : public CImageSensorLinked {
 
   private:
     bool WantsLatePatch() const;
+    void ParsersDelete();
     bool IsParsed() const { return newLayout_ && Parser() != nullptr; }
     /// 0 in a module that was never programmed.
     std::uint8_t NvmRevision() const { return Nvm()[newLayout_ ? 2 : 0]; }

@@ -107,7 +107,8 @@ void CImageSensorIMX343::ApsCalDataLoadFromNVM() {
     if (kind == wide) {
         nvm::decode(imx343::project_25, nvm, aps);
         if (aps.PFL_Temp_Delta == 0) aps.PFL_Temp_Delta = aps.EFL_Temp_Delta;
-        aps.unnamed236[1] = static_cast<float>(imx::focal_length(nvm, 1658, imx::wide_focal_length));
+        aps.unnamed236[1] =
+            static_cast<float>(imx::focal_length(nvm, 1658, imx::wide_focal_length));
         aps.SingleModulePFL = (aps.EFL + static_cast<std::int16_t>(2 * nvm.be16(1316))) / 65536.0f;
     }
     imx::set_focus_peaks(first ? wide : kind, nvm.be16(58), nvm.be16(60), aps);
@@ -123,7 +124,9 @@ int CImageSensorIMX343::ApsCalDataGet(sApsCalData* data) {
 }
 
 int CImageSensorIMX343::DistCalDataGet(sDistortionCalData* data) {
-    return data != nullptr && Parser() != nullptr ? static_cast<int>(Parser()->GetDistortionCalData(data)) : 1;
+    return data != nullptr && Parser() != nullptr
+               ? static_cast<int>(Parser()->GetDistortionCalData(data))
+               : 1;
 }
 
 int CImageSensorIMX343::ExtBaseCalDataGet(sExtBaseCalData* data) {
@@ -144,7 +147,8 @@ int CImageSensorIMX343::ExtBaseCalDataSet(sExtBaseCalData* data) {
         aps.EFL_Model_Temp_COE = static_cast<float>(pair.wideDEFLdt * 1000);
     else
         pair.wideDEFLdt = aps.EFL_Model_Temp_COE / 1000.0;
-    const double charts[] = {pair.disChart400, pair.disChart700, pair.disChart1000, pair.disChart2000};
+    const double charts[] = {pair.disChart400, pair.disChart700, pair.disChart1000,
+                             pair.disChart2000};
     if (std::ranges::count(charts, 0.0) == 0) std::ranges::copy(charts, aps.AFCalDistance);
     DacFromPFL();
     return 0;
@@ -167,25 +171,30 @@ int CImageSensorIMX343::DacFromPFL() {
     };
     const sExtSinglePair& pair = pBaseCalData_[0].single;
     const auto image_distance = [&](double temperature, double chart) {
-        const double focalLength = (temperature - pair.refTemp) * (wide ? pair.wideDEFLdt : pair.teleDEFLdt) +
-                                   (wide ? pair.wideTempCorrectedEFL : pair.teleTempCorrectedEFL);
+        const double focalLength =
+            (temperature - pair.refTemp) * (wide ? pair.wideDEFLdt : pair.teleDEFLdt) +
+            (wide ? pair.wideTempCorrectedEFL : pair.teleTempCorrectedEFL);
         return 1 / (1 / focalLength - 1 / chart);
     };
     std::array<double, 4> xs, ys;
     for (std::size_t i = 0; const int chart : {0, 1, 2, 4}) {
         constexpr int sharpest = 2;
         const sDistortionChartC3& measured = distortion[0].c3.charts[chart];
-        const int code = arch::saturate<std::int16_t>(measured.focus_dac[sharpest]) + (wide ? 1024 : 0);
+        const int code =
+            arch::saturate<std::int16_t>(measured.focus_dac[sharpest]) + (wide ? 1024 : 0);
         xs[i] = position(static_cast<std::int16_t>(code));
-        ys[i++] = image_distance(measured.focus_sensor_temp[sharpest], distortionChartDistances[chart]);
+        ys[i++] =
+            image_distance(measured.focus_sensor_temp[sharpest], distortionChartDistances[chart]);
     }
 
     const imx343::Line line(xs, ys);
     pflToDac_ = {};
     if (!line.exists) return 0;
     const sApsCalData& aps = Aps();
-    const double far = line.above(position(aps.infdPeak), image_distance(aps.AFCalTempInfInt, aps.AFCalDistanceInf));
-    const double near = line.above(position(aps.mcupPeak), image_distance(aps.AFCalTempMacroInt, aps.AFCalDistanceMacro));
+    const double far = line.above(position(aps.infdPeak),
+                                  image_distance(aps.AFCalTempInfInt, aps.AFCalDistanceInf));
+    const double near = line.above(position(aps.mcupPeak),
+                                   image_distance(aps.AFCalTempMacroInt, aps.AFCalDistanceMacro));
     pflToDac_ = {static_cast<float>(line.slope * 1000), static_cast<float>((near - far) * 500),
                  static_cast<float>(line.offset * 1000)};
     return 0;
@@ -200,10 +209,15 @@ void CImageSensorIMX343::FocusCalibrationDump() {
     const PellumPrinter print = Outputter();
     PrintFocusCodes(label, moduleInfo_->VCMInfUp, moduleInfo_->VCMMacroDown);
     PrintFocusPeaks(label, aps.infdPeak, aps.mcupPeak);
-    print("%s APS_sensor_infinity_temp:                                 %8.8f\n", label, aps.AFCalTempInf);
-    print("%s APS_sensor_macro_temp:                                    %8.8f\n", label, aps.AFCalTempMacro);
-    print("%s APS_infinity_ChartDistance:                               %8.8f\n", label, aps.AFCalDistanceInf);
-    print("%s APS_macro_ChartDistance:                                  %8.8f\n", label, aps.AFCalDistanceMacro);
-    print("%s vcm sag                                                   %8.8f\n", label, aps.VCMSag_um);
+    print("%s APS_sensor_infinity_temp:                                 %8.8f\n", label,
+          aps.AFCalTempInf);
+    print("%s APS_sensor_macro_temp:                                    %8.8f\n", label,
+          aps.AFCalTempMacro);
+    print("%s APS_infinity_ChartDistance:                               %8.8f\n", label,
+          aps.AFCalDistanceInf);
+    print("%s APS_macro_ChartDistance:                                  %8.8f\n", label,
+          aps.AFCalDistanceMacro);
+    print("%s vcm sag                                                   %8.8f\n", label,
+          aps.VCMSag_um);
     print("\n");
 }

@@ -79,18 +79,23 @@ void CImageSensorIMX343::ModuleLoad() {
 
 // --- what it says --------------------------------------------------------------------------------
 
+void CImageSensorIMX343::ParsersDelete() {
+    delete std::exchange(pNVMParser_, nullptr);
+    delete std::exchange(pNVMParserDual_, nullptr);
+}
+
 void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest) {
     const std::span image(nvmData_, nvmDataSize_);
     const bool oldest = knowsOldest && (image[0] == 20 || image[0] == 243) && image[4] == 'P';
-    pNVMParser_ = nullptr;
-    pNVMParserDual_ = nullptr;
+    ParsersDelete();
     if (!oldest && !wanted) return;
     char name[nameSize];
     if (oldest) {
-        pNVMParser_.reset(new (std::nothrow) CNVMParserY37V1(NameAppend(name, "NVM"), this, image));
+        pNVMParser_ = new (std::nothrow) CNVMParserY37V1(NameAppend(name, "NVM"), this, image);
     } else {
-        pNVMParserDual_.reset(CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id));
-        pNVMParser_.reset(new (std::nothrow) CNVMParserV6(NameAppend(name, "NVM"), this, image));
+        pNVMParserDual_ =
+            CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id);
+        pNVMParser_ = new (std::nothrow) CNVMParserV6(NameAppend(name, "NVM"), this, image);
     }
     PELLUM_CHECK_TEXT(ASSERT, "pNVMParser", pNVMParser_ != nullptr);
 }
@@ -179,8 +184,10 @@ void CImageSensorIMX343::LoadDefectTable(unsigned short nvmBase, unsigned short 
 
 void CImageSensorIMX343::FocusPixelsDecode(const CNVMParserBase* parser) {
     if (!pPDAFUnit_) pPDAFUnit_ = {sizeof(PDAF::SensorUnit), "pPDAFUnit != nullptr"};
-    const std::uint8_t* const gains = parser != nullptr ? parser->GetFocusPixelGainMap().data() : nvmData_ + 0x7C0;
-    const std::uint8_t* const crosstalk = parser != nullptr ? parser->GetFocusPixelXtalk().data() : nvmData_ + 0x900;
+    const std::uint8_t* const gains =
+        parser != nullptr ? parser->GetFocusPixelGainMap().data() : nvmData_ + 0x7C0;
+    const std::uint8_t* const crosstalk =
+        parser != nullptr ? parser->GetFocusPixelXtalk().data() : nvmData_ + 0x900;
     PDAF::SensorUnit::Decode(*pPDAFDescr_, gains, 0, crosstalk, 0,
                              *reinterpret_cast<PDAF::SensorUnit*>(pPDAFUnit_.get()));
 }

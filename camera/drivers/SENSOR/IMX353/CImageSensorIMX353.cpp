@@ -32,7 +32,7 @@ void CImageSensorIMX353::ModuleDecode() {
     else
         ModuleInfoGet_Old(0);
     hsOutputLevel_ = DefaultHsOutputLevel();
-    FocusPixelsDecode(pNVMParserDual_.get());
+    FocusPixelsDecode(pNVMParserDual_);
 }
 
 void CImageSensorIMX353::ProcessSet(unsigned int process) {

@@ -63,7 +63,8 @@ imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets,
     const bool binned = imx::is_binned(mode);
     const unsigned int height = mode.height >> IsSifrOnGet(set);
     // The second exposure is read half a frame later, or as late as it still fits.
-    const unsigned int lag = std::min(mode.frameLength / 2, mode.frameLength - height - integrationMargin_);
+    const unsigned int lag =
+        std::min(mode.frameLength / 2, mode.frameLength - height - integrationMargin_);
     imx::RegisterList list(sets.modeCounts[set]);
     list.add({chip_.registers.exposure(imx::initial_exposure),
               chip_.registers.frameLength(mode.frameLength),

@@ -19,7 +19,8 @@ std::uint16_t start_step(Nvm nvm, std::uint8_t nvmRevision) {
     return nvm.be16(has_two_steps(nvmRevision) ? 1219 : 1212);
 }
 
-// --- the stabiliser: each word of X has that of Y behind it ----------------------------------------
+// --- the stabiliser: each word of X has that of Y behind it
+// ----------------------------------------
 
 constexpr std::size_t ois_scale = 896, ois_centre = 920, ois_gain = 926, ois_coupling = 946;
 constexpr std::size_t ois_stops = 960;
@@ -41,8 +42,8 @@ void decode_axis_uncoupled(Nvm nvm, unsigned axis, sOisCalData& ois) {
     const double gain = nvm.be16(ois_gain + 2 * axis);
     const int centre = nvm[ois_centre + 2 * axis];
     ois.hToMicrons[axis] = whole((gain != 0 ? 65536 / gain : 32) * microns);
-    ois.micronsToB[axis] =
-        static_cast<std::int16_t>(microns != 0 ? nvm.be16(ois_scale + 2 * axis) * 256 / microns : 0);
+    ois.micronsToB[axis] = static_cast<std::int16_t>(
+        microns != 0 ? nvm.be16(ois_scale + 2 * axis) * 256 / microns : 0);
     ois.emCoupling[axis] = nvm.be16(ois_coupling + 2 * axis) * 256;
     ois.neutralHallPosition[axis] =
         whole(nvm[ois_centre + 2 * axis + 1] / 256.0 + (centre < 128 ? centre : centre - 254));
@@ -57,7 +58,8 @@ double measured_stop(Nvm nvm, unsigned stop, int couplingAtStop, const sOisCalDa
         const unsigned word = !coupled && stop == OIS_STOP_NX ? 1 - axis : axis;
         const double reading = nvm.s16(ois_stops + 4 * stop + 2 * word);
         const double gain = ois.hToMicrons[axis] / 256.0;
-        const double field = 1.0 * drive[stop][axis] * couplingAtStop * ois.emCoupling[axis] / 65536;
+        const double field =
+            1.0 * drive[stop][axis] * couplingAtStop * ois.emCoupling[axis] / 65536;
         const std::int32_t centre = ois.neutralHallPosition[axis];
         const double microns = coupled ? gain * std::trunc(reading - centre / 256 + field)
                                        : std::trunc((reading - centre) * gain);
@@ -71,12 +73,14 @@ void decode_stops(Nvm nvm, int couplingAtStop, sOisCalData& ois) {
     constexpr std::int32_t least = 90 * 256;
     const bool measured = nvm.big(ois_stops, 8) != 0 || nvm.big(ois_stops + 8, 8) != 0;
     for (unsigned stop = 0; stop < OIS_STOPS; ++stop) {
-        const std::int32_t position = measured ? whole(measured_stop(nvm, stop, couplingAtStop, ois)) : 0;
+        const std::int32_t position =
+            measured ? whole(measured_stop(nvm, stop, couplingAtStop, ois)) : 0;
         ois.hardStop[stop] = stop % 2 == 0 ? std::max(position, least) : std::min(position, -least);
     }
 }
 
-// --- the focus actuator ----------------------------------------------------------------------------
+// --- the focus actuator
+// ----------------------------------------------------------------------------
 
 constexpr Row aps_rows[] = {
     {1208, u16be.times(1.0f / 256), APS(AFResFrequency)},
@@ -152,7 +156,8 @@ void decode_steps(Nvm nvm, const ApsRules& rules, sApsCalData& aps) {
 void decode_ois(Nvm nvm, const OisRules& rules, sOisCalData& ois) {
     const bool coupled = (ois.flags & OIS_CAL_NEW_CALCULATION) != 0;
     const auto radians = [nvm](std::size_t at) {
-        return static_cast<float>(static_cast<double>(nvm.big(at, 3)) / 256 * std::numbers::pi / 180);
+        return static_cast<float>(static_cast<double>(nvm.big(at, 3)) / 256 * std::numbers::pi /
+                                  180);
     };
     for (unsigned axis = 0; axis < 2; ++axis) {
         if (coupled)
@@ -182,7 +187,8 @@ void decode_aps(Nvm nvm, const ApsRules& rules, sApsCalData& aps) {
     decode_steps(nvm, rules, aps);
 
     const bool tele = rules.kind == ApsRules::tele;
-    if (rules.kind != ApsRules::other) aps.ApsControllerVersion = !tele ? 4 : aps.AFResFrequency < 80 ? 6 : 7;
+    if (rules.kind != ApsRules::other)
+        aps.ApsControllerVersion = !tele ? 4 : aps.AFResFrequency < 80 ? 6 : 7;
     aps.bottomEndStopZDAC = static_cast<std::int16_t>(model.be16(1424) + (tele ? 0 : 1024));
     aps.topEndStopZDAC = static_cast<std::int16_t>(model.be16(1426) + (tele ? 0 : 1024));
     // Only the tele modules' charts were measured.

@@ -1,6 +1,6 @@
 #pragma once
-// The calibration of stabiliser and focus in modules of the older layout, as far as all of them have
-// it in the same form. A record's other fields keep what they hold.
+// The calibration of stabiliser and focus in modules of the older layout, as far as all of them
+// have it in the same form. A record's other fields keep what they hold.
 
 #include "camera/drivers/SENSOR/family/Nvm.h"
 #include "camera/records/focus_calibration.h"

@@ -14,7 +14,10 @@ using testing::ElementsAre;
 struct SensorCalibration : SensorRig {
     /// 64 counts of a Hall sensor are 128 µm / 312; H1 lies along X and H2 along Y.
     static NvmImage stabilised(NvmImage nvm) {
-        nvm.words(896, {1220, 2440}).put(902, 0x0100, 2).words(920, {512, -512}).words(926, {1024, 1024});
+        nvm.words(896, {1220, 2440})
+            .put(902, 0x0100, 2)
+            .words(920, {512, -512})
+            .words(926, {1024, 1024});
         return nvm.put(939, 90 << 8, 3).words(946, {128, 128});
     }
 
@@ -58,18 +61,30 @@ TEST_F(SensorCalibration, TheStabiliser) {
         EXPECT_THAT(ois().neutralHallPosition, ElementsAre(256, -128));
 
         // 156 for each count, from the centre and without the coil's share: -429.7 of 1,024 in X.
-        const auto stops = [](NvmImage nvm) { return stabilised(nvm).words(960, {1002, 0, -998, 0, 0, 98, 0, -2}); };
+        const auto stops = [](NvmImage nvm) {
+            return stabilised(nvm).words(960, {1002, 0, -998, 0, 0, 98, 0, -2});
+        };
         attach(chip::imx343, {stops({1, 26})});
-        EXPECT_THAT(ois().hardStop, testing::Pointwise(testing::DoubleNear(1), {156 * 570, -156 * 570, 156 * 314, -156 * 214}));
+        EXPECT_THAT(ois().hardStop,
+                    testing::Pointwise(testing::DoubleNear(1),
+                                       {156 * 570, -156 * 570, 156 * 314, -156 * 214}));
         attach(chip::imx303, {stops({1, 13, 13, 0, 0x30})});
         EXPECT_NEAR(ois().hardStop[0], 156 * (1000 - 344), 1);
     });
 }
 
 TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX343sModules) {
-    NvmImage nvm = NvmImage{2, 14, 7, 0, 9}.words(58, {-100, 200}).words(1219, {10, 20}).words(1256, {0x1980});
-    nvm.words(1266, {-64}).put(1308, 0x10).put(1311, 0x80).words(1316, {-0x2000}).words(1370, {0x0180});
-    nvm.put(1404, 0x280000, 3).put(1448, 0xA0000001, 4).put(1764, 0x80640001, 4).words(964, {0x8501});
+    NvmImage nvm =
+        NvmImage{2, 14, 7, 0, 9}.words(58, {-100, 200}).words(1219, {10, 20}).words(1256, {0x1980});
+    nvm.words(1266, {-64})
+        .put(1308, 0x10)
+        .put(1311, 0x80)
+        .words(1316, {-0x2000})
+        .words(1370, {0x0180});
+    nvm.put(1404, 0x280000, 3)
+        .put(1448, 0xA0000001, 4)
+        .put(1764, 0x80640001, 4)
+        .words(964, {0x8501});
     with_bus([&] {
         attach(chip::imx343, {nvm});
         EXPECT_EQ(aps<std::uint8_t>(340), 25);
@@ -84,7 +99,8 @@ TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX343sModules) {
         EXPECT_EQ(aps<float>(732), 25.5f);
         EXPECT_EQ(aps<float>(760), 100.0f);
         EXPECT_EQ(aps<float>(776), 400.0f);
-        EXPECT_EQ((aps<std::array<std::uint16_t, 2>>(810)), (std::array<std::uint16_t, 2>{924, 1224}));
+        EXPECT_EQ((aps<std::array<std::uint16_t, 2>>(810)),
+                  (std::array<std::uint16_t, 2>{924, 1224}));
         EXPECT_EQ(aps<std::uint16_t>(820), 1034);
         EXPECT_EQ(aps<std::uint16_t>(824), 1044);
 
@@ -110,8 +126,13 @@ TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX343sModules) {
 }
 
 TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX303sModules) {
-    NvmImage nvm = NvmImage{0, 13, 12, 0, 0x30}.put(1214, -50).words(1230, {0x1980}).words(1266 + 928, {64});
-    nvm.words(1256, {1, 2, 3, 4}).words(900, {0x3412}).put(1814, 0xFFE005, 3).put(1833, 100).words(1843, {0x8100});
+    NvmImage nvm =
+        NvmImage{0, 13, 12, 0, 0x30}.put(1214, -50).words(1230, {0x1980}).words(1266 + 928, {64});
+    nvm.words(1256, {1, 2, 3, 4})
+        .words(900, {0x3412})
+        .put(1814, 0xFFE005, 3)
+        .put(1833, 100)
+        .words(1843, {0x8100});
     with_bus([&] {
         attach(chip::imx303, {nvm});
         EXPECT_EQ(aps<float>(192), 1.5f);
@@ -134,7 +155,11 @@ TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX303sModules) {
 TEST_F(SensorCalibration, TheOpticsInBothLayouts) {
     NvmImage nvm = NvmImage{0, 13, 13, 0, 0x30}.put(1504, 0x80000002, 4).words(1518, {0x8000});
     nvm.put(1526 + 32 + 26, 0xA00000000001, 6).put(1974 + 3 * 36 + 32, 0x83000001, 4);
-    nvm.words(1774 + 40 + 8, {-2}).words(1924 + 20 + 4, {0x64C1}).words(2144, {7}).put(932, 0x82800001, 4).put(919, 3);
+    nvm.words(1774 + 40 + 8, {-2})
+        .words(1924 + 20 + 4, {0x64C1})
+        .words(2144, {7})
+        .put(932, 0x82800001, 4)
+        .put(919, 3);
     with_bus([&] {
         const auto record = std::make_unique<sDistortionCalData>();
         attach(chip::imx303, {nvm});
@@ -146,17 +171,20 @@ TEST_F(SensorCalibration, TheOpticsInBothLayouts) {
         EXPECT_EQ(+record->c3.dynamic_approx_coef[7], 3.0);
         EXPECT_EQ(+record->c3.charts[4].focus_dac[4], -2.0);
         EXPECT_DOUBLE_EQ(+record->calSensorTemp, 0x64C1 / 256.0 * 0.4111 - 9.7984);
-        EXPECT_THAT(dump(100), HasSubstr("\n         ge_dis_chart400_galdrin_b1 = 7.0000000000000000\n"));
+        EXPECT_THAT(dump(100),
+                    HasSubstr("\n         ge_dis_chart400_galdrin_b1 = 7.0000000000000000\n"));
 
         attach(chip::imx313, {nvm.put(1, 14)});
-        EXPECT_THAT(dump(101), testing::AllOf(HasSubstr("ext_base_trans_y = 2.5000"), HasSubstr("posture = 3")));
+        EXPECT_THAT(dump(101), testing::AllOf(HasSubstr("ext_base_trans_y = 2.5000"),
+                                              HasSubstr("posture = 3")));
 
         attach(chip::imx313, {nvm.put(4, 0x40)});
         ASSERT_EQ(sensor->DistCalDataGet(record.get()), 0);
         EXPECT_EQ(+record->version, 0xC401u);
         EXPECT_EQ(+record->c4.charts[0].galdrin_b1, 0.0f);
-        EXPECT_THAT(dump(100), HasSubstr("gf_dis_chart1000_focus3_sensor_temp = 100.000000\n"
-                                         "         gf_dis_chart1000_focus3_driver_temp = -16.000000\n"));
+        EXPECT_THAT(dump(100),
+                    HasSubstr("gf_dis_chart1000_focus3_sensor_temp = 100.000000\n"
+                              "         gf_dis_chart1000_focus3_driver_temp = -16.000000\n"));
     });
 }
 

@@ -8,7 +8,8 @@ using SensorLink = SensorRig;
 
 TEST_F(SensorLink, EachSensorTrainsOrSaysWhyNot) {
     with_bus([&] {
-        for (const auto* kind : {&chip::imx303, &chip::imx313, &chip::imx343, &chip::imx353, &chip::imx356}) {
+        for (const auto* kind :
+             {&chip::imx303, &chip::imx313, &chip::imx343, &chip::imx353, &chip::imx356}) {
             SCOPED_TRACE(kind->name);
             attach(*kind);
             sensor->DbgLevelSet(10);
@@ -20,8 +21,9 @@ TEST_F(SensorLink, EachSensorTrainsOrSaysWhyNot) {
 
             model->stuck = chip::ImageSensor::Stuck::after_command;
             EXPECT_EQ(sensor->FullLinkTraining(), 0);
-            EXPECT_THAT(said(), testing::AllOf(HasSubstr("LPDP:AUX ready status stuck!"),
-                                               HasSubstr("LPDP full link training had failed: 0x00")));
+            EXPECT_THAT(said(),
+                        testing::AllOf(HasSubstr("LPDP:AUX ready status stuck!"),
+                                       HasSubstr("LPDP full link training had failed: 0x00")));
         }
     });
 }
@@ -47,7 +49,8 @@ TEST_F(SensorLink, TheIMX257ComesUpAndGivesUpItsPolls) {
         ASSERT_TRUE(model->is_streaming());
         EXPECT_EQ(model->programmed()->width, 1920u);
         EXPECT_EQ(model->programmed()->height, 1080u);
-        EXPECT_THAT(said(), testing::AllOf(HasSubstr("Succeeded in reading dpcd 12 bytes"), Not(HasSubstr("ailed"))));
+        EXPECT_THAT(said(), testing::AllOf(HasSubstr("Succeeded in reading dpcd 12 bytes"),
+                                           Not(HasSubstr("ailed"))));
 
         model->stuck = chip::ImageSensor::Stuck::after_command;
         unsigned char byte;
@@ -65,18 +68,12 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
         int answer;
         std::uint64_t bits_a_second;
     } cases[] = {
-        {chip::imx343, 1, 0, 6'100'000'000},
-        {chip::imx343, 5, 1, 6'216'000'000},
-        {chip::imx343, 32000, 0, 6'400'000'000},
-        {chip::imx343, 29000, 1, 6'216'000'000},
-        {chip::imx353, 3, 0, 5'990'000'000},
-        {chip::imx353, 4096, 1, 6'216'000'000},
-        {chip::imx353, 4097, 0, 819'400'000},
-        {chip::imx303, 25000, 0, 5'000'000'000},
-        {chip::imx303, 27100, 1, 5'150'000'000},
-        {chip::imx314, 16, 0, 1'545'000'000},
-        {chip::imx354, 17, 1, 1'555'000'000},
-        {chip::imx229, 4, 0, 804'000'000},
+        {chip::imx343, 1, 0, 6'100'000'000},     {chip::imx343, 5, 1, 6'216'000'000},
+        {chip::imx343, 32000, 0, 6'400'000'000}, {chip::imx343, 29000, 1, 6'216'000'000},
+        {chip::imx353, 3, 0, 5'990'000'000},     {chip::imx353, 4096, 1, 6'216'000'000},
+        {chip::imx353, 4097, 0, 819'400'000},    {chip::imx303, 25000, 0, 5'000'000'000},
+        {chip::imx303, 27100, 1, 5'150'000'000}, {chip::imx314, 16, 0, 1'545'000'000},
+        {chip::imx354, 17, 1, 1'555'000'000},    {chip::imx229, 4, 0, 804'000'000},
     };
     with_bus([&] {
         for (const auto& it : cases) {
@@ -87,7 +84,8 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
             sensor->DigitalGainUpdate(256);
             EXPECT_EQ(next_frame().signal.bits_a_second, it.bits_a_second);
             const unsigned long index = it.answer == 0 ? it.request : 0;
-            EXPECT_EQ(it.chip.has_link() ? sensor->LpdpFreqGet(index) : sensor->MipiFreqGet(index), it.bits_a_second);
+            EXPECT_EQ(it.chip.has_link() ? sensor->LpdpFreqGet(index) : sensor->MipiFreqGet(index),
+                      it.bits_a_second);
         }
     });
 }

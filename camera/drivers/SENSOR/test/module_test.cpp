@@ -24,7 +24,8 @@ struct SensorModuleData : SensorRig {
         }
     }
 
-    static std::vector<std::uint8_t> put_shading(NvmImage& nvm, std::size_t at, std::size_t size, bool withHeader) {
+    static std::vector<std::uint8_t> put_shading(NvmImage& nvm, std::size_t at, std::size_t size,
+                                                 bool withHeader) {
         std::vector<std::uint8_t> grid(size);
         std::iota(grid.begin(), grid.end(), 7);
         nvm.put(at, 0x031122, 3);
@@ -83,17 +84,21 @@ TEST_F(SensorModuleData, EachLayoutComesBackAsWritten) {
         int infinity, macro;
     } cases[] = {
         {chip::imx343, older({1, 25}), 19, 96, 660, false, 824, 1324},
-        {chip::imx343, NvmImage{1, 25}.put(80, 3).words(81, ratios).words(89, {5, -1024}), 19, 96, 660, false, 1029, 2047},
+        {chip::imx343, NvmImage{1, 25}.put(80, 3).words(81, ratios).words(89, {5, -1024}), 19, 96,
+         660, false, 1029, 2047},
         {chip::imx353, older({1, 26}).words(64, {200}), 19, 96, 660, false, 200, 300},
         {chip::imx356, older({1, 26}).words(64, {200, 0}), 19, 96, 660, false, 200, 2047},
         {chip::imx303, older({1, 13, 13, 0, 0x30}), 19, 96, 660, false, 412, 662},
-        {chip::imx303, older({1, 13, 12, 0x10, 0x30}).words(58, {-220}), 19, 96, 660, false, 397, 662},
+        {chip::imx303, older({1, 13, 12, 0x10, 0x30}).words(58, {-220}), 19, 96, 660, false, 397,
+         662},
         {chip::imx303, older({1, 13, 13, 0, 0x50}).put(1214, -22), 19, 96, 660, true, 412, 712},
         {chip::imx313, older({1, 14, 0, 0x0A, 0x60}), 19, 96, 660, false, 824, 1324},
         {chip::imx313, older({1, 14, 0, 0, 0x51}).words(64, {200}), 19, 96, 660, false, 200, 446},
-        {chip::imx314, NvmImage{3}.words(32, {0x23F1, 0x5604, 0x8907, 0xBC0A}), 64, 288, 468, false, 0, 0},
+        {chip::imx314, NvmImage{3}.words(32, {0x23F1, 0x5604, 0x8907, 0xBC0A}), 64, 288, 468, false,
+         0, 0},
         {chip::imx354, NvmImage{240}.put(80, 1).words(81, ratios), 19, 96, 468, true, 0, 0},
-        {chip::imx229, NvmImage{}.put(32, 0x2000, 2).put(36, 0x124578AB369C, 6), 64, 96, 396, false, 32, 255},
+        {chip::imx229, NvmImage{}.put(32, 0x2000, 2).put(36, 0x124578AB369C, 6), 64, 96, 396, false,
+         32, 255},
     };
     with_bus([&] {
         for (const auto& it : cases) {
@@ -123,7 +128,8 @@ TEST_F(SensorModuleData, EachLayoutComesBackAsWritten) {
 
 TEST_F(SensorModuleData, TheFrontModulesShadingCornersAreMovedOut) {
     with_bus([&] {
-        NvmImage nvm = NvmImage{3}.put(288, 0x13).words(291, {100 << 8 | 200}).words(302, {50 << 8 | 100});
+        NvmImage nvm =
+            NvmImage{3}.put(288, 0x13).words(291, {100 << 8 | 200}).words(302, {50 << 8 | 100});
         attach(chip::imx314, {nvm.put(288 + 471, -450)});
         std::vector<std::uint8_t> expected(&nvm[291], &nvm[291 + 468]);
         expected[0] = 100 - 22;
@@ -188,15 +194,17 @@ TEST_F(SensorModuleData, RandomAndBlankMemoriesDoNoHarm) {
     machine.limit_time(std::chrono::hours(10));
     with_bus([&] {
         // Beginnings that lead into each of the layouts.
-        const std::vector<std::uint8_t> heads[] = {{}, {254, 0, 1}, {255, 0, 2}, {3}, {1, 25}, {1, 26},
-                                                   {1, 13, 12}, {1, 14, 0, 0, 0x40}, {20, 24, 0, 0, 'P'}};
+        const std::vector<std::uint8_t> heads[] = {
+            {},          {254, 0, 1},         {255, 0, 2},        {3}, {1, 25}, {1, 26},
+            {1, 13, 12}, {1, 14, 0, 0, 0x40}, {20, 24, 0, 0, 'P'}};
         std::mt19937 random(1);
         for (const auto* kind : all_chips) {
             for (unsigned round = 0; round < 2 + sensor_test_rounds(3); ++round) {
                 NvmImage nvm;
                 std::ranges::generate(nvm, [&] { return round < 2 ? 0xFF * round : random(); });
                 if (round >= 2) std::ranges::copy(heads[random() % std::size(heads)], nvm.begin());
-                attach(*kind, {nvm, static_cast<std::uint8_t>(random() % 3), static_cast<std::uint8_t>(random())});
+                attach(*kind, {nvm, static_cast<std::uint8_t>(random() % 3),
+                               static_cast<std::uint8_t>(random())});
                 use_everything();
                 log.clear();
             }

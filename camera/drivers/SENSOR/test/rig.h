@@ -62,7 +62,8 @@ struct SensorRig : PoweredBoard {
 
     CImageSensor* search(const sSensorProbe* list, const sSensorModuleDeviceData* data = nullptr) {
         for (; list->IsAttached != nullptr; ++list)
-            if (auto* const found = list->IsAttached(bus, "Sensor", nullptr, data, 0, 0)) return found;
+            if (auto* const found = list->IsAttached(bus, "Sensor", nullptr, data, 0, 0))
+                return found;
         return nullptr;
     }
 
@@ -109,9 +110,9 @@ struct SensorRig : PoweredBoard {
     std::unique_ptr<CImageSensor> sensor;
 };
 
-inline const chip::SensorChip* const all_chips[] = {
-    &chip::imx229, &chip::imx257, &chip::imx303, &chip::imx313, &chip::imx314,
-    &chip::imx343, &chip::imx353, &chip::imx354, &chip::imx356};
+inline const chip::SensorChip* const all_chips[] = {&chip::imx229, &chip::imx257, &chip::imx303,
+                                                    &chip::imx313, &chip::imx314, &chip::imx343,
+                                                    &chip::imx353, &chip::imx354, &chip::imx356};
 
 /// How often a random test goes round: SENSOR_TEST_ROUNDS, or `usually`.
 inline unsigned sensor_test_rounds(unsigned usually) {

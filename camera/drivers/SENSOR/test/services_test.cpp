@@ -11,7 +11,8 @@ using testing::ElementsAre;
 TEST_F(SensorServices, PatternsTemperatureAndBlackLevel) {
     using enum chip::SensorFrame::Pattern;
     with_bus([&] {
-        for (const auto* kind : {&chip::imx343, &chip::imx356, &chip::imx303, &chip::imx354, &chip::imx229}) {
+        for (const auto* kind :
+             {&chip::imx343, &chip::imx356, &chip::imx303, &chip::imx354, &chip::imx229}) {
             SCOPED_TRACE(kind->name);
             attach(*kind);
             stream(0);
@@ -42,7 +43,8 @@ TEST_F(SensorServices, ImplausibleBlackLevelsAreDropped) {
         model->set_number(0x04B5, 3, 0x01FFF0);
         model->set_number(0x04C0, 3, 0x009000);
         int levels[5], second[5];
-        sensor->ReadBlackLevel(levels, second, true, false, true); // a negative total brings the colours
+        sensor->ReadBlackLevel(levels, second, true, false,
+                               true); // a negative total brings the colours
         EXPECT_THAT(levels, ElementsAre(-64, 0, 1, 0, -32));
         EXPECT_THAT(second, ElementsAre(0x9000, 0, 0, 0, -16));
     });
@@ -52,7 +54,8 @@ TEST_F(SensorServices, PatternsOnTheLinkNeedAStream) {
     with_bus([&] {
         attach(chip::imx343);
         sensor->TestPatternSet(7, true);
-        EXPECT_THAT(said(), HasSubstr("PRBS7 Test Pattern not available unless streaming started."));
+        EXPECT_THAT(said(),
+                    HasSubstr("PRBS7 Test Pattern not available unless streaming started."));
         stream(0);
         sensor->TestPatternSet(8, true);
         EXPECT_EQ(reg(0xA574), 1u);

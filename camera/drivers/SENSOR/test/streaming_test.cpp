@@ -12,7 +12,8 @@ struct Silicon {
     std::uint32_t platform = 194;
 
     friend void PrintTo(const Silicon& it, std::ostream* out) {
-        *out << it.chip.name << "_ES" << +it.revision << "_clock" << it.clock << "_board" << it.platform;
+        *out << it.chip.name << "_ES" << +it.revision << "_clock" << it.clock << "_board"
+             << it.platform;
     }
 };
 
@@ -73,7 +74,8 @@ TEST_F(SensorStreaming, RateExposureAndGainShowInTheFramesThatTheDelaysName) {
             const chip::Exposure shown = next_frame().exposure;
             EXPECT_EQ(shown.analog_gain == 4.0, later >= sensor->GainUpdateDelayGet());
             EXPECT_EQ(shown.digital_gain, 2.0);
-            EXPECT_EQ(std::abs(shown.seconds - 9.997e-3) < 1e-6, later >= sensor->ExposureUpdateDelayGet());
+            EXPECT_EQ(std::abs(shown.seconds - 9.997e-3) < 1e-6,
+                      later >= sensor->ExposureUpdateDelayGet());
         }
         EXPECT_EQ(sensor->FrameRateSet(256), 768);
         EXPECT_EQ(sensor->FrameRateSet(120 * 256), 0x3BFD);
@@ -84,7 +86,8 @@ TEST_F(SensorStreaming, ARefusedBurstChangesNothingAndItsRetryArrives) {
     std::uint32_t margin = 0;
     with_bus([&] {
         bus->RegisterVBlankMargin(
-            [](void* left, eDeviceI2CUpdateType) { return *static_cast<std::uint32_t*>(left); }, &margin);
+            [](void* left, eDeviceI2CUpdateType) { return *static_cast<std::uint32_t*>(left); },
+            &margin);
         for (const auto* kind : {&chip::imx343, &chip::imx303, &chip::imx314, &chip::imx229}) {
             SCOPED_TRACE(kind->name);
             margin = 100'000;
@@ -138,7 +141,8 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
             sensor->ConfigSet(it.mode);
             sensor->ExposureUpdate(it.clocks);
             const chip::Place place = it.chip.layout.exposure.lines;
-            EXPECT_EQ(reg(place.address, place.bytes), it.lines) << it.chip.name << " " << it.clocks;
+            EXPECT_EQ(reg(place.address, place.bytes), it.lines)
+                << it.chip.name << " " << it.clocks;
         }
     });
 }
@@ -146,7 +150,7 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
 TEST_F(SensorStreaming, GainsAreRoundedDownToTheirCodes) {
     constexpr struct {
         unsigned short asked, code, given;
-    } cases[] = {{1, 0, 256},    {255, 0, 256},   {256, 0, 256},     {257, 1, 257},
+    } cases[] = {{1, 0, 256},    {255, 0, 256},     {256, 0, 256},     {257, 1, 257},
                  {300, 38, 300}, {1030, 192, 1024}, {2048, 224, 2048}, {65535, 224, 2048}};
     with_bus([&] {
         attach(chip::imx343);
@@ -246,11 +250,12 @@ TEST_F(SensorStreaming, WhatASiliconLacksIsRefused) {
 }
 
 TEST_F(SensorStreaming, AModeBeyondTheTableStopsTheFirmware) {
-    EXPECT_THAT(stop_with_bus([&] {
-                    attach(chip::imx343);
-                    sensor.release()->ConfigSet(9);
-                }),
-                HasSubstr("number < sizeof(IMX343_ES2_198_Configs)/sizeof(IMX343_ES2_198_Configs[0])"));
+    EXPECT_THAT(
+        stop_with_bus([&] {
+            attach(chip::imx343);
+            sensor.release()->ConfigSet(9);
+        }),
+        HasSubstr("number < sizeof(IMX343_ES2_198_Configs)/sizeof(IMX343_ES2_198_Configs[0])"));
 }
 
 TEST_F(SensorStreaming, TheModuleChoosesItsTables) {
@@ -263,14 +268,29 @@ TEST_F(SensorStreaming, TheModuleChoosesItsTables) {
         const char* line;
         bool patched;
     } cases[] = {
-        {chip::imx343, {module(14, 0, 0x1234, 50), 1}, "GA ES1 Sensor C1234 Config FW Ver: 0.9.9, Cfg#: 2", false},
+        {chip::imx343,
+         {module(14, 0, 0x1234, 50), 1},
+         "GA ES1 Sensor C1234 Config FW Ver: 0.9.9, Cfg#: 2",
+         false},
         {chip::imx343, {module(25, 14, 0x2F00, 37)}, "GAE ES2 Sensor C2F00", true},
         {chip::imx343, {module(25, 15, 0x2F00, 45)}, "GAF ES2 Sensor", false},
         {chip::imx343, {module(23, 0, 0x3000, 40)}, "GB ES2 Sensor", false},
-        {chip::imx353, {module(24, 0, 0x5000, 0), 2, 0xC0}, "GCY 198 ES2 Sensor C5000 Config FW Ver: 3.4.2", true},
-        {chip::imx353, {module(26, 0, 0x3000, 0)}, "GDN ES2 Sensor C3000 Config FW Ver: 2.7.2", false},
-        {chip::imx353, {module(26, 0, 0x2F00, 0), 2, 0xC0}, "GDY ES2 Sensor C2F00 Config FW Ver: 3.2.2", true},
-        {chip::imx356, {module(0, 2, 0, 0).put(50, 0xABCD, 2), 2, 0x80}, "GCPO 198 Sensor CABCD Config FW Ver: 4.2.7", true},
+        {chip::imx353,
+         {module(24, 0, 0x5000, 0), 2, 0xC0},
+         "GCY 198 ES2 Sensor C5000 Config FW Ver: 3.4.2",
+         true},
+        {chip::imx353,
+         {module(26, 0, 0x3000, 0)},
+         "GDN ES2 Sensor C3000 Config FW Ver: 2.7.2",
+         false},
+        {chip::imx353,
+         {module(26, 0, 0x2F00, 0), 2, 0xC0},
+         "GDY ES2 Sensor C2F00 Config FW Ver: 3.2.2",
+         true},
+        {chip::imx356,
+         {module(0, 2, 0, 0).put(50, 0xABCD, 2), 2, 0x80},
+         "GCPO 198 Sensor CABCD Config FW Ver: 4.2.7",
+         true},
         {chip::imx356, {{}, 2, 0x40}, "ERROR: 198 Unknown Sensor FAB ID: 0x1", false},
     };
     with_bus([&] {
@@ -279,7 +299,8 @@ TEST_F(SensorStreaming, TheModuleChoosesItsTables) {
             constexpr std::uint16_t trim = 0x4905;
             bool patched = false;
             board.bus(bus_number).listen([&](const chip::SmbusWire::Transfer& transfer) {
-                patched |= transfer.written.size() > 2 && (transfer.written[0] << 8 | transfer.written[1]) == trim;
+                patched |= transfer.written.size() > 2 &&
+                           (transfer.written[0] << 8 | transfer.written[1]) == trim;
             });
             sensor->ConfigSet(2);
             EXPECT_THAT(said(), HasSubstr(it.line));
