@@ -39,10 +39,12 @@ void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFra
             const auto quad = shot.quad(middle(left, right, cutout.x, cutout.step_x),
                                         middle(top, end, cutout.y, cutout.step_y));
             for (std::uint32_t row = 0; row < different; ++row)
-                for (std::uint32_t x = left; x < right; ++x) {
-                    const Bayer colour = bayer_at(cutout.x + x, cutout.y + top + row);
-                    rows[row][x] = static_cast<std::uint16_t>(quad[static_cast<std::size_t>(colour)]
-                                                              << (16 - frame.bits));
+                for (std::uint32_t first = left; first < std::min(left + 2, right); ++first) {
+                    const Bayer colour = bayer_at(cutout.x + first, cutout.y + top + row);
+                    const auto sample = static_cast<std::uint16_t>(
+                        quad[static_cast<std::size_t>(colour)] << (16 - frame.bits));
+                    for (std::uint32_t x = first; x < right; x += 2)
+                        rows[row][x] = sample;
                 }
         }
         for (std::uint32_t y = top; y < end; ++y) {

@@ -105,6 +105,18 @@ Shot::Point Shot::locate(float view_x, float view_y) const {
             (y * cosine_ - x * sine_ - first.y) / static_cast<float>(frame_.bin_y)};
 }
 
+void Shot::find_layers(std::int64_t row) {
+    const float middle = static_cast<float>(row) + 0.5f;
+    const float first = in_view(from_centre(0, middle)).y;
+    const float last = in_view(from_centre(static_cast<float>(frame_.width), middle)).y;
+    const float margin = pitch_ * static_cast<float>(frame_.bin_y);
+    const float top = std::min(first, last) - margin, bottom = std::max(first, last) + margin;
+    row_.layers.clear();
+    for (std::uint32_t index = 0; index < layers_.size(); ++index)
+        if (layers_[index].reach.top < bottom && layers_[index].reach.bottom > top)
+            row_.layers.push_back(index);
+}
+
 float Shot::metres(float x, float y) const {
     const Point at = in_view(from_centre(x, y));
     for (const Layer& layer : layers_)
@@ -142,12 +154,16 @@ void Shot::expose_row(std::int64_t number) {
 
 Rgb Shot::level(float x, float y) {
     const auto row = static_cast<std::int64_t>(std::max(y, 0.0f));
-    if (row != row_.number) expose_row(row);
+    if (row != row_.number) {
+        expose_row(row);
+        find_layers(row);
+    }
     const Point on_array = from_centre(x, y), at = in_view(on_array);
 
     Rgb sum;
     float uncovered = 1;
-    for (const Layer& layer : layers_) {
+    for (const std::uint32_t index : row_.layers) {
+        const Layer& layer = layers_[index];
         const Area& reach = layer.reach;
         if (!holds(reach, at)) continue;
         const float share = coverage(at.x - reach.left, reach.right - at.x, layer.per_edge) *

@@ -1,6 +1,6 @@
 #pragma once
 // The scene as one frame of one sensor shows it. Making a shot does the work for each surface, the
-// first point of a row that for the row; go along rows, and a point costs a few dozen operations.
+// first point of a row that for the row; go along rows, and a point costs some 300 instructions.
 //
 // Coordinates count the pixels that the sensor sends, from the first one's corner: that pixel's
 // centre is (0.5, 0.5). The rows of a second exposure follow those of the first.
@@ -43,10 +43,12 @@ class Shot {
     struct Row {
         std::int64_t number = -1;
         Rgb ambient, flash_at_a_metre, daylight_a_lux;
+        std::vector<std::uint32_t> layers; ///< those that the row may meet
     };
 
     Point from_centre(float x, float y) const;
     Point in_view(Point from_centre) const;
+    void find_layers(std::int64_t row);
     void expose_row(std::int64_t number);
     std::array<std::uint16_t, 4> pattern(float x, float y) const;
 
