@@ -1,6 +1,6 @@
 #pragma once
 // The scene as one frame of one sensor shows it. Making a shot does the work for each surface, the
-// first point of a row that for the row; go along rows, and a point costs some 300 instructions.
+// first point of a row that for the row; go along rows, and a point costs some 400 instructions.
 //
 // Coordinates count the pixels that the sensor sends, from the first one's corner: that pixel's
 // centre is (0.5, 0.5). The rows of a second exposure follow those of the first.
