@@ -6,6 +6,7 @@
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
+#include "chip/devices/front_end/front_end.h"
 #include "chip/devices/i2c/smbus.h"
 #include "chip/devices/isp/isp.h"
 #include "chip/devices/power/power_manager.h"
@@ -34,6 +35,8 @@ class CameraBoard {
     Isp& isp() { return isp_; }
     CsiReceiver& csi_receiver(unsigned number) { return csi_receivers_.at(number); }
     LinkReceiver& link_receiver() { return link_receiver_; }
+    FrontEnd& front_end() { return front_end_; }
+    Scene& scene() { return scene_; }
 
     /// Makes this the board with that identifier: some have no power chip.
     void wire_as(std::uint32_t board_id);
@@ -61,6 +64,8 @@ class CameraBoard {
     std::array<CsiReceiver, 2> csi_receivers_;
     LinkReceiver link_receiver_;
     Isp isp_;
+    Scene scene_;
+    FrontEnd front_end_;
     const BoardWiring* wiring_ = nullptr;
     std::vector<Block> blocks_;
 };

@@ -37,7 +37,8 @@ Cameras::~Cameras() {
 SmbusWire& Cameras::bus_of(unsigned camera) {
     const int bus = board_.wiring().cameras.at(camera).bus;
     if (bus == CameraWiring::none) refuse("camera board", camera, "it has no such camera");
-    if (bus >= first_bridged_bus) refuse("camera board", camera, "that camera is behind the bridge");
+    if (bus >= first_bridged_bus)
+        refuse("camera board", camera, "that camera is behind the bridge");
     return board_.bus(static_cast<std::size_t>(bus));
 }
 
