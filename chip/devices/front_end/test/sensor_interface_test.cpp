@@ -179,6 +179,21 @@ TEST_F(Interface, TheFrontCameraComesThroughItsReceiverInTheOtherBank) {
     EXPECT_EQ((std::array{binned.step_x, binned.step_y}), (std::array{2u, 1u}));
 }
 
+TEST_F(Interface, ACompressedFrameReportsItsPayload) {
+    begin();
+    const auto payload = static_cast<std::uint32_t>(buffer.address + 0x400);
+    core.write(dma + 0x10, raw10_packed);
+    core.write(dma + 0x38, 128);
+    core.write(dma + 0x3c, payload);
+    core.write(dma + 0x40, payload + 0x4000);
+    core.write(dma + 0x44, payload);
+    core.write(dma + 0x34, 1);
+    ASSERT_TRUE(arm());
+    wait_for(dma_done);
+    EXPECT_EQ(core.read(dma + 0x54), 128u * 64 * 10 / 8);
+    EXPECT_EQ(sample((0x400 + 160) / 2) & 0x3ff, shot().raw(0, 1));
+}
+
 TEST_F(Interface, AThumbnailGoesToItsOwnChannel) {
     begin();
     core.write(dma, 0);
