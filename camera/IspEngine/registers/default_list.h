@@ -54,6 +54,15 @@ struct DefaultList {
         }
     }
 
+    /// A word for the port, then entries of the first component until the list is so long.
+    constexpr void table_until(const Section& section, int id, std::size_t length) {
+        const Table& it = *std::ranges::find(section.tables, id, &Table::id);
+        add(section.base + it.port, port::start(0, it.components));
+        for (std::uint32_t index = 0; count < length; ++index)
+            add(section.base + it.port + port::data,
+                it.initial != nullptr ? it.initial(0, index) : 0);
+    }
+
     std::array<_sRegActionPair, size> pairs = {};
     std::size_t count = 0;
 };

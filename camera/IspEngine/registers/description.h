@@ -138,10 +138,15 @@ constexpr Table result_table(int id, std::uint32_t port, std::uint32_t entries) 
 
 /// `count` registers that hold this value after a reset.
 struct Reset {
+    constexpr Reset(std::uint32_t at = 0, std::uint32_t word = 0, std::uint32_t times = 1,
+                    std::uint32_t apart = 4)
+        : offset(at), value(word), count(times), stride(apart) {}
+    constexpr Reset(Setting it) : Reset(it.offset, it.bits) {}
+
     std::uint32_t offset;
     std::uint32_t value;
-    std::uint32_t count = 1;
-    std::uint32_t stride = 4;
+    std::uint32_t count;
+    std::uint32_t stride;
 };
 
 struct Section {

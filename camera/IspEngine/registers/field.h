@@ -52,6 +52,27 @@ struct Field {
 };
 using Flag = Field<bool>;
 
+/// Two settings of one register as one.
+constexpr Setting operator|(Setting a, Setting b) {
+    return {a.offset, a.mask | b.mask, b.applied_to(a.bits)};
+}
+/// The setting with all other bits of its register cleared.
+constexpr Setting whole(Setting it) { return {it.offset, ~0u, it.bits}; }
+
+/// A place or a size: x in the lower half of a register, y in the upper.
+struct Pair {
+    Field<> x, y;
+
+    constexpr Pair(std::uint32_t offset, std::uint8_t width = 13) : Pair(offset, width, width) {}
+    constexpr Pair(std::uint32_t offset, std::uint8_t x_width, std::uint8_t y_width)
+        : x{offset, 0, x_width}, y{offset, 16, y_width} {}
+    constexpr Pair in(std::uint32_t base) const { return {base + x.offset, x.width, y.width}; }
+    constexpr Pair operator[](std::uint32_t index) const { return in(4 * index); }
+    constexpr Setting operator()(std::uint32_t x_value, std::uint32_t y_value) const {
+        return x(x_value) | y(y_value);
+    }
+};
+
 template <ReadableRegisters R, typename T>
 constexpr T get(const R& registers, Field<T> field) {
     return field.of(registers.read(field.offset));
@@ -67,7 +88,7 @@ constexpr void set(R&& registers, Setting first, More... more) {
     };
     [[maybe_unused]] const auto add = [&](Setting next) {
         if (next.offset == first.offset) {
-            first = {first.offset, first.mask | next.mask, next.applied_to(first.bits)};
+            first = first | next;
         } else {
             store(first);
             first = next;
@@ -75,6 +96,29 @@ constexpr void set(R&& registers, Setting first, More... more) {
     };
     (add(more), ...);
     store(first);
+}
+
+/// One value for each register of a row. The registers are replaced whole.
+template <ReadableRegisters R, typename T, typename Value>
+constexpr void set_row(R&& registers, Field<T> first, const Value* values, std::uint32_t count) {
+    for (std::uint32_t i = 0; i < count; ++i)
+        set(registers, whole(first[i](static_cast<T>(values[i]))));
+}
+template <ReadableRegisters R, typename T>
+constexpr void fill_row(R&& registers, Field<T> first, std::type_identity_t<T> value,
+                        std::uint32_t count) {
+    for (std::uint32_t i = 0; i < count; ++i)
+        set(registers, whole(first[i](value)));
+}
+template <ReadableRegisters R, typename T, typename Value>
+constexpr void get_row(const R& registers, Field<T> first, Value* values, std::uint32_t count) {
+    for (std::uint32_t i = 0; i < count; ++i)
+        values[i] = static_cast<Value>(get(registers, first[i]));
+}
+template <ReadableRegisters R, typename T, typename Value>
+constexpr void access_row(R&& registers, Field<T> first, Value* values, std::uint32_t count,
+                          bool write) {
+    write ? set_row(registers, first, values, count) : get_row(registers, first, values, count);
 }
 
 } // namespace isp
