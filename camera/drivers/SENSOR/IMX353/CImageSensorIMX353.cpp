@@ -21,6 +21,7 @@ CImageSensorIMX353::CImageSensorIMX353(const char* name, CObject* parent, CSMBus
     : CImageSensorIMX343(*ownChip, PDAF::ModA_IMX353_2x1HHC, name, parent, bus, module, false) {
     downsampleX_ = downsampleY_ = 8;
     linkSetting_ = 0x01;
+    namesItself_ = true;
 }
 
 // --- the module ----------------------------------------------------------------------------------
@@ -40,9 +41,17 @@ void CImageSensorIMX353::ProcessSet(unsigned int process) {
     CLogger::Print("IMX%x:colorFilterType = %d process = %d\n", chip_.id, 0, process);
 }
 
+void CImageSensorIMX353::PrintTableChoice() const {
+    for (unsigned int mode = 0; mode < configTot_; ++mode) {
+        CLogger::Print("SENSOR_REV: sensorFabID: 0x%x, num: 0x%x\n", FabId(), mode);
+        if (&TablesGet() == &imx353::GCN[0]) CLogger::Print("%s: GCN_198: num: %x\n", "GetRegisterValues", mode);
+    }
+}
+
 void CImageSensorIMX353::ModuleInfoGet() {
     ModuleLoad();
     ParsersCreate(true);
+    if (!IsES1() && !IsProjectGD()) PrintTableChoice();
     ModuleDecode();
     const int project = GetProjectID();
     if (project == 24 || project == 26 || project == 36)

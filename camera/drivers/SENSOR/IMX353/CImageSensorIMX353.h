@@ -57,6 +57,7 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
   private:
     bool IsProjectGD() const { return Nvm()[newLayout_ ? 34 : 1] == 26; }
     bool IsPsrrModule() const;
+    void PrintTableChoice() const;
     std::uint64_t LinkRate(unsigned long index, const char* caller) const;
 
     bool alpm_ = true;

@@ -166,6 +166,7 @@ class CImageSensorLinked : public CImageSensorFamily {
     std::uint32_t yScanSize_ = 0;
     Rows window_ = noRows; ///< as last written
     std::uint32_t linkRateOverride_ = 0;
+    bool namesItself_ = false; ///< when it refuses an output level
 
   private:
     void LinkPatternStart(const char* name, bool pseudoRandom);

@@ -1,5 +1,6 @@
 // The older modules' calibration, which the drivers decode themselves.
 
+#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/drivers/SENSOR/test/rig.h"
 #include "camera/records/focus_calibration.h"
 #include "camera/records/lens_calibration.h"
@@ -149,6 +150,45 @@ TEST_F(SensorCalibration, TheFocusActuatorOfTheIMX303sModules) {
         EXPECT_FLOAT_EQ(aps<float>(728), 31.3116f);
         EXPECT_EQ(aps<std::int16_t>(224), -2);
         EXPECT_EQ(aps<std::int16_t>(226), 5);
+    });
+}
+
+TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
+    // A lens of 6 mm whose actuator has 1 µm in each of its 256 steps, from infinity on.
+    struct Factory : CNVMParserBase {
+        using CNVMParserBase::CNVMParserBase;
+        Status GetAFLimits(Word* infinity, Word* macro) override {
+            *infinity = 100;
+            *macro = 1123;
+            return 0;
+        }
+        Status GetDistortionCalData(sDistortionCalData* record) override {
+            for (int k = 0; k < 5; ++k)
+                record->c3.charts[k].focus_dac[2] = 100 + steps * 4 * std::round(36'000.0 / (distortionChartDistances[k] - 6));
+            return 0;
+        }
+        int steps = 1;
+    };
+    struct Driver : CImageSensorIMX343 {
+        using CImageSensorIMX343::CImageSensorIMX343, CImageSensorIMX343::pNVMParser_;
+    };
+    with_bus([&] {
+        Driver driver("Sensor", nullptr, bus, nullptr, false);
+        EXPECT_EQ(driver.DacFromPFL(), 1);
+        auto* const factory = new Factory("Factory", nullptr, {});
+        driver.pNVMParser_ = factory;
+        sExtBaseCalData base = {};
+        base.single.teleTempCorrectedEFL = 6;
+        driver.ExtBaseCalDataSet(&base);
+        float slope, residual, offset;
+        driver.PFLToDacGet(&slope, &residual, &offset);
+        EXPECT_NEAR(slope, 1, 0.01);
+        EXPECT_NEAR(offset, 6000, 0.5);
+
+        factory->steps = 0;
+        EXPECT_EQ(driver.DacFromPFL(), 0);
+        driver.PFLToDacGet(&slope, &residual, &offset);
+        EXPECT_THAT((std::array{slope, residual, offset}), testing::Each(0.0f));
     });
 }
 

@@ -126,6 +126,41 @@ TEST_F(SensorModuleData, EachLayoutComesBackAsWritten) {
     });
 }
 
+TEST_F(SensorModuleData, TheNewerLayoutComesThroughEitherParser) {
+    constexpr int build = 32, colors = 88, shadingAt = 128;
+    const auto low_first = [](int word) { return (word & 0xFF) << 8 | (word >> 8 & 0xFF); };
+    NvmImage nvm = NvmImage{0xFE, 0, 1}.words(6, {low_first(build), low_first(colors), 0, low_first(shadingAt)});
+    nvm.put(build, 1).put(build + 2, 26).put(build + 3, 5).put(build + 4, 3 << 3).words(build + 5, {0x2F01});
+    put_serial(nvm, build + 7);
+    nvm.put(colors, 1).words(colors + 2, {low_first(0x123), low_first(0x456), low_first(0x789), low_first(0xABC)});
+    nvm.words(colors + 22, {low_first(200), low_first(900)});
+    std::vector<std::uint8_t> grid(660);
+    std::iota(grid.begin(), grid.end(), 7);
+    std::ranges::copy(grid, &nvm[shadingAt + 4]);
+    nvm.put(shadingAt, 1 << 2 | 3).put(shadingAt + 1, CImageSensor::ComputeCRC8(&nvm[shadingAt + 2], 662, 0xEA));
+    with_bus([&] {
+        for (const auto* kind : {&chip::imx343, &chip::imx353, &chip::imx356}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind, {nvm});
+            const sCImageSensorModuleInfo info = module_info();
+            EXPECT_STREQ(info.SerialNumberString, serial);
+            EXPECT_EQ(sensor->GetProjectID(), 26);
+            EXPECT_EQ(sensor->GetProjectVer(), 5);
+            EXPECT_EQ(info.IntegratorId, 3);
+            EXPECT_EQ(info.CameraBuild, 0x2F01);
+            const sSensorColorCal& ratios = info.ColorCal[1];
+            EXPECT_THAT((std::array{ratios.ARG, ratios.ABG, ratios.D50RG, ratios.D50BG}),
+                        testing::ElementsAre(8 * 0x123, 8 * 0x456, 8 * 0x789, 8 * 0xABC));
+            EXPECT_EQ(info.VCMInfUp, 200);
+            EXPECT_EQ(info.VCMMacroDown, 900);
+            EXPECT_EQ(shading(), grid);
+
+            attach(*kind, {NvmImage(nvm).put(shadingAt + 100, 0)});
+            EXPECT_EQ(shading(), std::nullopt);
+        }
+    });
+}
+
 TEST_F(SensorModuleData, TheFrontModulesShadingCornersAreMovedOut) {
     with_bus([&] {
         NvmImage nvm =
