@@ -44,7 +44,8 @@ void CImageSensorIMX353::ProcessSet(unsigned int process) {
 void CImageSensorIMX353::PrintTableChoice() const {
     for (unsigned int mode = 0; mode < configTot_; ++mode) {
         CLogger::Print("SENSOR_REV: sensorFabID: 0x%x, num: 0x%x\n", FabId(), mode);
-        if (&TablesGet() == &imx353::GCN[0]) CLogger::Print("%s: GCN_198: num: %x\n", "GetRegisterValues", mode);
+        if (&TablesGet() == &imx353::GCN[0])
+            CLogger::Print("%s: GCN_198: num: %x\n", "GetRegisterValues", mode);
     }
 }
 

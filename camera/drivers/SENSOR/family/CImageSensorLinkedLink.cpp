@@ -52,7 +52,8 @@ int CImageSensorLinked::SensorHsOutputLevelSet(unsigned short millivolts) {
         return 0;
     }
     if (millivolts < 200 || millivolts > link_.highestLevel || millivolts % 25 != 0) {
-        CLogger::Print("%s%sERROR: LPDP Illegal Set Output Level: %d mV\n", namesItself_ ? NameGet() : "", namesItself_ ? " " : "", millivolts);
+        CLogger::Print("%s%sERROR: LPDP Illegal Set Output Level: %d mV\n",
+                       namesItself_ ? NameGet() : "", namesItself_ ? " " : "", millivolts);
         return 1;
     }
     hsOutputLevel_ = millivolts;

@@ -164,7 +164,8 @@ TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
         }
         Status GetDistortionCalData(sDistortionCalData* record) override {
             for (int k = 0; k < 5; ++k)
-                record->c3.charts[k].focus_dac[2] = 100 + steps * 4 * std::round(36'000.0 / (distortionChartDistances[k] - 6));
+                record->c3.charts[k].focus_dac[2] =
+                    100 + steps * 4 * std::round(36'000.0 / (distortionChartDistances[k] - 6));
             return 0;
         }
         int steps = 1;
@@ -175,7 +176,7 @@ TEST_F(SensorCalibration, TheActuatorsScaleFollowsFromTheLensEquation) {
     with_bus([&] {
         Driver driver("Sensor", nullptr, bus, nullptr, false);
         EXPECT_EQ(driver.DacFromPFL(), 1);
-        auto* const factory = new Factory("Factory", nullptr, {});
+        auto* const factory = new Factory("Factory", nullptr, {driver.NVMDataBufferGet(), 1});
         driver.pNVMParser_ = factory;
         sExtBaseCalData base = {};
         base.single.teleTempCorrectedEFL = 6;

@@ -127,20 +127,26 @@ TEST_F(SensorModuleData, EachLayoutComesBackAsWritten) {
 }
 
 TEST_F(SensorModuleData, TheNewerLayoutComesThroughEitherParser) {
-    constexpr int build = 32, colors = 88, shadingAt = 128;
+    constexpr int build = 32, colors = 88, noOverride = 2000, shadingAt = 128;
     const auto low_first = [](int word) { return (word & 0xFF) << 8 | (word >> 8 & 0xFF); };
-    NvmImage nvm = NvmImage{0xFE, 0, 1}.words(6, {low_first(build), low_first(colors), 0, low_first(shadingAt)});
-    nvm.put(build, 1).put(build + 2, 26).put(build + 3, 5).put(build + 4, 3 << 3).words(build + 5, {0x2F01});
+    NvmImage nvm = NvmImage{0xFE, 0, 1}.words(
+        6, {low_first(build), low_first(colors), low_first(noOverride), low_first(shadingAt)});
+    nvm.put(build + 2, 26).put(build + 3, 5).put(build + 4, 3 << 3).words(build + 5, {0x2F01});
     put_serial(nvm, build + 7);
-    nvm.put(colors, 1).words(colors + 2, {low_first(0x123), low_first(0x456), low_first(0x789), low_first(0xABC)});
-    nvm.words(colors + 22, {low_first(200), low_first(900)});
+    nvm.words(colors + 2, {low_first(0x123), low_first(0x456), low_first(0x789), low_first(0xABC)});
+    nvm.words(colors + 10, {low_first(200), low_first(900)});
     std::vector<std::uint8_t> grid(660);
     std::iota(grid.begin(), grid.end(), 7);
     std::ranges::copy(grid, &nvm[shadingAt + 4]);
-    nvm.put(shadingAt, 1 << 2 | 3).put(shadingAt + 1, CImageSensor::ComputeCRC8(&nvm[shadingAt + 2], 662, 0xEA));
+    nvm.put(shadingAt + 1, CImageSensor::ComputeCRC8(&nvm[shadingAt + 2], 662, 0xEA));
     with_bus([&] {
         for (const auto* kind : {&chip::imx343, &chip::imx353, &chip::imx356}) {
             SCOPED_TRACE(kind->name);
+            const bool sectioned =
+                kind != &chip::imx343; // which knows later revisions of the blocks
+            nvm.put(build, sectioned ? 2 : 1)
+                .put(colors, sectioned ? 3 : 1)
+                .put(shadingAt, 33 << 2 | 3);
             attach(*kind, {nvm});
             const sCImageSensorModuleInfo info = module_info();
             EXPECT_STREQ(info.SerialNumberString, serial);
