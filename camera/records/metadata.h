@@ -349,6 +349,26 @@ struct sDistortionMeta {
     FIELD(  8320, capture, u32[15], second);    ///< 19, 20, 15, 16, 21, 22, 23, 29, 30, 31, four none, 35
 };
 
+/// Which of a frame's outputs the flow makes, and where they go.
+struct sOutputMeta {
+    BLOCK(sOutputMeta, 7500);
+    FIELD(  7500, algorithm_control, u32, mode);          ///< 3, 4: the ClrProc or the second stream is decimated; also output mode word
+    FIELD(  7504, algorithm_control, u8,  bReprocess);    ///< the frame brings its own output buffer
+    FIELD(  7505, algorithm_control, u8,  bStillSideRaw); ///< the host gets the still's side buffer, not the raw frame
+    // The decimation service's answers for this frame.
+    FIELD(  7506, algorithm_control, u8,  vioEnable);
+    FIELD(  7507, algorithm_control, u8,  pyramidEnable);
+    FIELD(  7508, algorithm_control, u8,  blurEnable);
+    FIELD(  7509, algorithm_control, u8,  blurRequest);
+    // A frame with format.path 1 returns to the history if it is forced to, or has both of the others.
+    FIELD(  7510, algorithm_control, u8,  forcedRaw);
+    FIELD(  7511, algorithm_control, u8,  rawEnable);
+    FIELD(  7512, algorithm_control, s32, rawSource);     ///< -1: none
+    FIELD(  7516, history,           u32, skipMode);      ///< 1: a compressed still starts further down
+    FIELD(  7520, history,           u32, skippedLines);
+    FREE(   7524, 7532);
+};
+
 struct sMetaData {
     BLOCK(sMetaData, 0);
     FIELD(     0, capture,           u8,             valid);
@@ -419,7 +439,8 @@ struct sMetaData {
     FIELD(  7415, capture,           u8,             vhdrEnable);
     FIELD(  7416, capture,           u8,             sbsEnable);
     FIELD(  7417, capture,           u8,             frameFlag);           ///< for the host's output section
-    FREE(   7418, 7532);
+    FREE(   7418, 7500);
+    NESTED( 7500, algorithm_control, sOutputMeta,    out);
     NESTED( 7532, capture,           sZoomMeta,      zoom);
     FREE(   7916, 7920);
     FIXED(  7920, capture,           u8,             alternateOutput);

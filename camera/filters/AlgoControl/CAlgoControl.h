@@ -3,6 +3,7 @@
 
 #include "camera/bases/command.h"
 #include "camera/filters/FESTAT/CFEStat.h"
+#include "camera/records/multi_pass.h"
 #include "pellum/filters/CMultiFilter.h"
 
 class CDistDrv;
@@ -32,15 +33,6 @@ enum eCAlgoControlPool : std::uint32_t {
     CALGOCONTROL_POOL_RGBHIST,
     CALGOCONTROL_POOL_STATIC_DPC,
     CALGOCONTROL_POOL_HPP = 3,
-};
-
-/// The lines that multi-scale noise reduction keeps between the two halves of an image.
-struct sMsMbnrM$ConfigInfo {
-    std::uint8_t levelEnable[5];
-    std::uint8_t NumMsMBNRLevels;
-    std::uint16_t sbsHP$Lines[5], msSbsLP$Lines;
-    std::uint32_t sbsHP$LineSize[5], msSbsLP$LineSize;
-    std::uint16_t height[5], width[5];
 };
 
 namespace algo_command {
