@@ -91,7 +91,8 @@ struct sCIspMetaDataSharedInput {
     FIXED(  428, capture,           u32,          oisMode);
     FIXED(  432, capture,           sSize16,      fullSize);              ///< of configuration 0
     FIXED(  436, algorithm_control, sRect16,      validRect);
-    FREE(   444, 458);
+    FIXED(  444, algorithm_control, u16[2],       zoomRatio);             ///< of the first two outputs; 10 fraction bits
+    FREE(   448, 458);
     FIXED(  458, capture,           u16,          channel);
     FIXED(  460, capture,           u8,           strobeNTCStatus);
     FIXED(  461, capture,           u8,           isHDR);
@@ -99,14 +100,22 @@ struct sCIspMetaDataSharedInput {
     FIXED(  468, capture,           sWordPair[2], oisTimes);
     FREE(   484, 492);
     FIXED(  492, capture,           sRect16,      rawDMASrcCropRect);
-    FREE(   500, 504);
+    FIXED(  500, algorithm_control, u8[2],        statBinning);
+    FREE(   502, 504);
     FIXED(  504, capture,           u32,          syncTag);
     FIXED(  508, capture,           sRect16,      sensorReadOutCropRect);
-    FREE(   516, 548);
+    FREE(   516, 544);
+    FIXED(  544, algorithm_control, u16[2],       pairScale);
     FIXED(  548, capture,           sWordPair[2], strobeTimes);
-    FREE(   564, 588);
+    FREE(   564, 580);
+    FIXED(  580, algorithm_control, u32[2],       statScale);             ///< 16 fraction bits
     FIXED(  588, capture,           u16,          sensorRevision);
-    FREE(   590, 608);
+    FREE(   590, 596);
+    FIXED(  596, algorithm_control, u32,          fodValue);
+    FIXED(  600, algorithm_control, u32,          fodScore);              ///< 16 fraction bits
+    FIXED(  604, algorithm_control, u8,           fodFlag);
+    FIXED(  605, algorithm_control, u8,           sbsEnabled);
+    FREE(   606, 608);
     FIXED(  608, capture,           s32,          sensorValue);           ///< 16 fraction bits; of a module without an actuator
     FREE(   612, 620);
     FIXED(  620, capture,           u32,          strobeStatus);
@@ -124,11 +133,16 @@ struct sCIspMetaDataSharedInput {
     FIXED(  676, capture,           sRect16,      readOutCrop3);
     FREE(   684, 696);
     FIXED(  696, capture,           sRect16,      imageDataRegion);
-    FREE(   704, 748);
+    FIXED(  704, algorithm_control, u16[2],       videoZoomRatio);
+    FIXED(  708, algorithm_control, sSize16[2],   outputSize);            ///< 0 for an output that is off
+    FIXED(  716, algorithm_control, sRect16,      yccCrop);               ///< in sensor pixels
+    FIXED(  724, algorithm_control, sRect16,      yccRect);
+    FIXED(  732, algorithm_control, sRect16,      stillCrop);             ///< in sensor pixels
+    FIXED(  740, algorithm_control, sRect16,      stillRect);
     FIXED(  748, history,           u8,           captureFrameType);
     FREE(   749, 750);
     FIXED(  750, history,           s16[2],       requestIndex);          ///< all ones: none
-    FREE(   754, 756);
+    FIXED(  754, algorithm_control, u16,          fsclZoom);              ///< 10 fraction bits
     FIXED(  756, capture,           u8,           sensorValueValid);
     FIXED(  757, capture,           u8,           compandType);
     FREE(   758, 760);
@@ -136,27 +150,82 @@ struct sCIspMetaDataSharedInput {
 
 struct sCIspMetaDataSharedOutput {
     SECTION(sCIspMetaDataSharedOutput, CISP_META_DATA_OUTPUT);
-    FREE(     0, 4);
+    FIXED(    0, algorithm_control, u16,     formatCode); ///< 0: 4:2:0; 1: 4:2:2
+    FIXED(    2, algorithm_control, u16,     filled);     ///< 4 once the scalers' rows are
     FIXED(    4, algorithm_control, sSize16, size);
     FREE(     8, 339);
     FIXED(  339, capture,           u8,      frameFlag);
-    FREE(   340, 4130);
+    FREE(   340, 4108);
+    FIXED( 4108, algorithm_control, u32,     luxLevel);
+    FIXED( 4112, algorithm_control, u32,     luxScale);   ///< eLuxScale
+    FREE(  4116, 4118);
+    FIXED( 4118, algorithm_control, u16[5],  luxSuspended); ///< by table
+    FIXED( 4128, algorithm_control, u16,     paddingRows);
     FIXED( 4130, algorithm_control, sRect16, crop);
-    FREE(  4138, 4264);
+    FIXED( 4138, algorithm_control, u8[2],   chromaOffset);
+    FIXED( 4140, algorithm_control, sBTRect[3], validRectYuv); ///< by output, in its own pixels
+    FIXED( 4188, algorithm_control, u8,      bStillCap);
+    FREE(  4189, 4192);
+    FIXED( 4192, algorithm_control, sBTRect[3], validRectRaw); ///< of outputs 0 and 1 and the colour block's, in sensor pixels
+    FIXED( 4240, algorithm_control, u32[3][2], cmpSize);  ///< luma and chroma: the colour block's, the main and the auxiliary scaler's
     FIXED( 4264, capture,           u32,     cmpSizeSif); ///< bytes of the compressed raw frame
     FREE(  4268, 4276);
 };
 
 struct sCIspMetaDataSharedRawProc {
     SECTION(sCIspMetaDataSharedRawProc, CISP_META_DATA_RAWPROC);
-    FREE(     0, 162);
+    FREE(     0, 61);
+    FIXED(   61, algorithm_control, u8,     ctfEnabled);
+    FIXED(   62, algorithm_control, u8,     rnfEnabled);
+    FIXED(   63, algorithm_control, u8,     dpcEnabled);
+    FREE(    64, 66);
+    FIXED(   66, algorithm_control, u8,     rnfKnob);
+    FREE(    67, 69);
+    FIXED(   69, algorithm_control, u8,     ctfOffInReplay);
+    FIXED(   70, algorithm_control, u8,     rnfOffInReplay);
+    FIXED(   71, algorithm_control, u8,     dpcOffInReplay);
+    FIXED(   72, algorithm_control, u8,     rnfFirstFlag);
+    FREE(    73, 75);
+    FIXED(   75, algorithm_control, u8,     rnfSecondFlag);
+    FIXED(   76, algorithm_control, u16,    totalGain);
+    FIXED(   78, algorithm_control, u16,    gainDigi);
+    FIXED(   80, algorithm_control, s16,    blcOffsetAdjust);
+    FREE(    82, 84);
+    FIXED(   84, algorithm_control, u32,    rnfReserved);
+    FIXED(   88, algorithm_control, u16[3], awbGains); ///< red, green, blue, as are the next gains
+    FIXED(   94, algorithm_control, s16[9], ccm);
+    FIXED(  112, algorithm_control, u16[2], colorCalGain);
+    FIXED(  116, algorithm_control, u16[3], wbGains);
+    FIXED(  122, algorithm_control, u16[3], normGains);
+    FIXED(  128, algorithm_control, u8,     hrOn);
+    FREE(   129, 130);
+    FIXED(  130, algorithm_control, u8,     preservePedestal);
+    FIXED(  131, algorithm_control, u8,     toneCurveType);
+    FREE(   132, 134);
+    FIXED(  134, algorithm_control, u16[3], awbNoiseWords);
+    FIXED(  140, algorithm_control, u32,    ev0Ratio);
+    FREE(   144, 148);
+    FIXED(  148, algorithm_control, u32,    nrLevelWord);
+    FIXED(  152, algorithm_control, u16,    gainAnalog);
+    FIXED(  154, algorithm_control, u16,    gainSensor);
+    FIXED(  156, algorithm_control, u32,    cct);
+    FIXED(  160, algorithm_control, u8,     fpcEnabled);
+    FIXED(  161, algorithm_control, u8,     pdpOffInReplay);
     FIXED(  162, capture, u8,     statsBLCInSlin);
-    FREE(   163, 176);
+    FIXED(  163, algorithm_control, u8,     pdpEnabled);
+    FIXED(  164, algorithm_control, u32,    ctfStrength); ///< 16 fraction bits
+    FIXED(  168, algorithm_control, u16,    zeroBias);
+    FREE(   170, 176);
     FIXED(  176, capture, s32[5], blackLevel);       ///< as the sensor has measured it: four colours, and all
     FIXED(  196, capture, s32[5], blackLevelDetail);
     FIXED(  216, capture, u16,    blackLevelGain);
     FIXED(  218, capture, u16,    blackLevelFormat);
-    FREE(   220, 328);
+    FREE(   220, 240);
+    FIXED(  240, algorithm_control, u8,     plainBlackLevel); ///< the sensor's nominal one is taken off
+    FREE(   241, 243);
+    FIXED(  243, algorithm_control, u8,     useCase);
+    FIXED(  244, algorithm_control, u8[3][16], mbnr);  ///< sIspMBNRConfigInfo, by use case
+    FREE(   292, 328);
     FIXED(  328, capture, s32[5], blackLevelSecond); ///< of a second exposure
     FREE(   348, 396);
 };

@@ -11,6 +11,16 @@
 #include "camera/records/strobe.h"
 #include "camera/records/zoom.h"
 
+class CBuffer;
+
+/// Which blocks write a frame's pictures.
+enum eOutputMode : std::uint32_t {
+    OUTPUT_MODE_SCALERS = 0,
+    OUTPUT_MODE_YCC = 2, ///< the colour block alone
+    OUTPUT_MODE_YCC_AND_SCALERS = 3,
+    OUTPUT_MODE_DECIMATED_AUX = 4, ///< the second scaler not for every frame
+};
+
 /// Where a frame comes from, and how its pixels lie.
 struct alignas(8) sCaptureFormat {
     std::uint8_t input;
@@ -213,7 +223,17 @@ struct sAWBMetaData {
     FIELD(  3842, white_balance, u16[4], wbGains);
     FIELD(  3850, white_balance, u16[4], gains);     ///< with the module's calibration
     FIELD(  3858, white_balance, u16[4], normGains);
-    FREE(   3866, 4752);
+    FIELD(  3866, white_balance, u16,    gainSpread); ///< the largest gain over the smallest
+    FIELD(  3868, white_balance, s16[9], ccm);       ///< 12 fraction bits; all 0 before the first result
+    FREE(   3886, 3888);
+    FIELD(  3888, white_balance, u32,    cct);       ///< kelvin
+    FIELD(  3892, white_balance, u16[2], colorCalGain); ///< red and blue; 14 fraction bits
+    FREE(   3896, 4736);
+    FIELD(  4736, white_balance, u32,    frameCount); ///< whose statistics it comes from
+    FIELD(  4740, white_balance, u32,    syncTag);
+    FIELD(  4744, white_balance, u8,     bStatsSlave); ///< they were a slave camera's
+    FIELD(  4745, white_balance, u8,     bGenerateReflowAWB); ///< it is for that very frame
+    FREE(   4746, 4752);
 };
 
 /// The part of the sensor whose pixels are read out as two halves, for their phase.
@@ -352,7 +372,7 @@ struct sDistortionMeta {
 /// Which of a frame's outputs the flow makes, and where they go.
 struct sOutputMeta {
     BLOCK(sOutputMeta, 7500);
-    FIELD(  7500, algorithm_control, u32, mode);          ///< 3, 4: the ClrProc or the second stream is decimated; also output mode word
+    FIELD(  7500, algorithm_control, u32, mode);          ///< eOutputMode; also output mode word, captureKind
     FIELD(  7504, algorithm_control, u8,  bReprocess);    ///< the frame brings its own output buffer
     FIELD(  7505, algorithm_control, u8,  bStillSideRaw); ///< the host gets the still's side buffer, not the raw frame
     // The decimation service's answers for this frame.
@@ -367,6 +387,51 @@ struct sOutputMeta {
     FIELD(  7516, history,           u32, skipMode);      ///< 1: a compressed still starts further down
     FIELD(  7520, history,           u32, skippedLines);
     FREE(   7524, 7532);
+};
+
+/// How algorithm control takes the frame through the pipeline.
+struct sProcessingMeta {
+    BLOCK(sProcessingMeta, 10200);
+    FIELD( 10200, algorithm_control, u64,      arrivalTime);           ///< time code
+    FREE(  10208, 10212);
+    FIELD( 10212, algorithm_control, u8,       msMode);                ///< eMultiStepMode
+    FIELD( 10213, algorithm_control, u8,       stepCount);
+    FIELD( 10214, algorithm_control, u8,       stepId);
+    FIELD( 10215, algorithm_control, u8,       bGenHuemap);
+    FIELD( 10216, algorithm_control, u8,       genPyramid);
+    FREE(  10217, 10220);
+    FIELD( 10220, algorithm_control, u32,      sdofWord);
+    FIELD( 10224, algorithm_control, float[3], ltmExpSplit);           ///< soft gain, hard ratio, scale of the histograms
+    FIELD( 10236, algorithm_control, u8,       ccmHalfScaleOut);
+    FIELD( 10237, algorithm_control, u8,       hithUseCase);
+    FIELD( 10238, algorithm_control, u8,       masterSwitched);        ///< for white balance
+    FREE(  10239, 10240);
+    FIELD( 10240, algorithm_control, sBTRect,  previewMasterFOVInRaw);
+    FIELD( 10256, algorithm_control, u32,      reflowFrame);           ///< whose white balance it has got
+    // What others ask for.
+    FIELD( 10260, history,           u8,       specialTuning);         ///< a still takes the third set of knobs
+    FIELD( 10261, history,           u8,       skipDepth);
+    FIELD( 10262, history,           u8,       orderSyncExempt);
+    FIELD( 10263, capture,           u8,       pyramidFollow);         ///< a slave makes a pyramid like its master's
+    FIELD( 10264, capture,           u8,       activeCh);
+    FIELD( 10265, capture,           u8,       syncGroupCount);        ///< of the next two
+    FIELD( 10266, capture,           u8[4],    syncGroupChannel);
+    FIELD( 10270, capture,           u8[4],    syncGroupMode);
+    FREE(  10274, 10280);
+    // A frame for general processing brings its own settings. Its message keeps the buffers alive.
+    FIELD( 10280, history,           CBuffer*, lscBufRef);
+    FIELD( 10288, history,           CBuffer*, ltmBufRef);
+    FIELD( 10296, history,           CBuffer*, toneCurveBufRef);
+    FIELD( 10304, history,           u16[4],   gpBlackLevel);
+    FIELD( 10312, history,           u16[4],   gpBlcPostOffset);
+    FIELD( 10320, history,           u8,       gpBlcEnable);
+    FIELD( 10321, history,           u8,       gpCnfEnable);
+    FIELD( 10322, history,           u8,       gpNfLuxParam);
+    FIELD( 10323, history,           u8,       gpNfKnob);
+    FIELD( 10324, history,           u32,      colorRangeMode);
+    FIELD( 10328, history,           u32,      gpDefectListId);        ///< which of the host's two tables
+    FIELD( 10332, history,           u8,       gpDefectListValid);
+    FREE(  10333, 10416);
 };
 
 struct sMetaData {
@@ -464,7 +529,8 @@ struct sMetaData {
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
     FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
-    FREE(   8812, 10416);
+    FREE(   8812, 10200);
+    NESTED(10200, algorithm_control, sProcessingMeta, proc);
     FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none
     FIXED( 10424, capture,           float[2],       msFovRatio);          ///< by channel; also scale of the paired camera
     FREE(  10432, 10501);
