@@ -28,8 +28,8 @@ void ISP_delay(std::int64_t, std::int32_t ticks) {
     const std::int64_t wanted = std::int64_t{ticks} * ISP_TIME_CODES_PER_MS - tolerance;
     const std::uint64_t start = IspTimeCodeGet();
     pellum::port::sleep(std::max(ticks, 0));
-    while (static_cast<std::int64_t>(IspTimeCodeGet() - start) < wanted)
-        pellum::port::sleep(1);
+    // One more tick is always enough, also while the time code stands still.
+    if (static_cast<std::int64_t>(IspTimeCodeGet() - start) < wanted) pellum::port::sleep(1);
 }
 
 namespace {

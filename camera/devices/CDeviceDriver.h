@@ -50,6 +50,10 @@ class CDeviceDriver : public CObject {
     virtual void RegisterBankSelect(eRegisterBankSelection bank);
 
   protected:
+    /// Drivers of buses and supplies keep their state in the word that IDBasedGet() answers.
+    enum class DeviceState : std::uint32_t { reset, standby, active };
+    void DeviceStateSet(DeviceState state) { idBased_ = static_cast<std::uint32_t>(state); }
+
     std::uint64_t id_ = noId;
     void* baseAddr_ = nullptr;
     void* bank0Addr_ = nullptr;

@@ -4,6 +4,18 @@
 
 #include "camera/devices/CDeviceDriver.h"
 
+#include <array>
+#include <concepts>
+
+/// A number as the buses carry it.
+template <std::unsigned_integral T>
+constexpr std::array<unsigned char, sizeof(T)> HighByteFirst(T value) {
+    std::array<unsigned char, sizeof(T)> bytes;
+    for (std::size_t i = 0; i < sizeof(T); ++i)
+        bytes[i] = static_cast<unsigned char>(value >> 8 * (sizeof(T) - 1 - i));
+    return bytes;
+}
+
 class CIOController : public CDeviceDriver {
   public:
     static constexpr unsigned int defaultTimeout = 0x7FFFFFFF; ///< the controller chooses

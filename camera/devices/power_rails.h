@@ -1,8 +1,18 @@
 #pragma once
-// Which of the board's GPIOs switch a device's supplies, clock and reset.
+// A camera's supplies by what they feed, and which of the board's GPIOs switch a device's supplies,
+// clock and reset.
 
 #include <array>
 #include <cstdint>
+
+enum ePowerRail : std::uint32_t {
+    POWER_RAIL_SENSOR,
+    POWER_RAIL_SENSOR_2,
+    POWER_RAIL_FOCUS,
+    POWER_RAIL_STROBE, ///< or projector
+    POWER_RAIL_FLASH,
+    POWER_RAIL_ALL,
+};
 
 struct sPowerRailInfo {
     static constexpr std::uint16_t absent = 0xFFFF;

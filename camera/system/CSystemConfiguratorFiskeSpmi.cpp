@@ -3,7 +3,7 @@
 #include "camera/system/CSystemConfiguratorFiske.h"
 
 #include "camera/common/CTimeProfiler.h"
-#include "camera/drivers/I2C/CSMBusControllerHollinBridge.h"
+#include "camera/drivers/I2C/CSMBusControllerHollinBridgeB0.h"
 #include "camera/drivers/SPMI/CSpmiControllerFiske.h"
 #include "camera/system/boards.h"
 #include "camera/system/progress.h"
@@ -127,6 +127,7 @@ int CSystemConfiguratorFiske::SmbBridgeControllerInit(unsigned int bus, CGPIODri
     char name[nameSize];
     NameAppend(name, "Smb", static_cast<int>(bus));
     CSMBusController*& controller = BridgedBus(bus);
+    if (controller != nullptr) controller->Reset(); // it must not take the new one's interrupts
     if (is_b0_bridge(revision))
         controller = new (std::nothrow)
             CSMBusControllerHollinBridgeB0(name, this, channel, spmiBus, busPriority);

@@ -1,5 +1,6 @@
 #include "camera/test_controller/TestBoard.h"
 
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/check.h"
 #include "pellum/memory/heap.h"
@@ -20,6 +21,7 @@ void power_on(CObject& controller) {
         controller.NameAppend(name, "SysConfigurator"), &controller, false);
     PELLUM_CHECK(ASSERT, pSysConfigurator != 0);
     pSysConfigurator->CreateISPEngine(register_images);
+    if (CPowerSupply::Instance() != nullptr) CPowerSupply::Instance()->WaitHWReady();
 }
 
 void show(CSystemConfigurator& board) {

@@ -1,11 +1,12 @@
 #pragma once
 // One of the chip's I2C masters. A driver reads and writes at once, or collects writes and sends
-// them in one burst, perhaps only if there is time for it before the sensor's next frame.
+// them in one burst, perhaps only if there is time for it before the sensor's next frame. Any task
+// may call; a task of the controller's own completes the transfers in their order.
 
 #include "camera/devices/CIOController.h"
+#include "camera/drivers/I2C/smb_request.h"
 #include "camera/drivers/I2C/smb_setup.h"
-
-#include <array>
+#include "camera/drivers/RegisterBlock.h"
 
 /// What a burst changes in a sensor; each has a deadline of its own within the frame.
 enum eDeviceI2CUpdateType : std::uint32_t {
@@ -18,7 +19,7 @@ enum eDeviceI2CUpdateType : std::uint32_t {
 };
 
 /// What the bus's operations answer.
-enum : int { SMB_OK = 0, SMB_FAILED = 1, SMB_FIFO_FULL = 3, SMB_NO_TIME = 4 };
+enum : int { SMB_OK = 0, SMB_FAILED = 1, SMB_TIMED_OUT = 2, SMB_FIFO_FULL = 3, SMB_NO_TIME = 4 };
 
 inline constexpr std::size_t SMB_RECEIVE_FIFO_MAX_SIZE = 128; ///< a read is shorter
 
@@ -34,9 +35,15 @@ class CSMBusController : public CIOController {
         : CSMBusController(name, parent, nullptr, 0, 0) {}
     ~CSMBusController() override;
 
+    /// The trace filter. With `show` 0 it becomes up to eight `addresses`, with 0x80 added for a
+    /// device's reads; `key` 0xCA1B also raises the debug level so that traces appear.
+    std::uint64_t SpecialFn(std::uint64_t show, std::uint64_t addresses, std::uint64_t,
+                            std::uint64_t key) override;
     using CObject::Info;
     int Info() const override;
+    /// Frees a jammed bus if it can, and drops all requests. SMB_FAILED: the bus is of no use.
     int Reset() override;
+    int Standby(bool enter) override;
 
     // These send what is queued, too, and come back when the bus is done. A write has five tries.
     int Read(unsigned short dev, const unsigned char* reg, unsigned long regLen,
@@ -81,45 +88,56 @@ class CSMBusController : public CIOController {
     virtual void SetOutputClockFrequency(unsigned int hz);
     virtual bool IsDummy() { return false; }
 
-  private:
-    struct sSMBRequest {
-        bool isRead = false;
-        bool isQuick = false;
-        std::uint16_t dev = 0;
-        const unsigned char* subAddr = nullptr;
-        std::size_t subAddrLen = 0;
-        const unsigned char* source = nullptr;
-        unsigned char* destination = nullptr;
-        std::size_t dataLen = 0;
-        std::array<unsigned char, 6> quick = {}; ///< register, then value
+  protected:
+    static constexpr int traceLevel = 25; ///< the debug level from which transfers are logged
+    static constexpr int attempts = 5;
+    enum class Result : std::uint8_t { pending, completed, failed };
 
-        const unsigned char* Register() const { return isQuick ? quick.data() : subAddr; }
-        const unsigned char* Data() const { return isQuick ? &quick[subAddrLen] : source; }
-        std::size_t Words() const { return subAddrLen + (isRead ? 3 : dataLen + 1); }
-    };
+    /// Whether so many bytes, with half as much time again, fit into what is left of the blanking.
+    bool FitsBlanking(std::uint32_t bytes, eDeviceI2CUpdateType type) const;
+    bool Traces(const sSMBRequest& request, int level) const;
+    void TraceRead(const sSMBRequest& request, std::size_t received) const;
+    /// Takes the board's record for the channel.
+    void SetupLoad(unsigned long channel);
+    void DividerDerive(unsigned int hz);
+    /// To a register with a 16-bit address; `option` is the last argument of Write().
+    virtual int WriteValue(unsigned short dev, sSMBRequest::Bytes reg, sSMBRequest::Bytes value,
+                           unsigned int option);
 
-    static int SmbISR(void* controller);
-    std::uintptr_t At(std::uintptr_t offset) const;
-    void DividerSet(std::uint32_t divider);
-    int WriteValue(unsigned short dev, unsigned short reg, unsigned int value, std::size_t size);
-    void Enqueue(const sSMBRequest& request);
-    void EnqueueRead(unsigned short dev, const unsigned char* reg, unsigned long regLen,
-                     unsigned char* data, unsigned long dataLen);
-    int Admit(bool checkTime, eDeviceI2CUpdateType type);
-    int SendQueued(unsigned int timeout);
-    bool Transfer(const sSMBRequest& request, int ticks);
-
-    const unsigned int line_;
-    std::uint32_t smbIsrHandle_ = 0;
-    PELLUMMUTEX mutex_ = 0;
-    SEMA waitSema_ = 0;
-    volatile std::uint32_t status_ = 0; ///< all that interrupts have seen of the transfer
-    std::array<sSMBRequest, 32> triggerQueue_;
-    std::size_t queued_ = 0;
-    std::uint32_t divider_ = 4;
+    sSMBSetupRegs setup_ = {};
+    std::uint32_t divider_;
     std::uint32_t speed_ = 400'000;
-    std::uint16_t errDetected_ = 0;
+    std::uint16_t errDetected_ = 0; ///< reads whose end was found only by their data
     bool hwOK_ = true;
+    Result result_ = Result::pending; ///< of the transfer that a caller waits for
+
+  private:
+    struct Master;
+
+    RegisterBlock Registers() const { return RegisterBlock(baseAddr_); }
+    void EnqueueOps(const sSMBRequest& request);
+    void Send(const sSMBRequest& request) const;
+    void TraceWrite(const sSMBRequest& request) const;
+    bool AwaitResult(unsigned int timeout);
+    void Abandon(const char* label);
+    void Discard(const char* label);
+    void Flush();
+
+    static void SmbTask();
+    static int SmbISR(void* controller);
+    void Service();
+    void XenProcess();
+    void LeftoverProcess();
+    void OneReqProcess(const sSMBRequest& request);
+    void ErrProcess();
+
+    std::uint32_t LinesSample() const;
+    bool BusRecover();
+    void TimingAdjust() const;
+    void DividerWrite() const;
+
+    Master* master_ = nullptr; ///< only with registers
+    std::uint64_t i2cDumpAddrs_ = 0;
     Margin margin_ = nullptr;
     void* marginContext_ = nullptr;
 };

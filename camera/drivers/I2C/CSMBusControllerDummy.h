@@ -12,6 +12,7 @@ class CSMBusControllerDummy : public CSMBusController {
     using CObject::Info;
     int Info() const override { return 0; }
     int Reset() override { return SMB_OK; }
+    int Standby(bool) override { return SMB_OK; }
 
     int Read(unsigned short, const unsigned char*, unsigned long, unsigned char* data,
              unsigned long dataLen, unsigned int) override {

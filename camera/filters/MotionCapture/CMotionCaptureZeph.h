@@ -1,6 +1,7 @@
 #pragma once
 // Fetches samples of motion from the always-on processor and hands them out.
 
+#include "camera/drivers/CAPACITY/AlwaysOnBus.h"
 #include "camera/standins/StandIn.h"
 #include "pellum/filters/CFilter.h"
 
@@ -18,8 +19,18 @@ enum eCMotionCapturePool : std::uint32_t {
     CMOTIONCAPTURE_POOL_FRAME,
 };
 
-class CMotionCaptureZeph final : public camera::StandIn<CFilter> {
+class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysOnBus {
   public:
     CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs,
                        bool writerInit);
+
+    // The stand-in has no link, so these fail.
+    int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t, std::uint16_t, std::uint8_t,
+                             std::uint8_t*) override {
+        return -1;
+    }
+    int SendI2CWriteMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t, std::uint16_t,
+                              std::uint8_t, const std::uint8_t*) override {
+        return -1;
+    }
 };

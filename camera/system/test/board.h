@@ -1,6 +1,7 @@
 #pragma once
 // What the tests of this room share.
 
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "camera/test/rig.h"
 #include "pellum/port/port.h"
@@ -27,16 +28,22 @@ struct PoweredBoard : Rig {
     std::string stop_while_powered(const Body& body) {
         return stop_of([&] {
             const auto system = std::make_unique<Configurator>();
+            if (CPowerSupply::Instance() != nullptr) CPowerSupply::Instance()->WaitHWReady();
+            settle();
             body(*system);
         });
     }
     /// What has been logged since the last call.
     std::string said() {
+        settle();
+        return std::exchange(log, "");
+    }
+    /// Until the host has all of the log.
+    void settle() {
         for (std::size_t size = ~0ul; size != log.size();) {
             size = log.size();
             pellum::port::sleep(2);
         }
-        return std::exchange(log, "");
     }
 };
 

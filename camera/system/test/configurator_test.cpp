@@ -33,6 +33,7 @@ TEST_F(PoweredBoard, GoesOnAndOffAHundredTimesAndKeepsNothing) {
                 system.CreateISPEngine(42);
                 system.ISPTimerGet()->Start(100'000, CISPTimer::endless, nullptr, nullptr);
                 TunableManager::GetInstance()->Spawn(1000 << 16);
+                CPowerSupply::Instance()->WaitHWReady();
                 EXPECT_EQ(board.power_chip()[regulator], 1);
             }
             EXPECT_EQ(board.power_chip()[regulator], 0);

@@ -48,7 +48,7 @@ TEST_F(Gpios, TheDebugAgentReachesThem) {
         EXPECT_EQ(said(), "gpio(5) = 1\n");
         system.SpecialFn(9918, 0x20180322, 0, 0);
         EXPECT_THAT(said(), testing::AllOf(testing::StartsWith("gpio(00) = 1\ngpio(01) = 0\n"),
-                                           testing::EndsWith("gpio(25) = 0\n")));
+                                           testing::EndsWith("gpio(25) = 1\n")));
         system.SpecialFn(9918, 0x20180323, 0, 0);
         EXPECT_THAT(said(), HasSubstr("20: {GPIODrvPirol.00 shared},           "
                                       "Q5x_CAMPMU_TO_STROBE_DRIVER_HWEN   1\n"));

@@ -1,9 +1,10 @@
 // SPMI, and the buses behind its bridge.
 
-#include "camera/drivers/I2C/CSMBusControllerHollinBridge.h"
+#include "camera/drivers/I2C/CSMBusControllerHollinBridgeB0.h"
 #include "camera/drivers/SPMI/CSpmiController.h"
 #include "camera/system/test/board.h"
 #include "camera/system/test/pins.h"
+#include "chip/devices/spmi/i2c_bridge.h"
 
 #include <cstring>
 
@@ -22,16 +23,20 @@ struct Spmi : PoweredBoard {
         std::memcpy(description.data, words, sizeof(words));
     }
     chip::SharedMemory description = machine.lend(12);
+    chip::Line& line = wrapper.core().interrupt(chip::InterruptController::external + 25);
+    chip::Spmi bus{machine, line, 0xF1000000, 0xF2000000};
+    chip::I2cBridge bridge_chip{machine, bus, chip::I2cBridge::b0};
     std::string diary;
 };
 
 TEST_F(Spmi, IsWhereTheHostSaysAndFollowsItAfterSleep) {
+    const chip::Spmi moved(machine, line, 0xF4000000, 0xF3000000);
     powered([&](Configurator& system) {
         CSpmiController* const spmi = system.SpmiInstanceGet(0);
         ASSERT_NE(spmi, nullptr);
         EXPECT_STREQ(spmi->NameGet(), "SysSpmi00");
         EXPECT_EQ(spmi->BaseAddressGet(), reinterpret_cast<void*>(0xF2000000));
-        describe(0xF1000000, 0xF3000000);
+        describe(0xF4000000, 0xF3000000);
         system.GpioReset();
         EXPECT_EQ(system.SpmiInstanceGet(0), spmi);
         EXPECT_EQ(spmi->BaseAddressGet(), reinterpret_cast<void*>(0xF3000000));

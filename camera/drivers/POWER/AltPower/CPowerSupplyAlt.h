@@ -8,5 +8,14 @@ class CPowerSupplyAlt final : public CPowerSupply {
     /// A new driver on those boards, else null.
     static CPowerSupply* IsAttached(CSMBusController* bus, const char* name, CObject* parent);
 
-    CPowerSupplyAlt(const char* name, CObject* parent) : CPowerSupply(name, parent, 0) {}
+    CPowerSupplyAlt(const char* name, CObject* parent) : CPowerSupply(name, parent, 0) { Run(); }
+    ~CPowerSupplyAlt() override { Halt(); }
+
+    using CObject::Info;
+    int Info() const override;
+
+  private:
+    void CmdInit(bool full) override;
+    int CmdTurnOnDevicePower(std::uint32_t bits) override;
+    int CmdTurnOffDevicePower(std::uint32_t bits) override;
 };

@@ -3,6 +3,7 @@
 
 #include "arch/processor.h"
 #include "camera/common/imageflow/bench/words.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/port/port.h"
@@ -45,6 +46,7 @@ std::size_t one_frames_settings(CImageSensor& sensor, CSMBusController& bus) {
 void measure() {
     CSMBusController& bus =
         *(new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false))->SMBInstanceGet(0);
+    CPowerSupply::Instance()->WaitHWReady();
     bus.SetSMBRegisters(0, false);
     CImageSensor& sensor = *CImageSensorIMX343::IsAttached(&bus, "Sensor", nullptr, nullptr, 0, 0);
     bool good = within("microseconds: reading and decoding a module's 4,096 bytes",

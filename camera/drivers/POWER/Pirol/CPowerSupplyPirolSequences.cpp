@@ -1,0 +1,192 @@
+// The sequences of the boards that use the chip in the plain way. There the tele and the infrared
+// camera share two regulators, and the front and the infrared camera a clock.
+
+#include "camera/drivers/POWER/Pirol/CPowerSupplyPirol.h"
+
+#include "arch/mmio.h"
+#include "camera/common/trace.h"
+#include "camera/drivers/time_stamp.h"
+#include "pellum/objects/CLogger.h"
+
+using namespace power_script;
+
+namespace {
+
+constexpr std::uint8_t plain_release = 1;
+constexpr std::uint16_t pirol_faults = 0x0240;
+
+} // namespace
+
+bool CPowerSupplyPirol::IsLeftOn(ePowerGroup group, unsigned short reg, std::uint32_t bits) {
+    if (AnyOn(group) || ReadOneByte(reg) == 0) return false;
+    Report(group == POWER_GROUP_WIDE
+               ? "%s: TS: %f WIDE power sb off: enabling clock cycling, bitfield: 0x%x\n"
+           : group == POWER_GROUP_TELE
+               ? "%s: TS: %f TELE power sb off: enabling clock cycling, bitfield: 0x%x\n"
+               : "%s: TS: %f FCAM power sb off: enabling clock cycling, bitfield: 0x%x\n",
+           bits);
+    return true;
+}
+
+// --- on ------------------------------------------------------------------------------------------
+
+int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
+    TracePoint(KTRACE_EVENT_PIROL_POWERON_START);
+    const std::uint8_t faults = ReadOneByte(pirol_faults);
+    CLogger::Print(" %s Start: TS: %f bitfield: 0x%x, FL1: 0x%x\n", __func__, TimeCodeSeconds(),
+                   bits, faults);
+    if (bits & POWER_GROUPS_REAR) {
+        Play({put(0x302, 1), put(0x309, 1)});
+        if (board_ == 164) Play({put(0x2800, 0xA5)});
+        Play({put(0x30B, 1), delay(2), put(0x900, 0x81)});
+        cameraPowerBitEnable |= POWER_GROUP_SHARED;
+    }
+    if (bits & (POWER_GROUP_FCAM | POWER_GROUP_CORVI)) {
+        Play({put(0x309, 0x81)});
+        if (board_ == 164) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
+    }
+    if (bits & POWER_GROUP_WIDE) WideOn(bits);
+    if (bits & POWER_GROUP_TELE) {
+        TeleCycle(bits);
+        TeleOn();
+    }
+    if (bits & POWER_GROUP_FCAM) FrontOn(bits);
+    if ((bits & POWER_GROUP_CORVI) && (board_ == 162 || board_ == 164)) CorviOn();
+    if (bits & POWER_GROUP_AUXILIARY)
+        Play({put(0x30B, 1), delay(2), put(0x90A, 0x81), start_clock(2)});
+    if (bits & POWER_GROUP_SHARED) Play({put(0x900, 0x81)});
+    if ((bits & POWER_GROUP_FLASH) && !AnyOn(POWER_GROUP_SHARED)) Play({put(0x309, 0x81)});
+
+    cameraPowerBitEnable |= bits & POWER_GROUPS_ALL;
+    if (bits != POWER_GROUP_FLASH) Play({delay(2)});
+    TimeCodesSet(bits, true);
+    TracePoint(KTRACE_EVENT_PIROL_POWERON_DONE);
+    return 1;
+}
+
+void CPowerSupplyPirol::WideOn(std::uint32_t bits) {
+    if (IsLeftOn(POWER_GROUP_WIDE, 0x30A, bits))
+        Play({put(0x902, 0x80), hold_reset(0), delay(2), stop_clock(0), put(0x304, 0),
+              put(0x308, 0), put(0x30A, 0), delay(2)});
+    Play({put(0x304, 1), put(0x308, 1), put(0x30A, 1), delay(2), start_clock(0), put(0x902, 0x81),
+          release_reset(0, plain_release)});
+    Report(pirol_line::wide_on, ResetLine(0));
+}
+
+void CPowerSupplyPirol::TeleCycle(std::uint32_t bits) {
+    if (AnyOn(POWER_GROUP_CORVI) || !IsLeftOn(POWER_GROUP_TELE, 0x307, bits)) return;
+    if (board_ == 164) Play({put(0x904, 0x80), put(0x902, 0x80)});
+    Play({put(0x908, 0x80), put(0x904, 0x80), hold_reset(1), hold_reset(3)});
+    Report("%s:sboff TS: %f Disable CAM1_SHUTDOWN=%x\n", ResetLine(1));
+    Report("%s:snoff TS: %f Disable CAM3_SHUTDOWN=%x\n", ResetLine(3));
+    Play({delay(2), stop_clock(1), put(0x30C, 0), put(0x305, 0), put(0x307, 0), delay(5)});
+}
+
+void CPowerSupplyPirol::TeleOn() {
+    Play({put(0x2300, 100), put(0x916, 0x41), put(0x305, 1)});
+    if (board_ == 164) Play({put(0x902, 0x81)});
+    Play({delay(2), start_clock(1)});
+    TeleSupplyCheck();
+    Play({put(0x307, 1), put(0x30C, 1), delay(2), put(0x904, 0x81), release_reset(1, plain_release),
+          release_reset(3, plain_release)});
+    Report(pirol_line::tele_on, ResetLine(1));
+    Report("%s: TS: %f Enable CAM3_SHUTDOWN=%x\n", ResetLine(3));
+    TeleBusCheck();
+}
+
+/// A digital supply that is shorted is switched off again.
+void CPowerSupplyPirol::TeleSupplyCheck() {
+    constexpr unsigned short ldo10 = 0x16;
+    constexpr int readings = 3;
+    double volts = 0;
+    for (int i = 0; i < readings; ++i)
+        volts += ManualConversionRead(ldo10, 0) / 4095.0 * 1.5 / readings;
+    if (volts >= 0.85) return;
+    ScriptWrite(board_ == 164 ? 0x902 : 0x305, 0x40);
+    CLogger::Print("TELE Camera DVDD shorted error: LDO10= %fV\n", volts);
+}
+
+/// The camera holds its bus's clock line low until it has started.
+void CPowerSupplyPirol::TeleBusCheck() {
+    constexpr std::uintptr_t bus_status = 0x22BAB1014;
+    constexpr std::uint32_t scl_high = 1 << 4;
+    constexpr int polls = 300;
+    std::uint32_t status = 0;
+    for (int poll = 0; poll < polls; ++poll) {
+        pellum::port::sleep(2);
+        status = arch::read32(bus_status);
+        if (status & scl_high) return;
+    }
+    PELLUM_ERROR(debugLevel_, "%s: SMB1 SCL BUS TIMEOUT! stat: 0x%x\n", NameGet(), status);
+}
+
+void CPowerSupplyPirol::FrontOn(std::uint32_t bits) {
+    if (IsLeftOn(POWER_GROUP_FCAM, 0x303, bits))
+        Play({put(0x906, 0x80), hold_reset(2), delay(2), stop_clock(2), put(0x306, 0),
+              put(0x303, 0), delay(2)});
+    Play({put(0x306, 1), put(0x303, 1), delay(2), start_clock(2), put(0x906, 0x81),
+          release_reset(2, plain_release)});
+    Report(pirol_line::front_on, ResetLine(2));
+}
+
+void CPowerSupplyPirol::CorviOn() {
+    if (board_ == 162) Play({put(0x2300, 0x6C)});
+    Play({put(0x305, 1), put(0x307, 1), delay(2), put(0x908, 0x81)});
+    if (board_ == 164) Play({put(0x2800, 0xA5), put(0x904, 0x81)});
+    Play({start_clock(2), release_reset(3, plain_release)});
+    Report(pirol_line::corvi_on, ResetLine(3));
+}
+
+// --- off -----------------------------------------------------------------------------------------
+
+/// The bits of the auxiliary output and of the flash stay set.
+int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
+    CLogger::Print(" %s Start: TS: %f bitfield: 0x%x\n", __func__, TimeCodeSeconds(), bits);
+    if (board_ == 164) bits &= ~POWER_GROUP_FCAM; // its front camera stays on
+    if (bits & POWER_GROUP_FLASH) Play({put(0x309, 0)});
+    if ((bits & POWER_GROUP_SHARED) && !AnyOn(POWER_GROUPS_REAR)) {
+        Play({put(0x900, 0x80)});
+        cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
+    }
+    CamerasOff(bits);
+    if ((bits & POWER_GROUPS_REAR) && !AnyOn(POWER_GROUPS_REAR)) {
+        Play({put(0x900, 0x80), put(0x30E, 0), put(0x302, 0)});
+        if (!AnyOn(POWER_GROUP_FCAM | POWER_GROUP_CORVI)) Play({put(0x309, 0)});
+        cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
+    }
+    if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
+    if (bits != POWER_GROUP_FLASH) Play({delay(2)});
+    TimeCodesSet(bits, false);
+    return 1;
+}
+
+void CPowerSupplyPirol::CamerasOff(std::uint32_t bits) {
+    if (bits & POWER_GROUP_WIDE) {
+        Play({hold_reset(0)});
+        Report(pirol_line::wide_off, ResetLine(0));
+        ReportWindow();
+        Play({stop_clock(0), put(0x902, 0x80), put(0x304, 0), put(0x308, 0), put(0x30A, 0)});
+        cameraPowerBitEnable &= ~POWER_GROUP_WIDE;
+    }
+    if (bits & POWER_GROUP_TELE) {
+        Play({hold_reset(1), put(0x904, 0x80), stop_clock(1)});
+        Report("%s: TS: %f Disble CAM1_SHUTDOWN=%x\n", ResetLine(1));
+        if (!AnyOn(POWER_GROUP_CORVI)) Play({put(0x30C, 0), put(0x305, 0), put(0x307, 0)});
+        cameraPowerBitEnable &= ~POWER_GROUP_TELE;
+    }
+    if (bits & POWER_GROUP_FCAM) {
+        Play({hold_reset(2)});
+        Report(pirol_line::front_off, ResetLine(2));
+        if (!AnyOn(POWER_GROUP_CORVI)) Play({stop_clock(2)});
+        Play({put(0x906, 0x80), put(0x306, 0), put(0x303, 0)});
+        cameraPowerBitEnable &= ~POWER_GROUP_FCAM;
+    }
+    if (bits & POWER_GROUP_CORVI) {
+        Play({hold_reset(3)});
+        Report(pirol_line::corvi_off, ResetLine(3));
+        if (!AnyOn(POWER_GROUP_FCAM)) Play({stop_clock(2)});
+        Play({put(0x908, 0x80)});
+        if (!AnyOn(POWER_GROUP_TELE)) Play({put(0x305, 0), put(0x307, 0)});
+        cameraPowerBitEnable &= ~POWER_GROUP_CORVI;
+    }
+}
