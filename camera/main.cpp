@@ -1,13 +1,10 @@
 // From the environment to the controller that serves the host's commands.
 
-#include "camera/test_controller/TestController.h"
+#include "camera/application.h"
 #include "pellum/check.h"
-#include "pellum/objects/CRoot.h"
 #include "pellum/tasks/CTaskPool.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/start.h"
-
-#include <new>
 
 namespace {
 
@@ -15,19 +12,9 @@ constexpr std::size_t boot_arguments = 19;
 constexpr int main_priority = 64;
 constexpr std::size_t main_stack = 1024;
 
-struct Place {
-    CChannelManager* manager;
-    std::size_t index;
-    explicit Place(const char* channel)
-        : manager(CEnvironment::ChannelManagerGet(channel)),
-          index(CEnvironment::ChannelIndexGet(channel)) {}
-};
-
 /// "MAIN" lives only while it builds the controller.
 void target_task() {
-    const Place io("IO"), io_t2h("IO_T2H");
-    auto* const controller = new (std::nothrow) camera::TestController(
-        "ISP", CRoot::Instance(), io.manager, io.index, io_t2h.manager, io_t2h.index);
+    const CObject* const controller = camera::create_controller();
     PELLUM_CHECK(ASSERT, controller);
     CTaskPool::Instance()->Terminate(0);
 }

@@ -4,7 +4,6 @@
 #include "camera/bases/algorithm_commands.h"
 #include "camera/records/exposure.h"
 
-struct sAEControlParam;
 struct sAEMultiChUnifiedBracketingParams;
 struct sAEProjectorRepeatSequenceParams;
 struct sAEUnifiedBracketingParams;

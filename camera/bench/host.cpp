@@ -1,13 +1,13 @@
-// camera-bench IMAGE: what a command of the host's costs the camera's firmware, and how many it
-// answers in a second of the machine's time.
+// camera-bench IMAGE: what a command of the host's costs the camera's firmware, how many it answers
+// in a second of the machine's time, and how much heap it needs.
 //
 // The firmware's own processor counts, and only while the firmware runs: not the monitor's work for
 // register accesses. So the commands that are counted come from there, too: from a timer that the
 // firmware leaves alone, while it sleeps.
 
-#include "camera/test_controller/test_commands.h"
-#include "chip/devices/camera/camera_wrapper.h"
-#include "chip/host/pellum/pellum_host.h"
+#include "chip/host/camera/camera_stream.h"
+#include "chip/host/camera/camera_system.h"
+#include "chip/host/pellum/debug_client.h"
 #include "chip/monitor/core.h"
 #include "chip/monitor/instructions.h"
 
@@ -18,9 +18,6 @@
 namespace {
 
 using chip::monitor::instructions;
-
-using camera::TestCommand;
-using camera::TestOpcode;
 
 constexpr unsigned rounds = 100;
 
@@ -81,35 +78,58 @@ std::uint64_t rate(chip::PellumHost& host, const chip::RingMessage& command, uns
     return answered * second / (host.coprocessor().now() - start);
 }
 
+/// A record of zeros, where the firmware can read it.
+chip::RingMessage blank_command(chip::Coprocessor& core, const camera::wire::CommandRow& row) {
+    const chip::SharedMemory buffer = core.lend(row.size);
+    std::memset(buffer.data, 0, row.size);
+    std::memcpy(buffer.data + offsetof(sCIspControllerCmdHdr, id), &row.id, sizeof(row.id));
+    return {static_cast<std::uint32_t>(buffer.address), row.size, row.size};
+}
+
+/// The most that has ever been allocated, as the debug agent reports it.
+std::size_t peak_heap(chip::PellumHost& host) {
+    constexpr std::string_view label = "allocated wm: ";
+    const auto report = chip::DebugClient(host).report(chip::DebugClient::Command::heap);
+    const std::size_t at = report ? report->find(label) : std::string::npos;
+    return at != std::string::npos ? std::strtoul(&(*report)[at + label.size()], nullptr, 10) : 0;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
+    using camera::wire::commands;
+    constexpr std::uint64_t instruction_budget = 41'000; // a hundredth of a frame at 240 a second
     chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
-    chip::CameraWrapper wrapper(core);
     if (argc != 2 || !core.load(argv[1])) return 2;
-    chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},
-                          *chip::read_version_record(core, 0));
-    if (!host.start()) return 1;
+    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
+    chip::PellumHost& host = system.host;
+    if (!system.boot() || !system.camera.start(0b1111)) return 1;
 
-    const chip::SharedMemory buffer = core.lend(sizeof(TestCommand));
-    const TestCommand command{TestOpcode::count, 0};
-    std::memcpy(buffer.data, &command, sizeof(command));
-    const chip::RingMessage message{static_cast<std::uint32_t>(buffer.address), sizeof(command),
-                                    sizeof(command)};
-    const std::uint64_t one = rate(host, message, 1), eight = rate(host, message, 8);
+    const std::size_t heap = peak_heap(host), granted = host.wishes().extra_heap;
+    std::printf("peak heap, KiB of the %zu granted %8zu\n", granted >> 10, heap >> 10);
+
+    const chip::RingMessage query = blank_command(core, *camera::wire::find(CISP_CMD_CONFIG_GET));
+    const std::uint64_t one = rate(host, query, 1), eight = rate(host, query, 8);
     std::printf("commands a second, one at a time      %8llu\n",
                 static_cast<unsigned long long>(one));
     std::printf("commands a second, eight on their way %8llu\n",
                 static_cast<unsigned long long>(eight));
 
-    Clock clock(host.channel("IO"), message);
-    Stopwatch stopwatch(clock);
-    constexpr unsigned virtual_timer = 1;
-    core.connect_timer(virtual_timer, clock);
-    wrapper.doorbells().connect_host(stopwatch);
-    clock.io.send(message);
-    if (!host.wait([&] { return stopwatch.answers == rounds; })) return 1;
-    std::printf("instructions from the doorbell to the answered command %llu\n",
-                static_cast<unsigned long long>(stopwatch.shortest));
-    return one != 0 && eight != 0 ? 0 : 1;
+    bool within = one != 0 && eight != 0 && heap != 0 && heap <= granted;
+    std::printf("instructions from the doorbell to the answer\n");
+    for (const eCIspCmdID id :
+         {commands[0].id, CISP_CMD_CONFIG_GET, CISP_CMD_CH_CROP_GET, std::end(commands)[-1].id}) {
+        const camera::wire::CommandRow& row = *camera::wire::find(id);
+        Clock clock(host.channel("IO"), blank_command(core, row));
+        Stopwatch stopwatch(clock);
+        constexpr unsigned virtual_timer = 1;
+        core.connect_timer(virtual_timer, clock);
+        system.wrapper.doorbells().connect_host(stopwatch);
+        clock.io.send(clock.command);
+        if (!host.wait([&] { return stopwatch.answers == rounds; })) return 1;
+        std::printf("  0x%04x %-46s %8llu\n", row.id, row.name,
+                    static_cast<unsigned long long>(stopwatch.shortest));
+        within &= stopwatch.shortest < instruction_budget;
+    }
+    return within ? 0 : 1;
 }

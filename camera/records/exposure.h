@@ -34,9 +34,29 @@ struct sEITParams {
     std::uint32_t uMaxHighAGC; ///< at any
     std::uint32_t uPixelClock; ///< Hz
     std::uint16_t uGainFactor;
-    std::uint8_t timing[34]; ///< more about the sensor, for the filter itself
+    // As the sensor's configuration has them.
+    std::uint16_t maxFrameRate, minFrameRate;
+    std::uint8_t sifrSupported, sifrBinning;
+    std::uint32_t frameSizeStep;
+    std::uint32_t sifrRDOffset, sifrRDHeightOffset;
+    std::uint32_t fineIntegration;
+    std::uint32_t reserved[3] = {};
 };
 static_assert(sizeof(sEITParams) == 76 && offsetof(sEITParams, uGainFactor) == 40);
+
+/// The settings under which a channel's exposure is controlled.
+struct sAEControlParam {
+    std::uint32_t brightnessConvSpeed, stableRangeGoOut, outlierClipCnt;
+    std::uint32_t maxIntegrationMs;
+    std::uint32_t virtFrmWidth, virtFrmHeight, maxVirtFrmHeight;
+    std::uint32_t maxAGC, maxHighAGC;
+    std::uint32_t flickerFreq, meteringMode;
+    std::uint32_t luxCalibScale, luxCalibShift;
+};
+
+struct sFlickerDetectionTuningParams {
+    std::uint32_t words[3];
+};
 
 /// How many frames the pre-flashes may last, and limits while a flash is prepared.
 struct sAEMainFlashParams {

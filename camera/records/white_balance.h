@@ -32,6 +32,11 @@ struct sCAWBManualColorCalGain {
 };
 static_assert(sizeof(sCAWBManualColorCalGain) == 8);
 
+/// A module's ratios of red and blue to green, under a warm and a cold light; 14 fraction bits.
+struct sCIspColorCalRatios {
+    std::uint16_t lowCCTrg = 0, lowCCTbg = 0, hiCCTrg = 0, hiCCTbg = 0;
+};
+
 struct sAWBBracketingParams {
     std::uint32_t count; ///< of frames
     std::uint32_t values[8];

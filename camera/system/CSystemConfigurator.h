@@ -72,6 +72,11 @@ class CSystemConfigurator : public CObject {
     virtual void IspClockOff();
     virtual std::uint32_t ClockToMicroSecondConvert(std::uint32_t ticks);
 
+    /// Where a plane of the memory cache is told to forget a stream's lines.
+    void DsIdClrRegBaseSet(unsigned int plane, std::uint32_t base) {
+        dsIdClrRegBase_[plane] = base;
+    }
+
     // --- the performance manager; bandwidths in MB/s ---
     /// From now on it is told what the camera needs.
     virtual void PMPControlSetup(const sCIspPMPControlDescriptor& clock,
@@ -180,6 +185,7 @@ class CSystemConfigurator : public CObject {
     CPowerSupply* hPowerSupplyDrv_ = nullptr;
     sGPIOConfig gpioCfg_;
     sSysConfig sysConfig_;
+    std::array<std::uint32_t, 4> dsIdClrRegBase_ = {};
     bool pmpEnabled_ = false;
     sCIspPMPControlDescriptor pmpClock_ = {};
     sCIspPMPControlDescriptor pmpBandwidth_ = {};

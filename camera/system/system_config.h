@@ -2,19 +2,13 @@
 // What the host has said about the camera as a whole, and what was asked of the chip's performance
 // manager (PMP) for it.
 
+#include "camera/wire/system_commands.h"
+
 #include <cstdint>
 
 enum eISPClock : std::uint32_t { ISP_CLOCK_VMIN, ISP_CLOCK_VMID, ISP_CLOCK_VNOM };
 enum eISPHWBlock : std::uint32_t { ISP_HW_BLOCK_FACE_DETECTION };
 enum eCIspStatsMasterMode : std::uint32_t { CISP_STATS_MASTER_OFF };
-
-/// How a request reaches the PMP: a value, then a bit that tells of it.
-struct [[gnu::packed, gnu::aligned(4)]] sCIspPMPControlDescriptor {
-    std::uint64_t valueRegister;
-    std::uint64_t triggerRegister;
-    std::uint32_t triggerBit;
-};
-static_assert(sizeof(sCIspPMPControlDescriptor) == 20);
 
 struct sSysConfig {
     bool directMode = true; ///< the controller runs its actions at once, and posts no events

@@ -1,4 +1,6 @@
 #include "camera/test_controller/TestController.h"
+#include "camera/application.h"
+#include "pellum/objects/CRoot.h"
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
@@ -36,6 +38,13 @@ void shut_down() {
 void read_nothing(unsigned long, void*) { arch::read32(0x10); }
 
 } // namespace
+
+CObject* create_controller() {
+    return new (std::nothrow) TestController(
+        "ISP", CRoot::Instance(), CEnvironment::ChannelManagerGet("IO"),
+        CEnvironment::ChannelIndexGet("IO"), CEnvironment::ChannelManagerGet("IO_T2H"),
+        CEnvironment::ChannelIndexGet("IO_T2H"));
+}
 
 TestController::TestController(const char* name, CObject* parent, CChannelManager* io,
                                std::size_t ioIndex, CChannelManager* toHost,

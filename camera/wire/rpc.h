@@ -3,18 +3,10 @@
 // lies, answers in it, and hands it back. What has no name is 0.
 
 #include "camera/records/mcache.h"
+#include "camera/wire/command_header.h"
 
 #include <cstddef>
 #include <cstdint>
-
-inline constexpr std::uint16_t CISP_CMD_CH_ERROR_NOTIFICATION = 0x0E02;
-inline constexpr std::uint16_t CISP_CMD_CH_POWER_CONTROL = 0x0E03;
-inline constexpr std::uint16_t CISP_CMD_CH_SIGNPOST_NOTIFICATION = 0x0E04;
-inline constexpr std::uint16_t CISP_CMD_CH_SIGNPOST_NOTIFICATION_GROUP = 0x0E05;
-inline constexpr std::uint16_t CISP_CMD_MCACHE_REQUEST = 0x0E06;
-inline constexpr std::uint16_t CISP_CMD_MCACHE_UPDATE = 0x0E07;
-inline constexpr std::uint16_t CISP_CMD_MCACHE_RELEASE = 0x0E08;
-inline constexpr std::uint16_t CISP_CMD_BACK_CHANNEL_RPC = 0x7000;
 
 enum eCIspCmdBackChannelGenericRemoteProcedureExeStatus : std::uint32_t {
     EXE_STATUS_OK,
@@ -98,7 +90,7 @@ struct Procedure {
 };
 
 struct Call {
-    Header header = CISP_CMD_BACK_CHANNEL_RPC;
+    Header header = {CISP_CMD_BACK_CHANNEL_RPC};
     std::uint32_t count = 1;
     Procedure rpcList[1] = {};
 };
@@ -112,12 +104,14 @@ static_assert(offsetof(Call, rpcList[0].nbfOfBuf) == 64);
 
 /// For what belongs to no camera.
 inline constexpr std::uint8_t firmware_trace_channel = 8;
+/// The steps of a start; a channel command's beginning and end; every command as it arrives.
+inline constexpr std::uint8_t milestone_type = 0, channel_command_type = 1, command_type = 9;
 /// Its arguments are the mark's number and the task that has passed it.
 inline constexpr std::uint8_t trace_point_type = 8;
 
 /// Only inside a group.
 struct TraceRecord {
-    Header header = CISP_CMD_CH_SIGNPOST_NOTIFICATION;
+    Header header = {CISP_CMD_CH_SIGNPOST_NOTIFICATION};
     std::uint32_t unused0 = 0;
     std::uint8_t type = 0;
     std::uint8_t channel = 0;
@@ -132,7 +126,7 @@ static_assert(offsetof(TraceRecord, arguments) == 16 && offsetof(TraceRecord, ti
 inline constexpr std::uint32_t trace_records_max = 64;
 
 struct TraceGroup {
-    Header header = CISP_CMD_CH_SIGNPOST_NOTIFICATION_GROUP;
+    Header header = {CISP_CMD_CH_SIGNPOST_NOTIFICATION_GROUP};
     std::uint32_t unused = 0;
     std::uint32_t count = 0;
     TraceRecord records[trace_records_max];
@@ -142,13 +136,13 @@ static_assert(sizeof(TraceGroup) == 3088 && offsetof(TraceGroup, count) == 12);
 // --- notifications -------------------------------------------------------------------------------
 
 struct ErrorNotification {
-    Header header = CISP_CMD_CH_ERROR_NOTIFICATION;
+    Header header = {CISP_CMD_CH_ERROR_NOTIFICATION};
     std::uint32_t channel, code, detail;
 };
 static_assert(sizeof(ErrorNotification) == 20);
 
 struct PowerControl {
-    Header header = CISP_CMD_CH_POWER_CONTROL;
+    Header header = {CISP_CMD_CH_POWER_CONTROL};
     std::uint32_t unused = 0;
     std::uint32_t state; ///< bit 0
 };
@@ -157,7 +151,7 @@ static_assert(sizeof(PowerControl) == 16);
 // --- the memory cache ----------------------------------------------------------------------------
 
 struct MCacheRequest {
-    Header header = CISP_CMD_MCACHE_REQUEST;
+    Header header = {CISP_CMD_MCACHE_REQUEST};
     std::uint32_t streamId, size;
     std::uint32_t granted = 0; ///< from here on the host's answer
     std::uint32_t numofdsids = 0;
@@ -166,14 +160,14 @@ struct MCacheRequest {
 static_assert(sizeof(MCacheRequest) == 36);
 
 struct MCacheUpdate {
-    Header header = CISP_CMD_MCACHE_UPDATE;
+    Header header = {CISP_CMD_MCACHE_UPDATE};
     std::uint32_t streamId, size;
     std::uint32_t granted = 0; ///< the host's answer
 };
 static_assert(sizeof(MCacheUpdate) == 20);
 
 struct MCacheRelease {
-    Header header = CISP_CMD_MCACHE_RELEASE;
+    Header header = {CISP_CMD_MCACHE_RELEASE};
     std::uint32_t streamId;
 };
 static_assert(sizeof(MCacheRelease) == 12);

@@ -4,6 +4,7 @@
 
 #include "pellum/objects/CObject.h"
 
+#include <atomic>
 #include <span>
 
 class CChannelManager;
@@ -52,6 +53,28 @@ class CEnvironment : public CObject {
     /// application puts its own here.
     void (*suspendHook)(void* argument, int phase) = nullptr;
     void* suspendArgument = nullptr;
+
+    // --- what the host says about time ---
+    /// The same moment on two clocks. One task adds; any may read, and never gets half of a pair.
+    class ClockPairs {
+      public:
+        struct Pair {
+            std::uint64_t first, second;
+        };
+        void Add(const Pair& pair) {
+            pairs_[latest_ ^ 1] = pair;
+            std::atomic_signal_fence(std::memory_order_release);
+            latest_ ^= 1;
+        }
+        Pair Latest() const { return pairs_[latest_]; }
+
+      private:
+        Pair pairs_[2] = {};
+        unsigned latest_ = 0;
+    };
+    ClockPairs clockPairs;
+    std::uint64_t hostClock = 0;
+    bool reprocessMode = false; ///< the pairs are those of a recording, not the host's own
 
     static CEnvironment* instance;
 

@@ -155,6 +155,7 @@ int CImageFlow::BindNotificationChannel(std::size_t ch, CPipe* pipe) {
 int CImageFlow::Reset(std::size_t ch) {
     const sImageFlowChDescr& channel = Channel(ch);
     if (channel.gpActive) GeneralProcessStop(ch);
+    if (channel.hAE == nullptr) return 0; // filters that aren't there have nothing to forget
     channel.hAE->Reset(ch, true);
     backEnd_.hTimeMachine->Reset(ch);
     return backEnd_.mpAlgoControl->Reset(ch);

@@ -186,9 +186,7 @@ int CImageFlowFiske::ConfigKesto(int enable, std::size_t ch) {
     return 0;
 }
 
-std::size_t CImageFlowFiske::FDBufferOutputSize() const {
-    return backEnd_.hAICamProc->MetaDataSize();
-}
+std::size_t CImageFlowFiske::FDBufferOutputSize() const { return CAICamProcKesto1::MetaDataSize(); }
 
 int CImageFlowFiske::FDEnable(std::size_t ch, std::uint32_t fdOption) {
     constexpr std::uint32_t faces_use_depth = 0x1808, attention_uses_depth = 0x1908;

@@ -109,7 +109,7 @@ bool CRPCClient::PostToSelf(const sCIOObjectCmd& cmd) { return pPipe_->Post(&cmd
 
 int CRPCClient::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
     namespace command = rpc_command;
-    static constexpr camera::Handlers<8> handlers{
+    static constexpr camera::Handlers<9> handlers{
         command::PowerControl.on<&CRPCClient::CmdPowerControl>(),
         command::ErrorNotification.on<&CRPCClient::CmdErrorNotification>(),
         command::PropertyWrite.on<&CRPCClient::CmdPropertyAccess>(),
@@ -118,6 +118,7 @@ int CRPCClient::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, 
         command::MCacheRequest.on<&CRPCClient::CmdMCacheRequest>(),
         command::MCacheUpdate.on<&CRPCClient::CmdMCacheUpdate>(),
         command::MCacheRelease.on<&CRPCClient::CmdMCacheRelease>(),
+        command::Notify.on<&CRPCClient::CmdNotify>(),
     };
     PELLUM_CHECK_TEXT(ASSERT, "false", handlers[opcode] != nullptr);
     const bool property =

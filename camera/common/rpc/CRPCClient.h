@@ -50,6 +50,7 @@ inline constexpr NowCommand<std::uint32_t> TracePost{4}; ///< which buffer
 inline constexpr NowCommand<std::uint32_t, std::uint32_t> MCacheRequest{5};
 inline constexpr NowCommand<std::uint32_t, std::uint32_t> MCacheUpdate{6};
 inline constexpr NowCommand<std::uint32_t> MCacheRelease{7};
+inline constexpr NowCommand<sCIspControllerCmdHdrCh*> Notify{8};
 
 } // namespace rpc_command
 
@@ -74,6 +75,8 @@ class CRPCClient : public CFilter {
     /// buffers are the sender's business.
     virtual int SendUserRequest(_sRPCUserRequestCmd* pCmd);
     virtual void SendRegisterBankUpdate() {}
+    /// What the host has answered to the last procedure.
+    rpc::Status LastStatusGet() const { return pRpcOrig_->call.rpcList[0].status; }
 
     // Files answer the host's status, or 0 while the client isn't enabled. A buffer to read into
     // shares no cache line with anything that is written meanwhile.
@@ -94,6 +97,10 @@ class CRPCClient : public CFilter {
 
     // These wait until the client has done them.
     int PowerControl(bool on) { return rpc_command::PowerControl.send(*this, {true}, on); }
+    /// A channel's notification, which lies in the host's memory. It goes, enabled or not.
+    int Notify(sCIspControllerCmdHdrCh* message) {
+        return rpc_command::Notify.send(*this, {true}, message);
+    }
     int PropertyWrite(std::uint32_t property, std::uint32_t value) {
         return rpc_command::PropertyWrite.send(*this, {0, true}, property, value);
     }
@@ -172,6 +179,7 @@ class CRPCClient : public CFilter {
     void CmdPowerControl(const Now&, std::uint8_t state);
     void CmdErrorNotification(const Now&, std::uint32_t channel, std::uint32_t code,
                               std::uint32_t detail);
+    void CmdNotify(const Now&, sCIspControllerCmdHdrCh* message) { ExchangeInPlace(*message); }
     void CmdPropertyAccess(const camera::ChannelHead&, std::uint32_t property, std::uint32_t value);
     void CmdPropertyRead(const camera::ChannelHead&, std::uint32_t property, std::uint32_t& value);
     void CmdTracePost(const Now&, std::uint32_t index);

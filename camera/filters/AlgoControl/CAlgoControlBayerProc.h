@@ -6,4 +6,73 @@
 class CAlgoControlBayerProc final : public CAlgoControlProcBase {
   public:
     using CAlgoControlProcBase::CAlgoControlProcBase;
+
+    int DPCEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::DPCEnable, ch, enable);
+    }
+    int DefectivePixelTableConfig(std::size_t ch, const void* table, std::uint32_t bytes,
+                                  eImageCaptureType type, std::uint32_t config) {
+        return Forward(&CAlgoControl::DefectivePixelTableConfig, ch, table, bytes, type, config);
+    }
+    int BLCConfig(std::size_t ch, eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn,
+                  std::uint32_t offsetOut, std::uint32_t clipMax, std::uint32_t white,
+                  std::uint32_t bits) {
+        return Forward(&CAlgoControl::BLCConfig, ch, color, gain, offsetIn, offsetOut, clipMax,
+                       white, bits);
+    }
+    int RNFEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::RNFEnable, ch, enable);
+    }
+    int RNFOptCenterSet(std::size_t ch, std::uint16_t x, std::uint16_t y) {
+        return Forward(&CAlgoControl::RNFOptCenterSet, ch, x, y);
+    }
+    int RNFBinningModeSet(std::size_t ch, std::uint16_t binningH, std::uint16_t binningV) {
+        return Forward(&CAlgoControl::RNFBinningModeSet, ch, binningH, binningV);
+    }
+    int RNFKnobGainAdaptationTableSet(std::size_t ch, const sRNFGainAdaptationTable& table) {
+        return Forward(&CAlgoControl::RNFKnobGainAdaptationTableSet, ch, table);
+    }
+    int RNFKnobSet(std::size_t ch, std::uint8_t knob) {
+        return Forward(&CAlgoControl::RNFKnobSet, ch, knob);
+    }
+    int FSCLCropSet(std::size_t ch, const sBTRect& crop) {
+        return Forward(&CAlgoControl::FSCLCropSet, ch, crop);
+    }
+    int FSCLOutputSizeSet(std::size_t ch, std::uint16_t width, std::uint16_t height) {
+        return Forward(&CAlgoControl::FSCLOutputSizeSet, ch, width, height);
+    }
+    int PDAFSensorSet(std::size_t ch, const PDAF::Sensor& sensor) {
+        return Forward(&CAlgoControl::PDAFSensorSet, ch, sensor);
+    }
+    int LSParamsCroppedImageSet(std::size_t ch, const sLSParamsCropped& params) {
+        return Forward(&CAlgoControl::LSParamsCroppedImageSet, ch, params);
+    }
+    int LensShadingModeSet(std::size_t ch, eLSMode mode) {
+        return Forward(&CAlgoControl::LensShadingModeSet, ch, mode);
+    }
+    int ALSEnableSet(std::size_t ch, bool enable, eCIspALSMethod method) {
+        return Forward(&CAlgoControl::ALSEnableSet, ch, enable, method);
+    }
+    int ALSCOperationModeSet(std::size_t ch, eALSCOpMode mode) {
+        return Forward(&CAlgoControl::ALSCOperationModeSet, ch, mode);
+    }
+    int SBSEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::SBSEnable, ch, enable);
+    }
+    int ComponentEnable(std::size_t ch, int component, bool enable) {
+        return Forward(&CAlgoControl::ComponentEnable, ch, Common(component), enable);
+    }
+    int ComponentRegionSet(std::size_t ch, int component, const sBTRect& region) {
+        return Forward(&CAlgoControl::ComponentRegionSet, ch, Common(component), region);
+    }
+
+  private:
+    /// Algorithm control numbers the components of all groups together.
+    static int Common(int component) {
+        constexpr std::int8_t common[] = {4,  1, -1, 5, 8,  11, 12, -1, 13, 2,
+                                          -1, 3, 8,  9, 10, 15, 14, 17, 18, 19};
+        PELLUM_CHECK(PRE,
+                     component >= 0 && component < std::ssize(common) && common[component] >= 0);
+        return common[component];
+    }
 };

@@ -10,4 +10,51 @@ class CAlgoControlNoiClrProc final : public CAlgoControlProcBase {
     int HITHBufferSizeGet(std::size_t ch, std::uint32_t* size) {
         return Forward(&CAlgoControl::HITHBufferSizeGet, ch, size);
     }
+    int TFConfig(std::size_t ch, std::uint16_t first, std::uint16_t second, bool history) {
+        return Forward(&CAlgoControl::TFConfig, ch, first, second, history);
+    }
+    int BufConfig(std::size_t ch, void* reference, std::uint32_t referenceStride, void* history,
+                  std::uint32_t historyStride, std::uint16_t width, std::uint16_t height,
+                  std::uint32_t mode, eFEPixelFormat format) {
+        return Forward(&CAlgoControl::BufConfig, ch, reference, referenceStride, history,
+                       historyStride, width, height, mode, format);
+    }
+    int TFEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::TFEnable, ch, enable);
+    }
+    int GammaMemAccess(std::size_t ch, const std::uint16_t* table, std::uint32_t component,
+                       std::uint32_t first, std::uint32_t count, bool write) {
+        return Forward(&CAlgoControl::GammaMemAccess, ch, table, component, first, count, write);
+    }
+    int CSCCoefficientsSet(std::size_t ch, const std::int16_t* coefficients,
+                           eAlgoControlFlowType flow) {
+        return Forward(&CAlgoControl::CSCCoefficientsSet, ch, coefficients, flow);
+    }
+    int CSCConfigSet(std::size_t ch, const sCLRProcCSCSettings& settings,
+                     eAlgoControlFlowType flow) {
+        return Forward(&CAlgoControl::CSCConfigSet, ch, settings, flow);
+    }
+    int ThumbnailConfigSet(std::size_t ch, const sThumbnailConfig& config) {
+        return Forward(&CAlgoControl::ThumbnailConfigSet, ch, config);
+    }
+    int LTMGridConfig(std::size_t ch, std::uint16_t phaseX, std::uint16_t phaseY,
+                      std::uint16_t blockWidth, std::uint16_t blockHeight) {
+        return Forward(&CAlgoControl::LTMGridConfig, ch, phaseX, phaseY, blockWidth, blockHeight);
+    }
+    int LTMCompGainConfig(std::size_t ch, std::uint32_t width, std::uint32_t height) {
+        return Forward(&CAlgoControl::LTMCompGainConfig, ch, width, height);
+    }
+    int ComponentEnable(std::size_t ch, int component, bool enable) {
+        return Forward(&CAlgoControl::ComponentEnable, ch, Common(component), enable);
+    }
+    int ComponentRegionSet(std::size_t ch, int component, const sBTRect& region) {
+        return Forward(&CAlgoControl::ComponentRegionSet, ch, Common(component), region);
+    }
+
+  private:
+    /// Algorithm control numbers the components of all groups together.
+    static int Common(int component) {
+        constexpr int first = 20, out_of_order = 17, last = 43;
+        return component == out_of_order ? last : first + component - (component > out_of_order);
+    }
 };

@@ -10,5 +10,5 @@ class CAICamProcKesto1 final : public camera::StandIn<CMultiFilter> {
                      std::size_t channels);
 
     /// Of a frame's results.
-    std::size_t MetaDataSize() const { return 12672; }
+    static std::size_t MetaDataSize() { return 12672; }
 };

@@ -22,7 +22,12 @@ using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
 inline constexpr Command<CAutoFocusDevice*, COisDevice*, CImageSensor*, void*>
     SetupLensDeviceByChannel{1};
+inline constexpr Command<bool> CaptureStart{58};
+inline constexpr Command<bool> ApsMotionProcessStart{60};
+inline constexpr Command<bool> OisMotionProcessStart{61};
 inline constexpr Command<std::uint16_t, std::uint16_t, bool> MoveToPosition{62};
+inline constexpr Command<> Recover{66};
+inline constexpr Command<> Suspend{68};
 
 } // namespace lc_command
 
@@ -38,6 +43,17 @@ class CLensController : public CMultiFilter {
         return lc_command::SetupLensDeviceByChannel.send(*this, {channel, true}, focus, stabiliser,
                                                          sensor, focusController);
     }
+    int CaptureStart(std::size_t channel, bool start) {
+        return lc_command::CaptureStart.send(*this, {channel, true}, start);
+    }
+    int ApsMotionProcessStart(std::size_t channel, bool start) {
+        return lc_command::ApsMotionProcessStart.send(*this, {channel, true}, start);
+    }
+    int OisMotionProcessStart(std::size_t channel, bool start) {
+        return lc_command::OisMotionProcessStart.send(*this, {channel, true}, start);
+    }
+    int Recover(std::size_t channel) { return lc_command::Recover.send(*this, {channel, true}); }
+    int Suspend(std::size_t channel) { return lc_command::Suspend.send(*this, {channel, true}); }
     // Neither waits.
     int MoveToPosition(std::size_t channel, std::uint16_t position) {
         return Move(channel, position, 0, false);
@@ -48,6 +64,9 @@ class CLensController : public CMultiFilter {
 
     /// Gives the first rear camera the pair's calibration where only the second one has it.
     virtual void NVMDataExchange() {}
+    /// Whether it gathers a section of the host's metadata. On the caller's task.
+    virtual void HostMetaDataEnable(std::size_t /*channel*/, std::uint32_t /*section*/,
+                                    bool /*enable*/) {}
     /// Lets go of all devices and stops.
     int TearDown() {
         Stop();

@@ -1,6 +1,7 @@
 #pragma once
 // Fetches samples of motion from the always-on processor and hands them out.
 
+#include "camera/bases/command.h"
 #include "camera/drivers/CAPACITY/AlwaysOnBus.h"
 #include "camera/standins/StandIn.h"
 #include "pellum/filters/CFilter.h"
@@ -19,6 +20,18 @@ enum eCMotionCapturePool : std::uint32_t {
     CMOTIONCAPTURE_POOL_FRAME,
 };
 
+namespace motion_command {
+
+using camera::Answer;
+template <typename... Arguments>
+using Command = camera::Command<camera::NowHead, Arguments...>;
+
+inline constexpr Command<> StartCapture{0};
+inline constexpr Command<> StopCapture{1};
+inline constexpr Command<> ZephRingBufferReset{6};
+
+} // namespace motion_command
+
 class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysOnBus {
   public:
     CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs,
@@ -33,4 +46,9 @@ class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysO
                               std::uint8_t, const std::uint8_t*) override {
         return -1;
     }
+    int StartCapture() { return motion_command::StartCapture.send(*this, {true}); }
+    int StopCapture() { return motion_command::StopCapture.send(*this, {true}); }
+    int ZephRingBufferReset() { return motion_command::ZephRingBufferReset.send(*this, {true}); }
+    /// The interrupt with which the always-on processor announces samples.
+    std::uint32_t GetZephIspInt() const { return 103; }
 };

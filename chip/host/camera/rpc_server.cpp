@@ -49,6 +49,10 @@ void RpcServer::answer(const RingMessage& message) {
     case CISP_CMD_CH_ERROR_NOTIFICATION:
         handle(message, &RpcServer::note);
         break;
+    case CISP_CMD_CH_FRAMEDONE_TIMEOUT:
+    case CISP_CMD_CH_FOCUS_DRIVER_INIT_FAILED:
+        handle(message, &RpcServer::notify);
+        break;
     case CISP_CMD_CH_POWER_CONTROL:
         handle(message, &RpcServer::switch_power);
         break;

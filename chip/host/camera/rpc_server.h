@@ -28,6 +28,7 @@ class RpcServer {
     std::map<std::string, std::vector<std::byte>, std::less<>> files;
     std::vector<std::vector<rpc::TraceRecord>> traces; ///< group by group
     std::vector<rpc::ErrorNotification> errors;
+    std::vector<sCIspControllerCmdHdrCh> notifications; ///< of channels
     std::optional<bool> power;
 
     /// Bytes of the memory cache that no stream has. Each gets what it wants, or what is left.
@@ -42,6 +43,7 @@ class RpcServer {
     rpc::Status run(const rpc::Procedure& procedure);
     void take(rpc::TraceGroup& group);
     void note(rpc::ErrorNotification& error) { errors.push_back(error); }
+    void notify(sCIspControllerCmdHdrCh& message) { notifications.push_back(message); }
     void switch_power(rpc::PowerControl& control) { power = (control.state & 1) != 0; }
     void request(rpc::MCacheRequest& message);
     void update(rpc::MCacheUpdate& message) {

@@ -2,6 +2,7 @@
 // Finds from the focus pixels how far the lens is out of focus.
 
 #include "camera/bases/command.h"
+#include "camera/records/phase_detection.h"
 #include "camera/standins/StandIn.h"
 #include "pellum/filters/CMultiFilter.h"
 
@@ -13,12 +14,27 @@ enum eCPDAFBufferPool : std::uint32_t {
 };
 
 namespace pdaf_command {
+
+using camera::Answer;
+template <typename... Arguments>
+using Command = camera::Command<camera::ChannelHead, Arguments...>;
+
 inline constexpr camera::NowCommand<> rpcSetupChanged{2};
-}
+inline constexpr Command<PDAF::Sensor> configure{4};
+inline constexpr Command<std::uint32_t, bool> setDebug{10};
+
+} // namespace pdaf_command
 
 class CPDAF final : public camera::StandIn<CMultiFilter> {
   public:
     CPDAF(const char* name, CObject* parent, int priority, std::size_t channels);
 
     int rpcSetupChanged() { return pdaf_command::rpcSetupChanged.send(*this, {true}); }
+
+    int configure(std::size_t channel, const PDAF::Sensor& sensor) {
+        return pdaf_command::configure.send(*this, {channel, true}, sensor);
+    }
+    int setDebug(std::size_t channel, std::uint32_t what, bool enable) {
+        return pdaf_command::setDebug.send(*this, {channel, true}, what, enable);
+    }
 };

@@ -1,4 +1,5 @@
-// camera-demo IMAGE: boots the camera's firmware and shows what it and its host do.
+// camera-framework-demo IMAGE: boots the camera's test image and shows what lies under the
+// controller: the link with the host, its services, lending, debugging and sleep.
 
 #include "camera/demo/board.h"
 #include "camera/demo/services.h"

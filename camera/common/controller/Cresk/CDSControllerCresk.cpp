@@ -1,0 +1,80 @@
+// What concerns the camera as a whole, and this layer's commands.
+
+#include "camera/common/controller/Cresk/CDSControllerCresk.h"
+
+#include "camera/bases/CICBase.h"
+#include "camera/common/controller/commands/tables.h"
+#include "camera/common/controller/properties.h"
+#include "camera/common/imageflow/CImageFlow.h"
+#include "camera/filters/FESTAT/CFEStatFiske.h"
+#include "pellum/objects/CFSM.h"
+
+using camera::must;
+
+CDSControllerCresk::~CDSControllerCresk() {
+    delete hFlow;
+    CFSM::Instance()->Delete(hFSM);
+}
+
+/// Filters exist only while their channel is set up; the others have nothing to forget.
+void CDSControllerCresk::Reset() {
+    for (Channel& chDescr : Channels()) {
+        const std::size_t ch = chDescr.id;
+        if (chDescr.rawReprocessEnable == camera::FrameSource::reprocessing)
+            RawReprocessEnable(ch, false);
+        PropertyWrite(ch, camera::property::wait_for_devices, 0);
+        if (hAlgoControl != nullptr) hFlow->FEStatGet(ch)->Reset(true);
+        hFlow->Reset(ch);
+        MasterChannelReset(ch);
+        ChannelCommonInit(ch);
+    }
+    bMultiCamSession = msSyncActive = bMirrokPair = false;
+}
+
+void CDSControllerCresk::Resume() {
+    for (Channel& chDescr : Channels())
+        chDescr.bResumed = true;
+}
+
+int CDSControllerCresk::Start() {
+    must(hFlow->Start());
+    return 0;
+}
+
+int CDSControllerCresk::Stop() {
+    for (const Channel& chDescr : Channels())
+        if (chDescr.rawReprocessEnable == camera::FrameSource::reprocessing)
+            RawReprocessEnable(chDescr.id, false);
+    must(hFlow->Stop());
+    CFSM::Reset(hFSM);
+    return 0;
+}
+
+void CDSControllerCresk::DMAInfo() const {
+    const PellumPrinter print = Outputter();
+    print("Sys DMA info:\n");
+    print("- SIF & STAT\n");
+    for (const Channel& chDescr : Channels()) {
+        print(" Ch: %zu\n", chDescr.id);
+        if (chDescr.IsSetUp()) {
+            chDescr.hIC->DMAInfo(chDescr.id);
+            channelInfoCresk[chDescr.id].hFEStat->DMAInfo();
+        }
+        print("\n");
+    }
+    print("- RAW/RGB/YCC/BES\n");
+    print("- FD\n");
+    print("=============\n");
+}
+
+int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,
+                                       std::uint32_t* status, bool) {
+    const auto* const handler = camera::find_handler<camera::CreskCall>(
+        {camera::scaler_commands(), camera::retired_commands()}, cmd->hdr.id);
+    if (handler == nullptr)
+        return CDSControllerBase::ChannelCommand(cmd, insize, outsize, status, false);
+    *status = 0;
+    camera::CreskCall call{*this,  channelInfo[cmd->chHdr.dest.channel], *cmd, insize, *outsize,
+                           *status};
+    return handler->run(call, *cmd);
+}

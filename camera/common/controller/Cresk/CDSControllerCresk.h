@@ -1,0 +1,163 @@
+#pragma once
+// The controller's middle layer: it programs statistics and pipeline for a channel, and starts and
+// stops the channel's stream.
+//
+// Streams pass through the state machine "DSC", which has two slots: CH0 for channels 0 and 3, CH1
+// for 1 and 2. While the system is in direct mode, starts and stops run their actions at once
+// instead, and only raw reprocessing and context switches are posted.
+
+#include "camera/common/controller/base/CDSControllerBase.h"
+#include "camera/records/statistics_config.h"
+
+#include <optional>
+
+class CAlgoControlBESProc;
+class CAlgoControlBayerProc;
+class CAlgoControlNoiClrProc;
+class CDPCVemraDorn;
+class CFEStat;
+class CVisionResizeFiske;
+struct sCFSMElem;
+
+struct sDSCChannelInfoCresk {
+    CFEStat* hFEStat = nullptr;
+    CDPCVemraDorn* hDPC = nullptr;
+    CVisionResizeFiske* hVisionRes = nullptr;
+    bool bSNFEnable = true, bRNFEnable = true;
+    enum : std::uint32_t {
+        LTM_INPUT_SOURCE_STATISTICS,
+        LTM_INPUT_SOURCE_HITH
+    } ltmInputSrc = LTM_INPUT_SOURCE_HITH;
+    sContextSwitchParams contextSwitch = {};
+
+    // The temporal filter.
+    bool bTFEnabled = false, bTFHistEnable = false;
+    std::uint16_t tfParam0 = 0, tfParam1 = 0;
+    void* tfRefBuffer = nullptr; ///< while it runs
+    std::uint32_t tfRefStride = 0;
+
+    // The statistics.
+    struct TileGrid {
+        std::uint16_t across = 16, down = 16;
+        sCIspRectNormalized area = {50, 50, 900, 900}; ///< of what the preview shows
+    } tiles;
+    bool shadingStatistics = false, rowColumnSums = false, histogram1 = false;
+    bool localHistogramForLtm = true, localHistogramForHost = false;
+    std::optional<sCIspRectNormalized> fixedPatternWindow;
+    std::uint32_t pixelOutputSource = 0xFFFFFFFF;
+    // What the host has set goes to the filter again at each start.
+    std::optional<sFEStatCSCConfig> hostCSC;
+    std::optional<sFEStatColorHistConfig> hostColorHist;
+    std::optional<std::array<std::uint16_t, FESTAT_GAMMA_POINTS>> hostCSCGamma;
+
+    // The small raw image of an infrared camera.
+    sSize16 visionSize = {};
+    sBTRect visionCrop = {};
+};
+
+class CDSControllerCresk : public CDSControllerBase {
+  public:
+    using CDSControllerBase::CDSControllerBase;
+    ~CDSControllerCresk() override;
+
+    // --- CDSControllerCresk.cpp ---
+    void Reset() override;
+    void Resume() override;
+    int Start() override;
+    int Stop() override;
+    void DMAInfo() const override;
+    int ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,
+                       std::uint32_t* status, bool fromSetFile) override;
+
+    // --- life_cycle.cpp ---
+    int ChannelSetup(std::size_t ch) override;
+    int ChannelTearDown(std::size_t ch) override;
+    int ChannelReset(std::size_t ch, std::uint32_t configNum) override;
+    int ChannelStart(std::size_t ch) override;
+    int ChannelStop(std::size_t ch, bool standby) override;
+    int RawReprocessEnable(std::size_t ch, bool enable) override;
+
+    // --- dsc_machine.cpp ---
+    int ContextSwitchNotificaiton(std::size_t ch, const sContextSwitchParams* params) override;
+
+    // --- pipeline.cpp ---
+    int TemporalFilterStart(std::size_t ch, std::size_t width, std::size_t height, bool sharedPool);
+    int TemporalFilterStop(std::size_t ch, std::size_t width, std::size_t height);
+
+    // --- geometry.cpp ---
+    int OutputConfigSet(Channel& chDescr) override;
+    int OutputCropSet(Channel& chDescr, eBackEndOutput output) override;
+    int RawReprocessConfigurationUpdate(Channel& chDescr, const HostBlock& meta,
+                                        bool force) override;
+
+    // --- statistics.cpp ---
+    void StatWindowsSet(std::size_t ch, CFEStat& stat);
+    /// From the thousandths of the rear cameras' widest view to those of one of them.
+    void MapRefCamNormalizedRect2TargetCam(std::size_t targetCh, const sCIspRectNormalized* in,
+                                           sCIspRectNormalized* out) const;
+
+    HeapArray<sDSCChannelInfoCresk> channelInfoCresk;
+    CAlgoControlBayerProc* hBayerProc = nullptr;
+    CAlgoControlNoiClrProc* hNoiClrProc = nullptr;
+    CAlgoControlBESProc* hBESProc = nullptr;
+    bool bMirrokPair = false; ///< the front colour and infrared cameras work together
+    void* hFSM = nullptr;
+
+  protected:
+    static const sCFSMElem fsmDSC[];
+
+    int ChannelConfigurationApply(Channel& chDescr) override;
+    int RawReprocessConfigurationApply(Channel& chDescr) override;
+    void Set1xZoomFactor(std::size_t ch) override;
+    int CropRegionSet(Channel& chDescr) override;
+    int StaticDPCSetup(Channel& chDescr) override;
+    virtual int FEStatPipeInit(std::size_t ch, CFEStat& stat);
+
+    virtual void ProcWindowRegionSet(std::size_t ch) = 0;
+    virtual void SensorInterfacesConfig(const Channel& chDescr) = 0;
+    virtual void PipelineFrequencyRequest(const Channel& chDescr) = 0;
+    virtual void PostCameraStopConfig(const Channel& chDescr) = 0;
+
+    bool AnyStarted() const {
+        return std::ranges::any_of(Channels(), [](const Channel& it) { return it.started; });
+    }
+
+  private:
+    friend struct DscActions;
+    enum class Change : std::uint8_t { start, start_dma, stop, standby, start_raw, stop_raw };
+
+    // --- dsc_machine.cpp ---
+    bool IsPosted(Change change) const;
+    /// Whether the machine's state has a transition for it.
+    bool DscAccepts(std::size_t ch, Change change) const;
+    int DscRun(std::size_t ch, Change change);
+
+    // --- life_cycle.cpp ---
+    Change StartChangeOf(const Channel& chDescr) const;
+    int PyramidRequest(const Channel& chDescr);
+    void PowerSet(const Channel& chDescr, bool on);
+    void StatisticsPipesChoose(const Channel& chDescr);
+    void MasterExposureHold(const Channel& chDescr);
+    void ActiveChannelLeave(Channel& chDescr);
+
+    // --- pipeline.cpp ---
+    void ProcessingPipeInit(std::size_t ch);
+    void StatisticsApply(Channel& chDescr);
+    void FlowConfigurationApply(Channel& chDescr);
+    void SecondaryStatPipeSetup(const Channel& chDescr);
+    void AlgorithmsStart(Channel& chDescr);
+
+    // --- geometry.cpp ---
+    int OutputCropSet(Channel& chDescr);
+    void OutputColorRangeConfig(const Channel& chDescr, std::uint32_t mode, eBackEndOutput output);
+    void ShadingGeometrySet(const Channel& chDescr);
+
+    // --- statistics.cpp ---
+    void DefaultConfigurationSetup(Channel& chDescr);
+    void SecondaryStatPipeConfig(Channel& chDescr);
+    void UpdateSetFileParams(std::size_t ch);
+    void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
+    void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);
+
+    std::size_t dscCh_[2] = {}; ///< the channel that was last started in each slot
+};

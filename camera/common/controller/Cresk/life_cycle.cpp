@@ -1,0 +1,297 @@
+// A channel from its set-up over its starts and stops to its tear-down.
+//
+// Standby is a stop after which the sensor runs on and the channel's filters stay started: only the
+// capture rests, until the next start lets it go on.
+
+#include "camera/bases/CICBase.h"
+#include "camera/common/controller/Cresk/CDSControllerCresk.h"
+#include "camera/common/controller/properties.h"
+#include "camera/common/imageflow/CImageFlow.h"
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/common/trace.h"
+#include "camera/devices/CSensorTuningParam.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
+#include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/Algorithm/3A/CLTMFiske.h"
+#include "camera/filters/Algorithm/LensShading/CLSC2.h"
+#include "camera/filters/LensController/CLensController.h"
+#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "camera/system/tunables/TunableManager.h"
+
+using camera::FrameSource, camera::must;
+
+// --- set-up and configuration --------------------------------------------------------------------
+
+int CDSControllerCresk::ChannelSetup(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    TracePoint(KTRACE_EVENT_DSC_FLOW_CHANNELSETUP);
+    must(hFlow->ChannelSetup(ch, fifoDepth));
+    const sImageFlowChDescr& filters = hFlow->ChannelGet(ch);
+    chDescr.hAE = filters.hAE;
+    chDescr.hAF = filters.hAF;
+    chDescr.hAWB = filters.hAWB;
+    chDescr.hLSC = filters.hLSC;
+    chDescr.hLTM = filters.hLTM;
+    chDescr.hGammaCurve = filters.hGammaCurve;
+    sDSCChannelInfoCresk& cresk = channelInfoCresk[ch] = {};
+    cresk.hFEStat = hFlow->AlgoCtrlFEStatGet(ch);
+    cresk.hDPC = filters.hDpc;
+
+    // The raw noise filter starts with one strength for every gain.
+    const std::uint8_t knob = Tuning(ch).SNFDefaultKnobGet();
+    sRNFGainAdaptationTable table = {
+        .count = GAIN_ADAPTATION_TABLE_ENTRIES, .gains = {}, .knobs = {}};
+    table.gains.fill(0x100);
+    table.knobs.fill(knob);
+    hBayerProc->DPCEnable(ch, true);
+    must(hBayerProc->RNFKnobSet(ch, knob));
+    must(hBayerProc->RNFKnobGainAdaptationTableSet(ch, table));
+
+    TracePoint(KTRACE_EVENT_DSC_CHBASE_SETUP);
+    ChannelSetupBase(chDescr);
+    must(chDescr.hIC->MultiCamFOVDeltaSet(ch, chDescr.fovDeltaX, chDescr.fovDeltaY));
+    TracePoint(KTRACE_EVENT_DSC_DEFAULT_CONFIG);
+    DefaultConfigurationSetup(chDescr);
+    TracePoint(KTRACE_EVENT_DSC_CH_SETUP_DONE);
+    return 0;
+}
+
+int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
+    TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
+    ChannelTearDownBase(chDescr);
+    chDescr.multiCamEnabled = chDescr.statsLentToPartner = false;
+    chDescr.statsPipeMode = camera::no_override;
+    ActiveChannelLeave(chDescr);
+    must(hFlow->ChannelTearDown(ch));
+    return 0;
+}
+
+void CDSControllerCresk::ActiveChannelLeave(Channel& chDescr) {
+    if (!camera::has_channel(activeChMask, chDescr.id)) return;
+    --activeChCnt;
+    activeChMask &= ~(1u << chDescr.id);
+}
+
+int CDSControllerCresk::ChannelReset(std::size_t ch, std::uint32_t configNum) {
+    if (const int rc = CDSControllerBase::ChannelReset(ch, configNum); rc != 0) return rc;
+    hFlow->StatAlgoControlEnable(ch, channelInfo[ch].streamingMode == camera::memory_to_memory);
+    TracePoint(KTRACE_EVENT_DSC_STAT_INIT);
+    must(FEStatPipeInit(ch, *channelInfoCresk[ch].hFEStat));
+    TracePoint(KTRACE_EVENT_DSC_PP_INIT);
+    ProcessingPipeInit(ch);
+    TracePoint(KTRACE_EVENT_DSC_CTRLLOOP_INIT);
+    ControlLoopInit(ch);
+    return 0;
+}
+
+// --- starting ------------------------------------------------------------------------------------
+
+auto CDSControllerCresk::StartChangeOf(const Channel& chDescr) const -> Change {
+    const bool throughMemory = chDescr.streamingMode != camera::on_the_fly;
+    return throughMemory && !chDescr.standby ? Change::start_dma : Change::start;
+}
+
+int CDSControllerCresk::ChannelStart(std::size_t ch) {
+    constexpr std::uint32_t exposure_start_property = 0x111;
+    Channel& chDescr = channelInfo[ch];
+    TracePoint(KTRACE_EVENT_CDSControllerCresk_ChannelStart);
+    currentCh = ch;
+    PELLUM_TRACE(debugLevel_, " CDSControllerCresk:: ch = %zu, streamingMode=%d, bAuxSclPyrEn=%d",
+                 ch, chDescr.streamingMode, chDescr.bAuxSclPyrEn);
+    const Change change = StartChangeOf(chDescr);
+    const bool replays = chDescr.rawReprocessEnable == FrameSource::replay;
+    const bool outputTooHigh =
+        chDescr.besOutputHeightCheck && chDescr.besOutSel < 2 &&
+        chDescr.outputConfig[chDescr.besOutSel].height > chDescr.fesMaxOutputHeight;
+    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
+        return Refuse(chDescr, "no configuration is selected");
+    if (!SensorAvailable(ch) && !replays) return Refuse(chDescr, "there is no sensor");
+    if (chDescr.bUseSecondaryStatAF && !channelInfo[camera::partner_of(ch)].IsSetUp())
+        return Refuse(chDescr, "its focus needs the partner's statistics");
+    if (!RawPoolFits(chDescr)) return Refuse(chDescr, "frames don't fit the raw buffers");
+    if (outputTooHigh) return Refuse(chDescr, "the preview is higher than its source");
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))
+        return Refuse(chDescr, "its stream slot is in use");
+    if (PyramidRequest(chDescr) != 0) return Refuse(chDescr, "no buffers for the pyramid");
+
+    const bool resumes = chDescr.standby;
+    if (!resumes) PowerSet(chDescr, true);
+    if (!AnyStarted() || bMirrokPair) StatisticsPipesChoose(chDescr);
+    TunableManager::GetInstance()->InitRTDmaConfig(ch, false);
+    hLensController->CaptureStart(ch, true);
+    hLensController->ChannelStart(ch);
+    hMotionCapture->StartCapture();
+    hLensController->ApsMotionProcessStart(ch, true);
+    must(chDescr.bLSParamsSet && chDescr.ltmEnabled ? chDescr.hLTM->Start() : chDescr.hLTM->Stop());
+    if (chDescr.hAWB != nullptr) {
+        const std::uint32_t main = chDescr.mainSetfileVersion[ch],
+                            sub = chDescr.subSetfileVersion[ch];
+        PELLUM_MESSAGE(debugLevel_, "ch=%d, main=0x%08x sub=0x%08x", static_cast<int>(ch), main,
+                       sub);
+        must(chDescr.hAWB->SetFileVersionUpdate(ch, main, sub));
+    }
+
+    SensorInterfacesConfig(chDescr);
+    chDescr.started = true;
+    PipelineFrequencyRequest(chDescr);
+    UpdateSetFileParams(ch);
+    chDescr.hAE->PropertyWrite(ch, exposure_start_property, 0, PELLUM_FOR_EVER);
+    MasterExposureHold(chDescr);
+
+    TracePoint(KTRACE_EVENT_CaptureStart);
+    if (!resumes) {
+        chDescr.hIC->CaptureStart(ch);
+        must(ImageCaptureInit(ch));
+    }
+    const int rc = DscRun(ch, change);
+    hLensController->OisMotionProcessStart(ch, true);
+    return rc;
+}
+
+/// The pyramid is made of what the second scaler writes, when that is the preview.
+int CDSControllerCresk::PyramidRequest(const Channel& chDescr) {
+    if (!chDescr.bAuxSclPyrEn || (chDescr.id == IR_CAM_CH && bMirrokPair)) return 0;
+    const bool ofScaler =
+        (chDescr.previewStream | 2) == 3 && (chDescr.fes.bFESZoomOut0 || chDescr.fes.bFESZoomOut1);
+    const std::uint32_t format = ofScaler ? chDescr.outputConfig[IMAGE_BE_OUTPUT_1].format : 0;
+    const sRectSize size = GetMaxFESOutputSize();
+    const bool chroma = chDescr.auxSclPyrParam0 != 0;
+    if (hFlow->RequestAuxsclPYRBuffers(chDescr.id, size.width, size.height, chroma,
+                                       chDescr.auxSclPyrParam1, static_cast<int>(format)) != 0)
+        return -1;
+    return hAlgoControl->AuxSclPyrConfig(chDescr.id, true, chroma, chDescr.auxSclPyrParam1);
+}
+
+void CDSControllerCresk::PowerSet(const Channel& chDescr, bool on) {
+    CPowerSupply* const supply = CPowerSupply::instance;
+    if (supply == nullptr) return;
+    if (on) {
+        supply->TurnOnPower(chDescr.id, POWER_RAIL_ALL);
+        supply->WaitHWReady();
+    } else {
+        supply->TurnOffPower(chDescr.id, POWER_RAIL_ALL);
+    }
+    chDescr.hIC->SensorPoweredSet(on);
+}
+
+/// The hardware's priorities depend on whether each of the two statistics pipes reads from memory.
+void CDSControllerCresk::StatisticsPipesChoose(const Channel& chDescr) {
+    if (activeChCnt < 2) bMirrokPair = false;
+    std::uint32_t mask = activeChMask != 0 ? activeChMask : 1u << chDescr.id;
+    if (bMirrokPair) {
+        PELLUM_WARNING(debugLevel_, "activeChCnt %d activeChMask %x activeSyncGroupChMask %x",
+                       activeChCnt, activeChMask, activeSyncGroupChMask[0]);
+        mask = 1u << RGB_CAM_CH | 1u << IR_CAM_CH;
+    }
+
+    const std::uint32_t forced = chDescr.forcedStreamingMode != camera::no_override
+                                     ? chDescr.forcedStreamingMode
+                                     : chDescr.statsPipeMode;
+    bool onTheFly[2] = {true, true};
+    for (const Channel& member : Channels()) {
+        if (!camera::has_channel(mask, member.id)) continue;
+        const std::uint32_t mode =
+            forced != camera::no_override ? forced & 0xF : hFlow->FlowStreamingModeGet(member.id);
+        const std::size_t pipe = camera::slot_of(member.id);
+        onTheFly[pipe] = mode != camera::memory_to_memory;
+        PELLUM_MESSAGE(debugLevel_, "ch %zu pipe %u, stats - %s %s", member.id,
+                       static_cast<unsigned>(pipe), onTheFly[0] ? "OTF" : "M2M",
+                       onTheFly[1] ? "OTF" : "M2M");
+    }
+    pSysConfigurator->IspHPerfBlockInit(chDescr.id, onTheFly[0], onTheFly[1],
+                                        chDescr.bStatsShared || bMirrokPair);
+}
+
+/// A slave that joins a running master starts from the master's exposure, which rests meanwhile.
+void CDSControllerCresk::MasterExposureHold(const Channel& chDescr) {
+    constexpr std::uint16_t exposure_slot = 5;
+    const std::size_t ch = chDescr.id;
+    if (!camera::is_rear(ch) || !msSyncActive) return;
+    const std::size_t master = pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF
+                                   ? pSysConfigurator->StatsMasterGet()
+                                   : CSystemConfigurator::MasterChannelGet(ch);
+    if (master == ch || !camera::is_rear(master) || !channelInfo[master].started ||
+        channelInfo[master].aeSuspended)
+        return;
+
+    CPipelineDecimationService& decimation = *CPipelineDecimationService::instance;
+    int index = -1, table = -1;
+    std::uint32_t pattern = 1, period = 1;
+    decimation.GetConfigSetting(exposure_slot, index, table, pattern, period);
+    decimation.AddOrModifyOneConfig(exposure_slot, 1, 1);
+    must(channelInfo[master].hAE->UpdateSuspendAutoResume(ch, master, ch, true));
+    decimation.AddOrModifyOneConfig(exposure_slot, pattern, period);
+}
+
+// --- stopping ------------------------------------------------------------------------------------
+
+int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
+    Channel& chDescr = channelInfo[ch];
+    PELLUM_MESSAGE(debugLevel_, "CH = %zu", ch);
+    currentCh = ch;
+    const Change change = standby ? Change::standby : Change::stop;
+    if (!DscAccepts(ch, change)) return Refuse(chDescr, "its stream slot can't rest now");
+
+    // From standby, these have been stopped already.
+    const bool streamed = chDescr.started;
+    if (streamed) {
+        hLensController->OisMotionProcessStart(ch, false);
+        hMotionCapture->StopCapture();
+        hLensController->CaptureStart(ch, false);
+    }
+    chDescr.besOutSel = 0;
+    chDescr.bStandbyRequested = standby;
+    const int rc = DscRun(ch, change);
+
+    if (!standby)
+        hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
+    chDescr.bForceM2M = chDescr.started = false;
+    if (ch == IR_CAM_CH) bMirrokPair = false;
+    if (!bMultiCamSession && activeChCnt > 0) {
+        ActiveChannelLeave(chDescr);
+        if (activeChCnt == 0) {
+            chDescr.multiCamEnabled = false;
+            SyncGroupsClear();
+        }
+    }
+    TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
+    PostCameraStopConfig(chDescr);
+    PropertyWrite(ch, camera::property::wait_for_devices, 0);
+    if (!standby) PowerSet(chDescr, false);
+    return rc;
+}
+
+// --- frames from the host ------------------------------------------------------------------------
+
+int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
+    Channel& chDescr = channelInfo[ch];
+    currentCh = ch;
+    const Change change = enable ? Change::start_raw : Change::stop_raw;
+    // In direct mode the machine knows nothing of streams, resting or not.
+    const bool streams =
+        chDescr.started || (chDescr.standby && pSysConfigurator->SysConfigGet()->directMode);
+    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
+        return Refuse(chDescr, "no configuration is selected");
+    if (streams || enable == (chDescr.rawReprocessEnable == FrameSource::reprocessing) ||
+        !DscAccepts(ch, change))
+        return Refuse(chDescr, "raw reprocessing can't begin or end now");
+
+    chDescr.rawReprocessEnable = enable ? FrameSource::reprocessing : FrameSource::sensor;
+    chDescr.bStandbyRequested = false;
+    const int rc = DscRun(ch, change);
+    if (enable) {
+        chDescr.hIC->CaptureStart(ch);
+        if (!chDescr.standby) pSysConfigurator->LoadRawReprocessingTunables(ch);
+    } else {
+        if (!chDescr.standby) pSysConfigurator->UnloadRawReprocessingTunables(ch);
+        hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
+        DetermineFlowType(chDescr); // reprocessing has had a mode of its own
+    }
+    return rc;
+}

@@ -1,0 +1,161 @@
+// What this generation builds at power-on, at the first start, and for each channel.
+
+#include "camera/common/controller/Fiske/CDSControllerFiske.h"
+
+#include "camera/common/controller/milestone.h"
+#include "camera/common/controller/properties.h"
+#include "camera/common/imageflow/CImageFlowFiske.h"
+#include "camera/common/imageflow/filters.h"
+#include "camera/common/trace.h"
+#include "camera/filters/nexo/CNexoClient.h"
+#include "camera/system/CSystemConfiguratorFiske.h"
+#include "camera/system/boards.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
+#include "pellum/objects/CFSM.h"
+#include "pellum/port/port.h"
+
+using camera::must;
+
+CDSControllerBase* CDSControllerFiske::ControllerCreate(const char* name, CObject* parent,
+                                                        int priority, bool cached,
+                                                        CBufferPoolDynamicManager* poolManager,
+                                                        std::size_t channels, bool prints,
+                                                        bool frequencyFixed) {
+    return new (std::nothrow) CDSControllerFiske(name, parent, priority, cached, poolManager,
+                                                 channels, prints, frequencyFixed);
+}
+
+CDSControllerFiske::CDSControllerFiske(const char* name, CObject* parent, int priority, bool cached,
+                                       CBufferPoolDynamicManager* poolManager, std::size_t channels,
+                                       bool prints, bool frequencyFixed)
+    : CDSControllerCresk(name, parent, cached, poolManager, channels, prints, frequencyFixed) {
+    char text[nameSize];
+    pSysConfigurator = new (std::nothrow)
+        CSystemConfiguratorFiske(NameAppend(text, "SysConfigurator"), this, frequencyFixed);
+    PELLUM_CHECK(ASSERT, pSysConfigurator != 0);
+    TracePoint(KTRACE_EVENT_MSC_SYSCONFIG_CREATED);
+    pSysConfigurator->CreateISPEngine(camera::these_settings().register_images);
+    CommonInitialization();
+
+    constexpr std::size_t events = 10, history = 64;
+    constexpr int idle = 0, debug_level = 10, nexo_priority = 50;
+    channelInfoCresk = HeapArray<sDSCChannelInfoCresk>(chTot, "channelInfoCresk != 0");
+    hFSM = CFSM::Instance()->Create(fsmDSC, static_cast<CDSControllerCresk*>(this), idle, events,
+                                    history, debug_level);
+    PELLUM_CHECK(ASSERT, hFSM != 0);
+    TracePoint(KTRACE_EVENT_MSC_FSM_CREATED);
+
+    hFlow = new (std::nothrow) CImageFlowFiske("Flow", this, priority, poolManager, chTot);
+    PELLUM_CHECK(ASSERT, hFlow != 0);
+    hMotionCapture = hFlow->MotionCaptureGet();
+    hLensController = hFlow->LensControllerGet();
+    for (std::size_t ch = 0; ch < chTot; ++ch) {
+        channelInfo[ch].hIC = hFlow->ICGet(ch);
+        PELLUM_CHECK(ASSERT, channelInfo[ch].hIC != NULL);
+    }
+
+    pNexoClient = new (std::nothrow) CNexoClient("NexoClient", this, nexo_priority);
+    PELLUM_CHECK(ASSERT, NULL != pNexoClient);
+    PELLUM_TRACE(debugLevel_, " OK");
+    TracePoint(KTRACE_EVENT_DSC_CREATED);
+}
+
+CDSControllerFiske::~CDSControllerFiske() {
+    ProcessBackEndDeInit();
+    delete pNexoClient;
+}
+
+// --- the back end --------------------------------------------------------------------------------
+
+void CDSControllerFiske::ProcessBackEndInit() {
+    hFlow->CreateProcessBackEnd();
+    const sImageFlowBackEnd& filters = hFlow->BackEnd();
+    hAlgoControl = filters.mpAlgoControl;
+    hBayerProc = filters.hBayerProc;
+    hNoiClrProc = filters.hNoiClrProc;
+    hBESProc = filters.hBESProc;
+    hPDAF = filters.hPDAF;
+    hTimeMachine = filters.hTimeMachine;
+    hVideoFlow = {filters.mpVideoFlow, filters.mpStillFlow};
+    PELLUM_MESSAGE(debugLevel_, "DPM initialized %s", hFlow->DPMGet() != nullptr ? "YES" : "NO");
+    TracePoint(KTRACE_EVENT_COMPONENTS_CREATED);
+
+    char name[nameSize];
+    const auto small_pool = [&](const char* suffix, std::size_t size) {
+        constexpr std::size_t buffers = 8, alignment = 64;
+        return new (std::nothrow)
+            CBufferPoolStatic(NameAppend(name, suffix), this, buffers, 1, &size, &alignment);
+    };
+    generalProcessIODescrPool = small_pool("ControllerGenProIODescrBP", 256);
+    PELLUM_CHECK(ASSERT, generalProcessIODescrPool != 0);
+    generalProcessGPInfoPool = small_pool("ControllerGenProcInfo", 176);
+    PELLUM_CHECK(ASSERT, generalProcessGPInfoPool != 0);
+    constexpr std::size_t dummy_id = 30;
+    constexpr int dummy_buffers = 128;
+    dummyVideoPool = new (std::nothrow)
+        CVideoBufferPoolDynamicDummy(NameAppend(name, "BPVideoDummy"), this, hPoolMan, sharedCached,
+                                     dummy_id, dummy_buffers, false);
+    PELLUM_CHECK(ASSERT, dummyVideoPool != 0);
+}
+
+void CDSControllerFiske::ProcessBackEndDeInit() {
+    if (hAlgoControl == nullptr) return;
+    delete std::exchange(generalProcessIODescrPool, nullptr);
+    delete std::exchange(dummyVideoPool, nullptr);
+    delete std::exchange(generalProcessGPInfoPool, nullptr);
+    hFlow->DeleteProcessBackEnd();
+    hAlgoControl = nullptr;
+    hBayerProc = nullptr;
+    hNoiClrProc = nullptr;
+    hBESProc = nullptr;
+    hPDAF = nullptr;
+    hTimeMachine = nullptr;
+    hVideoFlow = {};
+}
+
+// --- a channel -----------------------------------------------------------------------------------
+
+int CDSControllerFiske::ChannelSetup(std::size_t ch) {
+    Channel& chDescr = channelInfo[ch];
+    for (std::size_t pool = CIMAGEFLOW_POOL_ID_PDE_0; pool <= CIMAGEFLOW_POOL_ID_PDE_5; ++pool)
+        PoolCreate(chDescr, pool, "PDEShifts");
+    PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_CAPTURE_PDC_RAW, "CapturePDCRaw");
+    PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_CAPTURE_FPC_DATA, "CaptureFPCData");
+    PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_VIO, "VIORaw");
+    PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_AICAM_SEG, "AiCamSeg");
+
+    must(hFlow->Init(ch));
+    must(hFlow->WaitHardware(ch));
+    chDescr.bResumed = true;
+    TracePoint(KTRACE_EVENT_IMAGEFLOW_HW_INITED);
+    must(hFlow->BindICMotionCapture(ch));
+    const int rc = CDSControllerCresk::ChannelSetup(ch);
+    channelInfoCresk[ch].hVisionRes =
+        static_cast<CImageFlowFiske*>(hFlow)->FiskeChannelGet(ch).hVisionRes;
+    camera::milestone(5, ch);
+    return rc;
+}
+
+int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
+    must(CDSControllerCresk::ChannelTearDown(ch));
+    hFlow->TeardownHardware(ch);
+    hFlow->DeInit(ch);
+    channelInfo[ch].bResumed = false;
+    return 0;
+}
+
+/// The host can stage faults, to try how it copes with them.
+int CDSControllerFiske::PropertyWrite(std::size_t ch, std::uint32_t property, std::uint32_t value) {
+    if ((property & 0xFF00) != camera::property::test_conditions)
+        return CDSControllerCresk::PropertyWrite(ch, property, value);
+    enum : std::uint32_t { disabled, assertion, command_timeout, suspend_fail };
+    constexpr const char* texts[] = {"Disabled", "ASSERTION is set", "Cmd_Timeout is set",
+                                     "TEST_SUSPEND_FAIL is set"};
+    constexpr int too_long = 10000; // ticks
+    if (value > suspend_fail) return 0;
+    CLogger::Log("\033[34m[TestCond]\033[39m %s\n", texts[value]);
+    if (value == command_timeout) pellum::port::sleep(too_long);
+    if (value == disabled || value == suspend_fail) suspendFails = value == suspend_fail;
+    return 0;
+}

@@ -1,0 +1,63 @@
+#pragma once
+// The controller of this generation of the chip: it builds the board's configurator and the image
+// flow, chooses each channel's way through the pipeline, and asks for the clock that the streams
+// need.
+
+#include "camera/common/controller/Cresk/CDSControllerCresk.h"
+
+class CNexoClient;
+class CVideoBufferPoolDynamicDummy;
+
+enum eCPDEProcOutput : std::uint32_t;
+
+class CDSControllerFiske final : public CDSControllerCresk {
+  public:
+    /// Null without memory.
+    static CDSControllerBase* ControllerCreate(const char* name, CObject* parent, int priority,
+                                               bool sharedCached,
+                                               CBufferPoolDynamicManager* poolManager,
+                                               std::size_t chTot, bool printEnable,
+                                               bool pipelineFrequencyFixed);
+    ~CDSControllerFiske() override;
+
+    // --- CDSControllerFiske.cpp ---
+    int ChannelSetup(std::size_t ch) override;
+    int ChannelTearDown(std::size_t ch) override;
+    int PropertyWrite(std::size_t ch, std::uint32_t property, std::uint32_t value) override;
+
+    // --- configuration.cpp ---
+    int ChannelConfigSelect(std::size_t ch, std::uint32_t configNum, bool isContextSwitch,
+                            eContextSwitchConfiguration contextSwitchConfiguration) override;
+    int PDEOutputConfigure(Channel& chDescr, eCPDEProcOutput output, std::uint32_t width,
+                           std::uint32_t height, std::uint32_t stride);
+    int RawReprocessConfigurationUpdate(Channel& chDescr, const HostBlock& meta,
+                                        bool force) override;
+
+    CNexoClient* pNexoClient = nullptr;
+    // For general processing; from Setup() to TearDown().
+    CBufferPoolStatic *generalProcessIODescrPool = nullptr, *generalProcessGPInfoPool = nullptr;
+    CVideoBufferPoolDynamicDummy* dummyVideoPool = nullptr;
+
+  private:
+    CDSControllerFiske(const char* name, CObject* parent, int priority, bool sharedCached,
+                       CBufferPoolDynamicManager* poolManager, std::size_t chTot, bool printEnable,
+                       bool pipelineFrequencyFixed);
+
+    void ProcessBackEndInit() override;
+    void ProcessBackEndDeInit() override;
+
+    // --- configuration.cpp ---
+    int DetermineFlowType(Channel& chDescr) override;
+    void DecimationTableSelect(const Channel& chDescr);
+    int FEStatPipeInit(std::size_t ch, CFEStat& stat) override;
+    void ProcWindowRegionSet(std::size_t ch) override;
+    void UpdateLTMParam(std::size_t ch, const sBTRect& region);
+    void VisionCropSet(std::size_t ch);
+    int NoiseReductionRestore(const Channel& chDescr, const HostBlock& meta);
+
+    // --- resources.cpp ---
+    void SensorInterfacesConfig(const Channel& chDescr) override;
+    void PipelineFrequencyRequest(const Channel& chDescr) override;
+    void PostCameraStopConfig(const Channel& chDescr) override;
+    std::uint64_t PipelineLoad(const Channel& chDescr) const;
+};

@@ -1,0 +1,145 @@
+// What cameras that run at the same time share: groups, masters, the preview's rate.
+
+#include "camera/bases/CICBase.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/controller/base/CDSControllerBase.h"
+#include "camera/common/controller/properties.h"
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "camera/system/boards.h"
+
+#include <bit>
+
+using camera::has_channel, camera::must;
+
+// --- sessions and groups -------------------------------------------------------------------------
+
+int CDSControllerBase::EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate*) {
+    bMultiCamSession = enable;
+    PELLUM_MESSAGE(debugLevel_, "bMultiCamSession %d enable %d", enable, enable);
+    if (enable) return 0;
+    activeChCnt = activeChMask = syncGroupTot = 0;
+    SyncGroupsClear();
+    return 0;
+}
+
+void CDSControllerBase::SyncGroupsClear() {
+    syncGroupID = {};
+    activeSyncGroupChMask = {};
+}
+
+void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable) {
+    Channel& chDescr = channelInfo[ch];
+    chDescr.multiCamEnabled = enable;
+    PELLUM_MESSAGE(debugLevel_, "chId %d mask %x %x", static_cast<int>(ch), activeChMask, mask);
+    if (!enable) chDescr.statsPipeMode = camera::no_override;
+}
+
+std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
+    const std::uint32_t mask =
+        syncGroupID[ch] < MAX_GROUPS ? activeSyncGroupChMask[syncGroupID[ch]] : 1u << ch;
+    return mask != 0 ? mask : camera::these_settings().rear_group;
+}
+
+std::uint8_t CDSControllerBase::GetNumberOfChannelsInSync(std::size_t ch) const {
+    PELLUM_CHECK(PRE, ch < chTot);
+    if (syncGroupID[ch] >= MAX_GROUPS) return 1;
+    if (const std::uint32_t mask = activeSyncGroupChMask[syncGroupID[ch]]; mask != 0)
+        return static_cast<std::uint8_t>(std::popcount(mask));
+    return has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch) ? 2 : 1;
+}
+
+// --- masters and slaves --------------------------------------------------------------------------
+
+bool CDSControllerBase::UseWideAsStats3AMaster() const {
+    return msSyncActive && pSysConfigurator->StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+           pSysConfigurator->StatsMasterGet() == WIDE_CAM_CH;
+}
+
+int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
+    return channelInfo[ch].hIC->PropertyWrite(ch, camera::property::statistics_master, mode);
+}
+
+void CDSControllerBase::MasterChannelReset(std::size_t ch) {
+    constexpr unsigned long none = -1ul;
+    CSystemConfigurator::MasterChannelSet(ch, none);
+    CSystemConfigurator::Master3AChannelSet(ch, none);
+    channelInfo[ch].frameSkipHostRatio = 0;
+}
+
+/// A slave delivers about ten frames a second.
+void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) {
+    constexpr std::uint32_t slave_rate = 10 << 8;
+    if (!msSyncActive) return;
+    const std::size_t master =
+        std::min<std::size_t>(CSystemConfigurator::MasterChannelGet(chDescr.id), RGB_CAM_CH);
+    Channel& slave = channelInfo[master ^ 1];
+    if (!slave.frameSkipAuto) return;
+    slave.frameSkipHostRatio = (channelInfo[master].frameRateMax + slave_rate - 1) / slave_rate;
+    if (slave.frameSkipHostRatio == 0)
+        PELLUM_WARNING(debugLevel_, "skipRatio=0 ch%d\n", static_cast<int>(slave.id));
+    must(slave.hIC->PropertyWrite(slave.id, camera::property::frame_skipping,
+                                  slave.frameSkipHostRatio));
+}
+
+// --- how often the pipeline's stages run ---------------------------------------------------------
+
+void CDSControllerBase::SetPreviewFrameRate(std::uint16_t rate) {
+    previewFrameRate = rate;
+    const float standardFrameRate = CPipelineDecimationService::instance->CurrentRateGet();
+    if (standardFrameRate > static_cast<float>(rate >> 8)) PreviewThinningSet(standardFrameRate);
+}
+
+/// A rate below one frame a second thins nothing out.
+void CDSControllerBase::PreviewThinningSet(float standardFrameRate, int table) {
+    constexpr std::uint16_t preview_slot = 17;
+    PELLUM_TRACE(debugLevel_, " previewFrameRate=%#x, standardFrameRate=%f", previewFrameRate,
+                 static_cast<double>(standardFrameRate));
+    const auto period = camera::quotient(static_cast<std::uint32_t>(standardFrameRate),
+                                         static_cast<std::uint32_t>(previewFrameRate >> 8));
+    must(CPipelineDecimationService::instance->AddOrModifyOneConfig(preview_slot, 1,
+                                                                    std::max(period, 1u), table));
+}
+
+void CDSControllerBase::PipelineDutyCyclControlInit(
+    std::span<const sDSCProcessingDutyCycleConfig> configs, int table) {
+    constexpr float rates[] = {0, 240, 60, 120}; // of the first tables
+    CPipelineDecimationService* const decimationService = CPipelineDecimationService::instance;
+    PELLUM_CHECK(ASSERT, decimationService != 0);
+    for (const sDSCProcessingDutyCycleConfig& it : configs)
+        if (decimationService->AddOrModifyOneConfig(it.slot, it.pattern, it.period, table) != 0)
+            PELLUM_ERROR(debugLevel_, "Duty cycle control configuration failed!");
+    if (previewFrameRate != invalidFrameRate && table != 0)
+        PreviewThinningSet(table < std::ssize(rates) ? rates[table] : 0, table);
+}
+
+// --- sizes ---------------------------------------------------------------------------------------
+
+int CDSControllerBase::DeterminePreviewScaler(Channel& chDescr) {
+    chDescr.besOutSel = chDescr.fes.bFESZoomYcc ? 2 : chDescr.fes.bFESZoomOut0 ? 0 : 1;
+    return chDescr.hIC->PreviewScalerSet(chDescr.id, chDescr.besOutSel);
+}
+
+sRectSize CDSControllerBase::GetMaxFESOutputSize() const {
+    sRectSize size = {};
+    bool independent = activeChMask == 0;
+    for (const Channel& chDescr : Channels()) {
+        if (!has_channel(activeChMask, chDescr.id)) continue;
+        size = {std::max<std::uint32_t>(size.width, chDescr.fesMaxOutputWidth),
+                std::max<std::uint32_t>(size.height, chDescr.fesMaxOutputHeight)};
+        independent |= syncGroupID[chDescr.id] == noGroup;
+    }
+    if (independent)
+        size = {pSysConfigurator->MaxFESOutputWidthGet(),
+                pSysConfigurator->MaxFESOutputHeightGet()};
+    Print("GetMaxFESOutputSize():W=%ld,H=%ld,bHasNoneSyncCh=%d,activeChMask=%#x,activeChCnt=%d\n",
+          long{size.width}, long{size.height}, independent, activeChMask, activeChCnt);
+    return size;
+}
+
+sMaxZoomFactor CDSControllerBase::ComputeMaxZoomFactor(std::size_t ch) const {
+    const Channel& chDescr = channelInfo[ch];
+    const camera::BoardSettings::ZoomMargin& margin = camera::these_settings().zoom_margin;
+    return camera::zoom_limits(chDescr, margin.sensor == chDescr.sensorID ? margin.part : 0,
+                               ChipIDGet());
+}

@@ -1,0 +1,26 @@
+#pragma once
+// The handlers of channel commands, by subject. Each generation's ChannelCommand() names the tables
+// that it searches.
+
+#include "camera/common/controller/ChannelCall.h"
+
+class CDSControllerCresk;
+
+namespace camera {
+
+using BaseCall = ChannelCall<CDSControllerBase>;
+HostHandlers<BaseCall> buffer_commands();
+HostHandlers<BaseCall> color_commands();
+HostHandlers<BaseCall> configuration_commands();
+HostHandlers<BaseCall> metadata_commands();
+HostHandlers<BaseCall> output_commands();
+HostHandlers<BaseCall> reprocess_commands();
+
+using CreskCall = ChannelCall<CDSControllerCresk>;
+HostHandlers<CreskCall> retired_commands();
+HostHandlers<CreskCall> scaler_commands();
+
+/// For commands that this generation takes without having anything to do.
+inline constexpr auto accept = [](auto&) { return 0; };
+
+} // namespace camera

@@ -1,0 +1,61 @@
+#include "chip/host/camera/camera_stream.h"
+
+namespace chip {
+
+bool CameraStream::configure(std::uint32_t configuration) {
+    const auto info = camera_.ask<CISP_CMD_CH_INFO_GET>(channel_);
+    const auto described =
+        camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(channel_, {.configuration = configuration});
+    if (!info || !described) return false;
+    info_ = info.record;
+    configuration_ = described.record;
+    return camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(channel_,
+                                                         {.configuration = configuration}) &&
+           camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(channel_, {.enable = 0});
+}
+
+bool CameraStream::start(unsigned buffers) {
+    sCIspCmdChBufferPoolInfoSet raw = {.type = CISP_POOL_RAW, .dataBlocks = 1};
+    raw.planes[0].plain = {stride() * configuration_.height, stride()};
+    if (!camera_.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_SET>(channel_, raw)) return false;
+    camera_.listen(channel_, [this](const CameraHost::Delivery& delivery) { take(delivery); });
+    return camera_.lend(channel_, CISP_POOL_META, buffers, {info_.metaData.size}) &&
+           camera_.lend(channel_, CISP_POOL_RAW, buffers, {raw.planes[0].plain.size}) &&
+           camera_.ask<CISP_CMD_CH_START>(channel_);
+}
+
+bool CameraStream::standby(bool enter) {
+    return bool{camera_.ask<CISP_CMD_CH_STANDBY>(channel_, {.enter = enter})};
+}
+
+bool CameraStream::stop() {
+    camera_.listen(channel_, nullptr);
+    const bool stopped = camera_.ask<CISP_CMD_CH_STOP>(channel_) &&
+                         camera_.ask<CISP_CMD_CH_BUFFER_RETURN>(channel_) &&
+                         camera_.host().wait([this] { return camera_.lent(channel_) == 0; });
+    camera_.free_buffers(channel_);
+    return stopped;
+}
+
+bool CameraStream::wait_for_frames(unsigned count) {
+    for (const unsigned goal = frames_ + count; frames_ < goal;)
+        if (!camera_.host().wait([this, before = frames_] { return frames_ != before; }))
+            return false;
+    return true;
+}
+
+void CameraStream::take(const CameraHost::Delivery& delivery) {
+    if (on_delivery) on_delivery(delivery);
+    const auto raw = delivery.of(CISP_POOL_RAW);
+    if (raw.empty()) return;
+    ++frames_;
+    if (on_frame) on_frame({raw, configuration_.width, configuration_.height, stride()});
+}
+
+std::uint16_t CameraStream::RawFrame::at(std::uint32_t x, std::uint32_t y) const {
+    std::uint16_t sample;
+    std::memcpy(&sample, &memory[std::size_t{y} * stride + sizeof(sample) * x], sizeof(sample));
+    return sample;
+}
+
+} // namespace chip

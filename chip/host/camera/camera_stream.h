@@ -1,0 +1,56 @@
+#pragma once
+// One camera as its host uses it, on a channel that has been set up:
+//
+//     CameraStream stream(camera, 0);
+//     stream.configure(6) && stream.start() && stream.wait_for_frames(10) && stream.stop();
+//
+// Raw frames come one by one, as the pipeline lets go of them.
+
+#include "chip/host/camera/camera_host.h"
+
+namespace chip {
+
+class CameraStream {
+  public:
+    CameraStream(CameraHost& camera, std::uint16_t channel) : camera_(camera), channel_(channel) {}
+    ~CameraStream() { camera_.listen(channel_, nullptr); }
+    CameraStream(const CameraStream&) = delete;
+    CameraStream& operator=(const CameraStream&) = delete;
+
+    /// Selects one of the sensor's configurations, with raw frames in the host's own buffers.
+    bool configure(std::uint32_t configuration);
+    /// Lends so many buffers for raw frames, and as many for their metadata.
+    bool start(unsigned buffers = 3);
+    bool standby(bool enter);
+    /// All buffers have come back afterwards, and are freed.
+    bool stop();
+
+    /// So many more.
+    bool wait_for_frames(unsigned count);
+    unsigned frames() const { return frames_; }
+
+    /// A sample of 16 bits for each pixel. The memory is the firmware's again after the call.
+    struct RawFrame {
+        std::span<const std::byte> memory;
+        std::uint32_t width, height, stride;
+
+        std::uint16_t at(std::uint32_t x, std::uint32_t y) const;
+    };
+    std::function<void(const RawFrame&)> on_frame;
+    CameraHost::Listener on_delivery; ///< of any buffers
+
+    const sCIspCmdChInfoGet& info() const { return info_; }
+    const sCIspCmdChCameraConfigGet& configuration() const { return configuration_; }
+
+  private:
+    std::uint32_t stride() const { return (2 * configuration_.width + 63) / 64 * 64; }
+    void take(const CameraHost::Delivery& delivery);
+
+    CameraHost& camera_;
+    const std::uint16_t channel_;
+    sCIspCmdChInfoGet info_;
+    sCIspCmdChCameraConfigGet configuration_;
+    unsigned frames_ = 0;
+};
+
+} // namespace chip
