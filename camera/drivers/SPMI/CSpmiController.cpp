@@ -145,8 +145,12 @@ int CSpmiController::ResponseProcess(CSpmiResponse& response) {
         return 1;
     }
     const CSpmiRequest request = *match;
-    std::copy(match + 1, list.end(), match);
-    if (std::ranges::none_of(list.first(--pending_), &CSpmiRequest::InterruptEnabled))
+    // Responses come in order, so older requests that nobody waits for won't get theirs any more.
+    const auto kept = std::remove_if(list.begin(), match, [](const CSpmiRequest& older) {
+        return older.Destination() == nullptr && !older.InterruptEnabled();
+    });
+    pending_ = static_cast<std::size_t>(std::copy(match + 1, list.end(), kept) - list.begin());
+    if (std::ranges::none_of(list.first(pending_), &CSpmiRequest::InterruptEnabled))
         IRQEnableVector(responseVector, false);
     PELLUM_MESSAGE(debugLevel_, "%s: Response match request! cmdId 0x%02x", NameGet(),
                    request.Command());
