@@ -1,6 +1,7 @@
 // camera-demo IMAGE: boots the camera's firmware on a board with three cameras, and uses them as a
 // host does.
 
+#include "camera/demo/rails.h"
 #include "camera/demo/subjects.h"
 #include "chip/host/camera/camera_stream.h"
 #include "chip/host/camera/camera_system.h"
@@ -73,6 +74,7 @@ bool stream_wide(CameraSystem& system) {
     if (!stream.configure(small_configuration) || !stream.start() || !stream.wait_for_frames(2) ||
         !camera::demo::show_graph(system.host, wide))
         return false;
+    show_rails(system.board, system.wrapper.pins());
 
     std::printf("\nIt rests, goes on, and stops.\n");
     if (!stream.standby(true)) return false;
