@@ -21,8 +21,7 @@ void measure(BusOperation operation, Round round) {
 }
 
 void measure_all() {
-    CSMBusController bus("Smb", nullptr, reinterpret_cast<void*>(0x22BAB1000), 1,
-                                bus_priority);
+    CSMBusController bus("Smb", nullptr, reinterpret_cast<void*>(0x22BAB1000), 1, bus_priority);
     bus.SetSMBRegisters(1, false);
     bus.RegisterVBlankMargin([](void*, eDeviceI2CUpdateType) { return 1000u; }, nullptr);
     const PooledSemaphore sent;

@@ -10,7 +10,8 @@ TEST_F(PoweredBoard, AnInterruptSourceHasSixteenIdsAndReusesThem) {
         CConfigDrv& driver = *CConfigDrv::Instance(nullptr);
         const auto add = [&] {
             return driver.InterruptRegister(
-                eQispInterruptSource{1}, [](void*, unsigned, eQispInterruptSource) { return 0; }, nullptr);
+                eQispInterruptSource{1}, [](void*, unsigned, eQispInterruptSource) { return 0; },
+                nullptr);
         };
         for (int id = 0x110; id > 0x100; --id)
             EXPECT_EQ(add(), id);

@@ -52,15 +52,20 @@ struct RegisterDma : PoweredBoard {
 TEST_F(RegisterDma, ASlowEngineNeverRunsOutOfSlotsAndReportsInOrder) {
     constexpr unsigned commands = 200, first_register = 0x103000, headers = 1000, back = 2000;
     static std::vector<std::uintptr_t> order;
-    const auto done = [](void* number) { order.push_back(reinterpret_cast<std::uintptr_t>(number)); };
+    const auto done = [](void* number) {
+        order.push_back(reinterpret_cast<std::uintptr_t>(number));
+    };
     const std::string stop = stop_with_dma([&](CPIODMA& dma) {
         for (unsigned n = 0; n < commands; ++n) {
             const unsigned value = 7 * n + 1;
-            dma.GenPIOOneWrite(&words[2 * n], 2, &value, 1, piodma::isp_block + first_register + 4 * n);
+            dma.GenPIOOneWrite(&words[2 * n], 2, &value, 1,
+                               piodma::isp_block + first_register + 4 * n);
             words[headers + n] = words[2 * n];
-            dma.UpdatePIO(at(2 * n), 2, reinterpret_cast<void*>(n), n % 5 != 0 ? +done : nullptr, true);
+            dma.UpdatePIO(at(2 * n), 2, reinterpret_cast<void*>(n), n % 5 != 0 ? +done : nullptr,
+                          true);
         }
-        dma.ReadbackPIO(at(headers), commands, at(back), 2 * commands, nullptr, nullptr, true, true);
+        dma.ReadbackPIO(at(headers), commands, at(back), 2 * commands, nullptr, nullptr, true,
+                        true);
         dma.Memcpy(at(back), at(3000), 2 * commands, nullptr, nullptr, true, true, true);
         EXPECT_TRUE(std::equal(words, words + 2 * commands, words + 3000));
     });

@@ -38,13 +38,15 @@ TEST_F(Power, ACameraGetsItsRailsThenItsClockThenItsReset) {
         std::vector<std::string> steps;
         supply.TurnOnDevicePower(POWER_GROUP_WIDE);
         for (int tick = 0; tick < 20; ++tick, pellum::port::sleep(1)) {
-            const std::string now = std::string(chip.is_on(0x304) && chip.is_on(0x305) ? "rails" : "") +
-                                    (wrapper.pins().clock_runs(0x200) ? " clock" : "") +
-                                    (wrapper.pins().word(0x4000) == 0x41 ? " reset" : "") +
-                                    (answers() ? " answers" : "");
+            const std::string now =
+                std::string(chip.is_on(0x304) && chip.is_on(0x305) ? "rails" : "") +
+                (wrapper.pins().clock_runs(0x200) ? " clock" : "") +
+                (wrapper.pins().word(0x4000) == 0x41 ? " reset" : "") +
+                (answers() ? " answers" : "");
             if (!now.empty() && (steps.empty() || steps.back() != now)) steps.push_back(now);
         }
-        EXPECT_THAT(steps, testing::ElementsAre("rails", "rails clock", "rails clock reset answers"));
+        EXPECT_THAT(steps,
+                    testing::ElementsAre("rails", "rails clock", "rails clock reset answers"));
     });
 }
 

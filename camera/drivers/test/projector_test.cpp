@@ -17,7 +17,8 @@ struct Tuskin : PoweredBoard {
         model.set(true);
         board.bus(1).connect(model.bus_address, &model);
         run([&] {
-            CSMBusController controller("Smb", nullptr, reinterpret_cast<void*>(0x22BAB1000), 1, 20);
+            CSMBusController controller("Smb", nullptr, reinterpret_cast<void*>(0x22BAB1000), 1,
+                                        20);
             bus = &controller;
             body();
         });
@@ -39,9 +40,11 @@ struct Tuskin : PoweredBoard {
 TEST_F(Tuskin, ItsModeDecidesWhetherAndHowItMeasures) {
     with_chip([&] {
         constexpr int refused = -1;
-        for (model.mode = 0; const int capacitance : {39529, 0, 0, refused, refused, refused, 39529}) {
+        for (model.mode = 0;
+             const int capacitance : {39529, 0, 0, refused, refused, refused, 39529}) {
             const auto driver = probe();
-            EXPECT_EQ(driver ? int(driver->Capacitance(WK_CAP_START_AND_WAIT)) : refused, capacitance)
+            EXPECT_EQ(driver ? int(driver->Capacitance(WK_CAP_START_AND_WAIT)) : refused,
+                      capacitance)
                 << model.mode;
             ++model.mode;
         }
@@ -78,11 +81,12 @@ TEST_F(Tuskin, TheFirstLayoutHasItsReportAndItsThermistor) {
         EXPECT_NEAR(driver->TemperatureCal(25.0f), 25.03, 0.005);
         EXPECT_EQ(driver->GetBexilBuild(), 0x12);
         driver->OTPDataGet(nullptr);
-        EXPECT_THAT(said(),
-                    AllOf(HasSubstr("version 4, Integrator 05, Plat 03\n"),
-                          HasSubstr("Fesk vendor 02, Fesk version 03, Fesk variant 02\n"),
-                          HasSubstr("FOL Number: 000abcd?011ABCDEF\n"), HasSubstr("Name: C1234B\n"),
-                          HasSubstr("HCS:  PTOT 0987 mW, CWL 940.25 nm, TEMP 25.50 C, SPW 1.234 nm")));
+        EXPECT_THAT(
+            said(),
+            AllOf(HasSubstr("version 4, Integrator 05, Plat 03\n"),
+                  HasSubstr("Fesk vendor 02, Fesk version 03, Fesk variant 02\n"),
+                  HasSubstr("FOL Number: 000abcd?011ABCDEF\n"), HasSubstr("Name: C1234B\n"),
+                  HasSubstr("HCS:  PTOT 0987 mW, CWL 940.25 nm, TEMP 25.50 C, SPW 1.234 nm")));
         driver->SpecialFn(3, 0, 0, 0);
         EXPECT_EQ(driver->TemperatureCal(10'000), CTuskin::noTemperature);
     });
@@ -132,12 +136,14 @@ struct Brell : PoweredBoard {
             std::ranges::copy(transfer.read, read);
             return transfer.acknowledged ? 0 : -1;
         }
-        int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device, std::uint16_t reg,
-                                 std::uint8_t count, std::uint8_t* data) override {
+        int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device,
+                                 std::uint16_t reg, std::uint8_t count,
+                                 std::uint8_t* data) override {
             return carry({device, {std::uint8_t(reg)}, Bytes(count)}, data);
         }
         int SendI2CWriteMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device,
-                                  std::uint16_t reg, std::uint8_t, const std::uint8_t* data) override {
+                                  std::uint16_t reg, std::uint8_t,
+                                  const std::uint8_t* data) override {
             return carry({device, {std::uint8_t(reg), *data}}, nullptr);
         }
         chip::SmbusWire wire;

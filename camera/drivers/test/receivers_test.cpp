@@ -31,9 +31,12 @@ struct Csi : PoweredBoard {
 
 TEST_F(Csi, RatesAndPolaritiesArriveThroughTheTestInterface) {
     const std::string stop = stop_with_receiver([&](CMipiCsi2& driver) {
-        const std::pair<unsigned, int> ranges[] = {{1, 0x00},           {89'999'999, 0x00},
-                                                   {90'000'000, 0x10},  {1'190'000'000, 0x3B},
-                                                   {1'555'000'000, 0x3D}, {4'000'000'000, 0x0F}};
+        const std::pair<unsigned, int> ranges[] = {{1, 0x00},
+                                                   {89'999'999, 0x00},
+                                                   {90'000'000, 0x10},
+                                                   {1'190'000'000, 0x3B},
+                                                   {1'555'000'000, 0x3D},
+                                                   {4'000'000'000, 0x0F}};
         for (const auto& [rate, code] : ranges) {
             driver.DphyControl(true, CSI2_TWO_LANES, 0, rate);
             EXPECT_EQ(model.range_code(), code) << rate;
@@ -51,7 +54,8 @@ TEST_F(Csi, FramesPassWhileAllAgreesAndErrorsAreCounted) {
     const std::string stop = stop_with_receiver([&](CMipiCsi2& driver) {
         unsigned seen = 0;
         driver.InstallCallback(
-            [](void* it, unsigned, unsigned status) { *static_cast<unsigned*>(it) |= status; }, &seen);
+            [](void* it, unsigned, unsigned status) { *static_cast<unsigned*>(it) |= status; },
+            &seen);
         driver.Reset();
         driver.DataFormatSet(FE_PIXEL_FORMAT_RAW10);
         driver.ResolSet(4000, 3000);
@@ -153,10 +157,10 @@ TEST_F(Link, TheEqualiserFollowsItsModeAndTellsWhatItFound) {
             unsigned short mode, vmMode;
             std::uint32_t offset, field, value;
         };
-        for (const Case& it : {Case{0, 0, 0x420, 0xFCFCFC, 16 << 10 | 24 << 18 | 0x808080},
-                               Case{2, 5, 0x640, ~0u, 0x124}, Case{2, 4, 0x640, ~0u, 0x124},
-                               Case{2, 0, 0x404, 0x1E00F, 0xF | 0xA << 13},
-                               Case{5, 0, 0x404, 0x1E00F, 0x1200A}}) {
+        for (const Case& it :
+             {Case{0, 0, 0x420, 0xFCFCFC, 16 << 10 | 24 << 18 | 0x808080},
+              Case{2, 5, 0x640, ~0u, 0x124}, Case{2, 4, 0x640, ~0u, 0x124},
+              Case{2, 0, 0x404, 0x1E00F, 0xF | 0xA << 13}, Case{5, 0, 0x404, 0x1E00F, 0x1200A}}) {
             link.PHYAdaptiveEqualization(it.mode, 10, 12, 0, 31, 16, it.vmMode, 0);
             link.LinkTraining(0, 0, 0);
             EXPECT_EQ(model.peek(lane_0 + it.offset) & it.field, it.value) << it.mode;
@@ -166,7 +170,8 @@ TEST_F(Link, TheEqualiserFollowsItsModeAndTellsWhatItFound) {
         model.adaptation = {0xA500, 21 | 10 << 6 | 3 << 11 | 9 << 15};
         link.PowerOnOff(false, 0, 0);
         unsigned sets[6][8];
-        link.GetAdaptiveEqualizationCoefficients(sets[0], sets[1], sets[2], sets[3], sets[4], sets[5]);
+        link.GetAdaptiveEqualizationCoefficients(sets[0], sets[1], sets[2], sets[3], sets[4],
+                                                 sets[5]);
         for (unsigned set = 0; const unsigned found : {5, 10, 21, 10, 3, 9})
             EXPECT_THAT(sets[set++], testing::ElementsAre(found, found, 0, 0, 0, 0, found, 0));
 

@@ -32,7 +32,8 @@ struct Bus : PoweredBoard {
     static Bytes read(CSMBusController& bus, std::uint16_t reg, std::size_t size,
                       unsigned timeout = CIOController::defaultTimeout) {
         Bytes data(size);
-        const int result = bus.Read(present, HighByteFirst(reg).data(), 2, data.data(), size, timeout);
+        const int result =
+            bus.Read(present, HighByteFirst(reg).data(), 2, data.data(), size, timeout);
         return result == SMB_OK ? data : Bytes{};
     }
 

@@ -53,7 +53,8 @@ TEST_F(SpmiBus, AnAccessTakesTheShortestCommands) {
     };
     with_spmi([&](CSpmiController& spmi) {
         for (const auto& [address, data, wanted] : cases) {
-            EXPECT_EQ(spmi.Write(id, address.data(), address.size(), data.data(), data.size(), 3), 0);
+            EXPECT_EQ(spmi.Write(id, address.data(), address.size(), data.data(), data.size(), 3),
+                      0);
             EXPECT_EQ(read(spmi, address, data.size()), data);
             EXPECT_EQ(std::exchange(headers, {}), wanted);
         }
@@ -179,8 +180,9 @@ TEST_P(BridgedBus, AThousandTransfersArriveAsOnADirectBus) {
             const Bytes data = random.bytes(1 + random.below(50));
             switch (random.below(9) / 2) {
             case 0:
-                EXPECT_EQ(bus.WriteWithPriority(present, address.data(), 2, data.data(), data.size(),
-                                                priority, 10), SMB_OK);
+                EXPECT_EQ(bus.WriteWithPriority(present, address.data(), 2, data.data(),
+                                                data.size(), priority, 10),
+                          SMB_OK);
                 break;
             case 1:
             case 2: {
@@ -194,7 +196,8 @@ TEST_P(BridgedBus, AThousandTransfersArriveAsOnADirectBus) {
                 EXPECT_EQ(bus.Trigger(false, I2C_UPDATE_UNTIMED, done), SMB_OK);
                 EXPECT_EQ(pellum::port::wait(done, 30), PELLUM_OK);
                 break;
-            default: EXPECT_EQ(fetch(bus, absent, reg, 2, priority), Bytes{});
+            default:
+                EXPECT_EQ(fetch(bus, absent, reg, 2, priority), Bytes{});
             }
         }
         on.listen(nullptr);
