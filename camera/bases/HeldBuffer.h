@@ -30,6 +30,12 @@ class HeldBuffer {
         return held;
     }
 
+    /// One more reference; the buffer may be null.
+    static HeldBuffer Share(CBuffer* buffer) {
+        if (buffer != nullptr) buffer->Retain();
+        return HeldBuffer(buffer);
+    }
+
     void Release() { *this = HeldBuffer(); }
     CBuffer* get() const { return buffer_; }
     CBuffer* operator->() const { return buffer_; }

@@ -6,7 +6,7 @@
 
 #include "pellum/buffers/CBufferPool.h"
 
-class CBufferPoolStatic final : public CBufferPool {
+class CBufferPoolStatic : public CBufferPool {
   public:
     /// Over memory from the heap.
     CBufferPoolStatic(const char* name, CObject* parent, std::size_t buffers,

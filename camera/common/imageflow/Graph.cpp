@@ -1,5 +1,6 @@
 #include "camera/common/imageflow/Graph.h"
 
+#include "camera/filters/Flow/CFlowBundlePool.h"
 #include "pellum/buffers/CBufferPoolDiscrete.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CPipe.h"
@@ -43,6 +44,8 @@ CBufferPool* create_pool(const char* name, CObject* parent, const PoolShape& sha
                                                            : shape.alignment);
     stride.fill(shape.stride);
     const std::size_t buffers = shape.buffers.of(features.depth);
+    if (shape.kind == PoolShape::BUNDLES)
+        return new (std::nothrow) CFlowBundlePool(name, parent, buffers);
     if (shape.kind == PoolShape::DISCRETE)
         return new (std::nothrow) CBufferPoolDiscrete(name, parent, buffers, shape.planes,
                                                       size.data(), alignment.data(), stride.data());

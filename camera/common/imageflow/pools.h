@@ -120,7 +120,7 @@ inline constexpr FlowPoolRow flow_pools[] = {
      in_both_flows(VFLOWFISKE_BUFFER_POOL_IR_PDE), shared("IR"), "descrCommon->irBuffer"},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_HPP), "HPPGainGrid", {STATIC, 10, 9600, 64, 1600},
      {pool(FILTER_ALGOCONTROL, CALGOCONTROL_POOL_HPP)}},
-    {IMAGEFLOW_INDEX(FISKEBUFFPOOL_ALGO_BUF), "algoBuf", {STATIC, 12, 120, 64},
+    {IMAGEFLOW_INDEX(FISKEBUFFPOOL_ALGO_BUF), "algoBuf", {PoolShape::BUNDLES, 12, 120, 64},
      in_both_flows(FLOWBASE_BUFFER_POOL_OUTPUT_ALGO_BUF)},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_SBS_LOW), "SBSLow",
      {DISCRETE, side_by_side_buffers, 0, 64, 0, 2}, in_both_flows(VFLOWFISKE_BUFFER_POOL_SBS_LOW)},

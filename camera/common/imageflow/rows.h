@@ -50,7 +50,7 @@ struct PipeRow {
 };
 
 struct PoolShape {
-    enum Kind : std::uint8_t { STATIC, DISCRETE };
+    enum Kind : std::uint8_t { STATIC, DISCRETE, BUNDLES };
 
     Kind kind;
     Count buffers;

@@ -106,7 +106,7 @@ Plane plane_of(const Bank& bank, std::uint32_t id) {
         .stride = field(dma::stride.in(layout->format)),
         .width = field(layout->width) / across * samples,
         .height = field(layout->height) / down,
-        .offset_x = field(layout->offset_x) * samples,
+        .offset_x = field(layout->offset_x) / across * samples,
         .offset_y = field(layout->offset_y),
     };
     plane.right = plane.width;

@@ -1,0 +1,318 @@
+// From the end of a job to the flow's outputs, and the dropping of frames.
+
+#include "camera/bases/post.h"
+#include "camera/common/CDebugUtility.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/rpc/CRPCClient.h"
+#include "camera/common/services/CROIService.h"
+#include "camera/filters/Flow/CVideoFlowFiske.h"
+#include "camera/records/channels.h"
+
+namespace {
+
+constexpr std::uint32_t still_trace = 7, still_processed = 4, still_sent = 5;
+
+sFrameExtraInfo image_info(const flow::Job& job, std::uint16_t width, std::uint16_t height) {
+    sFrameExtraInfo info = {};
+    info.frameCount = job.frame.frameCount;
+    info.width = width;
+    info.height = height;
+    return info;
+}
+
+sFrameExtraInfo picture_info(const flow::Job& job) {
+    if (job.Picture() == nullptr) return image_info(job, job.frame.width, job.frame.height);
+    const sFlowBaseOutStrmConfig& picture =
+        job.buf[flow::OUT_STREAM0] ? job.Stream(0) : job.Output(FLOW_OUT_STRM_CLRPROC);
+    return image_info(job, picture.width, picture.height);
+}
+
+/// Whether the raw picture of the frame's first pass goes to the host.
+bool keeps_raw(const flow::Job& job) {
+    const sMetaData* const meta = job.Meta();
+    return meta != nullptr && job.mpMode != MULTI_PASS_MODE_NONE &&
+           sMultiPassProcessing::of(meta->tm.multiPass).multiPassCapture;
+}
+
+/// Whether the frame is streamed through memory, so that the history gets it from the flow.
+bool is_from_memory(const flow::Job& job) {
+    constexpr std::uint8_t sif_dma = 1;
+    return job.Meta() != nullptr && job.Meta()->format.path == sif_dma;
+}
+
+/// For debugging: draws the detectors' boxes into the smallest picture that isn't compressed.
+void draw_overlay(std::uint32_t ch, const flow::Job& job) {
+    const CROIService* const regions = CROIService::instance;
+    if (regions == nullptr || job.pplMode == FLOW_PPL_MODE_STILL_CAPTURE) return;
+    sFlowBaseOutStrmConfig colour = job.Output(FLOW_OUT_STRM_CLRPROC);
+    colour.x = colour.y = 0;
+    const std::pair<flow::Buffer, const sFlowBaseOutStrmConfig&> choices[] = {
+        {flow::OUT_STREAM1, job.Stream(1)},
+        {flow::OUT_STREAM0, job.Stream(0)},
+        {flow::OUT_CLRPROC, colour}};
+    for (const auto& [output, it] : choices) {
+        CBuffer* const image = job.buf[output].get();
+        if (image == nullptr || it.bCompressionEn) continue;
+        regions->DrawLatestRect(eROIIndex_Spare, image, it.width, it.height, ch, job.pplMode, it.x,
+                                it.y, 0);
+        if (CROIService::dumpDrawBufferY != 0 && CDebugUtility::instance != nullptr) {
+            --CROIService::dumpDrawBufferY;
+            CDebugUtility::instance->fileWrite(image->DataPointer(), image->Size(),
+                                               "kesto/preview%d-%d-%zu.raw", it.width, it.height,
+                                               image->Stride());
+        }
+        regions->DrawLatestRect(eROIIndex_Face, image, it.width, it.height, ch, job.pplMode, it.x,
+                                it.y, 0);
+        return regions->DisplayAll(ch, image, it.width, it.height, job.pplMode, it.x, it.y, 0);
+    }
+}
+
+sFlowBundle bundle_of(const flow::Job& job) {
+    static constexpr std::pair<eFlowBundleSlot, flow::Buffer> slots[] = {
+        {FLOW_BUNDLE_HITH, flow::OUT_HITH},
+        {FLOW_BUNDLE_AFE0, flow::OUT_AFE0},
+        {FLOW_BUNDLE_DPC_STAT0, flow::OUT_DPC_STAT0},
+        {FLOW_BUNDLE_FPC0, flow::OUT_FPC0},
+        {FLOW_BUNDLE_AFE1, flow::OUT_AFE1},
+        {FLOW_BUNDLE_DPC_STAT1, flow::OUT_DPC_STAT1},
+        {FLOW_BUNDLE_FPC1, flow::OUT_FPC1},
+        {FLOW_BUNDLE_STATS0, flow::OUT_STATS0},
+        {FLOW_BUNDLE_STATS1, flow::OUT_STATS1},
+        {FLOW_BUNDLE_FD_MAP, flow::OUT_FD_MAP},
+        {FLOW_BUNDLE_DPM, flow::OUT_DPM},
+        {FLOW_BUNDLE_PDE_RAW_RES, flow::OUT_PDE_RAW_RES},
+        {FLOW_BUNDLE_KEY_POINTS, flow::OUT_KEY_POINTS},
+        {FLOW_BUNDLE_HUE_MAP, flow::OUT_HUE_MAP},
+    };
+    sFlowBundle bundle = {};
+    for (const auto& [slot, output] : slots)
+        bundle.slot[slot] = job.buf[output].get();
+    if (job.algBufInfo.bFpcToHost) bundle.slot[FLOW_BUNDLE_FPC0] = nullptr;
+    if (job.dataSource != DATA_SOURCE_VELMO_HUE_MAP_PIPE_DMA)
+        bundle.slot[FLOW_BUNDLE_HUE_MAP] = nullptr;
+    for (CBuffer* const buffer : bundle.slot)
+        if (buffer != nullptr) buffer->Retain();
+    return bundle;
+}
+
+} // namespace
+
+// --- completion ----------------------------------------------------------------------------------
+
+void CVideoFlowFiske::ProcessIspEngJobDone(Channel& channel, std::uint32_t ispJobId) {
+    PELLUM_FLOW(level_.buffers, " flow=%d,ch=%d,seq=%d,ispJob=%#x,pass=%d,step=%d", flowId_,
+                channel.chId, ispJobId >> 8 & 0xFFFF, ispJobId, ispJobId >> 4 & 15, ispJobId & 15);
+    Job* const ended = channel.pplInfoQ.find([&](const Job& job) {
+        const std::uint32_t part = ispJobId - job.ispJobId;
+        return part < job.parts && job.part[part].pending;
+    });
+    if (ended == nullptr) { // a stop has given it up
+        PELLUM_ERROR(debugLevel_, " could not find jobId=%#x", ispJobId);
+        return;
+    }
+    ended->part[ispJobId - ended->ispJobId].pending = false;
+    --channel.jobPendingCnt;
+    ++channel.jobDoneCnt;
+    if (ended->isLastPass && ended->IsDone()) TraceStill(channel, still_processed, *ended);
+
+    // Jobs leave in the order in which they were prepared, whichever ends first.
+    while (!channel.pplInfoQ.empty() && channel.pplInfoQ.front().IsDone()) {
+        Job& job = channel.pplInfoQ.pop();
+        LeaveEngine(channel, job);
+        const bool next_waits = !channel.pplInfoQ.empty() && !channel.pplInfoQ.front().issued;
+        if (next_waits && StateOf(channel) == STATE_RUN) Issue(channel, channel.pplInfoQ.front());
+        Complete(channel, job);
+    }
+    if (std::ranges::any_of(Channels(), [](const Channel& it) { return !it.inputFrameBufQ.empty(); }))
+        pellum::port::signal(jobSignal_);
+}
+
+void CVideoFlowFiske::Complete(Channel& channel, Job& job) {
+    if (job.isLastPass) {
+        const Job* const partner = PartnerOf(channel, job);
+        const Job& pictures = partner != nullptr ? *partner : job;
+        OutputFrame(channel, job, pictures);
+        OutputSynced(channel, job, pictures);
+    }
+    if (StateOf(channel) != STATE_STOPPING) OutputAlgData(channel, job, false);
+
+    if (job.isLastPass) {
+        AbandonFrame(channel, job.seqNum);
+        return FreePplResource(channel, job);
+    }
+    if (job.frame.passId == 0 && keeps_raw(job) && job.buf[flow::OUT_BAYERPROC])
+        channel.nokraRawBufOut = std::move(job.buf[flow::OUT_BAYERPROC]);
+    const bool awaited =
+        job.mpMode == MULTI_PASS_MODE_HDR_CAPTURE || job.msMode == MULTI_STEP_MODE_PYRAMID;
+    if (awaited && !job.abandoned && job.Picture() != nullptr)
+        channel.pplInfoQ2nd.push(job);
+    else
+        FreePplResource(channel, job);
+}
+
+/// Nothing of the frame's earlier passes and steps is needed any more.
+void CVideoFlowFiske::AbandonFrame(Channel& channel, std::uint32_t seqNum) {
+    const auto of_frame = [&](const Job& job) { return job.seqNum == seqNum; };
+    while (Job* const kept = channel.pplInfoQ2nd.find(of_frame))
+        FreePplResource(channel, channel.pplInfoQ2nd.take(*kept));
+    for (Job* const running : channel.pplInfoQ)
+        if (of_frame(*running)) running->abandoned = true;
+}
+
+std::uint32_t CVideoFlowFiske::DropFrame(Channel& channel) {
+    Job& job = channel.inputFrameBufQ.pop();
+    const std::uint32_t frame = job.frame.frameCount;
+    PELLUM_MESSAGE(level_.drops, "ch=%d,drop frame=%d (%d),p=%d,s=%d", channel.chId, frame,
+                   channel.frameDropped, job.frame.passId, job.frame.stepId);
+    OutputAlgData(channel, job, true);
+    CountDrop(channel, job.isLastPass);
+    channel.pendingFrmCount -= job.isLastPass;
+    channel.settings.bCTFRestart = true;
+    if (job.isLastPass) channel.nokraRawBufOut.Release();
+    AbandonFrame(channel, job.seqNum);
+    FreePplResource(channel, job);
+    return frame;
+}
+
+void CVideoFlowFiske::CountDrop(Channel& channel, bool wholeFrame) {
+    if (channel.seqNum > channel.dropGrace) ++channel.recentDrops;
+    channel.frameDropped += wholeFrame;
+}
+
+// --- outputs -------------------------------------------------------------------------------------
+
+void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& pictures) {
+    using namespace flow;
+    --channel.pendingFrmCount;
+    mLastDoneChId = channel.chId;
+    draw_overlay(channel.chId, pictures);
+
+    // Of an HDR capture only the main picture and the raw outputs are the first pass's.
+    const Job& others = job.IsPyramidStep() ? pictures : job;
+    const sMetaData* const meta = job.Meta();
+    const auto to_sink = [](const HeldBuffer& picture, const sFlowBaseOutStrmConfig& config) {
+        return config.b2Sink ? picture.get() : nullptr;
+    };
+    const HeldBuffer kept = std::move(channel.nokraRawBufOut);
+    const bool side_raw = meta != nullptr && meta->out.bStillSideRaw != 0;
+    const Job& unscaled = &pictures == &others || is_from_memory(job) ? pictures : job;
+    CBuffer* const stream0 = to_sink(pictures.buf[OUT_STREAM0], pictures.Stream(0));
+    const bool sent = camera::post_buffers(
+        OutputOf(channel.chId, FLOWBASE_OUTPUT_FRAME), deliveredMessages_,
+        {stream0, job.buf[IN_HOST_METADATA].get(), to_sink(others.buf[OUT_STREAM1], others.Stream(1)),
+         to_sink((others.buf[OUT_CLRPROC] ? others : pictures).buf[OUT_CLRPROC],
+                 pictures.Output(FLOW_OUT_STRM_CLRPROC)),
+         others.frame.bRetain ? nullptr : others.buf[side_raw ? IN_STILL_SIDE : IN_FRAME].get(),
+         others.buf[OUT_BAYER_RAW].get(),
+         pictures.buf[OUT_PRE_SCALE0] ? pictures.buf[OUT_PRE_SCALE0].get()
+                                      : unscaled.buf[OUT_PRE_SCALE1].get(),
+         pictures.algBufInfo.bFpcToHost ? pictures.buf[OUT_FPC0].get() : kept.get()},
+        picture_info(pictures));
+    if (!sent) {
+        CountDrop(channel, true);
+        PELLUM_MESSAGE(level_.drops, "flow=%d, ch=%d the sink can't keep up, drop frame=%d", flowId_,
+                       channel.chId, job.frame.frameCount);
+    }
+    TraceStill(channel, still_sent, job);
+    if (meta == nullptr) return;
+
+    const auto since = [](std::uint64_t then) {
+        return static_cast<int>((IspTimeCodeGet() - then) * 1000 / ISP_TIME_CODES_PER_MS);
+    };
+    PELLUM_MESSAGE(level_.buffers, "[%d] ch=%d,frame=%d,%d,latency=%d,%d us,bufOut=%p", flowId_,
+                   channel.chId, job.frame.frameCount, meta->syncTag.tag, since(meta->timestamp),
+                   since(meta->proc.arrivalTime), static_cast<void*>(stream0));
+    OutputSideImages(channel, job, pictures);
+    OutputRawToHistory(channel, others, pictures);
+}
+
+/// For the detectors, which may all miss frames.
+void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job, const Job& pictures) {
+    const sOutputMeta& wanted = job.Meta()->out;
+    const auto post = [&](std::size_t pin, std::initializer_list<CBuffer*> buffers,
+                          const sFrameExtraInfo& info) {
+        return camera::post_buffers(OutputOf(channel.chId, pin), deliveredMessages_, buffers, info);
+    };
+    CBuffer* const meta = job.buf[flow::IN_METADATA].get();
+    CBuffer* const luma = job.buf[flow::OUT_PYR_Y].get();
+    const sFrameExtraInfo base =
+        image_info(job, job.pyramidConfig.inWidth, job.pyramidConfig.inHeight);
+    if (luma != nullptr && wanted.pyramidEnable &&
+        !post(VFLOWFISKE_OUTPUT_PYR, {meta, nullptr, luma, job.buf[flow::OUT_PYR_UV].get()}, base))
+        PELLUM_WARNING(debugLevel_, "AICam can not keep up, drop pyramid output ch=%d,frame=%d",
+                       channel.chId, job.frame.frameCount);
+
+    const bool full_size = job.vio.factor >> 10 == 1;
+    const bool two_streams =
+        pictures.Selects(FLOW_OUT_STRM_BESPROC) && pictures.numOfOutputStreams == 2;
+    CBuffer* const image = !full_size    ? luma
+                           : two_streams ? pictures.buf[flow::OUT_STREAM1].get()
+                                         : pictures.Picture();
+    sFrameExtraInfo scaled = image_info(job, job.vio.width, job.vio.height);
+    scaled.vioLevel = job.vio.level;
+    if (image != nullptr && wanted.vioEnable &&
+        !post(VFLOWFISKE_OUTPUT_VIO, {image, job.buf[flow::IN_HOST_METADATA].get()}, scaled))
+        PELLUM_WARNING(debugLevel_, "VIO can not keep up, drop pyramid output ch=%d,frame=%d",
+                       channel.chId, job.frame.frameCount);
+
+    if (luma != nullptr && wanted.blurRequest && wanted.blurEnable)
+        post(VFLOWFISKE_OUTPUT_BLURM, {luma, meta}, base);
+}
+
+void CVideoFlowFiske::OutputRawToHistory(const Channel& channel, const Job& job,
+                                         const Job& pictures) {
+    using namespace flow;
+    const sOutputMeta& wanted = job.Meta()->out;
+    const bool has_source = wanted.rawSource != -1 || channel.bAllRawsToHistory;
+    if (!is_from_memory(job) || sync_.enabled) return;
+    if (!wanted.forcedRaw && !(has_source && wanted.rawEnable)) return;
+    if (!camera::post_buffers(
+            OutputOf(channel.chId, FLOWBASE_OUTPUT_RSCL_PRESCALE), deliveredMessages_,
+            {job.buf[job.buf[OUT_PRE_SCALE1] ? OUT_PRE_SCALE1 : IN_FRAME].get(),
+             job.buf[IN_METADATA].get(), job.buf[IN_HOST_METADATA].get(),
+             job.buf[IN_REPROCESS_OUTPUT].get(), pictures.Picture()},
+            image_info(job, job.frame.width, job.frame.height)))
+        PELLUM_WARNING(debugLevel_, "the history can't keep up, drop raw output ch=%d,frame=%d",
+                       channel.chId, job.frame.frameCount);
+}
+
+void CVideoFlowFiske::OutputSynced(const Channel& channel, const Job& job, const Job& pictures) {
+    const HeldBuffer& depth =
+        pictures.buf[channel.chId == IR_CAM_CH ? flow::OUT_PRE_SCALE1 : flow::OUT_PDE];
+    if (const HeldBuffer& written = pictures.buf[flow::OUT_PDE]) written->Invalidate();
+    if (job.syncRecord == 0) return;
+    sync_.Complete(job.syncRecord, {depth, job.buf[flow::IN_METADATA], job.buf[flow::IN_HOST_METADATA],
+                                    HeldBuffer::Share(pictures.Picture())});
+    CheckSyncBufferQ();
+}
+
+// Algorithm control needs the message to get its request back, even if there is no bundle left.
+void CVideoFlowFiske::OutputAlgData(const Channel& channel, const Job& job, bool dropped) {
+    CBufferPool* const pool = PoolsOf(channel)[FLOWBASE_BUFFER_POOL_OUTPUT_ALGO_BUF];
+    const HeldBuffer bufOutAlgo = HeldBuffer::From(pool);
+    if (auto* const bundle = bufOutAlgo.as<sFlowBundle>())
+        *bundle = dropped ? sFlowBundle{} : bundle_of(job);
+    const sFlowExtraInfo info = {
+        .channel = channel.chId,
+        .frameNum = job.frame.frameCount,
+        .ispConfigId = job.ispConfigId,
+        .dropped = dropped,
+        .mpMode = job.mpMode,
+        .msMode = job.msMode,
+        .passId = job.frame.passId,
+        .stepId = job.frame.stepId,
+        .hithThumbOffset = dropped ? 0 : job.algBufInfo.hithThumb.offset,
+        .hithLhistOffset = dropped ? 0 : job.algBufInfo.hithLhist.offset,
+    };
+    const bool sent = camera::post_buffers(OutputOf(channel.chId, FLOWBASE_OUTPUT_ALG_DATA),
+                                           deliveredMessages_, {bufOutAlgo.get()}, info);
+    PELLUM_CHECK_TEXT(ASSERT, "rc == 0", sent);
+    PELLUM_FLOW(level_.buffers, " [%d] ch=%d,frame=%d,p=%d,s=%d,mpMode=%d,ispConfig=%d", flowId_,
+                channel.chId, info.frameNum, info.passId, info.stepId, info.mpMode, info.ispConfigId);
+}
+
+void CVideoFlowFiske::TraceStill(const Channel& channel, std::uint32_t point, const Job& job) const {
+    if (flowId_ != 0 && CRPCClient::instance != nullptr)
+        CRPCClient::instance->TracePost2Host(channel.chId, still_trace, point, job.frame.frameCount,
+                                             0, 0);
+}

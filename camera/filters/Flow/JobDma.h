@@ -1,0 +1,42 @@
+#pragma once
+// Prepares a job for the engine: takes DMA managers and side outputs' buffers, programs the paths
+// of the job's blocks and enters their destinations in its request.
+
+#include "camera/filters/Flow/dma_paths.h"
+
+namespace flow {
+
+/// A free buffer for the hardware to fill, if the pool is there and has one.
+HeldBuffer take_buffer(CBufferPool* pool);
+
+class JobDma {
+  public:
+    struct Levels {
+        int errors, traces;
+    };
+    JobDma(Channel& channel, Job& job, std::span<CBufferPool* const> pools, Levels level)
+        : channel_(channel), job_(job), pools_(pools), level_(level) {}
+
+    /// Answers a buffer that is missing or doesn't fit. What has been taken stays in the job.
+    std::optional<Buffer> Prepare();
+
+  private:
+    void AddPart(std::size_t index, eDataSource source);
+    Job::Part& PartOf(Block::Part part) const { return job_.part[part < job_.parts ? part : 0]; }
+    void AddDestination(Block::Part part, std::uint32_t destination) const;
+    std::optional<Buffer> Run(const Block& block);
+    bool Run(const Block& block, const Path& path, Buffer buffer);
+    bool Program(const Block& block, const char* name, int channel, Buffer buffer, std::size_t plane,
+                 Transfer transfer) const;
+    void PreparePyramid();
+    void AddLevel(int channel, Buffer buffer, std::size_t level) const;
+
+    Channel& channel_;
+    Job& job_;
+    const std::span<CBufferPool* const> pools_;
+    const Levels level_;
+    std::array<std::uint32_t, FLOWFISKE_DMA_GROUP_TOT> served_ = {};
+    std::array<const char*, FLOWFISKE_DMA_GROUP_TOT> checks_ = {};
+};
+
+} // namespace flow

@@ -1,0 +1,75 @@
+#pragma once
+// Depth is computed from the frames of two cameras, so what goes to the depth filter goes in pairs:
+// in the order of admission, both or none, and with a pair of stills only between two pairs.
+
+#include "camera/bases/HeldBuffer.h"
+#include "camera/records/frame_info.h"
+
+#include <array>
+#include <optional>
+
+namespace flow {
+
+enum eSyncedBuffer : std::size_t {
+    SYNCED_BUF_PDE,
+    SYNCED_BUF_METADATA,
+    SYNCED_BUF_HOST_METADATA,
+    SYNCED_BUF_PICTURE,
+    SYNCED_BUF_TOT,
+};
+
+struct sFlowSyncBuffer {
+    using Buffers = std::array<HeldBuffer, SYNCED_BUF_TOT>;
+    enum State : std::uint8_t { OPEN, DROPPED, COMPLETE, STILL };
+
+    std::uint32_t serial = 0;
+    std::size_t channel = 0;
+    State state = OPEN;
+    bool isFirst = false; ///< of its pair
+    sFrameExtraInfo frame = {};
+    Buffers buffers;
+};
+
+class SyncQueue {
+  public:
+    /// Keeps a frame's place. Answers its record's number, or 0 when the queue is full.
+    std::uint32_t Open(std::size_t channel, const sFrameExtraInfo& frame);
+    // Both ignore a record that is no longer open.
+    void Complete(std::uint32_t serial, sFlowSyncBuffer::Buffers buffers);
+    void Drop(std::uint32_t serial);
+    /// False: too many wait.
+    bool AddStill(std::size_t channel, const sFrameExtraInfo& frame,
+                  sFlowSyncBuffer::Buffers buffers);
+
+    /// The next that is to be sent.
+    std::optional<sFlowSyncBuffer> Next();
+    /// Discards a channel's records, and with them their partners.
+    void Purge(std::size_t channel);
+    void Clear();
+
+    std::size_t Size() const { return frames_.size; }
+    std::size_t StillsSize() const { return stills_.size; }
+
+    bool enabled = false;
+
+  private:
+    template <std::size_t capacity>
+    struct Records {
+        std::array<sFlowSyncBuffer, capacity> items;
+        std::size_t size = 0;
+
+        std::span<sFlowSyncBuffer> all() { return {items.data(), size}; }
+        bool push(sFlowSyncBuffer record);
+        sFlowSyncBuffer take(std::size_t index);
+    };
+    sFlowSyncBuffer* FindOpen(std::uint32_t serial);
+
+    Records<12> frames_;
+    Records<8> stills_;
+    std::uint32_t serial_ = 0;
+    bool nextIsFirst_ = true;
+    bool dropPartner_ = false;  ///< the first of the current pair was dropped
+    bool stillFollows_ = false; ///< the first of a pair of stills has gone
+};
+
+} // namespace flow
