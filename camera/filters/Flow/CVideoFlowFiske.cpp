@@ -141,7 +141,7 @@ int CVideoFlowFiske::Info() const {
     const int result = CMultiFilter::Info();
     pellum::port::sleep(1);
     const CSystemConfigurator* const system = CSystemConfigurator::Instance();
-    const int clock = system != nullptr ? system->DefaultISPClkControlGet() : 0;
+    const int clock = system != nullptr ? static_cast<int>(system->DefaultISPClkControlGet()) : 0;
     Outputter()("%s,SyncOutEnabled=%d,SyncQSize=%ld, InSyncQSize=%ld\n",
                 clock == 0 ? "Vmin" : clock == 1 ? "Vmid" : "Vnom", sync_.enabled, sync_.Size(),
                 sync_.StillsSize());

@@ -11,9 +11,6 @@ constexpr std::size_t max_pending_parts = 3; ///< of a channel
 constexpr std::size_t max_jobs_in_flight = 4; ///< of the flow
 constexpr std::size_t managers_for_a_job = 2;
 
-// The metadata's output modes in which an output has a rate of its own.
-constexpr std::uint32_t decimated_clrproc = 3, decimated_second_stream = 4;
-
 const char* output_name(flow::Buffer output) {
     switch (output) {
     case flow::OUT_STREAM0: return "YUV output buf";
@@ -168,14 +165,14 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
         } else if (job.numOfOutputStreams != 0 && !take(flow::OUT_STREAM0, pool_of(0))) {
             return flow::OUT_STREAM0;
         }
-        if (job.numOfOutputStreams == 2 && !skipped(decimated_second_stream)) {
+        if (job.numOfOutputStreams == 2 && !skipped(OUTPUT_MODE_DECIMATED_AUX)) {
             PELLUM_CHECK_TEXT(PRE, "!(outStrmSelect & FLOW_OUT_STRM_CLRPROC_BIT_MASK)",
                               !job.Selects(FLOW_OUT_STRM_CLRPROC));
             PELLUM_CHECK(PRE, !isReprocess);
             if (!take(flow::OUT_STREAM1, pool_of(1))) return flow::OUT_STREAM1;
         }
     }
-    if (job.Selects(FLOW_OUT_STRM_CLRPROC) && !skipped(decimated_clrproc) &&
+    if (job.Selects(FLOW_OUT_STRM_CLRPROC) && !skipped(OUTPUT_MODE_YCC_AND_SCALERS) &&
         !take(flow::OUT_CLRPROC,
               job.IsStill() ? FLOWBASE_BUFFER_POOL_STILL_CLRPROC : FLOWBASE_BUFFER_POOL_CLRPROC))
         return flow::OUT_CLRPROC;

@@ -13,8 +13,6 @@ namespace {
 
 constexpr eDataSource multi_scale_source{34};
 constexpr std::uint32_t aux_scaler = 585;
-/// Its low half is added to the pixels that the first raw scaler writes unscaled.
-constexpr std::uint32_t pre_scale_offset = isp::raw_scaler::bases[0] + 4;
 
 } // namespace
 
@@ -41,8 +39,8 @@ std::optional<Buffer> JobDma::Prepare() {
     }
     if (job_.bCTFRestart && job_.Runs(FLOW_DST_NOI)) {
         const auto image = ImageRegisters::At(channel_.pClient->ReqImage(job_.ispConfigId),
-                                              isp::noise::bypass.offset);
-        image.WriteReg(0, image.ReadReg(0) | isp::noise::bypass(true).bits);
+                                              isp::noise::temporal::bypass.offset);
+        image.WriteReg(0, image.ReadReg(0) | isp::noise::temporal::bypass(true).bits);
     }
     return {};
 }
@@ -116,7 +114,9 @@ bool JobDma::Program(const Block& block, const char* name, int channel, Buffer b
     const CBuffer& memory = *job_.buf[buffer].get();
     if (buffer == OUT_PRE_SCALE0)
         transfer.sampleOffset = static_cast<std::uint16_t>(
-            channel_.pClient->ReqImage(job_.ispConfigId)->Word(pre_scale_offset));
+            get(ImageRegisters::At(channel_.pClient->ReqImage(job_.ispConfigId),
+                                   isp::raw_scaler::bases[0]),
+                isp::raw_scaler::zero_bias));
     const bool fits = block.group == FLOWFISKE_DMA_GROUP_FD_PROC
                           ? program_bytes(*manager.GetFDDma(channel), memory, plane, transfer)
                           : program(*manager.GetDma(channel, false), memory, plane, transfer);

@@ -105,9 +105,7 @@ bool compress(CISPLogicalDMAFiske& dma, const isp::Channel& channel, const CBuff
 bool program_linear(CISPLogicalDMAFiske& dma, const Transfer& transfer, std::uint64_t room) {
     if (transfer.ringBytes == 0) return dma.size <= room;
     constexpr std::uint32_t block = 64;
-    const _sCmpnDmaParameterCmpn ring = {.mode = transfer.ringContext,
-                                         .enable = 1,
-                                         .numBlocks = (transfer.ringBytes + block - 1) / block};
+    const _sCmpnDmaParameterCmpn ring = {transfer.ringContext, 1, (transfer.ringBytes + block - 1) / block, 0, {}};
     dma.DMACmpnConfig(&ring, nullptr);
     return std::uint64_t{ring.numBlocks} * block <= room;
 }
