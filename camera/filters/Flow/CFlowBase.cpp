@@ -55,8 +55,8 @@ CFlowBase::CFlowBase(const char* name, CObject* parent, int priority, std::size_
         pChInfo->chId = chId;
         pChInfo->ispConfigId.fill(INVALID_ISPCONFIG_ID);
         pChInfo->hFSM = CFSM::Instance()->Create(
-            mFSMDefinition, NameAppend(fsmName, "FSMCh", static_cast<int>(chId)), this, STATE_OFF, 8,
-            128, 10);
+            mFSMDefinition, NameAppend(fsmName, "FSMCh", static_cast<int>(chId)), this, STATE_OFF,
+            8, 128, 10);
         PELLUM_CHECK(ASSERT, pChInfo->hFSM != 0);
     }
 }
@@ -119,12 +119,12 @@ void CFlowBase::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
     PELLUM_CHECK(PRE, size == sizeof(sFrameExtraInfo));
     const auto frame = camera::load<sFrameExtraInfo>(extra);
     Channel& channel = channels_[InputPinChannel(pin)];
-    PELLUM_MESSAGE(
-        level_.buffers,
-        "flow=%d,ch=%d,frame=%d,qFullness=%ld,w=%d,h=%d,pass=%d,s=%d,mp=%d,ms=%d,msMbnr=%d,bWait=%d",
-        flowId_, channel.chId, frame.frameCount, channel.inputFrameBufQ.size(), frame.width,
-        frame.height, frame.passId, frame.stepId, channel.settings.mpMode, channel.settings.msMode,
-        frame.bMsMbnrEn, frame.bWait);
+    PELLUM_MESSAGE(level_.buffers,
+                   "flow=%d,ch=%d,frame=%d,qFullness=%ld,w=%d,h=%d,pass=%d,s=%d,mp=%d,ms=%d,msMbnr="
+                   "%d,bWait=%d",
+                   flowId_, channel.chId, frame.frameCount, channel.inputFrameBufQ.size(),
+                   frame.width, frame.height, frame.passId, frame.stepId, channel.settings.mpMode,
+                   channel.settings.msMode, frame.bMsMbnrEn, frame.bWait);
     PELLUM_CHECK_TEXT(PRE, "pFrameExtra->passId < MAX_PASSES", frame.passId < MAX_PASSES);
 
     if (pin % in_.pins == FLOWBASE_INPUT_FRAME) return Admit(channel, held, frame);
@@ -132,8 +132,8 @@ void CFlowBase::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
     PELLUM_CHECK_TEXT(ASSERT, "pBuffRef->buffers == 4", count == flow::SYNCED_BUF_TOT);
     if (StateOf(channel) != STATE_RUN) return;
     if (!sync_.AddStill(channel.chId, frame, {held[0], held[1], held[2], held[3]}))
-        PELLUM_ERROR(debugLevel_, "flow=%d, still PDE can't catch up; drop frame=%d, ch=%d", flowId_,
-                     frame.frameCount, channel.chId);
+        PELLUM_ERROR(debugLevel_, "flow=%d, still PDE can't catch up; drop frame=%d, ch=%d",
+                     flowId_, frame.frameCount, channel.chId);
     CheckSyncBufferQ();
 }
 
@@ -162,9 +162,9 @@ void CFlowBase::Admit(Channel& channel, std::span<HeldBuffer> buffers,
     const std::size_t queued = channel.inputFrameBufQ.size() + channel.InFlight();
     const std::uint32_t dropped = DropFrame(channel);
     PELLUM_ERROR(debugLevel_,
-                 "flow=%d, ch=%d inputFrameBufQ is full (%d,%ld), drop frame=%d (%d) %d %ld", flowId_,
-                 channel.chId, channel.pendingFrmCount, queued, dropped, channel.frameDropped,
-                 channel.jobPendingCnt, InFlight());
+                 "flow=%d, ch=%d inputFrameBufQ is full (%d,%ld), drop frame=%d (%d) %d %ld",
+                 flowId_, channel.chId, channel.pendingFrmCount, queued, dropped,
+                 channel.frameDropped, channel.jobPendingCnt, InFlight());
 }
 
 void CFlowBase::ReportDrops(Channel& channel, const sMetaData* meta, std::uint32_t frame) {

@@ -107,12 +107,12 @@ void CFlowBase::CmdSetupFlow(const Head& head, const sFlowBaseSetupInfo& info) {
     const sFlowBaseSetupInfo* const pSetupInfo = &info;
     Channel& channel = ChannelOf(head);
     flow::Settings& settings = channel.settings;
-    PELLUM_MESSAGE(
-        level_.commands,
-        "flow=%d,pplMode=%d,mpMode=%d,maxP=%d,outStrms=%d,enStat0=%d,enStat1=%d,outSel=%d,dstEn=%#x",
-        flowId_, info.pplMode, info.mpMode, info.maxPasses, info.numOfOutputStreams,
-        (info.dstEn & FLOW_DST_STATS0) != 0, (info.dstEn & FLOW_DST_STATS1) != 0,
-        info.outStrmSelect, info.dstEn);
+    PELLUM_MESSAGE(level_.commands,
+                   "flow=%d,pplMode=%d,mpMode=%d,maxP=%d,outStrms=%d,enStat0=%d,enStat1=%d,outSel=%"
+                   "d,dstEn=%#x",
+                   flowId_, info.pplMode, info.mpMode, info.maxPasses, info.numOfOutputStreams,
+                   (info.dstEn & FLOW_DST_STATS0) != 0, (info.dstEn & FLOW_DST_STATS1) != 0,
+                   info.outStrmSelect, info.dstEn);
     PELLUM_CHECK_TEXT(PRE, "STATE_IDLE == CFSM::Instance()->Get(pChInfo->hFSM)",
                       StateOf(channel) == STATE_IDLE);
     PELLUM_CHECK(PRE, info.outStrmSelect < FLOW_OUT_STRM_SELECT_TOT);
@@ -350,11 +350,16 @@ void CFlowBase::CmdPropertyWrite(const Head& head, std::uint32_t property, std::
     switch (property & ~0x100u) {
     case 0x2000: {
         const int level = value & 0xFF;
-        if (value < 0x100) level_.buffers = level_.commands = level;
-        else if ((value & 0x100) != 0) level_.buffers = level;
-        else if ((value & 0x200) != 0) level_.commands = level;
-        else if ((value & 0x400) != 0) level_.dma = level;
-        else if ((value & 0x800) != 0) level_.drops = level;
+        if (value < 0x100)
+            level_.buffers = level_.commands = level;
+        else if ((value & 0x100) != 0)
+            level_.buffers = level;
+        else if ((value & 0x200) != 0)
+            level_.commands = level;
+        else if ((value & 0x400) != 0)
+            level_.dma = level;
+        else if ((value & 0x800) != 0)
+            level_.drops = level;
         return;
     }
     case 0x2001: // switches for debugging that this generation doesn't have

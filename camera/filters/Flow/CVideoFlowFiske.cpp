@@ -55,8 +55,8 @@ void CVideoFlowFiske::SetupChannel(Channel& channel, const sFlowBaseSetupInfo& i
     channel.maxPendingFrames = info.pplMode == FLOW_PPL_MODE_STILL_CAPTURE ? 8 : 5;
     pClient->Unmask(INTERRUPT_SRC_SOURCE_DONE);
     if (info.pplMode != FLOW_PPL_MODE_BYPASS_ALL)
-        channel.callbackId = pClient->InterruptRegister(INTERRUPT_SRC_SOURCE_DONE, IspEngineCallback,
-                                                        static_cast<CFlowBase*>(this));
+        channel.callbackId = pClient->InterruptRegister(
+            INTERRUPT_SRC_SOURCE_DONE, IspEngineCallback, static_cast<CFlowBase*>(this));
     for (flow::DmaManager& record : channel.dmaMgr) {
         CISPLogicalDMAManagerFiske* pDmaManager = nullptr;
         const unsigned int dmaMgrId = pClient->DmaManagerGet(&pDmaManager);
@@ -143,8 +143,10 @@ int CVideoFlowFiske::Info() const {
     const CSystemConfigurator* const system = CSystemConfigurator::Instance();
     const int clock = system != nullptr ? static_cast<int>(system->DefaultISPClkControlGet()) : 0;
     Outputter()("%s,SyncOutEnabled=%d,SyncQSize=%ld, InSyncQSize=%ld\n",
-                clock == 0 ? "Vmin" : clock == 1 ? "Vmid" : "Vnom", sync_.enabled, sync_.Size(),
-                sync_.StillsSize());
+                clock == 0   ? "Vmin"
+                : clock == 1 ? "Vmid"
+                             : "Vnom",
+                sync_.enabled, sync_.Size(), sync_.StillsSize());
     for (const Channel& channel : Channels()) {
         InfoChannel(channel);
         CFSM::Log(channel.hFSM, Outputter());
@@ -174,8 +176,9 @@ void CVideoFlowFiske::InfoChannel(const Channel& channel) const {
           on(FLOW_DST_RSCL0), on(FLOW_DST_BAYER), on(FLOW_DST_NOI), on(FLOW_DST_CLR),
           on(FLOW_DST_BES), on(FLOW_DST_AUX), on(FLOW_DST_VISPIPE0), on(FLOW_DST_VISSDET));
     if (channel.seqNum != 0)
-        print("inStrm:width=%d, height=%d, inX=%d, inY=%d, dmaFmt=%d, packType=%d\n", it.input.width,
-              it.input.height, it.input.x, it.input.y, it.input.dmaFmt, it.input.packType);
+        print("inStrm:width=%d, height=%d, inX=%d, inY=%d, dmaFmt=%d, packType=%d\n",
+              it.input.width, it.input.height, it.input.x, it.input.y, it.input.dmaFmt,
+              it.input.packType);
 
     const auto print_rest = [&](const sFlowBaseOutStrmConfig& out) {
         print("width=%d,height=%d,x=%d,y=%d,dmaFmt=%d,pType=%d,2Sink=%d,cmp=%d\n", out.width,

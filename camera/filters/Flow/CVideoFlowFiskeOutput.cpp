@@ -123,7 +123,8 @@ void CVideoFlowFiske::ProcessIspEngJobDone(Channel& channel, std::uint32_t ispJo
         if (next_waits && StateOf(channel) == STATE_RUN) Issue(channel, channel.pplInfoQ.front());
         Complete(channel, job);
     }
-    if (std::ranges::any_of(Channels(), [](const Channel& it) { return !it.inputFrameBufQ.empty(); }))
+    if (std::ranges::any_of(Channels(),
+                            [](const Channel& it) { return !it.inputFrameBufQ.empty(); }))
         pellum::port::signal(jobSignal_);
 }
 
@@ -199,7 +200,8 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
     CBuffer* const stream0 = to_sink(pictures.buf[OUT_STREAM0], pictures.Stream(0));
     const bool sent = camera::post_buffers(
         OutputOf(channel.chId, FLOWBASE_OUTPUT_FRAME), deliveredMessages_,
-        {stream0, job.buf[IN_HOST_METADATA].get(), to_sink(others.buf[OUT_STREAM1], others.Stream(1)),
+        {stream0, job.buf[IN_HOST_METADATA].get(),
+         to_sink(others.buf[OUT_STREAM1], others.Stream(1)),
          to_sink((others.buf[OUT_CLRPROC] ? others : pictures).buf[OUT_CLRPROC],
                  pictures.Output(FLOW_OUT_STRM_CLRPROC)),
          others.frame.bRetain ? nullptr : others.buf[side_raw ? IN_STILL_SIDE : IN_FRAME].get(),
@@ -210,8 +212,8 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
         picture_info(pictures));
     if (!sent) {
         CountDrop(channel, true);
-        PELLUM_MESSAGE(level_.drops, "flow=%d, ch=%d the sink can't keep up, drop frame=%d", flowId_,
-                       channel.chId, job.frame.frameCount);
+        PELLUM_MESSAGE(level_.drops, "flow=%d, ch=%d the sink can't keep up, drop frame=%d",
+                       flowId_, channel.chId, job.frame.frameCount);
     }
     TraceStill(channel, still_sent, job);
     if (meta == nullptr) return;
@@ -227,7 +229,8 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
 }
 
 /// For the detectors, which may all miss frames.
-void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job, const Job& pictures) {
+void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
+                                       const Job& pictures) {
     const sOutputMeta& wanted = job.Meta()->out;
     const auto post = [&](std::size_t pin, std::initializer_list<CBuffer*> buffers,
                           const sFrameExtraInfo& info) {
@@ -266,12 +269,12 @@ void CVideoFlowFiske::OutputRawToHistory(const Channel& channel, const Job& job,
     const bool has_source = wanted.rawSource != -1 || channel.bAllRawsToHistory;
     if (!is_from_memory(job) || sync_.enabled) return;
     if (!wanted.forcedRaw && !(has_source && wanted.rawEnable)) return;
-    if (!camera::post_buffers(
-            OutputOf(channel.chId, FLOWBASE_OUTPUT_RSCL_PRESCALE), deliveredMessages_,
-            {job.buf[job.buf[OUT_PRE_SCALE1] ? OUT_PRE_SCALE1 : IN_FRAME].get(),
-             job.buf[IN_METADATA].get(), job.buf[IN_HOST_METADATA].get(),
-             job.buf[IN_REPROCESS_OUTPUT].get(), pictures.Picture()},
-            image_info(job, job.frame.width, job.frame.height)))
+    if (!camera::post_buffers(OutputOf(channel.chId, FLOWBASE_OUTPUT_RSCL_PRESCALE),
+                              deliveredMessages_,
+                              {job.buf[job.buf[OUT_PRE_SCALE1] ? OUT_PRE_SCALE1 : IN_FRAME].get(),
+                               job.buf[IN_METADATA].get(), job.buf[IN_HOST_METADATA].get(),
+                               job.buf[IN_REPROCESS_OUTPUT].get(), pictures.Picture()},
+                              image_info(job, job.frame.width, job.frame.height)))
         PELLUM_WARNING(debugLevel_, "the history can't keep up, drop raw output ch=%d,frame=%d",
                        channel.chId, job.frame.frameCount);
 }
@@ -281,8 +284,9 @@ void CVideoFlowFiske::OutputSynced(const Channel& channel, const Job& job, const
         pictures.buf[channel.chId == IR_CAM_CH ? flow::OUT_PRE_SCALE1 : flow::OUT_PDE];
     if (const HeldBuffer& written = pictures.buf[flow::OUT_PDE]) written->Invalidate();
     if (job.syncRecord == 0) return;
-    sync_.Complete(job.syncRecord, {depth, job.buf[flow::IN_METADATA], job.buf[flow::IN_HOST_METADATA],
-                                    HeldBuffer::Share(pictures.Picture())});
+    sync_.Complete(job.syncRecord,
+                   {depth, job.buf[flow::IN_METADATA], job.buf[flow::IN_HOST_METADATA],
+                    HeldBuffer::Share(pictures.Picture())});
     CheckSyncBufferQ();
 }
 
@@ -308,10 +312,12 @@ void CVideoFlowFiske::OutputAlgData(const Channel& channel, const Job& job, bool
                                            deliveredMessages_, {bufOutAlgo.get()}, info);
     PELLUM_CHECK_TEXT(ASSERT, "rc == 0", sent);
     PELLUM_FLOW(level_.buffers, " [%d] ch=%d,frame=%d,p=%d,s=%d,mpMode=%d,ispConfig=%d", flowId_,
-                channel.chId, info.frameNum, info.passId, info.stepId, info.mpMode, info.ispConfigId);
+                channel.chId, info.frameNum, info.passId, info.stepId, info.mpMode,
+                info.ispConfigId);
 }
 
-void CVideoFlowFiske::TraceStill(const Channel& channel, std::uint32_t point, const Job& job) const {
+void CVideoFlowFiske::TraceStill(const Channel& channel, std::uint32_t point,
+                                 const Job& job) const {
     if (flowId_ != 0 && CRPCClient::instance != nullptr)
         CRPCClient::instance->TracePost2Host(channel.chId, still_trace, point, job.frame.frameCount,
                                              0, 0);

@@ -7,19 +7,25 @@
 
 namespace {
 
-constexpr std::size_t max_pending_parts = 3; ///< of a channel
+constexpr std::size_t max_pending_parts = 3;  ///< of a channel
 constexpr std::size_t max_jobs_in_flight = 4; ///< of the flow
 constexpr std::size_t managers_for_a_job = 2;
 
 const char* output_name(flow::Buffer output) {
     switch (output) {
-    case flow::OUT_STREAM0: return "YUV output buf";
-    case flow::OUT_STREAM1: return "YUV output buf for 2nd strm";
-    case flow::OUT_CLRPROC: return "ClrProc output buf";
-    case flow::OUT_BAYERPROC: return "BayerProc output buf";
+    case flow::OUT_STREAM0:
+        return "YUV output buf";
+    case flow::OUT_STREAM1:
+        return "YUV output buf for 2nd strm";
+    case flow::OUT_CLRPROC:
+        return "ClrProc output buf";
+    case flow::OUT_BAYERPROC:
+        return "BayerProc output buf";
     case flow::OUT_PRE_SCALE0:
-    case flow::OUT_PRE_SCALE1: return "RSCLProc output buf";
-    default: return "a buffer that fits";
+    case flow::OUT_PRE_SCALE1:
+        return "RSCLProc output buf";
+    default:
+        return "a buffer that fits";
     }
 }
 
@@ -78,10 +84,10 @@ void CVideoFlowFiske::PassOnReferences(Channel& channel, Job& job) {
 // --- preparation ---------------------------------------------------------------------------------
 
 CFlowBase::Prepared CVideoFlowFiske::PrepareIspEngJob(Channel& channel) {
-    PELLUM_FLOW(level_.buffers, " [%d] ch=%d,seq=%d,pendingJobs=%d(%ld),outStrms=%d, outSel=(%#x,%#x)",
-                flowId_, channel.chId, channel.seqNum, channel.jobPendingCnt, InFlight(),
-                channel.settings.numOfOutputStreams, channel.outStrmSelect[0],
-                channel.outStrmSelect[1]);
+    PELLUM_FLOW(
+        level_.buffers, " [%d] ch=%d,seq=%d,pendingJobs=%d(%ld),outStrms=%d, outSel=(%#x,%#x)",
+        flowId_, channel.chId, channel.seqNum, channel.jobPendingCnt, InFlight(),
+        channel.settings.numOfOutputStreams, channel.outStrmSelect[0], channel.outStrmSelect[1]);
     if (!IsReadyToPrepare(channel)) {
         PELLUM_FLOW(debugLevel_, " Not ready to prepare!");
         return Prepared::all;
@@ -128,7 +134,8 @@ CFlowBase::Prepared CVideoFlowFiske::PrepareOldest(Channel& channel) {
 flow::Job* CVideoFlowFiske::PartnerOf(const Channel& channel, const Job& job) {
     if (!job.NeedsPartner()) return nullptr;
     const auto is_partner = [&](const Job& it) {
-        return it.seqNum == job.seqNum && !it.isLastPass && !it.abandoned && it.Picture() != nullptr;
+        return it.seqNum == job.seqNum && !it.isLastPass && !it.abandoned &&
+               it.Picture() != nullptr;
     };
     Job* const ended = channel.pplInfoQ2nd.find(is_partner);
     return ended != nullptr ? ended : channel.pplInfoQ.find(is_partner);
@@ -148,15 +155,17 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
     };
     const auto pool_of = [&](std::size_t stream) {
         if (stream == 0 && job.IsStill()) return FLOWBASE_BUFFER_POOL_STILL_YUV;
-        return job.Stream(stream).strmId == 0 ? FLOWBASE_BUFFER_POOL_YUV0 : FLOWBASE_BUFFER_POOL_YUV1;
+        return job.Stream(stream).strmId == 0 ? FLOWBASE_BUFFER_POOL_YUV0
+                                              : FLOWBASE_BUFFER_POOL_YUV1;
     };
 
     if (job.Selects(FLOW_OUT_STRM_BESPROC)) {
-        PELLUM_CHECK_TEXT(ASSERT,
-                          "pPplInfo->isLastPass || (pPplInfo->mpMode == MULTI_PASS_MODE_HDR_CAPTURE) "
-                          "|| pPplInfo->msMode == MULTI_STEP_MODE_PYRAMID",
-                          job.isLastPass || job.mpMode == MULTI_PASS_MODE_HDR_CAPTURE ||
-                              job.msMode == MULTI_STEP_MODE_PYRAMID);
+        PELLUM_CHECK_TEXT(
+            ASSERT,
+            "pPplInfo->isLastPass || (pPplInfo->mpMode == MULTI_PASS_MODE_HDR_CAPTURE) "
+            "|| pPplInfo->msMode == MULTI_STEP_MODE_PYRAMID",
+            job.isLastPass || job.mpMode == MULTI_PASS_MODE_HDR_CAPTURE ||
+                job.msMode == MULTI_STEP_MODE_PYRAMID);
         if (isReprocess) {
             job.buf[flow::OUT_STREAM0] = job.buf[flow::IN_REPROCESS_OUTPUT];
             PELLUM_FLOW(debugLevel_, " It's reprocess, outputBuf=%p",
@@ -193,11 +202,12 @@ std::optional<flow::Buffer> CVideoFlowFiske::PrepareDma(Channel& channel, Job& j
                                                         const Job* partner) {
     job.parts = 1;
     if (job.dsEnabled == 0 || job.pplMode == FLOW_PPL_MODE_BYPASS_ALL) return {};
-    PELLUM_FLOW(level_.buffers,
-                " ch=%d,frame=%d[%#x],dataSrc=%d,outSel=%#x,p=%d,s=%d,mp=%d,ms=%d,dst=%#x,cfg=%d,%ld",
-                channel.chId, job.frame.frameCount, job.ispJobId, job.dataSource, job.outStrmSelect,
-                job.frame.passId, job.frame.stepId, job.mpMode, job.msMode, job.dsEnabled,
-                job.ispConfigId, channel.FreeDmaManagers());
+    PELLUM_FLOW(
+        level_.buffers,
+        " ch=%d,frame=%d[%#x],dataSrc=%d,outSel=%#x,p=%d,s=%d,mp=%d,ms=%d,dst=%#x,cfg=%d,%ld",
+        channel.chId, job.frame.frameCount, job.ispJobId, job.dataSource, job.outStrmSelect,
+        job.frame.passId, job.frame.stepId, job.mpMode, job.msMode, job.dsEnabled, job.ispConfigId,
+        channel.FreeDmaManagers());
     if (job.IsPyramidStep()) {
         for (const flow::Buffer picture : {flow::OUT_STREAM0, flow::OUT_STREAM1, flow::OUT_CLRPROC})
             job.buf[picture] = partner->buf[picture];
@@ -206,7 +216,8 @@ std::optional<flow::Buffer> CVideoFlowFiske::PrepareDma(Channel& channel, Job& j
     return flow::JobDma(channel, job, PoolsOf(channel), {debugLevel_, level_.dma}).Prepare();
 }
 
-/// A frame keeps nothing while it waits. It doesn't wait if that could starve the sensor of buffers.
+/// A frame keeps nothing while it waits. It doesn't wait if that could starve the sensor of
+/// buffers.
 CFlowBase::Prepared CVideoFlowFiske::WaitOrDrop(Channel& channel, Job& job, flow::Buffer missing) {
     LeaveEngine(channel, job);
     std::fill(job.buf.begin() + flow::OUT_STREAM0, job.buf.end(), HeldBuffer());

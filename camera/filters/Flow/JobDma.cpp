@@ -93,7 +93,8 @@ bool JobDma::Run(const Block& block, const Path& path, Buffer buffer) {
 
     if (held || buffer == OUT_CLRPROC) {
         const std::optional transfer = path.describe(job_);
-        if (!transfer || Program(block, path.name, path.channel(job_), buffer, path.plane, *transfer))
+        if (!transfer ||
+            Program(block, path.name, path.channel(job_), buffer, path.plane, *transfer))
             return true;
         if (is_optional) held.Release();
     } else if (buffer == IN_FRAME) {
@@ -177,7 +178,8 @@ void JobDma::PreparePyramid() {
 void JobDma::AddLevel(int channel, Buffer buffer, std::size_t level) const {
     static constexpr Block pyramid = {nullptr, FLOWFISKE_DMA_GROUP_BES, Block::SECOND, {}};
     const sFlowBasePyramidConfig& config = job_.pyramidConfig;
-    if (!job_.buf[buffer] || level >= std::min<std::size_t>(config.numberOfPyrLevels, CBuffer::idTot))
+    if (!job_.buf[buffer] ||
+        level >= std::min<std::size_t>(config.numberOfPyrLevels, CBuffer::idTot))
         return;
     const auto halved = [&](unsigned int size) {
         return static_cast<std::uint16_t>((size + (2u << level) - 1) >> (level + 1));

@@ -26,8 +26,8 @@ class JobDma {
     void AddDestination(Block::Part part, std::uint32_t destination) const;
     std::optional<Buffer> Run(const Block& block);
     bool Run(const Block& block, const Path& path, Buffer buffer);
-    bool Program(const Block& block, const char* name, int channel, Buffer buffer, std::size_t plane,
-                 Transfer transfer) const;
+    bool Program(const Block& block, const char* name, int channel, Buffer buffer,
+                 std::size_t plane, Transfer transfer) const;
     void PreparePyramid();
     void AddLevel(int channel, Buffer buffer, std::size_t level) const;
 

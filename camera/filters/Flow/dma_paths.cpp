@@ -18,7 +18,9 @@ constexpr auto RAW16 = DMA_PIXEL_FORMAT_RAW16;
 
 constexpr bool always(const Job&) { return true; }
 template <std::uint32_t blocks>
-bool runs(const Job& job) { return job.Runs(blocks); }
+bool runs(const Job& job) {
+    return job.Runs(blocks);
+}
 bool is_set(const Job& job, eFlowFiskeDmaGroup group, std::uint32_t number) {
     return (job.dmaEnInfo[group] & bit(number)) != 0;
 }
@@ -33,7 +35,9 @@ Transfer input_at(const Job& job, sFlowWindow picture) {
 Moved input(const Job& job) {
     return input_at(job, {job.input.x, job.input.y, job.input.width, job.input.height});
 }
-Moved whole_input(const Job& job) { return input_at(job, {0, 0, job.input.width, job.input.height}); }
+Moved whole_input(const Job& job) {
+    return input_at(job, {0, 0, job.input.width, job.input.height});
+}
 
 int input_channel(const Job& job) { return isp::route_of(job.dataSource).input; }
 
@@ -57,7 +61,8 @@ Moved hue_map_second_input(const Job& job) {
     return it;
 }
 Moved hue_map_output(const Job& job) {
-    return Transfer{{0, 0, job.hueMap.width, job.hueMap.height}, job.hueMap.format, job.hueMap.packType};
+    return Transfer{
+        {0, 0, job.hueMap.width, job.hueMap.height}, job.hueMap.format, job.hueMap.packType};
 }
 bool has_hue_map_work(const Job& job) {
     return job.buf[IN_HUE_MAP] && job.dmaEnInfo[FLOWFISKE_DMA_GROUP_HUE_MAP] != 0;
@@ -106,14 +111,22 @@ Moved pdc_static(const Job& job) {
     return bytes({0, (job.algBufInfo.pdcStaticSize[scaler] + 1) & ~1u});
 }
 template <std::size_t scaler>
-Moved fpc(const Job& job) { return bytes({0, job.algBufInfo.fpcSize[scaler]}); }
+Moved fpc(const Job& job) {
+    return bytes({0, job.algBufInfo.fpcSize[scaler]});
+}
 template <std::size_t scaler>
-Moved afe(const Job& job) { return bytes({0, job.algBufInfo.afeSize[scaler]}); }
+Moved afe(const Job& job) {
+    return bytes({0, job.algBufInfo.afeSize[scaler]});
+}
 Moved dpc_stat(const Job& job) { return bytes({0, job.algBufInfo.dpcStatSize}); }
 template <sFlowRegion Alg::*region>
-Moved hith(const Job& job) { return bytes(job.algBufInfo.*region, true); }
+Moved hith(const Job& job) {
+    return bytes(job.algBufInfo.*region, true);
+}
 template <std::size_t pipe, eFlowStatsRegion region>
-Moved stats(const Job& job) { return bytes(job.stats[pipe].regions[region], true); }
+Moved stats(const Job& job) {
+    return bytes(job.stats[pipe].regions[region], true);
+}
 template <std::size_t output>
 Moved face_map(const Job& job) {
     Transfer it = bytes(job.fdProc.regions[output]);
@@ -226,8 +239,8 @@ Moved scaled(const Job& job) {
 template <int plane>
 Moved from_corner(const Job& job) {
     const sFlowBaseOutStrmConfig& it = job.Stream(0);
-    return Transfer{{0, 0, it.width, static_cast<std::uint16_t>(it.height >> plane)}, it.dmaFmt,
-                    it.packType};
+    return Transfer{
+        {0, 0, it.width, static_cast<std::uint16_t>(it.height >> plane)}, it.dmaFmt, it.packType};
 }
 bool has_scaled_streams(const Job& job) {
     return job.Runs(FLOW_DST_BES | FLOW_DST_AUX) && job.Selects(FLOW_OUT_STRM_BESPROC);
@@ -237,13 +250,15 @@ bool has_scaled_streams(const Job& job) {
 
 Buffer replayed(const Job& job) { return job.buf[OUT_STREAM0] ? OUT_STREAM0 : OUT_STREAM1; }
 template <int plane>
-int replay_channel(const Job& job) { return (job.pyramidConfig.bPyramidEn ? 160 : 151) + plane; }
+int replay_channel(const Job& job) {
+    return (job.pyramidConfig.bPyramidEn ? 160 : 151) + plane;
+}
 bool replays(const Job& job) { return job.Selects(FLOW_OUT_STRM_BESPROC); }
 
 Moved pyramid_input(const Job& job) {
     const sFlowBaseOutStrmConfig& it = pyramid_source_config(job);
-    return Transfer{{it.x, it.y, it.width, it.height}, job.pyramidConfig.dmaFmt,
-                    job.pyramidConfig.packType};
+    return Transfer{
+        {it.x, it.y, it.width, it.height}, job.pyramidConfig.dmaFmt, job.pyramidConfig.packType};
 }
 bool pyramid_has_chroma(const Job& job) { return has_two_planes(job.pyramidConfig.dmaFmt); }
 
@@ -258,7 +273,9 @@ bool depth_via_scaler(const Job& job) {
 Buffer depth_buffer(const Job& job) { return job.vision.bRawRes ? OUT_PDE_RAW_RES : OUT_PDE; }
 Moved depth(const Job& job) { return vision_picture(job.vision.pde, job.vision.bRawRes); }
 template <bool unpacked>
-Moved plain_depth(const Job& job) { return vision_picture(job.vision.pde, unpacked); }
+Moved plain_depth(const Job& job) {
+    return vision_picture(job.vision.pde, unpacked);
+}
 Moved dpm(const Job& job) { return vision_picture(job.vision.dpm, true); }
 /// The start of the buffer is left free for the key-point filter.
 Moved key_points(const Job&) { return bytes({pellum::round_up(132, 64), 4096}); }
@@ -597,7 +614,8 @@ Buffer pyramid_source(const Job& job) {
 
 const sFlowBaseOutStrmConfig& pyramid_source_config(const Job& job) {
     const Buffer source = pyramid_source(job);
-    return source == OUT_CLRPROC ? job.Output(FLOW_OUT_STRM_CLRPROC) : job.Stream(source - OUT_STREAM0);
+    return source == OUT_CLRPROC ? job.Output(FLOW_OUT_STRM_CLRPROC)
+                                 : job.Stream(source - OUT_STREAM0);
 }
 
 eDMAPixelFormat component_format(eDMAPixelFormat picture) {

@@ -119,7 +119,9 @@ struct Job : Settings {
         return outStrmConfig[output][0];
     }
     /// The first stream's, or else the colour block's.
-    CBuffer* Picture() const { return (buf[OUT_STREAM0] ? buf[OUT_STREAM0] : buf[OUT_CLRPROC]).get(); }
+    CBuffer* Picture() const {
+        return (buf[OUT_STREAM0] ? buf[OUT_STREAM0] : buf[OUT_CLRPROC]).get();
+    }
     const sMetaData* Meta() const { return buf[IN_METADATA].as<const sMetaData>(); }
 };
 
@@ -151,7 +153,8 @@ class JobQueue {
     Job& front() const { return *jobs_[0]; }
     template <typename Predicate>
     Job* find(Predicate matches) const {
-        const auto found = std::find_if(begin(), end(), [&](const Job* job) { return matches(*job); });
+        const auto found =
+            std::find_if(begin(), end(), [&](const Job* job) { return matches(*job); });
         return found != end() ? *found : nullptr;
     }
 
@@ -185,20 +188,22 @@ struct Channel {
     std::array<std::uint8_t, MULTI_STEP_MODE_TOT> totalSteps = {1, 1, 1, 1, 1, 1};
     bool bAllRawsToHistory = false;
 
-    JobQueue inputFrameBufQ; ///< admitted
-    JobQueue pplInfoQ;       ///< prepared
-    JobQueue pplInfoQ2nd;    ///< ended, with a picture that goes out with a later pass or step
+    JobQueue inputFrameBufQ;   ///< admitted
+    JobQueue pplInfoQ;         ///< prepared
+    JobQueue pplInfoQ2nd;      ///< ended, with a picture that goes out with a later pass or step
     HeldBuffer nokraRawBufOut; ///< the raw picture of a frame's first pass, until its last
 
     std::uint32_t maxPendingFrames = 5;
     std::uint32_t seqNum = 0;
-    std::uint32_t pendingFrmCount = 0; ///< admitted, and neither sent on nor dropped
+    std::uint32_t pendingFrmCount = 0;               ///< admitted, and neither sent on nor dropped
     std::uint32_t jobPendingCnt = 0, jobDoneCnt = 0; ///< parts of jobs
     std::uint32_t frameDropped = 0, oppMissed = 0;
     std::uint32_t recentDrops = 0, dropGrace = 0; ///< a stream's first frames don't count
 
     std::size_t InFlight() const { return pplInfoQ.size() + pplInfoQ2nd.size(); }
-    std::size_t FreeDmaManagers() const { return std::ranges::count(dmaMgr, false, &DmaManager::busy); }
+    std::size_t FreeDmaManagers() const {
+        return std::ranges::count(dmaMgr, false, &DmaManager::busy);
+    }
 };
 
 } // namespace flow

@@ -30,8 +30,8 @@ struct Extent {
 };
 
 /// Nothing for an empty picture. `margins`: the offsets count once, or on both sides.
-std::optional<Extent> extent_of(const CISPLogicalDMA& dma, const isp::Channel& channel,
-                                bool packed, std::uint32_t margins) {
+std::optional<Extent> extent_of(const CISPLogicalDMA& dma, const isp::Channel& channel, bool packed,
+                                std::uint32_t margins) {
     const Sample sample = sample_of(dma.pixelFormat);
     const std::uint32_t across = channel.is_chroma && has_two_planes(dma.pixelFormat) ? 2 : 1;
     const std::uint32_t down = channel.is_chroma && is_420(dma.pixelFormat) ? 2 : 1;
@@ -59,8 +59,9 @@ bool fits_registers(const CISPLogicalDMA& dma, const isp::Channel& channel) {
     return (known || !channel.is_compressible) && holds(layout.width, dma.width) &&
            holds(layout.height, dma.height) && holds(layout.offset_x, dma.offsetX) &&
            holds(layout.offset_y, dma.offsetY) &&
-           (!channel.writes || (holds(layout.start_x, dma.startX) && holds(layout.end_x, dma.endX) &&
-                                holds(layout.start_y, dma.startY) && holds(layout.end_y, dma.endY)));
+           (!channel.writes ||
+            (holds(layout.start_x, dma.startX) && holds(layout.end_x, dma.endX) &&
+             holds(layout.start_y, dma.startY) && holds(layout.end_y, dma.endY)));
 }
 
 /// Sets address, size and stride. Answers the bytes from there to the plane's end, or nothing.
@@ -105,7 +106,8 @@ bool compress(CISPLogicalDMAFiske& dma, const isp::Channel& channel, const CBuff
 bool program_linear(CISPLogicalDMAFiske& dma, const Transfer& transfer, std::uint64_t room) {
     if (transfer.ringBytes == 0) return dma.size <= room;
     constexpr std::uint32_t block = 64;
-    const _sCmpnDmaParameterCmpn ring = {transfer.ringContext, 1, (transfer.ringBytes + block - 1) / block, 0, {}};
+    const _sCmpnDmaParameterCmpn ring = {
+        transfer.ringContext, 1, (transfer.ringBytes + block - 1) / block, 0, {}};
     dma.DMACmpnConfig(&ring, nullptr);
     return std::uint64_t{ring.numBlocks} * block <= room;
 }
@@ -134,7 +136,8 @@ bool set_up(CISPLogicalDMAFiske& dma, const CBuffer& buffer, std::size_t plane,
     const isp::Channel& channel = isp::map.channels[dma.dmaId];
     const bool linear = channel.bytes == isp::dma::linear_bytes;
     describe(dma, channel, transfer);
-    const std::optional room = place(dma, buffer, plane, transfer, linear ? 0 : buffer.Stride(plane));
+    const std::optional room =
+        place(dma, buffer, plane, transfer, linear ? 0 : buffer.Stride(plane));
     if (!room) return false;
     if (linear) return program_linear(dma, transfer, *room);
     if (!fits_registers(dma, channel)) return false;

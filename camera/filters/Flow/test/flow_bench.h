@@ -22,10 +22,12 @@ using testing::IsEmpty;
 class TestPool {
   public:
     TestPool(std::size_t count, std::size_t planes, std::size_t bytes, std::size_t stride)
-        : count_(count), sizes_{bytes, bytes, bytes, bytes}, strides_{stride, stride, stride, stride},
+        : count_(count), sizes_{bytes, bytes, bytes, bytes}, strides_{stride, stride, stride,
+                                                                      stride},
           total_(CBufferPoolStatic::PoolSizeGet(count, planes, sizes_, alignments_)),
           memory_(CSharedMemory::Malloc(total_, 0x54455354), CSharedMemory::Free),
-          pool("Pool", nullptr, memory_.get(), total_, count, planes, sizes_, alignments_, strides_) {}
+          pool("Pool", nullptr, memory_.get(), total_, count, planes, sizes_, alignments_,
+               strides_) {}
     bool IsFull() const { return pool.BufferInPoolGet() == static_cast<int>(count_); }
     HeldBuffer Take() { return HeldBuffer(pool.Get(0)); }
 
@@ -57,10 +59,12 @@ struct FlowChannel {
         }
         flow.BindBufferPool(ch, 0, FLOWBASE_BUFFER_POOL_OUTPUT_ALGO_BUF, &bundles);
         flow.ChannelStart(ch);
-        setup.input = {0, 0, width, height, DMA_PIXEL_FORMAT_RAW10, FE_PIXEL_PACKED, 255, false, false, {}, {0, 0, width, height}};
+        setup.input = {0,   0,     width, height, DMA_PIXEL_FORMAT_RAW10, FE_PIXEL_PACKED,
+                       255, false, false, {},     {0, 0, width, height}};
         setup.maxPasses = setup.numOfOutputStreams = 1;
         setup.pClient = &client;
-        setup.dstEn = FLOW_DST_RSCL0 | FLOW_DST_BAYER | FLOW_DST_RSM | FLOW_DST_NOI | FLOW_DST_CLR | FLOW_DST_BES;
+        setup.dstEn = FLOW_DST_RSCL0 | FLOW_DST_BAYER | FLOW_DST_RSM | FLOW_DST_NOI | FLOW_DST_CLR |
+                      FLOW_DST_BES;
         setup.outStrmConfig[0] = stream;
     }
     ~FlowChannel() {
@@ -110,7 +114,8 @@ struct FlowChannel {
                      {raw.get(), meta.get(), other.get(), nullptr, raw.get(), other.get()}, frame);
         pellum::port::sleep(2);
     }
-    static sFrameExtraInfo Frame(std::uint32_t number, std::uint8_t pass = 0, std::uint8_t step = 0) {
+    static sFrameExtraInfo Frame(std::uint32_t number, std::uint8_t pass = 0,
+                                 std::uint8_t step = 0) {
         sFrameExtraInfo frame = {};
         frame.frameCount = number;
         frame.passId = pass;
@@ -136,7 +141,8 @@ struct FlowChannel {
     std::vector<int> Answers() {
         std::vector<int> numbers;
         for (const Message& message : Receive(FLOWBASE_OUTPUT_ALG_DATA))
-            numbers.push_back(message.job.dropped ? -int(message.job.frameNum) : int(message.job.frameNum));
+            numbers.push_back(message.job.dropped ? -int(message.job.frameNum)
+                                                  : int(message.job.frameNum));
         return numbers;
     }
 
@@ -159,7 +165,8 @@ struct FlowChannel {
     CIspEngineClientFiske client{"Client", nullptr, requests, false};
     std::deque<CPipe> inputs, outputs;
     std::map<std::size_t, TestPool> pools;
-    TestPool raws{24, 2, 256 * 128, 256}, metas{24, 1, sizeof(sMetaData), 0}, tables{28, 1, 256 * 64, 256};
+    TestPool raws{24, 2, 256 * 128, 256}, metas{24, 1, sizeof(sMetaData), 0},
+        tables{28, 1, 256 * 64, 256};
     CFlowBundlePool bundles{"Bundles", nullptr, 12};
     sFlowBaseSetupInfo setup = {};
     sFlowBaseAlgDataInfo data = {};
@@ -187,7 +194,8 @@ struct FlowBench : PoweredBoard {
                 for (const int channel : isp::map.sections[section].channels) {
                     const isp::Channel& it = isp::map.channels[channel];
                     const bool picture = isp::dma::layout_of(it) != nullptr;
-                    if (!job.sections[section] || (!picture && it.bytes != isp::dma::linear_bytes) ||
+                    if (!job.sections[section] ||
+                        (!picture && it.bytes != isp::dma::linear_bytes) ||
                         !job.is_enabled(channel))
                         continue;
                     seen.channels.push_back(channel);

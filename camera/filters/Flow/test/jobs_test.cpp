@@ -53,11 +53,11 @@ TEST_F(FlowJobs, JobsThatEndOutOfOrderLeaveInOrder) {
             it.Send(frame(number));
         EXPECT_EQ(it.End(0x02000000), 1) << "the video flow's";
         it.End(0x12000200);
+        it.End(0x12000300);
         it.End(0x12000100);
         EXPECT_THAT(it.Frames(), IsEmpty());
         it.Listen();
         it.End(0x12000000);
-        pellum::port::sleep(5);
         EXPECT_THAT(it.Frames(), ElementsAre(1, 2, 3, 4));
         EXPECT_THAT(it.Answers(), ElementsAre(1, 2, 3, 4));
     });
@@ -179,7 +179,8 @@ TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
 TEST_F(FlowJobs, DepthGetsWholePairsInTheOrderOfAdmission) {
     with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
         FlowChannel left(video, 0), right(video, 1);
-        const sFlowBaseVisProcDmaDstConfigInfo vision = {{DMA_PIXEL_FORMAT_RAW8, 16, 12}, false, {}, {}, false};
+        const sFlowBaseVisProcDmaDstConfigInfo vision = {
+            {DMA_PIXEL_FORMAT_RAW8, 16, 12}, false, {}, {}, false};
         for (FlowChannel* const it : {&left, &right}) {
             it->Lend(FLOWBASE_BUFFER_POOL_YUV0);
             it->Lend(VFLOWFISKE_BUFFER_POOL_PDE, 8, 1);
@@ -222,13 +223,25 @@ TEST_F(FlowJobs, RandomSizesAndShortagesNeverLeaveABufferAndAreAllAnswered) {
         constexpr std::size_t bytes = 128 * 40, stride = 128;
         TestPool& pictures = it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 3, 2, bytes, stride);
         std::mt19937 random(1);
-        const auto below = [&](unsigned limit) { return static_cast<std::uint16_t>(random() % limit); };
+        const auto below = [&](unsigned limit) {
+            return static_cast<std::uint16_t>(random() % limit);
+        };
         std::vector<HeldBuffer> kept;
         std::size_t answers = 0;
         it.Start();
         for (std::uint32_t number = 1; number <= frames; ++number) {
-            sFlowBaseOutStrmConfig stream = {below(9), below(9), below(130), below(48),
-                eDMAPixelFormat{15u + below(8)}, eFEPixelPackType{below(2)}, 0, 0, 1, 0, 0, below(20) == 0};
+            sFlowBaseOutStrmConfig stream = {below(9),
+                                             below(9),
+                                             below(130),
+                                             below(48),
+                                             eDMAPixelFormat{15u + below(8)},
+                                             eFEPixelPackType{below(2)},
+                                             0,
+                                             0,
+                                             1,
+                                             0,
+                                             0,
+                                             below(20) == 0};
             it.flow.ConfigOutStream(FLOW_OUT_STRM_BESPROC, &stream, 1, 0);
             below(3) == 0 ? kept.push_back(pictures.Take()) : kept.clear();
             it.Send(frame(number));

@@ -17,17 +17,22 @@ struct FlowPaths : FlowBench {
 
     static void lend_all(FlowChannel& it) {
         for (std::size_t pin = 0; pin < VFLOWFISKE_BUFFER_POOL_TOT; ++pin)
-            if (pin != FLOWBASE_BUFFER_POOL_OUTPUT_ALGO_BUF && pin != VFLOWFISKE_BUFFER_POOL_RAW_AUX)
+            if (pin != FLOWBASE_BUFFER_POOL_OUTPUT_ALGO_BUF &&
+                pin != VFLOWFISKE_BUFFER_POOL_RAW_AUX)
                 it.Lend(pin, 2, 4);
     }
     static void give_tables(FlowChannel& it, CBuffer* table) {
-        const sFlowTable grid = {reinterpret_cast<std::uintptr_t>(table->DataPointer()), 1024, 64, 0, 0, 8, 8};
-        it.data.algBufInfo = {table, table, table, table, table, table, table, grid, grid, grid, grid,
-                              {64, 64}, {64, 64}, 64, {63, 63}, {0, 64}, {64, 64}, 64, 0};
-        const sFlowBaseStatsBufferInfo stats = {table, grid, {{0, 64}, {64, 64}, {128, 64}, {192, 64}, {256, 64}, {320, 64}}};
+        const sFlowTable grid = {
+            reinterpret_cast<std::uintptr_t>(table->DataPointer()), 1024, 64, 0, 0, 8, 8};
+        it.data.algBufInfo = {table,    table,   table,    table, table,    table,    table,
+                              grid,     grid,    grid,     grid,  {64, 64}, {64, 64}, 64,
+                              {63, 63}, {0, 64}, {64, 64}, 64,    0};
+        const sFlowBaseStatsBufferInfo stats = {
+            table, grid, {{0, 64}, {64, 64}, {128, 64}, {192, 64}, {256, 64}, {320, 64}}};
         const sFlowPicture small = {DMA_PIXEL_FORMAT_RAW8, 16, 12};
         const sFlowBaseVisProcDmaDstConfigInfo vision = {small, false, small, small, false};
-        const sMsMbnrM$ConfigInfo scales = {{1, 1, 1, 0, 0}, 3, {8, 4, 2}, 2, {128, 128, 64}, 64, {48, 24, 12}, {}};
+        const sMsMbnrM$ConfigInfo scales = {{1, 1, 1, 0, 0}, 3,  {8, 4, 2},    2,
+                                            {128, 128, 64},  64, {48, 24, 12}, {}};
         it.flow.StatsBufferConfig(&stats, 0, 0);
         it.flow.StatsBufferConfig(&stats, 1, 0);
         it.flow.SetVisProcDmaDstConfig(&vision, 0);
@@ -148,7 +153,8 @@ TEST_F(FlowPaths, APyramidStepHalvesThePictureOfTheStepBefore) {
         it.setup.outStrmConfig[0].width = 1921;
         it.setup.outStrmConfig[0].height = 1081;
         it.Start();
-        const sFlowBasePyramidConfig pyramid = {DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 1921, 1081, true, false, 3};
+        const sFlowBasePyramidConfig pyramid = {
+            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 1921, 1081, true, false, 3};
         it.flow.SetPyramidConfig(&pyramid, 0);
         it.flow.ConfigureMultiPassMultiStep(MULTI_PASS_MODE_NONE, 1, MULTI_STEP_MODE_PYRAMID, 3, 0);
         it.flow.ConfigOutStreamSelect(FLOW_OUT_STRM_BESPROC, 0, 0, true, true);
