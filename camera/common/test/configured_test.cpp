@@ -4,6 +4,7 @@
 #include "camera/common/EventLogger.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/test/client.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/CTaskPool.h"
@@ -21,6 +22,7 @@ struct Configured : camera::test::Served {
     std::function<void()> configured(const std::function<void()>& body) {
         return [this, body] {
             CSystemConfigurator configurator("SysConfigurator", CRoot::Instance(), false);
+            CPowerSupply::Instance()->WaitHWReady();
             take_log();
             body();
         };
