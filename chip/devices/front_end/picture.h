@@ -7,15 +7,6 @@
 
 namespace chip {
 
-/// Into how many cells a row is cut, at most. All pixels of one colour in a cell have the same
-/// value, and every byte is written. A picture that is no wider than that is exact.
-enum class Detail : std::uint32_t {
-    none = 0, ///< memory stays as it is
-    coarse = 132,
-    fine = 1056,
-    exact = ~0u,
-};
-
 /// A part of a sensor's frame, and which of its pixels are taken.
 struct Cutout {
     std::uint32_t x = 0, y = 0, width = 0, height = 0;

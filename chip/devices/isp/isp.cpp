@@ -73,6 +73,8 @@ Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
                            face_detector_windows[number].size, face_detector_[number]);
     plug(15, raw_copy_);
     plug(16, raw_copy_);
+    for (const std::uint32_t section : pipeline_.sections)
+        plug(section, pipeline_);
     config.listen([this](const IspConfig::Route& route) {
         if (route.source >= DATA_SOURCE_VELMO_SENS0_DMA) start(route);
         return true;
@@ -118,6 +120,9 @@ void Isp::start(const IspConfig::Route& route) {
     running_.push_back({job, coprocessor_.now() + ticks + 1});
     config_.begin(route);
     set_alarm();
+    for (std::uint32_t section = 0; section < job.sections.size(); ++section)
+        if (job.sections[section] && stages_[section] != nullptr)
+            stages_[section]->prepare(job, section);
     on_start(job);
 }
 

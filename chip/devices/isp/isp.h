@@ -6,6 +6,7 @@
 #include "chip/devices/isp/isp_config.h"
 #include "chip/devices/isp/job.h"
 #include "chip/devices/isp/register_dma.h"
+#include "chip/devices/isp/stages/pipeline.h"
 
 #include <list>
 
@@ -23,6 +24,8 @@ class Isp final : private Alarm {
     /// Takes the place of the section's stage so far. The stages of a job finish in the order of
     /// their sections.
     void plug(std::uint32_t section, isp::Stage& stage) { stages_.at(section) = &stage; }
+    /// Of the pictures that jobs write from now on.
+    void set_detail(Detail detail) { pipeline_.detail = detail; }
 
     /// For the power manager: the domain of the sections from demosaic to the face detector.
     Line& back_end_power() { return back_end_power_; }
@@ -67,6 +70,7 @@ class Isp final : private Alarm {
     std::array<RegisterMemory, 3> face_detector_; ///< keeps its settings, and finds no faces
     Power back_end_power_{*this};
     isp::RawCopy raw_copy_;
+    isp::Pipeline pipeline_;
     std::array<isp::Stage*, ISPHWFISKESectionId_MaxNbr> stages_ = {};
     std::list<Running> running_;
     std::size_t jobs_done_ = 0;

@@ -30,6 +30,8 @@ struct Job {
 class Stage {
   public:
     virtual ~Stage() = default;
+    /// When a job through the section starts.
+    virtual void prepare(const Job&, std::uint32_t /*section*/) {}
     /// When a job through the section ends, while time is held: reads the bank and memory, writes
     /// the section's outputs, result registers and result tables.
     virtual void finish(const Job& job, std::uint32_t section) = 0;

@@ -12,6 +12,19 @@
 #include "chip/coprocessor.h"
 #include "chip/devices/isp/bank.h"
 
+namespace chip {
+
+/// Into how many cells a row is cut, at most. All pixels of one colour in a cell have the same
+/// value, and every byte is written. A picture that is no wider than that is exact.
+enum class Detail : std::uint32_t {
+    none = 0, ///< memory stays as it is
+    coarse = 132,
+    fine = 1056,
+    exact = ~0u,
+};
+
+} // namespace chip
+
 namespace chip::isp {
 
 /// What a picture channel is programmed to move. Columns count samples.

@@ -105,6 +105,15 @@ bool CameraHost::lend(std::uint32_t channel, std::uint32_t pool, unsigned count,
     return lender_.settle();
 }
 
+bool CameraHost::stop_channel(std::uint16_t channel) {
+    listen(channel, nullptr);
+    const bool stopped = ask<CISP_CMD_CH_STOP>(channel) &&
+                         ask<CISP_CMD_CH_BUFFER_RETURN>(channel) &&
+                         host_.wait([&] { return lent(channel) == 0; });
+    free_buffers(channel);
+    return stopped;
+}
+
 void CameraHost::lend_again(Owned& buffer) { buffer.lent = lender_.lend({&buffer.description, 1}); }
 
 void CameraHost::listen(std::uint32_t channel, Listener listener) {

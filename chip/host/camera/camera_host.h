@@ -89,6 +89,8 @@ class CameraHost {
     std::size_t lent(std::uint32_t channel) const;
     /// Gives up those that the firmware has not.
     void free_buffers(std::uint32_t channel);
+    /// Ends the channel's stream, waits for all its buffers and frees them.
+    bool stop_channel(std::uint16_t channel);
 
     PellumHost& host() { return host_; }
     CommandSender& commands() { return io_; }

@@ -28,14 +28,7 @@ bool CameraStream::standby(bool enter) {
     return bool{camera_.ask<CISP_CMD_CH_STANDBY>(channel_, {.enter = enter})};
 }
 
-bool CameraStream::stop() {
-    camera_.listen(channel_, nullptr);
-    const bool stopped = camera_.ask<CISP_CMD_CH_STOP>(channel_) &&
-                         camera_.ask<CISP_CMD_CH_BUFFER_RETURN>(channel_) &&
-                         camera_.host().wait([this] { return camera_.lent(channel_) == 0; });
-    camera_.free_buffers(channel_);
-    return stopped;
-}
+bool CameraStream::stop() { return camera_.stop_channel(channel_); }
 
 bool CameraStream::wait_for_frames(unsigned count) {
     for (const unsigned goal = frames_ + count; frames_ < goal;)

@@ -185,8 +185,9 @@ struct FlowBench : PoweredBoard {
         void finish(const chip::isp::Job&, std::uint32_t) override {}
     };
 
-    FlowBench() {
-        for (std::uint32_t section = 0; section < ISPHWFISKESectionId_MaxNbr; ++section)
+    explicit FlowBench(bool withPixels = false) {
+        for (std::uint32_t section = 0; section < ISPHWFISKESectionId_MaxNbr && !withPixels;
+             ++section)
             board.isp().plug(section, idle);
         board.isp().on_start = [this](const chip::isp::Job& job) {
             Seen& seen = jobs.emplace_back(Seen{job.source, {}, {}});

@@ -1,0 +1,134 @@
+#pragma once
+// The kinds of stages that occur in several blocks. Each takes its settings from a bank when it is
+// built, and then works on single pixels.
+
+#include "camera/IspEngine/registers/stages.h"
+#include "chip/devices/isp/bank.h"
+
+namespace chip::isp {
+
+struct Point {
+    std::int32_t x, y;
+};
+/// Red, green and blue; or luma, Cb and Cr.
+using Pixel = Triple;
+
+/// Between two values, with 16 fraction bits.
+constexpr std::int32_t blend(std::int32_t from, std::int32_t to, std::int32_t fraction) {
+    return from + static_cast<std::int32_t>(std::int64_t{to - from} * fraction >> 16);
+}
+
+/// Where a stage acts.
+class Area {
+  public:
+    Area(const Bank& bank, Flag bypass, Region region, std::uint32_t base = 0);
+    bool contains(Point at) const {
+        return at.x >= start_.x && at.x < end_.x && at.y >= start_.y && at.y < end_.y;
+    }
+    bool is_empty() const { return start_.x >= end_.x || start_.y >= end_.y; }
+    Point start() const { return start_; }
+
+  private:
+    Point start_ = {}, end_ = {};
+};
+
+class Clipping {
+  protected:
+    Clipping(const Bank& bank, const ClippingStage& stage, std::uint32_t base);
+    /// From a sum of products with 12 fraction bits.
+    std::int32_t finish(std::int64_t sum, std::size_t colour) const {
+        const std::int64_t value = ((sum + unit_gain / 2) >> 12) + second_[colour];
+        return static_cast<std::int32_t>(
+            std::min<std::int64_t>(std::max<std::int64_t>(value, min_[colour]), max_[colour]));
+    }
+
+    Area area_;
+    std::int32_t first_[4] = {}, second_[4] = {}, min_[4] = {}, max_[4] = {};
+};
+
+class Gain : Clipping {
+  public:
+    Gain(const Bank& bank, const GainStage& stage, std::uint32_t base = 0);
+    std::int32_t operator()(Point at, std::int32_t value, std::size_t colour) const {
+        return area_.contains(at) ? finish((value + first_[colour]) * gain_[colour], colour)
+                                  : value;
+    }
+    Pixel operator()(Point at, Pixel in) const {
+        return {(*this)(at, in[0], 0), (*this)(at, in[1], 1), (*this)(at, in[2], 2)};
+    }
+
+  private:
+    std::int64_t gain_[4] = {};
+};
+
+class ColourMatrix : Clipping {
+  public:
+    ColourMatrix(const Bank& bank, const MatrixStage& stage);
+    Pixel operator()(Point at, Pixel in) const {
+        if (!area_.contains(at)) return in;
+        const std::int64_t a = in[0] + first_[0], b = in[1] + first_[1], c = in[2] + first_[2];
+        const auto row = [&](std::size_t n) {
+            return finish(a * rows_[n][0] + b * rows_[n][1] + c * rows_[n][2], n);
+        };
+        return {row(0), row(1), row(2)};
+    }
+
+  private:
+    std::int32_t rows_[3][3] = {};
+};
+
+/// A table whose points span 16 bits, for each component. Below 0 its first segment goes on.
+class Curves {
+  public:
+    Curves(Bank& bank, Flag bypass, int table, std::uint32_t base = 0);
+    Curves(Bank& bank, const GammaStage& stage) : Curves(bank, stage.bypass, stage.table) {}
+    Curves(Bank& bank, bool on, int table);
+
+    std::int32_t operator()(std::int32_t value, std::size_t component) const {
+        if (segments_ == 0) return value;
+        const std::int32_t place = std::clamp(value, -0x10000, 0xFFFF) * segments_;
+        const std::int32_t index = std::max(place, 0) >> 16;
+        const std::int32_t* const point = &points_[component * (segments_ + 1) + index];
+        return blend(point[0], point[1], place - (index << 16));
+    }
+    Pixel operator()(Pixel in) const {
+        return {(*this)(in[0], 0), (*this)(in[1], 1), (*this)(in[2], 2)};
+    }
+
+  private:
+    std::int32_t segments_ = 0;
+    std::vector<std::int32_t> points_;
+};
+
+/// A scaler that takes only its centre tap, weighted as all the taps of the phase together.
+class Resampler {
+  public:
+    Resampler(const Bank& bank, const Scaler& scaler, bool on);
+
+    template <typename Source>
+    Pixel operator()(Point at, const Source& source) const {
+        if (!on_) return source(at);
+        const std::int64_t x = crop_x_ + at.x * step_x_, y = crop_y_ + at.y * step_y_;
+        const auto nearest = [](std::int64_t place) {
+            return static_cast<std::int32_t>(
+                std::min<std::int64_t>((place + 0x8000) >> 16, 0x7FFF));
+        };
+        Pixel pixel = source({nearest(x), nearest(y)});
+        const std::size_t phase_x = (x & 0xFFFF) * phases_ >> 16,
+                          phase_y = (y & 0xFFFF) * phases_ >> 16;
+        for (std::size_t n = 0; n < pixel.size(); ++n) {
+            const std::int64_t weight = sums_[n != 0][0][phase_x] * sums_[n != 0][1][phase_y];
+            pixel[n] = static_cast<std::int32_t>(
+                std::clamp<std::int64_t>(pixel[n] * weight >> 26, 0, 0xFFFF));
+        }
+        return pixel;
+    }
+
+  private:
+    bool on_;
+    std::int64_t crop_x_, crop_y_, step_x_, step_y_;
+    std::uint32_t phases_;
+    std::int64_t sums_[2][2][16] = {}; ///< luma and chroma; across and down; by phase
+};
+
+} // namespace chip::isp

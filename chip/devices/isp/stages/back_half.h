@@ -1,0 +1,56 @@
+#pragma once
+// From the demosaic block's luma and chroma to the finished picture: the matrices and gammas around
+// the noise filters, and the colour block.
+
+#include "chip/devices/isp/stages/front_half.h"
+
+namespace chip::isp {
+
+/// Scales a pixel by what a global curve and a grid of local ones make of its luma.
+class ToneMapping {
+  public:
+    explicit ToneMapping(const Job& job);
+    Pixel operator()(Point at, Pixel in) const;
+
+  private:
+    std::int32_t local_curves(Point at, std::int32_t luma) const;
+
+    Area area_;
+    std::int32_t gain_;
+    Triple weights_ = {};
+    std::uint32_t luma_shift_;
+    Curves global_;
+    std::optional<PixelReader> grid_;
+    std::int32_t cell_entries_ = 0;
+    std::int64_t grid_start_[2] = {}, grid_step_[2] = {};
+};
+
+class ColourLookUp {
+  public:
+    explicit ColourLookUp(Bank& bank);
+    Pixel operator()(Pixel in) const;
+
+  private:
+    bool on_;
+    Curves gamma_;
+    Triple first_ = {}, second_ = {};
+    std::span<const std::uint32_t> nodes_[3];
+};
+
+class BackHalf {
+  public:
+    BackHalf(const Job& job, const FrontHalf& front);
+    /// In the coordinates of the colour block's output.
+    Pixel operator()(Point at) const;
+
+  private:
+    const FrontHalf& front_;
+    bool merges_;
+    ColourMatrix to_rgb_, to_ycc_, back_to_rgb_, noise_correction_, correction_, output_;
+    Curves first_gamma_, second_gamma_, gamma_;
+    ToneMapping tone_;
+    Gain first_gain_, second_gain_;
+    ColourLookUp look_up_;
+};
+
+} // namespace chip::isp

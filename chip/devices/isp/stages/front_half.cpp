@@ -1,0 +1,141 @@
+#include "chip/devices/isp/stages/front_half.h"
+
+#include "camera/IspEngine/registers/blocks/bayer.h"
+#include "camera/IspEngine/registers/blocks/demosaic.h"
+#include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/records/pixel_formats.h"
+#include "chip/devices/core/refuse.h"
+
+namespace chip::isp {
+
+namespace {
+
+constexpr std::uint32_t second_raw_input = 22, shading_grid_channel = 74;
+constexpr std::int32_t unit_shading_shift = 13;
+
+} // namespace
+
+RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
+    : input(job.reader(channel)),
+      linearisation(job.bank, raw_scaler::linearisation::bypass,
+                    raw_scaler::linearisation::table(unit), raw_scaler::bases[unit]),
+      black_level(job.bank, raw_scaler::black_level, raw_scaler::bases[unit]), step(unit_step),
+      first(0) {
+    const std::uint32_t base = raw_scaler::bases[unit];
+    if (!get(job.bank, raw_scaler::linearisation::bypass.in(base)))
+        get_row(job.bank, raw_scaler::linearisation::input_offset.in(base), offset, 4);
+    if (!get(job.bank, raw_scaler::horizontal::bypass.in(base)))
+        step = get(job.bank, raw_scaler::horizontal::step.in(base)) & 0xFFFFFF;
+}
+
+RawStages::RawStages(const Job& job)
+    : size_{static_cast<std::int32_t>(get(job.bank, bayer::source_size.x)),
+            static_cast<std::int32_t>(get(job.bank, bayer::source_size.y))},
+      first_pixel_(get(job.bank, demosaic::first_pixel)),
+      shaded_(job.bank, bayer::shading.bypass, bayer::shading.region),
+      white_balance_(job.bank, bayer::white_balance) {
+    const Bank& bank = job.bank;
+    scalers_.reserve(2);
+    scalers_.emplace_back(job, 0, job.input());
+    if (get(bank, raw_scaler::merge_control) == raw_scaler::merge_on) {
+        scalers_.emplace_back(job, 1, second_raw_input);
+        for (std::uint32_t unit = 0; unit < 2; ++unit)
+            scalers_[unit].first = get(bank, raw_scaler::merge_columns[unit].x);
+        seam_ = get(bank, raw_scaler::merge_columns[0].y) - scalers_[0].first;
+    }
+    if (size_.x < 2 || size_.y < 2)
+        refuse("ISP section", bayer::section.id, "it hasn't been told its picture's size");
+    if (shaded_.is_empty()) return;
+
+    const ShadingStage& shading = bayer::shading;
+    grid_.emplace(job.reader(shading_grid_channel));
+    grid_first_pixel_ = get(bank, shading.first_pixel);
+    grid_start_[0] = std::int64_t{get(bank, shading.offset_x)} << 17;
+    grid_start_[1] = std::int64_t{get(bank, shading.offset_y)} << 17;
+    grid_step_[0] = get(bank, shading.step_x);
+    grid_step_[1] = get(bank, shading.step_y);
+    grid_spacing_[0] = std::int64_t{get(bank, shading.spacing.x)} << 31;
+    grid_spacing_[1] = std::int64_t{get(bank, shading.spacing.y)} << 31;
+}
+
+/// Beyond the edges and through the horizontal scaler, a pixel keeps its colour.
+RawStages::Source RawStages::source_of(Point at) const {
+    const auto inside = [](std::int32_t place, std::int32_t size) {
+        return place < 0 ? place & 1 : place >= size ? (size & ~1) - 2 + (place & 1) : place;
+    };
+    const std::int32_t x = inside(at.x, size_.x);
+    const Scaler& scaler = scalers_[x >= seam_];
+    const std::int32_t column = (x >= seam_ ? x - seam_ : x) + scaler.first;
+    const auto pair = static_cast<std::int32_t>((column & ~1) * scaler.step >> 16) & ~1;
+    return {scaler, {pair | (column & 1), inside(at.y, size_.y)}};
+}
+
+std::int32_t RawStages::sample(Point at) const {
+    const Source source = source_of(at);
+    return source.scaler.input.get(source.at.x, source.at.y);
+}
+
+std::int32_t RawStages::corrected(Point at, std::int32_t value, std::uint32_t colour) const {
+    const auto& [scaler, there] = source_of(at);
+    value = scaler.linearisation(value + scaler.offset[colour], colour);
+    value = scaler.black_level(there, value, colour);
+    if (shaded_.contains(at))
+        value = static_cast<std::int32_t>(std::int64_t{value} * shading_gain(at, colour) >>
+                                          unit_shading_shift);
+    return white_balance_(at, value, colour);
+}
+
+/// The grid is a small raw picture of gains, of which the channel brings a part.
+std::int32_t RawStages::shading_gain(Point at, std::uint32_t colour) const {
+    const std::uint32_t phases = colour ^ grid_first_pixel_;
+    const Plane& plane = grid_->plane();
+    struct Node {
+        std::int64_t index;
+        std::int32_t fraction;
+    };
+    const auto node = [&](std::size_t axis, std::int32_t pixel, std::uint32_t first) {
+        const std::uint32_t odd = phases >> axis & 1;
+        const std::int64_t place = std::max<std::int64_t>(
+            grid_start_[axis] + pixel * grid_step_[axis] - odd * grid_spacing_[axis], 0);
+        return Node{(place >> 33 << 1) + odd - first,
+                    static_cast<std::int32_t>(place >> 17 & 0xFFFF)};
+    };
+    const Node x = node(0, at.x, plane.offset_x), y = node(1, at.y, plane.offset_y);
+    const auto row = [&](std::int64_t index) {
+        return blend(grid_->get(x.index, index), grid_->get(x.index + 2, index), x.fraction);
+    };
+    return blend(row(y.index), row(y.index + 2), y.fraction);
+}
+
+// Neighbours of one colour are averaged before the stages, which are linear up to their clips.
+Pixel RawStages::demosaiced(Point at) const {
+    at = {std::min(at.x, size_.x - 1), std::min(at.y, size_.y - 1)};
+    const auto pair = [&](std::int32_t dx, std::int32_t dy) {
+        return sample({at.x + dx, at.y + dy}) + sample({at.x - dx, at.y - dy});
+    };
+    const std::uint32_t own = colour_at(at);
+    std::int32_t values[4];
+    values[own] = sample(at);
+    values[own ^ 1] = pair(1, 0) / 2;
+    values[own ^ 2] = pair(0, 1) / 2;
+    std::uint32_t green = own;
+    if (own == COLOR_CHANNEL_R || own == COLOR_CHANNEL_B) {
+        green = own ^ 1;
+        values[green] = (values[own ^ 1] + values[own ^ 2]) / 2;
+        values[own ^ 3] = (pair(1, 1) + pair(1, -1)) / 4;
+    }
+    const auto of = [&](std::uint32_t colour) { return corrected(at, values[colour], colour); };
+    return {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
+}
+
+FrontHalf::FrontHalf(const Job& job)
+    : raw_(job), gamma_(job.bank, demosaic::gamma), to_ycc_(job.bank, demosaic::to_ycc),
+      scaler_(job.bank, demosaic::scaler, get(job.bank, demosaic::scaling::mode) != 0),
+      split_(!get(job.bank, demosaic::split::bypass)) {}
+
+Pixel FrontHalf::operator()(Point at) const {
+    return scaler_(at,
+                   [this](Point there) { return to_ycc_(there, gamma_(raw_.demosaiced(there))); });
+}
+
+} // namespace chip::isp

@@ -1,0 +1,70 @@
+#pragma once
+// From raw pixels in memory to luma and chroma: the raw scalers, the Bayer block and the demosaic
+// block.
+
+#include "chip/devices/isp/job.h"
+#include "chip/devices/isp/stages/arithmetic.h"
+
+#include <optional>
+
+namespace chip::isp {
+
+/// Up to the end of the Bayer block.
+class RawStages {
+  public:
+    explicit RawStages(const Job& job);
+
+    /// A pixel in its own colour.
+    std::int32_t operator()(Point at) const { return corrected(at, sample(at), colour_at(at)); }
+    /// In all three, from its neighbours.
+    Pixel demosaiced(Point at) const;
+
+  private:
+    struct Scaler {
+        Scaler(const Job& job, int unit, std::uint32_t channel);
+        PixelReader input;
+        Curves linearisation;
+        std::int32_t offset[4] = {};
+        Gain black_level;
+        std::int64_t step;  ///< of the horizontal scaler
+        std::int32_t first; ///< of its columns that are merged
+    };
+    struct Source {
+        const Scaler& scaler;
+        Point at;
+    };
+
+    std::uint32_t colour_at(Point at) const { return first_pixel_ ^ (at.x & 1) ^ (at.y & 1) << 1; }
+    Source source_of(Point at) const;
+    std::int32_t sample(Point at) const;
+    std::int32_t corrected(Point at, std::int32_t value, std::uint32_t colour) const;
+    std::int32_t shading_gain(Point at, std::uint32_t colour) const;
+
+    std::vector<Scaler> scalers_;
+    std::int32_t seam_ = INT32_MAX; ///< the first column that is the second scaler's
+    Point size_;
+    std::uint32_t first_pixel_;
+    Area shaded_;
+    std::optional<PixelReader> grid_;
+    std::int64_t grid_start_[2] = {}, grid_step_[2] = {}, grid_spacing_[2] = {};
+    std::uint32_t grid_first_pixel_ = 0;
+    Gain white_balance_;
+};
+
+class FrontHalf {
+  public:
+    explicit FrontHalf(const Job& job);
+    /// In the coordinates of the full-resolution scaler's output.
+    Pixel operator()(Point at) const;
+    /// Whether the blocks behind it work on a picture of half the size.
+    bool is_split() const { return split_; }
+
+  private:
+    RawStages raw_;
+    Curves gamma_;
+    ColourMatrix to_ycc_;
+    Resampler scaler_;
+    bool split_;
+};
+
+} // namespace chip::isp

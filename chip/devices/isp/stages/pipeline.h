@@ -1,0 +1,33 @@
+#pragma once
+// The sections that make pictures. Each output pulls its points: back through the scalers to pixels
+// in memory, and forward again through the stages.
+
+#include "chip/devices/isp/stages/painter.h"
+
+#include <map>
+#include <memory>
+
+namespace chip::isp {
+
+class FrontHalf;
+
+class Pipeline final : public Stage {
+  public:
+    /// Bayer, the multi-scale split, colour and the two back-end scalers.
+    static constexpr std::uint32_t sections[] = {20, 23, 25, 26, 27};
+
+    void prepare(const Job& job, std::uint32_t section) override;
+    void finish(const Job& job, std::uint32_t section) override;
+
+    Detail detail = Detail::coarse;
+
+  private:
+    Picture developed(const Job& job) const;
+    Picture scaler_input(const Job& job) const;
+    void scale(const Job& job, std::size_t scaler) const;
+
+    /// Of jobs in two parts, by the buffer in which the parts meet.
+    std::map<std::uint32_t, std::shared_ptr<const FrontHalf>> first_parts_;
+};
+
+} // namespace chip::isp
