@@ -2,9 +2,8 @@
 
 #include "arch/cache.h"
 #include "pellum/check.h"
+#include "pellum/memory/heap.h"
 #include "pellum/round_up.h"
-
-#include <new>
 
 CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, std::size_t buffers,
                                      std::size_t bundledBlocks, const std::size_t* size,
@@ -25,7 +24,7 @@ CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, void* me
         "CBufferPoolStatic::size, CBufferPoolStatic::alignment)",
         internal_ || poolsize >= PoolSizeGet(buffers_, bundledBlocks_, size_, alignment_), (void)0);
     if (internal_ && poolsize != 0) {
-        std::byte* const buffPointer = new (std::nothrow) std::byte[poolsize];
+        std::byte* const buffPointer = dma_memory_new(poolsize);
         PELLUM_CHECK(ASSERT, buffPointer);
         memory = allocated_ = buffPointer;
     }
@@ -35,7 +34,7 @@ CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, void* me
 CBufferPoolStatic::~CBufferPoolStatic() {
     EmptyAll();
     DeleteAll();
-    delete[] allocated_;
+    dma_memory_delete(allocated_);
 }
 
 std::size_t CBufferPoolStatic::PoolSizeGet(std::size_t buffers, std::size_t bundledBlocks,

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <new>
 
 sGeneralHeap BSP_heap;
 
@@ -204,4 +205,14 @@ void heap_stats(PellumPrinter print) {
     print("      allocated wm: %zu [%#zx]\n", now.allocatedBytesWatermark,
           now.allocatedBytesWatermark);
     print("    used blocks wm: %zu\n", now.allocatedBlocksWatermark);
+}
+
+std::byte* dma_memory_new(std::size_t size) {
+    if (BSP_heap.blocks == 0) return new (std::nothrow) std::byte[size];
+    return static_cast<std::byte*>(general_malloc(&BSP_heap, size));
+}
+
+void dma_memory_delete(void* memory) {
+    if (BSP_heap.blocks == 0) return delete[] static_cast<std::byte*>(memory);
+    general_free(&BSP_heap, memory);
 }

@@ -45,6 +45,11 @@ void* general_malloc(sGeneralHeap* heap, std::size_t size); ///< null: no room
 /// Ignores what isn't the data of a block in use.
 void general_free(sGeneralHeap* heap, void* address);
 
+/// For memory that hardware reads or writes. In an image all of the heap will do. Inside a Linux
+/// process only the default heap does, which the host grants: `new` lies beyond 32 bits there.
+std::byte* dma_memory_new(std::size_t size); ///< null: no room
+void dma_memory_delete(void* memory);
+
 inline std::size_t heap_space_free() { return BSP_heap.freeBytes; }
 inline std::size_t heap_space_allocated() { return BSP_heap.allocatedBytes; }
 void heap_stats(PellumPrinter print);

@@ -1,5 +1,7 @@
 #include "camera/common/imageflow/PoolMemory.h"
 
+#include "pellum/memory/heap.h"
+
 #include "pellum/board.h"
 #include "pellum/check.h"
 
@@ -109,7 +111,7 @@ void PoolMemory::Configure(std::size_t count, const Planes& planes) {
 bool PoolMemory::AddBlock() {
     void* const block = source_.tag != 0
                             ? CSharedMemory::Malloc(blockSize_, source_.tag, nullptr, source_.mode)
-                            : new (std::nothrow) std::byte[blockSize_];
+                            : dma_memory_new(blockSize_);
     if (block != nullptr) blocks_[blockCount_++] = block;
     return block != nullptr;
 }
@@ -120,7 +122,7 @@ void PoolMemory::FreeBlocksFrom(std::size_t first) {
         if (source_.tag != 0)
             CSharedMemory::Free(block);
         else
-            delete[] static_cast<std::byte*>(block);
+            dma_memory_delete(block);
     }
 }
 

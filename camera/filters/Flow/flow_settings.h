@@ -119,7 +119,7 @@ struct sFlowBaseSetupInfo {
 
 /// A grid of 16-bit values that a block reads.
 struct sFlowTable {
-    std::uint64_t addr; ///< inside its buffer
+    std::uint64_t addr;
     std::uint32_t size;
     std::uint16_t stride;
     std::uint16_t x, y, width, height;

@@ -68,7 +68,7 @@ bool fits_registers(const CISPLogicalDMA& dma, const isp::Channel& channel) {
 std::optional<std::uint64_t> place(CISPLogicalDMA& dma, const CBuffer& buffer, std::size_t plane,
                                    const Transfer& transfer, std::size_t usual_stride) {
     if (plane >= buffer.Planes().size() || buffer.DataPointer(plane) == nullptr) return {};
-    if (transfer.offset > buffer.Size(plane)) return {};
+    if (transfer.offset > buffer.Size(plane) && !transfer.isTable) return {};
     const std::uint64_t room = buffer.Size(plane) - transfer.offset;
     const std::size_t stride = transfer.stride.value_or(usual_stride);
     dma.addr = reinterpret_cast<std::uintptr_t>(buffer.DataPointer(plane)) + transfer.offset;

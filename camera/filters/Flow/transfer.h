@@ -32,7 +32,8 @@ struct Transfer {
     bool compressed = false;
     std::uint32_t skippedLines = 0; ///< of a compressed picture
     bool isAlgorithmData = false;
-    /// A grid that the firmware has made for itself; a block reads only what it needs of it.
+    /// A grid that the firmware has made for itself; it may lie outside the buffer that goes with
+    /// it.
     bool isTable = false;
     std::uint16_t sampleOffset = 0;
     /// A companion channel moves `size` bytes through a ring of so many.
