@@ -33,7 +33,7 @@ void operator delete(void* memory, std::size_t, std::align_val_t alignment) noex
 }
 
 extern "C" {
-void* __dso_handle = nullptr;
+[[gnu::weak]] void* __dso_handle = nullptr; // the C library has one, too
 int __wrap___cxa_atexit(void (*)(void*), void*, void*) { return 0; }
 [[noreturn]] void __cxa_pure_virtual() { arch::stop(); }
 [[noreturn]] void _exit(int) { arch::stop(); }
