@@ -31,6 +31,15 @@ struct sOisState {
     std::uint32_t reserved[3];
 };
 
+/// A register of any device on a camera's bus.
+struct sCICBusTransfer {
+    std::uint8_t device, address[7];
+    std::uint64_t addressLength;
+    std::uint8_t data[8];
+    std::uint64_t dataLength;
+    std::uint32_t failed;
+};
+
 namespace ic_command {
 
 using camera::Answer;
@@ -244,5 +253,33 @@ inline constexpr Command<bool> SensorStreamingStandby{211};
 inline constexpr Command<eCICDevice> WaitDeviceReady{212};
 inline constexpr Command<sCICMasterParams, std::uint8_t, sCICSlaveConfigs> MasterSlaveParamsSet{
     213};
+
+// For debuggers and the factory: CICBase has no methods for these.
+template <std::size_t count>
+using Words = Answer<std::array<std::uint32_t, count>>;
+inline constexpr Command<> Trigger{0}; ///< for those that were sent with `now` false
+inline constexpr Command<> CaptureSet{5};
+inline constexpr Command<Answer<bool>> FocusUpdatesAvailable{19};
+inline constexpr Command<Answer<sCICBusTransfer>> BusRead{31}, BusWrite{32};
+inline constexpr Command<> RawProcessGo{43};
+inline constexpr Command<std::uint32_t, std::uint32_t> FocusSearchLimitsSet{58};
+inline constexpr Command<> OisModeSet{99};
+inline constexpr Command<Answer<std::uint16_t>> OisTemperatureGet{100}, ApsTemperatureGet{104};
+inline constexpr Command<std::int16_t, std::int16_t> OisActuatorSet{101};
+inline constexpr Command<std::int32_t> GaldrinBoostSet{107};
+inline constexpr Command<Answer<std::uint32_t>> OisStateGet{108};
+inline constexpr Command<Words<4>> OisHardStopLimitsGet{109};
+inline constexpr Command<Words<11>> LensPositionGet{110}, ApsPositionGet{111};
+inline constexpr Command<std::uint32_t> ApsParameterSet{112};
+inline constexpr Command<Words<2>> FocusModesGet{113};
+inline constexpr Command<std::int16_t, std::int16_t> ApsBetaValuesSet{116};
+inline constexpr Command<> AFTestScriptSet{121};
+inline constexpr Command<std::int8_t, std::int8_t> FocusPWMSet{124};
+inline constexpr Command<bool> ApsEndStopClampingSet{125};
+inline constexpr Command<Answer<bool>> ApsEndStopClampingGet{126};
+inline constexpr Command<> FieldEndstopCalibrationSet{128};
+inline constexpr Command<std::int32_t> ApsEndStopClampFlagSet{129};
+inline constexpr Command<Answer<std::uint32_t>> ApsEndStopClampFlagGet{130};
+inline constexpr Command<bool> ApsBiasSet{131}, OisBiasSet{132};
 
 } // namespace ic_command

@@ -139,6 +139,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual void APSMoveToPositionOL(int /*z*/, int* /*applied*/) {}
     virtual void APSMoveToPositionVelOL(int /*z*/, int* /*applied*/) {}
     virtual void APSMaintainDACVelOL() {}
+    virtual void VelOLEnable(bool) {}
+    virtual void VelOLTuningSet(unsigned int /*which*/, float) {} ///< it has three
     virtual void ApsSetRawActuatorValue(short /*code*/) {}
 
     // Optics. Focal lengths (EFL) are millimetres with 16 fraction bits.
@@ -198,6 +200,9 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual void AuxHandleSet(std::uint64_t handle) { auxHandle_ = handle; }
     virtual std::uint64_t AuxHandleGet() { return auxHandle_; }
 
+    bool InitFailed() const { return initFailed_; }
+    bool HasAps() const { return apsEnabled_ != 0; }
+
     /// Where the lens rests, or a usual height if the calibration's can't be true.
     unsigned int ApsGetNeutralPositionValue(bool) const;
     /// The logical position that is sharp at a distance; 0 in modes that know no heights.
@@ -220,7 +225,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
 
     CSMBusController* smbusCtrl_; ///< ioCtrl_ as what it is
     std::uint8_t slewRateControl_ = 1;
-    std::uint16_t resetStatus_ = 0;
+    std::uint16_t resetStatus_ = 0; ///< 1: parked; 2: active
+    bool initFailed_ = false;
     std::uint16_t currentPosition_ = positionUnknown;
     std::uint16_t resetPosition_ = 0;
     std::uint16_t stepSize_ = 10;

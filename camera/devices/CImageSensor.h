@@ -17,6 +17,7 @@
 
 #include <span>
 
+class CIndicatorLED;
 class CNVStorageColorCal;
 class CNVStorageDpc;
 class CNVStorageLscCal;
@@ -35,6 +36,7 @@ struct sDistortionCalData;
 struct sExtBaseCalData;
 struct sOisCalData;
 struct sSensorModuleDeviceData;
+struct sSplitPDMeta;
 struct sTofCalData;
 
 inline constexpr unsigned short CIMAGESENSOR_MAX_CUSTOM_REG_SETTING = 64;
@@ -186,6 +188,7 @@ class CImageSensor : public CDeviceDriverPeripheral {
     virtual void InputClockSet(unsigned int clock) { inputClock_ = clock; }
     /// Stops the firmware: only a driver that has it may be asked.
     virtual int InverseBinningGainFactorSet(unsigned short factor);
+    virtual bool IsInverseBinningGainSupported(unsigned short /*factor*/) { return false; }
     virtual unsigned short BinningGainFactorGet() { return binningGainFactor_; }
     virtual eImageSensorBinningType BinningModeGet() { return binningMode_; }
     virtual float SensorTemperatureReadGet() { return sensorTemperature_; }
@@ -406,6 +409,28 @@ class CImageSensor : public CDeviceDriverPeripheral {
     }
     virtual bool IsReadOutWindowSupported() { return true; }
 
+    /// Whether it needn't be programmed again after a stop.
+    virtual bool KeepsConfiguration() const { return false; }
+    virtual CIndicatorLED* IndicatorLEDGet() { return nullptr; }
+
+    // Pixels that are read out as two halves, for their phase.
+    virtual bool IsSplitPDSupported(unsigned int /*config*/) const { return false; }
+    virtual bool IsSplitPDOn() const { return false; }
+    virtual int SplitPDEnable(bool) { return 1; }
+    virtual unsigned short SplitPDLineLengthGet() { return totalH_; }
+    virtual void SplitPDWindowSet(const sBTRect& /*crop*/) {}
+    virtual void SplitPDInfoGet(sSplitPDMeta*) {}
+
+    bool IsSimulated() const { return bFakeSensor_; }
+    std::uint64_t TotalConfigsGet() const { return configTot_; }
+    unsigned int MipiFreqConfigGet() const { return mipiFreqConfig_; }
+    unsigned int MipiFreqConfigTotGet() const { return mipiFreqConfigTot_; }
+    unsigned int PixFreqConfigGet() const { return pixFreqConfig_; }
+    unsigned int PixFreqConfigTotGet() const { return pixFreqConfigTot_; }
+    unsigned int ChargePumpFreqConfigGet() const { return chargePumpFreqConfig_; }
+    unsigned int AgileFreqArrayGet() const { return agileFreqArray_; }
+    unsigned int AgileFreqArrayTotGet() const { return agileFreqArrayTot_; }
+    void TemperatureForcedSet(bool on) { temperatureForced_ = on; }
     int PixFreqConfigSet(unsigned long index);
     bool IsExternalNVMDataLoaded(unsigned int /*offset*/, unsigned int /*length*/) const {
         return moduleDeviceData_ != nullptr;

@@ -137,6 +137,7 @@ class CStrobeDriver : public CDeviceDriverPeripheral {
     virtual void LockDown() { onState_ = OnState::lockedDown; }
     virtual void AllowOn();
     virtual void DenyOn();
+    bool IsAllowedOn() const { return onState_ == OnState::allowed; }
 
     // The watchdog is asked; nothing fires by itself.
     virtual void ResetWDTimer();

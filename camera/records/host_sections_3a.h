@@ -67,11 +67,9 @@ struct sCIspMetaDataSharedAF {
 
 struct sCIspMetaDataSharedAWB {
     SECTION(sCIspMetaDataSharedAWB, CISP_META_DATA_AWB);
-    FREE(     0, 2);
-    FIXED(    2, capture,       u16[4], wbGains);
-    FIXED(   10, capture,       u16[4], gains);
-    FIXED(   18, capture,       u16[4], normGains);
-    FREE(    26, 146);
+    FREE(     0, 12);
+    FIXED(   12, capture,       u16[3], wbGain); ///< red, green, blue
+    FREE(    18, 146);
     FIXED(  146, white_balance, u16,    valid);
     FREE(   148, 876);
 };

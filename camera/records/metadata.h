@@ -128,8 +128,7 @@ struct sAEMetaData {
     // What a result tells the capture filter; frames don't carry it.
     FIELD(   320, exposure, u32[10], flashRecord);          ///< with AE_REQUEST_FLASH
     FIELD(   360, exposure, u8,     flashUpdate);           ///< the flash sequence has waited for this result
-    FIELD(   361, exposure, u8,     restore);               ///< the exposure in force is noted, to come back to
-    FIELD(   362, exposure, u8,     appendRestore);         ///< and follows the bracket
+    FREE(    361, 363);
     FIELD(   363, exposure, u8,     preEnqueue);            ///< a frame at the exposure in force leads the bracket
     FIELD(   364, exposure, u8,     bracketSkip);           ///< its frames aren't marked as a bracket's
     FIELD(   365, exposure, u8,     bracketFlag);           ///< the host's options
@@ -177,7 +176,7 @@ struct sAFMetaData {
     FIELD(  2696, focus,   u16,      request);             ///< bits 0-2: the lens is to move
     FIELD(  2698, capture, u16,      status);              ///< requests that have yet to take effect
     FIELD(  2700, capture, u16,      counter);             ///< of the last that has; also update number, AF frame word
-    FIELD(  2702, capture, u16,      appliedPosition);     ///< by the last update that was due
+    FIELD(  2702, capture, u16,      targetPosition);      ///< where it has last been sent
     FIXED(  2704, capture, u16,      lensPosition);        ///< logical; in a result the target
     FIELD(  2706, focus,   u16,      largeMoveThreshold);
     FIELD(  2708, focus,   u16,      previousPosition);    ///< in a result: where the lens was
@@ -218,7 +217,8 @@ struct sAFMetaData {
 /// The last result of white balance.
 struct sAWBMetaData {
     BLOCK(sAWBMetaData, 3840);
-    FIELD(  3840, white_balance, u16,    version);
+    FIELD(  3840, white_balance, u8,     flashUpdate); ///< the flash sequence has waited for this result
+    FIELD(  3841, white_balance, u8,     version);
     // Red, the two greens and blue, with 12 fraction bits.
     FIELD(  3842, white_balance, u16[4], wbGains);
     FIELD(  3850, white_balance, u16[4], gains);     ///< with the module's calibration
@@ -228,7 +228,8 @@ struct sAWBMetaData {
     FREE(   3886, 3888);
     FIELD(  3888, white_balance, u32,    cct);       ///< kelvin
     FIELD(  3892, white_balance, u16[2], colorCalGain); ///< red and blue; 14 fraction bits
-    FREE(   3896, 4736);
+    FIELD(  3896, white_balance, u32[2], chromaticity); ///< of the light; the shading follows it
+    FREE(   3904, 4736);
     FIELD(  4736, white_balance, u32,    frameCount); ///< whose statistics it comes from
     FIELD(  4740, white_balance, u32,    syncTag);
     FIELD(  4744, white_balance, u8,     bStatsSlave); ///< they were a slave camera's

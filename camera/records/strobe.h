@@ -38,3 +38,23 @@ struct ProjectorMode {
     std::uint32_t extras[6];
 };
 static_assert(sizeof(ProjectorMode) == 72);
+
+/// What a projector is, and what it was calibrated for. Each array is by kind of pulse.
+struct ProjectorSpec {
+    std::uint16_t compatClass, hwVersion;
+    std::uint32_t maxCurrent[5], calCurrent[5];
+    std::uint32_t pulseWidth[5]; ///< µs; the third is that of the calibration
+    std::uint32_t limits[4];
+    std::uint16_t moduleBuild;
+};
+
+struct sProjectorTemperature {
+    std::uint8_t useCached;
+    float temperatures[7]; ///< degrees Celsius
+    std::uint16_t shutdownCause;
+    std::uint8_t warning, readBrell;
+};
+
+struct ProjectorError {
+    std::uint8_t bytes[4];
+};

@@ -79,6 +79,7 @@ class CPowerSupply : public CDeviceDriver {
     virtual std::uint64_t GetPowerOnTimeCode(unsigned int rail);
 
     virtual int RegisterDevice(CDeviceDriverPeripheral* obj, unsigned long ch, ePowerRail rail);
+    void UnregisterDevices(unsigned long ch) { devices_[ch] = {}; }
     /// Both take a list of sPowerRailDescr.
     virtual void PowerRailMapping(const void* pwrRails, sPowerRailInfo* powerRailMap);
     virtual bool ForceTurnOnPowerRail(bool on, const sPowerRailDescr* pwrRailDescr);

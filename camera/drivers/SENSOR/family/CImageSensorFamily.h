@@ -45,6 +45,9 @@ class CImageSensorFamily : public CImageSensor {
     int SetBinningMode(eImageSensorBinningType type) override;
     void BinningModeSupportGet(unsigned int configNum, unsigned int* types) override;
     int InverseBinningGainFactorSet(unsigned short factor) override;
+    bool IsInverseBinningGainSupported(unsigned short factor) override {
+        return factor == unity || factor == unity / 4;
+    }
 
     /// No mode of these chips has a partner to switch to: an error, and nothing changes.
     void ContextSwitch(unsigned int config) override;

@@ -1,0 +1,40 @@
+#include "camera/filters/IC/CImageCaptureAEMultiQ.h"
+
+sUpdateRow::Meta sUpdateRow::Meta::Of(const sAEMetaData& ae) {
+    return {.request = ae.updateFlags,
+            .exposure = {ae.exposure, ae.sifrShutter, ae.splitPDOn != 0},
+            .frameLength = {ae.vFrameSize, ae.RDOffset},
+            .gain = {ae.gainAnalog, ae.sifrAG, ae.sifrSkipRatio},
+            .gDS = ae.gainSensor,
+            .gD = ae.gainDigi,
+            .sifrGDS = ae.sifrSensorDigitalGain,
+            .sifrGD = ae.sifrDG,
+            .inverseBinningGain = ae.inverseBinningGain,
+            .projector = {},
+            .infrared = {},
+            .hdrRatio = ae.hdrRatio,
+            .ev0Ratio = ae.ev0Ratio,
+            .counter = ae.counter,
+            .biasTag = ae.exposureBiasId,
+            .manualTag = ae.manualExposureParam,
+            .currentEIT = ae.currentEIT,
+            .gainLimit = ae.gainLimit,
+            .bracketingCapture = ae.bracketingCapture && !ae.bracketSkip,
+            .firstBracket = ae.firstBracket != 0,
+            .lastBracket = ae.lastBracket != 0,
+            .captureRequest = ae.captureRequest != 0,
+            .sifrTurningOff = ae.sifrTurningOff != 0};
+}
+
+void sUpdateRow::Meta::Inherit(const Meta& older) {
+    const unsigned missing = older.request & ~request;
+    if (missing & AE_REQUEST_EXPOSURE) exposure = older.exposure;
+    if (missing & AE_REQUEST_FRAME_LENGTH) frameLength = older.frameLength;
+    if (missing & AE_REQUEST_ANALOG_GAIN) gain = older.gain;
+    if (missing & AE_REQUEST_SENSOR_GAIN) gDS = older.gDS, sifrGDS = older.sifrGDS;
+    if (missing & AE_REQUEST_ISP_GAIN) gD = older.gD, sifrGD = older.sifrGD;
+    if (missing & AE_REQUEST_BINNING_GAIN) inverseBinningGain = older.inverseBinningGain;
+    if (missing & AE_REQUEST_PROJECTOR) projector = older.projector;
+    if (missing & AE_REQUEST_INFRARED) infrared = older.infrared;
+    request |= older.request;
+}

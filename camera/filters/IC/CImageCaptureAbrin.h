@@ -1,0 +1,601 @@
+#pragma once
+// The capture filter of one camera, as far as it is the same in every generation of the chip. It
+// owns the sensor and what is built in with it, turns their interrupts into events of the machine
+// "IC", and posts each frame with its metadata.
+//
+// Everything runs on one task, the filter's or its wrapper's, unless it is said otherwise. The
+// headings below name the files in core/ that have the bodies.
+
+#include "camera/records/notification.h"
+#include "camera/bases/CICBase.h"
+#include "camera/common/SysUtil.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/devices/CIndicatorLED.h"
+#include "camera/bases/HeldBuffer.h"
+#include "camera/filters/IC/commands/table.h"
+#include "camera/filters/IC/machines.h"
+#include "camera/filters/IC/state.h"
+#include "camera/records/channels.h"
+#include "camera/records/frame_info.h"
+#include "pellum/port/port.h"
+
+class CAutoFocusDevice;
+class CDMADrv;
+class CLPDPFISKE;
+class CLensController;
+class CMipiCsi2;
+class CNVStorage;
+class CNVStorageSection;
+class COisDevice;
+class CSensorInterface;
+class CSensorTuningParam;
+class CStrobeDriver;
+struct sSensorProbe;
+enum eDeviceI2CUpdateType : std::uint32_t;
+
+enum eDeviceType : std::uint32_t {
+    DEVICE_I2C,
+    DEVICE_MIPI,
+    DEVICE_SIF,
+    DEVICE_DMA_IN,
+    DEVICE_DMA_OUT,
+    DEVICE_SENSOR,
+    DEVICE_FOCUS,
+    DEVICE_STROBE,
+    DEVICE_LPDP,
+    DEVICE_THUMB_DMA_OUT,
+};
+
+class CImageCaptureAbrin : public CICBase {
+  public:
+    using u8 = ic::u8;
+    using u16 = ic::u16;
+    using u32 = ic::u32;
+    using u64 = ic::u64;
+
+    CImageCaptureAbrin(const char* name, CObject* parent, int priority, std::size_t channel);
+    ~CImageCaptureAbrin() override;
+
+    // --- lifecycle.cpp ---
+    void Run() override; ///< gives the filter a task of its own
+    /// For the task that will wait for them; they are its object's from then on.
+    std::span<const SEMA> SignalsHandOver();
+    void SetupExecute() override;
+    void TearDownExecute() override;
+    void Stopped() override;
+    int BufferPool(std::size_t pin, CBufferPool* pool) override;
+    void ChannelReset() override; ///< from another task
+    void LensControllerSet(CLensController* controller) override { hLensController = controller; }
+    sCICDevices DevicesGet() const override { return {hAutoFocus, hOis, hSensor, nullptr}; }
+
+    // --- signals.cpp, inputs.cpp, commands/table.cpp, debug.cpp ---
+    int SignalProcessor(SEMA semaphore) override; ///< -1: it isn't this filter's
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
+    void DataProcessor(std::size_t pin, std::size_t size, void* data) override;
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
+                     void* arguments) override;
+    using CObject::Info;
+    int Info() const override;
+    void DMAInfo(std::size_t level) const override;
+    std::uint64_t SpecialFn(u64 a, u64 b, u64 c, u64 d) override;
+
+    // --- discovery.cpp ---
+    void AttachDevice(eDeviceType type, CDeviceDriver* driver);
+    std::size_t SensorDiscover(); ///< answers its place in the probe list
+
+    static inline std::array<std::size_t, ISP_CAMERA_CHANNEL_TOT> sensorDiscoverIndex,
+        fakeSensorDiscoverIndex, autoFocusDiscoverIndex, strobeDiscoverIndex,
+        nvStorageDiscoverIndex, ledDiscoverIndex;
+    static inline std::array<u32, ISP_CAMERA_CHANNEL_TOT> setfileMainVersion, setfileSubVersion;
+
+  protected:
+    friend class CImageCaptureWrapper;
+    using Event = ic::Event;
+    using State = ic::State;
+
+    // --- what a generation of the chip adds ---
+    virtual void InstallDevices() = 0;
+    virtual void InterruptsRegister() = 0;
+    /// `which` is a sensor interface, or commonInterrupts.
+    virtual void InterruptsControl(bool disable, int which) = 0;
+    static constexpr int commonInterrupts = -1;
+    virtual void InterruptsUnregister() = 0;
+    /// Takes a buffer and points the DMA at it. False: there is none.
+    virtual bool RawBufferRequest(bool fallback) = 0;
+    virtual bool SensorInterfaceGo() = 0; ///< false: too late for the next frame
+    virtual void SensorInterfaceUnArm() = 0;
+    virtual bool CheckBusySource() = 0;
+    virtual void VisionResizeSetup() = 0;
+    virtual void SifCompressedSizeProcess(CBuffer* hostMetaData) = 0;
+    virtual void InitSifrBuffer() = 0;
+    virtual u32 RawHeightGet(u32 height) = 0;
+    virtual void GetThumbOutputDMA() = 0;
+
+    // --- lifecycle.cpp ---
+    void CommonInitialization();
+    void Initialization();
+    void DeInitialization();
+    void FSMPowerUp();
+    void FSMReset();
+    void FSMTearDown();
+    void PendingControlFlush();
+    void SensorPowerOn();
+    void SensorPowerOff();
+    void SensorBootStart();
+    static void SensorBootTask();
+    /// For the destructor of a filter that has a task of its own.
+    void Retire();
+
+    // --- discovery.cpp ---
+    void DevicesDiscover();
+    void SensorAdopt(const sSensorProbe& probe);
+    void TuningInstall(CSensorTuningParam* (*create)(const char*, CObject*));
+    u8 ModuleConfigGet() const;
+    void ModuleDataMap();
+    void InstallFakeSensor(u32 mode);
+    void AutoFocusDiscover();
+    void StrobeDiscover();
+    void NVStorageDiscover();
+    void ProcessNVStorage();
+    void ModuleAnnounce();
+
+    // --- start.cpp ---
+    void CaptureStartProcess();
+    void StreamingStartProcess();
+    void FSMStart();
+    void CaptureDataStart(u32 settleAdjust, bool restart);
+    static void CapturePrepTask();
+    /// On the task "Capture_start", unless it is a restart.
+    virtual void CaptureDataStartExecute(u32 settleAdjust, bool restart);
+    void SensorProgram();
+    void ReceiverPrepare();
+    void ReceiverStart(u32 settleAdjust);
+    void StartFrameRateSet();
+    void StartExposureSet();
+    void StartExposureRestore();
+    void StartSifrSet();
+    void BlackLevelStart();
+    void StartStreaming();
+    virtual void StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain);
+    void StartStreamingSlaveVUpdate(u32 rate);
+    int StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain);
+    void StreamingAnnounce(int result);
+    void SidebandConfigure(bool on);
+    void WatchdogStart(u32 frames);
+
+    // --- stop.cpp ---
+    void CaptureStopProcess();
+    void FSMEventStopInIdle();
+    void FSMStopping();
+    void FSMStoppedOTF();
+    void FSMStopStreaming();
+    void FSMEventStoppingFocusSettled();
+    void FSMEventStoppingAckReady();
+    void FSMStopped();
+    void FSMAbort();
+    void LensPark();
+    void StopAtOnce();
+    virtual void CaptureDataStop(bool keepQuadraState);
+    void RawDMADisable();
+    bool IsStopping() const;
+    bool IsStopped() const { return hFSM.In(State::OFF, State::DEFAULT, State::STOPPED); }
+    // Recovery.
+    void MipiErrorRecovery();
+    void OutOfSyncErrorRecoverStart();
+    void Restart();
+    void FSMEventMipiRecovery();
+    void FSMEventFrameDoneTimeout();
+    bool RecoveryEnabled() const { return (options.recoveryMask & 0xF) != 0; }
+
+    // --- signals.cpp, pause.cpp ---
+    void Signal(ic::Signal signal) const { pellum::port::signal(semaArray[signal]); }
+    virtual void SignalProcess(ic::Signal signal);
+    /// These two are for interrupts, too.
+    void FrameStartStamp(u64 timeCode);
+    void FrameEndStamp();
+    void FrameStarted();
+    void FrameEnded();
+    void SifErrorProcess();
+    void AxiErrorProcess();
+    void WatchdogExpired();
+    void Notify(eNotificationId id);
+    void PauseRequest(bool pause);
+    void PauseStep();
+    void PauseWaitOut();
+    void UpdateCoolDownState();
+
+    // --- inputs.cpp ---
+    void AwbControl(const sAWBMetaData& result);
+
+    // --- debug.cpp ---
+    void DebugHalt();
+    void GenerateFakeMipiError(u32 count);
+
+    // --- frame.cpp ---
+    void FSMProcessOneFrame() { NewFrameProcessing(StreamingMode()); }
+    virtual void NewFrameProcessing(eStreamingMode mode);
+    void FrameDescribe();
+    void DMAModeGo();
+    void SifDMAModeGo();
+    void OTFModeGo();
+    void DMAOTFModeGo();
+    void StandbyModeGo();
+    void SkipOneFrameGo();
+    void ReadyToArm(bool dma);
+    void FSMEventAckReady() { ReadyToArm(false); }
+    void FSMEventAckReadyDMA() { ReadyToArm(true); }
+    void FSMEventAckReadyMIPIError() { SensorInterfaceGo(); }
+    void FSMRisingVsync();
+    void ProcessAtSOF();
+    void OneFrameDone();
+    void FrameDeliver(const HeldBuffer& metaData);
+    void SplitPDDescribe(sMetaData& meta);
+    void BuffersRelease();
+
+    // --- delivery.cpp ---
+    /// False: the pipe is full. An output that isn't bound takes everything.
+    bool Post(eCICOutput pin, std::initializer_list<CBuffer*> buffers, bool withFrameInfo = true);
+    bool PostData(CPipe* pipe, const void* data, std::size_t size);
+    /// Posts, and waits until the receiver has set itself up for the frame. False: not in time.
+    bool HandShake(eCICOutput pin, std::initializer_list<CBuffer*> buffers, int ticks,
+                   const char* who);
+    void CaptureDataSend(CBuffer* metaDataBuf);
+    void ShadingSend(CBuffer* metaDataBuf);
+    void CaptureDataSend2Stat();
+    void CaptureDataSend2AFEProc();
+
+    // --- metadata.cpp, host_metadata.cpp ---
+    void MetaBufferGet();
+    void MetaDefaultsSet(sMetaData& meta);
+    void MetaRefresh(sMetaData& meta);
+    void MetaBufferRelease();
+    /// The record of the frame that the sensor sends now, or next.
+    sMetaData* FrameSetting() const;
+    HostLayout DefaultLayout() const;
+    void HostMetadataSectionInit();
+    bool HostLayoutSet(const HostLayout& layout);
+    void MiscBufferRequest();
+    void UpdateHostMetaData(CBuffer* hostBuffer);
+    void HostInputFill(sCIspMetaDataSharedInput& input, const sMetaData& meta);
+    void HostGeometryFill(sCIspMetaDataSharedInput& input, const sMetaData& meta);
+    void HostStrobeFill(sCIspMetaDataSharedInput& input, const sMetaData& meta);
+    void Host3AFill(const HostBlock& block, const sMetaData& meta);
+    void HostSifrFill(const HostBlock& block, const sMetaData& meta);
+    void HostExtrasFill(const HostBlock& block);
+    u32 SensorConfigMode(u32 index) const;
+
+    // --- geometry.cpp ---
+    void CaptureDataReset();
+    void InitProcWindow(u16 width, u16 height);
+    void CaptureDataConfig();
+    void SifBinParamGet(u32* sifBinH, u32* sifBinV);
+    bool ZoomIsValid(const sZoomParam& request) const;
+    void ProcessZoomUpdate(const sZoomParam& request);
+    void ZoomApply(const sZoomParam& request);
+    void UpdateZoomParam();
+    void SensorCropApply();
+    void SensorWindowSet(const sBTRect& crop, bool overwrite);
+    void UpdateProcWindow();
+    void ComputeCameraCalData();
+
+    // --- black_level.cpp ---
+    void ComputeBLC();
+    std::int32_t BlackLevelMeasure(sMetaData& meta);
+    int BlackLevelAdjustment() const;
+    void HDRSlinCurveUpdate(const sSensorHDRInfo& info);
+
+    // --- exposure.cpp: what the sensor can do of a result ---
+    void AeControl(const sAEMetaDataExt& result);
+    bool AeResultIsValid(const sAEMetaDataExt& result) const;
+    void AeControlRegular(const sAEMetaDataExt& result);
+    void AeControlSequence(const sAEMetaDataExt& result);
+    bool AeContextSwitch(const sAEMetaDataExt& result);
+    void AeAdjust(sAEMetaDataExt& ae);
+    void AeHostReport(const sAEMetaData& ae);
+    const EITUpdateParams* BracketFrames(const sAEMetaDataExt& result) const;
+    void GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& result, std::size_t frame);
+    void SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData& from, u16 flags);
+    void AdjustExposure(sAEMetaData& ae, bool keepEIT);
+    u32 AdjustExposure(u32 exposure, u32 frameLength, bool splitPD = false);
+    void AdjustExposureHelper(u32& exposure, u16& gA, u32 frameLength, bool keepEIT, bool splitPD);
+    void AdjustAEGains(sAEMetaData& ae);
+    void AdjustAEGainsHelper(u16& gA, u16& gD, u16& gDS, u16 minGD, float gainLimit);
+    u32 GetMinExposure(u32 configIndex);
+    u32 LongestFrame() const;
+    u32 FrameLengthFor(u32 exposure) const;
+    u32 ExposureOf(u32 microseconds) const;
+    u32 MicrosecondsOf(u32 exposure) const;
+    u32 FrameRateOf(u32 frameLength) const;
+    void CaptureRequestProcess();
+
+    // --- updates.cpp: when it is written ---
+    virtual void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force);
+    void RedundantRequestsDrop(sAEMetaDataExt& ae) const;
+    void IntermediateGainPlace(sUpdateRow& row, const sAEMetaData& ae);
+    void AEUpdateTrigger(bool risingEdge);
+    bool RowWrite(const sUpdateRow& row);
+    int ExposureWrite(const sUpdateRow& row);
+    void ProjectorWrite(const sUpdateRow::Projector& unit);
+    void RowRecord(const sUpdateRow& row);
+    void MetaRecord(const sUpdateRow::Meta& unit);
+    void ExposureRecord(const sUpdateRow::Exposure& unit);
+    void SlipRecord();
+    /// Any task that writes to the sensor asks through the bus.
+    static u32 GetVBlankMargin(void* filter, eDeviceI2CUpdateType type);
+
+    // --- infrared.cpp: a sequence of exposures and patterns that repeats ---
+    void AeControlRepeatIREnque(const sAEMetaDataIR& result);
+    void AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& ir);
+    void AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir);
+    void AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir);
+    void AERepeatingIRLeadingEntries(const sAEMetaDataIR& ir, bool cancel);
+
+    // --- focus.cpp, focus_moves.cpp ---
+    void AfControl(const sAFMetaData& result);
+    void FocusPositionUpdate(u16 position);
+    void FocusStart();
+    void ProcessAFSensitiveUpdate(ic::sTimeSensitiveUpdate update);
+    u32 FocusDelayCount(const ic::sTimeSensitiveUpdate& update, u32 settlingTime);
+    void UpdateMetaData(const ic::sTimeSensitiveUpdate& update);
+    void UpdateAFDelayedList();
+    void FocusDescribe(sMetaData& meta);
+    void FocusInit();
+    void FocusDeinit();
+    void FocusDriverInitCheck();
+    bool FocusIsParked() const;
+    u32 StartMoveToPosition(u16 target, bool finalMove);
+    u32 PrepareToMove(bool finalMove);
+    void GetNextMove();
+    bool FocusStepAgain();
+    void FocusSettled();
+    void FocusLog(u16 from, u16 to, u32 kind, u32 microseconds);
+    void FocusTimerStart(u32 nanoseconds);
+    void FSMFocusMovement2Next();
+    void FSMFocusMovementDone();
+    void FSMFocusMovement2ParkDone();
+    void FSMFocusStandby2Inf();
+
+    // --- stabiliser.cpp ---
+    void OisStart(u32 rate);
+    void OisStop();
+    int OisLoopRateAdjust(u32 rate);
+    void FSMSOisEventProcessNext();
+    void FSMSOisEventNextDropped() { ++ois.droppedOis; }
+    void FSMSOisEventHallReady();
+    void FSMSApsEventProcessNext();
+    void FSMSApsEventNextDropped() { ++ois.droppedAps; }
+    void TriggerOisModeSwitchEnter(u32 mode) { OisModeSwitchSend(mode, true); }
+    void TriggerOisModeSwitchExit() { OisModeSwitchSend(ois.mode, false); }
+    void OisModeSwitchSend(u32 mode, bool enter);
+    void NoGelDetection();
+    void GaldrinBoostModeProcess();
+    void CameraAlignmentCalibrationDataSet(const void* data, std::size_t size);
+
+    // --- commands/ ---
+    static std::span<const ic::CommandRow> StreamCommands(), ExposureCommands(), SensorCommands(),
+        InfoCommands(), LensCommands(), LightCommands();
+    static void CommandRowsIndex();
+    void CmdProcessorCommon(const ic::CommandRow& row, void* arguments);
+    static void CmdRejected(void* filter, int result);
+    int FSMEventQueueCmd();
+    int FSMEventQueueAndExeCmd();
+    void FSMCmdMore();
+    void FSMCmdProcessor();
+    bool CmdRunOne();
+    /// Keeps the current command's sender waiting, if he does, until Answer() with the same reason.
+    void Hold(ic::Awaited reason);
+    void Answer(ic::Awaited reason);
+    u32 PropertyAccess(u32 id, u32 value, bool write);
+    void HostSectionToggle(u32 section);
+    void SensorBusSelect(u32 bus);
+    void FrameSkippingSet(u32 interval);
+    void OisFudgeFactorSet(float factor);
+    void ProjectorControlWordSet(u32 word);
+    /// False: the command is refused.
+    bool ConfigurationRequire(u32 index);
+    void DeviceResetByType(u32 type);
+    void CmdConfigurationSet(u32 index);
+    void CmdCaptureConfig(u16 width, u16 height, sBTRect crop, u16 secondWidth, u16 secondHeight);
+    void CmdStreamingModeSet(eStreamingMode mode);
+    void CmdSifConfig(eFEPixelFormat format, eFEPixelPackType pack, u32 compand, bool compressed);
+    void CmdProcWindowSizeSet(eProcWindow window, const sBTRect* region, const sRectSize* size);
+    void CmdCapturePrepare(eCICStillCapturePrepareType type);
+    void CmdExposureTimeSet(u32 time);
+    void CmdGainSet(const char* name, eAERequest which, u16 gain);
+    void CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode);
+    void CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag);
+    void ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
+                             const ProjectorMode* mode);
+    void HdrRatioSet(u16 ratio);
+    bool ManualUpdateAllowed(const char* name);
+    sAEMetaDataExt& ManualUpdateBegin();
+    void ManualUpdateEnd(u16 request);
+    void ConfigurationDescribe(u32 index, eContextSwitchConfiguration context,
+                               sCICConfigurationGet& answer);
+    void HwInfoFill(sCICHwInfo& info, bool strobeSerialNumber);
+    std::uint64_t NVMRead(eCICDevice device, u8* data, u64 offset, u64 length, bool reload);
+    std::array<CNVStorageSection*, 5> NVSections() const;
+    void BusTransfer(sCICBusTransfer& transfer, bool write);
+    void ProjectorTemperatureRead(sCICProjectorTemp& answer);
+    void SoftLandingSet(const sCICFocusSoftLandingConfig& config);
+    void ProjectorRequestProcess(u32 request, u32 parameter, u32* r1, u32* r2, u32* r3, u64 word);
+    void TorchOn(u32 level);
+    void TorchOff();
+
+    // --- hooks.cpp: projectors, replay, reprocessing, the switch of contexts ---
+    void ProjectorInit();
+    void ProjectorFrameStart();
+    void ProjectorReset();
+    void ProjectorRelease();
+    void ProjectorStart();
+    void ProjectorStop(bool final);
+    void ProjectorPowerOn();
+    void ProjectorPowerOff();
+    void ProjectorTimerStart();
+    void ProjectorTimerExpired();
+    void ProjectorErrorProcess();
+    void ProjectorDeviceControl(bool on, u32 reason);
+    void ProjectorMetaUpdate(bool atStart);
+    void ProjectorQuentiSignal(u32 value, u32 kind);
+    void ProjectorLUTUpdate(const ProjectorMode& mode, u32 index, u32 value);
+    void ProjectorSeqCreate();
+    void ProjectorScriptEnable();
+    void CmdProjectorScriptSet(u32 size, u32 address);
+    void ProjectorSafetyQuery(u32* r1, u32* r2, u32* r3, u64 word);
+    void PDESafetyUpdate(u32 first, u32 second, u64 third);
+    void CmdReplay(const char* input, std::size_t frames, bool wait, eReplayInputOption option,
+                   const char* metadata, CBuffer* raw, CBuffer* hostMetaData);
+    void ReplayStart();
+    void ReplayStop();
+    void ReplayFrameMetaInputSetup();
+    void ReplayFrameRawInputSetup();
+    bool ReplayFrameTrigger();
+    void ReplayFrameDone();
+    void RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CBuffer* extra);
+    void RawProcessingDone();
+    void FSMSifDMAInGO();
+    void ContextSwitchParamsSet(const sAEMetaDataExt& ae);
+    void OisSafeControllerSelect();
+    bool MotionMetaDataUpdate(const CBuffer& motion, sMotionSample& sample);
+
+    eStreamingMode StreamingMode() const { return static_cast<eStreamingMode>(config.format.path); }
+    bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }
+    /// From the start command until the sensor has stopped.
+    bool IsCapturing() const { return captureStartState != ic::Progress::none; }
+    bool IsReplaying() const { return replay.numFrames != 0; }
+    bool HasProjector() const;   ///< of structured light
+    bool HasTofProjector() const;
+    bool HasFlash() const { return hStrobe != nullptr && !HasProjector(); }
+    bool IsInfrared() const { return HasProjector(); }
+    /// Rows of exposure are written at both edges of a frame.
+    bool TriggersAtFrameStart() const { return HasProjector() || channel == 2; }
+    bool IsSifrOn() const { return hSensor->IsSifrOnGet(config.index); }
+    const sSensorModeConfig& SensorConfig() const { return *hSensor->ConfigGet(config.index); }
+    u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }
+
+    static const sCFSMElem icFSMDefinition[], icFSMDefinitionFocus[], icFSMDefinitionOIS[],
+        icFSMDefinitionAPS[];
+
+    const std::size_t channel;
+    std::size_t sifIndex = channel;
+
+    // Devices; each may be null. Those of the module are the filter's children.
+    CSMBusController* hI2C = nullptr;
+    CMipiCsi2* hMipiDrv = nullptr;
+    CLPDPFISKE* hLPDP = nullptr;
+    CSensorInterface* hSif = nullptr;
+    CDMADrv *hDMAIn = nullptr, *hDMAOut = nullptr, *hThumbDMAOut = nullptr;
+    CImageSensor *hSensor = nullptr, *hDetectedSensor = nullptr, *hDummySensor = nullptr;
+    CSensorTuningParam* hSensorTuning = nullptr;
+    CAutoFocusDevice *hAutoFocus = nullptr, *hDetectedFocus = nullptr;
+    COisDevice *hOis = nullptr, *hDetectedOis = nullptr;
+    CStrobeDriver* hStrobe = nullptr;
+    CIndicatorLED* hLED = nullptr;
+    CNVStorage* hNVStorage = nullptr;
+    CNVStorageSerialNumber* hNVStorageSerialNumber = nullptr;
+    CNVStorageColorCal* hNVStorageColorCal = nullptr;
+    CNVStorageLscCal* hNVStorageLscCal = nullptr;
+    CNVStorageDpc* hNVStorageDpc = nullptr;
+    CNVStorageSection* hNVStorageDisplayAlsCal = nullptr;
+    CLensController* hLensController = nullptr;
+    sCImageSensorInfo sensorInfo = {};
+    struct {
+        bool flags[3];
+        eSensorType type;
+    } basicInfo = {};
+    /// A host's copy of the module's memory, for as long as the sensor lives.
+    std::span<const std::byte> moduleData;
+    bool discovered = false, initialised = false;
+    bool busesDetached = false; ///< the module's devices talk to nobody
+
+    std::array<SEMA, ic::signalCount> semaArray = {};
+    bool signalsHandedOver = false;
+    pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr;
+    CISPTimer* errorTimer = nullptr; ///< makes errors up
+    bool watchdogRuns = false;
+    u32 frameDoneTimeoutFrames = 4;
+
+    ic::Machine<State, Event> hFSM;
+    ic::Machine<ic::FocusState, ic::FocusEvent> hFSMFocus;
+    ic::Machine<ic::OisState, ic::OisEvent> hFSMOis;
+    ic::Machine<ic::ApsState, ic::ApsEvent> hFSMAps;
+    ic::Machine<ic::FlashState, ic::FlashEvent> hFSMFlash;
+    ic::Machine<ic::SwitchState, ic::SwitchEvent> hFSMContextSwitch;
+    ic::Machine<ic::ContextState, ic::ContextEvent> hFSMContexts;
+
+    // Commands that wait for a frame's end, and those that wait for the trigger first.
+    CPool msgPool{12, sizeof(sEntry), alignof(sEntry)};
+    CMsgQueue cmdQueue{&msgPool, this, 8}, heldQueue{&msgPool, this, 8};
+    sEntry* pendingCmd = nullptr; ///< on its way into one of them
+    sEntry* awaitedCmd = nullptr; ///< whose sender waits until it has run
+    bool senderWaits = false;     ///< for the current command
+    ic::Awaited awaited = ic::Awaited::nothing;
+
+    ic::Progress captureStartState = ic::Progress::none, sensorBootState = ic::Progress::none;
+    struct {
+        u32 settleAdjust;
+        bool restart;
+    } startArguments = {};
+    bool streamingStartPending = false;
+    bool streaming = false;
+    u64 streamingStartTime = 0;
+    u32 streams = ic::STREAM_IMAGE; ///< ic::Stream, and in bits 0-2 the side bands
+    u32 frameRate = 0, currentFrameRate = 1; ///< as asked for, and as the sensor runs
+    u32 errorRecoveryCount = 0, recoveryFrameCountdown = 0;
+
+    // The frame in flight.
+    HeldBuffer pCapturedFrame, pSifrCapturedFrame, pSensorNonImageData;
+    HeldBuffer pHostMetaDataBuf, statOutBuffer0, statOutBuffer1;
+    u32 rawStride = 0;
+    struct {
+        u32 frameCount;
+        u64 timestamp;
+    } capturedFrame = {}; ///< the last that has ended; the next may start before the task is done with it
+    sFrameExtraInfo frameInfo = {};
+    bool frameSent = false, forceStandby = false;
+    u32 lastStartedFrame = ic::none32; ///< that the task has seen
+    u32 newFrameCounter = 0, framesToSkip = 0;
+    u32 droppedFrames = 0, droppedMessages = 0; ///< the second: to statistics and tone
+    u64 framePeriodTicks = 0;
+    bool splitPDEnable = false;
+    float sensorTemperature = 0;
+
+    /// The record of the next frame; null unless capture runs. It lies in pMetaDataBuf, or in
+    /// spareSetting while the pool is empty.
+    sMetaData* currSetting = nullptr;
+    HeldBuffer pMetaDataBuf, pMetaDataBufPrev; ///< the second is the armed frame's
+    sMetaData spareSetting = {};
+    HostLayout metaDataParam;
+    HeldBuffer pReprocessHostMeta; ///< waits for the exposure that a frame is processed anew with
+
+    // The latest that other filters have sent.
+    HeldBuffer lscBuffer, lscBufferSent, ltmBuffer, currSettingHRLTM, awbBuffer;
+    bool lscPending = false, lscForwarded = false;
+    u32 lscCounter = 0, ltmCounter = 0;
+
+    ic::Config config;
+    ic::StartValues start;
+    ic::FrameClock clock;
+    ic::Errors errors;
+    ic::StreamPause pause = {};
+    ic::Zoom zoom;
+    ic::Exposure exposure;
+    ic::BlackLevel blc;
+    ic::Focus focus;
+    ic::Stabiliser ois;
+    ic::Flash flash;
+    ic::Projector projector;
+    ic::Replay replay;
+    ic::Options options;
+    ic::Sync sync;
+
+    static constexpr std::size_t CISP_CAMERA_CONFIG_MODE_TOTAL = 13;
+    /// By the sensor's mode: four words of its noise, and two of its ISO.
+    std::array<std::array<u32, 6>, CISP_CAMERA_CONFIG_MODE_TOTAL> sensorCharacterizationParams = {};
+    std::optional<sCameraCalibrationData> cameraCalData;
+    std::array<double, 2> intrinsicsPPCurrentConfig = {};
+
+    static inline std::array<const ic::CommandRow*, 214> commandRows; ///< by opcode
+    static inline char fwVersion[32], fwLinkedTime[32], fwToolChain[32], fwRepositories[128];
+};

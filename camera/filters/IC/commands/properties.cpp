@@ -1,0 +1,171 @@
+// The filter's properties: words by number, for the host's tools. One that can't be read answers 0.
+
+#include "camera/filters/IC/core/common.h"
+
+#include "camera/records/stabiliser_calibration.h"
+
+namespace {
+
+struct Property {
+    ic::u32 id;
+    ic::u32 (*read)(ic::IC&, ic::u32 value);
+    void (*write)(ic::IC&, ic::u32 value);
+};
+
+} // namespace
+
+// Both have the filter as `ic`, and the request's word as `value`.
+#define READ(...) [](ic::IC& ic, [[maybe_unused]] u32 value) { return static_cast<u32>(__VA_ARGS__); }
+#define WRITE(...) []([[maybe_unused]] ic::IC& ic, [[maybe_unused]] u32 value) { __VA_ARGS__; }
+#define WORD(id, word) {id, READ(ic.word), WRITE(ic.word = static_cast<std::remove_reference_t<decltype(ic.word)>>(value))}
+#define DEVICE(id, device, ...) {id, nullptr, WRITE(if (ic.device != nullptr) ic.device->__VA_ARGS__)}
+
+ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
+    constexpr u32 proximityOffset = 1020;
+    // clang-format off
+    static constexpr Property properties[] = {
+        // The stream.
+        WORD(0x500, options.recoveryMask),
+        {0x501, nullptr, WRITE(ic.GenerateFakeMipiError(value))},
+        {0x502, READ(value < CISP_META_DATA_TOT && ic.metaDataParam[value].enabled), WRITE(ic.HostSectionToggle(value))},
+        {0x50E, nullptr, WRITE(ic.HostLayoutSet(ic.DefaultLayout()))},
+        {0x509, READ(ic.sync.frameSkippingInterval), WRITE(ic.FrameSkippingSet(value))},
+        WORD(0x50C, options.debugHalt),
+        {0x530, READ(ic.options.statInterval), WRITE(ic.options.statInterval = std::max(value, 1u))},
+        {0x532, nullptr, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
+                                                                : ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES))},
+        WORD(0x53A, options.exposureMatch[0]),
+        WORD(0x53B, options.exposureMatch[1]),
+        {0x53C, READ(ic.start.keepExposureOnRestart), WRITE(ic.start.savedExposureValid &= ic.start.keepExposureOnRestart = value != 0)},
+        {0x541, nullptr, WRITE(ic.DeviceResetByType(value))},
+        WORD(0x571, options.sifrMode),
+        WORD(0x572, zoom.sensorCropChanged),
+        {0x580, READ(ic.options.testRequest), WRITE(ic.SpecialFn(2, value, 0, 0))},
+        WORD(0x5A0, options.reportErrors),
+        WORD(0x5C0, options.visionRawResize),
+        WORD(0x507, options.stored[0]), WORD(0x521, options.stored[1]), WORD(0x528, options.stored[2]),
+        WORD(0x542, options.stored[3]), WORD(0x543, options.stored[4]), WORD(0x551, options.stored[5]),
+        WORD(0x5C2, options.stored[6]),
+        {0x5A6, nullptr, WRITE()},
+
+        // The sensor and its link.
+        {0x504, READ(ic.hSensor != nullptr ? ic.hSensor->HdrRatioGet() : 0), WRITE(ic.HdrRatioSet(ic::gain16(value)))},
+        {0x570, READ(ic.hSensor != nullptr ? ic.hSensor->SifrSkipRatioGet() : 0), WRITE(if (ic.hSensor) ic.hSensor->SifrSkipRatioSet(value))},
+        DEVICE(0x537, hSensor, SyncDelaySet(value)),
+        DEVICE(0x539, hSensor, TemperatureForcedSet(value != 0)),
+        DEVICE(0x540, hSensor, SyncModeSet(value)),
+        DEVICE(0x70F, hSensor, SidebandDisable(value)),
+        DEVICE(0x50A, hLPDP, PHYExternalFilterEnable(value != 0)),
+        DEVICE(0x50D, hLPDP, LaneMarkingSet(value != 0)),
+        {0x599, READ(ic.options.sensorBus), WRITE(ic.SensorBusSelect(value))},
+        {0x5B0, nullptr, WRITE(ic.InstallFakeSensor(value))},
+
+        // The lens.
+        {0x516, nullptr, WRITE(ic.OisFudgeFactorSet(static_cast<float>(value) / 256))},
+        WORD(0x526, ois.noGelThreshold),
+        WORD(0x527, ois.noGelFrameLimit),
+        WORD(0x5C1, focus.ringingControl),
+        DEVICE(0x552, hAutoFocus, VelOLTuningSet(0, static_cast<float>(static_cast<int>(value)) / 256)),
+        DEVICE(0x553, hAutoFocus, VelOLTuningSet(1, static_cast<float>(static_cast<int>(value)) / 256)),
+        DEVICE(0x559, hAutoFocus, VelOLTuningSet(2, static_cast<float>(static_cast<int>(value)) / 256)),
+        DEVICE(0x558, hAutoFocus, VelOLEnable(value != 0)),
+        DEVICE(0x71A, hAutoFocus, FocusARCControlSet(value)),
+        DEVICE(0x71B, hAutoFocus, FocusDACLimitingEnable(value != 0)),
+        DEVICE(0x71C, hAutoFocus, FocusISRCEnableSet(value != 0)),
+        DEVICE(0x71D, hAutoFocus, FocusEnable((value & 0xFFFF) != 0, static_cast<u16>(value >> 16))),
+        DEVICE(0x735, hAutoFocus, FocusMacroLimitingMode(value)),
+
+        // Flash and projector.
+        {0x3000, READ(ic.hStrobe != nullptr ? ic.hStrobe->DebugEntryGet() : 0), WRITE(if (ic.hStrobe) ic.hStrobe->SetDebugEntry(value))},
+        DEVICE(0x3101, hStrobe, LedEnableSet(value != 0)),
+        DEVICE(0x3102, hStrobe, StrobeOverrideASet(value)),
+        DEVICE(0x3103, hStrobe, StrobeOverrideBSet(value)),
+        DEVICE(0x3104, hStrobe, LEDMainFlashCurrentLimitSet(0, static_cast<u16>(value))),
+        DEVICE(0x3105, hStrobe, LEDPreFlashCurrentLimitSet(0, static_cast<u16>(value))),
+        DEVICE(0x3106, hStrobe, LEDTorchCurrentLimitSet(0, static_cast<u16>(value))),
+        DEVICE(0x3107, hStrobe, LEDFlashlightCurrentLimitSet(0, static_cast<u16>(value))),
+        DEVICE(0x3108, hStrobe, StrobeOverrideCSet(value)),
+        WORD(0x5A1, projector.errorWord),
+        {0x5A2, READ(ic.projector.controlWord), WRITE(ic.ProjectorControlWordSet(value))},
+        {0x5A3, READ(ic.projector.proximityWindow - proximityOffset), WRITE(ic.projector.proximityWindow = value + proximityOffset)},
+        WORD(0x5A4, projector.patternIndex),
+        {0x731, nullptr, WRITE(if (value != 0) ic.ProjectorScriptEnable())},
+
+        // Frames from memory.
+        WORD(0x503, replay.inputSource),
+        {0x53E, nullptr, WRITE(ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr))},
+        WORD(0x53F, replay.option),
+        WORD(0x573, replay.optionWord),
+    };
+    // clang-format on
+    const Property* const property = std::ranges::find(properties, id, &Property::id);
+    if (property == std::end(properties))
+        CAMERA_REFUSE("Property not supported: 0x%x\n", id);
+    else if (write)
+        property->write(*this, request);
+    else if (property->read != nullptr)
+        return property->read(*this, request);
+    return 0;
+}
+
+#undef READ
+#undef WRITE
+#undef WORD
+#undef DEVICE
+
+void CImageCaptureAbrin::HostSectionToggle(u32 section) {
+    if (section >= CISP_META_DATA_TOT) return;
+    HostLayout layout = metaDataParam;
+    if (section <= CISP_META_DATA_OUTPUT || !layout.enable(section, !layout[section].enabled))
+        return CAMERA_REFUSE("%s: section %u of the metadata can't be switched", NameGet(), section);
+    HostLayoutSet(layout);
+}
+
+/// A projector skips frames by its choice of pattern.
+void CImageCaptureAbrin::FrameSkippingSet(u32 interval) {
+    if (HasProjector() && interval != 0) {
+        projector.patternIndex = static_cast<u8>(interval - 1);
+        return;
+    }
+    sync.skipCounter = 0;
+    sync.frameSkippingInterval = sync.defaultInterval = static_cast<u16>(interval);
+}
+
+void CImageCaptureAbrin::DeviceResetByType(u32 type) {
+    constexpr u32 powerSupply = 10;
+    CDeviceDriver* const device = type == DEVICE_I2C    ? static_cast<CDeviceDriver*>(hI2C)
+                                  : type == DEVICE_MIPI ? static_cast<CDeviceDriver*>(hMipiDrv)
+                                  : type == DEVICE_LPDP ? static_cast<CDeviceDriver*>(hLPDP)
+                                  : type == powerSupply ? static_cast<CDeviceDriver*>(CPowerSupply::instance)
+                                                        : nullptr;
+    if (device != nullptr) device->Reset();
+    if (type == DEVICE_STROBE && HasProjector()) hStrobe->Resume();
+    if (type == DEVICE_SENSOR && hSensor != nullptr && sensorInfo.boot == 1 && hSensor->IsBootRequired()) {
+        hSensor->Reset();
+        SensorBootStart();
+    }
+}
+
+void CImageCaptureAbrin::SensorBusSelect(u32 bus) {
+    constexpr u32 detached = 0xFFFF;
+    if ((bus != detached && bus >= ISP_SMB_CHANNEL_TOT) || IsCapturing())
+        return CAMERA_REFUSE("%s: bus %u can't be chosen", NameGet(), bus);
+    options.sensorBus = bus;
+    if (hSensor == nullptr) return;
+    if (bus == detached) return hSensor->IOControllerSet(CSystemConfigurator::Instance()->DummyInstanceGet());
+    hSensor->IOControllerRestore();
+    if (CSMBusController* const controller = CSystemConfigurator::Instance()->SMBInstanceGet(bus)) hI2C = controller;
+}
+
+void CImageCaptureAbrin::OisFudgeFactorSet(float factor) {
+    sOisCalData calibration = {};
+    if (hSensor != nullptr && hSensor->OisCalFudgeFactorSet(factor) == 0 && hSensor->OisCalDataGet(&calibration) == 0 && hOis != nullptr)
+        hOis->OisCalibrationDataSet(&calibration);
+}
+
+void CImageCaptureAbrin::ProjectorControlWordSet(u32 word) {
+    constexpr u32 torchOn = 4, torchOff = 5;
+    if (!HasProjector()) word &= ~projector.torchBit;
+    if ((std::exchange(projector.controlWord, word) ^ word) & projector.torchBit && HasProjector())
+        hStrobe->LEDTorchControl(word & projector.torchBit ? torchOn : torchOff);
+}

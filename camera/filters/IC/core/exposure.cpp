@@ -1,0 +1,312 @@
+// From a result of the exposure control to what the sensor can do of it. Exposures count pixel
+// clocks, frame lengths lines.
+
+#include "camera/filters/IC/core/common.h"
+
+#include "camera/records/host_sections_3a.h"
+
+namespace {
+
+constexpr ic::u16 all_gains = AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN | AE_REQUEST_SENSOR_GAIN;
+
+/// The exposure control knows one digital gain, and means the sensor's.
+void digital_gain_to_sensor(sAEMetaData& ae) {
+    ae.gainSensor = std::exchange(ae.gainDigi, ic::unity);
+    ae.sifrSensorDigitalGain = std::exchange(ae.sifrDG, ic::unity);
+}
+
+bool can_be_exposed(ic::u16 request, ic::u32 exposure, ic::u16 gain) {
+    return !(request & AE_REQUEST_EXPOSURE && exposure == 0) && !(request & AE_REQUEST_ANALOG_GAIN && gain == 0);
+}
+
+} // namespace
+
+void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
+    if (currSetting == nullptr) return;
+    TracePoint(KTRACE_EVENT_GETAEIRQ);
+    if (!AeResultIsValid(result)) {
+        PELLUM_ERROR(debugLevel_, "%s: AE result %u can't be exposed", NameGet(), result.counter);
+        return;
+    }
+    switch (result.aeMode) {
+    case AE_UPDATE_REGULAR:
+    case AE_UPDATE_SYNCHRONISED:
+    case AE_UPDATE_MANUAL: AeControlRegular(result); break;
+    case AE_UPDATE_SEQUENCE: AeControlSequence(result); break;
+    default: AeControlRepeatIREnque(result);
+    }
+    sAEMetaData& setting = currSetting->ae;
+    IC_COPY_ROWS(setting, result, flickerFreq, bracketMode);
+    IC_COPY_ROWS(setting, result, sceneBrightness, currentEIT);
+    IC_COPY_ROWS(setting, result, exposureBias, probeMode);
+    setting.gainFactor32 = result.gainFactor32;
+    setting.pdafInhibitA = result.pdafInhibitA;
+    setting.pdafInhibitB = result.pdafInhibitB;
+    setting.oneShot |= result.oneShot;
+    setting.status &= ~AE_REQUEST_FLASH;
+}
+
+/// Null: the result has none for this camera.
+const EITUpdateParams* CImageCaptureAbrin::BracketFrames(const sAEMetaDataExt& result) const {
+    if (result.bracketMode != AE_BRACKET_MODE_MULTI_CHANNEL) return result.pair.masterFrames;
+    const int count = std::clamp<int>(result.multi.channelCount, 0, CISP_AE_BRACKETING_CHANNEL_COUNT_MAX);
+    for (const auto& camera : std::span(result.multi.channels, count))
+        if (camera.channelMode == channel) return camera.frames;
+    return nullptr;
+}
+
+bool CImageCaptureAbrin::AeResultIsValid(const sAEMetaDataExt& result) const {
+    if (!result.bracketingCapture && result.aeMode != AE_UPDATE_SEQUENCE && result.aeMode != AE_UPDATE_IR_REPEAT)
+        return can_be_exposed(result.updateFlags, result.exposure, result.gainAnalog);
+    const EITUpdateParams* const frames = BracketFrames(result);
+    return frames != nullptr && result.bracketFrameCount <= AE_BRACKETING_CAPTURE_MAX &&
+           std::all_of(frames, frames + result.bracketFrameCount, [](const EITUpdateParams& frame) {
+               return can_be_exposed(frame.request, frame.exposure, frame.analogGain);
+           });
+}
+
+void CImageCaptureAbrin::AeControlSequence(const sAEMetaDataExt& result) {
+    sAEMetaDataExt& ae = exposure.update = result;
+    for (std::size_t frame = 0; frame < result.bracketFrameCount; ++frame) {
+        GetEitParams(ae, result, frame);
+        ae.counter = static_cast<u16>(result.counter + frame);
+        AeAdjust(ae);
+        AEUpdateSplitAndEnque(ae, false);
+    }
+    exposure.lastAEUpdateCounter = ae.counter;
+    exposure.lastAEUpdateRequest = ae.updateFlags;
+}
+
+void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
+    constexpr u8 modeWithoutRestore = 101;
+    sAEMetaDataExt& ae = exposure.update = result;
+    if (result.updateFlags & AE_REQUEST_FLASH) flash.aeRecord = std::to_array(result.flashRecord);
+    if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AE_UPDATED);
+    if (IsReprocessing()) {
+        AeAdjust(ae);
+        return AeHostReport(ae);
+    }
+    if (AeContextSwitch(result)) return;
+
+    const bool bracket = result.bracketingCapture;
+    const std::size_t frames = bracket ? result.bracketFrameCount : 1;
+    for (std::size_t frame = 0; frame < frames; ++frame) {
+        if (bracket) GetEitParams(ae, result, frame);
+        ae.counter = static_cast<u16>(result.counter + frame);
+        if (bracket && (frame == 0 || ae.firstBracket)) SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
+        if (bracket && frame == 0 && result.preEnqueue) {
+            AEUpdateSplitAndEnque(exposure.restore, false);
+            SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
+        }
+        AeAdjust(ae);
+        AEUpdateSplitAndEnque(ae, false);
+        if (bracket && ae.lastBracket && ae.bracketMode != modeWithoutRestore) {
+            exposure.restore.counter = static_cast<u16>(ae.counter + 1);
+            AEUpdateSplitAndEnque(exposure.restore, false);
+        }
+        AeHostReport(ae);
+    }
+    exposure.lastAEUpdateCounter = result.counter + result.bracketFrameCount;
+    exposure.lastAEUpdateRequest = ae.updateFlags;
+}
+
+/// True: the result belongs to another configuration of the sensor, and isn't queued.
+bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
+    using enum ic::ContextEvent;
+    if (!hFSMContexts.Exists()) return false;
+    if (hFSMContextSwitch.Active()) return true;
+    const bool quadra = options.quadraFullResCaptureEnable == 1;
+    if (result.contextSwitchPending) {
+        ContextSwitchParamsSet(result);
+        hFSMContexts.Post(result.contextSwitchLowLight ? CONTEXT_SWITCH_TO_LOW_LIGHT : CONTEXT_SWITCH_EXIT_LOW_LIGHT);
+        return true;
+    }
+    if (!quadra || (result.captureState != 2 && !result.bracketingCapture)) return false;
+    if (exposure.quadraFullResCaptureState != exposure.QUADRA_FULL_RES_IDLE) return true;
+    ContextSwitchParamsSet(result);
+    if (result.bracketingCapture)
+        exposure.quadraFullResCaptureState = exposure.requested;
+    else
+        hFSMContexts.Post(CONTEXT_SWITCH_TO_QUARD_FULL_RES);
+    return true;
+}
+
+void CImageCaptureAbrin::AeAdjust(sAEMetaDataExt& ae) {
+    const bool manual = ae.aeMode == AE_UPDATE_MANUAL;
+    if (!manual) {
+        digital_gain_to_sensor(ae);
+        ae.manualExposureParam = currSetting->ae.manualExposureParam;
+    }
+    AdjustExposure(ae, !manual);
+    AdjustAEGains(ae);
+    currSetting->ae.status |= ae.updateFlags;
+}
+
+/// A frame that is processed anew has waited for its exposure.
+void CImageCaptureAbrin::AeHostReport(const sAEMetaData& ae) {
+    if (auto* const host = HostBlock(pReprocessHostMeta.get()).section<sCIspMetaDataSharedAE>()) {
+        host->exposureTime = MicrosecondsOf(ae.exposure);
+        host->gainAnalog = ae.gainAnalog;
+        host->gainDigi = ae.gainDigi;
+        host->gainSensor = ae.gainSensor;
+    }
+    pReprocessHostMeta.Release();
+}
+
+void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& result, std::size_t frame) {
+    const EITUpdateParams& from = BracketFrames(result)[frame];
+    ae.updateFlags = from.request;
+    ae.vFrameSize = from.vFrameSize + hSensor->SensorExtraVBGet();
+    ae.exposure = from.exposure;
+    ae.gainAnalog = from.analogGain;
+    ae.gainDigi = from.digitalGain;
+    ae.gainSensor = ae.sifrSensorDigitalGain = ic::unity;
+    ae.currentEIT = from.currentEIT;
+    ae.gainLimit = from.gainLimit;
+    ae.splitPDOn = from.splitPDOn;
+    ae.RDOffset = from.RDOffset;
+    ae.sifrShutter = from.sifrShutter;
+    ae.sifrAG = from.sifrAG;
+    ae.sifrDG = from.sifrDG;
+    ae.sifrSkipRatio = from.sifrOn;
+    ae.sifrTurningOff = from.sifrTurningOff;
+    ae.bracketMode = from.bracketMode;
+    ae.bracketTag = from.bracketTag;
+    ae.bracketIndex = from.bracketIndex;
+    ae.firstBracket = from.firstBracket;
+    ae.lastBracket = from.lastBracket;
+    ae.bracketingExpRatio = from.bracketRatio;
+    ae.nextBracketRatio = from.nextBracketRatio;
+    ae.bracketEV = from.bracketEV;
+    ae.focusPosition = static_cast<u16>(std::clamp(currSetting->af.targetPosition + from.focusDelta, 0, 255));
+    if (from.request & AE_REQUEST_INFRARED) {
+        ae.ir.pattern = result.ir.irStrobe[frame];
+        ae.ir.subMode = result.ir.irStrobeAux[frame];
+        ae.ir.probeMode = result.ir.irStrobeAlt[frame];
+        ae.ir.index = result.ir.irIndex[frame];
+    } else if (from.request & AE_REQUEST_PROJECTOR) {
+        ae.irFrameRecords[0] = result.irFrameRecords[1 + frame];
+    }
+}
+
+/// Makes a result that brings the exposure `from` back.
+void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData& from, u16 flags) {
+    static_cast<sAEMetaData&>(saved) = from;
+    saved.aeMode = AE_UPDATE_REGULAR;
+    saved.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | all_gains | AE_REQUEST_BINNING_GAIN |
+                        (flags & (AE_REQUEST_FOCUS | AE_REQUEST_INFRARED));
+    saved.bracketingCapture = saved.firstBracket = saved.lastBracket = saved.preBracket = 0;
+    saved.bracketingExpRatio = saved.nextBracketRatio = ic::unity;
+    saved.focusPosition = currSetting->af.targetPosition;
+    saved.ir.pattern = from.strobePattern;
+    saved.ir.subMode = saved.ir.probeMode = 0;
+    saved.ir.index = -1;
+    saved.exposure = AdjustExposure(saved.exposure, saved.vFrameSize);
+}
+
+void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
+    const u32 shortest = SensorConfig().frameLength;
+    if (ae.updateFlags & AE_REQUEST_FRAME_LENGTH) ae.vFrameSize = std::clamp(ae.vFrameSize, shortest, LongestFrame());
+    const u32 lines = ae.updateFlags & AE_REQUEST_FRAME_LENGTH ? ae.vFrameSize : hSensor->TotalVGet();
+    ae.splitPDOn = ae.splitPDOn && hSensor->IsSplitPDSupported(config.index);
+    if (IsSifrOn() && ae.sifrSkipRatio != 0) {
+        ae.RDOffset = hSensor->SifrReadoutOffsetQuery(std::min(ae.RDOffset, lines));
+        AdjustExposureHelper(ae.sifrShutter, ae.sifrAG, ae.RDOffset, keepEIT, false);
+    } else {
+        ae.RDOffset = ae.sifrShutter = 0;
+    }
+    AdjustExposureHelper(ae.exposure, ae.gainAnalog, lines - std::min(ae.RDOffset, lines), keepEIT, ae.splitPDOn);
+}
+
+ic::u32 CImageCaptureAbrin::AdjustExposure(u32 wanted, u32 frameLength, bool splitPD) {
+    const u32 margin = std::min<u32>(hSensor->IntegrationMarginGet(), frameLength);
+    const u64 longest = u64{frameLength - margin} * (splitPD ? hSensor->SplitPDLineLengthGet() : SensorConfig().lineLength);
+    const u32 shutter = hSensor->SensorShutterValueQuery(static_cast<u32>(std::min<u64>(wanted, longest)));
+    return std::max(shutter, GetMinExposure(config.index));
+}
+
+void CImageCaptureAbrin::AdjustExposureHelper(u32& wanted, u16& gA, u32 frameLength, bool keepEIT, bool splitPD) {
+    if (wanted == 0) return;
+    const u32 shutter = AdjustExposure(wanted, frameLength, splitPD);
+    if (keepEIT) gA = std::max(ic::gain16(ic::rounded(u64{wanted} * gA, shutter)), ic::unity);
+    wanted = shutter;
+}
+
+/// Two exposures of one frame have the same gain in the ISP, as far as that can be.
+void CImageCaptureAbrin::AdjustAEGains(sAEMetaData& ae) {
+    const auto main = [&](u16 minGD) { AdjustAEGainsHelper(ae.gainAnalog, ae.gainDigi, ae.gainSensor, minGD, ae.gainLimit); };
+    const auto second = [&](u16 minGD) { AdjustAEGainsHelper(ae.sifrAG, ae.sifrDG, ae.sifrSensorDigitalGain, minGD, ae.gainLimit); };
+    if (!IsSifrOn() || ae.sifrSkipRatio == 0) {
+        main(0);
+    } else if (ae.gainAnalog < ae.sifrAG) {
+        second(0);
+        main(ae.sifrDG);
+    } else {
+        main(0);
+        second(ae.gainDigi);
+    }
+    if (ae.updateFlags & all_gains) ae.updateFlags |= all_gains;
+}
+
+void CImageCaptureAbrin::AdjustAEGainsHelper(u16& gA, u16& gD, u16& gDS, u16 minGD, float gainLimit) {
+    constexpr u32 maxIsp = ic::Exposure::maxDigitalGain - 1;
+    u16 maxAnalog = std::max(sensorInfo.maxAnalogGain, ic::unity);
+    if (gainLimit > 1) maxAnalog = std::min(maxAnalog, arch::saturate<u16>(gainLimit * 256));
+    ic::Gains gains = {gA, gD, gDS};
+    gains.Split(maxAnalog, maxIsp, minGD);
+    u16 step = ic::gain16(gains.analog);
+    hSensor->SensorAnalogGainQuery(step);
+    gains.Quantise(step, maxIsp);
+    gA = step;
+    gD = ic::gain16(gains.isp);
+    gDS = ic::gain16(gains.sensor);
+    PELLUM_MESSAGE(debugLevel_, "AEMETA Adjusted DG 0x%x AG 0x%x\n", gD, gA);
+}
+
+ic::u32 CImageCaptureAbrin::GetMinExposure(u32 configIndex) {
+    return std::max(hSensor->MinEITGet(configIndex), HasProjector() ? projector.projectorMinExposure : 0);
+}
+
+ic::u32 CImageCaptureAbrin::LongestFrame() const {
+    const sSensorModeConfig& mode = SensorConfig();
+    const u64 lines = ic::quotient(ic::quotient(u64{mode.pixClk} * 256, mode.minFps), mode.lineLength);
+    return static_cast<u32>(std::clamp<u64>(lines, mode.frameLength, ic::none32));
+}
+
+ic::u32 CImageCaptureAbrin::FrameLengthFor(u32 clocks) const {
+    const sSensorModeConfig& mode = SensorConfig();
+    const u64 lines = ic::quotient(clocks, mode.lineLength) + hSensor->IntegrationMarginGet();
+    return static_cast<u32>(std::clamp<u64>(lines, mode.frameLength, LongestFrame()));
+}
+
+ic::u32 CImageCaptureAbrin::ExposureOf(u32 microseconds) const {
+    return static_cast<u32>(std::min<u64>(hSensor->MainClockGet() * microseconds / 1'000'000, ic::none32));
+}
+
+ic::u32 CImageCaptureAbrin::MicrosecondsOf(u32 clocks) const {
+    return static_cast<u32>(ic::quotient(u64{clocks} * 1'000'000, hSensor->MainClockGet()));
+}
+
+ic::u32 CImageCaptureAbrin::FrameRateOf(u32 frameLength) const {
+    const sSensorModeConfig& mode = SensorConfig();
+    const u32 line = splitPDEnable ? hSensor->SplitPDLineLengthGet() : mode.lineLength;
+    return static_cast<u32>(ic::quotient(u64{mode.pixClk} * 256, u64{frameLength} * line));
+}
+
+/// A bracket at a quadra sensor's full resolution: there, and back after its last frame.
+void CImageCaptureAbrin::CaptureRequestProcess() {
+    using enum ic::Exposure::QuadraState;
+    auto& state = exposure.quadraFullResCaptureState;
+    const auto change = [&](ic::ContextEvent event, ic::Exposure::QuadraState next) {
+        if (options.quadraFullResCaptureEnable == 1) hFSMContexts.Post(event);
+        state = next;
+    };
+    if (state == requested) {
+        change(ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES, waiting);
+    } else if (state == waiting && exposure.captureRequestCountdown == 0) {
+        const sUpdateRow* const row = exposure.aeUpdateQueue.UpdatePeek();
+        if (row != nullptr && row->meta && row->meta->captureRequest) state = over;
+    } else if (state == over || (state == waiting && --exposure.captureRequestCountdown == 0)) {
+        change(ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES, QUADRA_FULL_RES_IDLE);
+    }
+}

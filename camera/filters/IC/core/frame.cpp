@@ -1,0 +1,222 @@
+// The cycle of a frame. It is prepared and armed when the one before has ended, described to the host
+// when it starts, and done when its last output is.
+
+#include "camera/filters/IC/core/common.h"
+
+#include "camera/system/tunables/TunableManager.h"
+
+void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
+    TracePoint(KTRACE_EVENT_ENTER_NFP);
+    frameSent = forceStandby = false;
+    TunableManager::GetInstance()->ConfigRTDma(channel, mode != STREAMING_MODE_STANDBY,
+                                               static_cast<u32>(channel), 0);
+    if (framesToSkip > 0) --framesToSkip;
+    ++newFrameCounter;
+    AEUpdateTrigger(false);
+    hSensor->SensorAgileMipiTrigger();
+    UpdateAFDelayedList();
+    FrameDescribe();
+
+    Event event = Event::DROP_FRAME;
+    if (pMetaDataBuf) {
+        MiscBufferRequest();
+        if (IsReplaying()) ReplayFrameMetaInputSetup();
+        UpdateZoomParam();
+        switch (forceStandby ? STREAMING_MODE_STANDBY : mode) {
+        case STREAMING_MODE_DMA: event = Event::GO_DMA; break;
+        case STREAMING_MODE_OTF: event = Event::GO_OTF; break;
+        case STREAMING_MODE_DMA_OTF: event = Event::GO_DMA_OTF; break;
+        case STREAMING_MODE_SIF_DMA: event = Event::GO_SIF_DMA; break;
+        default: event = Event::GO_STANDBY;
+        }
+    }
+    hFSM.Post(options.recoveryMask & 0xF0 ? Event::GO_STANDBY : event);
+    TracePoint(KTRACE_EVENT_EXIT_NFP);
+}
+
+/// Who the next frame is: its number and its time are those that it is expected to get.
+void CImageCaptureAbrin::FrameDescribe() {
+    sMetaData& meta = *currSetting;
+    const sSensorModeConfig& mode = SensorConfig();
+    MetaRefresh(meta);
+    FocusDescribe(meta);
+    meta.frameCount = clock.frameCount + 1;
+    meta.timestamp = clock.risingVSyncTime != 0 ? clock.risingVSyncTime + framePeriodTicks : IspTimeCodeGet();
+    hSensor->ImageDataRegionGet(config.index, &meta.imageDataRegion);
+    meta.sensorWidth = mode.width;
+    meta.sensorHeight = IsSifrOn() ? meta.imageDataRegion.height : mode.height;
+    meta.sensorSize = {mode.width, mode.height};
+    meta.configIndex = static_cast<u16>(config.index);
+    meta.readoutTime = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
+                                           static_cast<float>(zoom.sensorReadOutCropRect.height));
+    meta.pdpPreset = hSensor->PDPPresetGet(config.index);
+    meta.statInputIndex = static_cast<u32>(sifIndex) + DATA_SOURCE_VELMO_SENS0;
+    if (options.captureNow > 0) --options.captureNow, meta.tm.bCaptureNow = 1;
+    if (const u8 index = meta.ae.bracketIndex; meta.ae.bracketingCapture && index < options.bracketFrames.count) {
+        meta.tm.reqCaptureFrameType = options.bracketFrames.properties[index];
+        meta.tm.bGenerateReflowAWB = options.bracketFrames.reflow[index].bGenerateReflowAWB;
+        meta.tm.bApplyReflowAWB = options.bracketFrames.reflow[index].bApplyReflowAWB;
+    }
+
+    frameInfo = {};
+    frameInfo.frameCount = meta.frameCount;
+    frameInfo.width = config.rawWidth;
+    frameInfo.height = config.rawHeight;
+    frameInfo.semaAckReady = semaArray[ic::semaAckReady];
+    frameInfo.semaAckDrop = semaArray[ic::semaAckDrop];
+}
+
+void CImageCaptureAbrin::DMAModeGo() {
+    const bool captured = RawBufferRequest(true);
+    if (streams & ic::STREAM_IMAGE) {
+        CaptureDataSend2Stat();
+        CaptureDataSend2AFEProc();
+    }
+    if (options.visionRawResize || currSetting->visionResizeRequest) VisionResizeSetup();
+    SensorInterfaceGo();
+    MetaBufferGet();
+    if (!captured) hFSM.Post(Event::DROP_RAW_CAPTURE);
+}
+
+/// The frame keeps its record until it is done.
+void CImageCaptureAbrin::SifDMAModeGo() {
+    const bool captured = RawBufferRequest(true);
+    if (streams & ic::STREAM_IMAGE) CaptureDataSend2AFEProc();
+    if (options.visionRawResize || currSetting->visionResizeRequest) VisionResizeSetup();
+    SensorInterfaceGo();
+    if (!captured) hFSM.Post(Event::DROP_RAW_CAPTURE);
+}
+
+// In these two the hand-shake has taken the statistics' signal, or has waited for it long enough.
+
+void CImageCaptureAbrin::OTFModeGo() {
+    CaptureDataSend2Stat();
+    CaptureDataSend2AFEProc();
+    CaptureDataSend(pMetaDataBuf.get());
+    hFSM.Post(Event::ACK_READY);
+}
+
+void CImageCaptureAbrin::DMAOTFModeGo() {
+    const bool captured = RawBufferRequest(false);
+    CaptureDataSend2Stat();
+    CaptureDataSend2AFEProc();
+    if (options.visionRawResize || currSetting->visionResizeRequest) VisionResizeSetup();
+    CaptureDataSend(pMetaDataBuf.get());
+    if (!captured) hFSM.Post(Event::DROP_RAW_CAPTURE);
+    hFSM.Post(Event::ACK_READY);
+}
+
+void CImageCaptureAbrin::StandbyModeGo() {
+    BuffersRelease();
+    SkipOneFrameGo();
+}
+
+void CImageCaptureAbrin::SkipOneFrameGo() {
+    SensorInterfaceUnArm();
+    MetaBufferGet();
+}
+
+void CImageCaptureAbrin::ReadyToArm(bool dma) {
+    const bool armed = SensorInterfaceGo();
+    MetaBufferGet();
+    if (!armed) hFSM.Post(dma ? Event::UNARM_WAITDMA : Event::UNARM_WAITIDLE);
+}
+
+void CImageCaptureAbrin::FSMRisingVsync() {
+    if (currSetting == nullptr) return;
+    UpdateHostMetaData(pHostMetaDataBuf.get());
+    ProcessAtSOF();
+    ComputeBLC();
+    NoGelDetection();
+    GaldrinBoostModeProcess();
+    if (hMipiDrv != nullptr && hMipiDrv->ErrorCheck() != 0 && RecoveryEnabled())
+        hFSM.Post(Event::MIPI_ERR);
+}
+
+void CImageCaptureAbrin::ProcessAtSOF() {
+    sMetaData& meta = *currSetting;
+    meta.sensorTemperature = sensorTemperature = hSensor->SensorTemperatureReadGet();
+    meta.slin.rangeExpansion[0] = meta.slin.rangeExpansion[1] = ic::unity;
+    framePeriodTicks = ic::quotient(u64{IspTimestampFrequency()} * 256, currentFrameRate);
+    if (meta.slin.isHDR || meta.slin.slinEnable) {
+        const u32 ratio =
+            StreamingMode() == STREAMING_MODE_SIF_DMA ? meta.ae.hdrRatio : hSensor->HdrRatioGet();
+        sSensorHDRInfo info = {};
+        hSensor->HDRConfigGet(config.index, ratio, &info);
+        if (meta.slin.isHDR) hSensor->HDRConfigUpdate(config.index);
+        HDRSlinCurveUpdate(info);
+    }
+    if (StreamingMode() == STREAMING_MODE_DMA && !pCapturedFrame && ic::is_requested(*FrameSetting()) &&
+        !IsStopping() && (sync.frameSkippingInterval == 1 || sync.defaultInterval == 1))
+        PELLUM_ERROR(debugLevel_, "%s: Raw buffer unavailable!\n", NameGet());
+}
+
+void CImageCaptureAbrin::OneFrameDone() {
+    CaptureRequestProcess();
+    if (streams != ic::STREAM_IMAGE) {
+        if (IsReplaying()) hDMAIn->Enable(false);
+        SplitPDDescribe(*currSetting);
+    }
+    if (metaDataParam[CISP_META_DATA_PROJECTOR].enabled) ProjectorMetaUpdate(false);
+    if (auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>()) {
+        input->projectorState = HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
+        input->frameErrors = errors.frameWord;
+        // A projector's fault stays until the projector is reset.
+        const bool sticky = errors.frameWord & 0x80 && projector.errorWord & 1;
+        errors.frameWord &= sticky ? 0xA0 : 0;
+    }
+
+    const eStreamingMode mode = StreamingMode();
+    if (pCapturedFrame) RawDMADisable();
+    if (mode == STREAMING_MODE_DMA && pCapturedFrame) {
+        PELLUM_CHECK(ASSERT, pMetaDataBufPrev);
+        FrameDeliver(pMetaDataBufPrev);
+    } else if (mode == STREAMING_MODE_SIF_DMA && pCapturedFrame &&
+               buffPool_[CIC_POOL_METADATA] != nullptr &&
+               buffPool_[CIC_POOL_METADATA]->BufferInPoolGet() > 0) {
+        FrameDeliver(pMetaDataBuf);
+        MetaBufferGet();
+        currSetting->flash = flash.record;
+    } else if (mode == STREAMING_MODE_DMA || mode == STREAMING_MODE_SIF_DMA) {
+        if (sync.frameSkippingInterval == 1)
+            CLogger::Print("%s: frame dropped=%d (%d)\n", NameGet(), ++droppedFrames, clock.frameCount);
+    } else if (pCapturedFrame && pHostMetaDataBuf) {
+        SifCompressedSizeProcess(pHostMetaDataBuf.get());
+    }
+    BuffersRelease();
+
+    if (IsReplaying()) return ReplayFrameDone();
+    if (hFSMContextSwitch.In(ic::SwitchState::CONTEXT_SWITCH_PENDING)) {
+        hFSM.Post(Event::CS_START);
+        hFSMContextSwitch.Post(ic::SwitchEvent::CONTEXT_SWITCH_START);
+    } else {
+        hFSM.Post(streams != ic::STREAM_IMAGE ? Event::NEXT : Event::GO_SDP_DMA);
+    }
+}
+
+/// A frame that is in memory gets the number and the time that it really had.
+void CImageCaptureAbrin::FrameDeliver(const HeldBuffer& metaData) {
+    sMetaData& meta = *metaData.as<sMetaData>();
+    meta.frameCount = frameInfo.frameCount = capturedFrame.frameCount;
+    meta.timestamp = capturedFrame.timestamp;
+    meta.skip = framesToSkip > 0;
+    frameInfo.semaAckReady = frameInfo.semaAckDrop = 0;
+    if (pHostMetaDataBuf) SifCompressedSizeProcess(pHostMetaDataBuf.get());
+    CaptureDataSend(metaData.get());
+}
+
+void CImageCaptureAbrin::SplitPDDescribe(sMetaData& meta) {
+    hSensor->SplitPDInfoGet(&meta.spd);
+    const sShiftMapMeta& window = meta.spd.pceMeta;
+    if (options.debug & ic::trace_split_pd)
+        CLogger::Print("%s spd meta data[%d]: %s {%d, %d, %d, %d} ofst {%d, %d} delt %llu\n", NameGet(),
+                       clock.frameCount, meta.spd.enable ? "ON" : "OFF", window.startX, window.startY,
+                       window.endX, window.endY, window.offsets[0], window.offsets[1],
+                       ic::us(IspTimeCodeGet() - clock.risingVSyncTime));
+}
+
+void CImageCaptureAbrin::BuffersRelease() {
+    for (HeldBuffer* const buffer : {&pSifrCapturedFrame, &pCapturedFrame, &pSensorNonImageData, &statOutBuffer0,
+                                     &statOutBuffer1, &pHostMetaDataBuf, &pMetaDataBufPrev})
+        buffer->Release();
+}

@@ -1,0 +1,102 @@
+// What other filters send to the capture filter.
+
+#include "camera/filters/IC/core/common.h"
+
+#include "camera/records/shading_grid.h"
+
+void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
+                                         std::size_t, void*) {
+    std::array<HeldBuffer, PELLUMMSG_REF_MAX> held;
+    for (std::size_t i = 0; i < buffers; ++i)
+        held[i] = HeldBuffer(ref[i]);
+    HeldBuffer& first = held[0];
+    // What is kept for the frames goes back at the stop: nothing may come after that.
+    const bool capturing = currSetting != nullptr;
+
+    switch (pin) {
+    case CIC_INPUT_AE:
+        PELLUM_CHECK(ASSERT, buffers == 1);
+        if (const auto* const result = first.as<sAEMetaDataExt>()) AeControl(*result);
+        return;
+    case CIC_INPUT_AF:
+        PELLUM_CHECK(ASSERT, buffers == 1);
+        if (const auto* const result = first.as<sAFMetaData>()) AfControl(*result);
+        return hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_AF_UPDATED);
+    case CIC_INPUT_AWB:
+        PELLUM_CHECK(ASSERT, buffers >= 2);
+        if (const auto* const result = first.as<sAWBMetaData>(); result != nullptr && capturing)
+            AwbControl(*result);
+        if (held[1] && capturing) awbBuffer = std::move(held[1]);
+        return;
+    case CIC_INPUT_REPROCESS:
+        PELLUM_CHECK(PRE, buffers == 3, return);
+        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        PELLUM_CHECK(PRE, ref[1] != 0, return);
+        if (!capturing || streaming || !pMetaDataBuf) return;
+        RawImageProcess(ref[0], ref[1], ref[2]);
+        return MetaBufferGet();
+    case CIC_INPUT_LSC:
+        if (!capturing) return;
+        if (!first) PELLUM_TRACE(debugLevel_, " %s: LSC buffer unavailable!", NameGet());
+        if (first && lscPending) PELLUM_TRACE(debugLevel_, " %s: LSC buffer dropped!", NameGet());
+        if (first) lscBuffer = std::move(first);
+        if (const auto* const shading = lscBuffer.as<sLensShadingMeta>()) {
+            lscCounter = shading->settingCounter;
+            lscPending = true;
+            lscForwarded = false;
+        }
+        return;
+    case CIC_INPUT_LTM:
+        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        if (!capturing) return;
+        ltmBuffer = std::move(first);
+        ++ltmCounter;
+        return;
+    case CIC_INPUT_HR_LTM:
+        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        if (capturing) currSettingHRLTM = std::move(first);
+        return;
+    case CIC_INPUT_MOTION:
+        if (auto* const motion = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedMotion>()) {
+            const u16 count = motion->count;
+            if (!first || count >= CISP_MOTION_MAX_SAMPLES) return;
+            if (MotionMetaDataUpdate(*first.get(), motion->samples[count])) motion->count = count + 1;
+        }
+        return;
+    case CIC_INPUT_DHP:
+        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        if (capturing)
+            CLogger::Print("IC %s DHP buffer received: %p\n", NameGet(), static_cast<void*>(ref[0]));
+        return;
+    default: PELLUM_CHECK(ASSERT, false);
+    }
+}
+
+void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
+    sMetaData& meta = *currSetting;
+    // All frames of a bracket have the same white balance.
+    if (!FrameSetting()->ae.bracketingCapture) meta.awb = result;
+    std::ranges::copy(meta.awb.wbGains, meta.wbGains);
+    if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AWB_UPDATED);
+    if (!IsReprocessing()) hSensor->UpdateHdrWB(meta.wbGains[0], meta.wbGains[3]);
+}
+
+void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* data) {
+    enum : u32 { projectorWindow = 1, exposureWords = 2, streamPause = 3 };
+    std::array<u32, 4> words = {};
+    std::memcpy(words.data(), data, std::min(size, sizeof(words)));
+    if (pin == CIC_INPUT_PDE) return PDESafetyUpdate(words[0], words[1], u64{words[3]} << 32 | words[2]);
+    if (pin != CIC_INPUT_AE) return;
+
+    const u32 value = words[0] & 0x0FFFFFFF;
+    switch (words[0] >> 28) {
+    case projectorWindow:
+        if (options.debug & 8)
+            CLogger::Print(" %s CIC_INPUT_AE Quenti: %08x %08x\n", NameGet(), words[0], words[1]);
+        if (words[1] == 0 && HasProjector()) return ProjectorQuentiSignal(value, 0);
+        projector.windowRequest = value;
+        return;
+    case exposureWords: exposure.message = words; return;
+    case streamPause: return PauseRequest(value == 0);
+    }
+}

@@ -1,0 +1,249 @@
+// The capture filter from its construction to its end.
+
+#include "camera/filters/IC/core/common.h"
+
+#include "camera/common/services/CTuningParamService.h"
+#include "camera/drivers/SENSOR/Dummy/CImageSensorDummy.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/hardware/CMMU.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+#include "pellum/tasks/CTaskPool.h"
+#include "pellum/tasks/CTimerPool.h"
+
+CImageCaptureAbrin::CImageCaptureAbrin(const char* name, CObject* parent, int priority,
+                                       std::size_t channel)
+    : CICBase(name, parent, priority, channel, 1, CIC_POOL_TOT - 1), channel(channel) {
+    PELLUM_CHECK(PRE, channel < ISP_CAMERA_CHANNEL_TOT);
+}
+
+void CImageCaptureAbrin::CommonInitialization() {
+    CommandRowsIndex();
+    hFSM.Create(icFSMDefinition, this, "FSM", "hFSM != 0");
+    // After a restart the searches begin with what they found last time.
+    if (CEnvironment::instance->RestartCounter() == 0)
+        sensorDiscoverIndex[channel] = fakeSensorDiscoverIndex[channel] =
+            autoFocusDiscoverIndex[channel] = strobeDiscoverIndex[channel] =
+                nvStorageDiscoverIndex[channel] = 0;
+
+    pTimer = CTimerPool::Instance()->Acquire();
+    PELLUM_CHECK(ASSERT, pTimer != 0);
+    pFrameDoneTimer = CTimerPool::Instance()->Acquire();
+    PELLUM_CHECK(ASSERT, pFrameDoneTimer != 0);
+    for (SEMA& semaphore : semaArray) {
+        const bool signalAvail = CSignalPool::Instance()->Acquire();
+        PELLUM_CHECK(ASSERT, signalAvail == true);
+        semaphore = CSemaphorePool::Instance()->ObjectAcquire();
+        PELLUM_CHECK_TEXT(ASSERT, "semaArray[i] != (SEMA)0", semaphore != 0);
+    }
+
+    CEnvironment::Release(fwVersion, sizeof(fwVersion));
+    CEnvironment::LinkTime(fwLinkedTime, sizeof(fwLinkedTime));
+    CEnvironment::ToolChainName(fwToolChain, sizeof(fwToolChain));
+    const std::size_t length = std::strlen(fwToolChain);
+    CEnvironment::ToolChainVersion(fwToolChain + length, sizeof(fwToolChain) - length);
+    CEnvironment::RepositoryInfo(fwRepositories, sizeof(fwRepositories));
+
+    FSMPowerUp();
+    PELLUM_MESSAGE(debugLevel_, "%s: this = %p", NameGet(), static_cast<void*>(this));
+}
+
+CImageCaptureAbrin::~CImageCaptureAbrin() {
+    while (sensorBootState == ic::Progress::running)
+        port::sleep(1);
+    DeInitialization();
+    for (port::Timer* const timer : {pTimer, pFrameDoneTimer}) {
+        port::stop_timer(timer);
+        CTimerPool::Instance()->Return(timer);
+    }
+    for (CMsgQueue* const queue : {&cmdQueue, &heldQueue})
+        while (const sEntry* const entry = queue->GetCmd())
+            msgPool.Return(entry);
+    if (CTuningParamService::instance != nullptr)
+        CTuningParamService::instance->TuningParamUnregister(channel);
+
+    // The supply mustn't switch a device that has gone.
+    if (CPowerSupply::instance != nullptr) CPowerSupply::instance->UnregisterDevices(channel);
+    if (hStrobe != nullptr && hStrobe->Parent() != this) delete hStrobe;
+    while (ChildTot() != 0)
+        delete Child(0); // the dummy sensor's task may still signal
+    if (!moduleData.empty())
+        CMMU::Instance()->UnwireShared(moduleData.data(), moduleData.size(), 1, __LINE__);
+
+    if (signalsHandedOver) return;
+    for (const SEMA semaphore : semaArray) {
+        port::clear(semaphore);
+        CSemaphorePool::Instance()->Return(semaphore);
+        CSignalPool::Instance()->Return();
+    }
+}
+
+std::span<const SEMA> CImageCaptureAbrin::SignalsHandOver() {
+    signalsHandedOver = true;
+    return semaArray;
+}
+
+void CImageCaptureAbrin::Run() {
+    constexpr std::size_t stack = 6144;
+    Spawn(stack, semaArray.size(), SignalsHandOver().data(), true);
+    Setup();
+}
+
+void CImageCaptureAbrin::Retire() {
+    if (task_ == 0) return;
+    Stop();
+    TearDown();
+}
+
+void CImageCaptureAbrin::SetupExecute() {
+    if (!ic::rail_is_on(channel, POWER_RAIL_ALL)) ic::rail_on(channel, POWER_RAIL_ALL);
+    TracePoint(KTRACE_EVENT_IC_POWERON);
+    InstallDevices();
+    hFSM.Post(Event::SETUP);
+    setfileMainVersion[channel] = setfileSubVersion[channel] = 0;
+}
+
+void CImageCaptureAbrin::TearDownExecute() {
+    hFSM.Post(Event::TEARDOWN);
+    ic::rail_off(channel, POWER_RAIL_ALL);
+}
+
+void CImageCaptureAbrin::Stopped() {
+    StopAtOnce();
+    PendingControlFlush();
+    MetaBufferRelease();
+    CIOObject::Stopped();
+}
+
+int CImageCaptureAbrin::BufferPool(std::size_t pin, CBufferPool* pool) {
+    if (pin == CIC_POOL_METADATA && pool != nullptr)
+        PELLUM_CHECK(PRE, pool->BufferSizeGet() >= sizeof(sMetaData), return -1);
+    return CIOObject::BufferPool(pin, pool);
+}
+
+void CImageCaptureAbrin::ChannelReset() {
+    constexpr u32 syncControl = 0x533, syncStop = 2, sensorSyncMode = 0x540;
+    PELLUM_MESSAGE(debugLevel_, "Channel Reset %zu ", channel);
+    PropertyWrite(channel, syncControl, syncStop);
+    PropertyWrite(channel, sensorSyncMode, 0);
+    Reset(channel, true);
+    if (hSensor != nullptr) hSensor->ManualSyncSet(0);
+}
+
+void CImageCaptureAbrin::Initialization() {
+    HostMetadataSectionInit();
+    focus.afMultiStepCtrl = {};
+    hFSMFocus.Create(icFSMDefinitionFocus, this, "FSMFocus", "hFSMFocus != 0");
+    hFSMOis.Create(icFSMDefinitionOIS, this, "FSMOis", "hFSMOis != 0");
+    hFSMAps.Create(icFSMDefinitionAPS, this, "FSMAps", "hFSMAps != 0");
+    ProjectorReset();
+    if (HasProjector()) ProjectorInit();
+    initialised = true;
+}
+
+void CImageCaptureAbrin::DeInitialization() {
+    if (!std::exchange(initialised, false)) return;
+    hFSMFlash.Delete();
+    hFSMFocus.Delete();
+    hFSMContextSwitch.Delete();
+    hFSMContexts.Delete();
+    hFSMOis.Delete();
+    hFSMAps.Delete();
+    for (CISPTimer** const timer : {&ois.oisTimer, &focus.afMultiStepTimer})
+        ic::timer_return(*timer);
+    if (HasProjector()) ProjectorRelease();
+}
+
+void CImageCaptureAbrin::FSMPowerUp() {
+    hDummySensor = new (std::nothrow) CImageSensorDummy("DummySensor", this);
+    PELLUM_CHECK_TEXT(ASSERT, "h->hDummySensor != 0", hDummySensor != nullptr);
+}
+
+void CImageCaptureAbrin::FSMReset() {
+    TracePoint(KTRACE_EVENT_IC_RESET_START);
+    // A channel that is set up again has the devices that it had.
+    if (hSensor == nullptr) hSensor = hDetectedSensor;
+    if (hAutoFocus == nullptr) hAutoFocus = hDetectedFocus;
+    if (hOis == nullptr) hOis = hDetectedOis;
+    if (!discovered && hI2C != nullptr && hI2C->SmbHwOK()) DevicesDiscover();
+    if (!initialised) Initialization();
+
+    options.statInterval = 1;
+    options.sifrMode = 0;
+    sync.skipCounter = 0;
+    flash.inProgress = false;
+    ois.droppedOis = 0;
+    focus.afDelayFrames = 0;
+    if (hSensor != nullptr) {
+        PELLUM_CHECK_TEXT(PRE, "h->hI2C != 0", hI2C != nullptr);
+        PELLUM_CHECK_TEXT(PRE, "h->hSif != 0", hSif != nullptr);
+        CaptureDataReset();
+    }
+
+    const ic::Errors was = std::exchange(errors, {});
+    if (was.sifErrorCount | was.motionPktErrorCount | was.lpdpErrorCount | was.missedArmCount |
+        was.projErrorCount | was.flagThrottle)
+        PELLUM_ERROR(debugLevel_,
+                     "Error counter not zero, sifErrorCount: %d, motionPktErrorCount %d, "
+                     "lpdpErrorCount %d, missedArmCount %d, projErrorCount %d, flagThrottle %d\n",
+                     was.sifErrorCount, was.motionPktErrorCount, was.lpdpErrorCount,
+                     was.missedArmCount, was.projErrorCount, was.flagThrottle);
+}
+
+void CImageCaptureAbrin::FSMTearDown() {
+    hDetectedFocus = std::exchange(hAutoFocus, nullptr);
+    hDetectedOis = std::exchange(hOis, nullptr);
+    hSensor = nullptr;
+}
+
+void CImageCaptureAbrin::PendingControlFlush() {
+    focus.queued = 0;
+    focus.afDelayFrames = 0;
+    exposure.aeUpdateQueue.UpdateFlush();
+    exposure.irUpdateQueue.UpdateFlush();
+    exposure.written = {};
+    exposure.slipped = exposure.irBracketing = false;
+}
+
+void CImageCaptureAbrin::SensorPowerOn() {
+    ic::rail_on(channel, POWER_RAIL_ALL);
+    bSensorPowered_ = true;
+}
+
+void CImageCaptureAbrin::SensorPowerOff() {
+    ic::rail_off(channel, POWER_RAIL_ALL);
+    bSensorPowered_ = false;
+}
+
+void CImageCaptureAbrin::SensorBootStart() {
+    if (sensorBootState != ic::Progress::none)
+        CLogger::Print("%s WRN: sensor already booted! %x\n", NameGet(),
+                       static_cast<u32>(sensorBootState));
+    if (sensorBootState == ic::Progress::running) return;
+    sensorBootState = ic::Progress::running; // here: the task may not run before somebody asks
+    const TASK task = CTaskPool::Instance()->Spawn("SensorBootTask", CTaskPool::PriorityGet(0) + 1,
+                                                   ic::helper_stack, SensorBootTask, this, true);
+    PELLUM_CHECK(ASSERT, task != (TASK)0);
+}
+
+void CImageCaptureAbrin::SensorBootTask() {
+    auto& filter = *static_cast<CImageCaptureAbrin*>(CTaskPool::InqTaskArg());
+    if (!ic::rail_is_on(filter.channel, POWER_RAIL_SENSOR))
+        ic::rail_on(filter.channel, POWER_RAIL_SENSOR);
+    filter.hDetectedSensor->Boot();
+    {
+        const port::Section section; // the filter may go as soon as it sees the state
+        filter.sensorBootState = ic::Progress::done;
+        filter.Signal(ic::semaSensorBootDone);
+    }
+    CTaskPool::Instance()->Terminate(0);
+}
+
+bool CImageCaptureAbrin::HasProjector() const {
+    return hStrobe != nullptr && (hStrobe->GetLEDType() == FLASH_LED_TYPE_PROJECTOR ||
+                                  hStrobe->GetLEDType() == FLASH_LED_TYPE_PROJECTOR_2);
+}
+
+bool CImageCaptureAbrin::HasTofProjector() const {
+    return hStrobe != nullptr && hStrobe->GetLEDType() == FLASH_LED_TYPE_TOF_PROJECTOR;
+}

@@ -1,0 +1,130 @@
+// The records of the frames form a chain: each starts as a copy of the one before.
+
+#include "camera/filters/IC/core/common.h"
+
+void CImageCaptureAbrin::MetaBufferGet() {
+    // An armed frame's record stays until the frame is done: the host hears of it at its start.
+    const bool armed = (pCapturedFrame || frameSent) && StreamingMode() != STREAMING_MODE_SIF_DMA;
+    HeldBuffer previous = std::move(pMetaDataBuf);
+    pMetaDataBufPrev = armed ? previous : HeldBuffer();
+
+    CBufferPool* const pool = buffPool_[CIC_POOL_METADATA];
+    pMetaDataBuf = HeldBuffer::From(pool);
+    if (!pMetaDataBuf && previous) {
+        // Others read the old record from now on. It may also be the one that the pool lacks.
+        spareSetting = *currSetting;
+        currSetting = &spareSetting;
+        previous.Release();
+        pMetaDataBuf = HeldBuffer::From(pool);
+    }
+    if (pool == nullptr)
+        PELLUM_ERROR(debugLevel_, "%s: Meta data buffer pool unavailable!\n", NameGet());
+    else if (!pMetaDataBuf)
+        PELLUM_ERROR(debugLevel_, "%s: Meta data buffer unavailable!\n", NameGet());
+
+    sMetaData& meta = pMetaDataBuf ? *pMetaDataBuf.as<sMetaData>() : spareSetting;
+    if (currSetting == nullptr)
+        MetaDefaultsSet(meta);
+    else if (currSetting != &meta)
+        meta = *currSetting;
+    currSetting = &meta;
+
+    // What holds for one frame only.
+    meta.tm = {};
+    meta.tm.bEnqueueFrame = 1;
+    ic::clear(meta.slaveAWB);
+    meta.ae.intermediateGain = ic::unity;
+    meta.ae.bracketingCapture = meta.ae.firstBracket = meta.ae.lastBracket = 0;
+    meta.ae.preBracket = meta.ae.captureRequest = 0;
+    meta.ae.updateFlags = 0;
+    meta.binningChange = 0;
+    meta.scaleRatio = 1;
+    meta.lscUpdate = 1;
+
+    const sSensorModeConfig& mode = SensorConfig();
+    const u32 bits = RawPixelCountGet(mode.rawFormat);
+    meta.blackLevel = static_cast<u16>(mode.blackLevel << (16 - bits));
+    meta.blackLevelRangeGain = ic::range_gain(mode);
+    MetaRefresh(meta);
+}
+
+void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
+    constexpr u16 defaultGains[] = {7611, 4096, 4096, 9183};
+    constexpr u32 shadingUnity = 8192;
+    const sSensorModeConfig& mode = SensorConfig();
+    ic::clear(meta);
+    meta.valid = 1;
+    meta.channel = static_cast<u8>(channel);
+    meta.frameRate = mode.maxFps;
+    meta.toneMapScale = 1;
+    meta.lsNormGain = meta.statGain = meta.lsGainForWBG = shadingUnity;
+    meta.isSifrOn = IsSifrOn();
+    meta.sensorConfigMode = SensorConfigMode(config.index);
+    meta.projector.kind = IsInfrared();
+    meta.blc.gain = ic::unity;
+    meta.af.lensPosition = meta.af.targetPosition = focus.afMultiStepCtrl.startUpPosition;
+    for (u16* const gains : {meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
+        std::ranges::copy(defaultGains, gains);
+
+    sAEMetaData& ae = meta.ae;
+    ae.integrationTimeUs = start.hostExposureTime != ic::none32 ? start.hostExposureTime : 0;
+    ae.exposure = static_cast<u32>(u64{ae.integrationTimeUs} * mode.pixClk / 1'000'000);
+    ae.gainAnalog = start.hostAnalogGain != ic::none16 ? start.hostAnalogGain : ic::unity;
+    ae.gainSensor = ae.gainDigi = ae.inverseBinningGain = ic::unity;
+    ae.vFrameSize = FrameLengthFor(ae.exposure);
+    ae.flickerFreq = 60;
+    ae.brightness = ae.sceneBrightness = 180;
+    ae.targetBrightness = 200;
+    ae.gainFactor = ae.gainFactor32 = ae.ev0Ratio = ae.exposureBias = ic::unity;
+    ae.gainCap = 16 * ic::unity;
+    ae.bracketMode = ic::no_bracket;
+    ae.bracketingExpRatio = ae.nextBracketRatio = ic::unity;
+    ae.hdrRatio = hSensor->HdrRatioGet();
+    ae.irMarker = -1;
+    ae.exposureBiasId = ae.manualExposureParam = ic::no_tag;
+    ae.gainLimit = 1;
+    if (start.savedExposureValid) {
+        ae = start.savedAE;
+        ae.status = 0;
+        meta.awb = start.savedAWB;
+    }
+    std::ranges::copy(meta.awb.wbGains, meta.wbGains);
+}
+
+/// What the filter knows and a command may have changed: for each new record, and again when its
+/// frame is prepared.
+void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
+    const sSensorModeConfig& mode = SensorConfig();
+    meta.binW = mode.binW;
+    meta.binH = mode.binH;
+    meta.sensorId = static_cast<u32>(hSensor->IDGet());
+    meta.skip = framesToSkip > 0;
+    meta.format = config.format;
+    meta.inputPixelFormat = config.format.pixelFormat;
+    meta.rawImageSize = config.rawImageSize;
+    meta.onTheFlyStats = StreamingMode() != STREAMING_MODE_SIF_DMA;
+    meta.masterCam = sync.statisticsMaster;
+    meta.masterCamPreview = sync.previewMaster;
+    meta.syncTag = sync.tag;
+    meta.controlROI = zoom.controlROI;
+    meta.msFovRatio[0] = zoom.inverseFovScale[0];
+    meta.msFovRatio[1] = zoom.fovScale[0];
+    meta.afStatConfig = options.afStatConfig;
+    meta.vhdrEnable = options.vhdrEnable;
+    meta.sbsEnable = options.sbsEnable;
+    meta.slin.performStatsBLCInSlin = options.statsUseSlinForBLC;
+    meta.tm.bFlashCapture = flash.inProgress;
+}
+
+void CImageCaptureAbrin::MetaBufferRelease() {
+    currSetting = nullptr;
+    lscPending = false;
+    for (HeldBuffer* const buffer :
+         {&pMetaDataBufPrev, &pMetaDataBuf, &awbBuffer, &lscBuffer, &lscBufferSent, &ltmBuffer,
+          &currSettingHRLTM, &statOutBuffer0, &statOutBuffer1, &pHostMetaDataBuf, &pReprocessHostMeta})
+        buffer->Release();
+}
+
+sMetaData* CImageCaptureAbrin::FrameSetting() const {
+    return pMetaDataBufPrev ? pMetaDataBufPrev.as<sMetaData>() : currSetting;
+}

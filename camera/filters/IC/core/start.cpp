@@ -1,0 +1,360 @@
+// From the start command to a sensor that streams.
+
+#include "camera/filters/IC/core/common.h"
+
+#include "pellum/tasks/CTaskPool.h"
+
+using ic::Progress;
+
+void CImageCaptureAbrin::CaptureStartProcess() {
+    PELLUM_TRACE(debugLevel_, " CMD=CIC_CMD_CAPTURE_START received");
+    if (captureStartState != Progress::none)
+        CLogger::Print("%s capture start task already %s!\n", NameGet(),
+                       captureStartState == Progress::running ? "STARTED" : "DONE");
+    hFSM.Post(Event::START);
+}
+
+void CImageCaptureAbrin::StreamingStartProcess() {
+    PELLUM_TRACE(debugLevel_, " CMD=CIC_CMD_STREAMING_START, capturePrepareState=%d\n",
+                 static_cast<int>(captureStartState));
+    if (streaming) return;
+    streamingStartTime = IspTimeCodeGet();
+    if (IsReprocessing()) return;
+    if (captureStartState == Progress::none || !hFSM.In(State::IDLE))
+        return CAMERA_REFUSE("%s: streaming can't start before capture has", NameGet());
+    if (captureStartState == Progress::done) return StartStreaming();
+    streamingStartPending = true;
+    Hold(ic::Awaited::streaming);
+}
+
+void CImageCaptureAbrin::FSMStart() {
+    clock = {};
+    lastStartedFrame = ic::none32;
+    streamingStartPending = false;
+    currSetting = nullptr;
+    for (const ic::Signal stale : {ic::risingVSynch, ic::frameDoneSema, ic::dmaDoneSema})
+        port::clear(semaArray[stale]);
+    if (hAutoFocus != nullptr) {
+        if (focus.afMultiStepTimer == nullptr)
+            focus.afMultiStepTimer = CSystemConfigurator::Instance()->ISPTimerGet();
+        PELLUM_CHECK_TEXT(ASSERT, "h->afMultiStepTimer != 0", focus.afMultiStepTimer != nullptr);
+        FocusInit();
+    }
+    GetThumbOutputDMA();
+    InterruptsRegister();
+    InterruptsControl(false, commonInterrupts);
+    if (hSensor == nullptr) return hFSM.Post(Event::STOP);
+    InterruptsControl(false, static_cast<int>(sifIndex));
+    MetaBufferGet();
+
+    if (IsReplaying()) {
+        CIOController* const nobody = CSystemConfigurator::Instance()->DummyInstanceGet();
+        for (auto* const device :
+             std::initializer_list<CDeviceDriverPeripheral*>{hSensor, hAutoFocus, hStrobe})
+            if (device != nullptr) device->IOControllerSet(nobody);
+        busesDetached = true;
+        frameDoneTimeoutFrames = 0xFFFF;
+    }
+    if (!IsReprocessing()) CaptureDataStart(0, false);
+}
+
+/// Programming a sensor takes long, and the filter's task may have another camera to serve.
+void CImageCaptureAbrin::CaptureDataStart(u32 settleAdjust, bool restart) {
+    captureStartState = Progress::running;
+    startArguments = {settleAdjust, restart};
+    const TASK task = CTaskPool::Instance()->Spawn("Capture_start", CTaskPool::PriorityGet(0),
+                                                   ic::helper_stack, CapturePrepTask, this, true);
+    PELLUM_CHECK(ASSERT, task != (TASK)0);
+}
+
+void CImageCaptureAbrin::CapturePrepTask() {
+    auto& filter = *static_cast<CImageCaptureAbrin*>(CTaskPool::InqTaskArg());
+    PELLUM_TRACE(filter.debugLevel_, " start");
+    filter.CaptureDataStartExecute(filter.startArguments.settleAdjust, filter.startArguments.restart);
+    PELLUM_TRACE(filter.debugLevel_, " done");
+    {
+        const port::Section section; // the filter may go as soon as it sees the state
+        filter.captureStartState = Progress::done;
+        filter.Signal(ic::streamingStartSema);
+    }
+    CTaskPool::Instance()->Terminate(0);
+}
+
+void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart) {
+    PELLUM_CHECK(ASSERT, IspTimestampFrequency() == 6000000);
+    clock.risingVSyncTime = clock.fallingVSyncTime = clock.armTime = 0;
+    clock.inProgress = false;
+    TracePoint(KTRACE_EVENT_CaptureDataStartExecute);
+    const sSensorModeConfig& mode = SensorConfig();
+    PELLUM_CHECK_TEXT(PRE, "pSensorConfig->totalVMin > pSensorConfig->height",
+                      mode.frameLength > mode.height);
+    zoom.sensorWindowed = false;
+    if (!restart) {
+        config.rawWidth = config.sensorWidth;
+        config.rawHeight = config.sensorHeight;
+        config.imageRegion = {0, 0, config.rawWidth, config.rawHeight};
+        if (IsSifrOn()) hSensor->ImageDataRegionGet(config.index, &config.imageRegion);
+        CaptureDataConfig();
+        hI2C->RegisterVBlankMargin(GetVBlankMargin, this);
+        ProjectorStart();
+    }
+    zoom.sensorCropChanged = true; // the sensor forgets its window with its configuration
+    ic::trace_to_host(channel, 0, 7);
+    TracePoint(KTRACE_EVENT_INIT_SENSOR);
+
+    SensorProgram();
+    ReceiverPrepare();
+    config.lastIndex = config.startIndex = config.index;
+    hSensor->OutputSizeSet(config.sensorWidth, config.sensorHeight);
+    StartFrameRateSet();
+    ReceiverStart(settleAdjust);
+    if (restart)
+        StartExposureRestore();
+    else
+        StartExposureSet();
+    StartSifrSet();
+    errors.missedArmCount = 0;
+
+    hSif->InputSet(static_cast<eImageSensorInterface>(hSensor->InterfaceType()), channel);
+    hSif->Enable(false, true);
+    hSif->SifDMAPacked(false);
+    SifBinParamGet(&zoom.sifBinH, &zoom.sifBinV);
+    hSif->BinConfig(zoom.sifBinH != 0 || zoom.sifBinV != 0,
+                    static_cast<u16>(config.sensorWidth >> zoom.sifBinH),
+                    static_cast<u16>(config.sensorHeight >> zoom.sifBinV));
+    BlackLevelStart();
+    PELLUM_TRACE(debugLevel_, " Done");
+    TracePoint(KTRACE_EVENT_CaptureDataStartExecuteDone);
+}
+
+void CImageCaptureAbrin::SensorProgram() {
+    hSensor->InputClockSet(SensorInputClockGet(sifIndex));
+    if (options.nvmLoadSize != 0 && !std::exchange(options.nvmLoaded, true))
+        hSensor->NVMDataLoadFromSensor(0, options.nvmLoadSize);
+    if (!config.warmStartup || !hSensor->KeepsConfiguration() || config.index != config.lastIndex)
+        hSensor->ConfigSet(config.index);
+    currSetting->slin.isHDR = hSensor->IsHDRConfiguration(config.index);
+    const bool pattern = config.testPattern != ic::none32;
+    hSensor->TestPatternSet(pattern ? config.testPattern : 0, pattern);
+    hSensor->CustomSettingsProgram();
+}
+
+void CImageCaptureAbrin::ReceiverPrepare() {
+    if (hSensor->IsSimulated()) return;
+    if (hSensor->InterfaceType() == ic::interface_mipi) {
+        PELLUM_CHECK(PRE, hMipiDrv);
+        hMipiDrv->Reset();
+        hMipiDrv->InterruptEnable(CMipiCsi2::ALL);
+        hMipiDrv->DataFormatSet(SensorConfig().rawFormat);
+        hMipiDrv->ResolSet(config.sensorWidth, config.sensorHeight);
+        hMipiDrv->ShadowRegistersUpdate();
+    } else if (hSensor->InterfaceType() == ic::interface_lpdp && !IsReplaying()) {
+        PELLUM_CHECK(PRE, hLPDP);
+        CLogger::Print("%s: sensW: %d, sensH: %d\n", "CaptureDataStartExecute", config.sensorWidth,
+                       config.sensorHeight);
+        const int link = static_cast<int>(channel);
+        hLPDP->ResolSet(config.sensorWidth, config.sensorHeight);
+        hLPDP->LinkRateSet(hSensor->LpdpFreqGet(0));
+        hLPDP->LinkTraining(link, static_cast<u16>(config.index), hSensor->GetLPDPChannelAssignment(link));
+        hSensor->FullLinkTraining();
+        hLPDP->EqualizationWorkaround();
+    }
+}
+
+void CImageCaptureAbrin::ReceiverStart(u32 settleAdjust) {
+    if (hSensor->IsSimulated() || hSensor->InterfaceType() != ic::interface_mipi) return;
+    const sSensorModeConfig& mode = SensorConfig();
+    const auto lanes = static_cast<eCSO2LaneCnt>(mode.lanes);
+    hMipiDrv->DataLaneCountSet(lanes);
+    hMipiDrv->DphyControl(true, lanes, static_cast<u8>(mode.settleTime + settleAdjust),
+                          hSensor->MipiFreqGet(hSensor->MipiFreqConfigGet()));
+    // Bits 0-3 are the data lanes', and the next the clock's.
+    const u32 polarity = ic::connectivity(channel).lanePolarity;
+    hMipiDrv->DphyPolarityControlData(polarity & 0xF);
+    hMipiDrv->DphyPolarityControlClock((polarity & 0x10) != 0);
+    hMipiDrv->OnOff(true);
+}
+
+void CImageCaptureAbrin::StartFrameRateSet() {
+    const auto set = [&](u32 rate) -> u32 {
+        const u32 taken =
+            hSensor->FrameRateSet(static_cast<u16>(std::min<u32>(rate, SensorConfig().maxFps)));
+        return taken != 0 ? taken : rate; // a simulated sensor doesn't say
+    };
+    if (start.hostFrameRate != 0)
+        currentFrameRate = set(std::exchange(start.hostFrameRate, 0));
+    else if (frameRate != 0)
+        frameRate = currentFrameRate = set(frameRate);
+    else if (start.initFrameRate != 0)
+        currentFrameRate = set(start.initFrameRate);
+    else
+        currentFrameRate = FrameRateOf(hSensor->TotalVGet());
+}
+
+void CImageCaptureAbrin::StartExposureSet() {
+    sAEMetaData& ae = currSetting->ae;
+    ae.vFrameSize = hSensor->TotalVGet();
+    const u32 wanted = start.savedExposureValid              ? start.savedAE.integrationTimeUs
+                       : start.hostExposureTime != ic::none32 ? start.hostExposureTime
+                       : start.initExposureTime != ic::none32 ? start.initExposureTime
+                                                              : 0;
+    const u32 time = std::min(wanted, arch::saturate<u32>(hSensor->OneFrameTimeGet()));
+    if (time != 0) {
+        ae.integrationTimeUs = time;
+        ae.exposure = ExposureOf(time);
+        hSensor->ExposureUpdate(ae.exposure);
+    }
+
+    const auto once = [](u16& gain) {
+        return gain != ic::none16 ? std::exchange(gain, ic::none16) : ic::unity;
+    };
+    if (start.savedExposureValid) {
+        IC_COPY_ROWS(ae, start.savedAE, gainAnalog, vFrameSize);
+        // An exposure that no longer fits is made up for with gain.
+        if (time != 0)
+            ae.gainAnalog = arch::saturate<u16>(ae.gainAnalog * (static_cast<float>(wanted) / static_cast<float>(time)));
+    } else if (start.hostAnalogGain != ic::none16) {
+        ae.gainAnalog = once(start.hostAnalogGain);
+        ae.gainSensor = once(start.hostSensorDigitalGain);
+        ae.gainDigi = once(start.hostDigitalGain);
+    } else {
+        return;
+    }
+    AdjustAEGains(ae);
+    hSensor->AnalogGainUpdate(ae.gainAnalog);
+    if (ae.gainSensor != ic::unity) hSensor->DigitalGainUpdate(ae.gainSensor);
+}
+
+/// After an error the stream goes on with the last exposure that was asked for.
+void CImageCaptureAbrin::StartExposureRestore() {
+    while (exposure.aeUpdateQueue.UpdateQueueSize() != 0)
+        RowRecord(exposure.aeUpdateQueue.UpdateGet());
+    exposure.written = {};
+    exposure.slipped = false;
+    const sAEMetaData& ae = currSetting->ae;
+    if (ae.exposure != 0) {
+        hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.exposure);
+        currentFrameRate = FrameRateOf(hSensor->TotalVGet());
+    }
+    hSensor->AnalogGainUpdate(ae.gainAnalog);
+    hSensor->DigitalGainUpdate(ae.gainSensor);
+}
+
+void CImageCaptureAbrin::StartSifrSet() {
+    sAEMetaData& ae = currSetting->ae;
+    currSetting->isSifrOn = ae.sifrFrame = IsSifrOn();
+    ae.sifrSkipRatio = hSensor->SifrSkipRatioGet();
+    ae.sifrShutter = ae.exposure / 4;
+    ae.sifrTimeUs = MicrosecondsOf(ae.sifrShutter);
+    ae.sifrAG = ae.gainAnalog;
+    ae.sifrSensorDigitalGain = ae.gainSensor;
+    ae.sifrDG = ae.gainDigi;
+    const u32 clocks = arch::saturate<u32>(ic::sifr_period(currentFrameRate) *
+                                           static_cast<float>(hSensor->MainClockGet()));
+    ae.RDOffset = hSensor->SifrReadoutOffsetQuery(static_cast<u32>(ic::quotient(clocks, hSensor->TotalHGet())));
+    ae.vFrameSize = hSensor->TotalVGet();
+    if (ae.sifrFrame && ae.exposure != 0)
+        hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.RDOffset, ae.exposure, ae.sifrShutter);
+}
+
+void CImageCaptureAbrin::BlackLevelStart() {
+    const sSensorModeConfig& mode = SensorConfig();
+    blc.history.Restart();
+    blc.blcPedestal = static_cast<u16>(mode.blackLevel << (16 - RawPixelCountGet(mode.rawFormat)));
+    if (hSensorTuning == nullptr) return;
+    hSensorTuning->DynamicBLCSettingGet(static_cast<u16>(config.index), &blc.dynamicBLC);
+    hSensor->BlackLevelClampEnable(!blc.dynamicBLC);
+}
+
+void CImageCaptureAbrin::StartStreaming() {
+    streamingStartPending = false;
+    focus.history.oldest = focus.history.msafCount = 0;
+    ic::clear(focus.history.entries);
+    if (const auto deferred = std::exchange(zoom.deferred, {}); deferred && ZoomIsValid(*deferred))
+        ZoomApply(*deferred);
+    frameRate = currentFrameRate;
+    currSetting->frameRate = static_cast<u16>(currentFrameRate);
+    StreamingAnnounce(StartDeviceStreaming(0, 0, 0));
+    PELLUM_MESSAGE(debugLevel_, "StartStreaming():done\n");
+    ic::trace_to_host(channel, 0, 8);
+    TracePoint(KTRACE_EVENT_CH_STARTED);
+    if (CTimeProfiler::instance != nullptr) CTimeProfiler::instance->ProfilingEnd();
+}
+
+void CImageCaptureAbrin::StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain) {
+    PELLUM_CHECK_TEXT(PRE, "hSensor!= 0", hSensor != nullptr && currSetting != nullptr);
+    currentFrameRate = frameRate = FrameRateOf(frameLength);
+    currSetting->frameRate = static_cast<u16>(frameRate);
+    sAEMetaData& ae = currSetting->ae;
+    ae.exposure = exposure;
+    ae.integrationTimeUs = MicrosecondsOf(exposure);
+    ae.gainAnalog = static_cast<u16>(analogGain);
+    ae.vFrameSize = frameLength;
+    StreamingAnnounce(StartDeviceStreaming(frameLength, exposure, ae.gainAnalog));
+    PELLUM_MESSAGE(debugLevel_, "%s: Start slave streaming, v %d, exp %d %ffps\n", NameGet(),
+                   frameLength, exposure, frameRate / 256.0);
+}
+
+void CImageCaptureAbrin::StartStreamingSlaveVUpdate(u32 rate) {
+    PELLUM_CHECK_TEXT(PRE, "hSensor!= 0", hSensor != nullptr && currSetting != nullptr);
+    currentFrameRate = frameRate = rate;
+    currSetting->frameRate = static_cast<u16>(rate);
+    hSensor->FrameRateSet(static_cast<u16>(rate));
+    StartDeviceStreaming(hSensor->TotalVGet(), currSetting->ae.exposure, currSetting->ae.gainAnalog);
+    WatchdogStart(frameDoneTimeoutFrames);
+}
+
+void CImageCaptureAbrin::StreamingAnnounce(int result) {
+    streaming = true;
+    if (!IsReplaying()) hFSM.Post(result == 0 ? Event::STREAMING_STARTED : Event::STREAMING_FAILED);
+    if (hSensor->IsSimulated()) hSensor->StreamingStartSimulate();
+    WatchdogStart(frameDoneTimeoutFrames);
+}
+
+int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain) {
+    streams = ic::STREAM_IMAGE;
+    if (hLPDP != nullptr && !hSensor->IsSimulated()) SidebandConfigure(true);
+    const int result = frameLength == 0 || exposure == 0 || analogGain == 0
+                           ? hSensor->StreamingStart()
+                           : hSensor->StreamingStart(frameLength, exposure, analogGain);
+    projector.startPending = pause.state == ic::StreamPause::running && HasProjector();
+    if (projector.startPending) ProjectorTimerStart();
+    return result;
+}
+
+/// The link carries at most one stream beside the image.
+void CImageCaptureAbrin::SidebandConfigure(bool on) {
+    const sSensorStreamInfo* const info = hSensor->StreamInfoGet(config.index);
+    if (info == nullptr) return;
+    const u32 sidebands = info[1].available | info[2].available << 1 | info[3].available << 2;
+    if (sidebands == 0) return;
+    if (on) streams = sidebands | (info[DATA_IMAGE].available ? u32{ic::STREAM_IMAGE} : 0);
+    if (!on && info[3].available) splitPDEnable = false;
+
+    const std::size_t index = info[3].available ? 3 : info[1].available ? 1 : 2;
+    const sSensorStreamInfo& stream = info[index];
+    const auto type = index == 2 ? SIDEBAND_TYPE_1 : SIDEBAND_TYPE_0;
+    if (ic::connectivity(channel).SDPOut[type] == SB_DATA_DST_NONE) {
+        streams = ic::STREAM_IMAGE; // the board has no way for it
+        return;
+    }
+    if (stream.tag != 0)
+        hLPDP->SidebandDataConfigure(channel, static_cast<int>(config.index), type,
+                                     static_cast<u16>(stream.tag), on);
+    else if (stream.records != nullptr && stream.recordCount != 0)
+        hLPDP->SidebandDataConfigure(channel, on, type, static_cast<const sStreamIDSel*>(stream.records),
+                                     static_cast<int>(stream.recordCount));
+    if (on)
+        CLogger::Print("%s StartDeviceStreaming: cfg %d sdp %x ON size %d @ %llu\n", NameGet(),
+                       config.index, streams, static_cast<int>(stream.size), ic::now_us());
+}
+
+void CImageCaptureAbrin::WatchdogStart(u32 frames) {
+    // A faster rate is known a frame before the sensor runs at it.
+    const u32 described = currSetting != nullptr ? currSetting->frameRate : 0;
+    const u32 rate = described != 0 ? std::min(described, currentFrameRate) : currentFrameRate;
+    const auto milliseconds = static_cast<u32>(frames * ic::quotient(256000, rate));
+    port::clear(semaArray[ic::frameDoneTimerSema]);
+    port::start_timer(pFrameDoneTimer, std::max(milliseconds, 1u), 0, semaArray[ic::frameDoneTimerSema]);
+    watchdogRuns = true;
+}

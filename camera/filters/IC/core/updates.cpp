@@ -1,0 +1,321 @@
+// When a new exposure is written. A sensor shows each kind of value after a delay of its own, so they
+// go into different rows of a queue, and all meet in the frame of the row with the metadata.
+
+#include "camera/filters/IC/core/common.h"
+
+namespace {
+
+constexpr int IC_UPDATEUNIT_MAX_AECOUNT = 5; // rows for one result
+
+sUpdateRow::Infrared infrared_of(const sAEMetaDataExt& ae) {
+    return {ae.ir.pattern, ae.ir.subMode, ae.ir.probeMode, ae.ir.index};
+}
+
+sUpdateRow::Bracket bracket_of(const sAEMetaData& ae) {
+    return {ae.bracketMode, ae.bracketIndex, ae.bracketTag, false, ae.quadraBracket != 0,
+            ae.bracketingExpRatio, ae.nextBracketRatio, ae.bracketEV};
+}
+
+/// What the row doesn't say itself stays as the one that it replaces had it.
+void row_inherit(sUpdateRow& row, const sUpdateRow& older) {
+    const auto keep = [](auto& unit, const auto& old) {
+        if (!unit) unit = old;
+    };
+    keep(row.hdrRatio, older.hdrRatio);
+    keep(row.exposure, older.exposure);
+    keep(row.frameLength, older.frameLength);
+    keep(row.gain, older.gain);
+    keep(row.focus, older.focus);
+    keep(row.projector, older.projector);
+    if (row.meta && older.meta) row.meta->Inherit(*older.meta);
+}
+
+} // namespace
+
+void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
+    constexpr u8 modeSameExposure = 12;
+    if (ae.aeMode == AE_UPDATE_IR_REGULAR) ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
+    if (currSetting == nullptr || exposure.aeUpdateQueue.UpdateQueueSize() != 0) return;
+    const sAEMetaData& now = currSetting->ae;
+    const bool same = ae.exposure == now.exposure && ae.splitPDOn == now.splitPDOn && ae.hdrRatio == now.hdrRatio &&
+                      (!IsSifrOn() || ae.sifrShutter == now.sifrShutter);
+    const bool infrared = ae.updateFlags & AE_REQUEST_INFRARED;
+    if (same && (!ae.bracketingCapture || (ae.bracketMode == modeSameExposure && infrared)))
+        ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
+    if (!ae.bracketingCapture && infrared && !(ae.updateFlags & AE_REQUEST_EXPOSURE) && ae.ir.pattern == now.strobePattern)
+        ae.updateFlags &= ~AE_REQUEST_INFRARED;
+}
+
+void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
+    CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
+    if (ae.updateFlags <= AE_REQUEST_FLASH && !ae.bracketingCapture) return;
+    if (IsInfrared() && ae.bracketingCapture) exposure.irBracketing = true;
+    RedundantRequestsDrop(ae);
+    const bool dropped = ae.updateFlags & AE_REQUEST_BRACKET_DROP;
+    const u16 writes = dropped || ae.updateFlags & AE_REQUEST_METADATA_ONLY ? 0 : ae.updateFlags;
+
+    // While no row is taken out, the newest result replaces the last.
+    std::optional<sUpdateRow> replaced;
+    if (!streaming && queue.UpdateQueueSize() != 0) replaced = queue.TakeNewest();
+    while (queue.Room() <= IC_UPDATEUNIT_MAX_AECOUNT)
+        replaced = queue.TakeNewest();
+    const int queued = static_cast<int>(queue.UpdateQueueSize());
+
+    // A projector's frames have rows at both of their edges.
+    const bool lit = writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED) && hStrobe != nullptr;
+    const bool exposes = writes & AE_REQUEST_EXPOSURE, hdr = exposes && hSensor->IsHDRConfiguration(config.index);
+    const int exposureDelay = exposes ? static_cast<int>(hSensor->ExposureUpdateDelayGet()) + 2 * lit : 0;
+    const int gainDelay = writes & AE_REQUEST_ANALOG_GAIN ? static_cast<int>(hSensor->GainUpdateDelayGet()) + lit : 0;
+    const int hdrDelay = exposureDelay + (hdr ? static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio)) : 0);
+    int last = std::max({int{lit}, hdrDelay, gainDelay});
+    last -= lit ? std::min(last, queued) / 2 * 2 : std::min(last, queued);
+    const bool infraredBracket = channel == 2 && ae.firstBracket && ae.bracketFlag & 4 &&
+                                 ((ae.bracketMode >= 5 && ae.bracketMode <= 7) || ae.bracketMode == 16);
+    const bool lead = !lit && TriggersAtFrameStart() &&
+                      (infraredBracket || ae.aeMode == AE_UPDATE_IR_REGULAR ||
+                       (ae.aeMode == AE_UPDATE_SYNCHRONISED && (queued == 0 || !clock.inProgress)));
+    const int newUpdateNum = (last += lead) + 1;
+    PELLUM_CHECK(PRE, newUpdateNum <= IC_UPDATEUNIT_MAX_AECOUNT);
+    for (int i = 0; i < newUpdateNum; ++i)
+        queue.UpdatePut();
+    if (lead) queue[queued].tag = {true, false, 0};
+    const auto before = [&](int delay) -> sUpdateRow& { return queue[queued + last - delay]; };
+    const auto timed = [&](int delay) -> sUpdateRow& {
+        if (lit && TriggersAtFrameStart()) before(delay).tag = {true, false, 0};
+        return before(delay);
+    };
+
+    sUpdateRow::Meta meta = sUpdateRow::Meta::Of(ae);
+    if (hdr) before(hdrDelay).hdrRatio = exposure.curHdrRatio = ae.hdrRatio;
+    if (exposes) timed(exposureDelay).exposure = meta.exposure;
+    if (exposes && writes & AE_REQUEST_INTERMEDIATE_GAIN && exposureDelay != 0 && last >= exposureDelay)
+        IntermediateGainPlace(before(exposureDelay), ae);
+    if (writes & (AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN_REWRITE)) timed(gainDelay).gain = meta.gain;
+    if (writes & AE_REQUEST_FRAME_LENGTH) before(exposes ? exposureDelay : gainDelay).frameLength = meta.frameLength;
+    if (writes & AE_REQUEST_FOCUS) before(0).focus = std::min<u16>(ae.focusPosition, 255);
+    if (writes & AE_REQUEST_INFRARED) {
+        meta.infrared = infrared_of(ae);
+        meta.request &= ~AE_REQUEST_PROJECTOR;
+        timed(lit).projector = {{}, ae.exposure, meta.infrared};
+    } else if (writes & AE_REQUEST_PROJECTOR) {
+        meta.projector = ae.irFrameRecords[0];
+        timed(lit).projector = {meta.projector, ae.exposure, {}};
+    }
+    if (dropped) meta.request = 0;
+    if (ae.aeMode == AE_UPDATE_IR_BRACKET && currSetting != nullptr) meta.counter = currSetting->ae.counter;
+    before(0).meta = meta;
+    if (ae.bracketingCapture || ae.aeMode == AE_UPDATE_SEQUENCE) before(0).bracket = bracket_of(ae);
+    if (ae.bracketingCapture && ae.firstBracket && exposes && queued + last > lit && !before(lit + 1).bracket) {
+        const u8 mode = writes & AE_REQUEST_BRACKET_EARLY ? ae.bracketMode : ic::no_bracket;
+        before(lit + 1).bracket = {mode, 0, ae.bracketTag, true, false, ic::unity, ae.bracketingExpRatio, 0};
+    }
+    if (replaced) row_inherit(before(0), *replaced);
+    PELLUM_MESSAGE(debugLevel_, "enque hdrR 0x%x, exp %u, v %u, gA 0x%x, gDS 0x%x, gD 0x%x\n", ae.hdrRatio, ae.exposure,
+                   ae.vFrameSize, ae.gainAnalog, ae.gainSensor, ae.gainDigi);
+}
+
+/// The frame before a new exposure gets as bright by gain alone.
+void CImageCaptureAbrin::IntermediateGainPlace(sUpdateRow& row, const sAEMetaData& ae) {
+    if (ae.intermediateGain < ic::unity || currSetting == nullptr) return;
+    sUpdateRow::Meta& meta = row.meta.emplace(sUpdateRow::Meta::Of(currSetting->ae));
+    meta.request = AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN | AE_REQUEST_SENSOR_GAIN;
+    meta.gain.gA = ae.intermediateGain;
+    meta.gD = meta.gDS = ic::unity;
+    AdjustAEGainsHelper(meta.gain.gA, meta.gD, meta.gDS, 0, 0);
+    row.gain = meta.gain;
+}
+
+void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
+    // A sensor that hasn't sent a frame yet would show a write earlier than its delays say.
+    if (currSetting == nullptr || (clock.risingVSyncTime == 0 && !IsReplaying())) return;
+    if (!risingEdge) std::shift_right(exposure.written.begin(), exposure.written.end(), 1);
+    const bool repeating = exposure.irUpdateQueue.UpdateQueueSize() != 0 && !exposure.irBracketing;
+    CImageCaptureAEMultiQ& queue = repeating ? exposure.irUpdateQueue : exposure.aeUpdateQueue;
+    const sUpdateRow* const head = queue.UpdatePeek();
+    if (head == nullptr) exposure.irBracketing = false;
+    if (head == nullptr || head->Rising() != risingEdge) return;
+
+    if (!RowWrite(*head) && !IsInfrared()) {
+        exposure.slipped = true; // the row is tried again at the next edge
+        return SlipRecord();
+    }
+    const sUpdateRow row = queue.UpdateGet();
+    RowRecord(row);
+    if (exposure.slipped) SlipRecord();
+    if (row.Repeats()) queue.UpdatePut(row);
+    if (currSetting->ae.lastBracket) exposure.irBracketing = false;
+    if (queue.UpdateQueueSize() != 0) return;
+
+    exposure.slipped = false;
+    if (hFSMContexts.In(ic::ContextState::CONTEXT_PENDING_HIGHFPS))
+        hFSMContexts.Post(ic::ContextEvent::CONTEXT_SWITCH_TO_HIGH_FPS);
+    else if (hFSMContexts.In(ic::ContextState::CONTEXT_PENDING_HIGHFPS_EXIT))
+        hFSMContexts.Post(ic::ContextEvent::CONTEXT_SWITCH_EXIT_HIGH_FPS);
+}
+
+bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
+    const sAEMetaData& now = currSetting->ae;
+    if (row.hdrRatio) hSensor->UpdateHdrRatio(*row.hdrRatio);
+    int rc = ExposureWrite(row);
+    if (rc == 0 && row.gain) {
+        if (!IsReplaying()) hSensor->SifrSkipRatioSet(row.gain->skipRatio);
+        rc = hSensor->AnalogGainUpdate(row.gain->gA, row.gain->sifrGA);
+        if (rc == 0) exposure.written[0].gain = row.gain;
+    }
+    const u16 request = row.meta && !(row.meta->request & AE_REQUEST_METADATA_ONLY) ? row.meta->request : 0;
+    if (rc == 0 && request & AE_REQUEST_BINNING_GAIN && row.meta->inverseBinningGain != now.inverseBinningGain &&
+        hSensor->IsInverseBinningGainSupported(row.meta->inverseBinningGain))
+        rc = hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain);
+    if (rc == 0 && ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) || request & AE_REQUEST_SENSOR_GAIN_REWRITE))
+        rc = hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS);
+    if (rc != 0)
+        PELLUM_WARNING(debugLevel_, "%s: AETrigger i2c fail! # %u rc %d (%d %d)\n", NameGet(), now.counter, rc,
+                       row.exposure.has_value(), row.frameLength.has_value());
+    if (rc != 0 && !IsInfrared()) return false;
+    if (row.focus && hAutoFocus != nullptr && !IsStopping()) FocusPositionUpdate(*row.focus);
+    if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
+    return rc == 0;
+}
+
+int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
+    const auto& [e, v] = std::tie(row.exposure, row.frameLength);
+    if (!e && !v) return 0;
+    if (e && v && e->splitPDOn != hSensor->IsSplitPDOn() && hLPDP != nullptr && !IsReplaying()) {
+        hLPDP->SidebandDataConfigure(channel, static_cast<int>(config.index), SIDEBAND_TYPE_0,
+                                     static_cast<u16>(hSensor->StreamInfoGet(config.index)[3].tag), e->splitPDOn);
+        hSensor->SplitPDEnable(e->splitPDOn);
+        if (e->splitPDOn) streams |= ic::STREAM_SPLIT_PD_ON;
+    }
+    const int rc = !v   ? hSensor->ExposureUpdate(e->exposure, e->sifrExposure)
+                   : !e ? hSensor->TotalVSizeSet(v->v, v->rd)
+                        : hSensor->ExposureWithTotalVUpdate(v->v, v->rd, e->exposure, e->sifrExposure);
+    if (rc != 0) return rc;
+    if (e) exposure.written[0].exposure = e;
+    if (!v) return 0;
+    exposure.written[0].frameLength = v;
+    const u32 rate = FrameRateOf(hSensor->TotalVGet());
+    if (std::exchange(currentFrameRate, rate) > rate && watchdogRuns) WatchdogStart(frameDoneTimeoutFrames);
+    return 0;
+}
+
+void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
+    constexpr u32 flood = 3, usualLevel = 255, timedByExposure = 0x10000000;
+    ProjectorMode& mode = currSetting->projector.mode;
+    const u32 time = MicrosecondsOf(unit.exposure);
+    if (unit.mode) {
+        mode = *unit.mode;
+        mode.attributes = timedByExposure;
+        mode.mode = time;
+        hStrobe->ProjectorModeControl(&mode);
+    } else {
+        const u32 level = unit.infrared.pattern == flood ? unit.infrared.probeMode : usualLevel;
+        hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern), unit.infrared.subMode, level, time, &mode);
+    }
+    ProjectorDeviceControl(true, 1);
+}
+
+void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {
+    constexpr u8 modeUnreported = 101;
+    sAEMetaData& ae = currSetting->ae;
+    if (row.meta) MetaRecord(*row.meta);
+    if (row.bracket) {
+        const sUpdateRow::Bracket& bracket = *row.bracket;
+        ae.bracketMode = bracket.mode != modeUnreported ? bracket.mode : ic::no_bracket;
+        ae.bracketIndex = bracket.index;
+        ae.bracketTag = bracket.oisType;
+        ae.preBracket = bracket.preBracket;
+        ae.bracketingExpRatio = bracket.ratio;
+        ae.nextBracketRatio = bracket.nextRatio;
+        ae.bracketEV = bracket.capEV;
+        if (bracket.mode == modeUnreported) ae.bracketingCapture = ae.firstBracket = ae.lastBracket = ae.preBracket = 0;
+    }
+    focus.focusMoved = row.focus && !ae.bracketingCapture;
+}
+
+void CImageCaptureAbrin::ExposureRecord(const sUpdateRow::Exposure& unit) {
+    sAEMetaData& ae = currSetting->ae;
+    ae.exposure = unit.exposure;
+    ae.integrationTimeUs = MicrosecondsOf(unit.exposure);
+    if (unit.sifrExposure != 0) {
+        ae.sifrShutter = unit.sifrExposure;
+        ae.sifrTimeUs = MicrosecondsOf(unit.sifrExposure);
+    }
+    ae.hdrRatio = hSensor->HdrRatioGet();
+    currSetting->spd.on = ae.splitPDOn = splitPDEnable = unit.splitPDOn && !IsReplaying();
+}
+
+void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
+    sMetaData& meta = *currSetting;
+    sAEMetaData& ae = meta.ae;
+    if (unit.request & AE_REQUEST_EXPOSURE) ExposureRecord(unit.exposure);
+    if (unit.request & AE_REQUEST_FRAME_LENGTH) {
+        ae.vFrameSize = unit.frameLength.v;
+        ae.RDOffset = unit.frameLength.rd;
+        meta.frameRate = ic::gain16(FrameRateOf(ae.vFrameSize));
+    }
+    if (unit.request & AE_REQUEST_ANALOG_GAIN) {
+        ae.gainAnalog = unit.gain.gA;
+        ae.sifrAG = unit.gain.sifrGA;
+        if (!IsReplaying()) ae.sifrSkipRatio = unit.gain.skipRatio;
+    }
+    if (unit.request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = unit.gDS, ae.sifrSensorDigitalGain = unit.sifrGDS;
+    if (unit.request & AE_REQUEST_ISP_GAIN) ae.gainDigi = unit.gD, ae.sifrDG = unit.sifrGD;
+    if (unit.request & AE_REQUEST_BINNING_GAIN) ae.inverseBinningGain = unit.inverseBinningGain;
+    if (unit.request & AE_REQUEST_PROJECTOR) {
+        meta.projector.mode = unit.projector;
+    } else if (unit.request & AE_REQUEST_INFRARED) {
+        ae.strobePattern = unit.infrared.pattern;
+        ae.strobeSubMode = unit.infrared.subMode;
+        ae.probeMode = unit.infrared.probeMode;
+        ae.irMarker = unit.infrared.index;
+        meta.projector.evaluation = ic::ProjectorModeConvert(ae.strobePattern).value_or(0);
+        meta.projector.bPDEFrame = ae.strobePattern != 0 && ae.strobePattern != 3;
+    }
+    ae.updateFlags = unit.request;
+    ae.status &= ~unit.request;
+    ae.counter = unit.counter;
+    ae.ev0Ratio = unit.ev0Ratio;
+    ae.exposureBiasId = unit.biasTag;
+    ae.manualExposureParam = unit.manualTag;
+    ae.currentEIT = unit.currentEIT;
+    ae.gainLimit = unit.gainLimit;
+    ae.bracketingCapture = unit.bracketingCapture;
+    ae.firstBracket = unit.firstBracket;
+    ae.lastBracket = unit.lastBracket;
+    ae.captureRequest = unit.captureRequest;
+    ae.sifrTurningOff = unit.sifrTurningOff;
+    hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_3A_SETTING_APPLIED);
+}
+
+/// After a failed write the rows no longer meet. The frame gets what the sensor has really taken.
+void CImageCaptureAbrin::SlipRecord() {
+    const auto shown = [&](u32 delay) -> const ic::Exposure::Written& {
+        return exposure.written[std::min<std::size_t>(delay, exposure.written.size() - 1)];
+    };
+    if (const auto& unit = shown(hSensor->ExposureUpdateDelayGet()).exposure) ExposureRecord(*unit);
+    if (const auto& unit = shown(hSensor->GainUpdateDelayGet()).gain) {
+        currSetting->ae.gainAnalog = unit->gA;
+        currSetting->ae.sifrAG = unit->sifrGA;
+    }
+}
+
+ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType type) {
+    const auto& self = *static_cast<const CImageCaptureAbrin*>(filter);
+    const ic::FrameClock& clock = self.clock;
+    if (type == I2C_UPDATE_UNTIMED || type > I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH || !self.streaming ||
+        clock.risingVSyncTime == 0 || self.pause.state == ic::StreamPause::paused)
+        return ic::none32;
+    CImageSensor& sensor = *self.hSensor;
+    const auto kind = static_cast<eImageSensorUpdateType>(type);
+    if (!sensor.IsUpdateAllowed(kind, clock.inProgress)) return 0;
+
+    const double line = sensor.MicrosecondPerHLineGet(), height = self.SensorConfig().height;
+    double lines = std::min(self.currSetting->ae.vFrameSize, sensor.TotalVGet());
+    auto elapsed = static_cast<double>(ic::microseconds(IspTimeCodeGet() - clock.risingVSyncTime));
+    if (!sensor.IsLatchedOnRisingVsync()) {
+        // Such a sensor's time runs from a frame's end.
+        elapsed += clock.inProgress ? line * (lines - height) : -line * height;
+        lines -= self.exposure.shortLatch ? 8 : self.currSetting->ae.sifrSkipRatio < 1 ? height / 2 : height;
+    }
+    return arch::saturate<u32>(std::max(line * (lines - sensor.LatchPointLineCountGet(kind) - 2) - elapsed, 0.0));
+}

@@ -1,0 +1,104 @@
+// The blocks of the chip that a camera's pixels pass.
+
+#include "camera/filters/IC/CImageCaptureFiske.h"
+
+#include "camera/drivers/FE/CDMADrvFiske.h"
+#include "camera/drivers/FE/CSensorInterfaceFiske.h"
+#include "camera/drivers/FE/config_registers.h"
+#include "camera/drivers/MIPI/CMipiCsi2_Fiske.h"
+#include "camera/filters/IC/core/common.h"
+
+CImageCaptureFiske::CImageCaptureFiske(const char* name, CObject* parent, int priority, std::size_t channel, bool run)
+    : CImageCaptureAbrin(name, parent, priority, channel) {
+    constexpr std::size_t proxies = 12, none[] = {0};
+    CommonInitialization();
+    proxyPool = new (std::nothrow) CBufferPoolProxy("RawProxy", this, proxies, 1, none, none, none);
+    PELLUM_CHECK(ASSERT, proxyPool != 0);
+    if (run) Run();
+}
+
+CImageCaptureFiske::~CImageCaptureFiske() { Retire(); }
+
+int CImageCaptureFiske::Info() const {
+    CImageCaptureAbrin::Info();
+    return Outputter()("  intCollectDMA = 0x%x, intCollectedDMA = 0x%x\n", intCollectDMA, intCollectedDMA);
+}
+
+void CImageCaptureFiske::InstallDevices() {
+    if (hDMAIn != nullptr) return;
+    CSystemConfigurator& system = *CSystemConfigurator::Instance();
+    const sConnectivities& wiring = ic::connectivity(channel);
+    const int bus = wiring.i2c[I2C_SENSOR];
+    if (hI2C == nullptr) hI2C = bus < 0 ? system.DummyInstanceGet() : system.SMBInstanceGet(bus);
+    PELLUM_CHECK(ASSERT, hI2C != 0);
+
+    char name[nameSize];
+    if (wiring.link >= 0) {
+        hLPDP = system.LPDPInstanceGet();
+        PELLUM_CHECK(ASSERT, hLPDP != 0);
+    } else if (hMipiDrv == nullptr && wiring.mipi >= 0) {
+        const auto& [receiver, wrapper, line] = CMipiCsi2_Fiske::places[wiring.mipi];
+        hMipiDrv = new (std::nothrow) CMipiCsi2_Fiske(NameAppend(name, "Mipi"), this, reinterpret_cast<void*>(receiver),
+                                                      reinterpret_cast<void*>(wrapper), line);
+        PELLUM_CHECK(ASSERT, hMipiDrv != 0);
+    }
+    if (hSif == nullptr) SelectSifInterface(wiring.sif >= 0 ? wiring.sif : channel);
+
+    const std::uintptr_t input = fe::sif::places[ReplayGetDMAInputIndex()].input_dma;
+    hDMAIn = new (std::nothrow) CDMADrvFiskeSrc("SIFDMAIn", this, reinterpret_cast<void*>(fe::banks[Bank()] + input),
+                                                reinterpret_cast<void*>(fe::banks[!Bank()] + input));
+    PELLUM_CHECK(ASSERT, hDMAIn != 0);
+    if (CPowerSupply::instance != nullptr) CPowerSupply::instance->WaitHWReady();
+    if (hSensor == nullptr) SensorDiscover();
+}
+
+void CImageCaptureFiske::SelectSifInterface(std::size_t interface) {
+    if (interface >= fe::sif::count || !IsStopped())
+        return CAMERA_REFUSE("%s: interface %zu can't be chosen", NameGet(), interface);
+    char name[nameSize];
+    delete hSif;
+    const auto index = static_cast<unsigned>(sifIndex = interface);
+    hSif = new (std::nothrow) CSensorInterfaceFiske(NameAppend(name, "SensorCtrl"), this, CSensorInterfaceFiske::BaseOf(index, Bank()),
+                                                    CSensorInterfaceFiske::BaseOf(index, !Bank()));
+    PELLUM_CHECK(ASSERT, hSif != 0);
+    hDMAOut = hSif->OutputDMAGet();
+    hThumbDMAOut = hSif->ThumbOutputDMAGet();
+    config.format.input = static_cast<u8>(Source());
+}
+
+void CImageCaptureFiske::GetThumbOutputDMA() {
+    if (hThumbDMAOut == nullptr) hThumbDMAOut = hSif->ThumbOutputDMAGet();
+    PELLUM_CHECK(ASSERT, hThumbDMAOut != 0);
+}
+
+bool CImageCaptureFiske::SensorInterfaceGo() {
+    constexpr u8 most = 127;
+    CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
+    isp.SispBWROverride(IsReplaying(), IsReplaying() ? most : 0, IsReplaying(), IsReplaying() ? most : 0);
+    isp.SispLTROverride(IsReplaying(), most, IsReplaying(), most);
+    if (IsReplaying()) return ReplayFrameTrigger();
+
+    u32 read = 0, write = 0;
+    CSystemConfigurator::Instance()->GetRTBWR(channel, read, write);
+    hSif->UpdateBandwidth(read, write);
+    if (!(streams & ic::STREAM_IMAGE)) return false;
+    hSif->Enable(true, true);
+    const bool late = isp.SourceGo(Source(), Bank(), Bank()) != 0;
+    clock.armTime = IspTimeCodeGet();
+    ic::profile("\tSIFGO");
+    if (late) PELLUM_MESSAGE(debugLevel_, "%s: missed arm %d\n", NameGet(), errors.missedArmCount + 1);
+    errors.missedArmCount += late;
+    return !late;
+}
+
+void CImageCaptureFiske::SensorInterfaceUnArm() {
+    CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
+    intCollectDMA = 0;
+    hSif->Enable(false, true);
+    isp.DataDestinationConfig(Source(), DATA_DST_NONE, REGISTER_BANK_0);
+    isp.SourceGo(Source(), REGISTER_BANK_0, REGISTER_BANK_0);
+}
+
+bool CImageCaptureFiske::CheckBusySource() {
+    return RegisterBlock(CConfigDrv::Instance(nullptr)->BaseAddressGet()).read(isp_config::busy_sources) >> sifIndex & 1;
+}

@@ -1,0 +1,157 @@
+#pragma once
+// The capture filter's state machines: their states and events, and a typed handle for each.
+
+#include "pellum/check.h"
+#include "pellum/objects/CFSM.h"
+
+namespace ic {
+
+enum class State {
+    OFF,
+    IDLE, ///< started, and waiting for the sensor to stream
+    DEFAULT,
+    CONFIGURED, ///< the next frame is being prepared
+    WAITDMA,
+    WAITIDLE, ///< nothing of this frame goes to memory
+    FRAMEDONE,
+    CONTEXT_SWITCHING,
+    PROCESSING_RAW,
+    PROCESSING_RAW_WAIT_GO,
+    STOPPING,
+    STOPPING_STREAMING,
+    STOPPING_STREAMING_W_VSYNC,
+    MIPI_RECOVERY_PHASE0,
+    MIPI_RECOVERY_PHASE1,
+    STOPPED,
+    FRAME_UNARM_WAITIDLE,
+    FRAME_UNARM_WAITDMA,
+    WAIT_ACK,
+    WAIT_ACK_DMA,
+    STOPPING_W_FOCUS_VSYNC,
+    STOPPING_W_ACK,
+    STOPPING_W_VSYNC,
+    WAIT_FOR_START,
+    STOPPING_STREAMING_W_DMA,
+    STOPPING_IR,
+    SHORT_START_STOP_WAIT, ///< a stop has overtaken the task that starts the sensor
+};
+// clang-format off
+enum class Event {
+    START, STOP, RESET, CMD, CMDMORE, TRIGGER,
+    DROP_RAW_CAPTURE = 7, DROP_FRAME, GO_STANDBY, GO_DMA, GO_OTF, GO_DMA_OTF, GO_SIF_DMA,
+    UNARM_WAITDMA, UNARM_WAITIDLE, PROCESS_RAW_PREPARE, PROCESS_RAW_GO, PROCESS_RAW_DONE, FVSYNC,
+    DMADONE = 21, MIPI_ERR, FRAMEDONE_TIMEOUT, SETUP, NEXT, FOCUS_SETTLED, RESTART, CS_START, CS_STOP,
+    TEARDOWN, ACK_READY, RVSYNC, OUTOFSYNC_ERR, REPLAY_STOP, STREAMING_STARTED, STREAMING_FAILED,
+    GO_SDP_DMA, FVSYNC_STOP_IR, SHORT_STOP,
+};
+
+enum class FocusState { FOCUS_IDLE, FOCUS_RUN, FOCUS_RUN_PARKING, FOCUS_RUN_STANDBY2INFINITY };
+enum class FocusEvent {
+    FOCUS_BEGIN, FOCUS_END, FOCUS_DELAY_DONE, FOCUS_MOVE, FOCUS_PARK2STANDBY, FOCUS_INFINITY2STANDBY,
+    FOCUS_STANDBY2INFINITY, FOCUS_STANDBY2INFINITYDONE,
+};
+
+enum class OisState { OIS_IDLE, OIS_WAIT_HALL_POS, OIS_WAIT_NEXT };
+enum class OisEvent { OIS_START, OIS_STOP, OIS_HALL_POS_AVAILABLE, OIS_NEXT };
+enum class ApsState { APS_IDLE, APS_WAIT_APS_POS, APS_WAIT_NEXT };
+enum class ApsEvent { APS_START, APS_STOP, APS_APS_POS_AVAILABLE, APS_NEXT };
+
+// Of the three machines below, what the rest of the filter tells them and asks of them.
+enum class FlashState { STROBE_OFF = 0, STROBE_CHARGING = 2 };
+enum class FlashEvent {
+    STROBE_START = 0, STROBE_RVSYNC = 2, STROBE_FRAMEDONE = 3, STROBE_AE_UPDATED = 5,
+    STROBE_AF_UPDATED = 6, STROBE_AWB_UPDATED = 7, STROBE_3A_SETTING_APPLIED = 8,
+    STROBE_DELAY_DONE = 10, STROBE_RESET = 12,
+};
+enum class SwitchState { CONTEXT_SWITCH_IDLE = 0, CONTEXT_SWITCH_PENDING = 4 };
+enum class SwitchEvent {
+    CONTEXT_SWITCH_START = 0, CONTEXT_SWITCH_STOP = 2, CONTEXT_SWITCH_ABORT = 3, ISP_CONFIGURED = 4,
+    FVSYNC = 19,
+};
+enum class ContextState { CONTEXT_OFF = 0, CONTEXT_PENDING_HIGHFPS = 3, CONTEXT_PENDING_HIGHFPS_EXIT = 5 };
+enum class ContextEvent {
+    CONTEXT_SWITCH_TO_LOW_LIGHT = 0, CONTEXT_SWITCH_EXIT_LOW_LIGHT = 1, CONTEXT_SWITCH_TO_HIGH_FPS = 3,
+    CONTEXT_SWITCH_EXIT_HIGH_FPS = 5, CONTEXT_SWITCH_OFF = 7, CONTEXT_SWITCH_TO_QUARD_FULL_RES = 9,
+    CONTEXT_SWITCH_EXIT_QUARD_FULL_RES = 10,
+};
+// clang-format on
+
+/// One that hasn't been created rests in its first state and ignores events.
+template <typename StateType, typename EventType>
+class Machine {
+  public:
+    Machine() = default;
+    Machine(const Machine&) = delete;
+    ~Machine() { Delete(); }
+
+    /// It is named after its owner, whom its actions get. `check` is what a failure stops with.
+    template <typename Owner>
+    void Create(const sCFSMElem* table, Owner* owner, const char* suffix, const char* check) {
+        char name[CObject::nameSize];
+        handle_ = CFSM::Instance()->Create(table, owner->NameAppend(name, suffix), owner, 0,
+                                           queueSize, historySize, debugLevel);
+        PELLUM_CHECK_TEXT(ASSERT, check, handle_ != nullptr);
+    }
+    void Delete() {
+        if (handle_ != nullptr) CFSM::Instance()->Delete(handle_);
+        handle_ = nullptr;
+    }
+
+    void Post(EventType event, CFSM::Callback callback = nullptr) {
+        if (handle_ != nullptr) CFSM::PostCallback(handle_, static_cast<int>(event), callback);
+    }
+    void PostIfActive(EventType event) {
+        if (Active()) Post(event);
+    }
+    void Reset() {
+        if (handle_ != nullptr) CFSM::Reset(handle_);
+    }
+
+    bool Exists() const { return handle_ != nullptr; }
+    bool Active() const { return Get() != StateType{}; }
+    /// During a transition, the state that is being left.
+    StateType Get() const { return static_cast<StateType>(handle_ ? CFSM::Get(handle_) : 0); }
+    template <typename... States>
+    bool In(States... states) const {
+        return ((Get() == states) || ...);
+    }
+    const char* Label() const { return handle_ != nullptr ? CFSM::GetLabel(handle_) : ""; }
+    void Log(PellumPrinter print) const {
+        if (handle_ != nullptr) CFSM::Log(handle_, print);
+    }
+    void DebugLevelSet(int level) { CFSM::DebugLevelSet(handle_, level); }
+
+  private:
+    static constexpr std::size_t queueSize = 8, historySize = 64;
+    static constexpr int debugLevel = 10;
+
+    void* handle_ = nullptr;
+};
+
+/// Makes an action of a method. One that answers anything but 0 stops its transition.
+template <typename Owner, auto method>
+int action(void* owner) {
+    auto& self = *static_cast<Owner*>(owner);
+    if constexpr (std::is_void_v<decltype((self.*method)())>) {
+        (self.*method)();
+        return 0;
+    } else {
+        return (self.*method)();
+    }
+}
+template <typename Owner, auto method>
+int enter_action(void* owner, int) {
+    return action<Owner, method>(owner);
+}
+
+} // namespace ic
+
+// The rows of a capture filter's table; `States` and `Events` are the names of its enumerations.
+#define IC_STATE(States, name, ...)                                                                \
+    sCFSMElem::State(static_cast<int>(ic::States::name),                                           \
+                     #name __VA_OPT__(, ic::enter_action<IC_METHOD(__VA_ARGS__)>))
+#define IC_TRANSITION(States, Events, event, next, ...)                                            \
+    sCFSMElem::Transition(static_cast<int>(ic::Events::event), #event,                             \
+                          static_cast<int>(ic::States::next),                                      \
+                          #next __VA_OPT__(, ic::action<IC_METHOD(__VA_ARGS__)>))
+#define IC_METHOD(name) CImageCaptureAbrin, &CImageCaptureAbrin::name

@@ -1,0 +1,295 @@
+#pragma once
+// The capture filter's state, by subject, with its values after construction. Rates and gains have
+// 8 fraction bits; times that are stamped are time codes.
+
+#include "camera/filters/IC/CImageCaptureAEMultiQ.h"
+#include "camera/filters/IC/algorithms/BlackLevelHistory.h"
+#include "camera/filters/IC/algorithms/NoGelDetector.h"
+#include "camera/filters/IC/algorithms/gains.h"
+#include "camera/bases/ic_commands.h"
+#include "camera/records/actuator.h"
+#include "camera/records/host_sections.h"
+
+class CISPTimer;
+
+namespace ic {
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+using u64 = std::uint64_t;
+
+inline constexpr u32 none32 = 0xFFFFFFFF;
+inline constexpr u16 none16 = 0xFFFF;
+
+constexpr u64 microseconds(u64 timeCode) { return timeCode / 6; }
+constexpr double seconds(u64 timeCode) { return static_cast<double>(timeCode) / 6e6; }
+
+constexpr bool is_reprocessing(eStreamingMode mode) {
+    return mode == STREAMING_MODE_REPROCESS || mode == STREAMING_MODE_REPROCESS_2;
+}
+
+/// What the filter's task waits for, the most urgent first.
+// clang-format off
+enum Signal : std::size_t {
+    semaAckReady, semaAckDrop, axiErrorSema, sifErrorSema, mipiErrorSema, sensTriggeredSema, armSema,
+    risingVSynch, sensorNonImageDoneSema, subband0Sema, frameDoneSema, dmaDoneSema, flashDelaySema,
+    i2cSema, oisModeSwitchSema, frameDoneTimerSema, oisTimerSema, afTimerSema, streamingStartSema,
+    i2cApsSema, apsTimerSema, subband0ErrSema, strobeErrorSema, projectorTimerSema, thumbDmaDoneSema,
+    semaSensorBootDone, tofTimerSema, srcDoneSema,
+    signalCount
+};
+// clang-format on
+
+/// What the sender of a command is kept waiting for.
+enum class Awaited { nothing, streaming, stop, queuedCommand, flash, device, replay };
+/// Of the two tasks that help the filter.
+enum class Progress : u32 { none, running, done };
+
+/// Bits of the word that says what a sensor sends.
+enum Stream : u32 {
+    STREAM_SPLIT_PD = 0x4,
+    STREAM_SPLIT_PD_ON = 0x4000,
+    STREAM_IMAGE = 0x8000,
+};
+
+/// What the sensor sends, and what of it goes to memory.
+struct Config {
+    u32 index = 0, lastIndex = none32; ///< to use, and the last that the sensor was given
+    u32 startIndex = 0;                ///< when streaming started
+    u16 sensorWidth = 0, sensorHeight = 0;
+    eFEPixelFormat sensorFormat = FE_PIXEL_FORMAT_RAW10;
+    u16 rawWidth = 0, rawHeight = 0;
+    sCaptureFormat format = {};
+    sBTRect inputCrop = {}; ///< of the sensor interface
+    sBTRect imageRegion = {};
+    sSize16 rawImageSize = {};
+    u32 testPattern = none32;
+    bool warmStartup = false;
+};
+
+/// What the host has asked for before the start.
+struct StartValues {
+    u32 hostExposureTime = none32, initExposureTime = none32; ///< µs
+    u16 hostAnalogGain = none16, hostDigitalGain = none16, hostSensorDigitalGain = none16;
+    u32 hostFrameRate = 0, initFrameRate = 0;
+    bool keepExposureOnRestart = false, savedExposureValid = false;
+    sAEMetaData savedAE = {};
+    sAWBMetaData savedAWB = {};
+};
+
+/// The sensor's frames, as the interrupt handlers have seen them.
+struct FrameClock {
+    u32 frameCount = none32; ///< the first frame is 0
+    u64 risingVSyncTime = 0, fallingVSyncTime = 0;
+    u64 dmaDoneTime = 0, armTime = 0;
+    bool inProgress = false;
+};
+
+struct Errors {
+    u32 sifErrorCount = 0, motionPktErrorCount = 0, lpdpErrorCount = 0;
+    u32 missedArmCount = 0, projErrorCount = 0, flagThrottle = 0;
+    u32 sifStatus = 0, axiStatus = 0; ///< as the interrupts have found them
+    u16 frameWord = 0;                ///< for the host, with the frame
+};
+
+/// The exposure control may put the sensor to sleep for a while.
+struct StreamPause {
+    enum State : u32 { running, requested, counting1, counting2, paused };
+    State state = running;
+    u64 start = 0;
+    u16 minimum = 0;           ///< in 100 µs
+    std::array<u16, 4> counts; ///< of pauses up to 100, 250 and 400 ms, and longer ones
+};
+
+struct Zoom {
+    sBTRect sensorReadOutCropRect = {}, rawDMASrcCropRect = {};
+    sProcWindows windows = {};
+    bool sensorCropChanged = false; ///< the sensor and its interface have to be told
+    bool sensorWindowed = false;    ///< it reads fewer rows than its configuration has
+    bool keepCrop = false;
+    std::array<u16, 2> scale = {};
+    u32 zoomSequence = 0;
+    std::optional<sZoomParam> deferred;
+
+    sBTRect zoom1xFESCrop = {};
+    sScaledWindow rawScaler = {};
+    u8 previewScaler = 0;
+    sBTRect controlROI = {};
+    std::array<float, 2> fovScale = {1, 1}, inverseFovScale = {1, 1};
+
+    u32 sifBinH = 0, sifBinV = 0; ///< shifts of the interface's binning
+};
+
+struct Exposure {
+    static constexpr u32 maxDigitalGain = 0x10000;
+    enum QuadraState : u32 { QUADRA_FULL_RES_IDLE, requested, waiting, over };
+    /// What has been written to the sensor up to an edge.
+    struct Written {
+        std::optional<sUpdateRow::Exposure> exposure;
+        std::optional<sUpdateRow::FrameLength> frameLength;
+        std::optional<sUpdateRow::Gain> gain;
+    };
+
+    CImageCaptureAEMultiQ aeUpdateQueue, irUpdateQueue;
+    bool irBracketing = false;
+    u16 curHdrRatio = unity;
+    u32 lastAEUpdateCounter = 0, lastAEUpdateRequest = 0;
+    QuadraState quadraFullResCaptureState = QUADRA_FULL_RES_IDLE;
+    u32 captureRequestCountdown = 0;
+    bool shortLatch = false;
+    std::array<Written, 4> written = {}; ///< by falling edges since
+    bool slipped = false;                ///< a write has failed: rows are late
+    // Records are too large for the task's stack.
+    sAEMetaDataExt update = {}, restore = {};
+    std::array<u32, 4> message = {}; ///< the last that the AE filter has sent without a buffer
+};
+
+struct BlackLevel {
+    bool dynamicBLC = false, sensorBLCRead = false, useMonoBLC = true;
+    u32 blcPedestal = 0;         ///< of 16 bits
+    u32 hostBlackLevel = none32; ///< in the sensor's bits
+    BlackLevelHistory history;
+};
+
+/// A move of the lens, and when the metadata is to tell of it.
+struct sTimeSensitiveUpdate {
+    u16 delayCount; ///< frames
+    u16 position;
+    u16 counter;
+    bool finalMove;
+};
+
+struct MultiStepFocus {
+    /// For one direction.
+    struct Settings {
+        u16 vcmStepSize, vcmSoftLandingLimit;
+        u32 settlingTime, stepDelay; ///< µs
+        u16 slrStepSize, slrLandingLimit;
+        u32 slrStepDelay;
+        bool fineSteps;
+        u8 maxStep;
+    };
+
+    bool softLandingEnable = false;
+    u16 startPosition = 0, targetPosition = 0, startUpPosition = 0;
+    int delta = 0;
+    Settings infinitySettings = {6, 0, 25000, 3000, 1, 80, 2000, false, 3};
+    Settings macroSettings = {6, 200, 5000, 1000, 1, 200, 1000, false, 3};
+    bool hwSlewRate = false;
+    u16 nextPosition = 0, fraction = 0;
+    bool fractional = false; ///< the move goes by fractions of a position
+    bool landing = false;    ///< it has come to infinity, and the actuator parks it
+    u32 delay = 0;           ///< µs, after the next step
+    u32 steps = 0;           ///< of this move so far
+    bool debugPrint = false, extraFrameMargin = true;
+    sCICFocusSoftLandingConfig landingStep = {};
+};
+
+struct Focus {
+    static constexpr std::size_t maxUpdates = 8;
+
+    MultiStepFocus afMultiStepCtrl;
+    CISPTimer* afMultiStepTimer = nullptr; ///< without it a move is one step
+    std::array<sTimeSensitiveUpdate, maxUpdates> UpdateQueueAF = {};
+    std::size_t queued = 0;
+    u16 afDelayFrames = 0;
+    bool fastFocus = false, focusMoved = false, ringingControl = false;
+    u32 controlMode = 0, appliedMode = 0;
+    u16 target = 0;
+    std::array<u32, 2> targetIndex = {};
+    u32 searchParameter = 0;
+    bool endStopClamping = false;
+    /// A ring that a pair's focus estimator fills.
+    struct {
+        std::array<sMultiStepAFUpdate, CISP_MSAF_MAX_UPDATES> entries;
+        u32 oldest, msafCount;
+        bool valid;
+    } history = {};
+};
+
+struct Stabiliser {
+    static constexpr u32 overridden = 0, stopped = 4;
+
+    CISPTimer* oisTimer = nullptr;
+    u32 loopRate = 1000; ///< Hz
+    u32 state = stopped;
+    u32 mode = 0; ///< of the lens control, as a flash has asked for it
+    bool switchPending = false;
+    u64 samples = 0, droppedOis = 0, droppedAps = 0;
+    NoGelDetector noGel;
+    bool noGelDetected = false;
+    u32 noGelFrames = 0, noGelFrameLimit = 0, noGelThreshold = 0;
+    std::optional<u32> boostRequest;
+    u32 boost = 0;
+    bool extendedStroke = false;
+    std::array<float, 3> alignment = {};
+};
+
+struct Flash {
+    bool inProgress = false;
+    sCICFlashParam request = {};
+    std::array<u32, 10> aeRecord = {};
+    sFlashMetaData record = {}; ///< in STREAMING_MODE_SIF_DMA; otherwise each frame has its own
+    u8 afDone = 0;
+    u32 maxLoad = 0x10000;
+    bool ntcReporting = false, torchOn = false;
+    u64 torchOnTime = 0, torchOffTime = 0;
+    std::array<u64, 2> strobeTimes = {};
+};
+
+struct Projector {
+    static constexpr u32 torchBit = 1u << 19;
+
+    u32 errorWord = 0, controlWord = 0, proximityWindow = 0;
+    u8 patternIndex = 0;
+    u32 projectorMinExposure = 0;
+    u32 lastStatus = 0;
+    u32 windowRequest = 0;
+    bool startPending = false;
+    sProjectorUsage usage = {};
+};
+
+struct Replay {
+    u64 numFrames = 0; ///< not 0: a replay runs
+    bool sifDMA = false, option = false;
+    u32 optionWord = 0;
+    sCaptureFormat format = {};
+    u32 inputSource = 0xFF; ///< of frames that are processed anew; not known yet
+};
+
+/// What the host sets, for the metadata or for another part of the filter.
+struct Options {
+    u32 recoveryMask = 1; ///< bits 0-3: errors lead to a restart; 4-7: no frame is captured
+    u32 statInterval = 1;
+    u32 reportErrors = 0;
+    u32 debug = 0;
+    bool debugHalt = false;
+    u32 bankOpMode = 0;
+    u32 orientation = 0, previewStream = 0;
+    u8 lscTableSource = 0;
+    u32 quadraFullResCaptureEnable = 0;
+    bool quadraFullResCaptureConfig = false;
+    bool statsUseSlinForBLC = false, afStatConfig = false, sbsEnable = false, vhdrEnable = false;
+    bool visionRawResize = false;
+    bool highFpsAF = false, highFpsAFRestoreAE = false;
+    u32 sifrMode = 0; ///< 1: the second exposure goes through the raw DMA
+    u32 nvmLoadSize = 0;
+    bool nvmLoaded = false;
+    u32 sensorBus = 0, testRequest = 0;
+    std::array<u32, 2> exposureMatch = {};
+    u32 captureNow = 0;
+    sUBCaptureFrames bracketFrames = {};
+    /// Properties that are only stored and read back.
+    std::array<u32, 7> stored = {};
+};
+
+/// A camera's place in its group; the wrapper keeps it.
+struct Sync {
+    u16 frameSkippingInterval = 1, defaultInterval = 0; ///< one frame in so many is captured
+    u16 skipCounter = 0, previousSkipCounter = 0;
+    sSyncTag tag = {};
+    bool statisticsMaster = true, previewMaster = true;
+};
+
+} // namespace ic
