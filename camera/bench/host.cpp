@@ -5,7 +5,6 @@
 // register accesses. So the commands that are counted come from there, too: from a timer that the
 // firmware leaves alone, while it sleeps.
 
-#include "chip/host/camera/camera_stream.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/pellum/debug_client.h"
 #include "chip/monitor/core.h"
@@ -86,6 +85,15 @@ chip::RingMessage blank_command(chip::Coprocessor& core, const camera::wire::Com
     return {static_cast<std::uint32_t>(buffer.address), row.size, row.size};
 }
 
+/// At their full size, with raw buffers that the firmware gets for itself.
+bool stream_two_cameras(chip::CameraHost& camera) {
+    for (const std::uint16_t channel : {0, 1})
+        if (!camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(channel) ||
+            !camera.ask<CISP_CMD_CH_START>(channel))
+            return false;
+    return camera.ask<CISP_CMD_CH_STOP>(0) && camera.ask<CISP_CMD_CH_STOP>(1);
+}
+
 /// The most that has ever been allocated, as the debug agent reports it.
 std::size_t peak_heap(chip::PellumHost& host) {
     constexpr std::string_view label = "allocated wm: ";
@@ -103,10 +111,12 @@ int main(int argc, char** argv) {
     if (argc != 2 || !core.load(argv[1])) return 2;
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     chip::PellumHost& host = system.host;
-    if (!system.boot() || !system.camera.start(0b1111)) return 1;
+    if (!system.boot() || !system.camera.start(0b0011) || !stream_two_cameras(system.camera))
+        return 1;
 
     const std::size_t heap = peak_heap(host), granted = host.wishes().extra_heap;
-    std::printf("peak heap, KiB of the %zu granted %8zu\n", granted >> 10, heap >> 10);
+    std::printf("peak heap with two cameras, KiB of the %zu granted %8zu\n", granted >> 10,
+                heap >> 10);
 
     const chip::RingMessage query = blank_command(core, *camera::wire::find(CISP_CMD_CONFIG_GET));
     const std::uint64_t one = rate(host, query, 1), eight = rate(host, query, 8);

@@ -116,12 +116,8 @@ int main(int argc, char** argv) {
                     line.data());
         whole_lines = line.ends_with('\n');
     });
-    if (power_on(system) && system.camera.start(0b1111) &&
-        !system.camera.ask<CISP_CMD_CH_INFO_GET>(wide)->sensorPresent) {
-        show_rails(system.board, system.wrapper.pins());
-        return system.sleep() && system.camera.stop() ? 0 : 1;
-    }
-    if (find_cameras(system) && stream_wide(system) && sleep_and_stream(system)) return 0;
+    if (power_on(system) && find_cameras(system) && stream_wide(system) && sleep_and_stream(system))
+        return 0;
     std::printf("The firmware hasn't done that.\n");
     return 1;
 }

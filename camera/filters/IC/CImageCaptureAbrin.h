@@ -6,17 +6,17 @@
 // Everything runs on one task, the filter's or its wrapper's, unless it is said otherwise. The
 // headings below name the files in core/ that have the bodies.
 
-#include "camera/records/notification.h"
 #include "camera/bases/CICBase.h"
+#include "camera/bases/HeldBuffer.h"
 #include "camera/common/SysUtil.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/CIndicatorLED.h"
-#include "camera/bases/HeldBuffer.h"
 #include "camera/filters/IC/commands/table.h"
 #include "camera/filters/IC/machines.h"
 #include "camera/filters/IC/state.h"
 #include "camera/records/channels.h"
 #include "camera/records/frame_info.h"
+#include "camera/records/notification.h"
 #include "pellum/port/port.h"
 
 class CAutoFocusDevice;
@@ -464,7 +464,7 @@ class CImageCaptureAbrin : public CICBase {
     /// From the start command until the sensor has stopped.
     bool IsCapturing() const { return captureStartState != ic::Progress::none; }
     bool IsReplaying() const { return replay.numFrames != 0; }
-    bool HasProjector() const;   ///< of structured light
+    bool HasProjector() const; ///< of structured light
     bool HasTofProjector() const;
     bool HasFlash() const { return hStrobe != nullptr && !HasProjector(); }
     bool IsInfrared() const { return HasProjector(); }
@@ -540,7 +540,7 @@ class CImageCaptureAbrin : public CICBase {
     bool streamingStartPending = false;
     bool streaming = false;
     u64 streamingStartTime = 0;
-    u32 streams = ic::STREAM_IMAGE; ///< ic::Stream, and in bits 0-2 the side bands
+    u32 streams = ic::STREAM_IMAGE;          ///< ic::Stream, and in bits 0-2 the side bands
     u32 frameRate = 0, currentFrameRate = 1; ///< as asked for, and as the sensor runs
     u32 errorRecoveryCount = 0, recoveryFrameCountdown = 0;
 
@@ -551,7 +551,8 @@ class CImageCaptureAbrin : public CICBase {
     struct {
         u32 frameCount;
         u64 timestamp;
-    } capturedFrame = {}; ///< the last that has ended; the next may start before the task is done with it
+    } capturedFrame =
+        {}; ///< the last that has ended; the next may start before the task is done with it
     sFrameExtraInfo frameInfo = {};
     bool frameSent = false, forceStandby = false;
     u32 lastStartedFrame = ic::none32; ///< that the task has seen

@@ -9,7 +9,8 @@
 class CImageCaptureFiske : public CImageCaptureAbrin {
   public:
     /// With `run` it gets a task of its own.
-    CImageCaptureFiske(const char* name, CObject* parent, int priority, std::size_t channel, bool run);
+    CImageCaptureFiske(const char* name, CObject* parent, int priority, std::size_t channel,
+                       bool run);
     ~CImageCaptureFiske() override;
 
     using CObject::Info;
@@ -55,8 +56,12 @@ class CImageCaptureFiske : public CImageCaptureAbrin {
     void SifrBufferLink();
     bool NonImageBufferRequest();
     bool IsSifrFrameDisableInDMA() const;
-    eDataSource Source() const { return static_cast<eDataSource>(DATA_SOURCE_VELMO_SENS0 + sifIndex); }
-    eRegisterBank Bank() const { return channel == 1 || channel == 2 ? REGISTER_BANK_1 : REGISTER_BANK_0; }
+    eDataSource Source() const {
+        return static_cast<eDataSource>(DATA_SOURCE_VELMO_SENS0 + sifIndex);
+    }
+    eRegisterBank Bank() const {
+        return channel == 1 || channel == 2 ? REGISTER_BANK_1 : REGISTER_BANK_0;
+    }
 
     // The task writes them before it arms a frame, the interrupts from then on.
     u32 intCollectDMA = 0, intCollectedDMA = 0;

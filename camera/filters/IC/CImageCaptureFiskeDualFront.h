@@ -5,6 +5,8 @@
 
 class CImageCaptureFiskeDualFront final : public CImageCaptureFiskePair {
   public:
-    CImageCaptureFiskeDualFront(const char* name, CObject* parent, int priority, std::size_t channelBase, std::size_t chTot)
-        : CImageCaptureFiskePair(name, parent, priority, channelBase, chTot, {"FrontRGB", "FrontIR"}, false) {}
+    CImageCaptureFiskeDualFront(const char* name, CObject* parent, int priority,
+                                std::size_t channelBase, std::size_t chTot)
+        : CImageCaptureFiskePair(name, parent, priority, channelBase, chTot,
+                                 {"FrontRGB", "FrontIR"}, false) {}
 };

@@ -19,9 +19,11 @@ constexpr std::uint32_t sync_stop = 2;
 
 } // namespace
 
-CImageCaptureFiskePair::CImageCaptureFiskePair(const char* name, CObject* parent, int priority, std::size_t channelBase,
-                                               std::size_t chTot, const Names& names, bool boardNames)
-    : CImageCaptureWrapper(name, parent, priority, channelBase, chTot), names_(names), boardNames_(boardNames) {
+CImageCaptureFiskePair::CImageCaptureFiskePair(const char* name, CObject* parent, int priority,
+                                               std::size_t channelBase, std::size_t chTot,
+                                               const Names& names, bool boardNames)
+    : CImageCaptureWrapper(name, parent, priority, channelBase, chTot), names_(names),
+      boardNames_(boardNames) {
     PELLUM_CHECK(PRE, chTot <= cameras);
 }
 
@@ -34,7 +36,8 @@ void CImageCaptureFiskePair::InstallDevices() {
     for (std::size_t i = 0; i < in_.channels; ++i) {
         const std::size_t channel = channelBaseNumber + i;
         const char* const boardName = ic::connectivity(channel).name;
-        hIC[i] = new (std::nothrow) CImageCaptureFiskeStub(boardNames_ && *boardName ? boardName : names_[i], this, priority, channel, this);
+        hIC[i] = new (std::nothrow) CImageCaptureFiskeStub(
+            boardNames_ && *boardName ? boardName : names_[i], this, priority, channel, this);
         PELLUM_CHECK(ASSERT, hIC[i] != 0);
         Camera(i).InstallDevices();
     }
@@ -59,7 +62,9 @@ bool CImageCaptureFiskePair::GroupCommand(std::size_t ch, std::int32_t opcode, v
 bool CImageCaptureFiskePair::PropertyWrite(std::size_t ch, std::uint32_t id, std::uint32_t value) {
     const std::size_t named = value - channelBaseNumber;
     switch (id) {
-    case pair_interface: Camera(ch).SelectSifInterface(value); break;
+    case pair_interface:
+        Camera(ch).SelectSifInterface(value);
+        break;
     case pair_sync_control:
         if (value != sync_stop) CAMERA_REFUSE("%s: the cameras can't run in step", NameGet());
         break;
@@ -76,20 +81,32 @@ bool CImageCaptureFiskePair::PropertyWrite(std::size_t ch, std::uint32_t id, std
         else
             CAMERA_REFUSE("Unsupported preview master %d", value);
         break;
-    case pair_exposure_ratio: exposureRatio[0] = static_cast<float>(value) / 256; break;
-    case pair_second_exposure_ratio: exposureRatio[1] = static_cast<float>(value) / 256; break;
-    case pair_long_exposure: longExposure = value != 0; break;
-    case pair_ignored: break;
-    default: return false;
+    case pair_exposure_ratio:
+        exposureRatio[0] = static_cast<float>(value) / 256;
+        break;
+    case pair_second_exposure_ratio:
+        exposureRatio[1] = static_cast<float>(value) / 256;
+        break;
+    case pair_long_exposure:
+        longExposure = value != 0;
+        break;
+    case pair_ignored:
+        break;
+    default:
+        return false;
     }
     return true;
 }
 
 std::optional<std::uint32_t> CImageCaptureFiskePair::PropertyRead(std::uint32_t id) const {
     switch (id) {
-    case pair_sync_control: return syncMode;
-    case pair_preview_master: return masterCamPreview;
-    case pair_long_exposure: return longExposure;
-    default: return {};
+    case pair_sync_control:
+        return syncMode;
+    case pair_preview_master:
+        return masterCamPreview;
+    case pair_long_exposure:
+        return longExposure;
+    default:
+        return {};
     }
 }

@@ -15,8 +15,8 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
   protected:
     using Names = std::array<const char*, cameras>;
     /// With `boardNames` the others are only for cameras that the board gives none.
-    CImageCaptureFiskePair(const char* name, CObject* parent, int priority, std::size_t channelBase, std::size_t chTot,
-                           const Names& names, bool boardNames);
+    CImageCaptureFiskePair(const char* name, CObject* parent, int priority, std::size_t channelBase,
+                           std::size_t chTot, const Names& names, bool boardNames);
 
     void InstallDevices() override;
     bool GroupCommand(std::size_t ch, std::int32_t opcode, void* arguments) override;

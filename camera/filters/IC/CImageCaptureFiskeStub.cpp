@@ -3,9 +3,10 @@
 #include "camera/filters/IC/CImageCaptureWrapper.h"
 #include "camera/filters/IC/core/common.h"
 
-CImageCaptureFiskeStub::CImageCaptureFiskeStub(const char* name, CObject* parent, int priority, std::size_t virtualCh,
-                                               CImageCaptureWrapper* wrapper)
-    : CImageCaptureFiske(name, parent, priority, virtualCh, false), wrapper_(*wrapper), camera_(virtualCh - wrapper->channelBaseNumber) {
+CImageCaptureFiskeStub::CImageCaptureFiskeStub(const char* name, CObject* parent, int priority,
+                                               std::size_t virtualCh, CImageCaptureWrapper* wrapper)
+    : CImageCaptureFiske(name, parent, priority, virtualCh, false), wrapper_(*wrapper),
+      camera_(virtualCh - wrapper->channelBaseNumber) {
     PELLUM_CHECK(PRE, virtualCh >= wrapper->channelBaseNumber);
 }
 
@@ -21,19 +22,24 @@ void CImageCaptureFiskeStub::CmdRefuse() { wrapper_.CmdRefuse(); }
 void CImageCaptureFiskeStub::CmdAbandon() { wrapper_.CmdAbandon(); }
 
 int CImageCaptureFiskeStub::ChannelStart(std::size_t) { return wrapper_.ChannelStart(camera_); }
-int CImageCaptureFiskeStub::ChannelStop(std::size_t, int timeout) { return wrapper_.ChannelStop(camera_, timeout); }
+int CImageCaptureFiskeStub::ChannelStop(std::size_t, int timeout) {
+    return wrapper_.ChannelStop(camera_, timeout);
+}
 int CImageCaptureFiskeStub::BindInput(std::size_t, std::size_t port, std::size_t pin, CPipe* pipe) {
     return wrapper_.BindInput(camera_, port, pin, pipe);
 }
-int CImageCaptureFiskeStub::BindOutput(std::size_t, std::size_t port, std::size_t pin, CPipe* pipe) {
+int CImageCaptureFiskeStub::BindOutput(std::size_t, std::size_t port, std::size_t pin,
+                                       CPipe* pipe) {
     return wrapper_.BindOutput(camera_, port, pin, pipe);
 }
-int CImageCaptureFiskeStub::BindBufferPool(std::size_t, std::size_t port, std::size_t pin, CBufferPool* pool) {
+int CImageCaptureFiskeStub::BindBufferPool(std::size_t, std::size_t port, std::size_t pin,
+                                           CBufferPool* pool) {
     return wrapper_.BindBufferPool(camera_, port, pin, pool);
 }
 
 void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) {
-    if (wrapper_.syncMode == 0 || force) return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
+    if (wrapper_.syncMode == 0 || force)
+        return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
     if (ae.updateFlags != 0) deferredAE = ae;
 }
 
@@ -41,7 +47,8 @@ void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool forc
 void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     constexpr u32 fewRows = 8;
     if (wrapper_.IsSyncedFrame(camera_)) sync.skipCounter = 0;
-    const bool skipped = sync.skipCounter != 0 || (sync.frameSkippingInterval == 0 && !wrapper_.IsSyncedFrame(camera_));
+    const bool skipped = sync.skipCounter != 0 ||
+                         (sync.frameSkippingInterval == 0 && !wrapper_.IsSyncedFrame(camera_));
     CImageCaptureFiske::NewFrameProcessing(skipped ? STREAMING_MODE_STANDBY : mode);
     if (wrapper_.syncMode != 0 && skipped) {
         SensorWindowSet({0, 0, config.sensorWidth, fewRows}, true);
@@ -49,5 +56,6 @@ void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     }
     hSensor->UpdateQuietTime();
     sync.previousSkipCounter = sync.skipCounter;
-    sync.skipCounter = sync.skipCounter + 1 >= sync.frameSkippingInterval ? 0 : sync.skipCounter + 1;
+    sync.skipCounter =
+        sync.skipCounter + 1 >= sync.frameSkippingInterval ? 0 : sync.skipCounter + 1;
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The capture filter of a camera in a group. It has no task: its commands go to the group's wrapper,
-// which calls it back on its own.
+// The capture filter of a camera in a group. It has no task: its commands go to the group's
+// wrapper, which calls it back on its own.
 
 #include "camera/filters/IC/CImageCaptureFiske.h"
 
@@ -8,7 +8,8 @@ class CImageCaptureWrapper;
 
 class CImageCaptureFiskeStub final : public CImageCaptureFiske {
   public:
-    CImageCaptureFiskeStub(const char* name, CObject* parent, int priority, std::size_t virtualCh, CImageCaptureWrapper* wrapper);
+    CImageCaptureFiskeStub(const char* name, CObject* parent, int priority, std::size_t virtualCh,
+                           CImageCaptureWrapper* wrapper);
 
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;
     void CmdDeferringRequest() override;

@@ -12,8 +12,10 @@ constexpr Command<sCICWrapperCmdSessionStatusGet*> SessionStatusGet{-79};
 
 } // namespace wrapper_command
 
-CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::size_t channelBase, std::size_t chTot)
-    : CMultiFilter(name, parent, priority, chTot, 0, 1, 0, CIC_INPUT_TOT, 0, 0), channelBaseNumber(channelBase) {
+CImageCaptureWrapper::CImageCaptureWrapper(const char* name, CObject* parent, int priority,
+                                           std::size_t channelBase, std::size_t chTot)
+    : CMultiFilter(name, parent, priority, chTot, 0, 1, 0, CIC_INPUT_TOT, 0, 0),
+      channelBaseNumber(channelBase) {
     PELLUM_CHECK(ASSERT, chTot > 0 && chTot <= CICWRAPPER_CAM_MAX);
 }
 
@@ -52,10 +54,13 @@ int CImageCaptureWrapper::ChannelStartAsync(std::size_t ch) {
     return Request(IOObjectOpcode::channel_start, {ch, in_.index(ch, 0, 0), in_.per_channel()}, 0);
 }
 
-int CImageCaptureWrapper::WaitForAsyncStartDone(std::size_t ch) { return wrapper_command::WaitForStart.send(*this, {ch, true}); }
+int CImageCaptureWrapper::WaitForAsyncStartDone(std::size_t ch) {
+    return wrapper_command::WaitForStart.send(*this, {ch, true});
+}
 
 int CImageCaptureWrapper::ChannelReset(std::size_t channel) {
-    if (const std::size_t ch = channel - channelBaseNumber; ch < in_.channels) hIC[ch]->ChannelReset();
+    if (const std::size_t ch = channel - channelBaseNumber; ch < in_.channels)
+        hIC[ch]->ChannelReset();
     return 0;
 }
 
@@ -67,7 +72,8 @@ int CImageCaptureWrapper::BindOutput(std::size_t ch, std::size_t, std::size_t pi
     return wrapper_command::BindOutput.send(*this, {ch, true}, pin, pipe);
 }
 
-int CImageCaptureWrapper::BindBufferPool(std::size_t ch, std::size_t, std::size_t pin, CBufferPool* pool) {
+int CImageCaptureWrapper::BindBufferPool(std::size_t ch, std::size_t, std::size_t pin,
+                                         CBufferPool* pool) {
     return wrapper_command::BindBufferPool.send(*this, {ch, true}, pin, pool);
 }
 
@@ -85,7 +91,8 @@ void CImageCaptureWrapper::ChannelStopped(std::size_t ch) {
     hIC[ch]->TearDownExecute();
 }
 
-void CImageCaptureWrapper::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) {
+void CImageCaptureWrapper::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
+                                           std::size_t size, void* extra) {
     hIC[pin / CIC_INPUT_TOT]->BufferProcessor(pin % CIC_INPUT_TOT, count, buffers, size, extra);
 }
 
@@ -99,7 +106,8 @@ int CImageCaptureWrapper::SignalProcessor(SEMA semaphore) {
     return 0;
 }
 
-int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity, void* arguments) {
+int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size,
+                                       std::size_t replyCapacity, void* arguments) {
     using Self = CImageCaptureWrapper;
     static constexpr camera::Handler own[] = {
         wrapper_command::BindOutput.on<&Self::CmdBindOutput>(),
@@ -109,8 +117,10 @@ int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size, std
         ic_command::MultiCamZoomUpdate.on<&Self::CmdMultiCamZoomUpdate>(),
     };
     const auto code = static_cast<std::int32_t>(opcode);
-    const std::size_t ch = CmdRouteGet() != 0 ? CmdRouteGet() - 1u : camera::load<std::uint64_t>(arguments);
-    const auto* const handler = std::ranges::find(own, static_cast<std::size_t>(code), &camera::Handler::opcode);
+    const std::size_t ch =
+        CmdRouteGet() != 0 ? CmdRouteGet() - 1u : camera::load<std::uint64_t>(arguments);
+    const auto* const handler =
+        std::ranges::find(own, static_cast<std::size_t>(code), &camera::Handler::opcode);
     if (ch >= in_.channels)
         CAMERA_REFUSE("%s: invalid channel %zu\n", NameGet(), ch);
     else if (handler != std::end(own))
@@ -120,11 +130,13 @@ int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size, std
     return 0;
 }
 
-void CImageCaptureWrapper::CmdBindOutput(const camera::ChannelHead& head, std::size_t pin, CPipe* pipe) {
+void CImageCaptureWrapper::CmdBindOutput(const camera::ChannelHead& head, std::size_t pin,
+                                         CPipe* pipe) {
     if (hIC[head.channel]->Consumers(pin, pipe) != 0) CmdRefuse();
 }
 
-void CImageCaptureWrapper::CmdBindBufferPool(const camera::ChannelHead& head, std::size_t pin, CBufferPool* pool) {
+void CImageCaptureWrapper::CmdBindBufferPool(const camera::ChannelHead& head, std::size_t pin,
+                                             CBufferPool* pool) {
     if (hIC[head.channel]->BufferPool(pin, pool) != 0) CmdRefuse();
 }
 
@@ -136,18 +148,26 @@ void CImageCaptureWrapper::CmdWaitForStart(const camera::ChannelHead& head) {
     CmdDeferringRequest();
 }
 
-void CImageCaptureWrapper::CmdSessionStatusGet(const camera::ChannelHead&, sCICWrapperCmdSessionStatusGet* status) {
+void CImageCaptureWrapper::CmdSessionStatusGet(const camera::ChannelHead&,
+                                               sCICWrapperCmdSessionStatusGet* status) {
     for (const CImageCaptureAbrin* const filter : hIC) {
-        if (filter == nullptr || !filter->IsCapturing() || status->numCh >= status->MAX_CHANNELS) continue;
+        if (filter == nullptr || !filter->IsCapturing() || status->numCh >= status->MAX_CHANNELS)
+            continue;
         const ic::Sync& sync = filter->sync;
-        status->channels[status->numCh] = {static_cast<std::uint32_t>(filter->channel), syncMode != 0, sync.statisticsMaster,
-                                           sync.previewMaster, static_cast<std::uint8_t>(filter->config.index), sync.skipCounter,
-                                           static_cast<std::int32_t>(filter->clock.frameCount), sync.frameSkippingInterval};
+        status->channels[status->numCh] = {static_cast<std::uint32_t>(filter->channel),
+                                           syncMode != 0,
+                                           sync.statisticsMaster,
+                                           sync.previewMaster,
+                                           static_cast<std::uint8_t>(filter->config.index),
+                                           sync.skipCounter,
+                                           static_cast<std::int32_t>(filter->clock.frameCount),
+                                           sync.frameSkippingInterval};
         status->numCh = status->numCh + 1;
     }
 }
 
-void CImageCaptureWrapper::CmdMultiCamZoomUpdate(const camera::ChannelHead&, std::uint8_t count, sMultiCamZoomCmdParam* zooms) {
+void CImageCaptureWrapper::CmdMultiCamZoomUpdate(const camera::ChannelHead&, std::uint8_t count,
+                                                 sMultiCamZoomCmdParam* zooms) {
     for (const auto& [channel, zoom] : std::span(zooms, count)) {
         const std::size_t ch = channel - channelBaseNumber;
         if (ch >= in_.channels) continue;

@@ -12,7 +12,8 @@ inline constexpr std::size_t CICWRAPPER_CAM_MAX = 4;
 
 class CImageCaptureWrapper : public CMultiFilter {
   public:
-    CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::size_t channelBase, std::size_t chTot);
+    CImageCaptureWrapper(const char* name, CObject* parent, int priority, std::size_t channelBase,
+                         std::size_t chTot);
     ~CImageCaptureWrapper() override;
 
     /// Builds the capture filters, finds their sensors, and starts the task.
@@ -26,14 +27,17 @@ class CImageCaptureWrapper : public CMultiFilter {
     int ChannelReset(std::size_t channel);
     int SessionStatusGet(sCICWrapperCmdSessionStatusGet* pSessionStatus);
     int BindOutput(std::size_t ch, std::size_t port, std::size_t pin, CPipe* pipe) override;
-    int BindBufferPool(std::size_t ch, std::size_t port, std::size_t pin, CBufferPool* pool) override;
+    int BindBufferPool(std::size_t ch, std::size_t port, std::size_t pin,
+                       CBufferPool* pool) override;
 
     // On the wrapper's task.
     void ChannelStarted(std::size_t ch) override;
     void ChannelStopped(std::size_t ch) override;
-    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override;
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
     void DataProcessor(std::size_t pin, std::size_t size, void* data) override;
-    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity, void* arguments) final;
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
+                     void* arguments) final;
     int SignalProcessor(SEMA semaphore) override;
 
   protected:
@@ -44,7 +48,9 @@ class CImageCaptureWrapper : public CMultiFilter {
     virtual bool IsSyncedFrame(std::size_t /*ch*/) const { return false; }
     virtual void AllChannelsReady() {}
     /// True: the command was the group's, and doesn't go on to the camera.
-    virtual bool GroupCommand(std::size_t /*ch*/, std::int32_t /*opcode*/, void* /*arguments*/) { return false; }
+    virtual bool GroupCommand(std::size_t /*ch*/, std::int32_t /*opcode*/, void* /*arguments*/) {
+        return false;
+    }
     void ApplySynchronizedZoom();
     /// For the destructor of a subclass: from here on the task calls nothing of it.
     void Retire();
@@ -59,5 +65,6 @@ class CImageCaptureWrapper : public CMultiFilter {
     void CmdBindBufferPool(const camera::ChannelHead& head, std::size_t pin, CBufferPool* pool);
     void CmdWaitForStart(const camera::ChannelHead& head);
     void CmdSessionStatusGet(const camera::ChannelHead&, sCICWrapperCmdSessionStatusGet* status);
-    void CmdMultiCamZoomUpdate(const camera::ChannelHead&, std::uint8_t count, sMultiCamZoomCmdParam* zooms);
+    void CmdMultiCamZoomUpdate(const camera::ChannelHead&, std::uint8_t count,
+                               sMultiCamZoomCmdParam* zooms);
 };

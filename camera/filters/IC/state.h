@@ -2,11 +2,11 @@
 // The capture filter's state, by subject, with its values after construction. Rates and gains have
 // 8 fraction bits; times that are stamped are time codes.
 
+#include "camera/bases/ic_commands.h"
 #include "camera/filters/IC/CImageCaptureAEMultiQ.h"
 #include "camera/filters/IC/algorithms/BlackLevelHistory.h"
 #include "camera/filters/IC/algorithms/NoGelDetector.h"
 #include "camera/filters/IC/algorithms/gains.h"
-#include "camera/bases/ic_commands.h"
 #include "camera/records/actuator.h"
 #include "camera/records/host_sections.h"
 

@@ -6,6 +6,7 @@
 #include "camera/common/controller/machine_rows.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "pellum/port/port.h"
 
 using camera::must, camera::slot_of;
 
@@ -66,8 +67,15 @@ struct DscActions {
         return 0;
     }
 
+    /// The host may have filled the filter's queue, which empties with the next frame.
     static void CaptureModeSet(const sDSCChannelInfo& chDescr, eStreamingMode mode) {
-        must(chDescr.hIC->StreamingModeSet(chDescr.id, mode, true));
+        constexpr int pause_ticks = 20, tries = 250;
+        int rc = chDescr.hIC->StreamingModeSet(chDescr.id, mode, true);
+        for (int left = tries; rc != 0 && left > 0; --left) {
+            pellum::port::sleep(pause_ticks);
+            rc = chDescr.hIC->StreamingModeSet(chDescr.id, mode, true);
+        }
+        must(rc);
     }
     /// Two streams can't both run on the fly.
     void PartnerThroughMemory() {

@@ -63,7 +63,10 @@ int performance_manager_set(BoardCall& call, const sCIspCmdPmpCtrlSet& record) {
                           wide(clock.valueRegister), wide(clock.triggerRegister), clock.triggerBit,
                           wide(bandwidth.valueRegister), wide(bandwidth.triggerRegister),
                           bandwidth.triggerBit);
-    if (clock.triggerBit >= 32 || bandwidth.triggerBit >= 32) return -1;
+    const auto is_usable = [](const sCIspPMPControlDescriptor& it) {
+        return it.valueRegister != 0 && it.triggerRegister != 0 && it.triggerBit < 32;
+    };
+    if (!is_usable(clock) || !is_usable(bandwidth)) return -1;
     call.board.PMPControlSetup(clock, bandwidth);
     return 0;
 }

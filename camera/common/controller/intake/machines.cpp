@@ -127,7 +127,8 @@ int CDualStreamControllerBase::StartEvent() {
     std::uint32_t joining = 0;
     for (const Channel& channel : Channels()) {
         if (has_channel(channelsSetUp_, channel.id)) continue;
-        hCtrl_->SensorInfoUpdate(channel.id);
+        // A capture filter that has been torn down doesn't tell of the sensor that it had.
+        if (!hCtrl_->SensorAvailable(channel.id)) hCtrl_->SensorInfoUpdate(channel.id);
         if (!inPairs && !hCtrl_->SensorAvailable(channel.id)) {
             PELLUM_WARNING(debugLevel_, "\033[31m\"ch[%zu] sensor not available\"\033[39m",
                            std::size_t{channel.id});

@@ -51,7 +51,7 @@ TEST_F(Intake, BeforeTheStartMostCommandsAreNotAccepted) {
 
 TEST_F(Intake, EveryIdentifierIsAnswered) {
     ask_every_identifier();
-    ASSERT_TRUE(camera.start(0b1111));
+    ASSERT_TRUE(camera.start(0b0001));
     ask_every_identifier();
 }
 
@@ -75,10 +75,11 @@ TEST_F(Intake, TellsItsConfiguration) {
 }
 
 TEST_F(Intake, WrongSizesChannelsAndMissingSubsystemsFailAndLeaveThePayload) {
-    ASSERT_TRUE(camera.start(0b1111));
+    ASSERT_TRUE(camera.start(0b0001));
     auto select = bytes_of<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {});
     EXPECT_EQ(camera.ask(select, select.size() - 1), failed);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(4).status, failed);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(tele).status, failed); // not set up
     EXPECT_EQ(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {.configuration = 99}).status,
               failed);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed); // without a configuration
@@ -103,6 +104,29 @@ TEST_F(TabletBoard, AStartWithoutAMaskTakesTheBoardsCameras) {
 using UnknownBoard = OnBoard<0x26>;
 TEST_F(UnknownBoard, AStartWithoutAMaskFails) {
     EXPECT_EQ(camera.ask<CISP_CMD_START>().status, failed);
+}
+
+TEST_F(Intake, ASetFileActsOnTheLoadingChannelUntilARecordFails) {
+    ASSERT_TRUE(camera.start(0b0001));
+    const auto ideal = [](std::uint16_t ratio) {
+        return bytes_of<CISP_CMD_CH_COLOR_CAL_IDEAL_SET>(infrared,
+                                                         {.ratios = {ratio, ratio, ratio, ratio}});
+    };
+    const auto ratio = [&] {
+        return camera.ask<CISP_CMD_CH_COLOR_CAL_IDEAL_GET>(wide)->ratios.hiCCTbg;
+    };
+    EXPECT_EQ(camera.load_set_file(wide, {}, std::vector{ideal(1), ideal(2)}), done);
+    EXPECT_EQ(ratio(), 2);
+    EXPECT_EQ(camera.load_set_file(wide, {}, std::vector{ideal(3), ideal(0), ideal(4)}), failed);
+    EXPECT_EQ(ratio(), 3);
+
+    // A file that would load another, or has a stump of a record, doesn't begin.
+    for (const auto& last :
+         {bytes_of<CISP_CMD_CH_SET_FILE_LOAD>(wide, {}), std::vector<std::byte>(5)})
+        EXPECT_EQ(camera.load_set_file(wide, {}, std::vector{ideal(5), last}), failed);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_SET_FILE_LOAD>(wide, {.address = 16, .size = 100}).status,
+              failed);
+    EXPECT_EQ(ratio(), 3);
 }
 
 } // namespace camera::test

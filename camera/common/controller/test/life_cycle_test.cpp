@@ -1,16 +1,136 @@
 // Channels from their set-up over their streams to their tear-down.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTaskPool.h"
 
 namespace camera::test {
 
-TEST_F(WholeCamera, StartsAndStops) {
-    for (int i = 0; i < 2; ++i) {
-        ASSERT_TRUE(camera.start(0b1111));
-        ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide));
+using chip::CameraStream;
+using testing::HasSubstr;
+
+namespace {
+
+struct LifeCycle : WholeCamera {
+    /// From the start to the stop, with a rest in between.
+    void round(std::initializer_list<std::uint16_t> channels) {
+        std::uint32_t mask = 0;
+        std::deque<CameraStream> streams;
+        for (const std::uint16_t channel : channels) {
+            mask |= 1u << channel;
+            streams.emplace_back(camera, channel);
+        }
+        ASSERT_TRUE(camera.start(mask));
+        for (CameraStream& stream : streams)
+            ASSERT_TRUE(stream.configure(&stream == &streams[0] ? small_configuration : 0) &&
+                        stream.start());
+        for (CameraStream& stream : streams)
+            ASSERT_TRUE(stream.wait_for_frames(1) && stream.standby(true));
+        pass(100);
+        for (CameraStream& stream : streams) {
+            const unsigned before = stream.frames();
+            pass(100);
+            ASSERT_EQ(stream.frames(), before);
+            ASSERT_TRUE(stream.standby(false) && stream.wait_for_frames(1));
+        }
+        for (CameraStream& stream : streams)
+            ASSERT_TRUE(stream.stop());
         ASSERT_TRUE(camera.stop());
-        ASSERT_TRUE(system.sleep());
+        pass(10); // for tasks to end
     }
+    void rounds_leave_nothing(std::initializer_list<std::uint16_t> channels) {
+        const auto in_use = [] {
+            return std::pair(CTaskPool::Instance()->Running(),
+                             CSemaphorePool::Instance()->Available());
+        };
+        ASSERT_NO_FATAL_FAILURE(round(channels));
+        const auto first = in_use();
+        for (unsigned left = count_from("CAMERA_ROUNDS", 2); left > 1; --left)
+            ASSERT_NO_FATAL_FAILURE(round(channels));
+        EXPECT_EQ(in_use(), first);
+    }
+};
+
+} // namespace
+
+TEST_F(LifeCycle, RoundsWithOneCamera) { rounds_leave_nothing({wide}); }
+TEST_F(LifeCycle, RoundsWithTwoCameras) { rounds_leave_nothing({wide, front}); }
+
+TEST_F(LifeCycle, RoundsThroughTheStreamsStateMachine) {
+    CSystemConfigurator::Instance()->SysConfigGet()->directMode = false;
+    rounds_leave_nothing({wide, front});
+}
+
+TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
+    ASSERT_TRUE(camera.start(0b1111));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_INFO_GET>(infrared)->sensorPresent, 0);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(infrared));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(infrared).status, failed);
+    EXPECT_TRUE(camera.stop());
+}
+
+TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(0));
+    const auto list = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide);
+    EXPECT_EQ(list->count, 25u);
+    EXPECT_EQ(list->pools[CISP_POOL_RAW].size, 25'546'752u);
+    const auto few = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide, {.count = 3});
+    EXPECT_EQ(few->count, 3u);
+    EXPECT_EQ(few->pools[3].size, 0u);
+
+    for (const auto& [configuration, level] :
+         {std::pair(0u, "Vmid"), {small_configuration, "Vmin"}}) {
+        ASSERT_TRUE(stream.configure(configuration) && stream.start(0) && stream.stop());
+        pass(10);
+        EXPECT_THAT(std::exchange(log, ""), HasSubstr("reported freq: " + std::string(level)));
+    }
+}
+
+TEST_F(LifeCycle, WhatAStreamDependsOnCannotChangeUnderIt) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                stream.wait_for_frames(1));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide));
+    EXPECT_FALSE(camera.ask<CISP_CMD_CH_SIF_PIXEL_FORMAT_SET>(wide));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_SET>(wide, {.type = CISP_POOL_RAW}).status,
+              failed);
+    for (const std::uint16_t missing : {4, 10, 11, 27, 99})
+        EXPECT_EQ(camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_SET>(wide, {.type = missing}).status,
+                  failed);
+    EXPECT_TRUE(stream.wait_for_frames(1));
+}
+
+TEST_F(LifeCycle, TheCamerasStopTakesAChannelOutOfStandby) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() && stream.standby(true));
+    EXPECT_TRUE(camera.stop());
+    EXPECT_FALSE(system.cameras[wide].is_streaming());
+}
+
+TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
+    ASSERT_TRUE(camera.start(0b0001));
+    for (int life = 0; life < 2; ++life) {
+        CameraStream stream(camera, wide);
+        ASSERT_TRUE(stream.configure(small_configuration) && stream.start());
+        ASSERT_TRUE(stream.wait_for_frames(2) && stream.stop() && system.sleep());
+        EXPECT_EQ(system.wrapper.scratch()[4 * 6], 0x5A060800u);
+    }
+}
+
+TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
+    ASSERT_TRUE(camera.start(0b0100));
+    CameraStream stream(camera, front);
+    ASSERT_TRUE(stream.configure(0) && stream.start() && stream.wait_for_frames(1));
+    system.cameras[front].mute(true);
+    const auto& heard = camera.rpc().notifications;
+    ASSERT_TRUE(system.host.wait([&] { return !heard.empty(); }));
+    EXPECT_EQ(heard[0].id, CISP_CMD_CH_FRAMEDONE_TIMEOUT);
+    EXPECT_EQ(heard[0].dest.channel, front);
 }
 
 } // namespace camera::test

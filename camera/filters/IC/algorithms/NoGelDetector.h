@@ -1,6 +1,6 @@
 #pragma once
-// A stabilised lens whose damping gel is lost swings at its own frequency. This finds such swings in
-// the last 250 positions of the two axes.
+// A stabilised lens whose damping gel is lost swings at its own frequency. This finds such swings
+// in the last 250 positions of the two axes.
 
 #include <array>
 #include <cstdint>

@@ -51,8 +51,9 @@ std::array<double, 2> principal_point(const sCameraCalibrationData& calibration,
             moved(calibration.principalPointY, calibrated.yOffset, current.yOffset, current.binH)};
 }
 
-std::array<float, 3> alignment_angles(std::span<const std::uint8_t, alignment_record_size> record,
-                                      std::span<const std::uint8_t, alignment_identity_size> identity) {
+std::array<float, 3>
+alignment_angles(std::span<const std::uint8_t, alignment_record_size> record,
+                 std::span<const std::uint8_t, alignment_identity_size> identity) {
     std::array<float, 3> angles = {};
     if (!std::ranges::equal(record.last<alignment_identity_size>(), identity)) return angles;
     for (std::size_t i = 0; i < angles.size(); ++i) {

@@ -18,7 +18,8 @@ namespace ic {
 std::size_t bin_defects(std::span<std::uint32_t> defects);
 
 /// Whether a configuration has the shape of the picture that a lens was measured with.
-bool has_calibrated_shape(const sCameraCalibrationData& calibration, const sSensorModeConfig& config);
+bool has_calibrated_shape(const sCameraCalibrationData& calibration,
+                          const sSensorModeConfig& config);
 /// In the pixels of `current`; `calibrated` is the configuration that the lens was measured with.
 std::array<double, 2> principal_point(const sCameraCalibrationData& calibration,
                                       const sSensorModeConfig& calibrated,
@@ -26,8 +27,9 @@ std::array<double, 2> principal_point(const sCameraCalibrationData& calibration,
 
 inline constexpr std::size_t alignment_record_size = 31, alignment_identity_size = 24;
 /// A camera's three angles, if the record is meant for the module with this identity; else zeros.
-std::array<float, 3> alignment_angles(std::span<const std::uint8_t, alignment_record_size> record,
-                                      std::span<const std::uint8_t, alignment_identity_size> identity);
+std::array<float, 3>
+alignment_angles(std::span<const std::uint8_t, alignment_record_size> record,
+                 std::span<const std::uint8_t, alignment_identity_size> identity);
 
 } // namespace ic
 

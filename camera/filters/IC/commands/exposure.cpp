@@ -5,11 +5,15 @@
 namespace {
 
 /// With the mode itself, so that it can wait for a frame's end.
-constexpr ic_command::Command<ic::u32, ic::u16, ic::u16, ic::u16, ic::u32, ic::u32, ProjectorMode> projector_exposure{
-    ic_command::ManualExposureGainProjectorSet.opcode};
+constexpr ic_command::Command<ic::u32, ic::u16, ic::u16, ic::u16, ic::u32, ic::u32, ProjectorMode>
+    projector_exposure{ic_command::ManualExposureGainProjectorSet.opcode};
 
-constexpr auto positive = [](ic::IC& ic, auto value) { return IC_REQUIRE(value != 0, "%s: an exposure, gain or rate of 0", ic.NameGet()); };
-constexpr auto exposable = [](ic::IC& ic, ic::u32 time, ic::u16 gain, const auto&...) { return positive(ic, time) && positive(ic, gain); };
+constexpr auto positive = [](ic::IC& ic, auto value) {
+    return IC_REQUIRE(value != 0, "%s: an exposure, gain or rate of 0", ic.NameGet());
+};
+constexpr auto exposable = [](ic::IC& ic, ic::u32 time, ic::u16 gain, const auto&...) {
+    return positive(ic, time) && positive(ic, gain);
+};
 
 } // namespace
 
@@ -18,54 +22,75 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
     using ic::IC, ic::Method, ic::now, ic::queued;
     static constexpr ic::CommandRow withProjector = queued(
         projector_exposure,
-        [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag, const ProjectorMode& mode) {
+        [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
+           const ProjectorMode& mode) {
             ic.start.hostExposureTime = time;
             ic.ManualExposureEnque(time, gA, gDS, gD, rate, tag, &mode);
         },
         exposable);
     static constexpr ic::CommandRow rows[] = {
-        queued(cmd::InitExposureTimeSet, [](IC& ic, u32 time) { ic.start.initExposureTime = time; }),
-        queued(cmd::InitFrameRateSet, [](IC& ic, u32 rate) { ic.start.initFrameRate = ic.frameRate = rate; }),
+        queued(cmd::InitExposureTimeSet,
+               [](IC& ic, u32 time) { ic.start.initExposureTime = time; }),
+        queued(cmd::InitFrameRateSet,
+               [](IC& ic, u32 rate) { ic.start.initFrameRate = ic.frameRate = rate; }),
         queued(cmd::ManualExposureTimeSet, Method<&IC::CmdExposureTimeSet>{}, positive),
-        queued(cmd::ManualAnalogGainSet, [](IC& ic, u16 gain) {
-            ic.start.hostAnalogGain = gain;
-            ic.CmdGainSet("CmdAGCSet", AE_REQUEST_ANALOG_GAIN, gain);
-        }, positive),
-        queued(cmd::ManualSensorDigitalGainSet, [](IC& ic, u16 gain) { ic.CmdGainSet("CmdSDGCSet", AE_REQUEST_SENSOR_GAIN, gain); }, positive),
-        queued(cmd::ManualDigitalGainSet, [](IC& ic, u16 gain) { ic.CmdGainSet("CmdDGCSet", AE_REQUEST_ISP_GAIN, gain); }, positive),
-        queued(cmd::ManualFrameRateSet, Method<&IC::CmdFrameRateSet>{}, [](IC& ic, u16 rate, u32) { return positive(ic, rate); }),
+        queued(
+            cmd::ManualAnalogGainSet,
+            [](IC& ic, u16 gain) {
+                ic.start.hostAnalogGain = gain;
+                ic.CmdGainSet("CmdAGCSet", AE_REQUEST_ANALOG_GAIN, gain);
+            },
+            positive),
+        queued(
+            cmd::ManualSensorDigitalGainSet,
+            [](IC& ic, u16 gain) { ic.CmdGainSet("CmdSDGCSet", AE_REQUEST_SENSOR_GAIN, gain); },
+            positive),
+        queued(
+            cmd::ManualDigitalGainSet,
+            [](IC& ic, u16 gain) { ic.CmdGainSet("CmdDGCSet", AE_REQUEST_ISP_GAIN, gain); },
+            positive),
+        queued(cmd::ManualFrameRateSet, Method<&IC::CmdFrameRateSet>{},
+               [](IC& ic, u16 rate, u32) { return positive(ic, rate); }),
         queued(cmd::ManualExposureGainSet, Method<&IC::CmdExposureGainSet>{}, exposable),
         now(cmd::ManualExposureGainProjectorSet,
             [](IC& ic, u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag, ProjectorMode* mode) {
-            sCIOObjectCmd copy = projector_exposure.build(ic, {ic.channel, true}, time, gA, gDS, gD, rate, tag, *mode);
-            ic.CmdProcessorCommon(withProjector, copy.message.command.arguments);
-        }),
+                sCIOObjectCmd copy = projector_exposure.build(ic, {ic.channel, true}, time, gA, gDS,
+                                                              gD, rate, tag, *mode);
+                ic.CmdProcessorCommon(withProjector, copy.message.command.arguments);
+            }),
         now(cmd::SensorHdrRatioSet, Method<&IC::HdrRatioSet>{}),
 
         // The black level.
-        now(cmd::DynamicBLCEnable, [](IC& ic, bool on) {
-            ic.blc.dynamicBLC = on;
-            ic.blc.history.Restart();
-            if (ic.hSensor != nullptr) ic.hSensor->BlackLevelClampEnable(!on);
-        }),
-        now(cmd::DynamicBLCConfig, [](IC& ic, bool mono, u8 frames) {
-            ic.blc.useMonoBLC = mono;
-            ic.blc.history.WindowSet(frames);
-        }),
-        now(cmd::SensorBLCReadEnable, [](IC& ic, bool on) {
-            ic.blc.sensorBLCRead = on;
-            ic.blc.history.Restart();
-        }),
-        now(cmd::SensorBlackLevelUpdate, [](IC& ic, u16 level) {
-            ic.blc.hostBlackLevel = level;
-            if (ic.hSensor != nullptr) ic.blc.blcPedestal = static_cast<u16>(level << (16 - RawPixelCountGet(ic.SensorConfig().rawFormat)));
-        }),
+        now(cmd::DynamicBLCEnable,
+            [](IC& ic, bool on) {
+                ic.blc.dynamicBLC = on;
+                ic.blc.history.Restart();
+                if (ic.hSensor != nullptr) ic.hSensor->BlackLevelClampEnable(!on);
+            }),
+        now(cmd::DynamicBLCConfig,
+            [](IC& ic, bool mono, u8 frames) {
+                ic.blc.useMonoBLC = mono;
+                ic.blc.history.WindowSet(frames);
+            }),
+        now(cmd::SensorBLCReadEnable,
+            [](IC& ic, bool on) {
+                ic.blc.sensorBLCRead = on;
+                ic.blc.history.Restart();
+            }),
+        now(cmd::SensorBlackLevelUpdate,
+            [](IC& ic, u16 level) {
+                ic.blc.hostBlackLevel = level;
+                if (ic.hSensor != nullptr)
+                    ic.blc.blcPedestal = static_cast<u16>(
+                        level << (16 - RawPixelCountGet(ic.SensorConfig().rawFormat)));
+            }),
     };
     return rows;
 }
 
 bool CImageCaptureAbrin::ManualUpdateAllowed(const char* name) {
-    if (flash.inProgress) PELLUM_MESSAGE(debugLevel_, "%s: %s fail: Flash in progress", NameGet(), name);
+    if (flash.inProgress)
+        PELLUM_MESSAGE(debugLevel_, "%s: %s fail: Flash in progress", NameGet(), name);
     return !flash.inProgress && hSensor != nullptr;
 }
 
@@ -77,7 +102,8 @@ sAEMetaDataExt& CImageCaptureAbrin::ManualUpdateBegin() {
         ae.counter = static_cast<u16>(exposure.lastAEUpdateCounter);
     } else {
         ic::clear(ae);
-        ae.gainAnalog = ae.gainSensor = ae.gainDigi = ae.inverseBinningGain = ae.hdrRatio = ae.ev0Ratio = ic::unity;
+        ae.gainAnalog = ae.gainSensor = ae.gainDigi = ae.inverseBinningGain = ae.hdrRatio =
+            ae.ev0Ratio = ic::unity;
         ae.exposureBiasId = ae.manualExposureParam = ic::no_tag;
     }
     return ae;
@@ -95,7 +121,8 @@ void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
 void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
     if (!streaming) {
         start.hostExposureTime = time;
-        PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(), "CmdExposureTimeSet");
+        PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(),
+                       "CmdExposureTimeSet");
         return;
     }
     if (!ManualUpdateAllowed("CmdExposureTimeSet")) return;
@@ -126,19 +153,22 @@ void CImageCaptureAbrin::CmdGainSet(const char* name, eAERequest which, u16 gain
 void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode) {
     if (!ManualUpdateAllowed("CmdFrameRateSet") || (mode == 0 && currentFrameRate >= rate)) return;
     frameRate = rate;
-    PELLUM_MESSAGE(debugLevel_, "%s: Frame rate updated to %d.%d", NameGet(), rate >> 8, rate & 255);
+    PELLUM_MESSAGE(debugLevel_, "%s: Frame rate updated to %d.%d", NameGet(), rate >> 8,
+                   rate & 255);
     if (currSetting == nullptr) return; // the start takes it
     const sSensorModeConfig& sensor = SensorConfig();
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH;
-    ae.vFrameSize = static_cast<u32>(std::max(u64{sensor.frameLength} * sensor.maxFps / rate, ic::quotient(ae.exposure, sensor.lineLength)));
+    ae.vFrameSize = static_cast<u32>(std::max(u64{sensor.frameLength} * sensor.maxFps / rate,
+                                              ic::quotient(ae.exposure, sensor.lineLength)));
     AdjustExposure(ae, false);
     ManualUpdateEnd(ae.updateFlags);
 }
 
 void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag) {
     constexpr u32 asCalibrated = 0xCA1B;
-    if (ProjectorSpec projectorSpec = {}; time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
+    if (ProjectorSpec projectorSpec = {};
+        time == asCalibrated && HasProjector() && hStrobe->GetProjectorSpec(&projectorSpec) == 0)
         time = projectorSpec.pulseWidth[2];
     if (streaming) return ManualExposureEnque(time, gA, gDS, gD, rate, tag, nullptr);
     start.hostExposureTime = time;
@@ -146,11 +176,15 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
     start.hostSensorDigitalGain = gDS;
     start.hostDigitalGain = gD;
     start.hostFrameRate = rate;
-    PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(), "CmdExposureGainSet");
+    PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(),
+                   "CmdExposureGainSet");
 }
 
-void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag, const ProjectorMode* mode) {
-    if (!ManualUpdateAllowed("CmdExposureGainSet") || hSensor->CurrentConfigGet() == CImageSensor::noConfig) return;
+void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
+                                             const ProjectorMode* mode) {
+    if (!ManualUpdateAllowed("CmdExposureGainSet") ||
+        hSensor->CurrentConfigGet() == CImageSensor::noConfig)
+        return;
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN;
     if (mode != nullptr) {
@@ -166,9 +200,11 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
 
     // A second exposure is a quarter as long, if the frame has time for it.
     const auto period = static_cast<u32>(ic::sifr_period(currentFrameRate) * 1e6f);
-    ae.sifrSkipRatio = mode == nullptr && IsSifrOn() && (rate == 0 || u64{time} + period < 256'000'000 / rate);
+    ae.sifrSkipRatio =
+        mode == nullptr && IsSifrOn() && (rate == 0 || u64{time} + period < 256'000'000 / rate);
     ae.sifrShutter = ae.sifrSkipRatio != 0 ? ae.exposure / 4 : 0;
-    ae.RDOffset = arch::saturate<u32>(static_cast<float>(period) / hSensor->MicrosecondPerHLineGet());
+    ae.RDOffset =
+        arch::saturate<u32>(static_cast<float>(period) / hSensor->MicrosecondPerHLineGet());
     const sSensorModeConfig& sensor = SensorConfig();
     const u64 lines = ic::quotient(ic::quotient(u64{sensor.pixClk} * 256, rate), sensor.lineLength);
     ae.vFrameSize = rate != 0 ? static_cast<u32>(std::min<u64>(lines, ic::none32))
@@ -176,11 +212,13 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
     AdjustExposure(ae, false);
     AdjustAEGains(ae);
     ManualUpdateEnd(ae.updateFlags);
-    PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureGainSet expT %d, agc 0x%x, ispG 0x%x, sDG 0x%x", NameGet(), time, gA, gD, gDS);
+    PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureGainSet expT %d, agc 0x%x, ispG 0x%x, sDG 0x%x",
+                   NameGet(), time, gA, gD, gDS);
 }
 
 void CImageCaptureAbrin::HdrRatioSet(u16 ratio) {
     if (currSetting == nullptr) return;
     ManualUpdateBegin().hdrRatio = ratio;
-    ManualUpdateEnd(AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN | AE_REQUEST_FRAME_LENGTH);
+    ManualUpdateEnd(AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN |
+                    AE_REQUEST_FRAME_LENGTH);
 }

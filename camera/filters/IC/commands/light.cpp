@@ -16,101 +16,180 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::LEDTorchSet, Method<&IC::TorchOn>{}),
         now(cmd::LEDTurnOff, Method<&IC::TorchOff>{}),
         now(cmd::LEDTorchManualSet, [](IC& ic, u16 level) { IC_FLASH(LEDTorchControl(level)); }),
-        now(cmd::LEDTorchColorModeSet, [](IC& ic, u8 mode, u16 value) { IC_STROBE(SetColorMode(mode, value)); }),
-        now(cmd::LEDTorchCurrentsGet, [](IC& ic, u16& cool, u16& warm) {
-            cool = warm = 0;
-            IC_STROBE(LEDTorchCurrentsGet(&cool, &warm));
-        }),
-        now(cmd::LEDFlashlightSelectSet, [](IC& ic, u32 levels) {
-            if (!ic.HasFlash()) return;
-            ic::rail_off(ic.channel, POWER_RAIL_FLASH);
-            ic::rail_on(ic.channel, POWER_RAIL_STROBE);
-            ic.hStrobe->LEDIndividualFlashlightControl(levels);
-        }),
-        now(cmd::LEDIndicatorSet, [](IC& ic, u8 current, u8 control, u8 on) { IC_STROBE(LEDIndicatorContrl(current, control, on)); }),
-        now(cmd::LEDParmsSet, [](IC& ic, u16 type, u16 value) { IC_STROBE(SetLEDType(static_cast<eFlashLEDType>(type), value)); }),
-        now(cmd::LEDPreFlashCurrentSet, [](IC& ic, u16 select, u16 value) { IC_FLASH(LEDPreFlashCurrentLimitSet(select, value)); }),
-        now(cmd::LEDMainFlashCurrentSet, [](IC& ic, u16 select, u16 value) { IC_FLASH(LEDMainFlashCurrentLimitSet(select, value)); }),
-        now(cmd::LEDTorchCurrentSet, [](IC& ic, u16 select, u16 value) { IC_FLASH(LEDTorchCurrentLimitSet(select, value)); }),
-        now(cmd::LEDFlashlightCurrentSet, [](IC& ic, u16 select, u16 value) { IC_FLASH(LEDFlashlightCurrentLimitSet(select, value)); }),
-        now(cmd::LEDTotalStrobeOverrideSet, [](IC& ic, u32 pre, u32 main) { IC_FLASH(LEDTotalStrobeOverrideSet(pre, main)); }),
-        now(cmd::LEDColorConfigParamsSet, [](IC& ic, u16 low, u16 high, u16 points, void* table) { IC_STROBE(LEDColorParamsConfig(low, high, points, table)); }),
-        now(cmd::LEDLumaConfigParamsSet, [](IC& ic, u16 ratio, u16 points, void* table) { IC_STROBE(LEDLumaParamsConfig(ratio, points, table)); }),
-        now(cmd::LEDPerModuleCalibDataSet, [](IC& ic, const void* data, std::size_t size) {
-            IC_STROBE(SetLEDPerModuleCalibData(static_cast<u8*>(const_cast<void*>(data)), size));
-        }),
-        now(cmd::StrobeNTCStatusGet, [](IC& ic, u8& status) { status = IC_STROBE(StrobeNTCStatusGet()); }),
+        now(cmd::LEDTorchColorModeSet,
+            [](IC& ic, u8 mode, u16 value) { IC_STROBE(SetColorMode(mode, value)); }),
+        now(cmd::LEDTorchCurrentsGet,
+            [](IC& ic, u16& cool, u16& warm) {
+                cool = warm = 0;
+                IC_STROBE(LEDTorchCurrentsGet(&cool, &warm));
+            }),
+        now(cmd::LEDFlashlightSelectSet,
+            [](IC& ic, u32 levels) {
+                if (!ic.HasFlash()) return;
+                ic::rail_off(ic.channel, POWER_RAIL_FLASH);
+                ic::rail_on(ic.channel, POWER_RAIL_STROBE);
+                ic.hStrobe->LEDIndividualFlashlightControl(levels);
+            }),
+        now(cmd::LEDIndicatorSet,
+            [](IC& ic, u8 current, u8 control, u8 on) {
+                IC_STROBE(LEDIndicatorContrl(current, control, on));
+            }),
+        now(cmd::LEDParmsSet,
+            [](IC& ic, u16 type, u16 value) {
+                IC_STROBE(SetLEDType(static_cast<eFlashLEDType>(type), value));
+            }),
+        now(cmd::LEDPreFlashCurrentSet,
+            [](IC& ic, u16 select, u16 value) {
+                IC_FLASH(LEDPreFlashCurrentLimitSet(select, value));
+            }),
+        now(cmd::LEDMainFlashCurrentSet,
+            [](IC& ic, u16 select, u16 value) {
+                IC_FLASH(LEDMainFlashCurrentLimitSet(select, value));
+            }),
+        now(cmd::LEDTorchCurrentSet,
+            [](IC& ic, u16 select, u16 value) {
+                IC_FLASH(LEDTorchCurrentLimitSet(select, value));
+            }),
+        now(cmd::LEDFlashlightCurrentSet,
+            [](IC& ic, u16 select, u16 value) {
+                IC_FLASH(LEDFlashlightCurrentLimitSet(select, value));
+            }),
+        now(cmd::LEDTotalStrobeOverrideSet,
+            [](IC& ic, u32 pre, u32 main) { IC_FLASH(LEDTotalStrobeOverrideSet(pre, main)); }),
+        now(cmd::LEDColorConfigParamsSet,
+            [](IC& ic, u16 low, u16 high, u16 points, void* table) {
+                IC_STROBE(LEDColorParamsConfig(low, high, points, table));
+            }),
+        now(cmd::LEDLumaConfigParamsSet,
+            [](IC& ic, u16 ratio, u16 points, void* table) {
+                IC_STROBE(LEDLumaParamsConfig(ratio, points, table));
+            }),
+        now(cmd::LEDPerModuleCalibDataSet,
+            [](IC& ic, const void* data, std::size_t size) {
+                IC_STROBE(
+                    SetLEDPerModuleCalibData(static_cast<u8*>(const_cast<void*>(data)), size));
+            }),
+        now(cmd::StrobeNTCStatusGet,
+            [](IC& ic, u8& status) { status = IC_STROBE(StrobeNTCStatusGet()); }),
         now(cmd::StrobeNTCStatusGetEnable, [](IC& ic, bool on) { ic.flash.ntcReporting = on; }),
-        now(cmd::DoFlash, [](IC& ic, const sCICFlashParam& request, u32& status) {
-            const bool ready = ic.hFSMFlash.Exists() && ic.hFSMFlash.In(ic::FlashState::STROBE_OFF, ic::FlashState::STROBE_CHARGING);
-            status = ready ? 0 : ic::none32;
-            if (!ready) return;
-            ic.flash.request = request;
-            ic.flash.inProgress = true;
-            if (request.maxLoad <= 0x10000 && std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad)
-                IC_STROBE(LEDMainFlashCurrentLimitSet(1, static_cast<u16>(request.maxLoad >> 8)));
-            ic.hFSMFlash.Post(ic::FlashEvent::STROBE_START);
-        }),
+        now(cmd::DoFlash,
+            [](IC& ic, const sCICFlashParam& request, u32& status) {
+                const bool ready =
+                    ic.hFSMFlash.Exists() &&
+                    ic.hFSMFlash.In(ic::FlashState::STROBE_OFF, ic::FlashState::STROBE_CHARGING);
+                status = ready ? 0 : ic::none32;
+                if (!ready) return;
+                ic.flash.request = request;
+                ic.flash.inProgress = true;
+                if (request.maxLoad <= 0x10000 &&
+                    std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad)
+                    IC_STROBE(
+                        LEDMainFlashCurrentLimitSet(1, static_cast<u16>(request.maxLoad >> 8)));
+                ic.hFSMFlash.Post(ic::FlashEvent::STROBE_START);
+            }),
 
-        now(cmd::ProjectorAllowOn, [](IC& ic) {
-            constexpr u16 lastUnsafeVersion = 0x101;
-            ProjectorSpec made = {};
-            if (ic.HasTofProjector() || (ic.HasProjector() && ic.hStrobe->GetProjectorSpec(&made) == 0 && made.hwVersion > lastUnsafeVersion))
-                ic.hStrobe->AllowOn();
-            else if (ic.HasProjector())
-                CLogger::Print("Cannot allow on projector. %04x  %02x %04d\n", made.hwVersion, made.compatClass, made.moduleBuild);
-        }),
-        now(cmd::ProjectorForceOff, [](IC& ic) {
-            if (ic.HasProjector()) ic.ProjectorPowerOff();
-            IC_PROJECTOR(LockDown());
-        }),
-        now(cmd::ProjectorWDTSet, [](IC& ic, u32 seconds) {
-            IC_LIGHT(ic.HasProjector() || ic.HasTofProjector(), SetWDTInterval(std::min(seconds, ic::none32 / 1000) * 1000));
-        }),
+        now(cmd::ProjectorAllowOn,
+            [](IC& ic) {
+                constexpr u16 lastUnsafeVersion = 0x101;
+                ProjectorSpec made = {};
+                if (ic.HasTofProjector() ||
+                    (ic.HasProjector() && ic.hStrobe->GetProjectorSpec(&made) == 0 &&
+                     made.hwVersion > lastUnsafeVersion))
+                    ic.hStrobe->AllowOn();
+                else if (ic.HasProjector())
+                    CLogger::Print("Cannot allow on projector. %04x  %02x %04d\n", made.hwVersion,
+                                   made.compatClass, made.moduleBuild);
+            }),
+        now(cmd::ProjectorForceOff,
+            [](IC& ic) {
+                if (ic.HasProjector()) ic.ProjectorPowerOff();
+                IC_PROJECTOR(LockDown());
+            }),
+        now(cmd::ProjectorWDTSet,
+            [](IC& ic, u32 seconds) {
+                IC_LIGHT(ic.HasProjector() || ic.HasTofProjector(),
+                         SetWDTInterval(std::min(seconds, ic::none32 / 1000) * 1000));
+            }),
         now(cmd::ProjectorScriptSet, Method<&IC::CmdProjectorScriptSet>{}),
-        now(cmd::ProjectorLUTSet, [](IC& ic, const ProjectorMode& mode, u32 value) {
-            if (mode.index < lutSize) ic.ProjectorLUTUpdate(mode, mode.index, value);
-        }),
-        now(cmd::ProjectorSequenceSet, [](IC& ic, u16* order, u16* repeats) {
-            if (!ic.HasProjector()) return;
-            ProjectorMode step = {};
-            for (step.mode = 0xA0000000; step.index < lutSize && order[step.index] < lutSize; ++step.index)
-                ic.ProjectorLUTUpdate(step, order[step.index], repeats[step.index]);
-            if (std::exchange(step.index, u32{lutSize}) < lutSize) ic.ProjectorLUTUpdate(step, 0, 0);
-            ic.ProjectorSeqCreate();
-        }),
-        now(cmd::ProjectorCalCurrentSet, [](IC& ic, u32* currents) { IC_PROJECTOR(SetCalCurrents(currents)); }),
-        now(cmd::ProjectorSerialNumSet, [](IC& ic, u32 type, u32, const void* serial) {
-            if (type == 0) IC_PROJECTOR(SetGavrelSN(static_cast<u8*>(const_cast<void*>(serial))));
-        }),
-        now(cmd::BexilParamsSet, [](IC& ic, u32 size, u8* data) { IC_PROJECTOR(SetBexilParams(data, size)); }),
-        now(cmd::ProjectorTemperatureGet, [](IC& ic, sCICProjectorTemp* answer) { ic.ProjectorTemperatureRead(*answer); }),
-        now(cmd::ProjectorSpecGet, [](IC& ic, u16* compatClass, u16* version, u32* maxCurrent, u32* calCurrent, u32* pulseWidth, u16* build) {
-            ProjectorSpec made = {};
-            IC_STROBE(GetProjectorSpec(&made));
-            *compatClass = made.compatClass;
-            *version = made.hwVersion;
-            *maxCurrent = made.maxCurrent[0];
-            *calCurrent = made.calCurrent[0];
-            *pulseWidth = made.pulseWidth[2];
-            *build = made.moduleBuild;
-        }),
+        now(cmd::ProjectorLUTSet,
+            [](IC& ic, const ProjectorMode& mode, u32 value) {
+                if (mode.index < lutSize) ic.ProjectorLUTUpdate(mode, mode.index, value);
+            }),
+        now(cmd::ProjectorSequenceSet,
+            [](IC& ic, u16* order, u16* repeats) {
+                if (!ic.HasProjector()) return;
+                ProjectorMode step = {};
+                for (step.mode = 0xA0000000; step.index < lutSize && order[step.index] < lutSize;
+                     ++step.index)
+                    ic.ProjectorLUTUpdate(step, order[step.index], repeats[step.index]);
+                if (std::exchange(step.index, u32{lutSize}) < lutSize)
+                    ic.ProjectorLUTUpdate(step, 0, 0);
+                ic.ProjectorSeqCreate();
+            }),
+        now(cmd::ProjectorCalCurrentSet,
+            [](IC& ic, u32* currents) { IC_PROJECTOR(SetCalCurrents(currents)); }),
+        now(cmd::ProjectorSerialNumSet,
+            [](IC& ic, u32 type, u32, const void* serial) {
+                if (type == 0)
+                    IC_PROJECTOR(SetGavrelSN(static_cast<u8*>(const_cast<void*>(serial))));
+            }),
+        now(cmd::BexilParamsSet,
+            [](IC& ic, u32 size, u8* data) { IC_PROJECTOR(SetBexilParams(data, size)); }),
+        now(cmd::ProjectorTemperatureGet,
+            [](IC& ic, sCICProjectorTemp* answer) { ic.ProjectorTemperatureRead(*answer); }),
+        now(cmd::ProjectorSpecGet,
+            [](IC& ic, u16* compatClass, u16* version, u32* maxCurrent, u32* calCurrent,
+               u32* pulseWidth, u16* build) {
+                ProjectorSpec made = {};
+                IC_STROBE(GetProjectorSpec(&made));
+                *compatClass = made.compatClass;
+                *version = made.hwVersion;
+                *maxCurrent = made.maxCurrent[0];
+                *calCurrent = made.calCurrent[0];
+                *pulseWidth = made.pulseWidth[2];
+                *build = made.moduleBuild;
+            }),
         now(cmd::ProjectorRequest, Method<&IC::ProjectorRequestProcess>{}),
-        now(cmd::ProjectorUsageGet, [](IC& ic, sProjectorUsage* usage) { *usage = ic.projector.usage; }),
-        now(cmd::ProjectorChangeOTPPage, [](IC& ic, u32 page, u32& failed) { failed = ic.hStrobe == nullptr || ic.hStrobe->ChangeOTPPage(page) != 0; }),
-        now(cmd::ProjectorEnableTestMode, [](IC& ic, bool on, u32& failed) { failed = ic.hStrobe == nullptr || ic.hStrobe->EnableTestMode(on) != 0; }),
-        now(cmd::ProjectorValidateConfig, [](IC& ic, std::int32_t pulses, u32& faults) { faults = IC_STROBE(ValidateConfig(pulses)); }),
-        now(cmd::PowerSupplyValidateConfig, [](IC& ic, u32& faults) {
-            faults = ic.HasTofProjector() && CPowerSupply::instance ? static_cast<u32>(CPowerSupply::instance->ValidateConfig()) : 0;
-        }),
-        now(cmd::DevAccessAllowed, [](IC& ic, u32 address, bool& allowed) {
-            constexpr u32 projectorAddress = 0x55, guardedId = 0xB6;
-            allowed = address != projectorAddress || (IC_STROBE(IDGet()) & ~u64{0x100}) != guardedId || ic.hStrobe->IsAllowedOn();
-        }),
+        now(cmd::ProjectorUsageGet,
+            [](IC& ic, sProjectorUsage* usage) { *usage = ic.projector.usage; }),
+        now(cmd::ProjectorChangeOTPPage,
+            [](IC& ic, u32 page, u32& failed) {
+                failed = ic.hStrobe == nullptr || ic.hStrobe->ChangeOTPPage(page) != 0;
+            }),
+        now(cmd::ProjectorEnableTestMode,
+            [](IC& ic, bool on, u32& failed) {
+                failed = ic.hStrobe == nullptr || ic.hStrobe->EnableTestMode(on) != 0;
+            }),
+        now(cmd::ProjectorValidateConfig,
+            [](IC& ic, std::int32_t pulses, u32& faults) {
+                faults = IC_STROBE(ValidateConfig(pulses));
+            }),
+        now(cmd::PowerSupplyValidateConfig,
+            [](IC& ic, u32& faults) {
+                faults = ic.HasTofProjector() && CPowerSupply::instance
+                             ? static_cast<u32>(CPowerSupply::instance->ValidateConfig())
+                             : 0;
+            }),
+        now(cmd::DevAccessAllowed,
+            [](IC& ic, u32 address, bool& allowed) {
+                constexpr u32 projectorAddress = 0x55, guardedId = 0xB6;
+                allowed = address != projectorAddress ||
+                          (IC_STROBE(IDGet()) & ~u64{0x100}) != guardedId ||
+                          ic.hStrobe->IsAllowedOn();
+            }),
 
-        now(cmd::StatusLEDBrightnessManSet, [](IC& ic, u16 brightness) { if (ic.hLED != nullptr) ic.hLED->BrightnessManualSet(brightness); }),
-        now(cmd::StatusLEDBrightnessManGet, [](IC& ic, u16* brightness) { *brightness = ic.hLED != nullptr ? ic.hLED->BrightnessManualGet() : 0; }),
-        now(cmd::StatusLEDDebugSet, [](IC& ic, u8 setting, u16 a, u16 b) { if (ic.hLED != nullptr) ic.hLED->DebugSet(setting, a, b); }),
+        now(cmd::StatusLEDBrightnessManSet,
+            [](IC& ic, u16 brightness) {
+                if (ic.hLED != nullptr) ic.hLED->BrightnessManualSet(brightness);
+            }),
+        now(cmd::StatusLEDBrightnessManGet,
+            [](IC& ic, u16* brightness) {
+                *brightness = ic.hLED != nullptr ? ic.hLED->BrightnessManualGet() : 0;
+            }),
+        now(cmd::StatusLEDDebugSet,
+            [](IC& ic, u8 setting, u16 a, u16 b) {
+                if (ic.hLED != nullptr) ic.hLED->DebugSet(setting, a, b);
+            }),
     };
     return rows;
 }
@@ -157,7 +236,8 @@ void CImageCaptureAbrin::ProjectorTemperatureRead(sCICProjectorTemp& answer) {
     if (resting) answer.temperatures[6] = static_cast<float>(hStrobe->SpecialFn(8, 5, 0, 0));
 }
 
-void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32* r1, u32* r2, u32* r3, u64 word) {
+void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32* r1, u32* r2,
+                                                 u32* r3, u64 word) {
     u32 unwanted;
     u32 &first = r1 != nullptr ? *r1 : unwanted, &second = r2 != nullptr ? *r2 : unwanted;
     first = second = ic::none32;
@@ -165,8 +245,11 @@ void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32
     if (hStrobe == nullptr && asks(1, 5)) first = 0, second = projector.lastStatus;
     if (!HasProjector() && !HasTofProjector()) return;
 
-    const ic::RailLoan power(channel, POWER_RAIL_STROBE, !ic::rail_is_on(channel, POWER_RAIL_STROBE));
-    const auto special = [&](u64 a, u64 b) { return sWordPair::of(hStrobe->SpecialFn(a, b, 0, 0)); };
+    const ic::RailLoan power(channel, POWER_RAIL_STROBE,
+                             !ic::rail_is_on(channel, POWER_RAIL_STROBE));
+    const auto special = [&](u64 a, u64 b) {
+        return sWordPair::of(hStrobe->SpecialFn(a, b, 0, 0));
+    };
     if (asks(2, 2)) {
         first = special(8, 4).low;
     } else if (HasProjector()) {
@@ -175,11 +258,13 @@ void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32
             first = halves.high, second = halves.low;
         }
         if (asks(1, 0) || asks(1, 5)) first = special(9, 3).low, second = projector.lastStatus;
-        if (asks(1, 0)) second = static_cast<u32>(hStrobe->GetProjectorStatus(eProjectorComponent{1}, false));
+        if (asks(1, 0))
+            second = static_cast<u32>(hStrobe->GetProjectorStatus(eProjectorComponent{1}, false));
         if (asks(3, 4)) ProjectorSafetyQuery(r1, r2, r3, word);
     } else if (asks(0, 8)) {
         first = special(3, 3).low;
-    } else if (ProjectorError faults = {}; asks(4, 6) && hStrobe->GetProjectorErrors(&faults) == 0) {
+    } else if (ProjectorError faults = {};
+               asks(4, 6) && hStrobe->GetProjectorErrors(&faults) == 0) {
         first = camera::load<u32>(faults.bytes) & 0xFFFFFF;
     } else if (asks(4, 9)) {
         const sWordPair halves = special(4, 0);

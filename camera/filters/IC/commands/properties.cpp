@@ -15,10 +15,16 @@ struct Property {
 } // namespace
 
 // Both have the filter as `ic`, and the request's word as `value`.
-#define READ(...) [](ic::IC& ic, [[maybe_unused]] u32 value) { return static_cast<u32>(__VA_ARGS__); }
+#define READ(...)                                                                                  \
+    [](ic::IC& ic, [[maybe_unused]] u32 value) { return static_cast<u32>(__VA_ARGS__); }
 #define WRITE(...) []([[maybe_unused]] ic::IC& ic, [[maybe_unused]] u32 value) { __VA_ARGS__; }
-#define WORD(id, word) {id, READ(ic.word), WRITE(ic.word = static_cast<std::remove_reference_t<decltype(ic.word)>>(value))}
-#define DEVICE(id, device, ...) {id, nullptr, WRITE(if (ic.device != nullptr) ic.device->__VA_ARGS__)}
+#define WORD(id, word)                                                                             \
+    {                                                                                              \
+        id, READ(ic.word),                                                                         \
+            WRITE(ic.word = static_cast<std::remove_reference_t<decltype(ic.word)>>(value))        \
+    }
+#define DEVICE(id, device, ...)                                                                    \
+    { id, nullptr, WRITE(if (ic.device != nullptr) ic.device->__VA_ARGS__) }
 
 ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
     constexpr u32 proximityOffset = 1020;
@@ -117,7 +123,8 @@ void CImageCaptureAbrin::HostSectionToggle(u32 section) {
     if (section >= CISP_META_DATA_TOT) return;
     HostLayout layout = metaDataParam;
     if (section <= CISP_META_DATA_OUTPUT || !layout.enable(section, !layout[section].enabled))
-        return CAMERA_REFUSE("%s: section %u of the metadata can't be switched", NameGet(), section);
+        return CAMERA_REFUSE("%s: section %u of the metadata can't be switched", NameGet(),
+                             section);
     HostLayoutSet(layout);
 }
 
@@ -136,11 +143,13 @@ void CImageCaptureAbrin::DeviceResetByType(u32 type) {
     CDeviceDriver* const device = type == DEVICE_I2C    ? static_cast<CDeviceDriver*>(hI2C)
                                   : type == DEVICE_MIPI ? static_cast<CDeviceDriver*>(hMipiDrv)
                                   : type == DEVICE_LPDP ? static_cast<CDeviceDriver*>(hLPDP)
-                                  : type == powerSupply ? static_cast<CDeviceDriver*>(CPowerSupply::instance)
-                                                        : nullptr;
+                                  : type == powerSupply
+                                      ? static_cast<CDeviceDriver*>(CPowerSupply::instance)
+                                      : nullptr;
     if (device != nullptr) device->Reset();
     if (type == DEVICE_STROBE && HasProjector()) hStrobe->Resume();
-    if (type == DEVICE_SENSOR && hSensor != nullptr && sensorInfo.boot == 1 && hSensor->IsBootRequired()) {
+    if (type == DEVICE_SENSOR && hSensor != nullptr && sensorInfo.boot == 1 &&
+        hSensor->IsBootRequired()) {
         hSensor->Reset();
         SensorBootStart();
     }
@@ -152,14 +161,17 @@ void CImageCaptureAbrin::SensorBusSelect(u32 bus) {
         return CAMERA_REFUSE("%s: bus %u can't be chosen", NameGet(), bus);
     options.sensorBus = bus;
     if (hSensor == nullptr) return;
-    if (bus == detached) return hSensor->IOControllerSet(CSystemConfigurator::Instance()->DummyInstanceGet());
+    if (bus == detached)
+        return hSensor->IOControllerSet(CSystemConfigurator::Instance()->DummyInstanceGet());
     hSensor->IOControllerRestore();
-    if (CSMBusController* const controller = CSystemConfigurator::Instance()->SMBInstanceGet(bus)) hI2C = controller;
+    if (CSMBusController* const controller = CSystemConfigurator::Instance()->SMBInstanceGet(bus))
+        hI2C = controller;
 }
 
 void CImageCaptureAbrin::OisFudgeFactorSet(float factor) {
     sOisCalData calibration = {};
-    if (hSensor != nullptr && hSensor->OisCalFudgeFactorSet(factor) == 0 && hSensor->OisCalDataGet(&calibration) == 0 && hOis != nullptr)
+    if (hSensor != nullptr && hSensor->OisCalFudgeFactorSet(factor) == 0 &&
+        hSensor->OisCalDataGet(&calibration) == 0 && hOis != nullptr)
         hOis->OisCalibrationDataSet(&calibration);
 }
 

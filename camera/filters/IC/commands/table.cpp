@@ -2,7 +2,8 @@
 
 #include "camera/filters/IC/core/common.h"
 
-int CImageCaptureAbrin::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity, void* arguments) {
+int CImageCaptureAbrin::CmdProcessor(std::size_t opcode, std::size_t size,
+                                     std::size_t replyCapacity, void* arguments) {
     const ic::CommandRow* const row = opcode < commandRows.size() ? commandRows[opcode] : nullptr;
     senderWaits = replyCapacity != 0;
     if (row == nullptr || size < row->size)
@@ -16,7 +17,8 @@ int CImageCaptureAbrin::CmdProcessor(std::size_t opcode, std::size_t size, std::
 }
 
 void CImageCaptureAbrin::CommandRowsIndex() {
-    for (const auto rows : {StreamCommands(), ExposureCommands(), SensorCommands(), InfoCommands(), LensCommands(), LightCommands()})
+    for (const auto rows : {StreamCommands(), ExposureCommands(), SensorCommands(), InfoCommands(),
+                            LensCommands(), LightCommands()})
         for (const ic::CommandRow& row : rows)
             commandRows[row.opcode] = &row;
 }
@@ -38,7 +40,8 @@ void CImageCaptureAbrin::CmdProcessorCommon(const ic::CommandRow& row, void* arg
     std::memcpy(command.arguments, arguments, row.size);
 
     // Nobody can wait for a trigger: it would have to pass him in the mailbox.
-    const bool held = row.route == ic::CommandRow::held && camera::load<camera::ChannelHead>(arguments).now;
+    const bool held =
+        row.route == ic::CommandRow::held && camera::load<camera::ChannelHead>(arguments).now;
     awaitedCmd = held ? pendingCmd : nullptr;
     hFSM.Post(Event::CMD, CmdRejected);
     if (awaitedCmd == nullptr) return;
@@ -50,7 +53,8 @@ void CImageCaptureAbrin::CmdRejected(void* filter, int) {
     auto& ic = *static_cast<CImageCaptureAbrin*>(filter);
     const sEntry* const entry = std::exchange(ic.pendingCmd, nullptr);
     if (entry == nullptr) return; // it has been queued
-    IC_REFUSE("%s: command %d can't be taken in %s", ic.NameGet(), static_cast<int>(entry->entry.cmd.command), ic.hFSM.Label());
+    IC_REFUSE("%s: command %d can't be taken in %s", ic.NameGet(),
+              static_cast<int>(entry->entry.cmd.command), ic.hFSM.Label());
     ic.awaitedCmd = nullptr;
     ic.msgPool.Return(entry);
 }

@@ -40,13 +40,15 @@ bool call(IC& filter, void* record) {
             camera::load<camera::detail::Value<Arguments>>(bytes + layout.place[i])...};
         if constexpr (std::is_void_v<decltype(Function{}(filter, std::get<i>(values)...))>) {
             Function{}(filter, std::get<i>(values)...);
-            (std::memcpy(bytes + layout.place[i], &std::get<i>(values), sizeof(std::get<i>(values))),
+            (std::memcpy(bytes + layout.place[i], &std::get<i>(values),
+                         sizeof(std::get<i>(values))),
              ...);
             return true;
         } else {
             return Function{}(filter, std::get<i>(values)...);
         }
-    }(std::index_sequence_for<Arguments...>());
+    }
+    (std::index_sequence_for<Arguments...>());
 }
 
 template <typename Function, typename Head, typename... Arguments>
@@ -69,8 +71,8 @@ inline constexpr auto nothing = [](IC&, const auto&...) {};
 
 template <typename Head, typename... Arguments, typename Function>
 constexpr CommandRow now(camera::Command<Head, Arguments...> command, Function) {
-    return {command.opcode, CommandRow::now, command.size, detail::run<Function, Head, Arguments...>,
-            nullptr};
+    return {command.opcode, CommandRow::now, command.size,
+            detail::run<Function, Head, Arguments...>, nullptr};
 }
 
 template <typename... Arguments, typename Function, typename Admit = detail::Anything>

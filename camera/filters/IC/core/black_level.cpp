@@ -20,9 +20,11 @@ std::int32_t CImageCaptureAbrin::BlackLevelMeasure(sMetaData& meta) {
     const int bits = static_cast<int>(RawPixelCountGet(SensorConfig().rawFormat));
     const bool whole = blc.sensorBLCRead;
     BlackLevelHistory::Levels levels = {}, detail = {};
-    hSensor->ReadBlackLevel(levels.data(), detail.data(), whole || blc.useMonoBLC, whole || !blc.useMonoBLC, whole);
+    hSensor->ReadBlackLevel(levels.data(), detail.data(), whole || blc.useMonoBLC,
+                            whole || !blc.useMonoBLC, whole);
     blc.history.Add(levels, meta.ae.gainAnalog);
-    if (auto* const host = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedRawProc>()) {
+    if (auto* const host =
+            HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedRawProc>()) {
         std::ranges::copy(levels, host->blackLevel);
         std::ranges::copy(detail, host->blackLevelDetail);
     }
@@ -44,7 +46,8 @@ void CImageCaptureAbrin::HDRSlinCurveUpdate(const sSensorHDRInfo& info) {
     constexpr u32 points = 257, interval = 256;
     sMetaData& meta = *currSetting;
     const u32 bits = RawPixelCountGet(SensorConfig().rawFormat), shift = 16 - bits;
-    const u32 pedestal = static_cast<u16>(blc.hostBlackLevel != ic::none32 ? blc.hostBlackLevel : info.pedestal);
+    const u32 pedestal =
+        static_cast<u16>(blc.hostBlackLevel != ic::none32 ? blc.hostBlackLevel : info.pedestal);
     const std::int64_t total = (std::int64_t{pedestal} << shift) + meta.blc.average[0][0] +
                                (blc.dynamicBLC ? BlackLevelAdjustment() : 0);
     const auto offset = static_cast<u16>(std::clamp<std::int64_t>(total, interval, 0xFFFF));
@@ -52,7 +55,8 @@ void CImageCaptureAbrin::HDRSlinCurveUpdate(const sSensorHDRInfo& info) {
     std::array<float, 2> gains;
     for (std::size_t range = 0; range < 2; ++range) {
         const u32 end = range == 0 ? info.knee : info.maximum, black = offset >> shift;
-        gains[range] = end > black ? static_cast<float>(1u << bits) / static_cast<float>(end - black) : 0;
+        gains[range] =
+            end > black ? static_cast<float>(1u << bits) / static_cast<float>(end - black) : 0;
         GenerateRangeExpansionCurve(meta.slin.curves[range], points, offset, gains[range]);
         meta.slin.rangeExpansion[range] = arch::saturate<u16>(gains[range] * 256);
     }

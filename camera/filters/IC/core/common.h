@@ -38,7 +38,8 @@ inline void profile(const char* label) {
     if (CTimeProfiler::instance != nullptr) CTimeProfiler::instance->Profiling(label);
 }
 inline void trace_to_host(std::size_t channel, u32 type, u32 a, u32 b = 0, u32 c = 0, u32 d = 0) {
-    if (CRPCClient::instance != nullptr) CRPCClient::instance->TracePost2Host(channel, type, a, b, c, d);
+    if (CRPCClient::instance != nullptr)
+        CRPCClient::instance->TracePost2Host(channel, type, a, b, c, d);
 }
 
 // A board without a supply to switch has its rails on.
@@ -93,7 +94,8 @@ constexpr std::optional<eDMAPixelFormat> dma_format(u32 format) {
 
 constexpr bool lies_within(const sBTRect& rect, u32 width, u32 height) {
     return rect.x >= 0 && rect.y >= 0 && rect.width != 0 && rect.height != 0 &&
-           u64{rect.width} + static_cast<u32>(rect.x) <= width && u64{rect.height} + static_cast<u32>(rect.y) <= height;
+           u64{rect.width} + static_cast<u32>(rect.x) <= width &&
+           u64{rect.height} + static_cast<u32>(rect.y) <= height;
 }
 
 /// Seconds from the read-out of the second exposure to that of the first.

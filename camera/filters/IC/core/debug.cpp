@@ -5,26 +5,33 @@
 int CImageCaptureAbrin::Info() const {
     const PellumPrinter print = Outputter();
     CICBase::Info();
-    print("  Channel = %zu SIF %zu frameSkippingInterval %d\n", channel, sifIndex, sync.frameSkippingInterval);
-    print("  Pending Updates = AE %zu+%zu\n", exposure.aeUpdateQueue.UpdateQueueSize(), exposure.irUpdateQueue.UpdateQueueSize());
+    print("  Channel = %zu SIF %zu frameSkippingInterval %d\n", channel, sifIndex,
+          sync.frameSkippingInterval);
+    print("  Pending Updates = AE %zu+%zu\n", exposure.aeUpdateQueue.UpdateQueueSize(),
+          exposure.irUpdateQueue.UpdateQueueSize());
     print("  Delayed Updates = AF %zu\n", focus.queued);
     print("  missedArmCount = %d\n", errors.missedArmCount);
     print("  Current configuration index = %d \n", config.index);
     print("  Output frames = %d, droppedFrames = %d\n", clock.frameCount, droppedFrames);
-    print("  lastAEUpdateRequest = 0x%x, lastAEUpdateCounter= %d\n", exposure.lastAEUpdateRequest, exposure.lastAEUpdateCounter);
-    print("  Config = w(%d), h(%d),  mode(%d)\n", config.rawWidth, config.rawHeight, config.format.path);
+    print("  lastAEUpdateRequest = 0x%x, lastAEUpdateCounter= %d\n", exposure.lastAEUpdateRequest,
+          exposure.lastAEUpdateCounter);
+    print("  Config = w(%d), h(%d),  mode(%d)\n", config.rawWidth, config.rawHeight,
+          config.format.path);
     print("  lscCounter %d, lscPending %d\n", lscCounter, lscPending);
     print("  ltmCounter %d\n", ltmCounter);
-    print("  currSettingHRLTM %p, HRon %d\n", static_cast<void*>(currSettingHRLTM.get()), currSetting ? currSetting->hr.on : 0);
+    print("  currSettingHRLTM %p, HRon %d\n", static_cast<void*>(currSettingHRLTM.get()),
+          currSetting ? currSetting->hr.on : 0);
     for (u32 section = 0; section < CISP_META_DATA_TOT; ++section)
         if (metaDataParam[section].enabled) print("  Meta data section %d enabled.\n", section);
 
     const auto driver = [&](const char* kind, const CObject* device) {
-        if (device != nullptr) print("  %s = %p [%s]\n", kind, static_cast<const void*>(device), device->NameGet());
+        if (device != nullptr)
+            print("  %s = %p [%s]\n", kind, static_cast<const void*>(device), device->NameGet());
     };
     const auto found = [&](const char* kind, const CObject* device, const auto& positions) {
         if (device != nullptr)
-            print("  %s = %p [%zu] [%s]\n", kind, static_cast<const void*>(device), positions[channel], device->NameGet());
+            print("  %s = %p [%zu] [%s]\n", kind, static_cast<const void*>(device),
+                  positions[channel], device->NameGet());
     };
     driver("I2C", hI2C);
     driver("LPDP", hLPDP);
@@ -35,7 +42,9 @@ int CImageCaptureAbrin::Info() const {
     found("Auto Focus", hAutoFocus, autoFocusDiscoverIndex);
     found("Strobe", hStrobe, strobeDiscoverIndex);
     if (hOis != nullptr) hOis->Info();
-    [&](const auto&... machine) { (machine.Log(print), ...); }(hFSM, hFSMFlash, hFSMFocus, hFSMContextSwitch, hFSMContexts, hFSMOis);
+    [&](const auto&... machine) {
+        (machine.Log(print), ...);
+    }(hFSM, hFSMFlash, hFSMFocus, hFSMContextSwitch, hFSMContexts, hFSMOis);
     return 0;
 }
 
@@ -48,10 +57,12 @@ std::uint64_t CImageCaptureAbrin::SpecialFn(u64 a, u64 b, u64 c, u64) {
     enum : u64 { errors = 0, pauses = 1, testRequest = 2, machineLevel = 3513 };
     enum : u64 { pauseCounts = 1, receiverError = 2, armingDelay = 3 };
     if (a == errors && b == armingDelay) return clock.armTime - clock.fallingVSyncTime;
-    if (a == errors && b == pauseCounts) return u64{pause.counts[0]} << 32 | u64{pause.counts[1]} << 16 | pause.counts[2];
+    if (a == errors && b == pauseCounts)
+        return u64{pause.counts[0]} << 32 | u64{pause.counts[1]} << 16 | pause.counts[2];
     if (a == errors && b == receiverError) Signal(ic::mipiErrorSema);
     if (a == pauses && b == 0 && c <= 1) PauseRequest(c == 0);
-    if (a == testRequest) options.testRequest = b == 0 ? options.testRequest != 0 : options.testRequest == 2 ? 1 : 3;
+    if (a == testRequest)
+        options.testRequest = b == 0 ? options.testRequest != 0 : options.testRequest == 2 ? 1 : 3;
     if (a == machineLevel) hFSM.DebugLevelSet(static_cast<int>(b));
     return 0;
 }
@@ -65,9 +76,13 @@ std::uint64_t CImageCaptureAbrin::SpecialFn(u64 a, u64 b, u64 c, u64) {
 /// With a timer to spare the errors come at some moment within the next frames.
 void CImageCaptureAbrin::GenerateFakeMipiError(u32 count) {
     constexpr u32 earliest = 200'000'000, step = 20'000'000;
-    const auto fail = [](unsigned long, void* filter) { static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::mipiErrorSema); };
-    if (errorTimer == nullptr && hAutoFocus != nullptr && streaming) errorTimer = CSystemConfigurator::Instance()->ISPTimerGet();
+    const auto fail = [](unsigned long, void* filter) {
+        static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::mipiErrorSema);
+    };
+    if (errorTimer == nullptr && hAutoFocus != nullptr && streaming)
+        errorTimer = CSystemConfigurator::Instance()->ISPTimerGet();
     if (errorTimer == nullptr) return fail(0, this);
     errorTimer->Stop();
-    errorTimer->Start(earliest + static_cast<u32>(IspTimeCodeGet() % 10) * step, static_cast<int>(count), fail, this);
+    errorTimer->Start(earliest + static_cast<u32>(IspTimeCodeGet() % 10) * step,
+                      static_cast<int>(count), fail, this);
 }

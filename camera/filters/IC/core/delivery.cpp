@@ -26,14 +26,15 @@ bool CImageCaptureAbrin::PostData(CPipe* pipe, const void* data, std::size_t siz
     return pipe->Post(&message, 0) == 0;
 }
 
-bool CImageCaptureAbrin::HandShake(eCICOutput pin, std::initializer_list<CBuffer*> buffers, int ticks,
-                                   const char* who) {
+bool CImageCaptureAbrin::HandShake(eCICOutput pin, std::initializer_list<CBuffer*> buffers,
+                                   int ticks, const char* who) {
     const SEMA ready = semaArray[ic::semaAckReady];
     port::clear(ready); // a late answer for an earlier frame
     const u64 began = IspTimeCodeGet();
     if (!Post(pin, buffers)) {
         ++droppedMessages;
-        PELLUM_WARNING(debugLevel_, "%s %s: the pipe is full, dropped=%d", NameGet(), who, droppedMessages);
+        PELLUM_WARNING(debugLevel_, "%s %s: the pipe is full, dropped=%d", NameGet(), who,
+                       droppedMessages);
         return true;
     }
     if (port::wait(ready, ticks) == PELLUM_OK) return true;
@@ -69,7 +70,8 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     const sMetaData& meta = *static_cast<sMetaData*>(metaDataBuf->DataPointer());
     CBuffer* const host = pHostMetaDataBuf.get();
     frameSent = true;
-    if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() && host != nullptr &&
+    if ((hAutoFocus != nullptr || hOis != nullptr) && streaming && !IsReplaying() &&
+        host != nullptr &&
         !Post(CIC_OUTPUT_LC, {nullptr, metaDataBuf, host, nullptr, nullptr, nullptr, nullptr}))
         PELLUM_WARNING(debugLevel_, "%s: LensController falls behind\n", NameGet());
     if (HasProjector() && meta.projector.status & 1) {
@@ -91,27 +93,29 @@ void CImageCaptureAbrin::CaptureDataSend(CBuffer* metaDataBuf) {
     const bool newestShading = !lscBufferSent || (shading != nullptr && shading->binningChanged);
     constexpr u32 splitPDData = 0x2000 | ic::STREAM_SPLIT_PD;
     CBuffer* const second = meta.sifrActive ? pSifrCapturedFrame.get()
-                            : splitPDEnable && (streams & splitPDData) == splitPDData ? pCapturedFrame.get()
-                                                                                     : nullptr;
+                            : splitPDEnable && (streams & splitPDData) == splitPDData
+                                ? pCapturedFrame.get()
+                                : nullptr;
     if (options.debug & ic::trace_split_pd)
-        CLogger::Print("%s spd Frame[%d] sifr %d spd mode %x %d %s ptr %p delt %lld. Rvsync@%lld Fvsync@%lld\n",
+        CLogger::Print("%s spd Frame[%d] sifr %d spd mode %x %d %s ptr %p delt %lld. Rvsync@%lld "
+                       "Fvsync@%lld\n",
                        NameGet(), clock.frameCount, meta.sifrActive, streams, splitPDEnable,
                        meta.spd.on ? "ON" : "OFF", static_cast<void*>(second),
-                       ic::us(IspTimeCodeGet() - clock.risingVSyncTime), ic::us(clock.risingVSyncTime),
-                       ic::us(clock.fallingVSyncTime));
+                       ic::us(IspTimeCodeGet() - clock.risingVSyncTime),
+                       ic::us(clock.risingVSyncTime), ic::us(clock.fallingVSyncTime));
     if (Post(CIC_OUTPUT_0,
              {pCapturedFrame.get(), metaDataBuf, host, nullptr,
-              (newestShading ? lscBuffer : lscBufferSent).get(), pCapturedFrame.get(), statOutBuffer0.get(),
-              (meta.hr.on ? pSensorNonImageData : statOutBuffer1).get(), second,
-              StreamingMode() == STREAMING_MODE_SIF_DMA ? lscBuffer.get() : nullptr}))
+              (newestShading ? lscBuffer : lscBufferSent).get(), pCapturedFrame.get(),
+              statOutBuffer0.get(), (meta.hr.on ? pSensorNonImageData : statOutBuffer1).get(),
+              second, StreamingMode() == STREAMING_MODE_SIF_DMA ? lscBuffer.get() : nullptr}))
         return;
     ++droppedFrames;
-    PELLUM_WARNING(debugLevel_, "%s: Processing not able to catch up, dropping frame #%d\n", NameGet(),
-                   meta.frameCount);
+    PELLUM_WARNING(debugLevel_, "%s: Processing not able to catch up, dropping frame #%d\n",
+                   NameGet(), meta.frameCount);
 }
 
-/// The shading filter answers each table that it gets back with the next one. A frame whose crop the
-/// table wasn't made for asks at once.
+/// The shading filter answers each table that it gets back with the next one. A frame whose crop
+/// the table wasn't made for asks at once.
 void CImageCaptureAbrin::ShadingSend(CBuffer* metaDataBuf) {
     constexpr u16 shadingSlot = 20;
     auto* const shading = lscBuffer.as<sLensShadingMeta>();
@@ -121,8 +125,11 @@ void CImageCaptureAbrin::ShadingSend(CBuffer* metaDataBuf) {
     const bool stale = std::memcmp(&shading->crop, &meta.zoom.crop, sizeof(sBTRect)) != 0;
 
     CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
-    const float frameTime = decimation != nullptr && meta.frameRate != 0 ? decimation->CurrentRateGet() * 256.0f / meta.frameRate : 0;
-    const bool due = (decimation == nullptr || decimation->IsSlotReadyToRun(shadingSlot, meta.frameCount, frameTime)) &&
+    const float frameTime = decimation != nullptr && meta.frameRate != 0
+                                ? decimation->CurrentRateGet() * 256.0f / meta.frameRate
+                                : 0;
+    const bool due = (decimation == nullptr ||
+                      decimation->IsSlotReadyToRun(shadingSlot, meta.frameCount, frameTime)) &&
                      lscPending && meta.lscUpdate == 1;
     if (!due && (!stale || lscForwarded)) return;
     if (!Post(CIC_OUTPUT_LSC, {metaDataBuf, lscBuffer.get()})) {

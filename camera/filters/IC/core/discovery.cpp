@@ -34,24 +34,38 @@ auto probe_search(const Probe* list, std::size_t& position, Attempt attempt) {
 }
 
 void supply_register(CDeviceDriverPeripheral* device, std::size_t channel, ePowerRail rail) {
-    if (CPowerSupply::instance != nullptr) CPowerSupply::instance->RegisterDevice(device, channel, rail);
+    if (CPowerSupply::instance != nullptr)
+        CPowerSupply::instance->RegisterDevice(device, channel, rail);
 }
 
 } // namespace
 
 void CImageCaptureAbrin::AttachDevice(eDeviceType type, CDeviceDriver* driver) {
-    const auto into = [driver]<typename Device>(Device*& handle) { handle = static_cast<Device*>(driver); };
+    const auto into = [driver]<typename Device>(Device*& handle) {
+        handle = static_cast<Device*>(driver);
+    };
     switch (type) {
-    case DEVICE_I2C: return into(hI2C);
-    case DEVICE_MIPI: return into(hMipiDrv);
-    case DEVICE_SIF: return into(hSif);
-    case DEVICE_DMA_IN: return into(hDMAIn);
-    case DEVICE_DMA_OUT: return into(hDMAOut);
-    case DEVICE_SENSOR: into(hDetectedSensor); return into(hSensor);
-    case DEVICE_FOCUS: return into(hAutoFocus);
-    case DEVICE_STROBE: return into(hStrobe);
-    case DEVICE_LPDP: return into(hLPDP);
-    case DEVICE_THUMB_DMA_OUT: return into(hThumbDMAOut);
+    case DEVICE_I2C:
+        return into(hI2C);
+    case DEVICE_MIPI:
+        return into(hMipiDrv);
+    case DEVICE_SIF:
+        return into(hSif);
+    case DEVICE_DMA_IN:
+        return into(hDMAIn);
+    case DEVICE_DMA_OUT:
+        return into(hDMAOut);
+    case DEVICE_SENSOR:
+        into(hDetectedSensor);
+        return into(hSensor);
+    case DEVICE_FOCUS:
+        return into(hAutoFocus);
+    case DEVICE_STROBE:
+        return into(hStrobe);
+    case DEVICE_LPDP:
+        return into(hLPDP);
+    case DEVICE_THUMB_DMA_OUT:
+        return into(hThumbDMAOut);
     }
     PELLUM_CHECK(ASSERT, 0);
 }
@@ -64,7 +78,8 @@ std::size_t CImageCaptureAbrin::SensorDiscover() {
         TuningInstall(CSensorTuningParam::Create);
         return 0;
     }
-    const bool clockStarted = IspSensorInputClockInit(static_cast<u32>(channel), clockCode, false) != 0;
+    const bool clockStarted =
+        IspSensorInputClockInit(static_cast<u32>(channel), clockCode, false) != 0;
     ModuleDataMap();
     char name[nameSize];
     NameAppend(name, "Sensor");
@@ -90,19 +105,23 @@ void CImageCaptureAbrin::ModuleDataMap() {
     constexpr std::size_t arguments[] = {3, 4, 6, 7};
     constexpr std::size_t header = sizeof(sSensorModuleDeviceData), largestMemory = 0x10000;
     u32 address = 0;
-    if (!moduleData.empty() || CEnvironment::instance->BootArg(arguments[channel], &address) != 0 || address == 0)
+    if (!moduleData.empty() || CEnvironment::instance->BootArg(arguments[channel], &address) != 0 ||
+        address == 0)
         return;
-    const auto* const data = reinterpret_cast<const sSensorModuleDeviceData*>(std::uintptr_t{address});
+    const auto* const data =
+        reinterpret_cast<const sSensorModuleDeviceData*>(std::uintptr_t{address});
     CMMU& mmu = *CMMU::Instance();
     std::size_t size = SIZE_MAX;
-    if (address % alignof(sSensorModuleDeviceData) == 0 && mmu.WireShared(data, header, 1, __LINE__) == 0) {
+    if (address % alignof(sSensorModuleDeviceData) == 0 &&
+        mmu.WireShared(data, header, 1, __LINE__) == 0) {
         size = data->nvmSize;
         mmu.UnwireShared(data, header, 1, __LINE__);
     }
     if (size <= largestMemory && mmu.WireShared(data, header + size, 1, __LINE__) == 0)
         moduleData = {reinterpret_cast<const std::byte*>(data), header + size};
     else
-        PELLUM_ERROR(debugLevel_, "%s: the host's module data at %#x can't be used", NameGet(), address);
+        PELLUM_ERROR(debugLevel_, "%s: the host's module data at %#x can't be used", NameGet(),
+                     address);
 }
 
 ic::u8 CImageCaptureAbrin::ModuleConfigGet() const {
@@ -113,13 +132,16 @@ ic::u8 CImageCaptureAbrin::ModuleConfigGet() const {
 }
 
 void CImageCaptureAbrin::SensorAdopt(const sSensorProbe& probe) {
-    PELLUM_MESSAGE(debugLevel_, "%s: Sensor detected. Id: %d", NameGet(), static_cast<int>(hSensor->IDGet()));
+    PELLUM_MESSAGE(debugLevel_, "%s: Sensor detected. Id: %d", NameGet(),
+                   static_cast<int>(hSensor->IDGet()));
     hDetectedSensor = hSensor;
     supply_register(hSensor, channel, POWER_RAIL_SENSOR);
     TuningInstall(probe.Create);
     if (hNVStorageSerialNumber != nullptr)
-        hSensor->NVStorageInit(hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal, hNVStorageDpc);
-    hSensor->GetBasicModuleInfo(&basicInfo.flags[0], &basicInfo.flags[1], &basicInfo.type, &basicInfo.flags[2]);
+        hSensor->NVStorageInit(hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal,
+                               hNVStorageDpc);
+    hSensor->GetBasicModuleInfo(&basicInfo.flags[0], &basicInfo.flags[1], &basicInfo.type,
+                                &basicInfo.flags[2]);
 }
 
 void CImageCaptureAbrin::TuningInstall(CSensorTuningParam* (*create)(const char*, CObject*)) {
@@ -136,7 +158,8 @@ void CImageCaptureAbrin::DevicesDiscover() {
     if (hNVStorage == nullptr) NVStorageDiscover();
     if (hSensor == nullptr) return;
     if (hNVStorageSerialNumber != nullptr)
-        hSensor->NVStorageInit(hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal, hNVStorageDpc);
+        hSensor->NVStorageInit(hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal,
+                               hNVStorageDpc);
     if (hSensor->IsBootRequired()) SensorBootStart();
     ModuleAnnounce();
     TracePoint(KTRACE_EVENT_SensorBooted);
@@ -156,11 +179,13 @@ void CImageCaptureAbrin::ModuleAnnounce() {
     hSif->InputSet(static_cast<eImageSensorInterface>(hSensor->InterfaceType()), channel);
     sensorInfo = {};
     hSensor->InfoGet(&sensorInfo);
-    hSensor->AttachSema(semaArray[ic::risingVSynch], semaArray[ic::frameDoneSema], semaArray[ic::dmaDoneSema]);
+    hSensor->AttachSema(semaArray[ic::risingVSynch], semaArray[ic::frameDoneSema],
+                        semaArray[ic::dmaDoneSema]);
     const sCImageSensorModuleInfo& module = sensorInfo.moduleInfo;
     if (CLensService::instance != nullptr)
-        CLensService::instance->SetSensorModuleInfo(channel, static_cast<u32>(hSensor->IDGet()), module.LensId,
-                                                    module.ActuatorId, module.IntegratorId);
+        CLensService::instance->SetSensorModuleInfo(channel, static_cast<u32>(hSensor->IDGet()),
+                                                    module.LensId, module.ActuatorId,
+                                                    module.IntegratorId);
 }
 
 void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
@@ -172,12 +197,15 @@ void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
         TuningInstall(CSensorTuningParam::Create);
     } else {
         PELLUM_MESSAGE(debugLevel_, "Detecting the Fake Sensor now\n");
-        static constinit std::array<sSensorModuleDeviceData, ISP_CAMERA_CHANNEL_TOT> fakeSensorDetection = {};
+        static constinit std::array<sSensorModuleDeviceData, ISP_CAMERA_CHANNEL_TOT>
+            fakeSensorDetection = {};
         fakeSensorDetection[channel] = {.sensorId = mode, .fake = 1, .reserved = {}, .nvmSize = 0};
         std::size_t& position = fakeSensorDiscoverIndex[channel];
-        CImageSensor* const fake = probe_search(fakeSensorArray, position, [&](const sSensorProbe& probe) {
-            return probe.IsAttached(hI2C, "FakeSensor", this, &fakeSensorDetection[channel], ModuleConfigGet(), mode);
-        });
+        CImageSensor* const fake =
+            probe_search(fakeSensorArray, position, [&](const sSensorProbe& probe) {
+                return probe.IsAttached(hI2C, "FakeSensor", this, &fakeSensorDetection[channel],
+                                        ModuleConfigGet(), mode);
+            });
         if (fake == nullptr) return CAMERA_REFUSE("%s: no fake sensor %#x", NameGet(), mode);
         // A real one stays the filter's child: the lens controller and the supply may know it.
         CImageSensor* const old = hDetectedSensor;
@@ -197,25 +225,31 @@ void CImageCaptureAbrin::AutoFocusDiscover() {
     CSMBusController* const bus = CSystemConfigurator::Instance()->SMBInstanceGet(number);
     char name[nameSize];
     NameAppend(name, "AutoFocus");
-    const auto attempt = [&](FocusProbe probe) { return probe(bus, name, this, &sensorInfo, channel); };
+    const auto attempt = [&](FocusProbe probe) {
+        return probe(bus, name, this, &sensorInfo, channel);
+    };
     hAutoFocus = probe_search(focusArray, autoFocusDiscoverIndex[channel], attempt);
     if (std::size_t first = 0; hAutoFocus == nullptr && sensorInfo.moduleInfo.ActuatorIdValid)
         hAutoFocus = hOis = static_cast<COisDevice*>(probe_search(oisArray, first, attempt));
     if (hAutoFocus == nullptr) return;
     supply_register(hAutoFocus, channel, POWER_RAIL_FOCUS);
-    PELLUM_MESSAGE(debugLevel_, "%s: %s driver detected. ", NameGet(), hOis != nullptr ? "OIS" : "Focus");
+    PELLUM_MESSAGE(debugLevel_, "%s: %s driver detected. ", NameGet(),
+                   hOis != nullptr ? "OIS" : "Focus");
 }
 
 void CImageCaptureAbrin::StrobeDiscover() {
-    if (!sensorInfo.moduleInfo.LEDIdValid || strobeArray[strobeDiscoverIndex[channel]] == nullptr) return;
+    if (!sensorInfo.moduleInfo.LEDIdValid || strobeArray[strobeDiscoverIndex[channel]] == nullptr)
+        return;
     CSystemConfigurator& system = *CSystemConfigurator::Instance();
     const int number = ic::connectivity(channel).i2c[I2C_FLASH_STROBE0];
     char name[nameSize];
     hStrobe = system.StrobeConfiguratorGet(number < 0 ? hI2C : system.SMBInstanceGet(number),
-                                           NameAppend(name, "Strobe"), static_cast<u16>(hSensor->IDGet()), channel);
+                                           NameAppend(name, "Strobe"),
+                                           static_cast<u16>(hSensor->IDGet()), channel);
     if (hStrobe == nullptr) return;
     supply_register(hStrobe, channel, POWER_RAIL_STROBE);
-    PELLUM_MESSAGE(debugLevel_, "%s: Strobe detected: 0x%x ", NameGet(), static_cast<u32>(hStrobe->IDGet()));
+    PELLUM_MESSAGE(debugLevel_, "%s: Strobe detected: 0x%x ", NameGet(),
+                   static_cast<u32>(hStrobe->IDGet()));
 }
 
 void CImageCaptureAbrin::NVStorageDiscover() {
@@ -229,19 +263,24 @@ void CImageCaptureAbrin::NVStorageDiscover() {
 }
 
 std::array<CNVStorageSection*, 5> CImageCaptureAbrin::NVSections() const {
-    return {hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal, hNVStorageDpc, hNVStorageDisplayAlsCal};
+    return {hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal, hNVStorageDpc,
+            hNVStorageDisplayAlsCal};
 }
 
 /// Each section is taken from the first of the memory's banks where it is sound.
 void CImageCaptureAbrin::ProcessNVStorage() {
     constexpr u32 head = 64;
     HeapArray<u8> page{NVM_BANK_SIZE, "buf_fmt"};
-    const u32 format = hNVStorage->Read(0, page.get(), head) != 0 ? DetermineNVMFormat(page.get(), head) : NVM_FORMAT_BLANK;
+    const u32 format = hNVStorage->Read(0, page.get(), head) != 0
+                           ? DetermineNVMFormat(page.get(), head)
+                           : NVM_FORMAT_BLANK;
     if (format == NVM_FORMAT_BLANK || format == NVM_FORMAT_OTHER) return;
 
-    const auto create = [&]<typename Section>(Section*& section, const char* suffix, auto... protection) {
+    const auto create = [&]<typename Section>(Section*& section, const char* suffix,
+                                              auto... protection) {
         char name[nameSize];
-        section = new (std::nothrow) Section(NameAppend(name, suffix), this, nullptr, 0, protection..., NVM_BANKS);
+        section = new (std::nothrow)
+            Section(NameAppend(name, suffix), this, nullptr, 0, protection..., NVM_BANKS);
         PELLUM_CHECK(ASSERT, section != 0);
     };
     create(hNVStorageSerialNumber, "SerialNumber");
@@ -251,15 +290,20 @@ void CImageCaptureAbrin::ProcessNVStorage() {
     create(hNVStorageDisplayAlsCal, "DispAlsCal", CNVStorageSection::PROTECTION_NONE);
 
     const sNVMBankLayout layout = NVMBankLayout(format);
-    const std::array places = {layout.serialNumber, layout.colorCal, layout.lscCal, layout.dpc, layout.displayAlsCal};
+    const std::array places = {layout.serialNumber, layout.colorCal, layout.lscCal, layout.dpc,
+                               layout.displayAlsCal};
     const auto sections = NVSections();
     for (std::size_t i = 0; i < sections.size(); ++i)
         sections[i]->Init(places[i].size);
     std::array<bool, places.size()> sound = {};
     for (u32 bank = 0; bank < NVM_BANKS && std::ranges::count(sound, false) != 0; ++bank) {
-        if (hNVStorage->Read(static_cast<int>(bank * NVM_BANK_SIZE), page.get(), NVM_BANK_SIZE) == 0) continue;
+        if (hNVStorage->Read(static_cast<int>(bank * NVM_BANK_SIZE), page.get(), NVM_BANK_SIZE) ==
+            0)
+            continue;
         for (std::size_t i = 0; i < sections.size(); ++i)
-            sound[i] = sound[i] || (sections[i]->SetBank(bank) && sections[i]->Write(0, page.get() + places[i].offset, places[i].size) &&
-                                    sections[i]->Validate());
+            sound[i] =
+                sound[i] || (sections[i]->SetBank(bank) &&
+                             sections[i]->Write(0, page.get() + places[i].offset, places[i].size) &&
+                             sections[i]->Validate());
     }
 }

@@ -16,7 +16,8 @@ void digital_gain_to_sensor(sAEMetaData& ae) {
 }
 
 bool can_be_exposed(ic::u16 request, ic::u32 exposure, ic::u16 gain) {
-    return !(request & AE_REQUEST_EXPOSURE && exposure == 0) && !(request & AE_REQUEST_ANALOG_GAIN && gain == 0);
+    return !(request & AE_REQUEST_EXPOSURE && exposure == 0) &&
+           !(request & AE_REQUEST_ANALOG_GAIN && gain == 0);
 }
 
 } // namespace
@@ -31,9 +32,14 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     switch (result.aeMode) {
     case AE_UPDATE_REGULAR:
     case AE_UPDATE_SYNCHRONISED:
-    case AE_UPDATE_MANUAL: AeControlRegular(result); break;
-    case AE_UPDATE_SEQUENCE: AeControlSequence(result); break;
-    default: AeControlRepeatIREnque(result);
+    case AE_UPDATE_MANUAL:
+        AeControlRegular(result);
+        break;
+    case AE_UPDATE_SEQUENCE:
+        AeControlSequence(result);
+        break;
+    default:
+        AeControlRepeatIREnque(result);
     }
     sAEMetaData& setting = currSetting->ae;
     IC_COPY_ROWS(setting, result, flickerFreq, bracketMode);
@@ -49,14 +55,16 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
 /// Null: the result has none for this camera.
 const EITUpdateParams* CImageCaptureAbrin::BracketFrames(const sAEMetaDataExt& result) const {
     if (result.bracketMode != AE_BRACKET_MODE_MULTI_CHANNEL) return result.pair.masterFrames;
-    const int count = std::clamp<int>(result.multi.channelCount, 0, CISP_AE_BRACKETING_CHANNEL_COUNT_MAX);
+    const int count =
+        std::clamp<int>(result.multi.channelCount, 0, CISP_AE_BRACKETING_CHANNEL_COUNT_MAX);
     for (const auto& camera : std::span(result.multi.channels, count))
         if (camera.channelMode == channel) return camera.frames;
     return nullptr;
 }
 
 bool CImageCaptureAbrin::AeResultIsValid(const sAEMetaDataExt& result) const {
-    if (!result.bracketingCapture && result.aeMode != AE_UPDATE_SEQUENCE && result.aeMode != AE_UPDATE_IR_REPEAT)
+    if (!result.bracketingCapture && result.aeMode != AE_UPDATE_SEQUENCE &&
+        result.aeMode != AE_UPDATE_IR_REPEAT)
         return can_be_exposed(result.updateFlags, result.exposure, result.gainAnalog);
     const EITUpdateParams* const frames = BracketFrames(result);
     return frames != nullptr && result.bracketFrameCount <= AE_BRACKETING_CAPTURE_MAX &&
@@ -93,7 +101,8 @@ void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
     for (std::size_t frame = 0; frame < frames; ++frame) {
         if (bracket) GetEitParams(ae, result, frame);
         ae.counter = static_cast<u16>(result.counter + frame);
-        if (bracket && (frame == 0 || ae.firstBracket)) SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
+        if (bracket && (frame == 0 || ae.firstBracket))
+            SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
         if (bracket && frame == 0 && result.preEnqueue) {
             AEUpdateSplitAndEnque(exposure.restore, false);
             SaveEitParams(exposure.restore, currSetting->ae, ae.updateFlags);
@@ -118,7 +127,8 @@ bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
     const bool quadra = options.quadraFullResCaptureEnable == 1;
     if (result.contextSwitchPending) {
         ContextSwitchParamsSet(result);
-        hFSMContexts.Post(result.contextSwitchLowLight ? CONTEXT_SWITCH_TO_LOW_LIGHT : CONTEXT_SWITCH_EXIT_LOW_LIGHT);
+        hFSMContexts.Post(result.contextSwitchLowLight ? CONTEXT_SWITCH_TO_LOW_LIGHT
+                                                       : CONTEXT_SWITCH_EXIT_LOW_LIGHT);
         return true;
     }
     if (!quadra || (result.captureState != 2 && !result.bracketingCapture)) return false;
@@ -153,7 +163,8 @@ void CImageCaptureAbrin::AeHostReport(const sAEMetaData& ae) {
     pReprocessHostMeta.Release();
 }
 
-void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& result, std::size_t frame) {
+void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& result,
+                                      std::size_t frame) {
     const EITUpdateParams& from = BracketFrames(result)[frame];
     ae.updateFlags = from.request;
     ae.vFrameSize = from.vFrameSize + hSensor->SensorExtraVBGet();
@@ -178,7 +189,8 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
     ae.bracketingExpRatio = from.bracketRatio;
     ae.nextBracketRatio = from.nextBracketRatio;
     ae.bracketEV = from.bracketEV;
-    ae.focusPosition = static_cast<u16>(std::clamp(currSetting->af.targetPosition + from.focusDelta, 0, 255));
+    ae.focusPosition =
+        static_cast<u16>(std::clamp(currSetting->af.targetPosition + from.focusDelta, 0, 255));
     if (from.request & AE_REQUEST_INFRARED) {
         ae.ir.pattern = result.ir.irStrobe[frame];
         ae.ir.subMode = result.ir.irStrobeAux[frame];
@@ -193,7 +205,8 @@ void CImageCaptureAbrin::GetEitParams(sAEMetaDataExt& ae, const sAEMetaDataExt& 
 void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData& from, u16 flags) {
     static_cast<sAEMetaData&>(saved) = from;
     saved.aeMode = AE_UPDATE_REGULAR;
-    saved.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | all_gains | AE_REQUEST_BINNING_GAIN |
+    saved.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | all_gains |
+                        AE_REQUEST_BINNING_GAIN |
                         (flags & (AE_REQUEST_FOCUS | AE_REQUEST_INFRARED));
     saved.bracketingCapture = saved.firstBracket = saved.lastBracket = saved.preBracket = 0;
     saved.bracketingExpRatio = saved.nextBracketRatio = ic::unity;
@@ -206,8 +219,10 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
 
 void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
     const u32 shortest = SensorConfig().frameLength;
-    if (ae.updateFlags & AE_REQUEST_FRAME_LENGTH) ae.vFrameSize = std::clamp(ae.vFrameSize, shortest, LongestFrame());
-    const u32 lines = ae.updateFlags & AE_REQUEST_FRAME_LENGTH ? ae.vFrameSize : hSensor->TotalVGet();
+    if (ae.updateFlags & AE_REQUEST_FRAME_LENGTH)
+        ae.vFrameSize = std::clamp(ae.vFrameSize, shortest, LongestFrame());
+    const u32 lines =
+        ae.updateFlags & AE_REQUEST_FRAME_LENGTH ? ae.vFrameSize : hSensor->TotalVGet();
     ae.splitPDOn = ae.splitPDOn && hSensor->IsSplitPDSupported(config.index);
     if (IsSifrOn() && ae.sifrSkipRatio != 0) {
         ae.RDOffset = hSensor->SifrReadoutOffsetQuery(std::min(ae.RDOffset, lines));
@@ -215,17 +230,21 @@ void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
     } else {
         ae.RDOffset = ae.sifrShutter = 0;
     }
-    AdjustExposureHelper(ae.exposure, ae.gainAnalog, lines - std::min(ae.RDOffset, lines), keepEIT, ae.splitPDOn);
+    AdjustExposureHelper(ae.exposure, ae.gainAnalog, lines - std::min(ae.RDOffset, lines), keepEIT,
+                         ae.splitPDOn);
 }
 
 ic::u32 CImageCaptureAbrin::AdjustExposure(u32 wanted, u32 frameLength, bool splitPD) {
     const u32 margin = std::min<u32>(hSensor->IntegrationMarginGet(), frameLength);
-    const u64 longest = u64{frameLength - margin} * (splitPD ? hSensor->SplitPDLineLengthGet() : SensorConfig().lineLength);
-    const u32 shutter = hSensor->SensorShutterValueQuery(static_cast<u32>(std::min<u64>(wanted, longest)));
+    const u64 longest = u64{frameLength - margin} *
+                        (splitPD ? hSensor->SplitPDLineLengthGet() : SensorConfig().lineLength);
+    const u32 shutter =
+        hSensor->SensorShutterValueQuery(static_cast<u32>(std::min<u64>(wanted, longest)));
     return std::max(shutter, GetMinExposure(config.index));
 }
 
-void CImageCaptureAbrin::AdjustExposureHelper(u32& wanted, u16& gA, u32 frameLength, bool keepEIT, bool splitPD) {
+void CImageCaptureAbrin::AdjustExposureHelper(u32& wanted, u16& gA, u32 frameLength, bool keepEIT,
+                                              bool splitPD) {
     if (wanted == 0) return;
     const u32 shutter = AdjustExposure(wanted, frameLength, splitPD);
     if (keepEIT) gA = std::max(ic::gain16(ic::rounded(u64{wanted} * gA, shutter)), ic::unity);
@@ -234,8 +253,12 @@ void CImageCaptureAbrin::AdjustExposureHelper(u32& wanted, u16& gA, u32 frameLen
 
 /// Two exposures of one frame have the same gain in the ISP, as far as that can be.
 void CImageCaptureAbrin::AdjustAEGains(sAEMetaData& ae) {
-    const auto main = [&](u16 minGD) { AdjustAEGainsHelper(ae.gainAnalog, ae.gainDigi, ae.gainSensor, minGD, ae.gainLimit); };
-    const auto second = [&](u16 minGD) { AdjustAEGainsHelper(ae.sifrAG, ae.sifrDG, ae.sifrSensorDigitalGain, minGD, ae.gainLimit); };
+    const auto main = [&](u16 minGD) {
+        AdjustAEGainsHelper(ae.gainAnalog, ae.gainDigi, ae.gainSensor, minGD, ae.gainLimit);
+    };
+    const auto second = [&](u16 minGD) {
+        AdjustAEGainsHelper(ae.sifrAG, ae.sifrDG, ae.sifrSensorDigitalGain, minGD, ae.gainLimit);
+    };
     if (!IsSifrOn() || ae.sifrSkipRatio == 0) {
         main(0);
     } else if (ae.gainAnalog < ae.sifrAG) {
@@ -248,7 +271,8 @@ void CImageCaptureAbrin::AdjustAEGains(sAEMetaData& ae) {
     if (ae.updateFlags & all_gains) ae.updateFlags |= all_gains;
 }
 
-void CImageCaptureAbrin::AdjustAEGainsHelper(u16& gA, u16& gD, u16& gDS, u16 minGD, float gainLimit) {
+void CImageCaptureAbrin::AdjustAEGainsHelper(u16& gA, u16& gD, u16& gDS, u16 minGD,
+                                             float gainLimit) {
     constexpr u32 maxIsp = ic::Exposure::maxDigitalGain - 1;
     u16 maxAnalog = std::max(sensorInfo.maxAnalogGain, ic::unity);
     if (gainLimit > 1) maxAnalog = std::min(maxAnalog, arch::saturate<u16>(gainLimit * 256));
@@ -264,12 +288,14 @@ void CImageCaptureAbrin::AdjustAEGainsHelper(u16& gA, u16& gD, u16& gDS, u16 min
 }
 
 ic::u32 CImageCaptureAbrin::GetMinExposure(u32 configIndex) {
-    return std::max(hSensor->MinEITGet(configIndex), HasProjector() ? projector.projectorMinExposure : 0);
+    return std::max(hSensor->MinEITGet(configIndex),
+                    HasProjector() ? projector.projectorMinExposure : 0);
 }
 
 ic::u32 CImageCaptureAbrin::LongestFrame() const {
     const sSensorModeConfig& mode = SensorConfig();
-    const u64 lines = ic::quotient(ic::quotient(u64{mode.pixClk} * 256, mode.minFps), mode.lineLength);
+    const u64 lines =
+        ic::quotient(ic::quotient(u64{mode.pixClk} * 256, mode.minFps), mode.lineLength);
     return static_cast<u32>(std::clamp<u64>(lines, mode.frameLength, ic::none32));
 }
 
@@ -280,7 +306,8 @@ ic::u32 CImageCaptureAbrin::FrameLengthFor(u32 clocks) const {
 }
 
 ic::u32 CImageCaptureAbrin::ExposureOf(u32 microseconds) const {
-    return static_cast<u32>(std::min<u64>(hSensor->MainClockGet() * microseconds / 1'000'000, ic::none32));
+    return static_cast<u32>(
+        std::min<u64>(hSensor->MainClockGet() * microseconds / 1'000'000, ic::none32));
 }
 
 ic::u32 CImageCaptureAbrin::MicrosecondsOf(u32 clocks) const {

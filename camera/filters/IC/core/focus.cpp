@@ -14,10 +14,12 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
     if (IsReprocessing() || currSetting == nullptr) return;
     sAFMetaData& af = currSetting->af;
     const u16 target = std::min<u16>(result.lensPosition, 255);
-    if (result.focusTargetIndex != af.focusTargetIndex) focus.targetIndex[0] = result.focusTargetIndex;
+    if (result.focusTargetIndex != af.focusTargetIndex)
+        focus.targetIndex[0] = result.focusTargetIndex;
     if (af.targetPosition == target) focus.targetIndex[1] = focus.targetIndex[0];
     IC_COPY_ROWS(af, result, largeMoveThreshold, byte2768);
-    ic::copy_bytes(af, result, offsetof(sAFMetaData, lensMoving) + 1, offsetof(sAFMetaData, updatePending));
+    ic::copy_bytes(af, result, offsetof(sAFMetaData, lensMoving) + 1,
+                   offsetof(sAFMetaData, updatePending));
     af.request = af.status |= result.request;
     flash.afDone |= result.flashFocusDone;
     if (af.status == 0) return;
@@ -49,7 +51,8 @@ void CImageCaptureAbrin::ProcessAFSensitiveUpdate(ic::sTimeSensitiveUpdate updat
     update.finalMove = update.finalMove && focus.afMultiStepCtrl.softLandingEnable;
     focus.afDelayFrames = 0;
     if (hAutoFocus != nullptr)
-        update.delayCount = static_cast<u16>(FocusDelayCount(update, StartMoveToPosition(update.position, update.finalMove)));
+        update.delayCount = static_cast<u16>(
+            FocusDelayCount(update, StartMoveToPosition(update.position, update.finalMove)));
     af.targetPosition = update.position;
     af.updatePending = focus.afDelayFrames != 0;
     if (update.delayCount == 0) {
@@ -61,7 +64,8 @@ void CImageCaptureAbrin::ProcessAFSensitiveUpdate(ic::sTimeSensitiveUpdate updat
 }
 
 /// Frames until the metadata tells of the move. Sets afDelayFrames, too.
-ic::u32 CImageCaptureAbrin::FocusDelayCount(const ic::sTimeSensitiveUpdate& update, u32 settlingTime) {
+ic::u32 CImageCaptureAbrin::FocusDelayCount(const ic::sTimeSensitiveUpdate& update,
+                                            u32 settlingTime) {
     const sAFMetaData& af = currSetting->af;
     const u64 period = ic::quotient(256'000'000, currentFrameRate);
     const bool slow = af.lensMode == slow_lens_mode;
@@ -72,9 +76,12 @@ ic::u32 CImageCaptureAbrin::FocusDelayCount(const ic::sTimeSensitiveUpdate& upda
     } else {
         // In 4096ths of a frame: is the lens still moving when the window's exposure begins?
         const auto share = [](u64 part, u64 whole) { return ic::quotient(part * 4096, whole); };
-        const bool overlaps = share(currSetting->ae.integrationTimeUs, period) + share(af.windowRows, frameInfo.height) +
-                              share(settlingTime, period) > 4096;
-        frames = ic::quotient(settlingTime, period) + (focus.afMultiStepCtrl.extraFrameMargin && overlaps) + update.finalMove;
+        const bool overlaps = share(currSetting->ae.integrationTimeUs, period) +
+                                  share(af.windowRows, frameInfo.height) +
+                                  share(settlingTime, period) >
+                              4096;
+        frames = ic::quotient(settlingTime, period) +
+                 (focus.afMultiStepCtrl.extraFrameMargin && overlaps) + update.finalMove;
         const bool brief = settlingTime != 0 && frames == 0;
         frames += brief;
         delay = brief || update.finalMove ? frames : 0;
@@ -118,7 +125,8 @@ void CImageCaptureAbrin::FocusDescribe(sMetaData& meta) {
     const bool unknown = af.lensPosition == 0 && af.focusDistance < 0 && af.focusState == 2;
     const u16 position = hAutoFocus->CurrentPositionGet();
     if (currentFrameRate < fastRate && focus.queued == 0 && !hFSMFocus.Active() &&
-        position != CAutoFocusDevice::positionUnknown && (clock.frameCount + 1 < firstFrames || unknown))
+        position != CAutoFocusDevice::positionUnknown &&
+        (clock.frameCount + 1 < firstFrames || unknown))
         af.lensPosition = position;
     if (CLensService::instance == nullptr) return;
     const eLCAbsolutePositionSystemMode mode = CLensService::instance->GetApsRunMode(channel);
@@ -128,17 +136,18 @@ void CImageCaptureAbrin::FocusDescribe(sMetaData& meta) {
     int hyperfocal = 0;
     hAutoFocus->GetHyperFocalObjectDistance(efl, &circle, &hyperfocal);
     hAutoFocus->APSGetZLogicalFocusPosFromObjectDist(hyperfocal, mode, &af.apsLogicalPosition);
-    hAutoFocus->GetDefaultFocusPositionInfo(efl, circle, af.apsSensitivity, &af.defaultPositionInfo[0],
-                                            &af.defaultPositionInfo[1], &af.defaultPositionInfo[2]);
+    hAutoFocus->GetDefaultFocusPositionInfo(efl, circle, af.apsSensitivity,
+                                            &af.defaultPositionInfo[0], &af.defaultPositionInfo[1],
+                                            &af.defaultPositionInfo[2]);
 }
 
 void CImageCaptureAbrin::FocusInit() {
     const auto settings = [&](bool towardInfinity) -> ic::MultiStepFocus::Settings {
         CAutoFocusSoftwareSlewRateConfigGet slew = {};
         hAutoFocus->SoftwareSlewRateControlConfigGet(&slew, towardInfinity);
-        return {slew.vcmStepSize, slew.vcmSoftLandingLimit, hAutoFocus->SettlingTimeGet(), slew.vcmStepDelay,
-                slew.slrStepSize, slew.slrLandingLimit, slew.slrStepDelay, slew.stepControl != 0,
-                static_cast<u8>(slew.maxStep)};
+        return {slew.vcmStepSize,  slew.vcmSoftLandingLimit, hAutoFocus->SettlingTimeGet(),
+                slew.vcmStepDelay, slew.slrStepSize,         slew.slrLandingLimit,
+                slew.slrStepDelay, slew.stepControl != 0,    static_cast<u8>(slew.maxStep)};
     };
     focus.afMultiStepCtrl.infinitySettings = settings(true);
     focus.afMultiStepCtrl.macroSettings = settings(false);
@@ -153,7 +162,8 @@ void CImageCaptureAbrin::FocusDeinit() {
 
 /// Tells whoever listens of an actuator that hasn't come up.
 void CImageCaptureAbrin::FocusDriverInitCheck() {
-    if (hAutoFocus != nullptr && hAutoFocus->InitFailed()) Notify(NOTIFICATION_FOCUS_DRIVER_INIT_FAILED);
+    if (hAutoFocus != nullptr && hAutoFocus->InitFailed())
+        Notify(NOTIFICATION_FOCUS_DRIVER_INIT_FAILED);
 }
 
 bool CImageCaptureAbrin::FocusIsParked() const { return hAutoFocus->ResetStatusGet() == 1; }

@@ -47,7 +47,9 @@ enum : ic::u32 { move_planned = 1, move_settled = 2, step_planned = 3 };
 constexpr ic::u32 most_steps = 200; // of one move; then the actuator is taken to be stuck
 
 ic::u32 aps_mode(std::size_t channel) {
-    return CLensService::instance != nullptr ? ic::u32{CLensService::instance->GetApsRunMode(channel)} : 0;
+    return CLensService::instance != nullptr
+               ? ic::u32{CLensService::instance->GetApsRunMode(channel)}
+               : 0;
 }
 
 } // namespace
@@ -70,15 +72,17 @@ ic::u32 CImageCaptureAbrin::StartMoveToPosition(u16 target, bool finalMove) {
 
     const u32 settlingTime = PrepareToMove(finalMove);
     FocusLog(move.startPosition, move.nextPosition, move_planned, move.delay);
-    PELLUM_MESSAGE(debugLevel_, "%s: (%s) targetPos = %d, settlingTime=%d, finalMove %d\n", NameGet(), hFSMFocus.Label(),
-                   target, settlingTime, finalMove);
+    PELLUM_MESSAGE(debugLevel_, "%s: (%s) targetPos = %d, settlingTime=%d, finalMove %d\n",
+                   NameGet(), hFSMFocus.Label(), target, settlingTime, finalMove);
     FocusEvent event = FocusEvent::FOCUS_BEGIN;
     if (FocusIsParked()) {
         const u32 mode = aps_mode(channel);
         hAutoFocus->Standby(false);
-        if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL && mode != 7) event = FocusEvent::FOCUS_STANDBY2INFINITY;
+        if (mode != LC_APS_MODE_CLOSED_LOOP && mode != LC_APS_MODE_GCOL && mode != 7)
+            event = FocusEvent::FOCUS_STANDBY2INFINITY;
     } else if (target == 0 && finalMove) {
-        event = move.startPosition == 0 ? FocusEvent::FOCUS_INFINITY2STANDBY : FocusEvent::FOCUS_PARK2STANDBY;
+        event = move.startPosition == 0 ? FocusEvent::FOCUS_INFINITY2STANDBY
+                                        : FocusEvent::FOCUS_PARK2STANDBY;
     }
     hFSMFocus.Post(event);
     return settlingTime;
@@ -92,7 +96,9 @@ ic::u32 CImageCaptureAbrin::PrepareToMove(bool finalMove) {
         move.delay = hAutoFocus->InfinityToStandbyDelayGet() / 1000;
     else if (FocusIsParked())
         return move.delay = hAutoFocus->StandbyToInfinityDelayGet() / 1000;
-    return move.delta == 0 ? 0 : (move.delta > 0 ? move.infinitySettings : move.macroSettings).stepDelay;
+    return move.delta == 0
+               ? 0
+               : (move.delta > 0 ? move.infinitySettings : move.macroSettings).stepDelay;
 }
 
 /// A move of one or two positions may go in quarters, which doesn't make the lens ring.
@@ -102,20 +108,23 @@ void CImageCaptureAbrin::GetNextMove() {
     const std::int64_t goal = std::int64_t{move.targetPosition} << 16;
     const int distance = std::abs(move.delta);
     const bool small = distance <= 2;
-    move.delay = focus.fastFocus ? std::max(move.infinitySettings.stepDelay, move.macroSettings.stepDelay)
-                 : small         ? static_cast<u32>(u64{move.infinitySettings.stepDelay} * 95 / 400)
-                                 : (now > goal ? move.infinitySettings : move.macroSettings).stepDelay;
+    move.delay = focus.fastFocus
+                     ? std::max(move.infinitySettings.stepDelay, move.macroSettings.stepDelay)
+                 : small ? static_cast<u32>(u64{move.infinitySettings.stepDelay} * 95 / 400)
+                         : (now > goal ? move.infinitySettings : move.macroSettings).stepDelay;
     u8 ringing = 0;
     hAutoFocus->EnableAFRingingControlGet(&ringing);
     const u32 mode = aps_mode(channel);
-    move.fractional = small && distance != 0 && move.infinitySettings.fineSteps && move.macroSettings.fineSteps &&
-                      mode % 2 == 0 && mode <= 6 && focus.ringingControl && ringing;
+    move.fractional = small && distance != 0 && move.infinitySettings.fineSteps &&
+                      move.macroSettings.fineSteps && mode % 2 == 0 && mode <= 6 &&
+                      focus.ringingControl && ringing;
     const std::int64_t step = focus.fastFocus ? 255 << 16 : std::int64_t{distance} << 14;
     const std::int64_t next = move.fractional ? std::clamp(goal, now - step, now + step) : goal;
     move.nextPosition = static_cast<u16>(next >> 16);
     move.fraction = static_cast<u16>(next);
     if (move.debugPrint)
-        CLogger::Print("AFSoftLandingVCM:tgt %d  delay %d  nextPos %d\n", move.targetPosition, move.delay, move.nextPosition);
+        CLogger::Print("AFSoftLandingVCM:tgt %d  delay %d  nextPos %d\n", move.targetPosition,
+                       move.delay, move.nextPosition);
 }
 
 void CImageCaptureAbrin::FSMFocusMovement2Next() {
@@ -134,7 +143,8 @@ bool CImageCaptureAbrin::FocusStepAgain() {
     const u16 position = hAutoFocus->CurrentPositionGet();
     if (position == move.targetPosition && move.fraction == 0) return false;
     if (hLensController == nullptr || ++move.steps > most_steps) {
-        PELLUM_ERROR(debugLevel_, "%s: the lens is at %d, and doesn't get to %d", NameGet(), position, move.targetPosition);
+        PELLUM_ERROR(debugLevel_, "%s: the lens is at %d, and doesn't get to %d", NameGet(),
+                     position, move.targetPosition);
         return false;
     }
     move.hwSlewRate = false;
@@ -152,13 +162,15 @@ void CImageCaptureAbrin::FSMFocusMovement2ParkDone() {
     ic::MultiStepFocus& move = focus.afMultiStepCtrl;
     if (!move.landing && FocusStepAgain()) return;
     move.landing = true;
-    for (u32 delay = 0, tries = 0; !FocusIsParked() && tries < 0x10000 && !hAutoFocus->InfinityToStandby(&delay); ++tries)
+    for (u32 delay = 0, tries = 0;
+         !FocusIsParked() && tries < 0x10000 && !hAutoFocus->InfinityToStandby(&delay); ++tries)
         if (delay != 0) return FocusTimerStart(delay);
     FocusSettled();
 }
 
 void CImageCaptureAbrin::FSMFocusStandby2Inf() {
-    if (u32 delay = 0; !hAutoFocus->StandbyToInfinity(&delay) && delay != 0) return FocusTimerStart(delay);
+    if (u32 delay = 0; !hAutoFocus->StandbyToInfinity(&delay) && delay != 0)
+        return FocusTimerStart(delay);
     hFSMFocus.Post(FocusEvent::FOCUS_STANDBY2INFINITYDONE);
 }
 
@@ -181,7 +193,9 @@ void CImageCaptureAbrin::FocusLog(u16 from, u16 to, u32 kind, u32 microseconds) 
 
 void CImageCaptureAbrin::FocusTimerStart(u32 nanoseconds) {
     constexpr u32 shortest = 200'000; // the lens controller's task needs a turn
-    const auto expired = [](unsigned long, void* filter) { static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::afTimerSema); };
+    const auto expired = [](unsigned long, void* filter) {
+        static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::afTimerSema);
+    };
     focus.afMultiStepTimer->Stop();
     focus.afMultiStepTimer->Start(std::max(nanoseconds, shortest), 1, expired, this);
 }

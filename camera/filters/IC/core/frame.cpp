@@ -1,5 +1,5 @@
-// The cycle of a frame. It is prepared and armed when the one before has ended, described to the host
-// when it starts, and done when its last output is.
+// The cycle of a frame. It is prepared and armed when the one before has ended, described to the
+// host when it starts, and done when its last output is.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -23,11 +23,20 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
         if (IsReplaying()) ReplayFrameMetaInputSetup();
         UpdateZoomParam();
         switch (forceStandby ? STREAMING_MODE_STANDBY : mode) {
-        case STREAMING_MODE_DMA: event = Event::GO_DMA; break;
-        case STREAMING_MODE_OTF: event = Event::GO_OTF; break;
-        case STREAMING_MODE_DMA_OTF: event = Event::GO_DMA_OTF; break;
-        case STREAMING_MODE_SIF_DMA: event = Event::GO_SIF_DMA; break;
-        default: event = Event::GO_STANDBY;
+        case STREAMING_MODE_DMA:
+            event = Event::GO_DMA;
+            break;
+        case STREAMING_MODE_OTF:
+            event = Event::GO_OTF;
+            break;
+        case STREAMING_MODE_DMA_OTF:
+            event = Event::GO_DMA_OTF;
+            break;
+        case STREAMING_MODE_SIF_DMA:
+            event = Event::GO_SIF_DMA;
+            break;
+        default:
+            event = Event::GO_STANDBY;
         }
     }
     hFSM.Post(options.recoveryMask & 0xF0 ? Event::GO_STANDBY : event);
@@ -41,7 +50,8 @@ void CImageCaptureAbrin::FrameDescribe() {
     MetaRefresh(meta);
     FocusDescribe(meta);
     meta.frameCount = clock.frameCount + 1;
-    meta.timestamp = clock.risingVSyncTime != 0 ? clock.risingVSyncTime + framePeriodTicks : IspTimeCodeGet();
+    meta.timestamp =
+        clock.risingVSyncTime != 0 ? clock.risingVSyncTime + framePeriodTicks : IspTimeCodeGet();
     hSensor->ImageDataRegionGet(config.index, &meta.imageDataRegion);
     meta.sensorWidth = mode.width;
     meta.sensorHeight = IsSifrOn() ? meta.imageDataRegion.height : mode.height;
@@ -52,7 +62,8 @@ void CImageCaptureAbrin::FrameDescribe() {
     meta.pdpPreset = hSensor->PDPPresetGet(config.index);
     meta.statInputIndex = static_cast<u32>(sifIndex) + DATA_SOURCE_VELMO_SENS0;
     if (options.captureNow > 0) --options.captureNow, meta.tm.bCaptureNow = 1;
-    if (const u8 index = meta.ae.bracketIndex; meta.ae.bracketingCapture && index < options.bracketFrames.count) {
+    if (const u8 index = meta.ae.bracketIndex;
+        meta.ae.bracketingCapture && index < options.bracketFrames.count) {
         meta.tm.reqCaptureFrameType = options.bracketFrames.properties[index];
         meta.tm.bGenerateReflowAWB = options.bracketFrames.reflow[index].bGenerateReflowAWB;
         meta.tm.bApplyReflowAWB = options.bracketFrames.reflow[index].bApplyReflowAWB;
@@ -146,8 +157,9 @@ void CImageCaptureAbrin::ProcessAtSOF() {
         if (meta.slin.isHDR) hSensor->HDRConfigUpdate(config.index);
         HDRSlinCurveUpdate(info);
     }
-    if (StreamingMode() == STREAMING_MODE_DMA && !pCapturedFrame && ic::is_requested(*FrameSetting()) &&
-        !IsStopping() && (sync.frameSkippingInterval == 1 || sync.defaultInterval == 1))
+    if (StreamingMode() == STREAMING_MODE_DMA && !pCapturedFrame &&
+        ic::is_requested(*FrameSetting()) && !IsStopping() &&
+        (sync.frameSkippingInterval == 1 || sync.defaultInterval == 1))
         PELLUM_ERROR(debugLevel_, "%s: Raw buffer unavailable!\n", NameGet());
 }
 
@@ -159,7 +171,8 @@ void CImageCaptureAbrin::OneFrameDone() {
     }
     if (metaDataParam[CISP_META_DATA_PROJECTOR].enabled) ProjectorMetaUpdate(false);
     if (auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>()) {
-        input->projectorState = HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
+        input->projectorState =
+            HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
         input->frameErrors = errors.frameWord;
         // A projector's fault stays until the projector is reset.
         const bool sticky = errors.frameWord & 0x80 && projector.errorWord & 1;
@@ -179,7 +192,8 @@ void CImageCaptureAbrin::OneFrameDone() {
         currSetting->flash = flash.record;
     } else if (mode == STREAMING_MODE_DMA || mode == STREAMING_MODE_SIF_DMA) {
         if (sync.frameSkippingInterval == 1)
-            CLogger::Print("%s: frame dropped=%d (%d)\n", NameGet(), ++droppedFrames, clock.frameCount);
+            CLogger::Print("%s: frame dropped=%d (%d)\n", NameGet(), ++droppedFrames,
+                           clock.frameCount);
     } else if (pCapturedFrame && pHostMetaDataBuf) {
         SifCompressedSizeProcess(pHostMetaDataBuf.get());
     }
@@ -209,14 +223,15 @@ void CImageCaptureAbrin::SplitPDDescribe(sMetaData& meta) {
     hSensor->SplitPDInfoGet(&meta.spd);
     const sShiftMapMeta& window = meta.spd.pceMeta;
     if (options.debug & ic::trace_split_pd)
-        CLogger::Print("%s spd meta data[%d]: %s {%d, %d, %d, %d} ofst {%d, %d} delt %llu\n", NameGet(),
-                       clock.frameCount, meta.spd.enable ? "ON" : "OFF", window.startX, window.startY,
-                       window.endX, window.endY, window.offsets[0], window.offsets[1],
-                       ic::us(IspTimeCodeGet() - clock.risingVSyncTime));
+        CLogger::Print("%s spd meta data[%d]: %s {%d, %d, %d, %d} ofst {%d, %d} delt %llu\n",
+                       NameGet(), clock.frameCount, meta.spd.enable ? "ON" : "OFF", window.startX,
+                       window.startY, window.endX, window.endY, window.offsets[0],
+                       window.offsets[1], ic::us(IspTimeCodeGet() - clock.risingVSyncTime));
 }
 
 void CImageCaptureAbrin::BuffersRelease() {
-    for (HeldBuffer* const buffer : {&pSifrCapturedFrame, &pCapturedFrame, &pSensorNonImageData, &statOutBuffer0,
-                                     &statOutBuffer1, &pHostMetaDataBuf, &pMetaDataBufPrev})
+    for (HeldBuffer* const buffer :
+         {&pSifrCapturedFrame, &pCapturedFrame, &pSensorNonImageData, &statOutBuffer0,
+          &statOutBuffer1, &pHostMetaDataBuf, &pMetaDataBufPrev})
         buffer->Release();
 }

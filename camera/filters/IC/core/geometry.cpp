@@ -30,7 +30,8 @@ void CImageCaptureAbrin::CaptureDataReset() {
 void CImageCaptureAbrin::InitProcWindow(u16 width, u16 height) {
     const sBTRect all = {0, 0, width, height};
     const sRectSize size = {width, height};
-    config.inputCrop = zoom.sensorReadOutCropRect = zoom.rawDMASrcCropRect = zoom.zoom1xFESCrop = all;
+    config.inputCrop = zoom.sensorReadOutCropRect = zoom.rawDMASrcCropRect = zoom.zoom1xFESCrop =
+        all;
     zoom.windows = {.fes = {all, size},
                     .outputCrop = {all, all, all},
                     .outputSize = {size, size, size},
@@ -48,13 +49,16 @@ void CImageCaptureAbrin::InitProcWindow(u16 width, u16 height) {
 void CImageCaptureAbrin::CaptureDataConfig() {
     const sCaptureFormat format = config.format;
     const sBTRect& crop = config.inputCrop;
-    const auto rows = static_cast<u16>(zoom.sensorWindowed ? RawHeightGet(crop.height) : config.sensorHeight);
+    const auto rows =
+        static_cast<u16>(zoom.sensorWindowed ? RawHeightGet(crop.height) : config.sensorHeight);
     hDMAOut->RegionSet(0, 0, config.rawWidth, config.rawHeight);
-    hDMAOut->ConfigFormat(*ic::dma_format(format.pixelFormat), static_cast<eFEPixelPackType>(format.packType),
+    hDMAOut->ConfigFormat(*ic::dma_format(format.pixelFormat),
+                          static_cast<eFEPixelPackType>(format.packType),
                           static_cast<eDMACompandExpandType>(format.compandType));
     hSif->Config(config.sensorWidth, rows, config.sensorFormat);
     hSif->ConfigFEPSrcSize(config.sensorWidth, rows);
-    hSif->Crop(static_cast<u16>(crop.x), static_cast<u16>(crop.y), static_cast<u16>(crop.x + crop.width),
+    hSif->Crop(static_cast<u16>(crop.x), static_cast<u16>(crop.y),
+               static_cast<u16>(crop.x + crop.width),
                static_cast<u16>(crop.y + RawHeightGet(crop.height)));
     PELLUM_TRACE(debugLevel_, " %s: Capture reconfigured!", NameGet());
 }
@@ -63,7 +67,8 @@ void CImageCaptureAbrin::SifBinParamGet(u32* sifBinH, u32* sifBinV) {
     PELLUM_CHECK(ASSERT, (sifBinH != NULL) && (sifBinV != NULL));
     *sifBinH = *sifBinV = 0;
     if (hSensorTuning == nullptr) return;
-    const sIspConfigurationParam& tuning = *hSensorTuning->IspConfigurationParamGet(static_cast<u16>(config.index));
+    const sIspConfigurationParam& tuning =
+        *hSensorTuning->IspConfigurationParamGet(static_cast<u16>(config.index));
     *sifBinH = tuning.horizontalShift;
     *sifBinV = tuning.verticalShift;
 }
@@ -71,11 +76,13 @@ void CImageCaptureAbrin::SifBinParamGet(u32* sifBinH, u32* sifBinV) {
 bool CImageCaptureAbrin::ZoomIsValid(const sZoomParam& request) const {
     const sBTRect& crop = request.sensorReadOutCropRect;
     return !request.valid.sensorReadOutCrop ||
-           (hSensor != nullptr && ic::lies_within(crop, SensorConfig().width, SensorConfig().height));
+           (hSensor != nullptr &&
+            ic::lies_within(crop, SensorConfig().width, SensorConfig().height));
 }
 
 void CImageCaptureAbrin::ProcessZoomUpdate(const sZoomParam& request) {
-    if (!ZoomIsValid(request)) return CAMERA_REFUSE("%s: the crop lies outside the sensor", NameGet());
+    if (!ZoomIsValid(request))
+        return CAMERA_REFUSE("%s: the crop lies outside the sensor", NameGet());
     if (request.defer)
         zoom.deferred = request;
     else
@@ -86,7 +93,8 @@ void CImageCaptureAbrin::ZoomApply(const sZoomParam& request) {
     const sProcWindows& from = request.windows;
     sProcWindows& to = zoom.windows;
     if (request.valid.sensorReadOutCrop) {
-        zoom.sensorCropChanged |= std::memcmp(&zoom.sensorReadOutCropRect, &request.sensorReadOutCropRect, sizeof(sBTRect)) != 0;
+        zoom.sensorCropChanged |= std::memcmp(&zoom.sensorReadOutCropRect,
+                                              &request.sensorReadOutCropRect, sizeof(sBTRect)) != 0;
         zoom.sensorReadOutCropRect = request.sensorReadOutCropRect;
     }
     if (request.valid.rawDMASrcCrop) zoom.rawDMASrcCropRect = request.rawDMASrcCropRect;
@@ -115,8 +123,8 @@ void CImageCaptureAbrin::UpdateZoomParam() {
     sZoomMeta& view = meta.zoom;
     view.crop = view.sensorReadOutCropRect = zoom.sensorReadOutCropRect;
     view.rawDMASrcCropRect = zoom.rawDMASrcCropRect;
-    view.binningRect = {view.crop.x >> zoom.sifBinH, view.crop.y >> zoom.sifBinV, view.crop.width >> zoom.sifBinH,
-                        view.crop.height >> zoom.sifBinV};
+    view.binningRect = {view.crop.x >> zoom.sifBinH, view.crop.y >> zoom.sifBinV,
+                        view.crop.width >> zoom.sifBinH, view.crop.height >> zoom.sifBinV};
     const sRect16 inputCrop = sRect16::of(config.inputCrop);
     std::memcpy(view.inputCrop, &inputCrop, sizeof(inputCrop));
     view.zoomRect = zoom.zoom1xFESCrop;
@@ -134,21 +142,26 @@ void CImageCaptureAbrin::UpdateZoomParam() {
 
 void CImageCaptureAbrin::SensorCropApply() {
     const sSensorModeConfig& mode = SensorConfig();
-    const sBTRect all = {0, 0, config.sensorWidth, IsSifrOn() ? config.imageRegion.height : config.sensorHeight};
+    const sBTRect all = {0, 0, config.sensorWidth,
+                         IsSifrOn() ? config.imageRegion.height : config.sensorHeight};
     sBTRect& crop = zoom.sensorReadOutCropRect;
     if (!ic::lies_within(crop, all.width, all.height)) crop = all;
-    if (!ic::lies_within(zoom.rawDMASrcCropRect, all.width, all.height)) zoom.rawDMASrcCropRect = all;
+    if (!ic::lies_within(zoom.rawDMASrcCropRect, all.width, all.height))
+        zoom.rawDMASrcCropRect = all;
 
-    const bool window = crop.height < all.height && hSensor->IsReadOutWindowSupported() && mode.binH == 0;
-    if (std::exchange(zoom.sensorWindowed, window) || window) SensorWindowSet(window ? crop : all, false);
-    hSensor->ReadOutOffsetGet(&currSetting->zoom.readOutOffset[0], &currSetting->zoom.readOutOffset[1], config.index);
+    const bool window =
+        crop.height < all.height && hSensor->IsReadOutWindowSupported() && mode.binH == 0;
+    if (std::exchange(zoom.sensorWindowed, window) || window)
+        SensorWindowSet(window ? crop : all, false);
+    hSensor->ReadOutOffsetGet(&currSetting->zoom.readOutOffset[0],
+                              &currSetting->zoom.readOutOffset[1], config.index);
     config.inputCrop = {crop.x, window ? 0 : crop.y, crop.width, crop.height};
     config.rawWidth = static_cast<u16>(crop.width >> zoom.sifBinH);
     config.rawHeight = static_cast<u16>(RawHeightGet(crop.height) >> zoom.sifBinV);
     CaptureDataConfig();
     hSif->BinConfig(zoom.sifBinH != 0 || zoom.sifBinV != 0, config.rawWidth, config.rawHeight);
-    PELLUM_MESSAGE(debugLevel_, "sifId %zu: %s: sifOutCropRect %d %d %d %d", sifIndex, NameGet(), config.inputCrop.x,
-                   config.inputCrop.y, crop.width, crop.height);
+    PELLUM_MESSAGE(debugLevel_, "sifId %zu: %s: sifOutCropRect %d %d %d %d", sifIndex, NameGet(),
+                   config.inputCrop.x, config.inputCrop.y, crop.width, crop.height);
     hSensor->SplitPDWindowSet(crop);
     if (splitPDEnable) SplitPDDescribe(*currSetting);
 }
@@ -157,7 +170,8 @@ void CImageCaptureAbrin::SensorCropApply() {
 void CImageCaptureAbrin::SensorWindowSet(const sBTRect& crop, bool overwrite) {
     u16 x = 0, y = 0;
     hSensor->ReadOutOffsetGet(&x, &y, config.index);
-    hSensor->ReadOutSizeSet(overwrite, x, static_cast<u16>(x + config.sensorWidth - 1), static_cast<u16>(y + crop.y),
+    hSensor->ReadOutSizeSet(overwrite, x, static_cast<u16>(x + config.sensorWidth - 1),
+                            static_cast<u16>(y + crop.y),
                             static_cast<u16>(y + crop.y + crop.height - 1), IsSifrOn());
 }
 
@@ -165,23 +179,36 @@ void CImageCaptureAbrin::UpdateProcWindow() {
     constexpr u32 filledCrops = 0x41FF, filledSizes = 0x9F;
     if (CProcWindowService::instance == nullptr) return;
     const sProcWindows& w = zoom.windows;
-    sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {zoom.sensorReadOutCropRect, zoom.rawDMASrcCropRect, w.fes.rect,
-                                                   w.outputCrop[0], w.outputCrop[1], w.outputCrop[2],
-                                                   w.ycc[0], w.ycc[1], w.aux.rect};
+    sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {zoom.sensorReadOutCropRect,
+                                                   zoom.rawDMASrcCropRect,
+                                                   w.fes.rect,
+                                                   w.outputCrop[0],
+                                                   w.outputCrop[1],
+                                                   w.outputCrop[2],
+                                                   w.ycc[0],
+                                                   w.ycc[1],
+                                                   w.aux.rect};
     crops[PROC_WINDOW_CROP_BES0_INNER] = w.outputRect[0];
-    sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {{currSetting->sensorWidth, currSetting->sensorHeight}, w.fes.size,
-                                                   w.outputSize[0], w.outputSize[1], w.outputSize[2]};
+    sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {
+        {currSetting->sensorWidth, currSetting->sensorHeight},
+        w.fes.size,
+        w.outputSize[0],
+        w.outputSize[1],
+        w.outputSize[2]};
     sizes[PROC_WINDOW_SIZE_AUX1] = w.aux.size;
     CProcWindowService::instance->ProcWindowSet(
-        static_cast<u8>(channel), currSetting->frameCount, crops, sizes, true, filledCrops, filledSizes,
-        VISION_PIPE0_FROM_BES0, PDE_BESIDE_VISION0, options.sbsEnable,
-        hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index)), true, true);
+        static_cast<u8>(channel), currSetting->frameCount, crops, sizes, true, filledCrops,
+        filledSizes, VISION_PIPE0_FROM_BES0, PDE_BESIDE_VISION0, options.sbsEnable,
+        hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index)), true,
+        true);
 }
 
 void CImageCaptureAbrin::ComputeCameraCalData() {
     if (!cameraCalData || cameraCalData->configIndex >= hSensor->TotalConfigsGet()) return;
     const sSensorModeConfig& mode = SensorConfig();
-    intrinsicsPPCurrentConfig = ic::principal_point(*cameraCalData, *hSensor->ConfigGet(cameraCalData->configIndex), mode);
-    PELLUM_MESSAGE(debugLevel_, "binning factor W=%d H=%d, intrinsicsPPCurrentConfig :[%f %f]", mode.binW, mode.binH,
-                   intrinsicsPPCurrentConfig[0], intrinsicsPPCurrentConfig[1]);
+    intrinsicsPPCurrentConfig =
+        ic::principal_point(*cameraCalData, *hSensor->ConfigGet(cameraCalData->configIndex), mode);
+    PELLUM_MESSAGE(debugLevel_, "binning factor W=%d H=%d, intrinsicsPPCurrentConfig :[%f %f]",
+                   mode.binW, mode.binH, intrinsicsPPCurrentConfig[0],
+                   intrinsicsPPCurrentConfig[1]);
 }

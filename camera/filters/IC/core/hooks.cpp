@@ -1,4 +1,5 @@
-// Where the frame cycle calls on what the filter can't do yet. Commands that ask for it are refused.
+// Where the frame cycle calls on what the filter can't do yet. Commands that ask for it are
+// refused.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -22,10 +23,13 @@ void CImageCaptureAbrin::ProjectorSeqCreate() {}
 void CImageCaptureAbrin::ProjectorScriptEnable() {}
 void CImageCaptureAbrin::ProjectorSafetyQuery(u32*, u32*, u32*, u64) {}
 void CImageCaptureAbrin::PDESafetyUpdate(u32, u32, u64) {}
-void CImageCaptureAbrin::CmdProjectorScriptSet(u32, u32) { CAMERA_REFUSE("%s: no scripts for projectors", NameGet()); }
+void CImageCaptureAbrin::CmdProjectorScriptSet(u32, u32) {
+    CAMERA_REFUSE("%s: no scripts for projectors", NameGet());
+}
 
 // --- frames from memory ---
-void CImageCaptureAbrin::CmdReplay(const char*, std::size_t, bool, eReplayInputOption, const char*, CBuffer*, CBuffer*) {
+void CImageCaptureAbrin::CmdReplay(const char*, std::size_t, bool, eReplayInputOption, const char*,
+                                   CBuffer*, CBuffer*) {
     CAMERA_REFUSE("%s: frames can't be replayed", NameGet());
 }
 void CImageCaptureAbrin::ReplayStart() {}

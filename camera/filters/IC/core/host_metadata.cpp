@@ -25,11 +25,13 @@ void host_section_clear(const HostBlock& block, std::size_t section) {
 void host_block_preset(const HostBlock& block) {
     for (const std::size_t section : {0, 7, 34, 40, 47})
         host_section_clear(block, section);
-    if (auto* const input = block.section<sCIspMetaDataSharedInput>()) std::ranges::fill(input->requestIndex, -1);
+    if (auto* const input = block.section<sCIspMetaDataSharedInput>())
+        std::ranges::fill(input->requestIndex, -1);
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) ae->irValueA = -1, ae->aeValid = 0;
     if (auto* const af = block.section<sCIspMetaDataSharedAF>()) af->scoresValid = af->late = 0;
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = 0;
-    if (auto* const motion = block.section<sCIspMetaDataSharedMotion>()) motion->kind = 1, motion->count = 0;
+    if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
+        motion->kind = 1, motion->count = 0;
     host_word_set<ic::u32>(block, CISP_META_DATA_DMA, 0, 0);
     for (const std::size_t section : {35, 36, 39, 41})
         if (const auto bytes = block.bytes(section); !bytes.empty()) bytes[2] &= ~std::byte{1};
@@ -47,15 +49,17 @@ sSize16 size16(ic::u32 width, ic::u32 height) {
 
 void stabiliser_describe(sCIspMetaDataSharedSystem& system, const sOisCalData& cal) {
     for (std::size_t i = 0; i < 4; ++i)
-        system.oisLimits[i] = static_cast<std::int16_t>(cal.flags & 4 ? cal.hardStop[i] / 256 : cal.hardStop[i]);
+        system.oisLimits[i] =
+            static_cast<std::int16_t>(cal.flags & 4 ? cal.hardStop[i] / 256 : cal.hardStop[i]);
     for (std::size_t axis = 0; axis < 2; ++axis) {
         system.oisValues[axis] = static_cast<std::int16_t>(cal.neutralHallPosition[axis] / 256);
         system.oisValues[2 + axis] = cal.micronsToB[axis];
         system.oisValues[4 + axis] = static_cast<std::int16_t>(cal.hallOffsetTrim[axis]);
     }
-    const float factors[] = {cal.hToBScaling[0], cal.hToBScaling[1], cal.gravitySensitivity, cal.vcmSensitivity,
-                             cal.calFudgeFactor};
-    std::ranges::transform(factors, system.oisFactors, [](float f) { return arch::saturate<ic::u32>(f * 0x1p24f); });
+    const float factors[] = {cal.hToBScaling[0], cal.hToBScaling[1], cal.gravitySensitivity,
+                             cal.vcmSensitivity, cal.calFudgeFactor};
+    std::ranges::transform(factors, system.oisFactors,
+                           [](float f) { return arch::saturate<ic::u32>(f * 0x1p24f); });
     system.oisWord = cal.vcmStartStepDAC;
     system.oisBytes[0] = cal.vcmStartStepValid;
     system.oisBytes[1] = cal.autofocusDampingGel;
@@ -65,13 +69,16 @@ void stabiliser_describe(sCIspMetaDataSharedSystem& system, const sOisCalData& c
 void supply_describe(sCIspMetaDataSharedPower& power, ic::u64 timestamp) {
     sPowerSupplyMeasurements readings;
     readings.words.fill(std::bit_cast<ic::u32>(-1000.0f)); // the last that were taken will do
-    power.valid = CPowerSupply::instance != nullptr && CPowerSupply::instance->MeasurementsReadGet(&readings) != 0;
+    power.valid = CPowerSupply::instance != nullptr &&
+                  CPowerSupply::instance->MeasurementsReadGet(&readings) != 0;
     if (!power.valid) return;
     power.version = 0x1000;
     power.timestamp = sWordPair::of(timestamp);
     for (std::size_t i = 0; i < 4; ++i) {
-        power.temperatures[i] = arch::saturate<std::int32_t>(std::bit_cast<float>(readings.words[i]) * 32);
-        power.voltages[i] = arch::saturate<ic::u32>(std::bit_cast<float>(readings.words[4 + i]) * 10'000);
+        power.temperatures[i] =
+            arch::saturate<std::int32_t>(std::bit_cast<float>(readings.words[i]) * 32);
+        power.voltages[i] =
+            arch::saturate<ic::u32>(std::bit_cast<float>(readings.words[4 + i]) * 10'000);
     }
 }
 
@@ -80,7 +87,8 @@ void supply_describe(sCIspMetaDataSharedPower& power, ic::u64 timestamp) {
 HostLayout CImageCaptureAbrin::DefaultLayout() const {
     HostLayout layout(MaxStatSizeGet());
     u32 statistics = 0;
-    layout.enable(CISP_META_DATA_STATS, CEnvironment::instance->BootArg(1, &statistics) == 0 && statistics != 0);
+    layout.enable(CISP_META_DATA_STATS,
+                  CEnvironment::instance->BootArg(1, &statistics) == 0 && statistics != 0);
     layout.enable(CISP_META_DATA_PROJECTOR, HasProjector() || HasTofProjector());
     layout.enable(CISP_META_DATA_POWER, CPowerSupply::instance != nullptr);
     return layout;
@@ -93,7 +101,8 @@ bool CImageCaptureAbrin::HostLayoutSet(const HostLayout& layout) {
     const CBufferPool* const pool = buffPool_[CIC_POOL_HOST_METADATA];
     const std::size_t room = pool != nullptr ? pool->BufferSizeGet() : 0;
     if (room != 0 && layout.size() > std::max<std::size_t>(room, metaDataParam.size())) {
-        CAMERA_REFUSE("%s: %u bytes of metadata don't fit the host's buffers", NameGet(), layout.size());
+        CAMERA_REFUSE("%s: %u bytes of metadata don't fit the host's buffers", NameGet(),
+                      layout.size());
         return false;
     }
     metaDataParam = layout;
@@ -101,7 +110,8 @@ bool CImageCaptureAbrin::HostLayoutSet(const HostLayout& layout) {
 }
 
 void CImageCaptureAbrin::MiscBufferRequest() {
-    pHostMetaDataBuf = HeldBuffer::From(buffPool_[CIC_POOL_HOST_METADATA], IsReplaying() ? PELLUM_FOR_EVER : 0);
+    pHostMetaDataBuf =
+        HeldBuffer::From(buffPool_[CIC_POOL_HOST_METADATA], IsReplaying() ? PELLUM_FOR_EVER : 0);
     const HostBlock block(pHostMetaDataBuf.get());
     if (block && pHostMetaDataBuf->Size() >= metaDataParam.size()) {
         metaDataParam.write_directory(*block.header());
@@ -139,14 +149,16 @@ void CImageCaptureAbrin::UpdateHostMetaData(CBuffer* hostBuffer) {
 ic::u32 CImageCaptureAbrin::SensorConfigMode(u32 index) const {
     const sSensorModeConfig& mode = *hSensor->ConfigGet(index);
     return GetSensorConfigMode(mode.binW, mode.binH, hSensor->ConfigBinningModeGet(index),
-                               hSensor->IsHDRConfiguration(index), hSensor->IsNonQudraConfiguration(index),
-                               options.vhdrEnable);
+                               hSensor->IsHDRConfiguration(index),
+                               hSensor->IsNonQudraConfiguration(index), options.vhdrEnable);
 }
 
 void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sMetaData& meta) {
     const sSensorModeConfig& mode = SensorConfig();
     const sCImageSensorModuleInfo& module = sensorInfo.moduleInfo;
-    const auto id = [](const CDeviceDriver* device) { return device ? static_cast<u32>(device->IDGet()) : 0; };
+    const auto id = [](const CDeviceDriver* device) {
+        return device ? static_cast<u32>(device->IDGet()) : 0;
+    };
     input.channel = static_cast<u16>(channel);
     input.sensorId = id(hSensor);
     input.focusId = id(hAutoFocus);
@@ -196,7 +208,8 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.sifrRatio = hSensor->SIFRRatioGet();
     input.hrGain = meta.hr.gain;
     input.binningKind = meta.binningKind == 4 ? 3 : std::max(meta.binningKind, 0);
-    input.fhsEnabled = hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index));
+    input.fhsEnabled =
+        hSensorTuning != nullptr && hSensorTuning->EnableFHS(static_cast<u16>(config.index));
 
     input.pixelFormat = meta.format.pixelFormat;
     input.packType = meta.format.packType;
@@ -216,8 +229,10 @@ void CImageCaptureAbrin::HostGeometryFill(sCIspMetaDataSharedInput& input, const
     const sRect16 readOut = sRect16::of(view.sensorReadOutCropRect);
     if (!IsReprocessing()) {
         input.firstPixel = meta.format.firstPixel;
-        input.readoutTime = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() * static_cast<float>(meta.sensorHeight));
-        input.size = size16(config.sensorWidth >> zoom.sifBinH, config.sensorHeight >> zoom.sifBinV);
+        input.readoutTime = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
+                                                static_cast<float>(meta.sensorHeight));
+        input.size =
+            size16(config.sensorWidth >> zoom.sifBinH, config.sensorHeight >> zoom.sifBinV);
         input.binW = meta.binW;
         input.binH = meta.binH;
         input.sensorReadOutCropRect = readOut;
@@ -237,14 +252,17 @@ void CImageCaptureAbrin::HostStrobeFill(sCIspMetaDataSharedInput& input, const s
     input.strobeActive = meta.strobeActive;
     if (hStrobe == nullptr) return;
     const u32 fps = std::max(meta.frameRate / 256, 1);
-    if (flash.ntcReporting && (meta.strobeActive || (!flash.inProgress && clock.frameCount % fps == 0)))
+    if (flash.ntcReporting &&
+        (meta.strobeActive || (!flash.inProgress && clock.frameCount % fps == 0)))
         input.strobeNTCStatus = hStrobe->StrobeNTCStatusGet();
     sPerModuleLEDCalibData calibration = {};
     hStrobe->GetLEDPerModuleCalibData(&calibration);
-    const float ratios[] = {calibration.WW_RG, calibration.WW_BG, calibration.CW_RG, calibration.CW_BG};
+    const float ratios[] = {calibration.WW_RG, calibration.WW_BG, calibration.CW_RG,
+                            calibration.CW_BG};
     if (calibration.valid)
-        std::ranges::transform(ratios, input.ledCalibration,
-                               [](float ratio) { return arch::saturate<std::int16_t>(ratio * 16384 + 0.5f); });
+        std::ranges::transform(ratios, input.ledCalibration, [](float ratio) {
+            return arch::saturate<std::int16_t>(ratio * 16384 + 0.5f);
+        });
     if (!meta.strobeActive) return;
     hStrobe->StrobeCurrentGet(&input.strobeCurrents[0], &input.strobeCurrents[1]);
     input.preFlashCCT = hStrobe->PreFlashCCTEstimateGet();
@@ -254,7 +272,8 @@ void CImageCaptureAbrin::HostStrobeFill(sCIspMetaDataSharedInput& input, const s
 
 void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    if (auto* const host = block.section<sCIspMetaDataSharedAE>(); host != nullptr && !IsReprocessing()) {
+    if (auto* const host = block.section<sCIspMetaDataSharedAE>();
+        host != nullptr && !IsReprocessing()) {
         host->exposureTime = ae.integrationTimeUs;
         host->gainAnalog = ae.gainAnalog;
         host->gainDigi32 = u32{ae.gainDigi} * meta.blackLevelRangeGain >> 8;
@@ -281,14 +300,18 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
         host->sifrGainAnalog = meta.isSifrOn ? ae.sifrAG : 0;
         host->sifrGainDigi = meta.isSifrOn ? ae.sifrDG : 0;
         host->sifrGainSensor = meta.isSifrOn ? ae.sifrSensorDigitalGain : 0;
-        PELLUM_MESSAGE(debugLevel_, "ch %zu:\t\t exp=%d (%dus),vt %f, ag 0x%x, dg 0x%x, sdg 0x%x, pat %d\n", channel,
-                       ae.exposure, ae.integrationTimeUs, hSensor->MicrosecondPerHLineGet() * static_cast<double>(ae.vFrameSize),
+        PELLUM_MESSAGE(debugLevel_,
+                       "ch %zu:\t\t exp=%d (%dus),vt %f, ag 0x%x, dg 0x%x, sdg 0x%x, pat %d\n",
+                       channel, ae.exposure, ae.integrationTimeUs,
+                       hSensor->MicrosecondPerHLineGet() * static_cast<double>(ae.vFrameSize),
                        ae.gainAnalog, ae.gainDigi, ae.gainSensor, ae.strobePattern);
     }
     if (auto* const host = block.section<sCIspMetaDataSharedAF>()) {
         const CLensService* const lens = CLensService::instance;
-        const bool measured = hAutoFocus != nullptr && lens != nullptr && lens->GetApsType(channel) == 2;
-        host->lensPosition = host->logicalPosition = measured ? lens->GetLogicalOLPosFromDAC(channel) : meta.af.lensPosition;
+        const bool measured =
+            hAutoFocus != nullptr && lens != nullptr && lens->GetApsType(channel) == 2;
+        host->lensPosition = host->logicalPosition =
+            measured ? lens->GetLogicalOLPosFromDAC(channel) : meta.af.lensPosition;
         host->updatePending = meta.af.updatePending;
         host->focusMode = static_cast<u8>(focus.appliedMode);
         host->focusTargetIndex = focus.targetIndex[1];
@@ -321,7 +344,8 @@ void CImageCaptureAbrin::HostSifrFill(const HostBlock& block, const sMetaData& m
             sifr->gainSensor = ae.sifrSensorDigitalGain;
             sifr->gainDigi32 = u32{ae.sifrDG} * meta.blackLevelRangeGain >> 8;
             sifr->gainDigi = ic::gain16(sifr->gainDigi32);
-            sifr->exposureRatio = main != 0 ? ic::gain16(u64{ae.sifrTimeUs} * ae.sifrAG * 1024 / main) : 0xFFFF;
+            sifr->exposureRatio =
+                main != 0 ? ic::gain16(u64{ae.sifrTimeUs} * ae.sifrAG * 1024 / main) : 0xFFFF;
         }
     }
     if (auto* const split = block.section<sCIspMetaDataSharedSplitPD>()) {
@@ -338,7 +362,8 @@ void CImageCaptureAbrin::HostSifrFill(const HostBlock& block, const sMetaData& m
 }
 
 void CImageCaptureAbrin::HostExtrasFill(const HostBlock& block) {
-    if (const auto debug = block.bytes(CISP_META_DATA_LENS_DEBUG); !debug.empty() && CLensService::instance)
+    if (const auto debug = block.bytes(CISP_META_DATA_LENS_DEBUG);
+        !debug.empty() && CLensService::instance)
         CLensService::instance->GetLenServiceDebugInfo(debug.data(), debug.size(), 0);
     if (auto* const system = block.section<sCIspMetaDataSharedSystem>()) {
         *system = {};
@@ -346,17 +371,20 @@ void CImageCaptureAbrin::HostExtrasFill(const HostBlock& block) {
             stabiliser_describe(*system, calibration);
     }
     if (!block.bytes(CISP_META_DATA_DMA).empty()) hDMAOut->DMAConfigInfoGet(channel, block);
-    if (auto* const power = block.section<sCIspMetaDataSharedPower>()) supply_describe(*power, clock.risingVSyncTime);
+    if (auto* const power = block.section<sCIspMetaDataSharedPower>())
+        supply_describe(*power, clock.risingVSyncTime);
     if (auto* const moves = block.section<sCIspMetaDataSharedMultiStepAF>()) {
         const auto& ring = focus.history.entries;
         moves->version = 0;
         moves->valid = focus.history.valid;
         moves->count = focus.history.msafCount;
-        std::ranges::rotate_copy(ring, ring.begin() + focus.history.oldest % ring.size(), moves->updates);
+        std::ranges::rotate_copy(ring, ring.begin() + focus.history.oldest % ring.size(),
+                                 moves->updates);
     }
     if (auto* const calibration = block.section<sCIspMetaDataSharedCalibration>()) {
         calibration->passedOn = sWordPair::of(cameraCalData ? cameraCalData->passedOn : 0);
         for (std::size_t axis = 0; axis < 2; ++axis)
-            calibration->principalPoint[axis] = sWordPair::of(std::bit_cast<u64>(intrinsicsPPCurrentConfig[axis]));
+            calibration->principalPoint[axis] =
+                sWordPair::of(std::bit_cast<u64>(intrinsicsPPCurrentConfig[axis]));
     }
 }

@@ -1,14 +1,17 @@
-// An infrared camera's frames take turns between a few exposures and patterns of its projector. Each
-// frame has a row for either edge, and the rows go round and round in a queue of their own.
+// An infrared camera's frames take turns between a few exposures and patterns of its projector.
+// Each frame has a row for either edge, and the rows go round and round in a queue of their own.
 
 #include "camera/filters/IC/core/common.h"
 
 void CImageCaptureAbrin::AeControlRepeatIREnque(const sAEMetaDataIR& result) {
     if (!TriggersAtFrameStart()) return;
     switch (result.aeMode) {
-    case AE_UPDATE_IR_REPEAT: return AEUpdateSplitAndEnqueRepeatingIR(result);
-    case AE_UPDATE_IR_EXPOSURE: return AEUpdateRepeatingIRexp(result);
-    case AE_UPDATE_IR_CANCEL: return AERepeatingIRLeadingEntries(result, true);
+    case AE_UPDATE_IR_REPEAT:
+        return AEUpdateSplitAndEnqueRepeatingIR(result);
+    case AE_UPDATE_IR_EXPOSURE:
+        return AEUpdateRepeatingIRexp(result);
+    case AE_UPDATE_IR_CANCEL:
+        return AERepeatingIRLeadingEntries(result, true);
     }
 }
 
@@ -42,13 +45,15 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
     const auto lines = [&](std::size_t i) {
         return std::clamp(frames[i % kinds].vFrameSize, SensorConfig().frameLength, LongestFrame());
     };
-    const auto shutter = [&](std::size_t i) { return AdjustExposure(frames[i % kinds].exposure, lines(i)); };
+    const auto shutter = [&](std::size_t i) {
+        return AdjustExposure(frames[i % kinds].exposure, lines(i));
+    };
 
     AERepeatingIRLeadingEntries(ir, false);
     for (std::size_t i = 0; i < std::max<std::size_t>(kinds, 2); ++i) {
         const std::size_t kind = i % kinds;
-        const sUpdateRow::Infrared light = {ir.ir.irStrobe[kind], ir.ir.irStrobeAux[kind], ir.ir.irStrobeAlt[kind],
-                                            ir.ir.irIndex[kind]};
+        const sUpdateRow::Infrared light = {ir.ir.irStrobe[kind], ir.ir.irStrobeAux[kind],
+                                            ir.ir.irStrobeAlt[kind], ir.ir.irIndex[kind]};
         // The exposure is written a frame ahead of its pattern.
         sUpdateRow& rising = exposure.irUpdateQueue.UpdatePut();
         rising.tag = {true, true, ir.ir.irStrobe[(i + 1) % kinds]};
@@ -59,8 +64,8 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
         sUpdateRow& falling = exposure.irUpdateQueue.UpdatePut();
         falling.tag = {false, true, light.pattern};
         sUpdateRow::Meta& meta = falling.meta.emplace(sUpdateRow::Meta::Of(ir));
-        meta.request = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_ISP_GAIN |
-                       AE_REQUEST_SENSOR_GAIN | AE_REQUEST_INFRARED;
+        meta.request = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH | AE_REQUEST_ANALOG_GAIN |
+                       AE_REQUEST_ISP_GAIN | AE_REQUEST_SENSOR_GAIN | AE_REQUEST_INFRARED;
         meta.exposure = {shutter(i), 0, false};
         meta.frameLength = {lines(i), 0};
         meta.gain = {std::max(frames[kind].analogGain, ic::unity), 0, 0};
@@ -74,8 +79,11 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnqueRepeatingIR(const sAEMetaDataIR& i
 /// A frame whose old exposure the sensor already has keeps it in its pattern and its metadata.
 void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
-    const u32 shutter = AdjustExposure(ir.exposure, std::clamp(ir.vFrameSize, SensorConfig().frameLength, LongestFrame()));
-    const auto concerned = [&](const sUpdateRow& row) { return row.Repeats() && row.tag->pattern == ir.ir.pattern; };
+    const u32 shutter = AdjustExposure(
+        ir.exposure, std::clamp(ir.vFrameSize, SensorConfig().frameLength, LongestFrame()));
+    const auto concerned = [&](const sUpdateRow& row) {
+        return row.Repeats() && row.tag->pattern == ir.ir.pattern;
+    };
 
     // The rows that are committed run once more as they are; their new form joins the end.
     const std::size_t rows = queue.UpdateQueueSize();
@@ -88,7 +96,8 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
     }
     for (std::size_t i = committed; i < queue.UpdateQueueSize(); ++i) {
         sUpdateRow& row = queue[i];
-        if (row.projector && row.projector->infrared.pattern == ir.ir.pattern) row.projector->exposure = shutter;
+        if (row.projector && row.projector->infrared.pattern == ir.ir.pattern)
+            row.projector->exposure = shutter;
         if (!concerned(row)) continue;
         if (row.exposure) row.exposure->exposure = shutter;
         if (row.meta) row.meta->exposure.exposure = shutter;
@@ -97,9 +106,11 @@ void CImageCaptureAbrin::AEUpdateRepeatingIRexp(const sAEMetaDataIR& ir) {
 
 void CImageCaptureAbrin::AEUpdateRepeatingIRVsize(sAEMetaDataIR& ir) {
     CImageCaptureAEMultiQ& queue = exposure.irUpdateQueue;
-    if (exposure.irBracketing || queue.UpdateQueueSize() == 0) return AEUpdateSplitAndEnque(ir, true);
+    if (exposure.irBracketing || queue.UpdateQueueSize() == 0)
+        return AEUpdateSplitAndEnque(ir, true);
     for (std::size_t i = 0; i < queue.UpdateQueueSize(); ++i) {
         sUpdateRow& row = queue[i];
-        if (row.Repeats()) (row.Rising() ? row.frameLength->v : row.meta->frameLength.v) = ir.vFrameSize;
+        if (row.Repeats())
+            (row.Rising() ? row.frameLength->v : row.meta->frameLength.v) = ir.vFrameSize;
     }
 }

@@ -29,9 +29,9 @@ void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, C
         if (held[1] && capturing) awbBuffer = std::move(held[1]);
         return;
     case CIC_INPUT_REPROCESS:
-        PELLUM_CHECK(PRE, buffers == 3, return);
-        PELLUM_CHECK(PRE, ref[0] != 0, return);
-        PELLUM_CHECK(PRE, ref[1] != 0, return);
+        PELLUM_CHECK(PRE, buffers == 3, return );
+        PELLUM_CHECK(PRE, ref[0] != 0, return );
+        PELLUM_CHECK(PRE, ref[1] != 0, return );
         if (!capturing || streaming || !pMetaDataBuf) return;
         RawImageProcess(ref[0], ref[1], ref[2]);
         return MetaBufferGet();
@@ -47,28 +47,32 @@ void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, C
         }
         return;
     case CIC_INPUT_LTM:
-        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        PELLUM_CHECK(PRE, ref[0] != 0, return );
         if (!capturing) return;
         ltmBuffer = std::move(first);
         ++ltmCounter;
         return;
     case CIC_INPUT_HR_LTM:
-        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        PELLUM_CHECK(PRE, ref[0] != 0, return );
         if (capturing) currSettingHRLTM = std::move(first);
         return;
     case CIC_INPUT_MOTION:
-        if (auto* const motion = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedMotion>()) {
+        if (auto* const motion =
+                HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedMotion>()) {
             const u16 count = motion->count;
             if (!first || count >= CISP_MOTION_MAX_SAMPLES) return;
-            if (MotionMetaDataUpdate(*first.get(), motion->samples[count])) motion->count = count + 1;
+            if (MotionMetaDataUpdate(*first.get(), motion->samples[count]))
+                motion->count = count + 1;
         }
         return;
     case CIC_INPUT_DHP:
-        PELLUM_CHECK(PRE, ref[0] != 0, return);
+        PELLUM_CHECK(PRE, ref[0] != 0, return );
         if (capturing)
-            CLogger::Print("IC %s DHP buffer received: %p\n", NameGet(), static_cast<void*>(ref[0]));
+            CLogger::Print("IC %s DHP buffer received: %p\n", NameGet(),
+                           static_cast<void*>(ref[0]));
         return;
-    default: PELLUM_CHECK(ASSERT, false);
+    default:
+        PELLUM_CHECK(ASSERT, false);
     }
 }
 
@@ -85,7 +89,8 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
     enum : u32 { projectorWindow = 1, exposureWords = 2, streamPause = 3 };
     std::array<u32, 4> words = {};
     std::memcpy(words.data(), data, std::min(size, sizeof(words)));
-    if (pin == CIC_INPUT_PDE) return PDESafetyUpdate(words[0], words[1], u64{words[3]} << 32 | words[2]);
+    if (pin == CIC_INPUT_PDE)
+        return PDESafetyUpdate(words[0], words[1], u64{words[3]} << 32 | words[2]);
     if (pin != CIC_INPUT_AE) return;
 
     const u32 value = words[0] & 0x0FFFFFFF;
@@ -96,7 +101,10 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         if (words[1] == 0 && HasProjector()) return ProjectorQuentiSignal(value, 0);
         projector.windowRequest = value;
         return;
-    case exposureWords: exposure.message = words; return;
-    case streamPause: return PauseRequest(value == 0);
+    case exposureWords:
+        exposure.message = words;
+        return;
+    case streamPause:
+        return PauseRequest(value == 0);
     }
 }

@@ -4,8 +4,8 @@
 
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/drivers/SENSOR/Dummy/CImageSensorDummy.h"
-#include "pellum/link/CEnvironment.h"
 #include "pellum/hardware/CMMU.h"
+#include "pellum/link/CEnvironment.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
 #include "pellum/tasks/CTaskPool.h"

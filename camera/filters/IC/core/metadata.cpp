@@ -119,9 +119,9 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
 void CImageCaptureAbrin::MetaBufferRelease() {
     currSetting = nullptr;
     lscPending = false;
-    for (HeldBuffer* const buffer :
-         {&pMetaDataBufPrev, &pMetaDataBuf, &awbBuffer, &lscBuffer, &lscBufferSent, &ltmBuffer,
-          &currSettingHRLTM, &statOutBuffer0, &statOutBuffer1, &pHostMetaDataBuf, &pReprocessHostMeta})
+    for (HeldBuffer* const buffer : {&pMetaDataBufPrev, &pMetaDataBuf, &awbBuffer, &lscBuffer,
+                                     &lscBufferSent, &ltmBuffer, &currSettingHRLTM, &statOutBuffer0,
+                                     &statOutBuffer1, &pHostMetaDataBuf, &pReprocessHostMeta})
         buffer->Release();
 }
 

@@ -45,7 +45,8 @@ void CImageCaptureAbrin::PauseStep() {
         if (pause.state == Pause::running) return;
         pause.state = static_cast<Pause::State>(pause.state + 1);
         if (traced)
-            CLogger::Print("%s stream pause state %d @ %llu\n", NameGet(), pause.state, ic::now_us());
+            CLogger::Print("%s stream pause state %d @ %llu\n", NameGet(), pause.state,
+                           ic::now_us());
         return;
     }
     port::stop_timer(pFrameDoneTimer);
@@ -62,10 +63,11 @@ void CImageCaptureAbrin::PauseStep() {
     if (frames == 0)
         CLogger::Print("a big delay(%d us) occured in stream pause!\n", elapsed);
     else
-        pause.minimum = static_cast<u16>((std::max(frames * period + 1000, elapsed) - elapsed) / 100);
+        pause.minimum =
+            static_cast<u16>((std::max(frames * period + 1000, elapsed) - elapsed) / 100);
     if (traced)
-        CLogger::Print("%s stream stopping %d @ %llu fl %d\n", NameGet(), static_cast<int>(hFSM.Get()),
-                       ic::us(clock.risingVSyncTime), period);
+        CLogger::Print("%s stream stopping %d @ %llu fl %d\n", NameGet(),
+                       static_cast<int>(hFSM.Get()), ic::us(clock.risingVSyncTime), period);
 }
 
 void CImageCaptureAbrin::PauseWaitOut() {

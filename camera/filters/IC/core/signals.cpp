@@ -14,9 +14,11 @@ void bandwidth_request() {
 }
 
 /// The host's tools follow the frames of flashes and brackets.
-void trace_requested_frame(std::size_t channel, const sMetaData* meta, const ic::FrameClock& clock) {
+void trace_requested_frame(std::size_t channel, const sMetaData* meta,
+                           const ic::FrameClock& clock) {
     if (meta != nullptr && ic::is_requested(*meta))
-        ic::trace_to_host(channel, 7, clock.frameCount, static_cast<ic::u32>(clock.fallingVSyncTime),
+        ic::trace_to_host(channel, 7, clock.frameCount,
+                          static_cast<ic::u32>(clock.fallingVSyncTime),
                           static_cast<ic::u32>(clock.risingVSyncTime));
 }
 
@@ -34,13 +36,21 @@ int CImageCaptureAbrin::SignalProcessor(SEMA semaphore) {
 
 void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
     switch (signal) {
-    case ic::risingVSynch: return FrameStarted();
-    case ic::frameDoneSema: return FrameEnded();
-    case ic::dmaDoneSema: TracePoint(KTRACE_EVENT_DMADONE); return hFSM.Post(Event::DMADONE);
-    case ic::semaAckReady: return hFSM.Post(Event::ACK_READY);
-    case ic::frameDoneTimerSema: return WatchdogExpired();
-    case ic::sifErrorSema: return SifErrorProcess();
-    case ic::axiErrorSema: return AxiErrorProcess();
+    case ic::risingVSynch:
+        return FrameStarted();
+    case ic::frameDoneSema:
+        return FrameEnded();
+    case ic::dmaDoneSema:
+        TracePoint(KTRACE_EVENT_DMADONE);
+        return hFSM.Post(Event::DMADONE);
+    case ic::semaAckReady:
+        return hFSM.Post(Event::ACK_READY);
+    case ic::frameDoneTimerSema:
+        return WatchdogExpired();
+    case ic::sifErrorSema:
+        return SifErrorProcess();
+    case ic::axiErrorSema:
+        return AxiErrorProcess();
     case ic::armSema:
         if (clock.armTime == 0 || clock.armTime < clock.risingVSyncTime) return;
         PELLUM_ERROR(debugLevel_, "%s: SIF not armed (fc %d, total %d,config=%d)", NameGet(),
@@ -59,11 +69,16 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
     case ic::flashDelaySema:
         hFSMFlash.Post(ic::FlashEvent::STROBE_DELAY_DONE);
         return Answer(ic::Awaited::flash);
-    case ic::afTimerSema: return hFSMFocus.Post(ic::FocusEvent::FOCUS_DELAY_DONE);
-    case ic::i2cSema: return hFSMOis.Post(ic::OisEvent::OIS_HALL_POS_AVAILABLE);
-    case ic::oisTimerSema: return hFSMOis.Post(ic::OisEvent::OIS_NEXT);
-    case ic::i2cApsSema: return hFSMAps.Post(ic::ApsEvent::APS_APS_POS_AVAILABLE);
-    case ic::apsTimerSema: return hFSMAps.Post(ic::ApsEvent::APS_NEXT);
+    case ic::afTimerSema:
+        return hFSMFocus.Post(ic::FocusEvent::FOCUS_DELAY_DONE);
+    case ic::i2cSema:
+        return hFSMOis.Post(ic::OisEvent::OIS_HALL_POS_AVAILABLE);
+    case ic::oisTimerSema:
+        return hFSMOis.Post(ic::OisEvent::OIS_NEXT);
+    case ic::i2cApsSema:
+        return hFSMAps.Post(ic::ApsEvent::APS_APS_POS_AVAILABLE);
+    case ic::apsTimerSema:
+        return hFSMAps.Post(ic::ApsEvent::APS_NEXT);
     case ic::oisModeSwitchSema:
         if (std::exchange(ois.switchPending, false) && hOis != nullptr && ois.state != ois.stopped)
             OisLoopRateAdjust(1000);
@@ -81,8 +96,10 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
                        static_cast<int>(captureStartState), ic::now_us());
         if (captureStartState != ic::Progress::running) Answer(ic::Awaited::device);
         return;
-    case ic::projectorTimerSema: return ProjectorTimerExpired();
-    default: return;
+    case ic::projectorTimerSema:
+        return ProjectorTimerExpired();
+    default:
+        return;
     }
 }
 
@@ -102,7 +119,8 @@ void CImageCaptureAbrin::FrameStarted() {
     lastStartedFrame = clock.frameCount;
     bandwidth_request();
     const sMetaData* const meta = FrameSetting();
-    ic::trace_to_host(channel, 2, 0, meta ? meta->frameCount : 0, meta ? meta->ae.integrationTimeUs : 0);
+    ic::trace_to_host(channel, 2, 0, meta ? meta->frameCount : 0,
+                      meta ? meta->ae.integrationTimeUs : 0);
     trace_requested_frame(channel, meta, clock);
     if (!streaming) return;
     if (hLPDP != nullptr) {
@@ -157,7 +175,8 @@ void CImageCaptureAbrin::AxiErrorProcess() {
             PELLUM_ERROR(debugLevel_, "%s: AXIError: %s (0x%x) # %d ", NameGet(), where, bits,
                          clock.frameCount);
     if (const u32 status = std::exchange(errors.axiStatus, 0))
-        PELLUM_ERROR(debugLevel_, "%s: axiError: (0x%x) # %d ", NameGet(), status, clock.frameCount);
+        PELLUM_ERROR(debugLevel_, "%s: axiError: (0x%x) # %d ", NameGet(), status,
+                     clock.frameCount);
 }
 
 /// Never waits: the controller may be waiting for this filter. What finds no room is lost.
@@ -174,10 +193,11 @@ void CImageCaptureAbrin::WatchdogExpired() {
         PELLUM_ERROR(debugLevel_, "Received frameDone Timeout when streaming is not started yet!");
         return;
     }
-    PELLUM_ERROR(debugLevel_,
-                 "%s: Frame done timeout! rvsync signaled %d, proccessed %d. mipi errcnt %d @%llu uS\n",
-                 NameGet(), clock.frameCount, lastStartedFrame,
-                 hMipiDrv != nullptr ? hMipiDrv->CounterGet() : 0, ic::now_us());
+    PELLUM_ERROR(
+        debugLevel_,
+        "%s: Frame done timeout! rvsync signaled %d, proccessed %d. mipi errcnt %d @%llu uS\n",
+        NameGet(), clock.frameCount, lastStartedFrame,
+        hMipiDrv != nullptr ? hMipiDrv->CounterGet() : 0, ic::now_us());
     if (hMipiDrv != nullptr) hMipiDrv->ErrorReport();
     CLogger::Log("Sensor frm cnt: %d\n", hSensor->GetFrameCount());
     hSensor->SpecialFn(sensorDiagnosis, 0, 0, 0);

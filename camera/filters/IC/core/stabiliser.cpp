@@ -1,5 +1,5 @@
-// The capture filter's share in steadying the lens: it paces the reading of positions while the host
-// drives the actuator itself. The closed loops are the lens controller's.
+// The capture filter's share in steadying the lens: it paces the reading of positions while the
+// host drives the actuator itself. The closed loops are the lens controller's.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -57,9 +57,12 @@ void CImageCaptureAbrin::OisStart(u32 rate) {
 
 int CImageCaptureAbrin::OisLoopRateAdjust(u32 rate) {
     PELLUM_CHECK_TEXT(ASSERT, "oisTimer != 0", ois.oisTimer != nullptr);
-    const auto tick = [](unsigned long, void* filter) { static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::oisTimerSema); };
+    const auto tick = [](unsigned long, void* filter) {
+        static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::oisTimerSema);
+    };
     ois.oisTimer->Stop();
-    return ois.oisTimer->Start(static_cast<u32>(ic::quotient(1'000'000'000, rate)), CISPTimer::endless, tick, this);
+    return ois.oisTimer->Start(static_cast<u32>(ic::quotient(1'000'000'000, rate)),
+                               CISPTimer::endless, tick, this);
 }
 
 void CImageCaptureAbrin::OisStop() {
@@ -82,12 +85,14 @@ void CImageCaptureAbrin::FSMSOisEventHallReady() {
 
 void CImageCaptureAbrin::OisModeSwitchSend(u32 mode, bool enter) {
     const u32 message[] = {ois.mode = mode, enter};
-    if (streaming && outputPipe_[CIC_OUTPUT_LC] != nullptr && !PostData(outputPipe_[CIC_OUTPUT_LC], message, sizeof(message)))
+    if (streaming && outputPipe_[CIC_OUTPUT_LC] != nullptr &&
+        !PostData(outputPipe_[CIC_OUTPUT_LC], message, sizeof(message)))
         PELLUM_WARNING(debugLevel_, "%s: Not able to send message to LensController!\n", NameGet());
 }
 
 void CImageCaptureAbrin::NoGelDetection() {
-    if (ois.state == ois.stopped || ois.noGelDetected || ++ois.noGelFrames <= ois.noGelFrameLimit || !ois.noGel.Swings())
+    if (ois.state == ois.stopped || ois.noGelDetected || ++ois.noGelFrames <= ois.noGelFrameLimit ||
+        !ois.noGel.Swings())
         return;
     PELLUM_WARNING(debugLevel_, "%s: the lens swings as if it had no gel", NameGet());
     OisSafeControllerSelect();
@@ -106,5 +111,6 @@ void CImageCaptureAbrin::CameraAlignmentCalibrationDataSet(const void* data, std
         return CAMERA_REFUSE("%s: an alignment of %zu bytes", NameGet(), size);
     std::array<u8, ic::alignment_identity_size> identity = {};
     if (hSensor != nullptr) hSensor->NVMDataGet(0, identity.data(), identity.size(), false);
-    ois.alignment = ic::alignment_angles(camera::load<std::array<u8, ic::alignment_record_size>>(data), identity);
+    ois.alignment = ic::alignment_angles(
+        camera::load<std::array<u8, ic::alignment_record_size>>(data), identity);
 }

@@ -70,7 +70,8 @@ void CImageCaptureAbrin::CaptureDataStart(u32 settleAdjust, bool restart) {
 void CImageCaptureAbrin::CapturePrepTask() {
     auto& filter = *static_cast<CImageCaptureAbrin*>(CTaskPool::InqTaskArg());
     PELLUM_TRACE(filter.debugLevel_, " start");
-    filter.CaptureDataStartExecute(filter.startArguments.settleAdjust, filter.startArguments.restart);
+    filter.CaptureDataStartExecute(filter.startArguments.settleAdjust,
+                                   filter.startArguments.restart);
     PELLUM_TRACE(filter.debugLevel_, " done");
     {
         const port::Section section; // the filter may go as soon as it sees the state
@@ -155,7 +156,8 @@ void CImageCaptureAbrin::ReceiverPrepare() {
         const int link = static_cast<int>(channel);
         hLPDP->ResolSet(config.sensorWidth, config.sensorHeight);
         hLPDP->LinkRateSet(hSensor->LpdpFreqGet(0));
-        hLPDP->LinkTraining(link, static_cast<u16>(config.index), hSensor->GetLPDPChannelAssignment(link));
+        hLPDP->LinkTraining(link, static_cast<u16>(config.index),
+                            hSensor->GetLPDPChannelAssignment(link));
         hSensor->FullLinkTraining();
         hLPDP->EqualizationWorkaround();
     }
@@ -194,7 +196,7 @@ void CImageCaptureAbrin::StartFrameRateSet() {
 void CImageCaptureAbrin::StartExposureSet() {
     sAEMetaData& ae = currSetting->ae;
     ae.vFrameSize = hSensor->TotalVGet();
-    const u32 wanted = start.savedExposureValid              ? start.savedAE.integrationTimeUs
+    const u32 wanted = start.savedExposureValid               ? start.savedAE.integrationTimeUs
                        : start.hostExposureTime != ic::none32 ? start.hostExposureTime
                        : start.initExposureTime != ic::none32 ? start.initExposureTime
                                                               : 0;
@@ -212,7 +214,8 @@ void CImageCaptureAbrin::StartExposureSet() {
         IC_COPY_ROWS(ae, start.savedAE, gainAnalog, vFrameSize);
         // An exposure that no longer fits is made up for with gain.
         if (time != 0)
-            ae.gainAnalog = arch::saturate<u16>(ae.gainAnalog * (static_cast<float>(wanted) / static_cast<float>(time)));
+            ae.gainAnalog = arch::saturate<u16>(
+                ae.gainAnalog * (static_cast<float>(wanted) / static_cast<float>(time)));
     } else if (start.hostAnalogGain != ic::none16) {
         ae.gainAnalog = once(start.hostAnalogGain);
         ae.gainSensor = once(start.hostSensorDigitalGain);
@@ -251,7 +254,8 @@ void CImageCaptureAbrin::StartSifrSet() {
     ae.sifrDG = ae.gainDigi;
     const u32 clocks = arch::saturate<u32>(ic::sifr_period(currentFrameRate) *
                                            static_cast<float>(hSensor->MainClockGet()));
-    ae.RDOffset = hSensor->SifrReadoutOffsetQuery(static_cast<u32>(ic::quotient(clocks, hSensor->TotalHGet())));
+    ae.RDOffset = hSensor->SifrReadoutOffsetQuery(
+        static_cast<u32>(ic::quotient(clocks, hSensor->TotalHGet())));
     ae.vFrameSize = hSensor->TotalVGet();
     if (ae.sifrFrame && ae.exposure != 0)
         hSensor->ExposureWithTotalVUpdate(ae.vFrameSize, ae.RDOffset, ae.exposure, ae.sifrShutter);
@@ -300,7 +304,8 @@ void CImageCaptureAbrin::StartStreamingSlaveVUpdate(u32 rate) {
     currentFrameRate = frameRate = rate;
     currSetting->frameRate = static_cast<u16>(rate);
     hSensor->FrameRateSet(static_cast<u16>(rate));
-    StartDeviceStreaming(hSensor->TotalVGet(), currSetting->ae.exposure, currSetting->ae.gainAnalog);
+    StartDeviceStreaming(hSensor->TotalVGet(), currSetting->ae.exposure,
+                         currSetting->ae.gainAnalog);
     WatchdogStart(frameDoneTimeoutFrames);
 }
 
@@ -342,7 +347,8 @@ void CImageCaptureAbrin::SidebandConfigure(bool on) {
         hLPDP->SidebandDataConfigure(channel, static_cast<int>(config.index), type,
                                      static_cast<u16>(stream.tag), on);
     else if (stream.records != nullptr && stream.recordCount != 0)
-        hLPDP->SidebandDataConfigure(channel, on, type, static_cast<const sStreamIDSel*>(stream.records),
+        hLPDP->SidebandDataConfigure(channel, on, type,
+                                     static_cast<const sStreamIDSel*>(stream.records),
                                      static_cast<int>(stream.recordCount));
     if (on)
         CLogger::Print("%s StartDeviceStreaming: cfg %d sdp %x ON size %d @ %llu\n", NameGet(),
@@ -355,6 +361,7 @@ void CImageCaptureAbrin::WatchdogStart(u32 frames) {
     const u32 rate = described != 0 ? std::min(described, currentFrameRate) : currentFrameRate;
     const auto milliseconds = static_cast<u32>(frames * ic::quotient(256000, rate));
     port::clear(semaArray[ic::frameDoneTimerSema]);
-    port::start_timer(pFrameDoneTimer, std::max(milliseconds, 1u), 0, semaArray[ic::frameDoneTimerSema]);
+    port::start_timer(pFrameDoneTimer, std::max(milliseconds, 1u), 0,
+                      semaArray[ic::frameDoneTimerSema]);
     watchdogRuns = true;
 }

@@ -22,14 +22,13 @@ void CImageCaptureAbrin::CaptureStopProcess() {
 bool CImageCaptureAbrin::IsStopping() const {
     using enum State;
     return hFSM.In(STOPPING, STOPPING_IR, STOPPING_STREAMING, STOPPING_STREAMING_W_VSYNC,
-                   STOPPING_STREAMING_W_DMA, STOPPING_W_FOCUS_VSYNC, STOPPING_W_VSYNC, STOPPING_W_ACK,
-                   SHORT_START_STOP_WAIT);
+                   STOPPING_STREAMING_W_DMA, STOPPING_W_FOCUS_VSYNC, STOPPING_W_VSYNC,
+                   STOPPING_W_ACK, SHORT_START_STOP_WAIT);
 }
 
 /// FOCUS_SETTLED follows.
 void CImageCaptureAbrin::LensPark() {
-    if (hAutoFocus == nullptr || FocusIsParked())
-        return hFSM.Post(Event::FOCUS_SETTLED);
+    if (hAutoFocus == nullptr || FocusIsParked()) return hFSM.Post(Event::FOCUS_SETTLED);
     focus.fastFocus = false;
     StartMoveToPosition(0, true);
 }
@@ -77,7 +76,8 @@ void CImageCaptureAbrin::FSMStopStreaming() {
 
 /// A sensor is stopped between two frames.
 void CImageCaptureAbrin::FSMEventStoppingFocusSettled() {
-    if (hSensor == nullptr || !streaming || !hSensor->IsStreaming()) return hFSM.Post(Event::FVSYNC);
+    if (hSensor == nullptr || !streaming || !hSensor->IsStreaming())
+        return hFSM.Post(Event::FVSYNC);
     WatchdogStart(frameDoneTimeoutFrames);
     if (streams != ic::STREAM_IMAGE) hFSM.Post(Event::GO_SDP_DMA);
 }

@@ -1,5 +1,5 @@
-// When a new exposure is written. A sensor shows each kind of value after a delay of its own, so they
-// go into different rows of a queue, and all meet in the frame of the row with the metadata.
+// When a new exposure is written. A sensor shows each kind of value after a delay of its own, so
+// they go into different rows of a queue, and all meet in the frame of the row with the metadata.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -12,8 +12,8 @@ sUpdateRow::Infrared infrared_of(const sAEMetaDataExt& ae) {
 }
 
 sUpdateRow::Bracket bracket_of(const sAEMetaData& ae) {
-    return {ae.bracketMode, ae.bracketIndex, ae.bracketTag, false, ae.quadraBracket != 0,
-            ae.bracketingExpRatio, ae.nextBracketRatio, ae.bracketEV};
+    return {ae.bracketMode,        ae.bracketIndex,       ae.bracketTag,       false,
+            ae.quadraBracket != 0, ae.bracketingExpRatio, ae.nextBracketRatio, ae.bracketEV};
 }
 
 /// What the row doesn't say itself stays as the one that it replaces had it.
@@ -37,12 +37,14 @@ void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
     if (ae.aeMode == AE_UPDATE_IR_REGULAR) ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
     if (currSetting == nullptr || exposure.aeUpdateQueue.UpdateQueueSize() != 0) return;
     const sAEMetaData& now = currSetting->ae;
-    const bool same = ae.exposure == now.exposure && ae.splitPDOn == now.splitPDOn && ae.hdrRatio == now.hdrRatio &&
+    const bool same = ae.exposure == now.exposure && ae.splitPDOn == now.splitPDOn &&
+                      ae.hdrRatio == now.hdrRatio &&
                       (!IsSifrOn() || ae.sifrShutter == now.sifrShutter);
     const bool infrared = ae.updateFlags & AE_REQUEST_INFRARED;
     if (same && (!ae.bracketingCapture || (ae.bracketMode == modeSameExposure && infrared)))
         ae.updateFlags &= ~AE_REQUEST_EXPOSURE;
-    if (!ae.bracketingCapture && infrared && !(ae.updateFlags & AE_REQUEST_EXPOSURE) && ae.ir.pattern == now.strobePattern)
+    if (!ae.bracketingCapture && infrared && !(ae.updateFlags & AE_REQUEST_EXPOSURE) &&
+        ae.ir.pattern == now.strobePattern)
         ae.updateFlags &= ~AE_REQUEST_INFRARED;
 }
 
@@ -63,14 +65,20 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
 
     // A projector's frames have rows at both of their edges.
     const bool lit = writes & (AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED) && hStrobe != nullptr;
-    const bool exposes = writes & AE_REQUEST_EXPOSURE, hdr = exposes && hSensor->IsHDRConfiguration(config.index);
-    const int exposureDelay = exposes ? static_cast<int>(hSensor->ExposureUpdateDelayGet()) + 2 * lit : 0;
-    const int gainDelay = writes & AE_REQUEST_ANALOG_GAIN ? static_cast<int>(hSensor->GainUpdateDelayGet()) + lit : 0;
-    const int hdrDelay = exposureDelay + (hdr ? static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio)) : 0);
+    const bool exposes = writes & AE_REQUEST_EXPOSURE,
+               hdr = exposes && hSensor->IsHDRConfiguration(config.index);
+    const int exposureDelay =
+        exposes ? static_cast<int>(hSensor->ExposureUpdateDelayGet()) + 2 * lit : 0;
+    const int gainDelay =
+        writes & AE_REQUEST_ANALOG_GAIN ? static_cast<int>(hSensor->GainUpdateDelayGet()) + lit : 0;
+    const int hdrDelay =
+        exposureDelay +
+        (hdr ? static_cast<int>(hSensor->HDRUpdateDelayGet(ae.hdrRatio, exposure.curHdrRatio)) : 0);
     int last = std::max({int{lit}, hdrDelay, gainDelay});
     last -= lit ? std::min(last, queued) / 2 * 2 : std::min(last, queued);
-    const bool infraredBracket = channel == 2 && ae.firstBracket && ae.bracketFlag & 4 &&
-                                 ((ae.bracketMode >= 5 && ae.bracketMode <= 7) || ae.bracketMode == 16);
+    const bool infraredBracket =
+        channel == 2 && ae.firstBracket && ae.bracketFlag & 4 &&
+        ((ae.bracketMode >= 5 && ae.bracketMode <= 7) || ae.bracketMode == 16);
     const bool lead = !lit && TriggersAtFrameStart() &&
                       (infraredBracket || ae.aeMode == AE_UPDATE_IR_REGULAR ||
                        (ae.aeMode == AE_UPDATE_SYNCHRONISED && (queued == 0 || !clock.inProgress)));
@@ -88,10 +96,13 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     sUpdateRow::Meta meta = sUpdateRow::Meta::Of(ae);
     if (hdr) before(hdrDelay).hdrRatio = exposure.curHdrRatio = ae.hdrRatio;
     if (exposes) timed(exposureDelay).exposure = meta.exposure;
-    if (exposes && writes & AE_REQUEST_INTERMEDIATE_GAIN && exposureDelay != 0 && last >= exposureDelay)
+    if (exposes && writes & AE_REQUEST_INTERMEDIATE_GAIN && exposureDelay != 0 &&
+        last >= exposureDelay)
         IntermediateGainPlace(before(exposureDelay), ae);
-    if (writes & (AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN_REWRITE)) timed(gainDelay).gain = meta.gain;
-    if (writes & AE_REQUEST_FRAME_LENGTH) before(exposes ? exposureDelay : gainDelay).frameLength = meta.frameLength;
+    if (writes & (AE_REQUEST_ANALOG_GAIN | AE_REQUEST_SENSOR_GAIN_REWRITE))
+        timed(gainDelay).gain = meta.gain;
+    if (writes & AE_REQUEST_FRAME_LENGTH)
+        before(exposes ? exposureDelay : gainDelay).frameLength = meta.frameLength;
     if (writes & AE_REQUEST_FOCUS) before(0).focus = std::min<u16>(ae.focusPosition, 255);
     if (writes & AE_REQUEST_INFRARED) {
         meta.infrared = infrared_of(ae);
@@ -102,16 +113,20 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
         timed(lit).projector = {meta.projector, ae.exposure, {}};
     }
     if (dropped) meta.request = 0;
-    if (ae.aeMode == AE_UPDATE_IR_BRACKET && currSetting != nullptr) meta.counter = currSetting->ae.counter;
+    if (ae.aeMode == AE_UPDATE_IR_BRACKET && currSetting != nullptr)
+        meta.counter = currSetting->ae.counter;
     before(0).meta = meta;
     if (ae.bracketingCapture || ae.aeMode == AE_UPDATE_SEQUENCE) before(0).bracket = bracket_of(ae);
-    if (ae.bracketingCapture && ae.firstBracket && exposes && queued + last > lit && !before(lit + 1).bracket) {
+    if (ae.bracketingCapture && ae.firstBracket && exposes && queued + last > lit &&
+        !before(lit + 1).bracket) {
         const u8 mode = writes & AE_REQUEST_BRACKET_EARLY ? ae.bracketMode : ic::no_bracket;
-        before(lit + 1).bracket = {mode, 0, ae.bracketTag, true, false, ic::unity, ae.bracketingExpRatio, 0};
+        before(lit + 1).bracket = {mode,  0,         ae.bracketTag,         true,
+                                   false, ic::unity, ae.bracketingExpRatio, 0};
     }
     if (replaced) row_inherit(before(0), *replaced);
-    PELLUM_MESSAGE(debugLevel_, "enque hdrR 0x%x, exp %u, v %u, gA 0x%x, gDS 0x%x, gD 0x%x\n", ae.hdrRatio, ae.exposure,
-                   ae.vFrameSize, ae.gainAnalog, ae.gainSensor, ae.gainDigi);
+    PELLUM_MESSAGE(debugLevel_, "enque hdrR 0x%x, exp %u, v %u, gA 0x%x, gDS 0x%x, gD 0x%x\n",
+                   ae.hdrRatio, ae.exposure, ae.vFrameSize, ae.gainAnalog, ae.gainSensor,
+                   ae.gainDigi);
 }
 
 /// The frame before a new exposure gets as bright by gain alone.
@@ -162,15 +177,18 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
         rc = hSensor->AnalogGainUpdate(row.gain->gA, row.gain->sifrGA);
         if (rc == 0) exposure.written[0].gain = row.gain;
     }
-    const u16 request = row.meta && !(row.meta->request & AE_REQUEST_METADATA_ONLY) ? row.meta->request : 0;
-    if (rc == 0 && request & AE_REQUEST_BINNING_GAIN && row.meta->inverseBinningGain != now.inverseBinningGain &&
+    const u16 request =
+        row.meta && !(row.meta->request & AE_REQUEST_METADATA_ONLY) ? row.meta->request : 0;
+    if (rc == 0 && request & AE_REQUEST_BINNING_GAIN &&
+        row.meta->inverseBinningGain != now.inverseBinningGain &&
         hSensor->IsInverseBinningGainSupported(row.meta->inverseBinningGain))
         rc = hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain);
-    if (rc == 0 && ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) || request & AE_REQUEST_SENSOR_GAIN_REWRITE))
+    if (rc == 0 && ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) ||
+                    request & AE_REQUEST_SENSOR_GAIN_REWRITE))
         rc = hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS);
     if (rc != 0)
-        PELLUM_WARNING(debugLevel_, "%s: AETrigger i2c fail! # %u rc %d (%d %d)\n", NameGet(), now.counter, rc,
-                       row.exposure.has_value(), row.frameLength.has_value());
+        PELLUM_WARNING(debugLevel_, "%s: AETrigger i2c fail! # %u rc %d (%d %d)\n", NameGet(),
+                       now.counter, rc, row.exposure.has_value(), row.frameLength.has_value());
     if (rc != 0 && !IsInfrared()) return false;
     if (row.focus && hAutoFocus != nullptr && !IsStopping()) FocusPositionUpdate(*row.focus);
     if (row.projector && hStrobe != nullptr) ProjectorWrite(*row.projector);
@@ -182,19 +200,22 @@ int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
     if (!e && !v) return 0;
     if (e && v && e->splitPDOn != hSensor->IsSplitPDOn() && hLPDP != nullptr && !IsReplaying()) {
         hLPDP->SidebandDataConfigure(channel, static_cast<int>(config.index), SIDEBAND_TYPE_0,
-                                     static_cast<u16>(hSensor->StreamInfoGet(config.index)[3].tag), e->splitPDOn);
+                                     static_cast<u16>(hSensor->StreamInfoGet(config.index)[3].tag),
+                                     e->splitPDOn);
         hSensor->SplitPDEnable(e->splitPDOn);
         if (e->splitPDOn) streams |= ic::STREAM_SPLIT_PD_ON;
     }
-    const int rc = !v   ? hSensor->ExposureUpdate(e->exposure, e->sifrExposure)
-                   : !e ? hSensor->TotalVSizeSet(v->v, v->rd)
-                        : hSensor->ExposureWithTotalVUpdate(v->v, v->rd, e->exposure, e->sifrExposure);
+    const int rc =
+        !v   ? hSensor->ExposureUpdate(e->exposure, e->sifrExposure)
+        : !e ? hSensor->TotalVSizeSet(v->v, v->rd)
+             : hSensor->ExposureWithTotalVUpdate(v->v, v->rd, e->exposure, e->sifrExposure);
     if (rc != 0) return rc;
     if (e) exposure.written[0].exposure = e;
     if (!v) return 0;
     exposure.written[0].frameLength = v;
     const u32 rate = FrameRateOf(hSensor->TotalVGet());
-    if (std::exchange(currentFrameRate, rate) > rate && watchdogRuns) WatchdogStart(frameDoneTimeoutFrames);
+    if (std::exchange(currentFrameRate, rate) > rate && watchdogRuns)
+        WatchdogStart(frameDoneTimeoutFrames);
     return 0;
 }
 
@@ -209,7 +230,8 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
         hStrobe->ProjectorModeControl(&mode);
     } else {
         const u32 level = unit.infrared.pattern == flood ? unit.infrared.probeMode : usualLevel;
-        hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern), unit.infrared.subMode, level, time, &mode);
+        hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern),
+                                      unit.infrared.subMode, level, time, &mode);
     }
     ProjectorDeviceControl(true, 1);
 }
@@ -227,7 +249,8 @@ void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {
         ae.bracketingExpRatio = bracket.ratio;
         ae.nextBracketRatio = bracket.nextRatio;
         ae.bracketEV = bracket.capEV;
-        if (bracket.mode == modeUnreported) ae.bracketingCapture = ae.firstBracket = ae.lastBracket = ae.preBracket = 0;
+        if (bracket.mode == modeUnreported)
+            ae.bracketingCapture = ae.firstBracket = ae.lastBracket = ae.preBracket = 0;
     }
     focus.focusMoved = row.focus && !ae.bracketingCapture;
 }
@@ -258,7 +281,8 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
         ae.sifrAG = unit.gain.sifrGA;
         if (!IsReplaying()) ae.sifrSkipRatio = unit.gain.skipRatio;
     }
-    if (unit.request & AE_REQUEST_SENSOR_GAIN) ae.gainSensor = unit.gDS, ae.sifrSensorDigitalGain = unit.sifrGDS;
+    if (unit.request & AE_REQUEST_SENSOR_GAIN)
+        ae.gainSensor = unit.gDS, ae.sifrSensorDigitalGain = unit.sifrGDS;
     if (unit.request & AE_REQUEST_ISP_GAIN) ae.gainDigi = unit.gD, ae.sifrDG = unit.sifrGD;
     if (unit.request & AE_REQUEST_BINNING_GAIN) ae.inverseBinningGain = unit.inverseBinningGain;
     if (unit.request & AE_REQUEST_PROJECTOR) {
@@ -302,8 +326,9 @@ void CImageCaptureAbrin::SlipRecord() {
 ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType type) {
     const auto& self = *static_cast<const CImageCaptureAbrin*>(filter);
     const ic::FrameClock& clock = self.clock;
-    if (type == I2C_UPDATE_UNTIMED || type > I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH || !self.streaming ||
-        clock.risingVSyncTime == 0 || self.pause.state == ic::StreamPause::paused)
+    if (type == I2C_UPDATE_UNTIMED || type > I2C_UPDATE_EXPOSURE_AND_FRAME_LENGTH ||
+        !self.streaming || clock.risingVSyncTime == 0 ||
+        self.pause.state == ic::StreamPause::paused)
         return ic::none32;
     CImageSensor& sensor = *self.hSensor;
     const auto kind = static_cast<eImageSensorUpdateType>(type);
@@ -315,7 +340,10 @@ ic::u32 CImageCaptureAbrin::GetVBlankMargin(void* filter, eDeviceI2CUpdateType t
     if (!sensor.IsLatchedOnRisingVsync()) {
         // Such a sensor's time runs from a frame's end.
         elapsed += clock.inProgress ? line * (lines - height) : -line * height;
-        lines -= self.exposure.shortLatch ? 8 : self.currSetting->ae.sifrSkipRatio < 1 ? height / 2 : height;
+        lines -= self.exposure.shortLatch                 ? 8
+                 : self.currSetting->ae.sifrSkipRatio < 1 ? height / 2
+                                                          : height;
     }
-    return arch::saturate<u32>(std::max(line * (lines - sensor.LatchPointLineCountGet(kind) - 2) - elapsed, 0.0));
+    return arch::saturate<u32>(
+        std::max(line * (lines - sensor.LatchPointLineCountGet(kind) - 2) - elapsed, 0.0));
 }

@@ -25,9 +25,13 @@ void highlights_describe(sMetaData& meta, bool keepGain) {
     const float second = static_cast<float>(ae.sifrShutter) * ae.sifrAG;
     hr.exposureRatio = second != 0 ? static_cast<float>(ae.exposure) * ae.gainAnalog / second : 63;
     if (!keepGain)
-        hr.gain = std::min(hr.gainLimit, arch::saturate<ic::u16>((std::max(hr.exposureRatio - 1, 0.0f) * hr.strength + 1) * 4096));
+        hr.gain = std::min(hr.gainLimit,
+                           arch::saturate<ic::u16>(
+                               (std::max(hr.exposureRatio - 1, 0.0f) * hr.strength + 1) * 4096));
     const float gain = std::max<float>(hr.gain, 1), limit = hr.gainLimit;
-    hr.blendWeight = limit == 4096 ? 0.999f : std::clamp((limit - gain) / (limit - 4096) * 0.399f + 0.6f, 0.6f, 0.999f);
+    hr.blendWeight =
+        limit == 4096 ? 0.999f
+                      : std::clamp((limit - gain) / (limit - 4096) * 0.399f + 0.6f, 0.6f, 0.999f);
     hr.colorScale[0] = meta.wbGains[0] / gain;
     hr.colorScale[1] = static_cast<float>(meta.wbGains[1] + meta.wbGains[2]) / 2 / gain;
     hr.colorScale[2] = meta.wbGains[3] / gain;
@@ -38,9 +42,11 @@ void highlights_describe(sMetaData& meta, bool keepGain) {
 HeldBuffer CImageCaptureFiske::RawBufferTake(eCICPool pool, u32 rows) {
     HeldBuffer buffer = HeldBuffer::From(buffPool_[pool]);
     if (!buffer) return buffer;
-    const u64 rowBytes = RawImageBufferSizeGet(config.rawWidth, 1, static_cast<eFEPixelFormat>(config.format.pixelFormat),
-                                               static_cast<eFEPixelPackType>(config.format.packType));
-    if (config.format.compressed ? buffPool_[pool]->IsCompressBufferPool() : dma_can_fill(*buffer.get(), rowBytes, rows))
+    const u64 rowBytes = RawImageBufferSizeGet(
+        config.rawWidth, 1, static_cast<eFEPixelFormat>(config.format.pixelFormat),
+        static_cast<eFEPixelPackType>(config.format.packType));
+    if (config.format.compressed ? buffPool_[pool]->IsCompressBufferPool()
+                                 : dma_can_fill(*buffer.get(), rowBytes, rows))
         return buffer;
     PELLUM_ERROR(debugLevel_, "%s: rawbuffer size is not big enough", NameGet());
     return {};
@@ -53,7 +59,8 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
     const u32 rows = config.rawHeight >> IsSifrFrameDisableInDMA();
     pCapturedFrame = config.format.compressed ? HeldBuffer() : RawBufferTake(CIC_POOL_RAW, rows);
     if (!pCapturedFrame && fallback) {
-        const bool both = options.sifrMode == 1 && meta.sifrActive && buffPool_[CIC_POOL_RAW_SIFR] != nullptr;
+        const bool both =
+            options.sifrMode == 1 && meta.sifrActive && buffPool_[CIC_POOL_RAW_SIFR] != nullptr;
         pCapturedFrame = RawBufferTake(both ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1, rows);
     }
     rawStride = pCapturedFrame ? static_cast<u32>(pCapturedFrame->Stride()) : 0;
@@ -61,9 +68,11 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
         RawDMAProgram(rows);
     } else {
         hDMAOut->Enable(false);
-        PELLUM_MESSAGE(debugLevel_, "%s: Raw output buffer unavailable frame=%d.", NameGet(), meta.frameCount);
+        PELLUM_MESSAGE(debugLevel_, "%s: Raw output buffer unavailable frame=%d.", NameGet(),
+                       meta.frameCount);
     }
-    CConfigDrv::Instance(nullptr)->DataDestinationConfig(Source(), static_cast<eDataDestination>(DATA_DST_VELMO_START + sifIndex), REGISTER_BANK_0);
+    CConfigDrv::Instance(nullptr)->DataDestinationConfig(
+        Source(), static_cast<eDataDestination>(DATA_DST_VELMO_START + sifIndex), REGISTER_BANK_0);
 
     const bool second = meta.sifrActive && pCapturedFrame;
     if (second && !IsSifrFrameDisableInDMA()) SifrBufferLink();
@@ -83,17 +92,21 @@ void CImageCaptureFiske::RawDMAProgram(u32 rows) {
     if (!(streams & ic::STREAM_IMAGE)) {
         // The frame is what the link carries beside the image.
         constexpr unsigned chain = 32, writeBandwidth = 127;
-        const u64 size = std::min<u64>(hSensor->NonImageDataMaxSizeGet(config.index), pCapturedFrame->Size());
-        hLPDP->SidebandDMAConfig(channel, static_cast<int>(config.index), SIDEBAND_TYPE_0, size, data, chain, 0, writeBandwidth);
+        const u64 size =
+            std::min<u64>(hSensor->NonImageDataMaxSizeGet(config.index), pCapturedFrame->Size());
+        hLPDP->SidebandDMAConfig(channel, static_cast<int>(config.index), SIDEBAND_TYPE_0, size,
+                                 data, chain, 0, writeBandwidth);
         hLPDP->SidebandDMAEnable(channel, SIDEBAND_TYPE_0, true);
         return hLPDP->SidebandDataGo(channel, static_cast<int>(config.index));
     }
     hDMAOut->DMAConfig(data, static_cast<u16>(rawStride), 0, 0);
     hDMAOut->Enable(true);
-    PELLUM_TRACE(debugLevel_, " %s: Setup DMA next frame %p, stride = %u", NameGet(), data, rawStride);
+    PELLUM_TRACE(debugLevel_, " %s: Setup DMA next frame %p, stride = %u", NameGet(), data,
+                 rawStride);
     if (!config.format.compressed) return;
     const auto& words = pCapturedFrame->Owner()->CompressConfigGet().words;
-    hDMAOut->DMACmpConfig(data, static_cast<u32>(words[0]), static_cast<u32>(words[1]), static_cast<u32>(words[2]));
+    hDMAOut->DMACmpConfig(data, static_cast<u32>(words[0]), static_cast<u32>(words[1]),
+                          static_cast<u32>(words[2]));
     hDMAOut->CmpEnable(true);
 }
 
@@ -103,7 +116,8 @@ bool CImageCaptureFiske::IsSifrFrameDisableInDMA() const {
 
 void CImageCaptureFiske::InitSifrBuffer() {
     constexpr std::size_t none[] = {0};
-    const CBufferPool* const raw = buffPool_[options.sifrMode == 1 ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1];
+    const CBufferPool* const raw =
+        buffPool_[options.sifrMode == 1 ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1];
     if (!config.format.compressed) return proxyPool->Configure(1, none, none, none);
     if (raw == nullptr) return CAMERA_REFUSE("%s: compressed frames have no pool", NameGet());
     proxyPool->Configure(1, none, none, none, &raw->CompressConfigGet());
@@ -112,8 +126,10 @@ void CImageCaptureFiske::InitSifrBuffer() {
 /// The second exposure's rows follow those of the first.
 void CImageCaptureFiske::SifrBufferLink() {
     const std::size_t stride = rawStride, half = stride * (config.rawHeight / 2);
-    const std::size_t offset = config.format.compressed ? 0 : half, size = config.format.compressed ? pCapturedFrame->Size() : half;
-    pSifrCapturedFrame = HeldBuffer(proxyPool->BufferLink(0, pCapturedFrame.get(), 1, &offset, &size, &stride, &size));
+    const std::size_t offset = config.format.compressed ? 0 : half,
+                      size = config.format.compressed ? pCapturedFrame->Size() : half;
+    pSifrCapturedFrame = HeldBuffer(
+        proxyPool->BufferLink(0, pCapturedFrame.get(), 1, &offset, &size, &stride, &size));
 }
 
 /// For the thumbnail of the second exposure.
@@ -124,7 +140,9 @@ bool CImageCaptureFiske::NonImageBufferRequest() {
     hSensor->ThumbnailGet(config.index, &scaleX, &scaleY, &unused, &unused);
     const sBTRect& crop = meta.zoom.sensorReadOutCropRect;
     const u32 height = RawHeightGet(crop.height);
-    if (scaleX == 0 || scaleY == 0 || crop.height % (2 * scaleY) != 0 || meta.zoom.rawDMASrcCropRect.y != 0) return false;
+    if (scaleX == 0 || scaleY == 0 || crop.height % (2 * scaleY) != 0 ||
+        meta.zoom.rawDMASrcCropRect.y != 0)
+        return false;
 
     sHighResMeta& hr = meta.hr;
     hr.downSampleX = static_cast<u16>(scaleX);
@@ -132,20 +150,26 @@ bool CImageCaptureFiske::NonImageBufferRequest() {
     hr.input = {static_cast<u16>(crop.width), static_cast<u16>(height)};
     hr.output = {static_cast<u16>(crop.width / scaleX), static_cast<u16>(height / scaleY)};
     pSensorNonImageData = HeldBuffer::From(buffPool_[CIC_POOL_NON_IMAGE]);
-    if (!pSensorNonImageData || !dma_can_fill(*pSensorNonImageData.get(), 2u * hr.output.width, hr.output.height)) {
+    if (!pSensorNonImageData ||
+        !dma_can_fill(*pSensorNonImageData.get(), 2u * hr.output.width, hr.output.height)) {
         PELLUM_WARNING(debugLevel_, "No thumbnail buffer\n");
         pSensorNonImageData.Release();
         return false;
     }
     highlights_describe(meta, IsReplaying());
 
-    const auto white = [](u16 gain) { return static_cast<u16>(0xFFFFu * 4096 / std::max<u32>(gain, 4096)); };
-    u16 levels[] = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF}, gains[] = {white(meta.wbGains[0]), 0xFFFF, 0xFFFF, white(meta.wbGains[3])};
+    const auto white = [](u16 gain) {
+        return static_cast<u16>(0xFFFFu * 4096 / std::max<u32>(gain, 4096));
+    };
+    u16 levels[] = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF},
+        gains[] = {white(meta.wbGains[0]), 0xFFFF, 0xFFFF, white(meta.wbGains[3])};
     hSif->ThumbConfig(true, 0, 0, crop.width, height, true);
     hSif->ThumbDownScaleSet(hr.downSampleX, hr.downSampleY);
     hSif->PreClipSet(levels, gains, 4, height / 2);
-    hThumbDMAOut->Config(hr.output.width, hr.output.height, DMA_PIXEL_FORMAT_RAW16, FE_PIXEL_UNPACKED, DMA_COMPAND_NONE);
-    hThumbDMAOut->DMAConfig(pSensorNonImageData->DataPointer(), static_cast<u16>(pSensorNonImageData->Stride()), 0, 0);
+    hThumbDMAOut->Config(hr.output.width, hr.output.height, DMA_PIXEL_FORMAT_RAW16,
+                         FE_PIXEL_UNPACKED, DMA_COMPAND_NONE);
+    hThumbDMAOut->DMAConfig(pSensorNonImageData->DataPointer(),
+                            static_cast<u16>(pSensorNonImageData->Stride()), 0, 0);
     hThumbDMAOut->Enable(true);
     intCollectDMA |= DONE_THUMBNAIL;
     return true;
@@ -154,7 +178,9 @@ bool CImageCaptureFiske::NonImageBufferRequest() {
 void CImageCaptureFiske::VisionResizeSetup() {
     constexpr int ticks = 3;
     if (outputPipe_[CIC_OUTPUT_VISIONRES] != nullptr)
-        HandShake(CIC_OUTPUT_VISIONRES, {pMetaDataBuf.get(), pHostMetaDataBuf.get(), pCapturedFrame.get()}, ticks, "VisionResizeSetup");
+        HandShake(CIC_OUTPUT_VISIONRES,
+                  {pMetaDataBuf.get(), pHostMetaDataBuf.get(), pCapturedFrame.get()}, ticks,
+                  "VisionResizeSetup");
 }
 
 void CImageCaptureFiske::SifCompressedSizeProcess(CBuffer* hostMetaData) {

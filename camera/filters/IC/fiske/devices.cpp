@@ -8,7 +8,8 @@
 #include "camera/drivers/MIPI/CMipiCsi2_Fiske.h"
 #include "camera/filters/IC/core/common.h"
 
-CImageCaptureFiske::CImageCaptureFiske(const char* name, CObject* parent, int priority, std::size_t channel, bool run)
+CImageCaptureFiske::CImageCaptureFiske(const char* name, CObject* parent, int priority,
+                                       std::size_t channel, bool run)
     : CImageCaptureAbrin(name, parent, priority, channel) {
     constexpr std::size_t proxies = 12, none[] = {0};
     CommonInitialization();
@@ -21,7 +22,8 @@ CImageCaptureFiske::~CImageCaptureFiske() { Retire(); }
 
 int CImageCaptureFiske::Info() const {
     CImageCaptureAbrin::Info();
-    return Outputter()("  intCollectDMA = 0x%x, intCollectedDMA = 0x%x\n", intCollectDMA, intCollectedDMA);
+    return Outputter()("  intCollectDMA = 0x%x, intCollectedDMA = 0x%x\n", intCollectDMA,
+                       intCollectedDMA);
 }
 
 void CImageCaptureFiske::InstallDevices() {
@@ -38,15 +40,17 @@ void CImageCaptureFiske::InstallDevices() {
         PELLUM_CHECK(ASSERT, hLPDP != 0);
     } else if (hMipiDrv == nullptr && wiring.mipi >= 0) {
         const auto& [receiver, wrapper, line] = CMipiCsi2_Fiske::places[wiring.mipi];
-        hMipiDrv = new (std::nothrow) CMipiCsi2_Fiske(NameAppend(name, "Mipi"), this, reinterpret_cast<void*>(receiver),
-                                                      reinterpret_cast<void*>(wrapper), line);
+        hMipiDrv = new (std::nothrow)
+            CMipiCsi2_Fiske(NameAppend(name, "Mipi"), this, reinterpret_cast<void*>(receiver),
+                            reinterpret_cast<void*>(wrapper), line);
         PELLUM_CHECK(ASSERT, hMipiDrv != 0);
     }
     if (hSif == nullptr) SelectSifInterface(wiring.sif >= 0 ? wiring.sif : channel);
 
     const std::uintptr_t input = fe::sif::places[ReplayGetDMAInputIndex()].input_dma;
-    hDMAIn = new (std::nothrow) CDMADrvFiskeSrc("SIFDMAIn", this, reinterpret_cast<void*>(fe::banks[Bank()] + input),
-                                                reinterpret_cast<void*>(fe::banks[!Bank()] + input));
+    hDMAIn = new (std::nothrow)
+        CDMADrvFiskeSrc("SIFDMAIn", this, reinterpret_cast<void*>(fe::banks[Bank()] + input),
+                        reinterpret_cast<void*>(fe::banks[!Bank()] + input));
     PELLUM_CHECK(ASSERT, hDMAIn != 0);
     if (CPowerSupply::instance != nullptr) CPowerSupply::instance->WaitHWReady();
     if (hSensor == nullptr) SensorDiscover();
@@ -58,7 +62,8 @@ void CImageCaptureFiske::SelectSifInterface(std::size_t interface) {
     char name[nameSize];
     delete hSif;
     const auto index = static_cast<unsigned>(sifIndex = interface);
-    hSif = new (std::nothrow) CSensorInterfaceFiske(NameAppend(name, "SensorCtrl"), this, CSensorInterfaceFiske::BaseOf(index, Bank()),
+    hSif = new (std::nothrow) CSensorInterfaceFiske(NameAppend(name, "SensorCtrl"), this,
+                                                    CSensorInterfaceFiske::BaseOf(index, Bank()),
                                                     CSensorInterfaceFiske::BaseOf(index, !Bank()));
     PELLUM_CHECK(ASSERT, hSif != 0);
     hDMAOut = hSif->OutputDMAGet();
@@ -74,7 +79,8 @@ void CImageCaptureFiske::GetThumbOutputDMA() {
 bool CImageCaptureFiske::SensorInterfaceGo() {
     constexpr u8 most = 127;
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
-    isp.SispBWROverride(IsReplaying(), IsReplaying() ? most : 0, IsReplaying(), IsReplaying() ? most : 0);
+    isp.SispBWROverride(IsReplaying(), IsReplaying() ? most : 0, IsReplaying(),
+                        IsReplaying() ? most : 0);
     isp.SispLTROverride(IsReplaying(), most, IsReplaying(), most);
     if (IsReplaying()) return ReplayFrameTrigger();
 
@@ -86,7 +92,8 @@ bool CImageCaptureFiske::SensorInterfaceGo() {
     const bool late = isp.SourceGo(Source(), Bank(), Bank()) != 0;
     clock.armTime = IspTimeCodeGet();
     ic::profile("\tSIFGO");
-    if (late) PELLUM_MESSAGE(debugLevel_, "%s: missed arm %d\n", NameGet(), errors.missedArmCount + 1);
+    if (late)
+        PELLUM_MESSAGE(debugLevel_, "%s: missed arm %d\n", NameGet(), errors.missedArmCount + 1);
     errors.missedArmCount += late;
     return !late;
 }
@@ -100,5 +107,8 @@ void CImageCaptureFiske::SensorInterfaceUnArm() {
 }
 
 bool CImageCaptureFiske::CheckBusySource() {
-    return RegisterBlock(CConfigDrv::Instance(nullptr)->BaseAddressGet()).read(isp_config::busy_sources) >> sifIndex & 1;
+    return RegisterBlock(CConfigDrv::Instance(nullptr)->BaseAddressGet())
+                   .read(isp_config::busy_sources) >>
+               sifIndex &
+           1;
 }

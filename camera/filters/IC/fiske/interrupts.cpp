@@ -8,8 +8,9 @@
 namespace {
 
 // Interrupt sources. Side bands have two each.
-constexpr std::size_t axi_source = 0, first_interface_source = 1, first_side_band_source = 6, first_interface_dma_source = 14,
-                      destination_done_source = 56, source_done_source = 57;
+constexpr std::size_t axi_source = 0, first_interface_source = 1, first_side_band_source = 6,
+                      first_interface_dma_source = 14, destination_done_source = 56,
+                      source_done_source = 57;
 constexpr unsigned strobe_line = 12;
 
 enum : ic::u32 {
@@ -44,18 +45,25 @@ void CImageCaptureFiske::InterruptsRegister() {
     Listen<&CImageCaptureFiske::SensorInterfaceISR>(first_interface_dma_source + sifIndex);
     Listen<&CImageCaptureFiske::SrcDoneISR>(source_done_source);
     for (int band = 0; band < std::ssize(sideBands); ++band) {
-        if (wiring.sideBand == band) Listen<&CImageCaptureFiske::SideBandInISR>(first_side_band_source + 2 * band);
-        if (std::ranges::count(wiring.SDPOut, band) != 0) Listen<&CImageCaptureFiske::SideBandOutISR>(first_side_band_source + 2 * band + 1);
+        if (wiring.sideBand == band)
+            Listen<&CImageCaptureFiske::SideBandInISR>(first_side_band_source + 2 * band);
+        if (std::ranges::count(wiring.SDPOut, band) != 0)
+            Listen<&CImageCaptureFiske::SideBandOutISR>(first_side_band_source + 2 * band + 1);
     }
     if (hMipiDrv != nullptr)
-        hMipiDrv->InstallCallback([](void* filter, unsigned int, unsigned int status) {
-            static_cast<CImageCaptureFiske*>(filter)->MIPIInterruptCallback(status);
-        }, this);
+        hMipiDrv->InstallCallback(
+            [](void* filter, unsigned int, unsigned int status) {
+                static_cast<CImageCaptureFiske*>(filter)->MIPIInterruptCallback(status);
+            },
+            this);
     if (hStrobe == nullptr || !hStrobe->ISRReady() || projector.errorWord & 2) return;
-    rtosStrobeISRHandle = CISRManager::Instance()->Register(strobe_line, +[](void* filter) {
-        static_cast<CImageCaptureFiske*>(filter)->Signal(ic::strobeErrorSema);
-        return 1;
-    }, this);
+    rtosStrobeISRHandle = CISRManager::Instance()->Register(
+        strobe_line,
+        +[](void* filter) {
+            static_cast<CImageCaptureFiske*>(filter)->Signal(ic::strobeErrorSema);
+            return 1;
+        },
+        this);
     PELLUM_CHECK(ASSERT, rtosStrobeISRHandle != 0);
 }
 
@@ -63,9 +71,11 @@ void CImageCaptureFiske::InterruptsControl(bool disable, int which) {
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);
     const auto control = [&](std::initializer_list<std::size_t> sources) {
         for (const std::size_t source : sources)
-            (isp.*(disable ? &CConfigDrv::Mask : &CConfigDrv::Unmask))(static_cast<eQispInterruptSource>(source));
+            (isp.*(disable ? &CConfigDrv::Mask : &CConfigDrv::Unmask))(
+                static_cast<eQispInterruptSource>(source));
     };
-    if (which != commonInterrupts) return control({first_interface_source + which, first_interface_dma_source + which});
+    if (which != commonInterrupts)
+        return control({first_interface_source + which, first_interface_dma_source + which});
     control({axi_source, destination_done_source, source_done_source});
     if (rtosStrobeISRHandle == 0) return;
     if (disable)
@@ -76,18 +86,23 @@ void CImageCaptureFiske::InterruptsControl(bool disable, int which) {
 
 void CImageCaptureFiske::InterruptsUnregister() {
     for (int& handle : isrHandles)
-        if (handle != 0) CConfigDrv::Instance(nullptr)->InterruptUnregister(std::exchange(handle, 0));
-    if (rtosStrobeISRHandle != 0) CISRManager::Instance()->Unregister(std::exchange(rtosStrobeISRHandle, 0));
+        if (handle != 0)
+            CConfigDrv::Instance(nullptr)->InterruptUnregister(std::exchange(handle, 0));
+    if (rtosStrobeISRHandle != 0)
+        CISRManager::Instance()->Unregister(std::exchange(rtosStrobeISRHandle, 0));
 }
 
 /// A frame is in memory when its source and all its DMAs are done, in whichever order.
 void CImageCaptureFiske::DMACollect(u32 done) {
     intCollectedDMA |= done;
-    if (intCollectDMA == 0 || (intCollectDMA & ~intCollectedDMA) != 0 || !(sourceDone || IsReplaying())) return;
+    if (intCollectDMA == 0 || (intCollectDMA & ~intCollectedDMA) != 0 ||
+        !(sourceDone || IsReplaying()))
+        return;
     intCollectDMA = 0;
     sourceDone = false;
     clock.dmaDoneTime = IspTimeCodeGet();
-    if (clock.inProgress && capturedFrame.frameCount + 1 == clock.frameCount) capturedFrame = {clock.frameCount, clock.risingVSyncTime};
+    if (clock.inProgress && capturedFrame.frameCount + 1 == clock.frameCount)
+        capturedFrame = {clock.frameCount, clock.risingVSyncTime};
     Signal(ic::dmaDoneSema);
 }
 
@@ -109,7 +124,9 @@ void CImageCaptureFiske::SensorInterfaceISR(u32 status, u32) {
     if (status & sif_frame_start) {
         sWordPair stamp = {};
         hSif->TimeCodeGet(&stamp.low, &stamp.high);
-        FrameStartStamp(stamp.value() != 0 && stamp.value() != clock.risingVSyncTime ? stamp.value() : IspTimeCodeGet());
+        FrameStartStamp(stamp.value() != 0 && stamp.value() != clock.risingVSyncTime
+                            ? stamp.value()
+                            : IspTimeCodeGet());
         Signal(ic::risingVSynch);
     }
     if (status & sif_frame_end && !endFirst) ended();
@@ -173,10 +190,12 @@ void CImageCaptureFiske::SignalProcess(ic::Signal signal) {
         if (!streaming) break;
         if (hSensor->IsSimulated()) FrameStartStamp(IspTimeCodeGet());
         if (const u32 skipped = clock.frameCount - lastStartedFrame - 1; skipped != 0)
-            PELLUM_ERROR(debugLevel_, "%s RVsync not match! %d skipped, last %d\n", NameGet(), skipped, clock.frameCount);
+            PELLUM_ERROR(debugLevel_, "%s RVsync not match! %d skipped, last %d\n", NameGet(),
+                         skipped, clock.frameCount);
         if (TriggersAtFrameStart()) AEUpdateTrigger(true);
         if (HasProjector()) ProjectorFrameStart();
-        if (clock.frameCount == 1 && hLPDP != nullptr) hLPDP->PHYCheckEqualizationBypass(static_cast<int>(channel));
+        if (clock.frameCount == 1 && hLPDP != nullptr)
+            hLPDP->PHYCheckEqualizationBypass(static_cast<int>(channel));
         break;
     case ic::strobeErrorSema:
         CLogger::Print("Strobe ERROR Triggerred %llu\n", ic::now_us());
@@ -187,12 +206,14 @@ void CImageCaptureFiske::SignalProcess(ic::Signal signal) {
     case ic::subband0ErrSema:
         for (int number = 0; SideBand & band : sideBands) {
             if (band.in != 0 || band.out & sideBandFaults)
-                PELLUM_ERROR(debugLevel_, "%s: Sideband%d error %x %x @%llu\n", NameGet(), number, band.in, band.out, ic::us(band.errorTime));
+                PELLUM_ERROR(debugLevel_, "%s: Sideband%d error %x %x @%llu\n", NameGet(), number,
+                             band.in, band.out, ic::us(band.errorTime));
             band = {};
             ++number;
         }
         return;
-    default: break;
+    default:
+        break;
     }
     CImageCaptureAbrin::SignalProcess(signal);
 }
