@@ -1,6 +1,9 @@
+#include "camera/drivers/LPDP/CLPDPFISKE.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX257/CImageSensorIMX257.h"
 #include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
 #include "camera/drivers/SENSOR/test/rig.h"
+#include "chip/devices/camera/cameras.h"
 
 namespace camera::test {
 
@@ -25,6 +28,39 @@ TEST_F(SensorLink, EachSensorTrainsOrSaysWhyNot) {
                         testing::AllOf(HasSubstr("LPDP:AUX ready status stuck!"),
                                        HasSubstr("LPDP full link training had failed: 0x00")));
         }
+    });
+}
+
+TEST_F(SensorLink, OnTheBoardFramesArriveUnlessALaneIsMissing) {
+    chip::Cameras cameras(board, 194);
+    powered([&](Configurator& system) {
+        CLPDPFISKE& link = *system.LPDPInstanceGet();
+        for (const auto& [channel, id] : {std::pair{0, 0x343u}, {1, 0x353u}}) {
+            const sConnectivities& camera = *CSystemConfigurator::ConnectivitiesGet(channel);
+            CPowerSupply::Instance()->TurnOnPower(channel, POWER_RAIL_ALL);
+            bus = system.SMBInstanceGet(camera.i2c[I2C_SENSOR]);
+            bus->SetSMBRegisters(channel, false);
+            sensor.reset(search(camera.sensors));
+            ASSERT_EQ(sensor ? sensor->IDGet() : 0, id);
+            sensor->DbgLevelSet(10);
+            sensor->ModuleInfoGet();
+            for (const bool cut : {false, true}) {
+                board.link_receiver().cut_lanes = cut << camera.phys[0];
+                const std::uint32_t before = board.link_receiver().frames(camera.decoder);
+                sensor->ConfigSet(1);
+                link.ResolSet(4032, 3024);
+                link.LinkRateSet(sensor->LpdpFreqGet(0));
+                ASSERT_EQ(link.LinkTraining(channel, 1, -1), LPDP_OK);
+                sensor->FullLinkTraining();
+                EXPECT_THAT(said(), HasSubstr(cut ? "training had failed" : "training passed!"));
+                sensor->StreamingStart();
+                pellum::port::sleep(100);
+                sensor->StreamingStop();
+                link.PowerOnOff(false, channel, 1);
+                EXPECT_EQ(board.link_receiver().frames(camera.decoder) - before, cut ? 0u : 5u);
+            }
+        }
+        sensor = nullptr;
     });
 }
 
