@@ -82,7 +82,17 @@ chip::RingMessage blank_command(chip::Coprocessor& core, const camera::wire::Com
     const chip::SharedMemory buffer = core.lend(row.size);
     std::memset(buffer.data, 0, row.size);
     std::memcpy(buffer.data + offsetof(sCIspControllerCmdHdr, id), &row.id, sizeof(row.id));
+    if (row.id == CISP_CMD_START)
+        buffer.data[sizeof(sCIspControllerCmdHdr)] = std::byte{1}; // of no channel
     return {static_cast<std::uint32_t>(buffer.address), row.size, row.size};
+}
+
+/// A line of the log would ring the host's doorbell before the answer does.
+void silence(chip::PellumHost& host) {
+    chip::DebugClient agent(host);
+    agent.set_levels(0, 0);
+    for (const chip::DebugClient::Machine& machine : agent.machines())
+        agent.set_machine_level(machine.handle, 0);
 }
 
 /// At their full size, with raw buffers that the firmware gets for itself.
@@ -118,6 +128,7 @@ int main(int argc, char** argv) {
     std::printf("peak heap with two cameras, KiB of the %zu granted %8zu\n", granted >> 10,
                 heap >> 10);
 
+    silence(host);
     const chip::RingMessage query = blank_command(core, *camera::wire::find(CISP_CMD_CONFIG_GET));
     const std::uint64_t one = rate(host, query, 1), eight = rate(host, query, 8);
     std::printf("commands a second, one at a time      %8llu\n",

@@ -138,6 +138,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void PowerSet(const Channel& chDescr, bool on);
     void StatisticsPipesChoose(const Channel& chDescr);
     void MasterExposureHold(const Channel& chDescr);
+    void ChannelRest(Channel& chDescr); ///< its lens and motion
     void ActiveChannelLeave(Channel& chDescr);
 
     // --- pipeline.cpp ---

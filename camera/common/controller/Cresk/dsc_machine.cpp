@@ -6,7 +6,6 @@
 #include "camera/common/controller/machine_rows.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
-#include "pellum/port/port.h"
 
 using camera::must, camera::slot_of;
 
@@ -63,19 +62,14 @@ struct DscActions {
 
     template <void (DscActions::*action)()>
     static int run(void* controller) {
-        (DscActions(controller).*action)();
-        return 0;
+        DscActions actions(controller);
+        (actions.*action)();
+        return actions.rc;
     }
 
-    /// The host may have filled the filter's queue, which empties with the next frame.
-    static void CaptureModeSet(const sDSCChannelInfo& chDescr, eStreamingMode mode) {
-        constexpr int pause_ticks = 20, tries = 250;
-        int rc = chDescr.hIC->StreamingModeSet(chDescr.id, mode, true);
-        for (int left = tries; rc != 0 && left > 0; --left) {
-            pellum::port::sleep(pause_ticks);
-            rc = chDescr.hIC->StreamingModeSet(chDescr.id, mode, true);
-        }
-        must(rc);
+    /// Fails while the filter's queue is full: the host can fill it when no frames come.
+    void CaptureModeSet(const sDSCChannelInfo& chDescr, eStreamingMode mode) {
+        rc |= chDescr.hIC->StreamingModeSet(chDescr.id, mode, true);
     }
     /// Two streams can't both run on the fly.
     void PartnerThroughMemory() {
@@ -86,10 +80,12 @@ struct DscActions {
 
     /// Out of standby the capture goes on as it was started.
     void Start(eStreamingMode mode) {
-        if (std::exchange(own.standby, false)) {
+        if (own.standby) {
             if (mode == STREAMING_MODE_DMA && own.captureMode == STREAMING_MODE_DMA_OTF)
                 own.captureMode = mode;
-            return CaptureModeSet(own, own.captureMode);
+            CaptureModeSet(own, own.captureMode);
+            own.standby = rc != 0;
+            return;
         }
         must(it.ChannelConfigurationApply(own));
         must(it.hFlow->ChannelStart(own.id, mode));
@@ -126,10 +122,7 @@ struct DscActions {
     void StopEvent() {
         PELLUM_TRACE(it.DbgLevelGet(), " ch=%ld", static_cast<long>(own.id));
         own.standby = own.bStandbyRequested;
-        if (own.standby)
-            CaptureModeSet(own, STREAMING_MODE_STANDBY);
-        else
-            must(it.hFlow->ChannelStop(own.id));
+        if (!own.standby) must(it.hFlow->ChannelStop(own.id)); // or the capture rests already
         must(it.TemporalFilterStop(own.id, own.sensorRect.width, own.sensorRect.height));
         // Resting filters may still hold a frame.
         if (!own.standby) it.hFlow->ImageCaptureLocalRawOutDisable(own.id);
@@ -152,6 +145,7 @@ struct DscActions {
     CDSControllerCresk& it;
     sDSCChannelInfo& own;
     sDSCChannelInfo& partner;
+    int rc = 0;
 };
 
 #define DO(action) DscActions::run<&DscActions::action>

@@ -151,7 +151,9 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     }
     const int rc = DscRun(ch, change);
     hLensController->OisMotionProcessStart(ch, true);
-    return rc;
+    if (!chDescr.standby) return rc;
+    ChannelRest(chDescr); // the capture hasn't woken up
+    return -1;
 }
 
 /// The pyramid is made of what the second scaler writes, when that is the preview.
@@ -231,27 +233,30 @@ void CDSControllerCresk::MasterExposureHold(const Channel& chDescr) {
 
 // --- stopping ------------------------------------------------------------------------------------
 
+void CDSControllerCresk::ChannelRest(Channel& chDescr) {
+    hLensController->OisMotionProcessStart(chDescr.id, false);
+    hMotionCapture->StopCapture();
+    hLensController->CaptureStart(chDescr.id, false);
+    chDescr.started = false;
+}
+
 int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     Channel& chDescr = channelInfo[ch];
     PELLUM_MESSAGE(debugLevel_, "CH = %zu", ch);
     currentCh = ch;
     const Change change = standby ? Change::standby : Change::stop;
     if (!DscAccepts(ch, change)) return Refuse(chDescr, "its stream slot can't rest now");
+    if (standby && chDescr.hIC->StreamingModeSet(ch, STREAMING_MODE_STANDBY, true) != 0)
+        return Refuse(chDescr, "its capture takes no commands now");
 
-    // From standby, these have been stopped already.
-    const bool streamed = chDescr.started;
-    if (streamed) {
-        hLensController->OisMotionProcessStart(ch, false);
-        hMotionCapture->StopCapture();
-        hLensController->CaptureStart(ch, false);
-    }
+    if (chDescr.started) ChannelRest(chDescr); // in standby it does already
     chDescr.besOutSel = 0;
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
 
     if (!standby)
         hFlow->RestoreDefautFlowConnection(ch, eImageFlowConnectionType{chDescr.flowType});
-    chDescr.bForceM2M = chDescr.started = false;
+    chDescr.bForceM2M = false;
     if (ch == IR_CAM_CH) bMirrokPair = false;
     if (!bMultiCamSession && activeChCnt > 0) {
         ActiveChannelLeave(chDescr);

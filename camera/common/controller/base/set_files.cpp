@@ -51,7 +51,8 @@ int CDSControllerBase::SetFileLoad(Channel& chDescr, std::uint32_t address, std:
         checked_records(Bytes(file.get(), size).subspan(sizeof(header)), header.count);
     if (!records) return Refuse(chDescr, "the set file's records are not whole, or load another");
 
-    camera::must(chDescr.hIC->SetfileInfoSet(chDescr.id, header.mainVersion, header.subVersion));
+    if (chDescr.hIC->SetfileInfoSet(chDescr.id, header.mainVersion, header.subVersion) != 0)
+        return Refuse(chDescr, "its capture takes no commands now");
     for (Channel& each : Channels()) {
         each.mainSetfileVersion[chDescr.id] = header.mainVersion;
         each.subSetfileVersion[chDescr.id] = header.subVersion;
