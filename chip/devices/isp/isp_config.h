@@ -49,6 +49,8 @@ class IspConfig final : public Device {
 
     // --- data sources ---
     void listen(Listener listener) { listeners_.push_back(std::move(listener)); }
+    /// Disconnects the blocks behind this one, for a test that plays their part.
+    void forget_listeners() { listeners_.clear(); }
     /// As the source's registers stand.
     Route route(unsigned source);
     void take_go(unsigned source);

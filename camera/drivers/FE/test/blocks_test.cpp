@@ -156,7 +156,8 @@ TEST_F(FrontEndBlocks, AnInterfaceInTheSecondBankHasItsStagesThere) {
         expect_words(
             b + 0x10000,
             {{0, 0x10C}, {8, 0x10060}, {0xC, 0x0BCF1020}, {0xF8, 0x05E707E0}, {0x124, 0x800008}});
-        expect_words(0x78708, {{a, 0}, {b, 1}});
+        constexpr std::uint32_t after_reset = 0x5C4010E0;
+        expect_words(0x78708, {{a, after_reset}, {b, after_reset | 1}});
         sif.RegisterBankSelect(REGISTER_BANK_SELECTION_1);
         sif.SifDMAPacked(true);
         expect_words(a + 0x10000, {{0, 0x401}});

@@ -15,7 +15,10 @@ struct FrontEndConfig : camera::test::Rig {
     using Call = std::tuple<int, unsigned, unsigned>; ///< who, source, status
     static inline std::vector<Call> calls;
 
-    FrontEndConfig() { calls.clear(); }
+    FrontEndConfig() {
+        calls.clear();
+        isp.forget_listeners(); // the ISP would refuse these starts: no job is set up
+    }
     static CConfigDrv& driver() { return *CConfigDrv::Instance(nullptr); }
     static eQispInterruptSource irq(unsigned number) { return eQispInterruptSource{number}; }
     static int listen(unsigned source, std::intptr_t who) {
