@@ -128,7 +128,8 @@ void CImageCaptureAbrin::FocusDescribe(sMetaData& meta) {
         position != CAutoFocusDevice::positionUnknown &&
         (clock.frameCount + 1 < firstFrames || unknown))
         af.lensPosition = position;
-    if (CLensService::instance == nullptr) return;
+    // Only an actuator that knows its optics has the calibration for the rest.
+    if (CLensService::instance == nullptr || hAutoFocus->ApsGetEFL() == 0) return;
     const eLCAbsolutePositionSystemMode mode = CLensService::instance->GetApsRunMode(channel);
     hAutoFocus->GetAFSensitivityUmPerFwDac(mode, &af.apsSensitivity);
     const int efl = hAutoFocus->ApsGetEFL();

@@ -1,5 +1,4 @@
-// What of the sensor goes to memory. A sensor that can leaves out the rows that aren't wanted; the
-// interface cuts off the rest.
+// What of the sensor goes to memory. The sensor sends its whole frame, and the interface crops it.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -49,8 +48,7 @@ void CImageCaptureAbrin::InitProcWindow(u16 width, u16 height) {
 void CImageCaptureAbrin::CaptureDataConfig() {
     const sCaptureFormat format = config.format;
     const sBTRect& crop = config.inputCrop;
-    const auto rows =
-        static_cast<u16>(zoom.sensorWindowed ? RawHeightGet(crop.height) : config.sensorHeight);
+    const u16 rows = config.sensorHeight;
     hDMAOut->RegionSet(0, 0, config.rawWidth, config.rawHeight);
     hDMAOut->ConfigFormat(*ic::dma_format(format.pixelFormat),
                           static_cast<eFEPixelPackType>(format.packType),
@@ -141,7 +139,6 @@ void CImageCaptureAbrin::UpdateZoomParam() {
 }
 
 void CImageCaptureAbrin::SensorCropApply() {
-    const sSensorModeConfig& mode = SensorConfig();
     const sBTRect all = {0, 0, config.sensorWidth,
                          IsSifrOn() ? config.imageRegion.height : config.sensorHeight};
     sBTRect& crop = zoom.sensorReadOutCropRect;
@@ -149,13 +146,10 @@ void CImageCaptureAbrin::SensorCropApply() {
     if (!ic::lies_within(zoom.rawDMASrcCropRect, all.width, all.height))
         zoom.rawDMASrcCropRect = all;
 
-    const bool window =
-        crop.height < all.height && hSensor->IsReadOutWindowSupported() && mode.binH == 0;
-    if (std::exchange(zoom.sensorWindowed, window) || window)
-        SensorWindowSet(window ? crop : all, false);
+    if (std::exchange(zoom.sensorWindowed, false)) SensorWindowSet(all, false);
     hSensor->ReadOutOffsetGet(&currSetting->zoom.readOutOffset[0],
                               &currSetting->zoom.readOutOffset[1], config.index);
-    config.inputCrop = {crop.x, window ? 0 : crop.y, crop.width, crop.height};
+    config.inputCrop = crop;
     config.rawWidth = static_cast<u16>(crop.width >> zoom.sifBinH);
     config.rawHeight = static_cast<u16>(RawHeightGet(crop.height) >> zoom.sifBinV);
     CaptureDataConfig();

@@ -1,0 +1,99 @@
+#pragma once
+// Board 194's rear cameras behind their wrapper, with the wide one ready to start.
+
+#include "camera/common/services/CServices.h"
+#include "camera/devices/CAutoFocusDevice.h"
+#include "camera/drivers/I2C/CSMBusController.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
+#include "camera/filters/IC/CImageCaptureAbrin.h"
+#include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
+#include "camera/filters/IC/demo/RawCamera.h"
+#include "camera/filters/LensController/CLensControllerFiske.h"
+#include "camera/system/test/board.h"
+#include "chip/devices/camera/cameras.h"
+
+namespace camera::test {
+
+inline constexpr std::uint32_t video_mode = 6;
+
+/// A lens that takes three steps to park.
+struct Lens : CAutoFocusDevice {
+    Lens() : CAutoFocusDevice("Lens", nullptr, CSystemConfigurator::Instance()->DummyInstanceGet(), 0x0C) { currentPosition_ = 0, resetStatus_ = 1; }
+
+    using CAutoFocusDevice::MoveToPosition;
+    int MoveToPosition(unsigned short position) override {
+        if (!stuck) currentPosition_ = position;
+        return 0;
+    }
+    int Standby(bool enter) override {
+        resetStatus_ = enter ? 1 : 2;
+        return 0;
+    }
+    bool InfinityToStandby(unsigned int* delay) override {
+        *delay = ++parking_steps % 3 != 0 ? 2'000'000 : 0;
+        return *delay == 0;
+    }
+
+    bool stuck = false;
+    int parking_steps = 0;
+};
+
+/// A pipe at whose end nobody works.
+struct Tap {
+    Tap(RawCamera& camera, eCICOutput pin) : camera_(camera), pin_(pin) {
+        pipe.AttachFilter(&camera);
+        camera.filter.BindOutput(camera.channel, 0, pin, &pipe);
+    }
+    ~Tap() {
+        camera_.filter.BindOutput(camera_.channel, 0, pin_, nullptr);
+        pipe.Drop();
+        pipe.AttachFilter(nullptr);
+    }
+
+    CPipe pipe{"Tap", nullptr, 2};
+
+  private:
+    RawCamera& camera_;
+    const eCICOutput pin_;
+};
+
+struct Capture : PoweredBoard {
+    Capture() {
+        offer.platform = 194;
+        interface().detail = chip::Detail::none;
+        board.front_end().interface(1).detail = chip::Detail::none;
+    }
+
+    void with_camera(const std::function<void(RawCamera&)>& body, CAutoFocusDevice* (*lens)() = nullptr) {
+        powered([&](Configurator& system) {
+            configurator = &system;
+            const CServices services("Services", nullptr);
+            CPowerSupply::instance->TurnOnAllRail();
+            const std::unique_ptr<CAutoFocusDevice> actuator(lens ? lens() : nullptr);
+            CLensControllerFiske controller("Lenses", nullptr, 42, 0, 4);
+            CImageCaptureFiskeDualPrime wrapper_object("Rear", nullptr, 40, 0, 2);
+            pair = &wrapper_object;
+            pair->Run(false);
+            auto& filter = *static_cast<CImageCaptureAbrin*>(pair->CaptureFilterGet(0));
+            filter.AttachDevice(DEVICE_FOCUS, actuator.get());
+            filter.LensControllerSet(&controller);
+            controller.SetupLensDeviceByChannel(0, actuator.get(), nullptr, nullptr, nullptr);
+            RawCamera wide(*pair, 0, 0, video_mode);
+            body(wide);
+        });
+    }
+    chip::SensorInterface& interface() { return board.front_end().interface(0); }
+
+    /// Lets so many frames pass, and answers the last.
+    static RawCamera::Frame after(RawCamera& camera, int frames) {
+        for (; frames > 1; --frames)
+            camera.Next();
+        return camera.Next();
+    }
+
+    chip::Cameras cameras{board, 194};
+    Configurator* configurator = nullptr;
+    CImageCaptureWrapper* pair = nullptr;
+};
+
+} // namespace camera::test

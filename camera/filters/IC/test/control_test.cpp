@@ -1,0 +1,269 @@
+#include "camera/filters/IC/test/capture_rig.h"
+
+#include "camera/records/exposure_result.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+
+#include <map>
+#include <random>
+
+namespace camera::test {
+namespace {
+
+CAutoFocusDevice* new_lens() { return new Lens; }
+Lens& lens_of(RawCamera& camera) { return static_cast<Lens&>(*camera.filter.DevicesGet().focus); }
+
+/// In the place of the filters for exposure and focus.
+class Results {
+  public:
+    explicit Results(RawCamera& camera) : camera_(camera) {
+        camera.filter.BindInput(0, 0, CIC_INPUT_AE, &pipes_[CIC_INPUT_AE]);
+        camera.filter.BindInput(0, 0, CIC_INPUT_AF, &pipes_[CIC_INPUT_AF]);
+    }
+    ~Results() {
+        camera_.filter.BindInput(0, 0, CIC_INPUT_AE, nullptr);
+        camera_.filter.BindInput(0, 0, CIC_INPUT_AF, nullptr);
+    }
+    template <typename Result>
+    void post(const Result& result) {
+        const HeldBuffer buffer = HeldBuffer::From(&pool_, PELLUM_FOR_EVER);
+        *buffer.as<Result>() = result;
+        pellumMsg message = {};
+        message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE);
+        message.references.count = 1;
+        message.references.buffers[0] = buffer.get();
+        pipes_[std::is_same_v<Result, sAFMetaData>].Post(&message, PELLUM_FOR_EVER);
+    }
+
+  private:
+    static constexpr std::size_t size = sizeof(sAEMetaDataExt), alignment = 64;
+    RawCamera& camera_;
+    CBufferPoolStatic pool_{"Results", nullptr, 4, 1, &size, &alignment};
+    CPipe pipes_[2] = {{"AE", nullptr, 4}, {"AF", nullptr, 4}};
+};
+
+struct Exposure : Capture {
+    Exposure() { cameras[0].listen([this](const chip::SensorFrame& frame) { exposed[frame.number] = frame.exposure; }); }
+
+    void expect_truthful(const RawCamera::Frame& frame) {
+        ASSERT_TRUE(frame);
+        const chip::Exposure& real = exposed.at(frame->frameCount);
+        const auto& told = *frame.block().section<sCIspMetaDataSharedAE>();
+        EXPECT_NEAR(told.exposureTime, real.seconds * 1e6, real.seconds * 1e4) << frame->frameCount;
+        EXPECT_NEAR(told.gainAnalog / 256.0, real.analog_gain, real.analog_gain / 100) << frame->frameCount;
+    }
+
+    std::map<std::uint32_t, chip::Exposure> exposed;
+};
+
+TEST_F(Exposure, EachFrameHasTheExposureThatItsMetadataTellsOf) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        std::set<std::pair<std::uint32_t, std::uint32_t>> seen;
+        for (int i = 0; i < 12; ++i) {
+            camera.filter.ManualExposureGainSet(0, i % 2 ? 5000 : 10'000, i % 2 ? 0x200 : 0x100, 0x100, 0x100, 0, 0, true);
+            const auto frame = camera.Next();
+            expect_truthful(frame);
+            if (i > 3) seen.emplace(frame->ae.integrationTimeUs, exposed[frame->frameCount].lines);
+        }
+        EXPECT_THAT(seen, testing::ElementsAre(std::pair{4982, 956}, std::pair{9986, 1916}));
+    });
+}
+
+TEST_F(Exposure, AWriteThatComesTooLateLeavesTheMetadataTrue) {
+    with_camera([&](RawCamera& camera) {
+        CSMBusController& bus = *configurator->SMBInstanceGet(CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_SENSOR]);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        for (std::uint16_t i = 0; i < 16; ++i) {
+            // For two frames there is time for the exposure, but not for the gain.
+            static constexpr auto margin = [](void* late, eDeviceI2CUpdateType type) {
+                return late != nullptr && type == I2C_UPDATE_ANALOG_GAIN ? 0u : ~0u;
+            };
+            if (i == 5 || i == 7) bus.RegisterVBlankMargin(margin, i == 5 ? &bus : nullptr);
+            if (i < 11) camera.filter.ManualExposureGainSet(0, 3000 + 1000 * i, 0x100 + 0x40 * i, 0x100, 0x100, 0, 0, true);
+            expect_truthful(camera.Next());
+        }
+        EXPECT_THAT(said(), HasSubstr("AETrigger i2c fail"));
+        EXPECT_NEAR(camera.Next()->ae.integrationTimeUs, 13'000, 30);
+    });
+}
+
+TEST_F(Exposure, GainBeyondTheAmplifiersGoesToTheIsp) {
+    with_camera([&](RawCamera& camera) {
+        for (std::uint16_t i = 0; i < 70; ++i)
+            EXPECT_EQ(camera.filter.ManualDigitalGainSet(0, 0x100 + i, true), 0);
+        camera.Start();
+        EXPECT_EQ(after(camera, 2)->ae.gainDigi, 0x100 + 69);
+        camera.filter.ManualAnalogGainSet(0, 0x1000, true);
+        const auto frame = after(camera, 3);
+        EXPECT_EQ(frame->ae.gainAnalog, 0x800);
+        EXPECT_EQ(frame->ae.gainDigi, 0x200);
+    });
+}
+
+TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        const std::uint32_t usual = after(camera, 2)->ae.exposure;
+        static sAEMetaDataExt bracket = {};
+        bracket.bracketingCapture = 1;
+        bracket.bracketFrameCount = 3;
+        for (std::uint8_t i = 0; i < 3; ++i) {
+            EITUpdateParams& frame = bracket.pair.masterFrames[i];
+            frame.request = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
+            frame.exposure = usual >> (i + 1);
+            frame.analogGain = frame.digitalGain = 0x100;
+            frame.bracketIndex = i, frame.firstBracket = i == 0, frame.lastBracket = i == 2;
+        }
+        results.post(bracket);
+        std::vector<int> milliseconds;
+        for (int i = 0; i < 7; ++i) {
+            const auto frame = camera.Next();
+            expect_truthful(frame);
+            if (frame->ae.bracketingCapture || !milliseconds.empty()) milliseconds.push_back((frame->ae.integrationTimeUs + 100) / 1000);
+        }
+        milliseconds.resize(4);
+        EXPECT_THAT(milliseconds, testing::ElementsAre(5, 2, 1, 10));
+    });
+}
+
+TEST_F(Capture, APositionIsInTheMetadataWhenTheLensIsThere) {
+    with_camera([&](RawCamera& camera) {
+        Lens& lens = lens_of(camera);
+        std::map<std::uint32_t, unsigned> at_start;
+        cameras[0].listen([&](const chip::SensorFrame& frame) { at_start[frame.number] = lens.CurrentPositionGet(); });
+        camera.Start();
+        after(camera, 6);
+        EXPECT_EQ(camera.filter.FocusPositionSet(0, 2, 128, true), 0);
+        for (int i = 0; i < 3; ++i) {
+            const auto frame = camera.Next();
+            EXPECT_TRUE(frame->af.lensPosition == 0 || at_start[frame->frameCount] == 128);
+        }
+        EXPECT_EQ(camera.Next().block().section<sCIspMetaDataSharedAF>()->lensPosition, 128);
+
+        Results results(camera);
+        sAFMetaData result = {};
+        for (result.request = 1, result.lensPosition = 130; result.lensPosition < 142; ++result.lensPosition)
+            results.post(result); // more than the queue holds
+        EXPECT_EQ(after(camera, 4)->af.lensPosition, 141);
+
+        camera.filter.FocusPositionSet(0, 2, 250, true);
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_EQ(lens.CurrentPositionGet(), 0);
+        EXPECT_EQ(lens.parking_steps, 3);
+        EXPECT_EQ(lens.ResetStatusGet(), 1);
+        cameras[0].listen({});
+    }, new_lens);
+}
+
+TEST_F(Capture, ALensThatIsStuckHoldsUpNoStop) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.FocusPositionSet(0, 2, 77, true);
+        camera.Start();
+        EXPECT_EQ(after(camera, 4)->af.lensPosition, 77);
+        lens_of(camera).stuck = true;
+        EXPECT_EQ(camera.Stop(), 0);
+    }, new_lens);
+}
+
+TEST_F(Capture, WhatCannotBeDoneIsRefused) {
+    with_camera([&](RawCamera& camera) {
+        CICBase& ic = camera.filter;
+        const sRectSize size = {64, 64};
+        sCICBusTransfer transfer = {.device = 0x10, .address = {}, .addressLength = 2, .data = {}, .dataLength = 9, .failed = 0};
+        sUBCaptureFrames frames = {};
+        frames.count = 13;
+        EXPECT_EQ(ic.PropertyWrite(0, 0x4711, 1), -1);
+        EXPECT_EQ(ic_command::Command<>{500}.send(ic, {0, true}), -1);
+        EXPECT_EQ(ic.ConfigurationSet(0, 99, true), -1);
+        EXPECT_EQ(ic.ProcWindowSizeSet(0, PROC_WINDOW_TOT, nullptr, &size), -1);
+        EXPECT_EQ(ic.ManualExposureTimeSet(0, 0, true), -1);
+        EXPECT_EQ(ic.ManualAnalogGainSet(0, 0, true), -1);
+        EXPECT_EQ(ic.StreamingStart(0), -1);
+        EXPECT_EQ(ic.PropertyWrite(0, 0x502, CISP_META_DATA_OUTPUT), -1);
+        EXPECT_EQ(ic.PropertyWrite(0, 0x502, CISP_META_DATA_OIS), -1); // the buffers are too small
+        EXPECT_EQ(ic_command::BusRead.send(ic, {0, true}, &transfer), -1);
+        EXPECT_EQ(ic_command::UBCaptureFramePropertySet.send(ic, {0, true}, frames), -1);
+
+        camera.Start();
+        camera.Next();
+        for (int waiting = 0; waiting < 8; ++waiting)
+            EXPECT_EQ(ic.AFStatConfig(0, true), 0);
+        EXPECT_EQ(ic.StreamingModeSet(0, STREAMING_MODE_DMA, true), -1); // the queue is full
+        EXPECT_TRUE(after(camera, 2));
+    });
+}
+
+TEST_F(Capture, CommandsMayWaitForATrigger) {
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        camera.filter.ManualAnalogGainSet(0, 0x400, false);
+        EXPECT_EQ(after(camera, 4)->ae.gainAnalog, 0x100);
+        ic_command::Trigger.send(camera.filter, {0, true});
+        EXPECT_EQ(after(camera, 3)->ae.gainAnalog, 0x400);
+
+        auto mode = std::make_unique<ProjectorMode>(ProjectorMode{});
+        mode->index = 7;
+        camera.filter.ManualExposureGainProjectorSet(0, 5000, 0x100, 0x100, 0x100, 0, mode.get(), 0, true);
+        mode.reset();
+        EXPECT_EQ(after(camera, 4)->projector.mode.index, 7u);
+
+        sCICNVStorageInfo storage;
+        EXPECT_EQ(pair->CaptureFilterGet(1)->NVStorageInfoGet(&storage), 0); // it has no channel
+    });
+}
+
+TEST_F(Capture, FramesGoOnThroughRandomCommandsAndResults) {
+    // Those without addresses among their arguments, which don't take the sensor away.
+    static constexpr int opcodes[] = {0, 1, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 16, 18, 19, 20, 21, 22, 23, 24, 25, 30, 33, 35, 36, 42, 43, 44, 45,
+                                      58, 59, 60, 61, 62, 67, 70, 71, 72, 73, 74, 79, 83, 84, 86, 88, 91, 92, 94, 97, 101, 103, 107, 110,
+                                      133, 135, 152, 153, 154, 163, 165, 166, 182, 190, 196, 198, 200, 201, 202, 209, 212, 250};
+    static constexpr std::uint32_t properties[] = {0x500, 0x501, 0x502, 0x504, 0x509, 0x50E, 0x516, 0x530, 0x53C, 0x53E, 0x570, 0x571, 0x572, 0x5C0, 0x5C1, 0x999, 1331, 1334};
+    with_camera([&](RawCamera& camera) {
+        std::mt19937 random(GTEST_FLAG_GET(random_seed));
+        const auto word = [&]() -> std::uint32_t { return random() % 3 == 0 ? random() % 8 : random() >> random() % 32; };
+        Results results(camera);
+        camera.Start();
+        for (int round = 0; round < 600; ++round) {
+            static sAEMetaDataExt exposure;
+            std::uint32_t words[sizeof(exposure) / 4];
+            switch (random() % 8) {
+            case 0:
+                std::ranges::generate(words, word);
+                std::memcpy(&exposure, words, sizeof(exposure));
+                exposure.aeMode = std::array{0, 1, 3, 256, 257, 258}[random() % 6];
+                exposure.bracketFrameCount %= 14;
+                results.post(exposure);
+                results.post(load<sAFMetaData>(words));
+                break;
+            case 1: camera.filter.PropertyWrite(0, properties[random() % std::size(properties)], word()); break;
+            case 2:
+                interface().order = static_cast<chip::SensorInterface::Order>(random() % 2);
+                camera.Next(static_cast<int>(random() % 40));
+                break;
+            default:
+                const int opcode = opcodes[random() % std::size(opcodes)];
+                std::array<std::uint32_t, 16> arguments;
+                std::ranges::generate(arguments, word);
+                if (opcode == 42) arguments[3] &= 1;
+                if (std::ranges::count(std::array{19, 30, 44, 72, 73, 74, 86, 163, 165, 190, 209}, opcode)) arguments[0] &= ~0xFEu; // bool
+                ic_command::Command<decltype(arguments)>{opcode}.send(camera.filter, {0, random() % 16 != 0}, arguments);
+                if (opcode == 9) camera.Start();
+            }
+        }
+        ASSERT_EQ(camera.Stop(), 0);
+        EXPECT_TRUE(camera.PoolsAreFull());
+        camera.filter.Reset(0, true);
+        camera.filter.ConfigurationSet(0, video_mode, true);
+        camera.filter.PropertyWrite(0, 0x500, 1);
+        camera.filter.PropertyWrite(0, 0x509, 1);
+        camera.Start();
+        EXPECT_TRUE(camera.Next(3000));
+    }, new_lens);
+}
+
+} // namespace
+} // namespace camera::test

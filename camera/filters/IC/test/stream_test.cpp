@@ -1,0 +1,200 @@
+#include "camera/filters/IC/test/capture_rig.h"
+
+namespace camera::test {
+namespace {
+
+using pellum::port::sleep;
+
+TEST_F(Capture, FramesComeEvenlyAndWithoutGaps) {
+    with_camera([&](RawCamera& camera) {
+        ASSERT_EQ(camera.Start(), 0);
+        std::uint64_t last = 0;
+        for (std::uint32_t number = 0; number < 8; ++number) {
+            const auto frame = camera.Next();
+            ASSERT_TRUE(frame && frame.raw && frame.host) << number;
+            EXPECT_EQ(frame->frameCount, number);
+            EXPECT_EQ(frame.info.frameCount, number);
+            EXPECT_EQ(frame.block().header()->frameCount, number);
+            EXPECT_EQ(frame.block().header()->timestamp.value(), frame->timestamp);
+            EXPECT_TRUE(number == 0 || std::abs(static_cast<int>(frame->timestamp - last) - 200'020) <= 1) << frame->timestamp - last;
+            last = frame->timestamp;
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_FALSE(cameras[0].is_streaming());
+        EXPECT_TRUE(camera.PoolsAreFull());
+        EXPECT_THAT(said(), Not(HasSubstr("ERR")));
+    });
+}
+
+TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
+    with_camera([&](RawCamera& camera) {
+        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x502, CISP_META_DATA_POWER), 0);
+        EXPECT_EQ(camera.filter.MetaDataSizeGet(0), 16'956u);
+        camera.Start();
+        const auto frame = camera.Next();
+        ASSERT_TRUE(frame);
+        EXPECT_THAT(std::span(frame.block().header()->offsets, 3), testing::ElementsAre(268, 1028, 5304));
+        const auto& input = *frame.block().section<sCIspMetaDataSharedInput>();
+        EXPECT_EQ(input.sensorId, 0x343u);
+        EXPECT_EQ(input.configIndex, video_mode);
+        EXPECT_EQ(input.size.width, cameras[0].frame().width);
+        EXPECT_EQ(input.blackLevel, cameras[0].frame().pedestal);
+        EXPECT_EQ(input.rawStride, frame.raw->Stride());
+    });
+}
+
+TEST_F(Capture, TheOrderOfTheLastTwoInterruptsDoesNotMatter) {
+    interface().order = chip::SensorInterface::Order::source_first;
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        EXPECT_EQ(after(camera, 5)->frameCount, 4u);
+    });
+}
+
+TEST_F(Capture, AHostThatHoldsAllBuffersLosesFrames) {
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        std::array held = {camera.Next(), camera.Next(), camera.Next()};
+        EXPECT_FALSE(camera.Next(150));
+        held[0] = {};
+        const std::uint32_t running = cameras[0].frame().number;
+        const auto next = camera.Next();
+        ASSERT_TRUE(next);
+        EXPECT_LE(next->frameCount - running, 2u);
+        EXPECT_THAT(said(), HasSubstr("frame dropped"));
+    });
+}
+
+TEST_F(Capture, ASilentSensorTripsTheWatchdogAndIsStartedAnew) {
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        const std::uint64_t start = after(camera, 3)->timestamp;
+        cameras[0].mute(true);
+        sleep(static_cast<int>(129 - (IspTimeCodeGet() - start) / 6000));
+        EXPECT_THAT(log, Not(HasSubstr("Frame done timeout")));
+        sleep(5);
+        cameras[0].mute(false);
+        EXPECT_THAT(said(), HasSubstr("Frame done timeout"));
+        EXPECT_TRUE(camera.Next(500));
+    });
+}
+
+TEST_F(Capture, ASilentSensorHoldsUpNoStop) {
+    with_camera([&](RawCamera& camera) {
+        camera.filter.PropertyWrite(0, 0x500, 0);
+        camera.Start();
+        camera.Next();
+        cameras[0].mute(true);
+        sleep(300);
+        EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_DMA, true), 0);
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_TRUE(camera.PoolsAreFull());
+    });
+}
+
+TEST_F(Capture, The128thInterfaceErrorStartsTheRecovery) {
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        camera.filter.ManualExposureGainSet(0, 5000, 0x200, 0x100, 0x100, 0, 0, true);
+        const auto fail = [&] {
+            interface().report(chip::SensorInterface::overflow);
+            sleep(1);
+            camera.Next(0);
+        };
+        for (int errors = 0; errors < 127; ++errors)
+            fail();
+        after(camera, 3);
+        EXPECT_THAT(said(), Not(HasSubstr("error recovery")));
+        fail();
+        const auto frame = after(camera, 4);
+        EXPECT_THAT(said(), HasSubstr("Perform error recovery (1)"));
+        ASSERT_TRUE(frame);
+        EXPECT_EQ(frame->ae.integrationTimeUs, 4982u);
+        EXPECT_EQ(cameras[0].frame().exposure.lines, 956u);
+    });
+}
+
+TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
+    struct Row {
+        eStreamingMode mode;
+        bool frames, raw, statistics;
+    };
+    with_camera([&](RawCamera& camera) {
+        for (const Row row : {Row{STREAMING_MODE_STANDBY, false, false, false}, Row{STREAMING_MODE_DMA, true, true, true},
+                              Row{STREAMING_MODE_OTF, true, false, true}, Row{STREAMING_MODE_DMA_OTF, true, true, true},
+                              Row{STREAMING_MODE_SIF_DMA, true, true, false}}) {
+            SCOPED_TRACE(row.mode);
+            Tap statistics(camera, CIC_OUTPUT_STAT0);
+            ASSERT_EQ(camera.Start(row.mode), 0);
+            EXPECT_EQ(static_cast<bool>(RawCamera::Take(statistics.pipe, 100)), row.statistics);
+            {
+                const auto frame = after(camera, 4); // by now the statistics' pipe is full
+                EXPECT_EQ(static_cast<bool>(frame), row.frames);
+                EXPECT_EQ(static_cast<bool>(frame.raw), row.raw);
+            }
+            EXPECT_EQ(camera.Stop(), 0);
+            statistics.pipe.Drop();
+            EXPECT_TRUE(camera.PoolsAreFull());
+        }
+    });
+}
+
+TEST_F(Capture, AStopAtAnyMomentLeavesThePoolsFullAndTheOtherCameraAlone) {
+    constexpr eStreamingMode modes[] = {STREAMING_MODE_DMA, STREAMING_MODE_OTF, STREAMING_MODE_DMA_OTF, STREAMING_MODE_SIF_DMA};
+    with_camera([&](RawCamera& camera) {
+        RawCamera tele(*pair, 1, 1, 0);
+        tele.filter.BindOutput(1, 0, CIC_OUTPUT_0, nullptr);
+        tele.Start();
+        for (int round = 0; round < 100; ++round) {
+            camera.filter.StreamingModeSet(0, modes[round % 4], true);
+            camera.filter.CaptureStart(0);
+            if (round % 9 != 0) camera.filter.StreamingStart(0);
+            sleep(round * 7 % 73);
+            ASSERT_EQ(camera.Stop(), 0) << round;
+            ASSERT_TRUE(camera.PoolsAreFull()) << round;
+        }
+        tele.Stop();
+        const auto& counts = board.front_end().interface(1).counts();
+        EXPECT_GT(counts.written, 100u);
+        EXPECT_LE(counts.seen - counts.written, 2u); // those of the stop
+    }, []() -> CAutoFocusDevice* { return new Lens; });
+}
+
+TEST_F(Capture, ACropReachesSensorAndMemory) {
+    with_camera([&](RawCamera& camera) {
+        chip::Cutout cut = {};
+        std::uint32_t top = 0;
+        interface().listen([&](const auto& passage) { cut = passage.crop, top = passage.frame.y; });
+        camera.Start();
+        after(camera, 2);
+        const std::uint32_t whole_top = top;
+        sZoomParam zoom = {};
+        zoom.valid.sensorReadOutCrop = true;
+        zoom.sensorReadOutCropRect = {256, 128, 1024, 768};
+        EXPECT_EQ(camera.filter.ZoomUpdate(0, &zoom), 0);
+        const auto frame = after(camera, 3);
+        ASSERT_TRUE(frame);
+        EXPECT_EQ(frame.info.width, 1024);
+        EXPECT_EQ(frame.info.height, 768);
+        EXPECT_EQ(cut.x, 256u);
+        EXPECT_EQ(top - whole_top + cut.y, 128u);
+        EXPECT_EQ(cut.height, 768u);
+        EXPECT_THAT(said(), Not(HasSubstr("SIF errors")));
+        zoom.sensorReadOutCropRect.x = 5000;
+        EXPECT_EQ(camera.filter.ZoomUpdate(0, &zoom), -1);
+    });
+}
+
+TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
+    with_camera([&](RawCamera& camera) {
+        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5B0, 0x1234), -1);
+        EXPECT_EQ(camera.filter.DevicesGet().sensor->IDGet(), 0x343u);
+        EXPECT_EQ(camera.filter.SensorInstall(0, 0xBEEF), 0);
+        camera.Start();
+        EXPECT_TRUE(after(camera, 3));
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
+} // namespace
+} // namespace camera::test
