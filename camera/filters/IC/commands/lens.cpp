@@ -54,9 +54,15 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LensCommands() {
             }),
         now(cmd::FocusStepSizeSet, [](IC& ic, u16 step) { IC_FOCUS(StepSizeSet(step)); }),
         now(cmd::FocusLimitsSet,
-            [](IC& ic, u16 low, u16 high) { if (IC_REQUIRE(low <= high, "%s: limits from %u to %u", ic.NameGet(), low, high)) IC_FOCUS(FocusLimitsSet(low, high)); }),
+            [](IC& ic, u16 low, u16 high) {
+                if (IC_REQUIRE(low <= high, "%s: limits from %u to %u", ic.NameGet(), low, high))
+                    IC_FOCUS(FocusLimitsSet(low, high));
+            }),
         now(cmd::NativeFocusLimitsSet,
-            [](IC& ic, u16 low, u16 high) { if (IC_REQUIRE(low <= high, "%s: limits from %u to %u", ic.NameGet(), low, high)) IC_FOCUS(NativeFocusLimitsSet(low, high)); }),
+            [](IC& ic, u16 low, u16 high) {
+                if (IC_REQUIRE(low <= high, "%s: limits from %u to %u", ic.NameGet(), low, high))
+                    IC_FOCUS(NativeFocusLimitsSet(low, high));
+            }),
         now(cmd::NativeFocusLimitsGet,
             [](IC& ic, u16* low, u16* high, u16* bits) {
                 IC_FOCUS(NativeFocusLimitsGet(low, high, bits));
@@ -65,8 +71,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LensCommands() {
             [](IC& ic, bool on) { IC_FOCUS(FocusDACLimitingEnable(on)); }),
         now(cmd::FocusGravityZOverride,
             [](IC& ic, bool on, s16 gravity) {
-                if (!IC_REQUIRE(std::abs(gravity) <= 256, "%s: more than 1 g", ic.NameGet())) return;
- IC_FOCUS(FocusGravityZOverride(on, gravity));
+                if (!IC_REQUIRE(std::abs(gravity) <= 256, "%s: more than 1 g", ic.NameGet()))
+                    return;
+                IC_FOCUS(FocusGravityZOverride(on, gravity));
                 IC_FOCUS(UpdateZGravity(gravity / 256.0f, !ic.hFSMFocus.Active()));
             }),
         now(cmd::FocusSoftLandingConfigSet, Method<&IC::SoftLandingSet>{}),

@@ -179,8 +179,8 @@ void CImageCaptureAbrin::ReceiverStart(u32 settleAdjust) {
 
 void CImageCaptureAbrin::StartFrameRateSet() {
     const auto set = [&](u32 rate) -> u32 {
-        const u32 taken =
-            hSensor->FrameRateSet(static_cast<u16>(std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));
+        const u32 taken = hSensor->FrameRateSet(
+            static_cast<u16>(std::clamp<u32>(rate, SensorConfig().minFps, SensorConfig().maxFps)));
         return taken != 0 ? taken : rate; // a simulated sensor doesn't say
     };
     if (start.hostFrameRate != 0)

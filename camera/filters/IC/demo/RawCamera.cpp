@@ -4,7 +4,8 @@
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/link/CSharedMemory.h"
 
-RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::size_t channel, std::uint32_t configuration)
+RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::size_t channel,
+                     std::uint32_t configuration)
     : CObject("RawCamera", nullptr), filter(*wrapper.CaptureFilterGet(camera)), channel(channel) {
     wrapper.ChannelStartAsync(camera);
     wrapper.WaitForAsyncStartDone(camera);
@@ -12,7 +13,8 @@ RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::siz
     filter.ConfigurationSet(channel, configuration, true);
     filter.SensorInterfaceConfig(channel, FE_PIXEL_FORMAT_RAW10, FE_PIXEL_UNPACKED, false, false);
 
-    const std::size_t stride = RawImageBufferSizeGet(sensor.width, 1, FE_PIXEL_FORMAT_RAW10, FE_PIXEL_UNPACKED);
+    const std::size_t stride =
+        RawImageBufferSizeGet(sensor.width, 1, FE_PIXEL_FORMAT_RAW10, FE_PIXEL_UNPACKED);
     PoolCreate(pools_[0], stride * sensor.height, stride);
     PoolCreate(pools_[1], sizeof(sMetaData), 0);
     PoolCreate(pools_[2], filter.MetaDataSizeGet(channel), 0);
@@ -26,7 +28,8 @@ void RawCamera::PoolCreate(Pool& pool, std::size_t size, std::size_t stride) {
     const std::size_t bytes = CBufferPoolStatic::PoolSizeGet(pool.buffers, 1, &size, &alignment);
     pool.memory = CSharedMemory::Malloc(bytes, tag);
     PELLUM_CHECK(ASSERT, pool.memory != 0);
-    pool.pool = new (std::nothrow) CBufferPoolStatic("Pool", nullptr, pool.memory, bytes, pool.buffers, 1, &size, &alignment, &stride);
+    pool.pool = new (std::nothrow) CBufferPoolStatic("Pool", nullptr, pool.memory, bytes,
+                                                     pool.buffers, 1, &size, &alignment, &stride);
     PELLUM_CHECK(ASSERT, pool.pool != 0);
     filter.BindBufferPool(channel, 0, pool.pin, pool.pool);
 }
@@ -60,11 +63,14 @@ RawCamera::Frame RawCamera::Take(CPipe& pipe, int timeout) {
     pellumMsg message;
     if (pipe.Pend(&message, timeout) != 0) return {};
     std::array<HeldBuffer, PELLUMMSG_REF_MAX> held;
-    std::ranges::transform(message.buffers(), held.begin(), [](CBuffer* buffer) { return HeldBuffer(buffer); });
+    std::ranges::transform(message.buffers(), held.begin(),
+                           [](CBuffer* buffer) { return HeldBuffer(buffer); });
     return {held[CIC_BUFFER_RAW], held[CIC_BUFFER_METADATA], held[CIC_BUFFER_HOST_METADATA],
             camera::load<sFrameExtraInfo>(message.references.extra)};
 }
 
 bool RawCamera::PoolsAreFull() const {
-    return std::ranges::all_of(pools_, [](const Pool& pool) { return std::cmp_equal(pool.pool->BufferInPoolGet(), pool.buffers); });
+    return std::ranges::all_of(pools_, [](const Pool& pool) {
+        return std::cmp_equal(pool.pool->BufferInPoolGet(), pool.buffers);
+    });
 }

@@ -25,7 +25,8 @@ class RawCamera : public CObject {
     static constexpr std::size_t rawBuffers = 3;
 
     /// Starts the channel, and chooses the configuration with ten bits in a word of each pixel.
-    RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::size_t channel, std::uint32_t configuration);
+    RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::size_t channel,
+              std::uint32_t configuration);
     ~RawCamera() override; ///< stopped, and with all frames let go
 
     int Start(eStreamingMode mode = STREAMING_MODE_DMA);
@@ -48,6 +49,7 @@ class RawCamera : public CObject {
     };
     void PoolCreate(Pool& pool, std::size_t size, std::size_t stride);
 
-    std::array<Pool, 3> pools_ = {{{CIC_POOL_RAW, rawBuffers}, {CIC_POOL_METADATA, 12}, {CIC_POOL_HOST_METADATA, 12}}};
+    std::array<Pool, 3> pools_ = {
+        {{CIC_POOL_RAW, rawBuffers}, {CIC_POOL_METADATA, 12}, {CIC_POOL_HOST_METADATA, 12}}};
     CPipe frames_{"Frames", nullptr, 4};
 };

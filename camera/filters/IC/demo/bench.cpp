@@ -1,4 +1,5 @@
-// ./bench capture. It runs where an instruction takes a nanosecond, and so counts them by the clock.
+// ./bench capture. It runs where an instruction takes a nanosecond, and so counts them by the
+// clock.
 
 #include "camera/filters/IC/demo/RawCamera.h"
 #include "camera/filters/IC/demo/script.h"
@@ -27,7 +28,9 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     const auto longest = [&](bool exposing) {
         std::uint64_t ticks = 0;
         for (std::uint16_t i = 0; i < frames; ++i) {
-            if (exposing) camera.filter.ManualExposureGainSet(0, 1000 + 10 * i, 0x100 + 4 * i, 0x100, 0x100, 0, 0, true);
+            if (exposing)
+                camera.filter.ManualExposureGainSet(0, 1000 + 10 * i, 0x100 + 4 * i, 0x100, 0x100,
+                                                    0, 0, true);
             lost += !camera.Next();
             growth = std::max(growth, heap_space_allocated() - heap);
             ticks = std::max(ticks, camera.filter.SpecialFn(0, 3, 0, 0));
@@ -35,7 +38,8 @@ bool raw_script(CImageCaptureWrapper& cameras) {
         return ticks * 1000 / 6;
     };
     SAY("%82s", "at most");
-    bool good = within("instructions from a frame's end to the arming of the next", longest(false), half_a_blanking);
+    bool good = within("instructions from a frame's end to the arming of the next", longest(false),
+                       half_a_blanking);
     good &= within("the same with a new exposure for every frame", longest(true), half_a_blanking);
     good &= within("bytes of heap that a frame takes", growth, 0);
     good &= within("frames lost", lost, 0);

@@ -19,7 +19,8 @@ int main(int argc, char** argv) {
     board.scene().light.lux *= 8; // so that rounding hardly shows
     if (argc > 2) board.front_end().set_detail(chip::Detail::none);
     if (argc < 2 || !core.load(argv[1])) return 2;
-    chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()}, *chip::read_version_record(core, 0));
+    chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},
+                          *chip::read_version_record(core, 0));
 
     std::string log;
     bool saved = true;
@@ -28,16 +29,20 @@ int main(int argc, char** argv) {
         char name[64];
         std::size_t address, size;
         log += line;
-        if (line.starts_with(raw_text_mark)) std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
+        if (line.starts_with(raw_text_mark))
+            std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
         if (line == raw_mute || line == raw_unmute) cameras[0].mute(line == raw_mute);
-        if (line.size() >= sizeof(name) || std::sscanf(line.c_str(), raw_save_format, name, &address, &size) != 3) return;
+        if (line.size() >= sizeof(name) ||
+            std::sscanf(line.c_str(), raw_save_format, name, &address, &size) != 3)
+            return;
         const chip::HeldTime held(core);
         saved &= chip::write_file(name, core.memory(address, size));
     });
     const auto said = [&](const char* words) { return log.find(words) != log.npos; };
     chip::PellumHost::Offer offer;
     offer.platform = board_id;
-    const bool ended = host.start(offer) && host.wait([&] { return said(raw_good) || said(raw_bad); });
+    const bool ended =
+        host.start(offer) && host.wait([&] { return said(raw_good) || said(raw_bad); });
     const bool good = ended && saved && said(raw_good);
     if (!good) std::printf("%s", log.c_str());
     return good ? 0 : 1;

@@ -17,7 +17,8 @@ void script_task() {
     new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false);
     new (std::nothrow) CServices("Services", nullptr);
     CPowerSupply::instance->TurnOnAllRail();
-    auto& cameras = *new (std::nothrow) CImageCaptureFiskeDualPrime("Rear", nullptr, capture_priority, 0, 2);
+    auto& cameras =
+        *new (std::nothrow) CImageCaptureFiskeDualPrime("Rear", nullptr, capture_priority, 0, 2);
     cameras.Run(false);
     CLogger::Print("%s", raw_script(cameras) ? raw_good : raw_bad);
     CTaskPool::Instance()->Terminate(0);
@@ -27,7 +28,8 @@ void script_task() {
 
 extern "C" void firmware_main() {
     constexpr std::size_t boot_arguments = 19, stack = 8192;
-    CPlatformEnvironment* const environment = CPlatformEnvironment::Create(boot_arguments, false, false, false);
+    CPlatformEnvironment* const environment =
+        CPlatformEnvironment::Create(boot_arguments, false, false, false);
     CTaskPool::Instance()->Spawn("SCRIPT", script_priority, stack, script_task, nullptr, true);
     environment->Idle();
 }

@@ -1,8 +1,9 @@
 #pragma once
 // The firmwares of the demonstration and of the benchmark speak to their host through the log.
 
-inline constexpr char raw_text_mark[] = "| ";                 ///< the rest of the line is for people
-inline constexpr char raw_save_format[] = "save %s %zx %zu\n"; ///< a file's name, an address, a size
+inline constexpr char raw_text_mark[] = "| "; ///< the rest of the line is for people
+inline constexpr char raw_save_format[] =
+    "save %s %zx %zu\n"; ///< a file's name, an address, a size
 inline constexpr char raw_mute[] = "mute\n", raw_unmute[] = "unmute\n";
 inline constexpr char raw_good[] = "finished: good\n", raw_bad[] = "finished: bad\n";
 

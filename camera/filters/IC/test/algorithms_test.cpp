@@ -13,10 +13,12 @@ using testing::ElementsAre;
 TEST(CaptureGains, WhatOneStageCannotDoGoesToTheNext) {
     ic::Gains gains = {0x1000, 0xC000, 0x100};
     gains.Split(0x800, 0xFFFF, 0);
-    EXPECT_THAT((std::array{gains.analog, gains.isp, gains.sensor}), ElementsAre(0x800, 0xFFFF, 0x180));
+    EXPECT_THAT((std::array{gains.analog, gains.isp, gains.sensor}),
+                ElementsAre(0x800, 0xFFFF, 0x180));
     gains = {0x400, 0x100, 0x100};
     gains.Split(0x800, 0xFFFF, 0x200);
-    EXPECT_THAT((std::array{gains.analog, gains.isp, gains.sensor}), ElementsAre(0x200, 0x200, 0x100));
+    EXPECT_THAT((std::array{gains.analog, gains.isp, gains.sensor}),
+                ElementsAre(0x200, 0x200, 0x100));
 }
 
 TEST(CaptureBlackLevel, ALargeStepOfGainStartsTheAverageAnew) {
@@ -56,7 +58,8 @@ TEST(CaptureStabiliser, OnlyAStrongSwingAtTheLensesFrequencyIsFound) {
     const auto swings = [](double periods, double amplitude) {
         NoGelDetector detector;
         for (int i = 0; i < NoGelDetector::window; ++i) {
-            const auto x = static_cast<std::int16_t>(amplitude * std::sin(0.3 + 2 * M_PI * periods * i / NoGelDetector::window));
+            const auto x = static_cast<std::int16_t>(
+                amplitude * std::sin(0.3 + 2 * M_PI * periods * i / NoGelDetector::window));
             detector.Add(x, x);
         }
         return detector.Swings();

@@ -18,7 +18,11 @@ inline constexpr std::uint32_t video_mode = 6;
 
 /// A lens that takes three steps to park.
 struct Lens : CAutoFocusDevice {
-    Lens() : CAutoFocusDevice("Lens", nullptr, CSystemConfigurator::Instance()->DummyInstanceGet(), 0x0C) { currentPosition_ = 0, resetStatus_ = 1; }
+    Lens()
+        : CAutoFocusDevice("Lens", nullptr, CSystemConfigurator::Instance()->DummyInstanceGet(),
+                           0x0C) {
+        currentPosition_ = 0, resetStatus_ = 1;
+    }
 
     using CAutoFocusDevice::MoveToPosition;
     int MoveToPosition(unsigned short position) override {
@@ -64,7 +68,8 @@ struct Capture : PoweredBoard {
         board.front_end().interface(1).detail = chip::Detail::none;
     }
 
-    void with_camera(const std::function<void(RawCamera&)>& body, CAutoFocusDevice* (*lens)() = nullptr) {
+    void with_camera(const std::function<void(RawCamera&)>& body,
+                     CAutoFocusDevice* (*lens)() = nullptr) {
         powered([&](Configurator& system) {
             configurator = &system;
             const CServices services("Services", nullptr);

@@ -16,7 +16,9 @@ TEST_F(Capture, FramesComeEvenlyAndWithoutGaps) {
             EXPECT_EQ(frame.info.frameCount, number);
             EXPECT_EQ(frame.block().header()->frameCount, number);
             EXPECT_EQ(frame.block().header()->timestamp.value(), frame->timestamp);
-            EXPECT_TRUE(number == 0 || std::abs(static_cast<int>(frame->timestamp - last) - 200'020) <= 1) << frame->timestamp - last;
+            EXPECT_TRUE(number == 0 ||
+                        std::abs(static_cast<int>(frame->timestamp - last) - 200'020) <= 1)
+                << frame->timestamp - last;
             last = frame->timestamp;
         }
         EXPECT_EQ(camera.Stop(), 0);
@@ -33,7 +35,8 @@ TEST_F(Capture, TheHostsBlockDescribesTheFrame) {
         camera.Start();
         const auto frame = camera.Next();
         ASSERT_TRUE(frame);
-        EXPECT_THAT(std::span(frame.block().header()->offsets, 3), testing::ElementsAre(268, 1028, 5304));
+        EXPECT_THAT(std::span(frame.block().header()->offsets, 3),
+                    testing::ElementsAre(268, 1028, 5304));
         const auto& input = *frame.block().section<sCIspMetaDataSharedInput>();
         EXPECT_EQ(input.sensorId, 0x343u);
         EXPECT_EQ(input.configIndex, video_mode);
@@ -120,9 +123,11 @@ TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
         bool frames, raw, statistics;
     };
     with_camera([&](RawCamera& camera) {
-        for (const Row row : {Row{STREAMING_MODE_STANDBY, false, false, false}, Row{STREAMING_MODE_DMA, true, true, true},
-                              Row{STREAMING_MODE_OTF, true, false, true}, Row{STREAMING_MODE_DMA_OTF, true, true, true},
-                              Row{STREAMING_MODE_SIF_DMA, true, true, false}}) {
+        for (const Row row :
+             {Row{STREAMING_MODE_STANDBY, false, false, false},
+              Row{STREAMING_MODE_DMA, true, true, true}, Row{STREAMING_MODE_OTF, true, false, true},
+              Row{STREAMING_MODE_DMA_OTF, true, true, true},
+              Row{STREAMING_MODE_SIF_DMA, true, true, false}}) {
             SCOPED_TRACE(row.mode);
             Tap statistics(camera, CIC_OUTPUT_STAT0);
             ASSERT_EQ(camera.Start(row.mode), 0);
@@ -140,24 +145,27 @@ TEST_F(Capture, EachModeDeliversOnItsOwnPins) {
 }
 
 TEST_F(Capture, AStopAtAnyMomentLeavesThePoolsFullAndTheOtherCameraAlone) {
-    constexpr eStreamingMode modes[] = {STREAMING_MODE_DMA, STREAMING_MODE_OTF, STREAMING_MODE_DMA_OTF, STREAMING_MODE_SIF_DMA};
-    with_camera([&](RawCamera& camera) {
-        RawCamera tele(*pair, 1, 1, 0);
-        tele.filter.BindOutput(1, 0, CIC_OUTPUT_0, nullptr);
-        tele.Start();
-        for (int round = 0; round < 100; ++round) {
-            camera.filter.StreamingModeSet(0, modes[round % 4], true);
-            camera.filter.CaptureStart(0);
-            if (round % 9 != 0) camera.filter.StreamingStart(0);
-            sleep(round * 7 % 73);
-            ASSERT_EQ(camera.Stop(), 0) << round;
-            ASSERT_TRUE(camera.PoolsAreFull()) << round;
-        }
-        tele.Stop();
-        const auto& counts = board.front_end().interface(1).counts();
-        EXPECT_GT(counts.written, 100u);
-        EXPECT_LE(counts.seen - counts.written, 2u); // those of the stop
-    }, []() -> CAutoFocusDevice* { return new Lens; });
+    constexpr eStreamingMode modes[] = {STREAMING_MODE_DMA, STREAMING_MODE_OTF,
+                                        STREAMING_MODE_DMA_OTF, STREAMING_MODE_SIF_DMA};
+    with_camera(
+        [&](RawCamera& camera) {
+            RawCamera tele(*pair, 1, 1, 0);
+            tele.filter.BindOutput(1, 0, CIC_OUTPUT_0, nullptr);
+            tele.Start();
+            for (int round = 0; round < 100; ++round) {
+                camera.filter.StreamingModeSet(0, modes[round % 4], true);
+                camera.filter.CaptureStart(0);
+                if (round % 9 != 0) camera.filter.StreamingStart(0);
+                sleep(round * 7 % 73);
+                ASSERT_EQ(camera.Stop(), 0) << round;
+                ASSERT_TRUE(camera.PoolsAreFull()) << round;
+            }
+            tele.Stop();
+            const auto& counts = board.front_end().interface(1).counts();
+            EXPECT_GT(counts.written, 100u);
+            EXPECT_LE(counts.seen - counts.written, 2u); // those of the stop
+        },
+        []() -> CAutoFocusDevice* { return new Lens; });
 }
 
 TEST_F(Capture, ACropReachesSensorAndMemory) {
