@@ -104,9 +104,8 @@ bool stream_two_cameras(chip::CameraHost& camera) {
     return camera.ask<CISP_CMD_CH_STOP>(0) && camera.ask<CISP_CMD_CH_STOP>(1);
 }
 
-/// The most that has ever been allocated, as the debug agent reports it.
-std::size_t peak_heap(chip::PellumHost& host) {
-    constexpr std::string_view label = "allocated wm: ";
+/// A figure of the debug agent's report on the heap.
+std::size_t heap_figure(chip::PellumHost& host, std::string_view label) {
     const auto report = chip::DebugClient(host).report(chip::DebugClient::Command::heap);
     const std::size_t at = report ? report->find(label) : std::string::npos;
     return at != std::string::npos ? std::strtoul(&(*report)[at + label.size()], nullptr, 10) : 0;
@@ -124,9 +123,19 @@ int main(int argc, char** argv) {
     if (!system.boot() || !system.camera.start(0b0011) || !stream_two_cameras(system.camera))
         return 1;
 
-    const std::size_t heap = peak_heap(host), granted = host.wishes().extra_heap;
+    const std::size_t heap = heap_figure(host, "allocated wm: "),
+                      granted = host.wishes().extra_heap;
     std::printf("peak heap with two cameras, KiB of the %zu granted %8zu\n", granted >> 10,
                 heap >> 10);
+
+    std::size_t left[2];
+    for (std::size_t& bytes : left) {
+        if (!system.camera.stop()) return 1;
+        bytes = heap_figure(host, "allocated memory: ");
+        if (!system.camera.start(0b0011) || !stream_two_cameras(system.camera)) return 1;
+    }
+    std::printf("bytes of heap that a round leaves behind %5ld\n",
+                static_cast<long>(left[1] - left[0]));
 
     silence(host);
     const chip::RingMessage query = blank_command(core, *camera::wire::find(CISP_CMD_CONFIG_GET));
@@ -136,7 +145,7 @@ int main(int argc, char** argv) {
     std::printf("commands a second, eight on their way %8llu\n",
                 static_cast<unsigned long long>(eight));
 
-    bool within = one != 0 && eight != 0 && heap != 0 && heap <= granted;
+    bool within = one != 0 && eight != 0 && heap != 0 && heap <= granted && left[0] == left[1];
     std::printf("instructions from the doorbell to the answer\n");
     for (const eCIspCmdID id :
          {commands[0].id, CISP_CMD_CONFIG_GET, CISP_CMD_CH_CROP_GET, std::end(commands)[-1].id}) {
