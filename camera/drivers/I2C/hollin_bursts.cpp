@@ -16,6 +16,10 @@ constexpr unsigned int bridge_default_timeout = 10;
 constexpr std::uint32_t command_head = 3; // header, count, address
 /// Every so many commands interrupt, so that their IDs and their room come free.
 constexpr int notify_every[] = {3, 5};
+/// What the firmware stops with, by the chip's revision: for a write, and for a read.
+constexpr const char* count_limits[2][2] = {
+    {"(subAddrLen + dataLen) <= 64", "dataLen <= 64"},
+    {"(subAddrLen + dataLen) <= BYTE_COUNT_MAX", "dataLen <= BYTE_COUNT_MAX"}};
 
 eHollinSibPriority priority_of(unsigned int argument) {
     return argument == HOLLIN_SIB_HP ? HOLLIN_SIB_HP : HOLLIN_SIB_LP;
@@ -181,7 +185,7 @@ bool Bridge::CmdFifoFill(const sSMBRequest& request) {
                          readPart ? "%s: R Exceed 64 B! SIB hdr %#02x len %u addr %#02x (%#02x)\n"
                                   : "%s: W Exceed 64 B! SIB hdr %#02x len %u addr %#02x (%#02x)\n",
                          NameGet(), header, length, address, request.dev);
-        PELLUM_CHECK_TEXT(ASSERT, readPart ? "dataLen <= 64" : "(subAddrLen + dataLen) <= 64",
+        PELLUM_CHECK_TEXT(ASSERT, count_limits[&revision_ == &hollin::b0][readPart],
                           count <= BYTE_COUNT_MAX);
         PELLUM_TRACE(debugLevel_, " %s: SIB hdr %#02x len %u addr %#02x", NameGet(), header, length,
                      address);

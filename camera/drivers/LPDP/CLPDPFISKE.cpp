@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int link_polls = 1000;
+constexpr std::uint32_t default_trim = 8, default_width = 1920, default_height = 1080;
 constexpr std::uint64_t link_rate_unit = 270'000'000; // DisplayPort's, of the bandwidth code
 constexpr std::uint64_t lowest_coded_rate = 1'000'000'000;
 
@@ -88,7 +89,12 @@ CLPDPFISKE::CLPDPFISKE(const char* name, CObject* parent, void* base, int intSrc
 
 int CLPDPFISKE::Reset() {
     equaliser_ = {};
-    adaptive_ = false;
+    adaptive_ = externalFilter_ = false;
+    laneMarking_ = true;
+    receiverTrim_ = default_trim;
+    ResolSet(default_width, default_height);
+    activeChannels_ =
+        0; // a suspend takes the receiver's power: the next link must ask for it again
     for (CSideBandInDrv* const input : hSideBandIn)
         input->Reset();
     for (CSideBandOutDrv* const output : hSideBandOut)

@@ -136,6 +136,19 @@ TEST_F(Power, AGroupThatWasLeftOnIsCycledAndAShortIsSwitchedOff) {
     });
 }
 
+TEST_F(Power, Board164KeepsItsFrontCameraOnAndHasItsOwnTeleSwitch) {
+    on_board(164, [&](CPowerSupply& supply) {
+        supply.TurnOnPower(2, POWER_RAIL_ALL);
+        EXPECT_EQ(chip[0x2800], 0xA5);
+        supply.TurnOffAllRail();
+        EXPECT_TRUE(is_supplied(2));
+        chip.force(0x16, 0);
+        supply.TurnOnPower(1, POWER_RAIL_SENSOR);
+        EXPECT_EQ(chip[0x902], 0x40);
+        EXPECT_EQ(chip[0x305], 1);
+    });
+}
+
 TEST_F(Power, ABorrowerSwitchesTheLendersRailsOn) {
     on_board(80, [&](CPowerSupply& supply) {
         supply.TurnOnPower(5, POWER_RAIL_ALL);

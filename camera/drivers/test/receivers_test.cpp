@@ -105,6 +105,7 @@ struct Link : PoweredBoard {
 TEST_F(Link, OneGoesDownAndTheOtherKeepsItsFrames) {
     on_board(194, [&](CLPDPFISKE& link) {
         EXPECT_EQ(link.LinkTraining(0, 0, 0), LPDP_OK);
+        EXPECT_EQ(model.peek(0x22BC20400), 29u) << "7.9 Gbit/s in units of 270 Mbit/s";
         link.LinkRateSet(2'700'000'000);
         EXPECT_EQ(link.LinkTraining(1, 0, 0), LPDP_OK);
         EXPECT_TRUE(frame_arrives(0));
@@ -137,6 +138,18 @@ TEST_F(Link, ATrainingThatFailsSaysSoAndLeavesTheOtherLinkUp) {
                                   HasSubstr("ACK_STS not triggered")));
         link.PowerOnOff(false, 1, 0);
         EXPECT_TRUE(frame_arrives(0));
+    });
+}
+
+TEST_F(Link, ALinkThatWasUpAtASuspendIsPoweredAnew) {
+    constexpr std::uintptr_t power_control = 0x22BD54028, width_high = 0x22BD300D0;
+    on_board(194, [&](CLPDPFISKE& link) {
+        EXPECT_EQ(link.LinkTraining(0, 0, 0), LPDP_OK);
+        link.Reset();
+        arch::write32(power_control, 0);
+        EXPECT_EQ(link.LinkTraining(0, 0, 0), LPDP_OK);
+        EXPECT_TRUE(model.has_power());
+        EXPECT_EQ(model.peek(width_high), 1920u >> 8);
     });
 }
 

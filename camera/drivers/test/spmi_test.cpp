@@ -90,6 +90,16 @@ TEST_F(SpmiBus, ARequestThatFailsLeavesNothingBehind) {
     });
 }
 
+TEST_F(SpmiBus, PollingCompletesAPostedWriteOrRunsOutOfTries) {
+    with_spmi([&](CSpmiController& spmi) {
+        const unsigned char address[] = {3, 0}, value = 7;
+        EXPECT_EQ(spmi.WriteInternal(false, 0, 0, id, address, 2, &value, 1, true), SPMI_OK);
+        EXPECT_EQ(spmi.PollWait(3), SPMI_OK);
+        EXPECT_EQ(spmi.PendingRequests(), 0u);
+        EXPECT_EQ(spmi.PollWait(3), SPMI_TIMED_OUT);
+    });
+}
+
 TEST_F(SpmiBus, InterruptsReachFourSemaphoresAndFaultsAreReported) {
     with_spmi([&](CSpmiController& spmi) {
         const PooledSemaphore semaphores[5];
