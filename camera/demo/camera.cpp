@@ -1,6 +1,7 @@
 // camera-demo IMAGE: boots the camera's firmware on a board with three cameras, and uses them as a
 // host does.
 
+#include "camera/demo/power_domains.h"
 #include "camera/demo/rails.h"
 #include "camera/demo/subjects.h"
 #include "chip/host/camera/camera_stream.h"
@@ -75,6 +76,7 @@ bool stream_wide(CameraSystem& system) {
         !camera::demo::show_graph(system.host, wide))
         return false;
     show_rails(system.board, system.wrapper.pins());
+    show_power_domains(system.board.power_manager());
 
     std::printf("\nIt rests, goes on, and stops.\n");
     if (!stream.standby(true)) return false;
@@ -97,6 +99,7 @@ bool sleep_and_stream(CameraSystem& system) {
         !stream.stop())
         return false;
     std::printf("host:     frames have come again\n");
+    show_power_domains(system.board.power_manager());
     return system.camera.stop();
 }
 

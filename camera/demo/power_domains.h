@@ -11,7 +11,7 @@ inline void show_power_domains(const chip::IspPowerManager& manager) {
         const char* name;
     } domains[] = {{power_manager::back_end, "back end"}, {power_manager::depth, "depth block"}};
     for (const auto& [number, name] : domains)
-        std::printf("  the %s is %s: switched on %u times, off %u times\n", name,
+        std::printf("board:    the %s is %s: switched on %u times, off %u times\n", name,
                     manager.on(number) ? "on" : "off", manager.power_ups(number),
                     manager.power_downs(number));
 }

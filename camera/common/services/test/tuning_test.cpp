@@ -2,6 +2,8 @@
 #include "camera/common/services/sensor_tunings.h"
 #include "camera/common/services/test/services.h"
 
+#include <bit>
+
 namespace {
 
 struct Tunings : WithServices {
@@ -75,6 +77,53 @@ TEST_F(Tunings, EachSensorAnswersByMode) {
                 expected)
                 << std::hex << it->IDGet();
         }
+    });
+}
+
+TEST_F(Tunings, HalvingDecimationAndFrameSkippingGoByMode) {
+    // clang-format off
+    const std::pair<std::uint32_t, const char*> sensors[] = {
+        //       halved      algorithms  AF skipping from memory
+        {0x303, "00000000000 00010000000 01000000000 33333333333"},
+        {0x354, "00000000000 00000000000 00000000000 00001000000"},
+        {0x356, "00001100000 00010000000 01000000000 33333333333"},
+        {0x403, "00000100000 00001000000 01000001000 33333333333"},
+        {0x405, "00000000000 00000010000 01000000000 33333333333"},
+        {0x505, "00000000000 00010000000 01000000000 33333333333"},
+    };
+    // clang-format on
+    run([&] {
+        for (const auto& [id, expected] : sensors) {
+            const auto it = tuning(id);
+            const auto halved = [&](auto mode) { return it->EnableFHS(mode); };
+            const auto decimated = [&](auto mode) { return it->UseAlgoCtrlDecimation(mode); };
+            const auto skips = [&](auto mode) { return it->AFFrameSkippingOverrideSupported(mode); };
+            const auto from_memory = [&](auto mode) {
+                unsigned char x, y;
+                it->StatDecimationGet(mode, 0, &x, &y, true);
+                return x + 2 * y;
+            };
+            EXPECT_EQ(by_mode(halved) + " " + by_mode(decimated) + " " + by_mode(skips) + " " +
+                          by_mode(from_memory),
+                      expected)
+                << std::hex << id;
+        }
+    });
+}
+
+TEST_F(Tunings, FixedSharpeningDependsOnBinningAndYieldsToEitherFlag) {
+    run([] {
+        const auto knobs = [](std::uint32_t id, bool useCase, bool bypass, unsigned binH) {
+            sIspNrSharpeningTuning record;
+            tuning(id)->IspNrSharpeningGet(&record, useCase, bypass, binH, 1, 0);
+            const auto words = std::bit_cast<std::array<std::uint16_t, 17>>(record);
+            return std::array{words[8], words[11], words[14], words[15]};
+        };
+        EXPECT_THAT(knobs(0x229, false, false, 0), ElementsAre(0x170, 0x168, 0x80, 0x160));
+        EXPECT_THAT(knobs(0x229, false, false, 1), ElementsAre(0x170, 0x168, 0x1B0, 0x1C0));
+        EXPECT_THAT(knobs(0x229, true, false, 1), testing::Each(0x80));
+        EXPECT_THAT(knobs(0x229, false, true, 1), testing::Each(0x80));
+        EXPECT_THAT(knobs(0x514, false, false, 1), testing::Each(0x80));
     });
 }
 
