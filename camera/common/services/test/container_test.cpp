@@ -80,6 +80,14 @@ TEST_F(Decimation, SlotsFollowTheirPatternsAtAnyFrameRate) {
     });
 }
 
+TEST_F(Decimation, ASlowFrameLeavesNoCreditsForTheFramesAfterIt) {
+    serve([] {
+        ASSERT_EQ(service().AddOrModifyOneConfig(0, 0b1, 2), 0);
+        EXPECT_TRUE(service().IsSlotReadyToRun(0, 1, 8));
+        EXPECT_EQ(runs(0, 5, 1), "x.x.x"); // frame 1 is asked again
+    });
+}
+
 TEST_F(Decimation, EachTableHasItsOwnSlotsAndFillsUp) {
     EXPECT_EQ(stop_while_serving([] {
                   EXPECT_EQ(service().AddOrModifyOneConfig(0, 0, 0), -1);

@@ -97,7 +97,9 @@ TEST_F(Tunings, HalvingDecimationAndFrameSkippingGoByMode) {
             const auto it = tuning(id);
             const auto halved = [&](auto mode) { return it->EnableFHS(mode); };
             const auto decimated = [&](auto mode) { return it->UseAlgoCtrlDecimation(mode); };
-            const auto skips = [&](auto mode) { return it->AFFrameSkippingOverrideSupported(mode); };
+            const auto skips = [&](auto mode) {
+                return it->AFFrameSkippingOverrideSupported(mode);
+            };
             const auto from_memory = [&](auto mode) {
                 unsigned char x, y;
                 it->StatDecimationGet(mode, 0, &x, &y, true);
