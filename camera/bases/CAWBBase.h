@@ -67,7 +67,7 @@ class CAWBBase : public CAMFBase {
     }
 
   protected:
-    /// Posts outMsg_ without waiting. -1: nobody takes it.
+    /// Posts outMsg_ without waiting. -1: it wasn't delivered.
     int OutputData(std::size_t ch, eCAWBOutput output);
 
     const std::size_t channelCount_;

@@ -19,7 +19,7 @@
 // whole to the largest.
 //
 // A handler that can't do what it is asked refuses, before it has changed anything. That logs an
-// error, and the sender's method answers -1 and leaves his variables alone:
+// error, and the sender's method answers -1 and leaves its variables alone:
 //
 //     if (exposure == 0) return CAMERA_REFUSE("%s: an exposure of 0", NameGet());
 //

@@ -57,7 +57,7 @@ struct BoardSettings {
     }
 };
 
-/// One that isn't known is wired as the default board.
+/// An unknown identifier gets the default board's wiring.
 const Board& board_of(std::uint32_t id);
 const Board& this_board();
 const BoardSettings& these_settings();

@@ -21,7 +21,7 @@ struct kor_fifo {
 
 /// Room for `items` items. KOR_ST_NO_MEMORY leaves nothing behind.
 kor_status _kor_fifo_init(kor_fifo* fifo, std::uint32_t items, std::size_t item_size);
-/// Nobody may wait for the fifo. Its items are dropped.
+/// No thread may be waiting on the fifo. Its items are dropped.
 void _kor_fifo_destroy(kor_fifo* fifo);
 
 /// Indices run on and wrap where they stay continuous modulo the capacity.

@@ -1,5 +1,5 @@
 #pragma once
-// A chained hash table of words. Changes and look-ups want IRQ masked; a new entry is allocated
+// A chained hash table of words. Mask IRQ for changes and look-ups; a new entry is allocated
 // with interrupts as the caller had them.
 
 #include "kernel/containers/list.h"

@@ -64,7 +64,7 @@ extern kor_device* const KOR_DEV_WRAPPER_OUTBOX;
 extern kor_device* const KOR_DEV_WISP_OUTBOX; ///< the same one
 
 namespace kor_mbox {
-/// Handles the arrival of entries, in interrupt context. Null: nobody does.
+/// Handles the arrival of entries, in interrupt context. Null removes the handler.
 using attach = kor_slot<3, kor_status(kor_interrupt_handler, void* argument)>;
 /// A time limit in microseconds: 0 never waits, KOR_FOREVER never gives up. KOR_ST_FULL or
 /// KOR_ST_TIMED_OUT when the entry found no room.

@@ -47,7 +47,7 @@ void _kor_crashlog_mark_truncated();
 /// memory for it.
 kor_status _kor_crashlog_write(kor_crash_type type, const kor_frame* frame, const char* format,
                                std::va_list* arguments);
-/// The same for a fault that nobody accepted.
+/// The same for a fault that no handler accepted.
 void _kor_arch_unhandled_exception(const kor_frame* frame, kor_crash_type type);
 /// The host wants a log: a snapshot, or the firmware's last one.
 void _kor_crashlog_request(kor_crash_type type);

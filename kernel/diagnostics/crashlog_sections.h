@@ -1,5 +1,5 @@
 #pragma once
-// Who writes the sections of a crash log, and what the kernel itself has to tell.
+// The writers of a crash log's sections, and the kernel's own sections.
 
 #include "kernel/containers/list.h"
 #include "kernel/diagnostics/crashlog.h"

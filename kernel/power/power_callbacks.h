@@ -7,7 +7,7 @@
 
 using kor_power_callback = void (*)(void* argument, std::uint32_t previous, std::uint32_t next);
 
-/// Who wants to know of changes of a power state. A callback may register others: on the way up
+/// The callbacks for changes of a power state. A callback may register others: on the way up
 /// they take part at once.
 struct kor_power_callbacks {
     kor_status add(kor_power_callback callback, void* argument);

@@ -19,5 +19,5 @@ struct kor_once {
     bool called = false;
 };
 
-/// Runs the routine the first time only. Who comes meanwhile waits until it has run.
+/// Runs the routine the first time only. Concurrent callers wait until it has run.
 void KOR_call_once(kor_once* flag, void (*routine)());

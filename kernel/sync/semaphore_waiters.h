@@ -1,5 +1,5 @@
 #pragma once
-// Who waits for a semaphore. IRQ is masked.
+// The threads that wait for a semaphore. Call with IRQ masked.
 
 #include "kernel/sync/semaphore.h"
 #include "kernel/sync/wait_nub.h"

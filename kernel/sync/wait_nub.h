@@ -1,6 +1,6 @@
 #pragma once
 // Where one thread waits for one semaphore, once the semaphore's word can't tell it alone. Nubs are
-// never given back to the heap, so that waking needs none. All but growing wants IRQ masked.
+// never freed, so waking needs no heap. Call with IRQ masked, except to grow the pool.
 
 #include "kernel/status.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 // Which thread runs: the first one in the most urgent runnable list. This is the kernel's own side;
-// firmware uses thread.h. Everything but _kor_thread_reschedule wants IRQ masked.
+// firmware uses thread.h. Call these with IRQ masked, except _kor_thread_reschedule.
 //
 // While a thread runs with IRQ unmasked and the scheduler isn't paused, it is the first in line. So
 // a thread that becomes runnable and is more urgent is the next to run, without a search.
@@ -28,7 +28,7 @@ struct kor_scheduler {
     bool paused = false;
     bool switch_pending = false;        ///< asked for while paused
     bool switch_requested = false;      ///< choose again on the way out of the exception
-    bool accounting = false;            ///< somebody wants to know who used the time
+    bool accounting = false;            ///< each thread's processor time is counted
     kor_thread_queue runnable_list[64]; ///< by priority
     kor_thread_queue blocked_list;      ///< on locks, in the order in which they came
     kor_thread_queue waiting_list;      ///< for wait objects

@@ -67,7 +67,7 @@ class CBuffer : public CObjectBase {
     /// The processor has written: the last release writes back before others read.
     void WriteBackSet(bool needed) { writeback_ = needed; }
     bool WriteBackGet() const { return writeback_; }
-    /// Somebody else has written: whoever reads first invalidates.
+    /// A device or the host has written: the first reader invalidates the cache.
     void InvalidateSet(bool needed) { invalidate_ = needed; }
     bool InvalidateGet() const { return invalidate_; }
     bool Cached() const { return cached_; }

@@ -1,5 +1,5 @@
 #pragma once
-// A pool without memory: the caller adds buffers one by one, each where he likes.
+// A pool without memory: the caller adds buffers one by one, each at any address.
 
 #include "pellum/buffers/CBufferPool.h"
 

@@ -1,6 +1,6 @@
 #pragma once
-// A queue of pointers with room for so many. Nobody locks: a container belongs to one task, or to
-// whoever holds its owner's lock. Null can't be stored, it stands for "empty".
+// A bounded queue of pointers. Not thread-safe: a container is used by one task, or under its
+// owner's lock. Null can't be stored, it stands for "empty".
 
 #include "pellum/objects/CObjectBase.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 // The numbers from 0 to `entries` - 1, each out once. The one that has been free longest goes out
-// next. Nobody locks.
+// next. Not thread-safe.
 
 #include "pellum/containers/CFifo.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 // Pieces of memory of one size, zeroed at the start. The one that has been free longest goes out
-// next. Nobody locks.
+// next. Not thread-safe.
 
 #include "pellum/containers/CFifo.h"
 

@@ -4,7 +4,7 @@
 //   - commands from other tasks, which usually wait until theirs has run;
 //   - semaphores that were handed to Spawn(), signalled by interrupts and others;
 //   - messages in the pipes bound to its inputs, the first input first.
-// Nobody else touches the object's state. Start, stop, and what is bound to which pin are commands
+// Only that task uses the object's state. Start, stop, and what is bound to which pin are commands
 // as well, so that they never meet the data half way.
 //
 // A new object is stopped: it serves commands and drops its input.
@@ -35,7 +35,7 @@ class CIOObject : public CObject {
     virtual int Start();
     virtual int Stop();
 
-    /// Has the object's task run a command. The command is copied. Who waits finds in it what the
+    /// Has the object's task run a command. The command is copied. A waiting sender gets what the
     /// handler has written into the arguments; -1: refused, not done in time, or too many commands
     /// wait. A command given up before its turn never runs.
     virtual int Cmd(sCIOObjectCmd* cmd, int timeout);
@@ -56,7 +56,7 @@ class CIOObject : public CObject {
                                  std::size_t size, void* data);
     virtual void DataProcessor(std::size_t pin, std::size_t size, void* data);
     /// Answers 0. The arguments aren't aligned; up to replyCapacity bytes of them go back to the
-    /// sender, none when he doesn't wait.
+    /// sender, none when it doesn't wait.
     virtual int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                              void* arguments);
     virtual int SignalProcessor(SEMA semaphore);

@@ -3,7 +3,7 @@
 // copied. The buffers that it refers to stay alive while it travels: posting takes a reference on
 // each, which belongs to whoever takes the message out.
 //
-// What is posted while nobody consumes is lost, as if it had been consumed at once.
+// A message posted without a consumer is dropped, as if it had been consumed at once.
 
 #include "pellum/filters/message.h"
 #include "pellum/objects/CObject.h"
@@ -14,7 +14,7 @@ class CPipe final : public CObject {
     CPipe(const char* name, CObject* parent, int messages);
     ~CPipe() override; ///< empty and without a consumer
 
-    /// Null: nobody consumes. A task that calls Pend() by itself attaches any object.
+    /// Null: no consumer. A task that calls Pend() by itself attaches any object.
     void AttachFilter(CObject* consumer);
     /// Signalled while there are messages, so that one can be taken at each signal; 0 detaches.
     void AttachSemaphore(SEMA semaphore);

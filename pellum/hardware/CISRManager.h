@@ -1,5 +1,5 @@
 #pragma once
-// Who is called for which interrupt. The platform's subclass knows the interrupt controller: it
+// The table of interrupt handlers. The platform's subclass knows the interrupt controller: it
 // finds out what is pending, calls HandleSource() for it, and masks and unmasks sources.
 //
 // Callbacks run in interrupt context. They acknowledge their hardware, count and signal; anything

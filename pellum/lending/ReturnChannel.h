@@ -42,7 +42,7 @@ class ReturnChannel {
     sIOPChannel* ch_;
 };
 
-/// How long a sender waits before he tries a full ring again: a millisecond.
+/// How long a sender waits before it retries a full ring: a millisecond.
 int retry_time();
 
 } // namespace pellum

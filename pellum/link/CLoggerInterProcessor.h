@@ -9,7 +9,7 @@
 class CLoggerInterProcessor final : public CLogger {
   public:
     CLoggerInterProcessor(VPrint_t print, VSnprint_t print_into);
-    ~CLoggerInterProcessor() override; ///< whoever printed before prints again
+    ~CLoggerInterProcessor() override; ///< restores the previous output methods
 
     /// From now on lines go out there.
     static void Channel(CChannelManager* chMan, std::size_t index);

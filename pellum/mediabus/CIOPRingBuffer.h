@@ -1,7 +1,7 @@
 #pragma once
 // One end of a ring of messages between two processors. The writer copies a message in, publishes
 // its position and rings the other's doorbell; the reader's interrupt wakes the task that copies it
-// out. One task on each side; nobody locks.
+// out. There is no lock: one task may use each side.
 //
 // All that the ring says may be wrong. Strict images stop then, the others answer -1.
 

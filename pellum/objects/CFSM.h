@@ -1,9 +1,9 @@
 #pragma once
-// State machines from constant tables. An instance is a handle; whoever posts an event runs the
-// transition in his own task. Events that actions and callbacks post to their own instance wait
+// State machines from constant tables. An instance is a handle; a transition runs on the task
+// that posts its event. Events that actions and callbacks post to their own instance wait
 // until the transition in progress is over.
 //
-// Nobody locks an instance: it belongs to one task.
+// Not thread-safe: each instance is used by one task.
 
 #include "pellum/objects/CObject.h"
 

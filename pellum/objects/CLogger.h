@@ -31,7 +31,7 @@ class CLogger {
                                                    std::size_t line, const char* format, ...);
     [[gnu::format(printf, 4, 5)]] static int Error(const char* prefix, const char* file,
                                                    std::size_t line, const char* format, ...);
-    /// Comes back; whoever finds a fault stops by himself (see check.h).
+    /// Only logs and returns; the caller stops the task (see check.h).
     [[gnu::format(printf, 4, 5)]] static int Assert(const char* prefix, const char* file,
                                                     std::size_t line, const char* format, ...);
 

@@ -21,7 +21,7 @@ void start(const PoolCounts& counts);
 [[noreturn]] void halt(const char* text);
 
 /// Keeps interrupts and other threads out while it lives. Signals given inside take effect at its
-/// end at the latest. Nobody may wait inside.
+/// end at the latest. Don't block inside one.
 class Section {
   public:
     Section() : before_(enter()) {}

@@ -1,5 +1,5 @@
 #pragma once
-// A budget: whoever signals an event from an interrupt takes one unit with the event.
+// A budget: each event that an interrupt handler signals takes one unit of it.
 
 #include "pellum/objects/CObject.h"
 

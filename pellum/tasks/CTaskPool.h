@@ -36,7 +36,7 @@ class CTaskPool final : public CObject {
     const char* AbsoluteLabelGet(TASK task) const;
 
     void List(PellumPrinter printer, const char* title, bool delimit) const;
-    /// Who has used the processor lately; `verbose` shows each event.
+    /// The tasks' recent use of the processor; `verbose` shows each event.
     void RTOSStats(bool verbose, PellumPrinter printer, const char* title) const;
     using CObject::Info;
     int Info() const override;

@@ -18,7 +18,7 @@ class Mailbox {
 
     /// False without memory.
     bool open(std::size_t command_size, std::size_t depth);
-    /// Nobody may use it any more; senders are not told.
+    /// The mailbox must be out of use; senders are not told.
     void close();
 
     /// Doesn't wait for the receiver. False when the mailbox is full.
@@ -30,7 +30,7 @@ class Mailbox {
     /// The next command. False when none has come in time; an event may well have announced one
     /// that was withdrawn since.
     bool receive(void* command, int timeout = 0);
-    /// Gives the received command back to its sender, if he still waits.
+    /// Gives the received command back to its sender, if that still waits.
     void acknowledge(const void* command);
 
     /// The task has been ended while it may have waited here. It counts as having given up.
