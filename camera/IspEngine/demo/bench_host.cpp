@@ -1,0 +1,58 @@
+// isp-bench-host IMAGE: counts the firmware's instructions between its presses of a stopwatch, and
+// the memory that it borrows. Fails when a figure is above its limit.
+
+#include "camera/IspEngine/demo/host.h"
+#include "chip/monitor/counted_core.h"
+
+namespace {
+
+constexpr std::uint64_t tenth_of_a_frame = 1'600'000; // at 60 frames a second
+constexpr std::uint64_t shared_memory_limit = 40 << 10; // KiB
+
+struct Stopwatch final : chip::Device {
+    explicit Stopwatch(const chip::monitor::CountedCore& it) : core(it) {}
+    std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
+    void write(std::uint64_t, unsigned, std::uint64_t) override {
+        presses.push_back(core.instructions());
+    }
+    const chip::monitor::CountedCore& core;
+    std::vector<std::uint64_t> presses;
+};
+
+/// The engine only moves settings: what the stages would make of them is no part of its cost.
+struct NoStage final : chip::isp::Stage {
+    void finish(const chip::isp::Job&, std::uint32_t) override {}
+};
+
+bool report(const char* what, std::uint64_t value, std::uint64_t limit) {
+    std::printf("%-70s %9lu %9lu\n", what, value, limit);
+    return value <= limit;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    chip::monitor::Core core(isp_demo::machine);
+    chip::monitor::CountedCore counted(core);
+    Stopwatch stopwatch(counted);
+    counted.attach(isp_demo::stopwatch, 4, stopwatch);
+    if (argc != 2 || !core.load(argv[1])) return 2;
+    isp_demo::Host host(core);
+    NoStage nothing;
+    for (std::uint32_t section = 0; section < ISPHWFISKESectionId_MaxNbr; ++section)
+        host.board.isp().plug(section, nothing);
+    if (!host.run() || stopwatch.presses.size() != 4) return 1;
+
+    std::uint64_t pools = 0;
+    for (const auto& block : host.driver.memory().blocks())
+        if (block.tag == 0x434F4E46 || block.tag == 0x4644434F) pools += block.memory.size;
+    const std::vector<std::uint64_t>& at = stopwatch.presses;
+    std::printf("%90s\n", "at most");
+    bool good = report("instructions: a request over 8 sections, from SourceGo to its callback",
+                       at[3] - at[2], tenth_of_a_frame);
+    good &= report("instructions: the first one, which sends every table", at[1] - at[0],
+                   tenth_of_a_frame);
+    good &= report("KiB of shared memory for 42 images (21,504 are register spaces)", pools >> 10,
+                   shared_memory_limit);
+    return good ? 0 : 1;
+}

@@ -1,0 +1,42 @@
+#pragma once
+// The host of the demonstration and of the benchmark: a board, and a driver that shows the log.
+
+#include "camera/IspEngine/demo/words.h"
+#include "chip/devices/camera/camera_board.h"
+#include "chip/host/pellum/pellum_host.h"
+#include "chip/monitor/core.h"
+
+#include <cstdio>
+
+namespace isp_demo {
+
+static_assert(power_manager == chip::IspPowerManager::address);
+inline constexpr chip::monitor::Core::Settings machine = {.name = "isp", .lent_memory = 0x10000000};
+
+struct Host {
+    /// The image is loaded.
+    explicit Host(chip::monitor::Core& core)
+        : wrapper(core), board(core, wrapper),
+          driver(core, {wrapper.scratch(), wrapper.doorbells()}, *chip::read_version_record(core, 0)) {
+    }
+
+    /// Whether the firmware has told its story to a good end.
+    bool run() {
+        driver.log().listen([this](LogKind, std::string_view line) {
+            log += line;
+            if (!line.starts_with(shown_mark)) return;
+            line.remove_prefix(sizeof(shown_mark) - 1);
+            std::printf("%.*s", static_cast<int>(line.size()), line.data());
+        });
+        const auto ended = [this] { return log.ends_with(ended_well) || log.ends_with(ended_badly); };
+        if (!driver.start() || !driver.wait(ended)) std::printf("%s", log.c_str());
+        return log.ends_with(ended_well);
+    }
+
+    chip::CameraWrapper wrapper;
+    chip::CameraBoard board;
+    chip::PellumHost driver;
+    std::string log;
+};
+
+} // namespace isp_demo

@@ -1,0 +1,16 @@
+#pragma once
+// What the firmware of the demonstration and of the benchmark and their host agree on.
+
+#include <cstdint>
+
+namespace isp_demo {
+
+inline constexpr std::uintptr_t power_manager = 0xfb704000;
+/// A write here starts the host's count of instructions, the next one ends it.
+inline constexpr std::uintptr_t stopwatch = 0xfb708000;
+
+// The firmware speaks through its log.
+inline constexpr char shown_mark[] = "| "; ///< begins a line that the host shows
+inline constexpr char ended_well[] = "finished: good\n", ended_badly[] = "finished: bad\n";
+
+} // namespace isp_demo
