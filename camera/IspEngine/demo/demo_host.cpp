@@ -2,6 +2,8 @@
 
 #include "camera/IspEngine/demo/host.h"
 
+#include <utility>
+
 namespace {
 
 /// Counts the tables that a bank has been sent since it last started a job.

@@ -102,7 +102,7 @@ void Bank::reset(const SectionInfo& section) {
         std::ranges::fill(std::span(words_).subspan(item.first / 4, item.words()), 0);
     for (const Reset& row : section.resets)
         for (std::uint32_t unit = 0; unit < row.count; ++unit)
-            words_[(section.base + row.offset + unit * row.stride) / 4] = row.value;
+            write(section.base + row.offset + unit * row.stride, row.value);
     for (const std::uint8_t id : section.tables) {
         const TableInfo& info = map.tables[id];
         std::ranges::fill(tables_[id].entries, 0);
