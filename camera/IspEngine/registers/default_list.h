@@ -50,7 +50,7 @@ struct DefaultList {
             add(section.base + it.port, port::start(component, it.components));
             for (std::uint32_t index = 0; index < it.entries; ++index)
                 add(section.base + it.port + port::data,
-                    it.initial != nullptr ? it.initial(component, index) : 0);
+                    it.initial(component, index));
         }
     }
 
@@ -60,7 +60,7 @@ struct DefaultList {
         add(section.base + it.port, port::start(0, it.components));
         for (std::uint32_t index = 0; count < length; ++index)
             add(section.base + it.port + port::data,
-                it.initial != nullptr ? it.initial(0, index) : 0);
+                it.initial(0, index));
     }
 
     std::array<_sRegActionPair, size> pairs = {};

@@ -127,8 +127,9 @@ struct Table {
     std::uint32_t entries = 0; ///< of each component
     std::uint32_t components = 1;
     bool is_result = false; ///< the hardware fills it
-    /// What it holds after a reset; null: zeros.
-    std::uint32_t (*initial)(std::uint32_t component, std::uint32_t index) = nullptr;
+    static constexpr std::uint32_t zeros(std::uint32_t, std::uint32_t) { return 0; }
+    /// What it holds after a reset.
+    std::uint32_t (*initial)(std::uint32_t component, std::uint32_t index) = zeros;
     /// Not 0: the port's index counts pages of 1024, each of which has only so many entries.
     std::uint32_t page_entries = 0;
 };

@@ -47,6 +47,7 @@ constexpr std::uintptr_t raw_scaler_input(unsigned unit) { return 0x30C + 4 * un
 constexpr std::uintptr_t statistics_input(unsigned unit) { return 0x318 + 8 * unit; }
 constexpr std::uintptr_t focus_statistics_input(unsigned unit) { return 0x31C + 8 * unit; }
 inline constexpr std::uintptr_t back_end_input = 0x5E0;
+constexpr std::uintptr_t vision_input(unsigned unit) { return 0x328 + 4 * unit; }
 
 /// In each bank.
 inline constexpr std::uintptr_t back_end_interface = 0x78004;

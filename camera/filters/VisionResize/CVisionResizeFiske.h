@@ -1,42 +1,58 @@
 #pragma once
-// Makes small raw images of a channel's frames, for detection and depth.
+// The capture filter announces each frame before it arms it. This filter sets a vision pipe up for
+// the frame, lets the capture filter go on, and sends the image on when the pipe has written it.
 
-#include "camera/bases/command.h"
-#include "camera/records/geometry.h"
-#include "camera/standins/StandIn.h"
-#include "pellum/filters/CFilter.h"
+#include "camera/bases/HeldBuffer.h"
+#include "camera/drivers/Vision/CVisionStatsDrvFiske.h"
+#include "camera/filters/VisionResize/CVisionResize.h"
+#include "camera/drivers/FE/routing.h"
+#include "camera/records/frame_info.h"
 
-enum eCVisionResizeOutput : std::uint32_t {
-    CVISIONRESIZE_OUTPUT_0,
-    CVISIONRESIZE_OUTPUT_1,
-};
-enum eCVisionResizePool : std::uint32_t {
-    CVISIONRESIZE_POOL_OUTPUT_INTERNAL_0,
-};
+#include <optional>
 
-namespace vision_resize_command {
+struct sMetaData;
 
-using camera::Answer;
-template <typename... Arguments>
-using Command = camera::Command<camera::NowHead, Arguments...>;
-
-inline constexpr Command<sBTRect> InputCropSet{0};
-inline constexpr Command<std::uint16_t, std::uint16_t> OutputSizeSet{1};
-
-} // namespace vision_resize_command
-
-class CVisionResizeFiske final : public camera::StandIn<CFilter> {
+class CVisionResizeFiske final : public CVisionResize {
   public:
     CVisionResizeFiske(const char* name, CObject* parent, int priority, std::size_t depth,
                        std::size_t channel, bool infrared);
-    int InputCropSet(const sBTRect& crop) {
-        return vision_resize_command::InputCropSet.send(*this, {true}, crop);
-    }
-    int OutputSizeSet(std::uint16_t width, std::uint16_t height) {
-        return vision_resize_command::OutputSizeSet.send(*this, {true}, width, height);
-    }
+    ~CVisionResizeFiske() override;
+
+    void Started() override;
+    /// Waits for the frame in the pipe, but not for ever: its sensor may have stopped.
+    void Stopped() override;
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
+    int SignalProcessor(SEMA signal) override;
+
+    using CObject::Info;
+    int Info() const override;
 
   private:
-    void Acknowledge(std::size_t pin, std::span<CBuffer* const> buffers,
-                     std::span<const std::byte> extra) override;
+    struct Frame {
+        HeldBuffer meta, hostMeta, raw;
+        sFrameExtraInfo info;
+        HeldBuffer outBuff, outBuff1;
+    };
+
+    static int ISRDMADoneIRQ(void* filter, unsigned int status, eQispInterruptSource source);
+    /// Sets the pipes up for the oldest frames, until there is one to wait for.
+    void ProcessQueue();
+    bool InputProcessCommon(Frame& frame);
+    bool SetUpResizer(const sMetaData& meta);
+    void InputProcessForIR(Frame& frame, const sMetaData& meta, eRegisterBank bank);
+    void SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData& meta, std::uint32_t source) const;
+    bool SetUpOutput(CVisionStatsDrvFiske& pipe, const CBuffer& buffer, std::uint32_t width,
+                     std::uint32_t height) const;
+    void OutputFrame(const Frame& frame);
+    /// Of the oldest.
+    void ProcessCompleted();
+
+    CVisionStatsDrvFiske pipe_;
+    std::optional<CVisionStatsDrvFiske> infraredPipe_;
+    SEMA semaDMADone;
+    int isrHandleDMADone;
+    std::array<Frame, 4> frames_ = {}; ///< the oldest first
+    std::size_t frameCount_ = 0;
+    bool inPipe_ = false; ///< the oldest is in a pipe
 };

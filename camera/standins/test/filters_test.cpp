@@ -2,7 +2,6 @@
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/drivers/I2C/CSMBusControllerDummy.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
-#include "camera/filters/VisionResize/CVisionResizeFiske.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/metadata.h"
 #include "camera/system/test/board.h"
@@ -66,18 +65,6 @@ TEST_F(FilterStandIns, TheLensControllerMovesTheLensInOrderAndAcknowledgesFrames
         lens.MoveToPosition(1, 9);
         lens.Stop();
         EXPECT_EQ(actuator.moves, "300.0 301.7 ");
-    });
-}
-
-TEST_F(FilterStandIns, TheCaptureFilterDoesntWaitForTheResizerInVain) {
-    powered([](Configurator&) {
-        CPipe frames("Frames", nullptr, 1);
-        CVisionResizeFiske resizer("Resizer", nullptr, 100, 4, 0, false);
-        resizer.BindInput(0, &frames);
-        resizer.Start();
-        EXPECT_TRUE(acknowledges(frames));
-        EXPECT_THAT(info_of(resizer), HasSubstr("messages = 1, buffers = 1"));
-        resizer.Stop();
     });
 }
 

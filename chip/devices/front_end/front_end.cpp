@@ -1,5 +1,7 @@
 #include "chip/devices/front_end/front_end.h"
 
+#include "chip/devices/front_end/vision_pipe.h"
+
 namespace chip {
 
 namespace {
@@ -14,8 +16,12 @@ FrontEnd::FrontEnd(Coprocessor& coprocessor, IspConfig& config, Isp& isp, const 
                    {coprocessor, config, isp, scene, 3}}} {
     csi[0].connect(this);
     csi[1].connect(&interfaces_[on_second_receiver].csi_input());
-    for (unsigned number = 0; number < interfaces_.size(); ++number)
+    for (unsigned number = 0; number < interfaces_.size(); ++number) {
         link.connect(number, &interfaces_[number].link_input());
+        interfaces_[number].listen([&](const SensorInterface::Passage& passage) {
+            resize_for_vision(coprocessor, config, isp.bank(passage.route.bank), scene, passage);
+        });
+    }
 }
 
 void FrontEnd::set_detail(Detail detail) {

@@ -9,8 +9,10 @@
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/records/metadata.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace blocks {
 

@@ -8,8 +8,41 @@ namespace isp::vision {
 
 inline constexpr std::uint32_t pipe_bases[] = {0x5C000, 0x60000};
 
+constexpr int pipe_input(int unit) { return 176 + 3 * unit; }
+constexpr int pipe_output(int unit) { return pipe_input(unit) + 2; }
+/// The interrupt source of both pipes, and its bit for the end of a picture.
+inline constexpr std::uint32_t interrupt_source = 54, output_done = 1 << 2;
+
+// From a pipe's base on.
+inline constexpr Pair input_size = {0x0, 14, 13};
+inline constexpr Field<> input_select = {0x4, 0, 2};
+inline constexpr std::uint32_t phase_pixel_stage = 0x2C, resizer_stage = 0x3B0;
+inline constexpr Field<> down_size = {0x1F8, 0, 2}, pixel_type = {0x1F8, 2, 2};
+inline constexpr Flag subsample_wide = {0x1F8, 4};
+inline constexpr Field<> subsample_x = {0x1F8, 8, 2}, subsample_y = {0x1F8, 10, 2};
+/// Red, green and blue, in sixteenths.
+inline constexpr Field<> luma_weights[] = {{0x200, 0, 8}, {0x200, 8, 8}, {0x200, 16, 8}};
+inline constexpr Flag look_up_bypass = {0x208, 0}, noise_filter_bypass = {0x218, 0};
+
+/// Minimum, maximum and sum of a part of the output.
+namespace extremes {
+inline constexpr Flag on = {0x3D8, 0};
+inline constexpr Field<> input_width = {0x3DC, 0, 12};
+inline constexpr Pair start = {0x3E0, 12, 13}, size = {0x3E4, 12, 13}, valid = {0x3E8, 16};
+inline constexpr Field<> results = {0x3EC};
+} // namespace extremes
+
+/// From a resizer's first register on.
+namespace resizer {
+inline constexpr Flag bypass = {0x0, 0}, enlarges_x = {0x0, 4}, enlarges_y = {0x0, 5};
+inline constexpr Pair source_size = {0x4}, output_size = {0x8};
+inline constexpr Field<> start_x = {0xC, 0, 17}, start_y = {0x10, 0, 17}; ///< in eighths
+inline constexpr Field<> step_x = {0x14, 0, 19}, step_y = {0x18, 0, 19};
+inline constexpr Field<> inverse_step_x = {0x1C, 0, 19}, inverse_step_y = {0x20, 0, 19};
+} // namespace resizer
+
 constexpr Section pipe(int unit) {
-    const int dma = 176 + 3 * unit;
+    const int dma = pipe_input(unit);
     const std::uint32_t in = 0x78428 + 0x40 * unit;
     return {
         .id = 29 + unit,
