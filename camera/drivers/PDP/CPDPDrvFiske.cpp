@@ -3,6 +3,7 @@
 #include "camera/IspEngine/registers/blocks/phase_pixels.h"
 #include "camera/IspEngine/registers/map.h"
 #include "camera/drivers/RegisterBlock.h"
+#include "pellum/check.h"
 
 void CPDPDrvFiske::PDPBypass(bool on) { set(RegisterBlock(baseAddr_), isp::phase_pixels::bypass(on)); }
 

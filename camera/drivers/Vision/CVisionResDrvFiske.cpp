@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/drivers/RegisterBlock.h"
+#include "pellum/check.h"
 
 namespace resizer = isp::vision::resizer;
 

@@ -4,6 +4,7 @@
 #include "camera/IspEngine/registers/map.h"
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/RegisterBlock.h"
+#include "pellum/check.h"
 
 namespace vision = isp::vision;
 

@@ -1,0 +1,124 @@
+// The filter on the vision pipe's model, with the test in the place of capture and the history.
+
+#include "camera/IspEngine/registers/blocks/vision.h"
+#include "camera/bases/post.h"
+#include "camera/common/PooledSemaphore.h"
+#include "camera/filters/VisionResize/CVisionResizeFiske.h"
+#include "camera/filters/VisionResize/subsampling.h"
+#include "camera/records/metadata.h"
+#include "camera/system/test/board.h"
+#include "chip/devices/front_end/vision_pipe.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+
+namespace camera::test {
+namespace {
+
+TEST(VisionSubsampling, TheSubsamplerLeavesTheResizerAStepBelowEight) {
+    const struct {
+        sRectSize source, crop;
+        bool force;
+        sRectSize seen; ///< 0: refused
+    } cases[] = {
+        {{4032, 3024}, {4032, 3024}, true, {1008, 756}},
+        {{4032, 3024}, {216, 256}, true, {108, 128}},
+        {{4032, 3024}, {216, 256}, false, {216, 256}},
+        {{4224, 3024}, {4224, 3024}, true, {528, 756}},
+        {{4032, 3024}, {500, 3024}, true, {250, 1512}},
+        {{4032, 4000}, {500, 4000}, true, {125, 1000}},
+        {{4032, 3024}, {4034, 3024}, true, {}},
+        {{4032, 3024}, {0, 3024}, true, {}},
+    };
+    for (const auto& [source, crop, force, seen] : cases) {
+        const auto plan = vision_subsampling(source, {0, 0, crop.width, crop.height}, {216, 256}, force);
+        EXPECT_EQ(plan ? plan->crop.width : 0, seen.width) << crop.width << "x" << crop.height;
+        EXPECT_EQ(plan ? plan->crop.height : 0, seen.height) << crop.width << "x" << crop.height;
+    }
+}
+
+struct VisionResize : PoweredBoard {
+    static constexpr std::uint32_t width = 4032, height = 3024;
+    static constexpr std::size_t meta_size = sizeof(sMetaData), stride = 448, image_size = 256 * stride,
+                                 alignment = 64;
+
+    struct Parts {
+        Parts() {
+            out.AttachFilter(&metas);
+            filter.BindInput(0, &in);
+            filter.BindOutput(CVISIONRESIZE_OUTPUT_0, &out);
+            filter.BindBufferPool(CVISIONRESIZE_POOL_OUTPUT_INTERNAL_0, &images);
+            filter.InputCropSet({0, 0, width, height});
+            filter.Start();
+        }
+        ~Parts() {
+            filter.Stop();
+            out.AttachFilter(nullptr);
+            EXPECT_EQ(metas.BufferInPoolGet() + images.BufferInPoolGet(), 6);
+        }
+        /// Whether the capture filter may arm the frame.
+        bool announce() {
+            const HeldBuffer meta = HeldBuffer::From(&metas);
+            sMetaData& it = *meta.as<sMetaData>() = {};
+            it.sensorWidth = width;
+            it.sensorHeight = height;
+            it.statInputIndex = DATA_SOURCE_VELMO_SENS0;
+            sFrameExtraInfo info = {};
+            info.semaAckReady = ready;
+            post_buffers(&in, sent, {meta.get(), nullptr, nullptr}, info);
+            return pellum::port::wait(ready, 3) == PELLUM_OK;
+        }
+
+        CBufferPoolStatic metas{"Metas", nullptr, 4, 1, &meta_size, &alignment};
+        CBufferPoolStatic images{"Images", nullptr, 2, 1, &image_size, &alignment, &stride};
+        CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4};
+        PooledSemaphore ready;
+        CVisionResizeFiske filter{"VisionRes", nullptr, 60, 4, 0, false};
+        std::size_t sent = 0;
+    };
+
+    void pass_frame(bool routed) {
+        chip::SensorFrame frame;
+        frame.array_width = frame.width = width;
+        frame.array_height = frame.height = height;
+        frame.exposure.seconds = 0.004;
+        chip::resize_for_vision(machine, wrapper.isp_config(), board.isp().bank(0), board.scene(),
+                                {{DATA_SOURCE_VELMO_SENS0, 0, routed ? 1u << 10 : 1u}, frame, {}, {}});
+        pellum::port::sleep(2);
+    }
+};
+
+TEST_F(VisionResize, AFrameThatIsRoutedToThePipeBecomesASmallImageOfTheScene) {
+    board.scene().surfaces = {{.colour = chip::grey(0.8f)}, {.area = {0, -100, 100, 100}, .colour = chip::grey(0)}};
+    powered([&](Configurator&) {
+        Parts it;
+        ASSERT_TRUE(it.announce());
+        const auto source = isp::vision::resizer::source_size.in(isp::vision::pipe_bases[0] + isp::vision::resizer_stage);
+        EXPECT_EQ(board.isp().bank(0).read(source.x.offset), source(1008, 756).bits);
+
+        pellumMsg message;
+        pass_frame(false);
+        EXPECT_NE(it.out.Pend(&message, 0), 0);
+        pass_frame(true);
+        ASSERT_EQ(it.out.Pend(&message, 0), 0);
+        const HeldBuffer meta(message.buffers()[1]), image(message.buffers()[3]);
+        const auto* const row = static_cast<std::uint16_t*>(image->DataPointer()) + 255 * stride / 2;
+        EXPECT_GT(row[106], 1000);
+        EXPECT_EQ(row[109], 0);
+    });
+}
+
+TEST_F(VisionResize, ABadCropCostsTheImageAndAStopOutlastsASensorThatHasStopped) {
+    powered([&](Configurator&) {
+        Parts it;
+        it.filter.InputCropSet({2, 0, width, height});
+        EXPECT_TRUE(it.announce());
+        EXPECT_THAT(said(), HasSubstr("no image of 216x256"));
+        EXPECT_EQ(it.metas.BufferInPoolGet(), 4);
+
+        it.filter.InputCropSet({0, 0, width, height});
+        EXPECT_TRUE(it.announce());
+        EXPECT_FALSE(it.announce()) << "it waits for the pipe";
+    });
+}
+
+} // namespace
+} // namespace camera::test
