@@ -92,6 +92,8 @@ void Isp::reset() {
         it.reset();
     for (RegisterMemory& it : face_detector_)
         it.reset();
+    warp_core_.reset();
+    sensor_core_.reset();
 }
 
 void Isp::power_back_end(bool on) {
@@ -102,6 +104,7 @@ void Isp::power_back_end(bool on) {
     const HeldTime held(coprocessor_);
     for (isp::Bank& it : banks_)
         it.power_back_end(on);
+    if (!on) warp_core_.reset();
 }
 
 // --- jobs ---------------------------------------------------------------------------------------
