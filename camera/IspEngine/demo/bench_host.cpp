@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr std::uint64_t tenth_of_a_frame = 1'600'000; // at 60 frames a second
+constexpr std::uint64_t tenth_of_a_frame = 1'600'000;   // at 60 frames a second
 constexpr std::uint64_t shared_memory_limit = 40 << 10; // KiB
 
 struct Stopwatch final : chip::Device {

@@ -38,8 +38,9 @@ int main(int argc, char** argv) {
     };
     if (!host.run()) return 1;
     const chip::IspPowerManager& power = host.board.power_manager();
-    std::printf("  in all: %zu jobs, %zu commands of the register DMA; the back end went off %u times\n",
-                host.board.isp().jobs_done(), host.board.isp().register_dma(0).commands(),
-                power.power_downs(power_manager::back_end));
+    std::printf(
+        "  in all: %zu jobs, %zu commands of the register DMA; the back end went off %u times\n",
+        host.board.isp().jobs_done(), host.board.isp().register_dma(0).commands(),
+        power.power_downs(power_manager::back_end));
     return 0;
 }

@@ -17,8 +17,8 @@ struct Host {
     /// The image is loaded.
     explicit Host(chip::monitor::Core& core)
         : wrapper(core), board(core, wrapper),
-          driver(core, {wrapper.scratch(), wrapper.doorbells()}, *chip::read_version_record(core, 0)) {
-    }
+          driver(core, {wrapper.scratch(), wrapper.doorbells()},
+                 *chip::read_version_record(core, 0)) {}
 
     /// Whether the firmware has told its story to a good end.
     bool run() {
@@ -28,7 +28,9 @@ struct Host {
             line.remove_prefix(sizeof(shown_mark) - 1);
             std::printf("%.*s", static_cast<int>(line.size()), line.data());
         });
-        const auto ended = [this] { return log.ends_with(ended_well) || log.ends_with(ended_badly); };
+        const auto ended = [this] {
+            return log.ends_with(ended_well) || log.ends_with(ended_badly);
+        };
         if (!driver.start() || !driver.wait(ended)) std::printf("%s", log.c_str());
         return log.ends_with(ended_well);
     }

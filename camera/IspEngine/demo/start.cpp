@@ -1,5 +1,6 @@
 // A firmware that has the ISP engine and what that stands on, and nothing else.
 
+#include "platform/lindu/start.h"
 #include "camera/IspEngine/demo/EngineUser.h"
 #include "camera/IspEngine/demo/story.h"
 #include "camera/IspEngine/demo/words.h"
@@ -7,7 +8,6 @@
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CTaskPool.h"
 #include "platform/lindu/CPlatformEnvironment.h"
-#include "platform/lindu/start.h"
 
 namespace {
 

@@ -8,7 +8,8 @@
 class CISPGOCDrv : public CObject {
   public:
     virtual void Enable(bool on) = 0;
-    virtual void RegionSet(std::uint16_t startX, std::uint16_t startY, std::uint16_t endX, std::uint16_t endY) = 0;
+    virtual void RegionSet(std::uint16_t startX, std::uint16_t startY, std::uint16_t endX,
+                           std::uint16_t endY) = 0;
     virtual void RegionGet(sBTRect* rect) = 0;
     /// 4096 is 1. Clears the shift.
     virtual void GainSet(eColorChannel channel, std::uint16_t gain) = 0;

@@ -11,7 +11,8 @@ class CISPPDPDrv : public CISPDriver {
     virtual bool IsPDPBypass() = 0;
     virtual int PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input) = 0;
     /// The patterns are moved by the offsets, which must be even.
-    virtual int PDPSetParams(const PDAF::ISP::PDP& params, std::int32_t offsetX, std::int32_t offsetY) = 0;
+    virtual int PDPSetParams(const PDAF::ISP::PDP& params, std::int32_t offsetX,
+                             std::int32_t offsetY) = 0;
     virtual void PDPSetBlackLevel(std::int16_t level) = 0;
 
   protected:

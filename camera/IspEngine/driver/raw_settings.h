@@ -25,7 +25,7 @@ struct sRNFSTSParam {
 
 /// Highlight recovery of one frame. HRParamSet() computes what isn't marked as the caller's.
 struct sHRout {
-    std::uint8_t enable; ///< the caller's
+    std::uint8_t enable;         ///< the caller's
     std::uint16_t clipLevels[4]; ///< by eColorChannel
     std::uint16_t mixingWeights[3];
     std::uint16_t whiteLevel;

@@ -49,8 +49,7 @@ struct DefaultList {
         for (std::uint32_t component = 0; component < it.components; ++component) {
             add(section.base + it.port, port::start(component, it.components));
             for (std::uint32_t index = 0; index < it.entries; ++index)
-                add(section.base + it.port + port::data,
-                    it.initial(component, index));
+                add(section.base + it.port + port::data, it.initial(component, index));
         }
     }
 
@@ -59,8 +58,7 @@ struct DefaultList {
         const Table& it = *std::ranges::find(section.tables, id, &Table::id);
         add(section.base + it.port, port::start(0, it.components));
         for (std::uint32_t index = 0; count < length; ++index)
-            add(section.base + it.port + port::data,
-                it.initial(0, index));
+            add(section.base + it.port + port::data, it.initial(0, index));
     }
 
     std::array<_sRegActionPair, size> pairs = {};

@@ -1,8 +1,8 @@
 #pragma once
 // The noise filters' tables hold 1 / deviation as a small floating-point number.
 
-#include "camera/IspEngine/registers/field.h"
 #include "arch/saturate.h"
+#include "camera/IspEngine/registers/field.h"
 
 #include <algorithm>
 #include <cmath>

@@ -23,37 +23,44 @@ constexpr std::uint32_t scale_of(std::uint32_t input, std::uint32_t output) {
 inline constexpr std::uint32_t smallest_step = unit_step / 4, largest_step = 4 * unit_step;
 
 /// The registers' other bits are kept.
-constexpr void set_region(auto&& registers, Region region, std::uint32_t start_x, std::uint32_t start_y, std::uint32_t end_x, std::uint32_t end_y) {
+constexpr void set_region(auto&& registers, Region region, std::uint32_t start_x,
+                          std::uint32_t start_y, std::uint32_t end_x, std::uint32_t end_y) {
     set(registers, region.start(start_x, start_y), region.end(end_x, end_y));
 }
 /// The registers' other bits are cleared.
-constexpr void replace_region(auto&& registers, Region region, std::uint32_t start_x, std::uint32_t start_y, std::uint32_t end_x, std::uint32_t end_y) {
+constexpr void replace_region(auto&& registers, Region region, std::uint32_t start_x,
+                              std::uint32_t start_y, std::uint32_t end_x, std::uint32_t end_y) {
     set(registers, whole(region.start(start_x, start_y)), whole(region.end(end_x, end_y)));
 }
 constexpr sBTRect get_region(const auto& registers, Region region) {
     const std::uint32_t x = get(registers, region.start.x), y = get(registers, region.start.y);
-    return {static_cast<std::int32_t>(x), static_cast<std::int32_t>(y), get(registers, region.end.x) - x,
-            get(registers, region.end.y) - y};
+    return {static_cast<std::int32_t>(x), static_cast<std::int32_t>(y),
+            get(registers, region.end.x) - x, get(registers, region.end.y) - y};
 }
 
 // These take a value for each of the stage's colours.
-constexpr void set_offsets(auto&& registers, const ClippingStage& stage, const std::int32_t* first, const std::int32_t* second) {
+constexpr void set_offsets(auto&& registers, const ClippingStage& stage, const std::int32_t* first,
+                           const std::int32_t* second) {
     set_row(registers, stage.first_offset, first, stage.colours);
     set_row(registers, stage.second_offset, second, stage.colours);
 }
-constexpr void get_offsets(const auto& registers, const ClippingStage& stage, std::int32_t* first, std::int32_t* second) {
+constexpr void get_offsets(const auto& registers, const ClippingStage& stage, std::int32_t* first,
+                           std::int32_t* second) {
     get_row(registers, stage.first_offset, first, stage.colours);
     get_row(registers, stage.second_offset, second, stage.colours);
 }
-constexpr void set_clips(auto&& registers, const ClippingStage& stage, const std::int32_t* min, const std::uint32_t* max) {
+constexpr void set_clips(auto&& registers, const ClippingStage& stage, const std::int32_t* min,
+                         const std::uint32_t* max) {
     set_row(registers, stage.clip_min, min, stage.colours);
     set_row(registers, stage.clip_max, max, stage.colours);
 }
-constexpr void get_clips(const auto& registers, const ClippingStage& stage, std::int32_t* min, std::uint32_t* max) {
+constexpr void get_clips(const auto& registers, const ClippingStage& stage, std::int32_t* min,
+                         std::uint32_t* max) {
     get_row(registers, stage.clip_min, min, stage.colours);
     get_row(registers, stage.clip_max, max, stage.colours);
 }
-constexpr void get_clip_counts(const auto& registers, const ClippingStage& stage, std::uint32_t* low, std::uint32_t* high) {
+constexpr void get_clip_counts(const auto& registers, const ClippingStage& stage,
+                               std::uint32_t* low, std::uint32_t* high) {
     get_row(registers, stage.low_count, low, stage.colours);
     get_row(registers, stage.high_count, high, stage.colours);
 }

@@ -110,7 +110,8 @@ TEST_F(IspChannels, CompanionsBringTheirBlocksAndEachHalfFollowsItsLeader) {
         manager->pAction->AddCmpnAction(0x7C648, 1);
         manager->pAction->AddCmpnAction(0x7C174, 1);
         EXPECT_EQ(take(), "111111111111");
-        EXPECT_THAT((std::array{image[0x7C604], image[0x7C648], image[0x7C174]}), ElementsAre(1, 3, 1));
+        EXPECT_THAT((std::array{image[0x7C604], image[0x7C648], image[0x7C174]}),
+                    ElementsAre(1, 3, 1));
     });
 }
 

@@ -29,7 +29,9 @@ std::string ranges(const auto& items) {
 
 std::string channel_text(const isp::Channel& it) {
     return text_of("%d %X %c%d%s, ", it.id, it.offset, it.writes ? 'W' : 'R', it.bytes,
-                   it.is_compressible ? "c" : it.is_companion ? "k" : "");
+                   it.is_compressible ? "c"
+                   : it.is_companion  ? "k"
+                                      : "");
 }
 
 TEST(IspDescription, HasTheHardwaresSections) {
@@ -96,7 +98,8 @@ TEST(IspDescription, KeepsContextsAndTheCriticalPathOutOfBulkWrites) {
             for (std::uint32_t at = item.first; at <= item.last; at += 4) {
                 const auto has = [at](isp::Range it) { return it.contains(at); };
                 if (std::ranges::any_of(section.hwCopyItems, has)) continue;
-                if (left_out.empty() || left_out.back().last + 4 != at) left_out.push_back({at, at});
+                if (left_out.empty() || left_out.back().last + 4 != at)
+                    left_out.push_back({at, at});
                 left_out.back().last = at;
             }
     EXPECT_EQ(ranges(left_out),
@@ -139,7 +142,10 @@ constexpr isp::Reset sample_resets[] = {{0x0, 7, 2, 0x10}};
 constexpr isp::Section sample_section = {
     .base = 0x100,
     .pieces = isp::Pieces().stages(0x100, {0}, 0x10),
-    .tables = {{.id = 3, .port = 0x8, .entries = 1, .components = 2,
+    .tables = {{.id = 3,
+                .port = 0x8,
+                .entries = 1,
+                .components = 2,
                 .initial = [](std::uint32_t component, std::uint32_t) { return 5 + component; }}},
     .resets = sample_resets,
 };
@@ -149,8 +155,9 @@ TEST(IspDescription, GivesADriverItsDefaults) {
         list.registers(sample_section, {0x100, 0x120});
         list.table(sample_section, 3);
     });
-    EXPECT_EQ(joined(defaults, [](_sRegActionPair it) { return text_of("%X=%X", it.offset, it.value); }),
-              "100=7 104=0 110=7 108=1010000 10C=5 108=2010000 10C=6");
+    EXPECT_EQ(
+        joined(defaults, [](_sRegActionPair it) { return text_of("%X=%X", it.offset, it.value); }),
+        "100=7 104=0 110=7 108=1010000 10C=5 108=2010000 10C=6");
 }
 
 } // namespace

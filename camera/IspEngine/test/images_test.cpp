@@ -12,7 +12,9 @@ namespace camera::test {
 namespace {
 
 struct IspImages : EngineRig {
-    static CIspHWRegConfigFiske& bank(unsigned number) { return CIspHWRegConfigFiske::Bank(number); }
+    static CIspHWRegConfigFiske& bank(unsigned number) {
+        return CIspHWRegConfigFiske::Bank(number);
+    }
     static std::vector<std::uint32_t> table_of(CIspHWRegConfigFiske& image, unsigned id) {
         const isp::TableInfo& info = isp::map.tables[id];
         std::vector<std::uint32_t> entries(info.entries());
@@ -38,7 +40,8 @@ struct IspImages : EngineRig {
 TEST_F(IspImages, TheDefaultIsResetValuesAndTheManagersTunables) {
     with_engine([&] {
         std::vector<TunableTriplet> tunables;
-        for (const TunableTable table : {fiske::isp_table(1).tunables, fiske::tables_of(0)->tunables})
+        for (const TunableTable table :
+             {fiske::isp_table(1).tunables, fiske::tables_of(0)->tunables})
             tunables.insert(tunables.end(), table.begin(), table.end());
         expect_default(tunables);
         Image fresh;
@@ -81,7 +84,8 @@ TEST_F(IspImages, TheBanksTablesPassTheirSelfTestUnlessTheyHaveNoPower) {
 TEST_F(IspImages, PortsWorkAlikeInMemoryAndInTheHardware) {
     with_engine([&] {
         Image memory;
-        for (CIspHWRegConfigFiske* const image : {static_cast<CIspHWRegConfigFiske*>(&memory), &bank(1)}) {
+        for (CIspHWRegConfigFiske* const image :
+             {static_cast<CIspHWRegConfigFiske*>(&memory), &bank(1)}) {
             constexpr std::uint32_t port = 0x1C088, data = port + 4;
             constexpr _sRegActionPair settings[] = {{port, 0x0010100}, {data, 11}, {data, 12},
                                                     {port, 0x2010005}, {data, 13}, {data, 99}};
@@ -185,7 +189,9 @@ struct Shadowed {
 TEST_F(IspImages, RandomChangesAgreeWithPlainArraysAndEqualVersionsMeanEqualTables) {
     with_engine([&] {
         std::mt19937 random(1);
-        const auto below = [&](std::size_t end) { return static_cast<std::uint32_t>(random() % end); };
+        const auto below = [&](std::size_t end) {
+            return static_cast<std::uint32_t>(random() % end);
+        };
         const auto images = std::make_unique<std::array<Shadowed, 3>>();
         const Shadowed::Contents fresh = images->front().plain;
         for (unsigned step = count_from("ISP_IMAGE_STEPS", 1000); step != 0; --step) {

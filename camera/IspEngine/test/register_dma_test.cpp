@@ -11,8 +11,12 @@ namespace {
 using RegisterDma = EngineRig;
 
 std::vector<std::uintptr_t> dma_callbacks;
-void note_callback(void* context) { dma_callbacks.push_back(reinterpret_cast<std::uintptr_t>(context)); }
-unsigned long address_of(const std::uint32_t* words) { return reinterpret_cast<unsigned long>(words); }
+void note_callback(void* context) {
+    dma_callbacks.push_back(reinterpret_cast<std::uintptr_t>(context));
+}
+unsigned long address_of(const std::uint32_t* words) {
+    return reinterpret_cast<unsigned long>(words);
+}
 
 TEST_F(RegisterDma, ASlowEngineNeverRunsOutOfSlotsAndKeepsTheOrder) {
     with_engine([&] {
@@ -24,12 +28,14 @@ TEST_F(RegisterDma, ASlowEngineNeverRunsOutOfSlotsAndKeepsTheOrder) {
             const std::uint32_t value = 1000 + i;
             CPIODMA::GenPIOOneWrite(lists + 2 * i, 2, &value, 1, QISP_BASE_ADDR(1) + first + 4 * i);
             CPIODMA::pInstance->UpdatePIO(address_of(lists + 2 * i), 2,
-                                          reinterpret_cast<void*>(std::uintptr_t{i}), note_callback, true);
+                                          reinterpret_cast<void*>(std::uintptr_t{i}), note_callback,
+                                          true);
         }
         std::uint32_t *const request = lists + 2 * commands, *const answer = request + 1;
         *request = PIODMA_PacketHeader_u::of(commands, first, 1, true, false).word;
         CPIODMA::pInstance->ReadbackPIO(address_of(request), 1, address_of(answer), commands + 1,
-                                        reinterpret_cast<void*>(commands), note_callback, true, true);
+                                        reinterpret_cast<void*>(commands), note_callback, true,
+                                        true);
         pellum::port::sleep(5);
 
         std::vector<std::uintptr_t> in_order(commands + 1);
@@ -49,8 +55,8 @@ TEST_F(RegisterDma, AWaitingCopyComesBackWhenItsOwnWordsHaveArrived) {
         auto* const words = reinterpret_cast<std::uint32_t*>(memory.bytes);
         words[0] = 77;
         for (unsigned i = 0; i < 40; ++i) // each copies what the one before it has brought
-            CPIODMA::pInstance2->Memcpy(address_of(words + i), address_of(words + i + 1), 1, nullptr,
-                                        nullptr, false, false, i == 15 || i == 39);
+            CPIODMA::pInstance2->Memcpy(address_of(words + i), address_of(words + i + 1), 1,
+                                        nullptr, nullptr, false, false, i == 15 || i == 39);
         EXPECT_EQ(words[40], 77u);
         EXPECT_EQ(words[41], 0u);
     });

@@ -34,14 +34,16 @@ struct IspRequests : EngineRig {
     /// A job that takes 4 ms, and so is still running when the next request comes.
     static void make_long(const Job& job, const RawPicture& picture) {
         const unsigned input = isp::route_of(job.source).input;
-        CISPLogicalDMAFiske& channel = picture.On(job.dma->GetDma(input, false), DMA_PIXEL_FORMAT_RAW8);
+        CISPLogicalDMAFiske& channel =
+            picture.On(job.dma->GetDma(input, false), DMA_PIXEL_FORMAT_RAW8);
         channel.width = channel.height = 2000;
     }
     /// Bank 0 has been sent these tables of the section since the last call.
     std::vector<int> tables_sent(unsigned section) {
         std::vector<int> sent;
         for (const int id : isp::map.sections[section].tables)
-            if (const std::size_t loads = model.bank(0).loads_of(id); std::exchange(seen[id], loads) != loads)
+            if (const std::size_t loads = model.bank(0).loads_of(id);
+                std::exchange(seen[id], loads) != loads)
                 sent.push_back(id);
         return sent;
     }
@@ -67,7 +69,8 @@ TEST_F(IspRequests, APackedWindowComesOutWithSixteenBitsAlsoAfterALossOfPower) {
             EXPECT_EQ(it->Run(job, 77), (Completion{0x10, 1, 77}));
             for (unsigned y = 0; y < out.height; ++y)
                 for (unsigned x = 0; x < out.stride / 2u; ++x)
-                    ASSERT_EQ(out.Get16(x, y), x < 256 && y < 64 ? 64 * pattern(x + 32, y + 8) : 0xEEEE)
+                    ASSERT_EQ(out.Get16(x, y),
+                              x < 256 && y < 64 ? 64 * pattern(x + 32, y + 8) : 0xEEEE)
                         << x << ", " << y;
             EXPECT_EQ(model.bank(0).table(24, 1)[0], entry);
         };
@@ -157,7 +160,8 @@ TEST_F(IspRequests, WaitingOnesGoByPriorityAndOneForARunningSourceWaits) {
             return order;
         };
         const auto scaled = [&] { return it->Take(18, {raw_scaler}); };
-        EXPECT_EQ(order_of({scaled(), scaled(), scaled(), scaled(), scaled()}, {1, 1, 1, 0, 0}), "01342");
+        EXPECT_EQ(order_of({scaled(), scaled(), scaled(), scaled(), scaled()}, {1, 1, 1, 0, 0}),
+                  "01342");
 
         // Source 37 has no section of its own.
         std::vector<Job> apart = {it->Take(37, {0x248}), it->Take(37, {0x249})};
@@ -174,7 +178,8 @@ TEST_F(IspRequests, ContextsAlternateAcrossClients) {
         for (const int who : {0, 1, 0}) {
             const Job job = users[who]->Take(34, {0x245});
             const _sCmpnDmaParameterCmpn companion = {0, 1, 3, 0, {}};
-            band.On(job.dma->GetDma(99, false), DMA_PIXEL_FORMAT_RAW8).DMACmpnConfig(&companion, nullptr);
+            band.On(job.dma->GetDma(99, false), DMA_PIXEL_FORMAT_RAW8)
+                .DMACmpnConfig(&companion, nullptr);
             users[who]->Run(job);
             users[who]->Return(job);
         }
@@ -217,9 +222,10 @@ TEST_F(IspRequests, FaceDetectionGetsItsImageAndItsOutputs) {
         job.dma->GetFDDma(4)->addr = 0x4000;
         arch::write32(0x22BF17020, 9);
         it->Run(job);
-        EXPECT_THAT((std::array{arch::read32(0x22BF17004), arch::read32(0x22BF80304),
-                                arch::read32(0x22BF80310), it->client.FDReqImage(job.reqId)->Word(0x220)}),
-                    ElementsAre(5, 0x4000, 640, 9));
+        EXPECT_THAT(
+            (std::array{arch::read32(0x22BF17004), arch::read32(0x22BF80304),
+                        arch::read32(0x22BF80310), it->client.FDReqImage(job.reqId)->Word(0x220)}),
+            ElementsAre(5, 0x4000, 640, 9));
         it->Return(job);
     });
 }
@@ -270,7 +276,8 @@ TEST_F(IspRequests, TheDumpFlagLeavesABundleAndSendsNothing) {
     EXPECT_EQ(text("FiskeSource/SourceGo.py"), "source = 18\ndst = [9, 15, 17, ]\n");
     EXPECT_EQ(text("FiskeSource/SourceGo.bin"), std::string("\4\0\0\0\x09\0\0\0", 8));
     EXPECT_EQ(text("FiskeDma/dma_20").size(), 192u * 4);
-    EXPECT_THAT(std::span(files.at("FiskeDma/dma_20").tags).first(5), ElementsAre(20, 192, 4, 0x780F8, 1));
+    EXPECT_THAT(std::span(files.at("FiskeDma/dma_20").tags).first(5),
+                ElementsAre(20, 192, 4, 0x780F8, 1));
     EXPECT_EQ(text("FiskeDma/Action").size(), 8u * (9 + 9 + 8));
     EXPECT_EQ(text("FiskeConfig/Table_0").size(), 0x1010u);
 }
@@ -315,7 +322,8 @@ TEST_F(IspRequests, OtherUsersOfTheHardwareWaitOrAreNotified) {
         service->TakeHWSecBank(both, 2, banks, holder, false, false);
         service->TakeHWSecBank(both + 1, 1, banks, holder, false, false);
         service->ReturnHWSecBank(both + 1, 1, &zero, holder);
-        EXPECT_FALSE(service->TakeHWSecBank(both, 2, banks, me, false, true)) << "no bank is free in both";
+        EXPECT_FALSE(service->TakeHWSecBank(both, 2, banks, me, false, true))
+            << "no bank is free in both";
         EXPECT_NE(pellum::port::state(returned), pellum::port::signalled);
 
         service->TakeHWSections(both, 1, holder, false, false);
@@ -347,14 +355,11 @@ TEST_F(IspRequests, EnginesThatComeAndGoLeaveAllAsItWas) {
             system->DeleteISPEngine();
             system->CreateISPEngine(20);
             pellum::port::sleep(5); // tasks that have ended are buried
-            return std::array{__sanitizer_get_current_allocated_bytes(),
-                              CSemaphorePool::Instance()->Available(),
-                              CSignalPool::Instance()->Available(),
-                              CResourcePool::Instance()->Available(),
-                              CQueuePool::Instance()->Available(),
-                              CMailboxPool::Instance()->Available(),
-                              CTaskPool::Instance()->Running(),
-                              host.memory().blocks().size()};
+            return std::array{
+                __sanitizer_get_current_allocated_bytes(), CSemaphorePool::Instance()->Available(),
+                CSignalPool::Instance()->Available(),      CResourcePool::Instance()->Available(),
+                CQueuePool::Instance()->Available(),       CMailboxPool::Instance()->Available(),
+                CTaskPool::Instance()->Running(),          host.memory().blocks().size()};
         };
         const auto after_the_first = cycle();
         for (unsigned left = count_from("ISP_ENGINES", 3); left != 0; --left)
@@ -400,7 +405,8 @@ TEST_F(IspRequests, RandomOnesOfFourClientsEachEndOnceWithTheirOwnSettings) {
                 for (const unsigned destination : {0x240, 0x241, 0x242, 0x243, 0x246, 0x248})
                     if (random() % 4 == 0) it.Add(job, destination);
                 const unsigned input = isp::route_of(job.source).input;
-                CISPLogicalDMAFiske& channel = in.On(job.dma->GetDma(input, false), DMA_PIXEL_FORMAT_RAW8);
+                CISPLogicalDMAFiske& channel =
+                    in.On(job.dma->GetDma(input, false), DMA_PIXEL_FORMAT_RAW8);
                 channel.height = static_cast<std::uint16_t>(random() % 10000);
                 channel.offset = static_cast<std::uint16_t>(++sent);
                 job.image->WriteRegValue(stage_mark, sent);

@@ -5,7 +5,9 @@
 #include "camera/drivers/RegisterBlock.h"
 #include "pellum/check.h"
 
-void CPDPDrvFiske::PDPBypass(bool on) { set(RegisterBlock(baseAddr_), isp::phase_pixels::bypass(on)); }
+void CPDPDrvFiske::PDPBypass(bool on) {
+    set(RegisterBlock(baseAddr_), isp::phase_pixels::bypass(on));
+}
 
 void CPDPDrvFiske::PDPSetParams(const PDAF::ISP::PDP& config, std::int32_t offsetX,
                                 std::int32_t offsetY) {

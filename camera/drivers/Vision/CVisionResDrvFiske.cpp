@@ -32,8 +32,8 @@ void CVisionResDrvFiske::SetupRes(float initXin, float initYin, float inW, float
 }
 
 void CVisionResDrvFiske::SetupRes(std::uint32_t initX, std::uint32_t initY, std::uint32_t stepX,
-                                  std::uint32_t stepY, std::uint32_t invStepX, std::uint32_t invStepY,
-                                  std::uint32_t outW, std::uint32_t outH) {
+                                  std::uint32_t stepY, std::uint32_t invStepX,
+                                  std::uint32_t invStepY, std::uint32_t outW, std::uint32_t outH) {
     set(RegisterBlock(baseAddr_), resizer::output_size(outW, outH), resizer::start_x(initX),
         resizer::start_y(initY), resizer::step_x(stepX), resizer::step_y(stepY),
         resizer::inverse_step_x(invStepX), resizer::inverse_step_y(invStepY));

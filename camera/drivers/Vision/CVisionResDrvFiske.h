@@ -16,7 +16,7 @@ class CVisionResDrvFiske final : public BankedStage {
     void SetupRes(float initXin, float initYin, float inW, float inH, std::uint32_t outW,
                   std::uint32_t outH);
     /// The start in eighths of a pixel; steps with 16 fraction bits.
-    void SetupRes(std::uint32_t initX, std::uint32_t initY, std::uint32_t stepX, std::uint32_t stepY,
-                  std::uint32_t invStepX, std::uint32_t invStepY, std::uint32_t outW,
-                  std::uint32_t outH);
+    void SetupRes(std::uint32_t initX, std::uint32_t initY, std::uint32_t stepX,
+                  std::uint32_t stepY, std::uint32_t invStepX, std::uint32_t invStepY,
+                  std::uint32_t outW, std::uint32_t outH);
 };

@@ -83,14 +83,15 @@ void CVisionStatsDrvFiske::MMSEnable(bool on) {
     set(RegisterBlock(baseAddr_), vision::extremes::on(on));
 }
 
-void CVisionStatsDrvFiske::MMSConfig(std::uint32_t xStart, std::uint32_t yStart, std::uint32_t xSize,
-                                     std::uint32_t ySize, std::uint16_t validValMin,
-                                     std::uint16_t validValMax, std::uint32_t inputWidth) {
+void CVisionStatsDrvFiske::MMSConfig(std::uint32_t xStart, std::uint32_t yStart,
+                                     std::uint32_t xSize, std::uint32_t ySize,
+                                     std::uint16_t validValMin, std::uint16_t validValMax,
+                                     std::uint32_t inputWidth) {
     using namespace vision::extremes;
     PELLUM_CHECK(PRE, xStart <= inputWidth);
     PELLUM_CHECK(PRE, (xStart + xSize) <= inputWidth);
-    set(RegisterBlock(baseAddr_), input_width(inputWidth), start(xStart, yStart), size(xSize, ySize),
-        valid(validValMin, validValMax));
+    set(RegisterBlock(baseAddr_), input_width(inputWidth), start(xStart, yStart),
+        size(xSize, ySize), valid(validValMin, validValMax));
 }
 
 std::array<std::uint32_t, 7> CVisionStatsDrvFiske::MMSReadBack() const {

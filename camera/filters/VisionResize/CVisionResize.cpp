@@ -46,7 +46,8 @@ int CVisionResize::RadialGainInit(std::uint8_t shift, const std::uint16_t* table
     return vision_resize_command::RadialGainInit.send(*this, {true}, shift, table);
 }
 
-int CVisionResize::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
+int CVisionResize::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
+                                void* arguments) {
     namespace command = vision_resize_command;
     static constexpr camera::Handlers<8> handlers{
         command::InputCropSet.on<&CVisionResize::CmdInputCropSet>(),
@@ -69,7 +70,8 @@ void CVisionResize::CmdOutputSizeSet(const Head&, std::uint16_t width, std::uint
 }
 
 void CVisionResize::CmdOutputFormatSet(const Head&, eDMAPixelFormat format) {
-    if (format > DMA_PIXEL_FORMAT_RAW16) return CAMERA_REFUSE("%s: no format %d", NameGet(), format);
+    if (format > DMA_PIXEL_FORMAT_RAW16)
+        return CAMERA_REFUSE("%s: no format %d", NameGet(), format);
     outputFormat = format;
 }
 

@@ -81,8 +81,12 @@ void CVisionResizeFiske::BufferProcessor(std::size_t pin, std::size_t count, CBu
                                          std::size_t size, void* extra) {
     PELLUM_CHECK_TEXT(ASSERT, "0", pin == 0);
     PELLUM_CHECK(PRE, count == 3 && size == sizeof(sFrameExtraInfo));
-    Frame frame = {HeldBuffer(buffers[0]), HeldBuffer(buffers[1]), HeldBuffer(buffers[2]),
-                   camera::load<sFrameExtraInfo>(extra), {}, {}};
+    Frame frame = {HeldBuffer(buffers[0]),
+                   HeldBuffer(buffers[1]),
+                   HeldBuffer(buffers[2]),
+                   camera::load<sFrameExtraInfo>(extra),
+                   {},
+                   {}};
     if (frameCount_ == frames_.size()) {
         PELLUM_ERROR(debugLevel_, "%s: Buffer reference cannot be put to the queue!\n", NameGet());
         return let_capture_go_on(frame.info);
@@ -153,7 +157,8 @@ bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
     PELLUM_CHECK(PRE, pMetaData != nullptr);
     const sMetaData& meta = *pMetaData;
     const bool swapped = channel_ == 1 || channel_ == 2;
-    const eRegisterBank bank = frame.info.bank == (swapped ? 0 : 1) ? REGISTER_BANK_1 : REGISTER_BANK_0;
+    const eRegisterBank bank =
+        frame.info.bank == (swapped ? 0 : 1) ? REGISTER_BANK_1 : REGISTER_BANK_0;
     pipe_.RegisterBankSelect(eRegisterBankSelection{bank});
     SetUpInput(pipe_, meta, pipe_sources[channel_]);
 
@@ -167,8 +172,8 @@ bool CVisionResizeFiske::InputProcessCommon(Frame& frame) {
         configuration().DataDestinationConfig(eDataSource{meta.statInputIndex}, to_pipe, bank);
     } else {
         PELLUM_ERROR(debugLevel_, "%s: no image of %dx%d from [%d, %d][%d, %d] in this buffer",
-                     NameGet(), outputWidth, outputHeight, inputCrop.x, inputCrop.y, inputCrop.width,
-                     inputCrop.height);
+                     NameGet(), outputWidth, outputHeight, inputCrop.x, inputCrop.y,
+                     inputCrop.width, inputCrop.height);
     }
     if (!frame.outBuff) pipe_.hProcPipe0ResDMA.Enable(false);
     if (infraredPipe_ && infraredOutput) InputProcessForIR(frame, meta, bank);
@@ -179,7 +184,8 @@ void CVisionResizeFiske::SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData&
                                     std::uint32_t source) const {
     pipe.InputConfig({static_cast<std::uint16_t>(meta.sensorWidth),
                       static_cast<std::uint16_t>(meta.sensorHeight),
-                      eFEPixelFormat{meta.format.pixelFormat}, eFEPixelPackType{meta.format.packType}},
+                      eFEPixelFormat{meta.format.pixelFormat},
+                      eFEPixelPackType{meta.format.packType}},
                      source);
     const auto* const focus_pixels = reinterpret_cast<const PDAF::ISP::PDP*>(meta.pdpPreset);
     if (pdpEnable && focus_pixels != nullptr) {
@@ -194,7 +200,8 @@ void CVisionResizeFiske::SetUpInput(CVisionStatsDrvFiske& pipe, const sMetaData&
 
 bool CVisionResizeFiske::SetUpOutput(CVisionStatsDrvFiske& pipe, const CBuffer& buffer,
                                      std::uint32_t width, std::uint32_t height) const {
-    const std::size_t stride = buffer.Stride(), row = width << (outputFormat != DMA_PIXEL_FORMAT_RAW8);
+    const std::size_t stride = buffer.Stride(),
+                      row = width << (outputFormat != DMA_PIXEL_FORMAT_RAW8);
     const auto address = reinterpret_cast<std::uintptr_t>(buffer.DataPointer());
     if (address == 0 || (address | stride) % 64 != 0 || stride > UINT16_MAX) return false;
     if (row == 0 || row > stride || height == 0 || stride * height > buffer.Size()) return false;
@@ -230,13 +237,15 @@ bool CVisionResizeFiske::SetUpResizer(const sMetaData& meta) {
     resizer.SetSrcSize(plan->source.width, plan->source.height);
     resizer.SetupRes(crop.x, crop.y, crop.width, crop.height, outputWidth, outputHeight);
     resizer.SetResMode(xMode, yMode);
-    PELLUM_MESSAGE(debugLevel_, "VisPipe Config: %d %d %d, stepx %.3f stepy %.3f, xMode %d, yMode %d",
+    PELLUM_MESSAGE(debugLevel_,
+                   "VisPipe Config: %d %d %d, stepx %.3f stepy %.3f, xMode %d, yMode %d",
                    plan->factorX, plan->factorY, plan->wide, double{1} * crop.width / outputWidth,
                    double{1} * crop.height / outputHeight, xMode, yMode);
     return true;
 }
 
-void CVisionResizeFiske::InputProcessForIR(Frame& frame, const sMetaData& meta, eRegisterBank bank) {
+void CVisionResizeFiske::InputProcessForIR(Frame& frame, const sMetaData& meta,
+                                           eRegisterBank bank) {
     CVisionStatsDrvFiske& pipe = *infraredPipe_;
     const std::uint32_t width = meta.sensorWidth, height = meta.sensorHeight;
     pipe.RegisterBankSelect(eRegisterBankSelection{bank});

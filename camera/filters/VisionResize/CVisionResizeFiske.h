@@ -3,9 +3,9 @@
 // the frame, lets the capture filter go on, and sends the image on when the pipe has written it.
 
 #include "camera/bases/HeldBuffer.h"
+#include "camera/drivers/FE/routing.h"
 #include "camera/drivers/Vision/CVisionStatsDrvFiske.h"
 #include "camera/filters/VisionResize/CVisionResize.h"
-#include "camera/drivers/FE/routing.h"
 #include "camera/records/frame_info.h"
 
 #include <optional>

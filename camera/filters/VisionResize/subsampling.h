@@ -22,13 +22,15 @@ constexpr std::optional<sVisionSubsampling> vision_subsampling(sRectSize source,
     if (crop.x < 0 || crop.y < 0 || output.width == 0 || output.height == 0) return {};
     if (std::uint64_t{crop.width} + crop.x > source.width) return {};
     if (std::uint64_t{crop.height} + crop.y > source.height) return {};
-    if (std::max({source.width, source.height, output.width, output.height}) > largest_size) return {};
+    if (std::max({source.width, source.height, output.width, output.height}) > largest_size)
+        return {};
 
     const bool wide = source.width > widest;
     const auto level = [force](std::uint32_t ratio) -> std::uint32_t {
         return ratio >= 64 ? 4 : ratio >= 32 ? 3 : ratio >= 4 ? 2 : ratio >= 2 || force ? 1 : 0;
     };
-    std::uint32_t x = level(crop.width / output.width >> wide), y = level(crop.height / output.height);
+    std::uint32_t x = level(crop.width / output.width >> wide),
+                  y = level(crop.height / output.height);
     // The first halving is of both directions, and rows aren't subsampled without columns.
     if (x != 0 || y != 0) x = std::max(x, 1u), y = std::max(y, 1u);
     if (x == 1 && y == 2 && (crop.height >> y) / output.width < 4)
@@ -43,6 +45,7 @@ constexpr std::optional<sVisionSubsampling> vision_subsampling(sRectSize source,
         return in < largest_step * out && out < largest_step * in;
     };
     if (!in_reach(seen.width, output.width) || !in_reach(seen.height, output.height)) return {};
-    return sVisionSubsampling{x != 0, x - (x != 0), y - (y != 0), wide,
-                              {source.width >> across, source.height >> y}, seen};
+    return sVisionSubsampling{
+        x != 0, x - (x != 0), y - (y != 0), wide, {source.width >> across, source.height >> y},
+        seen};
 }

@@ -6,8 +6,8 @@
 #include "chip/devices/isp/isp_config.h"
 #include "chip/devices/isp/job.h"
 #include "chip/devices/isp/register_dma.h"
-#include "chip/devices/isp/stages/pipeline.h"
 #include "chip/devices/isp/scaler_core.h"
+#include "chip/devices/isp/stages/pipeline.h"
 
 #include <list>
 

@@ -1,8 +1,8 @@
 // The block's two cores. The power service needs these without the rest of the driver.
 
+#include "arch/mmio.h"
 #include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
 #include "camera/IspEngine/registers/blocks/back_end_scaler.h"
-#include "arch/mmio.h"
 #include "rtxc/services.h"
 
 namespace {
@@ -36,9 +36,13 @@ void stop_core(const Core& core, bool& loaded) {
 
 } // namespace
 
-void CISPBESProcDrvFiske::LoadWarpM3() { load_core(isp::back_end_scaler::warp_core, warp_program_bytes, staticWarpM3Loaded); }
+void CISPBESProcDrvFiske::LoadWarpM3() {
+    load_core(isp::back_end_scaler::warp_core, warp_program_bytes, staticWarpM3Loaded);
+}
 
-void CISPBESProcDrvFiske::StopWarpM3() { stop_core(isp::back_end_scaler::warp_core, staticWarpM3Loaded); }
+void CISPBESProcDrvFiske::StopWarpM3() {
+    stop_core(isp::back_end_scaler::warp_core, staticWarpM3Loaded);
+}
 
 void CISPBESProcDrvFiske::Suspend() {
     StopWarpM3();

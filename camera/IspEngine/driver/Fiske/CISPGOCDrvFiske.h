@@ -12,7 +12,8 @@ class CISPGOCDrvFiske final : public CISPGOCDrv {
         : CISPGOCDrv(name, parent), regs_(registers), stage_(stage) {}
 
     void Enable(bool on) override;
-    void RegionSet(std::uint16_t startX, std::uint16_t startY, std::uint16_t endX, std::uint16_t endY) override;
+    void RegionSet(std::uint16_t startX, std::uint16_t startY, std::uint16_t endX,
+                   std::uint16_t endY) override;
     void RegionGet(sBTRect* rect) override;
     void GainSet(eColorChannel channel, std::uint16_t gain) override;
     void GainShiftSet(eColorChannel channel, std::uint16_t shift) override;

@@ -12,7 +12,8 @@ class CISPHueMapDrvFiske final : public CISPHueMapDrv {
     int Reset() override;
     void Enable(bool on) override;
     void SetSrcSize(std::uint32_t width, std::uint32_t height) override;
-    void Config(float ratio, const float* clips, std::int32_t offset, std::int32_t gain, std::int32_t firstPixel) override;
+    void Config(float ratio, const float* clips, std::int32_t offset, std::int32_t gain,
+                std::int32_t firstPixel) override;
     void MCConfig(bool on) override;
 
   private:

@@ -11,7 +11,8 @@ class CISPLSCDrvFiske final : public CISPLSCDrv {
 
     void Enable(bool on) override;
     void ConfigFirstPix(eFEFirstPixelType type) override;
-    void RegionSet(std::uint16_t startX, std::uint16_t startY, std::uint16_t endX, std::uint16_t endY) override;
+    void RegionSet(std::uint16_t startX, std::uint16_t startY, std::uint16_t endX,
+                   std::uint16_t endY) override;
     void RegionGet(sBTRect* rect) override;
     void GridIntervalSet(std::uint32_t x, std::uint32_t y) override;
     void GridOffsetSet(std::uint32_t x, std::uint32_t y) override;

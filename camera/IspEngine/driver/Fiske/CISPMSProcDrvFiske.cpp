@@ -11,7 +11,8 @@ namespace ms_noise = isp::multi_scale::band_noise;
 namespace {
 
 /// The first value in the highest bits.
-constexpr std::uint32_t from_the_top(std::span<const std::uint8_t> values, std::uint32_t width = 1) {
+constexpr std::uint32_t from_the_top(std::span<const std::uint8_t> values,
+                                     std::uint32_t width = 1) {
     std::uint32_t word = 0;
     for (const std::uint8_t value : values)
         word = word << width | (value & ((1 << width) - 1));
@@ -26,7 +27,8 @@ constexpr isp::Setting stage_control(isp::Flag bypass, bool on, std::uint32_t op
 /// Five groups of 24 and four of 6. Placeholders but for the first four, the first of the fifth
 /// group and the last two.
 constexpr auto band_scales = [] {
-    constexpr std::uint32_t fine[] = {0x13644, 0xE3FA, 0x13488, 0x10F48}, coarse[] = {0x52990, 0x4B610};
+    constexpr std::uint32_t fine[] = {0x13644, 0xE3FA, 0x13488, 0x10F48},
+                            coarse[] = {0x52990, 0x4B610};
     std::array<std::uint32_t, 144> words = {};
     for (std::uint32_t i = 0; i < words.size(); ++i)
         words[i] = i < 96 ? fine[i % 4] + (i / 24) * 0xDF1B : i < 120 ? 0x4B2B0 : coarse[i % 2];
@@ -35,7 +37,8 @@ constexpr auto band_scales = [] {
 
 } // namespace
 
-CISPMSProcDrvFiske::CISPMSProcDrvFiske(const char* name, CObject* parent, CIspHWRegConfigFiske* pCfgIn)
+CISPMSProcDrvFiske::CISPMSProcDrvFiske(const char* name, CObject* parent,
+                                       CIspHWRegConfigFiske* pCfgIn)
     : CISPDriver(name, parent), regs_(pCfgIn, ms::split.id) {
     Reset();
 }
@@ -62,7 +65,8 @@ void CISPMSProcDrvFiske::SetMsProcMsPYRConfig(const sMsProcMsPYRConfig& config, 
 }
 
 void CISPMSProcDrvFiske::SetMsProcMsMBNRConfig(const sMsProcMsMBNRConfig& config, bool bypass) {
-    set(regs_, stage_control(ms_noise::bypass, bypass, from_the_top(config.lowerOptions)), ms_noise::radius_scale(config.radiusScale),
+    set(regs_, stage_control(ms_noise::bypass, bypass, from_the_top(config.lowerOptions)),
+        ms_noise::radius_scale(config.radiusScale),
         ms_noise::more_options(config.topOption << 5 | from_the_top(config.upperOptions)));
 }
 
@@ -79,34 +83,53 @@ void CISPMSProcDrvFiske::MsProcMsMBNRBypass(bool bypass) { set(regs_, ms_noise::
 void CISPMSProcDrvFiske::MsProcMsSBSBypass(bool bypass) { set(regs_, ms::split_bypass(bypass)); }
 void CISPMSProcDrvFiske::MsProcMsSBMBypass(bool bypass) { set(regs_, ms::merge_bypass(bypass)); }
 
-void CISPMSProcDrvFiske::MsMBNRSetup(const sMetaData* meta, std::uint16_t mbnrStrength, const std::uint16_t* lumaSpread, const std::uint16_t* chromaSpread, float strengthFactor, float gainDivisor, std::uint8_t mbnrMode, std::uint16_t fieldLow, std::uint16_t fieldHigh, bool strongLuma, bool wideBands) {
+void CISPMSProcDrvFiske::MsMBNRSetup(const sMetaData* meta, std::uint16_t mbnrStrength,
+                                     const std::uint16_t* lumaSpread,
+                                     const std::uint16_t* chromaSpread, float strengthFactor,
+                                     float gainDivisor, std::uint8_t mbnrMode,
+                                     std::uint16_t fieldLow, std::uint16_t fieldHigh,
+                                     bool strongLuma, bool wideBands) {
     using namespace ms_noise;
     const AlgoMisc& calculators = blocks::calculators();
-    set(regs_, pixel_pitch(fieldLow, fieldHigh), options(0x1E), radius_scale(mbnrMode), more_options(0));
+    set(regs_, pixel_pitch(fieldLow, fieldHigh), options(0x1E), radius_scale(mbnrMode),
+        more_options(0));
 
-    const std::array deviations = blocks::frame_deviations<AlgoMisc::invStdCount>(*meta, gainDivisor);
-    const std::uint8_t strength = arch::saturate<std::uint8_t>(mbnrStrength * strengthFactor * (strongLuma ? 1.0f : 1.4f));
+    const std::array deviations =
+        blocks::frame_deviations<AlgoMisc::invStdCount>(*meta, gainDivisor);
+    const std::uint8_t strength =
+        arch::saturate<std::uint8_t>(mbnrStrength * strengthFactor * (strongLuma ? 1.0f : 1.4f));
     std::uint32_t table[AlgoMisc::invStdCount];
     calculators.CalcMsMBNRinvStdMemValue(deviations.data(), table, strength);
     blocks::write_table(regs_, inverse_deviation_table, table);
-    blocks::copy_radial_gains(regs_, isp::bayer::noise_filter::radial_gain_table, radial_gain_table);
+    blocks::copy_radial_gains(regs_, isp::bayer::noise_filter::radial_gain_table,
+                              radial_gain_table);
     MsMBNRInvStdScaleSetup(1);
 
     for (std::uint32_t band = 0; band < band_count; ++band) {
         const float lumaScale = (strongLuma ? 1.1f : 0.9f) * (wideBands && band > 0 ? 1.5f : 1);
         const float chromaScale = wideBands ? 1.65f : 1.1f;
         std::int8_t luma[9], chroma[9];
-        calculators.Calc5x5Coeff(lumaScale * lumaSpread[band] / 128, chromaScale * chromaSpread[band] / 128, true, luma, chroma, true);
+        calculators.Calc5x5Coeff(lumaScale * lumaSpread[band] / 128,
+                                 chromaScale * chromaSpread[band] / 128, true, luma, chroma, true);
         for (std::uint32_t tap = 0; tap < 9; ++tap)
-            set(regs_, whole(kernels[9 * band + tap](static_cast<std::uint8_t>(luma[tap]), static_cast<std::uint8_t>(chroma[tap]))));
+            set(regs_, whole(kernels[9 * band + tap](static_cast<std::uint8_t>(luma[tap]),
+                                                     static_cast<std::uint8_t>(chroma[tap]))));
         set(regs_, luma_control[band](0x60800), chroma_control[band](0x40E00));
     }
 }
 
-void CISPMSProcDrvFiske::MsMBNROptCenterSet(std::uint16_t x, std::uint16_t y) { set(regs_, whole(ms_noise::optical_centre(x, y))); }
+void CISPMSProcDrvFiske::MsMBNROptCenterSet(std::uint16_t x, std::uint16_t y) {
+    set(regs_, whole(ms_noise::optical_centre(x, y)));
+}
 
-void CISPMSProcDrvFiske::MsProcMsMBNRCSC1CoeffSet(const std::int16_t* coeffs) { set_row(regs_, ms_noise::first_matrix, coeffs, 9); }
+void CISPMSProcDrvFiske::MsProcMsMBNRCSC1CoeffSet(const std::int16_t* coeffs) {
+    set_row(regs_, ms_noise::first_matrix, coeffs, 9);
+}
 
-void CISPMSProcDrvFiske::MsProcMsMBNRCSC2CoeffSet(const std::int16_t* coeffs) { set_row(regs_, ms_noise::second_matrix, coeffs, 9); }
+void CISPMSProcDrvFiske::MsProcMsMBNRCSC2CoeffSet(const std::int16_t* coeffs) {
+    set_row(regs_, ms_noise::second_matrix, coeffs, 9);
+}
 
-void CISPMSProcDrvFiske::MsMBNRInvStdScaleSetup(float) { set_row(regs_, ms_noise::scales, band_scales.data(), band_scales.size()); }
+void CISPMSProcDrvFiske::MsMBNRInvStdScaleSetup(float) {
+    set_row(regs_, ms_noise::scales, band_scales.data(), band_scales.size());
+}

@@ -43,9 +43,13 @@ class CISPMSProcDrvFiske final : public CISPDriver {
     void MsProcMsSBSBypass(bool bypass);
     void MsProcMsSBMBypass(bool bypass);
 
-    /// Fits the filters to a frame's noise. There is a spread for each band; 128 is usual for it and
-    /// for the strength. The radial gains become those of the raw noise filter.
-    void MsMBNRSetup(const sMetaData* meta, std::uint16_t mbnrStrength, const std::uint16_t* lumaSpread, const std::uint16_t* chromaSpread, float strengthFactor, float gainDivisor, std::uint8_t mbnrMode, std::uint16_t fieldLow, std::uint16_t fieldHigh, bool strongLuma, bool wideBands);
+    /// Fits the filters to a frame's noise. There is a spread for each band; 128 is usual for it
+    /// and for the strength. The radial gains become those of the raw noise filter.
+    void MsMBNRSetup(const sMetaData* meta, std::uint16_t mbnrStrength,
+                     const std::uint16_t* lumaSpread, const std::uint16_t* chromaSpread,
+                     float strengthFactor, float gainDivisor, std::uint8_t mbnrMode,
+                     std::uint16_t fieldLow, std::uint16_t fieldHigh, bool strongLuma,
+                     bool wideBands);
     void MsMBNROptCenterSet(std::uint16_t x, std::uint16_t y);
     void MsProcMsMBNRCSC1CoeffSet(const std::int16_t* coeffs);
     void MsProcMsMBNRCSC2CoeffSet(const std::int16_t* coeffs);

@@ -10,9 +10,12 @@ namespace {
 
 const isp::MatrixStage& matrix_of(eCNoiClrProcComponent component) {
     switch (component) {
-    case NOI_PROC_CSC1: return isp::noise::to_rgb;
-    case NOI_PROC_CSC2: return isp::noise::to_ycc;
-    case NOI_PROC_CSC3: return isp::noise::back_to_rgb;
+    case NOI_PROC_CSC1:
+        return isp::noise::to_rgb;
+    case NOI_PROC_CSC2:
+        return isp::noise::to_ycc;
+    case NOI_PROC_CSC3:
+        return isp::noise::back_to_rgb;
     default:
         PELLUM_CHECK_TEXT(ASSERT, "0", component == NOI_PROC_CSC4);
         return isp::noise::colour_correction;
@@ -26,7 +29,8 @@ const isp::GammaStage& gamma_of(eCNoiClrProcComponent component) {
 
 } // namespace
 
-CISPNOIProcDrvFiske::CISPNOIProcDrvFiske(const char* name, CObject* parent, CIspHWRegConfigFiske* pCfgIn)
+CISPNOIProcDrvFiske::CISPNOIProcDrvFiske(const char* name, CObject* parent,
+                                         CIspHWRegConfigFiske* pCfgIn)
     : CISPNOIProcDrv(name, parent), regs_(pCfgIn, isp::noise::section.id) {
     Reset();
 }
@@ -39,7 +43,9 @@ int CISPNOIProcDrvFiske::Reset() {
 
 int CISPNOIProcDrvFiske::Standby(bool) { return 0; }
 
-void CISPNOIProcDrvFiske::IOConfig(const sNOIProcIOConfig* config) { CTFRegionSet(0, 0, config->width, config->height); }
+void CISPNOIProcDrvFiske::IOConfig(const sNOIProcIOConfig* config) {
+    CTFRegionSet(0, 0, config->width, config->height);
+}
 
 void CISPNOIProcDrvFiske::SetSrcSize(std::uint32_t width, std::uint32_t height) {
     // A width that stops the firmware is traced at any level.
@@ -50,22 +56,52 @@ void CISPNOIProcDrvFiske::SetSrcSize(std::uint32_t width, std::uint32_t height) 
     set(regs_, isp::noise::source_size(width, height));
 }
 
-void CISPNOIProcDrvFiske::CSCBypass(eCNoiClrProcComponent component, bool bypass) { set(regs_, matrix_of(component).bypass(bypass)); }
+void CISPNOIProcDrvFiske::CSCBypass(eCNoiClrProcComponent component, bool bypass) {
+    set(regs_, matrix_of(component).bypass(bypass));
+}
 
-void CISPNOIProcDrvFiske::CSCOffsetSet(eCNoiClrProcComponent component, const std::int32_t* in, const std::int32_t* out) { blocks::set_matrix_offsets(regs_, matrix_of(component), in, out); }
+void CISPNOIProcDrvFiske::CSCOffsetSet(eCNoiClrProcComponent component, const std::int32_t* in,
+                                       const std::int32_t* out) {
+    blocks::set_matrix_offsets(regs_, matrix_of(component), in, out);
+}
 
-void CISPNOIProcDrvFiske::CSCOffsetGet(eCNoiClrProcComponent component, std::int32_t* in, std::int32_t* out) { get_offsets(regs_, matrix_of(component), in, out); }
+void CISPNOIProcDrvFiske::CSCOffsetGet(eCNoiClrProcComponent component, std::int32_t* in,
+                                       std::int32_t* out) {
+    get_offsets(regs_, matrix_of(component), in, out);
+}
 
-void CISPNOIProcDrvFiske::CSCCoefficientsSet(eCNoiClrProcComponent component, const std::int16_t* coeffs) { set_row(regs_, matrix_of(component).coefficients, coeffs, 9); }
+void CISPNOIProcDrvFiske::CSCCoefficientsSet(eCNoiClrProcComponent component,
+                                             const std::int16_t* coeffs) {
+    set_row(regs_, matrix_of(component).coefficients, coeffs, 9);
+}
 
-void CISPNOIProcDrvFiske::CSCCoefficientsGet(eCNoiClrProcComponent component, std::int16_t* coeffs) { get_row(regs_, matrix_of(component).coefficients, coeffs, 9); }
+void CISPNOIProcDrvFiske::CSCCoefficientsGet(eCNoiClrProcComponent component,
+                                             std::int16_t* coeffs) {
+    get_row(regs_, matrix_of(component).coefficients, coeffs, 9);
+}
 
-void CISPNOIProcDrvFiske::CSCClipSet(eCNoiClrProcComponent component, const std::int32_t* min, const std::uint32_t* max) { set_clips(regs_, matrix_of(component), min, max); }
+void CISPNOIProcDrvFiske::CSCClipSet(eCNoiClrProcComponent component, const std::int32_t* min,
+                                     const std::uint32_t* max) {
+    set_clips(regs_, matrix_of(component), min, max);
+}
 
-void CISPNOIProcDrvFiske::CSCClipGet(eCNoiClrProcComponent component, std::int32_t* min, std::uint32_t* max) { get_clips(regs_, matrix_of(component), min, max); }
+void CISPNOIProcDrvFiske::CSCClipGet(eCNoiClrProcComponent component, std::int32_t* min,
+                                     std::uint32_t* max) {
+    get_clips(regs_, matrix_of(component), min, max);
+}
 
-void CISPNOIProcDrvFiske::CSCClipCountGet(eCNoiClrProcComponent component, std::uint32_t* low, std::uint32_t* high) { get_clip_counts(regs_, matrix_of(component), low, high); }
+void CISPNOIProcDrvFiske::CSCClipCountGet(eCNoiClrProcComponent component, std::uint32_t* low,
+                                          std::uint32_t* high) {
+    get_clip_counts(regs_, matrix_of(component), low, high);
+}
 
-void CISPNOIProcDrvFiske::GammaBypass(eCNoiClrProcComponent component, bool bypass) { set(regs_, gamma_of(component).bypass(bypass)); }
+void CISPNOIProcDrvFiske::GammaBypass(eCNoiClrProcComponent component, bool bypass) {
+    set(regs_, gamma_of(component).bypass(bypass));
+}
 
-int CISPNOIProcDrvFiske::GammaMemAccess(eCNoiClrProcComponent component, std::uint16_t* addr, std::uint16_t offset, std::uint16_t colour, std::uint16_t size, bool write) { return blocks::access_curve(regs_, gamma_of(component).table, addr, offset, colour, size, write); }
+int CISPNOIProcDrvFiske::GammaMemAccess(eCNoiClrProcComponent component, std::uint16_t* addr,
+                                        std::uint16_t offset, std::uint16_t colour,
+                                        std::uint16_t size, bool write) {
+    return blocks::access_curve(regs_, gamma_of(component).table, addr, offset, colour, size,
+                                write);
+}

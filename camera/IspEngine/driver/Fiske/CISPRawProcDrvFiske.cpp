@@ -10,7 +10,8 @@
 
 namespace rscl = isp::raw_scaler;
 
-CISPRawProcDrvFiske::CISPRawProcDrvFiske(const char* name, CObject* parent, CIspHWRegConfigFiske* pCfgIn)
+CISPRawProcDrvFiske::CISPRawProcDrvFiske(const char* name, CObject* parent,
+                                         CIspHWRegConfigFiske* pCfgIn)
     : CISPRawProcDrv(name, parent), regs_(blocks::whole_image(pCfgIn, rscl::merge_control.offset)),
       hRScl0("RSCL0", this, pCfgIn, rscl::merge.id, rscl::bases[0]),
       hRScl1("RSCL1", this, pCfgIn, rscl::merge.id, rscl::bases[1]),
@@ -33,9 +34,13 @@ int CISPRawProcDrvFiske::Reset() {
     return 0;
 }
 
-CISPRawScaleDrvFiske* CISPRawProcDrvFiske::RawScaleGet(std::uint32_t index) { return index == 0 ? &hRScl0 : &hRScl1; }
+CISPRawScaleDrvFiske* CISPRawProcDrvFiske::RawScaleGet(std::uint32_t index) {
+    return index == 0 ? &hRScl0 : &hRScl1;
+}
 
-CISPGOCDrv* CISPRawProcDrvFiske::BLCGet(std::uint32_t index) { return RawScaleGet(index)->BLCDrvGet(); }
+CISPGOCDrv* CISPRawProcDrvFiske::BLCGet(std::uint32_t index) {
+    return RawScaleGet(index)->BLCDrvGet();
+}
 
 void CISPRawProcDrvFiske::BlockInit() {
     RNFBypassThresholdSet(0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF);
@@ -57,20 +62,26 @@ void CISPRawProcDrvFiske::SetFirstPixel(eFEFirstPixelType type) {
 void CISPRawProcDrvFiske::IOConfig(const sRawProcIOConfig* input, const sRawProcIOConfig* output) {
     hRScl0.IOConfig(input, output);
     hRScl1.IOConfig(input, output);
-    set(regs_, isp::demosaic::first_pixel(input->firstPixel), isp::demosaic::scaler.output_size(output->width, output->height));
+    set(regs_, isp::demosaic::first_pixel(input->firstPixel),
+        isp::demosaic::scaler.output_size(output->width, output->height));
 }
 
-void CISPRawProcDrvFiske::SrcFrameSizeSet(std::uint16_t inWidth, std::uint16_t inHeight, std::uint16_t outWidth, std::uint16_t outHeight, std::uint32_t rsclId) {
+void CISPRawProcDrvFiske::SrcFrameSizeSet(std::uint16_t inWidth, std::uint16_t inHeight,
+                                          std::uint16_t outWidth, std::uint16_t outHeight,
+                                          std::uint32_t rsclId) {
     RawScaleGet(rsclId)->SetSrcSize(inWidth, inHeight);
     RawScaleGet(rsclId)->SetCropSrcSize(inWidth, inHeight);
-    set(regs_, isp::bayer::source_size(outWidth, outHeight), isp::demosaic::source_size(outWidth, outHeight));
+    set(regs_, isp::bayer::source_size(outWidth, outHeight),
+        isp::demosaic::source_size(outWidth, outHeight));
 }
 
-void CISPRawProcDrvFiske::DualRsclMergeConfig(bool enable, const sDualRsclMergeConfigInfo* pConfig) {
+void CISPRawProcDrvFiske::DualRsclMergeConfig(bool enable,
+                                              const sDualRsclMergeConfigInfo* pConfig) {
     if (!enable) return hRScl0.MergeConfig(false, 0, 0, 0, 0, false); // the switch is shared
     PELLUM_CHECK(ASSERT, pConfig);
     for (std::uint32_t i = 0; i < std::size(rscl::bases); ++i)
-        RawScaleGet(i)->MergeConfig(true, pConfig->columns[i].start, pConfig->columns[i].end, pConfig->sizes[i].width, pConfig->sizes[i].height, false);
+        RawScaleGet(i)->MergeConfig(true, pConfig->columns[i].start, pConfig->columns[i].end,
+                                    pConfig->sizes[i].width, pConfig->sizes[i].height, false);
 }
 
 void CISPRawProcDrvFiske::SLINBypass(bool bypass) { hRScl0.SLINBypass(bypass); }
@@ -85,32 +96,67 @@ void CISPRawProcDrvFiske::PDCSetFP(const PDAF::ISP::PDC& pdc) { hRScl0.PDCSetFP(
 void CISPRawProcDrvFiske::PDCSetConfigFP(const PDAF::ISP::PDC& pdc) { hRScl0.PDCSetConfigFP(pdc); }
 void CISPRawProcDrvFiske::PDPSetBlackLevel(std::int16_t level) { hRScl0.PDPSetBlackLevel(level); }
 
-int CISPRawProcDrvFiske::SLinMemAccess(eColorChannel channel, std::uint32_t* addr, std::uint32_t offset, std::uint32_t size, bool write) { return hRScl0.SLinMemAccess(channel, addr, offset, size, write); }
+int CISPRawProcDrvFiske::SLinMemAccess(eColorChannel channel, std::uint32_t* addr,
+                                       std::uint32_t offset, std::uint32_t size, bool write) {
+    return hRScl0.SLinMemAccess(channel, addr, offset, size, write);
+}
 
-void CISPRawProcDrvFiske::SLinOffsetInSet(eColorChannel channel, std::int32_t offset) { hRScl0.SLinOffsetInSet(channel, offset); }
+void CISPRawProcDrvFiske::SLinOffsetInSet(eColorChannel channel, std::int32_t offset) {
+    hRScl0.SLinOffsetInSet(channel, offset);
+}
 
-void CISPRawProcDrvFiske::PDCBypass(bool bypass, std::uint32_t index) { RawScaleGet(index)->PDCBypass(bypass); }
+void CISPRawProcDrvFiske::PDCBypass(bool bypass, std::uint32_t index) {
+    RawScaleGet(index)->PDCBypass(bypass);
+}
 
-void CISPRawProcDrvFiske::DPCInputStaticTableConfig(std::uint32_t size) { hRScl0.DPCInputStaticTableConfig(size); }
+void CISPRawProcDrvFiske::DPCInputStaticTableConfig(std::uint32_t size) {
+    hRScl0.DPCInputStaticTableConfig(size);
+}
 
-void CISPRawProcDrvFiske::DynamicDPCOutputConfig(bool enable, std::uint32_t size) { hRScl0.DynamicDPCOutputConfig(enable, size); }
+void CISPRawProcDrvFiske::DynamicDPCOutputConfig(bool enable, std::uint32_t size) {
+    hRScl0.DynamicDPCOutputConfig(enable, size);
+}
 
-void CISPRawProcDrvFiske::DPCDefectivePixelCountGet(std::uint32_t* c0, std::uint32_t* c1, std::uint32_t* c2, std::uint32_t* c3) { hRScl0.DPCDefectivePixelCountGet(c0, c1, c2, c3); }
+void CISPRawProcDrvFiske::DPCDefectivePixelCountGet(std::uint32_t* c0, std::uint32_t* c1,
+                                                    std::uint32_t* c2, std::uint32_t* c3) {
+    hRScl0.DPCDefectivePixelCountGet(c0, c1, c2, c3);
+}
 
-void CISPRawProcDrvFiske::DPCConfigSettings(const sRawProcDPCCreskSettings* settings) { hRScl0.DPCConfigSettings(settings); }
+void CISPRawProcDrvFiske::DPCConfigSettings(const sRawProcDPCCreskSettings* settings) {
+    hRScl0.DPCConfigSettings(settings);
+}
 
-void CISPRawProcDrvFiske::DPCConfig(const sRawProcDPCCreskConfig* config) { hRScl0.DPCConfig(config); }
+void CISPRawProcDrvFiske::DPCConfig(const sRawProcDPCCreskConfig* config) {
+    hRScl0.DPCConfig(config);
+}
 
-bool CISPRawProcDrvFiske::IsFPCEnabled(std::uint32_t index) { return RawScaleGet(index)->IsFPCEnabled(); }
+bool CISPRawProcDrvFiske::IsFPCEnabled(std::uint32_t index) {
+    return RawScaleGet(index)->IsFPCEnabled();
+}
 
-void CISPRawProcDrvFiske::PDPBypass(bool bypass, std::uint32_t rsclId) { PELLUM_CHECK(PRE, rsclId < 2); RawScaleGet(rsclId)->PDPBypass(bypass); }
+void CISPRawProcDrvFiske::PDPBypass(bool bypass, std::uint32_t rsclId) {
+    PELLUM_CHECK(PRE, rsclId < 2);
+    RawScaleGet(rsclId)->PDPBypass(bypass);
+}
 
-bool CISPRawProcDrvFiske::IsPDPBypass(std::uint32_t index) { return RawScaleGet(index)->IsPDPBypass(); }
+bool CISPRawProcDrvFiske::IsPDPBypass(std::uint32_t index) {
+    return RawScaleGet(index)->IsPDPBypass();
+}
 
-int CISPRawProcDrvFiske::PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input) { return hRScl0.PDPSet(sensor, input); }
+int CISPRawProcDrvFiske::PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input) {
+    return hRScl0.PDPSet(sensor, input);
+}
 
-int CISPRawProcDrvFiske::PDPSetParams(const PDAF::ISP::PDP& params, std::int32_t offsetX, std::int32_t offsetY) { return hRScl0.PDPSetParams(params, offsetX, offsetY); }
+int CISPRawProcDrvFiske::PDPSetParams(const PDAF::ISP::PDP& params, std::int32_t offsetX,
+                                      std::int32_t offsetY) {
+    return hRScl0.PDPSetParams(params, offsetX, offsetY);
+}
 
-void CISPRawProcDrvFiske::FHSBypass(bool bypass, std::uint32_t index) { RawScaleGet(index)->FHSBypass(bypass); }
+void CISPRawProcDrvFiske::FHSBypass(bool bypass, std::uint32_t index) {
+    RawScaleGet(index)->FHSBypass(bypass);
+}
 
-void CISPRawProcDrvFiske::FHSConfig(std::uint16_t inWidth, std::uint16_t outWidth, std::uint32_t index) { RawScaleGet(index)->FHSConfig(inWidth, outWidth); }
+void CISPRawProcDrvFiske::FHSConfig(std::uint16_t inWidth, std::uint16_t outWidth,
+                                    std::uint32_t index) {
+    RawScaleGet(index)->FHSConfig(inWidth, outWidth);
+}

@@ -1,10 +1,10 @@
 #pragma once
 // What the Fiske block drivers share.
 
+#include "arch/saturate.h"
 #include "camera/IspEngine/driver/ImageRegisters.h"
 #include "camera/IspEngine/registers/default_list.h"
 #include "camera/IspEngine/registers/stage_access.h"
-#include "arch/saturate.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
@@ -26,11 +26,13 @@ inline void load(const ImageRegisters& registers, std::span<const _sRegActionPai
 }
 
 template <typename Values>
-int write_table(const ImageRegisters& registers, int table, const Values& values, unsigned int component = 0) {
+int write_table(const ImageRegisters& registers, int table, const Values& values,
+                unsigned int component = 0) {
     return registers.Image().WriteTable(table, std::data(values), std::size(values), component);
 }
 
-inline void set_matrix_offsets(const ImageRegisters& registers, const isp::MatrixStage& stage, const std::int32_t* in, const std::int32_t* out) {
+inline void set_matrix_offsets(const ImageRegisters& registers, const isp::MatrixStage& stage,
+                               const std::int32_t* in, const std::int32_t* out) {
     for (int i = 0; i < 3; ++i) {
         PELLUM_CHECK(PRE, (in[i] >= -65536) && (in[i] <= 65535));
         PELLUM_CHECK(PRE, (out[i] >= -65536) && (out[i] <= 65535));
@@ -39,7 +41,9 @@ inline void set_matrix_offsets(const ImageRegisters& registers, const isp::Matri
 }
 
 /// Of a table with 257 points.
-inline int access_curve(const ImageRegisters& registers, int table, std::uint16_t* addr, std::uint16_t offset, std::uint16_t component, std::uint16_t size, bool write) {
+inline int access_curve(const ImageRegisters& registers, int table, std::uint16_t* addr,
+                        std::uint16_t offset, std::uint16_t component, std::uint16_t size,
+                        bool write) {
     PELLUM_CHECK(PRE, addr != 0);
     PELLUM_CHECK(PRE, offset < 257);
     PELLUM_CHECK(PRE, size < 258);
@@ -81,7 +85,8 @@ inline CSensorTuningParam& needed(CSensorTuningParam* tuning) {
 
 /// The part of a digital gain that lies before the filter.
 inline std::uint16_t divided_gain(std::uint16_t gain, float divisor) {
-    return static_cast<std::uint16_t>(arch::saturate<std::int32_t>(static_cast<float>(gain) / divisor));
+    return static_cast<std::uint16_t>(
+        arch::saturate<std::int32_t>(static_cast<float>(gain) / divisor));
 }
 
 /// At so many evenly spaced levels from 0 to 1024.
@@ -96,10 +101,19 @@ inline constexpr auto even_levels = [] {
 /// A frame's noise at even_levels.
 template <std::size_t count>
 std::array<std::uint32_t, count> frame_deviations(const sMetaData& md, float gainDivisor = 1) {
-    const noise::Request request = {false, false, md.binW != 0 || md.binH != 0, md.noiseFlagC != 0, false,
-        md.configIndex, md.ae.gainAnalog, divided_gain(md.ae.gainSensor, gainDivisor), md.sensorModeAux, md.ae.hdrRatio};
+    const noise::Request request = {false,
+                                    false,
+                                    md.binW != 0 || md.binH != 0,
+                                    md.noiseFlagC != 0,
+                                    false,
+                                    md.configIndex,
+                                    md.ae.gainAnalog,
+                                    divided_gain(md.ae.gainSensor, gainDivisor),
+                                    md.sensorModeAux,
+                                    md.ae.hdrRatio};
     std::array<std::uint32_t, count> deviations;
-    noise_model().GetStdTableByID(md.sensorId, request, even_levels<count>, deviations.data(), true);
+    noise_model().GetStdTableByID(md.sensorId, request, even_levels<count>, deviations.data(),
+                                  true);
     return deviations;
 }
 

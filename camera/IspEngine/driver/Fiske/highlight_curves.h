@@ -34,19 +34,22 @@ constexpr std::array<std::uint16_t, 129> in_blend(double start) {
 constexpr std::array<std::uint16_t, 289> recovery(double start) {
     std::array<std::uint16_t, 289> curve = {};
     for (int i = 0; i < 289; ++i)
-        curve[i] = i < 17 ? arch::saturate<std::uint16_t>(4096 * weight(i / 16.0, start) + 0.5) : curve[i - 17];
+        curve[i] = i < 17 ? arch::saturate<std::uint16_t>(4096 * weight(i / 16.0, start) + 0.5)
+                          : curve[i - 17];
     return curve;
 }
 
 /// Five curves of 65 points, for the gains 1, 2, 4, 8 and 16; 32768 is 1.
 constexpr std::array<std::uint16_t, 325> soft_clip(double start) {
     // The slopes at the end over those at the start: e to the 1, -2, -6, -14 and -30.
-    constexpr double flattening[] = {std::numbers::e, 0.1353352832366127, 2.478752176666358e-3, 8.315287191035679e-7, 9.357622968840175e-14};
+    constexpr double flattening[] = {std::numbers::e, 0.1353352832366127, 2.478752176666358e-3,
+                                     8.315287191035679e-7, 9.357622968840175e-14};
     std::array<std::uint16_t, 325> curves = {};
     for (int m = 0; m < 5; ++m) {
         const double slope = m == 0 ? (1 - start) / (2 - start) : ((1 << m) - start) / (1 - start);
         for (int i = 0; i <= 64; ++i)
-            curves[65 * m + i] = arch::saturate<std::uint16_t>(32768 * rational_quadratic(i / 64.0, slope, flattening[m] * slope) + 0.5);
+            curves[65 * m + i] = arch::saturate<std::uint16_t>(
+                32768 * rational_quadratic(i / 64.0, slope, flattening[m] * slope) + 0.5);
     }
     return curves;
 }

@@ -29,7 +29,8 @@ TEST(VisionSubsampling, TheSubsamplerLeavesTheResizerAStepBelowEight) {
         {{4032, 3024}, {0, 3024}, true, {}},
     };
     for (const auto& [source, crop, force, seen] : cases) {
-        const auto plan = vision_subsampling(source, {0, 0, crop.width, crop.height}, {216, 256}, force);
+        const auto plan =
+            vision_subsampling(source, {0, 0, crop.width, crop.height}, {216, 256}, force);
         EXPECT_EQ(plan ? plan->crop.width : 0, seen.width) << crop.width << "x" << crop.height;
         EXPECT_EQ(plan ? plan->crop.height : 0, seen.height) << crop.width << "x" << crop.height;
     }
@@ -37,8 +38,8 @@ TEST(VisionSubsampling, TheSubsamplerLeavesTheResizerAStepBelowEight) {
 
 struct VisionResize : PoweredBoard {
     static constexpr std::uint32_t width = 4032, height = 3024;
-    static constexpr std::size_t meta_size = sizeof(sMetaData), stride = 448, image_size = 256 * stride,
-                                 alignment = 64;
+    static constexpr std::size_t meta_size = sizeof(sMetaData), stride = 448,
+                                 image_size = 256 * stride, alignment = 64;
 
     struct Parts {
         Parts() {
@@ -80,18 +81,21 @@ struct VisionResize : PoweredBoard {
         frame.array_width = frame.width = width;
         frame.array_height = frame.height = height;
         frame.exposure.seconds = 0.004;
-        chip::resize_for_vision(machine, wrapper.isp_config(), board.isp().bank(0), board.scene(),
-                                {{DATA_SOURCE_VELMO_SENS0, 0, routed ? 1u << 10 : 1u}, frame, {}, {}});
+        chip::resize_for_vision(
+            machine, wrapper.isp_config(), board.isp().bank(0), board.scene(),
+            {{DATA_SOURCE_VELMO_SENS0, 0, routed ? 1u << 10 : 1u}, frame, {}, {}});
         pellum::port::sleep(2);
     }
 };
 
 TEST_F(VisionResize, AFrameThatIsRoutedToThePipeBecomesASmallImageOfTheScene) {
-    board.scene().surfaces = {{.colour = chip::grey(0.8f)}, {.area = {0, -100, 100, 100}, .colour = chip::grey(0)}};
+    board.scene().surfaces = {{.colour = chip::grey(0.8f)},
+                              {.area = {0, -100, 100, 100}, .colour = chip::grey(0)}};
     powered([&](Configurator&) {
         Parts it;
         ASSERT_TRUE(it.announce());
-        const auto source = isp::vision::resizer::source_size.in(isp::vision::pipe_bases[0] + isp::vision::resizer_stage);
+        const auto source = isp::vision::resizer::source_size.in(isp::vision::pipe_bases[0] +
+                                                                 isp::vision::resizer_stage);
         EXPECT_EQ(board.isp().bank(0).read(source.x.offset), source(1008, 756).bits);
 
         pellumMsg message;
@@ -100,7 +104,8 @@ TEST_F(VisionResize, AFrameThatIsRoutedToThePipeBecomesASmallImageOfTheScene) {
         pass_frame(true);
         ASSERT_EQ(it.out.Pend(&message, 0), 0);
         const HeldBuffer meta(message.buffers()[1]), image(message.buffers()[3]);
-        const auto* const row = static_cast<std::uint16_t*>(image->DataPointer()) + 255 * stride / 2;
+        const auto* const row =
+            static_cast<std::uint16_t*>(image->DataPointer()) + 255 * stride / 2;
         EXPECT_GT(row[106], 1000);
         EXPECT_EQ(row[109], 0);
     });

@@ -36,7 +36,8 @@ struct IspModel : testing::Test {
     }
     /// Destinations count from the first.
     void go(unsigned source, std::uint32_t destinations) {
-        coprocessor.write(isp_config::base + isp_config::far_destinations(source), destinations >> 14);
+        coprocessor.write(isp_config::base + isp_config::far_destinations(source),
+                          destinations >> 14);
         coprocessor.write(isp_config::base + isp_config::source_control(source), isp_config::go);
     }
     static constexpr std::uint32_t raw_scaler = 1 << 16, colour = 1 << 23;
