@@ -2,6 +2,7 @@
 // What the engine's tests share.
 
 #include "camera/IspEngine/demo/EngineUser.h"
+#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/test/board.h"
 
 namespace camera::test {
@@ -27,6 +28,7 @@ struct EngineRig : PoweredBoard {
             const BackEndSwitch power(chip::IspPowerManager::address);
             const auto owner = std::make_unique<Configurator>();
             system = owner.get();
+            CPowerSupply::Instance()->WaitHWReady();
             system->CreateISPEngine(20);
             body();
         });

@@ -31,6 +31,9 @@ struct IspImages : EngineRig {
                 if (segment.isDma)
                     for (const TunableTriplet& it : tunables)
                         if (it.offset == at) expected = it.AppliedTo(expected);
+                // The side bands' drivers have set a word each before the engine is created.
+                for (const std::uint32_t side_band : {0x181bc, 0x1825c, 0x182fc, 0x1839c})
+                    if (at == side_band) expected = 1;
                 if (isp::map.table_at(at) >= 0) continue;
                 ASSERT_EQ(CIspHWRegConfigFiske::Default().Word(at), expected) << std::hex << at;
             }

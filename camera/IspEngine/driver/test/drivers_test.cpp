@@ -55,7 +55,7 @@ struct BlockDrivers : PoweredBoard {
             power.SetPMUBaseAddress(reinterpret_cast<void*>(chip::IspPowerManager::address));
             power.PowerServiceEnable(true);
             const auto system = std::make_unique<Configurator>();
-            system->CreateISPEngine(8);
+            system->CreateISPEngine(20);
             body(*std::make_unique<Drivers>());
         });
     }

@@ -28,15 +28,16 @@ int main(int argc, char** argv) {
     chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},
                           *chip::read_version_record(core, 0));
     std::string log;
+    bool within = false, above = false; // other tasks may log after the verdict
     host.log().listen([&](LogKind, std::string_view line) {
         log += line;
+        within |= log.ends_with(all_within_limits);
+        above |= log.ends_with(some_above_limits);
         if (line.starts_with(figure_mark))
             std::printf("%.*s", static_cast<int>(line.size()), line.data());
     });
     std::printf("%84s\n", "at most");
-    const auto finished = [&] {
-        return log.ends_with(all_within_limits) || log.ends_with(some_above_limits);
-    };
+    const auto finished = [&] { return within || above; };
     if (!host.start({.platform = 194}) || !host.wait(finished)) std::printf("%s", log.c_str());
-    return log.ends_with(all_within_limits) ? 0 : 1;
+    return within ? 0 : 1;
 }
