@@ -31,9 +31,9 @@ struct IspImages : EngineRig {
                 if (segment.isDma)
                     for (const TunableTriplet& it : tunables)
                         if (it.offset == at) expected = it.AppliedTo(expected);
-                // The side bands' drivers have set a word each before the engine is created.
+                // A configurator has side-band drivers, and each has set one word by now.
                 for (const std::uint32_t side_band : {0x181bc, 0x1825c, 0x182fc, 0x1839c})
-                    if (at == side_band) expected = 1;
+                    if (at == side_band && CSystemConfigurator::Instance() != nullptr) expected = 1;
                 if (isp::map.table_at(at) >= 0) continue;
                 ASSERT_EQ(CIspHWRegConfigFiske::Default().Word(at), expected) << std::hex << at;
             }

@@ -6,6 +6,7 @@
 #include "chip/devices/sensor/image_sensor.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
+#include "chip/monitor/semihosting.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -39,5 +40,6 @@ int main(int argc, char** argv) {
     std::printf("%84s\n", "at most");
     const auto finished = [&] { return within || above; };
     if (!host.start({.platform = 194}) || !host.wait(finished)) std::printf("%s", log.c_str());
-    return within ? 0 : 1;
+    // The firmware still runs, so the models must not be taken down under it.
+    chip::monitor::semihosting::exit(within ? 0 : 1);
 }
