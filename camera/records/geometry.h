@@ -9,6 +9,11 @@ struct sBTRect {
 };
 static_assert(sizeof(sBTRect) == 16);
 
+/// The end lies behind the last pixel.
+struct sBTRegion {
+    std::uint16_t startX, startY, endX, endY;
+};
+
 struct sRectSize {
     std::uint32_t width, height;
 };

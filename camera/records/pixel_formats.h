@@ -65,3 +65,8 @@ enum eDMACompandExpandType : std::uint32_t {
     DMA_COMPAND_BY_FORMAT = 1, ///< the second curve for RAW10, else the first
     DMA_COMPAND_FIRST_CURVE = 2,
 };
+
+/// A value for each colour of the mosaic, such as white-balance gains.
+struct sBTRGGB16 {
+    std::uint16_t r, gr, gb, b;
+};

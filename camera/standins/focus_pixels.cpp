@@ -1,6 +1,7 @@
 // Until there is phase detection, no sensor has focus pixels.
 
 #include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+#include "camera/records/focus_pixel_settings.h"
 
 #include <algorithm>
 #include <iterator>
@@ -18,5 +19,12 @@ void SensorUnit::Decode(const SensorDescr&, const std::uint8_t*, std::uint32_t, 
                         std::uint32_t, SensorUnit& unit) {
     std::ranges::fill(unit.maps, 0);
 }
+
+void ISP::PDP::Gen(const Sensor&, const Input&) {
+    *this = {};
+    control = 1;
+}
+
+void ISP::PDC::Gen(const Sensor&, const Input&) { *this = {}; }
 
 } // namespace PDAF

@@ -65,6 +65,8 @@ Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
     for (Window& window : windows_)
         coprocessor.attach(QISP_BASE_ADDR(window.bank.number()) + window.first,
                            isp::register_space - window.first, window);
+    for (ScalerCore* const it : {&warp_core_, &sensor_core_})
+        coprocessor.attach(it->address(), it->size(), *it);
     for (std::size_t number = 0; number < register_dmas_.size(); ++number)
         coprocessor.attach(isp::RegisterDma::bases[number], isp::RegisterDma::size,
                            register_dmas_[number]);

@@ -7,6 +7,7 @@
 #include "chip/devices/isp/job.h"
 #include "chip/devices/isp/register_dma.h"
 #include "chip/devices/isp/stages/pipeline.h"
+#include "chip/devices/isp/scaler_core.h"
 
 #include <list>
 
@@ -21,6 +22,9 @@ class Isp final : private Alarm {
 
     isp::Bank& bank(std::size_t number) { return banks_.at(number); }
     isp::RegisterDma& register_dma(std::size_t number) { return register_dmas_.at(number); }
+    /// It loses its program with the back end's power.
+    const ScalerCore& warp_core() const { return warp_core_; }
+    const ScalerCore& sensor_core() const { return sensor_core_; }
     /// Takes the place of the section's stage so far. The stages of a job finish in the order of
     /// their sections.
     void plug(std::uint32_t section, isp::Stage& stage) { stages_.at(section) = &stage; }
@@ -68,6 +72,8 @@ class Isp final : private Alarm {
     std::array<Window, isp::bank_count> windows_;
     std::array<isp::RegisterDma, 2> register_dmas_;
     std::array<RegisterMemory, 3> face_detector_; ///< keeps its settings, and finds no faces
+    ScalerCore warp_core_{isp::back_end_scaler::warp_core};
+    ScalerCore sensor_core_{isp::back_end_scaler::sensor_core};
     Power back_end_power_{*this};
     isp::RawCopy raw_copy_;
     isp::Pipeline pipeline_;

@@ -11,6 +11,8 @@ inline constexpr Field<> first_pixel = {0x3C008, 0, 2};
 inline constexpr Flag bypass = {0x3C04C, 0}, input_select = {0x3C04C, 16};
 inline constexpr Flag green_mode = {0x3C04C, 22};
 inline constexpr Field<> radius_scale = {0x3C050, 8, 3};
+/// The two control registers as the stage starts; the bits outside the masks stay.
+inline constexpr Setting start_control = {0x3C04C, 0x00BFFFFD, 0xFF00}, start_options = {0x3C050, 0x8FF, 0xFF};
 inline constexpr Field<> edge_threshold = {0x3C05C, 0, 18};
 inline constexpr std::uint32_t weight_count = 17;
 inline constexpr Field<> energy_weights = {0x3C060, 0, 11};

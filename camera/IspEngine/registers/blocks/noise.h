@@ -30,6 +30,7 @@ inline constexpr MatrixStage colour_correction{0x40698};
 namespace temporal {
 inline constexpr Flag bypass = {0x4015C, 0}, motion_history = {0x4015C, 13};
 inline constexpr std::uint32_t control = 0x4015C;
+inline constexpr Field<> options = {control, 11, 7};
 inline constexpr Region region{0x40168};
 inline constexpr Field<> blending_weights = {0x40188, 0, 8};
 inline constexpr Signed chroma_in = {0x40194, 0, 8}, chroma_out = {0x401A0, 0, 8};
