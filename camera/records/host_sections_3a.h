@@ -41,7 +41,9 @@ struct sCIspMetaDataSharedAE {
     FIXED( 3132, capture,  u32, strobePattern);
     FREE(  3136, 5204);
     FIXED( 5204, capture,  u32, requests);
-    FREE(  5208, 5224);
+    FREE(  5208, 5216);
+    FIXED( 5216, history,  u32, flashOutput);         ///< 1 or 2: which still of a flash frame this is
+    FIXED( 5220, history,  u32, redEyePass);
     FIXED( 5224, capture,  s16, scaleRatio);          ///< 8 fraction bits
     FREE(  5226, 5252);
     FIXED( 5252, capture,  u32, gainDigi32);
@@ -67,11 +69,11 @@ struct sCIspMetaDataSharedAF {
 
 struct sCIspMetaDataSharedAWB {
     SECTION(sCIspMetaDataSharedAWB, CISP_META_DATA_AWB);
-    FREE(     0, 2);
-    FIXED(    2, capture,       u16[4], wbGains);
-    FIXED(   10, capture,       u16[4], gains);
-    FIXED(   18, capture,       u16[4], normGains);
-    FREE(    26, 146);
+    FREE(     0, 12);
+    FIXED(   12, capture,       u16[3], wbGain); ///< red, green, blue
+    FREE(    18, 72);
+    FIXED(   72, history,       u32,    locked); ///< it is that of the bracket's reference frame
+    FREE(    76, 146);
     FIXED(  146, white_balance, u16,    valid);
     FREE(   148, 876);
 };

@@ -77,7 +77,8 @@ struct sFlashMetaData {
     FIELD(   176, capture, float,         warmFraction);
     FIELD(   180, capture, eFlashLEDType, ledType);
     FIELD(   184, capture, sPerModuleLEDCalibData, ledCalib);
-    FREE(    204, 216);
+    FIELD(   204, capture, u32,           redEyeMode);       ///< 1, or 2 for a frame that is filed: the still goes out twice
+    FREE(    208, 216);
 };
 
 /// The exposure that the frame has got. The AE filter's results start with the same form
@@ -192,7 +193,10 @@ struct sAFMetaData {
     FREE(   2742, 2768);
     FIXED(  2768, lens,    u8,       byte2768);            ///< phase detection passes it on
     FIXED(  2769, lens,    u8,       lensMoving);
-    FREE(   2770, 3540);
+    FREE(   2770, 3408);
+    FIELD(  3408, focus,   std::int64_t[16], windowScores); ///< how sharp each window is
+    FIELD(  3536, focus,   u8,       scaleMode);           ///< 1 or 2: the scores are twice or four times as high
+    FREE(   3537, 3540);
     FIXED(  3540, focus,   u32,      lensMode);            ///< also AF mode
     FREE(   3544, 3562);
     FIXED(  3562, focus,   u8,       focusMapRequest);
@@ -325,7 +329,10 @@ struct sHistoryMeta {
     FIELD(  7942, history, u8,  bDeferProcessing);
     FIELD(  7943, history, u8,  bDeferRelease);
     FIELD(  7944, history, u32, multiPass);           ///< sMultiPassProcessing
-    FREE(   7948, 7992);
+    FIELD(  7948, capture, sSize16, sifrImageSize);
+    FIELD(  7952, capture, sSize16, sifrCropSize);
+    FIELD(  7956, exposure, u8, bAESectionFilled);    ///< in the host's block
+    FREE(   7957, 7992);
 };
 
 /// The thumbnail from which highlights are recovered.

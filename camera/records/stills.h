@@ -20,13 +20,13 @@ enum eMultiPassMode : std::uint32_t {
 };
 
 struct sMultiPassProcessing {
-    std::uint32_t passCount : 4;
-    std::uint32_t passId : 4;
-    std::uint32_t firstPass : 1, unused9 : 3;
-    std::uint32_t multiPassMode : 4;     ///< eMultiPassMode
-    std::uint32_t multiPassCapture : 1;  ///< the channel's capture mode
-    std::uint32_t secondFlashOutput : 1; ///< for the removal of red eyes
-    std::uint32_t secondBracketForm : 1, unused19 : 13;
+    std::uint32_t passCount : 4 = 0;
+    std::uint32_t passId : 4 = 0;
+    std::uint32_t firstPass : 1 = 0, unused9 : 3 = 0;
+    std::uint32_t multiPassMode : 4 = 0;     ///< eMultiPassMode
+    std::uint32_t multiPassCapture : 1 = 0;  ///< the channel's capture mode
+    std::uint32_t secondFlashOutput : 1 = 0; ///< for the removal of red eyes
+    std::uint32_t secondBracketForm : 1 = 0, unused19 : 13 = 0;
 
     static constexpr sMultiPassProcessing of(std::uint32_t word) {
         return std::bit_cast<sMultiPassProcessing>(word);

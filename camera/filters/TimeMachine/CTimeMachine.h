@@ -1,11 +1,24 @@
 #pragma once
-// The history of recent frames, from which stills are taken. Previews pass through it.
+// The history of recent frames, from which stills are taken. Previews pass through it on their way
+// from the capture filter to algorithm control.
 
-#include "camera/bases/command.h"
-#include "camera/records/capture.h"
+#include "camera/filters/TimeMachine/ChTimeMachineDescr.h"
+#include "camera/filters/TimeMachine/commands.h"
+#include "camera/records/capture_pins.h"
 #include "camera/records/channels.h"
 #include "pellum/filters/CMultiFilter.h"
 
+struct sCFSMElem;
+
+enum eCTimeMachineInput : std::uint32_t {
+    CTIMEMACHINE_INPUT_FRAME, ///< eCICFrameBuffer
+    CTIMEMACHINE_INPUT_GENERAL_PROCESS,
+    CTIMEMACHINE_INPUT_LTM,
+    CTIMEMACHINE_INPUT_TONECURVE,
+    CTIMEMACHINE_INPUT_VISION,
+    CTIMEMACHINE_INPUT_PDE,
+    CTIMEMACHINE_INPUT_TOT
+};
 enum eCTimeMachineOutput : std::uint32_t {
     CTIMEMACHINE_OUTPUT_FRAME,
     CTIMEMACHINE_OUTPUT_SINK,
@@ -15,44 +28,139 @@ enum eCTimeMachineOutput : std::uint32_t {
     CTIMEMACHINE_OUTPUT_PDE,
     CTIMEMACHINE_OUTPUT_VISION_RESIZE,
     CTIMEMACHINE_OUTPUT_PCE,
+    CTIMEMACHINE_OUTPUT_TOT
 };
 enum eCTimeMachinePool : std::uint32_t {
     CTIMEMACHINE_POOL_HOST_META,
     CTIMEMACHINE_POOL_META,
     CTIMEMACHINE_POOL_HUEMAP,
+    CTIMEMACHINE_POOL_TOT
 };
 
-namespace tm_command {
-
-using camera::Answer;
-template <typename... Arguments>
-using Command = camera::Command<camera::ChannelHead, Arguments...>;
-
-inline constexpr Command<> Reset{0};
-inline constexpr Command<eBankOpMode> RegisterBankOpModeSet{3};
-inline constexpr Command<> FlushCapturedFrames{8};
-inline constexpr Command<> FlushMasterSlaveSyncFrames{10};
-inline constexpr Command<> CmdReleaseInternalBuffers{15};
-
-} // namespace tm_command
+inline constexpr std::size_t REF_BUFFERS_COUNT = CIC_BUFFER_TOT;
 
 class CTimeMachine : public CMultiFilter {
   public:
-    CTimeMachine(const char* name, CObject* parent, int priority)
-        : CMultiFilter(name, parent, priority, ISP_CAMERA_CHANNEL_TOT, ISP_CAMERA_CHANNEL_TOT, 1, 1,
-                       6, 8, 3) {}
+    using u16 = std::uint16_t;
+    using u32 = std::uint32_t;
+    using u64 = std::uint64_t;
+    static constexpr u16 noSession = 0xFFFF;
 
-    int Reset(std::size_t channel) { return tm_command::Reset.send(*this, {channel, true}); }
-    int RegisterBankOpModeSet(std::size_t channel, eBankOpMode mode) {
-        return tm_command::RegisterBankOpModeSet.send(*this, {channel, true}, mode);
-    }
-    int FlushCapturedFrames(std::size_t channel) {
-        return tm_command::FlushCapturedFrames.send(*this, {channel, true});
-    }
-    int FlushMasterSlaveSyncFrames(std::size_t channel) {
-        return tm_command::FlushMasterSlaveSyncFrames.send(*this, {channel, true});
-    }
-    int CmdReleaseInternalBuffers(std::size_t channel) {
-        return tm_command::CmdReleaseInternalBuffers.send(*this, {channel, true});
-    }
+    /// `depthMax` bounds the frames of all channels together, and one that is being filed.
+    CTimeMachine(const char* name, CObject* parent, int priority, std::size_t depthMax);
+    ~CTimeMachine() override;
+
+    // --- for other tasks; -1: refused ---
+    int Reset(std::size_t channel);
+    int PropertyWrite(std::size_t channel, u32 id, u32 value);
+    int PropertyRead(std::size_t channel, u32 id, u32* value);
+    int RegisterBankOpModeSet(std::size_t channel, eBankOpMode mode);
+    int DepthSet(std::size_t channel, u16 depth, u16 frameSelectionType);
+    /// 1: not served. The channel is in the word's low 16 bits.
+    int SnapShot(std::size_t channelWord, const sTimeMachineSnapShot& request);
+    int GeneralProcessSessionStart(eGeneralProcessingType type, u16* sessionId);
+    int GeneralProcessSessionStop(u16 sessionId, u16* stillOpen);
+    int FlushCapturedFrames(std::size_t channel);
+    int CaptureConfig(std::size_t channel, eTimeMachineCaptureMode mode);
+    int FlushMasterSlaveSyncFrames(std::size_t channel);
+    int MSControlEnable(u32 channelMask);
+    int SuspendQueue(std::size_t channel, u16 on);
+    /// The time codes of the oldest and the newest frame; 0 where there is none.
+    int PTSRangeGet(std::size_t channel, u64* oldest, u64* newest);
+    int LockLTM(std::size_t channel, bool lock);
+    int CmdReleaseInternalBuffers(std::size_t channel);
+    int SlaveCameraProcessingConfig(std::size_t channel, eTimeMachineSlaveCamProcMode mode);
+    int BracketingTuningSet(std::size_t channel, const sCIspBracketingTuningInfo* tuning);
+    int PDEEnable(std::size_t channel, bool enable, bool second);
+    int EnqueueFrameEnable(std::size_t channel, bool enable, bool all);
+
+    // --- on the filter's task ---
+    void Stopped() override;
+    void ChannelStarted(std::size_t channel) override;
+    void ChannelStopped(std::size_t channel) override;
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
+                     void* arguments) override;
+    virtual void ParamReset(std::size_t channel);
+
+    using CObject::Info;
+    int Info() const override;
+
+  protected:
+    using Head = camera::ChannelHead;
+    using Descr = ChTimeMachineDescr;
+
+    /// A message that has come in; its buffers are released with it.
+    struct Input {
+        std::array<HeldBuffer, PELLUMMSG_REF_MAX> ref = {};
+        std::size_t count = 0;
+        sFrameExtraInfo info = {};
+
+        CBuffer* operator[](std::size_t index) const { return ref[index].get(); }
+        sMetaData* metadata() const { return ref[CIC_BUFFER_METADATA].as<sMetaData>(); }
+    };
+
+    /// Null unless the command's channel exists, and the command is then refused.
+    Descr* DescrOf(const Head& head);
+    void CmdPropertyWrite(const Head& head, u32 id, u32 value);
+    void CmdPropertyRead(const Head& head, u32 id, u32& value);
+
+    std::array<Descr, ISP_CAMERA_CHANNEL_TOT> chDescr;
+    /// The channels of a capture with several cameras that still owe their frame, and all of them.
+    u32 multiCamsSyncBitMask = 0, multiCamsSyncBitMaskInit = 0;
+
+  private:
+    CPipe* PipeOf(const Descr& descr, eCTimeMachineOutput output) const;
+    HeldBuffer BufferFrom(const Descr& descr, eCTimeMachinePool pool) const;
+    /// Never waits. False: the pipe is full; an output that isn't bound swallows the message.
+    bool Post(const Descr& descr, eCTimeMachineOutput output, std::initializer_list<CBuffer*> buffers,
+              const sFrameExtraInfo& info);
+
+    // previews.cpp
+    void FrameProcess(Descr& descr, Input& in);
+    sFrameDescriptor RecordOf(Descr& descr, const Input& in);
+    sFrameDescriptor PutFrameInTimeMachine(Descr& descr, const Input& in);
+    void OutputPreviewFrame(Descr& descr, Input& in, const sFrameDescriptor& evicted);
+    void SplitPDOutput(Descr& descr, Input& in);
+    void DropsCount(Descr& descr, const sMetaData& meta, bool dropped);
+    void ToneMapProcess(Descr& descr, const Input& in, bool local);
+    void VisionProcess(Descr& descr, const Input& in);
+
+    // stills.cpp
+    void CmdSnapShot(const Head& head, u32& result, const sTimeMachineSnapShot& request);
+    bool SnapShotByTime(Descr& descr, const sTimeMachineSnapShot& request);
+    bool SnapShotByEntry(Descr& descr, const sTimeMachineSnapShot& request);
+    bool FramesProcess(Descr& descr, std::size_t index, std::size_t reference,
+                       std::size_t numOfReqFrames, u32 bracketingMode, u32 frameType);
+    void CaptureProcess(Descr& descr, const sFrameDescriptor& frame, u32 frameType);
+    int Output(Descr& descr, const sFrameDescriptor& frame, sMultiPassProcessing passes,
+               u32 frameType);
+    HeldBuffer NewHostBlock(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still,
+                            bool waitForFocus);
+    sFrameExtraInfo StillInfo(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still);
+    void CaptureEnd(Descr& descr, const sMetaData& still, bool moreFollow);
+
+    // passes.cpp
+    static const sCFSMElem multiPassChFSMDefinition[];
+    static int FSMChMultiPassInit(void* descr, int);
+    static int FSMChMultiPassOutput(void* descr, int);
+
+    // commands.cpp
+    void CmdReset(const Head& head);
+    void CmdRegisterBankOpModeSet(const Head& head, eBankOpMode mode);
+    void CmdDepthSet(const Head& head, u16 depth, u16 frameSelectionType);
+    void CmdSessionStart(const Head& head, eGeneralProcessingType type, u16& id, u32& status);
+    void CmdSessionStop(const Head& head, u16 id, u16& stillOpen, u32& status);
+    void CmdFlush(const Head& head);
+    void CmdCaptureConfig(const Head& head, eTimeMachineCaptureMode mode);
+    void CmdSuspendQueue(const Head& head, u16 on);
+    void CmdPTSRangeGet(const Head& head, u64& oldest, u64& newest);
+    void CmdLockLTM(const Head& head, bool lock);
+    void CmdSlaveCameraProcessingConfig(const Head& head, eTimeMachineSlaveCamProcMode mode);
+    void CmdBracketingTuningSet(const Head& head, const sCIspBracketingTuningInfo* tuning);
+    void CmdPDEEnable(const Head& head, bool enable, bool);
+
+    const std::size_t depthMax_;
+    std::array<std::optional<eGeneralProcessingType>, 10> genProcSession;
 };

@@ -1,0 +1,181 @@
+#include "camera/filters/TimeMachine/host_blocks.h"
+
+#include "camera/records/host_sections.h"
+#include "camera/records/host_sections_3a.h"
+#include "camera/records/stills.h"
+#include "pellum/objects/CLogger.h"
+
+#include <cstring>
+
+namespace {
+
+struct ByteRange {
+    std::uint32_t begin, end;
+};
+/// So many entries as the 16 bits at `count` say.
+struct Entries {
+    std::uint32_t count, first, size;
+};
+enum class When : std::uint8_t { always, fresh, reused, in_use };
+
+/// What is copied of a section: its ranges and entries, or all of it when it names none.
+struct SectionCopy {
+    std::uint32_t section;
+    When when;
+    std::span<const ByteRange> ranges = {};
+    Entries entries[2] = {};
+};
+
+// clang-format off
+constexpr ByteRange owned_input[] = {
+    {0, 74},    {82, 96},   {320, 420}, {432, 448}, {458, 462}, {468, 484}, {492, 502}, {504, 516},
+    {544, 590}, {596, 608}, {620, 636}, {648, 662}, {676, 684}, {696, 749}, {750, 751}, {752, 756},
+    {757, 758}};
+constexpr ByteRange owned_focus[] = {
+    {0, 26}, {156, 168}, {426, 440}, {2584, 2588}, {2716, 2724}, {2728, 2790}, {2792, 2796},
+    {3100, 3104}, {3360, 3364}};
+constexpr ByteRange compressed_size[] = {{4264, 4268}};
+constexpr ByteRange black_levels[] = {{162, 163}, {176, 216}, {292, 396}};
+constexpr ByteRange short_head[] = {{0, 4}};
+constexpr ByteRange two_counts[] = {{0, 6}};
+
+constexpr SectionCopy section_copies[] = {
+    {CISP_META_DATA_INPUT,         When::fresh},
+    {CISP_META_DATA_INPUT,         When::reused, owned_input},
+    {CISP_META_DATA_OUTPUT,        When::always, compressed_size},
+    {CISP_META_DATA_AE,            When::always},
+    {CISP_META_DATA_AF,            When::fresh},
+    {CISP_META_DATA_AF,            When::reused, owned_focus},
+    {CISP_META_DATA_AWB,           When::always},
+    {CISP_META_DATA_TONE_CURVE,    When::always},
+    {CISP_META_DATA_RAWPROC,       When::always, black_levels},
+    {CISP_META_DATA_OIS,           When::fresh,  two_counts, {{2, 8, 80}, {4, 40808, 100}}},
+    {CISP_META_DATA_FOCUS_PIXELS,  When::always},
+    {15,                           When::in_use},
+    {CISP_META_DATA_MOTION,        When::fresh,  short_head, {{2, 8, 100}}},
+    {CISP_META_DATA_FOCUS_MAP,     When::always},
+    {CISP_META_DATA_APS,           When::fresh,  short_head, {{2, 4, 100}}},
+    {CISP_META_DATA_PROJECTOR,     When::always},
+    {CISP_META_DATA_SLAVE,         When::always},
+    {CISP_META_DATA_MSAF,          When::always},
+    {CISP_META_DATA_CBAF_DEBUG,    When::always},
+    {CISP_META_DATA_CALIBRATION,   When::always},
+    {CISP_META_DATA_MOTION_STATS,  When::fresh},
+    {CISP_META_DATA_APS_STATS,     When::fresh},
+    {CISP_META_DATA_OIS_STATS,     When::fresh},
+    {CISP_META_DATA_SIFR,          When::always},
+    {CISP_META_DATA_APS_REDUCED,   When::fresh,  short_head, {{2, 4, 12}}},
+    {CISP_META_DATA_TONE_STATS,    When::always},
+    {CISP_META_DATA_BLUR_AF_DEBUG, When::always},
+};
+// clang-format on
+
+std::uint16_t half_word_at(std::span<const std::byte> bytes, std::size_t at) {
+    std::uint16_t word;
+    std::memcpy(&word, &bytes[at], sizeof(word));
+    return word;
+}
+
+/// False: the output has no room for the section.
+bool copy_section(const SectionCopy& row, HostBlock output, HostBlock input, bool fresh) {
+    const std::span<std::byte> from = input.bytes(row.section), to = output.bytes(row.section);
+    if (from.empty() || row.when == (fresh ? When::reused : When::fresh)) return true;
+    if (to.empty()) return false;
+    if (row.when == When::in_use && half_word_at(from, 0) == 0) return true;
+
+    const auto copy = [&](std::size_t begin, std::size_t end) {
+        std::memmove(&to[begin], &from[begin], std::min(end, from.size()) - begin);
+    };
+    if (row.ranges.empty()) copy(0, from.size());
+    for (const ByteRange& range : row.ranges)
+        copy(range.begin, range.end);
+    for (const Entries& entries : row.entries)
+        if (entries.size != 0)
+            copy(entries.first, entries.first + entries.size * half_word_at(from, entries.count));
+    return true;
+}
+
+void mark_as_kept(const sMetaData& meta, HostBlock block) {
+    if (auto* const input = block.section<sCIspMetaDataSharedInput>()) {
+        input->geometryKind = 1;
+        input->window = {0, 0, input->size.width, input->size.height};
+        input->windowOutput = input->size;
+        input->captureFrameType = meta.tm.captureFrameType;
+    }
+    if (auto* const awb = block.section<sCIspMetaDataSharedAWB>(); awb && meta.ae.bracketingCapture)
+        awb->locked = 1;
+    if (auto* const raw = block.section<sCIspMetaDataSharedRawProc>()) {
+        raw->blackLevelGain = meta.blc.gain;
+        raw->blackLevelFormat = 0x840;
+    }
+    if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
+        if (!meta.tm.bAESectionFilled) ae->aeValid = 1;
+        if (meta.tm.bFlashCapture) {
+            ae->flashOutput = meta.tm.rerPass == 1 ? 2 : 1;
+            ae->redEyePass = meta.tm.rerPass == 1;
+        }
+    }
+}
+
+void switch_to_sifr(sMetaData& still, HostBlock block, const sCIspMetaDataSharedSifr& sifr) {
+    const auto area = [](sSize16 size) { return std::uint64_t{size.width} * size.height; };
+    const std::uint64_t before = area(still.rawImageSize), after = area(still.tm.sifrImageSize);
+    still.rawImageSize = still.tm.sifrImageSize;
+    still.imageDataRegion.width = still.tm.sifrCropSize.width;
+    still.imageDataRegion.height = still.tm.sifrCropSize.height;
+    still.ae.bracketingExpRatio = after != 0 ? static_cast<std::uint32_t>(before * 256 / after) : 0;
+    block.header()->timestamp = sifr.timestamp;
+    if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
+        ae->bracketingExpRatio = still.ae.bracketingExpRatio;
+        ae->exposureTime = sifr.exposure;
+        ae->gainAnalog = sifr.gainAnalog;
+        ae->gainDigi = sifr.gainDigi;
+        ae->gainSensor = sifr.gainSensor;
+        ae->gainDigi32 = sifr.gainDigi32;
+    }
+}
+
+} // namespace
+
+bool GenerateHostMetaData(const sMetaData& meta, HostBlock output, HostBlock input,
+                          std::uint32_t framesInGroup, bool fresh) {
+    if (!output || !input) return false;
+    *output.header() = *input.header();
+    auto* const own = input.section<sCIspMetaDataSharedInput>();
+    if (own != nullptr && (meta.channel <= 1 || meta.channel == 4)) {
+        sSyncTag tag = meta.syncTag;
+        tag.chInSync = framesInGroup & 15;
+        own->syncTag = std::bit_cast<std::uint32_t>(tag);
+    }
+    for (const SectionCopy& row : section_copies)
+        if (!copy_section(row, output, input, fresh)) return false;
+    mark_as_kept(meta, output);
+    return true;
+}
+
+void UpdateMetaData(sMetaData& still, HostBlock block, std::uint8_t requestIndex, int debugLevel) {
+    auto* const input = block.section<sCIspMetaDataSharedInput>();
+    if (input == nullptr) return;
+    if (const auto* const sifr = block.section<sCIspMetaDataSharedSifr>()) {
+        input->captureFrameType = still.tm.captureFrameType;
+        if (still.tm.captureFrameType == CISP_CAPTURE_FRAME_SIFR && sifr->configured)
+            switch_to_sifr(still, block, *sifr);
+    }
+    const auto tag = std::bit_cast<std::uint32_t>(still.syncTag);
+    if (input->syncTag != tag)
+        PELLUM_MESSAGE(debugLevel, "syncTag overwrite in TM old%x, new=%x", input->syncTag, tag);
+    input->syncTag = tag;
+    std::memcpy(input->requestIndex, &requestIndex, sizeof(requestIndex));
+}
+
+void FillHostMetaData(const sMetaData& meta, HostBlock block) {
+    if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
+        ae->aeValid = 1;
+        ae->oneShot = 0;
+    }
+    if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) {
+        awb->wbGain[0] = meta.wbGains[0];
+        awb->wbGain[1] = meta.wbGains[1];
+        awb->wbGain[2] = meta.wbGains[3];
+    }
+}

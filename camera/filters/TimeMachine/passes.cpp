@@ -1,0 +1,92 @@
+#include "camera/filters/TimeMachine/passes.h"
+
+#include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "pellum/check.h"
+#include "pellum/objects/CFSM.h"
+
+namespace {
+
+bool is_infrared(const sMetaData& meta) { return meta.frameMode == 1 || meta.frameMode == 2; }
+
+} // namespace
+
+sMultiPassProcessing MultiPassOf(const ChTimeMachineState& channel, const sMetaData& meta) {
+    const bool always = channel.currCaptureMode == TIMEMACHINE_CAPTURE_MULTI_PASS;
+    const std::uint8_t bracketing = meta.ae.bracketMode;
+    sMultiPassProcessing passes = {.passCount = 1, .multiPassCapture = always};
+    if (meta.tm.bFlashCapture && meta.tm.bEnqueueFrame) {
+        if (channel.bFlashMultiPass) passes.multiPassMode = MULTI_PASS_MODE_FLASH_CAPTURE;
+    } else if ((bracketing == 6 || bracketing == 1) && meta.ae.bracketEV < 0 && !is_infrared(meta)) {
+        passes.multiPassMode = MULTI_PASS_MODE_HDR_CAPTURE;
+    } else if (meta.ae.bracketTag == 2 && (bracketing == 3 || bracketing == 8)) {
+        passes.multiPassMode = MULTI_PASS_MODE_FLASH_CAPTURE;
+        passes.secondBracketForm = 1;
+    } else if (always) {
+        passes.multiPassMode = MULTI_PASS_MODE_CAPTURE;
+    }
+    return passes;
+}
+
+void SetMultiPassPerBracket(sCIspBracketingTuningInfo& tuning, const sMetaData& meta,
+                            sMultiPassProcessing& passes) {
+    const std::uint32_t number = meta.tm.uBracketingCount;
+    if (is_infrared(meta) || meta.ae.bracketMode < 15 || meta.ae.bracketMode > 17 ||
+        number >= tuning.bracketCount)
+        return;
+    const sCIspBracketingTuningInfo::Bracket& bracket = tuning.brackets[number];
+    if (meta.ae.bracketEV < 0 && bracket.negativeEVMultiPass != 0)
+        passes.multiPassMode = MULTI_PASS_MODE_HDR_CAPTURE;
+    if (bracket.multiPassOverride != 0)
+        passes.multiPassMode = bracket.preservePedestal != 0 ? MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE
+                                                             : MULTI_PASS_MODE_HDR_CAPTURE;
+    PELLUM_CHECK_TEXT(
+        ASSERT,
+        "bReflow? pMultiPassInfo->multiPassMode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE : true",
+        !meta.tm.bReflow || passes.multiPassMode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE);
+    if (number == tuning.bracketCount - 1) tuning.bracketCount = 0;
+}
+
+// --- a still whose passes are sent one by one ----------------------------------------------------
+
+#define STATE(state, ...) sCFSMElem::State(state, #state __VA_OPT__(, ) __VA_ARGS__)
+#define ON(event, next) sCFSMElem::Transition(event, #event, next, #next)
+const sCFSMElem CTimeMachine::multiPassChFSMDefinition[] = {
+    sCFSMElem::Header("TMMultiPass"),
+    STATE(TM_MULTIPASS_IDLE, FSMChMultiPassInit),
+    ON(TM_MULTIPASS_REQ, TM_MULTIPASS_OUTPUT),
+    STATE(TM_MULTIPASS_IN_PROGRESS),
+    ON(TM_MULTIPASS_RUN, TM_MULTIPASS_OUTPUT),
+    STATE(TM_MULTIPASS_OUTPUT, FSMChMultiPassOutput),
+    ON(TM_MULTIPASS_RUN, TM_MULTIPASS_OUTPUT),
+    ON(TM_MULTIPASS_NEXT, TM_MULTIPASS_IN_PROGRESS),
+    ON(TM_MULTIPASS_DONE, TM_MULTIPASS_IDLE),
+    sCFSMElem::End(),
+};
+#undef STATE
+#undef ON
+
+int CTimeMachine::FSMChMultiPassInit(void* context, int) {
+    Descr& descr = *static_cast<Descr*>(context);
+    descr.UpdateCaptureMode();
+    descr.passId = 0;
+    descr.bFlushPasses = false;
+    descr.multiPassFrame = {};
+    return 0;
+}
+
+int CTimeMachine::FSMChMultiPassOutput(void* context, int) {
+    Descr& descr = *static_cast<Descr*>(context);
+    PELLUM_CHECK_TEXT(ASSERT, "0", descr.currCaptureMode == TIMEMACHINE_CAPTURE_MULTI_PASS);
+    descr.owner->Output(descr, descr.multiPassFrame,
+                        {.passCount = descr.passCount & 15u,
+                         .passId = descr.passId & 15u,
+                         .firstPass = descr.passId == 0,
+                         .multiPassMode = MULTI_PASS_MODE_CAPTURE},
+                        CISP_CAPTURE_FRAME_MAIN);
+    const bool paced =
+        descr.bPassPacing && !descr.bFlushPasses && !IsBracketFrame(descr.multiPassFrame.metadata());
+    const eTMMultiPassEvent next = ++descr.passId == descr.passCount ? TM_MULTIPASS_DONE
+                                   : paced                           ? TM_MULTIPASS_NEXT
+                                                                     : TM_MULTIPASS_RUN;
+    return CFSM::PostCallback(descr.hMultiPassFSM, next, nullptr);
+}

@@ -1,0 +1,325 @@
+// The time machine between a test's frames and a test's pipes.
+
+#include "camera/filters/TimeMachine/CTimeMachineDorn.h"
+#include "camera/records/host_sections.h"
+#include "camera/system/test/board.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/filters/CPipe.h"
+#include "pellum/filters/buffer_message.h"
+
+#include <random>
+
+namespace camera::test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct Sent {
+    sFrameExtraInfo info;
+    sMetaData meta;
+    std::array<CBuffer*, REF_BUFFERS_COUNT> buffers;
+    std::uint32_t raw_of, block_of; ///< the frames whose image and host block it carries; 0: none
+};
+
+struct TimeMachine : PoweredBoard {
+    static constexpr std::size_t buffers = 40;
+    static constexpr std::uint64_t period = 1000;
+    using Edit = std::function<void(sMetaData&)>;
+
+    /// Channel 0 streams. Afterwards every buffer must be back.
+    void streaming(const std::function<void()>& body) {
+        powered([&](Configurator&) {
+            const auto pool = [](std::size_t size) {
+                const std::size_t alignment = 64;
+                return std::make_unique<CBufferPoolStatic>("Pool", nullptr, false, buffers, 1, &size, &alignment);
+            };
+            raws = pool(64), metas = pool(sizeof(sMetaData)), copies = pool(sizeof(sMetaData));
+            blocks = pool(HostLayout().size());
+            CPipe frames("In", nullptr, 2), tone_maps("LTM", nullptr, 2), output("Out", nullptr, 16);
+            CObject reader("Reader", nullptr);
+            in = &frames, ltm = &tone_maps, out = &output;
+            output.AttachFilter(&reader);
+            {
+                CTimeMachineDorn filter("TM", nullptr, 50, 16, 16);
+                tm = &filter;
+                filter.BindInput(0, 0, CTIMEMACHINE_INPUT_FRAME, in);
+                filter.BindInput(0, 0, CTIMEMACHINE_INPUT_LTM, ltm);
+                filter.BindOutput(0, 0, CTIMEMACHINE_OUTPUT_FRAME, out);
+                filter.BindBufferPool(0, 0, CTIMEMACHINE_POOL_META, copies.get());
+                filter.BindBufferPool(0, 0, CTIMEMACHINE_POOL_HOST_META, blocks.get());
+                filter.Start();
+                filter.ChannelStart(0);
+                body();
+                filter.ChannelStop(0);
+                sent();
+                for (const auto* const it : {&raws, &metas, &copies, &blocks})
+                    EXPECT_EQ((*it)->BufferInPoolGet(), buffers);
+                filter.Stop();
+                filter.BindInput(0, 0, CTIMEMACHINE_INPUT_FRAME, nullptr);
+                filter.BindInput(0, 0, CTIMEMACHINE_INPUT_LTM, nullptr);
+            }
+            output.AttachFilter(nullptr);
+            raws.reset(), metas.reset(), copies.reset(), blocks.reset();
+        });
+    }
+
+    /// Frames are numbered from 1, and their number stands in the image and in the host's block.
+    void frame(const Edit& edit = nullptr) {
+        const auto raw = HeldBuffer::From(raws.get()), record = HeldBuffer::From(metas.get()),
+                   block = HeldBuffer::From(blocks.get());
+        ASSERT_TRUE(raw && record && block);
+        sMetaData& meta = *record.as<sMetaData>() = {};
+        auto& header = *block.as<sCIspMetaDataShared>();
+        std::memset(block->DataPointer(), 0, block->Size());
+        HostLayout().write_directory(header);
+        *raw.as<std::uint32_t>() = header.frameCount = meta.frameCount = ++number;
+        header.timestamp = sWordPair::of(meta.timestamp = number * period);
+        meta.frameRate = 30 << 8;
+        meta.format.path = STREAMING_MODE_OTF;
+        meta.ae.bracketMode = 255;
+        meta.tm.bEnqueueFrame = 1;
+        if (edit) edit(meta);
+        CBuffer* const all[REF_BUFFERS_COUNT] = {raw.get(), record.get(), block.get(), nullptr, nullptr, raw.get()};
+        post(*in, all);
+    }
+    void post(CPipe& pipe, std::span<CBuffer* const> all) {
+        const pellumMsg message = pellumMsgOfBuffers(0, all, sFrameExtraInfo{.frameCount = number});
+        EXPECT_EQ(pipe.Post(&message, PELLUM_FOR_EVER), 0);
+        pellum::port::sleep(1);
+    }
+    void previews(int count) {
+        for (int i = 0; i < count; ++i)
+            frame(), sent();
+    }
+
+    std::vector<Sent> sent() {
+        std::vector<Sent> all;
+        for (pellumMsg message; out->Pend(&message, 0) == 0;) {
+            Sent& it = all.emplace_back();
+            std::ranges::copy(message.buffers(), it.buffers.begin());
+            it.info = load<sFrameExtraInfo>(message.references.extra);
+            it.meta = load<sMetaData>(it.buffers[1]->DataPointer());
+            it.raw_of = load<std::uint32_t>(it.buffers[0]->DataPointer());
+            it.block_of = it.buffers[2] ? HostBlock(it.buffers[2]).header()->frameCount : 0;
+            for (CBuffer* const buffer : it.buffers)
+                if (buffer != nullptr) buffer->Release();
+        }
+        return all;
+    }
+    /// The numbers of the stills that have gone out, each with its own image and block.
+    std::vector<std::uint32_t> stills() {
+        std::vector<std::uint32_t> numbers;
+        for (const Sent& it : sent()) {
+            EXPECT_EQ(it.info.kind, FRAME_KIND_STILL);
+            EXPECT_EQ(it.raw_of, it.info.frameCount);
+            EXPECT_EQ(it.block_of, it.info.frameCount);
+            numbers.push_back(it.info.frameCount);
+        }
+        return numbers;
+    }
+    std::vector<std::uint64_t> range() {
+        std::uint64_t oldest = 1, newest = 1;
+        EXPECT_EQ(tm->PTSRangeGet(0, &oldest, &newest), 0);
+        return {oldest / period, newest / period};
+    }
+    static sTimeMachineSnapShot at(std::uint64_t time, bool keep, std::uint16_t count = 1) {
+        return {.stillCapture = keep, .numOfReqFrames = count, .frameSelectionType = FRAME_SELECTION_NEAREST,
+                .timestamp = time, .bracketingMode = sTimeMachineSnapShot::noBracketing};
+    }
+
+    CTimeMachineDorn* tm = nullptr;
+    CPipe *in = nullptr, *ltm = nullptr, *out = nullptr;
+    std::unique_ptr<CBufferPoolStatic> raws, metas, copies, blocks;
+    std::uint32_t number = 0;
+};
+
+TEST_F(TimeMachine, PreviewsPassInAlternateBanksAndAreHeldOnlyByAHistory) {
+    streaming([&] {
+        tm->RegisterBankOpModeSet(0, BANK_OP_MODE_DUAL);
+        for (const unsigned bank : {0, 1, 0}) {
+            frame();
+            const Sent preview = sent().at(0);
+            EXPECT_EQ(preview.info.bank, bank);
+            EXPECT_EQ(preview.raw_of, number);
+            EXPECT_FALSE(preview.info.retained);
+            EXPECT_TRUE(preview.meta.tm.bSyncDone);
+            EXPECT_EQ(raws->BufferInPoolGet(), buffers);
+        }
+        tm->DepthSet(0, 2, FRAME_SELECTION_NEAREST);
+        tm->PropertyWrite(0, ISP_PROPERTY_TM_ATTACH_OLD_FRAME, 1);
+        frame(), frame(), frame();
+        const std::vector<Sent> three = sent();
+        EXPECT_TRUE(three[1].info.retained);
+        EXPECT_EQ(three[1].buffers[5], nullptr);
+        EXPECT_EQ(three[2].buffers[5], three[0].buffers[0]);
+        EXPECT_NE(three[2].buffers[6], nullptr);
+    });
+}
+
+TEST_F(TimeMachine, SnapshotsKeepOrConsumeTheHistory) {
+    streaming([&] {
+        EXPECT_EQ(tm->SnapShot(0, at(0, true)), 1);
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        previews(10);
+        EXPECT_THAT(range(), ElementsAre(8, 10));
+        EXPECT_EQ(tm->SnapShot(0, at(8499, true)), 0);
+        EXPECT_EQ(tm->SnapShot(0, at(8500, true)), 0);
+        EXPECT_EQ(tm->SnapShot(0, at(9000, true, 3)), 0);
+        EXPECT_EQ(tm->SnapShot(0, at(9000, true, 4)), 1);
+        EXPECT_THAT(stills(), ElementsAre(8, 9, 8, 9, 10));
+        EXPECT_THAT(range(), ElementsAre(8, 10));
+        EXPECT_EQ(tm->SnapShot(0, at(9000, false)), 0);
+        EXPECT_THAT(stills(), ElementsAre(9));
+        EXPECT_THAT(range(), ElementsAre(10, 10));
+
+        tm->DepthSet(0, 7, FRAME_SELECTION_NEAREST);
+        previews(7); // 11 to 17
+        sTimeMachineSnapShot entries = at(0, false, 4);
+        entries.multiBit = 1;
+        std::ranges::copy(std::array<std::uint8_t, 4>{2, 2, 5, 9}, entries.frameIndex);
+        EXPECT_EQ(tm->SnapShot(0, entries), 0);
+        EXPECT_THAT(stills(), ElementsAre(13, 13, 16, 17));
+        entries.numOfReqFrames = 9;
+        EXPECT_EQ(tm->SnapShot(0, entries), -1);
+    });
+}
+
+TEST_F(TimeMachine, ASharpFrameOutlastsBlurredOnesUntilItIsStale) {
+    for (const auto& [exposure, survived] : {std::pair{20000u, 7u}, {5000u, 0u}})
+        streaming([&, exposure = exposure, survived = survived] {
+            tm->DepthSet(0, 3, FRAME_SELECTION_OLDEST); // becomes 1
+            const std::uint32_t sharp = number + 1;
+            for (unsigned i = 0; i <= 8; ++i) {
+                frame([&](sMetaData& meta) {
+                    meta.ae.integrationTimeUs = exposure;
+                    meta.af.windowScores[3] = i == 0 ? 2000 : 1000;
+                });
+                sent();
+                const std::uint32_t held = i <= survived ? sharp : number;
+                EXPECT_THAT(range(), ElementsAre(held, held)) << i;
+            }
+        });
+}
+
+TEST_F(TimeMachine, TriggersBecomeStillsInPlaceOfPreviews) {
+    streaming([&] {
+        tm->DepthSet(0, 2, FRAME_SELECTION_NEAREST);
+        previews(2);
+        for (int i = 0; i < 4; ++i) { // a bracket of three, and the start of the next
+            frame([&](sMetaData& meta) {
+                meta.ae.bracketingCapture = 1;
+                meta.ae.bracketMode = 1;
+                meta.ae.bracketEV = static_cast<std::int16_t>(2 * i - 2);
+                meta.ae.lastBracket = i == 2;
+            });
+            const Sent still = sent().at(0);
+            EXPECT_EQ(still.info.kind, FRAME_KIND_STILL);
+            EXPECT_EQ(still.meta.tm.uBracketingCount, i % 3);
+            EXPECT_EQ(sMultiPassProcessing::of(still.info.multiPass).multiPassMode,
+                      i == 0 ? MULTI_PASS_MODE_HDR_CAPTURE : MULTI_PASS_MODE_NONE);
+        }
+        EXPECT_THAT(range(), ElementsAre(0, 0));
+
+        frame([](sMetaData& meta) { meta.tm.bFlashCapture = 1, meta.flash.redEyeMode = 1; });
+        const std::vector<Sent> flash = sent();
+        ASSERT_EQ(flash.size(), 2);
+        EXPECT_EQ(flash[0].info.multiPass, 0x02001);
+        EXPECT_EQ(flash[1].info.multiPass, 0x20001);
+        EXPECT_TRUE(flash[0].info.bRetain && !flash[1].info.bRetain && flash[1].meta.tm.rerPass);
+        EXPECT_NE(flash[0].buffers[2], flash[1].buffers[2]);
+
+        frame([](sMetaData& meta) { meta.tm.bCaptureNow = 1, meta.tm.bEnqueueFrame = 0; });
+        EXPECT_EQ(sent().at(0).info.kind, FRAME_KIND_PREVIEW);
+    });
+}
+
+TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
+    streaming([&] {
+        tm->DepthSet(0, 3, FRAME_SELECTION_NEAREST);
+        const HeldBuffer map = HeldBuffer::From(raws.get()), later = HeldBuffer::From(raws.get());
+        post(*ltm, std::array{map.get()});
+        tm->LockLTM(0, true);
+        post(*ltm, std::array{later.get()});
+        for (int i = 0; i < 3; ++i)
+            frame([&](sMetaData& meta) { meta.wbGains[0] = static_cast<std::uint16_t>(5000 + i); });
+        sent();
+        sTimeMachineSnapShot request = at(3000, false, 3);
+        request.bracketingMode = 2;
+        request.captureFlags = CAPTURE_FLAG_BRACKET;
+        tm->SnapShot(0, request);
+        const std::vector<Sent> bracket = sent();
+        ASSERT_EQ(bracket.size(), 3);
+        EXPECT_EQ(bracket[2].meta.tm.uBracketingCount, 2);
+        EXPECT_EQ(bracket[2].meta.wbGains[0], 5000);
+        EXPECT_EQ(bracket[2].buffers[8], map.get());
+    });
+}
+
+TEST_F(TimeMachine, WhatCantBeDoneIsRefusedOrLimited) {
+    streaming([&] {
+        std::uint32_t value = 77;
+        sCIspBracketingTuningInfo tuning = {.bracketCount = 22};
+        EXPECT_EQ(tm->PropertyRead(0, ISP_PROPERTY_TM_ENQUEUE_ALL, &value), -1);
+        EXPECT_EQ(tm->PropertyWrite(0, 0xD08, 1), -1);
+        EXPECT_EQ(tm->CaptureConfig(0, TIMEMACHINE_CAPTURE_TOT), -1);
+        EXPECT_EQ(tm->BracketingTuningSet(0, &tuning), -1);
+        EXPECT_EQ(tm->DepthSet(4, 1, 1), -1);
+        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 3), 0);
+        EXPECT_EQ(tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 1), -1);
+        EXPECT_EQ(value, 77);
+
+        tm->DepthSet(1, 10, 1);
+        tm->DepthSet(0, 1000, 1);
+        previews(20);
+        EXPECT_THAT(range(), ElementsAre(16, 20));
+
+        std::uint16_t id = 0, open = 0;
+        for (int i = 0; i < 11; ++i)
+            EXPECT_EQ(tm->GeneralProcessSessionStart(GENERAL_PROCESSING_RAW, &id), i < 10 ? 0 : -1);
+        EXPECT_EQ(id, 0xFFFF);
+        EXPECT_EQ(tm->GeneralProcessSessionStop(10, &open), -1);
+        EXPECT_EQ(tm->GeneralProcessSessionStop(3, &open), 0);
+        EXPECT_EQ(open, 9);
+        tm->GeneralProcessSessionStart(GENERAL_PROCESSING_RAW, &id);
+        EXPECT_EQ(id, 3);
+    });
+}
+
+TEST_F(TimeMachine, EveryBufferComesBackWhateverIsAskedAndWhateverRunsOut) {
+    std::mt19937 random(40);
+    const auto below = [&](unsigned limit) { return static_cast<std::uint8_t>(random() % limit); };
+    streaming([&] {
+        std::vector<HeldBuffer> hoarded;
+        for (int step = 0; step < 1500; ++step) {
+            sTimeMachineSnapShot request = at(random() % (number * period + 1), below(2), below(5));
+            request.multiBit = below(2);
+            request.bracketingMode = below(3) - 1u;
+            request.captureFlags = below(4) << 16;
+            for (std::size_t i = 0; i < 4; ++i)
+                request.frameIndex[i] = below(6), request.frameType[i] = below(4);
+            switch (below(12)) {
+            case 0: tm->DepthSet(0, below(6), below(3)); break;
+            case 1: tm->SnapShot(0, request); break;
+            case 2: tm->SuspendQueue(0, below(4) == 0); break;
+            case 3:
+                if (!hoarded.empty())
+                    hoarded.clear();
+                else
+                    while (HeldBuffer buffer = HeldBuffer::From(copies.get()))
+                        hoarded.push_back(buffer);
+                break;
+            default:
+                if (blocks->BufferInPoolGet() == 0 || below(8) == 0) sent(); // or the pipe runs full
+                frame([&](sMetaData& meta) {
+                    meta.tm.bCaptureNow = below(12) == 0;
+                    meta.tm.bFlashCapture = below(12) == 0;
+                    meta.flash.redEyeMode = below(3);
+                });
+            }
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test
