@@ -4,6 +4,7 @@
 
 #include "camera/records/host_metadata.h"
 #include "camera/records/owner.h"
+#include "camera/records/white_balance_result.h"
 
 // clang-format off
 #include "camera/records/rows.inc"
@@ -69,13 +70,80 @@ struct sCIspMetaDataSharedAF {
 
 struct sCIspMetaDataSharedAWB {
     SECTION(sCIspMetaDataSharedAWB, CISP_META_DATA_AWB);
-    FREE(     0, 12);
-    FIXED(   12, capture,       u16[3], wbGain); ///< red, green, blue
-    FREE(    18, 72);
-    FIXED(   72, history,       u32,    locked); ///< it is that of the bracket's reference frame
-    FREE(    76, 146);
-    FIXED(  146, white_balance, u16,    valid);
-    FREE(   148, 876);
+    FIXED(    0, white_balance, u16,     filled);
+    FIXED(    2, white_balance, u16,     useTileHistogram);
+    FIXED(    4, white_balance, u16,     stable);
+    FREE(     6, 8);
+    FIXED(    8, white_balance, u32,     cct);                 ///< kelvin
+    FIXED(   12, white_balance, u16[3],  wbGain);              ///< red, green, blue, as are all gains here
+    FIXED(   18, white_balance, u16[3],  secondGain);
+    FIXED(   24, white_balance, s16[9],  ccm);
+    FIXED(   42, white_balance, u16[2],  colorCalGain);
+    FIXED(   46, white_balance, u16,     snowSceneHint);
+    FIXED(   48, white_balance, u32,     zero);
+    FIXED(   52, white_balance, u32,     relEntropyQ12);
+    FIXED(   56, white_balance, u32,     sceneLux);
+    FREE(    60, 68);
+    FIXED(   68, white_balance, u16,     lockWP);
+    FREE(    70, 72);
+    FIXED(   72, history,       u32,     locked);              ///< it is held, or that of the bracket's reference frame
+    FREE(    76, 92);
+    FIXED(   92, white_balance, u32,     ambientLux);
+    FIXED(   96, white_balance, u32[4],  rawHistMean);
+    FIXED(  112, white_balance, u16,     wpValid);             ///< some frame has had enough grey
+    FIXED(  114, white_balance, s16,     pixelFilterBlendQ8);
+    FIXED(  116, white_balance, s16,     ccmDesatQ8);
+    FIXED(  118, white_balance, u16,     fdAssistState);
+    FIXED(  120, white_balance, s32,     fdMixWeightQ8);
+    FIXED(  124, white_balance, u32[4],  fdFace);
+    FIXED(  140, white_balance, u16[3],  grayWorldGain);
+    FIXED(  146, white_balance, u16,     valid);
+    FREE(   148, 156);
+    FIXED(  156, white_balance, u32,     sceneLuxLow);
+    FIXED(  160, white_balance, u32,     sceneLuxHigh);
+    FIXED(  164, white_balance, u32,     ambientLuxLow);
+    FIXED(  168, white_balance, u32,     ambientLuxHigh);
+    FIXED(  172, white_balance, u16[3],  illuminantRGB);
+    FREE(   178, 179);
+    FIXED(  179, white_balance, u8,      rgbColorspace);
+    // Only with faces. Fractions have 8 bits.
+    FIXED(  180, white_balance, u16,     fdHistoryValid);
+    FIXED(  182, white_balance, s16,     fdTimes);
+    FIXED(  184, white_balance, u16,     skinColorCount);
+    FIXED(  186, white_balance, s16,     skinSpread);
+    FIXED(  188, white_balance, s16,     minLutDistance);
+    FIXED(  190, white_balance, s16,     overlapRatio);
+    FIXED(  192, white_balance, s16[2],  skinPoint);
+    FIXED(  196, white_balance, s16[2],  skinWhitePoint);
+    // For every frame again.
+    FIXED(  200, white_balance, s32[2],  wpRawQ12);
+    FREE(   208, 276);
+    FIXED(  276, white_balance, sSlaveCameraColors, otherCamera); ///< of a synchronised pair
+    FREE(   344, 348);
+    FIXED(  348, white_balance, u16[32], sceneHintRing);
+    FIXED(  412, white_balance, u16,     sceneHintIndex);
+    FREE(   414, 415);
+    FIXED(  415, white_balance, u8,      flickerStatus);
+    FIXED(  416, white_balance, s32[3],  flickerValue);        ///< 16 fraction bits
+    // The photometer: each triple is now, mean and deviation.
+    FIXED(  428, white_balance, u32[3],  irRatio);             ///< 16 fraction bits
+    FIXED(  440, white_balance, u32[3],  waveConf);            ///< likewise
+    FIXED(  452, white_balance, u32[3],  freqConf);
+    FIXED(  464, white_balance, u32[3],  luxSqrt);
+    FIXED(  476, white_balance, u32,     dayS);                ///< 16 fraction bits
+    FIXED(  480, white_balance, u32,     lightS);              ///< likewise
+    FREE(   484, 548);
+    FIXED(  548, white_balance, s16,     skinWeight);          ///< 8 fraction bits, as have the next two
+    FIXED(  550, white_balance, s16[2],  wpFinal);
+    FIXED(  554, white_balance, u16,     skinCCMDesatFactor);
+    FIXED(  556, white_balance, u16[3],  skinOnlyGains);
+    FIXED(  562, white_balance, u16,     flashWPActive);
+    FIXED(  564, white_balance, u16[3],  flashGains);
+    FREE(   570, 604);
+    FIXED(  604, white_balance, u8[3],   slaveChannelId);
+    FIXED(  607, white_balance, u8,      slaveCount);
+    FIXED(  608, white_balance, sSlaveCameraColors[3], slaves);
+    FREE(   812, 876);
 };
 
 #include "camera/records/rows_end.inc"
