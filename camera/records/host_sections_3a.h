@@ -20,14 +20,44 @@ struct sCIspMetaDataSharedAE {
     FIXED(   13, capture,  u8,  bracketIndex);
     FIXED(   14, capture,  u8,  firstBracket);
     FIXED(   15, capture,  u8,  lastBracket);
-    FREE(    16, 1696);
+    FIXED(   16, exposure, u32, aeStable);
+    FIXED(   20, exposure, u32, flickerFreq);          ///< Hz, 16 fraction bits
+    FIXED(   24, exposure, u32, flickerFreqChanged);
+    FIXED(   28, exposure, u32, sceneBrightness);
+    FIXED(   32, exposure, u32, targetBrightness);
+    FIXED(   36, exposure, u32, luxLevel);
+    FIXED(   40, exposure, u32, sceneCenterAvg);
+    FIXED(   44, exposure, u32, sceneBrightMask);
+    FIXED(   48, exposure, u32, sceneAvg);
+    FIXED(   52, exposure, u32, sceneBrightWeight);
+    FIXED(   56, exposure, u32, sceneReserved);
+    FIXED(   60, exposure, u8[512], sceneWeights);     ///< all maps have numTilesX entries a row
+    FIXED(  572, exposure, u32, exposureMode);
+    FIXED(  576, exposure, u32, exposureAtLimit);
+    FIXED(  580, exposure, u32, atMaxFrame);
+    FIXED(  584, exposure, u32, gainCapped);
+    FIXED(  588, exposure, u16, exposureBias);
+    FIXED(  590, exposure, u16, meteringMode);
+    FIXED(  592, exposure, u8, numTilesX);
+    FIXED(  593, exposure, u8, numTilesY);
+    FIXED(  594, exposure, u16, tileLumaValid);
+    FIXED(  596, exposure, u16[512], tileLuma);
+    FIXED( 1620, exposure, u32[12], fdExposureDebug);  ///< sFDAEExposureDebugParams
+    FIXED( 1668, exposure, u32[2], prevEIT);           ///< low word first
+    FIXED( 1676, exposure, u32, prevSceneBrightness);
+    FIXED( 1680, exposure, u32, aeSuspended);
+    FIXED( 1684, exposure, u16, aeMode);
+    FIXED( 1686, exposure, u16, aeLockEITRatio);
+    FIXED( 1688, exposure, u32[2], aeLockRefEIT);
     FIXED( 1696, exposure, s32, brightness);
     FIXED( 1700, capture,  u32, ev0Ratio);
-    FREE(  1704, 1708);
+    FIXED( 1704, exposure, u32, maxTileLumaChange);
     FIXED( 1708, capture,  u32, exposureBiasId);
     FIXED( 1712, capture,  u32, manualExposureParam);
     FIXED( 1716, capture,  u16, oneShot);
-    FREE(  1718, 1728);
+    FREE(  1718, 1720);
+    FIXED( 1720, exposure, u32, luxLevelLow);
+    FIXED( 1724, exposure, u32, luxLevelHigh);
     FIXED( 1728, capture,  u32, bracketingExpRatio);
     FIXED( 1732, capture,  u8,  bracketMode);
     FREE(  1733, 1736);
@@ -35,14 +65,56 @@ struct sCIspMetaDataSharedAE {
     FIXED( 1740, capture,  u16, sifrGainAnalog);
     FIXED( 1742, capture,  u16, sifrGainDigi);
     FIXED( 1744, capture,  u16, sifrGainSensor);
-    FREE(  1746, 3060);
+    FREE(  1746, 1748);
+    FIXED( 1748, exposure, u32[55], bodyDebug);
+    FIXED( 1968, exposure, u32[2], photometerFlickerFreq);
+    FIXED( 1976, exposure, u16[2], photometerFlickerA);
+    FIXED( 1980, exposure, u16[2], photometerFlickerB);
+    FIXED( 1984, exposure, u16, photometerStatus);
+    FREE(  1986, 1988);
+    FIXED( 1988, exposure, u32, bodyDebugLast);
+    FIXED( 1992, exposure, u32, faceCount);
+    FIXED( 1996, exposure, u32, flashOffBrightness);
+    FIXED( 2000, exposure, u32, flashOffLux);
+    FIXED( 2004, exposure, u32, preFlashBrightness);
+    FIXED( 2008, exposure, u32, preFlashLux);
+    FIXED( 2012, exposure, u32, mainFlashLux);
+    FIXED( 2016, exposure, u32, mainFlashTargetAdj);
+    FIXED( 2020, exposure, u32, mainFlashTargetLux);
+    FIXED( 2024, exposure, u32, flashOffFaceCount);
+    FIXED( 2028, exposure, s32, motionA);
+    FIXED( 2032, exposure, s32, motionB);
+    FIXED( 2036, exposure, u16[512], flashFraction);   ///< of 1,024
     FIXED( 3060, capture,  s32, bracketEV);
-    FREE(  3064, 3128);
+    FIXED( 3064, exposure, u32, slowSyncActive);
+    FIXED( 3068, exposure, s32, slowSyncExposureUs);
+    FIXED( 3072, exposure, s32, slowSyncExposure2Us);
+    FIXED( 3076, exposure, u32, slowSyncGain);
+    FIXED( 3080, exposure, s32, ssAmbientLux);         ///< these four in thousandths
+    FIXED( 3084, exposure, s32, ssSalientAmbientLux);
+    FIXED( 3088, exposure, s32, ssFlashLux);
+    FIXED( 3092, exposure, s32, ssSalientFlashLux);
+    FIXED( 3096, exposure, s32, ssGainA);
+    FIXED( 3100, exposure, s32, ssGainB);              ///< or why slow sync was refused
+    FIXED( 3104, exposure, s32, ssExcessA);
+    FIXED( 3108, exposure, s32, ssExcessB);
+    FIXED( 3112, exposure, u32, sceneClassValue);
+    FIXED( 3116, exposure, u16, stageConfidence);      ///< thousandths
+    FIXED( 3118, exposure, u16, fdExposureState);
+    FIXED( 3120, exposure, u16[3], fdExposureOut);     ///< the stage's average, weight and count
+    FREE(  3126, 3128);
     FIXED( 3128, capture,  s32, irValueA);
     FIXED( 3132, capture,  u32, strobePattern);
-    FREE(  3136, 5204);
+    FIXED( 3136, exposure, u32, irValueB);
+    FIXED( 3140, exposure, u16[512], flashOffTileLuma);
+    FIXED( 4164, exposure, u16[512], preFlashTileLuma);
+    FIXED( 5188, exposure, u32, irValueC);
+    FIXED( 5192, exposure, s32, ssFaceOffLux);         ///< thousandths; -1,000 without a face
+    FIXED( 5196, exposure, s32, ssFacePreLux);
+    FIXED( 5200, exposure, u32, flashRequestParam);
     FIXED( 5204, capture,  u32, requests);
-    FREE(  5208, 5216);
+    FIXED( 5208, exposure, u32, irValueD);
+    FIXED( 5212, exposure, u32, mainFlashCenterLux);
     FIXED( 5216, history,  u32, flashOutput);         ///< 1 or 2: which still of a flash frame this is
     FIXED( 5220, history,  u32, redEyePass);
     FIXED( 5224, capture,  s16, scaleRatio);          ///< 8 fraction bits

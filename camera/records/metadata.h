@@ -25,7 +25,7 @@ enum eOutputMode : std::uint32_t {
 /// Where a frame comes from, and how its pixels lie.
 struct alignas(8) sCaptureFormat {
     std::uint8_t input;
-    std::uint8_t path;        ///< eStreamingMode; also sourceKind, capture type
+    std::uint8_t path;        ///< eStreamingMode; also sourceKind, capture type, hdrModeKind
     std::uint8_t pixelFormat; ///< eFEPixelFormat
     std::uint8_t firstPixel;  ///< eFEFirstPixelType; also Bayer order
     std::uint8_t packType : 4, compandType : 4;
@@ -52,6 +52,25 @@ struct sSlaveAWBMeta {
     std::uint16_t firstGains[3], wbGains[3]; ///< red, green, blue
     std::int32_t ccm[9];
     std::uint32_t words[3];
+};
+
+/// What exposure has worked out for the main flash.
+struct sAEFlashRecord {
+    std::uint32_t mainFlashBrightnessDiff, mainFlashBrightness; ///< lux: the flash's own, and all
+    std::uint32_t sceneBrightness, mainFlashTarget;
+    std::uint32_t flashPowerScale; ///< 0: full power
+    std::uint8_t flashTimed;       ///< the delay counts
+    std::uint32_t flashDelayUs, exposureUs;
+    std::uint32_t flashTimingA, flashTimingB;
+};
+
+/// How face metering has come to its result. Weights are of 1,024, marks are bins of the histogram.
+struct sFDAEExposureDebugParams {
+    std::uint32_t faceLuma, cappedWeight;
+    std::uint32_t lowMark, midMark, highMark;
+    std::uint32_t shapedTarget, markRatio, faceWeight;
+    std::uint32_t brightness, target;
+    std::uint32_t trimmedLow, trimmedHigh; ///< tiles
 };
 
 // clang-format off
@@ -98,9 +117,10 @@ struct sAEMetaData {
     FIXED(   236, capture,  u16,    gainAnalog);            ///< also analogGain, gA, frameGainA, aeGainA
     FIXED(   238, capture,  u16,    gainSensor);            ///< its digital one; also sensorDigitalGain, gDS, frameGainB, aeGainB
     FIXED(   240, capture,  u16,    gainDigi);              ///< the ISP's; also gD, gainDigi.v16
-    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record; also total gain, fourth gain word
+    FIELD(   242, capture,  u16,    intermediateGain);      ///< 1 in each new record; in a frame what its statistics lack; also total gain, fourth gain word, statsDigitalGain, ispGain
     FIELD(   244, capture,  u16,    inverseBinningGain);    ///< also invBG
-    FREE(    246, 256);
+    FREE(    246, 248);
+    FIELD(   248, exposure, u64,    intermediateEIT);       ///< with AE_REQUEST_INTERMEDIATE_GAIN
     FIELD(   256, capture,  u32,    vFrameSize);            ///< lines; also frame length
     FIELD(   260, capture,  u32,    sentFrameSize);         ///< to a slave camera
     FIELD(   264, exposure, u32,    flickerFreq);
@@ -110,10 +130,12 @@ struct sAEMetaData {
     FIXED(   280, exposure, u16,    luxLevel);              ///< also lux
     FIELD(   282, exposure, u16,    luxLevelLow);
     FIELD(   284, exposure, u16,    luxLevelHigh);
-    FREE(    286, 292);
+    FIELD(   286, exposure, u16,    flashOffLux);           ///< these three as they were before the flash
+    FIELD(   288, exposure, u16,    flashOffLuxLow);
+    FIELD(   290, exposure, u16,    flashOffLuxHigh);
     FIELD(   292, exposure, u16,    gainFactor);
     FIELD(   294, exposure, u16,    gainCap);
-    FREE(    296, 300);
+    FIELD(   296, exposure, s32,    contextSwitchConfig);   ///< that the exposure is meant for; -1: the one in use
     FIELD(   300, capture,  u8,     bracketMode);           ///< 255: none; also bracketingMode, bracketing code
     FIELD(   301, capture,  u8,     bracketingCapture);     ///< the frame is one of a bracket
     FIELD(   302, capture,  u8,     bracketIndex);
@@ -128,9 +150,10 @@ struct sAEMetaData {
     FIXED(   318, exposure, u8,     pdafInhibitB);
     FIELD(   319, capture,  u8,     captureRequest);
     // What a result tells the capture filter; frames don't carry it.
-    FIELD(   320, exposure, u32[10], flashRecord);          ///< with AE_REQUEST_FLASH
+    FIELD(   320, exposure, sAEFlashRecord, flashRecord);   ///< with AE_REQUEST_FLASH
     FIELD(   360, exposure, u8,     flashUpdate);           ///< the flash sequence has waited for this result
-    FREE(    361, 363);
+    FIELD(   361, exposure, u8,     isStable);
+    FIELD(   362, exposure, u8,     gainCapped);
     FIELD(   363, exposure, u8,     preEnqueue);            ///< a frame at the exposure in force leads the bracket
     FIELD(   364, exposure, u8,     bracketSkip);           ///< its frames aren't marked as a bracket's
     FIELD(   365, exposure, u8,     bracketFlag);           ///< the host's options
@@ -140,14 +163,43 @@ struct sAEMetaData {
     FIELD(   369, exposure, u8,     quadraBracket);
     FIELD(   370, exposure, u16,    focusPosition);         ///< with AE_REQUEST_FOCUS
     FREE(    372, 376);
-    FIELD(   376, exposure, u32,    sceneBrightness);
+    FIELD(   376, exposure, u32,    sceneBrightness);       ///< also sceneBrightnessCopy, aeBrightness
     FIELD(   380, exposure, u32,    targetBrightness);
-    FREE(    384, 1416);
+    FIELD(   384, exposure, u16,    numTilesX);
+    FIELD(   386, exposure, u16,    numTilesY);
+    FIELD(   388, exposure, u32[16][16], tileLuma);
+    FIELD(  1412, exposure, u32,    maxTileLumaChange);     ///< since the frame before
     FIELD(  1416, capture,  u64,    currentEIT);            ///< also total exposure
     FIXED(  1424, capture,  u16,    hdrRatio);              ///< also hdrExposureRatio, noiseParamC
     FIELD(  1426, capture,  u16,    ev0Ratio);
     FIELD(  1428, exposure, u16,    exposureBias);
-    FREE(   1430, 2632);
+    FIELD(  1430, exposure, u16,    meteringMode);          ///< MeteringMode
+    FIELD(  1432, exposure, u32,    minTileLuma);
+    FIELD(  1436, exposure, u32,    maxTileLuma);
+    FIELD(  1440, exposure, sFDAEExposureDebugParams, fdExposureDebug);
+    // What the photometer has seen of flicker.
+    FIELD(  1488, exposure, u32,    photometerStatus);
+    FIELD(  1492, exposure, u32[2], photometerFlickerFreq);
+    FIELD(  1500, exposure, u16[2], photometerFlickerA);    ///< confidences
+    FIELD(  1504, exposure, u16[2], photometerFlickerB);
+    FIELD(  1508, exposure, u16,    photometerFlickerCount);
+    FIELD(  1510, exposure, u16,    aeLockRatio);           ///< the locked EIT over the frame's; 0: no lock
+    FIELD(  1512, exposure, u32,    luxCalibScale);         ///< also luxScaleK
+    FIELD(  1516, exposure, u32,    luxCalibShift);         ///< also luxScaleShift
+    FIELD(  1520, exposure, u16,    pseudoYWeightR);        ///< 10 fraction bits; these three also channelGain
+    FIELD(  1522, exposure, u16,    pseudoYWeightG);
+    FIELD(  1524, exposure, u16,    pseudoYWeightB);
+    FIELD(  1526, exposure, u8,     slowSyncActive);
+    FIELD(  1527, exposure, u8,     evMinusSettled);
+    FIELD(  1528, exposure, float,  flashLTMAdjustment);
+    FIELD(  1532, exposure, float,  fdToneGain);            ///< what tone mapping should add for faces
+    FIELD(  1536, exposure, float,  flashOffLuxF);
+    FIELD(  1540, exposure, float,  preFlashLuxF);
+    FIELD(  1544, exposure, u16[512], flashFraction);       ///< by tile, the main flash's share of 1,024
+    FIELD(  2568, exposure, u32,    mainFlashCenterLux);
+    FIELD(  2572, exposure, u32,    aeModeCopy);            ///< the infrared core's mode
+    FIELD(  2576, exposure, float,  sifrWeight);            ///< of the short exposure in the blend
+    FREE(   2580, 2632);
     FIELD(  2632, capture,  u32,    probeMode);             ///< of a projector
     FIELD(  2636, capture,  s32,    irMarker);
     FIELD(  2640, capture,  u32,    exposureBiasId);        ///< 0xDEADBEEF in the first record; also bias tag
@@ -162,7 +214,7 @@ struct sAEMetaData {
     FIELD(  2668, capture,  u16,    sifrDG);
     FIELD(  2670, exposure, u8,     sifrFrame);             ///< the configuration has it
     FIELD(  2671, capture,  u8,     sifrTurningOff);
-    FIELD(  2672, capture,  u32,    sifrSkipRatio);         ///< 0: there is none; also sifrOn
+    FIELD(  2672, capture,  u32,    sifrSkipRatio);         ///< 0: there is none; also sifrOn, SIFR-hold word
     FIXED(  2676, exposure, u32,    gainFactor32);          ///< also gain factor, aeGainC
     FIELD(  2680, capture,  u32,    RDOffset);              ///< lines between the two read-outs
     FIELD(  2684, capture,  float,  gainLimit);             ///< of the analog gain, where it is above 1
@@ -482,7 +534,7 @@ struct sMetaData {
     FIXED(     4, capture,           u32,            frameCount);          ///< also frame number
     FIXED(     8, capture,           u64,            timestamp);           ///< time code of its start; also timeStamp
     FIXED(    16, capture,           u32,            readoutTime);         ///< µs; also lens-lookup offset
-    FIELD(    20, capture,           u32,            sensorHeight);        ///< also sensorOutHeight, sensor rows
+    FIELD(    20, capture,           u32,            sensorHeight);        ///< also sensorOutHeight, sensor rows, minimum frame length
     FIELD(    24, capture,           u32,            sensorWidth);         ///< also sensorOutWidth
     FIELD(    28, capture,           sBTRect,        imageDataRegion);
     FIELD(    44, capture,           u32,            statInputIndex);      ///< the sensor interface's, plus 14
@@ -542,7 +594,7 @@ struct sMetaData {
     FIELD(  7404, algorithm_control, u32,            outputDecimation);    ///< 2: only every other frame goes on
     FIELD(  7408, algorithm_control, u32,            statsSkip);           ///< 1: the frame gets no statistics
     FIELD(  7412, capture,           u8,             lscUpdate);           ///< the shading filter is to see the frame
-    FIELD(  7413, capture,           u8,             onTheFlyStats);       ///< statistics are taken as it arrives
+    FIELD(  7413, capture,           u8,             onTheFlyStats);       ///< statistics are taken as it arrives; also face-coordinate mode, bodyRectMode
     FIELD(  7414, capture,           u8,             afStatConfig);
     FIELD(  7415, capture,           u8,             vhdrEnable);
     FIELD(  7416, capture,           u8,             sbsEnable);
@@ -558,16 +610,25 @@ struct sMetaData {
     FIXED(  7992, capture,           u16,            configIndex);         ///< the sensor's; also sensorMode, noiseParamA, tuning argument
     FREE(   7994, 7996);
     FIXED(  7996, capture,           u16,            sensorModeAux);       ///< also noiseParamB
-    FREE(   7998, 8064);
+    FREE(   7998, 8048);
+    FIELD(  8048, capture,           u32,            irExposureLimitUs);   ///< that the projector allows; 0: none
+    FIELD(  8052, algorithm_control, u16,            rgbHistWidth);        ///< of the region that the RGB histograms count
+    FIELD(  8054, algorithm_control, u16,            rgbHistHeight);
+    FIELD(  8056, algorithm_control, u8,             fdSuppress);          ///< faces don't count in this frame
+    FIELD(  8057, algorithm_control, u8,             fdSuppress2);
+    FIELD(  8058, capture,           u8,             slowSyncReportOff);
+    FIELD(  8059, exposure,          u8,             hdrRatioDecreaseAllowed); ///< either will do
+    FIELD(  8060, exposure,          u8,             hdrRatioDecreaseAllowed2);
+    FREE(   8061, 8064);
     FIXED(  8064, capture,           sSyncTag,       syncTag);             ///< also frame identifier, frame index
     FIELD(  8068, capture,           sRectSize,      sensorSize);          ///< of its configuration, whatever the SIFR
     FREE(   8076, 8080);
     FIELD(  8080, capture,           u64,            pdpPreset);           ///< also phase-detection preset
-    FIELD(  8088, capture,           u8,             isSifrOn);            ///< the configuration has it
+    FIELD(  8088, capture,           u8,             isSifrOn);            ///< the configuration has it; also SIFR mode
     FIELD(  8089, capture,           u8,             binningChange);
     FREE(   8090, 8092);
     FIELD(  8092, capture,           u32,            binningMode);
-    FIELD(  8096, capture,           s32,            binningKind);         ///< -1, 0, 1, 2 or 4
+    FIELD(  8096, capture,           s32,            binningKind);         ///< -1, 0, 1, 2 or 4; also the frame's eContextSwitchConfiguration
     NESTED( 8100, capture,           sHighResMeta,   hr);
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);

@@ -42,8 +42,8 @@ struct _sROIInfoNode {
     std::uint32_t frameNo;
     std::uint32_t numWindows;
     std::uint32_t primaryWindow; ///< the largest, or ROI_NO_WINDOW
-    std::uint32_t reserved;
-    std::uint32_t ch; ///< the channel whose history gets it
+    std::uint32_t orientation;   ///< of a body, in quarter turns
+    std::uint32_t ch;            ///< the channel whose history gets it
     float producerValues[4];
     sROIWindow windows[ROI_WINDOW_TOT];
     std::uint8_t producerData[68];

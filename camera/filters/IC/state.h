@@ -229,7 +229,7 @@ struct Stabiliser {
 struct Flash {
     bool inProgress = false;
     sCICFlashParam request = {};
-    std::array<u32, 10> aeRecord = {};
+    sAEFlashRecord aeRecord = {};
     sFlashMetaData record = {}; ///< in STREAMING_MODE_SIF_DMA; otherwise each frame has its own
     u8 afDone = 0;
     u32 maxLoad = 0x10000;

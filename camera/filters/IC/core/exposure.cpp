@@ -88,7 +88,7 @@ void CImageCaptureAbrin::AeControlSequence(const sAEMetaDataExt& result) {
 void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
     constexpr u8 modeWithoutRestore = 101;
     sAEMetaDataExt& ae = exposure.update = result;
-    if (result.updateFlags & AE_REQUEST_FLASH) flash.aeRecord = std::to_array(result.flashRecord);
+    if (result.updateFlags & AE_REQUEST_FLASH) flash.aeRecord = result.flashRecord;
     if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AE_UPDATED);
     if (IsReprocessing()) {
         AeAdjust(ae);
