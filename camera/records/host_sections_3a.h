@@ -4,6 +4,7 @@
 
 #include "camera/records/host_metadata.h"
 #include "camera/records/owner.h"
+#include "camera/records/two_words.h"
 #include "camera/records/white_balance_result.h"
 
 // clang-format off
@@ -125,19 +126,70 @@ struct sCIspMetaDataSharedAE {
 
 struct sCIspMetaDataSharedAF {
     SECTION(sCIspMetaDataSharedAF, CISP_META_DATA_AF);
-    FREE(     0, 26);
-    FIXED(   26, capture, u16, lensPosition);
-    FREE(    28, 424);
-    FIXED(  424, capture, u8,  updatePending);
-    FREE(   425, 2716);
-    FIXED( 2716, capture, u8,  focusMode);        ///< as the host has asked
-    FREE(  2717, 2722);
-    FIXED( 2722, focus,   u16, scoresValid);
-    FIXED( 2724, capture, u32, focusTargetIndex);
-    FREE(  2728, 3388);
-    FIXED( 3388, history, u16, late);             ///< the lens control wasn't done in time
-    FIXED( 3390, capture, u16, logicalPosition);
-    FREE(  3392, 3652);
+    using sScore = TwoWords<u64>;
+    FIXED(    0, focus,   sScore,     weightedScore);
+    FIXED(    8, focus,   u16,        reportedPosition);   ///< the one that the score belongs to
+    FIXED(   10, focus,   u16,        bestPosition);
+    FIXED(   12, focus,   sScore,     earlyOutThreshold);
+    FIXED(   20, focus,   u16,        earlyOutEnable);
+    FIXED(   22, focus,   u16,        oneShotBusy);
+    FIXED(   24, focus,   u16,        focusRunning);
+    FIXED(   26, capture, u16,        lensPosition);
+    FIXED(   28, focus,   sScore[16], windowScores);       ///< 0 for the excluded window
+    FREE(   156, 168);
+    FIXED(  168, focus,   u32[16][4], windowStatistics);
+    FIXED(  424, capture, u8,         updatePending);
+    FREE(   425, 426);
+    FIXED(  426, focus,   u16,        peakTrackingActive);
+    FIXED(  428, focus,   u16,        coreFocusMode);      ///< 1: matrix mode
+    FIXED(  430, focus,   u16[3],     matrixSettings);
+    FIXED(  436, focus,   u32,        scanSteps);
+    // The first 16 steps of the scan.
+    FIXED(  440, focus,   u16[16],    scanPositions);
+    FIXED(  472, focus,   sScore[16][16], windowHistory);  ///< by window, then by step
+    FIXED( 2520, focus,   u32[16],    windowPeakPositions);
+    FIXED( 2584, focus,   u16,        finalPosition);
+    FIXED( 2586, focus,   u16,        numWindows);
+    FIXED( 2588, focus,   sScore[16], weightedHistory);
+    FIXED( 2716, capture, u8,         focusMode);          ///< as the host has asked
+    FREE(  2717, 2720);
+    FIXED( 2720, focus,   u16,        pdafContinuous);
+    FIXED( 2722, focus,   u16,        scoresValid);
+    FIXED( 2724, capture, u32,        focusTargetIndex);
+    FIXED( 2728, focus,   u32,        focusStatus);        ///< eAFStatus
+    FIXED( 2732, focus,   u8,         continuousFocus);
+    FIXED( 2733, focus,   u8,         pdafActive);
+    FIXED( 2734, focus,   u8,         roiRestartDone);
+    FREE(  2735, 2736);
+    FIXED( 2736, focus,   u32,        activity);           ///< eAFActivity
+    FIXED( 2740, focus,   u32,        pdafState);
+    FIXED( 2744, focus,   s16,        pdafDefocus);        ///< quarters of a lens code
+    FIXED( 2746, focus,   u16,        pdafWord);
+    FIXED( 2748, focus,   u32,        previousActivity);
+    FIXED( 2752, focus,   sScore,     excludedWindowScore);
+    FIXED( 2760, focus,   u16,        excludedWindowIndex);
+    FIXED( 2762, focus,   u16,        lastPosition);       ///< where the last activity has ended
+    FIXED( 2764, focus,   sScore,     lastScore);
+    FIXED( 2772, focus,   u16,        manualActive);
+    FREE(  2774, 2776);
+    FIXED( 2776, focus,   u32,        focusNowRequest);    ///< the last that is complete
+    FIXED( 2780, focus,   u16[5],     roiSnapshot);
+    FREE(  2790, 2792);
+    FIXED( 2792, focus,   s32,        selectedWindow);
+    FIXED( 2796, focus,   u8[16],     windowIndices);
+    FIXED( 2812, focus,   u8[16],     windowWeights);
+    FIXED( 2828, focus,   u8[16],     windowValid);
+    FREE(  2844, 3100);
+    FIXED( 3100, focus,   s32,        slaveWindow);
+    FREE(  3104, 3360);
+    FIXED( 3360, focus,   s32,        regionType);
+    FIXED( 3364, focus,   u16[3][4],  focusRegions);       ///< thousandths of the frame
+    FIXED( 3388, focus,   u16,        metaDataValid);
+    FIXED( 3390, capture, u16,        logicalPosition);
+    FIELD( 3392, history, u16,        late);               ///< the lens control wasn't done in time
+    FREE(  3394, 3396);
+    FIXED( 3396, focus,   sScore[16], rawWindowScores);    ///< of the filter on Gb
+    FREE(  3524, 3652);
 };
 
 struct sCIspMetaDataSharedAWB {

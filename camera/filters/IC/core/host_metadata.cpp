@@ -28,7 +28,8 @@ void host_block_preset(const HostBlock& block) {
     if (auto* const input = block.section<sCIspMetaDataSharedInput>())
         std::ranges::fill(input->requestIndex, -1);
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) ae->irValueA = -1, ae->aeValid = 0;
-    if (auto* const af = block.section<sCIspMetaDataSharedAF>()) af->scoresValid = af->late = 0;
+    if (auto* const af = block.section<sCIspMetaDataSharedAF>())
+        af->scoresValid = af->metaDataValid = af->late = 0;
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) awb->valid = 0;
     if (auto* const motion = block.section<sCIspMetaDataSharedMotion>())
         motion->kind = 1, motion->count = 0;
