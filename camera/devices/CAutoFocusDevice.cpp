@@ -59,8 +59,8 @@ void CAutoFocusDevice::Clear(float* a, float* b, float* c) {
         if (output != nullptr) *output = 0.0f;
 }
 
-int CAutoFocusDevice::MoveToPosition(unsigned short, unsigned short) {
-    PELLUM_CHECK(ASSERT, false);
+int CAutoFocusDevice::MoveToPosition(unsigned short position, unsigned short) {
+    return MoveToPosition(position);
 }
 
 int CAutoFocusDevice::MoveForward() {

@@ -52,7 +52,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual int MoveToPosition(unsigned short position) = 0;
     virtual unsigned short GetLogicalOLPosFromCurrentDAC() { return 0; }
     virtual unsigned short DoZtoOLMapping(unsigned short position) { return position; }
-    /// Stops the firmware: only a driver that has it may be asked.
+    /// A driver without finer steps drops the fraction.
     virtual int MoveToPosition(unsigned short position, unsigned short fraction);
     virtual void MoveToPositionVelOL(unsigned short /*position*/) {}
     virtual void GetOLTargetPosition(short /*code*/, int* /*z*/, float /*gravityZ*/) {}

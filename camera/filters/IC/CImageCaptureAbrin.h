@@ -32,6 +32,7 @@ class CSensorTuningParam;
 class CStrobeDriver;
 struct sSensorProbe;
 enum eDeviceI2CUpdateType : std::uint32_t;
+enum eImageSensorSideBandDataType : std::int32_t;
 
 enum eDeviceType : std::uint32_t {
     DEVICE_I2C,
@@ -44,6 +45,7 @@ enum eDeviceType : std::uint32_t {
     DEVICE_STROBE,
     DEVICE_LPDP,
     DEVICE_THUMB_DMA_OUT,
+    DEVICE_OIS = 16, ///< it is the focus device, too
 };
 
 class CImageCaptureAbrin : public CICBase {
@@ -79,6 +81,8 @@ class CImageCaptureAbrin : public CICBase {
     int Info() const override;
     void DMAInfo(std::size_t level) const override;
     std::uint64_t SpecialFn(u64 a, u64 b, u64 c, u64 d) override;
+    /// From the wrapper, when the other camera has focused for a flash.
+    void SignalFlashAFDone(bool afDone);
 
     // --- discovery.cpp ---
     void AttachDevice(eDeviceType type, CDeviceDriver* driver);
@@ -106,6 +110,8 @@ class CImageCaptureAbrin : public CICBase {
     virtual bool SensorInterfaceGo() = 0; ///< false: too late for the next frame
     virtual void SensorInterfaceUnArm() = 0;
     virtual bool CheckBusySource() = 0;
+    /// Waits so many ticks at most. True: they are still busy.
+    virtual bool CheckDestinations(u32 tries) = 0;
     virtual void VisionResizeSetup() = 0;
     virtual void SifCompressedSizeProcess(CBuffer* hostMetaData) = 0;
     virtual void InitSifrBuffer() = 0;
@@ -139,6 +145,7 @@ class CImageCaptureAbrin : public CICBase {
     void NVStorageDiscover();
     void ProcessNVStorage();
     void ModuleAnnounce();
+    void SupplyRegister();
 
     // --- start.cpp ---
     void CaptureStartProcess();
@@ -162,6 +169,8 @@ class CImageCaptureAbrin : public CICBase {
     int StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain);
     void StreamingAnnounce(int result);
     void SidebandConfigure(bool on);
+    void SidebandSwitch(const sSensorStreamInfo& stream, eImageSensorSideBandDataType type,
+                        bool on);
     void WatchdogStart(u32 frames);
 
     // --- stop.cpp ---
@@ -383,12 +392,14 @@ class CImageCaptureAbrin : public CICBase {
     void FSMCmdMore();
     void FSMCmdProcessor();
     bool CmdRunOne();
+    void AwaitedCmdAge();
     /// Keeps the current command's sender waiting, if he does, until Answer() with the same reason.
     void Hold(ic::Awaited reason);
     void Answer(ic::Awaited reason);
     u32 PropertyAccess(u32 id, u32 value, bool write);
     void HostSectionToggle(u32 section);
     void SensorBusSelect(u32 bus);
+    void ProjectorErrorWordSet(u32 word);
     void FrameSkippingSet(u32 interval);
     void OisFudgeFactorSet(float factor);
     void ProjectorControlWordSet(u32 word);
@@ -529,6 +540,7 @@ class CImageCaptureAbrin : public CICBase {
     CMsgQueue cmdQueue{&msgPool, this, 8}, heldQueue{&msgPool, this, 8};
     sEntry* pendingCmd = nullptr; ///< on its way into one of them
     sEntry* awaitedCmd = nullptr; ///< whose sender waits until it has run
+    u32 awaitedFrames = 0;        ///< that have begun meanwhile
     bool senderWaits = false;     ///< for the current command
     ic::Awaited awaited = ic::Awaited::nothing;
 
@@ -548,6 +560,7 @@ class CImageCaptureAbrin : public CICBase {
     HeldBuffer pCapturedFrame, pSifrCapturedFrame, pSensorNonImageData;
     HeldBuffer pHostMetaDataBuf, statOutBuffer0, statOutBuffer1;
     u32 rawStride = 0;
+    eStreamingMode armedMode = STREAMING_MODE_STANDBY; ///< an overdue command changes only the next
     struct {
         u32 frameCount;
         u64 timestamp;
@@ -559,7 +572,7 @@ class CImageCaptureAbrin : public CICBase {
     u32 newFrameCounter = 0, framesToSkip = 0;
     u32 droppedFrames = 0, droppedMessages = 0; ///< the second: to statistics and tone
     u64 framePeriodTicks = 0;
-    bool splitPDEnable = false;
+    bool splitPDEnable = false, sidebandOn = false;
     float sensorTemperature = 0;
 
     /// The record of the next frame; null unless capture runs. It lies in pMetaDataBuf, or in

@@ -31,6 +31,7 @@ class CImageCaptureFiske : public CImageCaptureAbrin {
     bool SensorInterfaceGo() override;
     void SensorInterfaceUnArm() override;
     bool CheckBusySource() override;
+    bool CheckDestinations(u32 tries) override;
     void VisionResizeSetup() override;
     void SifCompressedSizeProcess(CBuffer* hostMetaData) override;
     void InitSifrBuffer() override;

@@ -178,10 +178,9 @@ struct MultiStepFocus {
     Settings macroSettings = {6, 200, 5000, 1000, 1, 200, 1000, false, 3};
     bool hwSlewRate = false;
     u16 nextPosition = 0, fraction = 0;
-    bool fractional = false; ///< the move goes by fractions of a position
-    bool landing = false;    ///< it has come to infinity, and the actuator parks it
-    u32 delay = 0;           ///< µs, after the next step
-    u32 steps = 0;           ///< of this move so far
+    bool landing = false; ///< it has come to infinity, and the actuator parks it
+    u32 delay = 0;        ///< µs, after the next step
+    u32 steps = 0;        ///< of this move so far
     bool debugPrint = false, extraFrameMargin = true;
     sCICFocusSoftLandingConfig landingStep = {};
 };

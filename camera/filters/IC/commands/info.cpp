@@ -104,6 +104,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::InfoCommands() {
                                       e.missedArmCount,
                                       e.projErrorCount,
                                       e.flagThrottle};
+                if (source == 0 && ic.hMipiDrv == nullptr)
+                    PELLUM_WARNING(
+                        ic.DbgLevelGet(),
+                        "src = 0 when MIPI is not available, return errorCount = 0!!!\n");
                 *count = source < std::size(counts) ? counts[source] : 0;
             }),
         now(cmd::PowerSupplyInfoGet,
@@ -307,6 +311,13 @@ std::uint64_t CImageCaptureAbrin::NVMRead(eCICDevice device, u8* data, u64 offse
                                                                 : nullptr;
     if (storage != nullptr)
         return storage->Read(static_cast<int>(from), data, count) != 0 ? count : 0;
-    PELLUM_ERROR(debugLevel_, "%s: There is no device", NameGet());
+    static constexpr const char* memories[] = {
+        "",     "serial number ",          "color calibration ", "lens shading calibration ",
+        "DPC ", "Display ALS Calibration "};
+    if (const u32 memory = device - eeprom_device; memory < std::size(memories))
+        PELLUM_ERROR(debugLevel_, "%s: There is no nonvolatile storage %sdevice", NameGet(),
+                     memories[memory]);
+    else
+        PELLUM_ERROR(debugLevel_, "%s: There is no device", NameGet());
     return 0;
 }

@@ -15,7 +15,12 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
     static constexpr ic::CommandRow rows[] = {
         now(cmd::LEDTorchSet, Method<&IC::TorchOn>{}),
         now(cmd::LEDTurnOff, Method<&IC::TorchOff>{}),
-        now(cmd::LEDTorchManualSet, [](IC& ic, u16 level) { IC_FLASH(LEDTorchControl(level)); }),
+        now(cmd::LEDTorchManualSet,
+            [](IC& ic, u16 level) {
+                if (const sMetaData* const meta = ic.currSetting)
+                    IC_FLASH(SetCCT(ic::gain16(meta->awb.cct), meta->ae.luxLevel));
+                IC_FLASH(LEDTorchControl(level));
+            }),
         now(cmd::LEDTorchColorModeSet,
             [](IC& ic, u8 mode, u16 value) { IC_STROBE(SetColorMode(mode, value)); }),
         now(cmd::LEDTorchCurrentsGet,
@@ -81,10 +86,14 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
                 if (!ready) return;
                 ic.flash.request = request;
                 ic.flash.inProgress = true;
-                if (request.maxLoad <= 0x10000 &&
-                    std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad)
+                if (request.maxLoad > 0x10000) {
+                    CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad > 0x10000\n");
+                } else if (std::exchange(ic.flash.maxLoad, request.maxLoad) != request.maxLoad) {
+                    CLogger::Print("CIC_CMD_DO_FLASH: camStrobeMaxLoad : 0x%08x\n",
+                                   request.maxLoad);
                     IC_STROBE(
                         LEDMainFlashCurrentLimitSet(1, static_cast<u16>(request.maxLoad >> 8)));
+                }
                 ic.hFSMFlash.Post(ic::FlashEvent::STROBE_START);
             }),
 
@@ -129,8 +138,8 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::ProjectorCalCurrentSet,
             [](IC& ic, u32* currents) { IC_PROJECTOR(SetCalCurrents(currents)); }),
         now(cmd::ProjectorSerialNumSet,
-            [](IC& ic, u32 type, u32, const void* serial) {
-                if (type == 0)
+            [](IC& ic, u32 type, u32 length, const void* serial) {
+                if (type == 0 && length != 0 && serial != nullptr)
                     IC_PROJECTOR(SetGavrelSN(static_cast<u8*>(const_cast<void*>(serial))));
             }),
         now(cmd::BexilParamsSet,

@@ -6,10 +6,13 @@
 
 namespace {
 
+constexpr std::uint64_t PROJECTOR_DEBUG_GUARD = 0xCA1B; // without it a driver ignores debug writes
+
 struct Property {
     ic::u32 id;
     ic::u32 (*read)(ic::IC&, ic::u32 value);
     void (*write)(ic::IC&, ic::u32 value);
+    bool readWrites = false; ///< a read acts like a write
 };
 
 } // namespace
@@ -23,6 +26,15 @@ struct Property {
         id, READ(ic.word),                                                                         \
             WRITE(ic.word = static_cast<std::remove_reference_t<decltype(ic.word)>>(value))        \
     }
+#define ACTION(id, ...)                                                                            \
+    { id, nullptr, WRITE(__VA_ARGS__), true }
+#define DEVICE_ACTION(id, device, ...) ACTION(id, if (ic.device != nullptr) ic.device->__VA_ARGS__)
+#define STROBE(id, name, ...)                                                                      \
+    {                                                                                              \
+        id, nullptr,                                                                               \
+            WRITE(if (ic.hStrobe == nullptr) return; ic.hStrobe->__VA_ARGS__;                      \
+                  CLogger::Print("ISP_PROPERTY_IC_STROBE_" #name ": value: 0x%x\n", value))        \
+    }
 #define DEVICE(id, device, ...)                                                                    \
     { id, nullptr, WRITE(if (ic.device != nullptr) ic.device->__VA_ARGS__) }
 
@@ -32,11 +44,11 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
     static constexpr Property properties[] = {
         // The stream.
         WORD(0x500, options.recoveryMask),
-        {0x501, nullptr, WRITE(ic.GenerateFakeMipiError(value))},
+        ACTION(0x501, ic.GenerateFakeMipiError(value)),
         {0x502, READ(value < CISP_META_DATA_TOT && ic.metaDataParam[value].enabled), WRITE(ic.HostSectionToggle(value))},
-        {0x50E, nullptr, WRITE(ic.HostLayoutSet(ic.DefaultLayout()))},
+        ACTION(0x50E, ic.HostLayoutSet(ic.DefaultLayout())),
         {0x509, READ(ic.sync.frameSkippingInterval), WRITE(ic.FrameSkippingSet(value))},
-        WORD(0x50C, options.debugHalt),
+        ACTION(0x50C, ic.options.debugHalt = value != 0),
         {0x530, READ(ic.options.statInterval), WRITE(ic.options.statInterval = std::max(value, 1u))},
         {0x532, nullptr, WRITE(ic.hFSMContexts.Post(value != 0 ? ic::ContextEvent::CONTEXT_SWITCH_TO_QUARD_FULL_RES
                                                                 : ic::ContextEvent::CONTEXT_SWITCH_EXIT_QUARD_FULL_RES))},
@@ -57,10 +69,10 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         // The sensor and its link.
         {0x504, READ(ic.hSensor != nullptr ? ic.hSensor->HdrRatioGet() : 0), WRITE(ic.HdrRatioSet(ic::gain16(value)))},
         {0x570, READ(ic.hSensor != nullptr ? ic.hSensor->SifrSkipRatioGet() : 0), WRITE(if (ic.hSensor) ic.hSensor->SifrSkipRatioSet(value))},
-        DEVICE(0x537, hSensor, SyncDelaySet(value)),
-        DEVICE(0x539, hSensor, TemperatureForcedSet(value != 0)),
+        DEVICE_ACTION(0x537, hSensor, SyncDelaySet(value)),
+        DEVICE_ACTION(0x539, hSensor, TemperatureForcedSet(value != 0)),
         DEVICE(0x540, hSensor, SyncModeSet(value)),
-        DEVICE(0x70F, hSensor, SidebandDisable(value)),
+        DEVICE_ACTION(0x70F, hSensor, SidebandDisable(value)),
         DEVICE(0x50A, hLPDP, PHYExternalFilterEnable(value != 0)),
         DEVICE(0x50D, hLPDP, LaneMarkingSet(value != 0)),
         {0x599, READ(ic.options.sensorBus), WRITE(ic.SensorBusSelect(value))},
@@ -68,38 +80,39 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
 
         // The lens.
         {0x516, nullptr, WRITE(ic.OisFudgeFactorSet(static_cast<float>(value) / 256))},
-        WORD(0x526, ois.noGelThreshold),
-        WORD(0x527, ois.noGelFrameLimit),
+        {0x526, nullptr, WRITE(CLogger::Print("No Gel Detection threshold changed to %d um", ic.ois.noGelThreshold = value))},
+        {0x527, nullptr, WRITE(CLogger::Print("No gel Detection #frame changed to %d ", ic.ois.noGelFrameLimit = value))},
         WORD(0x5C1, focus.ringingControl),
         DEVICE(0x552, hAutoFocus, VelOLTuningSet(0, static_cast<float>(static_cast<int>(value)) / 256)),
         DEVICE(0x553, hAutoFocus, VelOLTuningSet(1, static_cast<float>(static_cast<int>(value)) / 256)),
         DEVICE(0x559, hAutoFocus, VelOLTuningSet(2, static_cast<float>(static_cast<int>(value)) / 256)),
         DEVICE(0x558, hAutoFocus, VelOLEnable(value != 0)),
-        DEVICE(0x71A, hAutoFocus, FocusARCControlSet(value)),
-        DEVICE(0x71B, hAutoFocus, FocusDACLimitingEnable(value != 0)),
-        DEVICE(0x71C, hAutoFocus, FocusISRCEnableSet(value != 0)),
-        DEVICE(0x71D, hAutoFocus, FocusEnable((value & 0xFFFF) != 0, static_cast<u16>(value >> 16))),
-        DEVICE(0x735, hAutoFocus, FocusMacroLimitingMode(value)),
+        DEVICE_ACTION(0x71A, hAutoFocus, FocusARCControlSet(value)),
+        DEVICE_ACTION(0x71B, hAutoFocus, FocusDACLimitingEnable(value != 0)),
+        DEVICE_ACTION(0x71C, hAutoFocus, FocusISRCEnableSet(value != 0)),
+        DEVICE_ACTION(0x71D, hAutoFocus, FocusEnable((value & 0xFFFF) != 0, static_cast<u16>(value >> 16))),
+        DEVICE_ACTION(0x735, hAutoFocus, FocusMacroLimitingMode(value)),
 
         // Flash and projector.
         {0x3000, READ(ic.hStrobe != nullptr ? ic.hStrobe->DebugEntryGet() : 0), WRITE(if (ic.hStrobe) ic.hStrobe->SetDebugEntry(value))},
-        DEVICE(0x3101, hStrobe, LedEnableSet(value != 0)),
-        DEVICE(0x3102, hStrobe, StrobeOverrideASet(value)),
-        DEVICE(0x3103, hStrobe, StrobeOverrideBSet(value)),
-        DEVICE(0x3104, hStrobe, LEDMainFlashCurrentLimitSet(0, static_cast<u16>(value))),
-        DEVICE(0x3105, hStrobe, LEDPreFlashCurrentLimitSet(0, static_cast<u16>(value))),
-        DEVICE(0x3106, hStrobe, LEDTorchCurrentLimitSet(0, static_cast<u16>(value))),
-        DEVICE(0x3107, hStrobe, LEDFlashlightCurrentLimitSet(0, static_cast<u16>(value))),
-        DEVICE(0x3108, hStrobe, StrobeOverrideCSet(value)),
-        WORD(0x5A1, projector.errorWord),
+        STROBE(0x3101, NTC_ENABLE, LedEnableSet(value != 0)),
+        STROBE(0x3102, NTC_OVERRIDE, StrobeOverrideASet(value)),
+        STROBE(0x3103, IVFM_OVERRIDE, StrobeOverrideBSet(value)),
+        STROBE(0x3104, STROBE_CURRENT_OVERRIDE, LEDMainFlashCurrentLimitSet(0, static_cast<u16>(value))),
+        STROBE(0x3105, PREFLASH_CURRENT_OVERRIDE, LEDPreFlashCurrentLimitSet(0, static_cast<u16>(value))),
+        STROBE(0x3106, MOVIETORCH_CURRENT_OVERRIDE, LEDTorchCurrentLimitSet(0, static_cast<u16>(value))),
+        STROBE(0x3107, FLASHLIGHT_CURRENT_OVERRIDE, LEDFlashlightCurrentLimitSet(0, static_cast<u16>(value))),
+        STROBE(0x3108, TX_PIN_FORCE_DISABLE, StrobeOverrideCSet(value)),
+        {0x5A1, READ(ic.projector.errorWord), WRITE(ic.ProjectorErrorWordSet(value))},
         {0x5A2, READ(ic.projector.controlWord), WRITE(ic.ProjectorControlWordSet(value))},
         {0x5A3, READ(ic.projector.proximityWindow - proximityOffset), WRITE(ic.projector.proximityWindow = value + proximityOffset)},
         WORD(0x5A4, projector.patternIndex),
-        {0x731, nullptr, WRITE(if (value != 0) ic.ProjectorScriptEnable())},
+        ACTION(0x731, if (value != 0) ic.ProjectorScriptEnable()),
+        {0x10D, nullptr, WRITE(if (ic.HasProjector()) ic.hStrobe->SpecialFn(1, PROJECTOR_DEBUG_GUARD, 0, 1000))},
 
         // Frames from memory.
         WORD(0x503, replay.inputSource),
-        {0x53E, nullptr, WRITE(ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr))},
+        ACTION(0x53E, ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr)),
         WORD(0x53F, replay.option),
         WORD(0x573, replay.optionWord),
     };
@@ -107,7 +120,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
     const Property* const property = std::ranges::find(properties, id, &Property::id);
     if (property == std::end(properties))
         CAMERA_REFUSE("Property not supported: 0x%x\n", id);
-    else if (write)
+    else if (write || property->readWrites)
         property->write(*this, request);
     else if (property->read != nullptr)
         return property->read(*this, request);
@@ -117,6 +130,9 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
 #undef READ
 #undef WRITE
 #undef WORD
+#undef ACTION
+#undef DEVICE_ACTION
+#undef STROBE
 #undef DEVICE
 
 void CImageCaptureAbrin::HostSectionToggle(u32 section) {
@@ -152,6 +168,7 @@ void CImageCaptureAbrin::DeviceResetByType(u32 type) {
         hSensor->IsBootRequired()) {
         hSensor->Reset();
         SensorBootStart();
+        CLogger::Print("%s sensor task scheduled @%llu\n", NameGet(), ic::now_us());
     }
 }
 
@@ -173,6 +190,19 @@ void CImageCaptureAbrin::OisFudgeFactorSet(float factor) {
     if (hSensor != nullptr && hSensor->OisCalFudgeFactorSet(factor) == 0 &&
         hSensor->OisCalDataGet(&calibration) == 0 && hOis != nullptr)
         hOis->OisCalibrationDataSet(&calibration);
+}
+
+void CImageCaptureAbrin::ProjectorErrorWordSet(u32 word) {
+    constexpr u32 withoutProjector = 4;
+    const bool removes = word & withoutProjector && HasProjector();
+    if (removes && IsCapturing()) return CAMERA_REFUSE("%s: the projector is in use", NameGet());
+    if (removes) {
+        ProjectorRelease();
+        hStrobe->PowerOff();
+        delete std::exchange(hStrobe, nullptr);
+        SupplyRegister();
+    }
+    projector.errorWord = word;
 }
 
 void CImageCaptureAbrin::ProjectorControlWordSet(u32 word) {

@@ -41,10 +41,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
             cmd::TestPatternConfig,
             [](IC& ic, u16 on, u16 pattern) {
                 ic.config.testPattern = on ? pattern : ic::none32;
-                if (ic.streaming) ic.hSensor->TestPatternSet(pattern, on != 0);
+                if (ic.streaming) ic.hSensor->TestPatternSet(on ? pattern : 0, on != 0);
             },
             [](IC& ic, u16 on, u16 pattern) {
-                return IC_REQUIRE(!on || pattern <= IC_SENSOR(NumTestPatternsGet()),
+                return IC_REQUIRE(!on || pattern < IC_SENSOR(NumTestPatternsGet()),
                                   "%s: there is no pattern %u", ic.NameGet(), pattern);
             }),
         now(cmd::SensorCustomSettingsSet,

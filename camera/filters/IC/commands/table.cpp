@@ -45,6 +45,7 @@ void CImageCaptureAbrin::CmdProcessorCommon(const ic::CommandRow& row, void* arg
     awaitedCmd = held ? pendingCmd : nullptr;
     hFSM.Post(Event::CMD, CmdRejected);
     if (awaitedCmd == nullptr) return;
+    awaitedFrames = 0;
     Hold(ic::Awaited::queuedCommand);
     if (!watchdogRuns) WatchdogStart(frameDoneTimeoutFrames); // frames may have ceased
 }
@@ -82,6 +83,12 @@ bool CImageCaptureAbrin::CmdRunOne() {
     }
     msgPool.Return(entry);
     return true;
+}
+
+/// At the start of each frame. Frames may begin without any of them being done, as when one
+/// recovery follows another. A sender who waits holds up the mailbox, and with it any stop.
+void CImageCaptureAbrin::AwaitedCmdAge() {
+    if (awaitedCmd != nullptr && ++awaitedFrames > frameDoneTimeoutFrames) FSMCmdProcessor();
 }
 
 void CImageCaptureAbrin::FSMCmdMore() {

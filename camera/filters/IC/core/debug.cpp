@@ -55,8 +55,7 @@ void CImageCaptureAbrin::DMAInfo(std::size_t) const {
 
 std::uint64_t CImageCaptureAbrin::SpecialFn(u64 a, u64 b, u64 c, u64) {
     enum : u64 { errors = 0, pauses = 1, testRequest = 2, machineLevel = 3513 };
-    enum : u64 { pauseCounts = 1, receiverError = 2, armingDelay = 3 };
-    if (a == errors && b == armingDelay) return clock.armTime - clock.fallingVSyncTime;
+    enum : u64 { pauseCounts = 1, receiverError = 2 };
     if (a == errors && b == pauseCounts)
         return u64{pause.counts[0]} << 32 | u64{pause.counts[1]} << 16 | pause.counts[2];
     if (a == errors && b == receiverError) Signal(ic::mipiErrorSema);

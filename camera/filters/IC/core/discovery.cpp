@@ -33,11 +33,6 @@ auto probe_search(const Probe* list, std::size_t& position, Attempt attempt) {
     return decltype(attempt(*list)){};
 }
 
-void supply_register(CDeviceDriverPeripheral* device, std::size_t channel, ePowerRail rail) {
-    if (CPowerSupply::instance != nullptr)
-        CPowerSupply::instance->RegisterDevice(device, channel, rail);
-}
-
 } // namespace
 
 void CImageCaptureAbrin::AttachDevice(eDeviceType type, CDeviceDriver* driver) {
@@ -66,6 +61,9 @@ void CImageCaptureAbrin::AttachDevice(eDeviceType type, CDeviceDriver* driver) {
         return into(hLPDP);
     case DEVICE_THUMB_DMA_OUT:
         return into(hThumbDMAOut);
+    case DEVICE_OIS:
+        into(hOis);
+        return into(hAutoFocus);
     }
     PELLUM_CHECK(ASSERT, 0);
 }
@@ -135,7 +133,7 @@ void CImageCaptureAbrin::SensorAdopt(const sSensorProbe& probe) {
     PELLUM_MESSAGE(debugLevel_, "%s: Sensor detected. Id: %d", NameGet(),
                    static_cast<int>(hSensor->IDGet()));
     hDetectedSensor = hSensor;
-    supply_register(hSensor, channel, POWER_RAIL_SENSOR);
+    SupplyRegister();
     TuningInstall(probe.Create);
     if (hNVStorageSerialNumber != nullptr)
         hSensor->NVStorageInit(hNVStorageSerialNumber, hNVStorageColorCal, hNVStorageLscCal,
@@ -188,6 +186,16 @@ void CImageCaptureAbrin::ModuleAnnounce() {
                                                     module.IntegratorId);
 }
 
+/// The supply tells a camera's devices when it switches their rails.
+void CImageCaptureAbrin::SupplyRegister() {
+    CPowerSupply* const supply = CPowerSupply::instance;
+    if (supply == nullptr) return;
+    supply->UnregisterDevices(channel);
+    if (hDetectedSensor) supply->RegisterDevice(hDetectedSensor, channel, POWER_RAIL_SENSOR);
+    if (hAutoFocus) supply->RegisterDevice(hAutoFocus, channel, POWER_RAIL_FOCUS);
+    if (hStrobe) supply->RegisterDevice(hStrobe, channel, POWER_RAIL_STROBE);
+}
+
 void CImageCaptureAbrin::InstallFakeSensor(u32 mode) {
     if (mode == 0) return CAMERA_REFUSE("restore sensor back is NOT supported yet\n");
     if (!IsStopped() || sensorBootState == ic::Progress::running)
@@ -232,7 +240,7 @@ void CImageCaptureAbrin::AutoFocusDiscover() {
     if (std::size_t first = 0; hAutoFocus == nullptr && sensorInfo.moduleInfo.ActuatorIdValid)
         hAutoFocus = hOis = static_cast<COisDevice*>(probe_search(oisArray, first, attempt));
     if (hAutoFocus == nullptr) return;
-    supply_register(hAutoFocus, channel, POWER_RAIL_FOCUS);
+    SupplyRegister();
     PELLUM_MESSAGE(debugLevel_, "%s: %s driver detected. ", NameGet(),
                    hOis != nullptr ? "OIS" : "Focus");
 }
@@ -247,7 +255,7 @@ void CImageCaptureAbrin::StrobeDiscover() {
                                            NameAppend(name, "Strobe"),
                                            static_cast<u16>(hSensor->IDGet()), channel);
     if (hStrobe == nullptr) return;
-    supply_register(hStrobe, channel, POWER_RAIL_STROBE);
+    SupplyRegister();
     PELLUM_MESSAGE(debugLevel_, "%s: Strobe detected: 0x%x ", NameGet(),
                    static_cast<u32>(hStrobe->IDGet()));
 }

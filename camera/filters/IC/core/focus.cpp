@@ -34,6 +34,11 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
     PELLUM_MESSAGE(debugLevel_, "%s: AfControl target position = %d", NameGet(), target);
 }
 
+void CImageCaptureAbrin::SignalFlashAFDone(bool afDone) {
+    flash.afDone |= afDone;
+    hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_AF_UPDATED);
+}
+
 void CImageCaptureAbrin::FocusPositionUpdate(u16 position) {
     if (hAutoFocus->CurrentPositionGet() == position && FocusIsParked()) return;
     ProcessAFSensitiveUpdate({0, position, currSetting->af.counter, true});

@@ -44,6 +44,7 @@ constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionFocus[] = {
 namespace {
 
 enum : ic::u32 { move_planned = 1, move_settled = 2, step_planned = 3 };
+constexpr int small_move = 2;       // positions
 constexpr ic::u32 most_steps = 200; // of one move; then the actuator is taken to be stuck
 
 ic::u32 aps_mode(std::size_t channel) {
@@ -107,7 +108,7 @@ void CImageCaptureAbrin::GetNextMove() {
     const std::int64_t now = std::int64_t{hAutoFocus->CurrentPositionGet()} << 16 | move.fraction;
     const std::int64_t goal = std::int64_t{move.targetPosition} << 16;
     const int distance = std::abs(move.delta);
-    const bool small = distance <= 2;
+    const bool small = distance <= small_move;
     move.delay = focus.fastFocus
                      ? std::max(move.infinitySettings.stepDelay, move.macroSettings.stepDelay)
                  : small ? static_cast<u32>(u64{move.infinitySettings.stepDelay} * 95 / 400)
@@ -115,11 +116,11 @@ void CImageCaptureAbrin::GetNextMove() {
     u8 ringing = 0;
     hAutoFocus->EnableAFRingingControlGet(&ringing);
     const u32 mode = aps_mode(channel);
-    move.fractional = small && distance != 0 && move.infinitySettings.fineSteps &&
-                      move.macroSettings.fineSteps && mode % 2 == 0 && mode <= 6 &&
-                      focus.ringingControl && ringing;
+    const bool fractional = small && distance != 0 && move.infinitySettings.fineSteps &&
+                            move.macroSettings.fineSteps && mode % 2 == 0 && mode <= 6 &&
+                            focus.ringingControl && ringing;
     const std::int64_t step = focus.fastFocus ? 255 << 16 : std::int64_t{distance} << 14;
-    const std::int64_t next = move.fractional ? std::clamp(goal, now - step, now + step) : goal;
+    const std::int64_t next = fractional ? std::clamp(goal, now - step, now + step) : goal;
     move.nextPosition = static_cast<u16>(next >> 16);
     move.fraction = static_cast<u16>(next);
     if (move.debugPrint)
@@ -130,10 +131,13 @@ void CImageCaptureAbrin::GetNextMove() {
 void CImageCaptureAbrin::FSMFocusMovement2Next() {
     const ic::MultiStepFocus& move = focus.afMultiStepCtrl;
     hAutoFocus->SlewRateControlSet(move.hwSlewRate);
-    if (hLensController != nullptr && move.fractional)
+    if (hLensController != nullptr && std::abs(move.delta) <= small_move)
         hLensController->MoveToPosition(channel, move.nextPosition, move.fraction);
     else if (hLensController != nullptr)
         hLensController->MoveToPosition(channel, move.nextPosition);
+    PELLUM_MESSAGE(debugLevel_, "%s: nextPos=%d, delay=%d, hwSlewRate %d, @0x%llx\n", NameGet(),
+                   move.nextPosition, move.delay, move.hwSlewRate,
+                   static_cast<unsigned long long>(IspTimeCodeGet()));
     FocusTimerStart(static_cast<u32>(std::min<u64>(u64{move.delay} * 1000, ic::none32)));
 }
 

@@ -8,6 +8,7 @@
 void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
     TracePoint(KTRACE_EVENT_ENTER_NFP);
     frameSent = forceStandby = false;
+    armedMode = StreamingMode();
     TunableManager::GetInstance()->ConfigRTDma(channel, mode != STREAMING_MODE_STANDBY,
                                                static_cast<u32>(channel), 0);
     if (framesToSkip > 0) --framesToSkip;
@@ -179,7 +180,7 @@ void CImageCaptureAbrin::OneFrameDone() {
         errors.frameWord &= sticky ? 0xA0 : 0;
     }
 
-    const eStreamingMode mode = StreamingMode();
+    const eStreamingMode mode = armedMode;
     if (pCapturedFrame) RawDMADisable();
     if (mode == STREAMING_MODE_DMA && pCapturedFrame) {
         PELLUM_CHECK(ASSERT, pMetaDataBufPrev);

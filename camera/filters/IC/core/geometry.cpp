@@ -1,4 +1,5 @@
 // What of the sensor goes to memory. The sensor sends its whole frame, and the interface crops it.
+// Where the interface bins, it does so for the statistics only.
 
 #include "camera/filters/IC/core/common.h"
 
@@ -119,10 +120,8 @@ void CImageCaptureAbrin::UpdateZoomParam() {
     frameInfo.height = config.rawHeight;
 
     sZoomMeta& view = meta.zoom;
-    view.crop = view.sensorReadOutCropRect = zoom.sensorReadOutCropRect;
+    view.crop = view.binningRect = view.sensorReadOutCropRect = zoom.sensorReadOutCropRect;
     view.rawDMASrcCropRect = zoom.rawDMASrcCropRect;
-    view.binningRect = {view.crop.x >> zoom.sifBinH, view.crop.y >> zoom.sifBinV,
-                        view.crop.width >> zoom.sifBinH, view.crop.height >> zoom.sifBinV};
     const sRect16 inputCrop = sRect16::of(config.inputCrop);
     std::memcpy(view.inputCrop, &inputCrop, sizeof(inputCrop));
     view.zoomRect = zoom.zoom1xFESCrop;
@@ -150,10 +149,12 @@ void CImageCaptureAbrin::SensorCropApply() {
     hSensor->ReadOutOffsetGet(&currSetting->zoom.readOutOffset[0],
                               &currSetting->zoom.readOutOffset[1], config.index);
     config.inputCrop = crop;
-    config.rawWidth = static_cast<u16>(crop.width >> zoom.sifBinH);
-    config.rawHeight = static_cast<u16>(RawHeightGet(crop.height) >> zoom.sifBinV);
+    config.rawWidth = static_cast<u16>(crop.width);
+    config.rawHeight = static_cast<u16>(RawHeightGet(crop.height));
     CaptureDataConfig();
-    hSif->BinConfig(zoom.sifBinH != 0 || zoom.sifBinV != 0, config.rawWidth, config.rawHeight);
+    hSif->BinConfig(zoom.sifBinH != 0 || zoom.sifBinV != 0,
+                    static_cast<u16>(config.rawWidth >> zoom.sifBinH),
+                    static_cast<u16>(config.rawHeight >> zoom.sifBinV));
     PELLUM_MESSAGE(debugLevel_, "sifId %zu: %s: sifOutCropRect %d %d %d %d", sifIndex, NameGet(),
                    config.inputCrop.x, config.inputCrop.y, crop.width, crop.height);
     hSensor->SplitPDWindowSet(crop);

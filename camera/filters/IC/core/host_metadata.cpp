@@ -232,8 +232,7 @@ void CImageCaptureAbrin::HostGeometryFill(sCIspMetaDataSharedInput& input, const
         input.firstPixel = meta.format.firstPixel;
         input.readoutTime = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
                                                 static_cast<float>(meta.sensorHeight));
-        input.size =
-            size16(config.sensorWidth >> zoom.sifBinH, config.sensorHeight >> zoom.sifBinV);
+        input.size = {config.sensorWidth, config.sensorHeight};
         input.binW = meta.binW;
         input.binH = meta.binH;
         input.sensorReadOutCropRect = readOut;
@@ -301,6 +300,10 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
         host->sifrGainAnalog = meta.isSifrOn ? ae.sifrAG : 0;
         host->sifrGainDigi = meta.isSifrOn ? ae.sifrDG : 0;
         host->sifrGainSensor = meta.isSifrOn ? ae.sifrSensorDigitalGain : 0;
+        PELLUM_MESSAGE(
+            debugLevel_, "ch %zu:# %u, bkt (%d, %d, %d, %d, %d), fps %.2f, sifrSkipRatio %d\n",
+            channel, clock.frameCount, ae.bracketingCapture, ae.bracketIndex, ae.firstBracket,
+            ae.lastBracket, ae.preBracket, meta.frameRate / 256.0, ae.sifrSkipRatio);
         PELLUM_MESSAGE(debugLevel_,
                        "ch %zu:\t\t exp=%d (%dus),vt %f, ag 0x%x, dg 0x%x, sdg 0x%x, pat %d\n",
                        channel, ae.exposure, ae.integrationTimeUs,
@@ -368,6 +371,9 @@ void CImageCaptureAbrin::HostExtrasFill(const HostBlock& block) {
         CLensService::instance->GetLenServiceDebugInfo(debug.data(), debug.size(), 0);
     if (auto* const system = block.section<sCIspMetaDataSharedSystem>()) {
         *system = {};
+        const auto [first, second] = CEnvironment::instance->clockPairs.Latest();
+        system->clockPair[0] = sWordPair::of(first);
+        system->clockPair[1] = sWordPair::of(second);
         if (sOisCalData calibration = {}; hSensor->OisCalDataGet(&calibration) == 0)
             stabiliser_describe(*system, calibration);
     }

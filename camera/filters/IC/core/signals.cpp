@@ -132,6 +132,7 @@ void CImageCaptureAbrin::FrameStarted() {
     ic::profile("\tRVSYNC");
     hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_RVSYNC);
     hFSM.Post(Event::RVSYNC);
+    AwaitedCmdAge();
     if (options.debugHalt) DebugHalt();
 }
 

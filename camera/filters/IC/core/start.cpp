@@ -343,6 +343,16 @@ void CImageCaptureAbrin::SidebandConfigure(bool on) {
         streams = ic::STREAM_IMAGE; // the board has no way for it
         return;
     }
+    SidebandSwitch(stream, type, on);
+    if (on)
+        CLogger::Print("%s StartDeviceStreaming: cfg %d sdp %x ON size %d @ %llu\n", NameGet(),
+                       config.index, streams, static_cast<int>(stream.size), ic::now_us());
+}
+
+/// The receiver counts how often it is switched on and off, so it hears only of changes.
+void CImageCaptureAbrin::SidebandSwitch(const sSensorStreamInfo& stream,
+                                        eImageSensorSideBandDataType type, bool on) {
+    if (std::exchange(sidebandOn, on) == on) return;
     if (stream.tag != 0)
         hLPDP->SidebandDataConfigure(channel, static_cast<int>(config.index), type,
                                      static_cast<u16>(stream.tag), on);
@@ -350,9 +360,6 @@ void CImageCaptureAbrin::SidebandConfigure(bool on) {
         hLPDP->SidebandDataConfigure(channel, on, type,
                                      static_cast<const sStreamIDSel*>(stream.records),
                                      static_cast<int>(stream.recordCount));
-    if (on)
-        CLogger::Print("%s StartDeviceStreaming: cfg %d sdp %x ON size %d @ %llu\n", NameGet(),
-                       config.index, streams, static_cast<int>(stream.size), ic::now_us());
 }
 
 void CImageCaptureAbrin::WatchdogStart(u32 frames) {

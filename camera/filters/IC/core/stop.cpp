@@ -62,7 +62,7 @@ void CImageCaptureAbrin::FSMStoppedOTF() {
 }
 
 void CImageCaptureAbrin::FSMStopStreaming() {
-    if (StreamingMode() == STREAMING_MODE_DMA && pCapturedFrame && pMetaDataBufPrev) {
+    if (armedMode == STREAMING_MODE_DMA && pCapturedFrame && pMetaDataBufPrev) {
         pMetaDataBufPrev.as<sMetaData>()->tm.bLastFrame = 1;
         FrameDeliver(pMetaDataBufPrev);
     }

@@ -172,7 +172,9 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
     const sAEMetaData& now = currSetting->ae;
     if (row.hdrRatio) hSensor->UpdateHdrRatio(*row.hdrRatio);
     int rc = ExposureWrite(row);
+    u32 step = !row.frameLength ? 2 : row.exposure ? 1 : 3; // which write was the last
     if (rc == 0 && row.gain) {
+        step = 4;
         if (!IsReplaying()) hSensor->SifrSkipRatioSet(row.gain->skipRatio);
         rc = hSensor->AnalogGainUpdate(row.gain->gA, row.gain->sifrGA);
         if (rc == 0) exposure.written[0].gain = row.gain;
@@ -182,11 +184,13 @@ bool CImageCaptureAbrin::RowWrite(const sUpdateRow& row) {
     if (rc == 0 && request & AE_REQUEST_BINNING_GAIN &&
         row.meta->inverseBinningGain != now.inverseBinningGain &&
         hSensor->IsInverseBinningGainSupported(row.meta->inverseBinningGain))
-        rc = hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain);
+        step = 5, rc = hSensor->InverseBinningGainFactorSet(row.meta->inverseBinningGain);
     if (rc == 0 && ((request & AE_REQUEST_SENSOR_GAIN && row.meta->gDS != now.gainSensor) ||
                     request & AE_REQUEST_SENSOR_GAIN_REWRITE))
-        rc = hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS);
-    if (rc != 0)
+        step = 6, rc = hSensor->DigitalGainUpdate(row.meta->gDS, row.meta->sifrGDS);
+    if (rc != 0 && IsInfrared())
+        CLogger::Print("AEIRTrigger fail on %u (err %d)!\n", step, rc);
+    else if (rc != 0)
         PELLUM_WARNING(debugLevel_, "%s: AETrigger i2c fail! # %u rc %d (%d %d)\n", NameGet(),
                        now.counter, rc, row.exposure.has_value(), row.frameLength.has_value());
     if (rc != 0 && !IsInfrared()) return false;
@@ -199,11 +203,14 @@ int CImageCaptureAbrin::ExposureWrite(const sUpdateRow& row) {
     const auto& [e, v] = std::tie(row.exposure, row.frameLength);
     if (!e && !v) return 0;
     if (e && v && e->splitPDOn != hSensor->IsSplitPDOn() && hLPDP != nullptr && !IsReplaying()) {
-        hLPDP->SidebandDataConfigure(channel, static_cast<int>(config.index), SIDEBAND_TYPE_0,
-                                     static_cast<u16>(hSensor->StreamInfoGet(config.index)[3].tag),
-                                     e->splitPDOn);
+        if (streams & ic::STREAM_SPLIT_PD)
+            SidebandSwitch(hSensor->StreamInfoGet(config.index)[3], SIDEBAND_TYPE_0, e->splitPDOn);
         hSensor->SplitPDEnable(e->splitPDOn);
-        if (e->splitPDOn) streams |= ic::STREAM_SPLIT_PD_ON;
+        if (e->splitPDOn) {
+            streams |= ic::STREAM_SPLIT_PD_ON;
+            CLogger::Print("Enable SplitPD AE: @%llu (%llu, %llu)\n", ic::now_us(),
+                           ic::us(clock.risingVSyncTime), ic::us(clock.fallingVSyncTime));
+        }
     }
     const int rc =
         !v   ? hSensor->ExposureUpdate(e->exposure, e->sifrExposure)

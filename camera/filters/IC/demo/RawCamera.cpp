@@ -66,7 +66,7 @@ RawCamera::Frame RawCamera::Take(CPipe& pipe, int timeout) {
     std::ranges::transform(message.buffers(), held.begin(),
                            [](CBuffer* buffer) { return HeldBuffer(buffer); });
     return {held[CIC_BUFFER_RAW], held[CIC_BUFFER_METADATA], held[CIC_BUFFER_HOST_METADATA],
-            camera::load<sFrameExtraInfo>(message.references.extra)};
+            held[CIC_BUFFER_SIFR], camera::load<sFrameExtraInfo>(message.references.extra)};
 }
 
 bool RawCamera::PoolsAreFull() const {

@@ -16,6 +16,7 @@ class RawCamera : public CObject {
   public:
     struct Frame {
         HeldBuffer raw, metadata, host;
+        HeldBuffer second; ///< of two exposures
         sFrameExtraInfo info = {};
 
         explicit operator bool() const { return static_cast<bool>(metadata); }

@@ -1,5 +1,4 @@
-// ./bench capture. It runs where an instruction takes a nanosecond, and so counts them by the
-// clock.
+// ./bench capture: streams the mode with the shortest blanking. Its host does the counting.
 
 #include "camera/filters/IC/demo/RawCamera.h"
 #include "camera/filters/IC/demo/script.h"
@@ -7,41 +6,39 @@
 
 namespace {
 
-bool within(const char* what, std::size_t value, std::size_t limit) {
-    SAY("%-62s %9zu %9zu", what, value, limit);
-    return value <= limit;
+bool none(const char* what, std::size_t value) {
+    SAY("%-62s %9zu %9d", what, value, 0);
+    return value == 0;
 }
 
 } // namespace
 
 bool raw_script(CImageCaptureWrapper& cameras) {
-    // Two cameras share the task, so each has half of the shortest blanking, that of mode 3.
-    constexpr std::uint32_t video_mode = 6;
-    constexpr std::size_t half_a_blanking = 419'000, frames = 10;
-    auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, video_mode);
+    constexpr std::uint32_t fastest_mode = 3;
+    constexpr std::uint16_t frames = 60;
+    auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, fastest_mode);
     camera.filter.ManualExposureGainSet(0, 1000, 0x100, 0x100, 0x100, 0, 0, true);
     camera.Start();
-    camera.Next();
+    std::uint32_t last = camera.Next().info.frameCount;
 
     const std::size_t heap = heap_space_allocated();
     std::size_t lost = 0, growth = 0;
-    const auto longest = [&](bool exposing) {
-        std::uint64_t ticks = 0;
+    const auto stream = [&](const char* what, bool exposing) {
+        CLogger::Print("%s", raw_count_begins);
         for (std::uint16_t i = 0; i < frames; ++i) {
             if (exposing)
                 camera.filter.ManualExposureGainSet(0, 1000 + 10 * i, 0x100 + 4 * i, 0x100, 0x100,
                                                     0, 0, true);
-            lost += !camera.Next();
+            const std::uint32_t number = camera.Next().info.frameCount;
+            lost += number != std::exchange(last, number) + 1;
             growth = std::max(growth, heap_space_allocated() - heap);
-            ticks = std::max(ticks, camera.filter.SpecialFn(0, 3, 0, 0));
         }
-        return ticks * 1000 / 6;
+        CLogger::Print("%s%s", raw_count_mark, what);
     };
     SAY("%82s", "at most");
-    bool good = within("instructions from a frame's end to the arming of the next", longest(false),
-                       half_a_blanking);
-    good &= within("the same with a new exposure for every frame", longest(true), half_a_blanking);
-    good &= within("bytes of heap that a frame takes", growth, 0);
-    good &= within("frames lost", lost, 0);
-    return camera.Stop() == 0 && good;
+    stream("from a frame's end to the arming of the next", false);
+    stream("the same with a new exposure for every frame", true);
+    const bool frugal = none("bytes of heap that a frame takes", growth);
+    const bool whole = none("gaps among 120 frames at 240 a second", lost);
+    return camera.Stop() == 0 && frugal && whole;
 }

@@ -5,6 +5,8 @@ inline constexpr char raw_text_mark[] = "| "; ///< the rest of the line is for p
 inline constexpr char raw_save_format[] =
     "save %s %zx %zu\n"; ///< a file's name, an address, a size
 inline constexpr char raw_mute[] = "mute\n", raw_unmute[] = "unmute\n";
+inline constexpr char raw_count_begins[] = "count\n";
+inline constexpr char raw_count_mark[] = "counted: "; ///< the rest of the line says what
 inline constexpr char raw_good[] = "finished: good\n", raw_bad[] = "finished: bad\n";
 
 class CImageCaptureWrapper;

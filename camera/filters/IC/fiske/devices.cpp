@@ -106,6 +106,21 @@ void CImageCaptureFiske::SensorInterfaceUnArm() {
     isp.SourceGo(Source(), REGISTER_BANK_0, REGISTER_BANK_0);
 }
 
+bool CImageCaptureFiske::CheckDestinations(u32 tries) {
+    constexpr u32 behindInterfaces = 0x3FFFFFFC;
+    const RegisterBlock isp(CConfigDrv::Instance(nullptr)->BaseAddressGet());
+    u32 busy = 0;
+    for (u32 tried = 0; tried < tries; ++tried) {
+        busy = isp.read(isp_config::busy_destinations);
+        if (busy == 0) return false;
+        PELLUM_MESSAGE(debugLevel_, "%s Polling BusyDest (#%d) = %#x\n", NameGet(), tried, busy);
+        port::sleep(1);
+    }
+    if (busy & behindInterfaces)
+        PELLUM_ERROR(debugLevel_, "%s: The destinations are busy (%#x) !", NameGet(), busy);
+    return true;
+}
+
 bool CImageCaptureFiske::CheckBusySource() {
     return RegisterBlock(CConfigDrv::Instance(nullptr)->BaseAddressGet())
                    .read(isp_config::busy_sources) >>

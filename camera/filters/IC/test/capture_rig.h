@@ -9,8 +9,10 @@
 #include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
 #include "camera/filters/IC/demo/RawCamera.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
+#include "camera/records/exposure_result.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/camera/cameras.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
 
 namespace camera::test {
 
@@ -61,6 +63,42 @@ struct Tap {
     const eCICOutput pin_;
 };
 
+/// In the place of the filters for exposure and focus.
+class Results {
+  public:
+    explicit Results(RawCamera& camera) : camera_(camera) {
+        camera.filter.BindInput(0, 0, CIC_INPUT_AE, &pipes_[CIC_INPUT_AE]);
+        camera.filter.BindInput(0, 0, CIC_INPUT_AF, &pipes_[CIC_INPUT_AF]);
+    }
+    ~Results() {
+        camera_.filter.BindInput(0, 0, CIC_INPUT_AE, nullptr);
+        camera_.filter.BindInput(0, 0, CIC_INPUT_AF, nullptr);
+    }
+    template <typename Result>
+    void post(const Result& result) {
+        const HeldBuffer buffer = HeldBuffer::From(&pool_, PELLUM_FOR_EVER);
+        *buffer.as<Result>() = result;
+        pellumMsg message = {};
+        message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE);
+        message.references.count = 1;
+        message.references.buffers[0] = buffer.get();
+        pipes_[std::is_same_v<Result, sAFMetaData>].Post(&message, PELLUM_FOR_EVER);
+    }
+
+    void say(std::uint32_t word) {
+        pellumMsg message = {};
+        message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(word));
+        std::memcpy(&message.data, &word, sizeof(word));
+        pipes_[CIC_INPUT_AE].Post(&message, PELLUM_FOR_EVER);
+    }
+
+  private:
+    static constexpr std::size_t size = sizeof(sAEMetaDataExt), alignment = 64;
+    RawCamera& camera_;
+    CBufferPoolStatic pool_{"Results", nullptr, 4, 1, &size, &alignment};
+    CPipe pipes_[2] = {{"AE", nullptr, 4}, {"AF", nullptr, 4}};
+};
+
 struct Capture : PoweredBoard {
     Capture() {
         offer.platform = 194;
@@ -83,6 +121,7 @@ struct Capture : PoweredBoard {
             filter.AttachDevice(DEVICE_FOCUS, actuator.get());
             filter.LensControllerSet(&controller);
             controller.SetupLensDeviceByChannel(0, actuator.get(), nullptr, nullptr, nullptr);
+            if (fit) fit(filter);
             RawCamera wide(*pair, 0, 0, video_mode);
             body(wide);
         });
@@ -97,6 +136,7 @@ struct Capture : PoweredBoard {
     }
 
     chip::Cameras cameras{board, 194};
+    std::function<void(CImageCaptureAbrin&)> fit; ///< attaches devices before the channel starts
     Configurator* configurator = nullptr;
     CImageCaptureWrapper* pair = nullptr;
 };

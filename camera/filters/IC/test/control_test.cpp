@@ -1,8 +1,5 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
-#include "camera/records/exposure_result.h"
-#include "pellum/buffers/CBufferPoolStatic.h"
-
 #include <map>
 #include <random>
 
@@ -11,35 +8,6 @@ namespace {
 
 CAutoFocusDevice* new_lens() { return new Lens; }
 Lens& lens_of(RawCamera& camera) { return static_cast<Lens&>(*camera.filter.DevicesGet().focus); }
-
-/// In the place of the filters for exposure and focus.
-class Results {
-  public:
-    explicit Results(RawCamera& camera) : camera_(camera) {
-        camera.filter.BindInput(0, 0, CIC_INPUT_AE, &pipes_[CIC_INPUT_AE]);
-        camera.filter.BindInput(0, 0, CIC_INPUT_AF, &pipes_[CIC_INPUT_AF]);
-    }
-    ~Results() {
-        camera_.filter.BindInput(0, 0, CIC_INPUT_AE, nullptr);
-        camera_.filter.BindInput(0, 0, CIC_INPUT_AF, nullptr);
-    }
-    template <typename Result>
-    void post(const Result& result) {
-        const HeldBuffer buffer = HeldBuffer::From(&pool_, PELLUM_FOR_EVER);
-        *buffer.as<Result>() = result;
-        pellumMsg message = {};
-        message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE);
-        message.references.count = 1;
-        message.references.buffers[0] = buffer.get();
-        pipes_[std::is_same_v<Result, sAFMetaData>].Post(&message, PELLUM_FOR_EVER);
-    }
-
-  private:
-    static constexpr std::size_t size = sizeof(sAEMetaDataExt), alignment = 64;
-    RawCamera& camera_;
-    CBufferPoolStatic pool_{"Results", nullptr, 4, 1, &size, &alignment};
-    CPipe pipes_[2] = {{"AE", nullptr, 4}, {"AF", nullptr, 4}};
-};
 
 struct Exposure : Capture {
     Exposure() {
@@ -238,8 +206,24 @@ TEST_F(Capture, CommandsMayWaitForATrigger) {
     });
 }
 
-// With seed 0 a call never comes back; the cause is not known.
-TEST_F(Capture, DISABLED_FramesGoOnThroughRandomCommandsAndResults) {
+TEST_F(Capture, RecoveriesInARowHoldUpNoSender) {
+    with_camera(
+        [&](RawCamera& camera) {
+            camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 3 * 256, 0, true);
+            camera.Start();
+            camera.filter.PropertyWrite(0, 0x501, 1'000'000); // errors, faster than the frames
+            pellum::port::sleep(1000);
+            const std::uint64_t asked = IspTimeCodeGet();
+            EXPECT_EQ(camera.filter.StreamingModeSet(0, STREAMING_MODE_OTF, true), 0);
+            EXPECT_LT(IspTimeCodeGet() - asked, 3000 * ISP_TIME_CODES_PER_MS);
+            EXPECT_EQ(camera.Stop(), 0);
+            EXPECT_TRUE(camera.PoolsAreFull());
+        },
+        new_lens);
+}
+
+// CAPTURE_ROUNDS makes it longer, --gtest_random_seed different.
+TEST_F(Capture, FramesGoOnThroughRandomCommandsAndResults) {
     // Those without addresses among their arguments, which don't take the sensor away.
     static constexpr int opcodes[] = {
         0,   1,   4,   5,   6,   7,   8,   9,   10,  11,  12,  14,  16,  18,  19,  20,  21,  22,
@@ -249,6 +233,8 @@ TEST_F(Capture, DISABLED_FramesGoOnThroughRandomCommandsAndResults) {
     static constexpr std::uint32_t properties[] = {0x500, 0x501, 0x502, 0x504, 0x509, 0x50E,
                                                    0x516, 0x530, 0x53C, 0x53E, 0x570, 0x571,
                                                    0x572, 0x5C0, 0x5C1, 0x999, 1331,  1334};
+    const char* const wanted = std::getenv("CAPTURE_ROUNDS");
+    const int rounds = wanted != nullptr ? std::atoi(wanted) : 3000;
     with_camera(
         [&](RawCamera& camera) {
             std::mt19937 random(GTEST_FLAG_GET(random_seed));
@@ -257,7 +243,7 @@ TEST_F(Capture, DISABLED_FramesGoOnThroughRandomCommandsAndResults) {
             };
             Results results(camera);
             camera.Start();
-            for (int round = 0; round < 600; ++round) {
+            for (int round = 0; round < rounds; ++round) {
                 static sAEMetaDataExt exposure;
                 std::uint32_t words[sizeof(exposure) / 4];
                 switch (random() % 8) {

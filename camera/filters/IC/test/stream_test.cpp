@@ -193,6 +193,19 @@ TEST_F(Capture, ACropReachesSensorAndMemory) {
     });
 }
 
+TEST_F(Capture, BinningForTheStatisticsLeavesTheFrameInMemoryWhole) {
+    with_camera([&](RawCamera&) {
+        std::uint32_t step = 0;
+        board.front_end().interface(1).listen([&](const auto& it) { step = it.binned.step_x; });
+        RawCamera tele(*pair, 1, 1, 0);
+        tele.Start();
+        const auto frame = after(tele, 2);
+        EXPECT_EQ(step, 2u);
+        EXPECT_EQ(frame.info.width, tele.sensor.width);
+        EXPECT_EQ(frame.info.height, tele.sensor.height);
+    });
+}
+
 TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5B0, 0x1234), -1);

@@ -1,0 +1,299 @@
+// What only some modules have: a stabiliser, a projector, an EEPROM, two exposures in a frame.
+
+#include "camera/filters/IC/test/capture_rig.h"
+
+#include "camera/devices/COisDevice.h"
+#include "camera/devices/CStrobeDriver.h"
+#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "pellum/memory/stored_data.h"
+
+#include <map>
+
+namespace camera::test {
+namespace {
+
+CSMBusController* no_bus() { return CSystemConfigurator::Instance()->DummyInstanceGet(); }
+
+TEST_F(Capture, ThePausedSensorSendsNothingUntilItIsWoken) {
+    constexpr std::uint32_t pause = 0x30000000, resume = 0x30000001;
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.Start();
+        after(camera, 2);
+        results.say(pause);
+        int frames = 0;
+        while (frames < 9 && camera.Next(150))
+            ++frames;
+        EXPECT_EQ(frames, 3);
+        results.say(resume);
+        EXPECT_TRUE(after(camera, 3));
+        EXPECT_EQ(camera.filter.SpecialFn(0, 1, 0, 0), 1u << 16); // one of 100 to 250 ms
+        EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
+
+        results.say(pause);
+        after(camera, 4);
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_FALSE(cameras[0].is_streaming());
+        EXPECT_TRUE(camera.PoolsAreFull());
+    });
+}
+
+/// Its position comes at once, unless it is `deaf`.
+struct Stabiliser final : COisDevice {
+    explicit Stabiliser(CObject* parent) : COisDevice("Ois", parent, no_bus(), 0x0E) {
+        currentPosition_ = 0;
+    }
+    using COisDevice::MoveToPosition;
+    int MoveToPosition(unsigned short position) override { return currentPosition_ = position, 0; }
+    void OisTriggerPositionRead() override {
+        ++reads;
+        if (!deaf) pellum::port::signal(oisHandle_);
+    }
+    void OisGetPosition(int* x, int* y, bool) override {
+        *x = (reads / 4 % 2 != 0 ? swing : -swing) * 256, *y = 0;
+    }
+    void OisSetRawActuatorValue(short x, short y) override { drive = {x, y}; }
+    void OisStandby() override { drive = {}; }
+    void OisMoveToPosition(int, int, int*, int*) override {}
+    void OisGetLastDriveValue(int*, int*) override {}
+    void OisGetRawActuatorValue(short*, short*) override {}
+    bool OisGetActuatorIsSaturated() override { return false; }
+    int OisGetMeanGaldrinCurrent() override { return 0; }
+    void OisGetRawSensorMeasurement(short*, short*, bool, short*, short*) override {}
+    int OisTemperatureGet(unsigned short*) override { return 0; }
+    void OisCalibrationDataGet(sOisCalData*) override {}
+    void OisCalibrationDataSet(const sOisCalData*) override {}
+    void OisPositionConstrained(int&, int&) override {}
+    void OisHardStopLimitsGet(int*, int*, int*, int*, bool) override {}
+
+    int reads = 0, swing = 0;
+    bool deaf = false;
+    std::pair<int, int> drive;
+};
+
+TEST_F(Capture, AStabiliserThatTheHostDrivesIsReadEveryMillisecond) {
+    Stabiliser* ois = nullptr;
+    fit = [&](CImageCaptureAbrin& filter) {
+        filter.AttachDevice(DEVICE_OIS, ois = new Stabiliser(&filter));
+    };
+    with_camera([&](RawCamera& camera) {
+        camera.Start();
+        after(camera, 2);
+        EXPECT_EQ(ois->reads, 0);
+        ic_command::OisActuatorSet.send(camera.filter, {0, true}, 30, -40);
+        camera.Next();
+        EXPECT_EQ(ois->drive, std::pair(30, -40));
+        after(camera, 9);
+        EXPECT_NEAR(ois->reads, 300, 12);
+        EXPECT_THAT(said(), Not(HasSubstr("no gel")));
+        ois->swing = 50;
+        after(camera, 9);
+        EXPECT_THAT(said(), HasSubstr("no gel"));
+
+        ois->deaf = true;
+        const int reads = ois->reads;
+        after(camera, 2);
+        EXPECT_LE(ois->reads, reads + 1); // none is asked for while one is outstanding
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_EQ(ois->drive, std::pair(0, 0));
+    });
+}
+
+struct Projector final : CStrobeDriver {
+    explicit Projector(CObject* parent) : CStrobeDriver("Dots", parent, nullptr, no_bus(), 0x55) {}
+    int Reset() override { return 0; }
+    int Standby(bool) override { return 0; }
+    void PowerOff() override {}
+    int SetStrobe(unsigned int) override { return 0; }
+    void DurationGet(unsigned int*, unsigned int*) override {}
+    eFlashLEDType GetLEDType() const override { return FLASH_LED_TYPE_PROJECTOR; }
+    using CStrobeDriver::ProjectorModeControl;
+    int ProjectorModeControl(eStrobeType type, unsigned int, unsigned int, unsigned int width,
+                             ProjectorMode*) override {
+        pulse = {type, width};
+        return 0;
+    }
+    std::pair<std::uint32_t, std::uint32_t> pulse;
+};
+
+TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
+    constexpr std::uint32_t flood = 3, dots = 4, clocks_a_millisecond = 792'000;
+    Projector* projector = nullptr;
+    fit = [&](CImageCaptureAbrin& filter) {
+        filter.AttachDevice(DEVICE_STROBE, projector = new Projector(&filter));
+    };
+    with_camera([&](RawCamera& camera) {
+        std::map<std::uint32_t, std::tuple<std::uint32_t, double, double>> real;
+        cameras[0].listen([&](const chip::SensorFrame& frame) {
+            real[frame.number] = {projector->pulse.first, projector->pulse.second,
+                                  frame.exposure.seconds * 1e6};
+        });
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        after(camera, 2);
+        // The patterns and the milliseconds of the next frames, each of which must tell the truth.
+        const auto watch = [&] {
+            std::vector<std::pair<std::uint32_t, int>> seen;
+            for (int i = 0; i < 10; ++i) {
+                const auto frame = camera.Next();
+                const auto [pattern, width, exposure] = real.at(frame->frameCount);
+                const auto time = static_cast<double>(frame->ae.integrationTimeUs);
+                if (frame->ae.strobePattern == 0) continue;
+                EXPECT_EQ(frame->ae.strobePattern, pattern) << frame->frameCount;
+                EXPECT_NEAR(time, exposure, 20) << frame->frameCount;
+                EXPECT_NEAR(time, width, 20) << frame->frameCount;
+                seen.emplace_back(pattern, std::lround(time / 1000));
+            }
+            return std::set(seen.end() - std::min<std::ptrdiff_t>(std::ssize(seen), 2), seen.end());
+        };
+
+        static sAEMetaDataIR ir = {};
+        ir.aeMode = AE_UPDATE_IR_REPEAT;
+        ir.updateFlags = AE_REQUEST_INFRARED;
+        ir.bracketFrameCount = 2;
+        for (std::uint32_t i = 0; i < 2; ++i) {
+            ir.pair.masterFrames[i].exposure = (2 + i) * clocks_a_millisecond;
+            ir.pair.masterFrames[i].analogGain = 0x100;
+            ir.ir.irStrobe[i] = i == 0 ? flood : dots;
+        }
+        results.post(ir);
+        EXPECT_THAT(watch(), testing::ElementsAre(std::pair(flood, 2), std::pair(dots, 3)));
+
+        ir.aeMode = AE_UPDATE_IR_EXPOSURE;
+        for (const auto& [pattern, milliseconds] : {std::pair(dots, 5), std::pair(flood, 4)}) {
+            ir.ir.pattern = pattern;
+            ir.exposure = milliseconds * clocks_a_millisecond;
+            results.post(ir);
+            EXPECT_THAT(watch(), testing::Contains(std::pair(pattern, milliseconds)));
+        }
+
+        ir.aeMode = AE_UPDATE_IR_CANCEL;
+        results.post(ir);
+        EXPECT_EQ(watch().size(), 1u);
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5A1, 4), 0);
+        sCICProjectorTemp temperature;
+        EXPECT_EQ(camera.filter.ProjectorTemperatureGet(0, &temperature), -1); // it is gone
+        cameras[0].listen({});
+    });
+}
+
+TEST_F(Capture, TheSecondExposureFollowsTheFirstInTheSameBuffer) {
+    constexpr std::uint32_t sifr_mode = 9;
+    with_camera([&](RawCamera&) {
+        RawCamera tele(*pair, 1, 1, sifr_mode);
+        ASSERT_TRUE(tele.sensor.sifrOn);
+        tele.filter.InitSifrBufferConfig(1);
+        tele.Start();
+        tele.filter.ManualExposureGainSet(1, 8000, 0x200, 0x100, 0x100, 30 * 256, 0, true);
+        const auto frame = after(tele, 5);
+        ASSERT_TRUE(frame && frame.second);
+        EXPECT_TRUE(frame->sifrActive);
+        EXPECT_NEAR(frame->ae.sifrTimeUs, 2000, 30);
+        EXPECT_EQ(frame->ae.sifrAG, 0x200);
+        EXPECT_EQ(frame.info.height, 2 * tele.sensor.rawHeight);
+        EXPECT_EQ(frame.second.as<std::byte>() - frame.raw.as<std::byte>(),
+                  frame.raw->Stride() * tele.sensor.rawHeight);
+        EXPECT_THAT(said(), Not(HasSubstr("SIF errors")));
+    });
+}
+
+/// No sensor with a driver has these two abilities.
+struct RichSensor final : CImageSensorIMX343 {
+    RichSensor(CObject* parent, CSMBusController* bus)
+        : CImageSensorIMX343("Rich", parent, bus, nullptr, false) {}
+    bool IsHDRConfiguration(unsigned int) override { return true; }
+    unsigned int HDRConfigGet(unsigned int, unsigned int, sSensorHDRInfo* info) override {
+        *info = {2, 0x800, 64, 320, 576};
+        return info->maximum;
+    }
+    const sSensorStreamInfo* StreamInfoGet(unsigned int) const override {
+        static constexpr sSensorStreamInfo streams[DATA_TOT] = {
+            {true, 0, 0, 0, 0, nullptr, 0}, {}, {}, {true, 0x12, 4096, 0, 0, nullptr, 0}};
+        return streams;
+    }
+    bool IsSplitPDSupported(unsigned int) const override { return true; }
+    bool IsSplitPDOn() const override { return split; }
+    int SplitPDEnable(bool on) override { return split = on, 0; }
+    bool split = false;
+};
+
+TEST_F(Capture, HdrCurvesAndSplitPixelsReachTheMetadata) {
+    RichSensor* sensor = nullptr;
+    fit = [&](CImageCaptureAbrin& filter) {
+        const int bus = CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_SENSOR];
+        sensor = new RichSensor(&filter, configurator->SMBInstanceGet(bus));
+        filter.AttachDevice(DEVICE_SENSOR, sensor);
+    };
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        static sAEMetaDataExt result;
+        {
+            // Above the pedestal the knee is a quarter of the range, and the maximum half of it.
+            const auto frame = after(camera, 3);
+            ASSERT_TRUE(frame);
+            EXPECT_THAT(frame->slin.rangeExpansion, testing::ElementsAre(4 * 256, 2 * 256));
+            EXPECT_EQ(frame->slin.curves[0][16 + 8], 4u * 8 * 256);
+            EXPECT_EQ(frame->slin.curves[1][16 + 8], 2u * 8 * 256);
+            EXPECT_EQ(frame->blackLevel, 64 << 6);
+            EXPECT_EQ(frame->blackLevelRangeGain, 256);
+            static_cast<sAEMetaData&>(result) = frame->ae;
+        }
+        result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_FRAME_LENGTH;
+        result.splitPDOn = 1;
+        results.post(result);
+        EXPECT_TRUE(after(camera, 5)->spd.on);
+        EXPECT_TRUE(sensor->split);
+        result.splitPDOn = 0;
+        results.post(result);
+        EXPECT_FALSE(after(camera, 5)->spd.on);
+        EXPECT_EQ(camera.Stop(), 0);
+    });
+}
+
+TEST_F(Capture, TheBlackLevelThatTheSensorMeasuresIsAveraged) {
+    cameras[0].black_level = {6, 6, 6, 6};
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        const std::uint16_t plain = after(camera, 2)->blc.gain;
+        camera.filter.DynamicBLCConfig(0, true, 4);
+        camera.filter.DynamicBLCEnable(0, true);
+        EXPECT_EQ(after(camera, 6)->blc.average[0][0], 12); // of 11 bits
+        cameras[0].black_level = {62, 62, 62, 62};
+        EXPECT_THAT(after(camera, 2)->blc.average[0][0], testing::AnyOf(40, 68));
+        const auto frame = after(camera, 4);
+        EXPECT_EQ(frame->blc.average[0][0], 124);
+        EXPECT_GE(frame->blc.gain, plain);
+    });
+}
+
+TEST_F(Capture, ASectionOfTheEepromComesFromTheFirstBankWhereItIsSound) {
+    constexpr std::uint8_t eeprom_address = 0x51, serial_number = 5;
+    std::array<std::uint8_t, 30> serial = {1, 2, 3, 4, 5};
+    serial[28] = static_cast<std::uint8_t>(CRC32(serial.data(), 28));
+    chip::SmbusRegisters eeprom;
+    for (std::uint16_t i = 0; i < serial.size(); ++i) {
+        eeprom[i] = i == 0 ? 1 : 0x5A;
+        eeprom[2048 + i] = serial[i];
+    }
+    board.bus(board.wiring().cameras[0].bus).connect(eeprom_address, &eeprom);
+    with_camera([&](RawCamera& camera) {
+        sCICNVStorageInfo info;
+        camera.filter.NVStorageInfoGet(&info);
+        EXPECT_TRUE(info.devices[1].valid);
+        EXPECT_EQ(info.devices[1].bank, 2);
+        EXPECT_FALSE(info.devices[2].valid);
+        std::array<std::uint8_t, 30> read = {};
+        std::uint64_t length = read.size();
+        ic_command::DeviceNVMGet.send(camera.filter, {0, true}, eCICDevice{serial_number},
+                                      read.data(), 0, &length);
+        EXPECT_EQ(read, serial);
+    });
+}
+
+} // namespace
+} // namespace camera::test
