@@ -1,17 +1,24 @@
 #include "chip/devices/camera/cameras.h"
 
+#include "chip/devices/calibration/measured.h"
+
 namespace chip {
 
 namespace {
 
 constexpr int first_bridged_bus = 4;
 
+using calibration::Position;
+
 constexpr struct {
     std::uint32_t first_board;
     unsigned camera;
     const SensorChip& chip;
+    std::optional<Position> calibrated_as;
 } usual_cameras[] = {
-    {194, 0, imx343}, {194, 1, imx353}, {194, 2, imx354}, {180, 0, imx229}, {180, 2, imx314},
+    {194, 0, imx343, Position::wide},  {194, 1, imx353, Position::tele},
+    {194, 2, imx354, Position::front}, {180, 0, imx229, std::nullopt},
+    {180, 2, imx314, Position::front},
 };
 
 } // namespace
@@ -25,8 +32,13 @@ Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
         else if (wiring.bus != CameraWiring::none)
             ports_[camera] = &board_.link_receiver().plug(wiring.lanes, wiring.auxiliary_lane);
     }
-    for (const auto& usual : usual_cameras)
-        if (usual.first_board == board_.wiring().first_id) fit(usual.camera, usual.chip);
+    for (const auto& usual : usual_cameras) {
+        if (usual.first_board != board_.wiring().first_id) continue;
+        SensorModule& module = fit(usual.camera, usual.chip).module;
+        if (usual.calibrated_as)
+            module.nvm =
+                measured_image(*usual.calibrated_as, board_.scene().optics[usual.camera]);
+    }
 }
 
 Cameras::~Cameras() {

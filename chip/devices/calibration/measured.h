@@ -1,0 +1,19 @@
+#pragma once
+// The modules of the boards, as a factory would measure them: through the scene's optics, so that
+// a field that the firmware misreads shows in the picture.
+
+#include "chip/devices/calibration/images.h"
+#include "chip/devices/scene/optics.h"
+
+namespace chip::calibration {
+
+/// The codes at which the rear modules' actuators focus on infinity and on the nearest distance.
+inline constexpr std::array<std::uint16_t, 2> rear_focus_limits = {320, 620};
+
+enum class Position { wide, tele, front };
+
+Module measured_module(Position position, const Optics& optics);
+/// The rear ones have header revision 1, with the blocks that both families of parsers read.
+Image measured_image(Position position, const Optics& optics);
+
+} // namespace chip::calibration
