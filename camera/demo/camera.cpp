@@ -35,16 +35,8 @@ bool find_cameras(CameraSystem& system) {
     std::printf(
         "\nThe host sets three channels up, and asks what the firmware has found on them.\n");
     if (!system.camera.start(fitted_channels)) return false;
-    for (std::uint16_t channel = 0; channel <= front; ++channel) {
-        const auto info = system.camera.ask<CISP_CMD_CH_INFO_GET>(channel);
-        const auto full = system.camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(channel);
-        if (!info || !full) return false;
-        std::printf(
-            "firmware: channel %u has sensor %#x with %u configurations; the first is %ux%u "
-            "at %u frames a second\n",
-            channel, info->sensorId, info->configCount, full->width, full->height,
-            full->maxFrameRate >> 8);
-    }
+    for (std::uint16_t channel = 0; channel <= front; ++channel)
+        if (!camera::demo::show_module(system, channel)) return false;
     return true;
 }
 

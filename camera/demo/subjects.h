@@ -4,11 +4,17 @@
 
 #include "chip/host/pellum/command_sender.h"
 
+namespace chip {
+class CameraSystem;
+}
+
 namespace camera::demo {
 
 bool lend(chip::PellumHost& host, chip::CommandSender& io);
 bool debug(chip::PellumHost& host);
 bool dump(chip::PellumHost& host, chip::CommandSender& io);
+/// A camera's calibration, its modes, and the rate at which it really streams.
+bool show_module(chip::CameraSystem& system, std::uint16_t channel);
 /// The filters, pipes and pools of a channel that streams.
 bool show_graph(chip::PellumHost& host, unsigned channel);
 

@@ -386,7 +386,7 @@ int CImageFlowFiske::SetupHardware(std::size_t ch) {
     CImageCaptureWrapper& wrapper = Wrapper(ch);
     if (CPowerSupply* const supply = CPowerSupply::Instance();
         supply != nullptr && ch == front_colour) {
-        supply->TurnOnAllRail();
+        supply->TurnOnPower(ch, POWER_RAIL_ALL);
         supply->WaitHWReady();
     }
     wrapper.ChannelStartAsync(ch % cameras_per_wrapper);

@@ -27,7 +27,9 @@ class Eeprom final : public SmbusTarget {
             busy_until_ = clock_.now() + write_ticks;
         }
     }
-    std::uint8_t send() override { return memory[std::exchange(next_, (next_ + 1) % memory.size())]; }
+    std::uint8_t send() override {
+        return memory[std::exchange(next_, (next_ + 1) % memory.size())];
+    }
 
     std::vector<std::uint8_t> memory = std::vector<std::uint8_t>(16384, 0xFF);
     std::uint64_t write_ticks = 4 * 24'000; ///< 4 ms

@@ -46,9 +46,9 @@ void write_build(const Sheet& block, Module& module, const Revisions& revisions)
     write_kind(block.from(4), it);
     write_serial(block.from(8), it.serial);
     for (std::size_t at = 18;
-         unsigned* const part : {&it.ir_filter, &it.substrate, &it.sensor, &it.actuator, &it.lens,
-                                 &it.driver, &it.stabiliser_sensor, &it.focus_sensor, &it.flex,
-                                 &it.stiffener})
+         unsigned* const part :
+         {&it.ir_filter, &it.substrate, &it.sensor, &it.actuator, &it.lens, &it.driver,
+          &it.stabiliser_sensor, &it.focus_sensor, &it.flex, &it.stiffener})
         block.put(at += 2, above(4), *part);
 }
 

@@ -75,13 +75,13 @@ void write_first_header(const Sheet& image, Module& module, const Revisions& rev
     image.set(26, u16, dual_header);
     image.set(dual_header, u8, revisions.dual_header);
     write_blocks(image, first_places, module, revisions);
-    write_blocks(image,
-                 revisions.build == 1 ? std::span<const Place>(first_dual_places)
-                                      : later_dual_places,
-                 module, revisions);
+    write_blocks(
+        image, revisions.build == 1 ? std::span<const Place>(first_dual_places) : later_dual_places,
+        module, revisions);
     write_coil_apart(image, module, revisions);
     if (revisions.colour < 3) image.put(0x7BA, f16, module.focus.sag);
-    if (revisions.later_stabiliser == 2) write_later_stabiliser(image.from(1104), module, revisions);
+    if (revisions.later_stabiliser == 2)
+        write_later_stabiliser(image.from(1104), module, revisions);
     // The second generation looks for the extrinsic block where the first had its offset.
     if (revisions.build != 1 && revisions.distortion == 2 && revisions.extrinsic != 0)
         image.set(dual_header + 8, u16, 1116);

@@ -47,9 +47,8 @@ Ratios grey_under(double kelvin, const Optics& optics) {
 
 Shading shading_at(std::span<const float> columns, std::span<const float> rows,
                    const Optics& optics) {
-    Shading shading{static_cast<std::uint8_t>(columns.size()),
-                    static_cast<std::uint8_t>(rows.size()),
-                    {}};
+    Shading shading{
+        static_cast<std::uint8_t>(columns.size()), static_cast<std::uint8_t>(rows.size()), {}};
     for (const auto channel : {&Rgb::r, &Rgb::g, &Rgb::g, &Rgb::b})
         for (const float row : rows)
             for (const float column : columns) {

@@ -89,8 +89,8 @@ struct Stabiliser {
 
 /// Of the cameras relative to each other, from header revision 2 on.
 struct Poses {
-    std::uint8_t model = 3;  ///< of the coordinates
-    double pose[2][6] = {};  ///< tele to wide, wide to super-wide: translation, then degrees
+    std::uint8_t model = 3; ///< of the coordinates
+    double pose[2][6] = {}; ///< tele to wide, wide to super-wide: translation, then degrees
     double focal_drift = 0, corrected_focal_length = 0, corrected_temperature = 0;
     double reference_temperature = 0;
     std::array<std::uint32_t, 3> serial = {}; ///< of the module that it was measured on

@@ -29,9 +29,10 @@ struct ShortFloat {
     double decode(std::uint64_t bits) const {
         const double both = std::ldexp(static_cast<double>(bits % sign_bit()), -mantissa_bits);
         const int stored = static_cast<int>(both);
-        const double magnitude = stored == 0           ? 0
-                                 : stored > 2 * bias() ? HUGE_VAL
-                                                       : std::ldexp(1 + both - stored, stored - bias());
+        const double magnitude = stored == 0 ? 0
+                                 : stored > 2 * bias()
+                                     ? HUGE_VAL
+                                     : std::ldexp(1 + both - stored, stored - bias());
         return bits & sign_bit() ? -magnitude : magnitude;
     }
 };
@@ -77,7 +78,8 @@ double Code::decode(std::uint64_t bits) const {
     case natural:
         return base + scale * static_cast<double>(bits);
     case integer:
-        return base + scale * static_cast<double>(static_cast<std::int64_t>(bits << spare) >> spare);
+        return base +
+               scale * static_cast<double>(static_cast<std::int64_t>(bits << spare) >> spare);
     case sign_and_magnitude:
         if (bytes > 4) return base + SignAndMagnitude(*this).decode<double>(bits);
         return static_cast<float>(base) + SignAndMagnitude(*this).decode<float>(bits);

@@ -27,7 +27,8 @@ struct Code {
 inline constexpr Code u8{Code::natural, 1}, u16{Code::natural, 2}, i16{Code::integer, 2};
 inline constexpr Code u16be{Code::natural, 2, true}, u24be{Code::natural, 3, true};
 inline constexpr Code u32be{Code::natural, 4, true};
-inline constexpr Code f16{Code::real, 2}, f24{Code::real, 3}, f32{Code::real, 4}, f64{Code::real, 8};
+inline constexpr Code f16{Code::real, 2}, f24{Code::real, 3}, f32{Code::real, 4},
+    f64{Code::real, 8};
 
 constexpr Code scaled(Code code, double scale, double base = 0) {
     code.scale = scale;

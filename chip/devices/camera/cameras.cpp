@@ -36,8 +36,7 @@ Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
         if (usual.first_board != board_.wiring().first_id) continue;
         SensorModule& module = fit(usual.camera, usual.chip).module;
         if (usual.calibrated_as)
-            module.nvm =
-                measured_image(*usual.calibrated_as, board_.scene().optics[usual.camera]);
+            module.nvm = measured_image(*usual.calibrated_as, board_.scene().optics[usual.camera]);
     }
 }
 

@@ -10,8 +10,8 @@
 #include <cstdio>
 
 /// Boots the image that the command line names on board 194 and prints its figures. Ends the
-/// program, with 1 when a figure is above its limit: the firmware still runs, so the models must not
-/// be taken down under it.
+/// program, with 1 when a figure is above its limit: the firmware still runs, so the models must
+/// not be taken down under it.
 [[noreturn]] inline void read_figures(chip::monitor::Core& core, chip::CameraWrapper& wrapper,
                                       int argc, char** argv) {
     if (argc != 2 || !core.load(argv[1])) chip::monitor::semihosting::exit(2);

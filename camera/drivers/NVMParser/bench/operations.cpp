@@ -6,15 +6,14 @@
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/NVMParser/test/samples.h"
 
-#include <cstdlib>
 #include <memory>
 
 // Firmware has only the allocation that may fail; the factory's writers use containers.
 void* operator new(std::size_t size) { return operator new(size, std::nothrow); }
-void std::__throw_bad_alloc() { std::abort(); }
-void std::__throw_bad_array_new_length() { std::abort(); }
-void std::__throw_bad_function_call() { std::abort(); }
-void std::__throw_length_error(const char*) { std::abort(); }
+void std::__throw_bad_alloc() { __builtin_trap(); }
+void std::__throw_bad_array_new_length() { __builtin_trap(); }
+void std::__throw_bad_function_call() { __builtin_trap(); }
+void std::__throw_length_error(const char*) { __builtin_trap(); }
 
 namespace {
 

@@ -60,11 +60,10 @@ TEST_F(ModuleColours, RatiosLimitsAndResonanceComeBackFromEveryRevision) {
         Family family;
         unsigned header, colour, project;
         bool has_peaks = true;
-    } cases[] = {
-        {legacy, 1, 1, 23},     {legacy, 1, 1, 26},    {legacy, 1, 1, 27, false},
-        {legacy, 1, 2, 24},     {legacy, 1, 3, 36},    {sectioned, 1, 3, 26},
-        {sectioned, 1, 4, 44},  {sectioned, 1, 5, 35}, {sectioned, 1, 5, 13, false},
-        {sectioned, 2, 1, 54},  {sectioned, 3, 2, 44}, {sectioned, 2, 1, 53, false}};
+    } cases[] = {{legacy, 1, 1, 23},    {legacy, 1, 1, 26},    {legacy, 1, 1, 27, false},
+                 {legacy, 1, 2, 24},    {legacy, 1, 3, 36},    {sectioned, 1, 3, 26},
+                 {sectioned, 1, 4, 44}, {sectioned, 1, 5, 35}, {sectioned, 1, 5, 13, false},
+                 {sectioned, 2, 1, 54}, {sectioned, 3, 2, 44}, {sectioned, 2, 1, 53, false}};
     check([&] {
         for (const auto& [family, header, colour, project, has_peaks] : cases) {
             SCOPED_TRACE(case_name(family, {project}, header, colour));
@@ -123,7 +122,8 @@ TEST_F(ModuleColours, AnOverrideWinsWhereItsGenerationKnowsIt) {
                 write(revisions);
                 parse(family);
                 EXPECT_EQ(colours(), active && wins ? other : own);
-                EXPECT_EQ(limits()[1], active && revisions.colour == 1 && family == legacy ? 700 : 620);
+                EXPECT_EQ(limits()[1],
+                          active && revisions.colour == 1 && family == legacy ? 700 : 620);
             }
     });
 }
@@ -134,7 +134,8 @@ TEST_F(ModuleColours, OnePlantsRatiosAreCorrected) {
             module = {.identity = {25, 14, plant, 0x30}, .colours = {{8000, 8000}, {8000, 8000}}};
             write({.build = 2, .colour = 3});
             parse(legacy);
-            EXPECT_EQ(colours(), plant == 1 ? (Colours{{8134, 7995}, {8125, 7990}}) : module.colours);
+            EXPECT_EQ(colours(),
+                      plant == 1 ? (Colours{{8134, 7995}, {8125, 7990}}) : module.colours);
         }
     });
 }
@@ -166,9 +167,12 @@ TEST_F(ModuleColours, AShadingGridIsValidOnlyWithItsChecksumAndWhereItFits) {
         unsigned header, shading;
         std::uint8_t columns = 15, rows = 11;
         Identity identity = {26};
-    } cases[] = {{legacy, 1, 1},           {sectioned, 1, 33},
-                 {sectioned, 1, 34, 17, 13}, {sectioned, 2, 1},
-                 {sectioned, 2, 2, 17, 13},  {sectioned, 3, 3, 9, 7},
+    } cases[] = {{legacy, 1, 1},
+                 {sectioned, 1, 33},
+                 {sectioned, 1, 34, 17, 13},
+                 {sectioned, 2, 1},
+                 {sectioned, 2, 2, 17, 13},
+                 {sectioned, 3, 3, 9, 7},
                  {sectioned, 3, 3, 17, 13, {.project = 0x35, .build = 0x50}}};
     check([&] {
         for (const auto& [family, header, shading, columns, rows, identity] : cases) {
@@ -231,10 +235,13 @@ TEST_F(ModuleColours, EachKnownMistakeIsCorrectedInItsOwnBuildOnly) {
         std::function<bool()> is_corrected;
     } cases[] = {
         {{35, 27, 2, 80, 82},
-         {&Identity::project, &Identity::version, &Identity::plant, &Identity::build, &Identity::config},
+         {&Identity::project, &Identity::version, &Identity::plant, &Identity::build,
+          &Identity::config},
          {.build = 2, .colour = 4},
          {{88, 1}, {89, 0x23}},
-         [&, limit = std::uint16_t()]() mutable { return parser->GetAFLimits(&limit, &limit) == 0; }},
+         [&, limit = std::uint16_t()]() mutable {
+             return parser->GetAFLimits(&limit, &limit) == 0;
+         }},
         {{40, 16, 2, 0x4F},
          {&Identity::project, &Identity::version, &Identity::plant, &Identity::build},
          {.header = 2, .build = 1, .distortion = 1},
@@ -251,7 +258,8 @@ TEST_F(ModuleColours, EachKnownMistakeIsCorrectedInItsOwnBuildOnly) {
          {},
          [&] { return info_of(*parser).find("pGaldrinReCal") == std::string::npos; }},
         {{44, 16, 11, 48, 114},
-         {&Identity::project, &Identity::version, &Identity::plant, &Identity::build, &Identity::config},
+         {&Identity::project, &Identity::version, &Identity::plant, &Identity::build,
+          &Identity::config},
          {.header = 3, .build = 1},
          {{40, 0x10}, {41, 0x0C}},
          [&] { return word(40) == 0x0CC0; }},
@@ -276,7 +284,8 @@ TEST_F(ModuleColours, TheSectionedParserServesSomeSensorsOnSomeBoardsOnly) {
     offer.platform = 180;
     check([&] {
         invent({54}, {.header = 2, .build = 1, .focus_sensor = 17});
-        EXPECT_EQ(CNVMParserDualCamera::IsSupported("RearSensorNVMV2", nullptr, image, 0x353), nullptr);
+        EXPECT_EQ(CNVMParserDualCamera::IsSupported("RearSensorNVMV2", nullptr, image, 0x353),
+                  nullptr);
         parser.reset(CNVMParserDualCamera::IsSupported("RearSensorNVMV2", nullptr, image, 0x337));
         EXPECT_STREQ(parser->NameGet(), "RearNVM");
         EXPECT_THAT(said(), testing::ContainsRegex(

@@ -38,13 +38,18 @@ TEST_F(ModuleFocusSensor, EveryLegacyRevisionComesBackAndLeavesOtherBytesAlone) 
         Identity identity;
         unsigned controller;
         float macro;
-    } cases[] = {
-        {1, {23}, 8, 100},  {1, {24}, 9, 400},
-        {3, {25}, 4, 100},  {4, {26}, 4, 400},
-        {5, {23}, 8, 100},  {4, {24, 0, 0, 0x42}, 9, 400},
-        {6, {26}, 11, 400}, {6, {35, 0, 0, 0x50}, 8, 100},
-        {7, {36}, 9, 400},  {6, {24, 0, 2, 0x30}, 9, 400},
-        {7, {25, 14, 0, 0x31}, 10, 100}, {7, {25, 0, 0, 0x30}, 10, 100}};
+    } cases[] = {{1, {23}, 8, 100},
+                 {1, {24}, 9, 400},
+                 {3, {25}, 4, 100},
+                 {4, {26}, 4, 400},
+                 {5, {23}, 8, 100},
+                 {4, {24, 0, 0, 0x42}, 9, 400},
+                 {6, {26}, 11, 400},
+                 {6, {35, 0, 0, 0x50}, 8, 100},
+                 {7, {36}, 9, 400},
+                 {6, {24, 0, 2, 0x30}, 9, 400},
+                 {7, {25, 14, 0, 0x31}, 10, 100},
+                 {7, {25, 0, 0, 0x30}, 10, 100}};
     check([&] {
         for (const auto& [revision, identity, controller, macro] : cases) {
             SCOPED_TRACE(case_name(legacy, identity, 1, revision));
@@ -54,14 +59,18 @@ TEST_F(ModuleFocusSensor, EveryLegacyRevisionComesBackAndLeavesOtherBytesAlone) 
             sApsCalData expected = written_but_for_rules(read);
             // Without a colour block there are no charts' temperatures from revision 5 on, and the
             // appendices of revision 7 are the other family's.
-            if (revision >= 5 || identity.build == 0x42) expected.AFCalTempInf = expected.AFCalTempMacro = 0;
+            if (revision >= 5 || identity.build == 0x42)
+                expected.AFCalTempInf = expected.AFCalTempMacro = 0;
             const sApsCalData untouched = filled<sApsCalData>();
             std::memcpy(&expected.ApsCouplingWord0, &untouched.ApsCouplingWord0, 4);
-            std::memcpy(&expected.aps_bottomFullLinearRegionZPos, &untouched.aps_bottomFullLinearRegionZPos, 16);
+            std::memcpy(&expected.aps_bottomFullLinearRegionZPos,
+                        &untouched.aps_bottomFullLinearRegionZPos, 16);
             EXPECT_SAME_BYTES(read, expected);
-            EXPECT_EQ(std::tuple(read.CameraProject, read.ApsControllerVersion, read.ApsMacroDistance),
-                      std::tuple(identity.project, controller, macro));
-            EXPECT_EQ(read.oisBiasReg, identity.project == 26 ? untouched.oisBiasReg : module.stabiliser.bias);
+            EXPECT_EQ(
+                std::tuple(read.CameraProject, read.ApsControllerVersion, read.ApsMacroDistance),
+                std::tuple(identity.project, controller, macro));
+            EXPECT_EQ(read.oisBiasReg,
+                      identity.project == 26 ? untouched.oisBiasReg : module.stabiliser.bias);
         }
     });
 }
@@ -115,7 +124,7 @@ TEST_F(ModuleFocusSensor, AnUnsupportedModuleIsRefusedThroughTheWalker) {
     const struct {
         unsigned header, revision;
         Identity identity;
-    } cases[] = {{1, 6, {35, 0x1B}}, {1, 7, {27}},      {1, 7, {35, 0x19, 0, 0x43}},
+    } cases[] = {{1, 6, {35, 0x1B}}, {1, 7, {27}},       {1, 7, {35, 0x19, 0, 0x43}},
                  {1, 16, {25}},      {1, 8, {44, 0x1A}}, {2, 3, {53}},
                  {3, 16, {44, 17}}};
     check([&] {
@@ -133,8 +142,9 @@ TEST_F(ModuleFocusSensor, TheCoilsScaleFollowsTheSaddleWithinItsProjectsBounds) 
     const struct {
         unsigned header, revision, project;
         float saddle, scale;
-    } cases[] = {{1, 8, 35, 0.8125f, 1.0461539f}, {1, 8, 35, 0.75f, 1},    {1, 8, 35, 0.9502f, 1},
-                 {1, 8, 24, 0.8125f, 1},          {2, 3, 54, 0.875f, 1.04f}, {2, 3, 54, 1.0625f, 1}};
+    } cases[] = {{1, 8, 35, 0.8125f, 1.0461539f}, {1, 8, 35, 0.75f, 1},
+                 {1, 8, 35, 0.9502f, 1},          {1, 8, 24, 0.8125f, 1},
+                 {2, 3, 54, 0.875f, 1.04f},       {2, 3, 54, 1.0625f, 1}};
     check([&] {
         for (const auto& it : cases) {
             module = {.identity = {it.project, 0x1B}};
@@ -157,9 +167,14 @@ TEST_F(ModuleFocusSensor, TheChartsGiveDistancesAndSagInBothFamilies) {
                     module.distortion.charts[chart].focus_dac[2] = 1024 + step * (chart + 1);
                     module.distortion.charts[chart].focus_pfl_zestimate[0] = 10 * (chart + 1);
                 }
-                module.extrinsic = {.disChart400 = 401, .disChart700 = 702, .disChart1000 = 1003,
-                                    .disChart2000 = 2004, .teleDEFLdt = 0.5, .teleTempCorrectedTemp = 30};
-                write({.build = 2, .colour = 3, .focus_sensor = 7, .distortion = 5, .extrinsic = 2});
+                module.extrinsic = {.disChart400 = 401,
+                                    .disChart700 = 702,
+                                    .disChart1000 = 1003,
+                                    .disChart2000 = 2004,
+                                    .teleDEFLdt = 0.5,
+                                    .teleTempCorrectedTemp = 30};
+                write(
+                    {.build = 2, .colour = 3, .focus_sensor = 7, .distortion = 5, .extrinsic = 2});
                 parse(family);
                 const sApsCalData it = aps();
                 EXPECT_THAT(it.AFCalZPos, ElementsAre(10, 20, 30, 30, 50));

@@ -33,8 +33,10 @@ TEST_F(ModuleOptics, TheFirstHeadersRecordsComeBackThroughBothFamilies) {
         Family family;
         unsigned build, dual_header, distortion;
         std::uint32_t version;
-    } cases[] = {{legacy, 1, 0, 1, DISTORTION_V1}, {legacy, 2, 2, 2, DISTORTION_V2},
-                 {legacy, 3, 2, 5, DISTORTION_V5}, {legacy, 2, 3, 5, DISTORTION_V5},
+    } cases[] = {{legacy, 1, 0, 1, DISTORTION_V1},
+                 {legacy, 2, 2, 2, DISTORTION_V2},
+                 {legacy, 3, 2, 5, DISTORTION_V5},
+                 {legacy, 2, 3, 5, DISTORTION_V5},
                  {sectioned, 2, 3, 5, DISTORTION_V5}};
     check([&] {
         for (const auto& it : cases) {
@@ -61,7 +63,8 @@ TEST_F(ModuleOptics, TheOldestProgramsFixedPointNumbersComeBack) {
             image = y37_image(module, wide, distinct_values());
             for (sDistortionChartC3& chart : module.distortion.charts) {
                 std::ranges::fill(chart.focus_dac, NAN);
-                if (wide) chart.galdrin_h1 = chart.galdrin_h2 = chart.galdrin_b1 = chart.galdrin_b2 = NAN;
+                if (wide)
+                    chart.galdrin_h1 = chart.galdrin_h2 = chart.galdrin_b1 = chart.galdrin_b2 = NAN;
             }
             parser = std::make_unique<CNVMParserY37V1>("NVM", nullptr, image);
             EXPECT_SAME_BYTES(distortion(), written_distortion(DISTORTION_Y37));
@@ -75,9 +78,9 @@ TEST_F(ModuleOptics, TheLaterDistortionComesBackWithItsProjectsWindow) {
         unsigned header, distortion, group_build, project;
         std::array<std::uint16_t, 3> window;
         double scale = 1;
-    } cases[] = {{2, 1, 1, 44, {1152, 864, 648}},       {3, 2, 2, 54, {640, 480, 360}},
+    } cases[] = {{2, 1, 1, 44, {1152, 864, 648}},      {3, 2, 2, 54, {640, 480, 360}},
                  {3, 3, 3, 40, {1224, 936, 720}, 0.5}, {2, 4, 4, 53, {1224, 936, 720}},
-                 {3, 6, 1, 54, {640, 480, 360}},        {3, 9, 1, 53, {1224, 936, 720}},
+                 {3, 6, 1, 54, {640, 480, 360}},       {3, 9, 1, 53, {1224, 936, 720}},
                  {2, 10, 1, 54, {640, 480, 360}}};
     check([&] {
         for (const auto& it : cases) {
@@ -189,11 +192,13 @@ TEST_F(ModuleOptics, TheDumpsNameEachValue) {
         write({.build = 2, .group_build = 1, .distortion = 5, .extrinsic = 2});
         const std::string pair = dump(0), lens = dump(1);
         EXPECT_THAT(pair, testing::StartsWith("Extrinsic calibration data(ver 9020):\n"));
-        EXPECT_THAT(pair, HasSubstr("\n         refTemp = 25.0000000000000000\n         wideDEFLdt"));
+        EXPECT_THAT(pair,
+                    HasSubstr("\n         refTemp = 25.0000000000000000\n         wideDEFLdt"));
         EXPECT_EQ(std::ranges::count(pair, '\n'), 38);
         EXPECT_THAT(lens, testing::StartsWith("Y76 V3 - Tele Distortion Calibrateion Data:\n"
                                               "       tele_dual_info_CalibrationPosture = 0x03\n"));
-        EXPECT_THAT(lens, HasSubstr("\n         tele_chart2000_focus2DAC = -12.0000000000000000\n"));
+        EXPECT_THAT(lens,
+                    HasSubstr("\n         tele_chart2000_focus2DAC = -12.0000000000000000\n"));
     });
 }
 

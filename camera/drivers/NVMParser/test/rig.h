@@ -74,8 +74,12 @@ struct Calibration : PoweredBoard {
         EXPECT_EQ((*parser.*getter)(&record), answer);
         return record;
     }
-    sApsCalData aps(std::uint32_t status = 0) { return get(&CNVMParserBase::GetAPSCalData, status); }
-    sOisCalData ois(std::uint32_t status = 0) { return get(&CNVMParserBase::GetOISCalData, status); }
+    sApsCalData aps(std::uint32_t status = 0) {
+        return get(&CNVMParserBase::GetAPSCalData, status);
+    }
+    sOisCalData ois(std::uint32_t status = 0) {
+        return get(&CNVMParserBase::GetOISCalData, status);
+    }
     sDistortionCalData distortion() { return get(&CNVMParserBase::GetDistortionCalData); }
     sExtBaseCalData extrinsic() { return get(&CNVMParserBase::GetExtBaseCalData, 1); }
 

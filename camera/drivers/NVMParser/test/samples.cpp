@@ -135,27 +135,21 @@ void Answers::ask(CNVMParserBase& parser) {
              parser.GetABSColorCal(words, words + 1, words + 2, words + 3),
              parser.GetAFLimits(words + 4, words + 5),
              parser.GetAFPeakLimits(words + 6, words + 7, words + 8),
-             parser.GetDualColorReCalData(&match),
-             parser.GetLSC(shading),
-             parser.GetLSCRevision(&revision),
-             parser.GetFocusPixelGainMap().size(),
-             parser.GetFocusPixelXtalk().size(),
-             parser.GetFocusPixelXtalkAddress(),
+             parser.GetDualColorReCalData(&match), parser.GetLSC(shading),
+             parser.GetLSCRevision(&revision), parser.GetFocusPixelGainMap().size(),
+             parser.GetFocusPixelXtalk().size(), parser.GetFocusPixelXtalkAddress(),
              parser.GetFPDCCoeffs(&numbers[38], &focus_pixels, &numbers[39]),
-             parser.GetOISCalData(&ois),
-             parser.GetAPSCalData(&aps),
-             parser.GetDistortionCalData(&distortion),
-             parser.GetExtBaseCalData(&extrinsic),
-             parser.GetD50HermitDefectCount(),
-             parser.GetDarkHermitDefectCount(),
-             parser.GetD50HermitDefecList(defects[0]),
-             parser.GetDarkHermitDefecList(defects[1])})
+             parser.GetOISCalData(&ois), parser.GetAPSCalData(&aps),
+             parser.GetDistortionCalData(&distortion), parser.GetExtBaseCalData(&extrinsic),
+             parser.GetD50HermitDefectCount(), parser.GetDarkHermitDefectCount(),
+             parser.GetD50HermitDefecList(defects[0]), parser.GetDarkHermitDefecList(defects[1])})
         *next++ = static_cast<std::uint32_t>(answer);
 }
 
 std::uint32_t Answers::digest(std::uint32_t so_far) const {
     const auto add = [&](const auto&... fields) {
-        for (const auto bytes : {std::span<const std::byte>(std::as_bytes(std::span(&fields, 1)))...})
+        for (const auto bytes :
+             {std::span<const std::byte>(std::as_bytes(std::span(&fields, 1)))...})
             for (const std::byte byte : bytes)
                 so_far = (so_far ^ static_cast<std::uint32_t>(byte)) * 16777619;
     };

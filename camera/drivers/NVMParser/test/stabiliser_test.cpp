@@ -14,7 +14,9 @@ struct ModuleStabiliser : Calibration {
     void mount(Identity identity, float h0, float h1, double travel, float ratio = 1) {
         module = {.identity = identity};
         Stabiliser& it = module.stabiliser;
-        it = {.coil = {{8, 0}, {8, 90}}, .hall = {{4, h0}, {4, h1}}, .centre = {12, -20},
+        it = {.coil = {{8, 0}, {8, 90}},
+              .hall = {{4, h0}, {4, h1}},
+              .centre = {12, -20},
               .ratio = {{ratio, ratio}, {ratio, ratio}}};
         constexpr double directions[] = {0, 180, 90, 270};
         for (unsigned stop = 0; stop < 4; ++stop)
@@ -43,7 +45,7 @@ struct ModuleStabiliser : Calibration {
 };
 
 TEST_F(ModuleStabiliser, TheStopsAreFoundInAllEightMountings) {
-    constexpr std::pair<float, float> mountings[] = {{0, 90}, {180, 90}, {0, 270}, {180, 270},
+    constexpr std::pair<float, float> mountings[] = {{0, 90}, {180, 90}, {0, 270},  {180, 270},
                                                      {90, 0}, {270, 0},  {90, 180}, {270, 180}};
     check([&] {
         for (const auto& [h0, h1] : mountings) {
@@ -65,8 +67,8 @@ TEST_F(ModuleStabiliser, TheStopsAreFoundInAllEightMountings) {
             const int x = (crossed ? h1 : h0) == 0 ? 1 : -1, y = (crossed ? h0 : h1) == 90 ? 1 : -1;
             EXPECT_EQ((it.flags & OIS_CAL_HALL_SWAP) != 0, crossed);
             EXPECT_THAT(it.signHx, ElementsAre(x, y));
-            EXPECT_THAT(it.neutralHallPosition,
-                        ElementsAre(256 * x * (crossed ? -20 : 12), 256 * y * (crossed ? 12 : -20)));
+            EXPECT_THAT(it.neutralHallPosition, ElementsAre(256 * x * (crossed ? -20 : 12),
+                                                            256 * y * (crossed ? 12 : -20)));
         }
     });
 }
@@ -76,10 +78,10 @@ TEST_F(ModuleStabiliser, EverySectionRevisionBringsItsGainsStopsAndGel) {
         unsigned header, revision, project;
         double gain;
         unsigned controller, inner, gel_terms;
-    } cases[] = {{1, 4, 23, 1.22, 13, 26, 0}, {1, 4, 24, 1, 17, 26, 0},   {1, 4, 25, 1.22, 9, 26, 0},
-                 {1, 5, 35, 1.4, 13, 20, 0},  {1, 6, 36, 1, 17, 21, 0},   {2, 5, 44, 1.4, 22, 22, 0},
-                 {3, 6, 54, 1, 23, 23, 0},    {3, 7, 54, 1, 23, 23, 1},   {3, 8, 54, 1, 23, 23, 1},
-                 {3, 9, 44, 1.4, 24, 24, 2},  {2, 10, 54, 1, 25, 25, 2},  {3, 16, 54, 1, 25, 25, 2},
+    } cases[] = {{1, 4, 23, 1.22, 13, 26, 0}, {1, 4, 24, 1, 17, 26, 0},  {1, 4, 25, 1.22, 9, 26, 0},
+                 {1, 5, 35, 1.4, 13, 20, 0},  {1, 6, 36, 1, 17, 21, 0},  {2, 5, 44, 1.4, 22, 22, 0},
+                 {3, 6, 54, 1, 23, 23, 0},    {3, 7, 54, 1, 23, 23, 1},  {3, 8, 54, 1, 23, 23, 1},
+                 {3, 9, 44, 1.4, 24, 24, 2},  {2, 10, 54, 1, 25, 25, 2}, {3, 16, 54, 1, 25, 25, 2},
                  {2, 17, 44, 1.4, 24, 24, 2}};
     check([&] {
         for (const auto& it : cases) {
@@ -108,18 +110,23 @@ TEST_F(ModuleStabiliser, EverySectionRevisionBringsItsGainsStopsAndGel) {
             EXPECT_THAT(read.hallOffsetTrim, ElementsAreArray(own.trim));
             EXPECT_THAT(read.oisResFreq, ElementsAreArray(own.resonance_hertz));
             EXPECT_THAT(read.oisResQ, ElementsAreArray(own.resonance_quality));
-            EXPECT_THAT(read.gld_BzH_emCoupling_n, ElementsAre(own.focus_coupling[0][0], own.focus_coupling[1][0]));
-            EXPECT_THAT(read.gld_BzH_emCoupling_p, ElementsAre(own.focus_coupling[0][1], own.focus_coupling[1][1]));
-            EXPECT_EQ(std::pair(read.gld_Hall_Spin_Mode, aps().oisBiasReg), std::pair(own.spin_mode, own.bias));
+            EXPECT_THAT(read.gld_BzH_emCoupling_n,
+                        ElementsAre(own.focus_coupling[0][0], own.focus_coupling[1][0]));
+            EXPECT_THAT(read.gld_BzH_emCoupling_p,
+                        ElementsAre(own.focus_coupling[0][1], own.focus_coupling[1][1]));
+            EXPECT_EQ(std::pair(read.gld_Hall_Spin_Mode, aps().oisBiasReg),
+                      std::pair(own.spin_mode, own.bias));
             const float fudge = own.fudge_factor;
             for (unsigned axis = 0; axis < 2; ++axis) {
                 const auto &coil = own.fine_coil[axis], &hall = own.fine_hall[axis];
                 const float ratio = own.ratio[axis][axis];
                 EXPECT_NEAR(read.micronsToB[axis], 256 * coil.gain / fudge / it.gain, 1);
                 EXPECT_NEAR(read.hToMicrons[axis], 65536 * it.gain * fudge / hall.gain / ratio, 1);
-                EXPECT_NEAR(read.emCoupling[axis], 65536.0 * hall.gain / coil.gain * (1 - ratio), 1);
+                EXPECT_NEAR(read.emCoupling[axis], 65536.0 * hall.gain / coil.gain * (1 - ratio),
+                            1);
                 EXPECT_FLOAT_EQ(read.radiansFromXtoH[axis], hall.angle * std::numbers::pi / 180);
-                EXPECT_FLOAT_EQ((axis ? read.gld_B2_quad_x : read.gld_B1_quad_y)[0], 256 * fudge * coil.across[0]);
+                EXPECT_FLOAT_EQ((axis ? read.gld_B2_quad_x : read.gld_B1_quad_y)[0],
+                                256 * fudge * coil.across[0]);
                 EXPECT_FLOAT_EQ((axis ? read.gld_H1_quad_x : read.gld_H0_quad_y)[1],
                                 256 * fudge * hall.across[1] / it.gain / ratio);
                 EXPECT_FLOAT_EQ((axis ? read.gld_H1_quad_y : read.gld_H0_quad_x)[1],
@@ -144,7 +151,10 @@ TEST_F(ModuleStabiliser, ALaterStationMovesTheCentreAndScalesTheGains) {
             mount({header == 1 ? 36u : 54u}, 90, 180, 120);
             module.stabiliser.later_centre = {5, 6.5f};
             module.stabiliser.later_fudge_factor = 1.25f;
-            write({.header = header, .build = header == 1 ? 2u : 1u, .stabiliser = 5, .later_stabiliser = 4});
+            write({.header = header,
+                   .build = header == 1 ? 2u : 1u,
+                   .stabiliser = 5,
+                   .later_stabiliser = 4});
             parse(sectioned);
             EXPECT_THAT(ois().neutralHallPosition, ElementsAre(-6.5 * 256, 5 * 256));
             EXPECT_THAT(stops(ois().hardStop), are_stops_at(150));
@@ -159,17 +169,23 @@ TEST_F(ModuleStabiliser, EachLegacyGenerationKnowsHowItsProjectsAreMounted) {
         double gain;
         unsigned controller;
         std::array<int, 2> centre, coupling_sign;
-    } cases[] = {{1, 23, 270, 0, 1.22, 7, {-20, -12}, {1, -1}},  {1, 24, 180, 90, 1.22, 8, {-12, -20}, {-1, 1}},
-                 {3, 23, 270, 0, 1.22, 11, {-20, -12}, {1, 1}},  {3, 24, 180, 90, 1, 16, {-12, -20}, {1, 1}},
-                 {3, 25, 0, 90, 1.22, 9, {12, -20}, {-1, 1}},    {4, 35, 270, 0, 1.22, 13, {-20, -12}, {1, 1}},
-                 {4, 36, 180, 90, 1, 17, {-12, -20}, {1, 1}},    {4, 25, 0, 90, 1.22, 9, {12, -20}, {-1, 1}}};
+    } cases[] = {{1, 23, 270, 0, 1.22, 7, {-20, -12}, {1, -1}},
+                 {1, 24, 180, 90, 1.22, 8, {-12, -20}, {-1, 1}},
+                 {3, 23, 270, 0, 1.22, 11, {-20, -12}, {1, 1}},
+                 {3, 24, 180, 90, 1, 16, {-12, -20}, {1, 1}},
+                 {3, 25, 0, 90, 1.22, 9, {12, -20}, {-1, 1}},
+                 {4, 35, 270, 0, 1.22, 13, {-20, -12}, {1, 1}},
+                 {4, 36, 180, 90, 1, 17, {-12, -20}, {1, 1}},
+                 {4, 25, 0, 90, 1.22, 9, {12, -20}, {-1, 1}}};
     check([&] {
         for (const auto& it : cases)
             for (const float ratio : {1.0f, 0.75f}) {
                 SCOPED_TRACE(case_name(legacy, {it.project}, 1, it.revision));
                 mount({it.project}, it.h0, it.h1, 120, ratio);
                 module.stabiliser.later_fudge_factor = 1;
-                write({.build = it.revision == 1 ? 1u : 2u, .stabiliser = it.revision, .later_stabiliser = it.revision});
+                write({.build = it.revision == 1 ? 1u : 2u,
+                       .stabiliser = it.revision,
+                       .later_stabiliser = it.revision});
                 parse(legacy);
                 const sOisCalData read = ois();
                 if (ratio == 1) {
@@ -198,10 +214,14 @@ TEST_F(ModuleStabiliser, TheLegacyGenerationsTakeALaterStationsValuesEachInItsWa
             it.later_fudge_factor = 2;
             it.is_fine = true;
             it.fine_coil[1].gain = 16;
-            write({.dual_header = 2, .build = revision == 1 ? 1u : 2u, .stabiliser = revision, .later_stabiliser = later});
+            write({.dual_header = 2,
+                   .build = revision == 1 ? 1u : 2u,
+                   .stabiliser = revision,
+                   .later_stabiliser = later});
             parser = std::make_unique<Parser>("NVM", nullptr, image);
             const sOisCalData read = ois();
-            return std::tuple(read.neutralHallPosition[1], read.calFudgeFactor, int{read.micronsToB[1]});
+            return std::tuple(read.neutralHallPosition[1], read.calFudgeFactor,
+                              int{read.micronsToB[1]});
         };
         constexpr std::type_identity<CNVMParserV2> second;
         constexpr std::type_identity<CNVMParserV6> newest;

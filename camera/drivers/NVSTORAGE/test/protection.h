@@ -22,7 +22,8 @@ void protect(std::span<std::uint8_t> section) {
         if (section[bit / 8] >> bit % 8 & 1) positions ^= position, ++ones;
     }
     positions %= parity_bit;
-    const auto code = static_cast<Code>(positions | (ones + std::popcount(positions)) % 2 * parity_bit);
+    const auto code =
+        static_cast<Code>(positions | (ones + std::popcount(positions)) % 2 * parity_bit);
     std::memcpy(&section[covered], &code, sizeof code);
 }
 

@@ -20,7 +20,8 @@ struct ModuleEeprom : PoweredBoard {
             EXPECT_EQ(CNVStorageCAS24LS128::IsAttached(bus, "Storage", nullptr), nullptr);
             EXPECT_EQ(bus->CounterGet(), 0u);
             board.bus(2).connect(eeprom.bus_address, &eeprom);
-            body(*std::unique_ptr<CNVStorage>(CNVStorageCAS24LS128::IsAttached(bus, "Storage", nullptr)));
+            body(*std::unique_ptr<CNVStorage>(
+                CNVStorageCAS24LS128::IsAttached(bus, "Storage", nullptr)));
         });
     }
     static std::vector<std::uint8_t> random_bytes(std::size_t count) {

@@ -2,6 +2,7 @@
 // counted. Fails when a figure is above its limit.
 
 #include "camera/common/imageflow/bench/reader.h"
+#include "chip/devices/calibration/measured.h"
 #include "chip/devices/camera/camera_board.h"
 #include "chip/devices/sensor/image_sensor.h"
 
@@ -12,11 +13,12 @@ int main(int argc, char** argv) {
     chip::CameraWrapper wrapper(core);
     chip::CameraBoard board(core, wrapper);
 
-    // The older layout, and a list of defects that is as long as it can be.
-    chip::SensorModule module = {std::vector<std::uint8_t>(4096)};
-    std::ranges::generate(module.nvm, [state = 1u]() mutable { return (state *= 69069) >> 24; });
-    module.nvm[0] = 1;
-    module.nvm[1] = 25;
+    // A calibrated module, with a list of defects that is as long as it can be.
+    using namespace chip::calibration;
+    constexpr std::size_t first_defect = 0xA85;
+    chip::SensorModule module = {measured_image(Position::wide, {})};
+    std::generate(module.nvm.begin() + first_defect, module.nvm.end(),
+                  [state = 1u]() mutable { return (state *= 69069) >> 24; });
     chip::ImageSensor sensor(board.clock(), chip::imx343, module);
     sensor.set(true);
     board.bus(0).connect(chip::imx343.bus_address, &sensor);

@@ -26,8 +26,8 @@ void module_describe(sCICHwInfo& info, const sCImageSensorModuleInfo& module) {
                       info.absCal);
     std::ranges::copy(std::array{dual.D50RG, dual.D50BG, dual.SecondRG, dual.SecondBG},
                       info.dualCal);
-    info.calValid = bias.ARG != 0;
     info.absCalValid = module.ColorCalMode != 0;
+    info.calValid = info.absCalValid || bias.ARG != 0;
     info.dualCalMode = static_cast<ic::u8>(dual.Mode);
     info.buildYear = module.BuildYear;
     info.buildWeek = module.BuildWeek;
