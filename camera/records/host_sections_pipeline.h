@@ -11,9 +11,17 @@
 
 struct sCIspMetaDataSharedToneCurve {
     SECTION(sCIspMetaDataSharedToneCurve, CISP_META_DATA_TONE_CURVE);
-    FIXED(    0, tone,              u16[6],       curve);
-    FIXED(   12, tone,              u32,          hostFlag);
-    FIXED(   16, tone,              u16[4],       parameters);
+    FIXED(    0, tone,              u16,          changed);
+    FIXED(    2, tone,              s16,          blackLevel);
+    FIXED(    4, tone,              s16,          offset);
+    FIXED(    6, tone,              s16,          scale);
+    FIXED(    8, tone,              s16,          slope0);
+    FIXED(   10, tone,              s16,          slope1);
+    FIXED(   12, tone,              u32,          hostFlag);                ///< the curve stands still
+    FIXED(   16, tone,              s16,          whiteWeight);
+    FIXED(   18, tone,              s16,          linearityWhite);
+    FIXED(   20, tone,              s16,          maxAdjustment);
+    FIXED(   22, tone,              s16,          linearityBlack);
 };
 
 struct sCIspMetaDataSharedLTMRegion {

@@ -3,17 +3,33 @@
 // Curves have 65535 for white.
 
 #include "camera/records/geometry.h"
+#include "camera/records/host_sections_pipeline.h"
 
 #include <array>
 #include <cstddef>
 
 using ToneCurve = std::array<std::uint16_t, 257>;
 
+/// Of the picture that the tone curve gets: red, green, blue and luma.
+struct sRGBHistStats {
+    std::uint32_t bins[4][256];
+};
+
+/// The colours' histograms and their sum, for the host.
+struct sCIspHistMetaData {
+    std::uint8_t flags[4]; ///< there is none if the first is 0
+    sRGBHistStats histograms;
+};
+static_assert(sizeof(sCIspHistMetaData) == 4100);
+
+/// Which histogram tells the contrast of the middle tones.
+enum eHistSelSrc : std::uint32_t { HIST_SEL_SRC_LUMA = 0, HIST_SEL_SRC_COLOURS = 2 };
+
 struct sToneCurveMetaData {
     ToneCurve curve;
     std::uint16_t hostSectionValid;
-    std::byte hostSection[24]; ///< sCIspMetaDataSharedToneCurve
-    std::byte histogram[4100]; ///< there is one unless the first byte is 0
+    sCIspMetaDataSharedToneCurve hostSection;
+    sCIspHistMetaData histogram;
     std::uint32_t frameInfo;
 };
 static_assert(sizeof(sToneCurveMetaData) == 4644);
@@ -28,10 +44,14 @@ struct sToneCurveExtraInfo {
 /// Goes with the histograms from which a curve is to be made.
 struct sToneCurveRequest {
     std::uint8_t bracket, preBracket; ///< either forces a curve
-    std::uint8_t toHost, still;
-    std::uint32_t path; ///< eStreamingMode
-    std::uint32_t sequence;
+    std::uint8_t toHost;              ///< the host is told that the curve stands still
+    std::uint8_t still;               ///< its histograms don't move the curve
+    std::uint8_t reinitialise = 0;
+    std::uint32_t path;               ///< eStreamingMode; a replay brings its own parameters
+    eHistSelSrc source = HIST_SEL_SRC_LUMA;
+    std::uint32_t sequence;           ///< of the last curve that has arrived
     std::uint16_t lux, gain;
+    std::uint16_t hdrRatio = 0;       ///< that the frame was processed with
 };
 
 /// A cell of the grid is a curve, and may have a colour matrix behind it. The grid has a border:
@@ -84,5 +104,6 @@ struct sHITHStatBuffer {
     std::uint32_t thumbnailOffset, thumbnailStatSize;
     std::uint32_t localHistOffset, localHistStatSize;
     std::uint32_t globalHistOffset;
+    std::uint8_t localHistShift; ///< by which their counts have been shifted down
 };
 static_assert(sizeof(sHITHStatBuffer) <= sHITHStatBuffer::thumbnailStart);

@@ -2,6 +2,8 @@
 // The pipeline's levels, and the curves that its tables hold after a reset. A curve has 257 points,
 // 256 apart.
 
+#include "camera/numerics/curves.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdint>
@@ -29,8 +31,7 @@ consteval Curve sampled(auto function) {
 }
 
 /// The transfer function of BT.709, and its inverse.
-inline constexpr Curve bt709 =
-    sampled([](double x) { return x < 0.018 ? 4.5 * x : 1.099 * __builtin_pow(x, 0.45) - 0.099; });
+inline constexpr Curve bt709 = sampled(camera::bt709<double>);
 inline constexpr Curve inverse_bt709 = sampled(
     [](double y) { return y < 0.081 ? y / 4.5 : __builtin_pow((y + 0.099) / 1.099, 1 / 0.45); });
 

@@ -9,7 +9,7 @@
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/Algorithm/3A/CLTM.h"
-#include "camera/filters/Algorithm/3A/ltm_blocks.h"
+#include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
 #include "camera/filters/VisionResize/CVisionResizeFiske.h"
 #include "camera/records/host_sections.h"
 #include "pellum/lending/CBufferPoolDynamic.h"

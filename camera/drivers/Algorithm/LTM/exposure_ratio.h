@@ -1,0 +1,18 @@
+#pragma once
+
+#include "camera/records/metadata.h"
+
+#include <algorithm>
+
+/// How much darker than it is to be shown a frame has been exposed: what local tone mapping has to
+/// make up for. A factor of 0 counts as none, since a replayed frame may bring any.
+inline float computeExposureRatio(const sMetaData& meta) {
+    const sAEMetaData& ae = meta.ae;
+    const auto factor = [](std::uint32_t value) { return value != 0 ? float(value) / 256 : 1; };
+    float ratio =
+        factor(ae.hdrRatio) * factor(ae.gainDigi) * factor(ae.ev0Ratio) * factor(ae.gainFactor);
+    const std::uint8_t mode = ae.bracketMode;
+    if (meta.proc.hithUseCase && (mode == 1 || mode == 6 || (mode >= 15 && mode <= 17)))
+        ratio *= factor(ae.bracketingExpRatio);
+    return meta.hr.on ? ratio * std::clamp(meta.hr.gain / 4096.0f, 1.0f, 15.999f) : ratio;
+}
