@@ -28,8 +28,8 @@ inline constexpr auto baseGammaTable1 = [] {
     return table;
 }();
 
-/// The curve through the points (x[i], y[i]) at a place; it is flat beyond its ends. The x rise, and
-/// there is at least one. Integers are cut towards zero.
+/// The curve through the points (x[i], y[i]) at a place; it is flat beyond its ends. The x rise,
+/// and there is at least one. Integers are cut towards zero.
 template <typename X, typename Y, typename Place>
 constexpr Y look_up(const X* x, const Y* y, std::size_t count, Place at) {
     if (!(at > x[0])) return y[0];

@@ -53,7 +53,7 @@ struct sCIspCmdChAls2ProfileSet {
     std::uint16_t dimGain;                      ///< above which `dim` is
     std::uint16_t plainCount;                   ///< otherwise the first so many are
     List bright, dim;
-    sALSDecomp colours[2]; ///< red, blue
+    sALSDecomp colours[2];                                        ///< red, blue
     std::uint16_t gridX[ALS2_MAX_GRID_X], gridY[ALS2_MAX_GRID_Y]; ///< pixels, ascending
     std::uint16_t gridWidth, gridHeight, profileCount;
     std::uint32_t chromaticity[2][ALS2_MAX_PROFILES]; ///< of each lamp; 27 fraction bits

@@ -47,11 +47,11 @@ struct sToneCurveRequest {
     std::uint8_t toHost;              ///< the host is told that the curve stands still
     std::uint8_t still;               ///< its histograms don't move the curve
     std::uint8_t reinitialise = 0;
-    std::uint32_t path;               ///< eStreamingMode; a replay brings its own parameters
+    std::uint32_t path; ///< eStreamingMode; a replay brings its own parameters
     eHistSelSrc source = HIST_SEL_SRC_LUMA;
-    std::uint32_t sequence;           ///< of the last curve that has arrived
+    std::uint32_t sequence; ///< of the last curve that has arrived
     std::uint16_t lux, gain;
-    std::uint16_t hdrRatio = 0;       ///< that the frame was processed with
+    std::uint16_t hdrRatio = 0; ///< that the frame was processed with
 };
 
 /// A cell of the grid is a curve, and may have a colour matrix behind it. The grid has a border:

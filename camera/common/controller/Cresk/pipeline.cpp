@@ -5,7 +5,6 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/controller/Cresk/tables.h"
-#include "camera/numerics/curves.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/trace.h"
@@ -16,6 +15,7 @@
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/DPCPROC/CDPCVemraDorn.h"
+#include "camera/numerics/curves.h"
 
 using camera::must;
 
@@ -41,7 +41,8 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
     must(hBayerProc->SBSEnable(ch, chDescr.bSBSEnabled));
 
     must(hNoiClrProc->ComponentEnable(ch, 12, true));
-    must(hNoiClrProc->GammaMemAccess(ch, camera::baseGammaTable1.data(), 0, 0, FESTAT_GAMMA_POINTS, 1));
+    must(hNoiClrProc->GammaMemAccess(ch, camera::baseGammaTable1.data(), 0, 0, FESTAT_GAMMA_POINTS,
+                                     1));
     must(hNoiClrProc->ComponentEnable(ch, 16, false));
     must(hNoiClrProc->ComponentEnable(ch, 17, false));
     must(hBayerProc->PDAFSensorSet(ch, chDescr.pdafInfo));

@@ -8,10 +8,10 @@
 #include "camera/common/controller/properties.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/common/services/CProcWindowService.h"
+#include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
-#include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
 #include "camera/filters/Algorithm/3A/pixel_filter_selection.h"
 
 using camera::must, camera::quotient, camera::whole;

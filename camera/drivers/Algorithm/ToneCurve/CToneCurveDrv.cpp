@@ -29,7 +29,8 @@ std::int64_t reached_at(std::span<const std::uint64_t> sums, std::uint64_t count
 /// A point after a gamma of 2.2, of 4096.
 std::int32_t encoded(std::int64_t point) {
     constexpr float exponent = std::bit_cast<float>(0x3EE8BA2Eu);
-    return arch::saturate<std::int32_t>(std::pow(float(point >> 12) / 4096, exponent) * 4096 + 0.5f);
+    return arch::saturate<std::int32_t>(std::pow(float(point >> 12) / 4096, exponent) * 4096 +
+                                        0.5f);
 }
 
 /// The more pixels lie in the middle tones, the flatter the ends may be.

@@ -13,9 +13,6 @@ inline constexpr eToneCurveParam TONE_CURVE_PARAM_BLACKLEVEL{0}, TONE_CURVE_PARA
 /// By eToneCurveParam; 256 is 1.
 using ToneCurveParams = std::array<std::int16_t, TONE_CURVE_PARAM_TOT>;
 
-/// How the tables' lux are to be read.
-enum eLuxScale : std::uint32_t { LUX_SCALE_LINEAR, LUX_SCALE_LOG2 };
-
 class CToneCurveDrv {
   public:
     enum class Light { ambient, flash };

@@ -32,8 +32,13 @@ struct Generator : CToneCurveDrv {
 };
 
 TEST(Curves, TheShortLogarithmStaysWithinAStep) {
-    for (const auto& [value, log] : {std::pair{1, 0}, {2, 0x10}, {3, 0x19}, {160, 0x75},
-                                     {1000, 0x9F}, {1024, 0xA0}, {65535, 0xFF}})
+    for (const auto& [value, log] : {std::pair{1, 0},
+                                     {2, 0x10},
+                                     {3, 0x19},
+                                     {160, 0x75},
+                                     {1000, 0x9F},
+                                     {1024, 0xA0},
+                                     {65535, 0xFF}})
         EXPECT_EQ(camera::EstimateLog2(value), log) << value;
     double worst = 0;
     for (int value = 1; value < 65536; ++value)
@@ -47,8 +52,9 @@ TEST(ToneCurve, TablesFollowTheLightWithTheirBias) {
         sToneCurveLuxAdapationTableBias bias;
         std::uint16_t lux;
         int value;
-    } cases[] = {{{}, 0, 10},         {{}, 173, -4},       {{}, 300, 40},     {{}, 9000, 90},
-                 {{1, 0xFF9C}, 400, 40}, {{2, 512}, 150, 40}, {{3, 5}, 300, 45}, {{4, 128}, 300, 20}};
+    } cases[] = {{{}, 0, 10},       {{}, 173, -4},          {{}, 300, 40},
+                 {{}, 9000, 90},    {{1, 0xFF9C}, 400, 40}, {{2, 512}, 150, 40},
+                 {{3, 5}, 300, 45}, {{4, 128}, 300, 20}};
     for (const auto& it : cases)
         EXPECT_EQ(CToneCurveDrv::LuxAdaptation(table, it.bias, it.lux), it.value) << it.lux;
 
