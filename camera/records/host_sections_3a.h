@@ -207,11 +207,16 @@ struct sCIspMetaDataSharedAWB {
     FIXED(   48, white_balance, u32,     zero);
     FIXED(   52, white_balance, u32,     relEntropyQ12);
     FIXED(   56, white_balance, u32,     sceneLux);
-    FREE(    60, 68);
+    FIXED(   60, shading,       u32,     alsOn);               ///< the shading's rows are those of sLSCState
+    FIXED(   64, shading,       u32,     alsCct);
     FIXED(   68, white_balance, u16,     lockWP);
     FREE(    70, 72);
     FIXED(   72, history,       u32,     locked);              ///< it is held, or that of the bracket's reference frame
-    FREE(    76, 92);
+    FIXED(   76, shading,       u32,     lscModulationEnable);
+    FIXED(   80, shading,       u16,     lscBrightness);
+    FIXED(   82, shading,       u16,     lscModulationMode);
+    FIXED(   84, shading,       u32,     lscStrength);
+    FIXED(   88, shading,       u32,     lscModulationSuspend);
     FIXED(   92, white_balance, u32,     ambientLux);
     FIXED(   96, white_balance, u32[4],  rawHistMean);
     FIXED(  112, white_balance, u16,     wpValid);             ///< some frame has had enough grey
@@ -228,7 +233,7 @@ struct sCIspMetaDataSharedAWB {
     FIXED(  164, white_balance, u32,     ambientLuxLow);
     FIXED(  168, white_balance, u32,     ambientLuxHigh);
     FIXED(  172, white_balance, u16[3],  illuminantRGB);
-    FREE(   178, 179);
+    FIXED(  178, shading,       u8,      lscSplit);
     FIXED(  179, white_balance, u8,      rgbColorspace);
     // Only with faces. Fractions have 8 bits.
     FIXED(  180, white_balance, u16,     fdHistoryValid);
@@ -241,9 +246,11 @@ struct sCIspMetaDataSharedAWB {
     FIXED(  196, white_balance, s16[2],  skinWhitePoint);
     // For every frame again.
     FIXED(  200, white_balance, s32[2],  wpRawQ12);
-    FREE(   208, 276);
+    FIXED(  208, shading,       s16[16], als2History);
+    FIXED(  240, shading,       s16[16], als2Ages);
+    FIXED(  272, shading,       u32,     alsMethod);
     FIXED(  276, white_balance, sSlaveCameraColors, otherCamera); ///< of a synchronised pair
-    FREE(   344, 348);
+    FIXED(  344, shading,       u32,     lscNormSelect);
     FIXED(  348, white_balance, u16[32], sceneHintRing);
     FIXED(  412, white_balance, u16,     sceneHintIndex);
     FREE(   414, 415);

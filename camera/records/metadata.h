@@ -644,7 +644,10 @@ struct sMetaData {
     FIELD(  7415, capture,           u8,             vhdrEnable);
     FIELD(  7416, capture,           u8,             sbsEnable);
     FIELD(  7417, capture,           u8,             frameFlag);           ///< for the host's output section
-    FREE(   7418, 7500);
+    FIELD(  7418, algorithm_control, u8,             ltmPipelineFlags);    ///< bits 1-3: the tone tables aren't smoothed,
+    FIELD(  7419, algorithm_control, u8,             ltmPipelineEnable);   ///< unless this is set
+    FIELD(  7420, algorithm_control, s32,            ltmCurveMode);        ///< 2: all blocks get the same curve
+    FREE(   7424, 7500);
     NESTED( 7500, algorithm_control, sOutputMeta,    out);
     NESTED( 7532, capture,           sZoomMeta,      zoom);
     FREE(   7916, 7920);

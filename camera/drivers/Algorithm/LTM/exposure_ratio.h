@@ -10,7 +10,7 @@ inline float computeExposureRatio(const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
     const auto factor = [](std::uint32_t value) { return value != 0 ? float(value) / 256 : 1; };
     float ratio =
-        factor(ae.hdrRatio) * factor(ae.gainDigi) * factor(ae.ev0Ratio) * factor(ae.gainFactor);
+        factor(ae.hdrRatio) * factor(ae.gainDigi) * factor(ae.ev0Ratio) * factor(ae.aeLockRatio);
     const std::uint8_t mode = ae.bracketMode;
     if (meta.proc.hithUseCase && (mode == 1 || mode == 6 || (mode >= 15 && mode <= 17)))
         ratio *= factor(ae.bracketingExpRatio);
