@@ -1,0 +1,11 @@
+#pragma once
+
+#include "camera/records/metadata.h"
+
+/// Says of a result which frame it has been made from: the low byte of its number, and its place in
+/// a bracket and in a flash.
+constexpr std::uint16_t frame_flags_of(const sMetaData& meta) {
+    return std::uint16_t((meta.frameCount & 0xFF) | (meta.ae.bracketingCapture & 1) << 8 |
+                         (meta.ae.bracketIndex & 7) << 9 | (meta.flash.flashState & 1) << 12 |
+                         (meta.flash.mainFlashFired & 7) << 13);
+}
