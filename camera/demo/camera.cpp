@@ -104,6 +104,7 @@ int main(int argc, char** argv) {
     std::printf("%s %s for %s, linked %s\n", image.application, image.release, image.device,
                 image.link_date);
 
+    constexpr unsigned pictures = 12;
     CameraSystem system(core, image);
     bool whole_lines = true;
     system.host.log().listen([&](LogKind, std::string_view line) {
@@ -111,7 +112,8 @@ int main(int argc, char** argv) {
                     line.data());
         whole_lines = line.ends_with('\n');
     });
-    if (power_on(system) && find_cameras(system) && stream_wide(system) && sleep_and_stream(system))
+    if (power_on(system) && find_cameras(system) && stream_wide(system) &&
+ camera::demo::take_pictures(system, pictures) && sleep_and_stream(system))
         return 0;
     std::printf("The firmware hasn't done that.\n");
     return 1;

@@ -52,7 +52,8 @@ struct sCIspMetaDataSharedRGBProc {
     FIXED(  560, algorithm_control, u32,          toneFrameInfo);
     FIXED(  564, algorithm_control, u32,          ltmFrameDistance);
     FIXED(  568, algorithm_control, u8,           sdof);
-    FREE(   569, 576);
+    FREE(   569, 572);
+    FIELD(  572, algorithm_control, float,        hdrScore);                ///< 0 to 1: how much the scene needs a high dynamic range
     FIXED(  576, algorithm_control, u32[16],      ctfMotion);               ///< 16 fraction bits
     FIXED(  640, algorithm_control, u8,           ltmCcmOn);
     FIXED(  641, algorithm_control, u8,           ltmValid);
@@ -107,6 +108,30 @@ struct sCIspMetaDataSharedLTMLuts {
     FIXED(35894, algorithm_control, s16,          exposureRatio);           ///< 8 fraction bits
     FIXED(35896, algorithm_control, u8,           gainDown);
     FREE( 35897, 35900);
+};
+
+/// Tone mapping's statistics, for hosts that map tones themselves.
+struct sCIspMetaDataSharedLocalHist {
+    SECTION(sCIspMetaDataSharedLocalHist, CISP_META_DATA_LOCAL_HIST);
+    FIELD(    0, algorithm_control, sRect16,      region);
+    FIELD(    8, algorithm_control, sSize16,      blocks);
+    FIELD(   12, algorithm_control, u8[6144],     localHistData);
+};
+
+struct sCIspMetaDataSharedThumbnail {
+    SECTION(sCIspMetaDataSharedThumbnail, CISP_META_DATA_THUMBNAIL);
+    FIELD(    0, algorithm_control, sSize16,      size);                    ///< of its region
+    FIELD(    4, algorithm_control, u16[6],       planeEnable);
+    FIELD(   16, algorithm_control, sSize16,      downsample);
+    FIELD(   20, algorithm_control, u16[4608],    data);
+};
+
+struct sCIspMetaDataSharedBayerHist {
+    SECTION(sCIspMetaDataSharedBayerHist, CISP_META_DATA_BAYER_HIST);
+    FIELD(    0, algorithm_control, u16,          valid);
+    FIELD(    2, algorithm_control, u16,          bins);
+    FIELD(    4, algorithm_control, sBTRegion,    region);
+    FIELD(   12, algorithm_control, u32[256],     counts);
 };
 
 #include "camera/records/rows_end.inc"

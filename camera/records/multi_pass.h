@@ -27,4 +27,6 @@ struct sMsMbnrM$ConfigInfo {
     std::uint16_t sbsHP$Lines[5], msSbsLP$Lines;
     std::uint32_t sbsHP$LineSize[5], msSbsLP$LineSize;
     std::uint16_t height[5], width[5];
+
+    bool operator==(const sMsMbnrM$ConfigInfo&) const = default;
 };

@@ -72,12 +72,17 @@ struct sTimeMachineSnapShot {
 struct sCIspBracketingTuningInfo {
     static constexpr std::size_t maxBrackets = 21;
     struct Bracket {
-        std::uint32_t word0;
+        std::uint8_t yshKnob, rnfKnob, lceKnob;
+        /// Also the kind of tone curve: the square root, 1, needs a pass of its own.
         std::uint32_t negativeEVMultiPass;
-        std::uint8_t bytes8[36];
+        std::uint8_t bytes8[16];
+        std::uint32_t mbnrMode;
+        std::uint8_t mbnrChromaEnable, bytes29[3];
+        std::uint8_t mbnrStrength[5][2]; ///< by band: luma, chroma
+        std::uint8_t pdcRawEnable, fpcDataEnable;
         std::uint8_t preservePedestal;
         std::uint8_t multiPassOverride;
-        std::uint8_t bytes46[6];
+        std::uint32_t sdofWord;
     };
 
     std::uint32_t bracketCount;

@@ -7,8 +7,7 @@
 
 namespace camera {
 
-inline constexpr wire::Need missing_subsystems[] = {wire::motion_link, wire::neural_client,
-                                                    wire::algorithm_control};
+inline constexpr wire::Need missing_subsystems[] = {wire::motion_link, wire::neural_client};
 
 constexpr bool is_missing(wire::Need subsystem) {
     return std::ranges::count(missing_subsystems, subsystem) != 0;

@@ -40,7 +40,7 @@ enum Route : std::uint16_t {
 };
 
 /// Parts of the firmware that a build may lack. Their commands are refused then.
-enum Need : std::uint8_t { nothing, motion_link, neural_client, algorithm_control };
+enum Need : std::uint8_t { nothing, motion_link, neural_client };
 
 struct CommandRow {
     eCIspCmdID id;

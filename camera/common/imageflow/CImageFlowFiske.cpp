@@ -366,6 +366,7 @@ int CImageFlowFiske::DeInit(std::size_t ch) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     if (!channel.bChannelInitialized) return 0;
     if (channel.depth != 0) ChannelTearDown(ch);
+    backEnd_.mpAlgoControl->DownstreamExit(ch);
     delete std::exchange(fiske.pIspEngClient, nullptr);
     Dispose(fiske.hVisionRes);
     delete std::exchange(fiske.hAlgoCtrlFEStat, nullptr);

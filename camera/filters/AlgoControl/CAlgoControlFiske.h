@@ -2,17 +2,33 @@
 // Algorithm control for the blocks of this generation.
 
 #include "camera/filters/AlgoControl/CAlgoControl.h"
-#include "camera/standins/StandIn.h"
 
-class CAlgoControlFiske final : public camera::StandIn<CAlgoControl> {
+class CIspHWRegConfigFiske;
+
+class CAlgoControlFiske final : public CAlgoControl {
   public:
     CAlgoControlFiske(const char* name, CObject* parent, int priority, std::size_t queueDepth,
                       std::size_t channels);
+    ~CAlgoControlFiske() override;
 
   private:
-    bool Answer(std::size_t opcode, std::size_t size, void* arguments) override;
-    void CmdMsMBNRConfigGet(const camera::ChannelHead&, std::uint32_t width, std::uint32_t height,
-                            std::uint32_t levels, sMsMbnrM$ConfigInfo& config);
-    void CmdHITHBufferSizeGet(const camera::ChannelHead&, std::uint32_t& size);
-    void CmdStatConfigGet(const camera::ChannelHead&, sCFEStatConfig& config, std::uint8_t pipe);
+    // --- CAlgoControlFiske.cpp: the drivers, and a job's request ---
+    void CreateHWDriver(Descr& d) override;
+    void DeleteHWDriver(Descr& d) override;
+    void ProcessingPipeInit(Descr& d) override;
+    void ChannelInit(Descr& d) override;
+    void GetResource(Descr& d) override;
+    void ReturnIspClientReq(Descr& d, unsigned int reqId) override;
+    void ChannelProcess(Descr& d, const Frame& frame) override;
+    void SendReqToFlow(Descr& d, const Frame& frame) override;
+
+    // --- CAlgoControlFiskeStatistics.cpp: what a job has measured ---
+    struct Job;
+    void ChannelStatProcess(Descr& d, const sFlowBundle& bundle, sEntry& entry) override;
+    void ChannelStatStillProcess(Descr& d, const sFlowBundle& bundle, sEntry& entry) override;
+    void CompressedSizeProcess(Descr& d, sEntry& entry) override;
+    void HITHStatProcess(const Job& job, CBuffer* buffer);
+    void RGBHistProcess(const Job& job);
+    void BHistProcess(const Job& job);
+    void AFEStatProcess(const Job& job, const sFlowBundle& bundle);
 };

@@ -76,6 +76,8 @@ enum eFlowFiskeDmaGroup : std::uint32_t {
 
 struct sFlowWindow {
     std::uint16_t x, y, width, height;
+
+    bool operator==(const sFlowWindow&) const = default;
 };
 
 struct sFlowBaseInputConfig {
@@ -89,6 +91,8 @@ struct sFlowBaseInputConfig {
     bool bJoint; ///< each raw scaler reads a part of the frame: `rscl`
     sFlowWindow rscl[2];
     sFlowWindow clrProc; ///< its size is that of the picture in the colour block
+
+    bool operator==(const sFlowBaseInputConfig&) const = default;
 };
 
 struct sFlowBaseOutStrmConfig {
@@ -102,6 +106,8 @@ struct sFlowBaseOutStrmConfig {
     std::uint8_t strmId : 2; ///< which of the host's two pools it takes its buffers from
     std::uint8_t scalerId : 2;
     std::uint8_t bCompressionEn : 1;
+
+    bool operator==(const sFlowBaseOutStrmConfig&) const = default;
 };
 
 struct sFlowBaseSetupInfo {
@@ -189,6 +195,8 @@ struct sFlowBaseHueMapDmaDstConfigInfo {
     eDMAPixelFormat format;
     eFEPixelPackType packType;
     std::uint16_t width, height;
+
+    bool operator==(const sFlowBaseHueMapDmaDstConfigInfo&) const = default;
 };
 
 struct sFlowBasePyramidConfig {

@@ -1,0 +1,43 @@
+// Processed pictures from the wide camera; the last one is saved.
+
+#include "camera/demo/subjects.h"
+#include "camera/records/host_metadata.h"
+#include "chip/host/camera/camera_system.h"
+#include "chip/host/camera/preview_stream.h"
+
+#include <cstdio>
+
+namespace camera::demo {
+
+bool take_pictures(chip::CameraSystem& system, unsigned count) {
+    constexpr std::uint32_t wide = 0, whole_sensor = 0, width = 1056, height = 756;
+    const auto set_detail = [&](chip::Detail detail) {
+        system.board.front_end().set_detail(detail);
+        system.board.isp().set_detail(detail);
+    };
+    std::printf("\nThe pipeline makes pictures of the wide camera's frames, in the host's buffers.\n");
+    chip::PreviewStream stream(system.camera, wide);
+    std::optional<std::uint32_t> first;
+    std::uint32_t last = 0;
+    bool in_order = true, saved = false;
+    stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
+        const HostBlock metadata(picture.metadata.data(), picture.metadata.size());
+        last = metadata ? metadata.header()->frameCount : 0;
+        first = first.value_or(last);
+        in_order = in_order && metadata && last == *first + stream.pictures() - 1;
+        // The frame that is on its way is still coarse.
+        if (stream.pictures() + 2 == count) set_detail(chip::Detail::fine);
+        if (stream.pictures() != count) return;
+        set_detail(chip::Detail::coarse);
+        saved = picture.save("camera.png");
+    };
+    if (!stream.configure(whole_sensor, width, height) || !stream.start() ||
+        !stream.wait_for_pictures(count) || !stream.stop())
+        return false;
+    std::printf("host:     %u pictures of %ux%u, of frames %u to %u, %s\n", stream.pictures(), width,
+                height, *first, last, in_order ? "each with its metadata" : "with gaps");
+    if (saved) std::printf("host:     the last is in build/camera.png\n");
+    return in_order && saved;
+}
+
+} // namespace camera::demo

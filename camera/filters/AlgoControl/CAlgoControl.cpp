@@ -1,0 +1,263 @@
+// The filter's life, and which handler gets what arrives.
+
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+
+#include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/filters/AlgoMisc/AlgoMisc.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/filters/CPipe.h"
+#include "pellum/link/CEnvironment.h"
+#include "pellum/objects/CFSM.h"
+
+using namespace algo;
+
+namespace {
+
+/// In place: the groups are too large for a copy on the stack.
+template <typename Part>
+void renew(Part& part) {
+    std::destroy_at(&part);
+    ::new (static_cast<void*>(&part)) Part;
+}
+
+CBufferPool* static_pool(const char* suffix, CObject* parent, std::size_t buffers, std::size_t size) {
+    constexpr std::size_t alignment = 64;
+    char name[CObject::nameSize];
+    return new CBufferPoolStatic(parent->NameAppend(name, suffix), parent, buffers, 1, &size,
+                                 &alignment);
+}
+
+} // namespace
+
+CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std::size_t queueDepth,
+                           std::size_t channels)
+    : CAlgoControlCommands(name, parent, priority, channels), chDescr(channels, "chDescr != 0"),
+      shared_(std::make_unique<Shared>()), depth_(queueDepth),
+      msgPool(std::make_unique<CPool>(static_cast<int>(channels * queueDepth * QUEUE_TOT),
+                                      sizeof(sEntry), alignof(sEntry))) {
+    PELLUM_CHECK_TEXT(ASSERT, "mpInstance", AlgoMisc::mpInstance != nullptr);
+    shared_->chDescr = {chDescr.get(), channels};
+    for (const bool still : {false, true}) {
+        orderFifo_[still] = std::make_unique<CFifo>(channels * (queueDepth + 1));
+        pOutgoingQ[still] = std::make_unique<CMsgQueue>(msgPool.get(), this, channels);
+    }
+    for (std::size_t ch = 0; ch < channels; ++ch) {
+        Descr& d = chDescr[ch];
+        d.owner = this;
+        d.shared = shared_.get();
+        d.channel = ch;
+        d.hFSM = MachineCreate(d);
+        PELLUM_CHECK(ASSERT, chDescr[ch].hFSM != 0);
+        for (auto& queue : d.queue)
+            queue = std::make_unique<CMsgQueue>(msgPool.get(), this, queueDepth);
+    }
+    shared_->ltmAuxPool = static_pool("LTMAux", this, 2 * channels, 35328);
+    shared_->warperM3BufPool = static_pool("WarperM3Buf", this, 20, 1728);
+}
+
+CAlgoControl::~CAlgoControl() {
+    for (Descr& d : shared_->chDescr) {
+        CFSM::Instance()->Delete(d.hFSM);
+        renew<Parameters>(d);
+    }
+    shared_->sharedToneBuf.Release();
+    delete shared_->ltmAuxPool;
+    delete shared_->warperM3BufPool;
+}
+
+void CAlgoControl::TaskSpawn() {
+    constexpr std::size_t stack_size = 10240;
+    const bool signalAvail = CSignalPool::Instance()->Acquire();
+    PELLUM_CHECK(ASSERT, signalAvail == true);
+    signal_ = CSemaphorePool::Instance()->ObjectAcquire();
+    PELLUM_CHECK_TEXT(ASSERT, "mpSignalSemas[i] != (SEMA)0", signal_ != 0);
+    Spawn(stack_size, 1, &signal_, true);
+}
+
+void CAlgoControl::ChannelStarted(std::size_t ch) {
+    PELLUM_CHECK(ASSERT, chDescr[ch].pFlow != 0);
+    PELLUM_CHECK(ASSERT, chDescr[ch].pIspEngClient != 0);
+    PELLUM_ALGO(debugLevel_, " ch=%ld", ch);
+    Event(chDescr[ch], ALGOCTRL_START);
+    CMultiFilter::ChannelStarted(ch);
+}
+
+void CAlgoControl::ChannelStopped(std::size_t ch) {
+    Descr& d = chDescr[ch];
+    d.paramBES.outEnable = {};
+    std::ranges::fill(d.pendingEnable, std::nullopt);
+    if (State(d) == ALGOCTRL_RESOURCE_WAITING)
+        PELLUM_WARNING(debugLevel_, "ch %zu Unexpected stop invoked while waiting for resource", ch);
+    Event(d, ALGOCTRL_STOP);
+    CMultiFilter::ChannelStopped(ch);
+}
+
+void algo::ParamReset(sAlgoControlChDescr& d) { renew<Parameters>(d); }
+
+void CAlgoControl::StreamStopParamReset(Descr& d) {
+    // A group's own members may lie in its base's padding, so the bases are assigned.
+    static_cast<RawStream&>(d.paramRaw) = RawStream();
+    static_cast<NoiClrStream&>(d.paramNoiClr) = NoiClrStream();
+    static_cast<BESStream&>(d.paramBES) = BESStream();
+    static_cast<Stream&>(d) = Stream();
+    d.paramManual.ltmChanged = true; // its copy has gone
+
+    Shared& shared = *shared_;
+    shared.sharedToneBuf.Release();
+    std::ranges::fill(shared.lastProcessedCh, Shared::no_channel);
+    std::ranges::fill(shared.bPDEActive, false);
+    shared.processedChMaskStill = 0;
+    if (!d.orderSync) return;
+    for (const auto& fifo : orderFifo_)
+        fifo->Flush();
+    for (Descr& each : shared.chDescr)
+        each.orderSync = false;
+}
+
+void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** ref,
+                                   std::size_t size, void* extra) {
+    Descr& d = chDescr[InputPinChannel(pin)];
+    const int state = State(d);
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_IO], " ch=%ld, buffers=%ld, pin=%ld, state=%s",
+                d.channel, count, pin, CFSM::GetLabel(d.hFSM));
+    PELLUM_CHECK(ASSERT, state == ALGOCTRL_READY || state == ALGOCTRL_RESOURCE_WAITING ||
+                             state == ALGOCTRL_GO_WAITING);
+    const std::span<CBuffer*> buffers(ref, count);
+    CBuffer* const first = count != 0 ? ref[0] : nullptr;
+
+    switch (const std::size_t input = pin % in_.per_channel()) {
+    case CALGOCONTROL_INPUT_FRAME:
+        PELLUM_CHECK(ASSERT, size >= sizeof(sFrameExtraInfo));
+        if (ProcInputFrame(d, buffers, camera::load<sFrameExtraInfo>(extra))) return;
+        break;
+    case CALGOCONTROL_INPUT_FLOW:
+    case CALGOCONTROL_INPUT_FLOW_STILL:
+        ProcInputStat(d, input == CALGOCONTROL_INPUT_FLOW_STILL, sFlowBundle::of(first),
+                      camera::load<sFlowExtraInfo>(extra));
+        break;
+    case CALGOCONTROL_INPUT_LTM: ProcInputLTM(d, first); break;
+    case CALGOCONTROL_INPUT_AWB: ProcInputAWB(d, record_in<sAWBMetaData>(first)); break;
+    case CALGOCONTROL_INPUT_TONE_CURVE:
+        ProcInputToneCurve(d, first, {static_cast<const std::byte*>(extra), size});
+        break;
+    case CALGOCONTROL_INPUT_DPC: d.paramRaw.dpcParamsBuf = HeldBuffer::Share(first); break;
+    case CALGOCONTROL_INPUT_HUE_MAP: d.paramRaw.hueMap = HeldBuffer::Share(first); break;
+    case CALGOCONTROL_INPUT_FD:
+        PELLUM_CHECK_TEXT(ASSERT, "buffers == 1", count == 1);
+        Post(d, CALGOCONTROL_OUTPUT_FD_SINK, {first});
+        break;
+    case CALGOCONTROL_INPUT_FD_CONFIG:
+    case CALGOCONTROL_INPUT_KEY: break; // for branches that aren't set up yet
+    case CALGOCONTROL_INPUT_RELEASE:
+        PELLUM_CHECK_TEXT(ASSERT, "buffers > 0", count > 0);
+        if (auto* const meta = record_in<sMetaData>(first)) meta->tm.bDeferRelease = 1;
+        if (d.queue[INPUT_FRAME]->Size() != 0) pellum::port::signal(signal_);
+        break;
+    default: PELLUM_CHECK(ASSERT, 0);
+    }
+    for (CBuffer* const buffer : buffers)
+        if (buffer != nullptr) buffer->Release();
+}
+
+void CAlgoControl::DataProcessor(std::size_t, std::size_t size, void* data) {
+    std::memcpy(&shared_->fod, data, std::min(size, sizeof(shared_->fod)));
+    for (Descr& d : shared_->chDescr)
+        d.fodPending = d.fodPending || d.bInSync;
+}
+
+int CAlgoControl::SignalProcessor(SEMA semaphore) {
+    PELLUM_CHECK_TEXT(ASSERT, "0", semaphore == signal_);
+    for (Descr& d : shared_->chDescr)
+        if (State(d) == ALGOCTRL_READY && d.queue[INPUT_FRAME]->Size() != 0 &&
+            StartOfFrameInit(d, false))
+            Event(d, ALGOCTRL_BUFFER);
+    return 0;
+}
+
+CPipe* CAlgoControl::Output(const Descr& d, eCAlgoControlOutput pin) const {
+    return outputPipe_[out_.index(d.channel, 0, pin)];
+}
+
+CBufferPool* CAlgoControl::Pool(const Descr& d, eCAlgoControlPool slot) const {
+    return buffPool_[pools_.index(d.channel, 0, slot)];
+}
+
+void CAlgoControl::BuffRefFree(sEntry* entry) {
+    if (entry == nullptr) return;
+    auto& message = entry->entry.buffRef;
+    for (CBuffer* const buffer : std::span(message.ref, message.buffers))
+        if (buffer != nullptr) buffer->Release();
+    msgPool->Return(entry);
+}
+
+void CAlgoControl::TopicLevelsSet(const Descr& d) {
+    const bool passes = d.currMultiPassInfo.bOnGoing;
+    const std::pair<Topic, bool> by_bit[] = {{TOPIC_FRAME, d.bStillCap || passes},
+                                             {TOPIC_MULTI_PASS, passes || d.currMultiStepInfo.bOnGoing},
+                                             {TOPIC_CMD, true},
+                                             {TOPIC_IO, true},
+                                             {TOPIC_GDC, true},
+                                             {TOPIC_DEPTH, true},
+                                             {TOPIC_REFLOW, true},
+                                             {TOPIC_NEG_STATS, true}};
+    Shared& shared = *shared_;
+    shared.debugLevel = debugLevel_;
+    for (u32 bit = 0; const auto& [topic, applies] : by_bit) {
+        const bool raised = (shared.dbgTopicMask >> bit++ & 1) && applies;
+        shared.dbgTopicLevel[topic] = !raised ? debugLevel_ : topic == TOPIC_NEG_STATS ? 255 : 200;
+    }
+}
+
+/// Stills get the fastest clock.
+void CAlgoControl::ISPPowerControl() const {
+    constexpr std::size_t fixed_clock_argument = 5;
+    std::uint32_t fixed = 0;
+    CEnvironment::instance->BootArg(fixed_clock_argument, &fixed);
+    CSystemConfigurator* const system = CSystemConfigurator::Instance();
+    if (system == nullptr || fixed != 0) return;
+    if (stillCaptureInQueue != 0) system->PMPFrequencyRequest(ISP_CLOCK_VNOM);
+    else system->PMPFrequencyRequestDefault();
+}
+
+int CAlgoControl::Info() const {
+    CMultiFilter::Info();
+    const PellumPrinter print = Outputter();
+    int rc = print("Vnom=%d, stillInQ=%d,outGoingQ=%d,%d\n", stillCaptureInQueue != 0,
+                   stillCaptureInQueue, int(pOutgoingQ[0]->Size()), int(pOutgoingQ[1]->Size()));
+    for (const Descr& d : shared_->chDescr) {
+        const RawParams& raw = d.paramRaw;
+        const NoiClrParams& noi = d.paramNoiClr;
+        const MultiPassInfo& pass = d.currMultiPassInfo;
+        const MultiStepInfo& step = d.currMultiStepInfo;
+        print("\n  CH %d\n", int(d.channel));
+        CFSM::Log(d.hFSM, print);
+        print("  bufRecvd=%ld, stillReq=%d, frameDropped=%d, orderSync=%d\n", d.bufRecvd,
+              int(d.stillReq), int(d.frameDropped), d.orderSync);
+        print("  QueueSize:IN=%d,STILL=%d,SENT=%d\n", int(d.queue[INPUT_FRAME]->Size()),
+              int(d.queue[STILL_FRAME]->Size()), int(d.queue[SENT_FRAME]->Size()));
+        print("  SBS=%d,fscl=%d,stats0En=%d,stats1En=%d,camProcMode=%d\n", raw.bSBSEnabled,
+              raw.bFSCL, d.paramStat[0].bEnable, d.paramStat[1].bEnable, d.camProcMode);
+        print("  mpMode=%d,frame=%d,passId=%d,dataExp=%#x,dataAct=%#x,going=%d\n", pass.mpMode,
+              pass.frameCount, pass.passId, pass.dataExp, pass.dataAct, pass.bOnGoing);
+        print("  msMode=%d,frame=%d,stepId=%d,going=%d\n", step.msMode, step.frameCount, step.stepId,
+              step.bOnGoing);
+        print("  DPCEn=%d,MBNR HW En=%d,%d DualRscl=%d\n", raw.bDPCEnable, raw.mbnrEnable[0],
+              raw.mbnrEnable[1], raw.bDualRsclEnabled);
+        print("  Noi: TFEn=%d, config.bypassTF=%d, CNFEn=%d, CTFPixFmt=%d\n", !noi.tfBypassSettings,
+              noi.bypassTF, noi.cnfEnable[0], noi.CTFPixFmt);
+        print(" ClrProc: format=%d, bCmp=%d, bUseLtmRgbGTC=%d, YCCEn=%d\n", noi.clrProcOutFormat,
+              noi.clrProcOutCmp, noi.bUseLtmRgbGTC, noi.streamYCCTapEnable);
+        for (int i = 0; const BESParams::Output& out : d.paramBES.output) {
+            print("  BES[%d]:outW=%d,outH=%d,outFormat=%d,En=%d\n", i, out.outWidth, out.outHeight,
+                  out.outFormat, d.paramBES.outEnable[i]);
+            ++i;
+        }
+        for (const UseCase use : {USE_CASE_VIDEO, USE_CASE_STILL})
+            rc = print("  MBNR(%s):mbnrMode=%d, chEn=%d, lumaStrength[0]=%d, rnfStrength=%d\n",
+                       use == USE_CASE_STILL ? "still" : "preview", raw.mbnr[use].mode,
+                       raw.mbnr[use].chromaEnable, raw.mbnr[use].strength[0][0],
+                       raw.rnfStrength[use]);
+    }
+    return rc;
+}

@@ -1,0 +1,48 @@
+// Finds a command's handler. Only those that need the generation's subclass are methods.
+
+#include "camera/common/trace.h"
+#include "camera/filters/AlgoControl/commands/handlers.h"
+
+int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* record) {
+    using namespace algo;
+    static constexpr Handlers own{algo_command::DownstreamInit.on<&CAlgoControl::CmdDownstreamInit>(),
+                                  algo_command::DownstreamExit.on<&CAlgoControl::CmdDownstreamExit>(),
+                                  algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
+    for (const Handlers* const family :
+         {&own, &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers, &statistics_handlers})
+        if (const auto handler = (*family)[opcode]) {
+            handler(static_cast<CIOObject*>(this), opcode, size, record);
+            return 0;
+        }
+    PELLUM_CHECK_TEXT(ASSERT, "0", opcode < algo_command::ALGOCTRL_CMD_TOT);
+    CAMERA_REFUSE("unexpted command=%ld", opcode);
+    return 0;
+}
+
+sAlgoControlChDescr& CAlgoControl::DescrOf(const camera::ChannelHead& head) const {
+    PELLUM_CHECK_TEXT(PRE, "ch < inchannels", head.channel < in_.channels);
+    return chDescr[head.channel];
+}
+
+void CAlgoControl::CmdDownstreamInit(const camera::ChannelHead& head, CFlowBase* pFlow,
+                                     CFlowBase* pStillFlow, CIspEngineClient* pIspEngClient) {
+    PELLUM_CHECK_TEXT(PRE, "pCmd->pFlow != 0", pFlow != nullptr);
+    PELLUM_CHECK_TEXT(PRE, "pCmd->pIspEngClient != 0", pIspEngClient != nullptr);
+    Descr& d = DescrOf(head);
+    d.pFlow = pFlow;
+    d.pStillFlow = pStillFlow;
+    d.pIspEngClient = pIspEngClient;
+    CreateHWDriver(d);
+    TracePoint(KTRACE_EVENT_HWDriverCreated);
+    ProcessingPipeInit(d);
+}
+
+void CAlgoControl::CmdDownstreamExit(const camera::ChannelHead& head) {
+    Descr& d = DescrOf(head);
+    PELLUM_CHECK(PRE, algo::State(d) == ALGOCTRL_IDLE);
+    DeleteHWDriver(d);
+    d.pFlow = d.pStillFlow = nullptr;
+    d.pIspEngClient = nullptr;
+}
+
+void CAlgoControl::CmdFDSuspend(const camera::NowHead&, bool suspend) { shared_->bFDBypass = suspend; }

@@ -1,0 +1,280 @@
+#pragma once
+// What other tasks tell algorithm control. The handlers are in commands/.
+
+#include "camera/bases/command.h"
+#include "camera/filters/FESTAT/CFEStat.h"
+#include "camera/records/multi_pass.h"
+#include "camera/records/outputs.h"
+#include "camera/records/pipeline_config.h"
+#include "pellum/filters/CMultiFilter.h"
+
+class CFlowBase;
+class CIspEngineClient;
+
+namespace algo_command {
+
+using camera::Answer;
+template <typename... Arguments>
+using Command = camera::Command<camera::ChannelHead, Arguments...>;
+
+inline constexpr Command<CFlowBase*, CFlowBase*, CIspEngineClient*> DownstreamInit{0};
+inline constexpr Command<std::uint32_t, std::uint32_t> PropertyWrite{1};
+inline constexpr Command<int, bool> ComponentEnable{3};
+inline constexpr Command<int, sBTRect> ComponentRegionSet{4};
+inline constexpr Command<bool> DPCEnable{6};
+inline constexpr Command<const void*, std::uint32_t, eImageCaptureType, std::uint32_t>
+    DefectivePixelTableConfig{7};
+inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                         std::uint32_t, std::uint32_t>
+    BLCConfig{8};
+inline constexpr Command<bool> RNFEnable{11};
+inline constexpr Command<std::uint16_t, std::uint16_t> RNFOptCenterSet{12};
+inline constexpr Command<std::uint16_t, std::uint16_t> RNFBinningModeSet{14};
+inline constexpr Command<sRNFGainAdaptationTable> RNFKnobGainAdaptationTableSet{16};
+inline constexpr Command<std::uint8_t> RNFKnobSet{19};
+inline constexpr Command<eCIspNoiseReductionUseCase, std::uint8_t> RNFStrengthSet{21};
+inline constexpr Command<sBTRect> FSCLCropSet{24};
+inline constexpr Command<std::uint16_t, std::uint16_t> FSCLOutputSizeSet{25};
+inline constexpr Command<PDAF::Sensor> PDAFSensorSet{26};
+inline constexpr Command<sLSParamsCropped> LSParamsCroppedImageSet{29};
+inline constexpr Command<eLSMode> LensShadingModeSet{30};
+inline constexpr Command<bool, eCIspALSMethod> ALSEnableSet{31};
+inline constexpr Command<eALSCOpMode> ALSCOperationModeSet{32};
+inline constexpr Command<bool> SBSEnable{38};
+inline constexpr Command<bool, bool> DualRsclEnable{39};
+inline constexpr Command<eCIspNoiseReductionUseCase, eCIspMBNRMode, bool> MBNREnable{40};
+inline constexpr Command<eCIspNoiseReductionUseCase, std::uint8_t, std::uint8_t, std::uint8_t>
+    MBNRConfig{41};
+inline constexpr Command<std::uint32_t, std::uint32_t, std::uint32_t, Answer<sMsMbnrM$ConfigInfo>>
+    MsMBNRM$ConfigGet{43};
+inline constexpr Command<std::uint16_t, std::uint16_t, bool> TFConfig{44};
+inline constexpr Command<void*, std::uint32_t, void*, std::uint32_t, std::uint16_t, std::uint16_t,
+                         std::uint32_t, eFEPixelFormat>
+    BufConfig{45};
+inline constexpr Command<bool> TFEnable{46};
+inline constexpr Command<const std::uint16_t*, std::uint32_t, std::uint32_t, std::uint32_t, bool>
+    GammaMemAccess{64};
+inline constexpr Command<const std::int16_t*, eAlgoControlFlowType> CSCCoefficientsSet{65};
+inline constexpr Command<sCLRProcCSCSettings, eAlgoControlFlowType> CSCConfigSet{66};
+inline constexpr Command<sThumbnailConfig> ThumbnailConfigSet{67};
+inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t> LTMGridConfig{
+    70};
+inline constexpr Command<bool> LTMRGBToneCurveEnable{71};
+inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
+inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
+inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput>
+    OutputSizeSet{84};
+inline constexpr Command<eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput, bool>
+    OutputFormatSet{85};
+inline constexpr Command<sBTRect, eBackEndOutput> ScalerCropSet{86};
+inline constexpr Command<sBTRect, std::uint8_t> Zoom1xCropSet{88};
+inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
+inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
+inline constexpr Command<bool> YUVReplayEnable{101};
+inline constexpr Command<Answer<sCFEStatConfig>, std::uint8_t> StatConfigGet{122};
+inline constexpr Command<bool, std::uint8_t> StatEnable{172};
+inline constexpr Command<> ReProcessingGo{177};
+inline constexpr Command<std::uint32_t> FDEnable{178};
+inline constexpr camera::NowCommand<bool> FDSuspend{184};
+inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
+inline constexpr Command<eCIspMetaDataUseCase, std::uint32_t, bool> SetMetaDataRequired{203};
+inline constexpr Command<> WaitOutputStreamChangeReady{204};
+inline constexpr Command<bool> Reset{216};
+inline constexpr Command<> DownstreamExit{218};
+inline constexpr std::size_t ALGOCTRL_CMD_TOT = 219;
+
+} // namespace algo_command
+
+class CAlgoControlCommands : public CMultiFilter {
+  public:
+    CAlgoControlCommands(const char* name, CObject* parent, int priority, std::size_t channels)
+        : CMultiFilter(name, parent, priority, channels, channels, 1, 1, 14, 18, 5) {}
+
+    int DownstreamInit(std::size_t channel, CFlowBase* videoFlow, CFlowBase* stillFlow,
+                       CIspEngineClient* client) {
+        return algo_command::DownstreamInit.send(*this, {channel, true}, videoFlow, stillFlow,
+                                                 client);
+    }
+    /// The idle channel lets go of its flows and its client.
+    int DownstreamExit(std::size_t channel) {
+        return algo_command::DownstreamExit.send(*this, {channel, true});
+    }
+    int MsMBNRM$ConfigGet(std::size_t channel, std::uint32_t width, std::uint32_t height,
+                          std::uint32_t levels, sMsMbnrM$ConfigInfo* config) {
+        return algo_command::MsMBNRM$ConfigGet.send(*this, {channel, true}, width, height, levels,
+                                                    config);
+    }
+    int HITHBufferSizeGet(std::size_t channel, std::uint32_t* size) {
+        return algo_command::HITHBufferSizeGet.send(*this, {channel, true}, size);
+    }
+    int StatConfigGet(std::size_t channel, std::uint8_t pipe, sCFEStatConfig* config) {
+        return algo_command::StatConfigGet.send(*this, {channel, true}, config, pipe);
+    }
+    int StatEnable(std::size_t channel, std::uint8_t pipe, bool enable) {
+        return algo_command::StatEnable.send(*this, {channel, true}, enable, pipe);
+    }
+    int FDEnable(std::size_t channel, bool enable) {
+        return algo_command::FDEnable.send(*this, {channel, true}, enable);
+    }
+    int FDSuspend(bool suspend) { return algo_command::FDSuspend.send(*this, {true}, suspend); }
+    int Reset(std::size_t channel) {
+        return algo_command::Reset.send(*this, {channel, true}, true);
+    }
+    int PropertyWrite(std::size_t channel, std::uint32_t property, std::uint32_t value) {
+        return algo_command::PropertyWrite.send(*this, {channel, true}, property, value);
+    }
+    int ComponentEnable(std::size_t channel, int component, bool enable) {
+        return algo_command::ComponentEnable.send(*this, {channel, true}, component, enable);
+    }
+    int ComponentRegionSet(std::size_t channel, int component, const sBTRect& region) {
+        return algo_command::ComponentRegionSet.send(*this, {channel, true}, component, region);
+    }
+    int DPCEnable(std::size_t channel, bool enable) {
+        return algo_command::DPCEnable.send(*this, {channel, true}, enable);
+    }
+    int DefectivePixelTableConfig(std::size_t channel, const void* table, std::uint32_t bytes,
+                                  eImageCaptureType type, std::uint32_t config) {
+        return algo_command::DefectivePixelTableConfig.send(*this, {channel, true}, table, bytes,
+                                                            type, config);
+    }
+    int BLCConfig(std::size_t channel, eColorChannel color, std::uint16_t gain,
+                  std::uint32_t offsetIn, std::uint32_t offsetOut, std::uint32_t clipMax,
+                  std::uint32_t white, std::uint32_t bits) {
+        return algo_command::BLCConfig.send(*this, {channel, true}, color, gain, offsetIn,
+                                            offsetOut, clipMax, white, bits);
+    }
+    int RNFEnable(std::size_t channel, bool enable) {
+        return algo_command::RNFEnable.send(*this, {channel, true}, enable);
+    }
+    int RNFOptCenterSet(std::size_t channel, std::uint16_t x, std::uint16_t y) {
+        return algo_command::RNFOptCenterSet.send(*this, {channel, true}, x, y);
+    }
+    int RNFBinningModeSet(std::size_t channel, std::uint16_t binningH, std::uint16_t binningV) {
+        return algo_command::RNFBinningModeSet.send(*this, {channel, true}, binningH, binningV);
+    }
+    int RNFKnobGainAdaptationTableSet(std::size_t channel, const sRNFGainAdaptationTable& table) {
+        return algo_command::RNFKnobGainAdaptationTableSet.send(*this, {channel, true}, table);
+    }
+    int RNFKnobSet(std::size_t channel, std::uint8_t knob) {
+        return algo_command::RNFKnobSet.send(*this, {channel, true}, knob);
+    }
+    int RNFStrengthSet(std::size_t channel, eCIspNoiseReductionUseCase useCase,
+                       std::uint8_t strength) {
+        return algo_command::RNFStrengthSet.send(*this, {channel, true}, useCase, strength);
+    }
+    int FSCLCropSet(std::size_t channel, const sBTRect& crop) {
+        return algo_command::FSCLCropSet.send(*this, {channel, true}, crop);
+    }
+    int FSCLOutputSizeSet(std::size_t channel, std::uint16_t width, std::uint16_t height) {
+        return algo_command::FSCLOutputSizeSet.send(*this, {channel, true}, width, height);
+    }
+    int PDAFSensorSet(std::size_t channel, const PDAF::Sensor& sensor) {
+        return algo_command::PDAFSensorSet.send(*this, {channel, true}, sensor);
+    }
+    int LSParamsCroppedImageSet(std::size_t channel, const sLSParamsCropped& params) {
+        return algo_command::LSParamsCroppedImageSet.send(*this, {channel, true}, params);
+    }
+    int LensShadingModeSet(std::size_t channel, eLSMode mode) {
+        return algo_command::LensShadingModeSet.send(*this, {channel, true}, mode);
+    }
+    int ALSEnableSet(std::size_t channel, bool enable, eCIspALSMethod method) {
+        return algo_command::ALSEnableSet.send(*this, {channel, true}, enable, method);
+    }
+    int ALSCOperationModeSet(std::size_t channel, eALSCOpMode mode) {
+        return algo_command::ALSCOperationModeSet.send(*this, {channel, true}, mode);
+    }
+    int SBSEnable(std::size_t channel, bool enable) {
+        return algo_command::SBSEnable.send(*this, {channel, true}, enable);
+    }
+    int DualRsclEnable(std::size_t channel, bool enable, bool halved) {
+        return algo_command::DualRsclEnable.send(*this, {channel, true}, enable, halved);
+    }
+    int MBNREnable(std::size_t channel, eCIspNoiseReductionUseCase useCase, eCIspMBNRMode mode,
+                   bool chroma) {
+        return algo_command::MBNREnable.send(*this, {channel, true}, useCase, mode, chroma);
+    }
+    int MBNRConfig(std::size_t channel, eCIspNoiseReductionUseCase useCase, std::uint8_t luma,
+                   std::uint8_t chroma, std::uint8_t band) {
+        return algo_command::MBNRConfig.send(*this, {channel, true}, useCase, luma, chroma, band);
+    }
+    int TFConfig(std::size_t channel, std::uint16_t first, std::uint16_t second, bool history) {
+        return algo_command::TFConfig.send(*this, {channel, true}, first, second, history);
+    }
+    int BufConfig(std::size_t channel, void* reference, std::uint32_t referenceStride,
+                  void* history, std::uint32_t historyStride, std::uint16_t width,
+                  std::uint16_t height, std::uint32_t mode, eFEPixelFormat format) {
+        return algo_command::BufConfig.send(*this, {channel, true}, reference, referenceStride,
+                                            history, historyStride, width, height, mode, format);
+    }
+    int TFEnable(std::size_t channel, bool enable) {
+        return algo_command::TFEnable.send(*this, {channel, true}, enable);
+    }
+    int GammaMemAccess(std::size_t channel, const std::uint16_t* table, std::uint32_t component,
+                       std::uint32_t first, std::uint32_t count, bool write) {
+        return algo_command::GammaMemAccess.send(*this, {channel, true}, table, component, first,
+                                                 count, write);
+    }
+    int CSCCoefficientsSet(std::size_t channel, const std::int16_t* coefficients,
+                           eAlgoControlFlowType flow) {
+        return algo_command::CSCCoefficientsSet.send(*this, {channel, true}, coefficients, flow);
+    }
+    int CSCConfigSet(std::size_t channel, const sCLRProcCSCSettings& settings,
+                     eAlgoControlFlowType flow) {
+        return algo_command::CSCConfigSet.send(*this, {channel, true}, settings, flow);
+    }
+    int ThumbnailConfigSet(std::size_t channel, const sThumbnailConfig& config) {
+        return algo_command::ThumbnailConfigSet.send(*this, {channel, true}, config);
+    }
+    int LTMGridConfig(std::size_t channel, std::uint16_t phaseX, std::uint16_t phaseY,
+                      std::uint16_t blockWidth, std::uint16_t blockHeight) {
+        return algo_command::LTMGridConfig.send(*this, {channel, true}, phaseX, phaseY, blockWidth,
+                                                blockHeight);
+    }
+    int LTMRGBToneCurveEnable(std::size_t channel, bool enable) {
+        return algo_command::LTMRGBToneCurveEnable.send(*this, {channel, true}, enable);
+    }
+    int LTMCompGainConfig(std::size_t channel, std::uint32_t width, std::uint32_t height) {
+        return algo_command::LTMCompGainConfig.send(*this, {channel, true}, width, height);
+    }
+    int OutputSizeSet(std::size_t channel, std::uint16_t width, std::uint16_t height,
+                      std::uint16_t paddingRows, std::uint16_t bufferHeight,
+                      eBackEndOutput output) {
+        return algo_command::OutputSizeSet.send(*this, {channel, true}, width, height, paddingRows,
+                                                bufferHeight, output);
+    }
+    int OutputFormatSet(std::size_t channel, eBESProcOutputFormat format,
+                        eBESProcOutputPackType packType, eBackEndOutput output, bool compress) {
+        return algo_command::OutputFormatSet.send(*this, {channel, true}, format, packType, output,
+                                                  compress);
+    }
+    int ScalerCropSet(std::size_t channel, const sBTRect& crop, eBackEndOutput output) {
+        return algo_command::ScalerCropSet.send(*this, {channel, true}, crop, output);
+    }
+    int Zoom1xCropSet(std::size_t channel, const sBTRect& crop, std::uint8_t scaler) {
+        return algo_command::Zoom1xCropSet.send(*this, {channel, true}, crop, scaler);
+    }
+    int OutputStreamEnable(std::size_t channel, eBackEndOutput output, bool enable,
+                           std::uint32_t value) {
+        return algo_command::OutputStreamEnable.send(*this, {channel, true}, output, enable, value);
+    }
+    int AuxSclPyrConfig(std::size_t channel, bool enable, bool chroma, std::uint8_t levels) {
+        return algo_command::AuxSclPyrConfig.send(*this, {channel, true}, enable, chroma, levels);
+    }
+    int YUVReplayEnable(std::size_t channel, bool enable) {
+        return algo_command::YUVReplayEnable.send(*this, {channel, true}, enable);
+    }
+    int ReProcessingGo(std::size_t channel) {
+        return algo_command::ReProcessingGo.send(*this, {channel, true});
+    }
+    int CameraProcessingConfig(std::size_t channel, eCIspCamProcessingMode mode) {
+        return algo_command::CameraProcessingConfig.send(*this, {channel, true}, mode);
+    }
+    int SetMetaDataRequired(std::size_t channel, eCIspMetaDataUseCase useCase, std::uint32_t field,
+                            bool enable) {
+        return algo_command::SetMetaDataRequired.send(*this, {channel, true}, useCase, field,
+                                                      enable);
+    }
+    int WaitOutputStreamChangeReady(std::size_t channel) {
+        return algo_command::WaitOutputStreamChangeReady.send(*this, {channel, true});
+    }
+};

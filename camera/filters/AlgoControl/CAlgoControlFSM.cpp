@@ -1,0 +1,188 @@
+// A channel's state machine: a frame is prepared when it is its turn and the engine has a request
+// for it, once for each of its passes and steps.
+
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/FlowRequest.h"
+#include "camera/filters/AlgoControl/tuning.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "pellum/objects/CFSM.h"
+
+using namespace algo;
+
+struct CAlgoControl::Machine {
+    static void FSMChStart(CAlgoControl& h, Descr& d) {
+        CSystemConfigurator* const system = CSystemConfigurator::Instance();
+        const bool paired = system != nullptr && system->SysConfigGet()->syncChannelMask >> d.channel & 1;
+        d.orderSync = (d.channel >= RGB_CAM_CH && paired) || d.pdeEnable[ALGOCTRL_FLOW_VIDEO];
+        h.ChannelInit(d);
+    }
+
+    static void FSMChGetResource(CAlgoControl& h, Descr& d) {
+        PELLUM_CHECK_TEXT(ASSERT, "pDescr->pCurrHWRegConfig == 0", d.pCurrHWRegConfig == nullptr);
+        h.GetResource(d);
+    }
+
+    /// Previews may have run since the last pass.
+    static void FSMChStartOfPass(CAlgoControl& h, Descr& d) {
+        const sEntry* const pEntry = d.held[true];
+        PELLUM_CHECK(ASSERT, pEntry);
+        sMetaData& meta = metadata_of(*pEntry);
+        h.FrameFlagsSet(d, meta, true);
+        h.TopicLevelsSet(d);
+        FSMChGetResource(h, d);
+        TuningParamsUpdate(d, meta, h.debugLevel_);
+    }
+
+    static void FSMChStartOfStep(CAlgoControl& h, Descr& d) {
+        const sEntry* const pEntry = d.held[d.bStillCap];
+        PELLUM_CHECK(ASSERT, pEntry);
+        PELLUM_CHECK_TEXT(ASSERT, "pMetaData->multiStep.mode != MULTI_STEP_MODE_NONE",
+                          metadata_of(*pEntry).proc.msMode != MULTI_STEP_MODE_NONE);
+        d.bMultiStepPrep = true;
+        h.TopicLevelsSet(d);
+        FSMChGetResource(h, d);
+    }
+
+    static void FSMChProcess(CAlgoControl& h, Descr& d) {
+        const int level = h.shared_->dbgTopicLevel[TOPIC_FRAME];
+        if (d.pCurrHWRegConfig == nullptr) {
+            PELLUM_ALGO(level, " ch=%ld, No HW Reg source", d.channel);
+            return Event(d, ALGOCTRL_WAIT_RESOURCE);
+        }
+        PELLUM_CHECK_TEXT(ASSERT, "pDescr->pCurrBuff == 0", d.pCurrBuff == nullptr);
+        const bool several = d.bMultiPassPrep || d.bMultiStepPrep;
+        sEntry*& held = d.held[d.bStillCap];
+        d.pCurrBuff = several && held != nullptr
+                          ? held
+                          : d.queue[d.bStillCap ? STILL_FRAME : INPUT_FRAME]->GetBuffRef();
+        if (several) held = d.pCurrBuff;
+
+        const Frame frame(*d.pCurrBuff);
+        d.bM2MInput = frame.from_memory();
+        PELLUM_ALGO(level, " ch=%ld,frame=%d,mpMode=%d,msMode=%d", d.channel, frame.meta.frameCount,
+                    pass_mode_of(frame.meta), frame.meta.proc.msMode);
+        h.ChannelProcessInit(d, frame);
+        if (several) h.ChannelMultiPassProcessInit(d, frame);
+        h.ChannelProcess(d, frame);
+        const bool waits = d.bM2MInput && !d.goGiven && d.last_pass() && d.last_step();
+        Event(d, waits ? ALGOCTRL_WAIT_GO : ALGOCTRL_PREP_DONE);
+    }
+
+    static void FSMChOutput(CAlgoControl& h, Descr& d) {
+        PELLUM_CHECK_TEXT(ASSERT, "pDescr->pCurrBuff", d.pCurrBuff != nullptr);
+        const Frame frame(*d.pCurrBuff);
+        // A frame that keeps its pedestal needs the hue map of its first pass for the second.
+        const bool last_step =
+            d.last_step() || (d.in_pass(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE, 1) &&
+                              d.currMultiStepInfo.msMode == MULTI_STEP_MODE_HUEMAP);
+        const bool complete = last_step && d.last_pass();
+        PELLUM_ALGO(h.shared_->dbgTopicLevel[TOPIC_FRAME],
+                    " ch=%ld,frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d,lastPass=%d,LastStep=%d,MsMBNR=%d",
+                    d.channel, frame.meta.frameCount, d.currMultiPassInfo.passId,
+                    d.currMultiStepInfo.stepId, d.currMultiPassInfo.mpMode,
+                    d.currMultiStepInfo.msMode, complete, last_step, d.bCurrFrameMsMBNREnabled);
+
+        h.SendReqToFlow(d, frame);
+        sEntry* const output = h.OutputEntryMake(d, frame);
+        d.pCurrBuff = nullptr;
+        d.pCurrHWRegConfig = nullptr;
+        d.currHWConfigId = ~0u;
+        d.bPrevStillCap = d.bStillCap;
+        if (complete) h.OutputInOrder(d, output);
+        else h.OutputBufferToFlow(output);
+
+        if (!last_step) ++d.currMultiStepInfo.stepId;
+        else if (std::exchange(d.bMultiStepPrep, false)) d.currMultiStepInfo = {};
+        if (complete) Complete(h, d, frame);
+        else if (last_step) NextPassSet(d);
+
+        if (!last_step && d.stepBudget != 0u) {
+            if (d.stepBudget) --*d.stepBudget;
+            Event(d, ALGOCTRL_PROCESS_NEXT_STEP);
+        } else if (last_step && !complete &&
+                   d.currMultiPassInfo.dataExp == d.currMultiPassInfo.dataAct) {
+            Event(d, ALGOCTRL_PROCESS_NEXT_PASS);
+        } else if (d.queue[INPUT_FRAME]->Size() != 0) {
+            pellum::port::signal(h.signal_);
+        }
+    }
+
+    static void NextPassSet(Descr& d) {
+        MultiPassInfo& info = d.currMultiPassInfo;
+        // Tables that bring their own curve save the flash its pass for the histograms.
+        const bool skips = d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) && d.paramNoiClr.bUseLtmRgbGTC;
+        info.passId = static_cast<u16>(info.passId + 1 + skips);
+        info.dataExp = info.dependency[info.passId];
+        info.dataAct = 0;
+    }
+
+    static void Complete(CAlgoControl& h, Descr& d, const Frame& frame) {
+        Shared& shared = *h.shared_;
+        if (d.bStillCap && d.bInSync && frame.meta.syncTag.chInSync > 2) {
+            shared.processedChMaskStill |= 1u << d.channel;
+            if (shared.processedChMaskStill == shared.syncStillMask) {
+                shared.processedChMaskStill = 0;
+                shared.lastProcessedCh[true] = Shared::no_channel;
+            }
+        } else if (d.bStillCap && d.bMultiPassPrep) {
+            shared.lastProcessedCh[true] = static_cast<u8>(d.channel);
+        }
+        if (d.bStillCap && frame.meta.tm.bBracketEnd) d.bracketingTuningInfo.bracketCount = 0;
+        if (d.bMultiPassPrep) d.currMultiPassInfo = {};
+        if (d.held[d.bStillCap] == &frame.entry) d.held[d.bStillCap] = nullptr;
+        h.BuffRefFree(&frame.entry);
+    }
+
+    static void FSMChStop(CAlgoControl& h, Descr& d) {
+        StopFlow(d, ALGOCTRL_FLOW_VIDEO);
+        StopFlow(d, ALGOCTRL_FLOW_STILL);
+        h.DiscardAll(d);
+        h.StreamStopParamReset(d);
+    }
+
+    template <void (*action)(CAlgoControl&, Descr&)>
+    static int Run(void* context) {
+        Descr& d = *static_cast<Descr*>(context);
+        action(*d.owner, d);
+        return 0;
+    }
+    static int Enter(void* context, int) { return Run<FSMChProcess>(context); }
+};
+
+void* CAlgoControl::MachineCreate(Descr& d) {
+#define STATE(state, ...) sCFSMElem::State(state, #state __VA_OPT__(, ) __VA_ARGS__)
+#define ON(event, next, ...)                                                                       \
+    sCFSMElem::Transition(event, #event, next,                                                     \
+                          #next __VA_OPT__(, Machine::Run<Machine::__VA_ARGS__>))
+    // clang-format off
+    static constexpr sCFSMElem table[] = {
+        sCFSMElem::Header("ALGOCTRLCh"),
+        STATE(ALGOCTRL_IDLE),
+            ON(ALGOCTRL_START,             ALGOCTRL_READY,   FSMChStart),
+        STATE(ALGOCTRL_READY),
+            ON(ALGOCTRL_BUFFER,            ALGOCTRL_PREPARE, FSMChGetResource),
+            ON(ALGOCTRL_PROCESS_NEXT_PASS, ALGOCTRL_PREPARE, FSMChStartOfPass),
+            ON(ALGOCTRL_PROCESS_NEXT_STEP, ALGOCTRL_PREPARE, FSMChStartOfStep),
+            ON(ALGOCTRL_STOP,              ALGOCTRL_IDLE,    FSMChStop),
+        STATE(ALGOCTRL_PREPARE, Machine::Enter),
+            ON(ALGOCTRL_PREP_DONE,         ALGOCTRL_READY,   FSMChOutput),
+            ON(ALGOCTRL_WAIT_RESOURCE,     ALGOCTRL_RESOURCE_WAITING),
+            ON(ALGOCTRL_WAIT_GO,           ALGOCTRL_GO_WAITING),
+        STATE(ALGOCTRL_RESOURCE_WAITING),
+            ON(ALGOCTRL_RESOURCE_READY,    ALGOCTRL_PREPARE, FSMChGetResource),
+            ON(ALGOCTRL_STOP,              ALGOCTRL_IDLE,    FSMChStop),
+        STATE(ALGOCTRL_GO_WAITING),
+            ON(ALGOCTRL_PROCESS_GO,        ALGOCTRL_READY,   FSMChOutput),
+            ON(ALGOCTRL_STOP,              ALGOCTRL_IDLE,    FSMChStop),
+        sCFSMElem::End(),
+    };
+    // clang-format on
+#undef ON
+#undef STATE
+    char name[nameSize];
+    return CFSM::Instance()->Create(table, d.owner->NameAppend(name, "FSMCh", int(d.channel)), &d,
+                                    ALGOCTRL_IDLE, 5, 128, 10);
+}
+
+void algo::Event(sAlgoControlChDescr& d, eAlgoControlEvent event) { CFSM::PostCallback(d.hFSM, event, nullptr); }
+eAlgoControlState algo::State(const sAlgoControlChDescr& d) { return eAlgoControlState{CFSM::Get(d.hFSM)}; }

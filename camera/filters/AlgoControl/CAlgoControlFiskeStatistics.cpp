@@ -1,0 +1,221 @@
+// What a job has measured is completed, and goes to the filters that want it and to the host.
+
+#include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
+#include "camera/filters/AlgoControl/CAlgoControlFiske.h"
+#include "camera/filters/AlgoControl/Drivers.h"
+#include "camera/filters/AlgoControl/calculations.h"
+#include "camera/filters/AlgoControl/setup/host_tables.h"
+#include "camera/records/host_sections.h"
+#include "camera/records/host_sections_pipeline.h"
+
+using namespace algo;
+
+/// One that has ended. Its request's image has the results that lie in registers.
+struct CAlgoControlFiske::Job {
+    Job(Descr& descr, sEntry& it)
+        : d(descr), entry(it), info(extra_of<sAlgoControlProcessedFrame>(it)), meta(metadata_of(it)),
+          host(buffer(CIC_BUFFER_HOST_METADATA)),
+          results(*static_cast<CIspEngineClientFiske*>(d.pIspEngClient)->ReqImage(info.reqId)) {}
+
+    CBuffer* buffer(std::size_t slot) const { return buffer_of(entry, slot); }
+    bool still() const { return info.kind == FRAME_KIND_STILL; }
+    /// What goes with its statistics.
+    sFrameExtraInfo extra() const {
+        sFrameExtraInfo it = {};
+        it.frameCount = info.frameCount;
+        it.width = info.size.width;
+        it.height = info.size.height;
+        it.kind = info.kind;
+        return it;
+    }
+    void Read(Table table, std::span<u32> to) const {
+        results.AccessTable(table, to.data(), static_cast<u32>(to.size()), 0, 0, false);
+    }
+
+    Descr& d;
+    sEntry& entry;
+    const sAlgoControlProcessedFrame& info;
+    sMetaData& meta;
+    const HostBlock host;
+    CIspHWRegConfigFiske& results;
+};
+
+namespace {
+
+/// The hardware has written it.
+CBuffer* received(CBuffer* buffer) {
+    if (buffer == nullptr) return nullptr;
+    buffer->PayloadSet(buffer->Size());
+    buffer->Invalidate();
+    return buffer;
+}
+
+sHITHStatBuffer hith_header_of(const sAlgoControlProcessedFrame::Hith& hith) {
+    sHITHStatBuffer header = {};
+    header.thumbnailRegion = hith.thumbnail;
+    header.downsampleX = hith.downsampleX;
+    header.downsampleY = hith.downsampleY;
+    for (std::size_t i = 0; i < HITH_MAX_THUMBNAIL_COUNT; ++i)
+        header.planeEnable[i] = hith.planes >> i & 1;
+    header.planes = static_cast<u16>(std::popcount(hith.planes));
+    header.blocksX = LTM_BLOCKS_X;
+    header.blocksY = LTM_BLOCKS_Y;
+    header.histogramRegion = hith.histogram;
+    header.block = hith.block;
+    header.localHistShift = hith.shift;
+    header.thumbnailOffset = header.thumbnailStart;
+    header.thumbnailStatSize = quotient<u32>(hith.thumbnail.width, hith.downsampleX) *
+                               quotient<u32>(hith.thumbnail.height, hith.downsampleY) * header.planes * 2;
+    header.localHistOffset = header.localHistStart;
+    header.localHistStatSize = header.localHistRoom;
+    header.globalHistOffset = header.globalHistStart;
+    PELLUM_CHECK_TEXT(ASSERT,
+                      "(pStatBuff->thumbnailStatSize + pStatBuff->thumbnailOffset) <= "
+                      "pDescr->paramNoiClr.localHistOffset",
+                      header.thumbnailStatSize <= header.thumbnailRoom);
+    return header;
+}
+
+void HITHReport(const HostBlock& host, const sHITHStatBuffer& header, bool withHistograms) {
+    const auto* const start = reinterpret_cast<const std::byte*>(&header);
+    if (auto* const to = host.section<sCIspMetaDataSharedLocalHist>(); to != nullptr && withHistograms) {
+        to->region = header.histogramRegion;
+        to->blocks = {header.blocksX, header.blocksY};
+        std::memcpy(to->localHistData, start + header.localHistOffset, header.localHistStatSize);
+    }
+    if (auto* const to = host.section<sCIspMetaDataSharedThumbnail>(); to != nullptr && header.planes != 0) {
+        to->size = header.thumbnailRegion;
+        std::ranges::copy(header.planeEnable, to->planeEnable);
+        to->downsample = {header.downsampleX, header.downsampleY};
+        std::memcpy(to->data, start + header.thumbnailOffset, header.thumbnailStatSize);
+    }
+}
+
+} // namespace
+
+void CAlgoControlFiske::ChannelStatProcess(Descr& d, const sFlowBundle& bundle, sEntry& entry) {
+    const Job job(d, entry);
+    const bool steps = job.info.msMode != MULTI_STEP_MODE_NONE;
+    if (steps && job.info.stepId == HUEMAP_GENERATION_STEP)
+        d.paramRaw.hueMap = HeldBuffer::Share(bundle.slot[FLOW_BUNDLE_HUE_MAP]);
+    if (steps && job.info.stepId != PICTURE_STEP) return;
+
+    HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
+    RGBHistProcess(job);
+    AFEStatProcess(job, bundle);
+    BHistProcess(job);
+}
+
+void CAlgoControlFiske::ChannelStatStillProcess(Descr& d, const sFlowBundle& bundle, sEntry& entry) {
+    const Job job(d, entry);
+    const sAlgoControlProcessedFrame& info = job.info;
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_MULTI_PASS], " ch=%ld, frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d",
+                d.channel, info.frameCount, info.passId, info.stepId, info.mpMode, info.msMode);
+    HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
+    if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE && info.passId == 2) RGBHistProcess(job);
+    BHistProcess(job);
+}
+
+void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {
+    if (received(buffer) == nullptr) return;
+    PELLUM_CHECK_TEXT(ASSERT,
+                      "((size_t)pStatBuff->globalHistStat + (HITH_GLOBAL_HISTOGRAM_BIN << 2)) <= "
+                      "((size_t)hithStatBuf->DataPointer() + hithStatBuf->Size())",
+                      buffer->Size() >= sHITHStatBuffer::size);
+    auto& header = *new (buffer->DataPointer()) sHITHStatBuffer(hith_header_of(job.info.hith));
+    job.Read(TABLE_GLOBAL_HISTOGRAM,
+             {static_cast<u32*>(buffer->DataPointer()) + header.globalHistOffset / 4, header.globalHistBins});
+    // The buffer goes back to the hardware later, so nothing of it may stay dirty in the cache.
+    buffer->WriteBack();
+    HITHReport(job.host, header, job.info.hith.localHistogram);
+
+    // Newer statistics replace those that wait, unless a still's pass depends on them.
+    const auto post = [&] {
+        return Post(job.d, CALGOCONTROL_OUTPUT_LTM,
+                    {buffer, job.buffer(CIC_BUFFER_METADATA), nullptr, job.buffer(CIC_BUFFER_LSC)}, job.extra());
+    };
+    bool& bLastHithFromStill = job.d.paramNoiClr.bLastHithFromStill;
+    if (!post()) {
+        PELLUM_CHECK_TEXT(ASSERT, "bStillCap ? !pDescr->paramNoiClr.bLastHithFromStill || !rc : true",
+                          !job.still() || !bLastHithFromStill);
+        if (bLastHithFromStill) return;
+        Output(job.d, CALGOCONTROL_OUTPUT_LTM)->Drop();
+        post();
+    }
+    bLastHithFromStill = job.still();
+}
+
+void CAlgoControlFiske::RGBHistProcess(const Job& job) {
+    const auto read = [&](sRGBHistStats& to) { job.Read(TABLE_RGB_HISTOGRAM, {to.bins[0], sizeof(to) / sizeof(u32)}); };
+    if (job.d.paramNoiClr.bUseLtmRgbGTC) {
+        // Nobody makes a curve of it, so the host gets it from here.
+        sCIspHistMetaData* const to = HostHistogram(job.host);
+        if (to == nullptr) return;
+        read(to->histograms);
+        std::ranges::copy(std::array<u8, 4>{1, 1, 0, 1}, to->flags);
+        if (auto* const colour = job.host.section<sCIspMetaDataSharedRGBProc>())
+            colour->hdrScore = CalculateHDRScore(job.d.channel, to->histograms);
+        return;
+    }
+    if (!(job.info.sideOutputs & SIDE_RGB_HIST)) return;
+    const HeldBuffer histograms = HeldBuffer::From(Pool(job.d, CALGOCONTROL_POOL_RGBHIST));
+    auto* const to = histograms.as<sRGBHistStats>();
+    if (to == nullptr) return;
+    read(*to);
+    const sAEMetaData& ae = job.meta.ae;
+    const NoiClrParams& noi = job.d.paramNoiClr;
+    const bool forHost = job.info.sideOutputs & SIDE_RGB_HIST_TO_HOST || is_from_memory(job.meta);
+    const sToneCurveRequest request = {.bracket = ae.bracketingCapture, .preBracket = ae.preBracket,
+                                       .toHost = noi.ltmLocked, .still = job.still(), .path = job.meta.format.path,
+                                       .sequence = noi.toneCurveSequence, .lux = ae.luxLevel,
+                                       .gain = capped<u16>(job.d.tuning.frameTotalGain), .hdrRatio = ae.hdrRatio};
+    Post(job.d, CALGOCONTROL_OUTPUT_RGBHIST,
+         {histograms.get(), forHost ? job.buffer(CIC_BUFFER_HOST_METADATA) : nullptr, job.buffer(CIC_BUFFER_METADATA)},
+         request);
+}
+
+void CAlgoControlFiske::BHistProcess(const Job& job) {
+    auto* const to = job.host.section<sCIspMetaDataSharedBayerHist>();
+    if (to == nullptr) return;
+    to->valid = job.d.is_required(to->section, job.still()) && job.d.paramNoiClr.bHistEnable;
+    if (!to->valid) return;
+    sBTRect rect = {};
+    job.d.drivers->hClrDrv.BHistRegionGet(&rect);
+    const Region region = Region::of(rect);
+    to->bins = std::size(to->counts);
+    to->region = {u16(region.startX), u16(region.startY), u16(region.endX), u16(region.endY)};
+    job.Read(TABLE_BAYER_HISTOGRAM, to->counts);
+}
+
+void CAlgoControlFiske::AFEStatProcess(const Job& job, const sFlowBundle& bundle) {
+    const auto of = [&](eFlowBundleSlot slot) { return received(bundle.slot[slot]); };
+    CBuffer *const afe0 = of(FLOW_BUNDLE_AFE0), *const fpc0 = of(FLOW_BUNDLE_FPC0);
+    CBuffer *const afe1 = of(FLOW_BUNDLE_AFE1), *const fpc1 = of(FLOW_BUNDLE_FPC1);
+    if (afe0 != nullptr || fpc0 != nullptr || afe1 != nullptr || fpc1 != nullptr)
+        Post(job.d, CALGOCONTROL_OUTPUT_FPCAFE, {job.buffer(CIC_BUFFER_METADATA), afe0, fpc0, afe1, fpc1}, job.extra());
+}
+
+void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
+    constexpr u32 size_bits = 0x0FFFFFFF;
+    const Job job(d, entry);
+    auto* const to = job.host.section<sCIspMetaDataSharedOutput>();
+    if (to == nullptr) return;
+    const BESParams& bes = d.paramBES;
+    const auto compresses = [&](std::size_t output) { return bes.outEnable[output] && bes.output[output].cmpEnable; };
+    const struct {
+        const char* name;
+        bool on;
+        u32 luma, chroma; ///< the registers that count the bytes
+    } outputs[] = {
+        {"ClrProc", d.paramNoiClr.streamYCCTapEnable && d.paramNoiClr.clrProcOutCmp, 0x7C914, 0x7C96C},
+        {"BesProc", compresses(job.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0), 0x7C7A4, 0x7C7FC},
+        {"AuxSclTile", !job.still() && compresses(IMAGE_BE_OUTPUT_1), 0x7CA2C, 0x7CA84}};
+    for (std::size_t i = 0; const auto& it : outputs) {
+        auto& [luma, chroma] = to->cmpSize[i++];
+        luma = it.on ? job.results.Word(it.luma) & size_bits : 0;
+        chroma = it.on ? job.results.Word(it.chroma) & size_bits : 0;
+        if (it.on)
+            PELLUM_MESSAGE(debugLevel_, "%s compressed output: ch=%zu, framecount=%u, cmpSizeLuma=0x%x, cmpSizeChroma=0x%x\n",
+                           it.name, d.channel, job.info.frameCount, luma, chroma);
+    }
+}

@@ -1,0 +1,254 @@
+// Frames come in: they are queued, and started when it is their turn.
+
+#include "camera/common/SysUtil.h"
+#include "camera/common/rpc/CRPCClient.h"
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/passes.h"
+#include "camera/filters/AlgoControl/tuning.h"
+#include "camera/system/CSystemConfigurator.h"
+#include "pellum/objects/CFSM.h"
+
+using namespace algo;
+
+namespace {
+
+void HighlightRecoveryDecide(const sAlgoControlChDescr& d, sMetaData& meta, UseCase use,
+                             std::span<CBuffer*> ref, int level) {
+    if (!meta.isSifrOn) {
+        if (std::exchange(meta.hr.on, 0))
+            PELLUM_ALGO_ERROR(level, "ch %zu HR cannot be on for non SIFR config!!", d.channel);
+        return;
+    }
+    const bool inputs = ref.size() > CIC_BUFFER_STAT1 && ref[CIC_BUFFER_LTM] && ref[CIC_BUFFER_STAT1];
+    meta.hr.on = meta.hr.on && inputs && d.paramRaw.hrEnable[use];
+    AdjustAWBForHR(meta);
+}
+
+void PendingOutputsEnable(sAlgoControlChDescr& d, u32 frame) {
+    BESParams& bes = d.paramBES;
+    for (std::size_t i = 0; i < std::size(d.pendingEnable); ++i) {
+        if (!d.pendingEnable[i] || frame < *d.pendingEnable[i]) continue;
+        d.pendingEnable[i].reset();
+        (i < IMAGE_BE_OUTPUT_TOT ? bes.outEnable[i] : d.paramNoiClr.streamYCCTapEnable) = true;
+        bes.auxOutRequested = bes.outEnable[0] && bes.outEnable[1];
+        d.outputsChanged = true;
+    }
+}
+
+/// The second scaler can't make its output and the pyramid's base in one go.
+bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
+    const BESParams& bes = d.paramBES;
+    const sBTRect& crop = meta.zoom.windows.outputCrop[1];
+    return bes.pyrEnableChroma && bes.outEnable[1] &&
+           (bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
+}
+
+void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
+    const BESParams& bes = d.paramBES;
+    meta.out.vioEnable = d.vioEnable && is_due(Slot::odometry, meta, false);
+    meta.out.pyramidEnable = meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
+    meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);
+    const bool has_output = bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.streamYCCTapEnable;
+    meta.proc.genPyramid = !still && meta.masterCamPreview && bes.pyrEnable && has_output &&
+                           (meta.out.vioEnable || meta.out.pyramidEnable || meta.out.blurEnable);
+    meta.proc.bGenHuemap = meta.hr.on;
+
+    eMultiStepMode mode = meta.hr.on ? MULTI_STEP_MODE_HUEMAP : MULTI_STEP_MODE_NONE;
+    if (meta.proc.genPyramid && PyramidNeedsExtraPass(d, meta)) mode = MULTI_STEP_MODE_PYRAMID;
+    if (bes.bVIOReplay) mode = MULTI_STEP_MODE_NONE;
+    meta.proc.msMode = static_cast<u8>(mode);
+    meta.proc.stepCount = maxSteps[mode];
+    meta.proc.stepId = 0;
+
+    sMultiPassProcessing passes = passes_of(meta);
+    if (!still || passes.multiPassMode >= MULTI_PASS_MODE_TOT) passes = {};
+    passes.passCount = maxPasses[passes.multiPassMode] & 15;
+    meta.tm.multiPass = passes.word();
+}
+
+/// A slave is told what its master's preview shows.
+void FieldOfViewUpdate(sAlgoControlChDescr& d, const Shared& shared, sMetaData& meta) {
+    if (!d.bMaster) {
+        const std::size_t master =
+            d.channel == IR_CAM_CH ? RGB_CAM_CH : CSystemConfigurator::MasterChannelGet(d.channel);
+        if (master < shared.chDescr.size())
+            meta.proc.previewMasterFOVInRaw = shared.chDescr[master].previewFOVInRaw;
+        return;
+    }
+    if (CProcWindowService::instance == nullptr || !d.bInSync) return;
+    sBTRect& view = d.previewFOVInRaw;
+    CProcWindowService::instance->MapAbsoluteRect(
+        meta.channel, DOMAIN_FES, DOMAIN_SENSOR,
+        &meta.zoom.windows.outputCrop[std::min<u8>(meta.zoom.option, 2)], &view, meta.frameCount, false);
+    if (meta.binW != 0) view.width *= 2 * meta.binW;
+    if (meta.binH != 0) view.height *= 2 * meta.binH;
+}
+
+/// Stills of a flash, of a bracket and of a slave take a white balance that was made for them.
+void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData& meta) {
+    const bool slave_flash = d.bStillCap && meta.strobeActive && is_synchronised(meta) &&
+                             shared.bMSControlActive && !meta.masterCam && !meta.masterCamPreview;
+    if (slave_flash && shared.master().awbData.syncTag == meta.syncTag.tag)
+        d.awbData = shared.master().awbData;
+
+    const sAWBMetaData& cached = d.awbData;
+    if (d.bStillFlash) {
+        if (belongs_to(cached, meta.frameCount, meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
+            meta.awb = cached;
+        meta.ae.gainDigi = 256;
+        std::ranges::copy(meta.awb.normGains, meta.wbGains);
+    }
+    if (meta.tm.bApplyReflowAWB && !d.bAWBSuspend && cached.frameCount <= meta.frameCount) {
+        ReplaceAWBwithOneFrame(meta, cached);
+        PELLUM_ALGO(shared.dbgTopicLevel[TOPIC_REFLOW],
+                    " Reflow: Using previous single frame: %u awb for current frame %u with single pass\n",
+                    cached.frameCount, meta.frameCount);
+    }
+}
+
+} // namespace
+
+bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtraInfo extra) {
+    PELLUM_CHECK_TEXT(ASSERT, "ref[1] != 0", ref.size() > CIC_BUFFER_METADATA && ref[CIC_BUFFER_METADATA]);
+    sMetaData& meta = *static_cast<sMetaData*>(ref[CIC_BUFFER_METADATA]->DataPointer());
+    ++d.bufRecvd;
+    meta.proc.arrivalTime = IspTimeCodeGet();
+    if (meta.format.path == STREAMING_MODE_REPROCESS)
+        extra.kind = shared_->reprocessAsStill ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
+    const bool still = extra.kind == FRAME_KIND_STILL;
+    if (still) shared_->syncStillMask = extra.syncMask;
+    PELLUM_MESSAGE(shared_->dbgTopicLevel[TOPIC_FRAME],
+                   "ch=%ld,frame=%d,StatMS=%d,prevMS=%d,syncTag=%d,flash=%d,hrOn=%d,state=%d,"
+                   "mpOnGoing=%d,msOnGoing=%d",
+                   d.channel, meta.frameCount, meta.masterCam, meta.masterCamPreview,
+                   meta.syncTag.tag, meta.strobeActive, meta.hr.on, State(d),
+                   d.currMultiPassInfo.bOnGoing, d.currMultiStepInfo.bOnGoing);
+
+    const UseCase use = still ? UseCaseOf(meta, true) : USE_CASE_VIDEO;
+    const auto* const bracket = BracketOf(d, meta);
+    extra.bMsMbnrEn = bracket != nullptr ? bracket->mbnrMode == CISP_MBNR_MODE_MULTI_SCALE
+                                         : d.paramRaw.mbnrEnable[use] &&
+                                               d.paramRaw.mbnr[use].mode == CISP_MBNR_MODE_MULTI_SCALE;
+    if (d.queue[still ? STILL_FRAME : INPUT_FRAME]->Put(d.channel, ref.size(), ref.data(),
+                                                        sizeof(extra), &extra) != 0) {
+        PELLUM_ALGO_ERROR(debugLevel_, "Input queue full,ch=%ld,frame=%d,still=%d\n", d.channel,
+                          meta.frameCount, still);
+        return false;
+    }
+    stillCaptureInQueue += still;
+    d.stillReq += still;
+    if (d.orderSync && !meta.proc.orderSyncExempt) {
+        const int rc = orderFifo_[still]->Put(OrderTag::of(d.channel, meta).pointer());
+        PELLUM_CHECK(ASSERT, !rc);
+    }
+    HighlightRecoveryDecide(d, meta, use, ref, debugLevel_);
+    PendingOutputsEnable(d, meta.frameCount);
+    StepsDecide(d, meta, still);
+    ISPPowerControl();
+
+    if (State(d) == ALGOCTRL_READY && StartOfFrameInit(d, still)) Event(d, ALGOCTRL_BUFFER);
+    return true;
+}
+
+/// The cameras of a group take turns, the master first.
+bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
+    constexpr std::size_t most_in_turn = 5, most_deferred = 3;
+    Shared& shared = *shared_;
+    const CMsgQueue& ahead = *pOutgoingQ[still];
+    const std::size_t waiting = d.queue[INPUT_FRAME]->Size();
+    if (!is_synchronised(meta) || !shared.bMSControlActive) {
+        if (meta.tm.bDeferProcessing) return meta.tm.bDeferRelease || waiting > most_deferred;
+        return d.channel != TELE_CAM_CH || ahead.Size() == 0;
+    }
+
+    u8& last = shared.lastProcessedCh[still];
+    bool bOk = last != d.channel;
+    if (!bOk && !still && meta.masterCamPreview) {
+        bOk = shared.masterCh != d.channel;
+    } else if (still && !meta.masterCamPreview) {
+        if (meta.syncTag.chInSync <= 2) bOk = shared.masterCh == last;
+        else if (d.bInSync) bOk = shared.processedChMaskStill >> shared.masterCh & 1;
+    }
+    if (!bOk && !still && waiting > most_in_turn) {
+        PELLUM_WARNING(debugLevel_, "more than 5 frames are accumulated");
+        bOk = true;
+    }
+    if (ahead.Size() != 0) bOk = ahead.PeekByIndex(0)->entry.buffRef.command != d.channel;
+    // A slave's still needs results of its master's passes: the master's turn ends with the last.
+    const eMultiPassMode mode = pass_mode_of(meta);
+    if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE && mode != MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)
+        last = static_cast<u8>(d.channel);
+    return bOk;
+}
+
+/// A still whose partner never came.
+void CAlgoControl::FlushStaleStill() {
+    constexpr u32 tag_range = 1 << 24, most_behind = 10;
+    const sEntry* const oldest = pOutgoingQ[true]->PeekByIndex(0);
+    const u32 newest = chDescr[WIDE_CAM_CH].lastStillSyncTag;
+    if (oldest == nullptr || newest == 0) return;
+    const sMetaData& meta = metadata_of(*oldest);
+    const u32 behind = (newest - meta.syncTag.tag) % tag_range;
+    if (behind <= most_behind || behind >= tag_range / 2) return;
+    PELLUM_ALGO_ERROR(debugLevel_, "Flush outgoing Q: ch=%d, frame=%d, tag=%d,%d", meta.channel,
+                      meta.frameCount, meta.syncTag.tag, newest);
+    OutputBufferToFlow(pOutgoingQ[true]->GetBuffRef());
+}
+
+void CAlgoControl::FrameFlagsSet(Descr& d, sMetaData& meta, bool still) {
+    const RawParams& raw = d.paramRaw;
+    d.bStillCap = still;
+    d.bMultiPassPrep = pass_mode_of(meta) != MULTI_PASS_MODE_NONE;
+    d.bMultiStepPrep = false;
+    d.bCurrFrameDualRsclEnabled = !still && raw.bDualRsclEnabled;
+    d.bCurrFrameSBSEnabled = raw.bSBSEnabled || (still && meta.projector.kind != 1);
+    d.bStillFlash = still && meta.strobeActive && meta.flash.mainFlashFired != 0 &&
+                    meta.flash.flashState == 1;
+    d.bGenPyramid = meta.proc.genPyramid != 0;
+}
+
+/// For the oldest frame of that kind. True: it is to be prepared now.
+bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
+    // Nothing comes between a frame's steps; previews may come between a still's passes.
+    if (d.currMultiStepInfo.bOnGoing || (still && d.currMultiPassInfo.bOnGoing)) return false;
+    sMetaData& meta = metadata_of(*d.queue[still ? STILL_FRAME : INPUT_FRAME]->PeekByIndex(0));
+    Shared& shared = *shared_;
+    const sProcessingMeta& proc = meta.proc;
+    const std::size_t members = std::min<std::size_t>(proc.syncGroupCount, std::size(proc.syncGroupMode));
+    for (std::size_t i = 0; meta.masterCamPreview && i < members; ++i)
+        if (proc.syncGroupChannel[i] < shared.chDescr.size())
+            chDescr[proc.syncGroupChannel[i]].syncGroupMode = proc.syncGroupMode[i];
+
+    const bool bOk = MayStart(d, meta, still);
+    if (still && d.channel == TELE_CAM_CH) FlushStaleStill();
+    if (!bOk) {
+        PELLUM_ALGO(shared.dbgTopicLevel[TOPIC_FRAME],
+                    " Not ready yet!frame=%d,ch=%ld,mpMode=%d,msMode=%d,still=%d,prevMS=%d,statMS=%d,"
+                    "syncTag=%d",
+                    meta.frameCount, d.channel, pass_mode_of(meta), proc.msMode, still,
+                    meta.masterCamPreview, meta.masterCam, meta.syncTag.tag);
+        return false;
+    }
+
+    FrameFlagsSet(d, meta, still);
+    WhiteBalanceChoose(d, shared, meta);
+    FieldOfViewUpdate(d, shared, meta);
+    TopicLevelsSet(d);
+    if (still && CRPCClient::instance != nullptr)
+        CRPCClient::instance->TracePost2Host(d.channel, 7, 3, meta.frameCount, 0, 0);
+    if (d.bMultiPassPrep) MultiPassInfoInit(d, meta);
+    else if (proc.msMode != MULTI_STEP_MODE_NONE) MultiStepInfoInit(d, meta, proc.bGenHuemap);
+    TuningParamsUpdate(d, meta, debugLevel_);
+    return !d.bMultiPassPrep || d.currMultiPassInfo.dataExp == d.currMultiPassInfo.dataAct;
+}
+
+bool CAlgoControl::StartWaiting(Descr& d) {
+    if (State(d) != ALGOCTRL_READY) return false;
+    if (ContinueCapture(d)) return true;
+    const bool still = d.queue[STILL_FRAME]->Size() != 0 && !d.currMultiPassInfo.bOnGoing;
+    if (!still && d.queue[INPUT_FRAME]->Size() == 0) return false;
+    if (!StartOfFrameInit(d, still)) return false;
+    Event(d, ALGOCTRL_BUFFER);
+    return true;
+}

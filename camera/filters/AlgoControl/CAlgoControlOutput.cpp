@@ -1,0 +1,262 @@
+// A prepared frame goes to its flow, and comes back as a finished job.
+
+#include "camera/common/SysUtil.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/passes.h"
+#include "pellum/filters/CPipe.h"
+
+using namespace algo;
+
+namespace {
+
+using Processed = sAlgoControlProcessedFrame;
+
+/// Takes the first entry that fits; the others keep their order.
+sEntry* TakeIf(CMsgQueue& queue, auto fits) {
+    sEntry* found = nullptr;
+    for (std::size_t left = queue.Size(); left != 0; --left) {
+        sEntry* const entry = queue.GetBuffRef();
+        if (found == nullptr && fits(*entry)) found = entry;
+        else queue.Put(entry);
+    }
+    return found;
+}
+
+Processed::Hith FillHITHInfo(const HithConfig& config) {
+    const sLTMBlockSize& layout = config.layout;
+    return {config.planes(),
+            config.localHistogram,
+            static_cast<u8>(layout.thumbnailBlock.width),
+            static_cast<u8>(layout.thumbnailBlock.height),
+            {u16(layout.extent.width), u16(layout.extent.height)},
+            sRect16::of(layout.histogramRegion),
+            {u16(layout.block.width), u16(layout.block.height)},
+ layout.statisticsShift};
+}
+
+} // namespace
+
+void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
+    Shared& shared = *shared_;
+    if (shared.bMSControlActive && d.bInSync && is_synchronised(meta)) {
+        if (meta.masterCamPreview) shared.masterCh = d.channel;
+        if (meta.masterCam) shared.statMasterCh = d.channel;
+    }
+    const bool master = !d.bInSync || meta.masterCamPreview;
+    if (std::exchange(d.bMaster, master) == master || meta.frameCount == 0) return;
+    d.masterSwitched = true;
+    shared.sharedToneBuf.Release();
+}
+
+void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
+    const sMetaData& meta = frame.meta;
+    // The flow has the settings of a frame that waits for its turn: it must leave before they change.
+    const auto own = [&](const sEntry& entry) { return entry.entry.buffRef.command == d.channel; };
+    for (const auto& ahead : pOutgoingQ)
+        OutputBufferToFlow(TakeIf(*ahead, own));
+    MasterUpdate(d, meta);
+
+    const auto wanted = [&](Slot slot, int outputs) { return is_due(slot, meta, false) ? outputs : 0; };
+    int outputs = 0;
+    if (meta.frameCount != 0 && !d.bM2MInput && !d.bStillCap) {
+        outputs = wanted(Slot::exposure, SIDE_AE) | wanted(Slot::white_balance, SIDE_AWB) |
+                  wanted(Slot::focus, SIDE_AF) | wanted(Slot::shading, SIDE_LSC);
+        if (meta.masterCamPreview)
+            outputs |= wanted(Slot::tone_curve, SIDE_RGB_HIST | SIDE_RGB_HIST_TO_HOST);
+        if (d.bInSync && !meta.masterCam) outputs &= ~SIDE_AWB;
+    }
+    if (d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 2)) outputs = SIDE_RGB_HIST;
+    d.sideOutputs = static_cast<u8>(outputs);
+}
+
+sEntry* CAlgoControl::OutputEntryMake(Descr& d, const Frame& frame) {
+    auto* const pEntry = static_cast<sEntry*>(msgPool->Get());
+    PELLUM_CHECK(ASSERT, pEntry != 0);
+    *pEntry = frame.entry;
+    auto& message = pEntry->entry.buffRef;
+    for (CBuffer* const buffer : std::span(message.ref, message.buffers))
+        if (buffer != nullptr) buffer->Retain();
+
+    const MultiPassInfo none;
+    const MultiPassInfo& pass = d.bMultiPassPrep ? d.currMultiPassInfo : none;
+    const MultiStepInfo step = d.bMultiStepPrep ? d.currMultiStepInfo : MultiStepInfo();
+    extra_of<Processed>(*pEntry) = {.frameCount = frame.meta.frameCount,
+                                    .size = {frame.extra.width, frame.extra.height},
+                                    .reqId = static_cast<u16>(d.currHWConfigId),
+                                    .mpMode = static_cast<u8>(pass.mpMode & 15),
+                                    .passId = static_cast<u8>(pass.passId & 15),
+                                    .msMode = static_cast<u8>(step.msMode & 15),
+                                    .stepId = static_cast<u8>(step.stepId & 15),
+                                    .kind = frame.extra.kind,
+                                    .bRetain = frame.extra.bRetain != 0,
+                                    .bMsMbnr = d.bCurrFrameMsMBNREnabled,
+                                    .sideOutputs = d.sideOutputs,
+                                    .hith = FillHITHInfo(d.paramNoiClr.hith)};
+    const auto* const tables = d.paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
+    frame.meta.toneMapScale = tables != nullptr ? tables->meta.gainDownFactor : 1;
+    return pEntry;
+}
+
+void CAlgoControl::OutputInOrder(Descr& d, sEntry* entry) {
+    CFifo& order = *orderFifo_[d.bStillCap];
+    CMsgQueue& ahead = *pOutgoingQ[d.bStillCap];
+    if (!d.orderSync || metadata_of(*entry).proc.orderSyncExempt || order.Size() == 0)
+        return OutputBufferToFlow(entry);
+    if (OrderTag::of(order.PeekByIndex(0)).channel != d.channel) {
+        const int rc = ahead.Put(entry);
+        PELLUM_CHECK(ASSERT, !rc);
+        return;
+    }
+    order.Get();
+    OutputBufferToFlow(entry);
+    if (ahead.Size() == 0) return;
+    order.Get();
+    OutputBufferToFlow(ahead.GetBuffRef());
+}
+
+void CAlgoControl::OutputBufferToFlow(sEntry* entry) {
+    if (entry == nullptr) return;
+    Descr& d = chDescr[entry->entry.buffRef.command];
+    const Processed& job = extra_of<Processed>(*entry);
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_FRAME],
+                " ch=%ld,frame=%d,ispConfig=%d,p=%d,s=%d,msMbnr=%d to flow", d.channel,
+                job.frameCount, job.reqId, job.passId, job.stepId, job.bMsMbnr);
+    if (!SendFrameBufferToFlow(d, *entry)) {
+        PELLUM_ALGO_ERROR(debugLevel_, "%s CAlgoControl to CFLow pipe full\n", NameGet());
+        ++d.frameDropped;
+        return JobEnded(d, entry);
+    }
+    if (d.queue[SENT_FRAME]->Put(entry) != 0) {
+        PELLUM_ALGO_ERROR(debugLevel_, "queue is full, size %zu", d.queue[SENT_FRAME]->Size());
+        PELLUM_CHECK(ASSERT, 0);
+    }
+}
+
+/// Waits until the flow has taken the frame, and with it the settings that were sent for it.
+bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
+    const Processed& job = extra_of<Processed>(entry);
+    const sMetaData& meta = metadata_of(entry);
+    const bool still = job.kind == FRAME_KIND_STILL && d.pStillFlow != nullptr;
+    const eCAlgoControlOutput pin = still ? CALGOCONTROL_OUTPUT_FLOW_STILL : CALGOCONTROL_OUTPUT_FLOW;
+    PELLUM_CHECK_TEXT(ASSERT, "outputPipe[outputPipeIndex] != 0", Output(d, pin) != nullptr);
+
+    sFrameExtraInfo extra = {};
+    extra.frameCount = job.frameCount;
+    extra.width = job.size.width;
+    extra.height = job.size.height;
+    extra.passId = still ? job.passId : 0;
+    extra.stepId = job.stepId;
+    extra.syncCount = meta.proc.orderSyncExempt ? 1 : meta.syncTag.chInSync;
+    extra.kind = job.kind;
+    extra.bRetain = job.bRetain;
+    extra.bMsMbnrEn = job.bMsMbnr;
+    // A later step reads what the one before it writes.
+    extra.bWait = still ? meta.hr.on != 0 : job.msMode != MULTI_STEP_MODE_NONE && job.last();
+
+    const auto buffer = [&](std::size_t slot, bool wanted = true) {
+        return wanted ? buffer_of(entry, slot) : nullptr;
+    };
+    if (!Post(d, pin,
+              {buffer(CIC_BUFFER_RAW), buffer(CIC_BUFFER_METADATA), buffer(CIC_BUFFER_HOST_METADATA),
+               buffer(CIC_BUFFER_RAW_REF, is_from_memory(meta)), buffer(CIC_BUFFER_STAT1, meta.hr.on),
+               buffer(CIC_BUFFER_LTM, meta.hr.on), buffer(CIC_BUFFER_STAT0, still)},
+              extra))
+        return false;
+    const int rc = pellum::port::wait(mFlowAckSema, PELLUM_FOR_EVER);
+    PELLUM_CHECK(ASSERT, rc == PELLUM_OK);
+
+    if (!still) return true;
+    // The history wants its raw frame back as soon as the flow is done with it.
+    if (CBuffer* const raw = std::exchange(entry.entry.buffRef.ref[CIC_BUFFER_RAW], nullptr))
+        raw->Release();
+    if (job.last() && is_synchronised(meta)) d.lastStillSyncTag = meta.syncTag.tag;
+    return true;
+}
+
+void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bundle,
+                                 const sFlowExtraInfo& info) {
+    d.frameDropped += info.dropped;
+    sEntry* const entry = TakeIf(*d.queue[SENT_FRAME], [&](sEntry& it) {
+        return extra_of<Processed>(it).reqId == info.ispConfigId;
+    });
+    // Without an entry the request has been returned already.
+    if (entry != nullptr) {
+        const Processed& job = extra_of<Processed>(*entry);
+        PELLUM_CHECK_TEXT(ASSERT, "pProcessedFrameExtra->frameCount == pFlowExtra->frameNum",
+                          job.frameCount == info.frameNum);
+        PELLUM_CHECK_TEXT(ASSERT, "pProcessedFrameExtra->passId == pFlowExtra->passId",
+                          !stillFlow || job.passId == info.passId);
+        PELLUM_CHECK_TEXT(ASSERT, "pProcessedFrameExtra->stepId == pFlowExtra->stepId",
+                          job.stepId == info.stepId);
+        if (!info.dropped) {
+            if (stillFlow) ChannelStatStillProcess(d, bundle, *entry);
+            else ChannelStatProcess(d, bundle, *entry);
+            if (job.last()) CompressedSizeProcess(d, *entry);
+        }
+        JobEnded(d, entry);
+    }
+
+    if (State(d) == ALGOCTRL_RESOURCE_WAITING) return Event(d, ALGOCTRL_RESOURCE_READY);
+    for (Descr& other : shared_->chDescr)
+        if (&other != &d) StartWaiting(other);
+    StartWaiting(d);
+}
+
+/// However it has ended: whoever waits for it is told, and its request and buffers go back.
+void CAlgoControl::JobEnded(Descr& d, sEntry* entry) {
+    constexpr int ticks_for_delivery = 30;
+    const Processed job = extra_of<Processed>(*entry);
+    const bool from_memory = is_from_memory(metadata_of(*entry));
+    BuffRefFree(entry);
+    ReturnIspClientReq(d, job.reqId);
+    if (job.last() && job.kind == FRAME_KIND_STILL) {
+        PELLUM_CHECK(ASSERT, stillCaptureInQueue);
+        --stillCaptureInQueue;
+        ISPPowerControl();
+    }
+
+    if (job.frameCount >= d.lastConfigChangeFrame) d.lastConfigChangeFrame = INVALID_FRAME_COUNT;
+    const bool change_ahead = d.outputsChanged || d.lastConfigChangeFrame != INVALID_FRAME_COUNT;
+    if ((!change_ahead || d.queue[SENT_FRAME]->Size() == 0) && std::exchange(d.changeAwaited, false))
+        CmdAcknowledge();
+    if (job.last() && from_memory && std::exchange(d.goGiven, false)) {
+        ISP_delay(0, ticks_for_delivery);
+        CmdAcknowledge();
+    }
+}
+
+void CAlgoControl::FlushSentQueue(Descr& d) {
+    const auto of_video_flow = [&](sEntry& it) {
+        return extra_of<Processed>(it).kind != FRAME_KIND_STILL || d.pStillFlow == nullptr;
+    };
+    while (sEntry* const entry = TakeIf(*d.queue[SENT_FRAME], of_video_flow))
+        JobEnded(d, entry);
+    if (CPipe* const pipe = inputPipe_[in_.index(d.channel, 0, CALGOCONTROL_INPUT_FLOW)]) pipe->Drop();
+}
+
+/// The flows have stopped.
+void CAlgoControl::DiscardAll(Descr& d) {
+    const auto own = [&](const sEntry& entry) { return entry.entry.buffRef.command == d.channel; };
+    for (CMsgQueue* const queue : {pOutgoingQ[0].get(), pOutgoingQ[1].get(), d.queue[SENT_FRAME].get()})
+        while (sEntry* const entry = TakeIf(*queue, own))
+            JobEnded(d, entry);
+
+    const auto discard = [&](sEntry* entry) {
+        if (entry == nullptr) return;
+        stillCaptureInQueue -= Frame(*entry).still();
+        BuffRefFree(entry);
+    };
+    for (const Queue waiting : {INPUT_FRAME, STILL_FRAME})
+        while (sEntry* const entry = d.queue[waiting]->GetBuffRef())
+            discard(entry);
+    sEntry* const current = std::exchange(d.pCurrBuff, nullptr);
+    if (current != d.held[d.bStillCap]) discard(current);
+    for (sEntry*& entry : d.held)
+        discard(std::exchange(entry, nullptr));
+    if (std::exchange(d.pCurrHWRegConfig, nullptr) != nullptr)
+        ReturnIspClientReq(d, std::exchange(d.currHWConfigId, ~0u));
+
+    for (const auto input : {CALGOCONTROL_INPUT_FLOW, CALGOCONTROL_INPUT_FLOW_STILL})
+        if (CPipe* const pipe = inputPipe_[in_.index(d.channel, 0, input)]) pipe->Drop();
+    ISPPowerControl();
+}

@@ -1,0 +1,166 @@
+// The algorithms' results come in. Most are kept for the next frame; a capture of several passes
+// waits for those that were made from its own earlier passes.
+
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/passes.h"
+#include "camera/filters/AlgoControl/setup/host_tables.h"
+#include "camera/filters/AlgoControl/tuning.h"
+
+using namespace algo;
+
+namespace {
+
+bool awaits(const sAlgoControlChDescr& d, PassData data) {
+    const MultiPassInfo& info = d.currMultiPassInfo;
+    return (info.dataExp & ~info.dataAct & data) != 0;
+}
+
+/// Before its first pass it is still in its queue.
+sEntry& capture_of(const sAlgoControlChDescr& d) {
+    return d.held[true] != nullptr ? *d.held[true] : *d.queue[STILL_FRAME]->PeekByIndex(0);
+}
+
+} // namespace
+
+void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
+    MultiPassInfo& info = d.currMultiPassInfo;
+    const eMultiPassMode mode = pass_mode_of(meta);
+    const bool flash = mode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    const bool keeps_raw = passes_of(meta).multiPassCapture || mode == MULTI_PASS_MODE_CAPTURE;
+    info = {};
+    info.mpMode = mode;
+    info.passId = keeps_raw ? 0 : 1;
+    info.frameCount = meta.frameCount;
+    info.bOnGoing = true;
+    if (flash && meta.syncTag.msEnabled && d.channel == TELE_CAM_CH) info.syncTag = meta.syncTag.tag;
+    if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = PASS_DATA_LTM;
+
+    if (flash) {
+        // At night the flash changes too little for a white balance of its own.
+        if (passes_of(meta).secondBracketForm) {
+            d.awbData = meta.awb;
+            d.awbData.frameCount = meta.frameCount;
+            d.awbData.syncTag = meta.syncTag.tag;
+        }
+        if (belongs_to(d.awbData, info.frameCount, info.syncTag)) meta.awb = d.awbData;
+        else info.dependency[1] = PASS_DATA_AWB;
+        info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? PASS_DATA_LTM : PASS_DATA_TONE_CURVE;
+    }
+    const bool reflowed = d.awbData.frameCount != INVALID_FRAME_COUNT && d.awbData.frameCount >= meta.frameCount;
+    if (mode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE && meta.tm.bGenerateReflowAWB &&
+        !d.bAWBSuspend && !reflowed)
+        info.dependency[1] = PASS_DATA_AWB;
+    info.dataExp = info.dependency[info.passId];
+}
+
+void algo::MultiStepInfoInit(sAlgoControlChDescr& d, const sMetaData& meta, bool bGenHuemap) {
+    const eMultiStepMode mode{meta.proc.msMode};
+    const bool skips = mode == MULTI_STEP_MODE_PYRAMID && !bGenHuemap;
+    d.currMultiStepInfo = {mode, skips ? PICTURE_STEP : HUEMAP_GENERATION_STEP, meta.frameCount, true};
+    d.bMultiStepPrep = true;
+}
+
+void CAlgoControl::ChannelMultiPassProcessInit(Descr& d, const Frame& frame) {
+    sMetaData& meta = frame.meta;
+    if (d.bMultiPassPrep) {
+        const MultiPassInfo& info = d.currMultiPassInfo;
+        sMultiPassProcessing passes = passes_of(meta);
+        passes.passId = info.passId & 15;
+        passes.firstPass = info.passId == 0;
+        meta.tm.multiPass = passes.word();
+
+        // A frame that keeps its pedestal has its hue map made a pass earlier.
+        const bool early = d.in_pass(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE, 1) &&
+                           meta.proc.msMode == MULTI_STEP_MODE_HUEMAP;
+        if (meta.proc.msMode != MULTI_STEP_MODE_NONE && !d.currMultiStepInfo.bOnGoing &&
+            (early || info.passId == picture_pass(info.mpMode)))
+            MultiStepInfoInit(d, meta, false);
+    }
+    meta.proc.stepId = static_cast<u8>(d.currMultiStepInfo.stepId);
+}
+
+void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
+    constexpr u32 most_ahead = 20;
+    const auto* const pLTMLuts = record_in<sLTMMetaDataBuffer>(buffer);
+    PELLUM_CHECK(ASSERT, pLTMLuts);
+    const sLTMMetaData& tables = pLTMLuts->meta;
+    NoiClrParams& noi = d.paramNoiClr;
+    MultiPassInfo& info = d.currMultiPassInfo;
+
+    const bool missed = tables.frameCount > u64{info.frameCount} + most_ahead;
+    if (awaits(d, PASS_DATA_LTM) && tables.valid && (missed || tables.frameCount == info.frameCount)) {
+        if (missed)
+            PELLUM_ALGO_ERROR(debugLevel_, "expected LTM data for frame=%d (%d) is missed!!",
+                              info.frameCount, tables.frameCount);
+        PELLUM_CHECK_TEXT(ASSERT,
+                          "pLTMLuts->rgbToneCurveValid || !pChInfo->paramNoiClr.bUseLtmRgbGTC",
+                          tables.rgbToneCurveValid || !noi.bUseLtmRgbGTC);
+        info.ltmBuf = HeldBuffer::Share(buffer);
+        if (info.mpMode != MULTI_PASS_MODE_FLASH_CAPTURE)
+            LtmTablesReport(d, Frame(capture_of(d)).host, *pLTMLuts, true);
+        return PassDataArrived(d, PASS_DATA_LTM);
+    }
+    if (noi.ltmLocked) return;
+    noi.ltm.ltmBuf = HeldBuffer::Share(buffer);
+    noi.ltm.bNewLtmBuf = true;
+    if (!tables.rgbToneCurveValid) return;
+    noi.rgbToneBuf.Release();
+    noi.toneCurveFrame = tables.frameCount;
+    noi.tcUpdate = true;
+}
+
+void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const std::byte> extra) {
+    sToneCurveExtraInfo info = {};
+    std::memcpy(&info, extra.data(), std::min(extra.size(), sizeof(info)));
+    NoiClrParams& noi = d.paramNoiClr;
+    const bool awaited = awaits(d, PASS_DATA_TONE_CURVE) && info.frameCount == d.currMultiPassInfo.frameCount;
+    if (record_in<sToneCurveMetaData>(buffer) == nullptr) {
+        if (awaited)
+            PELLUM_ALGO_ERROR(debugLevel_, "ch=%ld,No ToneCurve updated for frame=%d", d.channel,
+                              info.frameCount);
+    } else if (awaited || !noi.ltmLocked) {
+        noi.rgbToneBuf = HeldBuffer::Share(buffer);
+        noi.toneCurveFrame = info.frameCount;
+        noi.toneCurveSequence = info.sequence;
+        noi.tcUpdate = true;
+    }
+    if (awaited) PassDataArrived(d, PASS_DATA_TONE_CURVE);
+}
+
+void CAlgoControl::ProcInputAWB(Descr& d, const sAWBMetaData* pAwb) {
+    PELLUM_CHECK(ASSERT, pAwb);
+    WhiteBalanceArrived(d, *pAwb);
+    if (!pAwb->bStatsSlave) return;
+    PELLUM_CHECK_TEXT(ASSERT, "chId == WIDE_CAM_CH", d.channel == WIDE_CAM_CH);
+    PELLUM_CHECK_TEXT(ASSERT, "!pAwb->awbReflow.bGenerateReflowAWB", !pAwb->bGenerateReflowAWB);
+    if (&shared_->master() != &d) WhiteBalanceArrived(shared_->master(), *pAwb);
+}
+
+void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
+    const MultiPassInfo& info = d.currMultiPassInfo;
+    d.awbData = awb;
+    if (!awaits(d, PASS_DATA_AWB) || !belongs_to(awb, info.frameCount, info.syncTag)) return;
+    sMetaData& meta = metadata_of(capture_of(d));
+    if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE) meta.awb = awb;
+    else ReplaceAWBwithOneFrame(meta, awb);
+    PassDataArrived(d, PASS_DATA_AWB);
+}
+
+void CAlgoControl::PassDataArrived(Descr& d, std::uint32_t data) {
+    d.currMultiPassInfo.dataAct |= data;
+    PELLUM_MESSAGE(shared_->dbgTopicLevel[TOPIC_MULTI_PASS], "frame=%d, pin=%ld matched!",
+                   d.currMultiPassInfo.frameCount, long{std::countr_zero(data)});
+    ContinueCapture(d);
+}
+
+/// Starts a capture's next pass if it has all that it has waited for. A channel that is busy is
+/// asked again when a job ends.
+bool CAlgoControl::ContinueCapture(Descr& d) {
+    const MultiPassInfo& info = d.currMultiPassInfo;
+    if (!info.bOnGoing || info.dataExp != info.dataAct || d.currMultiStepInfo.bOnGoing ||
+        State(d) != ALGOCTRL_READY)
+        return false;
+    if (d.held[true] == nullptr) d.held[true] = d.queue[STILL_FRAME]->GetBuffRef();
+    Event(d, ALGOCTRL_PROCESS_NEXT_PASS);
+    return true;
+}

@@ -1,0 +1,282 @@
+#include "camera/filters/AlgoControl/FlowRequest.h"
+
+#include "camera/filters/AlgoControl/Drivers.h"
+#include "camera/filters/AlgoControl/calculations.h"
+#include "camera/filters/Flow/CFlowBase.h"
+
+namespace algo {
+namespace {
+
+/// The sections of the register image, and the destinations that need them; 0: every job does.
+constexpr struct {
+    u8 section;
+    u32 destinations;
+} request_sections[] = {
+    {17, 0},           {15, DEST_RSCL0}, {16, DEST_RSCL1},   {20, DEST_BAYER}, {21, DEST_RSM},
+    {23, DEST_MS_DOWN}, {24, DEST_MS_UP}, {22, DEST_NOISE},   {25, DEST_COLOUR}, {28, 0},
+    {26, DEST_BES},    {27, 0},          {37, DEST_HUE_MAP},
+};
+
+constexpr std::pair<u32, eFlowPipeDst> flow_destinations[] = {
+    {DEST_RSCL0, FLOW_DST_RSCL0},         {DEST_RSCL1, FLOW_DST_RSCL1},
+    {DEST_BAYER, FLOW_DST_BAYER},         {DEST_RSM, FLOW_DST_RSM},
+    {DEST_NOISE, FLOW_DST_NOI},           {DEST_COLOUR, FLOW_DST_CLR},
+    {DEST_BES, FLOW_DST_BES},             {DEST_VIS_PIPE0, FLOW_DST_VISPIPE0},
+    {DEST_KEY_POINTS, FLOW_DST_VISSDET},  {DEST_HUE_MAP, eFlowPipeDst{1 << 15}},
+    {DEST_MS_DOWN, FLOW_DST_MS_DOWN},     {DEST_MS_UP, FLOW_DST_MS_UP},
+};
+
+/// By DmaPath: the flow's group, and the path's bit in it. Group 0: the flow has no such path.
+// clang-format off
+constexpr struct {
+    u8 group, id;
+} flow_paths[DMA_PATH_TOT] = {
+    /*  0 */ {1, 1}, {1, 2},  {1, 4},  {1, 3},  {1, 9},  {1, 10}, {1, 12}, {1, 11},
+    /*  8 */ {3, 0}, {6, 4},  {6, 5},  {6, 1},  {8, 2},  {8, 8},  {3, 1},  {3, 3},
+    /* 16 */ {6, 3}, {7, 5},  {7, 4},  {8, 7},  {1, 5},  {1, 13}, {4, 0},  {4, 3},
+    /* 24 */ {4, 4}, {5, 0},  {6, 2},  {6, 6},  {10, 4}, {7, 15}, {7, 17}, {7, 19},
+    /* 32 */ {7, 21}, {},     {},      {7, 16}, {7, 18}, {7, 20}, {7, 22},
+};
+// clang-format on
+
+/// Whether the flow has to hear of a record; it then counts as sent.
+template <typename Record>
+bool changed(Record& sent, const Record& wanted) {
+    if (sent == wanted) return false;
+    sent = wanted;
+    return true;
+}
+
+FlowState::Streams one_stream(sRect16 at, eDMAPixelFormat format, u32 packType, bool compressed = false) {
+    return {{{at.x, at.y, at.width, at.height, format, eFEPixelPackType{packType}, 0, 0, 1, 0, 0, compressed}}, 1};
+}
+
+} // namespace
+
+// --- what the job needs --------------------------------------------------------------------------
+
+eFlowPipelineMode FlowRequest::PipelineMode() const {
+    if (type == ALGOCTRL_FLOW_STILL) return FLOW_PPL_MODE_STILL_CAPTURE;
+    if (bes.bVIOReplay) return FLOW_PPL_MODE_YUV_REPLAY;
+    if (frame.source() == DATA_SOURCE_VELMO_BES_PROC_DMA) return FLOW_PPL_MODE_YUV2YUV;
+    return mask != 0 || d.bMultiPassPrep ? FLOW_PPL_MODE_RAW2YUV : FLOW_PPL_MODE_BYPASS_ALL;
+}
+
+sFlowBaseInputConfig FlowRequest::RawInput() const {
+    const sCaptureFormat& format = frame.meta.format;
+    const auto x = u16(raw.originX + raw.rawDMASrcCropRect.x), y = u16(raw.originY + raw.rawDMASrcCropRect.y);
+    sFlowBaseInputConfig input = {x, y, raw.inWidth, raw.inHeight, dma_format_of(format),
+                                  eFEPixelPackType{format.packType}, frame.source(), format.compressed != 0,
+                                  d.bCurrFrameDualRsclEnabled, {}, {0, 0, noi.outWidth, noi.outHeight}};
+    for (std::size_t i = 0; i < std::size(input.rscl) && input.bJoint; ++i)
+        input.rscl[i] = {u16(x + raw.rsclCrop[i].x), y, raw.inRsmWidth, raw.inRsmHeight};
+    return input;
+}
+
+sFlowBaseInputConfig FlowRequest::Input() const {
+    const auto other = [](sFlowWindow at, eDMAPixelFormat format, u32 packType, u32 source) {
+        return sFlowBaseInputConfig{at.x, at.y, at.width, at.height, format, eFEPixelPackType{packType},
+                                    source, false, false, {}, {}};
+    };
+    if (bes.bVIOReplay) {
+        const BESParams::Output& out = bes.output[bes.outEnable[0] ? 0 : 1];
+        return other({0, 0, bes.inWidth, bes.inHeight}, dma_format_of(out.outFormat), out.packType,
+                     bes.pyrEnable ? DATA_SOURCE_VELMO_AUX_PROC_DMA : DATA_SOURCE_VELMO_BES_PROC_RASTER_DMA);
+    }
+    const sFlowBaseInputConfig input = RawInput();
+    if (!d.bMultiStepPrep || stepId == PICTURE_STEP) return input;
+    if (stepId == PYRAMID_GENERATION_STEP)
+        return other({0, 0, bes.pyramid.inWidth, bes.pyramid.inHeight}, bes.pyramid.dmaFmt,
+                     bes.pyramid.packType, DATA_SOURCE_VELMO_AUX_PROC_DMA);
+
+    // The hue map is made from a thumbnail of the short exposure.
+    const u32 dx = frame.meta.hr.downSampleX, dy = frame.meta.hr.downSampleY;
+    return other({u16(quotient<u32>(input.x, dx) & ~1u), u16(quotient<u32>(input.y, dy) & ~1u),
+                  u16(quotient<u32>(input.width, dx)), u16(quotient<u32>(input.height, dy))},
+                 DMA_PIXEL_FORMAT_RAW16, FE_PIXEL_UNPACKED, DATA_SOURCE_VELMO_HUE_MAP_PIPE_DMA);
+}
+
+FlowRequest::Streams FlowRequest::ScaledStreams() const {
+    Streams streams = {};
+    const auto add = [&](const BESParams::Output& out, sRect16 at, u8 scaler) {
+        sFlowBaseOutStrmConfig& it = streams.config[streams.count++];
+        it = one_stream(at, dma_format_of(out.outFormat), out.packType, out.cmpEnable).config[0];
+        it.paddingRows = static_cast<u8>(out.paddingRows);
+        it.strmId = it.scalerId = scaler & 1;
+    };
+    if (d.bStillCap) {
+        add(bes.output[IMAGE_BE_OUTPUT_STILL], bes.stillOutStrmRect, VFLOWFISKE_BES_SCL);
+        return streams;
+    }
+    // A frame from memory brings one buffer for its picture.
+    const u8 most = frame.meta.out.bReprocess ? 1 : VFLOWFISKE_MAX_OUTPUT_STREAMS;
+    for (u8 i = 0; i < VFLOWFISKE_MAX_OUTPUT_STREAMS && streams.count < most; ++i) {
+        const BESParams::Output& out = bes.output[i];
+        if (!bes.outEnable[i]) continue;
+        PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.refHeight[i] >= pDescr->paramBES.outHeight[i]",
+                          out.refHeight >= out.outHeight);
+        add(out, {0, out.margin(), out.outWidth, u16(out.paddingRows + out.outHeight)}, i);
+    }
+    return streams;
+}
+
+FlowRequest::Streams FlowRequest::StreamsOf(eFlowBaseOutStrmSelect output) const {
+    const sRect16 all = {0, 0, raw.rawOutWidth, raw.rawOutHeight};
+    const bool picture = (mask & DEST_PICTURE) == DEST_PICTURE;
+    const Streams kept = one_stream(all, DMA_PIXEL_FORMAT_RAW14, FE_PIXEL_UNPACKED), none = {};
+    switch (output) {
+    case FLOW_OUT_STRM_BESPROC:
+        return mask & DEST_BES && (picture || !d.bMultiStepPrep) ? ScaledStreams() : none;
+    case FLOW_OUT_STRM_CLRPROC: {
+        const auto format = ycc_output_of(noi.clrProcOutFormat);
+        // It takes the place of the still's scaler, or of the second video output.
+        const bool taken = d.bStillCap ? bes.outEnable[IMAGE_BE_OUTPUT_STILL] : bes.outEnable[0] && bes.outEnable[1];
+        if (!picture || !frame.has_ycc_output() || !format || taken) return none;
+        return one_stream(sRect16::of(noi.clrProcCroppedRectCurr), dma_format_of(format->outFormat),
+                          format->packType, noi.clrProcOutCmp);
+    }
+    case FLOW_OUT_STRM_BAYERPROC: return d.dmaEnable[DMA_KEPT_RAW] ? kept : none;
+    case FLOW_OUT_STRM_RSCL_PRESCALE0: return d.dmaEnable[DMA_PRESCALE0] ? kept : none;
+    default:
+        if (!d.dmaEnable[DMA_PRESCALE1]) return none;
+        return one_stream(all, dma_format_of(frame.meta.format), frame.meta.format.packType);
+    }
+}
+
+u32 FlowRequest::Destinations() const {
+    u32 destinations = 0;
+    for (const auto& [ours, theirs] : flow_destinations)
+        if (mask & ours) destinations |= theirs;
+    return destinations;
+}
+
+sFlowBaseAlgDataInfo FlowRequest::AlgData() const {
+    const auto on = [&](std::size_t path, CBuffer* buffer) { return d.dmaEnable[path] ? buffer : nullptr; };
+    const auto defects = [&](std::size_t scaler) {
+        return on(scaler * DMA_PER_SCALER + DMA_STATIC_DPC, raw.staticDpc[scaler].buffer.get());
+    };
+    using Hith = sHITHStatBuffer;
+    const sFlowAlgBufInfo buffers = {
+        .bufferLsc = on(DMA_LSC, raw.lscBuffer),
+        .bufferLtm = on(DMA_LTM_GRID, noi.ltm.tableOwner),
+        .bufferHr = on(DMA_HR, frame.buffer(CIC_BUFFER_LTM)),
+        .bufferHpp = on(DMA_HPP_GRID, noi.hppGridBuf.get()),
+        .bufferPdcStatic0 = defects(0),
+        .bufferPdcStatic1 = defects(1),
+        .bufferWarperM3 = on(DMA_BES_WARP, bes.warperM3Buf.get()),
+        .lsc = raw.lscTable,
+        .ltm = noi.ltm.table,
+        .hr = raw.hrTable,
+        .hpp = noi.hppTable,
+        .fpcSize = {},
+        .afeSize = {},
+        .dpcStatSize = raw.dynDpcOutputSize,
+        .pdcStaticSize = {4 * raw.staticDpc[0].count, 4 * raw.staticDpc[1].count},
+        .hithThumb = {Hith::thumbnailStart, Hith::thumbnailRoom},
+        .hithLhist = {Hith::localHistStart, Hith::localHistRoom},
+        .warpM3InSize = 4 * bes.warperM3BufWords,
+        .bFpcToHost = 0};
+    return {static_cast<u16>(d.currHWConfigId), passId, stepId, buffers, 0};
+}
+
+// --- how the flow gets it ------------------------------------------------------------------------
+
+void FlowRequest::Send() {
+    SectionsCopy();
+    const sFlowBaseAlgDataInfo data = AlgData();
+    std::uint32_t seqNum = 0;
+    if (sent.started) flow.UpdateAlgData(&data, 0, &seqNum, ch);
+    else Start(data);
+
+    if (changed(sent.input, Input())) flow.UpdateInputConfig(&sent.input, ch);
+    ModesUpdate();
+    StreamsUpdate();
+    PathsUpdate();
+    if (d.dmaEnable[DMA_HUE_MAP]) {
+        const auto [width, height] = hue_map_size(raw, frame.meta.hr);
+        if (changed(sent.hueMap, {DMA_PIXEL_FORMAT_RAW16, FE_PIXEL_UNPACKED, width, height}))
+            flow.SetHueMapDmaDstConfig(&sent.hueMap, ch);
+    }
+    if (d.bCurrFrameMsMBNREnabled && changed(sent.mbnr, raw.msMbnrConfig)) flow.SetMsMBNRM$Config(&sent.mbnr, ch);
+    if (type == ALGOCTRL_FLOW_VIDEO) {
+        flow.SetPyramidConfig(&bes.pyramid, ch);
+        TemporalFilterUpdate();
+    }
+    if (changed(d.shared->syncOutput[type], d.shared->bPDEActive[type]))
+        flow.EnableSyncOutput(d.shared->syncOutput[type], ch);
+    d.paramBES.warperM3Buf.Release();
+}
+
+void FlowRequest::SectionsCopy() const {
+    for (const auto& [section, destinations] : request_sections)
+        if (destinations == 0 || mask & destinations)
+            d.pCurrHWRegConfig->CopySectionFrom(&d.drivers->cfgDb, section, false, false, true);
+}
+
+/// The flow starts without outputs: they reach it as differences, like all else.
+void FlowRequest::Start(const sFlowBaseAlgDataInfo& data) {
+    sent.started = true;
+    sent.pplMode = PipelineMode();
+    sent.input = Input();
+    const sFlowBaseSetupInfo info = {sent.input, FLOW_OUT_STRM_BESPROC, sent.pplMode, 1, 0,
+                                     MULTI_PASS_MODE_NONE, frameSema_, d.pIspEngClient, 0, {}};
+    flow.SetupFlow(&info, ch);
+    flow.StartFlow(&data, ch);
+}
+
+void FlowRequest::ModesUpdate() {
+    const bool passes = changed(sent.mpMode, mpMode), steps = changed(sent.msMode, msMode);
+    if (!passes && !steps) return;
+    flow.ConfigureMultiPassMultiStep(mpMode, maxPasses[mpMode], msMode, maxSteps[msMode], ch);
+    sent.selected = {}; // as in the flow
+}
+
+void FlowRequest::StreamsUpdate() {
+    bool new_scalers = false;
+    for (u32 i = 0; i < FLOW_OUT_STRM_SELECT_TOT; ++i) {
+        const eFlowBaseOutStrmSelect output{i};
+        const Streams streams = StreamsOf(output);
+        if (streams.count != 0 && changed(sent.streams[i], streams)) {
+            flow.ConfigOutStream(output, streams.config, streams.count, ch);
+            new_scalers = new_scalers || output == FLOW_OUT_STRM_BESPROC;
+        }
+        if (changed(sent.selected[passId][i], streams.count != 0))
+            flow.ConfigOutStreamSelect(output, passId, ch, streams.count != 0, true);
+    }
+    // The flow works out from the streams which of the two scalers run.
+    if (changed(sent.dstEn, Destinations()) || new_scalers) flow.EnableOptionalPipeDst(sent.dstEn, ch);
+}
+
+void FlowRequest::PathsUpdate() {
+    for (std::size_t i = 0; i < DMA_PATH_TOT; ++i)
+        if (changed(sent.dmaEnable[i], d.dmaEnable[i]) && flow_paths[i].group != 0)
+            flow.EnableDma(flow_paths[i].group, flow_paths[i].id, d.dmaEnable[i], ch);
+}
+
+/// Its reference picture is of no use at another size, nor after a still.
+void FlowRequest::TemporalFilterUpdate() {
+    const bool resized = sent.ctfSize.width != noi.inWidth || sent.ctfSize.height != noi.inHeight;
+    const bool restarts = sent.ctfRunning && (resized || (d.bPrevStillCap && !d.bStillCap));
+    if (restarts) PELLUM_ALGO(d.shared->debugLevel, " RestartCTF for ch=%ld, frame=%d", ch, frame.meta.frameCount);
+    if (sent.ctfRunning && (restarts || noi.bypassTF)) StopTemporalFilter(d);
+    if (sent.ctfRunning || noi.bypassTF) return;
+    sent.ctfRunning = true;
+    sent.ctfSize = {noi.inWidth, noi.inHeight};
+    flow.StartCTF(eDMAPixelFormat{noi.CTFPixFmt}, FE_PIXEL_PACKED, true, !frame.monochrome(), noi.inWidth,
+                  noi.inHeight, ch);
+}
+
+void StopTemporalFilter(sAlgoControlChDescr& d) {
+    if (std::exchange(d.flowState[ALGOCTRL_FLOW_VIDEO].ctfRunning, false)) d.pFlow->StopCTF(d.channel, false);
+}
+
+void StopFlow(sAlgoControlChDescr& d, eAlgoControlFlowType type) {
+    if (!d.flowState[type].started) return;
+    CFlowBase& flow = *(type == ALGOCTRL_FLOW_STILL ? d.pStillFlow : d.pFlow);
+    if (type == ALGOCTRL_FLOW_VIDEO) StopTemporalFilter(d);
+    flow.StopFlow(d.channel);
+    flow.ExitFlow(d.channel);
+    d.flowState[type] = {};
+}
+
+} // namespace algo

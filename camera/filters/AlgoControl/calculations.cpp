@@ -1,0 +1,159 @@
+#include "camera/filters/AlgoControl/calculations.h"
+
+#include "arch/saturate.h"
+
+#include <cmath>
+#include <numeric>
+
+namespace algo {
+
+std::optional<sCLRProcColorRangeSetting> MapColorRange(u32 mode) {
+    // BT.601 in the full range, BT.601 and BT.709 in the range of video.
+    constexpr Matrix3 matrices[] = {{1225, 2404, 467, -691, -1357, 2048, 2048, -1715, -333},
+                                   {1052, 2065, 401, -607, -1192, 1799, 1799, -1506, -293},
+                                   {748, 2516, 254, -412, -1387, 1799, 1799, -1634, -165}};
+    if (mode >= std::size(matrices)) return {};
+    sCLRProcColorRangeSetting setting = {.matrix = matrices[mode]};
+    setting.levels.outputOffset[0] = mode != 0 ? 0x1000 : 0;
+    return setting;
+}
+
+std::optional<BESParams::Output> ycc_output_of(u32 code) {
+    constexpr auto packed = BES_PROC_OUTPUT_PACKED, unpacked = BES_PROC_OUTPUT_UNPACKED;
+    constexpr struct {
+        u32 code, format;
+        eBESProcOutputPackType packType;
+    } formats[] = {{0, 4, unpacked},  {1, 0, unpacked}, {18, 5, unpacked}, {19, 5, packed},
+                   {25, 3, unpacked}, {26, 2, packed},  {27, 1, unpacked}};
+    for (const auto& it : formats)
+        if (it.code == code)
+            return BESParams::Output{.outFormat = eBESProcOutputFormat{it.format}, .packType = it.packType};
+    return {};
+}
+
+std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image, u8 radiusScale) {
+    using s64 = std::int64_t;
+    const s64 radius = arch::saturate<s32>(std::hypot(double(image.width / 2), double(image.height / 2)));
+    if (radius == 0) return gains;
+    std::array<u16, 257> resampled;
+    for (s64 i = 0; i < std::ssize(resampled); ++i) {
+        const s64 at = i << std::min<u8>(radiusScale, 16), k = std::min<s64>(at * 256 / radius, 255);
+        const s64 from = k * radius >> 8, to = (k + 1) * radius >> 8;
+        const s64 gain = gains[k] + quotient((gains[k + 1] - gains[k]) * (at - from), to - from);
+        resampled[i] = capped<u16>(std::max<s64>(gain, 0));
+    }
+    return resampled;
+}
+
+sBTRect Intersection(const sBTRect& a, const sBTRect& b) {
+    using s64 = std::int64_t;
+    const s32 x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+    const s64 right = std::min(s64{a.x} + a.width, s64{b.x} + b.width);
+    const s64 bottom = std::min(s64{a.y} + a.height, s64{b.y} + b.height);
+    return {x, y, u32(std::max<s64>(right - x, 0)), u32(std::max<s64>(bottom - y, 0))};
+}
+
+void MakeAverageMotiontable(std::span<u16> table, u32 frames) {
+    std::ranges::fill(table, static_cast<u16>(quotient(u64{frames} << 16, frames + 1)));
+}
+
+float MakeMotiontable(std::span<u16, MOTION_TABLE_SIZE> table, std::span<const float, 5> maxima,
+                      float strength, std::span<const float, 5> sigma) {
+    constexpr std::size_t points = 65;
+    const float k = 2 * strength;
+    for (std::size_t band = 0; band < maxima.size(); ++band) {
+        const float inverse = sigma[band] > 0 ? 1 / sigma[band] : 1;
+        for (std::size_t i = 0; i < points; ++i) {
+            const float x = inverse * k * float(i), square = x * x;
+            table[points * band + i] =
+                arch::saturate<u16>(0.9f * maxima[band] / (square * square + 1) * 65535);
+        }
+    }
+    return k;
+}
+
+u32 GetKeySubsampleFactor(sSize16 size, sSize16 target) {
+    if (target.width == 0 || target.height == 0) return 0;
+    if (size.width <= target.width && size.height <= target.height) return 0;
+    const auto distance = [&](u32 k) {
+        const std::int64_t dx = (size.width >> k) - target.width, dy = (size.height >> k) - target.height;
+        return dx * dx + dy * dy;
+    };
+    u32 k = 0;
+    while (k < 3 && std::min(size.width, size.height) >> (k + 1) != 0 && distance(k + 1) < distance(k))
+        ++k;
+    return k;
+}
+
+sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHEn, bool bNFEn,
+                                          bool bLceEn, u32 maxLevels) {
+    constexpr u32 smallest[] = {127, 253, 505, 1009, 2017};
+    constexpr struct {
+        u32 pyramid, noise, k, lines;
+    } delays[] = {{6, 3, 1, 6}, {20, 13, 2, 19}, {48, 33, 4, 45}, {104, 73, 8, 97}};
+
+    sMsMbnrM$ConfigInfo config = {};
+    u32 w = width, h = height;
+    for (u8 level = 0; level < std::size(smallest); ++level, w = (w + 1) / 2, h = (h + 1) / 2) {
+        config.width[level] = static_cast<u16>(w);
+        config.height[level] = static_cast<u16>(h);
+        config.sbsHP$LineSize[level] = (level == 0 ? 2 : 4) * w;
+        config.levelEnable[level] = std::min(width, height) + 1 > smallest[level] && level < maxLevels;
+        if (config.levelEnable[level]) config.NumMsMBNRLevels = level;
+    }
+    const u32 last = config.NumMsMBNRLevels;
+    if (last == 0) return config;
+
+    const auto& delay = delays[last - 1];
+    const u32 noise = delay.noise + (bmsMbnrTHEn ? (1 | 2 * delay.k) + delay.pyramid : 0);
+    const u32 lines = std::max(delay.lines, noise + 4 * delay.k) + 1 + 2 * bNFEn + 2 * bLceEn;
+    config.sbsHP$Lines[0] = static_cast<u16>(2 * lines);
+    for (u32 level = 1; level <= last; ++level)
+        config.sbsHP$Lines[level] = static_cast<u16>((config.sbsHP$Lines[level - 1] + 1) / 2);
+    config.msSbsLP$Lines = static_cast<u16>((config.sbsHP$Lines[last] + 1) / 2);
+    config.msSbsLP$LineSize = 8 * ((config.width[last] + 1u) / 2);
+    return config;
+}
+
+float CalculateHDRScore(std::size_t ch, const sRGBHistStats& histograms) {
+    // For the two brightest bins of each colour.
+    constexpr float wide[] = {-0.36525f, 1.3629f, 0.91765f, -1.2352f, -0.31802f, 0.97048f};
+    constexpr float others[] = {-0.11724f, 0.86547f, 0.40305f, -0.10341f, 0.17414f, 0.32938f};
+    if (ch > 2) return -1;
+    const u64 total = std::accumulate(std::begin(histograms.bins[0]), std::end(histograms.bins[0]), u64{0});
+    if (total == 0) return 0;
+    float score = -0.002257f;
+    for (std::size_t i = 0; i < std::size(wide); ++i) {
+        const float share = float(histograms.bins[i / 2][254 + i % 2]) / float(total);
+        score += (ch == 0 ? wide : others)[i] * std::sqrt(std::sqrt(share));
+    }
+    return std::clamp(score, 0.0f, 1.0f);
+}
+
+std::size_t DefectsInWindow(std::span<const u32> list, const sBTRect& window, std::span<u32> out) {
+    // An entry has 13 bits of x and 11 of y. Those behind a separator lie 2048 rows further down.
+    constexpr u32 separator = 0xFFFFFF, x_bits = 13, lower_half = 2048;
+    std::size_t count = 0;
+    for (u32 base = 0; const u32 entry : list) {
+        if ((entry & separator) == separator) {
+            base = lower_half;
+            continue;
+        }
+        const u32 dx = (entry & 0x1FFF) - u32(window.x);
+        const u32 dy = ((entry & separator) >> x_bits) + base - u32(window.y);
+        if (dx < window.width && dy < window.height && count < out.size())
+            out[count++] = dx | dy << x_bits;
+    }
+    const auto kept = out.first(count);
+    std::ranges::make_heap(kept);
+    std::ranges::sort_heap(kept);
+    const std::size_t lower = std::ranges::lower_bound(kept, lower_half << x_bits) - kept.begin();
+    if (lower == count) return count;
+    count = std::min(count + 1, out.size());
+    for (std::size_t i = count - 1; i > lower; --i)
+        out[i] = out[i - 1] & separator;
+    out[lower] = separator;
+    return count;
+}
+
+} // namespace algo

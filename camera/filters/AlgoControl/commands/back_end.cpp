@@ -1,0 +1,73 @@
+// Commands for the back end's scalers.
+
+#include "camera/filters/AlgoControl/commands/handlers.h"
+
+namespace algo {
+namespace {
+
+BESParams::Output& output_of(Descr& d, u32 selector) {
+    PELLUM_CHECK_TEXT(PRE, "pCmd->selector < IMAGE_BE_OUTPUT_TOT", selector < IMAGE_BE_OUTPUT_TOT);
+    return d.paramBES.output[selector];
+}
+
+void OutputSizeSet(Descr& d, u16 width, u16 height, u16 padding, u16 bufferHeight, eBackEndOutput output) {
+    BESParams::Output& out = output_of(d, output);
+    out.outWidth = width;
+    out.outHeight = height;
+    out.refHeight = bufferHeight;
+    out.paddingRows = output == IMAGE_BE_OUTPUT_1 || d.pdeEnable[ALGOCTRL_FLOW_VIDEO] ? u16{0} : padding;
+    d.outputsChanged = true;
+}
+
+void OutputFormatSet(Descr& d, eBESProcOutputFormat format, eBESProcOutputPackType packType,
+                     eBackEndOutput output, bool compress) {
+    BESParams::Output& out = output_of(d, output);
+    out.outFormat = format;
+    out.packType = packType;
+    out.cmpEnable = compress;
+}
+
+/// Each frame brings the crops that it was taken for, and they replace this one.
+void ScalerCropSet(Descr& d, const sBTRect& crop, eBackEndOutput output) {
+    output_of(d, output);
+    d.paramBES.cropRect[output] = crop;
+}
+
+void Zoom1xCropSet(Descr& d, const sBTRect& crop, u8 output) { output_of(d, output).zoom1xCrop = crop; }
+
+/// A frame's number other than 0 puts the enabling off until that frame.
+void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame) {
+    output_of(d, output);
+    if (enable && frame != 0) {
+        d.pendingEnable[output] = frame;
+        return;
+    }
+    BESParams& bes = d.paramBES;
+    if (!enable) d.pendingEnable[output].reset();
+    bes.outEnable[output] = enable;
+    bes.auxOutRequested = bes.outEnable[0] && bes.outEnable[1];
+    d.outputsChanged = true;
+}
+
+void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u8 levels) {
+    BESParams& bes = d.paramBES;
+    bes.pyrEnable = enable;
+    bes.pyrEnableChroma = chroma;
+    bes.pyrNumberOfLevels = levels;
+}
+
+void YUVReplayEnable(Descr& d, bool enable) { d.paramBES.bVIOReplay = enable; }
+
+} // namespace
+
+constinit const Handlers back_end_handlers{
+    row<OutputSizeSet>(algo_command::OutputSizeSet),
+    row<OutputFormatSet>(algo_command::OutputFormatSet),
+    row<ScalerCropSet>(algo_command::ScalerCropSet),
+    row<Zoom1xCropSet>(algo_command::Zoom1xCropSet),
+    row<OutputStreamEnable>(algo_command::OutputStreamEnable),
+    row<AuxSclPyrConfig>(algo_command::AuxSclPyrConfig),
+    row<YUVReplayEnable>(algo_command::YUVReplayEnable),
+};
+
+} // namespace algo

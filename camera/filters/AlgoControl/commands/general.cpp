@@ -1,0 +1,68 @@
+// Commands for a channel as a whole.
+
+#include "camera/filters/AlgoControl/commands/handlers.h"
+
+namespace algo {
+namespace {
+
+void Reset(Descr& d, bool paramReset) {
+    PELLUM_CHECK_TEXT(PRE, "pCmd->paramReset && (CFSM::Get(pDescr->hFSM) == ALGOCTRL_IDLE)",
+                      paramReset && State(d) == ALGOCTRL_IDLE);
+    ParamReset(d);
+}
+
+void PropertyWrite(Descr& d, u32 property, u32 value) {
+    const bool on = value != 0;
+    u32& topics = d.shared->dbgTopicMask;
+    switch (property) {
+    case 0x1404: d.paramNoiClr.ccmHalfScale = on; break;
+    case 0x140B: d.paramNoiClr.bSqrtToneCurve = on; break;
+    case 0x140D: d.paramNoiClr.ltmMetaDataPadded = on; break;
+    case 0x1417: d.shared->reprocessAsStill = on; break;
+    case 0x1418: topics = (topics & ~(1u << value % 16)) | u32{(value & 0xF0) != 0} << value % 16; break;
+    default: ALGO_REFUSE(d, "unsupported property %#x", property);
+    }
+}
+
+/// The sender waits until the frame is through. It may come before its frame does.
+void ReProcessingGo(Descr& d) {
+    if (State(d) == ALGOCTRL_IDLE) return ALGO_REFUSE(d, "ch=%ld isn't started", d.channel);
+    d.goGiven = true;
+    d.owner->CmdDeferringRequest();
+    Event(d, ALGOCTRL_PROCESS_GO);
+}
+
+void WaitOutputStreamChangeReady(Descr& d) {
+    if (d.queue[SENT_FRAME]->Size() == 0) return;
+    d.changeAwaited = true;
+    d.owner->CmdDeferringRequest();
+}
+
+void CameraProcessingConfig(Descr& d, eCIspCamProcessingMode mode) {
+    PELLUM_CHECK_TEXT(PRE, "pCmd->mode < CISP_CAM_PROCESSING_MODE_TOT", mode <= CISP_CAM_PROCESSING_MODE_ELSEWHERE);
+    d.camProcMode = mode;
+}
+
+void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bool enable) {
+    PELLUM_CHECK_TEXT(PRE, "pCmd->useCase < CISP_META_DATA_USE_CASE_TOT", useCase < CISP_META_DATA_USE_CASE_TOT);
+    u64& mask = d.metaDataRequired[useCase];
+    mask = (mask & ~(u64{1} << section % 64)) | u64{enable} << section % 64;
+}
+
+void FDEnable(Descr& d, u32 enable) { d.fdEnable = enable != 0; }
+
+} // namespace
+
+constinit const Handlers general_handlers{
+    row<PropertyWrite>(algo_command::PropertyWrite),
+    row<EnableComponent>(algo_command::ComponentEnable),
+    row<SetComponentRegion>(algo_command::ComponentRegionSet),
+    row<ReProcessingGo>(algo_command::ReProcessingGo),
+    row<FDEnable>(algo_command::FDEnable),
+    row<CameraProcessingConfig>(algo_command::CameraProcessingConfig),
+    row<SetMetaDataRequired>(algo_command::SetMetaDataRequired),
+    row<WaitOutputStreamChangeReady>(algo_command::WaitOutputStreamChangeReady),
+    row<Reset>(algo_command::Reset),
+};
+
+} // namespace algo

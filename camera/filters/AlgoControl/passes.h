@@ -1,0 +1,36 @@
+#pragma once
+// Frames that go through the engine more than once, and frames that leave in the order of a group.
+
+#include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/records/channels.h"
+
+namespace algo {
+
+void MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta);
+void MultiStepInfoInit(sAlgoControlChDescr& d, const sMetaData& meta, bool bGenHuemap);
+
+/// The pass that makes the picture.
+constexpr u16 picture_pass(eMultiPassMode mode) {
+    constexpr u16 passes[MULTI_PASS_MODE_TOT] = {0, 1, 3, 1, 2};
+    return passes[mode];
+}
+
+inline bool belongs_to(const sAWBMetaData& awb, u32 frame, u32 syncTag) {
+    return awb.frameCount == frame || (syncTag != INVALID_FRAME_COUNT && awb.syncTag == syncTag);
+}
+
+/// Whose frame may leave next. Of two rear frames with one tag, the later one leaves first.
+struct OrderTag {
+    u32 tag;
+    u16 channel;
+    u16 present = 1; ///< a FIFO can't hold 0
+
+    static OrderTag of(std::size_t ch, const sMetaData& meta) {
+        const bool yields = ch == TELE_CAM_CH || (ch == WIDE_CAM_CH && !meta.masterCamPreview);
+        return {meta.syncTag.tag, static_cast<u16>(yields ? ch ^ 1 : ch)};
+    }
+    static OrderTag of(void* pointer) { return std::bit_cast<OrderTag>(pointer); }
+    void* pointer() const { return std::bit_cast<void*>(*this); }
+};
+
+} // namespace algo

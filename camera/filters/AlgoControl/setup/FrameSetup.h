@@ -1,0 +1,140 @@
+#pragma once
+// Sets a channel's blocks up for one job: a frame, or one of its passes or steps. It only writes
+// the channel's register image and its descriptor; it lives as long as Run().
+
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/devices/CSensorTuningParam.h"
+#include "camera/filters/AlgoControl/Drivers.h"
+#include "camera/filters/AlgoControl/calculations.h"
+#include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/records/host_sections.h"
+#include "camera/records/host_sections_pipeline.h"
+#include "pellum/objects/CLogger.h"
+
+namespace algo {
+
+class FrameSetup {
+  public:
+    struct Pools {
+        CBufferPool *staticDefects, *hppGrids;
+    };
+    FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from);
+
+    void Run();
+
+  private:
+    // --- order.cpp ---
+    u32 GroupsChoose() const;
+    eCIspCamProcessingMode ProcessingMode() const;
+    void MainProcessingDestSetup();
+    u32 PassDestinations();
+    void UpdateProcWindow();
+
+    // --- sizes.cpp ---
+    void MiscSetup();
+    void ImageSizeSetup();
+    void RawSizesSet();
+    void ToneRegionsSet();
+    void StillRectSet();
+    void YccCropSet();
+
+    // --- raw.cpp ---
+    void RsclCropMergeSetup();
+    void BLCSetup();
+    void PDPSetup();
+    void PDCSetup();
+    void PrepareStaticDPCBuffer(std::size_t scaler, const RawParams::DefectList* list);
+    void FHSSetup();
+    void RNFSetup();
+    void RVFSetup();
+    void HRDSetup();
+    void LSCSetup();
+    void WBGSetup();
+    void HRSetup();
+    void HueMapSetup();
+
+    // --- noise.cpp ---
+    void DemosaicSetup();
+    void FSCLSetup();
+    void MBNRSetup();
+    void MBNRCoefficientsSet();
+    void CTFSetup();
+    float CTFMotionSet();
+    void NFSetup();
+    void YSHSetup();
+
+    // --- colour.cpp ---
+    void CCMSetup();
+    void GOCSetup();
+    void LCESetup();
+    void ToneCurveSetup();
+    const ToneCurve& ToneCurveChoose();
+    void ColorRangeSetup();
+    void SBMSetup();
+    void HPPGridMake(CBuffer& grid);
+
+    // --- tone_mapping.cpp ---
+    void LTMSetup();
+    bool HITHSetup();
+    HeldBuffer LTMBufferChoose();
+    void LTMGainsSet(const sLTMMetaData* tables, bool hith);
+    bool LTMTablesSet(const sLTMMetaDataBuffer& tables);
+    bool LTMReplay();
+    bool LTMGridCopy(std::span<const std::byte> cells);
+    void LTMGridUse(const void* cells, u32 stride, u16 columns, u16 rows, bool matrices);
+
+    // --- scalers.cpp ---
+    void BESSetup();
+    void BESReplay();
+    sBTRect MainScalerSet();
+    void AuxScalerSet();
+    void ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size, const BESParams::Output& as);
+    void PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESParams::Output& as);
+    void PyramidLevelsSet(const BESParams::Output& as, sSize16 size, u32 levels);
+    void BESReport(const sBTRect& mainCrop);
+
+    // --- host_metadata.cpp ---
+    void UpdateHostMetaData();
+    void RawProcReport(sCIspMetaDataSharedRawProc& to);
+    void RGBProcReport(sCIspMetaDataSharedRGBProc& to);
+    void InputReport(sCIspMetaDataSharedInput& to);
+    void OutputReport(sCIspMetaDataSharedOutput& to);
+    void ToneReport();
+
+    /// Whether a stage's parameters are computed anew for this frame.
+    bool Recomputes(Slot slot) const;
+    /// A knob that the sensor's tuning may fix.
+    u8 Knob(std::size_t index, u8 otherwise);
+    sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const;
+    std::size_t Scalers() const { return d.bCurrFrameDualRsclEnabled ? 2 : 1; }
+    u8 RadiusScale() const { return static_cast<u8>(raw.rnfRadiusScale - (meta.binW && meta.binH)); }
+    /// The recorded frame has been through some of the corrections already.
+    bool Corrected() const { return frame.replayed() && hostInput != nullptr && hostInput->strideUnknown == 1; }
+    template <typename Section>
+    const Section* Recorded(const Section* section) const {
+        return frame.from_memory() ? section : nullptr;
+    }
+
+    sAlgoControlChDescr& d;
+    Shared& shared = *d.shared;
+    const Frame& frame;
+    const Pools pools;
+    sMetaData& meta = frame.meta;
+    const sAEMetaData& ae = meta.ae;
+    RawParams& raw = d.paramRaw;
+    NoiClrParams& noi = d.paramNoiClr;
+    BESParams& bes = d.paramBES;
+    FrameTuning& tuning = d.tuning;
+    Drivers& drv = *d.drivers;
+    const int level = shared.debugLevel;
+    const bool sbs = d.bCurrFrameSBSEnabled;
+    CSensorTuningParam* const sensor; ///< may be null, as may the sections
+    sCIspMetaDataSharedInput* const hostInput = frame.host.section<sCIspMetaDataSharedInput>();
+    sCIspMetaDataSharedOutput* const hostOutput = frame.host.section<sCIspMetaDataSharedOutput>();
+    sCIspMetaDataSharedRawProc* const hostRaw = frame.host.section<sCIspMetaDataSharedRawProc>();
+    sCIspMetaDataSharedRGBProc* const hostRgb = frame.host.section<sCIspMetaDataSharedRGBProc>();
+    sCIspMetaDataSharedLuxAdaptive* const hostNoise = frame.host.section<sCIspMetaDataSharedLuxAdaptive>();
+    std::optional<sIspNrSharpeningTuning> fixedKnobs_;
+};
+
+} // namespace algo

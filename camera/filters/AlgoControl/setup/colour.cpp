@@ -1,0 +1,154 @@
+// The colour matrix, the tone curve, the conversion to luma and chroma, and the merge of a
+// side-by-side picture with its fine band.
+
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/filters/AlgoMisc/AlgoMisc.h"
+
+namespace algo {
+namespace {
+
+constexpr ToneCurve sqrtToneCurve = [] {
+    ToneCurve curve;
+    for (std::size_t i = 0; i < curve.size(); ++i)
+        curve[i] = static_cast<u16>(65535 * __builtin_sqrt(double(i) / 256) + 0.5);
+    return curve;
+}();
+
+} // namespace
+
+/// The matrix also stretches the pipeline's white to the full range.
+void FrameSetup::CCMSetup() {
+    const eControlMode mode = d.paramManual.mode[CONTROL_TYPE_CCM];
+    const Matrix3 of_frame = std::to_array(meta.awb.ccm);
+    if (mode == CONTROL_MODE_MANUAL) noi.lastCcm = d.paramManual.ccm;
+    else if (mode == CONTROL_MODE_AUTO && of_frame != Matrix3{}) noi.lastCcm = of_frame;
+
+    Matrix3 stretched;
+    std::ranges::transform(noi.lastCcm, stretched.begin(), [&](s32 coefficient) {
+        return static_cast<s16>(std::clamp(coefficient * 65535 / 57087, -32768, 32767) >> noi.ccmHalfScale);
+    });
+    drv.hNoiDrv.CSCCoefficientsSet(NOI_PROC_CSC4, stretched.data());
+}
+
+void FrameSetup::GOCSetup() {
+    u64 gain = 16u * noi.ltm.goc1Gain;
+    // Tone mapping would have applied the gain that shading has left over.
+    if (meta.hr.on && drv.hClrDrv.IsLTMBypass()) gain = gain * meta.lsNormGain >> 13;
+    drv.hClrDrv.GOC1GainsSet(filled<u32, 3>(capped<u16>(gain)).data());
+}
+
+void FrameSetup::LCESetup() {
+    constexpr std::size_t knob = 1;
+    drv.hClrDrv.LCEBypass(!d.bCurrFrameMsMBNREnabled);
+    if (!d.bCurrFrameMsMBNREnabled) return;
+    const auto* const recorded = Recorded(hostNoise);
+    tuning.lceKnobCurr = recorded != nullptr ? recorded->lceKnob : Knob(knob, tuning.lceKnobCurr);
+    drv.hClrDrv.LCEProcess(tuning.lceKnobCurr, ae.gainAnalog, ae.gainSensor, ae.gainDigi, tuning.fsclScale, 1,
+                           tuning.bSqrtToneCurveCurr, false, false);
+}
+
+const ToneCurve& FrameSetup::ToneCurveChoose() {
+    if (frame.general()) {
+        const bool linear_bracket = ae.bracketingCapture && (ae.bracketMode == 1 || ae.bracketMode == 6);
+        if (linear_bracket && noi.bSqrtToneCurve) return sqrtToneCurve;
+        const auto* const given = record_in<sToneCurveMetaData>(meta.proc.toneCurveBufRef);
+        return given != nullptr ? given->curve : noi.toneCurveDefault;
+    }
+    const auto* const tables = noi.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
+    const auto* const made = noi.rgbToneBuf.as<sToneCurveMetaData>();
+    const ToneCurve& curve = d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
+                             : d.follows(meta)                         ? shared.sharedToneCurve
+                             : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
+                                 ? tables->rgbToneCurve
+                             : made != nullptr ? made->curve
+                                               : noi.toneCurveDefault;
+    if (d.bInSync && meta.masterCamPreview) {
+        shared.sharedToneCurve = curve;
+        shared.sharedToneBuf = noi.rgbToneBuf;
+    }
+    return tuning.bSqrtToneCurveCurr ? sqrtToneCurve : curve;
+}
+
+void FrameSetup::ToneCurveSetup() {
+    if (drv.hClrDrv.IsGammaBypass()) return;
+    ToneCurve& wanted = drv.scratch.curve;
+    if (const auto* const recorded = Recorded(hostRgb)) std::ranges::copy(recorded->toneCurve, wanted.begin());
+    else wanted = ToneCurveChoose();
+    // A table that stays as it is isn't sent to the hardware again.
+    if (drv.toneCurve == wanted) return;
+    drv.toneCurve = wanted;
+    drv.hClrDrv.GammaMemAccess(wanted.data(), 0, 0, u16(wanted.size()), true);
+}
+
+void FrameSetup::ColorRangeSetup() {
+    noi.colorRangeCurr = frame.general() ? MapColorRange(meta.proc.colorRangeMode).value_or(*MapColorRange(0))
+                                         : noi.colorRange[frame.still()];
+    Matrix3 matrix = noi.colorRangeCurr.matrix;
+    if (frame.monochrome()) std::fill(matrix.begin() + 3, matrix.end(), 0);
+    const sCLRProcCSCSettings& levels = noi.colorRangeCurr.levels;
+    drv.hClrDrv.CSCCoefficientsSet(matrix.data());
+    drv.hClrDrv.CSCOffsetSet(levels.inputOffset, levels.outputOffset);
+    drv.hClrDrv.CSCClipSet(levels.minimum, std::bit_cast<std::array<u32, 3>>(levels.maximum).data());
+}
+
+void FrameSetup::SBMSetup() {
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    const bool multi_scale = d.bCurrFrameMsMBNREnabled;
+    block.SBMBypass(!sbs);
+    block.BEConfig(sbs && multi_scale, sbs && !multi_scale);
+    if (sbs && (std::exchange(noi.sbsUpdate, false) || !noi.hppGridBuf)) {
+        block.SBMConfig(noi.inWidth, noi.inHeight, ae.gainDigi, neutral_knob, true, false);
+        noi.hppGridBuf.Release();
+        noi.hppGridBuf = HeldBuffer::From(pools.hppGrids);
+        if (noi.hppGridBuf) HPPGridMake(*noi.hppGridBuf.get());
+        else PELLUM_ALGO_ERROR(level, "Can't get HPP Gain grid buffer");
+    }
+    d.dmaEnable[DMA_HPP_GRID] = sbs && noi.hppGridBuf;
+    block.HPPBypass(!d.dmaEnable[DMA_HPP_GRID]);
+}
+
+/// The fine band has passed none of the curves, so it gets their slope as a gain.
+void FrameSetup::HPPGridMake(CBuffer& grid) {
+    constexpr u8 columns = 8, rows = 6;
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    const LtmState& ltm = noi.ltm;
+    auto& [before, behind] = drv.scratch.curves;
+    drv.cfgDb.AccessTable(TABLE_NOISE_GAMMA2, before, 257, 0, 0, false);
+    drv.cfgDb.AccessTable(TABLE_GAMMA, behind, 257, 0, 0, false);
+    const AlgoMisc::sCalcHPPGridLutConfig config = {
+        .gridWidth = columns,
+        .gridHeight = rows,
+        .ltmCells = reinterpret_cast<const u16*>(ltm.table.addr),
+        .ltmStride = ltm.table.stride,
+        .ltmCellEntries = ltm.ltmCcmOn ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES,
+        .skipFirst = true,
+        .curveA = noi.gamma2Bypass ? nullptr : before,
+        .curveB = block.IsGammaBypass() ? nullptr : behind,
+        .strength = noi.goc1Bypass ? 4096u : 16u * ltm.goc1Gain};
+    const bool local = ltm.ltmOn && !tuning.bSqrtToneCurveCurr && ltm.table.height > rows &&
+                       ltm.table.width >= (columns + 1u) * config.ltmCellEntries;
+    const AlgoMisc& misc = *AlgoMisc::mpInstance;
+    misc.CalcHPPGridLut(config, u32(grid.Stride()), static_cast<u16*>(grid.DataPointer()),
+                        float(ae.gainAnalog) * float(ae.gainDigi) / 65536, local);
+    grid.PayloadSet(grid.Stride() * rows);
+    grid.WriteBack();
+    noi.hppTable = {0, 0, 0, 0, 0, u16(columns * LTM_CURVE_ENTRIES * (ltm.ltmCcmOn ? 3 : 1)), rows};
+
+    const Region& region = ltm.grid.region;
+    const sBTRegion doubled = {u16(2 * region.startX), u16(2 * region.startY), u16(2 * region.endX), u16(2 * region.endY)};
+    block.HPPConfig(columns, rows, &doubled, ltm.ltmCcmOn);
+
+    // The merge mixes in RGB, so it undoes the conversion to luma and chroma.
+    const auto& [csc, levels] = noi.colorRangeCurr;
+    Matrix3 inverse;
+    s32 mixIn[3], mixOut[3];
+    misc.CalcSBMwMixCSCOffset(levels.inputOffset, levels.outputOffset, mixIn, mixOut);
+    misc.CalcSBMwMixCSCCoeffs(csc.data(), inverse.data());
+    ToneCurve& mix = drv.scratch.curve;
+    block.WMixMemAccess(mix.data(), 0, u16(mix.size()), false);
+    block.SBMWMixMemAccess(mix.data(), 0, u16(mix.size()), true);
+    block.SBMwMixCSCOffsetSet(mixIn, mixOut);
+    block.SBMwMixCSCCoefficientsSet(inverse.data());
+}
+
+} // namespace algo

@@ -1,0 +1,262 @@
+// Tells the host how the pipeline was set up for a frame: enough to replay it. Sections that its
+// block lacks are skipped.
+
+#include "arch/saturate.h"
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/filters/AlgoControl/setup/host_tables.h"
+
+#include <cmath>
+
+namespace algo {
+namespace {
+
+u32 fixed_16_16(float value) { return arch::saturate<u32>(double{value} * 65536); }
+s16 fixed_8_8(float value) { return static_cast<s16>(arch::saturate<s32>(value * 256)); }
+
+/// Of four gains, without the second green.
+void copy_rgb(const u16* gains, u16 (&to)[3]) {
+    to[0] = gains[0];
+    to[1] = gains[1];
+    to[2] = gains[3];
+}
+
+/// What stabilisation leaves of a rectangle.
+sBTRect without_margin(sBTRect rect) {
+    const auto shrunk = [](u32 length) { return static_cast<u32>(length / double{1.1f} + 0.5); };
+    const u32 width = shrunk(rect.width), height = shrunk(rect.height);
+    return {rect.x + s32(rect.width - width) / 2, rect.y + s32(rect.height - height) / 2, width, height};
+}
+
+sBTRect no_larger_than(sBTRect rect, const sBTRect& bound) {
+    return {rect.x, rect.y, std::min(rect.width, bound.width), std::min(rect.height, bound.height)};
+}
+
+void GridReport(const sAlgoControlChDescr& d, const sLTMMetaDataBuffer& tables, sCIspMetaDataSharedLTMLuts& to) {
+    const ManualParams& manual = d.paramManual;
+    const sLTMMetaData& header = tables.meta;
+    const bool by_hand = manual.is_manual(CONTROL_TYPE_LTM) && manual.ltmStride != 0;
+    const u16 columns = by_hand ? 8 : header.lutsCountX, rows = by_hand ? 6 : header.lutsCountY;
+    const u16 stride = by_hand ? manual.ltmStride : u16(header.stride);
+    const u16 entries = (by_hand ? manual.ltmCcm : header.lutCcm) ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
+    const bool padded = d.paramNoiClr.ltmMetaDataPadded;
+    to.valid = by_hand || header.valid;
+    to.lutsCountX = columns;
+    to.lutsCountY = rows;
+    to.lutsCountXPadded = u16(columns + LTM_BORDER);
+    to.lutsCountYPadded = u16(rows + LTM_BORDER);
+    to.padded = padded;
+    to.stride = stride;
+    to.cellEntries = entries;
+    to.curveEntries = LTM_CURVE_ENTRIES;
+    to.matrixEntries = u16(entries - LTM_CURVE_ENTRIES);
+    std::ranges::copy(std::array<u16, 4>{1, 2, 1, 2}, to.border);
+    to.softGain = fixed_8_8(header.softGain);
+    to.exposureProduct = sWordPair::of(header.exposureProduct);
+    to.hdrRatio = header.hdrRatio;
+    to.exposureRatio = fixed_8_8(header.exposureRatio);
+    to.gainDown = header.gainDown;
+    if (!by_hand && !header.valid) return;
+
+    to.ltmFrame = header.frameCount;
+    const u16* const cells = by_hand ? manual.pLTMData.get() : tables.luts;
+    const std::size_t bytes = std::size_t{stride} * (rows + LTM_BORDER);
+    PELLUM_CHECK_TEXT(ASSERT, "sizeof(pLTMLutsHostMeta->lutsMem) >= dataStride * pLTMLutsHostMeta->lutsCountYPadded",
+                      bytes <= sizeof(to.lutsMem));
+    if (padded) std::memcpy(to.lutsMem, cells, bytes);
+    for (std::size_t row = 0; row < rows && !padded; ++row)
+        std::copy_n(cells + stride / 2 * (row + 1) + entries, columns * entries, to.lutsMem + row * columns * entries);
+    std::ranges::copy(manual.is_manual(CONTROL_TYPE_LTM_GTC) ? manual.ltmGtc : tables.ltmGlobalLUT, to.globalLut);
+}
+
+} // namespace
+
+void LtmTablesReport(const sAlgoControlChDescr& d, const HostBlock& host, const sLTMMetaDataBuffer& tables, bool withGrid) {
+    const sLTMMetaData& header = tables.meta;
+    PELLUM_CHECK_TEXT(ASSERT, "pLTMLuts->meta.lutsCountX <= 16", header.lutsCountX <= 16);
+    PELLUM_CHECK_TEXT(ASSERT, "pLTMLuts->meta.lutsCountY <= 12", header.lutsCountY <= 12);
+    if (auto* const luts = host.section<sCIspMetaDataSharedLTMLuts>(); luts != nullptr && withGrid)
+        GridReport(d, tables, *luts);
+    if (auto* const place = host.section<sCIspMetaDataSharedLTMRegion>()) place->sceneBrightness = header.sceneBrightness;
+    auto* const colour = host.section<sCIspMetaDataSharedRGBProc>();
+    if (colour == nullptr || !header.valid) return;
+    colour->ltmFilterStrength = header.filterStrength;
+    colour->ltmValid = 1;
+    std::ranges::copy(tables.globalCurve, colour->ltmGlobalCurve);
+}
+
+void FrameSetup::UpdateHostMetaData() {
+    if (!frame.host) return;
+    if (hostRaw != nullptr) RawProcReport(*hostRaw);
+    if (hostRgb != nullptr) RGBProcReport(*hostRgb);
+    if (hostNoise != nullptr && !d.bM2MInput) {
+        const auto& given = noi.nfFrameParams;
+        hostNoise->yshKnob = tuning.yshKnobCurr;
+        hostNoise->lceKnob = tuning.lceKnobCurr;
+        hostNoise->cnfKnob = noi.cnfKnob;
+        hostNoise->nfKnob = noi.nfKnob;
+        hostNoise->gainAnalog = given.gainAnalog;
+        hostNoise->gainSensor = given.gainSensor;
+        hostNoise->gainDigi = given.gainDigi;
+        hostNoise->nrLevelWord = given.nrLevelWord;
+        hostNoise->reserved = 0;
+        std::ranges::copy(given.nrWords, hostNoise->nrWords);
+    }
+    if (auto* const sifr = frame.host.section<sCIspMetaDataSharedSifr>()) sifr->active = meta.hr.on;
+    ToneReport();
+    if (hostInput != nullptr) InputReport(*hostInput);
+    if (hostOutput != nullptr) OutputReport(*hostOutput);
+}
+
+void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
+    CISPRawProcDrvFiske& block = drv.hRawDrv;
+    if (!d.bM2MInput) {
+        const auto& given = raw.rnfFrameParams;
+        to.blcOffsetAdjust = raw.blcOffsetAdjust;
+        to.rnfEnabled = !block.IsRNFBypass();
+        to.rnfKnob = tuning.rnfKnobCurr;
+        to.rnfFirstFlag = to.rnfSecondFlag = 1;
+        to.rnfReserved = 0;
+        to.totalGain = given.totalGain;
+        to.gainAnalog = given.gainAnalog;
+        to.gainSensor = given.gainSensor;
+        to.gainDigi = given.gainDigi;
+        to.ev0Ratio = given.ev0Ratio;
+        to.nrLevelWord = given.nrLevelWord;
+        std::ranges::copy(given.awbNoiseWords, to.awbNoiseWords);
+        for (std::size_t use = 0; use < USE_CASE_TOT; ++use)
+            std::memcpy(to.mbnr[use], use == tuning.useCase ? &tuning.mbnrConfigCurr : &raw.mbnr[use], sizeof(to.mbnr[use]));
+        to.useCase = tuning.useCase;
+        to.preservePedestal = tuning.bPreservePedestal;
+        to.toneCurveType = u8(tuning.toneCurveType);
+        to.zeroBias = raw.zeroBias;
+    }
+    to.dpcEnabled = block.IsDPCEnabled();
+    to.fpcEnabled = block.IsFPCEnabled(0) || block.IsFPCEnabled(1);
+    to.ctfEnabled = !drv.hNoiDrv.IsCTFBypass();
+    to.ctfOffInReplay = 0;
+    to.hrOn = meta.hr.on && !frame.pass_through();
+    to.cct = meta.awb.cct;
+    const bool automatic = d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB] == CONTROL_MODE_AUTO;
+    copy_rgb(automatic ? meta.awb.gains : noi.lastWbGains.data(), to.wbGains);
+    copy_rgb(meta.awb.wbGains, to.awbGains);
+    copy_rgb(meta.awb.normGains, to.normGains);
+    std::ranges::copy(meta.awb.colorCalGain, to.colorCalGain);
+    std::ranges::copy(noi.lastCcm, to.ccm);
+}
+
+void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    to.demosaicKnob = neutral_knob;
+    to.totalGain = capped<u16>(tuning.frameTotalGain);
+    to.normGain = capped<u16>(tuning.frameNormGain);
+    const auto motion = std::bit_cast<std::array<float, 18>>(sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter);
+    for (std::size_t i = 0; i < std::size(to.ctfMotion); ++i)
+        to.ctfMotion[i] = fixed_16_16(motion[i + std::min<std::size_t>(i / 5, 2)]);
+    std::ranges::copy(noi.colorRangeCurr.matrix, to.csc);
+    std::ranges::copy(noi.colorRangeCurr.levels.outputOffset, to.cscOffset);
+    to.ltcEnabled = !block.IsLTMBypass() && block.IsLTCEnable();
+    to.clutEnabled = !block.IsCLUTBypass();
+    to.ltmCcmOn = noi.ltm.ltmCcmOn;
+    to.sdof = u8(meta.proc.sdofWord);
+    if (!d.follows(meta)) noi.ltm.frameDistance = meta.frameCount - noi.ltm.prevFrame;
+    const sAlgoControlChDescr& source = d.follows(meta) ? shared.master() : d;
+    to.ltmLocked = source.paramNoiClr.ltmLocked || source.bBracketTuning;
+    to.ltmFrameDistance = source.paramNoiClr.ltm.frameDistance;
+    to.ltmValid = 0;
+    std::ranges::fill(to.ltmGlobalCurve, 0);
+    if (d.bM2MInput) return;
+    if (drv.toneCurve && !block.IsGammaBypass()) std::ranges::copy(*drv.toneCurve, to.toneCurve);
+    else std::ranges::fill(to.toneCurve, 0);
+    to.sqrtToneCurve = tuning.bSqrtToneCurveCurr;
+}
+
+void FrameSetup::ToneReport() {
+    const LtmGrid& grid = noi.ltm.grid;
+    if (auto* const place = frame.host.section<sCIspMetaDataSharedLTMRegion>()) {
+        place->startX = grid.region.startX;
+        place->endX = grid.region.endX;
+        place->startY = grid.region.startY;
+        place->endY = grid.region.endY;
+        place->interval = {grid.intervalX, grid.intervalY};
+        place->offset[0] = grid.offsetX;
+        place->offset[1] = grid.offsetY;
+    }
+    if (auto* const luts = frame.host.section<sCIspMetaDataSharedLTMLuts>()) {
+        const BESParams::Output& out = bes.output[IMAGE_BE_OUTPUT_STILL];
+        const sBTRect& crop = bes.cropRect[IMAGE_BE_OUTPUT_STILL];
+        if (!frame.replayed()) luts->valid = 0;
+        luts->stillInterval[0] = d.bStillCap ? u16(quotient(u32(grid.intervalX << sbs) * crop.width, out.outWidth)) : u16{0};
+        luts->stillInterval[1] = d.bStillCap ? u16(quotient(u32(grid.intervalY << sbs) * crop.height, out.outHeight)) : u16{0};
+    }
+    // These captures report the tables that are made from themselves, when they come.
+    const MultiPassInfo& passes = d.currMultiPassInfo;
+    const bool own_tables = d.bMultiPassPrep && passes.mpMode >= MULTI_PASS_MODE_HDR_CAPTURE;
+    const HeldBuffer& buffer = own_tables ? passes.ltmBuf : noi.ltm.ltmBufCurr;
+    if (const auto* const tables = buffer.as<sLTMMetaDataBuffer>(); tables != nullptr && !frame.replayed())
+        LtmTablesReport(d, frame.host, *tables,
+                        own_tables || d.is_required(CISP_META_DATA_LTM_LUTS, frame.still()) || d.bM2MInput ||
+                            d.paramManual.is_manual(CONTROL_TYPE_LTM) || d.paramManual.is_manual(CONTROL_TYPE_LTM_GTC));
+    if (d.bM2MInput) return;
+
+    auto* const curve = frame.host.section<sCIspMetaDataSharedToneCurve>();
+    const auto* const made = (d.follows(meta) ? shared.sharedToneBuf : noi.rgbToneBuf).as<sToneCurveMetaData>();
+    if (curve != nullptr && noi.bUseLtmRgbGTC) {
+        *curve = {};
+        curve->hostFlag = noi.ltmLocked;
+    } else if (made != nullptr) {
+        sCIspHistMetaData* const histogram = HostHistogram(frame.host);
+        if (curve != nullptr && made->hostSectionValid) *curve = made->hostSection;
+        if (histogram != nullptr && made->histogram.flags[0] != 0) *histogram = made->histogram;
+        if (hostRgb != nullptr) hostRgb->toneFrameInfo = made->frameInfo;
+    }
+}
+
+void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
+    const bool finding = is_synchronised(meta) && std::exchange(d.fodPending, false);
+    to.fodValue = finding ? u16(shared.fod.value) : 0;
+    to.fodScore = finding ? fixed_16_16(shared.fod.score) : 0;
+    to.fodFlag = finding ? shared.fod.flag : u8{0};
+    to.sbsEnabled = sbs;
+
+    const sBTRect& delivered = meta.zoom.binningRect;
+    const sRect16 all = {0, 0, u16(delivered.width), u16(delivered.height)};
+    if (!frame.video()) {
+        to.window = to.rawDMASrcCropRect = all;
+        to.windowOutput = {all.width, all.height};
+    }
+    const auto in_sensor = [&](const sBTRect& rect) { return sRect16::of(no_larger_than(Mapped(DOMAIN_FES, DOMAIN_SENSOR, rect), delivered)); };
+    const auto shifted = [&](const sBTRect& rect) {
+        return sRect16::of({rect.x + delivered.x, rect.y + delivered.y, rect.width, rect.height});
+    };
+    if (d.camProcMode != CISP_CAM_PROCESSING_MODE_COLOR) {
+        to.readOutCrop2 = to.readOutCrop3 = d.camProcMode == CISP_CAM_PROCESSING_MODE_INFRARED
+                                                ? shifted(meta.zoom.rawDMASrcCropRect)
+                                                : sRect16::of(delivered);
+    } else {
+        const sBTRect& main = d.bStillCap ? bes.stillCropInIsp : bes.cropRect[0];
+        to.readOutCrop2 = in_sensor(bes.visOn != 0 && !d.bStillCap ? without_margin(main) : main);
+        to.readOutCrop3 = in_sensor(bes.cropRect[1]);
+    }
+    const sBTRect& ycc = noi.clrProcCroppedRectCurr;
+    to.yccCrop = !frame.has_ycc_output() ? sRect16{} : d.bStillCap ? shifted(ycc) : in_sensor(ycc);
+    to.yccRect = {0, 0, to.yccCrop.width, to.yccCrop.height};
+    to.stillCrop = d.bStillCap ? shifted(bes.stillCropInIsp) : sRect16{};
+    to.stillRect = {0, 0, to.stillCrop.width, to.stillCrop.height};
+}
+
+void FrameSetup::OutputReport(sCIspMetaDataSharedOutput& to) {
+    if (!d.bM2MInput) {
+        std::ranges::copy(noi.luxSuspended, to.luxSuspended);
+        to.bStillCap = d.bStillCap;
+    }
+    const sBTRect mapped = Mapped(DOMAIN_SBS, DOMAIN_SENSOR, noi.ltm.grid.region.rect());
+    const sBTRect first = d.bStillCap ? bes.stillCropInIsp : bes.visOn != 0 ? without_margin(bes.cropRect[0]) : bes.cropRect[0];
+    const std::pair<bool, sBTRect> outputs[] = {{bes.outEnable[0] || d.bStillCap, first},
+                                                {bes.outEnable[1], bes.cropRect[1]},
+                                                {noi.streamYCCTapEnable, noi.clrProcCroppedRectCurr}};
+    for (std::size_t i = 0; const auto& [on, crop] : outputs)
+        to.validRectRaw[i++] = on ? no_larger_than(Intersection(mapped, Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop)), meta.zoom.binningRect)
+                                  : sBTRect{};
+}
+
+} // namespace algo

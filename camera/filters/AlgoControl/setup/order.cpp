@@ -1,0 +1,180 @@
+// Which blocks a job needs, and the order of their set-ups: later ones read what earlier ones have
+// written.
+
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/common/services/CTuningParamService.h"
+#include "camera/filters/AlgoControl/passes.h"
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+
+namespace algo {
+namespace {
+
+enum Group : u32 {
+    RAW_INPUT = 1 << 0, ///< what even an infrared frame needs
+    RAW_FRONT = 1 << 1,
+    RAW_BACK = 1 << 2,
+    DEMOSAIC = 1 << 3,
+    COLOUR = 1 << 4,
+    BACK_END = 1 << 5,
+    HUE_MAP = 1 << 6,
+    RAW = RAW_INPUT | RAW_FRONT | RAW_BACK,
+    PICTURE = RAW | DEMOSAIC | COLOUR | BACK_END,
+};
+
+/// A frame from memory may enter further down: sources 32 to 39.
+constexpr u32 groups_behind(u32 source) {
+    constexpr u32 later[] = {DEMOSAIC | COLOUR, PICTURE, PICTURE, COLOUR, PICTURE, 0, 0, 0};
+    return source - 32 < std::size(later) ? later[source - 32] | BACK_END : PICTURE;
+}
+
+} // namespace
+
+FrameSetup::FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from)
+    : d(descr), frame(it), pools(from),
+      sensor(CTuningParamService::instance != nullptr
+                 ? CTuningParamService::instance->TuningParamsByID(meta.sensorId)
+                 : nullptr) {}
+
+void FrameSetup::Run() {
+    using S = FrameSetup;
+    static constexpr std::pair<Group, void (S::*)()> set_ups[] = {
+        {HUE_MAP, &S::HueMapSetup},
+        {RAW_INPUT, &S::RsclCropMergeSetup}, {RAW_FRONT, &S::BLCSetup}, {RAW_INPUT, &S::PDPSetup},
+        {RAW_FRONT, &S::PDCSetup}, {RAW_FRONT, &S::FHSSetup},
+        {RAW_BACK, &S::RNFSetup}, {RAW_BACK, &S::RVFSetup}, {RAW_BACK, &S::HRDSetup},
+        {RAW_BACK, &S::LSCSetup}, {RAW_BACK, &S::WBGSetup}, {RAW_BACK, &S::HRSetup},
+        {DEMOSAIC, &S::DemosaicSetup}, {DEMOSAIC, &S::FSCLSetup}, {DEMOSAIC, &S::MBNRSetup},
+        {COLOUR, &S::CTFSetup}, {COLOUR, &S::NFSetup}, {COLOUR, &S::CCMSetup},
+        {COLOUR, &S::LTMSetup}, {COLOUR, &S::GOCSetup}, {COLOUR, &S::LCESetup},
+        {COLOUR, &S::ToneCurveSetup}, {COLOUR, &S::YSHSetup}, {COLOUR, &S::ColorRangeSetup},
+        {COLOUR, &S::SBMSetup},
+        {BACK_END, &S::BESSetup},
+    };
+    d.dmaEnable = {};
+    MiscSetup();
+    const u32 groups = GroupsChoose();
+    const bool makes_picture = !d.bMultiPassPrep || d.currMultiPassInfo.passId == picture_pass(d.currMultiPassInfo.mpMode);
+    d.bCurrFrameMsMBNREnabled = frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr &&
+                                groups & DEMOSAIC && makes_picture;
+    ImageSizeSetup();
+    for (const auto& [group, set_up] : set_ups)
+        if (groups & group) (this->*set_up)();
+    MainProcessingDestSetup();
+
+    if (makes_picture && d.last_step()) {
+        UpdateHostMetaData();
+        UpdateProcWindow();
+    }
+    PELLUM_ALGO(level, " frame=%d, ch=%ld Done", meta.frameCount, d.channel);
+}
+
+eCIspCamProcessingMode FrameSetup::ProcessingMode() const {
+    if (d.follows(meta) && !d.bStillCap) return eCIspCamProcessingMode{d.camProcModeCurr};
+    return d.camProcMode;
+}
+
+u32 FrameSetup::GroupsChoose() const {
+    if (d.bMultiStepPrep) {
+        const u32 step = d.currMultiStepInfo.stepId;
+        return step == HUEMAP_GENERATION_STEP ? HUE_MAP : step == PICTURE_STEP ? PICTURE : BACK_END;
+    }
+    const u32 groups = groups_behind(frame.source());
+    if (d.bMultiPassPrep) {
+        if (frame.pass_through()) return RAW;
+        // The tables that it has waited for are only for the host.
+        if (d.in_pass(MULTI_PASS_MODE_HDR_CAPTURE, 2)) return RAW_BACK;
+        return d.currMultiPassInfo.passId < picture_pass(d.currMultiPassInfo.mpMode) ? groups & ~BACK_END : groups;
+    }
+    switch (ProcessingMode()) {
+    case CISP_CAM_PROCESSING_MODE_ELSEWHERE: return frame.infrared() ? u32{RAW_INPUT} : 0;
+    case CISP_CAM_PROCESSING_MODE_INFRARED:
+        // A slave still gathers tone statistics now and then.
+        return d.slaveRefresh ? groups & ~BACK_END : groups & (RAW_INPUT | RAW_FRONT);
+    default: return groups;
+    }
+}
+
+u32 FrameSetup::PassDestinations() {
+    const MultiPassInfo& info = d.currMultiPassInfo;
+    if (frame.pass_through()) {
+        d.dmaEnable[DMA_KEPT_RAW] = true;
+        return DEST_RSCL0 | DEST_BAYER;
+    }
+    const u16 picture = picture_pass(info.mpMode);
+    return info.passId < picture ? DEST_UP_TO_COLOUR : info.passId == picture ? DEST_PICTURE | DEST_BES : 0;
+}
+
+void FrameSetup::MainProcessingDestSetup() {
+    DmaEnables& dma = d.dmaEnable;
+    const u32 picture = DEST_PICTURE | DEST_BES | (d.bCurrFrameDualRsclEnabled ? u32{DEST_RSCL1} : 0);
+    const eCIspCamProcessingMode mode = ProcessingMode();
+    u32 mask = 0;
+    if (d.bMultiStepPrep) {
+        const u32 by_step[] = {DEST_HUE_MAP, picture, DEST_BES};
+        mask = by_step[d.currMultiStepInfo.stepId];
+    } else if (d.bMultiPassPrep) {
+        mask = PassDestinations();
+    } else if (mode == CISP_CAM_PROCESSING_MODE_INFRARED) {
+        mask = d.slaveRefresh ? DEST_UP_TO_COLOUR : DEST_RSCL0;
+    } else if (mode == CISP_CAM_PROCESSING_MODE_COLOR) {
+        mask = bes.bVIOReplay ? DEST_BES : picture;
+    }
+    if (!(mask & DEST_RSCL0)) std::fill(dma.begin(), dma.begin() + DMA_BES_PDE, false);
+
+    // The second raw scaler writes an infrared frame as it comes.
+    const u32 pattern = meta.projector.evaluation;
+    if (frame.infrared() && !d.rawOut2Disable && !d.bMultiStepPrep &&
+        (pattern == 1 || pattern == ~0u || d.rawOut2Always)) {
+        mask |= DEST_RSCL1;
+        dma[DMA_PRESCALE1] = true;
+    }
+    if (d.bCurrFrameMsMBNREnabled && !bes.bVIOReplay) mask |= DEST_MS_DOWN | DEST_MS_UP;
+    if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL] : !bes.outEnable[0] && !bes.outEnable[1])
+        mask &= ~DEST_BES;
+    d.destMask[d.flow_type()] = mask;
+}
+
+void FrameSetup::UpdateProcWindow() {
+    CProcWindowService* const service = CProcWindowService::instance;
+    if (service == nullptr || d.bStillCap) return;
+    sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
+    sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {};
+    if (bes.outEnable[0] || bes.outEnable[1] || noi.streamYCCTapEnable) {
+        crops[PROC_WINDOW_CROP_ALGO] = bes.outEnable[1]         ? bes.cropRect[1]
+                                       : noi.streamYCCTapEnable ? noi.clrProcCroppedRectCurr
+                                                                : bes.cropRect[0];
+        sizes[PROC_WINDOW_SIZE_ALGO] = {bes.pyramid.inWidth, bes.pyramid.inHeight};
+    }
+    service->ProcWindowSet(static_cast<u8>(d.channel), meta.frameCount, crops, sizes, true,
+                           1 << PROC_WINDOW_CROP_ALGO, 1 << PROC_WINDOW_SIZE_ALGO,
+                           VISION_PIPE0_FROM_BES0, PDE_BESIDE_VISION0, sbs, raw.bDualRsclEnabled,
+                           false, false);
+}
+
+// --- for all set-ups -----------------------------------------------------------------------------
+
+bool FrameSetup::Recomputes(Slot slot) const {
+    return !d.flowState[ALGOCTRL_FLOW_VIDEO].started || d.bPrevStillCap || !frame.video() ||
+           d.bM2MInput || d.bBracketTuning || is_due(slot, meta, false);
+}
+
+u8 FrameSetup::Knob(std::size_t index, u8 otherwise) {
+    if (!fixedKnobs_) {
+        fixedKnobs_.emplace();
+        if (sensor != nullptr)
+            sensor->IspNrSharpeningGet(&*fixedKnobs_, d.bStillCap, noi.bypassTF, meta.binH, meta.binW,
+                                       tuning.fsclScale);
+    }
+    const sIspNrSharpeningTuning::Knob& knob = fixedKnobs_->knobs[index];
+    return knob.overrides ? knob.value : otherwise;
+}
+
+sBTRect FrameSetup::Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const {
+    sBTRect mapped = rect;
+    if (CProcWindowService::instance != nullptr)
+        CProcWindowService::instance->MapAbsoluteRect(static_cast<u8>(d.channel), from, to, &rect,
+                                                      &mapped, meta.frameCount, d.bStillCap);
+    return mapped;
+}
+
+} // namespace algo

@@ -1,0 +1,297 @@
+// The blocks that work on raw pixels: from the two raw scalers to highlight recovery.
+
+#include "arch/saturate.h"
+#include "camera/IspEngine/driver/Fiske/highlight_curves.h"
+#include "camera/drivers/FE/lsc_grid.h"
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/shading_grid.h"
+
+namespace algo {
+namespace {
+
+/// What the defect filter posts.
+struct DefectParams {
+    u32 staticList[513];
+    sRawProcDPCCreskSettings dpcSettings;
+};
+
+/// Along one axis: nodes from pixel to pixel with 32 fraction bits, and at the first pixel with 15.
+struct ShadingAxis {
+    ShadingAxis(u32 interval, s32 first)
+        : step(static_cast<u32>((u64{1} << 32) / interval)),
+          offset(static_cast<u32>(((u64(std::max(first, 0)) << 17) / interval / 2 + 1) / 2)) {}
+    u32 step, offset;
+};
+
+} // namespace
+
+void FrameSetup::RsclCropMergeSetup() {
+    const u32 w = raw.inRsmWidth, h = raw.inRsmHeight;
+    raw.rsclCrop[0] = {0, 0, w, h};
+    raw.rsclCrop[1] = frame.infrared() ? raw.rsclCrop[0] : sBTRect{};
+    if (!d.bCurrFrameDualRsclEnabled) return drv.hRawDrv.DualRsclMergeConfig(false, nullptr);
+
+    raw.rsclCrop[1] = {s32(raw.inWidth - w), 0, w, h};
+    const u32 scaled = w >> raw.bFHSEnabled, half = raw.rawOutWidth / 2u, overlap = scaled - half;
+    const sDualRsclMergeConfigInfo merge = {{{scaled, h}, {scaled, h}}, {{0, half}, {overlap, overlap + half}}};
+    drv.hRawDrv.DualRsclMergeConfig(true, &merge);
+}
+
+void FrameSetup::FHSSetup() {
+    for (u32 i = 0; i < Scalers(); ++i) {
+        if (d.bCurrFrameDualRsclEnabled && raw.bFHSEnabled)
+            drv.hRawDrv.FHSConfig(raw.inRsmWidth, raw.inRsmWidth / 2, i);
+        else drv.hRawDrv.FHSBypass(true, i);
+    }
+}
+
+void FrameSetup::BLCSetup() {
+    constexpr eColorChannel colours[] = {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB};
+    raw.blcOffsetAdjust = frame.replayed() && hostRaw != nullptr ? hostRaw->blcOffsetAdjust
+                          : sensor != nullptr                    ? sensor->BLCOffsetAdjustmentGet(&meta)
+                                                                 : s16{0};
+    const u16* const black = frame.general() ? meta.proc.gpBlackLevel : raw.rawBlackLevel.data();
+    const u16* const after = frame.general() ? meta.proc.gpBlcPostOffset : raw.rawBlcPostOffset.data();
+    const bool plain = frame.from_memory() && hostRaw != nullptr && hostRaw->plainBlackLevel;
+    const bool linearised = meta.slin.isHDR;
+
+    u64 gains[4];
+    s32 offset = 0;
+    for (const eColorChannel c : colours) {
+        const std::int64_t sum = std::int64_t{meta.blc.average[0][c]} + black[c] + raw.blcOffsetAdjust;
+        offset = plain || linearised ? meta.blackLevel : s32(std::clamp<std::int64_t>(sum, -65535, 65535));
+        gains[c] = BlackLevelGain(plain ? meta.blackLevel : sum);
+        if (linearised && !plain) gains[c] = gains[c] * meta.slin.rangeExpansion[0] >> 8;
+    }
+    // A gain that the stage can't hold goes into the linearisation, and the black level before it.
+    const bool overflow = linearised && gains[COLOR_CHANNEL_GB] > 0xFFFF;
+    u32* const table = drv.scratch.curves[0];
+    for (u32 i = 0; overflow && i < 257; ++i)
+        table[i] = capped<u32>(i * (gains[COLOR_CHANNEL_GB] << 8) / 65535);
+
+    for (std::size_t i = 0; i < Scalers(); ++i) {
+        drv.hBLC[i]->Enable(frame.general() ? meta.proc.gpBlcEnable : raw.bBLCEnable);
+        drv.hRScl[i]->SLINBypass(!overflow);
+        if (overflow) drv.hRScl[i]->SLinMemAccess(COLOR_CHANNEL_ALL, table, 0, 257, true);
+        for (const eColorChannel c : colours) {
+            drv.hBLC[i]->GainSet(c, capped<u16>(gains[c]));
+            drv.hBLC[i]->OffsetsSet(c, overflow ? 0 : minus(offset), plain ? 0 : minus(after[c]));
+            if (overflow) drv.hRScl[i]->SLinOffsetInSet(c, s32(minus(offset)));
+        }
+    }
+}
+
+void FrameSetup::PDPSetup() {
+    const PDAF::Sensor& pdaf = raw.pdafSensor;
+    const bool on = raw.bRawPdpEnable && pdaf.pDescr != nullptr &&
+                    !(Corrected() && hostRaw != nullptr && hostRaw->pdpOffInReplay);
+    for (std::size_t i = 0; i < std::size(raw.rsclCrop); ++i) {
+        const sBTRect& crop = raw.rsclCrop[i];
+        meta.rawPdpRect[i] = {};
+        drv.hRScl[i]->PDPBypass(true);
+        if (!on || crop.width == 0 || crop.height == 0) continue;
+        PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
+
+        const s32 x = meta.zoom.binningRect.x + raw.rawDMASrcCropRect.x + crop.x;
+        const s32 y = meta.zoom.binningRect.y + raw.rawDMASrcCropRect.y + crop.y;
+        const auto& [rect, binningX, binningY] = pdaf.config;
+        const PDAF::ISP::Window window = {rect.start.x + binningX * x, rect.start.y + binningY * y,
+                                          binningX * s32(crop.width), binningY * s32(crop.height), binningX, binningY};
+        meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
+        drv.hRScl[i]->PDPSet(pdaf, {window, 0, s16(meta.blackLevel), 0, 0, 0, true, false, true, true});
+    }
+}
+
+void FrameSetup::PDCSetup() {
+    constexpr u32 dynamic_output_size = 0x1000, has_static_list = 2;
+    const bool replay = frame.replayed() && hostRaw != nullptr;
+    const bool on = replay ? hostRaw->dpcEnabled && !(Corrected() && hostRaw->dpcOffInReplay)
+                           : raw.bDPCEnable || frame.general();
+    const auto* const params = raw.dpcParamsBuf.as<DefectParams>();
+    const RawParams::DefectList* list = &raw.defectList[0];
+    if (frame.general()) {
+        list = nullptr;
+        for (const RawParams::DefectList& each : raw.defectList)
+            if (meta.proc.gpDefectListValid && each.id == meta.proc.gpDefectListId) list = &each;
+    } else if (params != nullptr) {
+        PELLUM_CHECK_TEXT(ASSERT, "pDPCParams->dpcSettings.maxDynCount <= DPC_MAX_DYN_DEFECTS",
+                          params->dpcSettings.maxDynCount <= DPC_MAX_DYN_DEFECTS);
+        if (!(params->dpcSettings.config.flags & has_static_list)) list = nullptr;
+    }
+    const bool finds = on && frame.video() && is_due(Slot::dynamic_defects, meta, true);
+    if (on && !frame.general()) {
+        raw.dynDpcOutputSize = dynamic_output_size;
+        drv.hRScl[0]->DynamicDPCOutputConfig(true, dynamic_output_size);
+    }
+
+    for (std::size_t i = 0; i < Scalers(); ++i) {
+        CISPRawScaleDrvFiske& scaler = *drv.hRScl[i];
+        scaler.PDCBypass(!on);
+        if (!on) continue;
+        if (params != nullptr) {
+            scaler.DPCConfigSettings(&params->dpcSettings);
+            scaler.DPCConfig(&params->dpcSettings.config);
+        }
+        d.dmaEnable[i * DMA_PER_SCALER + DMA_DYNAMIC_DPC] = finds;
+        PrepareStaticDPCBuffer(i, list);
+    }
+
+    // Focus pixels are neither corrected nor collected until phase detection says how.
+    std::memset(meta.pdcOutRect, 0, sizeof(meta.pdcOutRect));
+    meta.pdcOutFlag = 0;
+    drv.scratch.pdc.GenBypass();
+    for (CISPRawScaleDrvFiske* const scaler : drv.hRScl)
+        scaler->PDCSetConfigFP(drv.scratch.pdc);
+}
+
+/// The table is kept for as long as its window and its list stay.
+void FrameSetup::PrepareStaticDPCBuffer(std::size_t scaler, const RawParams::DefectList* list) {
+    RawStream::StaticDefects& table = raw.staticDpc[scaler];
+    sBTRect window = raw.rsclCrop[scaler];
+    if (!frame.general()) {
+        window.x += meta.zoom.binningRect.x + raw.rawDMASrcCropRect.x;
+        window.y += meta.zoom.binningRect.y + raw.rawDMASrcCropRect.y;
+    }
+    const u32* const source = list != nullptr && list->count != 0 ? list->entries.data() : nullptr;
+    if (!table.buffer || source != table.source || std::memcmp(&window, &table.window, sizeof(window)) != 0) {
+        table = {{}, 0, window, source};
+        if (source != nullptr) table.buffer = HeldBuffer::From(pools.staticDefects);
+        if (table.buffer) {
+            const std::span room(table.buffer.as<u32>(), table.buffer->Size() / sizeof(u32));
+            table.count = static_cast<u32>(DefectsInWindow({source, list->count}, window, room));
+            table.buffer->WriteBack();
+        } else if (source != nullptr) {
+            PELLUM_ALGO_ERROR(level, "Static DPC buffer unavailable\n");
+        }
+    }
+    d.dmaEnable[scaler * DMA_PER_SCALER + DMA_STATIC_DPC] = table.count != 0;
+    drv.hRScl[scaler]->DPCInputStaticTableConfig(table.count * 4);
+}
+
+void FrameSetup::RNFSetup() {
+    constexpr std::size_t knob = 2, apply_strength = 16;
+    CISPRawProcDrvFiske& block = drv.hRawDrv;
+    const auto* const recorded = frame.replayed() ? hostRaw : nullptr;
+    const bool on = recorded != nullptr ? recorded->rnfEnabled && !(Corrected() && recorded->rnfOffInReplay)
+                                        : frame.general() || (raw.rnfEnable && !frame.pass_through());
+    block.RNFBypass(!on);
+    if (!on) return;
+
+    auto& given = raw.rnfFrameParams;
+    tuning.rnfKnobCurr = recorded != nullptr ? recorded->rnfKnob : Knob(knob, tuning.rnfKnobCurr);
+    if (recorded != nullptr) {
+        given = {recorded->totalGain, recorded->gainAnalog, recorded->gainSensor, recorded->gainDigi,
+                 std::to_array(recorded->awbNoiseWords), u16(recorded->ev0Ratio), u16(recorded->nrLevelWord)};
+    } else if (Recomputes(Slot::raw_noise) || !raw.rnfComputed) {
+        given = {capped<u16>(u32{ae.gainAnalog} * ae.gainSensor >> 8), ae.gainAnalog, ae.gainSensor, ae.gainDigi,
+                 {meta.awb.wbGains[0], meta.awb.wbGains[1], meta.awb.wbGains[3]}, ae.ev0Ratio, ae.hdrRatio};
+    } else {
+        return;
+    }
+    raw.rnfComputed = true;
+    block.RNFConfig(recorded == nullptr || recorded->rnfFirstFlag, recorded == nullptr || recorded->rnfSecondFlag, true, true);
+    block.RNFRadiusScaleSet(RadiusScale());
+    block.RNFProcess(meta.sensorId, frame.general(), tuning.rnfKnobCurr, given.totalGain, given.gainAnalog,
+                     given.gainSensor, given.gainDigi, meta.blc.gain, 0, given.awbNoiseWords.data(),
+                     given.ev0Ratio, given.nrLevelWord, meta.slin.isHDR, frame.binned(), meta.configIndex, sbs,
+                     tuning.mbnrEnableCurr, ae.bracketMode, tuning.bSqrtToneCurveCurr, false);
+    block.RNFApply(!noi.tfBypassSettings && frame.video(), Knob(apply_strength, neutral_knob));
+}
+
+void FrameSetup::RVFSetup() {
+    const sRVFConfig* const config = sensor != nullptr ? sensor->RVFSetting() : nullptr;
+    if (config != nullptr && !std::exchange(raw.rvfConfigured, true)) drv.hRawDrv.RVFConfig(config);
+    drv.hRawDrv.RVFBypass(config == nullptr || !raw.rvfEnable || !config->rvfEnable);
+}
+
+void FrameSetup::HRDSetup() {
+    static constexpr sBCFPurpleFringeCoeff no_fringe = {};
+    if (sensor != nullptr)
+        drv.hRawDrv.HRDConfig(sensor->HRDSetting(frame.binned()),
+                              frame.binned() ? &no_fringe : sensor->BCFPurpleFringeCoeffGet(),
+                              eFEFirstPixelType{meta.format.firstPixel & 3u}, meta.hr.on, meta.binW, meta.binH);
+    drv.hRawDrv.HRDBypass(!meta.hr.on && !raw.hrdEnable);
+    drv.hRawDrv.HRDProcess(&meta, neutral_knob);
+}
+
+void FrameSetup::LSCSetup() {
+    raw.lscBuffer = frame.general() ? meta.proc.lscBufRef : frame.buffer(CIC_BUFFER_LSC);
+    const auto* const shading = record_in<sLensShadingMeta>(raw.lscBuffer);
+    const bool on = shading != nullptr && shading->config.tableAddress != 0 && (raw.lscEnable || frame.general());
+    drv.hLSC.Enable(on);
+    d.dmaEnable[DMA_LSC] = on;
+    if (!on) return;
+
+    const uLensShadingConfiguration& config = shading->config;
+    const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
+    const ShadingAxis x(config.intervalX + 1u, delivered.x + crop.x + config.offsetX);
+    const ShadingAxis y(config.intervalY + 1u, delivered.y + crop.y + config.offsetY);
+    drv.hLSC.GridIntervalSet(x.step, y.step);
+    drv.hLSC.GridOffsetSet(x.offset, y.offset);
+    drv.hLSC.GridSpacingSet(config.spacingX, config.spacingY);
+    drv.hLSC.ConfigFirstPix(config.firstPixel);
+    const sLSCGridWindow columns = LSCGridWindow(x.step, config.spacingX, x.offset, 0, raw.rawOutWidth);
+    const sLSCGridWindow rows = LSCGridWindow(y.step, config.spacingY, y.offset, 0, raw.rawOutHeight);
+    raw.lscTable = {config.tableAddress, LSC_TABLE_SIZE, u16(config.tableSize), columns.first, rows.first, columns.size, rows.size};
+}
+
+void FrameSetup::WBGSetup() {
+    constexpr u32 floor = minus(8448), white = 57087;
+    // A frame that keeps its raw pixels gets back the room below black instead.
+    const bool raw_only = frame.pass_through();
+    drv.hWBG.OffsetsSet(COLOR_CHANNEL_ALL, 0, raw_only ? 8448 : 0);
+    drv.hWBG.ClipsSet(COLOR_CHANNEL_ALL, floor, raw_only ? 65535 : white);
+    if (raw_only) {
+        drv.hWBG.GainShiftSet(COLOR_CHANNEL_ALL, 0);
+        return drv.hWBG.GainSet(COLOR_CHANNEL_ALL, 4096);
+    }
+
+    const eControlMode mode = d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB];
+    const bool flash = d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    if (mode == CONTROL_MODE_MANUAL) noi.lastWbGains = d.paramManual.wbGains[d.bStillFlash];
+    else if (mode == CONTROL_MODE_AUTO) noi.lastWbGains = std::to_array(flash ? meta.awb.gains : meta.wbGains);
+
+    std::array<u64, 4> gains;
+    std::ranges::transform(noi.lastWbGains, gains.begin(), [&](u64 gain) { return gain * meta.lsGainForWBG >> 13; });
+    const auto shift = static_cast<u16>(std::bit_width(std::ranges::max(gains) >> 16));
+    for (std::size_t i = 0; const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR, COLOR_CHANNEL_GB, COLOR_CHANNEL_B}) {
+        drv.hWBG.GainSet(c, static_cast<u16>(gains[i++] >> shift));
+        drv.hWBG.GainShiftSet(c, shift);
+    }
+}
+
+void FrameSetup::HueMapSetup() {
+    const sHighResMeta& hr = meta.hr;
+    const bool on = hr.on && frame.buffer(CIC_BUFFER_STAT1) != nullptr;
+    drv.hHueMapDrv.Enable(on);
+    d.dmaEnable[DMA_HUE_MAP] = on;
+    if (!on) return;
+    drv.hHueMapDrv.SetSrcSize(quotient<u32>(raw.inWidth, hr.downSampleX), quotient<u32>(raw.inHeight, hr.downSampleY));
+    drv.hHueMapDrv.Config(hr.exposureRatio, hr.colorScale, -hr.blackLevel,
+                          arch::saturate<s32>(double{hr.whiteGain * 1.0009765625f * 16384} + 0.5), meta.format.firstPixel);
+    drv.hHueMapDrv.MCConfig(true);
+}
+
+void FrameSetup::HRSetup() {
+    CISPRawProcDrvFiske& block = drv.hRawDrv;
+    const sHighResMeta& hr = meta.hr;
+    const CBuffer* const hues = frame.buffer(CIC_BUFFER_LTM);
+    if (!hr.on || frame.pass_through() || hues == nullptr) return block.HRBypass(true);
+
+    const auto recovery = highlight_curves::recovery(hr.blendWeight);
+    block.HRrcvLUTSet(recovery.data(), recovery.data(), recovery.data());
+    block.HRInBlendLUTSet(highlight_curves::in_blend(hr.blendWeight).data());
+    block.HRSoftClipLUTSet(highlight_curves::soft_clip(hr.blendWeight).data());
+    sHRout out = {};
+    out.enable = 1;
+    out.imageWidth = raw.inWidth;
+    out.imageHeight = raw.inHeight;
+    block.HRParamSet(&out, hr.exposureRatio, hr.colorScale, float(meta.lsNormGain) / 8192, hr.whiteLevel,
+                     hr.blendWeight, hr.downSampleX, hr.downSampleY);
+    const sSize16 map = hue_map_size(raw, hr);
+    raw.hrTable = {reinterpret_cast<std::uintptr_t>(hues->DataPointer()), u32(hues->Size()),
+                   u16(hues->Stride()), 0, 0, map.width, map.height};
+    d.dmaEnable[DMA_HR] = true;
+}
+
+} // namespace algo

@@ -1,0 +1,221 @@
+// Local tone mapping: the statistics for the next tables, and the newest tables for this frame.
+// Tables are some frames old, so the picture is first brought back to the exposure that they were
+// made for.
+
+#include "arch/saturate.h"
+#include "camera/drivers/Algorithm/LTM/exposure_ratio.h"
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+
+namespace algo {
+
+void FrameSetup::LTMSetup() {
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    LtmState& ltm = noi.ltm;
+    const bool hith = HITHSetup();
+    ltm.ltmBufCurr = LTMBufferChoose();
+    const auto* tables = ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
+    // A flash's first pass measures the picture as it is.
+    if (d.bStillFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) || (tables != nullptr && !tables->meta.valid))
+        tables = nullptr;
+
+    ltm.table = {};
+    ltm.ltmCcmOn = false;
+    ltm.ltmOn = !d.bStillFlash && (LTMReplay() || (tables != nullptr && LTMTablesSet(*tables)));
+    LTMGainsSet(ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr, hith);
+    block.LTMBypass(d.bStillFlash);
+    block.LTMHorzFiltEnable(true);
+    block.LTMwMixLUTEnable(ltm.ltmOn);
+    block.LTCEnable(ltm.ltmOn);
+    block.LTMCCMEnable(ltm.ltmCcmOn);
+    if (!ltm.ltmOn) block.LTMGTCEnable(false);
+    block.LTMGridSizeSet(ManualParams::ltmColumns, ManualParams::ltmRows);
+    block.LTMBorderReplicationEnable(ltm.grid.borderReplication);
+    block.LTMLumaShiftSet(noi.ccmHalfScale ? 10 : 11);
+    d.dmaEnable[DMA_LTM_GRID] = ltm.ltmOn;
+
+    const bool lifted = tables != nullptr && tables->meta.mode == LTM_MODE_GLOBAL_CURVE;
+    drv.hNoiDrv.CSCOffsetSet(NOI_PROC_CSC4, filled<s32, 3>(0).data(), filled<s32, 3>(lifted ? 4096 : 0).data());
+    block.CLUTBypass(frame.monochrome() || !(lifted || noi.ccmHalfScale));
+    meta.proc.ccmHalfScaleOut = noi.ccmHalfScale;
+    block.GOC2GainsSet(filled<u32, 3>(tables != nullptr ? capped<u16>(4u * tables->meta.outputGain) : 4096).data());
+}
+
+bool FrameSetup::HITHSetup() {
+    constexpr u32 luma_input = 2;
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    const HithConfig& config = noi.hith;
+    const sLTMBlockSize& layout = config.layout;
+    bool on = d.follows(meta) ? d.slaveRefresh : d.bM2MInput || is_due(Slot::tone_statistics, meta, true);
+    if (!frame.video() || d.bBracketTuning) on = false;
+    if (d.bMultiPassPrep)
+        on = d.currMultiPassInfo.passId == 1 && d.currMultiPassInfo.mpMode >= MULTI_PASS_MODE_FLASH_CAPTURE;
+    on = on && lies_within(layout.histogramRegion, noi.inWidth, noi.inHeight);
+
+    for (u16 i = 0; i < HITH_MAX_THUMBNAIL_COUNT; ++i)
+        block.ThumbnailEnable(i, on && config.thumbnailEnable[i]);
+    block.LocalHistogramEnable(on && config.localHistogram);
+    block.GlobalHistogramEnable(on && config.globalHistogram);
+    if (!on) return false;
+
+    d.dmaEnable[DMA_THUMBNAIL] = config.planes() != 0;
+    d.dmaEnable[DMA_LOCAL_HISTOGRAM] = config.localHistogram;
+    block.ThumbnailConfig(0, 1, luma_input);
+    block.ThumbnailDownsampleFactorSet(u16(layout.thumbnailBlock.width), u16(layout.thumbnailBlock.height));
+    block.LocalHistogramConfig(luma_input);
+    block.LocalHistogramBlockSizeSet(u16(layout.histogramBlock.width), u16(layout.histogramBlock.height),
+                                     u16(layout.block.width), u16(layout.block.height));
+    block.LocalHistogramShiftSet(layout.statisticsShift);
+    meta.proc.hithUseCase = d.bStillCap;
+    return true;
+}
+
+HeldBuffer FrameSetup::LTMBufferChoose() {
+    LtmState& ltm = noi.ltm;
+    // The tables that a flash's light has made are of no use once it is over.
+    const bool flashing = meta.flash.active != 0;
+    if (flashing && !ltm.flashOffBuf && meta.masterCamPreview) ltm.flashOffBuf = ltm.ltmBuf;
+    if (!flashing && ltm.flashOffBuf && frame.video()) ltm.ltmBuf = std::move(ltm.flashOffBuf);
+
+    if (frame.general()) return HeldBuffer::Share(meta.proc.ltmBufRef);
+    const bool follows = shared.bMSControlActive && d.follows(meta);
+    const sAlgoControlChDescr& source = follows ? shared.master() : d;
+    if (d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE) {
+        if (d.currMultiPassInfo.ltmBuf) return d.currMultiPassInfo.ltmBuf;
+        if (source.currMultiPassInfo.ltmBuf) return source.currMultiPassInfo.ltmBuf;
+    }
+    return source.paramNoiClr.ltm.ltmBuf;
+}
+
+void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    LtmState& ltm = noi.ltm;
+    const float ratio = computeExposureRatio(meta), isp = ae.gainDigi / 256.0f;
+    const float exposure = float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
+    float eit = meta.hr.on && meta.hr.gain != 0 ? exposure * 4096 / meta.hr.gain : exposure;
+    if (d.bInSync) {
+        const float product = exposure * ae.gainDigi * ae.ev0Ratio;
+        const float masters = shared.master().paramNoiClr.ltm.msExposureProduct;
+        if (d.bMaster) ltm.msExposureProduct = product;
+        else eit *= masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
+    }
+
+    // The ISP's gain is split: the curves apply its soft part, and a plain factor the rest.
+    float scale = 1, tablesRatio = 1, soft = isp, hard = 1;
+    if (tables != nullptr && tuning.bSqrtToneCurveCurr) {
+        tablesRatio = ratio;
+    } else if (tables != nullptr) {
+        tablesRatio = tables->exposureRatio;
+        soft = std::min(std::max(isp, 0.75f * tables->softGain), 1.25f * tables->softGain);
+        hard = std::max(isp / soft, 1.0f);
+        if (eit >= 1 && tables->exposureProduct != 0) scale = float(tables->exposureProduct) / eit;
+        if (!d.bStillCap) ltm.prevFrame = tables->frameCount;
+    }
+    meta.proc.ltmExpSplit[0] = soft;
+    meta.proc.ltmExpSplit[1] = hard;
+
+    const u16 luma = arch::saturate<u16>(scale * 2048);
+    const auto share_of = [&](float weight) { return arch::saturate<s16>(weight * luma); };
+    block.LTMCoeffAvgYSet(std::array{share_of(0.213f), share_of(0.715f), share_of(0.072f)}.data());
+    block.LTMCoeffMaxYSet(filled<u16, 3>(luma).data());
+    block.LTMSelMixSet(0);
+    if (hith) {
+        meta.proc.ltmExpSplit[2] = hard / scale;
+        block.LocalHistogramOffsetScaleSet(0, arch::saturate<u16>(hard / scale * 2048));
+        std::array<u16, 4> scales = {512, 512, 512, 256};
+        if (!noi.ccmHalfScale) {
+            scales.fill(arch::saturate<u16>(256 * ratio));
+            scales[3] = arch::saturate<u16>(256 * ratio / scale);
+        }
+        block.GlobalHistogramOffsetScaleSet(filled<u16, 4>(0).data(), scales.data());
+    }
+
+    // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
+    float linear = d.bStillCap || noi.ltmLocked ? ratio / tablesRatio : scale;
+    for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
+        ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
+    const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * linear)};
+    block.LTMLinFiltCoeffSet(taps.data());
+    PELLUM_ALGO(level, " Gain split: isp=%.3f, nxtHrd=%.3f, nxtSft=%.3f", double{isp}, double{hard}, double{soft});
+}
+
+bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {
+    constexpr u16 compensation_gains = 81;
+    CISPCLRProcDrvFiske& block = drv.hClrDrv;
+    ManualParams& manual = d.paramManual;
+    LtmState& ltm = noi.ltm;
+    const sLTMMetaData& header = tables.meta;
+    const bool straight = tuning.bSqrtToneCurveCurr;
+    const ToneCurve& global = manual.is_manual(CONTROL_TYPE_LTM_GTC) ? manual.ltmGtc : tables.ltmGlobalLUT;
+    block.CompGainMemAccess(const_cast<u16*>(header.compensationGains), 0, compensation_gains, true);
+    block.LTMGTCEnable(!straight);
+    if (!straight) drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, global.data(), u32(global.size()));
+
+    if (manual.is_manual(CONTROL_TYPE_LTM) && manual.ltmStride != 0 && !straight) {
+        const auto cells = std::as_bytes(std::span(manual.pLTMData.get(), manual.ltmStride * manual.ltmRows / 2u));
+        if ((manual.ltmChanged || !ltm.ltmTableCopy) && !LTMGridCopy(cells)) return false;
+        manual.ltmChanged = false;
+        ltm.tableOwner = ltm.ltmTableCopy.get();
+        LTMGridUse(ltm.tableOwner->DataPointer(), manual.ltmStride, manual.ltmColumns, manual.ltmRows, manual.ltmCcm);
+        return true;
+    }
+    ltm.tableOwner = ltm.ltmBufCurr.get();
+    LTMGridUse(straight ? tables.bracketLuts : tables.luts, header.stride, u16(header.lutsCountX + LTM_BORDER),
+               u16(header.lutsCountY + LTM_BORDER), header.lutCcm);
+    return true;
+}
+
+/// False: the frame has no recorded grid that the block can take.
+bool FrameSetup::LTMReplay() {
+    const auto* const luts = Recorded(frame.host.section<sCIspMetaDataSharedLTMLuts>());
+    const auto* const place = frame.host.section<sCIspMetaDataSharedLTMRegion>();
+    if (luts == nullptr || place == nullptr || !luts->valid || !luts->padded) return false;
+    const sCIspMetaDataSharedLTMRegion at = *place;
+    const u16 stride = luts->stride, columns = luts->lutsCountXPadded, rows = luts->lutsCountYPadded;
+    const bool matrices = hostRgb != nullptr && hostRgb->ltmCcmOn;
+    const std::size_t bytes = std::size_t{stride} * rows;
+    const LtmGrid grid = {{at.startX, at.startY, at.endX, at.endY}, at.offset[0], at.offset[1], at.interval.width, at.interval.height};
+    if (bytes == 0 || bytes > sizeof(luts->lutsMem) || columns == 0 || stride % 2 != 0 ||
+        2 * columns * (matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES) > stride ||
+        !lies_within(grid.region.rect(), noi.inWidth, noi.inHeight) || grid.intervalX == 0 || grid.intervalY == 0 ||
+        grid.offsetX >> 16 >= columns || grid.offsetY >> 16 >= rows) {
+        PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded tone grid doesn't fit", d.channel);
+        return false;
+    }
+    if (!LTMGridCopy(std::as_bytes(std::span(luts->lutsMem)).first(bytes))) return false;
+    d.paramManual.ltmChanged = true; // its copy has gone
+
+    LtmState& ltm = noi.ltm;
+    ltm.grid = grid;
+    ltm.tableOwner = ltm.ltmTableCopy.get();
+    drv.hClrDrv.LTMRegionSet(at.startX, at.startY, at.endX, at.endY);
+    drv.hClrDrv.LTMGridConfig(grid.offsetX, grid.offsetY, grid.intervalX, grid.intervalY);
+    drv.hClrDrv.LTMGTCEnable(true);
+    drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, luts->globalLut, u32(std::size(luts->globalLut)));
+    LTMGridUse(ltm.tableOwner->DataPointer(), stride, columns, rows, matrices);
+    return true;
+}
+
+bool FrameSetup::LTMGridCopy(std::span<const std::byte> cells) {
+    HeldBuffer& copy = noi.ltm.ltmTableCopy;
+    copy.Release();
+    copy = HeldBuffer::From(shared.ltmAuxPool);
+    if (!copy || cells.size() > copy->Size()) {
+        PELLUM_ALGO_ERROR(level, "ch=%ld: no buffer for a tone grid of %zu bytes", d.channel, cells.size());
+        copy.Release();
+        return false;
+    }
+    std::memcpy(copy->DataPointer(), cells.data(), cells.size());
+    copy->WriteBack();
+    return true;
+}
+
+void FrameSetup::LTMGridUse(const void* cells, u32 stride, u16 columns, u16 rows, bool matrices) {
+    LtmState& ltm = noi.ltm;
+    const u16 entries = matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
+    const auto first = [](s32 offset) { return std::max(offset >> 16, 0); };
+    ltm.ltmCcmOn = matrices;
+    ltm.table = {reinterpret_cast<std::uintptr_t>(cells), stride * rows, u16(stride),
+                 u16(first(ltm.grid.offsetX) * entries), u16(first(ltm.grid.offsetY)), u16(columns * entries), rows};
+}
+
+} // namespace algo

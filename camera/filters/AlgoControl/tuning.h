@@ -1,0 +1,21 @@
+#pragma once
+// Which knobs and gains count for a frame.
+
+#include "camera/filters/AlgoControl/descriptor.h"
+
+namespace algo {
+
+/// The host's knobs for a frame of a bracket; null for other frames, and where it has given none.
+const sCIspBracketingTuningInfo::Bracket* BracketOf(const sAlgoControlChDescr& d,
+                                                    const sMetaData& meta);
+inline UseCase UseCaseOf(const sMetaData& meta, bool still) {
+    return meta.proc.specialTuning ? USE_CASE_SPECIAL : still ? USE_CASE_STILL : USE_CASE_VIDEO;
+}
+
+void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel);
+/// Highlight recovery applies a part of the white balance itself.
+void AdjustAWBForHR(sMetaData& meta);
+/// Gives a frame another's gains and matrix.
+void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference);
+
+} // namespace algo
