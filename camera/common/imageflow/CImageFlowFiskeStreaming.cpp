@@ -226,7 +226,8 @@ int CImageFlowFiske::GeneralProcessStart(std::size_t ch) {
 int CImageFlowFiske::GeneralProcessStop(std::size_t ch) {
     sImageFlowChDescr& channel = Channel(ch);
     if (!channel.bStreaming) {
-        StopAll(ch, {FILTER_PDEPROC, FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY});
+        StopAll(ch, {FILTER_PDEPROC, FILTER_TIMEMACHINE, FILTER_USERAGENT, FILTER_KEY,
+                     FILTER_ALGOCONTROL, FILTER_VIDEOFLOW, FILTER_STILLFLOW});
         backEnd_.hSink->ChannelStop(ch);
     }
     channel.gpActive = false;

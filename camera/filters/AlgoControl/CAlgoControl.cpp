@@ -2,6 +2,7 @@
 
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 
+#include "camera/IspEngine/common/owned.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -21,11 +22,10 @@ void renew(Part& part) {
     ::new (static_cast<void*>(&part)) Part;
 }
 
-CBufferPool* static_pool(const char* suffix, CObject* parent, std::size_t buffers, std::size_t size) {
+CBufferPool* static_pool(const char* check, const char* suffix, CObject* parent, std::size_t buffers, std::size_t size) {
     constexpr std::size_t alignment = 64;
     char name[CObject::nameSize];
-    return new CBufferPoolStatic(parent->NameAppend(name, suffix), parent, buffers, 1, &size,
-                                 &alignment);
+    return make_owned<CBufferPoolStatic>(check, parent->NameAppend(name, suffix), parent, buffers, 1, &size, &alignment).release();
 }
 
 } // namespace
@@ -33,14 +33,14 @@ CBufferPool* static_pool(const char* suffix, CObject* parent, std::size_t buffer
 CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std::size_t queueDepth,
                            std::size_t channels)
     : CAlgoControlCommands(name, parent, priority, channels), chDescr(channels, "chDescr != 0"),
-      shared_(std::make_unique<Shared>()), depth_(queueDepth),
-      msgPool(std::make_unique<CPool>(static_cast<int>(channels * queueDepth * QUEUE_TOT),
+      shared_(make_owned<Shared>("chDescr != 0")), depth_(queueDepth),
+      msgPool(make_owned<CPool>("msgPool != 0", static_cast<int>(channels * queueDepth * QUEUE_TOT),
                                       sizeof(sEntry), alignof(sEntry))) {
     PELLUM_CHECK_TEXT(ASSERT, "mpInstance", AlgoMisc::mpInstance != nullptr);
     shared_->chDescr = {chDescr.get(), channels};
     for (const bool still : {false, true}) {
-        orderFifo_[still] = std::make_unique<CFifo>(channels * (queueDepth + 1));
-        pOutgoingQ[still] = std::make_unique<CMsgQueue>(msgPool.get(), this, channels);
+        orderFifo_[still] = make_owned<CFifo>("orderSyncQ != 0", channels * (queueDepth + 1));
+        pOutgoingQ[still] = make_owned<CMsgQueue>("pOutgoingQ != 0", msgPool.get(), this, channels);
     }
     for (std::size_t ch = 0; ch < channels; ++ch) {
         Descr& d = chDescr[ch];
@@ -50,10 +50,10 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
         d.hFSM = MachineCreate(d);
         PELLUM_CHECK(ASSERT, chDescr[ch].hFSM != 0);
         for (auto& queue : d.queue)
-            queue = std::make_unique<CMsgQueue>(msgPool.get(), this, queueDepth);
+            queue = make_owned<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(), this, queueDepth);
     }
-    shared_->ltmAuxPool = static_pool("LTMAux", this, 2 * channels, 35328);
-    shared_->warperM3BufPool = static_pool("WarperM3Buf", this, 20, 1728);
+    shared_->ltmAuxPool = static_pool("ltmAuxPool != 0", "LTMAux", this, 2 * channels, 35328);
+    shared_->warperM3BufPool = static_pool("warperM3BufPool != 0", "WarperM3Buf", this, 20, 1728);
 }
 
 CAlgoControl::~CAlgoControl() {

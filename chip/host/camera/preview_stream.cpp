@@ -11,6 +11,7 @@ bool PreviewStream::configure(std::uint32_t configuration, std::uint32_t width,
         .width = width, .height = height, .stride = {stride, stride}, .bufferHeight = height};
     return camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(channel_,
                                                          {.configuration = configuration}) &&
+           camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(channel_, {.enable = 1}) &&
            camera_.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(channel_, output_);
 }
 

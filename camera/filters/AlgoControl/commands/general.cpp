@@ -24,9 +24,17 @@ void PropertyWrite(Descr& d, u32 property, u32 value) {
     }
 }
 
-/// The sender waits until the frame is through. It may come before its frame does.
+bool has_frame_from_memory(const Descr& d) {
+    const auto is_one = [](const sEntry* entry) { return entry != nullptr && is_from_memory(metadata_of(*entry)); };
+    for (const Queue waiting : {INPUT_FRAME, STILL_FRAME})
+        for (std::size_t i = 0; i < d.queue[waiting]->Size(); ++i)
+            if (is_one(d.queue[waiting]->PeekByIndex(i))) return true;
+    return is_one(d.pCurrBuff) || std::ranges::any_of(d.held, is_one);
+}
+
+/// The sender waits until the frame is through, so there must be one. It may still be in a queue.
 void ReProcessingGo(Descr& d) {
-    if (State(d) == ALGOCTRL_IDLE) return ALGO_REFUSE(d, "ch=%ld isn't started", d.channel);
+    if (!has_frame_from_memory(d)) return ALGO_REFUSE(d, "ch=%ld has no frame that waits", d.channel);
     d.goGiven = true;
     d.owner->CmdDeferringRequest();
     Event(d, ALGOCTRL_PROCESS_GO);
