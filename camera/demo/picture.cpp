@@ -15,7 +15,8 @@ bool take_pictures(chip::CameraSystem& system, unsigned count) {
         system.board.front_end().set_detail(detail);
         system.board.isp().set_detail(detail);
     };
-    std::printf("\nThe pipeline makes pictures of the wide camera's frames, in the host's buffers.\n");
+    std::printf(
+        "\nThe pipeline makes pictures of the wide camera's frames, in the host's buffers.\n");
     chip::PreviewStream stream(system.camera, wide);
     std::optional<std::uint32_t> first;
     std::uint32_t last = 0;
@@ -34,8 +35,8 @@ bool take_pictures(chip::CameraSystem& system, unsigned count) {
     if (!stream.configure(whole_sensor, width, height) || !stream.start() ||
         !stream.wait_for_pictures(count) || !stream.stop())
         return false;
-    std::printf("host:     %u pictures of %ux%u, of frames %u to %u, %s\n", stream.pictures(), width,
-                height, *first, last, in_order ? "each with its metadata" : "with gaps");
+    std::printf("host:     %u pictures of %ux%u, of frames %u to %u, %s\n", stream.pictures(),
+                width, height, *first, last, in_order ? "each with its metadata" : "with gaps");
     if (saved) std::printf("host:     the last is in build/camera.png\n");
     return in_order && saved;
 }

@@ -22,10 +22,13 @@ void renew(Part& part) {
     ::new (static_cast<void*>(&part)) Part;
 }
 
-CBufferPool* static_pool(const char* check, const char* suffix, CObject* parent, std::size_t buffers, std::size_t size) {
+CBufferPool* static_pool(const char* check, const char* suffix, CObject* parent,
+                         std::size_t buffers, std::size_t size) {
     constexpr std::size_t alignment = 64;
     char name[CObject::nameSize];
-    return make_owned<CBufferPoolStatic>(check, parent->NameAppend(name, suffix), parent, buffers, 1, &size, &alignment).release();
+    return make_owned<CBufferPoolStatic>(check, parent->NameAppend(name, suffix), parent, buffers,
+                                         1, &size, &alignment)
+        .release();
 }
 
 } // namespace
@@ -35,7 +38,7 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
     : CAlgoControlCommands(name, parent, priority, channels), chDescr(channels, "chDescr != 0"),
       shared_(make_owned<Shared>("chDescr != 0")), depth_(queueDepth),
       msgPool(make_owned<CPool>("msgPool != 0", static_cast<int>(channels * queueDepth * QUEUE_TOT),
-                                      sizeof(sEntry), alignof(sEntry))) {
+                                sizeof(sEntry), alignof(sEntry))) {
     PELLUM_CHECK_TEXT(ASSERT, "mpInstance", AlgoMisc::mpInstance != nullptr);
     shared_->chDescr = {chDescr.get(), channels};
     for (const bool still : {false, true}) {
@@ -50,7 +53,8 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
         d.hFSM = MachineCreate(d);
         PELLUM_CHECK(ASSERT, chDescr[ch].hFSM != 0);
         for (auto& queue : d.queue)
-            queue = make_owned<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(), this, queueDepth);
+            queue = make_owned<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(),
+                                          this, queueDepth);
     }
     shared_->ltmAuxPool = static_pool("ltmAuxPool != 0", "LTMAux", this, 2 * channels, 35328);
     shared_->warperM3BufPool = static_pool("warperM3BufPool != 0", "WarperM3Buf", this, 20, 1728);
@@ -88,7 +92,8 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
     d.paramBES.outEnable = {};
     std::ranges::fill(d.pendingEnable, std::nullopt);
     if (State(d) == ALGOCTRL_RESOURCE_WAITING)
-        PELLUM_WARNING(debugLevel_, "ch %zu Unexpected stop invoked while waiting for resource", ch);
+        PELLUM_WARNING(debugLevel_, "ch %zu Unexpected stop invoked while waiting for resource",
+                       ch);
     Event(d, ALGOCTRL_STOP);
     CMultiFilter::ChannelStopped(ch);
 }
@@ -136,25 +141,35 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         ProcInputStat(d, input == CALGOCONTROL_INPUT_FLOW_STILL, sFlowBundle::of(first),
                       camera::load<sFlowExtraInfo>(extra));
         break;
-    case CALGOCONTROL_INPUT_LTM: ProcInputLTM(d, first); break;
-    case CALGOCONTROL_INPUT_AWB: ProcInputAWB(d, record_in<sAWBMetaData>(first)); break;
+    case CALGOCONTROL_INPUT_LTM:
+        ProcInputLTM(d, first);
+        break;
+    case CALGOCONTROL_INPUT_AWB:
+        ProcInputAWB(d, record_in<sAWBMetaData>(first));
+        break;
     case CALGOCONTROL_INPUT_TONE_CURVE:
         ProcInputToneCurve(d, first, {static_cast<const std::byte*>(extra), size});
         break;
-    case CALGOCONTROL_INPUT_DPC: d.paramRaw.dpcParamsBuf = HeldBuffer::Share(first); break;
-    case CALGOCONTROL_INPUT_HUE_MAP: d.paramRaw.hueMap = HeldBuffer::Share(first); break;
+    case CALGOCONTROL_INPUT_DPC:
+        d.paramRaw.dpcParamsBuf = HeldBuffer::Share(first);
+        break;
+    case CALGOCONTROL_INPUT_HUE_MAP:
+        d.paramRaw.hueMap = HeldBuffer::Share(first);
+        break;
     case CALGOCONTROL_INPUT_FD:
         PELLUM_CHECK_TEXT(ASSERT, "buffers == 1", count == 1);
         Post(d, CALGOCONTROL_OUTPUT_FD_SINK, {first});
         break;
     case CALGOCONTROL_INPUT_FD_CONFIG:
-    case CALGOCONTROL_INPUT_KEY: break; // for branches that aren't set up yet
+    case CALGOCONTROL_INPUT_KEY:
+        break; // for branches that aren't set up yet
     case CALGOCONTROL_INPUT_RELEASE:
         PELLUM_CHECK_TEXT(ASSERT, "buffers > 0", count > 0);
         if (auto* const meta = record_in<sMetaData>(first)) meta->tm.bDeferRelease = 1;
         if (d.queue[INPUT_FRAME]->Size() != 0) pellum::port::signal(signal_);
         break;
-    default: PELLUM_CHECK(ASSERT, 0);
+    default:
+        PELLUM_CHECK(ASSERT, 0);
     }
     for (CBuffer* const buffer : buffers)
         if (buffer != nullptr) buffer->Release();
@@ -193,14 +208,15 @@ void CAlgoControl::BuffRefFree(sEntry* entry) {
 
 void CAlgoControl::TopicLevelsSet(const Descr& d) {
     const bool passes = d.currMultiPassInfo.bOnGoing;
-    const std::pair<Topic, bool> by_bit[] = {{TOPIC_FRAME, d.bStillCap || passes},
-                                             {TOPIC_MULTI_PASS, passes || d.currMultiStepInfo.bOnGoing},
-                                             {TOPIC_CMD, true},
-                                             {TOPIC_IO, true},
-                                             {TOPIC_GDC, true},
-                                             {TOPIC_DEPTH, true},
-                                             {TOPIC_REFLOW, true},
-                                             {TOPIC_NEG_STATS, true}};
+    const std::pair<Topic, bool> by_bit[] = {
+        {TOPIC_FRAME, d.bStillCap || passes},
+        {TOPIC_MULTI_PASS, passes || d.currMultiStepInfo.bOnGoing},
+        {TOPIC_CMD, true},
+        {TOPIC_IO, true},
+        {TOPIC_GDC, true},
+        {TOPIC_DEPTH, true},
+        {TOPIC_REFLOW, true},
+        {TOPIC_NEG_STATS, true}};
     Shared& shared = *shared_;
     shared.debugLevel = debugLevel_;
     for (u32 bit = 0; const auto& [topic, applies] : by_bit) {
@@ -216,8 +232,10 @@ void CAlgoControl::ISPPowerControl() const {
     CEnvironment::instance->BootArg(fixed_clock_argument, &fixed);
     CSystemConfigurator* const system = CSystemConfigurator::Instance();
     if (system == nullptr || fixed != 0) return;
-    if (stillCaptureInQueue != 0) system->PMPFrequencyRequest(ISP_CLOCK_VNOM);
-    else system->PMPFrequencyRequestDefault();
+    if (stillCaptureInQueue != 0)
+        system->PMPFrequencyRequest(ISP_CLOCK_VNOM);
+    else
+        system->PMPFrequencyRequestDefault();
 }
 
 int CAlgoControl::Info() const {
@@ -240,8 +258,8 @@ int CAlgoControl::Info() const {
               raw.bFSCL, d.paramStat[0].bEnable, d.paramStat[1].bEnable, d.camProcMode);
         print("  mpMode=%d,frame=%d,passId=%d,dataExp=%#x,dataAct=%#x,going=%d\n", pass.mpMode,
               pass.frameCount, pass.passId, pass.dataExp, pass.dataAct, pass.bOnGoing);
-        print("  msMode=%d,frame=%d,stepId=%d,going=%d\n", step.msMode, step.frameCount, step.stepId,
-              step.bOnGoing);
+        print("  msMode=%d,frame=%d,stepId=%d,going=%d\n", step.msMode, step.frameCount,
+              step.stepId, step.bOnGoing);
         print("  DPCEn=%d,MBNR HW En=%d,%d DualRscl=%d\n", raw.bDPCEnable, raw.mbnrEnable[0],
               raw.mbnrEnable[1], raw.bDualRsclEnabled);
         print("  Noi: TFEn=%d, config.bypassTF=%d, CNFEn=%d, CTFPixFmt=%d\n", !noi.tfBypassSettings,

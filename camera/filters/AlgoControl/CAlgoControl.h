@@ -128,7 +128,7 @@ class CAlgoControl : public CAlgoControlCommands {
     CDistDrv* hDist_ = nullptr;
 
   private:
-    struct Machine;  // CAlgoControlFSM.cpp
+    struct Machine; // CAlgoControlFSM.cpp
 
     void CmdDownstreamInit(const camera::ChannelHead&, CFlowBase* pFlow, CFlowBase* pStillFlow,
                            CIspEngineClient* pIspEngClient);

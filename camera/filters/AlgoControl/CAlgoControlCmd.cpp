@@ -5,11 +5,13 @@
 
 int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* record) {
     using namespace algo;
-    static constexpr Handlers own{algo_command::DownstreamInit.on<&CAlgoControl::CmdDownstreamInit>(),
-                                  algo_command::DownstreamExit.on<&CAlgoControl::CmdDownstreamExit>(),
-                                  algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
+    static constexpr Handlers own{
+        algo_command::DownstreamInit.on<&CAlgoControl::CmdDownstreamInit>(),
+        algo_command::DownstreamExit.on<&CAlgoControl::CmdDownstreamExit>(),
+        algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
     for (const Handlers* const family :
-         {&own, &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers, &statistics_handlers})
+         {&own, &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers,
+          &statistics_handlers})
         if (const auto handler = (*family)[opcode]) {
             handler(static_cast<CIOObject*>(this), opcode, size, record);
             return 0;
@@ -45,4 +47,6 @@ void CAlgoControl::CmdDownstreamExit(const camera::ChannelHead& head) {
     d.pIspEngClient = nullptr;
 }
 
-void CAlgoControl::CmdFDSuspend(const camera::NowHead&, bool suspend) { shared_->bFDBypass = suspend; }
+void CAlgoControl::CmdFDSuspend(const camera::NowHead&, bool suspend) {
+    shared_->bFDBypass = suspend;
+}

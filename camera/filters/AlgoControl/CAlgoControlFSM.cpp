@@ -12,7 +12,8 @@ using namespace algo;
 struct CAlgoControl::Machine {
     static void FSMChStart(CAlgoControl& h, Descr& d) {
         CSystemConfigurator* const system = CSystemConfigurator::Instance();
-        const bool paired = system != nullptr && system->SysConfigGet()->syncChannelMask >> d.channel & 1;
+        const bool paired =
+            system != nullptr && system->SysConfigGet()->syncChannelMask >> d.channel & 1;
         d.orderSync = (d.channel >= RGB_CAM_CH && paired) || d.pdeEnable[ALGOCTRL_FLOW_VIDEO];
         h.ChannelInit(d);
     }
@@ -76,11 +77,12 @@ struct CAlgoControl::Machine {
             d.last_step() || (d.in_pass(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE, 1) &&
                               d.currMultiStepInfo.msMode == MULTI_STEP_MODE_HUEMAP);
         const bool complete = last_step && d.last_pass();
-        PELLUM_ALGO(h.shared_->dbgTopicLevel[TOPIC_FRAME],
-                    " ch=%ld,frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d,lastPass=%d,LastStep=%d,MsMBNR=%d",
-                    d.channel, frame.meta.frameCount, d.currMultiPassInfo.passId,
-                    d.currMultiStepInfo.stepId, d.currMultiPassInfo.mpMode,
-                    d.currMultiStepInfo.msMode, complete, last_step, d.bCurrFrameMsMBNREnabled);
+        PELLUM_ALGO(
+            h.shared_->dbgTopicLevel[TOPIC_FRAME],
+            " ch=%ld,frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d,lastPass=%d,LastStep=%d,MsMBNR=%d",
+            d.channel, frame.meta.frameCount, d.currMultiPassInfo.passId,
+            d.currMultiStepInfo.stepId, d.currMultiPassInfo.mpMode, d.currMultiStepInfo.msMode,
+            complete, last_step, d.bCurrFrameMsMBNREnabled);
 
         h.SendReqToFlow(d, frame);
         sEntry* const output = h.OutputEntryMake(d, frame);
@@ -88,13 +90,19 @@ struct CAlgoControl::Machine {
         d.pCurrHWRegConfig = nullptr;
         d.currHWConfigId = ~0u;
         d.bPrevStillCap = d.bStillCap;
-        if (complete) h.OutputInOrder(d, output);
-        else h.OutputBufferToFlow(output);
+        if (complete)
+            h.OutputInOrder(d, output);
+        else
+            h.OutputBufferToFlow(output);
 
-        if (!last_step) ++d.currMultiStepInfo.stepId;
-        else if (std::exchange(d.bMultiStepPrep, false)) d.currMultiStepInfo = {};
-        if (complete) Complete(h, d, frame);
-        else if (last_step) NextPassSet(d);
+        if (!last_step)
+            ++d.currMultiStepInfo.stepId;
+        else if (std::exchange(d.bMultiStepPrep, false))
+            d.currMultiStepInfo = {};
+        if (complete)
+            Complete(h, d, frame);
+        else if (last_step)
+            NextPassSet(d);
 
         if (!last_step && d.stepBudget != 0u) {
             if (d.stepBudget) --*d.stepBudget;
@@ -110,7 +118,8 @@ struct CAlgoControl::Machine {
     static void NextPassSet(Descr& d) {
         MultiPassInfo& info = d.currMultiPassInfo;
         // Tables that bring their own curve save the flash its pass for the histograms.
-        const bool skips = d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) && d.paramNoiClr.bUseLtmRgbGTC;
+        const bool skips =
+            d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) && d.paramNoiClr.bUseLtmRgbGTC;
         info.passId = static_cast<u16>(info.passId + 1 + skips);
         info.dataExp = info.dependency[info.passId];
         info.dataAct = 0;
@@ -184,5 +193,9 @@ void* CAlgoControl::MachineCreate(Descr& d) {
                                     ALGOCTRL_IDLE, 5, 128, 10);
 }
 
-void algo::Event(sAlgoControlChDescr& d, eAlgoControlEvent event) { CFSM::PostCallback(d.hFSM, event, nullptr); }
-eAlgoControlState algo::State(const sAlgoControlChDescr& d) { return eAlgoControlState{CFSM::Get(d.hFSM)}; }
+void algo::Event(sAlgoControlChDescr& d, eAlgoControlEvent event) {
+    CFSM::PostCallback(d.hFSM, event, nullptr);
+}
+eAlgoControlState algo::State(const sAlgoControlChDescr& d) {
+    return eAlgoControlState{CFSM::Get(d.hFSM)};
+}

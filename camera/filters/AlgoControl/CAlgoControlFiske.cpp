@@ -82,7 +82,8 @@ void CAlgoControlFiske::ChannelInit(Descr& d) {
     PELLUM_CHECK_TEXT(ASSERT, "chDescrFiske[ch].pCfgDb", d.drivers != nullptr);
     Drivers& drv = *d.drivers;
     drv.cfgDb.WriteTable(TABLE_RAW_GAMMA, isp::curves::bt709.data(), isp::curves::points);
-    drv.cfgDb.WriteTable(TABLE_NOISE_GAMMA1, isp::curves::inverse_bt709.data(), isp::curves::points);
+    drv.cfgDb.WriteTable(TABLE_NOISE_GAMMA1, isp::curves::inverse_bt709.data(),
+                         isp::curves::points);
     DoublingLookUpLoad(drv.cfgDb);
     std::ranges::fill(drv.scratch.curves[0], 0);
     for (const Table table : {TABLE_STATS0_SUMS, TABLE_STATS1_SUMS})
@@ -112,7 +113,8 @@ void CAlgoControlFiske::ReturnIspClientReq(Descr& d, unsigned int reqId) {
 }
 
 void CAlgoControlFiske::ChannelProcess(Descr& d, const Frame& frame) {
-    FrameSetup(d, frame, {Pool(d, CALGOCONTROL_POOL_STATIC_DPC), Pool(d, CALGOCONTROL_POOL_HPP)}).Run();
+    FrameSetup(d, frame, {Pool(d, CALGOCONTROL_POOL_STATIC_DPC), Pool(d, CALGOCONTROL_POOL_HPP)})
+        .Run();
 }
 
 void CAlgoControlFiske::SendReqToFlow(Descr& d, const Frame& frame) {

@@ -13,8 +13,8 @@ using namespace algo;
 /// One that has ended. Its request's image has the results that lie in registers.
 struct CAlgoControlFiske::Job {
     Job(Descr& descr, sEntry& it)
-        : d(descr), entry(it), info(extra_of<sAlgoControlProcessedFrame>(it)), meta(metadata_of(it)),
-          host(buffer(CIC_BUFFER_HOST_METADATA)),
+        : d(descr), entry(it), info(extra_of<sAlgoControlProcessedFrame>(it)),
+          meta(metadata_of(it)), host(buffer(CIC_BUFFER_HOST_METADATA)),
           results(*static_cast<CIspEngineClientFiske*>(d.pIspEngClient)->ReqImage(info.reqId)) {}
 
     CBuffer* buffer(std::size_t slot) const { return buffer_of(entry, slot); }
@@ -65,7 +65,8 @@ sHITHStatBuffer hith_header_of(const sAlgoControlProcessedFrame::Hith& hith) {
     header.localHistShift = hith.shift;
     header.thumbnailOffset = header.thumbnailStart;
     header.thumbnailStatSize = quotient<u32>(hith.thumbnail.width, hith.downsampleX) *
-                               quotient<u32>(hith.thumbnail.height, hith.downsampleY) * header.planes * 2;
+                               quotient<u32>(hith.thumbnail.height, hith.downsampleY) *
+                               header.planes * 2;
     header.localHistOffset = header.localHistStart;
     header.localHistStatSize = header.localHistRoom;
     header.globalHistOffset = header.globalHistStart;
@@ -78,12 +79,14 @@ sHITHStatBuffer hith_header_of(const sAlgoControlProcessedFrame::Hith& hith) {
 
 void HITHReport(const HostBlock& host, const sHITHStatBuffer& header, bool withHistograms) {
     const auto* const start = reinterpret_cast<const std::byte*>(&header);
-    if (auto* const to = host.section<sCIspMetaDataSharedLocalHist>(); to != nullptr && withHistograms) {
+    if (auto* const to = host.section<sCIspMetaDataSharedLocalHist>();
+        to != nullptr && withHistograms) {
         to->region = header.histogramRegion;
         to->blocks = {header.blocksX, header.blocksY};
         std::memcpy(to->localHistData, start + header.localHistOffset, header.localHistStatSize);
     }
-    if (auto* const to = host.section<sCIspMetaDataSharedThumbnail>(); to != nullptr && header.planes != 0) {
+    if (auto* const to = host.section<sCIspMetaDataSharedThumbnail>();
+        to != nullptr && header.planes != 0) {
         to->size = header.thumbnailRegion;
         std::ranges::copy(header.planeEnable, to->planeEnable);
         to->downsample = {header.downsampleX, header.downsampleY};
@@ -106,11 +109,13 @@ void CAlgoControlFiske::ChannelStatProcess(Descr& d, const sFlowBundle& bundle, 
     BHistProcess(job);
 }
 
-void CAlgoControlFiske::ChannelStatStillProcess(Descr& d, const sFlowBundle& bundle, sEntry& entry) {
+void CAlgoControlFiske::ChannelStatStillProcess(Descr& d, const sFlowBundle& bundle,
+                                                sEntry& entry) {
     const Job job(d, entry);
     const sAlgoControlProcessedFrame& info = job.info;
-    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_MULTI_PASS], " ch=%ld, frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d",
-                d.channel, info.frameCount, info.passId, info.stepId, info.mpMode, info.msMode);
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_MULTI_PASS],
+                " ch=%ld, frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d", d.channel, info.frameCount,
+                info.passId, info.stepId, info.mpMode, info.msMode);
     HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
     if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE && info.passId == 2) RGBHistProcess(job);
     BHistProcess(job);
@@ -124,7 +129,8 @@ void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {
                       buffer->Size() >= sHITHStatBuffer::size);
     auto& header = *new (buffer->DataPointer()) sHITHStatBuffer(hith_header_of(job.info.hith));
     job.Read(TABLE_GLOBAL_HISTOGRAM,
-             {static_cast<u32*>(buffer->DataPointer()) + header.globalHistOffset / 4, header.globalHistBins});
+             {static_cast<u32*>(buffer->DataPointer()) + header.globalHistOffset / 4,
+              header.globalHistBins});
     // The buffer goes back to the hardware later, so nothing of it may stay dirty in the cache.
     buffer->WriteBack();
     HITHReport(job.host, header, job.info.hith.localHistogram);
@@ -132,11 +138,13 @@ void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {
     // Newer statistics replace those that wait, unless a still's pass depends on them.
     const auto post = [&] {
         return Post(job.d, CALGOCONTROL_OUTPUT_LTM,
-                    {buffer, job.buffer(CIC_BUFFER_METADATA), nullptr, job.buffer(CIC_BUFFER_LSC)}, job.extra());
+                    {buffer, job.buffer(CIC_BUFFER_METADATA), nullptr, job.buffer(CIC_BUFFER_LSC)},
+                    job.extra());
     };
     bool& bLastHithFromStill = job.d.paramNoiClr.bLastHithFromStill;
     if (!post()) {
-        PELLUM_CHECK_TEXT(ASSERT, "bStillCap ? !pDescr->paramNoiClr.bLastHithFromStill || !rc : true",
+        PELLUM_CHECK_TEXT(ASSERT,
+                          "bStillCap ? !pDescr->paramNoiClr.bLastHithFromStill || !rc : true",
                           !job.still() || !bLastHithFromStill);
         if (bLastHithFromStill) return;
         Output(job.d, CALGOCONTROL_OUTPUT_LTM)->Drop();
@@ -146,7 +154,9 @@ void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {
 }
 
 void CAlgoControlFiske::RGBHistProcess(const Job& job) {
-    const auto read = [&](sRGBHistStats& to) { job.Read(TABLE_RGB_HISTOGRAM, {to.bins[0], sizeof(to) / sizeof(u32)}); };
+    const auto read = [&](sRGBHistStats& to) {
+        job.Read(TABLE_RGB_HISTOGRAM, {to.bins[0], sizeof(to) / sizeof(u32)});
+    };
     if (job.d.paramNoiClr.bUseLtmRgbGTC) {
         // Nobody makes a curve of it, so the host gets it from here.
         sCIspHistMetaData* const to = HostHistogram(job.host);
@@ -165,12 +175,18 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
     const sAEMetaData& ae = job.meta.ae;
     const NoiClrParams& noi = job.d.paramNoiClr;
     const bool forHost = job.info.sideOutputs & SIDE_RGB_HIST_TO_HOST || is_from_memory(job.meta);
-    const sToneCurveRequest request = {.bracket = ae.bracketingCapture, .preBracket = ae.preBracket,
-                                       .toHost = noi.ltmLocked, .still = job.still(), .path = job.meta.format.path,
-                                       .sequence = noi.toneCurveSequence, .lux = ae.luxLevel,
-                                       .gain = capped<u16>(job.d.tuning.frameTotalGain), .hdrRatio = ae.hdrRatio};
+    const sToneCurveRequest request = {.bracket = ae.bracketingCapture,
+                                       .preBracket = ae.preBracket,
+                                       .toHost = noi.ltmLocked,
+                                       .still = job.still(),
+                                       .path = job.meta.format.path,
+                                       .sequence = noi.toneCurveSequence,
+                                       .lux = ae.luxLevel,
+                                       .gain = capped<u16>(job.d.tuning.frameTotalGain),
+                                       .hdrRatio = ae.hdrRatio};
     Post(job.d, CALGOCONTROL_OUTPUT_RGBHIST,
-         {histograms.get(), forHost ? job.buffer(CIC_BUFFER_HOST_METADATA) : nullptr, job.buffer(CIC_BUFFER_METADATA)},
+         {histograms.get(), forHost ? job.buffer(CIC_BUFFER_HOST_METADATA) : nullptr,
+          job.buffer(CIC_BUFFER_METADATA)},
          request);
 }
 
@@ -192,7 +208,8 @@ void CAlgoControlFiske::AFEStatProcess(const Job& job, const sFlowBundle& bundle
     CBuffer *const afe0 = of(FLOW_BUNDLE_AFE0), *const fpc0 = of(FLOW_BUNDLE_FPC0);
     CBuffer *const afe1 = of(FLOW_BUNDLE_AFE1), *const fpc1 = of(FLOW_BUNDLE_FPC1);
     if (afe0 != nullptr || fpc0 != nullptr || afe1 != nullptr || fpc1 != nullptr)
-        Post(job.d, CALGOCONTROL_OUTPUT_FPCAFE, {job.buffer(CIC_BUFFER_METADATA), afe0, fpc0, afe1, fpc1}, job.extra());
+        Post(job.d, CALGOCONTROL_OUTPUT_FPCAFE,
+             {job.buffer(CIC_BUFFER_METADATA), afe0, fpc0, afe1, fpc1}, job.extra());
 }
 
 void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
@@ -201,21 +218,26 @@ void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
     auto* const to = job.host.section<sCIspMetaDataSharedOutput>();
     if (to == nullptr) return;
     const BESParams& bes = d.paramBES;
-    const auto compresses = [&](std::size_t output) { return bes.outEnable[output] && bes.output[output].cmpEnable; };
+    const auto compresses = [&](std::size_t output) {
+        return bes.outEnable[output] && bes.output[output].cmpEnable;
+    };
     const struct {
         const char* name;
         bool on;
         u32 luma, chroma; ///< the registers that count the bytes
-    } outputs[] = {
-        {"ClrProc", d.paramNoiClr.streamYCCTapEnable && d.paramNoiClr.clrProcOutCmp, 0x7C914, 0x7C96C},
-        {"BesProc", compresses(job.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0), 0x7C7A4, 0x7C7FC},
-        {"AuxSclTile", !job.still() && compresses(IMAGE_BE_OUTPUT_1), 0x7CA2C, 0x7CA84}};
+    } outputs[] = {{"ClrProc", d.paramNoiClr.streamYCCTapEnable && d.paramNoiClr.clrProcOutCmp,
+                    0x7C914, 0x7C96C},
+                   {"BesProc", compresses(job.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0),
+                    0x7C7A4, 0x7C7FC},
+                   {"AuxSclTile", !job.still() && compresses(IMAGE_BE_OUTPUT_1), 0x7CA2C, 0x7CA84}};
     for (std::size_t i = 0; const auto& it : outputs) {
         auto& [luma, chroma] = to->cmpSize[i++];
         luma = it.on ? job.results.Word(it.luma) & size_bits : 0;
         chroma = it.on ? job.results.Word(it.chroma) & size_bits : 0;
         if (it.on)
-            PELLUM_MESSAGE(debugLevel_, "%s compressed output: ch=%zu, framecount=%u, cmpSizeLuma=0x%x, cmpSizeChroma=0x%x\n",
+            PELLUM_MESSAGE(debugLevel_,
+                           "%s compressed output: ch=%zu, framecount=%u, cmpSizeLuma=0x%x, "
+                           "cmpSizeChroma=0x%x\n",
                            it.name, d.channel, job.info.frameCount, luma, chroma);
     }
 }

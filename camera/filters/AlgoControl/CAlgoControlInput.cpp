@@ -20,7 +20,8 @@ void HighlightRecoveryDecide(const sAlgoControlChDescr& d, sMetaData& meta, UseC
             PELLUM_ALGO_ERROR(level, "ch %zu HR cannot be on for non SIFR config!!", d.channel);
         return;
     }
-    const bool inputs = ref.size() > CIC_BUFFER_STAT1 && ref[CIC_BUFFER_LTM] && ref[CIC_BUFFER_STAT1];
+    const bool inputs =
+        ref.size() > CIC_BUFFER_STAT1 && ref[CIC_BUFFER_LTM] && ref[CIC_BUFFER_STAT1];
     meta.hr.on = meta.hr.on && inputs && d.paramRaw.hrEnable[use];
     AdjustAWBForHR(meta);
 }
@@ -49,7 +50,8 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
     meta.out.vioEnable = d.vioEnable && is_due(Slot::odometry, meta, false);
     meta.out.pyramidEnable = meta.masterCamPreview && is_due(Slot::pyramid, meta, false);
     meta.out.blurEnable = meta.out.blurRequest && is_due(Slot::blur, meta, false);
-    const bool has_output = bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.streamYCCTapEnable;
+    const bool has_output =
+        bes.outEnable[0] || bes.outEnable[1] || d.paramNoiClr.streamYCCTapEnable;
     meta.proc.genPyramid = !still && meta.masterCamPreview && bes.pyrEnable && has_output &&
                            (meta.out.vioEnable || meta.out.pyramidEnable || meta.out.blurEnable);
     meta.proc.bGenHuemap = meta.hr.on;
@@ -80,7 +82,8 @@ void FieldOfViewUpdate(sAlgoControlChDescr& d, const Shared& shared, sMetaData& 
     sBTRect& view = d.previewFOVInRaw;
     CProcWindowService::instance->MapAbsoluteRect(
         meta.channel, DOMAIN_FES, DOMAIN_SENSOR,
-        &meta.zoom.windows.outputCrop[std::min<u8>(meta.zoom.option, 2)], &view, meta.frameCount, false);
+        &meta.zoom.windows.outputCrop[std::min<u8>(meta.zoom.option, 2)], &view, meta.frameCount,
+        false);
     if (meta.binW != 0) view.width *= 2 * meta.binW;
     if (meta.binH != 0) view.height *= 2 * meta.binH;
 }
@@ -94,23 +97,26 @@ void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData&
 
     const sAWBMetaData& cached = d.awbData;
     if (d.bStillFlash) {
-        if (belongs_to(cached, meta.frameCount, meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
+        if (belongs_to(cached, meta.frameCount,
+                       meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
             meta.awb = cached;
         meta.ae.gainDigi = 256;
         std::ranges::copy(meta.awb.normGains, meta.wbGains);
     }
     if (meta.tm.bApplyReflowAWB && !d.bAWBSuspend && cached.frameCount <= meta.frameCount) {
         ReplaceAWBwithOneFrame(meta, cached);
-        PELLUM_ALGO(shared.dbgTopicLevel[TOPIC_REFLOW],
-                    " Reflow: Using previous single frame: %u awb for current frame %u with single pass\n",
-                    cached.frameCount, meta.frameCount);
+        PELLUM_ALGO(
+            shared.dbgTopicLevel[TOPIC_REFLOW],
+            " Reflow: Using previous single frame: %u awb for current frame %u with single pass\n",
+            cached.frameCount, meta.frameCount);
     }
 }
 
 } // namespace
 
 bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtraInfo extra) {
-    PELLUM_CHECK_TEXT(ASSERT, "ref[1] != 0", ref.size() > CIC_BUFFER_METADATA && ref[CIC_BUFFER_METADATA]);
+    PELLUM_CHECK_TEXT(ASSERT, "ref[1] != 0",
+                      ref.size() > CIC_BUFFER_METADATA && ref[CIC_BUFFER_METADATA]);
     sMetaData& meta = *static_cast<sMetaData*>(ref[CIC_BUFFER_METADATA]->DataPointer());
     ++d.bufRecvd;
     meta.proc.arrivalTime = IspTimeCodeGet();
@@ -127,9 +133,10 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
 
     const UseCase use = still ? UseCaseOf(meta, true) : USE_CASE_VIDEO;
     const auto* const bracket = BracketOf(d, meta);
-    extra.bMsMbnrEn = bracket != nullptr ? bracket->mbnrMode == CISP_MBNR_MODE_MULTI_SCALE
-                                         : d.paramRaw.mbnrEnable[use] &&
-                                               d.paramRaw.mbnr[use].mode == CISP_MBNR_MODE_MULTI_SCALE;
+    extra.bMsMbnrEn =
+        bracket != nullptr
+            ? bracket->mbnrMode == CISP_MBNR_MODE_MULTI_SCALE
+            : d.paramRaw.mbnrEnable[use] && d.paramRaw.mbnr[use].mode == CISP_MBNR_MODE_MULTI_SCALE;
     if (d.queue[still ? STILL_FRAME : INPUT_FRAME]->Put(d.channel, ref.size(), ref.data(),
                                                         sizeof(extra), &extra) != 0) {
         PELLUM_ALGO_ERROR(debugLevel_, "Input queue full,ch=%ld,frame=%d,still=%d\n", d.channel,
@@ -167,8 +174,10 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     if (!bOk && !still && meta.masterCamPreview) {
         bOk = shared.masterCh != d.channel;
     } else if (still && !meta.masterCamPreview) {
-        if (meta.syncTag.chInSync <= 2) bOk = shared.masterCh == last;
-        else if (d.bInSync) bOk = shared.processedChMaskStill >> shared.masterCh & 1;
+        if (meta.syncTag.chInSync <= 2)
+            bOk = shared.masterCh == last;
+        else if (d.bInSync)
+            bOk = shared.processedChMaskStill >> shared.masterCh & 1;
     }
     if (!bOk && !still && waiting > most_in_turn) {
         PELLUM_WARNING(debugLevel_, "more than 5 frames are accumulated");
@@ -177,7 +186,8 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     if (ahead.Size() != 0) bOk = ahead.PeekByIndex(0)->entry.buffRef.command != d.channel;
     // A slave's still needs results of its master's passes: the master's turn ends with the last.
     const eMultiPassMode mode = pass_mode_of(meta);
-    if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE && mode != MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)
+    if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE &&
+        mode != MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)
         last = static_cast<u8>(d.channel);
     return bOk;
 }
@@ -203,8 +213,8 @@ void CAlgoControl::FrameFlagsSet(Descr& d, sMetaData& meta, bool still) {
     d.bMultiStepPrep = false;
     d.bCurrFrameDualRsclEnabled = !still && raw.bDualRsclEnabled;
     d.bCurrFrameSBSEnabled = raw.bSBSEnabled || (still && meta.projector.kind != 1);
-    d.bStillFlash = still && meta.strobeActive && meta.flash.mainFlashFired != 0 &&
-                    meta.flash.flashState == 1;
+    d.bStillFlash =
+        still && meta.strobeActive && meta.flash.mainFlashFired != 0 && meta.flash.flashState == 1;
     d.bGenPyramid = meta.proc.genPyramid != 0;
 }
 
@@ -215,7 +225,8 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     sMetaData& meta = metadata_of(*d.queue[still ? STILL_FRAME : INPUT_FRAME]->PeekByIndex(0));
     Shared& shared = *shared_;
     const sProcessingMeta& proc = meta.proc;
-    const std::size_t members = std::min<std::size_t>(proc.syncGroupCount, std::size(proc.syncGroupMode));
+    const std::size_t members =
+        std::min<std::size_t>(proc.syncGroupCount, std::size(proc.syncGroupMode));
     for (std::size_t i = 0; meta.masterCamPreview && i < members; ++i)
         if (proc.syncGroupChannel[i] < shared.chDescr.size())
             chDescr[proc.syncGroupChannel[i]].syncGroupMode = proc.syncGroupMode[i];
@@ -223,11 +234,12 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     const bool bOk = MayStart(d, meta, still);
     if (still && d.channel == TELE_CAM_CH) FlushStaleStill();
     if (!bOk) {
-        PELLUM_ALGO(shared.dbgTopicLevel[TOPIC_FRAME],
-                    " Not ready yet!frame=%d,ch=%ld,mpMode=%d,msMode=%d,still=%d,prevMS=%d,statMS=%d,"
-                    "syncTag=%d",
-                    meta.frameCount, d.channel, pass_mode_of(meta), proc.msMode, still,
-                    meta.masterCamPreview, meta.masterCam, meta.syncTag.tag);
+        PELLUM_ALGO(
+            shared.dbgTopicLevel[TOPIC_FRAME],
+            " Not ready yet!frame=%d,ch=%ld,mpMode=%d,msMode=%d,still=%d,prevMS=%d,statMS=%d,"
+            "syncTag=%d",
+            meta.frameCount, d.channel, pass_mode_of(meta), proc.msMode, still,
+            meta.masterCamPreview, meta.masterCam, meta.syncTag.tag);
         return false;
     }
 
@@ -237,8 +249,10 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     TopicLevelsSet(d);
     if (still && CRPCClient::instance != nullptr)
         CRPCClient::instance->TracePost2Host(d.channel, 7, 3, meta.frameCount, 0, 0);
-    if (d.bMultiPassPrep) MultiPassInfoInit(d, meta);
-    else if (proc.msMode != MULTI_STEP_MODE_NONE) MultiStepInfoInit(d, meta, proc.bGenHuemap);
+    if (d.bMultiPassPrep)
+        MultiPassInfoInit(d, meta);
+    else if (proc.msMode != MULTI_STEP_MODE_NONE)
+        MultiStepInfoInit(d, meta, proc.bGenHuemap);
     TuningParamsUpdate(d, meta, debugLevel_);
     return !d.bMultiPassPrep || d.currMultiPassInfo.dataExp == d.currMultiPassInfo.dataAct;
 }

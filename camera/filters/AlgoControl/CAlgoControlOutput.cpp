@@ -16,8 +16,10 @@ sEntry* TakeIf(CMsgQueue& queue, auto fits) {
     sEntry* found = nullptr;
     for (std::size_t left = queue.Size(); left != 0; --left) {
         sEntry* const entry = queue.GetBuffRef();
-        if (found == nullptr && fits(*entry)) found = entry;
-        else queue.Put(entry);
+        if (found == nullptr && fits(*entry))
+            found = entry;
+        else
+            queue.Put(entry);
     }
     return found;
 }
@@ -31,7 +33,7 @@ Processed::Hith FillHITHInfo(const HithConfig& config) {
             {u16(layout.extent.width), u16(layout.extent.height)},
             sRect16::of(layout.histogramRegion),
             {u16(layout.block.width), u16(layout.block.height)},
- layout.statisticsShift};
+            layout.statisticsShift};
 }
 
 } // namespace
@@ -50,13 +52,16 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
 
 void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
     const sMetaData& meta = frame.meta;
-    // The flow has the settings of a frame that waits for its turn: it must leave before they change.
+    // The flow has the settings of a frame that waits for its turn: it must leave before they
+    // change.
     const auto own = [&](const sEntry& entry) { return entry.entry.buffRef.command == d.channel; };
     for (const auto& ahead : pOutgoingQ)
         OutputBufferToFlow(TakeIf(*ahead, own));
     MasterUpdate(d, meta);
 
-    const auto wanted = [&](Slot slot, int outputs) { return is_due(slot, meta, false) ? outputs : 0; };
+    const auto wanted = [&](Slot slot, int outputs) {
+        return is_due(slot, meta, false) ? outputs : 0;
+    };
     int outputs = 0;
     if (meta.frameCount != 0 && !d.bM2MInput && !d.bStillCap) {
         outputs = wanted(Slot::exposure, SIDE_AE) | wanted(Slot::white_balance, SIDE_AWB) |
@@ -137,7 +142,8 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
     const Processed& job = extra_of<Processed>(entry);
     const sMetaData& meta = metadata_of(entry);
     const bool still = job.kind == FRAME_KIND_STILL && d.pStillFlow != nullptr;
-    const eCAlgoControlOutput pin = still ? CALGOCONTROL_OUTPUT_FLOW_STILL : CALGOCONTROL_OUTPUT_FLOW;
+    const eCAlgoControlOutput pin =
+        still ? CALGOCONTROL_OUTPUT_FLOW_STILL : CALGOCONTROL_OUTPUT_FLOW;
     PELLUM_CHECK_TEXT(ASSERT, "outputPipe[outputPipeIndex] != 0", Output(d, pin) != nullptr);
 
     sFrameExtraInfo extra = {};
@@ -157,9 +163,10 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
         return wanted ? buffer_of(entry, slot) : nullptr;
     };
     if (!Post(d, pin,
-              {buffer(CIC_BUFFER_RAW), buffer(CIC_BUFFER_METADATA), buffer(CIC_BUFFER_HOST_METADATA),
-               buffer(CIC_BUFFER_RAW_REF, is_from_memory(meta)), buffer(CIC_BUFFER_STAT1, meta.hr.on),
-               buffer(CIC_BUFFER_LTM, meta.hr.on), buffer(CIC_BUFFER_STAT0, still)},
+              {buffer(CIC_BUFFER_RAW), buffer(CIC_BUFFER_METADATA),
+               buffer(CIC_BUFFER_HOST_METADATA), buffer(CIC_BUFFER_RAW_REF, is_from_memory(meta)),
+               buffer(CIC_BUFFER_STAT1, meta.hr.on), buffer(CIC_BUFFER_LTM, meta.hr.on),
+               buffer(CIC_BUFFER_STAT0, still)},
               extra))
         return false;
     const int rc = pellum::port::wait(mFlowAckSema, PELLUM_FOR_EVER);
@@ -189,8 +196,10 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
         PELLUM_CHECK_TEXT(ASSERT, "pProcessedFrameExtra->stepId == pFlowExtra->stepId",
                           job.stepId == info.stepId);
         if (!info.dropped) {
-            if (stillFlow) ChannelStatStillProcess(d, bundle, *entry);
-            else ChannelStatProcess(d, bundle, *entry);
+            if (stillFlow)
+                ChannelStatStillProcess(d, bundle, *entry);
+            else
+                ChannelStatProcess(d, bundle, *entry);
             if (job.last()) CompressedSizeProcess(d, *entry);
         }
         JobEnded(d, entry);
@@ -217,7 +226,8 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry) {
 
     if (job.frameCount >= d.lastConfigChangeFrame) d.lastConfigChangeFrame = INVALID_FRAME_COUNT;
     const bool change_ahead = d.outputsChanged || d.lastConfigChangeFrame != INVALID_FRAME_COUNT;
-    if ((!change_ahead || d.queue[SENT_FRAME]->Size() == 0) && std::exchange(d.changeAwaited, false))
+    if ((!change_ahead || d.queue[SENT_FRAME]->Size() == 0) &&
+        std::exchange(d.changeAwaited, false))
         CmdAcknowledge();
     if (job.last() && from_memory && std::exchange(d.goGiven, false)) {
         ISP_delay(0, ticks_for_delivery);
@@ -231,13 +241,15 @@ void CAlgoControl::FlushSentQueue(Descr& d) {
     };
     while (sEntry* const entry = TakeIf(*d.queue[SENT_FRAME], of_video_flow))
         JobEnded(d, entry);
-    if (CPipe* const pipe = inputPipe_[in_.index(d.channel, 0, CALGOCONTROL_INPUT_FLOW)]) pipe->Drop();
+    if (CPipe* const pipe = inputPipe_[in_.index(d.channel, 0, CALGOCONTROL_INPUT_FLOW)])
+        pipe->Drop();
 }
 
 /// The flows have stopped.
 void CAlgoControl::DiscardAll(Descr& d) {
     const auto own = [&](const sEntry& entry) { return entry.entry.buffRef.command == d.channel; };
-    for (CMsgQueue* const queue : {pOutgoingQ[0].get(), pOutgoingQ[1].get(), d.queue[SENT_FRAME].get()})
+    for (CMsgQueue* const queue :
+         {pOutgoingQ[0].get(), pOutgoingQ[1].get(), d.queue[SENT_FRAME].get()})
         while (sEntry* const entry = TakeIf(*queue, own))
             JobEnded(d, entry);
 

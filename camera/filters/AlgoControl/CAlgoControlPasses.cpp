@@ -32,7 +32,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     info.passId = keeps_raw ? 0 : 1;
     info.frameCount = meta.frameCount;
     info.bOnGoing = true;
-    if (flash && meta.syncTag.msEnabled && d.channel == TELE_CAM_CH) info.syncTag = meta.syncTag.tag;
+    if (flash && meta.syncTag.msEnabled && d.channel == TELE_CAM_CH)
+        info.syncTag = meta.syncTag.tag;
     if (mode >= MULTI_PASS_MODE_FLASH_CAPTURE) info.dependency[2] = PASS_DATA_LTM;
 
     if (flash) {
@@ -42,11 +43,14 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
             d.awbData.frameCount = meta.frameCount;
             d.awbData.syncTag = meta.syncTag.tag;
         }
-        if (belongs_to(d.awbData, info.frameCount, info.syncTag)) meta.awb = d.awbData;
-        else info.dependency[1] = PASS_DATA_AWB;
+        if (belongs_to(d.awbData, info.frameCount, info.syncTag))
+            meta.awb = d.awbData;
+        else
+            info.dependency[1] = PASS_DATA_AWB;
         info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? PASS_DATA_LTM : PASS_DATA_TONE_CURVE;
     }
-    const bool reflowed = d.awbData.frameCount != INVALID_FRAME_COUNT && d.awbData.frameCount >= meta.frameCount;
+    const bool reflowed =
+        d.awbData.frameCount != INVALID_FRAME_COUNT && d.awbData.frameCount >= meta.frameCount;
     if (mode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE && meta.tm.bGenerateReflowAWB &&
         !d.bAWBSuspend && !reflowed)
         info.dependency[1] = PASS_DATA_AWB;
@@ -56,7 +60,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
 void algo::MultiStepInfoInit(sAlgoControlChDescr& d, const sMetaData& meta, bool bGenHuemap) {
     const eMultiStepMode mode{meta.proc.msMode};
     const bool skips = mode == MULTI_STEP_MODE_PYRAMID && !bGenHuemap;
-    d.currMultiStepInfo = {mode, skips ? PICTURE_STEP : HUEMAP_GENERATION_STEP, meta.frameCount, true};
+    d.currMultiStepInfo = {mode, skips ? PICTURE_STEP : HUEMAP_GENERATION_STEP, meta.frameCount,
+                           true};
     d.bMultiStepPrep = true;
 }
 
@@ -88,7 +93,8 @@ void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
     MultiPassInfo& info = d.currMultiPassInfo;
 
     const bool missed = tables.frameCount > u64{info.frameCount} + most_ahead;
-    if (awaits(d, PASS_DATA_LTM) && tables.valid && (missed || tables.frameCount == info.frameCount)) {
+    if (awaits(d, PASS_DATA_LTM) && tables.valid &&
+        (missed || tables.frameCount == info.frameCount)) {
         if (missed)
             PELLUM_ALGO_ERROR(debugLevel_, "expected LTM data for frame=%d (%d) is missed!!",
                               info.frameCount, tables.frameCount);
@@ -113,7 +119,8 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
     sToneCurveExtraInfo info = {};
     std::memcpy(&info, extra.data(), std::min(extra.size(), sizeof(info)));
     NoiClrParams& noi = d.paramNoiClr;
-    const bool awaited = awaits(d, PASS_DATA_TONE_CURVE) && info.frameCount == d.currMultiPassInfo.frameCount;
+    const bool awaited =
+        awaits(d, PASS_DATA_TONE_CURVE) && info.frameCount == d.currMultiPassInfo.frameCount;
     if (record_in<sToneCurveMetaData>(buffer) == nullptr) {
         if (awaited)
             PELLUM_ALGO_ERROR(debugLevel_, "ch=%ld,No ToneCurve updated for frame=%d", d.channel,
@@ -141,8 +148,10 @@ void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
     d.awbData = awb;
     if (!awaits(d, PASS_DATA_AWB) || !belongs_to(awb, info.frameCount, info.syncTag)) return;
     sMetaData& meta = metadata_of(capture_of(d));
-    if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE) meta.awb = awb;
-    else ReplaceAWBwithOneFrame(meta, awb);
+    if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE)
+        meta.awb = awb;
+    else
+        ReplaceAWBwithOneFrame(meta, awb);
     PassDataArrived(d, PASS_DATA_AWB);
 }
 

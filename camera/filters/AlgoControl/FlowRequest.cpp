@@ -12,18 +12,34 @@ constexpr struct {
     u8 section;
     u32 destinations;
 } request_sections[] = {
-    {17, 0},           {15, DEST_RSCL0}, {16, DEST_RSCL1},   {20, DEST_BAYER}, {21, DEST_RSM},
-    {23, DEST_MS_DOWN}, {24, DEST_MS_UP}, {22, DEST_NOISE},   {25, DEST_COLOUR}, {28, 0},
-    {26, DEST_BES},    {27, 0},          {37, DEST_HUE_MAP},
+    {17, 0},
+    {15, DEST_RSCL0},
+    {16, DEST_RSCL1},
+    {20, DEST_BAYER},
+    {21, DEST_RSM},
+    {23, DEST_MS_DOWN},
+    {24, DEST_MS_UP},
+    {22, DEST_NOISE},
+    {25, DEST_COLOUR},
+    {28, 0},
+    {26, DEST_BES},
+    {27, 0},
+    {37, DEST_HUE_MAP},
 };
 
 constexpr std::pair<u32, eFlowPipeDst> flow_destinations[] = {
-    {DEST_RSCL0, FLOW_DST_RSCL0},         {DEST_RSCL1, FLOW_DST_RSCL1},
-    {DEST_BAYER, FLOW_DST_BAYER},         {DEST_RSM, FLOW_DST_RSM},
-    {DEST_NOISE, FLOW_DST_NOI},           {DEST_COLOUR, FLOW_DST_CLR},
-    {DEST_BES, FLOW_DST_BES},             {DEST_VIS_PIPE0, FLOW_DST_VISPIPE0},
-    {DEST_KEY_POINTS, FLOW_DST_VISSDET},  {DEST_HUE_MAP, eFlowPipeDst{1 << 15}},
-    {DEST_MS_DOWN, FLOW_DST_MS_DOWN},     {DEST_MS_UP, FLOW_DST_MS_UP},
+    {DEST_RSCL0, FLOW_DST_RSCL0},
+    {DEST_RSCL1, FLOW_DST_RSCL1},
+    {DEST_BAYER, FLOW_DST_BAYER},
+    {DEST_RSM, FLOW_DST_RSM},
+    {DEST_NOISE, FLOW_DST_NOI},
+    {DEST_COLOUR, FLOW_DST_CLR},
+    {DEST_BES, FLOW_DST_BES},
+    {DEST_VIS_PIPE0, FLOW_DST_VISPIPE0},
+    {DEST_KEY_POINTS, FLOW_DST_VISSDET},
+    {DEST_HUE_MAP, eFlowPipeDst{1 << 15}},
+    {DEST_MS_DOWN, FLOW_DST_MS_DOWN},
+    {DEST_MS_UP, FLOW_DST_MS_UP},
 };
 
 /// By DmaPath: the flow's group, and the path's bit in it. Group 0: the flow has no such path.
@@ -47,8 +63,11 @@ bool changed(Record& sent, const Record& wanted) {
     return true;
 }
 
-FlowState::Streams one_stream(sRect16 at, eDMAPixelFormat format, u32 packType, bool compressed = false) {
-    return {{{at.x, at.y, at.width, at.height, format, eFEPixelPackType{packType}, 0, 0, 1, 0, 0, compressed}}, 1};
+FlowState::Streams one_stream(sRect16 at, eDMAPixelFormat format, u32 packType,
+                              bool compressed = false) {
+    return {{{at.x, at.y, at.width, at.height, format, eFEPixelPackType{packType}, 0, 0, 1, 0, 0,
+              compressed}},
+            1};
 }
 
 } // namespace
@@ -64,10 +83,19 @@ eFlowPipelineMode FlowRequest::PipelineMode() const {
 
 sFlowBaseInputConfig FlowRequest::RawInput() const {
     const sCaptureFormat& format = frame.meta.format;
-    const auto x = u16(raw.originX + raw.rawDMASrcCropRect.x), y = u16(raw.originY + raw.rawDMASrcCropRect.y);
-    sFlowBaseInputConfig input = {x, y, raw.inWidth, raw.inHeight, dma_format_of(format),
-                                  eFEPixelPackType{format.packType}, frame.source(), format.compressed != 0,
-                                  d.bCurrFrameDualRsclEnabled, {}, {0, 0, noi.outWidth, noi.outHeight}};
+    const auto x = u16(raw.originX + raw.rawDMASrcCropRect.x),
+               y = u16(raw.originY + raw.rawDMASrcCropRect.y);
+    sFlowBaseInputConfig input = {x,
+                                  y,
+                                  raw.inWidth,
+                                  raw.inHeight,
+                                  dma_format_of(format),
+                                  eFEPixelPackType{format.packType},
+                                  frame.source(),
+                                  format.compressed != 0,
+                                  d.bCurrFrameDualRsclEnabled,
+                                  {},
+                                  {0, 0, noi.outWidth, noi.outHeight}};
     for (std::size_t i = 0; i < std::size(input.rscl) && input.bJoint; ++i)
         input.rscl[i] = {u16(x + raw.rsclCrop[i].x), y, raw.inRsmWidth, raw.inRsmHeight};
     return input;
@@ -75,13 +103,15 @@ sFlowBaseInputConfig FlowRequest::RawInput() const {
 
 sFlowBaseInputConfig FlowRequest::Input() const {
     const auto other = [](sFlowWindow at, eDMAPixelFormat format, u32 packType, u32 source) {
-        return sFlowBaseInputConfig{at.x, at.y, at.width, at.height, format, eFEPixelPackType{packType},
-                                    source, false, false, {}, {}};
+        return sFlowBaseInputConfig{
+            at.x,   at.y,  at.width, at.height, format, eFEPixelPackType{packType},
+            source, false, false,    {},        {}};
     };
     if (bes.bVIOReplay) {
         const BESParams::Output& out = bes.output[bes.outEnable[0] ? 0 : 1];
         return other({0, 0, bes.inWidth, bes.inHeight}, dma_format_of(out.outFormat), out.packType,
-                     bes.pyrEnable ? DATA_SOURCE_VELMO_AUX_PROC_DMA : DATA_SOURCE_VELMO_BES_PROC_RASTER_DMA);
+                     bes.pyrEnable ? DATA_SOURCE_VELMO_AUX_PROC_DMA
+                                   : DATA_SOURCE_VELMO_BES_PROC_RASTER_DMA);
     }
     const sFlowBaseInputConfig input = RawInput();
     if (!d.bMultiStepPrep || stepId == PICTURE_STEP) return input;
@@ -130,13 +160,16 @@ FlowRequest::Streams FlowRequest::StreamsOf(eFlowBaseOutStrmSelect output) const
     case FLOW_OUT_STRM_CLRPROC: {
         const auto format = ycc_output_of(noi.clrProcOutFormat);
         // It takes the place of the still's scaler, or of the second video output.
-        const bool taken = d.bStillCap ? bes.outEnable[IMAGE_BE_OUTPUT_STILL] : bes.outEnable[0] && bes.outEnable[1];
+        const bool taken = d.bStillCap ? bes.outEnable[IMAGE_BE_OUTPUT_STILL]
+                                       : bes.outEnable[0] && bes.outEnable[1];
         if (!picture || !frame.has_ycc_output() || !format || taken) return none;
         return one_stream(sRect16::of(noi.clrProcCroppedRectCurr), dma_format_of(format->outFormat),
                           format->packType, noi.clrProcOutCmp);
     }
-    case FLOW_OUT_STRM_BAYERPROC: return d.dmaEnable[DMA_KEPT_RAW] ? kept : none;
-    case FLOW_OUT_STRM_RSCL_PRESCALE0: return d.dmaEnable[DMA_PRESCALE0] ? kept : none;
+    case FLOW_OUT_STRM_BAYERPROC:
+        return d.dmaEnable[DMA_KEPT_RAW] ? kept : none;
+    case FLOW_OUT_STRM_RSCL_PRESCALE0:
+        return d.dmaEnable[DMA_PRESCALE0] ? kept : none;
     default:
         if (!d.dmaEnable[DMA_PRESCALE1]) return none;
         return one_stream(all, dma_format_of(frame.meta.format), frame.meta.format.packType);
@@ -151,7 +184,9 @@ u32 FlowRequest::Destinations() const {
 }
 
 sFlowBaseAlgDataInfo FlowRequest::AlgData() const {
-    const auto on = [&](std::size_t path, CBuffer* buffer) { return d.dmaEnable[path] ? buffer : nullptr; };
+    const auto on = [&](std::size_t path, CBuffer* buffer) {
+        return d.dmaEnable[path] ? buffer : nullptr;
+    };
     const auto defects = [&](std::size_t scaler) {
         return on(scaler * DMA_PER_SCALER + DMA_STATIC_DPC, raw.staticDpc[scaler].buffer.get());
     };
@@ -185,8 +220,10 @@ void FlowRequest::Send() {
     SectionsCopy();
     const sFlowBaseAlgDataInfo data = AlgData();
     std::uint32_t seqNum = 0;
-    if (sent.started) flow.UpdateAlgData(&data, 0, &seqNum, ch);
-    else Start(data);
+    if (sent.started)
+        flow.UpdateAlgData(&data, 0, &seqNum, ch);
+    else
+        Start(data);
 
     if (changed(sent.input, Input())) flow.UpdateInputConfig(&sent.input, ch);
     ModesUpdate();
@@ -197,7 +234,8 @@ void FlowRequest::Send() {
         if (changed(sent.hueMap, {DMA_PIXEL_FORMAT_RAW16, FE_PIXEL_UNPACKED, width, height}))
             flow.SetHueMapDmaDstConfig(&sent.hueMap, ch);
     }
-    if (d.bCurrFrameMsMBNREnabled && changed(sent.mbnr, raw.msMbnrConfig)) flow.SetMsMBNRM$Config(&sent.mbnr, ch);
+    if (d.bCurrFrameMsMBNREnabled && changed(sent.mbnr, raw.msMbnrConfig))
+        flow.SetMsMBNRM$Config(&sent.mbnr, ch);
     if (type == ALGOCTRL_FLOW_VIDEO) {
         flow.SetPyramidConfig(&bes.pyramid, ch);
         TemporalFilterUpdate();
@@ -218,8 +256,16 @@ void FlowRequest::Start(const sFlowBaseAlgDataInfo& data) {
     sent.started = true;
     sent.pplMode = PipelineMode();
     sent.input = Input();
-    const sFlowBaseSetupInfo info = {sent.input, FLOW_OUT_STRM_BESPROC, sent.pplMode, 1, 0,
-                                     MULTI_PASS_MODE_NONE, frameSema_, d.pIspEngClient, 0, {}};
+    const sFlowBaseSetupInfo info = {sent.input,
+                                     FLOW_OUT_STRM_BESPROC,
+                                     sent.pplMode,
+                                     1,
+                                     0,
+                                     MULTI_PASS_MODE_NONE,
+                                     frameSema_,
+                                     d.pIspEngClient,
+                                     0,
+                                     {}};
     flow.SetupFlow(&info, ch);
     flow.StartFlow(&data, ch);
 }
@@ -244,7 +290,8 @@ void FlowRequest::StreamsUpdate() {
             flow.ConfigOutStreamSelect(output, passId, ch, streams.count != 0, true);
     }
     // The flow works out from the streams which of the two scalers run.
-    if (changed(sent.dstEn, Destinations()) || new_scalers) flow.EnableOptionalPipeDst(sent.dstEn, ch);
+    if (changed(sent.dstEn, Destinations()) || new_scalers)
+        flow.EnableOptionalPipeDst(sent.dstEn, ch);
 }
 
 void FlowRequest::PathsUpdate() {
@@ -257,17 +304,20 @@ void FlowRequest::PathsUpdate() {
 void FlowRequest::TemporalFilterUpdate() {
     const bool resized = sent.ctfSize.width != noi.inWidth || sent.ctfSize.height != noi.inHeight;
     const bool restarts = sent.ctfRunning && (resized || (d.bPrevStillCap && !d.bStillCap));
-    if (restarts) PELLUM_ALGO(d.shared->debugLevel, " RestartCTF for ch=%ld, frame=%d", ch, frame.meta.frameCount);
+    if (restarts)
+        PELLUM_ALGO(d.shared->debugLevel, " RestartCTF for ch=%ld, frame=%d", ch,
+                    frame.meta.frameCount);
     if (sent.ctfRunning && (restarts || noi.bypassTF)) StopTemporalFilter(d);
     if (sent.ctfRunning || noi.bypassTF) return;
     sent.ctfRunning = true;
     sent.ctfSize = {noi.inWidth, noi.inHeight};
-    flow.StartCTF(eDMAPixelFormat{noi.CTFPixFmt}, FE_PIXEL_PACKED, true, !frame.monochrome(), noi.inWidth,
-                  noi.inHeight, ch);
+    flow.StartCTF(eDMAPixelFormat{noi.CTFPixFmt}, FE_PIXEL_PACKED, true, !frame.monochrome(),
+                  noi.inWidth, noi.inHeight, ch);
 }
 
 void StopTemporalFilter(sAlgoControlChDescr& d) {
-    if (std::exchange(d.flowState[ALGOCTRL_FLOW_VIDEO].ctfRunning, false)) d.pFlow->StopCTF(d.channel, false);
+    if (std::exchange(d.flowState[ALGOCTRL_FLOW_VIDEO].ctfRunning, false))
+        d.pFlow->StopCTF(d.channel, false);
 }
 
 void StopFlow(sAlgoControlChDescr& d, eAlgoControlFlowType type) {

@@ -48,8 +48,10 @@ class FlowRequest {
     const RawParams& raw = d.paramRaw;
     const NoiClrParams& noi = d.paramNoiClr;
     const BESParams& bes = d.paramBES;
-    const eMultiPassMode mpMode = d.bMultiPassPrep ? d.currMultiPassInfo.mpMode : MULTI_PASS_MODE_NONE;
-    const eMultiStepMode msMode = d.bMultiStepPrep ? d.currMultiStepInfo.msMode : MULTI_STEP_MODE_NONE;
+    const eMultiPassMode mpMode =
+        d.bMultiPassPrep ? d.currMultiPassInfo.mpMode : MULTI_PASS_MODE_NONE;
+    const eMultiStepMode msMode =
+        d.bMultiStepPrep ? d.currMultiStepInfo.msMode : MULTI_STEP_MODE_NONE;
     const u16 passId = d.bMultiPassPrep ? d.currMultiPassInfo.passId : 0;
     const u16 stepId = d.bMultiStepPrep ? static_cast<u16>(d.currMultiStepInfo.stepId) : 0;
 };

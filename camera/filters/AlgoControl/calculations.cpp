@@ -10,8 +10,8 @@ namespace algo {
 std::optional<sCLRProcColorRangeSetting> MapColorRange(u32 mode) {
     // BT.601 in the full range, BT.601 and BT.709 in the range of video.
     constexpr Matrix3 matrices[] = {{1225, 2404, 467, -691, -1357, 2048, 2048, -1715, -333},
-                                   {1052, 2065, 401, -607, -1192, 1799, 1799, -1506, -293},
-                                   {748, 2516, 254, -412, -1387, 1799, 1799, -1634, -165}};
+                                    {1052, 2065, 401, -607, -1192, 1799, 1799, -1506, -293},
+                                    {748, 2516, 254, -412, -1387, 1799, 1799, -1634, -165}};
     if (mode >= std::size(matrices)) return {};
     sCLRProcColorRangeSetting setting = {.matrix = matrices[mode]};
     setting.levels.outputOffset[0] = mode != 0 ? 0x1000 : 0;
@@ -27,17 +27,21 @@ std::optional<BESParams::Output> ycc_output_of(u32 code) {
                    {25, 3, unpacked}, {26, 2, packed},  {27, 1, unpacked}};
     for (const auto& it : formats)
         if (it.code == code)
-            return BESParams::Output{.outFormat = eBESProcOutputFormat{it.format}, .packType = it.packType};
+            return BESParams::Output{.outFormat = eBESProcOutputFormat{it.format},
+                                     .packType = it.packType};
     return {};
 }
 
-std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image, u8 radiusScale) {
+std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image,
+                                          u8 radiusScale) {
     using s64 = std::int64_t;
-    const s64 radius = arch::saturate<s32>(std::hypot(double(image.width / 2), double(image.height / 2)));
+    const s64 radius =
+        arch::saturate<s32>(std::hypot(double(image.width / 2), double(image.height / 2)));
     if (radius == 0) return gains;
     std::array<u16, 257> resampled;
     for (s64 i = 0; i < std::ssize(resampled); ++i) {
-        const s64 at = i << std::min<u8>(radiusScale, 16), k = std::min<s64>(at * 256 / radius, 255);
+        const s64 at = i << std::min<u8>(radiusScale, 16),
+                  k = std::min<s64>(at * 256 / radius, 255);
         const s64 from = k * radius >> 8, to = (k + 1) * radius >> 8;
         const s64 gain = gains[k] + quotient((gains[k + 1] - gains[k]) * (at - from), to - from);
         resampled[i] = capped<u16>(std::max<s64>(gain, 0));
@@ -76,11 +80,13 @@ u32 GetKeySubsampleFactor(sSize16 size, sSize16 target) {
     if (target.width == 0 || target.height == 0) return 0;
     if (size.width <= target.width && size.height <= target.height) return 0;
     const auto distance = [&](u32 k) {
-        const std::int64_t dx = (size.width >> k) - target.width, dy = (size.height >> k) - target.height;
+        const std::int64_t dx = (size.width >> k) - target.width,
+                           dy = (size.height >> k) - target.height;
         return dx * dx + dy * dy;
     };
     u32 k = 0;
-    while (k < 3 && std::min(size.width, size.height) >> (k + 1) != 0 && distance(k + 1) < distance(k))
+    while (k < 3 && std::min(size.width, size.height) >> (k + 1) != 0 &&
+           distance(k + 1) < distance(k))
         ++k;
     return k;
 }
@@ -98,7 +104,8 @@ sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHE
         config.width[level] = static_cast<u16>(w);
         config.height[level] = static_cast<u16>(h);
         config.sbsHP$LineSize[level] = (level == 0 ? 2 : 4) * w;
-        config.levelEnable[level] = std::min(width, height) + 1 > smallest[level] && level < maxLevels;
+        config.levelEnable[level] =
+            std::min(width, height) + 1 > smallest[level] && level < maxLevels;
         if (config.levelEnable[level]) config.NumMsMBNRLevels = level;
     }
     const u32 last = config.NumMsMBNRLevels;
@@ -120,7 +127,8 @@ float CalculateHDRScore(std::size_t ch, const sRGBHistStats& histograms) {
     constexpr float wide[] = {-0.36525f, 1.3629f, 0.91765f, -1.2352f, -0.31802f, 0.97048f};
     constexpr float others[] = {-0.11724f, 0.86547f, 0.40305f, -0.10341f, 0.17414f, 0.32938f};
     if (ch > 2) return -1;
-    const u64 total = std::accumulate(std::begin(histograms.bins[0]), std::end(histograms.bins[0]), u64{0});
+    const u64 total =
+        std::accumulate(std::begin(histograms.bins[0]), std::end(histograms.bins[0]), u64{0});
     if (total == 0) return 0;
     float score = -0.002257f;
     for (std::size_t i = 0; i < std::size(wide); ++i) {

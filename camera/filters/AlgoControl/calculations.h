@@ -33,8 +33,9 @@ constexpr eDMAPixelFormat dma_format_of(eBESProcOutputFormat format) {
 /// Of the sensor interface's code for its pixels.
 constexpr eDMAPixelFormat dma_format_of(const sCaptureFormat& format) {
     constexpr std::int8_t formats[] = {0, 1, 2, 3, 9, -1, -1, 18, -1, -1, -1, 16, -1, -1, 10, 4};
-    return format.pixelFormat < std::size(formats) ? eDMAPixelFormat{u32(formats[format.pixelFormat])}
-                                                   : no_dma_format;
+    return format.pixelFormat < std::size(formats)
+               ? eDMAPixelFormat{u32(formats[format.pixelFormat])}
+               : no_dma_format;
 }
 /// What the host's code for a picture's format means, if anything; the size is left open.
 std::optional<BESParams::Output> ycc_output_of(u32 code);
@@ -46,7 +47,8 @@ constexpr sSize16 hue_map_size(const RawParams& raw, const sHighResMeta& hr) {
 }
 
 /// From gains over half the diagonal of `image` to gains over the filter's steps of radius.
-std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image, u8 radiusScale);
+std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image,
+                                          u8 radiusScale);
 
 /// None for a mode that there isn't.
 std::optional<sCLRProcColorRangeSetting> MapColorRange(u32 mode);

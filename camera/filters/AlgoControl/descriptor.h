@@ -243,7 +243,8 @@ struct sAlgoControlChDescr : algo::Parameters {
                currMultiPassInfo.passId + 1 == algo::maxPasses[currMultiPassInfo.mpMode];
     }
     bool in_pass(eMultiPassMode mode, std::uint16_t pass) const {
-        return bMultiPassPrep && currMultiPassInfo.mpMode == mode && currMultiPassInfo.passId == pass;
+        return bMultiPassPrep && currMultiPassInfo.mpMode == mode &&
+               currMultiPassInfo.passId == pass;
     }
     /// The frame takes its tones from the group's master.
     bool follows(const sMetaData& meta) const { return bInSync && !meta.masterCamPreview; }
@@ -308,7 +309,7 @@ struct Shared {
     std::size_t masterCh = 0, statMasterCh = 0;
     u8 lastProcessedCh[2] = {no_channel, no_channel}; ///< previews, stills
     u32 processedChMaskStill = 0, syncStillMask = 0;
-    HeldBuffer sharedToneBuf;                         ///< the master's, for its slaves
+    HeldBuffer sharedToneBuf; ///< the master's, for its slaves
     ToneCurve sharedToneCurve = camera::baseGammaTable1;
     bool bPDEActive[ALGOCTRL_FLOW_TOT] = {};
     bool syncOutput[ALGOCTRL_FLOW_TOT] = {}; ///< as the flows were told

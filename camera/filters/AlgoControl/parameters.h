@@ -7,8 +7,8 @@
 
 #include "camera/bases/HeldBuffer.h"
 #include "camera/common/HeapArray.h"
-#include "camera/filters/AlgoControl/Frame.h"
 #include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
+#include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/Flow/flow_settings.h"
 #include "camera/numerics/curves.h"
 #include "camera/records/outputs.h"
@@ -150,9 +150,9 @@ struct LtmGrid {
 };
 
 struct LtmState {
-    HeldBuffer ltmBuf;      ///< the newest tables
-    HeldBuffer ltmBufCurr;  ///< those of the frame in hand
-    HeldBuffer flashOffBuf; ///< from before a flash, to return to
+    HeldBuffer ltmBuf;       ///< the newest tables
+    HeldBuffer ltmBufCurr;   ///< those of the frame in hand
+    HeldBuffer flashOffBuf;  ///< from before a flash, to return to
     HeldBuffer ltmTableCopy; ///< a grid of the host's
     bool bNewLtmBuf = false, ltmInitDone = false, ltmHoldPrev = false;
     bool ltmOn = false, ltmCcmOn = false, globalLutOn = false;

@@ -9,7 +9,8 @@
 namespace algo {
 namespace {
 
-void BracketApply(FrameTuning& tuning, const sCIspBracketingTuningInfo::Bracket& bracket, int level) {
+void BracketApply(FrameTuning& tuning, const sCIspBracketingTuningInfo::Bracket& bracket,
+                  int level) {
     tuning.yshKnobCurr = bracket.yshKnob;
     tuning.rnfKnobCurr = bracket.rnfKnob;
     tuning.lceKnobCurr = bracket.lceKnob;
@@ -33,9 +34,9 @@ void BracketApply(FrameTuning& tuning, const sCIspBracketingTuningInfo::Bracket&
 
 void GainsSet(FrameTuning& tuning, const RawParams& raw, const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    tuning.frameTotalGain = arch::saturate<u32>(float(ae.gainAnalog) * (ae.gainSensor / 256.0f) *
-                                                (ae.gainDigi / 256.0f) *
-                                                (float(ae.gainFactor32) / 256.0f));
+    tuning.frameTotalGain =
+        arch::saturate<u32>(float(ae.gainAnalog) * (ae.gainSensor / 256.0f) *
+                            (ae.gainDigi / 256.0f) * (float(ae.gainFactor32) / 256.0f));
     tuning.frameDGain = capped<u32>(u64{ae.gainFactor32} * ae.gainDigi >> 8);
     const u32 recovery = meta.hr.on ? u32(meta.hr.gain >> 4) << 12 : 1 << 20;
     const s32 black = raw.rawBlackLevel[0] + meta.blc.average[0][0] + raw.blcOffsetAdjust;
@@ -85,8 +86,9 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
 
 void AdjustAWBForHR(sMetaData& meta) {
     for (std::size_t i = 0; i < std::size(meta.wbGains); ++i)
-        meta.wbGains[i] = meta.hr.on ? capped<u16>(quotient(u32{meta.awb.gains[i]} << 12, meta.hr.gain))
-                                     : meta.awb.gains[i];
+        meta.wbGains[i] = meta.hr.on
+                              ? capped<u16>(quotient(u32{meta.awb.gains[i]} << 12, meta.hr.gain))
+                              : meta.awb.gains[i];
     if (!meta.hr.on) meta.lsGainForWBG = meta.lsNormGain;
 }
 

@@ -37,20 +37,26 @@ void AlgoMisc::Calc5x5Coeff(float sigmaLuma, float sigmaChroma, bool full, std::
     write_gaussian(chroma, sigmaChroma, true, packed);
 }
 
-void AlgoMisc::CalcMBNRNFCoeff(std::uint16_t gainTotal, std::uint8_t knobLuma, std::uint8_t knobChroma,
-                               float scale, std::uint32_t level, std::int8_t* luma, std::int8_t* chroma) const {
+void AlgoMisc::CalcMBNRNFCoeff(std::uint16_t gainTotal, std::uint8_t knobLuma,
+                               std::uint8_t knobChroma, float scale, std::uint32_t level,
+                               std::int8_t* luma, std::int8_t* chroma) const {
     constexpr float least = 0.475f, coarse = 1.2f;
     PELLUM_CHECK(PRE, level <= 5);
-    if (level != 0) return Calc5x5Coeff(knobLuma * coarse / 128, knobChroma * coarse / 128, true, luma, chroma, true);
-    const float sigma = std::sqrt(scale) * IspMath::OverGain({least, 0.65f, 0.825f, 1}, gainTotal / 256.0f);
+    if (level != 0)
+        return Calc5x5Coeff(knobLuma * coarse / 128, knobChroma * coarse / 128, true, luma, chroma,
+                            true);
+    const float sigma =
+        std::sqrt(scale) * IspMath::OverGain({least, 0.65f, 0.825f, 1}, gainTotal / 256.0f);
     Calc5x5Coeff((sigma > least ? sigma : least) * knobLuma / 128, 0, false, luma, chroma, true);
 }
 
-void AlgoMisc::CalcMBNRinvStdMemValue(std::span<const std::int32_t> levels, std::span<const std::int32_t> deviations,
-                                      std::uint32_t* out, std::uint8_t strength) const {
+void AlgoMisc::CalcMBNRinvStdMemValue(std::span<const std::int32_t> levels,
+                                      std::span<const std::int32_t> deviations, std::uint32_t* out,
+                                      std::uint8_t strength) const {
     IspMath::LinearInterpolate<std::int32_t> deviation(levels, deviations);
     for (std::int32_t i = 0; i < std::int32_t{invStdCount}; ++i)
-        out[i] = isp::inverse_deviation::encoded(65536 / (strength * 0.8f / 128 * static_cast<float>(deviation(1024 * i))));
+        out[i] = isp::inverse_deviation::encoded(
+            65536 / (strength * 0.8f / 128 * static_cast<float>(deviation(1024 * i))));
 }
 
 void AlgoMisc::CalcMBNRinvStdMemValue(const float* deviations, std::uint32_t* out,

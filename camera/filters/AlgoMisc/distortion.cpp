@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <cmath>
 
-std::uint32_t AlgoMisc::CalcMaxInputTileLines(std::uint32_t width, std::uint32_t height, const sGdcCfg& cfg) const {
+std::uint32_t AlgoMisc::CalcMaxInputTileLines(std::uint32_t width, std::uint32_t height,
+                                              const sGdcCfg& cfg) const {
     constexpr int steps = 256;
     const double pixel = cfg.pixelSize * 0.001;
-    const auto farthest = [&](std::uint32_t length, double offset) { return (length - 1.0) / 2 + std::abs(offset / pixel); };
+    const auto farthest = [&](std::uint32_t length, double offset) {
+        return (length - 1.0) / 2 + std::abs(offset / pixel);
+    };
     const double across = farthest(width, cfg.offsetX), down = farthest(height, cfg.offsetY);
     const double maxRadius = std::sqrt(across * across + down * down);
     PELLUM_CHECK(ASSERT, maxRadius > 0);

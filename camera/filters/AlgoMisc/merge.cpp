@@ -33,7 +33,9 @@ struct RisingPoints {
             }
     }
     LinearInterpolate<std::int32_t> curve() const { return {{x.data(), count}, {y.data(), count}}; }
-    LinearInterpolate<std::int32_t> inverse() const { return {{y.data(), count}, {x.data(), count}}; }
+    LinearInterpolate<std::int32_t> inverse() const {
+        return {{y.data(), count}, {x.data(), count}};
+    }
 
     Levels x, y;
     std::size_t count = 0;
@@ -42,7 +44,8 @@ struct RisingPoints {
 /// At each of a cell's levels, from the curve that reaches them.
 void write_slopes(const Levels& curve, float weight, std::uint16_t* out) {
     constexpr std::int32_t reach = 8192; // to each side
-    const auto [least, first_most] = std::pair(std::ranges::min(curve), std::ranges::max_element(curve));
+    const auto [least, first_most] =
+        std::pair(std::ranges::min(curve), std::ranges::max_element(curve));
     const std::int32_t most = *first_most;
     // The toe and the shoulder are left out: the rest is continued in their place.
     auto last = static_cast<std::int32_t>(first_most - curve.begin());
@@ -52,17 +55,21 @@ void write_slopes(const Levels& curve, float weight, std::uint16_t* out) {
     if (kept.count < 2) return void(std::fill_n(out, AlgoMisc::cellPoints, 0));
 
     // The slope is known at every step of the curve, and lies on a straight line between them.
-    auto place_of = kept.inverse(), below = kept.curve(), middle = kept.curve(), above = kept.curve();
+    auto place_of = kept.inverse(), below = kept.curve(), middle = kept.curve(),
+         above = kept.curve();
     std::int32_t step = -2;
     float level[2] = {}, slope[2] = {}, slopes[AlgoMisc::cellPoints];
     for (std::int32_t j = 0; j < std::ssize(slopes); ++j) {
-        const std::int32_t wanted = std::clamp(place_of(cell_step * j) / curve_step, 0, curve_points - 2);
+        const std::int32_t wanted =
+            std::clamp(place_of(cell_step * j) / curve_step, 0, curve_points - 2);
         for (step = std::max(step, wanted - 2); step < wanted;) {
             const std::int32_t x = curve_step * (++step + 1);
             level[0] = std::exchange(level[1], float(middle(x)));
-            slope[0] = std::exchange(slope[1], weight * float(above(x + reach) - below(x - reach)) / (2 * reach));
+            slope[0] = std::exchange(slope[1], weight * float(above(x + reach) - below(x - reach)) /
+                                                   (2 * reach));
         }
-        const float along = level[1] > level[0] ? (float(cell_step * j) - level[0]) / (level[1] - level[0]) : 0;
+        const float along =
+            level[1] > level[0] ? (float(cell_step * j) - level[0]) / (level[1] - level[0]) : 0;
         slopes[j] = slope[0] + (slope[1] - slope[0]) * along;
     }
 
@@ -70,15 +77,17 @@ void write_slopes(const Levels& curve, float weight, std::uint16_t* out) {
     const std::int32_t top = most / cell_step;
     for (std::int32_t j = 0; j < std::ssize(slopes); ++j) {
         const bool before_top = j + 1 == top && top + 1 < std::ssize(slopes);
-        const float share = (cell_step * j < least || j > top ? 0.01f : 1) * (before_top ? 0.5f : 1);
+        const float share =
+            (cell_step * j < least || j > top ? 0.01f : 1) * (before_top ? 0.5f : 1);
         out[j] = arch::saturate<std::uint16_t>(slopes[j] * share * 1024 + 0.5f);
     }
 }
 
 } // namespace
 
-void AlgoMisc::CalcSBMwMixLut(const std::uint32_t* lutA, const std::uint32_t* lutB, const std::uint16_t* curve,
-                              const std::uint16_t* pClrProcLTMwMixLut, std::uint16_t* out) const {
+void AlgoMisc::CalcSBMwMixLut(const std::uint32_t* lutA, const std::uint32_t* lutB,
+                              const std::uint16_t* curve, const std::uint16_t* pClrProcLTMwMixLut,
+                              std::uint16_t* out) const {
     constexpr std::int32_t all = 32768;
     PELLUM_CHECK(ASSERT, pClrProcLTMwMixLut);
     Levels levels, weights;
@@ -92,7 +101,8 @@ void AlgoMisc::CalcSBMwMixLut(const std::uint32_t* lutA, const std::uint32_t* lu
     std::size_t knots = 0;
     auto smoothed = kept.curve();
     for (std::int32_t i = 0; i < curve_points; ++i)
-        if (const std::int32_t level = smoothed(curve_step * i); knots == 0 || level > levels[knots - 1]) {
+        if (const std::int32_t level = smoothed(curve_step * i);
+            knots == 0 || level > levels[knots - 1]) {
             levels[knots] = level;
             weights[knots++] = pClrProcLTMwMixLut[i];
         }
@@ -101,8 +111,8 @@ void AlgoMisc::CalcSBMwMixLut(const std::uint32_t* lutA, const std::uint32_t* lu
         out[i] = static_cast<std::uint16_t>(std::clamp(weight(curve_step * i), 0, all));
 }
 
-void AlgoMisc::CalcHPPGridLut(const sCalcHPPGridLutConfig& config, std::uint32_t stride, std::uint16_t* out,
-                              float gain, bool useLTM) const {
+void AlgoMisc::CalcHPPGridLut(const sCalcHPPGridLutConfig& config, std::uint32_t stride,
+                              std::uint16_t* out, float gain, bool useLTM) const {
     const float strength = std::max(float(config.strength) / 4096, 1.0f / 255);
     const float weight = IspMath::OverGain({1.35f, 1, 0.65f, 0.3f}, gain);
     const auto scaled = [&](std::int32_t level) {
@@ -110,18 +120,21 @@ void AlgoMisc::CalcHPPGridLut(const sCalcHPPGridLutConfig& config, std::uint32_t
     };
     Levels before, behind;
     for (std::int32_t i = 0; i < curve_points; ++i) {
-        before[i] = config.curveA != nullptr ? std::int32_t(config.curveA[i] & 0x1FFFF) : curve_step * i;
+        before[i] =
+            config.curveA != nullptr ? std::int32_t(config.curveA[i] & 0x1FFFF) : curve_step * i;
         if (strength < 1) before[i] = scaled(before[i]);
     }
 
     const std::uint16_t *last_cell = nullptr, *last_slopes = nullptr;
     for (std::size_t row = 0; row < config.gridHeight; ++row)
         for (std::size_t column = 0; column < config.gridWidth; ++column) {
-            const std::uint16_t* const cell = !useLTM ? nullptr
-                                                      : config.ltmCells + (row + config.skipFirst) * (config.ltmStride / 2) +
-                                                            (column + config.skipFirst) * config.ltmCellEntries;
+            const std::uint16_t* const cell =
+                !useLTM ? nullptr
+                        : config.ltmCells + (row + config.skipFirst) * (config.ltmStride / 2) +
+                              (column + config.skipFirst) * config.ltmCellEntries;
             std::uint16_t* const slopes = out + row * (stride / 2) + column * cellPoints;
-            if (last_slopes != nullptr && (!useLTM || std::equal(cell, cell + cellPoints, last_cell))) {
+            if (last_slopes != nullptr &&
+                (!useLTM || std::equal(cell, cell + cellPoints, last_cell))) {
                 std::copy_n(last_slopes, cellPoints, slopes);
                 continue;
             }

@@ -56,14 +56,20 @@ void measure_graph(CBufferPoolDynamicManager& manager) {
     flow->Setup();
     flow->SetupAE();
     flow->SetupAWB();
+    const auto open = [&](std::size_t ch) {
+        return instructions_of([&] {
+            flow->Init(ch);
+            flow->BindICMotionCapture(ch);
+            flow->ChannelSetup(ch, 3);
+            flow->Bind(ch);
+        });
+    };
+    // The first one also loads the scaler's two cores, word by word, and waits a tick for each.
+    report("nanoseconds: the first channel, with the scaler's cores", open(0),
+           4 * frame_at_240_fps);
     std::size_t longest = 0;
-    for (std::size_t ch = 0; ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
-        longest = std::max(longest, instructions_of([&] {
-                               flow->Init(ch);
-                               flow->BindICMotionCapture(ch);
-                               flow->ChannelSetup(ch, 3);
-                               flow->Bind(ch);
-                           }));
+    for (std::size_t ch = 1; ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
+        longest = std::max(longest, open(ch));
     report("instructions: a channel's filters, pipes, pools and bindings", longest,
            frame_at_240_fps);
 

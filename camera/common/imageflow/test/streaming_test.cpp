@@ -60,7 +60,7 @@ TEST_F(GraphStreaming, GeneralProcessingOutlivesAStream) {
         for (const char* const kept : {"TimeMachine", "PDE", "UserAgent", "Sink"})
             EXPECT_THAT(stopped, Not(HasSubstr(kept)));
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Reset(0); }),
-                  "PDE TimeMachine UserAgent Key Sink");
+                  "PDE TimeMachine UserAgent Key AlgoCtrl VFlow SFlow Sink");
     });
 }
 

@@ -10,12 +10,14 @@ BESParams::Output& output_of(Descr& d, u32 selector) {
     return d.paramBES.output[selector];
 }
 
-void OutputSizeSet(Descr& d, u16 width, u16 height, u16 padding, u16 bufferHeight, eBackEndOutput output) {
+void OutputSizeSet(Descr& d, u16 width, u16 height, u16 padding, u16 bufferHeight,
+                   eBackEndOutput output) {
     BESParams::Output& out = output_of(d, output);
     out.outWidth = width;
     out.outHeight = height;
     out.refHeight = bufferHeight;
-    out.paddingRows = output == IMAGE_BE_OUTPUT_1 || d.pdeEnable[ALGOCTRL_FLOW_VIDEO] ? u16{0} : padding;
+    out.paddingRows =
+        output == IMAGE_BE_OUTPUT_1 || d.pdeEnable[ALGOCTRL_FLOW_VIDEO] ? u16{0} : padding;
     d.outputsChanged = true;
 }
 
@@ -33,7 +35,9 @@ void ScalerCropSet(Descr& d, const sBTRect& crop, eBackEndOutput output) {
     d.paramBES.cropRect[output] = crop;
 }
 
-void Zoom1xCropSet(Descr& d, const sBTRect& crop, u8 output) { output_of(d, output).zoom1xCrop = crop; }
+void Zoom1xCropSet(Descr& d, const sBTRect& crop, u8 output) {
+    output_of(d, output).zoom1xCrop = crop;
+}
 
 /// A frame's number other than 0 puts the enabling off until that frame.
 void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame) {

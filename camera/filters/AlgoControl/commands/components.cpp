@@ -25,19 +25,32 @@ void WithRegionOf(Drivers& drv, int component, auto use) {
     using Noise = CISPNOIProcDrvFiske;
     using Colour = CISPCLRProcDrvFiske;
     switch (component) {
-    case BLC: return use(*drv.hBLC[0], &CISPGOCDrv::RegionSet, &CISPGOCDrv::RegionGet);
-    case DPC: return use(drv.hRawDrv, &Raw::DPCRegionSet, &Raw::DPCRegionGet);
-    case RNF: return use(drv.hRawDrv, &Raw::RNFRegionSet, &Raw::RNFRegionGet);
-    case LSC: return use(drv.hLSC, &CISPLSCDrv::RegionSet, &CISPLSCDrv::RegionGet);
-    case WBG: return use(drv.hWBG, &CISPGOCDrv::RegionSet, &CISPGOCDrv::RegionGet);
-    case CTF: return use(drv.hNoiDrv, &Noise::CTFRegionSet, &Noise::CTFRegionGet);
-    case NF: return use(drv.hNoiDrv, &Noise::NFRegionSet, &Noise::NFRegionGet);
-    case LTM: return use(drv.hClrDrv, &Colour::LTMRegionSet, &Colour::LTMRegionGet);
-    case HIST: return use(drv.hClrDrv, &Colour::HistRegionSet, &Colour::HistRegionGet);
-    case BHIST: return use(drv.hClrDrv, &Colour::BHistRegionSet, &Colour::BHistRegionGet);
-    case THUMBNAIL: return use(drv.hClrDrv, &Colour::ThumbnailRegionSet, &Colour::ThumbnailRegionGet);
-    case LOCAL_HIST: return use(drv.hClrDrv, &Colour::LocalHistRegionSet, &Colour::LocalHistRegionGet);
-    case GLOBAL_HIST: return use(drv.hClrDrv, &Colour::GlobalHistRegionSet, &Colour::GlobalHistRegionGet);
+    case BLC:
+        return use(*drv.hBLC[0], &CISPGOCDrv::RegionSet, &CISPGOCDrv::RegionGet);
+    case DPC:
+        return use(drv.hRawDrv, &Raw::DPCRegionSet, &Raw::DPCRegionGet);
+    case RNF:
+        return use(drv.hRawDrv, &Raw::RNFRegionSet, &Raw::RNFRegionGet);
+    case LSC:
+        return use(drv.hLSC, &CISPLSCDrv::RegionSet, &CISPLSCDrv::RegionGet);
+    case WBG:
+        return use(drv.hWBG, &CISPGOCDrv::RegionSet, &CISPGOCDrv::RegionGet);
+    case CTF:
+        return use(drv.hNoiDrv, &Noise::CTFRegionSet, &Noise::CTFRegionGet);
+    case NF:
+        return use(drv.hNoiDrv, &Noise::NFRegionSet, &Noise::NFRegionGet);
+    case LTM:
+        return use(drv.hClrDrv, &Colour::LTMRegionSet, &Colour::LTMRegionGet);
+    case HIST:
+        return use(drv.hClrDrv, &Colour::HistRegionSet, &Colour::HistRegionGet);
+    case BHIST:
+        return use(drv.hClrDrv, &Colour::BHistRegionSet, &Colour::BHistRegionGet);
+    case THUMBNAIL:
+        return use(drv.hClrDrv, &Colour::ThumbnailRegionSet, &Colour::ThumbnailRegionGet);
+    case LOCAL_HIST:
+        return use(drv.hClrDrv, &Colour::LocalHistRegionSet, &Colour::LocalHistRegionGet);
+    case GLOBAL_HIST:
+        return use(drv.hClrDrv, &Colour::GlobalHistRegionSet, &Colour::GlobalHistRegionGet);
     }
     PELLUM_CHECK(ASSERT, false);
 }

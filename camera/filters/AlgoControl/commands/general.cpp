@@ -15,17 +15,30 @@ void PropertyWrite(Descr& d, u32 property, u32 value) {
     const bool on = value != 0;
     u32& topics = d.shared->dbgTopicMask;
     switch (property) {
-    case 0x1404: d.paramNoiClr.ccmHalfScale = on; break;
-    case 0x140B: d.paramNoiClr.bSqrtToneCurve = on; break;
-    case 0x140D: d.paramNoiClr.ltmMetaDataPadded = on; break;
-    case 0x1417: d.shared->reprocessAsStill = on; break;
-    case 0x1418: topics = (topics & ~(1u << value % 16)) | u32{(value & 0xF0) != 0} << value % 16; break;
-    default: ALGO_REFUSE(d, "unsupported property %#x", property);
+    case 0x1404:
+        d.paramNoiClr.ccmHalfScale = on;
+        break;
+    case 0x140B:
+        d.paramNoiClr.bSqrtToneCurve = on;
+        break;
+    case 0x140D:
+        d.paramNoiClr.ltmMetaDataPadded = on;
+        break;
+    case 0x1417:
+        d.shared->reprocessAsStill = on;
+        break;
+    case 0x1418:
+        topics = (topics & ~(1u << value % 16)) | u32{(value & 0xF0) != 0} << value % 16;
+        break;
+    default:
+        ALGO_REFUSE(d, "unsupported property %#x", property);
     }
 }
 
 bool has_frame_from_memory(const Descr& d) {
-    const auto is_one = [](const sEntry* entry) { return entry != nullptr && is_from_memory(metadata_of(*entry)); };
+    const auto is_one = [](const sEntry* entry) {
+        return entry != nullptr && is_from_memory(metadata_of(*entry));
+    };
     for (const Queue waiting : {INPUT_FRAME, STILL_FRAME})
         for (std::size_t i = 0; i < d.queue[waiting]->Size(); ++i)
             if (is_one(d.queue[waiting]->PeekByIndex(i))) return true;
@@ -34,7 +47,8 @@ bool has_frame_from_memory(const Descr& d) {
 
 /// The sender waits until the frame is through, so there must be one. It may still be in a queue.
 void ReProcessingGo(Descr& d) {
-    if (!has_frame_from_memory(d)) return ALGO_REFUSE(d, "ch=%ld has no frame that waits", d.channel);
+    if (!has_frame_from_memory(d))
+        return ALGO_REFUSE(d, "ch=%ld has no frame that waits", d.channel);
     d.goGiven = true;
     d.owner->CmdDeferringRequest();
     Event(d, ALGOCTRL_PROCESS_GO);
@@ -47,12 +61,14 @@ void WaitOutputStreamChangeReady(Descr& d) {
 }
 
 void CameraProcessingConfig(Descr& d, eCIspCamProcessingMode mode) {
-    PELLUM_CHECK_TEXT(PRE, "pCmd->mode < CISP_CAM_PROCESSING_MODE_TOT", mode <= CISP_CAM_PROCESSING_MODE_ELSEWHERE);
+    PELLUM_CHECK_TEXT(PRE, "pCmd->mode < CISP_CAM_PROCESSING_MODE_TOT",
+                      mode <= CISP_CAM_PROCESSING_MODE_ELSEWHERE);
     d.camProcMode = mode;
 }
 
 void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bool enable) {
-    PELLUM_CHECK_TEXT(PRE, "pCmd->useCase < CISP_META_DATA_USE_CASE_TOT", useCase < CISP_META_DATA_USE_CASE_TOT);
+    PELLUM_CHECK_TEXT(PRE, "pCmd->useCase < CISP_META_DATA_USE_CASE_TOT",
+                      useCase < CISP_META_DATA_USE_CASE_TOT);
     u64& mask = d.metaDataRequired[useCase];
     mask = (mask & ~(u64{1} << section % 64)) | u64{enable} << section % 64;
 }

@@ -12,14 +12,18 @@
 #include "camera/filters/AlgoControl/descriptor.h"
 
 /// For a handler: the sender's method answers -1.
-#define ALGO_REFUSE(d, ...) (PELLUM_ALGO_ERROR((d).owner->DbgLevelGet(), __VA_ARGS__), (d).owner->CmdRefuse())
+#define ALGO_REFUSE(d, ...)                                                                        \
+    (PELLUM_ALGO_ERROR((d).owner->DbgLevelGet(), __VA_ARGS__), (d).owner->CmdRefuse())
 
 template <auto handler, typename... Values>
 void CAlgoControl::OnChannel(const camera::ChannelHead& head, Values&... values) {
     Descr& d = DescrOf(head);
-    if constexpr (std::is_invocable_v<decltype(handler), Descr&, Values&...>) handler(d, values...);
-    else if (d.drivers != nullptr) handler(d, *d.drivers, values...);
-    else ALGO_REFUSE(d, "ch=%ld has no drivers yet", d.channel);
+    if constexpr (std::is_invocable_v<decltype(handler), Descr&, Values&...>)
+        handler(d, values...);
+    else if (d.drivers != nullptr)
+        handler(d, *d.drivers, values...);
+    else
+        ALGO_REFUSE(d, "ch=%ld has no drivers yet", d.channel);
 }
 
 namespace algo {
@@ -29,7 +33,8 @@ using Handlers = camera::Handlers<algo_command::ALGOCTRL_CMD_TOT>;
 
 template <auto handler, typename... Arguments>
 constexpr camera::Handler row(const algo_command::Command<Arguments...>& command) {
-    return command.template on<&CAlgoControl::OnChannel<handler, camera::detail::Value<Arguments>...>>();
+    return command
+        .template on<&CAlgoControl::OnChannel<handler, camera::detail::Value<Arguments>...>>();
 }
 
 // A table for each file.

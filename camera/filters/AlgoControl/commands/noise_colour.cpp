@@ -28,7 +28,8 @@ void TFEnable(Descr& d, bool enable) {
 }
 
 /// All three components get the same curve, from `offset` on.
-void GammaMemAccess(Descr& d, Drivers& drv, const u16* table, u32 offset, u32 read, u32 size, bool flag) {
+void GammaMemAccess(Descr& d, Drivers& drv, const u16* table, u32 offset, u32 read, u32 size,
+                    bool flag) {
     ToneCurve& curve = d.paramNoiClr.toneCurveDefault;
     PELLUM_CHECK(PRE, offset <= curve.size() && size <= curve.size() - offset);
     drv.hClrDrv.GammaMemAccess(const_cast<u16*>(table), u16(offset), u16(read), u16(size), flag);
@@ -52,7 +53,8 @@ void CSCConfigSet(Descr& d, const sCLRProcCSCSettings& settings, eAlgoControlFlo
 }
 
 void ThumbnailConfigSet(Descr& d, Drivers& drv, const sThumbnailConfig& config) {
-    PELLUM_CHECK_TEXT(PRE, "pCmd->config.index < HITH_MAX_THUMBNAIL_COUNT", config.index < HITH_MAX_THUMBNAIL_COUNT);
+    PELLUM_CHECK_TEXT(PRE, "pCmd->config.index < HITH_MAX_THUMBNAIL_COUNT",
+                      config.index < HITH_MAX_THUMBNAIL_COUNT);
     d.paramNoiClr.hith.thumbnailEnable[config.index] = config.enable != 0;
     drv.hClrDrv.ThumbnailEnable(config.index, config.enable != 0);
     drv.hClrDrv.ThumbnailConfig(config.index, config.generation, config.input);

@@ -11,7 +11,8 @@ void DPCEnable(Descr& d, Drivers& drv, bool enable) {
     drv.hRawDrv.PDCBypass(!enable, 0);
 }
 
-void DefectivePixelTableConfig(Descr& d, const void* table, u32 bytes, eImageCaptureType type, u32 id) {
+void DefectivePixelTableConfig(Descr& d, const void* table, u32 bytes, eImageCaptureType type,
+                               u32 id) {
     PELLUM_CHECK_TEXT(ASSERT, "0", type == IMAGE_CAPTURE_VIDEO || type == IMAGE_CAPTURE_STILL);
     PELLUM_CHECK_TEXT(PRE, "(DPC_MAX_STATIC_DEFECTS*sizeof(uint32_t)) >= pCmd->size",
                       bytes <= DPC_MAX_STATIC_DEFECTS * sizeof(u32));
@@ -63,7 +64,9 @@ void FSCLOutputSizeSet(Descr& d, u16 width, u16 height) {
 }
 
 void PDAFSensorSet(Descr& d, const PDAF::Sensor& sensor) { d.paramRaw.pdafSensor = sensor; }
-void LSParamsCroppedImageSet(Descr& d, const sLSParamsCropped& params) { d.paramRaw.lsCropped = params; }
+void LSParamsCroppedImageSet(Descr& d, const sLSParamsCropped& params) {
+    d.paramRaw.lsCropped = params;
+}
 void LensShadingModeSet(Descr& d, eLSMode mode) { d.paramRaw.lsMode = mode; }
 
 void ALSEnableSet(Descr& d, bool enable, eCIspALSMethod method) {

@@ -5,7 +5,9 @@
 namespace algo {
 namespace {
 
-void StatConfigGet(Descr&, sCFEStatConfig& config, u8) { config = {.size = 16448, .alignment = 64}; }
+void StatConfigGet(Descr&, sCFEStatConfig& config, u8) {
+    config = {.size = 16448, .alignment = 64};
+}
 
 void StatEnable(Descr& d, bool enable, u8 pipe) {
     PELLUM_CHECK(PRE, pipe < std::size(d.paramStat));

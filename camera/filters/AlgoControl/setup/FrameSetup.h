@@ -107,9 +107,13 @@ class FrameSetup {
     u8 Knob(std::size_t index, u8 otherwise);
     sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const;
     std::size_t Scalers() const { return d.bCurrFrameDualRsclEnabled ? 2 : 1; }
-    u8 RadiusScale() const { return static_cast<u8>(raw.rnfRadiusScale - (meta.binW && meta.binH)); }
+    u8 RadiusScale() const {
+        return static_cast<u8>(raw.rnfRadiusScale - (meta.binW && meta.binH));
+    }
     /// The recorded frame has been through some of the corrections already.
-    bool Corrected() const { return frame.replayed() && hostInput != nullptr && hostInput->strideUnknown == 1; }
+    bool Corrected() const {
+        return frame.replayed() && hostInput != nullptr && hostInput->strideUnknown == 1;
+    }
     template <typename Section>
     const Section* Recorded(const Section* section) const {
         return frame.from_memory() ? section : nullptr;
@@ -133,7 +137,8 @@ class FrameSetup {
     sCIspMetaDataSharedOutput* const hostOutput = frame.host.section<sCIspMetaDataSharedOutput>();
     sCIspMetaDataSharedRawProc* const hostRaw = frame.host.section<sCIspMetaDataSharedRawProc>();
     sCIspMetaDataSharedRGBProc* const hostRgb = frame.host.section<sCIspMetaDataSharedRGBProc>();
-    sCIspMetaDataSharedLuxAdaptive* const hostNoise = frame.host.section<sCIspMetaDataSharedLuxAdaptive>();
+    sCIspMetaDataSharedLuxAdaptive* const hostNoise =
+        frame.host.section<sCIspMetaDataSharedLuxAdaptive>();
     std::optional<sIspNrSharpeningTuning> fixedKnobs_;
 };
 

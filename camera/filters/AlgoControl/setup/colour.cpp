@@ -20,12 +20,15 @@ constexpr ToneCurve sqrtToneCurve = [] {
 void FrameSetup::CCMSetup() {
     const eControlMode mode = d.paramManual.mode[CONTROL_TYPE_CCM];
     const Matrix3 of_frame = std::to_array(meta.awb.ccm);
-    if (mode == CONTROL_MODE_MANUAL) noi.lastCcm = d.paramManual.ccm;
-    else if (mode == CONTROL_MODE_AUTO && of_frame != Matrix3{}) noi.lastCcm = of_frame;
+    if (mode == CONTROL_MODE_MANUAL)
+        noi.lastCcm = d.paramManual.ccm;
+    else if (mode == CONTROL_MODE_AUTO && of_frame != Matrix3{})
+        noi.lastCcm = of_frame;
 
     Matrix3 stretched;
     std::ranges::transform(noi.lastCcm, stretched.begin(), [&](s32 coefficient) {
-        return static_cast<s16>(std::clamp(coefficient * 65535 / 57087, -32768, 32767) >> noi.ccmHalfScale);
+        return static_cast<s16>(std::clamp(coefficient * 65535 / 57087, -32768, 32767) >>
+                                noi.ccmHalfScale);
     });
     drv.hNoiDrv.CSCCoefficientsSet(NOI_PROC_CSC4, stretched.data());
 }
@@ -43,25 +46,27 @@ void FrameSetup::LCESetup() {
     if (!d.bCurrFrameMsMBNREnabled) return;
     const auto* const recorded = Recorded(hostNoise);
     tuning.lceKnobCurr = recorded != nullptr ? recorded->lceKnob : Knob(knob, tuning.lceKnobCurr);
-    drv.hClrDrv.LCEProcess(tuning.lceKnobCurr, ae.gainAnalog, ae.gainSensor, ae.gainDigi, tuning.fsclScale, 1,
-                           tuning.bSqrtToneCurveCurr, false, false);
+    drv.hClrDrv.LCEProcess(tuning.lceKnobCurr, ae.gainAnalog, ae.gainSensor, ae.gainDigi,
+                           tuning.fsclScale, 1, tuning.bSqrtToneCurveCurr, false, false);
 }
 
 const ToneCurve& FrameSetup::ToneCurveChoose() {
     if (frame.general()) {
-        const bool linear_bracket = ae.bracketingCapture && (ae.bracketMode == 1 || ae.bracketMode == 6);
+        const bool linear_bracket =
+            ae.bracketingCapture && (ae.bracketMode == 1 || ae.bracketMode == 6);
         if (linear_bracket && noi.bSqrtToneCurve) return sqrtToneCurve;
         const auto* const given = record_in<sToneCurveMetaData>(meta.proc.toneCurveBufRef);
         return given != nullptr ? given->curve : noi.toneCurveDefault;
     }
     const auto* const tables = noi.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
     const auto* const made = noi.rgbToneBuf.as<sToneCurveMetaData>();
-    const ToneCurve& curve = d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
-                             : d.follows(meta)                         ? shared.sharedToneCurve
-                             : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
-                                 ? tables->rgbToneCurve
-                             : made != nullptr ? made->curve
-                                               : noi.toneCurveDefault;
+    const ToneCurve& curve =
+        d.paramManual.is_manual(CONTROL_TYPE_GTC) ? d.paramManual.gtc
+        : d.follows(meta)                         ? shared.sharedToneCurve
+        : noi.bUseLtmRgbGTC && tables != nullptr && tables->meta.rgbToneCurveValid
+            ? tables->rgbToneCurve
+        : made != nullptr ? made->curve
+                          : noi.toneCurveDefault;
     if (d.bInSync && meta.masterCamPreview) {
         shared.sharedToneCurve = curve;
         shared.sharedToneBuf = noi.rgbToneBuf;
@@ -72,8 +77,10 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
 void FrameSetup::ToneCurveSetup() {
     if (drv.hClrDrv.IsGammaBypass()) return;
     ToneCurve& wanted = drv.scratch.curve;
-    if (const auto* const recorded = Recorded(hostRgb)) std::ranges::copy(recorded->toneCurve, wanted.begin());
-    else wanted = ToneCurveChoose();
+    if (const auto* const recorded = Recorded(hostRgb))
+        std::ranges::copy(recorded->toneCurve, wanted.begin());
+    else
+        wanted = ToneCurveChoose();
     // A table that stays as it is isn't sent to the hardware again.
     if (drv.toneCurve == wanted) return;
     drv.toneCurve = wanted;
@@ -81,14 +88,16 @@ void FrameSetup::ToneCurveSetup() {
 }
 
 void FrameSetup::ColorRangeSetup() {
-    noi.colorRangeCurr = frame.general() ? MapColorRange(meta.proc.colorRangeMode).value_or(*MapColorRange(0))
-                                         : noi.colorRange[frame.still()];
+    noi.colorRangeCurr = frame.general()
+                             ? MapColorRange(meta.proc.colorRangeMode).value_or(*MapColorRange(0))
+                             : noi.colorRange[frame.still()];
     Matrix3 matrix = noi.colorRangeCurr.matrix;
     if (frame.monochrome()) std::fill(matrix.begin() + 3, matrix.end(), 0);
     const sCLRProcCSCSettings& levels = noi.colorRangeCurr.levels;
     drv.hClrDrv.CSCCoefficientsSet(matrix.data());
     drv.hClrDrv.CSCOffsetSet(levels.inputOffset, levels.outputOffset);
-    drv.hClrDrv.CSCClipSet(levels.minimum, std::bit_cast<std::array<u32, 3>>(levels.maximum).data());
+    drv.hClrDrv.CSCClipSet(levels.minimum,
+                           std::bit_cast<std::array<u32, 3>>(levels.maximum).data());
 }
 
 void FrameSetup::SBMSetup() {
@@ -100,8 +109,10 @@ void FrameSetup::SBMSetup() {
         block.SBMConfig(noi.inWidth, noi.inHeight, ae.gainDigi, neutral_knob, true, false);
         noi.hppGridBuf.Release();
         noi.hppGridBuf = HeldBuffer::From(pools.hppGrids);
-        if (noi.hppGridBuf) HPPGridMake(*noi.hppGridBuf.get());
-        else PELLUM_ALGO_ERROR(level, "Can't get HPP Gain grid buffer");
+        if (noi.hppGridBuf)
+            HPPGridMake(*noi.hppGridBuf.get());
+        else
+            PELLUM_ALGO_ERROR(level, "Can't get HPP Gain grid buffer");
     }
     d.dmaEnable[DMA_HPP_GRID] = sbs && noi.hppGridBuf;
     block.HPPBypass(!d.dmaEnable[DMA_HPP_GRID]);
@@ -135,7 +146,8 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
     noi.hppTable = {0, 0, 0, 0, 0, u16(columns * LTM_CURVE_ENTRIES * (ltm.ltmCcmOn ? 3 : 1)), rows};
 
     const Region& region = ltm.grid.region;
-    const sBTRegion doubled = {u16(2 * region.startX), u16(2 * region.startY), u16(2 * region.endX), u16(2 * region.endY)};
+    const sBTRegion doubled = {u16(2 * region.startX), u16(2 * region.startY), u16(2 * region.endX),
+                               u16(2 * region.endY)};
     block.HPPConfig(columns, rows, &doubled, ltm.ltmCcmOn);
 
     // The merge mixes in RGB, so it undoes the conversion to luma and chroma.

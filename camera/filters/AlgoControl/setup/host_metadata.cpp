@@ -24,20 +24,23 @@ void copy_rgb(const u16* gains, u16 (&to)[3]) {
 sBTRect without_margin(sBTRect rect) {
     const auto shrunk = [](u32 length) { return static_cast<u32>(length / double{1.1f} + 0.5); };
     const u32 width = shrunk(rect.width), height = shrunk(rect.height);
-    return {rect.x + s32(rect.width - width) / 2, rect.y + s32(rect.height - height) / 2, width, height};
+    return {rect.x + s32(rect.width - width) / 2, rect.y + s32(rect.height - height) / 2, width,
+            height};
 }
 
 sBTRect no_larger_than(sBTRect rect, const sBTRect& bound) {
     return {rect.x, rect.y, std::min(rect.width, bound.width), std::min(rect.height, bound.height)};
 }
 
-void GridReport(const sAlgoControlChDescr& d, const sLTMMetaDataBuffer& tables, sCIspMetaDataSharedLTMLuts& to) {
+void GridReport(const sAlgoControlChDescr& d, const sLTMMetaDataBuffer& tables,
+                sCIspMetaDataSharedLTMLuts& to) {
     const ManualParams& manual = d.paramManual;
     const sLTMMetaData& header = tables.meta;
     const bool by_hand = manual.is_manual(CONTROL_TYPE_LTM) && manual.ltmStride != 0;
     const u16 columns = by_hand ? 8 : header.lutsCountX, rows = by_hand ? 6 : header.lutsCountY;
     const u16 stride = by_hand ? manual.ltmStride : u16(header.stride);
-    const u16 entries = (by_hand ? manual.ltmCcm : header.lutCcm) ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
+    const u16 entries =
+        (by_hand ? manual.ltmCcm : header.lutCcm) ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
     const bool padded = d.paramNoiClr.ltmMetaDataPadded;
     to.valid = by_hand || header.valid;
     to.lutsCountX = columns;
@@ -60,23 +63,29 @@ void GridReport(const sAlgoControlChDescr& d, const sLTMMetaDataBuffer& tables, 
     to.ltmFrame = header.frameCount;
     const u16* const cells = by_hand ? manual.pLTMData.get() : tables.luts;
     const std::size_t bytes = std::size_t{stride} * (rows + LTM_BORDER);
-    PELLUM_CHECK_TEXT(ASSERT, "sizeof(pLTMLutsHostMeta->lutsMem) >= dataStride * pLTMLutsHostMeta->lutsCountYPadded",
-                      bytes <= sizeof(to.lutsMem));
+    PELLUM_CHECK_TEXT(
+        ASSERT,
+        "sizeof(pLTMLutsHostMeta->lutsMem) >= dataStride * pLTMLutsHostMeta->lutsCountYPadded",
+        bytes <= sizeof(to.lutsMem));
     if (padded) std::memcpy(to.lutsMem, cells, bytes);
     for (std::size_t row = 0; row < rows && !padded; ++row)
-        std::copy_n(cells + stride / 2 * (row + 1) + entries, columns * entries, to.lutsMem + row * columns * entries);
-    std::ranges::copy(manual.is_manual(CONTROL_TYPE_LTM_GTC) ? manual.ltmGtc : tables.ltmGlobalLUT, to.globalLut);
+        std::copy_n(cells + stride / 2 * (row + 1) + entries, columns * entries,
+                    to.lutsMem + row * columns * entries);
+    std::ranges::copy(manual.is_manual(CONTROL_TYPE_LTM_GTC) ? manual.ltmGtc : tables.ltmGlobalLUT,
+                      to.globalLut);
 }
 
 } // namespace
 
-void LtmTablesReport(const sAlgoControlChDescr& d, const HostBlock& host, const sLTMMetaDataBuffer& tables, bool withGrid) {
+void LtmTablesReport(const sAlgoControlChDescr& d, const HostBlock& host,
+                     const sLTMMetaDataBuffer& tables, bool withGrid) {
     const sLTMMetaData& header = tables.meta;
     PELLUM_CHECK_TEXT(ASSERT, "pLTMLuts->meta.lutsCountX <= 16", header.lutsCountX <= 16);
     PELLUM_CHECK_TEXT(ASSERT, "pLTMLuts->meta.lutsCountY <= 12", header.lutsCountY <= 12);
     if (auto* const luts = host.section<sCIspMetaDataSharedLTMLuts>(); luts != nullptr && withGrid)
         GridReport(d, tables, *luts);
-    if (auto* const place = host.section<sCIspMetaDataSharedLTMRegion>()) place->sceneBrightness = header.sceneBrightness;
+    if (auto* const place = host.section<sCIspMetaDataSharedLTMRegion>())
+        place->sceneBrightness = header.sceneBrightness;
     auto* const colour = host.section<sCIspMetaDataSharedRGBProc>();
     if (colour == nullptr || !header.valid) return;
     colour->ltmFilterStrength = header.filterStrength;
@@ -124,7 +133,9 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
         to.nrLevelWord = given.nrLevelWord;
         std::ranges::copy(given.awbNoiseWords, to.awbNoiseWords);
         for (std::size_t use = 0; use < USE_CASE_TOT; ++use)
-            std::memcpy(to.mbnr[use], use == tuning.useCase ? &tuning.mbnrConfigCurr : &raw.mbnr[use], sizeof(to.mbnr[use]));
+            std::memcpy(to.mbnr[use],
+                        use == tuning.useCase ? &tuning.mbnrConfigCurr : &raw.mbnr[use],
+                        sizeof(to.mbnr[use]));
         to.useCase = tuning.useCase;
         to.preservePedestal = tuning.bPreservePedestal;
         to.toneCurveType = u8(tuning.toneCurveType);
@@ -136,7 +147,9 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
     to.ctfOffInReplay = 0;
     to.hrOn = meta.hr.on && !frame.pass_through();
     to.cct = meta.awb.cct;
-    const bool automatic = d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB] == CONTROL_MODE_AUTO;
+    const bool automatic =
+        d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB] ==
+        CONTROL_MODE_AUTO;
     copy_rgb(automatic ? meta.awb.gains : noi.lastWbGains.data(), to.wbGains);
     copy_rgb(meta.awb.wbGains, to.awbGains);
     copy_rgb(meta.awb.normGains, to.normGains);
@@ -149,7 +162,8 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     to.demosaicKnob = neutral_knob;
     to.totalGain = capped<u16>(tuning.frameTotalGain);
     to.normGain = capped<u16>(tuning.frameNormGain);
-    const auto motion = std::bit_cast<std::array<float, 18>>(sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter);
+    const auto motion = std::bit_cast<std::array<float, 18>>(
+        sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter);
     for (std::size_t i = 0; i < std::size(to.ctfMotion); ++i)
         to.ctfMotion[i] = fixed_16_16(motion[i + std::min<std::size_t>(i / 5, 2)]);
     std::ranges::copy(noi.colorRangeCurr.matrix, to.csc);
@@ -165,8 +179,10 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     to.ltmValid = 0;
     std::ranges::fill(to.ltmGlobalCurve, 0);
     if (d.bM2MInput) return;
-    if (drv.toneCurve && !block.IsGammaBypass()) std::ranges::copy(*drv.toneCurve, to.toneCurve);
-    else std::ranges::fill(to.toneCurve, 0);
+    if (drv.toneCurve && !block.IsGammaBypass())
+        std::ranges::copy(*drv.toneCurve, to.toneCurve);
+    else
+        std::ranges::fill(to.toneCurve, 0);
     to.sqrtToneCurve = tuning.bSqrtToneCurveCurr;
 }
 
@@ -185,21 +201,28 @@ void FrameSetup::ToneReport() {
         const BESParams::Output& out = bes.output[IMAGE_BE_OUTPUT_STILL];
         const sBTRect& crop = bes.cropRect[IMAGE_BE_OUTPUT_STILL];
         if (!frame.replayed()) luts->valid = 0;
-        luts->stillInterval[0] = d.bStillCap ? u16(quotient(u32(grid.intervalX << sbs) * crop.width, out.outWidth)) : u16{0};
-        luts->stillInterval[1] = d.bStillCap ? u16(quotient(u32(grid.intervalY << sbs) * crop.height, out.outHeight)) : u16{0};
+        luts->stillInterval[0] =
+            d.bStillCap ? u16(quotient(u32(grid.intervalX << sbs) * crop.width, out.outWidth))
+                        : u16{0};
+        luts->stillInterval[1] =
+            d.bStillCap ? u16(quotient(u32(grid.intervalY << sbs) * crop.height, out.outHeight))
+                        : u16{0};
     }
     // These captures report the tables that are made from themselves, when they come.
     const MultiPassInfo& passes = d.currMultiPassInfo;
     const bool own_tables = d.bMultiPassPrep && passes.mpMode >= MULTI_PASS_MODE_HDR_CAPTURE;
     const HeldBuffer& buffer = own_tables ? passes.ltmBuf : noi.ltm.ltmBufCurr;
-    if (const auto* const tables = buffer.as<sLTMMetaDataBuffer>(); tables != nullptr && !frame.replayed())
+    if (const auto* const tables = buffer.as<sLTMMetaDataBuffer>();
+        tables != nullptr && !frame.replayed())
         LtmTablesReport(d, frame.host, *tables,
-                        own_tables || d.is_required(CISP_META_DATA_LTM_LUTS, frame.still()) || d.bM2MInput ||
-                            d.paramManual.is_manual(CONTROL_TYPE_LTM) || d.paramManual.is_manual(CONTROL_TYPE_LTM_GTC));
+                        own_tables || d.is_required(CISP_META_DATA_LTM_LUTS, frame.still()) ||
+                            d.bM2MInput || d.paramManual.is_manual(CONTROL_TYPE_LTM) ||
+                            d.paramManual.is_manual(CONTROL_TYPE_LTM_GTC));
     if (d.bM2MInput) return;
 
     auto* const curve = frame.host.section<sCIspMetaDataSharedToneCurve>();
-    const auto* const made = (d.follows(meta) ? shared.sharedToneBuf : noi.rgbToneBuf).as<sToneCurveMetaData>();
+    const auto* const made =
+        (d.follows(meta) ? shared.sharedToneBuf : noi.rgbToneBuf).as<sToneCurveMetaData>();
     if (curve != nullptr && noi.bUseLtmRgbGTC) {
         *curve = {};
         curve->hostFlag = noi.ltmLocked;
@@ -224,7 +247,9 @@ void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
         to.window = to.rawDMASrcCropRect = all;
         to.windowOutput = {all.width, all.height};
     }
-    const auto in_sensor = [&](const sBTRect& rect) { return sRect16::of(no_larger_than(Mapped(DOMAIN_FES, DOMAIN_SENSOR, rect), delivered)); };
+    const auto in_sensor = [&](const sBTRect& rect) {
+        return sRect16::of(no_larger_than(Mapped(DOMAIN_FES, DOMAIN_SENSOR, rect), delivered));
+    };
     const auto shifted = [&](const sBTRect& rect) {
         return sRect16::of({rect.x + delivered.x, rect.y + delivered.y, rect.width, rect.height});
     };
@@ -250,13 +275,18 @@ void FrameSetup::OutputReport(sCIspMetaDataSharedOutput& to) {
         to.bStillCap = d.bStillCap;
     }
     const sBTRect mapped = Mapped(DOMAIN_SBS, DOMAIN_SENSOR, noi.ltm.grid.region.rect());
-    const sBTRect first = d.bStillCap ? bes.stillCropInIsp : bes.visOn != 0 ? without_margin(bes.cropRect[0]) : bes.cropRect[0];
-    const std::pair<bool, sBTRect> outputs[] = {{bes.outEnable[0] || d.bStillCap, first},
-                                                {bes.outEnable[1], bes.cropRect[1]},
-                                                {noi.streamYCCTapEnable, noi.clrProcCroppedRectCurr}};
+    const sBTRect first = d.bStillCap      ? bes.stillCropInIsp
+                          : bes.visOn != 0 ? without_margin(bes.cropRect[0])
+                                           : bes.cropRect[0];
+    const std::pair<bool, sBTRect> outputs[] = {
+        {bes.outEnable[0] || d.bStillCap, first},
+        {bes.outEnable[1], bes.cropRect[1]},
+        {noi.streamYCCTapEnable, noi.clrProcCroppedRectCurr}};
     for (std::size_t i = 0; const auto& [on, crop] : outputs)
-        to.validRectRaw[i++] = on ? no_larger_than(Intersection(mapped, Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop)), meta.zoom.binningRect)
-                                  : sBTRect{};
+        to.validRectRaw[i++] =
+            on ? no_larger_than(Intersection(mapped, Mapped(DOMAIN_FES, DOMAIN_SENSOR, crop)),
+                                meta.zoom.binningRect)
+               : sBTRect{};
 }
 
 } // namespace algo

@@ -19,32 +19,36 @@ void FrameSetup::DemosaicSetup() {
         block.DemosaicRadiusScaleSet(RadiusScale());
     }
     const auto gains = std::bit_cast<sBTRGGB16>(meta.wbGains);
-    block.DemosaicGainAdaptiveSet(meta.sensorId, frame.general(), tuning.frameTotalGain, ae.gainAnalog,
-                                  ae.gainSensor, meta.blc.gain, tuning.frameNormGain, neutral_knob, ae.hdrRatio,
-                                  meta.slin.isHDR, frame.binned(), sbs, meta.configIndex, &gains);
+    block.DemosaicGainAdaptiveSet(meta.sensorId, frame.general(), tuning.frameTotalGain,
+                                  ae.gainAnalog, ae.gainSensor, meta.blc.gain, tuning.frameNormGain,
+                                  neutral_knob, ae.hdrRatio, meta.slin.isHDR, frame.binned(), sbs,
+                                  meta.configIndex, &gains);
 }
 
 void FrameSetup::FSCLSetup() {
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     const auto& [crop, size] = raw.fscl;
-    PELLUM_ALGO(level, " Preview FSCL:inW=%d,inH=%d,x=%d,y=%d,outW=%d,outH=%d", crop.width, crop.height, crop.x,
-                crop.y, size.width, size.height);
-    block.SetPictureSize(u32(crop.x), u32(crop.y), u16(crop.width), u16(crop.height), u16(size.width),
-                         u16(size.height), capped<u16>(u32{ae.gainSensor} * ae.gainAnalog >> 8), false);
+    PELLUM_ALGO(level, " Preview FSCL:inW=%d,inH=%d,x=%d,y=%d,outW=%d,outH=%d", crop.width,
+                crop.height, crop.x, crop.y, size.width, size.height);
+    block.SetPictureSize(u32(crop.x), u32(crop.y), u16(crop.width), u16(crop.height),
+                         u16(size.width), u16(size.height),
+                         capped<u16>(u32{ae.gainSensor} * ae.gainAnalog >> 8), false);
     if (Recomputes(Slot::full_scaler)) {
-        block.FsclProcess(meta.sensorId, meta.configIndex, ae.gainAnalog, ae.gainSensor, ae.gainDigi, ae.hdrRatio,
-                          tuning.frameNormGain);
+        block.FsclProcess(meta.sensorId, meta.configIndex, ae.gainAnalog, ae.gainSensor,
+                          ae.gainDigi, ae.hdrRatio, tuning.frameNormGain);
         block.FsclApply(sbs);
     }
     block.FSCLDotFixEnable(true);
 
     const auto output = ycc_output_of(noi.clrProcOutFormat);
     drv.hClrDrv.TileBypass(false);
-    drv.hClrDrv.TileConfig(noi.clrProcOutCmp ? d.bStillCap : 1, output && output->outFormat >= BES_PROC_OUTPUT_YCC420);
+    drv.hClrDrv.TileConfig(noi.clrProcOutCmp ? d.bStillCap : 1,
+                           output && output->outFormat >= BES_PROC_OUTPUT_YCC420);
 }
 
 void FrameSetup::MBNRSetup() {
-    constexpr u32 from_full_scaler = 22, from_multi_scale = 45, band_of_multi_scale = 24, band_of_raw = 0x10018;
+    constexpr u32 from_full_scaler = 22, from_multi_scale = 45, band_of_multi_scale = 24,
+                  band_of_raw = 0x10018;
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     CISPMSProcDrvFiske& scales = drv.hMsProcDrv;
     const bool update = Recomputes(Slot::band_noise);
@@ -77,7 +81,8 @@ void FrameSetup::MBNRCoefficientsSet() {
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     const auto& bands = tuning.mbnrConfigCurr.strength;
     const auto step = [](u32 in, u32 out) { return u16(quotient(in * 64 + out / 2, out) - 1); };
-    const u16 sx = step(raw.fscl.rect.width, raw.fscl.size.width), sy = step(raw.fscl.rect.height, raw.fscl.size.height);
+    const u16 sx = step(raw.fscl.rect.width, raw.fscl.size.width),
+              sy = step(raw.fscl.rect.height, raw.fscl.size.height);
     const float gain = float(tuning.frameNormGain) / 256;
     Matrix3 csc;
     u16 wb[4];
@@ -85,15 +90,17 @@ void FrameSetup::MBNRCoefficientsSet() {
     drv.hWBG.GainGet(wb);
 
     std::int8_t luma[9], chroma[9];
-    AlgoMisc::mpInstance->CalcMBNRNFCoeff(capped<u16>(total_gain(ae.gainAnalog, ae.gainSensor, ae.gainDigi)),
-                                          Knob(kernel_knob, bands[0][0]), bands[0][1], tuning.fsclScale, 0, luma, chroma);
+    AlgoMisc::mpInstance->CalcMBNRNFCoeff(
+        capped<u16>(total_gain(ae.gainAnalog, ae.gainSensor, ae.gainDigi)),
+        Knob(kernel_knob, bands[0][0]), bands[0][1], tuning.fsclScale, 0, luma, chroma);
     block.MBNRNFCoeffSet(luma, chroma);
     block.MBNRConfig(&meta, neutral_knob, 0, wb, csc.data(), tuning.fsclScale, gain, sx, sy, false);
 
     // The bands are compared as they were before white balance.
     const u32 least = std::min({wb[COLOR_CHANNEL_GR], wb[COLOR_CHANNEL_R], wb[COLOR_CHANNEL_B]});
     Matrix3 undo = {};
-    for (std::size_t i = 0; const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR, COLOR_CHANNEL_B})
+    for (std::size_t i = 0;
+         const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR, COLOR_CHANNEL_B})
         undo[4 * i++] = static_cast<s16>(quotient<u32>(4096 * least, wb[c]));
     drv.hMsProcDrv.MsProcMsMBNRCSC2CoeffSet(undo.data());
     if (!d.bCurrFrameMsMBNREnabled) return;
@@ -104,9 +111,9 @@ void FrameSetup::MBNRCoefficientsSet() {
         lumaSpread[i] = Knob(luma_knobs + i, band[0]);
         chromaSpread[i] = d.bStillFlash ? u8{0} : Knob(chroma_knobs + i, band[1]);
     }
-    drv.hMsProcDrv.MsMBNRSetup(&meta, Knob(strength_knob, neutral_knob), lumaSpread, chromaSpread, tuning.fsclScale,
-                               gain, u8(RadiusScale() - sbs), sx, sy, tuning.bSqrtToneCurveCurr,
-                               !noi.bypassTF && !d.bStillCap);
+    drv.hMsProcDrv.MsMBNRSetup(&meta, Knob(strength_knob, neutral_knob), lumaSpread, chromaSpread,
+                               tuning.fsclScale, gain, u8(RadiusScale() - sbs), sx, sy,
+                               tuning.bSqrtToneCurveCurr, !noi.bypassTF && !d.bStillCap);
 }
 
 void FrameSetup::CTFSetup() {
@@ -117,18 +124,21 @@ void FrameSetup::CTFSetup() {
     }
     const bool bracket = ae.bracketingCapture && (ae.bracketMode == 1 || ae.bracketMode == 6);
     const bool idle_slave = d.follows(meta) && d.camProcModeCurr != CISP_CAM_PROCESSING_MODE_COLOR;
-    const bool bypass = bracket || idle_slave || (Corrected() && hostRaw != nullptr && hostRaw->ctfOffInReplay);
+    const bool bypass =
+        bracket || idle_slave || (Corrected() && hostRaw != nullptr && hostRaw->ctfOffInReplay);
     // The first frame only fills the reference, and so does the first of another size.
     const sSize16& reference = d.flowState[ALGOCTRL_FLOW_VIDEO].ctfSize;
     const bool resized = reference.width != noi.inWidth || reference.height != noi.inHeight;
-    block.CTFBypass(std::exchange(noi.bypassTF, bypass) || bypass || noi.ctfFrameCount == 0 || resized);
+    block.CTFBypass(std::exchange(noi.bypassTF, bypass) || bypass || noi.ctfFrameCount == 0 ||
+                    resized);
 
     float strength = 0;
     if (noi.tnrAverageEnable) {
         block.CTFConfig(0, 0, false, false, NOI_PROC_MLUT_MODE_DEFAULT, 0, 0, 0, 0);
         MakeAverageMotiontable(noi.motionLUT, noi.tnrAverageCount++);
         u16 selector = 0, offset = 0;
-        block.CTFMotionMemAccess(noi.motionLUT.data(), 0, MOTION_TABLE_SIZE, selector, offset, true);
+        block.CTFMotionMemAccess(noi.motionLUT.data(), 0, MOTION_TABLE_SIZE, selector, offset,
+                                 true);
     } else {
         block.CTFConfig(0, 0, noi.tfHistory, false, eNoiProcMLUTMode{2}, 1, 1, 0, 0);
         strength = CTFMotionSet();
@@ -136,23 +146,26 @@ void FrameSetup::CTFSetup() {
     if (hostRaw != nullptr) hostRaw->ctfStrength = arch::saturate<u32>(double{strength} * 65536);
     block.CTFDataFormatConfig(noi.CTFPixFmt, true, false, false, false, false);
     ++noi.ctfFrameCount;
-    PELLUM_ALGO(level, " ch=%ld, frame=%d, tfBypassSettings=%d, bypassTF=%d", d.channel, meta.frameCount,
-                noi.tfBypassSettings, noi.bypassTF);
+    PELLUM_ALGO(level, " ch=%ld, frame=%d, tfBypassSettings=%d, bypassTF=%d", d.channel,
+                meta.frameCount, noi.tfBypassSettings, noi.bypassTF);
 }
 
 float FrameSetup::CTFMotionSet() {
     constexpr std::size_t strength_knob = 15;
     const u64 before = std::exchange(noi.ctfPrevTimestamp, meta.timestamp);
     float sigma[5] = {}, strength = 0;
-    drv.hNoiDrv.CTFProcess(u8(d.channel), u16(raw.fscl.size.width), u16(raw.fscl.size.height), meta.timestamp,
-                           before != 0 ? before : meta.timestamp, noi.tfHistory, false, ae.gainAnalog, ae.gainSensor,
-                           ae.gainDigi, meta.blc.gain, frame.binned(), meta.slin.isHDR, meta.configIndex, ae.hdrRatio,
-                           arch::saturate<u32>(tuning.fsclScale * 1024), sbs, !frame.monochrome(), sigma, &strength,
-                           float(tuning.frameNormGain) / 256, Knob(strength_knob, neutral_knob));
-    const sCTFTuningParams& bands = sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter;
+    drv.hNoiDrv.CTFProcess(
+        u8(d.channel), u16(raw.fscl.size.width), u16(raw.fscl.size.height), meta.timestamp,
+        before != 0 ? before : meta.timestamp, noi.tfHistory, false, ae.gainAnalog, ae.gainSensor,
+        ae.gainDigi, meta.blc.gain, frame.binned(), meta.slin.isHDR, meta.configIndex, ae.hdrRatio,
+        arch::saturate<u32>(tuning.fsclScale * 1024), sbs, !frame.monochrome(), sigma, &strength,
+        float(tuning.frameNormGain) / 256, Knob(strength_knob, neutral_knob));
+    const sCTFTuningParams& bands =
+        sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter;
     const float used = MakeMotiontable(noi.motionLUT, bands.bandMaximum, strength, sigma);
     u16 selector = 3, offset = 0;
-    drv.hNoiDrv.CTFMotionMemAccess(noi.motionLUT.data(), 0, MOTION_TABLE_SIZE, selector, offset, true);
+    drv.hNoiDrv.CTFMotionMemAccess(noi.motionLUT.data(), 0, MOTION_TABLE_SIZE, selector, offset,
+                                   true);
     return used;
 }
 
@@ -162,16 +175,25 @@ void FrameSetup::NFSetup() {
     const bool around_still = meta.strobeActive || d.bBracketTuning || frame.still();
     const bool on = around_still ? noi.cnfEnable[1] && !d.bStillFlash : noi.cnfEnable[0];
     const auto* const recorded = Recorded(hostNoise);
-    const bool chroma = recorded != nullptr ? recorded->cnfEnabled : frame.general() ? meta.proc.gpCnfEnable : on;
+    const bool chroma = recorded != nullptr ? recorded->cnfEnabled
+                        : frame.general()   ? meta.proc.gpCnfEnable
+                                            : on;
     block.EnableCNF(chroma);
     if (hostNoise != nullptr) hostNoise->cnfEnabled = chroma;
 
     auto& given = noi.nfFrameParams;
     if (Recomputes(Slot::noise_filter)) {
         u8 luma = noi.nfKnob;
-        given = {ae.gainAnalog, ae.gainSensor, ae.gainDigi, ae.hdrRatio, {ae.sceneBrightness, ae.targetBrightness}};
+        given = {ae.gainAnalog,
+                 ae.gainSensor,
+                 ae.gainDigi,
+                 ae.hdrRatio,
+                 {ae.sceneBrightness, ae.targetBrightness}};
         if (recorded != nullptr) {
-            given = {recorded->gainAnalog, recorded->gainSensor, recorded->gainDigi, recorded->nrLevelWord,
+            given = {recorded->gainAnalog,
+                     recorded->gainSensor,
+                     recorded->gainDigi,
+                     recorded->nrLevelWord,
                      {recorded->nrWords[0], recorded->nrWords[1]}};
             luma = recorded->nfKnob;
             noi.cnfKnob = recorded->cnfKnob;
@@ -181,11 +203,13 @@ void FrameSetup::NFSetup() {
         const auto& [crop, size] = raw.fscl;
         const u32 area = !frame.video() ? 1024
                          : sbs          ? 256
-                                        : capped<u32>(quotient(u64{size.width} * size.height * 1024, u64{crop.width} * crop.height));
+                                        : capped<u32>(quotient(u64{size.width} * size.height * 1024,
+                                                               u64{crop.width} * crop.height));
         const auto gains = std::bit_cast<sBTRGGB16>(meta.wbGains);
-        block.NFProcess(meta.sensorId, frame.general(), luma, noi.cnfKnob, given.gainAnalog, given.gainDigi,
-                        given.gainSensor, meta.blc.gain, frame.binned(), meta.slin.isHDR, meta.configIndex,
-                        given.nrLevelWord, area, sbs, &gains, to_ycc.data());
+        block.NFProcess(meta.sensorId, frame.general(), luma, noi.cnfKnob, given.gainAnalog,
+                        given.gainDigi, given.gainSensor, meta.blc.gain, frame.binned(),
+                        meta.slin.isHDR, meta.configIndex, given.nrLevelWord, area, sbs, &gains,
+                        to_ycc.data());
         block.NFApply();
     }
     block.NFBypass(!on || d.bCurrFrameMsMBNREnabled || frame.infrared());
@@ -201,12 +225,15 @@ void FrameSetup::YSHSetup() {
                          : frame.general()   ? meta.proc.gpNfKnob
                                              : Knob(knob, tuning.yshKnobCurr);
     if (!Recomputes(Slot::noise_filter)) return;
-    PELLUM_ALGO(level, " ch=%ld,frame=%d,shKnobLevel=%d", d.channel, meta.frameCount, tuning.yshKnobCurr);
+    PELLUM_ALGO(level, " ch=%ld,frame=%d,shKnobLevel=%d", d.channel, meta.frameCount,
+                tuning.yshKnobCurr);
     const auto& given = noi.nfFrameParams;
-    drv.hClrDrv.YSHProcess(&meta, tuning.yshKnobCurr, capped<u32>(total_gain(given.gainAnalog, given.gainSensor, given.gainDigi)),
-                           given.gainDigi, meta.blc.gain, given.nrWords[0], given.nrWords[1], sbs, tuning.mbnrEnableCurr,
-                           arch::saturate<u16>(tuning.fsclScale * 256), meta.hr.on, float(tuning.frameNormGain) / 256, 1,
-                           tuning.bSqrtToneCurveCurr, false, false);
+    drv.hClrDrv.YSHProcess(
+        &meta, tuning.yshKnobCurr,
+        capped<u32>(total_gain(given.gainAnalog, given.gainSensor, given.gainDigi)), given.gainDigi,
+        meta.blc.gain, given.nrWords[0], given.nrWords[1], sbs, tuning.mbnrEnableCurr,
+        arch::saturate<u16>(tuning.fsclScale * 256), meta.hr.on, float(tuning.frameNormGain) / 256,
+        1, tuning.bSqrtToneCurveCurr, false, false);
 }
 
 } // namespace algo

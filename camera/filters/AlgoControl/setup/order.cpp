@@ -38,24 +38,27 @@ FrameSetup::FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from)
 void FrameSetup::Run() {
     using S = FrameSetup;
     static constexpr std::pair<Group, void (S::*)()> set_ups[] = {
-        {HUE_MAP, &S::HueMapSetup},
-        {RAW_INPUT, &S::RsclCropMergeSetup}, {RAW_FRONT, &S::BLCSetup}, {RAW_INPUT, &S::PDPSetup},
-        {RAW_FRONT, &S::PDCSetup}, {RAW_FRONT, &S::FHSSetup},
-        {RAW_BACK, &S::RNFSetup}, {RAW_BACK, &S::RVFSetup}, {RAW_BACK, &S::HRDSetup},
-        {RAW_BACK, &S::LSCSetup}, {RAW_BACK, &S::WBGSetup}, {RAW_BACK, &S::HRSetup},
-        {DEMOSAIC, &S::DemosaicSetup}, {DEMOSAIC, &S::FSCLSetup}, {DEMOSAIC, &S::MBNRSetup},
-        {COLOUR, &S::CTFSetup}, {COLOUR, &S::NFSetup}, {COLOUR, &S::CCMSetup},
-        {COLOUR, &S::LTMSetup}, {COLOUR, &S::GOCSetup}, {COLOUR, &S::LCESetup},
-        {COLOUR, &S::ToneCurveSetup}, {COLOUR, &S::YSHSetup}, {COLOUR, &S::ColorRangeSetup},
-        {COLOUR, &S::SBMSetup},
-        {BACK_END, &S::BESSetup},
+        {HUE_MAP, &S::HueMapSetup},    {RAW_INPUT, &S::RsclCropMergeSetup},
+        {RAW_FRONT, &S::BLCSetup},     {RAW_INPUT, &S::PDPSetup},
+        {RAW_FRONT, &S::PDCSetup},     {RAW_FRONT, &S::FHSSetup},
+        {RAW_BACK, &S::RNFSetup},      {RAW_BACK, &S::RVFSetup},
+        {RAW_BACK, &S::HRDSetup},      {RAW_BACK, &S::LSCSetup},
+        {RAW_BACK, &S::WBGSetup},      {RAW_BACK, &S::HRSetup},
+        {DEMOSAIC, &S::DemosaicSetup}, {DEMOSAIC, &S::FSCLSetup},
+        {DEMOSAIC, &S::MBNRSetup},     {COLOUR, &S::CTFSetup},
+        {COLOUR, &S::NFSetup},         {COLOUR, &S::CCMSetup},
+        {COLOUR, &S::LTMSetup},        {COLOUR, &S::GOCSetup},
+        {COLOUR, &S::LCESetup},        {COLOUR, &S::ToneCurveSetup},
+        {COLOUR, &S::YSHSetup},        {COLOUR, &S::ColorRangeSetup},
+        {COLOUR, &S::SBMSetup},        {BACK_END, &S::BESSetup},
     };
     d.dmaEnable = {};
     MiscSetup();
     const u32 groups = GroupsChoose();
-    const bool makes_picture = !d.bMultiPassPrep || d.currMultiPassInfo.passId == picture_pass(d.currMultiPassInfo.mpMode);
-    d.bCurrFrameMsMBNREnabled = frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr &&
-                                groups & DEMOSAIC && makes_picture;
+    const bool makes_picture =
+        !d.bMultiPassPrep || d.currMultiPassInfo.passId == picture_pass(d.currMultiPassInfo.mpMode);
+    d.bCurrFrameMsMBNREnabled =
+        frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr && groups & DEMOSAIC && makes_picture;
     ImageSizeSetup();
     for (const auto& [group, set_up] : set_ups)
         if (groups & group) (this->*set_up)();
@@ -83,14 +86,18 @@ u32 FrameSetup::GroupsChoose() const {
         if (frame.pass_through()) return RAW;
         // The tables that it has waited for are only for the host.
         if (d.in_pass(MULTI_PASS_MODE_HDR_CAPTURE, 2)) return RAW_BACK;
-        return d.currMultiPassInfo.passId < picture_pass(d.currMultiPassInfo.mpMode) ? groups & ~BACK_END : groups;
+        return d.currMultiPassInfo.passId < picture_pass(d.currMultiPassInfo.mpMode)
+                   ? groups & ~BACK_END
+                   : groups;
     }
     switch (ProcessingMode()) {
-    case CISP_CAM_PROCESSING_MODE_ELSEWHERE: return frame.infrared() ? u32{RAW_INPUT} : 0;
+    case CISP_CAM_PROCESSING_MODE_ELSEWHERE:
+        return frame.infrared() ? u32{RAW_INPUT} : 0;
     case CISP_CAM_PROCESSING_MODE_INFRARED:
         // A slave still gathers tone statistics now and then.
         return d.slaveRefresh ? groups & ~BACK_END : groups & (RAW_INPUT | RAW_FRONT);
-    default: return groups;
+    default:
+        return groups;
     }
 }
 
@@ -101,12 +108,15 @@ u32 FrameSetup::PassDestinations() {
         return DEST_RSCL0 | DEST_BAYER;
     }
     const u16 picture = picture_pass(info.mpMode);
-    return info.passId < picture ? DEST_UP_TO_COLOUR : info.passId == picture ? DEST_PICTURE | DEST_BES : 0;
+    return info.passId < picture    ? DEST_UP_TO_COLOUR
+           : info.passId == picture ? DEST_PICTURE | DEST_BES
+                                    : 0;
 }
 
 void FrameSetup::MainProcessingDestSetup() {
     DmaEnables& dma = d.dmaEnable;
-    const u32 picture = DEST_PICTURE | DEST_BES | (d.bCurrFrameDualRsclEnabled ? u32{DEST_RSCL1} : 0);
+    const u32 picture =
+        DEST_PICTURE | DEST_BES | (d.bCurrFrameDualRsclEnabled ? u32{DEST_RSCL1} : 0);
     const eCIspCamProcessingMode mode = ProcessingMode();
     u32 mask = 0;
     if (d.bMultiStepPrep) {
@@ -129,7 +139,8 @@ void FrameSetup::MainProcessingDestSetup() {
         dma[DMA_PRESCALE1] = true;
     }
     if (d.bCurrFrameMsMBNREnabled && !bes.bVIOReplay) mask |= DEST_MS_DOWN | DEST_MS_UP;
-    if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL] : !bes.outEnable[0] && !bes.outEnable[1])
+    if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL]
+                    : !bes.outEnable[0] && !bes.outEnable[1])
         mask &= ~DEST_BES;
     d.destMask[d.flow_type()] = mask;
 }
@@ -162,14 +173,15 @@ u8 FrameSetup::Knob(std::size_t index, u8 otherwise) {
     if (!fixedKnobs_) {
         fixedKnobs_.emplace();
         if (sensor != nullptr)
-            sensor->IspNrSharpeningGet(&*fixedKnobs_, d.bStillCap, noi.bypassTF, meta.binH, meta.binW,
-                                       tuning.fsclScale);
+            sensor->IspNrSharpeningGet(&*fixedKnobs_, d.bStillCap, noi.bypassTF, meta.binH,
+                                       meta.binW, tuning.fsclScale);
     }
     const sIspNrSharpeningTuning::Knob& knob = fixedKnobs_->knobs[index];
     return knob.overrides ? knob.value : otherwise;
 }
 
-sBTRect FrameSetup::Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const {
+sBTRect FrameSetup::Mapped(eProcWindowDomain from, eProcWindowDomain to,
+                           const sBTRect& rect) const {
     sBTRect mapped = rect;
     if (CProcWindowService::instance != nullptr)
         CProcWindowService::instance->MapAbsoluteRect(static_cast<u8>(d.channel), from, to, &rect,

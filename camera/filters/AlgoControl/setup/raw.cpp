@@ -33,7 +33,8 @@ void FrameSetup::RsclCropMergeSetup() {
 
     raw.rsclCrop[1] = {s32(raw.inWidth - w), 0, w, h};
     const u32 scaled = w >> raw.bFHSEnabled, half = raw.rawOutWidth / 2u, overlap = scaled - half;
-    const sDualRsclMergeConfigInfo merge = {{{scaled, h}, {scaled, h}}, {{0, half}, {overlap, overlap + half}}};
+    const sDualRsclMergeConfigInfo merge = {{{scaled, h}, {scaled, h}},
+                                            {{0, half}, {overlap, overlap + half}}};
     drv.hRawDrv.DualRsclMergeConfig(true, &merge);
 }
 
@@ -41,25 +42,30 @@ void FrameSetup::FHSSetup() {
     for (u32 i = 0; i < Scalers(); ++i) {
         if (d.bCurrFrameDualRsclEnabled && raw.bFHSEnabled)
             drv.hRawDrv.FHSConfig(raw.inRsmWidth, raw.inRsmWidth / 2, i);
-        else drv.hRawDrv.FHSBypass(true, i);
+        else
+            drv.hRawDrv.FHSBypass(true, i);
     }
 }
 
 void FrameSetup::BLCSetup() {
-    constexpr eColorChannel colours[] = {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB};
+    constexpr eColorChannel colours[] = {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B,
+                                         COLOR_CHANNEL_GB};
     raw.blcOffsetAdjust = frame.replayed() && hostRaw != nullptr ? hostRaw->blcOffsetAdjust
-                          : sensor != nullptr                    ? sensor->BLCOffsetAdjustmentGet(&meta)
-                                                                 : s16{0};
+                          : sensor != nullptr ? sensor->BLCOffsetAdjustmentGet(&meta)
+                                              : s16{0};
     const u16* const black = frame.general() ? meta.proc.gpBlackLevel : raw.rawBlackLevel.data();
-    const u16* const after = frame.general() ? meta.proc.gpBlcPostOffset : raw.rawBlcPostOffset.data();
+    const u16* const after =
+        frame.general() ? meta.proc.gpBlcPostOffset : raw.rawBlcPostOffset.data();
     const bool plain = frame.from_memory() && hostRaw != nullptr && hostRaw->plainBlackLevel;
     const bool linearised = meta.slin.isHDR;
 
     u64 gains[4];
     s32 offset = 0;
     for (const eColorChannel c : colours) {
-        const std::int64_t sum = std::int64_t{meta.blc.average[0][c]} + black[c] + raw.blcOffsetAdjust;
-        offset = plain || linearised ? meta.blackLevel : s32(std::clamp<std::int64_t>(sum, -65535, 65535));
+        const std::int64_t sum =
+            std::int64_t{meta.blc.average[0][c]} + black[c] + raw.blcOffsetAdjust;
+        offset = plain || linearised ? meta.blackLevel
+                                     : s32(std::clamp<std::int64_t>(sum, -65535, 65535));
         gains[c] = BlackLevelGain(plain ? meta.blackLevel : sum);
         if (linearised && !plain) gains[c] = gains[c] * meta.slin.rangeExpansion[0] >> 8;
     }
@@ -95,10 +101,15 @@ void FrameSetup::PDPSetup() {
         const s32 x = meta.zoom.binningRect.x + raw.rawDMASrcCropRect.x + crop.x;
         const s32 y = meta.zoom.binningRect.y + raw.rawDMASrcCropRect.y + crop.y;
         const auto& [rect, binningX, binningY] = pdaf.config;
-        const PDAF::ISP::Window window = {rect.start.x + binningX * x, rect.start.y + binningY * y,
-                                          binningX * s32(crop.width), binningY * s32(crop.height), binningX, binningY};
+        const PDAF::ISP::Window window = {rect.start.x + binningX * x,
+                                          rect.start.y + binningY * y,
+                                          binningX * s32(crop.width),
+                                          binningY * s32(crop.height),
+                                          binningX,
+                                          binningY};
         meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
-        drv.hRScl[i]->PDPSet(pdaf, {window, 0, s16(meta.blackLevel), 0, 0, 0, true, false, true, true});
+        drv.hRScl[i]->PDPSet(pdaf,
+                             {window, 0, s16(meta.blackLevel), 0, 0, 0, true, false, true, true});
     }
 }
 
@@ -153,7 +164,8 @@ void FrameSetup::PrepareStaticDPCBuffer(std::size_t scaler, const RawParams::Def
         window.y += meta.zoom.binningRect.y + raw.rawDMASrcCropRect.y;
     }
     const u32* const source = list != nullptr && list->count != 0 ? list->entries.data() : nullptr;
-    if (!table.buffer || source != table.source || std::memcmp(&window, &table.window, sizeof(window)) != 0) {
+    if (!table.buffer || source != table.source ||
+        std::memcmp(&window, &table.window, sizeof(window)) != 0) {
         table = {{}, 0, window, source};
         if (source != nullptr) table.buffer = HeldBuffer::From(pools.staticDefects);
         if (table.buffer) {
@@ -172,29 +184,42 @@ void FrameSetup::RNFSetup() {
     constexpr std::size_t knob = 2, apply_strength = 16;
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     const auto* const recorded = frame.replayed() ? hostRaw : nullptr;
-    const bool on = recorded != nullptr ? recorded->rnfEnabled && !(Corrected() && recorded->rnfOffInReplay)
-                                        : frame.general() || (raw.rnfEnable && !frame.pass_through());
+    const bool on = recorded != nullptr
+                        ? recorded->rnfEnabled && !(Corrected() && recorded->rnfOffInReplay)
+                        : frame.general() || (raw.rnfEnable && !frame.pass_through());
     block.RNFBypass(!on);
     if (!on) return;
 
     auto& given = raw.rnfFrameParams;
     tuning.rnfKnobCurr = recorded != nullptr ? recorded->rnfKnob : Knob(knob, tuning.rnfKnobCurr);
     if (recorded != nullptr) {
-        given = {recorded->totalGain, recorded->gainAnalog, recorded->gainSensor, recorded->gainDigi,
-                 std::to_array(recorded->awbNoiseWords), u16(recorded->ev0Ratio), u16(recorded->nrLevelWord)};
+        given = {recorded->totalGain,
+                 recorded->gainAnalog,
+                 recorded->gainSensor,
+                 recorded->gainDigi,
+                 std::to_array(recorded->awbNoiseWords),
+                 u16(recorded->ev0Ratio),
+                 u16(recorded->nrLevelWord)};
     } else if (Recomputes(Slot::raw_noise) || !raw.rnfComputed) {
-        given = {capped<u16>(u32{ae.gainAnalog} * ae.gainSensor >> 8), ae.gainAnalog, ae.gainSensor, ae.gainDigi,
-                 {meta.awb.wbGains[0], meta.awb.wbGains[1], meta.awb.wbGains[3]}, ae.ev0Ratio, ae.hdrRatio};
+        given = {capped<u16>(u32{ae.gainAnalog} * ae.gainSensor >> 8),
+                 ae.gainAnalog,
+                 ae.gainSensor,
+                 ae.gainDigi,
+                 {meta.awb.wbGains[0], meta.awb.wbGains[1], meta.awb.wbGains[3]},
+                 ae.ev0Ratio,
+                 ae.hdrRatio};
     } else {
         return;
     }
     raw.rnfComputed = true;
-    block.RNFConfig(recorded == nullptr || recorded->rnfFirstFlag, recorded == nullptr || recorded->rnfSecondFlag, true, true);
+    block.RNFConfig(recorded == nullptr || recorded->rnfFirstFlag,
+                    recorded == nullptr || recorded->rnfSecondFlag, true, true);
     block.RNFRadiusScaleSet(RadiusScale());
-    block.RNFProcess(meta.sensorId, frame.general(), tuning.rnfKnobCurr, given.totalGain, given.gainAnalog,
-                     given.gainSensor, given.gainDigi, meta.blc.gain, 0, given.awbNoiseWords.data(),
-                     given.ev0Ratio, given.nrLevelWord, meta.slin.isHDR, frame.binned(), meta.configIndex, sbs,
-                     tuning.mbnrEnableCurr, ae.bracketMode, tuning.bSqrtToneCurveCurr, false);
+    block.RNFProcess(meta.sensorId, frame.general(), tuning.rnfKnobCurr, given.totalGain,
+                     given.gainAnalog, given.gainSensor, given.gainDigi, meta.blc.gain, 0,
+                     given.awbNoiseWords.data(), given.ev0Ratio, given.nrLevelWord, meta.slin.isHDR,
+                     frame.binned(), meta.configIndex, sbs, tuning.mbnrEnableCurr, ae.bracketMode,
+                     tuning.bSqrtToneCurveCurr, false);
     block.RNFApply(!noi.tfBypassSettings && frame.video(), Knob(apply_strength, neutral_knob));
 }
 
@@ -209,7 +234,8 @@ void FrameSetup::HRDSetup() {
     if (sensor != nullptr)
         drv.hRawDrv.HRDConfig(sensor->HRDSetting(frame.binned()),
                               frame.binned() ? &no_fringe : sensor->BCFPurpleFringeCoeffGet(),
-                              eFEFirstPixelType{meta.format.firstPixel & 3u}, meta.hr.on, meta.binW, meta.binH);
+                              eFEFirstPixelType{meta.format.firstPixel & 3u}, meta.hr.on, meta.binW,
+                              meta.binH);
     drv.hRawDrv.HRDBypass(!meta.hr.on && !raw.hrdEnable);
     drv.hRawDrv.HRDProcess(&meta, neutral_knob);
 }
@@ -217,7 +243,8 @@ void FrameSetup::HRDSetup() {
 void FrameSetup::LSCSetup() {
     raw.lscBuffer = frame.general() ? meta.proc.lscBufRef : frame.buffer(CIC_BUFFER_LSC);
     const auto* const shading = record_in<sLensShadingMeta>(raw.lscBuffer);
-    const bool on = shading != nullptr && shading->config.tableAddress != 0 && (raw.lscEnable || frame.general());
+    const bool on = shading != nullptr && shading->config.tableAddress != 0 &&
+                    (raw.lscEnable || frame.general());
     drv.hLSC.Enable(on);
     d.dmaEnable[DMA_LSC] = on;
     if (!on) return;
@@ -230,9 +257,13 @@ void FrameSetup::LSCSetup() {
     drv.hLSC.GridOffsetSet(x.offset, y.offset);
     drv.hLSC.GridSpacingSet(config.spacingX, config.spacingY);
     drv.hLSC.ConfigFirstPix(config.firstPixel);
-    const sLSCGridWindow columns = LSCGridWindow(x.step, config.spacingX, x.offset, 0, raw.rawOutWidth);
-    const sLSCGridWindow rows = LSCGridWindow(y.step, config.spacingY, y.offset, 0, raw.rawOutHeight);
-    raw.lscTable = {config.tableAddress, LSC_TABLE_SIZE, u16(config.tableSize), columns.first, rows.first, columns.size, rows.size};
+    const sLSCGridWindow columns =
+        LSCGridWindow(x.step, config.spacingX, x.offset, 0, raw.rawOutWidth);
+    const sLSCGridWindow rows =
+        LSCGridWindow(y.step, config.spacingY, y.offset, 0, raw.rawOutHeight);
+    raw.lscTable = {
+        config.tableAddress, LSC_TABLE_SIZE, u16(config.tableSize), columns.first, rows.first,
+        columns.size,        rows.size};
 }
 
 void FrameSetup::WBGSetup() {
@@ -246,15 +277,21 @@ void FrameSetup::WBGSetup() {
         return drv.hWBG.GainSet(COLOR_CHANNEL_ALL, 4096);
     }
 
-    const eControlMode mode = d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB];
-    const bool flash = d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
-    if (mode == CONTROL_MODE_MANUAL) noi.lastWbGains = d.paramManual.wbGains[d.bStillFlash];
-    else if (mode == CONTROL_MODE_AUTO) noi.lastWbGains = std::to_array(flash ? meta.awb.gains : meta.wbGains);
+    const eControlMode mode =
+        d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB];
+    const bool flash =
+        d.bMultiPassPrep && d.currMultiPassInfo.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE;
+    if (mode == CONTROL_MODE_MANUAL)
+        noi.lastWbGains = d.paramManual.wbGains[d.bStillFlash];
+    else if (mode == CONTROL_MODE_AUTO)
+        noi.lastWbGains = std::to_array(flash ? meta.awb.gains : meta.wbGains);
 
     std::array<u64, 4> gains;
-    std::ranges::transform(noi.lastWbGains, gains.begin(), [&](u64 gain) { return gain * meta.lsGainForWBG >> 13; });
+    std::ranges::transform(noi.lastWbGains, gains.begin(),
+                           [&](u64 gain) { return gain * meta.lsGainForWBG >> 13; });
     const auto shift = static_cast<u16>(std::bit_width(std::ranges::max(gains) >> 16));
-    for (std::size_t i = 0; const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR, COLOR_CHANNEL_GB, COLOR_CHANNEL_B}) {
+    for (std::size_t i = 0; const eColorChannel c : {COLOR_CHANNEL_R, COLOR_CHANNEL_GR,
+                                                     COLOR_CHANNEL_GB, COLOR_CHANNEL_B}) {
         drv.hWBG.GainSet(c, static_cast<u16>(gains[i++] >> shift));
         drv.hWBG.GainShiftSet(c, shift);
     }
@@ -266,9 +303,11 @@ void FrameSetup::HueMapSetup() {
     drv.hHueMapDrv.Enable(on);
     d.dmaEnable[DMA_HUE_MAP] = on;
     if (!on) return;
-    drv.hHueMapDrv.SetSrcSize(quotient<u32>(raw.inWidth, hr.downSampleX), quotient<u32>(raw.inHeight, hr.downSampleY));
+    drv.hHueMapDrv.SetSrcSize(quotient<u32>(raw.inWidth, hr.downSampleX),
+                              quotient<u32>(raw.inHeight, hr.downSampleY));
     drv.hHueMapDrv.Config(hr.exposureRatio, hr.colorScale, -hr.blackLevel,
-                          arch::saturate<s32>(double{hr.whiteGain * 1.0009765625f * 16384} + 0.5), meta.format.firstPixel);
+                          arch::saturate<s32>(double{hr.whiteGain * 1.0009765625f * 16384} + 0.5),
+                          meta.format.firstPixel);
     drv.hHueMapDrv.MCConfig(true);
 }
 
@@ -286,11 +325,16 @@ void FrameSetup::HRSetup() {
     out.enable = 1;
     out.imageWidth = raw.inWidth;
     out.imageHeight = raw.inHeight;
-    block.HRParamSet(&out, hr.exposureRatio, hr.colorScale, float(meta.lsNormGain) / 8192, hr.whiteLevel,
-                     hr.blendWeight, hr.downSampleX, hr.downSampleY);
+    block.HRParamSet(&out, hr.exposureRatio, hr.colorScale, float(meta.lsNormGain) / 8192,
+                     hr.whiteLevel, hr.blendWeight, hr.downSampleX, hr.downSampleY);
     const sSize16 map = hue_map_size(raw, hr);
-    raw.hrTable = {reinterpret_cast<std::uintptr_t>(hues->DataPointer()), u32(hues->Size()),
-                   u16(hues->Stride()), 0, 0, map.width, map.height};
+    raw.hrTable = {reinterpret_cast<std::uintptr_t>(hues->DataPointer()),
+                   u32(hues->Size()),
+                   u16(hues->Stride()),
+                   0,
+                   0,
+                   map.width,
+                   map.height};
     d.dmaEnable[DMA_HR] = true;
 }
 

@@ -28,7 +28,8 @@ void FrameSetup::BESSetup() {
     bes.pyramid.bPyramidEn = false;
     block.SetAuxSclPyrConfig(false, false, 0);
     sBTRect mainCrop = bes.cropRect[0];
-    const bool pyramid_step = d.bMultiStepPrep && d.currMultiStepInfo.stepId == PYRAMID_GENERATION_STEP;
+    const bool pyramid_step =
+        d.bMultiStepPrep && d.currMultiStepInfo.stepId == PYRAMID_GENERATION_STEP;
     if (pyramid_step) {
         const BESParams::Output& out = bes.output[1];
         block.SetSrcSize(out.outWidth, out.outHeight, aux_scaler);
@@ -37,37 +38,50 @@ void FrameSetup::BESSetup() {
         if (frame.still() || bes.outEnable[0]) mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;
         const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
-        if (frame.still() || (frame.from_memory() && !bes.bVIOReplay)) d.bGenPyramid = false;
-        else if (bes.outEnable[1]) AuxScalerSet();
+        if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
+            d.bGenPyramid = false;
+        else if (bes.outEnable[1])
+            AuxScalerSet();
         else if (d.bGenPyramid && noi.streamYCCTapEnable && tap_format)
-            PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)}, bes.outEnable[0] ? bes.output[0] : *tap_format);
-        else if (d.bGenPyramid && bes.outEnable[0]) PyramidBaseSet(mainCrop, size_of(bes.output[0]), bes.output[0]);
+            PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)},
+                           bes.outEnable[0] ? bes.output[0] : *tap_format);
+        else if (d.bGenPyramid && bes.outEnable[0])
+            PyramidBaseSet(mainCrop, size_of(bes.output[0]), bes.output[0]);
     }
 
     const u32 lines = frame.extra.width <= 1024 ? 2 : frame.extra.width <= 2048 ? 1 : 0;
     for (const u32 scaler : {main_scaler, aux_scaler})
         block.SetupWarpConfig(0, 0, 0, 7, lines, 0, 0, scaler, 1, 0, 0, 0);
     const bool replay = bes.bVIOReplay, aux_reads = replay || pyramid_step;
-    block.SetWarpConfig((block.GetWarpConfig() & ~main_from_memory) | main_runs | (replay ? main_from_memory : 0));
-    block.SetAuxSclConfig((block.GetAuxSclConfig() & ~aux_from_memory) | (aux_reads ? aux_from_memory : 0));
-    drv.cfgDb.pipeSel[SELECT_MAIN_SCALER] = !replay ? from_colour : bes.pyrEnable ? from_aux_input : from_own_input;
+    block.SetWarpConfig((block.GetWarpConfig() & ~main_from_memory) | main_runs |
+                        (replay ? main_from_memory : 0));
+    block.SetAuxSclConfig((block.GetAuxSclConfig() & ~aux_from_memory) |
+                          (aux_reads ? aux_from_memory : 0));
+    drv.cfgDb.pipeSel[SELECT_MAIN_SCALER] = !replay         ? from_colour
+                                            : bes.pyrEnable ? from_aux_input
+                                                            : from_own_input;
     drv.cfgDb.pipeSel[SELECT_AUX_SCALER] = aux_reads ? from_aux_input : from_colour;
     BESReport(mainCrop);
 }
 
 /// The outputs become those of the recording, if the picture allows it.
 void FrameSetup::BESReplay() {
-    if (hostInput == nullptr || hostOutput == nullptr || hostOutput->filled != filled_by_scalers) return;
-    const bool of_still = hostOutput->validRectYuv[2].width != 0 && hostOutput->validRectYuv[2].height != 0;
-    const sBTRect crop = widened(!of_still && hostInput->previewStream ? hostInput->validRect : hostInput->fesCrop);
+    if (hostInput == nullptr || hostOutput == nullptr || hostOutput->filled != filled_by_scalers)
+        return;
+    const bool of_still =
+        hostOutput->validRectYuv[2].width != 0 && hostOutput->validRectYuv[2].height != 0;
+    const sBTRect crop =
+        widened(!of_still && hostInput->previewStream ? hostInput->validRect : hostInput->fesCrop);
     const sRect16 largest = hostInput->rawDMASrcCropRect;
     const sSize16 size = !of_still ? hostOutput->size
-                                   : sSize16{std::min(u16(crop.width), largest.width), std::min(u16(crop.height), largest.height)};
+                                   : sSize16{std::min(u16(crop.width), largest.width),
+                                             std::min(u16(crop.height), largest.height)};
     const u16 code = hostOutput->formatCode, padding = hostOutput->paddingRows;
-    const auto format = code == 0 || code == 1 || code == 18 || code == 27 ? ycc_output_of(code) : std::nullopt;
+    const auto format =
+        code == 0 || code == 1 || code == 18 || code == 27 ? ycc_output_of(code) : std::nullopt;
     const std::size_t output = of_still && d.bStillCap ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
-    if (!format || !lies_within(crop, bes.inWidth, bes.inHeight) || !lies_within(all_of(size), bes.inWidth, bes.inHeight) ||
-        size.height + padding > 0xFFFF) {
+    if (!format || !lies_within(crop, bes.inWidth, bes.inHeight) ||
+        !lies_within(all_of(size), bes.inWidth, bes.inHeight) || size.height + padding > 0xFFFF) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded output doesn't fit", d.channel);
         return;
     }
@@ -83,18 +97,22 @@ void FrameSetup::BESReplay() {
     if (d.bStillCap) StillRectSet();
 }
 
-void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size, const BESParams::Output& as) {
-    const eDMAPixelFormat input = bes.bVIOReplay ? dma_format_of(as.outFormat) : DMA_PIXEL_FORMAT_YCC4228_1PLANE;
+void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
+                           const BESParams::Output& as) {
+    const eDMAPixelFormat input =
+        bes.bVIOReplay ? dma_format_of(as.outFormat) : DMA_PIXEL_FORMAT_YCC4228_1PLANE;
     drv.hBESDrv.SetScalerCropStart(u32(crop.x), u32(crop.y), scaler);
-    drv.hBESDrv.SetOutputPictureSizeFormat(u16(crop.width), u16(crop.height), size.width, size.height, as.paddingRows,
-                                           as.outFormat, as.chromaOffsetH, as.chromaOffsetV, scaler, true,
-                                           bes.sharpnessKnob, input, false);
-    drv.hBESDrv.SetBesProcTileConfig(scaler, is_420(as.outFormat), is_420(as.outFormat), as.cmpEnable);
+    drv.hBESDrv.SetOutputPictureSizeFormat(
+        u16(crop.width), u16(crop.height), size.width, size.height, as.paddingRows, as.outFormat,
+        as.chromaOffsetH, as.chromaOffsetV, scaler, true, bes.sharpnessKnob, input, false);
+    drv.hBESDrv.SetBesProcTileConfig(scaler, is_420(as.outFormat), is_420(as.outFormat),
+                                     as.cmpEnable);
 }
 
 /// Answers the crop.
 sBTRect FrameSetup::MainScalerSet() {
-    const BESParams::Output& out = bes.output[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0];
+    const BESParams::Output& out =
+        bes.output[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0];
     sBTRect crop = bes.bVIOReplay ? all_of(size_of(out)) : bes.cropRect[0];
     sSize16 size = size_of(out);
     if (frame.still()) {
@@ -102,12 +120,14 @@ sBTRect FrameSetup::MainScalerSet() {
         size = {bes.stillOutStrmRect.width, u16(bes.stillOutStrmRect.height - out.paddingRows)};
     }
     if (crop.width > bes.inWidth || crop.height > bes.inHeight || level >= 200)
-        CLogger::Debug("ALGO: ", __func__, __LINE__, " %dx%d out %dx%d outtype %d", bes.inWidth, bes.inHeight,
-                       crop.width, crop.height, frame.still() ? 2 : 0);
+        CLogger::Debug("ALGO: ", __func__, __LINE__, " %dx%d out %dx%d outtype %d", bes.inWidth,
+                       bes.inHeight, crop.width, crop.height, frame.still() ? 2 : 0);
     PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= width", bes.inWidth >= crop.width);
     PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= height", bes.inHeight >= crop.height);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= scalerOutWidth", bes.inWidth >= size.width);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= scalerOutHeight", bes.inHeight >= size.height);
+    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= scalerOutWidth",
+                      bes.inWidth >= size.width);
+    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= scalerOutHeight",
+                      bes.inHeight >= size.height);
     ScalerSet(main_scaler, crop, size, out);
     return crop;
 }
@@ -115,18 +135,23 @@ sBTRect FrameSetup::MainScalerSet() {
 void FrameSetup::AuxScalerSet() {
     const BESParams::Output& out = bes.output[1];
     const sBTRect crop = bes.bVIOReplay ? all_of(size_of(out)) : bes.cropRect[1];
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= (width >> pDescr->paramRaw.bDualRsclEnabled)",
+    PELLUM_CHECK_TEXT(ASSERT,
+                      "pDescr->paramBES.inWidth >= (width >> pDescr->paramRaw.bDualRsclEnabled)",
                       bes.inWidth >= crop.width >> raw.bDualRsclEnabled);
     PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= height", bes.inHeight >= crop.height);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= pDescr->paramBES.outWidth[outType]", bes.inWidth >= out.outWidth);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= pDescr->paramBES.outHeight[outType]", bes.inHeight >= out.outHeight);
+    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= pDescr->paramBES.outWidth[outType]",
+                      bes.inWidth >= out.outWidth);
+    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= pDescr->paramBES.outHeight[outType]",
+                      bes.inHeight >= out.outHeight);
     ScalerSet(aux_scaler, crop, size_of(out), out);
     // A step of its own makes the pyramid, if there is one.
     if (!d.bGenPyramid || d.currMultiStepInfo.msMode == MULTI_STEP_MODE_PYRAMID) return;
-    if (!bes.pyrEnableChroma || (out.outWidth <= crop.width / 2 && out.outHeight <= crop.height / 2))
+    if (!bes.pyrEnableChroma ||
+        (out.outWidth <= crop.width / 2 && out.outHeight <= crop.height / 2))
         return PyramidLevelsSet(out, size_of(out), bes.pyrNumberOfLevels);
-    CLogger::Error("WRN: ", __FILE__, __LINE__, "PyramidEn=%d but less than 2x downscale is used,ch=%ld,frame=%d!", 1,
-                   d.channel, meta.frameCount);
+    CLogger::Error("WRN: ", __FILE__, __LINE__,
+                   "PyramidEn=%d but less than 2x downscale is used,ch=%ld,frame=%d!", 1, d.channel,
+                   meta.frameCount);
 }
 
 /// The auxiliary scaler's own output is the first level below `base`.
@@ -143,13 +168,15 @@ void FrameSetup::PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESPara
     plain.paddingRows = 0;
     plain.cmpEnable = false;
     ScalerSet(aux_scaler, crop, half, plain);
-    PyramidLevelsSet(as, {u16(2 * half.width), u16(2 * half.height)}, std::max<u32>(bes.pyrNumberOfLevels, 1) - 1);
+    PyramidLevelsSet(as, {u16(2 * half.width), u16(2 * half.height)},
+                     std::max<u32>(bes.pyrNumberOfLevels, 1) - 1);
 }
 
 void FrameSetup::PyramidLevelsSet(const BESParams::Output& as, sSize16 size, u32 levels) {
     constexpr u32 most = 4;
-    bes.pyramid = {dma_format_of(as.outFormat), eFEPixelPackType{as.packType}, size.width, size.height, true,
-                   bes.pyrEnableChroma, bes.pyrNumberOfLevels};
+    bes.pyramid = {
+        dma_format_of(as.outFormat), eFEPixelPackType{as.packType}, size.width, size.height, true,
+        bes.pyrEnableChroma,         bes.pyrNumberOfLevels};
     drv.hBESDrv.SetAuxSclPyrConfig(true, bes.pyrEnableChroma, std::min(levels, most));
     for (u32 i = 0; i < std::min(levels, most); ++i) {
         d.dmaEnable[DMA_PYRAMID_LUMA + i] = true;
@@ -165,7 +192,10 @@ void FrameSetup::BESReport(const sBTRect& mainCrop) {
     const u64 fy = raw.bFSCL ? ratio(unzoomed.height, zoomed.height) : unity;
     for (std::size_t k = 0; k < std::size(bes.zoomRatio) && !frame.still(); ++k) {
         const sBTRect &whole = bes.output[k].zoom1xCrop, &crop = meta.zoom.windows.outputCrop[k];
-        bes.zoomRatio[k] = capped<u16>((std::min(ratio(whole.width, crop.width) * fx, ratio(whole.height, crop.height) * fy) + 512) >> 10);
+        bes.zoomRatio[k] = capped<u16>(
+            (std::min(ratio(whole.width, crop.width) * fx, ratio(whole.height, crop.height) * fy) +
+             512) >>
+            10);
     }
 
     if (hostInput != nullptr) {
@@ -184,19 +214,23 @@ void FrameSetup::BESReport(const sBTRect& mainCrop) {
     }
     if (hostOutput == nullptr || d.bM2MInput) return;
 
-    const BESParams::Output& out = bes.output[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0];
+    const BESParams::Output& out =
+        bes.output[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0];
     const sRect16 still = bes.stillOutStrmRect;
     if (!frame.general()) {
         const sBTRect& delivered = meta.zoom.windows.outputRect[0];
         hostOutput->filled = filled_by_scalers;
-        hostOutput->formatCode = out.outFormat != BES_PROC_OUTPUT_YCC420 && out.outFormat != BES_PROC_OUTPUT_YCC420_10;
+        hostOutput->formatCode =
+            out.outFormat != BES_PROC_OUTPUT_YCC420 && out.outFormat != BES_PROC_OUTPUT_YCC420_10;
         hostOutput->size = size_of(out);
         hostOutput->paddingRows = out.paddingRows;
         hostOutput->chromaOffset[0] = out.chromaOffsetH;
         hostOutput->chromaOffset[1] = out.chromaOffsetV;
-        hostOutput->crop = frame.still()   ? sRect16{still.x, u16(still.y - out.margin()), still.width, u16(still.height - out.paddingRows)}
-                           : bes.visOn & 2 ? sRect16{0, 0, u16(delivered.width), u16(delivered.height)}
-                                           : sRect16::of(all_of(size_of(out)));
+        hostOutput->crop = frame.still() ? sRect16{still.x, u16(still.y - out.margin()),
+                                                   still.width, u16(still.height - out.paddingRows)}
+                           : bes.visOn & 2
+                               ? sRect16{0, 0, u16(delivered.width), u16(delivered.height)}
+                               : sRect16::of(all_of(size_of(out)));
     }
 
     // What of each output has had its tones mapped.
@@ -212,7 +246,8 @@ void FrameSetup::BESReport(const sBTRect& mainCrop) {
     for (std::size_t k = 0; k < 2; ++k) {
         if (!bes.outEnable[k]) continue;
         const BESParams::Output& each = bes.output[k];
-        sBTRect rect = Intersection(Mapped(DOMAIN_SBS, k == 0 ? DOMAIN_BES0 : DOMAIN_BES1, mapped), all_of(size_of(each)));
+        sBTRect rect = Intersection(Mapped(DOMAIN_SBS, k == 0 ? DOMAIN_BES0 : DOMAIN_BES1, mapped),
+                                    all_of(size_of(each)));
         rect.y = (rect.y + (each.refHeight - each.outHeight) / 2) & ~1;
         hostOutput->validRectYuv[k] = rect;
     }

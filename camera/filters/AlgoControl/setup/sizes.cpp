@@ -10,18 +10,20 @@ void FrameSetup::MiscSetup() {
     drv.hRawDrv.SetFirstPixel(eFEFirstPixelType{meta.format.firstPixel & 3u});
 
     for (std::size_t type = 0; type < ALGOCTRL_FLOW_TOT; ++type)
-        shared.bPDEActive[type] =
-            d.channel >= RGB_CAM_CH
-                ? d.orderSync && !meta.proc.skipDepth
-                : shared.chDescr[WIDE_CAM_CH].pdeEnable[type] && shared.chDescr.size() > TELE_CAM_CH &&
-                      shared.chDescr[TELE_CAM_CH].pdeEnable[type];
+        shared.bPDEActive[type] = d.channel >= RGB_CAM_CH
+                                      ? d.orderSync && !meta.proc.skipDepth
+                                      : shared.chDescr[WIDE_CAM_CH].pdeEnable[type] &&
+                                            shared.chDescr.size() > TELE_CAM_CH &&
+                                            shared.chDescr[TELE_CAM_CH].pdeEnable[type];
     const auto now = static_cast<u32>(meta.proc.arrivalTime);
-    d.slaveRefresh = d.follows(meta) && !frame.still() && now - d.lastRefreshTime >= slave_refresh_time;
+    d.slaveRefresh =
+        d.follows(meta) && !frame.still() && now - d.lastRefreshTime >= slave_refresh_time;
     if (d.slaveRefresh) d.lastRefreshTime = now;
     d.bBracketTuning = ae.bracketingCapture || ae.preBracket;
 
     if (frame.monochrome()) {
-        for (u16* const gains : {meta.wbGains, meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
+        for (u16* const gains :
+             {meta.wbGains, meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
             std::fill_n(gains, 4, 4096);
         std::ranges::copy(Matrix3{4096, 0, 0, 0, 4096, 0, 0, 0, 4096}, meta.awb.ccm);
     }
@@ -54,16 +56,20 @@ void FrameSetup::RawSizesSet() {
     raw.originX = zoom.inputCrop[0];
     raw.originY = zoom.inputCrop[1];
     const bool whole = !frame.video() && !d.bM2MInput;
-    raw.rawDMASrcCropRect = whole ? sBTRect{0, 0, frame.extra.width, frame.extra.height} : zoom.rawDMASrcCropRect;
+    raw.rawDMASrcCropRect =
+        whole ? sBTRect{0, 0, frame.extra.width, frame.extra.height} : zoom.rawDMASrcCropRect;
     raw.inWidth = static_cast<u16>(raw.rawDMASrcCropRect.width);
     raw.inHeight = static_cast<u16>(raw.rawDMASrcCropRect.height);
-    raw.inRsmWidth = d.bCurrFrameDualRsclEnabled ? static_cast<u16>(raw.inWidth / 2 + overlap) : raw.inWidth;
+    raw.inRsmWidth =
+        d.bCurrFrameDualRsclEnabled ? static_cast<u16>(raw.inWidth / 2 + overlap) : raw.inWidth;
     raw.inRsmHeight = raw.inHeight;
-    raw.rawOutWidth = static_cast<u16>(raw.inWidth >> (raw.bFHSEnabled && d.bCurrFrameDualRsclEnabled));
+    raw.rawOutWidth =
+        static_cast<u16>(raw.inWidth >> (raw.bFHSEnabled && d.bCurrFrameDualRsclEnabled));
     raw.rawOutHeight = raw.inHeight;
 
     const sRectSize all = {raw.rawOutWidth, raw.rawOutHeight};
-    raw.fscl = raw.bFSCL && frame.video() ? zoom.windows.fes : sScaledWindow{{0, 0, all.width, all.height}, all};
+    raw.fscl = raw.bFSCL && frame.video() ? zoom.windows.fes
+                                          : sScaledWindow{{0, 0, all.width, all.height}, all};
     raw.rsmOutWidth = static_cast<u16>(raw.fscl.size.width >> sbs);
     raw.rsmOutHeight = static_cast<u16>(raw.fscl.size.height >> sbs);
     PELLUM_ALGO(level, " RsmOut:W=%d,H=%d", raw.rsmOutWidth, raw.rsmOutHeight);
@@ -119,8 +125,11 @@ void FrameSetup::ToneRegionsSet() {
     if (ltm_takes(width, height)) layout = GetLTMBlockSize(width, height);
 
     CISPCLRProcDrvFiske& colour = drv.hClrDrv;
-    const auto clipped = [&](const sBTRect& rect) { return Region::of(Intersection(rect, {0, 0, width, height})); };
-    const Region thumbnail = clipped(layout.thumbnailRegion), local = clipped(layout.histogramRegion);
+    const auto clipped = [&](const sBTRect& rect) {
+        return Region::of(Intersection(rect, {0, 0, width, height}));
+    };
+    const Region thumbnail = clipped(layout.thumbnailRegion),
+                 local = clipped(layout.histogramRegion);
     colour.HistRegionSet(0, 0, width, d.bStillCap ? height : static_cast<u16>(height * 9 / 10));
     colour.BHistRegionSet(0, 0, noi.outWidth, noi.outHeight);
     colour.ThumbnailRegionSet(thumbnail.startX, thumbnail.startY, thumbnail.endX, thumbnail.endY);
@@ -128,21 +137,25 @@ void FrameSetup::ToneRegionsSet() {
     colour.GlobalHistRegionSet(0, 0, width, height);
 
     const auto grid_over = [](const sBTRect& rect, const sLTMBlockSize& blocks) {
-        return LtmGrid{Region::of(rect), blocks.phaseX, blocks.phaseY, u16(blocks.block.width), u16(blocks.block.height)};
+        return LtmGrid{Region::of(rect), blocks.phaseX, blocks.phaseY, u16(blocks.block.width),
+                       u16(blocks.block.height)};
     };
     LtmGrid& grid = noi.ltm.grid;
     grid = grid_over({0, 0, width, height}, layout);
     // A still takes the tables of the preview, whose grid lies over the preview's crop.
     const sBTRect& crop = meta.zoom.windows.fes.rect;
     const sBTRect seen = {(crop.x + meta.zoom.rawDMASrcCropRect.x) >> sbs,
-                          (crop.y + meta.zoom.rawDMASrcCropRect.y) >> sbs, crop.width >> sbs, crop.height >> sbs};
+                          (crop.y + meta.zoom.rawDMASrcCropRect.y) >> sbs, crop.width >> sbs,
+                          crop.height >> sbs};
     if (d.bStillCap && !d.bMultiPassPrep && meta.masterCamPreview && !raw.bFHSEnabled &&
         ltm_takes(seen.width, seen.height) && lies_within(seen, width, height))
         grid = grid_over(seen, GetLTMBlockSize(seen.width, seen.height));
 
     const Region& region = grid.region;
-    PELLUM_ALGO(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY, region.endX, region.endY);
-    PELLUM_ALGO(level, " LTM grid offset (%i,%i), interval (%i,%i)", grid.offsetX, grid.offsetY, grid.intervalX, grid.intervalY);
+    PELLUM_ALGO(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY,
+                region.endX, region.endY);
+    PELLUM_ALGO(level, " LTM grid offset (%i,%i), interval (%i,%i)", grid.offsetX, grid.offsetY,
+                grid.intervalX, grid.intervalY);
     colour.LTMRegionSet(region.startX, region.startY, region.endX, region.endY);
     colour.LTMGridConfig(grid.offsetX, grid.offsetY, grid.intervalX, grid.intervalY);
 }
@@ -157,12 +170,18 @@ void FrameSetup::StillRectSet() {
                       "pDescr->paramBES.refHeight[IMAGE_BE_OUTPUT_CAPTURE] >= "
                       "pDescr->paramBES.outHeight[IMAGE_BE_OUTPUT_CAPTURE]",
                       out.refHeight >= out.outHeight);
-    const auto across = [&](u32 length) { return u16(quotient(u64{length} * out.outWidth, bounds.width)); };
-    const auto down = [&](u32 length) { return u16(quotient(u64{length} * out.outHeight, bounds.height)); };
+    const auto across = [&](u32 length) {
+        return u16(quotient(u64{length} * out.outWidth, bounds.width));
+    };
+    const auto down = [&](u32 length) {
+        return u16(quotient(u64{length} * out.outHeight, bounds.height));
+    };
     sRect16& rect = bes.stillOutStrmRect;
-    rect = {across(u32(part.x - bounds.x)), u16(((out.refHeight - out.outHeight) / 2 + down(u32(part.y - bounds.y))) & ~1),
+    rect = {across(u32(part.x - bounds.x)),
+            u16(((out.refHeight - out.outHeight) / 2 + down(u32(part.y - bounds.y))) & ~1),
             across(part.width), u16(out.paddingRows + down(part.height))};
-    PELLUM_MESSAGE(level, "stillOutStrmRect = [x=%d y=%d w=%d h=%d]\n", rect.x, rect.y, rect.width, rect.height);
+    PELLUM_MESSAGE(level, "stillOutStrmRect = [x=%d y=%d w=%d h=%d]\n", rect.x, rect.y, rect.width,
+                   rect.height);
     bes.stillCropInIsp = {part.x - delivered.x, part.y - delivered.y, part.width, part.height};
 }
 
@@ -177,10 +196,11 @@ void FrameSetup::YccCropSet() {
         crop.x -= delivered.x;
         crop.y -= delivered.y;
     }
-    PELLUM_CHECK_TEXT(ASSERT,
-                      "pDescr->paramNoiClr.outWidth >= pDescr->paramNoiClr.clrProcCroppedRectCurr.x + "
-                      "pDescr->paramNoiClr.clrProcCroppedRectCurr.width",
-                      lies_within(crop, noi.outWidth, noi.outHeight));
+    PELLUM_CHECK_TEXT(
+        ASSERT,
+        "pDescr->paramNoiClr.outWidth >= pDescr->paramNoiClr.clrProcCroppedRectCurr.x + "
+        "pDescr->paramNoiClr.clrProcCroppedRectCurr.width",
+        lies_within(crop, noi.outWidth, noi.outHeight));
 }
 
 } // namespace algo

@@ -15,7 +15,8 @@ void FrameSetup::LTMSetup() {
     ltm.ltmBufCurr = LTMBufferChoose();
     const auto* tables = ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
     // A flash's first pass measures the picture as it is.
-    if (d.bStillFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) || (tables != nullptr && !tables->meta.valid))
+    if (d.bStillFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) ||
+        (tables != nullptr && !tables->meta.valid))
         tables = nullptr;
 
     ltm.table = {};
@@ -34,10 +35,13 @@ void FrameSetup::LTMSetup() {
     d.dmaEnable[DMA_LTM_GRID] = ltm.ltmOn;
 
     const bool lifted = tables != nullptr && tables->meta.mode == LTM_MODE_GLOBAL_CURVE;
-    drv.hNoiDrv.CSCOffsetSet(NOI_PROC_CSC4, filled<s32, 3>(0).data(), filled<s32, 3>(lifted ? 4096 : 0).data());
+    drv.hNoiDrv.CSCOffsetSet(NOI_PROC_CSC4, filled<s32, 3>(0).data(),
+                             filled<s32, 3>(lifted ? 4096 : 0).data());
     block.CLUTBypass(frame.monochrome() || !(lifted || noi.ccmHalfScale));
     meta.proc.ccmHalfScaleOut = noi.ccmHalfScale;
-    block.GOC2GainsSet(filled<u32, 3>(tables != nullptr ? capped<u16>(4u * tables->meta.outputGain) : 4096).data());
+    block.GOC2GainsSet(
+        filled<u32, 3>(tables != nullptr ? capped<u16>(4u * tables->meta.outputGain) : 4096)
+            .data());
 }
 
 bool FrameSetup::HITHSetup() {
@@ -45,10 +49,12 @@ bool FrameSetup::HITHSetup() {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     const HithConfig& config = noi.hith;
     const sLTMBlockSize& layout = config.layout;
-    bool on = d.follows(meta) ? d.slaveRefresh : d.bM2MInput || is_due(Slot::tone_statistics, meta, true);
+    bool on =
+        d.follows(meta) ? d.slaveRefresh : d.bM2MInput || is_due(Slot::tone_statistics, meta, true);
     if (!frame.video() || d.bBracketTuning) on = false;
     if (d.bMultiPassPrep)
-        on = d.currMultiPassInfo.passId == 1 && d.currMultiPassInfo.mpMode >= MULTI_PASS_MODE_FLASH_CAPTURE;
+        on = d.currMultiPassInfo.passId == 1 &&
+             d.currMultiPassInfo.mpMode >= MULTI_PASS_MODE_FLASH_CAPTURE;
     on = on && lies_within(layout.histogramRegion, noi.inWidth, noi.inHeight);
 
     for (u16 i = 0; i < HITH_MAX_THUMBNAIL_COUNT; ++i)
@@ -60,10 +66,12 @@ bool FrameSetup::HITHSetup() {
     d.dmaEnable[DMA_THUMBNAIL] = config.planes() != 0;
     d.dmaEnable[DMA_LOCAL_HISTOGRAM] = config.localHistogram;
     block.ThumbnailConfig(0, 1, luma_input);
-    block.ThumbnailDownsampleFactorSet(u16(layout.thumbnailBlock.width), u16(layout.thumbnailBlock.height));
+    block.ThumbnailDownsampleFactorSet(u16(layout.thumbnailBlock.width),
+                                       u16(layout.thumbnailBlock.height));
     block.LocalHistogramConfig(luma_input);
-    block.LocalHistogramBlockSizeSet(u16(layout.histogramBlock.width), u16(layout.histogramBlock.height),
-                                     u16(layout.block.width), u16(layout.block.height));
+    block.LocalHistogramBlockSizeSet(u16(layout.histogramBlock.width),
+                                     u16(layout.histogramBlock.height), u16(layout.block.width),
+                                     u16(layout.block.height));
     block.LocalHistogramShiftSet(layout.statisticsShift);
     meta.proc.hithUseCase = d.bStillCap;
     return true;
@@ -90,13 +98,16 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     LtmState& ltm = noi.ltm;
     const float ratio = computeExposureRatio(meta), isp = ae.gainDigi / 256.0f;
-    const float exposure = float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
+    const float exposure =
+        float(ae.gainSensor) * float(ae.integrationTimeUs) * float(ae.gainAnalog);
     float eit = meta.hr.on && meta.hr.gain != 0 ? exposure * 4096 / meta.hr.gain : exposure;
     if (d.bInSync) {
         const float product = exposure * ae.gainDigi * ae.ev0Ratio;
         const float masters = shared.master().paramNoiClr.ltm.msExposureProduct;
-        if (d.bMaster) ltm.msExposureProduct = product;
-        else eit *= masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
+        if (d.bMaster)
+            ltm.msExposureProduct = product;
+        else
+            eit *= masters != 0 && product != 0 ? masters / product : d.msSlaveDefaultRatio;
     }
 
     // The ISP's gain is split: the curves apply its soft part, and a plain factor the rest.
@@ -135,7 +146,8 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
     const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * linear)};
     block.LTMLinFiltCoeffSet(taps.data());
-    PELLUM_ALGO(level, " Gain split: isp=%.3f, nxtHrd=%.3f, nxtSft=%.3f", double{isp}, double{hard}, double{soft});
+    PELLUM_ALGO(level, " Gain split: isp=%.3f, nxtHrd=%.3f, nxtSft=%.3f", double{isp}, double{hard},
+                double{soft});
 }
 
 bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {
@@ -145,22 +157,27 @@ bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {
     LtmState& ltm = noi.ltm;
     const sLTMMetaData& header = tables.meta;
     const bool straight = tuning.bSqrtToneCurveCurr;
-    const ToneCurve& global = manual.is_manual(CONTROL_TYPE_LTM_GTC) ? manual.ltmGtc : tables.ltmGlobalLUT;
-    block.CompGainMemAccess(const_cast<u16*>(header.compensationGains), 0, compensation_gains, true);
+    const ToneCurve& global =
+        manual.is_manual(CONTROL_TYPE_LTM_GTC) ? manual.ltmGtc : tables.ltmGlobalLUT;
+    block.CompGainMemAccess(const_cast<u16*>(header.compensationGains), 0, compensation_gains,
+                            true);
     block.LTMGTCEnable(!straight);
     if (!straight) drv.cfgDb.WriteTable(TABLE_LTM_GLOBAL, global.data(), u32(global.size()));
 
     if (manual.is_manual(CONTROL_TYPE_LTM) && manual.ltmStride != 0 && !straight) {
-        const auto cells = std::as_bytes(std::span(manual.pLTMData.get(), manual.ltmStride * manual.ltmRows / 2u));
+        const auto cells =
+            std::as_bytes(std::span(manual.pLTMData.get(), manual.ltmStride * manual.ltmRows / 2u));
         if ((manual.ltmChanged || !ltm.ltmTableCopy) && !LTMGridCopy(cells)) return false;
         manual.ltmChanged = false;
         ltm.tableOwner = ltm.ltmTableCopy.get();
-        LTMGridUse(ltm.tableOwner->DataPointer(), manual.ltmStride, manual.ltmColumns, manual.ltmRows, manual.ltmCcm);
+        LTMGridUse(ltm.tableOwner->DataPointer(), manual.ltmStride, manual.ltmColumns,
+                   manual.ltmRows, manual.ltmCcm);
         return true;
     }
     ltm.tableOwner = ltm.ltmBufCurr.get();
-    LTMGridUse(straight ? tables.bracketLuts : tables.luts, header.stride, u16(header.lutsCountX + LTM_BORDER),
-               u16(header.lutsCountY + LTM_BORDER), header.lutCcm);
+    LTMGridUse(straight ? tables.bracketLuts : tables.luts, header.stride,
+               u16(header.lutsCountX + LTM_BORDER), u16(header.lutsCountY + LTM_BORDER),
+               header.lutCcm);
     return true;
 }
 
@@ -170,14 +187,19 @@ bool FrameSetup::LTMReplay() {
     const auto* const place = frame.host.section<sCIspMetaDataSharedLTMRegion>();
     if (luts == nullptr || place == nullptr || !luts->valid || !luts->padded) return false;
     const sCIspMetaDataSharedLTMRegion at = *place;
-    const u16 stride = luts->stride, columns = luts->lutsCountXPadded, rows = luts->lutsCountYPadded;
+    const u16 stride = luts->stride, columns = luts->lutsCountXPadded,
+              rows = luts->lutsCountYPadded;
     const bool matrices = hostRgb != nullptr && hostRgb->ltmCcmOn;
     const std::size_t bytes = std::size_t{stride} * rows;
-    const LtmGrid grid = {{at.startX, at.startY, at.endX, at.endY}, at.offset[0], at.offset[1], at.interval.width, at.interval.height};
+    const LtmGrid grid = {{at.startX, at.startY, at.endX, at.endY},
+                          at.offset[0],
+                          at.offset[1],
+                          at.interval.width,
+                          at.interval.height};
     if (bytes == 0 || bytes > sizeof(luts->lutsMem) || columns == 0 || stride % 2 != 0 ||
         2 * columns * (matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES) > stride ||
-        !lies_within(grid.region.rect(), noi.inWidth, noi.inHeight) || grid.intervalX == 0 || grid.intervalY == 0 ||
-        grid.offsetX >> 16 >= columns || grid.offsetY >> 16 >= rows) {
+        !lies_within(grid.region.rect(), noi.inWidth, noi.inHeight) || grid.intervalX == 0 ||
+        grid.intervalY == 0 || grid.offsetX >> 16 >= columns || grid.offsetY >> 16 >= rows) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded tone grid doesn't fit", d.channel);
         return false;
     }
@@ -200,7 +222,8 @@ bool FrameSetup::LTMGridCopy(std::span<const std::byte> cells) {
     copy.Release();
     copy = HeldBuffer::From(shared.ltmAuxPool);
     if (!copy || cells.size() > copy->Size()) {
-        PELLUM_ALGO_ERROR(level, "ch=%ld: no buffer for a tone grid of %zu bytes", d.channel, cells.size());
+        PELLUM_ALGO_ERROR(level, "ch=%ld: no buffer for a tone grid of %zu bytes", d.channel,
+                          cells.size());
         copy.Release();
         return false;
     }
@@ -214,8 +237,13 @@ void FrameSetup::LTMGridUse(const void* cells, u32 stride, u16 columns, u16 rows
     const u16 entries = matrices ? LTM_CCM_CELL_ENTRIES : LTM_CURVE_ENTRIES;
     const auto first = [](s32 offset) { return std::max(offset >> 16, 0); };
     ltm.ltmCcmOn = matrices;
-    ltm.table = {reinterpret_cast<std::uintptr_t>(cells), stride * rows, u16(stride),
-                 u16(first(ltm.grid.offsetX) * entries), u16(first(ltm.grid.offsetY)), u16(columns * entries), rows};
+    ltm.table = {reinterpret_cast<std::uintptr_t>(cells),
+                 stride * rows,
+                 u16(stride),
+                 u16(first(ltm.grid.offsetX) * entries),
+                 u16(first(ltm.grid.offsetY)),
+                 u16(columns * entries),
+                 rows};
 }
 
 } // namespace algo
