@@ -7,6 +7,8 @@
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/CSyncSink.h"
 #include "camera/common/imageflow/bench/words.h"
+#include "camera/filters/AlgoControl/CAlgoControlFiske.h"
+#include "camera/filters/Flow/CVideoFlowFiske.h"
 #include "camera/records/frame_info.h"
 #include "camera/records/host_sections.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
@@ -70,7 +72,15 @@ void measure_graph(CBufferPoolDynamicManager& manager) {
     std::size_t longest = 0;
     for (std::size_t ch = 1; ch < ISP_CAMERA_CHANNEL_TOT; ++ch)
         longest = std::max(longest, open(ch));
-    report("instructions: a channel's filters, pipes, pools and bindings", longest,
+    // That has included the block drivers, which fill their tables in the channel's register image.
+    CAlgoControl& algo = *flow->BackEnd().mpAlgoControl;
+    algo.DownstreamExit(1);
+    const std::size_t drivers = instructions_of([&] {
+        algo.DownstreamInit(1, flow->VideoFlowGet(), flow->StillFlowGet(),
+                            flow->FiskeChannelGet(1).pIspEngClient);
+    });
+    report("instructions: a channel's block drivers", drivers, 2 * frame_at_240_fps);
+    report("instructions: a channel's filters, pipes, pools and bindings", longest - drivers,
            frame_at_240_fps);
 
     report("with four channels: tasks", CTaskPool::Instance()->Running(),
