@@ -163,6 +163,10 @@ TEST_F(IspRequests, WaitingOnesGoByPriorityAndOneForARunningSourceWaits) {
         EXPECT_EQ(order_of({scaled(), scaled(), scaled(), scaled(), scaled()}, {1, 1, 1, 0, 0}),
                   "01342");
 
+        // The last one's sections are free all the time, but it keeps its place in the queue.
+        EXPECT_EQ(order_of({scaled(), scaled(), scaled(), it->Take(38, {0x248})}, {0, 0, 0, 0}),
+                  "0123");
+
         // Source 37 has no section of its own.
         std::vector<Job> apart = {it->Take(37, {0x248}), it->Take(37, {0x249})};
         EXPECT_EQ(order_of(apart, {0, 1}), "01");

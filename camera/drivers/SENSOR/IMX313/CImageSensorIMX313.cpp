@@ -17,6 +17,7 @@ constexpr auto IMX313_Configs = [] {
 constexpr auto IMX313_ES2_Configs = [] {
     auto modes = imx::with_id(imx303::IMX303_ES2_Configs, 0x313);
     modes[5].pixClk = modes[0].pixClk;
+    modes[6].maxFps = IMX313_Configs[6].maxFps;
     return modes;
 }();
 
