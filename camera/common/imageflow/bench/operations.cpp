@@ -3,6 +3,7 @@
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/common/MemUtil.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/CSyncSink.h"
