@@ -9,6 +9,8 @@ using kor_status = std::uint32_t;
 inline constexpr kor_status KOR_ST_OK = 0;
 inline constexpr kor_status KOR_ST_NOT_WOKEN = 0x20001;     ///< nobody waited
 inline constexpr kor_status KOR_ST_ALREADY_OWNED = 0x20002; ///< the caller holds the lock already
+inline constexpr kor_status KOR_ST_SIGNALLED = 0x20003;     ///< the next wait returns at once
+inline constexpr kor_status KOR_ST_HAS_WAITERS = 0x20004;
 
 inline constexpr kor_status KOR_ST_INVALID_ARGUMENT = 0x80000001;
 inline constexpr kor_status KOR_ST_MISALIGNED = 0x80000002;

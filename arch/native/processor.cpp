@@ -1,5 +1,6 @@
 #include "arch/processor.h"
 
+#include "arch/fast_interrupts.h"
 #include "arch/native/state.h"
 
 namespace arch {
@@ -33,6 +34,7 @@ void irq_enable() {
 
 bool irq_pending() { return (cpu.inputs & irq_bit) != 0; }
 
+bool fiq_enabled() { return (cpu.state & fiq_bit) == 0; }
 void fiq_disable() { cpu.state |= fiq_bit; }
 
 void fiq_enable() {

@@ -17,6 +17,12 @@ SECTIONS
         KEEP(*(.text._kor_start))
         *(.text .text.*)
     }
+    /* Code that an image keeps in the host's memory, and maps by itself: whole pages, or nothing. */
+    . = ALIGN(SIZEOF(_kor_dram) != 0 ? _kor_page_size : 1);
+    _kor_dram_start = .;
+    _kor_dram : { *(_kor_dram) }
+    . = ALIGN(SIZEOF(_kor_dram) != 0 ? _kor_page_size : 1);
+    _kor_dram_end = .;
     __const : {
         KEEP(*(.rodata._kor_image))
         *(.rodata .rodata.*) *(.got .got.plt)

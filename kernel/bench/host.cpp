@@ -21,6 +21,7 @@ constexpr Row rows[] = {
      280, 309, 953},
     {Operation::yield, "yield among 5 threads of one priority, per switch", 80, 82, 108},
     {Operation::allocate_and_free, "allocate and free 128 bytes from the heap", 120, 129, 255},
+    {Operation::send_and_receive, "send and receive 16 bytes through a queue", 84, 112, 219},
 };
 
 class Results final : public chip::Device {

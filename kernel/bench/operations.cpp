@@ -4,6 +4,7 @@
 #include "arch/mmio.h"
 #include "arch/processor.h"
 #include "kernel/bench/results.h"
+#include "kernel/containers/queue.h"
 #include "kernel/image.h"
 #include "kernel/interrupts/masking.h"
 #include "kernel/memory/malloc.h"
@@ -51,6 +52,16 @@ void heap() {
     measure(Operation::allocate_and_free, [] { _kor_free(_kor_malloc(128)); });
 }
 
+void queues() {
+    static kor_queue queue;
+    static std::uint64_t message[2];
+    KOR_queue_init(&queue, 8, sizeof message);
+    measure(Operation::send_and_receive, [] {
+        KOR_queue_try_add(&queue, message);
+        KOR_queue_try_remove(&queue, message);
+    });
+}
+
 void yields() {
     static unsigned switches;
     const auto yield = [](void*) {
@@ -82,6 +93,7 @@ int main() {
         "main", [](void*) {}, nullptr, nullptr, 0, main_priority);
     semaphores();
     heap();
+    queues();
     yields();
     return 0;
 }

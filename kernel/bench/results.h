@@ -11,4 +11,5 @@ enum class Operation : std::uint32_t {
     give_to_waiter = 4,
     yield = 8,
     allocate_and_free = 12,
+    send_and_receive = 16,
 };

@@ -69,20 +69,20 @@ kor_status KOR_mbi_endpoint_receive_msg(std::uint32_t handle, std::uint64_t* mes
     kor_mbi_route* route;
     kor_mbi_endpoint* endpoint;
     if (const kor_status status = find_enabled(handle, &route, &endpoint)) return status;
-    kor_fifo& fifo = endpoint->fifo;
-    kor_status status = _kor_fifo_try_remove(&fifo, message);
+    kor_queue& queue = endpoint->queue;
+    kor_status status = KOR_queue_try_remove(&queue, message);
     if (time == 0 || !arch::in_thread_context()) return status;
 
     const kor_time_limit limit(time);
-    for (; status != KOR_ST_OK; status = _kor_fifo_try_remove(&fifo, message)) {
+    for (; status != KOR_ST_OK; status = KOR_queue_try_remove(&queue, message)) {
         const std::uint32_t left = limit.left();
         if (left == 0) return KOR_ST_TIMED_OUT;
         if (left == KOR_FOREVER)
-            KOR_semaphore_wait(&fifo.items);
+            KOR_semaphore_wait(&queue.items);
         else
-            KOR_semaphore_wait_timeout(&fifo.items, left);
+            KOR_semaphore_wait_timeout(&queue.items, left);
     }
     // One signal may have stood for several messages.
-    if (!_kor_fifo_is_empty(&fifo)) KOR_semaphore_signal(&fifo.items);
+    if (!_kor_fifo_is_empty(&queue)) KOR_semaphore_signal(&queue.items);
     return KOR_ST_OK;
 }

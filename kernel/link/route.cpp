@@ -38,7 +38,7 @@ void deliver(kor_mbi_route& route, const Message& message) {
         return;
     }
     if (endpoint->callback && (endpoint->callback(endpoint->argument, message.payload) & 1)) return;
-    if (_kor_fifo_try_add(&endpoint->fifo, &message.payload) == KOR_ST_OK) return;
+    if (KOR_queue_try_add(&endpoint->queue, &message.payload) == KOR_ST_OK) return;
     endpoint->state |= kor_mbi_endpoint::overflowed;
     KOR_abort("MBI queue overflow:%s", endpoint->name);
 }
@@ -61,7 +61,7 @@ kor_mbi_endpoint* make_endpoint(const kor_endpoint& description) {
     if (!endpoint) return nullptr;
     endpoint->name = description.name;
     endpoint->flag = description.flag;
-    if (_kor_fifo_init(&endpoint->fifo, description.capacity, sizeof(std::uint64_t)) == KOR_ST_OK)
+    if (KOR_queue_init(&endpoint->queue, description.capacity, sizeof(std::uint64_t)) == KOR_ST_OK)
         return endpoint;
     _kor_free(endpoint);
     return nullptr;
@@ -70,7 +70,7 @@ kor_mbi_endpoint* make_endpoint(const kor_endpoint& description) {
 void _kor_mbi_route_free(kor_mbi_route* route) {
     for (std::uint32_t number = 0; route->endpoints && number <= route->highest; ++number)
         if (kor_mbi_endpoint* const endpoint = route->endpoints[number]) {
-            _kor_fifo_destroy(&endpoint->fifo);
+            KOR_queue_destroy(&endpoint->queue);
             _kor_free(endpoint);
         }
     _kor_free(route->endpoints);

@@ -1,7 +1,7 @@
 #pragma once
 // A mailbox interface and its endpoints, as the kernel keeps them.
 
-#include "kernel/containers/fifo.h"
+#include "kernel/containers/queue.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/link/endpoint.h"
 #include "kernel/link/mbi.h"
@@ -18,7 +18,7 @@ struct kor_mbi_endpoint {
     std::uint32_t state;
     const char* name;
     std::uint8_t flag;
-    kor_fifo fifo; ///< of messages that nobody has taken yet
+    kor_queue queue; ///< of messages that nobody has taken yet
     kor_mbi_callback callback;
     void* argument;
 

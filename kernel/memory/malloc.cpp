@@ -117,6 +117,12 @@ std::size_t KOR_heap_free() {
     return gMemoryAllocator->free();
 }
 
+kor_status KOR_heap_add_pool(void* base, std::size_t size) {
+    const HeapLock lock;
+    if (!gMemoryAllocator) _kor_malloc_init();
+    return base ? memory.heap.addToPool(base, size) : KOR_ST_INVALID_ARGUMENT;
+}
+
 [[gnu::flatten]] void* _kor_malloc(std::size_t size) {
     const HeapLock lock;
     void* const block = memory.heap.allocateBlock(size);

@@ -88,6 +88,16 @@ kor_status set_access(const Mapping& mapping, std::uint32_t attributes) {
                        mapping.page_count, attributes);
 }
 
+kor_status maintain(const Mapping& mapping, std::size_t offset, std::size_t length,
+                    void (*operation)(const void*, std::size_t)) {
+    const std::size_t line = std::max<std::size_t>(KOR_cache_get_line_size(), 1);
+    if (offset % line || length % line || offset > mapping.size || length > mapping.size - offset)
+        return KOR_ST_INVALID_ARGUMENT;
+    if (is_exclusive(mapping.type()) && !(mapping.flags & assumed)) return KOR_ST_NOT_SUPPORTED;
+    operation(reinterpret_cast<const void*>(mapping.vaddr + offset), length);
+    return KOR_ST_OK;
+}
+
 /// Memory attributes of the last index, which transient buffers have.
 void set_transient_attribute(bool transient) {
     constexpr std::uint64_t index_5 = 0xffull << 40;
@@ -201,6 +211,16 @@ void _kor_mc_unregister(kor_mc_cookie cookie) {
         KOR_cache_clean_invalidate(mapping->data(), mapping->size);
     }
     *mapping = {};
+}
+
+kor_status _kor_region_invalidate(kor_mc_cookie cookie, std::size_t offset, std::size_t length) {
+    return maintain(*find(cookie), offset, length, KOR_dcache_invalidate);
+}
+
+kor_status _kor_region_clean(kor_mc_cookie cookie, std::size_t offset, std::size_t length) {
+    const Mapping& mapping = *find(cookie);
+    if (mapping.flags & kor_mc::read_only) return KOR_ST_NOT_SUPPORTED;
+    return maintain(mapping, offset, length, KOR_cache_clean);
 }
 
 void _kor_mc_transient_enter() {

@@ -31,6 +31,11 @@ kor_status KOR_mc_assume(kor_mc_cookie cookie);
 kor_status KOR_mc_release(kor_mc_cookie cookie);
 void _kor_mc_unregister(kor_mc_cookie cookie);
 
+/// Cache maintenance of a part of a buffer, in whole cache lines. KOR_ST_NOT_SUPPORTED while the
+/// firmware has no access to it, and for cleaning what it may only read.
+kor_status _kor_region_invalidate(kor_mc_cookie cookie, std::size_t offset, std::size_t length);
+kor_status _kor_region_clean(kor_mc_cookie cookie, std::size_t offset, std::size_t length);
+
 /// Buffers registered as transient go through the caches without displacing what is there, as long
 /// as anybody has entered.
 void _kor_mc_transient_enter();

@@ -39,3 +39,9 @@ inline std::uintptr_t KOR_mmu_page_for_address(std::uintptr_t address) {
 inline std::size_t KOR_mmu_pages_for_size(std::size_t size) {
     return (size + KOR_mmu_get_page_size() - 1) >> KOR_image.layout.page_shift;
 }
+inline std::uintptr_t KOR_mmu_page_for_ptr(const void* pointer) {
+    return KOR_mmu_page_for_address(reinterpret_cast<std::uintptr_t>(pointer));
+}
+inline void* KOR_mmu_ptr_for_page(std::uintptr_t page) {
+    return reinterpret_cast<void*>(page << KOR_image.layout.page_shift);
+}

@@ -21,6 +21,13 @@ struct kor_lock {
 };
 static_assert(sizeof(kor_lock) == 8);
 
+inline kor_status KOR_lock_init(kor_lock* lock) {
+    lock->word = 0;
+    return KOR_ST_OK;
+}
+/// Null while it is free.
+inline kor_thread* KOR_lock_owner(const kor_lock* lock) { return lock->owner(); }
+
 /// Waits until the lock is free. Thread context only. A thread that holds the lock already gets
 /// KOR_ST_ALREADY_OWNED, which is no error and doesn't nest: it must not unlock once more.
 kor_status KOR_lock_lock(kor_lock* lock);

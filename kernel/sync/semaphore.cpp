@@ -146,3 +146,27 @@ kor_status _kor_semaphore_wait_list(_kor_semaphore** fired, _kor_semaphore* cons
     arch::irq_restore(irq_was_enabled);
     return status;
 }
+
+kor_status KOR_semaphore_wait_multiple(_kor_semaphore** which, _kor_semaphore* const* list) {
+    std::size_t count = 0;
+    while (list[count])
+        ++count;
+    if (count == 0) return KOR_ST_INVALID_ARGUMENT;
+    _kor_semaphore* fired = nullptr;
+    const kor_status status = _kor_semaphore_wait_list(&fired, list, count, arch::irq_disable());
+    if (status == KOR_ST_OK && which) *which = fired;
+    return status;
+}
+
+kor_status KOR_semaphore_try(_kor_semaphore* semaphore) {
+    return _kor_swap_if(&semaphore->value, KOR_SEMAPHORE_STATE_SIGNALLED, KOR_SEMAPHORE_STATE_EMPTY)
+               ? KOR_ST_OK
+               : KOR_ST_LOCK_BUSY;
+}
+
+kor_status KOR_semaphore_status(const _kor_semaphore* semaphore) {
+    const std::uint64_t value = __atomic_load_n(&semaphore->value, __ATOMIC_RELAXED);
+    if (_kor_semaphore_value_get_state(value) == KOR_SEMAPHORE_STATE_SIGNALLED)
+        return KOR_ST_SIGNALLED;
+    return _kor_semaphore_value_get_waiter(value) ? KOR_ST_HAS_WAITERS : KOR_ST_NOT_WOKEN;
+}

@@ -1,5 +1,6 @@
 // Remembers every initialised semaphore, for whoever inspects a running or stopped firmware.
 
+#include "arch/processor.h"
 #include "kernel/abort.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/sync/lock.h"
@@ -11,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint32_t growth = 8;
+constexpr std::uint32_t usual_growth = 8;
 
 struct Registry {
     kor_lock lock;
@@ -24,7 +25,7 @@ struct Registry {
         return static_cast<std::uint32_t>(std::find(slots + from, slots + size, semaphore) - slots);
     }
 
-    kor_status grow() {
+    kor_status grow(std::uint32_t growth) {
         auto** const wider = static_cast<_kor_semaphore**>(
             _kor_realloc(slots, (size + growth) * sizeof(_kor_semaphore*)));
         if (!wider) return KOR_ST_NO_MEMORY;
@@ -43,7 +44,7 @@ kor_status _kor_semaphore_register(_kor_semaphore* semaphore) {
         registry.find(semaphore) == registry.size ? KOR_ST_NOT_FOUND : KOR_ST_OK;
     KOR_ASSERT("semaphore", KOR_ST_NOT_FOUND == result);
     if (registry.num_free == 0) {
-        if (const kor_status status = registry.grow()) return status;
+        if (const kor_status status = registry.grow(usual_growth)) return status;
     }
     const std::uint32_t slot = registry.find(nullptr, registry.first_free);
     registry.slots[slot] = semaphore;
@@ -77,4 +78,15 @@ kor_status KOR_semaphore_uninit(_kor_semaphore* semaphore) {
                _kor_semaphore_value_get_waiter_type(value) == KOR_SEMAPHORE_WAITER_TYPE_THREAD);
     semaphore->value = KOR_SEMAPHORE_STATE_EMPTY;
     return _kor_semaphore_unregister(semaphore);
+}
+
+kor_status KOR_semaphore_preallocate(std::uint32_t semaphores, std::uint32_t waiters) {
+    if (const kor_lock_guard guard(registry.lock); semaphores > registry.size) {
+        if (const kor_status status = registry.grow(semaphores - registry.size)) return status;
+    }
+    const bool was_enabled = arch::irq_disable();
+    const kor_status status =
+        _kor_wait_nubs_reserve(std::size_t{semaphores} * waiters, was_enabled);
+    arch::irq_restore(was_enabled);
+    return status;
 }

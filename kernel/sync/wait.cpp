@@ -40,3 +40,17 @@ void _kor_sleep(std::uint64_t microseconds) {
     KOR_timer_call_after(&alarm, microseconds);
     _kor_wait_until(alarm.argument, [&] { return over; });
 }
+
+kor_status KOR_scheduler_pause(std::int64_t microseconds) {
+    if (microseconds <= 0) return KOR_ST_INVALID_ARGUMENT;
+    _kor_sleep(static_cast<std::uint64_t>(microseconds));
+    return KOR_ST_OK;
+}
+
+void _kor_delay_us(std::uint64_t microseconds) {
+    const auto ticks = [] { return KOR_DEV_CALL("wait", kor_time::get_ticks, KOR_DEV_TIMEBASE); };
+    const std::uint64_t end =
+        ticks() + KOR_DEV_CALL("wait", kor_time::to_ticks, KOR_DEV_TIMEBASE, microseconds);
+    while (ticks() < end)
+        arch::relax();
+}

@@ -52,3 +52,7 @@ void _kor_wait_until(const void* object, Condition is_met) {
 
 /// Lets the others run for so long.
 void _kor_sleep(std::uint64_t microseconds);
+/// The same; KOR_ST_INVALID_ARGUMENT unless the time is positive.
+kor_status KOR_scheduler_pause(std::int64_t microseconds);
+/// Keeps the processor for so long. Safe everywhere.
+void _kor_delay_us(std::uint64_t microseconds);

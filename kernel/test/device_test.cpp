@@ -1,5 +1,9 @@
+#include "chip/devices/core/uart.h"
 #include "chip/devices/core/wrapper.h"
 #include "chip/native/machine.h"
+#include "kernel/console/console.h"
+#include "kernel/console/uart.h"
+#include "kernel/console/uart_registers.h"
 #include "kernel/devices/core_control.h"
 #include "kernel/devices/mailbox.h"
 #include "kernel/devices/timebase.h"
@@ -358,6 +362,76 @@ TEST(Devices, RegistersWantAMappedWindow) {
                     KOR_DEV_CALL("test", kor_core::get_control, KOR_DEV_WISP);
                 }),
                 HasSubstr("(handle)->rdi_mapped"));
+}
+
+kor_status uart(std::uint32_t operation, std::uint64_t argument = 0, void* out = nullptr) {
+    return KOR_dev_uart_dispatch(KOR_DEV_UART_0, operation, argument, out);
+}
+
+TEST(Uart, DividesItsClockAndKeepsItsSettingsOverASuspend) {
+    using namespace uart_registers;
+    chip::Uart port;
+    run(
+        [&](chip::Wrapper&) {
+            KOR_dev_configure_mmio(KOR_DEV_UART_0, 0x2f0000000, chip::Uart::size);
+            EXPECT_EQ(uart(KOR_DEV_HIBERNATE), KOR_ST_NOT_PRESENT);
+            ASSERT_EQ(uart(KOR_DEV_START), KOR_ST_OK);
+            const struct {
+                std::uint16_t oversampling;
+                std::uint32_t baud, divisor, adjustment;
+            } rates[] = {{16, 115'200, 12, 0},
+                         {16, 57'000, 25, 0},
+                         {16, 56'000, 26, 0},
+                         {13, 1'250'000, 6 << 16 | 1, 209'100},
+                         {13, 1'500'000, 12 << 16 | 3, 0}};
+            for (const auto& rate : rates) {
+                KOR_dev_uart_0.oversampling = rate.oversampling;
+                uart(KOR_UART_SET_BAUD_RATE, rate.baud);
+                EXPECT_EQ(port.read(baud_divisor, 4), rate.divisor) << rate.baud;
+                EXPECT_EQ(port.read(adjustment_1, 4), rate.adjustment);
+            }
+
+            std::uint32_t before = 0;
+            EXPECT_EQ(uart(KOR_UART_RECEIVE_TRIGGER, 12), KOR_ST_OK);
+            EXPECT_EQ(uart(KOR_UART_RECEIVE_TRIGGER, 6), KOR_ST_INVALID_ARGUMENT);
+            EXPECT_EQ(uart(KOR_UART_ON_RECEIVE), KOR_ST_NOT_SUPPORTED) << "it has no interrupt";
+            EXPECT_EQ(uart(KOR_DEV_RESUME), KOR_ST_NOT_ACTIVE);
+            EXPECT_EQ(uart(KOR_DEV_HIBERNATE), KOR_ST_OK);
+            EXPECT_EQ(port.read(control, 4) & transmit_mode, 0u);
+            port = chip::Uart();
+            EXPECT_EQ(uart(KOR_DEV_RESUME), KOR_ST_OK);
+            EXPECT_EQ(port.read(control, 4) & transmit_mode, transmit_by_processor);
+            uart(KOR_UART_RECEIVE_TRIGGER, 4, &before);
+            EXPECT_EQ(before, 12u);
+        },
+        &port);
+}
+
+TEST(Console, WritesToThePortAndHearsOfInput) {
+    chip::Uart port;
+    run(
+        [&](chip::Wrapper& wrapper) {
+            port = chip::Uart({.receive = &wrapper.interrupt(line)});
+            KOR_dev_configure_mmio(KOR_DEV_UART_0, 0x2f0000000, chip::Uart::size);
+            KOR_dev_uart_0.interrupt = line;
+            ASSERT_EQ(uart(KOR_DEV_START), KOR_ST_OK);
+            EXPECT_EQ(_kor_putchar('-'), '-');
+            KOR_console_add_output_device(&KOR_console_default, KOR_DEV_UART_0);
+            KOR_console_set_input_device(&KOR_console_default, KOR_DEV_UART_0);
+            EXPECT_EQ(_kor_putchar('a'), 'a');
+            EXPECT_EQ(_kor_putchar(0xe4), -28);
+            EXPECT_EQ(uart(KOR_UART_DRAIN, 1000), KOR_ST_OK);
+            EXPECT_EQ(port.output(), "a\xe4");
+
+            port.type("hi");
+            take_interrupts();
+            EXPECT_EQ(KOR_semaphore_try(&KOR_console_default.input_arrived), KOR_ST_OK);
+            char text[8];
+            std::size_t count = sizeof text;
+            KOR_DEV_CALL("test", kor_uart::transfer, KOR_DEV_UART_0, kor_uart::read, text, &count);
+            EXPECT_EQ(std::string(text, count), "hi");
+        },
+        &port);
 }
 
 } // namespace

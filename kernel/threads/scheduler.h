@@ -32,6 +32,8 @@ struct kor_scheduler {
     kor_thread_queue runnable_list[64]; ///< by priority
     kor_thread_queue blocked_list;      ///< on locks, in the order in which they came
     kor_thread_queue waiting_list;      ///< for wait objects
+    /// With time slices: hears that a runnable thread has got an equal behind it.
+    void (*equal_arrived)() = nullptr;
 };
 extern kor_scheduler _kor_scheduler;
 
@@ -40,6 +42,9 @@ inline constexpr kor_thread*& _kor_current_thread = _kor_scheduler.current;
 
 /// Creates the image's static threads unless bit 0 of the flags is set.
 void _kor_scheduler_init(std::uint32_t flags);
+
+/// Set by the terminator: ends the calling thread, whose entry has returned.
+extern void (*_kor_thread_entry_returned)();
 
 /// Switches are put off until the scheduler resumes. Pausing answers whether it was paused before:
 /// hand that to _kor_scheduler_resume.
@@ -56,8 +61,12 @@ void _kor_thread_reschedule_masked(bool irq_was_enabled);
 
 /// To the end of the line of its priority.
 inline void _kor_thread_enqueue(kor_thread* thread) {
+    const std::uint64_t before = _kor_scheduler.runnable_bitmap;
+    const std::uint64_t after = before | 1ull << thread->rt_priority;
     _kor_scheduler.runnable_list[thread->rt_priority].push_back(thread);
-    _kor_scheduler.runnable_bitmap |= 1ull << thread->rt_priority;
+    _kor_scheduler.runnable_bitmap = after;
+    if (after == before && _kor_scheduler.equal_arrived) [[unlikely]]
+        _kor_scheduler.equal_arrived();
 }
 
 inline void _kor_thread_dequeue(kor_thread* thread) {

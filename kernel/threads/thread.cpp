@@ -10,6 +10,8 @@
 
 #include <span>
 
+void (*_kor_thread_entry_returned)() = nullptr;
+
 namespace {
 
 constexpr std::size_t stack_alignment = 16;
@@ -19,6 +21,7 @@ bool aligned(std::uintptr_t value) { return value % stack_alignment == 0; }
 
 void _kor_thread_trampoline(void* argument, kor_thread_entry entry) {
     entry(argument);
+    if (_kor_thread_entry_returned) _kor_thread_entry_returned();
     KOR_abort("ThEx:%u", _kor_current_thread->rt_id);
 }
 
@@ -109,6 +112,11 @@ kor_thread* KOR_thread_create(const char* name, kor_thread_entry entrypoint, voi
     if (adopts || _kor_thread_preempts(thread)) _kor_thread_reschedule_masked(was_enabled);
     arch::irq_restore(was_enabled);
     return thread;
+}
+
+std::uint32_t KOR_thread_get_id_from_thread_pointer(const kor_thread* thread) {
+    if (!thread) thread = _kor_current_thread;
+    return thread == KOR_THREAD_INIT_THREAD ? ~0u : thread->rt_id;
 }
 
 void _kor_scheduler_init(std::uint32_t flags) {

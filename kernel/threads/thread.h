@@ -1,6 +1,7 @@
 #pragma once
-// Threads: fixed priorities, no time slices. A thread runs until it waits, is suspended, or a more
-// urgent one becomes runnable.
+// Threads: fixed priorities, and no time slices unless the image asks for them (time_slice.h). A
+// thread runs until it waits, is suspended, or a more urgent one becomes runnable. terminator.h
+// tells how threads end.
 
 #include "kernel/containers/list.h"
 #include "kernel/status.h"
@@ -40,6 +41,7 @@ struct kor_thread {
     alignas(8) std::byte rt_user_value[16];
     kor_time_capsule* rt_time_capsule;
     bool rt_wait_cancelled; ///< a lock wait that resumes with this set ends with KOR_ST_CANCELLED
+    bool* rt_joiner;        ///< set and woken when the thread is gone
 };
 
 inline constexpr std::uint32_t KOR_THRFLAG_FLOATING_POINT = 1u << 0;
@@ -59,6 +61,12 @@ using kor_thread_entry = void (*)(void* argument);
 /// thread and goes on. Null when priority or stack are not usable or memory is short.
 kor_thread* KOR_thread_create(const char* name, kor_thread_entry entrypoint, void* argument,
                               void* stack_base, std::size_t stack_size, std::uint32_t priority);
+
+/// No thread means the calling one. All ones for the boot context.
+std::uint32_t KOR_thread_get_id_from_thread_pointer(const kor_thread* thread);
+
+/// Makes room in the list of threads for so many, ahead of time.
+kor_status KOR_thread_preallocate_thread_lists(std::uint32_t count);
 
 /// What can be read of a thread, and for some what can be set.
 enum kor_thread_attribute : std::uint32_t {

@@ -17,8 +17,7 @@ constexpr std::uint32_t growth = 8;
 
 /// Handlers may walk the list while it moves: the old one stays whole until the new one is in
 /// place.
-kor_status grow() {
-    const std::uint32_t size = _kor_thread_list_size + growth;
+kor_status grow(std::uint32_t size) {
     auto** const list = static_cast<kor_thread**>(_kor_calloc(size, sizeof(kor_thread*)));
     if (!list) return KOR_ST_NO_MEMORY;
     kor_thread** const old = _kor_thread_list;
@@ -49,7 +48,7 @@ kor_status _kor_thread_list_add(kor_thread* thread) {
     };
     std::uint32_t id = find_free();
     if (id == _kor_thread_list_size) {
-        if (const kor_status status = grow()) return status;
+        if (const kor_status status = grow(id + growth)) return status;
     }
     thread->rt_id = id;
     _kor_thread_list[id] = thread;
@@ -59,4 +58,9 @@ kor_status _kor_thread_list_add(kor_thread* thread) {
 void _kor_thread_list_remove(const kor_thread* thread) {
     const kor_lock_guard guard(_kor_thread_list_lock);
     _kor_thread_list[thread->rt_id] = nullptr;
+}
+
+kor_status KOR_thread_preallocate_thread_lists(std::uint32_t count) {
+    const kor_lock_guard guard(_kor_thread_list_lock);
+    return count > _kor_thread_list_size ? grow(count) : KOR_ST_OK;
 }

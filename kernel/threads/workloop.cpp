@@ -13,12 +13,6 @@ namespace {
 
 std::uint32_t current_loop_key = KOR_THREAD_KEYS; ///< none until the first loop runs
 
-void make_current(kor_workloop* workloop) {
-    static constinit kor_once once;
-    KOR_call_once(&once, [] { _kor_thread_key_create(&current_loop_key); });
-    _kor_thread_specific_slot(current_loop_key, reinterpret_cast<std::uintptr_t>(workloop));
-}
-
 void run_for_ever(void* workloop) {
     _kor_workloop_run(static_cast<kor_workloop*>(workloop), false);
 }
@@ -93,7 +87,7 @@ kor_status _kor_workloop_init(kor_workloop* workloop, const char* name, void* st
 }
 
 void _kor_workloop_run(kor_workloop* workloop, bool single_pass) {
-    if (!single_pass) make_current(workloop);
+    if (!single_pass) _kor_workloop_set_current(workloop);
     do {
         // Inside a handler the first pass comes at once: signals that the loop around it has taken
         // already may stand for sources that still wait for their turn.
@@ -104,6 +98,12 @@ void _kor_workloop_run(kor_workloop* workloop, bool single_pass) {
         workloop->running = false;
         _kor_workloop_leave(workloop);
     } while (!single_pass && workloop->keep_running);
+}
+
+void _kor_workloop_set_current(kor_workloop* workloop) {
+    static constinit kor_once once;
+    KOR_call_once(&once, [] { _kor_thread_key_create(&current_loop_key); });
+    _kor_thread_specific_slot(current_loop_key, reinterpret_cast<std::uintptr_t>(workloop));
 }
 
 kor_workloop* _kor_workloop_current() {

@@ -64,6 +64,8 @@ kor_status _kor_workloop_init(kor_workloop* workloop, const char* name, void* st
 void _kor_workloop_run(kor_workloop* workloop, bool single_pass);
 /// The loop that the calling thread runs, or null.
 kor_workloop* _kor_workloop_current();
+/// For a thread that runs a loop pass by pass.
+void _kor_workloop_set_current(kor_workloop* workloop);
 
 /// KOR_ST_OVERLAP when the source is attached already.
 kor_status _kor_workloop_add_source(kor_workloop* workloop, kor_event_source* source);

@@ -78,6 +78,14 @@ std::uint64_t KorvoImage::load(std::span<const std::byte> place) {
     return value;
 }
 
+bool KorvoImage::set_patch(PatchTag tag, std::span<const std::byte> value) const {
+    const auto place = find(tag);
+    if (place.empty() || place.size() < value.size()) return false;
+    std::memset(place.data(), 0, place.size());
+    std::memcpy(place.data(), value.data(), value.size());
+    return true;
+}
+
 bool KorvoImage::set_patch(PatchTag tag, std::uint64_t value) const {
     const auto place = find(tag);
     const auto size = std::min(place.size(), sizeof value);

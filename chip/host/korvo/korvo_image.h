@@ -39,6 +39,7 @@ class KorvoImage {
     }
     /// False when the image has no such patch, or fewer bytes for it than the value needs.
     bool set_patch(PatchTag tag, std::uint64_t value) const;
+    bool set_patch(PatchTag tag, std::span<const std::byte> value) const;
 
     /// Lets the data segment run at another physical address, where `size` bytes are free. The
     /// firmware fetches its contents from the image at every cold start.

@@ -5,7 +5,7 @@
 #include "kernel/sync/lock.h"
 #include "kernel/sync/semaphore.h"
 #include "kernel/threads/scheduler.h"
-#include "kernel/threads/thread.h"
+#include "kernel/threads/terminator.h"
 #include "kernel/time/timer.h"
 
 #include <algorithm>
@@ -25,7 +25,7 @@ struct Record {
     kor_thread* thread = nullptr;
     void (*entry)() = nullptr;
     void* argument = nullptr;
-    Record* next = nullptr; ///< among the free ones or those that have ended
+    Record* next = nullptr; ///< among the free ones
 };
 
 class List {
@@ -55,7 +55,6 @@ Record* records = nullptr;
 List free_records; ///< the oldest is taken first, so that nobody mistakes a new thread for it
 std::uint32_t record_key = 0; ///< under which a thread keeps its record
 
-List ended_records;
 Record* terminator = nullptr;
 void (*on_end)(TASK) = nullptr;
 
@@ -79,27 +78,26 @@ std::uint64_t microseconds(std::uint32_t time) {
     return std::uint64_t{time} * profile.time_unit_us;
 }
 
+void adopt(Record& record) {
+    _kor_thread_specific_slot(record_key, reinterpret_cast<std::uintptr_t>(&record));
+}
+
+/// On the kernel's terminator thread, when the record's thread is gone.
+void bury(std::uint32_t, void* argument) {
+    auto& record = *static_cast<Record*>(argument);
+    adopt(*terminator);
+    on_end(number(record));
+    free_records.put(record);
+}
+
 /// Waits for its start, so that others can know it first.
 void begin(void* argument) {
     auto& record = *static_cast<Record*>(argument);
-    _kor_thread_specific_slot(record_key, reinterpret_cast<std::uintptr_t>(&record));
+    adopt(record);
     KOR_semaphore_wait(&events[event_of(record)]);
+    const kor_termination_callback callback{bury, &record};
+    KOR_thread_set_attribute(nullptr, KOR_THREAD_USER_VALUE, &callback);
     record.entry();
-    ended_records.put(record);
-    signal(event_of(*terminator));
-    KOR_thread_set_attribute(nullptr, KOR_THREAD_STATE, KOR_THRSTATE_SUSPENDED);
-}
-
-void bury() {
-    while (on_end != nullptr) {
-        KOR_semaphore_wait(&events[event_of(*terminator)]);
-        while (Record* const record = ended_records.take()) {
-            KOR_thread_set_attribute(record->thread, KOR_THREAD_STATE, KOR_THRSTATE_SUSPENDED);
-            _kor_thread_reap(record->thread);
-            on_end(number(*record));
-            free_records.put(*record);
-        }
-    }
 }
 
 } // namespace
@@ -136,7 +134,7 @@ void Section::leave(unsigned before) {
 }
 
 void signal(SEMA event) { KOR_semaphore_signal(&events[event]); }
-void clear(SEMA event) { KOR_semaphore_wait_timeout(&events[event], 0); }
+void clear(SEMA event) { KOR_semaphore_try(&events[event]); }
 
 int wait(SEMA event, int timeout) {
     const kor_status status =
@@ -157,9 +155,7 @@ SEMA wait_any(const SEMA* list) {
         semaphores[i] = &events[list[i]];
     semaphores[count] = nullptr;
     _kor_semaphore* fired = nullptr;
-    const kor_status status =
-        _kor_semaphore_wait_list(&fired, semaphores, count, arch::irq_disable());
-    return status == KOR_ST_OK ? fired - events : 0;
+    return KOR_semaphore_wait_multiple(&fired, semaphores) == KOR_ST_OK ? fired - events : 0;
 }
 
 long state(SEMA event) {
@@ -212,18 +208,16 @@ void end_self() {}
 
 TASK start_terminator(const Thread& thread, void (*ended)(TASK task)) {
     on_end = ended;
-    const TASK task = create({thread.name, thread.priority, thread.stack, bury, nullptr});
-    terminator = &records[task];
-    run(task);
-    return task;
+    terminator = free_records.take();
+    const kor_status status = KOR_terminator_thread_init(
+        thread.stack.data(), thread.stack.size(), static_cast<std::uint32_t>(thread.priority));
+    KOR_ASSERT("pellum", terminator != nullptr && status == KOR_ST_OK);
+    *terminator = {.thread = _kor_terminator_thread()};
+    return number(*terminator);
 }
 
-// It is more urgent than anybody and so has ended when the signal returns.
 void stop_terminator() {
-    on_end = nullptr;
-    signal(event_of(*terminator));
-    _kor_thread_reap(terminator->thread);
-    ended_records.take();
+    KOR_terminator_thread_uninit();
     free_records.put(*terminator);
 }
 
