@@ -1,6 +1,9 @@
 #include "camera/filters/IC/probe_lists.h"
 
 #include "camera/common/services/sensor_tunings.h"
+#include "camera/drivers/FOCUS/CAutoFocusSTAMFI.h"
+#include "camera/drivers/FOCUS/CAutoFocusSX8750.h"
+#include "camera/drivers/FOCUS/voice_coils.h"
 #include "camera/drivers/NVSTORAGE/CAS24LS128/CNVStorageCAS24LS128.h"
 #include "camera/drivers/SENSOR/IMX229/CImageSensorIMX229.h"
 #include "camera/drivers/SENSOR/IMX257/CImageSensorIMX257.h"
@@ -28,6 +31,16 @@ constexpr sSensorProbe IMX353T = {CImageSensorIMX353T::IsAttached,
 constexpr sSensorProbe IMX354 = {CImageSensorIMX354::IsAttached, CSensorTuningParamIMX354::Create};
 constexpr sSensorProbe IMX356 = {CImageSensorIMX356::IsAttached, CSensorTuningParamIMX356::Create};
 
+CAutoFocusDevice* no_focus_driver(CSMBusController*, const char*, CObject*,
+                                  const sCImageSensorInfo*, unsigned long) {
+    return nullptr;
+}
+// Chips with position sensors, which have no driver.
+constexpr FocusProbe ROHM64305 = no_focus_driver, ROHM64303 = no_focus_driver,
+                     ROHM64293 = no_focus_driver, AD5840 = no_focus_driver,
+                     AD5841 = no_focus_driver, AD5842 = no_focus_driver, AD5843 = no_focus_driver,
+                     AD5844 = no_focus_driver;
+
 } // namespace
 
 // The order decides between drivers whose chips give the same identity. A name in a comment is a
@@ -52,8 +65,8 @@ const sSensorFakeProbe fakeSensorArray[] = {{CImageSensorIMX303::IsFakeAttached,
                                             {CImageSensorIMX314::IsFakeAttached, IMX314.Create},
                                             {}};
 
-const FocusProbe focusArray[] = {nullptr};
-const FocusProbe oisArray[] = {nullptr};
+const FocusProbe focusArray[] = {ROHM64305, ROHM64303, CAutoFocusROHM64241::IsAttached, CAutoFocusROHM64742::IsAttached, CAutoFocusROHM64290IMX149::IsAttached, CAutoFocusROHM64290OV5690::IsAttached, ROHM64293, CAutoFocusDW9712::IsAttached, CAutoFocusAD5823::IsAttached, CAutoFocusAD5816::IsAttached, CAutoFocusAD5816IMX149::IsAttached, CAutoFocusAD5816OV5690::IsAttached, CAutoFocusAD5820::IsAttached, CAutoFocusDW9717A::IsAttached, CAutoFocusDW9718::IsAttached, CAutoFocusSTAMFI::IsAttached, CAutoFocusSX8750::IsAttached, nullptr};
+const FocusProbe oisArray[] = {AD5844, AD5843, AD5842, AD5841, AD5840, nullptr};
 const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached, CStrobeLM3566::IsAttached,
                                    CStrobeBosk::IsAttached, /* Display, */
                                    CStrobeDunmor::IsAttached, /* LM3567, */ nullptr};

@@ -1,0 +1,129 @@
+#include "camera/drivers/FOCUS/CAutoFocusOpenLoop.h"
+
+#include "arch/saturate.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/drivers/I2C/CSMBusController.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/port/port.h"
+
+namespace {
+
+constexpr int nominal_efl = 0x34CCC;     // 3.3 mm
+constexpr float blur_product = 0.005376f; // the f-number times the circle of confusion, in mm
+
+std::optional<std::uint16_t> read_chip(CSMBusController* bus, std::uint8_t address, int reg,
+                                       unsigned bytes) {
+    const auto number = static_cast<unsigned char>(reg);
+    unsigned char data[2] = {};
+    if (bus->Read(address, &number, reg != focus::no_register, data, bytes,
+                  CIOController::defaultTimeout) != 0)
+        return std::nullopt;
+    return bytes == 1 ? data[0] : data[0] << 8 | data[1];
+}
+
+} // namespace
+
+bool CAutoFocusOpenLoop::Answers(const focus::Chip& chip, CSMBusController* ioCtrl,
+                                 const sCImageSensorInfo* sensorInfo) {
+    PELLUM_CHECK(ASSERT, sensorInfo != nullptr);
+    if (chip.gate.size() != 0 && std::ranges::count(chip.gate, sensorInfo->moduleInfo.FocusId) == 0)
+        return false;
+    const focus::Question& question = chip.question;
+    const auto answer = read_chip(ioCtrl, chip.address, question.reg, question.bytes);
+    if (!answer) ioCtrl->CounterAdd(-1); // an absent chip is no error of the bus
+    return answer && (question.identity == 0 || *answer == question.identity);
+}
+
+CAutoFocusOpenLoop::CAutoFocusOpenLoop(const char* name, CObject* parent, CSMBusController* ioCtrl,
+                                       const focus::Chip& chip)
+    : CAutoFocusDevice(name, parent, ioCtrl, chip.address), chip_(chip) {
+    resetStatus_ = parked;
+    currentPosition_ = FOCUS_POS_INFINITY;
+    stepSize_ = 143;
+    minPosition_ = chip.min;
+    maxPosition_ = chip.max;
+    standbyConfig_ = chip.rampStep;
+    bEnableFocusDACLimiting_ = chip.dacLimiting;
+    vcmSensitivity_um_per_mA_ = chip.calibration.sensitivity;
+    afDriverSensitivity_mA_per_hwdac_ = chip.calibration.dacCurrentStep;
+    sfr_inf_ChartDistance_mm_ = chip.calibration.infinityChart;
+    sfr_macro_ChartDistance_mm_ = chip.calibration.macroChart;
+}
+
+int CAutoFocusOpenLoop::Standby(bool enter) {
+    if (!enter)
+        Wake();
+    else if (!IsParked())
+        Park();
+    resetStatus_ = enter ? parked : active;
+    return 0;
+}
+
+void CAutoFocusOpenLoop::RequireInfinity() const {
+    PELLUM_CHECK_TEXT(ASSERT, "currPosition == FOCUS_POS_INFINITY",
+                      currentPosition_ == FOCUS_POS_INFINITY);
+}
+
+std::uint16_t CAutoFocusOpenLoop::CodeOf(unsigned short position) const {
+    return Code(minPosition_ + ((maxPosition_ - minPosition_ + 1) * Position(position) >> 8));
+}
+
+void CAutoFocusOpenLoop::LogMove(unsigned word) const {
+    PELLUM_MESSAGE(debugLevel_, "%s: moved to position %d, code2Write=0x%x", chip_.driver,
+                 currentPosition_, word);
+}
+
+void CAutoFocusOpenLoop::SoftwareSlewRateControlConfigGet(
+    CAutoFocusSoftwareSlewRateConfigGet* config, bool towardInfinity) {
+    CAutoFocusDevice::SoftwareSlewRateControlConfigGet(config, towardInfinity);
+    if (chip_.landing.maxStep == 0) return;
+    config->vcmStepSize = 1;
+    config->vcmStepDelay = chip_.landing.stepDelay;
+    config->slrLandingLimit = towardInfinity ? FOCUS_POS_INFINITY : FOCUS_POS_MACRO;
+    config->maxStep = chip_.landing.maxStep;
+}
+
+unsigned int CAutoFocusOpenLoop::InfinityToStandbyDelayGet() {
+    return Code(minPosition_) / standbyConfig_ * chip_.rampStepTime + chip_.rampTime;
+}
+
+int CAutoFocusOpenLoop::GetNominalEFL() { return chip_.knowsOptics ? nominal_efl : 0; }
+
+void CAutoFocusOpenLoop::GetHyperFocalObjectDistance(int efl, float* nc, int* distance) {
+    if (!chip_.knowsOptics) return;
+    const float focal = static_cast<float>(efl) / 65536;
+    const float millimetres = focal + focal * focal / blur_product;
+    if (nc != nullptr) *nc = blur_product;
+    if (distance != nullptr) *distance = arch::saturate<int>(millimetres * 0.1) << 8;
+}
+
+int CAutoFocusOpenLoop::Send(const focus::Write& write) {
+    using enum focus::Write::How;
+    const auto reg = static_cast<unsigned char>(write.reg);
+    const bool hasRegister = write.reg != focus::no_register;
+    int err;
+    if (write.how == awaited) {
+        const unsigned char data[] = {static_cast<unsigned char>(write.value >> 8),
+                                      static_cast<unsigned char>(write.value)};
+        err = smbusCtrl_->Write(chip_.address, &reg, hasRegister, std::end(data) - write.bytes,
+                                write.bytes, CIOController::defaultTimeout);
+    } else {
+        err = smbusCtrl_->EnqueueQuickWrite(chip_.address, hasRegister ? reg : 0, hasRegister,
+                                            write.value, write.bytes,
+                                            CIOController::defaultTimeout);
+        if (err == 0 && write.how == triggered)
+            err = smbusCtrl_->Trigger(false, I2C_UPDATE_UNTIMED, 0);
+        PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS", err == 0);
+    }
+    if (write.pause != 0) pellum::port::sleep(write.pause);
+    return err;
+}
+
+void CAutoFocusOpenLoop::Send(focus::Script script) {
+    for (const focus::Write& write : script)
+        Send(write);
+}
+
+std::optional<std::uint16_t> CAutoFocusOpenLoop::Read(int reg) {
+    return read_chip(smbusCtrl_, chip_.address, reg, 1);
+}

@@ -1,0 +1,67 @@
+#pragma once
+// What the actuators without a position sensor share: the probe, the bus, the two states, and the
+// answers that follow from a chip's row.
+
+#include "camera/devices/CAutoFocusDevice.h"
+#include "camera/drivers/FOCUS/chip.h"
+#include "pellum/check.h"
+
+#include <algorithm>
+#include <optional>
+
+struct sCImageSensorInfo;
+
+class CAutoFocusOpenLoop : public CAutoFocusDevice {
+  public:
+    static constexpr unsigned short FOCUS_POS_INFINITY = 0, FOCUS_POS_MACRO = 255;
+
+    /// A new driver, if the module admits the row's chip and the chip answers; otherwise null.
+    template <class Driver, class Row>
+    static CAutoFocusDevice* Attach(const Row& row, CSMBusController* ioCtrl, const char* name,
+                                    CObject* parent, const sCImageSensorInfo* sensorInfo) {
+        if (!Answers(row.chip, ioCtrl, sensorInfo)) return nullptr;
+        CAutoFocusDevice* const hFocus = new Driver(name, parent, ioCtrl, row);
+        PELLUM_CHECK(ASSERT, hFocus != 0);
+        return hFocus;
+    }
+
+    std::uint64_t IDGet() const override { return chip_.id; }
+    int Standby(bool enter) final;
+    unsigned int SettlingTimeGet() override { return chip_.settlingTime; }
+    void SoftwareSlewRateControlConfigGet(CAutoFocusSoftwareSlewRateConfigGet* config,
+                                          bool towardInfinity) override;
+    unsigned int InfinityToStandbyDelayGet() override;
+    unsigned int StandbyToInfinityDelayGet() override { return InfinityToStandbyDelayGet(); }
+    int GetNominalEFL() override;
+    void GetHyperFocalObjectDistance(int efl, float* nc, int* distance) override;
+
+  protected:
+    CAutoFocusOpenLoop(const char* name, CObject* parent, CSMBusController* ioCtrl,
+                       const focus::Chip& chip);
+
+    /// What the chip is told on the way out of standby, and into it.
+    virtual void Wake() {}
+    virtual void Park() {}
+    bool IsParked() const { return resetStatus_ == parked; }
+    void RequireInfinity() const;
+
+    /// The host chooses positions and limits, but nothing may spill out of a code's bits.
+    static std::uint16_t Position(unsigned position) { return std::min(position, 255u); }
+    static std::uint16_t Code(unsigned code) { return std::min(code, (1u << dacBits) - 1); }
+    std::uint16_t CodeOf(unsigned short position) const;
+    void LogMove(unsigned word) const;
+
+    /// A queued write that the bus's driver refuses stops the task.
+    int Send(const focus::Write& write);
+    void Send(focus::Script script);
+    /// One byte.
+    std::optional<std::uint16_t> Read(int reg);
+
+    const focus::Chip& chip_;
+
+  private:
+    enum : std::uint16_t { parked = 1, active = 2 };
+
+    static bool Answers(const focus::Chip& chip, CSMBusController* ioCtrl,
+                        const sCImageSensorInfo* sensorInfo);
+};

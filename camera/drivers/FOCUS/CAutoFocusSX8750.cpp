@@ -1,0 +1,93 @@
+#include "camera/drivers/FOCUS/CAutoFocusSX8750.h"
+
+#include "pellum/objects/CLogger.h"
+
+namespace {
+
+// The calibration is a placeholder: it is that of the actuator's model.
+constexpr CAutoFocusSX8750::Row sx8750 = {{.driver = "CAutoFocusSX8750",
+                                           .id = 0x8750,
+                                           .address = 0x0C,
+                                           .question = {0x00, 2, 0x0140},
+                                           .min = 320,
+                                           .max = 620,
+                                           .settlingTime = 30'000,
+                                           .rampTime = 33'333'000,
+                                           .landing = {16'667, 170},
+                                           .knowsOptics = true,
+                                           .dacLimiting = true,
+                                           .calibration = {4.4f, 100.0f / 1023, 2000, 100}}};
+
+} // namespace
+
+CAutoFocusDevice* CAutoFocusSX8750::IsAttached(CSMBusController* ioCtrl, const char* name,
+                                               CObject* parent, const sCImageSensorInfo* sensorInfo,
+                                               unsigned long) {
+    return Attach<CAutoFocusSX8750>(sx8750, ioCtrl, name, parent, sensorInfo);
+}
+
+CAutoFocusSX8750::CAutoFocusSX8750(const char* name, CObject* parent, CSMBusController* ioCtrl,
+                                   const Row& row)
+    : CAutoFocusOpenLoop(name, parent, ioCtrl, row.chip) {
+    // The position, too: so the first move is never taken for done.
+    currentPosition_ = resetPosition_ = currentDac_ = targetCode_ = dacSetting_ = chip_.min;
+    Reset();
+}
+
+int CAutoFocusSX8750::Reset() {
+    using focus::word;
+    static constexpr focus::Write startUp[] = {
+        word(0x00, 0x01).queued(), word(0x01, 0x40).queued(), word(0x09, 0x2C).queued(),
+        word(0x0A, 0x0D).queued(), word(0x0B, 0x07).queued(), word(0x0C, 0x00).queued(),
+        word(0x02, 0x00)};
+    Send(startUp);
+    return 0;
+}
+
+void CAutoFocusSX8750::Drive(std::uint16_t code) {
+    Send(focus::word(0x00, std::clamp(code, chip_.min, chip_.max)));
+}
+
+int CAutoFocusSX8750::MoveToPosition(unsigned short position) {
+    Drive(targetCode_ = currentDac_ = CodeOf(position));
+    currentPosition_ = Position(position);
+    LogMove(currentDac_);
+    return 0;
+}
+
+void CAutoFocusSX8750::Park() {
+    if (focusEnable_ && currentDac_ != chip_.min) Drive(currentDac_ = chip_.min);
+}
+
+bool CAutoFocusSX8750::InfinityToStandby(unsigned int* delay) {
+    RequireInfinity();
+    *delay = chip_.rampTime;
+    if (!focusEnable_) {
+        Drive(dacSetting_);
+        Standby(true);
+        return true;
+    }
+    if (currentDac_ == chip_.min)
+        Standby(true);
+    else
+        Drive(chip_.min);
+    currentDac_ = targetCode_ = chip_.min;
+    return true;
+}
+
+bool CAutoFocusSX8750::StandbyToInfinity(unsigned int* delay) {
+    *delay = chip_.rampTime;
+    if (!focusEnable_) Drive(dacSetting_);
+    if (!focusEnable_ || targetCode_ == Code(minPosition_)) return true;
+    Drive(targetCode_ = currentDac_ = Code(minPosition_));
+    return false;
+}
+
+int CAutoFocusSX8750::FocusEnable(bool enable, unsigned short dacSetting) {
+    focusEnable_ = enable;
+    dacSetting_ = dacSetting;
+    PELLUM_MESSAGE(debugLevel_, "CAutoFocusSX8750::FocusEnable()  enable = %d  dacSetting = %d\n",
+                 enable, dacSetting);
+    if (!enable && !IsParked()) Drive(currentDac_);
+    return 0;
+}
