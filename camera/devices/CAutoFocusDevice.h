@@ -201,6 +201,7 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     virtual std::uint64_t AuxHandleGet() { return auxHandle_; }
 
     bool InitFailed() const { return initFailed_; }
+    bool HasSensitivity() const { return vcmSensitivity_um_per_mA_ != 0.0f; }
     bool HasAps() const { return apsEnabled_ != 0; }
 
     /// Where the lens rests, or a usual height if the calibration's can't be true.

@@ -9,7 +9,8 @@
 namespace {
 
 constexpr int nominal_efl = 0x34CCC;     // 3.3 mm
-constexpr float blur_product = 0.005376f; // the f-number times the circle of confusion, in mm
+// The f-number times the circle of confusion: 0.005376 mm.
+constexpr float blur_product = 0x1.605252p-8f;
 
 std::optional<std::uint16_t> read_chip(CSMBusController* bus, std::uint8_t address, int reg,
                                        unsigned bytes) {

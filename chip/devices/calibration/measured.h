@@ -2,13 +2,14 @@
 // The modules of the boards, as a factory would measure them: through the scene's optics, so that
 // a field that the firmware misreads shows in the picture.
 
+#include "chip/devices/actuator/actuator_chips.h"
 #include "chip/devices/calibration/images.h"
 #include "chip/devices/scene/optics.h"
 
 namespace chip::calibration {
 
 /// The codes at which the rear modules' actuators focus on infinity and on the nearest distance.
-inline constexpr std::array<std::uint16_t, 2> rear_focus_limits = {320, 620};
+inline constexpr std::array<std::uint16_t, 2> rear_focus_limits = {actuators::sx8750.infinity_code, actuators::sx8750.macro_code};
 
 enum class Position { wide, tele, front };
 

@@ -10,14 +10,19 @@ constexpr int first_bridged_bus = 4;
 
 using calibration::Position;
 
+// The IMX229's module only says which actuator it has.
+const std::vector<std::uint8_t> plain_module_nvm = {0, 0, 0, 0, 0, 0x10};
+constexpr double plain_module_focal_length = 3.3;
+
 constexpr struct {
     std::uint32_t first_board;
     unsigned camera;
     const SensorChip& chip;
     std::optional<Position> calibrated_as;
+    const ActuatorChip* actuator = nullptr;
 } usual_cameras[] = {
-    {194, 0, imx343, Position::wide},  {194, 1, imx353, Position::tele},
-    {194, 2, imx354, Position::front}, {180, 0, imx229, std::nullopt},
+    {194, 0, imx343, Position::wide, &actuators::sx8750},  {194, 1, imx353, Position::tele, &actuators::sx8750},
+    {194, 2, imx354, Position::front}, {180, 0, imx229, std::nullopt, &actuators::ad5816},
     {180, 2, imx314, Position::front},
 };
 
@@ -35,8 +40,13 @@ Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
     for (const auto& usual : usual_cameras) {
         if (usual.first_board != board_.wiring().first_id) continue;
         SensorModule& module = fit(usual.camera, usual.chip).module;
-        if (usual.calibrated_as)
-            module.nvm = measured_image(*usual.calibrated_as, board_.scene().optics[usual.camera]);
+        const Optics& optics = board_.scene().optics[usual.camera];
+        module.nvm = usual.calibrated_as ? measured_image(*usual.calibrated_as, optics)
+                                         : plain_module_nvm;
+        if (usual.actuator == nullptr) continue;
+        fit(usual.camera, *usual.actuator,
+            usual.calibrated_as ? measured_module(*usual.calibrated_as, optics).distortion.efl
+                                : plain_module_focal_length);
     }
 }
 
@@ -67,7 +77,26 @@ ImageSensor& Cameras::fit(unsigned camera, const SensorChip& chip, SensorModule 
     return *sensor;
 }
 
+Actuator& Cameras::fit(unsigned camera, const ActuatorChip& chip, double focal_millimetres) {
+    remove_actuator(camera);
+    Actuator& actuator = actuators_[camera].emplace(board_.clock(), chip, focal_millimetres);
+    bus_of(camera).connect(chip.bus_address, &actuator);
+    board_.supplies().connect(board_.wiring().focus, actuator);
+    board_.scene().optics[camera].lens = &actuator;
+    return actuator;
+}
+
+void Cameras::remove_actuator(unsigned camera) {
+    auto& actuator = actuators_.at(camera);
+    if (!actuator) return;
+    board_.scene().optics[camera].lens = nullptr;
+    bus_of(camera).connect(actuator->chip().bus_address, nullptr);
+    board_.supplies().disconnect(*actuator);
+    actuator.reset();
+}
+
 void Cameras::remove(unsigned camera) {
+    remove_actuator(camera);
     auto& sensor = sensors_.at(camera);
     if (!sensor) return;
     bus_of(camera).connect(sensor->chip().bus_address, nullptr);

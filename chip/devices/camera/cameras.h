@@ -3,6 +3,7 @@
 //
 //     chip::Cameras cameras{board, 194};
 
+#include "chip/devices/actuator/actuator.h"
 #include "chip/devices/camera/camera_board.h"
 #include "chip/devices/sensor/image_sensor.h"
 
@@ -14,22 +15,29 @@ class Cameras {
   public:
     /// Board 194 gets an IMX343 and an IMX353 at the rear and an IMX354 in front, board 180 an
     /// IMX229 and an IMX314; other boards start empty. Their modules are calibrated for the
-    /// scene's optics as they are now.
+    /// scene's optics as they are now. The rear cameras have focus actuators.
     Cameras(CameraBoard& board, std::uint32_t board_id);
     ~Cameras();
 
     /// In place of the camera that is there.
     ImageSensor& fit(unsigned camera, const SensorChip& chip, SensorModule module = {});
+    /// In place of the camera's actuator. From now on the scene is seen through its lens.
+    Actuator& fit(unsigned camera, const ActuatorChip& chip, double focal_millimetres);
+    /// With its actuator.
     void remove(unsigned camera);
+    /// Then everything is sharp.
+    void remove_actuator(unsigned camera);
 
     bool has(unsigned camera) const { return sensors_.at(camera).has_value(); }
     ImageSensor& operator[](unsigned camera) { return *sensors_.at(camera); }
+    Actuator& actuator(unsigned camera) { return actuators_.at(camera).value(); }
 
   private:
     SmbusWire& bus_of(unsigned camera);
 
     CameraBoard& board_;
     std::array<std::optional<ImageSensor>, 4> sensors_;
+    std::array<std::optional<Actuator>, 4> actuators_;
     std::array<SensorPort*, 4> ports_ = {};
 };
 

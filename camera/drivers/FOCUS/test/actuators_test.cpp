@@ -277,7 +277,7 @@ TEST_F(Actuators, TheSTAMFIIsDrainedAndChargedForEachMove) {
         lens->MoveToPosition(255);
         EXPECT_EQ(written(), "1131 1227 1300 0A00 1197 121C 1300 0A00");
         // It counts pulses in tens.
-        for (const auto [position, wanted] : {std::pair{255, 619}, {128, 470}, {0, 320}}) {
+        for (const auto& [position, wanted] : {std::pair{255, 619}, {128, 470}, {0, 320}}) {
             EXPECT_NEAR(go(position), wanted, 4);
             EXPECT_EQ(lens->FocusDACPositionGet(), wanted);
         }

@@ -133,11 +133,10 @@ void CImageCaptureAbrin::FocusDescribe(sMetaData& meta) {
         position != CAutoFocusDevice::positionUnknown &&
         (clock.frameCount + 1 < firstFrames || unknown))
         af.lensPosition = position;
-    // Only an actuator that knows its optics has the calibration for the rest.
-    if (CLensService::instance == nullptr || hAutoFocus->ApsGetEFL() == 0) return;
+    if (CLensService::instance == nullptr || !hAutoFocus->HasSensitivity()) return;
     const eLCAbsolutePositionSystemMode mode = CLensService::instance->GetApsRunMode(channel);
     hAutoFocus->GetAFSensitivityUmPerFwDac(mode, &af.apsSensitivity);
-    const int efl = hAutoFocus->ApsGetEFL();
+    const int efl = hAutoFocus->HasAps() ? hAutoFocus->ApsGetEFL() : hAutoFocus->GetNominalEFL();
     float circle = 0;
     int hyperfocal = 0;
     hAutoFocus->GetHyperFocalObjectDistance(efl, &circle, &hyperfocal);

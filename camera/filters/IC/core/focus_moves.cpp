@@ -166,6 +166,7 @@ void CImageCaptureAbrin::FSMFocusMovement2ParkDone() {
     ic::MultiStepFocus& move = focus.afMultiStepCtrl;
     if (!move.landing && FocusStepAgain()) return;
     move.landing = true;
+    if (hAutoFocus->CurrentPositionGet() != 0) hAutoFocus->Standby(true); // stuck: no ramp
     for (u32 delay = 0, tries = 0;
          !FocusIsParked() && tries < 0x10000 && !hAutoFocus->InfinityToStandby(&delay); ++tries)
         if (delay != 0) return FocusTimerStart(delay);

@@ -5,7 +5,6 @@
 #include "camera/filters/IC/demo/RawCamera.h"
 #include "camera/filters/IC/demo/script.h"
 #include "camera/filters/LensController/CLensControllerFiske.h"
-#include "camera/system/CSystemConfigurator.h"
 
 #include <cmath>
 #include <cstdio>
@@ -14,17 +13,6 @@ namespace {
 
 constexpr std::uint32_t video_mode = 6, focus_by_hand = 2;
 constexpr sRectSize shown = {1024, 768};
-
-/// For a module whose actuator has no driver.
-struct StagedLens final : CAutoFocusDevice {
-    StagedLens()
-        : CAutoFocusDevice("Lens", nullptr, CSystemConfigurator::Instance()->DummyInstanceGet(),
-                           0) {
-        currentPosition_ = 0;
-    }
-    using CAutoFocusDevice::MoveToPosition;
-    int MoveToPosition(unsigned short position) override { return currentPosition_ = position, 0; }
-};
 
 /// Of the greens in the middle, above black.
 double level_of(const RawCamera::Frame& frame) {
@@ -102,10 +90,9 @@ bool show_exposure(RawCamera& camera) {
     return good;
 }
 
-bool show_focus(RawCamera& camera, bool staged) {
+bool show_focus(RawCamera& camera) {
     SAY("");
-    SAY("The lens is sent to position 128%s",
-        staged ? " (staged: the module's actuator has no driver)" : "");
+    SAY("The lens is sent to position 128");
     camera.filter.FocusPositionSet(0, focus_by_hand, 128, true);
     unsigned position = 0;
     for (int i = 0; i < 4; ++i) {
@@ -155,10 +142,6 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     auto& lenses = *new (std::nothrow) CLensControllerFiske("Lenses", nullptr, lens_priority, 16,
                                                             ISP_CAMERA_CHANNEL_TOT);
     auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, video_mode);
-    const bool staged = camera.filter.DevicesGet().focus == nullptr;
-    if (staged)
-        static_cast<CImageCaptureAbrin&>(camera.filter)
-            .AttachDevice(DEVICE_FOCUS, new (std::nothrow) StagedLens);
     camera.filter.LensControllerSet(&lenses);
     lenses.SetupLensDeviceByChannel(0, camera.filter.DevicesGet().focus, nullptr, nullptr, nullptr);
 
@@ -173,7 +156,7 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
 
     const bool good = camera.Start() == 0 && show_stream(camera) && show_exposure(camera) &&
-                      show_focus(camera, staged) && show_trouble(camera);
+                      show_focus(camera) && show_trouble(camera);
     const bool stopped = camera.Stop() == 0 && camera.PoolsAreFull();
     SAY("");
     SAY("The stop parks the lens at position %u; %s",

@@ -120,9 +120,10 @@ struct Capture : PoweredBoard {
             auto& filter = *static_cast<CImageCaptureAbrin*>(pair->CaptureFilterGet(0));
             filter.AttachDevice(DEVICE_FOCUS, actuator.get());
             filter.LensControllerSet(&controller);
-            controller.SetupLensDeviceByChannel(0, actuator.get(), nullptr, nullptr, nullptr);
             if (fit) fit(filter);
             RawCamera wide(*pair, 0, 0, video_mode);
+            controller.SetupLensDeviceByChannel(0, filter.DevicesGet().focus, nullptr, nullptr,
+                                                nullptr);
             body(wide);
         });
     }

@@ -141,6 +141,33 @@ TEST_F(Capture, APositionIsInTheMetadataWhenTheLensIsThere) {
         new_lens);
 }
 
+TEST_F(Capture, TheModulesActuatorIsFoundMovedAndParked) {
+    with_camera([&](RawCamera& camera) {
+        const chip::Actuator& actuator = cameras.actuator(0);
+        std::map<std::uint32_t, double> at_start; // the lens's height
+        cameras[0].listen([&](const chip::SensorFrame& frame) {
+            at_start[frame.number] = actuator.height(frame.start);
+        });
+        camera.Start();
+        EXPECT_NEAR(after(camera, 6)->af.apsSensitivity, 0.504, 0.001);
+        EXPECT_EQ(actuator.code(), 320u);
+        camera.filter.FocusPositionSet(0, 2, 128, true);
+        EXPECT_TRUE(camera.Next()->af.lensPosition == 0);
+        for (int i = 0; i < 3; ++i) {
+            const auto frame = camera.Next();
+            EXPECT_TRUE(frame->af.lensPosition == 0 || at_start[frame->frameCount] > 64);
+        }
+        EXPECT_EQ(camera.Next()->af.lensPosition, 128);
+        EXPECT_EQ(actuator.code(), 470u);
+
+        camera.filter.FocusPositionSet(0, 2, 250, true);
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_EQ(actuator.code(), 320u);
+        EXPECT_EQ(camera.filter.DevicesGet().focus->ResetStatusGet(), 1);
+        cameras[0].listen({});
+    });
+}
+
 TEST_F(Capture, ALensThatIsStuckHoldsUpNoStop) {
     with_camera(
         [&](RawCamera& camera) {
