@@ -86,7 +86,8 @@ int CAutoFocusGravity::MoveToDac(unsigned short code) {
 
 void CAutoFocusGravity::SoftwareSlewRateControl(unsigned short position) {
     const int target = Position(position);
-    currentPosition_ = (target < currentPosition_ ? creep_down : creep_up)(currentPosition_, target);
+    currentPosition_ =
+        (target < currentPosition_ ? creep_down : creep_up)(currentPosition_, target);
     currentDac_ = applyAFDACLimits(dacLimitMin_ + (dacLimitMax_ - dacLimitMin_) *
                                                       Position(currentPosition_) / FOCUS_POS_MACRO);
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int nominal_efl = 0x34CCC;     // 3.3 mm
+constexpr int nominal_efl = 0x34CCC; // 3.3 mm
 // The f-number times the circle of confusion: 0.005376 mm.
 constexpr float blur_product = 0x1.605252p-8f;
 
@@ -71,7 +71,7 @@ std::uint16_t CAutoFocusOpenLoop::CodeOf(unsigned short position) const {
 
 void CAutoFocusOpenLoop::LogMove(unsigned word) const {
     PELLUM_MESSAGE(debugLevel_, "%s: moved to position %d, code2Write=0x%x", chip_.driver,
-                 currentPosition_, word);
+                   currentPosition_, word);
 }
 
 void CAutoFocusOpenLoop::SoftwareSlewRateControlConfigGet(
@@ -109,9 +109,9 @@ int CAutoFocusOpenLoop::Send(const focus::Write& write) {
         err = smbusCtrl_->Write(chip_.address, &reg, hasRegister, std::end(data) - write.bytes,
                                 write.bytes, CIOController::defaultTimeout);
     } else {
-        err = smbusCtrl_->EnqueueQuickWrite(chip_.address, hasRegister ? reg : 0, hasRegister,
-                                            write.value, write.bytes,
-                                            CIOController::defaultTimeout);
+        err =
+            smbusCtrl_->EnqueueQuickWrite(chip_.address, hasRegister ? reg : 0, hasRegister,
+                                          write.value, write.bytes, CIOController::defaultTimeout);
         if (err == 0 && write.how == triggered)
             err = smbusCtrl_->Trigger(false, I2C_UPDATE_UNTIMED, 0);
         PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS", err == 0);

@@ -7,6 +7,7 @@
 #include "pellum/check.h"
 
 #include <algorithm>
+#include <new>
 #include <optional>
 
 struct sCImageSensorInfo;
@@ -20,7 +21,7 @@ class CAutoFocusOpenLoop : public CAutoFocusDevice {
     static CAutoFocusDevice* Attach(const Row& row, CSMBusController* ioCtrl, const char* name,
                                     CObject* parent, const sCImageSensorInfo* sensorInfo) {
         if (!Answers(row.chip, ioCtrl, sensorInfo)) return nullptr;
-        CAutoFocusDevice* const hFocus = new Driver(name, parent, ioCtrl, row);
+        CAutoFocusDevice* const hFocus = new (std::nothrow) Driver(name, parent, ioCtrl, row);
         PELLUM_CHECK(ASSERT, hFocus != 0);
         return hFocus;
     }

@@ -118,6 +118,6 @@ bool CAutoFocusSTAMFI::StandbyToInfinity(unsigned int* delay) {
 int CAutoFocusSTAMFI::FocusEnable(bool enable, unsigned short dacSetting) {
     focusEnable_ = enable;
     PELLUM_MESSAGE(debugLevel_, "CAutoFocusSTAMFI::FocusEnable()  enable = %d  dacSetting = %d\n",
-                 enable, dacSetting);
+                   enable, dacSetting);
     return 0;
 }

@@ -36,10 +36,10 @@ CAutoFocusSX8750::CAutoFocusSX8750(const char* name, CObject* parent, CSMBusCont
 
 int CAutoFocusSX8750::Reset() {
     using focus::word;
-    static constexpr focus::Write startUp[] = {
-        word(0x00, 0x01).queued(), word(0x01, 0x40).queued(), word(0x09, 0x2C).queued(),
-        word(0x0A, 0x0D).queued(), word(0x0B, 0x07).queued(), word(0x0C, 0x00).queued(),
-        word(0x02, 0x00)};
+    static constexpr focus::Write startUp[] = {word(0x00, 0x01).queued(), word(0x01, 0x40).queued(),
+                                               word(0x09, 0x2C).queued(), word(0x0A, 0x0D).queued(),
+                                               word(0x0B, 0x07).queued(), word(0x0C, 0x00).queued(),
+                                               word(0x02, 0x00)};
     Send(startUp);
     return 0;
 }
@@ -87,7 +87,7 @@ int CAutoFocusSX8750::FocusEnable(bool enable, unsigned short dacSetting) {
     focusEnable_ = enable;
     dacSetting_ = dacSetting;
     PELLUM_MESSAGE(debugLevel_, "CAutoFocusSX8750::FocusEnable()  enable = %d  dacSetting = %d\n",
-                 enable, dacSetting);
+                   enable, dacSetting);
     if (!enable && !IsParked()) Drive(currentDac_);
     return 0;
 }

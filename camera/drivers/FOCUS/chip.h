@@ -42,8 +42,8 @@ struct Question {
 
 /// What a module's maker has measured. All 0: nothing.
 struct Calibration {
-    float sensitivity = 0;    ///< µm for a mA
-    float dacCurrentStep = 0; ///< mA for a code
+    float sensitivity = 0;                   ///< µm for a mA
+    float dacCurrentStep = 0;                ///< mA for a code
     float infinityChart = 0, macroChart = 0; ///< mm away
 };
 
@@ -62,8 +62,8 @@ struct Chip {
     /// The modules' focus identifiers for which the bus is asked. Empty: all.
     std::initializer_list<std::uint16_t> gate = {};
     Question question = {};
-    std::uint16_t min = 96, max = 496; ///< codes
-    std::uint16_t rampStep = 3;        ///< codes
+    std::uint16_t min = 96, max = 496;   ///< codes
+    std::uint16_t rampStep = 3;          ///< codes
     std::uint32_t settlingTime = 25'000; ///< µs
     /// How long parking and waking take, in ns: so much for each step of the ramp, and besides.
     std::uint32_t rampStepTime = 0, rampTime = 0;

@@ -12,28 +12,47 @@ constexpr std::uint32_t us = 1000, ms = 1000 * us;
 
 constexpr Write ad5823_start[] = {byte(0x01, 0x01), word(0x02, 0x0274)};
 constexpr Write dw9717a_start[] = {word(0x41C0)};
-constexpr Write dw9718_start[] = {
-    byte(0x00, 0x01), byte(0x00, 0x00).then_wait(1), byte(0x01, 0x31).then_wait(1),
-    word(0x02, 0x0000), byte(0x04, 0x30), byte(0x05, 0x60)};
+constexpr Write dw9718_start[] = {byte(0x00, 0x01),
+                                  byte(0x00, 0x00).then_wait(1),
+                                  byte(0x01, 0x31).then_wait(1),
+                                  word(0x02, 0x0000),
+                                  byte(0x04, 0x30),
+                                  byte(0x05, 0x60)};
 constexpr Write rohm64241_start[] = {word(0xCC3B).awaited(), word(0xD401).awaited(),
                                      word(0xDC02).awaited(), word(0xE421).awaited()};
 
 using Gate = std::initializer_list<std::uint16_t>;
-template <std::uint16_t... ids> constexpr Gate admits = {ids...};
+template <std::uint16_t... ids>
+constexpr Gate admits = {ids...};
 
 constexpr Calibration module_calibration = {5.44f, 100.0f / 1023, 2000, 100};
 
 constexpr Chip an_ad5816(Gate gate, Calibration calibration = {}, bool limiting = false) {
-    return {.driver = "CAutoFocusAD5816", .id = 0x5816, .address = 0x0E, .gate = gate,
-            .question = {0x00, 1, 0x24}, .max = 1023, .settlingTime = 30'000,
-            .rampStepTime = 800 * us, .landing = {16'667, 170}, .knowsOptics = true,
-            .dacLimiting = limiting, .calibration = calibration};
+    return {.driver = "CAutoFocusAD5816",
+            .id = 0x5816,
+            .address = 0x0E,
+            .gate = gate,
+            .question = {0x00, 1, 0x24},
+            .max = 1023,
+            .settlingTime = 30'000,
+            .rampStepTime = 800 * us,
+            .landing = {16'667, 170},
+            .knowsOptics = true,
+            .dacLimiting = limiting,
+            .calibration = calibration};
 }
 
 constexpr Chip a_rohm64290(const char* driver, Gate gate, bool limiting) {
-    return {.driver = driver, .id = 0x64290, .address = 0x0C, .gate = gate, .rampStep = 2,
-            .rampTime = 33'333'000, .landing = {16'667, 170}, .knowsOptics = true,
-            .dacLimiting = limiting, .calibration = module_calibration};
+    return {.driver = driver,
+            .id = 0x64290,
+            .address = 0x0C,
+            .gate = gate,
+            .rampStep = 2,
+            .rampTime = 33'333'000,
+            .landing = {16'667, 170},
+            .knowsOptics = true,
+            .dacLimiting = limiting,
+            .calibration = module_calibration};
 }
 
 } // namespace

@@ -10,7 +10,8 @@ extern const CAutoFocusVoiceCoil::Row ad5820, ad5823, dw9712, dw9717a, dw9718, r
 extern const CAutoFocusGravity::Row ad5816, ad5816_imx149, ad5816_ov5690;
 extern const CAutoFocusGravity::Row rohm64290_imx149, rohm64290_ov5690;
 
-template <class Driver, const typename Driver::Row& row> struct Probe {
+template <class Driver, const typename Driver::Row& row>
+struct Probe {
     static CAutoFocusDevice* IsAttached(CSMBusController* ioCtrl, const char* name, CObject* parent,
                                         const sCImageSensorInfo* sensorInfo, unsigned long) {
         return CAutoFocusOpenLoop::Attach<Driver>(row, ioCtrl, name, parent, sensorInfo);

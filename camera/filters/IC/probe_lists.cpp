@@ -65,7 +65,24 @@ const sSensorFakeProbe fakeSensorArray[] = {{CImageSensorIMX303::IsFakeAttached,
                                             {CImageSensorIMX314::IsFakeAttached, IMX314.Create},
                                             {}};
 
-const FocusProbe focusArray[] = {ROHM64305, ROHM64303, CAutoFocusROHM64241::IsAttached, CAutoFocusROHM64742::IsAttached, CAutoFocusROHM64290IMX149::IsAttached, CAutoFocusROHM64290OV5690::IsAttached, ROHM64293, CAutoFocusDW9712::IsAttached, CAutoFocusAD5823::IsAttached, CAutoFocusAD5816::IsAttached, CAutoFocusAD5816IMX149::IsAttached, CAutoFocusAD5816OV5690::IsAttached, CAutoFocusAD5820::IsAttached, CAutoFocusDW9717A::IsAttached, CAutoFocusDW9718::IsAttached, CAutoFocusSTAMFI::IsAttached, CAutoFocusSX8750::IsAttached, nullptr};
+const FocusProbe focusArray[] = {ROHM64305,
+                                 ROHM64303,
+                                 CAutoFocusROHM64241::IsAttached,
+                                 CAutoFocusROHM64742::IsAttached,
+                                 CAutoFocusROHM64290IMX149::IsAttached,
+                                 CAutoFocusROHM64290OV5690::IsAttached,
+                                 ROHM64293,
+                                 CAutoFocusDW9712::IsAttached,
+                                 CAutoFocusAD5823::IsAttached,
+                                 CAutoFocusAD5816::IsAttached,
+                                 CAutoFocusAD5816IMX149::IsAttached,
+                                 CAutoFocusAD5816OV5690::IsAttached,
+                                 CAutoFocusAD5820::IsAttached,
+                                 CAutoFocusDW9717A::IsAttached,
+                                 CAutoFocusDW9718::IsAttached,
+                                 CAutoFocusSTAMFI::IsAttached,
+                                 CAutoFocusSX8750::IsAttached,
+                                 nullptr};
 const FocusProbe oisArray[] = {AD5844, AD5843, AD5842, AD5841, AD5840, nullptr};
 const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached, CStrobeLM3566::IsAttached,
                                    CStrobeBosk::IsAttached, /* Display, */

@@ -19,8 +19,8 @@ enum : std::uint8_t { pulse_start = 0x0A, pulse_count = 0x11, period_low, period
 } // namespace
 
 Actuator::Actuator(Clock& clock, const ActuatorChip& chip, double focal_millimetres)
-    : PoweredChip(1), clock_(clock), chip_(chip), focal_millimetres_(focal_millimetres),
-      moves_{{0, bottom_stop, bottom_stop, untuned_ticks}} {}
+    : PoweredChip(1), clock_(clock), chip_(chip),
+      focal_millimetres_(focal_millimetres), moves_{{0, bottom_stop, bottom_stop, untuned_ticks}} {}
 
 void Actuator::restart() {
     tuned_ = false;
@@ -74,7 +74,8 @@ void Actuator::drive(unsigned code) {
     const double lift = (static_cast<double>(code) - chip_.infinity_code) *
                         ActuatorChip::milliamperes_a_code * chip_.micrometres_a_milliampere;
     const std::uint64_t now = clock_.now();
-    moves_.push_front({now, height(now), std::clamp(lift - sag_a_g * gravity_, bottom_stop, top_stop),
+    moves_.push_front({now, height(now),
+                       std::clamp(lift - sag_a_g * gravity_, bottom_stop, top_stop),
                        tuned_ ? tuned_ticks : untuned_ticks});
     if (moves_.size() > moves_kept) moves_.pop_back();
 }

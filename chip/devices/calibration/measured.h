@@ -9,7 +9,8 @@
 namespace chip::calibration {
 
 /// The codes at which the rear modules' actuators focus on infinity and on the nearest distance.
-inline constexpr std::array<std::uint16_t, 2> rear_focus_limits = {actuators::sx8750.infinity_code, actuators::sx8750.macro_code};
+inline constexpr std::array<std::uint16_t, 2> rear_focus_limits = {actuators::sx8750.infinity_code,
+                                                                   actuators::sx8750.macro_code};
 
 enum class Position { wide, tele, front };
 

@@ -21,8 +21,10 @@ constexpr struct {
     std::optional<Position> calibrated_as;
     const ActuatorChip* actuator = nullptr;
 } usual_cameras[] = {
-    {194, 0, imx343, Position::wide, &actuators::sx8750},  {194, 1, imx353, Position::tele, &actuators::sx8750},
-    {194, 2, imx354, Position::front}, {180, 0, imx229, std::nullopt, &actuators::ad5816},
+    {194, 0, imx343, Position::wide, &actuators::sx8750},
+    {194, 1, imx353, Position::tele, &actuators::sx8750},
+    {194, 2, imx354, Position::front},
+    {180, 0, imx229, std::nullopt, &actuators::ad5816},
     {180, 2, imx314, Position::front},
 };
 
@@ -41,8 +43,8 @@ Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
         if (usual.first_board != board_.wiring().first_id) continue;
         SensorModule& module = fit(usual.camera, usual.chip).module;
         const Optics& optics = board_.scene().optics[usual.camera];
-        module.nvm = usual.calibrated_as ? measured_image(*usual.calibrated_as, optics)
-                                         : plain_module_nvm;
+        module.nvm =
+            usual.calibrated_as ? measured_image(*usual.calibrated_as, optics) : plain_module_nvm;
         if (usual.actuator == nullptr) continue;
         fit(usual.camera, *usual.actuator,
             usual.calibrated_as ? measured_module(*usual.calibrated_as, optics).distortion.efl

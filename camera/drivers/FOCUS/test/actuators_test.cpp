@@ -91,7 +91,7 @@ const struct Fitting {
     std::uint16_t focus_id;
     std::size_t place;
     std::uint32_t id;
-    const char* start_up; ///< found and woken
+    const char* start_up;     ///< found and woken
     std::array<int, 3> codes; ///< of the positions 0, 128 and 255
     const char* middle;       ///< from 0 to 128
     int waits_up, waits_down;
@@ -138,7 +138,8 @@ TEST_F(Actuators, EachWakesTravelsAndParks) {
             EXPECT_EQ(go(0), it.codes[0]);
             EXPECT_EQ(ramp(&CAutoFocusDevice::InfinityToStandby), it.waits_down);
             lens->Standby(true);
-            EXPECT_EQ(std::pair(code(), lens->ResetStatusGet()), std::pair(it.rest, std::uint16_t{1}));
+            EXPECT_EQ(std::pair(code(), lens->ResetStatusGet()),
+                      std::pair(it.rest, std::uint16_t{1}));
             lens->Standby(true);
             EXPECT_EQ(written(), "");
         }
@@ -272,7 +273,8 @@ TEST_F(Actuators, TheSTAMFIIsDrainedAndChargedForEachMove) {
         ASSERT_TRUE(attach(chips::stamfi, 0) && place == 15);
         const std::string start = written();
         EXPECT_THAT(start, testing::StartsWith("0780 0401 0502 0904"));
-        EXPECT_THAT(start, HasSubstr("2D00 0801 0801 0904 1131 1227 1300 0A00 11B1 1227 1300 0A00"));
+        EXPECT_THAT(start,
+                    HasSubstr("2D00 0801 0801 0904 1131 1227 1300 0A00 11B1 1227 1300 0A00"));
         EXPECT_EQ(wake(), 1);
         lens->MoveToPosition(255);
         EXPECT_EQ(written(), "1131 1227 1300 0A00 1197 121C 1300 0A00");
@@ -299,7 +301,8 @@ TEST_F(Actuators, NoLimitAndNoPositionSpillsOutOfTheCode) {
                 lens->UpdateZGravity(std::bit_cast<float>(std::uint32_t(random())), true);
                 lens->MoveToPosition(any(), any());
                 const int code = lens->FocusDACPositionGet();
-                ASSERT_EQ(this->code(), it.rest != 0 ? std::clamp(code, 320, 620) : code) << it.place;
+                ASSERT_EQ(this->code(), it.rest != 0 ? std::clamp(code, 320, 620) : code)
+                    << it.place;
                 ASSERT_TRUE(code >= std::min<int>(low, 1023) && code <= high) << it.place;
             }
         }
@@ -309,7 +312,9 @@ TEST_F(Actuators, NoLimitAndNoPositionSpillsOutOfTheCode) {
 TEST_F(Actuators, TheLensFollowsTheCodeWithinItsStops) {
     with_bus([&] {
         attach(chips::sx8750, 0);
-        const auto height = [&](unsigned ms) { return model->height(board.clock().now() + ms * 24'000); };
+        const auto height = [&](unsigned ms) {
+            return model->height(board.clock().now() + ms * 24'000);
+        };
         wake();
         go(0);
         EXPECT_NEAR(height(30), 0, 0.1);
