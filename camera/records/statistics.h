@@ -88,7 +88,13 @@ static_assert(sizeof(_AF_Stat_Elem_8Bit_Esko) == 140);
 
 /// A focus tile. In integral mode it sums all tiles above and to the left of it, and itself.
 struct _AF_Tile_Stat_Elem {
-    sAFFilterSums filters;
+    /// The same sums as a window's, in another order.
+    struct {
+        sStatSum raw_7x1_hfir[4];
+        sStatSum bayerY_3x3[2], camY_3x3[2];
+        sStatSum bayerY_15x3_bpf[2];
+        sStatSum bayerY_hiir, bayerY_viir;
+    } filters;
     std::uint32_t edges[4], validCount[7], unused[2];
 };
 static_assert(sizeof(_AF_Tile_Stat_Elem) == 148);

@@ -1,6 +1,9 @@
 #pragma once
 // How the front end's statistics are set up.
 
+#include "camera/records/geometry.h"
+#include "camera/records/pixel_formats.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -19,7 +22,41 @@ enum eCFEStatComponent : std::uint32_t {
     FESTAT_FPNS, ///< fixed-pattern noise
     FESTAT_SLIN, ///< linearises the sensor
     FESTAT_DECIMATION,
-    FESTAT_AF_TILES = 15,
+    FESTAT_HISTOGRAM_0B,
+    FESTAT_AF_TILES,
+    FESTAT_COMPONENT_TOTAL
+};
+
+enum eFEStatsColor : std::uint32_t {
+    FESTATS_COLOR_RAW_RGB,
+    FESTATS_COLOR_LINEAR_RGB, ///< behind the matrix
+    FESTATS_COLOR_GAMMA_RGB,
+    FESTATS_COLOR_YC1C2,
+    FESTATS_COLOR_camYC1C2,
+};
+/// The first four as in eColorChannel.
+enum eFEStatsChannel : std::uint32_t { FESTATS_CHANNEL_ALL = 4 };
+enum eFEAF2DFitlerColorSpace : std::uint32_t { FEAF_SPACE_CAMERA_Y, FEAF_SPACE_BAYER_Y };
+enum eAFTileOutSelMode : std::uint32_t { AF_TILE_OUT_ALL };
+
+/// What a thumbnail or a local histogram shows.
+enum eFEStatsThumbnailInputSel : std::uint32_t {
+    FESTATS_THUMBNAIL_INPUT_AVERAGE, ///< luma by the tone mapping's weights
+    FESTATS_THUMBNAIL_INPUT_MAXIMUM, ///< of the three colours
+    FESTATS_THUMBNAIL_INPUT_MIXED,   ///< half of each
+    FESTATS_THUMBNAIL_INPUT_MINIMUM,
+    FESTATS_THUMBNAIL_INPUT_RED,
+    FESTATS_THUMBNAIL_INPUT_GREEN,
+    FESTATS_THUMBNAIL_INPUT_BLUE,
+    FESTATS_THUMBNAIL_INPUT_TOTAL
+};
+/// What it keeps of each block.
+enum eFEStatsThumbnailGenSel : std::uint32_t {
+    FESTATS_THUMBNAIL_GEN_MIDDLE,
+    FESTATS_THUMBNAIL_GEN_MEAN,
+    FESTATS_THUMBNAIL_GEN_MINIMUM,
+    FESTATS_THUMBNAIL_GEN_MAXIMUM,
+    FESTATS_THUMBNAIL_GEN_TOTAL
 };
 
 inline constexpr std::uint16_t FESTAT_GAMMA_POINTS = 257;
@@ -58,9 +95,30 @@ struct sCFEStatPixelFilterConfig {
 };
 static_assert(sizeof(sCFEStatPixelFilterConfig) == 44);
 
-/// A filter for each of a window's sums.
+/// A filter for each of a window's sums, the last sum's first.
 struct sCFEStatPixelFilterSelect {
-    std::uint32_t filter[4];
+    std::uint8_t filter[4];
+};
+
+struct sCFEStatAFWindowsSet {
+    sBTRect window[16];
+    std::uint8_t enable[16];
+};
+
+/// A grid of gains against the lens's shading; its measures are in the sensor's pixels.
+struct sCLSCConfig {
+    eFEFirstPixelType firstPixel;
+    std::uint16_t intervalX, intervalY, offsetX, offsetY, spacingX, spacingY;
+    void* base;
+    std::uint32_t stride, reserved[3];
+};
+static_assert(sizeof(sCLSCConfig) == 40);
+
+/// By component.
+struct sCFEStatHist0Config {
+    std::uint32_t scale[3];
+    std::uint16_t offset[3];
+    eFEStatsColor color;
 };
 
 /// By colour.
@@ -78,6 +136,10 @@ struct sThumbnailConfig {
 struct sLocalhistConfig {
     std::uint32_t input;
     std::uint16_t blockWidth, blockHeight;
+};
+
+struct sCFEStatFPNSConfig {
+    std::uint32_t words[15];
 };
 
 struct sCFEStatFPNSSize {

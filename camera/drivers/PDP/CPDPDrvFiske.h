@@ -14,4 +14,10 @@ class CPDPDrvFiske final : public CPDPDrv {
     /// The offsets are even, and move the patterns.
     void PDPSetParams(const PDAF::ISP::PDP& config, std::int32_t offsetX, std::int32_t offsetY);
     void PDPSetBlackLevel(std::uint16_t level);
+    /// Computes the parameters first, into `scratch`.
+    void PDPSet(const PDAF::Sensor& sensor, const PDAF::ISP::PDP::Input& input,
+                PDAF::ISP::PDP& scratch) {
+        scratch.Gen(sensor, input);
+        PDPSetParams(scratch, 0, 0);
+    }
 };

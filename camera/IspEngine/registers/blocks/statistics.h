@@ -3,6 +3,7 @@
 // halves count their registers from the engine's base.
 
 #include "camera/IspEngine/registers/blocks/phase_pixels.h"
+#include "camera/IspEngine/registers/blocks/statistics_fields.h"
 
 namespace isp::statistics {
 
@@ -38,6 +39,7 @@ constexpr Section front(int unit) {
             },
         // Counts of defects, and the windows' sums: the second half has no results of its own.
         .results = {{0x1C0, 0x1CC}, {0x4A00, 0x60BC}},
+        .resets = front_resets,
     };
 }
 
@@ -50,9 +52,9 @@ constexpr Section back(int unit) {
         .pieces = Pieces()
                       .then({writes_linear(dma, out + 0xEC).unit(2),
                              writes_linear(dma + 1, out + 0x108).unit(2),
-                             writes_linear(dma + 2, out + 0x124),
+                             writes_linear(dma + 2, out + 0x124).unit(2),
                              writes_linear(dma + 3, out + 0x140).unit(1),
-                             writes_linear(dma + 4, out + 0x15C), writes(dma + 5, out + 0x178)})
+                             writes_linear(dma + 4, out + 0x15C).unit(1), writes(dma + 5, out + 0x178)})
                       .stages(bases[unit], {0x4000, 0x4A00, 0x60C0}, 0x61BC)
                       .then({Range{0x200, 0x210}.in(out), reads(dma + 9, inputs(unit) + 0x5C)}),
         .tables =
@@ -65,6 +67,7 @@ constexpr Section back(int unit) {
                 {table + 11, 0x6140, 64},               // spare; a placeholder
                 {table + 5, 0x40B4, 257},               // gamma
             },
+        .resets = back_resets,
     };
 }
 
