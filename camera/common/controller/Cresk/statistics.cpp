@@ -104,7 +104,7 @@ void CDSControllerCresk::DefaultConfigurationSetup(Channel& chDescr) {
         must(chDescr.hAWB->CSCConfigUpdate(ch, camera::default_csc));
         must(chDescr.hAWB->ColorHistConfigUpdate(ch, camera::default_color_histogram));
     }
-    must(stat.StatPixelOutputConfig(cresk.pixelOutputSource, 0));
+    must(stat.StatPixelOutputConfig(0, cresk.pixelOutputSource));
 
     if (ch != WIDE_CAM_CH) return;
     for (int table = 0; table < std::ssize(camera::duty_cycles); ++table)
