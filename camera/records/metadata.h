@@ -507,6 +507,19 @@ struct sDistortionMeta {
     FIELD(  8320, capture, u32[15], second);    ///< 19, 20, 15, 16, 21, 22, 23, 29, 30, 31, four none, 35
 };
 
+/// What others want of a frame's statistics.
+struct sStatisticsMeta {
+    BLOCK(sStatisticsMeta, 7480);
+    FIELD(  7480, focus,   u32, focusFilterMode); ///< 2: narrow kernels on Bayer luma; also af2DFilterMode
+    FIELD(  7484, focus,   u8,  focusLock);       ///< the focus filters stay as they are; also statsLock
+    FIELD(  7485, focus,   u8,  focusTunedClip);  ///< their clipping levels are the tuning's; also tunedClipEnable
+    FIELD(  7486, focus,   u8,  secondaryFocus);  ///< the partner's engine measures for focus; also afHighGainClip
+    FIELD(  7487, capture, u8,  linearise);       ///< with the built-in curve
+    FIELD(  7488, focus,   sCIspRectNormalized, floatingWindow); ///< also afRoi
+    FIELD(  7496, focus,   u8,  floatingValid);
+    FREE(   7497, 7500);
+};
+
 /// Which of a frame's outputs the flow makes, and where they go.
 struct sOutputMeta {
     BLOCK(sOutputMeta, 7500);
@@ -647,7 +660,8 @@ struct sMetaData {
     FIELD(  7418, algorithm_control, u8,             ltmPipelineFlags);    ///< bits 1-3: the tone tables aren't smoothed,
     FIELD(  7419, algorithm_control, u8,             ltmPipelineEnable);   ///< unless this is set
     FIELD(  7420, algorithm_control, s32,            ltmCurveMode);        ///< 2: all blocks get the same curve
-    FREE(   7424, 7500);
+    FREE(   7424, 7480);
+    NESTED( 7480, statistics,        sStatisticsMeta, stats);
     NESTED( 7500, algorithm_control, sOutputMeta,    out);
     NESTED( 7532, capture,           sZoomMeta,      zoom);
     FREE(   7916, 7920);

@@ -9,6 +9,7 @@
 #include "pellum/port/port.h"
 
 #include <cstdio>
+#include <utility>
 
 namespace meter = isp::statistics;
 
@@ -223,12 +224,15 @@ void CFEStatsDrvFiske::DMAInfo() const {
 void CFEStatsDrvFiske::RegDump() {
     using namespace meter;
     constexpr u32 frame_state = 8;
-    static constexpr std::pair<const char*, u32> stages[] = {
-        {"SLin", linearisation_stage}, {"DPR", defect_stage},
-        {"BLC", black_level_stage},    {"AFIBLC", focus_black_level_stage},
-        {"LSC", shading_stage},        {"SWBG", white_balance_stage},
-        {"CSCA", first_matrix_stage},  {"CSCB", second_matrix_stage},
-        {"IBLC", inverse_black_level_stage}};
+    static constexpr std::pair<const char*, u32> stages[] = {{"SLin", linearisation_stage},
+                                                             {"DPR", defect_stage},
+                                                             {"BLC", black_level_stage},
+                                                             {"AFIBLC", focus_black_level_stage},
+                                                             {"LSC", shading_stage},
+                                                             {"SWBG", white_balance_stage},
+                                                             {"CSCA", first_matrix_stage},
+                                                             {"CSCB", second_matrix_stage},
+                                                             {"IBLC", inverse_black_level_stage}};
     if (!std::exchange(dumpPending_, false)) return;
     const RegisterBlock config(isp_config::base);
     CLogger::Print("BusySrc 0x%x BusyDst 0x%x\n", config.read(isp_config::busy_sources),

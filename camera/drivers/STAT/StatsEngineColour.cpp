@@ -258,7 +258,9 @@ void StatsEngine::LumaRowSumRegionSet(u16 x0, u16 y0, u16 x1, u16 y1) {
 
 // --- thumbnails and local histograms -------------------------------------------------------------
 
-void StatsEngine::LocalStatCCMSet(const s32* nine) { set_row(*this, meter::local::matrix, nine, 9); }
+void StatsEngine::LocalStatCCMSet(const s32* nine) {
+    set_row(*this, meter::local::matrix, nine, 9);
+}
 
 void StatsEngine::LocalStatOffsetSet(const s32* in, const s32* out) {
     set_row(*this, meter::local::offset_in, in, 3);

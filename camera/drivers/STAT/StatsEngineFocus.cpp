@@ -152,8 +152,12 @@ void StatsEngine::AFHorzFiltEnableSet(bool a, bool b, bool c, bool d) {
     set(*this, focus::horizontal_on(bits_of(a, b, c, d)));
 }
 
-void StatsEngine::AFCamYFiltEnableSet(bool a, bool b) { set(*this, focus::camera_on(bits_of(a, b))); }
-void StatsEngine::AFBayerYFiltEnableSet(bool a, bool b) { set(*this, focus::bayer_on(bits_of(a, b))); }
+void StatsEngine::AFCamYFiltEnableSet(bool a, bool b) {
+    set(*this, focus::camera_on(bits_of(a, b)));
+}
+void StatsEngine::AFBayerYFiltEnableSet(bool a, bool b) {
+    set(*this, focus::bayer_on(bits_of(a, b)));
+}
 
 void StatsEngine::AFBayerYBPFiltEnableSet(bool a, bool b) {
     set(*this, focus::band_pass_on(bits_of(a, b)));
@@ -244,12 +248,24 @@ void StatsEngine::AFHorzFiltThdSet(u32 t0, u32 t1, u32 t2, u32 t3) {
     set_row(*this, focus::horizontal_threshold, thresholds, 4);
 }
 
-void StatsEngine::AFbayerYThdF0Set(u32 threshold) { set(*this, focus::bayer_threshold[0](threshold)); }
-void StatsEngine::AFbayerYThdF1Set(u32 threshold) { set(*this, focus::bayer_threshold[1](threshold)); }
-void StatsEngine::AFcamYThdF0Set(u32 threshold) { set(*this, focus::camera_threshold[0](threshold)); }
-void StatsEngine::AFcamYThdF1Set(u32 threshold) { set(*this, focus::camera_threshold[1](threshold)); }
-void StatsEngine::AFhiirBayerYThdSet(u32 threshold) { set(*this, focus::iir_threshold[0](threshold)); }
-void StatsEngine::AFviirBayerYThdSet(u32 threshold) { set(*this, focus::iir_threshold[1](threshold)); }
+void StatsEngine::AFbayerYThdF0Set(u32 threshold) {
+    set(*this, focus::bayer_threshold[0](threshold));
+}
+void StatsEngine::AFbayerYThdF1Set(u32 threshold) {
+    set(*this, focus::bayer_threshold[1](threshold));
+}
+void StatsEngine::AFcamYThdF0Set(u32 threshold) {
+    set(*this, focus::camera_threshold[0](threshold));
+}
+void StatsEngine::AFcamYThdF1Set(u32 threshold) {
+    set(*this, focus::camera_threshold[1](threshold));
+}
+void StatsEngine::AFhiirBayerYThdSet(u32 threshold) {
+    set(*this, focus::iir_threshold[0](threshold));
+}
+void StatsEngine::AFviirBayerYThdSet(u32 threshold) {
+    set(*this, focus::iir_threshold[1](threshold));
+}
 
 void StatsEngine::AFbayerYBPThdSet(u32 filter, u32 threshold) {
     PELLUM_CHECK_TEXT(ASSERT, "0", filter < 2);

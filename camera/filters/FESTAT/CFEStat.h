@@ -73,7 +73,8 @@ class CFEStat : public CFilter {
     virtual int AWBWindowEnable(int window, bool enable, bool now) {
         return festat_command::AWBWindowEnable.send(*this, {now}, window, enable);
     }
-    virtual int DPRConfig(eFEStatsChannel channel, std::uint8_t threshold, std::uint16_t value, bool now) {
+    virtual int DPRConfig(eFEStatsChannel channel, std::uint8_t threshold, std::uint16_t value,
+                          bool now) {
         return festat_command::DPRConfig.send(*this, {now}, channel, threshold, value);
     }
     virtual int ComponentEnable(eCFEStatComponent component, bool enable, bool now) {
@@ -85,7 +86,8 @@ class CFEStat : public CFilter {
     virtual int ComponentRegionGet(eCFEStatComponent component, sBTRect* rect) {
         return festat_command::ComponentRegionGet.send(*this, {true}, component, rect);
     }
-    virtual int AWBAEPixelFilterSel(std::uint32_t window, const sCFEStatPixelFilterSelect& select, bool now) {
+    virtual int AWBAEPixelFilterSel(std::uint32_t window, const sCFEStatPixelFilterSelect& select,
+                                    bool now) {
         return festat_command::AWBAEPixelFilterSel.send(*this, {now}, window, select);
     }
     virtual int TilePixelFilterSel(const sCFEStatPixelFilterSelect& select, bool now) {
@@ -103,14 +105,22 @@ class CFEStat : public CFilter {
     virtual int PixelFilterConfig(const sCFEStatPixelFilterConfig& config) {
         return festat_command::PixelFilterConfig.send(*this, {true}, config);
     }
-    virtual int BLCConfig(eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn, std::uint32_t offsetOut, std::uint32_t clipMin, std::uint32_t clipMax, std::uint32_t white, std::uint16_t bits) {
-        return festat_command::BLCConfig.send(*this, {true}, color, gain, offsetIn, offsetOut, clipMin, clipMax, white, bits);
+    virtual int BLCConfig(eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn,
+                          std::uint32_t offsetOut, std::uint32_t clipMin, std::uint32_t clipMax,
+                          std::uint32_t white, std::uint16_t bits) {
+        return festat_command::BLCConfig.send(*this, {true}, color, gain, offsetIn, offsetOut,
+                                              clipMin, clipMax, white, bits);
     }
-    virtual int IBLCConfig(eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn, std::uint32_t offsetOut, std::uint32_t clipMin, std::uint32_t clipMax) {
-        return festat_command::IBLCConfig.send(*this, {true}, color, gain, offsetIn, offsetOut, clipMin, clipMax);
+    virtual int IBLCConfig(eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn,
+                           std::uint32_t offsetOut, std::uint32_t clipMin, std::uint32_t clipMax) {
+        return festat_command::IBLCConfig.send(*this, {true}, color, gain, offsetIn, offsetOut,
+                                               clipMin, clipMax);
     }
-    virtual int AFIBLCConfig(eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn, std::uint32_t offsetOut, std::uint32_t clipMin, std::uint32_t clipMax) {
-        return festat_command::AFIBLCConfig.send(*this, {true}, color, gain, offsetIn, offsetOut, clipMin, clipMax);
+    virtual int AFIBLCConfig(eColorChannel color, std::uint16_t gain, std::uint32_t offsetIn,
+                             std::uint32_t offsetOut, std::uint32_t clipMin,
+                             std::uint32_t clipMax) {
+        return festat_command::AFIBLCConfig.send(*this, {true}, color, gain, offsetIn, offsetOut,
+                                                 clipMin, clipMax);
     }
     virtual int CSCConfigSet(const sFEStatCSCConfig& config) {
         return festat_command::CSCConfigSet.send(*this, {true}, config);
@@ -157,18 +167,19 @@ class CFEStat : public CFilter {
     virtual int AF4FDWindowSet(std::uint16_t window, std::uint16_t scale, bool now) {
         return festat_command::AF4FDWindowSet.send(*this, {now}, window, scale);
     }
-    virtual int CropScaleWindowSet(std::uint16_t width, std::uint16_t height, const sBTRect& crop, bool now) {
+    virtual int CropScaleWindowSet(std::uint16_t width, std::uint16_t height, const sBTRect& crop,
+                                   bool now) {
         return festat_command::CropScaleWindowSet.send(*this, {now}, width, height, crop);
     }
-    virtual int AF2DFilterCoefSet(eFEAF2DFitlerColorSpace space, std::uint16_t index, const sAF2DFilterTaps& taps) {
+    virtual int AF2DFilterCoefSet(eFEAF2DFitlerColorSpace space, std::uint16_t index,
+                                  const sAF2DFilterTaps& taps) {
         return festat_command::AF2DFilterCoefSet.send(*this, {true}, space, index, taps);
     }
-    virtual int AF2DFilterCoefGet(eFEAF2DFitlerColorSpace space, std::uint16_t index, sAF2DFilterTaps* taps) {
+    virtual int AF2DFilterCoefGet(eFEAF2DFitlerColorSpace space, std::uint16_t index,
+                                  sAF2DFilterTaps* taps) {
         return festat_command::AF2DFilterCoefGet.send(*this, {true}, space, index, taps);
     }
-    virtual int StatInDMAGo(bool now) {
-        return festat_command::StatInDMAGo.send(*this, {now});
-    }
+    virtual int StatInDMAGo(bool now) { return festat_command::StatInDMAGo.send(*this, {now}); }
     virtual int ThumbnailConfigSet(const sThumbnailConfig& config, bool now) {
         return festat_command::ThumbnailConfigSet.send(*this, {now}, config);
     }
@@ -190,7 +201,8 @@ class CFEStat : public CFilter {
     virtual int AFHorzFiltSumModeSet(std::uint16_t windows, bool gr, bool r, bool b, bool gb) {
         return festat_command::AFHorzFiltSumModeSet.send(*this, {true}, windows, gr, r, b, gb);
     }
-    virtual int AFHorzFiltThdSet(std::uint16_t gr, std::uint16_t r, std::uint16_t b, std::uint16_t gb) {
+    virtual int AFHorzFiltThdSet(std::uint16_t gr, std::uint16_t r, std::uint16_t b,
+                                 std::uint16_t gb) {
         return festat_command::AFHorzFiltThdSet.send(*this, {true}, gr, r, b, gb);
     }
     virtual int AFWindow4BracketCaptureSet(int window, const sBTRect& region, bool now) {
@@ -241,10 +253,12 @@ class CFEStat : public CFilter {
     virtual int AFCamYSumModeSet(std::uint16_t windows, std::uint8_t first, std::uint8_t second) {
         return festat_command::AFCamYSumModeSet.send(*this, {true}, windows, first, second);
     }
-    virtual int AFCamYOutputFunctionSet(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d) {
+    virtual int AFCamYOutputFunctionSet(std::uint8_t a, std::uint8_t b, std::uint8_t c,
+                                        std::uint8_t d) {
         return festat_command::AFCamYOutputFunctionSet.send(*this, {true}, a, b, c, d);
     }
-    virtual int AFBayerYOutputFunctionSet(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d, std::uint8_t e, std::uint8_t f) {
+    virtual int AFBayerYOutputFunctionSet(std::uint8_t a, std::uint8_t b, std::uint8_t c,
+                                          std::uint8_t d, std::uint8_t e, std::uint8_t f) {
         return festat_command::AFBayerYOutputFunctionSet.send(*this, {true}, a, b, c, d, e, f);
     }
     virtual int AFWindow4BracketCaptureConfigured(bool now) {
@@ -265,10 +279,12 @@ class CFEStat : public CFilter {
     virtual int AF4FDSourceGet(std::uint64_t* source, bool now) {
         return festat_command::AF4FDSourceGet.send(*this, {now}, source);
     }
-    virtual int PreScaleSet(std::uint32_t scaleX, std::uint32_t scaleY, std::uint16_t width, std::uint16_t height) {
+    virtual int PreScaleSet(std::uint32_t scaleX, std::uint32_t scaleY, std::uint16_t width,
+                            std::uint16_t height) {
         return festat_command::PreScaleSet.send(*this, {true}, scaleX, scaleY, width, height);
     }
-    virtual int TileSetup(std::uint16_t tileWidth, std::uint16_t tileHeight, const sBTRect& area, bool now) {
+    virtual int TileSetup(std::uint16_t tileWidth, std::uint16_t tileHeight, const sBTRect& area,
+                          bool now) {
         return festat_command::TileSetup.send(*this, {now}, tileWidth, tileHeight, area);
     }
     virtual int AFTileSetup(const sBTRect& area, bool now) {

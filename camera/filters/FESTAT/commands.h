@@ -57,9 +57,15 @@ inline constexpr Command<std::uint16_t, std::uint16_t> TileIntervalSet{20};
 inline constexpr Command<Answer<sCFEStatConfig>> ConfigGet{21};
 inline constexpr Command<sCLSCConfig> LSCConfig{22};
 inline constexpr Command<sCFEStatPixelFilterConfig> PixelFilterConfig{23};
-inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint16_t> BLCConfig{24};
-inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t> IBLCConfig{25};
-inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t> AFIBLCConfig{26};
+inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                         std::uint32_t, std::uint32_t, std::uint16_t>
+    BLCConfig{24};
+inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                         std::uint32_t>
+    IBLCConfig{25};
+inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t,
+                         std::uint32_t>
+    AFIBLCConfig{26};
 inline constexpr Command<sFEStatCSCConfig> CSCConfigSet{27};
 inline constexpr Command<Answer<sFEStatCSCConfig>> CSCConfigGet{28};
 inline constexpr Command<sFEStatCSC2Config> CSC2ConfigSet{29};
@@ -76,8 +82,10 @@ inline constexpr Command<std::uint32_t, std::uint32_t> InputSizeConfig{39};
 inline constexpr Command<std::uint32_t*> ColorHistCapture{40};
 inline constexpr Command<std::uint16_t, std::uint16_t> AF4FDWindowSet{41};
 inline constexpr Command<std::uint16_t, std::uint16_t, sBTRect> CropScaleWindowSet{42};
-inline constexpr Command<eFEAF2DFitlerColorSpace, std::uint16_t, sAF2DFilterTaps> AF2DFilterCoefSet{43};
-inline constexpr Command<eFEAF2DFitlerColorSpace, std::uint16_t, Answer<sAF2DFilterTaps>> AF2DFilterCoefGet{44};
+inline constexpr Command<eFEAF2DFitlerColorSpace, std::uint16_t, sAF2DFilterTaps> AF2DFilterCoefSet{
+    43};
+inline constexpr Command<eFEAF2DFitlerColorSpace, std::uint16_t, Answer<sAF2DFilterTaps>>
+    AF2DFilterCoefGet{44};
 inline constexpr Command<> StatInDMAGo{45};
 inline constexpr Command<sThumbnailConfig> ThumbnailConfigSet{46};
 inline constexpr Command<std::uint16_t, std::uint16_t> ThumbnailDownsampleSet{47};
@@ -86,7 +94,8 @@ inline constexpr Command<Answer<eStreamingMode>> ModeGet{49};
 inline constexpr Command<sAFHorzFilterTaps> AFHorzFiltCoefSet{50};
 inline constexpr Command<bool, bool, bool, bool> AFHorzFiltEnableSet{51};
 inline constexpr Command<std::uint16_t, bool, bool, bool, bool> AFHorzFiltSumModeSet{52};
-inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t> AFHorzFiltThdSet{53};
+inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t>
+    AFHorzFiltThdSet{53};
 inline constexpr Command<int, sBTRect> AFWindow4BracketCaptureSet{54};
 inline constexpr Command<sCFEStatFPNSConfig> FPNSConfigSet{55};
 inline constexpr Command<sBTRect, sCFEStatFPNSSize> FPNSSizeSet{56};
@@ -103,15 +112,19 @@ inline constexpr Command<bool> AFSumEnableSet{66};
 inline constexpr Command<bool> AFSum2EnableSet{67};
 inline constexpr Command<bool> AFCountValidPixEnableSet{68};
 inline constexpr Command<std::uint16_t, std::uint8_t, std::uint8_t> AFCamYSumModeSet{69};
-inline constexpr Command<std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t> AFCamYOutputFunctionSet{70};
-inline constexpr Command<std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t> AFBayerYOutputFunctionSet{71};
+inline constexpr Command<std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t>
+    AFCamYOutputFunctionSet{70};
+inline constexpr Command<std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t, std::uint8_t,
+                         std::uint8_t>
+    AFBayerYOutputFunctionSet{71};
 inline constexpr Command<> AFWindow4BracketCaptureConfigured{72};
 inline constexpr Command<PDAF::Sensor> PDPInfoSet{73};
 inline constexpr Command<sCFEStatZoom> StatZoomUpdate{74};
 inline constexpr Command<bool> RawAvgModeEnable{75};
 inline constexpr Command<bool, std::uint64_t> AF4FDSourceSet{76};
 inline constexpr Command<Answer<std::uint64_t>> AF4FDSourceGet{77};
-inline constexpr Command<std::uint32_t, std::uint32_t, std::uint16_t, std::uint16_t> PreScaleSet{78};
+inline constexpr Command<std::uint32_t, std::uint32_t, std::uint16_t, std::uint16_t> PreScaleSet{
+    78};
 inline constexpr Command<std::uint16_t, std::uint16_t, sBTRect> TileSetup{79};
 inline constexpr Command<sBTRect> AFTileSetup{80};
 

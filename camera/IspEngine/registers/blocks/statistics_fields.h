@@ -179,7 +179,8 @@ constexpr Coefficient band_pass_across(std::uint32_t filter) {
 }
 constexpr Coefficient band_pass_down(std::uint32_t filter) { return band_pass_across(filter)[8]; }
 inline constexpr Pair band_pass_config = {0x4658, 3};
-inline constexpr Coefficient horizontal_iir = coefficient(0x4804), vertical_iir = coefficient(0x481C);
+inline constexpr Coefficient horizontal_iir = coefficient(0x4804),
+                             vertical_iir = coefficient(0x481C);
 inline constexpr std::uint32_t camera_output = 0x46B4, bayer_output = 0x46B8;
 
 // Rows, by filter.
@@ -261,16 +262,20 @@ constexpr std::uint32_t pipe(std::uint32_t unit) { return 0x40u << unit; }
 // --- reset values ---
 
 /// Filters 1 and 2 serve white balance. The taps, the filters and the regions are placeholders.
-inline constexpr Resets front_resets =
-    Resets{}
-        .with({first_pixel(2), {linearisation_bypass.offset, 0x80001}, {phase_pixel_stage, 1},
-               defects_bypass(true), decimation::across(true) | decimation::down(true),
-               decimation::end(640, 480), {white_balance_stage, 1}, {first_matrix_stage, 1},
-               {second_matrix_stage, 1}})
-        .neutral(black_level)
-        .neutral(focus_black_level)
-        .neutral(inverse_black_level)
-        .bypassed(shading);
+inline constexpr Resets front_resets = Resets{}
+                                           .with({first_pixel(2),
+                                                  {linearisation_bypass.offset, 0x80001},
+                                                  {phase_pixel_stage, 1},
+                                                  defects_bypass(true),
+                                                  decimation::across(true) | decimation::down(true),
+                                                  decimation::end(640, 480),
+                                                  {white_balance_stage, 1},
+                                                  {first_matrix_stage, 1},
+                                                  {second_matrix_stage, 1}})
+                                           .neutral(black_level)
+                                           .neutral(focus_black_level)
+                                           .neutral(inverse_black_level)
+                                           .bypassed(shading);
 
 inline constexpr Resets back_resets = [] {
     Resets all = Resets{}.with({
@@ -280,13 +285,16 @@ inline constexpr Resets back_resets = [] {
         {csc.matrix.offset, 4096, 3, 16},
         {csc.maximum.offset, 0xFFFF, 3},
         csc.chroma_scale(0x2000, 0x2000),
-        csc2.matrix[0](1365), csc2.matrix[1](1366), csc2.matrix[2](1365),
+        csc2.matrix[0](1365),
+        csc2.matrix[1](1366),
+        csc2.matrix[2](1365),
         {csc2.maximum.offset, 0xFFFF, 3},
         csc2.chroma_scale(0x2000, 0x2000),
         {sum_gain.offset, 0x4000, 3 * colour_spaces},
         colour_histogram::region.end(640, 480),
         {colour_histogram::zone_weight.offset, 1, colour_histogram::zones},
-        colour_histogram::scale_x(0x10000), colour_histogram::scale_y(0x10000),
+        colour_histogram::scale_x(0x10000),
+        colour_histogram::scale_y(0x10000),
 
         {pixel_filter::on.offset, pixel_filter::on(true).bits, pixel_filter::count},
         {pixel_filter::on[1].offset, (pixel_filter::on(true) | pixel_filter::colour(1)).bits, 2},
@@ -295,17 +303,25 @@ inline constexpr Resets back_resets = [] {
         {pixel_filter::luma.x.offset, 0xFFFF0000, pixel_filter::count},
         pixel_filter::luma[1](0, 0xFA00),
 
-        window::wide(true), window::region(0).end(320, 240),
-        tiles::region.end(128, 64), tiles::interval(8, 4),
+        window::wide(true),
+        window::region(0).end(320, 240),
+        tiles::region.end(128, 64),
+        tiles::interval(8, 4),
         luma_sums::region.end(640, 480),
-        {histogram.on.offset, 0x403}, {histogram.scale.offset, 256, 3},
+        {histogram.on.offset, 0x403},
+        {histogram.scale.offset, 256, 3},
         histogram.region.end(640, 480),
-        second_histogram.colour(4), {second_histogram.scale.offset, 256, 3},
+        second_histogram.colour(4),
+        {second_histogram.scale.offset, 256, 3},
         second_histogram.region.end(640, 480),
 
-        {focus::control(0).on.offset, 0x80000300}, focus::region(0).end(160, 120),
-        {focus::horizontal_on.offset, 0xFFF0}, focus::table_bypass(true),
-        focus::luma_weights[0](4899), focus::luma_weights[1](9617), focus::luma_weights[2](1868),
+        {focus::control(0).on.offset, 0x80000300},
+        focus::region(0).end(160, 120),
+        {focus::horizontal_on.offset, 0xFFF0},
+        focus::table_bypass(true),
+        focus::luma_weights[0](4899),
+        focus::luma_weights[1](9617),
+        focus::luma_weights[2](1868),
         {focus::horizontal_taps[2].offset, 0x10000 - 4096, 4, 16},
         {focus::horizontal_taps[3].offset, 8192, 4, 16},
         {focus::band_pass_across(0)[5].offset, 0x10000 - 4096, 2, 0x2C},
@@ -316,13 +332,18 @@ inline constexpr Resets back_resets = [] {
         {focus::horizontal_clip.offset, 0xFFFF, 6},
 
         {local::matrix.offset, 4096, 3, 16},
-        local::luma_weights[0](872), local::luma_weights[1](2929), local::luma_weights[2](295),
-        local::thumbnail_middle(8, 6), local::thumbnail_step(16, 10),
-        local::thumbnail_reciprocal(0x6666666), local::histogram_block(64, 64),
+        local::luma_weights[0](872),
+        local::luma_weights[1](2929),
+        local::luma_weights[2](295),
+        local::thumbnail_middle(8, 6),
+        local::thumbnail_step(16, 10),
+        local::thumbnail_reciprocal(0x6666666),
+        local::histogram_block(64, 64),
     });
     for (const std::uint32_t space : {0, 1})
-        all = all.with({focus::square_taps(space, 0)[3](-16384), focus::square_taps(space, 0)[5](16384),
-                        focus::square_taps(space, 1)[1](-16384), focus::square_taps(space, 1)[7](16384)});
+        all = all.with(
+            {focus::square_taps(space, 0)[3](-16384), focus::square_taps(space, 0)[5](16384),
+             focus::square_taps(space, 1)[1](-16384), focus::square_taps(space, 1)[7](16384)});
     return all;
 }();
 

@@ -11,7 +11,9 @@ namespace festat {
 struct Span {
     std::int64_t start = 0, end = 0;
 
-    static constexpr Span of(std::int64_t start, std::int64_t size) { return {start, start + size}; }
+    static constexpr Span of(std::int64_t start, std::int64_t size) {
+        return {start, start + size};
+    }
     constexpr std::int64_t size() const { return end - start; }
     /// The middle half.
     constexpr Span centre() const { return {start + size() / 4, start + 3 * size() / 4}; }
@@ -67,8 +69,10 @@ struct Axis {
     /// A window relative to the crop, and inside it.
     constexpr Span cropped(Span it) const {
         const std::int64_t size = cropSize;
-        const std::int64_t start = std::max<std::int64_t>(std::min(it.start - cropStart, size - 8), 0);
-        return {start, std::max(start, std::min(std::max<std::int64_t>(it.end - cropStart, 8), size))};
+        const std::int64_t start =
+            std::max<std::int64_t>(std::min(it.start - cropStart, size - 8), 0);
+        return {start,
+                std::max(start, std::min(std::max<std::int64_t>(it.end - cropStart, 8), size))};
     }
 
     /// The region of a component.
@@ -98,19 +102,22 @@ struct Axis {
             return room < 0 ? value : std::min(value, room);
         };
         const std::int64_t aligned = down4(scale(it.start));
-        const std::int64_t size = at_most(down4(scale(it.size()) + 3), extent() - margins.both - aligned);
+        const std::int64_t size =
+            at_most(down4(scale(it.size()) + 3), extent() - margins.both - aligned);
         const std::int64_t start = std::max(aligned, margins.before);
         return Span::of(at_most(start, down4(extent() - margins.behind - size)), size);
     }
 
-    /// The region keeps the number of blocks that it has in the sensor's pixels, whatever becomes of
-    /// it. Their size is a multiple of `grain`, and at least `smallest`.
+    /// The region keeps the number of blocks that it has in the sensor's pixels, whatever becomes
+    /// of it. Their size is a multiple of `grain`, and at least `smallest`.
     constexpr Blocks blocks(Span it, std::int64_t block, std::int64_t grain,
                             std::int64_t smallest) const {
         const Span mapped = region(it);
-        const std::int64_t count = std::clamp<std::int64_t>(divided(it.size(), block), 1, largest / smallest);
+        const std::int64_t count =
+            std::clamp<std::int64_t>(divided(it.size(), block), 1, largest / smallest);
         const std::int64_t step = std::max(mapped.size() / count / grain * grain, smallest);
-        return {Span::of(std::min(mapped.start, largest - count * step), count * step), count, step};
+        return {Span::of(std::min(mapped.start, largest - count * step), count * step), count,
+                step};
     }
     /// Moved back so that it ends in the frame.
     constexpr Span pulled_in(Span it) const {

@@ -12,12 +12,14 @@ constexpr std::int32_t no_offsets[3] = {};
 constexpr eColorChannel all_colours[] = {COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GR,
                                          COLOR_CHANNEL_GB};
 
-/// Straightens a sensor that is a little too bright in the dark. A placeholder from entry 11 to 253.
+/// Straightens a sensor that is a little too bright in the dark. A placeholder from entry 11 to
+/// 253.
 constexpr auto linearisation = [] {
     constexpr std::int32_t first[] = {0, 0, 0, 0, -12, -15, -15, -15, -24, -30, -30, -30};
     std::array<std::uint32_t, FESTAT_GAMMA_POINTS> table = {};
     for (std::int32_t i = 0; i < 256; ++i)
-        table[i] = 256 * i + (i < std::ssize(first) ? first[i] : std::min(-30 + 46 * (i - 11) / 242, 16));
+        table[i] =
+            256 * i + (i < std::ssize(first) ? first[i] : std::min(-30 + 46 * (i - 11) / 242, 16));
     table[256] = 65535;
     return table;
 }();
@@ -58,14 +60,15 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
 
     // A frame that the host sends back may have been corrected already.
     const auto* const input = host.section<sCIspMetaDataSharedInput>();
-    const bool corrected =
-        meta.format.path == STREAMING_MODE_REPROCESS && input != nullptr && input->strideUnknown == 1;
+    const bool corrected = meta.format.path == STREAMING_MODE_REPROCESS && input != nullptr &&
+                           input->strideUnknown == 1;
     if (corrected) {
         engine_.StageEnable(FESTAT_LSC, false);
         engine_.StageEnable(FESTAT_BLC, false);
     }
     const auto balance = [&](int colour) {
-        return static_cast<std::int32_t>(festat::stretched(corrected ? 0x1000 : meta.wbGains[colour]));
+        return static_cast<std::int32_t>(
+            festat::stretched(corrected ? 0x1000 : meta.wbGains[colour]));
     };
     const std::int32_t local[9] = {balance(0), 0, 0, 0, balance(1), 0, 0, 0, balance(3)};
     engine_.LocalStatCCMSet(local);
@@ -77,7 +80,8 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
     const u32* const curve = ownCurve ? meta.slin.curves[0] : linearisation.data();
     const bool linearises = serves && (ownCurve || meta.stats.linearise);
     if (linearises)
-        engine_.SLinMemAccess(FESTATS_CHANNEL_ALL, const_cast<u32*>(curve), 0, FESTAT_GAMMA_POINTS, true);
+        engine_.SLinMemAccess(FESTATS_CHANNEL_ALL, const_cast<u32*>(curve), 0, FESTAT_GAMMA_POINTS,
+                              true);
     engine_.SlinEnable(linearises);
 
     PELLUM_CHECK(ASSERT, pMetaData->ae.ev0Ratio >= (1 << AE_GAIN_FRACTIONAL_BITS));
@@ -103,10 +107,12 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
     engine_.csc2CoefficientsSet(csc2);
     engine_.CSC2OffsetSet(without_pedestal, no_offsets);
     // Only the raw colours have passed no matrix.
-    constexpr std::int32_t one = unit_colour_gain, raw = festat::stretched(one), down = -festat::pedestal;
+    constexpr std::int32_t one = unit_colour_gain, raw = festat::stretched(one),
+                           down = -festat::pedestal;
     static constexpr std::int32_t sum_offsets[6][3] = {{down, down, down}};
-    static constexpr std::int32_t sum_gains[6][3] = {{raw, raw, raw}, {one, one, one}, {one, one, one},
-                                                     {one, one, one}, {one, one, one}, {one, one, one}};
+    static constexpr std::int32_t sum_gains[6][3] = {{raw, raw, raw}, {one, one, one},
+                                                     {one, one, one}, {one, one, one},
+                                                     {one, one, one}, {one, one, one}};
     engine_.AWBAEStatsDBOffsetSet(sum_offsets);
     engine_.AWBAEStatsDBGainSet(sum_gains);
 

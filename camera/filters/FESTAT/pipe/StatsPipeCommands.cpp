@@ -3,6 +3,7 @@
 #include "camera/filters/FESTAT/pipe/common.h"
 
 #include <bit>
+#include <functional>
 #include <tuple>
 
 namespace {
@@ -27,8 +28,9 @@ struct Record<festat_command::Command<Arguments...>> {
         const auto each = [&](auto copy) {
             [[maybe_unused]] const std::size_t* place =
                 festat_command::Command<Arguments...>::layout.place;
-            std::apply([&](auto&... it) { (copy(static_cast<std::byte*>(record) + *place++, it), ...); },
-                       values);
+            std::apply(
+                [&](auto&... it) { (copy(static_cast<std::byte*>(record) + *place++, it), ...); },
+                values);
         };
         each([](std::byte* at, auto& value) { std::memcpy(&value, at, sizeof(value)); });
         std::apply(use, values);
@@ -99,7 +101,8 @@ struct StatsPipeCommands {
         const auto& [e, f, g, h] = filter.line;
         it.engine_.PixelFilterConfig(filter.index, eFEStatsColor{filter.color}, filter.condition,
                                      (filter.enable & 0xff) != 0);
-        it.engine_.PixelFilterLumaMinMaxConfig(filter.index, filter.lumaMinimum, filter.lumaMaximum);
+        it.engine_.PixelFilterLumaMinMaxConfig(filter.index, filter.lumaMinimum,
+                                               filter.lumaMaximum);
         it.engine_.PixelFilterWinConfig(filter.index, a, b, c, d, e, f, g, h);
     }
     static void CSCConfigSet(Pipe& it, const sFEStatCSCConfig& config) {
@@ -309,8 +312,8 @@ void StatsPipe::AEWindowSet(int window, const sBTRect& rect) {
     const Area it = {x.cut(cropped.x), y.cut(cropped.y)};
     const auto [x0, y0, x1, y1] = it.region();
     engine_.AWBAEWindowCongfig(window, x0, y0, x1, y1);
-    PELLUM_MESSAGE(DbgLevelGet(), "%s: Set AEWindow[%d], x=%d, y=%d, w=%d, h=%d.", NameGet(), window,
-                   x0, y0, x1 - x0, y1 - y0);
+    PELLUM_MESSAGE(DbgLevelGet(), "%s: Set AEWindow[%d], x=%d, y=%d, w=%d, h=%d.", NameGet(),
+                   window, x0, y0, x1 - x0, y1 - y0);
 }
 
 void StatsPipe::AWBWindowSet(int window, const sBTRect& rect) {
@@ -367,7 +370,8 @@ void StatsPipe::AF4FDWindowSet(u16 window, u16 scale) {
 }
 
 void StatsPipe::AFFloatingWindowSet(u16 windows) {
-    floatingWindow_ = windows != 0 ? static_cast<u16>(std::countr_zero(windows)) : FE_STATS_NO_WINDOW;
+    floatingWindow_ =
+        windows != 0 ? static_cast<u16>(std::countr_zero(windows)) : FE_STATS_NO_WINDOW;
     if (windows != 0) floatingRect_ = AFWindowRead(floatingWindow_);
 }
 

@@ -20,7 +20,8 @@ sRectSize sensor_size_of(const sMetaData& meta) {
 [[gnu::noinline]] std::optional<sFloatRect> largest_face(std::size_t channel) {
     _sROIInfoNode node;
     if (channel >= CROIService::maxChannel ||
-        CROIService::instance->GetLatest(eROIIndex_Face, &node, static_cast<std::uint32_t>(channel)) != 0 ||
+        CROIService::instance->GetLatest(eROIIndex_Face, &node,
+                                         static_cast<std::uint32_t>(channel)) != 0 ||
         node.primaryWindow >= node.Windows().size())
         return std::nullopt;
     return node.windows[node.primaryWindow].rect;
@@ -29,7 +30,8 @@ sRectSize sensor_size_of(const sMetaData& meta) {
 /// Between the two bounds the answer stays as it was.
 bool is_large(const sBTRect& face, std::uint32_t focusMode, bool was) {
     if (focusMode > 2) return was;
-    const float diagonal = std::hypot(static_cast<float>(face.width), static_cast<float>(face.height));
+    const float diagonal =
+        std::hypot(static_cast<float>(face.width), static_cast<float>(face.height));
     const auto [small, large] = focusMode == 0 ? std::pair{164.f, 189.f} : std::pair{582.f, 614.f};
     return diagonal >= large || (was && diagonal > small);
 }
@@ -39,7 +41,8 @@ bool is_large(const sBTRect& face, std::uint32_t focusMode, bool was) {
 std::size_t StatsPipe::FaceChannel(const sMetaData& meta) const {
     if (face_.hasSource) return face_.source;
     CSystemConfigurator* const system = CSystemConfigurator::Instance();
-    const bool shares = system != nullptr && (system->SysConfigGet()->syncChannelMask >> meta.channel & 1) != 0;
+    const bool shares =
+        system != nullptr && (system->SysConfigGet()->syncChannelMask >> meta.channel & 1) != 0;
     return shares ? CSystemConfigurator::MasterChannelGet(meta.channel) : meta.channel;
 }
 
@@ -77,17 +80,19 @@ void StatsPipe::UpdateAFFD(const sMetaData& meta, std::optional<sFloatRect> face
     const auto pixels = [](u32 size, u32 part) { return size * part / 1000 & ~3u; };
     const sBTRect rect = {static_cast<std::int32_t>(pixels(width, it.x)),
                           static_cast<std::int32_t>(pixels(height, it.y)),
-                          std::max(pixels(width, it.width), 4u), std::max(pixels(height, it.height), 4u)};
+                          std::max(pixels(width, it.width), 4u),
+                          std::max(pixels(height, it.height), 4u)};
 
     const auto outside = [](const festat::Axis& axis, festat::Span span) {
-        return axis.cropSize != 0 &&
-               (span.end <= axis.cropStart || span.start >= std::int64_t{axis.cropStart} + axis.cropSize);
+        return axis.cropSize != 0 && (span.end <= axis.cropStart ||
+                                      span.start >= std::int64_t{axis.cropStart} + axis.cropSize);
     };
     const Area area = Area::of(rect);
     face_.largeEnough = is_large(rect, meta.af.lensMode, face_.largeEnough) &&
                         PlacedForFocus(rect).size().area() != 0 && !outside(x, area.x) &&
                         !outside(y, area.y);
-    if (face_.window == FE_STATS_NO_WINDOW || !zoomConfigured_ || !face_.enable || !face_.largeEnough)
+    if (face_.window == FE_STATS_NO_WINDOW || !zoomConfigured_ || !face_.enable ||
+        !face_.largeEnough)
         return;
     face_.normalised = it;
     face_.focus = rect;
@@ -131,11 +136,13 @@ void StatsPipe::ProcessAWBFDInput(const sMetaData& meta, std::optional<sFloatRec
             return static_cast<std::int64_t>(std::max(part, 0.0f) * static_cast<float>(whole));
         };
         const std::int64_t wanted = pixels(size) * face_.scale >> 12;
-        const std::int64_t first = std::max<std::int64_t>(pixels(start) - (wanted - pixels(size)) / 2, 0);
+        const std::int64_t first =
+            std::max<std::int64_t>(pixels(start) - (wanted - pixels(size)) / 2, 0);
         return festat::Span{first, std::max(first, std::min<std::int64_t>(first + wanted, whole))};
     };
     const sRectSize size = sensor_size_of(meta);
-    face_.whiteBalance = Area{enlarged(left, width, size.width), enlarged(top, height, size.height)}.rect();
+    face_.whiteBalance =
+        Area{enlarged(left, width, size.width), enlarged(top, height, size.height)}.rect();
 }
 
 void StatsPipe::ConfigAWBWindow4FD() {

@@ -18,7 +18,9 @@ std::array<std::int16_t, count> taps_at(const std::uint32_t* words) {
 /// The first that is meant for the gain, or else the very first.
 template <typename Set>
 std::uint8_t set_for_gain(const Set (&sets)[8], std::uint32_t gain) {
-    const auto fits = [gain](const Set& it) { return gain >= it.lowestGain && gain <= it.highestGain; };
+    const auto fits = [gain](const Set& it) {
+        return gain >= it.lowestGain && gain <= it.highestGain;
+    };
     return static_cast<std::uint8_t>((std::ranges::find_if(sets, fits) - sets) % 8);
 }
 
@@ -77,7 +79,8 @@ void StatsPipe::MetaDataProcessConfigAFStats(const sMetaData& meta) {
     tuning->MaxGainCap(meta.configIndex, &cap);
     const std::uint64_t gain =
         std::uint64_t{meta.ae.gainAnalog} * meta.ae.gainSensor * meta.ae.gainDigi >> 16;
-    AFFiltersSet(config, static_cast<u32>(std::min<std::uint64_t>(gain, std::max<u32>(cap, meta.ae.gainCap))));
+    AFFiltersSet(config, static_cast<u32>(
+                             std::min<std::uint64_t>(gain, std::max<u32>(cap, meta.ae.gainCap))));
 }
 
 void StatsPipe::AFSwitchesSet(const sAFStatsConfig& config) {
@@ -113,8 +116,8 @@ void StatsPipe::AFSwitchesSet(const sAFStatsConfig& config) {
     const Bits camera{config.cameraYFunctions}, bayer{config.bayerYFunctions};
     engine_.AFCamYOutputFunctionSet(camera[0], camera[1], camera[4], camera[5]);
     engine_.AFBayerYOutputFunctionSet(bayer[0], bayer[1], bayer[4], bayer[8], bayer[9], bayer[12]);
-    engine_.AFBayerY_FIRBP_VIIR_OutputFunctionSet(bayer[2], bayer[3], bayer[5], bayer[10], bayer[11],
-                                                  bayer[13]);
+    engine_.AFBayerY_FIRBP_VIIR_OutputFunctionSet(bayer[2], bayer[3], bayer[5], bayer[10],
+                                                  bayer[11], bayer[13]);
 }
 
 void StatsPipe::AFFiltersSet(const sAFStatsConfig& config, u32 gain) {
@@ -134,17 +137,21 @@ void StatsPipe::AFFiltersSet(const sAFStatsConfig& config, u32 gain) {
     engine_.AFcamYThdF0Set(square[10]);
     engine_.AFcamYThdF1Set(square[10]);
 
-    const u8 band = header_.afFilterSet[2] = header_.afFilterSet[3] = set_for_gain(config.bandPassA, gain);
+    const u8 band = header_.afFilterSet[2] = header_.afFilterSet[3] =
+        set_for_gain(config.bandPassA, gain);
     for (const u16 filter : {0, 1}) {
-        const u32* const words = (filter == 0 ? config.bandPassA : config.bandPassB)[band].coefficients;
+        const u32* const words =
+            (filter == 0 ? config.bandPassA : config.bandPassB)[band].coefficients;
         engine_.SetAFYBPHorizCoeff(bayer_luma, filter, taps_at<8>(words).data());
         engine_.SetAFYBPVertCoeff(bayer_luma, filter, taps_at<3>(words + 4).data());
         engine_.AFbayerYBPThdSet(filter, words[6]);
     }
 
-    const u8 iir = header_.afFilterSet[4] = header_.afFilterSet[5] = set_for_gain(config.horizontalIIR, gain);
-    const u32 *const across = config.horizontalIIR[iir].coefficients,
-              *const down = config.verticalIIR[iir].coefficients;
+    const u8 iir = header_.afFilterSet[4] = header_.afFilterSet[5] =
+        set_for_gain(config.horizontalIIR, gain);
+    const u32 *const across = config.horizontalIIR[iir].coefficients, *const down =
+                                                                          config.verticalIIR[iir]
+                                                                              .coefficients;
     engine_.AFHIIRCoeffSet(bayer_luma, 0, taps_at<6>(across).data());
     engine_.AFVIIRCoeffSet(bayer_luma, 0, taps_at<6>(down).data());
     engine_.AFhiirBayerYThdSet(across[3]);

@@ -131,7 +131,8 @@ void StatsPipe::TilesPlace() {
 void StatsPipe::ThumbnailsPlace() {
     if (!given_.thumbnailStep) return;
     const Area given = Area::of(given_.regions[FESTAT_THUMBNAIL]);
-    const Blocks across = x.blocks(given.x, given_.thumbnailStep.width, 2, narrowest_thumbnail_step);
+    const Blocks across =
+        x.blocks(given.x, given_.thumbnailStep.width, 2, narrowest_thumbnail_step);
     const Blocks down = y.blocks(given.y, given_.thumbnailStep.height, 2, lowest_block);
     // Where the blocks are too many for the frame, the last ones lie outside and stay black.
     const Area area = {Span::of(x.pulled_in(across.span).start, across.span.size()),
@@ -148,7 +149,8 @@ void StatsPipe::ThumbnailsPlace() {
 void StatsPipe::LocalHistogramsPlace() {
     if (!given_.localHistBlock) return;
     const Area given = Area::of(given_.regions[FESTAT_LOCAL_HISTOGRAM]);
-    const Blocks across = x.blocks(given.x, given_.localHistBlock.width, 1, narrowest_histogram_block);
+    const Blocks across =
+        x.blocks(given.x, given_.localHistBlock.width, 1, narrowest_histogram_block);
     const Blocks down = y.blocks(given.y, given_.localHistBlock.height, 1, lowest_block);
     const Area area = {across.span, down.span};
     RegionSet(&StatsEngine::LocalHistRegionSet, area);
@@ -177,9 +179,16 @@ void StatsPipe::ShadingProcess(const uLensShadingConfiguration* grid) {
     const bool usable = grid != nullptr && grid->tableAddress != 0 && grid->tableSize != 0;
     engine_.StageEnable(FESTAT_LSC, usable);
     if (usable)
-        LSCConfig({grid->firstPixel, grid->intervalX, grid->intervalY, grid->offsetX, grid->offsetY,
-                   grid->spacingX, grid->spacingY, reinterpret_cast<void*>(grid->tableAddress),
-                   grid->tableSize, {}});
+        LSCConfig({grid->firstPixel,
+                   grid->intervalX,
+                   grid->intervalY,
+                   grid->offsetX,
+                   grid->offsetY,
+                   grid->spacingX,
+                   grid->spacingY,
+                   reinterpret_cast<void*>(grid->tableAddress),
+                   grid->tableSize,
+                   {}});
 }
 
 // --- focus tiles ---------------------------------------------------------------------------------
@@ -254,10 +263,14 @@ void StatsPipe::MapAFRoi2DenseAFTileGrid(u32 roi, const Area& region, u32 cellsX
                        x0, y0, x1, y1);
         area = region;
     }
-    const auto relative = [](Span it, Span to) { return Span::of(it.start - down4(to.start), it.size()); };
+    const auto relative = [](Span it, Span to) {
+        return Span::of(it.start - down4(to.start), it.size());
+    };
     const sAFDenseGrid& grid = header_.denseGrid;
-    const auto across = festat::cells_of(relative(area.x, valid.x), grid.tileWidth, grid.columns, cellsX);
-    const auto down = festat::cells_of(relative(area.y, valid.y), grid.tileHeight, grid.rows, cellsY);
+    const auto across =
+        festat::cells_of(relative(area.x, valid.x), grid.tileWidth, grid.columns, cellsX);
+    const auto down =
+        festat::cells_of(relative(area.y, valid.y), grid.tileHeight, grid.rows, cellsY);
 
     sAFRoiMap& map = header_.afRoi;
     header_.afRoiEnable[roi] = across && down;
@@ -288,7 +301,8 @@ void StatsPipe::MapAFRoi2DenseAFTileGrid(u32 roi, const Area& region, u32 cellsX
 void StatsPipe::DecimationProcess(const sMetaData& meta, const sBTRect& crop, unsigned bank) {
     PELLUM_CHECK(PRE, bank < std::size(given_.cropOfBank));
     const CTuningParamService* const tunings = CTuningParamService::instance;
-    if (CSensorTuningParam* const tuning = tunings ? tunings->TuningParamsByID(meta.sensorId) : nullptr) {
+    if (CSensorTuningParam* const tuning =
+            tunings ? tunings->TuningParamsByID(meta.sensorId) : nullptr) {
         u8 shiftX = 0, shiftY = 0;
         tuning->StatDecimationGet(meta.configIndex, meta.frameRate, &shiftX, &shiftY, true);
         given_.pendingShiftX = shiftX != 0;

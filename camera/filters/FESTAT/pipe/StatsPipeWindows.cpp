@@ -37,8 +37,8 @@ void StatsPipe::ConfigAFWindow(u32 id, const sBTRect& rect) {
     PELLUM_CHECK(PRE, id < FE_NUM_AF_WINDOWS);
     const auto [x0, y0, x1, y1] = PlacedForFocus(rect).region();
     engine_.AFWindowCongfig(id, x0, y0, x1, y1);
-    PELLUM_MESSAGE(DbgLevelGet(), "%s: ch %zu Set AFWindow[%d], x=%d, y=%d, w=%d, h=%d.\n", NameGet(),
-                   channel_, id, x0, y0, x1 - x0, y1 - y0);
+    PELLUM_MESSAGE(DbgLevelGet(), "%s: ch %zu Set AFWindow[%d], x=%d, y=%d, w=%d, h=%d.\n",
+                   NameGet(), channel_, id, x0, y0, x1 - x0, y1 - y0);
 }
 
 void StatsPipe::ConfigAWBWindow(u32 id, sBTRect rect) {
@@ -49,8 +49,8 @@ void StatsPipe::ConfigAWBWindow(u32 id, sBTRect rect) {
     engine_.AWBAEWindowCongfig(id, x0, y0, x1, y1);
     engine_.AWBAECongfig(id, true);
     PELLUM_MESSAGE(DbgLevelGet(),
-                   "AWBWindow[%d], x=%d, y=%d, w=%d, h=%d. startX %d startY %d endX %d endY %d\n", id,
-                   rect.x, rect.y, rect.width, rect.height, x0, y0, x1, y1);
+                   "AWBWindow[%d], x=%d, y=%d, w=%d, h=%d. startX %d startY %d endX %d endY %d\n",
+                   id, rect.x, rect.y, rect.width, rect.height, x0, y0, x1, y1);
 }
 
 sBTRect StatsPipe::AFWindowRead(u32 id) const {
@@ -96,7 +96,8 @@ void StatsPipe::WindowsProcess(const sMetaData& meta, const HostBlock& host) {
     const bool inBracket = bracket_.configured && meta.ae.bracketingCapture;
     if (!inBracket) {
         sBTRect floating = floatingRect_;
-        if (const auto* const windows = CProcWindowService::instance; windows && meta.stats.floatingValid) {
+        if (const auto* const windows = CProcWindowService::instance;
+            windows && meta.stats.floatingValid) {
             const auto [width, height] = *windows->ProcWindowOutputSizeGet(
                 meta.channel, PROC_WINDOW_SIZE_SENSOR, meta.frameCount);
             const sCIspRectNormalized& it = meta.stats.floatingWindow;
@@ -128,7 +129,8 @@ void StatsPipe::ConfigAFWindow4BracketCapture(const sMetaData& meta) {
         }
     };
     if (bracket_.configured && meta.ae.bracketingCapture) {
-        for (u32 id = 0; !bracket_.applied && bracket_.restoresDue == 0 && id < FE_NUM_AF_WINDOWS; ++id) {
+        for (u32 id = 0; !bracket_.applied && bracket_.restoresDue == 0 && id < FE_NUM_AF_WINDOWS;
+             ++id) {
             bracket_.saved.window[id] = AFWindowRead(id);
             bracket_.saved.enable[id] = engine_.IsAFWindowEnable(id);
         }
@@ -165,9 +167,10 @@ void StatsPipe::UpdateHostMetaAFWindow(const sMetaData& meta, const HostBlock& h
     sBTRect windows[FE_NUM_AF_WINDOWS];
     for (u32 id = 0; id < FE_NUM_AF_WINDOWS; ++id) {
         const auto [height, width] = header_.afWindowSize[id];
-        windows[id] = Area{festat::Span::of(x.unscale(header_.afWindowStartX[id]), x.unscale(width)),
-                           festat::Span::of(y.unscale(header_.afWindowStartY[id]), y.unscale(height))}
-                          .rect();
+        windows[id] =
+            Area{festat::Span::of(x.unscale(header_.afWindowStartX[id]), x.unscale(width)),
+                 festat::Span::of(y.unscale(header_.afWindowStartY[id]), y.unscale(height))}
+                .rect();
     }
     if (meta.stats.focusLock) std::ranges::copy(windows, heldFocusWindows_);
     put_in_focus_section(host, host_windows, windows);
@@ -186,7 +189,8 @@ void StatsPipe::DrawAFWindows(const sMetaData& meta) const {
         {DOMAIN_BES1, PROC_WINDOW_SIZE_BES1},
         {DOMAIN_YCC, PROC_WINDOW_SIZE_YCC}};
     const auto [domain, output] = outputs[std::min<u8>(meta.zoom.option, 2)];
-    const sRectSize size = *pService->ProcWindowOutputSizeGet(meta.channel, output, meta.frameCount);
+    const sRectSize size =
+        *pService->ProcWindowOutputSizeGet(meta.channel, output, meta.frameCount);
     const auto share = [](std::int64_t part, u32 whole) {
         return static_cast<float>(festat::divided(part * 1000, whole)) / 1000;
     };
@@ -200,7 +204,10 @@ void StatsPipe::DrawAFWindows(const sMetaData& meta) const {
         const bool faint = !engine_.IsAFWindowEnable(id) || id == face_.window;
         node.boxes[id] = {{share(it.x, size.width), share(it.y, size.height),
                            share(it.width, size.width), share(it.height, size.height)},
-                          faint ? 3u : id == 0 ? 4u : id == 15 ? 1u : 5u};
+                          faint      ? 3u
+                          : id == 0  ? 4u
+                          : id == 15 ? 1u
+                                     : 5u};
     }
     regions->DisplaySetNode(meta.channel, eDisplayID_AFWindows, node);
 }

@@ -43,7 +43,8 @@ struct ColourGains {
         const auto of_colour = [&](std::uint64_t gain) {
             return static_cast<std::uint32_t>((gain * rest >> 8) * total >> 13);
         };
-        ColourGains it = {{of_colour(red), of_colour(0x4000), of_colour(blue)}, 0, rest * total >> 13};
+        ColourGains it = {
+            {of_colour(red), of_colour(0x4000), of_colour(blue)}, 0, rest * total >> 13};
         it.largest = std::ranges::max(it.rgb);
         if (it.largest > cap)
             for (std::uint32_t& gain : it.rgb)

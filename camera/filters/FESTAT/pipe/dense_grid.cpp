@@ -26,7 +26,8 @@ Blocks dense_tiles(Span region, Span valid, std::int64_t most, std::int64_t last
     float tile = smallest_tile;
     if (it.size() / smallest_tile > most) {
         tile = share(most);
-        for (std::int64_t step = 0, count = most; step < most_steps && it.size() % count != 0; ++step) {
+        for (std::int64_t step = 0, count = most; step < most_steps && it.size() % count != 0;
+             ++step) {
             widen();
             tile = std::max<float>(share(count), smallest_tile);
             if (share(count) < smallest_tile)

@@ -18,8 +18,8 @@ std::uint32_t packed_exposure_bytes(const Header& header, std::size_t id) {
     return (header.wideWindows >> id & 1) != 0 ? sizeof(_AEAWB_Stat_Elem) : sizeof(_TILE_Stat_Elem);
 }
 
-/// Calls `visit` for each packed part of each focus window, with the window, the part's place in its
-/// slot and in the record, and its size. Answers where the last ends.
+/// Calls `visit` for each packed part of each focus window, with the window, the part's place in
+/// its slot and in the record, and its size. Answers where the last ends.
 std::uint32_t walk_focus_parts(const Header& header, auto visit) {
     static constexpr struct {
         std::uint32_t slot, kept, packed;
@@ -46,7 +46,8 @@ void size_misc_area(Header& header) {
 
 std::uint32_t place_areas(Header& header, bool withDenseTiles) {
     header.tiles.offset = Header::firstAreaOffset;
-    header.tiles.size = std::uint32_t{header.numTilesX} * header.numTilesY * sizeof(_TILE_Stat_Elem);
+    header.tiles.size =
+        std::uint32_t{header.numTilesX} * header.numTilesY * sizeof(_TILE_Stat_Elem);
     header.misc.offset = round_up_64(header.tiles.end());
     size_misc_area(header);
 
@@ -58,7 +59,8 @@ std::uint32_t place_areas(Header& header, bool withDenseTiles) {
     header.localHist.offset = round_up_64(header.thumbnail.end());
     const std::uint32_t blocks =
         block_count(header.localHistSize, header.localHistBlockWidth, header.localHistBlockHeight);
-    header.localHist.size = header.localHistEnable ? round_up_64(2 * blocks * header.localHistBins) : 0;
+    header.localHist.size =
+        header.localHistEnable ? round_up_64(2 * blocks * header.localHistBins) : 0;
     header.fpns = {header.localHist.end(), 0, {}};
 
     header.statBufferSizeTotal = round_up_64(header.fpns.end());
@@ -77,7 +79,8 @@ void unpack_exposure_windows(Header& record) {
     std::uint32_t at = record.PackedWindowOffset();
     for (std::size_t id = 0; id < FE_NUM_AWBAE_WINDOWS; ++id) {
         const std::uint32_t bytes = packed_exposure_bytes(record, id);
-        std::memcpy(record.At<std::byte>(record.AEAWBWindowOffset()) + id * sizeof(_AEAWB_Stat_Elem),
+        std::memcpy(record.At<std::byte>(record.AEAWBWindowOffset()) +
+                        id * sizeof(_AEAWB_Stat_Elem),
                     record.At<std::byte>(at), bytes);
         at += bytes;
     }
@@ -85,10 +88,11 @@ void unpack_exposure_windows(Header& record) {
 
 void unpack_focus_windows(Header& record) {
     std::byte* const slots = record.At<std::byte>(record.AFWindowOffset());
-    walk_focus_parts(record, [&](std::size_t id, std::uint32_t slot, std::uint32_t at,
-                                 std::uint32_t bytes) {
-        std::memcpy(slots + id * sizeof(_AF_Stat_Elem_Esko) + slot, record.At<std::byte>(at), bytes);
-    });
+    walk_focus_parts(
+        record, [&](std::size_t id, std::uint32_t slot, std::uint32_t at, std::uint32_t bytes) {
+            std::memcpy(slots + id * sizeof(_AF_Stat_Elem_Esko) + slot, record.At<std::byte>(at),
+                        bytes);
+        });
 }
 
 } // namespace festat
