@@ -205,8 +205,8 @@ class CAEBase : public CAMFBase {
                                     bool now) {
         PELLUM_CHECK(PRE, pParams != 0, return -1);
         return ae_command::BracketingParamsSet.send(*this, {channel, now}, pParams->plan,
-                                                    pParams->exposures, pParams->focusDelta,
-                                                    pParams->infrared);
+                                                    &pParams->exposures, &pParams->focus,
+                                                    &pParams->infrared);
     }
     virtual int UnifiedBracketingParamsSet(std::size_t channel, sAEUnifiedBracketingParams* pParams,
                                            bool now) {

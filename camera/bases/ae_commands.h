@@ -2,11 +2,7 @@
 // The commands of the auto-exposure filter.
 
 #include "camera/bases/algorithm_commands.h"
-#include "camera/records/exposure.h"
-
-struct sAEMultiChUnifiedBracketingParams;
-struct sAEProjectorRepeatSequenceParams;
-struct sAEUnifiedBracketingParams;
+#include "camera/records/exposure_plans.h"
 
 namespace ae_command {
 
@@ -48,8 +44,8 @@ inline constexpr Command<eContextSwitchConfiguration, sEITParams> EITBoundariesS
 inline constexpr Command<eContextSwitchConfiguration> EITBoundariesUpdate{37};
 inline constexpr Command<sAEControlParam*> ControlParamGet{38};
 inline constexpr Command<sLuxCalcParams> LuxCalcParamsSet{39};
-inline constexpr Command<sAEBracketingParams::Plan, const std::uint8_t*, const std::int16_t*,
-                         const std::uint32_t*>
+inline constexpr Command<sAEBracketingParams::Plan, const sAEBracketingParams::Exposures*,
+                         const sAEBracketingParams::Focus*, const sAEBracketingParams::Infrared*>
     BracketingParamsSet{40};
 inline constexpr Command<Answer<std::uint32_t>> TargetBrightnessGet{41};
 inline constexpr Command<sAEFlashManualExposure> ManualFlashExposureSet{42};

@@ -17,10 +17,29 @@ struct sCAEExpGainEntry {
 static_assert(sizeof(sCAEExpGainEntry) == 16);
 
 /// The sensor's configurations between which a stream may switch.
-enum eContextSwitchConfiguration : std::int32_t { CONTEXT_SWITCH_CONFIG_NONE = -1 };
-enum eContextSwitchMode : std::uint32_t;
-enum eAEManualMode : std::uint32_t;
-enum eAEMode : std::uint32_t;
+enum eContextSwitchConfiguration : std::int32_t {
+    CONTEXT_SWITCH_CONFIG_NONE = -1,
+    CONTEXT_SWITCH_CONFIG_NORMAL,
+    CONTEXT_SWITCH_CONFIG_LOW_LIGHT, ///< binned
+    CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED,
+    CONTEXT_SWITCH_CONFIG_HIGH_FPS,
+    CONTEXT_SWITCH_CONFIG_FULL_RESOLUTION,
+    CONTEXT_SWITCH_CONFIG_TOT,
+};
+inline constexpr std::int16_t INVALID_CONTEXT_SWITCH_INDEX = -1;
+
+enum eContextSwitchMode : std::uint32_t {
+    CONTEXT_SWITCH_MODE_OFF,
+    CONTEXT_SWITCH_MODE_AUTO,
+    CONTEXT_SWITCH_MODE_NORMAL, ///< whatever the light
+    CONTEXT_SWITCH_MODE_LOW_LIGHT,
+};
+enum eAEManualMode : std::uint32_t { AE_MANUAL_MODE_OFF, AE_MANUAL_MODE_INTEGRATION_TIME };
+/// The infrared camera has further modes.
+enum eAEMode : std::uint32_t {
+    AE_MODE_NORMAL,
+    AE_MODE_EV_LOCK, ///< stays near the exposure at which the mode was set
+};
 
 /// The limits that a sensor's configuration sets to exposure.
 struct sEITParams {
@@ -87,22 +106,3 @@ struct sLuxCalcParams {
 static_assert(sizeof(sLuxCalcParams) == 8);
 
 inline constexpr std::size_t AE_BRACKETING_CAPTURE_MAX = 12; ///< frames
-
-/// Several frames with different exposures.
-struct sAEBracketingParams {
-    struct Plan {
-        std::uint32_t mode;
-        std::uint8_t hostFlag, manual, reserved;
-        std::uint32_t maxIntegrationTime;
-        std::int16_t maxGain;
-        std::uint16_t gainBase;
-        std::uint8_t count; ///< of frames
-    } plan;
-    std::uint8_t exposures[192]; ///< by frame, in the form that the mode wants
-    std::int16_t focusDelta[AE_BRACKETING_CAPTURE_MAX];
-    std::int16_t focusDeltaPartner[AE_BRACKETING_CAPTURE_MAX];
-    std::uint32_t infrared[AE_BRACKETING_CAPTURE_MAX * 18]; ///< by frame, likewise
-};
-static_assert(sizeof(sAEBracketingParams::Plan) == 20);
-static_assert(offsetof(sAEBracketingParams, focusDelta) == 212);
-static_assert(offsetof(sAEBracketingParams, infrared) == 260);

@@ -2,7 +2,7 @@
 // What the auto-exposure filter posts to the capture filter: the exposure that a frame is to get,
 // and for a bracket those of up to twelve.
 
-#include "camera/records/exposure.h"
+#include "camera/records/exposure_plans.h"
 #include "camera/records/metadata.h"
 
 /// Bits of sAEMetaData::updateFlags.
@@ -62,9 +62,6 @@ struct EITUpdateParams {
     std::uint32_t frameUserData[2];
 };
 static_assert(sizeof(EITUpdateParams) <= 112);
-
-inline constexpr std::size_t CISP_AE_BRACKETING_CHANNEL_COUNT_MAX = 3;
-inline constexpr std::uint8_t AE_BRACKET_MODE_MULTI_CHANNEL = 17;
 
 struct sAEMetaDataExt : sAEMetaData {
     using Frames = EITUpdateParams[AE_BRACKETING_CAPTURE_MAX];

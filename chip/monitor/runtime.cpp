@@ -93,6 +93,8 @@ void* operator new(std::size_t size) {
     return memory;
 }
 void* operator new[](std::size_t size) { return operator new(size); }
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
+void* operator new[](std::size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
 void* operator new(std::size_t size, std::align_val_t alignment) {
     void* const memory = std::aligned_alloc(static_cast<std::size_t>(alignment), size);
     if (memory == nullptr) std::abort();

@@ -17,8 +17,8 @@ namespace aaa {
 /// What the body detector last found. Rectangles are fractions of its input.
 struct BodyRegion {
     u32 frame = 0, count = 0;
-    u32 orientation = 0; ///< quarter turns
-    sFloatRect body = {}, head = {};
+    u32 orientation = 0;               ///< quarter turns
+    sFloatRect rectA = {}, rectB = {}; ///< the person, and a part of it
     bool valid = false;
 };
 

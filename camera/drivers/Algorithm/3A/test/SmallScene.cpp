@@ -135,6 +135,10 @@ void SmallScene::StartFrame() {
 
 void SmallScene::Shoot() {
     StartFrame();
+    Retake();
+}
+
+void SmallScene::Retake() {
     ExposePatches();
     FillTilesAndWindows();
     FillHistogram();

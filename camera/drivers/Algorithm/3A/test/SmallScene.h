@@ -54,6 +54,8 @@ class SmallScene : public Services {
     sMetaData meta = {};
 
     void Shoot();
+    /// The same frame again, with what has changed in the world and in `meta`.
+    void Retake();
     /// Takes what the flags say is new, and the counter. Several requests after one frame show in
     /// frames that follow each other.
     void Request(const sAEMetaData& result);

@@ -1,0 +1,62 @@
+#pragma once
+// How the infrared camera's exposure follows a face, and when its frames are lit. Times are in µs;
+// a gained exposure is a time times its gain.
+
+#include "camera/drivers/Algorithm/3A/exposure/basics.h"
+
+namespace aaa::exposure {
+
+// Values of eStrobeType. From 4 to 7 they are the projector's patterns, for short frames.
+inline constexpr u32 strobe_dark = 0, strobe_flood = 3, strobe_doublet = 6;
+constexpr bool is_metered(u32 strobe) { return strobe == strobe_dark || strobe == strobe_flood; }
+
+/// The infrared core's values of aeMode. In all others the light comes on by need.
+enum InfraredMode : u32 {
+    ir_mode_unlit = 2,
+    ir_mode_lit = 3,
+    ir_mode_prepare = 4, ///< keeps the exposure, and finds that of the next bracket
+    ir_mode_follow = 5,  ///< is lit as the frame was
+    ir_mode_doublet = 6,
+    ir_mode_tagged_doublet = 7,
+    ir_mode_lit_gain_only = 8,
+};
+
+struct InfraredExposure {
+    u32 time;
+    u16 gain = unity;
+};
+
+/// The state of the law.
+struct irAEMetaData {
+    static constexpr u16 full_light = 255;
+
+    struct Limits {
+        u32 shortest, longest;
+        u32 longestLit; ///< by the projector
+        u32 maxGain;
+    };
+    void calculateNextSettings(u32 mode, u32 pattern, const Limits& limits);
+
+    // --- the last frame that was metered ---
+    u32 irFrameRate = 0; ///< 8 fraction bits
+    u32 irPrevExposureUs = 0;
+    float irGainedExposure = 0;
+    u32 irBrightness = 0;
+    s32 irFaceBrightness = -1; ///< without a face
+    u32 irMetered = 0;         ///< the face's, or else the frame's
+    u32 irTarget = 48;
+    s32 histP90Bin = -1; ///< without a histogram
+
+    // --- what the law has chosen ---
+    InfraredExposure next = {};
+    u16 illumLevel = 0;
+    std::optional<InfraredExposure> second; ///< for the next bracket
+    bool irDoubletPending = false, irDoubletTagged = false;
+    u32 irIterations = 0;
+    u32 irMaxGainIteration = 0; ///< at which exposure last ran out
+};
+
+/// The first bin at which nine tenths of the samples are reached; -1 without a histogram.
+s32 ninetieth_percentile(std::span<const u32> histogram);
+
+} // namespace aaa::exposure

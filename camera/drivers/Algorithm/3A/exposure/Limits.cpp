@@ -1,0 +1,113 @@
+#include "camera/drivers/Algorithm/3A/exposure/Limits.h"
+
+namespace aaa::exposure {
+
+u64 Limits::Limited(u64 eit) const {
+    const u64 most = maxEIT * maxDGForEIT >> 8;
+    return eit > most ? most : std::max(eit, minEIT);
+}
+
+u64 Limits::GetEITWithFlickerConstrained(u64 time, u64 band) const {
+    if (time < band || band == 0) return time;
+    // Counts of bands have 12 fraction bits. Rounding up may add less than a hundredth.
+    constexpr u64 mostRounding = 517 << 3;
+    const u64 exact = (time << 12) / band, rounded = rounded_quotient(time, band) << 12;
+    const u64 ratio = quotient(rounded << 12, exact);
+    AE_MESSAGE("%s: BandsRound: %llu, BandsFrac: %llu,  %llu,  %llu.", NameGet(), ull(rounded),
+               ull(exact), ull(ratio), ull(mostRounding));
+    const u64 banded = std::max<u64>((ratio < mostRounding ? rounded : exact) >> 12, 1) * band;
+    if (banded * 1000 <= time * 1002) return banded;
+    AE_MESSAGE("%s: constrainedEIT %lld, targetEIT %lld unitFlickerEIT %lld\n", NameGet(),
+               ll(banded), ll(time), ll(band));
+    return banded - band;
+}
+
+void Limits::InitExposureModeRanges() {
+    const u64 nominal = GetEITWithFlickerConstrained(maxEITOfOneFrame, unitFlickerEIT);
+    const u64 longest = GetEITWithFlickerConstrained(maxITimeAtMaxFrame, unitFlickerEIT);
+    const u32 growingGain = std::max(minAG, maxGainCapInIntegration);
+    const u64 cappedTime = maxGainCapInIntegration != 0 ? maxITimeAtMaxFrame : 0;
+    const u32 shortScale = shutterLimit < unitFlickerEIT ? shutterGainScale : unity;
+    eitModeRanges = {
+        .maxShutterEIT = (unitFlickerEIT * minAG >> 8) * shortScale >> 8,
+        .shutterLimitEIT = shutterLimit * shutterGainScale >> 8,
+        .gainCapInIntegrationEIT = cappedTime * growingGain >> 8,
+        .minAGIntegrationEIT = cappedTime * minAG >> 8,
+        .maxFlickerEIT = (nominal * growingGain >> 8) * shutterGainScale >> 8,
+        .maxAGCEIT = nominal * maxAGC >> 8,
+        .maxFrameEIT = longest * maxAGC >> 8,
+        .maxHighAGCEIT = longest * maxHighAGC >> 8,
+    };
+    minEITwGainCap = Ticks(minEITwGainCapInMicroSec);
+    maxFlickerConstrainedITime = longest;
+    maxEIT = eitModeRanges.maxHighAGCEIT;
+}
+
+void Limits::CheckFlickerFreq() const {
+    if (flickerFreq < 40 << 16)
+        AE_ERROR("%s: flickerFreq %f < 40", NameGet(), flickerFreq / 65536.0);
+}
+
+void Limits::SetFlickerFreq(u32 frequency) {
+    flickerFreq = frequency;
+    CheckFlickerFreq();
+    unitFlickerEIT = FlickerBands().one();
+    InitExposureModeRanges();
+}
+
+void Limits::Configure() {
+    const u64 nominal = minEIT + TicksOfLines(virtFrmHeight);
+    const u64 longest = minEIT + TicksOfLines(maxVirtFrmHeight);
+    // A limit of the host's is never lengthened.
+    maxEITOfOneFrame = maxITimeFromHost ? std::min(maxEITOfOneFrame, nominal) : nominal;
+    maxITimeAtMaxFrame = maxITimeFromHost ? std::min(maxITimeAtMaxFrame, longest) : longest;
+    maxFrameTicks = limit32(TicksOfLines(maxVirtFrmHeight));
+    SetFlickerFreq(flickerFreq);
+    paramsChanged = true;
+}
+
+void Limits::LimitIntegrationTime(u64 ticks) {
+    maxEITOfOneFrame = std::min(ticks, minEIT + TicksOfLines(virtFrmHeight));
+    maxITimeAtMaxFrame =
+        std::min(ticks, quotient(maxEITOfOneFrame * maxVirtFrmHeight, virtFrmHeight));
+    InitExposureModeRanges();
+}
+
+void Limits::SetShutterLimit(u32 microseconds) {
+    shutterLimitUs = microseconds;
+    shutterLimit = Ticks(microseconds);
+    const u64 bands = quotient(shutterLimit + unitFlickerEIT / 50, unitFlickerEIT);
+    shutterLimitBanded = std::max<u64>(bands * unitFlickerEIT, 1);
+    InitExposureModeRanges();
+    paramsChanged = true;
+}
+
+void Limits::Adopt(eContextSwitchConfiguration context, const sEITParams& params,
+                   const sEITParams* inUse) {
+    virtFrmWidth = params.uVirtFrmWidth;
+    virtFrmHeight = params.uVirtFrmHeight;
+    maxVirtFrmHeight = params.uMaxVirtFrmHeight;
+    virtFrmOffsetX = params.uVirtFrmOffsetX;
+    virtFrmOffsetY = params.uVirtFrmOffsetY;
+    pixelClock = params.uPixelClock;
+    minEIT = params.uMinEIT;
+    maxAGC = params.uMaxAGC;
+    maxHighAGC = params.uMaxHighAGC;
+    // At a high frame rate, gain makes up for the time that the frames lack.
+    const bool fast = context == CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED ||
+                      context == CONTEXT_SWITCH_CONFIG_HIGH_FPS;
+    if (fast && inUse != nullptr)
+        maxHighAGC =
+            limit32(quotient(u64{inUse->uMaxVirtFrmHeight} * inUse->uMaxHighAGC, maxVirtFrmHeight));
+    gainFactor = gainFactorConfig = params.uGainFactor;
+
+    maxFrameTicks = limit32(TicksOfLines(maxVirtFrmHeight));
+    maxEITOfOneFrame = TicksOfLines(virtFrmHeight) + minEIT;
+    maxITimeAtMaxFrame = TicksOfLines(maxVirtFrmHeight) + minEIT;
+    SetFlickerFreq(flickerFreq);
+    convNormLines = u32(quotient(pixelClock, TicksOfLines(30))) + 1;
+    contextSwitchConfigCurr = context;
+    paramsChanged = rangesDirty = true;
+}
+
+} // namespace aaa::exposure

@@ -1,0 +1,288 @@
+// Batches are played in the scene, in which the preview meters 200.
+
+#include "camera/drivers/Algorithm/3A/exposure/test/Rig.h"
+
+namespace aaa::test {
+namespace {
+
+struct Brackets : testing::Test, Rig<> {
+    Brackets() : Rig(1000) {
+        partner.sensitivity = 0.5f;
+        Frames(12);
+        Intake();
+    }
+    void ExpectLevels(const EITUpdateParams* frames, std::vector<int> levels) {
+        ASSERT_TRUE(result.bracketingCapture);
+        ASSERT_EQ(result.bracketFrameCount, levels.size());
+        for (std::size_t k = 0; k < levels.size(); ++k) {
+            EXPECT_NEAR(Play(frames[k]), levels[k], levels[k] * 0.02) << "frame " << k;
+            EXPECT_EQ(frames[k].request & 0x5e, 0x5e);
+            EXPECT_GE(frames[k].bracketRatio, 1u);
+            EXPECT_GE((frames[k].vFrameSize + 1) * u64{4128}, frames[k].exposure);
+        }
+    }
+    SensorConfigParams own, partner;
+    sAEBracketingParams params = {};
+};
+
+TEST_F(Brackets, EveryModeMeetsItsLevels) {
+    using Levels = std::vector<int>;
+    const struct {
+        u32 mode;
+        std::array<s16, 3> steps, partnerSteps;
+        Levels own, partner;
+    } cases[] = {
+        {0, {-512, 0, 512}, {}, {50, 200, 800}, {}},
+        {1, {256, -256, 0}, {}, {400, 100, 200}, {}},
+        {2, {}, {}, {200, 200, 200}, {}},
+        {3, {0, 1, 2}, {}, {200, 200, 200}, {}},
+        {5, {-512, 0, 512}, {0, 256, 0}, {50, 200, 800}, {100, 200, 100}},
+        {7, {}, {}, {200, 200, 200}, {100, 100, 100}},
+        {8, {0, 1, 2}, {2, 0, 1}, {200, 200, 200}, {100, 100, 100}},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.mode);
+        params.plan.mode = one.mode;
+        params.plan.count = 3;
+        std::ranges::copy(one.steps, params.exposures.evSteps);
+        std::ranges::copy(one.partnerSteps, params.exposures.evStepsPartner);
+        Intake();
+        ASSERT_TRUE(core.GetMetaDataBracketing(Batch(0, 3), params, own, partner));
+        ExpectLevels(result.pair.masterFrames, one.own);
+        if (!one.partner.empty()) ExpectLevels(result.pair.slaveFrames, one.partner);
+        EXPECT_EQ(result.pair.masterFrames[1].nextBracketRatio,
+                  result.pair.masterFrames[2].bracketRatio);
+    }
+}
+
+TEST_F(Brackets, ManualPairsBelongToTheirCameras) {
+    params.plan = {AE_BRACKET_MODE_DUAL_MANUAL, 1, 0, 0, 0, 0, 0, 6};
+    params.exposures.times[5] = 30'200;
+    params.exposures.gains[5] = 512;
+    params.exposures.exposuresPartner[5] = 90'600;
+    params.exposures.gainsPartner[5] = 256;
+    scene.meta.masterCamPreview = 0;
+    ASSERT_TRUE(core.GetMetaDataBracketing(Batch(5, 6), params, own, partner));
+    ExpectLevels(result.pair.masterFrames, {600});
+    ExpectLevels(result.pair.slaveFrames, {400});
+    const EITUpdateParams& frame = result.pair.slaveFrames[0];
+    EXPECT_EQ(frame.vFrameSize, result.pair.masterFrames[0].vFrameSize);
+    EXPECT_NEAR(frame.bracketEV, 256, 2);
+    EXPECT_TRUE(frame.bracketIndex == 5 && frame.lastBracket && !frame.firstBracket);
+}
+
+TEST_F(Brackets, ALongFrameReachesTheTargetBeyondThePreview) {
+    scene.lux = 10;
+    EXPECT_LT(Frames(30), 75u);
+    params.plan.mode = AE_BRACKET_MODE_OIS;
+    params.exposures.evSteps[0] = AE_BRACKET_FRAME_LONG;
+    Intake();
+    core.GetMetaDataBracketing(Batch(0, 1), params, own, partner);
+    ExpectLevels(result.pair.masterFrames, {200});
+}
+
+TEST_F(Brackets, ConstraintsHoldOnlyForTheBracket) {
+    const u32 longest = core.GetMaxIntegrationTime();
+    core.SetBracketingConstraints(17, 3 * 256);
+    params.exposures.evSteps[0] = 3000;
+    const auto batch = Batch(0, 1);
+    core.GetMetaDataBracketing(batch, params, own, partner);
+    ExpectLevels(result.pair.masterFrames, {331});
+    EXPECT_EQ(result.pair.masterFrames[0].bracketEV, 3000);
+    core.RestoreBracketingConstraints();
+    EXPECT_EQ(core.GetMaxIntegrationTime(), longest);
+    EXPECT_EQ(core.GetGainCap(), 4096u);
+    EXPECT_EQ(core.GetMaxFrameRateGainLimit(), 2048u);
+
+    core.GetMetaDataBracketing({1000, 0, 1, scene.meta, result}, params, own, partner);
+    EXPECT_EQ(result.pair.masterFrames[0].bracketRatio, 1u); // tone mapping divides by it
+    EXPECT_NEAR(Frames(5), 200, 2);
+}
+
+TEST_F(Brackets, UnifiedPlansAndAnInfraredPartner) {
+    sAEUnifiedBracketingParams plan = {};
+    plan.mode = AE_BRACKET_MODE_UNIFIED;
+    plan.frames[0] = {-256, 0, AE_UNIFIED_FRAME_PREVIEW_TABLE, 9, 0, 0};
+    plan.frames[1] = {-512, 0, AE_UNIFIED_FRAME_STILL_TABLE, 0, 0, 0}; // corrected by 4
+    const auto batch = Batch(0, 2);
+    ASSERT_TRUE(core.GetMetaDataUnifiedBracketing(batch, plan, own, partner));
+    ExpectLevels(result.pair.masterFrames, {100, 200});
+    EXPECT_EQ(result.pair.masterFrames[0].frameTag, 9);
+
+    plan.mode = AE_BRACKET_MODE_DUAL_UNIFIED;
+    plan.frames[0].evStep = 512;
+    plan.partnerFrames[1].infrared = 1;
+    plan.partnerFrames[1].strobe = 6;
+    ASSERT_TRUE(core.GetMetaDataUnifiedBracketing(batch, plan, own, partner));
+    EXPECT_NEAR(Play(result.pair.slaveFrames[0]), Play(result.pair.masterFrames[0]) * 0.5, 3);
+    EXPECT_EQ(result.pair.slaveFrames[1].request, 0x45e);
+    EXPECT_EQ(result.ir.irStrobe[1], 6u);
+
+    params.plan.mode = AE_BRACKET_MODE_DUAL_HDR;
+    params.exposures.evSteps[1] = -256;
+    params.infrared.irStrobe[0] = 3;
+    ASSERT_TRUE(core.GetMetaDataRGBIRBracketing(batch, params));
+    ExpectLevels(result.pair.masterFrames, {200, 100});
+    EXPECT_EQ(result.pair.slaveFrames[0].exposure, result.ir.irExposure);
+    EXPECT_EQ(result.ir.irStrobe[0], 3u);
+}
+
+TEST_F(Brackets, SeveralChannelsShareTheLongestFrame) {
+    sCIspCmdChChannelBracketingParams plans[3] = {{0, {}}, {1, {}}, {3, {}}};
+    plans[0].frames[1].evStep = 256;
+    plans[1].frames[0] = {{0, 0, AE_UNIFIED_FRAME_EXPLICIT, 0, 0, 0}, 1, 60'400, 0, 0, 0, 0};
+    plans[1].frames[1] = {{0, 0, AE_UNIFIED_FRAME_EXPLICIT, 0, 0, 1}, 1, 15'100, 1, 0, 0, 0};
+    const auto batch = Batch(0, 2);
+    for (u32 index = 0; index < 3; ++index)
+        ASSERT_TRUE(core.GetMetaDataMultiChUnifiedBracketing(batch, 3, index, plans[index], true));
+    core.MultiChBracketingSetFrameTime(result);
+    const auto& channels = result.multi.channels;
+    ExpectLevels(channels[0].frames, {200, 400});
+    ExpectLevels(channels[1].frames, {400, 100});
+    EXPECT_EQ(channels[1].frames[1].exposure, 6'600'000u);
+    EXPECT_EQ(channels[2].frames[0].vFrameSize, 11588u);
+    EXPECT_EQ(channels[0].frames[1].vFrameSize, 6395u + 2878);
+    EXPECT_FALSE(core.GetMetaDataMultiChUnifiedBracketing(batch, 3, 3, plans[0], true));
+}
+
+TEST_F(Brackets, FramesWaitForTheLens) {
+    params.plan.count = 3;
+    params.focus.focusDelta[1] = params.focus.focusDelta[2] = 20;
+    const auto batch = Batch(0, 3);
+    core.GetMetaDataBracketing(batch, params, own, partner);
+    core.AdjustBracketingVsizeForFocus(batch, params);
+    constexpr u32 stretched = 6395 + 3070 + 4797; // 16 ms, and the next exposure
+    for (const auto& [k, lines, moves] :
+         {std::tuple{0, stretched, false}, {1, 6395u, true}, {2, stretched, false}}) {
+        EXPECT_EQ(result.pair.masterFrames[k].vFrameSize, lines);
+        EXPECT_EQ(bool(result.pair.masterFrames[k].request & AE_REQUEST_FOCUS), moves);
+    }
+}
+
+struct FlashCapture : testing::Test, Rig<> {
+    FlashCapture() : Rig(10) {}
+
+    /// As the filter runs it, up to the main flash's exposure.
+    void PreFlash(float lux, u32 ratio) {
+        Frames(15);
+        room = scene.meta.ae;
+        core.StoreAEParamsAmbient();
+        core.StoreAEParamsWithFlashOff();
+        scene.flash_lux = lux;
+        core.SetFlashRestorePending(true);
+        Frames(12);
+        ASSERT_TRUE(result.isStable);
+        core.SetFlashRestorePending(false);
+        core.StoreAEParamsWithPreflash();
+        core.GetBrightnessDiff(ratio * 256, 256, true);
+        core.AdjustParamsForMainFlash(result);
+        core.GetMetaData(scene.meta, result, &host);
+        result.updateFlags = 0x5f;
+        core.AddRestoreParamsForMainFlash(result, nullptr);
+        const u32 power = result.flashRecord.flashPowerScale;
+        scene.flash_lux = lux * float(ratio) * (power != 0 ? float(power) / 256 : 1);
+        if (result.flashRecord.flashTimed)
+            scene.flash_ticks = result.flashRecord.flashDelayUs * 792;
+    }
+    u32 MainFrame() { return Play(result.pair.masterFrames[1]); }
+
+    sAEMetaData room;
+};
+
+TEST_F(FlashCapture, ExposesTheMainFlashAndComesBack) {
+    sAEMainFlashParams limits = {};
+    core.GetMainFlashParams(limits);
+    limits.uMaxVirtFrmHeightMainFlash = 6395;
+    core.SetMainFlashParamsSet(limits);
+    PreFlash(100, 4);
+    u32 main, difference;
+    core.GetMainFlashBrightnessInfo(main, difference);
+    EXPECT_NEAR(main, 410, 3);
+    EXPECT_NEAR(difference, 400, 3);
+    EXPECT_NEAR(MainFrame(), 200, 8);
+    EXPECT_NEAR(result.flashFraction[17], 1024 * 400 / 410, 1);
+    EXPECT_EQ(result.vFrameSize, 6395u);
+    const EITUpdateParams& third = result.pair.masterFrames[2];
+    EXPECT_NEAR(third.exposure, room.exposure, 1);
+    EXPECT_EQ(third.analogGain, room.gainAnalog);
+
+    scene.flash_lux = 0;
+    Intake();
+    core.RestoreFlashOffAEParams(scene.meta, result, &host, nullptr, nullptr);
+    EXPECT_EQ(result.exposure, room.exposure);
+    EXPECT_NEAR(result.luxLevel, 10, 1);
+    EXPECT_NEAR(core.GetMaxIntegrationTime(), 66'668, 2);
+}
+
+TEST_F(FlashCapture, LowersThePowerWhenTheTimeIsAtItsFloor) {
+    scene.lux = 500;
+    sAEMainFlashParams limits = {};
+    core.GetMainFlashParams(limits);
+    limits.uMinVirtFrmHeightMainFlash = 1000;
+    core.SetMainFlashParamsSet(limits);
+    PreFlash(2000, 8);
+    EXPECT_EQ(result.exposure, 1000u * 4128);
+    EXPECT_NEAR(result.flashRecord.flashPowerScale, 85, 3);
+    EXPECT_NEAR(MainFrame(), 200, 8);
+}
+
+TEST_F(FlashCapture, AimsAtTheFace) {
+    core.SetMeteringMode(METERING_MODE_FACES);
+    for (int i = 0; i < 256; ++i)
+        scene.flash_reach[i / 16][i % 16] = i / 16 / 4 % 3 && i % 16 / 4 % 3 ? 1 : 0.3f;
+    const sCIspFDProcFaceDescr face[] = {scene.Face(4, 4, 8, 8)};
+    SetFaces(face);
+    PreFlash(200, 4);
+    EXPECT_THAT(MainFrame(), testing::AllOf(testing::Ge(200u), testing::Le(260u)));
+}
+
+TEST_F(FlashCapture, SlowSyncMetersAsPredicted) {
+    for (const float lux : {3, 10, 40, 150}) {
+        SCOPED_TRACE(lux);
+        scene.lux = lux;
+        scene.flash_lux = 0;
+        scene.flash_ticks = ~0u;
+        core.Initialize();
+        Configure();
+        core.SetSlowSyncFlash(true);
+        PreFlash(100, 4);
+        ASSERT_TRUE(result.slowSyncActive);
+        const float predicted = core.FlashParts().slowSync.ssPredicted;
+        EXPECT_NEAR(MainFrame(), predicted, predicted * 0.05);
+        EXPECT_GT(predicted, 150);
+        EXPECT_GE(host.slowSyncExposure2Us - host.slowSyncExposureUs,
+                  s32(scene.meta.readoutTime + 4599));
+    }
+}
+
+TEST_F(FlashCapture, SlowSyncKeepsTheRoomBehindANearSubject) {
+    scene.lux = 30;
+    core.SetSlowSyncFlash(true);
+    for (int i = 0; i < 256; ++i)
+        scene.flash_reach[i / 16][i % 16] = i / 16 / 4 % 3 && i % 16 / 4 % 3 ? 1 : 0.02f;
+    PreFlash(200, 4);
+    ASSERT_TRUE(result.slowSyncActive);
+    EXPECT_GT(host.slowSyncExposure2Us, 100'000);
+    EXPECT_NEAR(MainFrame(), core.FlashParts().slowSync.ssPredicted, 20);
+    EXPECT_GT(scene.Level(0, 0).g * 3.5, 50);
+}
+
+TEST_F(FlashCapture, SlowSyncRefusesWithoutNonsense) {
+    core.SetSlowSyncFlash(true);
+    scene.lux = 2000;
+    PreFlash(1000, 4);
+    EXPECT_FALSE(result.slowSyncActive);
+    EXPECT_EQ(host.ssGainB, 100001);
+    EXPECT_EQ(host.slowSyncExposureUs | host.slowSyncExposure2Us | host.slowSyncGain, 0u);
+
+    core.Initialize();
+    Configure();
+    scene.flash_lux = 0;
+    scene.lux = 100;
+    PreFlash(0, 4);
+    EXPECT_EQ(host.ssGainB, 50001);
+    EXPECT_NEAR(MainFrame(), 240, 10);
+}
+
+} // namespace
+} // namespace aaa::test

@@ -1,0 +1,150 @@
+#include "camera/drivers/Algorithm/3A/exposure/test/Rig.h"
+
+namespace aaa::test {
+namespace {
+
+/// At 10 ms the scene meters 96, twice the target.
+struct Infrared : testing::Test, Rig<CAEAFEIR> {
+    Infrared() : Rig(1455) {
+        core.SetMaxIntegrationTime(16'666);
+        scene.meta.channel = 3;
+        scene.meta.irExposureLimitUs = 12'000;
+    }
+    std::vector<u32> Strobes() const {
+        return {result.ir.irStrobe, result.ir.irStrobe + result.bracketFrameCount};
+    }
+    bool Bracket(u32 mode, u8 count) {
+        params.plan.mode = mode;
+        params.plan.count = count;
+        Intake();
+        return core.GetMetaDataBracketing(Batch(0, count), params, {}, {});
+    }
+    sAEBracketingParams params = {};
+};
+
+TEST_F(Infrared, FollowsTheFaceAtOnceButNeverBelowTheShortestTime) {
+    core.PropertyWrite(AE_PROPERTY_MODE, 5);
+    scene.Paint(0, 0, 16, 4, chip::grey(4));
+    const sCIspFDProcFaceDescr face[] = {scene.Face(4, 6, 8, 8)};
+    SetFaces(face, 401);
+    scene.Header().histEnable = 0;
+    Frame();
+    EXPECT_EQ(core.Law().irFaceBrightness, 96);
+    EXPECT_NEAR(milliseconds(result.exposure), 5, 0.001);
+    EXPECT_EQ(result.updateFlags, 0x45e);
+    EXPECT_EQ(result.aeMode, AE_UPDATE_IR_EXPOSURE);
+    EXPECT_EQ(host.irValueB, 4u);
+    EXPECT_EQ(s32(host.fdExposureDebug[4]), -1);
+    scene.lux *= 8;
+    Frames(8);
+    EXPECT_NEAR(milliseconds(scene.meta.ae.exposure), 1.8, 0.001);
+}
+
+TEST_F(Infrared, LitFramesKeepTheirDistanceAndTheirLimit) {
+    core.SetVirtualFrameSize(scene.line_length, 1600, 3200, 0); // 120 frames a second
+    core.PropertyWrite(AE_PROPERTY_MODE, 5);
+    scene.meta.ae.strobePattern = 3;
+    scene.meta.ae.exposure = 2000 * 792;
+    scene.lux = 500;
+    Frame();
+    EXPECT_NEAR(milliseconds(result.exposure), 12, 0.001);
+    const double gap = milliseconds(u64{result.vFrameSize} * 4128) - 12 + 2;
+    EXPECT_THAT(gap, testing::AllOf(testing::Ge(16.5), testing::Le(16.51)));
+    EXPECT_EQ(result.ir.pattern, 3u);
+}
+
+TEST_F(Infrared, TheGainDoesNotWrapInTheDark) {
+    exposure::irAEMetaData law;
+    law.irGainedExposure = 12'000 * 16;
+    law.irMetered = 3;
+    law.calculateNextSettings(5, 3, {1800, 16'666, 12'000, 4096});
+    EXPECT_EQ(law.next.gain, 4096);
+}
+
+TEST_F(Infrared, TheLightComesOnInTheDarkAndGoesOffInDaylight) {
+    scene.lux = 1;
+    Frames(4);
+    EXPECT_EQ(scene.meta.ae.strobePattern, 3u);
+    scene.lux = 9000;
+    Frames(12);
+    EXPECT_EQ(scene.meta.ae.strobePattern, 0u);
+}
+
+TEST_F(Infrared, ADoubletIsAShortFrameAndALitOne) {
+    core.PropertyWrite(AE_PROPERTY_MODE, 7);
+    Frame();
+    EXPECT_EQ(result.aeMode, AE_UPDATE_SEQUENCE);
+    EXPECT_THAT(Strobes(), testing::ElementsAre(6, 3));
+    EXPECT_NEAR(milliseconds(result.pair.masterFrames[0].exposure), 2.94, 0.001);
+    EXPECT_EQ(result.pair.masterFrames[0].bracketMode, 18);
+    EXPECT_EQ(result.pair.masterFrames[1].exposure, result.exposure);
+}
+
+TEST_F(Infrared, PlansGiveTheirStrobes) {
+    using testing::ElementsAre;
+    Frame();
+    core.initKVZAEParams(4000, 256, eStrobeType(3));
+    core.StoreKVZAEParams(true);
+    auto& plan = params.infrared;
+    plan.strobeSelectA = 5;
+    plan.strobeSelectB = 4;
+    plan.probeMode = 2;
+    plan.irPairShortFirst[0] = 1;
+    plan.irPairParam[2] = 8;
+    ASSERT_TRUE(Bracket(11, 6));
+    EXPECT_THAT(Strobes(), ElementsAre(7, 3, 3, 6, 3, 4));
+    EXPECT_THAT(std::vector(result.ir.irIndex, result.ir.irIndex + 6),
+                ElementsAre(0, 0, 1, 1, 2, 2));
+    core.PropertyWrite(AE_PROPERTY_IR_FORCE_TYPE_5, 1);
+    ASSERT_TRUE(Bracket(100, 6));
+    EXPECT_THAT(Strobes(), ElementsAre(6, 7, 3, 3, 6, 3, 5));
+    EXPECT_EQ(result.pair.masterFrames[0].bracketMode, 13);
+    EXPECT_TRUE(result.pair.masterFrames[6].lastBracket &&
+                !result.pair.masterFrames[5].lastBracket);
+    ASSERT_TRUE(Bracket(12, 2));
+    EXPECT_THAT(Strobes(), ElementsAre(3, 7));
+
+    plan.irStrobe[0] = 3;
+    plan.irStrobe[1] = 5;
+    params.exposures.times[0] = 20'000;
+    params.exposures.irFrameExtraUs[1] = 50'000;
+    ASSERT_TRUE(Bracket(10, 2));
+    EXPECT_NEAR(Play(result.pair.masterFrames[0]), 96 * 1.2, 1);
+    EXPECT_NEAR(milliseconds(result.pair.masterFrames[1].vFrameSize * 4128), 52.94, 0.01);
+    plan.irFrameRecords[1].mode = 42;
+    ASSERT_TRUE(Bracket(14, 2));
+    EXPECT_EQ(result.irFrameRecords[2].mode, 42u);
+    EXPECT_EQ(result.pair.masterFrames[1].request, 0x25e);
+
+    const sAEProjectorRepeatSequenceParams repeat = {2, 0, 0, {3, 6}};
+    ASSERT_TRUE(core.SetProjectorRepeatSequence(repeat, result, &host, scene.meta));
+    EXPECT_THAT(Strobes(), ElementsAre(3, 6));
+    EXPECT_EQ(result.aeMode, AE_UPDATE_IR_REPEAT);
+}
+
+TEST_F(Infrared, RandomPairsComeInBothOrders) {
+    params.infrared.probeMode = 1;
+    Frame();
+    int shortFirst = 0;
+    for (int round = 0; round < 20; ++round) {
+        scene.Shoot();
+        ASSERT_TRUE(Bracket(11, 12));
+        for (int k = 0; k < 12; k += 2)
+            shortFirst += result.ir.irStrobe[k] == 5;
+    }
+    EXPECT_NEAR(shortFirst, 60, 20);
+}
+
+TEST_F(Infrared, APlanThatDoesNotFitGivesNoBatch) {
+    Frame();
+    for (const auto& [mode, count] :
+         {std::pair{11, 3}, {100, 12}, {12, 3}, {13, 2}, {10, 13}, {4, 1}}) {
+        const Log log;
+        EXPECT_FALSE(Bracket(mode, u8(count))) << mode;
+        EXPECT_TRUE(log.has("ERR: "));
+        EXPECT_EQ(result.updateFlags | result.bracketingCapture | result.bracketFrameCount, 0);
+    }
+}
+
+} // namespace
+} // namespace aaa::test

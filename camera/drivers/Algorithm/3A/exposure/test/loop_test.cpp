@@ -1,0 +1,284 @@
+// The loop before the small scene.
+
+#include "camera/drivers/Algorithm/3A/exposure/test/Rig.h"
+
+#include <cstring>
+
+namespace aaa::test {
+namespace {
+
+using testing::AllOf;
+using testing::Ge;
+using testing::Le;
+
+const auto on_target = AllOf(Ge(192u), Le(208u));
+
+TEST(ExposureLoop, SpreadsAStepOverTheSensorsDelayAndThenRests) {
+    Rig rig(1000);
+    rig.Frames(12);
+    for (const auto& [lux, course] : {std::pair{4000.f, std::array{799, 799, 799, 501, 315, 199}},
+                                      {1000.f, {49, 49, 49, 79, 126, 200}}}) {
+        rig.scene.lux = lux;
+        for (const int expected : course)
+            EXPECT_NEAR(rig.Frame(), expected, expected * 0.021) << lux;
+        rig.Frames(3);
+        const u16 sent = rig.sent;
+        rig.Frames(20);
+        EXPECT_EQ(rig.sent, sent);
+        EXPECT_TRUE(rig.result.isStable);
+    }
+}
+
+TEST(ExposureLoop, SettlesAfterAnyStepWithoutOvershoot) {
+    constexpr float levels[] = {40, 95, 330, 900, 1000, 1130, 3600, 12000, 30000};
+    for (const u8 tableMode : {0, 2})
+        for (const float from : levels)
+            for (const float to : levels) {
+                SCOPED_TRACE(testing::Message() << from << " to " << to << ", " << +tableMode);
+                Rig rig(from);
+                rig.core.ExposureGainTableSet(0, eCAETableType(4), 0, nullptr, tableMode);
+                rig.sent = rig.scene.meta.ae.counter = 0xfff4; // the counter wraps on the way
+                ASSERT_THAT(rig.Frames(35), on_target);
+                rig.scene.lux = to;
+                for (int frame = 0; frame < 35; ++frame) {
+                    const u32 brightness = rig.Frame();
+                    ASSERT_TRUE(to > from ? brightness >= 192 : brightness <= 208) << brightness;
+                }
+                EXPECT_THAT(rig.result.sceneBrightness, on_target);
+                EXPECT_NEAR(rig.result.luxLevel, to, to * 0.03);
+            }
+}
+
+TEST(ExposureLoop, RunsOutOfExposureInTheDarkAndSaysSo) {
+    Rig rig(10);
+    rig.Frames(12);
+    EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 66.7, 0.05);
+    EXPECT_EQ(rig.scene.meta.ae.gainAnalog, 16 * 256);
+    bool stable, over, under;
+    rig.core.GetStability(stable, over, under);
+    EXPECT_TRUE(!stable && !over && under);
+    EXPECT_TRUE(rig.host.gainCapped && rig.host.atMaxFrame);
+}
+
+TEST(ExposureLoop, SettingsMoveTheResult) {
+    const struct {
+        const char* name;
+        void (*set)(CAEAFE&);
+        float lux;
+        int brightness;
+        double milliseconds;
+    } cases[] = {
+        {"bias", [](CAEAFE& core) { core.SetExposureBias(384, 7, false); }, 1000, 300, 33.33},
+        {"target by lux", [](CAEAFE& core) { core.SetLuxTargetEnable(true); }, 4000, 345, 8.33},
+        {"longest time", [](CAEAFE& core) { core.SetMaxIntegrationTime(17000); }, 200, 200, 16.67},
+        {"shutter limit",
+         [](CAEAFE& core) {
+             core.PropertyWrite(AE_PROPERTY_SHUTTER_GAIN_SCALE, 16 * 256);
+             core.PropertyWrite(AE_PROPERTY_SHUTTER_LIMIT, 4000);
+         },
+         1000, 200, 4},
+        {"least gain", [](CAEAFE& core) { core.SetGainCapMin(512); }, 8000, 200, 1.89},
+        {"lock", [](CAEAFE& core) { core.PropertyWrite(AE_PROPERTY_MODE, 1); }, 4000, 400, 8.33},
+        {"digital gain", [](CAEAFE& core) { core.SetMaxDG(512); }, 10, 141, 66.66},
+        {"manual time",
+         [](CAEAFE& core) {
+             core.SetManualMode(AE_MANUAL_MODE_INTEGRATION_TIME);
+             core.SetIntegrationTime(5000, false);
+         },
+         1000, 200, 5},
+        {"EV minus", [](CAEAFE& core) { core.PropertyWrite(AE_PROPERTY_EV_MINUS_ENABLE, 1); },
+         20000, 200, 1.07},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.name);
+        Rig rig(1000);
+        rig.Frames(20);
+        one.set(rig.core);
+        rig.scene.lux = one.lux;
+        EXPECT_NEAR(rig.Frames(70), one.brightness, one.brightness * 0.04);
+        EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), one.milliseconds,
+                    one.milliseconds * 0.04);
+    }
+}
+
+TEST(ExposureLoop, FollowsTheMains) {
+    Rig rig(1000);
+    rig.Frames(12);
+    EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 25, 0.001);
+    rig.mains = 50 << 16;
+    rig.Frame();
+    EXPECT_TRUE(rig.host.flickerFreqChanged);
+    EXPECT_THAT(rig.Frames(4), on_target);
+    EXPECT_NEAR(milliseconds(rig.scene.meta.ae.exposure), 30, 0.001);
+    rig.mains = ~0u;
+    rig.Frames(5);
+    EXPECT_NEAR(rig.scene.meta.ae.gainAnalog, 256, 1);
+}
+
+TEST(ExposureLoop, HoldsWhenToldToOrWithoutStatistics) {
+    Rig rig(1000);
+    rig.Frames(12);
+    const u16 sent = rig.sent;
+    const u64 held = rig.core.CurrentEIT();
+    rig.scene.lux = 2000;
+    rig.core.SetExposureBias(128, 9, true);
+    EXPECT_NEAR(rig.Frame(true), 400, 4);
+    EXPECT_EQ(rig.host.targetBrightness, 200u);
+
+    const Log log;
+    rig.scene.Header().numTilesX = 17;
+    rig.Frame();
+    EXPECT_TRUE(log.has("numTilesX <= AE_MATRIX_MAX_HOR_COUNT"));
+    EXPECT_EQ(rig.sent, sent);
+
+    rig.scene.Header().numTilesX = 16;
+    rig.Intake();
+    rig.result.contextSwitchConfig = -1;
+    rig.core.GetMetaDataExpBias(rig.scene.meta, held, rig.result, nullptr, true);
+    rig.Send();
+    for (int frame = 0; frame < 3; ++frame)
+        rig.Frame(true);
+    EXPECT_NEAR(rig.result.sceneBrightness, 200, 3);
+    EXPECT_EQ(rig.result.exposureBiasId, 9u);
+}
+
+TEST(ExposureLoop, BinsInTheDarkAndComesBack) {
+    Rig rig(100);
+    sEITParams binned = sensor_limits();
+    binned.uGainFactor = 64;
+    rig.core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_LOW_LIGHT, binned);
+    rig.core.ConfigureContextSwitch(CONTEXT_SWITCH_MODE_AUTO);
+    std::vector<int> switches;
+    const auto run = [&](float lux) {
+        rig.scene.lux = lux;
+        for (int frame = 0; frame < 150; ++frame) {
+            rig.Frame();
+            if (!rig.result.contextSwitchPending) continue;
+            // The stream stops for a switch: no frame of the old configuration follows.
+            switches.push_back(rig.result.contextSwitchConfig);
+            rig.scene.Shoot();
+            rig.scene.Shoot();
+        }
+        return rig.result.sceneBrightness;
+    };
+    EXPECT_THAT(run(100), on_target);
+    EXPECT_NEAR(run(5), 100, 8);
+    EXPECT_NEAR(rig.result.luxLevel, 5, 1);
+    EXPECT_THAT(run(100), on_target);
+    EXPECT_THAT(switches, testing::ElementsAre(1, 0));
+}
+
+TEST(ExposureLoop, TheShortExposureGoesInTheDarkWithHysteresis) {
+    for (const u8 tableMode : {0, 3}) {
+        Rig rig(1000);
+        rig.core.ExposureGainTableSet(0, eCAETableType(4), 0, nullptr, tableMode);
+        rig.scene.meta.isSifrOn = 1;
+        EXPECT_THAT(rig.Frames(15), on_target);
+        const sAEMetaData& got = rig.scene.meta.ae;
+        ASSERT_TRUE(got.sifrSkipRatio);
+        EXPECT_NEAR(double(got.sifrShutter) * got.sifrAG / got.exposure / got.gainAnalog, 0.25,
+                    0.01);
+        EXPECT_EQ(got.RDOffset, 3086u);
+        EXPECT_GE((got.vFrameSize - got.RDOffset + 1) * u64{4128}, got.exposure);
+
+        const auto& solver = rig.core.Parts().solver;
+        EITUpdateParams set = {};
+        const u64 between = solver.sifrTurnoffEIT * 95 / 100;
+        solver.DecideSifr(between, set);
+        EXPECT_TRUE(set.sifrOn && set.sifrWeight == 0);
+        rig.scene.lux = 30;
+        EXPECT_THAT(rig.Frames(40), on_target);
+        EXPECT_FALSE(got.sifrSkipRatio);
+        solver.DecideSifr(between, set);
+        EXPECT_FALSE(set.sifrOn);
+    }
+}
+
+TEST(ExposureSettings, StartAsAtPowerOn) {
+    SmallScene scene;
+    CAEAFE core("AE", nullptr, scene);
+    sAEControlParam param;
+    core.GetControlParam(param);
+    constexpr u32 expected[] = {255, 8, 0, 82, 2348, 1632, 1632, 1920, 4096, 3932160, 0, 472, 5};
+    EXPECT_EQ(std::memcmp(&param, expected, sizeof(param)), 0);
+
+    core.SetMaxIntegrationTime(33333);
+    core.Reset(); // no configuration is in use: the frame's size goes to none
+    EXPECT_TRUE(core.SetVirtualFrameSize(2348, 1632, 3264, 0));
+    EXPECT_EQ(core.GetEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL)->uVirtFrmWidth, 0u);
+    core.SetMaxIntegrationTime(33333);
+    core.SetVirtualFrameSize(2348, 3000, 6000, 0);
+    EXPECT_EQ(core.GetMaxIntegrationTime(), 33333u);
+}
+
+TEST(ExposureSettings, ARefusalChangesNothing) {
+    Rig rig;
+    CAEAFE& core = rig.core;
+    Log log;
+    const auto description = [&] {
+        log.clear();
+        core.Info();
+        return std::string(log.text());
+    };
+    const std::string before = description();
+    EXPECT_THAT(before, testing::HasSubstr("0025 0030 0035 0040 0044 0047 0050 0051 0051 0050"));
+    sEITParams unset = sensor_limits();
+    unset.nSensorConfig = -1;
+    sAEMainFlashParams flash = {};
+    flash.uMinVirtFrmHeightMainFlash = 2;
+    const sCAEExpGainEntry entries[17] = {};
+    const u8 weights[33] = {};
+    u32 value;
+    for (const bool taken : {
+             core.PropertyWrite(263, 0), core.PropertyWrite(AE_PROPERTY_TABLE_TYPE, 15),
+             core.PropertyRead(AE_PROPERTY_TARGET, value), core.SetMaxFrameRateGainLimit(4097),
+             core.SetVirtualFrameSize(100, 2, 1, 0), core.SetManualMode(eAEManualMode(2)),
+             core.SetTileWeights(33, 1, weights),
+             core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_TOT, sensor_limits()),
+             core.SetEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL, unset),
+             core.UpdateEITBoundaries(CONTEXT_SWITCH_CONFIG_HIGH_FPS),
+             core.ExposureGainTableSet(0, eCAETableType(0), 17, entries, 1),
+             core.ExposureGainTableSet(0, eCAETableType(0), 0, entries, 1),
+             core.StoreFlickerMetaData(AE_PHOTOMETER_FLICKER, 3, nullptr, nullptr, nullptr),
+             !core.SetMainFlashParamsSet(flash), // no longest frame
+         })
+        EXPECT_FALSE(taken);
+    flash.uMaxVirtFrmHeightMainFlash = 1;
+    EXPECT_FALSE(core.SetMainFlashParamsSet(flash));
+    EXPECT_EQ(description(), before);
+}
+
+TEST(ExposureResults, AManualExposureFitsItsFrameRate) {
+    Rig rig;
+    rig.Frame();
+    const SensorConfigParams sensor = {30 * 256, 2 * 256, 4128, 6395, 792'000'000, 5.212f};
+    rig.scene.meta.isSifrOn = 1;
+    for (const auto& [rate, ms, lines, sifrMs] : {std::tuple{60u * 256, 33.333, 6395u, 0.0},
+                                                  {10 * 256, 80, 19186, 16.085},
+                                                  {0, 80, 18434, 16.085}}) {
+        CAEManualExposureGainSet manual = {80'000, 512, 300, 256, rate, 77};
+        rig.Intake();
+        rig.core.GetMetaDataExpManual(rig.scene.meta, rig.result, manual, nullptr, sensor);
+        EXPECT_NEAR(milliseconds(rig.result.exposure), ms, 0.001);
+        EXPECT_NEAR(milliseconds(rig.result.sifrShutter), sifrMs, 0.001);
+        EXPECT_EQ(rig.result.vFrameSize, lines);
+        EXPECT_EQ(rig.result.updateFlags, 0x5e);
+        EXPECT_EQ(rig.result.manualExposureParam, 77u);
+    }
+}
+
+TEST(ExposureResults, AnIntermediateGainGoesHalfWay) {
+    Rig rig(3021);
+    rig.Frames(8);
+    rig.scene.lux = 500;
+    rig.Frame();
+    const sAEMetaData& now = rig.scene.meta.ae;
+    rig.result.updateFlags |= AE_REQUEST_EXPOSURE;
+    rig.core.GetIntermediateGain(rig.scene.meta, rig.result);
+    ASSERT_TRUE(rig.result.updateFlags & AE_REQUEST_INTERMEDIATE_GAIN);
+    EXPECT_NEAR(rig.result.intermediateEIT,
+                (rig.result.currentEIT + now.exposure / 256.0 * now.gainAnalog) / 2, 40'000);
+}
+
+} // namespace
+} // namespace aaa::test
