@@ -94,8 +94,8 @@ bool CDualLEDsWhitePointProjector::ParamInit(float weight, float ratio, eFlashLE
     if (!calib.valid) return true;
 
     // LEDs that have been measured leave less doubt.
-    const Point first = chromaticity(apply(config->rgbToXYZ, {calib.WW_RG, 1, calib.WW_BG}));
-    const Point second = chromaticity(apply(config->rgbToXYZ, {calib.CW_RG, 1, calib.CW_BG}));
+    const Point first = chromaticity(transformed(config->rgbToXYZ, {calib.WW_RG, 1, calib.WW_BG}));
+    const Point second = chromaticity(transformed(config->rgbToXYZ, {calib.CW_RG, 1, calib.CW_BG}));
     wpCenterX = mix(first.x, second.x, share);
     wpCenterY = mix(first.y, second.y, share);
     wpAxisA = std::max(wpAxisA / 4, 0.01f);
@@ -134,7 +134,7 @@ Matrix CDualLEDsWhitePointProjector::FlashCCM(Point xy) const {
 
 FlashWhite CDualLEDsWhitePointProjector::WhitePointProject(LuxLevels ambient, LuxLevels scene,
                                                            Gains ambientGains, Matrix& ccm) const {
-    const Rgb ambientXYZ = apply(config->rgbToXYZ, {1 / ambientGains.red, 1, 1 / ambientGains.blue});
+    const Rgb ambientXYZ = transformed(config->rgbToXYZ, {1 / ambientGains.red, 1, 1 / ambientGains.blue});
     const Point ambientXY = chromaticity(ambientXYZ), flashXY = OntoEllipse(ambientXY);
 
     const float share = AmbientShare(ambient, scene);
@@ -148,7 +148,7 @@ FlashWhite CDualLEDsWhitePointProjector::WhitePointProject(LuxLevels ambient, Lu
         });
 
     const auto gains = [&](Point xy) {
-        const Rgb white = apply(config->xyzToRGB, tristimulus(xy, ambientXYZ.g));
+        const Rgb white = transformed(config->xyzToRGB, tristimulus(xy, ambientXYZ.g));
         return Gains{white.g / white.r, white.g / white.b};
     };
     return {gains(mix(ambientXY, flashXY, weight)), gains(flashXY), weight};

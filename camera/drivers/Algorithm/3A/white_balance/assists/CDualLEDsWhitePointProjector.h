@@ -27,11 +27,6 @@ struct sDualLEDsWhitePointProjectionConfig {
 
 namespace awb {
 
-/// Of a scene, and of its darker and brighter quarter.
-struct LuxLevels {
-    u16 mean = 0, low = 0, high = 0;
-};
-
 struct FlashWhite {
     Gains mixed;  ///< for the picture
     Gains flash;  ///< for what the flash alone lights

@@ -26,8 +26,8 @@ class Axis {
 Axis x_axis(const ChromaPlane& it) { return {it.histScaleX, it.histOffsetX, it.histScaleSel}; }
 Axis y_axis(const ChromaPlane& it) { return {it.histScaleY, it.histOffsetY, it.histScaleSel}; }
 
-float exact_log2(float value) { return static_cast<float>(unitsAnOctave * std::log2(double{value})); }
-float antilog(float units) { return static_cast<float>(std::exp2(double{units / unitsAnOctave})); }
+float exact_log2(float value) { return unitsAnOctave * aaa::logarithm2(value); }
+float antilog(float units) { return aaa::exponential2(units / unitsAnOctave); }
 
 float mired(u32 cct) { return 1e6f / float(cct); }
 

@@ -75,7 +75,7 @@ FixedMatrix desaturated(const FixedMatrix& ccm, float factor) {
 }
 
 Matrix GetAdaptationMatrix(Rgb source, Rgb destination) {
-    const Rgb from = apply(bradfordCones, source), to = apply(bradfordCones, destination);
+    const Rgb from = transformed(bradfordCones, source), to = transformed(bradfordCones, destination);
     const auto ratio = [](float a, float b) { return within(a / b, 0, 10); };
     const Rgb cones = {ratio(to.r, from.r), ratio(to.g, from.g), ratio(to.b, from.b)};
     return product(product(bradfordInverse, diagonal(cones)), bradfordCones);
@@ -92,10 +92,10 @@ FixedMatrix raw_to_xyz(u32 cct, Gains gains, const FixedMatrix& ccm) {
 
 std::array<u16, 3> calculateRGBFromCCT(float cct) {
     const Point daylight = chromaticity_at(CCT2xyDaylightTable, 1e6f / std::max(cct, 1.f));
-    const Rgb linear = apply(XYZ_to_sRGB_Transform, tristimulus(daylight));
+    const Rgb linear = transformed(XYZ_to_sRGB_Transform, tristimulus(daylight));
     const float largest = std::max({linear.r, linear.g, linear.b});
     const auto code = [=](float value) {
-        return rounded<u16>(power(unit(value / largest), 0.4545) * 65536);
+        return rounded<u16>(power(unit(value / largest), 0.4545f) * 65536);
     };
     return {code(linear.r), code(linear.g), code(linear.b)};
 }

@@ -8,7 +8,7 @@ namespace awb {
 using Matrix = std::array<float, 9>;
 using FixedMatrix = std::array<s32, 9>; ///< 12 fraction bits
 
-constexpr Rgb apply(const Matrix& m, Rgb v) {
+constexpr Rgb transformed(const Matrix& m, Rgb v) {
     const auto row = [&](std::size_t at) { return m[at] * v.r + m[at + 1] * v.g + m[at + 2] * v.b; };
     return {row(0), row(3), row(6)};
 }
@@ -16,7 +16,7 @@ constexpr Rgb apply(const Matrix& m, Rgb v) {
 constexpr Matrix product(const Matrix& left, const Matrix& right) {
     Matrix result = {};
     for (std::size_t column = 0; column < 3; ++column) {
-        const Rgb it = apply(left, {right[column], right[3 + column], right[6 + column]});
+        const Rgb it = transformed(left, {right[column], right[3 + column], right[6 + column]});
         result[column] = it.r;
         result[3 + column] = it.g;
         result[6 + column] = it.b;

@@ -1,23 +1,15 @@
 #pragma once
 // The units of white balance, and the ways from floating point to them.
 
-#include "arch/saturate.h"
+#include "camera/drivers/Algorithm/3A/common/arithmetic.h"
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <cstdint>
 
 namespace awb {
 
-using u8 = std::uint8_t;
-using u16 = std::uint16_t;
-using u32 = std::uint32_t;
-using u64 = std::uint64_t;
-using s16 = std::int16_t;
-using s32 = std::int32_t;
-using s64 = std::int64_t;
-using arch::saturate;
+using aaa::power, aaa::quotient, aaa::saturate;
+using aaa::s16, aaa::s32, aaa::s64, aaa::u16, aaa::u32, aaa::u64, aaa::u8;
 
 inline constexpr u32 unityGain = 4096;   ///< of white balance and of the colour matrix
 inline constexpr u16 unityCalibration = 16384;
@@ -35,6 +27,11 @@ struct Rgb {
 /// The gains of red and blue where that of green is 1.
 struct Gains {
     float red = 1, blue = 1;
+};
+
+/// Of a scene, and of its darker and its brighter quarter.
+struct LuxLevels {
+    u16 mean = 0, low = 0, high = 0;
 };
 
 /// The gains of red, green and blue with 12 fraction bits.
@@ -55,12 +52,6 @@ constexpr Integer capped(u64 value) {
     return static_cast<Integer>(std::min<u64>(value, std::numeric_limits<Integer>::max()));
 }
 
-/// 0 for a divisor of 0.
-template <typename Number>
-constexpr Number quotient(Number dividend, std::type_identity_t<Number> divisor) {
-    return divisor != 0 ? dividend / divisor : 0;
-}
-
 /// Not-a-number gives the lower end.
 constexpr float within(float value, float low, float high) {
     return value > low ? std::min(value, high) : low;
@@ -74,11 +65,6 @@ constexpr Point mix(Point from, Point to, float share) {
 
 inline float distance(Point a, Point b) {
     return std::sqrt((a.x - b.x) * (a.x - b.x) + (a.y - b.y) * (a.y - b.y));
-}
-
-/// In double precision, since the C libraries differ in the last bit of single precision.
-inline float power(double base, double exponent) {
-    return static_cast<float>(std::pow(base, exponent));
 }
 
 constexpr u32 fixed_gain(float gain, u32 lowest = lowestGain) {
