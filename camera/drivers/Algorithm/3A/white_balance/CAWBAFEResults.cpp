@@ -50,7 +50,7 @@ void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type, sPer
     if (!balance.flashWPActive) {
         balance.wbGain = fixed_gains(white.mixed);
         std::ranges::transform(matrix, balance.ccm.begin(), [](float entry) {
-            return std::min(rounded_away_from_zero(entry * unityGain), largestCCMEntry);
+            return std::min(rounded<s32>(entry * unityGain), largestCCMEntry);
         });
     }
     if (type == FLASH_LED_TYPE_GPIO) balance.stable = true;
