@@ -10,8 +10,9 @@ CAWBAFE::~CAWBAFE() { PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFE::~CAWBAF
 int CAWBAFE::Info() const {
     CObject::Info();
     if (geometry)
-        Outputter()("  numTilesX=%d, numTilesY=%d, tileW=%d, tileH=%d, windowSize=%d\n", geometry->numTilesX,
-                    geometry->numTilesY, geometry->tileW, geometry->tileH, geometry->windowSize);
+        Outputter()("  numTilesX=%d, numTilesY=%d, tileW=%d, tileH=%d, windowSize=%d\n",
+                    geometry->numTilesX, geometry->numTilesY, geometry->tileW, geometry->tileH,
+                    geometry->windowSize);
     Outputter()("  newCCTEstimate=%d \n", balance.newCCTEstimate);
     return Outputter()(" stable = %s\n", balance.stable ? "YES" : "NO");
 }

@@ -48,7 +48,8 @@ class CAWBAFE : public CObject {
     void SetMasterChannelFlag(u8 flag) { stream.masterChannelFlag = flag; }
     void Process(const sMetaData& meta);
     /// `ratio` is the share of the second LED. A type that is no flash stops the firmware.
-    virtual void ProjectFlashWP(float weight, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calib);
+    virtual void ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
+                                sPerModuleLEDCalibData calib);
     /// `host` may be null.
     virtual void GetMetaData(sAWBMetaData& result, sCIspMetaDataSharedAWB* host);
     /// Enters a result into the block of a frame that the host has sent back.
@@ -57,20 +58,31 @@ class CAWBAFE : public CObject {
     // --- what others have seen ---
 
     /// `faces` has as many entries as the descriptor counts, or ten.
-    void SetFaceData(const sCIspFDProcDescr& descr, const sCIspFDProcFaceDescr* faces) { fdAWBMeta.Store(descr, faces); }
+    void SetFaceData(const sCIspFDProcDescr& descr, const sCIspFDProcFaceDescr* faces) {
+        fdAWBMeta.Store(descr, faces);
+    }
     void SetSceneClassificationHint(bool snow, const sSceneDebugParam& scene);
     /// The values and the infrared ratio have 16 fraction bits.
-    virtual bool SetFlickerDetectionResult(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
-                                           s32 irRatio, u32 freqConf, u32 waveConf);
+    virtual bool SetFlickerDetectionResult(eAWBFlickerDetectionStatus status,
+                                           std::array<s32, 2> values, s32 irRatio, u32 freqConf,
+                                           u32 waveConf);
 
     // --- slave cameras: only the subclass has any ---
 
     virtual void ProcessMatchSlaveAWB(u8 /*channel*/, SensorConfigAWBParams&, sSlaveCameraAWBParam&,
                                       sCIspMetaDataSharedAWB*) {}
-    virtual bool SetSlaveCameraColorMatchingModel(const sCIspCmdVemraChAWBSlaveCameraColorMatchingModelSetEntry&) { return true; }
-    virtual bool SetSlaveCameraColorConfig(const sCIspCmdVemraChAWBSlaveCameraColorConfigSetEntry&) { return true; }
+    virtual bool SetSlaveCameraColorMatchingModel(
+        const sCIspCmdVemraChAWBSlaveCameraColorMatchingModelSetEntry&) {
+        return true;
+    }
+    virtual bool
+    SetSlaveCameraColorConfig(const sCIspCmdVemraChAWBSlaveCameraColorConfigSetEntry&) {
+        return true;
+    }
     /// The gains that this camera has got as a slave.
-    void UpdateMatchedWBGain(u16 red, u16 green, u16 blue) { manual.manualWBGain = {red, green, blue}; }
+    void UpdateMatchedWBGain(u16 red, u16 green, u16 blue) {
+        manual.manualWBGain = {red, green, blue};
+    }
 
     // --- the scheme, and manual control, which takes effect only while suspended ---
 
@@ -79,12 +91,16 @@ class CAWBAFE : public CObject {
     /// Holds the gains. Afterwards the scheme is the histogram.
     void Suspend(bool suspend);
     void SetManualCCT(u32 cct, u32 tint);
-    static constexpr std::array<u32, 2> GetManualCCTRange() { return {awb::Locus::warmest, awb::Locus::coolest}; }
+    static constexpr std::array<u32, 2> GetManualCCTRange() {
+        return {awb::Locus::warmest, awb::Locus::coolest};
+    }
     void SetManualWBGain(u16 red, u16 green, u16 blue, u32 param);
     /// A gain beyond 0.85 to 1.15 becomes 1.
     void SetManualColorCalGain(u16 rg, u16 bg);
     /// Lasts until the next frame.
-    void SetManual2ndGain(bool enable, const awb::FixedGains& gains) { if (enable) balance.secondGain = gains; }
+    void SetManual2ndGain(bool enable, const awb::FixedGains& gains) {
+        if (enable) balance.secondGain = gains;
+    }
     bool PropertyWrite(u32 id, u32 value);
     bool PropertyRead(u32 id, u32* value);
 
@@ -96,7 +112,9 @@ class CAWBAFE : public CObject {
     awb::FixedGains GetPreCCMGain() const { return balance.wbGain; }
     awb::FixedGains Get2ndGain() const { return balance.secondGain; }
     /// For the output's colour space.
-    awb::FixedMatrix GetCCM() const { return awb::RGBColorSpaceConversion(tuning.rgbColorspace, balance.ccm); }
+    awb::FixedMatrix GetCCM() const {
+        return awb::RGBColorSpaceConversion(tuning.rgbColorspace, balance.ccm);
+    }
 
     struct CalibrationMatrix {
         u32 cct;
@@ -123,7 +141,8 @@ class CAWBAFE : public CObject {
     bool SetHistogramWeight(std::span<const sCIspCmdVemraChAWBHistogramWeightEntry> entries);
     bool SetProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points);
     bool SetDaylightProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points);
-    bool SetSnowSceneProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points);
+    bool
+    SetSnowSceneProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points);
     bool SetHistogramXToCCTLut(std::span<const sCIspCmdVemraChAWBHistogramXToCCTLutEntry> entries);
     bool SetPostTintParam(std::span<const sCIspCmdVemraChAWBPostTintParamEntry> entries);
     bool SetMixLightingXLoc(std::array<u16, 3> places);
@@ -137,12 +156,18 @@ class CAWBAFE : public CObject {
     void SetCCMDesatThreshold(const std::array<u16, 3>& it) { tuning.ccmDesatThreshold = it; }
     void SetTileStatsYThreshold(const std::array<u16, 2>& it) { tuning.tileStatsYThreshold = it; }
     void SetPFMixThreshold(const std::array<u16, 2>& it) { tuning.pfMixThreshold = it; }
-    void SetRatioSpace2ndGainThreshold(const std::array<u16, 2>& it) { tuning.ratioSpace2ndGainThreshold = it; }
+    void SetRatioSpace2ndGainThreshold(const std::array<u16, 2>& it) {
+        tuning.ratioSpace2ndGainThreshold = it;
+    }
     void SetHistogramTrimFilterV(const std::array<u16, 13>& it) { tuning.histTrimFilterV = it; }
     void SetHistogramTrimFilterH(const std::array<u16, 3>& it) { tuning.histTrimFilterH = it; }
-    void SetHistogramTrimScaleProfile(const std::array<u16, 32>& it) { tuning.histTrimScaleProfile = it; }
+    void SetHistogramTrimScaleProfile(const std::array<u16, 32>& it) {
+        tuning.histTrimScaleProfile = it;
+    }
     void SetSkinToWhiteLut(const AWBSkinTable& it) { tuning.skinToWhiteLut = it; }
-    void SetFlashProjectionConfig(const sCIspCmdVemraChAWBFlashProjectionConfigSetEntry& entry) { tuning.ledWPProjectionConfig.Load(entry); }
+    void SetFlashProjectionConfig(const sCIspCmdVemraChAWBFlashProjectionConfigSetEntry& entry) {
+        tuning.ledWPProjectionConfig.Load(entry);
+    }
 
     // --- switches ---
 
@@ -177,13 +202,15 @@ class CAWBAFE : public CObject {
 
     /// Logs the condition if it doesn't hold.
     bool Accepts(bool holds, const char* condition) const;
-    bool StoreFlickerValues(eAWBFlickerDetectionStatus status, std::array<s32, 2> values, s32 irRatio);
+    bool StoreFlickerValues(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
+                            s32 irRatio);
     /// False, and a log: a tile is impossible.
     bool AddTiles(float bias);
     u16 ComputeAmbientLuxLevel(u16 lux) const;
     /// For a white on any camera's plane, with the tuned strength times a factor.
     std::optional<awb::FixedMatrix> MatrixAt(awb::Point white, u16 lux,
-                                             const AWBMatrixCoefficients& coefficients, float factor) const;
+                                             const AWBMatrixCoefficients& coefficients,
+                                             float factor) const;
     awb::Point Projected(const AWBProjectionPoints& polygons, u16 lux, awb::Point point) const;
 
     const aaa::Services& services;

@@ -10,7 +10,9 @@ CAWBAFEFISKE::CAWBAFEFISKE(const char* name, CObject* parent, const aaa::Service
     PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFEFISKE::CAWBAFEFISKE name(%s)", NameGet());
 }
 
-CAWBAFEFISKE::~CAWBAFEFISKE() { PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFEFISKE::~CAWBAFEFISKE"); }
+CAWBAFEFISKE::~CAWBAFEFISKE() {
+    PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFEFISKE::~CAWBAFEFISKE");
+}
 
 void CAWBAFEFISKE::InitialReset(bool useTileHistogram) {
     PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFEFISKE::InitialReset");
@@ -20,7 +22,8 @@ void CAWBAFEFISKE::InitialReset(bool useTileHistogram) {
 }
 
 void CAWBAFEFISKE::MinimalReset() {
-    PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFEFISKE (%p)::MinimalReset", static_cast<void*>(this));
+    PELLUM_MESSAGE(awbDebugLevel, "AWB RESET: CAWBAFEFISKE (%p)::MinimalReset",
+                   static_cast<void*>(this));
     CAWBAFE::MinimalReset();
     photometerAWBMetadata.Restart();
 }
@@ -31,8 +34,9 @@ bool CAWBAFEFISKE::SkipsStartup(const sMetaData& meta) const {
 
 // --- the photometer ---
 
-bool CAWBAFEFISKE::SetFlickerDetectionResult(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
-                                             s32 irRatio, u32 freqConf, u32 waveConf) {
+bool CAWBAFEFISKE::SetFlickerDetectionResult(eAWBFlickerDetectionStatus status,
+                                             std::array<s32, 2> values, s32 irRatio, u32 freqConf,
+                                             u32 waveConf) {
     if (!StoreFlickerValues(status, values, irRatio)) return false;
     light.flicker.flickerStatus = status;
 
@@ -61,10 +65,11 @@ void CAWBAFEFISKE::TakeCarriedDaylight(const sMetaData& meta) {
 
     const sCarriedWB& carried = meta.awb.carriedWB;
     PELLUM_MESSAGE(DbgLevelGet(),
-                   "ch=%d fn=%d mS=%d mP=%d isDef=%d isConv=%d isMS=%d rn=%6.2f bn=%6.2f day=%6.2f min/max=%6.2f/%6.2f",
-                   channel, meta.frameCount, meta.masterCam, meta.masterCamPreview, carried.isDefault,
-                   carried.isBypassConv, carried.isMatchedSlave, carried.x, carried.y, it.dayS,
-                   tuning.locus().left_end(), tuning.locus().right_end());
+                   "ch=%d fn=%d mS=%d mP=%d isDef=%d isConv=%d isMS=%d rn=%6.2f bn=%6.2f day=%6.2f "
+                   "min/max=%6.2f/%6.2f",
+                   channel, meta.frameCount, meta.masterCam, meta.masterCamPreview,
+                   carried.isDefault, carried.isBypassConv, carried.isMatchedSlave, carried.x,
+                   carried.y, it.dayS, tuning.locus().left_end(), tuning.locus().right_end());
 }
 
 /// In daylight the mask of the last node but one holds from one node earlier.
@@ -72,21 +77,26 @@ void CAWBAFEFISKE::AllowForDaylight(u16 lux) {
     constexpr float surelyDaylight = 0.4f;
     const float dayS = photometerAWBMetadata.dayS;
     if (dayS <= 0) return;
-    histogram.polygons = towards_daylight(tuning.projectionPoints, tuning.dayProjectionPoints, dayS);
+    histogram.polygons =
+        towards_daylight(tuning.projectionPoints, tuning.dayProjectionPoints, dayS);
 
     const LuxBlend blend = tuning.luxNodes.blend(lux);
     if (blend.lower == blend.upper || blend.upper != tuning.luxNodes.count - 2) return;
-    const Mask &dimmer = tuning.histWeightMask[blend.lower], &brighter = tuning.histWeightMask[blend.upper];
-    if (dayS >= surelyDaylight) histogram.weightMask = brighter;
-    else blend_masks(histogram.weightMask, dimmer, brighter, s32(dayS / surelyDaylight * power(blend.share(), 0.25f) * 4096));
+    const Mask &dimmer = tuning.histWeightMask[blend.lower],
+               &brighter = tuning.histWeightMask[blend.upper];
+    if (dayS >= surelyDaylight)
+        histogram.weightMask = brighter;
+    else
+        blend_masks(histogram.weightMask, dimmer, brighter,
+                    s32(dayS / surelyDaylight * power(blend.share(), 0.25f) * 4096));
 }
 
 void CAWBAFEFISKE::FilterChromaHist(u16 lux, u32 memoryLength) {
     float memory = float(memoryLength - 10) / float(memoryLength);
     if (tuning.flickerAWBEnable && photometerAWBMetadata.lightS > 0)
         memory = CAWBAFEPhotometerAssist::calcTemproalFilterForChromaHist(
-            photometerAWBMetadata, histogram.chromaHist, histogram.chromaHistCur, histogram.weightMask,
-            light.prevLux, lux, balance.wpApplied.x);
+            photometerAWBMetadata, histogram.chromaHist, histogram.chromaHistCur,
+            histogram.weightMask, light.prevLux, lux, balance.wpApplied.x);
     follow_by_share(histogram.chromaHist, histogram.chromaHistCur, memory);
 }
 
@@ -118,8 +128,9 @@ void CAWBAFEFISKE::FillHostPhotometer(sCIspMetaDataSharedAWB& host) const {
 bool CAWBAFEFISKE::ComputeAWBGains(u16 lux, u32 analogGain) {
     if (CAWBAFE::ComputeAWBGains(lux, analogGain)) return true;
     if (tuning.enableCCMDesatForSkinColors)
-        stream.skinCCMDesatFactor = float(0.75 * calculateCCMDesatFactorForSkin(histogram.awbInternalParams.lux) +
-                                          0.25 * stream.skinCCMDesatFactor);
+        stream.skinCCMDesatFactor =
+            float(0.75 * calculateCCMDesatFactorForSkin(histogram.awbInternalParams.lux) +
+                  0.25 * stream.skinCCMDesatFactor);
     return false;
 }
 
@@ -129,21 +140,26 @@ float CAWBAFEFISKE::calculateCCMDesatFactorForSkin(u16 lux) const {
     static constexpr sTuningCurvePoint faceCurve = {3, {0, 64, 128}, {0, 128, 256}};
     if (fdAWBMeta.fdAssistState != FD_ASSIST_MODIFIED) return 1;
 
-    const Point scene = balance.wpApplied, skin = Projected(histogram.polygons, lux, fdAWBMeta.whitePointFiltered);
+    const Point scene = balance.wpApplied,
+                skin = Projected(histogram.polygons, lux, fdAWBMeta.whitePointFiltered);
     const float away = std::abs(skin.x - scene.x);
     const float byLux = calculateWeightFromTuningTable(luxCurve, lux);
-    const float byDistance = calculateWeightFromTuningTable(distanceCurve, rounded<u32>(away * 256));
-    const float byFace = calculateWeightFromTuningTable(faceCurve, rounded<u32>(fdAWBMeta.fdMixWeight * 256));
+    const float byDistance =
+        calculateWeightFromTuningTable(distanceCurve, rounded<u32>(away * 256));
+    const float byFace =
+        calculateWeightFromTuningTable(faceCurve, rounded<u32>(fdAWBMeta.fdMixWeight * 256));
     const float factor = unit(1 - byLux * byDistance * byFace * tuning.maxCCMDesatForSkinPercent);
-    PELLUM_MESSAGE(DbgLevelGet(), "lux=%6d => %6.4f wpDist=%6.4f => %6.4f fdMixWeight=%6.4f => %6.4f", lux, byLux,
+    PELLUM_MESSAGE(DbgLevelGet(),
+                   "lux=%6d => %6.4f wpDist=%6.4f => %6.4f fdMixWeight=%6.4f => %6.4f", lux, byLux,
                    away, byDistance, fdAWBMeta.fdMixWeight, byFace);
-    PELLUM_MESSAGE(DbgLevelGet(), "WP=%6.4f %6.4f skinWP=%6.4f %6.4f ccmDesat=%6.4f ", scene.x, scene.y, skin.x,
-                   skin.y, factor);
+    PELLUM_MESSAGE(DbgLevelGet(), "WP=%6.4f %6.4f skinWP=%6.4f %6.4f ccmDesat=%6.4f ", scene.x,
+                   scene.y, skin.x, skin.y, factor);
     return factor;
 }
 
 void CAWBAFEFISKE::ComputeCCM(const sMetaData&) {
-    balance.ccm = MatrixAt(balance.wpApplied, light.scene.mean, tuning.ccm2DCoefficient, stream.skinCCMDesatFactor)
+    balance.ccm = MatrixAt(balance.wpApplied, light.scene.mean, tuning.ccm2DCoefficient,
+                           stream.skinCCMDesatFactor)
                       .value_or(balance.ccm);
 }
 
@@ -152,16 +168,21 @@ void CAWBAFEFISKE::ComputeCCM(const sMetaData&) {
 void CAWBAFEFISKE::GetMetaData(sAWBMetaData& result, sCIspMetaDataSharedAWB* host) {
     CAWBAFE::GetMetaData(result, host);
     if (host == nullptr) return;
-    if (channel <= TELE_CAM_CH && (services.sync_mask() >> channel & 1) != 0) processSlaveCameraWB(result, *host);
+    if (channel <= TELE_CAM_CH && (services.sync_mask() >> channel & 1) != 0)
+        processSlaveCameraWB(result, *host);
     if (tuning.flickerAWBEnable) FillHostPhotometer(*host);
-    if (tuning.enableCCMDesatForSkinColors) host->skinCCMDesatFactor = rounded<u16>(stream.skinCCMDesatFactor * 256);
+    if (tuning.enableCCMDesatForSkinColors)
+        host->skinCCMDesatFactor = rounded<u16>(stream.skinCCMDesatFactor * 256);
 }
 
 void CAWBAFEFISKE::LogDetails(const sMetaData& meta) const {
     const sCarriedWB& carried = meta.awb.carriedWB;
     const sPhotometerAWBMetadata& it = photometerAWBMetadata;
-    PELLUM_MESSAGE(DbgLevelGet(), "AWB: isDefault=%d isBypassConv=%d isMatchedSlave=%d bForTele=%d ",
-                   carried.isDefault, carried.isBypassConv, carried.isMatchedSlave, carried.bForTele);
-    PELLUM_MESSAGE(DbgLevelGet(), "AWB: input.update=%d curPtr=%d pastSize=%d output.update=%d dayS=%6.4f lightS=%6.4f",
-                   it.input.update, it.curPtr, it.pastSize, it.output.update, it.dayS, it.lightS);
+    PELLUM_MESSAGE(
+        DbgLevelGet(), "AWB: isDefault=%d isBypassConv=%d isMatchedSlave=%d bForTele=%d ",
+        carried.isDefault, carried.isBypassConv, carried.isMatchedSlave, carried.bForTele);
+    PELLUM_MESSAGE(
+        DbgLevelGet(),
+        "AWB: input.update=%d curPtr=%d pastSize=%d output.update=%d dayS=%6.4f lightS=%6.4f",
+        it.input.update, it.curPtr, it.pastSize, it.output.update, it.dayS, it.lightS);
 }

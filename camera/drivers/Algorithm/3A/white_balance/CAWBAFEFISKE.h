@@ -14,18 +14,21 @@ class CAWBAFEFISKE : public CAWBAFE {
     void InitialReset(bool useTileHistogram) override;
     void MinimalReset() override;
 
-    void ProjectFlashWP(float weight, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calib) override;
+    void ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
+                        sPerModuleLEDCalibData calib) override;
     /// Each of two synchronised rear cameras also tells the host the other's colours.
     void GetMetaData(sAWBMetaData& result, sCIspMetaDataSharedAWB* host) override;
-    bool SetFlickerDetectionResult(eAWBFlickerDetectionStatus status, std::array<s32, 2> values, s32 irRatio,
-                                   u32 freqConf, u32 waveConf) override;
+    bool SetFlickerDetectionResult(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
+                                   s32 irRatio, u32 freqConf, u32 waveConf) override;
 
     /// After GetMetaData(), once for each slave. Renews the slave's `calGain`. `host` may be null;
     /// the caller has cleared its count of slaves, and it takes three.
-    void ProcessMatchSlaveAWB(u8 slaveChannel, SensorConfigAWBParams& slave, sSlaveCameraAWBParam& result,
-                              sCIspMetaDataSharedAWB* host) override;
-    bool SetSlaveCameraColorMatchingModel(const sCIspCmdVemraChAWBSlaveCameraColorMatchingModelSetEntry& entry) override;
-    bool SetSlaveCameraColorConfig(const sCIspCmdVemraChAWBSlaveCameraColorConfigSetEntry& entry) override;
+    void ProcessMatchSlaveAWB(u8 slaveChannel, SensorConfigAWBParams& slave,
+                              sSlaveCameraAWBParam& result, sCIspMetaDataSharedAWB* host) override;
+    bool SetSlaveCameraColorMatchingModel(
+        const sCIspCmdVemraChAWBSlaveCameraColorMatchingModelSetEntry& entry) override;
+    bool SetSlaveCameraColorConfig(
+        const sCIspCmdVemraChAWBSlaveCameraColorConfigSetEntry& entry) override;
 
   private:
     bool SkipsStartup(const sMetaData& meta) const override;
@@ -45,14 +48,16 @@ class CAWBAFEFISKE : public CAWBAFE {
     // CAWBAFEFISKESlaves.cpp
     std::size_t OtherChannel() const { return channel == WIDE_CAM_CH ? TELE_CAM_CH : WIDE_CAM_CH; }
     awb::SlaveModel ModelOfOtherChannel() const;
-    void setSlaveCameraCSensorCalGain(SensorConfigAWBParams& slave, const awb::SlaveModel& model) const;
+    void setSlaveCameraCSensorCalGain(SensorConfigAWBParams& slave,
+                                      const awb::SlaveModel& model) const;
     void MatchSlave(const awb::SlaveModel& model, const sSlaveCameraColorConfig& config,
                     const sCSensorCalGain& calibration, u16 lux, sSlaveCameraAWBParam& result);
     void processSlaveCameraWB(const sAWBMetaData& own, sCIspMetaDataSharedAWB& host);
 
     struct Slaves {
         sSlaveCameraColorConfig slaveCameraColorConfig = awb::slaveCameraColorConfigDefault;
-        awb::SlaveModel::Entry slaveCameraColorMatchingModel = awb::slaveCameraColorMatchingModelDefault;
+        awb::SlaveModel::Entry slaveCameraColorMatchingModel =
+            awb::slaveCameraColorMatchingModelDefault;
         /// To sRGB. It serves again when the coefficients give no matrix.
         awb::FixedMatrix lastCCM = {6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996};
     };

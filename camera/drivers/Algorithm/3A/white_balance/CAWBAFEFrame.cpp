@@ -9,11 +9,14 @@ using namespace awb;
 
 namespace {
 
-LuxLevels metered_lux(const sMetaData& meta) { return {meta.ae.luxLevel, meta.ae.luxLevelLow, meta.ae.luxLevelHigh}; }
+LuxLevels metered_lux(const sMetaData& meta) {
+    return {meta.ae.luxLevel, meta.ae.luxLevelLow, meta.ae.luxLevelHigh};
+}
 
 u16 frame_flags(const sMetaData& meta) {
-    return u16((meta.frameCount & 0xff) | (meta.fdSuppress & 1u) << 8 | (meta.fdSuppress2 & 7u) << 9 |
-               (meta.flash.flashState & 1u) << 12 | u32{meta.flash.mainFlashFired} << 13);
+    return u16((meta.frameCount & 0xff) | (meta.fdSuppress & 1u) << 8 |
+               (meta.fdSuppress2 & 7u) << 9 | (meta.flash.flashState & 1u) << 12 |
+               u32{meta.flash.mainFlashFired} << 13);
 }
 
 } // namespace
@@ -22,18 +25,20 @@ void CAWBAFE::SetStats(const StatsView& view, const StatsView&) {
     constexpr u32 impossibleSum = 0x40000000;
     stats = {};
     geometry.reset();
-    if (!Accepts(bool(view), "awbStatsHdr != 0") || !Accepts(!view.windows().empty(), "awbWindowStats != 0") ||
+    if (!Accepts(bool(view), "awbStatsHdr != 0") ||
+        !Accepts(!view.windows().empty(), "awbWindowStats != 0") ||
         !Accepts(!view.tiles().empty(), "awbTileStats != 0") ||
         !Accepts(!view.colour_histogram().empty(), "awbHistStats != 0"))
         return;
 
     const std::span tiles = view.tiles();
-    const auto bad = std::ranges::find_if(tiles, [](const auto& it) { return it.red[PF0] >= impossibleSum; });
+    const auto bad =
+        std::ranges::find_if(tiles, [](const auto& it) { return it.red[PF0] >= impossibleSum; });
     if (bad != tiles.end())
         for (const PixelFilter filter : {PF0, PF1, PF2})
             PELLUM_ERROR(DbgLevelGet(), "CAWBAFE::SetStats TileNo=%d PF%d [R G B N]: %d %d %d %d",
-                         int(bad - tiles.begin()), int(filter), bad->red[filter], bad->green[filter],
-                         bad->blue[filter], bad->count[filter]);
+                         int(bad - tiles.begin()), int(filter), bad->red[filter],
+                         bad->green[filter], bad->blue[filter], bad->count[filter]);
     if (!Accepts(bad == tiles.end(), "pTemp->m_PF0_Component0_Sum < 0x40000000")) return;
 
     stats = view;
@@ -44,7 +49,8 @@ void CAWBAFE::SetStats(const StatsView& view, const StatsView&) {
 
 void CAWBAFE::SetFlashStateForHistAWB(bool flashOn, u16 lux, u16 luxLow, u16 luxHigh) {
     const bool wasOn = light.flashState & Light::flashLit;
-    light.flashState = (flashOn ? Light::flashLit : 0) | (flashOn != wasOn ? Light::flashChanged : 0);
+    light.flashState =
+        (flashOn ? Light::flashLit : 0) | (flashOn != wasOn ? Light::flashChanged : 0);
     light.ambient = {lux, luxLow, luxHigh};
 }
 
@@ -79,7 +85,8 @@ void CAWBAFE::TakeCarriedResult(const sMetaData& meta) {
     const sCarriedWB& carried = meta.awb.carriedWB;
     if (!carried.isBypassConv && !meta.proc.masterSwitched) return;
     const Locus locus = tuning.locus();
-    if (!(carried.x > locus.left_end() && carried.x < locus.right_end() && carried.y >= 0 && carried.y <= side))
+    if (!(carried.x > locus.left_end() && carried.x < locus.right_end() && carried.y >= 0 &&
+          carried.y <= side))
         return;
 
     Apply({carried.x, carried.y});
@@ -98,10 +105,12 @@ void CAWBAFE::TakeCarriedDaylight(const sMetaData& meta) {
     const sCarriedWB& carried = meta.awb.carriedWB;
     light.flicker.flickerDaylightCount = u16(histogram.awbInternalParams.daylightScore * 256);
     PELLUM_MESSAGE(DbgLevelGet(),
-                   "ch=%d fn=%d mS=%d mP=%d isDef=%d isMS=%d bforTele=%d rn=%6.2f bn=%6.2f day=%d min/max=%6.2f/%6.2f",
-                   channel, meta.frameCount, meta.masterCam, meta.masterCamPreview, carried.isDefault,
-                   carried.isMatchedSlave, carried.bForTele, carried.x, carried.y,
-                   light.flicker.flickerDaylightCount, tuning.locus().left_end(), tuning.locus().right_end());
+                   "ch=%d fn=%d mS=%d mP=%d isDef=%d isMS=%d bforTele=%d rn=%6.2f bn=%6.2f day=%d "
+                   "min/max=%6.2f/%6.2f",
+                   channel, meta.frameCount, meta.masterCam, meta.masterCamPreview,
+                   carried.isDefault, carried.isMatchedSlave, carried.bForTele, carried.x,
+                   carried.y, light.flicker.flickerDaylightCount, tuning.locus().left_end(),
+                   tuning.locus().right_end());
 }
 
 bool CAWBAFE::SkipsStartup(const sMetaData& meta) const { return meta.skipStartupFrames; }
@@ -118,27 +127,32 @@ void CAWBAFE::MeasureLight(const sMetaData& meta) {
         }
         WatchStartup(meta);
     } else {
-        light.scene = light.flash_changes() && stats ? EstimateCurrentSceneLuxLevel(stats, meta, sensorClockFreq)
-                                                     : metered_lux(meta);
+        light.scene = light.flash_changes() && stats
+                          ? EstimateCurrentSceneLuxLevel(stats, meta, sensorClockFreq)
+                          : metered_lux(meta);
         light.sensorGainQ8 = (u32{meta.ae.gainSensor} * meta.ae.gainDigi + 128) >> 8;
         light.lowLightMetric = u32(std::max(meta.ae.brightness, 0));
     }
-    balance.flashWPActive = meta.ae.slowSyncActive && light.flashState == (Light::flashLit | Light::flashChanged) &&
+    balance.flashWPActive = meta.ae.slowSyncActive &&
+                            light.flashState == (Light::flashLit | Light::flashChanged) &&
                             meta.masterCam == meta.masterCamPreview;
 }
 
 /// The start-up ends early once exposure has made its first change.
 void CAWBAFE::WatchStartup(const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    const u64 exposure = u64{ae.gainAnalog} * ae.integrationTimeUs * ae.gainDigi * ae.gainSensor >> 16;
+    const u64 exposure =
+        u64{ae.gainAnalog} * ae.integrationTimeUs * ae.gainDigi * ae.gainSensor >> 16;
     if (stream.awbFrameCount == 1) stream.defaultAEExposure = exposure;
     if (exposure == stream.defaultAEExposure) return;
 
     stream.awbFrameCount = stream.firstNFrame;
     const LuxNodes& nodes = tuning.luxNodes;
-    if (nodes.count >= 3 && nodes.passed(nodes.count - 3, ae.luxLevel)) light.scene = metered_lux(meta);
-    PELLUM_MESSAGE(DbgLevelGet(), "ch=%d fn=%d firstNFrame=%d defaultAE=%lld currentAE=%lld lux=%d", channel,
-                   meta.frameCount, stream.firstNFrame, static_cast<long long>(stream.defaultAEExposure),
+    if (nodes.count >= 3 && nodes.passed(nodes.count - 3, ae.luxLevel))
+        light.scene = metered_lux(meta);
+    PELLUM_MESSAGE(DbgLevelGet(), "ch=%d fn=%d firstNFrame=%d defaultAE=%lld currentAE=%lld lux=%d",
+                   channel, meta.frameCount, stream.firstNFrame,
+                   static_cast<long long>(stream.defaultAEExposure),
                    static_cast<long long>(exposure), light.scene.mean);
 }
 
@@ -148,7 +162,8 @@ u16 CAWBAFE::ComputeAmbientLuxLevel(u16 lux) const {
     return light.flash_changes() ? std::min({light.ambient.mean, lux, brightestIndoors}) : lux;
 }
 
-std::optional<FixedMatrix> CAWBAFE::MatrixAt(Point white, u16 lux, const AWBMatrixCoefficients& coefficients,
+std::optional<FixedMatrix> CAWBAFE::MatrixAt(Point white, u16 lux,
+                                             const AWBMatrixCoefficients& coefficients,
                                              float factor) const {
     const float strength = calculateWeightFromTuningTable(tuning.ccmStrengthTuningTable, lux);
     const auto matrix = InterpCCMfromBases(white, strength * factor, coefficients);
@@ -165,10 +180,12 @@ void CAWBAFE::ComputeCCM(const sMetaData& meta) {
     const u32 brightness = meta.ae.sceneBrightness, target = meta.ae.targetBrightness;
     balance.ccmDesatFactor = 1;
     if (light.sensorGainQ8 >= gain && brightness <= target) {
-        const float level = quotient(quotient(float(brightness) - offset, float(target)), float(light.sensorGainQ8) / gain);
+        const float level = quotient(quotient(float(brightness) - offset, float(target)),
+                                     float(light.sensorGainQ8) / gain);
         balance.ccmDesatFactor = unit(power(std::max(0.00003f, level), exponent / 256.f));
     }
-    balance.ccm = balance.ccmDesatFactor < 1 ? desaturated(*matrix, balance.ccmDesatFactor) : *matrix;
+    balance.ccm =
+        balance.ccmDesatFactor < 1 ? desaturated(*matrix, balance.ccmDesatFactor) : *matrix;
 }
 
 void CAWBAFE::ComputeByProducts() {
@@ -176,12 +193,14 @@ void CAWBAFE::ComputeByProducts() {
     if (stats) {
         constexpr u32 half = 128;
         balance.rawHistMean = ProcessRawHistogram(stats);
-        balance.grayWorldGain = ComputeAWBGainsGrayworld(stats, tuning, balance.newCCTEstimate, half, half);
+        balance.grayWorldGain =
+            ComputeAWBGainsGrayworld(stats, tuning, balance.newCCTEstimate, half, half);
     }
 
     // In the dark the estimate is too unsure to be shown.
     static constexpr sTuningCurvePoint darkness = {3, {0, 2, 5}, {256, 128, 0}};
-    const float cct = mix(float(balance.newCCTEstimate), defaultCCT, calculateWeightFromTuningTable(darkness, light.scene.mean));
+    const float cct = mix(float(balance.newCCTEstimate), defaultCCT,
+                          calculateWeightFromTuningTable(darkness, light.scene.mean));
     balance.illuminantCCT = saturate<u16>(cct);
     balance.illuminantRGB = calculateRGBFromCCT(cct);
 
@@ -203,26 +222,31 @@ void CAWBAFE::calculateSkinOnlyWBGain(u16 lux) {
             Point& white = fdAWBMeta.whitePointFiltered;
             white = Projected(tuning.projectionPoints, lux, white);
             const float away = (white.x - balance.wpApplied.x) / 20;
-            skin = tuning.plane.ComputeChannelGainsfromHistWP(mix(balance.wpApplied, white, unit(0.5f - away * away)));
+            skin = tuning.plane.ComputeChannelGainsfromHistWP(
+                mix(balance.wpApplied, white, unit(0.5f - away * away)));
             weight = unit(weight + step);
         } else {
-            skin = {float(balance.skinOnlyWBGain[0]) / unityGain, float(balance.skinOnlyWBGain[2]) / unityGain};
+            skin = {float(balance.skinOnlyWBGain[0]) / unityGain,
+                    float(balance.skinOnlyWBGain[2]) / unityGain};
             weight = unit(weight - step);
         }
     }
-    balance.skinOnlyWBGain = fixed_gains({mix(scene.red, skin.red, weight), mix(scene.blue, skin.blue, weight)});
+    balance.skinOnlyWBGain =
+        fixed_gains({mix(scene.red, skin.red, weight), mix(scene.blue, skin.blue, weight)});
 }
 
 void CAWBAFE::LogFrame(const sMetaData& meta) const {
     const int level = DbgLevelGet();
     const sAWBInternalParams& params = histogram.awbInternalParams;
     const FixedGains& gain = balance.wbGain;
-    PELLUM_MESSAGE(level, "AWB: ch=%d fn=%d awbFn=%d mS=%d mP=%d scheme=%d lux=%d ", channel, meta.frameCount,
-                   stream.awbFrameCount, meta.masterCam, meta.masterCamPreview, awbScheme, light.scene.mean);
+    PELLUM_MESSAGE(level, "AWB: ch=%d fn=%d awbFn=%d mS=%d mP=%d scheme=%d lux=%d ", channel,
+                   meta.frameCount, stream.awbFrameCount, meta.masterCam, meta.masterCamPreview,
+                   awbScheme, light.scene.mean);
     PELLUM_MESSAGE(level, "AWB: rbn=%6.2f %6.2f wbGain=%d %d cct=%d lockWP=%d valid=%d stable=%d",
-                   balance.wpApplied.x, balance.wpApplied.y, gain[0], gain[2], balance.newCCTEstimate,
-                   params.lockWP, params.valid, balance.stable);
+                   balance.wpApplied.x, balance.wpApplied.y, gain[0], gain[2],
+                   balance.newCCTEstimate, params.lockWP, params.valid, balance.stable);
     LogDetails(meta);
-    PELLUM_MESSAGE(level, "AWB: fn=%d lux=%d WBGain=%d %d %d ccm=%6d %6d %6d ", meta.frameCount, light.scene.mean,
-                   gain[0], gain[1], gain[2], balance.ccm[0], balance.ccm[4], balance.ccm[8]);
+    PELLUM_MESSAGE(level, "AWB: fn=%d lux=%d WBGain=%d %d %d ccm=%6d %6d %6d ", meta.frameCount,
+                   light.scene.mean, gain[0], gain[1], gain[2], balance.ccm[0], balance.ccm[4],
+                   balance.ccm[8]);
 }

@@ -16,8 +16,10 @@ bool CAWBAFE::ComputeAWBGains(u16 sceneLux, u32 analogGain) {
     Point& estimate = balance.wpEstimate;
     if (Settled()) {
         if (tuning.temporalCoherenceEnable)
-            estimate = histogram.coherence.TemporalCoherenceGainFiltering(histogram.chromaHist, lux, balance.wpApplied, estimate);
-        const std::optional<Point> next = limited_step(tuning, balance.wpApplied, estimate, light.frameRate);
+            estimate = histogram.coherence.TemporalCoherenceGainFiltering(
+                histogram.chromaHist, lux, balance.wpApplied, estimate);
+        const std::optional<Point> next =
+            limited_step(tuning, balance.wpApplied, estimate, light.frameRate);
         if (!next) return true;
         estimate = *next;
     }
@@ -27,8 +29,8 @@ bool CAWBAFE::ComputeAWBGains(u16 sceneLux, u32 analogGain) {
 
 void CAWBAFE::ChooseGreyRegion(u16 lux) {
     const LuxBlend blend = StartingUp() ? LuxBlend{} : tuning.luxNodes.blend(lux);
-    blend_masks(histogram.weightMask, tuning.histWeightMask[blend.lower], tuning.histWeightMask[blend.upper],
-                blend.fixed_share());
+    blend_masks(histogram.weightMask, tuning.histWeightMask[blend.lower],
+                tuning.histWeightMask[blend.upper], blend.fixed_share());
     histogram.polygons = tuning.projectionPoints;
     if (tuning.flickerAWBEnable && !light.flash_changes()) AllowForDaylight(lux);
     if (tuning.snowSceneHint) widen_for_snow(histogram.polygons, tuning.snowSceneProjPosX);
@@ -49,21 +51,24 @@ bool CAWBAFE::ComputeAWBChromaHistogram(u16 lux, u32 analogGain) {
     if (tuning.useTileHistogram && !ComputeChromaHistfromTile()) return false;
     if (tuning.fdAWBEnable) ComputeSkinColor_fdProbApproach();
 
-    if (Averages()) FilterChromaHist(lux, memory_length(light.frameRate, analogGain));
-    else histogram.chromaHist = histogram.chromaHistCur;
+    if (Averages())
+        FilterChromaHist(lux, memory_length(light.frameRate, analogGain));
+    else
+        histogram.chromaHist = histogram.chromaHistCur;
     return true;
 }
 
 bool CAWBAFE::AddTiles(float bias) {
-    const auto bad = add_tiles(histogram.chromaHistCur, stats, tuning, balance.pixelFilterBlend, bias);
+    const auto bad =
+        add_tiles(histogram.chromaHistCur, stats, tuning, balance.pixelFilterBlend, bias);
     if (!bad) return true;
 
     const _TILE_Stat_Elem& tile = stats.tiles()[*bad];
     PELLUM_ERROR(DbgLevelGet(), "CAWBAFE::ComputeChromaHistfromTile Tile ID: x=%d y=%d \n",
                  int(*bad / stats.tiles_x()), int(*bad % stats.tiles_x()));
     for (const PixelFilter filter : {PF1, PF2})
-        PELLUM_ERROR(DbgLevelGet(), "         PF%d [R G B N]: %d %d %d %d \n", int(filter), tile.red[filter],
-                     tile.green[filter], tile.blue[filter], tile.count[filter]);
+        PELLUM_ERROR(DbgLevelGet(), "         PF%d [R G B N]: %d %d %d %d \n", int(filter),
+                     tile.red[filter], tile.green[filter], tile.blue[filter], tile.count[filter]);
     return false;
 }
 
@@ -72,18 +77,20 @@ void CAWBAFE::ComputeSkinColor_fdProbApproach() {
     skinWhitePointAssist.GetfdTileRGB_fdProbApproach(fdAWBMeta, stats);
     skinWhitePointAssist.UpdateFDTileProbTable(fdAWBMeta, stats);
     skinWhitePointAssist.BinSkinColors(fdAWBMeta, tuning.plane);
-    skinWhitePointAssist.ModifyColorHistogramFD_fdProbApproach(fdAWBMeta, tuning.skinToWhiteLut,
-                                                               histogram.chromaHistCur, light.flash_changes());
+    skinWhitePointAssist.ModifyColorHistogramFD_fdProbApproach(
+        fdAWBMeta, tuning.skinToWhiteLut, histogram.chromaHistCur, light.flash_changes());
 
     const sCIspFDRect* const face = fdAWBMeta.FaceInFocus();
     if (face == nullptr) return;
     const StatsView::Header& header = stats.header();
-    PELLUM_MESSAGE(DbgLevelGet(), "fd-AWB: faces=%d rawImage(wxh)=%d %d statsPreScaler=%d %d statsBin=%d %d ",
-                   fdAWBMeta.fdDescr.faceCount, rawImageSize.width, rawImageSize.height, header.scaleX,
-                   header.scaleY, header.decimationX, header.decimationY);
-    PELLUM_MESSAGE(DbgLevelGet(), "fd-AWB: fdRect[x,y,w,h]= %d %d %d %d, tileRegion[x,y,w,h]=%d %d %d %d ", face->x,
-                   face->y, face->width, face->height, header.tileStartX, header.tileStartY,
-                   header.tileRegionWidth, header.tileRegionHeight);
+    PELLUM_MESSAGE(DbgLevelGet(),
+                   "fd-AWB: faces=%d rawImage(wxh)=%d %d statsPreScaler=%d %d statsBin=%d %d ",
+                   fdAWBMeta.fdDescr.faceCount, rawImageSize.width, rawImageSize.height,
+                   header.scaleX, header.scaleY, header.decimationX, header.decimationY);
+    PELLUM_MESSAGE(DbgLevelGet(),
+                   "fd-AWB: fdRect[x,y,w,h]= %d %d %d %d, tileRegion[x,y,w,h]=%d %d %d %d ",
+                   face->x, face->y, face->width, face->height, header.tileStartX,
+                   header.tileStartY, header.tileRegionWidth, header.tileRegionHeight);
 }
 
 /// With a flicker detector the histogram keeps more of its past while the lamp stays, and none of
@@ -92,12 +99,14 @@ void CAWBAFE::FilterChromaHist(u16 lux, u32 memoryLength) {
     Histogram &kept = histogram.chromaHist, &fresh = histogram.chromaHistCur;
     if (!tuning.flickerAWBEnable) return follow_by_length(kept, fresh, memoryLength);
 
-    const u32 ratio = std::max<u32>({lux, light.prevLux, 1}) / std::max<u32>(std::min(lux, light.prevLux), 1);
+    const u32 ratio =
+        std::max<u32>({lux, light.prevLux, 1}) / std::max<u32>(std::min(lux, light.prevLux), 1);
     if (ratio < 2 && light.flicker.flickerStatus == FLICKER_STATUS_FLICKERING)
         return follow_peaks(kept, fresh, histogram.weightMask, balance.wpApplied.x);
 
     static constexpr sTuningCurvePoint memoryByRatio = {3, {2, 5, 10}, {256, 128, 0}};
-    const float length = mix(10, float(memoryLength), calculateWeightFromTuningTable(memoryByRatio, ratio));
+    const float length =
+        mix(10, float(memoryLength), calculateWeightFromTuningTable(memoryByRatio, ratio));
     follow_by_length(kept, fresh, std::max(u32(length), 10u));
 }
 
@@ -105,8 +114,8 @@ EstimatorInput CAWBAFE::DescribeFrame() const {
     // A 256th of the window's quads.
     const sStatSize window = stats.header().awbWindowSize[0];
     const u32 need = std::max(512u, u32(window.width / 4) * u32(window.height / 4) / 64);
-    const bool skinPulls =
-        fdAWBMeta.fdAssistState == FD_ASSIST_MODIFIED && !tuning.spatialCCMEnable && !light.flash_changes();
+    const bool skinPulls = fdAWBMeta.fdAssistState == FD_ASSIST_MODIFIED &&
+                           !tuning.spatialCCMEnable && !light.flash_changes();
     return {.tuning = tuning,
             .weightMask = histogram.weightMask,
             .polygons = histogram.polygons,
@@ -122,11 +131,14 @@ EstimatorInput CAWBAFE::DescribeFrame() const {
 
 void CAWBAFE::ComputeAWBGainsCore(EstimatorInput input) {
     sAWBInternalParams& params = histogram.awbInternalParams;
-    estimate_white_point(input, histogram.chromaHist, histogram.chromaHistCur, params, balance.wpEstimate);
+    estimate_white_point(input, histogram.chromaHist, histogram.chromaHistCur, params,
+                         balance.wpEstimate);
     if (!input.skinWhite || params.skinWeight == 0) return;
 
     const Point skin = *input.skinWhite, mixed = params.wpFinal;
-    PELLUM_MESSAGE(DbgLevelGet(), "lux=%5d dist=%5.2f mix=%6.4f fdTimes=%d skinWP=%5.2f %5.2f mixedWP=%5.2f %5.2f \n",
-                   params.lux, std::max(skin.x - mixed.x, 0.f) / (1 - params.skinWeight), params.skinWeight,
-                   fdAWBMeta.fdTimes, skin.x, skin.y, mixed.x, mixed.y);
+    PELLUM_MESSAGE(
+        DbgLevelGet(),
+        "lux=%5d dist=%5.2f mix=%6.4f fdTimes=%d skinWP=%5.2f %5.2f mixedWP=%5.2f %5.2f \n",
+        params.lux, std::max(skin.x - mixed.x, 0.f) / (1 - params.skinWeight), params.skinWeight,
+        fdAWBMeta.fdTimes, skin.x, skin.y, mixed.x, mixed.y);
 }

@@ -20,30 +20,37 @@ void store(To (&to)[count], const std::array<From, count>& from) {
 }
 
 /// A record has both greens; the host's sections have one.
-void store(u16 (&to)[4], const FixedGains& from) { store(to, std::array{from[0], from[1], from[1], from[2]}); }
+void store(u16 (&to)[4], const FixedGains& from) {
+    store(to, std::array{from[0], from[1], from[1], from[2]});
+}
 void store(u16 (&to)[3], const u16 (&from)[4]) { store(to, std::array{from[0], from[1], from[3]}); }
 
 template <typename Integer>
 std::array<Integer, 2> fixed_point(Point point, float unity, float rounding = 0) {
-    return {saturate<Integer>(point.x * unity + rounding), saturate<Integer>(point.y * unity + rounding)};
+    return {saturate<Integer>(point.x * unity + rounding),
+            saturate<Integer>(point.y * unity + rounding)};
 }
 
 s16 with_8_fraction_bits(float value) { return saturate<s16>(value * 256); }
 
 } // namespace
 
-void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type, sPerModuleLEDCalibData calib) {
-    const auto unbias = [](float& measured, u16 gain) { measured = measured * unityCalibration / gain; };
+void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
+                             sPerModuleLEDCalibData calib) {
+    const auto unbias = [](float& measured, u16 gain) {
+        measured = measured * unityCalibration / gain;
+    };
     unbias(calib.WW_RG, tuning.sensorCalBias.hiCCTrg);
     unbias(calib.WW_BG, tuning.sensorCalBias.hiCCTbg);
     unbias(calib.CW_RG, tuning.sensorCalBias.lowCCTrg);
     unbias(calib.CW_BG, tuning.sensorCalBias.lowCCTbg);
     PELLUM_CHECK_TEXT(ASSERT, "0",
-                      flashWhitePointProjector.ParamInit(weight, ratio, type, calib, tuning.ledWPProjectionConfig));
+                      flashWhitePointProjector.ParamInit(weight, ratio, type, calib,
+                                                         tuning.ledWPProjectionConfig));
 
     Matrix matrix = scaled(balance.ccm, 1.f / unityGain);
-    const FlashWhite white =
-        flashWhitePointProjector.WhitePointProject(light.ambient, light.scene, balance.wbGainFloat, matrix);
+    const FlashWhite white = flashWhitePointProjector.WhitePointProject(
+        light.ambient, light.scene, balance.wbGainFloat, matrix);
     balance.wbGainFloat = white.mixed;
     balance.flashWBGain = fixed_gains(white.flash);
     balance.flashWPParam = white.weight;
@@ -56,13 +63,14 @@ void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type, sPer
     if (type == FLASH_LED_TYPE_GPIO) balance.stable = true;
 
     const int level = DbgLevelGet();
-    PELLUM_MESSAGE(level, "AWB: ssf=%1d ratio=%6.4f pmCalibValid=%1d ambientlux=%d %d %d flashLux=%d %d %d",
-                   balance.flashWPActive, ratio, calib.valid, light.ambient.low, light.ambient.mean,
-                   light.ambient.high, light.scene.low, light.scene.mean, light.scene.high);
-    PELLUM_MESSAGE(level, "AWB: ambient wbGain=%d %d flash wbGain=%d %d", balance.wbGain[0], balance.wbGain[2],
-                   balance.flashWBGain[0], balance.flashWBGain[2]);
-    PELLUM_MESSAGE(level, "AWB: ambient ccm=%d %d %d flash ccm=%f %f %f", balance.ccm[0], balance.ccm[4],
-                   balance.ccm[8], matrix[0], matrix[4], matrix[8]);
+    PELLUM_MESSAGE(
+        level, "AWB: ssf=%1d ratio=%6.4f pmCalibValid=%1d ambientlux=%d %d %d flashLux=%d %d %d",
+        balance.flashWPActive, ratio, calib.valid, light.ambient.low, light.ambient.mean,
+        light.ambient.high, light.scene.low, light.scene.mean, light.scene.high);
+    PELLUM_MESSAGE(level, "AWB: ambient wbGain=%d %d flash wbGain=%d %d", balance.wbGain[0],
+                   balance.wbGain[2], balance.flashWBGain[0], balance.flashWBGain[2]);
+    PELLUM_MESSAGE(level, "AWB: ambient ccm=%d %d %d flash ccm=%f %f %f", balance.ccm[0],
+                   balance.ccm[4], balance.ccm[8], matrix[0], matrix[4], matrix[8]);
 }
 
 void CAWBAFE::GetMetaData(sAWBMetaData& result, sCIspMetaDataSharedAWB* host) {
@@ -127,7 +135,8 @@ void CAWBAFE::FillDetails(sAWBMetaData& result) const {
     result.pixelFilterBlendQ8 = with_8_fraction_bits(balance.pixelFilterBlend);
     result.ccmDesatQ8 = with_8_fraction_bits(balance.ccmDesatFactor);
 
-    const CalibrationPair warm = warm_pair(tuning.sensorCalBias).inverted(), cool = cool_pair(tuning.sensorCalBias).inverted();
+    const CalibrationPair warm = warm_pair(tuning.sensorCalBias).inverted(),
+                          cool = cool_pair(tuning.sensorCalBias).inverted();
     store(result.sensorCalBiasGiven, std::array{warm.red, warm.blue, cool.red, cool.blue});
 
     result.fdAssistState = u16(fdAWBMeta.fdAssistState);
@@ -214,9 +223,11 @@ void CAWBAFE::GetHostMetaData4Reprocess(const sAWBMetaData& result, const HostBl
 FixedMatrix CAWBAFE::GetRawRGBtoXYZCCM(u32 cct) const {
     const u32 kelvin = Locus::limited(cct);
     const Point white = tuning.locus().white(kelvin);
-    const float strength = calculateWeightFromTuningTable(defaultCCMStrengthTuningTable, tuning.ccmLuxClip);
-    return raw_to_xyz(kelvin, tuning.plane.ComputeChannelGainsfromHistWP(white),
-                      InterpCCMfromBases(white, strength, tuning.ccm2DCoefficient).value_or(balance.ccm));
+    const float strength =
+        calculateWeightFromTuningTable(defaultCCMStrengthTuningTable, tuning.ccmLuxClip);
+    return raw_to_xyz(
+        kelvin, tuning.plane.ComputeChannelGainsfromHistWP(white),
+        InterpCCMfromBases(white, strength, tuning.ccm2DCoefficient).value_or(balance.ccm));
 }
 
 std::array<CAWBAFE::CalibrationMatrix, 2> CAWBAFE::GetCalibrationMatrix() const {

@@ -7,7 +7,8 @@
 using namespace awb;
 
 void CAWBAFE::RunScheme(const sMetaData& meta) {
-    if (awbScheme == AWB_SCHEME_2D_HISTOGRAM) return ProcessScheme2dHist(light.scene.mean, meta.ae.gainAnalog);
+    if (awbScheme == AWB_SCHEME_2D_HISTOGRAM)
+        return ProcessScheme2dHist(light.scene.mean, meta.ae.gainAnalog);
     if (awbScheme == AWB_SCHEME_GRAYWORLD) return ProcessSchemeGrayworld();
     if (awbScheme == AWB_SCHEME_TAP_TO_WB) return ProcessSchemeTapToWB();
     light.scene.mean = meta.ae.luxLevel;
@@ -51,7 +52,8 @@ bool CAWBAFE::ComputeNeutralTargetAWB() {
     if (tuning.plane.luma(colour) < 0.5f) return false;
     if (!Accepts(std::max(colour.r, colour.b) < 255.5f, "a window's means below 256")) return false;
 
-    Apply(mix(balance.wpApplied, tuning.plane.bin_of_rounded(colour), Tuning::tapToWBStrength / 255));
+    Apply(
+        mix(balance.wpApplied, tuning.plane.bin_of_rounded(colour), Tuning::tapToWBStrength / 255));
     return true;
 }
 

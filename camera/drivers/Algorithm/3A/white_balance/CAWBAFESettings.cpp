@@ -15,7 +15,8 @@ constexpr u16 lowestBias = 13107, highestBias = 19661;
 } // namespace
 
 bool CAWBAFE::SetScheme(eAWBScheme scheme) {
-    if (!ACCEPTS(scheme != AWB_SCHEME_PIXEL_FILTER) || !ACCEPTS(scheme <= AWB_SCHEME_MANUAL_WB)) return false;
+    if (!ACCEPTS(scheme != AWB_SCHEME_PIXEL_FILTER) || !ACCEPTS(scheme <= AWB_SCHEME_MANUAL_WB))
+        return false;
     awbScheme = scheme;
     isAWBSchemeSet = true;
     return true;
@@ -55,8 +56,9 @@ void CAWBAFE::SetManualWBGain(u16 red, u16 green, u16 blue, u32 param) {
 void CAWBAFE::SetManualColorCalGain(u16 rg, u16 bg) {
     const auto plausible = [this](const char* name, u16 gain) {
         if (gain >= 13926 && gain <= 18842) return gain;
-        PELLUM_ERROR(DbgLevelGet(), "colorcal %s (0x%x or %4.2f): Not between [0.85 1.15]; reset to 1.0.", name, gain,
-                     double(gain) / unityCalibration);
+        PELLUM_ERROR(DbgLevelGet(),
+                     "colorcal %s (0x%x or %4.2f): Not between [0.85 1.15]; reset to 1.0.", name,
+                     gain, double(gain) / unityCalibration);
         return unityCalibration;
     };
     balance.colorCalGain = {plausible("rgGain", rg), plausible("bgGain", bg)};
@@ -65,11 +67,17 @@ void CAWBAFE::SetManualColorCalGain(u16 rg, u16 bg) {
 
 bool* CAWBAFE::Property(u32 id) {
     switch (id) {
-    case AWB_PROPERTY_FREEZE_AFTER_START: return &stream.freezeAfterStart;
-    case AWB_PROPERTY_FLICKER_ASSIST: return &tuning.flickerAWBEnable;
-    case AWB_PROPERTY_SPATIAL_CCM: return &tuning.spatialCCMEnable;
-    case AWB_PROPERTY_SNOW_SCENE: return &tuning.snowSceneHint;
-    default: Accepts(false, "a property from 1024 to 1027"); return nullptr;
+    case AWB_PROPERTY_FREEZE_AFTER_START:
+        return &stream.freezeAfterStart;
+    case AWB_PROPERTY_FLICKER_ASSIST:
+        return &tuning.flickerAWBEnable;
+    case AWB_PROPERTY_SPATIAL_CCM:
+        return &tuning.spatialCCMEnable;
+    case AWB_PROPERTY_SNOW_SCENE:
+        return &tuning.snowSceneHint;
+    default:
+        Accepts(false, "a property from 1024 to 1027");
+        return nullptr;
     }
 }
 
@@ -87,18 +95,21 @@ bool CAWBAFE::PropertyRead(u32 id, u32* value) {
 
 void CAWBAFE::SetSceneClassificationHint(bool snow, const sSceneDebugParam& scene) {
     tuning.snowSceneHint = snow;
-    stream.sceneHintRing[stream.sceneHintIndex] = u16((scene.sceneClass << 8) + rounded<u8>(scene.confidence * 256));
+    stream.sceneHintRing[stream.sceneHintIndex] =
+        u16((scene.sceneClass << 8) + rounded<u8>(scene.confidence * 256));
     stream.sceneHintIndex = u16((stream.sceneHintIndex + 1u) % stream.sceneHintRing.size());
 }
 
-bool CAWBAFE::StoreFlickerValues(eAWBFlickerDetectionStatus status, std::array<s32, 2> values, s32 irRatio) {
+bool CAWBAFE::StoreFlickerValues(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
+                                 s32 irRatio) {
     if (!ACCEPTS(status < (uint8_t)FLICKER_DETECITON_STATUS_TOTAL)) return false;
-    light.flicker.flickerValue = {float(values[0]) / 65536, float(values[1]) / 65536, float(irRatio) / 65536};
+    light.flicker.flickerValue = {float(values[0]) / 65536, float(values[1]) / 65536,
+                                  float(irRatio) / 65536};
     return true;
 }
 
-bool CAWBAFE::SetFlickerDetectionResult(eAWBFlickerDetectionStatus status, std::array<s32, 2> values,
-                                        s32 irRatio, u32, u32) {
+bool CAWBAFE::SetFlickerDetectionResult(eAWBFlickerDetectionStatus status,
+                                        std::array<s32, 2> values, s32 irRatio, u32, u32) {
     if (!StoreFlickerValues(status, values, irRatio)) return false;
     light.flicker.judge(status);
     return true;
@@ -119,7 +130,9 @@ bool CAWBAFE::UpdateCSCConfig(const sFEStatCSCConfig& config) {
 }
 
 bool CAWBAFE::UpdateColorHistConfig(const sFEStatColorHistConfig& config) {
-    const auto word_at = [&](std::size_t byte) { return config.words[byte / 2] | u32{config.words[byte / 2 + 1]} << 16; };
+    const auto word_at = [&](std::size_t byte) {
+        return config.words[byte / 2] | u32{config.words[byte / 2 + 1]} << 16;
+    };
     ChromaPlane plane = tuning.plane;
     plane.histScaleSel = config.words[0];
     plane.histScaleX = word_at(48);
@@ -133,7 +146,9 @@ void CAWBAFE::SensorCalBiasSet(const sCIspColorCalRatios& bias) {
     tuning.sensorCalBias = gains_against(bias, lowestBias, highestBias);
 }
 
-bool CAWBAFE::AcceptsChannel(std::size_t ch) const { return Accepts(ch < ISP_CAMERA_CHANNEL_TOT, "ch < CISP_CH_TOT"); }
+bool CAWBAFE::AcceptsChannel(std::size_t ch) const {
+    return Accepts(ch < ISP_CAMERA_CHANNEL_TOT, "ch < CISP_CH_TOT");
+}
 
 bool CAWBAFE::SensorCalBiasChannelSet(std::size_t ch, const sCIspColorCalRatios& bias) {
     if (!AcceptsChannel(ch)) return false;
@@ -178,23 +193,28 @@ bool CAWBAFE::SetProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPoi
     return true;
 }
 
-bool CAWBAFE::SetDaylightProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points) {
+bool CAWBAFE::SetDaylightProjectionPoint(
+    std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points) {
     const std::size_t numPoints = points.size();
     if (!ACCEPTS(numPoints <= MAX_PROJECTION_POINTS)) return false;
     std::ranges::copy(points, tuning.dayProjectionPoints.begin());
     return true;
 }
 
-bool CAWBAFE::SetSnowSceneProjectionPoint(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points) {
+bool CAWBAFE::SetSnowSceneProjectionPoint(
+    std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points) {
     const std::size_t numPoints = points.size();
     if (!ACCEPTS(numPoints <= MAX_WEIGHT_MASK_LUXNODES)) return false;
-    std::ranges::transform(points, tuning.snowSceneProjPosX.begin(), [](auto point) { return u16(point.x); });
+    std::ranges::transform(points, tuning.snowSceneProjPosX.begin(),
+                           [](auto point) { return u16(point.x); });
     return true;
 }
 
-bool CAWBAFE::SetHistogramXToCCTLut(std::span<const sCIspCmdVemraChAWBHistogramXToCCTLutEntry> entries) {
+bool CAWBAFE::SetHistogramXToCCTLut(
+    std::span<const sCIspCmdVemraChAWBHistogramXToCCTLutEntry> entries) {
     const std::size_t numPoints = entries.size();
-    if (!ACCEPTS(numPoints <= MAX_HISTOGRAM_X_TO_CCT_LUT_ENTRIES) || !ACCEPTS(numPoints >= 2)) return false;
+    if (!ACCEPTS(numPoints <= MAX_HISTOGRAM_X_TO_CCT_LUT_ENTRIES) || !ACCEPTS(numPoints >= 2))
+        return false;
     tuning.numHistXToCCTLut = numPoints;
     std::ranges::copy(entries, tuning.histXToCCTLut.begin());
     return true;
@@ -251,8 +271,8 @@ void CAWBAFE::SetFDAWBEnable(bool on) {
 void CAWBAFE::SetCCMDesatForSkinEnable(bool on, u16 maximum) {
     tuning.enableCCMDesatForSkinColors = on;
     tuning.maxCCMDesatForSkinPercent = maximum / 256.f;
-    PELLUM_MESSAGE(DbgLevelGet(), "enableCCMDesatForSkinColors=%d maxCCMDesatForSkinPercent=%6.4f", on,
-                   tuning.maxCCMDesatForSkinPercent);
+    PELLUM_MESSAGE(DbgLevelGet(), "enableCCMDesatForSkinColors=%d maxCCMDesatForSkinPercent=%6.4f",
+                   on, tuning.maxCCMDesatForSkinPercent);
 }
 
 #undef ACCEPTS

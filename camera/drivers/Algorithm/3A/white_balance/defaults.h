@@ -10,7 +10,8 @@ namespace awb {
 inline constexpr FixedGains defaultGains = {7611, 4096, 9183};
 inline constexpr u32 defaultCCT = 4000;
 
-inline constexpr std::array<u16, MAX_WEIGHT_MASK_LUXNODES> luxNodesDefault = {1, 60, 400, 1500, 6400, 20000};
+inline constexpr std::array<u16, MAX_WEIGHT_MASK_LUXNODES> luxNodesDefault = {1,    60,   400,
+                                                                              1500, 6400, 20000};
 
 // clang-format off
 /// The more light there is, the surer it is the sun's.
@@ -66,10 +67,12 @@ inline constexpr sCIspCmdVemraChAWBSlaveCameraColorMatchingModelSetEntry
         .cameras = {{0x12141, 65536, 65536}, {0x12341, 65536, 65536}, {}, {}},
 };
 
-inline constexpr std::array<u16, MAX_WEIGHT_MASK_LUXNODES> snowSceneProjPosXDefault = {1920, 2230, 2230, 2230, 2477, 2930};
+inline constexpr std::array<u16, MAX_WEIGHT_MASK_LUXNODES> snowSceneProjPosXDefault = {
+    1920, 2230, 2230, 2230, 2477, 2930};
 inline constexpr std::array<u16, 2> awbTileStatsYTHDefault = {256, 56576};
 inline constexpr std::array<u16, 2> awbRatioSpace2ndGainTHDefault = {1, 2};
-inline constexpr std::array<u16, 13> awbHistTrimFilterVDefault = {0, 0, 0, 0, 0, 0, 0, 98, 49, 49, 24, 24, 12};
+inline constexpr std::array<u16, 13> awbHistTrimFilterVDefault = {0,  0,  0,  0,  0,  0, 0,
+                                                                  98, 49, 49, 24, 24, 12};
 inline constexpr std::array<u16, 3> awbHistTrimFilterHDefault = {64, 128, 64};
 inline constexpr std::array<u16, 32> awbHistTrimScaleProfileDefault = [] {
     std::array<u16, 32> profile = {};
@@ -78,9 +81,12 @@ inline constexpr std::array<u16, 32> awbHistTrimScaleProfileDefault = [] {
     return profile;
 }();
 inline constexpr std::array<u16, 3> awbMixLightingParam_xlocDefault = {3224, 4799, 4381};
-inline constexpr std::array<s16, 9> awbMixLightingParam_ccmDefault = {1230, -309, 103, -206, 1385, -155, -111, 335, 800};
-inline constexpr sTuningCurvePoint defaultLowLightWPBlendingTable = {3, {10, 20, 30}, {256, 256, 256}};
-inline constexpr sTuningCurvePoint defaultCCMStrengthTuningTable = {4, {5, 10, 30, 100}, {313, 341, 392, 455}};
+inline constexpr std::array<s16, 9> awbMixLightingParam_ccmDefault = {1230, -309, 103, -206, 1385,
+                                                                      -155, -111, 335, 800};
+inline constexpr sTuningCurvePoint defaultLowLightWPBlendingTable = {
+    3, {10, 20, 30}, {256, 256, 256}};
+inline constexpr sTuningCurvePoint defaultCCMStrengthTuningTable = {
+    4, {5, 10, 30, 100}, {313, 341, 392, 455}};
 inline constexpr u16 ccmLuxClipDefault = 100;
 
 } // namespace awb

@@ -59,7 +59,7 @@ struct Balance {
     u32 newCCTEstimate = defaultCCT;
     FixedGains wbGain = defaultGains;
     Gains wbGainFloat = {float(defaultGains[0]) / unityGain, float(defaultGains[2]) / unityGain};
-    FixedMatrix ccm = identityCCM; ///< to sRGB
+    FixedMatrix ccm = identityCCM;                             ///< to sRGB
     FixedGains secondGain = {unityGain, unityGain, unityGain}; ///< behind the matrix
     CalibrationPair colorCalGain;
     bool stable = false;

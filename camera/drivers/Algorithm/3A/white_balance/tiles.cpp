@@ -70,7 +70,8 @@ FixedGains ComputeAWBGainsGrayworld(const StatsView& stats, const Tuning& tuning
     Rgb sum;
     for (u32 row = down.begin; row < down.end; ++row)
         for (u32 column = across.begin; column < across.end; ++column)
-            if (const Rgb it = means(stats.tiles()[row * stats.tiles_x() + column], PF0); it.g <= 255)
+            if (const Rgb it = means(stats.tiles()[row * stats.tiles_x() + column], PF0);
+                it.g <= 255)
                 accumulate(sum, it);
     sum = {std::max(sum.r, 1.f), std::max(sum.g, 1.f), std::max(sum.b, 1.f)};
 
@@ -84,10 +85,12 @@ FixedGains ComputeAWBGainsGrayworld(const StatsView& stats, const Tuning& tuning
     // The bias depends on the temperature, which depends on the bias.
     const Point white = inside_plane(tuning.plane.GetBinIndices(gains_at(cct), AWB_STAT_GAINS));
     const Rgb gains = gains_at(tuning.locus().GetCCTFromColorRatio(white.x));
-    return {fixed_gain(gains.r, unityGain), fixed_gain(gains.g, unityGain), fixed_gain(gains.b, unityGain)};
+    return {fixed_gain(gains.r, unityGain), fixed_gain(gains.g, unityGain),
+            fixed_gain(gains.b, unityGain)};
 }
 
-float ComputePixelFilterBlendingFactor(const StatsView& stats, const Tuning& tuning, u32 sensorGainQ8) {
+float ComputePixelFilterBlendingFactor(const StatsView& stats, const Tuning& tuning,
+                                       u32 sensorGainQ8) {
     if (sensorGainQ8 < tuning.pfMixThreshold[0]) return 1;
     const u32 dark = tuning.pfMixThreshold[1] >> 8;
     u32 red = 0, blue = 0;
@@ -116,12 +119,14 @@ std::optional<std::size_t> add_tiles(Histogram& histogram, const StatsView& stat
     return std::nullopt;
 }
 
-LuxLevels EstimateCurrentSceneLuxLevel(const StatsView& stats, const sMetaData& meta, u32 sensorClockFreq) {
+LuxLevels EstimateCurrentSceneLuxLevel(const StatsView& stats, const sMetaData& meta,
+                                       u32 sensorClockFreq) {
     const sAEMetaData& ae = meta.ae;
     // Of 1,024: the channel's weight in luma, times all gains that the statistics lack.
     const auto factor = [&](u32 calibration, u32 weight) {
         const u64 gain = capped<u32>(u64{meta.statGain} * calibration >> 13);
-        return u64{capped<u32>(((gain * ae.intermediateGain >> 8) * ae.ev0Ratio >> 8) * weight >> 14)};
+        return u64{
+            capped<u32>(((gain * ae.intermediateGain >> 8) * ae.ev0Ratio >> 8) * weight >> 14)};
     };
     const u64 red = factor(meta.awb.colorCalGain[0], ae.pseudoYWeightR);
     const u64 green = factor(unityCalibration, ae.pseudoYWeightG);
@@ -137,12 +142,14 @@ LuxLevels EstimateCurrentSceneLuxLevel(const StatsView& stats, const sMetaData& 
     std::ranges::sort(lumas);
 
     // The brightest row's worth of tiles doesn't count for the mean.
-    const std::size_t brightest = std::min<std::size_t>({stats.tiles_x(), stats.tiles_y(), lumas.size() - 1});
+    const std::size_t brightest =
+        std::min<std::size_t>({stats.tiles_x(), stats.tiles_y(), lumas.size() - 1});
     const std::span darker = lumas.first(lumas.size() - brightest);
     const u64 mean = std::accumulate(darker.begin(), darker.end(), u64{0}) / darker.size();
 
     const auto lux = [&](u64 luma) {
-        const double scaled = std::ldexp(double(luma), int(std::min(ae.luxCalibShift, 31u))) * ae.luxCalibScale;
+        const double scaled =
+            std::ldexp(double(luma), int(std::min(ae.luxCalibShift, 31u))) * ae.luxCalibScale;
         const double level = quotient(scaled * sensorClockFreq, double(ae.currentEIT) * 100'000);
         return saturate<u16>(std::floor(level) * ae.gainFactor / 256);
     };

@@ -22,7 +22,8 @@ enum PixelFilter : std::size_t {
 inline Rgb means(const _TILE_Stat_Elem& sums, PixelFilter filter) {
     const float count = float(sums.count[filter]);
     if (count == 0) return {};
-    return {float(sums.red[filter]) / count, float(sums.green[filter]) / count, float(sums.blue[filter]) / count};
+    return {float(sums.red[filter]) / count, float(sums.green[filter]) / count,
+            float(sums.blue[filter]) / count};
 }
 
 struct GreyWorld {
@@ -38,15 +39,18 @@ FixedGains ComputeAWBGainsGrayworld(const StatsView& stats, const Tuning& tuning
                                     u32 wFrac, u32 hFrac);
 
 /// The weight of pixel filter 1 against 2: it falls when the gain is high and many tiles are dark.
-float ComputePixelFilterBlendingFactor(const StatsView& stats, const Tuning& tuning, u32 sensorGainQ8);
+float ComputePixelFilterBlendingFactor(const StatsView& stats, const Tuning& tuning,
+                                       u32 sensorGainQ8);
 
 /// Adds each tile's colour, weighted by its brightness; `bias` is added to the means of pixel
 /// filter 1. Stops at a tile whose mean no 8-bit pixels can have, and answers which it is.
 std::optional<std::size_t> add_tiles(Histogram& histogram, const StatsView& stats,
                                      const Tuning& tuning, float pixelFilterBlend, float bias);
 
-/// For the frame in which a flash comes or goes: exposure's own figures are those of the one before.
-LuxLevels EstimateCurrentSceneLuxLevel(const StatsView& stats, const sMetaData& meta, u32 sensorClockFreq);
+/// For the frame in which a flash comes or goes: exposure's own figures are those of the one
+/// before.
+LuxLevels EstimateCurrentSceneLuxLevel(const StatsView& stats, const sMetaData& meta,
+                                       u32 sensorClockFreq);
 
 /// The mean of each of the four raw histograms, with 8 fraction bits.
 std::array<u32, 4> ProcessRawHistogram(const StatsView& stats);

@@ -32,7 +32,8 @@ struct Tuning {
 
     // --- what may be grey, for each level of light ---
     LuxNodes luxNodes = {luxNodesDefault, luxNodesDefault.size()};
-    std::array<Mask, MAX_WEIGHT_MASK_LUXNODES> histWeightMask = filled<Mask, 6>(filled<u8, bins>(1));
+    std::array<Mask, MAX_WEIGHT_MASK_LUXNODES> histWeightMask =
+        filled<Mask, 6>(filled<u8, bins>(1));
     AWBProjectionPoints projectionPoints = projPosDefault, dayProjectionPoints = dayProjPosDefault;
     std::array<u16, MAX_WEIGHT_MASK_LUXNODES> snowSceneProjPosX = snowSceneProjPosXDefault;
     std::array<sCIspCmdVemraChAWBPostTintParamEntry, MAX_WEIGHT_MASK_LUXNODES> postTintParam = {};
@@ -55,8 +56,9 @@ struct Tuning {
     /// By the scene's brightness: how firmly the white point is held when little is grey.
     sTuningCurvePoint lowLightWPBlending = defaultLowLightWPBlendingTable;
     AWBSkinTable skinToWhiteLut = skin2whiteLUTDefault;
-    sDualLEDsWhitePointProjectionConfig ledWPProjectionConfig = ledWhitePointProjectionConfigClassic;
-    static constexpr u32 cctStepOffset = 100;     ///< kelvin; a smaller change isn't followed
+    sDualLEDsWhitePointProjectionConfig ledWPProjectionConfig =
+        ledWhitePointProjectionConfigClassic;
+    static constexpr u32 cctStepOffset = 100;    ///< kelvin; a smaller change isn't followed
     static constexpr float tapToWBStrength = 64; ///< of 255, the share of the way that a frame goes
 
     // --- the colour matrix ---
@@ -71,7 +73,8 @@ struct Tuning {
     // --- the modules ---
     /// Biases are kept as the gains that undo them.
     sCSensorCalGain sensorCalBias = neutralSensorCalGain;
-    PerChannel<sCSensorCalGain> sensorCalBiasChannel = filled<sCSensorCalGain, 4>(neutralSensorCalGain);
+    PerChannel<sCSensorCalGain> sensorCalBiasChannel =
+        filled<sCSensorCalGain, 4>(neutralSensorCalGain);
     PerChannel<sCIspColorCalRatios> multiSensorColorCalAbs = {}, sensorCalIdeal = {};
     PerChannel<u32> setFileVersion = {}, setFileSubVersion = {};
 

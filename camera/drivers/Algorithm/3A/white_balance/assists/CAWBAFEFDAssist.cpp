@@ -57,9 +57,12 @@ u64 area_of(const sCIspFDRect& face) { return u64{face.width} * face.height; }
 
 /// Hair and background are left out: a tenth on each side.
 sCIspFDRect inner_box(const sCIspFDRect& face) {
-    const auto start = [](s64 at, u32 length) { return s32(std::min<s64>(at + length / 10, INT32_MAX)); };
+    const auto start = [](s64 at, u32 length) {
+        return s32(std::min<s64>(at + length / 10, INT32_MAX));
+    };
     const auto length = [](u64 whole) { return u32(whole * 80 / 100); };
-    return {start(face.x, face.width), start(face.y, face.height), length(face.width), length(face.height)};
+    return {start(face.x, face.width), start(face.y, face.height), length(face.width),
+            length(face.height)};
 }
 
 void add_evidence(fdAWBMetaData& faces, const sCIspFDRect& face, const StatsView& stats) {
@@ -69,7 +72,8 @@ void add_evidence(fdAWBMetaData& faces, const sCIspFDRect& face, const StatsView
     for (const auto& row : coverage)
         for (const u32 cover : row) {
             if (cover != 0)
-                *evidence = capped<u8>(*evidence + aaa::rounded_quotient(cover * evidenceGain, aaa::whole_tile_cover));
+                *evidence = capped<u8>(
+                    *evidence + aaa::rounded_quotient(cover * evidenceGain, aaa::whole_tile_cover));
             ++evidence;
         }
 }
@@ -86,7 +90,8 @@ void find_skin_point(fdAWBMetaData& faces) {
     float distances = 0, squares = 0, weights = 0;
     Point sum;
     for (const Point it : colours) {
-        const float away = distance(it, mean), weight = fdAssistedWPConfigDefault.skinClusterCurve(away);
+        const float away = distance(it, mean),
+                    weight = fdAssistedWPConfigDefault.skinClusterCurve(away);
         distances += away;
         squares += away * away;
         weights += weight;
@@ -100,7 +105,8 @@ void find_skin_point(fdAWBMetaData& faces) {
 /// The mean of the table's whites. `offset(entry)` is the way from an entry's skin to the faces',
 /// and `weigh(offset)` its weight. Nothing if no entry has any.
 template <typename Offset, typename Weigh>
-std::optional<Point> mean_white(fdAWBMetaData& faces, const AWBSkinTable& lut, Offset offset, Weigh weigh) {
+std::optional<Point> mean_white(fdAWBMetaData& faces, const AWBSkinTable& lut, Offset offset,
+                                Weigh weigh) {
     faces.minLutDistance = 1000;
     float weights = 0;
     Point sum;
@@ -117,17 +123,27 @@ std::optional<Point> mean_white(fdAWBMetaData& faces, const AWBSkinTable& lut, O
 
 /// By how likely each light is to give this skin.
 std::optional<Point> MapSkinColorToWhite_weighted(fdAWBMetaData& faces, const AWBSkinTable& lut) {
-    const s32 x = rounded<s32>(faces.skinPointFiltered.x * 256), y = rounded<s32>(faces.skinPointFiltered.y * 256);
+    const s32 x = rounded<s32>(faces.skinPointFiltered.x * 256),
+              y = rounded<s32>(faces.skinPointFiltered.y * 256);
     return mean_white(
-        faces, lut, [=](auto entry) { return Point{float(x - entry.skinX) / 256, float(y - entry.skinY) / 256}; },
-        [](Point way) { return std::abs(way.x) < 3 && std::abs(way.y) < 5 ? scatter_at(fdSkinChistDist, way) : 0; });
+        faces, lut,
+        [=](auto entry) {
+            return Point{float(x - entry.skinX) / 256, float(y - entry.skinY) / 256};
+        },
+        [](Point way) {
+            return std::abs(way.x) < 3 && std::abs(way.y) < 5 ? scatter_at(fdSkinChistDist, way)
+                                                              : 0;
+        });
 }
 
 /// For skin that no light explains: by distance alone.
 Point MapSkinColorToWhite_probWeighted(fdAWBMetaData& faces, const AWBSkinTable& lut) {
     const Point skin = faces.skinPointFiltered;
     return *mean_white(
-        faces, lut, [=](auto entry) { return Point{skin.x - float(entry.skinX >> 8), skin.y - float(entry.skinY >> 8)}; },
+        faces, lut,
+        [=](auto entry) {
+            return Point{skin.x - float(entry.skinX >> 8), skin.y - float(entry.skinY >> 8)};
+        },
         [](Point way) { return fdAssistedWPConfigDefault.lutDistanceCurve(distance(way, {})); });
 }
 
@@ -154,7 +170,8 @@ void CAWBAFEFDAssist::GetfdTileRGB_fdProbApproach(fdAWBMetaData& faces, const St
     faces.tileRGBCount = 0;
     for (u32 i = 0; i < faces.tiles; ++i) {
         // The statistics may have another grid.
-        const u32 row = i / grid * stats.tiles_y() / grid, column = i % grid * stats.tiles_x() / grid;
+        const u32 row = i / grid * stats.tiles_y() / grid,
+                  column = i % grid * stats.tiles_x() / grid;
         const _TILE_Stat_Elem& tile = stats.tiles()[row * stats.tiles_x() + column];
         faces.tileRGB[i] = means(tile, PF1);
         if (tile.count[PF1] != 0) ++faces.tileRGBCount;
@@ -176,7 +193,8 @@ void CAWBAFEFDAssist::UpdateFDTileProbTable(fdAWBMetaData& faces, const StatsVie
     std::copy_n(faces.fdWindowRGB.begin(), faces.fdWindowCount, faces.skinRGB.begin());
     faces.skinColorCount = faces.fdWindowCount;
     for (std::size_t i = 0; i < faces.tiles; ++i)
-        if (faces.fdTileProb[i] >= evidenceOfSkin) faces.skinRGB[faces.skinColorCount++] = faces.tileRGB[i];
+        if (faces.fdTileProb[i] >= evidenceOfSkin)
+            faces.skinRGB[faces.skinColorCount++] = faces.tileRGB[i];
 }
 
 void CAWBAFEFDAssist::BinSkinColors(fdAWBMetaData& faces, const ChromaPlane& plane) {
@@ -188,17 +206,21 @@ void CAWBAFEFDAssist::BinSkinColors(fdAWBMetaData& faces, const ChromaPlane& pla
             faces.skinBin[faces.skinColorCount++] = it;
 }
 
-void CAWBAFEFDAssist::ModifyColorHistogramFD_fdProbApproach(fdAWBMetaData& faces, const AWBSkinTable& lut,
+void CAWBAFEFDAssist::ModifyColorHistogramFD_fdProbApproach(fdAWBMetaData& faces,
+                                                            const AWBSkinTable& lut,
                                                             Histogram& hist, bool flashChanges) {
     if (faces.skinColorCount < 2) return forget_skin(faces);
 
     const bool afresh = flashChanges || !faces.fdHistoryValid;
-    const auto follow = [=](Point& filtered, Point now) { filtered = afresh ? now : mix(filtered, now, 0.25f); };
+    const auto follow = [=](Point& filtered, Point now) {
+        filtered = afresh ? now : mix(filtered, now, 0.25f);
+    };
     find_skin_point(faces);
     follow(faces.skinPointFiltered, faces.skinPointWeighted);
 
     const std::optional<Point> likely = MapSkinColorToWhite_weighted(faces, lut);
-    faces.whitePointMapped = likely && likely->x != 0 ? *likely : MapSkinColorToWhite_probWeighted(faces, lut);
+    faces.whitePointMapped =
+        likely && likely->x != 0 ? *likely : MapSkinColorToWhite_probWeighted(faces, lut);
     if (afresh || faces.fdTimes != 0) follow(faces.whitePointFiltered, faces.whitePointMapped);
 
     calculateWhiteColorHist(faces.whitePointFiltered);
@@ -209,7 +231,8 @@ void CAWBAFEFDAssist::ModifyColorHistogramFD_fdProbApproach(fdAWBMetaData& faces
 
     for (u32 bin = 0; bin < bins; ++bin)
         if (whiteHist[bin] != 0)
-            hist[bin] = capped<u32>(u64{hist[bin]} + u32(faces.appliedWeight * float(whiteHist[bin])));
+            hist[bin] =
+                capped<u32>(u64{hist[bin]} + u32(faces.appliedWeight * float(whiteHist[bin])));
     faces.fdHistoryValid = true;
     faces.fdAssistState = FD_ASSIST_MODIFIED;
     faces.fdMixWeight = faces.appliedWeight;
@@ -219,10 +242,12 @@ void CAWBAFEFDAssist::calculateWhiteColorHist(Point white) {
     constexpr int reachX = 3, reachY = 9;
     whiteHist.fill(0);
     const int centreX = rounded<s16>(white.x), centreY = rounded<s16>(white.y);
-    for (int row = std::max(centreY - reachY, 0); row < std::min<int>(centreY + reachY, side); ++row)
-        for (int column = std::max(centreX - reachX, 0); column < std::min<int>(centreX + reachX, side); ++column)
-            whiteHist[u32(row) * side + u32(column)] = saturate<u32>(
-                scatter_at(fdWhiteChistDist, {float(column) + 0.5f - white.x, float(row) + 0.5f - white.y}));
+    for (int row = std::max(centreY - reachY, 0); row < std::min<int>(centreY + reachY, side);
+         ++row)
+        for (int column = std::max(centreX - reachX, 0);
+             column < std::min<int>(centreX + reachX, side); ++column)
+            whiteHist[u32(row) * side + u32(column)] = saturate<u32>(scatter_at(
+                fdWhiteChistDist, {float(column) + 0.5f - white.x, float(row) + 0.5f - white.y}));
 }
 
 /// The hill is to weigh as much as the whole histogram when there is no doubt about it.
@@ -243,6 +268,7 @@ void CAWBAFEFDAssist::WeighHill(fdAWBMetaData& faces, const Histogram& hist) con
     faces.spreadWeight = curves.spreadCurve(faces.skinSpread);
     faces.distanceWeight = curves.minDistanceCurve(faces.minLutDistance);
     faces.overlapWeight = curves.overlapCurve(faces.overlapRatio);
-    faces.targetWeight = quotient(float(all), float(hill)) *
-                         (faces.countWeight * faces.spreadWeight * faces.distanceWeight * faces.overlapWeight);
+    faces.targetWeight =
+        quotient(float(all), float(hill)) *
+        (faces.countWeight * faces.spreadWeight * faces.distanceWeight * faces.overlapWeight);
 }

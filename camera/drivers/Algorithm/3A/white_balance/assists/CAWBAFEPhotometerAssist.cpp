@@ -42,7 +42,8 @@ Photometer::Reading reading_of(const Photometer& it, const Photometer::Ring<T>& 
     double now = 0, sum = 0, squares = 0;
     for (std::size_t age = 0; age < it.pastSize; ++age) {
         const double value = sample(it, ring, age);
-        if (age < photometerTuning.pastWeights.size()) now += value * photometerTuning.pastWeights[age];
+        if (age < photometerTuning.pastWeights.size())
+            now += value * photometerTuning.pastWeights[age];
         sum += value;
         squares += value * value;
     }
@@ -74,7 +75,8 @@ void CAWBAFEPhotometerAssist::updatePhotometerDetectionOutput(Photometer& it) {
         it.luxSqrt[0] = it.luxSqrt[1];
         it.freqConf[0] = it.freqConf[1];
     }
-    it.photometerResults = {reading_of(it, it.irRatio), reading_of(it, it.freqConf), reading_of(it, it.luxSqrt)};
+    it.photometerResults = {reading_of(it, it.irRatio), reading_of(it, it.freqConf),
+                            reading_of(it, it.luxSqrt)};
     const auto& [infrared, flicker, light] = it.photometerResults;
 
     float day = tuning.irRatioDayTable(infrared.now), lamp = 0, change = 0;
@@ -86,8 +88,12 @@ void CAWBAFEPhotometerAssist::updatePhotometerDetectionOutput(Photometer& it) {
         change = change_score(it);
     }
 
-    const auto averaged = [&](float now, float before) { return it.output.update ? mix(before, now, 0.5f) : now; };
-    const auto significant = [](float score, float threshold) { return score >= threshold ? score : 0; };
+    const auto averaged = [&](float now, float before) {
+        return it.output.update ? mix(before, now, 0.5f) : now;
+    };
+    const auto significant = [](float score, float threshold) {
+        return score >= threshold ? score : 0;
+    };
     it.dayS = significant(averaged(day, it.dayS), tuning.dayScoreThreshold);
     it.lightS = significant(averaged(lamp, it.lightS), tuning.lightScoreThreshold);
     it.lightChangeScore = significant(change, tuning.lightChangeThreshold);
@@ -96,15 +102,19 @@ void CAWBAFEPhotometerAssist::updatePhotometerDetectionOutput(Photometer& it) {
     it.curPtr = u8((it.curPtr + 1u) % it.slots);
 }
 
-float CAWBAFEPhotometerAssist::calcTemproalFilterForChromaHist(const Photometer& it, const Histogram& chromaHist,
-                                                               const Histogram& chromaHistCur, const Mask& mask,
-                                                               u16 prevLux, u16 lux, float wpX) {
+float CAWBAFEPhotometerAssist::calcTemproalFilterForChromaHist(const Photometer& it,
+                                                               const Histogram& chromaHist,
+                                                               const Histogram& chromaHistCur,
+                                                               const Mask& mask, u16 prevLux,
+                                                               u16 lux, float wpX) {
     const auto& tuning = chromaHistTuning;
-    const float luxChange =
-        photometerTuning.luxRatioChangeTable(larger_over_smaller(lux, prevLux, photometerTuning.minLuxSqrt));
+    const float luxChange = photometerTuning.luxRatioChangeTable(
+        larger_over_smaller(lux, prevLux, photometerTuning.minLuxSqrt));
     const Point kept = weighted_centroid(chromaHist, mask).point_or({wpX, 0});
     const float shift = weighted_centroid(chromaHistCur, mask).point_or(kept).x - kept.x;
-    const float byShift = shift < 0 ? tuning.centroidShiftUpTable(-shift) : tuning.centroidShiftDownTable(shift);
+    const float byShift =
+        shift < 0 ? tuning.centroidShiftUpTable(-shift) : tuning.centroidShiftDownTable(shift);
     return std::min(photometerTuning.maxMixWeight,
-                    tuning.luxChangeMixTable(luxChange) * (tuning.lightScoreMixTable(it.lightS) * byShift));
+                    tuning.luxChangeMixTable(luxChange) *
+                        (tuning.lightScoreMixTable(it.lightS) * byShift));
 }

@@ -12,15 +12,22 @@ const sDualLEDsWhitePointProjectionConfig*
 config_of_flash(eFlashLEDType type, const sDualLEDsWhitePointProjectionConfig& custom) {
     switch (u32{type}) {
     case 0:
-    case 1: return &ledWhitePointProjectionConfigClassic;
-    case 2: return &ledWhitePointProjectionConfigDeepRed;
-    case 3: return &ledWhitePointProjectionConfigW43DualFlash;
-    case 6: return &ledWhitePointProjectionConfigDisplay;
-    case 7: return &ledWhitePointProjectionConfigW867;
+    case 1:
+        return &ledWhitePointProjectionConfigClassic;
+    case 2:
+        return &ledWhitePointProjectionConfigDeepRed;
+    case 3:
+        return &ledWhitePointProjectionConfigW43DualFlash;
+    case 6:
+        return &ledWhitePointProjectionConfigDisplay;
+    case 7:
+        return &ledWhitePointProjectionConfigW867;
     case 9:
     case 10:
-    case 11: return &custom;
-    default: return nullptr;
+    case 11:
+        return &custom;
+    default:
+        return nullptr;
     }
 }
 
@@ -37,7 +44,8 @@ Point nearest_on_edge(Point to, Point a, Point b) {
 Point nearest_on_dodecagon(Point to, float axisA, float axisB) {
     constexpr float root = 0.8660254f;
     // From 180 degrees on, in steps of 30.
-    static constexpr float cosine[] = {-1, -root, -0.5f, 0, 0.5f, root, 1, root, 0.5f, 0, -0.5f, -root};
+    static constexpr float cosine[] = {-1, -root, -0.5f, 0, 0.5f,  root,
+                                       1,  root,  0.5f,  0, -0.5f, -root};
     const auto vertex = [=](std::size_t i) {
         return Point{axisA / 2 * cosine[i % 12], axisB / 2 * cosine[(i + 9) % 12]};
     };
@@ -134,7 +142,8 @@ Matrix CDualLEDsWhitePointProjector::FlashCCM(Point xy) const {
 
 FlashWhite CDualLEDsWhitePointProjector::WhitePointProject(LuxLevels ambient, LuxLevels scene,
                                                            Gains ambientGains, Matrix& ccm) const {
-    const Rgb ambientXYZ = transformed(config->rgbToXYZ, {1 / ambientGains.red, 1, 1 / ambientGains.blue});
+    const Rgb ambientXYZ =
+        transformed(config->rgbToXYZ, {1 / ambientGains.red, 1, 1 / ambientGains.blue});
     const Point ambientXY = chromaticity(ambientXYZ), flashXY = OntoEllipse(ambientXY);
 
     const float share = AmbientShare(ambient, scene);

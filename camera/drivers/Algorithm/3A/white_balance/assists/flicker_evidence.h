@@ -13,19 +13,23 @@ struct FlickerEvidence {
 
     /// Each new verdict counts once, and so does each frame.
     constexpr void count() {
-        if (flickerStatus == FLICKER_STATUS_DAYLIGHT) flickerDaylightCount = u16(std::min(flickerDaylightCount + 4, 64));
+        if (flickerStatus == FLICKER_STATUS_DAYLIGHT)
+            flickerDaylightCount = u16(std::min(flickerDaylightCount + 4, 64));
         if (flickerStatus == FLICKER_STATUS_FLICKERING) lose(4);
     }
 
     constexpr void judge(eAWBFlickerDetectionStatus status) {
         if (status == flickerStatus) return;
-        if (flickerStatus == FLICKER_STATUS_DAYLIGHT && status != FLICKER_STATUS_FLICKERING) lose(2);
+        if (flickerStatus == FLICKER_STATUS_DAYLIGHT && status != FLICKER_STATUS_FLICKERING)
+            lose(2);
         flickerStatus = status;
         count();
     }
 
   private:
-    constexpr void lose(int amount) { flickerDaylightCount = u16(std::max(flickerDaylightCount - amount, 0)); }
+    constexpr void lose(int amount) {
+        flickerDaylightCount = u16(std::max(flickerDaylightCount - amount, 0));
+    }
 };
 
 } // namespace awb

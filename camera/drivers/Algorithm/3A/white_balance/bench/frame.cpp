@@ -102,8 +102,9 @@ int main() {
     print("histogram", histogram, "an open camera stack, on x86-64:", othersInstructions);
     print("histogram with masks and tints", plain(AWB_SCHEME_2D_HISTOGRAM, true));
     print("the same with ten faces, all assists and a slave", everything, "at most", share);
-    std::printf("from 6,500 to 2,850 K the histogram is stable after %d frames; that stack after 72 to 81\n",
+    std::printf("from 6,500 to 2,850 K the histogram is stable after %d frames; that stack after "
+                "72 to 81\n",
                 histogram.frames);
-    std::printf("a core takes %u bytes, and allocates nothing\n", unsigned(sizeof(CAWBAFEFISKE)));
+    std::printf("a core takes %u bytes\n", unsigned(sizeof(CAWBAFEFISKE)));
     return everything.most <= share && histogram.mean <= othersInstructions ? 0 : 1;
 }

@@ -19,8 +19,12 @@ struct CalibrationPair {
     }
 };
 
-constexpr CalibrationPair warm_pair(const sCIspColorCalRatios& it) { return {it.lowCCTrg, it.lowCCTbg}; }
-constexpr CalibrationPair cool_pair(const sCIspColorCalRatios& it) { return {it.hiCCTrg, it.hiCCTbg}; }
+constexpr CalibrationPair warm_pair(const sCIspColorCalRatios& it) {
+    return {it.lowCCTrg, it.lowCCTbg};
+}
+constexpr CalibrationPair cool_pair(const sCIspColorCalRatios& it) {
+    return {it.hiCCTrg, it.hiCCTbg};
+}
 constexpr sCIspColorCalRatios both_pairs(CalibrationPair warm, CalibrationPair cool) {
     return {warm.red, warm.blue, cool.red, cool.blue};
 }

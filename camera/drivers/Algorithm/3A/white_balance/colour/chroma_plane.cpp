@@ -36,13 +36,15 @@ float mired(u32 cct) { return 1e6f / float(cct); }
 constexpr std::array<u16, 256> log2Lut = [] {
     std::array<u16, 256> table = {0, 16};
     for (std::size_t i = 2; i < table.size(); ++i)
-        table[i] = static_cast<u16>(std::min(255.0, unitsAnOctave * __builtin_log2(double(i)) + 0.5));
+        table[i] =
+            static_cast<u16>(std::min(255.0, unitsAnOctave * __builtin_log2(double(i)) + 0.5));
     return table;
 }();
 
 ChromaPlane ChromaPlane::of(const sSlaveCameraColorConfig& config, u16 histScaleSel) {
-    return {config.ccm[3],      config.ccm[4],      config.ccm[5], config.csc[3],     config.csc[6],
-            config.histOffsetX, config.histOffsetY, histScaleSel,  config.histScaleX, config.histScaleY};
+    return {config.ccm[3],     config.ccm[4],      config.ccm[5],      config.csc[3],
+            config.csc[6],     config.histOffsetX, config.histOffsetY, histScaleSel,
+            config.histScaleX, config.histScaleY};
 }
 
 bool ChromaPlane::sound() const {

@@ -75,7 +75,8 @@ FixedMatrix desaturated(const FixedMatrix& ccm, float factor) {
 }
 
 Matrix GetAdaptationMatrix(Rgb source, Rgb destination) {
-    const Rgb from = transformed(bradfordCones, source), to = transformed(bradfordCones, destination);
+    const Rgb from = transformed(bradfordCones, source),
+              to = transformed(bradfordCones, destination);
     const auto ratio = [](float a, float b) { return within(a / b, 0, 10); };
     const Rgb cones = {ratio(to.r, from.r), ratio(to.g, from.g), ratio(to.b, from.b)};
     return product(product(bradfordInverse, diagonal(cones)), bradfordCones);

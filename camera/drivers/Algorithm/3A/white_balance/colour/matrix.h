@@ -9,7 +9,9 @@ using Matrix = std::array<float, 9>;
 using FixedMatrix = std::array<s32, 9>; ///< 12 fraction bits
 
 constexpr Rgb transformed(const Matrix& m, Rgb v) {
-    const auto row = [&](std::size_t at) { return m[at] * v.r + m[at + 1] * v.g + m[at + 2] * v.b; };
+    const auto row = [&](std::size_t at) {
+        return m[at] * v.r + m[at + 1] * v.g + m[at + 2] * v.b;
+    };
     return {row(0), row(3), row(6)};
 }
 
@@ -33,7 +35,8 @@ constexpr Matrix inverse(const Matrix& m) {
         };
         return at(1, 1) * at(2, 2) - at(1, 2) * at(2, 1);
     };
-    const double determinant = m[0] * cofactor(0, 0) + m[1] * cofactor(0, 1) + m[2] * cofactor(0, 2);
+    const double determinant =
+        m[0] * cofactor(0, 0) + m[1] * cofactor(0, 1) + m[2] * cofactor(0, 2);
     Matrix result = {};
     for (std::size_t i = 0; i < result.size(); ++i)
         result[i] = static_cast<float>(cofactor(i % 3, i / 3) / determinant);

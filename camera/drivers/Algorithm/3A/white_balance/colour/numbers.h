@@ -11,7 +11,7 @@ namespace awb {
 using aaa::power, aaa::quotient, aaa::saturate;
 using aaa::s16, aaa::s32, aaa::s64, aaa::u16, aaa::u32, aaa::u64, aaa::u8;
 
-inline constexpr u32 unityGain = 4096;   ///< of white balance and of the colour matrix
+inline constexpr u32 unityGain = 4096; ///< of white balance and of the colour matrix
 inline constexpr u16 unityCalibration = 16384;
 inline constexpr u32 lowestGain = 2048, highestGain = 65535;
 

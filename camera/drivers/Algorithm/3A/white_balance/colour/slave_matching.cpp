@@ -38,7 +38,8 @@ FixedGains SlaveModel::slave_gains_for(CalibrationPair masterRatios) const {
     return calculateSlaveCameraWBGain(gains_of_ratios(masterRatios));
 }
 
-sPerModuleLEDCalibData SlaveModel::calculateSTRBkeyForTeleCamera(sPerModuleLEDCalibData leds) const {
+sPerModuleLEDCalibData
+SlaveModel::calculateSTRBkeyForTeleCamera(sPerModuleLEDCalibData leds) const {
     const auto a = [this](std::size_t i) { return float(model_.red[i]) / 65536; };
     const auto b = [this](std::size_t i) { return float(model_.blue[i]) / 65536; };
     const float determinant = a(1) * b(2) - a(2) * b(1);

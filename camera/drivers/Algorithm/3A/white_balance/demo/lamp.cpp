@@ -12,8 +12,8 @@ void show_frame() {
     rig.Run();
     const sAWBMetaData& it = rig.result;
     const awb::Point white = rig.core.GetWhitePoint();
-    std::printf("%5u  %5.2f %5.2f  %4u  %5u %5u ", unsigned(rig.scene.meta.frameCount), white.x, white.y,
-                unsigned(it.cct), it.wbGains[0], it.wbGains[3]);
+    std::printf("%5u  %5.2f %5.2f  %4u  %5u %5u ", unsigned(rig.scene.meta.frameCount), white.x,
+                white.y, unsigned(it.cct), it.wbGains[0], it.wbGains[3]);
     for (std::size_t i = 0; i < std::size(it.ccm); ++i)
         std::printf(i % 3 == 0 ? " |%5d" : " %5d", it.ccm[i]);
     std::printf(it.stable ? "  stable\n" : "\n");
@@ -29,7 +29,8 @@ bool follow_lamp(unsigned kelvin) {
     do
         show_frame();
     while (!rig.result.stable && ++frames < 200);
-    return std::abs(rig.result.wbGains[0] / red - 1) < 0.08f && std::abs(rig.result.wbGains[3] / blue - 1) < 0.08f;
+    return std::abs(rig.result.wbGains[0] / red - 1) < 0.08f &&
+           std::abs(rig.result.wbGains[3] / blue - 1) < 0.08f;
 }
 
 } // namespace

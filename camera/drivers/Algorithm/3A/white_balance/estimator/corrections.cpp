@@ -10,7 +10,8 @@ namespace {
 class WindowSpan {
   public:
     WindowSpan(float centre, u16 halfWidth)
-        : low_(std::max(centre - halfWidth, 0.f)), high_(std::min(centre + halfWidth, side - 1.f)) {}
+        : low_(std::max(centre - halfWidth, 0.f)), high_(std::min(centre + halfWidth, side - 1.f)) {
+    }
 
     u32 begin() const { return saturate<u32>(low_); }
     u32 end() const { return saturate<u32>(high_ + 1); }
@@ -32,15 +33,18 @@ float tint_at_node(const Tuning& tuning, std::size_t node, const Histogram& hist
     const s32 lastColumn = saturate<s32>(x - 0.5f);
     u64 inside = 0, cooler = 0;
     for (u32 bin = 0; bin < bins; ++bin) {
-        if (tuning.histWeightMask[node][bin] != 0) inside += histogram[bin];
-        else if (s32(bin % side) <= lastColumn) cooler += histogram[bin];
+        if (tuning.histWeightMask[node][bin] != 0)
+            inside += histogram[bin];
+        else if (s32(bin % side) <= lastColumn)
+            cooler += histogram[bin];
     }
     return cooler < inside ? (1 - float(cooler) / float(inside)) * whole : 0;
 }
 
 } // namespace
 
-float calcMixLightingScore(const Histogram& trimmed, const Mask& mask, const std::array<u16, 3>& xLoc) {
+float calcMixLightingScore(const Histogram& trimmed, const Mask& mask,
+                           const std::array<u16, 3>& xLoc) {
     struct Column {
         u64 count, grey, weight;
     } columns[side] = {};
@@ -54,10 +58,12 @@ float calcMixLightingScore(const Histogram& trimmed, const Mask& mask, const std
 
     const u32 valley = valley_column(xLoc);
     const u64 peak = std::ranges::max(columns, {}, &Column::count).count;
-    const u64 floor = std::min({columns[valley - 1].count, columns[valley].count, columns[valley + 1].count});
+    const u64 floor =
+        std::min({columns[valley - 1].count, columns[valley].count, columns[valley + 1].count});
     if (2 * floor >= peak) return 0;
 
-    const u32 daylightEnd = xLoc[0], warmStart = xLoc[1], neutralStart = xLoc[2], middle = valley << 8;
+    const u32 daylightEnd = xLoc[0], warmStart = xLoc[1], neutralStart = xLoc[2],
+              middle = valley << 8;
     u64 total = 0, grey = 0, neutral = 0, extremes = 0, daylight = 0, warm = 0;
     for (u32 column = 0; column < side; ++column) {
         const u32 x = 256 * column + 128;
@@ -77,9 +83,11 @@ float calcMixLightingScore(const Histogram& trimmed, const Mask& mask, const std
     return unit(float(grey) / float(total) * warmPart * depth * daylightPart);
 }
 
-Point blendGrayWorldforMixLighting(const Histogram& trimmed, const Mask& mask, Point estimate, float share) {
-    const Point all =
-        centroid_of(trimmed, [&](u64 count, u32 bin) { return mask[bin] != 0 ? count : 0; }).point_or(estimate);
+Point blendGrayWorldforMixLighting(const Histogram& trimmed, const Mask& mask, Point estimate,
+                                   float share) {
+    const Point all = centroid_of(trimmed, [&](u64 count, u32 bin) {
+                          return mask[bin] != 0 ? count : 0;
+                      }).point_or(estimate);
     return all.x > estimate.x ? mix(estimate, all, share) : estimate;
 }
 
@@ -103,7 +111,8 @@ void ComputePriorCCMResidualTileGains(const Histogram& histogram, std::array<u16
     estimate = mix(estimate, {centre.x < estimate.x ? prior.x : estimate.x, prior.y}, trust);
 }
 
-float postWPCalcTinting(const Tuning& tuning, u16 lux, const Histogram& histogram, float x, float mixScore) {
+float postWPCalcTinting(const Tuning& tuning, u16 lux, const Histogram& histogram, float x,
+                        float mixScore) {
     const LuxBlend blend = tuning.luxNodes.blend(lux);
     const float lower = tint_at_node(tuning, blend.lower, histogram, x);
     const float upper = blend.above != 0 ? tint_at_node(tuning, blend.upper, histogram, x) : lower;

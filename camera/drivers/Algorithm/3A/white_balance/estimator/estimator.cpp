@@ -64,7 +64,8 @@ class Estimation {
         if (!params.valid || !in.steady)
             return centroid_of(trimmed, [](u64 count, u32) { return count; }).point_or(planeCentre);
 
-        const float hold = calculateWeightFromTuningTable(tuning.lowLightWPBlending, in.lowLightMetric);
+        const float hold =
+            calculateWeightFromTuningTable(tuning.lowLightWPBlending, in.lowLightMetric);
         if (grey.centroid && hold < 1)
             return mix(ComputeProjection(polygon, grey.centroid.point()).point, in.wpApplied, hold);
 
@@ -80,15 +81,17 @@ class Estimation {
         params.mixScore = Averaged(
             calcMixLightingScore(trimmed, in.weightMask, tuning.mixLightingXLoc), params.mixScore);
         if (params.mixScore > 0)
-            estimate = blendGrayWorldforMixLighting(trimmed, in.weightMask, estimate, params.mixScore);
+            estimate =
+                blendGrayWorldforMixLighting(trimmed, in.weightMask, estimate, params.mixScore);
     }
 
     void ProjectAndTint() {
         const auto [projected, leftBound] = ComputeProjection(polygon, estimate);
         float x = projected.x;
         if (!params.lockWP && in.tints) {
-            params.tint = Averaged(
-                postWPCalcTinting(tuning, lux, histogram, estimate.x, params.mixScore), params.tint);
+            params.tint =
+                Averaged(postWPCalcTinting(tuning, lux, histogram, estimate.x, params.mixScore),
+                         params.tint);
             x = x <= estimate.x ? std::min(x, estimate.x - params.tint) : x - params.tint;
         }
         estimate = {std::max(x, leftBound), projected.y};
@@ -96,15 +99,17 @@ class Estimation {
 
     void PullTowardsSkin() {
         static constexpr sTuningCurvePoint byDistance = {3, {0, 2, 10}, {0, 64, 128}};
-        static constexpr sTuningCurvePoint byLux = {5, {400, 1500, 6400, 15000, 20000}, {0, 64, 96, 96, 64}};
+        static constexpr sTuningCurvePoint byLux = {
+            5, {400, 1500, 6400, 15000, 20000}, {0, 64, 96, 96, 64}};
         if (!in.skinWhite || !tuning.luxNodes.reached(skinPullNode, lux)) return;
         if (!in.facesHaveLasted) {
             params.skinWeight = 0;
             return;
         }
         const Point skin = *in.skinWhite;
-        const float pull = calculateWeightFromTuningTable(byDistance, rounded<u32>(skin.x - estimate.x)) *
-                           calculateWeightFromTuningTable(byLux, lux);
+        const float pull =
+            calculateWeightFromTuningTable(byDistance, rounded<u32>(skin.x - estimate.x)) *
+            calculateWeightFromTuningTable(byLux, lux);
         params.skinWeight = (params.skinWeight + pull) / 2;
         estimate = mix(estimate, {skin.x, std::max(skin.y, estimate.y)}, params.skinWeight);
     }

@@ -27,8 +27,8 @@ struct EstimatorInput {
     const Tuning& tuning;
     const Mask& weightMask;
     const AWBProjectionPoints& polygons;
-    bool steady;        ///< the frame before may be averaged in
-    u32 need;           ///< the least count of grey that is trusted
+    bool steady; ///< the frame before may be averaged in
+    u32 need;    ///< the least count of grey that is trusted
     u32 lowLightMetric;
     Point wpApplied;
     bool refinesHeldPoint; ///< also in dim light
@@ -58,15 +58,18 @@ std::optional<Point> calculateWPNoEnoughStats(const Tuning& tuning, u16 lux,
 /// The column between daylight and lamps. It and its neighbours have to lie on the plane.
 constexpr u32 valley_column(const std::array<u16, 3>& xLoc) { return (xLoc[0] + xLoc[2]) >> 9; }
 /// 0 to 1: there is a valley with daylight to its left and warm light to its right.
-float calcMixLightingScore(const Histogram& trimmed, const Mask& mask, const std::array<u16, 3>& xLoc);
+float calcMixLightingScore(const Histogram& trimmed, const Mask& mask,
+                           const std::array<u16, 3>& xLoc);
 /// In mixed light the estimate moves to all that may be grey, if that is warmer.
-Point blendGrayWorldforMixLighting(const Histogram& trimmed, const Mask& mask, Point estimate, float share);
+Point blendGrayWorldforMixLighting(const Histogram& trimmed, const Mask& mask, Point estimate,
+                                   float share);
 
 /// Moves the estimate to the centroid of its neighbourhood, as far as that holds grey.
 void ComputePriorCCMResidualTileGains(const Histogram& histogram, std::array<u16, 2> halfWidths,
                                       u64 greyCount, bool steady, Point& estimate, Point& prior);
 
 /// By how many bins the estimate moves left, so that some of a lamp's warmth stays in the picture.
-float postWPCalcTinting(const Tuning& tuning, u16 lux, const Histogram& histogram, float x, float mixScore);
+float postWPCalcTinting(const Tuning& tuning, u16 lux, const Histogram& histogram, float x,
+                        float mixScore);
 
 } // namespace awb

@@ -22,11 +22,14 @@ void take_centre(Histogram& histogram, std::span<const u32> hardware) {
 void splat(Histogram& histogram, Point point, float weight) {
     if (!(point.x >= 0 && point.x <= side - 1 && point.y >= 0 && point.y <= side - 1)) return;
     const u32 column = u32(point.x + 0.5f), row = u32(point.y + 0.5f);
-    const float left = float(column) - std::max(point.x - 0.5f, 0.f), right = point.x + 0.5f - float(column);
-    const float top = float(row) - std::max(point.y - 0.5f, 0.f), bottom = point.y + 0.5f - float(row);
+    const float left = float(column) - std::max(point.x - 0.5f, 0.f),
+                right = point.x + 0.5f - float(column);
+    const float top = float(row) - std::max(point.y - 0.5f, 0.f),
+                bottom = point.y + 0.5f - float(row);
     const auto add = [&](u32 bin, float height, float width) {
         if (height * width > 0)
-            histogram[bin] = capped<u32>(u64{histogram[bin]} + rounded<u32>(weight * height * width));
+            histogram[bin] =
+                capped<u32>(u64{histogram[bin]} + rounded<u32>(weight * height * width));
     };
     const u32 bin = row * side + column;
     add(bin - side - 1, top, left);
@@ -42,7 +45,8 @@ u32 memory_length(u16 frameRate, u32 analogGain) {
 
 void follow_by_length(Histogram& kept, const Histogram& fresh, u32 length) {
     for (u32 bin = 0; bin < bins; ++bin)
-        kept[bin] = u32((length / 2 + u64{fresh[bin]} * 10 + u64{kept[bin]} * (length - 10)) / length);
+        kept[bin] =
+            u32((length / 2 + u64{fresh[bin]} * 10 + u64{kept[bin]} * (length - 10)) / length);
 }
 
 void follow_by_share(Histogram& kept, const Histogram& fresh, float memory) {

@@ -35,7 +35,8 @@ template <typename Weigh>
 Centroid centroid_of(const Histogram& histogram, Weigh weigh) {
     Centroid centroid;
     for (u32 bin = 0; bin < bins; ++bin)
-        if (histogram[bin] != 0) centroid.add(bin / side, bin % side, weigh(u64{histogram[bin]}, bin));
+        if (histogram[bin] != 0)
+            centroid.add(bin / side, bin % side, weigh(u64{histogram[bin]}, bin));
     return centroid;
 }
 

@@ -63,7 +63,8 @@ std::optional<Point> calculateWPNoEnoughStats(const Tuning& tuning, u16 lux,
     if (lux < rightFlankLuxEnd && right.weight > most) {
         const Point edge = on_edge_at(p[2], p[1], right.point().y);
         return mix(applied, edge,
-                   by_counts(right) * weight_by_256ths(rightByDistance, std::abs(edge.x - applied.x)) *
+                   by_counts(right) *
+                       weight_by_256ths(rightByDistance, std::abs(edge.x - applied.x)) *
                        calculateWeightFromTuningTable(rightByLux, lux));
     }
     if (lux < leftFlankLuxEnd && left.weight > most) {

@@ -2,12 +2,14 @@
 
 namespace awb {
 
-std::optional<Point> limited_step(const Tuning& tuning, Point applied, Point estimate, u16 frameRate) {
+std::optional<Point> limited_step(const Tuning& tuning, Point applied, Point estimate,
+                                  u16 frameRate) {
     static constexpr Curve yLimitByCCT = {{2500, 0.5f}, {4000, 0.25f}, {6500, 0.125f}};
     const Locus locus = tuning.locus();
     const u32 cct = Locus::limited(locus.GetCCTFromColorRatio(estimate.x));
     const float slightlyCooler = locus.GetColorRatioXFromCCT(cct + Tuning::cctStepOffset);
-    const Point limit = {within(estimate.x - slightlyCooler, 0.125f, 0.5f), yLimitByCCT(float(cct))};
+    const Point limit = {within(estimate.x - slightlyCooler, 0.125f, 0.5f),
+                         yLimitByCCT(float(cct))};
     if (std::abs(estimate.x - applied.x) <= limit.x && std::abs(estimate.y - applied.y) <= limit.y)
         return std::nullopt;
 
@@ -24,7 +26,8 @@ void CoherenceFilter::MakeHalfResProbHist(const Histogram& histogram, Distributi
     u64 total = 0;
     for (u32 cell = 0; cell < cells.size(); ++cell) {
         const u32* const corner = &histogram[cell / (side / 2) * 2 * side + cell % (side / 2) * 2];
-        const u64 sum = std::max<u64>(u64{corner[0]} + corner[1] + corner[side] + corner[side + 1], 1);
+        const u64 sum =
+            std::max<u64>(u64{corner[0]} + corner[1] + corner[side] + corner[side + 1], 1);
         cells[cell] = float(sum);
         total += sum;
     }

@@ -12,12 +12,14 @@ inline constexpr float nominalFrameRate = 30 * 256;
 
 /// The next white point on the way to the estimate, an eighth of a bin on at 30 frames a second.
 /// Nothing if the estimate is so near that the gains had better stay.
-std::optional<Point> limited_step(const Tuning& tuning, Point applied, Point estimate, u16 frameRate);
+std::optional<Point> limited_step(const Tuning& tuning, Point applied, Point estimate,
+                                  u16 frameRate);
 
 /// Holds the estimate back while the histogram stays much the same.
 class CoherenceFilter {
   public:
-    Point TemporalCoherenceGainFiltering(const Histogram& histogram, u16 lux, Point applied, Point estimate);
+    Point TemporalCoherenceGainFiltering(const Histogram& histogram, u16 lux, Point applied,
+                                         Point estimate);
 
     u32 relEntropyQ12 = 0; ///< between the last two histograms
 

@@ -6,8 +6,12 @@ namespace awb {
 
 namespace {
 
-s64 x_on_edge(Corner a, Corner b, s64 y) { return a.x + quotient((y - a.y) * (b.x - a.x), b.y - a.y); }
-s64 y_on_edge(Corner a, Corner b, s64 x) { return a.y + quotient((x - a.x) * (b.y - a.y), b.x - a.x); }
+s64 x_on_edge(Corner a, Corner b, s64 y) {
+    return a.x + quotient((y - a.y) * (b.x - a.x), b.y - a.y);
+}
+s64 y_on_edge(Corner a, Corner b, s64 x) {
+    return a.y + quotient((x - a.x) * (b.y - a.y), b.x - a.x);
+}
 
 /// Nothing for a point that is clear of all edges.
 std::optional<Corner> moved_inside(const Polygon& p, Corner it) {
@@ -47,7 +51,9 @@ Projection ComputeProjection(const Polygon& p, Point point) {
 
 AWBProjectionPoints towards_daylight(const AWBProjectionPoints& ordinary,
                                      const AWBProjectionPoints& daylight, float share) {
-    const auto between = [=](s16 a, s16 b) { return std::max<s16>(rounded<s16>(mix(a, b, share)), 0); };
+    const auto between = [=](s16 a, s16 b) {
+        return std::max<s16>(rounded<s16>(mix(a, b, share)), 0);
+    };
     AWBProjectionPoints points;
     for (std::size_t i = 0; i < points.size(); ++i)
         points[i] = {between(ordinary[i].x, daylight[i].x), between(ordinary[i].y, daylight[i].y)};

@@ -24,8 +24,10 @@ void clear_flanks(Histogram& outside, const Polygon& p) {
     const auto bin_of = [](s64 place) { return (place - 128) >> 8; };
     const auto clear = [&](s64 lastRow, s64 firstColumn, s64 lastColumn) {
         constexpr s64 last = side - 1;
-        for (s64 row = std::clamp<s64>(bin_of(p[3].y), 0, last); row <= std::min(lastRow, last); ++row)
-            for (s64 column = std::max<s64>(firstColumn, 0); column <= std::min(lastColumn, last); ++column)
+        for (s64 row = std::clamp<s64>(bin_of(p[3].y), 0, last); row <= std::min(lastRow, last);
+             ++row)
+            for (s64 column = std::max<s64>(firstColumn, 0); column <= std::min(lastColumn, last);
+                 ++column)
                 outside[std::size_t(row * side + column)] = 0;
     };
     clear(bin_of(p[0].y), 0, bin_of(p[0].x));

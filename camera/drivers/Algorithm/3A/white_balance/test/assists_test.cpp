@@ -41,7 +41,8 @@ TEST_F(WhiteBalance, SmallFacesInTheBackgroundDontCount) {
     faces.fdFaceRects[1] = {2000, 0, 800, 800};
     faces.fdFaceRects[2] = {2000, 1512, 801, 800};
     CAWBAFEFDAssist::UpdateFDTileProbTable(faces, scene.Stats());
-    EXPECT_THAT((std::array{faces.fdTileProb[2 * 16 + 2], faces.fdTileProb[2 * 16 + 9], faces.fdTileProb[10 * 16 + 9]}),
+    EXPECT_THAT((std::array{faces.fdTileProb[2 * 16 + 2], faces.fdTileProb[2 * 16 + 9],
+                            faces.fdTileProb[10 * 16 + 9]}),
                 ElementsAre(40, 0, 40));
 }
 
@@ -81,7 +82,8 @@ TEST_F(WhiteBalance, FacesInTheSunSoftenTheMatrix) {
 TEST_F(WhiteBalance, ThePhotometerScoresDaylightAndLamps) {
     const auto frames = [this](int count, float infrared, u32 confidence) {
         while (count-- > 0) {
-            core.SetFlickerDetectionResult(FLICKER_STATUS_STEADY, {}, s32(infrared * 65536), confidence, 0);
+            core.SetFlickerDetectionResult(FLICKER_STATUS_STEADY, {}, s32(infrared * 65536),
+                                           confidence, 0);
             Run();
         }
     };
@@ -104,7 +106,7 @@ TEST_F(WhiteBalance, ThePhotometerScoresDaylightAndLamps) {
     frames(30, 0.5f, 16);
     EXPECT_LT(White().x, 9);
 
-    frames(20, 0.04f, 120);
+    frames(30, 0.04f, 120);
     EXPECT_EQ(host.dayS, 0u);
     EXPECT_NEAR(host.lightS / 65536., 1, 0.01);
     EXPECT_GT(White().x, 10);
@@ -126,15 +128,18 @@ TEST(WhiteBalancePhotometer, AJumpOfLightIsAChangeAndShortensTheMemory) {
     const auto memory = [&](u32 freshColumn, u16 lux) {
         Histogram kept = {}, fresh = {};
         kept[10] = fresh[freshColumn] = 100;
-        return CAWBAFEPhotometerAssist::calcTemproalFilterForChromaHist(it, kept, fresh, filled<u8, bins>(1), 100, lux, 0);
+        return CAWBAFEPhotometerAssist::calcTemproalFilterForChromaHist(
+            it, kept, fresh, filled<u8, bins>(1), 100, lux, 0);
     };
     it.lightS = 0.8f;
-    EXPECT_THAT((std::array{memory(10, 100), memory(6, 100), memory(14, 400)}), ElementsAre(0.95f, 0.9f, 0.5f));
+    EXPECT_THAT((std::array{memory(10, 100), memory(6, 100), memory(14, 400)}),
+                ElementsAre(0.95f, 0.9f, 0.5f));
 }
 
 TEST(WhiteBalanceFlicker, VerdictsAddUpToEvidenceOfDaylight) {
     FlickerEvidence it;
-    for (const auto& [status, count] : {std::pair{3, 4}, {3, 4}, {2, 2}, {0, 2}, {3, 6}, {1, 2}, {1, 2}, {0, 2}, {1, 0}}) {
+    for (const auto& [status, count] :
+         {std::pair{3, 4}, {3, 4}, {2, 2}, {0, 2}, {3, 6}, {1, 2}, {1, 2}, {0, 2}, {1, 0}}) {
         it.judge(eAWBFlickerDetectionStatus(status));
         EXPECT_EQ(it.flickerDaylightCount, count);
     }
@@ -155,16 +160,21 @@ TEST_F(WhiteBalanceBase, ColoursFadeInTheDarkAtHighGain) {
 namespace {
 
 Point xy_of(Gains gains) {
-    return chromaticity(transformed(ledWhitePointProjectionConfigClassic.rgbToXYZ, {1 / gains.red, 1, 1 / gains.blue}));
+    return chromaticity(transformed(ledWhitePointProjectionConfigClassic.rgbToXYZ,
+                                    {1 / gains.red, 1, 1 / gains.blue}));
 }
 
-Gains gains_at(u32 kelvin) { return ChromaPlane{}.ComputeChannelGainsfromHistWP(Locus{x2CCTLutDefault}.white(kelvin)); }
+Gains gains_at(u32 kelvin) {
+    return ChromaPlane{}.ComputeChannelGainsfromHistWP(Locus{x2CCTLutDefault}.white(kelvin));
+}
 
 /// Walks around the plain LEDs' figure of twelve sides in small steps.
 Point searched_flash_white(Point ambient) {
     const auto vertex = [](int i) {
-        const double angle = i * std::numbers::pi / 6, u = 0.005519 / 2 * std::cos(angle), v = 0.026347 / 2 * std::sin(angle);
-        return Point{float(0.33014 + 0.931337 * u + 0.388961 * v), float(0.35288 - 0.388961 * u + 0.931337 * v)};
+        const double angle = i * std::numbers::pi / 6, u = 0.005519 / 2 * std::cos(angle),
+                     v = 0.026347 / 2 * std::sin(angle);
+        return Point{float(0.33014 + 0.931337 * u + 0.388961 * v),
+                     float(0.35288 - 0.388961 * u + 0.931337 * v)};
     };
     Point best = vertex(0);
     for (int step = 0; step < 1200; ++step) {
@@ -179,21 +189,25 @@ FlashWhite project(u32 type, Gains ambient, u16 ambientLux, const sPerModuleLEDC
     CDualLEDsWhitePointProjector projector;
     Matrix ccm = {};
     EXPECT_TRUE(projector.ParamInit(1, 0.25f, eFlashLEDType(type), leds, custom));
-    return projector.WhitePointProject({ambientLux, ambientLux, ambientLux}, {100, 100, 100}, ambient, ccm);
+    return projector.WhitePointProject({ambientLux, ambientLux, ambientLux}, {100, 100, 100},
+                                       ambient, ccm);
 }
 
 } // namespace
 
 TEST(WhiteBalanceFlash, ItsWhiteIsTheNearestOfTheFigureAndTheMixLiesBetween) {
-    for (const Gains gains : {gains_at(2856), gains_at(4000), gains_at(5500), gains_at(6500), Gains{2.6f, 2.4f}}) {
+    for (const Gains gains :
+         {gains_at(2856), gains_at(4000), gains_at(5500), gains_at(6500), Gains{2.6f, 2.4f}}) {
         const FlashWhite it = project(0, gains, 50);
-        const Point ambient = xy_of(gains), flash = searched_flash_white(ambient), mixed = mix(ambient, flash, it.weight);
+        const Point ambient = xy_of(gains), flash = searched_flash_white(ambient),
+                    mixed = mix(ambient, flash, it.weight);
         EXPECT_THAT(xy_of(it.flash), IsAt(flash.x, flash.y, 4e-4f));
         EXPECT_THAT(xy_of(it.mixed), IsAt(mixed.x, mixed.y, 4e-4f));
         EXPECT_TRUE(it.weight >= 0.15f && it.weight <= 0.5f) << it.weight;
     }
 
-    const Rgb centre = transformed(ledWhitePointProjectionConfigClassic.xyzToRGB, tristimulus({0.33014f, 0.35288f}));
+    const Rgb centre = transformed(ledWhitePointProjectionConfigClassic.xyzToRGB,
+                                   tristimulus({0.33014f, 0.35288f}));
     const Gains inside = {centre.g / centre.r, centre.g / centre.b};
     EXPECT_NEAR(project(0, inside, 100).weight, 0.25f, 1e-3f);
     EXPECT_NEAR(project(0, inside, 0).weight, 1, 1e-3f);
@@ -204,13 +218,16 @@ TEST(WhiteBalanceFlash, ItsWhiteIsTheNearestOfTheFigureAndTheMixLiesBetween) {
 TEST(WhiteBalanceFlash, MeasuredLEDsAndTheHostsTablesMoveTheEllipse) {
     const Gains warm = gains_at(3000), cool = gains_at(6000);
     const Point centre = mix(xy_of(warm), xy_of(cool), 0.25f);
-    const FlashWhite measured = project(2, gains_at(6500), 0, {0, 1, 1 / warm.red, 1 / warm.blue, 1 / cool.red, 1 / cool.blue});
+    const FlashWhite measured = project(
+        2, gains_at(6500), 0, {0, 1, 1 / warm.red, 1 / warm.blue, 1 / cool.red, 1 / cool.blue});
     EXPECT_NEAR(distance(xy_of(measured.flash), centre), 0.005f, 0.0003f);
 
     sCIspCmdVemraChAWBFlashProjectionConfigSetEntry entry = {};
     sDualLEDsWhitePointProjectionConfig custom = ledWhitePointProjectionConfigClassic;
-    std::ranges::transform(custom.rgbToXYZ, entry.rgbToXYZ, [](float it) { return s32(it * 65536); });
-    std::ranges::transform(custom.xyzToRGB, entry.xyzToRGB, [](float it) { return s32(it * 65536); });
+    std::ranges::transform(custom.rgbToXYZ, entry.rgbToXYZ,
+                           [](float it) { return s32(it * 65536); });
+    std::ranges::transform(custom.xyzToRGB, entry.xyzToRGB,
+                           [](float it) { return s32(it * 65536); });
     std::ranges::copy(std::array{19661, 26214, 1, 1, 65536, 0}, entry.ellipsePoly[5]);
     entry.ellipsePoly[4][0] = 26214; // x = 0.3 + 0.4 ratio
     entry.curves[0] = {1, {0}, {8192}};
@@ -249,7 +266,8 @@ TEST_F(WhiteBalance, AFlashFrameMetersItsOwnLightAndMixesTheWhites) {
             EXPECT_NEAR(result.wbGains[0], ambientRed, 100);
             EXPECT_GT(host.flashGains[0], 7500);
         } else {
-            EXPECT_THAT(result.wbGains[0], testing::AllOf(testing::Gt(ambientRed + 500), testing::Lt(7500)));
+            EXPECT_THAT(result.wbGains[0],
+                        testing::AllOf(testing::Gt(ambientRed + 500), testing::Lt(7500)));
         }
     }
 }

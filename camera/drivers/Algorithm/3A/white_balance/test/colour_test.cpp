@@ -13,7 +13,8 @@ namespace {
 std::vector<std::vector<double>> data_rows(const char* path, bool labelled) {
     std::ifstream file(path);
     std::string line, label;
-    while (std::getline(file, line) && line != "BEGIN_DATA") {}
+    while (std::getline(file, line) && line != "BEGIN_DATA") {
+    }
     std::vector<std::vector<double>> rows;
     while (std::getline(file, line) && line != "END_DATA") {
         std::istringstream words(line);
@@ -32,13 +33,17 @@ constexpr Matrix toXYZ[AWB_COLORSPACE_TOTAL] = {
     {0.63696f, 0.14462f, 0.16888f, 0.26270f, 0.67800f, 0.05930f, 0, 0.02807f, 1.06099f}};
 
 Rgb from_lab(double l, double a, double b) {
-    const auto cube = [](double t) { return float(t > 6. / 29 ? t * t * t : 108. / 841 * (t - 4. / 29)); };
+    const auto cube = [](double t) {
+        return float(t > 6. / 29 ? t * t * t : 108. / 841 * (t - 4. / 29));
+    };
     const double y = (l + 16) / 116;
     return {whiteD50.r * cube(y + a / 500), cube(y), whiteD50.b * cube(y - b / 200)};
 }
 
 double delta_e(Rgb xyz, const std::vector<double>& lab) {
-    const auto root = [](double t) { return t > 216. / 24389 ? std::cbrt(t) : t * 841 / 108 + 4. / 29; };
+    const auto root = [](double t) {
+        return t > 216. / 24389 ? std::cbrt(t) : t * 841 / 108 + 4. / 29;
+    };
     const double x = root(xyz.r / whiteD50.r), y = root(xyz.g), z = root(xyz.b / whiteD50.b);
     return std::hypot(116 * y - 16 - lab[0], 500 * (x - y) - lab[1], 200 * (y - z) - lab[2]);
 }
@@ -47,13 +52,15 @@ double delta_e(Rgb xyz, const std::vector<double>& lab) {
 
 TEST(WhiteBalanceColour, CurvesAreLevelBeyondTheirEnds) {
     const sTuningCurvePoint table = {3, {10, 20, 40}, {256, 128, 0}};
-    for (const auto& [x, y] : {std::pair{0u, 1.f}, {15u, 0.75f}, {20u, 0.5f}, {30u, 0.25f}, {~0u, 0.f}})
+    for (const auto& [x, y] :
+         {std::pair{0u, 1.f}, {15u, 0.75f}, {20u, 0.5f}, {30u, 0.25f}, {~0u, 0.f}})
         EXPECT_EQ(calculateWeightFromTuningTable(table, x), y) << x;
     EXPECT_EQ((Curve{{0, 1}, {1, 1}, {1, 0.5f}})(1), 0.5f);
 }
 
 TEST(WhiteBalanceColour, GainsAndWhitePointsConvertBothWays) {
-    EXPECT_THAT((std::array{log2Lut[1], log2Lut[3], log2Lut[16], log2Lut[254], log2Lut[255]}), ElementsAre(16, 51, 128, 255, 255));
+    EXPECT_THAT((std::array{log2Lut[1], log2Lut[3], log2Lut[16], log2Lut[254], log2Lut[255]}),
+                ElementsAre(16, 51, 128, 255, 255));
     const Locus locus = {x2CCTLutDefault};
     EXPECT_THAT(locus.white(4000), IsAt(15.67f, 18.78f, 0.01f));
 
@@ -64,7 +71,8 @@ TEST(WhiteBalanceColour, GainsAndWhitePointsConvertBothWays) {
             const Gains gains = plane.ComputeChannelGainsfromHistWP(white);
             EXPECT_NEAR(gains.red * 4096, lamp.red, 1);
             EXPECT_NEAR(gains.blue * 4096, lamp.blue, 1);
-            EXPECT_THAT(plane.GetBinIndices({gains.red, 1, gains.blue}, AWB_STAT_GAINS, ChromaPlane::Logarithm::exact),
+            EXPECT_THAT(plane.GetBinIndices({gains.red, 1, gains.blue}, AWB_STAT_GAINS,
+                                            ChromaPlane::Logarithm::exact),
                         IsAt(white.x, white.y, 0.01f));
             EXPECT_NEAR(locus.GetCCTFromColorRatio(white.x), lamp.kelvin, 1);
         }
@@ -77,7 +85,8 @@ TEST(WhiteBalanceColour, BlackBodiesObeyPlancksLaw) {
         double xyz[3] = {};
         for (std::size_t band = 0; band < observer[0].size(); ++band) {
             const double microns = 0.36 + 0.005 * double(band);
-            const double radiance = std::pow(microns, -5) / std::expm1(0.014388 * std::max(row.mired, 0.001f) / microns);
+            const double radiance = std::pow(microns, -5) /
+                                    std::expm1(0.014388 * std::max(row.mired, 0.001f) / microns);
             for (std::size_t i = 0; i < 3; ++i)
                 xyz[i] += radiance * observer[i][band];
         }
@@ -107,7 +116,8 @@ TEST_F(WhiteBalance, CalibrationMatricesTurnTheSensorsWhiteIntoTheLamps) {
 
 TEST(WhiteBalanceColour, BothCamerasHaveTheSameMatrixAlongTheLocus) {
     const sSlaveCameraColorConfig& slave = slaveCameraColorConfigDefault;
-    const auto matrix = [](u32 kelvin, const AWBLocusTable& locus, const AWBMatrixCoefficients& sets) {
+    const auto matrix = [](u32 kelvin, const AWBLocusTable& locus,
+                           const AWBMatrixCoefficients& sets) {
         return InterpCCMfromBases(Locus{locus}.white(kelvin), 455 / 256.f, sets).value();
     };
     EXPECT_THAT(matrix(4000, slave.histXToCCTLut, slave.ccm2DCoefficient),
@@ -123,21 +133,26 @@ TEST(WhiteBalanceColour, BothCamerasHaveTheSameMatrixAlongTheLocus) {
 TEST_F(WhiteBalance, AMeasuredChartComesBackInEveryColourSpace) {
     const auto chart = data_rows("/usr/share/color/argyll/ref/ColorChecker.cie", true);
     ASSERT_EQ(chart.size(), 24u) << "needs the package argyll-ref";
-    const Matrix toSrgb = product(inverse(toXYZ[0]), GetAdaptationMatrix(whiteD50, whiteOfDisplays));
+    const Matrix toSrgb =
+        product(inverse(toXYZ[0]), GetAdaptationMatrix(whiteD50, whiteOfDisplays));
     core.Suspend(true);
     core.SetManualWBGain(6885, 4096, 8780, 0);
 
-    for (const eAWBColorspace space : {AWB_COLORSPACE_SRGB, AWB_COLORSPACE_P3_D65, AWB_COLORSPACE_REC2020}) {
+    for (const eAWBColorspace space :
+         {AWB_COLORSPACE_SRGB, AWB_COLORSPACE_P3_D65, AWB_COLORSPACE_REC2020}) {
         ASSERT_TRUE(core.SetRgbColorspace(space));
         Run();
-        const Rgb gains = {result.gains[0] / 4096.f, result.gains[1] / 4096.f, result.gains[3] / 4096.f};
+        const Rgb gains = {result.gains[0] / 4096.f, result.gains[1] / 4096.f,
+                           result.gains[3] / 4096.f};
         const Matrix pipeline = product(scaled(core.GetCCM(), 1 / 4096.f), diagonal(gains));
         const Matrix viewer = product(GetAdaptationMatrix(whiteOfDisplays, whiteD50), toXYZ[space]);
         double worst = 0;
         for (const auto& lab : chart) {
             const Rgb linear = transformed(toSrgb, from_lab(lab[0], lab[1], lab[2]));
-            const chip::Rgb raw = chip::sensor_colour({linear.r, linear.g, linear.b}) * chip::sensor_white(4000);
-            worst = std::max(worst, delta_e(transformed(product(viewer, pipeline), {raw.r, raw.g, raw.b}), lab));
+            const chip::Rgb raw =
+                chip::sensor_colour({linear.r, linear.g, linear.b}) * chip::sensor_white(4000);
+            worst = std::max(
+                worst, delta_e(transformed(product(viewer, pipeline), {raw.r, raw.g, raw.b}), lab));
         }
         EXPECT_LT(worst, 3) << "colour space " << space;
     }

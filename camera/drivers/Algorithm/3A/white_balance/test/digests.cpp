@@ -25,8 +25,9 @@ void change_lamp(const char* name, eAWBScheme scheme, bool assisted) {
     for (int frame = 0; frame < 100; ++frame) {
         const bool day = frame < 30;
         rig->scene.kelvin = day ? 6500 : 2856;
-        rig->core.SetFlickerDetectionResult(day ? FLICKER_STATUS_DAYLIGHT : FLICKER_STATUS_FLICKERING, {},
-                                            day ? 32768 : 3000, day ? 10 : 90, 0);
+        rig->core.SetFlickerDetectionResult(day ? FLICKER_STATUS_DAYLIGHT
+                                                : FLICKER_STATUS_FLICKERING,
+                                            {}, day ? 32768 : 3000, day ? 10 : 90, 0);
         rig->Run();
     }
     std::printf("%-32s %08x\n", name, unsigned(rig->digest.value()));

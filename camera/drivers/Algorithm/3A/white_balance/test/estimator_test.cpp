@@ -11,7 +11,8 @@ struct WhiteBalanceEstimator : testing::Test {
     Point Estimate(u16 lux, bool steady, Point applied = {15, 18}) {
         params.lux = lux;
         Point estimate = applied;
-        estimate_white_point({tuning, mask, tuning.projectionPoints, steady, 512, 25, applied, false, true, skin, true},
+        estimate_white_point({tuning, mask, tuning.projectionPoints, steady, 512, 25, applied,
+                              false, true, skin, true},
                              histogram, trimmed, params, estimate);
         return estimate;
     }
@@ -34,9 +35,15 @@ TEST_F(WhiteBalanceEstimator, PointsAreMovedIntoThePolygon) {
     const struct {
         Point from, to;
         float leftBound;
-    } cases[] = {{{15.123f, 15.321f}, {15.123f, 15.321f}, 8}, {{30, 25}, {20, 20}, 8}, {{1, 25}, {4, 20}, 8},
-                 {{30, 16}, {22, 16}, 8}, {{20, 2}, {20, 8}, 8}, {{30, 2}, {24, 12}, 8},
-                 {{12, 1}, {12, 6}, 12},  {{2, 2}, {8, 8}, 8},   {{2, 14}, {6, 14}, 8}};
+    } cases[] = {{{15.123f, 15.321f}, {15.123f, 15.321f}, 8},
+                 {{30, 25}, {20, 20}, 8},
+                 {{1, 25}, {4, 20}, 8},
+                 {{30, 16}, {22, 16}, 8},
+                 {{20, 2}, {20, 8}, 8},
+                 {{30, 2}, {24, 12}, 8},
+                 {{12, 1}, {12, 6}, 12},
+                 {{2, 2}, {8, 8}, 8},
+                 {{2, 14}, {6, 14}, 8}};
     for (const auto& it : cases) {
         const Projection result = ComputeProjection(p, it.from);
         EXPECT_THAT(result.point, IsAt(it.to.x, it.to.y, 0.f));
@@ -67,7 +74,8 @@ TEST_F(WhiteBalanceEstimator, ATileKeepsItsWeightAndItsPlace) {
 }
 
 TEST_F(WhiteBalanceEstimator, TheMemoryGrowsWithRateAndGain) {
-    EXPECT_THAT((std::array{memory_length(15 << 8, 256), memory_length(30 << 8, 2048), memory_length(120 << 8, 2047)}),
+    EXPECT_THAT((std::array{memory_length(15 << 8, 256), memory_length(30 << 8, 2048),
+                            memory_length(120 << 8, 2047)}),
                 ElementsAre(20, 40, 40));
     Histogram fresh = {~0u, 0}, kept = {~0u, 1000};
     follow_by_length(kept, fresh, 40);
@@ -90,8 +98,9 @@ TEST_F(WhiteBalanceEstimator, TrimmingTakesAwayWhatSpillsFromAbove) {
     Bin(9, 11) = 25600;
     TrimHistogram(tuning, 1000, mask, tuning.projectionPoints, histogram, trimmed);
     histogram = trimmed;
-    EXPECT_THAT((std::array{Bin(16, 11), Bin(16, 12), Bin(16, 13), Bin(15, 12), Bin(16, 18), Bin(10, 12)}),
-                ElementsAre(25600, 0, 4000 - 2450, 4000 - 2450, 4000, 4000));
+    EXPECT_THAT(
+        (std::array{Bin(16, 11), Bin(16, 12), Bin(16, 13), Bin(15, 12), Bin(16, 18), Bin(10, 12)}),
+        ElementsAre(25600, 0, 4000 - 2450, 4000 - 2450, 4000, 4000));
 }
 
 TEST_F(WhiteBalanceEstimator, TooLittleGreyHoldsThePointOrCreepsToAnEdge) {
@@ -121,7 +130,8 @@ TEST_F(WhiteBalanceEstimator, TooLittleGreyHoldsThePointOrCreepsToAnEdge) {
 TEST_F(WhiteBalanceEstimator, MixedLightCountsAllGreyAlike) {
     Bin(11, 18) = Bin(20, 18) = 1000;
     mask[18 * side + 11] = 3;
-    EXPECT_NEAR(calcMixLightingScore(histogram, mask, tuning.mixLightingXLoc), std::sqrt(0.75f), 1e-4f);
+    EXPECT_NEAR(calcMixLightingScore(histogram, mask, tuning.mixLightingXLoc), std::sqrt(0.75f),
+                1e-4f);
     EXPECT_NEAR(Estimate(1000, false).x, mix(13.75f, 16, std::sqrt(0.75f)), 0.01f);
 
     Bin(13, 0) = Bin(14, 0) = Bin(15, 0) = 500;

@@ -24,7 +24,8 @@ MATCHER_P3(IsAt, x, y, tolerance, "") {
 
 /// Of a result's red and blue, as a share.
 inline float gain_error(const sAWBMetaData& result, const Lamp& lamp) {
-    return std::max(std::abs(result.wbGains[0] / lamp.red - 1), std::abs(result.wbGains[3] / lamp.blue - 1));
+    return std::max(std::abs(result.wbGains[0] / lamp.red - 1),
+                    std::abs(result.wbGains[3] / lamp.blue - 1));
 }
 
 template <typename Core>

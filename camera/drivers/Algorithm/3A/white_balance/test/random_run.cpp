@@ -43,12 +43,16 @@ class Dice : public aaa::Random {
 /// Gives a setter a random value of its only parameter.
 template <typename Result, typename T>
 void call(Dice& dice, CAWBAFE& core, Result (CAWBAFE::*setter)(T)) {
-    if constexpr (std::is_same_v<T, bool>) (core.*setter)(!dice.one_in(3));
-    else (core.*setter)(dice.any<std::remove_cvref_t<T>>());
+    if constexpr (std::is_same_v<T, bool>)
+        (core.*setter)(!dice.one_in(3));
+    else
+        (core.*setter)(dice.any<std::remove_cvref_t<T>>());
 }
 
 template <auto setter>
-void with_any(Dice& dice, CAWBAFE& core) { call(dice, core, setter); }
+void with_any(Dice& dice, CAWBAFE& core) {
+    call(dice, core, setter);
+}
 
 using Corners = sCIspCmdVemraChAWBProjectionPointEntry;
 using Change = void (*)(Dice&, CAWBAFE&);
@@ -78,12 +82,18 @@ constexpr Change changes[] = {
     with_any<&CAWBAFE::SetFlickerAWBEnable>,
     with_any<&CAWBAFE::SetUnlockWPEnable>,
     with_any<&CAWBAFE::Suspend>,
-    [](Dice& d, CAWBAFE& core) { core.SetHistogramWeight(d.table<sCIspCmdVemraChAWBHistogramWeightEntry, 6>()); },
+    [](Dice& d, CAWBAFE& core) {
+        core.SetHistogramWeight(d.table<sCIspCmdVemraChAWBHistogramWeightEntry, 6>());
+    },
     [](Dice& d, CAWBAFE& core) { core.SetProjectionPoint(d.table<Corners, 30>()); },
     [](Dice& d, CAWBAFE& core) { core.SetDaylightProjectionPoint(d.table<Corners, 30>()); },
     [](Dice& d, CAWBAFE& core) { core.SetSnowSceneProjectionPoint(d.table<Corners, 6>()); },
-    [](Dice& d, CAWBAFE& core) { core.SetHistogramXToCCTLut(d.table<sCIspCmdVemraChAWBHistogramXToCCTLutEntry, 8>()); },
-    [](Dice& d, CAWBAFE& core) { core.SetPostTintParam(d.table<sCIspCmdVemraChAWBPostTintParamEntry, 6>()); },
+    [](Dice& d, CAWBAFE& core) {
+        core.SetHistogramXToCCTLut(d.table<sCIspCmdVemraChAWBHistogramXToCCTLutEntry, 8>());
+    },
+    [](Dice& d, CAWBAFE& core) {
+        core.SetPostTintParam(d.table<sCIspCmdVemraChAWBPostTintParamEntry, 6>());
+    },
     [](Dice& d, CAWBAFE& core) { core.SetLowLightWPBlending(d.curve()); },
     [](Dice& d, CAWBAFE& core) { core.SetCCMStrengthTuningTable(d.curve()); },
     [](Dice& d, CAWBAFE& core) { core.SetScheme(eAWBScheme(d.below(6))); },
@@ -133,7 +143,8 @@ void change_scene(Dice& dice, ColourScene& scene) {
     scene.kelvin = dice.between(2000, 9000);
     scene.SetLux(float(1 + dice.number() % 30000));
     const chip::Rgb colour = {dice.between(0, 1), dice.between(0, 1), dice.between(0, 1)};
-    scene.Paint(0, 0, 16, int(dice.below(17)), dice.one_in(4) ? chip::Rgb{} : colour);
+    const int rows = int(dice.below(17));
+    scene.Paint(0, 0, 16, rows, dice.one_in(4) ? chip::Rgb{} : colour);
 }
 
 /// What a host could send back.
@@ -155,14 +166,17 @@ void spoil_frame(Dice& dice, ColourScene& scene) {
     meta.statGain = dice.number();
     meta.frameRate = dice.any<u16>();
     meta.channel = u8(dice.below(6));
-    meta.awb.carriedWB = {0, dice.one_in(3), 0, 0, dice.between(0, 32), dice.any<float>(), dice.any<float>()};
+    meta.awb.carriedWB = {
+        0, dice.one_in(3), 0, 0, dice.between(0, 32), dice.any<float>(), dice.any<float>()};
 }
 
-bool match_slave_and_flash(Dice& dice, CAWBAFE& core, sAWBMetaData& result, sCIspMetaDataSharedAWB& host) {
+bool match_slave_and_flash(Dice& dice, CAWBAFE& core, sAWBMetaData& result,
+                           sCIspMetaDataSharedAWB& host) {
     if (dice.one_in(4)) {
         constexpr u32 flashes[] = {0, 2, 3, 6, 7, 10};
         const auto type = eFlashLEDType(flashes[dice.below(std::size(flashes))]);
-        const sPerModuleLEDCalibData leds = {0, dice.one_in(2), dice.between(0, 1), dice.between(0, 1), dice.between(0, 1), 0};
+        const sPerModuleLEDCalibData leds = {
+            0, dice.one_in(2), dice.between(0, 1), dice.between(0, 1), dice.between(0, 1), 0};
         core.ProjectFlashWP(dice.between(0, 2), 0.3f, type, leds);
         core.GetMetaData(result, &host);
     }
@@ -196,7 +210,8 @@ const char* run_with(u64 seed, Rig<Core>& rig) {
         if (spoilt) spoil_frame(dice, scene);
 
         rig.Process();
-        if (!match_slave_and_flash(dice, rig.core, rig.result, rig.host)) return "a slave's gain of 0";
+        if (!match_slave_and_flash(dice, rig.core, rig.result, rig.host))
+            return "a slave's gain of 0";
         if (std::ranges::min(rig.result.gains) == 0) return "a gain of 0";
         if (std::ranges::min(rig.result.normGains) == 0) return "a normalised gain of 0";
         rig.Digest();
@@ -213,7 +228,8 @@ const char* run_with(u64 seed, Rig<Core>& rig) {
     scene.SetLux(1000);
     scene.Paint(0, 0, 16, 16, scene.greyCard);
     rig.Run(20);
-    return distance(rig.core.GetWhitePoint(), {15.67f, 18.78f}) < 1 ? nullptr : "the grey card is lost";
+    return distance(rig.core.GetWhitePoint(), {15.67f, 18.78f}) < 1 ? nullptr
+                                                                    : "the grey card is lost";
 }
 
 } // namespace

@@ -26,7 +26,8 @@ TEST_F(WhiteBalance, TheModulesBiasIsUndoneByTemperature) {
     EXPECT_THAT(host.wbGain, ElementsAre(result.wbGains[0], 4096, result.wbGains[3]));
 
     core.SetManualColorCalGain(13925, 18842);
-    EXPECT_TRUE(log.has("colorcal rgGain (0x3665 or 0.85): Not between [0.85 1.15]; reset to 1.0."));
+    EXPECT_TRUE(
+        log.has("colorcal rgGain (0x3665 or 0.85): Not between [0.85 1.15]; reset to 1.0."));
     Run();
     EXPECT_THAT(result.colorCalGain, ElementsAre(16384, 18842));
 }
@@ -75,10 +76,9 @@ TEST_F(WhiteBalance, TheRecordSaysWhichFrameItIsOf) {
     EXPECT_EQ(result.frameFlags, 0x1134);
     EXPECT_THAT(host.rawHistMean, ElementsAre(2688, 0, 0, 255 << 8));
 
-    static std::string printed;
-    printed.clear();
-    core.Info([](const char* format, ...) { return int((printed += format).size()); });
-    EXPECT_THAT(printed, testing::EndsWith("windowSize=%d\n  newCCTEstimate=%d \n stable = %s\n"));
+    core.Info(CLogger::Print);
+    EXPECT_TRUE(log.has("numTilesX=16, numTilesY=16, tileW=2016") && log.has(" stable = YES\n"))
+        << log.text();
 }
 
 TEST_F(WhiteBalance, AReprocessedFrameGetsTheResultInItsOwnBlock) {
@@ -112,8 +112,8 @@ TEST(WhiteBalanceSlave, TheModelGivesItsGains) {
     entry.numSlaveCamera = 3;
     EXPECT_THAT(gains(4096, 4096, 0xabc12141), ElementsAre(7983, 4096, 2048));
 
-    const sPerModuleLEDCalibData leds =
-        SlaveModel(entry, 0).calculateSTRBkeyForTeleCamera({0, 1, 4096 / 6370.f, 4096 / 8277.f, 1, 1});
+    const sPerModuleLEDCalibData leds = SlaveModel(entry, 0).calculateSTRBkeyForTeleCamera(
+        {0, 1, 4096 / 6370.f, 4096 / 8277.f, 1, 1});
     EXPECT_NEAR(4096 / leds.WW_RG, 6885, 2);
     EXPECT_NEAR(4096 / leds.WW_BG, 8780, 2);
 }
@@ -122,9 +122,11 @@ TEST(WhiteBalanceSlave, AModulesCalibrationMakesUpWhatTheModelMisses) {
     const SlaveModel model(slaveCameraColorMatchingModelDefault, 0);
     constexpr auto ratio = [](double gain) { return u16((1 << 26) / gain + 0.5); };
     const sCIspColorCalRatios master = {ratio(6885), ratio(8780), ratio(4096), ratio(4096)};
-    SensorConfigAWBParams slave = {.ideal = {}, .absolute = {}, .bias = {20000, 16000, 16000, 16000}};
+    SensorConfigAWBParams slave = {
+        .ideal = {}, .absolute = {}, .bias = {20000, 16000, 16000, 16000}};
     const auto all = [](sCSensorCalGain it) { return std::bit_cast<std::array<u16, 4>>(it); };
-    EXPECT_THAT(all(slave_calibration_by_module(model, master, slave)), ElementsAre(16384, 16384, 16777, 16777));
+    EXPECT_THAT(all(slave_calibration_by_module(model, master, slave)),
+                ElementsAre(16384, 16384, 16777, 16777));
 
     // The cool pair is too far from the model to be believed.
     slave.absolute = {ratio(6370 * 1.1), ratio(8277), ratio(3991), ratio(4532 * 1.3)};
@@ -132,7 +134,9 @@ TEST(WhiteBalanceSlave, AModulesCalibrationMakesUpWhatTheModelMisses) {
     EXPECT_NEAR(own.lowCCTrg, 16384 * 1.1, 8);
     EXPECT_NEAR(own.lowCCTbg, 16384, 8);
     EXPECT_EQ(own.hiCCTbg, 16777);
-    EXPECT_NEAR(slave_calibration_by_ideals(model, master, slave.absolute, {8192, 0, 0, 0}).lowCCTrg, 8192 * 1.1, 8);
+    EXPECT_NEAR(
+        slave_calibration_by_ideals(model, master, slave.absolute, {8192, 0, 0, 0}).lowCCTrg,
+        8192 * 1.1, 8);
 }
 
 TEST_F(WhiteBalance, TheHostGetsUpToThreeSlaves) {
@@ -147,7 +151,9 @@ TEST_F(WhiteBalance, TheHostGetsUpToThreeSlaves) {
         core.ProcessMatchSlaveAWB(channel, slave, matched, &host);
     EXPECT_TRUE(matched.valid);
     EXPECT_THAT(matched.colors.combo, ElementsAre(6370, 4096, 8277));
-    EXPECT_NEAR(matched.colors.cct, 4000, 60);
+    // The default model and the default slave's locus agree only within a bin.
+    EXPECT_NEAR(matched.rgLogRatio, 16.47f, 0.05f);
+    EXPECT_NEAR(matched.colors.cct, 3755, 15);
     EXPECT_NEAR(matched.colors.ccm[0], 6590, 60);
     EXPECT_EQ(host.slaveCount, 3);
     EXPECT_THAT(host.slaveChannelId, ElementsAre(1, 2, 3));

@@ -13,17 +13,21 @@ constexpr sFEStatCSCConfig startingCSC = {{4096, 0, 0, 989, 2994, 113, 0, 0, 409
                                           {0xffff, 0xffff, 0xffff},
                                           {8192, 8192},
                                           0};
-constexpr std::array<u16, 30> startingHistogram = {221, 223, 226, 228, 230, 232, 234, 237, 239, 242, 244, 246, 248, 251, 253,
-                                                   512, 514, 514, 770, 771, 771, 771, 3, 0, 16384, 0, 0, 0, 0, 1};
+constexpr std::array<u16, 30> startingHistogram = {
+    221, 223, 226, 228, 230, 232, 234, 237, 239, 242,   244, 246, 248, 251, 253,
+    512, 514, 514, 770, 771, 771, 771, 3,   0,   16384, 0,   0,   0,   0,   1};
 
 constexpr u32 samplesOfPatch = 4;
 constexpr float pixelNoise = 0.03f;
 
-double weighted_luma(double red, double green, double blue) { return (989 * red + 2994 * green + 113 * blue) / 4096; }
+double weighted_luma(double red, double green, double blue) {
+    return (989 * red + 2994 * green + 113 * blue) / 4096;
+}
 
 void put_luma_for_green(_TILE_Stat_Elem& sums) {
     for (const std::size_t filter : {1, 2})
-        sums.green[filter] = u32(weighted_luma(sums.red[filter], sums.green[filter], sums.blue[filter]) + 0.5);
+        sums.green[filter] =
+            u32(weighted_luma(sums.red[filter], sums.green[filter], sums.blue[filter]) + 0.5);
 }
 
 /// As the hardware does it: all rows of its matrix, on the three logarithms.
@@ -68,8 +72,10 @@ void ColourScene::SetLux(float level) {
 void ColourScene::Shoot() {
     SmallScene::Shoot();
     const aaa::StatsView::Header& head = Header();
-    std::for_each_n(At<_TILE_Stat_Elem>(head.tiles.offset), aaa::grid_side * aaa::grid_side, put_luma_for_green);
-    std::for_each_n(At<_AEAWB_Stat_Elem>(head.AEAWBWindowOffset()), FE_NUM_AWBAE_WINDOWS, put_luma_for_green);
+    std::for_each_n(At<_TILE_Stat_Elem>(head.tiles.offset), aaa::grid_side * aaa::grid_side,
+                    put_luma_for_green);
+    std::for_each_n(At<_AEAWB_Stat_Elem>(head.AEAWBWindowOffset()), FE_NUM_AWBAE_WINDOWS,
+                    put_luma_for_green);
     if (!head.colorHistEnable) return;
 
     u32* const counts = At<u32>(head.ColorHistOffset());
@@ -79,7 +85,8 @@ void ColourScene::Shoot() {
         const chip::Rgb level = Level(patch / aaa::grid_side, patch % aaa::grid_side);
         if (level.g < 1) continue;
         for (u32 sample = 0; sample < samplesOfPatch; ++sample)
-            counts[hardware_bin(level * chip::Rgb{noise(), noise(), noise()})] += tile_quads / samplesOfPatch;
+            counts[hardware_bin(level * chip::Rgb{noise(), noise(), noise()})] +=
+                tile_quads / samplesOfPatch;
     }
 }
 
@@ -95,7 +102,8 @@ void load_grey_band(CAWBAFE& core) {
         masks[node].lux = luxNodesDefault[node];
         for (u32 bin = 0; bin < bins; ++bin) {
             const u32 row = bin / side, column = bin % side;
-            masks[node].weight[bin] = row >= 15 && row <= 22 && column >= 8 && column <= 23 ? 16 : 0;
+            masks[node].weight[bin] =
+                row >= 15 && row <= 22 && column >= 8 && column <= 23 ? 16 : 0;
         }
         tints[node] = {.a = 32, .b = 0, .reserved = {}};
     }

@@ -45,7 +45,8 @@ struct Rig {
         const sAEMetaData& ae = scene.meta.ae;
         result = {};
         core.SetStats(scene.Stats());
-        core.SetFlashStateForHistAWB(flashOn, ae.flashOffLux, ae.flashOffLuxLow, ae.flashOffLuxHigh);
+        core.SetFlashStateForHistAWB(flashOn, ae.flashOffLux, ae.flashOffLuxLow,
+                                     ae.flashOffLuxHigh);
         core.SetFrameRateForHistAWB(scene.meta.frameRate);
         core.SetMasterChannelFlag(scene.meta.masterCam);
         core.Process(scene.meta);

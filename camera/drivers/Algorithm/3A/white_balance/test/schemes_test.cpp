@@ -56,7 +56,8 @@ static void expect_even_walk(Rig<Core>& rig, u32 framesASecond, int quietFrames)
         rig.Run();
         ++frames;
         if (rig.result.stable) break;
-        EXPECT_THAT(rig.core.GetWhitePoint().x - x, testing::AllOf(testing::Ge(0), testing::Le(stride + 0.001f)));
+        EXPECT_THAT(rig.core.GetWhitePoint().x - x,
+                    testing::AllOf(testing::Ge(0), testing::Le(stride + 0.001f)));
     }
     EXPECT_NEAR(frames * 30. / framesASecond, 74, 8);
     EXPECT_LT(gain_error(rig.result, lamps[0]), 0.08f);
@@ -65,7 +66,8 @@ static void expect_even_walk(Rig<Core>& rig, u32 framesASecond, int quietFrames)
     const FixedMatrix matrix = rig.core.GetCCM();
     while (quietFrames-- > 0) {
         rig.Run();
-        ASSERT_TRUE(rig.result.stable && rig.core.GetPreCCMGain() == gains && rig.core.GetCCM() == matrix);
+        ASSERT_TRUE(rig.result.stable && rig.core.GetPreCCMGain() == gains &&
+                    rig.core.GetCCM() == matrix);
     }
 }
 
@@ -170,14 +172,23 @@ TEST_F(WhiteBalance, ImpossibleStatisticsKeepTheLastResult) {
         void (*spoil)(ColourScene&);
         const char* line;
     } cases[] = {
-        {AWB_SCHEME_GRAYWORLD, [](ColourScene& it) { it.Header().colorHistEnable = 0; }, "awbHistStats != 0"},
-        {AWB_SCHEME_2D_HISTOGRAM, [](ColourScene& it) { it.Header().numTilesY = 60000; }, "awbTileStats != 0"},
+        {AWB_SCHEME_GRAYWORLD, [](ColourScene& it) { it.Header().colorHistEnable = 0; },
+         "awbHistStats != 0"},
+        {AWB_SCHEME_2D_HISTOGRAM, [](ColourScene& it) { it.Header().numTilesY = 60000; },
+         "awbTileStats != 0"},
         {AWB_SCHEME_GRAYWORLD,
-         [](ColourScene& it) { it.At<_TILE_Stat_Elem>(it.Header().tiles.offset)[7].red[0] = 1 << 30; }, "TileNo=7 PF0"},
+         [](ColourScene& it) {
+             it.At<_TILE_Stat_Elem>(it.Header().tiles.offset)[7].red[0] = 1 << 30;
+         },
+         "TileNo=7 PF0"},
         {AWB_SCHEME_2D_HISTOGRAM,
-         [](ColourScene& it) { it.At<_TILE_Stat_Elem>(it.Header().tiles.offset)[18].count[1] = 1; }, "Tile ID: x=1 y=2"},
+         [](ColourScene& it) { it.At<_TILE_Stat_Elem>(it.Header().tiles.offset)[18].count[1] = 1; },
+         "Tile ID: x=1 y=2"},
         {AWB_SCHEME_TAP_TO_WB,
-         [](ColourScene& it) { it.At<_AEAWB_Stat_Elem>(it.Header().AEAWBWindowOffset())->count[0] = 1; }, "below 256"},
+         [](ColourScene& it) {
+             it.At<_AEAWB_Stat_Elem>(it.Header().AEAWBWindowOffset())->count[0] = 1;
+         },
+         "below 256"},
     };
     StartHistogram();
     const FixedGains gains = core.GetPreCCMGain();
@@ -203,20 +214,34 @@ TEST_F(WhiteBalance, WrongSettingsAreRefusedAndChangeNothing) {
     SlaveModel::Entry model = {};
     model.numSlaveCamera = 5;
     u32 value = 0;
-    EXPECT_THAT((std::array{core.SetScheme(AWB_SCHEME_PIXEL_FILTER), core.SetScheme(eAWBScheme(5)),
-                            core.SetRgbColorspace(AWB_COLORSPACE_TOTAL), core.PropertyWrite(1028, 1),
-                            core.PropertyRead(1023, &value), core.SetHistogramWeight(masks),
-                            core.SetHistogramWeight({masks.data(), 1}), core.SetProjectionPoint(points),
-                            core.SetDaylightProjectionPoint(points), core.SetSnowSceneProjectionPoint({points.data(), 7}),
-                            core.SetHistogramXToCCTLut(locus), core.SetHistogramXToCCTLut({}), core.SetPostTintParam(tints),
-                            core.SetMixLightingXLoc({0, 0, 511}), core.SetMixLightingXLoc({8000, 0, 8000}),
-                            core.SetLowLightWPBlending({9, {}, {}}), core.SetCCMStrengthTuningTable({1, {}, {}}),
-                            core.SensorCalBiasChannelSet(4, {}), core.SensorCalIdealChannelSet(4, {}),
-                            core.MultiSensorColorCalAbsSet(4, {}), core.SetFileVersionUpdate(4, 0, 0),
-                            core.UpdateCSCConfig({}), core.UpdateColorHistConfig({}), core.SetSlaveCameraColorConfig({}),
-                            core.SetSlaveCameraColorMatchingModel(model),
-                            core.SetFlickerDetectionResult(FLICKER_DETECITON_STATUS_TOTAL, {}, 0, 0, 0)}),
-                testing::Each(false));
+    EXPECT_THAT(
+        (std::array{core.SetScheme(AWB_SCHEME_PIXEL_FILTER),
+                    core.SetScheme(eAWBScheme(5)),
+                    core.SetRgbColorspace(AWB_COLORSPACE_TOTAL),
+                    core.PropertyWrite(1028, 1),
+                    core.PropertyRead(1023, &value),
+                    core.SetHistogramWeight(masks),
+                    core.SetHistogramWeight({masks.data(), 1}),
+                    core.SetProjectionPoint(points),
+                    core.SetDaylightProjectionPoint(points),
+                    core.SetSnowSceneProjectionPoint({points.data(), 7}),
+                    core.SetHistogramXToCCTLut(locus),
+                    core.SetHistogramXToCCTLut({}),
+                    core.SetPostTintParam(tints),
+                    core.SetMixLightingXLoc({0, 0, 511}),
+                    core.SetMixLightingXLoc({8000, 0, 8000}),
+                    core.SetLowLightWPBlending({9, {}, {}}),
+                    core.SetCCMStrengthTuningTable({1, {}, {}}),
+                    core.SensorCalBiasChannelSet(4, {}),
+                    core.SensorCalIdealChannelSet(4, {}),
+                    core.MultiSensorColorCalAbsSet(4, {}),
+                    core.SetFileVersionUpdate(4, 0, 0),
+                    core.UpdateCSCConfig({}),
+                    core.UpdateColorHistConfig({}),
+                    core.SetSlaveCameraColorConfig({}),
+                    core.SetSlaveCameraColorMatchingModel(model),
+                    core.SetFlickerDetectionResult(FLICKER_DETECITON_STATUS_TOTAL, {}, 0, 0, 0)}),
+        testing::Each(false));
     EXPECT_TRUE(log.has("numPoints <= MAX_PROJECTION_POINTS"));
     EXPECT_EQ(core.GetScheme(), AWB_SCHEME_GRAYWORLD);
 
@@ -243,7 +268,8 @@ TEST(WhiteBalanceRandom, NothingStopsTheCoreOrOutlastsAReset) {
     const auto base = std::make_unique<Rig<CAWBAFE>>();
     const auto fiske = std::make_unique<Rig<CAWBAFEFISKE>>();
     for (u64 seed = 100; seed < 100 + (seeds ? std::strtoull(seeds, nullptr, 10) : 12); ++seed)
-        ASSERT_STREQ(seed % 3 == 0 ? random_run(seed, *base) : random_run(seed, *fiske), nullptr) << seed;
+        ASSERT_STREQ(seed % 3 == 0 ? random_run(seed, *base) : random_run(seed, *fiske), nullptr)
+            << seed;
 }
 
 } // namespace awb::test
