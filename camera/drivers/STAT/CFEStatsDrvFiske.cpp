@@ -163,7 +163,10 @@ void CFEStatsDrvFiske::HistogramControlChanged() {
     Outputs().write(output::second_histogram_control, read(second_histogram.on.offset));
 }
 
-void CFEStatsDrvFiske::ChannelSet(u32 channel, const void* address, u32 units) const {
+void CFEStatsDrvFiske::ChannelSet(u32 channel, const void* address, u32 bytes) const {
+    const u32 offset = meter::outputs(engine_) + channel;
+    const u32 units =
+        bytes >> std::ranges::find(isp::map.channels, offset, &isp::Channel::offset)->unit_shift;
     set(Outputs(), isp::dma::linear_address.in(channel)(fe::bus_address(address)),
         whole(isp::dma::linear_size.in(channel)(units)));
 }
@@ -172,8 +175,8 @@ void CFEStatsDrvFiske::StatsDMATransfer(void* miscDstAddr, void* tileDstAddr, u3
                                         u32 tileSize, u32 rowSumSize, u32 columnSumSize) {
     PELLUM_CHECK(PRE, ((size_t)miscDstAddr % 64) == 0 && miscDstAddr != 0);
     PELLUM_CHECK(PRE, ((size_t)tileDstAddr % 64) == 0 && tileDstAddr != 0);
-    ChannelSet(meter::output::misc, miscDstAddr, miscSize / 4);
-    ChannelSet(meter::output::tiles, tileDstAddr, tileSize / 4);
+    ChannelSet(meter::output::misc, miscDstAddr, miscSize);
+    ChannelSet(meter::output::tiles, tileDstAddr, tileSize);
     set(Outputs(), whole(meter::output::luma_sum_words(rowSumSize / 4, columnSumSize / 4)));
 }
 
@@ -184,7 +187,7 @@ void CFEStatsDrvFiske::TileMiscStatDMAOutputEnable(bool on) {
 
 void CFEStatsDrvFiske::AFTileDMATransfer(void* afTileDstAddr, u32 size) {
     PELLUM_CHECK(PRE, ((size_t)afTileDstAddr % 64) == 0 && afTileDstAddr != 0);
-    ChannelSet(meter::output::focus_tiles, afTileDstAddr, size / 4);
+    ChannelSet(meter::output::focus_tiles, afTileDstAddr, size);
 }
 
 void CFEStatsDrvFiske::AFTileDMAOutputEnable(bool on) {
@@ -193,13 +196,13 @@ void CFEStatsDrvFiske::AFTileDMAOutputEnable(bool on) {
 
 void CFEStatsDrvFiske::ThumbnailDMATransfer(void* address, u32 size) {
     PELLUM_CHECK(PRE, ((size_t)address % 64) == 0);
-    ChannelSet(meter::output::thumbnails, address, size / 2);
+    ChannelSet(meter::output::thumbnails, address, size);
     set(Outputs(), isp::dma::enable.in(meter::output::thumbnails)(address != nullptr));
 }
 
 void CFEStatsDrvFiske::LocalHistogramDMATransfer(void* address, u32 size) {
     PELLUM_CHECK(PRE, ((size_t)address % 64) == 0);
-    ChannelSet(meter::output::local_histograms, address, size / 2);
+    ChannelSet(meter::output::local_histograms, address, size);
     set(Outputs(), isp::dma::enable.in(meter::output::local_histograms)(address != nullptr));
 }
 

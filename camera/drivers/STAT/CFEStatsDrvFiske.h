@@ -49,7 +49,7 @@ class CFEStatsDrvFiske final : public CFEStatsDrv {
     std::uintptr_t AddressOf(u32 offset) const;
     /// The engine's output channels in that bank.
     RegisterBlock Outputs() const;
-    void ChannelSet(u32 channel, const void* address, u32 units) const;
+    void ChannelSet(u32 channel, const void* address, u32 bytes) const;
 
     const int engine_;
     CDMADrvFiskeSrc hDMAIn;

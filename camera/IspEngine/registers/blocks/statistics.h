@@ -49,15 +49,14 @@ constexpr Section back(int unit) {
     return {
         .id = 39 + unit,
         .base = bases[unit],
-        .pieces =
-            Pieces()
-                .then({writes_linear(dma, out + 0xEC).unit(2),
-                       writes_linear(dma + 1, out + 0x108).unit(2),
-                       writes_linear(dma + 2, out + 0x124).unit(2),
-                       writes_linear(dma + 3, out + 0x140).unit(1),
-                       writes_linear(dma + 4, out + 0x15C).unit(1), writes(dma + 5, out + 0x178)})
-                .stages(bases[unit], {0x4000, 0x4A00, 0x60C0}, 0x61BC)
-                .then({Range{0x200, 0x210}.in(out), reads(dma + 9, inputs(unit) + 0x5C)}),
+        .pieces = Pieces()
+                      .then({writes_linear(dma, out + 0xEC).unit(2),
+                             writes_linear(dma + 1, out + 0x108).unit(2),
+                             writes_linear(dma + 2, out + 0x124),
+                             writes_linear(dma + 3, out + 0x140).unit(1),
+                             writes_linear(dma + 4, out + 0x15C), writes(dma + 5, out + 0x178)})
+                      .stages(bases[unit], {0x4000, 0x4A00, 0x60C0}, 0x61BC)
+                      .then({Range{0x200, 0x210}.in(out), reads(dma + 9, inputs(unit) + 0x5C)}),
         .tables =
             {
                 result_table(table + 6, 0x425C, 4096),  // colour histogram
