@@ -2,67 +2,97 @@
 // buffer.
 
 #include "camera/common/controller/test/whole_camera.h"
-#include "camera/records/host_metadata.h"
-#include "chip/devices/scene/shot.h"
-#include "chip/host/camera/preview_stream.h"
+#include "camera/demo/Chart.h"
 
 namespace camera::test {
 namespace {
 
-using Picture = chip::PreviewStream::Picture;
+using chip::PreviewStream, demo::Chart, demo::frame_number;
+using Picture = PreviewStream::Picture;
 
 struct PreviewRoad : WholeCamera {
     static constexpr std::uint32_t whole_sensor = 0, width = 1056, height = 756;
 
     void SetUp() override {
         WholeCamera::SetUp();
-        ASSERT_TRUE(camera.start(1 << wide | 1 << front));
+        ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
     }
-    static std::uint32_t number_of(const Picture& picture) {
-        const HostBlock metadata(picture.metadata.data(), picture.metadata.size());
-        EXPECT_TRUE(metadata);
-        return metadata ? metadata.header()->frameCount : 0;
+    void TearDown() override {
+        EXPECT_THAT(log, testing::Not(testing::HasSubstr("ERR")));
+        WholeCamera::TearDown();
     }
-    /// Where a direction of the view lies in the wide camera's picture.
-    std::pair<std::uint32_t, std::uint32_t> place_of(float x, float y) {
-        const auto at = chip::Shot(system.board.scene(), system.cameras[wide].frame()).locate(x, y);
-        return {std::lround(at.x / 4), std::lround(at.y / 4)};
+    Chart chart_in(const Picture& picture, std::uint16_t channel = wide) {
+        return {system.board.scene(), system.cameras[channel].frame(), picture};
     }
-    chip::Rgb8 patch(const Picture& picture, unsigned number) {
-        const chip::Area area = chip::subjects::chart_patch(number);
-        const auto [x, y] = place_of((area.left + area.right) / 2, (area.top + area.bottom) / 2);
-        return picture.rgb(x, y);
+    static void expect_the_chart(const Chart& chart) {
+        const auto strongest = [&](unsigned patch) {
+            const chip::Rgb8 colour = chart.shown(patch);
+            return std::ranges::max_element(colour) - colour.begin();
+        };
+        EXPECT_EQ(strongest(Chart::red), 0);
+        EXPECT_EQ(strongest(Chart::green), 1);
+        EXPECT_EQ(strongest(Chart::blue), 2);
+        for (unsigned grey = Chart::white; grey < Chart::black; ++grey)
+            EXPECT_GT(chart.shown(grey)[1], chart.shown(grey + 1)[1]);
+    }
+    static void expect_no_gap(const std::vector<std::uint32_t>& numbers) {
+        for (std::size_t i = 1; i < numbers.size(); ++i)
+            EXPECT_EQ(numbers[i], numbers[0] + i);
     }
 
-    chip::PreviewStream stream{camera, wide};
+    PreviewStream stream{camera, wide};
 };
 
-TEST_F(PreviewRoad, PicturesComeInOrderWithTheirMetadataAndShowTheChart) {
-    constexpr unsigned blue = 12, green = 13, red = 14, white = 18, black = 23;
+TEST_F(PreviewRoad, PicturesComeInOrderAndTheFirstHasTheColoursThatItsMetadataPromise) {
     std::vector<std::uint32_t> numbers;
-    std::vector<chip::Rgb8> patches;
     stream.on_picture = [&](const Picture& picture) {
-        numbers.push_back(number_of(picture));
-        patches.clear();
-        for (unsigned number = 0; number < 24; ++number)
-            patches.push_back(patch(picture, number));
+        numbers.push_back(frame_number(picture));
+        EXPECT_FALSE(picture.overrun);
         if (const char* const path = std::getenv("PREVIEW_PNG")) picture.save(path);
+        Chart chart = chart_in(picture);
+        expect_the_chart(chart);
+        for (unsigned patch = 0; patch < Chart::patches && numbers.size() == 1; ++patch)
+            for (std::size_t i = 0; i < 3; ++i)
+                EXPECT_NEAR(chart.shown(patch)[i], chart.expected(patch)[i], 3) << patch;
     };
     ASSERT_TRUE(stream.configure(whole_sensor, width, height) && stream.start());
-    ASSERT_TRUE(stream.wait_for_pictures(count_from("PREVIEW_FRAMES", 6)));
+    ASSERT_TRUE(stream.wait_for_pictures(count_from("PREVIEW_FRAMES", 4)));
     ASSERT_TRUE(stream.stop());
+    expect_no_gap(numbers);
+}
 
-    for (std::size_t i = 1; i < numbers.size(); ++i)
-        EXPECT_EQ(numbers[i], numbers[0] + i);
-    const auto strongest = [&](unsigned number) {
-        return std::ranges::max_element(patches[number]) - patches[number].begin();
+TEST_F(PreviewRoad, TwoStreamsAndAStillHaveTheirOwnSizesAndTheStillCostsNoPreview) {
+    std::vector<std::uint32_t> numbers[PreviewStream::outputs];
+    stream.on_picture = [&](const Picture& picture) {
+        numbers[picture.output].push_back(frame_number(picture));
+        EXPECT_FALSE(picture.overrun);
+        expect_the_chart(chart_in(picture));
     };
-    EXPECT_EQ(strongest(red), 0);
-    EXPECT_EQ(strongest(green), 1);
-    EXPECT_EQ(strongest(blue), 2);
-    for (unsigned grey = white; grey < black; ++grey)
-        EXPECT_GT(patches[grey][1], patches[grey + 1][1]);
-    EXPECT_THAT(log, testing::Not(testing::HasSubstr("ERR")));
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) &&
+                stream.set_output(stream.second, 1024, 768) &&
+                stream.set_output(stream.still, 1280, 960) && stream.start());
+    ASSERT_TRUE(stream.wait_for_pictures(2) && stream.take_still() && stream.wait_for_pictures(2));
+    ASSERT_TRUE(stream.stop());
+    expect_no_gap(numbers[stream.preview]);
+    EXPECT_EQ(numbers[stream.second], numbers[stream.preview]);
+    ASSERT_THAT(numbers[stream.still], testing::SizeIs(1));
+    EXPECT_THAT(numbers[stream.preview], testing::Contains(numbers[stream.still][0]));
+}
+
+TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther) {
+    PreviewStream other(camera, tele);
+    std::vector<std::uint32_t> numbers;
+    stream.on_picture = [&](const Picture& picture) {
+        numbers.push_back(frame_number(picture));
+        expect_the_chart(chart_in(picture));
+    };
+    other.on_picture = [&](const Picture& picture) { expect_the_chart(chart_in(picture, tele)); };
+    ASSERT_TRUE(stream.configure(whole_sensor, width, height) && stream.start());
+    for (unsigned round = count_from("CAMERA_ROUNDS", 1); round != 0; --round)
+        ASSERT_TRUE(other.configure(whole_sensor, 1408, 1008) && other.start() &&
+                    other.wait_for_pictures(1) && other.stop());
+    ASSERT_TRUE(stream.wait_for_pictures(1) && stream.stop());
+    expect_no_gap(numbers);
 }
 
 } // namespace

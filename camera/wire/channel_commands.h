@@ -176,6 +176,30 @@ static_assert(offsetof(sCIspCmdChRawFrameProcess, output) == 12 + 0x24);
 static_assert(offsetof(sCIspCmdChRawFrameProcess, noGo) == 12 + 0x50);
 static_assert(offsetof(sCIspCmdChRawFrameProcess, nextMetaData.tag) == 12 + 0x5C);
 
+struct sCIspCmdChCaptureNow {
+    sCIspControllerCmdHdrCh header = {};
+    std::uint32_t option =
+        0; ///< 0 or 1; with 0 the next frame becomes a still instead of a preview
+};
+
+struct sCIspCmdChTimeMachineDepthSet {
+    sCIspControllerCmdHdrCh header = {};
+    std::uint16_t depth = 0, frameSelectionType = 0;
+};
+
+struct sCIspCmdChTimeMachineCaptureNow {
+    sCIspControllerCmdHdrCh header = {};
+    std::uint16_t retain = 0; ///< not 0: the frames stay in the history
+    std::uint16_t frames = 1;
+    std::uint16_t mode = 0; ///< 0: the oldest, 1: the nearest to the timestamp, 2: the newest
+    std::uint64_t timestamp = 0;
+    std::uint16_t type = 0; ///< not 0: the entries name the frames
+    struct {
+        std::uint8_t index = 0, frameType = 0;
+    } entries[8] = {};
+};
+static_assert(offsetof(sCIspCmdChTimeMachineCaptureNow, entries) == 12 + 0x12);
+
 struct sCIspCmdChRawFrameProcessStillFlow {
     sCIspControllerCmdHdrCh header = {};
     std::uint32_t enable = 0;

@@ -84,7 +84,7 @@ std::span<std::byte> CameraHost::Delivery::of(std::uint32_t pool) const {
 }
 
 bool CameraHost::lend(std::uint32_t channel, std::uint32_t pool, unsigned count,
-                      std::initializer_list<std::size_t> planes) {
+                      std::initializer_list<std::size_t> planes, std::optional<std::byte> filling) {
     BufferLender::Buffer description = {};
     description.pool = cisp_pool_id(channel, pool);
     std::size_t size = 0;
@@ -96,6 +96,7 @@ bool CameraHost::lend(std::uint32_t channel, std::uint32_t pool, unsigned count,
     for (unsigned i = 0; i < count; ++i) {
         const SharedMemory memory = host_.coprocessor().lend(size);
         if (!memory) return false;
+        if (filling) std::fill_n(memory.data, size, *filling);
         Owned& buffer = buffers_[next_tag_] = {{memory.data, memory.address, size}, description};
         buffer.description.tag = next_tag_++;
         for (std::uint32_t& address : std::span(buffer.description.address, description.planes))

@@ -82,7 +82,7 @@ class CameraHost {
 
     /// New buffers with planes of these sizes. False when the host's memory is short.
     bool lend(std::uint32_t channel, std::uint32_t pool, unsigned count,
-              std::initializer_list<std::size_t> planes);
+              std::initializer_list<std::size_t> planes, std::optional<std::byte> filling = {});
     /// Hears of the channel's buffers. While there is a listener, each is lent again afterwards.
     void listen(std::uint32_t channel, Listener listener);
     /// How many of them the firmware has.

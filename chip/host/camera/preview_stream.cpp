@@ -4,42 +4,99 @@
 
 namespace chip {
 
+namespace {
+
+constexpr eCIspPool pools[] = {CISP_POOL_RENDERED, CISP_POOL_RENDERED_SCL1,
+                               CISP_POOL_CAPTURE_FULL_RES};
+constexpr std::uint16_t newest = 2; // of the frames in the history
+constexpr std::byte guard{0xA5};
+constexpr std::size_t guard_bytes = 256; // behind each plane
+
+bool is_overrun(std::span<const std::byte> plane, std::size_t width, std::size_t stride) {
+    const auto written = [](std::span<const std::byte> bytes) {
+        return std::ranges::any_of(bytes, [](std::byte it) { return it != guard; });
+    };
+    for (; plane.size() > guard_bytes; plane = plane.subspan(stride))
+        if (written(plane.subspan(width, stride - width))) return true;
+    return written(plane);
+}
+
+} // namespace
+
 bool PreviewStream::configure(std::uint32_t configuration, std::uint32_t width,
                               std::uint32_t height) {
-    const std::uint32_t stride = (width + 63) / 64 * 64;
-    output_ = {
-        .width = width, .height = height, .stride = {stride, stride}, .bufferHeight = height};
     return camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(channel_,
                                                          {.configuration = configuration}) &&
            camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(channel_, {.enable = 1}) &&
-           camera_.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(channel_, output_);
+           set_output(preview, width, height);
+}
+
+bool PreviewStream::set_output(Output output, std::uint32_t width, std::uint32_t height,
+                               eCIspVOutputColorRangeModes range) {
+    const std::uint32_t stride = (width + 63) / 64 * 64;
+    const auto& it = output_[output] = {.width = width,
+                                        .height = height,
+                                        .colorRangeMode = range,
+                                        .stride = {stride, stride},
+                                        .bufferHeight = height};
+    if (output == preview) return bool{camera_.ask<CISP_CMD_CH_OUTPUT_CONFIG_SET>(channel_, it)};
+    if (output == second)
+        return bool{camera_.ask<CISP_CMD_CH_OUTPUT_CONFIG_SCL1_SET>(channel_, it)};
+    return camera_.ask<CISP_CMD_CH_CAPTURE_OUTPUT_CONFIG_SET>(channel_, it) &&
+           camera_.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+               channel_, {.depth = 1, .frameSelectionType = newest});
 }
 
 bool PreviewStream::start(unsigned buffers) {
+    constexpr unsigned stills = 2;
     const auto info = camera_.ask<CISP_CMD_CH_INFO_GET>(channel_);
     if (!info) return false;
     camera_.listen(channel_, [this](const CameraHost::Delivery& delivery) { take(delivery); });
+    const auto lend = [&](Output output, unsigned count) {
+        const std::size_t luma = luma_bytes(output);
+        return luma == 0 || camera_.lend(channel_, pools[output], count,
+                                         {luma + guard_bytes, luma / 2 + guard_bytes}, guard);
+    };
     return camera_.lend(channel_, CISP_POOL_META, buffers, {info->metaData.size}) &&
-           camera_.lend(channel_, CISP_POOL_RENDERED, buffers, {luma_bytes(), luma_bytes() / 2}) &&
+           (luma_bytes(still) == 0 || camera_.lend(channel_, CISP_POOL_META_CAPTURE_FULL_RES,
+                                                   stills, {info->metaData.size})) &&
+           lend(preview, buffers) && lend(second, buffers) && lend(still, stills) &&
            camera_.ask<CISP_CMD_CH_START>(channel_);
 }
 
 bool PreviewStream::stop() { return camera_.stop_channel(channel_); }
 
-bool PreviewStream::wait_for_pictures(unsigned count) {
-    for (const unsigned goal = pictures_ + count; pictures_ < goal;)
-        if (!camera_.host().wait([this, before = pictures_] { return pictures_ != before; }))
-            return false;
+bool PreviewStream::take_still() {
+    const unsigned before = pictures_[still];
+    return camera_.ask<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW>(channel_,
+                                                            {.retain = 1, .mode = newest}) &&
+           (pictures_[still] != before || wait_for_pictures(1, still));
+}
+
+bool PreviewStream::wait_for_pictures(unsigned count, Output output) {
+    const unsigned& arrived = pictures_[output];
+    for (const unsigned goal = arrived + count; arrived < goal;)
+        if (!camera_.host().wait([&, before = arrived] { return arrived != before; })) return false;
     return true;
 }
 
 void PreviewStream::take(const CameraHost::Delivery& delivery) {
-    const auto planes = delivery.of(CISP_POOL_RENDERED);
-    if (planes.empty()) return;
-    ++pictures_;
-    if (on_picture)
-        on_picture({planes.first(luma_bytes()), planes.last(luma_bytes() / 2),
-                    delivery.of(CISP_POOL_META), output_.width, output_.height, output_.stride[0]});
+    for (const Output output : {preview, second, still}) {
+        const auto planes = delivery.of(pools[output]);
+        if (planes.empty()) continue;
+        ++pictures_[output];
+        if (!on_picture) continue;
+        const std::size_t size = luma_bytes(output);
+        const auto luma = planes.first(size + guard_bytes),
+                   chroma = planes.last(size / 2 + guard_bytes);
+        auto metadata = delivery.of(CISP_POOL_META);
+        if (metadata.empty()) metadata = delivery.of(CISP_POOL_META_CAPTURE_FULL_RES);
+        const sCIspCmdChOutputConfigSet& it = output_[output];
+        const std::uint32_t stride = it.stride[0];
+        on_picture({luma.first(size), chroma.first(size / 2), metadata, it.width, it.height, stride,
+                    output,
+                    is_overrun(luma, it.width, stride) || is_overrun(chroma, it.width, stride)});
+    }
 }
 
 std::array<std::uint8_t, 3> PreviewStream::Picture::ycc(std::uint32_t x, std::uint32_t y) const {

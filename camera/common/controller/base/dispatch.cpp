@@ -69,7 +69,8 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::
     const std::uint16_t id = cmd->hdr.id;
     const auto* const handler = camera::find_handler<camera::BaseCall>(
         {camera::buffer_commands(), camera::configuration_commands(), camera::metadata_commands(),
-         camera::reprocess_commands(), camera::output_commands(), camera::color_commands()},
+         camera::reprocess_commands(), camera::output_commands(), camera::still_commands(),
+         camera::color_commands()},
         id);
     // Only a command for a bus may name a channel that doesn't exist.
     Channel& chDescr = channelInfo[std::min<std::size_t>(cmd->chHdr.dest.channel, chTot - 1)];

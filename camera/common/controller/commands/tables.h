@@ -15,6 +15,7 @@ HostHandlers<BaseCall> configuration_commands();
 HostHandlers<BaseCall> metadata_commands();
 HostHandlers<BaseCall> output_commands();
 HostHandlers<BaseCall> reprocess_commands();
+HostHandlers<BaseCall> still_commands();
 
 using CreskCall = ChannelCall<CDSControllerCresk>;
 HostHandlers<CreskCall> retired_commands();
