@@ -3,6 +3,7 @@
 #include "camera/records/host_sections.h"
 #include "camera/records/host_sections_3a.h"
 #include "camera/records/stills.h"
+#include "camera/records/white_balance_summary.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstring>
@@ -174,6 +175,8 @@ void FillHostMetaData(const sMetaData& meta, HostBlock block) {
         ae->oneShot = 0;
     }
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) {
+        summarise(meta.awb, *awb);
+        awb->filled = 1;
         awb->wbGain[0] = meta.wbGains[0];
         awb->wbGain[1] = meta.wbGains[1];
         awb->wbGain[2] = meta.wbGains[3];

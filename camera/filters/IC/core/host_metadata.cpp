@@ -4,6 +4,7 @@
 
 #include "camera/records/host_sections_3a.h"
 #include "camera/records/stabiliser_calibration.h"
+#include "camera/records/white_balance_summary.h"
 #include "pellum/link/CEnvironment.h"
 
 #include <bit>
@@ -321,6 +322,7 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
         host->focusTargetIndex = focus.targetIndex[1];
     }
     if (auto* const host = block.section<sCIspMetaDataSharedAWB>()) {
+        if (!meta.awb.flashUpdate) summarise(meta.awb, *host);
         host->wbGain[0] = meta.wbGains[0];
         host->wbGain[1] = meta.wbGains[1];
         host->wbGain[2] = meta.wbGains[3];

@@ -4,6 +4,7 @@
 #include "camera/drivers/Algorithm/3A/white_balance/CAWBAFE.h"
 #include "camera/records/host_sections.h"
 #include "camera/records/metadata.h"
+#include "camera/records/white_balance_summary.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 
@@ -150,40 +151,19 @@ void CAWBAFE::FillDetails(sAWBMetaData& result) const {
 }
 
 void CAWBAFE::FillHostSection(const sAWBMetaData& result, sCIspMetaDataSharedAWB& host) const {
-    using std::ranges::copy;
+    summarise(result, host);
     host.filled = host.valid = 1;
-    host.zero = 0;
-    host.cct = result.cct;
-    store(host.wbGain, result.wbGains);
     store(host.secondGain, balance.secondGain);
-    copy(result.ccm, host.ccm);
-    copy(result.colorCalGain, host.colorCalGain);
     host.rgbColorspace = u8(result.rgbColorspace);
     host.flashWPActive = result.flashWPActive;
     if (result.flashWPActive) store(host.flashGains, result.flashGains);
 
-    host.stable = result.stable;
-    host.lockWP = result.lockWP;
-    host.wpValid = result.valid;
-    host.useTileHistogram = result.useTileHistogram;
     host.relEntropyQ12 = histogram.coherence.relEntropyQ12;
     store(host.wpRawQ12, fixed_point<s32>(histogram.awbInternalParams.wpRaw, 4096));
     store(host.wpFinal, fixed_point<s16>(histogram.awbInternalParams.wpFinal, 256, 0.5f));
 
-    host.sceneLux = light.scene.mean;
-    host.sceneLuxLow = light.scene.low;
-    host.sceneLuxHigh = light.scene.high;
-    host.ambientLux = light.ambient.mean;
-    host.ambientLuxLow = light.ambient.low;
-    host.ambientLuxHigh = light.ambient.high;
-    copy(result.rawHistMean, host.rawHistMean);
-    copy(result.grayWorldGain, host.grayWorldGain);
-    copy(result.illuminantRGB, host.illuminantRGB);
-    host.pixelFilterBlendQ8 = result.pixelFilterBlendQ8;
-    host.ccmDesatQ8 = result.ccmDesatQ8;
-
     host.snowSceneHint = tuning.snowSceneHint;
-    copy(stream.sceneHintRing, host.sceneHintRing);
+    std::ranges::copy(stream.sceneHintRing, host.sceneHintRing);
     host.sceneHintIndex = stream.sceneHintIndex;
     host.flickerStatus = u8(light.flicker.flickerStatus);
     std::ranges::transform(light.flicker.flickerValue, host.flickerValue,
@@ -193,9 +173,6 @@ void CAWBAFE::FillHostSection(const sAWBMetaData& result, sCIspMetaDataSharedAWB
 
 void CAWBAFE::FillHostFaces(const sAWBMetaData& result, sCIspMetaDataSharedAWB& host) const {
     const fdAWBMetaData& faces = fdAWBMeta;
-    host.fdAssistState = result.fdAssistState;
-    host.fdMixWeightQ8 = result.fdMixWeightQ8;
-    std::ranges::copy(result.fdFace, host.fdFace);
     if (faces.fdDescr.faceCount == 0) return;
 
     host.fdHistoryValid = faces.fdHistoryValid;
