@@ -1,0 +1,65 @@
+#include "camera/drivers/Algorithm/3A/focus/Core.h"
+
+#include "camera/records/peak_tracking_speeds.h"
+
+namespace aaa::focus {
+
+Core::Core(Services& world) : services(world), speedTable(&default_peak_tracking_speeds) {}
+
+Modes Core::Possible(Modes wanted) const {
+    if (historyPositionCount == 0) return {.referenceScan = wanted.referenceScan};
+    wanted.blurMMode = wanted.blurMMode && frame.blurOutput != nullptr;
+    return wanted;
+}
+
+void Core::BeginScan() {
+    run.state = {};
+    run.scanStartTime = services.time_code();
+    renew(run.log);
+    renew(run.probe);
+    history.scan.Clear();
+    history.probe.Clear();
+}
+
+void Core::RecordEnd(const Scores& scores, bool filters, u16 position) {
+    run.lastFrameScore.main = scores.main;
+    if (filters) run.lastFrameScore.filter = scores.filter;
+    run.lastFramePos = position;
+}
+
+Selector Core::SelectorOver(Positions visited, bool adaptive) {
+    return {.scan = {history, visited},
+            .frame = frame,
+            .weights = settings.windowWeight,
+            .params = run.params,
+            .adaptive = adaptive,
+            .flash = run.state.roiRestartEnabled,
+            .selection = run.selection,
+            .fallback = settings.fallback};
+}
+
+void Core::Vote(s16 step, bool blur, bool surroundings) {
+    const std::size_t followed = run.blurObjectId;
+    const std::size_t others =
+        surroundings && followed == BLURM_FD ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
+    const std::size_t places = blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)
+                                    : frame.numValidWindows;
+    Probe& probe = run.probe;
+    probe.votes = {};
+    for (std::size_t series = 0; series < probe.votes.size(); ++series) {
+        for (std::size_t place = 0; place < places; ++place) {
+            const auto score = [&](std::size_t position) {
+                const Detail& row = history.probe.detail[position];
+                if (!blur) return double(row.windows[band_pass[series]][place]);
+                return place < others ? row.blur[BLURM_DEFAULT].tiles[series][place]
+                                      : row.blur[followed].tiles[series][place - others];
+            };
+            const double slope = Bend::through(score(0), score(1), score(2), step, step).slope;
+            probe.slopes[series][place] = slope;
+            Probe::Votes& votes = probe.votes[series];
+            (slope < 0 ? votes.against : votes.in_favour) += settings.jitterWinWeight[series][place];
+        }
+    }
+}
+
+} // namespace aaa::focus
