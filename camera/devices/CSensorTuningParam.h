@@ -5,6 +5,7 @@
 
 #include "camera/devices/BlackLevelOverride.h"
 #include "camera/devices/default_tuning.h"
+#include "camera/records/peak_tracking_speeds.h"
 #include "pellum/objects/CObject.h"
 
 class CImageSensor;
@@ -145,7 +146,7 @@ class CSensorTuningParam : public CObject {
 
     // Focus. A slave camera estimates its position from its master's; false: nothing is written.
     virtual const sFocusPeakTrackingSpeedTable* PeakTrackingSpeedTable() {
-        return &default_tuning::peak_tracking;
+        return &default_peak_tracking_speeds;
     }
     virtual sAFStatsConfig* GetAfStatsConfig() { return &af_stats_config_default; }
     virtual void SetAfStatsConfigBayer2YCoeff(short* r, short* g, short* b);

@@ -60,14 +60,6 @@ inline constexpr sFSCLSettings raw_scaler = [] {
     return settings;
 }();
 
-inline constexpr sFocusPeakTrackingSpeedTable peak_tracking = [] {
-    sFocusPeakTrackingSpeedTable table = {};
-    for (auto& speed : table.speed)
-        speed = {.probeStep = 13, .climbStep = 25};
-    table.speed[10].probeStep = 18;
-    return table;
-}();
-
 inline constexpr sLegacyTuning legacy[2] = {};
 
 } // namespace default_tuning

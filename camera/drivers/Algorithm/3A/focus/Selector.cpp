@@ -35,8 +35,9 @@ template <typename T>
     const T quality = focusCurveQualityCheck(focusCurveSmooth(curve, smooth));
     if (!(quality > 0)) return 0;
     if (!reject_ends) return quality;
+    // A flipped blur curve touches 0, and has no fit when it does so next to its peak.
     const u16 peak = PeakPredictGauss(curve, positions);
-    return peak == positions.front() || peak == positions.back() ? 0 : quality;
+    return peak == 0 || peak == positions.front() || peak == positions.back() ? 0 : quality;
 }
 
 /// Rates each series of a place into a column of `qualities`, and notes the best of the choice.

@@ -8,7 +8,7 @@
 namespace aaa::focus {
 
 struct TrackingOptions {
-    Modes modes;                 ///< newStats, adaptiveSearch, afTileMode and blurMMode count
+    Modes modes = {};            ///< newStats, adaptiveSearch, afTileMode and blurMMode count
     bool slowDown = false;       ///< shorter steps; more so below a gain level of 16
     u16 gainLevel = 0;
     u16 startPos = 0;            ///< where the lens is

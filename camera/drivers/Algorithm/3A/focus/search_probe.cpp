@@ -95,8 +95,7 @@ void Search::InitScanAfterJitter(const Optics& optics, Plan plan, Direction dire
     Jitter& jitter = progress_.jitter;
     StepRule& steps = run_.steps;
     auto& scanPos = core_.settings.scanPos;
-    if (run_.state.oneShot == AF_ONE_SHOT_PROBING && modes_.jitterEnable)
-        run_.state.oneShot = AF_ONE_SHOT_SCANNING;
+    run_.state.oneShot = AF_ONE_SHOT_SCANNING;
     jitter.step = 0;
     jitter.done = true;
     jitter.plan = plan;

@@ -1,0 +1,238 @@
+#include "camera/drivers/Algorithm/3A/focus/test/FocusRig.h"
+#include "camera/drivers/Algorithm/3A/test/bare.h"
+
+#include <numeric>
+
+namespace aaa::test {
+namespace {
+
+using testing::ElementsAre;
+
+/// FOCUS_STRIDE=1 tries every start with every subject.
+int sweep_stride() {
+    const char* const stride = std::getenv("FOCUS_STRIDE");
+    return stride != nullptr ? std::atoi(stride) : 7;
+}
+
+constexpr focus::Modes blur_search = {
+    .newStats = true, .adaptiveSearch = true, .jitterEnable = true, .blurMMode = true};
+
+TEST(PresetSearch, VisitsItsListAndEndsAtTheBest) {
+    FocusRig rig;
+    rig.modes = {.adaptiveSearch = true, .jitterEnable = false}; // no history: it counts for nothing
+    rig.lens = 77;
+    rig.scene.Place({150});
+    rig.Search();
+    EXPECT_THAT(rig.path, ElementsAre(0, 32, 64, 96, 128, 160, 192, 224, 255, 160));
+    EXPECT_EQ(rig.steps, 11);
+    rig.core.PeakPredictionEnable(true);
+    EXPECT_EQ(rig.Search(), 151);
+    rig.core.FocusPosOverride(33);
+    EXPECT_EQ(rig.Search(), 33);
+
+    FocusRig bank(bank_modes);
+    bank.scene.Place({150});
+    EXPECT_EQ(bank.Search(), 150);
+}
+
+TEST(PresetSearch, EndsEarlyWhenItIsWellPastThePeak) {
+    const struct {
+        focus::EarlyOutParam param;
+        float subject;
+        u32 positions;
+    } cases[] = {
+        {{1, 1, 2, 56}, 100, 6}, {{1, 1, 1, 56}, 100, 5}, {{1, 1, 1, 10}, 100, 7},
+        {{0, 1, 2, 56}, 100, 9}, {{1, 1, 2, 56}, 0, 9}, // a best position of 0 stands for none
+    };
+    for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
+        FocusRig rig(modes);
+        for (const auto& it : cases) {
+            rig.core.SetEarlyOutParam(it.param);
+            rig.scene.Place({it.subject});
+            EXPECT_EQ(rig.Search(), it.subject);
+            EXPECT_EQ(rig.host.scanSteps, it.positions) << &it - cases;
+        }
+        const u8 falling[] = {100, 130, 160, 190, 220};
+        rig.core.SetSearchPosition(falling, 5);
+        rig.scene.Place({100});
+        for (const u8 at_start : {0, 1}) {
+            rig.core.SetEarlyOutParam({1, at_start, 2, 56});
+            rig.Search();
+            EXPECT_EQ(rig.host.scanSteps, at_start ? 3u : 5u);
+        }
+    }
+}
+
+TEST(PresetSearch, RefusesListsThatDoNotFit) {
+    FocusRig rig;
+    u8 codes[257];
+    std::iota(codes, codes + 257, 0);
+    const float weights[17] = {};
+    EXPECT_FALSE(rig.core.SetSearchPosition(codes, 0));
+    EXPECT_FALSE(rig.core.SetSearchPosition(codes, 257));
+    EXPECT_FALSE(rig.core.SetOneShotJitterWinWeights(weights, weights, 17));
+    EXPECT_FALSE(rig.core.TensorModeConfigSet({}, codes));
+    rig.Search();
+    EXPECT_EQ(rig.steps, 11);
+    EXPECT_TRUE(rig.core.SetSearchPosition(codes, 256));
+    rig.scene.Place({201});
+    EXPECT_EQ(rig.Search(), 201);
+}
+
+TEST(PresetSearch, ForAFlashStartsAgainOnceWhenTheFaceMoves) {
+    for (const bool flash : {false, true}) {
+        FocusRig rig(bank_modes);
+        rig.scene.UseFaceWindow(0);
+        rig.around = [&](const auto& work) {
+            rig.scene.Header().faceAFStartX = u16(rig.scene.meta.frameCount / 4);
+            work();
+        };
+        EXPECT_EQ(rig.Search(flash), 128);
+        EXPECT_EQ(rig.steps, flash ? 14 : 11);
+        EXPECT_EQ(rig.host.roiRestartDone, flash);
+    }
+}
+
+TEST(AdaptiveSearch, FindsEverySubjectFromEveryStart) {
+    for (const bool thin_lens : {false, true}) {
+        FocusRig rig(adaptive_modes);
+        rig.scene.thin_lens = thin_lens;
+        rig.UseEarlyOut();
+        for (int start = 0; start <= 255; start += sweep_stride()) {
+            for (int subject = 20; subject <= 235; subject += sweep_stride()) {
+                rig.scene.Place({float(subject)});
+                rig.core.MatrixModeConfigSet({});
+                rig.core.TensorModeConfigSet({}, {});
+                rig.MoveTo(u16(start));
+                ASSERT_NEAR(rig.Search(), subject, 1) << "from " << start;
+                ASSERT_LE(rig.steps, 22) << start << " to " << subject;
+            }
+        }
+    }
+}
+
+TEST(AdaptiveSearch, TheProbeDecidesWhereTheScanStarts) {
+    enum Plan { last_probe, near, far, goes_on };
+    const struct {
+        u16 start;
+        u32 hint;
+        float subject;
+        Plan plan;
+        Path first;
+    } cases[] = {
+        {60, 0, 200, goes_on, {81, 102, 127}},   {200, 0, 40, goes_on, {179, 158, 133}},
+        {100, 0, 40, last_probe, {121, 142, 117}}, {150, 0, 220, last_probe, {129, 108, 118}},
+        {20, 0, 0, near, {41, 62, 0}},           {100, 2, 10, near, {79, 58, 0}},
+        {240, 0, 255, far, {219, 198, 255}},     {160, 1, 250, far, {181, 202, 255}},
+        {10, 2, 100, near, {0}},                 {240, 1, 100, far, {255}},
+    };
+    FocusRig rig(adaptive_modes);
+    rig.UseDebugSections();
+    const sCIspMetaDataSharedCBAFDebug& debug = *rig.contrast_debug;
+    for (const auto& it : cases) {
+        SCOPED_TRACE(&it - cases);
+        rig.probe_direction = it.hint;
+        rig.scene.Place({it.subject});
+        rig.MoveTo(it.start);
+        rig.Search();
+        rig.path.resize(it.first.size());
+        EXPECT_EQ(rig.path, it.first);
+        EXPECT_EQ(debug.restartFromNear + 2 * debug.restartFromFar + 3 * debug.continueFromJitter,
+                  u32(it.plan));
+    }
+}
+
+TEST(AdaptiveSearch, StartsWithoutAProbeInTheDarkOrAtTheReference) {
+    FocusRig rig(adaptive_modes);
+    rig.scene.Place({90});
+    rig.scene.meta.ae.luxLevel = 4;
+    const struct {
+        u8 list[2];
+        int first;
+    } cases[] = {{{150, 120}, 150}, {{60, 30}, 0}, {{200, 230}, 255}};
+    for (const auto& it : cases) {
+        rig.core.SetSearchPosition(it.list, 2);
+        EXPECT_EQ(rig.Search(), 90);
+        EXPECT_EQ(rig.path[0], it.first);
+    }
+
+    rig.scene.meta.ae.luxLevel = 5;
+    rig.modes.referenceScan = true;
+    for (const auto [start, reference, first, second] :
+         {std::array{50, 80, 48, 58}, {100, 80, 112, 102}, {5, 20, 0, 10}, {250, 240, 255, 245}}) {
+        rig.scene.meta.af.apsLogicalPosition = reference;
+        rig.MoveTo(u16(start));
+        EXPECT_EQ(rig.Search(), 90);
+        EXPECT_THAT(std::span(rig.path).first(2), ElementsAre(first, second));
+    }
+}
+
+TEST(AdaptiveSearch, ItsLongestStepFitsTheTimeBudget) {
+    const struct {
+        u16 fps;
+        bool blur;
+        u8 channel;
+        s16 step;
+    } cases[] = {{30, false, 0, 25}, {10, false, 0, 25}, {60, false, 0, 15},
+                 {240, true, 0, 12}, {10, true, 0, 42},  {10, true, 1, 36}};
+    FocusScene scene;
+    scene.meta.af.afStepSizeCoarse = 1;
+    for (const auto& it : cases) {
+        scene.meta.frameRate = u16(it.fps << 8);
+        scene.meta.channel = it.channel;
+        focus::StepRule rule;
+        rule.InitAdaptiveStepSizeParams(focus::Optics(scene.meta), false, it.blur, false);
+        EXPECT_EQ(rule.maxStepSize, it.step);
+    }
+}
+
+TEST(AdaptiveSearch, StepsOfZeroStillReachTheEnd) {
+    FocusRig rig({.newStats = true, .plintorMode = true, .adaptiveSearch = true});
+    sMetaData& meta = rig.scene.meta;
+    meta.frameRate = meta.af.afStepSizeFine = meta.af.afStepSizeMedium = 0;
+    meta.af.afStepSizeCoarse = 0;
+    EXPECT_EQ(rig.Search(), 128);
+    EXPECT_EQ(rig.host.scanSteps, 256u);
+}
+
+TEST(BlurSearch, FollowsTheFaceHalfWayAndWaitsForItsOwnResults) {
+    FocusRig rig(blur_search);
+    rig.scene.UseBlurObject(BLURM_DEFAULT);
+    rig.scene.Place({120});
+    rig.MoveTo(20);
+    EXPECT_NEAR(rig.Search(), 120, 1);
+    const Path undisturbed = rig.path;
+
+    // Every other frame brings results of another position, and of another scene.
+    rig.MoveTo(20);
+    const u32 first = rig.scene.meta.frameCount + 3;
+    rig.around = [&](const auto& work) {
+        const u32 frame = rig.scene.meta.frameCount;
+        if (frame >= first && frame % 2 == 0) {
+            rig.scene.blur.lensPosition ^= 1;
+            std::ranges::fill(rig.scene.blur.tiles, sBlurMTileScores{{900}, {900}, {}, {}});
+        }
+        work();
+    };
+    rig.Search();
+    EXPECT_EQ(rig.path, undisturbed);
+
+    rig.around = [](const auto& work) { work(); };
+    rig.scene.UseBlurObject(BLURM_TTF);
+    rig.scene.blur_tile[BLURM_TTF].fill({140});
+    rig.MoveTo(20);
+    EXPECT_NEAR(rig.Search(), 130, 1);
+    rig.scene.UseBlurObject(BLURM_FD);
+    rig.scene.blur_tile[BLURM_FD].fill({100});
+    rig.MoveTo(20);
+    EXPECT_NEAR(rig.Search(), 110, 1);
+}
+
+TEST(RandomFocus, EveryActivityEndsWithinTheRange) {
+    const char* const rounds = std::getenv("FOCUS_ROUNDS");
+    Digest digest;
+    EXPECT_EQ(random_focus(7, rounds != nullptr ? std::atoi(rounds) : 600, digest), 0);
+}
+
+} // namespace
+} // namespace aaa::test
