@@ -28,11 +28,9 @@ struct Choice {
     }
 };
 
-/// Not inlined: its copy of the curve is most of what the selectors need of the stack.
 template <typename T>
-[[gnu::noinline]] T quality_of(Curve<T> curve, Positions positions, bool reject_ends) {
-    T smooth[AF_MAX_NUM_SEARCH_POSITIONS];
-    const T quality = focusCurveQualityCheck(focusCurveSmooth(curve, smooth));
+T quality_of(Curve<T> curve, Positions positions, bool reject_ends) {
+    const T quality = focusCurveQualityCheck(focusCurveSmooth(curve));
     if (!(quality > 0)) return 0;
     if (!reject_ends) return quality;
     // A flipped blur curve touches 0, and has no fit when it does so next to its peak.
@@ -220,7 +218,8 @@ EarlyOut early_out(const Selector& it, std::size_t places, auto curve_of) {
         const auto curve = curve_of(place);
         decltype(curve[0]) highest = 0;
         drops = 0;
-        for (std::size_t i = 0; i < curve.size(); ++i) {
+#pragma GCC unroll 8
+        for (std::size_t i = 0, size = curve.size(); i < size; ++i) {
             const auto score = curve[i];
             if (score >= highest) {
                 highest = score;

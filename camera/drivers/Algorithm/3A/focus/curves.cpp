@@ -36,20 +36,6 @@ struct Summit {
 
 } // namespace
 
-template <typename T>
-Curve<T> focusCurveSmooth(Curve<T> curve, T* smooth) {
-    T previous = 0;
-    for (std::size_t i = 0; i < curve.size(); ++i) {
-        const T sample = curve[i];
-        if constexpr (std::is_integral_v<T>)
-            smooth[i] = (sample & previous) + ((sample ^ previous) >> 1); // can't overflow
-        else
-            smooth[i] = sample * 0.5 + previous * 0.5;
-        previous = sample;
-    }
-    return {smooth, curve.size()};
-}
-
 void blurCurveFlipDBL(std::span<double> curve) {
     if (curve.empty()) return;
     const double highest = std::ranges::max(curve);
@@ -57,11 +43,12 @@ void blurCurveFlipDBL(std::span<double> curve) {
         sample = highest - sample;
 }
 
-template <typename T>
-T focusCurveQualityCheck(Curve<T> curve) {
+template <template <typename> class View, typename T>
+T focusCurveQualityCheck(View<T> curve) {
     if (curve.size() < 2) return 0;
     T peak = curve[0], lowest = peak, left = peak, right = peak;
-    for (std::size_t i = 1; i < curve.size(); ++i) {
+#pragma GCC unroll 8
+    for (std::size_t i = 1, size = curve.size(); i < size; ++i) {
         const T sample = curve[i];
         if (sample > peak) {
             left = lowest;
@@ -169,10 +156,9 @@ float GetMaxGravityAngle(Curve<_sVector3d> gravity) {
     return float(std::acos(double(std::max(cosine, -1.0f))));
 }
 
-template Curve<u64> focusCurveSmooth(Curve<u64>, u64*);
-template Curve<double> focusCurveSmooth(Curve<double>, double*);
 template u64 focusCurveQualityCheck(Curve<u64>);
-template double focusCurveQualityCheck(Curve<double>);
+template u64 focusCurveQualityCheck(SmoothCurve<u64>);
+template double focusCurveQualityCheck(SmoothCurve<double>);
 template float computePercentile(Curve<u64>, u16);
 template double computePercentile(Curve<double>, u16);
 template u16 PeakPredictGauss(Curve<u64>, Positions);

@@ -26,18 +26,32 @@ class Curve {
 template <typename T>
 using Percentile = std::conditional_t<std::is_same_v<T, double>, double, float>;
 
-/// Each sample becomes the mean of itself and the one before it; the first is halved. `smooth` has
-/// room for the curve, and may be the curve itself.
+/// A view in which each sample is the mean of itself and the one before it; the first is halved.
 template <typename T>
-Curve<T> focusCurveSmooth(Curve<T> curve, T* smooth);
+struct SmoothCurve {
+    Curve<T> raw;
+
+    std::size_t size() const { return raw.size(); }
+    T operator[](std::size_t i) const {
+        const T sample = raw[i], previous = i != 0 ? raw[i - 1] : 0;
+        if constexpr (std::is_integral_v<T>)
+            return (sample & previous) + ((sample ^ previous) >> 1); // can't overflow
+        else
+            return sample * 0.5 + previous * 0.5;
+    }
+};
+template <typename T>
+SmoothCurve<T> focusCurveSmooth(Curve<T> curve) {
+    return {curve};
+}
 
 /// Turns a curve on which small is sharp into one that peaks there, and whose least value is 0.
 void blurCurveFlipDBL(std::span<double> curve);
 
 /// How well defined the peak is: the product of the percentages by which the curve falls on its two
 /// sides. 0 for a peak at either end.
-template <typename T>
-T focusCurveQualityCheck(Curve<T> curve);
+template <template <typename> class View, typename T>
+T focusCurveQualityCheck(View<T> curve);
 
 /// Of samples in descending order, by Hazen's plotting positions. -1 without samples.
 template <typename T>

@@ -10,6 +10,7 @@ template <typename To, typename From>
 void put(To& to, const From& from) {
     if constexpr (std::is_array_v<To>) {
         const std::size_t count = std::min(std::size(to), std::size(from));
+#pragma GCC unroll 4
         for (std::size_t i = 0; i < count; ++i)
             put(to[i], from[i]);
         if constexpr (std::rank_v<To> == 1)

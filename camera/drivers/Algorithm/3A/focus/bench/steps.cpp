@@ -84,11 +84,18 @@ bool all_features() {
         scene.UseBlurObject(object);
     good &= row("  adaptive search by blur", rig, false, frame_limit);
 
+    rig.modes.blurMMode = false;
+    sMetaData& meta = scene.meta;
+    meta.frameRate = 0;
+    meta.af.afStepSizeMedium = meta.af.afStepSizeCoarse = 1;
+    good &= row("  adaptive peak tracking in steps of 1, its hill full", rig, true, frame_limit);
+
     u8 every_code[256];
     std::iota(every_code, std::end(every_code), 0);
     rig.core.SetSearchPosition(every_code, std::size(every_code));
     rig.modes = {.newStats = true, .afTileMode = true};
     scene.Header().faceAFSize = {};
+    scene.Place({250});
     good &= row("  preset search in matrix mode, over all 256 codes", rig, false, frame_limit);
     return good;
 }

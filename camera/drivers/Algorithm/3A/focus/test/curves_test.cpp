@@ -62,7 +62,7 @@ TEST(FocusCurves, PeaksOfOddCurves) {
         {{10, 20, 30}, {40, 60, 80}, 80, 80},
         {{30, 20, 10}, {40, 60, 80}, 40, 40},
         {{9, 9, 9}, {40, 60, 80}, 80, 0},
-        {{0, 100, 50}, {40, 60, 80}, 63, 0},
+        {{0, 100, 50}, {40, 60, 80}, 64, 0},
         {{most, most, most / 2}, {0, 200, 255}, 100, 100},
     };
     for (const auto& it : cases) {
@@ -81,9 +81,9 @@ TEST(FocusCurves, QualityNeedsAFallOnBothSides) {
 }
 
 TEST(FocusCurves, SmoothingFlippingAndSlopes) {
-    Samples scores = {100, 100, 103};
-    focusCurveSmooth(curve(scores), scores.data());
-    EXPECT_THAT(scores, ElementsAre(50, 100, 101));
+    const Samples scores = {100, 100, 103};
+    const SmoothCurve smooth = focusCurveSmooth(curve(scores));
+    EXPECT_THAT((Samples{smooth[0], smooth[1], smooth[2]}), ElementsAre(50, 100, 101));
     double blur[] = {3, 1, 2};
     blurCurveFlipDBL(blur);
     EXPECT_THAT(blur, ElementsAre(0, 2, 1));

@@ -31,7 +31,8 @@ void scenes(Digest& digest) {
         for (const bool tracks : {false, true}) {
             scene.Place({float(20 + (bits * 37 + tracks * 60) % 216)});
             scene.window[2].position += 20;
-            digest.add(tracks ? rig.Track() : rig.Search(), rig.steps);
+            digest.add(tracks ? rig.Track() : rig.Search());
+            digest.add(rig.steps);
             for (const int position : rig.path)
                 digest.add(position);
         }

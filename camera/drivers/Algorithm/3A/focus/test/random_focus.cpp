@@ -47,14 +47,15 @@ class Chaos {
         return OneIn(8) ? std::bit_cast<float>(Value(2)) : random_.between(0, usual);
     }
 
+    /// No thin lens: the last bit of its scores depends on the C library.
     void ChooseScene() {
         FocusScene& scene = rig_.scene;
-        scene.thin_lens = OneIn(4);
         scene.Place({random_.between(-40, 300), OneIn(5) ? 0 : random_.between(0, 1)});
         scene.window[random_.below(16)].position = random_.between(0, 255);
         scene.UseWindows(OneIn(4) ? 15 : random_.below(17));
         StatsView::Header& head = scene.Header();
-        head.afWindowSize[random_.below(16)] = {Half(9), Half(9)};
+        const sStatSize tiny = {Half(9), Half(9)}; // apart: compilers differ in which side comes first
+        head.afWindowSize[random_.below(16)] = tiny;
         head.afExtensions[2] = Half(2);
         head.faceAFSize = head.floatingAFSize = {};
         if (OneIn(3)) scene.UseFaceWindow(Half(16));
@@ -144,14 +145,15 @@ class Chaos {
 
     void Start() {
         const u32 kind = random_.below(12);
+        const bool clears = OneIn(2);
         if (kind < 6)
             rig_.core.SingleAF(OneIn(3));
         else if (kind < 10)
             rig_.core.PeakTrackingAFStart(eAFPeakTrackingType(kind % 3));
         else if (kind < 11)
-            rig_.core.ManualPositionSet(kind, Half(256), OneIn(2));
+            rig_.core.ManualPositionSet(kind, Half(256), clears);
         else
-            rig_.core.FollowPositionSet(Half(256), OneIn(2));
+            rig_.core.FollowPositionSet(Half(256), clears);
     }
 
     void Interrupt() {

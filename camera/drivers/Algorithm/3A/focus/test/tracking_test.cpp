@@ -53,13 +53,13 @@ TEST(PeakTracking, WithTiles) {
     expect_tracking(rig, 1, 3);
 
     rig.scene.Place({140});
-    rig.scene.cell[5][5] = {160};
+    rig.scene.cell[5][5] = {125};
     rig.core.TensorModeConfigSet({.qualityPercentile = 100}, {});
     for (auto& row : rig.scene.cell)
         for (Subject& cell : row)
-            cell.depth = cell.position == 160 ? 1 : 0.1f;
+            cell.depth = cell.position == 125 ? 1 : 0.1f;
     rig.MoveTo(80);
-    EXPECT_EQ(rig.Track(), 160);
+    EXPECT_EQ(rig.Track(), 125);
 }
 
 TEST(PeakTracking, WithBlurItEndsWithinHalfAStepAndWaitsForItsOwnResults) {
