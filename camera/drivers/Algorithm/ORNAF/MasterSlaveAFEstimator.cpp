@@ -156,7 +156,8 @@ void MasterSlaveAFEstimator::chooseMode() {
     if (config_.modeControl == offsetOnly) mode = Outputs::refinesOffset;
     if (config_.modeControl != automatic) return;
     if (mode == Outputs::refinesOffset) {
-        if (state_.offsetVariance < config_.offsetToSlopeModeThreshold) mode = Outputs::refinesSlope;
+        if (state_.offsetVariance < config_.offsetToSlopeModeThreshold)
+            mode = Outputs::refinesSlope;
     } else if (state_.slopeVariance < config_.slopeToOffsetModeThreshold) {
         mode = Outputs::refinesOffset;
     }

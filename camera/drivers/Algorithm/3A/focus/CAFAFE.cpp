@@ -114,9 +114,9 @@ void CAFAFE::LogScores() {
     if (debugLevel_ < 50) return;
     const bool traced = debugLevel_ >= 200;
     CLogger::Debug("MSG: ", traced ? "ComputeWeightedAFScore" : nullptr, traced ? __LINE__ : 0,
-                   "%s: weightedSumOfAFScores=%lld, sumOfWeights=%d, averageAFScore=%lld", NameGet(),
-                   static_cast<long long>(frame.weightedSum.sum), int(frame.weightedSum.weights),
-                   static_cast<long long>(frame.weighted.main));
+                   "%s: weightedSumOfAFScores=%lld, sumOfWeights=%d, averageAFScore=%lld",
+                   NameGet(), static_cast<long long>(frame.weightedSum.sum),
+                   int(frame.weightedSum.weights), static_cast<long long>(frame.weighted.main));
 }
 
 eAFRoiType CAFAFE::GetSingleAFRoiType() const {

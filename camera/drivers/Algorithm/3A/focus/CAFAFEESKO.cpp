@@ -7,7 +7,8 @@
 using namespace aaa::focus;
 
 void CAFAFEESKO::ComputeWeightedAFScore(Host* host, const sMetaData& meta, bool newStats,
-                                        sCIspMetaDataSharedCBAFDebug* debug, bool tiles, bool blur) {
+                                        sCIspMetaDataSharedCBAFDebug* debug, bool tiles,
+                                        bool blur) {
     const Scoring scoring = ScoringFor(host, debug);
     Frame& frame = core_.frame;
     if (!newStats) {

@@ -10,7 +10,8 @@ class CAFAFEESKO : public CAFAFE {
 
     /// Tiles and blur are only scored together with the filter bank.
     void ComputeWeightedAFScore(Host* host, const sMetaData& meta, bool newStats,
-                                sCIspMetaDataSharedCBAFDebug* debug, bool tiles, bool blur) override;
+                                sCIspMetaDataSharedCBAFDebug* debug, bool tiles,
+                                bool blur) override;
 
   private:
     void ProcessAFTileStats();

@@ -42,8 +42,9 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
     const std::size_t followed = run.blurObjectId;
     const std::size_t others =
         surroundings && followed == BLURM_FD ? frame.blurObjects[BLURM_DEFAULT].tiles : 0;
-    const std::size_t places = blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)
-                                    : frame.numValidWindows;
+    const std::size_t places =
+        blur ? std::min(others + frame.blurObjects[followed].tiles, max_places)
+             : frame.numValidWindows;
     Probe& probe = run.probe;
     probe.votes = {};
     for (std::size_t series = 0; series < probe.votes.size(); ++series) {
@@ -57,7 +58,8 @@ void Core::Vote(s16 step, bool blur, bool surroundings) {
             const double slope = Bend::through(score(0), score(1), score(2), step, step).slope;
             probe.slopes[series][place] = slope;
             Probe::Votes& votes = probe.votes[series];
-            (slope < 0 ? votes.against : votes.in_favour) += settings.jitterWinWeight[series][place];
+            (slope < 0 ? votes.against : votes.in_favour) +=
+                settings.jitterWinWeight[series][place];
         }
     }
 }

@@ -13,9 +13,15 @@ constexpr std::size_t reported_counts[] = {0, 1, 2, 3, valid_3x3, valid_band_pas
 
 /// In the order of eAFFilter. Windows and tiles have their sums in different orders.
 PerFilter<u64> sums_of(const auto& it) {
-    return {it.bayerY_3x3[0],           it.bayerY_3x3[1],          it.bayerY_15x3_bpf[0],
-            it.bayerY_15x3_bpf[1],      it.bayerY_hiir,            it.bayerY_viir,
-            it.raw_7x1_hfir[AF_STAT_GR], it.raw_7x1_hfir[AF_STAT_R], it.raw_7x1_hfir[AF_STAT_B],
+    return {it.bayerY_3x3[0],
+            it.bayerY_3x3[1],
+            it.bayerY_15x3_bpf[0],
+            it.bayerY_15x3_bpf[1],
+            it.bayerY_hiir,
+            it.bayerY_viir,
+            it.raw_7x1_hfir[AF_STAT_GR],
+            it.raw_7x1_hfir[AF_STAT_R],
+            it.raw_7x1_hfir[AF_STAT_B],
             it.raw_7x1_hfir[AF_STAT_GB]};
 }
 
@@ -81,7 +87,8 @@ void Frame::TakeStats(const StatsView& view) {
 
     const sStatSize face = roi.index < max_places ? windowSize[roi.index] : sStatSize{};
     const float tile = diagonal(u32(head.denseGrid.tileWidth), u32(head.denseGrid.tileHeight));
-    faceHasTiles_ = grids[face_grid].enabled && diagonal(face.width, face.height) >= tile * 12 * 0.9f;
+    faceHasTiles_ =
+        grids[face_grid].enabled && diagonal(face.width, face.height) >= tile * 12 * 0.9f;
 }
 
 void Frame::TakeBlur(const sBlurMOutput& output) {
@@ -234,7 +241,9 @@ std::optional<BayerToLuma> Frame::BestLumaWeights() const {
     constexpr std::size_t colours = std::tuple_size_v<BayerToLuma>;
     float sums[2 * colours] = {}, count = 0;
     for (std::size_t window = 0; window < max_places; ++window) {
-        const auto is_sane = [&](const auto& row) { return row[window] > 0 && row[window] <= 65535; };
+        const auto is_sane = [&](const auto& row) {
+            return row[window] > 0 && row[window] <= 65535;
+        };
         if (!windowSize[window] || !std::ranges::all_of(light.noiseWeights, is_sane)) continue;
         for (std::size_t i = 0; i < std::size(sums); ++i)
             sums[i] += light.noiseWeights[i][window];

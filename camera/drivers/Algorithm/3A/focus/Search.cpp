@@ -145,7 +145,8 @@ bool Search::Stops(bool earlyOut) const {
     const StepRule& steps = run_.steps;
     if (!modes_.adaptiveSearch) {
         return count >= core_.settings.numScanPositions ||
-               (earlyOut && !modes_.plintorMode && (!modes_.blurMMode || count >= fewest_positions));
+               (earlyOut && !modes_.plintorMode &&
+                (!modes_.blurMMode || count >= fewest_positions));
     }
     const bool passed = earlyOut || (!modes_.blurMMode && steps.trail.peakPassed);
     return (passed && count >= fewest_positions && !modes_.plintorMode) ||

@@ -45,7 +45,8 @@ Verdict<T> judge(const Selector& it, std::size_t place, std::size_t series_count
     Verdict<T> best = {.place = u8(place), .series = u8(choice.first)};
     for (std::size_t series = 0; series < rows; ++series) {
         const T quality = qualities[series][place] =
-            series < series_count ? quality_of(curve_of(series), it.scan.positions, reject_ends) : 0;
+            series < series_count ? quality_of(curve_of(series), it.scan.positions, reject_ends)
+                                  : 0;
         if (series < choice.first || series > choice.last || !(quality > best.quality)) continue;
         best.quality = quality;
         best.series = u8(series);
@@ -265,7 +266,8 @@ u16 Selector::matrixFocusLensPosition() const {
         debug.windowValid[i] = 1;
     }
     std::size_t chosen = 0;
-    for (u32 sum = entries[0].weight; chosen + 1 < count && sum * 100 < total * params.selectPercent;)
+    for (u32 sum = entries[0].weight;
+         chosen + 1 < count && sum * 100 < total * params.selectPercent;)
         sum += entries[++chosen].weight;
     fallback.used = false;
     selection.windowID = entries[chosen].window;
@@ -273,18 +275,16 @@ u16 Selector::matrixFocusLensPosition() const {
 }
 
 u16 Selector::tensorFocusLensPosition() const {
-    return tensor_position(*this, frame.numValidWindows, AF_FILTERS,
-                           [&](std::size_t filter, std::size_t rank) {
-                               return scan.window(filter, rank);
-                           });
+    return tensor_position(
+        *this, frame.numValidWindows, AF_FILTERS,
+        [&](std::size_t filter, std::size_t rank) { return scan.window(filter, rank); });
 }
 
 /// Tiles have no use for the filters on raw colours.
 u16 Selector::tensorFocusLensPositionAFTiles(std::size_t grid) const {
-    return tensor_position(*this, frame.grids[grid].tiles, rawGr_7x1_hfir,
-                           [&](std::size_t filter, std::size_t tile) {
-                               return scan.tile(grid, filter, tile);
-                           });
+    return tensor_position(
+        *this, frame.grids[grid].tiles, rawGr_7x1_hfir,
+        [&](std::size_t filter, std::size_t tile) { return scan.tile(grid, filter, tile); });
 }
 
 u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
@@ -310,9 +310,9 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
         const Curve<double> curves[series_count] = {scan.blur(object, sharpness_L1, tile),
                                                     scan.blur(object, sharpness_L2, tile),
                                                     {crispness, extent.size()}};
-        all[tile] = judge(*this, tile, series_count, {0, series_count - 1}, true,
-                          selection.debug.blurQuality,
-                          [&](std::size_t series) { return curves[series]; });
+        all[tile] =
+            judge(*this, tile, series_count, {0, series_count - 1}, true,
+                  selection.debug.blurQuality, [&](std::size_t series) { return curves[series]; });
         if (!checks_spread) continue;
         for (const Curve<double>& curve : curves)
             every_peak.add(PeakPredictGauss(curve, scan.positions));

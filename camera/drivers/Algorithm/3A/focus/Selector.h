@@ -23,10 +23,10 @@ struct TensorSettings {
     bool roiQualityFloorEnable = false;
     float roiQualityFloor = 0;
     eAFTensorBestPosSelectMode bestPosSelectMode = AF_SELECT_PERCENTILE;
-    u16 roiFloorLimit = 0;      ///< the light, in lux
-    bool tensorProfile = false; ///< for video: fewer filters and smaller steps
-    u16 jitterGateLevel = 5;    ///< the lux from which a probe can be trusted
-    u16 qualityPercentile = 0;  ///< of the windows' qualities, which a window must reach
+    u16 roiFloorLimit = 0;            ///< the light, in lux
+    bool tensorProfile = false;       ///< for video: fewer filters and smaller steps
+    u16 jitterGateLevel = 5;          ///< the lux from which a probe can be trusted
+    u16 qualityPercentile = 0;        ///< of the windows' qualities, which a window must reach
     bool trackingSpeedSelect = false; ///< peak tracking probes with the smallest step
     bool farMediumStep = false;       ///< a scan from the last code starts with the medium step
     bool blurSpreadCheckOff = false;

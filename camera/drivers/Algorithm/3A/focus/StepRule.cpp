@@ -28,8 +28,8 @@ s16 sweep_step(u16 frameRate, float budget_ms, int fewest) {
 Optics::Optics(const sMetaData& meta)
     : lensPosition(limited_position(meta.af.lensPosition)), frameRate(meta.frameRate),
       lux(meta.ae.luxLevel), channel(meta.channel), fine(limited_step(meta.af.afStepSizeFine)),
-      medium(limited_step(meta.af.afStepSizeMedium)), coarse(limited_step(meta.af.afStepSizeCoarse)),
-      reference(meta.af.apsLogicalPosition),
+      medium(limited_step(meta.af.afStepSizeMedium)),
+      coarse(limited_step(meta.af.afStepSizeCoarse)), reference(meta.af.apsLogicalPosition),
       scale(meta.af.apsSensitivity > 0 ? meta.af.apsSensitivity : 1) {}
 
 Bend Bend::through(double y0, double y1, double y2, double before, double last) {
@@ -146,7 +146,8 @@ void StepRule::AdaptBlur(Shape shape) {
 
 /// Half way between the step and the distance to the crossing.
 void StepRule::Steer(int distance, int longest) {
-    blurStepSize = distance != 0 ? s16((blurStepSize + std::min(distance, longest)) / 2) : minStepSize;
+    blurStepSize =
+        distance != 0 ? s16((blurStepSize + std::min(distance, longest)) / 2) : minStepSize;
 }
 
 void StepRule::GetStepSizeFromFocusCurve(int index, u16 position, const Scores& scores) {

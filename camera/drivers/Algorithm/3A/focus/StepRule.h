@@ -42,13 +42,15 @@ class StepRule {
     static constexpr s16 reference_step = 10;
 
     /// The limits, such that a sweep of the whole range fits a time budget; and the first step.
-    void InitAdaptiveStepSizeParams(const Optics& optics, bool video, bool blur, bool referenceScan);
+    void InitAdaptiveStepSizeParams(const Optics& optics, bool video, bool blur,
+                                    bool referenceScan);
     /// The samples so far no longer lead up to the next.
     void Forget() { trail = {}; }
 
     // For a search; `index` counts its positions.
     void GetStepSizeFromFocusCurve(int index, u16 position, const Scores& scores);
-    void GetStepSizeFromBlurMSharpnessCurve(int index, u16 position, const PerMeasure<double>& blur);
+    void GetStepSizeFromBlurMSharpnessCurve(int index, u16 position,
+                                            const PerMeasure<double>& blur);
 
     // For a climb; `count` is the number of calls since it began.
     struct Climb {

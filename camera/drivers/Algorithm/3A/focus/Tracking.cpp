@@ -38,7 +38,8 @@ void Tracking::Start(eAFPeakTrackingType type) {
 }
 
 u16 Tracking::LensTarget() const {
-    return run_.state.peakTracking == AF_TRACKING_PROBING ? run_.probe.lensTarget : run_.bestScanPos;
+    return run_.state.peakTracking == AF_TRACKING_PROBING ? run_.probe.lensTarget
+                                                          : run_.bestScanPos;
 }
 
 void Tracking::Process(const TrackingOptions& options, const Optics& optics) {
@@ -62,7 +63,8 @@ void Tracking::Measure() {
     const Frame& frame = core_.frame;
     const Scores& scores = options_.useExcludedWindow ? frame.excludedAverage : frame.weighted;
     now_ = {modes_.newStats ? scores : Scores{.main = scores.main}};
-    if (modes_.newStats && modes_.blurMMode) now_.blur = frame.detail.blur[run_.blurObjectId].average;
+    if (modes_.newStats && modes_.blurMMode)
+        now_.blur = frame.detail.blur[run_.blurObjectId].average;
 }
 
 void Tracking::Step(const Optics& optics) {
@@ -142,8 +144,8 @@ s16 Tracking::PlainStep() {
 
 s16 Tracking::AdaptiveStep() {
     StepRule& steps = run_.steps;
-    const StepRule::Climb climb = {adaptiveCount_++, run_.bestScanPos, direction_,
-                                   now_,             run_.previous,    run_.peak};
+    const StepRule::Climb climb = {adaptiveCount_++, run_.bestScanPos, direction_, now_,
+                                   run_.previous,    run_.peak};
     if (modes_.blurMMode) {
         steps.GetPeakTrackingStepSizeFromBlurMSharpnessCurve(climb);
         return steps.blurStepSize;

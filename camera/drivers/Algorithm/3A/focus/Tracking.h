@@ -8,14 +8,14 @@
 namespace aaa::focus {
 
 struct TrackingOptions {
-    Modes modes = {};            ///< newStats, adaptiveSearch, afTileMode and blurMMode count
-    bool slowDown = false;       ///< shorter steps; more so below a gain level of 16
+    Modes modes = {};      ///< newStats, adaptiveSearch, afTileMode and blurMMode count
+    bool slowDown = false; ///< shorter steps; more so below a gain level of 16
     u16 gainLevel = 0;
-    u16 startPos = 0;            ///< where the lens is
-    u32 startDir = 0;            ///< 1: up; 2: down; else by the position
-    u32 speed = 0;               ///< 0 to 10; with any of bits 8 to 11, the low byte is the step
+    u16 startPos = 0; ///< where the lens is
+    u32 startDir = 0; ///< 1: up; 2: down; else by the position
+    u32 speed = 0;    ///< 0 to 10; with any of bits 8 to 11, the low byte is the step
     bool useExcludedWindow = false;
-    bool returnToLast = false;   ///< give up, unless the run is adaptive: the camera is panning
+    bool returnToLast = false; ///< give up, unless the run is adaptive: the camera is panning
 };
 
 class Tracking {

@@ -30,7 +30,9 @@ template <typename T>
 using PerMeasure = std::array<T, AF_BLUR_MEASURES>;
 using Positions = std::span<const u16>;
 
-constexpr u16 limited_position(s64 position) { return u16(std::clamp<s64>(position, 0, last_code)); }
+constexpr u16 limited_position(s64 position) {
+    return u16(std::clamp<s64>(position, 0, last_code));
+}
 /// A step of 0 would never end a search.
 constexpr s16 limited_step(s64 step) { return s16(std::clamp<s64>(step, 1, last_code)); }
 /// Selectors answer 0 when they have found nothing.

@@ -70,7 +70,8 @@ void report_probe(ContrastDebug& out, const Core& core, const Search::Jitter& ji
     out.jitterDone = jitter.done;
     out.restartFromNear = jitter.plan == Search::Plan::restartFromNear;
     out.restartFromFar = jitter.plan == Search::Plan::restartFromFar;
-    out.continueFromJitter = out.keepJitterPositions = jitter.plan == Search::Plan::continueFromJitter;
+    out.continueFromJitter = out.keepJitterPositions =
+        jitter.plan == Search::Plan::continueFromJitter;
     out.skipFirstUpdate = jitter.skipFirstUpdate;
     out.jitterStepSize = jitter.stepSize;
     out.jitterSpeedSteps = jitter.speedSteps;

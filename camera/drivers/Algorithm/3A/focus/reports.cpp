@@ -159,7 +159,8 @@ void CAFAFE::GetScanHistoryMetaData(Host* host) const {
     const Scan scan = logged_scan(core_, StepLog::scored);
     host->scanSteps = log.index;
     put(host->scanPositions, log.positions);
-    put_windows(host->windowHistory, core_.frame, [&](std::size_t rank) { return scan.window(rank); });
+    put_windows(host->windowHistory, core_.frame,
+                [&](std::size_t rank) { return scan.window(rank); });
     put(host->weightedHistory, Curve(&log.weighted[0].main, scan.positions.size(), sizeof(Scores)));
 
     const MatrixFocusDebug& debug = run_.selection.debug;

@@ -22,8 +22,8 @@ bool Search::TrackPeak(const Measurement& measured) {
     const bool byBlur = modes_.newStats && modes_.blurMMode;
     if (byBlur) {
         for (const eAFBlurMeasure measure : {sharpness_L1, sharpness_L2})
-            if (progress_.sharpness[measure].Rises(measured.blur[measure], peak.blur[measure], index,
-                                                   param) &&
+            if (progress_.sharpness[measure].Rises(measured.blur[measure], peak.blur[measure],
+                                                   index, param) &&
                 measure == sharpness_L1)
                 run_.bestScanPos = Position();
     } else {
@@ -54,7 +54,8 @@ bool Search::peakPredictTensorEarlyOut(const Measurement& measured) {
         PeakWatch<u64>& watch = progress_.filters[filter];
         fallen[filter] = watch.HasFallen(measured.filter[filter], run_.previous.filter[filter],
                                          core_.settings.earlyOutParam);
-        if (fallen[filter] || watch.drops == 0) debug.earlyOutFlagPerFilter[filter] = fallen[filter];
+        if (fallen[filter] || watch.drops == 0)
+            debug.earlyOutFlagPerFilter[filter] = fallen[filter];
         debug.earlyOutDropCountPerFilter[filter] = watch.drops;
         debug.earlyOutThresholdPerFilter[filter] = watch.threshold;
     }

@@ -59,7 +59,8 @@ TEST_F(SlaveFocus, WhatWasLearntOutlivesARestart) {
 
 TEST(SlaveFocusEstimator, RefinesTheSlopeOnceTheOffsetIsCertain) {
     Estimator estimator;
-    estimator.setConfigParams(std::array{MasterSlaveAFEstimatorConfigParams{.modeControl = 0}}.data());
+    estimator.setConfigParams(
+        std::array{MasterSlaveAFEstimatorConfigParams{.modeControl = 0}}.data());
     estimator.reset();
     std::vector<int> modes;
     for (int frame = 1; frame <= 4; ++frame) {

@@ -50,7 +50,8 @@ bool row(const char* name, FocusRig& rig, bool tracks, u64 limit) {
         rig.lens = 30;
         tracks ? rig.Track() : rig.Search();
     }
-    std::printf("%-58s %9llu %9llu %6zu %5d\n", name, static_cast<unsigned long long>(worst.instructions),
+    std::printf("%-58s %9llu %9llu %6zu %5d\n", name,
+                static_cast<unsigned long long>(worst.instructions),
                 static_cast<unsigned long long>(limit), worst.stack, rig.steps);
     if (worst.allocations != 0) std::printf("  %u allocations\n", worst.allocations);
     return worst.instructions <= limit && worst.stack <= stack_limit && worst.allocations == 0;
@@ -76,7 +77,8 @@ bool all_features() {
     rig.modes.adaptiveSearch = rig.modes.jitterEnable = true;
     good &= row("  adaptive search in matrix mode", rig, false, frame_limit);
     scene.UseFaceWindow(0);
-    good &= row("  adaptive search, by a face's tiles and then the frame's", rig, false, frame_limit);
+    good &=
+        row("  adaptive search, by a face's tiles and then the frame's", rig, false, frame_limit);
     good &= row("  adaptive peak tracking, likewise", rig, true, frame_limit);
 
     rig.modes.blurMMode = true;

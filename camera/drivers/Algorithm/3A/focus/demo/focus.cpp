@@ -36,7 +36,8 @@ int main() {
     plain.UseEarlyOut();
     good &= show(plain, false, {100});
 
-    std::puts("An adaptive search probes for the direction, and takes steps that follow the curve:");
+    std::puts(
+        "An adaptive search probes for the direction, and takes steps that follow the curve:");
     FocusRig adaptive(adaptive_modes);
     adaptive.UseEarlyOut();
     good &= show(adaptive, false, {150, 60, 200, 230});

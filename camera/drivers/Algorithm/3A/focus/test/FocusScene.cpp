@@ -10,11 +10,11 @@ namespace {
 constexpr int table_side = FocusScene::cells + 1;
 
 void fill(auto& sums, u64 first) {
-    sStatSum* const filters[AF_FILTERS] = {
-        &sums.bayerY_3x3[0],      &sums.bayerY_3x3[1],   &sums.bayerY_15x3_bpf[0],
-        &sums.bayerY_15x3_bpf[1], &sums.bayerY_hiir,     &sums.bayerY_viir,
-        &sums.raw_7x1_hfir[0],    &sums.raw_7x1_hfir[1], &sums.raw_7x1_hfir[2],
-        &sums.raw_7x1_hfir[3]};
+    sStatSum* const filters[AF_FILTERS] = {&sums.bayerY_3x3[0],      &sums.bayerY_3x3[1],
+                                           &sums.bayerY_15x3_bpf[0], &sums.bayerY_15x3_bpf[1],
+                                           &sums.bayerY_hiir,        &sums.bayerY_viir,
+                                           &sums.raw_7x1_hfir[0],    &sums.raw_7x1_hfir[1],
+                                           &sums.raw_7x1_hfir[2],    &sums.raw_7x1_hfir[3]};
     for (std::size_t filter = 0; filter < AF_FILTERS; ++filter)
         *filters[filter] = sStatSum::of(first * (filter + 1));
 }

@@ -73,9 +73,13 @@ TEST(FocusCurves, PeaksOfOddCurves) {
 }
 
 TEST(FocusCurves, QualityNeedsAFallOnBothSides) {
-    const std::pair<Samples, u64> cases[] = {
-        {{0, 10, 0}, 10000}, {{5, 10, 10}, 0}, {{1, 2, 3}, 0}, {{3, 2, 1}, 0},
-        {{0, 0, 0}, 0},      {{7}, 0},         {{8, 2, 9, 1, 10, 7, 5, 6}, 4500}};
+    const std::pair<Samples, u64> cases[] = {{{0, 10, 0}, 10000},
+                                             {{5, 10, 10}, 0},
+                                             {{1, 2, 3}, 0},
+                                             {{3, 2, 1}, 0},
+                                             {{0, 0, 0}, 0},
+                                             {{7}, 0},
+                                             {{8, 2, 9, 1, 10, 7, 5, 6}, 4500}};
     for (const auto& [samples, quality] : cases)
         EXPECT_EQ(focusCurveQualityCheck(curve(samples)), quality);
 }

@@ -68,8 +68,10 @@ void chaos(Digest& digest) { digest.add(random_focus(1, 300, digest)); }
 } // namespace
 
 int main() {
-    for (const auto& [name, run] :
-         {std::pair{"scenes", &scenes}, {"phases", &phases}, {"slave", &slave}, {"random", &chaos}}) {
+    for (const auto& [name, run] : {std::pair{"scenes", &scenes},
+                                    {"phases", &phases},
+                                    {"slave", &slave},
+                                    {"random", &chaos}}) {
         Digest digest;
         run(digest);
         std::printf("%s %08x\n", name, digest.value());

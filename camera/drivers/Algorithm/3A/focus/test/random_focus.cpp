@@ -40,7 +40,9 @@ class Chaos {
   private:
     bool OneIn(u32 count) { return random_.below(count) == 0; }
     /// Mostly below `usual`; now and then 0, or anything.
-    u32 Value(u32 usual) { return OneIn(12) ? 0 : OneIn(12) ? random_.next() : random_.below(usual); }
+    u32 Value(u32 usual) {
+        return OneIn(12) ? 0 : OneIn(12) ? random_.next() : random_.below(usual);
+    }
     u16 Half(u32 usual) { return u16(Value(usual)); }
     u8 Byte(u32 usual) { return u8(Value(usual)); }
     float Real(float usual) {
@@ -54,7 +56,8 @@ class Chaos {
         scene.window[random_.below(16)].position = random_.between(0, 255);
         scene.UseWindows(OneIn(4) ? 15 : random_.below(17));
         StatsView::Header& head = scene.Header();
-        const sStatSize tiny = {Half(9), Half(9)}; // apart: compilers differ in which side comes first
+        const sStatSize tiny = {Half(9),
+                                Half(9)}; // apart: compilers differ in which side comes first
         head.afWindowSize[random_.below(16)] = tiny;
         head.afExtensions[2] = Half(2);
         head.faceAFSize = head.floatingAFSize = {};
@@ -160,7 +163,8 @@ class Chaos {
         switch (random_.below(5)) {
         case 0:
             rig_.core.AbortFocus();
-            faults_ += rig_.core.IsOneShotFocusInProcess() || rig_.core.IsPeakTrackingFocusInProcess();
+            faults_ +=
+                rig_.core.IsOneShotFocusInProcess() || rig_.core.IsPeakTrackingFocusInProcess();
             return rig_.Step();
         case 1:
             return Start();

@@ -158,7 +158,8 @@ TEST(FocusReports, TheProbeAndTheStepRule) {
 }
 
 TEST(FocusReports, TheBlurSection) {
-    FocusRig rig({.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .blurMMode = true});
+    FocusRig rig(
+        {.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .blurMMode = true});
     rig.UseDebugSections();
     rig.scene.UseBlurObject(BLURM_TTF);
     rig.scene.Place({102});

@@ -43,7 +43,8 @@ TEST_F(FocusScoring, TheBaseClassScoresOnlyAFaceWhenThereIsOne) {
     core.DbgLevelSet(50);
     const Log log;
     EXPECT_THAT(Score(core), ElementsAre(1599, 3200, 6400));
-    EXPECT_TRUE(log.has("AF: weightedSumOfAFScores=2855745, sumOfWeights=765, averageAFScore=3733"));
+    EXPECT_TRUE(
+        log.has("AF: weightedSumOfAFScores=2855745, sumOfWeights=765, averageAFScore=3733"));
     scene.UseFaceWindow(3);
     EXPECT_THAT(Score(core), ElementsAre(0, 3200, 0));
     EXPECT_EQ(rig.out.windowScores[0], 3200);

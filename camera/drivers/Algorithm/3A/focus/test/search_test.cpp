@@ -19,7 +19,8 @@ constexpr focus::Modes blur_search = {
 
 TEST(PresetSearch, VisitsItsListAndEndsAtTheBest) {
     FocusRig rig;
-    rig.modes = {.adaptiveSearch = true, .jitterEnable = false}; // no history: it counts for nothing
+    rig.modes = {.adaptiveSearch = true,
+                 .jitterEnable = false}; // no history: it counts for nothing
     rig.lens = 77;
     rig.scene.Place({150});
     rig.Search();
@@ -120,11 +121,16 @@ TEST(AdaptiveSearch, TheProbeDecidesWhereTheScanStarts) {
         Plan plan;
         Path first;
     } cases[] = {
-        {60, 0, 200, goes_on, {81, 102, 127}},   {200, 0, 40, goes_on, {179, 158, 135}},
-        {100, 0, 40, last_probe, {121, 142, 117}}, {150, 0, 220, last_probe, {129, 108, 120}},
-        {20, 0, 0, near, {41, 62, 0}},           {100, 2, 10, near, {79, 58, 0}},
-        {240, 0, 255, far, {219, 198, 255}},     {160, 1, 250, far, {181, 202, 255}},
-        {10, 2, 100, near, {0}},                 {240, 1, 100, far, {255}},
+        {60, 0, 200, goes_on, {81, 102, 127}},
+        {200, 0, 40, goes_on, {179, 158, 135}},
+        {100, 0, 40, last_probe, {121, 142, 117}},
+        {150, 0, 220, last_probe, {129, 108, 120}},
+        {20, 0, 0, near, {41, 62, 0}},
+        {100, 2, 10, near, {79, 58, 0}},
+        {240, 0, 255, far, {219, 198, 255}},
+        {160, 1, 250, far, {181, 202, 255}},
+        {10, 2, 100, near, {0}},
+        {240, 1, 100, far, {255}},
     };
     FocusRig rig(adaptive_modes);
     rig.UseDebugSections();

@@ -110,8 +110,9 @@ TEST(TensorFocus, TheTilesOfALargeFaceDecideAndThenTheFramesOwn) {
 }
 
 TEST(TensorFocus, WithoutPlacesItGivesTheDefault) {
-    for (const focus::Modes modes :
-         {bank_modes, {.newStats = true, .afTileMode = true}, {.newStats = true, .blurMMode = true}}) {
+    for (const focus::Modes modes : {bank_modes,
+                                     {.newStats = true, .afTileMode = true},
+                                     {.newStats = true, .blurMMode = true}}) {
         FocusRig rig(modes);
         rig.scene.UseWindows(modes.afTileMode);
         rig.scene.UseFaceWindow(0);
@@ -122,13 +123,15 @@ TEST(TensorFocus, WithoutPlacesItGivesTheDefault) {
 }
 
 TEST(BlurFocus, UnderAFlashAFaceWhoseMeasuresDisagreeHasNoSay) {
-    FocusRig rig({.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .blurMMode = true});
+    FocusRig rig(
+        {.newStats = true, .adaptiveSearch = true, .jitterEnable = true, .blurMMode = true});
     rig.scene.UseBlurObject(BLURM_DEFAULT);
     rig.scene.UseBlurObject(BLURM_FD);
     rig.scene.Place({120});
     rig.scene.blur_tile[BLURM_FD].fill({200});
     rig.around = [&](const auto& work) {
-        rig.scene.blur.tiles[0].sharpnessL2[BLURM_FD] = float(2 + rig.scene.Sharpness({0}, rig.lens));
+        rig.scene.blur.tiles[0].sharpnessL2[BLURM_FD] =
+            float(2 + rig.scene.Sharpness({0}, rig.lens));
         work();
     };
     for (const bool flash : {false, true}) {
