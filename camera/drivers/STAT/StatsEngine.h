@@ -98,15 +98,14 @@ class StatsEngine {
     void HistogramEnable(bool on);
     void HistogramConfig(eFEStatsColor color);
     void HistogramConfigGet(eFEStatsColor* color) const;
-    /// `wide` has 17 bits.
-    void HistogramScaleOffsetSet(u32 comp, u32 wide, u16 narrow);
-    void HistogramScaleOffsetGet(u32 comp, u32* wide, u16* narrow) const;
+    void HistogramScaleOffsetSet(u32 comp, u32 scale, u16 offset);
+    void HistogramScaleOffsetGet(u32 comp, u32* scale, u16* offset) const;
     void HistogramRegionSet(u16 x0, u16 y0, u16 x1, u16 y1);
     void Histogram0BEnable(bool on);
     void Histogram0BConfig(eFEStatsColor color);
     void Histogram0BConfigGet(eFEStatsColor* color) const;
-    void Histogram0BScaleOffsetSet(u32 comp, u32 wide, u16 narrow);
-    void Histogram0BScaleOffsetGet(u32 comp, u32* wide, u16* narrow) const;
+    void Histogram0BScaleOffsetSet(u32 comp, u32 scale, u16 offset);
+    void Histogram0BScaleOffsetGet(u32 comp, u32* scale, u16* offset) const;
     void Histogram0BRegionSet(u16 x0, u16 y0, u16 x1, u16 y1);
     void ColorHistogramEnable(bool on);
     void ColorHistogramConfig(eFEStatsColor color);
@@ -207,7 +206,7 @@ class StatsEngine {
     void DPRThresholdSet(eFEStatsChannel, u8, u16) {}
     void Histogram1Enable(bool) {}
     void Histogram1ScaleOffsetSet(u32, u32, u16) {}
-    void Histogram1ScaleOffsetGet(u32, u32* wide, u16* narrow) const { *wide = *narrow = 0; }
+    void Histogram1ScaleOffsetGet(u32, u32* scale, u16* offset) const { *scale = *offset = 0; }
     void Histogram1RegionSet(u16, u16, u16, u16) {}
     void FPNSEnable(bool) {}
     void FPNSRegionSet(u16, u16, u16, u16) {}

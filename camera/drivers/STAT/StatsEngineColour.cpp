@@ -38,17 +38,17 @@ void converter_get(const StatsEngine& engine, const meter::Converter& it, auto& 
 }
 
 void bins_set(StatsEngine& engine, const meter::Histogram& it, std::uint32_t comp,
-              std::uint32_t wide, std::uint16_t narrow) {
+              std::uint32_t scale, std::uint16_t offset) {
     PELLUM_CHECK(PRE, comp < 3);
-    engine.write(it.scale[comp].offset, narrow);
-    engine.write(it.offset[comp].offset, wide);
+    engine.write(it.offset[comp].offset, offset);
+    engine.write(it.scale[comp].offset, scale);
 }
 
 void bins_get(const StatsEngine& engine, const meter::Histogram& it, std::uint32_t comp,
-              std::uint32_t* wide, std::uint16_t* narrow) {
+              std::uint32_t* scale, std::uint16_t* offset) {
     PELLUM_CHECK(PRE, comp < 3);
-    *narrow = static_cast<std::uint16_t>(get(engine, it.scale[comp]));
-    *wide = get(engine, it.offset[comp]);
+    *offset = static_cast<std::uint16_t>(get(engine, it.offset[comp]));
+    *scale = get(engine, it.scale[comp]);
 }
 
 } // namespace
@@ -148,12 +148,12 @@ void StatsEngine::HistogramConfigGet(eFEStatsColor* color) const {
     *color = eFEStatsColor{get(*this, meter::histogram.colour)};
 }
 
-void StatsEngine::HistogramScaleOffsetSet(u32 comp, u32 wide, u16 narrow) {
-    bins_set(*this, meter::histogram, comp, wide, narrow);
+void StatsEngine::HistogramScaleOffsetSet(u32 comp, u32 scale, u16 offset) {
+    bins_set(*this, meter::histogram, comp, scale, offset);
 }
 
-void StatsEngine::HistogramScaleOffsetGet(u32 comp, u32* wide, u16* narrow) const {
-    bins_get(*this, meter::histogram, comp, wide, narrow);
+void StatsEngine::HistogramScaleOffsetGet(u32 comp, u32* scale, u16* offset) const {
+    bins_get(*this, meter::histogram, comp, scale, offset);
 }
 
 void StatsEngine::HistogramRegionSet(u16 x0, u16 y0, u16 x1, u16 y1) {
@@ -180,12 +180,12 @@ void StatsEngine::Histogram0BConfigGet(eFEStatsColor* color) const {
     *color = eFEStatsColor{get(*this, meter::second_histogram.colour)};
 }
 
-void StatsEngine::Histogram0BScaleOffsetSet(u32 comp, u32 wide, u16 narrow) {
-    bins_set(*this, meter::second_histogram, comp, wide, narrow);
+void StatsEngine::Histogram0BScaleOffsetSet(u32 comp, u32 scale, u16 offset) {
+    bins_set(*this, meter::second_histogram, comp, scale, offset);
 }
 
-void StatsEngine::Histogram0BScaleOffsetGet(u32 comp, u32* wide, u16* narrow) const {
-    bins_get(*this, meter::second_histogram, comp, wide, narrow);
+void StatsEngine::Histogram0BScaleOffsetGet(u32 comp, u32* scale, u16* offset) const {
+    bins_get(*this, meter::second_histogram, comp, scale, offset);
 }
 
 void StatsEngine::Histogram0BRegionSet(u16 x0, u16 y0, u16 x1, u16 y1) {

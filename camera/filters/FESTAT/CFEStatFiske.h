@@ -1,17 +1,42 @@
 #pragma once
-// Gathers the statistics of a frame while the sensor delivers it.
+// The statistics filter on this generation's two engines: channels 1 and 2 have the second.
 
-#include "camera/filters/FESTAT/CFEStat.h"
-#include "camera/standins/StandIn.h"
+#include "camera/drivers/STAT/CFEStatsDrvFiske.h"
+#include "camera/filters/FESTAT/CFEStatAbrin.h"
 
-class CFEStatFiske final : public camera::StandIn<CFEStat> {
+class CFEStatFiske final : public CFEStatAbrin {
   public:
     CFEStatFiske(const char* name, CObject* parent, int priority, std::size_t cmdDepth,
                  std::size_t channel);
+    ~CFEStatFiske() override;
 
   private:
-    void Acknowledge(std::size_t pin, std::span<CBuffer* const> buffers,
-                     std::span<const std::byte> extra) override;
-    bool Answer(std::size_t opcode, std::size_t size, void* arguments) override;
-    void CmdConfigGet(const camera::NowHead&, sCFEStatConfig& config);
+    /// Bits of the windows' status register in the low half, of the DMA's in the high half.
+    struct Completion {
+        std::uint64_t mask = 0, seen = 0;
+    };
+    static constexpr std::size_t sourceCount = 9;
+
+    static int ISRStatIRQ(void* filter, unsigned int status, eQispInterruptSource);
+    static int ISRStatDMAIRQ(void* filter, unsigned int status, eQispInterruptSource);
+    static int ISRPipeIRQ(void* filter, unsigned int status, eQispInterruptSource);
+    void Accumulate(std::uint64_t bits);
+    eQispInterruptSource Source(std::size_t index) const;
+
+    void InterruptsMask() override;
+    void InterruptsUnmask() override;
+    u32 StatInterruptSelect(const _FE_3A_Stats_Fiske* header) override;
+    void InterruptsInfo(PellumPrinter print) const override;
+    void InputProcessPDP(const sMetaData& meta) override;
+    void ConfigRTDMAs(const sMetaData& meta) override;
+    eRegisterBank HardwareBank(std::size_t channel, u32 bank) const override {
+        return eRegisterBank{(bank != 0) != CFEStatsDrvFiske::BanksSwapped(channel)};
+    }
+
+    CFEStatsDrvFiske driver_;
+    std::array<int, sourceCount> isrHandleStat = {};
+    // Shared with the interrupts.
+    std::array<Completion, ALL> completions_;
+    bool waiting_ = false;
+    PDAF::ISP::PDP focusPixels_ = {};
 };

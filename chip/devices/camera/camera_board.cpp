@@ -38,7 +38,8 @@ CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
       supplies_(wrapper.pins()), csi_receivers_{make_csi_receiver(coprocessor, wrapper, 0),
                                                 make_csi_receiver(coprocessor, wrapper, 1)},
       link_receiver_(coprocessor), isp_(coprocessor, wrapper.isp_config(), wrapper.core()),
-      front_end_(coprocessor, wrapper.isp_config(), isp_, scene_, csi_receivers_, link_receiver_) {
+      front_end_(coprocessor, wrapper.isp_config(), isp_, scene_, csi_receivers_, link_receiver_),
+      statistics_(coprocessor, wrapper.isp_config(), isp_, front_end_, scene_) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);
     wire_as(0);

@@ -7,6 +7,7 @@
 #include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/front_end/front_end.h"
+#include "chip/devices/statistics/statistics.h"
 #include "chip/devices/i2c/smbus.h"
 #include "chip/devices/isp/isp.h"
 #include "chip/devices/power/power_manager.h"
@@ -36,6 +37,7 @@ class CameraBoard {
     CsiReceiver& csi_receiver(unsigned number) { return csi_receivers_.at(number); }
     LinkReceiver& link_receiver() { return link_receiver_; }
     FrontEnd& front_end() { return front_end_; }
+    Statistics& statistics() { return statistics_; }
     Scene& scene() { return scene_; }
 
     /// Makes this the board with that identifier: some have no power chip.
@@ -66,6 +68,7 @@ class CameraBoard {
     Isp isp_;
     Scene scene_;
     FrontEnd front_end_;
+    Statistics statistics_;
     const BoardWiring* wiring_ = nullptr;
     std::vector<Block> blocks_;
 };

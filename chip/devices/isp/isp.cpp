@@ -78,7 +78,7 @@ Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
     for (const std::uint32_t section : pipeline_.sections)
         plug(section, pipeline_);
     config.listen([this](const IspConfig::Route& route) {
-        if (route.source >= DATA_SOURCE_VELMO_SENS0_DMA) start(route);
+        if (route.source >= DATA_SOURCE_VELMO_SENS0_DMA && route.destinations != 0) start(route);
         return true;
     });
 }

@@ -35,6 +35,16 @@ constexpr Format formats[] = {
     {DMA_PIXEL_FORMAT_YCC42010_2PLANE, 10, 1, 2, 2},
     {22, 8}, // a pyramid's planes, which are programmed with their own size
     {23, 10},
+    // A statistics engine's own pixels: three components and a spare byte, or one response.
+    {DMA_PIXEL_FORMAT_STATS_RGB, 8, 4},
+    {DMA_PIXEL_FORMAT_STATS_SRGB_LINEAR, 8, 4},
+    {DMA_PIXEL_FORMAT_STATS_SRGB, 8, 4},
+    {DMA_PIXEL_FORMAT_STATS_YCC, 8, 4},
+    {DMA_PIXEL_FORMAT_STATS_CAM_YCC, 8, 4},
+    {DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF0, 8},
+    {DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF1, 8},
+    {DMA_PIXEL_FORMAT_STATS_AF_CAM_YF0, 8},
+    {DMA_PIXEL_FORMAT_STATS_AF_CAM_YF1, 8},
 };
 
 /// Stands at the start of each row of a compressed picture's header.

@@ -134,19 +134,18 @@ inline constexpr Region region{0x4490};
 /// Of three components. A value's bin is (value + offset) x scale / 2^16.
 struct Histogram {
     Flag on;
-    Field<> colour, scale, offset;
+    Field<> colour, offset, scale;
     Region region;
 
     constexpr explicit Histogram(std::uint32_t at)
-        : on{at}, colour{at, 8, 3}, scale(half_word(at + 4)), offset{at + 0x10, 0, 17},
+        : on{at}, colour{at, 8, 3}, offset(half_word(at + 4)), scale{at + 0x10, 0, 17},
           region(at + 0x4C) {}
 };
 inline constexpr Histogram histogram{0x46EC}, second_histogram{0x4748};
 
 namespace focus {
 
-/// What the control registers of the windows and of the tiles have in common. A mode of 1 sums each
-/// row's peak instead of all its responses.
+/// What the control registers of the windows and of the tiles have in common.
 struct Control {
     Field<> horizontal_modes, bayer_modes, camera_modes, other_modes;
     Flag sums, squares, valid_count, camera_valid_count, on;

@@ -11,7 +11,6 @@ namespace chip::isp {
 namespace {
 
 constexpr std::uint32_t second_raw_input = 22, shading_grid_channel = 74;
-constexpr std::int32_t unit_shading_shift = 13;
 
 } // namespace
 
@@ -32,7 +31,7 @@ RawStages::RawStages(const Job& job)
     : size_{static_cast<std::int32_t>(get(job.bank, bayer::source_size.x)),
             static_cast<std::int32_t>(get(job.bank, bayer::source_size.y))},
       first_pixel_(get(job.bank, demosaic::first_pixel)),
-      shaded_(job.bank, bayer::shading.bypass, bayer::shading.region),
+      shading_(job.coprocessor, job.bank, bayer::shading, shading_grid_channel),
       white_balance_(job.bank, bayer::white_balance) {
     const Bank& bank = job.bank;
     scalers_.reserve(2);
@@ -45,17 +44,6 @@ RawStages::RawStages(const Job& job)
     }
     if (size_.x < 2 || size_.y < 2)
         refuse("ISP section", bayer::section.id, "it hasn't been told its picture's size");
-    if (shaded_.is_empty()) return;
-
-    const ShadingStage& shading = bayer::shading;
-    grid_.emplace(job.reader(shading_grid_channel));
-    grid_first_pixel_ = get(bank, shading.first_pixel);
-    grid_start_[0] = std::int64_t{get(bank, shading.offset_x)} << 17;
-    grid_start_[1] = std::int64_t{get(bank, shading.offset_y)} << 17;
-    grid_step_[0] = get(bank, shading.step_x);
-    grid_step_[1] = get(bank, shading.step_y);
-    grid_spacing_[0] = std::int64_t{get(bank, shading.spacing.x)} << 31;
-    grid_spacing_[1] = std::int64_t{get(bank, shading.spacing.y)} << 31;
 }
 
 /// Beyond the edges and through the horizontal scaler, a pixel keeps its colour.
@@ -79,32 +67,7 @@ std::int32_t RawStages::corrected(Point at, std::int32_t value, std::uint32_t co
     const auto& [scaler, there] = source_of(at);
     value = scaler.linearisation(value + scaler.offset[colour], colour);
     value = scaler.black_level(there, value, colour);
-    if (shaded_.contains(at))
-        value = static_cast<std::int32_t>(std::int64_t{value} * shading_gain(at, colour) >>
-                                          unit_shading_shift);
-    return white_balance_(at, value, colour);
-}
-
-/// The grid is a small raw picture of gains, of which the channel brings a part.
-std::int32_t RawStages::shading_gain(Point at, std::uint32_t colour) const {
-    const std::uint32_t phases = colour ^ grid_first_pixel_;
-    const Plane& plane = grid_->plane();
-    struct Node {
-        std::int64_t index;
-        std::int32_t fraction;
-    };
-    const auto node = [&](std::size_t axis, std::int32_t pixel, std::uint32_t first) {
-        const std::uint32_t odd = phases >> axis & 1;
-        const std::int64_t place = std::max<std::int64_t>(
-            grid_start_[axis] + pixel * grid_step_[axis] - odd * grid_spacing_[axis], 0);
-        return Node{(place >> 33 << 1) + odd - first,
-                    static_cast<std::int32_t>(place >> 17 & 0xFFFF)};
-    };
-    const Node x = node(0, at.x, plane.offset_x), y = node(1, at.y, plane.offset_y);
-    const auto row = [&](std::int64_t index) {
-        return blend(grid_->get(x.index, index), grid_->get(x.index + 2, index), x.fraction);
-    };
-    return blend(row(y.index), row(y.index + 2), y.fraction);
+    return white_balance_(at, shading_(at, value, colour), colour);
 }
 
 // Neighbours of one colour are averaged before the stages, which are linear up to their clips.

@@ -3,9 +3,7 @@
 // block.
 
 #include "chip/devices/isp/job.h"
-#include "chip/devices/isp/stages/arithmetic.h"
-
-#include <optional>
+#include "chip/devices/isp/stages/shading.h"
 
 namespace chip::isp {
 
@@ -38,16 +36,12 @@ class RawStages {
     Source source_of(Point at) const;
     std::int32_t sample(Point at) const;
     std::int32_t corrected(Point at, std::int32_t value, std::uint32_t colour) const;
-    std::int32_t shading_gain(Point at, std::uint32_t colour) const;
 
     std::vector<Scaler> scalers_;
     std::int32_t seam_ = INT32_MAX; ///< the first column that is the second scaler's
     Point size_;
     std::uint32_t first_pixel_;
-    Area shaded_;
-    std::optional<PixelReader> grid_;
-    std::int64_t grid_start_[2] = {}, grid_step_[2] = {}, grid_spacing_[2] = {};
-    std::uint32_t grid_first_pixel_ = 0;
+    Shading shading_;
     Gain white_balance_;
 };
 

@@ -1,0 +1,50 @@
+#pragma once
+// The ISP's two statistics engines. One measures a frame when both its halves are among the
+// destinations of the frame's source, its input is that source, and one of its outputs is on. It
+// does so at the frame's end, from the bank that the source was started with.
+
+#include "chip/devices/front_end/front_end.h"
+
+#include <deque>
+
+namespace chip {
+
+namespace statistics {
+class RawInput;
+}
+
+class Statistics final : private Alarm, private isp::Stage {
+  public:
+    Statistics(Coprocessor& coprocessor, IspConfig& config, Isp& isp, FrontEnd& front_end,
+               const Scene& scene);
+    ~Statistics() override { coprocessor_.set_alarm(*this, Clock::never); }
+
+    /// Of the lattices. Detail::none gives zeros, and the same interrupts.
+    Detail detail = Detail::coarse;
+    /// 0: a frame's interrupts come together. Otherwise one by one, in an order that this seeds.
+    std::uint32_t shuffle = 0;
+    /// The engines measure nothing, and never answer.
+    bool silent = false;
+
+    std::uint32_t frames_measured(int unit) const { return measured_.at(unit); }
+
+  private:
+    struct Interrupt {
+        std::uint32_t status, bits;
+    };
+
+    void from_sensor(const SensorInterface::Passage& passage);
+    void finish(const isp::Job& job, std::uint32_t section) override;
+    bool is_asked(const isp::Bank& bank, int unit) const;
+    void measure(isp::Bank& bank, int unit, statistics::RawInput& input, unsigned passes);
+    void ring() override;
+
+    Coprocessor& coprocessor_;
+    IspConfig& config_;
+    Isp& isp_;
+    const Scene& scene_;
+    std::deque<Interrupt> due_;
+    std::array<std::uint32_t, 2> measured_ = {};
+};
+
+} // namespace chip
