@@ -98,7 +98,7 @@ class CFEStatAbrin : public CFEStat {
     static constexpr std::size_t inputQueueDepth = 8;
 
     // --- CFEStatAbrinFSM.cpp ---
-    void Reset();
+    void EventReset();
     void HwReset() { hDrv->ProcBlockReset(channel_); }
     void EventStart();
     void Ready();

@@ -28,7 +28,7 @@
 constinit const sCFSMElem CFEStatAbrin::statsFSMDefinition[] = {
     sCFSMElem::Header("FESTATS"),
     STATE(OFF),
-        ON(RESET, DEFAULT, Reset),
+        ON(RESET, DEFAULT, EventReset),
     STATE(DEFAULT),
         ON(CMD, STOPPED, EventCmdStopped),
         ON(START, READY, EventStart),
@@ -38,7 +38,7 @@ constinit const sCFSMElem CFEStatAbrin::statsFSMDefinition[] = {
         ON(CMD, STOPPED, EventCmdStopped),
         ON(START, READY, EventStart),
         ON(HW_RESET, STOPPED, HwReset),
-        ON(RESET, DEFAULT, Reset),
+        ON(RESET, DEFAULT, EventReset),
         ON(TEARDOWN, OFF),
     STATE(READY, Ready),
         ON(CMD, READY, EventCmd),
@@ -70,7 +70,7 @@ constinit const sCFSMElem CFEStatAbrin::statsFSMDefinition[] = {
 #undef COLLECTING
 #undef DRAINING
 
-void CFEStatAbrin::Reset() {
+void CFEStatAbrin::EventReset() {
     expected = collected = StatInterruptSelect(nullptr);
     pipe_->Reset();
 }

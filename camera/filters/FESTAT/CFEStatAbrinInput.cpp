@@ -273,16 +273,20 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
 void CFEStatAbrin::PixelOutputSet(FrameDesc& frame, u32 source, bool reprocessed) {
     HeldBuffer buffer = frame.ref[reprocessed ? CIC_BUFFER_RAW_REF : CIC_BUFFER_STAT0];
     if (!buffer) buffer = HeldBuffer::From(buffPool_[CFESTAT_POOL_RAW]);
-    if (!buffer)
-        return PELLUM_MESSAGE(debugLevel_, "%s: Raw DMA Output buffer unavailable.", NameGet());
+    if (!buffer) {
+        PELLUM_MESSAGE(debugLevel_, "%s: Raw DMA Output buffer unavailable.", NameGet());
+        return;
+    }
     const auto format = eDMAPixelFormat{DMA_PIXEL_FORMAT_STATS_RGB + source};
     PELLUM_CHECK_TEXT(ASSERT, "0", source <= DMA_PIXEL_FORMAT_STATS_AF_CAM_YF1 - DMA_PIXEL_FORMAT_STATS_RGB);
     const int shift =
         format == DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF0 || format == DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF1 ? 1 : 2;
     const std::uint16_t width = frame.info.width >> shift, height = frame.info.height >> shift;
     if (8 * buffer->Stride() < width * CDMADrv::GetBitsPerPixel(format) ||
-        buffer->Stride() * height > buffer->Size())
-        return PELLUM_WARNING(debugLevel_, "%s: the buffer for pixels is too small", NameGet());
+        buffer->Stride() * height > buffer->Size()) {
+        PELLUM_WARNING(debugLevel_, "%s: the buffer for pixels is too small", NameGet());
+        return;
+    }
     CDMADrv& dma = *hDrv->OutDMADrvGet();
     dma.Config(width, height, format, eFEPixelPackType{frame.Meta().format.packType}, DMA_COMPAND_NONE);
     dma.DMAConfig(buffer->DataPointer(), static_cast<std::uint16_t>(buffer->Stride()), 0, 0);
