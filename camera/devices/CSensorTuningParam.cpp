@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <new>
 
-// Luma has the weights of ITU-R BT.709. The filters are placeholders: plain differences, the same at
-// every gain.
+// Luma has the weights of ITU-R BT.709. The filters are placeholders: plain differences, the same
+// at every gain.
 constinit sAFStatsConfig af_stats_config_default = [] {
     sAFStatsConfig config = {};
     std::ranges::copy(std::array{3483, 11718, 1183}, config.bayer2Y);
@@ -23,7 +23,8 @@ constinit sAFStatsConfig af_stats_config_default = [] {
     for (std::uint32_t i = 0; i < std::size(config.lookup); ++i)
         config.lookup[i] = 256 * i;
     taps(config.horizontal, {0, 0, -4096, 8192});
-    taps(config.twoDimensional, {0, 0, 0, -16384, 0, 16384, 0, 0, 0, 0, -16384, 0, 0, 0, 0, 0, 16384, 0});
+    taps(config.twoDimensional,
+         {0, 0, 0, -16384, 0, 16384, 0, 0, 0, 0, -16384, 0, 0, 0, 0, 0, 16384, 0});
     for (std::size_t i = 0; i < std::size(config.bandPassA); ++i) {
         taps(config.bandPassA[i], {0, 0, 0, 0, 0, -4096, 0, 8192, 0, 1, 0});
         taps(config.bandPassB[i], {0, 0, 0, 0, -4096, 0, 0, 8192, 0, 1, 0});

@@ -87,7 +87,8 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
         expect_the_chart(chart_in(picture));
     };
     other.on_picture = [&](const Picture& picture) { expect_the_chart(chart_in(picture, tele)); };
-    ASSERT_TRUE(stream.configure(whole_sensor, width, height) && stream.start());
+    // The native machine has no memory for two whole sensors and their statistics.
+    ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
     for (unsigned round = count_from("CAMERA_ROUNDS", 1); round != 0; --round)
         ASSERT_TRUE(other.configure(whole_sensor, 1408, 1008) && other.start() &&
                     other.wait_for_pictures(1) && other.stop());

@@ -40,7 +40,13 @@ class CFEStatAbrin : public CFEStat {
 
     /// What is collected of a frame. Each is a bit of `expected` and `collected`, and a signal.
     enum Kind { AE, AWB, AF, LTM, HR, ALL };
-    enum Signal { semaTiledDone, semaMiscDMADone, semaFirstKind, semaHWTimeout = semaFirstKind + ALL + 1, signalCount };
+    enum Signal {
+        semaTiledDone,
+        semaMiscDMADone,
+        semaFirstKind,
+        semaHWTimeout = semaFirstKind + ALL + 1,
+        signalCount
+    };
 
     /// What the capture filter has sent, and what the frame's statistics go into.
     struct FrameDesc {
@@ -53,7 +59,9 @@ class CFEStatAbrin : public CFEStat {
 
         sMetaData& Meta() const { return *ref[CIC_BUFFER_METADATA].as<sMetaData>(); }
         HostBlock Host() const { return HostBlock(ref[CIC_BUFFER_HOST_METADATA].get()); }
-        bool FromMemory() const { return ref[CIC_BUFFER_RAW] && Meta().format.path == STREAMING_MODE_DMA; }
+        bool FromMemory() const {
+            return ref[CIC_BUFFER_RAW] && Meta().format.path == STREAMING_MODE_DMA;
+        }
     };
 
     CFEStatAbrin(const char* name, CObject* parent, int priority, std::size_t cmdDepth,

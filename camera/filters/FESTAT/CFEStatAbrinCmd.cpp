@@ -20,8 +20,7 @@ void redirect(const auto& command, void* record, T* copy, std::size_t count) {
 
 } // namespace
 
-int CFEStatAbrin::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
-                               void* arguments) {
+int CFEStatAbrin::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
     PELLUM_CHECK_TEXT(ASSERT, "0",
                       opcode < cmd::count && opcode != cmd::AEPixelThresholdSet.opcode &&
                           opcode != cmd::AFPixelThresholdSet.opcode);

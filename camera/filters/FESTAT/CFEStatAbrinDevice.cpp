@@ -45,7 +45,8 @@ bool CFEStatAbrin::IsDue(Kind kind) const {
     if (kind == AWB ? meta.tm.bGenerateReflowAWB : flash || meta.ae.bracketingCapture) return true;
     CPipelineDecimationService* const service = CPipelineDecimationService::instance;
     if (service == nullptr) return true;
-    const float frameTime = meta.frameRate != 0 ? service->CurrentRateGet() * 256 / meta.frameRate : 1;
+    const float frameTime =
+        meta.frameRate != 0 ? service->CurrentRateGet() * 256 / meta.frameRate : 1;
     return service->IsSlotReadyToRun(slots[kind], meta.frameCount, frameTime);
 }
 
@@ -103,7 +104,8 @@ void CFEStatAbrin::AWBStatsProcess() {
     sMetaData& meta = frameDescCurr.Meta();
     if (std::exchange(masterChanged_, false) && meta.masterCam) meta.proc.masterSwitched = 1;
     if (!PostAll(CFESTAT_OUTPUT_AWB, !frameDescCurr.statsBuffer || pipe_->outputs.bytes[0] != 0))
-        PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to AWB\n", NameGet());
+        PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to AWB\n",
+                       NameGet());
 }
 
 void CFEStatAbrin::LTMStatsProcess() {
@@ -162,7 +164,8 @@ void CFEStatAbrin::UpdateLocalHistogram() {
         record.localHistBlockHeight,
         static_cast<std::uint16_t>(record.localHistSize.width / record.localHistBlockWidth),
         static_cast<std::uint16_t>(record.localHistSize.height / record.localHistBlockHeight)};
-    const std::size_t size = std::min<std::size_t>(record.localHist.size, section.size() - sizeof(head));
+    const std::size_t size =
+        std::min<std::size_t>(record.localHist.size, section.size() - sizeof(head));
     std::memcpy(section.data(), head, sizeof(head));
     std::memcpy(section.data() + sizeof(head), fresh(record, record.localHist.offset, size), size);
 }

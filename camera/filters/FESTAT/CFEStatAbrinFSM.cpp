@@ -4,11 +4,13 @@
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
 
 #define STATE(name, ...)                                                                           \
-    sCFSMElem::State(static_cast<int>(State::name),                                                \
-                     #name __VA_OPT__(, ic::enter_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
+    sCFSMElem::State(                                                                              \
+        static_cast<int>(State::name),                                                             \
+        #name __VA_OPT__(, ic::enter_action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
 #define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(static_cast<int>(Event::event), #event, static_cast<int>(State::next),   \
-                          #next __VA_OPT__(, ic::action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
+    sCFSMElem::Transition(                                                                         \
+        static_cast<int>(Event::event), #event, static_cast<int>(State::next),                     \
+        #next __VA_OPT__(, ic::action<CFEStatAbrin, &CFEStatAbrin::__VA_ARGS__>))
 #define COLLECTING(state)                                                                          \
     ON(CMD, state, EventCmd), ON(STAT_COLLECTED_AE, state, AEStatsProcess),                        \
         ON(STAT_COLLECTED_AWB, state, AWBStatsProcess),                                            \
@@ -17,7 +19,8 @@
         ON(STAT_COLLECTED_HR, state, HDRStatsProcess),                                             \
         ON(STAT_COLLECTED, state, EventAllStatCollected)
 #define DRAINING(state)                                                                            \
-    ON(BUFFER, state, FlushCommandQueues), ON(STAT_COLLECTED_AE, state, EventCollectedStopping<AE>), \
+    ON(BUFFER, state, FlushCommandQueues),                                                         \
+        ON(STAT_COLLECTED_AE, state, EventCollectedStopping<AE>),                                  \
         ON(STAT_COLLECTED_AWB, state, EventCollectedStopping<AWB>),                                \
         ON(STAT_COLLECTED_AF, state, EventCollectedStopping<AF>),                                  \
         ON(STAT_COLLECTED_LTM, state, EventCollectedStopping<LTM>),                                \

@@ -154,8 +154,9 @@ void CFEStatAbrin::InputProcessCommon(FrameDesc& frame) {
     const u32 width = twoPasses ? meta.sensorWidth : frame.info.width;
     const u32 height = twoPasses ? meta.sensorHeight : frame.info.height;
     const sBTRect& crop = meta.zoom.sensorReadOutCropRect;
-    pipe.DecimationProcess(meta, crop.width != 0 && crop.height != 0 ? crop : sBTRect{0, 0, width, height},
-                           frame.bank);
+    pipe.DecimationProcess(
+        meta, crop.width != 0 && crop.height != 0 ? crop : sBTRect{0, 0, width, height},
+        frame.bank);
     pipe.WindowsProcess(meta, host);
 
     const auto scaled = [](u32 size, const festat::Axis& axis) {
@@ -197,8 +198,8 @@ void CFEStatAbrin::DestinationGet(FrameDesc& frame) {
             place = buffer->DataPointer();
             frame.statsBuffer = std::move(buffer);
         } else {
-            PELLUM_ERROR(debugLevel_, "%s: the statistics need %u bytes, a buffer has %zu", NameGet(),
-                         size, buffer->Size());
+            PELLUM_ERROR(debugLevel_, "%s: the statistics need %u bytes, a buffer has %zu",
+                         NameGet(), size, buffer->Size());
         }
     }
     frame.record = static_cast<_FE_3A_Stats_Fiske*>(place);
@@ -209,8 +210,8 @@ void CFEStatAbrin::DestinationGet(FrameDesc& frame) {
 /// Each record has its own copy of the header: the pipe's may be a frame ahead.
 void CFEStatAbrin::OutputPrepare(FrameDesc& frame) {
     *frame.record = pipe_->Header();
-    arch::data_cache_range(arch::CacheOperation::clean, reinterpret_cast<std::uintptr_t>(frame.record),
-                           sizeof(*frame.record));
+    arch::data_cache_range(arch::CacheOperation::clean,
+                           reinterpret_cast<std::uintptr_t>(frame.record), sizeof(*frame.record));
     arch::barrier();
     if (!frame.statsBuffer) return;
     frame.statsBuffer->WriteBackSet(false);
@@ -278,9 +279,12 @@ void CFEStatAbrin::PixelOutputSet(FrameDesc& frame, u32 source, bool reprocessed
         return;
     }
     const auto format = eDMAPixelFormat{DMA_PIXEL_FORMAT_STATS_RGB + source};
-    PELLUM_CHECK_TEXT(ASSERT, "0", source <= DMA_PIXEL_FORMAT_STATS_AF_CAM_YF1 - DMA_PIXEL_FORMAT_STATS_RGB);
-    const int shift =
-        format == DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF0 || format == DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF1 ? 1 : 2;
+    PELLUM_CHECK_TEXT(ASSERT, "0",
+                      source <= DMA_PIXEL_FORMAT_STATS_AF_CAM_YF1 - DMA_PIXEL_FORMAT_STATS_RGB);
+    const int shift = format == DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF0 ||
+                              format == DMA_PIXEL_FORMAT_STATS_AF_BAYER_YF1
+                          ? 1
+                          : 2;
     const std::uint16_t width = frame.info.width >> shift, height = frame.info.height >> shift;
     if (8 * buffer->Stride() < width * CDMADrv::GetBitsPerPixel(format) ||
         buffer->Stride() * height > buffer->Size()) {
@@ -288,7 +292,8 @@ void CFEStatAbrin::PixelOutputSet(FrameDesc& frame, u32 source, bool reprocessed
         return;
     }
     CDMADrv& dma = *hDrv->OutDMADrvGet();
-    dma.Config(width, height, format, eFEPixelPackType{frame.Meta().format.packType}, DMA_COMPAND_NONE);
+    dma.Config(width, height, format, eFEPixelPackType{frame.Meta().format.packType},
+               DMA_COMPAND_NONE);
     dma.DMAConfig(buffer->DataPointer(), static_cast<std::uint16_t>(buffer->Stride()), 0, 0);
     dma.Enable(true);
     frame.rawBuffer = std::move(buffer);
@@ -310,7 +315,8 @@ void CFEStatAbrin::RouteSet(FrameDesc& frame) {
         const std::uint8_t format = meta.format.pixelFormat;
         CDMADrv& dma = *hDrv->RawDMADrvGet();
         dma.Config(frame.info.width, frame.info.height,
-                   format == FE_PIXEL_FORMAT_RAW16 ? DMA_PIXEL_FORMAT_RAW16 : eDMAPixelFormat{format},
+                   format == FE_PIXEL_FORMAT_RAW16 ? DMA_PIXEL_FORMAT_RAW16
+                                                   : eDMAPixelFormat{format},
                    eFEPixelPackType{meta.format.packType}, DMA_COMPAND_NONE);
         dma.DMAConfig(raw->DataPointer(), static_cast<std::uint16_t>(raw->Stride()), 0, 0);
         dma.Enable(true);

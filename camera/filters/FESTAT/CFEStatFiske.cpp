@@ -37,7 +37,8 @@ CFEStatFiske::CFEStatFiske(const char* name, CObject* parent, int priority, std:
         const CConfigDrv::Callback handler = i < 2                 ? ISRStatIRQ
                                              : i + 1 < sourceCount ? ISRStatDMAIRQ
                                                                    : ISRPipeIRQ;
-        isrHandleStat[i] = CConfigDrv::Instance(nullptr)->InterruptRegister(Source(i), handler, this);
+        isrHandleStat[i] =
+            CConfigDrv::Instance(nullptr)->InterruptRegister(Source(i), handler, this);
         PELLUM_CHECK(ASSERT, isrHandleStat[i] != 0);
     }
     Initialization(driver_);
@@ -71,7 +72,7 @@ void CFEStatFiske::InterruptsUnmask() {
 // Both filters of an engine hear its interrupts. The one that doesn't wait has no masks.
 
 void CFEStatFiske::Accumulate(std::uint64_t bits) {
-    for (int kind = 0; Completion& it : completions_) {
+    for (int kind = 0; Completion & it : completions_) {
         const bool wasComplete = it.seen == it.mask;
         it.seen |= it.mask & bits;
         if (!wasComplete && it.seen == it.mask) Raise(semaFirstKind + kind);
@@ -115,8 +116,9 @@ std::uint32_t CFEStatFiske::StatInterruptSelect(const _FE_3A_Stats_Fiske* header
                           when(header->histEnable, done::histogram);
         wanted[AWB].mask = windows(exposure) | of_dma(done::tiles) |
                            when(header->colorHistEnable, done::colour_histogram);
-        wanted[AF].mask = windows(focus) |
-                          when(header->afTileColumns != 0 && header->afTileRows != 0, done::focus_tiles);
+        wanted[AF].mask =
+            windows(focus) |
+            when(header->afTileColumns != 0 && header->afTileRows != 0, done::focus_tiles);
         wanted[LTM].mask = wanted[HR].mask =
             when(header->thumbnail.size != 0, done::thumbnails) |
             when(header->localHist.size != 0, done::local_histograms);
@@ -160,7 +162,8 @@ void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
     PELLUM_CHECK_TEXT(ASSERT, "this->pdafSensor.pDescr && this->pdafSensor.pUnit",
                       sensor.pUnit != nullptr);
     const auto step = [](const festat::Axis& axis) {
-        PELLUM_CHECK_TEXT(ASSERT, "false", axis.ratio == axis.unity || axis.ratio == axis.unity / 2);
+        PELLUM_CHECK_TEXT(ASSERT, "false",
+                          axis.ratio == axis.unity || axis.ratio == axis.unity / 2);
         return axis.ratio == axis.unity ? 1 : 2;
     };
     float lensX = 0, lensY = 0;
@@ -169,8 +172,8 @@ void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
     const auto& [rect, pitchX, pitchY] = sensor.config;
     const PDAF::ISP::PDP::Input input = {
         {rect.start.x + pitchX * x.cropStart, rect.start.y + pitchY * y.cropStart,
-         pitchX * static_cast<std::int32_t>(x.cropSize), pitchY * static_cast<std::int32_t>(y.cropSize),
-         pitchX * step(x), pitchY * step(y)},
+         pitchX * static_cast<std::int32_t>(x.cropSize),
+         pitchY * static_cast<std::int32_t>(y.cropSize), pitchX * step(x), pitchY * step(y)},
         step(x) != 1 || step(y) != 1,
         static_cast<std::int16_t>(blackLevel),
         lens_shift(lensX),

@@ -7,13 +7,13 @@
 #include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/front_end/front_end.h"
-#include "chip/devices/statistics/statistics.h"
 #include "chip/devices/i2c/smbus.h"
 #include "chip/devices/isp/isp.h"
 #include "chip/devices/power/power_manager.h"
 #include "chip/devices/power/supplies.h"
 #include "chip/devices/receivers/csi_receiver.h"
 #include "chip/devices/receivers/link_receiver.h"
+#include "chip/devices/statistics/statistics.h"
 
 namespace chip {
 

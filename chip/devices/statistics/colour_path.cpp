@@ -4,7 +4,9 @@ namespace chip::statistics {
 
 namespace {
 
-Point pixel_at(float x, float y) { return {static_cast<std::int32_t>(x), static_cast<std::int32_t>(y)}; }
+Point pixel_at(float x, float y) {
+    return {static_cast<std::int32_t>(x), static_cast<std::int32_t>(y)};
+}
 
 } // namespace
 
@@ -12,8 +14,8 @@ std::int32_t ColourPath::Matrix::operator()(Pixel in, std::size_t row) const {
     std::int64_t sum = 2048;
     for (std::size_t i = 0; i < in.size(); ++i)
         sum += std::int64_t{in[i] + first[i]} * rows[row][i];
-    return static_cast<std::int32_t>(
-        std::min<std::int64_t>(std::max<std::int64_t>((sum >> 12) + second[row], lowest[row]), highest[row]));
+    return static_cast<std::int32_t>(std::min<std::int64_t>(
+        std::max<std::int64_t>((sum >> 12) + second[row], lowest[row]), highest[row]));
 }
 
 ColourPath::Matrix ColourPath::matrix_of(Settings settings, const Converter& converter) {
@@ -28,7 +30,8 @@ ColourPath::Matrix ColourPath::matrix_of(Settings settings, const Converter& con
             continue;
         }
         for (std::uint32_t i = 0; i < 3; ++i)
-            it.rows[row][i] = get(settings, converter.matrix[3 * row + i]) * scale[row] / unit_scale;
+            it.rows[row][i] =
+                get(settings, converter.matrix[3 * row + i]) * scale[row] / unit_scale;
         it.first[row] = settings.with_sign(converter.offset_in[row]);
         it.second[row] = settings.whole(converter.offset_out[row]);
         it.lowest[row] = settings.whole(converter.minimum[row]);
@@ -41,7 +44,8 @@ ColourPath::ColourPath(Coprocessor& coprocessor, Settings settings, RawInput& in
     : input_(input), first_pixel_(get(settings, first_pixel)),
       linearisation_(settings.bank, linearisation_bypass, settings.table(linearisation_table),
                      settings.base()),
-      focus_curve_(settings.bank, focus::table_bypass, settings.table(focus_table), settings.base()),
+      focus_curve_(settings.bank, focus::table_bypass, settings.table(focus_table),
+                   settings.base()),
       black_level_(settings.bank, black_level, settings.base()),
       inverse_black_level_(settings.bank, inverse_black_level, settings.base()),
       focus_black_level_(settings.bank, focus_black_level, settings.base()),
@@ -51,8 +55,9 @@ ColourPath::ColourPath(Coprocessor& coprocessor, Settings settings, RawInput& in
       camera_(matrix_of(settings, csc2)) {
     Box taken = {0, 0, input.width, input.height};
     if (!get(settings, decimation::bypass)) {
-        taken = taken & Box{settings.whole(decimation::start.x), settings.whole(decimation::start.y),
-                            settings.whole(decimation::end.x), settings.whole(decimation::end.y)};
+        taken =
+            taken & Box{settings.whole(decimation::start.x), settings.whole(decimation::start.y),
+                        settings.whole(decimation::end.x), settings.whole(decimation::end.y)};
         origin_ = {taken.left, taken.top};
         step_ = {1 + get(settings, decimation::across), 1 + get(settings, decimation::down)};
     }
@@ -116,9 +121,12 @@ std::int32_t ColourPath::local(Pixel raw, std::uint32_t input) const {
     const Pixel it = local_(raw);
     const std::int32_t average = static_cast<std::int32_t>(std::clamp<std::int64_t>(
         (std::int64_t{it[0]} * luma_weights_[0] + std::int64_t{it[1]} * luma_weights_[1] +
-         std::int64_t{it[2]} * luma_weights_[2]) >> 11, 0, 0xFFFF));
+         std::int64_t{it[2]} * luma_weights_[2]) >>
+            11,
+        0, 0xFFFF));
     const auto [least, most] = std::ranges::minmax(it);
-    const std::int32_t choices[8] = {average, most, (average + most) / 2, least, it[0], it[1], it[2], 0};
+    const std::int32_t choices[8] = {average, most, (average + most) / 2, least, it[0], it[1],
+                                     it[2],   0};
     return choices[input];
 }
 

@@ -42,7 +42,9 @@ class ColourPath {
         Pixel first = {}, second = {}, lowest = {}, highest = isp::all(0xFFFF);
 
         std::int32_t operator()(Pixel in, std::size_t row) const;
-        Pixel operator()(Pixel in) const { return {(*this)(in, 0), (*this)(in, 1), (*this)(in, 2)}; }
+        Pixel operator()(Pixel in) const {
+            return {(*this)(in, 0), (*this)(in, 1), (*this)(in, 2)};
+        }
     };
     static Matrix matrix_of(Settings settings, const Converter& converter);
     Quad without_black(float x, float y, Point at);

@@ -16,7 +16,9 @@ void FocusFilters::describe(Settings settings, std::size_t index, std::size_t pl
 
 FocusFilters::FocusFilters(Settings settings, ColourPath& path) : path_(path) {
     using namespace focus;
-    const auto bit = [&](isp::Field<> field, std::uint32_t n) { return (get(settings, field) >> n & 1) != 0; };
+    const auto bit = [&](isp::Field<> field, std::uint32_t n) {
+        return (get(settings, field) >> n & 1) != 0;
+    };
     const isp::Field<> camera_squares = {camera_output}, bayer_squares = {bayer_output};
     /// A row of taps that is symmetric about its last.
     const auto mirrored = [&](Coefficient first, std::int32_t count, std::int32_t apart,
@@ -74,7 +76,8 @@ FocusSums FocusFilters::at(std::int32_t x, std::int32_t y) {
             std::int64_t luma = 0;
             for (std::size_t i = 0; i < rgb.size(); ++i)
                 luma += std::int64_t{rgb[i]} * luma_weights_[i];
-            pixel[AF_STAT_BAYER_Y] = static_cast<std::int32_t>(std::clamp<std::int64_t>(luma >> 14, 0, 0xFFFF));
+            pixel[AF_STAT_BAYER_Y] =
+                static_cast<std::int32_t>(std::clamp<std::int64_t>(luma >> 14, 0, 0xFFFF));
             pixel[AF_STAT_CAM_Y] = path_.camera_luma(rgb);
         }
 

@@ -10,7 +10,9 @@ namespace {
 
 constexpr Point cells_of_a_histogram = {40, 30};
 
-std::uint32_t rounded(double value) { return static_cast<std::uint32_t>(std::min(value + 0.5, 4294967295.0)); }
+std::uint32_t rounded(double value) {
+    return static_cast<std::uint32_t>(std::min(value + 0.5, 4294967295.0));
+}
 
 /// Decides which quads count in a sum, and what they add to it.
 class PixelFilter {
@@ -21,14 +23,17 @@ class PixelFilter {
         on_ = get(settings, it::on[id]);
         tests_chroma_ = get(settings, it::condition[id]);
         space_ = std::min<std::uint32_t>(get(settings, it::colour[id]), FESTATS_COLOR_camYC1C2);
-        for (std::uint32_t i = 0; const isp::Pair bounds : {it::luma, it::first_chroma, it::second_chroma}) {
+        for (std::uint32_t i = 0;
+             const isp::Pair bounds : {it::luma, it::first_chroma, it::second_chroma}) {
             least_[i] = settings.whole(bounds[id].x);
             most_[i] = settings.whole(bounds[id].y);
             offset_[i] = settings.with_sign(sum_offset[3 * space_ + i]);
             gain_[i] = settings.whole(sum_gain[3 * space_ + i]);
             ++i;
         }
-        const auto slope = [&](isp::Field<> field) { return get(settings, isp::Signed{field[id].offset, 0, 17}); };
+        const auto slope = [&](isp::Field<> field) {
+            return get(settings, isp::Signed{field[id].offset, 0, 17});
+        };
         line_ = {slope(it::line_x), slope(it::line_y), settings.whole(it::line_offset[id])};
         distance_ = get(settings, it::line_distance[id]);
     }
@@ -45,9 +50,11 @@ class PixelFilter {
             return value >= least_[i] && value <= most_[i];
         };
         const std::int64_t off_line =
-            (std::int64_t{chroma[1]} * line_[0] + std::int64_t{chroma[2]} * line_[1]) / 4096 + line_[2];
+            (std::int64_t{chroma[1]} * line_[0] + std::int64_t{chroma[2]} * line_[1]) / 4096 +
+            line_[2];
         if (!on_ || !within(values[is_rgb ? 1 : 0], 0) ||
-            (tests_chroma_ && !(within(chroma[1], 1) && within(chroma[2], 2) && std::abs(off_line) <= distance_)))
+            (tests_chroma_ &&
+             !(within(chroma[1], 1) && within(chroma[2], 2) && std::abs(off_line) <= distance_)))
             return std::nullopt;
         return {{values[0] / 256.0, values[1] / 256.0, values[2] / 256.0}};
     }
@@ -60,7 +67,8 @@ class PixelFilter {
 
 } // namespace
 
-Measurement::Measurement(Coprocessor& coprocessor, Settings settings, RawInput& input, Detail detail)
+Measurement::Measurement(Coprocessor& coprocessor, Settings settings, RawInput& input,
+                         Detail detail)
     : coprocessor_(coprocessor), settings_(settings), detail_(detail),
       path_(coprocessor, settings, input), focus_(settings, path_) {}
 
@@ -78,7 +86,8 @@ bool Measurement::is_on(std::uint32_t output) const {
 std::span<std::byte> Measurement::room(std::uint32_t output, std::size_t bytes) const {
     const std::span all = isp::buffer_of(coprocessor_, settings_.bank, settings_.output(output));
     if (all.size() < bytes)
-        refuse("statistics DMA", outputs(settings_.unit) + output, "the results exceed the channel's size");
+        refuse("statistics DMA", outputs(settings_.unit) + output,
+               "the results exceed the channel's size");
     return all.first(bytes);
 }
 
@@ -90,15 +99,19 @@ Measurement::Done Measurement::run() {
     measure_windows();
     measure_focus_windows();
     if (is_on(output::misc)) {
-        const auto with = [this](isp::Flag on, std::uint32_t bit) { return get(settings_, on) ? bit : 0; };
+        const auto with = [this](isp::Flag on, std::uint32_t bit) {
+            return get(settings_, on) ? bit : 0;
+        };
         deliver(output::misc, misc_,
-                done::misc | with(luma_sums::rows, done::row_sums) | with(histogram.on, done::histogram) |
+                done::misc | with(luma_sums::rows, done::row_sums) |
+                    with(histogram.on, done::histogram) |
                     with(colour_histogram::on, done::colour_histogram));
     }
     if (is_on(output::tiles)) measure_tiles();
     if (is_on(output::focus_tiles)) measure_focus_tiles();
     if (is_on(output::thumbnails)) measure_thumbnails();
-    if (is_on(output::local_histograms) && get(settings_, local::histogram_on)) measure_local_histograms();
+    if (is_on(output::local_histograms) && get(settings_, local::histogram_on))
+        measure_local_histograms();
     if (is_on(output::pixels)) write_pixels();
     return done_;
 }
@@ -109,7 +122,8 @@ std::vector<_TILE_Stat_Elem> Measurement::filtered_sums(const Grid& grid, Point 
                                                         isp::Field<> selection) {
     std::vector<PixelFilter> filters;
     for (std::uint32_t sum = 0; sum < FE_NUM_PIXEL_FILTERS; ++sum)
-        filters.emplace_back(settings_, get(settings_, pixel_filter::selected(selection.offset, sum)));
+        filters.emplace_back(settings_,
+                             get(settings_, pixel_filter::selected(selection.offset, sum)));
     using Sums = std::array<std::array<double, 4>, FE_NUM_PIXEL_FILTERS>;
     std::vector<Sums> sums(grid.size());
     scan_colours(grid, cells, [&](std::size_t block, Pixel raw, double quads) {
@@ -137,8 +151,9 @@ std::vector<_TILE_Stat_Elem> Measurement::filtered_sums(const Grid& grid, Point 
 }
 
 void Measurement::measure_tiles() {
-    const Grid grid = Grid::over(settings_.box(tiles::region),
-                                 {settings_.whole(tiles::interval.x), settings_.whole(tiles::interval.y)}, true);
+    const Grid grid =
+        Grid::over(settings_.box(tiles::region),
+                   {settings_.whole(tiles::interval.x), settings_.whole(tiles::interval.y)}, true);
     room(output::tiles, grid.size() * sizeof(_TILE_Stat_Elem));
     deliver(output::tiles, filtered_sums(grid, {3, 3}, tiles::filters), done::tiles);
 }
@@ -148,7 +163,8 @@ void Measurement::measure_windows() {
     for (std::uint32_t id = 0; id < FE_NUM_AWBAE_WINDOWS; ++id) {
         if (!get(settings_, window::on[id])) continue;
         const Grid grid = Grid::single(settings_.box(window::region(id)));
-        const _AEAWB_Stat_Elem element = {filtered_sums(grid, {24, 18}, window::filters[id])[0], {}};
+        const _AEAWB_Stat_Elem element = {filtered_sums(grid, {24, 18}, window::filters[id])[0],
+                                          {}};
         const auto words = std::bit_cast<std::array<std::uint32_t, sizeof(element) / 4>>(element);
         for (std::uint32_t word = 0; word < words.size(); ++word)
             settings_.write(window::result(id, word), words[word]);
@@ -190,7 +206,8 @@ void Measurement::measure_colour_histogram() {
     std::int32_t thresholds[zones - 1], weights[zones];
     get_row(settings_, luma_threshold, thresholds, zones - 1);
     get_row(settings_, zone_weight, weights, zones);
-    const auto space = get(settings_, of_camera_space) ? FESTATS_COLOR_camYC1C2 : FESTATS_COLOR_YC1C2;
+    const auto space =
+        get(settings_, of_camera_space) ? FESTATS_COLOR_camYC1C2 : FESTATS_COLOR_YC1C2;
     const std::int64_t offsets[] = {settings_.with_sign(offset_x), settings_.with_sign(offset_y)};
     const std::int64_t scales[] = {get(settings_, scale_x), get(settings_, scale_y)};
 
@@ -198,13 +215,15 @@ void Measurement::measure_colour_histogram() {
     std::ranges::fill(bins, 0);
     scan_colours(Grid::single(settings_.box(region)), cells_of_a_histogram,
                  [&](std::size_t, Pixel raw, double quads) {
-        // Luma and chroma count with 8 bits here.
-        const Pixel it = path_.colours(raw)[space];
-        const std::int64_t x = (it[1] + 256 * offsets[0]) * scales[0] >> 24,
-                           y = (it[2] + 256 * offsets[1]) * scales[1] >> 24;
-        const auto zone = std::ranges::count_if(thresholds, [&](std::int32_t at) { return it[0] >> 8 >= at; });
-        if (x >= 0 && x < side && y >= 0 && y < side) bins[y * side + x] += rounded(quads * weights[zone]);
-    });
+                     // Luma and chroma count with 8 bits here.
+                     const Pixel it = path_.colours(raw)[space];
+                     const std::int64_t x = (it[1] + 256 * offsets[0]) * scales[0] >> 24,
+                                        y = (it[2] + 256 * offsets[1]) * scales[1] >> 24;
+                     const auto zone = std::ranges::count_if(
+                         thresholds, [&](std::int32_t at) { return it[0] >> 8 >= at; });
+                     if (x >= 0 && x < side && y >= 0 && y < side)
+                         bins[y * side + x] += rounded(quads * weights[zone]);
+                 });
     misc_.insert(misc_.end(), bins.begin(), bins.end());
 }
 
@@ -219,11 +238,12 @@ void Measurement::measure_histogram(const Histogram& it, TableId table) {
     std::vector<double> counts(3 * FE_HISTOGRAM_BINS);
     scan_colours(Grid::single(settings_.box(it.region)), cells_of_a_histogram,
                  [&](std::size_t, Pixel raw, double quads) {
-        const Pixel values = path_.colours(raw)[space];
-        for (std::size_t i = 0; i < values.size(); ++i)
-            counts[i * FE_HISTOGRAM_BINS + std::clamp<std::int64_t>((values[i] + offsets[i]) * scales[i] >> 16, 0,
-                                                                    FE_HISTOGRAM_BINS - 1)] += quads;
-    });
+                     const Pixel values = path_.colours(raw)[space];
+                     for (std::size_t i = 0; i < values.size(); ++i)
+                         counts[i * FE_HISTOGRAM_BINS +
+                                std::clamp<std::int64_t>((values[i] + offsets[i]) * scales[i] >> 16,
+                                                         0, FE_HISTOGRAM_BINS - 1)] += quads;
+                 });
     const std::span bins = settings_.bank.table(settings_.table(table)).first(counts.size());
     std::ranges::transform(counts, bins.begin(), rounded);
     misc_.insert(misc_.end(), bins.begin(), bins.end());
@@ -240,9 +260,11 @@ void Measurement::measure_thumbnails() {
     std::vector<Plane> planes;
     for (std::uint32_t n = 0; n < MAX_THUMBNAIL_COUNT; ++n)
         if (get(settings_, thumbnail_on[n]))
-            planes.push_back({get(settings_, thumbnail_input[n]), get(settings_, thumbnail_mode[n])});
-    const Grid grid = Grid::over(settings_.box(thumbnail_region),
-                                 {settings_.whole(thumbnail_step.x), settings_.whole(thumbnail_step.y)}, false);
+            planes.push_back(
+                {get(settings_, thumbnail_input[n]), get(settings_, thumbnail_mode[n])});
+    const Grid grid =
+        Grid::over(settings_.box(thumbnail_region),
+                   {settings_.whole(thumbnail_step.x), settings_.whole(thumbnail_step.y)}, false);
     if (planes.empty()) return;
     room(output::thumbnails, 2 * grid.size() * planes.size());
 
@@ -255,7 +277,8 @@ void Measurement::measure_thumbnails() {
         for (std::size_t n = 0; n < planes.size(); ++n) {
             const std::int32_t value = path_.local(raw, planes[n].input);
             Seen& it = seen[block * planes.size() + n];
-            it = {it.sum + value * quads, it.quads + quads, std::min(it.least, value), std::max(it.most, value)};
+            it = {it.sum + value * quads, it.quads + quads, std::min(it.least, value),
+                  std::max(it.most, value)};
         }
     });
     std::vector<std::uint16_t> values(seen.size());
@@ -263,23 +286,25 @@ void Measurement::measure_thumbnails() {
         const Seen& it = seen[i];
         const std::uint32_t mode = planes[i % planes.size()].mode;
         if (it.quads > 0)
-            values[i] = static_cast<std::uint16_t>(mode == FESTATS_THUMBNAIL_GEN_MINIMUM   ? it.least
-                                                   : mode == FESTATS_THUMBNAIL_GEN_MAXIMUM ? it.most
-                                                                                           : it.sum / it.quads);
+            values[i] = static_cast<std::uint16_t>(mode == FESTATS_THUMBNAIL_GEN_MINIMUM ? it.least
+                                                   : mode == FESTATS_THUMBNAIL_GEN_MAXIMUM
+                                                       ? it.most
+                                                       : it.sum / it.quads);
     }
     deliver(output::thumbnails, values, done::thumbnails);
 }
 
 void Measurement::measure_local_histograms() {
     using namespace local;
-    const Grid grid = Grid::over(settings_.box(histogram_region),
-                                 {settings_.whole(histogram_block.x), settings_.whole(histogram_block.y)}, false);
+    const Grid grid =
+        Grid::over(settings_.box(histogram_region),
+                   {settings_.whole(histogram_block.x), settings_.whole(histogram_block.y)}, false);
     room(output::local_histograms, 2 * grid.size() * FE_LOCAL_HISTOGRAM_BINS);
     const std::uint32_t input = get(settings_, histogram_input);
     std::vector<std::uint16_t> bins(grid.size() * FE_LOCAL_HISTOGRAM_BINS);
     scan_colours(grid, {4, 4}, [&](std::size_t block, Pixel raw, double quads) {
-        std::uint16_t& bin =
-            bins[block * FE_LOCAL_HISTOGRAM_BINS + path_.local(raw, input) * FE_LOCAL_HISTOGRAM_BINS / 0x10000];
+        std::uint16_t& bin = bins[block * FE_LOCAL_HISTOGRAM_BINS +
+                                  path_.local(raw, input) * FE_LOCAL_HISTOGRAM_BINS / 0x10000];
         bin = static_cast<std::uint16_t>(std::min(bin + rounded(quads), 0xFFFFu));
     });
     deliver(output::local_histograms, bins, done::local_histograms);
@@ -289,7 +314,8 @@ void Measurement::measure_local_histograms() {
 
 /// The picture shows the whole frame, whatever its size.
 void Measurement::write_pixels() {
-    isp::PixelWriter writer(coprocessor_, isp::plane_of(settings_.bank, settings_.output(output::pixels)));
+    isp::PixelWriter writer(coprocessor_,
+                            isp::plane_of(settings_.bank, settings_.output(output::pixels)));
     const isp::Plane& plane = writer.plane();
     const Box frame = path_.frame();
     const std::uint32_t kind = plane.format - DMA_PIXEL_FORMAT_STATS_RGB;
@@ -299,7 +325,9 @@ void Measurement::write_pixels() {
         refuse("statistics DMA", plane.channel, "the engine has no pixels of this format");
     if (detail_ == Detail::none || width == 0 || frame.quads() == 0) return;
 
-    const std::uint32_t cells = detail_ == Detail::coarse ? 16 : detail_ == Detail::fine ? 64 : width;
+    const std::uint32_t cells = detail_ == Detail::coarse ? 16
+                                : detail_ == Detail::fine ? 64
+                                                          : width;
     const std::uint32_t cell = (width + cells - 1) / cells;
     const float across = static_cast<float>(frame.right) / static_cast<float>(width),
                 down = static_cast<float>(frame.bottom) / static_cast<float>(plane.height);
@@ -309,14 +337,17 @@ void Measurement::write_pixels() {
         const std::uint32_t bottom = std::min(top + cell, plane.height);
         for (std::uint32_t left = 0; left < width; left += cell) {
             const std::uint32_t right = std::min(left + cell, width);
-            const float x = across * static_cast<float>(left + right) / 2, y = down * static_cast<float>(top + bottom) / 2;
+            const float x = across * static_cast<float>(left + right) / 2,
+                        y = down * static_cast<float>(top + bottom) / 2;
             Pixel value = {};
             if (is_colour)
                 value = path_.colours(ColourPath::rgb_of(path_.corrected(x, y)))[kind];
             else
                 value[0] = static_cast<std::int32_t>(std::min<std::uint64_t>(
-                    focus_.at(static_cast<std::int32_t>(x), static_cast<std::int32_t>(y))
-                        [FocusSums::bayer + kind - FESTATS_COLOR_camYC1C2 - 1], 0xFFFF));
+                    focus_.at(static_cast<std::int32_t>(x),
+                              static_cast<std::int32_t>(
+                                  y))[FocusSums::bayer + kind - FESTATS_COLOR_camYC1C2 - 1],
+                    0xFFFF));
             for (std::uint32_t i = left * samples; i < right * samples; ++i)
                 row[i] = static_cast<std::uint16_t>(i % samples < 3 ? value[i % samples] : 0);
         }

@@ -51,7 +51,8 @@ void Measurement::measure_focus_windows() {
         path_.set_footprint(1);
         FocusSums sums;
         for (const Box& cell : cells)
-            sums.add(focus_.at((cell.left + cell.right) / 2, (cell.top + cell.bottom) / 2), cell.quads());
+            sums.add(focus_.at((cell.left + cell.right) / 2, (cell.top + cell.bottom) / 2),
+                     cell.quads());
 
         const _AF_Stat_Elem_Esko element = window_element(sums);
         const auto words = std::bit_cast<std::array<std::uint32_t, focus::result_words>>(element);
@@ -77,7 +78,9 @@ void Measurement::measure_focus_tiles() {
     if (detail_ == Detail::none) return;
 
     const auto sharing = [this](std::int32_t tiles, std::int32_t strips) {
-        const std::int32_t factor = detail_ == Detail::coarse ? 1 : detail_ == Detail::fine ? 4 : tiles;
+        const std::int32_t factor = detail_ == Detail::coarse ? 1
+                                    : detail_ == Detail::fine ? 4
+                                                              : tiles;
         return std::max((tiles + strips * factor - 1) / (strips * factor), 1);
     };
     const Point shared = {sharing(grid.count.x, 16), sharing(grid.count.y, 9)};
@@ -90,7 +93,8 @@ void Measurement::measure_focus_tiles() {
     std::vector<Values> own(grid.count.x), above(grid.count.x);
     std::byte* next = memory.data();
     for (std::int32_t row = 0; row < grid.count.y; ++row) {
-        for (std::int32_t column = 0; selected && row % shared.y == 0 && column < grid.count.x; column += shared.x) {
+        for (std::int32_t column = 0; selected && row % shared.y == 0 && column < grid.count.x;
+             column += shared.x) {
             const std::int32_t columns = std::min(shared.x, grid.count.x - column),
                                rows = std::min(shared.y, grid.count.y - row);
             const Point middle = {grid.within.left + (2 * column + columns) * grid.block.x / 2,
@@ -102,7 +106,8 @@ void Measurement::measure_focus_tiles() {
             for (std::size_t i = 0; i < values.size(); ++i)
                 values[i] = sums[i];
             // A tile has its band-pass filters before the recursive ones.
-            std::swap_ranges(&values[FocusSums::iir], &values[FocusSums::band_pass], &values[FocusSums::band_pass]);
+            std::swap_ranges(&values[FocusSums::iir], &values[FocusSums::band_pass],
+                             &values[FocusSums::band_pass]);
             std::fill_n(own.begin() + column, columns, values);
         }
         Values left = {};

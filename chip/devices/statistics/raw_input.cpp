@@ -13,12 +13,14 @@ SensorInput::SensorInput(const Scene& scene, const SensorFrame& frame, const Cut
 }
 
 void SensorInput::set_footprint(float pixels) {
-    shot_.emplace(scene_, frame_, pixels * static_cast<float>(std::max(cutout_.step_x, cutout_.step_y)));
+    shot_.emplace(scene_, frame_,
+                  pixels * static_cast<float>(std::max(cutout_.step_x, cutout_.step_y)));
 }
 
 Quad SensorInput::at(float x, float y) {
-    const auto codes = shot_->quad(static_cast<float>(cutout_.x) + x * static_cast<float>(cutout_.step_x),
-                                   static_cast<float>(cutout_.y) + y * static_cast<float>(cutout_.step_y));
+    const auto codes =
+        shot_->quad(static_cast<float>(cutout_.x) + x * static_cast<float>(cutout_.step_x),
+                    static_cast<float>(cutout_.y) + y * static_cast<float>(cutout_.step_y));
     const auto first = static_cast<std::size_t>(bayer_at(cutout_.x, cutout_.y));
     Quad quad;
     for (std::size_t place = 0; place < quad.size(); ++place)

@@ -29,12 +29,18 @@ struct Settings {
 
     std::uint32_t base() const { return bases[unit]; }
     std::uint32_t read(std::uint32_t offset) const { return bank.read(base() + offset); }
-    void write(std::uint32_t offset, std::uint32_t value) const { bank.write(base() + offset, value); }
+    void write(std::uint32_t offset, std::uint32_t value) const {
+        bank.write(base() + offset, value);
+    }
     int table(TableId id) const { return static_cast<int>(id + unit * tables_of_an_engine); }
 
-    std::int32_t whole(isp::Field<> field) const { return static_cast<std::int32_t>(get(*this, field)); }
+    std::int32_t whole(isp::Field<> field) const {
+        return static_cast<std::int32_t>(get(*this, field));
+    }
     /// Of a field of 16 bits that has a sign.
-    std::int32_t with_sign(isp::Field<> field) const { return static_cast<std::int16_t>(get(*this, field)); }
+    std::int32_t with_sign(isp::Field<> field) const {
+        return static_cast<std::int16_t>(get(*this, field));
+    }
     Box box(isp::Region it) const {
         return {whole(it.start.x), whole(it.start.y), whole(it.end.x), whole(it.end.y)};
     }

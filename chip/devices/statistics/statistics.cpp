@@ -30,9 +30,10 @@ bool Statistics::is_asked(const isp::Bank& bank, int unit) const {
     const auto is_on = [&](std::uint32_t which) {
         return isp::is_enabled(bank, statistics::Settings::channel_at(outputs(unit) + which));
     };
-    return !silent && std::ranges::any_of(
-        std::array{output::misc, output::tiles, output::focus_tiles, output::thumbnails,
-                   output::local_histograms, output::pixels}, is_on);
+    return !silent && std::ranges::any_of(std::array{output::misc, output::tiles,
+                                                     output::focus_tiles, output::thumbnails,
+                                                     output::local_histograms, output::pixels},
+                                          is_on);
 }
 
 void Statistics::from_sensor(const SensorInterface::Passage& passage) {
@@ -60,7 +61,8 @@ void Statistics::finish(const isp::Job& job, std::uint32_t section) {
 /// Of a frame with two exposures the first is measured. Each ends a pass.
 void Statistics::measure(isp::Bank& bank, int unit, statistics::RawInput& input, unsigned passes) {
     namespace done = isp::statistics::done;
-    const auto [windows, dma] = statistics::Measurement(coprocessor_, {bank, unit}, input, detail).run();
+    const auto [windows, dma] =
+        statistics::Measurement(coprocessor_, {bank, unit}, input, detail).run();
     ++measured_[unit];
     const Interrupt pass = {done::pipe_status, done::pipe(unit)};
     const bool was_idle = due_.empty();
@@ -69,18 +71,21 @@ void Statistics::measure(isp::Bank& bank, int unit, statistics::RawInput& input,
         if (shuffle == 0) config_.raise_status(all.status, all.bits);
         for (std::uint32_t bits = all.bits; shuffle != 0 && bits != 0; bits &= bits - 1) {
             shuffle = (shuffle * 1664525 + 1013904223) | 1;
-            due_.insert(due_.begin() + (shuffle >> 8) % (due_.size() + 1), {all.status, bits & -bits});
+            due_.insert(due_.begin() + (shuffle >> 8) % (due_.size() + 1),
+                        {all.status, bits & -bits});
         }
     }
     due_.insert(due_.end(), passes - 1, pass);
-    if (was_idle && !due_.empty()) coprocessor_.set_alarm(*this, coprocessor_.now() + interrupt_spacing);
+    if (was_idle && !due_.empty())
+        coprocessor_.set_alarm(*this, coprocessor_.now() + interrupt_spacing);
 }
 
 void Statistics::ring() {
     const Interrupt next = due_.front();
     due_.pop_front();
     config_.raise_status(next.status, next.bits);
-    coprocessor_.set_alarm(*this, due_.empty() ? Clock::never : coprocessor_.now() + interrupt_spacing);
+    coprocessor_.set_alarm(*this,
+                           due_.empty() ? Clock::never : coprocessor_.now() + interrupt_spacing);
 }
 
 } // namespace chip

@@ -49,8 +49,10 @@ class Shading {
         std::int64_t start, step, spacing, first;
 
         Node node(std::int32_t pixel, std::uint32_t odd) const {
-            const std::int64_t place = std::max<std::int64_t>(start + pixel * step - odd * spacing, 0);
-            return {(place >> 33 << 1) + odd - first, static_cast<std::int32_t>(place >> 17 & 0xFFFF)};
+            const std::int64_t place =
+                std::max<std::int64_t>(start + pixel * step - odd * spacing, 0);
+            return {(place >> 33 << 1) + odd - first,
+                    static_cast<std::int32_t>(place >> 17 & 0xFFFF)};
         }
     };
 
