@@ -1,0 +1,96 @@
+#pragma once
+// Where the always-on processor finds its hardware, and what its loader patches. For the firmware,
+// its models and its host. Addresses, lines, channels and tags are placeholders: they run the
+// models, not a real chip.
+
+#include <array>
+#include <cstdint>
+
+namespace zeph::board {
+
+inline constexpr std::uint64_t core = 0x24a000000;
+inline constexpr std::uint64_t wrapper = 0x24a400000;
+
+inline constexpr std::uint64_t window_size = 0x1000; ///< of each block below
+inline constexpr std::uint64_t pin_multiplexer = 0x24a810000;
+inline constexpr std::uint64_t power_manager = 0x24a800000;
+inline constexpr std::uint64_t force_wake = 0x24a804000;
+
+/// An interrupt identifier for one of the wrapper's external lines.
+constexpr std::uint32_t line(std::uint32_t number) { return 0x10000 + number; }
+
+// --- pins -------------------------------------------------------------------------------------
+
+struct GpioBlock {
+    std::uint64_t address;
+    std::uint32_t first_interrupt; ///< one for each group
+};
+inline constexpr std::uint32_t gpio_groups = 3; ///< those of the seven that are this processor's
+inline constexpr std::array<GpioBlock, 2> gpio{{{0x24a820000, line(0)}, {0x24a824000, line(8)}}};
+
+/// The inertial chip's FIFO watermark, on the first controller.
+inline constexpr std::uint16_t inertial_pin = 15;
+inline constexpr std::array<std::uint16_t, 2> radio_motion_pins{5, 6};
+
+// --- script controllers -----------------------------------------------------------------------
+
+struct ScriptBlock {
+    const char* name;
+    std::uint64_t address;
+    std::uint32_t first_interrupt; ///< error, done, threshold
+    std::uint32_t power_key;
+    bool is_i2c;
+};
+inline constexpr std::uint32_t script_channels = 8;
+inline constexpr std::uint32_t script_clock = 24'000'000;
+inline constexpr std::array<ScriptBlock, 3> script_blocks{{
+    {"scm-i2c0", 0x24a840000, line(16), 1, true},
+    {"scm-i2c1", 0x24a844000, line(20), 2, true},
+    {"scm-spi", 0x24a848000, line(24), 3, false},
+}};
+inline constexpr std::size_t spi_block = 2;
+
+/// Each SPI channel has one chip at its select line.
+struct Channels {
+    std::uint16_t immediate, script;
+};
+inline constexpr Channels inertial_channels{0, 1};
+
+// --- power ------------------------------------------------------------------------------------
+
+/// A block's registers in the power manager.
+struct PowerEntry {
+    std::uint32_t key; ///< 0 ends the table
+    std::int32_t configuration, state, control; ///< -1: it has none
+};
+inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
+inline constexpr PowerEntry power_table[] = {
+    {1, 0x100, 0x00, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200},
+    {4, -1, 0x18, -1},    {5, -1, 0x20, -1},    {0, -1, -1, -1},
+};
+
+/// A power domain outside the processor, in the force-wake block.
+struct Domain {
+    std::uint32_t request, request_bits;
+    std::uint32_t status, status_field, awake;
+};
+inline constexpr Domain host_domain{0x0, 0x1, 0x4, 0xf0, 0xf};
+inline constexpr Domain dram_domain{0x8, 0x1, 0xc, 0xf0, 0xf};
+
+// --- boot patches -----------------------------------------------------------------------------
+
+namespace patch {
+inline constexpr char entropy[] = "PrEn";         ///< 32 bytes
+inline constexpr char nonce[] = "PrNo";           ///< 8 bytes
+inline constexpr char personalisation[] = "ECID"; ///< 8 bytes, not zero: the chip's identifier
+inline constexpr char deliver_samples[] = "SnDl"; ///< 1 byte
+inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
+inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
+inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes
+inline constexpr char dram_copy[] = "DrPa";        ///< 8 bytes: where the loader has put the segment
+// The image tells its loader where that segment lies.
+inline constexpr char dram_start[] = "DrSt";
+inline constexpr char dram_end[] = "DrEn";
+} // namespace patch
+
+} // namespace zeph::board

@@ -1,0 +1,6 @@
+#include "alwayson/main.h"
+
+int main() {
+    OSPRY_main();
+    return 0;
+}

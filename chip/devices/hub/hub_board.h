@@ -1,0 +1,32 @@
+#pragma once
+// All the hardware that the always-on firmware drives, attached in one line.
+
+#include "chip/devices/core/register_memory.h"
+#include "chip/devices/hub/inertial_chip.h"
+#include "chip/devices/hub/pins.h"
+#include "chip/devices/hub/power.h"
+#include "chip/devices/hub/script_controller.h"
+
+namespace chip::hub {
+
+class Board {
+  public:
+    /// Which chips are fitted.
+    struct Settings {
+        std::optional<InertialChip::Settings> inertial = InertialChip::Settings{};
+    };
+    Board(Coprocessor& coprocessor, const Surroundings& world) : Board(coprocessor, world, {}) {}
+    Board(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings);
+
+    ScriptController& spi() { return scripts[zeph::board::spi_block]; }
+
+    Wrapper wrapper;
+    PowerManager power;
+    ForceWake force_wake;
+    RegisterMemory pin_multiplexer{"pin multiplexer", zeph::board::window_size};
+    std::deque<Pins> pins;
+    std::deque<ScriptController> scripts; ///< the two I2C buses, then SPI
+    std::optional<InertialChip> inertial;
+};
+
+} // namespace chip::hub
