@@ -60,7 +60,7 @@ inline constexpr Channels inertial_channels{0, 1};
 
 /// A block's registers in the power manager.
 struct PowerEntry {
-    std::uint32_t key; ///< 0 ends the table
+    std::uint32_t key;                          ///< 0 ends the table
     std::int32_t configuration, state, control; ///< -1: it has none
 };
 inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
@@ -80,14 +80,14 @@ inline constexpr Domain dram_domain{0x8, 0x1, 0xc, 0xf0, 0xf};
 // --- boot patches -----------------------------------------------------------------------------
 
 namespace patch {
-inline constexpr char entropy[] = "PrEn";         ///< 32 bytes
-inline constexpr char nonce[] = "PrNo";           ///< 8 bytes
-inline constexpr char personalisation[] = "ECID"; ///< 8 bytes, not zero: the chip's identifier
-inline constexpr char deliver_samples[] = "SnDl"; ///< 1 byte
+inline constexpr char entropy[] = "PrEn";          ///< 32 bytes
+inline constexpr char nonce[] = "PrNo";            ///< 8 bytes
+inline constexpr char personalisation[] = "ECID";  ///< 8 bytes, not zero: the chip's identifier
+inline constexpr char deliver_samples[] = "SnDl";  ///< 1 byte
 inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
 inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
 inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes
-inline constexpr char dram_copy[] = "DrPa";        ///< 8 bytes: where the loader has put the segment
+inline constexpr char dram_copy[] = "DrPa"; ///< 8 bytes: where the loader has put the segment
 // The image tells its loader where that segment lies.
 inline constexpr char dram_start[] = "DrSt";
 inline constexpr char dram_end[] = "DrEn";

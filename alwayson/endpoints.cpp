@@ -17,7 +17,8 @@ struct PlainEndpoint final : MailboxSharedMemoryEndpoint {
 /// Its reports can wake the host.
 template <std::size_t channels = 1>
 struct WakingEndpoint final : MailboxSharedMemoryEndpoint {
-    WakingEndpoint(const char* title) : MailboxSharedMemoryEndpoint(title, has_store, room, &keeper) {}
+    WakingEndpoint(const char* title)
+        : MailboxSharedMemoryEndpoint(title, has_store, room, &keeper) {}
     EndpointAdapter::Channel room[channels];
     PlainEndpointStore keeper;
 };

@@ -20,6 +20,8 @@ void OSPRY_platform_init() {
     DRAMAccess::start();
     constexpr std::uint32_t logged_messages = 64, all_endpoints = ~0u;
     KOR_mbi_create_log(0, logged_messages, all_endpoints);
+    // It idles between any two batches of samples, and keeps its registers and caches meanwhile.
+    _kor_power.sleep_mode = kor_power::SleepMode::only_wait;
     KOR_power_enable(0);
     _kor_scheduler_init(0);
     KOR_enable_all_interrupts();

@@ -26,6 +26,6 @@ extern OSPRYService *const galdrin_control, *const galdrin, *const isp_tarsa, *c
 extern OSPRYService *const device_motion, *const device_motion_6, *const device_motion_10;
 extern OSPRYService *const vqa, *const gesture, *const orientation;
 extern OSPRYService *const voice_trigger, *const audio;
-extern OSPRYService *const proximity, *const light, *const second_light, *const touch,
-    *const wireless_charging;
+extern OSPRYService *const proximity, *const light, *const second_light,
+                                                        *const touch, *const wireless_charging;
 } // namespace OSPRY_services

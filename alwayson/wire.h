@@ -60,9 +60,9 @@ struct [[gnu::packed]] OSPRYReportHeader {
 
     std::uint32_t payloadSize = 0;
     std::uint8_t version = 2;
-    std::uint8_t subtype = 0; ///< the kind, in the high nibble
-    std::uint16_t type = 0;   ///< of a report, or a command's code
-    std::uint16_t value = 0;  ///< a response repeats its command's
+    std::uint8_t subtype = 0;    ///< the kind, in the high nibble
+    std::uint16_t type = 0;      ///< of a report, or a command's code
+    std::uint16_t value = 0;     ///< a response repeats its command's
     std::uint64_t timestamp = 0; ///< microseconds
     std::uint16_t reserved = 0;
     std::uint32_t replyCapacity = 0;
@@ -105,11 +105,16 @@ struct EndpointName {
     const char* name;
 };
 inline constexpr EndpointName host_endpoints[] = {
-    {6, "misc"},        {7, "accel"},        {8, "gyro"},          {9, "compass"},
-    {10, "pressure"},   {11, "aggregate1"},  {12, "vqa"},          {13, "devmotion"},
-    {14, "aggregate2"}, {15, "zeph-audio"},  {16, "profile"},      {18, "prox"},
-    {19, "als"},        {20, "zeph-voicetrigger"}, {21, "devmotion6"}, {22, "devmotion10"},
-    {23, "ttw"},        {26, "wireless_chrg"}, {27, "als2"},
+    {6, "misc"},        {7, "accel"},
+    {8, "gyro"},        {9, "compass"},
+    {10, "pressure"},   {11, "aggregate1"},
+    {12, "vqa"},        {13, "devmotion"},
+    {14, "aggregate2"}, {15, "zeph-audio"},
+    {16, "profile"},    {18, "prox"},
+    {19, "als"},        {20, "zeph-voicetrigger"},
+    {21, "devmotion6"}, {22, "devmotion10"},
+    {23, "ttw"},        {26, "wireless_chrg"},
+    {27, "als2"},
 };
 
 enum class MessageType : std::uint8_t {
@@ -317,7 +322,8 @@ inline constexpr std::uint32_t periodic = 50;
 inline constexpr std::uint32_t chip_value = 51;
 inline constexpr std::uint32_t power_mode = 52;
 inline constexpr std::uint32_t locked = 53;
-inline constexpr std::uint32_t choices = 54; ///< the accelerometer's periods, the gyroscope's ranges
+inline constexpr std::uint32_t choices =
+    54; ///< the accelerometer's periods, the gyroscope's ranges
 inline constexpr std::uint32_t auxiliary_rates = 55;
 inline constexpr std::uint32_t register_dump = 56;
 inline constexpr std::uint32_t state_text = 57; ///< and the three after it, by level

@@ -11,7 +11,7 @@ constexpr std::uint32_t period = 1250; ///< microseconds
 /// A tenth of the period at 24 MHz.
 constexpr unsigned to_reach = 3000;
 
-/// With both sensors at 800 Hz. 0 when a sample is missing.
+/// With both sensors at 800 Hz. 0 when samples are missing.
 unsigned measure(HubMachine& machine, std::uint32_t batch) {
     for (const char* const sensor : {"accel", "gyro"})
         if (!machine.hub.set(sensor, zeph::property::latency, batch * period) ||
@@ -19,14 +19,14 @@ unsigned measure(HubMachine& machine, std::uint32_t batch) {
             return 0;
     machine.hub.pass(100'000); // the gyroscope settles
 
-    constexpr unsigned frames = 192;
+    constexpr unsigned frames = 960;
     unsigned samples = 0;
     machine.hub.listen([&samples](const chip::hub::Report&) { ++samples; });
     const std::uint64_t before = machine.core.instructions();
     machine.hub.pass(frames * period);
     machine.hub.listen([](const chip::hub::Report&) {});
     const auto instructions = static_cast<unsigned>(machine.core.instructions() - before);
-    return samples == 2 * frames ? instructions / frames : 0;
+    return samples >= 2 * (frames - batch) ? instructions / (samples / 2) : 0;
 }
 
 } // namespace

@@ -21,7 +21,8 @@ class Story {
     explicit Story(HubMachine& machine) : machine_(machine), hub_(machine.hub) {
         hub_.listen([this](const Report& report) {
             (report.header.type == zeph::report::rotation ? rotations_ : accelerations_)
-                .push_back({report.header.timestamp, unpack<zeph::AxisSample>(report.payload), report.was_stored});
+                .push_back({report.header.timestamp, unpack<zeph::AxisSample>(report.payload),
+                            report.was_stored});
         });
     }
 
@@ -45,24 +46,27 @@ class Story {
 
     bool turn_over() {
         std::puts("\n-- both sensors every 10 ms, while the device is turned on its face");
-        if (!hub_.set("accel", property::interval, 10'000) || !hub_.set("gyro", property::interval, 10'000))
+        if (!hub_.set("accel", property::interval, 10'000) ||
+            !hub_.set("gyro", property::interval, 10'000))
             return false;
         std::printf("%s %s, running at %u us\n", text("accel", property::vendor).c_str(),
-                    text("accel", property::model).c_str(), hub_.get("accel", property::interval).word());
+                    text("accel", property::model).c_str(),
+                    hub_.get("accel", property::interval).word());
         machine_.world.turn(machine_.now() + 0.1, 0.4, chip::x_axis, 180);
         std::puts("      us   acceleration in g        rotation in degrees a second");
         for (int line = 0; line < 10; ++line) {
             if (!hub_.pass(60'000) || rotations_.empty() || accelerations_.empty()) return false;
             const zeph::AxisSample &a = accelerations_.back().sample, &r = rotations_.back().sample;
             std::printf("%8llu  %6.3f %6.3f %6.3f    %7.1f %7.1f %7.1f\n",
-                        static_cast<unsigned long long>(accelerations_.back().time), real(a.x), real(a.y),
-                        real(a.z), real(r.x), real(r.y), real(r.z));
+                        static_cast<unsigned long long>(accelerations_.back().time), real(a.x),
+                        real(a.y), real(a.z), real(r.x), real(r.y), real(r.z));
         }
         double angle = 0;
         for (const Timed& each : rotations_)
             angle += real(each.sample.x) * 0.01;
         std::printf("the rotations add up to %.2f degrees\n", angle);
-        return std::abs(angle - 180) < 0.4 && std::abs(accelerations_.back().sample.z - 65536) <= 16 &&
+        return std::abs(angle - 180) < 0.4 &&
+               std::abs(accelerations_.back().sample.z - 65536) <= 16 &&
                hub_.set("gyro", property::interval, 0);
     }
 
@@ -78,8 +82,11 @@ class Story {
             const auto latest = client.latest();
             if (!latest) return false;
             if (!first) first = latest;
-            const auto number = [](const auto& of) { return unpack<zeph::FastPathSample>(of->payload).sample.sequence; };
-            const auto frames = static_cast<std::uint16_t>((latest->value - first->value + 625) / 1250);
+            const auto number = [](const auto& of) {
+                return unpack<zeph::FastPathSample>(of->payload).sample.sequence;
+            };
+            const auto frames =
+                static_cast<std::uint16_t>((latest->value - first->value + 625) / 1250);
             ++looks;
             torn += static_cast<std::uint16_t>(number(latest) - number(first)) != frames;
             return false;
@@ -90,17 +97,18 @@ class Story {
 
     bool sleep() {
         std::puts("\n-- the host sleeps; the hub keeps every acceleration for it");
-        if (!hub_.set("accel", property::latency, 50'000) || !hub_.set("accel", property::interval, 1250) ||
-            !hub_.pass(60'000) || !hub_.sleep())
+        if (!hub_.set("accel", property::latency, 50'000) ||
+            !hub_.set("accel", property::interval, 1250) || !hub_.pass(60'000) || !hub_.sleep())
             return false;
         accelerations_.clear();
         if (!hub_.pass(400'000)) return false;
         std::printf("in 400 ms it has woken the host %zu times, and the host's memory %u times\n",
                     hub_.wake_requests().size(), machine_.board.force_wake.dram.requests);
         if (!hub_.wake()) return false;
-        const auto gap = std::ranges::adjacent_find(accelerations_, [](const Timed& a, const Timed& b) {
-            return b.sample.sequence != static_cast<std::uint16_t>(a.sample.sequence + 1);
-        });
+        const auto gap =
+            std::ranges::adjacent_find(accelerations_, [](const Timed& a, const Timed& b) {
+                return b.sample.sequence != static_cast<std::uint16_t>(a.sample.sequence + 1);
+            });
         const auto stored = std::ranges::count(accelerations_, true, &Timed::was_stored);
         std::printf("awake again, the host finds %td samples, %s\n", stored,
                     gap == accelerations_.end() ? "none missing" : "with a gap");
@@ -113,7 +121,8 @@ class Story {
         std::printf("the chip's period: %u\n", machine_.board.inertial->period());
         std::printf("%s", state_text(hub_.get("accel", property::state_text).reply).c_str());
         for (const chip::IoReport& report : machine_.services.io_reports.refresh())
-            if (report.group == "Zeph Sensors" || report.group == "DRAM force wake") chip::print_report(report);
+            if (report.group == "Zeph Sensors" || report.group == "DRAM force wake")
+                chip::print_report(report);
         return machine_.board.inertial->period() == 0;
     }
 
@@ -139,12 +148,15 @@ class Story {
 int main(int argc, char** argv) {
     const std::string_view option = argc > 2 ? argv[2] : "";
     static HubMachine machine;
-    if (argc < 2 || !machine.start(argv[1], option == "unpatched" ? Boot{} : Boot::repeatable(1))) return 2;
+    if (argc < 2 || !machine.start(argv[1], option == "unpatched" ? Boot{} : Boot::repeatable(1)))
+        return 2;
 
     Story story(machine);
-    const bool has_held = story.boot() && story.turn_over() && story.peek() && story.sleep() && story.leave();
+    const bool has_held =
+        story.boot() && story.turn_over() && story.peek() && story.sleep() && story.leave();
     machine.host.poll();
-    if (const auto log = option == "log" ? machine.services.crash_logs.snapshot() : machine.services.crash_logs.latest())
+    if (const auto log = option == "log" ? machine.services.crash_logs.snapshot()
+                                         : machine.services.crash_logs.latest())
         log->print();
     return has_held ? 0 : 1;
 }

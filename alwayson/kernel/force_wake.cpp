@@ -9,7 +9,9 @@
 kor_status dev_force_wake::start() {
     if (const kor_status failure = KOR_dev_map_registers(this)) return failure;
     settle_timer_.argument = watchdog_.argument = this;
-    settle_timer_.callback = [](void* self) { static_cast<dev_force_wake*>(self)->settled_ = true; };
+    settle_timer_.callback = [](void* self) {
+        static_cast<dev_force_wake*>(self)->settled_ = true;
+    };
     watchdog_.callback = [](void* argument) {
         const auto& self = *static_cast<dev_force_wake*>(argument);
         KOR_abort("%s wdog (on > %llums)", self.name(),

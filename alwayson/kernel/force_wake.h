@@ -34,9 +34,9 @@ struct kor_force_wake_settings {
     zeph::board::Domain domain{};
     // In microseconds.
     std::uint32_t poll_interval = 100;
-    std::uint32_t settle_delay = 0;        ///< after it the domain counts as ready; 0: only by status
-    std::uint64_t longest_on_time = 0;     ///< 0: no limit
-    std::uint32_t highest_duty_cycle = 0;  ///< percent; 0: no limit
+    std::uint32_t settle_delay = 0;    ///< after it the domain counts as ready; 0: only by status
+    std::uint64_t longest_on_time = 0; ///< 0: no limit
+    std::uint32_t highest_duty_cycle = 0; ///< percent; 0: no limit
     bool ready_while_host_runs = false;
     bool holds_processor = false; ///< who waits for the domain keeps this processor from idling
     const char* report_group = nullptr;

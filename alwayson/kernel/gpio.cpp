@@ -35,10 +35,10 @@ constexpr std::uint32_t pin_word(std::uint32_t request, std::uint32_t before) {
     const std::uint32_t pulls[] = {0, 0x180, 0x80, 0x100, before & pins::pull, 0, 0, 0};
     const std::uint32_t drives[] = {before & pins::drive, 0x2000, 0x8000, 0};
     const bool sets_option = (request >> 20 & 3) != 0;
-    return mode_bits(request & kor_gpio::mode) | (request & kor_gpio::start_high ? pins::level : 0) |
-           pulls[request >> 9 & 7] | drives[request >> 12 & 3] |
-           ((sets_option ? request : before) & pins::option) | (request >> 16 & 3) << 10 |
-           (request >> 18 & 3) << 22;
+    return mode_bits(request & kor_gpio::mode) |
+           (request & kor_gpio::start_high ? pins::level : 0) | pulls[request >> 9 & 7] |
+           drives[request >> 12 & 3] | ((sets_option ? request : before) & pins::option) |
+           (request >> 16 & 3) << 10 | (request >> 18 & 3) << 22;
 }
 
 } // namespace
@@ -97,7 +97,8 @@ void dev_gpio::write_pin(std::uint32_t pin, std::uint32_t request, std::uint32_t
 kor_status dev_gpio::configure(std::uint32_t pin, std::uint32_t request,
                                const kor_gpio_listener* listener) {
     const std::uint32_t mode = request & kor_gpio::mode, bank = pin / pins::pins_per_bank;
-    if (pin >= pins::pins || mode > kor_gpio::output_read_back || (has_interrupt(mode) && !listener))
+    if (pin >= pins::pins || mode > kor_gpio::output_read_back ||
+        (has_interrupt(mode) && !listener))
         return KOR_ST_INVALID_ARGUMENT;
     const std::uint32_t group = has_interrupt(mode) ? choose_group(bank) : no_group;
     if (group != no_group) join_group(group, bank); // may allocate

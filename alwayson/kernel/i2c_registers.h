@@ -5,7 +5,7 @@
 #include <cstdint>
 
 namespace i2c_word {
-inline constexpr std::uint32_t byte = 0xff; ///< to send, or how many to read
+inline constexpr std::uint32_t byte = 0xff;    ///< to send, or how many to read
 inline constexpr std::uint32_t start = 1 << 8; ///< the byte is an address
 inline constexpr std::uint32_t stop = 1 << 9;
 inline constexpr std::uint32_t read = 1 << 10;

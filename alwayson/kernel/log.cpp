@@ -18,14 +18,14 @@ OSPRYResult OSPRY_fail(const char* file, std::uint32_t line, OSPRYResult code) {
 }
 
 [[gnu::noinline]] void OSPRY_abort(const char* file, std::uint32_t line, std::uint64_t value) {
-    KOR_abort("[%s:%d]%s<%p> %#lx", file, static_cast<int>(line), " assert: ",
-              __builtin_return_address(0), value);
+    KOR_abort("[%s:%d]%s<%p> %#lx", file, static_cast<int>(line),
+              " assert: ", __builtin_return_address(0), value);
 }
 
 [[gnu::noinline]] void OSPRY_abort_message(const char* file, std::uint32_t line,
                                            const char* message) {
-    KOR_abort("[%s:%d]%s<%p> %s", file, static_cast<int>(line), " assert: ",
-              __builtin_return_address(0), message ? message : "");
+    KOR_abort("[%s:%d]%s<%p> %s", file, static_cast<int>(line),
+              " assert: ", __builtin_return_address(0), message ? message : "");
 }
 
 std::uint64_t OSPRY_get_current_ticks() { return arch::counter() + _kor_timebase.offset; }

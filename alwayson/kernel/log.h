@@ -34,5 +34,7 @@ std::uint64_t OSPRY_get_current_timestamp();
 std::uint64_t OSPRY_get_current_ticks();
 
 inline constexpr std::uint64_t OSPRY_ticks_per_us = 24;
-constexpr std::uint64_t OSPRY_ticks_to_us(std::uint64_t ticks) { return ticks / OSPRY_ticks_per_us; }
+constexpr std::uint64_t OSPRY_ticks_to_us(std::uint64_t ticks) {
+    return ticks / OSPRY_ticks_per_us;
+}
 constexpr std::uint64_t OSPRY_us_to_ticks(std::uint64_t us) { return us * OSPRY_ticks_per_us; }

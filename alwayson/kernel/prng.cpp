@@ -25,8 +25,10 @@ kor_status dev_prng::start() {
         seed ? seed->entropy.first(seed_size) : patch_bytes(OSPRY_patch_entropy);
     const HmacDrbg::Bytes nonce = seed ? bytes(seed->nonce) : patch_bytes(OSPRY_patch_nonce);
     const std::uint64_t chip = seed ? seed->device_information : OSPRY_patch_personalisation.get();
-    const bool is_blank = std::ranges::all_of(entropy, [](auto each) { return each == std::byte{}; });
-    if (chip == 0 || is_blank || generator_.instantiate(entropy, nonce, bytes(chip)) != HmacDrbg::ok)
+    const bool is_blank =
+        std::ranges::all_of(entropy, [](auto each) { return each == std::byte{}; });
+    if (chip == 0 || is_blank ||
+        generator_.instantiate(entropy, nonce, bytes(chip)) != HmacDrbg::ok)
         KOR_abort("PRNG !patchbay ecid=%llx di=%p", static_cast<unsigned long long>(chip),
                   static_cast<const void*>(seed));
     return KOR_ST_OK;

@@ -236,7 +236,8 @@ std::uint32_t dev_scm::new_entries(std::uint32_t channel) const {
     if (record.ring_words == 0) return 0;
     const std::uint32_t written =
         (get(channel, scm::write_position) - static_cast<std::uint32_t>(record.ring)) / 4;
-    const std::uint32_t words = (written + record.ring_words - record.read_index) % record.ring_words;
+    const std::uint32_t words =
+        (written + record.ring_words - record.read_index) % record.ring_words;
     if (words == 0 && (get(channel, scm::control) & scm::wrapped))
         return record.ring_words / record.stride;
     return words / record.stride;

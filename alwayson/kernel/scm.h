@@ -12,8 +12,8 @@
 
 /// Operations besides the common ones.
 enum : std::uint32_t {
-    KOR_SCM_RECOVER = 3,    ///< argument: whether the block is reset, too
-    KOR_SCM_CONFIGURE = 20, ///< argument: the channel; `out`: its kor_spi_configuration, on SPI
+    KOR_SCM_RECOVER = 3,      ///< argument: whether the block is reset, too
+    KOR_SCM_CONFIGURE = 20,   ///< argument: the channel; `out`: its kor_spi_configuration, on SPI
     KOR_SCM_WATCH_POWER = 21, ///< argument: the interrupt that tells of a loss of power
     KOR_SCM_BLOCK_DUMP_SIZE = 23, ///< both store 32 bits
     KOR_SCM_CHANNEL_DUMP_SIZE = 24,
@@ -59,7 +59,8 @@ class dev_scm : public kor_hub_device<dev_scm> {
     kor_status set_ring(std::uint32_t channel, std::uint64_t physical, std::uint32_t words,
                         std::uint32_t data_words, std::uint32_t entries);
     /// In ticks of the block's clock, less one.
-    kor_status set_period(std::uint32_t channel, bool on, std::uint32_t count, bool at_once = false);
+    kor_status set_period(std::uint32_t channel, bool on, std::uint32_t count,
+                          bool at_once = false);
     /// Disabling waits for the end of a run.
     kor_status enable(std::uint32_t channel, bool on);
     /// Disables the channel without waiting.

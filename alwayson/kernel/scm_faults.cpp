@@ -126,8 +126,9 @@ void dev_scm::serve_power_loss() {
     }
     reset_block();
     if (caught == 0)
-        report({zeph::board::script_channels, kor_scm_fault::power_lost, KOR_ST_BAD_CONFIGURATION, 0},
-               0);
+        report(
+            {zeph::board::script_channels, kor_scm_fault::power_lost, KOR_ST_BAD_CONFIGURATION, 0},
+            0);
     for (; caught; caught &= caught - 1) {
         const auto channel = static_cast<std::uint32_t>(std::countr_zero(caught));
         report({channel, kor_scm_fault::power_lost_in_run, KOR_ST_BAD_CONFIGURATION, 0}, 0);

@@ -10,7 +10,9 @@ struct Vector3 {
 
     constexpr Vector3 operator+(const Vector3& b) const { return {x + b.x, y + b.y, z + b.z}; }
     constexpr Vector3 operator-(const Vector3& b) const { return {x - b.x, y - b.y, z - b.z}; }
-    constexpr Vector3 operator*(double factor) const { return {x * factor, y * factor, z * factor}; }
+    constexpr Vector3 operator*(double factor) const {
+        return {x * factor, y * factor, z * factor};
+    }
     constexpr double dot(const Vector3& b) const { return x * b.x + y * b.y + z * b.z; }
     constexpr Vector3 cross(const Vector3& b) const {
         return {y * b.z - z * b.y, z * b.x - x * b.z, x * b.y - y * b.x};

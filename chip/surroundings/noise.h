@@ -19,7 +19,9 @@ class Noise {
             sum += static_cast<double>(bits >> shift & 0xffff) / 0xffff - 0.5;
         return sum * std::sqrt(3.0) * deviation;
     }
-    Vector3 vector(double deviation) { return {value(deviation), value(deviation), value(deviation)}; }
+    Vector3 vector(double deviation) {
+        return {value(deviation), value(deviation), value(deviation)};
+    }
 
   private:
     /// SplitMix64.

@@ -20,7 +20,8 @@ double ease(double time, double start, double duration) {
 
 void Surroundings::turn(double start, double duration, const Vector3& axis, double degrees) {
     add([=](double time) {
-        return Pose{.attitude = Rotation::about(axis, degrees * degree * ease(time, start, duration))};
+        return Pose{.attitude =
+                        Rotation::about(axis, degrees * degree * ease(time, start, duration))};
     });
 }
 
@@ -31,7 +32,8 @@ void Surroundings::move(double start, double duration, const Vector3& way) {
 void Surroundings::shake(double start, double duration, const Vector3& peak, double hertz) {
     const double omega = 360 * degree * hertz, swell = 10 / hertz;
     add([=](double time) {
-        const double envelope = ease(time, start, swell) - ease(time, start + duration - swell, swell);
+        const double envelope =
+            ease(time, start, swell) - ease(time, start + duration - swell, swell);
         const double wave = envelope == 0 ? 0 : envelope * std::sin(omega * (time - start));
         return Pose{.position = peak * (wave * gravity / (omega * omega))};
     });

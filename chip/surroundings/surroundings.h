@@ -62,8 +62,8 @@ class Surroundings {
     // These begin and end at rest.
     void turn(double start, double duration, const Vector3& axis, double degrees);
     void move(double start, double duration, const Vector3& way);
-    /// A sine along a direction of the world, whose peak is so many g. It takes ten periods to swell
-    /// and ten to fade.
+    /// A sine along a direction of the world, whose peak is so many g. It takes ten periods to
+    /// swell and ten to fade.
     void shake(double start, double duration, const Vector3& peak, double hertz);
 
     Pose pose(double time) const;

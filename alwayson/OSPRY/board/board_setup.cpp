@@ -42,8 +42,8 @@ std::size_t OSPRY_crashlog_gpio_dump(void* argument, std::byte* out, std::size_t
     text.add("GPIO%d [", static_cast<int>(pin));
     text.add("CONFIG:%x GRP:%x", word, group);
     if (group < gpio_registers::groups)
-        text.add(" GPIO_INT_GRP_REG:%x",
-                 controller.read(gpio_registers::status(group, pin / gpio_registers::pins_per_bank)));
+        text.add(" GPIO_INT_GRP_REG:%x", controller.read(gpio_registers::status(
+                                             group, pin / gpio_registers::pins_per_bank)));
     text.add("%s", "]\n");
     return text.size();
 }
@@ -112,7 +112,8 @@ OSPRYResult OSPRY_gpio_set_output(OSPRYPin pin, bool high) {
         for (const OSPRYPin line : zeph::board::radio_motion_pins)
             KOR_dev_gpio[0].configure(line, kor_gpio::output_read_back | kor_gpio::keep_pull);
     });
-    const kor_status status = OSPRY_gpio_controller_for(pin).set_output(OSPRY_gpio_pin_index(pin), high);
+    const kor_status status =
+        OSPRY_gpio_controller_for(pin).set_output(OSPRY_gpio_pin_index(pin), high);
     return KOR_ST_IS_ERROR(status) ? OSPRY_ERR_GENERAL : OSPRY_OK;
 }
 

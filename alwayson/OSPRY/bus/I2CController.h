@@ -29,10 +29,22 @@ class I2CController {
     };
     /// What the owner of a reserved slot may set before it executes a list.
     struct SlotOptions {
-        bool abort = false;     ///< a transaction that hasn't begun ends with OSPRY_ERR_ABORTED
+        bool abort = false; ///< a transaction that hasn't begun ends with OSPRY_ERR_ABORTED
         Callback started{}, finished{}; ///< both under the controller's lock
     };
-    enum Counter { transCnt, success, errorCnt, bytesCnt, intrCnt, eAbort, eNoDev, eJammed, eTimeout, eOther, counters };
+    enum Counter {
+        transCnt,
+        success,
+        errorCnt,
+        bytesCnt,
+        intrCnt,
+        eAbort,
+        eNoDev,
+        eJammed,
+        eTimeout,
+        eOther,
+        counters
+    };
 
     explicit I2CController(const Description& description) : description_(description) {}
 

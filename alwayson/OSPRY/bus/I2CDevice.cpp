@@ -45,7 +45,8 @@ OSPRYResult I2CBus::open(I2CDevice& device) {
     if (!device.controller_) return OSPRY_ERR_NO_DEVICE;
     std::uint32_t slot = device.slot_;
     if (slot == I2CController::any_slot) return OSPRY_OK;
-    return device.controller_->reserveSlot(slot, &slot) == OSPRY_OK ? OSPRY_OK : OSPRY_ERR_NO_DEVICE;
+    return device.controller_->reserveSlot(slot, &slot) == OSPRY_OK ? OSPRY_OK
+                                                                    : OSPRY_ERR_NO_DEVICE;
 }
 
 OSPRYResult I2CBus::readRegister(I2CDevice& device, std::uint16_t address, BusDevice::Buffer data) {

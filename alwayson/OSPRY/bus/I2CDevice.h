@@ -9,7 +9,8 @@ class I2CDevice;
 class I2CBus {
   public:
     static OSPRYResult open(I2CDevice& device);
-    static OSPRYResult readRegister(I2CDevice& device, std::uint16_t address, BusDevice::Buffer data);
+    static OSPRYResult readRegister(I2CDevice& device, std::uint16_t address,
+                                    BusDevice::Buffer data);
     static OSPRYResult writeRegister(I2CDevice& device, std::uint16_t address, OSPRYBytes data);
     static OSPRYResult transfer(I2CDevice& device, OSPRYPieces sent, BusDevice::Buffer received);
     static OSPRYResult execute(I2CDevice& device, const I2CCommandList& commands,

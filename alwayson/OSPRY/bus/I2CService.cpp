@@ -27,11 +27,12 @@ OSPRYResult I2CService::access(const Request& request, BusDevice::Buffer data, b
     const auto channels = board_->channels(OSPRYBoard::register_access);
     if (!channels) return OSPRY_fail("I2CService", 90, OSPRY_ERR_GENERAL);
     const kor_lock_guard guard(lock_);
-    SCMClient device(board_->scriptBus(request.bus),
-                     {.address = request.device,
-                      .registerWidth = std::uint8_t(request.flags & I2CDevice::wide_registers ? 2 : 1),
-                      .bigEndian = !(request.flags & I2CDevice::low_byte_first)},
-                     channels->immediate);
+    SCMClient device(
+        board_->scriptBus(request.bus),
+        {.address = request.device,
+         .registerWidth = std::uint8_t(request.flags & I2CDevice::wide_registers ? 2 : 1),
+         .bigEndian = !(request.flags & I2CDevice::low_byte_first)},
+        channels->immediate);
     device.submit(SCMClient::immediate);
     const OSPRYResult result = use(device);
     device.close();

@@ -30,8 +30,8 @@ OSPRYResult result_of(kor_status status) {
 
 SCMClient::SCMClient(SCMController* controller, const IOSMBDevice& device,
                      std::uint16_t immediateChannel, std::uint16_t scriptChannel, OSPRYPin pin)
-    : settings(device), controller_(controller),
-      records_{{.index = immediateChannel}, {.index = scriptChannel, .pin = pin}} {}
+    : settings(device), controller_(controller), records_{{.index = immediateChannel},
+                                                          {.index = scriptChannel, .pin = pin}} {}
 
 void SCMClient::submit(Record record, const kor_spi_configuration* spi) {
     records_[record].owner = &settings;

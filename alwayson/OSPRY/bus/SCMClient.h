@@ -63,8 +63,8 @@ class SCMI2CDevice : public SCMClient {
     /// The address byte is the 7-bit address, shifted left.
     SCMI2CDevice(I2CSCMController* bus, std::uint16_t addressByte, std::uint16_t immediateChannel,
                  std::uint16_t scriptChannel = no_channel, OSPRYPin pin = OSPRY_no_pin)
-        : SCMClient(bus, {.address = static_cast<std::uint16_t>(addressByte >> 1)}, immediateChannel,
-                    scriptChannel, pin) {}
+        : SCMClient(bus, {.address = static_cast<std::uint16_t>(addressByte >> 1)},
+                    immediateChannel, scriptChannel, pin) {}
 
     Kind kind() const override { return Kind::i2c_script; }
     OSPRYResult open() override;

@@ -24,9 +24,10 @@ std::span<std::uint32_t> provide(SCMChannel::Area& area, std::size_t words,
     const std::size_t bytes =
         (std::max<std::size_t>(words, 1) * 4 + line_size - 1) / line_size * line_size;
     if (bytes > 0xffff) OSPRY_abort("SCMController", lines[0], bytes);
-    if (!area.lent.empty() && area.lent.size() < bytes) OSPRY_abort("SCMController", lines[1], bytes);
-    area.words = static_cast<std::uint32_t*>(area.lent.empty() ? _kor_aligned_alloc(line_size, bytes)
-                                                               : area.lent.data());
+    if (!area.lent.empty() && area.lent.size() < bytes)
+        OSPRY_abort("SCMController", lines[1], bytes);
+    area.words = static_cast<std::uint32_t*>(
+        area.lent.empty() ? _kor_aligned_alloc(line_size, bytes) : area.lent.data());
     if (!area.words) OSPRY_abort("SCMController", lines[2], bytes);
     std::memset(area.words, 0xcc, bytes);
     return {area.words, words};
@@ -36,7 +37,8 @@ std::span<std::uint32_t> provide(SCMChannel::Area& area, std::size_t words,
 std::uint64_t hand_over(std::span<const std::uint32_t> words) {
     KOR_cache_clean_invalidate(words.data(), words.size_bytes());
     std::uint64_t physical = 0;
-    require_block(231, KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(words.data()), &physical));
+    require_block(231,
+                  KOR_vm_virt_to_phys(reinterpret_cast<std::uintptr_t>(words.data()), &physical));
     return physical;
 }
 
@@ -99,7 +101,8 @@ kor_status SCMController::configureBlock(SCMChannel& channel, const kor_spi_conf
         // A channel hears of its own faults. One that nobody has caused can't be put right.
         return fault.channel < zeph::board::script_channels || fault.kind == fault.power_lost;
     };
-    return block_.operate(KOR_SCM_CONFIGURE, channel.index, const_cast<kor_spi_configuration*>(spi));
+    return block_.operate(KOR_SCM_CONFIGURE, channel.index,
+                          const_cast<kor_spi_configuration*>(spi));
 }
 
 kor_status SCMController::releaseChannel(SCMChannel& channel) {
@@ -138,7 +141,8 @@ void SCMController::loadCommands(SCMChannel& channel, BusOperations steps) {
     buildCommands(channel, steps, counter);
     CommandWriter writer{provide(channel.commands, counter.count, {208, 213, 221})};
     buildCommands(channel, steps, writer);
-    if (busKind() == BusDevice::Kind::i2c_script && (channel.owner->debug & IOSMBDevice::dump_words))
+    if (busKind() == BusDevice::Kind::i2c_script &&
+        (channel.owner->debug & IOSMBDevice::dump_words))
         IOSMBDevice::dumpCommands(writer.room);
     require_block(231, block_.load_commands(channel.index, hand_over(writer.room),
                                             static_cast<std::uint32_t>(writer.count)));
@@ -151,8 +155,9 @@ void SCMController::loadScript(SCMChannel& channel, const SCMScript& script) {
     loadCommands(channel, script.steps);
 
     const auto data_words = static_cast<std::uint32_t>(resultWordCount(channel, script.steps));
-    const auto ring = provide(channel.results, (data_words + scm_registers::header_words) *
-                                                   std::size_t{script.entries}, {250, 255, 263});
+    const auto ring = provide(
+        channel.results, (data_words + scm_registers::header_words) * std::size_t{script.entries},
+        {250, 255, 263});
     require_block(271, block_.set_ring(channel.index, hand_over(ring),
                                        static_cast<std::uint32_t>(ring.size()), data_words,
                                        script.entries));
@@ -160,7 +165,8 @@ void SCMController::loadScript(SCMChannel& channel, const SCMScript& script) {
     channel.completion = script.completion;
     require_block(382, block_.set_threshold(channel.index, script.threshold));
     for (const ScmEvent event : {ScmEvent::done, ScmEvent::error, ScmEvent::threshold})
-        require_block(382, block_.set_handler(channel.index, event, {channel_interrupts, &channel}));
+        require_block(382,
+                      block_.set_handler(channel.index, event, {channel_interrupts, &channel}));
 }
 
 void SCMController::startWithCompletion(SCMChannel& channel, BusOperations steps,
@@ -177,11 +183,13 @@ void SCMController::startScript(SCMChannel& channel, const SCMScript& script) {
 void SCMController::startPeriodic(SCMChannel& channel, const SCMScript& script,
                                   std::uint32_t microseconds, bool atOnce) {
     startScript(channel, script);
-    const std::uint64_t count = std::uint64_t{microseconds} * zeph::board::script_clock / 1'000'000 - 1;
-    require_block(atOnce ? 475 : 493,
-                  block_.set_period(channel.index, true,
-                                    static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)),
-                                    atOnce));
+    const std::uint64_t count =
+        std::uint64_t{microseconds} * zeph::board::script_clock / 1'000'000 - 1;
+    require_block(
+        atOnce ? 475 : 493,
+        block_.set_period(channel.index, true,
+                          static_cast<std::uint32_t>(std::min<std::uint64_t>(count, UINT32_MAX)),
+                          atOnce));
 }
 
 void SCMController::trigger(SCMChannel& channel) { require_block(146, block_.kick(channel.index)); }
@@ -204,7 +212,8 @@ void SCMController::kick(SCMChannel& channel) {
             OSPRY_get_current_ticks();
         if (channel.enabled) block_.enable(channel.index, true);
     }
-    if (channel.results.words) require_block(605, block_.acknowledge(channel.index, ScmEvent::done));
+    if (channel.results.words)
+        require_block(605, block_.acknowledge(channel.index, ScmEvent::done));
 }
 
 void SCMController::deviceRestart(SCMChannel& channel) {

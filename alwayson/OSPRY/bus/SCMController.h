@@ -83,18 +83,23 @@ class SCMController {
     /// Gives the channel's pin to the block.
     void armPinTrigger(SCMChannel& channel, bool whileHigh);
     /// Lends memory for every script that the channel will run.
-    void setBuffers(SCMChannel& channel, std::span<std::byte> commands, std::span<std::byte> results);
+    void setBuffers(SCMChannel& channel, std::span<std::byte> commands,
+                    std::span<std::byte> results);
 
     /// Runs the steps once and waits for their end. A failure zeroes what was to be received.
     kor_status transfer(SCMChannel& channel, BusOperations steps, BusDevice::Buffer received);
 
     // These load a script and enable it. It runs when it is triggered, or as they say.
-    void startOnce(SCMChannel& channel, BusOperations steps) { startWithCompletion(channel, steps, {}); }
-    void startWithCompletion(SCMChannel& channel, BusOperations steps, const dev_scm::Handler& completion);
+    void startOnce(SCMChannel& channel, BusOperations steps) {
+        startWithCompletion(channel, steps, {});
+    }
+    void startWithCompletion(SCMChannel& channel, BusOperations steps,
+                             const dev_scm::Handler& completion);
     void startScript(SCMChannel& channel, const SCMScript& script);
     void startPeriodic(SCMChannel& channel, const SCMScript& script, std::uint32_t microseconds,
                        bool atOnce = false);
-    void startPeriodicNow(SCMChannel& channel, const SCMScript& script, std::uint32_t microseconds) {
+    void startPeriodicNow(SCMChannel& channel, const SCMScript& script,
+                          std::uint32_t microseconds) {
         startPeriodic(channel, script, microseconds, true);
     }
 
@@ -148,7 +153,8 @@ class I2CSCMController final : public SCMController {
     std::size_t resultWordCount(const SCMChannel& channel, BusOperations steps) const override;
 
   private:
-    void buildCommands(const SCMChannel& channel, BusOperations steps, CommandWriter& out) const override;
+    void buildCommands(const SCMChannel& channel, BusOperations steps,
+                       CommandWriter& out) const override;
     void unpackResult(const SCMChannel& channel, BusOperations steps, const std::uint32_t* words,
                       BusDevice::Buffer received) const override;
 };
@@ -161,7 +167,8 @@ class SPISCMController final : public SCMController {
     std::size_t resultWordCount(const SCMChannel& channel, BusOperations steps) const override;
 
   private:
-    void buildCommands(const SCMChannel& channel, BusOperations steps, CommandWriter& out) const override;
+    void buildCommands(const SCMChannel& channel, BusOperations steps,
+                       CommandWriter& out) const override;
     void unpackResult(const SCMChannel& channel, BusOperations steps, const std::uint32_t* words,
                       BusDevice::Buffer received) const override;
 };

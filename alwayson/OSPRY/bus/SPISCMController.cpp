@@ -43,7 +43,8 @@ void SPISCMController::buildCommands(const SCMChannel& channel, BusOperations st
         }
 }
 
-std::size_t SPISCMController::resultWordCount(const SCMChannel& channel, BusOperations steps) const {
+std::size_t SPISCMController::resultWordCount(const SCMChannel& channel,
+                                              BusOperations steps) const {
     std::size_t words = 0;
     for (const BusOperation& step : steps)
         words += spi_words_of(step, channel.wordWidth);
@@ -54,8 +55,9 @@ void SPISCMController::unpackResult(const SCMChannel& channel, BusOperations ste
                                     const std::uint32_t* words, BusDevice::Buffer received) const {
     const std::size_t width = channel.wordWidth;
     for (const BusOperation& step : steps) {
-        const std::size_t taken =
-            step.type == BusOperation::read ? std::min<std::size_t>(step.length, received.size()) : 0;
+        const std::size_t taken = step.type == BusOperation::read
+                                      ? std::min<std::size_t>(step.length, received.size())
+                                      : 0;
         std::byte* const out = received.data();
         if (width == 1) // the sensors' FIFOs
             std::transform(words, words + taken, out, [](auto word) { return std::byte(word); });

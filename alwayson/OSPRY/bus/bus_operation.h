@@ -23,7 +23,9 @@ struct BusOperation {
     static constexpr BusOperation with_value(Type kind, std::uint32_t value) {
         return {value, 0, kind, is_inline};
     }
-    static constexpr BusOperation reading(std::uint16_t bytes) { return {0, bytes, read, is_inline}; }
+    static constexpr BusOperation reading(std::uint16_t bytes) {
+        return {0, bytes, read, is_inline};
+    }
     /// The bytes have to last until the script is loaded.
     static BusOperation writing(OSPRYBytes bytes) {
         return {reinterpret_cast<std::uintptr_t>(bytes.data()),

@@ -20,9 +20,9 @@ void GpioRunLoopEventSource::enable() {
     RunLoopEventSource::enable();
     if (std::exchange(armed_, true)) return;
     const kor_gpio_listener listener{only_changes_, nullptr, interrupt, this, debounce};
-    OSPRY_require(
-        "GpioRunLoopEventSource", 68,
-        OSPRY_gpio_controller_for(pin_).configure(OSPRY_gpio_pin_index(pin_), configuration, &listener));
+    OSPRY_require("GpioRunLoopEventSource", 68,
+                  OSPRY_gpio_controller_for(pin_).configure(OSPRY_gpio_pin_index(pin_),
+                                                            configuration, &listener));
 }
 
 void GpioRunLoopEventSource::disable() {

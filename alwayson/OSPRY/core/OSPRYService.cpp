@@ -186,7 +186,9 @@ OSPRYResult OSPRYService::runRequest(std::uint32_t code, OSPRYRequest& request) 
         {set_property_by_name, 12,
          [](Self& self, OSPRYRequest& r) { return self.runByName(r, 12, r.word(2), true); }},
         {get_property_by_name, 8,
-         [](Self& self, OSPRYRequest& r) { return self.runByName(r, 8, r.data.size() - 8, false); }},
+         [](Self& self, OSPRYRequest& r) {
+             return self.runByName(r, 8, r.data.size() - 8, false);
+         }},
         {open_client, offsetof(zeph::OpenClient, address), OSPRY_method<&Self::open>},
         {close_client, 8, OSPRY_method<&Self::close>},
     };

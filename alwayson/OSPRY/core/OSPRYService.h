@@ -110,11 +110,17 @@ class OSPRYServiceExtension {
     void attach(OSPRYService* owner);
 
     virtual OSPRYResult init(RunLoop*) { return OSPRY_OK; }
-    virtual OSPRYResult processCommand(std::uint32_t, OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
+    virtual OSPRYResult processCommand(std::uint32_t, OSPRYRequest&) {
+        return OSPRY_ERR_UNSUPPORTED;
+    }
     virtual OSPRYResult getProperty(std::uint32_t, OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
     virtual OSPRYResult setProperty(std::uint32_t, OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
-    virtual OSPRYResult getPropertyByName(const char*, OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
-    virtual OSPRYResult setPropertyByName(const char*, OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
+    virtual OSPRYResult getPropertyByName(const char*, OSPRYRequest&) {
+        return OSPRY_ERR_UNSUPPORTED;
+    }
+    virtual OSPRYResult setPropertyByName(const char*, OSPRYRequest&) {
+        return OSPRY_ERR_UNSUPPORTED;
+    }
 
     OSPRYServiceExtension* next = nullptr;
     OSPRYService* service = nullptr;

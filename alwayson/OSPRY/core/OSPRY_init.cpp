@@ -41,7 +41,8 @@ OSPRY_IN_DRAM void set_up_and_list(RunLoop* loop, std::span<Record> table) {
             return is_alive(other) && other.rank > record.rank &&
                    std::strcmp(other.name, record.name) == 0;
         };
-        if (is_alive(record) && std::ranges::any_of(table, outranks)) record.flags |= Record::failed;
+        if (is_alive(record) && std::ranges::any_of(table, outranks))
+            record.flags |= Record::failed;
         if (!is_alive(record) || !walk(record, OSPRY_command::set_up, loop)) continue;
         record.flags |= Record::set_up;
         ++count;
@@ -57,12 +58,12 @@ OSPRY_IN_DRAM void set_up_and_list(RunLoop* loop, std::span<Record> table) {
     OSPRY_service_list = {list, listed};
 }
 
-OSPRY_IN_DRAM std::optional<std::uint32_t> channel_of(const Record& record,
-                                                      const SharedMemoryEndpoint& endpoint,
-                                                      Routes routes) {
+OSPRY_IN_DRAM std::optional<std::uint32_t>
+channel_of(const Record& record, const SharedMemoryEndpoint& endpoint, Routes routes) {
     bool is_routed = false;
     for (const OSPRYEndpointRoute& route : routes) {
-        if (route.unit != endpoint.unit || std::strcmp(route.endpoint, endpoint.name) != 0) continue;
+        if (route.unit != endpoint.unit || std::strcmp(route.endpoint, endpoint.name) != 0)
+            continue;
         if (std::strcmp(route.service, record.name) == 0) return route.channel;
         is_routed = true;
     }

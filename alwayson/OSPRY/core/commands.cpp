@@ -63,9 +63,9 @@ class Call {
 OSPRYResult send_message(OSPRYServiceRecord* record, std::uint32_t code, std::uint32_t kind,
                          const void* data, std::size_t length, const void* sender,
                          const OSPRYReplyHandler* reply) {
-    return OSPRY_service_call(record, code, as_pointer(kind), reinterpret_cast<std::uintptr_t>(data),
-                              as_pointer(length),
-                              as_pointer<std::size_t>(reinterpret_cast<std::uintptr_t>(reply)), sender);
+    return OSPRY_service_call(
+        record, code, as_pointer(kind), reinterpret_cast<std::uintptr_t>(data), as_pointer(length),
+        as_pointer<std::size_t>(reinterpret_cast<std::uintptr_t>(reply)), sender);
 }
 
 } // namespace
@@ -102,10 +102,9 @@ void OSPRY_command_complete(OSPRYCommandCompletion* completion, OSPRYResult stat
         completion->replyLength = 0;
 
     // Before the handler, which may free the record for its next command.
-    const auto handler = std::exchange(completion->handler, [](void*, OSPRYCommandCompletion*,
-                                                               OSPRYResult, OSPRYPieces) {
-        KOR_abort("command already completed");
-    });
+    const auto handler = std::exchange(completion->handler,
+                                       [](void*, OSPRYCommandCompletion*, OSPRYResult,
+                                          OSPRYPieces) { KOR_abort("command already completed"); });
     handler(std::exchange(completion->context, nullptr), completion, status, reply);
 }
 
@@ -115,8 +114,12 @@ OSPRYResult OSPRY_service_call(OSPRYServiceRecord* record, std::uint32_t code, c
     if (!record) return OSPRY_fail("ospry", 339, OSPRY_ERR_NOT_FOUND);
     const bool has_reply = reply && replyLength && code < zeph::command::first_internal;
     Call call;
-    OSPRYCommandCompletion completion{Call::complete, &call,  code,
-                                      data,           length, has_reply ? reply : nullptr,
+    OSPRYCommandCompletion completion{Call::complete,
+                                      &call,
+                                      code,
+                                      data,
+                                      length,
+                                      has_reply ? reply : nullptr,
                                       has_reply ? *replyLength : 0};
     record->entry(record->instance, {data, length, reply, replyLength, &completion, sender});
     const OSPRYResult status = call.wait();

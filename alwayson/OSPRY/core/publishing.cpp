@@ -96,20 +96,26 @@ OSPRYReportHeader OSPRY_report_header_init(std::uint16_t type, std::size_t paylo
             .type = type,
             .value = value,
             .timestamp = OSPRY_get_current_timestamp(),
-            .replyCapacity = kind == ZephPacketKind::command ? std::uint32_t{zeph::reply_capacity} : 0};
+            .replyCapacity =
+                kind == ZephPacketKind::command ? std::uint32_t{zeph::reply_capacity} : 0};
 }
 
 OSPRYResult OSPRY_service_register_data_callback(OSPRYServiceRecord* record,
                                                  OSPRYDataCallback callback, void* refcon,
                                                  const void* owner) {
     if (!record || !callback || !refcon || !owner)
-        return OSPRY_fail("ospry", !record ? 771 : !callback ? 772 : !refcon ? 773 : 774,
+        return OSPRY_fail("ospry",
+                          !record     ? 771
+                          : !callback ? 772
+                          : !refcon   ? 773
+                                      : 774,
                           OSPRY_ERR_BAD_ARGUMENT);
     const TableWriter writer;
     std::uint16_t& link = link_to(*record, callback, refcon, owner);
     if (link != 0) return OSPRY_OK;
     const auto first = callbacks.slots.begin();
-    const auto slot = std::ranges::find(first + 1, callbacks.slots.end(), nullptr, &CallbackSlot::owner);
+    const auto slot =
+        std::ranges::find(first + 1, callbacks.slots.end(), nullptr, &CallbackSlot::owner);
     if (slot == callbacks.slots.end()) OSPRY_abort("ospry", 782);
     *slot = {owner, callback, refcon};
     link = static_cast<std::uint16_t>(slot - first);
@@ -137,7 +143,8 @@ void OSPRY_service_publish(OSPRYServiceRecord* record, std::uint16_t type, std::
         OSPRYReportHeader header;
         std::byte payload[OSPRY_report::longest_copied_payload];
     } whole;
-    whole.header = {.payloadSize = static_cast<std::uint32_t>(length), .type = type, .timestamp = timestamp};
+    whole.header = {
+        .payloadSize = static_cast<std::uint32_t>(length), .type = type, .timestamp = timestamp};
     if (type >= 0xc0 && type <= 0xff) flags |= OSPRY_report::high_type;
     OSPRYReport report{record, &whole.header, {static_cast<const std::byte*>(data), length}, flags};
     if (!is_passed_by_reference(type)) {
@@ -160,7 +167,9 @@ void OSPRY_service_deliver(std::span<const OSPRYReport> reports, const void* own
         call_slot(index, report);
 }
 
-std::span<const OSPRYCallbackStatistics> OSPRY_callback_statistics() { return callbacks.statistics; }
+std::span<const OSPRYCallbackStatistics> OSPRY_callback_statistics() {
+    return callbacks.statistics;
+}
 
 bool OSPRY_endpoint_report(SharedMemoryEndpoint* endpoint, OSPRYServiceRecord* record,
                            OSPRYPieces pieces) {

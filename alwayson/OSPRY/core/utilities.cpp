@@ -52,7 +52,8 @@ std::uint32_t OSPRY_random_uniform(std::uint32_t bound) {
     const std::uint64_t limit = (std::uint64_t{1} << 8 * count) / bound * bound;
     const kor_lock_guard guard(random_pool.lock);
     for (;;)
-        if (const std::uint32_t value = random_pool.take(count); value < limit) return value % bound;
+        if (const std::uint32_t value = random_pool.take(count); value < limit)
+            return value % bound;
 }
 
 void OSPRY_random_seed(std::uint32_t seed) { test_seed = seed; }

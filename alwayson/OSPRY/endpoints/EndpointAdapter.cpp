@@ -37,7 +37,8 @@ constexpr std::size_t least_payload(ZephPacketKind kind) {
 
 void map_region(kor_host_buffer& region, std::uint64_t address, std::uint32_t size,
                 std::uint32_t line) {
-    if (size != 0) OSPRY_require("EndpointAdapter", line, region.map(address, size, kor_mc::shared));
+    if (size != 0)
+        OSPRY_require("EndpointAdapter", line, region.map(address, size, kor_mc::shared));
 }
 
 void release_region(kor_host_buffer& region, std::uint32_t line) {
@@ -130,8 +131,8 @@ void EndpointAdapter::runCommand(Channel& channel, const OSPRYReportHeader& head
     static_cast<OSPRYCommandCompletion&>(channel) = {
         commandCompleted, this, header.type, data.data(), data.size(), reply.data, reply.size};
     std::size_t capacity = reply.size;
-    channel.record->entry(channel.record->instance, {data.data(), data.size(), reply.data,
-                                                     &capacity, &channel, &endpoint_});
+    channel.record->entry(channel.record->instance,
+                          {data.data(), data.size(), reply.data, &capacity, &channel, &endpoint_});
 }
 
 void EndpointAdapter::commandCompleted(void* adapter, OSPRYCommandCompletion* completion,

@@ -89,7 +89,8 @@ void RingEndpointStore::init(SharedMemoryEndpoint& endpoint, std::span<std::byte
                              std::uint32_t thresholdPercent) {
     OSPRYRing& ring = ring_.emplace(endpoint);
     ring.init(memory);
-    ring.threshold = static_cast<std::uint32_t>(std::uint64_t{ring.capacity()} * thresholdPercent / 100);
+    ring.threshold =
+        static_cast<std::uint32_t>(std::uint64_t{ring.capacity()} * thresholdPercent / 100);
     ring.setBatching(OSPRYRing::no_doorbells);
 }
 

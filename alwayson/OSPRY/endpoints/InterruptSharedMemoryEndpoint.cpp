@@ -22,7 +22,8 @@ void InterruptSharedMemoryEndpoint::initInterrupt(std::uint32_t line, const Door
     const auto arrived = [](void* self) {
         static_cast<InterruptSharedMemoryEndpoint*>(self)->source_.signal();
     };
-    OSPRY_require("InterruptSharedMemoryEndpoint", __LINE__, KOR_interrupt_attach(line, arrived, this));
+    OSPRY_require("InterruptSharedMemoryEndpoint", __LINE__,
+                  KOR_interrupt_attach(line, arrived, this));
 }
 
 void InterruptSharedMemoryEndpoint::start(RunLoop* loop) {

@@ -21,9 +21,9 @@ constinit MailboxSharedMemoryEndpoint* waiting_for_turn = nullptr;
 } // namespace
 
 void OSPRY_endpoint_send_message(std::uint32_t handle, MessageType type, std::uint64_t value) {
-    OSPRY_require(mailbox_module, 324,
-                  KOR_mbi_endpoint_send_msg(handle, zeph::Message::make(type, value).word,
-                                            KOR_FOREVER));
+    OSPRY_require(
+        mailbox_module, 324,
+        KOR_mbi_endpoint_send_msg(handle, zeph::Message::make(type, value).word, KOR_FOREVER));
 }
 
 void MailboxSharedMemoryEndpoint::prepare() {
@@ -48,7 +48,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop* loop) {
         known->number,
         [](void* endpoint) {
             auto& self = *static_cast<MailboxSharedMemoryEndpoint*>(endpoint);
-            self.flags & drains_in_turn ? self.takeTurn() : self.drainMessages();
+            self.flags& drains_in_turn ? self.takeTurn() : self.drainMessages();
             return 0u;
         },
         this);
@@ -133,7 +133,8 @@ void MailboxSharedMemoryEndpoint::handshake(zeph::Message message) {
 }
 
 void MailboxSharedMemoryEndpoint::layOutArea(std::uint64_t address) {
-    const std::uint32_t mapping = kor_mc::shared | (flags & transient_memory ? kor_mc::transient : 0);
+    const std::uint32_t mapping =
+        kor_mc::shared | (flags & transient_memory ? kor_mc::transient : 0);
     OSPRY_require(mailbox_module, 219, area_.map(address, areaSize(), mapping));
 
     const zeph::Region kept{0, config.storeSize}, commands{kept.size, config.fromHostSize};
@@ -170,5 +171,6 @@ void MailboxSharedMemoryEndpoint::hostStarts() {
     enter(State::running);
     // What other threads have reported since would otherwise wait for the next sleep.
     if (store) store->sendToHistorical(this);
-    if (std::exchange(holds_host_awake_, false)) OSPRY_ap_force_wake.netRefCount(*client_id_, false);
+    if (std::exchange(holds_host_awake_, false))
+        OSPRY_ap_force_wake.netRefCount(*client_id_, false);
 }

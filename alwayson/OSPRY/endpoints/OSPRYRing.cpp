@@ -56,12 +56,14 @@ void OSPRYRing::storeIndex(std::uint32_t offset, std::uint32_t value) const {
 }
 
 std::uint64_t OSPRYRing::entrySize(std::uint64_t length) const {
-    return (sizeof(RingEntryHeader) + length + layout_.granule - 1) & -std::uint64_t{layout_.granule};
+    return (sizeof(RingEntryHeader) + length + layout_.granule - 1) &
+           -std::uint64_t{layout_.granule};
 }
 
 void OSPRYRing::putHeader(std::uint32_t position, const RingEntryHeader& header) const {
     const std::uint32_t old[] = {header.length, header.channel, header.flags, header.magic};
-    std::memcpy(at(position), old_entries_ ? static_cast<const void*>(old) : &header, sizeof header);
+    std::memcpy(at(position), old_entries_ ? static_cast<const void*>(old) : &header,
+                sizeof header);
 }
 
 RingEntryHeader OSPRYRing::getHeader(std::uint32_t position) const {
@@ -85,7 +87,8 @@ bool OSPRYRing::write(std::uint32_t channel, std::uint32_t flags, OSPRYPieces pi
     const std::uint32_t start = wraps ? 0 : previous;
     const std::uint64_t end = start + size;
     // The index must not come round to the reader's: that is how an empty ring looks.
-    if (start < read ? end >= read : end > capacity_ || (end == capacity_ && read == 0)) return false;
+    if (start < read ? end >= read : end > capacity_ || (end == capacity_ && read == 0))
+        return false;
 
     const RingEntryHeader header{
         .length = static_cast<std::uint32_t>(length), .channel = channel, .flags = flags};

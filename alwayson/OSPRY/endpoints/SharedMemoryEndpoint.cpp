@@ -30,7 +30,8 @@ bool SharedMemoryEndpoint::initReportRing(std::span<std::byte> memory) {
 }
 
 void SharedMemoryEndpoint::setDoorbellBatching(std::uint32_t reports) {
-    report_ring_.setBatching(static_cast<std::int16_t>(std::min<std::uint32_t>(reports, INT16_MAX)));
+    report_ring_.setBatching(
+        static_cast<std::int16_t>(std::min<std::uint32_t>(reports, INT16_MAX)));
 }
 
 void SharedMemoryEndpoint::drainCommands() {

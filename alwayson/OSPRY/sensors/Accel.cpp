@@ -15,8 +15,8 @@ void Accel::takeSample(std::uint64_t time, std::int32_t temperature, const Axes&
     publishSample(zeph::report::acceleration, time, temperature, axes);
 
     for (OSPRYServiceClient* const client : std::span(external_.data(), external_count_)) {
-        const zeph::FastPathSample fast{
-            .sample = {static_cast<std::uint16_t>(sequence[0]), 0, axes[0], axes[1], axes[2], temperature}};
+        const zeph::FastPathSample fast{.sample = {static_cast<std::uint16_t>(sequence[0]), 0,
+                                                   axes[0], axes[1], axes[2], temperature}};
         if (!client->suspended && client->kind == zeph::OpenClient::ping_pong)
             client->pingPong.write(time, OSPRY_bytes_of(fast));
     }
@@ -34,7 +34,8 @@ OSPRYResult Accel::openClient(OSPRYServiceClient* client) {
 
 OSPRYResult Accel::closeClient(OSPRYServiceClient* client) {
     const auto first = external_.begin();
-    external_count_ = static_cast<std::size_t>(std::remove(first, first + external_count_, client) - first);
+    external_count_ =
+        static_cast<std::size_t>(std::remove(first, first + external_count_, client) - first);
     return OSPRY_OK;
 }
 
@@ -61,7 +62,8 @@ OSPRYResult Accel::setMotionDetector(std::uint32_t mode, std::uint32_t threshold
     clients.set(Value::motion_duration, mode == 1 ? duration : 0, client);
     detector_ = {};
     if (mode == 1)
-        detector_ = {true, static_cast<std::int32_t>(clients.minimum(Value::motion_threshold, false)),
+        detector_ = {true,
+                     static_cast<std::int32_t>(clients.minimum(Value::motion_threshold, false)),
                      clients.minimum(Value::motion_duration, false)};
     reconsiderMotionDetector();
     return OSPRY_OK;
@@ -104,13 +106,17 @@ OSPRYResult Accel::getProperty(std::uint32_t id, OSPRYRequest& request) {
              return result != OSPRY_OK ? result : r.answerWord(rate);
          }},
         {p::range, 0, [](Accel& s, R& r) { return s.answerRange(r); }},
-        {p::timing, 0, [](Accel& s, R& r) { return r.answerWord(s.timing.scale * s.timing.base / 100); }},
+        {p::timing, 0,
+         [](Accel& s, R& r) { return r.answerWord(s.timing.scale * s.timing.base / 100); }},
         {p::choices, 0, [](Accel& s, R& r) { return r.answerWords(s.getPeriodList().all()); }},
-        {p::auxiliary_rates, 0, [](Accel& s, R& r) { return r.answerWords(s.getAuxRates().all()); }},
-        {p::fast_path_size, 0, [](Accel&, R& r) { return r.answerWord(sizeof(zeph::FastPathSample)); }},
+        {p::auxiliary_rates, 0,
+         [](Accel& s, R& r) { return r.answerWords(s.getAuxRates().all()); }},
+        {p::fast_path_size, 0,
+         [](Accel&, R& r) { return r.answerWord(sizeof(zeph::FastPathSample)); }},
         {p::motion_detector, 0,
          [](Accel& s, R& r) {
-             const std::uint32_t words[] = {s.detector_.on, static_cast<std::uint32_t>(s.detector_.threshold),
+             const std::uint32_t words[] = {s.detector_.on,
+                                            static_cast<std::uint32_t>(s.detector_.threshold),
                                             s.detector_.duration, 0};
              return r.answerWords({words, s.detector_.on ? 4u : 1u});
          }},
@@ -131,7 +137,8 @@ OSPRYResult Accel::setProperty(std::uint32_t id, OSPRYRequest& request) {
          }},
         {p::auxiliary_rate, 4, [](Accel& s, R& r) { return s.setAuxRate(r.word()); }},
         {p::range, 4, [](Accel& s, R& r) { return s.setRange(r.word()); }},
-        {p::detect_motion, 8, [](Accel& s, R& r) { return s.setMotionDetector(1, r.word(), r.word(1), r.sender); }},
+        {p::detect_motion, 8,
+         [](Accel& s, R& r) { return s.setMotionDetector(1, r.word(), r.word(1), r.sender); }},
         {p::timing, 8, OSPRY_method<&Accel::setTiming>},
         {p::motion_detector, 4,
          [](Accel& s, R& r) {

@@ -37,7 +37,8 @@ OSPRYResult BMI262::get(std::uint8_t address, std::uint8_t& value) {
 }
 
 OSPRYResult BMI262::put(std::uint8_t address, std::uint32_t value) {
-    return OSPRY_logged("BMI262", __LINE__, bus_.writeRegister(address, OSPRY_bytes_of(value).first(1)));
+    return OSPRY_logged("BMI262", __LINE__,
+                        bus_.writeRegister(address, OSPRY_bytes_of(value).first(1)));
 }
 
 // --- the start --------------------------------------------------------------------------------
@@ -45,8 +46,11 @@ OSPRYResult BMI262::put(std::uint8_t address, std::uint32_t value) {
 const char* BMI262::modelName() const { return id_ == bmi::bmi282 ? "BMI282" : "BMI262"; }
 
 void BMI262::configureBus() {
-    constexpr kor_spi_configuration spi{
-        .clock = 8'000'000, .phase = 1, .polarity = 1, .word_bits = 8, .most_significant_first = true};
+    constexpr kor_spi_configuration spi{.clock = 8'000'000,
+                                        .phase = 1,
+                                        .polarity = 1,
+                                        .word_bits = 8,
+                                        .most_significant_first = true};
     bus_.submit(SCMClient::immediate, &spi);
     bus_.submit(SCMClient::script, &spi);
     bus_.armPinTrigger(true);
@@ -63,8 +67,8 @@ OSPRYResult BMI262::probe(RunLoop*, std::uint32_t* rank) {
     if (result == OSPRY_OK && (maker != bmi::bosch || (id_ != bmi::bmi262 && id_ != bmi::bmi282)))
         result = OSPRY_ERR_NO_DEVICE;
     if (result != OSPRY_OK) {
-        OSPRY_log(OSPRY_level::information, "BMI262", __LINE__, "%s::probe -- Probe error=%x, ID=0x%x",
-                  "BMI262", result, id_);
+        OSPRY_log(OSPRY_level::information, "BMI262", __LINE__,
+                  "%s::probe -- Probe error=%x, ID=0x%x", "BMI262", result, id_);
         bus_.close();
         return result;
     }
@@ -78,8 +82,9 @@ OSPRYResult BMI262::probe(RunLoop*, std::uint32_t* rank) {
 OSPRYResult BMI262::initRegisters() {
     std::uint32_t chosen = 0;
     auxiliary_ = 3;
-    return put(bmi::interface, 0x10) || put(bmi::auxiliary, auxiliary_) || setAccelRange(8, &chosen) ||
-                   put(bmi::gyro_filter, 2) || put(bmi::gyro_range, 0) || put(bmi::pin_mode, 7) ||
+    return put(bmi::interface, 0x10) || put(bmi::auxiliary, auxiliary_) ||
+                   setAccelRange(8, &chosen) || put(bmi::gyro_filter, 2) ||
+                   put(bmi::gyro_range, 0) || put(bmi::pin_mode, 7) ||
                    put(bmi::fifo_control, watermark_ | bmi::fifo_enable)
                ? OSPRY_ERR_GENERAL
                : OSPRY_OK;
@@ -89,14 +94,15 @@ void BMI262::registerCounters() {
     const auto read = [](void* counter, std::uint32_t, std::uint64_t*) {
         return *static_cast<const std::uint64_t*>(counter);
     };
-    _kor_report_set_handler(&mismatch_report_, {0, "Nulvar_BMI262", "Mismatch_ODR_Packet_Count"}, read,
-                            &mismatched_frames_);
+    _kor_report_set_handler(&mismatch_report_, {0, "Nulvar_BMI262", "Mismatch_ODR_Packet_Count"},
+                            read, &mismatched_frames_);
     _kor_report_set_handler(&invalid_report_, {0, "Nulvar_BMI262", "Invalid_Packet_Count"}, read,
                             &invalid_frames_);
 }
 
 OSPRYResult BMI262::setUp(RunLoop* loop) {
-    static constexpr OSPRYPair periods[] = {{20'000, 4}, {10'000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
+    static constexpr OSPRYPair periods[] = {
+        {20'000, 4}, {10'000, 3}, {5000, 2}, {2500, 1}, {1250, 0}};
     configureBus();
     bus_.setBuffers(commands_, results_);
     accel_ranges_ = accel_ranges_of(id_, revision_);
@@ -128,7 +134,8 @@ OSPRYResult BMI262::setRange(std::uint8_t address, OSPRYPairs table, std::uint32
     const OSPRYPair setting = OSPRY_table_first_at_least(table, wanted);
     std::uint8_t before = 0;
     if (const OSPRYResult result = get(address, before)) return result;
-    if (const OSPRYResult result = put(address, (before & ~bmi::range) | setting.code)) return result;
+    if (const OSPRYResult result = put(address, (before & ~bmi::range) | setting.code))
+        return result;
     *chosen = range = setting.key;
     return OSPRY_OK;
 }
@@ -175,7 +182,10 @@ std::int32_t BMI262::accelCountsToG(std::int32_t count) const {
 }
 
 std::int32_t BMI262::gyroCountsToDps(std::int32_t count) const {
-    const std::int64_t factor = gyro_range_ == 250 ? 499 : gyro_range_ == 500 ? 999 : gyro_range_ == 1000 ? 1998 : 3997;
+    const std::int64_t factor = gyro_range_ == 250    ? 499
+                                : gyro_range_ == 500  ? 999
+                                : gyro_range_ == 1000 ? 1998
+                                                      : 3997;
     return static_cast<std::int32_t>(factor * count >> 16);
 }
 
@@ -187,15 +197,16 @@ OSPRYResult BMI262::getPowerMode(OSPRYRequest& request) {
     const std::uint32_t mode = power < bmi::accel_cycles ? 1 : 2;
     if (request.reply.size() < 12) return request.answerWord(mode);
     if (const OSPRYResult result = get(bmi::averaging, averaging)) return result;
-    return request.answer(std::array{mode, power & bmi::accel_cycles ? 2u << (averaging >> 4 & 3) : 0,
+    return request.answer(std::array{mode,
+                                     power & bmi::accel_cycles ? 2u << (averaging >> 4 & 3) : 0,
                                      power & bmi::gyro_cycles ? 2u << (averaging & 3) : 0});
 }
 
 std::span<const std::uint8_t> BMI262::getRegisterDumpList() const {
     using namespace bmi;
-    static constexpr std::uint8_t addresses[] = {manufacturer, device,      interrupts,  power,
-                                                 auxiliary,    accel_range, gyro_filter, gyro_range,
-                                                 averaging,    status,      fifo_data,   fifo_control};
+    static constexpr std::uint8_t addresses[] = {
+        manufacturer, device,     interrupts, power,  auxiliary, accel_range,
+        gyro_filter,  gyro_range, averaging,  status, fifo_data, fifo_control};
     return addresses;
 }
 
@@ -203,7 +214,8 @@ void BMI262::printState(std::uint32_t level, OSPRYTextStream& text) {
     VemraAccelGyroCombo::printState(level, text);
     if (level != 0) return;
     text.putString("power-mode=");
-    text.putField("[accel: pm=", duty_bits_ & bmi::accel_cycles ? 2 : 1).putField(", dc=", accel_duty);
+    text.putField("[accel: pm=", duty_bits_ & bmi::accel_cycles ? 2 : 1)
+        .putField(", dc=", accel_duty);
     text.putString("], ");
     text.putField("[gyro: pm=", duty_bits_ & bmi::gyro_cycles ? 2 : 1).putField(", dc=", gyro_duty);
     text.putString("]").endLine();

@@ -8,7 +8,9 @@ namespace bmi = bmi262_registers;
 
 // --- periods ----------------------------------------------------------------------------------
 
-OSPRYResult BMI262::writePower() { return put(bmi::power, duty_bits_ | (mode_ ? mode_ | rate_code_ : 0)); }
+OSPRYResult BMI262::writePower() {
+    return put(bmi::power, duty_bits_ | (mode_ ? mode_ | rate_code_ : 0));
+}
 
 OSPRYResult BMI262::setInterruptEnable(bool on) {
     return put(bmi::interrupts, on ? bmi::watermark_interrupt : 0);
@@ -36,14 +38,16 @@ bool BMI262::chooseDutyFactors(const Periods& wanted, std::uint32_t period) {
     const bool is_possible = id_ == bmi::bmi282 && wanted.accel != 0 && wanted.gyro != 0;
     const auto choose = [&](const UmbelSensor& sensor, std::uint32_t own, std::uint32_t& factor,
                             std::uint8_t cycles, unsigned shift) {
-        const std::uint32_t before = std::exchange(
-            factor, is_possible && sensor.powerModeRequest() == duty_cycled
-                        ? std::max(sensor.lookupPeriod(own) / period, 1u)
-                        : 1);
-        duty_bits_ = static_cast<std::uint8_t>(factor < 2 ? duty_bits_ & ~cycles : duty_bits_ | cycles);
+        const std::uint32_t before =
+            std::exchange(factor, is_possible && sensor.powerModeRequest() == duty_cycled
+                                      ? std::max(sensor.lookupPeriod(own) / period, 1u)
+                                      : 1);
+        duty_bits_ =
+            static_cast<std::uint8_t>(factor < 2 ? duty_bits_ & ~cycles : duty_bits_ | cycles);
         if (factor >= 2)
-            averaging_ = static_cast<std::uint8_t>(
-                (averaging_ & ~(3u << shift)) | OSPRY_table_first_at_least(factors, factor).code << shift);
+            averaging_ = static_cast<std::uint8_t>((averaging_ & ~(3u << shift)) |
+                                                   OSPRY_table_first_at_least(factors, factor).code
+                                                       << shift);
         return factor != before;
     };
     const bool gyro_changed = choose(gyro, wanted.gyro, gyro_duty, bmi::gyro_cycles, 0);
@@ -100,7 +104,8 @@ void BMI262::armScript() {
 void BMI262::drainFifo() {
     Frame frames[most_frames];
     std::optional<std::uint64_t> batch_time;
-    for (std::uint64_t read_at = 0; bus_.readResult(std::as_writable_bytes(std::span(frames)), &read_at);) {
+    for (std::uint64_t read_at = 0;
+         bus_.readResult(std::as_writable_bytes(std::span(frames)), &read_at);) {
         if (!batch_time) batch_time = OSPRY_ticks_to_us(read_at);
         // The last frame has set the script off. A client may change the settings meanwhile.
         const std::uint64_t interval = frame_interval_;
@@ -108,7 +113,8 @@ void BMI262::drainFifo() {
         for (std::size_t i = 0; i < count; ++i)
             takeFrame(frames[i], OSPRY_ticks_to_us(read_at - (count - 1 - i) * interval));
     }
-    if (batch_time) forEachEnabled([&](InertialSensor& sensor) { sensor.batchComplete(*batch_time); });
+    if (batch_time)
+        forEachEnabled([&](InertialSensor& sensor) { sensor.batchComplete(*batch_time); });
     bus_.kick();
 }
 
@@ -120,7 +126,8 @@ void BMI262::takeFrame(const Frame& frame, std::uint64_t time) {
     constexpr unsigned slowest_code = 4;
     const unsigned code = frame.flags >> Frame::rate_shift & bmi::rate;
     if ((code > slowest_code ? 0 : code) != rate_code_) ++mismatched_frames_;
-    if (frame.flags & Frame::has_temperature) temperature_ = frame.temperature * (65536 / 512) + 25 * 65536;
+    if (frame.flags & Frame::has_temperature)
+        temperature_ = frame.temperature * (65536 / 512) + 25 * 65536;
     if ((frame.flags & Frame::has_gyro) && (enabled_sensors & gyroscope))
         gyro.takeSample(time, temperature_, {frame.gyro[0], frame.gyro[1], frame.gyro[2]});
     if ((frame.flags & Frame::has_accel) && (enabled_sensors & accelerometer))

@@ -34,7 +34,8 @@ void ComponentCheck::sampleArrived(std::uint64_t time) {
 }
 
 void ComponentCheck::print(std::size_t event, OSPRYTextStream& text) const {
-    constexpr const char* names[events] = {"enable", "disabl", "ap en", "ap dis", "lockup", "recvr", "now"};
+    constexpr const char* names[events] = {"enable", "disabl", "ap en", "ap dis",
+                                           "lockup", "recvr",  "now"};
     if (event >= events) OSPRY_abort("ComponentCheck", 133, event);
     const Entry& entry = entries_[event];
     char line[64] = "";

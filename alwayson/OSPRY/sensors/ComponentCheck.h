@@ -10,7 +10,16 @@ class UmbelSensor;
 
 class ComponentCheck {
   public:
-    enum Event : std::size_t { enabled, disabled, host_enabled, host_disabled, lockup, recovery, now, events };
+    enum Event : std::size_t {
+        enabled,
+        disabled,
+        host_enabled,
+        host_disabled,
+        lockup,
+        recovery,
+        now,
+        events
+    };
 
     /// The check of that sensor, from now on bound to the service; null when there is none.
     static ComponentCheck* bind(const char* name, UmbelSensor* service);

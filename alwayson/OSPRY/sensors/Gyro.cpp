@@ -33,7 +33,8 @@ OSPRYResult Gyro::setProperty(std::uint32_t id, OSPRYRequest& request) {
     using R = OSPRYRequest;
     static constexpr OSPRYHandler<Gyro> properties[] = {
         {p::range, 4, [](Gyro& s, R& r) { return s.setRange(r.word()); }},
-        {p::power_notify, 4, [](Gyro& s, R& r) { return s.setPowerReason(host_asks, r.word() != 0), OSPRY_OK; }},
+        {p::power_notify, 4,
+         [](Gyro& s, R& r) { return s.setPowerReason(host_asks, r.word() != 0), OSPRY_OK; }},
         // Hosts send these to both sensors.
         {p::auxiliary_rate, 0, [](Gyro&, R&) { return OSPRY_OK; }},
         {p::timing, 0, [](Gyro&, R&) { return OSPRY_OK; }},

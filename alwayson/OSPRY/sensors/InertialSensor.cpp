@@ -37,5 +37,7 @@ void InertialSensor::rescale(Axes& axes) const {
     if (range_ == reference_range_) return;
     const auto reference = static_cast<std::int32_t>(reference_range_);
     for (std::int32_t& value : axes)
-        value = reference == 0 ? 0 : static_cast<std::int32_t>(std::int64_t{value} * range_ / reference);
+        value = reference == 0
+                    ? 0
+                    : static_cast<std::int32_t>(std::int64_t{value} * range_ / reference);
 }

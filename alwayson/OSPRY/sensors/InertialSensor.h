@@ -81,8 +81,8 @@ class Accel : public InertialSensor {
         std::uint64_t since = 0; ///< 0: no motion
     };
 
-    OSPRYResult setMotionDetector(std::uint32_t mode, std::uint32_t threshold, std::uint32_t duration,
-                                  const void* client);
+    OSPRYResult setMotionDetector(std::uint32_t mode, std::uint32_t threshold,
+                                  std::uint32_t duration, const void* client);
     void reconsiderMotionDetector();
     bool detectsMotion(std::uint64_t time, const Axes& axes);
     OSPRYResult setTiming(OSPRYRequest& request);

@@ -39,7 +39,8 @@ void SensorController::servicePeriodChanged(std::uint32_t period) {
 
 // --- delivery ---------------------------------------------------------------------------------
 
-void SensorController::copySample(Sample& to, const OSPRYReportHeader& header, OSPRYPieces payload) {
+void SensorController::copySample(Sample& to, const OSPRYReportHeader& header,
+                                  OSPRYPieces payload) {
     const std::size_t length = OSPRY_iovec_length(payload);
     if (length > sizeof to.payload) OSPRY_abort("SensorController", 474, length);
     to.header = header;
@@ -94,7 +95,8 @@ void SensorController::dither(std::span<Sample> samples) const {
     };
     const std::uint32_t x = draw(), y = draw(), z = draw();
     const auto with = [replaces](std::int32_t value, std::uint32_t noise) {
-        return static_cast<std::int32_t>((replaces ? 0 : static_cast<std::uint32_t>(value)) + noise);
+        return static_cast<std::int32_t>((replaces ? 0 : static_cast<std::uint32_t>(value)) +
+                                         noise);
     };
     for (Sample& sample : samples) {
         zeph::AxisSample& axes = sample.axes();
@@ -110,8 +112,8 @@ void SensorController::deliver(std::span<Sample> samples, bool forced, std::uint
     dither(samples);
 
     const auto report_of = [&](const Sample& sample) {
-        return OSPRYReport{service_.record, &sample.header,
-                           {sample.payload, sample.header.payloadSize}, flags};
+        return OSPRYReport{
+            service_.record, &sample.header, {sample.payload, sample.header.payloadSize}, flags};
     };
     const OSPRYReport reports[] = {report_of(samples.front()), report_of(samples.back())};
     const bool waits_for_due = (options & only_when_due) && !(flags & OSPRY_report::wake);
@@ -145,9 +147,11 @@ std::uint32_t FilteredSensorController::effectivePeriod() {
     return period;
 }
 
-void FilteredSensorController::pass(std::span<Sample, 2> samples, bool forced, std::uint32_t flags) {
+void FilteredSensorController::pass(std::span<Sample, 2> samples, bool forced,
+                                    std::uint32_t flags) {
     Sample &raw = samples[0], &filtered = samples[1];
-    if (raw.header.type != zeph::report::acceleration) return deliver(samples.first(1), forced, flags);
+    if (raw.header.type != zeph::report::acceleration)
+        return deliver(samples.first(1), forced, flags);
     copyAsRaw(filtered, raw);
     std::swap(raw.header, filtered.header);
 

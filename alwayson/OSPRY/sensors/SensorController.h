@@ -49,14 +49,16 @@ class SensorController {
     std::uint32_t powerModeRequest() const { return clients.minimum(Value::power_mode, true); }
 
     void setClientPeriod(std::uint32_t period, const void* client);
-    void setClientLatency(std::uint32_t value, const void* client) { clients.set(Value::latency, value, client); }
+    void setClientLatency(std::uint32_t value, const void* client) {
+        clients.set(Value::latency, value, client);
+    }
     void setClientPowerMode(std::uint32_t value, const void* client) {
         clients.set(Value::power_mode, value, client);
     }
     void servicePeriodChanged(std::uint32_t period);
 
-    /// The header's payload size is worked out from the pieces. A forced sample is an event: it goes
-    /// to every client, due or not. `flags` are a report's.
+    /// The header's payload size is worked out from the pieces. A forced sample is an event: it
+    /// goes to every client, due or not. `flags` are a report's.
     void publish(const OSPRYReportHeader& header, OSPRYPieces payload, bool forced,
                  std::uint32_t flags);
 

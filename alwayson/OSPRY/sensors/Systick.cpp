@@ -50,7 +50,8 @@ void SystickClient::setReference(std::uint64_t time) {
 /// Of the batches around the due time, the nearest is taken.
 void SystickClient::updateDeadline() {
     deadline_ = base_;
-    if (mode_ == Mode::aligned) deadline_ -= std::min<std::uint64_t>(settings_.period, source_interval_ / 2);
+    if (mode_ == Mode::aligned)
+        deadline_ -= std::min<std::uint64_t>(settings_.period, source_interval_ / 2);
 }
 
 void SystickClient::tick(std::uint64_t time) {
@@ -83,7 +84,8 @@ void SystickClient::watchdogExpired() {
 
 Systick& Systick::get() {
     OSPRYServiceRecord* found = nullptr;
-    if (!OSPRY_service_find_by_name("systick", &found)) KOR_abort("systick service is not available");
+    if (!OSPRY_service_find_by_name("systick", &found))
+        KOR_abort("systick service is not available");
     return *static_cast<Systick*>(found->instance);
 }
 
@@ -116,7 +118,8 @@ void Systick::pause(std::uint32_t reason, bool on) {
     }
 }
 
-void Systick::notify(std::uint32_t kind, std::uint64_t argument, OSPRYBytes data, const void* sender) {
+void Systick::notify(std::uint32_t kind, std::uint64_t argument, OSPRYBytes data,
+                     const void* sender) {
     if (kind != OSPRY_notification::batch_complete)
         return OSPRYService::notify(kind, argument, data, sender);
     for (SystickClient& client : clients_)

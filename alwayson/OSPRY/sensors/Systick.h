@@ -17,8 +17,9 @@ class SystickClient {
     struct Settings {
         std::uint64_t period = 0;
         bool periodic = true;
-        Mode fallback = Mode::own_timer; ///< while the batches are too rare; `aligned` waits for them
-        bool lateTicks = false;          ///< the first batch after a change ticks, due or not
+        Mode fallback =
+            Mode::own_timer;    ///< while the batches are too rare; `aligned` waits for them
+        bool lateTicks = false; ///< the first batch after a change ticks, due or not
         bool watchdog = false;
     };
     static constexpr std::uint64_t watchdog_time = 2'000'000;
@@ -78,7 +79,8 @@ class Systick final : public OSPRYService {
     void pause(std::uint32_t reason, bool on);
 
     void start(RunLoop* loop) override;
-    void notify(std::uint32_t kind, std::uint64_t argument, OSPRYBytes data, const void* sender) override;
+    void notify(std::uint32_t kind, std::uint64_t argument, OSPRYBytes data,
+                const void* sender) override;
     void handleNotification(std::uint64_t code, OSPRYBytes data, const void* sender) override;
 
   private:

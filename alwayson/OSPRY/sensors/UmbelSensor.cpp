@@ -20,7 +20,9 @@ void announce_value(const OSPRYService& sensor, std::uint64_t code, std::uint32_
                             sensor.record);
 }
 
-bool has_failed(OSPRYResult result) { return result != OSPRY_OK && result != OSPRY_ERR_UNSUPPORTED; }
+bool has_failed(OSPRYResult result) {
+    return result != OSPRY_OK && result != OSPRY_ERR_UNSUPPORTED;
+}
 
 } // namespace
 
@@ -38,8 +40,8 @@ void UmbelSensor::start(RunLoop*) {
 
 void UmbelSensor::registerPowerLog(const char* name) {
     static constexpr const char* power_modes[] = {"OFF", "LNM", "LPM"};
-    static constexpr std::uint32_t batch_intervals[] = {1'000'000, 500'000, 200'000, 100'000, 50'000,
-                                                        20'000,    10'000,  5000,    2000,    1000};
+    static constexpr std::uint32_t batch_intervals[] = {
+        1'000'000, 500'000, 200'000, 100'000, 50'000, 20'000, 10'000, 5000, 2000, 1000};
     check = ComponentCheck::bind(name, this);
     OSPRY_string_append(log_group_, sizeof log_group_, "%s power", name);
     const auto key = reinterpret_cast<std::uintptr_t>(record);
@@ -145,7 +147,8 @@ void UmbelSensor::updatePowerModeRequest(bool apply) {
 
 void UmbelSensor::setSuspended(bool on) {
     if (!on && suspended_sensors == 0) OSPRY_abort(umbel, 748);
-    const std::uint32_t count = __atomic_add_fetch(&suspended_sensors, on ? 1 : -1, __ATOMIC_ACQ_REL);
+    const std::uint32_t count =
+        __atomic_add_fetch(&suspended_sensors, on ? 1 : -1, __ATOMIC_ACQ_REL);
     if (systick_record && count == (on ? 1 : 0)) Systick::get().pause(sensors_are_suspended, on);
     if (on) return powerOff();
     period_ = 0;
@@ -236,7 +239,8 @@ void UmbelSensor::setReportInterval(std::uint32_t interval) {
 }
 
 bool UmbelSensor::acceptSample(std::uint64_t time) {
-    if ((period_ == 0 && controller.mode == SensorTestMode::none) || (delivery_ == 0 && !deliversAll))
+    if ((period_ == 0 && controller.mode == SensorTestMode::none) ||
+        (delivery_ == 0 && !deliversAll))
         return false;
     ++sequence[0];
     return time > accept_after_ && time > holdOffTime;

@@ -25,7 +25,8 @@ class UmbelSensor : public OSPRYService {
     OSPRYResult getProperty(std::uint32_t id, OSPRYRequest& request) override;
     OSPRYResult setProperty(std::uint32_t id, OSPRYRequest& request) override;
     OSPRYResult processCommand(std::uint32_t code, OSPRYRequest& request) override;
-    void notify(std::uint32_t kind, std::uint64_t argument, OSPRYBytes data, const void* sender) override;
+    void notify(std::uint32_t kind, std::uint64_t argument, OSPRYBytes data,
+                const void* sender) override;
 
     // --- what a sensor's driver does ---
     /// The period of the table that serves a request.
@@ -34,21 +35,25 @@ class UmbelSensor : public OSPRYService {
     virtual std::int32_t convertCounts(std::int32_t /*count*/) const { return INT32_MAX; }
     virtual OSPRYResult setEnabled(bool) { return OSPRY_ERR_UNSUPPORTED; }
     virtual OSPRYResult setInterruptUsers(bool) { return OSPRY_OK; }
-    virtual OSPRYResult requestPeriodAndLatency(std::uint32_t, std::uint32_t) { return OSPRY_ERR_UNSUPPORTED; }
+    virtual OSPRYResult requestPeriodAndLatency(std::uint32_t, std::uint32_t) {
+        return OSPRY_ERR_UNSUPPORTED;
+    }
     /// Before power comes and after it has gone. May stay unsupported.
     virtual OSPRYResult preparePower(bool) { return OSPRY_ERR_UNSUPPORTED; }
     virtual List getPeriodList() const { return List::keysOf(periodTable); }
     virtual OSPRYResult readRegisters(std::uint32_t address, std::span<std::byte> data) = 0;
     virtual OSPRYResult writeRegisters(std::uint32_t address, OSPRYBytes data) = 0;
     /// The request starts with the new mode.
-    virtual OSPRYResult prepareTestMode(SensorTestMode from, SensorTestMode to, const OSPRYRequest& request);
+    virtual OSPRYResult prepareTestMode(SensorTestMode from, SensorTestMode to,
+                                        const OSPRYRequest& request);
     virtual std::span<const std::uint8_t> getRegisterDumpList() const { return {}; }
     virtual void printState(std::uint32_t level, OSPRYTextStream& text);
     virtual OSPRYResult getProperty51Value(OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
     virtual OSPRYResult getPowerMode(OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
 
     // --- what it tells ---
-    void setIdentity(std::uint8_t identity, const char* vendor, const char* model, const char* version);
+    void setIdentity(std::uint8_t identity, const char* vendor, const char* model,
+                     const char* version);
     /// `factor` is how many of the chip's measurements make a sample.
     void setSampleInterval(std::uint32_t period, std::uint32_t factor);
     void setBatchInterval(std::uint32_t interval);
@@ -70,7 +75,7 @@ class UmbelSensor : public OSPRYService {
     bool isCalibrated() const { return !raw_output_; }
 
     SensorController& controller;
-    OSPRYPairs periodTable{}; ///< falling
+    OSPRYPairs periodTable{};       ///< falling
     std::uint32_t settlingTime = 0; ///< after power comes, no sample counts for so long
     std::uint64_t holdOffTime = 0;  ///< nor any until then
 

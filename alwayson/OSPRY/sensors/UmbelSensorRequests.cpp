@@ -96,8 +96,14 @@ OSPRYResult UmbelSensor::listClients(OSPRYRequest& request) {
         if (index >= clients.size()) return OSPRY_ERR_BAD_ARGUMENT;
         clients = clients.subspan(index, 1);
     } else {
-        const zeph::ClientEntry sum{"<aggregate>", controller.minimumInterval(),
-                                    controller.effectiveLatency(), 0, 0, 1, 0, 0};
+        const zeph::ClientEntry sum{"<aggregate>",
+                                    controller.minimumInterval(),
+                                    controller.effectiveLatency(),
+                                    0,
+                                    0,
+                                    1,
+                                    0,
+                                    0};
         if (request.answer(sum)) return OSPRY_ERR_NO_MEMORY;
         if (request.hasWord(0)) return OSPRY_OK;
     }
@@ -170,7 +176,8 @@ OSPRYResult UmbelSensor::getProperty(std::uint32_t id, OSPRYRequest& request) {
              r.answer(s.controller.mode);
              return r.answer(std::array<std::byte, 69>{});
          }},
-        {power_mode_request, 4, [](S& s, R& r) { return r.answerWord(s.controller.powerModeRequest()); }},
+        {power_mode_request, 4,
+         [](S& s, R& r) { return r.answerWord(s.controller.powerModeRequest()); }},
         {second_lock, 4, [](S& s, R& r) { return r.answerWord(s.second_lock_); }},
         {vendor_id, 2, [](S&, R& r) { return r.answer(sensor_vendor_id); }},
         {product_id, 2, [](S&, R& r) { return r.answer(sensor_product_id); }},
@@ -215,7 +222,8 @@ OSPRYResult UmbelSensor::setProperty(std::uint32_t id, OSPRYRequest& request) {
              s.updatePowerModeRequest(true);
              return OSPRY_OK;
          }},
-        {second_lock, 1, [](S& s, R& r) { return s.second_lock_ = r.read<std::uint8_t>(), OSPRY_OK; }},
+        {second_lock, 1,
+         [](S& s, R& r) { return s.second_lock_ = r.read<std::uint8_t>(), OSPRY_OK; }},
         {power_mode_override, 4,
          [](S& s, R& r) {
              s.power_mode_override_ = r.word();

@@ -43,8 +43,8 @@ OSPRYResult VemraAccelGyroCombo::enable(Sensor sensor, bool on) {
 }
 
 OSPRYResult VemraAccelGyroCombo::setInterruptUsers(Sensor sensor, bool on) {
-    const std::uint32_t before =
-        std::exchange(interrupt_users_, on ? interrupt_users_ | sensor : interrupt_users_ & ~sensor);
+    const std::uint32_t before = std::exchange(interrupt_users_, on ? interrupt_users_ | sensor
+                                                                    : interrupt_users_ & ~sensor);
     return (before == 0) == (interrupt_users_ == 0) ? OSPRY_OK : setInterruptEnable(before == 0);
 }
 
@@ -52,7 +52,9 @@ OSPRYResult VemraAccelGyroCombo::requestPeriod(Sensor sensor, std::uint32_t peri
                                                std::uint32_t latency) {
     const auto wish_of = [&](Sensor which, SensorController& controller) {
         const std::uint32_t its = which == sensor ? period : controller.effectivePeriod();
-        return std::pair(its, its == 0 ? 0 : which == sensor ? latency : controller.effectiveLatency());
+        return std::pair(its, its == 0          ? 0
+                              : which == sensor ? latency
+                                                : controller.effectiveLatency());
     };
     const auto [accel_period, accel_latency] = wish_of(accelerometer, accel.controller);
     const auto [gyro_period, gyro_latency] = wish_of(gyroscope, gyro.controller);
@@ -63,12 +65,15 @@ OSPRYResult VemraAccelGyroCombo::requestPeriod(Sensor sensor, std::uint32_t peri
 void VemraAccelGyroCombo::printState(std::uint32_t level, OSPRYTextStream& text) {
     if (level != 0) return;
     text.putField("cal: v", calibration_.kind).putField(" rate=", sample_period);
-    text.putField(" accel=", enabled_sensors & accelerometer).putField(" combo=", enabled_sensors).endLine();
+    text.putField(" accel=", enabled_sensors & accelerometer)
+        .putField(" combo=", enabled_sensors)
+        .endLine();
 }
 
 // --- properties -------------------------------------------------------------------------------
 
-/// The kind, then a scale; from kind 2 on a base, from kind 3 on a scale for the accelerometer alone.
+/// The kind, then a scale; from kind 2 on a base, from kind 3 on a scale for the accelerometer
+/// alone.
 OSPRYResult VemraAccelGyroCombo::calibrate(OSPRYRequest& request) {
     const std::uint32_t kind = request.word();
     if (kind < 1 || kind > 4 || !request.hasWord(std::min(kind, 3u))) return OSPRY_ERR_BAD_ARGUMENT;
@@ -94,7 +99,8 @@ OSPRYResult VemraAccelGyroCombo::testClients(OSPRYRequest& request) {
                   "Client test: component=%d interval=%d", static_cast<int>(component),
                   static_cast<int>(interval));
         OSPRY_service_set_property(component == 0 ? accel.record : gyro.record,
-                                   zeph::property::interval, &interval, sizeof interval, request.sender);
+                                   zeph::property::interval, &interval, sizeof interval,
+                                   request.sender);
     }
     return OSPRY_OK;
 }

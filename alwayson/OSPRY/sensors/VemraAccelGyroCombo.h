@@ -86,7 +86,8 @@ class ComboSensor : public Service {
   public:
     OSPRYResult setUp(RunLoop*) override {
         if (chip) return OSPRY_OK;
-        return OSPRY_fail("VemraAccelGyroCombo", sensor == VemraAccelGyroCombo::accelerometer ? 437 : 481,
+        return OSPRY_fail("VemraAccelGyroCombo",
+                          sensor == VemraAccelGyroCombo::accelerometer ? 437 : 481,
                           OSPRY_ERR_NO_DEVICE);
     }
     OSPRYResult getProperty(std::uint32_t id, OSPRYRequest& request) override {
@@ -109,7 +110,9 @@ class ComboSensor : public Service {
     OSPRYResult writeRegisters(std::uint32_t address, OSPRYBytes data) override {
         return chip->writeRegisters(address, data);
     }
-    std::span<const std::uint8_t> getRegisterDumpList() const override { return chip->getRegisterDumpList(); }
+    std::span<const std::uint8_t> getRegisterDumpList() const override {
+        return chip->getRegisterDumpList();
+    }
     void printState(std::uint32_t level, OSPRYTextStream& text) override {
         chip->printState(level, text);
         Service::printState(level, text);
@@ -124,7 +127,9 @@ class ComboSensor : public Service {
 
 class ComboAccel final : public ComboSensor<Accel, VemraAccelGyroCombo::accelerometer> {
   public:
-    std::int32_t convertCounts(std::int32_t count) const override { return chip->accelCountsToG(count); }
+    std::int32_t convertCounts(std::int32_t count) const override {
+        return chip->accelCountsToG(count);
+    }
     OSPRYResult getRange(std::uint32_t* range) override { return chip->getAccelRange(range); }
 
   private:
@@ -138,7 +143,9 @@ class ComboAccel final : public ComboSensor<Accel, VemraAccelGyroCombo::accelero
 
 class ComboGyro final : public ComboSensor<Gyro, VemraAccelGyroCombo::gyroscope> {
   public:
-    std::int32_t convertCounts(std::int32_t count) const override { return chip->gyroCountsToDps(count); }
+    std::int32_t convertCounts(std::int32_t count) const override {
+        return chip->gyroCountsToDps(count);
+    }
     OSPRYResult getRange(std::uint32_t* range) override { return chip->getGyroRange(range); }
 
   private:

@@ -33,8 +33,9 @@ VemraAxisSensor::Axes VemraAxisSensor::transform(const Axes& counts) const {
     return {product(matrix_[0]), product(matrix_[1]), product(matrix_[2])};
 }
 
-void VemraAxisSensor::publishSample(std::uint16_t type, std::uint64_t time, std::int32_t temperature,
-                                    Axes axes, std::uint32_t index, OSPRYBytes extra) {
+void VemraAxisSensor::publishSample(std::uint16_t type, std::uint64_t time,
+                                    std::int32_t temperature, Axes axes, std::uint32_t index,
+                                    OSPRYBytes extra) {
     if (check) check->sampleArrived(time);
     if (controller.mode == SensorTestMode::overrides) applyOverrides(time, axes);
     const bool is_event = index == zeph::AxisSample::event;
@@ -51,7 +52,8 @@ void VemraAxisSensor::count(std::uint64_t time, const Axes& axes, std::uint32_t 
     const bool is_first = statistics_.samples == 0;
     for (std::size_t i = 0; i < axes.size(); ++i)
         widen(statistics_.axes[i], axes[i], is_first);
-    widen(statistics_.latency, static_cast<std::uint32_t>(OSPRY_get_current_timestamp() - time), is_first);
+    widen(statistics_.latency, static_cast<std::uint32_t>(OSPRY_get_current_timestamp() - time),
+          is_first);
     const auto interval = static_cast<std::uint32_t>(time - std::exchange(counted_at_, time));
     if (is_first)
         statistics_.interval = {UINT32_MAX, 0};
@@ -65,7 +67,8 @@ void VemraAxisSensor::count(std::uint64_t time, const Axes& axes, std::uint32_t 
 void VemraAxisSensor::Override::set(const Wire& wanted) {
     if (wanted.type == Wire::off) enabled = false;
     if (wanted.type == Wire::on)
-        *this = {true, wanted.operation, static_cast<float>(wanted.value) / fixed_one, wanted.noise};
+        *this = {true, wanted.operation, static_cast<float>(wanted.value) / fixed_one,
+                 wanted.noise};
 }
 
 float VemraAxisSensor::Override::apply(float original) const {
@@ -82,7 +85,8 @@ float VemraAxisSensor::Override::apply(float original) const {
 void VemraAxisSensor::applyOverrides(std::uint64_t& time, Axes& axes) const {
     for (std::size_t i = 0; i < axes.size(); ++i)
         if (const Override& rule = axis_overrides_[i]; rule.enabled)
-            axes[i] = arch::saturate<std::int32_t>(rule.apply(static_cast<float>(axes[i]) / fixed_one) * fixed_one);
+            axes[i] = arch::saturate<std::int32_t>(
+                rule.apply(static_cast<float>(axes[i]) / fixed_one) * fixed_one);
     if (time_override_.enabled) time += arch::saturate<std::uint32_t>(time_override_.apply(0));
 }
 
@@ -157,7 +161,8 @@ OSPRYResult VemraAxisSensor::setProperty(std::uint32_t id, OSPRYRequest& request
              return s.setOrientation(kind, r, kind == 1 ? 8 : 4);
          }},
         {vector, 12, [](S& s, R& r) { return s.vector_ = r.read<Axes>(), OSPRY_OK; }},
-        {statistics_enabled, 4, [](S& s, R& r) { return s.keeps_statistics_ = r.word() != 0, OSPRY_OK; }},
+        {statistics_enabled, 4,
+         [](S& s, R& r) { return s.keeps_statistics_ = r.word() != 0, OSPRY_OK; }},
         {statistics, 0, [](S& s, R&) { return s.statistics_ = {}, OSPRY_OK; }},
     };
     if (const auto result = OSPRY_serve(properties, *this, id, request)) return *result;

@@ -9,7 +9,8 @@ class VemraAxisSensor : public UmbelSensor {
 
     OSPRYResult getProperty(std::uint32_t id, OSPRYRequest& request) override;
     OSPRYResult setProperty(std::uint32_t id, OSPRYRequest& request) override;
-    OSPRYResult prepareTestMode(SensorTestMode from, SensorTestMode to, const OSPRYRequest& request) override;
+    OSPRYResult prepareTestMode(SensorTestMode from, SensorTestMode to,
+                                const OSPRYRequest& request) override;
 
     virtual OSPRYResult getRange(std::uint32_t* /*range*/) { return OSPRY_ERR_UNSUPPORTED; }
     /// Sets it, and makes it the range that the matrix was measured for.
@@ -20,7 +21,9 @@ class VemraAxisSensor : public UmbelSensor {
     ~VemraAxisSensor() = default;
 
     /// A matrix that only scales.
-    void setScale(std::int32_t factor) { matrix_ = {{{factor, 0, 0}, {0, factor, 0}, {0, 0, factor}}}; }
+    void setScale(std::int32_t factor) {
+        matrix_ = {{{factor, 0, 0}, {0, factor, 0}, {0, 0, factor}}};
+    }
     /// From the chip's counts to the device's axes and units, unless the output is raw.
     Axes transform(const Axes& counts) const;
 

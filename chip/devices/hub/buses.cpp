@@ -21,8 +21,8 @@ std::optional<std::vector<std::uint8_t>> run_i2c_words(SmbusWire& wire,
     for (const std::uint32_t word : words) {
         const auto byte = static_cast<std::uint8_t>(word);
         if (word & i2c_word::start) {
-            const bool turns_round =
-                is_open && transfer.address == byte >> 1 && transfer.read.empty() && (byte & i2c_word::for_reading);
+            const bool turns_round = is_open && transfer.address == byte >> 1 &&
+                                     transfer.read.empty() && (byte & i2c_word::for_reading);
             if (!turns_round && !carry()) return std::nullopt;
             if (!turns_round) transfer = {.address = static_cast<std::uint8_t>(byte >> 1)};
             is_open = true;

@@ -11,9 +11,11 @@ Board::Board(Coprocessor& coprocessor, const Surroundings& world, const Settings
     for (const board::GpioBlock& block : board::gpio)
         pins.emplace_back(coprocessor, wrapper, block);
     for (const board::ScriptBlock& block : board::script_blocks) {
-        const auto line = [&](std::uint32_t n) -> Line& { return wrapper.interrupt(block.first_interrupt + n); };
-        ScriptController& controller =
-            scripts.emplace_back(coprocessor, block, ScriptController::Lines{line(0), line(1), line(2)});
+        const auto line = [&](std::uint32_t n) -> Line& {
+            return wrapper.interrupt(block.first_interrupt + n);
+        };
+        ScriptController& controller = scripts.emplace_back(
+            coprocessor, block, ScriptController::Lines{line(0), line(1), line(2)});
         power.connect(block.power_key, [&controller](bool on) { controller.set_power(on); });
     }
 

@@ -7,7 +7,8 @@ namespace chip::hub {
 namespace i2c = i2c_registers;
 
 std::uint64_t I2cController::read(std::uint64_t offset, unsigned) {
-    if (offset == i2c::levels) return std::min<std::size_t>(commands_.size(), 0xff) | received_.size() << 8;
+    if (offset == i2c::levels)
+        return std::min<std::size_t>(commands_.size(), 0xff) | received_.size() << 8;
     if (offset == i2c::status) return events_ | (on_wire_ != 0 ? i2c::in_progress : 0);
     if (offset != i2c::receive_fifo) return setting(offset);
     if (received_.empty()) return 0;
@@ -33,7 +34,8 @@ void I2cController::write(std::uint64_t offset, unsigned, std::uint64_t wide) {
 
 /// After a failure nothing more goes out until that has been cleared.
 void I2cController::update() {
-    const auto stop = std::ranges::find_if(commands_, [](auto word) { return word & i2c_word::stop; });
+    const auto stop =
+        std::ranges::find_if(commands_, [](auto word) { return word & i2c_word::stop; });
     if (on_wire_ == 0 && stop != commands_.end() && !(events_ & i2c::errors)) {
         on_wire_ = static_cast<std::size_t>(stop - commands_.begin()) + 1;
         clock_.set_alarm(*this, clock_.now() + i2c_ticks({commands_.data(), on_wire_}));
@@ -42,7 +44,8 @@ void I2cController::update() {
 }
 
 void I2cController::ring() {
-    const auto bytes = is_jammed ? std::nullopt : run_i2c_words(*this, {commands_.data(), on_wire_});
+    const auto bytes =
+        is_jammed ? std::nullopt : run_i2c_words(*this, {commands_.data(), on_wire_});
     commands_.erase(commands_.begin(), commands_.begin() + static_cast<std::ptrdiff_t>(on_wire_));
     on_wire_ = 0;
     events_ |= i2c::ended | (is_jammed ? i2c::jammed : bytes ? 0 : i2c::no_acknowledge);

@@ -24,7 +24,8 @@ void quantise(std::int16_t (&counts)[3], const Vector3& value) {
 
 InertialChip::InertialChip(Clock& clock, const Surroundings& world, Line& watermark,
                            const Settings& settings)
-    : clock_(clock), world_(world), watermark_(watermark), settings_(settings), noise_(settings.seed) {
+    : clock_(clock), world_(world), watermark_(watermark), settings_(settings),
+      noise_(settings.seed) {
     registers_[bmi::manufacturer] = bmi::bosch;
     registers_[bmi::device] = settings.id;
     registers_[bmi::revision] = settings.revision;
@@ -53,7 +54,8 @@ std::uint8_t InertialChip::fetch(std::uint8_t address) {
     if (address == bmi::status) return static_cast<std::uint8_t>(fifo_.size());
     if (address != bmi::fifo_data) return registers_[address];
     if (fifo_.empty()) return Frame::invalid;
-    const std::uint8_t byte = std::bit_cast<std::array<std::uint8_t, sizeof(Frame)>>(fifo_.front())[read_of_frame_];
+    const std::uint8_t byte =
+        std::bit_cast<std::array<std::uint8_t, sizeof(Frame)>>(fifo_.front())[read_of_frame_];
     read_of_frame_ = (read_of_frame_ + 1) % sizeof(Frame);
     if (read_of_frame_ == 0) fifo_.pop_front();
     return byte;
@@ -86,7 +88,8 @@ std::uint32_t InertialChip::period() const {
 double InertialChip::counts_per_g() const {
     const unsigned halvings = registers_[bmi::accel_range] & bmi::range;
     const std::uint8_t revision = settings_.revision;
-    if (settings_.id == bmi::bmi282 || revision == 33 || revision == 49) return 32768. / (32 >> halvings);
+    if (settings_.id == bmi::bmi282 || revision == 33 || revision == 49)
+        return 32768. / (32 >> halvings);
     return 32768. / ((revision == 16 ? 26 : 16) >> halvings);
 }
 
@@ -100,18 +103,21 @@ InertialChip::Frame InertialChip::measure(double time) {
     const std::uint8_t power = registers_[bmi::power];
     Frame frame{};
     frame.header = valid_header;
-    frame.flags = static_cast<std::uint8_t>(Frame::has_temperature | (power & bmi::rate) << Frame::rate_shift);
+    frame.flags = static_cast<std::uint8_t>(Frame::has_temperature | (power & bmi::rate)
+                                                                         << Frame::rate_shift);
     frame.temperature = arch::saturate<std::int16_t>((world_.temperature.at(time) - 25) * 512);
     if (is_awake(bmi::accel_cycles, 4)) {
         frame.flags |= Frame::has_accel;
-        quantise(frame.accel, (world_.acceleration(time) + accel_bias + noise_.vector(settings_.accel_noise)) *
-                                  counts_per_g());
+        quantise(frame.accel,
+                 (world_.acceleration(time) + accel_bias + noise_.vector(settings_.accel_noise)) *
+                     counts_per_g());
     }
     if ((power & bmi::both_sensors) && is_awake(bmi::gyro_cycles, 0)) {
         const double counts_per_degree = 16.4 * (1 << (registers_[bmi::gyro_range] & bmi::range));
         frame.flags |= Frame::has_gyro;
         quantise(frame.gyro, (world_.rotation_rate(time - gyro_delay) + gyro_bias +
-                              noise_.vector(settings_.gyro_noise)) * counts_per_degree);
+                              noise_.vector(settings_.gyro_noise)) *
+                                 counts_per_degree);
     }
     return frame;
 }

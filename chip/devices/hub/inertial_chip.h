@@ -25,7 +25,8 @@ class InertialChip final : public SpiTarget, private Alarm {
         double accel_noise = 60e-6, gyro_noise = 0.03;
         double accel_bias = 0, gyro_bias = 0;
     };
-    InertialChip(Clock& clock, const Surroundings& world, Line& watermark, const Settings& settings);
+    InertialChip(Clock& clock, const Surroundings& world, Line& watermark,
+                 const Settings& settings);
 
     void exchange(std::span<std::uint32_t> words) override;
 

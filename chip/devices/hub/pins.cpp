@@ -27,8 +27,9 @@ void Pins::changed(const Pin& pin, bool hasEdge) {
     if (pin.function) pin.function->set(high && (pin.word & gpio::function));
 
     const std::uint32_t mode = pin.mode(), group = (pin.word & gpio::group) >> gpio::group_shift;
-    const bool is_met = mode == (high ? gpio::high : gpio::low) ||
-                        (hasEdge && (mode == gpio::both_edges || mode == (high ? gpio::rising : gpio::falling)));
+    const bool is_met =
+        mode == (high ? gpio::high : gpio::low) ||
+        (hasEdge && (mode == gpio::both_edges || mode == (high ? gpio::rising : gpio::falling)));
     if (!is_met || group >= gpio::groups || !(pin.word & gpio::input_enable)) return;
     const auto number = static_cast<std::uint32_t>(&pin - pins_.data());
     status_[group][number / gpio::pins_per_bank] |= 1u << number % gpio::pins_per_bank;
@@ -38,11 +39,13 @@ void Pins::changed(const Pin& pin, bool hasEdge) {
 void Pins::report() {
     for (std::uint32_t group = 0; group < zeph::board::gpio_groups; ++group)
         wrapper_.interrupt(first_interrupt_ + group)
-            .set(enabled_ && std::ranges::any_of(status_[group], [](auto bits) { return bits != 0; }));
+            .set(enabled_ &&
+                 std::ranges::any_of(status_[group], [](auto bits) { return bits != 0; }));
 }
 
 std::uint32_t& Pins::status_at(std::uint64_t offset) {
-    const std::uint64_t place = offset - gpio::status(0, 0), stride = gpio::status(1, 0) - gpio::status(0, 0);
+    const std::uint64_t place = offset - gpio::status(0, 0),
+                        stride = gpio::status(1, 0) - gpio::status(0, 0);
     if (place / stride >= gpio::groups || place % stride / 4 >= banks)
         refuse("GPIO", offset, "there is no such register");
     return status_[place / stride][place % stride / 4];

@@ -25,8 +25,12 @@ class Pins final : public Device {
   private:
     struct Pin final : Line {
         void set(bool to) override;
-        std::uint32_t mode() const { return (word & gpio_registers::mode) >> gpio_registers::mode_shift; }
-        bool level() const { return mode() == gpio_registers::output ? word & gpio_registers::level : outside; }
+        std::uint32_t mode() const {
+            return (word & gpio_registers::mode) >> gpio_registers::mode_shift;
+        }
+        bool level() const {
+            return mode() == gpio_registers::output ? word & gpio_registers::level : outside;
+        }
 
         Pins* owner = nullptr;
         std::uint32_t word = gpio_registers::group;

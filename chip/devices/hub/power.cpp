@@ -38,7 +38,9 @@ void PowerManager::write(std::uint64_t offset, unsigned, std::uint64_t wide) {
         if (entry.state != static_cast<std::int64_t>(offset)) continue;
         const std::uint32_t state = value & pmgr::requested;
         const bool has_changed = state != (before & pmgr::requested);
-        const std::uint32_t event = !has_changed ? 0 : state == pmgr::state_on ? pmgr::event_0 : pmgr::event_1;
+        const std::uint32_t event = !has_changed              ? 0
+                                    : state == pmgr::state_on ? pmgr::event_0
+                                                              : pmgr::event_1;
         at(offset) = (value & ~(pmgr::actual | pmgr::events)) | state << 4 |
                      (before & ~value & pmgr::events) | event;
         if (blocks_.contains(entry.key))
@@ -55,7 +57,8 @@ std::uint64_t ForceWake::read(std::uint64_t offset, unsigned) {
         const zeph::board::Domain& registers = domain->registers;
         if (offset == registers.request) return domain->is_held ? registers.request_bits : 0;
         if (offset != registers.status) continue;
-        const bool is_awake = domain->is_held && clock_.now() - domain->held_since >= domain->wake_time;
+        const bool is_awake =
+            domain->is_held && clock_.now() - domain->held_since >= domain->wake_time;
         return is_awake ? registers.awake << std::countr_zero(registers.status_field) : 0;
     }
     refuse("force wake", offset, "there is no such register");

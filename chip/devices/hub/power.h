@@ -15,7 +15,9 @@ class PowerManager final : public Device {
     explicit PowerManager(Coprocessor& coprocessor);
 
     /// Hears whether the block has power and is out of reset.
-    void connect(std::uint32_t key, std::function<void(bool works)> block) { blocks_[key] = std::move(block); }
+    void connect(std::uint32_t key, std::function<void(bool works)> block) {
+        blocks_[key] = std::move(block);
+    }
     /// 0, 4 or 15.
     std::uint32_t state(std::uint32_t key);
 

@@ -54,7 +54,8 @@ std::uint32_t ScriptController::status(bool withThreshold) {
     std::uint32_t bits = 0;
     for (std::uint32_t number = 0; number < channels_.size(); ++number) {
         Channel& channel = channels_[number];
-        const std::uint32_t threshold = (channel[scm::control] & scm::threshold) >> scm::threshold_shift;
+        const std::uint32_t threshold =
+            (channel[scm::control] & scm::threshold) >> scm::threshold_shift;
         if ((channel[scm::control] & scm::done_interrupt) && (threshold != 0) == withThreshold &&
             channel.entries() >= std::max(threshold, 1u))
             bits |= 1u << 2 * number;
@@ -83,7 +84,8 @@ std::uint64_t ScriptController::read(std::uint64_t offset, unsigned bytes) {
     check(offset, bytes);
     const auto place = static_cast<std::uint32_t>(offset);
     if (place >= scm::channel(0))
-        return read_channel((place - scm::channel(0)) / scm::channel_size, place % scm::channel_size);
+        return read_channel((place - scm::channel(0)) / scm::channel_size,
+                            place % scm::channel_size);
     if (place == scm::done_status || place == scm::threshold_status)
         return status(place == scm::threshold_status);
     return registers_[place / 4] | (place == scm::block_control && !run_ ? scm::block_idle : 0);
@@ -138,14 +140,16 @@ void ScriptController::write(std::uint64_t offset, unsigned bytes, std::uint64_t
 
 std::span<std::byte> ScriptController::words_at(std::uint64_t address, std::size_t count) {
     const std::span<std::byte> memory = coprocessor_.memory(address, 4 * count);
-    if (memory.size() != 4 * count) refuse(block_.name, address, "there is no memory at this address");
+    if (memory.size() != 4 * count)
+        refuse(block_.name, address, "there is no memory at this address");
     return memory;
 }
 
 bool ScriptController::wants_to_run(std::uint32_t number) {
     Channel& channel = channels_[number];
     if (!(channel[scm::control] & scm::enable)) return false;
-    const bool pin_is_active = inputs_[number].level == ((channel[scm::pin_options] & scm::pin_high) != 0);
+    const bool pin_is_active =
+        inputs_[number].level == ((channel[scm::pin_options] & scm::pin_high) != 0);
     if (!channel.kicked && !((channel[scm::control] & scm::on_pin) && pin_is_active) &&
         channel.due > coprocessor_.now())
         return false;
@@ -156,19 +160,23 @@ bool ScriptController::wants_to_run(std::uint32_t number) {
 void ScriptController::begin(std::uint32_t number) {
     Channel& channel = channels_[number];
     const std::uint64_t now = coprocessor_.now();
-    if (channel.stride() < scm::header_words) refuse(block_.name, scm::channel(number), "a run without a ring");
+    if (channel.stride() < scm::header_words)
+        refuse(block_.name, scm::channel(number), "a run without a ring");
     run_ = Run{number, now};
     channel.kicked = false;
-    if (const std::uint64_t period = (channel[scm::period] & scm::period_count) + 1; channel.due <= now)
+    if (const std::uint64_t period = (channel[scm::period] & scm::period_count) + 1;
+        channel.due <= now)
         channel.due += ((now - channel.due) / period + 1) * period;
     if (stalls_) return;
 
     std::vector<std::uint32_t> words(channel[scm::command_count]);
     if (!words.empty())
-        std::memcpy(words.data(), words_at(channel.address(scm::commands), words.size()).data(), 4 * words.size());
+        std::memcpy(words.data(), words_at(channel.address(scm::commands), words.size()).data(),
+                    4 * words.size());
     if (block_.is_i2c) {
         run_->ends = now + i2c_ticks(words);
-        if (const auto bytes = run_i2c_words(wire_, words)) run_->words.emplace(bytes->begin(), bytes->end());
+        if (const auto bytes = run_i2c_words(wire_, words))
+            run_->words.emplace(bytes->begin(), bytes->end());
         return;
     }
 
@@ -200,7 +208,8 @@ void ScriptController::finish() {
     entry.insert(entry.begin(), {static_cast<std::uint32_t>(run.began >> 32) & scm::time_high_bits,
                                  static_cast<std::uint32_t>(run.began)});
     if (entry.size() != channel.stride())
-        refuse(block_.name, scm::channel(run.channel), "a run's results don't fill an entry of its ring");
+        refuse(block_.name, scm::channel(run.channel),
+               "a run's results don't fill an entry of its ring");
     std::memcpy(words_at(channel.address(scm::ring) + 4 * channel.write_index, entry.size()).data(),
                 entry.data(), 4 * entry.size());
     channel.write_index = (channel.write_index + channel.stride()) % channel[scm::ring_words];

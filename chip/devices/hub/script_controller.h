@@ -15,7 +15,8 @@ class ScriptController final : public Device, private Alarm {
     struct Lines {
         Line &error, &done, &threshold;
     };
-    ScriptController(Coprocessor& coprocessor, const zeph::board::ScriptBlock& block, const Lines& lines);
+    ScriptController(Coprocessor& coprocessor, const zeph::board::ScriptBlock& block,
+                     const Lines& lines);
 
     SmbusWire& i2c() { return wire_; }
     /// Null: nobody drives the data line, and it reads as ones.

@@ -7,7 +7,9 @@ namespace chip::hub {
 namespace patch = zeph::board::patch;
 
 Boot Boot::repeatable(std::uint64_t number) {
-    const auto next = [&number] { return number = number * 6364136223846793005 + 1442695040888963407; };
+    const auto next = [&number] {
+        return number = number * 6364136223846793005 + 1442695040888963407;
+    };
     Boot boot{.nonce = next(), .chip_id = next() | 1};
     std::ranges::generate(boot.entropy, [&] { return static_cast<std::uint8_t>(next() >> 56); });
     return boot;
@@ -36,7 +38,9 @@ bool prepare_image(Coprocessor& coprocessor, std::uint64_t address, Boot boot) {
     std::ranges::copy(segment, copy.data);
     std::ranges::fill(segment, std::byte{});
     boot.dram_copy = copy.address;
-    return boot.apply([&](PatchTag tag, std::span<const std::byte> value) { return image->set_patch(tag, value); });
+    return boot.apply([&](PatchTag tag, std::span<const std::byte> value) {
+        return image->set_patch(tag, value);
+    });
 }
 
 } // namespace chip::hub

@@ -7,7 +7,8 @@ namespace chip::hub {
 
 using zeph::MessageType;
 
-HubHost::HubHost(Coprocessor& coprocessor, KorvoHost& host) : coprocessor_(coprocessor), host_(host) {
+HubHost::HubHost(Coprocessor& coprocessor, KorvoHost& host)
+    : coprocessor_(coprocessor), host_(host) {
     for (const auto& [number, name] : zeph::host_endpoints) {
         Endpoint& added = endpoints_.emplace_back(Endpoint{number, name});
         host.handle(number, [this, &added](std::uint64_t word) { take(added, {word}); });
@@ -38,7 +39,8 @@ void HubHost::tell(const Endpoint& to, MessageType type, std::uint64_t value) {
 void HubHost::take(Endpoint& from, zeph::Message message) {
     const auto region = zeph::Region::from(message.value());
     const auto ring = [&] {
-        const bool fits = region.offset + region.size <= from.area.size && region.size > zeph::wide_ring.entries;
+        const bool fits =
+            region.offset + region.size <= from.area.size && region.size > zeph::wide_ring.entries;
         return fits ? Ring({from.area.data + region.offset, region.size}) : Ring();
     };
     switch (message.type()) {
@@ -85,17 +87,20 @@ void HubHost::drain(Endpoint& from) {
 
 void HubHost::take_packet(const Endpoint& from, const Ring::Entry& entry, bool wasStored) {
     std::span<const std::byte> rest = entry.payload;
-    for (std::size_t done = sizeof(ZephTlPacketHeader); rest.size() >= done + sizeof(OSPRYReportHeader);) {
+    for (std::size_t done = sizeof(ZephTlPacketHeader);
+         rest.size() >= done + sizeof(OSPRYReportHeader);) {
         rest = rest.subspan(done);
         const auto header = unpack<OSPRYReportHeader>(rest);
         done = sizeof header + header.payloadSize;
         if (done > rest.size()) return;
-        const Bytes payload(rest.begin() + sizeof header, rest.begin() + static_cast<std::ptrdiff_t>(done));
+        const Bytes payload(rest.begin() + sizeof header,
+                            rest.begin() + static_cast<std::ptrdiff_t>(done));
 
         if (header.kind() == ZephPacketKind::response && payload.size() >= sizeof(OSPRYResult)) {
-            responses_.emplace_back(std::uint16_t{header.value},
-                                    Response{unpack<OSPRYResult>(payload),
-                                             {payload.begin() + sizeof(OSPRYResult), payload.end()}});
+            responses_.emplace_back(
+                std::uint16_t{header.value},
+                Response{unpack<OSPRYResult>(payload),
+                         {payload.begin() + sizeof(OSPRYResult), payload.end()}});
             continue;
         }
         const auto sender = std::ranges::find_if(services_, [&](const Service& service) {
@@ -105,8 +110,11 @@ void HubHost::take_packet(const Endpoint& from, const Ring::Entry& entry, bool w
             listener_({*sender, header, payload, wasStored});
         } else if (header.type == zeph::report::announcement) {
             const auto said = unpack<zeph::Announcement>(payload);
-            services_.push_back({{said.name, strnlen(said.name, sizeof said.name)}, said.id, said.flags,
-                                 from.number, entry.channel});
+            services_.push_back({{said.name, strnlen(said.name, sizeof said.name)},
+                                 said.id,
+                                 said.flags,
+                                 from.number,
+                                 entry.channel});
         }
     }
 }
@@ -134,7 +142,8 @@ std::optional<std::uint16_t> HubHost::post(const Service& service, ZephPacketKin
                                    .timestamp = coprocessor_.now() / 24,
                                    .replyCapacity = zeph::reply_capacity};
     Endpoint& to = endpoint(service.endpoint);
-    if (!to.commands.write({service.channel, pack(ZephTlPacketHeader{.sequence = tag_}, header, payload)}))
+    if (!to.commands.write(
+            {service.channel, pack(ZephTlPacketHeader{.sequence = tag_}, header, payload)}))
         return std::nullopt;
     tell(to, MessageType::commands_waiting);
     return tag_;
@@ -150,7 +159,8 @@ Response HubHost::await(std::uint16_t tag) {
     return response;
 }
 
-Response HubHost::ask(std::string_view name, ZephPacketKind kind, std::uint16_t code, const Bytes& payload) {
+Response HubHost::ask(std::string_view name, ZephPacketKind kind, std::uint16_t code,
+                      const Bytes& payload) {
     const Service* const service = find(name);
     if (!service) return {OSPRY_ERR_NOT_FOUND};
     const auto tag = post(*service, kind, code, payload);
@@ -167,11 +177,13 @@ Response HubHost::shared_command(std::string_view service, std::uint16_t code, c
     const SharedMemory memory = coprocessor_.lend(reply_offset + room);
     if (!memory) return {OSPRY_ERR_NO_MEMORY};
     std::ranges::copy(data, memory.data);
-    Response response = ask(service, ZephPacketKind::shared_command, code,
-                            pack(zeph::SharedCommand{0, memory.address + reply_offset, memory.address, room,
-                                                     static_cast<std::uint32_t>(data.size())}));
+    Response response =
+        ask(service, ZephPacketKind::shared_command, code,
+            pack(zeph::SharedCommand{0, memory.address + reply_offset, memory.address, room,
+                                     static_cast<std::uint32_t>(data.size())}));
     const std::uint32_t length = unpack<zeph::SharedResponse>(response.reply).reply_length;
-    response.reply.assign(memory.data + reply_offset, memory.data + reply_offset + std::min(length, room));
+    response.reply.assign(memory.data + reply_offset,
+                          memory.data + reply_offset + std::min(length, room));
     // A hub that hasn't answered may still write there.
     if (response.status != OSPRY_ERR_TIMEOUT) coprocessor_.take_back(memory);
     return response;
@@ -182,7 +194,8 @@ Response HubHost::shared_command(std::string_view service, std::uint16_t code, c
 bool HubHost::set_running(bool runs) {
     for (const Endpoint& each : endpoints_)
         tell(each, runs ? MessageType::start : MessageType::stop);
-    return host_.wait([&] { return std::ranges::count(endpoints_, !runs, &Endpoint::is_running) == 0; });
+    return host_.wait(
+        [&] { return std::ranges::count(endpoints_, !runs, &Endpoint::is_running) == 0; });
 }
 
 bool HubHost::sleep(KorvoHost::Power state) {

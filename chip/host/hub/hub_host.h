@@ -32,7 +32,8 @@ template <typename T>
 T unpack(std::span<const std::byte> bytes, std::size_t offset = 0) {
     T value{};
     if (offset < bytes.size())
-        std::memcpy(static_cast<void*>(&value), &bytes[offset], std::min(sizeof value, bytes.size() - offset));
+        std::memcpy(static_cast<void*>(&value), &bytes[offset],
+                    std::min(sizeof value, bytes.size() - offset));
     return value;
 }
 
@@ -54,7 +55,9 @@ struct Response {
     Bytes reply{};
 
     explicit operator bool() const { return status == OSPRY_OK; }
-    std::uint32_t word(std::size_t index = 0) const { return unpack<std::uint32_t>(reply, 4 * index); }
+    std::uint32_t word(std::size_t index = 0) const {
+        return unpack<std::uint32_t>(reply, 4 * index);
+    }
 };
 
 class HubHost {
@@ -82,7 +85,8 @@ class HubHost {
     // --- commands; OSPRY_ERR_NOT_FOUND for a service that isn't there ---
     Response command(std::string_view service, std::uint16_t code, const Bytes& data = {});
     /// Request and reply go through memory of their own, and may be as long as that.
-    Response shared_command(std::string_view service, std::uint16_t code, const Bytes& data, std::uint32_t room);
+    Response shared_command(std::string_view service, std::uint16_t code, const Bytes& data,
+                            std::uint32_t room);
     Response get(std::string_view service, std::uint32_t property) {
         return command(service, zeph::command::get_property, pack(property));
     }
@@ -92,8 +96,8 @@ class HubHost {
     }
 
     /// Sends a sub-packet without waiting, and answers its tag; nothing when the ring is full.
-    std::optional<std::uint16_t> post(const Service& service, ZephPacketKind kind, std::uint16_t code,
-                                      const Bytes& payload);
+    std::optional<std::uint16_t> post(const Service& service, ZephPacketKind kind,
+                                      std::uint16_t code, const Bytes& payload);
     Response await(std::uint16_t tag);
 
     // --- reports ---
@@ -117,7 +121,8 @@ class HubHost {
     bool set_running(bool runs);
     void drain(Endpoint& endpoint);
     void take_packet(const Endpoint& endpoint, const Ring::Entry& entry, bool wasStored);
-    Response ask(std::string_view service, ZephPacketKind kind, std::uint16_t code, const Bytes& payload);
+    Response ask(std::string_view service, ZephPacketKind kind, std::uint16_t code,
+                 const Bytes& payload);
 
     Coprocessor& coprocessor_;
     KorvoHost& host_;

@@ -25,7 +25,8 @@ void Ring::store(std::uint32_t offset, std::uint32_t value) const {
 }
 
 std::uint32_t Ring::used() const {
-    return *this ? (load(layout.write_index) + capacity() - load(layout.read_index)) % capacity() : 0;
+    return *this ? (load(layout.write_index) + capacity() - load(layout.read_index)) % capacity()
+                 : 0;
 }
 
 bool Ring::write(const Entry& entry) {
@@ -36,7 +37,8 @@ bool Ring::write(const Entry& entry) {
     const std::uint32_t skipped = start == end ? 0 : capacity() - end;
     if (end >= capacity() || used() + skipped + size >= capacity()) return false;
 
-    const RingEntryHeader header{.length = static_cast<std::uint32_t>(entry.payload.size()), .channel = entry.channel};
+    const RingEntryHeader header{.length = static_cast<std::uint32_t>(entry.payload.size()),
+                                 .channel = entry.channel};
     for (const std::uint32_t position : {end, start})
         std::memcpy(at(position), &header, sizeof header);
     std::ranges::copy(entry.payload, at(start) + sizeof header);

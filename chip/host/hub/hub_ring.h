@@ -33,7 +33,9 @@ class Ring {
   private:
     static constexpr zeph::RingLayout layout = zeph::wide_ring;
 
-    std::uint32_t capacity() const { return static_cast<std::uint32_t>(memory_.size()) - layout.entries; }
+    std::uint32_t capacity() const {
+        return static_cast<std::uint32_t>(memory_.size()) - layout.entries;
+    }
     std::byte* at(std::uint32_t position) const { return &memory_[layout.entries + position]; }
     std::uint32_t load(std::uint32_t offset) const;
     void store(std::uint32_t offset, std::uint32_t value) const;

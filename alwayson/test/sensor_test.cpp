@@ -1,0 +1,295 @@
+#include "alwayson/OSPRY/sensors/Systick.h"
+#include "alwayson/OSPRY/sensors/VemraAccelGyroCombo.h"
+#include "alwayson/test/rig.h"
+#include "chip/host/hub/ping_pong.h"
+
+#include <complex>
+
+namespace {
+
+using namespace chip::hub;
+using testing::ElementsAre;
+using testing::HasSubstr;
+namespace property = zeph::property;
+
+constexpr std::int32_t one_g = 65536;
+
+struct HubSensors : StartedHub {
+    /// What the sensor reports in so many microseconds from now.
+    std::vector<Heard> during(const char* sensor, std::uint64_t microseconds) {
+        take(sensor);
+        hub.pass(microseconds);
+        return take(sensor);
+    }
+    std::string state(const char* sensor, std::uint32_t level) {
+        return state_text(hub.get(sensor, property::state_text + level).reply);
+    }
+};
+
+TEST_F(HubSensors, AccelerationIsFilteredAndThinnedOutToTheClientsPeriod) {
+    ASSERT_TRUE(hub.set("accel", property::interval, 10'000));
+    EXPECT_EQ(board.inertial->period(), 1250u);
+    hub.pass(100'000);
+    for (const std::int32_t z : {-one_g, one_g}) {
+        const auto samples = during("accel", 500'000);
+        ASSERT_NEAR(samples.size(), 50, 1);
+        for (std::size_t i = 1; i < samples.size(); ++i) {
+            EXPECT_NEAR(samples[i].time() - samples[i - 1].time(), 10'000, 1);
+            EXPECT_NEAR(samples[i].axes().z, z, 16);
+            EXPECT_EQ(samples[i].axes().temperature + 0, 25 << 16);
+        }
+        world.turn(now(), 0.3, chip::y_axis, 180);
+        hub.pass(400'000);
+    }
+    EXPECT_EQ(io_report("Nulvar_BMI262", "Invalid_Packet_C")->values[0].value, 0u);
+}
+
+TEST_F(HubSensors, ShakingArrivesAsAButterworthFilterLetsIt) {
+    ASSERT_TRUE(hub.set("accel", property::interval, 1250));
+    for (const auto& [hertz, gain] : {std::pair{50., 0.707}, {200., 0.040}}) {
+        world.shake(now(), 1, chip::x_axis, hertz);
+        hub.pass(300'000);
+        auto samples = during("accel", 410'000);
+        samples.resize(320); // whole periods of both
+        std::complex<double> sum;
+        for (const Heard& each : samples)
+            sum += std::polar(1., 360 * chip::degree * hertz * 1e-6 * each.time()) *
+                   double(each.axes().x);
+        EXPECT_NEAR(2 * std::abs(sum) / 320 / one_g, gain, 0.002) << hertz;
+        hub.pass(300'000);
+    }
+}
+
+TEST_F(HubSensors, AQuarterTurnAddsUpAndIsStampedWhenItHappened) {
+    ASSERT_TRUE(hub.set("gyro", property::interval, 2500));
+    for (const std::uint32_t range : {2000, 500}) {
+        ASSERT_TRUE(hub.set("gyro", property::range, range));
+        const double middle = now() + 0.35;
+        world.turn(middle - 0.25, 0.5, chip::z_axis, 90);
+        double angle = 0, moment = 0;
+        for (const Heard& each : during("gyro", 700'000)) {
+            const double step = each.axes().z / 65536. * 0.0025;
+            angle += step;
+            moment += step * (1e-6 * each.time() - middle);
+        }
+        EXPECT_NEAR(angle, 90, 0.2) << range;
+        EXPECT_NEAR(moment / angle, 0, 50e-6) << "the chip's delay is taken out";
+    }
+}
+
+TEST_F(HubSensors, TheChipRunsAtTheShortestPeriodUntilTheLastClientLeaves) {
+    static std::vector<int> types;
+    const auto ask_inside = [&](std::uint32_t period) {
+        inside([&] {
+            OSPRYServiceRecord* const accel = OSPRY_services::accel->record;
+            const auto note = [](void*, const OSPRYReport& report) {
+                types.push_back(report.header->type);
+            };
+            OSPRY_service_register_data_callback(accel, note, this, OSPRY_services::vqa);
+            OSPRY_service_set_property(accel, property::interval, &period, 4, OSPRY_services::vqa);
+        });
+    };
+    hub.set("accel", property::clamp_to_filter, 0);
+    hub.set("accel", property::interval, 20'000);
+    EXPECT_EQ(board.inertial->period(), 20'000u);
+    ask_inside(15'000);
+    EXPECT_EQ(board.inertial->period(), 10'000u);
+    hub.set("gyro", property::interval, 5000);
+    EXPECT_EQ(board.inertial->period(), 5000u);
+    EXPECT_NEAR(during("accel", 400'000).size(), 20, 1);
+    EXPECT_NEAR(types.size(), 2 * 400 / 15, 4);
+    EXPECT_THAT(std::span(types).first(2), ElementsAre(0xd3, 0xc2));
+
+    const auto entry = unpack<zeph::ClientEntry>(
+        hub.command("accel", zeph::command::list_clients, pack(1u)).reply);
+    EXPECT_STREQ(entry.name, "vqa");
+    EXPECT_EQ(entry.period + 0, 15'000u);
+    EXPECT_EQ(hub.shared_command("accel", zeph::command::list_clients, {}, 4096).reply.size(),
+              9 * 31u);
+
+    hub.set("gyro", property::interval, 0);
+    EXPECT_EQ(board.inertial->period(), 10'000u);
+    ask_inside(0);
+    hub.set("accel", property::interval, 0);
+    EXPECT_EQ(board.inertial->period(), 0u);
+    const std::size_t runs = board.spi().runs();
+    hub.pass(100'000);
+    EXPECT_EQ(board.spi().runs(), runs);
+    EXPECT_THAT(state("accel", 0), testing::ContainsRegex("disabl: ts=[1-9]"));
+    EXPECT_EQ(io_report("Nulvar_BMI262", "Mismatch_ODR_Pac")->values[0].value, 0u);
+}
+
+TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
+    int doorbells = 0;
+    hub.set("gyro", property::latency, 100'000);
+    hub.set("gyro", property::interval, 10'000);
+    EXPECT_EQ(hub.get("gyro", property::batch_interval).word(), 100'000u);
+    hub.pass(250'000);
+    host.listen(
+        [&](chip::Sender, const chip::Message& message) { doorbells += message.endpoint == 8; });
+    EXPECT_EQ(during("gyro", 1'000'000).size(), 100u);
+    EXPECT_EQ(doorbells, 10);
+}
+
+TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
+    PingPongClient client(machine, hub, "accel", 7);
+    ASSERT_TRUE(client.open(hub.get("accel", property::fast_path_size).word()));
+    EXPECT_FALSE(client.latest());
+    EXPECT_TRUE(hub.command("accel", zeph::command::set_property_by_name, pack(7ull, 1u, 'n')));
+    EXPECT_EQ(hub.command("accel", zeph::command::set_property_by_name, pack(8ull, 1u, 'n')).status,
+              OSPRY_ERR_NOT_FOUND);
+    hub.set("accel", property::interval, 1250);
+    world.turn(now(), 0.3, chip::x_axis, 90);
+    hub.pass(20'000);
+    for (int look = 0; look < 300; ++look, hub.pass(700)) {
+        const auto latest = client.latest();
+        ASSERT_TRUE(latest);
+        const auto sample = unpack<zeph::FastPathSample>(latest->payload).sample;
+        EXPECT_NEAR(sample.y, world.acceleration(1e-6 * latest->value).y * one_g, 32);
+    }
+    EXPECT_TRUE(client.close() && hub.pass(10'000));
+    hub.command("accel", zeph::command::open_client,
+                pack(zeph::OpenClient{8, 0, machine.lend(4096).address, 319, 100}));
+    EXPECT_THAT(last_words(), HasSubstr("[PingPongBuffer:30]"));
+}
+
+TEST_F(HubSensors, RangeAndOrientationKeepTheUnits) {
+    hub.set("accel", property::interval, 5000);
+    const auto settled = [&] { return during("accel", 100'000).back().axes(); };
+    ASSERT_TRUE(hub.set("accel", property::range, 3));
+    EXPECT_EQ(hub.get("accel", property::range).word(), 4u);
+    EXPECT_NEAR(settled().z, -one_g, 16);
+
+    // Measured at 16 g, on a chip whose z lies along the device's x.
+    using Matrix = std::array<std::int32_t, 9>;
+    ASSERT_TRUE(hub.set("accel", property::orientation, 1, 16,
+                        Matrix{0, 0, 32'000, 0, 32'000, 0, -32'000, 0, 0}));
+    EXPECT_TRUE(hub.set("accel", property::matrix, Matrix{})) << "the lesser kind is ignored";
+    EXPECT_NEAR(settled().x, -one_g, 32);
+    hub.set("accel", property::raw_output, 1);
+    EXPECT_NEAR(settled().z, -2048, 16);
+}
+
+TEST_F(HubSensors, ATimingCalibrationStretchesTheStampsOfABatch) {
+    EXPECT_EQ(hub.set("accel", property::timing, 2, 6000, 200).status, OSPRY_ERR_BAD_ARGUMENT);
+    EXPECT_TRUE(hub.set("accel", property::timing, 3, 5100, 200, 5200));
+    EXPECT_TRUE(hub.set("accel", property::timing, 2, 5000, 200));
+    hub.set("accel", property::latency, 50'000);
+    hub.set("accel", property::interval, 1250);
+    const auto samples = during("accel", 110'000);
+    ASSERT_GE(samples.size(), 2u);
+    EXPECT_EQ(samples[1].time() - samples[0].time(), 1300u);
+}
+
+TEST_F(HubSensors, MotionThatLastsIsAnEventForEachSample) {
+    hub.set("accel", property::interval, 20'000);
+    ASSERT_TRUE(hub.set("accel", property::motion_detector, 1, one_g * 3 / 2, 50'000));
+    EXPECT_EQ(hub.get("accel", property::motion_detector).reply, pack(1, one_g * 3 / 2, 50'000, 0));
+    // Two g from the 100th to the 200th millisecond.
+    world.add([start = now()](double time) {
+        const double t = time - start - 0.1, pushed = std::clamp(t, 0., 0.1);
+        return chip::Pose{.position = chip::x_axis * (2 * chip::Surroundings::gravity * pushed *
+                                                      (t - pushed / 2))};
+    });
+    const auto events = std::ranges::count_if(
+        during("accel", 400'000), [](const Heard& each) { return each.axes().index == 1; });
+    EXPECT_NEAR(events, 50'000 / 1250, 1);
+}
+
+TEST_F(HubSensors, TestModesAndTheLock) {
+    ASSERT_TRUE(hub.set("gyro", property::test_mode, 4));
+    EXPECT_EQ(board.inertial->period(), 10'000u);
+    EXPECT_EQ(hub.set("gyro", property::test_mode, 2).status, OSPRY_ERR_EXCLUSIVE);
+    EXPECT_EQ(hub.set("gyro", property::locked, 1).status, OSPRY_ERR_EXCLUSIVE);
+    hub.set("gyro", property::test_mode, 0);
+    EXPECT_EQ(board.inertial->period(), 0u);
+
+    hub.set("gyro", property::interval, 10'000);
+    hub.set("gyro", property::statistics_enabled, 1);
+    hub.set("gyro", property::test_mode, 8, 0, 0x10000);
+    EXPECT_EQ(during("gyro", 100'000).back().axes().y + 0, 3997);
+    hub.set("gyro", property::test_mode, 0);
+    using Rule = std::array<std::int32_t, 4>;
+    ASSERT_TRUE(hub.set("gyro", property::test_mode, 7, char{1}, 1, Rule{}, Rule{3, 0, 5 << 16, 0},
+                        Rule{}, Rule{3, 1, 100 << 16, 0}));
+    const zeph::AxisSample changed = during("gyro", 100'000).back().axes();
+    EXPECT_NEAR(changed.x, 5 << 16, 2000);
+    EXPECT_NEAR(changed.z, 100 << 16, 12'000);
+    hub.set("gyro", property::test_mode, 0);
+    const auto statistics =
+        unpack<zeph::AxisStatistics>(hub.get("gyro", property::statistics).reply);
+    EXPECT_EQ(statistics.axes[0].most, 5 << 16);
+    EXPECT_NEAR(statistics.interval.least, 10'000, 1);
+
+    ASSERT_TRUE(hub.set("gyro", property::locked, 1));
+    EXPECT_EQ(board.inertial->period(), 0u);
+    EXPECT_EQ(hub.set("gyro", property::power_off, 1).status, OSPRY_ERR_NOT_READY);
+    ASSERT_TRUE(hub.set("gyro", property::locked, 0));
+    EXPECT_NEAR(during("gyro", 145'000).size(), 10, 1);
+}
+
+TEST_F(HubSensors, EightClientsLeaveRoomForARequestWithoutSenderButNotForANinth) {
+    static char clients[8];
+    const auto ask = [](const void* client) {
+        const std::uint32_t period = 20'000;
+        OSPRY_service_set_property(OSPRY_services::gyro->record, property::interval, &period, 4,
+                                   client);
+    };
+    EXPECT_TRUE(inside([&] {
+        for (const char& client : std::span(clients, 7))
+            ask(&client); // the host's endpoint has the eighth entry
+        ask(nullptr);
+    }));
+    inside([&] { ask(&clients[7]); });
+    EXPECT_EQ(last_words(), "mux table full");
+}
+
+TEST(HubSensorsOfTheBmi282, TheSlowerSensorSleepsBetweenItsSamples) {
+    HubRig rig({.inertial = InertialChip::Settings{.id = bmi262_registers::bmi282}});
+    ASSERT_TRUE(rig.start());
+    rig.hub.set("accel", property::clamp_to_filter, 0);
+    rig.hub.set("accel", property::power_mode_request, 2);
+    rig.hub.set("accel", property::interval, 20'000);
+    rig.hub.set("gyro", property::interval, 5000);
+    EXPECT_EQ(rig.hub.get("accel", property::power_mode).reply, pack(2, 4, 0));
+    rig.hub.pass(400'000);
+    const auto samples = rig.take("accel");
+    EXPECT_NEAR(samples.size(), 20, 1);
+    EXPECT_NEAR(samples.back().axes().z, -one_g, 32);
+    EXPECT_GT(rig.io_report("accel power", "power mode")->values[2].value, 390'000u);
+}
+
+struct Ticker final : SystickUser {
+    void tick(std::uint64_t time) override { ticks.push_back(time); }
+    std::vector<std::uint64_t> ticks;
+};
+
+TEST_F(HubSensors, ASystickClientTicksWithTheBatchesAndStopsTheHubWhenItStarves) {
+    Ticker ticker;
+    inside([&] {
+        EXPECT_TRUE(Systick::addClient(&ticker));
+        ticker.client->start({.period = 20'000, .watchdog = true});
+    });
+    hub.pass(110'000);
+    EXPECT_EQ(ticker.ticks.size(), 5u) << "by its own timer";
+
+    hub.set("accel", property::latency, 5000);
+    hub.set("accel", property::interval, 1250);
+    hub.pass(50'000);
+    ticker.ticks.clear();
+    hub.pass(200'000);
+    EXPECT_EQ(ticker.ticks.size(), 10u);
+    for (const std::uint64_t time : ticker.ticks)
+        EXPECT_EQ(std::ranges::count(heard, time, &Heard::time), 1) << "each is a sample's time";
+
+    // No watchdog runs while a sensor is suspended.
+    board.inertial->freeze();
+    hub.set("gyro", property::locked, 1);
+    EXPECT_TRUE(hub.pass(3'000'000));
+    hub.set("gyro", property::locked, 0);
+    const double resumed = now();
+    EXPECT_EQ(last_words(), "Systick Watchog0 not pet !");
+    EXPECT_NEAR(now() - resumed, 2, 0.01);
+}
+
+} // namespace
