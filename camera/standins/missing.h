@@ -7,10 +7,12 @@
 
 namespace camera {
 
-inline constexpr wire::Need missing_subsystems[] = {wire::motion_link, wire::neural_client};
+/// A bit for each. Tests clear it, to see what reaches the stand-ins.
+inline std::uint32_t missing_subsystems =
+    1 << wire::motion_link | 1 << wire::neural_client | 1 << wire::lens_loops |
+    1 << wire::stabilisation | 1 << wire::phase_detection | 1 << wire::projector |
+    1 << wire::time_of_flight | 1 << wire::depth | 1 << wire::detection | 1 << wire::odometry;
 
-constexpr bool is_missing(wire::Need subsystem) {
-    return std::ranges::count(missing_subsystems, subsystem) != 0;
-}
+inline bool is_missing(wire::Need subsystem) { return (missing_subsystems >> subsystem & 1) != 0; }
 
 } // namespace camera

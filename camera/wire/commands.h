@@ -8,7 +8,11 @@
 
 #include "camera/wire/channel_commands.h"
 #include "camera/wire/information_commands.h"
+#include "camera/wire/lens_commands.h"
+#include "camera/wire/light_commands.h"
 #include "camera/wire/output_commands.h"
+#include "camera/wire/payloads.h"
+#include "camera/wire/sensor_commands.h"
 #include "camera/wire/system_commands.h"
 
 #include <algorithm>
@@ -40,7 +44,19 @@ enum Route : std::uint16_t {
 };
 
 /// Parts of the firmware that a build may lack. Their commands are refused then.
-enum Need : std::uint8_t { nothing, motion_link, neural_client };
+enum Need : std::uint8_t {
+    nothing,
+    motion_link,
+    neural_client,
+    lens_loops,    ///< the closed loops of focus and stabiliser
+    stabilisation, ///< of video, and the lenses' distortion
+    phase_detection,
+    projector,
+    time_of_flight,
+    depth,
+    detection,
+    odometry,
+};
 
 struct CommandRow {
     eCIspCmdID id;

@@ -32,6 +32,23 @@ struct ChannelCall {
     }
     /// Logs why, and answers -1.
     int Refuse(const char* reason) const { return controller.Refuse(channel, reason); }
+
+    /// Whether the host has sent so many elements of an array of the command's.
+    template <typename T, std::size_t most>
+    bool Sent(const T (&array)[most], std::uint64_t count) const {
+        return count <= most && EndOf(array + count) <= insize;
+    }
+    /// Whether it has room for so many in the answer.
+    template <typename T, std::size_t most>
+    bool Fits(const T (&array)[most], std::uint64_t count) const {
+        return count <= most && EndOf(array + count) <= outsize;
+    }
+
+  private:
+    std::size_t EndOf(const void* end) const {
+        return static_cast<std::size_t>(static_cast<const std::byte*>(end) -
+                                        reinterpret_cast<const std::byte*>(&command));
+    }
 };
 
 /// How an echo ends.

@@ -10,6 +10,7 @@
 #include "camera/records/phase_detection.h"
 #include "camera/wire/output_commands.h"
 #include "camera/wire/pools.h"
+#include "camera/wire/sensor_commands.h"
 
 #include <array>
 
@@ -151,6 +152,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     std::uint16_t nativeFocusMin = 0, nativeFocusMax = 0;
     std::uint16_t fovDeltaX = 0, fovDeltaY = 0; ///< the field of view against its partner's
     std::array<sSensorNoiseModel, CISP_CAMERA_CONFIG_MODE_TOTAL> sensorModel = {};
+    std::array<sCIspISOParams, CISP_CAMERA_CONFIG_MODE_TOTAL> isoParams = {};
     std::array<std::uint32_t, ISP_CAMERA_CHANNEL_TOT> mainSetfileVersion = {};
     std::array<std::uint32_t, ISP_CAMERA_CHANNEL_TOT> subSetfileVersion = {};
 

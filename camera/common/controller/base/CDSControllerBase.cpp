@@ -144,3 +144,13 @@ int CDSControllerBase::Info() const {
     show(hVideoFlow[1], 0);
     return 0;
 }
+
+CSMBusController* CDSControllerBase::BusGet(std::size_t bus) const {
+    if (bus >= ISP_SMB_CHANNEL_TOT) {
+        PELLUM_ERROR(debugLevel_, "invalid I2C: [0, %d]", int{ISP_SMB_CHANNEL_TOT - 1});
+        return nullptr;
+    }
+    CSMBusController* const found = pSysConfigurator->SMBInstanceGet(bus);
+    if (found == nullptr) PELLUM_ERROR(debugLevel_, "SMB controller %zu does not exisit!", bus);
+    return found;
+}

@@ -25,6 +25,7 @@ class CImageFlow;
 class CLensController;
 class CMotionCaptureZeph;
 class CPDAF;
+class CSMBusController;
 class CSensorTuningParam;
 class CServices;
 class CSystemConfigurator;
@@ -67,6 +68,8 @@ class CDSControllerBase : public CObject {
     std::span<const Channel> Channels() const { return {channelInfo.get(), chTot}; }
     /// Of the channel's sensor, or the default.
     CSensorTuningParam& Tuning(std::size_t ch) const;
+    /// Null, with a line in the log, when the board hasn't got it.
+    CSMBusController* BusGet(std::size_t bus) const;
 
     // --- the camera as a whole: CDSControllerBase.cpp ---
     virtual void Reset() = 0;
@@ -155,6 +158,8 @@ class CDSControllerBase : public CObject {
 
     // --- focus_and_tone.cpp ---
     int AFEnable(std::size_t, bool) { return 0; }
+    /// Tells the focus filter whether the command that follows is for its whole group.
+    int AFTriggerSet(const sCIspCmdDestination& dest);
     int AFOneShot(std::size_t ch);
     int AFPeakTrackingEnable(std::size_t ch, bool on);
     int AFPeakTrackingStart(std::size_t ch, std::uint32_t first, std::uint32_t second);

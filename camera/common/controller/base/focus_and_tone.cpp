@@ -22,6 +22,13 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
     chDescr.windowAFFlags[0] = true;
 }
 
+int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {
+    constexpr std::uint32_t trigger_property = 0x72B;
+    const bool group = dest.group || (msSyncActive && groupOneShotAF);
+    return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, trigger_property, group,
+                                                        PELLUM_FOR_EVER);
+}
+
 int CDSControllerBase::AFOneShot(std::size_t ch) {
     const Channel& chDescr = channelInfo[ch];
     must(chDescr.hIC->HighFPSAFRestoreAEEnable(ch, !chDescr.aeEnabled || chDescr.aeSuspended));
