@@ -1,12 +1,14 @@
 #pragma once
 // What the lens controller and the host exchange. Only the lens's drivers look inside.
 
+#include "camera/records/actuator.h"
+
 #include <cstddef>
 #include <cstdint>
 
 enum eLCOpticalImageStabilizationMode : std::uint32_t { LC_OIS_MODE_TOT = 10 };
 enum eLCOpticalImageStabilizationBoostMode : std::uint32_t { LC_OIS_BOOST_MODE_TOT = 2 };
-enum eLCAbsolutePositionSystemMode : std::uint32_t { LC_APS_MODE_AUTO = 8, LC_APS_MODE_TOT = 10 };
+inline constexpr eLCAbsolutePositionSystemMode LC_APS_MODE_AUTO{8};
 enum eLCAPSClampingMode : std::uint32_t { LC_APS_CLAMPING_MODE_TOT = 3 };
 enum eLCAPSOffsetCorrScheme : std::uint32_t { LC_APS_OFFSET_CORR_SCHEME_TOT = 5 };
 

@@ -70,7 +70,11 @@ void CDSControllerCresk::DMAInfo() const {
 int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,
                                        std::uint32_t* status, bool) {
     const auto* const handler = camera::find_handler<camera::CreskCall>(
-        {camera::scaler_commands(), camera::retired_commands()}, cmd->hdr.id);
+        {
+            camera::projector_commands(),
+            camera::retired_commands(),
+            camera::scaler_commands(),
+        }, cmd->hdr.id);
     if (handler == nullptr)
         return CDSControllerBase::ChannelCommand(cmd, insize, outsize, status, false);
     *status = 0;

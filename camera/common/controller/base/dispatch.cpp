@@ -68,9 +68,22 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::
     *status = 0;
     const std::uint16_t id = cmd->hdr.id;
     const auto* const handler = camera::find_handler<camera::BaseCall>(
-        {camera::buffer_commands(), camera::configuration_commands(), camera::metadata_commands(),
-         camera::reprocess_commands(), camera::output_commands(), camera::still_commands(),
-         camera::color_commands()},
+        {
+            camera::buffer_commands(),
+            camera::color_commands(),
+            camera::configuration_commands(),
+            camera::distortion_commands(),
+            camera::lens_commands(),
+            camera::lens_loop_commands(),
+            camera::light_commands(),
+            camera::link_commands(),
+            camera::metadata_commands(),
+            camera::module_commands(),
+            camera::output_commands(),
+            camera::reprocess_commands(),
+            camera::sensor_commands(),
+            camera::still_commands(),
+        },
         id);
     // Only a command for a bus may name a channel that doesn't exist.
     Channel& chDescr = channelInfo[std::min<std::size_t>(cmd->chHdr.dest.channel, chTot - 1)];

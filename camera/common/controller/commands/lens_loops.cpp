@@ -24,7 +24,7 @@ constexpr auto with_lens_power = powered<handler, POWER_RAIL_SENSOR, POWER_RAIL_
 /// Fails for a mode that the host has no number for.
 template <auto get, auto modes>
 int loop_mode_get(BaseCall& call, wire::Answer<wire::u32>& answer) {
-    decltype(modes) mode = {};
+    std::remove_const_t<decltype(modes)> mode = {};
     const int rc = (call.controller.hLensController->*get)(call.channel.id, &mode);
     answer.value = mode;
     return mode < modes ? rc : -1;

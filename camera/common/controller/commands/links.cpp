@@ -6,6 +6,8 @@
 #include "camera/drivers/LPDP/CLPDPFISKE.h"
 #include "camera/system/CSystemConfigurator.h"
 
+#include <bit>
+
 namespace camera {
 
 namespace {

@@ -25,7 +25,7 @@ int test_pattern_set(BaseCall& call, const wire::Pair<wire::u16>& it) {
 }
 
 int custom_settings_set(BaseCall& call, const sCIspCmdChSensorCustomSettingConfig& record) {
-    std::uint8_t values[std::size(record.value)];
+    std::uint8_t values[std::extent_v<decltype(record.value)>];
     if (record.count > std::size(values)) return call.Refuse("too many settings");
     std::ranges::copy(record.value, values);
     return call.channel.hIC->SensorCustomSettingsSet(call.channel.id, record.count, record.address,

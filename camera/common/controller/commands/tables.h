@@ -12,12 +12,20 @@ using BaseCall = ChannelCall<CDSControllerBase>;
 HostHandlers<BaseCall> buffer_commands();
 HostHandlers<BaseCall> color_commands();
 HostHandlers<BaseCall> configuration_commands();
+HostHandlers<BaseCall> distortion_commands();
+HostHandlers<BaseCall> lens_commands();
+HostHandlers<BaseCall> lens_loop_commands();
+HostHandlers<BaseCall> light_commands();
+HostHandlers<BaseCall> link_commands();
 HostHandlers<BaseCall> metadata_commands();
+HostHandlers<BaseCall> module_commands();
 HostHandlers<BaseCall> output_commands();
 HostHandlers<BaseCall> reprocess_commands();
+HostHandlers<BaseCall> sensor_commands();
 HostHandlers<BaseCall> still_commands();
 
 using CreskCall = ChannelCall<CDSControllerCresk>;
+HostHandlers<CreskCall> projector_commands();
 HostHandlers<CreskCall> retired_commands();
 HostHandlers<CreskCall> scaler_commands();
 
