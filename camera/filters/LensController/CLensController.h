@@ -51,7 +51,9 @@ inline constexpr Command<Answer<sLCApsDistance>> ApsDistanceGet{32};
 inline constexpr Command<Answer<std::uint32_t>> ApsGetEFL{33};
 inline constexpr Command<std::int32_t, bool> ApsFocusOffsetOverwrite{34};
 inline constexpr Command<const void*, std::uint64_t> ApsReCalSet{35};
-inline constexpr Command<std::int16_t, std::int16_t, std::int16_t, std::int16_t, std::int16_t, std::int32_t, std::int32_t> ApsRawOffset{36};
+inline constexpr Command<std::int16_t, std::int16_t, std::int16_t, std::int16_t, std::int16_t,
+                         std::int32_t, std::int32_t>
+    ApsRawOffset{36};
 inline constexpr Command<std::uint32_t, std::uint32_t> AFSearchLimitsSet{37};
 inline constexpr Command<Answer<sLCApsFieldCalibration>> ApsFieldCalibration{38};
 inline constexpr Command<sLCApsFieldCalibration> ApsFieldCalibrationSet{39};
@@ -201,7 +203,8 @@ class CLensController : public CMultiFilter {
     int ApsReCalSet(std::size_t channel, const void* data, std::uint64_t size) {
         return lc_command::ApsReCalSet.send(*this, {channel, true}, data, size);
     }
-    int ApsRawOffset(std::size_t channel, std::int16_t a, std::int16_t b, std::int16_t c, std::int16_t d, std::int16_t e, std::int32_t f, std::int32_t g) {
+    int ApsRawOffset(std::size_t channel, std::int16_t a, std::int16_t b, std::int16_t c,
+                     std::int16_t d, std::int16_t e, std::int32_t f, std::int32_t g) {
         return lc_command::ApsRawOffset.send(*this, {channel, true}, a, b, c, d, e, f, g);
     }
     int AFSearchLimitsSet(std::size_t channel, std::uint32_t lower, std::uint32_t upper) {

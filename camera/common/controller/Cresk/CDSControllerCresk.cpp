@@ -74,7 +74,8 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
             camera::projector_commands(),
             camera::retired_commands(),
             camera::scaler_commands(),
-        }, cmd->hdr.id);
+        },
+        cmd->hdr.id);
     if (handler == nullptr)
         return CDSControllerBase::ChannelCommand(cmd, insize, outsize, status, false);
     *status = 0;

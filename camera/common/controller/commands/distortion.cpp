@@ -54,7 +54,8 @@ int distortion_info_get(BaseCall& call, wire::Answer<sCICCmdDistortionInfo>& ans
 void pose_print(Printer out, const std::array<double, 6>& pose, const char* owner = "") {
     const auto [x, y, z, a, b, c] = pose;
     numbers_print(
-        out, {{"transX ", x}, {"transY ", y}, {"transZ ", z}, {"rotX ", a}, {"rotY ", b}, {"rotZ ", c}},
+        out,
+        {{"transX ", x}, {"transY ", y}, {"transZ ", z}, {"rotX ", a}, {"rotY ", b}, {"rotZ ", c}},
         owner);
 }
 
@@ -104,7 +105,8 @@ void one_pair_print(Printer out, const sCIspDistortionData& data) {
                         {"dis_oc_x", +it.dis_oc_x},
                         {"dis_oc_y", +it.dis_oc_y}});
     row_print<double, 7>(out, "base_approx_inverse_order_%u = %f\n", it.base_inverse, 1, 2, 2);
-    row_print<double, 7>(out, "dynamic_approx_inverse_order_%u = %f\n", it.dynamic_inverse, 1, 2, 2);
+    row_print<double, 7>(out, "dynamic_approx_inverse_order_%u = %f\n", it.dynamic_inverse, 1, 2,
+                         2);
     row_print<double, 7>(out, "base_approx_order_%u = %f\n", it.base, 1, 2, 2);
     row_print<double, 7>(out, "dynamic_approx_order_%u = %f\n", it.dynamic, 1, 2, 2);
     numbers_print(out, {{"apsModelLinearM", +it.aps_model_linear_m},
@@ -130,8 +132,9 @@ int distortion_data_get(BaseCall& call, wire::Answer<sCIspDistortionData>& answe
     sCICCmdDistortionData places = {&it.calibration, &it.parameters, &it.extrinsics};
     int rc = call.channel.hIC->DistortionDataGet(call.channel.id, &places);
     if (rc == 0 && (it.calibration.version == 0 || it.parameters.version == 0)) {
-        PELLUM_ERROR(call.controller.DbgLevelGet(), "error CIC_CMD_DISTORTION_DATA_GET ch %zu %d %d",
-                     call.channel.id, it.calibration.version, it.parameters.version);
+        PELLUM_ERROR(call.controller.DbgLevelGet(),
+                     "error CIC_CMD_DISTORTION_DATA_GET ch %zu %d %d", call.channel.id,
+                     it.calibration.version, it.parameters.version);
         rc = -1;
     }
 

@@ -90,9 +90,8 @@ inline constexpr auto echoed = [](auto& call, auto& record) -> int {
 
 /// Fails, without a word, in a channel that hasn't what `has` asks for.
 template <auto has, auto handler>
-inline constexpr auto only_if = [](auto& call, auto& record) -> int {
-    return has(call.channel) ? handler(call, record) : -1;
-};
+inline constexpr auto only_if =
+    [](auto& call, auto& record) -> int { return has(call.channel) ? handler(call, record) : -1; };
 
 /// The rails that are off are on for the handler's time.
 template <auto handler, ePowerRail... rails>

@@ -33,7 +33,8 @@ int loop_mode_get(BaseCall& call, wire::Answer<wire::u32>& answer) {
 template <auto set, auto modes, detail::Text complaint>
 int loop_mode_set(BaseCall& call, const wire::Value<wire::u32>& mode) {
     if (mode.value < modes)
-        return (call.controller.hLensController->*set)(call.channel.id, decltype(modes){mode.value});
+        return (call.controller.hLensController->*set)(call.channel.id,
+                                                       decltype(modes){mode.value});
     PELLUM_ERROR(call.controller.DbgLevelGet(), complaint.chars, mode.value);
     return -1;
 }
@@ -159,9 +160,9 @@ constexpr HostHandler<BaseCall> lens_loop_handlers[] = {
     on<CISP_CMD_CH_OIS_POSITION_SET, with_ois<ois_position_set>>,
     on<CISP_CMD_CH_OIS_POSITION_GET, with_ois<passed<&Lens::OisPositionGet>>>,
     on<CISP_CMD_CH_OIS_RUN_MODE_SET,
-       with_ois<echoed<" Set OIS run mode [%u] %s\n",
-                       loop_mode_set<&Lens::OisRunModeSet, LC_OIS_MODE_TOT,
-                                     "Invalid OIS mode  0x%08x\n">>>>,
+       with_ois<echoed<
+           " Set OIS run mode [%u] %s\n",
+           loop_mode_set<&Lens::OisRunModeSet, LC_OIS_MODE_TOT, "Invalid OIS mode  0x%08x\n">>>>,
     on<CISP_CMD_CH_OIS_RUN_MODE_GET,
        with_ois<loop_mode_get<&Lens::OisRunModeGet, LC_OIS_MODE_TOT>>>,
     on<CISP_CMD_CH_OIS_BOOST_MODE,

@@ -15,7 +15,8 @@ int focus_light_tell(BaseCall& call, bool on, int rc) {
     return rc;
 }
 int torch_on(BaseCall& call, const wire::Value<wire::u32>& level) {
-    return focus_light_tell(call, true, call.channel.hIC->LEDTorchSet(call.channel.id, level.value));
+    return focus_light_tell(call, true,
+                            call.channel.hIC->LEDTorchSet(call.channel.id, level.value));
 }
 int torch_off(BaseCall& call) {
     return focus_light_tell(call, false, call.channel.hIC->LEDTurnOff(call.channel.id));
@@ -45,8 +46,8 @@ int led_type_set(BaseCall& call, const wire::Pair<wire::u16>& it) {
 
 int led_colors_set(BaseCall& call, sCIspCmdChLEDColorConfigParamsSet& it) {
     if (!call.Sent(it.rows, it.count)) return call.Refuse("the table isn't all there");
-    return call.channel.hIC->LEDColorConfigParamsSet(call.channel.id, it.cctMin, it.cctMax, it.count,
-                                                     it.rows);
+    return call.channel.hIC->LEDColorConfigParamsSet(call.channel.id, it.cctMin, it.cctMax,
+                                                     it.count, it.rows);
 }
 
 int led_luminances_set(BaseCall& call, sCIspCmdChLEDLumaConfigParamsSet& it) {

@@ -35,8 +35,10 @@ std::array<std::uint8_t, 4> on_the_bus(std::uint32_t value, std::uint32_t length
 
 /// Null, with a line in the log, when the transfer can't be made.
 CSMBusController* bus_for(const BaseCall& call, const sCIspCmdChI2C& transfer) {
-    if (transfer.dataLen > CIC_I2C_DATA_MAX || transfer.subaddressLen > CIC_I2C_SUBADDR_MAX) {
-        call.Refuse("an I2C transfer has at most four bytes of address and of data");
+    constexpr std::uint32_t longest_subaddress = 2; // that the buses' drivers send
+    if (transfer.dataLen == 0 || transfer.dataLen > CIC_I2C_DATA_MAX ||
+        transfer.subaddressLen > longest_subaddress) {
+        call.Refuse("an I2C transfer has one to four bytes of data, and up to two of address");
         return nullptr;
     }
     return call.controller.BusGet(transfer.header.dest.channel);
@@ -166,7 +168,8 @@ constexpr HostHandler<BaseCall> link_handlers[] = {
     on<CISP_CMD_CH_CAMERA_MIPI_FREQ_CURRENT_GET, number_get<&CICBase::SensorCurrentMipiFreqGet>>,
     on<CISP_CMD_CH_CAMERA_MIPI_FREQUENCY_GET, frequency_get<&CICBase::SensorMipiFrequencyGet>>,
     on<CISP_CMD_CH_CAMERA_MIPI_FREQ_SELECT,
-       frequency_select<&CICBase::SensorMipiFreqSet, "  MIPI FREQ Set [%u] in config [%u/%u] %s\n">>,
+       frequency_select<&CICBase::SensorMipiFreqSet,
+                        "  MIPI FREQ Set [%u] in config [%u/%u] %s\n">>,
     on<CISP_CMD_CH_CAMERA_PIX_FREQ_CURRENT_GET, number_get<&CICBase::SensorCurrentPixFreqGet>>,
     on<CISP_CMD_CH_CAMERA_PIX_FREQUENCY_GET, frequency_get<&CICBase::SensorPixFrequencyGet>>,
     on<CISP_CMD_CH_CAMERA_PIX_FREQ_SELECT, pixel_clock_select>,

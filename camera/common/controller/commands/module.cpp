@@ -68,7 +68,8 @@ int shading_info_get(BaseCall& call, wire::Answer<sCIspShadingInfo>& answer) {
 int shading_read(BaseCall& call, auto& record, float* xs, float* ys) {
     wire::Answer<sCIspShadingInfo> info;
     if (const int rc = shading_info_get(call, info); rc != 0) return rc;
-    if (!call.Fits(record.grid, info.value.bytes)) return call.Refuse("the answer has no such room");
+    if (!call.Fits(record.grid, info.value.bytes))
+        return call.Refuse("the answer has no such room");
     record.valid = 0;
     return call.channel.hIC->SensorPerModuleLSCGet(call.channel.id, record.grid, &record.valid, xs,
                                                    ys);

@@ -89,8 +89,8 @@ int projector_spec_get(CreskCall& call, wire::Answer<sCIspProjectorSpec>& answer
                                                       &it.hwVersion, it.maxCurrent, it.calCurrent,
                                                       it.pulseWidth, &it.moduleBuild);
     it.format = 0x1001;
-    call.Echo("  Projector Spec Get v%x c%x %u [%u, %u, %u, %u], %s\n", it.hwVersion, it.compatClass,
-              it.moduleBuild, it.maxCurrent[0], it.maxCurrent[1], it.maxCurrent[2],
+    call.Echo("  Projector Spec Get v%x c%x %u [%u, %u, %u, %u], %s\n", it.hwVersion,
+              it.compatClass, it.moduleBuild, it.maxCurrent[0], it.maxCurrent[1], it.maxCurrent[2],
               it.maxCurrent[3], verdict(rc));
     return rc;
 }
@@ -106,7 +106,8 @@ int projector_usage_get(CreskCall& call, wire::Answer<sCIspProjectorUsage>& answ
     const std::uint32_t* const n = answer.value.usage.counters;
     call.Echo("  Projector Usage Get dh %d dl %d sh %d sl %d, fl %d, pa %d, pb %d, sd %d, "
               "cd {%d %d %d %d} %s\n",
-              n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7], n[8], n[9], n[10], n[11], verdict(rc));
+              n[0], n[1], n[2], n[3], n[4], n[5], n[6], n[7], n[8], n[9], n[10], n[11],
+              verdict(rc));
     return rc;
 }
 

@@ -13,7 +13,8 @@ int sensor_rate_set(BaseCall& call, const wire::Value<wire::u16>& rate) {
         call.status = 2;
         return 0;
     }
-    const int rc = call.channel.hIC->ManualFrameRateSet(call.channel.id, rate.value, of_sensor, true);
+    const int rc =
+        call.channel.hIC->ManualFrameRateSet(call.channel.id, rate.value, of_sensor, true);
     call.Echo("  Sensor Frame rate Set [%u] %s\n", rate.value, verdict(rc));
     return rc;
 }
@@ -72,9 +73,9 @@ int public_key_exchange(BaseCall& call, sCIspCmdChSensorPublicKey& it) {
     const std::size_t ch = call.channel.id;
     if (it.operation == it.get) {
         std::uint32_t halves[2] = {};
-        const int rc = capture.SensorPublicKey(ch, true, it.key, &it.keyLength, 0,
-                                               reinterpret_cast<std::uint8_t*>(halves),
-                                               sizeof(halves));
+        const int rc =
+            capture.SensorPublicKey(ch, true, it.key, &it.keyLength, 0,
+                                    reinterpret_cast<std::uint8_t*>(halves), sizeof(halves));
         for (const int i : {0, 1})
             it.answer[i] = __builtin_bswap32(halves[i]);
         return rc;
@@ -130,7 +131,8 @@ int noise_model_get(BaseCall& call, sCIspCmdChSensorNoiseModelGet& record) {
 
 int context_switch_configure(BaseCall& call, std::uint32_t variant) {
     call.channel.contextSwitchEnabled = variant != 0;
-    return call.channel.hAE->ContextSwitchConfig(call.channel.id, eContextSwitchMode{variant}, true);
+    return call.channel.hAE->ContextSwitchConfig(call.channel.id, eContextSwitchMode{variant},
+                                                 true);
 }
 
 int context_switch_enable(BaseCall& call, const wire::Value<wire::u16>& mode) {

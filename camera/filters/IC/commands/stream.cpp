@@ -202,9 +202,10 @@ void CImageCaptureAbrin::CmdSifConfig(eFEPixelFormat format, eFEPixelPackType pa
     if (hSensor == nullptr) return;
     const u32 bits =
         pack == FE_PIXEL_UNPACKED && format != FE_PIXEL_FORMAT_RAW8 ? 16 : RawPixelCountGet(format);
-    CSystemConfigurator::Instance()->UpdateSIFBWR(channel, ic::connectivity(channel).sif,
-                                                  config.sensorWidth, bits,
-                                                  hSensor->MicrosecondPerHLineGet());
+    // A sensor has no line time before its first configuration.
+    if (const float lineTime = hSensor->MicrosecondPerHLineGet(); lineTime > 0)
+        CSystemConfigurator::Instance()->UpdateSIFBWR(channel, ic::connectivity(channel).sif,
+                                                      config.sensorWidth, bits, lineTime);
     PELLUM_MESSAGE(debugLevel_, "%s: CmdSifConfig, format=%d, pack=%d compression=%d", NameGet(),
                    format, pack, compand);
 }
