@@ -16,6 +16,7 @@
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
 #include "camera/drivers/STROBE/CStrobeLM3566.h"
+#include "camera/drivers/STROBE/CStrobeLM3567.h"
 
 namespace {
 
@@ -84,7 +85,11 @@ const FocusProbe focusArray[] = {ROHM64305,
                                  CAutoFocusSX8750::IsAttached,
                                  nullptr};
 const FocusProbe oisArray[] = {AD5844, AD5843, AD5842, AD5841, AD5840, nullptr};
-const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached, CStrobeLM3566::IsAttached,
-                                   CStrobeBosk::IsAttached, /* Display, */
-                                   CStrobeDunmor::IsAttached, /* LM3567, */ nullptr};
+const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached,
+                                   CStrobeLM3566::IsAttached,
+                                   CStrobeBosk::IsAttached,
+                                   CStrobeDisplay::IsAttached,
+                                   CStrobeDunmor::IsAttached,
+                                   CStrobeLM3567::IsAttached,
+                                   nullptr};
 const NVStorageProbe nvStorageArray[] = {CNVStorageCAS24LS128::IsAttached, nullptr};

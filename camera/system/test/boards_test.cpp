@@ -128,6 +128,7 @@ TEST_F(PoweredBoard, TheSensorSaysWhichStrobeToLookFor) {
                       : std::pair(0ul, FLASH_LED_TYPE_NONE);
         };
         EXPECT_EQ(find(0x343).first, 0u) << "its chip isn't there";
+        chip[0x0C] = 3; // the flash's revision
         for (const std::uint8_t address : {0x63, 0x55, 0x30})
             board.bus(1).connect(address, &chip);
         for (const unsigned short sensor : {0x337, 0x343, 0x353, 0x356, 0x372, 0x403, 0x405, 0x505})

@@ -28,6 +28,12 @@ constexpr struct {
     {180, 2, imx314, Position::front},
 };
 
+constexpr std::uint32_t board_with_flash = 194;
+constexpr struct {
+    unsigned bus;
+    std::uint8_t address;
+} flash_places[] = {{3, 0x63}, {0, 0x67}};
+
 } // namespace
 
 Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
@@ -50,11 +56,30 @@ Cameras::Cameras(CameraBoard& board, std::uint32_t board_id) : board_(board) {
             usual.calibrated_as ? measured_module(*usual.calibrated_as, optics).distortion.efl
                                 : plain_module_focal_length);
     }
+    if (board_.wiring().first_id != board_with_flash) return;
+    for (std::size_t i = 0; i < flashes_.size(); ++i) {
+        FlashChip& chip = flashes_[i].emplace(board_.clock(), FlashChip::Kind::lm3566,
+                                              board_.scene(), [this] { return latest_pulse(); });
+        board_.bus(flash_places[i].bus).connect(flash_places[i].address, &chip);
+        board_.supplies().connect(board_.wiring().flash, chip);
+    }
 }
 
 Cameras::~Cameras() {
+    for (std::size_t i = 0; i < flashes_.size() && flashes_[i]; ++i) {
+        board_.bus(flash_places[i].bus).connect(flash_places[i].address, nullptr);
+        board_.supplies().disconnect(*flashes_[i]);
+    }
     for (unsigned camera = 0; camera < sensors_.size(); ++camera)
         remove(camera);
+}
+
+FlashChip::Pulse Cameras::latest_pulse() const {
+    FlashChip::Pulse latest;
+    for (const auto& sensor : std::span(sensors_).first(2))
+        if (sensor && sensor->frame().flash_from > latest.from)
+            latest = {sensor->frame().flash_from, sensor->frame().flash_until};
+    return latest;
 }
 
 SmbusWire& Cameras::bus_of(unsigned camera) {

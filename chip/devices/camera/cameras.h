@@ -5,6 +5,7 @@
 
 #include "chip/devices/actuator/actuator.h"
 #include "chip/devices/camera/camera_board.h"
+#include "chip/devices/flash/flash_chip.h"
 #include "chip/devices/sensor/image_sensor.h"
 
 #include <optional>
@@ -31,13 +32,17 @@ class Cameras {
     bool has(unsigned camera) const { return sensors_.at(camera).has_value(); }
     ImageSensor& operator[](unsigned camera) { return *sensors_.at(camera); }
     Actuator& actuator(unsigned camera) { return actuators_.at(camera).value(); }
+    /// Board 194 has two chips for the flash, which either rear camera fires.
+    FlashChip& flash(unsigned chip) { return flashes_.at(chip).value(); }
 
   private:
+    FlashChip::Pulse latest_pulse() const;
     SmbusWire& bus_of(unsigned camera);
 
     CameraBoard& board_;
     std::array<std::optional<ImageSensor>, 4> sensors_;
     std::array<std::optional<Actuator>, 4> actuators_;
+    std::array<std::optional<FlashChip>, 2> flashes_;
     std::array<SensorPort*, 4> ports_ = {};
 };
 

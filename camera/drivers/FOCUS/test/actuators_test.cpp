@@ -5,6 +5,7 @@
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/filters/IC/probe_lists.h"
 #include "camera/system/test/board.h"
+#include "camera/system/test/wire_log.h"
 #include "chip/devices/actuator/actuator.h"
 
 #include <random>
@@ -21,12 +22,7 @@ struct Actuators : PoweredBoard {
 
     void with_bus(const std::function<void()>& body) { EXPECT_EQ(stop_with_bus(body), "") << log; }
     std::string stop_with_bus(const std::function<void()>& body) {
-        board.bus(bus_number).listen([&](const chip::SmbusWire::Transfer& transfer) {
-            if (!transfer.read.empty() || !transfer.acknowledged) return;
-            if (!wire.empty()) wire += ' ';
-            for (const std::uint8_t byte : transfer.written)
-                wire += {"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
-        });
+        wire.watch(board.bus(bus_number), {0x0C, 0x0E, 0x70});
         return stop_while_powered([&](Configurator& system) {
             bus = system.SMBInstanceGet(bus_number);
             bus->SetSMBRegisters(bus_number, false);
@@ -53,12 +49,7 @@ struct Actuators : PoweredBoard {
         return false;
     }
 
-    /// Since the last call, once the bus is done.
-    std::string written() {
-        for (std::size_t size = ~0ul; size != wire.size(); pellum::port::sleep(2))
-            size = wire.size();
-        return std::exchange(wire, "");
-    }
+    std::string written() { return model ? wire.take(model->chip().bus_address) : ""; }
     int code() { return written(), model->code(); }
     int go(unsigned short position) {
         for (int steps = 0; steps == 0 || (lens->CurrentPositionGet() != position && steps < 9);
@@ -80,7 +71,7 @@ struct Actuators : PoweredBoard {
     std::unique_ptr<CAutoFocusDevice> lens;
     std::size_t place = 0;
     unsigned delay = 0;
-    std::string wire;
+    WireLog wire;
 };
 
 constexpr const char* ad5816_start = "020D 0602 0743 0808 020E 030000";

@@ -15,6 +15,8 @@ bool none(const char* what, std::size_t value) {
 
 bool raw_script(CImageCaptureWrapper& cameras) {
     constexpr std::uint32_t fastest_mode = 3;
+    // Two cameras share the task, so each has half of the shortest blanking, at one a nanosecond.
+    constexpr unsigned half_a_blanking = 419'000;
     constexpr std::uint16_t frames = 60;
     auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, fastest_mode);
     camera.filter.ManualExposureGainSet(0, 1000, 0x100, 0x100, 0x100, 0, 0, true);
@@ -33,7 +35,7 @@ bool raw_script(CImageCaptureWrapper& cameras) {
             lost += number != std::exchange(last, number) + 1;
             growth = std::max(growth, heap_space_allocated() - heap);
         }
-        CLogger::Print("%s%s", raw_count_mark, what);
+        CLogger::Print("%s%u %s", raw_count_mark, half_a_blanking, what);
     };
     SAY("%82s", "at most");
     stream("from a frame's end to the arming of the next", false);

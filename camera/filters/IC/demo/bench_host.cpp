@@ -1,7 +1,9 @@
 // camera-raw-bench-host IMAGE: counts the firmware's instructions from the end of a frame of board
-// 194's wide camera to the arming of the next, and tells the worst of each run of frames.
+// 194's wide camera to the arming of the next, or from a mark to the next transfer on its bus,
+// and tells the worst of each run.
 
 #include "camera/drivers/FE/config_registers.h"
+#include "camera/drivers/bench/marks.h"
 #include "camera/filters/IC/demo/script.h"
 #include "chip/devices/camera/cameras.h"
 #include "chip/host/pellum/pellum_host.h"
@@ -13,26 +15,30 @@
 
 namespace {
 
-/// Two cameras share the task, so each has half of the shortest blanking, at one a nanosecond.
-constexpr std::uint64_t half_a_blanking = 419'000;
-
-class Stopwatch {
+class Stopwatch final : chip::Device {
   public:
     Stopwatch(chip::monitor::CountedCore& core, chip::CameraWrapper& wrapper,
               chip::CameraBoard& board) {
         board.front_end().interface(0).listen([this](const auto&) { ended_ = true; });
+        board.bus(0).listen([this](const auto&) { carried_ = marked_; });
+        core.attach(marks_address, 4, *this);
         core.listener = [&, this](const chip::Device& device, std::uint64_t offset, bool writes) {
-            if (std::exchange(ended_, false)) start_ = core.instructions();
+            if (std::exchange(ended_, false) || &device == this) start_ = core.instructions();
             const bool arms = writes && &device == &wrapper.isp_config() &&
                               offset == isp_config::source_control(isp_config::first_source);
-            if (arms && start_ != 0) worst = std::max(worst, core.instructions() - start_);
+            if ((arms || carried_) && start_ != 0)
+                worst = std::max(worst, core.instructions() - start_);
+            if (std::exchange(carried_, false)) marked_ = false;
         };
     }
 
     std::uint64_t worst = 0;
 
   private:
-    bool ended_ = false;
+    std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
+    void write(std::uint64_t, unsigned, std::uint64_t) override { marked_ = true; }
+
+    bool ended_ = false, marked_ = false, carried_ = false;
     std::uint64_t start_ = 0;
 };
 
@@ -60,10 +66,10 @@ int main(int argc, char** argv) {
             std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
         if (line == raw_count_begins) stopwatch.worst = 0;
         if (line.starts_with(raw_count_mark)) {
-            std::printf("instructions %-49s %9lu %9lu\n",
-                        line.c_str() + std::size(raw_count_mark) - 1, stopwatch.worst,
-                        half_a_blanking);
-            good = good && stopwatch.worst != 0 && stopwatch.worst <= half_a_blanking;
+            char* what;
+            const auto limit = std::strtoul(line.c_str() + std::size(raw_count_mark) - 1, &what, 10);
+            std::printf("instructions%-50s %9lu %9lu\n", what, stopwatch.worst, limit);
+            good = good && stopwatch.worst != 0 && stopwatch.worst <= limit;
         }
         ended = ended || line == raw_good || line == raw_bad;
         good = good && line != raw_bad;

@@ -9,6 +9,25 @@
 
 #include <cstdio>
 
+namespace {
+
+void tell_of_lens_and_flash(chip::Cameras& cameras, std::uint64_t now) {
+    const chip::Actuator& lens = cameras.actuator(0);
+    const double dioptres = lens.dioptres(now, now);
+    std::printf("    board: the coil has code %u", lens.code());
+    if (dioptres > 0.05) std::printf(", and %.0f cm are sharp", 100 / dioptres);
+    const auto tell = [](const char* what, chip::FlashChip::Currents currents) {
+        if (currents.cool + currents.warm == 0) return;
+        std::printf("; each flash chip %s %.0f mA cool and %.0f mA warm", what, currents.cool,
+                    currents.warm);
+    };
+    tell("gives", cameras.flash(0).torch());
+    tell("is armed with", cameras.flash(0).armed());
+    std::printf("\n");
+}
+
+} // namespace
+
 int main(int argc, char** argv) {
     constexpr std::uint32_t board_id = 194;
     chip::monitor::Core core({.name = "camera-raw", .lent_memory = 0x10000000});
@@ -35,6 +54,12 @@ int main(int argc, char** argv) {
         if (line.starts_with(raw_text_mark))
             std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
         if (line == raw_mute || line == raw_unmute) cameras[0].mute(line == raw_mute);
+        if (line == raw_look) tell_of_lens_and_flash(cameras, board.clock().now());
+        if (unsigned millimetres, lux;
+            std::sscanf(line.c_str(), raw_card_format, &millimetres, &lux) == 2) {
+            board.scene().surfaces = chip::subjects::wall(millimetres / 1000.0f);
+            board.scene().light.lux = lux;
+        }
         if (line.size() >= sizeof(name) ||
             std::sscanf(line.c_str(), raw_save_format, name, &address, &size) != 3)
             return;

@@ -5,8 +5,11 @@ inline constexpr char raw_text_mark[] = "| "; ///< the rest of the line is for p
 inline constexpr char raw_save_format[] =
     "save %s %zx %zu\n"; ///< a file's name, an address, a size
 inline constexpr char raw_mute[] = "mute\n", raw_unmute[] = "unmute\n";
+/// The scene becomes a textured card: so many mm away, under so many lux.
+inline constexpr char raw_card_format[] = "card %u %u\n";
+inline constexpr char raw_look[] = "look\n"; ///< the host tells what lens and flash do
 inline constexpr char raw_count_begins[] = "count\n";
-inline constexpr char raw_count_mark[] = "counted: "; ///< the rest of the line says what
+inline constexpr char raw_count_mark[] = "counted: "; ///< the limit follows, and what was counted
 inline constexpr char raw_good[] = "finished: good\n", raw_bad[] = "finished: bad\n";
 
 class CImageCaptureWrapper;

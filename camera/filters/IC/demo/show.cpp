@@ -1,10 +1,8 @@
 // ./run camera-raw
 
 #include "camera/devices/CAutoFocusDevice.h"
-#include "camera/filters/IC/CImageCaptureAbrin.h"
-#include "camera/filters/IC/demo/RawCamera.h"
+#include "camera/filters/IC/demo/picture.h"
 #include "camera/filters/IC/demo/script.h"
-#include "camera/filters/LensController/CLensControllerFiske.h"
 
 #include <cmath>
 #include <cstdio>
@@ -13,19 +11,6 @@ namespace {
 
 constexpr std::uint32_t video_mode = 6, focus_by_hand = 2;
 constexpr sRectSize shown = {1024, 768};
-
-/// Of the greens in the middle, above black.
-double level_of(const RawCamera::Frame& frame) {
-    constexpr std::size_t side = 64;
-    const std::size_t pitch = frame.raw->Stride() / 2;
-    const auto* const pixels =
-        frame.raw.as<std::uint16_t>() + shown.height / 2 * pitch + shown.width / 2;
-    double sum = 0;
-    for (std::size_t y = 0; y < side; ++y)
-        for (std::size_t x = 1 - y % 2; x < side; x += 2)
-            sum += pixels[y * pitch + x];
-    return sum / (side * side / 2) - frame.block().section<sCIspMetaDataSharedInput>()->blackLevel;
-}
 
 void save(const RawCamera::Frame& frame) {
     const auto part = [&](const char* kind, const HeldBuffer& buffer, std::size_t size) {
@@ -77,7 +62,7 @@ bool show_exposure(RawCamera& camera) {
         if (!frame) return false;
         if (i + 1 < latency) continue;
         const sAEMetaData& ae = frame->ae;
-        const double level = level_of(frame),
+        const double level = middle_of(frame).level,
                      scaled = level * 10'000 / ae.integrationTimeUs * 256 / ae.gainAnalog;
         if (reference == 0) reference = scaled;
         good = good && std::abs(scaled / reference - 1) < 0.01;
@@ -138,19 +123,7 @@ bool show_trouble(RawCamera& camera) {
 } // namespace
 
 bool raw_script(CImageCaptureWrapper& cameras) {
-    constexpr int lens_priority = 42;
-    auto& lenses = *new (std::nothrow) CLensControllerFiske("Lenses", nullptr, lens_priority, 16,
-                                                            ISP_CAMERA_CHANNEL_TOT);
-    auto& camera = *new (std::nothrow) RawCamera(cameras, 0, 0, video_mode);
-    camera.filter.LensControllerSet(&lenses);
-    lenses.SetupLensDeviceByChannel(0, camera.filter.DevicesGet().focus, nullptr, nullptr, nullptr);
-
-    sZoomParam zoom = {};
-    zoom.valid.sensorReadOutCrop = true;
-    zoom.sensorReadOutCropRect = {static_cast<int>(camera.sensor.width - shown.width) / 8 * 4,
-                                  static_cast<int>(camera.sensor.height - shown.height) / 8 * 4,
-                                  shown.width, shown.height};
-    camera.filter.ZoomUpdate(0, &zoom);
+    RawCamera& camera = wide_camera(cameras, video_mode, shown);
     camera.filter.PropertyWrite(0, 0x502,
                                 CISP_META_DATA_POWER); // the supply's readings aren't wanted
     camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);

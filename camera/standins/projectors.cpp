@@ -1,10 +1,8 @@
 // The probes look for their chip on the bus that they are given. What they build gives no light.
 
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/drivers/STROBE/CStrobeBosk.h"
 #include "camera/drivers/STROBE/CStrobeDunmor.h"
 #include "camera/drivers/STROBE/CStrobeFenwa.h"
-#include "camera/drivers/STROBE/CStrobeLM3566.h"
 #include "pellum/check.h"
 
 #include <new>
@@ -14,7 +12,6 @@ namespace {
 struct Chip {
     std::uint16_t identifier;
     unsigned short address;
-    bool isOnBus;
 };
 
 class DarkStrobe final : public CStrobeDriver {
@@ -38,8 +35,7 @@ class DarkStrobe final : public CStrobeDriver {
 CStrobeDriver* probe(const Chip& chip, CSMBusController* bus, const char* name, CObject* parent) {
     const unsigned char reg = 0;
     unsigned char value;
-    if (chip.isOnBus &&
-        bus->Read(chip.address, &reg, 1, &value, 1, bus->defaultTimeout) != SMB_OK) {
+    if (bus->Read(chip.address, &reg, 1, &value, 1, bus->defaultTimeout) != SMB_OK) {
         bus->CounterAdd(-1u); // that was no error of the bus's
         return nullptr;
     }
@@ -55,8 +51,5 @@ CStrobeDriver* probe(const Chip& chip, CSMBusController* bus, const char* name, 
                                       unsigned long) {                                             \
         return probe({__VA_ARGS__}, bus, name, parent);                                            \
     }
-PROBE(CStrobeLM3566, 0x3566, 0x63, true)
-PROBE(CStrobeFenwa, 0x00B6, 0x55, true)
-PROBE(CStrobeDunmor, 0x0E75, 0x30, true)
-PROBE(CStrobeBosk, 0xFFC0, 0x1A, false)
-PROBE(CStrobeDisplay, 0xD5FA, 0x1A, false)
+PROBE(CStrobeFenwa, 0x00B6, 0x55)
+PROBE(CStrobeDunmor, 0x0E75, 0x30)
