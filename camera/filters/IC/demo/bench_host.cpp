@@ -67,7 +67,8 @@ int main(int argc, char** argv) {
         if (line == raw_count_begins) stopwatch.worst = 0;
         if (line.starts_with(raw_count_mark)) {
             char* what;
-            const auto limit = std::strtoul(line.c_str() + std::size(raw_count_mark) - 1, &what, 10);
+            const auto limit =
+                std::strtoul(line.c_str() + std::size(raw_count_mark) - 1, &what, 10);
             std::printf("instructions%-50s %9lu %9lu\n", what, stopwatch.worst, limit);
             good = good && stopwatch.worst != 0 && stopwatch.worst <= limit;
         }

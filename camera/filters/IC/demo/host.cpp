@@ -68,7 +68,10 @@ int main(int argc, char** argv) {
     });
     chip::PellumHost::Offer offer;
     offer.platform = board_id;
-    const bool good = host.start(offer) && host.wait([&] { return ended; }) && saved && succeeded;
+    bool alive = host.start(offer);
+    while (alive && !ended) // the host's patience is for one line
+        alive = host.wait([&, heard = log.size()] { return ended || log.size() != heard; });
+    const bool good = saved && succeeded;
     if (!good) std::printf("%s", log.c_str());
     return good ? 0 : 1;
 }

@@ -6,6 +6,7 @@
 #include "camera/filters/IC/demo/picture.h"
 #include "camera/filters/IC/demo/script.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "pellum/port/port.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ bool show_sweep(RawCamera& camera, unsigned millimetres) {
     int best = 0;
     double most = 0;
     const auto look = [&](int position, bool told) {
-        camera.filter.FocusPositionSet(0, focus_by_hand, position, false);
+        camera.filter.FocusPositionSet(0, focus_by_hand, position, true);
         const RawCamera::Frame frame = fresh(camera);
         const double contrast = frame ? middle_of(frame).contrast : 0;
         if (contrast > most) most = contrast, best = position;
@@ -53,7 +54,7 @@ bool show_sweep(RawCamera& camera, unsigned millimetres) {
         look(middle + step, false);
     }
     SAY("    finer steps find %d", best);
-    camera.filter.FocusPositionSet(0, focus_by_hand, best, false);
+    camera.filter.FocusPositionSet(0, focus_by_hand, best, true);
     fresh(camera);
     ask_host("%s", raw_look);
     return std::abs(best - expected) <= 2;
@@ -81,7 +82,8 @@ bool show_flash(RawCamera& camera) {
     CStrobeDriver* const flash = system.StrobeConfiguratorGet(nullptr, "Flash", 0x343, 0);
     if (flash == nullptr) return false;
     SAY("");
-    SAY("The flash is armed for 3500 K, and waits for the sensor's pulse (staged: past the filter)");
+    SAY("The flash is armed for 3500 K, and waits for the sensor's pulse (staged: past the "
+        "filter)");
     ask_host(raw_card_format, 1000u, 5u);
     flash->SetCCT(3500, 5);
     flash->SetStrobe(flash->GetCStrMax());

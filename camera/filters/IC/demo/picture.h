@@ -34,13 +34,15 @@ inline Middle middle_of(const RawCamera::Frame& frame) {
     constexpr std::size_t side = 64, greens = side * side / 2;
     const std::size_t pitch = frame.raw->Stride() / 2;
     const auto* const pixels = frame.raw.as<std::uint16_t>() +
-                               (frame.info.height - side) / 2 * pitch + (frame.info.width - side) / 2;
+                               (frame.info.height - side) / 2 * pitch +
+                               (frame.info.width - side) / 2;
     double sum = 0, steps = 0;
     for (std::size_t y = 0; y < side; ++y)
         for (std::size_t x = 1 - y % 2; x < side; x += 2) {
             sum += pixels[y * pitch + x];
             steps += std::abs(pixels[y * pitch + x + 2] - pixels[y * pitch + x]);
         }
-    const double level = sum / greens - frame.block().section<sCIspMetaDataSharedInput>()->blackLevel;
+    const double level =
+        sum / greens - frame.block().section<sCIspMetaDataSharedInput>()->blackLevel;
     return {level, steps / greens / level};
 }

@@ -1,8 +1,10 @@
 // ./run camera-raw
 
+#include "camera/common/SysUtil.h"
 #include "camera/devices/CAutoFocusDevice.h"
 #include "camera/filters/IC/demo/picture.h"
 #include "camera/filters/IC/demo/script.h"
+#include "pellum/port/port.h"
 
 #include <cmath>
 #include <cstdio>
