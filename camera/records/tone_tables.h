@@ -100,7 +100,7 @@ struct sHITHStatBuffer {
     std::uint16_t planeEnable[6], planes;
     std::uint16_t blocksX, blocksY;
     sRect16 histogramRegion;
-    sSize16 block;
+    sSize16 block, image; ///< that a local histogram counts, and the global ones
     std::uint32_t thumbnailOffset, thumbnailStatSize;
     std::uint32_t localHistOffset, localHistStatSize;
     std::uint32_t globalHistOffset;

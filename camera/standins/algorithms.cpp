@@ -1,12 +1,9 @@
-// Exposure, focus, white balance, tone and shading: none has a result.
+// Exposure, focus and white balance: none has a result.
 
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAEVemraIR.h"
 #include "camera/filters/Algorithm/3A/CAFVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
-#include "camera/filters/Algorithm/3A/CLTMFiske.h"
-#include "camera/filters/Algorithm/3A/CToneCurve.h"
-#include "camera/filters/Algorithm/LensShading/CLSC2.h"
 
 namespace {
 // By use case: the highest channel that a filter serves, plus one.
@@ -27,11 +24,3 @@ CAWBVemra::CAWBVemra(const char* name, CObject* parent, int priority, eAWBMultiC
 CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t,
                    std::size_t cafChannelTot)
     : StandIn(name, parent, priority, cafChannelTot) {}
-
-CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
-    : StandIn(name, parent, priority, 1, 2, 1) {}
-
-CLTMFiske::CLTMFiske(const char* name, CObject* parent, int priority)
-    : StandIn(name, parent, priority) {}
-
-CLSC2::CLSC2(const char* name, CObject* parent, int priority) : StandIn(name, parent, priority) {}

@@ -13,7 +13,9 @@
 #include "camera/wire/output_commands.h"
 #include "camera/wire/payloads.h"
 #include "camera/wire/sensor_commands.h"
+#include "camera/wire/shading_commands.h"
 #include "camera/wire/system_commands.h"
+#include "camera/wire/tone_commands.h"
 
 #include <algorithm>
 #include <array>

@@ -3,6 +3,8 @@
 
 #include "camera/bases/command.h"
 #include "camera/filters/FESTAT/CFEStat.h"
+#include "camera/drivers/Algorithm/LensShading/CAdaptiveLS.h"
+#include "camera/wire/shading_commands.h"
 #include "camera/records/multi_pass.h"
 #include "camera/records/outputs.h"
 #include "camera/records/pipeline_config.h"
@@ -36,10 +38,14 @@ inline constexpr Command<eCIspNoiseReductionUseCase, std::uint8_t> RNFStrengthSe
 inline constexpr Command<sBTRect> FSCLCropSet{24};
 inline constexpr Command<std::uint16_t, std::uint16_t> FSCLOutputSizeSet{25};
 inline constexpr Command<PDAF::Sensor> PDAFSensorSet{26};
+inline constexpr Command<const sCIspCmdVemraChLSCConfigure*> LsParamsFullImageSet{27};
 inline constexpr Command<sLSParamsCropped> LSParamsCroppedImageSet{29};
 inline constexpr Command<eLSMode> LensShadingModeSet{30};
 inline constexpr Command<bool, eCIspALSMethod> ALSEnableSet{31};
 inline constexpr Command<eALSCOpMode> ALSCOperationModeSet{32};
+inline constexpr Command<std::uint8_t, sALSPolynomial> ALSPolynomialTableSet{33};
+inline constexpr Command<eALSTestPattern> ALSTestPatternSet{34};
+inline constexpr Command<const sCIspCmdChAls2ProfileSet*> ALS2ProfileSet{35};
 inline constexpr Command<bool> SBSEnable{38};
 inline constexpr Command<bool, bool> DualRsclEnable{39};
 inline constexpr Command<eCIspNoiseReductionUseCase, eCIspMBNRMode, bool> MBNREnable{40};
@@ -59,7 +65,9 @@ inline constexpr Command<sCLRProcCSCSettings, eAlgoControlFlowType> CSCConfigSet
 inline constexpr Command<sThumbnailConfig> ThumbnailConfigSet{67};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t> LTMGridConfig{
     70};
+inline constexpr Command<bool> LTMLock{63};
 inline constexpr Command<bool> LTMRGBToneCurveEnable{71};
+inline constexpr Command<bool> SqrtToneCurveEnable{77};
 inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput>
@@ -171,6 +179,18 @@ class CAlgoControlCommands : public CMultiFilter {
     int PDAFSensorSet(std::size_t channel, const PDAF::Sensor& sensor) {
         return algo_command::PDAFSensorSet.send(*this, {channel, true}, sensor);
     }
+    int LsParamsFullImageSet(std::size_t channel, const sCIspCmdVemraChLSCConfigure* record) {
+        return algo_command::LsParamsFullImageSet.send(*this, {channel, true}, record);
+    }
+    int ALSPolynomialTableSet(std::size_t channel, std::uint8_t anchor, const sALSPolynomial& polynomial) {
+        return algo_command::ALSPolynomialTableSet.send(*this, {channel, true}, anchor, polynomial);
+    }
+    int ALSTestPatternSet(std::size_t channel, eALSTestPattern pattern) {
+        return algo_command::ALSTestPatternSet.send(*this, {channel, true}, pattern);
+    }
+    int ALS2ProfileSet(std::size_t channel, const sCIspCmdChAls2ProfileSet* set) {
+        return algo_command::ALS2ProfileSet.send(*this, {channel, true}, set);
+    }
     int LSParamsCroppedImageSet(std::size_t channel, const sLSParamsCropped& params) {
         return algo_command::LSParamsCroppedImageSet.send(*this, {channel, true}, params);
     }
@@ -229,6 +249,13 @@ class CAlgoControlCommands : public CMultiFilter {
                       std::uint16_t blockWidth, std::uint16_t blockHeight) {
         return algo_command::LTMGridConfig.send(*this, {channel, true}, phaseX, phaseY, blockWidth,
                                                 blockHeight);
+    }
+    /// While it is locked, new tone tables are ignored.
+    int LTMLock(std::size_t channel, bool lock) {
+        return algo_command::LTMLock.send(*this, {channel, true}, lock);
+    }
+    int SqrtToneCurveEnable(std::size_t channel, bool enable) {
+        return algo_command::SqrtToneCurveEnable.send(*this, {channel, true}, enable);
     }
     int LTMRGBToneCurveEnable(std::size_t channel, bool enable) {
         return algo_command::LTMRGBToneCurveEnable.send(*this, {channel, true}, enable);

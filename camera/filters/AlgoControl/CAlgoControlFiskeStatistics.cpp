@@ -61,7 +61,9 @@ sHITHStatBuffer hith_header_of(const sAlgoControlProcessedFrame::Hith& hith) {
     header.blocksX = LTM_BLOCKS_X;
     header.blocksY = LTM_BLOCKS_Y;
     header.histogramRegion = hith.histogram;
-    header.block = hith.block;
+    // A block has four pixels of the thumbnail each way, and its histogram one more on each side.
+    header.block = {u16(6 * hith.downsampleX), u16(6 * hith.downsampleY)};
+    header.image = hith.image;
     header.localHistShift = hith.shift;
     header.thumbnailOffset = header.thumbnailStart;
     header.thumbnailStatSize = quotient<u32>(hith.thumbnail.width, hith.downsampleX) *

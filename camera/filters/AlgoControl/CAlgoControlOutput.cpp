@@ -24,7 +24,8 @@ sEntry* TakeIf(CMsgQueue& queue, auto fits) {
     return found;
 }
 
-Processed::Hith FillHITHInfo(const HithConfig& config) {
+Processed::Hith FillHITHInfo(const NoiClrParams& noi) {
+    const HithConfig& config = noi.hith;
     const sLTMBlockSize& layout = config.layout;
     return {config.planes(),
             config.localHistogram,
@@ -32,7 +33,7 @@ Processed::Hith FillHITHInfo(const HithConfig& config) {
             static_cast<u8>(layout.thumbnailBlock.height),
             {u16(layout.extent.width), u16(layout.extent.height)},
             sRect16::of(layout.histogramRegion),
-            {u16(layout.block.width), u16(layout.block.height)},
+            {noi.inWidth, noi.inHeight},
             layout.statisticsShift};
 }
 
@@ -96,7 +97,7 @@ sEntry* CAlgoControl::OutputEntryMake(Descr& d, const Frame& frame) {
                                     .bRetain = frame.extra.bRetain != 0,
                                     .bMsMbnr = d.bCurrFrameMsMBNREnabled,
                                     .sideOutputs = d.sideOutputs,
-                                    .hith = FillHITHInfo(d.paramNoiClr.hith)};
+                                    .hith = FillHITHInfo(d.paramNoiClr)};
     const auto* const tables = d.paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
     frame.meta.toneMapScale = tables != nullptr ? tables->meta.gainDownFactor : 1;
     return pEntry;

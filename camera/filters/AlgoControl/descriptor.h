@@ -190,7 +190,13 @@ struct Stream {
 };
 
 /// What a reset gives its defaults.
+struct StillShading;
+struct StillShadingDeleter {
+    void operator()(StillShading* shading) const;
+};
+
 struct Parameters : Stream {
+    std::unique_ptr<StillShading, StillShadingDeleter> shading; ///< outlives its tables
     RawParams paramRaw;
     NoiClrParams paramNoiClr;
     BESParams paramBES;
@@ -269,7 +275,7 @@ struct sAlgoControlProcessedFrame {
         std::uint8_t downsampleX, downsampleY;
         sSize16 thumbnail;
         sRect16 histogram;
-        sSize16 block;
+        sSize16 image;
         std::uint8_t shift;
     } hith;
 

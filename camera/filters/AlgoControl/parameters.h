@@ -108,6 +108,7 @@ struct RawStream {
 
     CBuffer* lscBuffer = nullptr; ///< the frame's, as is its table
     sFlowTable lscTable = {};
+    HeldBuffer lscStillTable;
     sFlowTable hrTable = {};
     HeldBuffer hueMap;
     sMsMbnrM$ConfigInfo msMbnrConfig = {};
@@ -126,7 +127,6 @@ struct RawParams : RawStream {
     std::array<u16, 257> rnfRadialGains = filled<u16, 257>(4096); ///< over half the diagonal
     sSize16 fullImage = {}; ///< of the lens's calibration; empty until there is one
     PDAF::Sensor pdafSensor = {};
-    sLSParamsCropped lsCropped = {};
     eLSMode lsMode = {};
     bool alsEnable = false; ///< the shading adapts to the light
     eCIspALSMethod alsMethod = {};

@@ -74,6 +74,8 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
             camera::projector_commands(),
             camera::retired_commands(),
             camera::scaler_commands(),
+            camera::shading_commands(),
+            camera::tone_commands(),
         },
         cmd->hdr.id);
     if (handler == nullptr)

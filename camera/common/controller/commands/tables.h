@@ -28,6 +28,8 @@ using CreskCall = ChannelCall<CDSControllerCresk>;
 HostHandlers<CreskCall> projector_commands();
 HostHandlers<CreskCall> retired_commands();
 HostHandlers<CreskCall> scaler_commands();
+HostHandlers<CreskCall> shading_commands();
+HostHandlers<CreskCall> tone_commands();
 
 /// For commands that this generation takes without having anything to do.
 inline constexpr auto accept = [](auto&) { return 0; };

@@ -11,7 +11,6 @@
 
 namespace {
 
-enum FlashPhase : std::uint32_t { flash_unknown = 0, flash_off = 1, main_flash = 6 };
 /// Exposure needs so many frames to find its way.
 constexpr std::uint32_t settling_frames = 4;
 constexpr std::int32_t global_curve_mode = 2;
@@ -54,7 +53,7 @@ bool CLTMDrvLTM51::Process(const sMetaData& meta, const ltm::Statistics& statist
     frame_.hlg = settings_.hlg;
     frame_.globalCurveOnly = meta.ltmCurveMode == global_curve_mode;
     history_.flashBeforeThat =
-        std::exchange(history_.flashBefore, meta.flash.exposurePhase == main_flash);
+        std::exchange(history_.flashBefore, flash_phase_of(meta) == FlashPhase::main);
 
     out.meta.valid = core_.Process(frame_, faces_.Rects(), statistics, out);
     CompleteHeader(meta, out.meta);
@@ -76,14 +75,14 @@ bool CLTMDrvLTM51::Process(const sMetaData& meta, const ltm::Statistics& statist
 
 void CLTMDrvLTM51::TakeLight(const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    const std::uint32_t phase = meta.flash.exposurePhase;
+    const FlashPhase phase = flash_phase_of(meta);
     float lux = std::max<std::uint16_t>(ae.luxLevel, 1);
-    if ((phase == flash_off && !history_.flashBefore) || meta.frameCount < settling_frames)
+    if ((phase == FlashPhase::off && !history_.flashBefore) || meta.frameCount < settling_frames)
         history_.baseBrightness = lux;
     frame_.baseBrightness = history_.baseBrightness;
 
     // A flash lights only what is near, so its light counts by its root.
-    frame_.brightnessBlend = phase == flash_unknown || phase == main_flash || history_.flashBefore;
+    frame_.brightnessBlend = phase == FlashPhase::before_main || phase == FlashPhase::main || history_.flashBefore;
     if (frame_.brightnessBlend) {
         const float added =
             std::max(float(ae.flashRecord.mainFlashBrightness) - frame_.baseBrightness, 0.0f);
@@ -105,7 +104,7 @@ void CLTMDrvLTM51::TakeExposure(const sMetaData& meta) {
     frame_.exposureProduct = arch::saturate<std::uint64_t>(
         hard * float(ae.integrationTimeUs) * ae.gainAnalog * ae.gainSensor / gain_down(meta));
     frame_.digitalGainLimit = most_digital_gain / std::max(ae.gainDigi / 256.0f, most_digital_gain);
-    if (meta.flash.exposurePhase == flash_off)
+    if (flash_phase_of(meta) == FlashPhase::off)
         history_.exposureBias = or_one(ae.exposureBias / 256.0f);
     frame_.exposureBias = history_.exposureBias;
 
@@ -148,7 +147,7 @@ std::uint16_t CLTMDrvLTM51::StrengthFor(const sMetaData& meta) const {
     const bool replayed = meta.format.path == STREAMING_MODE_REPROCESS ||
                           meta.format.path == STREAMING_MODE_REPROCESS_2;
     const bool flash =
-        meta.flash.exposurePhase == main_flash || history_.flashBefore || history_.flashBeforeThat;
+        flash_phase_of(meta) == FlashPhase::main || history_.flashBefore || history_.flashBeforeThat;
     const bool unfiltered = (meta.ltmPipelineFlags & 0xE) != 0 && !meta.ltmPipelineEnable;
     if (replayed || flash || unfiltered || meta.frameCount < settling_frames ||
         !core_.AreAllFilterBuffersInitialized())

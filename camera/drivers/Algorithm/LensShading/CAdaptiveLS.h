@@ -12,6 +12,8 @@ inline constexpr std::size_t NUM_CCT_REFERENCE = 4, ALS_DEGREE_POLYNOMIALS = 4;
 inline constexpr eALSCOpMode ALSC_OP_MODE_ALL{0}, ALSC_OP_MODE_OUTER{1}; ///< others: the inner two
 inline constexpr eALSCCCTFilter ALSC_CCT_FILTER_IIR{1};
 
+enum eALSTestPattern : std::uint32_t { ALS_TEST_PATTERN_NONE, ALS_TEST_PATTERN_HALF };
+
 struct sALSPolynomial {
     std::uint8_t count;
     std::uint32_t cct;

@@ -1,8 +1,8 @@
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS2.h"
 
 #include <cmath>
-#include <cstring>
 #include <functional>
+#include <memory>
 #include <numeric>
 #include <utility>
 
@@ -12,7 +12,7 @@ using ProfileSetRecord = sCIspCmdChAls2ProfileSet;
 
 /// Placeholder: no module has been measured, so every profile leaves the gains as they are.
 void make_built_in(std::uint32_t channel, ProfileSetRecord& set) {
-    std::memset(&set, 0, sizeof(set));
+    std::construct_at(&set);
     set.brightLevel = 10000;
     set.brightLevelHold = 6000;
     set.dimGain = 1024;

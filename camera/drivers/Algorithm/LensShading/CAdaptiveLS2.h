@@ -5,7 +5,7 @@
 
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS.h"
 #include "camera/drivers/Algorithm/LensShading/Resampler.h"
-#include "camera/records/shading_calibration.h"
+#include "camera/wire/shading_commands.h"
 
 #include <optional>
 

@@ -2,8 +2,9 @@
 // From the host's calibration of the whole sensor to profiles: grids of gains for one crop, binning
 // and strength.
 
-#include "camera/records/shading_calibration.h"
+#include "camera/wire/shading_commands.h"
 
+#include <array>
 #include <optional>
 #include <span>
 

@@ -5,7 +5,7 @@ namespace lsc {
 bool Shader::SetCalibration(const sCIspCmdVemraChLSCConfigure& record) {
     if (!ls.SetLSParamFullImage(record)) return false;
     als.SetParamsFullImage(record.lsCalibWidth, record.lsCalibHeight);
-    als.SetCameraChannel(record.channel, record.channelR);
+    als.SetCameraChannel(record.header.dest.channel, record.channelR);
     stale_ = true;
     return true;
 }

@@ -39,7 +39,7 @@ constexpr camera::Handler row(const algo_command::Command<Arguments...>& command
 
 // A table for each file.
 extern const Handlers general_handlers, raw_handlers, noise_colour_handlers, back_end_handlers,
-    statistics_handlers;
+    shading_handlers, statistics_handlers;
 
 // components.cpp: blocks by their numbers.
 void EnableComponent(Descr& d, Drivers& drv, int component, bool enable);

@@ -64,6 +64,8 @@ void LTMGridConfig(Descr&, Drivers& drv, u16 phaseX, u16 phaseY, u16 blockWidth,
     drv.hClrDrv.LTMGridConfig(phaseX, phaseY, blockWidth, blockHeight);
 }
 
+void LTMLock(Descr& d, bool lock) { d.paramNoiClr.ltmLocked = lock; }
+void SqrtToneCurveEnable(Descr& d, bool enable) { d.paramNoiClr.bSqrtToneCurve = enable; }
 void LTMRGBToneCurveEnable(Descr& d, bool enable) { d.paramNoiClr.bUseLtmRgbGTC = enable; }
 
 void LTMCompGainConfig(Descr&, Drivers& drv, u32 width, u32 height) {
@@ -83,6 +85,8 @@ constinit const Handlers noise_colour_handlers{
     row<CSCConfigSet>(algo_command::CSCConfigSet),
     row<ThumbnailConfigSet>(algo_command::ThumbnailConfigSet),
     row<LTMGridConfig>(algo_command::LTMGridConfig),
+    row<LTMLock>(algo_command::LTMLock),
+    row<SqrtToneCurveEnable>(algo_command::SqrtToneCurveEnable),
     row<LTMRGBToneCurveEnable>(algo_command::LTMRGBToneCurveEnable),
     row<LTMCompGainConfig>(algo_command::LTMCompGainConfig),
     row<HITHBufferSizeGet>(algo_command::HITHBufferSizeGet),

@@ -64,17 +64,6 @@ void FSCLOutputSizeSet(Descr& d, u16 width, u16 height) {
 }
 
 void PDAFSensorSet(Descr& d, const PDAF::Sensor& sensor) { d.paramRaw.pdafSensor = sensor; }
-void LSParamsCroppedImageSet(Descr& d, const sLSParamsCropped& params) {
-    d.paramRaw.lsCropped = params;
-}
-void LensShadingModeSet(Descr& d, eLSMode mode) { d.paramRaw.lsMode = mode; }
-
-void ALSEnableSet(Descr& d, bool enable, eCIspALSMethod method) {
-    d.paramRaw.alsEnable = enable;
-    d.paramRaw.alsMethod = method;
-}
-
-void ALSCOperationModeSet(Descr& d, eALSCOpMode mode) { d.paramRaw.alsMode = mode; }
 void SBSEnable(Descr& d, bool enable) { d.paramRaw.bSBSEnabled = enable; }
 
 void DualRsclEnable(Descr& d, bool enableFHS, bool enableDualRscl) {
@@ -118,10 +107,6 @@ constinit const Handlers raw_handlers{
     row<FSCLCropSet>(algo_command::FSCLCropSet),
     row<FSCLOutputSizeSet>(algo_command::FSCLOutputSizeSet),
     row<PDAFSensorSet>(algo_command::PDAFSensorSet),
-    row<LSParamsCroppedImageSet>(algo_command::LSParamsCroppedImageSet),
-    row<LensShadingModeSet>(algo_command::LensShadingModeSet),
-    row<ALSEnableSet>(algo_command::ALSEnableSet),
-    row<ALSCOperationModeSet>(algo_command::ALSCOperationModeSet),
     row<SBSEnable>(algo_command::SBSEnable),
     row<DualRsclEnable>(algo_command::DualRsclEnable),
     row<MBNREnable>(algo_command::MBNREnable),

@@ -10,6 +10,7 @@
 #include "camera/records/host_sections.h"
 #include "camera/records/host_sections_pipeline.h"
 #include "pellum/objects/CLogger.h"
+#include "camera/records/shading_grid.h"
 
 namespace algo {
 
@@ -49,6 +50,7 @@ class FrameSetup {
     void RVFSetup();
     void HRDSetup();
     void LSCSetup();
+    uLensShadingConfiguration StillShadingMake(const sLensShadingMeta& record);
     void WBGSetup();
     void HRSetup();
     void HueMapSetup();

@@ -3,7 +3,9 @@
 #include "arch/saturate.h"
 #include "camera/IspEngine/driver/Fiske/highlight_curves.h"
 #include "camera/drivers/FE/lsc_grid.h"
+#include "camera/filters/AlgoControl/StillShading.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/filters/Algorithm/LensShading/recorded.h"
 #include "camera/records/shading_grid.h"
 
 namespace algo {
@@ -240,7 +242,25 @@ void FrameSetup::HRDSetup() {
     drv.hRawDrv.HRDProcess(&meta, neutral_knob);
 }
 
+/// Without a table to spare the still shares the preview's.
+uLensShadingConfiguration FrameSetup::StillShadingMake(const sLensShadingMeta& record) {
+    if (!d.shading || !d.shading->shader.IsReady()) return record.config;
+    raw.lscStillTable = HeldBuffer::From(&d.shading->tables);
+    auto* const table = raw.lscStillTable.as<std::byte[LSC_TABLE_SIZE]>();
+    if (table == nullptr) return record.config;
+
+    sLSCState state = record.state;
+    if (meta.strobeActive) state.strength = lsc::Shader::FlashStrength(meta.flash.flashValue);
+    const auto [config, normGain] = d.shading->shader.MakeStill(state, frame.pass_through() || state.split, *table);
+    raw.lscStillTable->WriteBack();
+    raw.lscBuffer = raw.lscStillTable.get();
+    meta.lsNormGain = normGain;
+    meta.lsGainForWBG = meta.hr.on ? LSC_UNIT_GAIN : normGain;
+    return config;
+}
+
 void FrameSetup::LSCSetup() {
+    raw.lscStillTable.Release();
     raw.lscBuffer = frame.general() ? meta.proc.lscBufRef : frame.buffer(CIC_BUFFER_LSC);
     const auto* const shading = record_in<sLensShadingMeta>(raw.lscBuffer);
     const bool on = shading != nullptr && shading->config.tableAddress != 0 &&
@@ -249,7 +269,8 @@ void FrameSetup::LSCSetup() {
     d.dmaEnable[DMA_LSC] = on;
     if (!on) return;
 
-    const uLensShadingConfiguration& config = shading->config;
+    lsc::record_state(shading->state, frame.host);
+    const uLensShadingConfiguration config = frame.still() ? StillShadingMake(*shading) : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
     const ShadingAxis x(config.intervalX + 1u, delivered.x + crop.x + config.offsetX);
     const ShadingAxis y(config.intervalY + 1u, delivered.y + crop.y + config.offsetY);

@@ -130,7 +130,10 @@ void FrameSetup::ToneRegionsSet() {
     };
     const Region thumbnail = clipped(layout.thumbnailRegion),
                  local = clipped(layout.histogramRegion);
-    colour.HistRegionSet(0, 0, width, d.bStillCap ? height : static_cast<u16>(height * 9 / 10));
+    const u16 histogramRows = d.bStillCap ? height : static_cast<u16>(height * 9 / 10);
+    colour.HistRegionSet(0, 0, width, histogramRows);
+    meta.rgbHistWidth = width;
+    meta.rgbHistHeight = histogramRows;
     colour.BHistRegionSet(0, 0, noi.outWidth, noi.outHeight);
     colour.ThumbnailRegionSet(thumbnail.startX, thumbnail.startY, thumbnail.endX, thumbnail.endY);
     colour.LocalHistRegionSet(local.startX, local.startY, local.endX, local.endY);

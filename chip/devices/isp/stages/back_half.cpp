@@ -54,16 +54,19 @@ std::int32_t ToneMapping::local_curves(Point at, std::int32_t luma) const {
     return blend(across(y >> 16), across((y >> 16) + 1), y & 0xFFFF);
 }
 
+std::int32_t ToneMapping::luma_of(Pixel in) const {
+    std::int64_t sum = 0;
+    for (std::size_t n = 0; n < in.size(); ++n)
+        sum += std::int64_t{in[n]} * weights_[n];
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(sum >> luma_shift_, 1, 0xFFFF));
+}
+
 Pixel ToneMapping::operator()(Point at, Pixel in) const {
     if (!area_.contains(at)) return in;
     std::int64_t gain = gain_;
     if (grid_) {
-        std::int64_t sum = 0;
-        for (std::size_t n = 0; n < in.size(); ++n)
-            sum += std::int64_t{in[n]} * weights_[n];
-        const auto luma =
-            static_cast<std::int32_t>(std::clamp<std::int64_t>(sum >> luma_shift_, 1, 0xFFFF));
-        gain = gain * local_curves(at, global_(luma, 0)) / luma;
+        const std::int32_t luma = luma_of(in);
+        gain = gain * global_(local_curves(at, luma), 0) / luma;
     }
     for (std::int32_t& value : in)
         value = static_cast<std::int32_t>(
@@ -124,11 +127,16 @@ BackHalf::BackHalf(const Job& job, const FrontHalf& front)
 // picture. The stages between the two see it at half its coordinates.
 Pixel BackHalf::operator()(Point full) const {
     const Point at = {full.x >> merges_, full.y >> merges_};
-    Pixel it = first_gamma_(to_rgb_(at, front_(full)));
-    it = second_gamma_(back_to_rgb_(at, to_ycc_(at, it)));
-    it = tone_(at, noise_correction_(at, it));
-    it = look_up_(correction_(at, first_gain_(at, it)));
-    return output_(at, gamma_(second_gain_(at, it)));
+    return output_(at, gamma_(before_gamma(at, tone_input(at, full))));
+}
+
+Pixel BackHalf::tone_input(Point at, Point full) const {
+    const Pixel it = first_gamma_(to_rgb_(at, front_(full)));
+    return noise_correction_(at, second_gamma_(back_to_rgb_(at, to_ycc_(at, it))));
+}
+
+Pixel BackHalf::before_gamma(Point at, Pixel tone_input) const {
+    return second_gain_(at, look_up_(correction_(at, first_gain_(at, tone_(at, tone_input)))));
 }
 
 } // namespace chip::isp

@@ -6,11 +6,12 @@
 
 namespace chip::isp {
 
-/// Scales a pixel by what a global curve and a grid of local ones make of its luma.
+/// Scales a pixel by what a grid of local curves and then a global one make of its luma.
 class ToneMapping {
   public:
     explicit ToneMapping(const Job& job);
     Pixel operator()(Point at, Pixel in) const;
+    std::int32_t luma_of(Pixel in) const;
 
   private:
     std::int32_t local_curves(Point at, std::int32_t luma) const;
@@ -43,7 +44,14 @@ class BackHalf {
     /// In the coordinates of the colour block's output.
     Pixel operator()(Point at) const;
 
+    // Where the statistics look, in the coordinates of the block's input.
+    Pixel before_tone_mapping(Point at) const { return tone_input(at, {at.x << merges_, at.y << merges_}); }
+    Pixel before_gamma(Point at, Pixel tone_input) const;
+    const ToneMapping& tone_mapping() const { return tone_; }
+
   private:
+    Pixel tone_input(Point at, Point full) const;
+
     const FrontHalf& front_;
     bool merges_;
     ColourMatrix to_rgb_, to_ycc_, back_to_rgb_, noise_correction_, correction_, output_;

@@ -3,7 +3,7 @@
 #include "camera/IspEngine/registers/blocks/back_end_scaler.h"
 #include "camera/IspEngine/registers/channel.h"
 #include "chip/devices/core/refuse.h"
-#include "chip/devices/isp/stages/back_half.h"
+#include "chip/devices/isp/stages/tone_statistics.h"
 
 namespace chip::isp {
 
@@ -47,6 +47,10 @@ void Pipeline::prepare(const Job& job, std::uint32_t section) {
 }
 
 void Pipeline::finish(const Job& job, std::uint32_t section) {
+    if (section == colour_block && detail != Detail::none && gathers_tone_statistics(job)) {
+        const std::shared_ptr<const FrontHalf> front = front_half(job);
+        gather_tone_statistics(job, BackHalf(job, *front));
+    }
     if (section == split_bands || !writes_pictures(job, section)) return;
     if (section == bayer_block) {
         if (job.is_enabled(bayer_output)) paint_raw(job, detail, bayer_output, RawStages(job));
@@ -59,15 +63,15 @@ void Pipeline::finish(const Job& job, std::uint32_t section) {
     }
 }
 
+std::shared_ptr<const FrontHalf> Pipeline::front_half(const Job& job) const {
+    if (!job.sections[merge_bands]) return std::make_shared<FrontHalf>(job);
+    const auto it = first_parts_.find(address_of(job, low_band_input));
+    if (it == first_parts_.end()) refuse("ISP section", merge_bands, "no job has split a picture into these bands");
+    return it->second;
+}
+
 Picture Pipeline::developed(const Job& job) const {
-    std::shared_ptr<const FrontHalf> front;
-    if (!job.sections[merge_bands])
-        front = std::make_shared<FrontHalf>(job);
-    else if (const auto it = first_parts_.find(address_of(job, low_band_input));
-             it != first_parts_.end())
-        front = it->second;
-    else
-        refuse("ISP section", merge_bands, "no job has split a picture into these bands");
+    const std::shared_ptr<const FrontHalf> front = front_half(job);
     if (!job.sections[colour_block]) return [front](Point at) { return (*front)(at); };
     return [front, back = BackHalf(job, *front)](Point at) { return back(at); };
 }

@@ -22,6 +22,7 @@ class Pipeline final : public Stage {
     Detail detail = Detail::coarse;
 
   private:
+    std::shared_ptr<const FrontHalf> front_half(const Job& job) const;
     Picture developed(const Job& job) const;
     Picture scaler_input(const Job& job) const;
     void scale(const Job& job, std::size_t scaler) const;

@@ -1,7 +1,7 @@
 #pragma once
 // A lens, and what a host would send for it.
 
-#include "camera/records/shading_calibration.h"
+#include "camera/wire/shading_commands.h"
 
 #include <cmath>
 #include <memory>

@@ -1,9 +1,10 @@
 #pragma once
-// What the host has measured of a lens's shading. Both records are whole commands, head and all.
+// The records of the commands for a lens's shading.
 
 #include "camera/records/shading_grid.h"
+#include "camera/wire/command_header.h"
 
-#include <array>
+// --- grids ---------------------------------------------------------------------------------------
 
 /// One colour's grid of gains.
 struct sLSCChannel {
@@ -17,7 +18,8 @@ struct sLSCChannel {
 
 /// The host sends only as many gains as it has.
 struct sCIspCmdVemraChLSCConfigure {
-    std::uint32_t head[2], channel;
+    static constexpr std::size_t least = 92;
+    sCIspControllerCmdHdrCh header;
     std::uint16_t reserved;
     std::uint16_t lsCalibWidth, lsCalibHeight; ///< of the picture that it was measured on
     sLSCChannel channelGR, channelR, channelB, channelGB;
@@ -27,6 +29,26 @@ struct sCIspCmdVemraChLSCConfigure {
 static_assert(offsetof(sCIspCmdVemraChLSCConfigure, gains) == 92);
 /// For a flash's light: one grid, at the start of the gains.
 using sCIspCmdVemraChFlashLSCConfigure = sCIspCmdVemraChLSCConfigure;
+
+struct sCIspCmdChColorFullResLSCTableSet {
+    sCIspControllerCmdHdrCh header = {};
+    std::uint16_t reserved[2] = {}, rows = 0, cols = 0;
+    struct {
+        std::uint32_t offset, size;
+    } planes[4] = {};
+};
+
+// --- adaptation to the light ---------------------------------------------------------------------
+
+/// What red's gains are multiplied by at one of four temperatures.
+struct sCIspCmdChAlsPolynomial {
+    static constexpr std::size_t least = 13;
+    sCIspControllerCmdHdrCh header = {};
+    std::uint8_t anchor = 0, reserved[3] = {}, count = 0;
+    std::uint32_t cct = 0;
+    std::int64_t coefficients[4] = {}; ///< as in sALSPolynomial
+};
+static_assert(offsetof(sCIspCmdChAlsPolynomial, coefficients) == 24);
 
 inline constexpr std::size_t ALS2_MAX_PROFILES = 63, ALS2_MAX_GRID_X = 65, ALS2_MAX_GRID_Y = 49;
 
@@ -48,7 +70,8 @@ struct sCIspCmdChAls2ProfileSet {
         std::uint16_t profiles[ALS2_MAX_PROFILES];
     };
 
-    std::uint32_t head[2], channel, reserved;
+    sCIspControllerCmdHdrCh header;
+    std::uint32_t reserved;
     std::uint32_t brightLevel, brightLevelHold; ///< from which `bright` is searched, and stays so
     std::uint16_t dimGain;                      ///< above which `dim` is
     std::uint16_t plainCount;                   ///< otherwise the first so many are
