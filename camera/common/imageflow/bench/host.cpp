@@ -1,4 +1,4 @@
-// graph-bench-host IMAGE: lends the benchmark's firmware its buffers, and prints what it has
+// graph-bench-host IMAGE: lends a benchmark's firmware the buffers that it asks for, and prints what it has
 // counted. Fails when a figure is above its limit.
 
 #include "camera/common/imageflow/bench/words.h"
@@ -31,8 +31,8 @@ int main(int argc, char** argv) {
     chip::BufferLender lender(host, [&](const chip::BufferLender::Return& message) {
         back.insert(back.end(), message.buffers.begin(), message.buffers.end());
     });
-    bool alive = host.wait([&] { return said(pools_ready); });
-    for (std::uint32_t i = 0; alive && i < 2 * lent_buffers; ++i)
+    bool alive = host.wait([&] { return said(pools_ready) || finished(); });
+    for (std::uint32_t i = 0; alive && !finished() && i < 2 * lent_buffers; ++i)
         lender.lend(i % 2, core.lend(lent_buffer_size).address, i);
     while (alive && !finished()) {
         alive = host.wait([&] { return !back.empty() || finished(); });

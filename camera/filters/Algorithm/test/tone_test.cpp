@@ -1,0 +1,114 @@
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/common/services/CROIService.h"
+#include "camera/drivers/Algorithm/LTM/CLTMDrv.h"
+#include "camera/filters/Algorithm/test/tone_filters.h"
+#include "camera/records/capture.h"
+#include "camera/records/exposure_settings.h"
+#include "camera/test/rig.h"
+
+namespace tone_test {
+namespace {
+
+using ToneFilters = camera::test::Rig;
+
+TEST_F(ToneFilters, LocalTablesNeedShadingAndAStillsDisplaceOthers) {
+    run([] {
+        const auto station = std::make_unique<LtmStation>();
+        LtmStation& it = *station;
+        it.frame(FRAME_KIND_PREVIEW, false);
+        EXPECT_EQ(it.answer(), nullptr);
+        EXPECT_EQ(it.filter.PropertyWrite(LTM_PROPERTY_VERSION, 0, PELLUM_FOR_EVER), 0);
+        EXPECT_EQ(it.filter.StartRGBToneCurve(), -1);
+
+        it.frame(), it.frame();
+        const sLTMMetaDataBuffer* const tables = it.answer();
+        EXPECT_EQ(tables->meta.frameCount, it.meta.frameCount - 1);
+        EXPECT_GT(tables->luts[5 * 384 + 2 * 33 + 1], 2 * 2048) << "a shadow";
+        it.frame(), it.frame(FRAME_KIND_STILL);
+        EXPECT_EQ(it.answer()->meta.frameCount, it.meta.frameCount);
+
+        it.filter.UpdateSuspend(true);
+        it.frame();
+        EXPECT_EQ(it.answer(), nullptr);
+        it.filter.UpdateResume(true);
+        it.header.planes = 4;
+        it.frame();
+        EXPECT_EQ(it.answer(), nullptr);
+    });
+}
+
+TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
+    run([] {
+        const auto regions = std::make_unique<CROIService>("Regions", nullptr, 4, 4);
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 1, 4);
+        sProcWindowRect crops[PROC_WINDOW_CROP_TOT];
+        sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT];
+        std::ranges::fill(crops, sProcWindowRect{0, 0, 1920, 1080});
+        std::ranges::fill(sizes, sProcWindowSize{1920, 1080});
+        windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, false, false, false, false);
+        const auto node = std::make_unique<_sROIInfoNode>();
+        node->timeStamp = 1;
+        node->numWindows = 2;
+        node->windows[0].rect = {0, 0, 0.2f, 0.2f}; // not valid
+        node->windows[1].rect = {0.8f, 0.8f, 0.2f, 0.2f};
+        node->windows[1].producerFlags[0] = 1;
+        ASSERT_EQ(regions->AddROI(eROIIndex_Face, node.get()), 0);
+
+        const auto it = std::make_unique<LtmStation>();
+        sAWBMetaData& awb = it->meta.awb;
+        awb.useSkinOnlyGains = 1;
+        awb.fdMixWeightQ8 = 256;
+        awb.ccm[0] = awb.ccm[4] = awb.ccm[8] = awb.gains[0] = 4096;
+        awb.skinOnlyGains[0] = 8192;
+        it->frame();
+        const sLTMMetaDataBuffer* const tables = it->answer();
+        EXPECT_EQ(tables->luts[33], 4096);
+        EXPECT_GT(tables->luts[8 * 672 + 10 * 60 + 33], 7800);
+    });
+}
+
+TEST_F(ToneFilters, ACurveWaitsForTheHostAndForTheLastToArrive) {
+    run([] {
+        const auto station = std::make_unique<CurveStation>();
+        CurveStation& it = *station;
+        it.request.sequence = 40;
+        it.gather(0, 255);
+        EXPECT_EQ(it.frame(), nullptr);
+        it.filter.UpdateResume(true);
+        EXPECT_NE(it.frame(), nullptr);
+
+        it.gather(60, 120);
+        EXPECT_EQ(it.frame(), nullptr);
+        it.request.sequence = 41;
+        it.request.still = 1;
+        EXPECT_EQ(it.frame(), nullptr);
+        it.request.still = 0;
+        it.request.bracket = 1;
+        EXPECT_NE(it.frame(), nullptr);
+        it.request.sequence = 42;
+        it.request.bracket = 0;
+        EXPECT_EQ(it.frame(), nullptr) << "after a bracket only forced curves are made";
+
+        it.request.path = STREAMING_MODE_REPROCESS;
+        it.filter.HistogramOutputEnable(true);
+        const sToneCurveMetaData* const replayed = it.frame();
+        EXPECT_EQ(replayed->hostSection.whiteWeight, 80);
+        EXPECT_EQ(replayed->histogram.histograms.bins[3][60], 3 * (1'000'000u / 61));
+    });
+}
+
+TEST_F(ToneFilters, ClippedHighlightsRaiseTheHdrRatio) {
+    run([] {
+        const auto it = std::make_unique<CurveStation>();
+        it->meta.slin.isHDR = 1;
+        it->meta.ae.luxLevel = 2000;
+        it->gather(200, 255);
+        it->frame();
+        pellumMsg message;
+        ASSERT_EQ(it->ratios.Pend(&message, 0), 0);
+        EXPECT_GT(camera::load<sAEHDRExposureOutputMeta>(message.references.extra).value, 256);
+    });
+}
+
+} // namespace
+} // namespace tone_test
