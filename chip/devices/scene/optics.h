@@ -28,12 +28,16 @@ struct Optics {
     Rgb tint = grey(1);
     /// A corner gets 1 / (1 + vignetting) of the centre's light.
     Rgb vignetting = {1.2f, 1.0f, 0.9f};
+    /// That holds at 4,000 K. Red loses so much more for each mired that the light is warmer, since
+    /// the infrared filter cuts earlier for slanting rays.
+    float red_vignetting_by_mired = 0.0005f;
     /// Null: everything is sharp.
     const Lens* lens = nullptr;
 
     /// What is left of the light, by the square of the distance from the centre; a corner's is 1.
-    constexpr Rgb shading(float radius_squared) const {
-        const Rgb loss = grey(1) + vignetting * radius_squared;
+    constexpr Rgb shading(float radius_squared, float kelvin = 4000) const {
+        const float warmth = red_vignetting_by_mired * (1e6f / kelvin - 250);
+        const Rgb loss = grey(1) + vignetting * Rgb{1 + warmth, 1, 1} * radius_squared;
         return {1 / loss.r, 1 / loss.g, 1 / loss.b};
     }
     /// The angle across a point's blur circle, by the thin-lens equation.
