@@ -11,14 +11,7 @@
 namespace camera {
 
 /// From linear light to the signal of BT.709; 1 is white.
-template <std::floating_point Real>
-constexpr Real bt709(Real x) {
-    if (x < Real(0.018)) return Real(4.5) * x;
-    if constexpr (std::same_as<Real, float>)
-        return 1.099f * __builtin_powf(x, 0.45f) - 0.099f;
-    else
-        return 1.099 * __builtin_pow(x, 0.45) - 0.099;
-}
+constexpr double bt709(double x) { return x < 0.018 ? 4.5 * x : 1.099 * __builtin_pow(x, 0.45) - 0.099; }
 
 /// BT.709 at i / 256, up to 65280.
 inline constexpr auto baseGammaTable1 = [] {

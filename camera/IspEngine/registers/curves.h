@@ -31,7 +31,7 @@ consteval Curve sampled(auto function) {
 }
 
 /// The transfer function of BT.709, and its inverse.
-inline constexpr Curve bt709 = sampled(camera::bt709<double>);
+inline constexpr Curve bt709 = sampled(camera::bt709);
 inline constexpr Curve inverse_bt709 = sampled(
     [](double y) { return y < 0.081 ? y / 4.5 : __builtin_pow((y + 0.099) / 1.099, 1 / 0.45); });
 

@@ -1,6 +1,7 @@
 #include "camera/drivers/Algorithm/ToneCurve/CToneCurveDrv.h"
 
 #include "arch/saturate.h"
+#include "camera/drivers/Algorithm/3A/common/arithmetic.h"
 #include "camera/numerics/curves.h"
 
 #include <bit>
@@ -29,7 +30,7 @@ std::int64_t reached_at(std::span<const std::uint64_t> sums, std::uint64_t count
 /// A point after a gamma of 2.2, of 4096.
 std::int32_t encoded(std::int64_t point) {
     constexpr float exponent = std::bit_cast<float>(0x3EE8BA2Eu);
-    return arch::saturate<std::int32_t>(std::pow(float(point >> 12) / 4096, exponent) * 4096 +
+    return arch::saturate<std::int32_t>(aaa::power(float(point >> 12) / 4096, exponent) * 4096 +
                                         0.5f);
 }
 
@@ -122,7 +123,7 @@ ToneCurveParams CToneCurveDrv::ParamsFor(std::uint16_t lux, std::uint16_t gain) 
     for (std::size_t i = 0; i < params.size(); ++i)
         params[i] = LuxAdaptation(tables_[i], biases_[i], level);
     // With more gain the blacks are noise, which a higher black point would show.
-    const float stops = gain != 0 ? std::log(gain / 256.0f) / std::log(2.0f) : 0;
+    const float stops = gain != 0 ? aaa::logarithm(gain / 256.0f) / aaa::logarithm(2.0f) : 0;
     std::int16_t& black = params[TONE_CURVE_PARAM_BLACKLEVEL];
     black = std::int16_t(std::clamp(black - arch::saturate<int>(4 * stops + 0.5f), 0, 32767));
     return params;

@@ -1,6 +1,7 @@
 #include "camera/drivers/Algorithm/LTM/LTM51/CLTMCoreLTM51.h"
 
 #include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
+#include "camera/drivers/Algorithm/3A/common/arithmetic.h"
 #include "camera/numerics/curves.h"
 
 #include <cmath>
@@ -85,7 +86,7 @@ CLTMCoreLTM51::Scene CLTMCoreLTM51::Measure(const sImageMetaData& frame,
     const float product =
         frame.exposureRatio * frame.exposureBias * frame.digitalGainLimit * frame.faceExposureRatio;
     budget_.headroom = scene.headroom = std::fmin(std::fmax(product, 1.0f / 256), 4096);
-    budget_.side = std::exp2(-0.435f * scene.headroom - 1.3651f);
+    budget_.side = aaa::exponential2(-0.435f * scene.headroom - 1.3651f);
     scene.stretch = std::max(1.0f, scene.headroom);
     scene.lux = std::fmax(least_lux, frame.sceneBrightness);
     scene.luxFactor = std::min((scene.lux - lux_low_end) / (lux_high_end - lux_low_end), 1.0f);
@@ -143,7 +144,7 @@ void CLTMCoreLTM51::MakeGradients(const Scene& scene, bool rgbCurve) {
 /// In a dark or plain scene the gradients give way to that of a simple gain.
 void CLTMCoreLTM51::StretchGradients(const Scene& scene, float gainB) {
     const float trust = variety(histograms_.lifted) * gainB *
-                        std::min(1.0f, std::pow(scene.lux / adaptation_lux, 0.6f));
+                        std::min(1.0f, aaa::power(scene.lux / adaptation_lux, 0.6f));
     if (trust >= 1) return;
     const float knee = bins / scene.stretch;
     const auto whole = std::size_t(knee);
@@ -226,7 +227,7 @@ void CLTMCoreLTM51::MakeRgbCurve(const Scene& scene) {
 
     float drop = scene.flare.strength;
     if (scene.flareKnot > 0)
-        drop = std::pow(drop,
+        drop = aaa::power(drop,
                         std::clamp(std::min(toe / scene.flare.level * bins, toe * 30), 1.0f, 3.0f));
     generateRGBToneCurve(rgb_, toe, drop, scene.luxFactor);
 }

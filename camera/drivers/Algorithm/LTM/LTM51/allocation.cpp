@@ -1,6 +1,7 @@
 #include "camera/drivers/Algorithm/LTM/LTM51/allocation.h"
 
 #include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
+#include "camera/drivers/Algorithm/3A/common/arithmetic.h"
 #include "camera/numerics/curves.h"
 
 #include <cmath>
@@ -21,7 +22,7 @@ Bins gains_for(const Budget& budget, const Bins& histogram, const Bins& floor) {
     for (std::size_t i = 0; i < bins; ++i) {
         const float above = std::clamp((float(i + 1) - knee) / (2 * knee), 0.0f, 1.0f);
         gains[i] =
-            std::max(std::pow(gains[i], 0.25f * above + budget.exponent * (1 - above)), floor[i]);
+            std::max(aaa::power(gains[i], 0.25f * above + budget.exponent * (1 - above)), floor[i]);
     }
     return gains;
 }

@@ -1,5 +1,6 @@
 #include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
 
+#include "camera/drivers/Algorithm/3A/common/arithmetic.h"
 #include "camera/numerics/curves.h"
 
 #include <cmath>
@@ -30,7 +31,7 @@ float response(float probe, float background) {
     const float contrast =
         lighter ? d / (background + 0.39f) : 0.945f * d / (probe + 0.39f + 0.055f * d);
     return (lighter ? 8.22f : -7.07f) * std::numbers::log10e_v<float> *
-           std::log(1 + 6.58f * contrast);
+           aaa::logarithm(1 + 6.58f * contrast);
 }
 
 } // namespace
@@ -151,21 +152,21 @@ void generateRGBToneCurve(Lut& out, float toe, float drop, float luxFactor) {
                  0.1f);
     std::ranges::reverse(out);
     for (float& value : out)
-        value = std::pow(std::max(1 - value, 0.0f), 1.11f);
+        value = aaa::power(std::max(1 - value, 0.0f), 1.11f);
     makeScaleGTC(out, toe, drop);
     for (float& value : out)
-        value = camera::bt709(value);
+        value = float(camera::bt709(value));
 }
 
 float hlg(float x) {
     if (x < 0.0833f) return std::sqrt(3 * std::max(x, 0.0f));
-    return 0.1788327693939209f * std::log(12 * x - 0.2847f) + 0.5598999857902527f;
+    return 0.1788327693939209f * aaa::logarithm(12 * x - 0.2847f) + 0.5598999857902527f;
 }
 
 void modifyGlobalCurvesForHLGEncoding(Lut& scale, Lut& rgb, Lut& scratch) {
     const auto auxiliary = [](float x) { return camera::look_up(hlg_auxiliary_curve, 256 * x); };
     const auto srgb_decoded = [](float x) {
-        return x >= 0.04045f ? std::pow(0.9478673f * x + 0.0521327f, 2.4f) : 0.07739938f * x;
+        return x >= 0.04045f ? aaa::power(0.9478673f * x + 0.0521327f, 2.4f) : 0.07739938f * x;
     };
     for (std::size_t i = 0; i < rgb.size(); ++i) {
         scale[i] = auxiliary(scale[i]);
