@@ -17,7 +17,18 @@ float linear(float level) {
 
 Viewer::Viewer(chip::CameraSystem& system) : stream(system.camera, wide), system_(system) {}
 
-bool Viewer::start(std::uint32_t configuration) { return stream.configure(configuration, width, height) && stream.start(); }
+bool Viewer::start(std::uint32_t configuration) {
+    return stream.configure(configuration, width, height) && stream.set_output(stream.still, 1280, 960) && stream.start();
+}
+
+bool Viewer::take_still() {
+    stream.on_picture = [this](const chip::PreviewStream::Picture& picture) {
+        if (picture.output == stream.still) keep(picture);
+    };
+    const bool taken = stream.take_still();
+    stream.on_picture = nullptr;
+    return taken;
+}
 
 bool Viewer::property(std::uint32_t id, std::uint32_t value) {
     return bool{system_.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = id, .value = value})};
@@ -30,6 +41,7 @@ bool Viewer::look(unsigned pictures, const char* path) {
     };
     const unsigned last = stream.pictures() + pictures;
     stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
+        if (picture.output != stream.preview) return;
         // The frame that is on its way is still coarse.
         if (path != nullptr && stream.pictures() + 2 == last) set_detail(chip::Detail::fine);
         if (stream.pictures() != last) return;

@@ -18,7 +18,8 @@ class Viewer {
     /// Lets so many pictures pass and keeps the last. With a path that one has fine detail, and is
     /// saved.
     bool look(unsigned pictures, const char* path = nullptr);
-    void keep(const chip::PreviewStream::Picture& picture);
+    /// Keeps a still instead.
+    bool take_still();
     bool property(std::uint32_t id, std::uint32_t value);
 
     /// Of 255, around a place that is given in fractions of the picture.
@@ -36,6 +37,8 @@ class Viewer {
     chip::PreviewStream stream;
 
   private:
+    void keep(const chip::PreviewStream::Picture& picture);
+
     chip::CameraSystem& system_;
     std::vector<std::byte> luma_, chroma_, metadata_;
     chip::PreviewStream::Picture kept_ = {};

@@ -14,14 +14,15 @@ std::pair<std::size_t, float> between(std::span<const float> places, float at) {
 
 } // namespace
 
-std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera, std::uint16_t channel,
-                                                          std::uint16_t width, std::uint16_t height) {
+std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera, std::uint16_t channel) {
+    const auto whole = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(channel);
     const auto size = camera.ask<CISP_CMD_CH_SENSOR_PERMODULE_LSC_INFO_GET>(channel);
     const auto measured = camera.ask<CISP_CMD_CH_SENSOR_PERMODULE_LSC_GRID_GET>(channel);
-    if (!size || !measured || !measured->valid) return nullptr;
+    if (!whole || !size || !measured || !measured->valid) return nullptr;
     const std::size_t across = size->value.columns, down = size->value.rows;
     if (across < 2 || across > std::size(measured->xs) || down < 2 || down > std::size(measured->ys)) return nullptr;
 
+    const auto width = std::uint16_t(whole->width), height = std::uint16_t(whole->height);
     // An interval that binning by four divides.
     constexpr std::uint16_t columns = 33, rows = 25;
     const auto interval = [](std::uint32_t length, std::uint32_t nodes) { return std::uint16_t(((length / 2 - 1) / (nodes - 1) / 4 + 1) * 4); };
@@ -59,9 +60,7 @@ CameraHost::Status send_shading(CameraHost& camera, std::uint16_t channel, sCIsp
 }
 
 bool start_shading_and_tones(CameraHost& camera, std::uint16_t channel) {
-    const auto whole = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(channel);
-    if (!whole) return false;
-    const auto grids = read_shading(camera, channel, std::uint16_t(whole->width), std::uint16_t(whole->height));
+    const auto grids = read_shading(camera, channel);
     return grids && send_shading(camera, channel, *grids) == CISP_STATUS_DONE &&
            camera.ask<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>(channel);
 }

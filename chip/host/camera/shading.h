@@ -9,13 +9,12 @@
 
 namespace chip {
 
-/// For a sensor whose array has this size. Null if the module isn't calibrated.
-std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera, std::uint16_t channel,
-                                                          std::uint16_t width, std::uint16_t height);
+/// For the whole sensor, which the first configuration shows. Null if the module isn't calibrated.
+std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera, std::uint16_t channel);
 /// Before the channel is configured.
 CameraHost::Status send_shading(CameraHost& camera, std::uint16_t channel, sCIspCmdVemraChLSCConfigure& grids);
 
-/// Both, for the array of the channel's largest configuration; and starts the tone curve.
+/// Both; and starts the tone curve.
 bool start_shading_and_tones(CameraHost& camera, std::uint16_t channel);
 
 } // namespace chip

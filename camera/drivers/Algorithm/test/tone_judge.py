@@ -31,7 +31,7 @@ light = np.arange(0, 257, 4) / 256
 a = 0.17883277
 b, c = 1 - 4 * a, 0.5 - a * np.log(4 * a)
 judge('hlg', 65535 * np.where(light <= 1 / 12, np.sqrt(3 * light),
-                              a * np.log(np.maximum(12 * light - b, 1e-9)) + c), 2)
+                              a * np.log(np.maximum(12 * light - b, 1e-9)) + c), 3)
 
 ccm = np.array([[1.7, -0.5, -0.2], [-0.3, 1.6, -0.3], [0.05, -0.75, 1.7]])
 judge('white_point', 4096 * ccm @ np.diag([1.2, 1, 0.85]) @ np.linalg.inv(ccm), 1)

@@ -4,7 +4,6 @@
 #include "camera/numerics/curves.h"
 
 #include <cmath>
-#include <numbers>
 #include <utility>
 
 namespace ltm {
@@ -30,8 +29,7 @@ float response(float probe, float background) {
     const bool lighter = background <= probe;
     const float contrast =
         lighter ? d / (background + 0.39f) : 0.945f * d / (probe + 0.39f + 0.055f * d);
-    return (lighter ? 8.22f : -7.07f) * std::numbers::log10e_v<float> *
-           aaa::logarithm(1 + 6.58f * contrast);
+    return (lighter ? 8.22f : -7.07f) * aaa::logarithm10(1 + 6.58f * contrast);
 }
 
 } // namespace
