@@ -39,7 +39,7 @@ TEST_F(ToneFilters, LocalTablesNeedShadingAndAStillsDisplaceOthers) {
 
 TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
     run([] {
-        const auto regions = std::make_unique<CROIService>("Regions", nullptr, 4, 4);
+        const auto regions = std::make_unique<CROIService>("Regions", nullptr, 16, 4);
         const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 1, 4);
         sProcWindowRect crops[PROC_WINDOW_CROP_TOT];
         sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT];
