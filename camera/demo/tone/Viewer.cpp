@@ -18,7 +18,7 @@ float linear(float level) {
 Viewer::Viewer(chip::CameraSystem& system) : stream(system.camera, wide), system_(system) {}
 
 bool Viewer::start(std::uint32_t configuration) {
-    return stream.configure(configuration, width, height) && stream.set_output(stream.still, 1280, 960) && stream.start();
+    return stream.configure(configuration, width, height) && stream.set_output(stream.still, width, height) && stream.start();
 }
 
 bool Viewer::take_still() {

@@ -6,6 +6,8 @@
 #include "chip/monitor/core.h"
 
 #include <cstdio>
+#include <cstring>
+#include <utility>
 
 using camera::demo::Viewer;
 

@@ -12,6 +12,9 @@
 
 using namespace tone_test;
 
+// For the fixtures; the firmware itself has only the form that may fail.
+void* operator new(std::size_t size) { return operator new(size, std::nothrow); }
+
 namespace {
 
 constexpr std::size_t quarter_frame = 4'100'000, steady_shading_to_beat = 217'000;
