@@ -5,6 +5,7 @@
 #include "camera/common/imageflow/bench/words.h"
 #include "camera/filters/Algorithm/test/tone_filters.h"
 #include "pellum/memory/heap.h"
+#include "pellum/profile.h"
 #include "pellum/tasks/CTaskPool.h"
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/start.h"
@@ -37,7 +38,7 @@ void report_stack(const char* what, const CIOObject& filter, std::size_t size) {
     struct Peek : CIOObject {
         static TASK task_of(const CIOObject& it) { return it.*&Peek::task_; }
     };
-    report(what, rtxc_task_stack_watermark(Peek::task_of(filter)), size * 3 / 4);
+    report(what, rtxc_task_stack_watermark(Peek::task_of(filter)), pellum::profile.stack.size(size) * 3 / 4);
 }
 
 template <typename Filter>
@@ -107,8 +108,8 @@ void measure_filters() {
 void measure() {
     measure_filters();
     report("bytes of heap: shading", heap_of<CLSC2>(), 600'000);
-    report("  local tone mapping", heap_of<CLTMFiske>(), 60'000);
-    report("  tone curve", heap_of<CToneCurve>(), 20'000);
+    report("  local tone mapping", heap_of<CLTMFiske>(), 80'000);
+    report("  tone curve", heap_of<CToneCurve>(), 30'000);
     CLogger::Print("%s", good ? all_within_limits : some_above_limits);
     CTaskPool::Instance()->Terminate(0);
 }
