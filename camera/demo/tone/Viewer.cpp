@@ -18,7 +18,8 @@ float linear(float level) {
 Viewer::Viewer(chip::CameraSystem& system) : stream(system.camera, wide), system_(system) {}
 
 bool Viewer::start(std::uint32_t configuration) {
-    return stream.configure(configuration, width, height) && stream.set_output(stream.still, width, height) && stream.start();
+    return stream.configure(configuration, width, height) &&
+           stream.set_output(stream.still, width, height) && stream.start();
 }
 
 bool Viewer::take_still() {
@@ -31,7 +32,8 @@ bool Viewer::take_still() {
 }
 
 bool Viewer::property(std::uint32_t id, std::uint32_t value) {
-    return bool{system_.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = id, .value = value})};
+    return bool{
+        system_.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = id, .value = value})};
 }
 
 bool Viewer::look(unsigned pictures, const char* path) {
@@ -69,8 +71,9 @@ chip::Rgb Viewer::level(float x, float y) const {
     chip::Rgb sum = {};
     for (int row = -reach; row <= reach; ++row)
         for (int column = -reach; column <= reach; ++column) {
-            const auto [r, g, b] = kept_.rgb(std::uint32_t((x + step * float(column)) * float(kept_.width)),
-                                             std::uint32_t((y + step * float(row)) * float(kept_.height)));
+            const auto [r, g, b] =
+                kept_.rgb(std::uint32_t((x + step * float(column)) * float(kept_.width)),
+                          std::uint32_t((y + step * float(row)) * float(kept_.height)));
             sum = sum + chip::Rgb{float(r), float(g), float(b)};
         }
     return sum * (1.0f / points);
@@ -78,7 +81,8 @@ chip::Rgb Viewer::level(float x, float y) const {
 
 float Viewer::level(const chip::Area& area) const {
     const chip::SensorFrame& frame = system_.cameras[wide].frame();
-    const auto at = chip::Shot(system_.board.scene(), frame).locate((area.left + area.right) / 2, (area.top + area.bottom) / 2);
+    const auto at = chip::Shot(system_.board.scene(), frame)
+                        .locate((area.left + area.right) / 2, (area.top + area.bottom) / 2);
     const chip::Rgb it = level(at.x / float(frame.width), at.y / float(frame.height));
     return 0.299f * it.r + 0.587f * it.g + 0.114f * it.b;
 }
@@ -91,7 +95,8 @@ Viewer::Corners Viewer::corners() const {
         const chip::Rgb corner = level(x, y);
         found.green += linear(corner.g) / linear(centre.g) / 4;
         for (const auto colour : {&chip::Rgb::r, &chip::Rgb::g, &chip::Rgb::b})
-            found.uneven = std::max(found.uneven, std::abs(linear(corner.*colour) / linear(centre.*colour) - 1));
+            found.uneven = std::max(found.uneven,
+                                    std::abs(linear(corner.*colour) / linear(centre.*colour) - 1));
     }
     return found;
 }

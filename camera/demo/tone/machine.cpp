@@ -23,7 +23,9 @@ class Session {
 
   private:
     template <eCIspCmdID id>
-    bool tell() { return bool{system_.camera.ask<id>(wide)}; }
+    bool tell() {
+        return bool{system_.camera.ask<id>(wide)};
+    }
 
     void expect(bool holds, const char* what) {
         if (!holds) std::printf("          NOT SO: %s\n", what);
@@ -32,7 +34,8 @@ class Session {
 
     bool corners(const char* what, float expected) {
         const Viewer::Corners found = viewer_.corners();
-        std::printf("host:     %-32s the corners have %5.1f %% of the centre's light\n", what, 100.0 * found.green);
+        std::printf("host:     %-32s the corners have %5.1f %% of the centre's light\n", what,
+                    100.0 * found.green);
         expect(std::abs(found.green - expected) <= 0.02f, "within 2 %");
         return true;
     }
@@ -42,21 +45,27 @@ class Session {
         scene_.surfaces = {{.colour = chip::grey(0.8f)}};
         scene_.light = {.lux = 2200, .kelvin = 4000};
         std::printf("\nA white wall, through a lens that leaves the corners half the light.\n");
-        if (!viewer_.start() || !viewer_.look(4, "wall_plain.png") || !corners("build/wall_plain.png:", 0.51f) || !viewer_.stream.stop())
+        if (!viewer_.start() || !viewer_.look(4, "wall_plain.png") ||
+            !corners("build/wall_plain.png:", 0.51f) || !viewer_.stream.stop())
             return false;
 
         std::printf("\nThe host reads the module's calibration, and sends grids of gains.\n");
         const auto grids = chip::read_shading(system_.camera, wide);
-        if (!grids || chip::send_shading(system_.camera, wide, *grids) != CISP_STATUS_DONE || !tell<CISP_CMD_CH_LTM_STOP>()) return false;
-        return viewer_.start() && viewer_.look(4, "wall_shaded.png") && corners("build/wall_shaded.png:", 1) &&
-               viewer_.take_still() && corners("a still:", 1) &&
-               viewer_.property(strength_property, 128) && viewer_.look(6) && corners("at half the strength:", 0.755f) &&
+        if (!grids || chip::send_shading(system_.camera, wide, *grids) != CISP_STATUS_DONE ||
+            !tell<CISP_CMD_CH_LTM_STOP>())
+            return false;
+        return viewer_.start() && viewer_.look(4, "wall_shaded.png") &&
+               corners("build/wall_shaded.png:", 1) && viewer_.take_still() &&
+               corners("a still:", 1) && viewer_.property(strength_property, 128) &&
+               viewer_.look(6) && corners("at half the strength:", 0.755f) &&
                viewer_.property(strength_property, 257) && viewer_.stream.stop() &&
-               viewer_.start(binned) && viewer_.look(6) && corners("a binned mode:", 1) && viewer_.stream.stop();
+               viewer_.start(binned) && viewer_.look(6) && corners("a binned mode:", 1) &&
+               viewer_.stream.stop();
     }
 
     sCIspMetaDataSharedToneCurve tone_curve() {
-        const auto* const it = HostBlock(viewer_.metadata().data(), viewer_.metadata().size()).section<sCIspMetaDataSharedToneCurve>();
+        const auto* const it = HostBlock(viewer_.metadata().data(), viewer_.metadata().size())
+                                   .section<sCIspMetaDataSharedToneCurve>();
         return it != nullptr ? *it : sCIspMetaDataSharedToneCurve{};
     }
 
@@ -64,11 +73,15 @@ class Session {
         const chip::Area dark = {-0.5f, -0.3f, -0.1f, 0.3f}, light = {0.1f, -0.3f, 0.5f, 0.3f};
         const auto contrast = [&] { return viewer_.level(light) - viewer_.level(dark); };
         const auto show = [&](float darkest, float lightest) {
-            scene_.surfaces = {{.colour = chip::grey((darkest + lightest) / 2)}, {dark, chip::grey(darkest)}, {light, chip::grey(lightest)}};
+            scene_.surfaces = {{.colour = chip::grey((darkest + lightest) / 2)},
+                               {dark, chip::grey(darkest)},
+                               {light, chip::grey(lightest)}};
         };
         std::printf("\nThe tone curve runs, and haze comes up.\n");
         show(0.002f, 0.95f);
-        if (!tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>() || !viewer_.start() || !viewer_.look(6)) return false;
+        if (!tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>() || !viewer_.start() ||
+            !viewer_.look(6))
+            return false;
         show(0.15f, 0.45f);
         if (!viewer_.look(2)) return false;
         const float before = contrast();
@@ -80,17 +93,20 @@ class Session {
             rested = std::memcmp(&now, &last, sizeof(now)) == 0 ? rested + 1 : 0;
             last = now;
         }
-        std::printf("host:     its contrast goes from %.0f to %.0f levels; the black point has moved to %d, by at most %d\n"
+        std::printf("host:     its contrast goes from %.0f to %.0f levels; the black point has "
+                    "moved to %d, by at most %d\n"
                     "          a picture, and the curve rests after %d pictures\n",
                     double{before}, double{contrast()}, tone_curve().offset, step, frames - rested);
-        expect(contrast() > 1.1f * before && step > 0 && step <= 2 && rested == 6, "more contrast, in small steps");
+        expect(contrast() > 1.1f * before && step > 0 && step <= 2 && rested == 6,
+               "more contrast, in small steps");
         return viewer_.stream.stop() && tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_STOP>();
     }
 
     /// Answers the level of the shadows.
     float report_room(const char* path) {
         const float shadow = viewer_.level(chip::Area{-0.4f, 0.1f, -0.3f, 0.2f});
-        std::printf("host:     build/%s: shadows at %.0f, the wedge in the window at", path, double{shadow});
+        std::printf("host:     build/%s: shadows at %.0f, the wedge in the window at", path,
+                    double{shadow});
         steps_ = 0;
         for (float before = 0; const unsigned step : {0, 1, 2, 3, 4, 5, 6, 7}) {
             const float level = viewer_.level(chip::subjects::wedge_step(step));

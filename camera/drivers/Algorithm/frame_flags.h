@@ -10,7 +10,13 @@ constexpr std::uint16_t frame_flags_of(const sMetaData& meta) {
                          (meta.flash.mainFlashFired & 7) << 13);
 }
 
-enum class FlashPhase : std::uint32_t { before_main = 0, off = 1, first_preflash = 2, second_preflash = 4, main = 6 };
+enum class FlashPhase : std::uint32_t {
+    before_main = 0,
+    off = 1,
+    first_preflash = 2,
+    second_preflash = 4,
+    main = 6
+};
 
 /// Until a stream's first flash the record is all zeros.
 constexpr FlashPhase flash_phase_of(const sMetaData& meta) {

@@ -2,12 +2,12 @@
 // What other tasks tell algorithm control. The handlers are in commands/.
 
 #include "camera/bases/command.h"
-#include "camera/filters/FESTAT/CFEStat.h"
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS.h"
-#include "camera/wire/shading_commands.h"
+#include "camera/filters/FESTAT/CFEStat.h"
 #include "camera/records/multi_pass.h"
 #include "camera/records/outputs.h"
 #include "camera/records/pipeline_config.h"
+#include "camera/wire/shading_commands.h"
 #include "pellum/filters/CMultiFilter.h"
 
 class CFlowBase;
@@ -182,7 +182,8 @@ class CAlgoControlCommands : public CMultiFilter {
     int LsParamsFullImageSet(std::size_t channel, const sCIspCmdVemraChLSCConfigure* record) {
         return algo_command::LsParamsFullImageSet.send(*this, {channel, true}, record);
     }
-    int ALSPolynomialTableSet(std::size_t channel, std::uint8_t anchor, const sALSPolynomial& polynomial) {
+    int ALSPolynomialTableSet(std::size_t channel, std::uint8_t anchor,
+                              const sALSPolynomial& polynomial) {
         return algo_command::ALSPolynomialTableSet.send(*this, {channel, true}, anchor, polynomial);
     }
     int ALSTestPatternSet(std::size_t channel, eALSTestPattern pattern) {

@@ -1,5 +1,6 @@
 #pragma once
-// A still shows the whole sensor, whatever the preview's crop, so it gets a shading table of its own.
+// A still shows the whole sensor, whatever the preview's crop, so it gets a shading table of its
+// own.
 
 #include "camera/drivers/Algorithm/LensShading/Shader.h"
 #include "pellum/buffers/CBufferPoolStatic.h"

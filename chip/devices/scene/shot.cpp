@@ -177,7 +177,8 @@ Rgb Shot::level(float x, float y) {
         uncovered *= 1 - share;
         if (uncovered <= 0) break;
     }
-    return sum * optics_.shading((squared(on_array.x) + squared(on_array.y)) * per_corner_squared_, static_cast<float>(scene_.light.kelvin));
+    return sum * optics_.shading((squared(on_array.x) + squared(on_array.y)) * per_corner_squared_,
+                                 static_cast<float>(scene_.light.kelvin));
 }
 
 // --- pixels -------------------------------------------------------------------------------------

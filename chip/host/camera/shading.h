@@ -10,9 +10,11 @@
 namespace chip {
 
 /// For the whole sensor, which the first configuration shows. Null if the module isn't calibrated.
-std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera, std::uint16_t channel);
+std::unique_ptr<sCIspCmdVemraChLSCConfigure> read_shading(CameraHost& camera,
+                                                          std::uint16_t channel);
 /// Before the channel is configured.
-CameraHost::Status send_shading(CameraHost& camera, std::uint16_t channel, sCIspCmdVemraChLSCConfigure& grids);
+CameraHost::Status send_shading(CameraHost& camera, std::uint16_t channel,
+                                sCIspCmdVemraChLSCConfigure& grids);
 
 /// Both; and starts the tone curve.
 bool start_shading_and_tones(CameraHost& camera, std::uint16_t channel);

@@ -58,22 +58,29 @@ int shading_switch(CreskCall& call, const wire::Value<std::uint8_t>& record) {
 
 int als_enable(CreskCall& call, const wire::Value<std::uint32_t>& record) {
     const eCIspALSMethod method{record.value};
-    return call.channel.hLSC->ALSEnableSet(true, method, true) | call.controller.hBayerProc->ALSEnableSet(call.channel.id, true, method);
+    return call.channel.hLSC->ALSEnableSet(true, method, true) |
+           call.controller.hBayerProc->ALSEnableSet(call.channel.id, true, method);
 }
 
 int als_disable(CreskCall& call) {
     return call.channel.hLSC->ALSEnableSet(false, CISP_ALS_METHOD_POLYNOMIALS, true) |
-           call.controller.hBayerProc->ALSEnableSet(call.channel.id, false, CISP_ALS_METHOD_PROFILES);
+           call.controller.hBayerProc->ALSEnableSet(call.channel.id, false,
+                                                    CISP_ALS_METHOD_PROFILES);
 }
 
 int als_mode_set(CreskCall& call, const wire::Value<std::uint8_t>& record) {
     if (record.value > 2) return call.Refuse("no such mode of adaptive shading");
     const eALSCOpMode mode{record.value};
-    return call.channel.hLSC->ALSCOperationModeSet(mode, true) | call.controller.hBayerProc->ALSCOperationModeSet(call.channel.id, mode);
+    return call.channel.hLSC->ALSCOperationModeSet(mode, true) |
+           call.controller.hBayerProc->ALSCOperationModeSet(call.channel.id, mode);
 }
 
-int als_cct_set(CreskCall& call, const wire::Pair<std::uint32_t>& it) { return call.channel.hLSC->ALSManualCCTSet(it.first, it.second, true); }
-int als_limits_set(CreskCall& call, const wire::Pair<std::uint32_t>& it) { return call.channel.hLSC->ALSCCTLimitSet(it.first, it.second, true); }
+int als_cct_set(CreskCall& call, const wire::Pair<std::uint32_t>& it) {
+    return call.channel.hLSC->ALSManualCCTSet(it.first, it.second, true);
+}
+int als_limits_set(CreskCall& call, const wire::Pair<std::uint32_t>& it) {
+    return call.channel.hLSC->ALSCCTLimitSet(it.first, it.second, true);
+}
 int als_suspend(CreskCall& call) { return call.channel.hLSC->ALSSuspend(true); }
 int als_resume(CreskCall& call) { return call.channel.hLSC->ALSResume(true); }
 
@@ -81,7 +88,8 @@ int als_polynomial_set(CreskCall& call, const sCIspCmdChAlsPolynomial& record) {
     sALSPolynomial polynomial = {record.count, record.cct, {}};
     std::memcpy(polynomial.coefficients, record.coefficients, sizeof(record.coefficients));
     if (call.channel.hLSC->ALSPolynomialTableSet(record.anchor, polynomial, true) != 0) return -1;
-    return call.controller.hAlgoControl->ALSPolynomialTableSet(call.channel.id, record.anchor, polynomial);
+    return call.controller.hAlgoControl->ALSPolynomialTableSet(call.channel.id, record.anchor,
+                                                               polynomial);
 }
 
 int als_polynomial_get(CreskCall& call, sCIspCmdChAlsPolynomial& record) {
@@ -96,7 +104,8 @@ int als_polynomial_get(CreskCall& call, sCIspCmdChAlsPolynomial& record) {
 int als_pattern_set(CreskCall& call, const wire::Value<std::uint8_t>& record) {
     if (record.value > ALS_TEST_PATTERN_HALF) return call.Refuse("no such test pattern");
     const eALSTestPattern pattern{record.value};
-    return call.channel.hLSC->ALSTestPatternSet(pattern, true) | call.controller.hAlgoControl->ALSTestPatternSet(call.channel.id, pattern);
+    return call.channel.hLSC->ALSTestPatternSet(pattern, true) |
+           call.controller.hAlgoControl->ALSTestPatternSet(call.channel.id, pattern);
 }
 
 int als_profiles_set(CreskCall& call, const sCIspCmdChAls2ProfileSet& record) {

@@ -14,14 +14,17 @@ namespace {
 // --- the tone curve ------------------------------------------------------------------------------
 
 template <bool on>
-int tone_curve_enable(CreskCall& call) { return call.controller.ToneCurveEnable(call.channel.id, on); }
+int tone_curve_enable(CreskCall& call) {
+    return call.controller.ToneCurveEnable(call.channel.id, on);
+}
 
 template <bool suspend>
 int tone_curve_suspend(CreskCall& call) {
     sDSCChannelInfo& chDescr = call.channel;
     if (chDescr.ltmRgbToneCurveEnabled && chDescr.ltmEnabled) return 0;
     chDescr.toneCurveSuspended = suspend;
-    return suspend ? chDescr.hGammaCurve->UpdateSuspend(true) : chDescr.hGammaCurve->UpdateResume(true);
+    return suspend ? chDescr.hGammaCurve->UpdateSuspend(true)
+                   : chDescr.hGammaCurve->UpdateResume(true);
 }
 
 int tone_params_set(CreskCall& call, const sCIspCmdVemraChToneCurveParamSet& record) {
@@ -37,7 +40,8 @@ int histogram_enable(CreskCall& call, const wire::Value<std::uint8_t>& record) {
 }
 
 int bracketing_curve_set(CreskCall& call, const sCIspCmdChToneCurveCustomBracketingSet& it) {
-    const bool known = (it.channelCount == 1 && it.points == 257) || (it.channelCount == 4 && it.points == 65);
+    const bool known =
+        (it.channelCount == 1 && it.points == 257) || (it.channelCount == 4 && it.points == 65);
     return known ? 0 : call.Refuse("a curve has 257 points, or four times 65");
 }
 

@@ -1,5 +1,5 @@
-// graph-bench-host IMAGE: lends a benchmark's firmware the buffers that it asks for, and prints what it has
-// counted. Fails when a figure is above its limit.
+// graph-bench-host IMAGE: lends a benchmark's firmware the buffers that it asks for, and prints
+// what it has counted. Fails when a figure is above its limit.
 
 #include "camera/common/imageflow/bench/words.h"
 #include "chip/devices/camera/camera_board.h"

@@ -82,7 +82,8 @@ void CLTMDrvLTM51::TakeLight(const sMetaData& meta) {
     frame_.baseBrightness = history_.baseBrightness;
 
     // A flash lights only what is near, so its light counts by its root.
-    frame_.brightnessBlend = phase == FlashPhase::before_main || phase == FlashPhase::main || history_.flashBefore;
+    frame_.brightnessBlend =
+        phase == FlashPhase::before_main || phase == FlashPhase::main || history_.flashBefore;
     if (frame_.brightnessBlend) {
         const float added =
             std::max(float(ae.flashRecord.mainFlashBrightness) - frame_.baseBrightness, 0.0f);
@@ -146,8 +147,8 @@ std::uint16_t CLTMDrvLTM51::StrengthFor(const sMetaData& meta) const {
     if (settings_.strengthMode != automatic_strength) return strengthInUse_;
     const bool replayed = meta.format.path == STREAMING_MODE_REPROCESS ||
                           meta.format.path == STREAMING_MODE_REPROCESS_2;
-    const bool flash =
-        flash_phase_of(meta) == FlashPhase::main || history_.flashBefore || history_.flashBeforeThat;
+    const bool flash = flash_phase_of(meta) == FlashPhase::main || history_.flashBefore ||
+                       history_.flashBeforeThat;
     const bool unfiltered = (meta.ltmPipelineFlags & 0xE) != 0 && !meta.ltmPipelineEnable;
     if (replayed || flash || unfiltered || meta.frameCount < settling_frames ||
         !core_.AreAllFilterBuffersInitialized())

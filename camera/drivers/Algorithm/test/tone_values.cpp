@@ -32,7 +32,8 @@ void shading() {
     static sLensShadingMeta record;
     shader.SetCalibration(*calibration(9, 7));
     record.state.strength = LSC_FULL_STRENGTH;
-    for (const auto& [name, crop] : {std::pair{"whole_grid", whole_sensor()}, {"zoomed_grid", zoomed()}}) {
+    for (const auto& [name, crop] :
+         {std::pair{"whole_grid", whole_sensor()}, {"zoomed_grid", zoomed()}}) {
         shader.SetCrop(crop);
         shader.Make(record, lsc::Shader::Light::now);
         const sLensShadingLayout& layout = record.profile.layout;
@@ -49,7 +50,8 @@ void shading() {
     Digest digest;
     record.state.alsOn = 1;
     record.state.als2.method = CISP_ALS_METHOD_POLYNOMIALS;
-    for (sLSCState& state = record.state; state.strength > 16; state.strength -= 16, state.cct += 600) {
+    for (sLSCState& state = record.state; state.strength > 16;
+         state.strength -= 16, state.cct += 600) {
         shader.SetMode(eLSMode{state.strength / 16 % 2});
         shader.Make(record, lsc::Shader::Light::now);
         add_all(digest, record.profile.gains[LS_PLANE_R]);
@@ -73,11 +75,13 @@ void local_tones() {
         frame.rgbToneCurveState = n < 15 ? RGB_TONE_CURVE_RUNNING : RGB_TONE_CURVE_DEFAULT;
         seen.Of(ltm_test::room, frame.exposureRatio);
         core.Process(frame, {}, seen.statistics(), out);
-        add_all(digest, out.luts), add_all(digest, out.ltmGlobalLUT), add_all(digest, out.rgbToneCurve);
+        add_all(digest, out.luts), add_all(digest, out.ltmGlobalLUT),
+            add_all(digest, out.rgbToneCurve);
     }
     std::printf("ltm_digest %u\n", digest.value());
     print("hlg", out.rgbToneCurve.data(), out.rgbToneCurve.size(), 4);
-    const auto matrix = ltm::ccmWithNewWhitePoint({1.7f, -0.5f, -0.2f, -0.3f, 1.6f, -0.3f, 0.05f, -0.75f, 1.7f}, 1.2f, 0.85f);
+    const auto matrix = ltm::ccmWithNewWhitePoint(
+        {1.7f, -0.5f, -0.2f, -0.3f, 1.6f, -0.3f, 0.05f, -0.75f, 1.7f}, 1.2f, 0.85f);
     print("white_point", matrix.data(), matrix.size());
 }
 

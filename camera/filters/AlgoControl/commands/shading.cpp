@@ -21,7 +21,8 @@ lsc::Shader& shader_of(Descr& d) {
 }
 
 void LsParamsFullImageSet(Descr& d, const sCIspCmdVemraChLSCConfigure* record) {
-    if (!shader_of(d).SetCalibration(*record)) ALGO_REFUSE(d, "ch=%ld: the shading grids don't fit", d.channel);
+    if (!shader_of(d).SetCalibration(*record))
+        ALGO_REFUSE(d, "ch=%ld: the shading grids don't fit", d.channel);
 }
 
 void LSParamsCroppedImageSet(Descr& d, const sLSParamsCropped& crop) {
@@ -45,15 +46,18 @@ void ALSCOperationModeSet(Descr& d, eALSCOpMode mode) {
 }
 
 void ALSPolynomialTableSet(Descr& d, u8 anchor, const sALSPolynomial& polynomial) {
-    if (!shader_of(d).als.SetALSPolynomialTable(anchor, polynomial)) ALGO_REFUSE(d, "ch=%ld: no such polynomial", d.channel);
+    if (!shader_of(d).als.SetALSPolynomialTable(anchor, polynomial))
+        ALGO_REFUSE(d, "ch=%ld: no such polynomial", d.channel);
 }
 
 void ALSTestPatternSet(Descr& d, eALSTestPattern pattern) {
-    if (pattern <= ALS_TEST_PATTERN_HALF) shader_of(d).als.EnableHalfALSC(pattern == ALS_TEST_PATTERN_HALF);
+    if (pattern <= ALS_TEST_PATTERN_HALF)
+        shader_of(d).als.EnableHalfALSC(pattern == ALS_TEST_PATTERN_HALF);
 }
 
 void ALS2ProfileSet(Descr& d, const sCIspCmdChAls2ProfileSet* set) {
-    if (!shader_of(d).als.ProfileSet(*set)) ALGO_REFUSE(d, "ch=%ld: the shading profiles don't fit", d.channel);
+    if (!shader_of(d).als.ProfileSet(*set))
+        ALGO_REFUSE(d, "ch=%ld: the shading profiles don't fit", d.channel);
 }
 
 } // namespace

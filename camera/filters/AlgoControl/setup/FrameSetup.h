@@ -9,8 +9,8 @@
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/records/host_sections.h"
 #include "camera/records/host_sections_pipeline.h"
-#include "pellum/objects/CLogger.h"
 #include "camera/records/shading_grid.h"
+#include "pellum/objects/CLogger.h"
 
 namespace algo {
 

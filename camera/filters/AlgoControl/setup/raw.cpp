@@ -251,7 +251,8 @@ uLensShadingConfiguration FrameSetup::StillShadingMake(const sLensShadingMeta& r
 
     sLSCState state = record.state;
     if (meta.strobeActive) state.strength = lsc::Shader::FlashStrength(meta.flash.flashValue);
-    const auto [config, normGain] = d.shading->shader.MakeStill(state, frame.pass_through() || state.split, *table);
+    const auto [config, normGain] =
+        d.shading->shader.MakeStill(state, frame.pass_through() || state.split, *table);
     raw.lscStillTable->WriteBack();
     raw.lscBuffer = raw.lscStillTable.get();
     meta.lsNormGain = normGain;
@@ -270,7 +271,8 @@ void FrameSetup::LSCSetup() {
     if (!on) return;
 
     lsc::record_state(shading->state, frame.host);
-    const uLensShadingConfiguration config = frame.still() ? StillShadingMake(*shading) : shading->config;
+    const uLensShadingConfiguration config =
+        frame.still() ? StillShadingMake(*shading) : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
     const ShadingAxis x(config.intervalX + 1u, delivered.x + crop.x + config.offsetX);
     const ShadingAxis y(config.intervalY + 1u, delivered.y + crop.y + config.offsetY);

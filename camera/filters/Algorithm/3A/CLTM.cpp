@@ -13,7 +13,8 @@ constexpr eLTMMode invalid_mode{255};
 
 } // namespace
 
-CLTM::CLTM(const char* name, CObject* parent, int priority) : CAFilterBase(name, parent, priority, 2, 1, 1) {
+CLTM::CLTM(const char* name, CObject* parent, int priority)
+    : CAFilterBase(name, parent, priority, 2, 1, 1) {
     char driverName[nameSize];
     pLTMDrv.reset(new (std::nothrow) CLTMDrvLTM51(NameAppend(driverName, "Dev"), this));
     PELLUM_CHECK(ASSERT, pLTMDrv != 0);
@@ -63,10 +64,12 @@ int CLTM::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* 
         command::LtmUpdateResume.on<&CLTM::CmdDriverProperty<LTM_PROPERTY_UPDATE_RESUME>>(),
         command::LtmUpdateStart.on<&CLTM::CmdDriverProperty<LTM_PROPERTY_UPDATE_START>>(),
         command::LtmUpdateStop.on<&CLTM::CmdDriverProperty<LTM_PROPERTY_UPDATE_STOP>>(),
-        command::LtmNShotUpdate.on<&CLTM::CmdDriverProperty<LTM_PROPERTY_UPDATE_COUNT, std::uint16_t>>(),
+        command::LtmNShotUpdate
+            .on<&CLTM::CmdDriverProperty<LTM_PROPERTY_UPDATE_COUNT, std::uint16_t>>(),
     };
     PELLUM_CHECK_TEXT(ASSERT, "false", handlers[opcode] != nullptr);
-    if (commands_.Process(camera::load<Head>(arguments).now, opcode, size, arguments, handlers[opcode]) != 0)
+    if (commands_.Process(camera::load<Head>(arguments).now, opcode, size, arguments,
+                          handlers[opcode]) != 0)
         CAMERA_REFUSE("%s: too many commands wait", NameGet());
     return 0;
 }
@@ -78,13 +81,17 @@ void CLTM::CmdReset(const Head&) {
 
 // There is one driver, whichever version is asked for.
 void CLTM::CmdPropertyWrite(const Head&, std::uint32_t id, std::uint32_t value) {
-    if (id == LTM_PROPERTY_VERSION) version_ = value;
-    else if (!pLTMDrv->PropertyWrite(id, value)) CAMERA_REFUSE("%s: no property %u to write", NameGet(), id);
+    if (id == LTM_PROPERTY_VERSION)
+        version_ = value;
+    else if (!pLTMDrv->PropertyWrite(id, value))
+        CAMERA_REFUSE("%s: no property %u to write", NameGet(), id);
 }
 
 void CLTM::CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& value) {
-    if (id == LTM_PROPERTY_VERSION) value = version_;
-    else if (!pLTMDrv->PropertyRead(id, value)) CAMERA_REFUSE("%s: no property %u to read", NameGet(), id);
+    if (id == LTM_PROPERTY_VERSION)
+        value = version_;
+    else if (!pLTMDrv->PropertyRead(id, value))
+        CAMERA_REFUSE("%s: no property %u to read", NameGet(), id);
 }
 
 void CLTM::CmdInitParamsSet(const Head&, std::uint16_t width, std::uint16_t height, eLTMMode mode) {
@@ -97,10 +104,16 @@ void CLTM::CmdModeSet(const Head&, eLTMMode mode) {
     pLTMDrv->SetMode(mode);
 }
 
-void CLTM::CmdParamsReset(const Head&, std::uint16_t width, std::uint16_t height) { pLTMDrv->ResetParams(width, height); }
+void CLTM::CmdParamsReset(const Head&, std::uint16_t width, std::uint16_t height) {
+    pLTMDrv->ResetParams(width, height);
+}
 void CLTM::CmdDeInit(const Head&) { pLTMDrv->DeInit(); }
-void CLTM::CmdFilterStrengthSet(const Head&, std::uint16_t strength) { pLTMDrv->SetIIRStrength(strength); }
-void CLTM::CmdFilterStrengthGet(const Head&, std::uint32_t& strength) { strength = pLTMDrv->GetIIRStrength(); }
+void CLTM::CmdFilterStrengthSet(const Head&, std::uint16_t strength) {
+    pLTMDrv->SetIIRStrength(strength);
+}
+void CLTM::CmdFilterStrengthGet(const Head&, std::uint32_t& strength) {
+    strength = pLTMDrv->GetIIRStrength();
+}
 
 void CLTM::CmdEnableRGBToneCurve(const Head&, bool enable) {
     bRgbToneCurveEnabled = enable;
@@ -108,19 +121,26 @@ void CLTM::CmdEnableRGBToneCurve(const Head&, bool enable) {
 }
 
 void CLTM::CmdStartRGBToneCurve(const Head&) {
-    if (!pLTMDrv->SetRGBToneCurveState(RGB_TONE_CURVE_RUNNING)) CAMERA_REFUSE("%s: the RGB tone curve isn't enabled", NameGet());
+    if (!pLTMDrv->SetRGBToneCurveState(RGB_TONE_CURVE_RUNNING))
+        CAMERA_REFUSE("%s: the RGB tone curve isn't enabled", NameGet());
 }
 
-void CLTM::CmdStopRGBToneCurve(const Head&) { pLTMDrv->SetRGBToneCurveState(RGB_TONE_CURVE_DEFAULT); }
+void CLTM::CmdStopRGBToneCurve(const Head&) {
+    pLTMDrv->SetRGBToneCurveState(RGB_TONE_CURVE_DEFAULT);
+}
 
 // --- faces ---------------------------------------------------------------------------------------
 
 void CLTM::ProcessFDInput(const sMetaData& meta) {
     const CROIService* const regions = CROIService::instance;
     const CProcWindowService* const windows = CProcWindowService::instance;
-    if (regions == nullptr || windows == nullptr || regions->GetLatest(eROIIndex_Face, &regions_, meta.channel) != 0) return;
-    const sRectSize raw = *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_SENSOR, meta.frameCount);
-    const sRectSize scaled = *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_FES, meta.frameCount);
+    if (regions == nullptr || windows == nullptr ||
+        regions->GetLatest(eROIIndex_Face, &regions_, meta.channel) != 0)
+        return;
+    const sRectSize raw =
+        *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_SENSOR, meta.frameCount);
+    const sRectSize scaled =
+        *windows->ProcWindowOutputSizeGet(meta.channel, PROC_WINDOW_SIZE_FES, meta.frameCount);
 
     sCIspFDProcDescr list = {};
     list.frameNo = regions_.frameNo;
@@ -129,28 +149,37 @@ void CLTM::ProcessFDInput(const sMetaData& meta) {
     list.frameHeight = scaled.height;
     list.focusFaceIndex = FD_NO_FACE;
     float largest = 0;
-    for (const sROIWindow& window : regions_.Windows().first(std::min(regions_.Windows().size(), FD_FACE_COUNT_MAX))) {
+    for (const sROIWindow& window :
+         regions_.Windows().first(std::min(regions_.Windows().size(), FD_FACE_COUNT_MAX))) {
         if (!window.producerFlags[0]) continue;
         const auto [x, y, width, height] = window.rect;
         if (width * height > largest) {
             largest = width * height;
             list.focusFaceIndex = std::int32_t(list.faceCount);
         }
-        const sBTRect onSensor = {arch::saturate<std::int32_t>(x * float(raw.width)), arch::saturate<std::int32_t>(y * float(raw.height)),
-                                  arch::saturate<std::uint32_t>(width * float(raw.width)), arch::saturate<std::uint32_t>(height * float(raw.height))};
+        const sBTRect onSensor = {arch::saturate<std::int32_t>(x * float(raw.width)),
+                                  arch::saturate<std::int32_t>(y * float(raw.height)),
+                                  arch::saturate<std::uint32_t>(width * float(raw.width)),
+                                  arch::saturate<std::uint32_t>(height * float(raw.height))};
         sBTRect it;
-        windows->MapAbsoluteRect(meta.channel, DOMAIN_SENSOR, DOMAIN_SBS, &onSensor, &it, meta.frameCount, false);
+        windows->MapAbsoluteRect(meta.channel, DOMAIN_SENSOR, DOMAIN_SBS, &onSensor, &it,
+                                 meta.frameCount, false);
         sCIspFDProcFaceDescr& face = fdFaces[list.faceCount++] = {};
         face.rect = {it.x, it.y, it.width, it.height};
         face.present = window.producerFlags[0];
         face.confidence = arch::saturate<std::uint32_t>(window.gateValue);
         face.id = window.id;
-        PELLUM_MESSAGE(DbgLevelGet(), "fn=%d ch=%d otf=%d dpmNode=%.3f %.3f %.3f %.3f fdFaces=%d %d %d %d faceArea=%.3f %.3f",
-                       meta.frameCount, meta.channel, meta.onTheFlyStats, double{x}, double{y}, double{width}, double{height},
-                       it.x, it.y, it.width, it.height, double{width * height}, double{largest});
+        PELLUM_MESSAGE(
+            DbgLevelGet(),
+            "fn=%d ch=%d otf=%d dpmNode=%.3f %.3f %.3f %.3f fdFaces=%d %d %d %d faceArea=%.3f %.3f",
+            meta.frameCount, meta.channel, meta.onTheFlyStats, double{x}, double{y}, double{width},
+            double{height}, it.x, it.y, it.width, it.height, double{width * height},
+            double{largest});
     }
     pLTMDrv->SetFaceData(list, fdFaces);
-    PELLUM_MESSAGE(DbgLevelGet(), "fn=%d ch=%d dpm.faces=%d dpm.maxId=%d faces=%d maxId=%d", meta.frameCount, meta.channel,
-                   regions_.numWindows, regions_.primaryWindow, list.faceCount, list.focusFaceIndex);
-    PELLUM_MESSAGE(DbgLevelGet(), "rawSize = %d %d fsclSize= %d %d", raw.width, raw.height, scaled.width, scaled.height);
+    PELLUM_MESSAGE(DbgLevelGet(), "fn=%d ch=%d dpm.faces=%d dpm.maxId=%d faces=%d maxId=%d",
+                   meta.frameCount, meta.channel, regions_.numWindows, regions_.primaryWindow,
+                   list.faceCount, list.focusFaceIndex);
+    PELLUM_MESSAGE(DbgLevelGet(), "rawSize = %d %d fsclSize= %d %d", raw.width, raw.height,
+                   scaled.width, scaled.height);
 }

@@ -52,28 +52,44 @@ class CLTM : public CAFilterBase {
     CLTM(const char* name, CObject* parent, int priority);
     ~CLTM() override;
 
-    int InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode) { return ltm_command::InitParamsSet.send(*this, {true}, width, height, mode); }
-    int ParamsReset(std::uint16_t width, std::uint16_t height) { return ltm_command::ParamsReset.send(*this, {true}, width, height); }
+    int InitParamsSet(std::uint16_t width, std::uint16_t height, eLTMMode mode) {
+        return ltm_command::InitParamsSet.send(*this, {true}, width, height, mode);
+    }
+    int ParamsReset(std::uint16_t width, std::uint16_t height) {
+        return ltm_command::ParamsReset.send(*this, {true}, width, height);
+    }
     int ModeSet(eLTMMode mode) { return ltm_command::ModeSet.send(*this, {true}, mode); }
-    int ParamsConfigure(const sLTMConfigureParams& params) { return ltm_command::ParamsConfigure.send(*this, {true}, params); }
+    int ParamsConfigure(const sLTMConfigureParams& params) {
+        return ltm_command::ParamsConfigure.send(*this, {true}, params);
+    }
     int DeInit() { return ltm_command::DeInit.send(*this, {true}); }
     /// Doesn't wait.
     int FilterStrengthSet(std::uint16_t strength, bool now);
-    int FilterStrengthGet(std::uint32_t* strength) { return ltm_command::FilterStrengthGet.send(*this, {true}, strength); }
-    int MSControlEnable(bool enable) { return ltm_command::MSControlEnable.send(*this, {true}, enable); }
+    int FilterStrengthGet(std::uint32_t* strength) {
+        return ltm_command::FilterStrengthGet.send(*this, {true}, strength);
+    }
+    int MSControlEnable(bool enable) {
+        return ltm_command::MSControlEnable.send(*this, {true}, enable);
+    }
 
     /// The tables bring the global tone curve along: a fixed one until it is started.
-    int EnableRGBToneCurve(bool enable) { return ltm_command::EnableRGBToneCurve.send(*this, {true}, enable); }
+    int EnableRGBToneCurve(bool enable) {
+        return ltm_command::EnableRGBToneCurve.send(*this, {true}, enable);
+    }
     int StartRGBToneCurve() { return Traced(__func__, ltm_command::StartRGBToneCurve); }
     int StopRGBToneCurve() { return Traced(__func__, ltm_command::StopRGBToneCurve); }
-    int EnableHLGGammaCurve(bool enable) { return ltm_command::EnableHLGGammaCurve.send(*this, {true}, enable); }
+    int EnableHLGGammaCurve(bool enable) {
+        return ltm_command::EnableHLGGammaCurve.send(*this, {true}, enable);
+    }
 
     // The driver only stores these.
     int ltmUpdateStart() { return Traced(__func__, ltm_command::LtmUpdateStart); }
     int ltmUpdateStop() { return Traced(__func__, ltm_command::LtmUpdateStop); }
     int ltmUpdateSuspend() { return Traced(__func__, ltm_command::LtmUpdateSuspend); }
     int ltmUpdateResume() { return Traced(__func__, ltm_command::LtmUpdateResume); }
-    int ltmNShotUpdate(std::uint16_t count) { return Traced(__func__, ltm_command::LtmNShotUpdate, count); }
+    int ltmNShotUpdate(std::uint16_t count) {
+        return Traced(__func__, ltm_command::LtmNShotUpdate, count);
+    }
 
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) override;
     int DbgLevelSet(int level) override;
@@ -112,7 +128,9 @@ class CLTM : public CAFilterBase {
     void CmdStopRGBToneCurve(const Head&);
     /// For the commands that only write a property of the driver.
     template <std::uint32_t id, typename... Value>
-    void CmdDriverProperty(const Head& head, Value... value) { CmdPropertyWrite(head, id, (0 + ... + value)); }
+    void CmdDriverProperty(const Head& head, Value... value) {
+        CmdPropertyWrite(head, id, (0 + ... + value));
+    }
 
     bool bMSControlEnable = false, bRgbToneCurveEnabled = false;
     std::uint32_t version_ = 1;

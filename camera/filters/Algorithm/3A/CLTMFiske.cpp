@@ -21,19 +21,23 @@ void to_shares(std::span<float> shares, std::uint32_t pixels, auto count_of) {
 
 } // namespace
 
-CLTMFiske::CLTMFiske(const char* name, CObject* parent, int priority) : CLTM(name, parent, priority) {
+CLTMFiske::CLTMFiske(const char* name, CObject* parent, int priority)
+    : CLTM(name, parent, priority) {
     constexpr std::size_t stack_size = 4608;
     Spawn(stack_size, 0, nullptr, true);
     TracePoint(KTRACE_EVENT_LTM_CREATED);
 }
 
-void CLTMFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) {
-    const auto [statistics, metaData, host, shadingRecord] = camera::take_buffers<4>({buffers, count});
+void CLTMFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
+                                std::size_t size, void* extra) {
+    const auto [statistics, metaData, host, shadingRecord] =
+        camera::take_buffers<4>({buffers, count});
     const auto* const meta = metaData.as<sMetaData>();
     const auto* const shading = shadingRecord.as<sLensShadingMeta>();
     PELLUM_CHECK_TEXT(PRE, "ref[1] != 0", meta != nullptr, return );
     // The front end's statistics have neither the global histograms nor all samples of a thumbnail.
-    if (pin != CLTM_INPUT_HITH || outputPipe_[CLTM_OUTPUT_0] == nullptr || shading == nullptr) return;
+    if (pin != CLTM_INPUT_HITH || outputPipe_[CLTM_OUTPUT_0] == nullptr || shading == nullptr)
+        return;
     PELLUM_CHECK_TEXT(PRE, "ref[0] != 0", statistics, return );
     const ltm::Thumbnail thumbnail = Normalise(statistics);
     if (thumbnail.data == nullptr) return;
@@ -41,7 +45,10 @@ void CLTMFiske::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** bu
 
     const HeldBuffer tables = HeldBuffer::From(buffPool_[CLTM_POOL_0]);
     auto* const out = tables.as<sLTMMetaDataBuffer>();
-    if (out == nullptr) { PELLUM_ERROR(DbgLevelGet(), "Unable to get LTM buffer!"); return; }
+    if (out == nullptr) {
+        PELLUM_ERROR(DbgLevelGet(), "Unable to get LTM buffer!");
+        return;
+    }
     TracePoint(KTRACE_EVENT_B_LTM);
     pLTMDrv->Process(*meta, {thumbnail, localHist, globalHist}, *out);
     out->meta.lscFrame = shading->settingCounter;
@@ -54,23 +61,29 @@ ltm::Thumbnail CLTMFiske::Normalise(const HeldBuffer& statistics) {
     constexpr std::size_t hardware_bins = 2 * ltm::bins;
     const auto* const header = statistics.as<sHITHStatBuffer>();
     if (header == nullptr) return {};
-    const auto area = [&](std::uint32_t offset, std::size_t bytes, std::size_t filled) -> const void* {
+    const auto area = [&](std::uint32_t offset, std::size_t bytes,
+                          std::size_t filled) -> const void* {
         const bool there = filled >= bytes && offset + bytes <= statistics->Size();
         return there ? reinterpret_cast<const std::byte*>(header) + offset : nullptr;
     };
     const auto* const thumbnail = static_cast<const std::uint16_t*>(
-        area(header->thumbnailOffset, 2 * ltm::Thumbnail::pixels * header->planes, header->thumbnailStatSize));
+        area(header->thumbnailOffset, 2 * ltm::Thumbnail::pixels * header->planes,
+             header->thumbnailStatSize));
     const auto* local = static_cast<const std::uint16_t*>(
         area(header->localHistOffset, 2 * ltm::blocks * hardware_bins, header->localHistStatSize));
-    const auto* global = static_cast<const std::uint32_t*>(area(header->globalHistOffset, sizeof(sRGBHistStats), ~0u));
+    const auto* global = static_cast<const std::uint32_t*>(
+        area(header->globalHistOffset, sizeof(sRGBHistStats), ~0u));
 
     // The histograms count every second pixel.
-    const std::uint32_t blockPixels = std::uint32_t{header->block.width} * header->block.height >> (header->localHistShift + 1);
+    const std::uint32_t blockPixels =
+        std::uint32_t{header->block.width} * header->block.height >> (header->localHistShift + 1);
     const std::uint32_t pixels = std::uint32_t{header->image.width} * header->image.height / 2;
-    if (thumbnail == nullptr || local == nullptr || global == nullptr || header->planes < ltm::Thumbnail::samples || blockPixels == 0 || pixels == 0)
+    if (thumbnail == nullptr || local == nullptr || global == nullptr ||
+        header->planes < ltm::Thumbnail::samples || blockPixels == 0 || pixels == 0)
         return {};
     for (ltm::Bins& shares : localHist) {
-        to_shares(shares, blockPixels, [local](std::size_t i) { return local[2 * i] + local[2 * i + 1]; });
+        to_shares(shares, blockPixels,
+                  [local](std::size_t i) { return local[2 * i] + local[2 * i + 1]; });
         local += hardware_bins;
     }
     for (auto& shares : globalHist) {
@@ -83,7 +96,9 @@ ltm::Thumbnail CLTMFiske::Normalise(const HeldBuffer& statistics) {
 /// A still waits for its tables, so they displace older ones.
 void CLTMFiske::Post(const HeldBuffer& tables, const sFrameExtraInfo& info) {
     CPipe* const pipe = outputPipe_[CLTM_OUTPUT_0];
-    const auto post = [&] { return camera::post_buffers(pipe, deliveredMessages_, {tables.get()}, info); };
+    const auto post = [&] {
+        return camera::post_buffers(pipe, deliveredMessages_, {tables.get()}, info);
+    };
     if (post()) return;
     if (info.kind == FRAME_KIND_STILL) {
         const HeldBuffer dropped = camera::drop_oldest(*pipe);
@@ -91,5 +106,6 @@ void CLTMFiske::Post(const HeldBuffer& tables, const sFrameExtraInfo& info) {
             PELLUM_ERROR(DbgLevelGet(), "drop ltm buf from frame=%d", it->meta.frameCount);
         if (post()) return;
     }
-    PELLUM_ERROR(DbgLevelGet(), "failed to send LTM buffer for frame=%d", tables.as<sLTMMetaDataBuffer>()->meta.frameCount);
+    PELLUM_ERROR(DbgLevelGet(), "failed to send LTM buffer for frame=%d",
+                 tables.as<sLTMMetaDataBuffer>()->meta.frameCount);
 }

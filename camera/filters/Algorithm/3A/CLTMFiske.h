@@ -12,7 +12,8 @@ class CLTMFiske final : public CLTM {
   public:
     CLTMFiske(const char* name, CObject* parent, int priority);
 
-    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override;
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
 
   private:
     /// Fills the two histograms, and answers the thumbnail. Null: the buffer hasn't all of them.

@@ -16,7 +16,9 @@ using Light = CToneCurveDrv::Light;
 bool is_replay(const sToneCurveRequest& request) {
     return request.path == STREAMING_MODE_REPROCESS || request.path == STREAMING_MODE_REPROCESS_2;
 }
-bool is_forced(const sToneCurveRequest& request) { return request.bracket || request.preBracket || is_replay(request); }
+bool is_forced(const sToneCurveRequest& request) {
+    return request.bracket || request.preBracket || is_replay(request);
+}
 
 sCIspHistMetaData* histogram_in(const HostBlock& host) {
     constexpr std::size_t start = 8;
@@ -26,10 +28,12 @@ sCIspHistMetaData* histogram_in(const HostBlock& host) {
 
 } // namespace
 
-CToneCurve::CToneCurve(const char* name, CObject* parent, int priority) : CAFilterBase(name, parent, priority, 1, 2, 1) {
+CToneCurve::CToneCurve(const char* name, CObject* parent, int priority)
+    : CAFilterBase(name, parent, priority, 1, 2, 1) {
     constexpr std::size_t stack_size = 1280;
     char driverName[nameSize];
-    pHDRRatioDrv.reset(new (std::nothrow) CAEHdrExposureRatio(NameAppend(driverName, "HDRRatioDrv"), this));
+    pHDRRatioDrv.reset(new (std::nothrow)
+                           CAEHdrExposureRatio(NameAppend(driverName, "HDRRatioDrv"), this));
     PELLUM_CHECK(ASSERT, pHDRRatioDrv != 0);
     bUpdateSuspended_ = true;
     Spawn(stack_size, 0, nullptr, true);
@@ -47,33 +51,41 @@ void CToneCurve::Started() {
 
 int CToneCurve::Info() const {
     CAFilterBase::Info();
-    const int result = Outputter()("  driver = %p [%sDev]\n", static_cast<const void*>(&generator_), NameGet());
+    const int result =
+        Outputter()("  driver = %p [%sDev]\n", static_cast<const void*>(&generator_), NameGet());
     generator_.Info(Outputter());
     return result;
 }
 
 // --- frames --------------------------------------------------------------------------------------
 
-void CToneCurve::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) {
+void CToneCurve::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffers,
+                                 std::size_t size, void* extra) {
     const auto [histograms, hostBlock, metaData] = camera::take_buffers<3>({buffers, count});
     const auto request = camera::take_extra<sToneCurveRequest>(size, extra);
     const auto* const meta = metaData.as<sMetaData>();
     PELLUM_CHECK_TEXT(PRE, "ref[2] != 0", meta != nullptr, return );
     const FlashPhase phase = flash_phase_of(*meta);
     if (phase == FlashPhase::off) heldLux_ = meta->ae.luxLevel;
-    if (phase == FlashPhase::first_preflash || phase == FlashPhase::second_preflash) heldLux_ = std::min(heldLux_, meta->ae.luxLevel);
+    if (phase == FlashPhase::first_preflash || phase == FlashPhase::second_preflash)
+        heldLux_ = std::min(heldLux_, meta->ae.luxLevel);
 
-    if (outputPipe_[CTONECURVE_OUTPUT_0] == nullptr || buffPool_[CTONECURVE_POOL_0] == nullptr) return;
+    if (outputPipe_[CTONECURVE_OUTPUT_0] == nullptr || buffPool_[CTONECURVE_POOL_0] == nullptr)
+        return;
     const HeldBuffer output = HeldBuffer::From(buffPool_[CTONECURVE_POOL_0]);
     auto* const record = output.as<sToneCurveMetaData>();
-    if (record == nullptr) { PELLUM_MESSAGE(DbgLevelGet(), "%s: Output buffer unavailable.", NameGet()); return; }
+    if (record == nullptr) {
+        PELLUM_MESSAGE(DbgLevelGet(), "%s: Output buffer unavailable.", NameGet());
+        return;
+    }
     output->PayloadSet(sizeof(ToneCurve));
     const auto* const stats = histograms.as<sRGBHistStats>();
     PELLUM_CHECK_TEXT(PRE, "ref[0] != 0", stats != nullptr, return );
 
     TracePoint(KTRACE_EVENT_B_TONECURVE);
     const HostBlock host(hostBlock.get());
-    if (auto* const section = host.section<sCIspMetaDataSharedToneCurve>()) section->hostFlag = bUpdateSuspended_ || request.toHost;
+    if (auto* const section = host.section<sCIspMetaDataSharedToneCurve>())
+        section->hostFlag = bUpdateSuspended_ || request.toHost;
     const bool made = MakeCurve(*stats, *meta, host, request);
     // The record is complete before it is posted: its reader may be more urgent than this task.
     Report(*stats, *meta, host, *record);
@@ -81,17 +93,20 @@ void CToneCurve::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffe
         ++sequence_;
         PostCurve(output.get(), *meta);
         if (is_forced(request)) freeRunning_ = false;
-    } else if (sMultiPassProcessing::of(meta->tm.multiPass).multiPassMode == MULTI_PASS_MODE_FLASH_CAPTURE) {
+    } else if (sMultiPassProcessing::of(meta->tm.multiPass).multiPassMode ==
+               MULTI_PASS_MODE_FLASH_CAPTURE) {
         PostCurve(nullptr, *meta); // the next pass waits for an answer
     }
     if (request.hdrRatio == meta->ae.hdrRatio) SearchHdrRatio(*stats, *meta, *record);
     TracePoint(KTRACE_EVENT_E_TONECURVE);
 }
 
-bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host, const sToneCurveRequest& request) {
+bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host,
+                           const sToneCurveRequest& request) {
     // The frame after the last that asks for it starts afresh, too.
     const bool before = std::exchange(reinitialising_, request.reinitialise != 0);
-    if (request.reinitialise == 1 || (request.reinitialise == 0 && before)) generator_.Initialize(Light::ambient);
+    if (request.reinitialise == 1 || (request.reinitialise == 0 && before))
+        generator_.Initialize(Light::ambient);
     if (meta.strobeActive) generator_.Initialize(Light::flash);
     if (!request.still) generator_.BuildHistogram(stats, request.source);
 
@@ -101,18 +116,22 @@ bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, co
         if (!hostParams_) TakeRecordedParams(host);
         generator_.SetManualControl(true);
     }
-    const bool due = std::uint16_t(request.sequence) == sequence_ && (freeRunning_ || is_forced(request)) && !request.still;
+    const bool due = std::uint16_t(request.sequence) == sequence_ &&
+                     (freeRunning_ || is_forced(request)) && !request.still;
     return due && generator_.Process(meta.strobeActive ? heldLux_ : request.lux, request.gain);
 }
 
 void CToneCurve::TakeRecordedParams(const HostBlock& host) {
     constexpr std::uint16_t first_version_with_params = 26;
     const auto* const it = host.section<sCIspMetaDataSharedToneCurve>();
-    if (it == nullptr || host.header()->version < first_version_with_params) return generator_.SetCurveParam({4, 80, 128, 260, 64});
-    generator_.SetCurveParam({it->blackLevel, it->whiteWeight, it->linearityWhite, it->maxAdjustment, it->linearityBlack});
+    if (it == nullptr || host.header()->version < first_version_with_params)
+        return generator_.SetCurveParam({4, 80, 128, 260, 64});
+    generator_.SetCurveParam({it->blackLevel, it->whiteWeight, it->linearityWhite,
+                              it->maxAdjustment, it->linearityBlack});
 }
 
-void CToneCurve::Report(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host, sToneCurveMetaData& record) const {
+void CToneCurve::Report(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host,
+                        sToneCurveMetaData& record) const {
     generator_.GetMetaData(record);
     record.frameInfo = frame_flags_of(meta);
     record.hostSectionValid = !bUpdateSuspended_;
@@ -121,26 +140,33 @@ void CToneCurve::Report(const sRGBHistStats& stats, const sMetaData& meta, const
 
     record.histogram.flags[0] = 0;
     sCIspHistMetaData* const hosts = histogram_in(host);
-    if (histogramOutput_) CToneCurveDrv::MakeRGBYHistogram(stats, hosts != nullptr ? *hosts : record.histogram);
-    else if (hosts != nullptr) hosts->flags[0] = 0;
+    if (histogramOutput_)
+        CToneCurveDrv::MakeRGBYHistogram(stats, hosts != nullptr ? *hosts : record.histogram);
+    else if (hosts != nullptr)
+        hosts->flags[0] = 0;
 }
 
 void CToneCurve::PostCurve(CBuffer* curve, const sMetaData& meta) {
     const sToneCurveExtraInfo info = {sequence_, 1, std::tuple_size_v<ToneCurve>, meta.frameCount};
-    if (camera::post_buffers(outputPipe_[CTONECURVE_OUTPUT_0], deliveredMessages_, {curve}, info)) return;
+    if (camera::post_buffers(outputPipe_[CTONECURVE_OUTPUT_0], deliveredMessages_, {curve}, info))
+        return;
     // No request would ever name a curve that was lost.
     if (curve != nullptr) --sequence_;
-    PELLUM_ERROR(DbgLevelGet(), "%s: no room for the curve of frame %d", NameGet(), meta.frameCount);
+    PELLUM_ERROR(DbgLevelGet(), "%s: no room for the curve of frame %d", NameGet(),
+                 meta.frameCount);
 }
 
-void CToneCurve::SearchHdrRatio(const sRGBHistStats& stats, const sMetaData& meta, const sToneCurveMetaData& record) {
+void CToneCurve::SearchHdrRatio(const sRGBHistStats& stats, const sMetaData& meta,
+                                const sToneCurveMetaData& record) {
     CPipe* const pipe = outputPipe_[CTONECURVE_OUTPUT_1];
     if (pipe == nullptr || !(meta.slin.isHDR || pHDRRatioDrv->SearchesBias())) return;
     sAEHDRExposureOutputMeta result = {};
     pHDRRatioDrv->BuildEndHist(stats, record.curve);
     pHDRRatioDrv->Process(meta, result);
-    if (result.changed == 1 && result.hold == 0 && !camera::post_buffers(pipe, deliveredMessages_, {nullptr}, result))
-        PELLUM_ERROR(DbgLevelGet(), "%s: no room for the HDR ratio of frame %d", NameGet(), meta.frameCount);
+    if (result.changed == 1 && result.hold == 0 &&
+        !camera::post_buffers(pipe, deliveredMessages_, {nullptr}, result))
+        PELLUM_ERROR(DbgLevelGet(), "%s: no room for the HDR ratio of frame %d", NameGet(),
+                     meta.frameCount);
 }
 
 // --- commands ------------------------------------------------------------------------------------
@@ -176,11 +202,13 @@ void CToneCurve::CmdUpdateResume(const Head&) {
 }
 
 void CToneCurve::CmdPropertyWrite(const Head&, std::uint32_t id, std::uint32_t value) {
-    if (!pHDRRatioDrv->PropertyWrite(id, value)) CAMERA_REFUSE("%s: no property %u to write", NameGet(), id);
+    if (!pHDRRatioDrv->PropertyWrite(id, value))
+        CAMERA_REFUSE("%s: no property %u to write", NameGet(), id);
 }
 
 void CToneCurve::CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& value) {
-    if (!pHDRRatioDrv->PropertyRead(id, value)) CAMERA_REFUSE("%s: no property %u to read", NameGet(), id);
+    if (!pHDRRatioDrv->PropertyRead(id, value))
+        CAMERA_REFUSE("%s: no property %u to read", NameGet(), id);
 }
 
 void CToneCurve::CmdCurveParamSet(const Head&, const ToneCurveParams& params) {
@@ -188,10 +216,16 @@ void CToneCurve::CmdCurveParamSet(const Head&, const ToneCurveParams& params) {
     generator_.SetCurveParam(params);
 }
 
-void CToneCurve::CmdLuxAdaptationTableSet(const Head&, eToneCurveParam param, const sToneCurveLuxAdapationTable* table, const sToneCurveLuxAdapationTableBias* bias) {
-    if (!generator_.SetLuxAdaptationTable(param, *table, *bias)) CAMERA_REFUSE("%s: no table of %u points for parameter %u", NameGet(), table->count, param);
+void CToneCurve::CmdLuxAdaptationTableSet(const Head&, eToneCurveParam param,
+                                          const sToneCurveLuxAdapationTable* table,
+                                          const sToneCurveLuxAdapationTableBias* bias) {
+    if (!generator_.SetLuxAdaptationTable(param, *table, *bias))
+        CAMERA_REFUSE("%s: no table of %u points for parameter %u", NameGet(), table->count, param);
 }
 
-void CToneCurve::CmdLuxAdaptationTableGet(const Head&, eToneCurveParam param, sToneCurveLuxAdapationTable* table, sToneCurveLuxAdapationTableBias* bias) {
-    if (!generator_.GetLuxAdaptationTable(param, *table, *bias)) CAMERA_REFUSE("%s: no parameter %u", NameGet(), param);
+void CToneCurve::CmdLuxAdaptationTableGet(const Head&, eToneCurveParam param,
+                                          sToneCurveLuxAdapationTable* table,
+                                          sToneCurveLuxAdapationTableBias* bias) {
+    if (!generator_.GetLuxAdaptationTable(param, *table, *bias))
+        CAMERA_REFUSE("%s: no parameter %u", NameGet(), param);
 }

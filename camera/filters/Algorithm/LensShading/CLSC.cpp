@@ -39,7 +39,8 @@ int CLSC::Info() const {
     return Outputter()("  settingCounter %d\n", settingCounter_);
 }
 
-void CLSC::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) {
+void CLSC::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffers, std::size_t size,
+                           void* extra) {
     const auto [metaData, inForce] = camera::take_buffers<2>({buffers, count});
     if (!enabled_ || !shader_->IsReady()) return;
     const auto* const meta = metaData.as<sMetaData>();
@@ -49,7 +50,8 @@ void CLSC::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffers, st
 
     std::ranges::copy(current->chromaticity, chromaticity_);
     const sLensShadingLayout& layout = current->baseProfile.layout;
-    if (layout.binningH != shader_->Crop().binningH || layout.binningV != shader_->Crop().binningV) binningChanged_ = true;
+    if (layout.binningH != shader_->Crop().binningH || layout.binningV != shader_->Crop().binningV)
+        binningChanged_ = true;
     sLsConfigMeta frame = lsc::frame_of(*meta);
     frame.first = size != 0 && camera::take_extra<sFrameExtraInfo>(size, extra).frameCount == 0;
     ProcessLSC(frame, false);
@@ -87,7 +89,8 @@ void CLSC::GenerateLS4CroppedImage() {
     TracePoint(KTRACE_EVENT_E_LSProfile);
 }
 
-void CLSC::CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* hostMetaData, CBuffer* record) {
+void CLSC::CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* hostMetaData,
+                                       CBuffer* record) {
     if (!enabled_ || !shader_->IsReady()) return;
     const HostBlock host(hostMetaData);
     const auto* const meta = HeldBuffer::Share(metaData).as<sMetaData>();
@@ -101,7 +104,9 @@ void CLSC::CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* 
     } else {
         state_ = lsc::initial_state(shader_->als.Method());
     }
-    ProcessLSC(lsc::frame_of(host).value_or(meta != nullptr ? lsc::frame_of(*meta) : sLsConfigMeta{}), true);
+    ProcessLSC(
+        lsc::frame_of(host).value_or(meta != nullptr ? lsc::frame_of(*meta) : sLsConfigMeta{}),
+        true);
 }
 
 HeldBuffer CLSC::RecordGet() {
@@ -109,7 +114,8 @@ HeldBuffer CLSC::RecordGet() {
     HeldBuffer record = HeldBuffer::From(pool);
     if (record.as<sLensShadingMeta>() != nullptr) return record;
     if (pool != nullptr)
-        PELLUM_MESSAGE(DbgLevelGet(), "%s: LSC buffer unavailable %zu / %zu", NameGet(), std::size_t(pool->BufferInPoolGet()), pool->BufferSizeGet());
+        PELLUM_MESSAGE(DbgLevelGet(), "%s: LSC buffer unavailable %zu / %zu", NameGet(),
+                       std::size_t(pool->BufferInPoolGet()), pool->BufferSizeGet());
     return {};
 }
 
@@ -129,7 +135,9 @@ void CLSC::Publish(const HeldBuffer& buffer, const sBTRect& crop, bool replay) {
 /// The pipe holds one record. One that hasn't been fetched is out of date now.
 void CLSC::Post(CBuffer* record) {
     CPipe* const pipe = outputPipe_[CLSC_OUTPUT_0];
-    if (camera::post_buffers(pipe, deliveredMessages_, {record}, settingCounter_) || record == nullptr) return;
+    if (camera::post_buffers(pipe, deliveredMessages_, {record}, settingCounter_) ||
+        record == nullptr)
+        return;
     const HeldBuffer older = camera::drop_oldest(*pipe);
     if (const auto* const it = older.as<sLensShadingMeta>())
         static_cast<sLensShadingMeta*>(record->DataPointer())->binningChanged |= it->binningChanged;

@@ -66,11 +66,14 @@ class CLSC : public CAFilterBase {
     // These don't wait.
     int ALSSuspend(bool now) { return Tell(lsc_command::ALSSuspendUpdates, now, true); }
     int ALSResume(bool now) { return Tell(lsc_command::ALSSuspendUpdates, now, false); }
-    int LSCModulationSuspendSet(bool suspend, bool now) { return Tell(lsc_command::LSCModulationSuspendSet, now, suspend); }
+    int LSCModulationSuspendSet(bool suspend, bool now) {
+        return Tell(lsc_command::LSCModulationSuspendSet, now, suspend);
+    }
     void LensShadingModulationModeSelect(eLSModulationMode mode) { modulationMode_ = mode; }
 
     void Started() override;
-    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override;
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
     int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) override;
     using CObject::Info;
     int Info() const override;
@@ -82,7 +85,9 @@ class CLSC : public CAFilterBase {
     using Head = camera::NowHead;
     using u32 = std::uint32_t;
 
-    int Send(const auto& command, bool now, const auto&... arguments) { return command.send(*this, {now}, arguments...); }
+    int Send(const auto& command, bool now, const auto&... arguments) {
+        return command.send(*this, {now}, arguments...);
+    }
     int Tell(const lsc_command::Command<bool>& command, bool now, bool value) {
         sCIOObjectCmd cmd = command.build(*this, {now}, value);
         return Cmd(&cmd, 0);
@@ -111,7 +116,8 @@ class CLSC : public CAFilterBase {
     void CmdALSEnableGet(const Head&, bool& enable);
     void CmdALSCCTTableSet(const Head&, std::uint8_t count, const lsc_command::Temperatures& ccts);
     void CmdALSCOperationModeSet(const Head&, eALSCOpMode mode);
-    void CmdALSPolynomialTableSet(const Head&, std::uint8_t anchor, const sALSPolynomial& polynomial);
+    void CmdALSPolynomialTableSet(const Head&, std::uint8_t anchor,
+                                  const sALSPolynomial& polynomial);
     void CmdALSManualCCTSet(const Head&, u32 enable, u32 cct);
     void CmdALSCCTFilterSet(const Head&, eALSCCCTFilter filter);
     void CmdALSCCTThresholdSet(const Head&, u32 threshold);
@@ -120,13 +126,19 @@ class CLSC : public CAFilterBase {
     void CmdALSTestPatternSet(const Head&, eALSTestPattern pattern);
     void CmdALSCCTLimitSet(const Head&, u32 minimum, u32 maximum);
     void CmdALSSuspendUpdates(const Head&, bool suspend);
-    void CmdLensShadingModulationTableSet(const Head&, const sLSCModulationTable* table, const sLSCLuxModulationTable* luxTable);
-    void CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* hostMetaData, CBuffer* record);
+    void CmdLensShadingModulationTableSet(const Head&, const sLSCModulationTable* table,
+                                          const sLSCLuxModulationTable* luxTable);
+    void CmdLSCRawReprocessConfigure(const Head&, CBuffer* metaData, CBuffer* hostMetaData,
+                                     CBuffer* record);
     void CmdLSCModulationEnable(const Head&, bool enable) { modulation_.enabled = enable; }
     void CmdLSCTaskPrioritySet(const Head&, u32 priority);
     void CmdLSCModulationSuspendSet(const Head&, bool suspend) { modulation_.suspended = suspend; }
-    void CmdLSCSplittingEnableSet(const Head&, bool split) { split_ = split, normalisationPending_ = true; }
-    void CmdLSNormSelectSet(const Head&, eLSNormSelect select) { normSelect_ = select, normalisationPending_ = true; }
+    void CmdLSCSplittingEnableSet(const Head&, bool split) {
+        split_ = split, normalisationPending_ = true;
+    }
+    void CmdLSNormSelectSet(const Head&, eLSNormSelect select) {
+        normSelect_ = select, normalisationPending_ = true;
+    }
     void CmdALSFastmodeEnable(const Head&, bool enable);
     void CmdFlashLSCEnable(const Head&, bool enable);
     void CmdALS2ProfileSet(const Head&, const sCIspCmdChAls2ProfileSet* set);

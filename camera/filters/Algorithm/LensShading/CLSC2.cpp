@@ -18,9 +18,11 @@ void take_thumbnail(std::span<const std::byte> record, const sMetaData& meta, CA
     if (area.offset % 2 != 0 || std::uint64_t{area.offset} + area.size > record.size()) return;
     const bool prepared = als.prepareThumbnailGainMaps(
         {stats.thumbnailSize.width, stats.thumbnailSize.height, stats.thumbnailDownsampleX,
-         stats.thumbnailDownsampleY, stats.decimationX, stats.decimationY, stats.scaleX, stats.scaleY});
+         stats.thumbnailDownsampleY, stats.decimationX, stats.decimationY, stats.scaleX,
+         stats.scaleY});
     if (!prepared || !als.WaitsForThumbnail()) return;
-    als.TakeThumbnail({stats.At<std::uint16_t>(area.offset), area.size / 2}, stats.thumbnailTotal, meta.awb.sceneLux[0], meta.ae.gainDigi);
+    als.TakeThumbnail({stats.At<std::uint16_t>(area.offset), area.size / 2}, stats.thumbnailTotal,
+                      meta.awb.sceneLux[0], meta.ae.gainDigi);
 }
 
 } // namespace
@@ -30,19 +32,25 @@ CLSC2::CLSC2(const char* name, CObject* parent, int priority) : CLSC(name, paren
     Spawn(stack_size, 0, nullptr, true);
 }
 
-void CLSC2::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) {
+void CLSC2::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                            void* extra) {
     if (pin != CLSC_INPUT_STATS) return CLSC::BufferProcessor(pin, count, buffers, size, extra);
     const auto [statistics, metaData, host] = camera::take_buffers<3>({buffers, count});
     const auto* const meta = metaData.as<sMetaData>();
     PELLUM_CHECK_TEXT(PRE, "ref[1] != 0", meta != nullptr, return );
     CAdaptiveLS2& als = shader_->als;
-    const bool replayed = meta->format.path == STREAMING_MODE_REPROCESS || meta->format.path == STREAMING_MODE_REPROCESS_2;
+    const bool replayed = meta->format.path == STREAMING_MODE_REPROCESS ||
+                          meta->format.path == STREAMING_MODE_REPROCESS_2;
     if (!als.IsEnabled() || als.Method() != CISP_ALS_METHOD_PROFILES || replayed) return;
 
     // The table of sections doesn't know how large the statistics are.
-    if (const auto head = HostBlock(host.get()).bytes(CISP_META_DATA_STATS, sizeof(_FE_3A_Stats_Fiske)); !head.empty())
-        return take_thumbnail({head.data(), static_cast<std::byte*>(host->DataPointer()) + host->Size()}, *meta, als);
+    if (const auto head =
+            HostBlock(host.get()).bytes(CISP_META_DATA_STATS, sizeof(_FE_3A_Stats_Fiske));
+        !head.empty())
+        return take_thumbnail(
+            {head.data(), static_cast<std::byte*>(host->DataPointer()) + host->Size()}, *meta, als);
     if (!statistics) return;
     statistics->Invalidate();
-    take_thumbnail({static_cast<const std::byte*>(statistics->DataPointer()), statistics->Size()}, *meta, als);
+    take_thumbnail({static_cast<const std::byte*>(statistics->DataPointer()), statistics->Size()},
+                   *meta, als);
 }

@@ -7,5 +7,6 @@ class CLSC2 final : public CLSC {
   public:
     CLSC2(const char* name, CObject* parent, int priority);
 
-    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override;
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override;
 };

@@ -23,12 +23,14 @@ std::uint32_t ComputeModulationWeight(sLSCModulationTable table, std::uint32_t b
 
 std::uint32_t strength_for_gain(float gain) {
     static constexpr float gains[] = {1, 8, 64, 120}, strengths[] = {1, 1, 0.8f, 0.5f};
-    return arch::saturate<std::uint32_t>(camera::look_up(gains, strengths, std::size(gains), gain) * 256 + 0.5f);
+    return arch::saturate<std::uint32_t>(
+        camera::look_up(gains, strengths, std::size(gains), gain) * 256 + 0.5f);
 }
 
 } // namespace
 
-bool Modulation::SetTables(const sLSCModulationTable& table, const sLSCLuxModulationTable* luxTable) {
+bool Modulation::SetTables(const sLSCModulationTable& table,
+                           const sLSCLuxModulationTable* luxTable) {
     if (table.count < 2 || table.count > LSC_MAX_MODULATION_TABLE_ENTRIES || table.rate > 256 ||
         (luxTable != nullptr && luxTable->count > LSC_MAX_MODULATION_TABLE_ENTRIES))
         return false;
@@ -40,28 +42,35 @@ bool Modulation::SetTables(const sLSCModulationTable& table, const sLSCLuxModula
 }
 
 /// Answers the smoothed brightness before it snaps to its target.
-std::uint32_t Modulation::Follow(const sLsConfigMeta& frame, std::uint32_t before, sLSCState& state) const {
+std::uint32_t Modulation::Follow(const sLsConfigMeta& frame, std::uint32_t before,
+                                 sLSCState& state) const {
     constexpr float noisy_gain = 16;
     constexpr std::uint32_t near = 4;
     const bool builtIn = state.modulationMode == LS_MODULATION_BUILT_IN;
     const sLSCModulationTable& table = builtIn ? built_in_table : table_;
-    const std::uint32_t target = total_gain(frame) >= noisy_gain ? std::min(frame.brightness, bright) : bright;
+    const std::uint32_t target =
+        total_gain(frame) >= noisy_gain ? std::min(frame.brightness, bright) : bright;
     const std::uint32_t smoothed = (before * (256 - table.rate) + table.rate * target + 128) >> 8;
     state.brightness = smoothed > target + near || smoothed + near < target ? smoothed : target;
     state.strength = ComputeModulationWeight(table, state.brightness);
 
     if (luxTable_.count != 0) {
-        const float wanted = camera::look_up(luxTable_.lux, luxTable_.strength, luxTable_.count, float(frame.lux));
-        state.luxStrength = arch::saturate<std::uint32_t>(wanted * 256 * 0.6f + float(state.luxStrength) * 0.4f + 0.5f);
+        const float wanted =
+            camera::look_up(luxTable_.lux, luxTable_.strength, luxTable_.count, float(frame.lux));
+        state.luxStrength = arch::saturate<std::uint32_t>(wanted * 256 * 0.6f +
+                                                          float(state.luxStrength) * 0.4f + 0.5f);
         state.strength = std::min(state.strength, state.luxStrength);
     }
     if (builtIn) state.strength = std::min(state.strength, strength_for_gain(total_gain(frame)));
     return smoothed;
 }
 
-void Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print, sLSCState& state) {
-    if (frame.bracketingCapture) bracketHold_ = 3;
-    else if (bracketHold_ != 0) --bracketHold_;
+void Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
+                      sLSCState& state) {
+    if (frame.bracketingCapture)
+        bracketHold_ = 3;
+    else if (bracketHold_ != 0)
+        --bracketHold_;
 
     // Switching it off, and resuming it, take a frame.
     const bool modulates = !state.split && (enabled || state.modulationEnable);
@@ -86,7 +95,8 @@ void Modulation::Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode
     const auto gain = arch::saturate<int>(total_gain(frame) * 256);
     const auto light = arch::saturate<int>(float(frame.brightness) / 16 / total_gain(frame));
     CLogger::Print("brightness: %8d - %8d(%08x) tg %8d(%08x) p = %8d  c = %8d  i = %8d  m = %8d\n",
-                   frame.brightness, light, light, gain, gain, before, state.brightness, smoothed, state.strength);
+                   frame.brightness, light, light, gain, gain, before, state.brightness, smoothed,
+                   state.strength);
 }
 
 } // namespace lsc

@@ -28,7 +28,8 @@ class Modulation {
     bool SetTables(const sLSCModulationTable& table, const sLSCLuxModulationTable* luxTable);
     /// Moves the state's brightness and strengths on by a frame; a replay keeps those that it has.
     /// Without modulation the shading doesn't adapt to the light's colour either.
-    void Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print, sLSCState& state);
+    void Step(const sLsConfigMeta& frame, bool replay, eLSModulationMode mode, bool print,
+              sLSCState& state);
 
     bool enabled = true, suspended = false;
     bool manual = false;

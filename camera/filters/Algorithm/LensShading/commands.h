@@ -3,8 +3,8 @@
 
 #include "camera/bases/command.h"
 #include "camera/drivers/Algorithm/LensShading/CAdaptiveLS.h"
-#include "camera/wire/shading_commands.h"
 #include "camera/records/tuning.h"
+#include "camera/wire/shading_commands.h"
 
 class CBuffer;
 
@@ -34,7 +34,8 @@ inline constexpr Command<std::uint8_t, Answer<sALSPolynomial>> ALSPolynomialTabl
 inline constexpr Command<eALSTestPattern> ALSTestPatternSet{22};
 inline constexpr Command<std::uint32_t, std::uint32_t> ALSCCTLimitSet{23};
 inline constexpr Command<bool> ALSSuspendUpdates{24};
-inline constexpr Command<const sLSCModulationTable*, const sLSCLuxModulationTable*> LensShadingModulationTableSet{25};
+inline constexpr Command<const sLSCModulationTable*, const sLSCLuxModulationTable*>
+    LensShadingModulationTableSet{25};
 inline constexpr Command<CBuffer*, CBuffer*, CBuffer*> ConfigRawReprocessLSC{26};
 inline constexpr Command<bool> LSCModulationEnableSet{27};
 inline constexpr Command<std::uint32_t> LSCTaskPrioritySet{28};

@@ -10,7 +10,13 @@ namespace lsc {
 namespace {
 
 /// The first versions of the block that have these.
-enum Version { with_modulation = 19, with_brightness = 22, with_profiles = 780, with_split = 793, with_select = 806 };
+enum Version {
+    with_modulation = 19,
+    with_brightness = 22,
+    with_profiles = 780,
+    with_split = 793,
+    with_select = 806
+};
 
 } // namespace
 
@@ -61,7 +67,8 @@ std::optional<sLSCState> state_of(const HostBlock& host) {
         state.modulationEnable = awb->lscModulationEnable;
         state.modulationMode = awb->lscModulationMode;
         state.brightness = awb->lscBrightness;
-        state.strength = state.luxStrength = std::min(std::uint32_t{awb->lscStrength}, LSC_FULL_STRENGTH);
+        state.strength = state.luxStrength =
+            std::min(std::uint32_t{awb->lscStrength}, LSC_FULL_STRENGTH);
     }
     if (version >= with_brightness) state.modulationSuspend = awb->lscModulationSuspend;
     if (version >= with_profiles) {

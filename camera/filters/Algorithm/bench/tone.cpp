@@ -38,7 +38,8 @@ void report_stack(const char* what, const CIOObject& filter, std::size_t size) {
     struct Peek : CIOObject {
         static TASK task_of(const CIOObject& it) { return it.*&Peek::task_; }
     };
-    report(what, rtxc_task_stack_watermark(Peek::task_of(filter)), pellum::profile.stack.size(size) * 3 / 4);
+    report(what, rtxc_task_stack_watermark(Peek::task_of(filter)),
+           pellum::profile.stack.size(size) * 3 / 4);
 }
 
 template <typename Filter>
@@ -51,12 +52,15 @@ std::size_t heap_of() {
 /// A step of a smooth zoom: the new crop, and the frame that has it.
 std::size_t zoom_step(ShadingStation& it) {
     sLSParamsCropped crop = shading_test::zoomed();
-    return instructions_of([&] {
-        crop.fesCrop = {crop.fesCrop.x + 4, crop.fesCrop.y + 3, crop.fesCrop.width - 8, crop.fesCrop.height - 6};
-        it.crop(crop);
-        it.thumbnail();
-        it.frame();
-    }, 8);
+    return instructions_of(
+        [&] {
+            crop.fesCrop = {crop.fesCrop.x + 4, crop.fesCrop.y + 3, crop.fesCrop.width - 8,
+                            crop.fesCrop.height - 6};
+            it.crop(crop);
+            it.thumbnail();
+            it.frame();
+        },
+        8);
 }
 
 /// With the thumbnail of every frame.
@@ -76,11 +80,13 @@ void measure_filters() {
     ltm->filter.EnableRGBToneCurve(true);
     ltm->filter.StartRGBToneCurve();
     ltm->meta.awb.rgbColorspace = ltm->meta.awb.useSkinOnlyGains = 1;
-    const std::size_t local = instructions_of([&] {
-        ltm->filter.ParamsReset(1920, 1080);
-        ltm->frame();
-        good = good && ltm->answer() != nullptr;
-    }, 4);
+    const std::size_t local = instructions_of(
+        [&] {
+            ltm->filter.ParamsReset(1920, 1080);
+            ltm->frame();
+            good = good && ltm->answer() != nullptr;
+        },
+        4);
 
     const auto curve = std::make_unique<CurveStation>();
     curve->meta.slin.isHDR = curve->request.reinitialise = 1;
@@ -94,11 +100,14 @@ void measure_filters() {
         const auto shading = std::make_unique<ShadingStation>(columns, rows);
         steady(*shading, CISP_ALS_METHOD_PROFILES);
         CLogger::Print("%s  with a grid of %d by %d:\n", figure_mark, columns, rows);
-        report("    all three filters in a frame with a new crop", zoom_step(*shading) + local + global, quarter_frame);
+        report("    all three filters in a frame with a new crop",
+               zoom_step(*shading) + local + global, quarter_frame);
     }
     const auto shading = std::make_unique<ShadingStation>(33, 33);
-    report("  shading a steady scene, 32 by 32 zones: by temperature", steady(*shading, CISP_ALS_METHOD_POLYNOMIALS), steady_shading_to_beat);
-    report("    searching 63 profiles", steady(*shading, CISP_ALS_METHOD_PROFILES), steady_shading_to_beat);
+    report("  shading a steady scene, 32 by 32 zones: by temperature",
+           steady(*shading, CISP_ALS_METHOD_POLYNOMIALS), steady_shading_to_beat);
+    report("    searching 63 profiles", steady(*shading, CISP_ALS_METHOD_PROFILES),
+           steady_shading_to_beat);
 
     report_stack("bytes of stack: shading", shading->filter, 1792);
     report_stack("  local tone mapping", ltm->filter, 4608);
@@ -119,7 +128,8 @@ void measure() {
 extern "C" void firmware_main() {
     constexpr std::size_t boot_arguments = 19;
     constexpr int below_the_filters = 56;
-    CPlatformEnvironment* const environment = CPlatformEnvironment::Create(boot_arguments, false, false, false);
+    CPlatformEnvironment* const environment =
+        CPlatformEnvironment::Create(boot_arguments, false, false, false);
     CTaskPool::Instance()->Spawn("BENCH", below_the_filters, 8192, measure, nullptr, true);
     environment->Idle();
 }

@@ -14,7 +14,9 @@ struct ShadingFilter : camera::test::Rig {
     }
 };
 
-int corner(const sLensShadingMeta* record, eLSPlane plane) { return record->profile.gains[plane][0]; }
+int corner(const sLensShadingMeta* record, eLSPlane plane) {
+    return record->profile.gains[plane][0];
+}
 
 TEST_F(ShadingFilter, NoisyFramesGetLessOfIt) {
     with([](ShadingStation& it) {
@@ -51,7 +53,9 @@ TEST_F(ShadingFilter, NoisyFramesGetLessOfIt) {
 
 TEST_F(ShadingFilter, RedStaysCorrectedAndAReplayGetsTheSameTable) {
     with([](ShadingStation& it) {
-        const auto red = [](const sLensShadingMeta* record) { return record->profile.gains[LS_PLANE_R][6 * 17 + 7]; };
+        const auto red = [](const sLensShadingMeta* record) {
+            return record->profile.gains[LS_PLANE_R][6 * 17 + 7];
+        };
         it.filter.ALSEnableSet(true, CISP_ALS_METHOD_POLYNOMIALS, true);
         it.filter.LensShadingModulationModeSelect(LS_MODULATION_BUILT_IN);
         const int plain = red(it.crop());
@@ -77,23 +81,27 @@ TEST_F(ShadingFilter, RedStaysCorrectedAndAReplayGetsTheSameTable) {
         it.filter.ALSManualCCTSet(1, 3000, true);
         const auto same = [&](const sLensShadingMeta* other) {
             for (std::size_t line = 0; line < 2 * 13; ++line)
-                if (std::memcmp(&other->table[1][128 * line], &table[128 * line], 4 * 17) != 0) return false;
+                if (std::memcmp(&other->table[1][128 * line], &table[128 * line], 4 * 17) != 0)
+                    return false;
             return true;
         };
         for (const bool byBlock : {false, true}) {
             EXPECT_FALSE(same(it.frame()));
-            it.filter.ConfigRawReprocessLSC(nullptr, byBlock ? block.get() : nullptr, byBlock ? nullptr : recorded.get(), true);
+            it.filter.ConfigRawReprocessLSC(nullptr, byBlock ? block.get() : nullptr,
+                                            byBlock ? nullptr : recorded.get(), true);
             EXPECT_TRUE(same(it.answer())) << byBlock;
         }
 
         // Whatever the host's block says.
         std::mt19937 random(2);
         for (int round = 0; round < 200; ++round) {
-            std::generate_n(static_cast<std::uint32_t*>(block->DataPointer()), 1024, [&] { return random() >> random() % 32; });
+            std::generate_n(static_cast<std::uint32_t*>(block->DataPointer()), 1024,
+                            [&] { return random() >> random() % 32; });
             host.header()->offsets[CISP_META_DATA_AWB] = 4 * (random() % 800);
             it.filter.ConfigRawReprocessLSC(nullptr, block.get(), nullptr, true);
             ASSERT_NE(it.answer(), nullptr);
-            it.filter.PropertyWrite(0x300 + random() % 8, random() >> random() % 32 & ~16u, PELLUM_FOR_EVER);
+            it.filter.PropertyWrite(0x300 + random() % 8, random() >> random() % 32 & ~16u,
+                                    PELLUM_FOR_EVER);
             ASSERT_NE(it.frame(), nullptr);
         }
     });
@@ -118,7 +126,9 @@ TEST_F(ShadingFilter, ThumbnailsChooseAProfile) {
 
 TEST_F(ShadingFilter, ACropIsNeverLost) {
     with([](ShadingStation& it) {
-        const auto interval = [](const sLensShadingMeta* record) { return record->config.intervalX + 1; };
+        const auto interval = [](const sLensShadingMeta* record) {
+            return record->config.intervalX + 1;
+        };
         // The newer of two records that nobody has fetched.
         it.filter.LSParamsCroppedImageSet(shading_test::whole_sensor(), true);
         EXPECT_EQ(interval(it.crop(shading_test::whole_sensor(1))), 63);

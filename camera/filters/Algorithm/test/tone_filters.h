@@ -20,7 +20,8 @@ inline constexpr int filter_priority = 10;
 
 struct Pool : CBufferPoolStatic {
     static constexpr std::size_t alignment = 64;
-    Pool(std::size_t buffers, std::size_t size) : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment) {}
+    Pool(std::size_t buffers, std::size_t size)
+        : CBufferPoolStatic("Pool", nullptr, buffers, 1, &size, &alignment) {}
 
     HeldBuffer take_clear() {
         HeldBuffer it = HeldBuffer::From(this);
@@ -100,10 +101,13 @@ struct ShadingStation : Station<CLSC2, sLensShadingMeta, 2> {
         auto* sample = it.At<std::uint16_t>(sizeof(it));
         for (int pixel = 0; pixel < 768; ++pixel, sample += 4) {
             std::fill_n(sample, 4, 20000);
-            sample[0] = std::uint16_t(20000 / shading_test::lamp_gain(lamp, 63 + pixel % 32 * 126, 63 + pixel / 32 * 126));
+            sample[0] = std::uint16_t(20000 / shading_test::lamp_gain(lamp, 63 + pixel % 32 * 126,
+                                                                      63 + pixel / 32 * 126));
         }
     }
-    void thumbnail() { send(CLSC_INPUT_STATS, {statistics.get(), metaBuffer.get()}, sFrameExtraInfo{}); }
+    void thumbnail() {
+        send(CLSC_INPUT_STATS, {statistics.get(), metaBuffer.get()}, sFrameExtraInfo{});
+    }
 
     static constexpr std::uint32_t thumbnail_bytes = 768 * 4 * 2;
     Pool statisticsPool{1, sizeof(_FE_3A_Stats_Fiske) + thumbnail_bytes};
@@ -128,10 +132,12 @@ struct LtmStation : Station<CLTMFiske, sLTMMetaDataBuffer, 2> {
         header.globalHistOffset = header.globalHistStart;
         auto* const bytes = static_cast<std::byte*>(statistics->DataPointer());
         std::memcpy(bytes + header.thumbnailOffset, seen->thumbnail, sizeof(seen->thumbnail));
-        for (auto* bin = reinterpret_cast<std::uint16_t*>(bytes + header.localHistOffset); const auto& shares : seen->local)
+        for (auto* bin = reinterpret_cast<std::uint16_t*>(bytes + header.localHistOffset);
+             const auto& shares : seen->local)
             for (const float share : shares)
                 bin = std::fill_n(bin, 2, std::uint16_t(share * block.width * block.height / 4));
-        for (auto* bin = reinterpret_cast<std::uint32_t*>(bytes + header.globalHistOffset); const auto& shares : seen->global)
+        for (auto* bin = reinterpret_cast<std::uint32_t*>(bytes + header.globalHistOffset);
+             const auto& shares : seen->global)
             for (const float share : shares)
                 *bin++ = std::uint32_t(share * width * height / 2);
         filter.InitParamsSet(width, height, eLTMMode{4});
@@ -141,7 +147,8 @@ struct LtmStation : Station<CLTMFiske, sLTMMetaDataBuffer, 2> {
         sFrameExtraInfo info = {};
         info.frameCount = ++meta.frameCount;
         info.kind = kind;
-        send(CLTM_INPUT_HITH, {statistics.get(), metaBuffer.get(), nullptr, shaded ? shading.get() : nullptr}, info);
+        send(CLTM_INPUT_HITH,
+             {statistics.get(), metaBuffer.get(), nullptr, shaded ? shading.get() : nullptr}, info);
     }
 
     Pool statisticsPool{1, sHITHStatBuffer::size}, shadingPool{1, sizeof(sLensShadingMeta)};

@@ -45,7 +45,8 @@ TEST_F(ToneFilters, TheDetectorsFacesReachTheBlocks) {
         sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT];
         std::ranges::fill(crops, sProcWindowRect{0, 0, 1920, 1080});
         std::ranges::fill(sizes, sProcWindowSize{1920, 1080});
-        windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, false, false, false, false);
+        windows->ProcWindowSet(0, 0, crops, sizes, false, ~0u, ~0u, {}, {}, false, false, false,
+                               false);
         const auto node = std::make_unique<_sROIInfoNode>();
         node->timeStamp = 1;
         node->numWindows = 2;

@@ -45,7 +45,9 @@ class BackHalf {
     Pixel operator()(Point at) const;
 
     // Where the statistics look, in the coordinates of the block's input.
-    Pixel before_tone_mapping(Point at) const { return tone_input(at, {at.x << merges_, at.y << merges_}); }
+    Pixel before_tone_mapping(Point at) const {
+        return tone_input(at, {at.x << merges_, at.y << merges_});
+    }
     Pixel before_gamma(Point at, Pixel tone_input) const;
     const ToneMapping& tone_mapping() const { return tone_; }
 

@@ -66,7 +66,8 @@ void Pipeline::finish(const Job& job, std::uint32_t section) {
 std::shared_ptr<const FrontHalf> Pipeline::front_half(const Job& job) const {
     if (!job.sections[merge_bands]) return std::make_shared<FrontHalf>(job);
     const auto it = first_parts_.find(address_of(job, low_band_input));
-    if (it == first_parts_.end()) refuse("ISP section", merge_bands, "no job has split a picture into these bands");
+    if (it == first_parts_.end())
+        refuse("ISP section", merge_bands, "no job has split a picture into these bands");
     return it->second;
 }
 

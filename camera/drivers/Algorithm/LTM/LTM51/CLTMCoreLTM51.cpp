@@ -1,7 +1,7 @@
 #include "camera/drivers/Algorithm/LTM/LTM51/CLTMCoreLTM51.h"
 
-#include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
 #include "camera/drivers/Algorithm/3A/common/arithmetic.h"
+#include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
 #include "camera/numerics/curves.h"
 
 #include <cmath>
@@ -227,7 +227,7 @@ void CLTMCoreLTM51::MakeRgbCurve(const Scene& scene) {
 
     float drop = scene.flare.strength;
     if (scene.flareKnot > 0)
-        drop = aaa::power(drop,
-                        std::clamp(std::min(toe / scene.flare.level * bins, toe * 30), 1.0f, 3.0f));
+        drop = aaa::power(
+            drop, std::clamp(std::min(toe / scene.flare.level * bins, toe * 30), 1.0f, 3.0f));
     generateRGBToneCurve(rgb_, toe, drop, scene.luxFactor);
 }

@@ -1,7 +1,7 @@
 #include "camera/drivers/Algorithm/LTM/LTM51/allocation.h"
 
-#include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
 #include "camera/drivers/Algorithm/3A/common/arithmetic.h"
+#include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
 #include "camera/numerics/curves.h"
 
 #include <cmath>
