@@ -1,8 +1,33 @@
 #pragma once
 // How a raw scaler finds and replaces defective pixels. The defect filter computes it.
 
+#include "camera/records/pixel_formats.h"
+
 #include <cstddef>
 #include <cstdint>
+
+inline constexpr std::size_t DPC_MAX_STATIC_DEFECTS = 600, DPC_MAX_DYN_DEFECTS = 4096;
+
+/// What the defect filter gets: the defects that a scaler has found, and behind them what algorithm
+/// control says of the frame. Gains have 8 fraction bits.
+struct sRawProcDPCStats {
+    std::uint32_t dynList[DPC_MAX_DYN_DEFECTS];
+    std::uint16_t rawParams[2];
+    struct PerFrame {
+        std::uint16_t lux, unused0;
+        std::uint32_t unused1, exposureTime, unused2;
+        std::uint16_t gainAnalog, gainDigital, gainIsp, gainExtra;
+    } frame;
+    std::int32_t frameCount;
+    std::uint32_t dynListNumDefects;
+    sBTRGGB16 whiteBalance;
+    std::uint16_t hdrRatio;
+    std::uint8_t noiseFromTables, binned, noiseKeyFlag;
+    std::uint16_t configIndex;
+    std::uint32_t sensorId;
+    eFEFirstPixelType firstPixel;
+};
+static_assert(sizeof(sRawProcDPCStats) == 16444);
 
 struct sRawProcDPCCreskConfig {
     std::uint32_t flags; ///< bit 0 bypasses, bit 1: there is a static list
@@ -22,3 +47,27 @@ struct sRawProcDPCCreskSettings {
     std::uint8_t limit;
 };
 static_assert(sizeof(sRawProcDPCCreskSettings) == 2080);
+
+/// What the defect filter posts.
+struct sRawProcDPCCreskParams {
+    std::uint32_t staticList[513];
+    sRawProcDPCCreskSettings dpcSettings;
+    std::int32_t frameCount; ///< of the frame that it is meant for
+};
+static_assert(sizeof(sRawProcDPCCreskParams) == 4136);
+
+/// The same two for the first generation of the block, whose curves have five points.
+struct sRawProcDPCSettings {
+    std::uint32_t count, control, maxDynCount;
+    std::uint16_t thresholds[4][4][5]; ///< two kinds for finding, two for despeckling
+    std::uint8_t maxima[3][4];         ///< corner, edge, centre
+    std::uint16_t limits[4];
+    std::int16_t kernels[32];
+};
+struct sRawProcDPCParams {
+    std::uint32_t staticList[512];
+    std::uint16_t knob;
+    sRawProcDPCSettings dpcSettings;
+    std::int32_t frameCount;
+};
+static_assert(sizeof(sRawProcDPCParams) == 2312);

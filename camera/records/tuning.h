@@ -55,6 +55,11 @@ struct sLATable {
     std::uint8_t knob[8];
 };
 static_assert(sizeof(sLATable) == 26);
+struct sLATableBias {
+    enum Type : std::uint32_t { NONE, ADD_TO_LUX, SCALE_LUX, ADD_TO_KNOB, SCALE_KNOB } type;
+    std::int16_t value; ///< a scale has 8 fraction bits
+};
+static_assert(sizeof(sLATableBias) == 8);
 inline constexpr std::size_t LA_TABLE_ID_TOT = 5;
 
 struct sTuningCurvePoint {

@@ -11,6 +11,7 @@
 #include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/Flow/flow_settings.h"
 #include "camera/numerics/curves.h"
+#include "camera/records/defect_settings.h"
 #include "camera/records/outputs.h"
 #include "camera/records/phase_detection.h"
 #include "camera/records/pipeline_config.h"
@@ -22,7 +23,6 @@ using Gains = std::array<u16, 4>; ///< red, the two greens, blue; 12 fraction bi
 using Matrix3 = std::array<s16, 9>;
 
 inline constexpr u8 neutral_knob = 128;
-inline constexpr std::size_t DPC_MAX_STATIC_DEFECTS = 600, DPC_MAX_DYN_DEFECTS = 4096;
 inline constexpr std::size_t HITH_MAX_THUMBNAIL_COUNT = 6;
 inline constexpr std::size_t ALGOCTRL_FLOW_TOT = 2;
 inline constexpr std::size_t MOTION_TABLE_SIZE = 325;

@@ -11,12 +11,6 @@
 namespace algo {
 namespace {
 
-/// What the defect filter posts.
-struct DefectParams {
-    u32 staticList[513];
-    sRawProcDPCCreskSettings dpcSettings;
-};
-
 /// Along one axis: nodes from pixel to pixel with 32 fraction bits, and at the first pixel with 15.
 struct ShadingAxis {
     ShadingAxis(u32 interval, s32 first)
@@ -120,7 +114,7 @@ void FrameSetup::PDCSetup() {
     const bool replay = frame.replayed() && hostRaw != nullptr;
     const bool on = replay ? hostRaw->dpcEnabled && !(Corrected() && hostRaw->dpcOffInReplay)
                            : raw.bDPCEnable || frame.general();
-    const auto* const params = raw.dpcParamsBuf.as<DefectParams>();
+    const auto* const params = raw.dpcParamsBuf.as<sRawProcDPCCreskParams>();
     const RawParams::DefectList* list = &raw.defectList[0];
     if (frame.general()) {
         list = nullptr;
