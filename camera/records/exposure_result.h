@@ -63,11 +63,15 @@ struct EITUpdateParams {
 };
 static_assert(sizeof(EITUpdateParams) <= 112);
 
+inline constexpr std::size_t AE_SLAVE_MAX = 2;
+
 struct sAEMetaDataExt : sAEMetaData {
     using Frames = EITUpdateParams[AE_BRACKETING_CAPTURE_MAX];
 
     std::uint8_t bracketFrameCount; ///< also numberOfAEupdate
     std::uint8_t focusMoveCount;
+    /// The cameras that are to follow this result.
+    std::uint8_t slaveCount, slaveChannels[AE_SLAVE_MAX];
     union {
         struct {
             Frames masterFrames, slaveFrames;

@@ -11,7 +11,9 @@
 
 CMotionCaptureZeph::CMotionCaptureZeph(const char* name, CObject* parent, int priority,
                                        std::size_t outputs, bool)
-    : StandIn(name, parent, priority, 1, outputs, 1) {}
+    : StandIn(name, parent, priority, 1, outputs, 1) {
+    instance = this;
+}
 
 CLensControllerFiske::CLensControllerFiske(const char* name, CObject* parent, int priority,
                                            std::size_t, std::size_t channels)

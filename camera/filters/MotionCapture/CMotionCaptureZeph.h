@@ -36,6 +36,20 @@ class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysO
   public:
     CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs,
                        bool writerInit);
+    ~CMotionCaptureZeph() override { instance = nullptr; }
+
+    static inline CMotionCaptureZeph* instance = nullptr;
+
+    /// For the always-on processor's proximity service.
+    enum TarsaCmd : std::uint8_t {
+        QuentiReportSubscribe,
+        QuentiReportUnsubscribe,
+        QuentiDetectionModeSubscribe,
+        QuentiDetectionModeUnsubscribe,
+    };
+    /// The stand-in only remembers it.
+    int SendTarsaCmdToZeph(TarsaCmd command) { return lastTarsaCmd = command, 0; }
+    TarsaCmd lastTarsaCmd = QuentiReportUnsubscribe;
 
     // The stand-in has no link, so these fail.
     int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t, std::uint16_t, std::uint8_t,

@@ -3,7 +3,7 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
-#include "camera/common/controller/machine_rows.h"
+#include "camera/bases/machine_rows.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
 

@@ -98,7 +98,6 @@ auto CDSControllerCresk::StartChangeOf(const Channel& chDescr) const -> Change {
 }
 
 int CDSControllerCresk::ChannelStart(std::size_t ch) {
-    constexpr std::uint32_t exposure_start_property = 0x111;
     Channel& chDescr = channelInfo[ch];
     TracePoint(KTRACE_EVENT_CDSControllerCresk_ChannelStart);
     currentCh = ch;
@@ -141,7 +140,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     chDescr.started = true;
     PipelineFrequencyRequest(chDescr);
     UpdateSetFileParams(ch);
-    chDescr.hAE->PropertyWrite(ch, exposure_start_property, 0, PELLUM_FOR_EVER);
+    ExposureStart(chDescr);
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);

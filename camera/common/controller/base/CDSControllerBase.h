@@ -253,6 +253,7 @@ class CDSControllerBase : public CObject {
 
     void ControlLoopInit(std::size_t ch);
     void DefaultSetupAE(std::size_t ch);
+    void ExposureStart(const Channel& chDescr);
     void DefaultSetupAF(std::size_t ch);
     void DefaultSetupAWB(std::size_t ch);
     void DefaultSetupLSC(std::size_t ch);

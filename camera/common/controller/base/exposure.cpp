@@ -186,6 +186,16 @@ std::uint16_t CDSControllerBase::AEMinMaxFrameRateGet(const Channel& chDescr, bo
                  isMax ? control.virtFrmHeight : control.maxVirtFrmHeight));
 }
 
+void CDSControllerBase::ExposureStart(const Channel& chDescr) {
+    const std::size_t ch = chDescr.id;
+    std::uint16_t compatClass, version, build;
+    std::uint32_t maxCurrent, calCurrent, pulseWidth;
+    if (ch == IR_CAM_CH && chDescr.hIC->ProjectorSpecGet(ch, &compatClass, &version, &maxCurrent,
+                                                         &calCurrent, &pulseWidth, &build) == 0)
+        chDescr.hAE->CaptureStartInit(ch, pulseWidth);
+    chDescr.hAE->PropertyWrite(ch, AE_PROPERTY_INTERMEDIATE_GAIN, 0, PELLUM_FOR_EVER);
+}
+
 int CDSControllerBase::AEEnable(std::size_t ch, bool on) {
     Channel& chDescr = channelInfo[ch];
     chDescr.aeEnabled = on;

@@ -3,7 +3,7 @@
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/intake/CDualStreamControllerBase.h"
-#include "camera/common/controller/machine_rows.h"
+#include "camera/bases/machine_rows.h"
 #include "camera/common/controller/milestone.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/POWER/CPowerSupply.h"

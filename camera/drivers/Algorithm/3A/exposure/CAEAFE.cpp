@@ -37,6 +37,7 @@ void CAEAFE::Initialize() {
 }
 
 void CAEAFE::Reset() {
+    flash.Finish(flash.flashOff); // the stream may have ended under a flash's limits
     s.tableType = CAE_TABLE_NONE;
     s.limits.contextSwitchConfigCurr = s.contextSwitchConfigNext = CONTEXT_SWITCH_CONFIG_NONE;
     s.limits.maxITimeFromHost = false;
@@ -46,7 +47,7 @@ void CAEAFE::Reset() {
     s.ev0Ratio = s.hdrExposureRatio = unity;
     s.target.exposureBiasId = Target().exposureBiasId;
     s.evMinus.evMinusEnable = s.evMinus.evMinusConverging = false;
-    s.flashRestorePending = s.flashSequenceActive = s.flashExposureOverride = false;
+    s.flashRestorePending = false;
     curMeta = nullptr;
     lastEITUpdateValid = false;
 }

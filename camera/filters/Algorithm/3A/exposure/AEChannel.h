@@ -1,0 +1,260 @@
+#pragma once
+// One camera's part of the exposure filter: its core, its flicker detector, and the state machine
+// that decides what a frame is for (machine.cpp).
+//
+// Each result that changes something gets the next number, and frames come back with the number of
+// the last result that they show. So a frame is "current" when nothing is on its way any more.
+//
+// Not thread-safe: all of it runs on the filter's task.
+
+#include "camera/bases/HeldBuffer.h"
+#include "camera/drivers/Algorithm/3A/exposure/CAEAFE.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/common/FrameFaces.h"
+#include "camera/filters/Algorithm/3A/exposure/MainsFrequency.h"
+#include "pellum/objects/CFSM.h"
+
+enum eAEState : int {
+    STATE_AE_IDLE,
+    STATE_AE_NORMAL,
+    STATE_AE_PREFLASH1,
+    STATE_AE_SUSPEND1,
+    STATE_AE_PREFLASH2,
+    STATE_AE_SUSPEND2,
+    STATE_AE_MAINFLASH,
+    STATE_AE_BRACKETING,
+    STATE_AE_BRACKETING_RESTORE,
+    STATE_AE_BRACKETING_OFF,
+    STATE_AE_GOTO_STABLE,
+    STATE_AE_REPEAT_SEQUENCE,
+};
+
+enum eAEEvent : int {
+    EV_AE_START,
+    EV_AE_STOP,
+    EV_AE_SUSPEND1,
+    EV_AE_PREFLASH1,
+    EV_AE_SUSPEND2,
+    EV_AE_PREFLASH2,
+    EV_AE_MAINFLASH,
+    EV_AE_FLASHOFF, ///< any frame that no flash lights
+    EV_AE_BRACKETING_START,
+    EV_AE_BRACKETING_STOP,
+    EV_FORCE_TO_STABLE,
+    EV_FORCE_TO_STABLE_DONE,
+    EV_AE_REPEAT_SEQUENCE_START,
+    EV_AE_REPEAT_SEQUENCE_STOP,
+};
+
+/// The frame in hand, and the result that is made of it.
+struct sCAEDesc {
+    const sMetaData& meta;
+    aaa::StatsView stats;
+    HostBlock host;
+    sCIspMetaDataSharedAE* hostAE; ///< may be null
+    CBuffer* aeOutputMetaBuffer;
+    sAEMetaDataExt& result;
+};
+
+class AEChannel : protected aaa::exposure::Part {
+  public:
+    using u8 = aaa::u8;
+    using u16 = aaa::u16;
+    using u32 = aaa::u32;
+    using u64 = aaa::u64;
+
+    /// Takes the core over.
+    AEChannel(CAEVemra& filter, std::size_t channel, CAEAFE* core);
+    virtual ~AEChannel();
+
+    CAEAFE& Core() const { return *pCAE; }
+    virtual void Info(PellumPrinter print) const;
+    void Start();
+    void ChannelCleanUp();
+
+    /// Any of the three but the metadata may be null.
+    void TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* host);
+    /// No frame has come for the command that waits.
+    void GiveUp();
+    /// After a lock. With `keepExposure` it goes on from where it is now.
+    void Resume(bool keepExposure);
+
+    // --- commands (commands.cpp, brackets.cpp, flash.cpp). False: refused. ---
+    void CmdReset();
+    bool CmdUpdateSuspend();
+    void CmdUpdateResume() { Resume(false); }
+    bool CmdSuspendAutoResume(std::size_t locked, std::size_t awaited);
+    void CmdautoSuspendMaskGet(u8& mask) const { mask = owner.autoResumeMask_; }
+    bool CmdPropertyWrite(u32 property, u32 value);
+    bool CmdPropertyRead(u32 property, u32& value) const;
+    void CmdProcessFreqSet(u16 frames) { owner.processFreq_ = frames; }
+    void CmdExposureBiasSet(u16 bias, u32 transition);
+    bool CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain, u32 frameRate,
+                            u32 tag);
+    void CmdIntegrationTimeSet(u32 time) { pCAE->SetIntegrationTime(time, stopped); }
+    void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
+    void CmdOperationModeGet(eAEMode& mode) const;
+    bool CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock);
+    bool CmdEITBoundariesSet(eContextSwitchConfiguration context, const sEITParams& params);
+    bool CmdEITBoundariesUpdate(eContextSwitchConfiguration context);
+    bool CmdExpGainTableSet(eCAETableType type, u16 count, u8 mode, const sCAEExpGainEntry* table);
+    void CmdControlParamGet(sAEControlParam* param) const;
+    void CmdMultiCamSessionSet(const MultiCamSession& groups);
+    bool CmdFlickerFreqSet(const sAEPhotometerData& data, bool apply);
+    bool CmdFlickerDetecionTuningParamsSet(const sFlickerDetectionTuningParams& params) {
+        return mains.pAntiFlickering.TuningParamsSet(params);
+    }
+
+    bool CmdMainFlashParamsSet(const sAEMainFlashParams& params);
+    void CmdMainFlashParamsGet(sAEMainFlashParams& params) const;
+    void CmdManualFlashExposureSet(const sAEFlashManualExposure& manual);
+    void CmdConvergeSaveAEParam(bool immediate);
+
+    using Legacy = sAEBracketingParams;
+    virtual bool CmdBracketingParamsSet(const Legacy::Plan& plan,
+                                        const Legacy::Exposures* exposures,
+                                        const Legacy::Focus* focus,
+                                        const Legacy::Infrared* infrared);
+    bool CmdUnifiedBracketingParamsSet(const sAEUnifiedBracketingParams* params);
+    bool CmdMultiChUnifiedBracketingParamsSet(const sAEMultiChUnifiedBracketingParams* params);
+
+  protected:
+    /// What a state wants of a frame.
+    enum class Purpose { regular, preflash, settle, skip };
+
+    // --- what the infrared camera does otherwise ---
+    /// Whether the core runs for the frame.
+    virtual bool RunProcess(Purpose purpose);
+    virtual void ProcessFDInput(const sMetaData& meta);
+    virtual void CounterReset() { updatesSent = 0; }
+    /// Once for each frame, before the core runs.
+    virtual void PostExposureControlProcess(bool /*skipped*/) {}
+    /// When it has run.
+    virtual void PreExposureControlProcess() {}
+    virtual void ProcessRepeatSequence() {}
+
+    eAEState State() const { return eAEState(CFSM::Get(hFSM)); }
+    void Post(eAEEvent event) const;
+    void CoreModeSet(u32 mode) { pCAE->PropertyWrite(AE_PROPERTY_MODE, mode); }
+    bool IsCurrent() const { return frame->meta.ae.counter == updatesSent; }
+    /// It is current, and the sensor has taken all of that result.
+    bool IsApplied() const {
+        return IsCurrent() && (frame->meta.ae.updateFlags & frame->meta.ae.status) == 0;
+    }
+    static bool IsPlayable(const Legacy::Plan& plan);
+    /// The frame's measurements, and no request.
+    void ReportOnly();
+    void PostResult();
+    /// A data message to the capture filter.
+    void PostWords(const std::array<u32, 4>& words);
+    /// To the host, for a profile of face identification.
+    static void Trace(u32 code);
+
+    CAEVemra& owner;
+    const std::size_t ch;
+    const std::unique_ptr<CAEAFE> pCAE;
+    sCAEDesc* frame = nullptr; ///< only while its event runs
+
+    u16 updatesSent = 0;
+    u32 framesReceived = 0;
+    bool bFirstFrame = true, suspended = false, assumeFace = false;
+    eAEMode operationMode = AE_MODE_NORMAL; ///< as the host has set it
+
+    u32 bracketingMode = AE_BRACKET_MODE_NONE; ///< tells which of the three plans counts
+    sAEBracketingParams bracketingParams = {};
+
+  private:
+    static constexpr u8 no_group = 255;
+    static const sCFSMElem m_staAEFSMDefinition[];
+
+    /// How many more runs a convergence takes at least, and at most.
+    struct Runs {
+        u8 least, most;
+    };
+    /// What commands and other channels need to know of a frame whose buffers have gone back.
+    struct LastFrame {
+        bool fastAF, endsStream;
+        u16 counter, status, request;
+    };
+
+    // --- a frame (frame.cpp) ---
+    std::optional<eAEEvent> EventOf(const sMetaData& meta) const;
+    void SetStats();
+    void EstimateSceneBrightness();
+    /// Fills the result. False: the frame was skipped.
+    bool Process(Purpose purpose);
+    void Run(Purpose purpose);
+    void Skip();
+    void NumberResult();
+    void FollowBracket();
+    void LockNow();
+    void CompleteLock();
+    void HostLockedSet(bool locked);
+
+    // --- cameras that work together (frame.cpp) ---
+    bool Matches(const AEChannel& other) const;
+    const AEChannel& FindDefaultSlaveChannel() const;
+    void ProcessMatchingSlave();
+
+    // --- the machine's actions ---
+    int FSMProcess();
+    int FSMSkipFrame();
+    int FSMRepeatSequenceProcess();
+    // flash.cpp
+    bool HasConverged();
+    void InitForPreflash(bool first);
+    int FSMInitForPreflash1() { return InitForPreflash(true), FSMProcessPreflash(); }
+    int FSMInitForPreflash2() { return InitForPreflash(false), FSMProcessPreflash(); }
+    int FSMProcessPreflash();
+    int FSMCheckAEDone();
+    int FSMCalcParamsMainFlash();
+    int FSMSkipFrameUnderMainFlash();
+    int FSMFlashRestore();
+    int FSMForceToStable();
+    // brackets.cpp
+    u32 BracketCount() const;
+    int FSMBracketingInit();
+    int FSMBracketingProcess();
+    int FSMBracketingRestore();
+    bool ProcessBracketing();
+    bool ProcessMultiChBracketing(const CAEAFE::Batch& batch);
+    void ProcessMatchingSlaveBracketing();
+
+    void* hFSM = nullptr;
+    MainsFrequency mains;
+    FrameFaces faces;
+    SensorConfigParams chConfig;
+    u8 syncGroup = no_group;
+    bool inFrameMatching = false; ///< it has a configuration, and its session hasn't ended
+
+    bool stopped = true, masterCam = true, intermediateGain = false;
+    std::optional<LastFrame> lastFrame;
+    std::optional<u16> lastLux;
+    bool lastStable = false;
+    u32 framesSkipped = 0; ///< in a row
+    u16 lastRequest = 0;
+
+    // While it is locked.
+    sFlashAEParams savedParams = {};
+    u64 heldEIT = 0;
+    bool lockPending = false; ///< its sender waits for the last result to show
+    bool biasPending = false, resumeReport = false;
+    u32 biasTransition = 0;
+    std::optional<CAEManualExposureGainSet> manualRequest;
+
+    // Flash.
+    static constexpr Runs usual_runs = {2, 6};
+    Runs preflashRuns[2] = {usual_runs, usual_runs}, runsLeft = {};
+    bool firstPreflash = true, manualFlash = false;
+    u32 flashRatioA = 256;
+    u16 flashRatioB = 256;
+    bool restoreQueued = false;  ///< the way back has gone out with the main flash's exposure
+    bool restorePending = false; ///< frames don't show it yet
+
+    // Brackets.
+    sAEUnifiedBracketingParams unifiedParams = {};
+    sAEMultiChUnifiedBracketingParams multiChParams = {};
+    u64 bracketReference = 0;
+    bool bracketingActive = false;
+    u32 bracketingCountdown = 0; ///< frames that its last one may take to come
+};

@@ -1,0 +1,352 @@
+// The infrared channel's commands, and what it makes of frames and faces.
+
+#include "camera/filters/Algorithm/3A/exposure/AEChannelIR.h"
+
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CMotionService.h"
+#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/records/capture.h"
+#include "camera/records/face_sections.h"
+#include "camera/records/host_sections.h"
+
+using namespace aaa::exposure;
+
+namespace {
+
+double seconds_of(std::uint64_t timeCode) {
+    return aaa::quotient(double(timeCode), IspTimestampFrequency());
+}
+
+void tell_always_on(CMotionCaptureZeph::TarsaCmd command) {
+    if (CMotionCaptureZeph::instance != nullptr)
+        CMotionCaptureZeph::instance->SendTarsaCmdToZeph(command);
+}
+
+/// The proximity sensor needs time of its own between the frames.
+bool shares_time_with_proximity() {
+    constexpr std::uint8_t interleaved = 3;
+    const CMotionService* const motion = CMotionService::instance;
+    sQuentiState state;
+    return motion != nullptr &&
+           motion->GetLatestQuentiState(&state, QUENTI_MESSAGE_TYPE_DETECTION_MODE) == 0 &&
+           state.detectionMode == interleaved;
+}
+
+} // namespace
+
+AEChannelIR::AEChannelIR(CAEVemra& filter, std::size_t channel, TaskTimer& coolDown)
+    : AEChannel(filter, channel,
+                new (std::nothrow) CAEAFEIR("AEIR", &filter, aaa::firmware_services())),
+      coolDownTimer(coolDown),
+      hFSMKVZ(CFSM::Instance()->Create(kvzFSMDefinition, "FSMKVZ", this, kvz::OFF, 32, 32, 10)) {
+    PELLUM_CHECK(ASSERT, hFSMKVZ != 0);
+    pCAE->SetOneFrameAEEnable(false);
+}
+
+AEChannelIR::~AEChannelIR() { CFSM::Instance()->Delete(hFSMKVZ); }
+
+void AEChannelIR::Info(PellumPrinter print) const {
+    AEChannel::Info(print);
+    CFSM::Log(hFSMKVZ, print);
+}
+
+void AEChannelIR::Stopped() {
+    if (parked) {
+        AE_WARNING("%s: Pending bio capture not finished (prev %f, cur %f) ", NameGet(),
+                   seconds_of(requestTime), seconds_of(IspTimeCodeGet()));
+        CFSM::Log(hFSMKVZ, CLogger::Log);
+    }
+    if (framesReceived == 0 && State() != STATE_AE_IDLE)
+        AE_WARNING("%s: AE-IR[%zu] did not process any frame", NameGet(), ch);
+    UpdateTarsaSessionState(false);
+}
+
+void AEChannelIR::Post(kvz::Event event) const {
+    const int rc = CFSM::PostCallback(hFSMKVZ, event, nullptr);
+    PELLUM_CHECK(ASSERT, rc == 0);
+}
+
+// --- messages to the capture filter: the kind is in the first word's top four bits ---------------
+
+void AEChannelIR::UpdateTarsaSessionState(bool active) {
+    if (std::exchange(sessionActive, active) == active) return;
+    AE_MESSAGE("UpdateTarsaSessionState: %x %x\n", 0, active);
+    PostWords({0x10000000, active});
+}
+
+void AEChannelIR::ProjectorStreaming(bool on) { PostWords({0x30000000u | on}); }
+
+void AEChannelIR::CaptureStartInit(u32 exposure) {
+    constexpr u32 sharedRate = 20 << 8, coachingUs = 2940;
+    if (KVZState() == kvz::OFF) return;
+    CAEAFEIR& core = Infrared();
+    sAEControlParam limits = {};
+    core.GetControlParam(limits);
+    u32 rate = core.VsizeToFrameRate(limits.virtFrmHeight);
+    if (shares_time_with_proximity()) {
+        const u32 lines = core.FrameRateToVsize(rate = sharedRate);
+        core.SetVirtualFrameSize(limits.virtFrmWidth, lines,
+                                 std::max(lines, limits.maxVirtFrmHeight), 0);
+    }
+    CoreModeSet(Coaching() ? ir_mode_doublet : ir_mode_lit);
+    exposure = Coaching() ? coachingUs : projectorExposure != 0 ? projectorExposure : exposure / 2;
+    PostWords({Coaching() ? 0x20060100u : 0x20030100u, (exposure & 0xffff) | rate << 16, flowType,
+               Coaching()});
+    kvzAEActive = true;
+    core.initKVZAEParams(exposure, unity, eStrobeType{strobe_flood});
+}
+
+// --- commands ------------------------------------------------------------------------------------
+
+const char* AEChannelIR::FlowName(u32 type) {
+    constexpr const char* names[] = {"AUTHENTICATION", "ENROLLMENT", "ATTENTION",
+                                     "AUTHENTICATION_COACHING_3DOD"};
+    return type < std::size(names) ? names[type] : "INVALID";
+}
+
+bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
+    constexpr kvz::Event starts[] = {kvz::START_AUTHENTICATION, kvz::START_ENROLLMENT,
+                                     kvz::START_ATTENTION, kvz::START_AUTHENTICATION};
+    if (KVZState() != kvz::OFF) {
+        AE_ERROR("%s: Receive KVZStart for %s during active %s flow! New command ignored!\n",
+                 NameGet(), FlowName(type), FlowName(flowType));
+        return false;
+    }
+    AE_REQUIRE(type < std::size(starts));
+    flowType = type;
+    flowArgument = argument;
+    coachingFirstTimeout = Coaching() && argument == 3;
+    gmcSkipAllowed = argument == 1 || argument == 2;
+    Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
+    tell_always_on(CMotionCaptureZeph::QuentiDetectionModeSubscribe);
+    Post(starts[type]);
+    return true;
+}
+
+void AEChannelIR::CmdKVZStop() {
+    tell_always_on(CMotionCaptureZeph::QuentiDetectionModeUnsubscribe);
+    coachingFirstTimeout = gmcSkipAllowed = gmcCollected = false;
+    flowType = KVZ_FLOW_NONE;
+    if (KVZState() != kvz::OFF) Post(kvz::STOP);
+}
+
+bool AEChannelIR::CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params) {
+    AE_REQUIRE(params->repeatCount <= AE_BRACKETING_CAPTURE_MAX);
+    AE_REQUIRE(State() == STATE_AE_NORMAL || State() == STATE_AE_REPEAT_SEQUENCE);
+    repeatParams = *params;
+    if (State() == STATE_AE_NORMAL) Post(EV_AE_REPEAT_SEQUENCE_START);
+    return true;
+}
+
+// --- captures ------------------------------------------------------------------------------------
+
+bool AEChannelIR::BioMetricAllowed() const {
+    using enum kvz::State;
+    constexpr kvz::State states[] = {OFF,
+                                     BIOMETRIC_DOUBLETS,
+                                     BIOMETRIC_GMC_DOUBLETS,
+                                     SECRET,
+                                     BIOMETRIC_DOUBLETS_ENROLLMENT,
+                                     FDAE_ATTENTION,
+                                     FDAE_PROJECTOR_ON_ATTENTION,
+                                     FDAE_PROJECTOR_OFF_ATTENTION};
+    return std::ranges::count(states, KVZState()) != 0;
+}
+
+bool AEChannelIR::CaptureIsInTheWay(const Legacy::Plan& plan) const {
+    const double before = seconds_of(requestTime), now = seconds_of(IspTimeCodeGet());
+    const bool planned = plan.mode == AE_BRACKET_MODE_IR_PLANNED;
+    if (bioCapturePending && (planned || plan.mode == AE_BRACKET_MODE_IR_PROBE_PAIRS))
+        AE_ERROR("%s: BioCapture in progress (prev %f cur %f). Ignored! KVZ %s, # %u", NameGet(),
+                 before, now, CFSM::GetLabel(hFSMKVZ), plan.count);
+    else if (secretCapturePending && plan.mode == AE_BRACKET_MODE_IR_SECRET_PROBE)
+        AE_ERROR("%s: SecretCapture in progress (prev %f, cur %f). Ignored! KVZ %s, # %u",
+                 NameGet(), before, now, CFSM::GetLabel(hFSMKVZ), plan.count);
+    else if (planned && State() == STATE_AE_BRACKETING)
+        AE_ERROR("%s: Bracketing capture in progress. AE_BRACKETING_PRJ_KVZ_MANUAL Ignored!",
+                 NameGet());
+    else
+        return false;
+    return true;
+}
+
+bool AEChannelIR::CmdBracketingParamsSet(const Legacy::Plan& plan,
+                                         const Legacy::Exposures* exposures, const Legacy::Focus*,
+                                         const Legacy::Infrared* infrared) {
+    if (CaptureIsInTheWay(plan)) return false;
+    const bool direct = BioMetricAllowed() && State() != STATE_AE_BRACKETING;
+    if (!IsPlayable(plan) || (direct && State() != STATE_AE_NORMAL)) {
+        AE_WARNING("%s: BracketingParamsSet ignored in %s, bkt count %u", NameGet(),
+                   CFSM::GetLabel(hFSMKVZ), plan.count);
+        return false;
+    }
+    requestTime = IspTimeCodeGet();
+    sAEBracketingParams& target = direct ? bracketingParams : parkedParams;
+    target = {plan, *exposures, {}, *infrared};
+    target.plan.withInfrared = 0;
+    parked = !direct;
+
+    if (direct) {
+        bracketingMode = plan.mode;
+        Post(EV_AE_BRACKETING_START);
+        if (plan.mode != AE_BRACKET_MODE_IR_PLANNED) CoreModeSet(ir_mode_prepare);
+    } else if (plan.mode == AE_BRACKET_MODE_IR_SECRET_PROBE) {
+        secretCapturePending = true;
+        Post(kvz::CAPTURE_SECRET);
+    } else if (plan.mode == AE_BRACKET_MODE_IR_PROBE_PAIRS) {
+        bioCapturePending = true;
+        Post(kvz::CAPTURE_BIOMETRIC_DOUBLETS);
+    }
+    return true;
+}
+
+void AEChannelIR::BracketingCaptureStart(u32 mode) {
+    if (!std::exchange(parked, false)) return;
+    bracketingParams = parkedParams;
+    bracketingMode = bracketingParams.plan.mode = mode;
+    UpdateTarsaSessionState(true);
+    Post(EV_AE_BRACKETING_START);
+}
+
+void AEChannelIR::EndOfCapture(u32 mode) {
+    switch (mode) {
+    case AE_BRACKET_MODE_IR_PLANNED:
+    case AE_BRACKET_MODE_IR_PROBE_PAIRS:
+        bioCapturePending = false;
+        return Post(kvz::BIO_CAPTURE_DONE);
+    case AE_BRACKET_MODE_IR_SECRET_PROBE:
+        secretCapturePending = false;
+        return Post(kvz::SECRET_CAPTURE_DONE);
+    case AE_BRACKET_MODE_IR_SHORT_FRAME:
+        Post(kvz::GMC_CAPTURE_DONE);
+        return CoreModeSet(ir_mode_prepare);
+    }
+}
+
+// --- faces and the timer -------------------------------------------------------------------------
+
+void AEChannelIR::ProcessFDInput(const HostBlock& host) {
+    using Face = sCIspMetaDataSharedFD::Face;
+    const auto* const list = host.section<sCIspMetaDataSharedFD>();
+    if (list == nullptr) return;
+    sCIspFDProcDescr descr = {};
+    sCIspFDProcFaceDescr chosen = {};
+    const std::size_t count = std::min<std::size_t>(list->numResults, std::size(list->fdInfo));
+    for (const Face face : std::span(list->fdInfo, count)) {
+        if (!(face.flags & Face::chosenForKVZ)) continue;
+        descr.faceCount = 1;
+        descr.faceMetric = aaa::saturate<u32>(face.distance);
+        chosen.rect = {aaa::saturate<aaa::s32>(face.x), aaa::saturate<aaa::s32>(face.y),
+                       aaa::saturate<u32>(face.width), aaa::saturate<u32>(face.height)};
+        break;
+    }
+    pCAE->SetFaceData(descr, &chosen, host.section<sCIspMetaDataSharedAE>());
+    if (descr.faceCount != 0) {
+        Trace(2);
+        Post(kvz::FACE_FOUND);
+    }
+    const auto* const attention = host.section<sCIspMetaDataSharedAttention>();
+    const bool engaged = attention != nullptr && attention->header & attention->isUserEngaged;
+    AE_MESSAGE("%s: Found face for KVZ (%s), engaged (%s)\n", NameGet(),
+               descr.faceCount != 0 ? "yes" : "no", engaged ? "yes" : "no");
+}
+
+void AEChannelIR::CoolDownDone() {
+    Post(kvz::COOLDOWN_DONE);
+    ProjectorStreaming(true);
+}
+
+// --- frames --------------------------------------------------------------------------------------
+
+bool AEChannelIR::RunProcess(Purpose purpose) {
+    const sMetaData& meta = frame->meta;
+    const bool repeating = operationMode == eAEMode{ir_mode_follow};
+    const bool held = suspended && !repeating && purpose == Purpose::regular;
+    if (!(bFirstFrame || IsApplied() || held) || purpose == Purpose::skip ||
+        meta.format.path == STREAMING_MODE_OTF)
+        return false;
+    if (repeating) return meta.ae.strobePattern == strobe_flood;
+    return meta.masterCam && !meta.ae.bracketingCapture && !meta.ae.preBracket &&
+           is_metered(meta.ae.strobePattern);
+}
+
+void AEChannelIR::LogFrame(bool skipped) const {
+    const sMetaData& meta = frame->meta;
+    const sAEMetaData& ae = meta.ae;
+    CLogger::Log("AEIR-PE:# %u, fps %f (%u, %u) kvz %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n",
+                 meta.frameCount, meta.frameRate / 256.0, ae.counter, updatesSent,
+                 CFSM::GetLabel(hFSMKVZ), ae.integrationTimeUs, ae.exposure, ae.strobePattern,
+                 ae.strobeSubMode, ae.probeMode, skipped);
+    AE_MESSAGE("AE-IR: BKT (%d)(%u, %u, %u, %u, %u)(%d)\n", ae.bracketMode, ae.bracketingCapture,
+               ae.bracketIndex, ae.firstBracket, ae.lastBracket, ae.preBracket, ae.irMarker);
+}
+
+void AEChannelIR::PostExposureControlProcess(bool skipped) {
+    constexpr u16 needsPattern6 = 0x100; // among the frame's errors
+    const sAEMetaData& ae = frame->meta.ae;
+    const bool lit = ae.strobePattern == strobe_flood, dark = ae.strobePattern == strobe_dark;
+    Trace(0);
+    if (parked && assumeFace) Post(kvz::FACE_FOUND);
+    projectorRun = dark ? 0 : projectorRun + lit;
+    if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
+        input != nullptr && input->frameErrors & needsPattern6)
+        Infrared().SetMiscAEParams({sAEIRMiscParam::FORCE_TYPE_6, 1, 0});
+    LogFrame(skipped);
+    if (ae.lastBracket) EndOfCapture(ae.bracketMode);
+    if (skipped) return;
+
+    if (dark) UpdateTarsaSessionState(false);
+    if (lit) projectorExposure = ae.integrationTimeUs;
+    FollowProjector();
+}
+
+/// The projector may light three frames in a row.
+void AEChannelIR::FollowProjector() {
+    using enum kvz::State;
+    const kvz::State state = KVZState();
+    const bool fast = frame->meta.frameRate > 30 << 8;
+    const bool waitsForLight =
+        state == FDAE_AUTO || state == FDAE_ENROLLMENT || state == FDAE_ATTENTION;
+    const bool authenticates = state == FDAE_PROJECTOR_ON || state == BIOMETRIC_DOUBLETS;
+    const bool enrols =
+        state == FDAE_PROJECTOR_ON_ENROLLMENT || state == BIOMETRIC_DOUBLETS_ENROLLMENT;
+
+    if (waitsForLight && frame->meta.ae.strobePattern == strobe_flood) {
+        kvzAEActive = true;
+        Post(kvz::PROJECTOR_ON);
+        if (state != FDAE_AUTO || projectorRun < 2) return;
+        CLogger::Log("AEIR-match: first frame missed AE, post PRJ_ON_LOCK_AE\n");
+        Post(kvz::PRJ_ON_LOCK_AE);
+    } else if (projectorRun >= 3) {
+        if (authenticates || (enrols && fast) || state == FDAE_PROJECTOR_ON_ATTENTION)
+            Post(kvz::PRJ_ON_TIMEOUT);
+    } else if (projectorRun == 2 && authenticates) {
+        Post(kvz::PRJ_ON_LOCK_AE);
+    }
+}
+
+void AEChannelIR::PreExposureControlProcess() {
+    const sAEMetaDataExt& result = frame->result;
+    const bool lights = result.bracketFrameCount != 0 ||
+                        (result.updateFlags & AE_REQUEST_INFRARED && result.ir.pattern != strobe_dark);
+    if (lights && result.updateFlags & AE_REQUEST_ANALOG_GAIN) UpdateTarsaSessionState(true);
+}
+
+void AEChannelIR::ProcessRepeatSequence() {
+    PostExposureControlProcess(true);
+    const bool enabled = repeatParams.repeatCount != 0;
+    const bool changes = enabled || operationMode == eAEMode{ir_mode_follow};
+    sAEMetaDataExt& result = frame->result;
+    if (changes && IsCurrent()) {
+        pCAE->SetProjectorRepeatSequence(repeatParams, result, frame->hostAE, frame->meta);
+        CmdOperationModeSet(eAEMode{enabled ? ir_mode_follow : ir_mode_unlit});
+        result.counter = updatesSent += repeatParams.repeatCount;
+        result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;
+        Post(EV_AE_REPEAT_SEQUENCE_STOP);
+    } else {
+        ReportOnly();
+        if (!changes) Post(EV_AE_REPEAT_SEQUENCE_STOP);
+    }
+    result.flickerFreq = 60 * MainsFrequency::hertz;
+    PostResult();
+}

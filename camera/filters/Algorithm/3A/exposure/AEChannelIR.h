@@ -1,0 +1,145 @@
+#pragma once
+// The infrared camera's channel. Beside the machine that every channel has, a second one leads
+// through a face identification (KVZ): it finds the exposure for a face under the projector's
+// light, lets the projector cool down, and starts the captures when their turn has come.
+
+#include "camera/drivers/Algorithm/3A/exposure/CAEAFEIR.h"
+#include "camera/filters/Algorithm/3A/CAEVemraIR.h"
+#include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+
+namespace kvz {
+
+enum State : int {
+    OFF,
+    FDAE_AUTO,
+    FDAE_PROJECTOR_ON,
+    FDAE_PROJECTOR_OFF,
+    GMC,
+    BIOMETRIC_DOUBLETS,
+    BIOMETRIC_GMC_DOUBLETS,
+    BIOMETRIC_COOLING,
+    BIOMETRIC_RETRY_PENDING,
+    BIOMETRIC_DONE,
+    SECRET,
+    SECRET_PENDING,
+    FDAE_ENROLLMENT = 13,
+    FDAE_PROJECTOR_ON_ENROLLMENT,
+    FDAE_PROJECTOR_OFF_ENROLLMENT,
+    GMC_ENROLLMENT,
+    BIOMETRIC_DOUBLETS_ENROLLMENT,
+    BIOMETRIC_GMC_DOUBLETS_ENROLLMENT,
+    BIOMETRIC_COOLING_ENROLLMENT,
+    FDAE_ATTENTION,
+    FDAE_PROJECTOR_ON_ATTENTION,
+    FDAE_PROJECTOR_OFF_ATTENTION,
+};
+
+enum Event : int {
+    START_AUTHENTICATION,
+    START_ENROLLMENT,
+    START_ATTENTION,
+    STOP,
+    PROJECTOR_ON,
+    PRJ_ON_TIMEOUT,
+    FACE_FOUND,
+    COOLDOWN_DONE,
+    GMC_CAPTURE_DONE = 9,
+    GMC_DONE,
+    BIO_CAPTURE_DONE,
+    SECRET_CAPTURE_DONE,
+    FDAE_COLLECTED_ALL,
+    FDAE_COLLECTED_ALL_SKIP,
+    CAPTURE_BIOMETRIC_DOUBLETS,
+    CAPTURE_SECRET,
+    PRJ_ON_LOCK_AE,
+};
+
+} // namespace kvz
+
+class AEChannelIR final : public AEChannel {
+  public:
+    AEChannelIR(CAEVemra& filter, std::size_t channel, TaskTimer& coolDown);
+    ~AEChannelIR() override;
+
+    void Info(PellumPrinter print) const override;
+    void Stopped();
+    void Post(kvz::Event event) const;
+    void ProcessFDInput(const HostBlock& host);
+    void CoolDownDone();
+
+    bool CmdBracketingParamsSet(const Legacy::Plan& plan, const Legacy::Exposures* exposures,
+                                const Legacy::Focus*, const Legacy::Infrared* infrared) override;
+    bool CmdKVZStart(u8 type, u32, u32, u32 argument);
+    void CmdKVZStop();
+    bool CmdProjectorSequenceSet(const sAEProjectorRepeatSequenceParams* params);
+    void CaptureStartInit(u32 exposure);
+
+  private:
+    using AEChannel::Post;
+    static const sCFSMElem kvzFSMDefinition[];
+    static const char* FlowName(u32 type);
+
+    bool RunProcess(Purpose purpose) override;
+    void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
+    void CounterReset() override { updatesSent = Coaching(); }
+    void PostExposureControlProcess(bool skipped) override;
+    void PreExposureControlProcess() override;
+    void ProcessRepeatSequence() override;
+
+    CAEAFEIR& Infrared() const { return static_cast<CAEAFEIR&>(*pCAE); }
+    kvz::State KVZState() const { return kvz::State(CFSM::Get(hFSMKVZ)); }
+    bool Coaching() const { return flowType == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD; }
+    bool BioMetricAllowed() const;
+    bool CaptureIsInTheWay(const Legacy::Plan& plan) const;
+    void BracketingCaptureStart(u32 mode);
+    void LogFrame(bool skipped) const;
+    void EndOfCapture(u32 mode);
+    void FollowProjector();
+
+    // Messages to the capture filter.
+    void UpdateTarsaSessionState(bool active);
+    void ProjectorStreaming(bool on);
+
+    // --- the machine's actions (kvz_machine.cpp) ---
+    void FaceStatusSet(u32 status);
+    void PrepareGMC();
+    void CaptureForGMC();
+    int GMCStepDone(u32 step, u32 traceCode);
+    int FSMEnterNonKVZ();
+    int FSMEnterFDAE();
+    int FSMEnterFDAEProjectorOn();
+    int FSMFDAEProjectorOnTimeOut();
+    int FSMFDAEProjectorOnLocked();
+    int FSMSetFDFound();
+    int FSMEnterGMC();
+    int FSMEnterGMCEnrollment();
+    int FSMGMCCaptureDone() { return GMCStepDone(2, 4); }
+    int FSMGMCDone() { return GMCStepDone(1, 6); }
+    int FSMSimpleIRTimeOut();
+    int FSMSimpleIRTimeOutDone();
+    int FSMEnterBioMetricDoublet();
+    int FSMEnterBioMetricGMCDoublet();
+    int FSMBioMetricCaptured();
+    int FSMEnterBioMetricDone();
+    int FSMEnterSecret();
+    int FSMSecretCaptured();
+
+    TaskTimer& coolDownTimer;
+    void* hFSMKVZ = nullptr;
+    sAEProjectorRepeatSequenceParams repeatParams = {};
+
+    u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;
+    bool coachingFirstTimeout = false, gmcSkipAllowed = false, gmcCollected = false;
+    u32 gmcProgress = 0; ///< a bit for its capture, and one for the result
+    bool kvzAEActive = false; ///< the exposure is one for the projector's light
+
+    u32 projectorRun = 0; ///< lit frames in a row
+    u32 timeoutCount = 0, timeoutLevel = 0;
+    u32 projectorExposure = 0; ///< µs, of the last lit frame
+    bool sessionActive = false;
+
+    /// A plan that waits for its state.
+    sAEBracketingParams parkedParams = {};
+    bool parked = false, bioCapturePending = false, secretCapturePending = false;
+    u64 requestTime = 0;
+};

@@ -1,0 +1,158 @@
+// A still with a flash: settle and save the exposure, measure under one or two pre-flashes, expose
+// the main flash, and go back.
+
+#include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+
+using aaa::exposure::request_all, aaa::exposure::unity;
+
+bool AEChannel::CmdMainFlashParamsSet(const sAEMainFlashParams& params) {
+    if (!pCAE->SetMainFlashParamsSet(params)) return false;
+    preflashRuns[0] = {params.uMinRunCntPreflash1, params.uMaxRunCntPreflash1};
+    preflashRuns[1] = {params.uMinRunCntPreflash2, params.uMaxRunCntPreflash2};
+    return true;
+}
+
+void AEChannel::CmdMainFlashParamsGet(sAEMainFlashParams& params) const {
+    params.uMinRunCntPreflash1 = preflashRuns[0].least;
+    params.uMaxRunCntPreflash1 = preflashRuns[0].most;
+    params.uMinRunCntPreflash2 = preflashRuns[1].least;
+    params.uMaxRunCntPreflash2 = preflashRuns[1].most;
+    pCAE->GetMainFlashParams(params);
+}
+
+void AEChannel::CmdManualFlashExposureSet(const sAEFlashManualExposure& manual) {
+    manualFlash = manual.enable != 0;
+    pCAE->SetManualFlashExposure(manual);
+}
+
+/// Counts a run.
+bool AEChannel::HasConverged() {
+    runsLeft.least -= runsLeft.least != 0;
+    runsLeft.most -= runsLeft.most != 0;
+    bool stable, overexposed, underexposed;
+    pCAE->GetStability(stable, overexposed, underexposed);
+    return runsLeft.least == 0 && (stable || overexposed || underexposed || runsLeft.most == 0);
+}
+
+// --- before the flash ----------------------------------------------------------------------------
+
+/// A locked or biased exposure doesn't tell the room's light, so that has to be found first.
+void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
+    constexpr u8 longest = 4;
+    pCAE->StoreAEParamsAmbient();
+    const bool settled = !suspended && !immediate && pCAE->GetExposureBias() == unity;
+    if (stopped || settled || State() != STATE_AE_NORMAL || !owner.WaitForFrames(*this))
+        return pCAE->StoreAEParamsWithFlashOff();
+    pCAE->SetExposureBiasInternal(unity, biasTransition, false);
+    pCAE->SetFlashRestorePending(true);
+    runsLeft = {0, immediate ? u8{0} : longest};
+    Post(EV_FORCE_TO_STABLE);
+}
+
+int AEChannel::FSMForceToStable() {
+    if (!Process(Purpose::settle)) return 0;
+    owner.patience_.Start(owner.patience_ms);
+    const bool converged = HasConverged();
+    if (converged) {
+        pCAE->StoreAEParamsWithFlashOff();
+        pCAE->SetFlashRestorePending(false);
+        Post(EV_FORCE_TO_STABLE_DONE);
+    }
+    if (runsLeft.most + 1 == preflashRuns[0].most) frame->result.updateFlags |= request_all;
+    PostResult();
+    if (converged) owner.EndWait(*this, true);
+    return 0;
+}
+
+// --- pre-flashes ---------------------------------------------------------------------------------
+
+void AEChannel::InitForPreflash(bool first) {
+    firstPreflash = first;
+    runsLeft = preflashRuns[!first];
+    flashRatioA = frame->meta.flash.flashRatioA;
+    flashRatioB = frame->meta.flash.flashRatioB;
+    restoreQueued = false;
+    pCAE->SetFlashRestorePending(true);
+}
+
+int AEChannel::FSMProcessPreflash() {
+    if (!Process(Purpose::preflash)) return 0;
+    sAEMetaDataExt& result = frame->result;
+    result.flashUpdate = HasConverged() || manualFlash;
+    if (result.flashUpdate) {
+        pCAE->StoreAEParamsWithPreflash();
+        pCAE->GetBrightnessDiff(flashRatioA, flashRatioB, firstPreflash);
+        pCAE->GetMainFlashBrightnessInfo(result.flashRecord.mainFlashBrightness,
+                                         result.flashRecord.mainFlashBrightnessDiff);
+    }
+    result.updateFlags |= AE_REQUEST_FLASH;
+    PostResult();
+    return 0;
+}
+
+int AEChannel::FSMCheckAEDone() {
+    if (!frame->result.flashUpdate) return 0;
+    Post(firstPreflash ? EV_AE_SUSPEND1 : EV_AE_SUSPEND2);
+    pCAE->SetFlashRestorePending(false);
+    AE_MESSAGE("%s: AE%d finished!", NameGet(), firstPreflash ? 1 : 2);
+    return 0;
+}
+
+// --- the main flash ------------------------------------------------------------------------------
+
+int AEChannel::FSMCalcParamsMainFlash() {
+    constexpr u8 forMainFlash = 2;
+    HostLockedSet(false);
+    if (bFirstFrame || !IsApplied()) {
+        AE_MESSAGE("%s: Calc Main: Frame skipped.", NameGet());
+        return 0;
+    }
+    sAEMetaDataExt& result = frame->result;
+    pCAE->AdjustParamsForMainFlash(result);
+    pCAE->GetMetaData(frame->meta, result, frame->hostAE, &frame->meta.flash);
+    pCAE->ManualFlashExposureOverride(result);
+    result.flashUpdate = forMainFlash;
+    result.updateFlags = request_all | AE_REQUEST_FLASH;
+    result.counter = ++updatesSent;
+
+    // A timed flash lights one frame, so the way back has to follow it at once.
+    restoreQueued = result.flashRecord.flashTimed;
+    if (restoreQueued) {
+        pCAE->AddRestoreParamsForMainFlash(result, suspended ? &savedParams : nullptr);
+        updatesSent += result.bracketFrameCount - 1;
+    }
+    ProcessMatchingSlave();
+    AE_MESSAGE("%s: Calc Main: Exp %d, AGain %#X, DGain %#X, VFrmHeight %d\n", NameGet(),
+               result.exposure, result.gainAnalog, result.gainDigi, result.vFrameSize);
+    PostResult();
+    return 0;
+}
+
+int AEChannel::FSMSkipFrameUnderMainFlash() {
+    Process(Purpose::skip);
+    HostLockedSet(false);
+    PostResult();
+    return 0;
+}
+
+int AEChannel::FSMFlashRestore() {
+    sAEMetaDataExt& result = frame->result;
+    pCAE->SetFlashRestorePending(false);
+    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, suspended);
+    EstimateSceneBrightness();
+    HostLockedSet(false);
+    pCAE->SetRequestCounter(updatesSent);
+    pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE,
+                                  suspended ? &savedParams : nullptr, &frame->meta.flash);
+    restorePending = true;
+    if (std::exchange(restoreQueued, false)) {
+        result.updateFlags = 0;
+        result.ev0Ratio = unity;
+    } else {
+        result.updateFlags |= request_all;
+    }
+    NumberResult();
+    ProcessMatchingSlave();
+    PostResult();
+    return 0;
+}

@@ -1,0 +1,274 @@
+// From a frame's statistics to a numbered result.
+
+#include "camera/common/trace.h"
+#include "camera/filters/Algorithm/3A/common/flash_phase.h"
+#include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
+#include "camera/records/capture.h"
+#include "camera/records/host_sections.h"
+#include "pellum/filters/CPipe.h"
+
+using aaa::exposure::request_all;
+
+namespace {
+
+/// The sensor runs fast for a focus search, and exposure must not get in its way.
+bool in_fast_focus(const sMetaData& meta) {
+    return meta.binningKind == CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED;
+}
+
+bool is_reprocessed(const sMetaData& meta) {
+    return meta.format.path == STREAMING_MODE_REPROCESS ||
+           meta.format.path == STREAMING_MODE_REPROCESS_2;
+}
+
+/// A frame that the host sends back may bring its statistics along.
+aaa::StatsView statistics_of(const sMetaData& meta, CBuffer* buffer, const HostBlock& host) {
+    using Header = aaa::StatsView::Header;
+    const auto head = host.bytes(CISP_META_DATA_STATS, sizeof(Header));
+    if (!head.empty() && (buffer == nullptr || is_reprocessed(meta))) {
+        const auto* const record = reinterpret_cast<const Header*>(head.data());
+        return {record, host.bytes(CISP_META_DATA_STATS, record->statBufferSizeTotal).size()};
+    }
+    if (buffer == nullptr) return {};
+    return {static_cast<const Header*>(buffer->DataPointer()), buffer->Size()};
+}
+
+} // namespace
+
+// --- in and out ----------------------------------------------------------------------------------
+
+void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer) {
+    CBufferPool* const pool = owner.buffPool_[ch];
+    if (owner.outputPipe_[ch] == nullptr || pool == nullptr) return;
+    const HeldBuffer output = HeldBuffer::From(pool);
+    if (!output) {
+        AE_MESSAGE("%s: Output buffer unavailalbe.", NameGet());
+        return;
+    }
+    auto* const pSetting = output.as<sAEMetaDataExt>();
+    const auto* const pMetaData = static_cast<const sMetaData*>(metadata->DataPointer());
+    PELLUM_CHECK_TEXT(ASSERT, "pcaeRec->pSetting != 0", pSetting != nullptr);
+    PELLUM_CHECK(ASSERT, pMetaData != 0);
+    *pSetting = {};
+
+    const sMetaData& meta = *pMetaData;
+    const HostBlock host(hostBuffer);
+    sCAEDesc inHand = {meta,         statistics_of(meta, stats, host),
+                       host,         host.section<sCIspMetaDataSharedAE>(),
+                       output.get(), *pSetting};
+    frame = &inHand;
+    // Started in the midst of a stream, the numbers go on from the frames'.
+    if (framesReceived++ == 0 && u16(updatesSent - meta.ae.counter) > 1)
+        updatesSent = meta.ae.counter;
+    if (State() <= STATE_AE_PREFLASH2) ProcessFDInput(meta);
+    if (const auto event = EventOf(meta)) Post(*event);
+    lastFrame = {in_fast_focus(meta), meta.tm.bLastFrame != 0, meta.ae.counter, meta.ae.status,
+                 meta.ae.updateFlags};
+    frame = nullptr;
+}
+
+/// Under a flash each result has to show before the next is made.
+std::optional<eAEEvent> AEChannel::EventOf(const sMetaData& meta) const {
+    using enum camera::FlashPhase;
+    const camera::FlashPhase phase =
+        meta.masterCam ? camera::flash_phase(meta.flash.flashPhase) : off;
+    if (phase != off && !(phase == main && meta.flash.flashState) && !IsCurrent()) return {};
+    return camera::flash_event(phase, {EV_AE_FLASHOFF, EV_AE_PREFLASH1, EV_AE_SUSPEND1,
+                                       EV_AE_PREFLASH2, EV_AE_SUSPEND2, EV_AE_MAINFLASH});
+}
+
+void AEChannel::ProcessFDInput(const sMetaData& meta) {
+    const auto place = [&](const sROIWindow& face) {
+        return FrameFaces::InStatistics(meta, face.rect, 0.5f);
+    };
+    if (faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place))
+        pCAE->SetFaceData(faces.descr, faces.faces);
+}
+
+void AEChannel::PostResult() {
+    lastLux = frame->result.luxLevel;
+    lastStable = frame->result.isStable;
+    pellumMsg message = {};
+    message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, owner.deliveredMessages_++,
+                                     PELLUMMSG_REF_SIZE);
+    message.references.count = 1;
+    message.references.buffers[0] = frame->aeOutputMetaBuffer;
+    const int rc = owner.outputPipe_[ch]->Post(&message, 0);
+    PELLUM_CHECK(ASSERT, rc == 0);
+}
+
+void AEChannel::PostWords(const std::array<u32, 4>& words) {
+    CPipe* const pipe = owner.outputPipe_[ch];
+    if (pipe == nullptr) return;
+    pellumMsg message = {};
+    message.header = pellumMsgHeader(pellumMsgKind::data, owner.deliveredMessages_++, sizeof(words));
+    std::memcpy(&message.data, words.data(), sizeof(words));
+    const int rc = pipe->Post(&message, 0);
+    PELLUM_CHECK(ASSERT, rc == 0);
+}
+
+void AEChannel::HostLockedSet(bool locked) {
+    if (frame->hostAE != nullptr) frame->hostAE->aeSuspended = locked;
+}
+
+// --- whether the core runs -----------------------------------------------------------------------
+
+void AEChannel::FollowBracket() {
+    if (frame->meta.ae.lastBracket) bracketingActive = false;
+    if (!bracketingActive || bracketingCountdown-- != 0) return;
+    bracketingActive = false;
+    AE_WARNING("Waited and never saw bracketingCaptureLast!");
+}
+
+bool AEChannel::RunProcess(Purpose purpose) {
+    const sMetaData& meta = frame->meta;
+    owner.AutoResume(meta.syncTag.chInSync, true);
+    const bool waits = !bFirstFrame && (bracketingActive || restorePending || lockPending);
+    const bool inStep = aaa::firmware_services().sync_mask() >> ch & 1;
+    const bool newest = !inStep || owner.IsNewest(meta.syncTag.tag);
+    const u32 every = owner.processFreq_;
+    const bool due = (every != 0 ? meta.frameCount % every : meta.frameCount) == 0;
+
+    FollowBracket();
+    if (IsCurrent()) restorePending = false;
+    return (!waits || IsCurrent()) && newest && due && purpose != Purpose::skip &&
+           meta.format.path != STREAMING_MODE_OTF && meta.masterCam;
+}
+
+// --- the core's turn -----------------------------------------------------------------------------
+
+void AEChannel::SetStats() {
+    const aaa::StatsView& stats = frame->stats;
+    pCAE->SetStats(frame->meta, stats, {stats.thumbnails(), stats.header().thumbnailTotal});
+}
+
+void AEChannel::EstimateSceneBrightness() {
+    pCAE->SetCurrentEITUpdateParam(frame->meta.ae);
+    SetStats();
+    pCAE->EstimateCurrentBrightness();
+}
+
+bool AEChannel::Process(Purpose purpose) {
+    const sMetaData& meta = frame->meta;
+    HostLockedSet(suspended && (purpose == Purpose::regular || purpose == Purpose::skip));
+    SetStats();
+    if (const auto* const host = frame->hostAE;
+        host != nullptr && meta.format.path == STREAMING_MODE_REPROCESS) {
+        pCAE->SetCurrentEIT(camera::load<u64>(host->prevEIT));
+        pCAE->SetPreSceneBrightness(host->prevSceneBrightness);
+    } else {
+        pCAE->SetCurrentEITUpdateParam(meta.ae);
+    }
+    // A slave's frames have had its master's results.
+    if (!std::exchange(masterCam, meta.masterCam != 0) && masterCam) {
+        bFirstFrame = true;
+        updatesSent = meta.ae.counter;
+    }
+    pCAE->SetRequestCounter(updatesSent);
+
+    const bool runs = RunProcess(purpose);
+    runs ? Run(purpose) : Skip();
+    ProcessMatchingSlave();
+    return runs;
+}
+
+void AEChannel::Run(Purpose purpose) {
+    const sMetaData& meta = frame->meta;
+    sAEMetaDataExt& result = frame->result;
+    framesSkipped = 0;
+    u32 frequency = mains.Measure(frame->stats, meta.ae);
+    constexpr u32 replayed = 2;
+    if (const auto* const input = frame->host.section<sCIspMetaDataSharedInput>();
+        input != nullptr && input->origin == replayed)
+        frequency = meta.ae.flickerFreq;
+
+    TracePoint(KTRACE_EVENT_B_AE);
+    PostExposureControlProcess(false);
+    if (lockPending) CompleteLock();
+    if (suspended && owner.autoResumeMask_ == 0 && (biasPending || manualRequest)) {
+        pCAE->EstimateCurrentBrightness();
+        result.contextSwitchConfig = meta.binningKind;
+        if (std::exchange(biasPending, false)) {
+            pCAE->GetMetaDataExpBias(meta, heldEIT, result, frame->hostAE, true);
+            pCAE->StoreAEParams(savedParams);
+        } else {
+            pCAE->GetMetaDataExpManual(meta, result, *manualRequest, frame->hostAE, chConfig);
+            manualRequest.reset();
+        }
+    } else {
+        const bool hold = suspended && purpose == Purpose::regular;
+        if (bFirstFrame) pCAE->Restart();
+        pCAE->Process(frequency, meta, hold, purpose == Purpose::settle);
+        biasPending = false;
+        pCAE->GetMetaData(meta, result, frame->hostAE, &meta.flash);
+        if (intermediateGain && !bFirstFrame) pCAE->GetIntermediateGain(meta, result);
+        PreExposureControlProcess();
+        if (hold) result.updateFlags = 0;
+    }
+    TracePoint(KTRACE_EVENT_E_AE);
+
+    bFirstFrame = false;
+    if (std::exchange(resumeReport, false) && !suspended) result.updateFlags |= request_all;
+    if (purpose == Purpose::regular && in_fast_focus(meta) && result.updateFlags != 0) {
+        result.updateFlags = 0;
+        pCAE->Restart(); // it counts on that request
+    }
+    NumberResult();
+}
+
+void AEChannel::NumberResult() {
+    sAEMetaDataExt& result = frame->result;
+    lastRequest = result.updateFlags;
+    result.counter = updatesSent + (lastRequest != 0);
+    if (lastRequest != 0)
+        updatesSent += result.aeMode == AE_UPDATE_SEQUENCE ? result.bracketFrameCount : 1;
+}
+
+void AEChannel::ReportOnly() {
+    sAEMetaDataExt& result = frame->result;
+    pCAE->GetMetaData(frame->meta, result, frame->hostAE, &frame->meta.flash);
+    result.updateFlags = result.flashUpdate = result.bracketFrameCount = 0;
+    result.aeMode = AE_UPDATE_REGULAR;
+    result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;
+    result.contextSwitchPending = result.contextSwitchLowLight = 0;
+    result.counter = updatesSent;
+}
+
+void AEChannel::Skip() {
+    if (lockPending && !masterCam) CompleteLock();
+    PostExposureControlProcess(true);
+    pCAE->EstimateCurrentBrightness();
+    if (frame->meta.flash.flashState) pCAE->CalculateFlashLTMAdjustment();
+    ReportOnly();
+    if (!masterCam)
+        owner.EachRecord([&](const AEChannel& other) {
+            if (Matches(other) && other.masterCam && !other.stopped)
+                frame->result.isStable = other.lastStable;
+        });
+    ++framesSkipped;
+    AE_MESSAGE("%s: Frame (# %d) skipped.", NameGet(), frame->meta.frameCount);
+}
+
+// --- cameras that work together ------------------------------------------------------------------
+
+bool AEChannel::Matches(const AEChannel& other) const {
+    return &other != this && syncGroup != no_group && other.syncGroup == syncGroup &&
+           other.inFrameMatching;
+}
+
+/// Itself, if there is none.
+const AEChannel& AEChannel::FindDefaultSlaveChannel() const {
+    for (const auto& other : owner.records_)
+        if (other && Matches(*other)) return *other;
+    return *this;
+}
+
+void AEChannel::ProcessMatchingSlave() {
+    sAEMetaDataExt& result = frame->result;
+    result.slaveCount = 0;
+    if (!frame->meta.masterCam) return;
+    owner.EachRecord([&](const AEChannel& other) {
+        if (Matches(other) && result.slaveCount < AE_SLAVE_MAX)
+            result.slaveChannels[result.slaveCount++] = u8(other.ch);
+    });
+}
