@@ -8,20 +8,20 @@
 namespace camera::test {
 namespace {
 
-TEST_F(WholeCamera, Look) {
+TEST_F(WholeCamera, ExposureFollowsTheLight) {
     ASSERT_TRUE(camera.start(1 << wide));
     chip::PreviewStream stream{camera, wide};
+    unsigned brightness = 0;
     stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
         const HostBlock block(picture.metadata.data(), picture.metadata.size());
-        const auto& ae = *block.section<sCIspMetaDataSharedAE>();
-        std::printf("%u: valid %d time %u gain %u %u %u br %u target %u lux %u stable %u req %x\n", block.header()->frameCount, ae.aeValid, ae.exposureTime, ae.gainAnalog, ae.gainSensor, ae.gainDigi, ae.sceneBrightness, ae.targetBrightness, ae.luxLevel, ae.aeStable, ae.requests);
+        brightness = block.section<sCIspMetaDataSharedAE>()->sceneBrightness;
     };
-    ASSERT_TRUE(stream.configure(count_from("CFG", small_configuration), 320, 240) && stream.start());
-    ASSERT_TRUE(stream.wait_for_pictures(25));
+    ASSERT_TRUE(stream.configure(8, 528, 378) && stream.start() && stream.wait_for_pictures(6));
+    EXPECT_NEAR(brightness, 200, 8);
     system.board.scene().light.lux *= 4;
-    ASSERT_TRUE(stream.wait_for_pictures(25));
+    ASSERT_TRUE(stream.wait_for_pictures(17));
+    EXPECT_NEAR(brightness, 200, 8);
     ASSERT_TRUE(stream.stop());
-    std::cout << log;
 }
 
 } // namespace

@@ -2,8 +2,8 @@
 // its partner is the channel in the other slot.
 
 #include "camera/bases/CICBase.h"
-#include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/bases/machine_rows.h"
+#include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/system/CSystemConfigurator.h"
 

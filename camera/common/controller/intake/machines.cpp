@@ -1,9 +1,9 @@
 // The state machines of the camera and of its channels, and their actions.
 
+#include "camera/bases/machine_rows.h"
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/intake/CDualStreamControllerBase.h"
-#include "camera/bases/machine_rows.h"
 #include "camera/common/controller/milestone.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/POWER/CPowerSupply.h"

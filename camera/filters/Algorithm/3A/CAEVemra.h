@@ -85,7 +85,8 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
     ~CAEVemra() override;
 
     // --- for other tasks, as those of CAEBase ---
-    int DynamicSceneMeteringConfigSet(std::size_t channel, const sCAESceneDynamicMeteringParams& params, bool now) {
+    int DynamicSceneMeteringConfigSet(std::size_t channel,
+                                      const sCAESceneDynamicMeteringParams& params, bool now) {
         return ae_vemra_command::DynamicSceneMeteringConfigSet.send(*this, {channel, now}, params);
     }
     int DynamicSceneMeteringStart(std::size_t channel, bool now) {
@@ -94,15 +95,18 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
     int DynamicSceneMeteringStop(std::size_t channel, bool now) {
         return ae_vemra_command::DynamicSceneMeteringStop.send(*this, {channel, now});
     }
-    int TileWeightsSet(std::size_t channel, std::uint32_t countX, std::uint32_t countY, const std::uint8_t* weights, bool now) {
-        return ae_vemra_command::TileWeightsSet.send(*this, {channel, now}, countX, countY, weights);
+    int TileWeightsSet(std::size_t channel, std::uint32_t countX, std::uint32_t countY,
+                       const std::uint8_t* weights, bool now) {
+        return ae_vemra_command::TileWeightsSet.send(*this, {channel, now}, countX, countY,
+                                                     weights);
     }
     int MeteringModeSet(std::size_t channel, MeteringMode mode, bool now) {
         return ae_vemra_command::MeteringModeSet.send(*this, {channel, now}, mode);
     }
     /// Is always refused: the windows count alike.
     int WindowWeightSet(std::size_t channel, const std::uint8_t* weights, bool now) {
-        return ae_vemra_command::WindowWeightSet.send(*this, {channel, now}, camera::load<std::uint32_t>(weights));
+        return ae_vemra_command::WindowWeightSet.send(*this, {channel, now},
+                                                      camera::load<std::uint32_t>(weights));
     }
     /// Without `apply` the first frequency is only a hint for the flicker detector.
     int FlickerFreqSet(std::size_t channel, const sAEPhotometerData& data, bool apply, bool now) {
@@ -120,7 +124,8 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
     int BinningGainLuxThresholdSet(std::size_t channel, std::uint32_t gain, std::uint32_t lux) {
         return ae_vemra_command::BinningGainLuxThresholdSet.send(*this, {channel, true}, gain, lux);
     }
-    int PseudoYWeightSet(std::size_t channel, std::uint16_t red, std::uint16_t green, std::uint16_t blue) {
+    int PseudoYWeightSet(std::size_t channel, std::uint16_t red, std::uint16_t green,
+                         std::uint16_t blue) {
         return ae_vemra_command::PseudoYWeightSet.send(*this, {channel, true}, red, green, blue);
     }
     int FDMeteringConfigSet(std::size_t channel, const sCAEFDExposureParameters& params, bool now) {
@@ -130,19 +135,24 @@ class CAEVemra : public camera::ChannelFilter<CAEBase, AEChannel> {
         return ae_vemra_command::FDMeteringConfigGet.send(*this, {channel, true}, params);
     }
     int GainConvergenceNormalizationSet(std::size_t channel, std::uint8_t enable) {
-        return ae_vemra_command::GainConvergenceNormalizationSet.send(*this, {channel, true}, enable);
+        return ae_vemra_command::GainConvergenceNormalizationSet.send(*this, {channel, true},
+                                                                      enable);
     }
     int GainConvergenceNormalizationGet(std::size_t channel, std::uint8_t* enable) {
-        return ae_vemra_command::GainConvergenceNormalizationGet.send(*this, {channel, true}, enable);
+        return ae_vemra_command::GainConvergenceNormalizationGet.send(*this, {channel, true},
+                                                                      enable);
     }
     int MaxDGSet(std::size_t channel, std::uint32_t gain) {
         return ae_vemra_command::MaxDGSet.send(*this, {channel, true}, gain);
     }
-    int FlickerDetectionTuningParamsConfigure(std::size_t channel, const sFlickerDetectionTuningParams& params) {
-        return ae_vemra_command::FlickerDetectionTuningParamsConfigure.send(*this, {channel, true}, params);
+    int FlickerDetectionTuningParamsConfigure(std::size_t channel,
+                                              const sFlickerDetectionTuningParams& params) {
+        return ae_vemra_command::FlickerDetectionTuningParamsConfigure.send(*this, {channel, true},
+                                                                            params);
     }
     int ContextSwitchTransitionPointSet(std::size_t channel, std::uint32_t point) {
-        return ae_vemra_command::ContextSwitchTransitionPointSet.send(*this, {channel, true}, point);
+        return ae_vemra_command::ContextSwitchTransitionPointSet.send(*this, {channel, true},
+                                                                      point);
     }
     int AeBodyDetectionSet(std::size_t channel, std::uint8_t enable) {
         return ae_vemra_command::AeBodyDetectionSet.send(*this, {channel, true}, enable);

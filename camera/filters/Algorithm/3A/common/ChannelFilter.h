@@ -48,8 +48,8 @@ class ChannelFilter : public Base {
     /// For CmdProcessor(). A channel beyond the last means the last. `handler` may be null.
     int Intake(sEntry::Handler handler, std::size_t opcode, std::size_t size, void* arguments) {
         auto head = load<ChannelHead>(arguments);
-        head.channel = std::min<std::uint64_t>(head.channel & (group_flag - 1),
-                                               std::bit_width(live_) - 1);
+        head.channel =
+            std::min<std::uint64_t>(head.channel & (group_flag - 1), std::bit_width(live_) - 1);
         std::memcpy(arguments, &head.channel, sizeof(head.channel));
         const int level = this->DbgLevelGet();
         if (RecordOf(head.channel) == nullptr)

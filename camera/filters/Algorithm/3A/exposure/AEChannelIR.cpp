@@ -273,10 +273,11 @@ bool AEChannelIR::RunProcess(Purpose purpose) {
 void AEChannelIR::LogFrame(bool skipped) const {
     const sMetaData& meta = frame->meta;
     const sAEMetaData& ae = meta.ae;
-    CLogger::Log("AEIR-PE:# %u, fps %f (%u, %u) kvz %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n",
-                 meta.frameCount, meta.frameRate / 256.0, ae.counter, updatesSent,
-                 CFSM::GetLabel(hFSMKVZ), ae.integrationTimeUs, ae.exposure, ae.strobePattern,
-                 ae.strobeSubMode, ae.probeMode, skipped);
+    CLogger::Log(
+        "AEIR-PE:# %u, fps %f (%u, %u) kvz %s, expT %d (%d), pat %d(%d), prb %d, skip %d\n",
+        meta.frameCount, meta.frameRate / 256.0, ae.counter, updatesSent, CFSM::GetLabel(hFSMKVZ),
+        ae.integrationTimeUs, ae.exposure, ae.strobePattern, ae.strobeSubMode, ae.probeMode,
+        skipped);
     AE_MESSAGE("AE-IR: BKT (%d)(%u, %u, %u, %u, %u)(%d)\n", ae.bracketMode, ae.bracketingCapture,
                ae.bracketIndex, ae.firstBracket, ae.lastBracket, ae.preBracket, ae.irMarker);
 }
@@ -327,8 +328,9 @@ void AEChannelIR::FollowProjector() {
 
 void AEChannelIR::PreExposureControlProcess() {
     const sAEMetaDataExt& result = frame->result;
-    const bool lights = result.bracketFrameCount != 0 ||
-                        (result.updateFlags & AE_REQUEST_INFRARED && result.ir.pattern != strobe_dark);
+    const bool lights =
+        result.bracketFrameCount != 0 ||
+        (result.updateFlags & AE_REQUEST_INFRARED && result.ir.pattern != strobe_dark);
     if (lights && result.updateFlags & AE_REQUEST_ANALOG_GAIN) UpdateTarsaSessionState(true);
 }
 

@@ -130,7 +130,7 @@ class AEChannelIR final : public AEChannel {
 
     u32 flowType = KVZ_FLOW_NONE, flowArgument = 0;
     bool coachingFirstTimeout = false, gmcSkipAllowed = false, gmcCollected = false;
-    u32 gmcProgress = 0; ///< a bit for its capture, and one for the result
+    u32 gmcProgress = 0;      ///< a bit for its capture, and one for the result
     bool kvzAEActive = false; ///< the exposure is one for the projector's light
 
     u32 projectorRun = 0; ///< lit frames in a row

@@ -131,8 +131,8 @@ int AEChannel::FSMBracketingRestore() {
 
 /// False: the core has refused the plan.
 bool AEChannel::ProcessBracketing() {
-    const CAEAFE::Batch batch = {bracketReference, 0,           u8(BracketCount()), frame->meta,
-                                 frame->result,    frame->hostAE};
+    const CAEAFE::Batch batch = {
+        bracketReference, 0, u8(BracketCount()), frame->meta, frame->result, frame->hostAE};
     if (bracketingMode == AE_BRACKET_MODE_MULTI_CHANNEL) return ProcessMultiChBracketing(batch);
     const SensorConfigParams& partner = FindDefaultSlaveChannel().chConfig;
     if (is_unified(bracketingMode)) {
@@ -154,7 +154,9 @@ void AEChannel::ProcessMatchingSlaveBracketing() {
     ProcessMatchingSlave();
     sAEMetaDataExt& result = frame->result;
     if (result.slaveCount == 0) return;
-    const auto us = [&](u64 ticks) { return aaa::quotient(double(ticks) * 1e6, chConfig.pixelClock); };
+    const auto us = [&](u64 ticks) {
+        return aaa::quotient(double(ticks) * 1e6, chConfig.pixelClock);
+    };
     for (u32 k = 0; k < result.bracketFrameCount; ++k) {
         EITUpdateParams& master = result.pair.masterFrames[k];
         const EITUpdateParams& slave = result.pair.slaveFrames[k];

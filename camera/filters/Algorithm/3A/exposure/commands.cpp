@@ -262,7 +262,8 @@ bool AEChannel::CmdEITBoundariesSet(eContextSwitchConfiguration context, const s
     chConfig.lineLength = u16(params.uVirtFrmWidth);
     chConfig.minFrameLength = params.uVirtFrmHeight;
     chConfig.pixelClock = params.uPixelClock;
-    chConfig.lineTime = aaa::quotient(float(params.uVirtFrmWidth) * 1e6f, float(params.uPixelClock));
+    chConfig.lineTime =
+        aaa::quotient(float(params.uVirtFrmWidth) * 1e6f, float(params.uPixelClock));
     inFrameMatching = params.uPixelClock != 0;
     return true;
 }

@@ -101,7 +101,8 @@ void AEChannel::PostWords(const std::array<u32, 4>& words) {
     CPipe* const pipe = owner.outputPipe_[ch];
     if (pipe == nullptr) return;
     pellumMsg message = {};
-    message.header = pellumMsgHeader(pellumMsgKind::data, owner.deliveredMessages_++, sizeof(words));
+    message.header =
+        pellumMsgHeader(pellumMsgKind::data, owner.deliveredMessages_++, sizeof(words));
     std::memcpy(&message.data, words.data(), sizeof(words));
     const int rc = pipe->Post(&message, 0);
     PELLUM_CHECK(ASSERT, rc == 0);
