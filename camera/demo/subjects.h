@@ -17,6 +17,7 @@ bool dump(chip::PellumHost& host, chip::CommandSender& io);
 bool show_module(chip::CameraSystem& system, std::uint16_t channel);
 /// The filters, pipes and pools of a channel that streams.
 bool show_graph(chip::PellumHost& host, unsigned channel);
+bool show_lens_and_torch(chip::CameraSystem& system);
 /// Streams so many processed pictures from the wide camera, and saves the last as camera.png.
 bool take_pictures(chip::CameraSystem& system, unsigned count);
 

@@ -133,4 +133,12 @@ TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
     EXPECT_EQ(heard[0].dest.channel, front);
 }
 
+using Board180 = OnBoard<180>;
+TEST_F(Board180, TheRearModulesActuatorIsFound) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(wide);
+    EXPECT_EQ(limits->value.lower, 96);
+    EXPECT_EQ(limits->value.upper, 1023);
+}
+
 } // namespace camera::test

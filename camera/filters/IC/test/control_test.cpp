@@ -180,6 +180,16 @@ TEST_F(Capture, ALensThatIsStuckHoldsUpNoStop) {
         new_lens);
 }
 
+TEST_F(Capture, NoFrameGoesIntoABufferThatIsTooSmall) {
+    with_camera([&](RawCamera&) {
+        RawCamera tele(*pair, 1, 1, 3);
+        tele.filter.ConfigurationSet(1, 0, true);
+        tele.Start();
+        EXPECT_FALSE(tele.Next().raw);
+        EXPECT_EQ(tele.Stop(), 0);
+    });
+}
+
 TEST_F(Capture, WhatCannotBeDoneIsRefused) {
     with_camera([&](RawCamera& camera) {
         CICBase& ic = camera.filter;
