@@ -87,8 +87,8 @@ void CStrobeDualLED::SetCCT(unsigned short cct, unsigned int lux) {
         CpreNom = mixer_.MapCCT(led::torch, preFlashCCTEstimate_, ambientLux_);
         CstrNom = mixer_.MapCCT(led::flash, preFlashCCTEstimate_, ambientLux_);
     } else if (colorMode_ <= manualPair) {
-        CpreNom = manual_.cpre;
-        CstrNom = manual_.cstr;
+        CpreNom = manual_.CpreMan;
+        CstrNom = manual_.CstrMan;
     }
     PELLUM_MESSAGE(debugLevel_,
                    "ColorMode: %d, CpreNom: 0x%04x CstrNom: 0x%04x cct: %d ambientLux: %d",

@@ -80,7 +80,7 @@ class CStrobeDualLED : public CStrobeDriver {
         std::optional<std::uint32_t> Probe(std::uint8_t reg) const;
     };
     struct Pairs {
-        std::uint16_t cpre = 0, cstr = 0;
+        std::uint16_t CpreMan = 0, CstrMan = 0;
     };
     /// A bit of a chip's fault registers.
     struct Fault {

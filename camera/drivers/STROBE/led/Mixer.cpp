@@ -24,7 +24,7 @@ Mixer::Mixer(const Chip& chip) : chip_(chip) {
 }
 
 bool Mixer::setColours(unsigned cctMin, unsigned cctMax, std::size_t rows, const void* table) {
-    if (table == nullptr || rows < 2 || rows > mostColours) return false;
+    if (table == nullptr || rows < 2 || rows > MAX_LED_COLOR_POINTS) return false;
     Colours colours = {.rows = {}, .count = static_cast<int>(rows), .ranges = {}};
     std::memcpy(colours.rows.data(), table, rows * sizeof(ColourRow));
     if (colours.rows[1].cct <= colours.rows[0].cct || !findRange(colours, flash, cctMin, cctMax) ||
@@ -94,8 +94,8 @@ float Mixer::intensity(unsigned flashPair) const {
 }
 
 bool Mixer::setLuminances(unsigned ratio, std::size_t rows, const void* table) {
-    if (table == nullptr || rows < 2 || rows > mostLuminances) return false;
-    std::array<LumaRow, mostLuminances> luminances = {};
+    if (table == nullptr || rows < 2 || rows > MAX_LED_LUMA_POINTS) return false;
+    std::array<LumaRow, MAX_LED_LUMA_POINTS> luminances = {};
     std::memcpy(luminances.data(), table, rows * sizeof(LumaRow));
     if (luminances[rows - 1].current != whole) return false;
     luminances_ = luminances;

@@ -10,7 +10,7 @@ namespace led {
 
 class Mixer {
   public:
-    static constexpr std::size_t mostColours = 70, mostLuminances = 50;
+    static constexpr std::size_t MAX_LED_COLOR_POINTS = 70, MAX_LED_LUMA_POINTS = 50;
 
     /// With the chip's own tables.
     explicit Mixer(const Chip& chip);
@@ -44,7 +44,7 @@ class Mixer {
 
   private:
     struct Colours {
-        std::array<ColourRow, mostColours> rows;
+        std::array<ColourRow, MAX_LED_COLOR_POINTS> rows;
         int count;
         struct Range {
             int first, last;
@@ -61,7 +61,7 @@ class Mixer {
 
     const Chip& chip_;
     Colours colours_ = {};
-    std::array<LumaRow, mostLuminances> luminances_ = {};
+    std::array<LumaRow, MAX_LED_LUMA_POINTS> luminances_ = {};
     std::size_t luminanceCount_ = 0;
     unsigned luminanceRatio_ = 0;
 };
