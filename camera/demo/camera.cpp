@@ -113,7 +113,7 @@ int main(int argc, char** argv) {
         whole_lines = line.ends_with('\n');
     });
     if (power_on(system) && find_cameras(system) && stream_wide(system) &&
- camera::demo::show_lens_and_torch(system) &&
+        camera::demo::show_lens_and_torch(system) &&
         camera::demo::take_pictures(system, pictures) && sleep_and_stream(system))
         return 0;
     std::printf("The firmware hasn't done that.\n");

@@ -11,6 +11,7 @@ namespace camera::demo {
 namespace {
 
 constexpr std::uint16_t lens_channel = 0;
+constexpr std::uint32_t direct_focus = 0x710; // positions go past the focus filter
 
 void tell_of_lens(chip::CameraSystem& system, const char* when) {
     const chip::Actuator& lens = system.cameras.actuator(lens_channel);
@@ -30,6 +31,7 @@ bool show_lens_and_torch(chip::CameraSystem& system) {
     system.board.front_end().set_detail(chip::Detail::none); // nobody looks at these frames
     if (!stream.configure(6) || !stream.start() || !stream.wait_for_frames(2)) return false;
     tell_of_lens(system, "awake,");
+    camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(lens_channel, {.property = direct_focus, .value = 1});
     for (const std::uint8_t position : {128, 255}) {
         if (!camera.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(lens_channel, {.position = position}) ||
             !stream.wait_for_frames(4))
@@ -37,6 +39,8 @@ bool show_lens_and_torch(chip::CameraSystem& system) {
         std::printf("host:     to position %u\n", position);
         tell_of_lens(system, "now");
     }
+
+    camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(lens_channel, {.property = direct_focus, .value = 0});
 
     if (!camera.ask<CISP_CMD_CH_LED_TORCH_ON>(lens_channel, {.value = 255})) return false;
     const auto told = camera.ask<CISP_CMD_CH_LED_TORCH_CURRENTS_GET>(lens_channel);

@@ -152,12 +152,13 @@ TEST_F(Capture, TheModulesActuatorIsFoundMovedAndParked) {
         EXPECT_NEAR(after(camera, 6)->af.apsSensitivity, 0.504, 0.001);
         EXPECT_EQ(actuator.code(), 320u);
         camera.filter.FocusPositionSet(0, 2, 128, true);
-        EXPECT_TRUE(camera.Next()->af.lensPosition == 0);
-        for (int i = 0; i < 3; ++i) {
+        std::vector<int> positions;
+        for (int i = 0; i < 4; ++i) {
             const auto frame = camera.Next();
+            positions.push_back(frame->af.lensPosition);
             EXPECT_TRUE(frame->af.lensPosition == 0 || at_start[frame->frameCount] > 64);
         }
-        EXPECT_EQ(camera.Next()->af.lensPosition, 128);
+        EXPECT_THAT(positions, testing::ElementsAre(0, 0, 128, 128));
         EXPECT_EQ(actuator.code(), 470u);
 
         camera.filter.FocusPositionSet(0, 2, 250, true);
