@@ -3,7 +3,10 @@
 
 #include "alwayson/demo/machine.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
+#include <memory>
 
 namespace {
 
@@ -23,25 +26,47 @@ unsigned measure(HubMachine& machine, std::uint32_t batch) {
     unsigned samples = 0;
     machine.hub.listen([&samples](const chip::hub::Report&) { ++samples; });
     const std::uint64_t before = machine.core.instructions();
-    machine.hub.pass(frames * period);
+    // The host reads once a batch, with time held: what it does while the firmware is at work
+    // would count as the firmware's.
+    for (unsigned done = 0; done < frames; done += batch) {
+        machine.core.run_until(24 * batch * period, [] { return false; });
+        const chip::HeldTime held(machine.core);
+        machine.host.poll();
+    }
     machine.hub.listen([](const chip::hub::Report&) {});
     const auto instructions = static_cast<unsigned>(machine.core.instructions() - before);
     return samples >= 2 * (frames - batch) ? instructions / (samples / 2) : 0;
 }
 
+constexpr std::uint32_t batches[] = {1, 8, 48};
+using Counts = std::array<unsigned, std::size(batches)>;
+
+Counts measure_image(const char* image, bool may_idle) {
+    const auto machine = std::make_unique<HubMachine>();
+    auto boot = chip::hub::Boot::repeatable(1);
+    boot.may_idle = may_idle;
+    Counts counts{};
+    if (machine->start(image, boot) && machine->hub.open())
+        std::ranges::transform(batches, counts.begin(),
+                               [&](std::uint32_t batch) { return measure(*machine, batch); });
+    return counts;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
-    static HubMachine machine;
-    if (argc != 2 || !machine.start(argv[1]) || !machine.hub.open()) return 2;
-    std::printf("instructions a frame, both sensors at 800 Hz\n");
+    if (argc != 2) return 2;
+    // An idle processor also pays for the kernel's way into each sleep and out of it.
+    const Counts awake = measure_image(argv[1], false), idling = measure_image(argv[1], true);
+    std::printf("instructions a frame, both sensors at 800 Hz\n"
+                "                    awake  idling\n");
     bool has_reached = true;
-    for (const std::uint32_t batch : {1, 8, 48}) {
-        const unsigned count = measure(machine, batch);
-        std::printf("  in batches of %2u %6u", batch, count);
-        if (batch == 8) std::printf("   to reach: %u", to_reach);
+    for (std::size_t i = 0; i < awake.size(); ++i) {
+        const bool is_judged = batches[i] == 8;
+        std::printf("  in batches of %2u %6u  %6u", batches[i], awake[i], idling[i]);
+        if (is_judged) std::printf("   to reach, awake: %u", to_reach);
         std::printf("\n");
-        has_reached &= count != 0 && (batch != 8 || count <= to_reach);
+        has_reached &= awake[i] != 0 && idling[i] != 0 && (!is_judged || awake[i] <= to_reach);
     }
     return has_reached ? 0 : 1;
 }

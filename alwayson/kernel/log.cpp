@@ -1,6 +1,5 @@
 #include "alwayson/kernel/log.h"
 
-#include "kernel/devices/timebase.h"
 #include "kernel/diagnostics/syslog.h"
 #include "kernel/power/power.h"
 
@@ -27,7 +26,3 @@ OSPRYResult OSPRY_fail(const char* file, std::uint32_t line, OSPRYResult code) {
     KOR_abort("[%s:%d]%s<%p> %s", file, static_cast<int>(line),
               " assert: ", __builtin_return_address(0), message ? message : "");
 }
-
-std::uint64_t OSPRY_get_current_ticks() { return arch::counter() + _kor_timebase.offset; }
-
-std::uint64_t OSPRY_get_current_timestamp() { return OSPRY_ticks_to_us(OSPRY_get_current_ticks()); }

@@ -3,6 +3,8 @@
 // number that stays the same from build to build, since host tools look for them.
 
 #include "alwayson/wire.h"
+#include "arch/processor.h"
+#include "kernel/devices/timebase.h"
 
 #include <cstdint>
 
@@ -28,13 +30,13 @@ inline void OSPRY_require(const char* file, std::uint32_t line, std::uint32_t st
     if (status >> 31) OSPRY_abort(file, line, status);
 }
 
-/// In microseconds.
-std::uint64_t OSPRY_get_current_timestamp();
-/// The time base's own count.
-std::uint64_t OSPRY_get_current_ticks();
-
 inline constexpr std::uint64_t OSPRY_ticks_per_us = 24;
 constexpr std::uint64_t OSPRY_ticks_to_us(std::uint64_t ticks) {
     return ticks / OSPRY_ticks_per_us;
 }
 constexpr std::uint64_t OSPRY_us_to_ticks(std::uint64_t us) { return us * OSPRY_ticks_per_us; }
+
+/// The time base's own count.
+inline std::uint64_t OSPRY_get_current_ticks() { return arch::counter() + _kor_timebase.offset; }
+/// In microseconds.
+inline std::uint64_t OSPRY_get_current_timestamp() { return OSPRY_ticks_to_us(OSPRY_get_current_ticks()); }

@@ -26,12 +26,32 @@ inline std::size_t OSPRY_iovec_length(OSPRYPieces pieces) {
     return length;
 }
 
+/// For a function that runs for every sample. What it calls is inlined, and it goes without a
+/// stack guard: it must copy nothing into its frame whose length it hasn't checked.
+#define OSPRY_SAMPLE_PATH [[gnu::no_stack_protector, gnu::flatten]]
+
+/// Most of what the hub copies is a few dozen unaligned bytes, for which a call costs more than the
+/// work. The two don't overlap.
+inline void OSPRY_copy(std::byte* to, const std::byte* from, std::size_t size) {
+    constexpr std::size_t step = 16;
+    if (size - step > 3 * step) [[unlikely]] {
+        if (size != 0) std::memcpy(to, from, size);
+        return;
+    }
+    // From both ends; the middle may be copied twice.
+    std::memcpy(to, from, step);
+    std::memcpy(to + (size - step), from + (size - step), step);
+    if (size <= 2 * step) return;
+    std::memcpy(to + step, from + step, step);
+    std::memcpy(to + (size - 2 * step), from + (size - 2 * step), step);
+}
+
 /// Copies the pieces one after another as far as they fit, and answers how many bytes that were.
 inline std::size_t OSPRY_iovec_copy(std::span<std::byte> to, OSPRYPieces pieces) {
     std::size_t used = 0;
     for (const OSPRYBytes piece : pieces) {
         const std::size_t taken = std::min(piece.size(), to.size() - used);
-        if (taken != 0) std::memmove(to.data() + used, piece.data(), taken);
+        OSPRY_copy(to.data() + used, piece.data(), taken);
         used += taken;
     }
     return used;

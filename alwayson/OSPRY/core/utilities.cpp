@@ -9,26 +9,36 @@
 #include <bit>
 #include <cstdarg>
 #include <cstdio>
+#include <utility>
 
 namespace {
 
 /// The generator is asked for many bytes at once, since each request costs it a new key.
 struct RandomPool {
     kor_lock lock{};
-    std::uint8_t bytes[128] = {};
-    std::uint32_t used = sizeof bytes;
+    static constexpr std::uint32_t size = 512;
+    std::uint8_t bytes[size + 7] = {}; ///< with room to load a whole word at the last byte
+    std::uint32_t used = size;
 
-    /// The caller holds the lock.
-    std::uint32_t take(std::uint32_t count) {
-        if (used + count > sizeof bytes) refill();
-        std::uint32_t value = 0;
-        for (std::uint32_t i = 0; i < count; ++i)
-            value |= std::uint32_t{bytes[used++]} << 8 * i;
-        return value;
+    // The caller holds the lock.
+    std::uint64_t take(std::uint32_t bits) {
+        const std::uint32_t count = (bits + 7) / 8;
+        if (used + count > size) refill();
+        std::uint64_t word;
+        std::memcpy(&word, &bytes[std::exchange(used, used + count)], sizeof word);
+        return word & ((std::uint64_t{1} << bits) - 1);
+    }
+    /// The bound is below 2^56.
+    std::uint64_t take_below(std::uint64_t bound) {
+        const auto bits = static_cast<std::uint32_t>(std::bit_width(bound) + 7) & ~7u;
+        // Values from the last, incomplete multiple on would favour the small results.
+        const std::uint64_t limit = (std::uint64_t{1} << bits) / bound * bound;
+        for (;;)
+            if (const std::uint64_t value = take(bits); value < limit) return value % bound;
     }
     [[gnu::noinline]] void refill() {
-        std::size_t length = sizeof bytes;
-        if (KOR_dev_prng.generate(dev_prng::read_bytes, bytes, &length) || length != sizeof bytes)
+        std::size_t length = size;
+        if (KOR_dev_prng.generate(dev_prng::read_bytes, bytes, &length) || length != size)
             OSPRY_abort("OSPRY_random", 22, length);
         used = 0;
     }
@@ -42,18 +52,21 @@ constinit std::uint32_t test_seed = 0;
 std::uint32_t OSPRY_random_bytes(std::uint32_t count) {
     if (count > sizeof(std::uint32_t)) OSPRY_abort("OSPRY_random", 26, count);
     const kor_lock_guard guard(random_pool.lock);
-    return random_pool.take(count);
+    return static_cast<std::uint32_t>(random_pool.take(8 * count));
 }
 
 std::uint32_t OSPRY_random_uniform(std::uint32_t bound) {
-    if (bound == 0) return OSPRY_random_bytes(4);
-    const auto count = static_cast<std::uint32_t>(std::bit_width(bound) + 7) / 8;
-    // Values from the last, incomplete multiple on would favour the small results.
-    const std::uint64_t limit = (std::uint64_t{1} << 8 * count) / bound * bound;
     const kor_lock_guard guard(random_pool.lock);
-    for (;;)
-        if (const std::uint32_t value = random_pool.take(count); value < limit)
-            return value % bound;
+    return static_cast<std::uint32_t>(bound == 0 ? random_pool.take(32) : random_pool.take_below(bound));
+}
+
+OSPRY_SAMPLE_PATH std::array<std::uint32_t, 3> OSPRY_random_uniform_3(std::uint32_t bound) {
+    if (constexpr std::uint32_t largest_for_one_draw = 1 << 18; bound > largest_for_one_draw) [[unlikely]]
+        return {OSPRY_random_uniform(bound), OSPRY_random_uniform(bound), OSPRY_random_uniform(bound)};
+    const kor_lock_guard guard(random_pool.lock);
+    const std::uint64_t digits = random_pool.take_below(std::uint64_t{bound} * bound * bound);
+    const auto digit = [bound](std::uint64_t rest) { return static_cast<std::uint32_t>(rest % bound); };
+    return {digit(digits), digit(digits / bound), static_cast<std::uint32_t>(digits / bound / bound)};
 }
 
 void OSPRY_random_seed(std::uint32_t seed) { test_seed = seed; }

@@ -3,10 +3,14 @@
 
 #include "alwayson/OSPRY/core/request.h"
 
+#include <array>
+
 // --- random numbers ---
 
 /// Below `bound`, or any 32 bits when that is 0. From the random-number device; thread context.
 std::uint32_t OSPRY_random_uniform(std::uint32_t bound);
+/// Three of them, for a bound that isn't 0.
+std::array<std::uint32_t, 3> OSPRY_random_uniform_3(std::uint32_t bound);
 /// So many bytes, from 1 to 4, as a number.
 std::uint32_t OSPRY_random_bytes(std::uint32_t count);
 

@@ -171,7 +171,7 @@ void EndpointAdapter::_sendResponse(std::uint32_t channel, std::uint32_t code, s
                   "_sendResponse", 0u);
 }
 
-bool EndpointAdapter::sendReport(const OSPRYServiceRecord* record, std::uint32_t wakeReason,
+OSPRY_SAMPLE_PATH bool EndpointAdapter::sendReport(const OSPRYServiceRecord* record, std::uint32_t wakeReason,
                                  std::uint32_t flags, OSPRYPieces report) {
     const ZephTlPacketHeader transport = OSPRY_transport_header_init(
         nextSequence(), endpoint_.isInterruptEndpoint() ? 0 : OSPRY_get_current_timestamp());
@@ -195,7 +195,7 @@ bool EndpointAdapter::sendReport(const OSPRYServiceRecord* record, std::uint32_t
     return pieces.add(report) && endpoint_.send(number, pieces.all(), flags, wakeReason);
 }
 
-void OSPRY_endpoint_forward_report(void* endpoint, const OSPRYReport& report) {
+OSPRY_SAMPLE_PATH void OSPRY_endpoint_forward_report(void* endpoint, const OSPRYReport& report) {
     constexpr std::uint16_t for_services_only[] = {zeph::report::raw_acceleration, 0xf4};
     if (std::ranges::count(for_services_only, std::uint16_t{report.header->type}) != 0) return;
     OSPRYBytes pieces[] = {OSPRY_bytes_of(*report.header), report.payload};

@@ -35,7 +35,7 @@ bool OSPRYRing::init(std::span<std::byte> memory) {
 void OSPRYRing::reset() {
     const kor_lock_guard guard(lock_);
     if (!exists()) return;
-    position_ = after_peeked_ = untold_ = 0;
+    position_ = read_ = after_peeked_ = untold_ = 0;
     above_threshold_ = false;
     std::memset(memory_ + layout_.read_index, 0, layout_.entries - layout_.read_index + capacity_);
     KOR_cache_clean(memory_, layout_.entries + capacity_);
@@ -61,9 +61,9 @@ std::uint64_t OSPRYRing::entrySize(std::uint64_t length) const {
 }
 
 void OSPRYRing::putHeader(std::uint32_t position, const RingEntryHeader& header) const {
-    const std::uint32_t old[] = {header.length, header.channel, header.flags, header.magic};
-    std::memcpy(at(position), old_entries_ ? static_cast<const void*>(old) : &header,
-                sizeof header);
+    const auto& [magic, length, channel, flags] = header;
+    const RingEntryHeader words = old_entries_ ? RingEntryHeader{length, channel, flags, magic} : header;
+    std::memcpy(at(position), &words, sizeof words);
 }
 
 RingEntryHeader OSPRYRing::getHeader(std::uint32_t position) const {
@@ -76,32 +76,43 @@ RingEntryHeader OSPRYRing::getHeader(std::uint32_t position) const {
 
 // --- writing ----------------------------------------------------------------------------------
 
-bool OSPRYRing::write(std::uint32_t channel, std::uint32_t flags, OSPRYPieces pieces) {
+std::optional<std::uint32_t> OSPRYRing::findRoom(std::uint64_t size) const {
+    const bool wraps = position_ >= read_ && read_ != 0 && position_ + size > capacity_;
+    const std::uint32_t start = wraps ? 0 : position_;
+    // The index must not come round to the reader's: that is how an empty ring looks.
+    const std::uint64_t limit = start < read_ ? read_ : read_ == 0 ? capacity_ : capacity_ + 1;
+    return start + size < limit ? std::optional(start) : std::nullopt;
+}
+
+[[gnu::flatten]] bool OSPRYRing::write(std::uint32_t channel, std::uint32_t flags, OSPRYPieces pieces) {
     const kor_lock_guard guard(lock_);
     if (!exists() || pieces.size() > most_pieces) return false;
     const std::size_t length = OSPRY_iovec_length(pieces);
     const std::uint64_t size = entrySize(length);
-    const std::uint32_t read = loadIndex(layout_.read_index), previous = position_;
-
-    const bool wraps = previous >= read && read != 0 && previous + size > capacity_;
-    const std::uint32_t start = wraps ? 0 : previous;
-    const std::uint64_t end = start + size;
-    // The index must not come round to the reader's: that is how an empty ring looks.
-    if (start < read ? end >= read : end > capacity_ || (end == capacity_ && read == 0))
-        return false;
+    auto start = findRoom(size);
+    if (!start) [[unlikely]] {
+        read_ = loadIndex(layout_.read_index);
+        if (!(start = findRoom(size))) return false;
+    }
 
     const RingEntryHeader header{
         .length = static_cast<std::uint32_t>(length), .channel = channel, .flags = flags};
-    std::byte* const payload = at(start) + sizeof header;
-    putHeader(start, header);
-    OSPRY_iovec_copy({payload, length}, pieces);
-    std::memset(payload + length, 0, size - sizeof header - length);
-    KOR_cache_clean(at(start), size);
-    if (wraps && previous + entrySize(0) <= capacity_) {
+    std::byte* const entry = at(*start);
+    // The padding lies within the last granule.
+    if (constexpr std::size_t wide = zeph::wide_ring.granule; layout_.granule == wide)
+        std::memset(entry + size - wide, 0, wide);
+    else
+        std::memset(entry + size - zeph::narrow_ring.granule, 0, zeph::narrow_ring.granule);
+    putHeader(*start, header);
+    OSPRY_iovec_copy({entry + sizeof header, length}, pieces);
+    KOR_cache_clean(entry, size);
+
+    const std::uint32_t previous = position_;
+    if (*start != previous && previous + entrySize(0) <= capacity_) {
         putHeader(previous, header); // the reader sees that it doesn't fit here
         KOR_cache_clean(at(previous), sizeof header);
     }
-    position_ = end == capacity_ ? 0 : static_cast<std::uint32_t>(end);
+    position_ = *start + size == capacity_ ? 0 : static_cast<std::uint32_t>(*start + size);
     storeIndex(layout_.write_index, position_);
     announce(flags, previous);
     return true;
@@ -110,7 +121,7 @@ bool OSPRYRing::write(std::uint32_t channel, std::uint32_t flags, OSPRYPieces pi
 /// `previous` is the write index before the new entry.
 void OSPRYRing::announce(std::uint32_t flags, std::uint32_t previous) {
     // Read anew: a reader that has emptied the ring meanwhile waits for the doorbell.
-    const std::uint32_t read = loadIndex(layout_.read_index);
+    const std::uint32_t read = read_ = loadIndex(layout_.read_index);
     const bool was_empty = read == previous;
     if (was_empty) fullLogged = above_threshold_ = false;
 

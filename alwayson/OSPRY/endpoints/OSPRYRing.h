@@ -50,6 +50,7 @@ class OSPRYRing {
     std::byte* at(std::uint32_t position) const { return memory_ + layout_.entries + position; }
     void putHeader(std::uint32_t position, const zeph::RingEntryHeader& header) const;
     zeph::RingEntryHeader getHeader(std::uint32_t position) const;
+    std::optional<std::uint32_t> findRoom(std::uint64_t size) const;
     void announce(std::uint32_t flags, std::uint32_t previous);
     void ringDoorbell(std::uint32_t value);
 
@@ -60,6 +61,7 @@ class OSPRYRing {
     bool old_entries_ = false;
     std::uint32_t capacity_ = 0;
     std::uint32_t position_ = 0; ///< our own index
+    std::uint32_t read_ = 0; ///< the reader's, when the writer looked last
     std::uint32_t after_peeked_ = 0;
     std::int16_t batching_ = 0;
     std::uint32_t untold_ = 0; ///< entries since the last doorbell

@@ -118,7 +118,7 @@ void BMI262::drainFifo() {
     bus_.kick();
 }
 
-void BMI262::takeFrame(const Frame& frame, std::uint64_t time) {
+OSPRY_SAMPLE_PATH void BMI262::takeFrame(const Frame& frame, std::uint64_t time) {
     if (frame.header == Frame::invalid) {
         ++invalid_frames_;
         return;

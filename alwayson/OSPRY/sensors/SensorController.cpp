@@ -50,10 +50,10 @@ void SensorController::copySample(Sample& to, const OSPRYReportHeader& header,
 void SensorController::copyAsRaw(Sample& to, const Sample& from) {
     to.header = from.header;
     to.header.type = zeph::report::raw_acceleration;
-    std::memcpy(to.payload, from.payload, from.header.payloadSize);
+    OSPRY_copy(to.payload, from.payload, from.header.payloadSize);
 }
 
-void SensorController::publish(const OSPRYReportHeader& header, OSPRYPieces payload, bool forced,
+OSPRY_SAMPLE_PATH void SensorController::publish(const OSPRYReportHeader& header, OSPRYPieces payload, bool forced,
                                std::uint32_t flags) {
     Sample samples[2];
     copySample(samples[0], header, payload);
@@ -79,7 +79,7 @@ std::int32_t SensorController::ditherAmplitude() const {
 
 /// Noise of about a count hides the chip's own pattern of errors, by which a device could be told
 /// from all others.
-void SensorController::dither(std::span<Sample> samples) const {
+OSPRY_SAMPLE_PATH void SensorController::dither(std::span<Sample> samples) const {
     const std::uint16_t type = samples[0].header.type;
     if (type != zeph::report::raw_acceleration &&
         (type < zeph::report::rotation || type > zeph::report::magnetic_field))
@@ -88,15 +88,14 @@ void SensorController::dither(std::span<Sample> samples) const {
     if (amplitude == INT32_MAX) OSPRY_abort("SensorController", 289);
 
     const bool replaces = mode == SensorTestMode::dither;
-    const auto draw = [&] {
-        if (replaces && ditherKind == 0) return static_cast<std::uint32_t>(amplitude);
-        const auto reach = static_cast<std::uint32_t>(std::max(amplitude, 1) - 1);
-        return OSPRY_random_uniform(2 * reach + 1) - reach;
-    };
-    const std::uint32_t x = draw(), y = draw(), z = draw();
-    const auto with = [replaces](std::int32_t value, std::uint32_t noise) {
-        return static_cast<std::int32_t>((replaces ? 0 : static_cast<std::uint32_t>(value)) +
-                                         noise);
+    const auto reach = static_cast<std::uint32_t>(std::max(amplitude, 1) - 1);
+    // A fixed dither is the amplitude itself, once the reach has been taken off.
+    const std::uint32_t fixed = static_cast<std::uint32_t>(amplitude) + reach;
+    const auto [x, y, z] = replaces && ditherKind == 0 ? std::array{fixed, fixed, fixed}
+                                                       : OSPRY_random_uniform_3(2 * reach + 1);
+    const std::uint32_t kept = replaces ? 0 : ~0u;
+    const auto with = [=](std::int32_t value, std::uint32_t noise) {
+        return static_cast<std::int32_t>((static_cast<std::uint32_t>(value) & kept) + noise - reach);
     };
     for (Sample& sample : samples) {
         zeph::AxisSample& axes = sample.axes();
@@ -106,7 +105,7 @@ void SensorController::dither(std::span<Sample> samples) const {
     }
 }
 
-void SensorController::deliver(std::span<Sample> samples, bool forced, std::uint32_t flags) {
+OSPRY_SAMPLE_PATH void SensorController::deliver(std::span<Sample> samples, bool forced, std::uint32_t flags) {
     const std::uint64_t time = samples[0].header.timestamp;
     if (!forced && time < earliestDue()) return;
     dither(samples);
@@ -147,13 +146,14 @@ std::uint32_t FilteredSensorController::effectivePeriod() {
     return period;
 }
 
-void FilteredSensorController::pass(std::span<Sample, 2> samples, bool forced,
+OSPRY_SAMPLE_PATH void FilteredSensorController::pass(std::span<Sample, 2> samples, bool forced,
                                     std::uint32_t flags) {
     Sample &raw = samples[0], &filtered = samples[1];
     if (raw.header.type != zeph::report::acceleration)
         return deliver(samples.first(1), forced, flags);
     copyAsRaw(filtered, raw);
-    std::swap(raw.header, filtered.header);
+    raw.header.type = zeph::report::raw_acceleration;
+    filtered.header.type = zeph::report::acceleration;
 
     zeph::AxisSample& axes = filtered.axes();
     if (axes.index == axes.sample && service_.isCalibrated() && (options & filter_active)) {

@@ -20,7 +20,7 @@ void widen(Extremes& extremes, Value value, bool isFirst) {
 
 // --- samples ----------------------------------------------------------------------------------
 
-VemraAxisSensor::Axes VemraAxisSensor::transform(const Axes& counts) const {
+OSPRY_SAMPLE_PATH VemraAxisSensor::Axes VemraAxisSensor::transform(const Axes& counts) const {
     if (!isCalibrated()) return counts;
     // Unsigned, so that what doesn't fit wraps.
     const auto term = [&](const Axes& row, std::size_t i) {
@@ -33,7 +33,7 @@ VemraAxisSensor::Axes VemraAxisSensor::transform(const Axes& counts) const {
     return {product(matrix_[0]), product(matrix_[1]), product(matrix_[2])};
 }
 
-void VemraAxisSensor::publishSample(std::uint16_t type, std::uint64_t time,
+OSPRY_SAMPLE_PATH void VemraAxisSensor::publishSample(std::uint16_t type, std::uint64_t time,
                                     std::int32_t temperature, Axes axes, std::uint32_t index,
                                     OSPRYBytes extra) {
     if (check) check->sampleArrived(time);
