@@ -2,6 +2,7 @@
 // from its FIFO to the host's rings.
 
 #include "alwayson/demo/machine.h"
+#include "chip/monitor/world.h"
 
 #include <algorithm>
 #include <array>
@@ -26,11 +27,15 @@ unsigned measure(HubMachine& machine, std::uint32_t batch) {
     unsigned samples = 0;
     machine.hub.listen([&samples](const chip::hub::Report&) { ++samples; });
     const std::uint64_t before = machine.core.instructions();
-    // The host reads once a batch, with time held: what it does while the firmware is at work
-    // would count as the firmware's.
+    // What the host does while the firmware is at work would count as the firmware's. So it keeps
+    // still for as long as a batch may take, and reads once a batch.
+    const auto keep_still = [&] {
+        constexpr std::uint64_t ticks_a_frame = 24 * 12;
+        chip::monitor::world::keep_still(machine.core.now() + ticks_a_frame * batch);
+        return false;
+    };
     for (unsigned done = 0; done < frames; done += batch) {
-        machine.core.run_until(24 * batch * period, [] { return false; });
-        const chip::HeldTime held(machine.core);
+        machine.core.run_until(24 * batch * period, keep_still);
         machine.host.poll();
     }
     machine.hub.listen([](const chip::hub::Report&) {});

@@ -39,4 +39,6 @@ constexpr std::uint64_t OSPRY_us_to_ticks(std::uint64_t us) { return us * OSPRY_
 /// The time base's own count.
 inline std::uint64_t OSPRY_get_current_ticks() { return arch::counter() + _kor_timebase.offset; }
 /// In microseconds.
-inline std::uint64_t OSPRY_get_current_timestamp() { return OSPRY_ticks_to_us(OSPRY_get_current_ticks()); }
+inline std::uint64_t OSPRY_get_current_timestamp() {
+    return OSPRY_ticks_to_us(OSPRY_get_current_ticks());
+}

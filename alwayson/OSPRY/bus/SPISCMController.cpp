@@ -20,6 +20,21 @@ std::size_t spi_words_of(const BusOperation& step, std::size_t width) {
     }
 }
 
+void take_low_bytes(const std::uint32_t* words, std::byte* out, std::size_t count) {
+    constexpr std::size_t run = 16;
+    using Words = std::uint32_t __attribute__((vector_size(4 * run)));
+    using Bytes = std::uint8_t __attribute__((vector_size(run)));
+    using Halves = std::uint16_t __attribute__((vector_size(2 * run)));
+    for (; count >= run; count -= run, words += run, out += run) {
+        Words wide;
+        std::memcpy(&wide, words, sizeof wide);
+        // In two steps, for each of which there is an instruction.
+        const auto narrow = __builtin_convertvector(__builtin_convertvector(wide, Halves), Bytes);
+        std::memcpy(out, &narrow, sizeof narrow);
+    }
+    std::transform(words, words + count, out, [](auto word) { return std::byte(word); });
+}
+
 } // namespace
 
 void SPISCMController::configureChannel(SCMChannel& channel, const kor_spi_configuration* spi) {
@@ -60,7 +75,7 @@ void SPISCMController::unpackResult(const SCMChannel& channel, BusOperations ste
                                       : 0;
         std::byte* const out = received.data();
         if (width == 1) // the sensors' FIFOs
-            std::transform(words, words + taken, out, [](auto word) { return std::byte(word); });
+            take_low_bytes(words, out, taken);
         else
             for (std::size_t i = 0; i < taken; ++i)
                 out[i] = static_cast<std::byte>(words[i / width] >> 8 * (i % width));

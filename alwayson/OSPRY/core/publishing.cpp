@@ -157,7 +157,8 @@ void OSPRY_service_publish(OSPRYServiceRecord* record, std::uint16_t type, std::
         call_slot(index, report);
 }
 
-OSPRY_SAMPLE_PATH void OSPRY_service_deliver(std::span<const OSPRYReport> reports, const void* owner) {
+OSPRY_SAMPLE_PATH void OSPRY_service_deliver(std::span<const OSPRYReport> reports,
+                                             const void* owner) {
     const TableReader reader;
     std::uint16_t index = reports.front().record->callbackHead;
     while (index != 0 && callbacks.slots[index].owner != owner)

@@ -16,7 +16,7 @@ namespace {
 /// The generator is asked for many bytes at once, since each request costs it a new key.
 struct RandomPool {
     kor_lock lock{};
-    static constexpr std::uint32_t size = 512;
+    static constexpr std::uint32_t size = 128;
     std::uint8_t bytes[size + 7] = {}; ///< with room to load a whole word at the last byte
     std::uint32_t used = size;
 
@@ -57,16 +57,22 @@ std::uint32_t OSPRY_random_bytes(std::uint32_t count) {
 
 std::uint32_t OSPRY_random_uniform(std::uint32_t bound) {
     const kor_lock_guard guard(random_pool.lock);
-    return static_cast<std::uint32_t>(bound == 0 ? random_pool.take(32) : random_pool.take_below(bound));
+    return static_cast<std::uint32_t>(bound == 0 ? random_pool.take(32)
+                                                 : random_pool.take_below(bound));
 }
 
 OSPRY_SAMPLE_PATH std::array<std::uint32_t, 3> OSPRY_random_uniform_3(std::uint32_t bound) {
-    if (constexpr std::uint32_t largest_for_one_draw = 1 << 18; bound > largest_for_one_draw) [[unlikely]]
-        return {OSPRY_random_uniform(bound), OSPRY_random_uniform(bound), OSPRY_random_uniform(bound)};
+    if (constexpr std::uint32_t largest_for_one_draw = 1 << 18; bound > largest_for_one_draw)
+        [[unlikely]]
+        return {OSPRY_random_uniform(bound), OSPRY_random_uniform(bound),
+                OSPRY_random_uniform(bound)};
     const kor_lock_guard guard(random_pool.lock);
     const std::uint64_t digits = random_pool.take_below(std::uint64_t{bound} * bound * bound);
-    const auto digit = [bound](std::uint64_t rest) { return static_cast<std::uint32_t>(rest % bound); };
-    return {digit(digits), digit(digits / bound), static_cast<std::uint32_t>(digits / bound / bound)};
+    const auto digit = [bound](std::uint64_t rest) {
+        return static_cast<std::uint32_t>(rest % bound);
+    };
+    return {digit(digits), digit(digits / bound),
+            static_cast<std::uint32_t>(digits / bound / bound)};
 }
 
 void OSPRY_random_seed(std::uint32_t seed) { test_seed = seed; }

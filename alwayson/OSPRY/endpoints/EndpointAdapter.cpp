@@ -171,8 +171,9 @@ void EndpointAdapter::_sendResponse(std::uint32_t channel, std::uint32_t code, s
                   "_sendResponse", 0u);
 }
 
-OSPRY_SAMPLE_PATH bool EndpointAdapter::sendReport(const OSPRYServiceRecord* record, std::uint32_t wakeReason,
-                                 std::uint32_t flags, OSPRYPieces report) {
+OSPRY_SAMPLE_PATH bool EndpointAdapter::sendReport(const OSPRYServiceRecord* record,
+                                                   std::uint32_t wakeReason, std::uint32_t flags,
+                                                   OSPRYPieces report) {
     const ZephTlPacketHeader transport = OSPRY_transport_header_init(
         nextSequence(), endpoint_.isInterruptEndpoint() ? 0 : OSPRY_get_current_timestamp());
     PieceList pieces;

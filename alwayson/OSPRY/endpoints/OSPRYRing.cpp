@@ -62,7 +62,8 @@ std::uint64_t OSPRYRing::entrySize(std::uint64_t length) const {
 
 void OSPRYRing::putHeader(std::uint32_t position, const RingEntryHeader& header) const {
     const auto& [magic, length, channel, flags] = header;
-    const RingEntryHeader words = old_entries_ ? RingEntryHeader{length, channel, flags, magic} : header;
+    const RingEntryHeader words =
+        old_entries_ ? RingEntryHeader{length, channel, flags, magic} : header;
     std::memcpy(at(position), &words, sizeof words);
 }
 
@@ -84,7 +85,8 @@ std::optional<std::uint32_t> OSPRYRing::findRoom(std::uint64_t size) const {
     return start + size < limit ? std::optional(start) : std::nullopt;
 }
 
-[[gnu::flatten]] bool OSPRYRing::write(std::uint32_t channel, std::uint32_t flags, OSPRYPieces pieces) {
+[[gnu::flatten]] bool OSPRYRing::write(std::uint32_t channel, std::uint32_t flags,
+                                       OSPRYPieces pieces) {
     const kor_lock_guard guard(lock_);
     if (!exists() || pieces.size() > most_pieces) return false;
     const std::size_t length = OSPRY_iovec_length(pieces);

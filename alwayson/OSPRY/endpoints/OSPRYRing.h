@@ -61,7 +61,7 @@ class OSPRYRing {
     bool old_entries_ = false;
     std::uint32_t capacity_ = 0;
     std::uint32_t position_ = 0; ///< our own index
-    std::uint32_t read_ = 0; ///< the reader's, when the writer looked last
+    std::uint32_t read_ = 0;     ///< the reader's, when the writer looked last
     std::uint32_t after_peeked_ = 0;
     std::int16_t batching_ = 0;
     std::uint32_t untold_ = 0; ///< entries since the last doorbell

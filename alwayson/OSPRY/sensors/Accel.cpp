@@ -4,7 +4,8 @@
 
 Accel::Accel() : InertialSensor(filtered_, accel_kind) {}
 
-OSPRY_SAMPLE_PATH void Accel::takeSample(std::uint64_t time, std::int32_t temperature, const Axes& counts) {
+OSPRY_SAMPLE_PATH void Accel::takeSample(std::uint64_t time, std::int32_t temperature,
+                                         const Axes& counts) {
     if (!acceptSample(time)) return;
     Axes axes = transform(counts);
     if (isCalibrated()) {

@@ -4,7 +4,8 @@
 
 Gyro::Gyro() : InertialSensor(shifted_, gyro_kind) {}
 
-OSPRY_SAMPLE_PATH void Gyro::takeSample(std::uint64_t time, std::int32_t temperature, const Axes& counts) {
+OSPRY_SAMPLE_PATH void Gyro::takeSample(std::uint64_t time, std::int32_t temperature,
+                                        const Axes& counts) {
     if (!acceptSample(time)) return;
     Axes axes = transform(counts);
     if (isCalibrated()) rescale(axes);

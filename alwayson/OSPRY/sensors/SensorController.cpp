@@ -53,8 +53,9 @@ void SensorController::copyAsRaw(Sample& to, const Sample& from) {
     OSPRY_copy(to.payload, from.payload, from.header.payloadSize);
 }
 
-OSPRY_SAMPLE_PATH void SensorController::publish(const OSPRYReportHeader& header, OSPRYPieces payload, bool forced,
-                               std::uint32_t flags) {
+OSPRY_SAMPLE_PATH void SensorController::publish(const OSPRYReportHeader& header,
+                                                 OSPRYPieces payload, bool forced,
+                                                 std::uint32_t flags) {
     Sample samples[2];
     copySample(samples[0], header, payload);
     pass(samples, forced, flags);
@@ -95,7 +96,8 @@ OSPRY_SAMPLE_PATH void SensorController::dither(std::span<Sample> samples) const
                                                        : OSPRY_random_uniform_3(2 * reach + 1);
     const std::uint32_t kept = replaces ? 0 : ~0u;
     const auto with = [=](std::int32_t value, std::uint32_t noise) {
-        return static_cast<std::int32_t>((static_cast<std::uint32_t>(value) & kept) + noise - reach);
+        return static_cast<std::int32_t>((static_cast<std::uint32_t>(value) & kept) + noise -
+                                         reach);
     };
     for (Sample& sample : samples) {
         zeph::AxisSample& axes = sample.axes();
@@ -105,7 +107,8 @@ OSPRY_SAMPLE_PATH void SensorController::dither(std::span<Sample> samples) const
     }
 }
 
-OSPRY_SAMPLE_PATH void SensorController::deliver(std::span<Sample> samples, bool forced, std::uint32_t flags) {
+OSPRY_SAMPLE_PATH void SensorController::deliver(std::span<Sample> samples, bool forced,
+                                                 std::uint32_t flags) {
     const std::uint64_t time = samples[0].header.timestamp;
     if (!forced && time < earliestDue()) return;
     dither(samples);
@@ -147,7 +150,7 @@ std::uint32_t FilteredSensorController::effectivePeriod() {
 }
 
 OSPRY_SAMPLE_PATH void FilteredSensorController::pass(std::span<Sample, 2> samples, bool forced,
-                                    std::uint32_t flags) {
+                                                      std::uint32_t flags) {
     Sample &raw = samples[0], &filtered = samples[1];
     if (raw.header.type != zeph::report::acceleration)
         return deliver(samples.first(1), forced, flags);

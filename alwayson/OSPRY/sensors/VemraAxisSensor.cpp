@@ -34,8 +34,8 @@ OSPRY_SAMPLE_PATH VemraAxisSensor::Axes VemraAxisSensor::transform(const Axes& c
 }
 
 OSPRY_SAMPLE_PATH void VemraAxisSensor::publishSample(std::uint16_t type, std::uint64_t time,
-                                    std::int32_t temperature, Axes axes, std::uint32_t index,
-                                    OSPRYBytes extra) {
+                                                      std::int32_t temperature, Axes axes,
+                                                      std::uint32_t index, OSPRYBytes extra) {
     if (check) check->sampleArrived(time);
     if (controller.mode == SensorTestMode::overrides) applyOverrides(time, axes);
     const bool is_event = index == zeph::AxisSample::event;
