@@ -291,6 +291,25 @@ class CFEStat : public CFilter {
         return festat_command::AFTileSetup.send(*this, {now}, area);
     }
 
+    /// Statistics are taken without the black level. Focus gets it back, at the sensor's own scale.
+    int BlackLevelSet(std::uint32_t black, std::uint32_t white, std::uint32_t bits) {
+        const std::uint32_t shift = 16 - bits, black16 = black << shift;
+        const std::uint32_t range = (white << shift | white >> (bits - shift)) + 1 - black16;
+        const auto rangeGain = static_cast<std::uint16_t>(range != 0 ? (1u << 28) / range : 0);
+        const auto inverse =
+            static_cast<std::uint16_t>(rangeGain != 0 ? (1u << 24) / rangeGain : 0);
+        int rc = 0;
+        for (const eColorChannel color :
+             {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB}) {
+            rc |= BLCConfig(color, 4096, black, 0, 130031, 65407, white,
+                            static_cast<std::uint16_t>(bits));
+            rc |= IBLCConfig(color, 4096, 0, 0, 0, 65535);
+            rc |= AFIBLCConfig(color, inverse, 0, black16, 0, 65535);
+        }
+        const std::uint32_t scale = 0x10000 >> shift;
+        return rc | Hist1ConfigSet({{scale, scale, scale, scale}, {}});
+    }
+
     /// Prints the state of its DMA channels, where it has any.
     virtual void DMAInfo() const {}
 };

@@ -221,8 +221,9 @@ void Measurement::measure_colour_histogram() {
                                         y = (it[2] + 256 * offsets[1]) * scales[1] >> 24;
                      const auto zone = std::ranges::count_if(
                          thresholds, [&](std::int32_t at) { return it[0] >> 8 >= at; });
-                     if (x >= 0 && x < side && y >= 0 && y < side)
-                         bins[y * side + x] += rounded(quads * weights[zone]);
+                     // A weight is a power of two. Above the last threshold colours have clipped.
+                     if (x >= 0 && x < side && y >= 0 && y < side && zone + 1 < zones)
+                         bins[y * side + x] += rounded(std::ldexp(quads, weights[zone]));
                  });
     misc_.insert(misc_.end(), bins.begin(), bins.end());
 }

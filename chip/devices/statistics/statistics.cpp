@@ -47,7 +47,9 @@ void Statistics::from_sensor(const SensorInterface::Passage& passage) {
             !is_asked(bank, unit))
             continue;
         statistics::SensorInput input(scene_, passage.frame, passage.binned);
-        measure(bank, unit, input, passage.frame.second ? 2 : 1);
+        // Some sensors send two exposures as one frame of twice the height.
+        const int rows = statistics::Settings{bank, unit}.whole(isp::statistics::input_size.y);
+        measure(bank, unit, input, passage.frame.second || input.height == 2 * rows ? 2 : 1);
     }
 }
 

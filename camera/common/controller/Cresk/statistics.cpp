@@ -28,25 +28,6 @@ bool pipeline_maps_tones(const sDSCChannelInfo& chDescr) {
                      chDescr.fesOutputHeight >> chDescr.bSBSEnabled);
 }
 
-/// Statistics are taken without the black level. Focus gets it back, at the sensor's own scale.
-void black_level_set(CFEStat& stat, const sDSCChannelInfo& chDescr) {
-    const std::uint32_t bits = RawPixelCountGet(chDescr.sensorConfig.rawFormat), shift = 16 - bits;
-    const std::uint32_t white = chDescr.sensorConfig.pixelMaxValue;
-    const std::uint32_t black16 = std::uint32_t{chDescr.blackLevel} << shift;
-    const std::uint32_t white16 = (white << shift | white >> (bits - shift)) + 1;
-    const auto rangeGain = static_cast<std::uint16_t>(quotient(1ull << 32, white16 - black16) >> 4);
-    const auto inverseGain = static_cast<std::uint16_t>(quotient(1u << 24, rangeGain));
-    for (const eColorChannel color :
-         {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB}) {
-        must(stat.BLCConfig(color, 4096, chDescr.blackLevel, 0, 130031, 65407, white,
-                            static_cast<std::uint16_t>(bits)));
-        must(stat.IBLCConfig(color, 4096, 0, 0, 0, 65535));
-        must(stat.AFIBLCConfig(color, inverseGain, 0, black16, 0, 65535));
-    }
-    const std::uint32_t scale = 0x10000 >> shift;
-    must(stat.Hist1ConfigSet({{scale, scale, scale, scale}, {}}));
-}
-
 void tiles_set(CFEStat& stat, const sBTRect& area, const sDSCChannelInfoCresk::TileGrid& grid) {
     const std::uint32_t width = quotient(area.width * grid.area.width / 1000, grid.across) & ~3u;
     const std::uint32_t height = quotient(area.height * grid.area.height / 1000, grid.down) & ~3u;
@@ -134,7 +115,9 @@ int CDSControllerCresk::FEStatPipeInit(std::size_t ch, CFEStat& stat) {
     for (const eCFEStatComponent component : {FESTAT_BLC, FESTAT_IBLC})
         component_set(stat, component, whole(width & ~1u, height & ~1u), true);
     must(stat.AFCountValidPixEnableSet(false));
-    if (SensorAvailable(ch)) black_level_set(stat, chDescr);
+    if (SensorAvailable(ch))
+        must(stat.BlackLevelSet(chDescr.blackLevel, chDescr.sensorConfig.pixelMaxValue,
+                                RawPixelCountGet(chDescr.sensorConfig.rawFormat)));
     must(stat.PixelFilterConfig(camera::every_pixel));
 
     // Above 120 frames a second the consumers take turns: each gets every fourth frame.

@@ -52,6 +52,7 @@ int main(int argc, char** argv) {
     chip::CameraBoard board(counted, wrapper);
     chip::Cameras cameras(board, board_id);
     board.front_end().set_detail(chip::Detail::none);
+    board.statistics().detail = chip::Detail::none;
     Stopwatch stopwatch(counted, wrapper, board);
     if (argc != 2 || !core.load(argv[1])) return 2;
     chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},

@@ -26,6 +26,13 @@ void tell_of_lens_and_flash(chip::Cameras& cameras, std::uint64_t now) {
     std::printf("\n");
 }
 
+chip::Surfaces subject(unsigned number) {
+    using namespace chip::subjects;
+    if (number == RAW_TWO_CARDS)
+        return textured_card({.right = 0}, 0.2f) + textured_card({.left = 0}, 1);
+    return number == RAW_CHART ? wall() + colour_chart() : grey_card();
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -59,6 +66,11 @@ int main(int argc, char** argv) {
             std::sscanf(line.c_str(), raw_card_format, &millimetres, &lux) == 2) {
             board.scene().surfaces = chip::subjects::wall(millimetres / 1000.0f);
             board.scene().light.lux = lux;
+        }
+        if (unsigned number, lux, kelvin, hertz;
+            std::sscanf(line.c_str(), raw_scene_format, &number, &lux, &kelvin, &hertz) == 4) {
+            board.scene().surfaces = subject(number);
+            board.scene().light = {double(lux), double(kelvin), double(hertz)};
         }
         if (line.size() >= sizeof(name) ||
             std::sscanf(line.c_str(), raw_save_format, name, &address, &size) != 3)
