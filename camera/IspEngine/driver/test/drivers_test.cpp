@@ -1,6 +1,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPBEIFDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPCLRProcDrvFiske.h"
+#include "camera/IspEngine/driver/Fiske/CISPFEStatsDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPNOIProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
@@ -256,6 +257,42 @@ TEST_F(BlockDrivers, TheWarpBufferHasTheStripsThatWereGiven) {
 }
 
 // The sanitizers are the judges here.
+TEST_F(BlockDrivers, EachStatisticsEngineDescribesItsOwnSettingsAndReadsResultsElsewhere) {
+    const auto body = [](Drivers& it) {
+        CISPFEStatsDrvFiske first("First", nullptr, &it.image, 0x1C000),
+            second("Second", nullptr, &it.image, 0x28000);
+        first.AWBAEWindowCongfig(0, 5, 6, 321, 243);
+        first.AWBAEWindowCongfig(1, 0, 0, 64, 64);
+        first.AWBAECongfig(0, true);
+        first.AFWindowCongfig(15, 5, 6, 321, 243);
+        first.AFCongfig(15, true);
+        first.TileRegisonSet(0, 0, 100, 64);
+        first.TileIntervalSet(16, 32);
+        second.TileRegisonSet(0, 0, 100, 64);
+        second.TileIntervalSet(4, 4);
+
+        const auto header = std::make_unique<_FE_3A_Stats_Fiske>();
+        first.StatsHdrGet(header.get());
+        EXPECT_EQ(header->aeWindowSize[0], (sStatSize{236, 316}));
+        EXPECT_FALSE(header->aeWindowSize[1]) << "it is off";
+        EXPECT_EQ(header->afWindowSize[15], (sStatSize{237, 316}));
+        EXPECT_THAT((std::array{header->numTilesX, header->numTilesY}), ElementsAre(4, 4));
+        second.StatsHdrGet(header.get());
+        EXPECT_FALSE(header->aeWindowSize[0]);
+        EXPECT_THAT((std::array{header->numTilesX, header->numTilesY}), ElementsAre(13, 16));
+
+        const std::int32_t in[] = {-1, 0, 1};
+        std::int32_t back[3], out[3];
+        first.CCMOffsetSet(in, in);
+        first.CCMOffsetGet(back, out);
+        EXPECT_THAT(back, ElementsAre(65535, 0, 1));
+
+        _AEAWB_Stat_Elem window;
+        first.AWBAEStatsGet(&window, 0);
+    };
+    EXPECT_THAT(stop_with_drivers(body) + log, HasSubstr("pReadCfg != 0"));
+}
+
 TEST_F(BlockDrivers, CalculationsSurviveRandomGainsKnobsAndZeros) {
     with_drivers([](Drivers& it) {
         CSensorTuningParam tuning("Tuning", nullptr);
