@@ -1,0 +1,88 @@
+// Shading from the host's commands through all of the firmware to the next pictures. `./run
+// camera-tone` does the rest on the image.
+
+#include "camera/common/controller/test/whole_camera.h"
+#include "camera/demo/tone/Viewer.h"
+#include "camera/records/host_sections_3a.h"
+#include "chip/host/camera/shading.h"
+
+namespace camera::test {
+namespace {
+
+struct ToneRoad : WholeCamera {
+    void SetUp() override {
+        WholeCamera::SetUp();
+        scene.surfaces = {{.colour = chip::grey(0.8f)}};
+        scene.light = {.lux = 2200, .kelvin = 4000};
+        ASSERT_TRUE(camera.start(1 << wide));
+        grids = chip::read_shading(camera, wide);
+        ASSERT_TRUE(grids);
+        ASSERT_EQ(chip::send_shading(camera, wide, *grids), done);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));
+    }
+    const sCIspMetaDataSharedAWB& recorded() {
+        return *HostBlock(viewer.metadata().data(), viewer.metadata().size()).section<sCIspMetaDataSharedAWB>();
+    }
+
+    /// What the scene's lens needs under these lamps, beyond its calibration.
+    std::unique_ptr<sCIspCmdChAls2ProfileSet> profiles_of(std::span<const float> kelvins) {
+        const chip::Optics& lens = scene.optics[wide];
+        auto it = std::make_unique<sCIspCmdChAls2ProfileSet>();
+        it->header.id = CISP_CMD_CH_ALS2_PROFILE_SET;
+        it->brightLevel = it->brightLevelHold = ~0u;
+        it->dimGain = 65535;
+        it->profileCount = it->plainCount = std::uint16_t(kelvins.size());
+        it->gridWidth = it->gridHeight = 17;
+        const auto needed = [&](float radius_squared, float kelvin) {
+            return lens.shading(radius_squared).r / lens.shading(radius_squared, kelvin).r - 1;
+        };
+        sALSDecomp& red = it->colours[0];
+        red.scale = red.coefficientScale = 65535;
+        for (int node = 0; node < 17 * 17; ++node) {
+            const float x = (it->gridX[node % 17] = node % 17 * grids->lsCalibWidth / 16) - grids->lsCalibWidth / 2.0f;
+            const float y = (it->gridY[node / 17] = node / 17 * grids->lsCalibHeight / 16) - grids->lsCalibHeight / 2.0f;
+            const float radius = 2 * std::hypot(x, y) / std::hypot(grids->lsCalibWidth, grids->lsCalibHeight);
+            red.basis[0][node] = std::uint16_t(32768 * needed(radius * radius, 2000) / needed(1, 2000));
+        }
+        for (std::size_t i = 0; i < kelvins.size(); ++i) {
+            red.means[i] = it->colours[1].means[i] = 32768;
+            red.coefficients[0][i] = std::int16_t(32768 * needed(1, kelvins[i]));
+        }
+        return it;
+    }
+
+    chip::Scene& scene = system.board.scene();
+    demo::Viewer viewer{system};
+    std::unique_ptr<sCIspCmdVemraChLSCConfigure> grids;
+};
+
+TEST_F(ToneRoad, GridsThatDoNotFitAreRefusedAndTheOldOnesStay) {
+    auto broken = std::make_unique<sCIspCmdVemraChLSCConfigure>(*grids);
+    std::ranges::fill(broken->gains, 1000);
+    EXPECT_EQ(camera.ask(std::as_writable_bytes(std::span(broken.get(), 1)).first(2000)), failed) << "it ends too early";
+    broken->channelB.gridCountX = 72;
+    EXPECT_EQ(chip::send_shading(camera, wide, *broken), failed);
+    ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(3));
+    EXPECT_LT(viewer.corners().uneven, 0.02);
+    ASSERT_TRUE(viewer.stream.stop() && camera.stop());
+}
+
+TEST_F(ToneRoad, TheProfileFollowsTheLamp) {
+    constexpr float kelvins[] = {3000, 4000, 6000};
+    ASSERT_EQ(camera.ask(std::as_writable_bytes(std::span(profiles_of(kelvins).get(), 1))), done);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_ENABLE>(wide, {.value = CISP_ALS_METHOD_PROFILES}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_FASTMODE_ENABLE>(wide, {.value = 1}));
+    ASSERT_TRUE(viewer.start(small_configuration));
+    for (const int lamp : {2, 0, 1}) {
+        scene.light.kelvin = kelvins[lamp];
+        int pictures = 0;
+        while (viewer.look(1) && recorded().als2History[0] != lamp && pictures < 40)
+            ++pictures;
+        EXPECT_EQ(recorded().als2History[0], lamp);
+        printf("%d pictures, uneven %f\n", pictures, viewer.corners().uneven);
+    }
+    ASSERT_TRUE(viewer.stream.stop());
+}
+
+} // namespace
+} // namespace camera::test
