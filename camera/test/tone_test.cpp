@@ -21,7 +21,8 @@ struct ToneRoad : WholeCamera {
         ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));
     }
     const sCIspMetaDataSharedAWB& recorded() {
-        return *HostBlock(viewer.metadata().data(), viewer.metadata().size()).section<sCIspMetaDataSharedAWB>();
+        return *HostBlock(viewer.metadata().data(), viewer.metadata().size())
+                    .section<sCIspMetaDataSharedAWB>();
     }
 
     /// What the scene's lens needs under these lamps, beyond its calibration.
@@ -39,10 +40,14 @@ struct ToneRoad : WholeCamera {
         sALSDecomp& red = it->colours[0];
         red.scale = red.coefficientScale = 65535;
         for (int node = 0; node < 17 * 17; ++node) {
-            const float x = (it->gridX[node % 17] = node % 17 * grids->lsCalibWidth / 16) - grids->lsCalibWidth / 2.0f;
-            const float y = (it->gridY[node / 17] = node / 17 * grids->lsCalibHeight / 16) - grids->lsCalibHeight / 2.0f;
-            const float radius = 2 * std::hypot(x, y) / std::hypot(grids->lsCalibWidth, grids->lsCalibHeight);
-            red.basis[0][node] = std::uint16_t(32768 * needed(radius * radius, 2000) / needed(1, 2000));
+            const float x = (it->gridX[node % 17] = node % 17 * grids->lsCalibWidth / 16) -
+                            grids->lsCalibWidth / 2.0f;
+            const float y = (it->gridY[node / 17] = node / 17 * grids->lsCalibHeight / 16) -
+                            grids->lsCalibHeight / 2.0f;
+            const float radius =
+                2 * std::hypot(x, y) / std::hypot(grids->lsCalibWidth, grids->lsCalibHeight);
+            red.basis[0][node] =
+                std::uint16_t(32768 * needed(radius * radius, 2000) / needed(1, 2000));
         }
         for (std::size_t i = 0; i < kelvins.size(); ++i) {
             red.means[i] = it->colours[1].means[i] = 32768;
@@ -59,7 +64,8 @@ struct ToneRoad : WholeCamera {
 TEST_F(ToneRoad, GridsThatDoNotFitAreRefusedAndTheOldOnesStay) {
     auto broken = std::make_unique<sCIspCmdVemraChLSCConfigure>(*grids);
     std::ranges::fill(broken->gains, 1000);
-    EXPECT_EQ(camera.ask(std::as_writable_bytes(std::span(broken.get(), 1)).first(2000)), failed) << "it ends too early";
+    EXPECT_EQ(camera.ask(std::as_writable_bytes(std::span(broken.get(), 1)).first(2000)), failed)
+        << "it ends too early";
     broken->channelB.gridCountX = 72;
     EXPECT_EQ(chip::send_shading(camera, wide, *broken), failed);
     ASSERT_TRUE(viewer.start(small_configuration) && viewer.look(3));
@@ -72,14 +78,15 @@ TEST_F(ToneRoad, TheProfileFollowsTheLamp) {
     ASSERT_EQ(camera.ask(std::as_writable_bytes(std::span(profiles_of(kelvins).get(), 1))), done);
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_ENABLE>(wide, {.value = CISP_ALS_METHOD_PROFILES}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_ALS_FASTMODE_ENABLE>(wide, {.value = 1}));
-    ASSERT_TRUE(viewer.start(small_configuration));
+    ASSERT_TRUE(viewer.start());
     for (const int lamp : {2, 0, 1}) {
         scene.light.kelvin = kelvins[lamp];
         int pictures = 0;
-        while (viewer.look(1) && recorded().als2History[0] != lamp && pictures < 40)
+        while (viewer.look(1) && recorded().als2History[0] != lamp && pictures < 20)
             ++pictures;
         EXPECT_EQ(recorded().als2History[0], lamp);
-        printf("%d pictures, uneven %f\n", pictures, viewer.corners().uneven);
+        ASSERT_TRUE(viewer.look(4));
+        EXPECT_LT(viewer.corners().uneven, 0.025) << lamp;
     }
     ASSERT_TRUE(viewer.stream.stop());
 }

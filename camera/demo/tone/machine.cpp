@@ -121,7 +121,7 @@ class Session {
         scene_.surfaces = chip::subjects::room();
         scene_.light = {.lux = 1000};
         std::printf("\nA dark room with a bright window, without and with local tone mapping.\n");
-        if (!viewer_.start() || !viewer_.look(6, "room_plain.png")) return false;
+        if (!viewer_.start() || !viewer_.look(20, "room_plain.png")) return false;
         const float plain = report_room("room_plain.png");
         const unsigned plain_steps = steps_;
         if (!tell<CISP_CMD_CH_LTM_START>() || !viewer_.look(16, "room_mapped.png")) return false;

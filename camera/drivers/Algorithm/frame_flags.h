@@ -10,7 +10,7 @@ constexpr std::uint16_t frame_flags_of(const sMetaData& meta) {
                          (meta.flash.mainFlashFired & 7) << 13);
 }
 
-enum class FlashPhase : std::uint32_t {
+enum class ExposurePhase : std::uint32_t {
     before_main = 0,
     off = 1,
     first_preflash = 2,
@@ -19,7 +19,8 @@ enum class FlashPhase : std::uint32_t {
 };
 
 /// Until a stream's first flash the record is all zeros.
-constexpr FlashPhase flash_phase_of(const sMetaData& meta) {
-    const FlashPhase phase{meta.flash.exposurePhase};
-    return phase == FlashPhase::before_main && !meta.tm.bFlashCapture ? FlashPhase::off : phase;
+constexpr ExposurePhase exposure_phase_of(const sMetaData& meta) {
+    const ExposurePhase phase{meta.flash.exposurePhase};
+    return phase == ExposurePhase::before_main && !meta.tm.bFlashCapture ? ExposurePhase::off
+                                                                         : phase;
 }

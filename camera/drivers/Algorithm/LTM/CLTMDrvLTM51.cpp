@@ -53,7 +53,7 @@ bool CLTMDrvLTM51::Process(const sMetaData& meta, const ltm::Statistics& statist
     frame_.hlg = settings_.hlg;
     frame_.globalCurveOnly = meta.ltmCurveMode == global_curve_mode;
     history_.flashBeforeThat =
-        std::exchange(history_.flashBefore, flash_phase_of(meta) == FlashPhase::main);
+        std::exchange(history_.flashBefore, exposure_phase_of(meta) == ExposurePhase::main);
 
     out.meta.valid = core_.Process(frame_, faces_.Rects(), statistics, out);
     CompleteHeader(meta, out.meta);
@@ -75,15 +75,15 @@ bool CLTMDrvLTM51::Process(const sMetaData& meta, const ltm::Statistics& statist
 
 void CLTMDrvLTM51::TakeLight(const sMetaData& meta) {
     const sAEMetaData& ae = meta.ae;
-    const FlashPhase phase = flash_phase_of(meta);
+    const ExposurePhase phase = exposure_phase_of(meta);
     float lux = std::max<std::uint16_t>(ae.luxLevel, 1);
-    if ((phase == FlashPhase::off && !history_.flashBefore) || meta.frameCount < settling_frames)
+    if ((phase == ExposurePhase::off && !history_.flashBefore) || meta.frameCount < settling_frames)
         history_.baseBrightness = lux;
     frame_.baseBrightness = history_.baseBrightness;
 
     // A flash lights only what is near, so its light counts by its root.
     frame_.brightnessBlend =
-        phase == FlashPhase::before_main || phase == FlashPhase::main || history_.flashBefore;
+        phase == ExposurePhase::before_main || phase == ExposurePhase::main || history_.flashBefore;
     if (frame_.brightnessBlend) {
         const float added =
             std::max(float(ae.flashRecord.mainFlashBrightness) - frame_.baseBrightness, 0.0f);
@@ -105,7 +105,7 @@ void CLTMDrvLTM51::TakeExposure(const sMetaData& meta) {
     frame_.exposureProduct = arch::saturate<std::uint64_t>(
         hard * float(ae.integrationTimeUs) * ae.gainAnalog * ae.gainSensor / gain_down(meta));
     frame_.digitalGainLimit = most_digital_gain / std::max(ae.gainDigi / 256.0f, most_digital_gain);
-    if (flash_phase_of(meta) == FlashPhase::off)
+    if (exposure_phase_of(meta) == ExposurePhase::off)
         history_.exposureBias = or_one(ae.exposureBias / 256.0f);
     frame_.exposureBias = history_.exposureBias;
 
@@ -147,7 +147,7 @@ std::uint16_t CLTMDrvLTM51::StrengthFor(const sMetaData& meta) const {
     if (settings_.strengthMode != automatic_strength) return strengthInUse_;
     const bool replayed = meta.format.path == STREAMING_MODE_REPROCESS ||
                           meta.format.path == STREAMING_MODE_REPROCESS_2;
-    const bool flash = flash_phase_of(meta) == FlashPhase::main || history_.flashBefore ||
+    const bool flash = exposure_phase_of(meta) == ExposurePhase::main || history_.flashBefore ||
                        history_.flashBeforeThat;
     const bool unfiltered = (meta.ltmPipelineFlags & 0xE) != 0 && !meta.ltmPipelineEnable;
     if (replayed || flash || unfiltered || meta.frameCount < settling_frames ||

@@ -65,9 +65,9 @@ void CToneCurve::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffe
     const auto request = camera::take_extra<sToneCurveRequest>(size, extra);
     const auto* const meta = metaData.as<sMetaData>();
     PELLUM_CHECK_TEXT(PRE, "ref[2] != 0", meta != nullptr, return );
-    const FlashPhase phase = flash_phase_of(*meta);
-    if (phase == FlashPhase::off) heldLux_ = meta->ae.luxLevel;
-    if (phase == FlashPhase::first_preflash || phase == FlashPhase::second_preflash)
+    const ExposurePhase phase = exposure_phase_of(*meta);
+    if (phase == ExposurePhase::off) heldLux_ = meta->ae.luxLevel;
+    if (phase == ExposurePhase::first_preflash || phase == ExposurePhase::second_preflash)
         heldLux_ = std::min(heldLux_, meta->ae.luxLevel);
 
     if (outputPipe_[CTONECURVE_OUTPUT_0] == nullptr || buffPool_[CTONECURVE_POOL_0] == nullptr)
