@@ -30,6 +30,7 @@ class CIspEngineClientFiske final : public CIspEngineClient {
     /// Its channels are disabled; with `reset` they also forget their settings.
     void DmaManagerReturn(unsigned int dmaId, bool reset);
 
+    unsigned int RequestsGet() const { return nbrOfReq; }
     CIspHWRegConfigFiske* ReqImage(unsigned int reqId) const { return Slot(reqId).image.get(); }
     CIspFDRegConfigFiske* FDReqImage(unsigned int reqId) const { return Slot(reqId).fdImage.get(); }
     CIspHWRegConfigFiske* CfgDbGet() override { return pCfgDb.get(); }

@@ -3,6 +3,7 @@
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 
 #include "camera/IspEngine/common/owned.h"
+#include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -107,6 +108,9 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     static_cast<BESStream&>(d.paramBES) = BESStream();
     static_cast<Stream&>(d) = Stream();
     d.paramManual.ltmChanged = true; // its copy has gone
+
+    for (Drivers::Statistics& stats : d.drivers->stats)
+        if (std::exchange(stats.pipe.colorHistDestination, nullptr) != nullptr) CmdAbandon();
 
     Shared& shared = *shared_;
     shared.sharedToneBuf.Release();

@@ -79,7 +79,8 @@ inline constexpr Command<sBTRect, std::uint8_t> Zoom1xCropSet{88};
 inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
 inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
 inline constexpr Command<bool> YUVReplayEnable{101};
-inline constexpr Command<Answer<sCFEStatConfig>, std::uint8_t> StatConfigGet{122};
+/// Any of festat_command for a pipe, with its record. Answers are written into that.
+inline constexpr Command<std::int32_t, void*, std::uint8_t> StatCommand{103};
 inline constexpr Command<bool, std::uint8_t> StatEnable{172};
 inline constexpr Command<> ReProcessingGo{177};
 inline constexpr Command<std::uint32_t> FDEnable{178};
@@ -115,8 +116,8 @@ class CAlgoControlCommands : public CMultiFilter {
     int HITHBufferSizeGet(std::size_t channel, std::uint32_t* size) {
         return algo_command::HITHBufferSizeGet.send(*this, {channel, true}, size);
     }
-    int StatConfigGet(std::size_t channel, std::uint8_t pipe, sCFEStatConfig* config) {
-        return algo_command::StatConfigGet.send(*this, {channel, true}, config, pipe);
+    int StatCommand(std::size_t channel, std::uint8_t pipe, pellumMsgCmd& command) {
+        return algo_command::StatCommand.send(*this, {channel, true}, command.opcode, command.arguments, pipe);
     }
     int StatEnable(std::size_t channel, std::uint8_t pipe, bool enable) {
         return algo_command::StatEnable.send(*this, {channel, true}, enable, pipe);

@@ -13,7 +13,7 @@ class CAlgoControlFEStat final : public CFEStat {
     void InitHandle(CAlgoControl* primary, CAlgoControl* secondary, CFEStat* filter,
                     std::uint32_t channel, std::uint32_t pipe);
 
-    int ConfigGet(sCFEStatConfig* config) override;
+    /// Settings reach both, algorithm control first. The filter answers questions, if there is one.
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;
 
   private:

@@ -36,7 +36,11 @@ void DoublingLookUpLoad(CIspHWRegConfigFiske& image) {
 
 } // namespace
 
-Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image)
+Drivers::Statistics::Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset, std::size_t requests)
+    : hFEStatsDrv(DriverName(owner, "FEStatsProcDrv", ch).text, &owner, &image, blockOffset),
+      pipe(owner, std::size_t(ch), hFEStatsDrv), sentHeaders(requests, "statHeaderPool != 0") {}
+
+Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_t requests)
     : cfgDb(image), hRawDrv(DriverName(owner, "RawProcDrv", ch).text, &owner, &image),
       hMsProcDrv(DriverName(owner, "MsProcDrv", ch).text, &owner, &image),
       hNoiDrv(DriverName(owner, "NoiProcDrv", ch).text, &owner, &image),
@@ -44,7 +48,8 @@ Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image)
       hBESDrv(DriverName(owner, "BESProcDrv", ch).text, &owner, &image, nullptr),
       hBEIFDrv(DriverName(owner, "BEIFProcDrv", ch).text, &owner, &image),
       hHueMapDrv(DriverName(owner, "HueMapDrv", ch).text, &owner,
-                 ImageRegisters::At(&image, isp::hue_map::base)) {}
+                 ImageRegisters::At(&image, isp::hue_map::base)),
+ stats{{owner, ch, image, 0x1C000, requests}, {owner, ch, image, 0x28000, requests}} {}
 
 CAlgoControlFiske::CAlgoControlFiske(const char* name, CObject* parent, int priority,
                                      std::size_t queueDepth, std::size_t channels)
@@ -62,7 +67,7 @@ void CAlgoControlFiske::CreateHWDriver(Descr& d) {
     PELLUM_CHECK_TEXT(ASSERT, "chDescrFiske[ch].pCfgDb", pCfgDb != nullptr);
     if (d.drivers != nullptr && &d.drivers->cfgDb == pCfgDb) return;
     DeleteHWDriver(d);
-    d.drivers = new (std::nothrow) Drivers(*this, static_cast<int>(d.channel), *pCfgDb);
+    d.drivers = new (std::nothrow) Drivers(*this, static_cast<int>(d.channel), *pCfgDb, client_of(d).RequestsGet());
     PELLUM_CHECK_TEXT(ASSERT, "chDescr[ch].hRawDrv != 0", d.drivers != nullptr);
 }
 

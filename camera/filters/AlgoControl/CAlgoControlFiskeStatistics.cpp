@@ -5,6 +5,7 @@
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
+#include "camera/filters/FESTAT/pipe/layout.h"
 #include "camera/records/host_sections.h"
 #include "camera/records/host_sections_pipeline.h"
 
@@ -108,6 +109,8 @@ void CAlgoControlFiske::ChannelStatProcess(Descr& d, const sFlowBundle& bundle, 
     HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
     RGBHistProcess(job);
     AFEStatProcess(job, bundle);
+    FEStatProcess(job, 0, bundle.slot[FLOW_BUNDLE_STATS0]);
+    FEStatProcess(job, 1, bundle.slot[FLOW_BUNDLE_STATS1]);
     BHistProcess(job);
 }
 
@@ -121,6 +124,37 @@ void CAlgoControlFiske::ChannelStatStillProcess(Descr& d, const sFlowBundle& bun
     HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
     if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE && info.passId == 2) RGBHistProcess(job);
     BHistProcess(job);
+}
+
+void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer* buffer) {
+    Drivers::Statistics& stats = job.d.drivers->stats[pipe];
+    const _FE_3A_Stats_Fiske& header = stats.sentHeaders[job.info.reqId];
+    if (received(buffer) == nullptr || buffer->Size() < header.statBufferSizeTotal) return;
+    _FE_3A_Stats_Fiske& record = *new (buffer->DataPointer()) _FE_3A_Stats_Fiske(header);
+    festat::unpack_exposure_windows(record);
+    festat::unpack_focus_windows(record);
+    buffer->WriteBack();
+    if (record.colorHistEnable && stats.pipe.colorHistDestination != nullptr) {
+        std::memcpy(std::exchange(stats.pipe.colorHistDestination, nullptr),
+                    record.At<u32>(record.ColorHistOffset()), record.colorHistBytes);
+        CmdAcknowledge();
+    }
+
+    if (job.info.sideOutputs & SIDE_AWB && std::exchange(job.d.masterSwitched, false))
+        job.meta.proc.masterSwitched = 1;
+    CBuffer *const meta = job.buffer(CIC_BUFFER_METADATA), *const shading = job.buffer(CIC_BUFFER_LSC);
+    CBuffer* const host = job.buffer(CIC_BUFFER_HOST_METADATA);
+    const auto post = [&](SideOutput wanted, eCAlgoControlOutput pin, const char* name,
+                          std::initializer_list<CBuffer*> buffers) {
+        if (job.info.sideOutputs & wanted && Output(job.d, pin) != nullptr && !Post(job.d, pin, buffers, job.extra()))
+            PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to %s\n", NameGet(), name);
+    };
+    post(SIDE_AE, CALGOCONTROL_OUTPUT_AE, "AE", {buffer, meta, host, shading});
+    post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB", {buffer, meta, nullptr, shading});
+    post(SIDE_AF, CALGOCONTROL_OUTPUT_AF_STAT0, "AF", {buffer, meta, host, shading});
+    post(SIDE_LSC, CALGOCONTROL_OUTPUT_LSC, "LSC", {buffer, meta, nullptr});
+    if (job.d.channel <= TELE_CAM_CH && job.meta.syncTag.chInSync == 2)
+        Post(job.d, CALGOCONTROL_OUTPUT_FOD, {buffer, meta}, job.extra());
 }
 
 void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {

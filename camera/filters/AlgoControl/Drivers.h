@@ -10,6 +10,9 @@
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPNOIProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
+#include "camera/IspEngine/driver/Fiske/CISPFEStatsDrvFiske.h"
+#include "camera/common/HeapArray.h"
+#include "camera/filters/FESTAT/pipe/StatsPipe.h"
 #include "camera/records/tone_tables.h"
 
 namespace algo {
@@ -20,6 +23,8 @@ enum PipeSelect : std::size_t {
     SELECT_FINE_BAND = 13,
     SELECT_AUX_SCALER = 14,
     SELECT_MAIN_SCALER = 15,
+    SELECT_STATS = 16, ///< this and the next: one for each pipe
+    SELECT_STATS_BACK = 26,
 };
 
 /// Tables of the register image.
@@ -38,7 +43,15 @@ enum Table : unsigned int {
 };
 
 struct Drivers {
-    Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image);
+    Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_t requests);
+
+    struct Statistics {
+        Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset, std::size_t requests);
+
+        CISPFEStatsDrvFiske hFEStatsDrv;
+        StatsPipe pipe;
+        HeapArray<_FE_3A_Stats_Fiske> sentHeaders; ///< as each request was set up
+    };
 
     CIspHWRegConfigFiske& cfgDb;
     CISPRawProcDrvFiske hRawDrv;
@@ -48,6 +61,7 @@ struct Drivers {
     CISPBESProcDrvFiske hBESDrv;
     CISPBEIFDrvFiske hBEIFDrv;
     CISPHueMapDrvFiske hHueMapDrv;
+    Statistics stats[2];
     CISPRawScaleDrvFiske* const hRScl[2] = {hRawDrv.RawScaleGet(0), hRawDrv.RawScaleGet(1)};
     CISPGOCDrv* const hBLC[2] = {hRawDrv.BLCGet(0), hRawDrv.BLCGet(1)};
     CISPGOCDrv& hWBG = *hRawDrv.WBGDrvGet();

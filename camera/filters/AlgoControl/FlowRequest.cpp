@@ -12,6 +12,10 @@ constexpr struct {
     u8 section;
     u32 destinations;
 } request_sections[] = {
+    {18, DEST_STATS0},
+    {39, DEST_STATS0},
+    {19, DEST_STATS1},
+    {40, DEST_STATS1},
     {17, 0},
     {15, DEST_RSCL0},
     {16, DEST_RSCL1},
@@ -40,6 +44,8 @@ constexpr std::pair<u32, eFlowPipeDst> flow_destinations[] = {
     {DEST_HUE_MAP, eFlowPipeDst{1 << 15}},
     {DEST_MS_DOWN, FLOW_DST_MS_DOWN},
     {DEST_MS_UP, FLOW_DST_MS_UP},
+    {DEST_STATS0, FLOW_DST_STATS0},
+    {DEST_STATS1, FLOW_DST_STATS1},
 };
 
 /// By DmaPath: the flow's group, and the path's bit in it. Group 0: the flow has no such path.
@@ -51,7 +57,9 @@ constexpr struct {
     /*  8 */ {3, 0}, {6, 4},  {6, 5},  {6, 1},  {8, 2},  {8, 8},  {3, 1},  {3, 3},
     /* 16 */ {6, 3}, {7, 5},  {7, 4},  {8, 7},  {1, 5},  {1, 13}, {4, 0},  {4, 3},
     /* 24 */ {4, 4}, {5, 0},  {6, 2},  {6, 6},  {10, 4}, {7, 15}, {7, 17}, {7, 19},
-    /* 32 */ {7, 21}, {},     {},      {7, 16}, {7, 18}, {7, 20}, {7, 22},
+    /* 32 */ {7, 21}, {},     {},      {7, 16}, {7, 18}, {7, 20}, {7, 22}, {},
+    /* 40 */ {},     {},      {2, 2},  {2, 9},  {2, 10}, {2, 12}, {2, 13}, {2, 4},
+    /* 48 */ {2, 11}, {2, 17}, {2, 24}, {2, 25}, {2, 27}, {2, 28}, {2, 19}, {2, 26},
 };
 // clang-format on
 
@@ -236,6 +244,8 @@ void FlowRequest::Send() {
     }
     if (d.bCurrFrameMsMBNREnabled && changed(sent.mbnr, raw.msMbnrConfig))
         flow.SetMsMBNRM$Config(&sent.mbnr, ch);
+    for (std::size_t pipe = 0; pipe < std::size(d.paramStat); ++pipe)
+        if (d.paramStat[pipe].bActive) flow.StatsBufferConfig(&d.paramStat[pipe].buffers, pipe, ch);
     if (type == ALGOCTRL_FLOW_VIDEO) {
         flow.SetPyramidConfig(&bes.pyramid, ch);
         TemporalFilterUpdate();

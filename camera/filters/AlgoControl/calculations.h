@@ -2,6 +2,8 @@
 // Algorithm control's own arithmetic. Pure functions.
 
 #include "camera/filters/AlgoControl/parameters.h"
+#include "camera/records/focus_pixel_settings.h"
+#include "camera/records/shading_grid.h"
 
 #include <span>
 
@@ -49,6 +51,20 @@ constexpr sSize16 hue_map_size(const RawParams& raw, const sHighResMeta& hr) {
 /// From gains over half the diagonal of `image` to gains over the filter's steps of radius.
 std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image,
                                           u8 radiusScale);
+
+/// How the grid of shading gains lies over a part of the sensor's pixels, decimated by these shifts.
+struct ShadingWindow {
+    ShadingWindow(const uLensShadingConfiguration& grid, const sBTRect& pixels, u8 shiftX = 0, u8 shiftY = 0);
+
+    /// Nodes from pixel to pixel with 32 fraction bits, and at the first pixel with 15.
+    struct {
+        u32 step, offset;
+    } x, y;
+    sFlowTable table; ///< the nodes that are needed
+};
+
+/// A part of the frame, as the sensor's pattern of focus pixels counts.
+PDAF::ISP::Window PhaseWindow(const PDAF::Sensor& sensor, const sBTRect& pixels);
 
 /// None for a mode that there isn't.
 std::optional<sCLRProcColorRangeSetting> MapColorRange(u32 mode);

@@ -66,7 +66,11 @@ enum DmaPath : std::size_t {
     DMA_HUE_MAP = 28,
     DMA_PYRAMID_LUMA = 29, ///< four levels each
     DMA_PYRAMID_CHROMA = 35,
-    DMA_PATH_TOT = 42,
+    // Seven for each pipe of statistics: its shading table, then by eFlowStatsRegion.
+    DMA_STATS_LSC = 42,
+    DMA_STATS_REGIONS = 43,
+    DMA_PER_STATS = 7,
+    DMA_PATH_TOT = 56,
 };
 using DmaEnables = std::array<bool, DMA_PATH_TOT>;
 
@@ -84,6 +88,8 @@ enum Destination : u32 {
     DEST_HUE_MAP = 0x400,
     DEST_MS_DOWN = 0x800,
     DEST_MS_UP = 0x1000,
+    DEST_STATS0 = 0x10000,
+    DEST_STATS1 = 0x20000,
     DEST_UP_TO_COLOUR = 0x7D,
     DEST_PICTURE = 0x8000 | DEST_UP_TO_COLOUR,
 };
@@ -203,7 +209,9 @@ struct Parameters : Stream {
     ManualParams paramManual;
     struct {
         bool bEnable = false;
-    } paramStat[2];
+        bool bActive = false; ///< for the frame in hand
+        sFlowBaseStatsBufferInfo buffers = {};
+    } paramStat[VFLOWFISKE_MAX_STATS];
 
     eCIspCamProcessingMode camProcMode = CISP_CAM_PROCESSING_MODE_COLOR;
     bool bInSync = false; ///< master and slave control

@@ -15,6 +15,7 @@
 #include "camera/records/outputs.h"
 #include "camera/records/phase_detection.h"
 #include "camera/records/pipeline_config.h"
+#include "camera/records/statistics.h"
 #include "camera/records/tone_tables.h"
 
 namespace algo {
@@ -23,7 +24,6 @@ using Gains = std::array<u16, 4>; ///< red, the two greens, blue; 12 fraction bi
 using Matrix3 = std::array<s16, 9>;
 
 inline constexpr u8 neutral_knob = 128;
-inline constexpr std::size_t HITH_MAX_THUMBNAIL_COUNT = 6;
 inline constexpr std::size_t ALGOCTRL_FLOW_TOT = 2;
 inline constexpr std::size_t MOTION_TABLE_SIZE = 325;
 inline constexpr u32 TONE_CURVE_SQRT = 1, TONE_CURVE_709 = 2;

@@ -9,6 +9,11 @@ void Reset(Descr& d, bool paramReset) {
     PELLUM_CHECK_TEXT(PRE, "pCmd->paramReset && (CFSM::Get(pDescr->hFSM) == ALGOCTRL_IDLE)",
                       paramReset && State(d) == ALGOCTRL_IDLE);
     ParamReset(d);
+    if (d.drivers == nullptr) return;
+    for (Drivers::Statistics& stats : d.drivers->stats) {
+        stats.pipe.Reset();
+        stats.pipe.ResetDecimationSetting();
+    }
 }
 
 void PropertyWrite(Descr& d, u32 property, u32 value) {

@@ -5,8 +5,17 @@
 namespace algo {
 namespace {
 
-void StatConfigGet(Descr&, sCFEStatConfig& config, u8) {
-    config = {.size = 16448, .alignment = 64};
+void StatCommand(Descr& d, Drivers& drv, std::int32_t opcode, void* record, u8 pipe) {
+    PELLUM_CHECK(PRE, pipe < std::size(drv.stats));
+    if (!StatsPipe::Accepts(std::size_t(opcode), record))
+        return ALGO_REFUSE(d, "ch=%ld: statistics command %d is out of range", d.channel, opcode);
+    if (opcode == festat_command::ColorHistCapture.opcode) {
+        // Its sender waits for the next frame's histogram, so there must be frames.
+        if (!d.paramStat[pipe].bEnable) return;
+        if (State(d) == ALGOCTRL_IDLE) return ALGO_REFUSE(d, "ch=%ld isn't streaming", d.channel);
+        d.owner->CmdDeferringRequest();
+    }
+    drv.stats[pipe].pipe.Run(std::size_t(opcode), record);
 }
 
 void StatEnable(Descr& d, bool enable, u8 pipe) {
@@ -17,7 +26,7 @@ void StatEnable(Descr& d, bool enable, u8 pipe) {
 } // namespace
 
 constinit const Handlers statistics_handlers{
-    row<StatConfigGet>(algo_command::StatConfigGet),
+    row<StatCommand>(algo_command::StatCommand),
     row<StatEnable>(algo_command::StatEnable),
 };
 

@@ -39,6 +39,11 @@ class FrameSetup {
     void StillRectSet();
     void YccCropSet();
 
+    // --- statistics.cpp ---
+    void FEStatSetup();
+    void StatsPipeSetup(std::size_t index);
+    void StatsShadingSetup(std::size_t index, const sBTRect& crop);
+
     // --- raw.cpp ---
     void RsclCropMergeSetup();
     void BLCSetup();

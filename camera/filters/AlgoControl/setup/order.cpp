@@ -60,6 +60,7 @@ void FrameSetup::Run() {
     d.bCurrFrameMsMBNREnabled =
         frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr && groups & DEMOSAIC && makes_picture;
     ImageSizeSetup();
+    FEStatSetup();
     for (const auto& [group, set_up] : set_ups)
         if (groups & group) (this->*set_up)();
     MainProcessingDestSetup();
@@ -142,6 +143,8 @@ void FrameSetup::MainProcessingDestSetup() {
     if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL]
                     : !bes.outEnable[0] && !bes.outEnable[1])
         mask &= ~DEST_BES;
+    if (d.paramStat[0].bActive) mask |= DEST_STATS0;
+    if (d.paramStat[1].bActive) mask |= DEST_STATS1;
     d.destMask[d.flow_type()] = mask;
 }
 

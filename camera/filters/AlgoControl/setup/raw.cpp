@@ -2,24 +2,12 @@
 
 #include "arch/saturate.h"
 #include "camera/IspEngine/driver/Fiske/highlight_curves.h"
-#include "camera/drivers/FE/lsc_grid.h"
 #include "camera/filters/AlgoControl/StillShading.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/Algorithm/LensShading/recorded.h"
 #include "camera/records/shading_grid.h"
 
 namespace algo {
-namespace {
-
-/// Along one axis: nodes from pixel to pixel with 32 fraction bits, and at the first pixel with 15.
-struct ShadingAxis {
-    ShadingAxis(u32 interval, s32 first)
-        : step(static_cast<u32>((u64{1} << 32) / interval)),
-          offset(static_cast<u32>(((u64(std::max(first, 0)) << 17) / interval / 2 + 1) / 2)) {}
-    u32 step, offset;
-};
-
-} // namespace
 
 void FrameSetup::RsclCropMergeSetup() {
     const u32 w = raw.inRsmWidth, h = raw.inRsmHeight;
@@ -96,13 +84,7 @@ void FrameSetup::PDPSetup() {
 
         const s32 x = meta.zoom.binningRect.x + raw.rawDMASrcCropRect.x + crop.x;
         const s32 y = meta.zoom.binningRect.y + raw.rawDMASrcCropRect.y + crop.y;
-        const auto& [rect, binningX, binningY] = pdaf.config;
-        const PDAF::ISP::Window window = {rect.start.x + binningX * x,
-                                          rect.start.y + binningY * y,
-                                          binningX * s32(crop.width),
-                                          binningY * s32(crop.height),
-                                          binningX,
-                                          binningY};
+        const PDAF::ISP::Window window = PhaseWindow(pdaf, {x, y, crop.width, crop.height});
         meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
         drv.hRScl[i]->PDPSet(pdaf,
                              {window, 0, s16(meta.blackLevel), 0, 0, 0, true, false, true, true});
@@ -268,19 +250,12 @@ void FrameSetup::LSCSetup() {
     const uLensShadingConfiguration config =
         frame.still() ? StillShadingMake(*shading) : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
-    const ShadingAxis x(config.intervalX + 1u, delivered.x + crop.x + config.offsetX);
-    const ShadingAxis y(config.intervalY + 1u, delivered.y + crop.y + config.offsetY);
-    drv.hLSC.GridIntervalSet(x.step, y.step);
-    drv.hLSC.GridOffsetSet(x.offset, y.offset);
+    const ShadingWindow window(config, {delivered.x + crop.x, delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});
+    drv.hLSC.GridIntervalSet(window.x.step, window.y.step);
+    drv.hLSC.GridOffsetSet(window.x.offset, window.y.offset);
     drv.hLSC.GridSpacingSet(config.spacingX, config.spacingY);
     drv.hLSC.ConfigFirstPix(config.firstPixel);
-    const sLSCGridWindow columns =
-        LSCGridWindow(x.step, config.spacingX, x.offset, 0, raw.rawOutWidth);
-    const sLSCGridWindow rows =
-        LSCGridWindow(y.step, config.spacingY, y.offset, 0, raw.rawOutHeight);
-    raw.lscTable = {
-        config.tableAddress, LSC_TABLE_SIZE, u16(config.tableSize), columns.first, rows.first,
-        columns.size,        rows.size};
+    raw.lscTable = window.table;
 }
 
 void FrameSetup::WBGSetup() {
