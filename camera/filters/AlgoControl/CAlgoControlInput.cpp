@@ -41,7 +41,8 @@ void PendingOutputsEnable(sAlgoControlChDescr& d, u32 frame) {
 bool PyramidNeedsExtraPass(const sAlgoControlChDescr& d, const sMetaData& meta) {
     const BESParams& bes = d.paramBES;
     const sBTRect& crop = meta.zoom.windows.outputCrop[1];
-    return bes.pyrEnableChroma && bes.outEnable[1] &&
+    const bool can_be_halved = bes.output[1].outWidth >= 256 && bes.output[1].outHeight >= 128;
+    return bes.pyrEnableChroma && bes.outEnable[1] && can_be_halved &&
            (bes.output[1].outWidth > crop.width / 2 || bes.output[1].outHeight > crop.height / 2);
 }
 

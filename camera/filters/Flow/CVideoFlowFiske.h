@@ -3,7 +3,7 @@
 
 #include "camera/filters/Flow/CFlowBase.h"
 
-class CVideoFlowFiske final : public CFlowBase {
+class CVideoFlowFiske : public CFlowBase {
   public:
     CVideoFlowFiske(const char* name, CObject* parent, int priority, std::size_t inChannels,
                     std::size_t outChannels);

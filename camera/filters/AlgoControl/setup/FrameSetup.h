@@ -93,6 +93,9 @@ class FrameSetup {
     // --- scalers.cpp ---
     void BESSetup();
     void BESReplay();
+    bool ScalerTakes(const sBTRect& crop, sSize16 size) const;
+    void OutputsCheck();
+    std::pair<sBTRect, sSize16> ScalingOf(std::size_t output) const;
     sBTRect MainScalerSet();
     void AuxScalerSet();
     void ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size, const BESParams::Output& as);

@@ -7,14 +7,45 @@ namespace algo {
 namespace {
 
 constexpr u8 main_scaler = VFLOWFISKE_BES_SCL, aux_scaler = VFLOWFISKE_AUX_SCL;
-constexpr u16 filled_by_scalers = 4;
+constexpr u16 filled_by_scalers = 4, largest_height = 0x1FFF;
 
 constexpr bool is_420(eBESProcOutputFormat format) { return format >= BES_PROC_OUTPUT_YCC420; }
 constexpr sSize16 size_of(const BESParams::Output& out) { return {out.outWidth, out.outHeight}; }
 constexpr sBTRect all_of(sSize16 size) { return {0, 0, size.width, size.height}; }
 constexpr sBTRect widened(sRect16 rect) { return {rect.x, rect.y, rect.width, rect.height}; }
 
+/// A scaler makes even sizes from 128 x 64 on, and enlarges up to four times.
+constexpr bool scaler_makes(sSize16 size, const sBTRect& crop) {
+    return size.width >= 128 && size.height >= 64 && (size.width | size.height) % 2 == 0 &&
+           size.width <= 4 * u64{crop.width} && size.height <= 4 * u64{crop.height};
+}
+
 } // namespace
+
+bool FrameSetup::ScalerTakes(const sBTRect& crop, sSize16 size) const {
+    return scaler_makes(size, crop) && crop.width <= bes.inWidth && crop.height <= bes.inHeight &&
+           lies_within(all_of(size), bes.inWidth, bes.inHeight);
+}
+
+/// The host may ask for what no scaler can make. That output stays off until it is configured anew.
+void FrameSetup::OutputsCheck() {
+    for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i) {
+        if (!bes.outEnable[i] || frame.still() != (i == IMAGE_BE_OUTPUT_STILL)) continue;
+        const auto [crop, size] = ScalingOf(i);
+        if (ScalerTakes(crop, size)) continue;
+        PELLUM_ALGO_ERROR(level, "ch=%ld: output %zu can't be %ux%u, from %ux%u of %ux%u", d.channel, i,
+                          size.width, size.height, crop.width, crop.height, bes.inWidth, bes.inHeight);
+        bes.outEnable[i] = false;
+    }
+}
+
+std::pair<sBTRect, sSize16> FrameSetup::ScalingOf(std::size_t output) const {
+    const BESParams::Output& out = bes.output[output];
+    const sRect16& still = bes.stillOutStrmRect;
+    if (output == IMAGE_BE_OUTPUT_STILL)
+        return {bes.stillCropInIsp, {still.width, u16(still.height - out.paddingRows)}};
+    return {bes.bVIOReplay ? all_of(size_of(out)) : bes.cropRect[output], size_of(out)};
+}
 
 void FrameSetup::BESSetup() {
     constexpr u32 from_colour = 26, from_aux_input = 27, from_own_input = 38;
@@ -23,6 +54,7 @@ void FrameSetup::BESSetup() {
     block.EnableScaler(true, main_scaler);
     block.EnableScaler(!frame.from_memory() || bes.bVIOReplay, aux_scaler);
     if (frame.from_memory()) BESReplay();
+    if (!frame.general()) OutputsCheck();
 
     d.bGenPyramid = !frame.still() && (d.bGenPyramid || (bes.bVIOReplay && bes.pyrEnable));
     bes.pyramid.bPyramidEn = false;
@@ -35,7 +67,7 @@ void FrameSetup::BESSetup() {
         block.SetSrcSize(out.outWidth, out.outHeight, aux_scaler);
         PyramidBaseSet(all_of(size_of(out)), size_of(out), out);
     } else if (!frame.general()) {
-        if (frame.still() || bes.outEnable[0]) mainCrop = MainScalerSet();
+        if (bes.outEnable[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0]) mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;
         const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
         if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
@@ -81,7 +113,7 @@ void FrameSetup::BESReplay() {
         code == 0 || code == 1 || code == 18 || code == 27 ? ycc_output_of(code) : std::nullopt;
     const std::size_t output = of_still && d.bStillCap ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
     if (!format || !lies_within(crop, bes.inWidth, bes.inHeight) ||
-        !lies_within(all_of(size), bes.inWidth, bes.inHeight) || size.height + padding > 0xFFFF) {
+        !ScalerTakes(crop, size) || size.height + padding > largest_height) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded output doesn't fit", d.channel);
         return;
     }
@@ -111,38 +143,16 @@ void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
 
 /// Answers the crop.
 sBTRect FrameSetup::MainScalerSet() {
-    const BESParams::Output& out =
-        bes.output[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0];
-    sBTRect crop = bes.bVIOReplay ? all_of(size_of(out)) : bes.cropRect[0];
-    sSize16 size = size_of(out);
-    if (frame.still()) {
-        crop = bes.stillCropInIsp;
-        size = {bes.stillOutStrmRect.width, u16(bes.stillOutStrmRect.height - out.paddingRows)};
-    }
-    if (crop.width > bes.inWidth || crop.height > bes.inHeight || level >= 200)
-        CLogger::Debug("ALGO: ", __func__, __LINE__, " %dx%d out %dx%d outtype %d", bes.inWidth,
-                       bes.inHeight, crop.width, crop.height, frame.still() ? 2 : 0);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= width", bes.inWidth >= crop.width);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= height", bes.inHeight >= crop.height);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= scalerOutWidth",
-                      bes.inWidth >= size.width);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= scalerOutHeight",
-                      bes.inHeight >= size.height);
-    ScalerSet(main_scaler, crop, size, out);
+    const std::size_t output = frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
+    const auto [crop, size] = ScalingOf(output);
+    PELLUM_ALGO(level, " %dx%d out %dx%d outtype %zu", bes.inWidth, bes.inHeight, crop.width, crop.height, output);
+    ScalerSet(main_scaler, crop, size, bes.output[output]);
     return crop;
 }
 
 void FrameSetup::AuxScalerSet() {
     const BESParams::Output& out = bes.output[1];
-    const sBTRect crop = bes.bVIOReplay ? all_of(size_of(out)) : bes.cropRect[1];
-    PELLUM_CHECK_TEXT(ASSERT,
-                      "pDescr->paramBES.inWidth >= (width >> pDescr->paramRaw.bDualRsclEnabled)",
-                      bes.inWidth >= crop.width >> raw.bDualRsclEnabled);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= height", bes.inHeight >= crop.height);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inWidth >= pDescr->paramBES.outWidth[outType]",
-                      bes.inWidth >= out.outWidth);
-    PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.inHeight >= pDescr->paramBES.outHeight[outType]",
-                      bes.inHeight >= out.outHeight);
+    const sBTRect crop = ScalingOf(1).first;
     ScalerSet(aux_scaler, crop, size_of(out), out);
     // A step of its own makes the pyramid, if there is one.
     if (!d.bGenPyramid || d.currMultiStepInfo.msMode == MULTI_STEP_MODE_PYRAMID) return;
@@ -164,6 +174,7 @@ void FrameSetup::PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESPara
         base = {u16(crop.width / 2), u16(crop.height / 2)};
     }
     const sSize16 half = {u16(base.width / 2 & ~1), u16(base.height / 2 & ~1)};
+    if (!scaler_makes(half, crop)) return;
     BESParams::Output plain = as;
     plain.paddingRows = 0;
     plain.cmpEnable = false;

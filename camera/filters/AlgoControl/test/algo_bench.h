@@ -1,0 +1,131 @@
+#pragma once
+// Algorithm control with its two flows on the real engine. The test takes the place of the history,
+// of the algorithms and of the sink.
+
+#include "camera/common/services/CNoiseModel.h"
+#include "camera/common/services/CTuningParamService.h"
+#include "camera/filters/AlgoControl/CAlgoControlFiske.h"
+#include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/filters/Flow/flow_commands.h"
+#include "camera/filters/Flow/test/flow_bench.h"
+#include "camera/records/host_sections.h"
+#include "camera/records/host_sections_pipeline.h"
+
+namespace camera::test {
+
+/// Notes what it is told.
+struct ListeningFlow : CVideoFlowFiske {
+    explicit ListeningFlow(const char* name) : CVideoFlowFiske(name, nullptr, 60, 4, 4) {}
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t room, void* record) override {
+        if (opcode != flow_command::IspEngJobDone.opcode) heard.push_back(static_cast<int>(opcode));
+        return CVideoFlowFiske::CmdProcessor(opcode, size, room, record);
+    }
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override {
+        if (pin % FLOWBASE_INPUT_TOT == FLOWBASE_INPUT_FRAME) frames.push_back(load<sFrameExtraInfo>(extra).frameCount);
+        CVideoFlowFiske::BufferProcessor(pin, count, buffers, size, extra);
+    }
+    std::vector<int> heard;
+    std::vector<std::uint32_t> frames;
+};
+
+struct Pipeline {
+    Pipeline() {
+        const sSensorNoiseModel model = {{0x20000, 0x10000, 0x1000, 0x1000}};
+        noise.SensorNoiseModelSet(0, 0, &model, {}, false);
+        tunings.DefaultTuningParamRegister(&tuning);
+        tunings.TuningParamRegister(0, &tuning);
+        tunings.TuningParamRegister(1, &tuning);
+    }
+
+    CSensorTuningParam tuning{"Tuning", nullptr};
+    CNoiseModel noise{"Noise", nullptr, 4};
+    CTuningParamService tunings{"Tunings", nullptr};
+    CPipelineDecimationService decimation{"Decimation", nullptr, 1, 32};
+    ListeningFlow video{"VFlow"}, still{"SFlow"};
+    CAlgoControlFiske algo{"AlgoCtrl", nullptr, 61, 16, 4};
+};
+
+using Ycc = std::array<int, 3>;
+
+/// What has reached the sink.
+struct Output {
+    static constexpr std::size_t stride = 1152;
+
+    std::uint32_t number() const { return message.frame.frameCount; }
+    HostBlock host() const { return HostBlock(message.buffers[FLOW_FRAME_HOST_METADATA].get()); }
+    Ycc at(std::size_t x, std::size_t y, eFlowFrameSlot slot = FLOW_FRAME_STREAM0) const {
+        const auto plane = [&](int which) {
+            return static_cast<const std::uint8_t*>(message.buffers[slot]->DataPointer(which));
+        };
+        const std::uint8_t* const pair = plane(1) + y / 2 * stride + x / 2 * 2;
+        return {plane(0)[y * stride + x], pair[0], pair[1]};
+    }
+    /// The middles of eight equal columns.
+    std::vector<Ycc> columns(std::size_t width = 288, eFlowFrameSlot slot = FLOW_FRAME_STREAM0) const {
+        std::vector<Ycc> all;
+        for (std::size_t i = 0; i < 8; ++i)
+            all.push_back(at((2 * i + 1) * width / 16, 100, slot));
+        return all;
+    }
+
+    Message message;
+};
+
+/// One camera, whose frames show eight columns: black, three greys, white, red, green and blue.
+class AlgoChannel {
+  public:
+    static constexpr std::uint16_t width = 1152, height = 864, black = 64;
+    static constexpr std::uint16_t previewWidth = width / 4, previewHeight = height / 4;
+    static constexpr sBTRect whole = {0, 0, width, height};
+    using Edit = std::function<void(sMetaData&)>;
+
+    AlgoChannel(Pipeline& pipeline, std::size_t channel);
+    ~AlgoChannel();
+
+    /// The outputs and what the commands have set for the stream are lost at a stop.
+    void Start();
+    void Stop();
+
+    /// `recorded` is copied into the frame's host block. Doesn't wait for the job's end.
+    void Send(const Edit& edit = {}, eFrameKind kind = FRAME_KIND_PREVIEW,
+              std::span<const std::byte> recorded = {});
+    /// Lets all tasks come to rest.
+    std::vector<Output> Receive();
+    Output Process(const Edit& edit = {}, eFrameKind kind = FRAME_KIND_PREVIEW);
+    /// What algorithm control has sent to another filter.
+    std::vector<Message> Sent(eCAlgoControlOutput pin);
+    /// As one of those filters.
+    void Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill, std::uint32_t frame = 0);
+    /// The video flow's answers wait.
+    void HoldAnswers(bool hold);
+
+    CAlgoControlFiske& algo;
+    const std::size_t ch;
+    std::uint32_t frameCount = 0; ///< of the next frame
+    CPipe toVideo{"ToVideo", nullptr, 4};
+
+  private:
+    void Wire(bool on);
+    void Paint();
+
+    Pipeline& pipeline_;
+    CIspEngineClientFiske client_{"Client", nullptr, 6, true};
+    CPipe frames_{"Frames", nullptr, 4}, toStill_{"ToStill", nullptr, 4}, sink_{"Sink", nullptr, 32};
+    CPipe answers_[2] = {{"Answers", nullptr, 8}, {"Answers", nullptr, 8}};
+    CPipe jobsDone_[2] = {{"Done", nullptr, 8}, {"Done", nullptr, 8}};
+    std::map<std::size_t, CPipe> results_, measurements_;
+    CFlowBundlePool bundles_{"Bundles", nullptr, 12};
+    TestPool raws_{1, 1, 2 * width * height, 2 * width}, metas_{26, 1, sizeof(sMetaData), 0};
+    TestPool blocks_{26, 1, 96 << 10, 0}, tables_{4, 1, 128 << 10, 1024};
+    std::map<std::size_t, TestPool> flowPools_, algoPools_;
+    HeldBuffer raw_ = raws_.Take();
+    std::size_t sent_ = 0;
+    bool started_ = false;
+};
+
+struct AlgoBench : PoweredBoard {
+    void with_pipeline(const std::function<void(Pipeline&)>& body);
+    void with_channel(const std::function<void(AlgoChannel&)>& body);
+};
+
+} // namespace camera::test

@@ -1,0 +1,202 @@
+// The way of frames: queues, passes, stops, and what the flow and the algorithms hear.
+
+#include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
+#include "camera/filters/AlgoControl/test/algo_bench.h"
+
+#include <numeric>
+
+namespace camera::test {
+namespace {
+
+struct AlgoFrames : AlgoBench {
+    AlgoFrames() { board.isp().set_detail(chip::Detail::none); }
+};
+
+std::vector<std::uint32_t> numbers_of(const std::vector<Output>& outputs) {
+    std::vector<std::uint32_t> numbers;
+    for (const Output& output : outputs)
+        numbers.push_back(output.number());
+    return numbers;
+}
+
+AlgoChannel::Edit in_passes(eMultiPassMode mode) {
+    return [mode](sMetaData& meta) {
+        sMultiPassProcessing passes = {};
+        passes.multiPassMode = mode & 15;
+        meta.tm.multiPass = passes.word();
+    };
+}
+auto tables_for(std::uint32_t frame) {
+    return [frame](void* data) {
+        sLTMMetaData& header = static_cast<sLTMMetaDataBuffer*>(data)->meta;
+        header = {};
+        header.valid = 1;
+        header.frameCount = frame;
+        header.lutsCountX = 8;
+        header.lutsCountY = 6;
+        header.stride = 1472;
+        header.outputGain = 1024;
+        header.softGain = header.exposureRatio = header.gainDownFactor = 1;
+    };
+}
+/// The colour block measures for local tone mapping.
+void measure_tones(AlgoChannel& channel) {
+    constexpr int local_histogram = 40;
+    channel.algo.ComponentEnable(channel.ch, local_histogram, true);
+}
+
+TEST_F(AlgoFrames, TheFlowHearsOnlyOfDifferences) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        const auto heard_for = [&](const AlgoChannel::Edit& edit) {
+            pipeline.video.heard.clear();
+            channel->Process(edit);
+            return pipeline.video.heard;
+        };
+        EXPECT_EQ(heard_for({}).at(0), flow_command::SetupFlow.opcode);
+        const auto least = ElementsAre(flow_command::UpdateAlgData.opcode, flow_command::SetPyramidConfig.opcode);
+        EXPECT_THAT(heard_for({}), least);
+        channel->Process({}, FRAME_KIND_STILL);
+        EXPECT_THAT(heard_for({}), least);
+        EXPECT_THAT(heard_for([](sMetaData& meta) { meta.format.packType = FE_PIXEL_PACKED; }),
+                    testing::Contains(flow_command::UpdateInputConfig.opcode));
+    });
+}
+
+TEST_F(AlgoFrames, SixFramesGoOutSixteenWaitAndTheNextIsRefused) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        channel->HoldAnswers(true);
+        for (int frame = 0; frame < 23; ++frame)
+            channel->Send();
+        EXPECT_THAT(pipeline.video.frames, ElementsAre(0, 1, 2, 3, 4, 5));
+        EXPECT_THAT(said(), HasSubstr("Input queue full,ch=0,frame=22"));
+        channel->HoldAnswers(false);
+        channel->Receive();
+        std::vector<std::uint32_t> all(22);
+        std::iota(all.begin(), all.end(), 0);
+        EXPECT_EQ(pipeline.video.frames, all);
+    });
+}
+
+TEST_F(AlgoFrames, FramesThatTheFlowsPipeRefusesGiveTheirRequestsBack) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.Process();
+        CPipe full("Full", nullptr, 1);
+        std::size_t sent = 0;
+        full.AttachFilter(&full);
+        post_buffers(&full, sent, {}, sFrameExtraInfo{});
+        channel.algo.BindOutput(0, 0, CALGOCONTROL_OUTPUT_FLOW, &full);
+        for (int frame = 0; frame < 8; ++frame)
+            channel.Send();
+        EXPECT_THAT(said(), HasSubstr("pipe full"));
+        channel.algo.BindOutput(0, 0, CALGOCONTROL_OUTPUT_FLOW, &channel.toVideo);
+        EXPECT_EQ(channel.Process().number(), 9u);
+        full.AttachFilter(nullptr);
+        full.Drop();
+    });
+}
+
+TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) {
+    with_channel([&](AlgoChannel& channel) {
+        measure_tones(channel);
+        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+        EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_LTM), IsEmpty());
+        channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.kind, FRAME_KIND_STILL);
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
+        EXPECT_EQ(channel.Process().number(), 1u);
+        channel.Give(CALGOCONTROL_INPUT_TONE_CURVE, [](void*) {});
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(0));
+    });
+}
+
+TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
+    with_channel([&](AlgoChannel& channel) {
+        measure_tones(channel);
+        for (const eMultiPassMode mode : {MULTI_PASS_MODE_CAPTURE, MULTI_PASS_MODE_HDR_CAPTURE,
+                                          MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE}) {
+            const std::uint32_t frame = channel.frameCount;
+            channel.Send(in_passes(mode), FRAME_KIND_STILL);
+            for (const Message& measured : channel.Sent(CALGOCONTROL_OUTPUT_LTM))
+                channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(measured.frame.frameCount));
+            EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(frame)) << mode;
+        }
+    });
+}
+
+TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
+    int jobs = 0;
+    board.isp().on_start = [&](const chip::isp::Job&) { ++jobs; };
+    with_channel([&](AlgoChannel& channel) {
+        for (const eFrameKind kind : {FRAME_KIND_PREVIEW, FRAME_KIND_STILL})
+            channel.Process([](sMetaData& meta) {
+                meta.isSifrOn = meta.hr.on = 1;
+                meta.hr.downSampleX = meta.hr.downSampleY = 8;
+                meta.hr.gain = 8192;
+                meta.hr.exposureRatio = 4;
+            }, kind);
+        channel.Process();
+    });
+    EXPECT_EQ(jobs, 5);
+}
+
+TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
+    const char* const rounds = std::getenv("ALGO_ROUNDS");
+    const std::function<void(AlgoChannel&)> states[] = {
+        [](AlgoChannel&) {},
+        [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
+        [](AlgoChannel& it) { it.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; }); },
+        [](AlgoChannel& it) {
+            it.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
+            it.Send({}, FRAME_KIND_STILL);
+        },
+        [](AlgoChannel& it) {
+            it.HoldAnswers(true);
+            for (int frame = 0; frame < 8; ++frame)
+                it.Send();
+            it.Send({}, FRAME_KIND_STILL);
+        }};
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto steady = std::make_unique<AlgoChannel>(pipeline, 0), other = std::make_unique<AlgoChannel>(pipeline, 1);
+        for (int round = rounds != nullptr ? std::atoi(rounds) : 2; round > 0 && !HasFailure(); --round)
+            for (const auto& enter : states) {
+                enter(*other);
+                steady->Send();
+                other->Stop();
+                other->HoldAnswers(false);
+                other->Start();
+                EXPECT_THAT(numbers_of(steady->Receive()), ElementsAre(steady->frameCount - 1));
+            }
+        other->Process({}, FRAME_KIND_STILL);
+    });
+}
+
+TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame) {
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControlFEStat statistics("Stat", nullptr, 255, 1, 0);
+        statistics.InitHandle(&channel.algo, nullptr, nullptr, 0, 1);
+        statistics.InputSizeConfig(channel.width, channel.height);
+        statistics.ComponentRegionSet(FESTAT_TILES, channel.whole, true);
+        statistics.TileIntervalSet(144, 216, true);
+        sCFEStatConfig config = {};
+        ASSERT_EQ(statistics.ConfigGet(&config), 0);
+        channel.algo.StatEnable(0, 1, true);
+        channel.Process();
+        channel.HoldAnswers(true);
+        channel.Process();
+        statistics.TileIntervalSet(288, 216, true);
+        channel.HoldAnswers(false);
+
+        const Message message = channel.Sent(CALGOCONTROL_OUTPUT_AE).at(0);
+        const auto& record = *message.buffers[0].as<_FE_3A_Stats_Fiske>();
+        EXPECT_EQ(message.frame.frameCount, 1u);
+        EXPECT_EQ(record.numTilesX, 8);
+        EXPECT_EQ(record.numTilesY, 4);
+        EXPECT_LE(record.statBufferSizeTotal, config.size);
+    });
+}
+
+} // namespace
+} // namespace camera::test

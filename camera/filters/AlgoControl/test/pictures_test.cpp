@@ -1,0 +1,179 @@
+// What the settings make of a frame.
+
+#include "camera/IspEngine/registers/blocks/noise.h"
+#include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/filters/AlgoControl/calculations.h"
+#include "camera/filters/AlgoControl/test/algo_bench.h"
+
+#include <random>
+
+namespace camera::test {
+namespace {
+
+using AlgoPictures = AlgoBench;
+using Columns = std::vector<Ycc>;
+
+MATCHER_P2(AreNear, expected, tolerance, testing::PrintToString(expected)) {
+    for (std::size_t i = 0; i < expected.size(); ++i)
+        for (std::size_t c = 0; c < 3; ++c)
+            if (std::abs(arg[i][c] - expected[i][c]) > tolerance) return false;
+    return true;
+}
+
+constexpr algo::Matrix3 daylight = {6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996};
+void colourful(sMetaData& meta) {
+    std::ranges::copy(daylight, meta.awb.ccm);
+    meta.wbGains[0] = meta.awb.gains[0] = 5000;
+}
+
+TEST_F(AlgoPictures, GreyHasNoColourAndTheRangeOfVideoEndsAt16And235) {
+    with_channel([&](AlgoChannel& channel) {
+        const Columns full = channel.Process().columns();
+        for (std::size_t grey = 0; grey < 5; ++grey)
+            EXPECT_THAT(full[grey], ElementsAre(testing::_, 128, 128));
+        EXPECT_EQ(full[0][0], 0);
+        EXPECT_EQ(full[4][0], 255);
+        EXPECT_GT(full[5][2], 170) << "red";
+        EXPECT_GT(full[7][1], 170) << "blue";
+
+        const auto [matrix, levels] = *algo::MapColorRange(1);
+        channel.algo.CSCCoefficientsSet(0, matrix.data(), ALGOCTRL_FLOW_VIDEO);
+        channel.algo.CSCConfigSet(0, levels, ALGOCTRL_FLOW_VIDEO);
+        const Columns video = channel.Process().columns();
+        EXPECT_THAT(video[0], ElementsAre(16, 128, 128));
+        EXPECT_THAT(video[4], ElementsAre(235, 128, 128));
+        EXPECT_THAT(channel.Process({}, FRAME_KIND_STILL).columns(channel.width), AreNear(full, 0));
+    });
+}
+
+TEST_F(AlgoPictures, BlackLevelAndMatrixAreStretchedToWhite) {
+    std::uint32_t gain = 0;
+    std::int32_t row[3] = {};
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        gain = get(job.bank, isp::raw_scaler::black_level.gain.in(isp::raw_scaler::bases[0]));
+        get_row(job.bank, isp::noise::colour_correction.coefficients, row, 3);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.BLCConfig(0, COLOR_CHANNEL_GR, 4096, 1024, 0, 0x1FE00, 65535, 16);
+        channel.Process(colourful);
+    });
+    EXPECT_EQ(gain, 3624u);
+    EXPECT_THAT(row, ElementsAre(7893, -2781, -409));
+}
+
+TEST_F(AlgoPictures, ACropToTheMiddleHalfShowsThatHalfAndReportsItsZoom) {
+    with_channel([&](AlgoChannel& channel) {
+        const Columns all = channel.Process().columns();
+        const Output half = channel.Process([](sMetaData& meta) {
+            meta.zoom.windows.outputCrop[0] = {288, 216, 576, 432};
+        });
+        EXPECT_THAT(half.columns(), ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4], all[5], all[5]));
+        EXPECT_EQ(half.host().section<sCIspMetaDataSharedInput>()->zoomRatio[0], 2048);
+    });
+}
+
+TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
+    using Way = void (*)(AlgoChannel&);
+    static constexpr std::uint32_t defects[] = {100 | 200 << 13, 700 | 300 << 13};
+    const std::pair<const char*, Way> ways[] = {
+        {"without side-by-side", [](AlgoChannel& it) { it.algo.SBSEnable(0, false); }},
+        {"two raw scalers", [](AlgoChannel& it) { it.algo.DualRsclEnable(0, false, true); }},
+        {"raw noise filter", [](AlgoChannel& it) { it.algo.RNFEnable(0, true); }},
+        {"temporal filter", [](AlgoChannel& it) { it.algo.TFEnable(0, true); }},
+        {"several scales",
+         [](AlgoChannel& it) { it.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true); }},
+        {"static defects",
+         [](AlgoChannel& it) { it.algo.DefectivePixelTableConfig(0, defects, sizeof(defects), IMAGE_CAPTURE_VIDEO, 0); }},
+        {"pyramid", [](AlgoChannel& it) { it.algo.AuxSclPyrConfig(0, true, true, 3); }},
+        {"pyramid in a step of its own", [](AlgoChannel& it) {
+             it.algo.OutputSizeSet(0, it.width, it.height, 0, it.height, IMAGE_BE_OUTPUT_1);
+             it.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+             it.algo.AuxSclPyrConfig(0, true, true, 3);
+         }}};
+    with_pipeline([&](Pipeline& pipeline) {
+        const Columns plain = std::make_unique<AlgoChannel>(pipeline, 0)->Process(colourful).columns();
+        for (const auto& [name, choose] : ways) {
+            SCOPED_TRACE(name);
+            const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+            channel->Process(colourful);
+            choose(*channel);
+            for (int frame = 0; frame < 2; ++frame)
+                EXPECT_THAT(channel->Process(colourful).columns(), AreNear(plain, 1));
+        }
+        EXPECT_THAT(said(), Not(HasSubstr("ERR")));
+    });
+}
+
+TEST_F(AlgoPictures, AnOutputThatNoScalerCanMakeIsSwitchedOff) {
+    with_channel([&](AlgoChannel& channel) {
+        for (const sSize16 size : {sSize16{126, 216}, {288, 215}, {1154, 216}}) {
+            channel.algo.OutputSizeSet(0, size.width, size.height, 0, size.height, IMAGE_BE_OUTPUT_0);
+            channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, true, 0);
+            EXPECT_FALSE(channel.Process().message.buffers[FLOW_FRAME_STREAM0]);
+            EXPECT_THAT(said(), HasSubstr("output 0 can't be"));
+        }
+    });
+}
+
+/// Sends the frame again with this block, as the host would.
+std::vector<Output> replay(AlgoChannel& channel, std::span<const std::byte> block) {
+    channel.Send([](sMetaData& meta) { colourful(meta), meta.format.path = STREAMING_MODE_REPROCESS; },
+                 FRAME_KIND_PREVIEW, block);
+    EXPECT_THAT(channel.Receive(), IsEmpty()) << "it waits for the host";
+    EXPECT_EQ(channel.algo.ReProcessingGo(channel.ch), 0);
+    return channel.Receive();
+}
+std::vector<std::byte> block_of(const Output& output) {
+    const CBuffer& block = *output.message.buffers[FLOW_FRAME_HOST_METADATA].get();
+    const auto* const first = static_cast<const std::byte*>(block.DataPointer());
+    return {first, first + block.Size()};
+}
+
+TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto load_curve = [&](int slope) {
+            ToneCurve curve;
+            for (std::size_t i = 0; i < curve.size(); ++i)
+                curve[i] = static_cast<std::uint16_t>(i * slope);
+            channel.algo.GammaMemAccess(0, curve.data(), 0, 0, curve.size(), true);
+        };
+        load_curve(255);
+        Output original = channel.Process([](sMetaData& meta) {
+            colourful(meta);
+            meta.zoom.windows.outputCrop[0] = {576, 0, 576, 432};
+        });
+        load_curve(100);
+        EXPECT_NE(channel.Process(colourful).columns()[4], original.columns()[0]);
+        const std::vector<Output> again = replay(channel, block_of(original));
+        ASSERT_EQ(again.size(), 1u);
+        EXPECT_EQ(again[0].columns(), original.columns());
+    });
+}
+
+TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
+    const char* const rounds = std::getenv("ALGO_ROUNDS");
+    with_channel([&](AlgoChannel& channel) {
+        const std::vector<std::byte> good = block_of(channel.Process(colourful));
+        std::mt19937 random(1);
+        for (int round = rounds != nullptr ? std::atoi(rounds) : 25; round > 0; --round) {
+            std::vector<std::byte> bad = good;
+            const HostBlock block(bad.data(), bad.size());
+            auto& luts = *block.section<sCIspMetaDataSharedLTMLuts>();
+            luts.valid = luts.padded = 1;
+            luts.lutsCountXPadded = std::uint16_t(random() % 14);
+            luts.lutsCountYPadded = std::uint16_t(random() % 14);
+            luts.stride = std::uint16_t(random() % 2 ? 1472 : random());
+            // Most of what a replay reads lies near the start of a section.
+            for (const std::size_t section : {0, 1, 6, 7, 8, 9}) {
+                const auto bytes = block.bytes(section);
+                for (std::size_t i = 0, rarity = 1 + random() % 40; i < std::min<std::size_t>(bytes.size(), 800); ++i)
+                    if (random() % rarity == 0) bytes[i] = std::byte(random() % 2 ? random() : random() % 3);
+            }
+            if (random() % 4 == 0) block.header()->offsets[random() % 10] = std::uint32_t(random() % 200'000);
+            EXPECT_TRUE(!replay(channel, bad).empty() || said().find("ERR") != std::string::npos);
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test
