@@ -14,6 +14,9 @@ constexpr sSize16 size_of(const BESParams::Output& out) { return {out.outWidth, 
 constexpr sBTRect all_of(sSize16 size) { return {0, 0, size.width, size.height}; }
 constexpr sBTRect widened(sRect16 rect) { return {rect.x, rect.y, rect.width, rect.height}; }
 
+constexpr bool main_scaler_writes(eBESProcOutputFormat format) {
+    return format != BES_PROC_OUTPUT_YCC422 && format != BES_PROC_OUTPUT_YCC422_10;
+}
 /// A scaler makes even sizes from 128 x 64 on, and enlarges up to four times.
 constexpr bool scaler_makes(sSize16 size, const sBTRect& crop) {
     return size.width >= 128 && size.height >= 64 && (size.width | size.height) % 2 == 0 &&
@@ -32,9 +35,9 @@ void FrameSetup::OutputsCheck() {
     for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i) {
         if (!bes.outEnable[i] || frame.still() != (i == IMAGE_BE_OUTPUT_STILL)) continue;
         const auto [crop, size] = ScalingOf(i);
-        if (ScalerTakes(crop, size)) continue;
-        PELLUM_ALGO_ERROR(level, "ch=%ld: output %zu can't be %ux%u, from %ux%u of %ux%u", d.channel, i,
-                          size.width, size.height, crop.width, crop.height, bes.inWidth, bes.inHeight);
+        if (ScalerTakes(crop, size) && (i == IMAGE_BE_OUTPUT_1 || main_scaler_writes(bes.output[i].outFormat))) continue;
+        PELLUM_ALGO_ERROR(level, "ch=%ld: output %zu can't be %ux%u in format %d, from %ux%u of %ux%u", d.channel, i,
+                          size.width, size.height, bes.output[i].outFormat, crop.width, crop.height, bes.inWidth, bes.inHeight);
         bes.outEnable[i] = false;
     }
 }
@@ -112,7 +115,7 @@ void FrameSetup::BESReplay() {
     const auto format =
         code == 0 || code == 1 || code == 18 || code == 27 ? ycc_output_of(code) : std::nullopt;
     const std::size_t output = of_still && d.bStillCap ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
-    if (!format || !lies_within(crop, bes.inWidth, bes.inHeight) ||
+    if (!format || !main_scaler_writes(format->outFormat) || !lies_within(crop, bes.inWidth, bes.inHeight) ||
         !ScalerTakes(crop, size) || size.height + padding > largest_height) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded output doesn't fit", d.channel);
         return;

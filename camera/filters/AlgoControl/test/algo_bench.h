@@ -123,6 +123,11 @@ class AlgoChannel {
     bool started_ = false;
 };
 
+inline int algo_rounds(int usual) {
+    const char* const text = std::getenv("ALGO_ROUNDS");
+    return text != nullptr ? std::atoi(text) : usual;
+}
+
 struct AlgoBench : PoweredBoard {
     void with_pipeline(const std::function<void(Pipeline&)>& body);
     void with_channel(const std::function<void(AlgoChannel&)>& body);

@@ -143,7 +143,7 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
 }
 
 TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
-    const char* const rounds = std::getenv("ALGO_ROUNDS");
+    
     const std::function<void(AlgoChannel&)> states[] = {
         [](AlgoChannel&) {},
         [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
@@ -160,7 +160,7 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
         }};
     with_pipeline([&](Pipeline& pipeline) {
         const auto steady = std::make_unique<AlgoChannel>(pipeline, 0), other = std::make_unique<AlgoChannel>(pipeline, 1);
-        for (int round = rounds != nullptr ? std::atoi(rounds) : 2; round > 0 && !HasFailure(); --round)
+        for (int round = algo_rounds(2); round > 0 && !HasFailure(); --round)
             for (const auto& enter : states) {
                 enter(*other);
                 steady->Send();

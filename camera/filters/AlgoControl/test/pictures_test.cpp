@@ -151,11 +151,12 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
 }
 
 TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
-    const char* const rounds = std::getenv("ALGO_ROUNDS");
+    const int rounds = algo_rounds(25);
+ int pictures = 0;
     with_channel([&](AlgoChannel& channel) {
         const std::vector<std::byte> good = block_of(channel.Process(colourful));
         std::mt19937 random(1);
-        for (int round = rounds != nullptr ? std::atoi(rounds) : 25; round > 0; --round) {
+        for (int round = 0; round < rounds; ++round) {
             std::vector<std::byte> bad = good;
             const HostBlock block(bad.data(), bad.size());
             auto& luts = *block.section<sCIspMetaDataSharedLTMLuts>();
@@ -170,8 +171,16 @@ TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
                     if (random() % rarity == 0) bytes[i] = std::byte(random() % 2 ? random() : random() % 3);
             }
             if (random() % 4 == 0) block.header()->offsets[random() % 10] = std::uint32_t(random() % 200'000);
-            EXPECT_TRUE(!replay(channel, bad).empty() || said().find("ERR") != std::string::npos);
+// A recorded size stays, and may be more than the buffers take.
+channel.algo.OutputSizeSet(0, channel.previewWidth, channel.previewHeight, 0, channel.previewHeight, IMAGE_BE_OUTPUT_0);
+channel.algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_UNPACKED, IMAGE_BE_OUTPUT_0, false);
+            const std::vector<Output> outputs = replay(channel, bad);
+            const bool picture = !outputs.empty() && outputs[0].message.buffers[FLOW_FRAME_STREAM0];
+            const bool error = said().find("ERR") != std::string::npos;
+            ASSERT_TRUE(picture || error) << round;
+            pictures += picture;
         }
+        EXPECT_GT(pictures, rounds / 2);
     });
 }
 

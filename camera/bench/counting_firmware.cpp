@@ -1,0 +1,81 @@
+// The camera's firmware, with a count of each task's instructions and of all allocations. The linker
+// puts the functions at the end before the controller, the two ways to switch tasks, and the allocator.
+
+#include "arch/aarch64/sysreg.h"
+#include "camera/bench/cost_words.h"
+#include "pellum/memory/heap.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/port/port.h"
+#include "pellum/tasks/CTaskPool.h"
+#include "rtxc/kernel.h"
+
+#include <utility>
+
+namespace {
+
+constexpr std::size_t most_tasks = 256;
+std::uint64_t of_task[most_tasks], of_interrupts = 0, allocations = 0;
+std::uint32_t since = 0;
+
+void charge(std::uint64_t& account) {
+    const auto now = static_cast<std::uint32_t>(ARCH_READ(pmevcntr0_el0));
+    account += now - std::exchange(since, now);
+}
+/// The idle task has no number, and counts as task 0.
+std::uint64_t& running_task() {
+    const std::size_t number = (reinterpret_cast<std::uintptr_t>(rtxc::hipritsk) -
+                                reinterpret_cast<std::uintptr_t>(&rtxc::rtxtcb[0])) / sizeof(rtxc::Task);
+    return of_task[number < most_tasks ? number : 0];
+}
+
+void report() {
+    constexpr int ticks_a_second = 1000;
+    constexpr std::uint64_t retired = 0x08;
+    ARCH_WRITE(pmevtyper0_el0, retired);
+    ARCH_WRITE(pmcntenset_el0, 1);
+    ARCH_WRITE(pmcr_el0, ARCH_READ(pmcr_el0) | 1);
+    const auto print = [](std::uint64_t& account, const char* name) {
+        if (account != 0 && name != nullptr) CLogger::Print("%s%lu %s\n", cost_mark, account, name);
+        account = 0;
+    };
+    for (;;) {
+        pellum::port::sleep(ticks_a_second);
+        for (std::size_t task = 1; task < most_tasks; ++task)
+            if (&of_task[task] != &running_task()) print(of_task[task], CTaskPool::Instance()->LabelGet(static_cast<TASK>(task)));
+        print(of_interrupts, "interrupts");
+        print(allocations, cost_of_allocations);
+        CLogger::Print("%s", cost_report_ends);
+    }
+}
+
+} // namespace
+
+CObject* plain_controller() asm("__real__ZN6camera17create_controllerEv");
+CObject* counted_controller() asm("__wrap__ZN6camera17create_controllerEv");
+CObject* counted_controller() {
+    constexpr int priority = 40;
+    CTaskPool::Instance()->Spawn("COST", priority, 4096, report, nullptr, true);
+    return plain_controller();
+}
+
+void* plain_malloc(sGeneralHeap*, std::size_t) asm("__real__Z14general_mallocP12sGeneralHeapm");
+void* counted_malloc(sGeneralHeap*, std::size_t) asm("__wrap__Z14general_mallocP12sGeneralHeapm");
+void* counted_malloc(sGeneralHeap* heap, std::size_t size) {
+    ++allocations;
+    return plain_malloc(heap, size);
+}
+
+extern "C" {
+void* __real_RTXCHandler(void* frame);
+void* __wrap_RTXCHandler(void* frame) {
+    charge(running_task());
+    return __real_RTXCHandler(frame);
+}
+void* __real_irqc(void* frame);
+void* __wrap_irqc(void* frame) {
+    charge(running_task());
+    void* const next = __real_irqc(frame);
+    charge(of_interrupts);
+    return next;
+}
+}
