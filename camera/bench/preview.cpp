@@ -17,7 +17,7 @@ constexpr std::uint64_t frame_at_240_fps = 4'100'000; // at one instruction a na
 
 struct Second {
     std::map<std::string, std::uint64_t, std::less<>> counts;
-    std::uint64_t frames = 0, longest_way = 0;
+    std::uint64_t frames = 0, lost = 0, longest_way = 0;
 };
 
 std::uint64_t limit_of(std::string_view task) {
@@ -45,6 +45,7 @@ bool print(Second second) {
     }
     row("  all", all, frame_at_240_fps);
     row("frames in that second", second.frames, {});
+    row("frames lost in that second", second.lost, 0);
     row("allocations in that second", allocations, 0);
     row("microseconds from a frame's end to the host", second.longest_way / ticks_a_microsecond, {});
     return within && limits == 2;
@@ -67,16 +68,19 @@ int main(int argc, char** argv) {
         const std::uint64_t count = std::strtoul(text.c_str(), &name, 10);
         seconds.back().counts[std::string(name + 1, text.c_str() + text.size() - 1 - name - 1)] += count;
     });
-    std::vector<std::uint64_t> ends;
-    system.board.front_end().interface(0).listen([&](const auto& it) { ends.push_back(it.frame.end); });
+    // A picture arrives before the next frame has ended.
+    std::uint64_t frame_end = 0;
+    system.board.front_end().interface(0).listen([&](const auto& it) { frame_end = it.frame.end; });
     system.board.front_end().set_detail(chip::Detail::none);
     system.board.isp().set_detail(chip::Detail::none);
+    std::uint32_t next_frame = 0;
     chip::PreviewStream stream(system.camera, wide);
     stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
         const std::uint32_t frame = HostBlock(picture.metadata.data(), picture.metadata.size()).header()->frameCount;
         Second& second = seconds.back();
         ++second.frames;
-        if (frame < ends.size()) second.longest_way = std::max(second.longest_way, picture.arrival - ends[frame]);
+        second.lost += frame - std::exchange(next_frame, frame + 1);
+ second.longest_way = std::max(second.longest_way, picture.arrival - frame_end);
     };
 
     if (!system.boot() || !system.camera.start(1 << wide) || !stream.configure(0, 1056, 756) || !stream.start())

@@ -173,7 +173,7 @@ void FrameSetup::PyramidBaseSet(const sBTRect& crop, sSize16 base, const BESPara
     if (base.width > widest) {
         base = {instead, u16(u64{base.height} * 65536 / (u64{base.width} * 65536 / instead) & ~1u)};
     } else if (crop.width / 2 > base.width || crop.height / 2 > base.height) {
-        PELLUM_WARNING(level, "AuxScl can only downscale upto 4x!!");
+        if (bes.pyramid.inWidth == 0) PELLUM_WARNING(level, "AuxScl can only downscale upto 4x!!");
         base = {u16(crop.width / 2), u16(crop.height / 2)};
     }
     const sSize16 half = {u16(base.width / 2 & ~1), u16(base.height / 2 & ~1)};
