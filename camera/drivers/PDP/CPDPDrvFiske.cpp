@@ -28,6 +28,8 @@ void CPDPDrvFiske::PDPSetParams(const PDAF::ISP::PDP& config, std::int32_t offse
             pattern_size[i](config.patternCount[i]));
     }
 
+    // The table is more than half of all that the statistics write between two frames.
+    if (bypass.of(config.control)) return;
     constexpr isp::Table table = gain_table(0, 0);
     constexpr std::uint32_t page = 1024;
     for (std::uint32_t i = 0; i < table.entries; ++i) {
