@@ -1,5 +1,6 @@
-// The camera's firmware, with a count of each task's instructions and of all allocations. The linker
-// puts the functions at the end before the controller, the two ways to switch tasks, and the allocator.
+// The camera's firmware, with a count of each task's instructions and of all allocations. The
+// linker puts the functions at the end before the controller, the two ways to switch tasks, and the
+// allocator.
 
 #include "arch/aarch64/sysreg.h"
 #include "camera/bench/cost_words.h"
@@ -24,7 +25,8 @@ void charge(std::uint64_t& account) {
 /// The idle task has no number, and counts as task 0.
 std::uint64_t& running_task() {
     const std::size_t number = (reinterpret_cast<std::uintptr_t>(rtxc::hipritsk) -
-                                reinterpret_cast<std::uintptr_t>(&rtxc::rtxtcb[0])) / sizeof(rtxc::Task);
+                                reinterpret_cast<std::uintptr_t>(&rtxc::rtxtcb[0])) /
+                               sizeof(rtxc::Task);
     return of_task[number < most_tasks ? number : 0];
 }
 
@@ -41,7 +43,8 @@ void report() {
     for (;;) {
         pellum::port::sleep(ticks_a_second);
         for (std::size_t task = 1; task < most_tasks; ++task)
-            if (&of_task[task] != &running_task()) print(of_task[task], CTaskPool::Instance()->LabelGet(static_cast<TASK>(task)));
+            if (&of_task[task] != &running_task())
+                print(of_task[task], CTaskPool::Instance()->LabelGet(static_cast<TASK>(task)));
         print(of_interrupts, "interrupts");
         print(allocations, cost_of_allocations);
         CLogger::Print("%s", cost_report_ends);

@@ -21,14 +21,17 @@ struct Second {
 };
 
 std::uint64_t limit_of(std::string_view task) {
-    return task.find("AlgoCtrl") != task.npos ? 550'000 : task.find("VFlow") != task.npos ? 416'000 : 0;
+    return task.find("AlgoCtrl") != task.npos ? 550'000
+           : task.find("VFlow") != task.npos  ? 416'000
+                                              : 0;
 }
 
 bool print(Second second) {
     constexpr std::uint64_t ticks_a_microsecond = 24;
     bool within = true;
     unsigned limits = 0;
-    const auto row = [&](const char* name, std::uint64_t value, std::optional<std::uint64_t> limit) {
+    const auto row = [&](const char* name, std::uint64_t value,
+                         std::optional<std::uint64_t> limit) {
         std::printf("%-44s %9lu", name, value);
         if (limit) std::printf(" %9lu", *limit);
         std::printf("\n");
@@ -41,13 +44,15 @@ bool print(Second second) {
         const std::uint64_t each = count / second.frames, limit = limit_of(task);
         all += each;
         limits += limit != 0;
-        if (each >= 1000) row(("  " + task).c_str(), each, limit != 0 ? std::optional(limit) : std::nullopt);
+        if (each >= 1000)
+            row(("  " + task).c_str(), each, limit != 0 ? std::optional(limit) : std::nullopt);
     }
     row("  all", all, frame_at_240_fps);
     row("frames in that second", second.frames, {});
     row("frames lost in that second", second.lost, 0);
     row("allocations in that second", allocations, 0);
-    row("microseconds from a frame's end to the host", second.longest_way / ticks_a_microsecond, {});
+    row("microseconds from a frame's end to the host", second.longest_way / ticks_a_microsecond,
+        {});
     return within && limits == 2;
 }
 
@@ -66,7 +71,8 @@ int main(int argc, char** argv) {
         const std::string text(line.substr(std::size(cost_mark) - 1));
         char* name = nullptr;
         const std::uint64_t count = std::strtoul(text.c_str(), &name, 10);
-        seconds.back().counts[std::string(name + 1, text.c_str() + text.size() - 1 - name - 1)] += count;
+        seconds.back().counts[std::string(name + 1, text.c_str() + text.size() - 1 - name - 1)] +=
+            count;
     });
     // A picture arrives before the next frame has ended.
     std::uint64_t frame_end = 0;
@@ -76,14 +82,16 @@ int main(int argc, char** argv) {
     std::uint32_t next_frame = 0;
     chip::PreviewStream stream(system.camera, wide);
     stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
-        const std::uint32_t frame = HostBlock(picture.metadata.data(), picture.metadata.size()).header()->frameCount;
+        const std::uint32_t frame =
+            HostBlock(picture.metadata.data(), picture.metadata.size()).header()->frameCount;
         Second& second = seconds.back();
         ++second.frames;
         second.lost += frame - std::exchange(next_frame, frame + 1);
- second.longest_way = std::max(second.longest_way, picture.arrival - frame_end);
+        second.longest_way = std::max(second.longest_way, picture.arrival - frame_end);
     };
 
-    if (!system.boot() || !system.camera.start(1 << wide) || !stream.configure(0, 1056, 756) || !stream.start())
+    if (!system.boot() || !system.camera.start(1 << wide) || !stream.configure(0, 1056, 756) ||
+        !stream.start())
         return 1;
     // The second in which the stream has started doesn't count.
     const std::size_t steady = seconds.size();

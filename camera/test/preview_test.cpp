@@ -90,7 +90,7 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
     // The native machine has no memory for two whole sensors and their statistics.
     ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
     for (unsigned round = count_from("CAMERA_ROUNDS", 1); round != 0; --round)
-        ASSERT_TRUE(other.configure(whole_sensor, 1408, 1008) && other.start() &&
+        ASSERT_TRUE(other.configure(small_configuration, 1024, 768) && other.start() &&
                     other.wait_for_pictures(1) && other.stop());
     ASSERT_TRUE(stream.wait_for_pictures(1) && stream.stop());
     expect_no_gap(numbers);

@@ -117,7 +117,8 @@ class CAlgoControlCommands : public CMultiFilter {
         return algo_command::HITHBufferSizeGet.send(*this, {channel, true}, size);
     }
     int StatCommand(std::size_t channel, std::uint8_t pipe, pellumMsgCmd& command) {
-        return algo_command::StatCommand.send(*this, {channel, true}, command.opcode, command.arguments, pipe);
+        return algo_command::StatCommand.send(*this, {channel, true}, command.opcode,
+                                              command.arguments, pipe);
     }
     int StatEnable(std::size_t channel, std::uint8_t pipe, bool enable) {
         return algo_command::StatEnable.send(*this, {channel, true}, enable, pipe);

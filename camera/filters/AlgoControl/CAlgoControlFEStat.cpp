@@ -15,10 +15,16 @@ void CAlgoControlFEStat::InitHandle(CAlgoControl* primary, CAlgoControl*, CFESta
 int CAlgoControlFEStat::Cmd(sCIOObjectCmd* cmd, int timeout) {
     namespace it = festat_command;
     constexpr std::int32_t questions[] = {
-        it::AEWindowGet.opcode, it::AFWindowGet.opcode, it::AWBWindowGet.opcode, it::ComponentRegionGet.opcode, it::ConfigGet.opcode,
-        it::CSCConfigGet.opcode, it::CSC2ConfigGet.opcode, it::ColorHistConfigGet.opcode, it::Hist0ConfigGet.opcode, it::Hist1ConfigGet.opcode, it::AF2DFilterCoefGet.opcode};
-    constexpr std::int32_t only_for_the_filter[] = {it::Reset.opcode, it::ModeSet.opcode, it::ModeGet.opcode, it::StatInDMAGo.opcode,
-                                                    it::RegisterBankOpModeSet.opcode, it::PreScaleSet.opcode};
+        it::AEWindowGet.opcode,        it::AFWindowGet.opcode,        it::AWBWindowGet.opcode,
+        it::ComponentRegionGet.opcode, it::ConfigGet.opcode,          it::CSCConfigGet.opcode,
+        it::CSC2ConfigGet.opcode,      it::ColorHistConfigGet.opcode, it::Hist0ConfigGet.opcode,
+        it::Hist1ConfigGet.opcode,     it::AF2DFilterCoefGet.opcode};
+    constexpr std::int32_t only_for_the_filter[] = {it::Reset.opcode,
+                                                    it::ModeSet.opcode,
+                                                    it::ModeGet.opcode,
+                                                    it::StatInDMAGo.opcode,
+                                                    it::RegisterBankOpModeSet.opcode,
+                                                    it::PreScaleSet.opcode};
     pellumMsgCmd& command = cmd->message.command;
     const bool asks = std::ranges::count(questions, command.opcode) != 0;
     if (asks && filter_ == nullptr && primary_ == nullptr) return -1;

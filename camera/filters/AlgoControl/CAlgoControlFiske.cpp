@@ -36,7 +36,8 @@ void DoublingLookUpLoad(CIspHWRegConfigFiske& image) {
 
 } // namespace
 
-Drivers::Statistics::Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset, std::size_t requests)
+Drivers::Statistics::Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image,
+                                std::uint32_t blockOffset, std::size_t requests)
     : hFEStatsDrv(DriverName(owner, "FEStatsProcDrv", ch).text, &owner, &image, blockOffset),
       pipe(owner, std::size_t(ch), hFEStatsDrv), sentHeaders(requests, "statHeaderPool != 0") {}
 
@@ -49,7 +50,7 @@ Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_
       hBEIFDrv(DriverName(owner, "BEIFProcDrv", ch).text, &owner, &image),
       hHueMapDrv(DriverName(owner, "HueMapDrv", ch).text, &owner,
                  ImageRegisters::At(&image, isp::hue_map::base)),
- stats{{owner, ch, image, 0x1C000, requests}, {owner, ch, image, 0x28000, requests}} {}
+      stats{{owner, ch, image, 0x1C000, requests}, {owner, ch, image, 0x28000, requests}} {}
 
 CAlgoControlFiske::CAlgoControlFiske(const char* name, CObject* parent, int priority,
                                      std::size_t queueDepth, std::size_t channels)
@@ -67,7 +68,8 @@ void CAlgoControlFiske::CreateHWDriver(Descr& d) {
     PELLUM_CHECK_TEXT(ASSERT, "chDescrFiske[ch].pCfgDb", pCfgDb != nullptr);
     if (d.drivers != nullptr && &d.drivers->cfgDb == pCfgDb) return;
     DeleteHWDriver(d);
-    d.drivers = new (std::nothrow) Drivers(*this, static_cast<int>(d.channel), *pCfgDb, client_of(d).RequestsGet());
+    d.drivers = new (std::nothrow)
+        Drivers(*this, static_cast<int>(d.channel), *pCfgDb, client_of(d).RequestsGet());
     PELLUM_CHECK_TEXT(ASSERT, "chDescr[ch].hRawDrv != 0", d.drivers != nullptr);
 }
 

@@ -142,12 +142,15 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
 
     if (job.info.sideOutputs & SIDE_AWB && std::exchange(job.d.masterSwitched, false))
         job.meta.proc.masterSwitched = 1;
-    CBuffer *const meta = job.buffer(CIC_BUFFER_METADATA), *const shading = job.buffer(CIC_BUFFER_LSC);
+    CBuffer *const meta = job.buffer(CIC_BUFFER_METADATA), *const shading =
+                                                               job.buffer(CIC_BUFFER_LSC);
     CBuffer* const host = job.buffer(CIC_BUFFER_HOST_METADATA);
     const auto post = [&](SideOutput wanted, eCAlgoControlOutput pin, const char* name,
                           std::initializer_list<CBuffer*> buffers) {
-        if (job.info.sideOutputs & wanted && Output(job.d, pin) != nullptr && !Post(job.d, pin, buffers, job.extra()))
-            PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to %s\n", NameGet(), name);
+        if (job.info.sideOutputs & wanted && Output(job.d, pin) != nullptr &&
+            !Post(job.d, pin, buffers, job.extra()))
+            PELLUM_MESSAGE(debugLevel_, "%s: Not able to catch up, dropping frames to %s\n",
+                           NameGet(), name);
     };
     post(SIDE_AE, CALGOCONTROL_OUTPUT_AE, "AE", {buffer, meta, host, shading});
     post(SIDE_AWB, CALGOCONTROL_OUTPUT_AWB, "AWB", {buffer, meta, nullptr, shading});

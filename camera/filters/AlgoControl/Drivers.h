@@ -6,11 +6,11 @@
 #include "camera/IspEngine/driver/Fiske/CISPBEIFDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPCLRProcDrvFiske.h"
+#include "camera/IspEngine/driver/Fiske/CISPFEStatsDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPHueMapDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPNOIProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
-#include "camera/IspEngine/driver/Fiske/CISPFEStatsDrvFiske.h"
 #include "camera/common/HeapArray.h"
 #include "camera/filters/FESTAT/pipe/StatsPipe.h"
 #include "camera/records/tone_tables.h"
@@ -46,7 +46,8 @@ struct Drivers {
     Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_t requests);
 
     struct Statistics {
-        Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset, std::size_t requests);
+        Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset,
+                   std::size_t requests);
 
         CISPFEStatsDrvFiske hFEStatsDrv;
         StatsPipe pipe;

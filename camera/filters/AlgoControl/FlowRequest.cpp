@@ -12,23 +12,10 @@ constexpr struct {
     u8 section;
     u32 destinations;
 } request_sections[] = {
-    {18, DEST_STATS0},
-    {39, DEST_STATS0},
-    {19, DEST_STATS1},
-    {40, DEST_STATS1},
-    {17, 0},
-    {15, DEST_RSCL0},
-    {16, DEST_RSCL1},
-    {20, DEST_BAYER},
-    {21, DEST_RSM},
-    {23, DEST_MS_DOWN},
-    {24, DEST_MS_UP},
-    {22, DEST_NOISE},
-    {25, DEST_COLOUR},
-    {28, 0},
-    {26, DEST_BES},
-    {27, 0},
-    {37, DEST_HUE_MAP},
+    {18, DEST_STATS0}, {39, DEST_STATS0},  {19, DEST_STATS1}, {40, DEST_STATS1}, {17, 0},
+    {15, DEST_RSCL0},  {16, DEST_RSCL1},   {20, DEST_BAYER},  {21, DEST_RSM},    {23, DEST_MS_DOWN},
+    {24, DEST_MS_UP},  {22, DEST_NOISE},   {25, DEST_COLOUR}, {28, 0},           {26, DEST_BES},
+    {27, 0},           {37, DEST_HUE_MAP},
 };
 
 constexpr std::pair<u32, eFlowPipeDst> flow_destinations[] = {

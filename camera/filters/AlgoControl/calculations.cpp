@@ -50,22 +50,30 @@ std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSi
     return resampled;
 }
 
-ShadingWindow::ShadingWindow(const uLensShadingConfiguration& grid, const sBTRect& pixels, u8 shiftX, u8 shiftY) {
+ShadingWindow::ShadingWindow(const uLensShadingConfiguration& grid, const sBTRect& pixels,
+                             u8 shiftX, u8 shiftY) {
     const auto place = [](auto& axis, u32 interval, u32 spacing, s32 first, u32 length, u8 shift) {
         const u32 cell = (interval >> shift) + 1;
         axis = {static_cast<u32>((u64{1} << 32) / cell),
                 static_cast<u32>(((u64(std::max(first >> shift, 0)) << 17) / cell / 2 + 1) / 2)};
         return LSCGridWindow(axis.step, spacing >> shift, axis.offset, 0, length >> shift);
     };
-    const sLSCGridWindow columns = place(x, grid.intervalX, grid.spacingX, pixels.x + grid.offsetX, pixels.width, shiftX);
-    const sLSCGridWindow rows = place(y, grid.intervalY, grid.spacingY, pixels.y + grid.offsetY, pixels.height, shiftY);
-    table = {grid.tableAddress, LSC_TABLE_SIZE, u16(grid.tableSize), columns.first, rows.first, columns.size, rows.size};
+    const sLSCGridWindow columns =
+        place(x, grid.intervalX, grid.spacingX, pixels.x + grid.offsetX, pixels.width, shiftX);
+    const sLSCGridWindow rows =
+        place(y, grid.intervalY, grid.spacingY, pixels.y + grid.offsetY, pixels.height, shiftY);
+    table = {grid.tableAddress, LSC_TABLE_SIZE, u16(grid.tableSize), columns.first, rows.first,
+             columns.size,      rows.size};
 }
 
 PDAF::ISP::Window PhaseWindow(const PDAF::Sensor& sensor, const sBTRect& pixels) {
     const auto& [rect, binningX, binningY] = sensor.config;
-    return {rect.start.x + binningX * pixels.x, rect.start.y + binningY * pixels.y,
-            binningX * s32(pixels.width), binningY * s32(pixels.height), binningX, binningY};
+    return {rect.start.x + binningX * pixels.x,
+            rect.start.y + binningY * pixels.y,
+            binningX * s32(pixels.width),
+            binningY * s32(pixels.height),
+            binningX,
+            binningY};
 }
 
 sBTRect Intersection(const sBTRect& a, const sBTRect& b) {

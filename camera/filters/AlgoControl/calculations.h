@@ -52,9 +52,11 @@ constexpr sSize16 hue_map_size(const RawParams& raw, const sHighResMeta& hr) {
 std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image,
                                           u8 radiusScale);
 
-/// How the grid of shading gains lies over a part of the sensor's pixels, decimated by these shifts.
+/// How the grid of shading gains lies over a part of the sensor's pixels, decimated by these
+/// shifts.
 struct ShadingWindow {
-    ShadingWindow(const uLensShadingConfiguration& grid, const sBTRect& pixels, u8 shiftX = 0, u8 shiftY = 0);
+    ShadingWindow(const uLensShadingConfiguration& grid, const sBTRect& pixels, u8 shiftX = 0,
+                  u8 shiftY = 0);
 
     /// Nodes from pixel to pixel with 32 fraction bits, and at the first pixel with 15.
     struct {

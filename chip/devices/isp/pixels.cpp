@@ -134,13 +134,16 @@ Plane plane_of(const Bank& bank, std::uint32_t id) {
 std::span<std::byte> buffer_of(Coprocessor& coprocessor, const Bank& bank, std::uint32_t id) {
     const Channel& channel = map.channels[id];
     if (channel.bytes != dma::linear_bytes) refuse_channel(channel.offset, "no linear channel");
-    std::uint64_t size = std::uint64_t{get(bank, dma::linear_size.in(channel.offset))} << channel.unit_shift;
+    std::uint64_t size = std::uint64_t{get(bank, dma::linear_size.in(channel.offset))}
+                         << channel.unit_shift;
     // With a companion, the bytes go round in a ring.
     constexpr std::uint64_t ring_block = 64;
-    const std::uint32_t companion = channel.offset + channel.bytes + channel.companion_compression_bytes;
+    const std::uint32_t companion =
+        channel.offset + channel.bytes + channel.companion_compression_bytes;
     if (channel.is_companion && get(bank, dma::companion_enable.in(companion)))
         size = ring_block * get(bank, dma::companion_blocks.in(companion));
-    return reach(coprocessor, channel.offset, get(bank, dma::linear_address.in(channel.offset)), size);
+    return reach(coprocessor, channel.offset, get(bank, dma::linear_address.in(channel.offset)),
+                 size);
 }
 
 PixelMemory::PixelMemory(const Plane& plane)

@@ -81,7 +81,7 @@ bool PreviewStream::wait_for_pictures(unsigned count, Output output) {
 }
 
 void PreviewStream::take(const CameraHost::Delivery& delivery) {
- const std::uint64_t arrival = camera_.host().coprocessor().now();
+    const std::uint64_t arrival = camera_.host().coprocessor().now();
     for (const Output output : {preview, second, still}) {
         const auto planes = delivery.of(pools[output]);
         if (planes.empty()) continue;
@@ -94,7 +94,8 @@ void PreviewStream::take(const CameraHost::Delivery& delivery) {
         if (metadata.empty()) metadata = delivery.of(CISP_POOL_META_CAPTURE_FULL_RES);
         const sCIspCmdChOutputConfigSet& it = output_[output];
         const std::uint32_t stride = it.stride[0];
-        on_picture({luma.first(size), chroma.first(size / 2), metadata, it.width, it.height, stride, output, arrival,
+        on_picture({luma.first(size), chroma.first(size / 2), metadata, it.width, it.height, stride,
+                    output, arrival,
                     is_overrun(luma, it.width, stride) || is_overrun(chroma, it.width, stride)});
     }
 }

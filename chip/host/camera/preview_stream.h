@@ -44,7 +44,7 @@ class PreviewStream {
         std::uint32_t width, height, stride;
         Output output = preview;
         std::uint64_t arrival = 0; ///< by the coprocessor's clock
- bool overrun = false; ///< something was written behind a row or behind a plane
+        bool overrun = false;      ///< something was written behind a row or behind a plane
 
         std::array<std::uint8_t, 3> ycc(std::uint32_t x, std::uint32_t y) const;
         /// These two take it for full-range BT.601.

@@ -250,7 +250,8 @@ void FrameSetup::LSCSetup() {
     const uLensShadingConfiguration config =
         frame.still() ? StillShadingMake(*shading) : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
-    const ShadingWindow window(config, {delivered.x + crop.x, delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});
+    const ShadingWindow window(
+        config, {delivered.x + crop.x, delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});
     drv.hLSC.GridIntervalSet(window.x.step, window.y.step);
     drv.hLSC.GridOffsetSet(window.x.offset, window.y.offset);
     drv.hLSC.GridSpacingSet(config.spacingX, config.spacingY);

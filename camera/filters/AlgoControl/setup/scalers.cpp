@@ -35,9 +35,13 @@ void FrameSetup::OutputsCheck() {
     for (std::size_t i = 0; i < IMAGE_BE_OUTPUT_TOT; ++i) {
         if (!bes.outEnable[i] || frame.still() != (i == IMAGE_BE_OUTPUT_STILL)) continue;
         const auto [crop, size] = ScalingOf(i);
-        if (ScalerTakes(crop, size) && (i == IMAGE_BE_OUTPUT_1 || main_scaler_writes(bes.output[i].outFormat))) continue;
-        PELLUM_ALGO_ERROR(level, "ch=%ld: output %zu can't be %ux%u in format %d, from %ux%u of %ux%u", d.channel, i,
-                          size.width, size.height, bes.output[i].outFormat, crop.width, crop.height, bes.inWidth, bes.inHeight);
+        if (ScalerTakes(crop, size) &&
+            (i == IMAGE_BE_OUTPUT_1 || main_scaler_writes(bes.output[i].outFormat)))
+            continue;
+        PELLUM_ALGO_ERROR(level,
+                          "ch=%ld: output %zu can't be %ux%u in format %d, from %ux%u of %ux%u",
+                          d.channel, i, size.width, size.height, bes.output[i].outFormat,
+                          crop.width, crop.height, bes.inWidth, bes.inHeight);
         bes.outEnable[i] = false;
     }
 }
@@ -70,7 +74,8 @@ void FrameSetup::BESSetup() {
         block.SetSrcSize(out.outWidth, out.outHeight, aux_scaler);
         PyramidBaseSet(all_of(size_of(out)), size_of(out), out);
     } else if (!frame.general()) {
-        if (bes.outEnable[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0]) mainCrop = MainScalerSet();
+        if (bes.outEnable[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0])
+            mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;
         const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
         if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
@@ -115,8 +120,9 @@ void FrameSetup::BESReplay() {
     const auto format =
         code == 0 || code == 1 || code == 18 || code == 27 ? ycc_output_of(code) : std::nullopt;
     const std::size_t output = of_still && d.bStillCap ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
-    if (!format || !main_scaler_writes(format->outFormat) || !lies_within(crop, bes.inWidth, bes.inHeight) ||
-        !ScalerTakes(crop, size) || size.height + padding > largest_height) {
+    if (!format || !main_scaler_writes(format->outFormat) ||
+        !lies_within(crop, bes.inWidth, bes.inHeight) || !ScalerTakes(crop, size) ||
+        size.height + padding > largest_height) {
         PELLUM_ALGO_ERROR(level, "ch=%ld: the recorded output doesn't fit", d.channel);
         return;
     }
@@ -148,7 +154,8 @@ void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
 sBTRect FrameSetup::MainScalerSet() {
     const std::size_t output = frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
     const auto [crop, size] = ScalingOf(output);
-    PELLUM_ALGO(level, " %dx%d out %dx%d outtype %zu", bes.inWidth, bes.inHeight, crop.width, crop.height, output);
+    PELLUM_ALGO(level, " %dx%d out %dx%d outtype %zu", bes.inWidth, bes.inHeight, crop.width,
+                crop.height, output);
     ScalerSet(main_scaler, crop, size, bes.output[output]);
     return crop;
 }

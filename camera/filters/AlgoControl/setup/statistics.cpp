@@ -7,8 +7,9 @@ namespace algo {
 
 void FrameSetup::FEStatSetup() {
     constexpr u32 from_memory = 4, behind_decimation = 41;
-    const bool reads_raw = frame.source() < DATA_SOURCE_VELMO_SENS0_DMA + ISP_CAMERA_CHANNEL_TOT && !bes.bVIOReplay &&
-        (!d.bMultiStepPrep || d.currMultiStepInfo.stepId == PICTURE_STEP);
+    const bool reads_raw = frame.source() < DATA_SOURCE_VELMO_SENS0_DMA + ISP_CAMERA_CHANNEL_TOT &&
+                           !bes.bVIOReplay &&
+                           (!d.bMultiStepPrep || d.currMultiStepInfo.stepId == PICTURE_STEP);
     for (std::size_t i = 0; i < std::size(drv.stats); ++i) {
         d.paramStat[i].bActive = d.paramStat[i].bEnable && frame.video() && reads_raw;
         if (!d.paramStat[i].bActive) continue;
@@ -27,7 +28,8 @@ void FrameSetup::StatsPipeSetup(std::size_t index) {
     pipe.WindowsProcess(meta, frame.host);
     engine.Config(frame.extra.width, frame.extra.height,
                   eFEFirstPixelType{meta.format.firstPixel & 3u}, raw.inWidth, raw.inHeight);
-    engine.StatBESrcFrameSizeSet(u16(raw.inWidth >> pipe.x.shift), u16(raw.inHeight >> pipe.y.shift));
+    engine.StatBESrcFrameSizeSet(u16(raw.inWidth >> pipe.x.shift),
+                                 u16(raw.inHeight >> pipe.y.shift));
     StatsShadingSetup(index, crop);
     pipe.MetaDataProcess(meta, frame.host, false);
 
@@ -36,14 +38,19 @@ void FrameSetup::StatsPipeSetup(std::size_t index) {
     if (phase_pixels)
         engine.PDPDrvGet()->PDPSet(pipe.pdafSensor,
                                    {PhaseWindow(pipe.pdafSensor, crop), 0,
-                                    s16(meta.slin.performStatsBLCInSlin ? 0 : meta.blackLevel), 0, 0, 0, true, true, false, true});
+                                    s16(meta.slin.performStatsBLCInSlin ? 0 : meta.blackLevel), 0,
+                                    0, 0, true, true, false, true});
     pipe.HeaderUpdate();
     pipe.UpdateHostMetaAFWindow(meta, frame.host);
 
     const _FE_3A_Stats_Fiske& header = sentHeaders[d.currHWConfigId] = pipe.Header();
-    const bool present[FLOW_STATS_REGION_TOT] = {true, true, header.thumbnailTotal != 0,
-                                                 header.localHistEnable != 0, false,
-                                                 header.afTileSize != 0 && header.afTileColumns != 0 && header.afTileRows != 0};
+    const bool present[FLOW_STATS_REGION_TOT] = {
+        true,
+        true,
+        header.thumbnailTotal != 0,
+        header.localHistEnable != 0,
+        false,
+        header.afTileSize != 0 && header.afTileColumns != 0 && header.afTileRows != 0};
     std::ranges::copy(present, &d.dmaEnable[DMA_STATS_REGIONS + index * DMA_PER_STATS]);
     const sFlowRegion regions[FLOW_STATS_REGION_TOT] = {
         {header.misc.offset, header.packedEnd},
@@ -65,7 +72,8 @@ void FrameSetup::StatsShadingSetup(std::size_t index, const sBTRect& crop) {
     d.dmaEnable[DMA_STATS_LSC + index * DMA_PER_STATS] = on;
     sFlowBaseStatsBufferInfo& buffers = d.paramStat[index].buffers;
     buffers.bufferLsc = on ? buffer : nullptr;
-    buffers.lsc = on ? ShadingWindow(shading->config, crop, pipe.x.shift, pipe.y.shift).table : sFlowTable{};
+    buffers.lsc =
+        on ? ShadingWindow(shading->config, crop, pipe.x.shift, pipe.y.shift).table : sFlowTable{};
 }
 
 } // namespace algo

@@ -25,16 +25,18 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
     algoPools_.try_emplace(CALGOCONTROL_POOL_RGBHIST, 2, 1, 4096, 0);
     algoPools_.try_emplace(CALGOCONTROL_POOL_STATIC_DPC, 4, 1, 2400, 0);
     algoPools_.try_emplace(CALGOCONTROL_POOL_HPP, 10, 1, 9600, 1600);
-    for (const auto pin : {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE})
+    for (const auto pin :
+         {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE})
         results_.try_emplace(pin, "Result", nullptr, 2);
-    for (const auto pin : {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
-                           CALGOCONTROL_OUTPUT_DPC_STAT})
+    for (const auto pin : {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST,
+                           CALGOCONTROL_OUTPUT_AE, CALGOCONTROL_OUTPUT_DPC_STAT})
         measurements_.try_emplace(pin, "Measured", nullptr, 1);
     Wire(true);
     Paint();
 
     algo.DownstreamInit(ch, &pipeline.video, &pipeline.still, &client_);
-    for (const eColorChannel c : {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
+    for (const eColorChannel c :
+         {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
         algo.BLCConfig(ch, c, 4096, black, 0, 0x1FE00, 1023, 10);
     algo.SBSEnable(ch, true);
     algo.OutputSizeSet(ch, previewWidth, previewHeight, 0, previewHeight, IMAGE_BE_OUTPUT_0);
@@ -55,7 +57,8 @@ void AlgoChannel::Wire(bool on) {
     algo.BindInput(ch, 0, CALGOCONTROL_INPUT_FRAME, or_none(frames_));
     for (std::size_t i = 0; CVideoFlowFiske* const flow : {&pipeline_.video, &pipeline_.still}) {
         CPipe& input = i == 0 ? toVideo : toStill_;
-        algo.BindOutput(ch, 0, i == 0 ? CALGOCONTROL_OUTPUT_FLOW : CALGOCONTROL_OUTPUT_FLOW_STILL, or_none(input));
+        algo.BindOutput(ch, 0, i == 0 ? CALGOCONTROL_OUTPUT_FLOW : CALGOCONTROL_OUTPUT_FLOW_STILL,
+                        or_none(input));
         algo.BindInput(ch, 0, CALGOCONTROL_INPUT_FLOW + i, or_none(answers_[i]));
         flow->BindInput(ch, 0, FLOWBASE_INPUT_FRAME, or_none(input));
         flow->BindInput(ch, 0, FLOWBASE_INPUT_JOB_DONE, or_none(jobsDone_[i]));
@@ -77,8 +80,9 @@ void AlgoChannel::Wire(bool on) {
 }
 
 void AlgoChannel::Paint() {
-    constexpr std::uint16_t columns[][3] = {{0, 0, 0},     {60, 60, 60},  {180, 180, 180}, {480, 480, 480},
-                                            {959, 959, 959}, {400, 40, 40}, {40, 400, 40},   {40, 40, 400}};
+    constexpr std::uint16_t columns[][3] = {{0, 0, 0},       {60, 60, 60},    {180, 180, 180},
+                                            {480, 480, 480}, {959, 959, 959}, {400, 40, 40},
+                                            {40, 400, 40},   {40, 40, 400}};
     constexpr std::size_t colour_at[2][2] = {{1, 0}, {2, 1}};
     auto* const pixels = raw_.as<std::uint16_t>();
     for (std::size_t y = 0; y < 2; ++y)
@@ -136,11 +140,13 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     meta.format.packType = FE_PIXEL_UNPACKED;
     meta.format.path = STREAMING_MODE_DMA;
     meta.lsNormGain = meta.lsGainForWBG = meta.statGain = 8192;
-    for (std::uint16_t* const gains : {meta.wbGains, meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
+    for (std::uint16_t* const gains :
+         {meta.wbGains, meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
         std::fill_n(gains, 4, 4096);
     meta.awb.ccm[0] = meta.awb.ccm[4] = meta.awb.ccm[8] = 4096;
     meta.ae.integrationTimeUs = 10'000;
-    meta.ae.gainAnalog = meta.ae.gainSensor = meta.ae.gainDigi = meta.ae.ev0Ratio = meta.ae.hdrRatio = 256;
+    meta.ae.gainAnalog = meta.ae.gainSensor = meta.ae.gainDigi = meta.ae.ev0Ratio =
+        meta.ae.hdrRatio = 256;
     meta.ae.gainFactor32 = 256;
     sZoomMeta& zoom = meta.zoom;
     zoom.binningRect = zoom.zoomRect = zoom.rawDMASrcCropRect = whole;
@@ -160,8 +166,10 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     extra.height = height;
     extra.kind = kind;
     const HeldBuffer hues = meta.hr.on ? tables_.Take() : HeldBuffer();
-    EXPECT_TRUE(post_buffers(&frames_, sent_, {raw_.get(), buffer.get(), block.get(), hues.get(), nullptr, raw_.get(),
-                                               nullptr, meta.hr.on ? raw_.get() : nullptr}, extra));
+    EXPECT_TRUE(post_buffers(&frames_, sent_,
+                             {raw_.get(), buffer.get(), block.get(), hues.get(), nullptr,
+                              raw_.get(), nullptr, meta.hr.on ? raw_.get() : nullptr},
+                             extra));
     pellum::port::sleep(1);
 }
 
@@ -172,7 +180,9 @@ std::vector<Message> messages_in(CPipe& pipe) {
     pellum::port::sleep(ticks_for_some_jobs);
     std::vector<Message> all;
     for (pellumMsg it; pipe.Pend(&it, 0) == 0;)
-        all.push_back({{it.buffers().begin(), it.buffers().end()}, load<sFrameExtraInfo>(it.references.extra), {}});
+        all.push_back({{it.buffers().begin(), it.buffers().end()},
+                       load<sFrameExtraInfo>(it.references.extra),
+                       {}});
     return all;
 }
 
@@ -192,9 +202,12 @@ Output AlgoChannel::Process(const Edit& edit, eFrameKind kind) {
     return std::move(all[0]);
 }
 
-std::vector<Message> AlgoChannel::Sent(eCAlgoControlOutput pin) { return messages_in(measurements_.at(pin)); }
+std::vector<Message> AlgoChannel::Sent(eCAlgoControlOutput pin) {
+    return messages_in(measurements_.at(pin));
+}
 
-void AlgoChannel::Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill, std::uint32_t frame) {
+void AlgoChannel::Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill,
+                       std::uint32_t frame) {
     const HeldBuffer buffer = tables_.Take();
     std::memset(buffer->DataPointer(), 0, buffer->Size());
     fill(buffer->DataPointer());
@@ -212,7 +225,8 @@ void AlgoBench::with_pipeline(const std::function<void(Pipeline&)>& body) {
     powered([&](Configurator& system) {
         system.CreateISPEngine(42);
         const auto pipeline = std::make_unique<Pipeline>();
-        const std::initializer_list<CMultiFilter*> filters = {&pipeline->algo, &pipeline->video, &pipeline->still};
+        const std::initializer_list<CMultiFilter*> filters = {&pipeline->algo, &pipeline->video,
+                                                              &pipeline->still};
         for (CMultiFilter* const filter : filters)
             filter->Start();
         body(*pipeline);

@@ -16,12 +16,15 @@ namespace camera::test {
 /// Notes what it is told.
 struct ListeningFlow : CVideoFlowFiske {
     explicit ListeningFlow(const char* name) : CVideoFlowFiske(name, nullptr, 60, 4, 4) {}
-    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t room, void* record) override {
+    int CmdProcessor(std::size_t opcode, std::size_t size, std::size_t room,
+                     void* record) override {
         if (opcode != flow_command::IspEngJobDone.opcode) heard.push_back(static_cast<int>(opcode));
         return CVideoFlowFiske::CmdProcessor(opcode, size, room, record);
     }
-    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size, void* extra) override {
-        if (pin % FLOWBASE_INPUT_TOT == FLOWBASE_INPUT_FRAME) frames.push_back(load<sFrameExtraInfo>(extra).frameCount);
+    void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
+                         void* extra) override {
+        if (pin % FLOWBASE_INPUT_TOT == FLOWBASE_INPUT_FRAME)
+            frames.push_back(load<sFrameExtraInfo>(extra).frameCount);
         CVideoFlowFiske::BufferProcessor(pin, count, buffers, size, extra);
     }
     std::vector<int> heard;
@@ -61,7 +64,8 @@ struct Output {
         return {plane(0)[y * stride + x], pair[0], pair[1]};
     }
     /// The middles of eight equal columns.
-    std::vector<Ycc> columns(std::size_t width = 288, eFlowFrameSlot slot = FLOW_FRAME_STREAM0) const {
+    std::vector<Ycc> columns(std::size_t width = 288,
+                             eFlowFrameSlot slot = FLOW_FRAME_STREAM0) const {
         std::vector<Ycc> all;
         for (std::size_t i = 0; i < 8; ++i)
             all.push_back(at((2 * i + 1) * width / 16, 100, slot));
@@ -95,7 +99,8 @@ class AlgoChannel {
     /// What algorithm control has sent to another filter.
     std::vector<Message> Sent(eCAlgoControlOutput pin);
     /// As one of those filters.
-    void Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill, std::uint32_t frame = 0);
+    void Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill,
+              std::uint32_t frame = 0);
     /// The video flow's answers wait.
     void HoldAnswers(bool hold);
 
@@ -110,12 +115,13 @@ class AlgoChannel {
 
     Pipeline& pipeline_;
     CIspEngineClientFiske client_{"Client", nullptr, 6, true};
-    CPipe frames_{"Frames", nullptr, 4}, toStill_{"ToStill", nullptr, 4}, sink_{"Sink", nullptr, 32};
+    CPipe frames_{"Frames", nullptr, 4}, toStill_{"ToStill", nullptr, 4},
+        sink_{"Sink", nullptr, 32};
     CPipe answers_[2] = {{"Answers", nullptr, 8}, {"Answers", nullptr, 8}};
     CPipe jobsDone_[2] = {{"Done", nullptr, 8}, {"Done", nullptr, 8}};
     std::map<std::size_t, CPipe> results_, measurements_;
     CFlowBundlePool bundles_{"Bundles", nullptr, 12};
-    TestPool raws_{1, 1, 2 * width * height, 2 * width}, metas_{26, 1, sizeof(sMetaData), 0};
+    TestPool raws_{1, 1, 2 * width*height, 2 * width}, metas_{26, 1, sizeof(sMetaData), 0};
     TestPool blocks_{26, 1, 96 << 10, 0}, tables_{4, 1, 128 << 10, 1024};
     std::map<std::size_t, TestPool> flowPools_, algoPools_;
     HeldBuffer raw_ = raws_.Take();

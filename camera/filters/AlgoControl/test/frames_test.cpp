@@ -54,7 +54,8 @@ TEST_F(AlgoFrames, TheFlowHearsOnlyOfDifferences) {
             return pipeline.video.heard;
         };
         EXPECT_EQ(heard_for({}).at(0), flow_command::SetupFlow.opcode);
-        const auto least = ElementsAre(flow_command::UpdateAlgData.opcode, flow_command::SetPyramidConfig.opcode);
+        const auto least =
+            ElementsAre(flow_command::UpdateAlgData.opcode, flow_command::SetPyramidConfig.opcode);
         EXPECT_THAT(heard_for({}), least);
         channel->Process({}, FRAME_KIND_STILL);
         EXPECT_THAT(heard_for({}), least);
@@ -131,23 +132,26 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     board.isp().on_start = [&](const chip::isp::Job&) { ++jobs; };
     with_channel([&](AlgoChannel& channel) {
         for (const eFrameKind kind : {FRAME_KIND_PREVIEW, FRAME_KIND_STILL})
-            channel.Process([](sMetaData& meta) {
-                meta.isSifrOn = meta.hr.on = 1;
-                meta.hr.downSampleX = meta.hr.downSampleY = 8;
-                meta.hr.gain = 8192;
-                meta.hr.exposureRatio = 4;
-            }, kind);
+            channel.Process(
+                [](sMetaData& meta) {
+                    meta.isSifrOn = meta.hr.on = 1;
+                    meta.hr.downSampleX = meta.hr.downSampleY = 8;
+                    meta.hr.gain = 8192;
+                    meta.hr.exposureRatio = 4;
+                },
+                kind);
         channel.Process();
     });
     EXPECT_EQ(jobs, 5);
 }
 
 TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
-    
+
     const std::function<void(AlgoChannel&)> states[] = {
-        [](AlgoChannel&) {},
-        [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
-        [](AlgoChannel& it) { it.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; }); },
+        [](AlgoChannel&) {}, [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
+        [](AlgoChannel& it) {
+            it.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
+        },
         [](AlgoChannel& it) {
             it.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
             it.Send({}, FRAME_KIND_STILL);
@@ -159,7 +163,8 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
             it.Send({}, FRAME_KIND_STILL);
         }};
     with_pipeline([&](Pipeline& pipeline) {
-        const auto steady = std::make_unique<AlgoChannel>(pipeline, 0), other = std::make_unique<AlgoChannel>(pipeline, 1);
+        const auto steady = std::make_unique<AlgoChannel>(pipeline, 0),
+                   other = std::make_unique<AlgoChannel>(pipeline, 1);
         for (int round = algo_rounds(2); round > 0 && !HasFailure(); --round)
             for (const auto& enter : states) {
                 enter(*other);

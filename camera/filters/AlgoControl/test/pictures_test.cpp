@@ -67,7 +67,8 @@ TEST_F(AlgoPictures, ACropToTheMiddleHalfShowsThatHalfAndReportsItsZoom) {
         const Output half = channel.Process([](sMetaData& meta) {
             meta.zoom.windows.outputCrop[0] = {288, 216, 576, 432};
         });
-        EXPECT_THAT(half.columns(), ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4], all[5], all[5]));
+        EXPECT_THAT(half.columns(),
+                    ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4], all[5], all[5]));
         EXPECT_EQ(half.host().section<sCIspMetaDataSharedInput>()->zoomRatio[0], 2048);
     });
 }
@@ -81,9 +82,13 @@ TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
         {"raw noise filter", [](AlgoChannel& it) { it.algo.RNFEnable(0, true); }},
         {"temporal filter", [](AlgoChannel& it) { it.algo.TFEnable(0, true); }},
         {"several scales",
-         [](AlgoChannel& it) { it.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true); }},
+         [](AlgoChannel& it) {
+             it.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true);
+         }},
         {"static defects",
-         [](AlgoChannel& it) { it.algo.DefectivePixelTableConfig(0, defects, sizeof(defects), IMAGE_CAPTURE_VIDEO, 0); }},
+         [](AlgoChannel& it) {
+             it.algo.DefectivePixelTableConfig(0, defects, sizeof(defects), IMAGE_CAPTURE_VIDEO, 0);
+         }},
         {"pyramid", [](AlgoChannel& it) { it.algo.AuxSclPyrConfig(0, true, true, 3); }},
         {"pyramid in a step of its own", [](AlgoChannel& it) {
              it.algo.OutputSizeSet(0, it.width, it.height, 0, it.height, IMAGE_BE_OUTPUT_1);
@@ -91,7 +96,8 @@ TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
              it.algo.AuxSclPyrConfig(0, true, true, 3);
          }}};
     with_pipeline([&](Pipeline& pipeline) {
-        const Columns plain = std::make_unique<AlgoChannel>(pipeline, 0)->Process(colourful).columns();
+        const Columns plain =
+            std::make_unique<AlgoChannel>(pipeline, 0)->Process(colourful).columns();
         for (const auto& [name, choose] : ways) {
             SCOPED_TRACE(name);
             const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
@@ -107,7 +113,8 @@ TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
 TEST_F(AlgoPictures, AnOutputThatNoScalerCanMakeIsSwitchedOff) {
     with_channel([&](AlgoChannel& channel) {
         for (const sSize16 size : {sSize16{126, 216}, {288, 215}, {1154, 216}}) {
-            channel.algo.OutputSizeSet(0, size.width, size.height, 0, size.height, IMAGE_BE_OUTPUT_0);
+            channel.algo.OutputSizeSet(0, size.width, size.height, 0, size.height,
+                                       IMAGE_BE_OUTPUT_0);
             channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, true, 0);
             EXPECT_FALSE(channel.Process().message.buffers[FLOW_FRAME_STREAM0]);
             EXPECT_THAT(said(), HasSubstr("output 0 can't be"));
@@ -117,8 +124,9 @@ TEST_F(AlgoPictures, AnOutputThatNoScalerCanMakeIsSwitchedOff) {
 
 /// Sends the frame again with this block, as the host would.
 std::vector<Output> replay(AlgoChannel& channel, std::span<const std::byte> block) {
-    channel.Send([](sMetaData& meta) { colourful(meta), meta.format.path = STREAMING_MODE_REPROCESS; },
-                 FRAME_KIND_PREVIEW, block);
+    channel.Send(
+        [](sMetaData& meta) { colourful(meta), meta.format.path = STREAMING_MODE_REPROCESS; },
+        FRAME_KIND_PREVIEW, block);
     EXPECT_THAT(channel.Receive(), IsEmpty()) << "it waits for the host";
     EXPECT_EQ(channel.algo.ReProcessingGo(channel.ch), 0);
     return channel.Receive();
@@ -152,7 +160,7 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
 
 TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
     const int rounds = algo_rounds(25);
- int pictures = 0;
+    int pictures = 0;
     with_channel([&](AlgoChannel& channel) {
         const std::vector<std::byte> good = block_of(channel.Process(colourful));
         std::mt19937 random(1);
@@ -167,13 +175,18 @@ TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
             // Most of what a replay reads lies near the start of a section.
             for (const std::size_t section : {0, 1, 6, 7, 8, 9}) {
                 const auto bytes = block.bytes(section);
-                for (std::size_t i = 0, rarity = 1 + random() % 40; i < std::min<std::size_t>(bytes.size(), 800); ++i)
-                    if (random() % rarity == 0) bytes[i] = std::byte(random() % 2 ? random() : random() % 3);
+                for (std::size_t i = 0, rarity = 1 + random() % 40;
+                     i < std::min<std::size_t>(bytes.size(), 800); ++i)
+                    if (random() % rarity == 0)
+                        bytes[i] = std::byte(random() % 2 ? random() : random() % 3);
             }
-            if (random() % 4 == 0) block.header()->offsets[random() % 10] = std::uint32_t(random() % 200'000);
-// A recorded size stays, and may be more than the buffers take.
-channel.algo.OutputSizeSet(0, channel.previewWidth, channel.previewHeight, 0, channel.previewHeight, IMAGE_BE_OUTPUT_0);
-channel.algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_UNPACKED, IMAGE_BE_OUTPUT_0, false);
+            if (random() % 4 == 0)
+                block.header()->offsets[random() % 10] = std::uint32_t(random() % 200'000);
+            // A recorded size stays, and may be more than the buffers take.
+            channel.algo.OutputSizeSet(0, channel.previewWidth, channel.previewHeight, 0,
+                                       channel.previewHeight, IMAGE_BE_OUTPUT_0);
+            channel.algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_UNPACKED,
+                                         IMAGE_BE_OUTPUT_0, false);
             const std::vector<Output> outputs = replay(channel, bad);
             const bool picture = !outputs.empty() && outputs[0].message.buffers[FLOW_FRAME_STREAM0];
             const bool error = said().find("ERR") != std::string::npos;
