@@ -15,7 +15,7 @@ struct PreviewRoad : WholeCamera {
 
     void SetUp() override {
         WholeCamera::SetUp();
-        ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+        ASSERT_TRUE(camera.start(1 << wide | 1 << front));
     }
     void TearDown() override {
         EXPECT_THAT(log, testing::Not(testing::HasSubstr("ERR")));
@@ -80,17 +80,18 @@ TEST_F(PreviewRoad, TwoStreamsAndAStillHaveTheirOwnSizesAndTheStillCostsNoPrevie
 }
 
 TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther) {
-    PreviewStream other(camera, tele);
+    PreviewStream other(camera, front);
     std::vector<std::uint32_t> numbers;
     stream.on_picture = [&](const Picture& picture) {
         numbers.push_back(frame_number(picture));
         expect_the_chart(chart_in(picture));
     };
-    other.on_picture = [&](const Picture& picture) { expect_the_chart(chart_in(picture, tele)); };
+    other.on_picture = [&](const Picture& picture) { expect_the_chart(chart_in(picture, front)); };
     // The native machine has no memory for two whole sensors and their statistics.
     ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
+    const auto size = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(front);
     for (unsigned round = count_from("CAMERA_ROUNDS", 1); round != 0; --round)
-        ASSERT_TRUE(other.configure(small_configuration, 1024, 768) && other.start() &&
+        ASSERT_TRUE(other.configure(whole_sensor, size->width / 2, size->height / 2) && other.start() &&
                     other.wait_for_pictures(1) && other.stop());
     ASSERT_TRUE(stream.wait_for_pictures(1) && stream.stop());
     expect_no_gap(numbers);

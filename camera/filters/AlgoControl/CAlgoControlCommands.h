@@ -70,11 +70,14 @@ inline constexpr Command<bool> LTMRGBToneCurveEnable{71};
 inline constexpr Command<bool> SqrtToneCurveEnable{77};
 inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
+inline constexpr Command<std::uint32_t, bool> ClrProcOutputFormatSet{80};
+inline constexpr Command<bool, std::uint32_t> ClrProcOutputEnable{82};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput>
     OutputSizeSet{84};
 inline constexpr Command<eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput, bool>
     OutputFormatSet{85};
 inline constexpr Command<sBTRect, eBackEndOutput> ScalerCropSet{86};
+inline constexpr Command<std::uint8_t, std::uint8_t, eBackEndOutput> ChromaSampleOffsetSet{87};
 inline constexpr Command<sBTRect, std::uint8_t> Zoom1xCropSet{88};
 inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
 inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
@@ -89,6 +92,7 @@ inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
 inline constexpr Command<eCIspMetaDataUseCase, std::uint32_t, bool> SetMetaDataRequired{203};
 inline constexpr Command<> WaitOutputStreamChangeReady{204};
 inline constexpr Command<bool> Reset{216};
+inline constexpr Command<bool> VIOEnable{217};
 inline constexpr Command<> DownstreamExit{218};
 inline constexpr std::size_t ALGOCTRL_CMD_TOT = 219;
 
@@ -265,6 +269,19 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int LTMCompGainConfig(std::size_t channel, std::uint32_t width, std::uint32_t height) {
         return algo_command::LTMCompGainConfig.send(*this, {channel, true}, width, height);
+    }
+    /// The colour block's own picture takes the host's code for its format, and each frame's crop.
+    int ClrProcOutputFormatSet(std::size_t channel, std::uint32_t format, bool compress) {
+        return algo_command::ClrProcOutputFormatSet.send(*this, {channel, true}, format, compress);
+    }
+    int ClrProcOutputEnable(std::size_t channel, bool enable, std::uint32_t frame) {
+        return algo_command::ClrProcOutputEnable.send(*this, {channel, true}, enable, frame);
+    }
+    int ChromaSampleOffsetSet(std::size_t channel, std::uint8_t offsetH, std::uint8_t offsetV, eBackEndOutput output) {
+        return algo_command::ChromaSampleOffsetSet.send(*this, {channel, true}, offsetH, offsetV, output);
+    }
+    int VIOEnable(std::size_t channel, bool enable) {
+        return algo_command::VIOEnable.send(*this, {channel, true}, enable);
     }
     int OutputSizeSet(std::size_t channel, std::uint16_t width, std::uint16_t height,
                       std::uint16_t paddingRows, std::uint16_t bufferHeight,

@@ -28,6 +28,7 @@ class CAlgoControlFiske final : public CAlgoControl {
     void ChannelStatStillProcess(Descr& d, const sFlowBundle& bundle, sEntry& entry) override;
     void CompressedSizeProcess(Descr& d, sEntry& entry) override;
     void FEStatProcess(const Job& job, std::size_t pipe, CBuffer* buffer);
+    void DPCStatProcess(const Job& job, const sFlowBundle& bundle);
     void HITHStatProcess(const Job& job, CBuffer* buffer);
     void RGBHistProcess(const Job& job);
     void BHistProcess(const Job& job);

@@ -1,6 +1,7 @@
 // What a job has measured is completed, and goes to the filters that want it and to the host.
 
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
+#include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/filters/AlgoControl/CAlgoControlFiske.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
@@ -109,6 +110,7 @@ void CAlgoControlFiske::ChannelStatProcess(Descr& d, const sFlowBundle& bundle, 
     HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
     RGBHistProcess(job);
     AFEStatProcess(job, bundle);
+    DPCStatProcess(job, bundle);
     FEStatProcess(job, 0, bundle.slot[FLOW_BUNDLE_STATS0]);
     FEStatProcess(job, 1, bundle.slot[FLOW_BUNDLE_STATS1]);
     BHistProcess(job);
@@ -249,6 +251,39 @@ void CAlgoControlFiske::AFEStatProcess(const Job& job, const sFlowBundle& bundle
     if (afe0 != nullptr || fpc0 != nullptr || afe1 != nullptr || fpc1 != nullptr)
         Post(job.d, CALGOCONTROL_OUTPUT_FPCAFE,
              {job.buffer(CIC_BUFFER_METADATA), afe0, fpc0, afe1, fpc1}, job.extra());
+}
+
+void CAlgoControlFiske::DPCStatProcess(const Job& job, const sFlowBundle& bundle) {
+    namespace scaler = isp::raw_scaler;
+    CBuffer* const buffers[] = {bundle.slot[FLOW_BUNDLE_DPC_STAT0], bundle.slot[FLOW_BUNDLE_DPC_STAT1]};
+    if (record_in<sRawProcDPCStats>(buffers[0]) == nullptr) return;
+    const sMetaData& meta = job.meta;
+    const sAEMetaData& ae = meta.ae;
+    const RawParams& raw = job.d.paramRaw;
+    for (std::size_t i = 0; i < std::size(buffers); ++i) {
+        auto* const to = record_in<sRawProcDPCStats>(received(buffers[i]));
+        if (to == nullptr) continue;
+        u32 found = 0;
+        for (u32 colour = 0; colour < COLOR_CHANNEL_ALL; ++colour) {
+            const isp::Field<> count = scaler::defects::counts[colour].in(scaler::bases[i]);
+            found += count.of(job.results.Word(count.offset));
+        }
+        to->dynListNumDefects = std::min<u32>(found, raw.dynDpcOutputSize / sizeof(u32));
+        to->rawParams[0] = raw.inWidth;
+        to->rawParams[1] = raw.inHeight;
+        to->frame = {ae.luxLevel, 0, 0, ae.integrationTimeUs, 0, ae.gainAnalog, ae.gainSensor, ae.gainDigi, meta.blc.gain};
+        to->frameCount = s32(meta.frameCount);
+        to->whiteBalance = std::bit_cast<sBTRGGB16>(meta.wbGains);
+        to->hdrRatio = ae.hdrRatio;
+        to->noiseFromTables = meta.slin.isHDR;
+        to->binned = meta.binW != 0 || meta.binH != 0;
+        to->noiseKeyFlag = 0;
+        to->configIndex = meta.configIndex;
+        to->sensorId = meta.sensorId;
+        to->firstPixel = eFEFirstPixelType{meta.format.firstPixel & 3u};
+        buffers[i]->WriteBack();
+    }
+    Post(job.d, CALGOCONTROL_OUTPUT_DPC_STAT, {buffers[0], buffers[1]});
 }
 
 void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {

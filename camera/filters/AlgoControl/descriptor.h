@@ -2,6 +2,7 @@
 // All that algorithm control knows of a channel. Only the filter's task touches it.
 
 #include "camera/filters/AlgoControl/parameters.h"
+#include "camera/filters/LuxAdaptiveCtrl/CLuxAdaptiveController.h"
 
 #include <memory>
 #include <optional>
@@ -232,6 +233,8 @@ struct sAlgoControlChDescr : algo::Parameters {
     std::size_t channel = 0;
     void* hFSM = nullptr;
     std::unique_ptr<CMsgQueue> queue[algo::QUEUE_TOT];
+
+    std::unique_ptr<CLuxAdaptiveController> pLuxAdaptiveController;
 
     CFlowBase *pFlow = nullptr, *pStillFlow = nullptr;
     CIspEngineClient* pIspEngClient = nullptr;

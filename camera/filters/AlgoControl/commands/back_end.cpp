@@ -1,5 +1,6 @@
 // Commands for the back end's scalers.
 
+#include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 
 namespace algo {
@@ -53,6 +54,27 @@ void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame)
     d.outputsChanged = true;
 }
 
+void ChromaSampleOffsetSet(Descr& d, u8 offsetH, u8 offsetV, eBackEndOutput output) {
+    BESParams::Output& out = output_of(d, output);
+    out.chromaOffsetH = offsetH;
+    out.chromaOffsetV = offsetV;
+}
+
+void ClrProcOutputFormatSet(Descr& d, u32 format, bool compress) {
+    if (!ycc_output_of(format)) return ALGO_REFUSE(d, "ch=%ld: no format %u", d.channel, format);
+    d.paramNoiClr.clrProcOutFormat = format;
+    d.paramNoiClr.clrProcOutCmp = compress;
+}
+
+void ClrProcOutputEnable(Descr& d, bool enable, u32 frame) {
+    d.pendingEnable[IMAGE_BE_OUTPUT_TOT] = enable && frame != 0 ? std::optional(frame) : std::nullopt;
+    if (d.pendingEnable[IMAGE_BE_OUTPUT_TOT]) return;
+    d.paramNoiClr.streamYCCTapEnable = enable;
+    d.outputsChanged = true;
+}
+
+void VIOEnable(Descr& d, bool enable) { d.vioEnable = enable; }
+
 void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u8 levels) {
     BESParams& bes = d.paramBES;
     bes.pyrEnable = enable;
@@ -70,6 +92,10 @@ constinit const Handlers back_end_handlers{
     row<ScalerCropSet>(algo_command::ScalerCropSet),
     row<Zoom1xCropSet>(algo_command::Zoom1xCropSet),
     row<OutputStreamEnable>(algo_command::OutputStreamEnable),
+    row<ChromaSampleOffsetSet>(algo_command::ChromaSampleOffsetSet),
+    row<ClrProcOutputFormatSet>(algo_command::ClrProcOutputFormatSet),
+    row<ClrProcOutputEnable>(algo_command::ClrProcOutputEnable),
+    row<VIOEnable>(algo_command::VIOEnable),
     row<AuxSclPyrConfig>(algo_command::AuxSclPyrConfig),
     row<YUVReplayEnable>(algo_command::YUVReplayEnable),
 };

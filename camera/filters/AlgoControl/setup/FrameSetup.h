@@ -67,6 +67,7 @@ class FrameSetup {
     void MBNRCoefficientsSet();
     void CTFSetup();
     float CTFMotionSet();
+    void GenerateLuxAdaptiveParams();
     void NFSetup();
     void YSHSetup();
 

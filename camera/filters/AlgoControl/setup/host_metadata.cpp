@@ -271,6 +271,12 @@ void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
 
 void FrameSetup::OutputReport(sCIspMetaDataSharedOutput& to) {
     if (!d.bM2MInput) {
+        u16 lux = 0;
+        eLuxScale scale = {};
+        d.pLuxAdaptiveController->GetLuxLevel(&lux);
+        d.pLuxAdaptiveController->GetLuxScale(&scale);
+        to.luxLevel = lux;
+        to.luxScale = scale;
         std::ranges::copy(noi.luxSuspended, to.luxSuspended);
         to.bStillCap = d.bStillCap;
     }

@@ -169,6 +169,12 @@ float FrameSetup::CTFMotionSet() {
     return used;
 }
 
+void FrameSetup::GenerateLuxAdaptiveParams() {
+    constexpr std::size_t chroma_noise_table = 4;
+    d.pLuxAdaptiveController->SetLuxLevel(ae.luxLevel);
+    if (!noi.luxSuspended[chroma_noise_table]) noi.cnfKnob = d.pLuxAdaptiveController->Knob(chroma_noise_table, ae.luxLevel);
+}
+
 void FrameSetup::NFSetup() {
     static constexpr Matrix3 to_ycc = sCLRProcColorRangeSetting().matrix;
     CISPNOIProcDrvFiske& block = drv.hNoiDrv;
@@ -199,6 +205,8 @@ void FrameSetup::NFSetup() {
             noi.cnfKnob = recorded->cnfKnob;
         } else if (frame.general()) {
             noi.cnfKnob = meta.proc.gpNfLuxParam;
+        } else {
+            GenerateLuxAdaptiveParams();
         }
         const auto& [crop, size] = raw.fscl;
         const u32 area = !frame.video() ? 1024

@@ -1,5 +1,6 @@
 // The way of frames: queues, passes, stops, and what the flow and the algorithms hear.
 
+#include "camera/common/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 
@@ -178,6 +179,17 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
     });
 }
 
+TEST_F(AlgoFrames, TheDefectFilterIsToldOfTheFrameThatItsListIsFrom) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.frameCount = 7;
+        channel.Process([](sMetaData& meta) { meta.ae.gainAnalog = 1024; });
+        const Message message = channel.Sent(CALGOCONTROL_OUTPUT_DPC_STAT).at(0);
+        const auto& found = *message.buffers[0].as<sRawProcDPCStats>();
+        EXPECT_EQ(found.frameCount, 7);
+        EXPECT_EQ(found.frame.gainAnalog, 1024);
+    });
+}
+
 TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame) {
     with_channel([&](AlgoChannel& channel) {
         CAlgoControlFEStat statistics("Stat", nullptr, 255, 1, 0);
@@ -185,6 +197,14 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
         statistics.InputSizeConfig(channel.width, channel.height);
         statistics.ComponentRegionSet(FESTAT_TILES, channel.whole, true);
         statistics.TileIntervalSet(144, 216, true);
+        statistics.PixelFilterConfig(every_pixel);
+        statistics.TilePixelFilterSel({}, true);
+        statistics.ComponentEnable(FESTAT_BLC, true, true);
+        statistics.ComponentEnable(FESTAT_IBLC, true, true);
+        statistics.ComponentRegionSet(FESTAT_BLC, channel.whole, true);
+        statistics.ComponentRegionSet(FESTAT_IBLC, channel.whole, true);
+        for (const eColorChannel c : {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
+            statistics.BLCConfig(c, 4096, channel.black, 0, 0, 65535, 1023, 10);
         sCFEStatConfig config = {};
         ASSERT_EQ(statistics.ConfigGet(&config), 0);
         channel.algo.StatEnable(0, 1, true);
@@ -200,6 +220,11 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
         EXPECT_EQ(record.numTilesX, 8);
         EXPECT_EQ(record.numTilesY, 4);
         EXPECT_LE(record.statBufferSizeTotal, config.size);
+        const auto* const tiles = record.At<_TILE_Stat_Elem>(record.tiles.offset);
+        for (std::size_t i = 0; const double green : {0, 60, 180, 480, 959, 40, 400, 40}) {
+            const _TILE_Stat_Elem& tile = tiles[i++];
+            EXPECT_NEAR(double(tile.green[0]) / tile.count[0], green * 255 / 959, 1.5) << i;
+        }
     });
 }
 

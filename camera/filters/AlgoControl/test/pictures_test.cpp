@@ -110,6 +110,31 @@ TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
     });
 }
 
+TEST_F(AlgoPictures, TheColourBlockWritesItsOwnPictureFromAGivenFrameOn) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto left_half = [](sMetaData& meta) { meta.zoom.windows.ycc[0] = {0, 0, 576, 864}; };
+        channel.algo.ClrProcOutputEnable(0, true, 1);
+        EXPECT_FALSE(channel.Process(left_half).message.buffers[FLOW_FRAME_CLRPROC]);
+        const Output both = channel.Process(left_half);
+        ASSERT_TRUE(both.message.buffers[FLOW_FRAME_CLRPROC]);
+        const Columns all = both.columns();
+        EXPECT_THAT(both.columns(576, FLOW_FRAME_CLRPROC), ElementsAre(all[0], all[0], all[1], all[1], all[2], all[2], all[3], all[3]));
+    });
+}
+
+TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) {
+    std::vector<std::uint32_t> gains;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        gains.push_back(get(job.bank, isp::raw_scaler::black_level.gain.in(isp::raw_scaler::bases[0])));
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.Process();
+        channel.Process([](sMetaData& meta) { std::ranges::fill(meta.proc.gpBlackLevel, 1024); },
+                        FRAME_KIND_GENERAL_PROCESS);
+    });
+    EXPECT_THAT(gains, ElementsAre(algo::BlackLevelGain(4096), 3624));
+}
+
 TEST_F(AlgoPictures, AnOutputThatNoScalerCanMakeIsSwitchedOff) {
     with_channel([&](AlgoChannel& channel) {
         for (const sSize16 size : {sSize16{126, 216}, {288, 215}, {1154, 216}}) {
