@@ -91,8 +91,8 @@ TEST_F(PreviewRoad, TwoCamerasShowTheirOwnViewsAndOneStopsWithoutHarmToTheOther)
     ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
     const auto size = camera.ask<CISP_CMD_CH_CAMERA_CONFIG_GET>(front);
     for (unsigned round = count_from("CAMERA_ROUNDS", 1); round != 0; --round)
-        ASSERT_TRUE(other.configure(whole_sensor, size->width / 2, size->height / 2) && other.start() &&
-                    other.wait_for_pictures(1) && other.stop());
+        ASSERT_TRUE(other.configure(whole_sensor, size->width / 2, size->height / 2) &&
+                    other.start() && other.wait_for_pictures(1) && other.stop());
     ASSERT_TRUE(stream.wait_for_pictures(1) && stream.stop());
     expect_no_gap(numbers);
 }

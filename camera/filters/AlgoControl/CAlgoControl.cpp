@@ -55,7 +55,8 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
         PELLUM_CHECK(ASSERT, chDescr[ch].hFSM != 0);
         char luxName[nameSize];
         d.pLuxAdaptiveController = make_owned<CLuxAdaptiveController>(
-            "chDescr[ch].paramNoiClr.pLuxAdaptiveController != 0", NameAppend(luxName, "LUX_CTRL", int(ch)), this);
+            "chDescr[ch].paramNoiClr.pLuxAdaptiveController != 0",
+            NameAppend(luxName, "LUX_CTRL", int(ch)), this);
         for (auto& queue : d.queue)
             queue = make_owned<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(),
                                           this, queueDepth);

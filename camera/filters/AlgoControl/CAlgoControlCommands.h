@@ -277,8 +277,10 @@ class CAlgoControlCommands : public CMultiFilter {
     int ClrProcOutputEnable(std::size_t channel, bool enable, std::uint32_t frame) {
         return algo_command::ClrProcOutputEnable.send(*this, {channel, true}, enable, frame);
     }
-    int ChromaSampleOffsetSet(std::size_t channel, std::uint8_t offsetH, std::uint8_t offsetV, eBackEndOutput output) {
-        return algo_command::ChromaSampleOffsetSet.send(*this, {channel, true}, offsetH, offsetV, output);
+    int ChromaSampleOffsetSet(std::size_t channel, std::uint8_t offsetH, std::uint8_t offsetV,
+                              eBackEndOutput output) {
+        return algo_command::ChromaSampleOffsetSet.send(*this, {channel, true}, offsetH, offsetV,
+                                                        output);
     }
     int VIOEnable(std::size_t channel, bool enable) {
         return algo_command::VIOEnable.send(*this, {channel, true}, enable);

@@ -255,7 +255,8 @@ void CAlgoControlFiske::AFEStatProcess(const Job& job, const sFlowBundle& bundle
 
 void CAlgoControlFiske::DPCStatProcess(const Job& job, const sFlowBundle& bundle) {
     namespace scaler = isp::raw_scaler;
-    CBuffer* const buffers[] = {bundle.slot[FLOW_BUNDLE_DPC_STAT0], bundle.slot[FLOW_BUNDLE_DPC_STAT1]};
+    CBuffer* const buffers[] = {bundle.slot[FLOW_BUNDLE_DPC_STAT0],
+                                bundle.slot[FLOW_BUNDLE_DPC_STAT1]};
     if (record_in<sRawProcDPCStats>(buffers[0]) == nullptr) return;
     const sMetaData& meta = job.meta;
     const sAEMetaData& ae = meta.ae;
@@ -271,7 +272,9 @@ void CAlgoControlFiske::DPCStatProcess(const Job& job, const sFlowBundle& bundle
         to->dynListNumDefects = std::min<u32>(found, raw.dynDpcOutputSize / sizeof(u32));
         to->rawParams[0] = raw.inWidth;
         to->rawParams[1] = raw.inHeight;
-        to->frame = {ae.luxLevel, 0, 0, ae.integrationTimeUs, 0, ae.gainAnalog, ae.gainSensor, ae.gainDigi, meta.blc.gain};
+        to->frame = {ae.luxLevel,          0,           0,
+                     ae.integrationTimeUs, 0,           ae.gainAnalog,
+                     ae.gainSensor,        ae.gainDigi, meta.blc.gain};
         to->frameCount = s32(meta.frameCount);
         to->whiteBalance = std::bit_cast<sBTRGGB16>(meta.wbGains);
         to->hdrRatio = ae.hdrRatio;

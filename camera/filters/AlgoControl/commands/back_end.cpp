@@ -67,7 +67,8 @@ void ClrProcOutputFormatSet(Descr& d, u32 format, bool compress) {
 }
 
 void ClrProcOutputEnable(Descr& d, bool enable, u32 frame) {
-    d.pendingEnable[IMAGE_BE_OUTPUT_TOT] = enable && frame != 0 ? std::optional(frame) : std::nullopt;
+    d.pendingEnable[IMAGE_BE_OUTPUT_TOT] =
+        enable && frame != 0 ? std::optional(frame) : std::nullopt;
     if (d.pendingEnable[IMAGE_BE_OUTPUT_TOT]) return;
     d.paramNoiClr.streamYCCTapEnable = enable;
     d.outputsChanged = true;

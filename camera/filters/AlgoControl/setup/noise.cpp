@@ -172,7 +172,8 @@ float FrameSetup::CTFMotionSet() {
 void FrameSetup::GenerateLuxAdaptiveParams() {
     constexpr std::size_t chroma_noise_table = 4;
     d.pLuxAdaptiveController->SetLuxLevel(ae.luxLevel);
-    if (!noi.luxSuspended[chroma_noise_table]) noi.cnfKnob = d.pLuxAdaptiveController->Knob(chroma_noise_table, ae.luxLevel);
+    if (!noi.luxSuspended[chroma_noise_table])
+        noi.cnfKnob = d.pLuxAdaptiveController->Knob(chroma_noise_table, ae.luxLevel);
 }
 
 void FrameSetup::NFSetup() {

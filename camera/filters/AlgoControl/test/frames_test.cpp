@@ -203,7 +203,8 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
         statistics.ComponentEnable(FESTAT_IBLC, true, true);
         statistics.ComponentRegionSet(FESTAT_BLC, channel.whole, true);
         statistics.ComponentRegionSet(FESTAT_IBLC, channel.whole, true);
-        for (const eColorChannel c : {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
+        for (const eColorChannel c :
+             {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
             statistics.BLCConfig(c, 4096, channel.black, 0, 0, 65535, 1023, 10);
         sCFEStatConfig config = {};
         ASSERT_EQ(statistics.ConfigGet(&config), 0);

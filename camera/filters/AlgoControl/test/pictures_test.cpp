@@ -118,14 +118,16 @@ TEST_F(AlgoPictures, TheColourBlockWritesItsOwnPictureFromAGivenFrameOn) {
         const Output both = channel.Process(left_half);
         ASSERT_TRUE(both.message.buffers[FLOW_FRAME_CLRPROC]);
         const Columns all = both.columns();
-        EXPECT_THAT(both.columns(576, FLOW_FRAME_CLRPROC), ElementsAre(all[0], all[0], all[1], all[1], all[2], all[2], all[3], all[3]));
+        EXPECT_THAT(both.columns(576, FLOW_FRAME_CLRPROC),
+                    ElementsAre(all[0], all[0], all[1], all[1], all[2], all[2], all[3], all[3]));
     });
 }
 
 TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) {
     std::vector<std::uint32_t> gains;
     board.isp().on_start = [&](const chip::isp::Job& job) {
-        gains.push_back(get(job.bank, isp::raw_scaler::black_level.gain.in(isp::raw_scaler::bases[0])));
+        gains.push_back(
+            get(job.bank, isp::raw_scaler::black_level.gain.in(isp::raw_scaler::bases[0])));
     };
     with_channel([&](AlgoChannel& channel) {
         channel.Process();

@@ -43,7 +43,8 @@ void curves(const AlgoMisc& misc) {
     misc.CalcSBMwMixLut(parabola, nullptr, nullptr, weights, mixed);
     print("mix", mixed, 16);
     const auto slopes_at = [&](const char* name, const std::uint32_t* curve, float gain) {
-        misc.CalcHPPGridLut({1, 1, nullptr, 0, 0, false, nullptr, curve, 4096}, sizeof(slopes), slopes, gain, false);
+        misc.CalcHPPGridLut({1, 1, nullptr, 0, 0, false, nullptr, curve, 4096}, sizeof(slopes),
+                            slopes, gain, false);
         print(name, slopes);
     };
     constexpr std::uint32_t flat[257] = {};
@@ -58,5 +59,7 @@ int main() {
     const AlgoMisc misc;
     inverses(misc);
     curves(misc);
-    std::printf("tile_lines %u\n", misc.CalcMaxInputTileLines(4032, 3024, {1.4, 0.014, 0, {0, 0.3, -0.02}, {0.5}, 0.5}));
+    std::printf("tile_lines %u\n", misc.CalcMaxInputTileLines(
+                                       4032, 3024, {1.4, 0.014, 0, {0, 0.3, -0.02}, {0.5}, 0.5}));
+    return 0;
 }
