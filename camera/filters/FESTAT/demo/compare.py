@@ -10,7 +10,7 @@ import numpy
 WIDTH, HEIGHT, TILES, BLACK, WHITE = 1024, 768, 16, 16, 1023
 TILES_OFFSET = 16448
 
-directory = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else ".")
+directory = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else pathlib.Path(__file__).resolve().parents[4] / "build")
 raw = numpy.fromfile(directory / "camera-statistics.raw", "<u2").reshape(HEIGHT, -1)[:, :WIDTH]
 record = numpy.fromfile(directory / "camera-statistics.record", "<u4", TILES * TILES * 16, offset=TILES_OFFSET)
 # By tile: red, green, blue and the count, each for four pixel filters.
