@@ -69,6 +69,15 @@ struct sCIspCmdChAuxSclPyrConfigSet {
     std::uint8_t enable = 0, withChroma = 0, numberOfLevels = 0;
 };
 
+// --- zoom; factors have 10 fraction bits ---------------------------------------------------------
+
+struct sCIspZoomRange {
+    std::uint16_t max = 0, min = 0;
+};
+struct sCIspZoomOfScalers {
+    std::uint16_t factor[2] = {};
+};
+
 // --- colour calibration; ratios have 14 fraction bits --------------------------------------------
 
 struct sCIspCmdChColorCalDataSet {

@@ -12,7 +12,9 @@
 #include "camera/wire/pools.h"
 #include "camera/wire/sensor_commands.h"
 
+#include <algorithm>
 #include <array>
+#include <optional>
 
 class CAEVemra;
 class CAFVemra;
@@ -32,6 +34,8 @@ inline constexpr std::size_t CISP_CAMERA_CONFIG_MODE_TOTAL = 13;
 namespace camera {
 
 inline constexpr std::uint16_t zoom_1x = 0x400;
+/// Of the two scalers' outputs and the YCC output.
+using ZoomFactors = std::array<std::uint16_t, 3>;
 inline constexpr std::uint16_t unit_ratio = 0x4000;
 /// In the fields with which the host overrides a choice of the controller's.
 inline constexpr std::uint32_t no_override = 0xFFFFFFFF;
@@ -85,7 +89,11 @@ struct sDSCChannelDefaults {
     std::uint64_t timeMachineDepth = 0;
     std::uint8_t besOutSel = 0; ///< which output is the preview: a scaler's, or 2 for YCC
     std::uint32_t previewStream = 1;
-    bool bPerOutputZoom = false;
+    bool bPerOutputZoom = false; ///< the second scaler works on the first one's output
+
+    enum FDState : std::uint32_t { FD_OFF, FD_ENABLED, FD_STARTED } fdState = FD_OFF;
+    std::uint32_t fdEnableRequested = 1; ///< eFDOption
+    std::uint32_t fdMaxFaces = 10, fdNumFaces = 10;
 };
 
 /// What a channel's set-up restores.
@@ -114,8 +122,18 @@ struct sDSCChannelSession {
 
     std::uint16_t binningH = 0, binningV = 0; ///< shifts
     PDAF::Sensor pdafInfo = {};
-    std::array<std::uint16_t, IMAGE_BE_OUTPUT_TOT> zoomFactor = {camera::zoom_1x, camera::zoom_1x,
-                                                                 camera::zoom_1x};
+
+    // A zoom that waits for the start.
+    camera::ZoomFactors zoomFactor = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
+    std::array<std::uint16_t, 2> zoomAxisFactor = {camera::zoom_1x, camera::zoom_1x};
+    bool bZoomSync = false;  ///< it has a factor for each output
+    bool bZoomWaits = false; ///< even if it is one of no zoom
+
+    std::uint32_t fdInputWidth = 448, fdInputHeight = 336;
+    sCIspRectNormalized fdUserWindow = {0, 0, 1000, 1000};
+    sBTRect fdWindow = {};
+    std::uint32_t fdWindowMapMode = 1; ///< it lies in the second scaler's output; 0: in its input
+    std::uint16_t fdMap1Width = 448, fdMap1Height = 336;
 };
 
 struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
@@ -203,12 +221,32 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     /// Which outputs the front-end scaler's crop follows.
     struct Follows {
         bool bFESZoomOut0 = false, bFESZoomOut1 = false, bFESZoomYcc = false;
-        bool bUnionOut2Crop = false, bFESCropFirst = false;
+        bool bUnionOut2Crop = false, bUnionAuxCrop = false;
+        bool bFESCropFirst = false; ///< the host has set its size, and it zooms before the outputs
+        std::array<std::optional<sBTRect>, 3> cropReq; ///< the host's, in the reference's output
     } fes;
+    static constexpr std::uint8_t ycc = 2; ///< its place behind the two scalers
+    sScaledWindow fesRef = {};             ///< as the host has set it
+    bool zoomPending = false;              ///< it shrinks by itself to what the outputs show
+    std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
+    bool bYccCompression = false;
+
+    struct LastZoom {
+        camera::ZoomFactors factors = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
+        std::array<std::uint16_t, 2> axisFactors = {camera::zoom_1x, camera::zoom_1x};
+        bool perOutput = false;
+    } lastZoom;
+    std::uint32_t zoomSequence = 0; ///< counts those that have been applied
+    std::uint32_t besZoomMode = 0;  ///< not 0: outputs shrink by what the scalers can't zoom
     bool zoomMarginEnabled = false;
     bool besOutputHeightCheck = false;
     bool bOutputConfigDirty = false, bProcWindowUpdate = false, bStatWindowsSet = false;
 
+    /// What the front-end scaler can crop from.
+    sBTRect FrontEndFrame() const { return {0, 0, sensorRect.width >> sbsShift, sensorRect.height}; }
+    bool FrontEndEnlarges() const {
+        return zoom1xFesCrop.width < fesOutputWidth || zoom1xFesCrop.height < fesOutputHeight;
+    }
     const sBTRect& PreviewCrop() const {
         return besOutSel < 2 ? croppedRectScaler[besOutSel] : yccCrop;
     }
@@ -233,6 +271,19 @@ constexpr bool lies_inside(const sBTRect& rect, const sBTRect& frame) {
     return rect.width != 0 && rect.height != 0 && rect.x >= frame.x && rect.y >= frame.y &&
            std::int64_t{rect.x} + rect.width <= std::int64_t{frame.x} + frame.width &&
            std::int64_t{rect.y} + rect.height <= std::int64_t{frame.y} + frame.height;
+}
+
+constexpr sBTRect from_host(const sCIspRect& it) {
+    return {static_cast<std::int32_t>(it.x), static_cast<std::int32_t>(it.y), it.width, it.height};
+}
+constexpr sCIspRect for_host(const sBTRect& it) {
+    return {static_cast<std::uint32_t>(it.x), static_cast<std::uint32_t>(it.y), it.width,
+            it.height};
+}
+
+constexpr std::uint16_t zoom_product(std::uint64_t first, std::uint64_t second) {
+    return static_cast<std::uint16_t>(
+        std::min<std::uint64_t>((first * second + zoom_1x / 2) >> 10, 0xFFFF));
 }
 
 /// The channel whose statistics a channel may borrow.

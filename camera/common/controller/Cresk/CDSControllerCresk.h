@@ -18,6 +18,9 @@ class CDPCVemraDorn;
 class CFEStat;
 class CVisionResizeFiske;
 struct sCFSMElem;
+namespace camera {
+struct ZoomGeometry;
+}
 
 struct sDSCChannelInfoCresk {
     CFEStat* hFEStat = nullptr;
@@ -40,6 +43,8 @@ struct sDSCChannelInfoCresk {
     struct TileGrid {
         std::uint16_t across = 16, down = 16;
         sCIspRectNormalized area = {50, 50, 900, 900}; ///< of what the preview shows
+        /// All tiles together.
+        sBTRect Over(const sBTRect& shown) const;
     } tiles;
     bool shadingStatistics = false, rowColumnSums = false, histogram1 = false;
     bool localHistogramForLtm = true, localHistogramForHost = false;
@@ -90,6 +95,25 @@ class CDSControllerCresk : public CDSControllerBase {
     int RawReprocessConfigurationUpdate(Channel& chDescr, const HostBlock& meta,
                                         bool force) override;
 
+    // --- front_end_scaler.cpp; crops and sizes have been checked ---
+    void ComputeSinglePipelineMaxFESOutputSize(std::size_t ch);
+    /// Logs why not.
+    bool FESSizeIsSettable(const Channel& chDescr, sRectSize size) const;
+    int ProcessFESSizeCommand(std::size_t ch, std::uint32_t width, std::uint32_t height);
+    int ProcessFESCropCommand(std::size_t ch, const sBTRect& crop);
+    int ProcessBESCropCommand(std::size_t ch, const sBTRect& crop, std::uint8_t scaler);
+    int ProcessYCCCropCommand(std::size_t ch, const sBTRect& crop);
+    /// Shrinks the front end to what the outputs show, and moves their crops along.
+    int ApplyFESAdjustment(std::size_t ch);
+
+    // --- zoom.cpp ---
+    /// Addressed to a group, the factor is that of the rear pair as one camera.
+    int ProcessZoomCommand(const sCIspCmdDestination& dest, std::uint16_t zoom, bool keepCrop);
+    int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) override;
+    /// Gives a stream the last zoom again, from crops or for outputs that have changed.
+    int ZoomApplyAgain(Channel& chDescr);
+    int StatisticsFollowPreview(const Channel& chDescr);
+
     // --- statistics.cpp ---
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
     /// From the thousandths of the rear cameras' widest view to those of one of them.
@@ -114,6 +138,7 @@ class CDSControllerCresk : public CDSControllerBase {
     virtual int FEStatPipeInit(std::size_t ch, CFEStat& stat);
 
     virtual void ProcWindowRegionSet(std::size_t ch) = 0;
+    virtual void UpdateLTMParam(std::size_t ch, const sBTRect& region) = 0;
     virtual void SensorInterfacesConfig(const Channel& chDescr) = 0;
     virtual void PipelineFrequencyRequest(const Channel& chDescr) = 0;
     virtual void PostCameraStopConfig(const Channel& chDescr) = 0;
@@ -148,7 +173,30 @@ class CDSControllerCresk : public CDSControllerBase {
     void SecondaryStatPipeSetup(const Channel& chDescr);
     void AlgorithmsStart(Channel& chDescr);
 
+    // --- front_end_scaler.cpp, zoom.cpp ---
+    using AxisFactors = std::array<std::uint16_t, 2>; ///< of a pair's zoom: across, and down
+    struct ZoomOfMember {
+        std::size_t ch;
+        camera::ZoomFactors zoom;
+        bool force1x;
+    };
+    int OptimizeFESSize(std::size_t ch);
+    /// Logs why not.
+    bool CanZoom(const Channel& chDescr) const;
+    camera::ZoomGeometry ZoomMap(const Channel& chDescr, camera::ZoomFactors zoom, bool force1x,
+                                 bool perOutput) const;
+    int ApplyZoomFactor(std::size_t ch, camera::ZoomFactors zoom, bool force1x, bool keepCrop,
+                        AxisFactors axisFactor, bool perOutput);
+    /// All members change with the same frame.
+    int ApplySynchronziedZoomFactor(std::span<const ZoomOfMember> group);
+    int ZoomSet(Channel& chDescr, std::uint16_t zoom, bool keepCrop, AxisFactors axisFactors);
+    int ProcessSyncGroupZoomCommand(std::span<const ZoomOfMember> group);
+    bool ZoomIsPending(const Channel& chDescr) const;
+    void PendingZoomApply(Channel& chDescr);
+
     // --- geometry.cpp ---
+    /// Why a stream can't start with these crops; null when it can.
+    const char* CropsObstacle(const Channel& chDescr) const;
     int OutputCropSet(Channel& chDescr);
     void OutputColorRangeConfig(const Channel& chDescr, std::uint32_t mode, eBackEndOutput output);
     void ShadingGeometrySet(const Channel& chDescr);

@@ -31,11 +31,24 @@ void CDSControllerCresk::Set1xZoomFactor(std::size_t ch) {
     chDescr.zoom1xFesCrop = chDescr.fesCrop =
         whole(chDescr.rawWidth >> chDescr.sbsShift, chDescr.rawHeight);
     chDescr.zoomFactor.fill(camera::zoom_1x);
+    chDescr.lastZoom = {};
+    chDescr.zoomSequence = 0;
+    chDescr.bZoomWaits = false;
     chDescr.hIC->Zoom1xFESCropSet(ch, &chDescr.zoom1xFesCrop);
     for (const std::uint8_t scaler : {0, 1}) {
         chDescr.zoom1xBesCrop[scaler] = chDescr.croppedRectScaler[scaler];
         hBESProc->Zoom1xCropSet(ch, chDescr.zoom1xBesCrop[scaler], scaler);
     }
+}
+
+/// A zoom works out crops that fit; without one they are the host's.
+const char* CDSControllerCresk::CropsObstacle(const Channel& chDescr) const {
+    if (chDescr.FrontEndEnlarges()) return "the front-end scaler would enlarge";
+    const sBTRect scaled = whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight);
+    const bool fit = camera::lies_inside(chDescr.croppedRectScaler[0], scaled) &&
+                     camera::lies_inside(chDescr.croppedRectScaler[1], scaled) &&
+                     (!chDescr.bProcWindowUpdate || camera::lies_inside(chDescr.yccCrop, scaled));
+    return fit || ZoomIsPending(chDescr) ? nullptr : "a crop leaves the front-end scaler's output";
 }
 
 // --- crops ---------------------------------------------------------------------------------------
@@ -90,6 +103,8 @@ int CDSControllerCresk::OutputCropSet(Channel& chDescr) {
     for (const eBackEndOutput output : back_end_outputs)
         must(OutputCropSet(chDescr, output));
     if (!std::exchange(chDescr.bProcWindowUpdate, false)) return 0;
+    const sRectSize scaled = {chDescr.fesOutputWidth, chDescr.fesOutputHeight};
+    must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_FES, &chDescr.fesCrop, &scaled));
     must(chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_YCC, &chDescr.yccCrop, nullptr));
     return chDescr.hIC->ProcWindowSizeSet(chDescr.id, PROC_WINDOW_UNSCALED, &chDescr.auxCrop,
                                           nullptr);

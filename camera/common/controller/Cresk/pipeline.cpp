@@ -64,8 +64,10 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
 int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
     if (chDescr.camProcMode == CISP_CAM_PROCESSING_MODE_ELSEWHERE)
         return hAlgoControl->CameraProcessingConfig(chDescr.id, CISP_CAM_PROCESSING_MODE_ELSEWHERE);
+    const bool zooms = ZoomIsPending(chDescr);
     StatisticsApply(chDescr);
     must(CDSControllerBase::ChannelConfigurationApply(chDescr));
+    if (zooms) PendingZoomApply(chDescr);
     FlowConfigurationApply(chDescr);
     AlgorithmsStart(chDescr);
     return 0;

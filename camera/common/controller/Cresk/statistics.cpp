@@ -29,13 +29,9 @@ bool pipeline_maps_tones(const sDSCChannelInfo& chDescr) {
 }
 
 void tiles_set(CFEStat& stat, const sBTRect& area, const sDSCChannelInfoCresk::TileGrid& grid) {
-    const std::uint32_t width = quotient(area.width * grid.area.width / 1000, grid.across) & ~3u;
-    const std::uint32_t height = quotient(area.height * grid.area.height / 1000, grid.down) & ~3u;
-    const sBTRect window = {area.x + static_cast<std::int32_t>(area.width * grid.area.x / 1000),
-                            area.y + static_cast<std::int32_t>(area.height * grid.area.y / 1000),
-                            width * grid.across, height * grid.down};
-    must(stat.TileSetup(static_cast<std::uint16_t>(width), static_cast<std::uint16_t>(height),
-                        window, true));
+    const sBTRect window = grid.Over(area);
+    must(stat.TileSetup(static_cast<std::uint16_t>(window.width / grid.across),
+                        static_cast<std::uint16_t>(window.height / grid.down), window, true));
     must(stat.ComponentEnable(FESTAT_TILES, true, true));
 }
 
@@ -61,6 +57,15 @@ void host_windows_set(CFEStat& stat, const sDSCChannelInfo& chDescr) {
 }
 
 } // namespace
+
+sBTRect sDSCChannelInfoCresk::TileGrid::Over(const sBTRect& shown) const {
+    const auto side = [](std::uint32_t length, std::uint32_t tiles) {
+        return std::max(quotient(length / 1000, tiles) & ~3u, 4u) * tiles;
+    };
+    return {shown.x + static_cast<std::int32_t>(shown.width * area.x / 1000),
+            shown.y + static_cast<std::int32_t>(shown.height * area.y / 1000),
+            side(shown.width * area.width, across), side(shown.height * area.height, down)};
+}
 
 // --- at a channel's set-up -----------------------------------------------------------------------
 

@@ -51,7 +51,7 @@ class CDSControllerFiske final : public CDSControllerCresk {
     void DecimationTableSelect(const Channel& chDescr);
     int FEStatPipeInit(std::size_t ch, CFEStat& stat) override;
     void ProcWindowRegionSet(std::size_t ch) override;
-    void UpdateLTMParam(std::size_t ch, const sBTRect& region);
+    void UpdateLTMParam(std::size_t ch, const sBTRect& region) override;
     void VisionCropSet(std::size_t ch);
     int NoiseReductionRestore(const Channel& chDescr, const HostBlock& meta);
 

@@ -179,6 +179,8 @@ class CDSControllerBase : public CObject {
     }
     virtual int ProcessMultiCamSessionStatusCommand(sCIspCmdMultiCamSessionStatus*) { return 0; }
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
+    /// The group's channels; without a group, the board's rear cameras.
+    std::uint32_t SyncGroupMask(std::size_t ch) const;
     std::uint8_t GetNumberOfChannelsInSync(std::size_t ch) const;
     void SlaveCameraFrameSkippingControl(const Channel& chDescr);
     void SetPreviewFrameRate(std::uint16_t rate);
@@ -243,8 +245,6 @@ class CDSControllerBase : public CObject {
     bool RawPoolFits(const Channel& chDescr) const;
     void MasterChannelReset(std::size_t ch);
     void SyncGroupsClear();
-    /// The group's channels; without a group, the board's rear cameras.
-    std::uint32_t SyncGroupMask(std::size_t ch) const;
 
     virtual int DetermineFlowType(Channel& chDescr) = 0;
     virtual void Set1xZoomFactor(std::size_t ch) = 0;

@@ -4,6 +4,7 @@
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/base/layouts.h"
 #include "camera/common/controller/properties.h"
+#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/windows.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/common/trace.h"
@@ -34,6 +35,9 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     chDescr.yccCrop = scaled;
     chDescr.auxCrop = chDescr.sensorRect;
     chDescr.fes = {};
+    chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
+    chDescr.yccBufferStride = 0;
+    chDescr.bYccCompression = false;
 }
 
 /// `ratio` has 8 fraction bits.
@@ -179,7 +183,7 @@ void CDSControllerBase::RawRegionSet(Channel& chDescr, std::uint32_t configNum) 
 
 void CDSControllerBase::InitProcWindowService(const Channel& chDescr) {
     constexpr sRectSize face_input = {448, 336};
-    const auto size_of = [](const auto& it) { return sRectSize{it.width, it.height}; };
+    using camera::size_of;
     const sBTRect& sensor = chDescr.sensorRect;
     const sBTRect scaled = whole(chDescr.fesOutputWidth, chDescr.fesOutputHeight);
 

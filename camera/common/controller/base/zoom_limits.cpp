@@ -14,11 +14,7 @@ struct Factors {
 };
 
 std::uint16_t factor_of(std::uint32_t source, std::uint32_t target) {
-    return static_cast<std::uint16_t>(quotient(source * zoom_1x, target));
-}
-
-std::uint16_t combined(std::uint32_t first, std::uint32_t second) {
-    return static_cast<std::uint16_t>((first * second + zoom_1x / 2) >> 10);
+    return static_cast<std::uint16_t>(std::min(quotient(source * zoom_1x, target), 0xFFFFu));
 }
 
 /// `least` times the output's size stays in the crop, where that has so much.
@@ -72,7 +68,7 @@ sMaxZoomFactor zoom_limits(const sDSCChannelInfo& chDescr, std::uint32_t margin,
     if (scalers_cannot_zoom(chDescr, first.x)) first = second = {};
 
     const auto through_both = [&](std::uint16_t x, std::uint16_t y) {
-        return std::min(combined(x, fes.x), combined(y, fes.y));
+        return std::min(zoom_product(x, fes.x), zoom_product(y, fes.y));
     };
     return {fes.x,
             fes.y,

@@ -11,11 +11,6 @@ namespace camera {
 
 namespace {
 
-constexpr sCIspRect for_host(const sBTRect& it) {
-    return {static_cast<std::uint32_t>(it.x), static_cast<std::uint32_t>(it.y), it.width,
-            it.height};
-}
-
 template <eBackEndOutput output>
 int crop_get(BaseCall& call, sCIspCmdChCropGet& record) {
     const sBTRect &crop = call.channel.croppedRectScaler[output], &sensor = call.channel.sensorRect;
@@ -88,9 +83,7 @@ int still_output_set(BaseCall& call, sCIspCmdChOutputConfigSet& record) {
 
 int still_crop_set(BaseCall& call, const sCIspCmdChCaptureOutputCrop& record) {
     sDSCChannelInfo& chDescr = call.channel;
-    const sBTRect crop = {static_cast<std::int32_t>(record.crop.x),
-                          static_cast<std::int32_t>(record.crop.y), record.crop.width,
-                          record.crop.height};
+    const sBTRect crop = from_host(record.crop);
     if (!lies_inside(crop, chDescr.sensorRect)) return call.Refuse("the crop leaves the frame");
     chDescr.fes.bUnionOut2Crop = true;
     if (for_host(std::exchange(chDescr.croppedRectScaler[IMAGE_BE_OUTPUT_STILL], crop)) !=

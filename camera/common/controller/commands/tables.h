@@ -30,6 +30,7 @@ HostHandlers<CreskCall> retired_commands();
 HostHandlers<CreskCall> scaler_commands();
 HostHandlers<CreskCall> shading_commands();
 HostHandlers<CreskCall> tone_commands();
+HostHandlers<CreskCall> zoom_commands();
 
 /// For commands that this generation takes without having anything to do.
 inline constexpr auto accept = [](auto&) { return 0; };
