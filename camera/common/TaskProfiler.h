@@ -26,7 +26,8 @@ class TaskProfiler final : public CObject {
     // Each forgets the peak.
     void SetFrequency(unsigned int period) { Set(period_, period); }
     void SetWindowSize(unsigned int window) { Set(window_, window); }
-    void SetTask2Monitor(unsigned int taskId);
+    void SetTask2Monitor(unsigned int taskId); ///< below MaxTasks()
+    unsigned int MaxTasks() const { return mMaxTasks; }
     /// Whether measurements that set no peak are reported, too. They are at first.
     void ToggleVerbose() { verbose_ = !verbose_; }
 

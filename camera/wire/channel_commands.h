@@ -1,6 +1,7 @@
 #pragma once
 // The records of the commands for a channel's life, its buffers and its frames' metadata.
 
+#include "camera/records/capture.h"
 #include "camera/wire/command_header.h"
 #include "camera/wire/pools.h"
 
@@ -42,6 +43,36 @@ struct sCIspCmdVemraChAEFlickerFreqSet {
     std::uint32_t irRatio = 0;
 };
 static_assert(offsetof(sCIspCmdVemraChAEFlickerFreqSet, irRatio) == 12 + 28);
+
+struct sCIspCmdChCaptureConfig {
+    static constexpr std::size_t least = 18;
+    sCIspControllerCmdHdrCh header = {};
+    std::uint32_t mode = 0; ///< an eTimeMachineCaptureMode
+    std::uint8_t pdcRawEnable = 0, fpcDataEnable = 0;
+};
+
+/// Time codes of the frames in the history.
+struct sCIspTimeRange {
+    std::uint64_t oldest = 0, newest = 0;
+};
+
+struct sCIspValidation {
+    std::uint32_t valid = 0, faults = 0;
+};
+
+/// The command may end behind the last slave.
+struct sCIspCmdChMultiCamMasterSlaveParamsSet {
+    static constexpr std::size_t least = 24;
+    sCIspControllerCmdHdrCh header = {};
+    sCICMasterParams master = {};
+    std::uint8_t totalSlaves = 0;
+    sCIspMultiCamSlaveConfig slaves[MAX_CH_PER_SYNCGROUP] = {};
+};
+
+/// In the host's memory, where it stays as it is.
+struct sCIspDataFile {
+    std::uint32_t type = 0, address = 0, size = 0;
+};
 
 // --- set files -----------------------------------------------------------------------------------
 

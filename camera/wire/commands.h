@@ -7,6 +7,7 @@
 // the command's row, and give a handler to one of the controller's tables.
 
 #include "camera/wire/channel_commands.h"
+#include "camera/wire/detection_commands.h"
 #include "camera/wire/information_commands.h"
 #include "camera/wire/lens_commands.h"
 #include "camera/wire/light_commands.h"
@@ -58,6 +59,7 @@ enum Need : std::uint8_t {
     depth,
     detection,
     odometry,
+    engine_agent, ///< which runs the host's own work on the ISP
 };
 
 struct CommandRow {

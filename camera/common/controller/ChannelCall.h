@@ -33,6 +33,12 @@ struct ChannelCall {
     /// Logs why, and answers -1.
     int Refuse(const char* reason) const { return controller.Refuse(channel, reason); }
 
+    /// False, and "not applied", while the channel has none.
+    bool NeedsConfiguration() const {
+        if (channel.configNum == CIMAGESENSOR_CONFIG_INVALID) status = 2;
+        return status == 0;
+    }
+
     /// Whether the host has sent so many elements of an array of the command's.
     template <typename T, std::size_t most>
     bool Sent(const T (&array)[most], std::uint64_t count) const {

@@ -93,6 +93,7 @@ struct sDSCChannelDefaults {
 
     enum FDState : std::uint32_t { FD_OFF, FD_ENABLED, FD_STARTED } fdState = FD_OFF;
     std::uint32_t fdEnableRequested = 1; ///< eFDOption
+    bool kestoForceEnable = true;        ///< the network finds faces, though the hardware could
     std::uint32_t fdMaxFaces = 10, fdNumFaces = 10;
 };
 
@@ -104,10 +105,13 @@ struct sDSCChannelSession {
     bool bForceM2M = false;
     bool localRawBufferEnabled = true;
     std::uint32_t sifrMode = 0;
+    bool capturePrepared = false; ///< until the next flash
+    bool outOfBoundDepthEnabled = false;
 
     // As the slave of another camera.
     bool frameSkipAuto = true;
     std::uint32_t frameSkipHostRatio = 0, minFrameSkipRatio = 1;
+    std::uint16_t maxNumActiveSlaveCams = 0, maxNumActiveTimeMachine = 0; ///< in its group
 
     bool aeEnabled = true, aeSuspended = false, awbEnabled = true, highFpsAF = false;
     bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
@@ -178,6 +182,8 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     sCICConfigurationGet sensorConfig = {};
     sSize16 cfgSize = {};
     std::uint16_t frameRateMax = 0, frameRateMin = 0;
+    /// With which a slave of this camera delivers about ten frames a second.
+    std::uint32_t SlaveSkipRatio() const { return (frameRateMax + (10u << 8) - 1) / (10u << 8); }
     std::uint32_t minFrameLength = 0, maxFrameLength = 0; ///< lines, for the exposure
     std::uint16_t blackLevel = 0;
     bool sifrEnabled = false; ///< a second, short exposure comes with each frame

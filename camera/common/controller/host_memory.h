@@ -21,15 +21,18 @@ class WiredHostMemory {
         CMMU::Instance()->WireShared(bytes_.data(), size, 0, __LINE__);
     }
     ~WiredHostMemory() {
-        CMMU::Instance()->UnwireShared(bytes_.data(), bytes_.size(), 0, __LINE__);
+        if (!kept_) CMMU::Instance()->UnwireShared(bytes_.data(), bytes_.size(), 0, __LINE__);
     }
     WiredHostMemory(const WiredHostMemory&) = delete;
     WiredHostMemory& operator=(const WiredHostMemory&) = delete;
 
     std::span<std::byte> bytes() const { return bytes_; }
+    /// For good: somebody has its address.
+    void keep() { kept_ = true; }
 
   private:
     const std::span<std::byte> bytes_;
+    bool kept_ = false;
 };
 
 } // namespace camera

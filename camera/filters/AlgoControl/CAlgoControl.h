@@ -133,6 +133,7 @@ class CAlgoControl : public CAlgoControlCommands {
     void CmdDownstreamInit(const camera::ChannelHead&, CFlowBase* pFlow, CFlowBase* pStillFlow,
                            CIspEngineClient* pIspEngClient);
     void CmdDownstreamExit(const camera::ChannelHead&);
+    void CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t channelMask);
     void CmdFDSuspend(const camera::NowHead&, bool suspend);
 
     static void* MachineCreate(Descr& d);

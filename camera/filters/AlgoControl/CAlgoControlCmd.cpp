@@ -8,6 +8,7 @@ int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t
     static constexpr Handlers own{
         algo_command::DownstreamInit.on<&CAlgoControl::CmdDownstreamInit>(),
         algo_command::DownstreamExit.on<&CAlgoControl::CmdDownstreamExit>(),
+        algo_command::MSControlEnable.on<&CAlgoControl::CmdMSControlEnable>(),
         algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
     for (const Handlers* const family :
          {&own, &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers,
@@ -45,6 +46,16 @@ void CAlgoControl::CmdDownstreamExit(const camera::ChannelHead& head) {
     DeleteHWDriver(d);
     d.pFlow = d.pStillFlow = nullptr;
     d.pIspEngClient = nullptr;
+}
+
+void CAlgoControl::CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t channelMask) {
+    algo::Shared& shared = *shared_;
+    shared.bMSControlActive = channelMask != 0;
+    shared.msChannelMask = channelMask;
+    std::ranges::fill(shared.lastProcessedCh, algo::no_channel);
+    shared.processedChMaskStill = 0;
+    for (std::size_t ch = 0; ch < in_.channels; ++ch)
+        chDescr[ch].bInSync = (channelMask >> ch & 1) != 0;
 }
 
 void CAlgoControl::CmdFDSuspend(const camera::NowHead&, bool suspend) {

@@ -21,6 +21,7 @@ using Command = camera::Command<camera::ChannelHead, Arguments...>;
 
 inline constexpr Command<CFlowBase*, CFlowBase*, CIspEngineClient*> DownstreamInit{0};
 inline constexpr Command<std::uint32_t, std::uint32_t> PropertyWrite{1};
+inline constexpr Command<std::uint32_t, Answer<std::uint32_t>> PropertyRead{2};
 inline constexpr Command<int, bool> ComponentEnable{3};
 inline constexpr Command<int, sBTRect> ComponentRegionSet{4};
 inline constexpr Command<bool> DPCEnable{6};
@@ -35,6 +36,7 @@ inline constexpr Command<std::uint16_t, std::uint16_t> RNFBinningModeSet{14};
 inline constexpr Command<sRNFGainAdaptationTable> RNFKnobGainAdaptationTableSet{16};
 inline constexpr Command<std::uint8_t> RNFKnobSet{19};
 inline constexpr Command<eCIspNoiseReductionUseCase, std::uint8_t> RNFStrengthSet{21};
+inline constexpr Command<std::uint32_t, bool> HREnable{23};
 inline constexpr Command<sBTRect> FSCLCropSet{24};
 inline constexpr Command<std::uint16_t, std::uint16_t> FSCLOutputSizeSet{25};
 inline constexpr Command<PDAF::Sensor> PDAFSensorSet{26};
@@ -81,6 +83,8 @@ inline constexpr Command<std::uint8_t, std::uint8_t, eBackEndOutput> ChromaSampl
 inline constexpr Command<sBTRect, std::uint8_t> Zoom1xCropSet{88};
 inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
 inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
+inline constexpr Command<bool, bool, bool, bool> TileGDCEnable{97};
+inline constexpr Command<std::uint32_t> AuxSclCascadeEnable{100};
 inline constexpr Command<bool> YUVReplayEnable{101};
 /// Any of festat_command for a pipe, with its record. Answers are written into that.
 inline constexpr Command<std::int32_t, void*, std::uint8_t> StatCommand{103};
@@ -88,9 +92,15 @@ inline constexpr Command<bool, std::uint8_t> StatEnable{172};
 inline constexpr Command<> ReProcessingGo{177};
 inline constexpr Command<std::uint32_t> FDEnable{178};
 inline constexpr camera::NowCommand<bool> FDSuspend{184};
+inline constexpr Command<std::uint32_t> MSControlEnable{190};
+inline constexpr Command<std::uint32_t> SlaveCameraProcessingConfig{191};
 inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
+inline constexpr Command<bool> LTMMetaDataConfig{193};
 inline constexpr Command<eCIspMetaDataUseCase, std::uint32_t, bool> SetMetaDataRequired{203};
 inline constexpr Command<> WaitOutputStreamChangeReady{204};
+inline constexpr Command<bool, bool> PDCRawEnable{213};
+inline constexpr Command<bool, bool> FPCDataEnable{214};
+inline constexpr Command<float> AEMasterSlaveRatioSet{215};
 inline constexpr Command<bool> Reset{216};
 inline constexpr Command<bool> VIOEnable{217};
 inline constexpr Command<> DownstreamExit{218};
@@ -325,5 +335,35 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int WaitOutputStreamChangeReady(std::size_t channel) {
         return algo_command::WaitOutputStreamChangeReady.send(*this, {channel, true});
+    }
+    int PropertyRead(std::size_t channel, std::uint32_t property, std::uint32_t* value) {
+        return algo_command::PropertyRead.send(*this, {channel, true}, property, value);
+    }
+    int HREnable(std::size_t channel, std::uint32_t useCase, bool enable) {
+        return algo_command::HREnable.send(*this, {channel, true}, useCase, enable);
+    }
+    int TileGDCEnable(std::size_t channel, bool enPrev, bool enStill, bool third, bool fourth) {
+        return algo_command::TileGDCEnable.send(*this, {channel, true}, enPrev, enStill, third, fourth);
+    }
+    int AuxSclCascadeEnable(std::size_t channel, std::uint32_t enable) {
+        return algo_command::AuxSclCascadeEnable.send(*this, {channel, true}, enable);
+    }
+    int MSControlEnable(std::uint32_t channelMask) {
+        return algo_command::MSControlEnable.send(*this, {0, true}, channelMask);
+    }
+    int SlaveCameraProcessingConfig(std::size_t channel, std::uint32_t mode) {
+        return algo_command::SlaveCameraProcessingConfig.send(*this, {channel, true}, mode);
+    }
+    int LTMMetaDataConfig(std::size_t channel, bool enable) {
+        return algo_command::LTMMetaDataConfig.send(*this, {channel, true}, enable);
+    }
+    int PDCRawEnable(std::size_t channel, bool preview, bool still) {
+        return algo_command::PDCRawEnable.send(*this, {channel, true}, preview, still);
+    }
+    int FPCDataEnable(std::size_t channel, bool preview, bool still) {
+        return algo_command::FPCDataEnable.send(*this, {channel, true}, preview, still);
+    }
+    int AEMasterSlaveRatioSet(std::size_t channel, float ratio) {
+        return algo_command::AEMasterSlaveRatioSet.send(*this, {channel, true}, ratio);
     }
 };

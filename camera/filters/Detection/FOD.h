@@ -11,4 +11,8 @@ enum eFODOutput : std::uint32_t {
 class FOD final : public camera::StandIn<CMultiFilter> {
   public:
     FOD(const char* name, CObject* parent, int priority, std::size_t channels);
+
+    /// Of the slave's exposure to its master's.
+    static void SetSyncExposureRatio(float ratio) { syncExposureRatio = ratio; }
+    static inline float syncExposureRatio = 1;
 };

@@ -4,6 +4,7 @@
 #include "camera/bases/command.h"
 #include "camera/drivers/CAPACITY/AlwaysOnBus.h"
 #include "camera/standins/StandIn.h"
+#include "camera/standins/TakesProperties.h"
 #include "pellum/filters/CFilter.h"
 
 enum eCMotionCaptureOutput : std::uint32_t {
@@ -32,7 +33,7 @@ inline constexpr Command<> ZephRingBufferReset{6};
 
 } // namespace motion_command
 
-class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysOnBus {
+class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysOnBus, public camera::TakesProperties<CMotionCaptureZeph> {
   public:
     CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs,
                        bool writerInit);

@@ -3,13 +3,14 @@
 
 #include "camera/records/channels.h"
 #include "camera/standins/StandIn.h"
+#include "camera/standins/TakesProperties.h"
 #include "pellum/filters/CMultiFilter.h"
 
 enum eVioOutputPin : std::uint32_t {
     VIO_OUTPUT_PIN_0,
 };
 
-class CVioProcFiske final : public camera::StandIn<CMultiFilter> {
+class CVioProcFiske final : public camera::StandIn<CMultiFilter>, public camera::TakesProperties<CVioProcFiske> {
   public:
     CVioProcFiske(const char* name, CObject* parent, int priority, std::uint32_t word,
                   std::size_t channels);

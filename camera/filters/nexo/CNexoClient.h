@@ -1,9 +1,10 @@
 #pragma once
 // The camera's way to the neural accelerator's firmware.
 
+#include "camera/standins/TakesProperties.h"
 #include "pellum/filters/CFilter.h"
 
-class CNexoClient : public CFilter {
+class CNexoClient : public CFilter, public camera::TakesProperties<CNexoClient> {
   public:
     CNexoClient(const char* name, CObject* parent, int priority);
     ~CNexoClient() override;

@@ -71,6 +71,7 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
                                        std::uint32_t* status, bool) {
     const auto* const handler = camera::find_handler<camera::CreskCall>(
         {
+            camera::mode_commands(),
             camera::projector_commands(),
             camera::retired_commands(),
             camera::scaler_commands(),

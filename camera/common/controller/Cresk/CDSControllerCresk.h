@@ -32,6 +32,7 @@ struct sDSCChannelInfoCresk {
         LTM_INPUT_SOURCE_HITH
     } ltmInputSrc = LTM_INPUT_SOURCE_HITH;
     sContextSwitchParams contextSwitch = {};
+    sCIspDataFile notedFile = {};
 
     // The temporal filter.
     bool bTFEnabled = false, bTFHistEnable = false;
@@ -85,7 +86,14 @@ class CDSControllerCresk : public CDSControllerBase {
     // --- dsc_machine.cpp ---
     int ContextSwitchNotificaiton(std::size_t ch, const sContextSwitchParams* params) override;
 
+    // --- sessions.cpp ---
+    int EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate* create) override;
+
+    /// The file lies in the host's memory.
+    virtual int ProcessDataFile(Channel& chDescr, const sCIspDataFile& file) = 0;
+
     // --- pipeline.cpp ---
+    int BlackLevelSet(Channel& chDescr, std::uint16_t level);
     int TemporalFilterStart(std::size_t ch, std::size_t width, std::size_t height, bool sharedPool);
     int TemporalFilterStop(std::size_t ch, std::size_t width, std::size_t height);
 
@@ -140,7 +148,6 @@ class CDSControllerCresk : public CDSControllerBase {
     virtual void ProcWindowRegionSet(std::size_t ch) = 0;
     virtual void UpdateLTMParam(std::size_t ch, const sBTRect& region) = 0;
     virtual void SensorInterfacesConfig(const Channel& chDescr) = 0;
-    virtual void PipelineFrequencyRequest(const Channel& chDescr) = 0;
     virtual void PostCameraStopConfig(const Channel& chDescr) = 0;
 
     bool AnyStarted() const {
@@ -166,7 +173,11 @@ class CDSControllerCresk : public CDSControllerBase {
     void ChannelRest(Channel& chDescr); ///< its lens and motion
     void ActiveChannelLeave(Channel& chDescr);
 
+    // --- sessions.cpp ---
+    int SyncGroupForm(std::uint8_t group, std::uint32_t mask);
+
     // --- pipeline.cpp ---
+    void PipelineBlackLevelSet(const Channel& chDescr);
     void ProcessingPipeInit(std::size_t ch);
     void StatisticsApply(Channel& chDescr);
     void FlowConfigurationApply(Channel& chDescr);
@@ -204,6 +215,7 @@ class CDSControllerCresk : public CDSControllerBase {
     // --- statistics.cpp ---
     void DefaultConfigurationSetup(Channel& chDescr);
     void SecondaryStatPipeConfig(Channel& chDescr);
+    void StatisticsBlackLevelSet(const Channel& chDescr, CFEStat& stat);
     void UpdateSetFileParams(std::size_t ch);
     void ThumbnailsSet(const Channel& chDescr, CFEStat& stat);
     void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);

@@ -63,6 +63,7 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
 int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
+    must(FDEnd(chDescr));
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
     ChannelTearDownBase(chDescr);
     chDescr.multiCamEnabled = chDescr.statsLentToPartner = false;

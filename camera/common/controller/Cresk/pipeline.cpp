@@ -21,6 +21,24 @@ using camera::must;
 
 // --- with a configuration ------------------------------------------------------------------------
 
+void CDSControllerCresk::PipelineBlackLevelSet(const Channel& chDescr) {
+    const sCICConfigurationGet& config = chDescr.sensorConfig;
+    for (const eColorChannel color :
+         {COLOR_CHANNEL_GR, COLOR_CHANNEL_GB, COLOR_CHANNEL_R, COLOR_CHANNEL_B})
+        must(hBayerProc->BLCConfig(chDescr.id, color, 0x1000, chDescr.blackLevel, 0, 0x1FE00,
+                                   config.pixelMaxValue, RawPixelCountGet(config.rawFormat)));
+}
+
+int CDSControllerCresk::BlackLevelSet(Channel& chDescr, std::uint16_t level) {
+    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID || level >= chDescr.sensorConfig.pixelMaxValue)
+        return Refuse(chDescr, "no configuration is selected, or black would be as bright as white");
+    if (const int rc = chDescr.hIC->SensorBlackLevelUpdate(chDescr.id, level); rc != 0) return rc;
+    chDescr.blackLevel = level;
+    PipelineBlackLevelSet(chDescr);
+    StatisticsBlackLevelSet(chDescr, *channelInfoCresk[chDescr.id].hFEStat);
+    return 0;
+}
+
 void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
     constexpr std::uint32_t low_light_lux = 5, low_light_sensor = 0x247;
     Channel& chDescr = channelInfo[ch];
@@ -31,10 +49,7 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
         {0, true}, {5, chDescr.bLSParamsSet}, {19, true}, {9, false}, {8, false}};
     for (const auto& [component, on] : raw_components)
         must(hBayerProc->ComponentEnable(ch, component, on));
-    for (const eColorChannel color :
-         {COLOR_CHANNEL_GR, COLOR_CHANNEL_GB, COLOR_CHANNEL_R, COLOR_CHANNEL_B})
-        must(hBayerProc->BLCConfig(ch, color, 0x1000, chDescr.blackLevel, 0, 0x1FE00,
-                                   config.pixelMaxValue, RawPixelCountGet(config.rawFormat)));
+    PipelineBlackLevelSet(chDescr);
     must(hBayerProc->RNFEnable(ch, cresk.bRNFEnable));
     must(hBayerProc->RNFBinningModeSet(ch, config.binW, config.binH));
     must(cresk.hDPC->LowLightLuxSet(low_light_lux, chDescr.sensorID == low_light_sensor));

@@ -107,6 +107,12 @@ void CDSControllerCresk::UpdateSetFileParams(std::size_t ch) {
 
 // --- with a configuration ------------------------------------------------------------------------
 
+/// Statistics are taken without the black level. Focus gets it back, at the sensor's own scale.
+void CDSControllerCresk::StatisticsBlackLevelSet(const Channel& chDescr, CFEStat& stat) {
+    must(stat.BlackLevelSet(chDescr.blackLevel, chDescr.sensorConfig.pixelMaxValue,
+                            RawPixelCountGet(chDescr.sensorConfig.rawFormat)));
+}
+
 int CDSControllerCresk::FEStatPipeInit(std::size_t ch, CFEStat& stat) {
     const Channel& chDescr = channelInfo[ch];
     const sPixelFilterSelection& selection = *GetPixelFilterSeletionConfig(ch, {});
@@ -120,9 +126,7 @@ int CDSControllerCresk::FEStatPipeInit(std::size_t ch, CFEStat& stat) {
     for (const eCFEStatComponent component : {FESTAT_BLC, FESTAT_IBLC})
         component_set(stat, component, whole(width & ~1u, height & ~1u), true);
     must(stat.AFCountValidPixEnableSet(false));
-    if (SensorAvailable(ch))
-        must(stat.BlackLevelSet(chDescr.blackLevel, chDescr.sensorConfig.pixelMaxValue,
-                                RawPixelCountGet(chDescr.sensorConfig.rawFormat)));
+    if (SensorAvailable(ch)) StatisticsBlackLevelSet(chDescr, stat);
     must(stat.PixelFilterConfig(camera::every_pixel));
 
     // Above 120 frames a second the consumers take turns: each gets every fourth frame.

@@ -2,8 +2,8 @@
 
 #include "camera/common/controller/Fiske/CDSControllerFiske.h"
 
+#include "camera/common/controller/commands/tables.h"
 #include "camera/common/controller/milestone.h"
-#include "camera/common/controller/properties.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/filters.h"
 #include "camera/common/trace.h"
@@ -13,7 +13,6 @@
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
 #include "pellum/objects/CFSM.h"
-#include "pellum/port/port.h"
 
 using camera::must;
 
@@ -145,17 +144,26 @@ int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
     return 0;
 }
 
-/// The host can stage faults, to try how it copes with them.
-int CDSControllerFiske::PropertyWrite(std::size_t ch, std::uint32_t property, std::uint32_t value) {
-    if ((property & 0xFF00) != camera::property::test_conditions)
-        return CDSControllerCresk::PropertyWrite(ch, property, value);
-    enum : std::uint32_t { disabled, assertion, command_timeout, suspend_fail };
-    constexpr const char* texts[] = {"Disabled", "ASSERTION is set", "Cmd_Timeout is set",
-                                     "TEST_SUSPEND_FAIL is set"};
-    constexpr int too_long = 10000; // ticks
-    if (value > suspend_fail) return 0;
-    CLogger::Log("\033[34m[TestCond]\033[39m %s\n", texts[value]);
-    if (value == command_timeout) pellum::port::sleep(too_long);
-    if (value == disabled || value == suspend_fail) suspendFails = value == suspend_fail;
-    return 0;
+int CDSControllerFiske::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,
+                                       std::uint32_t* status, bool fromSetFile) {
+    const auto* const handler = camera::find_handler<camera::FiskeCall>(
+        {
+            camera::fiske_commands(),
+        },
+        cmd->hdr.id);
+    if (handler == nullptr)
+        return CDSControllerCresk::ChannelCommand(cmd, insize, outsize, status, fromSetFile);
+    *status = 0;
+    camera::FiskeCall call{*this, channelInfo[cmd->chHdr.dest.channel], *cmd, insize, *outsize, *status};
+    return handler->run(call, *cmd);
+}
+
+/// Rear and front cameras at once take their statistics from memory.
+void CDSControllerFiske::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool member) {
+    constexpr std::uint32_t rear = 1 << WIDE_CAM_CH | 1 << TELE_CAM_CH;
+    CDSControllerBase::SetMultiCamBit(ch, mask, member);
+    if ((mask & rear) == 0 || (mask & ~rear) == 0) return;
+    channelInfo[ch].statsPipeMode = camera::memory_to_memory;
+    PELLUM_MESSAGE(debugLevel_, "Front & back camera active together %x cnt %d", activeChMask,
+                   activeChCnt);
 }

@@ -23,11 +23,21 @@ class CDSControllerFiske final : public CDSControllerCresk {
     // --- CDSControllerFiske.cpp ---
     int ChannelSetup(std::size_t ch) override;
     int ChannelTearDown(std::size_t ch) override;
+    int ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,
+                       std::uint32_t* status, bool fromSetFile) override;
+    void SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool member) override;
+
+    // --- properties.cpp, data_files.cpp, resources.cpp ---
     int PropertyWrite(std::size_t ch, std::uint32_t property, std::uint32_t value) override;
+    int PropertyRead(std::size_t ch, std::uint32_t property, std::uint32_t* value) override;
+    int ProcessDataFile(Channel& chDescr, const sCIspDataFile& file) override;
+    void PipelineFrequencyRequest(const Channel& chDescr) override;
 
     // --- configuration.cpp ---
     int ChannelConfigSelect(std::size_t ch, std::uint32_t configNum, bool isContextSwitch,
                             eContextSwitchConfiguration contextSwitchConfiguration) override;
+    /// From the sensor's tuning, and the host's request.
+    void CropOptionsRead(Channel& chDescr);
     int PDEOutputConfigure(Channel& chDescr, eCPDEProcOutput output, std::uint32_t width,
                            std::uint32_t height, std::uint32_t stride);
     int RawReprocessConfigurationUpdate(Channel& chDescr, const HostBlock& meta,
@@ -57,7 +67,6 @@ class CDSControllerFiske final : public CDSControllerCresk {
 
     // --- resources.cpp ---
     void SensorInterfacesConfig(const Channel& chDescr) override;
-    void PipelineFrequencyRequest(const Channel& chDescr) override;
     void PostCameraStopConfig(const Channel& chDescr) override;
     std::uint64_t PipelineLoad(const Channel& chDescr) const;
 };

@@ -26,15 +26,6 @@ constexpr struct {
     float rate;
 } rate_classes[] = {{0, 30}, {2, 60}, {3, 120}, {1, 240}};
 
-void crop_options_get(CSensorTuningParam& tuning, sDSCChannelInfo& chDescr) {
-    sCropOption& it = chDescr.cropOption;
-    tuning.CropOptionGet(static_cast<std::uint16_t>(chDescr.configNum), &it.enable,
-                         &it.dmaCropEnable, &it.alignX, &it.alignY, &it.dmaAlignX, &it.dmaAlignY);
-    tuning.SensorCropUseCaseGet(&it.keepReadOutCrop);
-    if (it.requested && (it.alignX != 0 || it.alignY != 0)) it.enable = true;
-    if (chDescr.sbsShift != 0) it.dmaAlignX = std::max<std::uint16_t>(it.dmaAlignX, 16);
-}
-
 std::uint32_t streaming_mode_of(CSensorTuningParam& tuning, const sDSCChannelInfo& chDescr) {
     for (const std::uint32_t forced : {chDescr.forcedStreamingMode, chDescr.statsPipeMode})
         if (forced != camera::no_override) return forced & 0xF;
@@ -74,6 +65,16 @@ int CDSControllerFiske::PDEOutputConfigure(Channel& chDescr, eCPDEProcOutput out
 
 // --- the frames' way -----------------------------------------------------------------------------
 
+void CDSControllerFiske::CropOptionsRead(Channel& chDescr) {
+    CSensorTuningParam& tuning = Tuning(chDescr.id);
+    sCropOption& it = chDescr.cropOption;
+    tuning.CropOptionGet(static_cast<std::uint16_t>(chDescr.configNum), &it.enable,
+                         &it.dmaCropEnable, &it.alignX, &it.alignY, &it.dmaAlignX, &it.dmaAlignY);
+    tuning.SensorCropUseCaseGet(&it.keepReadOutCrop);
+    if (it.requested && (it.alignX != 0 || it.alignY != 0)) it.enable = true;
+    if (chDescr.sbsShift != 0) it.dmaAlignX = std::max<std::uint16_t>(it.dmaAlignX, 16);
+}
+
 int CDSControllerFiske::DetermineFlowType(Channel& chDescr) {
     constexpr std::uint16_t ltm_of_pipeline = 4;
     PELLUM_CHECK_TEXT(ASSERT, "chDescr->configNum != CIMAGESENSOR_CONFIG_INVALID",
@@ -96,7 +97,7 @@ int CDSControllerFiske::DetermineFlowType(Channel& chDescr) {
     chDescr.flowType =
         chDescr.sensorConfig.isHDR ? IMAGEFLOW_CONNECTION_SINGLE_HITH : IMAGEFLOW_CONNECTION_SINGLE;
     chDescr.ltmMode = ltm_of_pipeline;
-    crop_options_get(tuning, chDescr);
+    CropOptionsRead(chDescr);
 
     chDescr.streamingMode = streaming_mode_of(tuning, chDescr);
     hFlow->StreamingModeSet(ch, eImageFlowStreamingMode{chDescr.streamingMode}, chDescr.dualFlow,

@@ -97,11 +97,16 @@ class CDSControllerBase : public CObject {
     virtual int ChannelConfigSelect(std::size_t ch, std::uint32_t configNum, bool isContextSwitch,
                                     eContextSwitchConfiguration contextSwitchConfiguration);
 
+    /// From the next configuration on; camera::no_override leaves it to the sensor's tuning.
+    int StreamingModeForce(Channel& chDescr, std::uint32_t mode);
+    /// Asks for the clock that the streams need.
+    virtual void PipelineFrequencyRequest(const Channel& chDescr) = 0;
+
     int NotificationPipeInstall(std::size_t ch, CPipe* pipe);
     int NotificationAckProcess(std::size_t ch, std::uint32_t notification);
     virtual int ContextSwitchNotificaiton(std::size_t ch, const sContextSwitchParams* params) = 0;
 
-    // --- commands: dispatch.cpp, set_files.cpp, properties.cpp ---
+    // --- commands: dispatch.cpp, set_files.cpp ---
     /// The channels that have to run a command; none when it can't be routed.
     std::size_t MultiChannelCommandCheck(const sCIspControllerCmdHdrCh* pChHdr,
                                          std::span<std::size_t, MAX_CH_PER_SYNCGROUP> channels);
@@ -110,8 +115,8 @@ class CDSControllerBase : public CObject {
     virtual int ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::uint32_t* outsize,
                                std::uint32_t* status, bool fromSetFile);
     int SetFileLoad(Channel& chDescr, std::uint32_t address, std::uint32_t size);
-    virtual int PropertyWrite(std::size_t ch, std::uint32_t property, std::uint32_t value);
-    virtual int PropertyRead(std::size_t ch, std::uint32_t property, std::uint32_t* value);
+    virtual int PropertyWrite(std::size_t ch, std::uint32_t property, std::uint32_t value) = 0;
+    virtual int PropertyRead(std::size_t ch, std::uint32_t property, std::uint32_t* value) = 0;
 
     // --- the host's buffers: buffers.cpp ---
     static int BuffersToHost(void*, const pellumInterProcMsgBuff*) { return 0; }
@@ -171,13 +176,25 @@ class CDSControllerBase : public CObject {
     /// True when it is not valid.
     static bool WindowParamsValidate(const sCIspRectNormalized& window);
 
+    // --- face_detection.cpp ---
+    int FDEnable(Channel& chDescr);
+    int FDStart(Channel& chDescr);
+    int FDStop(Channel& chDescr);
+    int FDDisable(Channel& chDescr);
+    int FDEnd(Channel& chDescr); ///< stops and disables it
+    int FDInputSizeConfig(Channel& chDescr);
+
     // --- several cameras at once: multi_camera.cpp ---
     virtual int EnableMultiCamSession(bool enable, const sCIspCmdMultiCamSessionCreate* create);
     virtual void SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable);
-    virtual int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom*, const bool* /*force1x*/) {
-        return NotImplemented("ProcessMulitCamZoomCommand");
-    }
+    virtual int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) = 0;
     virtual int ProcessMultiCamSessionStatusCommand(sCIspCmdMultiCamSessionStatus*) { return 0; }
+    /// These channels are the active ones from now on. A rate is that of all lanes, in bits a second.
+    void MaxDataRateGet(std::uint32_t mask, std::int32_t count, std::uint64_t* rates);
+    /// Tells a channel's exposure and white balance each channel's group; null: there are none.
+    int GroupsAnnounce(const Channel& chDescr, const std::uint8_t* groups);
+    /// Which cameras the pipeline, and which the history, treat as master and slaves.
+    int MasterSlaveControlSet(std::uint32_t inPipeline, std::optional<std::uint32_t> inHistory);
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
     /// The group's channels; without a group, the board's rear cameras.
     std::uint32_t SyncGroupMask(std::size_t ch) const;

@@ -58,6 +58,15 @@ void outputs_reset(sDSCChannelInfo& chDescr) {
 
 } // namespace
 
+int CDSControllerBase::StreamingModeForce(Channel& chDescr, std::uint32_t mode) {
+    const std::uint32_t way = mode & 0xF;
+    if (mode != camera::no_override && way != camera::on_the_fly && way != camera::through_memory &&
+        way != camera::memory_to_memory)
+        return Refuse(chDescr, "no such streaming mode");
+    chDescr.forcedStreamingMode = mode;
+    return 0;
+}
+
 bool CDSControllerBase::ConfigIsSelectable(const Channel& chDescr, std::uint32_t configNum) const {
     const auto idle = [&](std::size_t pool) { return PoolIsIdle(chDescr, pool); };
     const char* const obstacle =

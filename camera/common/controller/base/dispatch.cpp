@@ -73,6 +73,8 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::
             camera::color_commands(),
             camera::configuration_commands(),
             camera::distortion_commands(),
+            camera::face_commands(),
+            camera::group_commands(),
             camera::lens_commands(),
             camera::lens_loop_commands(),
             camera::light_commands(),

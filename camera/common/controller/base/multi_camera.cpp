@@ -5,6 +5,11 @@
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/properties.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/Algorithm/3A/CAEVemra.h"
+#include "camera/filters/Algorithm/3A/CAWBVemra.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/boards.h"
 
@@ -33,6 +38,41 @@ void CDSControllerBase::SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool 
     chDescr.multiCamEnabled = enable;
     PELLUM_MESSAGE(debugLevel_, "chId %d mask %x %x", static_cast<int>(ch), activeChMask, mask);
     if (!enable) chDescr.statsPipeMode = camera::no_override;
+}
+
+void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::int32_t count,
+                                       std::uint64_t* rates) {
+    activeChCnt = static_cast<std::uint32_t>(count);
+    activeChMask = mask;
+    for (const Channel& chDescr : Channels()) {
+        const int ch = static_cast<int>(chDescr.id);
+        if (!has_channel(mask, ch)) continue;
+        CImageSensor* const sensor = chDescr.IsSetUp() ? chDescr.hIC->DevicesGet().sensor : nullptr;
+        rates[ch] = 0;
+        if (sensor == nullptr) {
+            PELLUM_WARNING(debugLevel_, "Possible error: maxDataRate[%d]= %lld sensor not detected!",
+                           ch, 0ll);
+            continue;
+        }
+        const long long frequency = static_cast<long long>(
+            sensor->InterfaceType() != 0 ? sensor->LpdpFreqGet(0) : sensor->MipiFreqGet(0));
+        const long long rate = frequency * (sensor->ConfigGet(0)->lanes + 1);
+        rates[ch] = static_cast<std::uint64_t>(rate);
+        CLogger::Log("%s: maxDataRate[%d]= %lld freq %lld", sensor->NameGet(), ch, rate, frequency);
+    }
+}
+
+int CDSControllerBase::GroupsAnnounce(const Channel& chDescr, const std::uint8_t* groups) {
+    constexpr std::uint8_t all = ISP_CAMERA_CHANNEL_TOT;
+    const int rc = chDescr.hAE != nullptr ? chDescr.hAE->MultiCamSessionSet(chDescr.id, all, groups) : 0;
+    return chDescr.hAWB != nullptr ? rc | chDescr.hAWB->MultiCamSessionSet(chDescr.id, all, groups) : rc;
+}
+
+int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline,
+                                             std::optional<std::uint32_t> inHistory) {
+    int rc = hAlgoControl->MSControlEnable(inPipeline);
+    rc |= hTimeMachine->MSControlEnable(inHistory.value_or(0));
+    return rc | hTimeMachine->PropertyWrite(0, camera::property::history_in_step, inHistory.has_value());
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
@@ -67,19 +107,17 @@ void CDSControllerBase::MasterChannelReset(std::size_t ch) {
     channelInfo[ch].frameSkipHostRatio = 0;
 }
 
-/// A slave delivers about ten frames a second.
 void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) {
-    constexpr std::uint32_t slave_rate = 10 << 8;
     if (!msSyncActive) return;
     const std::size_t master =
         std::min<std::size_t>(CSystemConfigurator::MasterChannelGet(chDescr.id), RGB_CAM_CH);
     Channel& slave = channelInfo[master ^ 1];
     if (!slave.frameSkipAuto) return;
-    slave.frameSkipHostRatio = (channelInfo[master].frameRateMax + slave_rate - 1) / slave_rate;
+    slave.frameSkipHostRatio = channelInfo[master].SlaveSkipRatio();
     if (slave.frameSkipHostRatio == 0)
         PELLUM_WARNING(debugLevel_, "skipRatio=0 ch%d\n", static_cast<int>(slave.id));
-    must(slave.hIC->PropertyWrite(slave.id, camera::property::frame_skipping,
-                                  slave.frameSkipHostRatio));
+    if (slave.IsSetUp())
+        slave.hIC->PropertyWrite(slave.id, camera::property::frame_skipping, slave.frameSkipHostRatio);
 }
 
 // --- how often the pipeline's stages run ---------------------------------------------------------

@@ -1,9 +1,11 @@
 // What a channel's camera is, its configurations, set files and properties.
 
 #include "camera/bases/CICBase.h"
-#include "camera/common/controller/commands/tables.h"
+#include "camera/common/controller/commands/forward.h"
 #include "camera/common/imageflow/CImageFlow.h"
+#include "camera/common/services/CClassifierService.h"
 #include "camera/devices/CSensorTuningParam.h"
+#include "camera/filters/PDE/CPDEProc.h"
 #include "camera/system/CSystemConfigurator.h"
 
 namespace camera {
@@ -189,6 +191,39 @@ int property_read(BaseCall& call, sCIspCmdChProperty& record) {
     return call.controller.PropertyRead(call.channel.id, record.property, &record.value);
 }
 
+int streaming_mode_set(BaseCall& call, const wire::Value<wire::u16>& mode) {
+    return call.controller.StreamingModeForce(call.channel, mode.value);
+}
+
+/// Four properties under numbers of their own.
+int camera_control(BaseCall& call, const wire::Pair<wire::u32>& it) {
+    constexpr std::uint32_t sifr_property = 0x571;
+    constexpr std::uint32_t properties[] = {0x50A, 0x1402, 0x53C, sifr_property};
+    if (it.first >= std::size(properties)) return 0;
+    const bool sifr = properties[it.first] == sifr_property;
+    if (sifr && call.channel.IsBusy()) return call.Refuse("frames are flowing");
+    const int rc = call.controller.PropertyWrite(call.channel.id, properties[it.first], it.second);
+    if (rc == 0 && sifr) {
+        call.channel.sifrMode = it.second;
+        call.channel.stillBufferCount = 1;
+    }
+    return rc;
+}
+
+int scene_classes_set(BaseCall& call, const wire::Value<sCIspSceneClasses>& classes) {
+    const auto record = load<sCIspCmdSceneClassifierSet>(&classes);
+    if (CClassifierService* const service = CClassifierService::instance)
+        service->CClassifiersSet(call.channel.id, &record);
+    return 0;
+}
+
+int far_depth_enable(BaseCall& call, const wire::Value<wire::u8>& on) {
+    call.channel.outOfBoundDepthEnabled = on.value != 0;
+    call.Echo("Out of bound depth enable: %d\n", on.value);
+    CPDEProc* const depth = call.controller.hFlow->BackEnd().hPDEProc;
+    return depth != nullptr ? depth->EnableOutOfBoundDepth(call.channel.id, on.value != 0) : 0;
+}
+
 constexpr HostHandler<BaseCall> configuration_handlers[] = {
     on<CISP_CMD_CH_CAMERA_CONFIG_CURRENT_GET, current_configuration_get>,
     on<CISP_CMD_CH_CAMERA_CONFIG_GET, configuration_get>,
@@ -197,6 +232,10 @@ constexpr HostHandler<BaseCall> configuration_handlers[] = {
     on<CISP_CMD_CH_SET_FILE_LOAD, set_file_load>,
     on<CISP_CMD_CH_PROPERTY_WRITE, property_write>,
     on<CISP_CMD_CH_PROPERTY_READ, property_read>,
+    on<CISP_CMD_CH_DSC_STREAMING_MODE_SET, streaming_mode_set>,
+    on<CISP_CMD_CH_CAMERA_CONTROL, echoed<"  Camera Control  [0x%x = 0x%x] %s\n", camera_control>>,
+    on<CISP_CMD_CH_OUT_OF_BOUND_DEPTH_ENABLE, far_depth_enable>,
+    on<CISP_CMD_SCENE_CLASSIFIER_SET, scene_classes_set>,
 };
 
 } // namespace

@@ -2,14 +2,13 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/commands/tables.h"
-#include "camera/common/controller/host_memory.h"
+#include "camera/common/controller/linked_buffer.h"
 #include "camera/common/controller/post_buffers.h"
 #include "camera/common/services/CLensService.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/LensShading/CLSC.h"
 #include "camera/records/host_sections.h"
-#include "pellum/lending/CBufferPoolDynamicDummy.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
 
@@ -18,42 +17,6 @@
 namespace camera {
 
 namespace {
-
-/// The host gets its memory back with the last reference, as it does a lent buffer.
-class LinkedBuffer {
-  public:
-    LinkedBuffer(CBuffer* buffer) : buffer_(buffer) {}
-    LinkedBuffer(const LinkedBuffer&) = delete;
-    ~LinkedBuffer() {
-        if (buffer_ != nullptr) buffer_->Release();
-    }
-    CBuffer* get() const { return buffer_; }
-    explicit operator bool() const { return buffer_ != nullptr; }
-
-  private:
-    CBuffer* const buffer_;
-};
-
-bool is_host_image(const sCIspHostImage& it) {
-    return it.stride != 0 && is_host_memory(it.buffer, it.size);
-}
-
-/// Null when the controller has too many of them.
-CBuffer* link(const BaseCall& call, std::span<const sCIspHostImage> planes) {
-    const void* blocks[2];
-    std::size_t size[2], stride[2];
-    for (std::size_t i = 0; i < planes.size(); ++i) {
-        blocks[i] = pellum::board.pointer_to(planes[i].buffer);
-        size[i] = planes[i].size;
-        stride[i] = planes[i].stride;
-    }
-    return call.controller.dummyPool->BufferLink(planes[0].tag, planes.size(), blocks, size, stride,
-                                                 size);
-}
-CBuffer* link(const BaseCall& call, const sCIspHostImage& plane) { return link(call, {&plane, 1}); }
-CBuffer* link(const BaseCall& call, const sCIspHostData& data) {
-    return link(call, sCIspHostImage{data.buffer, data.size, 1, data.tag});
-}
 
 // --- reprocessing --------------------------------------------------------------------------------
 
@@ -115,11 +78,11 @@ int frame_reprocess(BaseCall& call, const sCIspCmdChRawFrameProcess& record) {
         return rc;
 
     controller.RawReprocessMetadataProcess(meta);
-    if (const LinkedBuffer following = hasNext ? link(call, next) : nullptr)
+    if (const LinkedBuffer following = hasNext ? link(*call.controller.dummyPool, next) : nullptr)
         controller.RawReprocessMetadataProcess(HostBlock(following.get()));
     {
-        const LinkedBuffer raw = link(call, record.rawData), data = link(call, now);
-        const LinkedBuffer output = *planeCount != 0 ? link(call, {planes, *planeCount}) : nullptr;
+        const LinkedBuffer raw = link(*call.controller.dummyPool, record.rawData), data = link(*call.controller.dummyPool, now);
+        const LinkedBuffer output = *planeCount != 0 ? link(*call.controller.dummyPool, {planes, *planeCount}) : nullptr;
         if (!raw || !data || (*planeCount != 0 && !output))
             return call.Refuse("too many frames wait");
         chDescr.hLSC->ConfigRawReprocessLSC(nullptr, data.get(), nullptr, true);
@@ -159,8 +122,8 @@ int replay(BaseCall& call, const sCIspCmdChReplay& record) {
                        !is_host_memory(record.metaData.buffer, record.metaData.size)))
         return call.Refuse("that is not the host's memory");
 
-    const LinkedBuffer raw = fromMemory ? link(call, record.rawData) : nullptr;
-    const LinkedBuffer data = fromMemory ? link(call, record.metaData) : nullptr;
+    const LinkedBuffer raw = fromMemory ? link(*call.controller.dummyPool, record.rawData) : nullptr;
+    const LinkedBuffer data = fromMemory ? link(*call.controller.dummyPool, record.metaData) : nullptr;
     if (fromMemory && (!raw || !data)) return call.Refuse("too many frames wait");
     const eReplayInputOption option{record.inputOption <= 2 ? record.inputOption : 0};
     const int rc = chDescr.hIC->Replay(chDescr.id, record.name, record.frames, record.loopback != 0,

@@ -7,8 +7,6 @@ namespace camera {
 
 namespace {
 
-constexpr auto decline = [](CreskCall&) { return -1; };
-
 constexpr HostHandler<CreskCall> retired_handlers[] = {
     on<CISP_CMD_CH_CAMERA_CONFIG_FLUSH, accept>,
     on<CISP_CMD_CH_HR_START, accept>,

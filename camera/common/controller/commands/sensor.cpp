@@ -9,10 +9,7 @@ namespace {
 
 int sensor_rate_set(BaseCall& call, const wire::Value<wire::u16>& rate) {
     constexpr eCICManualFrameRateMode of_sensor{2};
-    if (call.channel.configNum == CIMAGESENSOR_CONFIG_INVALID) {
-        call.status = 2;
-        return 0;
-    }
+    if (!call.NeedsConfiguration()) return 0;
     const int rc =
         call.channel.hIC->ManualFrameRateSet(call.channel.id, rate.value, of_sensor, true);
     call.Echo("  Sensor Frame rate Set [%u] %s\n", rate.value, verdict(rc));

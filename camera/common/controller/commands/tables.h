@@ -5,6 +5,7 @@
 #include "camera/common/controller/ChannelCall.h"
 
 class CDSControllerCresk;
+class CDSControllerFiske;
 
 namespace camera {
 
@@ -13,6 +14,8 @@ HostHandlers<BaseCall> buffer_commands();
 HostHandlers<BaseCall> color_commands();
 HostHandlers<BaseCall> configuration_commands();
 HostHandlers<BaseCall> distortion_commands();
+HostHandlers<BaseCall> face_commands();
+HostHandlers<BaseCall> group_commands();
 HostHandlers<BaseCall> lens_commands();
 HostHandlers<BaseCall> lens_loop_commands();
 HostHandlers<BaseCall> light_commands();
@@ -25,6 +28,7 @@ HostHandlers<BaseCall> sensor_commands();
 HostHandlers<BaseCall> still_commands();
 
 using CreskCall = ChannelCall<CDSControllerCresk>;
+HostHandlers<CreskCall> mode_commands();
 HostHandlers<CreskCall> projector_commands();
 HostHandlers<CreskCall> retired_commands();
 HostHandlers<CreskCall> scaler_commands();
@@ -32,7 +36,12 @@ HostHandlers<CreskCall> shading_commands();
 HostHandlers<CreskCall> tone_commands();
 HostHandlers<CreskCall> zoom_commands();
 
+using FiskeCall = ChannelCall<CDSControllerFiske>;
+HostHandlers<FiskeCall> fiske_commands();
+
 /// For commands that this generation takes without having anything to do.
 inline constexpr auto accept = [](auto&) { return 0; };
+/// And for those that it can't do.
+inline constexpr auto decline = [](auto&) { return -1; };
 
 } // namespace camera

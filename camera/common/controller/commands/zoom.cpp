@@ -5,7 +5,7 @@
 #include "camera/common/controller/commands/forward.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/PDAF/filter/CPDAF.h"
-#include "camera/system/boards.h"
+#include "pellum/link/CEnvironment.h"
 
 namespace camera {
 
@@ -51,7 +51,7 @@ int zoom_get(CreskCall& call, wire::Answer<sCIspZoomOfScalers>& answer) {
 
 /// The host asks with the number of a boundary between two cameras, the widest first.
 int switch_over_get(CreskCall& call, wire::Value<wire::u16>& it) {
-    const std::uint32_t board = these_settings().id;
+    const std::uint32_t board = CEnvironment::instance->PlatformIdGet();
     const std::uint16_t toTele = call.channel.fovDeltaX, toWide = call.channel.fovDeltaY;
     const std::uint16_t boundary = std::exchange(it.value, zoom_1x);
     if ((board == 0xAC || board == 0xAD) && boundary == 1)
