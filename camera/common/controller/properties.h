@@ -22,7 +22,4 @@ inline constexpr std::uint32_t metadata_reset = 0x50E;
 inline constexpr std::uint32_t wake_up = 0x541;
 inline constexpr std::uint32_t statistics_master = 0x545;
 
-// The history's.
-inline constexpr std::uint32_t history_in_step = 0xD01;
-
 } // namespace camera::property

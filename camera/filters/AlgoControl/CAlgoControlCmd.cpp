@@ -52,7 +52,7 @@ void CAlgoControl::CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t 
     algo::Shared& shared = *shared_;
     shared.bMSControlActive = channelMask != 0;
     shared.msChannelMask = channelMask;
-    std::ranges::fill(shared.lastProcessedCh, algo::no_channel);
+    std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
     shared.processedChMaskStill = 0;
     for (std::size_t ch = 0; ch < in_.channels; ++ch)
         chDescr[ch].bInSync = (channelMask >> ch & 1) != 0;

@@ -144,7 +144,7 @@ int task_profiler(Access& it) {
 }
 
 int memory_map(Access& it) {
-    CMMU::Instance()->MmuLog(it.id % 2 != 0, it.controller.Outputter());
+    CMMU::Instance()->MmuLog(it.id % 2 != 0, CLogger::Print);
     return 0;
 }
 

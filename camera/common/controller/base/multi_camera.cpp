@@ -72,7 +72,7 @@ int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline,
                                              std::optional<std::uint32_t> inHistory) {
     int rc = hAlgoControl->MSControlEnable(inPipeline);
     rc |= hTimeMachine->MSControlEnable(inHistory.value_or(0));
-    return rc | hTimeMachine->PropertyWrite(0, camera::property::history_in_step, inHistory.has_value());
+    return rc | hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory.has_value());
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {

@@ -114,7 +114,8 @@ int offline_detect(BaseCall& call, const sCIspCmdChFaceDetectionOffline& it) {
     auto* const meta = static_cast<sMetaData*>(
         std::memset(metadata.get()->DataPointer(), 0, sizeof(sMetaData)));
     meta->frameCount = 1;
-    meta->@F@ = packed ? 0x105 : 0x106;
+    meta->format.input = packed ? 5 : 6;
+    meta->format.path = STREAMING_MODE_DMA;
 
     const struct {
         std::uint32_t pictures;

@@ -1,7 +1,6 @@
 // What only this generation has, or does in its own way: several cameras without a session,
 // highlight recovery, and the networks that look at faces and scenes.
 
-#include "arch/saturate.h"
 #include "camera/common/controller/Fiske/CDSControllerFiske.h"
 #include "camera/common/controller/commands/forward.h"
 #include "camera/common/imageflow/CImageFlow.h"
@@ -49,19 +48,12 @@ int camera_join(FiskeCall& call, const wire::Value<wire::u8>& on) {
 int slave_exposure_ratio_set(FiskeCall& call, const wire::Value<wire::u32>& asked) {
     constexpr std::uint32_t capture_property = 0x534, exposure_property = 0x10F;
     const std::size_t ch = call.channel.id;
-    sCICHwInfo hw = {};
-    must(call.channel.hIC->HwInfoGet(ch, &hw, false));
-    const float requested = static_cast<float>(asked.value) / 256, measured = hw.sensitivityRatio;
-    const float calibrated = measured > 0 && measured < 1 ? 1 / measured : measured;
-    const bool agree = calibrated > 0.85f * requested && calibrated < 1.15f * requested;
-    const float ratio = agree ? calibrated : requested;
-
-    const auto value = arch::saturate<std::uint32_t>(ratio * 256 + 0.5f);
-    call.channel.hIC->PropertyWrite(ch, capture_property, value);
-    const int rc = call.channel.hAE->PropertyWrite(ch, exposure_property, value, PELLUM_FOR_EVER);
+    const float ratio = static_cast<float>(asked.value) / 256;
+    call.channel.hIC->PropertyWrite(ch, capture_property, asked.value);
+    const int rc = call.channel.hAE->PropertyWrite(ch, exposure_property, asked.value, PELLUM_FOR_EVER);
     call.controller.hAlgoControl->AEMasterSlaveRatioSet(ch, ratio);
     FOD::SetSyncExposureRatio(ratio);
-    call.Echo("  AE M/S ratio [%6.4f]->[%6.4f] %s\n", requested, ratio, verdict(rc));
+    call.Echo("  AE M/S ratio [%6.4f]->[%6.4f] %s\n", ratio, ratio, verdict(rc));
     return rc;
 }
 

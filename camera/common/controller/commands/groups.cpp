@@ -57,7 +57,7 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         CSystemConfigurator::Master3AChannelSet(ch, none);
         if (!it.bMultiCamSession)
             rc |= mode == alone ? it.MasterSlaveControlSet(0, std::nullopt)
-                                : it.hTimeMachine->PropertyWrite(ch, property::history_in_step, 0);
+                                : it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
     }
     capture.PropertyWrite(ch, sensor_sync_property,
                           mode == sensor_leads ? 1 : mode == sensor_follows ? 3 : 0);

@@ -108,7 +108,7 @@ constexpr HostHandler<BaseCall> still_handlers[] = {
     on<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET, history_depth_set>,
     on<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW, history_take>,
     on<CISP_CMD_CH_TIMEMACHINE_ATTACH_OLD_FRAME,
-       echoed<"  Time Machine Attach Raw/Meta  [%u] %s\n", written<&CTimeMachine::PropertyWrite, 0xD00>>>,
+       echoed<"  Time Machine Attach Raw/Meta  [%u] %s\n", written<&CTimeMachine::PropertyWrite, ISP_PROPERTY_TM_ATTACH_OLD_FRAME>>>,
     on<CISP_CMD_CH_TIMEMACHINE_SUSPEND_QUEUE,
        echoed<"  Time Machine Suspend Queue [%u] %s\n", passed<&CTimeMachine::SuspendQueue>>>,
     on<CISP_CMD_CH_TIMEMACHINE_PTS_RANGE_GET, history_range_get>,

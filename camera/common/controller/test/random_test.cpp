@@ -1,6 +1,8 @@
 // A host that sends whatever comes to its mind.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/bases/command.h"
+#include "chip/host/camera/preview_stream.h"
 
 namespace camera::test {
 
@@ -18,23 +20,34 @@ struct RandomHost : WholeCamera {
                                          CISP_CMD_CH_MC_ZEPH_ISP_INFO_SET,
                                          CISP_CMD_SET_ISP_PMU_BASE,
                                          CISP_CMD_PMP_CTRL_SET,
-                                         CISP_CMD_CH_PROPERTY_WRITE,
                                          CISP_CMD_FRAME_COALESCE_FREQ_SET};
         return std::ranges::count(spared, row.id) != 0;
+    }
+
+    /// From the groups that have some, but for those that stage faults or halt for a debugger.
+    std::uint32_t property() {
+        constexpr std::uint32_t groups[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x05, 0x07, 0x08, 0x0A,
+                                            0x0C, 0x0D, 0x0F, 0x10, 0x11, 0x13, 0x14, 0x16, 0x1A, 0x20,
+                                            0x21, 0x30, 0x31, 0x50, 0x60};
+        const std::uint32_t id = groups[below(std::size(groups))] << 8 | below(below(2) ? 0x28 : 0x100);
+        return id != 0x501 && id != 0x50C ? id : property();
     }
 
     /// Most have a record, since the others share one road; most words are small.
     std::vector<std::byte> command() {
         const wire::CommandRow* row;
         do
-            row = &wire::commands[below(std::size(wire::commands))];
+            row = below(5) == 0 ? wire::find(CISP_CMD_CH_PROPERTY_WRITE + below(2))
+                                : &wire::commands[below(std::size(wire::commands))];
         while (is_spared(*row) ||
                (row->size == sizeof(wire::Bare) && row->id > 0x130 && below(20) != 0));
         std::vector<std::uint32_t> words(row->size / 4 + 4);
         for (std::uint32_t& word : words)
-            word = below(8) == 0 ? static_cast<std::uint32_t>(random()) : below(4);
+            word = below(8) == 0 ? static_cast<std::uint32_t>(random()) : below(3) == 0 ? below(1500) : below(4);
         words[1] = row->id;
         if (!row->is(wire::system)) words[2] = below(4) == 0 ? below(6) : wide;
+        if (row->id == CISP_CMD_CH_PROPERTY_WRITE || row->id == CISP_CMD_CH_PROPERTY_READ)
+            words[3] = property();
         const auto bytes = std::as_bytes(std::span(words));
         const std::size_t size = below(8) == 0 ? 8 + below(row->size) : row->size;
         return {bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(size)};
@@ -63,6 +76,28 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     chip::CameraStream stream(camera, wide);
     EXPECT_TRUE(stream.configure(small_configuration) && stream.start() &&
                 stream.wait_for_frames(2));
+}
+
+TEST_F(RandomHost, SettingsDontStopAStream) {
+    // These end a stream, or starve it.
+    const auto disturbs = [](const std::vector<std::byte>& bytes) {
+        const auto id = load<sCIspControllerCmdHdr>(bytes.data()).id;
+        return wire::find(id)->is(wire::system) || (id >= CISP_CMD_CH_START && id <= CISP_CMD_CH_BUFFER_POOL_CONFIG_SET);
+    };
+    chip::PreviewStream stream(camera, wide);
+    system.board.front_end().set_detail(chip::Detail::none);
+    system.board.isp().set_detail(chip::Detail::none);
+    ASSERT_TRUE(camera.start(0b0011) && stream.configure(small_configuration, 1008, 756) &&
+                stream.start());
+    for (unsigned step = 0; step < count_from("CAMERA_COMMANDS", 1500); ++step) {
+        std::vector<std::byte> next = command();
+        if (disturbs(next)) continue;
+        const std::string sent = testing::PrintToString(std::span(next).first(std::min<std::size_t>(next.size(), 40)));
+        ASSERT_TRUE(camera.ask(next).has_value()) << "step " << step << ": " << sent;
+        if (step % 20 == 0) pass(20);
+    }
+    EXPECT_GT(stream.pictures(), 0u);
+    EXPECT_TRUE(camera.stop());
 }
 
 } // namespace camera::test
