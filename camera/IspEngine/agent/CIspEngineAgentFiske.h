@@ -9,7 +9,8 @@ enum eCIspEngineAgentOutput : std::uint32_t {
     CISPENGINEAGENT_OUTPUT_FRAME,
 };
 
-class CIspEngineAgentFiske final : public camera::StandIn<CMultiFilter>, public camera::TakesProperties<CIspEngineAgentFiske> {
+class CIspEngineAgentFiske final : public camera::StandIn<CMultiFilter>,
+                                   public camera::TakesProperties<CIspEngineAgentFiske> {
   public:
     CIspEngineAgentFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
                          std::size_t channels);

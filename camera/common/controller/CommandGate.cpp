@@ -42,8 +42,8 @@ bool CommandGate::Admit(const CObject& owner) const {
         return false;
     }
     if (is_missing(it.need)) {
-        PELLUM_ERROR(owner.DbgLevelGet(), "[%s] CMD = %#04x [%s]: its subsystem isn't built in\n",
-                     owner.NameGet(), it.id, it.name);
+        PELLUM_ERROR(owner.DbgLevelGet(), "[%s] not built in: CMD = %#04x [%s]\n", owner.NameGet(),
+                     it.id, it.name);
         return false;
     }
     return true;

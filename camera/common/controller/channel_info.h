@@ -249,7 +249,9 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     bool bOutputConfigDirty = false, bProcWindowUpdate = false, bStatWindowsSet = false;
 
     /// What the front-end scaler can crop from.
-    sBTRect FrontEndFrame() const { return {0, 0, sensorRect.width >> sbsShift, sensorRect.height}; }
+    sBTRect FrontEndFrame() const {
+        return {0, 0, sensorRect.width >> sbsShift, sensorRect.height};
+    }
     bool FrontEndEnlarges() const {
         return zoom1xFesCrop.width < fesOutputWidth || zoom1xFesCrop.height < fesOutputHeight;
     }

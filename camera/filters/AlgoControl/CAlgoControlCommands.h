@@ -343,7 +343,8 @@ class CAlgoControlCommands : public CMultiFilter {
         return algo_command::HREnable.send(*this, {channel, true}, useCase, enable);
     }
     int TileGDCEnable(std::size_t channel, bool enPrev, bool enStill, bool third, bool fourth) {
-        return algo_command::TileGDCEnable.send(*this, {channel, true}, enPrev, enStill, third, fourth);
+        return algo_command::TileGDCEnable.send(*this, {channel, true}, enPrev, enStill, third,
+                                                fourth);
     }
     int AuxSclCascadeEnable(std::size_t channel, std::uint32_t enable) {
         return algo_command::AuxSclCascadeEnable.send(*this, {channel, true}, enable);

@@ -5,7 +5,8 @@
 #include "camera/standins/TakesProperties.h"
 #include "pellum/filters/CMultiFilter.h"
 
-class CAICamProcKesto1 final : public camera::StandIn<CMultiFilter>, public camera::TakesProperties<CAICamProcKesto1> {
+class CAICamProcKesto1 final : public camera::StandIn<CMultiFilter>,
+                               public camera::TakesProperties<CAICamProcKesto1> {
   public:
     CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t word,
                      std::size_t channels);

@@ -280,7 +280,8 @@ class CLensController : public CMultiFilter {
     int FocusGravityZOverride(std::size_t channel, bool enable, std::int16_t gravity) {
         return lc_command::FocusGravityZOverride.send(*this, {channel, true}, enable, gravity);
     }
-    int AFTestScriptSet(std::size_t channel, std::uint32_t size, std::uint32_t address, bool numbered) {
+    int AFTestScriptSet(std::size_t channel, std::uint32_t size, std::uint32_t address,
+                        bool numbered) {
         return lc_command::AFTestScriptSet.send(*this, {channel, true}, size, address, numbered);
     }
 

@@ -33,7 +33,9 @@ inline constexpr Command<> ZephRingBufferReset{6};
 
 } // namespace motion_command
 
-class CMotionCaptureZeph final : public camera::StandIn<CFilter>, public AlwaysOnBus, public camera::TakesProperties<CMotionCaptureZeph> {
+class CMotionCaptureZeph final : public camera::StandIn<CFilter>,
+                                 public AlwaysOnBus,
+                                 public camera::TakesProperties<CMotionCaptureZeph> {
   public:
     CMotionCaptureZeph(const char* name, CObject* parent, int priority, std::size_t outputs,
                        bool writerInit);

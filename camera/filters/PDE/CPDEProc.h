@@ -31,7 +31,8 @@ inline constexpr Command<bool> EnableOutOfBoundDepth{4};
 
 } // namespace pde_command
 
-class CPDEProc final : public camera::StandIn<CMultiFilter>, public camera::TakesProperties<CPDEProc> {
+class CPDEProc final : public camera::StandIn<CMultiFilter>,
+                       public camera::TakesProperties<CPDEProc> {
   public:
     CPDEProc(const char* name, CObject* parent, int priority, std::uint32_t word);
 

@@ -10,7 +10,8 @@ enum eVioOutputPin : std::uint32_t {
     VIO_OUTPUT_PIN_0,
 };
 
-class CVioProcFiske final : public camera::StandIn<CMultiFilter>, public camera::TakesProperties<CVioProcFiske> {
+class CVioProcFiske final : public camera::StandIn<CMultiFilter>,
+                            public camera::TakesProperties<CVioProcFiske> {
   public:
     CVioProcFiske(const char* name, CObject* parent, int priority, std::uint32_t word,
                   std::size_t channels);

@@ -5,8 +5,8 @@
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/controller/Cresk/fes_sizing.h"
-#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/base/face_geometry.h"
+#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/windows.h"
 #include "camera/filters/AlgoControl/CAlgoControlBESProc.h"
 #include "camera/filters/AlgoControl/CAlgoControlBayerProc.h"
@@ -27,8 +27,9 @@ void geometry_touch(sDSCChannelInfo& chDescr) {
 
 void CDSControllerCresk::ComputeSinglePipelineMaxFESOutputSize(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
-    const sRectSize size = camera::largest_fes_output(
-        chDescr, {pSysConfigurator->MaxFESOutputWidthGet(), pSysConfigurator->MaxFESOutputHeightGet()});
+    const sRectSize size =
+        camera::largest_fes_output(chDescr, {pSysConfigurator->MaxFESOutputWidthGet(),
+                                             pSysConfigurator->MaxFESOutputHeightGet()});
     chDescr.fesMaxOutputWidth = static_cast<std::uint16_t>(size.width);
     chDescr.fesMaxOutputHeight = static_cast<std::uint16_t>(size.height);
 }
@@ -72,7 +73,8 @@ int CDSControllerCresk::ProcessFESSizeCommand(std::size_t ch, std::uint32_t widt
     }
     if (!chDescr.fes.cropReq[Channel::ycc]) chDescr.yccCrop = scaled;
     if (const std::size_t stride = chDescr.yccBufferStride; stride != 0 && !chDescr.IsBusy()) {
-        const std::size_t sizes[] = {stride * height, stride * height / 2}, strides[] = {stride, stride};
+        const std::size_t sizes[] = {stride * height, stride * height / 2},
+                          strides[] = {stride, stride};
         constexpr std::size_t alignments[] = {outputAlignment, outputAlignment};
         must(chDescr.dynPool[CIMAGEFLOW_POOL_ID_YCC]->Configure(2, sizes, alignments, strides));
     }
@@ -103,14 +105,17 @@ int CDSControllerCresk::ProcessBESCropCommand(std::size_t ch, const sBTRect& cro
     PELLUM_CHECK_TEXT(PRE, "scaler < BE_SCALER_TOT", scaler < 2);
     Channel& chDescr = channelInfo[ch];
     const sBTRect &within = chDescr.croppedRect, was = chDescr.croppedRectScaler[scaler];
-    Print("[%s] CH = 0x%x  BES[%d] CROP -> [%d, %d][%d, %d] within [%d, %d][%d, %d]  original crop = "
-          "[%d %d %d %d]\n",
-          NameGet(), static_cast<unsigned>(ch), scaler, crop.x, crop.y, crop.width, crop.height,
-          within.x, within.y, within.width, within.height, was.x, was.y, was.width, was.height);
+    Print(
+        "[%s] CH = 0x%x  BES[%d] CROP -> [%d, %d][%d, %d] within [%d, %d][%d, %d]  original crop = "
+        "[%d %d %d %d]\n",
+        NameGet(), static_cast<unsigned>(ch), scaler, crop.x, crop.y, crop.width, crop.height,
+        within.x, within.y, within.width, within.height, was.x, was.y, was.width, was.height);
     chDescr.croppedRectScaler[scaler] = chDescr.zoom1xBesCrop[scaler] = crop;
     geometry_touch(chDescr);
     camera::UpdateFDCrop(chDescr);
-    camera::WindowChange().crop(eProcWindowCrop{PROC_WINDOW_CROP_BES0 + std::uint32_t{scaler}}, crop).apply(chDescr);
+    camera::WindowChange()
+        .crop(eProcWindowCrop{PROC_WINDOW_CROP_BES0 + std::uint32_t{scaler}}, crop)
+        .apply(chDescr);
     const int rc = hBESProc->Zoom1xCropSet(ch, crop, scaler);
     return chDescr.started ? rc : rc | hBESProc->ScalerCropSet(ch, crop, eBackEndOutput{scaler});
 }
@@ -118,9 +123,9 @@ int CDSControllerCresk::ProcessBESCropCommand(std::size_t ch, const sBTRect& cro
 int CDSControllerCresk::ProcessYCCCropCommand(std::size_t ch, const sBTRect& crop) {
     Channel& chDescr = channelInfo[ch];
     const sBTRect was = std::exchange(chDescr.yccCrop, crop);
-    Print("[%s] CH = 0x%x  YCC CROP -> [%d, %d][%d, %d]  original crop = [%d %d %d %d]\n", NameGet(),
-          static_cast<unsigned>(ch), crop.x, crop.y, crop.width, crop.height, was.x, was.y,
-          was.width, was.height);
+    Print("[%s] CH = 0x%x  YCC CROP -> [%d, %d][%d, %d]  original crop = [%d %d %d %d]\n",
+          NameGet(), static_cast<unsigned>(ch), crop.x, crop.y, crop.width, crop.height, was.x,
+          was.y, was.width, was.height);
     geometry_touch(chDescr);
     camera::WindowChange().crop(PROC_WINDOW_CROP_YCC, crop).apply(chDescr);
     return 0;
@@ -136,8 +141,10 @@ int CDSControllerCresk::OptimizeFESSize(std::size_t ch) {
     if (crop.width < size.width || crop.height < size.height)
         return Refuse(chDescr, "the front-end scaler would enlarge");
     if (!FESSizeIsSettable(chDescr, size)) return -1;
-    const int rc = ProcessFESSizeCommand(ch, size.width, size.height) | ProcessFESCropCommand(ch, crop);
-    UpdateLTMParam(ch, whole(size.width >> chDescr.bSBSEnabled, size.height >> chDescr.bSBSEnabled));
+    const int rc =
+        ProcessFESSizeCommand(ch, size.width, size.height) | ProcessFESCropCommand(ch, crop);
+    UpdateLTMParam(ch,
+                   whole(size.width >> chDescr.bSBSEnabled, size.height >> chDescr.bSBSEnabled));
     return rc;
 }
 
@@ -149,10 +156,10 @@ int CDSControllerCresk::ApplyFESAdjustment(std::size_t ch) {
     for (const std::uint8_t k : {0, 1, 2}) {
         if (!chDescr.fes.cropReq[k]) continue;
         const sBTRect crop = camera::crop_in_fes(chDescr, fes, *chDescr.fes.cropReq[k]);
-        rc |= k != Channel::ycc ? ProcessBESCropCommand(ch, crop, k)
-                                : ProcessYCCCropCommand(
-                                      ch, chDescr.bYccCompression ? camera::on_compression_grid(crop)
-                                                                  : crop);
+        rc |= k != Channel::ycc
+                  ? ProcessBESCropCommand(ch, crop, k)
+                  : ProcessYCCCropCommand(
+                        ch, chDescr.bYccCompression ? camera::on_compression_grid(crop) : crop);
     }
     return rc;
 }

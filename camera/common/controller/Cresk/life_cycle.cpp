@@ -115,6 +115,7 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     if (chDescr.bUseSecondaryStatAF && !channelInfo[camera::partner_of(ch)].IsSetUp())
         return Refuse(chDescr, "its focus needs the partner's statistics");
     if (!RawPoolFits(chDescr)) return Refuse(chDescr, "frames don't fit the raw buffers");
+    if (!LocalRawPoolSuffices(chDescr)) return Refuse(chDescr, "its history is too deep");
     if (const char* const obstacle = CropsObstacle(chDescr)) return Refuse(chDescr, obstacle);
     if (outputTooHigh) return Refuse(chDescr, "the preview is higher than its source");
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))

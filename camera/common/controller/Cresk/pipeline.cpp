@@ -30,8 +30,10 @@ void CDSControllerCresk::PipelineBlackLevelSet(const Channel& chDescr) {
 }
 
 int CDSControllerCresk::BlackLevelSet(Channel& chDescr, std::uint16_t level) {
-    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID || level >= chDescr.sensorConfig.pixelMaxValue)
-        return Refuse(chDescr, "no configuration is selected, or black would be as bright as white");
+    if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID ||
+        level >= chDescr.sensorConfig.pixelMaxValue)
+        return Refuse(chDescr,
+                      "no configuration is selected, or black would be as bright as white");
     if (const int rc = chDescr.hIC->SensorBlackLevelUpdate(chDescr.id, level); rc != 0) return rc;
     chDescr.blackLevel = level;
     PipelineBlackLevelSet(chDescr);

@@ -3,10 +3,10 @@
 
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
-#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/Cresk/stat_windows.h"
 #include "camera/common/controller/Cresk/zoom_mapping.h"
 #include "camera/common/controller/base/face_geometry.h"
+#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/windows.h"
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/drivers/Algorithm/LTM/ltm_blocks.h"
@@ -104,8 +104,9 @@ ZoomGeometry CDSControllerCresk::ZoomMap(const Channel& chDescr, ZoomFactors zoo
         .SensorCropLimitGet(static_cast<std::uint16_t>(chDescr.configNum), chDescr.rawWidth,
                             chDescr.rawHeight, std::min(zoom[0], limits.factors.totalMax),
                             &limits.readOutX, &limits.readOutY);
-    const ZoomGeometry it = perOutput ? camera::MapPerOutputZoomFactor(chDescr, limits, zoom, force1x)
-                                      : camera::MapZoomFactor(chDescr, limits, zoom[0], force1x);
+    const ZoomGeometry it = perOutput
+                                ? camera::MapPerOutputZoomFactor(chDescr, limits, zoom, force1x)
+                                : camera::MapZoomFactor(chDescr, limits, zoom[0], force1x);
 
     const sBTRect &readOut = it.sensorReadOutCrop, &dma = it.dmaSrcCrop, &fes = it.fesCrop;
     PELLUM_TRACE(debugLevel_, " sensorReadOutCrop:x=%d,y=%d %dx%d", readOut.x, readOut.y,
@@ -180,8 +181,8 @@ int CDSControllerCresk::StatisticsFollowPreview(const Channel& chDescr) {
 
 /// Crops that the host has set since a zoom narrowed the read-out need a new one, too.
 bool CDSControllerCresk::ZoomIsPending(const Channel& chDescr) const {
-    const bool narrowed =
-        chDescr.dmaSrcCrop.width != chDescr.rawWidth || chDescr.dmaSrcCrop.height != chDescr.rawHeight;
+    const bool narrowed = chDescr.dmaSrcCrop.width != chDescr.rawWidth ||
+                          chDescr.dmaSrcCrop.height != chDescr.rawHeight;
     return chDescr.zoomPending || chDescr.zoomFactor != no_zoom || chDescr.bZoomWaits ||
            (narrowed && chDescr.bProcWindowUpdate);
 }
@@ -256,7 +257,9 @@ int CDSControllerCresk::ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command
             return Refuse(channelInfo[ch], "a zoom names it twice");
         const std::size_t group = !camera::is_rear(ch);
         groups[group][counts[group]++] = {
-            ch, {std::max(bes, zoom_1x), std::max(aux, zoom_1x), std::max(ycc, zoom_1x)}, force1x[i]};
+            ch,
+            {std::max(bes, zoom_1x), std::max(aux, zoom_1x), std::max(ycc, zoom_1x)},
+            force1x[i]};
     }
     int rc = 0;
     for (const std::size_t group : {0, 1})

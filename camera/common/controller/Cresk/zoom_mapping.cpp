@@ -1,7 +1,7 @@
 #include "camera/common/controller/Cresk/zoom_mapping.h"
 
-#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/helpers.h"
+#include "camera/common/controller/rectangles.h"
 
 namespace camera {
 
@@ -20,14 +20,15 @@ std::uint32_t zoom_ratio(std::uint32_t dividend, std::uint32_t divisor) {
 /// The middle of `full`, but no smaller than what it feeds.
 sBTRect zoomed(const sBTRect& full, sRectSize from, Zoom2D zoom, sRectSize feeds,
                std::uint32_t widthStep = 2) {
-    return centred_in(full, {std::max(floor_to(zoom_ratio(from.width, zoom.x), widthStep), feeds.width),
-                             std::max(floor_to(zoom_ratio(from.height, zoom.y), 2), feeds.height)});
+    return centred_in(full,
+                      {std::max(floor_to(zoom_ratio(from.width, zoom.x), widthStep), feeds.width),
+                       std::max(floor_to(zoom_ratio(from.height, zoom.y), 2), feeds.height)});
 }
 
 class Mapping {
   public:
-    Mapping(const sDSCChannelInfo& chDescr, const ZoomLimits& limits, ZoomFactors zoom, bool force1x,
-            bool perOutput)
+    Mapping(const sDSCChannelInfo& chDescr, const ZoomLimits& limits, ZoomFactors zoom,
+            bool force1x, bool perOutput)
         : ch(chDescr), limits_(limits), force1x_(force1x), perOutput_(perOutput) {
         if (force1x && ch.cropOption.keepReadOutCrop) zoom.fill(zoom_1x);
         FactorsShare(zoom);
@@ -65,15 +66,17 @@ class Mapping {
         };
         fes_ = {std::min<std::uint32_t>(shared, most.fesMaxX),
                 std::min<std::uint32_t>(shared, most.fesMaxY)};
-        scaler_[0] = {rest(own[0], fes_.x, most.scaler0MaxX), rest(own[0], fes_.y, most.scaler0MaxY)};
-        scaler_[1] = {rest(own[1], fes_.x, most.scaler1MaxX), rest(own[1], fes_.y, most.scaler1MaxY)};
+        scaler_[0] = {rest(own[0], fes_.x, most.scaler0MaxX),
+                      rest(own[0], fes_.y, most.scaler0MaxY)};
+        scaler_[1] = {rest(own[1], fes_.x, most.scaler1MaxX),
+                      rest(own[1], fes_.y, most.scaler1MaxY)};
     }
 
     void FrontEndFirst() {
         result.fesOutput = {ch.fesOutputWidth, ch.fesOutputHeight};
-        const sBTRect crop = moved_into(ch.FrontEndFrame(), zoomed(ch.zoom1xFesCrop,
-                                                                    size_of(ch.zoom1xFesCrop), fes_,
-                                                                    result.fesOutput));
+        const sBTRect crop =
+            moved_into(ch.FrontEndFrame(),
+                       zoomed(ch.zoom1xFesCrop, size_of(ch.zoom1xFesCrop), fes_, result.fesOutput));
         const sBTRect source = SourceCrop(crop);
         result.fesCrop = moved_into(whole(source.width, source.height), relative_to(source, crop));
         result.fesOutput = smaller_of(result.fesOutput, size_of(result.fesCrop));
@@ -161,7 +164,8 @@ class Mapping {
                                std::uint32_t limit, std::uint32_t step) {
             return floor_to(std::min({before, all - before - size, limit}), step);
         };
-        const std::uint32_t x = margin(wanted.x, wanted.width, width, limits_.readOutX, option.alignX);
+        const std::uint32_t x =
+            margin(wanted.x, wanted.width, width, limits_.readOutX, option.alignX);
         const std::uint32_t y =
             margin(wanted.y, wanted.height, height, limits_.readOutY, option.alignY);
         return {static_cast<std::int32_t>(x), static_cast<std::int32_t>(y), width - 2 * x,
@@ -170,7 +174,8 @@ class Mapping {
 
     std::uint16_t Residual(std::uint64_t zoom, Zoom2D scaler) const {
         const std::uint64_t done = std::min(scaler.x * fes_.x, scaler.y * fes_.y);
-        return static_cast<std::uint16_t>(std::min<std::uint64_t>(quotient(zoom << 20, done), 0xFFFF));
+        return static_cast<std::uint16_t>(
+            std::min<std::uint64_t>(quotient(zoom << 20, done), 0xFFFF));
     }
 
     const sDSCChannelInfo& ch;

@@ -154,7 +154,8 @@ int CDSControllerFiske::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
     if (handler == nullptr)
         return CDSControllerCresk::ChannelCommand(cmd, insize, outsize, status, fromSetFile);
     *status = 0;
-    camera::FiskeCall call{*this, channelInfo[cmd->chHdr.dest.channel], *cmd, insize, *outsize, *status};
+    camera::FiskeCall call{*this,  channelInfo[cmd->chHdr.dest.channel], *cmd, insize, *outsize,
+                           *status};
     return handler->run(call, *cmd);
 }
 

@@ -38,8 +38,8 @@ int clock_dither_set(Access& it, CSystemConfigurator& board) {
     board.FreqDitherModeSet(static_cast<std::uint16_t>(it.value));
     board.DefaultISPClkControlSet(board.DefaultISPClkControlGet(), MHz);
     PELLUM_MESSAGE(it.controller.DbgLevelGet(),
-                   "Set ISP Clock dither mode=0x%x, original mode=0x%x, freqInMHz=%d\n", it.value, was,
-                   MHz);
+                   "Set ISP Clock dither mode=0x%x, original mode=0x%x, freqInMHz=%d\n", it.value,
+                   was, MHz);
     return 0;
 }
 

@@ -25,14 +25,16 @@ struct DataFile {
     CPDEProc& depth() const { return *controller.hFlow->BackEnd().hPDEProc; }
     int TooShort() const { return controller.Refuse(chDescr, "the file is too short"); }
     void Echo(const char* format, auto... values) const {
-        controller.Print(format, controller.NameGet(), static_cast<unsigned>(chDescr.id), values...);
+        controller.Print(format, controller.NameGet(), static_cast<unsigned>(chDescr.id),
+                         values...);
     }
 };
 
 int projector_identity_take(const DataFile& it) {
     constexpr std::size_t serial_at = 2, serial_size = 18;
     if (it.bytes.size() < serial_at + serial_size) return it.TooShort();
-    int rc = it.capture().ProjectorSerialNumSet(it.chDescr.id, 0, &it.bytes[serial_at], serial_size);
+    int rc =
+        it.capture().ProjectorSerialNumSet(it.chDescr.id, 0, &it.bytes[serial_at], serial_size);
     it.Echo("[%s] CH = 0x%x DataFile Gavrel SN %u %s\n", unsigned{serial_size}, verdict(rc));
     if (rc != 0) return rc;
     std::uint32_t currents[5] = {0, 0, camera::load<std::uint16_t>(it.bytes.data())};
@@ -108,8 +110,8 @@ constexpr struct {
 } // namespace
 
 int CDSControllerFiske::ProcessDataFile(Channel& chDescr, const sCIspDataFile& file) {
-    Print("[%s] CH = 0x%x  Data File Load [%d %d] %x\n", NameGet(), static_cast<unsigned>(chDescr.id),
-          file.type, file.size, file.address);
+    Print("[%s] CH = 0x%x  Data File Load [%d %d] %x\n", NameGet(),
+          static_cast<unsigned>(chDescr.id), file.type, file.size, file.address);
     const auto* const type = std::ranges::find_if(
         file_types, [&](const auto& it) { return file.type >= it.first && file.type <= it.last; });
     if (type == std::end(file_types)) return Refuse(chDescr, "no such type of file");

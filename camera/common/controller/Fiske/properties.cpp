@@ -194,7 +194,8 @@ int noise_reduction(Access& it) {
 
 int noise_band(Access& it) {
     if (is_no_noise_use_case(it, it.bits(20, 4))) return -1;
-    if (it.bits(16, 4) >= std::size(sIspMBNRConfigInfo{}.strength)) return it.Refuse("no such band");
+    if (it.bits(16, 4) >= std::size(sIspMBNRConfigInfo{}.strength))
+        return it.Refuse("no such band");
     return it.controller.hAlgoControl->MBNRConfig(it.channel.id,
                                                   eCIspNoiseReductionUseCase{it.bits(20, 4)},
                                                   it.bits(0, 8), it.bits(8, 8), it.bits(16, 4));
@@ -221,7 +222,8 @@ int odometry_pyramid(Access& it) {
 }
 
 int distortion_tiles(Access& it) {
-    PELLUM_TRACE(it.controller.DbgLevelGet(), " ISP_PROPERTY_ALGOCONTROL_TILE_GDC_ENABLE:%d", it.value);
+    PELLUM_TRACE(it.controller.DbgLevelGet(), " ISP_PROPERTY_ALGOCONTROL_TILE_GDC_ENABLE:%d",
+                 it.value);
     const int rc = it.controller.hAlgoControl->TileGDCEnable(
         it.channel.id, it.bits(0, 1) != 0, it.bits(1, 1) != 0, it.value > 0xF, it.value > 0xFF);
     if (rc == 0) it.channel.besOutputHeightCheck = it.bits(0, 4) != 0;
@@ -396,7 +398,9 @@ constexpr Route routes[] = {
 
 /// Set files name properties of other generations, so an unknown one is no failure.
 int route(Access it) {
-    const auto has = [&](const Range& range) { return it.id >= range.first && it.id <= range.last; };
+    const auto has = [&](const Range& range) {
+        return it.id >= range.first && it.id <= range.last;
+    };
     for (const Route& row : routes)
         if (std::ranges::any_of(it.writes ? row.written : row.read, has))
             return is_missing(row.need) ? it.Refuse("that property's subsystem isn't built in")

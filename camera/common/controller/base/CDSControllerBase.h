@@ -189,7 +189,8 @@ class CDSControllerBase : public CObject {
     virtual void SetMultiCamBit(std::size_t ch, std::uint32_t mask, bool enable);
     virtual int ProcessMulitCamZoomCommand(sCIspCmdMultiCamZoom* command, const bool* force1x) = 0;
     virtual int ProcessMultiCamSessionStatusCommand(sCIspCmdMultiCamSessionStatus*) { return 0; }
-    /// These channels are the active ones from now on. A rate is that of all lanes, in bits a second.
+    /// These channels are the active ones from now on. A rate is that of all lanes, in bits a
+    /// second.
     void MaxDataRateGet(std::uint32_t mask, std::int32_t count, std::uint64_t* rates);
     /// Tells a channel's exposure and white balance each channel's group; null: there are none.
     int GroupsAnnounce(const Channel& chDescr, const std::uint8_t* groups);
@@ -258,6 +259,8 @@ class CDSControllerBase : public CObject {
     virtual int RawReprocessConfigurationApply(Channel& chDescr);
     /// Gives the capture filter raw buffers of the firmware's own.
     int ImageCaptureInit(std::size_t ch);
+    bool SharesLocalRaw(std::size_t ch) const;
+    bool LocalRawPoolSuffices(const Channel& chDescr) const;
     /// Whether frames fit the buffers that the raw pool describes.
     bool RawPoolFits(const Channel& chDescr) const;
     void MasterChannelReset(std::size_t ch);

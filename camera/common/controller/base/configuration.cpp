@@ -6,7 +6,7 @@
 #include "camera/common/controller/properties.h"
 #include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/windows.h"
-#include "camera/common/imageflow/CImageFlow.h"
+#include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/trace.h"
 #include "camera/devices/CSensorTuningParam.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
@@ -245,8 +245,10 @@ int CDSControllerBase::ChannelConfigurationApply(Channel& chDescr) {
     return 0;
 }
 
-int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
-    const Channel& chDescr = channelInfo[ch];
+namespace {
+
+/// Of the frames that the firmware keeps in memory of its own; empty if it keeps none.
+sRectSize local_raw_size(const sDSCChannelInfo& chDescr) {
     sRectSize size = chDescr.contextSwitchEnabled ? chDescr.contextSwitchMaxSize : sRectSize{};
     const auto hold = [&size](std::uint32_t width, std::uint32_t height) {
         size = {std::max(size.width, width), std::max(size.height, height)};
@@ -260,10 +262,28 @@ int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
         if (throughMemory && !chDescr.sifrEnabled)
             hold(chDescr.sensorRect.width, chDescr.sensorRect.height);
     }
+    return size;
+}
 
-    // Rear cameras that run in step share their buffers.
-    const bool common = camera::is_rear(ch) &&
-                        camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
+} // namespace
+
+/// Rear cameras that run in step share their buffers.
+bool CDSControllerBase::SharesLocalRaw(std::size_t ch) const {
+    return camera::is_rear(ch) &&
+           camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch);
+}
+
+bool CDSControllerBase::LocalRawPoolSuffices(const Channel& chDescr) const {
+    const bool common = SharesLocalRaw(chDescr.id);
+    return local_raw_size(chDescr).width == 0 ||
+           LocalStreamingBufferCountGet(chDescr, common) <=
+               CImageFlow::rawBuffers * (common ? MAX_CH_PER_COMMON_RAW_POOL : 1);
+}
+
+int CDSControllerBase::ImageCaptureInit(std::size_t ch) {
+    const Channel& chDescr = channelInfo[ch];
+    const sRectSize size = local_raw_size(chDescr);
+    const bool common = SharesLocalRaw(ch);
     const std::size_t count = LocalStreamingBufferCountGet(chDescr, common);
     const std::size_t stills =
         chDescr.stillBufferCount * (common ? GetNumberOfChannelsInSync(ch) : 1);

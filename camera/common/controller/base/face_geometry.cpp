@@ -11,7 +11,9 @@ namespace {
 
 /// How much wider than high a pixel of the detector's source is.
 float pixel_shape(const sDSCChannelInfo& chDescr) {
-    const auto binned = [](std::uint8_t code) { return code == 2 ? 4.0f : code == 1 ? 2.0f : 1.0f; };
+    const auto binned = [](std::uint8_t code) {
+        return code == 2 ? 4.0f : code == 1 ? 2.0f : 1.0f;
+    };
     float shape = binned(chDescr.sensorConfig.binW) / binned(chDescr.sensorConfig.binH);
     if (chDescr.sbsShift != 0) shape *= 2;
     if (chDescr.fes.bFESCropFirst)

@@ -50,8 +50,8 @@ void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::int32_t count,
         CImageSensor* const sensor = chDescr.IsSetUp() ? chDescr.hIC->DevicesGet().sensor : nullptr;
         rates[ch] = 0;
         if (sensor == nullptr) {
-            PELLUM_WARNING(debugLevel_, "Possible error: maxDataRate[%d]= %lld sensor not detected!",
-                           ch, 0ll);
+            PELLUM_WARNING(debugLevel_,
+                           "Possible error: maxDataRate[%d]= %lld sensor not detected!", ch, 0ll);
             continue;
         }
         const long long frequency = static_cast<long long>(
@@ -64,15 +64,18 @@ void CDSControllerBase::MaxDataRateGet(std::uint32_t mask, std::int32_t count,
 
 int CDSControllerBase::GroupsAnnounce(const Channel& chDescr, const std::uint8_t* groups) {
     constexpr std::uint8_t all = ISP_CAMERA_CHANNEL_TOT;
-    const int rc = chDescr.hAE != nullptr ? chDescr.hAE->MultiCamSessionSet(chDescr.id, all, groups) : 0;
-    return chDescr.hAWB != nullptr ? rc | chDescr.hAWB->MultiCamSessionSet(chDescr.id, all, groups) : rc;
+    const int rc =
+        chDescr.hAE != nullptr ? chDescr.hAE->MultiCamSessionSet(chDescr.id, all, groups) : 0;
+    return chDescr.hAWB != nullptr ? rc | chDescr.hAWB->MultiCamSessionSet(chDescr.id, all, groups)
+                                   : rc;
 }
 
 int CDSControllerBase::MasterSlaveControlSet(std::uint32_t inPipeline,
                                              std::optional<std::uint32_t> inHistory) {
     int rc = hAlgoControl->MSControlEnable(inPipeline);
     rc |= hTimeMachine->MSControlEnable(inHistory.value_or(0));
-    return rc | hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory.has_value());
+    return rc |
+           hTimeMachine->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, inHistory.has_value());
 }
 
 std::uint32_t CDSControllerBase::SyncGroupMask(std::size_t ch) const {
@@ -117,7 +120,8 @@ void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) 
     if (slave.frameSkipHostRatio == 0)
         PELLUM_WARNING(debugLevel_, "skipRatio=0 ch%d\n", static_cast<int>(slave.id));
     if (slave.IsSetUp())
-        slave.hIC->PropertyWrite(slave.id, camera::property::frame_skipping, slave.frameSkipHostRatio);
+        slave.hIC->PropertyWrite(slave.id, camera::property::frame_skipping,
+                                 slave.frameSkipHostRatio);
 }
 
 // --- how often the pipeline's stages run ---------------------------------------------------------

@@ -38,7 +38,8 @@ int detection_enable(BaseCall& call, const wire::Value<wire::u8>& variants) {
 }
 
 int detection_disable(BaseCall& call) {
-    if (call.channel.fdState == call.channel.FD_STARTED) return call.Refuse("faces are being found");
+    if (call.channel.fdState == call.channel.FD_STARTED)
+        return call.Refuse("faces are being found");
     call.controller.hFlow->ConfigKesto(0, call.channel.id);
     return call.controller.FDDisable(call.channel);
 }
@@ -101,7 +102,8 @@ int offline_detect(BaseCall& call, const sCIspCmdChFaceDetectionOffline& it) {
     const std::span planes(both, packed ? 1 : 2);
     const std::uint64_t rows = it.imageHeight;
     if (it.layout > it.one_plane || !std::ranges::all_of(planes, is_host_image) ||
-        it.image.stride < it.imageWidth * (packed ? 2u : 1u) || it.image.size < it.image.stride * rows ||
+        it.image.stride < it.imageWidth * (packed ? 2u : 1u) ||
+        it.image.size < it.image.stride * rows ||
         (!packed && (stride < it.imageWidth || size < stride * rows / 2)) ||
         !is_host_memory(it.result.buffer, it.result.size))
         return call.Refuse("the picture doesn't fit its buffers");
@@ -111,8 +113,8 @@ int offline_detect(BaseCall& call, const sCIspCmdChFaceDetectionOffline& it) {
     const LinkedBuffer metadata = call.channel.pMetaDataPool->Get(0);
     if (!image || !result || !metadata) return call.Refuse("too many pictures wait");
     metadata.get()->PayloadSet(sizeof(sMetaData));
-    auto* const meta = static_cast<sMetaData*>(
-        std::memset(metadata.get()->DataPointer(), 0, sizeof(sMetaData)));
+    auto* const meta =
+        static_cast<sMetaData*>(std::memset(metadata.get()->DataPointer(), 0, sizeof(sMetaData)));
     meta->frameCount = 1;
     meta->format.input = packed ? 5 : 6;
     meta->format.path = STREAMING_MODE_DMA;
@@ -122,7 +124,10 @@ int offline_detect(BaseCall& call, const sCIspCmdChFaceDetectionOffline& it) {
         sSize16 size;
     } extra = {1, {it.imageWidth, it.imageHeight}};
     std::size_t sequence = 0;
-    return post_buffers(call.channel.hOfflineFDInputPipe, sequence, {image.get(), metadata.get(), result.get()}, extra) ? 0 : call.Refuse("too many pictures wait");
+    return post_buffers(call.channel.hOfflineFDInputPipe, sequence,
+                        {image.get(), metadata.get(), result.get()}, extra)
+               ? 0
+               : call.Refuse("too many pictures wait");
 }
 
 constexpr HostHandler<BaseCall> face_handlers[] = {

@@ -50,7 +50,8 @@ int slave_exposure_ratio_set(FiskeCall& call, const wire::Value<wire::u32>& aske
     const std::size_t ch = call.channel.id;
     const float ratio = static_cast<float>(asked.value) / 256;
     call.channel.hIC->PropertyWrite(ch, capture_property, asked.value);
-    const int rc = call.channel.hAE->PropertyWrite(ch, exposure_property, asked.value, PELLUM_FOR_EVER);
+    const int rc =
+        call.channel.hAE->PropertyWrite(ch, exposure_property, asked.value, PELLUM_FOR_EVER);
     call.controller.hAlgoControl->AEMasterSlaveRatioSet(ch, ratio);
     FOD::SetSyncExposureRatio(ratio);
     call.Echo("  AE M/S ratio [%6.4f]->[%6.4f] %s\n", ratio, ratio, verdict(rc));
@@ -60,7 +61,8 @@ int slave_exposure_ratio_set(FiskeCall& call, const wire::Value<wire::u32>& aske
 int highlights_enable(FiskeCall& call, const wire::Pair<wire::u32>& it) {
     constexpr std::uint32_t use_cases = 3;
     if (it.first >= use_cases) return call.Refuse("no such use case");
-    const int rc = call.controller.hAlgoControl->HREnable(call.channel.id, it.first, it.second != 0);
+    const int rc =
+        call.controller.hAlgoControl->HREnable(call.channel.id, it.first, it.second != 0);
     call.Echo("  HR Enable  %u usecase %d %s\n", it.second, it.first, verdict(rc));
     return rc;
 }
@@ -140,9 +142,9 @@ int attention_customise(FiskeCall& call, const sCIspCmdChAttnOnlineCustom& it) {
         return call.Refuse("the length doesn't fit the record");
     const FwDetectorOcStorage storage = it.enable != 0 ? it.storage : FwDetectorOcStorage{};
     call.Echo("FD/MT Online Custom. Enable %d L %d\n", it.enable, it.length);
-    call.controller.Print(" \t version %d attenThreshScale %.1f irDistScale %.1f irDistOffset %.1f \n",
-                          storage.version, storage.attenThreshScale, storage.irDistScale,
-                          storage.irDistOffset);
+    call.controller.Print(
+        " \t version %d attenThreshScale %.1f irDistScale %.1f irDistOffset %.1f \n",
+        storage.version, storage.attenThreshScale, storage.irDistScale, storage.irDistOffset);
     return 0;
 }
 

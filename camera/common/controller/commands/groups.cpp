@@ -56,11 +56,14 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         CSystemConfigurator::MasterChannelSet(ch, none);
         CSystemConfigurator::Master3AChannelSet(ch, none);
         if (!it.bMultiCamSession)
-            rc |= mode == alone ? it.MasterSlaveControlSet(0, std::nullopt)
-                                : it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
+            rc |= mode == alone
+                      ? it.MasterSlaveControlSet(0, std::nullopt)
+                      : it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
     }
     capture.PropertyWrite(ch, sensor_sync_property,
-                          mode == sensor_leads ? 1 : mode == sensor_follows ? 3 : 0);
+                          mode == sensor_leads     ? 1
+                          : mode == sensor_follows ? 3
+                                                   : 0);
     it.msSyncActive = inStep;
     return rc;
 }
@@ -73,8 +76,8 @@ bool is_no_partner(const BaseCall& call, std::size_t ch) {
 
 void masters_set(const BaseCall& call, std::size_t preview) {
     const CSystemConfigurator& board = *call.controller.pSysConfigurator;
-    const bool ownForStatistics =
-        board.StatsMasterModeGet() != CISP_STATS_MASTER_OFF && board.StatsMasterGet() < call.controller.chTot;
+    const bool ownForStatistics = board.StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+                                  board.StatsMasterGet() < call.controller.chTot;
     CSystemConfigurator::MasterChannelSet(call.channel.id, preview);
     CSystemConfigurator::Master3AChannelSet(call.channel.id,
                                             ownForStatistics ? board.StatsMasterGet() : preview);
@@ -111,8 +114,8 @@ int roles_set(BaseCall& call, sCIspCmdChMultiCamMasterSlaveParamsSet& record) {
                                          ? it.channelInfo[master.previewMaster].SlaveSkipRatio()
                                          : slave.frameSkippingRatio;
     }
-    const int rc = call.channel.hIC->MasterSlaveParamsSet(call.channel.id, master, record.totalSlaves,
-                                                          record.slaves);
+    const int rc = call.channel.hIC->MasterSlaveParamsSet(call.channel.id, master,
+                                                          record.totalSlaves, record.slaves);
     masters_set(call, master.previewMaster);
     if (rc == 0) it.PipelineFrequencyRequest(call.channel);
     return rc;

@@ -56,7 +56,8 @@ int cascade_set(CreskCall& call, const wire::Value<wire::u32>& source) {
     const int rc = call.controller.hAlgoControl->AuxSclCascadeEnable(call.channel.id, cascade);
     if (rc != 0) return rc;
     call.channel.bPerOutputZoom = cascade;
-    CProcWindowService::instance->AuxSclCascadeEn(static_cast<std::uint8_t>(call.channel.id), cascade);
+    CProcWindowService::instance->AuxSclCascadeEn(static_cast<std::uint8_t>(call.channel.id),
+                                                  cascade);
     return 0;
 }
 
@@ -86,15 +87,16 @@ int devices_validate(CreskCall& call, wire::Answer<sCIspValidation>& answer) {
     call.channel.hIC->PowerSupplyValidateConfig(call.channel.id, &supply);
     const std::uint32_t faults = projector | sensor | supply;
     answer.value = {faults == 0, faults};
-    call.Echo("Validate:%d (Projector=%d Sensor=%d PowerSupply=%d)\n", faults == 0, projector, sensor,
-              supply);
+    call.Echo("Validate:%d (Projector=%d Sensor=%d PowerSupply=%d)\n", faults == 0, projector,
+              sensor, supply);
     return 0;
 }
 
 // --- data files ----------------------------------------------------------------------------------
 
 int data_file_take(CreskCall& call, const sCIspDataFile& file) {
-    if (!is_host_memory(file.address, file.size)) return call.Refuse("that is not the host's memory");
+    if (!is_host_memory(file.address, file.size))
+        return call.Refuse("that is not the host's memory");
     return call.controller.ProcessDataFile(call.channel, file);
 }
 

@@ -81,8 +81,10 @@ int frame_reprocess(BaseCall& call, const sCIspCmdChRawFrameProcess& record) {
     if (const LinkedBuffer following = hasNext ? link(*call.controller.dummyPool, next) : nullptr)
         controller.RawReprocessMetadataProcess(HostBlock(following.get()));
     {
-        const LinkedBuffer raw = link(*call.controller.dummyPool, record.rawData), data = link(*call.controller.dummyPool, now);
-        const LinkedBuffer output = *planeCount != 0 ? link(*call.controller.dummyPool, {planes, *planeCount}) : nullptr;
+        const LinkedBuffer raw = link(*call.controller.dummyPool, record.rawData),
+                           data = link(*call.controller.dummyPool, now);
+        const LinkedBuffer output =
+            *planeCount != 0 ? link(*call.controller.dummyPool, {planes, *planeCount}) : nullptr;
         if (!raw || !data || (*planeCount != 0 && !output))
             return call.Refuse("too many frames wait");
         chDescr.hLSC->ConfigRawReprocessLSC(nullptr, data.get(), nullptr, true);
@@ -122,8 +124,10 @@ int replay(BaseCall& call, const sCIspCmdChReplay& record) {
                        !is_host_memory(record.metaData.buffer, record.metaData.size)))
         return call.Refuse("that is not the host's memory");
 
-    const LinkedBuffer raw = fromMemory ? link(*call.controller.dummyPool, record.rawData) : nullptr;
-    const LinkedBuffer data = fromMemory ? link(*call.controller.dummyPool, record.metaData) : nullptr;
+    const LinkedBuffer raw =
+        fromMemory ? link(*call.controller.dummyPool, record.rawData) : nullptr;
+    const LinkedBuffer data =
+        fromMemory ? link(*call.controller.dummyPool, record.metaData) : nullptr;
     if (fromMemory && (!raw || !data)) return call.Refuse("too many frames wait");
     const eReplayInputOption option{record.inputOption <= 2 ? record.inputOption : 0};
     const int rc = chDescr.hIC->Replay(chDescr.id, record.name, record.frames, record.loopback != 0,

@@ -2,8 +2,8 @@
 // that has been configured delivers.
 
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
-#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/commands/forward.h"
+#include "camera/common/controller/rectangles.h"
 #include "camera/common/controller/windows.h"
 #include "camera/filters/AlgoControl/CAlgoControlBESProc.h"
 
@@ -78,7 +78,8 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
         if (output == chDescr.ycc)
             PELLUM_ERROR(it.DbgLevelGet(),
                          "Invalid YCC crop [%d %d %d %d]  FES output [%d %d] ch = %d!", crop->x,
-                         crop->y, crop->width, crop->height, width, height, asked.header.dest.word());
+                         crop->y, crop->width, crop->height, width, height,
+                         asked.header.dest.word());
         else
             PELLUM_ERROR(it.DbgLevelGet(),
                          "Invalid BES[%d] crop [%d %d %d %d]  FES output [%d %d] ch = %d!", output,
@@ -88,7 +89,7 @@ int output_crop_set(CreskCall& call, const RectCommand& asked) {
     }
 
     const std::optional<sBTRect> before = std::exchange(chDescr.fes.cropReq[output], crop);
-    const int rc = chDescr.zoomPending      ? it.ApplyFESAdjustment(chDescr.id)
+    const int rc = chDescr.zoomPending     ? it.ApplyFESAdjustment(chDescr.id)
                    : output == chDescr.ycc ? it.ProcessYCCCropCommand(chDescr.id, *crop)
                                            : it.ProcessBESCropCommand(chDescr.id, *crop, output);
     if (rc != 0) chDescr.fes.cropReq[output] = before;
@@ -125,8 +126,8 @@ int scaler_crop_set(CreskCall& call, const RectCommand& asked) {
     if (!crop) return -1;
     if (same(std::exchange(chDescr.croppedRectScaler[output], *crop), *crop)) return 0;
     int rc = call.controller.OutputCropSet(chDescr, output);
-    rc |= chDescr.hIC->ProcWindowSizeSet(chDescr.id, eProcWindow{PROC_WINDOW_BES0 + std::uint32_t{output}},
-                                         &*crop, nullptr);
+    rc |= chDescr.hIC->ProcWindowSizeSet(
+        chDescr.id, eProcWindow{PROC_WINDOW_BES0 + std::uint32_t{output}}, &*crop, nullptr);
     return output == chDescr.besOutSel ? rc | call.controller.StatisticsFollowPreview(chDescr) : rc;
 }
 

@@ -82,7 +82,8 @@ int full_resolution_flash_fit(const sDSCChannelInfo& chDescr, std::uint32_t flas
     if (rc != 0) return rc;
     const std::uint32_t half = flashMilliseconds / 2, rate = quotient(half + 999, half);
     flash.uMaxVirtFrmHeightMainFlash = quotient(config.pixelClock, rate * config.lineLength) + 1;
-    flash.uMaxShutterMainFlash = static_cast<std::uint32_t>(std::uint64_t{config.pixelClock} * 8 / 125);
+    flash.uMaxShutterMainFlash =
+        static_cast<std::uint32_t>(std::uint64_t{config.pixelClock} * 8 / 125);
     return chDescr.hAE->MainFlashParamsSet(chDescr.id, &flash, true);
 }
 
@@ -90,7 +91,8 @@ int full_resolution_enable(BaseCall& call, const wire::Value<wire::u16>& mode) {
     sDSCChannelInfo& chDescr = call.channel;
     if (mode.value > 2) return call.Refuse("no such mode");
     chDescr.quadraMode = mode.value;
-    const int rc = chDescr.hIC->QudraFullResCaptureEnable(chDescr.id, eCICQudraFullCaptureMode{mode.value});
+    const int rc =
+        chDescr.hIC->QudraFullResCaptureEnable(chDescr.id, eCICQudraFullCaptureMode{mode.value});
     if (mode.value != 1) return rc;
     chDescr.hAE->ContextSwitchConfig(chDescr.id, eContextSwitchMode{0}, true);
     sCICHwInfo hw = {};
@@ -108,7 +110,8 @@ constexpr HostHandler<BaseCall> still_handlers[] = {
     on<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET, history_depth_set>,
     on<CISP_CMD_CH_TIMEMACHINE_CAPTURE_NOW, history_take>,
     on<CISP_CMD_CH_TIMEMACHINE_ATTACH_OLD_FRAME,
-       echoed<"  Time Machine Attach Raw/Meta  [%u] %s\n", written<&CTimeMachine::PropertyWrite, ISP_PROPERTY_TM_ATTACH_OLD_FRAME>>>,
+       echoed<"  Time Machine Attach Raw/Meta  [%u] %s\n",
+              written<&CTimeMachine::PropertyWrite, ISP_PROPERTY_TM_ATTACH_OLD_FRAME>>>,
     on<CISP_CMD_CH_TIMEMACHINE_SUSPEND_QUEUE,
        echoed<"  Time Machine Suspend Queue [%u] %s\n", passed<&CTimeMachine::SuspendQueue>>>,
     on<CISP_CMD_CH_TIMEMACHINE_PTS_RANGE_GET, history_range_get>,

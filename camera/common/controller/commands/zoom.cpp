@@ -36,8 +36,8 @@ int pair_zoom_range_get(CreskCall& call, wire::Answer<sCIspZoomRange>& answer) {
     const auto throughTele =
         static_cast<std::uint16_t>(std::min(ofTele * call.channel.fovDeltaX >> 10, 0xFFFFu));
     answer.value = {std::max(it.ComputeMaxZoomFactor(WIDE_CAM_CH).totalMax, throughTele), zoom_1x};
-    it.Print("[%s] CH = %d  Sync Zoom factor [%d, %d], %s\n", it.NameGet(), answer.header.dest.word(),
-             answer.value.max, answer.value.min, verdict(0));
+    it.Print("[%s] CH = %d  Sync Zoom factor [%d, %d], %s\n", it.NameGet(),
+             answer.header.dest.word(), answer.value.max, answer.value.min, verdict(0));
     return 0;
 }
 
@@ -63,8 +63,8 @@ int switch_over_get(CreskCall& call, wire::Value<wire::u16>& it) {
 /// The crops then keep a margin, in which the lens's breathing is made up for.
 int constant_view_enable(CreskCall& call, const wire::Value<wire::u16>& on) {
     constexpr std::uint32_t constant_view_property = 0x808;
-    const int rc = call.controller.hAlgoControl->PropertyWrite(call.channel.id,
-                                                               constant_view_property, on.value != 0);
+    const int rc = call.controller.hAlgoControl->PropertyWrite(
+        call.channel.id, constant_view_property, on.value != 0);
     if (rc == 0) call.channel.zoomMarginEnabled = on.value != 0;
     return rc;
 }

@@ -59,7 +59,8 @@ TEST(Zoom, TheScalerCropsUntilItWouldEnlargeAndTheRestIsLeftOver) {
         EXPECT_EQ(numbers_of(it.fesCrop), numbers_of(channel.sensorRect));
         EXPECT_EQ(it.residual[0], residual);
     }
-    EXPECT_EQ(numbers_of(cropped_by_residual(whole(1056, 756), 0xC00)), (Numbers{352, 252, 352, 252}));
+    EXPECT_EQ(numbers_of(cropped_by_residual(whole(1056, 756), 0xC00)),
+              (Numbers{352, 252, 352, 252}));
 }
 
 TEST(Zoom, AFrontEndThatScalesZoomsFirst) {
@@ -97,7 +98,8 @@ TEST(Zoom, EveryCropLiesInsideItsSource) {
     };
     for (int round = 0; round < 20000; ++round) {
         const sRectSize sensor = {between(160, 1100) * 4, between(120, 800) * 4};
-        sDSCChannelInfo it = channel_of(sensor, {between(2, 5000), between(2, 4000)}, between(0, 1));
+        sDSCChannelInfo it =
+            channel_of(sensor, {between(2, 5000), between(2, 4000)}, between(0, 1));
         if (const sBTRect crop = inside(it.FrontEndFrame()); between(0, 1))
             front_end_set(it, crop, size_of(inside(crop)));
         for (sBTRect& crop : it.zoom1xBesCrop)
@@ -107,18 +109,21 @@ TEST(Zoom, EveryCropLiesInsideItsSource) {
         const auto step = [&] { return std::uint16_t(between(0, 8) * 16); };
         it.cropOption = {between(0, 1) != 0, between(0, 1) != 0, step(), step(), step(), step()};
 
-        const auto zoom = [&] { return std::uint16_t(between(zoom_1x, round % 2 ? 0xFFFF : 0x1000)); };
-        const ZoomGeometry got =
-            between(0, 1) ? zoomed_to(it, zoom())
-                          : MapPerOutputZoomFactor(it, {zoom_limits(it, 0, 10)},
-                                                   {zoom(), zoom(), zoom()}, false);
+        const auto zoom = [&] {
+            return std::uint16_t(between(zoom_1x, round % 2 ? 0xFFFF : 0x1000));
+        };
+        const ZoomGeometry got = between(0, 1)
+                                     ? zoomed_to(it, zoom())
+                                     : MapPerOutputZoomFactor(it, {zoom_limits(it, 0, 10)},
+                                                              {zoom(), zoom(), zoom()}, false);
         const sBTRect &readOut = got.sensorReadOutCrop, &dma = got.dmaSrcCrop;
         const sBTRect scaled = whole(got.fesOutput.width, got.fesOutput.height);
         ASSERT_TRUE(lies_inside(readOut, it.sensorRect)) << round;
         ASSERT_TRUE(lies_inside(dma, whole(readOut.width, readOut.height))) << round;
         ASSERT_TRUE(lies_inside(got.fesCrop, whole(dma.width >> it.sbsShift, dma.height))) << round;
         ASSERT_TRUE(lies_inside(scaled, whole(got.fesCrop.width, got.fesCrop.height))) << round;
-        for (const sBTRect& crop : {got.croppedRectScaler[0], got.croppedRectScaler[1], got.yccCrop})
+        for (const sBTRect& crop :
+             {got.croppedRectScaler[0], got.croppedRectScaler[1], got.yccCrop})
             ASSERT_TRUE(lies_inside(crop, scaled)) << round;
     }
 }

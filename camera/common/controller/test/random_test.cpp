@@ -1,7 +1,7 @@
 // A host that sends whatever comes to its mind.
 
-#include "camera/common/controller/test/whole_camera.h"
 #include "camera/bases/command.h"
+#include "camera/common/controller/test/whole_camera.h"
 #include "chip/host/camera/preview_stream.h"
 
 namespace camera::test {
@@ -15,21 +15,19 @@ struct RandomHost : WholeCamera {
 
     /// Commands that name the chip's registers or end the firmware, or stage faults on purpose.
     static bool is_spared(const wire::CommandRow& row) {
-        constexpr eCIspCmdID spared[] = {CISP_CMD_POWER_DOWN,
-                                         CISP_CMD_SUSPEND,
-                                         CISP_CMD_CH_MC_ZEPH_ISP_INFO_SET,
-                                         CISP_CMD_SET_ISP_PMU_BASE,
-                                         CISP_CMD_PMP_CTRL_SET,
-                                         CISP_CMD_FRAME_COALESCE_FREQ_SET};
+        constexpr eCIspCmdID spared[] = {
+            CISP_CMD_POWER_DOWN,       CISP_CMD_SUSPEND,      CISP_CMD_CH_MC_ZEPH_ISP_INFO_SET,
+            CISP_CMD_SET_ISP_PMU_BASE, CISP_CMD_PMP_CTRL_SET, CISP_CMD_FRAME_COALESCE_FREQ_SET};
         return std::ranges::count(spared, row.id) != 0;
     }
 
     /// From the groups that have some, but for those that stage faults or halt for a debugger.
     std::uint32_t property() {
-        constexpr std::uint32_t groups[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x05, 0x07, 0x08, 0x0A,
-                                            0x0C, 0x0D, 0x0F, 0x10, 0x11, 0x13, 0x14, 0x16, 0x1A, 0x20,
-                                            0x21, 0x30, 0x31, 0x50, 0x60};
-        const std::uint32_t id = groups[below(std::size(groups))] << 8 | below(below(2) ? 0x28 : 0x100);
+        constexpr std::uint32_t groups[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x05, 0x07, 0x08,
+                                            0x0A, 0x0C, 0x0D, 0x0F, 0x10, 0x11, 0x13, 0x14, 0x16,
+                                            0x1A, 0x20, 0x21, 0x30, 0x31, 0x50, 0x60};
+        const std::uint32_t id =
+            groups[below(std::size(groups))] << 8 | below(below(2) ? 0x28 : 0x100);
         return id != 0x501 && id != 0x50C ? id : property();
     }
 
@@ -43,7 +41,9 @@ struct RandomHost : WholeCamera {
                (row->size == sizeof(wire::Bare) && row->id > 0x130 && below(20) != 0));
         std::vector<std::uint32_t> words(row->size / 4 + 4);
         for (std::uint32_t& word : words)
-            word = below(8) == 0 ? static_cast<std::uint32_t>(random()) : below(3) == 0 ? below(1500) : below(4);
+            word = below(8) == 0   ? static_cast<std::uint32_t>(random())
+                   : below(3) == 0 ? below(1500)
+                                   : below(4);
         words[1] = row->id;
         if (!row->is(wire::system)) words[2] = below(4) == 0 ? below(6) : wide;
         if (row->id == CISP_CMD_CH_PROPERTY_WRITE || row->id == CISP_CMD_CH_PROPERTY_READ)
@@ -82,7 +82,8 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
     // These end a stream, or starve it.
     const auto disturbs = [](const std::vector<std::byte>& bytes) {
         const auto id = load<sCIspControllerCmdHdr>(bytes.data()).id;
-        return wire::find(id)->is(wire::system) || (id >= CISP_CMD_CH_START && id <= CISP_CMD_CH_BUFFER_POOL_CONFIG_SET);
+        return wire::find(id)->is(wire::system) ||
+               (id >= CISP_CMD_CH_START && id <= CISP_CMD_CH_BUFFER_POOL_CONFIG_SET);
     };
     chip::PreviewStream stream(camera, wide);
     system.board.front_end().set_detail(chip::Detail::none);
@@ -92,7 +93,8 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
     for (unsigned step = 0; step < count_from("CAMERA_COMMANDS", 1500); ++step) {
         std::vector<std::byte> next = command();
         if (disturbs(next)) continue;
-        const std::string sent = testing::PrintToString(std::span(next).first(std::min<std::size_t>(next.size(), 40)));
+        const std::string sent =
+            testing::PrintToString(std::span(next).first(std::min<std::size_t>(next.size(), 40)));
         ASSERT_TRUE(camera.ask(next).has_value()) << "step " << step << ": " << sent;
         if (step % 20 == 0) pass(20);
     }

@@ -46,6 +46,8 @@ struct Zooming : WholeCamera {
         const double n = double(latest.size());
         return (n * ab - a * b) / std::sqrt((n * aa - a * a) * (n * bb - b * b));
     }
+    /// A stop switches the outputs off.
+    bool rest() { return stream.stop() && stream.set_output(stream.preview, width, height); }
     bool zoom(std::uint16_t factor) {
         return bool(camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = factor}));
     }
@@ -74,17 +76,18 @@ TEST_F(Zooming, TheMiddleDoublesInSizeWhileFramesFlow) {
 }
 
 TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
-    ASSERT_TRUE(stream.stop() && zoom(0x800) && stream.start());
+    ASSERT_TRUE(rest() && zoom(0x800) && stream.start());
     EXPECT_GT(likeness(doubled), 0.9);
-    ASSERT_TRUE(stream.stop() && zoom(0x400) && stream.start());
+    ASSERT_TRUE(rest() && zoom(0x400) && stream.start());
     EXPECT_GT(likeness({}), 0.95);
 
     // The front end takes the middle at half its size; the scaler has nothing left to do.
-    ASSERT_TRUE(stream.stop());
+    ASSERT_TRUE(rest());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_CROP_SET>(wide, {.value = {1056, 756, 2112, 1512}}));
     EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed) << "it would have to enlarge";
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, width, height}));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2, 0, width, height}}).status, failed);
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2, 0, width, height}}).status,
+              failed);
     ASSERT_TRUE(stream.start());
     EXPECT_GT(likeness(doubled), 0.9);
 }
@@ -96,8 +99,10 @@ TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, 2112, 1512}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_AUTO_ADJUST_ENABLE>(wide, {.value = 1}));
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {0, 378, width, height}}));
-    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value, (sCIspRect{0, 756, 2112, 1512}));
-    EXPECT_EQ(crop(), (sCIspRect{0, 0, width, height}));
+    // The front end's output has a least size, which is a little more than the crop.
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_FES_CROP_SIZE_GET>(wide)->value,
+              (sCIspRect{0, 680, 2328, 1664}));
+    EXPECT_EQ(crop(), (sCIspRect{0, 38, width, height}));
     EXPECT_GT(likeness({0, 0.25f, 0.5f}), 0.9);
 }
 
