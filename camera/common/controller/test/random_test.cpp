@@ -74,8 +74,10 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
 
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
     chip::CameraStream stream(camera, wide);
-    EXPECT_TRUE(stream.configure(small_configuration) && stream.start() &&
-                stream.wait_for_frames(2));
+    EXPECT_TRUE(stream.configure(small_configuration));
+    // The capture filter keeps its skipping ratio through a stop.
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
+                stream.start() && stream.wait_for_frames(2));
 }
 
 TEST_F(RandomHost, SettingsDontStopAStream) {
