@@ -1,5 +1,6 @@
 // camera-preview-bench IMAGE: what each task spends on one frame of the wide camera's preview, and
-// how long the frame takes to the host. The image is that of counting_firmware.cpp.
+// how long the frame takes to the host; then what a zoom adds. The image is that of
+// counting_firmware.cpp.
 
 #include "camera/bench/cost_words.h"
 #include "camera/records/host_metadata.h"
@@ -17,7 +18,14 @@ constexpr std::uint64_t frame_at_240_fps = 4'100'000; // at one instruction a na
 
 struct Second {
     std::map<std::string, std::uint64_t, std::less<>> counts;
-    std::uint64_t frames = 0, lost = 0, longest_way = 0;
+    std::uint64_t frames = 0, lost = 0, longest_way = 0, zooms = 0;
+
+    std::uint64_t each_frame() const {
+        std::uint64_t all = 0;
+        for (const auto& [task, count] : counts)
+            all += task != cost_of_allocations ? count : 0;
+        return all / frames;
+    }
 };
 
 std::uint64_t limit_of(std::string_view task) {
@@ -26,7 +34,7 @@ std::uint64_t limit_of(std::string_view task) {
                                               : 0;
 }
 
-bool print(Second second) {
+bool print(Second second, const Second& zooming) {
     constexpr std::uint64_t ticks_a_microsecond = 24;
     bool within = true;
     unsigned limits = 0;
@@ -53,6 +61,10 @@ bool print(Second second) {
     row("allocations in that second", allocations, 0);
     row("microseconds from a frame's end to the host", second.longest_way / ticks_a_microsecond,
         {});
+    const std::uint64_t more = zooming.each_frame() - std::min(all, zooming.each_frame());
+    row("instructions for a zoom, of all tasks", more * zooming.frames / zooming.zooms,
+        frame_at_240_fps / 10);
+    row("frames lost in a second of zooming", zooming.lost, 0);
     return within && limits == 2;
 }
 
@@ -97,5 +109,11 @@ int main(int argc, char** argv) {
     const std::size_t steady = seconds.size();
     while (seconds.size() <= steady + 1)
         if (!stream.wait_for_pictures(1)) return 1;
-    return stream.stop() && print(seconds[steady]) ? 0 : 1;
+    for (std::uint16_t factor = 0x400; seconds.size() <= steady + 3; factor += 8) {
+        ++seconds.back().zooms;
+        if (!system.camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = factor}) ||
+            !stream.wait_for_pictures(1))
+            return 1;
+    }
+    return stream.stop() && print(seconds[steady], seconds[steady + 2]) ? 0 : 1;
 }

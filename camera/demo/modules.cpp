@@ -23,6 +23,13 @@ bool show_calibration(chip::CameraHost& camera, std::uint16_t channel,
                 "daylight\n",
                 grey.lowCCTrg / unit_ratio, grey.lowCCTbg / unit_ratio, grey.hiCCTrg / unit_ratio,
                 grey.hiCCTbg / unit_ratio);
+    std::printf("          its calibration has %u bytes, in the layout of revision %u\n",
+                info.nvmSize, info.nvmRevision);
+    if (!info.focusPresent) return true;
+    const auto limits = camera.ask<CISP_CMD_CH_FOCUS_NATIVE_LIMITS_GET>(channel);
+    if (!limits) return false;
+    std::printf("          its lens travels from code %u to %u\n", limits->value.lower,
+                limits->value.upper);
     return true;
 }
 
