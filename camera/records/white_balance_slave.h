@@ -40,3 +40,9 @@ inline bool match_to_master(sMetaData& frame, const sAWBMetaData& master) {
     if (found) apply_slave_match(frame, master.slaves[frame.channel]);
     return found;
 }
+
+/// For a result that was made for this very frame, perhaps from another camera's statistics.
+inline void take_white_balance(sMetaData& frame, const sAWBMetaData& result) {
+    if (frame.masterCam || !match_to_master(frame, result)) frame.awb = result;
+    frame.awb.frameCount = result.frameCount;
+}

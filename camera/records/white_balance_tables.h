@@ -136,6 +136,15 @@ struct SensorConfigAWBParams {
     sSlaveCameraColorConfig colorConfig = {};
 };
 
+/// Row after row, with 12 fraction bits.
+using AWBMatrix = std::array<std::int32_t, 9>;
+
+/// From the sensor's colours to XYZ, under a warm and a cool light.
+struct sAWBCalibrationMatrices {
+    std::uint32_t cct[2];
+    AWBMatrix rawToXYZ[2];
+};
+
 /// What the scene classifier has found.
 struct sSceneDebugParam {
     std::uint32_t sceneClass = 0;

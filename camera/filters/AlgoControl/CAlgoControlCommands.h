@@ -92,6 +92,7 @@ inline constexpr Command<bool, std::uint8_t> StatEnable{172};
 inline constexpr Command<> ReProcessingGo{177};
 inline constexpr Command<std::uint32_t> FDEnable{178};
 inline constexpr camera::NowCommand<bool> FDSuspend{184};
+inline constexpr Command<bool> SuspendAWB{189};
 inline constexpr Command<std::uint32_t> MSControlEnable{190};
 inline constexpr Command<std::uint32_t> SlaveCameraProcessingConfig{191};
 inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
@@ -126,6 +127,10 @@ class CAlgoControlCommands : public CMultiFilter {
                           std::uint32_t levels, sMsMbnrM$ConfigInfo* config) {
         return algo_command::MsMBNRM$ConfigGet.send(*this, {channel, true}, width, height, levels,
                                                     config);
+    }
+    /// While white balance is held, no frame waits for a result of its own.
+    int SuspendAWB(std::size_t channel, bool suspend) {
+        return algo_command::SuspendAWB.send(*this, {channel, true}, suspend);
     }
     int HITHBufferSizeGet(std::size_t channel, std::uint32_t* size) {
         return algo_command::HITHBufferSizeGet.send(*this, {channel, true}, size);

@@ -100,7 +100,7 @@ void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData&
     if (d.bStillFlash) {
         if (belongs_to(cached, meta.frameCount,
                        meta.syncTag.msEnabled ? meta.syncTag.tag : INVALID_FRAME_COUNT))
-            meta.awb = cached;
+            take_white_balance(meta, cached);
         meta.ae.gainDigi = 256;
         std::ranges::copy(meta.awb.normGains, meta.wbGains);
     }

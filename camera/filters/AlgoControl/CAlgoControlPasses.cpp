@@ -44,7 +44,7 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
             d.awbData.syncTag = meta.syncTag.tag;
         }
         if (belongs_to(d.awbData, info.frameCount, info.syncTag))
-            meta.awb = d.awbData;
+            take_white_balance(meta, d.awbData);
         else
             info.dependency[1] = PASS_DATA_AWB;
         info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? PASS_DATA_LTM : PASS_DATA_TONE_CURVE;
@@ -149,7 +149,7 @@ void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
     if (!awaits(d, PASS_DATA_AWB) || !belongs_to(awb, info.frameCount, info.syncTag)) return;
     sMetaData& meta = metadata_of(capture_of(d));
     if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE)
-        meta.awb = awb;
+        take_white_balance(meta, awb);
     else
         ReplaceAWBwithOneFrame(meta, awb);
     PassDataArrived(d, PASS_DATA_AWB);

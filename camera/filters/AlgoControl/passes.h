@@ -3,6 +3,7 @@
 
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/records/channels.h"
+#include "camera/records/white_balance_slave.h"
 
 namespace algo {
 

@@ -77,6 +77,7 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
             camera::scaler_commands(),
             camera::shading_commands(),
             camera::tone_commands(),
+            camera::statistics_commands(),
             camera::zoom_commands(),
         },
         cmd->hdr.id);

@@ -124,6 +124,8 @@ class CDSControllerCresk : public CDSControllerBase {
 
     // --- statistics.cpp ---
     void StatWindowsSet(std::size_t ch, CFEStat& stat);
+    void TilesSet(std::size_t ch, CFEStat& stat);
+    void FixedPatternWindowSet(std::size_t ch);
     /// From the thousandths of the rear cameras' widest view to those of one of them.
     void MapRefCamNormalizedRect2TargetCam(std::size_t targetCh, const sCIspRectNormalized* in,
                                            sCIspRectNormalized* out) const;

@@ -28,13 +28,6 @@ bool pipeline_maps_tones(const sDSCChannelInfo& chDescr) {
                      chDescr.fesOutputHeight >> chDescr.bSBSEnabled);
 }
 
-void tiles_set(CFEStat& stat, const sBTRect& area, const sDSCChannelInfoCresk::TileGrid& grid) {
-    const sBTRect window = grid.Over(area);
-    must(stat.TileSetup(static_cast<std::uint16_t>(window.width / grid.across),
-                        static_cast<std::uint16_t>(window.height / grid.down), window, true));
-    must(stat.ComponentEnable(FESTAT_TILES, true, true));
-}
-
 /// The windows that the host has placed for focus and exposure.
 void host_windows_set(CFEStat& stat, const sDSCChannelInfo& chDescr) {
     constexpr int first_host_exposure_window = 4;
@@ -179,7 +172,7 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     must(chDescr.hIC->PropertyWrite(ch, camera::property::statistics_on, 1));
     must(stat.ComponentEnable(FESTAT_DPR, false, true));
 
-    tiles_set(stat, area, cresk.tiles);
+    TilesSet(ch, stat);
     must(stat.AFTileSetup(area, true));
     must(stat.ComponentEnable(FESTAT_AF_TILES, true, true));
     component_set(stat, FESTAT_ROW_COLUMN_SUMS, cresk.rowColumnSums ? area : sBTRect{},
@@ -194,15 +187,28 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     must(stat.ComponentEnable(FESTAT_SLIN, false, true));
     host_windows_set(stat, chDescr);
 
-    if (cresk.fixedPatternWindow) {
-        const sBTRect window = camera::StatWindowMap(chDescr, *cresk.fixedPatternWindow);
-        const auto rows = static_cast<std::uint16_t>(window.height);
-        must(cresk.hFEStat->FPNSSizeSet(window, {{rows, rows}, {}}, true));
-    }
+    FixedPatternWindowSet(ch);
     if ((cresk.localHistogramForLtm || cresk.localHistogramForHost) && pipeline_maps_tones(chDescr))
         return LocalHistogramWindowSet(ch, stat);
     must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
     must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, false));
+}
+
+void CDSControllerCresk::TilesSet(std::size_t ch, CFEStat& stat) {
+    const sBTRect area = camera::mapped_area(channelInfo[ch]);
+    const sDSCChannelInfoCresk::TileGrid& grid = channelInfoCresk[ch].tiles;
+    const sBTRect window = grid.Over(area);
+    must(stat.TileSetup(static_cast<std::uint16_t>(window.width / grid.across),
+                        static_cast<std::uint16_t>(window.height / grid.down), window, true));
+    must(stat.ComponentEnable(FESTAT_TILES, true, true));
+}
+
+void CDSControllerCresk::FixedPatternWindowSet(std::size_t ch) {
+    const sDSCChannelInfoCresk& cresk = channelInfoCresk[ch];
+    if (!cresk.fixedPatternWindow) return;
+    const sBTRect window = camera::StatWindowMap(channelInfo[ch], *cresk.fixedPatternWindow);
+    const auto rows = static_cast<std::uint16_t>(window.height);
+    must(cresk.hFEStat->FPNSSizeSet(window, {{rows, rows}, {}}, true));
 }
 
 /// Both the statistics and the pipeline make thumbnails for the local tone mapping, of frames that

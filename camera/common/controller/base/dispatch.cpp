@@ -85,6 +85,7 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::
             camera::reprocess_commands(),
             camera::sensor_commands(),
             camera::still_commands(),
+            camera::white_balance_commands(),
         },
         id);
     // Only a command for a bus may name a channel that doesn't exist.

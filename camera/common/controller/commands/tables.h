@@ -26,6 +26,7 @@ HostHandlers<BaseCall> output_commands();
 HostHandlers<BaseCall> reprocess_commands();
 HostHandlers<BaseCall> sensor_commands();
 HostHandlers<BaseCall> still_commands();
+HostHandlers<BaseCall> white_balance_commands();
 
 using CreskCall = ChannelCall<CDSControllerCresk>;
 HostHandlers<CreskCall> mode_commands();
@@ -34,6 +35,7 @@ HostHandlers<CreskCall> retired_commands();
 HostHandlers<CreskCall> scaler_commands();
 HostHandlers<CreskCall> shading_commands();
 HostHandlers<CreskCall> tone_commands();
+HostHandlers<CreskCall> statistics_commands();
 HostHandlers<CreskCall> zoom_commands();
 
 using FiskeCall = ChannelCall<CDSControllerFiske>;

@@ -78,6 +78,8 @@ void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bo
     mask = (mask & ~(u64{1} << section % 64)) | u64{enable} << section % 64;
 }
 
+void SuspendAWB(Descr& d, bool suspend) { d.bAWBSuspend = suspend; }
+
 void FDEnable(Descr& d, u32 enable) { d.fdEnable = enable != 0; }
 
 } // namespace
@@ -87,6 +89,7 @@ constinit const Handlers general_handlers{
     row<EnableComponent>(algo_command::ComponentEnable),
     row<SetComponentRegion>(algo_command::ComponentRegionSet),
     row<ReProcessingGo>(algo_command::ReProcessingGo),
+    row<SuspendAWB>(algo_command::SuspendAWB),
     row<FDEnable>(algo_command::FDEnable),
     row<CameraProcessingConfig>(algo_command::CameraProcessingConfig),
     row<SetMetaDataRequired>(algo_command::SetMetaDataRequired),

@@ -8,15 +8,6 @@
 
 #include <span>
 
-/// From the sensor's colours to XYZ under one light; 12 fraction bits.
-using AWBMatrix = std::array<std::int32_t, 9>;
-
-/// For a warm and a cool light.
-struct sAWBCalibrationMatrices {
-    std::uint32_t cct[2];
-    AWBMatrix rawToXYZ[2];
-};
-
 /// What the photometer has seen; the values and the ratio have 16 fraction bits.
 struct sAWBFlickerResult {
     eAWBFlickerDetectionStatus status;
