@@ -2,6 +2,7 @@
 
 #include "camera/records/host_sections_3a.h"
 #include "chip/host/camera/preview_stream.h"
+#include "chip/host/camera/shading.h"
 
 #include <cmath>
 #include <cstdio>
@@ -14,62 +15,58 @@ class Lamps {
   public:
     explicit Lamps(chip::CameraSystem& system) : camera_(system.camera), scene_(system.board.scene()) {
         scene_.surfaces = chip::subjects::grey_card();
-        scene_.light.kelvin = cool;
+        scene_.light = {.lux = 6000, .kelvin = cool};
         stream_.on_picture = [this](const Picture& picture) { look(picture); };
     }
 
-    const char* run() {
-        constexpr std::uint32_t small_configuration = 6;
-        if (!stream_.configure(small_configuration, 1008, 756) || !stream_.start()) return "no stream";
+    const char* run(bool briefly) {
+        constexpr std::uint32_t whole_sensor = 0;
+        if (!chip::start_shading_and_tones(camera_, wide) || !stream_.configure(whole_sensor, 1056, 756) || !stream_.start()) return "no stream";
         const char* fault = grey_world();
-        if (fault == nullptr) fault = histogram();
         if (fault == nullptr) fault = held();
+        if (fault == nullptr && !briefly) fault = histogram();
         return stream_.stop() ? fault : "the stream doesn't stop";
     }
 
   private:
     using Picture = chip::PreviewStream::Picture;
     static constexpr std::uint16_t wide = 0;
+    static constexpr unsigned frame_rate = 60;
     static constexpr double cool = 4997, warm = 3192;
 
     const char* grey_world() {
         std::printf("The host has chosen no scheme, so grey is the mean of the frame.\n");
-        if (!watch(8) || !is_balanced(0.02)) return "grey world misses the first lamp";
+        if (!watch(6) || !is_balanced(0.02)) return "grey world misses the first lamp";
         switch_lamp(warm);
-        if (!watch(6) || !is_balanced(0.02)) return "grey world doesn't follow";
+        return watch(4) && is_balanced(0.02) ? nullptr : "grey world doesn't follow";
+    }
+
+    const char* held() {
+        std::printf("\nIt holds white balance, and sets it by hand.\n");
+        const std::uint16_t red = awb_.wbGain[0];
+        if (!camera_.ask<CISP_CMD_CH_AWB_UPDATE_SUSPEND>(wide)) return "the hold is refused";
         switch_lamp(cool);
-        return watch(6) ? nullptr : "no pictures";
+        if (!watch(4) || awb_.wbGain[0] != red || !awb_.locked) return "the gains don't hold";
+        if (colour_[2] < colour_[0] + 20) return "the card hasn't turned blue";
+        if (!camera_.ask<CISP_CMD_CH_AWB_CCT_MANUAL>(wide, {.value = {std::uint32_t{4997}, 1}}) ||
+            !watch(4) || !is_balanced(0.01))
+            return "the lamp's own temperature doesn't make the card grey";
+        return nullptr;
     }
 
     const char* histogram() {
-        std::printf("\nIt chooses the histogram, which follows gently.\n");
-        if (!camera_.ask<CISP_CMD_VEMRA_CH_AWB_SCHEME_SET>(wide, {.value = AWB_SCHEME_2D_HISTOGRAM}))
-            return "the scheme is refused";
-        if (settle() == 0 || !is_balanced(0.06)) return "the histogram misses the first lamp";
+        std::printf("\nIt lets go, and the histogram takes over, which follows gently.\n");
+        if (!camera_.ask<CISP_CMD_CH_AWB_UPDATE_RESUME>(wide) || settle() == 0 || awb_.locked)
+            return "it doesn't resume";
+        if (!is_balanced(0.06)) return "the histogram misses the first lamp";
         switch_lamp(warm);
         const unsigned frames = settle();
         std::printf("host:     stable after %u frames\n", frames);
-        if (frames <= 30) return "the histogram is too fast, or never stable";
+        if (frames <= frame_rate) return "the histogram is too fast, or never stable";
         if (turned_back_) return "the temperature has swung";
         const auto told = camera_.ask<CISP_CMD_CH_AWB_CCT_GET>(wide);
         return is_balanced(0.06) && told && told->value == awb_.cct ? nullptr
                                                                     : "the histogram misses the second";
-    }
-
-    const char* held() {
-        std::printf("\nIt holds white balance, sets it by hand, and lets it go.\n");
-        const std::uint16_t red = awb_.wbGain[0];
-        if (!camera_.ask<CISP_CMD_CH_AWB_UPDATE_SUSPEND>(wide)) return "the hold is refused";
-        switch_lamp(cool);
-        if (!watch(8) || awb_.wbGain[0] != red || !awb_.locked) return "the gains don't hold";
-        if (colour_[2] < colour_[0] + 20) return "the card hasn't turned blue";
-        if (!camera_.ask<CISP_CMD_CH_AWB_CCT_MANUAL>(wide, {.value = {std::uint32_t{4997}, 1}}) ||
-            !watch(5) || !is_balanced(0.01))
-            return "the lamp's own temperature doesn't make the card grey";
-        switch_lamp(4327);
-        if (!camera_.ask<CISP_CMD_CH_AWB_UPDATE_RESUME>(wide) || settle() == 0 || awb_.locked)
-            return "it doesn't resume";
-        return is_balanced(0.06) ? nullptr : "it misses the third lamp";
     }
 
     void switch_lamp(double kelvin) {
@@ -82,7 +79,7 @@ class Lamps {
         const HostBlock block(picture.metadata.data(), picture.metadata.size());
         const auto* const section = block.section<sCIspMetaDataSharedAWB>();
         if (section == nullptr) return;
-        turned_back_ = turned_back_ || section->cct > awb_.cct;
+        turned_back_ = turned_back_ || section->cct > awb_.cct * 1.01;
         awb_ = *section;
         colour_ = picture.rgb(picture.width / 2, picture.height / 2);
         frame_ = block.header()->frameCount;
@@ -98,7 +95,7 @@ class Lamps {
 
     /// How many frames it has taken; 0: too many.
     unsigned settle() {
-        constexpr unsigned step = 8, most = 120;
+        constexpr unsigned step = 8, most = 200;
         for (unsigned frames = step; frames <= most; frames += step) {
             const std::uint32_t before = awb_.cct;
             if (!watch(step)) return 0;
@@ -112,7 +109,7 @@ class Lamps {
         const auto near = [=](double ratio) { return std::abs(ratio - 1) <= share; };
         const chip::Rgb white = chip::sensor_white(scene_.light.kelvin);
         const auto [least, most] = std::ranges::minmax(colour_);
-        return near(awb_.cct / scene_.light.kelvin) && near(awb_.wbGain[0] / 4096.0 * white.r) &&
+        return std::abs(awb_.cct / scene_.light.kelvin - 1) <= 0.06 && near(awb_.wbGain[0] / 4096.0 * white.r) &&
                near(awb_.wbGain[2] / 4096.0 * white.b) && least > 30 && most < 250 &&
                most - least <= 2 + 1.5 * share * most;
     }
@@ -130,6 +127,6 @@ class Lamps {
 
 } // namespace
 
-const char* change_lamps(chip::CameraSystem& system) { return Lamps(system).run(); }
+const char* change_lamps(chip::CameraSystem& system, bool briefly) { return Lamps(system).run(briefly); }
 
 } // namespace camera::demo

@@ -6,7 +6,8 @@
 
 namespace camera::demo {
 
-/// The camera has been started. Answers what has gone wrong, or null.
-const char* change_lamps(chip::CameraSystem& system);
+/// The camera has been started. Answers what has gone wrong, or null. `briefly` leaves out the
+/// histogram scheme, which takes seconds.
+const char* change_lamps(chip::CameraSystem& system, bool briefly = false);
 
 } // namespace camera::demo

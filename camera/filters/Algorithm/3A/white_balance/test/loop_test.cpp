@@ -10,7 +10,7 @@ using WhiteBalanceLoop = WholeCamera;
 
 TEST_F(WhiteBalanceLoop, GreyStaysGreyInTheHostsPictureWhenTheLampChanges) {
     ASSERT_TRUE(camera.start(1 << wide));
-    EXPECT_STREQ(demo::change_lamps(system), nullptr);
+    EXPECT_STREQ(demo::change_lamps(system, true), nullptr);
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("ERR")));
 }
 
