@@ -48,13 +48,14 @@ class ChannelFilter : public Base {
     /// For CmdProcessor(). A channel beyond the last means the last. `handler` may be null.
     int Intake(sEntry::Handler handler, std::size_t opcode, std::size_t size, void* arguments) {
         auto head = load<ChannelHead>(arguments);
+        const std::size_t original = head.channel;
         head.channel =
             std::min<std::uint64_t>(head.channel & (group_flag - 1), std::bit_width(live_) - 1);
         std::memcpy(arguments, &head.channel, sizeof(head.channel));
         const int level = this->DbgLevelGet();
         if (RecordOf(head.channel) == nullptr)
-            PELLUM_ERROR(level, "%s: command (%zu) send to wrong channel %zu\n", this->NameGet(),
-                         opcode, std::size_t(head.channel));
+            PELLUM_ERROR(level, "%s: command (%zu) send to wrong channel %zu, original %zu\n", this->NameGet(),
+                         opcode, std::size_t(head.channel), original);
         else if (handler == nullptr)
             PELLUM_ERROR(level, "%s: Unknown command (%zu)", this->NameGet(), opcode);
         else if (this->commands_.Process(head.now, opcode, size, arguments, handler) == 0)

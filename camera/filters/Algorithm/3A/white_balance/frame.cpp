@@ -17,11 +17,6 @@ eAWBEvents awb_event_of(const sMetaData& meta) {
                                 EV_AWB_PREFLASH2, EV_AWB_SUSPEND2, EV_AWB_MAINFLASH});
 }
 
-bool comes_from_the_host(const sMetaData& meta) {
-    return meta.format.path == STREAMING_MODE_REPROCESS ||
-           meta.format.path == STREAMING_MODE_REPROCESS_2;
-}
-
 bool is_lit_by_preflash(const sMetaData& meta) {
     const camera::FlashPhase phase = camera::flash_phase(meta.flash.exposurePhase);
     return phase == camera::FlashPhase::preflash1 || phase == camera::FlashPhase::preflash2;
@@ -95,14 +90,17 @@ void AWBChannel::RunFrame(const sMetaData& latest) {
 
 /// None: the frame is refused.
 std::optional<aaa::StatsView> AWBChannel::Statistics(const Message& message) const {
-    const aaa::StatsView hosts = camera::statistics_in(HostBlock(message.hostBlock.get()));
-    if (hosts && comes_from_the_host(*message.metadata.as<sMetaData>())) {
-        if (totalStatInputCount == 1) return hosts;
+    const sMetaData& meta = *message.metadata.as<sMetaData>();
+    const HostBlock block(message.hostBlock.get());
+    CBuffer* const buffer = message.statistics.get();
+    if (camera::is_reprocessed(meta) && camera::has_host_statistics(meta, buffer, block) &&
+        totalStatInputCount != 1) {
         PELLUM_ERROR(owner.DbgLevelGet(), "%s[%zu]: the host's statistics need a single input",
                      owner.NameGet(), ch);
         return {};
     }
-    return message.statistics ? camera::statistics_in(message.statistics.get()) : hosts;
+    if (buffer != nullptr) buffer->Invalidate();
+    return camera::statistics_of(meta, buffer, block);
 }
 
 void AWBChannel::ProcessFDInput(const sMetaData& meta) {

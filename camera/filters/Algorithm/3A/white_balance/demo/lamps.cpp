@@ -15,7 +15,7 @@ class Lamps {
   public:
     explicit Lamps(chip::CameraSystem& system) : camera_(system.camera), scene_(system.board.scene()) {
         scene_.surfaces = chip::subjects::grey_card();
-        scene_.light = {.lux = 6000, .kelvin = cool};
+        scene_.light = {.lux = 3000, .kelvin = cool};
         stream_.on_picture = [this](const Picture& picture) { look(picture); };
     }
 
@@ -36,7 +36,7 @@ class Lamps {
 
     const char* grey_world() {
         std::printf("The host has chosen no scheme, so grey is the mean of the frame.\n");
-        if (!watch(6) || !is_balanced(0.02)) return "grey world misses the first lamp";
+        if (!watch(10) || !is_balanced(0.02)) return "grey world misses the first lamp";
         switch_lamp(warm);
         return watch(4) && is_balanced(0.02) ? nullptr : "grey world doesn't follow";
     }
@@ -46,7 +46,8 @@ class Lamps {
         const std::uint16_t red = awb_.wbGain[0];
         if (!camera_.ask<CISP_CMD_CH_AWB_UPDATE_SUSPEND>(wide)) return "the hold is refused";
         switch_lamp(cool);
-        if (!watch(4) || awb_.wbGain[0] != red || !awb_.locked) return "the gains don't hold";
+        if (!watch(4) || awb_.wbGain[0] != red) return "the gains don't hold";
+        if (!awb_.locked) return "the metadata don't say so";
         if (colour_[2] < colour_[0] + 20) return "the card hasn't turned blue";
         if (!camera_.ask<CISP_CMD_CH_AWB_CCT_MANUAL>(wide, {.value = {std::uint32_t{4997}, 1}}) ||
             !watch(4) || !is_balanced(0.01))

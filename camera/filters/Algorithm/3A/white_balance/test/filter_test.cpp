@@ -328,7 +328,7 @@ TEST_F(WhiteBalanceFilter, WhatItCannotDoIsRefusedAndAChannelBeyondTheLastMeansT
                 return awb_command::SchemeSet.send(it.filter, {ch, true}, AWB_SCHEME_TAP_TO_WB);
             };
             EXPECT_EQ(scheme_to(2), -1);
-            EXPECT_THAT(said(), HasSubstr("AWB: command (31) send to wrong channel 2"));
+            EXPECT_THAT(said(), HasSubstr("AWB: command (31) send to wrong channel 2, original 2"));
             EXPECT_EQ(scheme_to(9), 0);
             eAWBScheme scheme = {};
             it.filter.SchemeGet(4, &scheme);
