@@ -66,8 +66,7 @@ int CAWBVemra::SuspendUponAEStableGet(std::size_t ch, std::uint8_t* enable) {
 }
 
 void CAWBVemra::Stopped() {
-    for (std::size_t ch = 0; ch < channelCount_; ++ch)
-        ChannelStopped(ch);
+    EachRecord([](AWBChannel& channel) { channel.CleanUp(); });
     CAWBBase::Stopped();
 }
 

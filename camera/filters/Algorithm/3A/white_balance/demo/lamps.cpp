@@ -80,7 +80,9 @@ class Lamps {
         const HostBlock block(picture.metadata.data(), picture.metadata.size());
         const auto* const section = block.section<sCIspMetaDataSharedAWB>();
         if (section == nullptr) return;
-        turned_back_ = turned_back_ || section->cct > awb_.cct * 1.01;
+        // The other frames report the result in force, which is older.
+        if (section->valid)
+            turned_back_ |= section->cct > std::exchange(newest_cct_, section->cct) * 1.01;
         awb_ = *section;
         colour_ = picture.rgb(picture.width / 2, picture.height / 2);
         frame_ = block.header()->frameCount;
@@ -97,10 +99,10 @@ class Lamps {
     /// How many frames it has taken; 0: too many.
     unsigned settle() {
         constexpr unsigned step = 8, most = 200;
-        for (unsigned frames = step; frames <= most; frames += step) {
-            const std::uint32_t before = awb_.cct;
+        for (const std::uint32_t first = frame_; frame_ - first < most;) {
+            const std::uint32_t before = awb_.cct, frames = frame_ - first + 1;
             if (!watch(step)) return 0;
-            if (awb_.stable && awb_.cct == before) return frames - step + 1;
+            if (awb_.stable && awb_.cct == before) return frames;
         }
         return 0;
     }
@@ -122,7 +124,7 @@ class Lamps {
     // Of the last picture.
     sCIspMetaDataSharedAWB awb_ = {};
     chip::Rgb8 colour_ = {};
-    std::uint32_t frame_ = 0;
+    std::uint32_t frame_ = 0, newest_cct_ = 0;
     bool turned_back_ = false; ///< the temperature has risen since the lamp was changed
 };
 

@@ -1,4 +1,4 @@
-// camera-white-balance IMAGE
+// camera-white-balance IMAGE [briefly]
 
 #include "camera/filters/Algorithm/3A/white_balance/demo/lamps.h"
 #include "chip/monitor/core.h"
@@ -12,7 +12,7 @@ int main(int argc, char** argv) {
     std::string log;
     system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
     const char* const fault = system.boot() && system.camera.start(1)
-                                  ? camera::demo::change_lamps(system)
+                                  ? camera::demo::change_lamps(system, argc > 2)
                                   : "the camera doesn't start";
     if (fault != nullptr) std::printf("%sFailed: %s.\n", log.c_str(), fault);
     return fault != nullptr;
