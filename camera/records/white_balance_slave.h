@@ -35,7 +35,8 @@ inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& matc
 
 /// False: the master's result has nothing for the frame's camera.
 inline bool match_to_master(sMetaData& frame, const sAWBMetaData& master) {
-    const bool found = frame.channel < std::size(master.slaves) && master.slaves[frame.channel].valid;
+    const bool found =
+        frame.channel < std::size(master.slaves) && master.slaves[frame.channel].valid;
     frame.awb.carriedWB.isMatchedSlave = 0;
     if (found) apply_slave_match(frame, master.slaves[frame.channel]);
     return found;

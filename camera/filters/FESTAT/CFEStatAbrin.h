@@ -124,6 +124,7 @@ class CFEStatAbrin : public CFEStat {
     // --- CFEStatAbrinCmd.cpp ---
     bool AnswerAtOnce(std::size_t opcode, void* arguments);
     void CmdColorHistCapture(void* arguments);
+    void ColorHistCaptureEnd(const void* histogram);
     void CmdProcessorCommon(std::size_t opcode, std::size_t size, void* arguments);
     void TableKeep(sEntry& command);
     void EventCmd();

@@ -63,12 +63,26 @@ bool CFEStatAbrin::AnswerAtOnce(std::size_t opcode, void* arguments) {
 
 /// The sender waits for the next frame's histogram, and every other sender with it.
 void CFEStatAbrin::CmdColorHistCapture(void* arguments) {
-    if (hFSM.In(State::DEFAULT, State::STOPPED))
+    if (hFSM.In(State::DEFAULT, State::STOPPED, State::STOPPING, State::STOPPING_WAIT_NEXT))
         return CAMERA_REFUSE("%s: no colour histogram while stopped", NameGet());
     if (camera::load<u32*>(argument_of(cmd::ColorHistCapture, arguments)) == nullptr)
         return CAMERA_REFUSE("%s: no place for the colour histogram", NameGet());
     pipe_->Run(cmd::ColorHistCapture.opcode, arguments);
     CmdDeferringRequest();
+    // The sensor may be silent. The timer is free: no stop can begin while this command waits.
+    constexpr int milliseconds = 1000;
+    pellum::port::start_timer(pHWTimeoutTimer, milliseconds, 0, signals_[semaHWTimeout]);
+}
+
+/// `histogram` is null if there is none.
+void CFEStatAbrin::ColorHistCaptureEnd(const void* histogram) {
+    u32* const destination = std::exchange(pipe_->colorHistDestination, nullptr);
+    if (destination == nullptr) return;
+    pellum::port::stop_timer(pHWTimeoutTimer);
+    pellum::port::clear(signals_[semaHWTimeout]);
+    if (histogram == nullptr) return CmdAbandon();
+    std::memcpy(destination, histogram, _FE_3A_Stats_Fiske::colorHistBytes);
+    CmdAcknowledge();
 }
 
 void CFEStatAbrin::CmdProcessorCommon(std::size_t opcode, std::size_t size, void* arguments) {

@@ -92,12 +92,10 @@ void CFEStatAbrin::AFStatsProcess() {
 void CFEStatAbrin::AWBStatsProcess() {
     collected |= 1u << AWB;
     const _FE_3A_Stats_Fiske& record = *frameDescCurr.record;
-    if (u32* const destination = std::exchange(pipe_->colorHistDestination, nullptr)) {
-        if (record.colorHistEnable)
-            std::memcpy(destination, fresh(record, record.ColorHistOffset(), record.colorHistBytes),
-                        record.colorHistBytes);
-        record.colorHistEnable ? CmdAcknowledge() : CmdAbandon();
-    }
+    if (pipe_->colorHistDestination != nullptr)
+        ColorHistCaptureEnd(record.colorHistEnable
+                                ? fresh(record, record.ColorHistOffset(), record.colorHistBytes)
+                                : nullptr);
     if (outputPipe_[CFESTAT_OUTPUT_AWB] == nullptr || !IsDue(AWB)) return;
     WindowsCollect(AWB);
     TracePoint(KTRACE_EVENT_COLLECTED_AWB);
@@ -183,8 +181,7 @@ void CFEStatAbrin::ProcessCompleted() {
     hDrv->LSCDrvGet()->LSCTableSet(nullptr, 128);
     hDrv->OutDMADrvGet()->Enable(false);
     // A frame that was given up has no histogram, and its successor may have none either.
-    if ((collected & 1u << AWB) == 0 && std::exchange(pipe_->colorHistDestination, nullptr))
-        CmdAbandon();
+    if ((collected & 1u << AWB) == 0) ColorHistCaptureEnd(nullptr);
     expected = collected = StatInterruptSelect(nullptr);
     frameDescCurr = {};
 }

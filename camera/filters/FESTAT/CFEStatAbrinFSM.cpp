@@ -120,6 +120,7 @@ void CFEStatAbrin::EventStopInReady() {
 }
 
 void CFEStatAbrin::HardwareTimedOut() {
+    ColorHistCaptureEnd(nullptr);
     const auto stopping = [this] { return hFSM.In(State::STOPPING, State::STOPPING_WAIT_NEXT); };
     if (!stopping()) return;
     PELLUM_ERROR(debugLevel_, "%s: FEStat HW timeout, forcing stop %d fc %d", NameGet(),

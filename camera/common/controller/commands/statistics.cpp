@@ -48,7 +48,8 @@ int stat_gamma_set(CreskCall& call, const wire::Words<FESTAT_GAMMA_POINTS>& curv
 }
 
 /// The answer waits for the next frame.
-int stat_histogram_capture(CreskCall& call, wire::RecordOf<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE>& it) {
+int stat_histogram_capture(CreskCall& call,
+                           wire::RecordOf<CISP_CMD_VEMRA_CH_COLOR_HIST_CAPTURE>& it) {
     if (!call.channel.started) return call.Refuse("no frames come");
     return stat_filter(call).ColorHistCapture(it.value.data());
 }
@@ -126,7 +127,8 @@ int stat_taps_set(CreskCall& call, const sCIspCmdVemraChAFFilterCoeffSet& it) {
 int stat_taps_get(CreskCall& call, sCIspCmdVemraChAFFilterCoeffGet& it) {
     if (it.filter >= focus_filters) return call.Refuse("no such filter");
     sAF2DFilterTaps taps = {};
-    const int rc = stat_filter(call).AF2DFilterCoefGet(focus_space(it.colorSpace), it.filter, &taps);
+    const int rc =
+        stat_filter(call).AF2DFilterCoefGet(focus_space(it.colorSpace), it.filter, &taps);
     std::ranges::copy(taps.tap, it.taps);
     return rc;
 }
@@ -156,7 +158,8 @@ constexpr wire::u32 StatPixelOutputSrcConvert(wire::u32 source) {
     return is_pixel_source(source) ? source - 1 : 0xFFFFFFFF;
 }
 
-sStatPixelOutputInfo StatPixelOutputWidthRatioGet(const sDSCChannelInfo& chDescr, wire::u32 source) {
+sStatPixelOutputInfo StatPixelOutputWidthRatioGet(const sDSCChannelInfo& chDescr,
+                                                  wire::u32 source) {
     const wire::u16 ratio = source == 6 || source == 7 ? 2 : 4, bytes = source <= 5 ? 4 : 1;
     return {ratio, ratio, bytes, static_cast<wire::u16>(chDescr.sensorRect.width / ratio),
             static_cast<wire::u16>(chDescr.sensorRect.height / ratio)};

@@ -54,8 +54,8 @@ class ChannelFilter : public Base {
         std::memcpy(arguments, &head.channel, sizeof(head.channel));
         const int level = this->DbgLevelGet();
         if (RecordOf(head.channel) == nullptr)
-            PELLUM_ERROR(level, "%s: command (%zu) send to wrong channel %zu, original %zu\n", this->NameGet(),
-                         opcode, std::size_t(head.channel), original);
+            PELLUM_ERROR(level, "%s: command (%zu) send to wrong channel %zu, original %zu\n",
+                         this->NameGet(), opcode, std::size_t(head.channel), original);
         else if (handler == nullptr)
             PELLUM_ERROR(level, "%s: Unknown command (%zu)", this->NameGet(), opcode);
         else if (this->commands_.Process(head.now, opcode, size, arguments, handler) == 0)

@@ -5,56 +5,55 @@
 
 namespace awb_handlers {
 
-    using Core = CAWBAFE;
-    using u16 = std::uint16_t;
-    using u32 = std::uint32_t;
+using Core = CAWBAFE;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
 
-    /// For a setter that takes what the command points to.
-    template <auto setter>
-    constexpr auto pointed = [](Core& core, const auto* it) { return (core.*setter)(*it); };
-    constexpr auto ignore = [](Core&, const auto&...) {};
+/// For a setter that takes what the command points to.
+template <auto setter>
+constexpr auto pointed = [](Core& core, const auto* it) { return (core.*setter)(*it); };
+constexpr auto ignore = [](Core&, const auto&...) {};
 
-    constexpr auto property_read = [](Core& core, u32 id, u32& value) {
-        return core.PropertyRead(id, &value);
-    };
-    constexpr auto manual_cct = [](Core& core, const sCAWBManualCCT& it) {
-        core.SetManualCCT(it.cct, it.tag);
-    };
-    constexpr auto cct_range = [](Core&, u32& minimum, u32& maximum) {
-        minimum = Core::GetManualCCTRange()[0];
-        maximum = Core::GetManualCCTRange()[1];
-    };
-    constexpr auto manual_gains = [](Core& core, const sCAWBManualWBGain& it) {
-        using awb::capped;
-        core.SetManualWBGain(capped<u16>(it.red), capped<u16>(it.green), capped<u16>(it.blue),
-                             it.tag);
-    };
-    constexpr auto manual_calibration = [](Core& core, const sCAWBManualColorCalGain& it) {
-        core.SetManualColorCalGain(awb::capped<u16>(it.rg), awb::capped<u16>(it.bg));
-    };
-    constexpr auto manual_second_gain = [](Core& core, const sCAWBManual2ndGain& it) {
-        core.SetManual2ndGain(it.enable != 0, {it.red, it.green, it.blue});
-    };
-    constexpr auto second_gain = [](Core& core, u32& red, u32& green, u32& blue) {
-        const awb::FixedGains gains = core.Get2ndGain();
-        red = gains[0], green = gains[1], blue = gains[2];
-    };
-    constexpr auto skin_table =
-        [](Core& core, std::span<const sCIspCmdVemraChAWBSkinToWhiteLUTEntry> entries) {
-            AWBSkinTable table;
-            if (entries.size() != table.size()) return false;
-            std::ranges::copy(entries, table.begin());
-            core.SetSkinToWhiteLut(table);
-            return true;
-        };
-    constexpr auto calibration_matrices = [](Core& core) {
-        const auto [warm, cool] = core.GetCalibrationMatrix();
-        return sAWBCalibrationMatrices{{warm.cct, cool.cct}, {warm.rawToXYZ, cool.rawToXYZ}};
-    };
-    constexpr auto flicker = [](Core& core, const sAWBFlickerResult& it) {
-        return core.SetFlickerDetectionResult(it.status, it.values, it.irRatio, it.freqConf,
-                                              it.waveConf);
-    };
+constexpr auto property_read = [](Core& core, u32 id, u32& value) {
+    return core.PropertyRead(id, &value);
+};
+constexpr auto manual_cct = [](Core& core, const sCAWBManualCCT& it) {
+    core.SetManualCCT(it.cct, it.tag);
+};
+constexpr auto cct_range = [](Core&, u32& minimum, u32& maximum) {
+    minimum = Core::GetManualCCTRange()[0];
+    maximum = Core::GetManualCCTRange()[1];
+};
+constexpr auto manual_gains = [](Core& core, const sCAWBManualWBGain& it) {
+    using awb::capped;
+    core.SetManualWBGain(capped<u16>(it.red), capped<u16>(it.green), capped<u16>(it.blue), it.tag);
+};
+constexpr auto manual_calibration = [](Core& core, const sCAWBManualColorCalGain& it) {
+    core.SetManualColorCalGain(awb::capped<u16>(it.rg), awb::capped<u16>(it.bg));
+};
+constexpr auto manual_second_gain = [](Core& core, const sCAWBManual2ndGain& it) {
+    core.SetManual2ndGain(it.enable != 0, {it.red, it.green, it.blue});
+};
+constexpr auto second_gain = [](Core& core, u32& red, u32& green, u32& blue) {
+    const awb::FixedGains gains = core.Get2ndGain();
+    red = gains[0], green = gains[1], blue = gains[2];
+};
+constexpr auto skin_table = [](Core& core,
+                               std::span<const sCIspCmdVemraChAWBSkinToWhiteLUTEntry> entries) {
+    AWBSkinTable table;
+    if (entries.size() != table.size()) return false;
+    std::ranges::copy(entries, table.begin());
+    core.SetSkinToWhiteLut(table);
+    return true;
+};
+constexpr auto calibration_matrices = [](Core& core) {
+    const auto [warm, cool] = core.GetCalibrationMatrix();
+    return sAWBCalibrationMatrices{{warm.cct, cool.cct}, {warm.rawToXYZ, cool.rawToXYZ}};
+};
+constexpr auto flicker = [](Core& core, const sAWBFlickerResult& it) {
+    return core.SetFlickerDetectionResult(it.status, it.values, it.irRatio, it.freqConf,
+                                          it.waveConf);
+};
 
 template <auto target>
 constexpr camera::Handler row(const auto& command) {
@@ -63,7 +62,7 @@ constexpr camera::Handler row(const auto& command) {
 
 using Commands = CAMFBase::Commands;
 namespace cmd = awb_command;
-    // clang-format off
+// clang-format off
 constexpr camera::Handlers<cmd::opcode_count> handlers{
     row<&AWBChannel::CmdReset>(Commands::Reset),
     row<&AWBChannel::CmdUpdateSuspend>(Commands::UpdateSuspend),
@@ -142,7 +141,7 @@ constexpr camera::Handlers<cmd::opcode_count> handlers{
     row<ignore>(cmd::CSC2ConfigUpdate),
     row<ignore>(cmd::SlaveCameraListColorMatchingModelSet),
 };
-    // clang-format on
+// clang-format on
 
 } // namespace awb_handlers
 
@@ -193,8 +192,7 @@ bool AWBChannel::CmdSensorCalIdealChannelSet(const sCIspColorCalRatios& ratios) 
     return true;
 }
 
-bool AWBChannel::CmdSetFileVersionUpdate(std::uint32_t mainVersion,
-                                                 std::uint32_t subVersion) {
+bool AWBChannel::CmdSetFileVersionUpdate(std::uint32_t mainVersion, std::uint32_t subVersion) {
     if (!TellEveryCore(
             [&](CAWBAFE& each) { return each.SetFileVersionUpdate(ch, mainVersion, subVersion); }))
         return false;
@@ -234,7 +232,8 @@ bool AWBChannel::CmdColorHistConfigUpdate(const sFEStatColorHistConfig& config) 
     return true;
 }
 
-bool AWBChannel::CmdProjectionPointSet(std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points) {
+bool AWBChannel::CmdProjectionPointSet(
+    std::span<const sCIspCmdVemraChAWBProjectionPointEntry> points) {
     if (!core.SetProjectionPoint(points)) return false;
     AWBProjectionPoints& kept = sensorConfig.colorConfig.projectionPoints;
     std::ranges::copy(points, kept.begin());

@@ -17,11 +17,13 @@ constexpr bool is_flash(eFlashLEDType type) { return type <= 11 && (0xECE >> typ
 } // namespace
 
 #define STATE(state, ...)                                                                          \
-    sCFSMElem::State(STATE_AWB_##state, "STATE_AWB_" #state __VA_OPT__(                            \
-                                            , awb_action<&AWBChannel::__VA_ARGS__, AWBChannel, int>))
+    sCFSMElem::State(                                                                              \
+        STATE_AWB_##state,                                                                         \
+        "STATE_AWB_" #state __VA_OPT__(, awb_action<&AWBChannel::__VA_ARGS__, AWBChannel, int>))
 #define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(EV_AWB_##event, "EV_AWB_" #event, STATE_AWB_##next,                      \
-                          "STATE_AWB_" #next __VA_OPT__(, awb_action<&AWBChannel::__VA_ARGS__, AWBChannel>))
+    sCFSMElem::Transition(                                                                         \
+        EV_AWB_##event, "EV_AWB_" #event, STATE_AWB_##next,                                        \
+        "STATE_AWB_" #next __VA_OPT__(, awb_action<&AWBChannel::__VA_ARGS__, AWBChannel>))
 
 // clang-format off
 const sCFSMElem AWBChannel::m_staAWBFSMDefinition[] = {
@@ -162,9 +164,10 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     result.flashUpdate = 1;
     result.suspended = 0;
     const std::uint16_t* const gain = result.gains;
-    PELLUM_MESSAGE(owner.DbgLevelGet(),
-                   "%s[%zu]: Gains for main flash\n            1st RGGB: %#X, %#X, %#X, %#X, Req: %#X",
-                   owner.NameGet(), ch, gain[0], gain[1], gain[2], gain[3], result.version);
+    PELLUM_MESSAGE(
+        owner.DbgLevelGet(),
+        "%s[%zu]: Gains for main flash\n            1st RGGB: %#X, %#X, %#X, %#X, Req: %#X",
+        owner.NameGet(), ch, gain[0], gain[1], gain[2], gain[3], result.version);
     Output(CAWB_OUTPUT_0, frame->output);
     Output(CAWB_OUTPUT_1, frame->output);
 }

@@ -32,7 +32,8 @@ void AWBChannel::Receive(eCAWBInput input, std::span<CBuffer*> ref) {
     for (std::size_t i = 2; i < ref.size(); ++i)
         if (HeldBuffer held(ref[i]); i == 2) message.hostBlock = std::move(held);
 
-    const auto received = std::ranges::count_if(m_stReceivedMsg, &std::optional<Message>::has_value);
+    const auto received =
+        std::ranges::count_if(m_stReceivedMsg, &std::optional<Message>::has_value);
     if (static_cast<std::size_t>(received) != totalStatInputCount) return;
     const auto* const pMetaData = message.metadata.as<sMetaData>();
     PELLUM_CHECK(ASSERT, pMetaData != 0);
@@ -214,7 +215,8 @@ void AWBChannel::ProcessMatchingSlaveCameraAWBParam(sCIspMetaDataSharedAWB* host
     for (std::size_t other = 0; other < owner.channelCount_; ++other) {
         frame->result.slaves[other].channel = other;
         AWBChannel* const slave = owner.RecordOf(other);
-        if (slave != nullptr && slave != this && slave->session == session) MatchSlave(*slave, host);
+        if (slave != nullptr && slave != this && slave->session == session)
+            MatchSlave(*slave, host);
     }
 }
 

@@ -13,7 +13,8 @@ namespace {
 
 class Lamps {
   public:
-    explicit Lamps(chip::CameraSystem& system) : camera_(system.camera), scene_(system.board.scene()) {
+    explicit Lamps(chip::CameraSystem& system)
+        : camera_(system.camera), scene_(system.board.scene()) {
         scene_.surfaces = chip::subjects::grey_card();
         scene_.light = {.lux = 3000, .kelvin = cool};
         stream_.on_picture = [this](const Picture& picture) { look(picture); };
@@ -21,7 +22,9 @@ class Lamps {
 
     const char* run(bool briefly) {
         constexpr std::uint32_t whole_sensor = 0;
-        if (!chip::start_shading_and_tones(camera_, wide) || !stream_.configure(whole_sensor, 1056, 756) || !stream_.start()) return "no stream";
+        if (!chip::start_shading_and_tones(camera_, wide) ||
+            !stream_.configure(whole_sensor, 1056, 756) || !stream_.start())
+            return "no stream";
         const char* fault = grey_world();
         if (fault == nullptr) fault = held();
         if (fault == nullptr && !briefly) fault = histogram();
@@ -66,8 +69,9 @@ class Lamps {
         if (frames <= frame_rate) return "the histogram is too fast, or never stable";
         if (turned_back_) return "the temperature has swung";
         const auto told = camera_.ask<CISP_CMD_CH_AWB_CCT_GET>(wide);
-        return is_balanced(0.06) && told && told->value == awb_.cct ? nullptr
-                                                                    : "the histogram misses the second";
+        return is_balanced(0.06) && told && told->value == awb_.cct
+                   ? nullptr
+                   : "the histogram misses the second";
     }
 
     void switch_lamp(double kelvin) {
@@ -90,8 +94,8 @@ class Lamps {
 
     bool watch(unsigned frames) {
         if (!stream_.wait_for_pictures(frames)) return false;
-        std::printf("host:     frame %3u: %4u K, gains %.3f %.3f, the card is %3d %3d %3d\n", frame_,
-                    awb_.cct, awb_.wbGain[0] / 4096.0, awb_.wbGain[2] / 4096.0, colour_[0],
+        std::printf("host:     frame %3u: %4u K, gains %.3f %.3f, the card is %3d %3d %3d\n",
+                    frame_, awb_.cct, awb_.wbGain[0] / 4096.0, awb_.wbGain[2] / 4096.0, colour_[0],
                     colour_[1], colour_[2]);
         return true;
     }
@@ -112,9 +116,9 @@ class Lamps {
         const auto near = [=](double ratio) { return std::abs(ratio - 1) <= share; };
         const chip::Rgb white = chip::sensor_white(scene_.light.kelvin);
         const auto [least, most] = std::ranges::minmax(colour_);
-        return std::abs(awb_.cct / scene_.light.kelvin - 1) <= 0.06 && near(awb_.wbGain[0] / 4096.0 * white.r) &&
-               near(awb_.wbGain[2] / 4096.0 * white.b) && least > 30 && most < 250 &&
-               most - least <= 2 + 1.5 * share * most;
+        return std::abs(awb_.cct / scene_.light.kelvin - 1) <= 0.06 &&
+               near(awb_.wbGain[0] / 4096.0 * white.r) && near(awb_.wbGain[2] / 4096.0 * white.b) &&
+               least > 30 && most < 250 && most - least <= 2 + 1.5 * share * most;
     }
 
     chip::CameraHost& camera_;
@@ -130,6 +134,8 @@ class Lamps {
 
 } // namespace
 
-const char* change_lamps(chip::CameraSystem& system, bool briefly) { return Lamps(system).run(briefly); }
+const char* change_lamps(chip::CameraSystem& system, bool briefly) {
+    return Lamps(system).run(briefly);
+}
 
 } // namespace camera::demo

@@ -75,7 +75,8 @@ class WhiteBalanceBench {
         EXPECT_TRUE(post_buffers(&pipe, sent_, {statistics.get(), meta.get(), block.get()}, 0));
         pellum::port::sleep(1);
         const auto* const section = host.section<sCIspMetaDataSharedAWB>();
-        return {take(to_capture), take(to_algorithms), section ? *section : sCIspMetaDataSharedAWB{}};
+        return {take(to_capture), take(to_algorithms),
+                section ? *section : sCIspMetaDataSharedAWB{}};
     }
 
     static constexpr int result_count = 3, input_count = 9;

@@ -123,9 +123,9 @@ TEST_F(WhiteBalanceFilter, AFlashIsMeasuredTwiceAndAfterwardsThePreviewHasItsOld
         it.frame(preflash2);
         enum Expected { nothing, more, done };
         const std::pair<Flash, Expected> steps[] = {
-            {preflash1, more},  {preflash2, nothing}, {preflash1, more}, {preflash1, done},
-            {preflash1, nothing}, {settle1, nothing}, {preflash2, more}, {preflash2, done},
-            {settle2, nothing}};
+            {preflash1, more}, {preflash2, nothing}, {preflash1, more},
+            {preflash1, done}, {preflash1, nothing}, {settle1, nothing},
+            {preflash2, more}, {preflash2, done},    {settle2, nothing}};
         for (int step = 0; const auto& [flash, expected] : steps) {
             const auto [result, second, host] = it.frame(flash);
             EXPECT_EQ(!result ? nothing : result->flashUpdate ? done : more, expected) << step++;
