@@ -303,7 +303,7 @@ TEST_F(IspRequests, PoolsAndConnectionsRunOutWithoutAStop) {
         for (int id = 1; id < 20; ++id)
             server.DeleteUserConnection(id);
 
-        const Job job = it->Take(18, {});
+        const Job job = it->Take(18, {raw_scaler});
         it->client.Mask(INTERRUPT_SRC_SOURCE_DONE);
         it->Go(job, 0);
         pellum::port::sleep(2);
@@ -405,8 +405,10 @@ TEST_F(IspRequests, RandomOnesOfFourClientsEachEndOnceWithTheirOwnSettings) {
                 running.erase(done.tag);
                 --out[who];
             } else if (sent < total) {
-                const Job job = it.Take(18 + random() % 4, {});
-                for (const unsigned destination : {0x240, 0x241, 0x242, 0x243, 0x246, 0x248})
+                // A route without any destination would stop its source.
+                constexpr unsigned destinations[] = {0x240, 0x241, 0x242, 0x243, 0x246, 0x248};
+                const Job job = it.Take(18 + random() % 4, {destinations[random() % 6]});
+                for (const unsigned destination : destinations)
                     if (random() % 4 == 0) it.Add(job, destination);
                 const unsigned input = isp::route_of(job.source).input;
                 CISPLogicalDMAFiske& channel =

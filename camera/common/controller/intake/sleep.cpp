@@ -1,6 +1,7 @@
 // What happens to the camera's hardware around the loss of power. Each step leaves a code in a
 // scratch register, so that the host can tell where a sleep or a wake-up got stuck.
 
+#include "camera/IspEngine/driver/CISPBESProcDrv.h"
 #include "camera/common/CTimeProfiler.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/default_tunables.h"
@@ -13,6 +14,7 @@
 #include "camera/drivers/PIODMA/CPIODMA.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SPMI/CSpmiController.h"
+#include "camera/drivers/STAT/CFEStatsDrv.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "camera/system/tunables/TunableManager.h"
 #include "pellum/link/CEnvironment.h"
@@ -83,6 +85,7 @@ void CDualStreamControllerBase::BeforeSleep() {
     sleep_progress(0x5A040300);
     hCtrl_->MotionSuspend();
     sleep_progress(0x5A040400);
+    if (CISPBESProcDrv::suspendFunc != nullptr) CISPBESProcDrv::suspendFunc();
     sleep_progress(0x5A040500);
     MultiSessionDestroy();
     pTimeProfiler_->Profiling("CISP_CMD_SUSPEND_Done");
@@ -113,6 +116,8 @@ void CDualStreamControllerBase::AfterSleep() {
         for (const std::uint32_t step : resume_after_supplies)
             hCtrl_->PropertyWrite(channel.id, camera::property::wake_up, step);
 
+    for (const auto resume : {CFEStatsDrv::resumeFunc, CISPBESProcDrv::resumeFunc})
+        if (resume != nullptr) resume();
     if (CPowerControlService::instance != nullptr) CPowerControlService::instance->Resume();
     hCtrl_->Resume();
     sleep_progress(0x5A060800, "CISP_CMD_RESUME_Done");

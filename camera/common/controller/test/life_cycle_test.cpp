@@ -2,6 +2,7 @@
 
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/system/CSystemConfigurator.h"
+#include "chip/host/camera/preview_stream.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -120,6 +121,21 @@ TEST_F(LifeCycle, FramesComeAgainAfterSleep) {
         ASSERT_TRUE(stream.wait_for_frames(2) && stream.stop() && system.sleep());
         EXPECT_EQ(system.wrapper.scratch()[4 * 6], 0x5A060800u);
     }
+}
+
+TEST_F(LifeCycle, PicturesComeAgainAfterSleep) {
+    ASSERT_TRUE(camera.start(0b0001));
+    std::vector<std::array<std::uint8_t, 3>> middles;
+    for (int life = 0; life < 2; ++life) {
+        chip::PreviewStream stream(camera, wide);
+        stream.on_picture = [&](const chip::PreviewStream::Picture& it) {
+            if (stream.pictures() == 1) middles.push_back(it.ycc(it.width / 2, it.height / 2));
+        };
+        ASSERT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start());
+        ASSERT_TRUE(stream.wait_for_pictures(2) && stream.stop() && system.sleep());
+    }
+    for (std::size_t component = 0; component < 3; ++component)
+        EXPECT_NEAR(middles.at(1)[component], middles.at(0)[component], 8);
 }
 
 TEST_F(LifeCycle, ASensorThatFallsSilentIsReportedWithItsChannel) {
