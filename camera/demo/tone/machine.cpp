@@ -27,6 +27,22 @@ class Session {
         return bool{system_.camera.ask<id>(wide)};
     }
 
+    bool zoom(unsigned times) {
+        const auto factor = std::uint16_t(times << 10);
+        return bool{system_.camera.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = factor})};
+    }
+
+    /// Lets pictures pass until the exposure has found its level.
+    bool settle() {
+        float before = -1;
+        for (int alike = 0, pictures = 0; alike < 4; ++pictures) {
+            if (pictures == 80 || !viewer_.look(1)) return false;
+            const float now = viewer_.level(0.5f, 0.6f).g;
+            alike = std::abs(now - std::exchange(before, now)) < 0.3f ? alike + 1 : 0;
+        }
+        return true;
+    }
+
     void expect(bool holds, const char* what) {
         if (!holds) std::printf("          NOT SO: %s\n", what);
         good_ = good_ && holds;
@@ -58,7 +74,8 @@ class Session {
                corners("build/wall_shaded.png:", 1) && viewer_.take_still() &&
                corners("a still:", 1) && viewer_.property(strength_property, 128) &&
                viewer_.look(6) && corners("at half the strength:", 0.755f) &&
-               viewer_.property(strength_property, 257) && viewer_.stream.stop() &&
+               viewer_.property(strength_property, 257) && zoom(2) && viewer_.look(6) &&
+               corners("at twice the size:", 1) && zoom(1) && viewer_.stream.stop() &&
                viewer_.start(binned) && viewer_.look(6) && corners("a binned mode:", 1) &&
                viewer_.stream.stop();
     }
@@ -78,9 +95,10 @@ class Session {
                                {light, chip::grey(lightest)}};
         };
         std::printf("\nThe tone curve runs, and haze comes up.\n");
+        scene_.light = {.lux = 20000};
         show(0.002f, 0.95f);
         if (!tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>() || !viewer_.start() ||
-            !viewer_.look(6))
+            !settle() || !tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>())
             return false;
         show(0.15f, 0.45f);
         if (!viewer_.look(2)) return false;
@@ -99,7 +117,7 @@ class Session {
                     double{before}, double{contrast()}, tone_curve().offset, step, frames - rested);
         expect(contrast() > 1.1f * before && step > 0 && step <= 2 && rested == 6,
                "more contrast, in small steps");
-        return viewer_.stream.stop() && tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_STOP>();
+        return tell<CISP_CMD_CH_AE_UPDATE_RESUME>() && viewer_.stream.stop() && tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_STOP>();
     }
 
     /// Answers the level of the shadows.
@@ -121,7 +139,10 @@ class Session {
         scene_.surfaces = chip::subjects::room();
         scene_.light = {.lux = 1000};
         std::printf("\nA dark room with a bright window, without and with local tone mapping.\n");
-        if (!viewer_.start() || !viewer_.look(20, "room_plain.png")) return false;
+        // A quarter of the room's exposure keeps the window from burning out.
+        if (!system_.camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 64}) ||
+            !viewer_.start() || !settle() || !viewer_.look(3, "room_plain.png"))
+            return false;
         const float plain = report_room("room_plain.png");
         const unsigned plain_steps = steps_;
         if (!tell<CISP_CMD_CH_LTM_START>() || !viewer_.look(16, "room_mapped.png")) return false;
