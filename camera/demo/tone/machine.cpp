@@ -117,7 +117,8 @@ class Session {
                     double{before}, double{contrast()}, tone_curve().offset, step, frames - rested);
         expect(contrast() > 1.1f * before && step > 0 && step <= 2 && rested == 6,
                "more contrast, in small steps");
-        return tell<CISP_CMD_CH_AE_UPDATE_RESUME>() && viewer_.stream.stop() && tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_STOP>();
+        return tell<CISP_CMD_CH_AE_UPDATE_RESUME>() && viewer_.stream.stop() &&
+               tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_STOP>();
     }
 
     /// Answers the level of the shadows.

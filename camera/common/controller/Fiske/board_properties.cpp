@@ -8,6 +8,7 @@
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/tunables/TunableManager.h"
 #include "pellum/hardware/CMMU.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 
 namespace camera::property {
