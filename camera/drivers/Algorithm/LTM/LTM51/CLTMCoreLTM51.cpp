@@ -180,7 +180,8 @@ void CLTMCoreLTM51::AllocateGlobal(const Scene& scene, bool rgbCurve) {
         globalGains_[k] =
             globalGradient_[k] > 0 ? (curve[k + 1] - curve[k]) / globalGradient_[k] : 0;
         if (rgbCurve && localGradient_[k] > 0) floor_[k] *= globalGradient_[k] / localGradient_[k];
-        if (!rgbCurve && k < flare_range) floor_[k] = globalGains_[k] * without_flare(k);
+        if (!rgbCurve && (k < flare_range || float(k) == scene.flareKnot))
+            floor_[k] = globalGains_[k] * without_flare(k);
     }
     if (!rgbCurve) updateGlobalLUTWithFlareSubtraction(scene, curve);
 }
