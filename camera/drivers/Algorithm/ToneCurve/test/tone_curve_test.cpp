@@ -99,6 +99,8 @@ TEST(ToneCurve, HazeIsRemovedInSmallStepsAndThenTheCurveRests) {
         if (curves++ == 0 || !before.changed) continue; // at rest it reports its target
         EXPECT_LE(std::abs(generator.report().offset - before.offset), 2);
         EXPECT_LE(generator.report().scale * 256, before.scale * 260);
+        EXPECT_LE(std::abs(generator.report().slope0 - before.slope0), 4);
+        EXPECT_LE(std::abs(generator.report().slope1 - before.slope1), 4);
     }
     EXPECT_GT(curves, 10);
     const ToneCurve hazy = generator.curve();
