@@ -180,7 +180,8 @@ int stat_pixel_info_get(CreskCall& call, sCIspCmdVemraChStatPixelOutputInfoGet& 
 int StatPixelOutputBufferConfigure(CreskCall& call, const wire::Value<wire::u32>& source) {
     constexpr std::size_t pool = CIMAGEFLOW_POOL_ID_STAT_PIXELOUTPUT;
     if (!is_pixel_source(source.value)) return call.Refuse("no such source");
-    if (!call.controller.PoolIsIdle(call.channel, pool)) return call.Refuse("its buffers are lent");
+    if (!call.controller.PoolIsIdle(call.channel, pool))
+        return call.Refuse("the channel has no such pool, or its buffers are lent");
     const sStatPixelOutputInfo info = StatPixelOutputWidthRatioGet(call.channel, source.value);
     if (info.width == 0 || info.height == 0) return call.Refuse("it has no configuration");
     const std::size_t stride = pellum::round_up(std::size_t{info.bytesPerPixel} * info.width, 64);

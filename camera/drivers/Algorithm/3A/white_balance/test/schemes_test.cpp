@@ -186,7 +186,7 @@ TEST_F(WhiteBalance, ImpossibleStatisticsKeepTheLastResult) {
          "Tile ID: x=1 y=2"},
         {AWB_SCHEME_TAP_TO_WB,
          [](ColourScene& it) {
-             it.At<_AEAWB_Stat_Elem>(it.Header().AEAWBWindowOffset())->count[0] = 1;
+             it.At<_AEAWB_Stat_Elem>(it.Header().AEAWBWindowOffset())->count[1] = 1;
          },
          "below 256"},
     };
