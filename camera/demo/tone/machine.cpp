@@ -141,8 +141,8 @@ class Session {
         scene_.light = {.lux = 1000};
         std::printf("\nA dark room with a bright window, without and with local tone mapping.\n");
         // A quarter of the room's exposure keeps the window from burning out.
-        if (!system_.camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 64}) ||
-            !viewer_.start() || !settle() || !viewer_.look(3, "room_plain.png"))
+        if (!tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>() || !viewer_.start() || !settle() ||
+            !viewer_.look(3, "room_plain.png"))
             return false;
         const float plain = report_room("room_plain.png");
         const unsigned plain_steps = steps_;
