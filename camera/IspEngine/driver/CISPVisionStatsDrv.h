@@ -3,7 +3,10 @@
 
 #include "camera/IspEngine/driver/CISPDriver.h"
 
-struct sVisionDrvIOConfig;
+struct sVisionDrvIOConfig {
+    std::uint16_t width, height;
+    std::uint32_t inputSel;
+};
 enum eVisionDrvPreInputPixType : std::uint32_t {};
 enum eVisionDrvPreDownSize : std::uint32_t {};
 

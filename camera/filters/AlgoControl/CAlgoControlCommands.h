@@ -95,6 +95,7 @@ inline constexpr camera::NowCommand<bool> FDSuspend{184};
 inline constexpr Command<bool> SuspendAWB{189};
 inline constexpr Command<std::uint32_t> MSControlEnable{190};
 inline constexpr Command<std::uint32_t> SlaveCameraProcessingConfig{191};
+inline constexpr Command<bool, bool> PDEEnable{188};
 inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
 inline constexpr Command<bool> LTMMetaDataConfig{193};
 inline constexpr Command<eCIspMetaDataUseCase, std::uint32_t, bool> SetMetaDataRequired{203};
@@ -144,6 +145,9 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int FDEnable(std::size_t channel, bool enable) {
         return algo_command::FDEnable.send(*this, {channel, true}, enable);
+    }
+    int PDEEnable(std::size_t channel, bool preview, bool still) {
+        return algo_command::PDEEnable.send(*this, {channel, true}, preview, still);
     }
     int FDSuspend(bool suspend) { return algo_command::FDSuspend.send(*this, {true}, suspend); }
     int Reset(std::size_t channel) {

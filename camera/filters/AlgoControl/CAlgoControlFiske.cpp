@@ -50,6 +50,7 @@ Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_
       hBEIFDrv(DriverName(owner, "BEIFProcDrv", ch).text, &owner, &image),
       hHueMapDrv(DriverName(owner, "HueMapDrv", ch).text, &owner,
                  ImageRegisters::At(&image, isp::hue_map::base)),
+      hVisionStats(DriverName(owner, "VisionStatsDrv", ch).text, &owner, &image),
       stats{{owner, ch, image, 0x1C000, requests}, {owner, ch, image, 0x28000, requests}} {}
 
 CAlgoControlFiske::CAlgoControlFiske(const char* name, CObject* parent, int priority,

@@ -11,6 +11,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPNOIProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
+#include "camera/IspEngine/driver/Fiske/CISPVisionStatsDrvFiske.h"
 #include "camera/common/HeapArray.h"
 #include "camera/filters/FESTAT/pipe/StatsPipe.h"
 #include "camera/records/tone_tables.h"
@@ -24,6 +25,7 @@ enum PipeSelect : std::size_t {
     SELECT_AUX_SCALER = 14,
     SELECT_MAIN_SCALER = 15,
     SELECT_STATS = 16, ///< this and the next: one for each pipe
+    SELECT_VISION = 18,
     SELECT_STATS_BACK = 26,
 };
 
@@ -62,6 +64,7 @@ struct Drivers {
     CISPBESProcDrvFiske hBESDrv;
     CISPBEIFDrvFiske hBEIFDrv;
     CISPHueMapDrvFiske hHueMapDrv;
+    CISPVisionStatsDrvFiske hVisionStats;
     Statistics stats[2];
     CISPRawScaleDrvFiske* const hRScl[2] = {hRawDrv.RawScaleGet(0), hRawDrv.RawScaleGet(1)};
     CISPGOCDrv* const hBLC[2] = {hRawDrv.BLCGet(0), hRawDrv.BLCGet(1)};

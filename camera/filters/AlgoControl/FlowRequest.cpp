@@ -12,10 +12,24 @@ constexpr struct {
     u8 section;
     u32 destinations;
 } request_sections[] = {
-    {18, DEST_STATS0}, {39, DEST_STATS0},  {19, DEST_STATS1}, {40, DEST_STATS1}, {17, 0},
-    {15, DEST_RSCL0},  {16, DEST_RSCL1},   {20, DEST_BAYER},  {21, DEST_RSM},    {23, DEST_MS_DOWN},
-    {24, DEST_MS_UP},  {22, DEST_NOISE},   {25, DEST_COLOUR}, {28, 0},           {26, DEST_BES},
-    {27, 0},           {37, DEST_HUE_MAP},
+    {18, DEST_STATS0},
+    {39, DEST_STATS0},
+    {19, DEST_STATS1},
+    {40, DEST_STATS1},
+    {29, DEST_VIS_PIPE0},
+    {17, 0},
+    {15, DEST_RSCL0},
+    {16, DEST_RSCL1},
+    {20, DEST_BAYER},
+    {21, DEST_RSM},
+    {23, DEST_MS_DOWN},
+    {24, DEST_MS_UP},
+    {22, DEST_NOISE},
+    {25, DEST_COLOUR},
+    {28, 0},
+    {26, DEST_BES},
+    {27, 0},
+    {37, DEST_HUE_MAP},
 };
 
 constexpr std::pair<u32, eFlowPipeDst> flow_destinations[] = {
@@ -228,6 +242,17 @@ void FlowRequest::Send() {
         const auto [width, height] = hue_map_size(raw, frame.meta.hr);
         if (changed(sent.hueMap, {DMA_PIXEL_FORMAT_RAW16, FE_PIXEL_UNPACKED, width, height}))
             flow.SetHueMapDmaDstConfig(&sent.hueMap, ch);
+    }
+    if (d.dmaEnable[DMA_VIS_PIPE0] || d.dmaEnable[DMA_BES_PDE]) {
+        const VisionParams& vision = d.paramVision;
+        const sFlowPicture picture = {DMA_PIXEL_FORMAT_RAW10, vision.output.width,
+                                      vision.output.height};
+        if (changed(sent.vision, {picture,
+                                  vision.rawResizeEnable && !frame.still(),
+                                  {},
+                                  {},
+                                  d.dmaEnable[DMA_BES_PDE]}))
+            flow.SetVisProcDmaDstConfig(&sent.vision, ch);
     }
     if (d.bCurrFrameMsMBNREnabled && changed(sent.mbnr, raw.msMbnrConfig))
         flow.SetMsMBNRM$Config(&sent.mbnr, ch);

@@ -76,6 +76,75 @@ PDAF::ISP::Window PhaseWindow(const PDAF::Sensor& sensor, const sBTRect& pixels)
             binningY};
 }
 
+namespace {
+
+std::optional<VisionScaling> within_reach(const VisionScaling& it, sRectSize output) {
+    constexpr u32 largest_step = 8, largest_factor = 3;
+    const bool fits = lies_within(it.crop, it.source.width, it.source.height) &&
+                      it.crop.width < largest_step * output.width &&
+                      it.crop.height < largest_step * output.height &&
+                      std::max(it.factorX, it.factorY) <= largest_factor;
+    return fits ? std::optional(it) : std::nullopt;
+}
+
+} // namespace
+
+std::optional<VisionScaling> RawResizeScaling(sRectSize input, sRectSize output, bool force) {
+    if (output.width == 0 || output.height == 0) return {};
+    const float scale = std::min(float(input.width) / float(output.width),
+                                 float(input.height) / float(output.height));
+    const u32 width = u32(scale * float(output.width)) & ~1u,
+              height = u32(scale * float(output.height)) & ~1u;
+    const bool wide = input.width > 4096;
+    // The first halving makes luma of Bayer quads, in both directions.
+    const auto halvings = [force](u32 ratio) {
+        return std::clamp(int(std::bit_width(ratio)) - 3, int{force}, 4);
+    };
+    const int y = halvings(height / output.height);
+    const int x = std::max(halvings(width / output.width >> wide), std::min(y, 2)),
+              across = x + wide;
+    const int down = std::max(y, std::min(x, 1));
+    return within_reach(
+        {u8(std::max(x - 1, 0)),
+         u8(std::max(down - 1, 0)),
+         x != 0,
+         wide,
+         {input.width >> across, input.height >> down},
+         {s32((input.width - width) / 2 & ~1u) >> across,
+          s32((input.height - height) / 2 & ~1u) >> down, width >> across, height >> down}},
+        output);
+}
+
+std::optional<VisionScaling> DepthScaling(sRectSize input, const sBTRect& crop, sRectSize output) {
+    constexpr u32 widest = 2048, smallest = 16;
+    if (input.width == 0) return {};
+    // Down to a ratio of at most 4.
+    const auto halvings = [](u32 ratio) {
+        return ratio <= 4 ? 0 : u32(std::bit_width(ratio - 1)) - 2;
+    };
+    const u32 first = (input.width - 1) / widest,
+              y = halvings(quotient(input.height, output.height));
+    const u32 x =
+        std::max(first + halvings(quotient(input.width >> first, output.width)), std::min(y, 1u));
+    const sRectSize source = {input.width >> x, input.height >> y};
+    if (source.width % 2 != 0 || std::min(source.width, source.height) < smallest) return {};
+    return within_reach({u8(x),
+                         u8(y),
+                         x != 0,
+                         false,
+                         source,
+                         {crop.x >> x, crop.y >> y, crop.width >> x, crop.height >> y}},
+                        output);
+}
+
+sRectSize DepthInputSize(std::size_t ch, u32 board, sRectSize shape) {
+    constexpr u32 wider_boards[] = {0xA2, 0xA4, 0xAC, 0xAE, 0xAF, 0xC2, 0xC3};
+    const bool oblong = 10 * u64{shape.width} > 14 * u64{shape.height};
+    if (ch != 0) return {640, oblong ? 360u : 480u};
+    if (std::ranges::count(wider_boards, board) != 0) return {672, oblong ? 360u : 480u};
+    return {640, oblong ? 400u : 512u};
+}
+
 sBTRect Intersection(const sBTRect& a, const sBTRect& b) {
     using s64 = std::int64_t;
     const s32 x = std::max(a.x, b.x), y = std::max(a.y, b.y);

@@ -68,6 +68,20 @@ struct ShadingWindow {
 /// A part of the frame, as the sensor's pattern of focus pixels counts.
 PDAF::ISP::Window PhaseWindow(const PDAF::Sensor& sensor, const sBTRect& pixels);
 
+/// How the vision pipe shares a reduction between its subsampler, which halves, and its resizer.
+struct VisionScaling {
+    u8 factorX, factorY; ///< as the subsampler is told
+    bool subsamples, wide;
+    // As the resizer sees them.
+    sRectSize source;
+    sBTRect crop;
+};
+/// Of the middle of a raw frame, with the output's shape. None when the pipe can't do that.
+std::optional<VisionScaling> RawResizeScaling(sRectSize input, sRectSize output, bool force);
+std::optional<VisionScaling> DepthScaling(sRectSize input, const sBTRect& crop, sRectSize output);
+/// What the depth engine takes from a camera whose pictures have this shape.
+sRectSize DepthInputSize(std::size_t ch, u32 board, sRectSize shape);
+
 /// None for a mode that there isn't.
 std::optional<sCLRProcColorRangeSetting> MapColorRange(u32 mode);
 

@@ -144,6 +144,7 @@ struct FlowState {
     eMultiStepMode msMode = MULTI_STEP_MODE_NONE;
     DmaEnables dmaEnable = {};
     sFlowBaseHueMapDmaDstConfigInfo hueMap = {};
+    sFlowBaseVisProcDmaDstConfigInfo vision = {};
     sMsMbnrM$ConfigInfo mbnr = {};
     bool ctfRunning = false;
     sSize16 ctfSize = {};
@@ -207,6 +208,7 @@ struct Parameters : Stream {
     RawParams paramRaw;
     NoiClrParams paramNoiClr;
     BESParams paramBES;
+    VisionParams paramVision;
     ManualParams paramManual;
     struct {
         bool bEnable = false;

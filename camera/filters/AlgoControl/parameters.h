@@ -288,6 +288,18 @@ struct BESParams : BESStream {
     u32 visOn = 0; ///< stabilisation; bit 1: the host gets the valid rectangle
 };
 
+// --- the vision pipe ---------------------------------------------------------------------------
+
+struct VisionParams {
+    bool rawResizeEnable =
+        false; ///< it resizes the raw frame, and leaves the depth engine without input
+    bool rawResizeForceScale = true;
+    sRectSize rawResizeOutput = {216, 256};
+    std::array<u8, 3> rawResizeLumaCoeff = {4, 8, 4}; ///< in sixteenths
+    u8 visPipeProfileId = 0;
+    sSize16 output = {}; ///< of the frame in hand
+};
+
 // --- what the host sets by hand ------------------------------------------------------------------
 
 enum eControlType : u32 {

@@ -14,7 +14,9 @@ std::uint32_t with_scalers(std::uint32_t mask, const flow::Settings& settings) {
     if (settings.numOfOutputStreams >= 2) return mask | FLOW_DST_AUX;
     const bool on_aux =
         settings.outStrmConfig[FLOW_OUT_STRM_BESPROC][0].scalerId == VFLOWFISKE_AUX_SCL;
-    return on_aux ? (mask & ~FLOW_DST_BES) | FLOW_DST_AUX : mask;
+    // The main scaler may have no stream, and yet feed the vision pipe.
+    const std::uint32_t idle = mask & FLOW_DST_VISPIPE0 ? 0 : std::uint32_t{FLOW_DST_BES};
+    return on_aux ? (mask & ~idle) | FLOW_DST_AUX : mask;
 }
 
 void take_alg_data(flow::Settings& settings, const sFlowAlgBufInfo& data) {

@@ -182,6 +182,8 @@ struct sFlowBaseFDProcBufferInfo {
 struct sFlowPicture {
     eDMAPixelFormat format;
     std::uint16_t width, height;
+
+    bool operator==(const sFlowPicture&) const = default;
 };
 
 struct sFlowBaseVisProcDmaDstConfigInfo {
@@ -189,6 +191,8 @@ struct sFlowBaseVisProcDmaDstConfigInfo {
     bool bRawRes;     ///< which is as large as the raw frame
     sFlowPicture keyPoints, dpm;
     bool bPdeViaBes; ///< the first back-end scaler makes it, not the vision pipe
+
+    bool operator==(const sFlowBaseVisProcDmaDstConfigInfo&) const = default;
 };
 
 struct sFlowBaseHueMapDmaDstConfigInfo {

@@ -20,6 +20,7 @@ inline constexpr std::uint32_t phase_pixel_stage = 0x2C, resizer_stage = 0x3B0;
 inline constexpr Field<> down_size = {0x1F8, 0, 2}, pixel_type = {0x1F8, 2, 2};
 inline constexpr Flag subsample_wide = {0x1F8, 4};
 inline constexpr Field<> subsample_x = {0x1F8, 8, 2}, subsample_y = {0x1F8, 10, 2};
+inline constexpr Field<> subsample_offset_x = {0x1FC, 0, 3}, subsample_offset_y = {0x1FC, 4, 3};
 /// Red, green and blue, in sixteenths.
 inline constexpr Field<> luma_weights[] = {{0x200, 0, 8}, {0x200, 8, 8}, {0x200, 16, 8}};
 inline constexpr Flag look_up_bypass = {0x208, 0}, noise_filter_bypass = {0x218, 0};

@@ -20,6 +20,9 @@ void PropertyWrite(Descr& d, u32 property, u32 value) {
     const bool on = value != 0;
     u32& topics = d.shared->dbgTopicMask;
     switch (property) {
+    case 0x1400:
+        std::ranges::fill(d.pdeEnable, on);
+        break;
     case 0x1404:
         d.paramNoiClr.ccmHalfScale = on;
         break;
@@ -28,6 +31,12 @@ void PropertyWrite(Descr& d, u32 property, u32 value) {
         break;
     case 0x140D:
         d.paramNoiClr.ltmMetaDataPadded = on;
+        break;
+    case 0x1410:
+        d.paramVision.rawResizeEnable = on;
+        break;
+    case 0x1414:
+        d.paramVision.visPipeProfileId = u8(value);
         break;
     case 0x1417:
         d.shared->reprocessAsStill = on;
@@ -79,6 +88,12 @@ void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bo
 }
 
 void SuspendAWB(Descr& d, bool suspend) { d.bAWBSuspend = suspend; }
+void PDEEnable(Descr& d, bool preview, bool still) {
+    d.pdeEnable[ALGOCTRL_FLOW_VIDEO] = d.orderSync = preview;
+    d.pdeEnable[ALGOCTRL_FLOW_STILL] = still;
+    if (CPipelineDecimationService* const service = CPipelineDecimationService::instance)
+        service->AddOrModifyOneConfig(static_cast<u16>(Slot::depth), 1, preview ? 2 : 1);
+}
 
 void FDEnable(Descr& d, u32 enable) { d.fdEnable = enable != 0; }
 
@@ -90,6 +105,7 @@ constinit const Handlers general_handlers{
     row<SetComponentRegion>(algo_command::ComponentRegionSet),
     row<ReProcessingGo>(algo_command::ReProcessingGo),
     row<SuspendAWB>(algo_command::SuspendAWB),
+    row<PDEEnable>(algo_command::PDEEnable),
     row<FDEnable>(algo_command::FDEnable),
     row<CameraProcessingConfig>(algo_command::CameraProcessingConfig),
     row<SetMetaDataRequired>(algo_command::SetMetaDataRequired),

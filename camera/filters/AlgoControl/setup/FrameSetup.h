@@ -104,6 +104,14 @@ class FrameSetup {
     void PyramidLevelsSet(const BESParams::Output& as, sSize16 size, u32 levels);
     void BESReport(const sBTRect& mainCrop);
 
+    // --- vision.cpp ---
+    void VisionSetup();
+    void VisionPipeSet(const VisionScaling& scaling, sRectSize output, u32 source,
+                       CISPVisionResDrv::_eVisionResMode mode);
+    void VisionRawResize();
+    void PDESetup();
+    void DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsampled, bool fromColour);
+
     // --- host_metadata.cpp ---
     void UpdateHostMetaData();
     void RawProcReport(sCIspMetaDataSharedRawProc& to);

@@ -63,6 +63,7 @@ void FrameSetup::Run() {
     FEStatSetup();
     for (const auto& [group, set_up] : set_ups)
         if (groups & group) (this->*set_up)();
+    if (groups == PICTURE && makes_picture && !frame.general() && !bes.bVIOReplay) VisionSetup();
     MainProcessingDestSetup();
 
     if (makes_picture && d.last_step()) {
@@ -143,6 +144,7 @@ void FrameSetup::MainProcessingDestSetup() {
     if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL]
                     : !bes.outEnable[0] && !bes.outEnable[1])
         mask &= ~DEST_BES;
+    if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
     if (d.paramStat[0].bActive) mask |= DEST_STATS0;
     if (d.paramStat[1].bActive) mask |= DEST_STATS1;
     d.destMask[d.flow_type()] = mask;

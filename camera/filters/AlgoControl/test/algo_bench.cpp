@@ -16,6 +16,8 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
                   {VFLOWFISKE_BUFFER_POOL_DPC_STAT, 16, 1, 16444, 0},
                   {VFLOWFISKE_BUFFER_POOL_CTF, 2, 2, picture, 2 * width},
                   {VFLOWFISKE_BUFFER_POOL_STATS, 2, 1, 1400 << 10, 0},
+                  {VFLOWFISKE_BUFFER_POOL_PDE, 2, 1, 896 * 512, 896},
+                  {VFLOWFISKE_BUFFER_POOL_RAW_RES, 2, 1, 448 * 256, 448},
                   {VFLOWFISKE_BUFFER_POOL_SBS_LOW, 1, 2, picture, 0},
                   {VFLOWFISKE_BUFFER_POOL_SBS_HIGH, 1, 4, picture, 0},
                   {VFLOWFISKE_BUFFER_POOL_AUXSCL_PYR_Y, 1, 4, picture / 2, Output::stride},

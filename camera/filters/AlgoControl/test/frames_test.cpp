@@ -1,5 +1,6 @@
 // The way of frames: queues, passes, stops, and what the flow and the algorithms hear.
 
+#include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/common/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
@@ -177,6 +178,33 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
             }
         other->Process({}, FRAME_KIND_STILL);
     });
+}
+
+TEST_F(AlgoFrames, TheDepthEngineAndRawResizeGetSmallPicturesBesideTheOutputs) {
+    constexpr int vision_output = 178, main_scaler_output = 158;
+    using Written = std::array<std::uint32_t, 2>; // the channel, and its picture's width
+    std::vector<Written> written;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        written.push_back({});
+        for (const std::uint32_t id : {main_scaler_output, vision_output})
+            if (job.is_enabled(id) && (id != vision_output || job.sections[29]))
+                written.back() = {id, chip::isp::plane_of(job.bank, id).right};
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.PropertyWrite(0, 0x1410, 1);
+        channel.Process();
+        channel.algo.PropertyWrite(0, 0x1410, 0);
+        channel.algo.PDEEnable(0, true, true);
+        channel.Process();
+        channel.Process({}, FRAME_KIND_STILL);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        channel.Process();
+        EXPECT_THAT(said(), Not(HasSubstr("ERR")));
+    });
+    EXPECT_THAT(written,
+                ElementsAre(Written{vision_output, 216}, Written{vision_output, 640},
+                            Written{vision_output, 640}, Written{main_scaler_output, 640}));
 }
 
 TEST_F(AlgoFrames, TheDefectFilterIsToldOfTheFrameThatItsListIsFrom) {

@@ -137,6 +137,17 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
     EXPECT_THAT(gains, ElementsAre(algo::BlackLevelGain(4096), 3624));
 }
 
+TEST_F(AlgoPictures, HugeGainsSaturateAndANarrowFrameKeepsTheLastToneGrid) {
+    with_channel([&](AlgoChannel& channel) {
+        const Output output = channel.Process([](sMetaData& meta) {
+            meta.ae.gainAnalog = meta.ae.gainSensor = 16 << 8;
+            meta.zoom.rawDMASrcCropRect = meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+        });
+        EXPECT_EQ(output.host().section<sCIspMetaDataSharedRGBProc>()->totalGain, 0xFFFF);
+        EXPECT_GT(output.columns()[7][0], output.columns()[0][0]);
+    });
+}
+
 TEST_F(AlgoPictures, AnOutputThatNoScalerCanMakeIsSwitchedOff) {
     with_channel([&](AlgoChannel& channel) {
         for (const sSize16 size : {sSize16{126, 216}, {288, 215}, {1154, 216}}) {

@@ -1,0 +1,146 @@
+// Small pictures of luma beside the outputs: the depth engine's input, or the raw frame resized.
+
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/channels.h"
+#include "pellum/link/CEnvironment.h"
+
+namespace algo {
+namespace {
+
+constexpr eVisionDrvPreInputPixType bayer_pixels{0}, luma_pixels{2};
+constexpr u32 vision_from_memory = 4, vision_from_colour = 16, vision_from_scaler = 18;
+
+constexpr sBTRect whole_of(sRectSize size) { return {0, 0, size.width, size.height}; }
+
+} // namespace
+
+void FrameSetup::VisionSetup() {
+    if (d.paramVision.rawResizeEnable && !frame.still()) return VisionRawResize();
+    if (d.pdeEnable[frame.still()]) PDESetup();
+}
+
+void FrameSetup::VisionPipeSet(const VisionScaling& scaling, sRectSize output, u32 source,
+                               CISPVisionResDrv::_eVisionResMode mode) {
+    CISPVisionStatsDrvFiske& pipe = drv.hVisionStats;
+    pipe.PDPEnable(false);
+    pipe.GlobalLutConfig(false);
+    pipe.PreProcessingScaleFactorSet(scaling.factorX, scaling.factorY);
+    CISPVisionResDrv& resizer = pipe.Pipe0ResGet();
+    resizer.Enable(true);
+    resizer.SetResMode(mode, mode);
+    resizer.SetSrcSize(scaling.source.width, u16(scaling.source.height));
+    const sBTRect& crop = scaling.crop;
+    resizer.SetupRes(float(crop.x), float(crop.y), float(crop.width), float(crop.height),
+                     output.width, output.height);
+    drv.cfgDb.pipeSel[SELECT_VISION] = source;
+    d.dmaEnable[DMA_VIS_PIPE0] = true;
+    d.paramVision.output = {u16(output.width), u16(output.height)};
+}
+
+void FrameSetup::VisionRawResize() {
+    constexpr u32 infrared_profile = 1;
+    const VisionParams& vision = d.paramVision;
+    CISPVisionStatsDrvFiske& pipe = drv.hVisionStats;
+    const sRectSize input = {raw.inWidth, raw.inHeight}, output = vision.rawResizeOutput;
+    // The infrared camera's pixels are luma already, and it has settings of its own.
+    const bool prescribed =
+        vision.visPipeProfileId == infrared_profile && input.width == 1104 && input.height == 1312;
+    const auto scaling = prescribed ? VisionScaling{2, 2, true, false, {276, 328}, {0, 0, 276, 328}}
+                                    : RawResizeScaling(input, output, vision.rawResizeForceScale);
+    if (!scaling) {
+        PELLUM_ALGO_ERROR(level, "ch=%ld: %ux%u can't be resized to %ux%u", d.channel, input.width,
+                          input.height, output.width, output.height);
+        return;
+    }
+    sVisionDrvIOConfig config = {raw.inWidth, raw.inHeight, meta.format.firstPixel};
+    pipe.InputConfig(&config);
+    pipe.VNFEnable(false);
+    pipe.MMSEnable(false);
+    pipe.PreProcessingConfig(prescribed ? luma_pixels : bayer_pixels,
+                             eVisionDrvPreDownSize{prescribed ? 2u : scaling->subsamples},
+                             scaling->wide);
+    const auto [red, green, blue] = prescribed ? std::array<u8, 3>{} : vision.rawResizeLumaCoeff;
+    pipe.PreProcessingLumaCoeffSet(red, green, blue);
+    VisionPipeSet(*scaling, output, vision_from_memory + u32(d.channel),
+                  CISPVisionResDrv::_eVisionResMode{!prescribed});
+    if (prescribed)
+        pipe.Pipe0ResGet().SetupRes(0u, 0u, 0x14800u, 0x14800u, 0xC7CEu, 0xC7CEu, output.width,
+                                    output.height);
+}
+
+void FrameSetup::PDESetup() {
+    const bool tap = noi.streamYCCTapEnable && noi.clrProcCroppedRectCurr.width != 0;
+    const std::size_t shown = bes.outEnable[1] ? 1 : 0;
+    const sBTRect view = d.bStillCap                    ? sBTRect{0, 0, noi.outWidth, noi.outHeight}
+                         : bes.outEnable[shown] || !tap ? bes.cropRect[shown]
+                                                        : noi.clrProcCroppedRectCurr;
+    const sRectSize shape = bes.outEnable[shown]
+                                ? sRectSize{bes.output[shown].outWidth, bes.output[shown].outHeight}
+                                : sRectSize{view.width, view.height};
+    const sRectSize output =
+        DepthInputSize(d.channel, CEnvironment::instance->PlatformIdGet(), shape);
+
+    // The main scaler is free when the first output is off: it then works for the depth engine.
+    const bool from_colour = d.channel == TELE_CAM_CH || d.bStillCap;
+    const bool scaler_free = !from_colour && !bes.outEnable[0];
+    const sRectSize input = from_colour ? sRectSize{noi.inWidth, noi.inHeight}
+                            : scaler_free
+                                ? sRectSize{view.width / 8 * 2, view.height / 8 * 2}
+                                : sRectSize{bes.output[0].outWidth, u32{bes.output[0].outHeight} +
+                                                                        bes.output[0].paddingRows};
+    const bool via_scaler =
+        scaler_free && (d.channel == WIDE_CAM_CH || output.width >= input.width);
+    const sBTRect crop =
+        via_scaler    ? view
+        : from_colour ? sBTRect{view.x >> sbs, view.y >> sbs, view.width >> sbs, view.height >> sbs}
+                      : whole_of(input);
+    const auto scaling = DepthScaling(input, crop, output);
+    const sRectSize scaled = via_scaler ? output : input;
+    if ((!via_scaler && !scaling) ||
+        (scaler_free && !ScalerTakes(view, {u16(scaled.width), u16(scaled.height)}))) {
+        PELLUM_ALGO_ERROR(level, "input size %dx%d doesn't suit output size %dx%d, not enable PDE",
+                          input.width, input.height, output.width, output.height);
+        d.pdeEnable[frame.still()] = false;
+        return;
+    }
+
+    if (scaler_free) {
+        drv.hBESDrv.SetScalerVertNumTap(8, VFLOWFISKE_BES_SCL);
+        ScalerSet(VFLOWFISKE_BES_SCL, view, {u16(scaled.width), u16(scaled.height)}, {});
+    }
+    if (via_scaler) {
+        d.dmaEnable[DMA_BES_PDE] = true;
+        d.paramVision.output = {u16(output.width), u16(output.height)};
+    } else {
+        drv.hVisionStats.SetPipe0SrcFrame(input.width, input.height);
+        drv.hVisionStats.PreProcessingConfig(luma_pixels,
+                                             eVisionDrvPreDownSize{scaling->subsamples}, false);
+        VisionPipeSet(*scaling, output, from_colour ? vision_from_colour : vision_from_scaler,
+                      CISPVisionResDrv::_eVisionResMode{1});
+    }
+    DepthWindowsPublish(crop, via_scaler ? nullptr : &scaling->crop, from_colour);
+}
+
+/// `subsampled` is the crop behind the vision pipe's subsampler, if that pipe is used.
+void FrameSetup::DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsampled,
+                                     bool fromColour) {
+    CProcWindowService* const service = CProcWindowService::instance;
+    if (service == nullptr) return;
+    sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
+    sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {};
+    const sRectSize output = {d.paramVision.output.width, d.paramVision.output.height};
+    crops[PROC_WINDOW_CROP_VISION0] = crop;
+    sizes[PROC_WINDOW_SIZE_VISION0] = output;
+    if (subsampled != nullptr) {
+        crops[PROC_WINDOW_CROP_VISION1] = *subsampled;
+        crops[PROC_WINDOW_CROP_VISION2] = whole_of(output);
+        sizes[PROC_WINDOW_SIZE_VISION1] = sizes[PROC_WINDOW_SIZE_VISION2] = output;
+    }
+    service->ProcWindowSet(u8(d.channel), meta.frameCount, crops, sizes, true,
+                           0xF << PROC_WINDOW_CROP_VISION0, 0xF << PROC_WINDOW_SIZE_VISION0,
+                           fromColour ? VISION_PIPE0_FROM_FES : VISION_PIPE0_FROM_BES0,
+                           subsampled != nullptr ? PDE_BEHIND_VISION0 : PDE_BESIDE_VISION0, sbs,
+                           raw.bDualRsclEnabled, true, true);
+}
+
+} // namespace algo
