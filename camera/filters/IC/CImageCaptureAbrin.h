@@ -365,6 +365,33 @@ class CImageCaptureAbrin : public CICBase {
     void FSMFocusMovement2ParkDone();
     void FSMFocusStandby2Inf();
 
+    // --- flash.cpp ---
+    void FlashDescribe(sMetaData& meta);
+    void FlashWaitAge();
+    void FlashDelayStart(u32 milliseconds);
+    void FlashWhitePointRecord(u32 currents);
+    void FlashPulseConfigure();
+    void FlashEnd();
+    void FSMFlashPreflashAEUpdate(u32 phase, u32 measurement);
+    void FSMFlashReset();
+    void FSMFlashOffFrameDone();
+    void FSMFlashPreflash1Start();
+    void FSMFlashPreflashCommon();
+    void FSMFlashPreflash1AEUpdate();
+    void FSMFlashPreflash2AEUpdate();
+    void FSMFlashPreflash1AWBUpdate();
+    void FSMFlashPreflash2Start();
+    void FSMFlashPreflashAFUpdate();
+    void FSMFlashPreflash2AWBUpdate();
+    void FSMPreflashDone();
+    void FSMPMainflashDelayDone();
+    void FSMPMainflashAEDone();
+    void FSMFlashMainFlashSettingApplied();
+    void FSMFlashMainFlash1FrameDone();
+    void FSMFlashMainFlash1Done();
+    void FSMFlashMainFlash2FrameDone();
+    void FSMFlashMainFlash2Done();
+
     // --- stabiliser.cpp ---
     void OisStart(u32 rate);
     void OisStop();
@@ -486,7 +513,7 @@ class CImageCaptureAbrin : public CICBase {
     u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }
 
     static const sCFSMElem icFSMDefinition[], icFSMDefinitionFocus[], icFSMDefinitionOIS[],
-        icFSMDefinitionAPS[];
+        icFSMDefinitionAPS[], icFSMDefinitionFlash[];
 
     const std::size_t channel;
     std::size_t sifIndex = channel;

@@ -226,15 +226,23 @@ struct Stabiliser {
 };
 
 struct Flash {
+    /// Of the three phases in a frame's record.
+    enum Phase : u32 { dark, done, preflash1, settle1, preflash2, settle2, mainFlash };
+
     bool inProgress = false;
     sCICFlashParam request = {};
     sAEFlashRecord aeRecord = {};
-    sFlashMetaData record = {}; ///< in STREAMING_MODE_SIF_DMA; otherwise each frame has its own
+    sFlashMetaData record = {}; ///< for the next frame that is prepared
     u8 afDone = 0;
+    bool focusWanted = false, awbReceived = false;
+    bool contextSwitchNeeded = false; ///< the still is of another configuration of the sensor
+    bool supplyTold = false;          ///< that a flash has begun
+    u32 framesLeft = 0;               ///< of the main flash
+    u32 awaitedFrames = 0;            ///< for which a sender has waited for the end
     u32 maxLoad = 0x10000;
     bool ntcReporting = false, torchOn = false;
     u64 torchOnTime = 0, torchOffTime = 0;
-    std::array<u64, 2> strobeTimes = {};
+    std::array<u64, 2> strobeTimes = {}; ///< the pre-flash went on, and off
 };
 
 struct Projector {

@@ -207,14 +207,21 @@ void ImageSensor::start_frame(double time) {
         partner_->take_sync_pulse(time);
 }
 
-/// A trigger fires once, counted in lines from the start of the next frame.
+/// A trigger fires once, counted in lines from the start of the next frame, or from the start of
+/// the exposure that begins during that frame.
 void ImageSensor::pulse_flash(SensorFrame& frame) {
     frame.flash_from = frame_.flash_from;
     frame.flash_until = frame_.flash_until;
     if (!flash_wanted_ || get(layout_.flash.enable) == 0) return;
     flash_wanted_ = false;
     const double line = frame.line_seconds * ticks_a_second;
-    frame.flash_from = frame.start + whole_ticks(get(layout_.flash.delay) * line);
+    constexpr unsigned from_exposure = 2, sign = 1 << 17;
+    double delay = get(layout_.flash.delay) * line;
+    if (get(layout_.flash.mode) == from_exposure) {
+        if (get(layout_.flash.delay) & sign) delay -= 2.0 * sign * line;
+        delay += (frame.period_seconds - exposing_->exposure.seconds) * ticks_a_second;
+    }
+    frame.flash_from = whole_ticks(double(frame.start) + delay);
     frame.flash_until = frame.flash_from + whole_ticks(get(layout_.flash.width) * line);
 }
 

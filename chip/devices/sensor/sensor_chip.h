@@ -57,6 +57,7 @@ struct SensorLayout {
     Place ready = {};       ///< for an update of the chip's own firmware
     struct Flash {
         Place trigger = {}, enable = {}, delay = {}, width = {};
+        Place mode = {}; ///< 2: the delay has a sign, and counts from the start of an exposure
     } flash = {};
     struct Thermometer {
         Place place = {};

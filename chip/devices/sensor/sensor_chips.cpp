@@ -18,7 +18,8 @@ constexpr SensorLayout imx343_layout = {
              .auxiliary = 0x05e0, .auxiliary_data = 0x05f0,
              .result = {0x05c4, 4}, .passed = 0x4d000000},
     .sync_mode = {0x0108, 1}, .early_start = {0x71c3, 1},
-    .flash = {.trigger = {0x0340, 1}, .enable = {0x0348, 1}, .delay = {0x0365, 3}, .width = {0x0359, 3}},
+    .flash = {.trigger = {0x0340, 1}, .enable = {0x0348, 1}, .delay = {0x0365, 3}, .width = {0x0359, 3},
+              .mode = {0x034c, 1}},
     .thermometer = {{0x0129, 1}, 254},
     .black = {0x0400, 0x0404, 2}, .first_silicon_black = {0x0400, 0x0404, 2},
 };

@@ -80,7 +80,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::DoFlash,
             [](IC& ic, const sCICFlashParam& request, u32& status) {
                 const bool ready =
-                    ic.hFSMFlash.Exists() &&
+                    ic.IsCapturing() && !ic.IsStopping() &&
                     ic.hFSMFlash.In(ic::FlashState::STROBE_OFF, ic::FlashState::STROBE_CHARGING);
                 status = ready ? 0 : ic::none32;
                 if (!ready) return;

@@ -229,7 +229,7 @@ void CImageCaptureAbrin::CmdProcWindowSizeSet(eProcWindow window, const sBTRect*
 void CImageCaptureAbrin::CmdCapturePrepare(eCICStillCapturePrepareType type) {
     if (type == 0 && options.quadraFullResCaptureEnable == 1 && currSetting != nullptr)
         SaveEitParams(exposure.restore, currSetting->ae, 0);
-    if (!hFSMFlash.Active()) return;
+    if (!hFSMFlash.Active() || !streaming) return;
     if (awaited == ic::Awaited::queuedCommand) awaited = ic::Awaited::flash;
     Hold(ic::Awaited::flash);
 }

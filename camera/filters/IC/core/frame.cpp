@@ -50,6 +50,7 @@ void CImageCaptureAbrin::FrameDescribe() {
     const sSensorModeConfig& mode = SensorConfig();
     MetaRefresh(meta);
     FocusDescribe(meta);
+    FlashDescribe(meta);
     meta.frameCount = clock.frameCount + 1;
     meta.timestamp =
         clock.risingVSyncTime != 0 ? clock.risingVSyncTime + framePeriodTicks : IspTimeCodeGet();
@@ -190,7 +191,6 @@ void CImageCaptureAbrin::OneFrameDone() {
                buffPool_[CIC_POOL_METADATA]->BufferInPoolGet() > 0) {
         FrameDeliver(pMetaDataBuf);
         MetaBufferGet();
-        currSetting->flash = flash.record;
     } else if (mode == STREAMING_MODE_DMA || mode == STREAMING_MODE_SIF_DMA) {
         if (sync.frameSkippingInterval == 1)
             CLogger::Print("%s: frame dropped=%d (%d)\n", NameGet(), ++droppedFrames,

@@ -81,6 +81,7 @@ void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
     // All frames of a bracket have the same white balance.
     if (!FrameSetting()->ae.bracketingCapture) meta.awb = result;
     std::ranges::copy(meta.awb.wbGains, meta.wbGains);
+    flash.awbReceived |= result.flashUpdate != 0;
     if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AWB_UPDATED);
     if (!IsReprocessing()) hSensor->UpdateHdrWB(meta.wbGains[0], meta.wbGains[3]);
 }

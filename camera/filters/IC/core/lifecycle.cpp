@@ -133,6 +133,7 @@ void CImageCaptureAbrin::ChannelReset() {
 void CImageCaptureAbrin::Initialization() {
     HostMetadataSectionInit();
     focus.afMultiStepCtrl = {};
+    hFSMFlash.Create(icFSMDefinitionFlash, this, "FSMFlash", "hFSMFlash != 0");
     hFSMFocus.Create(icFSMDefinitionFocus, this, "FSMFocus", "hFSMFocus != 0");
     hFSMOis.Create(icFSMDefinitionOIS, this, "FSMOis", "hFSMOis != 0");
     hFSMAps.Create(icFSMDefinitionAPS, this, "FSMAps", "hFSMAps != 0");

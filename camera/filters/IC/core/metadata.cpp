@@ -113,7 +113,6 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     meta.vhdrEnable = options.vhdrEnable;
     meta.sbsEnable = options.sbsEnable;
     meta.slin.performStatsBLCInSlin = options.statsUseSlinForBLC;
-    meta.tm.bFlashCapture = flash.inProgress;
 }
 
 void CImageCaptureAbrin::MetaBufferRelease() {

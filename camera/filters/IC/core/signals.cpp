@@ -68,7 +68,8 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
         return hFSM.Post(Event::MIPI_ERR);
     case ic::flashDelaySema:
         hFSMFlash.Post(ic::FlashEvent::STROBE_DELAY_DONE);
-        return Answer(ic::Awaited::flash);
+        if (!flash.record.active) Answer(ic::Awaited::flash);
+        return;
     case ic::afTimerSema:
         return hFSMFocus.Post(ic::FocusEvent::FOCUS_DELAY_DONE);
     case ic::i2cSema:
@@ -133,6 +134,7 @@ void CImageCaptureAbrin::FrameStarted() {
     hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_RVSYNC);
     hFSM.Post(Event::RVSYNC);
     AwaitedCmdAge();
+    FlashWaitAge();
     if (options.debugHalt) DebugHalt();
 }
 
@@ -207,6 +209,7 @@ void CImageCaptureAbrin::WatchdogExpired() {
 
     // No frame will end. Neither a sender nor a state that knows no time-out may wait for one.
     if (awaited == ic::Awaited::queuedCommand) FSMCmdProcessor();
+    Answer(ic::Awaited::flash);
     if (hFSM.In(State::FRAME_UNARM_WAITDMA, State::FRAME_UNARM_WAITIDLE, State::STOPPING_W_VSYNC))
         hFSM.Post(Event::FVSYNC);
     if (hFSM.In(State::STOPPING_IR)) hFSM.Post(Event::DMADONE);

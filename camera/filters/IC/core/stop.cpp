@@ -9,14 +9,13 @@ void CImageCaptureAbrin::CaptureStopProcess() {
         PELLUM_WARNING(debugLevel_, "%s: very short start-stop duraton  (%f seconds, fc %d)!",
                        NameGet(), duration, clock.frameCount);
     if (IsStopping()) Hold(ic::Awaited::stop); // with the first, whose sender may not have waited
+    hFSMFlash.Post(ic::FlashEvent::STROBE_RESET); // first: the stop may switch the strobe off
     hFSM.Post(Event::STOP);
-    hFSMFlash.Post(ic::FlashEvent::STROBE_RESET);
     if (IsReplaying()) ReplayStop();
     if (std::exchange(busesDetached, false))
         for (auto* const device :
              std::initializer_list<CDeviceDriverPeripheral*>{hSensor, hAutoFocus, hStrobe})
             if (device != nullptr) device->IOControllerRestore();
-    flash.inProgress = false;
 }
 
 bool CImageCaptureAbrin::IsStopping() const {
@@ -128,6 +127,7 @@ void CImageCaptureAbrin::StopAtOnce() {
     if (IsStopped()) return;
     while (captureStartState == ic::Progress::running)
         port::sleep(1);
+    hFSMFlash.Post(ic::FlashEvent::STROBE_RESET);
     OisStop();
     frameSent = true;
     FSMStopped();

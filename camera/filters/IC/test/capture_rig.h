@@ -63,16 +63,16 @@ struct Tap {
     const eCICOutput pin_;
 };
 
-/// In the place of the filters for exposure and focus.
+/// In the place of the filters for exposure, focus and white balance.
 class Results {
   public:
     explicit Results(RawCamera& camera) : camera_(camera) {
-        camera.filter.BindInput(0, 0, CIC_INPUT_AE, &pipes_[CIC_INPUT_AE]);
-        camera.filter.BindInput(0, 0, CIC_INPUT_AF, &pipes_[CIC_INPUT_AF]);
+        for (const auto pin : {CIC_INPUT_AE, CIC_INPUT_AF, CIC_INPUT_AWB})
+            camera.filter.BindInput(0, 0, pin, &pipes_[pin]);
     }
     ~Results() {
-        camera_.filter.BindInput(0, 0, CIC_INPUT_AE, nullptr);
-        camera_.filter.BindInput(0, 0, CIC_INPUT_AF, nullptr);
+        for (const auto pin : {CIC_INPUT_AE, CIC_INPUT_AF, CIC_INPUT_AWB})
+            camera_.filter.BindInput(0, 0, pin, nullptr);
     }
     template <typename Result>
     void post(const Result& result) {
@@ -80,9 +80,12 @@ class Results {
         *buffer.as<Result>() = result;
         pellumMsg message = {};
         message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, PELLUMMSG_REF_SIZE);
-        message.references.count = 1;
+        constexpr auto pin = std::is_same_v<Result, sAWBMetaData>  ? CIC_INPUT_AWB
+                             : std::is_same_v<Result, sAFMetaData> ? CIC_INPUT_AF
+                                                                   : CIC_INPUT_AE;
+        message.references.count = pin == CIC_INPUT_AWB ? 2 : 1;
         message.references.buffers[0] = buffer.get();
-        pipes_[std::is_same_v<Result, sAFMetaData>].Post(&message, PELLUM_FOR_EVER);
+        pipes_[pin].Post(&message, PELLUM_FOR_EVER);
     }
 
     void say(std::uint32_t word) {
@@ -96,7 +99,7 @@ class Results {
     static constexpr std::size_t size = sizeof(sAEMetaDataExt), alignment = 64;
     RawCamera& camera_;
     CBufferPoolStatic pool_{"Results", nullptr, 4, 1, &size, &alignment};
-    CPipe pipes_[2] = {{"AE", nullptr, 4}, {"AF", nullptr, 4}};
+    CPipe pipes_[3] = {{"AE", nullptr, 4}, {"AF", nullptr, 4}, {"AWB", nullptr, 4}};
 };
 
 struct Capture : PoweredBoard {

@@ -1,0 +1,337 @@
+// The machine "ICFlash": one or two pre-flashes under which the 3A measure, a dark pause, the main
+// flash under the sensor's pulse, and a rest for the strobe.
+//
+// The actions write flash.record, and each frame gets a copy when it is prepared.
+
+#include "camera/filters/IC/core/common.h"
+
+#define STATE(...) IC_STATE(FlashState, __VA_ARGS__)
+#define ON(...) IC_TRANSITION(FlashState, FlashEvent, __VA_ARGS__)
+#define ON_RESET ON(STROBE_RESET, STROBE_OFF, FSMFlashReset)
+
+// clang-format off
+constinit const sCFSMElem CImageCaptureAbrin::icFSMDefinitionFlash[] = {
+    sCFSMElem::Header("ICFlash"),
+    STATE(STROBE_OFF),
+        ON(STROBE_FRAMEDONE,           STROBE_OFF,                         FSMFlashOffFrameDone),
+        ON(STROBE_START,               STROBE_IDLE),
+    STATE(STROBE_IDLE),
+        ON_RESET,
+        ON(STROBE_FRAMEDONE,           STROBE_PREFLASH1,                   FSMFlashPreflash1Start),
+    STATE(STROBE_PREFLASH1),
+        ON_RESET,
+        ON(STROBE_AE_UPDATED,          STROBE_PREFLASH1,                   FSMFlashPreflash1AEUpdate),
+        ON(STROBE_AWB_UPDATED,         STROBE_PREFLASH1,                   FSMFlashPreflash1AWBUpdate),
+        ON(STROBE_DO_PREFLASH2,        STROBE_PREFLASH2,                   FSMFlashPreflash2Start),
+        ON(STROBE_PREFLASH_DONE,       STROBE_MAINFLASH_DELAY,             FSMPreflashDone),
+    STATE(STROBE_PREFLASH2),
+        ON_RESET,
+        ON(STROBE_AE_UPDATED,          STROBE_PREFLASH2,                   FSMFlashPreflash2AEUpdate),
+        ON(STROBE_AF_UPDATED,          STROBE_PREFLASH2,                   FSMFlashPreflashAFUpdate),
+        ON(STROBE_AWB_UPDATED,         STROBE_PREFLASH2,                   FSMFlashPreflash2AWBUpdate),
+        ON(STROBE_PREFLASH_DONE,       STROBE_MAINFLASH_DELAY,             FSMPreflashDone),
+    STATE(STROBE_MAINFLASH_DELAY),
+        ON_RESET,
+        ON(STROBE_DELAY_DONE,          STROBE_MAINFLASH_W_AE_DONE,         FSMPMainflashDelayDone),
+    STATE(STROBE_MAINFLASH_W_AE_DONE),
+        ON_RESET,
+        ON(STROBE_AE_UPDATED,          STROBE_MAINFLASH_W_AEUPDATE_SENT,   FSMPMainflashAEDone),
+    STATE(STROBE_MAINFLASH_W_AEUPDATE_SENT),
+        ON_RESET,
+        ON(STROBE_3A_SETTING_APPLIED,  STROBE_W_CONTEXT_SWITCH_DONE),
+        ON(STROBE_CONTEXT_SWITCH_DONE, STROBE_W_3A_APPLED),
+    STATE(STROBE_W_CONTEXT_SWITCH_DONE),
+        ON(STROBE_FRAMEDONE,           STROBE_W_CONTEXT_SWITCH_DONE),
+        ON_RESET,
+        ON(STROBE_RVSYNC,              STROBE_W_CONTEXT_SWITCH_DONE),
+        ON(STROBE_CONTEXT_SWITCH_DONE, STROBE_W_FULLY_EXPOSED_FRAME_START, FSMFlashMainFlashSettingApplied),
+    STATE(STROBE_W_3A_APPLED),
+        ON_RESET,
+        ON(STROBE_3A_SETTING_APPLIED,  STROBE_W_FULLY_EXPOSED_FRAME_START, FSMFlashMainFlashSettingApplied),
+    STATE(STROBE_W_FULLY_EXPOSED_FRAME_START),
+        ON_RESET,
+        ON(STROBE_RVSYNC,              STROBE_MAINFLASH_AE),
+    STATE(STROBE_MAINFLASH_AE),
+        ON(STROBE_FRAMEDONE,           STROBE_MAINFLASH_AE,                FSMFlashMainFlash1FrameDone),
+        ON_RESET,
+        ON(STROBE_MAINFLASH_AE_DONE,   STROBE_MAINFLASH_AWB,               FSMFlashMainFlash1Done),
+    STATE(STROBE_MAINFLASH_AWB),
+        ON(STROBE_FRAMEDONE,           STROBE_MAINFLASH_AWB,               FSMFlashMainFlash2FrameDone),
+        ON_RESET,
+        ON(STROBE_STOP,                STROBE_CHARGING,                    FSMFlashMainFlash2Done),
+    STATE(STROBE_CHARGING),
+        ON(STROBE_FRAMEDONE,           STROBE_CHARGING,                    FSMFlashOffFrameDone),
+        ON(STROBE_DELAY_DONE,          STROBE_OFF),
+        ON(STROBE_START,               STROBE_PENDING_ON_CHARGING),
+        ON_RESET,
+    STATE(STROBE_PENDING_ON_CHARGING),
+        ON(STROBE_FRAMEDONE,           STROBE_PENDING_ON_CHARGING,         FSMFlashOffFrameDone),
+        ON_RESET,
+        ON(STROBE_DELAY_DONE,          STROBE_IDLE),
+    sCFSMElem::End(),
+};
+// clang-format on
+
+#undef STATE
+#undef ON
+#undef ON_RESET
+
+namespace {
+
+using enum ic::FlashEvent;
+using enum ic::Flash::Phase;
+
+/// In these modes the stabiliser changes its control for the still, and needs time to settle.
+constexpr bool stabiliser_switches(ic::u32 mode) { return mode == 1 || mode == 8; }
+
+} // namespace
+
+void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
+    const sFlashMetaData& record = meta.flash = flash.record;
+    meta.strobeActive = record.active;
+    meta.strobeRequest =
+        record.active ? static_cast<u16>(std::max(record.flashPhase, record.measurementPhase)) : 0;
+    meta.tm.bFlashCapture = record.flashState;
+    // The next result of the focus filter takes the flag away.
+    if (std::exchange(flash.focusWanted, false))
+        meta.af.flashFocusCanStart = 1, meta.af.flashFocusDone = 0;
+}
+
+/// A flash that the 3A don't answer never ends, and a held sender would keep even the stop out.
+void CImageCaptureAbrin::FlashWaitAge() {
+    constexpr u32 patience = 240; // frames
+    if (awaited != ic::Awaited::flash)
+        flash.awaitedFrames = 0;
+    else if (++flash.awaitedFrames > patience)
+        Answer(ic::Awaited::flash);
+}
+
+void CImageCaptureAbrin::FlashDelayStart(u32 milliseconds) {
+    PELLUM_CHECK_TEXT(ASSERT, "handle != NULL", pTimer != nullptr);
+    port::start_timer(pTimer, std::max(milliseconds, 1u), 0, semaArray[ic::flashDelaySema]);
+}
+
+void CImageCaptureAbrin::FlashWhitePointRecord(u32 currents) {
+    sFlashMetaData& record = flash.record;
+    hStrobe->GetWhitePointProjector(currents, &record.intensity, &record.warmFraction,
+                                    &record.ledType, &record.ledCalib);
+}
+
+void CImageCaptureAbrin::FlashEnd() {
+    if (HasFlash()) hStrobe->Standby(true);
+    if (hSensor != nullptr && streaming) hSensor->FlashOutRequest(false);
+    flash.record = {};
+    flash.record.flashPhase = flash.record.measurementPhase = flash.record.exposurePhase = done;
+    flash.inProgress = flash.focusWanted = false;
+}
+
+void CImageCaptureAbrin::FSMFlashReset() {
+    port::stop_timer(pTimer);
+    port::clear(semaArray[ic::flashDelaySema]);
+    FlashEnd();
+    FSMFlashOffFrameDone();
+    Answer(ic::Awaited::flash);
+}
+
+void CImageCaptureAbrin::FSMFlashOffFrameDone() {
+    constexpr u32 usualMode = 4;
+    if (stabiliser_switches(ois.mode) && hOis != nullptr) {
+        TriggerOisModeSwitchExit();
+        ois.mode = usualMode;
+    }
+    if (std::exchange(flash.supplyTold, false)) ic::rail_on(0, POWER_RAIL_FLASH);
+}
+
+// --- pre-flashes ---------------------------------------------------------------------------------
+
+void CImageCaptureAbrin::FSMFlashPreflash1Start() {
+    TracePoint(KTRACE_EVENT_PREFLASH1_START);
+    ic::rail_off(0, POWER_RAIL_FLASH);
+    flash.supplyTold = true;
+    flash.afDone = 0;
+    flash.strobeTimes = {IspTimeCodeGet(), 0};
+    FSMFlashPreflashCommon();
+    sFlashMetaData& record = flash.record;
+    record.flashPhase = record.exposurePhase = preflash1;
+    record.active = 1;
+    record.kind = flash.request.multiCamera;
+    record.redEyeMode = flash.request.auxFrameType;
+}
+
+void CImageCaptureAbrin::FSMFlashPreflashCommon() {
+    flash.record.flashRatioA = flash.record.flashRatioB = ic::unity;
+    if (!HasFlash()) return;
+    hStrobe->SetCCT(ic::gain16(currSetting->awb.cct), currSetting->ae.luxLevel);
+    const u32 main = hStrobe->GetCStrMax(), pre = hStrobe->GetCPreMax();
+    FlashWhitePointRecord(main);
+    hStrobe->SetPreFlash(pre);
+    TracePoint(KTRACE_EVENT_PREFLASH_ON);
+    flash.record.flashRatioA = hStrobe->gStrLookup(pre, main);
+}
+
+void CImageCaptureAbrin::FSMFlashPreflashAEUpdate(u32 phase, u32 measurement) {
+    TracePoint(phase == settle1 ? KTRACE_EVENT_PREFLASH1_AE_DONE : KTRACE_EVENT_PREFLASH2_AE_DONE);
+    flash.record.flashPhase = phase;
+    flash.record.measurementPhase = measurement;
+}
+
+void CImageCaptureAbrin::FSMFlashPreflash1AEUpdate() {
+    FSMFlashPreflashAEUpdate(settle1, preflash1);
+}
+
+void CImageCaptureAbrin::FSMFlashPreflash2AEUpdate() {
+    FSMFlashPreflashAEUpdate(settle2, preflash2);
+}
+
+void CImageCaptureAbrin::FSMFlashPreflash1AWBUpdate() {
+    TracePoint(KTRACE_EVENT_PREFLASH1_AWB_DONE);
+    flash.record.measurementPhase = settle1;
+    const bool focuses = flash.request.autofocus && hAutoFocus != nullptr;
+    hFSMFlash.Post(focuses ? STROBE_DO_PREFLASH2 : STROBE_PREFLASH_DONE);
+}
+
+void CImageCaptureAbrin::FSMFlashPreflash2Start() {
+    TracePoint(KTRACE_EVENT_PREFLASH2_START);
+    flash.focusWanted = true;
+    flash.afDone = 0;
+}
+
+void CImageCaptureAbrin::FSMFlashPreflashAFUpdate() {
+    if (std::exchange(flash.afDone, 0) == 0) return;
+    TracePoint(KTRACE_EVENT_PREFLASH_AF_DONE);
+    FSMFlashPreflashCommon();
+    flash.record.flashPhase = flash.record.exposurePhase = preflash2;
+}
+
+void CImageCaptureAbrin::FSMFlashPreflash2AWBUpdate() {
+    TracePoint(KTRACE_EVENT_PREFLASH2_AWB_DONE);
+    flash.record.measurementPhase = settle2;
+    hFSMFlash.Post(STROBE_PREFLASH_DONE);
+}
+
+void CImageCaptureAbrin::FSMPreflashDone() {
+    constexpr u32 settling = 50; // ms
+    TracePoint(KTRACE_EVENT_PREFLASH_DONE);
+    if (HasFlash()) {
+        TracePoint(KTRACE_EVENT_PREFLASH_TORCH_OFF);
+        hStrobe->Standby(true);
+        flash.strobeTimes[1] = IspTimeCodeGet();
+    }
+    flash.record.exposurePhase = dark;
+    const u32 mode = flash.request.stabiliserBracketingMode;
+    const bool switches = stabiliser_switches(mode) && hOis != nullptr;
+    if (switches) TriggerOisModeSwitchEnter(mode);
+    FlashDelayStart(std::max<u32>(flash.request.delay, switches ? settling : 0));
+}
+
+// --- the main flash ------------------------------------------------------------------------------
+
+void CImageCaptureAbrin::FSMPMainflashDelayDone() {
+    TracePoint(KTRACE_EVENT_MAINFLASH_DELAY_DONE);
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_AE);
+    flash.record.flashPhase = mainFlash;
+}
+
+void CImageCaptureAbrin::FSMPMainflashAEDone() {
+    if (!flash.contextSwitchNeeded) hFSMFlash.Post(STROBE_CONTEXT_SWITCH_DONE);
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_AE_DONE);
+}
+
+/// The frame that starts next is exposed already. The pulse is for the one after it.
+void CImageCaptureAbrin::FSMFlashMainFlashSettingApplied() {
+    constexpr u32 framesWithoutPulse = 4;
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_ON);
+    flash.record.exposurePhase = mainFlash;
+    if (HasFlash()) {
+        const u32 most = hStrobe->GetCStrMax(), scale = flash.aeRecord.flashPowerScale;
+        hStrobe->SetStrobe(scale != 0 ? hStrobe->AdjustMainFlash(ic::gain16(scale), most) : most);
+        unsigned int total = 0, cool = 0;
+        hStrobe->LEDConvertStrobeRegisterToCurrents(most, &total, &cool);
+        hStrobe->StrobeCurrentSet(static_cast<u16>(total), static_cast<u16>(cool));
+        FlashWhitePointRecord(most);
+    }
+    if (CStrobeDriver::strobe_hi_period_frames == framesWithoutPulse) {
+        hSensor->FlashOutRequest(true);
+        return;
+    }
+    FlashPulseConfigure();
+    hSensor->FlashOutTrigger();
+}
+
+/// The pulse counts from the start of the first row's exposure. It covers all rows' exposures, or
+/// in slow sync lies at the end of the time that they have in common.
+void CImageCaptureAbrin::FlashPulseConfigure() {
+    constexpr float lead = 1800, tail = 600; // µs
+    const sAEFlashRecord& plan = flash.aeRecord;
+    // The sensor reads all its rows, whatever the crop.
+    const u32 readout = arch::saturate<u32>(hSensor->MicrosecondPerHLineGet() *
+                                            static_cast<float>(SensorConfig().height));
+    if (!plan.flashTimed) {
+        const auto lit = static_cast<float>(currSetting->ae.integrationTimeUs + readout);
+        return hSensor->FlashOutPulseConfig(-lead, lead + lit + tail);
+    }
+    const u32 integration = plan.exposureUs, on = plan.flashDelayUs, margin = plan.flashTimingA;
+    CLogger::Print("%s: Slow sync integration %d us, onTime %d us margin %d", NameGet(),
+                   integration, on, margin);
+    if (readout + margin + on > integration)
+        PELLUM_ERROR(debugLevel_, "%s: FlashOn(%d) too long,  exposure(%d), readout %u margin %d",
+                     NameGet(), on, integration, readout, margin);
+    hSensor->FlashOutPulseConfig(static_cast<float>(integration) - static_cast<float>(margin + on),
+                                 static_cast<float>(on));
+}
+
+void CImageCaptureAbrin::FSMFlashMainFlash1FrameDone() {
+    if (const std::size_t rows = exposure.aeUpdateQueue.UpdateQueueSize())
+        PELLUM_MESSAGE(debugLevel_, "Main flash exposure setting delayed %d frame",
+                       static_cast<int>(rows));
+    PELLUM_CHECK_TEXT(ASSERT, "h->hSensor->ExposureUpdateDelayGet() == 1",
+                      hSensor->ExposureUpdateDelayGet() == 1);
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_AE_APPLIED);
+    hFSMFlash.Post(STROBE_MAINFLASH_AE_DONE);
+}
+
+void CImageCaptureAbrin::FSMFlashMainFlash1Done() {
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_AWB);
+    sFlashMetaData& record = flash.record;
+    record.mainFlashValues[0] = flash.aeRecord.mainFlashBrightnessDiff;
+    record.mainFlashValues[1] = flash.aeRecord.mainFlashBrightness;
+    record.flashValue = flash.aeRecord.sceneBrightness;
+    record.measurementPhase = mainFlash;
+    flash.awbReceived = false;
+    // The host can set the period, and less than two frames would leave none for the still.
+    flash.framesLeft = std::max(CStrobeDriver::strobe_hi_period_frames, 2u) - 1;
+    ++record.mainFlashFired;
+    record.flashState = flash.framesLeft == 1;
+}
+
+void CImageCaptureAbrin::FSMFlashMainFlash2FrameDone() {
+    if (--flash.framesLeft == 0) {
+        TracePoint(KTRACE_EVENT_MAIN_FLASH_STOP);
+        return hFSMFlash.Post(STROBE_STOP);
+    }
+    ++flash.record.mainFlashFired;
+    if (flash.framesLeft != 1) return;
+    if (!flash.awbReceived)
+        PELLUM_ERROR(debugLevel_, "%s Missing AWB for the flash image. ", NameGet());
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_TAKE_FINAL);
+    flash.record.flashPhase = done;
+    flash.record.flashState = 1;
+}
+
+void CImageCaptureAbrin::FSMFlashMainFlash2Done() {
+    TracePoint(KTRACE_EVENT_MAIN_FLASH_OFF);
+    if (HasFlash()) {
+        constexpr u32 usualRest = 200; // ms
+        unsigned int duration = 0, dutyPercent = 0;
+        hStrobe->DurationGet(&duration, &dutyPercent);
+        const u64 rest = ic::quotient(u64{flash.record.mainFlashFired} * 256 * 1000 * 100,
+                                      u64{dutyPercent} * currentFrameRate);
+        FlashDelayStart(duration != ic::none32 ? static_cast<u32>(rest) : usualRest);
+    } else {
+        hFSMFlash.Post(STROBE_DELAY_DONE);
+        FSMFlashOffFrameDone();
+        Answer(ic::Awaited::flash);
+    }
+    FlashEnd();
+    TracePoint(KTRACE_EVENT_FLASH_CAPTURE_DONE);
+}

@@ -1,0 +1,188 @@
+// The flash sequence with scripted results, judged by the light in the frames.
+
+#include "camera/filters/IC/test/capture_rig.h"
+
+#include "camera/devices/CStrobeDriver.h"
+#include "camera/filters/IC/demo/picture.h"
+
+namespace camera::test {
+namespace {
+
+using Phase = ic::Flash::Phase;
+
+/// Answers each phase of a flash once, as the 3A filters would.
+struct FlashScript {
+    struct Seen {
+        double level;
+        sFlashMetaData flash;
+        bool still;
+        std::uint32_t microseconds;
+        std::uint64_t time;
+    };
+
+    explicit FlashScript(RawCamera& camera) : camera(camera), results(camera) {
+        sZoomParam zoom = {};
+        zoom.valid.sensorReadOutCrop = true;
+        zoom.sensorReadOutCropRect = {int(camera.sensor.width) / 8 * 4,
+                                      int(camera.sensor.height) / 8 * 4, 128, 96};
+        camera.filter.ZoomUpdate(0, &zoom);
+    }
+    void start() {
+        camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
+        ASSERT_EQ(camera.Start(), 0);
+        Capture::after(camera, 2);
+        answered = {};
+    }
+    int fire(sCICFlashParam request = {}) {
+        request.maxLoad = 0x10000;
+        return camera.filter.DoFlash(0, &request);
+    }
+    Seen step() {
+        const RawCamera::Frame frame = camera.Next();
+        if (!frame) return ADD_FAILURE() << "no frame", Seen{};
+        const sFlashMetaData& it = frame->flash;
+        const auto is_new = [](std::uint32_t& last, std::uint32_t phase) {
+            return std::exchange(last, phase) != phase && phase != Phase::dark && phase % 2 == 0;
+        };
+        if (is_new(answered[0], it.flashPhase)) expose(it.flashPhase == Phase::mainFlash);
+        if (is_new(answered[1], it.measurementPhase)) {
+            sAWBMetaData balance = frame->awb;
+            balance.flashUpdate = 1;
+            results.post(balance);
+        }
+        if (frame->af.flashFocusCanStart) {
+            sAFMetaData focus = {};
+            focus.flashFocusDone = 1;
+            results.post(focus);
+        }
+        return {middle_of(frame).level, it, frame->tm.bFlashCapture != 0,
+                frame->ae.integrationTimeUs, frame->timestamp};
+    }
+    std::vector<Seen> until_still() {
+        std::vector<Seen> seen = {step()};
+        while (!seen.back().still && seen.size() < 60)
+            seen.push_back(step());
+        return seen;
+    }
+    void expose(bool main) {
+        const auto result = std::make_unique<sAEMetaDataExt>();
+        result->aeMode = AE_UPDATE_REGULAR;
+        result->updateFlags = AE_REQUEST_FLASH | AE_REQUEST_EXPOSURE;
+        result->exposure = camera.sensor.pixelClock / (main ? 200 : 100);
+        result->gainAnalog = result->gainDigi = result->hdrRatio = 0x100;
+        result->flashUpdate = 1;
+        results.post(*result);
+    }
+
+    RawCamera& camera;
+    Results results;
+    std::array<std::uint32_t, 2> answered = {};
+};
+
+struct CaptureFlash : Capture {
+    CaptureFlash() {
+        board.scene().surfaces = chip::subjects::wall(0.5f);
+        board.scene().light.lux = 1;
+        interface().detail = chip::Detail::coarse;
+    }
+    bool is_dark() {
+        const auto torch = cameras.flash(0).torch(), armed = cameras.flash(0).armed();
+        return torch.cool + torch.warm + armed.cool + armed.warm == 0;
+    }
+    static constexpr double dark = 2;
+};
+
+TEST_F(CaptureFlash, PreflashesAndAPauseLeadToOneLitStill) {
+    with_camera([&](RawCamera& camera) {
+        FlashScript script(camera);
+        script.start();
+        for (const std::uint8_t focus : {0, 1}) {
+            ASSERT_EQ(script.fire({0, focus, 0, 120, 0, 0, 0, 0, focus}), 0);
+            EXPECT_NE(script.fire(), 0);
+            const auto seen = script.until_still();
+            std::string light;
+            std::vector<std::uint32_t> phases;
+            for (const auto& it : seen) {
+                const char now = it.level > dark ? '#' : '.';
+                if (!light.ends_with(now)) light += now;
+                if (it.flash.active && (phases.empty() || phases.back() != it.flash.flashPhase))
+                    phases.push_back(it.flash.flashPhase);
+            }
+            EXPECT_EQ(light, ".#.#");
+            EXPECT_EQ(phases, (focus ? std::vector{2u, 3u, 4u, 5u, 6u} : std::vector{2u, 3u, 6u}));
+
+            // The still has had the light that the pre-flash has promised.
+            const auto& still = seen.back();
+            const auto& measured = *std::ranges::find(
+                seen, Phase::preflash1, [](auto& it) { return it.flash.measurementPhase; });
+            EXPECT_NEAR(still.microseconds, 5000, 20);
+            const double promised = measured.level * still.flash.flashRatioA / 256 *
+                                    still.microseconds / measured.microseconds;
+            EXPECT_NEAR(still.level, promised, promised * 0.15);
+            EXPECT_EQ(still.flash.redEyeMode, focus);
+            script.step();
+            const auto later = script.step();
+            EXPECT_TRUE(later.level < dark && !later.still && !later.flash.active && is_dark());
+            after(camera, 12);
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_THAT(said(), Not(HasSubstr("SIF not armed")));
+    });
+}
+
+TEST_F(CaptureFlash, ARequestDuringTheRestIsServedAfterIt) {
+    with_camera([&](RawCamera& camera) {
+        FlashScript script(camera);
+        script.start();
+        script.fire();
+        const auto first = script.until_still().back();
+        ASSERT_EQ(script.fire(), 0);
+        const auto seen = script.until_still();
+        const auto& begun = *std::ranges::find(seen, 1, [](auto& it) { return it.flash.active; });
+        EXPECT_NEAR(ic::seconds(begun.time - first.time), 0.333 + 0.05, 0.04);
+        EXPECT_NEAR(seen.back().level, first.level, first.level / 50);
+        camera.Stop();
+    });
+}
+
+TEST_F(CaptureFlash, AStopAtAnyMomentLeavesTheLEDDarkAndTheNextStreamWithoutAFlash) {
+    with_camera([&](RawCamera& camera) {
+        FlashScript script(camera);
+        script.start();
+        bool over = false;
+        for (int moment = 0; !over && moment < 80; ++moment) {
+            SCOPED_TRACE(moment);
+            ASSERT_EQ(script.fire({0, 1, 0, 40, 0, 0, 0, 0, 0}), 0);
+            for (int frame = 0; frame < moment / 2; ++frame)
+                over |= script.step().still;
+            pellum::port::sleep(moment % 2 * 25);
+            if (over) script.fire();
+            ASSERT_EQ(camera.Stop(), 0);
+            EXPECT_TRUE(is_dark());
+            script.start();
+            script.expose(true);
+            for (int frame = 0; frame < 4; ++frame) {
+                const auto it = script.step();
+                ASSERT_TRUE(it.level < dark && !it.flash.active && !it.still);
+            }
+        }
+        EXPECT_TRUE(over);
+        camera.Stop();
+    });
+}
+
+TEST_F(CaptureFlash, AFlashThatNobodyMeasuresHoldsNoSenderForEver) {
+    interface().detail = chip::Detail::none;
+    with_camera([&](RawCamera& camera) {
+        FlashScript script(camera);
+        EXPECT_NE(script.fire(), 0);
+        script.start();
+        script.fire();
+        EXPECT_EQ(camera.filter.CapturePrepare(0, eCICStillCapturePrepareType{}), 0);
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_TRUE(is_dark());
+    });
+}
+
+} // namespace
+} // namespace camera::test
