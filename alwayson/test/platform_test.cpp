@@ -99,6 +99,18 @@ TEST_F(HubPlatform, ARequestForMemoryThatIsGivenUpNeverRuns) {
     EXPECT_EQ(last_words(), "dram wdog (on > 2000ms)") << "nobody releases it";
 }
 
+TEST_F(HubPlatform, ADomainStaysAwakeUntilItsLastUserLetsGo) {
+    ASSERT_TRUE(hub.sleep());
+    inside([] {
+        KOR_dev_ap_force_wake.operate(KOR_FORCE_WAKE_ASSERT);
+        KOR_dev_ap_force_wake.operate(KOR_FORCE_WAKE_ASSERT);
+    });
+    for (const bool still_held : {true, false}) {
+        inside([] { KOR_dev_ap_force_wake.operate(KOR_FORCE_WAKE_DEASSERT); });
+        EXPECT_EQ(board.force_wake.host.is_held, still_held);
+    }
+}
+
 struct Misuse {
     const char* last_words;
     void (*code)();
