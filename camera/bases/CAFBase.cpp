@@ -19,8 +19,8 @@ void CAFBase::Stopped() {
     CMultiFilter::Stopped();
 }
 
-bool CAFBase::RequestOutputBuffer() {
-    if (CBufferPool* const pool = buffPool_[0]) {
+bool CAFBase::RequestOutputBuffer(std::size_t channel) {
+    if (CBufferPool* const pool = buffPool_[pools_.index(channel, 0, 0)]) {
         ReleaseOutputBuffer();
         outBuffer_ = pool->Get(0);
     }

@@ -4,6 +4,9 @@
 #include "camera/bases/algorithm_commands.h"
 #include "camera/records/focus.h"
 
+struct sCIspAFScoreHistory;
+struct sFocusPeakTrackingSpeedTable;
+
 /// Of the windows in which sharpness is measured.
 struct sAFWindowWeights {
     std::uint8_t weights[CAF_WINDOWS];
@@ -40,5 +43,27 @@ inline constexpr Command<Answer<sAFFocusRangeRestrictionModeParams>> FocusRangeR
     23};
 inline constexpr Command<Answer<sAFFocusNowHintPreFlashFWParams>> FocusNowHintPreFlashFWGet{24};
 inline constexpr Command<std::uint32_t> AllocateAFHistoryBuffers{25};
+
+// Of CAFVemra.
+inline constexpr Command<std::uint16_t> FocusPosOverride{26};
+inline constexpr Command<bool> PeakTrackingEnable{27};
+inline constexpr Command<std::uint32_t, std::uint32_t> PeakTrackingStart{28};
+inline constexpr Command<std::uint16_t> FocusModeSet{29};
+inline constexpr Command<Answer<std::uint16_t>> FocusModeGet{30};
+inline constexpr Command<sAFMatrixModeConfig> MatrixModeConfigSet{31};
+inline constexpr Command<Answer<sAFMatrixModeConfig>> MatrixModeConfigGet{32};
+inline constexpr Command<sAFMatrixModeDebug*> MatrixModeDebugGet{33};
+inline constexpr Command<std::uint32_t*, std::uint16_t*, sCIspAFScoreHistory*> ScanHistoryGet{34};
+inline constexpr Command<bool, std::uint8_t> ContinuousFocusEnable{35};
+inline constexpr Command<bool> PDAFEnable{36};
+inline constexpr Command<> FocusHint{37};
+inline constexpr Command<std::uint32_t> FocusAndSuspendForBracket{38};
+inline constexpr Command<std::uint32_t> FocusAndSuspendForBracketParams{39};
+inline constexpr Command<sAFFocusNow> FocusNow{40};
+inline constexpr Command<Answer<std::uint32_t>> FocusSlavePosGet{41};
+inline constexpr Command<Answer<std::uint32_t>> FocusSlaveDistGet{42};
+inline constexpr Command<eCAF_FOCUS_MULTICAM_BEHAVIOR> FocusMultiCamBehaviorSet{43};
+inline constexpr Command<const sFocusPeakTrackingSpeedTable*> FocusPeakTrackingSpeedTableSet{44};
+inline constexpr std::size_t opcodes = 45;
 
 } // namespace af_command

@@ -1,6 +1,7 @@
 #include "camera/devices/CSensorTuningParam.h"
 
 #include "camera/devices/CImageSensor.h"
+#include "camera/records/focus_search_tuning.h"
 #include "camera/records/metadata.h"
 
 #include <algorithm>
@@ -31,6 +32,10 @@ constinit sAFStatsConfig af_stats_config_default = [] {
         taps(config.horizontalIIR[i], {8192, 0, -8192});
         taps(config.verticalIIR[i], {8192, 0, -8192});
     }
+    // Placeholders: about 10, 16 and 24 positions of a lens that travels half a µm for each.
+    for (std::size_t i = 0; i < std::size(config.bandPassA); ++i)
+        sAFSearchSteps{{5, 8, 12}, 0, 255, 1, 1}.store(config, i);
+    sAFSearchLimits{1000, 5, 42}.store(config);
     return config;
 }();
 

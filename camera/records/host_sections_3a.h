@@ -2,6 +2,7 @@
 // The sections of the host's block for exposure, focus and white balance.
 // Rows are read as in rows.inc; positions count from the section's start.
 
+#include "camera/records/geometry.h"
 #include "camera/records/host_metadata.h"
 #include "camera/records/owner.h"
 #include "camera/records/two_words.h"
@@ -183,13 +184,13 @@ struct sCIspMetaDataSharedAF {
     FIXED( 3100, focus,   s32,        slaveWindow);
     FREE(  3104, 3360);
     FIXED( 3360, focus,   s32,        regionType);
-    FIXED( 3364, focus,   u16[3][4],  focusRegions);       ///< thousandths of the frame
+    FIXED( 3364, focus,   sRect16[3], focusRegions);       ///< thousandths of the frame
     FIXED( 3388, focus,   u16,        metaDataValid);
     FIXED( 3390, capture, u16,        logicalPosition);
     FIELD( 3392, history, u16,        late);               ///< the lens control wasn't done in time
     FREE(  3394, 3396);
     FIXED( 3396, focus,   sScore[16], rawWindowScores);    ///< of the filter on Gb
-    FREE(  3524, 3652);
+    FIXED( 3524, focus,   sRect16[16], windows);           ///< thousandths of the frame
 };
 
 struct sCIspMetaDataSharedAWB {

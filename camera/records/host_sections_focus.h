@@ -1,7 +1,7 @@
 #pragma once
 // What the host can learn of a focus search beyond the AF section: the two debug sections of its
-// block, and the whole history on its command. Rows are read as in rows.inc. What is free here
-// before the core's rows and between them belongs to the filter's focus hint.
+// block, and the whole history on its command. Rows are read as in rows.inc. The core and the
+// filter's focus hint share both sections.
 //
 // Filters count as eAFFilter does. Of a scan, the sections have the first 16 steps.
 
@@ -56,7 +56,67 @@ struct sCIspMetaDataSharedCBAFDebug {
     using sReal = TwoWords<double>;
     FIXED(     0, focus, u32,            scanSteps);
     FIXED(     4, focus, u16[16],        scanPositions);
-    FREE(     36, 1004);
+    // The focus hint.
+    FIXED(    36, focus, u32,            windowCount);
+    FIXED(    40, focus, u8,             uniformWeights);
+    FREE(     41, 44);
+    FIXED(    44, focus, float[3],       newestGravity);
+    FIXED(    56, focus, float[3],       previousGravity);
+    FIXED(    68, focus, float[32],      motionRing);        ///< squared changes of gravity
+    FIXED(   196, focus, u32,            motionIndex);
+    FIXED(   200, focus, u8[8],          orientations);
+    FIXED(   208, focus, u32,            orientationIndex);
+    FIXED(   212, focus, u8,             orientation);
+    FREE(    213, 216);
+    FIXED(   216, focus, float,          stability);
+    FIXED(   220, focus, float[3][16],   gravityLog);
+    FIXED(   412, focus, float,          hintScanAngle);
+    FIXED(   416, focus, float,          scanAngleLimit);
+    FIXED(   420, focus, u32,            gravityLogCount);
+    FIXED(   424, focus, sScore[2],      scoreLimits);       ///< percent of the deviation, below and above
+    FIXED(   440, focus, sScore[16],     scoreLow);
+    FIXED(   568, focus, sScore[16],     scoreHigh);
+    FIXED(   696, focus, sScore[16],     windowWeight);
+    FIXED(   824, focus, u8,             referenceValid);
+    FREE(    825, 828);
+    FIXED(   828, focus, u32,            aeStableCount);
+    FIXED(   832, focus, u32,            settleCount);
+    FIXED(   836, focus, u32,            spareCount);        ///< 0
+    FIXED(   840, focus, u32,            outOfBandCount);
+    FIXED(   844, focus, float,          sustainedMotion);
+    FIXED(   848, focus, float,          recentMotion);
+    FIXED(   852, focus, u32,            aeStableFrames);
+    FIXED(   856, focus, float,          totalGain);
+    FIXED(   860, focus, u32,            outOfBandFrames);
+    FIXED(   864, focus, float,          weightFraction);
+    FIXED(   868, focus, sScore,         totalWeight);
+    FIXED(   876, focus, sScore,         changedWeight);
+    FIXED(   884, focus, u32,            positionCount);
+    FIXED(   888, focus, u32,            lowestPosition);
+    FIXED(   892, focus, u32,            highestPosition);
+    FIXED(   896, focus, u32,            scanStart);
+    FIXED(   900, focus, u32,            scanEnd);
+    FIXED(   904, focus, u32,            secondStart);
+    FIXED(   908, focus, u32,            macroFreeStart);
+    FIXED(   912, focus, u8,             includeEnd);
+    FREE(    913, 914);
+    FIXED(   914, focus, u16[5],         matrixSettings);
+    FIXED(   924, focus, u8[16],         searchPositions);
+    FIXED(   940, focus, u8,             linearSpacing);
+    FREE(    941, 944);
+    FIXED(   944, focus, float[3],       spacing);           ///< knee, first and second slope
+    FIXED(   956, focus, u8[4],          marks);             ///< refocus, 0, to pass on, received
+    FIXED(   960, focus, u32,            constant85);
+    FIXED(   964, focus, u8,             constant0);
+    FREE(    965, 968);
+    FIXED(   968, focus, s32[2],         noIdentifiers);     ///< -1
+    FIXED(   976, focus, sScore[2],      noTimes);           ///< 0
+    FIXED(   992, focus, u8,             seen);
+    FREE(    993, 994);
+    FIXED(   994, focus, s16,            requestSum);
+    FIXED(   996, focus, u32,            mutedFrames);
+    FIXED(  1000, focus, u32,            mutedFrameLimit);
+    // The core.
     FIXED(  1004, focus, sScore[10],     weightedScores);
     FIXED(  1084, focus, sScore[10][16], windowScores);      ///< 0 for the excluded window
     FIXED(  2364, focus, u16,            minContrastPercent);
@@ -75,7 +135,49 @@ struct sCIspMetaDataSharedCBAFDebug {
     FREE(  25657, 25660);
     FIXED( 25660, focus, float,          apsSensitivity);
     FIXED( 25664, focus, u8[6],          filterSets);        ///< of the statistics
-    FREE(  25670, 28088);
+    FREE(  25670, 25672);
+    // The focus hint.
+    FIXED( 25672, focus, sScore,         scoreFloor);        ///< percent of the mean
+    FIXED( 25680, focus, float[3],       lumaLimits);
+    FIXED( 25692, focus, sScore[16][7],  scoreSamples);
+    FIXED( 26588, focus, sScore[16],     scoreMean);
+    FIXED( 26716, focus, sScore[16],     scoreReference);
+    FIXED( 26844, focus, float,          scoreTolerance);
+    FIXED( 26848, focus, float[16][7],   lumaSamples);
+    FIXED( 27296, focus, float[16],      lumaMean);
+    FIXED( 27360, focus, float[16],      lumaReference);
+    FIXED( 27424, focus, float,          lumaTolerance);
+    FIXED( 27428, focus, sScore[16],     scoreBandMean);
+    FIXED( 27556, focus, sScore[16],     scoreDeviation);
+    FIXED( 27684, focus, float[16],      lumaBandMean);
+    FIXED( 27748, focus, float[16],      lumaDeviation);
+    FIXED( 27812, focus, float[16],      lumaLow);
+    FIXED( 27876, focus, float[16],      lumaHigh);
+    FIXED( 27940, focus, u32,            settleFrames);
+    FIXED( 27944, focus, u32,            scoreStableCount);
+    FIXED( 27948, focus, u32,            lumaStableCount);
+    FIXED( 27952, focus, u32,            lux);
+    FIXED( 27956, focus, sScore,         scoreStableWeight);
+    FIXED( 27964, focus, sScore,         lumaStableWeight);
+    FIXED( 27972, focus, float,          qualityFloor);
+    FIXED( 27976, focus, u32,            bestPosSelectMode);
+    FIXED( 27980, focus, u32,            narrowToPhase);
+    FIXED( 27984, focus, float,          motionThreshold);
+    FIXED( 27988, focus, u32,            flashSetUp);
+    FIXED( 27992, focus, float[2],       restrictedRange);   ///< near and far
+    FIXED( 28000, focus, u32,            restricted);
+    FIXED( 28004, focus, sScore[2],      hintScanTimes);
+    FIXED( 28020, focus, u32,            hintScanUs);
+    FIXED( 28024, focus, sScore[2],      lockTimes);
+    FIXED( 28040, focus, u32,            lockUs);
+    FIXED( 28044, focus, sScore,         pauseTime);
+    FIXED( 28052, focus, u32,            pauseUs);           ///< since the end of the scan
+    FIXED( 28056, focus, u32,            gravityLogAtReference);
+    FIXED( 28060, focus, u32,            frameRate);
+    FIXED( 28064, focus, sScore[2],      startTimes);        ///< of the hint, and of its search
+    FIXED( 28080, focus, u32,            startUs);
+    FIXED( 28084, focus, u32,            mutedAtStart);
+    // The core.
     FIXED( 28088, focus, float[3],       defaultPositionInfo);
     FIXED( 28100, focus, u32,            roiRestartEnabled);
     FIXED( 28104, focus, s32[3],         bayerToLuma);
@@ -91,7 +193,10 @@ struct sCIspMetaDataSharedCBAFDebug {
     FIXED( 30132, focus, float,          maxScanAngle);
     FIXED( 30136, focus, u32,            usedDefaultPosition);
     FIXED( 30140, focus, s32,            defaultPositionOverride);
-    FREE(  30144, 30164);
+    FIXED( 30144, focus, u32,            sizeSimilarity);    ///< these four are the focus hint's
+    FIXED( 30148, focus, sReal,          targetBandFactor);
+    FIXED( 30156, focus, u32,            targetFramesMultiplier);
+    FIXED( 30160, focus, u32,            sizeSimilar);
     FIXED( 30164, focus, u16,            jitterGateLevel);
     FREE(  30166, 30168);
     FIXED( 30168, focus, u32,            lensCurveCount);
@@ -162,7 +267,21 @@ struct sCIspMetaDataSharedCBAFDebug {
 struct sCIspMetaDataSharedBlurAFDebug {
     SECTION(sCIspMetaDataSharedBlurAFDebug, CISP_META_DATA_BLUR_AF_DEBUG);
     using sReal = TwoWords<double>;
-    FREE(      0, 5104);
+    using sWeight = TwoWords<u64>;
+    struct sSeries {
+        sReal samples[16][7], mean[16], reference[16];
+    };
+    // The focus hint. Of three values: extent less confidence, sharpness L1 and L2.
+    FIXED(     0, focus, u32,            hintValid);
+    FIXED(     4, focus, u32,            blurFocus);
+    FIXED(     8, focus, sReal[5],       limits);
+    FIXED(    48, focus, sSeries[3],     metrics);
+    FIXED(  3504, focus, sReal[3][2][16], bandMoments);      ///< mean and deviation
+    FIXED(  4272, focus, sReal[3][2][16], bands);            ///< low and high
+    FIXED(  5040, focus, u32[3],         stableCounts);
+    FIXED(  5052, focus, sWeight[3],     changedWeight);
+    FIXED(  5076, focus, sWeight[3],     stableWeight);
+    FIXED(  5100, focus, u32,            motionSeen);
     // The step rule. Of three values: sharpness, extent and confidence.
     FIXED(  5104, focus, sReal[3],       blurLast);
     FIXED(  5128, focus, sReal[3],       blurPrev);

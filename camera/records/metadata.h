@@ -149,7 +149,7 @@ struct sAEMetaData {
     FIELD(   317, capture,  u8,     preBracket);            ///< the frame before a bracket
     FIXED(   318, exposure, u8,     pdafInhibitB);
     FIELD(   319, capture,  u8,     captureRequest);
-    // What a result tells the capture filter; frames don't carry it.
+    // What a result tells the capture filter; frames carry only isStable and gainCapped.
     FIELD(   320, exposure, sAEFlashRecord, flashRecord);   ///< with AE_REQUEST_FLASH
     FIELD(   360, exposure, u8,     flashUpdate);           ///< the flash sequence has waited for this result
     FIELD(   361, exposure, u8,     isStable);
@@ -273,7 +273,8 @@ struct sAFMetaData {
     FIELD(  3088, focus,   float[5][16], windowMeans);     ///< Gr, R, B, Gb, luma
     FIELD(  3408, focus,   std::int64_t[16], windowScores); ///< how sharp each window is
     FIELD(  3536, focus,   u8,       scaleMode);           ///< 1 or 2: the scores are twice or four times as high
-    FREE(   3537, 3540);
+    FIELD(  3537, capture, u8,       flashFocusHold);      ///< a flash wants the lens to rest, without a search
+    FIELD(  3538, focus,   u16,      pdafControlFlag);
     FIXED(  3540, focus,   u32,      lensMode);            ///< eAFActivity; also AF mode, focus activity
     FIELD(  3544, focus,   s16,      afStepSizeFine);      ///< lens codes; also the three contrast-window sizes
     FIELD(  3546, focus,   s16,      afStepSizeMedium);
@@ -507,6 +508,16 @@ struct sDistortionMeta {
     FIELD(  8320, capture, u32[15], second);    ///< 19, 20, 15, 16, 21, 22, 23, 29, 30, 31, four none, 35
 };
 
+/// Where a slave camera's lens should be, by its master's. All have 8 fraction bits.
+struct sFocusSyncMeta {
+    BLOCK(sFocusSyncMeta, 10172);
+    FIELD( 10172, capture, s32,    objectDistance);  ///< centimetres
+    FIELD( 10176, capture, s32,    inverseDistance);
+    FIELD( 10180, capture, s32[3], position);        ///< predicted, its upper and its lower bound
+    FIELD( 10192, capture, s32,    upperLimit);      ///< what logical position 255 is
+    FIELD( 10196, capture, s32,    lowerLimit);
+};
+
 /// What others want of a frame's statistics.
 struct sStatisticsMeta {
     BLOCK(sStatisticsMeta, 7480);
@@ -695,7 +706,8 @@ struct sMetaData {
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
     FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
-    FREE(   8812, 10200);
+    FREE(   8812, 10172);
+    NESTED(10172, capture,           sFocusSyncMeta, focusSync);
     NESTED(10200, algorithm_control, sProcessingMeta, proc);
     FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none
     FIXED( 10424, capture,           float[2],       msFovRatio);          ///< by channel; also scale of the paired camera

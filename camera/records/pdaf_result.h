@@ -1,6 +1,8 @@
 #pragma once
 // What phase detection tells the autofocus filter after each frame.
 
+#include "camera/records/focus.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -34,14 +36,15 @@ struct CPDAFResult {
     s16 level;      ///< the longest step; 0: any
     u16 controlFlag;
     PDAF::CurvePoint outputCurve[8]; ///< the share of the way that a step goes, over that way
-    u32 focusNow[11];                ///< the host's command that the result was computed for
+    u32 commandHeader[3];
+    sAFFocusNow focusNow; ///< the host's command that the result was computed for
     u16 validPercent, fixedPercent;
     u8 focusStable, forcedTrigger;
     u8 searchPositions[32];
     s16 searchPosCount;
     u8 muteFocusHint, marginal;
     struct {
-        u32 roiType, reserved;
+        u32 roiType, window;
         u32 roi[4], inFocus[4], spare[4]; ///< thousandths of the sensor's window
     } inFocusRoi;
     u8 debug[25912];   ///< its first 16 bits are 0 when there is none

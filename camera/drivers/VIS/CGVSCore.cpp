@@ -39,3 +39,29 @@ _sQuaternion GVSInterpolateQuaternionsByAngle(const _sQuaternion* q0, const _sQu
     const _sQuaternion turn = normalised({std::cos(part), d.x * scale, d.y * scale, d.z * scale});
     return GVSMultiplyQuaternions(q0, &turn);
 }
+
+bool GVSDetectPanningSimple(_sPanningRingBuffer* ring, const _sQuaternion* previous,
+                            const _sQuaternion* current, float focalPixels, float threshold) {
+    constexpr std::int32_t length = _sPanningRingBuffer::length;
+    const auto [w, x, y, z] = GVSMultiplyByInverseOfQuaternion(current, previous);
+    const auto twice = [](double a, double b) { return static_cast<float>(2 * a * b); };
+    // Where the optical axis has gone.
+    const double across = twice(y, z) - twice(w, x), down = twice(x, z) + twice(w, y);
+    const double ahead = 1 - twice(x, x) - twice(y, y);
+    ring->entries[ring->index] = {static_cast<float>(focalPixels * across / ahead),
+                                  static_cast<float>(focalPixels * down / ahead)};
+    ring->count = std::min(ring->count + 1, length);
+    if (ring->count < length) return false;
+
+    const auto steady = [&](auto shift_of) {
+        float sum = 0;
+        int negative = 0;
+        for (const auto& entry : ring->entries) {
+            sum += shift_of(entry);
+            negative += shift_of(entry) < 0;
+        }
+        return negative % length == 0 && std::fabs(sum) / length >= threshold;
+    };
+    return steady([](const auto& it) { return it.shiftX; }) ||
+           steady([](const auto& it) { return it.shiftY; });
+}

@@ -12,3 +12,17 @@ _sQuaternion GVSMultiplyByInverseOfQuaternion(const _sQuaternion* a, const _sQua
 /// limit.
 _sQuaternion GVSInterpolateQuaternionsByAngle(const _sQuaternion* q0, const _sQuaternion* q1,
                                               float t, double cosineLimit);
+
+/// By how many pixels the picture has moved with each of the last turns. Its owner zeroes it, and
+/// advances the index after each call.
+struct _sPanningRingBuffer {
+    static constexpr std::int32_t length = 10;
+
+    struct {
+        float shiftX, shiftY;
+    } entries[length];
+    std::int32_t index, count;
+};
+/// Whether all of the last ten turns have gone one way, by `threshold` pixels on average.
+bool GVSDetectPanningSimple(_sPanningRingBuffer* ring, const _sQuaternion* previous,
+                            const _sQuaternion* current, float focalPixels, float threshold);

@@ -46,6 +46,8 @@ void CImageCaptureAbrin::AeControl(const sAEMetaDataExt& result) {
     IC_COPY_ROWS(setting, result, sceneBrightness, currentEIT);
     IC_COPY_ROWS(setting, result, exposureBias, probeMode);
     setting.gainFactor32 = result.gainFactor32;
+    setting.isStable = result.isStable;
+    setting.gainCapped = result.gainCapped;
     setting.pdafInhibitA = result.pdafInhibitA;
     setting.pdafInhibitB = result.pdafInhibitB;
     setting.oneShot |= result.oneShot;

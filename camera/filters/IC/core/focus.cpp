@@ -22,7 +22,11 @@ void CImageCaptureAbrin::AfControl(const sAFMetaData& result) {
                    offsetof(sAFMetaData, updatePending));
     af.request = af.status |= result.request;
     flash.afDone |= result.flashFocusDone;
-    if (af.status == 0) return;
+    if (result.request == 0) {
+        // With no move on its way nothing is behind, even if the two filters have started apart.
+        if (af.status == 0) af.counter = result.counter;
+        return;
+    }
 
     focus.fastFocus = std::exchange(focus.focusMoved, false) || result.fastMove;
     if (af.targetPosition == target || focus.fastFocus || IsStopping()) {

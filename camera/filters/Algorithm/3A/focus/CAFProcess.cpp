@@ -1,0 +1,274 @@
+// The order of a frame's steps, and those that come before any decision.
+
+#include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
+
+#include "camera/common/services/CLensService.h"
+#include "camera/common/services/CMotionService.h"
+#include "camera/common/services/CTuningParamService.h"
+#include "camera/common/trace.h"
+#include "camera/filters/Algorithm/3A/common/frame_statistics.h"
+
+namespace af {
+
+namespace {
+
+const sMetaData& metadata_of(const sCAFCameraFocusState& state) {
+    const HeldBuffer& buffer = state.m_stReceivedMsg.metadata;
+    PELLUM_CHECK_TEXT(PRE, "m_stReceivedMsg[CAF_INPUT_0].ref[1] != 0", bool(buffer));
+    const sMetaData* const pMetaData = buffer.as<sMetaData>();
+    PELLUM_CHECK(ASSERT, pMetaData != 0);
+    return *pMetaData;
+}
+
+} // namespace
+
+CAFProcess::CAFProcess(const CObject& owner, State& camera, sAFMetaData& result)
+    : filter(owner), state(camera), meta(metadata_of(camera)), out(result),
+      block(camera.m_stReceivedMsg.host.get()) {
+    const auto& received = state.m_stReceivedMsg;
+    CBuffer* const buffer = received.statistics.get();
+    const bool fromHost = camera::has_host_statistics(meta, buffer, block);
+    // The host sends no partner's statistics along.
+    if (fromHost && received.secondary && camera::is_reprocessed(meta)) return;
+    if (!fromHost && buffer != nullptr) buffer->Invalidate();
+    stats = camera::statistics_of(meta, buffer, block);
+    filterSet = stats.header().afFilterSet[2];
+}
+
+void CAFProcess::Run() {
+    const bool usable = StatisticsAreUsable();
+    BeginResult();
+    TakeResults();
+    TakeRoles();
+    DetectPanning();
+    ReportSwitches();
+    Flash();
+    TracePoint(KTRACE_EVENT_B_AF);
+    state.phase.active = state.phase.requested && pdaf.status != Status::NONE;
+    Bracket();
+    out.continuousFocus = wishes.continuous;
+    out.pdafActive = state.phase.active;
+    out.suspended = stream.suspended;
+    if (usable) {
+        Score();
+        if (switches.firmwareHint) Hint();
+        Start();
+        Drive();
+        ReportRegions();
+    }
+    CompleteFlash();
+    CompleteFocusNow();
+    FinishResult();
+    if (usable && host != nullptr) ReportToHost();
+}
+
+// --- inputs --------------------------------------------------------------------------------------
+
+/// They may be the host's. A frame without usable ones is reported, but nothing moves.
+bool CAFProcess::StatisticsAreUsable() const {
+    const auto exists = [](u16 window) {
+        return window < CAF_WINDOWS || window == FE_STATS_NO_WINDOW;
+    };
+    const aaa::StatsView::Header& head = stats.header();
+    return !stats.focus_windows().empty() && filterSet < std::extent_v<decltype(sAFStatsConfig::bandPassA)> &&
+           exists(head.faceAFWindow) && exists(head.floatingAFWindow);
+}
+
+/// What no step writes stays as the frame has it.
+void CAFProcess::BeginResult() {
+    out = applied;
+    out.request = out.status = 0;
+    out.done = out.fastMove = 0;
+    out.flashFocusCanStart = out.flashFocusHold = out.flashFocusDone = 0;
+    out.focusMapRequest = !block.bytes(CISP_META_DATA_FOCUS_MAP).empty();
+    out.hasContrastDebug = contrastDebug != nullptr;
+    out.hasBlurDebug = blurDebug != nullptr;
+    if (!std::exchange(stream.positionKnown, true)) core.SetInitialPosition(applied.lensPosition);
+}
+
+void CAFProcess::TakeResults() {
+    const auto& received = state.m_stReceivedMsg;
+    if (received.blur) {
+        state.blur = *received.blur.as<sBlurMOutput>();
+        stream.hasBlur = true;
+    }
+    if (const CPDAFResult* const result = received.pdaf.as<CPDAFResult>()) TakePhase(*result);
+    core.UpdatePDAF(pdaf);
+    std::ranges::copy(pdaf.afeWindow, out.afeWindow);
+    out.afeVerticalMode = pdaf.afeVerticalMode;
+    out.pdafControlFlag = pdaf.controlFlag;
+
+    if (MayFocusContinuously() && !BeforeBracket() && !pdaf.marginal && state.phase.active &&
+        pdaf.status == Status::TRACKING && core.IsOneShotFocusInProcess())
+        core.AbortFocus();
+    if (wishes.video() && meta.frameRate >= 240 * 256) {
+        pdaf.muteFocusHint = 0;
+        pdaf.searchPosCount = 0;
+    }
+}
+
+void CAFProcess::TakePhase(const CPDAFResult& result) {
+    Phase& phase = state.phase;
+    if (!pdaf.focusStable && result.focusStable) phase.settled = true;
+    phase.noContinuousFocus = result.status == Status::NO_DATA && result.muteFocusHint;
+    phase.before = {pdaf.status, pdaf.muteFocusHint != 0, pdaf.marginal != 0};
+    pdaf = result;
+    pdaf.searchPosCount = std::clamp<s16>(pdaf.searchPosCount, 0, std::size(pdaf.searchPositions));
+}
+
+void CAFProcess::TakeRoles() {
+    const bool master = meta.masterCam != 0, previewMaster = meta.masterCamPreview != 0;
+    if (master && all.hold.armed && !Flashes()) all.hold = {};
+    if (all.hold.requested) all.hold = {.armed = true};
+
+    const bool changed = !stream.firstFrame &&
+                         (master != stream.wasMaster || previewMaster != stream.wasPreviewMaster);
+    if (stream.firstFrame || multi.enabled) {
+        stream.wasMaster = master;
+        stream.wasPreviewMaster = previewMaster;
+    }
+    if (!switches.firmwareHint) stream.firstFrame = false;
+    if (!changed || !multi.enabled) return;
+    if (switches.firmwareHint) {
+        state.hint.marks.roleChange = true;
+        return;
+    }
+    multi.slaveSearchPending = multi.slaveOneShotPending = false;
+    core.SetSlaveWindowID(state.slave.window = -1);
+    core.AbortFocus();
+}
+
+void CAFProcess::DetectPanning() {
+    constexpr float pixels_a_frame = 0.5f;
+    const CMotionService* const motion = CMotionService::instance;
+    const CLensService* const lens = CLensService::instance;
+    _sVector3d gravity;
+    _sQuaternion attitude;
+    float focalPixels;
+    stream.panning = false;
+    if (motion == nullptr || lens == nullptr || motion->GetGravityByTs(0, &gravity, false) != 0 ||
+        motion->GetQuaternionByTs(0, &attitude, false) != 0 ||
+        lens->GetLenPosition(&focalPixels, meta.channel, applied.lensPosition, gravity.z) != 0)
+        return;
+    stream.panning = GVSDetectPanningSimple(&stream.turns, &stream.attitude, &attitude, focalPixels,
+                                            pixels_a_frame);
+    stream.turns.index = (stream.turns.index + 1) % stream.turns.length;
+    stream.attitude = attitude;
+}
+
+CSensorTuningParam* CAFProcess::Tuning() const {
+    const CTuningParamService* const tunings = CTuningParamService::instance;
+    return tunings != nullptr ? tunings->TuningParamsByID(meta.sensorId) : nullptr;
+}
+
+const sAFStatsConfig& CAFProcess::StatsConfig() const {
+    CSensorTuningParam* const tuning = Tuning();
+    const sAFStatsConfig* const pAfStatsConfigParams = tuning ? tuning->GetAfStatsConfig() : nullptr;
+    PELLUM_CHECK(ASSERT, pAfStatsConfigParams != 0);
+    return *pAfStatsConfigParams;
+}
+
+u32 CAFProcess::Gain() const {
+    const sAEMetaData& ae = meta.ae;
+    unsigned int cap = 256;
+    if (CSensorTuningParam* const tuning = Tuning()) tuning->MaxGainCap(meta.configIndex, &cap);
+    const u64 gain = u64{ae.gainAnalog} * ae.gainSensor * ae.gainDigi >> 16;
+    return u32(std::min<u64>(gain, std::max<u32>(cap, ae.gainCap)));
+}
+
+/// The statistics and the core learn of them from the frames that carry this result.
+void CAFProcess::ReportSwitches() {
+    constexpr s16 longest_step = 25;
+    constexpr float darkest_gain = 512;
+    const Phase& phase = state.phase;
+    blurFocus = switches.blur && state.historyCount != 0 &&
+                (!wishes.continuous || phase.before.marginal || pdaf.marginal ||
+                 phase.before.status == Status::NO_DATA || pdaf.status < Status::TRACKING);
+    referenceScan = pdaf.status == Status::NO_DATA && all.referenceScanEnable &&
+                    meta.ae.luxLevel == 0 &&
+                    float(Gain()) / 256 * (float(meta.ae.gainFactor32) / 256) > darkest_gain;
+    const u8 reported[] = {switches.filterBank != 0,
+                           switches.adaptiveTracking ? switches.adaptiveSearch : u8{0},
+                           switches.adaptiveTracking != 0,
+                           switches.probe,
+                           switches.hintV2,
+                           switches.tiles,
+                           blurFocus,
+                           referenceScan};
+    std::ranges::copy(reported, out.newStats);
+    out.plintor = switches.plintor;
+    if (!switches.filterBank) return;
+
+    const auto steps = sAFSearchSteps::of(StatsConfig(), StatisticsAreUsable() ? filterSet : 0);
+    const auto codes = [&](u16 size) {
+        return aaa::saturate<s16>(aaa::quotient(float(size), applied.apsSensitivity));
+    };
+    out.afStepSizeFine = codes(steps.size[0]);
+    out.afStepSizeMedium = codes(steps.size[1]);
+    out.afStepSizeCoarse = std::min(codes(steps.size[2]), longest_step);
+}
+
+void CAFProcess::Score() {
+    core.SetStats(stats);
+    // Until a result has come, the core goes by contrast.
+    if (switches.blur && stream.hasBlur) core.SetBlurMStats(&state.blur);
+    core.ComputeWeightedAFScore(host, meta, switches.filterBank, contrastDebug, switches.tiles,
+                                switches.blur);
+}
+
+// --- flash ---------------------------------------------------------------------------------------
+
+void CAFProcess::Flash() {
+    if (!applied.flashFocusCanStart && !applied.flashFocusHold) return;
+    for (const auto& camera : all.state)
+        if (camera) camera->stream.flashFocusDone = false;
+    FlashStart(state);
+    if (!multi.HelpsSlave()) return;
+    if (multi.behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY)
+        multi.flashOneShot = true;
+    else
+        FlashStart(state.Paired());
+}
+
+void CAFProcess::FlashStart(State& camera) {
+    if (camera.core.IsOneShotFocusInProcess()) camera.core.AbortFocus();
+    camera.stream.bInFlash = true;
+    if (!applied.flashFocusCanStart || camera.historyCount == 0) return;
+    camera.ContinuousSet(false);
+    camera.stream.settingsChanged = camera.stream.trigger = camera.request.timing = false;
+    camera.core.SingleAF(true);
+    camera.hinting.flashStarted = true;
+    PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: One shot AF has been kicked off.\n", filter.NameGet());
+}
+
+// --- bracket -------------------------------------------------------------------------------------
+
+bool CAFProcess::LensRestsForBracket() const {
+    const u32 waited = MicrosecondsSince(all.bracket.since);
+    return MoveApplied() &&
+           (applied.focusStatus != AF_STATUS_BUSY || waited > af::Bracket::hard_limit_us ||
+            (waited > all.bracket.focusWaitUs && !applied.oneShotBusy));
+}
+
+void CAFProcess::Bracket() {
+    af::Bracket& bracket = all.bracket;
+    if (bracket.state == bracket.waitingForLens && LensRestsForBracket()) {
+        stream.suspended = true;
+        if (!bracket.everyCamera && meta.masterCamPreview)
+            all.EachStarted([](State& it) { it.stream.suspended = true; });
+        bool everyone = true;
+        all.EachStarted([&](State& it) { everyone = everyone && it.stream.suspended; });
+        if (everyone) {
+            bracket.state = bracket.running;
+            bracket.since = now;
+        }
+    }
+    if (bracket.state != bracket.running) return;
+    const bool overdue = MicrosecondsSince(bracket.since) > bracket.resume_limit_us;
+    if (overdue)
+        PELLUM_MESSAGE(filter.DbgLevelGet(),
+                       "Timed out waiting for focus resume after bracket capture\n");
+    if (overdue || meta.ae.lastBracket) all.EndSuspension();
+}
+
+} // namespace af

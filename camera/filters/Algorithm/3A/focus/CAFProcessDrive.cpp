@@ -1,0 +1,290 @@
+// One step of whatever moves the lens. A step needs a frame that was taken with the lens in place;
+// on the others the state is only reported.
+
+#include "camera/common/services/CLensService.h"
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
+
+namespace af {
+
+namespace {
+
+bool has_range(const sFocusSyncMeta& sync) { return sync.upperLimit > sync.lowerLimit; }
+
+/// One of the block's three positions as a lens code.
+int logical_position(const sFocusSyncMeta& sync, std::size_t which) {
+    const double from = sync.lowerLimit;
+    return aaa::saturate<u8>((sync.position[which] - from) * 255 / (sync.upperLimit - from) + 0.5);
+}
+
+/// Around the predicted position, as far as its bounds reach, but one to six steps each way.
+PositionList slave_positions(const sFocusSyncMeta& sync) {
+    constexpr int step = 16, last = aaa::focus::last_code;
+    const int centre = std::clamp(logical_position(sync, 0), step, last - step);
+    const auto steps = [](int way) { return std::clamp((way + step - 1) / step, 1, 6); };
+    const int up = steps(logical_position(sync, 1) - centre);
+    const int down = steps(centre - logical_position(sync, 2));
+    PositionList list;
+    for (int i = -down; i <= up; ++i) {
+        const auto position = u8(std::clamp(centre + step * i, 0, last));
+        if (list.count == 0 || list.table[list.count - 1] != position)
+            list.table[list.count++] = position;
+    }
+    return list;
+}
+
+} // namespace
+
+void CAFProcess::Drive() {
+    const bool guided = MayFocusContinuously() && state.phase.active;
+    if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
+        std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
+        core.AbortFocus();
+        stream.flashFocusDone = false;
+    }
+    if (multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&
+        pdaf.status == Status::NO_DATA)
+        return DriveSlave();
+
+    if (stream.manualRunning)
+        DriveManual();
+    else if (guided && !state.Searches())
+        DrivePhase();
+    else if (!core.IsOneShotFocusInProcess())
+        DriveTracking();
+    else
+        DriveOneShot();
+    if (Leads() && multi.slaveFollows && out.request != 0) multi.followRequest = true;
+}
+
+/// After the core's getter. A step that `moves` asks for its position, unless the host holds that.
+void CAFProcess::Report(bool running, bool moves) {
+    out.focusRunning = running;
+    if (host != nullptr) host->focusRunning = running;
+    if (moves && !all.updateSuspended)
+        ++stream.counter;
+    else
+        out.request = 0;
+}
+
+void CAFProcess::DriveManual() {
+    const bool running = core.IsManualPositionInProcess(), steps = running && LensReady();
+    if (steps) core.ProcessManualPosition(switches.filterBank);
+    stream.manualRunning = running;
+    core.GetManualPositionMetaData(out, host);
+    Report(steps || !running, steps);
+}
+
+// --- contrast --------------------------------------------------------------------------------------
+
+void CAFProcess::DriveTracking() {
+    constexpr u32 large_change = 26, top_speed = 10;
+    const bool steps = (core.IsPeakTrackingFocusInProcess() && LensReady()) || all.updateSuspended;
+    if (steps)
+        core.ProcessPeakTrackingAF(
+            {.modes = {.newStats = switches.filterBank != 0,
+                       .adaptiveSearch = switches.adaptiveTracking != 0,
+                       .afTileMode = switches.tiles != 0,
+                       .blurMMode = switches.blur != 0},
+             .slowDown = pdaf.muteFocusHint != 0,
+             .gainLevel = meta.ae.luxLevel,
+             .startPos = applied.lensPosition,
+             .startDir = stream.direction,
+             .speed = meta.ae.maxTileLumaChange >= large_change ? top_speed : stream.speed,
+             .useExcludedWindow = wishes.continuous && state.phase.active,
+             .returnToLast = wishes.continuous && stream.panning},
+            meta);
+    const bool running = core.IsPeakTrackingFocusInProcess();
+    core.GetPeakTrackingMetaData(out, host);
+    Report(steps || running, steps);
+    if (steps && !running) {
+        if (all.updateSuspended) stream.bInFlash = false;
+        HandOver();
+    }
+    MarkGuided(AF_ACTIVITY_TRACKING);
+}
+
+void CAFProcess::DriveOneShot() {
+    const bool steps = LensReady() || all.updateSuspended;
+    if (steps) StepOneShot();
+    ReportOneShot();
+    Report(true, steps);
+    if (!core.IsOneShotFocusInProcess()) {
+        if (all.updateSuspended) stream.bInFlash = false;
+        EndOneShot(false);
+        HandOver();
+    }
+    MarkGuided(AF_ACTIVITY_ONE_SHOT);
+}
+
+void CAFProcess::StepOneShot() {
+    core.ProcessSingleAF({.newStats = switches.filterBank != 0,
+                          .plintorMode = switches.plintor != 0,
+                          .adaptiveSearch = switches.adaptiveSearch != 0,
+                          .jitterEnable = switches.probe != 0,
+                          .afTileMode = switches.tiles != 0,
+                          .blurMMode = switches.blur != 0,
+                          .referenceScan = referenceScan},
+                         meta, stream.settingsChanged);
+}
+
+void CAFProcess::ReportOneShot() {
+    core.GetMetaData(out, host, switches.adaptiveSearch, switches.probe);
+}
+
+void CAFProcess::EndOneShot(bool settingsChanged) {
+    const bool own = std::exchange(stream.oneShotFromContinuous, false) &&
+                     stream.startMode == AF_CONTINUOUS_ONE_SHOT;
+    if (!own && !(wishes.continuousRequested && stream.bInFlash)) return;
+    state.ContinuousSet(true);
+    stream.settingsChanged = settingsChanged;
+}
+
+void CAFProcess::MarkGuided(eAFActivity activity) {
+    if (host != nullptr && pdaf.muteFocusHint && wishes.continuous && out.lensMode == activity)
+        host->activity = AF_ACTIVITY_GUIDED_BY_PDAF;
+}
+
+/// The master has found focus: now the slave looks for its own.
+void CAFProcess::HandOver() {
+    if (!Leads() || !multi.HelpsSlave()) return;
+    EachDependent([](State& other) { other.slave.window = -1; });
+    if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
+    multi.slaveFrames = 0;
+    multi.slaveSearchPending = true;
+    state.Paired().core.ResetPdafState(Status::NONE);
+}
+
+// --- phase -----------------------------------------------------------------------------------------
+
+void CAFProcess::SharePhaseRegion() {
+    const auto [x, y, width, height] = pdaf.inFocusRoi.roi;
+    state.phase.region = {u16(x), u16(y), u16(width), u16(height)};
+    if (!Leads()) return;
+    EachDependent([&](State& other) {
+        CProcWindowService::MapRawNormalizedRect(meta.msFovRatio[state.channel != 0],
+                                                 &state.phase.region, &other.phase.region);
+    });
+}
+
+void CAFProcess::DrivePhase() {
+    SharePhaseRegion();
+    const bool steps = LensReady();
+    if (steps) core.ProcessPDAF(pdaf);
+    core.GetPDAFMetaData(out, host);
+    Report(true, steps);
+    if (!steps) {
+        PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: Frame skipped.", filter.NameGet());
+        return;
+    }
+    const bool found = std::exchange(state.phase.settled, false) || (multi.flashOneShot && out.done);
+    if (found && Leads()) PhaseHandOver();
+}
+
+void CAFProcess::PhaseHandOver() {
+    constexpr int same_focus = 4;
+    EachDependent([&](State& other) { other.slave.window = s32(pdaf.inFocusRoi.window); });
+    if (multi.behavior != CAF_FOCUS_MULTICAM_MASTER_ONLY) return;
+    State& other = state.Paired();
+    u16& before = state.phase.handedOver;
+    if (other.pdaf.status == Status::NO_DATA) {
+        if (before == Phase::none || std::abs(before - s16(pdaf.focusPosGoal)) > same_focus) {
+            multi.slaveSearchPending = true;
+            before = pdaf.focusPosGoal;
+        } else {
+            other.request.slaveSearched = true;
+        }
+    }
+    other.core.ResetPdafState(Status::NONE);
+    multi.slaveFrames = 0;
+    multi.flashOneShot = false;
+}
+
+// --- a slave -----------------------------------------------------------------------------------------
+
+bool CAFProcess::HasPositionSensor() const {
+    if (!multi.positional || CLensService::instance == nullptr) return false;
+    const u32 mode = CLensService::instance->GetApsRunMode(state.channel);
+    return mode == LC_APS_MODE_CLOSED_LOOP || mode == LC_APS_MODE_GCOL || mode == 7;
+}
+
+void CAFProcess::DriveSlave() {
+    if (HasPositionSensor()) TakeFocusSync();
+    stream.singleRoiType = core.GetSingleAFRoiType();
+    // The first frame after the master's end doesn't know yet where that has been.
+    const bool starts = multi.slaveSearchPending && ++multi.slaveFrames >= 2 && StartSlaveSearch();
+    const bool steps = (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && LensReady()) ||
+                       all.updateSuspended;
+    if (!starts && steps) return DriveSlaveOneShot();
+    if (!starts && multi.slaveFollows && DriveFollow()) return;
+    const bool idle = !core.IsOneShotFocusInProcess();
+    ReportOneShot();
+    Report(idle, false);
+}
+
+void CAFProcess::TakeFocusSync() {
+    sFocusSyncMeta& sync = state.slave.sync = meta.focusSync;
+    for (s32& position : sync.position)
+        position = std::min(std::max(position, sync.lowerLimit), sync.upperLimit);
+}
+
+/// False: the master's position means nothing to this lens.
+bool CAFProcess::StartSlaveSearch() {
+    Slave& slave = state.slave;
+    multi.slaveSearchPending = false;
+    if (HasPositionSensor()) {
+        if (!has_range(slave.sync)) return false;
+        multi.followRequest = multi.followRunning = false;
+        core.MatrixModeOverrideDefaultPosition(s16(logical_position(slave.sync, 0)));
+        // A search that starts anew must not take the last one's positions for the camera's own.
+        if (u16 count; slave.saved.count == 0) {
+            core.GetSearchPosition(slave.saved.table.data(), &count);
+            slave.saved.count = count;
+        }
+        const PositionList near = slave_positions(slave.sync);
+        core.SetSearchPosition(near.table.data(), u16(near.count));
+    }
+    core.SetSlaveWindowID(slave.window);
+    multi.slaveOneShotPending = state.request.slaveSearched = stream.oneShotFromContinuous = true;
+    stream.settingsChanged = false;
+    core.SingleAF(false);
+    return true;
+}
+
+void CAFProcess::DriveSlaveOneShot() {
+    Slave& slave = state.slave;
+    StepOneShot();
+    ReportOneShot();
+    Report(true, true);
+    if (core.IsOneShotFocusInProcess()) return;
+    EndOneShot(true);
+    multi.flashOneShot = multi.slaveOneShotPending = false;
+    slave.window = -1;
+    core.ResetSlaveWindowID();
+    const auto saved = u16(std::exchange(slave.saved.count, 0));
+    restart = core.SetSearchPosition(slave.saved.table.data(), saved) &&
+              !core.MatrixModeUsedOverrideDefaultPosition();
+}
+
+/// While the master's lens moves. False: there is nothing to follow.
+bool CAFProcess::DriveFollow() {
+    const bool busy = multi.slaveOneShotPending || multi.slaveSearchPending || multi.followRunning;
+    if (std::exchange(multi.followRequest, false) && !busy && has_range(state.slave.sync)) {
+        core.FollowPositionSet(u16(logical_position(state.slave.sync, 0)), switches.filterBank);
+        multi.followRunning = true;
+    }
+    if (!multi.followRunning) return false;
+    const bool running = core.IsFollowPositionInProcess(), steps = running && LensReady();
+    if (steps) {
+        core.ProcessFollowPosition(switches.filterBank);
+        ReportOneShot();
+    } else {
+        core.GetManualPositionMetaData(out, host);
+    }
+    Report(steps || !running, steps);
+    multi.followRunning = core.IsFollowPositionInProcess();
+    if (!running) stream.manualRunning = false;
+    return true;
+}
+
+} // namespace af

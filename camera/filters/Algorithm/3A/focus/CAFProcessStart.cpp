@@ -1,0 +1,312 @@
+// Whether a search starts with this frame, and over which positions.
+
+#include "camera/common/services/CLensService.h"
+#include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
+
+namespace af {
+
+namespace {
+
+/// By how much the preview magnifies the sensor's frame.
+float zoom_of(const sMetaData& meta) {
+    const auto part = [](u32 thousandths, u32 size) { return u16(thousandths * size / 1000); };
+    const auto length = [](float a, float b) { return std::sqrt(a * a + b * b); };
+    return aaa::quotient(length(float(meta.sensorWidth), float(meta.sensorHeight)),
+                         length(part(meta.controlROI.width, meta.sensorWidth),
+                                part(meta.controlROI.height, meta.sensorHeight)));
+}
+
+/// At its limit it won't change either.
+bool exposure_rests(const sMetaData& meta) { return meta.ae.isStable || meta.ae.gainCapped; }
+
+} // namespace
+
+// --- the hint ------------------------------------------------------------------------------------
+
+void CAFProcess::Hint() {
+    Hinting& hinting = state.hinting;
+    const auto forgetPartner = [&] { hinting.toPass = hinting.received = false; };
+    if (std::exchange(stream.firstFrame, false)) {
+        setupSearchPositions();
+        hinting.flashSetUp = false;
+        forgetPartner();
+    }
+    if (Flashes() && hinting.flashStarted && !hinting.flashSetUp) {
+        setupSearchPositions();
+        hinting.flashSetUp = true;
+        stream.trigger = false;
+        forgetPartner();
+        state.ResetFocusHintParams();
+    }
+    if (InBracket() || BeforeBracket()) {
+        hinting.pauseTime = now;
+        hinting.pauseUs = MicrosecondsSince(state.hint.scan.end);
+    }
+    if (stream.suspended || InBracket() || BeforeBracket()) {
+        forgetPartner();
+        state.ResetFocusHintParams();
+    }
+    if (multi.enabled && (meta.masterCam == 1 || state.channel == 0))
+        all.masterExposureStable = exposure_rests(meta);
+    if (stream.suspended || InBracket() || Flashes()) return;
+
+    hinting.flashSetUp = hinting.flashStarted = false;
+    hinting.refocus = AskHint();
+    if (hinting.refocus) setupSearchPositions();
+    if (!meta.masterCamPreview) return;
+    EvaluateHint();
+    TimeFocusNow();
+    PassToPartner();
+}
+
+bool CAFProcess::AskHint() {
+    const bool tele = state.channel == 1;
+    HintFrame frame = {
+        .version = !switches.hintV2                  ? HintVersion::v1
+                   : switches.blur && stream.hasBlur ? HintVersion::v3
+                                                     : HintVersion::v2,
+        .meta = meta,
+        .stats = stats.header(),
+        .blur = state.blur,
+        .conditions = {.video = wishes.video(),
+                       .focusPixels = wishes.focusNow.focusPixelsEnable != 0,
+                       .muted = pdaf.muteFocusHint != 0,
+                       .lowLightProfile = all.lowLightProfile,
+                       .tele = tele,
+                       .paired = multi.enabled,
+                       .takesOver = tele && multi.enabled && !stream.wasMaster &&
+                                    state.hint.marks.roleChange,
+                       .frameRate = meta.frameRate,
+                       .lux = meta.ae.luxLevel,
+                       .gain = Gain(),
+                       .zoom = zoom_of(meta)},
+        .gravity = services.gravity(),
+        .rear = state.channel <= 1,
+        .searching = state.Searches(),
+        .phaseInProcess = core.IsPDAFInProcess(),
+        .lock = wishes.focusNow.lock != 0,
+        .panning = stream.panning,
+        .exposureStable = exposure_rests(meta) || all.masterExposureStable,
+        .now = now,
+        .scanAngle = core.GetAfMaxScanAngle()};
+    u32 duration;
+    core.GetAFScanTimes(&frame.scan.start, &frame.scan.end, &duration);
+    return state.hint.GetFocusHint(frame);
+}
+
+/// Phase detection that has no answer can still mute the hint, and name the positions to search.
+void CAFProcess::EvaluateHint() {
+    const Hinting& hinting = state.hinting;
+    if ((!hinting.refocus && !hinting.delay.seen) || state.request.pending) {
+        stream.trigger = false;
+        if (pdaf.muteFocusHint && pdaf.searchPosCount != 0 && !stream.panning &&
+            !wishes.focusNow.lock)
+            NewSearch(true);
+    } else if (pdaf.muteFocusHint) {
+        PutSearchOff();
+    } else {
+        NewSearch(false);
+    }
+}
+
+void CAFProcess::PutSearchOff() {
+    Hinting::Delay& delay = state.hinting.delay;
+    delay.requestSum = aaa::saturate<s16>(float(delay.requestSum + pdaf.searchPosCount));
+    delay.seen = true;
+    const bool free = !stream.panning && !wishes.focusNow.lock;
+    if (++delay.frames < state.hint.tuning.mutedFrameLimit) {
+        stream.trigger = false;
+        if (pdaf.searchPosCount != 0 && free) NewSearch(true);
+    } else if (delay.requestSum == 0 || free) {
+        NewSearch(delay.requestSum != 0);
+    }
+}
+
+/// Phase detection gets some time for a focus-now, and for a scene that it has lost.
+void CAFProcess::TimeFocusNow() {
+    Request& request = state.request;
+    const auto& before = state.phase.before;
+    const bool free = !wishes.focusNow.lock && wishes.continuous;
+    const bool lost = pdaf.status == Status::NO_DATA && before.status == Status::TRACKING &&
+                      !before.marginal;
+    const bool unmuted = !pdaf.muteFocusHint && before.muteFocusHint;
+    if ((lost || unmuted || request.pending) && free && !request.timing) {
+        request.timing = true;
+        request.timingSince = now;
+    }
+    if (request.timing && free && FocusNowIsOverdue()) {
+        if (!wishes.video()) stream.panning = false;
+        request.pending = false;
+        NewSearch(false);
+        restart = true;
+    }
+    if (request.timing && (stream.trigger || pdaf.status > Status::NO_DATA ||
+                           (pdaf.muteFocusHint && !request.pending)))
+        request.timing = request.pending = false;
+
+    const bool unaided = !wishes.focusNow.focusPixelsEnable || pdaf.status == Status::NONE;
+    const bool forced = pdaf.forcedTrigger && !pdaf.muteFocusHint && wishes.continuous;
+    if (!forced && !(unaided && wishes.focusNow.lock && request.pending)) return;
+    if (!forced) request.pending = false;
+    NewSearch(false);
+    restart = false;
+}
+
+bool CAFProcess::FocusNowIsOverdue() const {
+    const u32 limit = !state.request.pending                ? (wishes.video() ? 2'500'000 : 1'000'000)
+                      : wishes.video() && state.channel == 1 ? 500'000
+                                                             : 1'500'000;
+    return MicrosecondsSince(state.request.timingSince) > limit;
+}
+
+void CAFProcess::PassToPartner() {
+    if (!multi.enabled) {
+        state.hinting.toPass = state.hinting.received = false;
+        return;
+    }
+    Hinting& partner = state.Paired().hinting;
+    const bool together = multi.behavior == CAF_FOCUS_MULTICAM_ALL;
+    partner.received = together && (partner.received || partner.toPass);
+    partner.toPass = together && stream.trigger;
+}
+
+void CAFProcess::NewSearch(bool narrowToPhase) {
+    setupSearchPositions(narrowToPhase);
+    stream.trigger = true;
+    state.ResetFocusHintParams();
+}
+
+// --- a search's settings ---------------------------------------------------------------------------
+
+void CAFProcess::setupSearchPositions(bool narrowToPhase) {
+    SearchPlan& plan = state.plan;
+    plan.getDefaultFocusScanRange(switches.filterBank ||
+                                  state.hint.motion.orientation == Motion::looking_down);
+    const bool tuned = switches.filterBank &&
+                       plan.computeNewStatsAFSearchPositions(
+                           sAFSearchSteps::of(StatsConfig(), filterSet), applied.apsSensitivity);
+    if (!tuned) plan.computeAFSearchPositions();
+    const PositionList lensCurve = plan.positions;
+    plan.Restrict(switches.rangeRestriction);
+
+    const bool narrows = narrowToPhase && switches.filterBank && !plan.restricted;
+    if (narrows && pdaf.searchPosCount > 0)
+        plan.positions.Narrow(pdaf.searchPositions[0],
+                              pdaf.searchPositions[pdaf.searchPosCount - 1]);
+    state.hinting.narrowToPhase = narrowToPhase && !narrows;
+    ConfigureCore(lensCurve);
+}
+
+void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
+    constexpr u32 nearest_default = 126;
+    const FocusHint& hint = state.hint;
+    const SearchPlan& plan = state.plan;
+    const u16 lux = meta.ae.luxLevel;
+
+    aaa::focus::MatrixSettings& matrix = state.hinting.matrix = {};
+    if (switches.adaptiveSearch && lux <= 50) matrix.selectPercent = 50;
+    if (switches.adaptiveSearch || switches.adaptiveTracking) matrix.minDropsAfterPeak = 1;
+    matrix.minContrastPercent = aaa::saturate<u16>(std::round(21 - hint.totalGain / 6));
+    // The lens sags with gravity.
+    const auto [offset, down, up] = applied.defaultPositionInfo;
+    const float resting = std::round((up - down) * 0.5f * (hint.motion.gravity.z + 1) + down + offset);
+    if (resting >= 0 && resting <= nearest_default) matrix.defaultPosition = u16(resting);
+
+    if (switches.filterBank) {
+        const auto limits = sAFSearchLimits::of(StatsConfig());
+        const u16 hyperfocal = u16(applied.apsLogicalPosition);
+        if (switches.adaptiveSearch)
+            matrix.defaultPosition = hyperfocal == 0 || hyperfocal > nearest_default
+                                         ? limits.defaultPosition
+                                         : hyperfocal;
+        const u32 apsMode =
+            CLensService::instance ? u32{CLensService::instance->GetApsRunMode(state.channel)} : 0;
+        const bool sensed = apsMode != 0 && apsMode != 2 && apsMode != 4 && apsMode != 9;
+        const bool target =
+            hint.target.present || (multi.enabled && state.Paired().hint.target.present);
+        float floor = limits.qualityFloor;
+        if (wishes.video() && !switches.adaptiveTracking) floor = 100;
+        if (wishes.video() && switches.adaptiveTracking && !target) {
+            floor = 20000;
+            matrix.selectPercent = 50;
+        }
+        core.TensorModeConfigSet({.qualityFloor = state.hinting.qualityFloor = floor,
+                                  .roiQualityFloorEnable = target,
+                                  .roiQualityFloor = 4250,
+                                  .bestPosSelectMode = AF_SELECT_PERCENTILE,
+                                  .roiFloorLimit = lux,
+                                  .tensorProfile = wishes.video(),
+                                  .jitterGateLevel = limits.jitterGateLevel,
+                                  .qualityPercentile = 75,
+                                  .trackingSpeedSelect = wishes.focusNow.focusPixelsEnable != 0,
+                                  .farMediumStep = switches.adaptiveSearch && sensed,
+                                  .blurSpreadCheckOff = meta.channel != 0},
+                                 lensCurve.span());
+        state.hinting.bestPosSelectMode = AF_SELECT_PERCENTILE;
+    }
+    core.PeakPredictionEnable(plan.spacing.linear);
+    core.SetEarlyOutParam({1, plan.IncludesEnd(), 2, u8(matrix.dropRatio64)});
+    core.MatrixModeConfigSet(matrix);
+    if (core.CanSetOneShotSearchPositions())
+        core.SetSearchPosition(plan.positions.table.data(), u16(plan.positions.count));
+    if (!switches.adaptiveSearch) return;
+
+    std::array<float, CAF_WINDOWS> votes;
+    std::ranges::transform(hint.windows, votes.begin(), &FocusHint::Window::voteWeight);
+    if (std::ranges::max(votes) < 1) votes.fill(1);
+    core.SetOneShotJitterWinWeights(votes.data(), votes.data(), u16(hint.windowCount));
+}
+
+// --- the start -------------------------------------------------------------------------------------
+
+void CAFProcess::Start() {
+    if (MayStart() && !Flashes() && !all.hold.armed) {
+        state.request.pending = false;
+        if (switches.firmwareHint) {
+            state.hinting.startTime = now;
+            state.hinting.startUs = MicrosecondsSince(state.hint.triggerTime);
+            state.hinting.mutedAtStart = pdaf.muteFocusHint;
+        }
+        searchStarted = !state.Searches();
+    }
+    stream.trigger = false;
+    if (!searchStarted) return;
+
+    stream.direction = TrackingDirection();
+    SharePhaseRegion();
+    if (stream.startMode == AF_CONTINUOUS_PEAK_TRACKING)
+        return core.PeakTrackingAFStart(state.phase.active ? AF_TRACKING_TYPE_WITH_PDAF
+                                                           : AF_TRACKING_TYPE_CONTRAST);
+    stream.settingsChanged = false;
+    stream.oneShotFromContinuous = true;
+    core.SingleAF(false);
+}
+
+bool CAFProcess::MayStart() {
+    if (!MayFocusContinuously() || (state.phase.active && pdaf.status != Status::NO_DATA))
+        return false;
+    const u32 fallback = pdaf.focusNow.secFocus;
+    stream.startMode = stream.continuousMode != AF_CONTINUOUS_AUTOMATIC ? stream.continuousMode
+                       : fallback == 2 || fallback == 3 ? u8{AF_CONTINUOUS_PEAK_TRACKING}
+                                                        : u8{AF_CONTINUOUS_ONE_SHOT};
+    Hinting& hinting = state.hinting;
+    if (switches.firmwareHint && multi.enabled && multi.behavior == CAF_FOCUS_MULTICAM_ALL &&
+        std::exchange(hinting.received, false)) {
+        if (!core.CanSetOneShotSearchPositions()) return false;
+        NewSearch(false);
+        hinting.flashSetUp = false;
+        return true;
+    }
+    const bool decides = meta.masterCam || !multi.HelpsSlave() || !multi.SlaveWaits();
+    return decides && !stream.panning && (restart || stream.trigger || pdaf.forcedTrigger);
+}
+
+/// 1: up; 2: down; 0: unknown.
+u32 CAFProcess::TrackingDirection() const {
+    if (pdaf.status != Status::NO_DATA) return 0;
+    const int way = pdaf.searchPosCount != 0 ? pdaf.searchPositions[1] - pdaf.searchPositions[0]
+                                             : s16(pdaf.focusPosGoal) - s16(pdaf.focusPos);
+    return way > 0 ? 1 : way < 0 ? 2 : 0;
+}
+
+} // namespace af

@@ -1,0 +1,291 @@
+#include "camera/filters/Algorithm/3A/focus/hint/FocusHint.h"
+
+namespace af {
+
+namespace {
+
+/// Why no score is inside its band; the host sees it as the band's lower end.
+enum : s64 { kept_shaking = 1, shook = 2, turned_during_scan = 3 };
+
+/// Five columns of three windows.
+constexpr u8 centre_weighted[CAF_WINDOWS - 1] = {2, 8, 16, 8, 2, 4, 16, 16, 16, 4, 2, 8, 16, 8, 2};
+
+bool has_target(const _FE_3A_Stats_Fiske& stats) {
+    return stats.faceAFSize && stats.faceAFWindow < CAF_WINDOWS;
+}
+
+/// What the last search has looked at: the words of the AF record's snapshot.
+struct SearchedTarget {
+    u16 x, y, width, height, window;
+};
+SearchedTarget searched_target(const sMetaData& meta) {
+    return std::bit_cast<SearchedTarget>(meta.af.roiSnapshot);
+}
+
+float diagonal_of(float width, float height) { return std::sqrt(width * width + height * height); }
+
+} // namespace
+
+bool FocusHint::GetFocusHint(const HintFrame& frame) {
+    const bool first = frame.version == HintVersion::v1;
+    BeginFrame(frame);
+    if (frame.searching || frame.meta.af.focusStatus != 0 || (first && frame.phaseInProcess)) {
+        watch = {};
+        return false;
+    }
+    if (frame.lock && watch.lock.start == 0) watch.lock.start = frame.now;
+    if (!(first ? DecideV1(frame) : DecideV2(frame))) return false;
+    triggerTime = frame.now;
+    ResetFocusHintParams();
+    return true;
+}
+
+void FocusHint::ResetFocusHintParams() {
+    watch = {};
+    marks = {};
+    motion.logCount = 0;
+}
+
+void FocusHint::BeginFrame(const HintFrame& frame) {
+    if (frame.version == HintVersion::v3)
+        tuning.UpdateFocusHintTuningV3(frame.conditions);
+    else
+        tuning.UpdateFocusHintTuningV1(frame.conditions);
+
+    const _FE_3A_Stats_Fiske& stats = frame.stats;
+    windowCount = 0;
+    for (u16 window = 0; window < CAF_WINDOWS; ++window) {
+        const bool active =
+            stats.faceAFSize ? window == stats.faceAFWindow : bool(stats.afWindowSize[window]);
+        windowCount += active && window != stats.floatingAFWindow;
+    }
+    if (frame.version != HintVersion::v1) TrackTarget(frame);
+
+    const sAEMetaData& ae = frame.meta.ae;
+    totalGain = float(u64{ae.gainAnalog} * ae.gainSensor * ae.gainDigi) / (1 << 24);
+    lux = frame.conditions.lux;
+    frameRate = frame.conditions.frameRate;
+    if (frame.gravity)
+        motion.Take(*frame.gravity, frame.rear, tuning.motionThreshold,
+                    frame.meta.af.focusStatus != 0);
+    recentMotion = motion.Recent();
+    sustainedMotion = motion.Sustained();
+}
+
+void FocusHint::TrackTarget(const HintFrame& frame) {
+    constexpr u32 frames_after_appearing = 10;
+    target.width.Enter(frame.stats.faceAFSize.width);
+    target.height.Enter(frame.stats.faceAFSize.height);
+    const SearchedTarget searched = searched_target(frame.meta);
+    const float size = diagonal_of(target.width.Mean(), target.height.Mean());
+    const float then = diagonal_of(searched.width, searched.height);
+    const float share = float(tuning.sizeSimilarity) / 100;
+
+    const bool present = has_target(frame.stats);
+    target.sizeSimilar = present && then >= size * share && size >= then * share;
+    if (present && !target.present) marks.targetAppeared = true;
+    target.present = present;
+    if (marks.targetAppeared) tuning.outOfBandFrames = frames_after_appearing;
+}
+
+// --- the steps that the versions share -------------------------------------------------------------
+
+/// Enters the frame. False: the histories still hold frames of the search.
+bool FocusHint::Settle(const HintFrame& frame) {
+    constexpr s64 largest_score = INT64_MAX / 8; // seven of them add up
+    const sAFMetaData& applied = frame.meta.af;
+    for (u32 i = 0; i < windowCount; ++i) {
+        Window& window = windows[i];
+        window.score.Enter(std::clamp<s64>(applied.windowScores[i], 0, largest_score));
+        window.luma.Enter(applied.windowMeans[AF_STAT_BAYER_Y][i]);
+        if (frame.version != HintVersion::v3) continue;
+        const sBlurMTileScores& tile = frame.blur.tiles[i];
+        window.blur[0].Enter(tile.blurExtent[BLURM_DEFAULT] - tile.blurConf[BLURM_DEFAULT]);
+        window.blur[1].Enter(tile.sharpnessL1[BLURM_DEFAULT]);
+        window.blur[2].Enter(tile.sharpnessL2[BLURM_DEFAULT]);
+    }
+    if (watch.settleCount >= tuning.settleFrames) return true;
+    ++watch.settleCount;
+    return false;
+}
+
+void FocusHint::Average() {
+    for (Window& window : Counted()) {
+        window.score.Average();
+        window.luma.Average();
+        for (History<double>& metric : window.blur)
+            metric.Average();
+    }
+}
+
+void FocusHint::CountExposure(const HintFrame& frame) {
+    watch.aeStableCount = frame.exposureStable ? watch.aeStableCount + 1 : 0;
+}
+
+/// The bands are laid once, when exposure has come to rest.
+bool FocusHint::HaveReference(const HintFrame& frame) {
+    if (watch.referenceValid) return true;
+    if (watch.aeStableCount < tuning.aeStableFrames) return false;
+    watch.scanAngle = frame.scanAngle;
+    scan = frame.scan;
+    gravityLogAtReference = std::exchange(motion.logCount, 0);
+    frame.version == HintVersion::v3 ? SetAcceptableFocusBandsV3() : SetAcceptableFocusBands();
+    watch.referenceValid = true;
+    if (watch.scanAngle <= tuning.scanAngleLimit) return true;
+    if (frame.version == HintVersion::v1)
+        EmptyBands(turned_during_scan);
+    else
+        marks.motionSeen = true;
+    return true;
+}
+
+void FocusHint::SetAcceptableFocusBands() {
+    const auto [below, above, floor] = tuning.limits;
+    for (std::size_t i = 0; Window & window : Counted()) {
+        window.score.SetBand({std::trunc(below) / 100, std::trunc(above) / 100, floor / 100});
+        window.luma.SetBand({below / 100, above / 100, floor / 100});
+        window.weight = windowCount == CAF_WINDOWS ? 1 : centre_weighted[i++];
+        window.voteWeight = float(window.weight);
+    }
+}
+
+void FocusHint::SetAcceptableFocusBandsV3() {
+    SetAcceptableFocusBands();
+    for (Window& window : Counted()) {
+        // The first metric is a difference: it may well be negative, and has no floor.
+        History<double>::Band& band = window.blur[0].band;
+        window.blur[0].SetBand({tuning.extentLimit, tuning.extentLimit, 0});
+        band.low = band.mean - tuning.extentLimit * band.deviation;
+        window.blur[1].SetBand(tuning.metricLimits);
+        window.blur[2].SetBand(tuning.metricLimits);
+    }
+}
+
+void FocusHint::EmptyBands(s64 reason) {
+    for (Window& window : Counted()) {
+        window.score.band.low = reason;
+        window.score.band.high = 0;
+        window.weight = 1;
+    }
+}
+
+bool FocusHint::Locked(const HintFrame& frame) {
+    if (frame.lock) watch.lock.end = frame.now;
+    return frame.lock;
+}
+
+bool FocusHint::Exceeds(u64 weight) const {
+    return weights.total == 0 || weight > u64(tuning.weightFraction * float(weights.total));
+}
+
+/// Weighs the windows, and counts the frames in which enough of them are stable.
+template <typename Changed>
+bool FocusHint::EnoughChanged(Changed changed) {
+    weights = {};
+    for (const Window& window : Counted()) {
+        const bool scoreStable = window.score.IsStable(tuning.tolerance);
+        const bool lumaStable = window.luma.IsStable(tuning.tolerance);
+        weights.total += window.weight;
+        weights.scoreStable += scoreStable * window.weight;
+        weights.lumaStable += lumaStable * window.weight;
+        if (changed(window, scoreStable, lumaStable)) weights.changed += window.weight;
+    }
+    watch.scoreStableCount = Exceeds(weights.scoreStable) ? watch.scoreStableCount + 1 : 0;
+    watch.lumaStableCount = Exceeds(weights.lumaStable) ? watch.lumaStableCount + 1 : 0;
+    return Exceeds(weights.changed);
+}
+
+/// After a change of roles, a second of stable scores will do, too.
+bool FocusHint::IsOverdue() const {
+    return watch.outOfBandCount >= tuning.outOfBandFrames ||
+           (marks.roleChange && watch.scoreStableCount >= frameRate / 256u);
+}
+
+// --- V1 ----------------------------------------------------------------------------------------------
+
+bool FocusHint::DecideV1(const HintFrame& frame) {
+    if (Shakes()) {
+        if (watch.referenceValid) EmptyBands(shook);
+        return false;
+    }
+    if (!Settle(frame) || frame.panning) return false;
+    Average();
+    CountExposure(frame);
+    if (!HaveReference(frame) || Locked(frame)) return false;
+    if (KeepsShaking()) EmptyBands(kept_shaking);
+    if (const std::optional<bool> due = DecideByTarget(frame)) return *due;
+
+    const bool changed = EnoughChanged([](const Window& it, bool scoreStable, bool lumaStable) {
+        return it.score.IsOutside() && scoreStable && lumaStable;
+    });
+    watch.outOfBandCount = changed ? watch.outOfBandCount + 1 : 0;
+    return changed && IsOverdue();
+}
+
+/// A face that has kept its size has kept its distance, so its band is wider. Nothing: the windows
+/// decide as usual.
+std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
+    const SearchedTarget searched = searched_target(frame.meta);
+    const u32 height = frame.stats.faceAFSize.height, then = searched.height;
+    target.present = frame.stats.faceAFWindow != FE_STATS_NO_WINDOW && height != 0;
+    if (!target.present) return {};
+    if (searched.window == FE_STATS_NO_WINDOW) return true;
+    const u32 percent = tuning.sizeSimilarity;
+    if (percent * height / 100 >= then || percent * then / 100 >= height)
+        return marks.roleChange ? std::optional(true) : std::nullopt;
+
+    const Window& window = windows[0];
+    const double factor = tuning.targetBandFactor, tolerance = factor * tuning.tolerance;
+    const bool changed = window.score.IsOutside(factor) && window.score.IsStable(tolerance) &&
+                         window.luma.IsStable(tolerance);
+    watch.outOfBandCount = changed ? watch.outOfBandCount + 1 : 0;
+    return changed &&
+           watch.outOfBandCount >= tuning.targetFramesMultiplier * tuning.outOfBandFrames;
+}
+
+// --- V2 and V3 ---------------------------------------------------------------------------------------
+
+bool FocusHint::DecideV2(const HintFrame& frame) {
+    if (!watch.referenceValid && (KeepsShaking() || Shakes())) marks.motionSeen = true;
+    CountExposure(frame);
+    if (!Settle(frame)) return false;
+    Average();
+    if (!HaveReference(frame) || Locked(frame)) return false;
+    if (KeepsShaking() || Shakes()) marks.motionSeen = true;
+    if (Shakes() || frame.panning) return false;
+
+    const bool byBlur = frame.version == HintVersion::v3;
+    const bool changed = EnoughChanged([&](const Window& it, bool scoreStable, bool lumaStable) {
+        if (byBlur) return BlurChanged(it, frame.conditions.video);
+        return marks.motionSeen ||
+               (lumaStable && (it.luma.IsOutside(tuning.lumaFactor) ||
+                               (it.score.IsOutside(tuning.scoreFactor) && scoreStable)));
+    });
+    for (std::size_t i = 0; byBlur && i < metrics; ++i)
+        metricStableCount[i] = Exceeds(weights.metricStable[i]) ? metricStableCount[i] + 1 : 0;
+
+    if (!changed && !marks.targetAppeared) {
+        watch.outOfBandCount = 0;
+        return false;
+    }
+    ++watch.outOfBandCount;
+    const bool sameFace = !marks.targetAppeared && target.sizeSimilar &&
+                          watch.scanAngle <= tuning.scanAngleLimit;
+    return !sameFace && IsOverdue();
+}
+
+/// For video a metric must have come to rest, too.
+bool FocusHint::BlurChanged(const Window& window, bool video) {
+    bool any = false;
+    for (std::size_t i = 0; i < metrics; ++i) {
+        const History<double>& metric = window.blur[i];
+        const bool stable = metric.IsStable(video ? tuning.metricTolerance : tuning.tolerance);
+        const bool changed = marks.motionSeen || (metric.IsOutside() && (stable || !video));
+        weights.metricStable[i] += stable * window.weight;
+        weights.metricChanged[i] += changed * window.weight;
+        any = any || changed;
+    }
+    return any;
+}
+
+} // namespace af

@@ -1,0 +1,130 @@
+#pragma once
+// Decides, frame by frame, whether the scene has changed so much that a new search is due.
+//
+// After a search it lays a band around each window's score. A search is due when enough windows
+// have left their bands and have come to rest there for some frames. Nothing happens while the
+// camera shakes or pans; a camera that has moved searches when it is at rest again.
+//
+// Pure: all that it knows comes in a HintFrame.
+
+#include "camera/filters/Algorithm/3A/focus/hint/HintTuning.h"
+#include "camera/filters/Algorithm/3A/focus/hint/Motion.h"
+#include "camera/records/blur_measure.h"
+#include "camera/records/focus.h"
+#include "camera/records/metadata.h"
+#include "camera/records/statistics.h"
+
+#include <optional>
+#include <span>
+#include <utility>
+
+namespace af {
+
+enum class HintVersion {
+    v1, ///< by the scores
+    v2, ///< by brightness as well, and it follows a face's size
+    v3, ///< by the blur measurement
+};
+
+/// Two time codes.
+struct Interval {
+    u64 start = 0, end = 0;
+};
+
+struct HintFrame {
+    HintVersion version = HintVersion::v1;
+    const sMetaData& meta; ///< its AF record has the scores
+    const _FE_3A_Stats_Fiske& stats;
+    const sBlurMOutput& blur;
+    HintConditions conditions = {};
+    std::optional<_sVector3d> gravity = {};
+    bool rear = true;
+    bool searching = false, phaseInProcess = false; ///< the core is
+    bool lock = false, panning = false, exposureStable = true;
+    u64 now = 0;
+    Interval scan = {};  ///< the last
+    float scanAngle = 0; ///< by which the camera has turned during it
+};
+
+class FocusHint {
+  public:
+    static constexpr std::size_t metrics = 3; ///< extent less confidence, sharpness L1 and L2
+
+    struct Window {
+        History<s64> score;
+        History<float> luma;
+        std::array<History<double>, metrics> blur;
+        u32 weight = 0;
+        float voteWeight = 0; ///< in a direction probe; motion leaves it alone
+    };
+    struct Weights {
+        u64 total = 0, changed = 0, scoreStable = 0, lumaStable = 0;
+        std::array<u64, metrics> metricChanged = {}, metricStable = {};
+    };
+    /// Starts again with each search.
+    struct Watch {
+        bool referenceValid = false;
+        u32 aeStableCount = 0, settleCount = 0, outOfBandCount = 0;
+        u32 scoreStableCount = 0, lumaStableCount = 0;
+        float scanAngle = 0;
+        Interval lock;
+    };
+    /// Reasons to search sooner; they last until a search is due.
+    struct Marks {
+        bool roleChange = false, targetAppeared = false, motionSeen = false;
+    };
+    struct Target {
+        bool present = false, sizeSimilar = false;
+        Samples<float> width, height;
+    };
+
+    /// Tunes itself, and answers whether a search is due.
+    bool GetFocusHint(const HintFrame& frame);
+    /// After a search that somebody else has started, and during a pause.
+    void ResetFocusHintParams();
+
+    HintTuning tuning;
+    Motion motion;
+    u32 windowCount = 0;
+    std::array<Window, CAF_WINDOWS> windows;
+    Watch watch;
+    Marks marks;
+    Target target;
+    float totalGain = 0;
+
+    // For the host only.
+    Weights weights;
+    std::array<u32, metrics> metricStableCount = {};
+    float recentMotion = 0, sustainedMotion = 0;
+    u16 lux = 0, frameRate = 0;
+    Interval scan;
+    u32 gravityLogAtReference = 0;
+    u64 triggerTime = 0;
+
+  private:
+    std::span<Window> Counted() { return std::span(windows).first(windowCount); }
+    void BeginFrame(const HintFrame& frame);
+    void TrackTarget(const HintFrame& frame);
+    bool DecideV1(const HintFrame& frame);
+    bool DecideV2(const HintFrame& frame);
+    bool Shakes() const { return recentMotion > tuning.motionThreshold * tuning.motionThreshold; }
+    bool KeepsShaking() const {
+        return sustainedMotion > tuning.motionThreshold * tuning.motionThreshold;
+    }
+    bool Settle(const HintFrame& frame);
+    void Average();
+    void CountExposure(const HintFrame& frame);
+    bool HaveReference(const HintFrame& frame);
+    void SetAcceptableFocusBands();
+    void SetAcceptableFocusBandsV3();
+    void EmptyBands(s64 reason);
+    bool Locked(const HintFrame& frame);
+    std::optional<bool> DecideByTarget(const HintFrame& frame);
+    bool BlurChanged(const Window& window, bool video);
+    template <typename Changed>
+    bool EnoughChanged(Changed changed);
+    bool Exceeds(u64 weight) const;
+    bool IsOverdue() const;
+};
+
+} // namespace af

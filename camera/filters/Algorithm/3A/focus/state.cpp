@@ -1,0 +1,87 @@
+#include "camera/filters/Algorithm/3A/focus/state.h"
+
+#include "camera/common/services/CMotionService.h"
+
+using aaa::focus::renew;
+
+namespace {
+
+struct CoreName {
+    CoreName(const CObject& filter, std::size_t number) {
+        filter.NameAppend(text, "Dev", int(number));
+    }
+    char text[CObject::nameSize];
+};
+
+} // namespace
+
+af::Cameras::Cameras(CObject& filter, std::size_t chTot) : count(chTot) {
+    PELLUM_CHECK(ASSERT, chTot > 0);
+    PELLUM_CHECK(ASSERT, chTot <= ISP_CAMERA_CHANNEL_TOT);
+    // Each camera has a partner, if only one that never starts.
+    for (std::size_t i = 0; i < std::max<std::size_t>(chTot, 2); ++i) {
+        state[i].reset(new (std::nothrow) sCAFCameraFocusState(*this, i, filter));
+        PELLUM_CHECK_TEXT(ASSERT, "cameraFocusState", state[i] != nullptr);
+    }
+}
+
+af::Cameras::~Cameras() = default;
+
+std::size_t af::Cameras::totActiveCh() const {
+    std::size_t started = 0;
+    EachStarted([&](const sCAFCameraFocusState&) { ++started; });
+    return started;
+}
+
+void af::Cameras::EndSuspension() {
+    bracket.state = Bracket::none;
+    EachStarted([](sCAFCameraFocusState& it) { it.stream.suspended = false; });
+}
+
+sCAFCameraFocusState::sCAFCameraFocusState(af::Cameras& cameras, std::size_t number,
+                                           CObject& filter)
+    : all(cameras), channel(number),
+      core(CoreName(filter, number).text, &filter, aaa::firmware_services()) {}
+
+void sCAFCameraFocusState::ChannelResetState() {
+    wishes = {};
+    slave = {};
+    regions = {};
+    all.EndSuspension();
+    all.switches = {};
+    all.multi = {};
+    all.bracket = {};
+    ChannelStart();
+}
+
+void sCAFCameraFocusState::ChannelStart() {
+    stream = {};
+    request = {};
+    phase = {};
+    slave.saved.count = 0;
+    renew(pdaf);
+    renew(hint);
+    hinting = {};
+    plan = {};
+    all.hold = {};
+    all.masterExposureStable = false;
+    core.Reset();
+    core.EnableContinuousFocus(wishes.continuous);
+
+    const CMotionService* const motion = CMotionService::instance;
+    if (motion == nullptr) return;
+    motion->GetQuaternionByTs(0, &stream.attitude, false);
+    motion->GetGravityByTs(0, &hint.motion.gravity, false);
+    hint.motion.previous = hint.motion.gravity;
+}
+
+void sCAFCameraFocusState::ContinuousSet(bool on) {
+    wishes.continuous = on;
+    core.EnableContinuousFocus(on);
+}
+
+void sCAFCameraFocusState::ResetFocusHintParams() {
+    hint.ResetFocusHintParams();
+    hinting.delay = {};
+    request.timing = false;
+}

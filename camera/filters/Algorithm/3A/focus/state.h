@@ -1,0 +1,221 @@
+#pragma once
+// What the focus filter keeps: for each camera, and for all of them together. It comes in groups
+// that go back to their initialisers at the same moments. Only the filter's task uses it.
+
+#include "camera/bases/HeldBuffer.h"
+#include "camera/drivers/Algorithm/3A/focus/CAFAFEESKO.h"
+#include "camera/drivers/VIS/CGVSCore.h"
+#include "camera/filters/Algorithm/3A/CAFVemra.h"
+#include "camera/filters/Algorithm/3A/focus/CAFFocusRoi.h"
+#include "camera/filters/Algorithm/3A/focus/hint/FocusHint.h"
+#include "camera/filters/Algorithm/3A/focus/hint/SearchPlan.h"
+#include "camera/records/channels.h"
+
+namespace af {
+
+inline constexpr u32 no_request = 0xDEADBEEF;
+
+// --- of one camera ---------------------------------------------------------------------------------
+
+/// What the host has asked for. It holds from one stream to the next.
+struct Wishes {
+    bool continuousRequested = false;
+    bool continuous = false; ///< as requested, unless a search of another kind has ended it
+    bool deferOneShot = false, keepContinuous = false;
+    sAFFocusNow focusNow;
+
+    bool video() const { return focusNow.intent != AF_INTENT_PHOTO; }
+};
+
+/// Starts again with each stream.
+struct Stream {
+    u16 counter = 0; ///< of the moves that were asked for; frames tell which one they have seen
+    bool firstFrame = true, positionKnown = false, hasBlur = false;
+    bool wasMaster = true, wasPreviewMaster = true;
+
+    // How the next search starts.
+    bool trigger = false;
+    u8 continuousMode = AF_CONTINUOUS_AUTOMATIC, startMode = 0;
+    bool settingsChanged = false; ///< a probe then starts upwards
+    u32 direction = 0, speed = 3; ///< of peak tracking
+
+    bool oneShotFromContinuous = false, manualRunning = false;
+    bool suspended = false; ///< for a bracket
+    bool bInFlash = false, flashFocusDone = false;
+
+    bool panning = false;
+    _sQuaternion attitude = {1, 0, 0, 0};
+    _sPanningRingBuffer turns = {};
+
+    eAFRoiType singleRoiType = AF_ROI_UNKNOWN;
+    bool property727 = false;
+};
+
+/// How far the host's last focus-now has come.
+struct Request {
+    u32 completed = no_request, current = no_request;
+    u64 time = 0;
+    bool pending = false; ///< no search has answered it yet
+    bool searched = false, slaveSearched = false;
+    bool timing = false; ///< a search starts by itself if phase detection finds nothing
+    u64 timingSince = 0;
+};
+
+struct Phase {
+    static constexpr u16 none = 0xFFFF;
+
+    bool requested = true, active = false;
+    bool settled = false; ///< its focus has become stable
+    bool noContinuousFocus = false;
+    s16 confidence = 1, abortDistance = 0;
+    u16 handedOver = none; ///< the target for which the slave has last searched
+    sCIspRectNormalized region = {};
+    /// The result before the one in use.
+    struct {
+        PDAF::Status status = PDAF::Status::NONE;
+        bool muteFocusHint = false, marginal = false;
+    } before;
+};
+
+struct Slave {
+    sFocusSyncMeta sync = {}; ///< with its positions inside the limits
+    s32 window = -1;
+    PositionList saved; ///< the camera's own, while it searches near the master's focus
+};
+
+/// What becomes of the hint's decisions.
+struct Hinting {
+    /// While phase detection puts a search off.
+    struct Delay {
+        bool seen = false;
+        s16 requestSum = 0;
+        u32 frames = 0;
+    } delay;
+    bool refocus = false;
+    bool toPass = false, received = false; ///< a search of the partner's, one and two frames old
+    bool flashStarted = false, flashSetUp = false;
+    bool narrowToPhase = false;
+
+    // For the host only.
+    aaa::focus::MatrixSettings matrix;
+    float qualityFloor = 0;
+    u32 bestPosSelectMode = 0;
+    u64 pauseTime = 0, startTime = 0;
+    u32 pauseUs = 0, startUs = 0;
+    bool mutedAtStart = false;
+};
+
+// --- of all ----------------------------------------------------------------------------------------
+
+struct Switches {
+    bool firmwareHint = false; ///< the filter decides when to search, and where
+    u8 filterBank = 0, adaptiveSearch = 0, adaptiveTracking = 0, probe = 0;
+    u8 hintV2 = 0, tiles = 0, blur = 0;
+    u8 plintor = 0;
+    u32 rangeRestriction = 0;
+    bool recordRegions = false;
+};
+
+struct MultiCamera {
+    bool enabled = false, positional = true, contrast = true;
+    eCAF_FOCUS_MULTICAM_BEHAVIOR behavior = CAF_FOCUS_MULTICAM_ALL;
+    bool slaveFollows = false;
+    u32 reportBusy = 1;
+
+    bool slaveSearchPending = false, slaveOneShotPending = false, flashOneShot = false;
+    bool followRequest = false, followRunning = false;
+    u32 slaveFrames = 0;
+
+    bool HelpsSlave() const { return enabled && (positional || contrast); }
+    bool SlaveWaits() const { return behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY || slaveFollows; }
+};
+
+struct Bracket {
+    static constexpr u32 hard_limit_us = 243'750, resume_limit_us = 10'000'000;
+
+    enum { none, waitingForLens, running } state = none;
+    u64 since = 0;
+    bool everyCamera = false;
+    u32 focusWaitUs = 500'000;
+};
+
+/// No search starts from the request to the end of the next flash.
+struct Hold {
+    bool requested = false, armed = false;
+};
+
+struct Cameras {
+    Cameras(CObject& filter, std::size_t count);
+    ~Cameras();
+
+    std::size_t totActiveCh() const;
+    template <typename Visit>
+    void EachStarted(Visit visit) const;
+    void EndSuspension();
+
+    std::size_t count;
+    std::unique_ptr<sCAFCameraFocusState> state[ISP_CAMERA_CHANNEL_TOT];
+    Switches switches;
+    MultiCamera multi;
+    Bracket bracket;
+    Hold hold;
+    bool masterExposureStable = false;
+
+    // A reset leaves these.
+    bool updateSuspended = false;
+    bool lowLightProfile = false, referenceScanEnable = false;
+    bool flashPairing = false; ///< a flash waits for both rear cameras
+};
+
+} // namespace af
+
+struct sCAFCameraFocusState {
+    sCAFCameraFocusState(af::Cameras& cameras, std::size_t number, CObject& filter);
+
+    /// For all cameras, too.
+    void ChannelResetState();
+    void ChannelStart();
+    /// Camera 1 for camera 0, and camera 0 for all others.
+    sCAFCameraFocusState& Paired() const { return *all.state[channel == 0 ? 1 : 0]; }
+    void ContinuousSet(bool on);
+    bool Searches() const {
+        return core.IsOneShotFocusInProcess() || core.IsPeakTrackingFocusInProcess();
+    }
+    void ResetFocusHintParams();
+
+    af::Cameras& all;
+    const std::size_t channel;
+    CAFAFEESKO core;
+    bool started = false, preFlashHint = false;
+    std::uint32_t historyCount = 0;
+
+    af::Wishes wishes;
+    af::Stream stream;
+    af::Request request;
+    af::Phase phase;
+    af::Slave slave;
+    af::Regions regions;
+    af::FocusHint hint;
+    af::Hinting hinting;
+    af::SearchPlan plan;
+    CPDAFResult pdaf = {};
+    sBlurMOutput blur = {};
+
+    /// What has arrived for the next frame.
+    struct Received {
+        HeldBuffer statistics, metadata, host;
+        bool primary = false, secondary = false;
+        HeldBuffer pdaf, blur;
+    } m_stReceivedMsg;
+};
+
+template <typename Visit>
+void af::Cameras::EachStarted(Visit visit) const {
+    for (const auto& it : state)
+        if (it && it->started) visit(*it);
+}
+
+/// The hint's rows of the two debug sections; either may be null.
+void UpdateFocusHintHostMetaData(sCIspMetaDataSharedCBAFDebug* contrast,
+                                 sCIspMetaDataSharedBlurAFDebug* blur,
+                                 const sCAFCameraFocusState& state, bool blurFocus);
