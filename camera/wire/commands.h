@@ -8,6 +8,7 @@
 
 #include "camera/wire/channel_commands.h"
 #include "camera/wire/detection_commands.h"
+#include "camera/wire/focus_commands.h"
 #include "camera/wire/information_commands.h"
 #include "camera/wire/lens_commands.h"
 #include "camera/wire/light_commands.h"

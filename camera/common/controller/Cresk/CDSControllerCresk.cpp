@@ -72,6 +72,7 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
     const auto* const handler = camera::find_handler<camera::CreskCall>(
         {
             camera::mode_commands(),
+            camera::focus_window_commands(),
             camera::projector_commands(),
             camera::retired_commands(),
             camera::scaler_commands(),

@@ -75,6 +75,7 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::
             camera::distortion_commands(),
             camera::face_commands(),
             camera::group_commands(),
+            camera::focus_commands(),
             camera::lens_commands(),
             camera::lens_loop_commands(),
             camera::light_commands(),

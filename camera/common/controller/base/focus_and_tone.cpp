@@ -23,9 +23,8 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
 }
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {
-    constexpr std::uint32_t trigger_property = 0x72B;
     const bool group = dest.group || (msSyncActive && groupOneShotAF);
-    return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, trigger_property, group,
+    return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, AF_PROPERTY_MULTI_CAMERA, group,
                                                         PELLUM_FOR_EVER);
 }
 

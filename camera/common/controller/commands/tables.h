@@ -16,6 +16,7 @@ HostHandlers<BaseCall> configuration_commands();
 HostHandlers<BaseCall> distortion_commands();
 HostHandlers<BaseCall> face_commands();
 HostHandlers<BaseCall> group_commands();
+HostHandlers<BaseCall> focus_commands();
 HostHandlers<BaseCall> lens_commands();
 HostHandlers<BaseCall> lens_loop_commands();
 HostHandlers<BaseCall> light_commands();
@@ -30,6 +31,7 @@ HostHandlers<BaseCall> white_balance_commands();
 
 using CreskCall = ChannelCall<CDSControllerCresk>;
 HostHandlers<CreskCall> mode_commands();
+HostHandlers<CreskCall> focus_window_commands();
 HostHandlers<CreskCall> projector_commands();
 HostHandlers<CreskCall> retired_commands();
 HostHandlers<CreskCall> scaler_commands();
