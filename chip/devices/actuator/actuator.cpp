@@ -76,7 +76,7 @@ void Actuator::drive(unsigned code) {
     const std::uint64_t now = clock_.now();
     moves_.push_front({now, height(now),
                        std::clamp(lift - sag_a_g * gravity_, bottom_stop, top_stop),
-                       tuned_ ? tuned_ticks : untuned_ticks});
+                       (tuned_ ? tuned_ticks : untuned_ticks) * settling_factor});
     if (moves_.size() > moves_kept) moves_.pop_back();
 }
 

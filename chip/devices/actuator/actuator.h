@@ -15,6 +15,7 @@ class Actuator : public PoweredChip, public Lens {
     Actuator(Clock& clock, const ActuatorChip& chip, double focal_millimetres);
 
     const ActuatorChip& chip() const { return chip_; }
+    double focal_millimetres() const { return focal_millimetres_; }
     /// 0 without power and when switched off.
     unsigned code() const { return code_; }
     /// In g along the optical axis; at 1 the lens faces up and sags towards the sensor.
@@ -25,6 +26,8 @@ class Actuator : public PoweredChip, public Lens {
     double dioptres(std::uint64_t from, std::uint64_t until) const override;
 
     void receive(std::span<const std::uint8_t> bytes) override;
+
+    double settling_factor = 1; ///< for a lens that is slower than the usual one
 
   private:
     /// From its start on the lens closes in on `to`.
