@@ -1,5 +1,6 @@
 // Where autofocus looks, and what else it needs the statistics or the partner camera for.
 
+#include "camera/common/SysUtil.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/controller/Cresk/stat_windows.h"
 #include "camera/common/controller/commands/forward.h"

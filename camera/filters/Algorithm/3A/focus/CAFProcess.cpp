@@ -100,7 +100,7 @@ void CAFProcess::TakeResults() {
 
     if (MayFocusContinuously() && !BeforeBracket() && !pdaf.marginal && state.phase.active &&
         pdaf.status == Status::TRACKING && core.IsOneShotFocusInProcess())
-        core.AbortFocus();
+        Abort();
     if (wishes.video() && meta.frameRate >= 240 * 256) {
         pdaf.muteFocusHint = 0;
         pdaf.searchPosCount = 0;
@@ -135,7 +135,14 @@ void CAFProcess::TakeRoles() {
     }
     multi.slaveSearchPending = multi.slaveOneShotPending = false;
     core.SetSlaveWindowID(state.slave.window = -1);
+    Abort();
+}
+
+/// What comes next goes on from where the lens is, not from the search's best so far.
+void CAFProcess::Abort() {
     core.AbortFocus();
+    core.SetInitialPosition(applied.targetPosition);
+    stream.oneShotFromContinuous = false;
 }
 
 void CAFProcess::DetectPanning() {

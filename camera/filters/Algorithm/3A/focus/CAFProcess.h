@@ -23,6 +23,7 @@ class CAFProcess {
     void TakeResults();
     void TakePhase(const CPDAFResult& result);
     void TakeRoles();
+    void Abort();
     void DetectPanning();
     void ReportSwitches();
     void Flash();

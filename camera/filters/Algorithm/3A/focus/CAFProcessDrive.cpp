@@ -39,7 +39,7 @@ void CAFProcess::Drive() {
     const bool guided = MayFocusContinuously() && state.phase.active;
     if (guided && core.IsPeakTrackingFocusInProcess() && pdaf.status != Status::NO_DATA &&
         std::abs(s16(pdaf.focusPosGoal) - s16(pdaf.focusPos)) > state.phase.abortDistance) {
-        core.AbortFocus();
+        Abort();
         stream.flashFocusDone = false;
     }
     if (multi.HelpsSlave() && !meta.masterCam && multi.SlaveWaits() &&

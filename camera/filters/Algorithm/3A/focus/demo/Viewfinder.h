@@ -2,6 +2,7 @@
 // A host that streams one camera's preview and watches its focus, in a test's process or under the
 // monitor.
 
+#include "camera/records/focus_states.h"
 #include "camera/records/host_sections_3a.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
