@@ -50,14 +50,15 @@ bool CAFAFE::SetOneShotJitterWinWeights(const float* a, const float* b, u16 coun
 
 bool CAFAFE::SetSearchPosition(const u8* positions, u16 count) {
     if (count == 0 || count > AF_MAX_NUM_SEARCH_POSITIONS) return false;
-    std::copy_n(positions, count, settings_.scanPos.begin());
+    std::copy_n(positions, count, settings_.presetPos.begin());
+    settings_.scanPos = settings_.presetPos;
     settings_.numScanPositions = count;
     return true;
 }
 
 void CAFAFE::GetSearchPosition(u8* positions, u16* count) const {
     *count = settings_.numScanPositions;
-    std::copy_n(settings_.scanPos.begin(), settings_.numScanPositions, positions);
+    std::copy_n(settings_.presetPos.begin(), settings_.numScanPositions, positions);
 }
 
 void CAFAFE::EnableContinuousFocus(bool enable) {

@@ -8,6 +8,7 @@ void Search::Request(bool flash) { StartSingleAF(AF_ONE_SHOT_REQUESTED, flash); 
 
 void Search::StartSingleAF(eAFOneShotState state, bool flash) {
     core_.BeginScan();
+    core_.settings.scanPos = core_.settings.presetPos;
     run_.state.oneShot = state;
     run_.state.roiRestartEnabled = flash;
     run_.steps = {};

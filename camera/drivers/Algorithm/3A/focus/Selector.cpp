@@ -3,10 +3,30 @@
 #include "pellum/objects/CLogger.h"
 
 #include <functional>
+#include <numeric>
 
 namespace aaa::focus {
 
 namespace {
+
+/// The places that a selector looks at. The history counts windows by their rank among those in
+/// use; weights and callers know them by their number.
+struct Places {
+    std::size_t count = 0;
+    PerPlace<u8> number = {};
+
+    static Places windows(const Frame& frame) {
+        Places it;
+        for (u8 window = 0; window < max_places; ++window)
+            if (frame.windowUsed[window]) it.number[it.count++] = window;
+        return it;
+    }
+    static Places tiles(std::size_t count) {
+        Places it = {count};
+        std::iota(it.number.begin(), it.number.end(), 0);
+        return it;
+    }
+};
 
 /// What a place's best curve says.
 template <typename Quality>
@@ -93,18 +113,18 @@ void show_scores(const Selector& it, std::size_t place, Curve<u64> curve) {
 
 /// Shows the places in their own order, then sorts them by quality: the best decides the window.
 template <typename T>
-void rank(const Selector& it, std::span<Verdict<T>> verdicts) {
+void rank(const Selector& it, const Places& places, std::span<Verdict<T>> verdicts) {
     MatrixFocusDebug& debug = it.selection.debug;
     for (std::size_t place = 0; place < max_places; ++place)
         debug.windowIndexOut[place] = u8(place);
     for (const Verdict<T>& verdict : verdicts) {
         debug.windowPeakPos[verdict.place] = verdict.peak;
-        debug.windowWeightOut[verdict.place] = it.weights[verdict.place];
+        debug.windowWeightOut[verdict.place] = it.weights[places.number[verdict.place]];
     }
     for (Verdict<T>& one : verdicts)
         for (Verdict<T>& other : verdicts)
             if (one.quality > other.quality) std::swap(one, other);
-    it.selection.windowID = verdicts.front().place;
+    it.selection.windowID = places.number[verdicts.front().place];
 }
 
 /// Peaks that were found, for a percentile.
@@ -150,7 +170,8 @@ u16 poll(const Selector& it, std::span<Verdict<T>> verdicts, u16 percent) {
 }
 
 /// Windows and tiles alike. `curve_of` takes a filter and a place.
-u16 tensor_position(const Selector& it, std::size_t places, std::size_t filters, auto curve_of) {
+u16 tensor_position(const Selector& it, const Places& which, std::size_t filters, auto curve_of) {
+    const std::size_t places = which.count;
     begin_selection(it, places);
     if (places == 0) return default_position(it);
     PerPlace<Verdict<u64>> all;
@@ -161,7 +182,7 @@ u16 tensor_position(const Selector& it, std::size_t places, std::size_t filters,
         show_scores(it, place, curve_of(bayerY_15x3_bpf_f0, place));
     }
     const std::span verdicts(all.data(), places);
-    rank(it, verdicts);
+    rank(it, which, verdicts);
 
     const MatrixFocusParameters& params = it.params;
     const Curve qualities(&all[0].quality, places, sizeof(all[0]));
@@ -212,10 +233,10 @@ struct EarlyOut {
     u64 target; ///< a hundred times the weight that must have passed
 };
 
-EarlyOut early_out(const Selector& it, std::size_t places, auto curve_of) {
+EarlyOut early_out(const Selector& it, const Places& places, auto curve_of) {
     u64 total = 0, passed = 0;
     std::size_t drops = 0;
-    for (std::size_t place = 0; place < places; ++place) {
+    for (std::size_t place = 0; place < places.count; ++place) {
         const auto curve = curve_of(place);
         decltype(curve[0]) highest = 0;
         drops = 0;
@@ -229,8 +250,9 @@ EarlyOut early_out(const Selector& it, std::size_t places, auto curve_of) {
                 ++drops;
             }
         }
-        total += it.weights[place];
-        if (drops >= it.params.minDropsAfterPeak) passed += it.weights[place];
+        const u8 weight = it.weights[places.number[place]];
+        total += weight;
+        if (drops >= it.params.minDropsAfterPeak) passed += weight;
     }
     const u64 target = total * it.params.selectPercent;
     return {passed * 100 >= target, u8(drops), target};
@@ -244,13 +266,15 @@ u16 Selector::matrixFocusLensPosition() const {
         u8 weight, window;
         auto operator<=>(const Entry&) const = default;
     };
-    begin_selection(*this, frame.numValidWindows);
+    const Places windows = Places::windows(frame);
+    begin_selection(*this, windows.count);
     PerPlace<Entry> entries;
     std::size_t count = 0;
     u32 total = 0;
-    for (u8 window = 0; window < frame.numValidWindows; ++window) {
-        const Curve curve = scan.window(window);
-        show_scores(*this, window, curve);
+    for (std::size_t rank = 0; rank < windows.count; ++rank) {
+        const u8 window = windows.number[rank];
+        const Curve curve = scan.window(rank);
+        show_scores(*this, rank, curve);
         if (!has_contrast(curve, params.minContrastPercent)) continue;
         entries[count++] = {PeakPredict(curve, scan.positions), weights[window], window};
         total += weights[window];
@@ -276,14 +300,14 @@ u16 Selector::matrixFocusLensPosition() const {
 
 u16 Selector::tensorFocusLensPosition() const {
     return tensor_position(
-        *this, frame.numValidWindows, AF_FILTERS,
+        *this, Places::windows(frame), AF_FILTERS,
         [&](std::size_t filter, std::size_t rank) { return scan.window(filter, rank); });
 }
 
 /// Tiles have no use for the filters on raw colours.
 u16 Selector::tensorFocusLensPositionAFTiles(std::size_t grid) const {
     return tensor_position(
-        *this, frame.grids[grid].tiles, rawGr_7x1_hfir,
+        *this, Places::tiles(frame.grids[grid].tiles), rawGr_7x1_hfir,
         [&](std::size_t filter, std::size_t tile) { return scan.tile(grid, filter, tile); });
 }
 
@@ -318,7 +342,7 @@ u16 Selector::tensorFocusLensPositionBlurM(std::size_t object) const {
             every_peak.add(PeakPredictGauss(curve, scan.positions));
     }
     const std::span verdicts(all.data(), tiles);
-    rank(*this, verdicts);
+    rank(*this, Places::tiles(tiles), verdicts);
     fallback.used = true;
     const u16 position = poll(*this, verdicts, params.selectPercent);
     if (!checks_spread) return end_selection(*this, position);
@@ -367,15 +391,16 @@ std::optional<u16> Selector::plintorFocusLensPosition() const {
 }
 
 bool Selector::matrixFocusEarlyOut() const {
-    return early_out(*this, frame.numValidWindows,
+    return early_out(*this, Places::windows(frame),
                      [&](std::size_t rank) { return scan.window(rank); })
         .passed;
 }
 
 bool Selector::tensorFocusEarlyOut() const {
     MatrixFocusDebug& debug = selection.debug;
+    const Places windows = Places::windows(frame);
     for (std::size_t filter = 0; filter < AF_FILTERS; ++filter) {
-        const EarlyOut result = early_out(*this, frame.numValidWindows, [&](std::size_t rank) {
+        const EarlyOut result = early_out(*this, windows, [&](std::size_t rank) {
             return scan.window(filter, rank);
         });
         debug.earlyOutFlagPerFilter[filter] = result.passed;
@@ -390,7 +415,7 @@ bool Selector::tensorBlurMSharpnessEarlyOut(std::size_t object) const {
     MatrixFocusDebug& debug = selection.debug;
     for (const eAFBlurMeasure measure : {sharpness_L1, sharpness_L2}) {
         const EarlyOut result =
-            early_out(*this, frame.blurObjects[object].tiles,
+            early_out(*this, Places::tiles(frame.blurObjects[object].tiles),
                       [&](std::size_t tile) { return scan.blur(object, measure, tile); });
         debug.blurEarlyOut[measure] = result.passed;
         debug.blurDropCountOut[measure] = result.drops;

@@ -64,6 +64,17 @@ TEST(PresetSearch, EndsEarlyWhenItIsWellPastThePeak) {
     }
 }
 
+TEST(PresetSearch, HasItsListAgainAfterAnAdaptiveOne) {
+    FocusRig rig(adaptive_modes);
+    rig.lens = 120;
+    rig.scene.Place({60});
+    rig.Search();
+    rig.modes = {};
+    rig.scene.Place({220});
+    EXPECT_NEAR(rig.Search(), 220, 2);
+    EXPECT_EQ(rig.host.scanPositions[1], 32);
+}
+
 TEST(PresetSearch, RefusesListsThatDoNotFit) {
     FocusRig rig;
     u8 codes[257];

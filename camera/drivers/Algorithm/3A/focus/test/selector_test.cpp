@@ -27,6 +27,21 @@ TEST(MatrixFocus, AQuarterOfTheWeightIsEnoughForTheNearSubject) {
     EXPECT_NEAR(rig.Search(), 60, 1);
 }
 
+TEST(MatrixFocus, WindowsKeepTheirWeightsAndNumbersWhenOthersAreOff) {
+    for (const focus::Modes modes : {focus::Modes{}, bank_modes}) {
+        FocusRig rig(modes);
+        use_matrix(rig, 8, {200, 0.3f});
+        std::fill_n(rig.scene.Header().afWindowSize, 6, sStatSize{});
+        rig.scene.window[7] = {100};
+        focus::Weights weights = {};
+        weights[7] = 255;
+        rig.core.SetWindowWeight(weights);
+        EXPECT_NEAR(rig.Search(), 100, 1);
+        EXPECT_EQ(rig.core.MatrixModeWindowIDGet(), 7);
+        EXPECT_EQ(rig.host.scanSteps, 6u);
+    }
+}
+
 TEST(MatrixFocus, AFlatWallGivesTheDefaultAndSaysSo) {
     FocusRig rig;
     use_matrix(rig, 15, {100, 0.15f});
