@@ -22,6 +22,9 @@ enum eCAFPool : std::uint32_t {
 };
 
 struct sCAFCameraFocusState;
+namespace aaa {
+class Services;
+}
 namespace af {
 struct Cameras;
 }
@@ -33,8 +36,9 @@ class CAFVemra final : public CAFBase {
     using u16 = std::uint16_t;
     using u32 = std::uint32_t;
 
+    /// Without `services` it has the firmware's own clock, gravity and geometry.
     CAFVemra(const char* name, CObject* parent, int priority, std::size_t channelBaseNumber,
-             std::size_t cafChannelTot);
+             std::size_t cafChannelTot, aaa::Services* services = nullptr);
     ~CAFVemra() override;
 
     // --- for other tasks, as those of the base ---

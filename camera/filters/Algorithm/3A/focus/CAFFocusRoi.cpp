@@ -124,12 +124,13 @@ void FocusWindows::UpdatePyrAFWin(sAFMetaData& out, sCIspMetaDataSharedAF* host,
     }
 }
 
-bool RecordFocusRoi(u8 channel, u32 frame, std::span<const sRect16, 3> regions) {
+bool FocusWindows::RecordFocusRoi(std::span<const sRect16, 3> regions) const {
     constexpr _eColor colours[] = {8, 13, 17};
     constexpr u32 inset = 10;
-    const aaa::Services& services = aaa::firmware_services();
-    const sRectSize input = services.output_size(channel, PROC_WINDOW_SIZE_SENSOR, frame);
-    const sRectSize display = services.output_size(channel, PROC_WINDOW_SIZE_BES0, frame);
+    const u8 channel = meta_.channel;
+    const u32 frame = meta_.frameCount;
+    const sRectSize input = services_.output_size(channel, PROC_WINDOW_SIZE_SENSOR, frame);
+    const sRectSize display = services_.output_size(channel, PROC_WINDOW_SIZE_BES0, frame);
     if (CROIService::instance == nullptr || is_empty(input) || is_empty(display)) return false;
 
     sROIDisplayNode node = {IspTimeStampGet(channel), frame, 0, {}};
@@ -138,7 +139,7 @@ bool RecordFocusRoi(u8 channel, u32 frame, std::span<const sRect16, 3> regions) 
     sBTRect last = {};
     for (std::size_t i = 0; i < regions.size(); ++i) {
         const sRect16& it = regions[i];
-        sBTRect rect = services.map(channel, DOMAIN_SENSOR, DOMAIN_BES0,
+        sBTRect rect = services_.map(channel, DOMAIN_SENSOR, DOMAIN_BES0,
                                     {pixels(input.width, it.x), pixels(input.height, it.y),
                                      pixels(input.width, it.width), pixels(input.height, it.height)},
                                     frame);

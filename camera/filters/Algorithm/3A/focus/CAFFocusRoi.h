@@ -17,8 +17,8 @@ struct Regions {
 /// The focus windows of one frame.
 class FocusWindows {
   public:
-    FocusWindows(const _FE_3A_Stats_Fiske& stats, const sMetaData& meta)
-        : stats_(stats), meta_(meta) {}
+    FocusWindows(const _FE_3A_Stats_Fiske& stats, const sMetaData& meta, const aaa::Services& services)
+        : stats_(stats), meta_(meta), services_(services) {}
 
     /// With `floating`, the floating window is the region if there is one.
     void ComputeFocusRoi(Regions& regions, CAFAFE& core, bool floating) const;
@@ -26,6 +26,8 @@ class FocusWindows {
     void UpdatePyrAFWin(sAFMetaData& out, sCIspMetaDataSharedAF* host, bool blurFocus) const;
     /// From the sensor's pixels to the nearest thousandths of its frame.
     sRect16 Normalised(const sBTRect& rect) const;
+    /// Has the regions, in thousandths, drawn into the preview. False: a service is missing.
+    bool RecordFocusRoi(std::span<const sRect16, 3> regions) const;
 
   private:
     sBTRect InSensor(std::int32_t x, std::int32_t y, sStatSize size) const;
@@ -36,10 +38,7 @@ class FocusWindows {
 
     const _FE_3A_Stats_Fiske& stats_;
     const sMetaData& meta_;
-    aaa::Services& services_ = aaa::firmware_services();
+    const aaa::Services& services_;
 };
-
-/// Has the regions, in thousandths, drawn into the preview. False: a service is missing.
-bool RecordFocusRoi(std::uint8_t channel, std::uint32_t frame, std::span<const sRect16, 3> regions);
 
 } // namespace af

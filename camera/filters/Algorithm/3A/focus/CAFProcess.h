@@ -117,7 +117,7 @@ class CAFProcess {
     Stream& stream = state.stream;
     CPDAFResult& pdaf = state.pdaf;
     CAFAFE& core = state.core;
-    aaa::Services& services = aaa::firmware_services();
+    aaa::Services& services = all.services;
 
     const sMetaData& meta;
     const sAFMetaData& applied = meta.af;

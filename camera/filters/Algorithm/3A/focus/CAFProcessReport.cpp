@@ -25,7 +25,7 @@ sRect16 rect_of(const u32 (&words)[4]) {
 } // namespace
 
 void CAFProcess::ReportRegions() {
-    const FocusWindows windows(stats.header(), meta);
+    const FocusWindows windows(stats.header(), meta, services);
     windows.ComputeFocusRoi(state.regions, core, pdaf.status == Status::NO_DATA && wishes.video());
     windows.UpdatePyrAFWin(out, host, blurFocus);
 
@@ -41,7 +41,7 @@ void CAFProcess::ReportRegions() {
     if (host == nullptr) return;
     host->regionType = out.regionType;
     std::ranges::copy(rects, host->focusRegions);
-    if (switches.recordRegions) RecordFocusRoi(u8(state.channel), meta.frameCount, rects);
+    if (switches.recordRegions) windows.RecordFocusRoi(rects);
 }
 
 /// Tells the capture filter, once, that its flash can go on.

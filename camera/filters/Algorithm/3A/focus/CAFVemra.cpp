@@ -1,14 +1,14 @@
 // The focus filter's life, and the gate at which a frame's inputs meet.
 
+#include "camera/bases/intake.h"
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/common/TaskTimer.h"
 #include "camera/filters/Algorithm/3A/focus/CAFProcess.h"
-#include "pellum/filters/CPipe.h"
 
 CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t base,
-                   std::size_t chTot)
+                   std::size_t chTot, aaa::Services* services)
     : CAFBase(name, parent, priority, chTot), channelBaseNumber(base), cafChannelTot(chTot),
-      cameras_(std::make_unique<af::Cameras>(*this, chTot)),
+      cameras_(std::make_unique<af::Cameras>(*this, chTot, services ? *services : aaa::firmware_services())),
       bracketTimer_(std::make_unique<TaskTimer>()) {
     constexpr std::size_t stack_size = 3328;
     const SEMA timeout = bracketTimer_->Signal();
@@ -78,10 +78,7 @@ void CAFVemra::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** r
                                void*) {
     const std::size_t cafChannel = InputPinChannel(pin);
     PELLUM_CHECK(ASSERT, cafChannel < cafChannelTot);
-    std::array<HeldBuffer, 3> held;
-    for (std::size_t i = 0; i < buffers; ++i)
-        if (HeldBuffer it(ref[i]); i < held.size()) held[i] = std::move(it);
-
+    std::array held = camera::take_buffers<3>({ref, buffers});
     auto& received = cameras_->state[cafChannel]->m_stReceivedMsg;
     switch (pin % CAF_INPUT_TOT) {
     case CAF_INPUT_0:
@@ -144,7 +141,7 @@ void CAFVemra::CmdFocusAndSuspendForBracket(const Head& head, u32 everyCamera) {
         return CAMERA_REFUSE("%s: no camera streams that a bracket could wait for", NameGet());
     af::Bracket& bracket = cameras_->bracket;
     bracket.state = af::Bracket::waitingForLens;
-    bracket.since = aaa::firmware_services().time_code();
+    bracket.since = cameras_->services.time_code();
     bracket.everyCamera = u8(everyCamera) != 0;
     bracketCallerWaits_ = true;
     bracketTimer_->Start(patience_ms);

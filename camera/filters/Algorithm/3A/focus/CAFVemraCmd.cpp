@@ -77,7 +77,7 @@ void CmdSwitchGet(State& it, Record& record) {
 }
 
 void CmdNewCBAFStatsParamsSet(State& it, sAFNewCBAFStatsParams params) {
-    const u32 board = aaa::firmware_services().board();
+    const u32 board = it.all.services.board();
     const auto among = [board](u32 first, u32 last) { return board >= first && board <= last; };
     Switches& to = it.all.switches;
     to.filterBank = to.adaptiveSearch = to.adaptiveTracking = to.probe = to.hintV2 = params.enable;
@@ -160,7 +160,7 @@ bool CmdFocusNow(State& it, const sAFFocusNow& command) {
         request.completed = before;
         request.current = command.id;
         request.searched = request.slaveSearched = false;
-        request.time = aaa::firmware_services().time_code();
+        request.time = it.all.services.time_code();
         if (!it.all.switches.firmwareHint) continue;
         camera->stream.trigger = true;
         camera->hinting.toPass = camera->hinting.received = false;
@@ -212,7 +212,7 @@ void write_continuous(State& it, u32 value) {
 
 void suspend_for_bracket(State& it, u32) {
     it.all.bracket.state = Bracket::waitingForLens;
-    it.all.bracket.since = aaa::firmware_services().time_code();
+    it.all.bracket.since = it.all.services.time_code();
 }
 
 u32 read_slave_position(State& it) {

@@ -9,10 +9,6 @@ namespace {
 using aaa::focus::put;
 using ContrastDebug = sCIspMetaDataSharedCBAFDebug;
 
-u32 microseconds_of(Interval it) {
-    return it.end != 0 ? aaa::firmware_services().microseconds(u32(it.end - it.start)) : 0;
-}
-
 void report_motion(ContrastDebug& to, const FocusHint& hint) {
     const Motion& it = hint.motion;
     put(to.newestGravity, std::array{it.gravity.x, it.gravity.y, it.gravity.z});
@@ -71,7 +67,10 @@ void report_windows(ContrastDebug& to, const FocusHint& hint) {
     }
 }
 
-void report_watch(ContrastDebug& to, const FocusHint& hint) {
+void report_watch(ContrastDebug& to, const FocusHint& hint, const aaa::Services& clock) {
+    const auto microseconds_of = [&](Interval span) {
+        return span.end != 0 ? clock.microseconds(u32(span.end - span.start)) : 0;
+    };
     const FocusHint::Watch& it = hint.watch;
     to.referenceValid = it.referenceValid;
     to.aeStableCount = it.aeStableCount;
@@ -165,7 +164,7 @@ void UpdateFocusHintHostMetaData(sCIspMetaDataSharedCBAFDebug* contrast,
         af::report_motion(*contrast, state.hint);
         af::report_tuning(*contrast, state.hint.tuning);
         af::report_windows(*contrast, state.hint);
-        af::report_watch(*contrast, state.hint);
+        af::report_watch(*contrast, state.hint, state.all.services);
         af::report_plan(*contrast, state.plan);
         af::report_decisions(*contrast, state.hinting, state.hint.triggerTime);
     }

@@ -15,7 +15,7 @@ struct CoreName {
 
 } // namespace
 
-af::Cameras::Cameras(CObject& filter, std::size_t chTot) : count(chTot) {
+af::Cameras::Cameras(CObject& filter, std::size_t chTot, aaa::Services& world) : services(world) {
     PELLUM_CHECK(ASSERT, chTot > 0);
     PELLUM_CHECK(ASSERT, chTot <= ISP_CAMERA_CHANNEL_TOT);
     // Each camera has a partner, if only one that never starts.
@@ -41,7 +41,7 @@ void af::Cameras::EndSuspension() {
 sCAFCameraFocusState::sCAFCameraFocusState(af::Cameras& cameras, std::size_t number,
                                            CObject& filter)
     : all(cameras), channel(number),
-      core(CoreName(filter, number).text, &filter, aaa::firmware_services()) {}
+      core(CoreName(filter, number).text, &filter, cameras.services) {}
 
 void sCAFCameraFocusState::ChannelResetState() {
     wishes = {};
@@ -68,11 +68,9 @@ void sCAFCameraFocusState::ChannelStart() {
     core.Reset();
     core.EnableContinuousFocus(wishes.continuous);
 
-    const CMotionService* const motion = CMotionService::instance;
-    if (motion == nullptr) return;
-    motion->GetQuaternionByTs(0, &stream.attitude, false);
-    motion->GetGravityByTs(0, &hint.motion.gravity, false);
-    hint.motion.previous = hint.motion.gravity;
+    hint.motion.previous = hint.motion.gravity = all.services.gravity().value_or(_sVector3d{});
+    if (const CMotionService* const motion = CMotionService::instance)
+        motion->GetQuaternionByTs(0, &stream.attitude, false);
 }
 
 void sCAFCameraFocusState::ContinuousSet(bool on) {

@@ -145,7 +145,7 @@ struct Hold {
 };
 
 struct Cameras {
-    Cameras(CObject& filter, std::size_t count);
+    Cameras(CObject& filter, std::size_t chTot, aaa::Services& world);
     ~Cameras();
 
     std::size_t totActiveCh() const;
@@ -153,7 +153,7 @@ struct Cameras {
     void EachStarted(Visit visit) const;
     void EndSuspension();
 
-    std::size_t count;
+    aaa::Services& services;
     std::unique_ptr<sCAFCameraFocusState> state[ISP_CAMERA_CHANNEL_TOT];
     Switches switches;
     MultiCamera multi;

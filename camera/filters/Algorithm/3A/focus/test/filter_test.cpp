@@ -1,0 +1,477 @@
+#include "camera/filters/Algorithm/3A/focus/test/AFStation.h"
+#include "camera/test/rig.h"
+#include "pellum/tasks/CTaskPool.h"
+
+#include <gmock/gmock.h>
+
+namespace af::test {
+namespace {
+
+using PDAF::Status;
+using testing::ElementsAre;
+
+struct FocusFilter : camera::test::Rig {
+    void with_station(const std::function<void(AFStation&)>& body) {
+        run([&] { body(*std::make_unique<AFStation>()); });
+    }
+};
+
+/// Continuous focus by the firmware's hint, which has found the subject and laid its bands.
+void keep_sharp(AFStation& it, float subject) {
+    it.wide.scene.Place({subject});
+    it.write(AF_PROPERTY_FIRMWARE_HINT, 1);
+    it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_ONE_SHOT);
+    it.filter->FocusNow(0, {.id = 1});
+    EXPECT_EQ(it.frames_to_start(), 47u);
+    EXPECT_NEAR(it.finish(), subject, 2);
+    EXPECT_EQ(it.frames_to_start(12), 0u);
+    it.wide.path.clear();
+}
+
+/// Asks from a task of its own, since the caller waits.
+struct BracketCaller {
+    BracketCaller(AFStation& station, bool all) : filter(*station.filter), everyCamera(all) {
+        CTaskPool::Instance()->Spawn("BRACKET", AFStation::filter_priority + 1, 4096, ask, this, true);
+    }
+    static void ask() {
+        auto& it = *static_cast<BracketCaller*>(CTaskPool::InqTaskArg());
+        it.answer = it.filter.FocusAndSuspendForBracket(0, it.everyCamera);
+        CTaskPool::Instance()->Terminate(0);
+    }
+    CAFVemra& filter;
+    bool everyCamera;
+    std::optional<int> answer;
+};
+
+TEST_F(FocusFilter, AStepWaitsForItsMoveAndForBothPortsAndGoesOnWithoutTheOtherCamera) {
+    with_station([](AFStation& it) {
+        it.filter->ChannelStop(0);
+        it.filter->BindBufferPool(0, 0, CAF_POOL_0, nullptr);
+        AFCamera& camera = it.tele;
+        it.filter->OneShot(1, true);
+        camera.frame(), camera.frame();
+        ASSERT_EQ(camera.lens(), 32);
+        for (const int late : {0, 1, 2}) {
+            const sAFMetaData applied = camera.meta.af;
+            camera.meta.af.counter -= late == 0;
+            camera.meta.af.status = late == 1;
+            camera.meta.af.updatePending = late == 2;
+            EXPECT_TRUE(camera.frame() && camera.result.request == 0) << late;
+            camera.meta.af = applied;
+        }
+        u8 positions[] = {1, 2};
+        const sAFSearchPos list = {positions, 2};
+        EXPECT_EQ(it.filter->SearchPositionSet(1, &list, true), -1);
+
+        it.filter->BindInput(1, 0, CAF_INPUT_SECONDARY, &camera.in[CAF_INPUT_SECONDARY]);
+        EXPECT_FALSE(camera.frame() || camera.frame());
+        camera.send(CAF_INPUT_SECONDARY, {nullptr});
+        EXPECT_TRUE(camera.take_result());
+        EXPECT_EQ(camera.lens(), 64);
+    });
+}
+
+TEST_F(FocusFilter, StatisticsThatCannotBeRightAreReportedWithoutAMove) {
+    with_station([](AFStation& it) {
+        using Header = aaa::StatsView::Header;
+        it.filter->OneShot(0, true);
+        for (const auto spoil : {+[](Header& head) { head.misc.offset = 1 << 30; },
+                                 +[](Header& head) { head.afFilterSet[2] = 8; },
+                                 +[](Header& head) { head.faceAFWindow = 16; },
+                                 +[](Header& head) { head.floatingAFWindow = 99; }}) {
+            const auto [stats, meta] = it.wide.prepare();
+            spoil(*stats.as<Header>());
+            it.wide.send(CAF_INPUT_0, {stats.get(), meta.get()});
+            EXPECT_TRUE(it.wide.take_result() && it.wide.result.request == 0);
+        }
+        EXPECT_NEAR(it.finish(), 128, 1);
+    });
+}
+
+TEST_F(FocusFilter, AManualMoveTellsItsTagAndASuspendedSearchMovesNothing) {
+    with_station([](AFStation& it) {
+        it.filter->ContinuousFocusEnable(0, true, 0);
+        it.filter->ManualPositionSet(0, 0x1234, 77, true);
+        EXPECT_EQ(it.finish(), 77);
+        EXPECT_EQ(it.wide.result.focusTargetIndex, 0x1234u);
+        EXPECT_EQ(it.read(0x701), 0u);
+
+        it.pass();
+        it.filter->UpdateSuspend(0, true);
+        it.filter->OneShot(0, true);
+        const u16 counter = it.wide.result.counter;
+        EXPECT_EQ(it.finish(), 77);
+        EXPECT_EQ(it.wide.result.counter, counter);
+    });
+}
+
+TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
+    with_station([](AFStation& it) {
+        for (const u32 flag : {0x701, 0x718, 0x719, 0x727, 0x72b, 0x734, 0x738, 0x739, 0x740, 0x741,
+                               0x743, 0x744, 0x745, 0x746, 0x747, 0x748, 0x749, 0x74a, 0x760}) {
+            EXPECT_EQ(it.read(flag), 0u) << flag;
+            it.write(flag, 3);
+            EXPECT_EQ(it.read(flag), 1u) << flag;
+        }
+        for (const u32 number : {0x702, 0x70d, 0x70e, 0x732, 0x733, 0x742}) {
+            it.write(number, 300);
+            EXPECT_EQ(it.read(number), 300u) << number;
+        }
+        it.write(0x701, 5);
+        EXPECT_THAT((std::array{it.read(0x701), it.read(0x702), it.read(0x736), it.read(6), it.read(0x799)}),
+                    ElementsAre(1, 3, 0xAAAA, 0xAAAA, 0xAAAA));
+
+        it.filter->Reset(0, true);
+        const sAFNewCBAFStatsParams on = {1};
+        it.filter->NewCBAFStatsParamsSet(0, &on, true);
+        const sAFNewCBAFSearchParams some = {{0, 2, 3, 4, 5}};
+        it.filter->NewCBAFSearchParamsSet(0, &some, true);
+        it.pass();
+        EXPECT_THAT(it.wide.result.newStats, ElementsAre(1, 0, 1, 3, 1, 5, 0, 0));
+        EXPECT_THAT((std::array{it.wide.result.afStepSizeFine, it.wide.result.afStepSizeMedium,
+                                it.wide.result.afStepSizeCoarse}),
+                    ElementsAre(10, 16, 24));
+        EXPECT_EQ(it.read(AF_PROPERTY_FIRMWARE_HINT), 0u);
+        EXPECT_EQ(it.filter->FocusNow(0, {.intent = 3}), -1);
+    });
+}
+
+TEST_F(FocusFilter, ABracketWaitsForASearchButNotForLongAndKeepsOthersAway) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.wide.scene.Place({220});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        BracketCaller during(it, false);
+        EXPECT_EQ(it.frames_until([&] { return during.answer == 0; }), 8u);
+        EXPECT_NEAR(it.finish(), 220, 2);
+        it.filter->FocusNow(0, {.lock = 1, .id = 2});
+        EXPECT_EQ(it.frames_to_start(20), 0u);
+        it.wide.meta.ae.lastBracket = 1;
+        EXPECT_EQ(it.frames_to_start(), 1u);
+        it.wide.meta.ae.lastBracket = 0;
+        it.finish();
+
+        BracketCaller ofBoth(it, true);
+        it.pass(20);
+        EXPECT_FALSE(ofBoth.answer);
+        it.tele.frame();
+        EXPECT_EQ(ofBoth.answer, 0);
+        EXPECT_EQ(it.frames_until([&] { return !it.wide.result.suspended; }, 400), 301u);
+
+        EXPECT_EQ(it.filter->FocusAndSuspendForBracket(0, false), -1) << "without frames";
+        EXPECT_EQ(it.read(0x711), 0u);
+    });
+}
+
+TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFocusBack) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        it.both = true;
+        it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
+        it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+        sAFFocusNowHintPreFlashFWParams asked = {.hint = 0, .dualCamera = 1};
+        it.filter->FocusNowHintPreFlashFWGet(0, &asked);
+        EXPECT_EQ(asked.hint, 1);
+
+        it.wide.scene.Place({60});
+        it.tele.scene.Place({200});
+        it.wide.meta.flash.active = it.tele.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
+        const auto reported = [&] { return it.wide.result.flashFocusDone || it.tele.result.flashFocusDone; };
+        ASSERT_NE(it.frames_until(reported), 0u);
+        EXPECT_NEAR(it.wide.lens(), 60, 2);
+        EXPECT_NEAR(it.tele.lens(), 200, 2);
+        EXPECT_EQ(it.frames_until(reported, 20), 0u);
+        EXPECT_TRUE(it.wide.result.continuousFocus && !it.wide.result.inFlash);
+    });
+}
+
+TEST_F(FocusFilter, PanningHoldsTheHintsSearchBackAndGravityChoosesItsPositions) {
+    with_station([](AFStation& it) {
+        sCIspCmdChSensorLensCalibrationDataSet lens = {};
+        lens.data.lensCoefficients[3] = 3000 << 16;
+        it.lenses.SetSensorModuleInfo(0, 1, 1, 1, 1);
+        it.lenses.SetLensCalibrationInfo(0, &lens);
+        it.down = {0, 0, -1};
+        keep_sharp(it, 100);
+
+        double angle = 0;
+        const auto turn = [&](double by) {
+            sMotionDataMeta sample = {};
+            sample.ispTimeStamp = it.now;
+            sample.kind = MOTION_DATA_PROCESSED;
+            angle += by;
+            sample.attitude = {std::cos(angle / 2), 0, std::sin(angle / 2), 0};
+            it.motion.AddMotionData(&sample);
+            return it.wide.busy();
+        };
+        it.frames_until([&] { return turn(0.001); }, 12);
+        ASSERT_TRUE(it.wide.result.panning);
+        it.wide.scene.Place({200});
+        EXPECT_EQ(it.frames_until([&] { return turn(0.001); }, 40), 0u);
+        EXPECT_NE(it.frames_until([&] { return turn(0); }, 20), 0u);
+        EXPECT_NEAR(it.finish(), 200, 2);
+        EXPECT_EQ(it.wide.path.front(), 0);
+    });
+}
+
+TEST_F(FocusFilter, PhaseResultsAbortASearchDriveTheLensAndCompleteALock) {
+    with_station([](AFStation& it) {
+        it.wide.expect_phase(Status::NO_DATA);
+        it.filter->ContinuousFocusEnable(0, true, AF_CONTINUOUS_AUTOMATIC);
+        it.filter->FocusHint(0);
+        ASSERT_NE(it.frames_until([&] { return it.wide.lens() == 96; }), 0u);
+        it.wide.path.clear();
+        const sAFFocusNow lock = {.focusPixelsEnable = 1, .lock = 1, .time = 5000, .id = 7};
+        it.filter->FocusNow(0, lock);
+        CPDAFResult& phase = it.wide.expect_phase(Status::TRACKING, 200);
+        phase.inFocusRoi = {32, 0, {100, 200, 300, 400}, {}, {}};
+        it.pass(8);
+        EXPECT_THAT(it.wide.path, ElementsAre(148, 174, 187, 197, 200));
+        EXPECT_THAT(it.wide.result.focusRect, ElementsAre(100, 200, 300, 400));
+        EXPECT_EQ(it.wide.host().regionType, AF_ROI_FACE);
+        EXPECT_NE(it.wide.host().focusNowRequest, 7u);
+
+        phase.status = Status::LOCKED;
+        phase.focusStable = 1;
+        phase.focusNow = lock;
+        phase.focusPos = 201;
+        phase.debug[0] = 9;
+        it.pass();
+        EXPECT_EQ(it.wide.host().focusNowRequest, 7u);
+        EXPECT_EQ(it.wide.host().pdafDefocus, -4);
+        EXPECT_EQ(it.wide.block().bytes(CISP_META_DATA_FOCUS_PIXELS)[72], std::byte{9});
+    });
+}
+
+TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositions) {
+    with_station([](AFStation& it) {
+        it.write(0x739, 1);
+        keep_sharp(it, 100);
+        CPDAFResult& phase = it.wide.expect_phase(Status::NO_DATA);
+        phase.muteFocusHint = 1;
+        it.wide.scene.Place({200});
+        EXPECT_EQ(it.frames_to_start(), 1u + 12 + 14);
+        it.finish();
+
+        it.wide.path.clear();
+        it.wide.scene.Place({150});
+        phase.searchPositions[0] = 180;
+        phase.searchPositions[1] = 120;
+        phase.searchPosCount = 2;
+        it.pass();
+        EXPECT_EQ(it.wide.host().activity, AF_ACTIVITY_GUIDED_BY_PDAF);
+        phase.searchPosCount = 0;
+        EXPECT_NEAR(it.finish(), 150, 1);
+        EXPECT_THAT(std::vector(it.wide.path.begin(), it.wide.path.begin() + 2), ElementsAre(190, 180));
+    });
+}
+
+/// The tele camera is a slave whose lens knows where it is.
+void make_pair(AFStation& it, std::array<int, 3> positions) {
+    it.both = true;
+    it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
+    it.tele.expect_phase(Status::NO_DATA);
+    it.lenses.SetApsRunMode(1, LC_APS_MODE_CLOSED_LOOP);
+    it.tele.meta.focusSync = {77, 0, {1000 + 2 * positions[0], 1000 + 2 * positions[1], 1000 + 2 * positions[2]},
+                              1510, 1000};
+    it.write(AF_PROPERTY_MULTI_CAMERA, 1);
+    it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
+}
+
+TEST_F(FocusFilter, ASlaveFollowsItsMasterAndThenSearchesNearIt) {
+    with_station([](AFStation& it) {
+        make_pair(it, {10, 70, 0});
+        it.tele.scene.Place({40});
+        it.filter->OneShot(0, true);
+        it.finish();
+        EXPECT_THAT(it.tele.path, ElementsAre(10));
+        it.pass(15);
+        EXPECT_THAT(it.tele.path, ElementsAre(10, 0, 16, 32, 48, 64, 80, 40));
+        u32 distance = 0;
+        it.filter->FocusSlaveDistGet(1, &distance);
+        EXPECT_EQ(distance, 77u);
+        u8 own[256];
+        sAFSearchPos list = {own, 0};
+        it.filter->SearchPositionGet(1, &list);
+        EXPECT_EQ(list.count, 9);
+
+        it.tele.meta.focusSync.upperLimit = it.tele.meta.focusSync.lowerLimit;
+        it.filter->OneShot(0, true);
+        it.pass(30);
+        EXPECT_THAT(it.tele.path, testing::SizeIs(8));
+        EXPECT_FALSE(it.wide.result.anyChannelBusy);
+    });
+}
+
+TEST_F(FocusFilter, ThePreviewMastersHintStartsItsPartnersSearchToo) {
+    with_station([](AFStation& it) {
+        keep_sharp(it, 100);
+        make_pair(it, {});
+        it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_ALL);
+        it.filter->ContinuousFocusEnable(1, true, AF_CONTINUOUS_ONE_SHOT);
+        it.filter->PeakPredictEnable(1, true, true);
+        it.wide.scene.Place({200});
+        it.tele.scene.Place({170});
+        ASSERT_NE(it.frames_to_start(), 0u);
+        it.pass();
+        EXPECT_TRUE(it.tele.busy() && it.wide.result.channelBusy && !it.tele.result.channelBusy);
+        it.pass(25);
+        EXPECT_NEAR(it.tele.lens(), 170, 2);
+    });
+}
+
+template <typename T>
+T at(std::span<const std::byte> section, std::size_t offset) {
+    return camera::load<T>(&section[offset]);
+}
+
+TEST_F(FocusFilter, TheHostFindsTheHintInItsDebugSections) {
+    with_station([](AFStation& it) {
+        const std::span contrast = it.wide.block().bytes(CISP_META_DATA_CBAF_DEBUG);
+        const std::span blur = it.wide.block().bytes(CISP_META_DATA_BLUR_AF_DEBUG);
+        using Words = std::initializer_list<std::pair<std::size_t, u32>>;
+        using Floats = std::initializer_list<std::pair<std::size_t, float>>;
+        const auto expect = [&](auto rows) {
+            for (const auto& [offset, value] : rows)
+                EXPECT_EQ(at<std::decay_t<decltype(value)>>(contrast, offset), value) << offset;
+        };
+        it.pass();
+        expect(Words{{424, 325}, {432, 325}, {25672, 85}, {852, 3}, {860, 5}, {884, 13}, {892, 255},
+                     {908, 13}, {914, 75 | 2 << 16}, {960, 85}, {968, ~0u}, {1000, 15}, {27940, 7}});
+        expect(Floats{{416, 0.044f}, {864, 0.666f}, {944, 70}, {948, 1.2f}, {25684, 325},
+                      {26844, 7}, {27424, 7}, {27984, 0.02f}, {27992, 1}});
+        EXPECT_EQ(at<u32>(blur, 0), 0u);
+
+        it.down = {0, 0.5f, -0.8f};
+        it.wide.scene.UseWindows(2);
+        it.wide.scene.UseBlurObject(BLURM_DEFAULT);
+        it.wide.measuresBlur = true;
+        for (const u32 property : {0x739, 0x746, 0x748})
+            it.write(property, 1);
+        keep_sharp(it, 100);
+        const auto score = u32(it.wide.result.windowScores[1]);
+        expect(Words{{36, 2}, {212, 1}, {696, 2}, {704, 8}, {824, 1}, {832, 7}, {868, 10}, {884, 27},
+                     {924, 0x1e140a00}, {25692 + 56 + 48, score}, {26588 + 8, score},
+                     {26716 + 8, score}, {27428 + 8, score}, {576, score}, {27952, 3021},
+                     {27956, 10}, {27976, 1}, {28060, 30 << 8}, {30144, 80}, {30156, 2}});
+        expect(Floats{{48, 0.5f}, {64, -0.8f}, {216, 0.9f}, {284, 0.5f}, {416, 0.088f}, {856, 1},
+                      {27972, 1000}, {27296 + 4, it.wide.result.windowMeans[4][1]}});
+        EXPECT_EQ((at<u64>(contrast, 28012) - at<u64>(contrast, 28004)) / 6, at<u32>(contrast, 28020));
+
+        const double sharpness = it.wide.scene.blur.tiles[1].sharpnessL1[BLURM_DEFAULT];
+        for (const auto& [offset, value] : {std::pair{8, 2.0}, {24, 9}, {40, 0.7f}, {1200 + 56, sharpness},
+                                            {2096 + 8, sharpness}, {3760 + 8, sharpness}, {4656 + 8, sharpness}})
+            EXPECT_NEAR(at<double>(blur, offset), value, 1e-9) << offset;
+        EXPECT_THAT((std::array{at<u32>(blur, 0), at<u32>(blur, 4), at<u32>(blur, 5084)}), ElementsAre(1, 1, 10));
+
+        it.wide.scene.Place({200});
+        EXPECT_EQ(it.frames_to_start(), 5u);
+    });
+}
+
+// --- at random -------------------------------------------------------------------------------------
+
+void random_command(AFStation& it, aaa::Random& random) {
+    CAFVemra& filter = *it.filter;
+    const std::size_t ch = random.below(2);
+    const auto small = [&](u32 limit = 3) { return random.below(8) != 0 ? random.below(limit) : random.next(); };
+    u8 bytes[256];
+    std::ranges::generate(bytes, [&] { return u8(small(256)); });
+    const sAFSearchPos list = {bytes, u16(random.below(4) != 0 ? random.below(20) : random.below(300))};
+    sAFFocusNowHintPreFlashFWParams flash = {0, u8(small())};
+    const sAFNewCBAFStatsParams on = {u8(small(2))};
+    switch (random.below(24)) {
+    case 0: filter.OneShot(ch, true); break;
+    case 1: filter.PeakTrackingStart(ch, small(), small(12), true); break;
+    case 2: filter.ManualPositionSet(ch, random.next(), u16(small(256)), true); break;
+    case 3: filter.ContinuousFocusEnable(ch, small(), u8(small())); break;
+    case 4: filter.FocusHint(ch); break;
+    case 5: filter.FocusNow(ch, {u8(small(2)), u8(small(2)), small(), 2, 1, 0, small(), 9, small()}); break;
+    case 6: filter.SearchPositionSet(ch, &list, true); break;
+    case 7: filter.WindowWeightSet(ch, bytes, true); break;
+    case 8: filter.FocusModeSet(ch, u16(small(2)), true); break;
+    case 9: filter.MatrixModeConfigSet(ch, camera::load<sAFMatrixModeConfig>(bytes), true); break;
+    case 10: filter.NewCBAFStatsParamsSet(ch, &on, true); break;
+    case 11: filter.FocusNowHintPreFlashFWGet(ch, &flash); break;
+    case 12: small(4) != 0 ? filter.UpdateResume(ch, true) : filter.UpdateSuspend(ch, true); break;
+    case 13: filter.ChannelStop(ch), filter.ChannelStart(ch); break;
+    case 14: it.lenses.SetApsRunMode(ch, eLCAbsolutePositionSystemMode(random.below(10))); break;
+    case 15: it.write(0x741 + random.below(10), small(), ch); break;
+    case 16: it.write(random.below(2) != 0 ? 0x72b : 0x732, small(2), ch); break;
+    default:
+        if (const u32 id = 0x701 + random.below(0x60); id != 0x714 && id != 0x760) it.write(id, small(), ch);
+    }
+}
+
+void random_frame(AFCamera& camera, aaa::Random& random) {
+    const auto rarely = [&](u32 times = 16) { return random.below(times) == 0; };
+    const auto scribble = [&](const HeldBuffer& buffer, std::size_t from, std::size_t size) {
+        for (u32 count = random.below(8); count != 0; --count)
+            static_cast<u8*>(buffer->DataPointer())[from + random.below(u32(size))] = u8(random.next());
+    };
+    if (rarely()) camera.scene.Place({float(random.below(256))});
+    if (rarely()) camera.scene.UseWindows(random.below(17));
+    if (rarely()) camera.measuresBlur = rarely(2);
+    if (rarely(64)) camera.meta.masterCam = camera.meta.masterCamPreview = rarely(2);
+    if (rarely()) {
+        CPDAFResult& it = camera.expect_phase(Status(random.below(5)), random.between(-20, 300));
+        it.focusStable = it.status == Status::LOCKED || (it.status > Status::NO_DATA && rarely(2));
+        it.muteFocusHint = rarely(4), it.forcedTrigger = rarely(), it.marginal = rarely(4);
+        it.searchPosCount = std::int16_t(rarely(2) ? 0 : int(random.below(80)) - 20);
+        it.inFocusRoi.window = random.next();
+        it.focusPosGoal = u16(random.next());
+    }
+    camera.meta.af.flashFocusCanStart = rarely(100);
+    camera.meta.flash.active = rarely(), camera.meta.ae.lastBracket = rarely();
+    camera.meta.focusSync = {0, 0, {int(random.next()), int(random.next())}, int(random.next()), int(random.next())};
+    camera.scene.LookAt(camera.lens());
+    const auto [stats, meta] = camera.prepare();
+    if (rarely(4)) {
+        scribble(stats, 0, 800), scribble(stats, 16100, 290), scribble(stats, 0, camera.statisticsSize);
+        scribble(meta, 0, 320), scribble(meta, sAFMetaData::start, sizeof(sAFMetaData));
+    }
+    camera.send(CAF_INPUT_0, {rarely(64) ? nullptr : stats.get(), meta.get(),
+                              rarely(4) ? camera.hostBuffer.get() : nullptr});
+    EXPECT_TRUE(camera.take_result());
+    EXPECT_TRUE(camera.result.request == 0 || camera.result.lensPosition <= 255);
+    camera.meta.af.apsSensitivity = rarely(64) ? 0 : 0.5f;
+    camera.meta.af.updatePending = 0;
+}
+
+TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
+    const char* const wanted = std::getenv("FOCUS_ROUNDS");
+    const int rounds = wanted != nullptr ? std::atoi(wanted) : 6;
+    with_station([&](AFStation& it) {
+        aaa::Random random(1);
+        it.wide.scene.UseBlurObject(BLURM_DEFAULT);
+        it.tele.scene.UseGrid(0, 0, 0, 4);
+        for (int round = 0; round < rounds && !HasFailure(); ++round) {
+            for (int frame = 0; frame < 150; ++frame) {
+                it.now += it.frame_time * random.below(8);
+                it.down = {random.between(-0.02f, 0.02f), -1, 0};
+                if (random.below(2) == 0) random_command(it, random);
+                random_frame(random.below(2) != 0 ? it.wide : it.tele, random);
+            }
+            for (AFCamera* const camera : {&it.wide, &it.tele}) {
+                camera->prepare();
+                it.filter->ChannelStop(camera->channel);
+                for (const AFPool* const pool : {&camera->statistics, &camera->metas, &camera->phases, &camera->blurs})
+                    EXPECT_EQ(pool->BufferInPoolGet(), 3u);
+                EXPECT_EQ(camera->results.BufferInPoolGet(), 2u);
+                it.filter->ChannelStart(camera->channel);
+            }
+            // Whatever the switches are: only what would keep the lens away is undone.
+            it.wide.phase.reset();
+            it.wide.measuresBlur = it.wide.meta.flash.active = false;
+            it.wide.scene.UseWindows(1);
+            it.wide.scene.Place({150});
+            it.write(AF_PROPERTY_DEFER_ONE_SHOT, 0), it.write(0x742, 0);
+            it.filter->UpdateResume(0, true);
+            it.filter->OneShot(0, true);
+            EXPECT_NEAR(it.finish(), 150, 16) << round;
+        }
+    });
+}
+
+} // namespace
+} // namespace af::test
