@@ -82,14 +82,11 @@ int focus_pixels_control(BaseCall& call, const sCIspCmdVemraChAFFocusPixelsContr
 
 int focus_tracking_enable(BaseCall& call, const wire::Value<std::uint8_t>& on) {
     constexpr std::uint32_t phase_tracking_property = 0x717;
-    const auto write = [&](auto* filter, std::uint32_t property) {
-        return filter->PropertyWrite(call.channel.id, property, on.value, PELLUM_FOR_EVER) == 0;
-    };
-    return write(call.controller.hPDAF, phase_tracking_property) &&
-                   write(call.channel.hAF, AF_PROPERTY_DEFER_ONE_SHOT) &&
-                   write(call.channel.hAF, AF_PROPERTY_KEEP_CONTINUOUS)
-               ? 0
-               : -1;
+    const std::size_t ch = call.channel.id;
+    int rc = call.controller.hPDAF->PropertyWrite(ch, phase_tracking_property, on.value);
+    for (const eAFProperty property : {AF_PROPERTY_DEFER_ONE_SHOT, AF_PROPERTY_KEEP_CONTINUOUS})
+        if (rc == 0) rc = call.channel.hAF->PropertyWrite(ch, property, on.value, PELLUM_FOR_EVER);
+    return rc;
 }
 
 /// The host has seen the scene change: focus again, as its last focus-now has said.

@@ -462,7 +462,7 @@ TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
             }
             // Whatever the switches are: only what would keep the lens away is undone.
             it.wide.phase.reset();
-            it.wide.measuresBlur = it.wide.meta.flash.active = false;
+            it.wide.meta.flash.active = it.wide.measuresBlur = false;
             it.wide.scene.UseWindows(1);
             it.wide.scene.Place({150});
             it.write(AF_PROPERTY_DEFER_ONE_SHOT, 0), it.write(0x742, 0);

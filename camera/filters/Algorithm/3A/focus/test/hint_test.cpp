@@ -80,7 +80,7 @@ TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
 
 TEST(Hint, ShakingAndPanningHoldASearchBackUntilTheCameraRests) {
     for (const HintVersion version : {HintVersion::v1, HintVersion::v2}) {
-        for (const auto [shake, moves] : {std::pair{0.0173f, false}, {0.0224f, true}}) {
+        for (const auto& [shake, moves] : {std::pair{0.0173f, false}, {0.0224f, true}}) {
             Watcher it(version);
             it.hint.motion.previous = {0, -1, 0};
             for (int i = 1; i <= 30; ++i) {
@@ -214,7 +214,7 @@ TEST(SearchPlans, TunedStepsMakeAListOrAreRefused) {
                 ElementsAre(84, 105, 126, 147, 168, 189, 210, 231, 252, 255));
     EXPECT_TRUE(plan.computeNewStatsAFSearchPositions({{1}, 0, 255, 1, 1}, 1));
     EXPECT_EQ(plan.positions.count, 254u);
-    for (const auto [size, sensitivity] : {std::pair<u16, float>{0, 1}, {42, 0}, {1, 2}, {42, NAN}})
+    for (const auto& [size, sensitivity] : {std::pair<u16, float>{0, 1}, {42, 0}, {1, 2}, {42, NAN}})
         EXPECT_FALSE(plan.computeNewStatsAFSearchPositions({{size}, 0, 255, 1, 1}, sensitivity));
 }
 
