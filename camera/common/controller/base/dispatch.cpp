@@ -5,14 +5,14 @@
 
 namespace wire = camera::wire;
 
-namespace {
-
-/// False where the channel lacks the filter that a command is for.
-bool is_valid_for(const wire::CommandRow* row, const sDSCChannelInfo& chDescr) {
+bool camera::is_valid_for(const wire::CommandRow* row, const sDSCChannelInfo& chDescr) {
     if (row == nullptr) return true;
     return !(row->is(wire::awb) && chDescr.hAWB == nullptr) &&
            !(row->is(wire::af) && !chDescr.afAvailable);
 }
+using camera::is_valid_for;
+
+namespace {
 
 bool is_for_statistics_master(const wire::CommandRow& row, const sCIspControllerCmdHdrCh* header) {
     return row.is(wire::stats_master) &&
@@ -74,8 +74,8 @@ int CDSControllerBase::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std::
             camera::configuration_commands(),
             camera::distortion_commands(),
             camera::face_commands(),
-            camera::group_commands(),
             camera::focus_commands(),
+            camera::group_commands(),
             camera::lens_commands(),
             camera::lens_loop_commands(),
             camera::light_commands(),

@@ -9,14 +9,17 @@ class CDSControllerFiske;
 
 namespace camera {
 
+/// False where the channel lacks the filter that a command is for.
+bool is_valid_for(const wire::CommandRow* row, const sDSCChannelInfo& chDescr);
+
 using BaseCall = ChannelCall<CDSControllerBase>;
 HostHandlers<BaseCall> buffer_commands();
 HostHandlers<BaseCall> color_commands();
 HostHandlers<BaseCall> configuration_commands();
 HostHandlers<BaseCall> distortion_commands();
 HostHandlers<BaseCall> face_commands();
-HostHandlers<BaseCall> group_commands();
 HostHandlers<BaseCall> focus_commands();
+HostHandlers<BaseCall> group_commands();
 HostHandlers<BaseCall> lens_commands();
 HostHandlers<BaseCall> lens_loop_commands();
 HostHandlers<BaseCall> light_commands();

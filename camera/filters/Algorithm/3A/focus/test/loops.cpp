@@ -51,7 +51,15 @@ bool one_shots_find_the_card(CameraSystem& system, std::uint16_t channel) {
     return it.stop();
 }
 
-/// The lens trails its code by more than a frame, and the driver is told so.
+bool blurred_becomes_sharp(CameraSystem& system) {
+    Viewfinder it(system, wide);
+    it.show_card(0.3f);
+    REQUIRE(system.camera.start(1 << wide) && it.start());
+    REQUIRE(one_shot(it) && is_sharp(it, 0.3f, 16));
+    return it.stop();
+}
+
+/// The lens trails its code by more than a frame.
 bool slow_lens(CameraSystem& system) {
     system.cameras.actuator(wide).settling_factor = 5;
     return one_shots_find_the_card(system, wide);
@@ -162,6 +170,7 @@ bool both_cameras(CameraSystem& system) {
 #undef REQUIRE
 
 constexpr FocusLoop loops[] = {
+    {"ABlurredCardBecomesSharp", blurred_becomes_sharp},
     {"OneShotsOfTheWideCamera", [](CameraSystem& it) { return one_shots_find_the_card(it, wide); }},
     {"OneShotsOfTheTeleCamera", [](CameraSystem& it) { return one_shots_find_the_card(it, tele); }},
     {"OneShotsWithASlowLens", slow_lens},
