@@ -1,4 +1,5 @@
-// Processed pictures from the wide camera; the last one is saved, and one more after a zoom.
+// Processed pictures from the wide camera; the last one is saved, one more with the focus windows,
+// and one after a zoom.
 
 #include "camera/demo/subjects.h"
 #include "camera/records/host_metadata.h"
@@ -16,6 +17,26 @@ constexpr std::uint32_t wide = 0, whole_sensor = 0, width = 1056, height = 756;
 void set_detail(chip::CameraSystem& system, chip::Detail detail) {
     system.board.front_end().set_detail(detail);
     system.board.isp().set_detail(detail);
+}
+
+bool show_focus_windows(chip::CameraSystem& system, chip::PreviewStream& stream) {
+    const auto draw = [&](std::uint32_t what) {
+        constexpr std::uint32_t drawing = 0x1301;
+        return system.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = drawing, .value = what});
+    };
+    constexpr std::uint32_t focus_windows = 1 << 8;
+    constexpr sCIspRectNormalized middle = {350, 350, 300, 300};
+    bool saved = false;
+    stream.on_picture = nullptr;
+    if (!draw(focus_windows) ||
+        !system.camera.ask<CISP_CMD_VEMRA_CH_AF_WINDOW_PARAM_SET>(wide, {.window = middle}) ||
+        !stream.wait_for_pictures(1))
+        return false;
+    stream.on_picture = [&](const auto& picture) { saved = picture.save("camera-windows.png"); };
+    if (!stream.wait_for_pictures(1) || !saved) return false;
+    stream.on_picture = nullptr;
+    std::printf("host:     the firmware draws its focus windows: build/camera-windows.png\n");
+    return bool{draw(0)};
 }
 
 bool zoom_in(chip::CameraSystem& system, chip::PreviewStream& stream) {
@@ -60,7 +81,7 @@ bool take_pictures(chip::CameraSystem& system, unsigned count) {
     std::printf("host:     %u pictures of %ux%u, of frames %u to %u, %s\n", stream.pictures(),
                 width, height, *first, last, in_order ? "each with its metadata" : "with gaps");
     if (saved) std::printf("host:     the last is in build/camera.png\n");
-    return in_order && saved && zoom_in(system, stream) && stream.stop();
+    return in_order && saved && show_focus_windows(system, stream) && zoom_in(system, stream) && stream.stop();
 }
 
 } // namespace camera::demo

@@ -18,7 +18,8 @@ bool show_module(chip::CameraSystem& system, std::uint16_t channel);
 /// The filters, pipes and pools of a channel that streams.
 bool show_graph(chip::PellumHost& host, unsigned channel);
 bool show_lens_and_torch(chip::CameraSystem& system);
-/// Streams so many processed pictures from the wide camera, and saves the last as camera.png.
+/// Streams so many processed pictures from the wide camera, saves the last as camera.png, and
+/// then one with the focus windows.
 bool take_pictures(chip::CameraSystem& system, unsigned count);
 
 } // namespace camera::demo

@@ -114,7 +114,7 @@ int focus_window_set(CreskCall& call, const sCIspCmdVemraChAFWindowParamSet& it)
 
 int focus_window_get(CreskCall& call, sCIspCmdVemraChAFWindowParamGet& it) {
     if (it.winID >= CAF_WINDOWS) return call.Refuse("no such focus window");
-    sBTRect rect;
+    sBTRect rect = {};
     if (focus_statistics(call, call.channel.id).AFWindowGet(static_cast<int>(it.winID), &rect) != 0)
         return -1;
     it.window = StatWindow2User(call.channel, rect);

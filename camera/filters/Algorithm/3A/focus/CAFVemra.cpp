@@ -8,8 +8,8 @@
 CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t base,
                    std::size_t chTot, aaa::Services* services)
     : CAFBase(name, parent, priority, chTot), channelBaseNumber(base), cafChannelTot(chTot),
-      cameras_(std::make_unique<af::Cameras>(*this, chTot, services ? *services : aaa::firmware_services())),
-      bracketTimer_(std::make_unique<TaskTimer>()) {
+      cameras_(new (std::nothrow) af::Cameras(*this, chTot, services ? *services : aaa::firmware_services())),
+      bracketTimer_(new (std::nothrow) TaskTimer) {
     constexpr std::size_t stack_size = 3328;
     const SEMA timeout = bracketTimer_->Signal();
     Spawn(stack_size, 1, &timeout, true);
