@@ -13,7 +13,8 @@
 
 using af::test::AFCamera, af::test::AFStation;
 
-// For the fixtures; the firmware itself has only the form that may fail.
+// For the fixtures, which have vectors; the firmware itself has only the `new` that may fail.
+void std::__throw_length_error(const char*) { __builtin_trap(); }
 void* operator new(std::size_t size) { return operator new(size, std::nothrow); }
 
 namespace {
