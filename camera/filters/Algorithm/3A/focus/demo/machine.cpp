@@ -1,4 +1,5 @@
-// camera-focus IMAGE: a blurred card becomes sharp, and stays so when it moves.
+// camera-focus IMAGE [once]: a blurred card becomes sharp and, unless once is enough, stays so when it
+// moves.
 
 #include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
 #include "chip/monitor/core.h"
@@ -23,8 +24,8 @@ class Session {
   public:
     explicit Session(chip::CameraSystem& system) : system_(system) {}
 
-    bool run() {
-        constexpr float near = 0.3f, far = 2;
+    bool focus_once() {
+        constexpr float near = 0.3f;
         camera_.show_card(near);
         if (!system_.camera.start(1 << Viewfinder::wide) || !camera_.start() || !camera_.pass(8))
             return false;
@@ -43,13 +44,18 @@ class Session {
         const double best = photograph("focus-ideal.png");
         std::printf("The search has raised the contrast from %.0f%% of that to %.0f%%.\n",
                     100 * blurred / best, 100 * found / best);
+        return found > 0.9 * best && blurred < 0.7 * best;
+    }
 
+    bool follow() {
+        constexpr float far = 2;
         std::printf("\nWith continuous focus, the card goes to 2 m: position %.0f.\n", camera_.position_for(far));
         if (!camera_.focus_continuously(AF_CONTINUOUS_ONE_SHOT, true) || !camera_.pass(20)) return false;
         camera_.show_card(far);
-        return watch_search() && std::abs(camera_.section.lensPosition - camera_.position_for(far)) < 10 &&
-               camera_.stop() && found > 0.9 * best && blurred < 0.7 * best;
+        return watch_search() && std::abs(camera_.section.lensPosition - camera_.position_for(far)) < 10;
     }
+
+    bool stop() { return camera_.stop(); }
 
   private:
     bool watch_search() {
@@ -95,5 +101,7 @@ int main(int argc, char** argv) {
     chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
     if (argc < 2 || !core.load(argv[1])) return 2;
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    return system.boot() && Session(system).run() ? 0 : 1;
+    if (!system.boot()) return 1;
+    Session session(system);
+    return session.focus_once() && (argc > 2 || session.follow()) && session.stop() ? 0 : 1;
 }
