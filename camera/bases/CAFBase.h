@@ -109,7 +109,8 @@ class CAFBase : public CMultiFilter {
     }
 
   protected:
-    /// Takes a buffer of the channel's pool, without waiting, into outBuffer_. False: there is none.
+    /// Takes a buffer of the channel's pool, without waiting, into outBuffer_. False: there is
+    /// none.
     bool RequestOutputBuffer(std::size_t channel = 0);
     void ReleaseOutputBuffer();
 

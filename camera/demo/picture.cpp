@@ -22,7 +22,8 @@ void set_detail(chip::CameraSystem& system, chip::Detail detail) {
 bool show_focus_windows(chip::CameraSystem& system, chip::PreviewStream& stream) {
     const auto draw = [&](std::uint32_t what) {
         constexpr std::uint32_t drawing = 0x1301;
-        return system.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = drawing, .value = what});
+        return system.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide,
+                                                             {.property = drawing, .value = what});
     };
     constexpr std::uint32_t focus_windows = 1 << 8;
     constexpr sCIspRectNormalized middle = {350, 350, 300, 300};
@@ -81,7 +82,8 @@ bool take_pictures(chip::CameraSystem& system, unsigned count) {
     std::printf("host:     %u pictures of %ux%u, of frames %u to %u, %s\n", stream.pictures(),
                 width, height, *first, last, in_order ? "each with its metadata" : "with gaps");
     if (saved) std::printf("host:     the last is in build/camera.png\n");
-    return in_order && saved && show_focus_windows(system, stream) && zoom_in(system, stream) && stream.stop();
+    return in_order && saved && show_focus_windows(system, stream) && zoom_in(system, stream) &&
+           stream.stop();
 }
 
 } // namespace camera::demo

@@ -50,9 +50,9 @@ enum eAFIntent : std::uint32_t { AF_INTENT_PHOTO = 0, AF_INTENT_VIDEO = 1, AF_IN
 /// The host's wish for a sharp picture, and for how to keep it so.
 struct sAFFocusNow {
     std::uint8_t focusPixelsEnable = 0;
-    std::uint8_t lock = 0;        ///< one search at once, and no other after it
-    std::uint32_t time = 0;       ///< milliseconds that it may take
-    std::uint32_t strictness = 2; ///< 2: faces have a window of their own
+    std::uint8_t lock = 0;                           ///< one search at once, and no other after it
+    std::uint32_t time = 0;                          ///< milliseconds that it may take
+    std::uint32_t strictness = 2;                    ///< 2: faces have a window of their own
     std::uint32_t secFocus = AF_CONTINUOUS_ONE_SHOT; ///< where phase detection has no answer
     std::uint32_t direction = 0;                     ///< of peak tracking: 1 is up, 2 is down
     std::uint32_t intent = AF_INTENT_PHOTO;

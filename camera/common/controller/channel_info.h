@@ -262,7 +262,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     // --- exposure, focus and tone ---
     std::array<sCIspRectNormalized, 8> windowAE = {};
     std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
-    std::array<bool, CAF_WINDOWS> windowAFFlags = {}; ///< it has a weight
+    std::array<bool, CAF_WINDOWS> windowAFFlags = {};  ///< it has a weight
     sAFFocusNow focusNow = {.time = 5000, .speed = 0}; ///< the host's last
     struct {
         bool enable = false;

@@ -82,7 +82,8 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
             camera::zoom_commands(),
         },
         cmd->hdr.id);
-    if (handler == nullptr || !camera::is_valid_for(camera::wire::find(cmd->hdr.id), channelInfo[cmd->chHdr.dest.channel]))
+    if (handler == nullptr || !camera::is_valid_for(camera::wire::find(cmd->hdr.id),
+                                                    channelInfo[cmd->chHdr.dest.channel]))
         return CDSControllerBase::ChannelCommand(cmd, insize, outsize, status, false);
     *status = 0;
     camera::CreskCall call{*this,  channelInfo[cmd->chHdr.dest.channel], *cmd, insize, *outsize,

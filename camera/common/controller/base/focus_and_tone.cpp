@@ -24,8 +24,8 @@ void CDSControllerBase::DefaultSetupAF(std::size_t ch) {
 
 int CDSControllerBase::AFTriggerSet(const sCIspCmdDestination& dest) {
     const bool group = dest.group || (msSyncActive && groupOneShotAF);
-    return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, AF_PROPERTY_MULTI_CAMERA, group,
-                                                        PELLUM_FOR_EVER);
+    return channelInfo[dest.channel].hAF->PropertyWrite(dest.channel, AF_PROPERTY_MULTI_CAMERA,
+                                                        group, PELLUM_FOR_EVER);
 }
 
 int CDSControllerBase::AFOneShot(std::size_t ch) {

@@ -30,7 +30,9 @@ constexpr auto focus_set = [](BaseCall& call, auto& record) -> int {
 template <auto method, auto... more>
 constexpr auto focus_operation = [](BaseCall& call, auto& record) -> int {
     return std::apply(
-        [&](auto... values) { return (call.controller.*method)(call.channel.id, values..., more...); },
+        [&](auto... values) {
+            return (call.controller.*method)(call.channel.id, values..., more...);
+        },
         detail::arguments_of(record));
 };
 

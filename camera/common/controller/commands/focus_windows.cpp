@@ -149,14 +149,16 @@ int focus_face_window_set(CreskCall& call, const wire::Pair<std::uint16_t>& it) 
     if (window >= CAF_WINDOWS && window != FE_STATS_NO_WINDOW)
         return call.Refuse("no such focus window");
     call.Echo("  AF FD Config [win %u] [scale %d]\n", window, scale);
-    return tell_focus_statistics(
-        call, call.channel, [&](CFEStat& stat) { return stat.AF4FDWindowSet(window, scale, true); });
+    return tell_focus_statistics(call, call.channel, [&](CFEStat& stat) {
+        return stat.AF4FDWindowSet(window, scale, true);
+    });
 }
 
 int focus_floating_window_set(CreskCall& call, const wire::Value<std::uint16_t>& mask) {
     call.Echo("  AF Floating Config [mask %u]\n", mask.value);
-    return tell_focus_statistics(
-        call, call.channel, [&](CFEStat& stat) { return stat.AFFloatingWindowSet(mask.value, true); });
+    return tell_focus_statistics(call, call.channel, [&](CFEStat& stat) {
+        return stat.AFFloatingWindowSet(mask.value, true);
+    });
 }
 
 int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
@@ -175,7 +177,8 @@ int ProcessFocusNow(CreskCall& call, sCIspCmdVemraChAFFocusNow& command) {
     tell_focus_statistics(call, chDescr, [&](CFEStat& stat) {
         return stat.AF4FDEnableSet(it.strictness == with_faces, true);
     });
-    must(chDescr.hAF->ContinuousFocusEnable(chDescr.id, true, static_cast<std::uint8_t>(it.secFocus)));
+    must(chDescr.hAF->ContinuousFocusEnable(chDescr.id, true,
+                                            static_cast<std::uint8_t>(it.secFocus)));
     CPDAF& phase = *call.controller.hPDAF;
     if (it.focusPixelsEnable && phase.isEnabled(chDescr.id)) must(phase.focusNow(chDescr.id, it));
     return chDescr.hAF->FocusNow(chDescr.id, it);

@@ -400,9 +400,8 @@ bool Selector::tensorFocusEarlyOut() const {
     MatrixFocusDebug& debug = selection.debug;
     const Places windows = Places::windows(frame);
     for (std::size_t filter = 0; filter < AF_FILTERS; ++filter) {
-        const EarlyOut result = early_out(*this, windows, [&](std::size_t rank) {
-            return scan.window(filter, rank);
-        });
+        const EarlyOut result =
+            early_out(*this, windows, [&](std::size_t rank) { return scan.window(filter, rank); });
         debug.earlyOutFlagPerFilter[filter] = result.passed;
         debug.earlyOutDropCountPerFilter[filter] = result.drops;
         debug.earlyOutThresholdPerFilter[filter] = result.target;

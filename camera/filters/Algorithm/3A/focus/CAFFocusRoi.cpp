@@ -89,12 +89,14 @@ void FocusWindows::ReportKind(sAFMetaData& out) const {
     for (std::size_t window = 0; window < CAF_WINDOWS; ++window)
         used += stats_.afWindowSize[window] && window != floating;
     const sStatSize size = stats_.afWindowSize[last];
-    const bool overlaps = stats_.afWindowStartX[0] < s64{stats_.afWindowStartX[last]} + size.width &&
-                          stats_.afWindowStartY[0] < s64{stats_.afWindowStartY[last]} + size.height;
+    const bool overlaps =
+        stats_.afWindowStartX[0] < s64{stats_.afWindowStartX[last]} + size.width &&
+        stats_.afWindowStartY[0] < s64{stats_.afWindowStartY[last]} + size.height;
     const bool hasFace = bool(stats_.faceAFSize);
     out.defaultWindow = !hasFace && used == last;
     out.faceWindow = hasFace && face < CAF_WINDOWS;
-    out.touchWindow = overlaps && (hasFace ? face == last && floating != last : used == CAF_WINDOWS);
+    out.touchWindow =
+        overlaps && (hasFace ? face == last && floating != last : used == CAF_WINDOWS);
 }
 
 void FocusWindows::UpdatePyrAFWin(sAFMetaData& out, sCIspMetaDataSharedAF* host,
@@ -139,10 +141,11 @@ bool FocusWindows::RecordFocusRoi(std::span<const sRect16, 3> regions) const {
     sBTRect last = {};
     for (std::size_t i = 0; i < regions.size(); ++i) {
         const sRect16& it = regions[i];
-        sBTRect rect = services_.map(channel, DOMAIN_SENSOR, DOMAIN_BES0,
-                                    {pixels(input.width, it.x), pixels(input.height, it.y),
-                                     pixels(input.width, it.width), pixels(input.height, it.height)},
-                                    frame);
+        sBTRect rect =
+            services_.map(channel, DOMAIN_SENSOR, DOMAIN_BES0,
+                          {pixels(input.width, it.x), pixels(input.height, it.y),
+                           pixels(input.width, it.width), pixels(input.height, it.height)},
+                          frame);
         // A region that doesn't exist shows as a box just inside the one before.
         if (is_empty(rect))
             rect = {last.x + s32{inset}, last.y + s32{inset},

@@ -17,7 +17,8 @@ struct Regions {
 /// The focus windows of one frame.
 class FocusWindows {
   public:
-    FocusWindows(const _FE_3A_Stats_Fiske& stats, const sMetaData& meta, const aaa::Services& services)
+    FocusWindows(const _FE_3A_Stats_Fiske& stats, const sMetaData& meta,
+                 const aaa::Services& services)
         : stats_(stats), meta_(meta), services_(services) {}
 
     /// With `floating`, the floating window is the region if there is one.

@@ -70,7 +70,8 @@ bool CAFProcess::StatisticsAreUsable() const {
         return window < CAF_WINDOWS || window == FE_STATS_NO_WINDOW;
     };
     const aaa::StatsView::Header& head = stats.header();
-    return !stats.focus_windows().empty() && filterSet < std::extent_v<decltype(sAFStatsConfig::bandPassA)> &&
+    return !stats.focus_windows().empty() &&
+           filterSet < std::extent_v<decltype(sAFStatsConfig::bandPassA)> &&
            exists(head.faceAFWindow) && exists(head.floatingAFWindow);
 }
 
@@ -170,7 +171,8 @@ CSensorTuningParam* CAFProcess::Tuning() const {
 
 const sAFStatsConfig& CAFProcess::StatsConfig() const {
     CSensorTuningParam* const tuning = Tuning();
-    const sAFStatsConfig* const pAfStatsConfigParams = tuning ? tuning->GetAfStatsConfig() : nullptr;
+    const sAFStatsConfig* const pAfStatsConfigParams =
+        tuning ? tuning->GetAfStatsConfig() : nullptr;
     PELLUM_CHECK(ASSERT, pAfStatsConfigParams != 0);
     return *pAfStatsConfigParams;
 }
@@ -245,7 +247,8 @@ void CAFProcess::FlashStart(State& camera) {
     camera.stream.settingsChanged = camera.stream.trigger = camera.request.timing = false;
     camera.core.SingleAF(true);
     camera.hinting.flashStarted = true;
-    PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: One shot AF has been kicked off.\n", filter.NameGet());
+    PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: One shot AF has been kicked off.\n",
+                   filter.NameGet());
 }
 
 // --- bracket -------------------------------------------------------------------------------------

@@ -75,7 +75,8 @@ void CAFProcess::DriveManual() {
     Report(steps || !running, steps);
 }
 
-// --- contrast --------------------------------------------------------------------------------------
+// --- contrast
+// --------------------------------------------------------------------------------------
 
 void CAFProcess::DriveTracking() {
     constexpr u32 large_change = 26, top_speed = 10;
@@ -155,7 +156,8 @@ void CAFProcess::HandOver() {
     state.Paired().core.ResetPdafState(Status::NONE);
 }
 
-// --- phase -----------------------------------------------------------------------------------------
+// --- phase
+// -----------------------------------------------------------------------------------------
 
 void CAFProcess::SharePhaseRegion() {
     const auto [x, y, width, height] = pdaf.inFocusRoi.roi;
@@ -177,7 +179,8 @@ void CAFProcess::DrivePhase() {
         PELLUM_MESSAGE(filter.DbgLevelGet(), "%s: Frame skipped.", filter.NameGet());
         return;
     }
-    const bool found = std::exchange(state.phase.settled, false) || (multi.flashOneShot && out.done);
+    const bool found =
+        std::exchange(state.phase.settled, false) || (multi.flashOneShot && out.done);
     if (found && Leads()) PhaseHandOver();
 }
 
@@ -200,7 +203,8 @@ void CAFProcess::PhaseHandOver() {
     multi.flashOneShot = false;
 }
 
-// --- a slave -----------------------------------------------------------------------------------------
+// --- a slave
+// -----------------------------------------------------------------------------------------
 
 bool CAFProcess::HasPositionSensor() const {
     if (!multi.positional || CLensService::instance == nullptr) return false;
@@ -213,8 +217,9 @@ void CAFProcess::DriveSlave() {
     stream.singleRoiType = core.GetSingleAFRoiType();
     // The first frame after the master's end doesn't know yet where that has been.
     const bool starts = multi.slaveSearchPending && ++multi.slaveFrames >= 2 && StartSlaveSearch();
-    const bool steps = (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && LensReady()) ||
-                       all.updateSuspended;
+    const bool steps =
+        (multi.slaveOneShotPending && core.IsOneShotFocusInProcess() && LensReady()) ||
+        all.updateSuspended;
     if (!starts && steps) return DriveSlaveOneShot();
     if (!starts && multi.slaveFollows && DriveFollow()) return;
     const bool idle = !core.IsOneShotFocusInProcess();

@@ -9,10 +9,14 @@ namespace {
 s32 region_type(u32 phaseRegion) {
     constexpr s32 other_object = 3;
     switch (phaseRegion) {
-    case 0:  return -1;
-    case 15: return AF_ROI_SOME_WINDOWS;
-    case 31: return AF_ROI_ALL_WINDOWS;
-    case 32: return AF_ROI_FACE;
+    case 0:
+        return -1;
+    case 15:
+        return AF_ROI_SOME_WINDOWS;
+    case 31:
+        return AF_ROI_ALL_WINDOWS;
+    case 32:
+        return AF_ROI_FACE;
     }
     PELLUM_CHECK_TEXT(ASSERT, "false", phaseRegion >= 33 && phaseRegion <= 35);
     return other_object;

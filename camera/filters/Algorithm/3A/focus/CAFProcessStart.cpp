@@ -61,34 +61,33 @@ void CAFProcess::Hint() {
 
 bool CAFProcess::AskHint() {
     const bool tele = state.channel == 1;
-    HintFrame frame = {
-        .version = !switches.hintV2                  ? HintVersion::v1
-                   : switches.blur && stream.hasBlur ? HintVersion::v3
-                                                     : HintVersion::v2,
-        .meta = meta,
-        .stats = stats.header(),
-        .blur = state.blur,
-        .conditions = {.video = wishes.video(),
-                       .focusPixels = wishes.focusNow.focusPixelsEnable != 0,
-                       .muted = pdaf.muteFocusHint != 0,
-                       .lowLightProfile = all.lowLightProfile,
-                       .tele = tele,
-                       .paired = multi.enabled,
-                       .takesOver = tele && multi.enabled && !stream.wasMaster &&
-                                    state.hint.marks.roleChange,
-                       .frameRate = meta.frameRate,
-                       .lux = meta.ae.luxLevel,
-                       .gain = Gain(),
-                       .zoom = zoom_of(meta)},
-        .gravity = services.gravity(),
-        .rear = state.channel <= 1,
-        .searching = state.Searches(),
-        .phaseInProcess = core.IsPDAFInProcess(),
-        .lock = wishes.focusNow.lock != 0,
-        .panning = stream.panning,
-        .exposureStable = exposure_rests(meta) || all.masterExposureStable,
-        .now = now,
-        .scanAngle = core.GetAfMaxScanAngle()};
+    HintFrame frame = {.version = !switches.hintV2                  ? HintVersion::v1
+                                  : switches.blur && stream.hasBlur ? HintVersion::v3
+                                                                    : HintVersion::v2,
+                       .meta = meta,
+                       .stats = stats.header(),
+                       .blur = state.blur,
+                       .conditions = {.video = wishes.video(),
+                                      .focusPixels = wishes.focusNow.focusPixelsEnable != 0,
+                                      .muted = pdaf.muteFocusHint != 0,
+                                      .lowLightProfile = all.lowLightProfile,
+                                      .tele = tele,
+                                      .paired = multi.enabled,
+                                      .takesOver = tele && multi.enabled && !stream.wasMaster &&
+                                                   state.hint.marks.roleChange,
+                                      .frameRate = meta.frameRate,
+                                      .lux = meta.ae.luxLevel,
+                                      .gain = Gain(),
+                                      .zoom = zoom_of(meta)},
+                       .gravity = services.gravity(),
+                       .rear = state.channel <= 1,
+                       .searching = state.Searches(),
+                       .phaseInProcess = core.IsPDAFInProcess(),
+                       .lock = wishes.focusNow.lock != 0,
+                       .panning = stream.panning,
+                       .exposureStable = exposure_rests(meta) || all.masterExposureStable,
+                       .now = now,
+                       .scanAngle = core.GetAfMaxScanAngle()};
     u32 duration;
     core.GetAFScanTimes(&frame.scan.start, &frame.scan.end, &duration);
     return state.hint.GetFocusHint(frame);
@@ -127,8 +126,8 @@ void CAFProcess::TimeFocusNow() {
     Request& request = state.request;
     const auto& before = state.phase.before;
     const bool free = !wishes.focusNow.lock && wishes.continuous;
-    const bool lost = pdaf.status == Status::NO_DATA && before.status == Status::TRACKING &&
-                      !before.marginal;
+    const bool lost =
+        pdaf.status == Status::NO_DATA && before.status == Status::TRACKING && !before.marginal;
     const bool unmuted = !pdaf.muteFocusHint && before.muteFocusHint;
     if ((lost || unmuted || request.pending) && free && !request.timing) {
         request.timing = true;
@@ -153,7 +152,7 @@ void CAFProcess::TimeFocusNow() {
 }
 
 bool CAFProcess::FocusNowIsOverdue() const {
-    const u32 limit = !state.request.pending                ? (wishes.video() ? 2'500'000 : 1'000'000)
+    const u32 limit = !state.request.pending ? (wishes.video() ? 2'500'000 : 1'000'000)
                       : wishes.video() && state.channel == 1 ? 500'000
                                                              : 1'500'000;
     return MicrosecondsSince(state.request.timingSince) > limit;
@@ -176,7 +175,8 @@ void CAFProcess::NewSearch(bool narrowToPhase) {
     state.ResetFocusHintParams();
 }
 
-// --- a search's settings ---------------------------------------------------------------------------
+// --- a search's settings
+// ---------------------------------------------------------------------------
 
 void CAFProcess::setupSearchPositions(bool narrowToPhase) {
     SearchPlan& plan = state.plan;
@@ -209,7 +209,8 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
     matrix.minContrastPercent = aaa::saturate<u16>(std::round(21 - hint.totalGain / 6));
     // The lens sags with gravity.
     const auto [offset, down, up] = applied.defaultPositionInfo;
-    const float resting = std::round((up - down) * 0.5f * (hint.motion.gravity.z + 1) + down + offset);
+    const float resting =
+        std::round((up - down) * 0.5f * (hint.motion.gravity.z + 1) + down + offset);
     if (resting >= 0 && resting <= nearest_default) matrix.defaultPosition = u16(resting);
 
     if (switches.filterBank) {
@@ -257,7 +258,8 @@ void CAFProcess::ConfigureCore(const PositionList& lensCurve) {
     core.SetOneShotJitterWinWeights(votes.data(), votes.data(), u16(hint.windowCount));
 }
 
-// --- the start -------------------------------------------------------------------------------------
+// --- the start
+// -------------------------------------------------------------------------------------
 
 void CAFProcess::Start() {
     if (MayStart() && !Flashes() && !all.hold.armed) {

@@ -8,7 +8,8 @@
 CAFVemra::CAFVemra(const char* name, CObject* parent, int priority, std::size_t base,
                    std::size_t chTot, aaa::Services* services)
     : CAFBase(name, parent, priority, chTot), channelBaseNumber(base), cafChannelTot(chTot),
-      cameras_(new (std::nothrow) af::Cameras(*this, chTot, services ? *services : aaa::firmware_services())),
+      cameras_(new (std::nothrow)
+                   af::Cameras(*this, chTot, services ? *services : aaa::firmware_services())),
       bracketTimer_(new (std::nothrow) TaskTimer) {
     constexpr std::size_t stack_size = 3328;
     const SEMA timeout = bracketTimer_->Signal();
@@ -130,7 +131,8 @@ void CAFVemra::RunFrame(std::size_t cafChannel) {
     TracePoint(KTRACE_EVENT_E_AF);
 }
 
-// --- the wait for a bracket ------------------------------------------------------------------------
+// --- the wait for a bracket
+// ------------------------------------------------------------------------
 
 // No other command runs while the caller waits, not even a stop; so a timer ends the wait when
 // frames don't.
@@ -162,7 +164,8 @@ void CAFVemra::EndBracketWait(bool lensRests) {
     lensRests ? CmdAcknowledge() : CmdAbandon();
 }
 
-// --- debugging -------------------------------------------------------------------------------------
+// --- debugging
+// -------------------------------------------------------------------------------------
 
 int CAFVemra::DbgLevelSet(int level) {
     for (std::size_t i = 0; i < cafChannelTot; ++i)

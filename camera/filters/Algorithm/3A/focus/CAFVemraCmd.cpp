@@ -1,8 +1,8 @@
 // The focus filter's commands and properties. A handler is a function of a camera's state, or a
 // method of its core; one that answers false has refused.
 
-#include "camera/filters/Algorithm/3A/focus/state.h"
 #include "camera/drivers/Algorithm/3A/focus/report_rows.h"
+#include "camera/filters/Algorithm/3A/focus/state.h"
 
 #include <functional>
 
@@ -11,7 +11,8 @@ namespace {
 
 using State = sCAFCameraFocusState;
 
-// --- what the core searches with -------------------------------------------------------------------
+// --- what the core searches with
+// -------------------------------------------------------------------
 
 void CmdWindowWeightSet(State& it, sAFWindowWeights weights) {
     it.core.SetWindowWeight(std::to_array(weights.weights));
@@ -64,7 +65,8 @@ void CmdAllocateAFHistoryBuffers(State& it, u32 count) {
     it.core.AllocateAFHistoryBuffers(count);
 }
 
-// --- the switches ------------------------------------------------------------------------------------
+// --- the switches
+// ------------------------------------------------------------------------------------
 
 /// For the commands whose record is the value of one switch.
 template <auto which>
@@ -98,7 +100,8 @@ void CmdNewCBAFSearchParamsGet(State& it, sAFNewCBAFSearchParams& params) {
     params = {{from.adaptiveSearch, 0, from.probe, 0, from.tiles}};
 }
 
-// --- starting to focus -------------------------------------------------------------------------------
+// --- starting to focus
+// -------------------------------------------------------------------------------
 
 void CmdOneShot(State& it) {
     if (it.phase.requested && it.wishes.deferOneShot) {
@@ -142,7 +145,9 @@ void CmdPDAFEnable(State& it, bool enable) {
 }
 
 void CmdFocusHint(State& it) {
-    const auto hint = [](State& camera) { camera.stream.trigger = !camera.phase.noContinuousFocus; };
+    const auto hint = [](State& camera) {
+        camera.stream.trigger = !camera.phase.noContinuousFocus;
+    };
     hint(it);
     if (it.all.multi.behavior == CAF_FOCUS_MULTICAM_ALL) hint(it.Paired());
 }
@@ -186,7 +191,8 @@ void CmdFocusMultiCamBehaviorSet(State& it, u32 behavior) {
     it.all.multi.slaveFollows = behavior == CAF_FOCUS_MULTICAM_MASTER_ONLY;
 }
 
-// --- properties --------------------------------------------------------------------------------------
+// --- properties
+// --------------------------------------------------------------------------------------
 
 struct Property {
     u32 id;
@@ -292,7 +298,8 @@ void CmdPropertyRead(State& it, u32 id, u32& value) {
     if (const auto read = property_of(it, id).read) value = read(it);
 }
 
-// --- the rest ----------------------------------------------------------------------------------------
+// --- the rest
+// ----------------------------------------------------------------------------------------
 
 void CmdUpdateSuspend(State& it) { it.all.updateSuspended = true; }
 void CmdUpdateResume(State& it) { it.all.updateSuspended = false; }
@@ -305,7 +312,8 @@ void CmdFocusSlaveDistGet(State& it, u32& distance) { distance = it.slave.sync.o
 } // namespace af
 
 sCAFCameraFocusState& CAFVemra::StateOf(const Head& head) const {
-    PELLUM_CHECK_TEXT(ASSERT, "pCmd->ch >= h->channelBaseNumber", head.channel >= channelBaseNumber);
+    PELLUM_CHECK_TEXT(ASSERT, "pCmd->ch >= h->channelBaseNumber",
+                      head.channel >= channelBaseNumber);
     const std::size_t cafChannel = head.channel - channelBaseNumber;
     PELLUM_CHECK_TEXT(ASSERT, "cafChannel < h->cafChannelTot", cafChannel < cafChannelTot);
     return *cameras_->state[cafChannel];

@@ -52,7 +52,8 @@ void measure_frames() {
     AFStation& it = *station;
     it.wide.scene.UseWindows(16);
     it.filter->OneShot(0, true);
-    report("instructions in the worst frame, 16 windows: one search", worst_frame(it, 100), tenth_of_a_frame);
+    report("instructions in the worst frame, 16 windows: one search", worst_frame(it, 100),
+           tenth_of_a_frame);
 
     const sAFNewCBAFStatsParams on = {1};
     it.filter->NewCBAFStatsParamsSet(0, &on, true);

@@ -36,7 +36,7 @@ class Viewfinder {
     bool await_search(unsigned frames = 90);
     bool busy() const { return section.focusStatus != AF_STATUS_IDLE; }
 
-    Section section = {};  ///< of the newest frame
+    Section section = {}; ///< of the newest frame
     unsigned frames = 0, searches = 0;
     std::vector<int> path; ///< where the lens has been, since the last await_search() began
     std::function<void(const Picture&)> on_picture;

@@ -1,5 +1,5 @@
-// camera-focus IMAGE [once]: a blurred card becomes sharp and, unless once is enough, stays so when it
-// moves.
+// camera-focus IMAGE [once]: a blurred card becomes sharp and, unless once is enough, stays so when
+// it moves.
 
 #include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
 #include "chip/monitor/core.h"
@@ -29,7 +29,8 @@ class Session {
         camera_.show_card(near);
         if (!system_.camera.start(1 << Viewfinder::wide) || !camera_.start() || !camera_.pass(8))
             return false;
-        std::printf("A card is 30 cm away: it is sharp at position %.0f.\n", camera_.position_for(near));
+        std::printf("A card is 30 cm away: it is sharp at position %.0f.\n",
+                    camera_.position_for(near));
         const double blurred = photograph("focus-blurred.png");
 
         if (!camera_.tell<CISP_CMD_VEMRA_CH_AF_PEAK_PREDICT_ENABLE_SET>({.value = 1}) ||
@@ -49,10 +50,13 @@ class Session {
 
     bool follow() {
         constexpr float far = 2;
-        std::printf("\nWith continuous focus, the card goes to 2 m: position %.0f.\n", camera_.position_for(far));
-        if (!camera_.focus_continuously(AF_CONTINUOUS_ONE_SHOT, true) || !camera_.pass(20)) return false;
+        std::printf("\nWith continuous focus, the card goes to 2 m: position %.0f.\n",
+                    camera_.position_for(far));
+        if (!camera_.focus_continuously(AF_CONTINUOUS_ONE_SHOT, true) || !camera_.pass(20))
+            return false;
         camera_.show_card(far);
-        return watch_search() && std::abs(camera_.section.lensPosition - camera_.position_for(far)) < 10;
+        return watch_search() &&
+               std::abs(camera_.section.lensPosition - camera_.position_for(far)) < 10;
     }
 
     bool stop() { return camera_.stop(); }

@@ -88,7 +88,8 @@ void FocusHint::TrackTarget(const HintFrame& frame) {
     if (marks.targetAppeared) tuning.outOfBandFrames = frames_after_appearing;
 }
 
-// --- the steps that the versions share -------------------------------------------------------------
+// --- the steps that the versions share
+// -------------------------------------------------------------
 
 /// Enters the frame. False: the histories still hold frames of the search.
 bool FocusHint::Settle(const HintFrame& frame) {
@@ -201,7 +202,8 @@ bool FocusHint::IsOverdue() const {
            (marks.roleChange && watch.scoreStableCount >= frameRate / 256u);
 }
 
-// --- V1 ----------------------------------------------------------------------------------------------
+// --- V1
+// ----------------------------------------------------------------------------------------------
 
 bool FocusHint::DecideV1(const HintFrame& frame) {
     if (Shakes()) {
@@ -243,7 +245,8 @@ std::optional<bool> FocusHint::DecideByTarget(const HintFrame& frame) {
            watch.outOfBandCount >= tuning.targetFramesMultiplier * tuning.outOfBandFrames;
 }
 
-// --- V2 and V3 ---------------------------------------------------------------------------------------
+// --- V2 and V3
+// ---------------------------------------------------------------------------------------
 
 bool FocusHint::DecideV2(const HintFrame& frame) {
     if (!watch.referenceValid && (KeepsShaking() || Shakes())) marks.motionSeen = true;
@@ -269,8 +272,8 @@ bool FocusHint::DecideV2(const HintFrame& frame) {
         return false;
     }
     ++watch.outOfBandCount;
-    const bool sameFace = !marks.targetAppeared && target.sizeSimilar &&
-                          watch.scanAngle <= tuning.scanAngleLimit;
+    const bool sameFace =
+        !marks.targetAppeared && target.sizeSimilar && watch.scanAngle <= tuning.scanAngleLimit;
     return !sameFace && IsOverdue();
 }
 

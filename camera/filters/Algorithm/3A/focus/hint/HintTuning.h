@@ -11,10 +11,10 @@ struct HintConditions {
     bool focusPixels = false; ///< the host has asked for phase detection
     bool muted = false;       ///< phase detection wants no search of the hint's
     bool lowLightProfile = false;
-    bool tele = false;     ///< channel 1
-    bool paired = false;   ///< it focuses together with the other rear camera
+    bool tele = false;      ///< channel 1
+    bool paired = false;    ///< it focuses together with the other rear camera
     bool takesOver = false; ///< the tele camera of a pair has just been a slave
-    u16 frameRate = 0;     ///< 8 fraction bits
+    u16 frameRate = 0;      ///< 8 fraction bits
     u16 lux = 0;
     u32 gain = 256; ///< 8 fraction bits
     float zoom = 1;

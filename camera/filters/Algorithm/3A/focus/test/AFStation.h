@@ -56,8 +56,10 @@ struct AFCamera {
     /// The inputs of the frame that has been looked at.
     std::array<HeldBuffer, 2> prepare() {
         if (phase) send(CAF_INPUT_PDAF, {phases.copy_of(phase.get(), sizeof(*phase)).get()});
-        if (measuresBlur) send(CAF_INPUT_BLUR, {blurs.copy_of(&scene.blur, sizeof(scene.blur)).get()});
-        return {statistics.copy_of(&scene.Header(), statisticsSize), metas.copy_of(&meta, sizeof(meta))};
+        if (measuresBlur)
+            send(CAF_INPUT_BLUR, {blurs.copy_of(&scene.blur, sizeof(scene.blur)).get()});
+        return {statistics.copy_of(&scene.Header(), statisticsSize),
+                metas.copy_of(&meta, sizeof(meta))};
     }
     /// As the capture filter would. False: there is no result.
     bool take_result() {
@@ -107,9 +109,11 @@ struct AFCamera {
             it.enable(section, true);
         return it;
     }();
-    AFPool results{2, sizeof(sAFMetaData)}, statistics{3, statisticsSize}, metas{3, sizeof(sMetaData)};
+    AFPool results{2, sizeof(sAFMetaData)}, statistics{3, statisticsSize},
+        metas{3, sizeof(sMetaData)};
     AFPool phases{3, sizeof(CPDAFResult)}, blurs{3, sizeof(sBlurMOutput)}, hosts{1, layout.size()};
-    const HeldBuffer hostBuffer = hosts.copy_of(std::vector<u8>(layout.size()).data(), layout.size());
+    const HeldBuffer hostBuffer =
+        hosts.copy_of(std::vector<u8>(layout.size()).data(), layout.size());
     CPipe in[CAF_INPUT_TOT] = {
         {"In", nullptr, 2}, {"In", nullptr, 2}, {"In", nullptr, 2}, {"In", nullptr, 2}};
     CPipe out{"Out", nullptr, 2};
@@ -132,7 +136,9 @@ struct AFStation : aaa::Services {
 
     u64 time_code() const override { return now; }
     u32 board() const override { return 194; }
-    std::optional<aaa::BayerToLuma> bayer_to_luma(u32) const override { return {{4096, 8192, 4096}}; }
+    std::optional<aaa::BayerToLuma> bayer_to_luma(u32) const override {
+        return {{4096, 8192, 4096}};
+    }
     std::optional<_sVector3d> gravity() const override { return down; }
     sRectSize output_size(u8, eProcWindowSize, u32) const override { return {4032, 3024}; }
 

@@ -15,13 +15,13 @@ struct FocusCommands : WholeCamera {
     }
 
     /// `reply` is as long as the payload afterwards, or as `room`.
-    chip::CameraHost::Status send(std::uint16_t id, const Bytes& payload, std::size_t room = 0, std::uint32_t to = wide) {
+    chip::CameraHost::Status send(std::uint16_t id, const Bytes& payload, std::size_t room = 0,
+                                  std::uint32_t to = wide) {
         const std::uint32_t header[] = {0, id, to};
-        const auto* const first = reinterpret_cast<const std::uint8_t*>(header);
-        reply.assign(first, first + sizeof(header));
-        reply.insert(reply.end(), payload.begin(), payload.end());
-        const std::size_t sent = reply.size();
-        reply.resize(sizeof(header) + std::max({room, payload.size(), std::size_t{64}}));
+        const std::size_t sent = sizeof(header) + payload.size();
+        reply.assign(sizeof(header) + std::max({room, payload.size(), std::size_t{64}}), 0);
+        std::memcpy(reply.data(), header, sizeof(header));
+        std::ranges::copy(payload, reply.begin() + sizeof(header));
         const auto status = camera.ask(std::as_writable_bytes(std::span(reply)), sent);
         reply.erase(reply.begin(), reply.begin() + sizeof(header));
         reply.resize(std::max(room, payload.size()));

@@ -31,7 +31,8 @@ void keep_sharp(AFStation& it, float subject) {
 /// Asks from a task of its own, since the caller waits.
 struct BracketCaller {
     BracketCaller(AFStation& station, bool all) : filter(*station.filter), everyCamera(all) {
-        CTaskPool::Instance()->Spawn("BRACKET", AFStation::filter_priority + 1, 4096, ask, this, true);
+        CTaskPool::Instance()->Spawn("BRACKET", AFStation::filter_priority + 1, 4096, ask, this,
+                                     true);
     }
     static void ask() {
         auto& it = *static_cast<BracketCaller*>(CTaskPool::InqTaskArg());
@@ -118,7 +119,8 @@ TEST_F(FocusFilter, PropertiesAndSwitchesReadBack) {
             EXPECT_EQ(it.read(number), 300u) << number;
         }
         it.write(0x701, 5);
-        EXPECT_THAT((std::array{it.read(0x701), it.read(0x702), it.read(0x736), it.read(6), it.read(0x799)}),
+        EXPECT_THAT((std::array{it.read(0x701), it.read(0x702), it.read(0x736), it.read(6),
+                                it.read(0x799)}),
                     ElementsAre(1, 3, 0xAAAA, 0xAAAA, 0xAAAA));
 
         it.filter->Reset(0, true);
@@ -175,8 +177,11 @@ TEST_F(FocusFilter, AFlashSearchesReportsOnceForBothCamerasAndGivesContinuousFoc
 
         it.wide.scene.Place({60});
         it.tele.scene.Place({200});
-        it.wide.meta.flash.active = it.tele.meta.flash.active = it.wide.meta.af.flashFocusCanStart = 1;
-        const auto reported = [&] { return it.wide.result.flashFocusDone || it.tele.result.flashFocusDone; };
+        it.wide.meta.flash.active = it.tele.meta.flash.active = it.wide.meta.af.flashFocusCanStart =
+            1;
+        const auto reported = [&] {
+            return it.wide.result.flashFocusDone || it.tele.result.flashFocusDone;
+        };
         ASSERT_NE(it.frames_until(reported), 0u);
         EXPECT_NEAR(it.wide.lens(), 60, 2);
         EXPECT_NEAR(it.tele.lens(), 200, 2);
@@ -262,7 +267,8 @@ TEST_F(FocusFilter, PhaseDetectionWithoutAnAnswerPutsTheHintOffOrNamesThePositio
         EXPECT_EQ(it.wide.host().activity, AF_ACTIVITY_GUIDED_BY_PDAF);
         phase.searchPosCount = 0;
         EXPECT_NEAR(it.finish(), 150, 1);
-        EXPECT_THAT(std::vector(it.wide.path.begin(), it.wide.path.begin() + 2), ElementsAre(190, 180));
+        EXPECT_THAT(std::vector(it.wide.path.begin(), it.wide.path.begin() + 2),
+                    ElementsAre(190, 180));
     });
 }
 
@@ -272,8 +278,12 @@ void make_pair(AFStation& it, std::array<int, 3> positions) {
     it.tele.meta.masterCam = it.tele.meta.masterCamPreview = 0;
     it.tele.expect_phase(Status::NO_DATA);
     it.lenses.SetApsRunMode(1, LC_APS_MODE_CLOSED_LOOP);
-    it.tele.meta.focusSync = {77, 0, {1000 + 2 * positions[0], 1000 + 2 * positions[1], 1000 + 2 * positions[2]},
-                              1510, 1000};
+    it.tele.meta.focusSync = {
+        77,
+        0,
+        {1000 + 2 * positions[0], 1000 + 2 * positions[1], 1000 + 2 * positions[2]},
+        1510,
+        1000};
     it.write(AF_PROPERTY_MULTI_CAMERA, 1);
     it.filter->FocusMultiCamBehaviorSet(0, CAF_FOCUS_MULTICAM_MASTER_ONLY);
 }
@@ -336,10 +346,28 @@ TEST_F(FocusFilter, TheHostFindsTheHintInItsDebugSections) {
                 EXPECT_EQ(at<std::decay_t<decltype(value)>>(contrast, offset), value) << offset;
         };
         it.pass();
-        expect(Words{{424, 325}, {432, 325}, {25672, 85}, {852, 3}, {860, 5}, {884, 13}, {892, 255},
-                     {908, 13}, {914, 75 | 2 << 16}, {960, 85}, {968, ~0u}, {1000, 15}, {27940, 7}});
-        expect(Floats{{416, 0.044f}, {864, 0.666f}, {944, 70}, {948, 1.2f}, {25684, 325},
-                      {26844, 7}, {27424, 7}, {27984, 0.02f}, {27992, 1}});
+        expect(Words{{424, 325},
+                     {432, 325},
+                     {25672, 85},
+                     {852, 3},
+                     {860, 5},
+                     {884, 13},
+                     {892, 255},
+                     {908, 13},
+                     {914, 75 | 2 << 16},
+                     {960, 85},
+                     {968, ~0u},
+                     {1000, 15},
+                     {27940, 7}});
+        expect(Floats{{416, 0.044f},
+                      {864, 0.666f},
+                      {944, 70},
+                      {948, 1.2f},
+                      {25684, 325},
+                      {26844, 7},
+                      {27424, 7},
+                      {27984, 0.02f},
+                      {27992, 1}});
         EXPECT_EQ(at<u32>(blur, 0), 0u);
 
         it.down = {0, 0.5f, -0.8f};
@@ -350,56 +378,124 @@ TEST_F(FocusFilter, TheHostFindsTheHintInItsDebugSections) {
             it.write(property, 1);
         keep_sharp(it, 100);
         const auto score = u32(it.wide.result.windowScores[1]);
-        expect(Words{{36, 2}, {212, 1}, {696, 2}, {704, 8}, {824, 1}, {832, 7}, {868, 10}, {884, 27},
-                     {924, 0x1e140a00}, {25692 + 56 + 48, score}, {26588 + 8, score},
-                     {26716 + 8, score}, {27428 + 8, score}, {576, score}, {27952, 3021},
-                     {27956, 10}, {27976, 1}, {28060, 30 << 8}, {30144, 80}, {30156, 2}});
-        expect(Floats{{48, 0.5f}, {64, -0.8f}, {216, 0.9f}, {284, 0.5f}, {416, 0.088f}, {856, 1},
-                      {27972, 1000}, {27296 + 4, it.wide.result.windowMeans[4][1]}});
-        EXPECT_EQ((at<u64>(contrast, 28012) - at<u64>(contrast, 28004)) / 6, at<u32>(contrast, 28020));
+        expect(Words{{36, 2},
+                     {212, 1},
+                     {696, 2},
+                     {704, 8},
+                     {824, 1},
+                     {832, 7},
+                     {868, 10},
+                     {884, 27},
+                     {924, 0x1e140a00},
+                     {25692 + 56 + 48, score},
+                     {26588 + 8, score},
+                     {26716 + 8, score},
+                     {27428 + 8, score},
+                     {576, score},
+                     {27952, 3021},
+                     {27956, 10},
+                     {27976, 1},
+                     {28060, 30 << 8},
+                     {30144, 80},
+                     {30156, 2}});
+        expect(Floats{{48, 0.5f},
+                      {64, -0.8f},
+                      {216, 0.9f},
+                      {284, 0.5f},
+                      {416, 0.088f},
+                      {856, 1},
+                      {27972, 1000},
+                      {27296 + 4, it.wide.result.windowMeans[4][1]}});
+        EXPECT_EQ((at<u64>(contrast, 28012) - at<u64>(contrast, 28004)) / 6,
+                  at<u32>(contrast, 28020));
 
         const double sharpness = it.wide.scene.blur.tiles[1].sharpnessL1[BLURM_DEFAULT];
-        for (const auto& [offset, value] : {std::pair{8, 2.0}, {24, 9}, {40, 0.7f}, {1200 + 56, sharpness},
-                                            {2096 + 8, sharpness}, {3760 + 8, sharpness}, {4656 + 8, sharpness}})
+        for (const auto& [offset, value] : {std::pair{8, 2.0},
+                                            {24, 9},
+                                            {40, 0.7f},
+                                            {1200 + 56, sharpness},
+                                            {2096 + 8, sharpness},
+                                            {3760 + 8, sharpness},
+                                            {4656 + 8, sharpness}})
             EXPECT_NEAR(at<double>(blur, offset), value, 1e-9) << offset;
-        EXPECT_THAT((std::array{at<u32>(blur, 0), at<u32>(blur, 4), at<u32>(blur, 5084)}), ElementsAre(1, 1, 10));
+        EXPECT_THAT((std::array{at<u32>(blur, 0), at<u32>(blur, 4), at<u32>(blur, 5084)}),
+                    ElementsAre(1, 1, 10));
 
         it.wide.scene.Place({200});
         EXPECT_EQ(it.frames_to_start(), 5u);
     });
 }
 
-// --- at random -------------------------------------------------------------------------------------
+// --- at random
+// -------------------------------------------------------------------------------------
 
 void random_command(AFStation& it, aaa::Random& random) {
     CAFVemra& filter = *it.filter;
     const std::size_t ch = random.below(2);
-    const auto small = [&](u32 limit = 3) { return random.below(8) != 0 ? random.below(limit) : random.next(); };
+    const auto small = [&](u32 limit = 3) {
+        return random.below(8) != 0 ? random.below(limit) : random.next();
+    };
     u8 bytes[256];
     std::ranges::generate(bytes, [&] { return u8(small(256)); });
-    const sAFSearchPos list = {bytes, u16(random.below(4) != 0 ? random.below(20) : random.below(300))};
+    const sAFSearchPos list = {bytes,
+                               u16(random.below(4) != 0 ? random.below(20) : random.below(300))};
     sAFFocusNowHintPreFlashFWParams flash = {0, u8(small())};
     const sAFNewCBAFStatsParams on = {u8(small(2))};
     switch (random.below(24)) {
-    case 0: filter.OneShot(ch, true); break;
-    case 1: filter.PeakTrackingStart(ch, small(), small(12), true); break;
-    case 2: filter.ManualPositionSet(ch, random.next(), u16(small(256)), true); break;
-    case 3: filter.ContinuousFocusEnable(ch, small(), u8(small())); break;
-    case 4: filter.FocusHint(ch); break;
-    case 5: filter.FocusNow(ch, {u8(small(2)), u8(small(2)), small(), 2, 1, 0, small(), 9, small()}); break;
-    case 6: filter.SearchPositionSet(ch, &list, true); break;
-    case 7: filter.WindowWeightSet(ch, bytes, true); break;
-    case 8: filter.FocusModeSet(ch, u16(small(2)), true); break;
-    case 9: filter.MatrixModeConfigSet(ch, camera::load<sAFMatrixModeConfig>(bytes), true); break;
-    case 10: filter.NewCBAFStatsParamsSet(ch, &on, true); break;
-    case 11: filter.FocusNowHintPreFlashFWGet(ch, &flash); break;
-    case 12: small(4) != 0 ? filter.UpdateResume(ch, true) : filter.UpdateSuspend(ch, true); break;
-    case 13: filter.ChannelStop(ch), filter.ChannelStart(ch); break;
-    case 14: it.lenses.SetApsRunMode(ch, eLCAbsolutePositionSystemMode(random.below(10))); break;
-    case 15: it.write(0x741 + random.below(10), small(), ch); break;
-    case 16: it.write(random.below(2) != 0 ? 0x72b : 0x732, small(2), ch); break;
+    case 0:
+        filter.OneShot(ch, true);
+        break;
+    case 1:
+        filter.PeakTrackingStart(ch, small(), small(12), true);
+        break;
+    case 2:
+        filter.ManualPositionSet(ch, random.next(), u16(small(256)), true);
+        break;
+    case 3:
+        filter.ContinuousFocusEnable(ch, small(), u8(small()));
+        break;
+    case 4:
+        filter.FocusHint(ch);
+        break;
+    case 5:
+        filter.FocusNow(ch, {u8(small(2)), u8(small(2)), small(), 2, 1, 0, small(), 9, small()});
+        break;
+    case 6:
+        filter.SearchPositionSet(ch, &list, true);
+        break;
+    case 7:
+        filter.WindowWeightSet(ch, bytes, true);
+        break;
+    case 8:
+        filter.FocusModeSet(ch, u16(small(2)), true);
+        break;
+    case 9:
+        filter.MatrixModeConfigSet(ch, camera::load<sAFMatrixModeConfig>(bytes), true);
+        break;
+    case 10:
+        filter.NewCBAFStatsParamsSet(ch, &on, true);
+        break;
+    case 11:
+        filter.FocusNowHintPreFlashFWGet(ch, &flash);
+        break;
+    case 12:
+        small(4) != 0 ? filter.UpdateResume(ch, true) : filter.UpdateSuspend(ch, true);
+        break;
+    case 13:
+        filter.ChannelStop(ch), filter.ChannelStart(ch);
+        break;
+    case 14:
+        it.lenses.SetApsRunMode(ch, eLCAbsolutePositionSystemMode(random.below(10)));
+        break;
+    case 15:
+        it.write(0x741 + random.below(10), small(), ch);
+        break;
+    case 16:
+        it.write(random.below(2) != 0 ? 0x72b : 0x732, small(2), ch);
+        break;
     default:
-        if (const u32 id = 0x701 + random.below(0x60); id != 0x714 && id != 0x760) it.write(id, small(), ch);
+        if (const u32 id = 0x701 + random.below(0x60); id != 0x714 && id != 0x760)
+            it.write(id, small(), ch);
     }
 }
 
@@ -407,7 +503,8 @@ void random_frame(AFCamera& camera, aaa::Random& random) {
     const auto rarely = [&](u32 times = 16) { return random.below(times) == 0; };
     const auto scribble = [&](const HeldBuffer& buffer, std::size_t from, std::size_t size) {
         for (u32 count = random.below(8); count != 0; --count)
-            static_cast<u8*>(buffer->DataPointer())[from + random.below(u32(size))] = u8(random.next());
+            static_cast<u8*>(buffer->DataPointer())[from + random.below(u32(size))] =
+                u8(random.next());
     };
     if (rarely()) camera.scene.Place({float(random.below(256))});
     if (rarely()) camera.scene.UseWindows(random.below(17));
@@ -423,11 +520,13 @@ void random_frame(AFCamera& camera, aaa::Random& random) {
     }
     camera.meta.af.flashFocusCanStart = rarely(100);
     camera.meta.flash.active = rarely(), camera.meta.ae.lastBracket = rarely();
-    camera.meta.focusSync = {0, 0, {int(random.next()), int(random.next())}, int(random.next()), int(random.next())};
+    camera.meta.focusSync = {
+        0, 0, {int(random.next()), int(random.next())}, int(random.next()), int(random.next())};
     camera.scene.LookAt(camera.lens());
     const auto [stats, meta] = camera.prepare();
     if (rarely(4)) {
-        scribble(stats, 0, 800), scribble(stats, 16100, 290), scribble(stats, 0, camera.statisticsSize);
+        scribble(stats, 0, 800), scribble(stats, 16100, 290),
+            scribble(stats, 0, camera.statisticsSize);
         scribble(meta, 0, 320), scribble(meta, sAFMetaData::start, sizeof(sAFMetaData));
     }
     camera.send(CAF_INPUT_0, {rarely(64) ? nullptr : stats.get(), meta.get(),
@@ -455,7 +554,8 @@ TEST_F(FocusFilter, AfterAnythingItHasGivenAllBuffersBackAndFindsTheSubject) {
             for (AFCamera* const camera : {&it.wide, &it.tele}) {
                 camera->prepare();
                 it.filter->ChannelStop(camera->channel);
-                for (const AFPool* const pool : {&camera->statistics, &camera->metas, &camera->phases, &camera->blurs})
+                for (const AFPool* const pool :
+                     {&camera->statistics, &camera->metas, &camera->phases, &camera->blurs})
                     EXPECT_EQ(pool->BufferInPoolGet(), 3u);
                 EXPECT_EQ(camera->results.BufferInPoolGet(), 2u);
                 it.filter->ChannelStart(camera->channel);

@@ -30,7 +30,9 @@ struct Watcher {
         stats.faceAFWindow = 0;
         stats.faceAFSize = {side, side};
     }
-    void searched_face(u16 side) { std::ranges::copy(std::array<u16, 5>{0, 0, side, side, 0}, meta.af.roiSnapshot); }
+    void searched_face(u16 side) {
+        std::ranges::copy(std::array<u16, 5>{0, 0, side, side, 0}, meta.af.roiSnapshot);
+    }
 
     sMetaData meta = {};
     _FE_3A_Stats_Fiske stats = {};
@@ -63,7 +65,8 @@ TEST(Hint, MoreThanTwoThirdsOfTheWeightMustHaveChanged) {
 }
 
 TEST(Hint, NothingStartsDuringASearchWithALockOrBeforeExposureRests) {
-    for (bool HintFrame::*const flag : {&HintFrame::searching, &HintFrame::phaseInProcess, &HintFrame::lock}) {
+    for (bool HintFrame::*const flag :
+         {&HintFrame::searching, &HintFrame::phaseInProcess, &HintFrame::lock}) {
         Watcher it(HintVersion::v1);
         it.frame.*flag = true;
         it.show(250);
@@ -136,8 +139,8 @@ TEST(Hint, FiveOfEightReadingsNearOneGTurnTheOrientation) {
         _sVector3d gravity;
         bool rear;
         u8 orientation;
-    } cases[] = {{{1, 0, 0}, true, 2},  {{-1, 0, 0}, false, 2},    {{0, 1, 0}, true, 1},
-                 {{0, -1, 0}, true, 3}, {{0.3f, 0, -0.9f}, true, 4}, {{0.3f, 0, 0.9f}, true, 5},
+    } cases[] = {{{1, 0, 0}, true, 2},    {{-1, 0, 0}, false, 2},      {{0, 1, 0}, true, 1},
+                 {{0, -1, 0}, true, 3},   {{0.3f, 0, -0.9f}, true, 4}, {{0.3f, 0, 0.9f}, true, 5},
                  {{0, 0.8f, 0}, true, 0}, {{0, 1.2f, 0}, true, 0}};
     for (const auto& it : cases) {
         Motion motion;
@@ -162,15 +165,18 @@ TEST(HintBands, LieAroundTheMeanOrStartAtTheFloor) {
 
 TEST(HintTunings, FollowIntentLightAndZoom) {
     HintTuning it;
-    const HintConditions dim = {.video = true, .focusPixels = true, .frameRate = 30 << 8, .lux = 10};
+    const HintConditions dim = {
+        .video = true, .focusPixels = true, .frameRate = 30 << 8, .lux = 10};
     it.UpdateFocusHintTuningV1(dim);
     EXPECT_THAT((std::array{it.limits.below, it.limits.floor, double{it.tolerance}}),
                 ElementsAre(387.5, 95, 1.5));
     EXPECT_EQ(it.weightFraction, 0.55f);
     EXPECT_THAT((std::array{it.outOfBandFrames, it.mutedFrameLimit}), ElementsAre(7, 0));
 
-    it.UpdateFocusHintTuningV1({.video = true, .focusPixels = true, .frameRate = 240 << 8, .gain = 121 << 8});
-    EXPECT_THAT((std::array{it.aeStableFrames, it.settleFrames, it.outOfBandFrames}), ElementsAre(0, 5, 5));
+    it.UpdateFocusHintTuningV1(
+        {.video = true, .focusPixels = true, .frameRate = 240 << 8, .gain = 121 << 8});
+    EXPECT_THAT((std::array{it.aeStableFrames, it.settleFrames, it.outOfBandFrames}),
+                ElementsAre(0, 5, 5));
     EXPECT_THAT((std::array{it.motionThreshold, it.scoreFactor}), ElementsAre(0.007f, 1.6f));
 
     it.UpdateFocusHintTuningV1({.zoom = 7.5f});
@@ -214,7 +220,8 @@ TEST(SearchPlans, TunedStepsMakeAListOrAreRefused) {
                 ElementsAre(84, 105, 126, 147, 168, 189, 210, 231, 252, 255));
     EXPECT_TRUE(plan.computeNewStatsAFSearchPositions({{1}, 0, 255, 1, 1}, 1));
     EXPECT_EQ(plan.positions.count, 254u);
-    for (const auto& [size, sensitivity] : {std::pair<u16, float>{0, 1}, {42, 0}, {1, 2}, {42, NAN}})
+    for (const auto& [size, sensitivity] :
+         {std::pair<u16, float>{0, 1}, {42, 0}, {1, 2}, {42, NAN}})
         EXPECT_FALSE(plan.computeNewStatsAFSearchPositions({{size}, 0, 255, 1, 1}, sensitivity));
 }
 

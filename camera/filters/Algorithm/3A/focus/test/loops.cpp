@@ -89,7 +89,8 @@ bool focus_now(CameraSystem& system) {
     const auto milliseconds_to_start = [&](const sAFFocusNow& request) {
         const std::uint64_t start = system.board.clock().now();
         if (!it.tell<CISP_CMD_VEMRA_CH_AF_FOCUS_NOW>({.value = request})) return ~0ul;
-        for (const unsigned end = it.frames + 200; !it.busy() && it.frames < end && it.pass(1);) {}
+        for (const unsigned end = it.frames + 200; !it.busy() && it.frames < end && it.pass(1);) {
+        }
         return (system.board.clock().now() - start) / 24'000;
     };
     const std::uint64_t waited = milliseconds_to_start({.id = 1});

@@ -13,7 +13,8 @@ TEST_P(FocusLoops, Close) {
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("ERR")));
 }
 // Under the sanitizers the others take minutes: FOCUS_LOOPS=99 runs all.
-const auto chosen = focus_loops.first(std::min<std::size_t>(count_from("FOCUS_LOOPS", 1), focus_loops.size()));
+const auto chosen =
+    focus_loops.first(std::min<std::size_t>(count_from("FOCUS_LOOPS", 1), focus_loops.size()));
 INSTANTIATE_TEST_SUITE_P(, FocusLoops, testing::ValuesIn(chosen.begin(), chosen.end()),
                          testing::PrintToStringParamName());
 
