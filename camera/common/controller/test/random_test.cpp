@@ -96,7 +96,7 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
         std::vector<std::byte> next = command();
         if (disturbs(next)) continue;
         const std::string sent =
-            testing::PrintToString(std::span(next).first(std::min<std::size_t>(next.size(), 40)));
+            testing::PrintToString(std::vector(next.begin(), next.begin() + std::min<int>(next.size(), 40)));
         ASSERT_TRUE(camera.ask(next).has_value()) << "step " << step << ": " << sent;
         if (step % 20 == 0) pass(20);
     }
