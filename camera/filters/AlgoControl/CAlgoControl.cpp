@@ -81,7 +81,8 @@ void CAlgoControl::TaskSpawn() {
     PELLUM_CHECK(ASSERT, signalAvail == true);
     signal_ = CSemaphorePool::Instance()->ObjectAcquire();
     PELLUM_CHECK_TEXT(ASSERT, "mpSignalSemas[i] != (SEMA)0", signal_ != 0);
-    Spawn(stack_size, 1, &signal_, true);
+    const SEMA signals[] = {signal_, histogramTimer_.Signal()};
+    Spawn(stack_size, std::size(signals), signals, true);
 }
 
 void CAlgoControl::ChannelStarted(std::size_t ch) {
@@ -113,8 +114,7 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     static_cast<Stream&>(d) = Stream();
     d.paramManual.ltmChanged = true; // its copy has gone
 
-    for (Drivers::Statistics& stats : d.drivers->stats)
-        if (std::exchange(stats.pipe.colorHistDestination, nullptr) != nullptr) CmdAbandon();
+    ColorHistCaptureAbandon(d);
 
     Shared& shared = *shared_;
     shared.sharedToneBuf.Release();
@@ -189,7 +189,23 @@ void CAlgoControl::DataProcessor(std::size_t, std::size_t size, void* data) {
         d.fodPending = d.fodPending || d.bInSync;
 }
 
+void CAlgoControl::ColorHistCaptureAwait() {
+    constexpr std::uint32_t milliseconds = 1000;
+    histogramTimer_.Start(milliseconds);
+    CmdDeferringRequest();
+}
+
+void CAlgoControl::ColorHistCaptureAbandon(Descr& d) {
+    for (Drivers::Statistics& stats : d.drivers->stats)
+        if (std::exchange(stats.pipe.colorHistDestination, nullptr) != nullptr) CmdAbandon();
+}
+
 int CAlgoControl::SignalProcessor(SEMA semaphore) {
+    if (semaphore == histogramTimer_.Signal()) {
+        for (Descr& d : shared_->chDescr)
+            if (d.drivers) ColorHistCaptureAbandon(d);
+        return 0;
+    }
     PELLUM_CHECK_TEXT(ASSERT, "0", semaphore == signal_);
     for (Descr& d : shared_->chDescr)
         if (State(d) == ALGOCTRL_READY && d.queue[INPUT_FRAME]->Size() != 0 &&

@@ -9,6 +9,7 @@
 #include "camera/filters/AlgoControl/CAlgoControlCommands.h"
 #include "camera/records/flow_info.h"
 #include "camera/records/frame_info.h"
+#include "camera/filters/Algorithm/3A/common/TaskTimer.h"
 
 #include <memory>
 
@@ -89,6 +90,9 @@ class CAlgoControl : public CAlgoControlCommands {
     using CObject::Info;
     int Info() const override;
 
+    /// The sender of the current command waits for a frame's colour histogram, a second at most.
+    void ColorHistCaptureAwait();
+
   protected:
     using Descr = sAlgoControlChDescr;
     using Frame = algo::Frame;
@@ -128,6 +132,7 @@ class CAlgoControl : public CAlgoControlCommands {
     CDistDrv* hDist_ = nullptr;
 
   private:
+    void ColorHistCaptureAbandon(Descr& d);
     struct Machine; // CAlgoControlFSM.cpp
 
     void CmdDownstreamInit(const camera::ChannelHead&, CFlowBase* pFlow, CFlowBase* pStillFlow,
@@ -179,5 +184,6 @@ class CAlgoControl : public CAlgoControlCommands {
     std::unique_ptr<CFifo> orderFifo_[2];
     std::unique_ptr<CMsgQueue> pOutgoingQ[2];
     SEMA signal_ = 0;
+    TaskTimer histogramTimer_;
     std::uint32_t stillCaptureInQueue = 0;
 };

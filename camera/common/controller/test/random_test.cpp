@@ -21,14 +21,17 @@ struct RandomHost : WholeCamera {
         return std::ranges::count(spared, row.id) != 0;
     }
 
-    /// From the groups that have some, but for those that stage faults or halt for a debugger.
+    /// From the groups that have some, but for those that stage faults, halt for a debugger or
+    /// take seconds to print registers.
     std::uint32_t property() {
         constexpr std::uint32_t groups[] = {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x05, 0x07, 0x08,
                                             0x0A, 0x0C, 0x0D, 0x0F, 0x10, 0x11, 0x13, 0x14, 0x16,
                                             0x1A, 0x20, 0x21, 0x30, 0x31, 0x50, 0x60};
         const std::uint32_t id =
             groups[below(std::size(groups))] << 8 | below(below(2) ? 0x28 : 0x100);
-        return id != 0x501 && id != 0x50C ? id : property();
+        constexpr std::uint32_t spared[] = {0x501,  0x50C,  0x2002, 0x2006,
+                                            0x2007, 0x2102, 0x2106, 0x2107};
+        return std::ranges::count(spared, id) == 0 ? id : property();
     }
 
     /// Most have a record, since the others share one road; most words are small.
@@ -96,7 +99,7 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
         std::vector<std::byte> next = command();
         if (disturbs(next)) continue;
         const std::string sent =
-            testing::PrintToString(std::vector(next.begin(), next.begin() + std::min<int>(next.size(), 40)));
+            testing::PrintToString(std::vector(next.begin(), next.begin() + std::min(std::ssize(next), 40l)));
         ASSERT_TRUE(camera.ask(next).has_value()) << "step " << step << ": " << sent;
         if (step % 20 == 0) pass(20);
     }
