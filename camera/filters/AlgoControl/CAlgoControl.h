@@ -7,9 +7,9 @@
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledSemaphore.h"
 #include "camera/filters/AlgoControl/CAlgoControlCommands.h"
+#include "camera/filters/Algorithm/3A/common/TaskTimer.h"
 #include "camera/records/flow_info.h"
 #include "camera/records/frame_info.h"
-#include "camera/filters/Algorithm/3A/common/TaskTimer.h"
 
 #include <memory>
 

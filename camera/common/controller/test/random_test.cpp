@@ -78,7 +78,8 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
     chip::CameraStream stream(camera, wide);
     EXPECT_TRUE(stream.configure(small_configuration));
-    // The capture filter keeps its skipping ratio through a stop.
+    // The capture filter keeps its skipping ratio through a stop, and a slave stays one.
+    camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
                 stream.start() && stream.wait_for_frames(2));
 }
@@ -98,8 +99,8 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
     for (unsigned step = 0; step < count_from("CAMERA_COMMANDS", 1500); ++step) {
         std::vector<std::byte> next = command();
         if (disturbs(next)) continue;
-        const std::string sent =
-            testing::PrintToString(std::vector(next.begin(), next.begin() + std::min(std::ssize(next), 40l)));
+        const std::string sent = testing::PrintToString(
+            std::vector(next.begin(), next.begin() + std::min(std::ssize(next), 40l)));
         ASSERT_TRUE(camera.ask(next).has_value()) << "step " << step << ": " << sent;
         if (step % 20 == 0) pass(20);
     }
