@@ -461,7 +461,16 @@ class CImageCaptureAbrin : public CICBase {
     void TorchOn(u32 level);
     void TorchOff();
 
-    // --- hooks.cpp: projectors, replay, reprocessing, the switch of contexts ---
+    // --- reprocess.cpp ---
+    /// `extra` is where the picture is to go, or null.
+    void RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CBuffer* extra);
+    bool RecordedBlockUpgrade(CBuffer& buffer);
+    const char* RecordedFrameCheck(const CBuffer& raw, bool currentVersion) const;
+    void HostMetaDataConvert(const HostBlock& block, sMetaData& meta, bool currentVersion);
+    void RawImageProcessSizeSetup(sMetaData& meta);
+    void BusesDetach(); ///< until the stop
+
+    // --- hooks.cpp: projectors, replay, the switch of contexts ---
     void ProjectorInit();
     void ProjectorFrameStart();
     void ProjectorReset();
@@ -490,7 +499,6 @@ class CImageCaptureAbrin : public CICBase {
     void ReplayFrameRawInputSetup();
     bool ReplayFrameTrigger();
     void ReplayFrameDone();
-    void RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CBuffer* extra);
     void RawProcessingDone();
     void FSMSifDMAInGO();
     void ContextSwitchParamsSet(const sAEMetaDataExt& ae);
@@ -628,6 +636,7 @@ class CImageCaptureAbrin : public CICBase {
     ic::Flash flash;
     ic::Projector projector;
     ic::Replay replay;
+    ic::Reprocess reprocess;
     ic::Options options;
     ic::Sync sync;
 

@@ -257,12 +257,20 @@ struct Projector {
     sProjectorUsage usage = {};
 };
 
+/// Of frames that the host sends back.
+struct Reprocess {
+    u32 frameCount = 0;
+    sCIspMetaDataSharedInput input = {}; ///< the current one's, as it was checked
+};
+
 struct Replay {
+    static constexpr u32 noSource = 0xFF;
+
     u64 numFrames = 0; ///< not 0: a replay runs
     bool sifDMA = false, option = false;
     u32 optionWord = 0;
     sCaptureFormat format = {};
-    u32 inputSource = 0xFF; ///< of frames that are processed anew; not known yet
+    u32 inputSource = noSource; ///< of frames that are processed anew, if the host chooses it
 };
 
 /// What the host sets, for the metadata or for another part of the filter.

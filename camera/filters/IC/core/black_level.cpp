@@ -3,6 +3,7 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/filters/IC/algorithms/corrections.h"
+#include "camera/filters/IC/algorithms/recorded_block.h"
 
 void CImageCaptureAbrin::ComputeBLC() {
     constexpr std::int64_t white = 65535, target = 0xDEFF00;
@@ -35,6 +36,9 @@ std::int32_t CImageCaptureAbrin::BlackLevelMeasure(sMetaData& meta) {
         meta.blc.average[0][colour] = average[blc.useMonoBLC ? all : colour];
         meta.blc.latest[0][colour] = latest[blc.useMonoBLC ? all : colour];
     }
+    if (const auto host = HostBlock(pHostMetaDataBuf.get()).bytes(CISP_META_DATA_RAWPROC);
+        !host.empty())
+        std::memcpy(&host[ic::black_offsets_at], meta.blc.average[0], sizeof(meta.blc.average[0]));
     return meta.blc.average[0][0];
 }
 

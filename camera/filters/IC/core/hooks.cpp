@@ -38,7 +38,6 @@ void CImageCaptureAbrin::ReplayFrameMetaInputSetup() {}
 void CImageCaptureAbrin::ReplayFrameRawInputSetup() {}
 bool CImageCaptureAbrin::ReplayFrameTrigger() { return false; }
 void CImageCaptureAbrin::ReplayFrameDone() {}
-void CImageCaptureAbrin::RawImageProcess(CBuffer*, CBuffer*, CBuffer*) {}
 void CImageCaptureAbrin::RawProcessingDone() {}
 void CImageCaptureAbrin::FSMSifDMAInGO() {}
 

@@ -32,7 +32,9 @@ void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, C
         PELLUM_CHECK(PRE, buffers == 3, return );
         PELLUM_CHECK(PRE, ref[0] != 0, return );
         PELLUM_CHECK(PRE, ref[1] != 0, return );
-        if (!capturing || streaming || !pMetaDataBuf) return;
+        if (!capturing || !IsReprocessing() || IsStopping()) return;
+        if (!pMetaDataBuf) MetaBufferGet();
+        if (!pMetaDataBuf) return;
         RawImageProcess(ref[0], ref[1], ref[2]);
         return MetaBufferGet();
     case CIC_INPUT_LSC:

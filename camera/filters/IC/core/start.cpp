@@ -48,11 +48,7 @@ void CImageCaptureAbrin::FSMStart() {
     MetaBufferGet();
 
     if (IsReplaying()) {
-        CIOController* const nobody = CSystemConfigurator::Instance()->DummyInstanceGet();
-        for (auto* const device :
-             std::initializer_list<CDeviceDriverPeripheral*>{hSensor, hAutoFocus, hStrobe})
-            if (device != nullptr) device->IOControllerSet(nobody);
-        busesDetached = true;
+        BusesDetach();
         frameDoneTimeoutFrames = 0xFFFF;
     }
     if (!IsReprocessing()) CaptureDataStart(0, false);

@@ -1,5 +1,7 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
+#include "pellum/filters/buffer_message.h"
+
 namespace camera::test {
 namespace {
 
@@ -203,6 +205,42 @@ TEST_F(Capture, BinningForTheStatisticsLeavesTheFrameInMemoryWhole) {
         EXPECT_EQ(step, 2u);
         EXPECT_EQ(frame.info.width, tele.sensor.width);
         EXPECT_EQ(frame.info.height, tele.sensor.height);
+    });
+}
+
+TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
+    with_camera([&](RawCamera& camera) {
+        CPipe back("Back", nullptr, 2);
+        camera.filter.BindInput(0, 0, CIC_INPUT_REPROCESS, &back);
+        camera.Start();
+        camera.filter.ManualExposureGainSet(0, 7000, 0x300, 0x123, 0x157, 0, 0, true);
+        {
+            const RawCamera::Frame taken = after(camera, 6);
+            camera.Stop();
+            camera.filter.StreamingModeSet(0, STREAMING_MODE_REPROCESS, true);
+            camera.filter.CaptureStart(0);
+            const pellumMsg message = pellumMsgOfBuffers(
+                0, std::array<CBuffer*, 3>{taken.raw.get(), taken.host.get()}, taken.info);
+            back.Post(&message, 0);
+
+            const RawCamera::Frame again = camera.Next();
+            ASSERT_TRUE(again);
+            const auto gist = [](const RawCamera::Frame& it) {
+                return std::tuple(it.raw.get(), it->timestamp, it->ae.integrationTimeUs,
+                                  it->ae.gainAnalog, it->ae.gainSensor, it->ae.gainDigi,
+                                  it->blackLevel, it->format.pixelFormat, it->configIndex,
+                                  it->zoom.rawDMASrcCropRect.width, it.info.height);
+            };
+            EXPECT_EQ(gist(again), gist(taken));
+            EXPECT_NE(taken->ae.gainDigi, 0x100);
+        }
+        EXPECT_EQ(camera.Stop(), 0);
+        EXPECT_TRUE(camera.PoolsAreFull());
+        camera.filter.BindInput(0, 0, CIC_INPUT_REPROCESS, nullptr);
+        camera.Start();
+        EXPECT_TRUE(after(camera, 2));
+        EXPECT_TRUE(cameras[0].is_streaming());
+        camera.Stop();
     });
 }
 

@@ -1,0 +1,152 @@
+#include "camera/filters/IC/algorithms/recorded_block.h"
+
+#include "camera/records/host_sections.h"
+
+#include <cstring>
+#include <string_view>
+
+namespace ic {
+
+namespace {
+
+struct BlockPlace {
+    std::uint8_t section;
+    std::uint16_t at;
+};
+/// Blocks up to a version get a value, or a copy of another field.
+struct BlockUpgrade {
+    std::uint16_t lastVersion;
+    BlockPlace to;
+    std::uint8_t size;
+    std::uint32_t value = 0;
+    BlockPlace from = {CISP_META_DATA_TOT, 0};
+};
+
+constexpr auto block_upgrades = [] {
+    constexpr std::uint8_t input = CISP_META_DATA_INPUT, output = CISP_META_DATA_OUTPUT,
+                           ae = CISP_META_DATA_AE, raw = CISP_META_DATA_RAWPROC,
+                           lux = CISP_META_DATA_LUX_ADAPTIVE;
+    // clang-format off
+    return std::to_array<BlockUpgrade>({
+        {  23, {raw,     134},  6, 0, {raw, 88}},   // the gains of the noise model
+        {  29, {ae,     1700},  4, 256},
+        {  29, {raw,     140},  4, 256},            // ev0Ratio
+        {  30, {raw,     144},  4},
+        { 256, {input,   400},  2, 5},              // inputKind
+        { 258, {input,   404},  4},                 // the window is the whole frame
+        { 258, {input,   408},  4, 0, {input, 24}},
+        { 258, {input,   412},  4, 0, {input, 24}},
+        { 259, {raw,     148},  4, 256},            // nrLevelWord
+        { 263, {raw,     152},  2, 0, {ae, 4}},     // gainAnalog
+        { 263, {raw,     154},  2, 0, {ae, 8}},     // gainSensor
+        { 282, {lux,     160},  2, 256},
+        { 290, {raw,      80},  2},                 // blcOffsetAdjust
+        { 294, {output, 4130},  4},                 // the crop is the whole output
+        { 294, {output, 4134},  4, 0, {output, 4}},
+        { 513, {output, 4138},  2, 0x101},          // chromaOffset
+        { 773, {lux,     176},  8, 0, {ae, 28}},    // brightness and its target
+        {2076, {raw, black_offsets_at}, 16},
+    });
+    // clang-format on
+}();
+
+void upgrade_apply(const HostBlock& block, const BlockUpgrade& row) {
+    const auto to = block.bytes(row.to.section), from = block.bytes(row.from.section);
+    if (to.empty()) return;
+    if (!from.empty()) {
+        std::memmove(&to[row.to.at], &from[row.from.at], row.size);
+    } else if (row.from.section == CISP_META_DATA_TOT) {
+        std::memset(&to[row.to.at], 0, row.size);
+        std::memcpy(&to[row.to.at], &row.value, std::min<std::size_t>(row.size, sizeof(row.value)));
+    }
+}
+
+std::uint16_t black_level_gain(const sCIspMetaDataSharedInput& input) {
+    const std::uint32_t bits = std::min<std::uint32_t>(input.bitsPerPixel, 16);
+    const std::uint32_t range = 0xFFFF - (input.blackLevel << (16 - bits));
+    return static_cast<std::uint16_t>(range != 0 ? 0xDEFF00 / range : 0);
+}
+
+/// The tone tables' grid gets the border that it has now.
+void tone_tables_upgrade(std::span<std::byte> tables) {
+    constexpr std::size_t grid_at = 2, layout_at = 35334;
+    std::uint16_t grid[2];
+    std::memcpy(grid, &tables[grid_at], sizeof(grid));
+    const std::uint16_t layout[] = {0, std::uint16_t(grid[0] + 3), std::uint16_t(grid[1] + 3),
+                                    std::uint16_t((grid[0] * 66 + 261) & ~63)};
+    std::memcpy(&tables[layout_at], layout, sizeof(layout));
+}
+
+/// Its crops count from the sensor's origin, not from that of the read-out.
+bool has_old_origin(std::uint16_t version, const sCIspMetaDataSharedInput& input) {
+    constexpr std::uint16_t mended_during = 1047;
+    const std::string_view build(input.fwVersion,
+                                 strnlen(input.fwVersion, sizeof(input.fwVersion)));
+    return version < mended_during || (version == mended_during && (build == "DEVEVID-14.64.00" ||
+                                                                    build == "ROVAVUV-14.63.03"));
+}
+
+void crops_repair(sCIspMetaDataSharedInput& input) {
+    const sRect16 readOut = input.sensorReadOutCropRect;
+    if (input.geometryKind == 0) {
+        input.window.x -= readOut.x;
+        input.window.y -= readOut.y;
+        return;
+    }
+    input.window = input.rawDMASrcCropRect = input.fesCrop = {0, 0, readOut.width, readOut.height};
+    input.windowOutput = {readOut.width, readOut.height};
+}
+
+} // namespace
+
+bool HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
+                              std::span<std::byte> scratch) {
+    if (!HostBlock(block.data(), block.size())) return false;
+    std::ranges::copy(block, scratch.begin());
+    sCIspMetaDataShared header;
+    std::memcpy(&header, scratch.data(), sizeof(header));
+    const auto offsets =
+        std::span(header.offsets).first(std::min<std::size_t>(header.count, CISP_META_DATA_TOT));
+    // A directory with fewer entries is shorter.
+    const std::size_t directory_end = offsetof(sCIspMetaDataShared, offsets) + offsets.size_bytes();
+
+    for (const std::size_t needed :
+         {CISP_META_DATA_INPUT, CISP_META_DATA_RAWPROC, CISP_META_DATA_RGBPROC})
+        if (needed >= offsets.size() || offsets[needed] == 0) return false;
+    for (std::size_t i = 0; i < offsets.size(); ++i)
+        if (offsets[i] != 0 &&
+            (offsets[i] < directory_end || offsets[i] >= block.size() || !layout.enable(i, true)))
+            return false;
+    if (layout.size() > block.size()) return false;
+
+    std::ranges::fill(block.first(layout.size()).subspan(sizeof(header)), std::byte{});
+    for (std::size_t i = 0; i < offsets.size(); ++i) {
+        if (offsets[i] == 0) continue;
+        std::size_t end = std::min(block.size(), std::size_t{offsets[i]} + layout[i].size);
+        for (const std::size_t other : offsets)
+            if (other > offsets[i]) end = std::min(end, other);
+        std::memcpy(&block[layout[i].offset], &scratch[offsets[i]], end - offsets[i]);
+    }
+    layout.write_directory(header);
+    std::memcpy(block.data(), &header, sizeof(header));
+    return true;
+}
+
+void HostMetadataUpdate(const HostBlock& block) {
+    constexpr std::uint16_t last_without_black_gain = 782, last_without_tone_border = 805;
+    auto* const input = block.section<sCIspMetaDataSharedInput>();
+    auto* const raw = block.section<sCIspMetaDataSharedRawProc>();
+    if (input == nullptr || raw == nullptr) return;
+    const std::uint16_t version = block.header()->version;
+    for (const BlockUpgrade& row : block_upgrades)
+        if (version <= row.lastVersion) upgrade_apply(block, row);
+    if (version <= last_without_black_gain) raw->blackLevelGain = black_level_gain(*input);
+    if (const auto tables = block.bytes(CISP_META_DATA_LTM_LUTS);
+        !tables.empty() && version <= last_without_tone_border)
+        tone_tables_upgrade(tables);
+    // These two sensors have no focus pixels.
+    if (input->sensorId == 0x247 || input->sensorId == 0x237) raw->fpcEnabled = 0;
+    if (has_old_origin(version, *input)) crops_repair(*input);
+}
+
+} // namespace ic

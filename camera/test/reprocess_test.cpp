@@ -1,0 +1,78 @@
+// Raw frames that the host sends back, through the whole firmware and the engine's model.
+
+#include "camera/common/controller/test/whole_camera.h"
+#include "camera/demo/Darkroom.h"
+#include "chip/devices/scene/scene.h"
+
+namespace camera::test {
+namespace {
+
+using Input = sCIspMetaDataSharedInput;
+
+struct Reprocessing : WholeCamera {
+    void SetUp() override {
+        WholeCamera::SetUp();
+        system.board.scene().surfaces = chip::subjects::wall() + chip::subjects::colour_chart();
+        ASSERT_TRUE(camera.start(1 << wide));
+        ASSERT_TRUE(room.expose(small_configuration, 14));
+        ASSERT_TRUE(room.open());
+    }
+    demo::Darkroom room{camera, wide};
+};
+
+TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain) {
+    system.board.scene().light.lux /= 2;
+    for (int time = 0; time < 2; ++time) {
+        ASSERT_TRUE(room.develop());
+        EXPECT_LT(room.difference(), 1);
+    }
+    const HostBlock back(room.returned_block.data(), room.returned_block.size());
+    EXPECT_EQ(back.section<Input>()->origin, 1);
+    EXPECT_EQ(back.header()->timestamp.value(), room.recorded().header()->timestamp.value());
+
+    // The block's white balance counts, not the filter's.
+    room.recorded().section<sCIspMetaDataSharedRawProc>()->awbGains[1] *= 2;
+    ASSERT_TRUE(room.develop());
+    EXPECT_GT(room.difference(), 5);
+
+    ASSERT_TRUE(room.close());
+    EXPECT_TRUE(room.expose(small_configuration, 3));
+}
+
+TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {
+    room.recorded().header()->version = 1047;
+    room.block.resize(room.block.size() + 64);
+    ASSERT_TRUE(room.develop());
+    EXPECT_LT(room.difference(), 1);
+    EXPECT_THAT(log, testing::HasSubstr("Metadata version not matching, input(1047)"));
+    EXPECT_TRUE(room.close());
+}
+
+TEST_F(Reprocessing, WhatCannotBeReadGivesNoPictureAndDoesNoHarm) {
+    const auto sound = room.block;
+    const std::function<void(sCIspMetaDataShared&, Input&)> faults[] = {
+        [](auto&, Input& it) { it.configIndex = 200; },
+        [](auto&, Input& it) { it.inputKind = 2; },
+        [](auto&, Input& it) { it.inputKind = 9; },
+        [](auto&, Input& it) { it.packType = 7; },
+        [](auto&, Input& it) { it.blackLevel = 0xFFFF; },
+        [](auto& header, Input&) { header.offsets[CISP_META_DATA_RAWPROC] = 0; },
+        [](auto& header, Input&) { header.offsets[CISP_META_DATA_RGBPROC] = 0xFFFFFFF0; },
+        [](auto& header, Input&) { header.version = 30, header.offsets[46] = 300; },
+        [&](auto&, Input&) { room.stride /= 2; },
+    };
+    const std::uint32_t stride = room.stride;
+    for (int number = 0; const auto& fault : faults) {
+        fault(*room.recorded().header(), *room.recorded().section<Input>());
+        EXPECT_FALSE(room.develop()) << number;
+        ++number;
+        room.block = sound;
+        room.stride = stride;
+    }
+    ASSERT_TRUE(room.develop());
+    EXPECT_LT(room.difference(), 1);
+    EXPECT_TRUE(room.close());
+}
+
+} // namespace
+} // namespace camera::test
