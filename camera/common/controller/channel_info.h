@@ -211,6 +211,7 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     std::uint8_t stillBufferCount = 0;
     bool bAuxSclPyrEn = true;
     std::uint8_t auxSclPyrParam0 = 1, auxSclPyrParam1 = 4; ///< with chroma; levels
+    std::uint16_t vioDownScaleFactor = camera::zoom_1x;
 
     // --- geometry, from the sensor to the outputs ---
     std::uint16_t rawWidth = 0, rawHeight = 0;

@@ -7,6 +7,9 @@
 #include "camera/records/multi_pass.h"
 #include "camera/records/outputs.h"
 #include "camera/records/pipeline_config.h"
+#include "camera/records/stills.h"
+#include "camera/records/tuning.h"
+#include "camera/records/tuning_controls.h"
 #include "camera/wire/shading_commands.h"
 #include "pellum/filters/CMultiFilter.h"
 
@@ -30,12 +33,19 @@ inline constexpr Command<const void*, std::uint32_t, eImageCaptureType, std::uin
 inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint32_t, std::uint32_t,
                          std::uint32_t, std::uint32_t>
     BLCConfig{8};
+inline constexpr Command<std::uint16_t> ZeroBiasSet{9};
 inline constexpr Command<bool> RNFEnable{11};
 inline constexpr Command<std::uint16_t, std::uint16_t> RNFOptCenterSet{12};
+inline constexpr Command<std::uint16_t> RNFRadiusScaleSet{13};
 inline constexpr Command<std::uint16_t, std::uint16_t> RNFBinningModeSet{14};
+inline constexpr Command<bool> RNFKnobGainAdaptationEnable{15};
 inline constexpr Command<sRNFGainAdaptationTable> RNFKnobGainAdaptationTableSet{16};
+inline constexpr Command<Answer<sRNFGainAdaptationTable>> RNFKnobGainAdaptationTableGet{17};
+inline constexpr Command<const std::uint16_t*> RNFRadialGainsInit{18};
 inline constexpr Command<std::uint8_t> RNFKnobSet{19};
+inline constexpr Command<Answer<std::uint8_t>> RNFKnobGet{20};
 inline constexpr Command<eCIspNoiseReductionUseCase, std::uint8_t> RNFStrengthSet{21};
+inline constexpr Command<eCIspNoiseReductionUseCase, Answer<std::uint8_t>> RNFStrengthGet{22};
 inline constexpr Command<std::uint32_t, bool> HREnable{23};
 inline constexpr Command<sBTRect> FSCLCropSet{24};
 inline constexpr Command<std::uint16_t, std::uint16_t> FSCLOutputSizeSet{25};
@@ -53,6 +63,7 @@ inline constexpr Command<bool, bool> DualRsclEnable{39};
 inline constexpr Command<eCIspNoiseReductionUseCase, eCIspMBNRMode, bool> MBNREnable{40};
 inline constexpr Command<eCIspNoiseReductionUseCase, std::uint8_t, std::uint8_t, std::uint8_t>
     MBNRConfig{41};
+inline constexpr Command<eCIspNoiseReductionUseCase, Answer<sIspMBNRConfigInfo>> MBNRConfigGet{42};
 inline constexpr Command<std::uint32_t, std::uint32_t, std::uint32_t, Answer<sMsMbnrM$ConfigInfo>>
     MsMBNRM$ConfigGet{43};
 inline constexpr Command<std::uint16_t, std::uint16_t, bool> TFConfig{44};
@@ -60,6 +71,23 @@ inline constexpr Command<void*, std::uint32_t, void*, std::uint32_t, std::uint16
                          std::uint32_t, eFEPixelFormat>
     BufConfig{45};
 inline constexpr Command<bool> TFEnable{46};
+inline constexpr Command<bool, std::uint32_t> TFTNRAverageEnable{47};
+inline constexpr Command<std::uint32_t> TFTNRAverageFrameCountSet{48};
+inline constexpr Command<std::uint32_t, std::uint8_t> SHKnobSet{49};
+inline constexpr Command<std::uint32_t, Answer<std::uint8_t>> SHKnobGet{50};
+inline constexpr Command<std::uint8_t> NFKnobSet{51};
+inline constexpr Command<Answer<std::uint8_t>> NFKnobGet{52};
+inline constexpr Command<std::uint8_t> CNFKnobSet{53};
+inline constexpr Command<Answer<std::uint8_t>> CNFKnobGet{54};
+inline constexpr Command<bool, bool> CNFEnable{55};
+inline constexpr Command<std::uint32_t> LuxAdaptationSuspend{56};
+inline constexpr Command<std::uint32_t> LuxAdaptationResume{57};
+inline constexpr Command<std::uint32_t, sLATable, sLATableBias> LuxAdaptationTableSet{58};
+inline constexpr Command<std::uint32_t, Answer<sLATable>, Answer<sLATableBias>> LuxAdaptationTableGet{59};
+inline constexpr Command<eLuxScale> LuxAdaptationInputModeSet{60};
+inline constexpr Command<Answer<eLuxScale>> LuxAdaptationInputModeGet{61};
+inline constexpr Command<std::uint32_t, std::uint32_t> LuxAdaptationOpModeSet{62};
+inline constexpr Command<bool> LTMLock{63};
 inline constexpr Command<const std::uint16_t*, std::uint32_t, std::uint32_t, std::uint32_t, bool>
     GammaMemAccess{64};
 inline constexpr Command<const std::int16_t*, eAlgoControlFlowType> CSCCoefficientsSet{65};
@@ -67,13 +95,17 @@ inline constexpr Command<sCLRProcCSCSettings, eAlgoControlFlowType> CSCConfigSet
 inline constexpr Command<sThumbnailConfig> ThumbnailConfigSet{67};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t> LTMGridConfig{
     70};
-inline constexpr Command<bool> LTMLock{63};
 inline constexpr Command<bool> LTMRGBToneCurveEnable{71};
-inline constexpr Command<bool> SqrtToneCurveEnable{77};
 inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
+inline constexpr Command<std::uint32_t> LTMProcModeSet{73};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
+inline constexpr Command<sCTFMotionParams> CTFParamSet{76};
+inline constexpr Command<bool> SqrtToneCurveEnable{77};
+inline constexpr Command<std::uint32_t, std::uint8_t> LCEKnobSet{78};
+inline constexpr Command<std::uint32_t, Answer<std::uint8_t>> LCEKnobGet{79};
 inline constexpr Command<std::uint32_t, bool> ClrProcOutputFormatSet{80};
 inline constexpr Command<bool, std::uint32_t> ClrProcOutputEnable{82};
+inline constexpr Command<sAlgoCtrlGDCGeometry, Answer<sCIspRect>> BESOutputValidRectGet{83};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput>
     OutputSizeSet{84};
 inline constexpr Command<eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput, bool>
@@ -81,25 +113,49 @@ inline constexpr Command<eBESProcOutputFormat, eBESProcOutputPackType, eBackEndO
 inline constexpr Command<sBTRect, eBackEndOutput> ScalerCropSet{86};
 inline constexpr Command<std::uint8_t, std::uint8_t, eBackEndOutput> ChromaSampleOffsetSet{87};
 inline constexpr Command<sBTRect, std::uint8_t> Zoom1xCropSet{88};
+inline constexpr Command<std::uint8_t> ScalerSharpnessKnobSet{90};
+inline constexpr Command<Answer<std::uint8_t>> ScalerSharpnessKnobGet{91};
 inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
 inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
+inline constexpr Command<Answer<sPyrVioOutputConfigInfo>, std::uint16_t> PYRVIOOutputConfig{96};
 inline constexpr Command<bool, bool, bool, bool> TileGDCEnable{97};
+inline constexpr Command<float, float> TileGDCStrengthSet{98};
+inline constexpr Command<sAlgoCtrlGDCGeometry, Answer<float>> MaxGDCStrengthGet{99};
 inline constexpr Command<std::uint32_t> AuxSclCascadeEnable{100};
 inline constexpr Command<bool> YUVReplayEnable{101};
+inline constexpr Command<std::uint32_t, Answer<std::uint32_t>> MaxInputTileLinesGet{102};
 /// Any of festat_command for a pipe, with its record. Answers are written into that.
 inline constexpr Command<std::int32_t, void*, std::uint8_t> StatCommand{103};
 inline constexpr Command<bool, std::uint8_t> StatEnable{172};
 inline constexpr Command<> ReProcessingGo{177};
 inline constexpr Command<std::uint32_t> FDEnable{178};
 inline constexpr camera::NowCommand<bool> FDSuspend{184};
+inline constexpr Command<bool, std::uint32_t> VisionResEnable{185};
+inline constexpr Command<sBTRect, std::uint32_t> VisionResCropSet{186};
+inline constexpr Command<std::uint16_t, std::uint16_t, std::uint32_t> VisionResSizeSet{187};
 inline constexpr Command<bool> SuspendAWB{189};
 inline constexpr Command<std::uint32_t> MSControlEnable{190};
 inline constexpr Command<std::uint32_t> SlaveCameraProcessingConfig{191};
 inline constexpr Command<bool, bool> PDEEnable{188};
 inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
 inline constexpr Command<bool> LTMMetaDataConfig{193};
+inline constexpr Command<> StopCTF{196};
+inline constexpr Command<std::array<bool,7>> FocusPixelEnable{197};
+inline constexpr Command<bool> RawPDPEnable{198};
+inline constexpr Command<sKeyPointConfig> KeyPointConfigSet{199};
+inline constexpr Command<bool> KeyPointEnableSet{200};
+inline constexpr Command<Answer<sKeyPointConfig>> KeyPointConfigGet{201};
+inline constexpr Command<Answer<bool>> KeyPointEnableGet{202};
 inline constexpr Command<eCIspMetaDataUseCase, std::uint32_t, bool> SetMetaDataRequired{203};
 inline constexpr Command<> WaitOutputStreamChangeReady{204};
+inline constexpr Command<eControlType, eControlMode> ManualControlEnable{205};
+inline constexpr Command<const std::uint16_t*, bool> ManualControlConfigWB{206};
+inline constexpr Command<const std::int16_t*> ManualControlConfigCCM{207};
+inline constexpr Command<const std::uint16_t*> ManualControlConfigGTC{208};
+inline constexpr Command<bool, std::uint16_t, const std::uint16_t*> ManualControlConfigLTM{209};
+inline constexpr Command<const std::uint16_t*> ManualControlConfigLTMGTC{210};
+inline constexpr Command<const sCIspBracketingTuningInfo*> BracketingTuningSet{211};
+inline constexpr Command<sCIspBracketingTuningInfo*> BracketingTuningGet{212};
 inline constexpr Command<bool, bool> PDCRawEnable{213};
 inline constexpr Command<bool, bool> FPCDataEnable{214};
 inline constexpr Command<float> AEMasterSlaveRatioSet{215};
@@ -375,5 +431,152 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int AEMasterSlaveRatioSet(std::size_t channel, float ratio) {
         return algo_command::AEMasterSlaveRatioSet.send(*this, {channel, true}, ratio);
+    }
+    int RNFRadiusScaleSet(std::size_t channel, std::uint16_t scale) {
+        return algo_command::RNFRadiusScaleSet.send(*this, {channel, true}, scale);
+    }
+    int RNFKnobGainAdaptationEnable(std::size_t channel, bool enable) {
+        return algo_command::RNFKnobGainAdaptationEnable.send(*this, {channel, true}, enable);
+    }
+    int RNFKnobGainAdaptationTableGet(std::size_t channel, sRNFGainAdaptationTable* table) {
+        return algo_command::RNFKnobGainAdaptationTableGet.send(*this, {channel, true}, table);
+    }
+    int RNFRadialGainsInit(std::size_t channel, const std::uint16_t* gains) {
+        return algo_command::RNFRadialGainsInit.send(*this, {channel, true}, gains);
+    }
+    int RNFKnobGet(std::size_t channel, std::uint8_t* knob) {
+        return algo_command::RNFKnobGet.send(*this, {channel, true}, knob);
+    }
+    int RNFStrengthGet(std::size_t channel, eCIspNoiseReductionUseCase useCase, std::uint8_t* strength) {
+        return algo_command::RNFStrengthGet.send(*this, {channel, true}, useCase, strength);
+    }
+    int MBNRConfigGet(std::size_t channel, eCIspNoiseReductionUseCase useCase, sIspMBNRConfigInfo* config) {
+        return algo_command::MBNRConfigGet.send(*this, {channel, true}, useCase, config);
+    }
+    int TFTNRAverageEnable(std::size_t channel, bool enable, std::uint32_t mode) {
+        return algo_command::TFTNRAverageEnable.send(*this, {channel, true}, enable, mode);
+    }
+    int TFTNRAverageFrameCountSet(std::size_t channel, std::uint32_t count) {
+        return algo_command::TFTNRAverageFrameCountSet.send(*this, {channel, true}, count);
+    }
+    int SHKnobSet(std::size_t channel, std::uint32_t useCase, std::uint8_t knob) {
+        return algo_command::SHKnobSet.send(*this, {channel, true}, useCase, knob);
+    }
+    int SHKnobGet(std::size_t channel, std::uint32_t useCase, std::uint8_t* knob) {
+        return algo_command::SHKnobGet.send(*this, {channel, true}, useCase, knob);
+    }
+    int NFKnobSet(std::size_t channel, std::uint8_t knob) {
+        return algo_command::NFKnobSet.send(*this, {channel, true}, knob);
+    }
+    int NFKnobGet(std::size_t channel, std::uint8_t* knob) {
+        return algo_command::NFKnobGet.send(*this, {channel, true}, knob);
+    }
+    int CNFKnobSet(std::size_t channel, std::uint8_t knob) {
+        return algo_command::CNFKnobSet.send(*this, {channel, true}, knob);
+    }
+    int CNFKnobGet(std::size_t channel, std::uint8_t* knob) {
+        return algo_command::CNFKnobGet.send(*this, {channel, true}, knob);
+    }
+    int CNFEnable(std::size_t channel, bool enable, bool stills) {
+        return algo_command::CNFEnable.send(*this, {channel, true}, enable, stills);
+    }
+    int LuxAdaptationSuspend(std::size_t channel, std::uint32_t tableID) {
+        return algo_command::LuxAdaptationSuspend.send(*this, {channel, true}, tableID);
+    }
+    int LuxAdaptationResume(std::size_t channel, std::uint32_t tableID) {
+        return algo_command::LuxAdaptationResume.send(*this, {channel, true}, tableID);
+    }
+    int LuxAdaptationTableSet(std::size_t channel, std::uint32_t tableID, const sLATable& table, const sLATableBias& bias) {
+        return algo_command::LuxAdaptationTableSet.send(*this, {channel, true}, tableID, table, bias);
+    }
+    int LuxAdaptationTableGet(std::size_t channel, std::uint32_t tableID, sLATable* table, sLATableBias* bias) {
+        return algo_command::LuxAdaptationTableGet.send(*this, {channel, true}, tableID, table, bias);
+    }
+    int LuxAdaptationInputModeSet(std::size_t channel, eLuxScale scale) {
+        return algo_command::LuxAdaptationInputModeSet.send(*this, {channel, true}, scale);
+    }
+    int LuxAdaptationInputModeGet(std::size_t channel, eLuxScale* scale) {
+        return algo_command::LuxAdaptationInputModeGet.send(*this, {channel, true}, scale);
+    }
+    int LuxAdaptationOpModeSet(std::size_t channel, std::uint32_t tableID, std::uint32_t mode) {
+        return algo_command::LuxAdaptationOpModeSet.send(*this, {channel, true}, tableID, mode);
+    }
+    int LTMProcModeSet(std::size_t channel, std::uint32_t mode) {
+        return algo_command::LTMProcModeSet.send(*this, {channel, true}, mode);
+    }
+    int CTFParamSet(std::size_t channel, const sCTFMotionParams& params) {
+        return algo_command::CTFParamSet.send(*this, {channel, true}, params);
+    }
+    int LCEKnobSet(std::size_t channel, std::uint32_t useCase, std::uint8_t knob) {
+        return algo_command::LCEKnobSet.send(*this, {channel, true}, useCase, knob);
+    }
+    int LCEKnobGet(std::size_t channel, std::uint32_t useCase, std::uint8_t* knob) {
+        return algo_command::LCEKnobGet.send(*this, {channel, true}, useCase, knob);
+    }
+    int BESOutputValidRectGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry, sCIspRect* rect) {
+        return algo_command::BESOutputValidRectGet.send(*this, {channel, true}, geometry, rect);
+    }
+    int ScalerSharpnessKnobSet(std::size_t channel, std::uint8_t knob) {
+        return algo_command::ScalerSharpnessKnobSet.send(*this, {channel, true}, knob);
+    }
+    int ScalerSharpnessKnobGet(std::size_t channel, std::uint8_t* knob) {
+        return algo_command::ScalerSharpnessKnobGet.send(*this, {channel, true}, knob);
+    }
+    int PYRVIOOutputConfig(std::size_t channel, sPyrVioOutputConfigInfo* info, std::uint16_t factor) {
+        return algo_command::PYRVIOOutputConfig.send(*this, {channel, true}, info, factor);
+    }
+    int TileGDCStrengthSet(std::size_t channel, float preview, float still) {
+        return algo_command::TileGDCStrengthSet.send(*this, {channel, true}, preview, still);
+    }
+    int MaxGDCStrengthGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry, float* strength) {
+        return algo_command::MaxGDCStrengthGet.send(*this, {channel, true}, geometry, strength);
+    }
+    int VisionResEnable(std::size_t channel, bool enable, std::uint32_t resID) {
+        return algo_command::VisionResEnable.send(*this, {channel, true}, enable, resID);
+    }
+    int VisionResCropSet(std::size_t channel, const sBTRect& crop, std::uint32_t resID) {
+        return algo_command::VisionResCropSet.send(*this, {channel, true}, crop, resID);
+    }
+    int VisionResSizeSet(std::size_t channel, std::uint16_t width, std::uint16_t height, std::uint32_t resID) {
+        return algo_command::VisionResSizeSet.send(*this, {channel, true}, width, height, resID);
+    }
+    int FocusPixelEnable(std::size_t channel, const std::array<bool,7>& flags) {
+        return algo_command::FocusPixelEnable.send(*this, {channel, true}, flags);
+    }
+    int RawPDPEnable(std::size_t channel, bool enable) {
+        return algo_command::RawPDPEnable.send(*this, {channel, true}, enable);
+    }
+    int KeyPointConfigSet(std::size_t channel, const sKeyPointConfig& config) {
+        return algo_command::KeyPointConfigSet.send(*this, {channel, true}, config);
+    }
+    int KeyPointEnableSet(std::size_t channel, bool enable) {
+        return algo_command::KeyPointEnableSet.send(*this, {channel, true}, enable);
+    }
+    int KeyPointConfigGet(std::size_t channel, sKeyPointConfig* config) {
+        return algo_command::KeyPointConfigGet.send(*this, {channel, true}, config);
+    }
+    int KeyPointEnableGet(std::size_t channel, bool* enable) {
+        return algo_command::KeyPointEnableGet.send(*this, {channel, true}, enable);
+    }
+    int ManualControlEnable(std::size_t channel, eControlType type, eControlMode mode) {
+        return algo_command::ManualControlEnable.send(*this, {channel, true}, type, mode);
+    }
+    int ManualControlConfigWB(std::size_t channel, const std::uint16_t* gains, bool still) {
+        return algo_command::ManualControlConfigWB.send(*this, {channel, true}, gains, still);
+    }
+    int ManualControlConfigCCM(std::size_t channel, const std::int16_t* coefficients) {
+        return algo_command::ManualControlConfigCCM.send(*this, {channel, true}, coefficients);
+    }
+    int ManualControlConfigGTC(std::size_t channel, const std::uint16_t* curve) {
+        return algo_command::ManualControlConfigGTC.send(*this, {channel, true}, curve);
+    }
+    int ManualControlConfigLTM(std::size_t channel, bool matrices, std::uint16_t stride, const std::uint16_t* cells) {
+        return algo_command::ManualControlConfigLTM.send(*this, {channel, true}, matrices, stride, cells);
+    }
+    int ManualControlConfigLTMGTC(std::size_t channel, const std::uint16_t* curve) {
+        return algo_command::ManualControlConfigLTMGTC.send(*this, {channel, true}, curve);
+    }
+    int BracketingTuningSet(std::size_t channel, const sCIspBracketingTuningInfo* tuning) {
+        return algo_command::BracketingTuningSet.send(*this, {channel, true}, tuning);
     }
 };

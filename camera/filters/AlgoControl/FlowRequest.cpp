@@ -171,7 +171,7 @@ FlowRequest::Streams FlowRequest::StreamsOf(eFlowBaseOutStrmSelect output) const
         // It takes the place of the still's scaler, or of the second video output.
         const bool taken = d.bStillCap ? bes.outEnable[IMAGE_BE_OUTPUT_STILL]
                                        : bes.outEnable[0] && bes.outEnable[1];
-        if (!picture || !frame.has_ycc_output() || !format || taken) return none;
+        if (!picture || noi.clrProcCroppedRectCurr.width == 0 || !format || taken) return none;
         return one_stream(sRect16::of(noi.clrProcCroppedRectCurr), dma_format_of(format->outFormat),
                           format->packType, noi.clrProcOutCmp);
     }

@@ -17,6 +17,7 @@
 #include "camera/records/pipeline_config.h"
 #include "camera/records/statistics.h"
 #include "camera/records/tone_tables.h"
+#include "camera/records/tuning_controls.h"
 
 namespace algo {
 
@@ -121,6 +122,9 @@ struct RawParams : RawStream {
     std::array<bool, USE_CASE_TOT> hrEnable = {true, true, true};
     std::array<bool, USE_CASE_TOT> mbnrEnable = {true, true, true};
     std::array<u16, 4> rawBlackLevel = {}, rawBlcPostOffset = {}; ///< by eColorChannel
+    bool rnfGainAdaptationEnable = false; ///< kept only: this generation's knob doesn't adapt
+    bool pdcRawEnable[ALGOCTRL_FLOW_TOT] = {}, fpcDataEnable[ALGOCTRL_FLOW_TOT] = {};
+    std::array<bool, 7> focusPixel = {};
     u16 zeroBias = 0x2100;
     u8 rnfRadiusScale = 4; ///< a shift
     sRNFGainAdaptationTable rnfGainAdaptation = {1, filled<u16, 8>(256), filled<u8, 8>(128)};
@@ -225,6 +229,7 @@ struct NoiClrParams : NoiClrStream {
     u8 CTFPixFmt = 3;
     bool tnrAverageEnable = false;
     u32 tnrAverageTarget = 0;
+    std::optional<sCTFMotionParams> ctfMotionParams; ///< the host's, in place of the tuning's
     std::array<u16, MOTION_TABLE_SIZE> motionLUT = {};
 
     u8 nfKnob = neutral_knob, cnfKnob = neutral_knob;
@@ -235,6 +240,8 @@ struct NoiClrParams : NoiClrStream {
     u32 sdofWord = 0;
 
     bool ltmLocked = false; ///< new tables are ignored
+    u32 ltmProcMode = 0;
+    bool ltmOption = false;
     bool bUseLtmRgbGTC = false;
     bool ltmMetaDataPadded = false;
     bool ccmHalfScale = false; ///< the colour look-up table makes up for it
@@ -286,36 +293,37 @@ struct BESParams : BESStream {
     } output[IMAGE_BE_OUTPUT_TOT];
     u8 sharpnessKnob = 0;
     u32 visOn = 0; ///< stabilisation; bit 1: the host gets the valid rectangle
+    u32 visEffect = 0;
+    u32 auxSclCascade = 0;
+    float gdcStrength[ALGOCTRL_FLOW_TOT] = {};
 };
 
-// --- the vision pipe ---------------------------------------------------------------------------
+// --- the vision pipe -----------------------------------------------------------------------------
+
+inline constexpr std::size_t VISION_RES_TOT = 4;
 
 struct VisionParams {
-    bool rawResizeEnable =
-        false; ///< it resizes the raw frame, and leaves the depth engine without input
+    /// It resizes the raw frame, and leaves the depth engine without input.
+    bool rawResizeEnable = false;
     bool rawResizeForceScale = true;
     sRectSize rawResizeOutput = {216, 256};
     std::array<u8, 3> rawResizeLumaCoeff = {4, 8, 4}; ///< in sixteenths
     u8 visPipeProfileId = 0;
     sSize16 output = {}; ///< of the frame in hand
+
+    // Kept for detection and key points; no frame's set-up reads them yet.
+    struct Resolution {
+        bool enable = false;
+        sBTRect crop = {};
+        sSize16 size = {};
+    } resolution[VISION_RES_TOT];
+    bool dpmEnable = false, rawPdpOutput = false;
+    bool options[4] = {}; ///< properties 0x1402, 0x1403, 0x140C and 0x140F
+    bool keyEnable = false;
+    sKeyPointConfig keyConfig = {};
 };
 
 // --- what the host sets by hand ------------------------------------------------------------------
-
-enum eControlType : u32 {
-    CONTROL_TYPE_WB,
-    CONTROL_TYPE_CCM,
-    CONTROL_TYPE_GTC,
-    CONTROL_TYPE_LTM,
-    CONTROL_TYPE_LTM_GTC,
-    CONTROL_TYPE_FLASH_WB,
-    CONTROL_TYPE_TOT,
-};
-enum eControlMode : u32 {
-    CONTROL_MODE_AUTO,
-    CONTROL_MODE_HOLD, ///< the last values stay
-    CONTROL_MODE_MANUAL,
-};
 
 struct ManualParams {
     std::array<eControlMode, CONTROL_TYPE_TOT> mode = {};

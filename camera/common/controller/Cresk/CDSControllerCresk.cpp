@@ -71,6 +71,9 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
                                        std::uint32_t* status, bool) {
     const auto* const handler = camera::find_handler<camera::CreskCall>(
         {
+            camera::block_commands(),
+            camera::knob_commands(),
+            camera::manual_commands(),
             camera::mode_commands(),
             camera::focus_window_commands(),
             camera::projector_commands(),
@@ -79,6 +82,7 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
             camera::shading_commands(),
             camera::tone_commands(),
             camera::statistics_commands(),
+            camera::ycc_output_commands(),
             camera::zoom_commands(),
         },
         cmd->hdr.id);

@@ -149,6 +149,7 @@ int CDSControllerFiske::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
     const auto* const handler = camera::find_handler<camera::FiskeCall>(
         {
             camera::fiske_commands(),
+            camera::vision_commands(),
         },
         cmd->hdr.id);
     if (handler == nullptr)

@@ -10,6 +10,7 @@
 #include "pellum/hardware/CMMU.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
+#include "pellum/objects/CLogger.h"
 
 namespace camera::property {
 

@@ -49,6 +49,11 @@ Filter& filter_with(int (Filter::*)(Parameters...), const auto& call) {
             if (found == nullptr) found = filter;
     };
     std::apply([&](auto*... each) { (consider(each), ...); }, filters);
+    if constexpr (requires { call.controller.hBayerProc; }) {
+        consider(call.controller.hBayerProc);
+        consider(call.controller.hNoiClrProc);
+        consider(call.controller.hBESProc);
+    }
     PELLUM_CHECK(ASSERT, found != nullptr);
     return *found;
 }
@@ -108,6 +113,9 @@ inline constexpr auto powered = [](auto& call, auto& record) -> int {
         if ((borrowed >> rail & 1) != 0) supply->TurnOffPower(call.channel.id, rail);
     return rc;
 };
+
+/// What the middle layer knows of the call's channel.
+auto& cresk_of(const auto& call) { return call.controller.channelInfoCresk[call.channel.id]; }
 
 /// For commands of which only some forms need a subsystem. Logs a refusal.
 bool lacks(const auto& call, wire::Need subsystem) {

@@ -33,6 +33,9 @@ HostHandlers<BaseCall> still_commands();
 HostHandlers<BaseCall> white_balance_commands();
 
 using CreskCall = ChannelCall<CDSControllerCresk>;
+HostHandlers<CreskCall> block_commands();
+HostHandlers<CreskCall> knob_commands();
+HostHandlers<CreskCall> manual_commands();
 HostHandlers<CreskCall> mode_commands();
 HostHandlers<CreskCall> focus_window_commands();
 HostHandlers<CreskCall> projector_commands();
@@ -41,10 +44,12 @@ HostHandlers<CreskCall> scaler_commands();
 HostHandlers<CreskCall> shading_commands();
 HostHandlers<CreskCall> tone_commands();
 HostHandlers<CreskCall> statistics_commands();
+HostHandlers<CreskCall> ycc_output_commands();
 HostHandlers<CreskCall> zoom_commands();
 
 using FiskeCall = ChannelCall<CDSControllerFiske>;
 HostHandlers<FiskeCall> fiske_commands();
+HostHandlers<FiskeCall> vision_commands();
 
 /// For commands that this generation takes without having anything to do.
 inline constexpr auto accept = [](auto&) { return 0; };

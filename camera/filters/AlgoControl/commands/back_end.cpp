@@ -2,6 +2,7 @@
 
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
+#include "camera/system/CSystemConfigurator.h"
 
 namespace algo {
 namespace {
@@ -55,6 +56,7 @@ void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame)
 }
 
 void ChromaSampleOffsetSet(Descr& d, u8 offsetH, u8 offsetV, eBackEndOutput output) {
+    ALGO_REQUIRE(d, output < IMAGE_BE_OUTPUT_TOT);
     BESParams::Output& out = output_of(d, output);
     out.chromaOffsetH = offsetH;
     out.chromaOffsetV = offsetV;
@@ -85,6 +87,33 @@ void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u8 levels) {
 
 void YUVReplayEnable(Descr& d, bool enable) { d.paramBES.bVIOReplay = enable; }
 
+void ScalerSharpnessKnobSet(Descr& d, u8 sharpness) {
+    ALGO_REQUIRE(d, sharpness <= MAX_SCALER_SHARPNESS_KNOB_LEVEL);
+    d.paramBES.sharpnessKnob = sharpness;
+}
+
+// --- the lens's distortion, for which this generation has no configuration ---
+
+void TileGDCEnable(Descr& d, bool enPrev, bool enStill, bool, bool) {
+    if (enPrev || enStill)
+        PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld: frames are processed without tile GDC", d.channel);
+}
+
+void TileGDCStrengthSet(Descr& d, float preview, float still) {
+    d.paramBES.gdcStrength[ALGOCTRL_FLOW_VIDEO] = preview;
+    d.paramBES.gdcStrength[ALGOCTRL_FLOW_STILL] = still;
+    PELLUM_TRACE(d.owner->DbgLevelGet(), " ch=%ld, GDC Strenght=%.2f, %.2f", d.channel, double{preview}, double{still});
+}
+
+template <typename Result>
+void GDCQuery(Descr& d, const sAlgoCtrlGDCGeometry&, Result&) {
+    PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld, no GDC config available!", d.channel);
+}
+
+void MaxInputTileLinesGet(Descr&, u32, u32& lines) {
+    lines = u32(CSystemConfigurator::Instance()->MaxFESOutputHeightGet());
+}
+
 } // namespace
 
 constinit const Handlers back_end_handlers{
@@ -99,6 +128,14 @@ constinit const Handlers back_end_handlers{
     row<VIOEnable>(algo_command::VIOEnable),
     row<AuxSclPyrConfig>(algo_command::AuxSclPyrConfig),
     row<YUVReplayEnable>(algo_command::YUVReplayEnable),
+    row<ScalerSharpnessKnobSet>(algo_command::ScalerSharpnessKnobSet),
+    row<answers<ALGO_FIELD(paramBES.sharpnessKnob)>>(algo_command::ScalerSharpnessKnobGet),
+    row<stores<ALGO_FIELD(paramBES.auxSclCascade)>>(algo_command::AuxSclCascadeEnable),
+    row<TileGDCEnable>(algo_command::TileGDCEnable),
+    row<TileGDCStrengthSet>(algo_command::TileGDCStrengthSet),
+    row<GDCQuery<sCIspRect>>(algo_command::BESOutputValidRectGet),
+    row<GDCQuery<float>>(algo_command::MaxGDCStrengthGet),
+    row<MaxInputTileLinesGet>(algo_command::MaxInputTileLinesGet),
 };
 
 } // namespace algo

@@ -15,6 +15,13 @@
 #define ALGO_REFUSE(d, ...)                                                                        \
     (PELLUM_ALGO_ERROR((d).owner->DbgLevelGet(), __VA_ARGS__), (d).owner->CmdRefuse())
 
+/// For values that come from the host.
+#define ALGO_REQUIRE(d, condition) \
+    if (!(condition)) return ALGO_REFUSE(d, "ch=%ld: refused, needs %s", (d).channel, #condition)
+
+/// A member of the descriptor, for `stores` and `answers`.
+#define ALGO_FIELD(member) [](sAlgoControlChDescr& d) -> auto& { return d.member; }
+
 template <auto handler, typename... Values>
 void CAlgoControl::OnChannel(const camera::ChannelHead& head, Values&... values) {
     Descr& d = DescrOf(head);
@@ -37,9 +44,26 @@ constexpr camera::Handler row(const algo_command::Command<Arguments...>& command
         .template on<&CAlgoControl::OnChannel<handler, camera::detail::Value<Arguments>...>>();
 }
 
+/// For commands that only store a field, or answer it.
+template <auto field>
+inline constexpr auto stores = [](Descr& d, const auto& value) { field(d) = value; };
+template <auto field>
+inline constexpr auto answers = [](Descr& d, auto& value) { value = field(d); };
+/// The same, of a field that has an element for each use case.
+template <auto field>
+inline constexpr auto stores_by_use = [](Descr& d, u32 useCase, const auto& value) {
+    ALGO_REQUIRE(d, useCase < USE_CASE_TOT);
+    field(d)[useCase] = value;
+};
+template <auto field>
+inline constexpr auto answers_by_use = [](Descr& d, u32 useCase, auto& value) {
+    ALGO_REQUIRE(d, useCase < USE_CASE_TOT);
+    value = field(d)[useCase];
+};
+
 // A table for each file.
 extern const Handlers general_handlers, raw_handlers, noise_colour_handlers, back_end_handlers,
-    shading_handlers, statistics_handlers;
+    shading_handlers, statistics_handlers, manual_handlers, property_handlers, vision_handlers;
 
 // components.cpp: blocks by their numbers.
 void EnableComponent(Descr& d, Drivers& drv, int component, bool enable);

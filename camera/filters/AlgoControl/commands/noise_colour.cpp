@@ -7,6 +7,7 @@ namespace algo {
 namespace {
 
 void TFConfig(Descr& d, u16 kSelect, u16 deltaSelect, bool history) {
+    ALGO_REQUIRE(d, kSelect <= 1 && deltaSelect <= 1);
     NoiClrParams& noi = d.paramNoiClr;
     noi.kSelect = kSelect;
     noi.deltaSelect = deltaSelect;
@@ -31,7 +32,7 @@ void TFEnable(Descr& d, bool enable) {
 void GammaMemAccess(Descr& d, Drivers& drv, const u16* table, u32 offset, u32 read, u32 size,
                     bool flag) {
     ToneCurve& curve = d.paramNoiClr.toneCurveDefault;
-    PELLUM_CHECK(PRE, offset <= curve.size() && size <= curve.size() - offset);
+    ALGO_REQUIRE(d, offset < curve.size() && size <= curve.size() - offset);
     drv.hClrDrv.GammaMemAccess(const_cast<u16*>(table), u16(offset), u16(read), u16(size), flag);
     drv.toneCurve.reset();
     if (read == 0) std::copy_n(table, size, curve.begin() + offset);
@@ -53,8 +54,7 @@ void CSCConfigSet(Descr& d, const sCLRProcCSCSettings& settings, eAlgoControlFlo
 }
 
 void ThumbnailConfigSet(Descr& d, Drivers& drv, const sThumbnailConfig& config) {
-    PELLUM_CHECK_TEXT(PRE, "pCmd->config.index < HITH_MAX_THUMBNAIL_COUNT",
-                      config.index < HITH_MAX_THUMBNAIL_COUNT);
+    ALGO_REQUIRE(d, config.index < HITH_MAX_THUMBNAIL_COUNT);
     d.paramNoiClr.hith.thumbnailEnable[config.index] = config.enable != 0;
     drv.hClrDrv.ThumbnailEnable(config.index, config.enable != 0);
     drv.hClrDrv.ThumbnailConfig(config.index, config.generation, config.input);
@@ -64,15 +64,61 @@ void LTMGridConfig(Descr&, Drivers& drv, u16 phaseX, u16 phaseY, u16 blockWidth,
     drv.hClrDrv.LTMGridConfig(phaseX, phaseY, blockWidth, blockHeight);
 }
 
-void LTMLock(Descr& d, bool lock) { d.paramNoiClr.ltmLocked = lock; }
-void SqrtToneCurveEnable(Descr& d, bool enable) { d.paramNoiClr.bSqrtToneCurve = enable; }
-void LTMRGBToneCurveEnable(Descr& d, bool enable) { d.paramNoiClr.bUseLtmRgbGTC = enable; }
-
 void LTMCompGainConfig(Descr&, Drivers& drv, u32 width, u32 height) {
     drv.hClrDrv.LTMCompGainConfig(u16(width), u16(height));
 }
 
 void HITHBufferSizeGet(Descr&, u32& size) { size = sHITHStatBuffer::size; }
+
+void TFTNRAverageEnable(Descr& d, bool enable, u32 averageMode) {
+    constexpr u32 CTF_AVERAGE_MODE_TOT = 2;
+    ALGO_REQUIRE(d, averageMode < CTF_AVERAGE_MODE_TOT);
+    NoiClrParams& noi = d.paramNoiClr;
+    if (!std::exchange(noi.tnrAverageEnable, enable) && enable) noi.tnrAverageCount = 0;
+}
+
+void StopCTF(Descr& d) { TFEnable(d, false); }
+
+void CNFEnable(Descr& d, bool enable, bool stills) { d.paramNoiClr.cnfEnable[stills] = enable; }
+
+// --- knobs that follow the light ---
+
+/// The knob in use becomes this one with the next frame, unless it follows the light.
+void CNFKnobSet(Descr& d, u8 knob) {
+    d.pLuxAdaptiveController->OperationOf(LA_TABLE_ID_CNF).manualLevel = knob;
+}
+
+template <bool suspend>
+void LuxAdaptationSuspend(Descr& d, u32 tableID) {
+    ALGO_REQUIRE(d, tableID < LA_TABLE_ID_TOT);
+    d.paramNoiClr.luxSuspended[tableID] = suspend;
+}
+
+void LuxAdaptationTableSet(Descr& d, u32 tableID, const sLATable& table, const sLATableBias& bias) {
+    ALGO_REQUIRE(d, tableID < LA_TABLE_ID_TOT && bias.type <= bias.SCALE_KNOB);
+    ALGO_REQUIRE(d, d.pLuxAdaptiveController->SetLATable(tableID, &table));
+    d.pLuxAdaptiveController->SetLABias(tableID, &bias);
+}
+
+void LuxAdaptationTableGet(Descr& d, u32 tableID, sLATable& table, sLATableBias& bias) {
+    ALGO_REQUIRE(d, tableID < LA_TABLE_ID_TOT);
+    d.pLuxAdaptiveController->GetLATable(tableID, &table);
+    d.pLuxAdaptiveController->GetLABias(tableID, &bias);
+}
+
+void LuxAdaptationInputModeSet(Descr& d, eLuxScale scale) {
+    ALGO_REQUIRE(d, scale <= LUX_SCALE_LOG2);
+    d.pLuxAdaptiveController->SetLuxScale(scale);
+}
+
+void LuxAdaptationInputModeGet(Descr& d, eLuxScale& scale) {
+    d.pLuxAdaptiveController->GetLuxScale(&scale);
+}
+
+void LuxAdaptationOpModeSet(Descr& d, u32 tableID, u32 mode) {
+    ALGO_REQUIRE(d, tableID < LA_TABLE_ID_TOT);
+    d.pLuxAdaptiveController->OperationOf(tableID).mode = mode;
+}
 
 } // namespace
 
@@ -85,11 +131,33 @@ constinit const Handlers noise_colour_handlers{
     row<CSCConfigSet>(algo_command::CSCConfigSet),
     row<ThumbnailConfigSet>(algo_command::ThumbnailConfigSet),
     row<LTMGridConfig>(algo_command::LTMGridConfig),
-    row<LTMLock>(algo_command::LTMLock),
-    row<SqrtToneCurveEnable>(algo_command::SqrtToneCurveEnable),
-    row<LTMRGBToneCurveEnable>(algo_command::LTMRGBToneCurveEnable),
+    row<stores<ALGO_FIELD(paramNoiClr.ltmLocked)>>(algo_command::LTMLock),
+    row<stores<ALGO_FIELD(paramNoiClr.bSqrtToneCurve)>>(algo_command::SqrtToneCurveEnable),
+    row<stores<ALGO_FIELD(paramNoiClr.bUseLtmRgbGTC)>>(algo_command::LTMRGBToneCurveEnable),
     row<LTMCompGainConfig>(algo_command::LTMCompGainConfig),
     row<HITHBufferSizeGet>(algo_command::HITHBufferSizeGet),
+    row<TFTNRAverageEnable>(algo_command::TFTNRAverageEnable),
+    row<stores<ALGO_FIELD(paramNoiClr.tnrAverageTarget)>>(algo_command::TFTNRAverageFrameCountSet),
+    row<stores<ALGO_FIELD(paramNoiClr.ctfMotionParams)>>(algo_command::CTFParamSet),
+    row<StopCTF>(algo_command::StopCTF),
+    row<stores_by_use<ALGO_FIELD(paramNoiClr.yshKnob)>>(algo_command::SHKnobSet),
+    row<answers_by_use<ALGO_FIELD(paramNoiClr.yshKnob)>>(algo_command::SHKnobGet),
+    row<stores_by_use<ALGO_FIELD(paramNoiClr.lceKnob)>>(algo_command::LCEKnobSet),
+    row<answers_by_use<ALGO_FIELD(paramNoiClr.lceKnob)>>(algo_command::LCEKnobGet),
+    row<stores<ALGO_FIELD(paramNoiClr.nfKnob)>>(algo_command::NFKnobSet),
+    row<answers<ALGO_FIELD(paramNoiClr.nfKnob)>>(algo_command::NFKnobGet),
+    row<CNFKnobSet>(algo_command::CNFKnobSet),
+    row<answers<ALGO_FIELD(paramNoiClr.cnfKnob)>>(algo_command::CNFKnobGet),
+    row<CNFEnable>(algo_command::CNFEnable),
+    row<LuxAdaptationSuspend<true>>(algo_command::LuxAdaptationSuspend),
+    row<LuxAdaptationSuspend<false>>(algo_command::LuxAdaptationResume),
+    row<LuxAdaptationTableSet>(algo_command::LuxAdaptationTableSet),
+    row<LuxAdaptationTableGet>(algo_command::LuxAdaptationTableGet),
+    row<LuxAdaptationInputModeSet>(algo_command::LuxAdaptationInputModeSet),
+    row<LuxAdaptationInputModeGet>(algo_command::LuxAdaptationInputModeGet),
+    row<LuxAdaptationOpModeSet>(algo_command::LuxAdaptationOpModeSet),
+    row<stores<ALGO_FIELD(paramNoiClr.ltmProcMode)>>(algo_command::LTMProcModeSet),
+    row<stores<ALGO_FIELD(paramNoiClr.ltmMetaDataPadded)>>(algo_command::LTMMetaDataConfig),
 };
 
 } // namespace algo

@@ -13,9 +13,8 @@ void DPCEnable(Descr& d, Drivers& drv, bool enable) {
 
 void DefectivePixelTableConfig(Descr& d, const void* table, u32 bytes, eImageCaptureType type,
                                u32 id) {
-    PELLUM_CHECK_TEXT(ASSERT, "0", type == IMAGE_CAPTURE_VIDEO || type == IMAGE_CAPTURE_STILL);
-    PELLUM_CHECK_TEXT(PRE, "(DPC_MAX_STATIC_DEFECTS*sizeof(uint32_t)) >= pCmd->size",
-                      bytes <= DPC_MAX_STATIC_DEFECTS * sizeof(u32));
+    ALGO_REQUIRE(d, type == IMAGE_CAPTURE_VIDEO || type == IMAGE_CAPTURE_STILL);
+    ALGO_REQUIRE(d, bytes <= DPC_MAX_STATIC_DEFECTS * sizeof(u32));
     RawParams::DefectList& list = d.paramRaw.defectList[type == IMAGE_CAPTURE_STILL];
     list.id = id;
     list.count = table != nullptr ? bytes / sizeof(u32) : 0;
@@ -26,8 +25,7 @@ void DefectivePixelTableConfig(Descr& d, const void* table, u32 bytes, eImageCap
 
 /// Every frame computes the stage's gain from the two levels.
 void BLCConfig(Descr& d, eColorChannel colour, u16, u32 black, u32 after, u32, u32, u32 bits) {
-    PELLUM_CHECK_TEXT(ASSERT, "leftShift >= 0", bits <= 16);
-    PELLUM_CHECK(PRE, colour < COLOR_CHANNEL_ALL);
+    ALGO_REQUIRE(d, bits >= 8 && bits <= 16 && colour < COLOR_CHANNEL_ALL);
     d.paramRaw.rawBlackLevel[colour] = static_cast<u16>(black << (16 - bits));
     d.paramRaw.rawBlcPostOffset[colour] = static_cast<u16>(after << (16 - bits));
 }
@@ -43,18 +41,11 @@ void RNFOptCenterSet(Descr&, Drivers& drv, u16 x, u16 y) {
 void RNFBinningModeSet(Descr&, u16, u16) {}
 
 void RNFKnobGainAdaptationTableSet(Descr& d, const sRNFGainAdaptationTable& table) {
-    PELLUM_CHECK_TEXT(PRE, "pCmd->numEntries != 0", table.count != 0);
-    PELLUM_CHECK_TEXT(PRE, "pCmd->numEntries <= GAIN_ADAPTATION_TABLE_ENTRIES",
-                      table.count <= GAIN_ADAPTATION_TABLE_ENTRIES);
+    ALGO_REQUIRE(d, table.count != 0 && table.count <= GAIN_ADAPTATION_TABLE_ENTRIES);
     d.paramRaw.rnfGainAdaptation = table;
 }
 
 void RNFKnobSet(Descr& d, u8 knob) { d.paramRaw.rnfKnob = d.tuning.rnfKnobCurr = knob; }
-
-void RNFStrengthSet(Descr& d, eCIspNoiseReductionUseCase useCase, u8 strength) {
-    PELLUM_CHECK(PRE, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT);
-    d.paramRaw.rnfStrength[useCase] = strength;
-}
 
 void FSCLCropSet(Descr& d, const sBTRect& crop) { d.paramRaw.fscl.rect = crop; }
 
@@ -67,22 +58,22 @@ void PDAFSensorSet(Descr& d, const PDAF::Sensor& sensor) { d.paramRaw.pdafSensor
 void SBSEnable(Descr& d, bool enable) { d.paramRaw.bSBSEnabled = enable; }
 
 void DualRsclEnable(Descr& d, bool enableFHS, bool enableDualRscl) {
-    PELLUM_CHECK(PRE, enableFHS ? enableDualRscl : 1);
+    ALGO_REQUIRE(d, enableFHS ? enableDualRscl : 1);
     d.paramRaw.bFHSEnabled = enableFHS;
     d.paramRaw.bDualRsclEnabled = enableDualRscl;
 }
 
 void MBNREnable(Descr& d, eCIspNoiseReductionUseCase useCase, eCIspMBNRMode mode, bool chroma) {
-    PELLUM_CHECK(PRE, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT);
+    ALGO_REQUIRE(d, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT && mode <= MBNR_MODE_OFF);
     d.paramRaw.mbnr[useCase].mode = mode;
     d.paramRaw.mbnr[useCase].chromaEnable = chroma;
     d.paramRaw.mbnrEnable[useCase] = mode != MBNR_MODE_OFF;
 }
 
 void MBNRConfig(Descr& d, eCIspNoiseReductionUseCase useCase, u8 luma, u8 chroma, u8 band) {
-    PELLUM_CHECK(PRE, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT);
+    ALGO_REQUIRE(d, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT);
     auto& bands = d.paramRaw.mbnr[useCase].strength;
-    PELLUM_CHECK(PRE, band < std::size(bands));
+    ALGO_REQUIRE(d, band < std::size(bands));
     bands[band][0] = luma;
     bands[band][1] = chroma;
     d.paramRaw.mbnrConfigChanged = true;
@@ -90,6 +81,31 @@ void MBNRConfig(Descr& d, eCIspNoiseReductionUseCase useCase, u8 luma, u8 chroma
 
 void MsMBNRConfigGet(Descr&, u32 width, u32 height, u32 levels, sMsMbnrM$ConfigInfo& config) {
     config = ComputeMsMbnrM$Config(width, height, false, true, true, levels);
+}
+
+void ZeroBiasSet(Descr& d, Drivers& drv, u16 bias) {
+    for (CISPRawScaleDrvFiske* const scaler : drv.hRScl)
+        scaler->ZeroBiasSet(bias);
+    d.paramRaw.zeroBias = bias;
+}
+
+void RNFRadiusScaleSet(Descr& d, u16 scale) {
+    ALGO_REQUIRE(d, scale <= RNF_MAX_RADIUS_SCALE);
+    d.paramRaw.rnfRadiusScale = static_cast<u8>(scale);
+}
+
+void RNFRadialGainsInit(Descr& d, const u16* gains) {
+    RawParams& raw = d.paramRaw;
+    std::copy_n(gains, raw.rnfRadialGains.size(), raw.rnfRadialGains.begin());
+    if (d.drivers == nullptr) return;
+    d.drivers->hRawDrv.RNFRadialGainsInit(
+        ComputeRNFRadialGain(raw.rnfRadialGains, raw.fullImage, raw.rnfRadiusScale).data());
+}
+
+template <bool (RawParams::*flags)[ALGOCTRL_FLOW_TOT]>
+void EnableByFlow(Descr& d, bool video, bool still) {
+    (d.paramRaw.*flags)[ALGOCTRL_FLOW_VIDEO] = video;
+    (d.paramRaw.*flags)[ALGOCTRL_FLOW_STILL] = still;
 }
 
 } // namespace
@@ -103,7 +119,7 @@ constinit const Handlers raw_handlers{
     row<RNFBinningModeSet>(algo_command::RNFBinningModeSet),
     row<RNFKnobGainAdaptationTableSet>(algo_command::RNFKnobGainAdaptationTableSet),
     row<RNFKnobSet>(algo_command::RNFKnobSet),
-    row<RNFStrengthSet>(algo_command::RNFStrengthSet),
+    row<stores_by_use<ALGO_FIELD(paramRaw.rnfStrength)>>(algo_command::RNFStrengthSet),
     row<FSCLCropSet>(algo_command::FSCLCropSet),
     row<FSCLOutputSizeSet>(algo_command::FSCLOutputSizeSet),
     row<PDAFSensorSet>(algo_command::PDAFSensorSet),
@@ -112,6 +128,18 @@ constinit const Handlers raw_handlers{
     row<MBNREnable>(algo_command::MBNREnable),
     row<MBNRConfig>(algo_command::MBNRConfig),
     row<MsMBNRConfigGet>(algo_command::MsMBNRM$ConfigGet),
+    row<ZeroBiasSet>(algo_command::ZeroBiasSet),
+    row<RNFRadiusScaleSet>(algo_command::RNFRadiusScaleSet),
+    row<RNFRadialGainsInit>(algo_command::RNFRadialGainsInit),
+    row<stores<ALGO_FIELD(paramRaw.rnfGainAdaptationEnable)>>(algo_command::RNFKnobGainAdaptationEnable),
+    row<answers<ALGO_FIELD(paramRaw.rnfGainAdaptation)>>(algo_command::RNFKnobGainAdaptationTableGet),
+    row<answers<ALGO_FIELD(paramRaw.rnfKnob)>>(algo_command::RNFKnobGet),
+    row<answers_by_use<ALGO_FIELD(paramRaw.rnfStrength)>>(algo_command::RNFStrengthGet),
+    row<stores_by_use<ALGO_FIELD(paramRaw.hrEnable)>>(algo_command::HREnable),
+    row<answers_by_use<ALGO_FIELD(paramRaw.mbnr)>>(algo_command::MBNRConfigGet),
+    row<stores<ALGO_FIELD(paramRaw.focusPixel)>>(algo_command::FocusPixelEnable),
+    row<EnableByFlow<&RawParams::pdcRawEnable>>(algo_command::PDCRawEnable),
+    row<EnableByFlow<&RawParams::fpcDataEnable>>(algo_command::FPCDataEnable),
 };
 
 } // namespace algo

@@ -126,8 +126,8 @@ class FrameSetup {
     u8 Knob(std::size_t index, u8 otherwise);
     sBTRect Mapped(eProcWindowDomain from, eProcWindowDomain to, const sBTRect& rect) const;
     std::size_t Scalers() const { return d.bCurrFrameDualRsclEnabled ? 2 : 1; }
-    u8 RadiusScale() const {
-        return static_cast<u8>(raw.rnfRadiusScale - (meta.binW && meta.binH));
+    u8 RadiusScale(bool halved = false) const {
+        return static_cast<u8>(std::max(raw.rnfRadiusScale - (meta.binW && meta.binH) - halved, 0));
     }
     /// The recorded frame has been through some of the corrections already.
     bool Corrected() const {

@@ -166,6 +166,7 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
         sensor != nullptr ? *sensor->CTFTuningParamGet() : default_tuning::temporal_filter);
     for (std::size_t i = 0; i < std::size(to.ctfMotion); ++i)
         to.ctfMotion[i] = fixed_16_16(motion[i + std::min<std::size_t>(i / 5, 2)]);
+    if (noi.ctfMotionParams) std::memcpy(to.ctfMotion, &*noi.ctfMotionParams, sizeof(to.ctfMotion));
     std::ranges::copy(noi.colorRangeCurr.matrix, to.csc);
     std::ranges::copy(noi.colorRangeCurr.levels.outputOffset, to.cscOffset);
     to.ltcEnabled = !block.IsLTMBypass() && block.IsLTCEnable();

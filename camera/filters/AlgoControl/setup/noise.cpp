@@ -112,7 +112,7 @@ void FrameSetup::MBNRCoefficientsSet() {
         chromaSpread[i] = d.bStillFlash ? u8{0} : Knob(chroma_knobs + i, band[1]);
     }
     drv.hMsProcDrv.MsMBNRSetup(&meta, Knob(strength_knob, neutral_knob), lumaSpread, chromaSpread,
-                               tuning.fsclScale, gain, u8(RadiusScale() - sbs), sx, sy,
+                               tuning.fsclScale, gain, RadiusScale(sbs), sx, sy,
                                tuning.bSqrtToneCurveCurr, !noi.bypassTF && !d.bStillCap);
 }
 
@@ -170,10 +170,9 @@ float FrameSetup::CTFMotionSet() {
 }
 
 void FrameSetup::GenerateLuxAdaptiveParams() {
-    constexpr std::size_t chroma_noise_table = 4;
     d.pLuxAdaptiveController->SetLuxLevel(ae.luxLevel);
-    if (!noi.luxSuspended[chroma_noise_table])
-        noi.cnfKnob = d.pLuxAdaptiveController->Knob(chroma_noise_table, ae.luxLevel);
+    if (!noi.luxSuspended[LA_TABLE_ID_CNF])
+        noi.cnfKnob = d.pLuxAdaptiveController->Knob(LA_TABLE_ID_CNF, ae.luxLevel);
 }
 
 void FrameSetup::NFSetup() {

@@ -199,11 +199,8 @@ void FrameSetup::YccCropSet() {
         crop.x -= delivered.x;
         crop.y -= delivered.y;
     }
-    PELLUM_CHECK_TEXT(
-        ASSERT,
-        "pDescr->paramNoiClr.outWidth >= pDescr->paramNoiClr.clrProcCroppedRectCurr.x + "
-        "pDescr->paramNoiClr.clrProcCroppedRectCurr.width",
-        lies_within(crop, noi.outWidth, noi.outHeight));
+    // The host may have set none for stills, or one of another size: that picture is left out.
+    if (!lies_within(crop, noi.outWidth, noi.outHeight)) crop = {};
 }
 
 } // namespace algo
