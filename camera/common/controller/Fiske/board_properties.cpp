@@ -10,7 +10,6 @@
 #include "pellum/hardware/CMMU.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
-#include "pellum/objects/CLogger.h"
 
 namespace camera::property {
 

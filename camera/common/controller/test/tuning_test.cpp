@@ -2,6 +2,7 @@
 
 #include "camera/common/controller/test/whole_camera.h"
 #include "chip/host/camera/preview_stream.h"
+#include "chip/host/camera/shading.h"
 
 namespace camera::test {
 namespace {
@@ -123,6 +124,8 @@ TEST_F(Tuning, AGridOfToneCurvesByHandReplacesTheFilters) {
             std::ranges::copy(line_to(end, 33), &values[2 + cell / 11 * stride / 2 + cell % 11 * 33]);
         return values;
     };
+    ASSERT_TRUE(chip::start_shading_and_tones(camera, wide) &&
+ stream.configure(small_configuration, width, height));
     ASSERT_TRUE(stream.start() && stream.wait_for_pictures(4));
     EXPECT_FALSE(by_hand(CISP_MANUAL_CONTROL_LTM, grid(724, 0)));
     EXPECT_FALSE(by_hand(CISP_MANUAL_CONTROL_LTM, grid(3926, 0)));
@@ -145,7 +148,7 @@ TEST_F(Tuning, TheNoiseFiltersStartAndStopWhilePicturesKeepTheirColours) {
     }
     EXPECT_EQ(send(0x0A2E, {}).value().front(), 99);
     EXPECT_TRUE(stream.stop());
-    EXPECT_THAT(log, testing::Not(testing::HasSubstr("ERR")));
+    EXPECT_EQ(log.find("ERR"), log.npos);
 }
 
 TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
@@ -158,6 +161,7 @@ TEST_F(Tuning, TheColourBlocksOutputDeliversUntilItIsSwitchedOff) {
     unsigned unscaled = 0, scaled = 0;
     camera.listen(wide, [&](const chip::CameraHost::Delivery& it) {
         const auto picture = it.of(CISP_POOL_YCC);
+        std::printf("%zu %zu\n", picture.size(), it.of(CISP_POOL_RENDERED).size());
         unscaled += !picture.empty() && picture[stride * (height - 1) + width - 1] != std::byte{};
         scaled += !it.of(CISP_POOL_RENDERED).empty();
     });
