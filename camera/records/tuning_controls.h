@@ -1,8 +1,8 @@
 #pragma once
 // What the host sets by hand in the pipeline, besides plain knobs.
 
-#include "camera/wire/command_header.h"
 #include "camera/records/geometry.h"
+#include "camera/wire/command_header.h"
 
 #include <array>
 

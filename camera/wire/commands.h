@@ -18,8 +18,8 @@
 #include "camera/wire/shading_commands.h"
 #include "camera/wire/system_commands.h"
 #include "camera/wire/tone_commands.h"
-#include "camera/wire/white_balance_commands.h"
 #include "camera/wire/tuning_commands.h"
+#include "camera/wire/white_balance_commands.h"
 
 #include <algorithm>
 #include <array>

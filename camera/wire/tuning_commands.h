@@ -54,7 +54,7 @@ struct sCIspGainAdaptationTable {
 
 struct sCIspCmdChSNFRadialGainSet {
     sCIspControllerCmdHdrCh header = {};
-    std::uint16_t radiusScale = 0;  ///< a shift
+    std::uint16_t radiusScale = 0; ///< a shift
     std::uint16_t gains[257] = {}; ///< over half the diagonal; 12 fraction bits
 };
 

@@ -27,7 +27,14 @@ class CAlgoControlBESProc final : public CAlgoControlProcBase {
                            std::uint32_t value) {
         return Forward(&CAlgoControl::OutputStreamEnable, ch, output, enable, value);
     }
-    int ScalerSharpnessKnobSet(std::size_t ch, std::uint8_t knob) { return Forward(&CAlgoControl::ScalerSharpnessKnobSet, ch, knob); }
-    int ScalerSharpnessKnobGet(std::size_t ch, std::uint8_t* knob) { return Forward(&CAlgoControl::ScalerSharpnessKnobGet, ch, knob); }
-    int ChromaSampleOffsetSet(std::size_t ch, std::uint8_t offsetH, std::uint8_t offsetV, eBackEndOutput output) { return Forward(&CAlgoControl::ChromaSampleOffsetSet, ch, offsetH, offsetV, output); }
+    int ScalerSharpnessKnobSet(std::size_t ch, std::uint8_t knob) {
+        return Forward(&CAlgoControl::ScalerSharpnessKnobSet, ch, knob);
+    }
+    int ScalerSharpnessKnobGet(std::size_t ch, std::uint8_t* knob) {
+        return Forward(&CAlgoControl::ScalerSharpnessKnobGet, ch, knob);
+    }
+    int ChromaSampleOffsetSet(std::size_t ch, std::uint8_t offsetH, std::uint8_t offsetV,
+                              eBackEndOutput output) {
+        return Forward(&CAlgoControl::ChromaSampleOffsetSet, ch, offsetH, offsetV, output);
+    }
 };

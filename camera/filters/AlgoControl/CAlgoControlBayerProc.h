@@ -59,11 +59,21 @@ class CAlgoControlBayerProc final : public CAlgoControlProcBase {
     int SBSEnable(std::size_t ch, bool enable) {
         return Forward(&CAlgoControl::SBSEnable, ch, enable);
     }
-    int RNFRadiusScaleSet(std::size_t ch, std::uint16_t scale) { return Forward(&CAlgoControl::RNFRadiusScaleSet, ch, scale); }
-    int RNFKnobGainAdaptationEnable(std::size_t ch, bool enable) { return Forward(&CAlgoControl::RNFKnobGainAdaptationEnable, ch, enable); }
-    int RNFKnobGainAdaptationTableGet(std::size_t ch, sRNFGainAdaptationTable* table) { return Forward(&CAlgoControl::RNFKnobGainAdaptationTableGet, ch, table); }
-    int RNFRadialGainsInit(std::size_t ch, const std::uint16_t* gains) { return Forward(&CAlgoControl::RNFRadialGainsInit, ch, gains); }
-    int RNFKnobGet(std::size_t ch, std::uint8_t* knob) { return Forward(&CAlgoControl::RNFKnobGet, ch, knob); }
+    int RNFRadiusScaleSet(std::size_t ch, std::uint16_t scale) {
+        return Forward(&CAlgoControl::RNFRadiusScaleSet, ch, scale);
+    }
+    int RNFKnobGainAdaptationEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::RNFKnobGainAdaptationEnable, ch, enable);
+    }
+    int RNFKnobGainAdaptationTableGet(std::size_t ch, sRNFGainAdaptationTable* table) {
+        return Forward(&CAlgoControl::RNFKnobGainAdaptationTableGet, ch, table);
+    }
+    int RNFRadialGainsInit(std::size_t ch, const std::uint16_t* gains) {
+        return Forward(&CAlgoControl::RNFRadialGainsInit, ch, gains);
+    }
+    int RNFKnobGet(std::size_t ch, std::uint8_t* knob) {
+        return Forward(&CAlgoControl::RNFKnobGet, ch, knob);
+    }
     int ComponentEnable(std::size_t ch, int component, bool enable) {
         return Forward(&CAlgoControl::ComponentEnable, ch, Common(component), enable);
     }

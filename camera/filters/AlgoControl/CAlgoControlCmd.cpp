@@ -12,7 +12,8 @@ int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t
         algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
     for (const Handlers* const family :
          {&own, &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers,
-          &shading_handlers, &statistics_handlers, &manual_handlers, &property_handlers, &vision_handlers})
+          &shading_handlers, &statistics_handlers, &manual_handlers, &property_handlers,
+          &vision_handlers})
         if (const auto handler = (*family)[opcode]) {
             handler(static_cast<CIOObject*>(this), opcode, size, record);
             return 0;

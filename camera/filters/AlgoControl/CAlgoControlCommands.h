@@ -83,7 +83,8 @@ inline constexpr Command<bool, bool> CNFEnable{55};
 inline constexpr Command<std::uint32_t> LuxAdaptationSuspend{56};
 inline constexpr Command<std::uint32_t> LuxAdaptationResume{57};
 inline constexpr Command<std::uint32_t, sLATable, sLATableBias> LuxAdaptationTableSet{58};
-inline constexpr Command<std::uint32_t, Answer<sLATable>, Answer<sLATableBias>> LuxAdaptationTableGet{59};
+inline constexpr Command<std::uint32_t, Answer<sLATable>, Answer<sLATableBias>>
+    LuxAdaptationTableGet{59};
 inline constexpr Command<eLuxScale> LuxAdaptationInputModeSet{60};
 inline constexpr Command<Answer<eLuxScale>> LuxAdaptationInputModeGet{61};
 inline constexpr Command<std::uint32_t, std::uint32_t> LuxAdaptationOpModeSet{62};
@@ -140,7 +141,7 @@ inline constexpr Command<bool, bool> PDEEnable{188};
 inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
 inline constexpr Command<bool> LTMMetaDataConfig{193};
 inline constexpr Command<> StopCTF{196};
-inline constexpr Command<std::array<bool,7>> FocusPixelEnable{197};
+inline constexpr Command<std::array<bool, 7>> FocusPixelEnable{197};
 inline constexpr Command<bool> RawPDPEnable{198};
 inline constexpr Command<sKeyPointConfig> KeyPointConfigSet{199};
 inline constexpr Command<bool> KeyPointEnableSet{200};
@@ -447,10 +448,12 @@ class CAlgoControlCommands : public CMultiFilter {
     int RNFKnobGet(std::size_t channel, std::uint8_t* knob) {
         return algo_command::RNFKnobGet.send(*this, {channel, true}, knob);
     }
-    int RNFStrengthGet(std::size_t channel, eCIspNoiseReductionUseCase useCase, std::uint8_t* strength) {
+    int RNFStrengthGet(std::size_t channel, eCIspNoiseReductionUseCase useCase,
+                       std::uint8_t* strength) {
         return algo_command::RNFStrengthGet.send(*this, {channel, true}, useCase, strength);
     }
-    int MBNRConfigGet(std::size_t channel, eCIspNoiseReductionUseCase useCase, sIspMBNRConfigInfo* config) {
+    int MBNRConfigGet(std::size_t channel, eCIspNoiseReductionUseCase useCase,
+                      sIspMBNRConfigInfo* config) {
         return algo_command::MBNRConfigGet.send(*this, {channel, true}, useCase, config);
     }
     int TFTNRAverageEnable(std::size_t channel, bool enable, std::uint32_t mode) {
@@ -486,11 +489,15 @@ class CAlgoControlCommands : public CMultiFilter {
     int LuxAdaptationResume(std::size_t channel, std::uint32_t tableID) {
         return algo_command::LuxAdaptationResume.send(*this, {channel, true}, tableID);
     }
-    int LuxAdaptationTableSet(std::size_t channel, std::uint32_t tableID, const sLATable& table, const sLATableBias& bias) {
-        return algo_command::LuxAdaptationTableSet.send(*this, {channel, true}, tableID, table, bias);
+    int LuxAdaptationTableSet(std::size_t channel, std::uint32_t tableID, const sLATable& table,
+                              const sLATableBias& bias) {
+        return algo_command::LuxAdaptationTableSet.send(*this, {channel, true}, tableID, table,
+                                                        bias);
     }
-    int LuxAdaptationTableGet(std::size_t channel, std::uint32_t tableID, sLATable* table, sLATableBias* bias) {
-        return algo_command::LuxAdaptationTableGet.send(*this, {channel, true}, tableID, table, bias);
+    int LuxAdaptationTableGet(std::size_t channel, std::uint32_t tableID, sLATable* table,
+                              sLATableBias* bias) {
+        return algo_command::LuxAdaptationTableGet.send(*this, {channel, true}, tableID, table,
+                                                        bias);
     }
     int LuxAdaptationInputModeSet(std::size_t channel, eLuxScale scale) {
         return algo_command::LuxAdaptationInputModeSet.send(*this, {channel, true}, scale);
@@ -513,7 +520,8 @@ class CAlgoControlCommands : public CMultiFilter {
     int LCEKnobGet(std::size_t channel, std::uint32_t useCase, std::uint8_t* knob) {
         return algo_command::LCEKnobGet.send(*this, {channel, true}, useCase, knob);
     }
-    int BESOutputValidRectGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry, sCIspRect* rect) {
+    int BESOutputValidRectGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry,
+                              sCIspRect* rect) {
         return algo_command::BESOutputValidRectGet.send(*this, {channel, true}, geometry, rect);
     }
     int ScalerSharpnessKnobSet(std::size_t channel, std::uint8_t knob) {
@@ -522,13 +530,15 @@ class CAlgoControlCommands : public CMultiFilter {
     int ScalerSharpnessKnobGet(std::size_t channel, std::uint8_t* knob) {
         return algo_command::ScalerSharpnessKnobGet.send(*this, {channel, true}, knob);
     }
-    int PYRVIOOutputConfig(std::size_t channel, sPyrVioOutputConfigInfo* info, std::uint16_t factor) {
+    int PYRVIOOutputConfig(std::size_t channel, sPyrVioOutputConfigInfo* info,
+                           std::uint16_t factor) {
         return algo_command::PYRVIOOutputConfig.send(*this, {channel, true}, info, factor);
     }
     int TileGDCStrengthSet(std::size_t channel, float preview, float still) {
         return algo_command::TileGDCStrengthSet.send(*this, {channel, true}, preview, still);
     }
-    int MaxGDCStrengthGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry, float* strength) {
+    int MaxGDCStrengthGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry,
+                          float* strength) {
         return algo_command::MaxGDCStrengthGet.send(*this, {channel, true}, geometry, strength);
     }
     int VisionResEnable(std::size_t channel, bool enable, std::uint32_t resID) {
@@ -537,10 +547,11 @@ class CAlgoControlCommands : public CMultiFilter {
     int VisionResCropSet(std::size_t channel, const sBTRect& crop, std::uint32_t resID) {
         return algo_command::VisionResCropSet.send(*this, {channel, true}, crop, resID);
     }
-    int VisionResSizeSet(std::size_t channel, std::uint16_t width, std::uint16_t height, std::uint32_t resID) {
+    int VisionResSizeSet(std::size_t channel, std::uint16_t width, std::uint16_t height,
+                         std::uint32_t resID) {
         return algo_command::VisionResSizeSet.send(*this, {channel, true}, width, height, resID);
     }
-    int FocusPixelEnable(std::size_t channel, const std::array<bool,7>& flags) {
+    int FocusPixelEnable(std::size_t channel, const std::array<bool, 7>& flags) {
         return algo_command::FocusPixelEnable.send(*this, {channel, true}, flags);
     }
     int RawPDPEnable(std::size_t channel, bool enable) {
@@ -570,8 +581,10 @@ class CAlgoControlCommands : public CMultiFilter {
     int ManualControlConfigGTC(std::size_t channel, const std::uint16_t* curve) {
         return algo_command::ManualControlConfigGTC.send(*this, {channel, true}, curve);
     }
-    int ManualControlConfigLTM(std::size_t channel, bool matrices, std::uint16_t stride, const std::uint16_t* cells) {
-        return algo_command::ManualControlConfigLTM.send(*this, {channel, true}, matrices, stride, cells);
+    int ManualControlConfigLTM(std::size_t channel, bool matrices, std::uint16_t stride,
+                               const std::uint16_t* cells) {
+        return algo_command::ManualControlConfigLTM.send(*this, {channel, true}, matrices, stride,
+                                                         cells);
     }
     int ManualControlConfigLTMGTC(std::size_t channel, const std::uint16_t* curve) {
         return algo_command::ManualControlConfigLTMGTC.send(*this, {channel, true}, curve);

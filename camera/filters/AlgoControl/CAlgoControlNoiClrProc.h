@@ -44,20 +44,50 @@ class CAlgoControlNoiClrProc final : public CAlgoControlProcBase {
     int LTMCompGainConfig(std::size_t ch, std::uint32_t width, std::uint32_t height) {
         return Forward(&CAlgoControl::LTMCompGainConfig, ch, width, height);
     }
-    int TFTNRAverageEnable(std::size_t ch, bool enable, std::uint32_t mode) { return Forward(&CAlgoControl::TFTNRAverageEnable, ch, enable, mode); }
-    int TFTNRAverageFrameCountSet(std::size_t ch, std::uint32_t count) { return Forward(&CAlgoControl::TFTNRAverageFrameCountSet, ch, count); }
-    int NFKnobSet(std::size_t ch, std::uint8_t knob) { return Forward(&CAlgoControl::NFKnobSet, ch, knob); }
-    int NFKnobGet(std::size_t ch, std::uint8_t* knob) { return Forward(&CAlgoControl::NFKnobGet, ch, knob); }
-    int CNFKnobSet(std::size_t ch, std::uint8_t knob) { return Forward(&CAlgoControl::CNFKnobSet, ch, knob); }
-    int CNFKnobGet(std::size_t ch, std::uint8_t* knob) { return Forward(&CAlgoControl::CNFKnobGet, ch, knob); }
-    int CNFEnable(std::size_t ch, bool enable, bool stills) { return Forward(&CAlgoControl::CNFEnable, ch, enable, stills); }
-    int LuxAdaptationSuspend(std::size_t ch, std::uint32_t tableID) { return Forward(&CAlgoControl::LuxAdaptationSuspend, ch, tableID); }
-    int LuxAdaptationResume(std::size_t ch, std::uint32_t tableID) { return Forward(&CAlgoControl::LuxAdaptationResume, ch, tableID); }
-    int LuxAdaptationTableSet(std::size_t ch, std::uint32_t tableID, const sLATable& table, const sLATableBias& bias) { return Forward(&CAlgoControl::LuxAdaptationTableSet, ch, tableID, table, bias); }
-    int LuxAdaptationTableGet(std::size_t ch, std::uint32_t tableID, sLATable* table, sLATableBias* bias) { return Forward(&CAlgoControl::LuxAdaptationTableGet, ch, tableID, table, bias); }
-    int LuxAdaptationInputModeSet(std::size_t ch, eLuxScale scale) { return Forward(&CAlgoControl::LuxAdaptationInputModeSet, ch, scale); }
-    int LuxAdaptationInputModeGet(std::size_t ch, eLuxScale* scale) { return Forward(&CAlgoControl::LuxAdaptationInputModeGet, ch, scale); }
-    int LuxAdaptationOpModeSet(std::size_t ch, std::uint32_t tableID, std::uint32_t mode) { return Forward(&CAlgoControl::LuxAdaptationOpModeSet, ch, tableID, mode); }
+    int TFTNRAverageEnable(std::size_t ch, bool enable, std::uint32_t mode) {
+        return Forward(&CAlgoControl::TFTNRAverageEnable, ch, enable, mode);
+    }
+    int TFTNRAverageFrameCountSet(std::size_t ch, std::uint32_t count) {
+        return Forward(&CAlgoControl::TFTNRAverageFrameCountSet, ch, count);
+    }
+    int NFKnobSet(std::size_t ch, std::uint8_t knob) {
+        return Forward(&CAlgoControl::NFKnobSet, ch, knob);
+    }
+    int NFKnobGet(std::size_t ch, std::uint8_t* knob) {
+        return Forward(&CAlgoControl::NFKnobGet, ch, knob);
+    }
+    int CNFKnobSet(std::size_t ch, std::uint8_t knob) {
+        return Forward(&CAlgoControl::CNFKnobSet, ch, knob);
+    }
+    int CNFKnobGet(std::size_t ch, std::uint8_t* knob) {
+        return Forward(&CAlgoControl::CNFKnobGet, ch, knob);
+    }
+    int CNFEnable(std::size_t ch, bool enable, bool stills) {
+        return Forward(&CAlgoControl::CNFEnable, ch, enable, stills);
+    }
+    int LuxAdaptationSuspend(std::size_t ch, std::uint32_t tableID) {
+        return Forward(&CAlgoControl::LuxAdaptationSuspend, ch, tableID);
+    }
+    int LuxAdaptationResume(std::size_t ch, std::uint32_t tableID) {
+        return Forward(&CAlgoControl::LuxAdaptationResume, ch, tableID);
+    }
+    int LuxAdaptationTableSet(std::size_t ch, std::uint32_t tableID, const sLATable& table,
+                              const sLATableBias& bias) {
+        return Forward(&CAlgoControl::LuxAdaptationTableSet, ch, tableID, table, bias);
+    }
+    int LuxAdaptationTableGet(std::size_t ch, std::uint32_t tableID, sLATable* table,
+                              sLATableBias* bias) {
+        return Forward(&CAlgoControl::LuxAdaptationTableGet, ch, tableID, table, bias);
+    }
+    int LuxAdaptationInputModeSet(std::size_t ch, eLuxScale scale) {
+        return Forward(&CAlgoControl::LuxAdaptationInputModeSet, ch, scale);
+    }
+    int LuxAdaptationInputModeGet(std::size_t ch, eLuxScale* scale) {
+        return Forward(&CAlgoControl::LuxAdaptationInputModeGet, ch, scale);
+    }
+    int LuxAdaptationOpModeSet(std::size_t ch, std::uint32_t tableID, std::uint32_t mode) {
+        return Forward(&CAlgoControl::LuxAdaptationOpModeSet, ch, tableID, mode);
+    }
     int ComponentEnable(std::size_t ch, int component, bool enable) {
         return Forward(&CAlgoControl::ComponentEnable, ch, Common(component), enable);
     }

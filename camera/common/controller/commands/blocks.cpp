@@ -79,7 +79,8 @@ int defect_filter_run(CreskCall& call) {
 // --- distortion and stabilisation ----------------------------------------------------------------
 
 int tiles_enable(CreskCall& call, const sCIspCmdChTileGDCEnable& it) {
-    const bool preview = it.preview != 0, still = call.insize == sizeof(it) ? it.still != 0 : preview;
+    const bool preview = it.preview != 0,
+               still = call.insize == sizeof(it) ? it.still != 0 : preview;
     call.channel.besOutputHeightCheck = preview || still;
     return call.controller.hAlgoControl->TileGDCEnable(call.channel.id, preview, still,
                                                        it.options[0] != 0, it.options[1] != 0);
@@ -122,10 +123,14 @@ constexpr HostHandler<CreskCall> block_handlers[] = {
     on<CISP_CMD_VEMRA_CH_DPC_ENABLE, passed<&CAlgoControlBayerProc::DPCEnable>>,
     on<CISP_CMD_VEMRA_CH_DPC_CTRLVALUE_OVERRIDE, defect_control_override>,
     on<CISP_CMD_VEMRA_CH_DPC_MAX_DYN_COUNT_OVERRIDE, defect_count_override>,
-    on<CISP_CMD_VEMRA_CH_DPC_DYN_THRESHOLD0_OVERRIDE, defect_thresholds<&Defects::DynThreshold0Override>>,
-    on<CISP_CMD_VEMRA_CH_DPC_DYN_THRESHOLD1_OVERRIDE, defect_thresholds<&Defects::DynThreshold1Override>>,
-    on<CISP_CMD_VEMRA_CH_DPC_DESP_THRESHOLD0_OVERRIDE, defect_thresholds<&Defects::DespThreshold0Override>>,
-    on<CISP_CMD_VEMRA_CH_DPC_DESP_THRESHOLD1_OVERRIDE, defect_thresholds<&Defects::DespThreshold1Override>>,
+    on<CISP_CMD_VEMRA_CH_DPC_DYN_THRESHOLD0_OVERRIDE,
+       defect_thresholds<&Defects::DynThreshold0Override>>,
+    on<CISP_CMD_VEMRA_CH_DPC_DYN_THRESHOLD1_OVERRIDE,
+       defect_thresholds<&Defects::DynThreshold1Override>>,
+    on<CISP_CMD_VEMRA_CH_DPC_DESP_THRESHOLD0_OVERRIDE,
+       defect_thresholds<&Defects::DespThreshold0Override>>,
+    on<CISP_CMD_VEMRA_CH_DPC_DESP_THRESHOLD1_OVERRIDE,
+       defect_thresholds<&Defects::DespThreshold1Override>>,
     on<CISP_CMD_VEMRA_CH_DPC_MAX_CORNER_OVERRIDE, defect_maxima<&Defects::MaxCornerOverride>>,
     on<CISP_CMD_VEMRA_CH_DPC_MAX_EDGE_OVERRIDE, defect_maxima<&Defects::MaxEdgeOverride>>,
     on<CISP_CMD_VEMRA_CH_DPC_MAX_CENTER_OVERRIDE, defect_maxima<&Defects::MaxCenterOverride>>,

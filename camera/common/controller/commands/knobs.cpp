@@ -188,7 +188,8 @@ int temporal_start(CreskCall& call) {
     if (cresk_of(call).tfRefBuffer != nullptr) call.status = 2;
     if (!call.NeedsConfiguration()) return 0;
     const int shift = chDescr.bSBSEnabled;
-    return call.controller.TemporalFilterStart(chDescr.id, (chDescr.fesMaxOutputWidth + 1u) >> shift,
+    return call.controller.TemporalFilterStart(chDescr.id,
+                                               (chDescr.fesMaxOutputWidth + 1u) >> shift,
                                                (chDescr.fesMaxOutputHeight + 1u) >> shift, false);
 }
 
@@ -209,14 +210,16 @@ int temporal_enable(CreskCall& call) {
 }
 
 int averaging_start(CreskCall& call, const wire::Pair<wire::u32>& it) {
-    return call.controller.hNoiClrProc->TFTNRAverageEnable(call.channel.id, it.first != 0, it.second);
+    return call.controller.hNoiClrProc->TFTNRAverageEnable(call.channel.id, it.first != 0,
+                                                           it.second);
 }
 
 int averaging_stop(CreskCall& call) {
     NoiClr& noise = *call.controller.hNoiClrProc;
     const sDSCChannelInfoCresk& cresk = cresk_of(call);
     const int rc = noise.TFTNRAverageEnable(call.channel.id, false, 0);
-    return rc | noise.TFConfig(call.channel.id, cresk.tfParam0, cresk.tfParam1, cresk.bTFHistEnable);
+    return rc |
+           noise.TFConfig(call.channel.id, cresk.tfParam0, cresk.tfParam1, cresk.bTFHistEnable);
 }
 
 constexpr HostHandler<CreskCall> knob_handlers[] = {

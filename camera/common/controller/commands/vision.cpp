@@ -34,7 +34,8 @@ int resolution_size_set(FiskeCall& call, const sCIspCmdChVisionResSizeSet& it) {
 
 int raw_crop_set(FiskeCall& call, const wire::Value<sCIspRect>& it) {
     const sBTRect crop = from_host(it.value);
-    if (!lies_inside(crop, call.channel.sensorRect)) return call.Refuse("the crop leaves the frame");
+    if (!lies_inside(crop, call.channel.sensorRect))
+        return call.Refuse("the crop leaves the frame");
     cresk_of(call).visionCrop = crop;
     return cresk_of(call).hVisionRes->InputCropSet(crop);
 }
@@ -138,9 +139,10 @@ int odometry_input_get(FiskeCall& call, wire::Answer<sCIspVioInputConfig>& answe
                                                                     chDescr.vioDownScaleFactor);
     const int halvings = std::countr_zero(std::uint32_t{chDescr.vioDownScaleFactor} >> 10);
     const std::size_t stride =
-        rc != 0         ? 0
-        : halvings == 0 ? graph.PreviewOutputStrideGet(chDescr.id, ePreviewScaler{chDescr.besOutSel})
-                        : graph.AuxSclPYRYOutputStrideGet(static_cast<std::size_t>(halvings - 1));
+        rc != 0 ? 0
+        : halvings == 0
+            ? graph.PreviewOutputStrideGet(chDescr.id, ePreviewScaler{chDescr.besOutSel})
+            : graph.AuxSclPYRYOutputStrideGet(static_cast<std::size_t>(halvings - 1));
     answer.value = {info.format, info.width, static_cast<std::uint32_t>(stride), info.height};
     call.Echo("VIO input format %d [%d, %d], stride[%d] %zu rc= %d\n", info.format, info.width,
               info.height, std::max(halvings - 1, 0), stride, rc);

@@ -96,13 +96,15 @@ void ScalerSharpnessKnobSet(Descr& d, u8 sharpness) {
 
 void TileGDCEnable(Descr& d, bool enPrev, bool enStill, bool, bool) {
     if (enPrev || enStill)
-        PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld: frames are processed without tile GDC", d.channel);
+        PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld: frames are processed without tile GDC",
+                       d.channel);
 }
 
 void TileGDCStrengthSet(Descr& d, float preview, float still) {
     d.paramBES.gdcStrength[ALGOCTRL_FLOW_VIDEO] = preview;
     d.paramBES.gdcStrength[ALGOCTRL_FLOW_STILL] = still;
-    PELLUM_TRACE(d.owner->DbgLevelGet(), " ch=%ld, GDC Strenght=%.2f, %.2f", d.channel, double{preview}, double{still});
+    PELLUM_TRACE(d.owner->DbgLevelGet(), " ch=%ld, GDC Strenght=%.2f, %.2f", d.channel,
+                 double{preview}, double{still});
 }
 
 template <typename Result>

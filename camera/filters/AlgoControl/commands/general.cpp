@@ -65,7 +65,9 @@ void BracketingTuningSet(Descr& d, const sCIspBracketingTuningInfo* tuning) {
     d.bracketingTuningInfo = *tuning;
 }
 
-void BracketingTuningGet(Descr& d, sCIspBracketingTuningInfo* tuning) { *tuning = d.bracketingTuningInfo; }
+void BracketingTuningGet(Descr& d, sCIspBracketingTuningInfo* tuning) {
+    *tuning = d.bracketingTuningInfo;
+}
 
 } // namespace
 

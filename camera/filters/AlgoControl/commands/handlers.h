@@ -16,11 +16,12 @@
     (PELLUM_ALGO_ERROR((d).owner->DbgLevelGet(), __VA_ARGS__), (d).owner->CmdRefuse())
 
 /// For values that come from the host.
-#define ALGO_REQUIRE(d, condition) \
+#define ALGO_REQUIRE(d, condition)                                                                 \
     if (!(condition)) return ALGO_REFUSE(d, "ch=%ld: refused, needs %s", (d).channel, #condition)
 
 /// A member of the descriptor, for `stores` and `answers`.
-#define ALGO_FIELD(member) [](sAlgoControlChDescr& d) -> auto& { return d.member; }
+#define ALGO_FIELD(member)                                                                         \
+    [](sAlgoControlChDescr & d) -> auto& { return d.member; }
 
 template <auto handler, typename... Values>
 void CAlgoControl::OnChannel(const camera::ChannelHead& head, Values&... values) {

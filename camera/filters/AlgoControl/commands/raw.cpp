@@ -131,8 +131,10 @@ constinit const Handlers raw_handlers{
     row<ZeroBiasSet>(algo_command::ZeroBiasSet),
     row<RNFRadiusScaleSet>(algo_command::RNFRadiusScaleSet),
     row<RNFRadialGainsInit>(algo_command::RNFRadialGainsInit),
-    row<stores<ALGO_FIELD(paramRaw.rnfGainAdaptationEnable)>>(algo_command::RNFKnobGainAdaptationEnable),
-    row<answers<ALGO_FIELD(paramRaw.rnfGainAdaptation)>>(algo_command::RNFKnobGainAdaptationTableGet),
+    row<stores<ALGO_FIELD(paramRaw.rnfGainAdaptationEnable)>>(
+        algo_command::RNFKnobGainAdaptationEnable),
+    row<answers<ALGO_FIELD(paramRaw.rnfGainAdaptation)>>(
+        algo_command::RNFKnobGainAdaptationTableGet),
     row<answers<ALGO_FIELD(paramRaw.rnfKnob)>>(algo_command::RNFKnobGet),
     row<answers_by_use<ALGO_FIELD(paramRaw.rnfStrength)>>(algo_command::RNFStrengthGet),
     row<stores_by_use<ALGO_FIELD(paramRaw.hrEnable)>>(algo_command::HREnable),

@@ -34,8 +34,7 @@ void PDEEnable(Descr& d, bool preview, bool still) {
 sRectSize BaseBeside(const Descr& d, sRectSize size, const sBTRect& crop) {
     constexpr u32 widest = 2304, instead = 1920;
     if (size.width > widest)
-        return {instead,
-                u32(u64{size.height} * 65536 / (u64{size.width} * 65536 / instead)) & ~3u};
+        return {instead, u32(u64{size.height} * 65536 / (u64{size.width} * 65536 / instead)) & ~3u};
     if (size.height < crop.height / 2 || size.width < crop.width / 2) {
         PELLUM_WARNING(d.owner->DbgLevelGet(), "AuxScl can only downscale upto 4x!!");
         size = {crop.width / 2, crop.height / 2};
