@@ -2,7 +2,6 @@
 // What the host sets by hand in the pipeline, besides plain knobs.
 
 #include "camera/records/geometry.h"
-#include "camera/wire/command_header.h"
 
 #include <array>
 
@@ -36,7 +35,7 @@ struct sCTFMotionParams {
 struct sAlgoCtrlGDCGeometry {
     sRectSize raw;
     std::uint16_t binningH, binningV;
-    sCIspRect besInFOV, besInCropRect;
+    sBTRect besInFOV, besInCropRect;
     sRectSize besOut;
 };
 static_assert(sizeof(sAlgoCtrlGDCGeometry) == 52);
