@@ -27,10 +27,11 @@ bool CLuxAdaptiveController::SetLATable(std::size_t id, const sLATable* table) {
 
 std::uint8_t CLuxAdaptiveController::CalculateKnobFromCurrentLux(std::size_t id) {
     const auto& [table, bias, operation] = Of(id);
-    if (bias.type == sLATableBias::ADD_TO_LUX)
-        m_luxLevel = static_cast<std::uint16_t>(m_luxLevel + bias.value);
-    if (bias.type == sLATableBias::SCALE_LUX)
-        m_luxLevel = static_cast<std::uint16_t>(m_luxLevel * bias.value >> 8);
+    // The level saturates: a bias must not turn darkness into the brightest light.
+    int level = m_luxLevel;
+    if (bias.type == sLATableBias::ADD_TO_LUX) level += bias.value;
+    if (bias.type == sLATableBias::SCALE_LUX) level = level * bias.value >> 8;
+    m_luxLevel = static_cast<std::uint16_t>(std::clamp(level, 0, UINT16_MAX));
     if (table.count == 0) return operation.manualLevel;
 
     int knob = camera::look_up(table.lux, table.knob, table.count, m_luxLevel);

@@ -42,7 +42,7 @@ void StatsPipe::ConfigAFWindow(u32 id, const sBTRect& rect) {
 }
 
 void StatsPipe::ConfigAWBWindow(u32 id, sBTRect rect) {
-    if (y.cropSize != 0) rect.height = std::min(rect.height, y.cropSize / 10 * 9);
+    if (y.cropSize != 0) rect.height = std::min(rect.height, y.cropSize * 9 / 10);
     const Area cropped = AdjustWindowForPreISPCrop(rect);
     const auto [x0, y0, x1, y1] = Area{x.placed(cropped.x, {}), y.placed(cropped.y, {})}.region();
     if (x1 == x0 || y1 == y0) return;

@@ -1,5 +1,6 @@
 // What the records say of scenes whose answers are known.
 
+#include "camera/common/services/CROIService.h"
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/drivers/Algorithm/3A/white_balance/colour/chroma_plane.h"
 #include "camera/filters/FESTAT/test/rig.h"
@@ -77,6 +78,42 @@ TEST_F(Statistics, AWindowStaysOnItsRedPatchThroughCropAndDecimation) {
             EXPECT_EQ(before->decimationX, 1);
             EXPECT_EQ(meter.Next()->decimationX, 0);
             CTuningParamService::instance->TuningParamRegister(0, own);
+        });
+    });
+}
+
+TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
+    with_meter([&](Meter& meter) {
+        const std::uint32_t width = meter.camera.sensor.width, height = meter.camera.sensor.height;
+        meter.FocusOn(3, square_at(meter, 0, 0, 256));
+        meter.filter.AF4FDWindowSet(3, 0x1000, true);
+        meter.filter.AF4FDEnableSet(true, true);
+        meter.filter.CropScaleWindowSet(640, 480, {0, 0, width, height}, true);
+        std::uint64_t time = 0;
+        const auto with_face = [&](float side) {
+            static _sROIInfoNode node;
+            node.timeStamp = ++time;
+            node.numWindows = side > 0;
+            node.windows[0].rect = {0.1f, 0.2f, side, side};
+            EXPECT_EQ(CROIService::instance->AddROI(eROIIndex_Face, &node), 0);
+            return meter.After(3);
+        };
+        streaming(meter, [&] {
+            const std::int32_t home = with_face(0)->afWindowStartX[3];
+            EXPECT_EQ(with_face(0.02f)->afWindowStartX[3], home) << "too small to focus on";
+            {
+                const auto it = with_face(0.25f);
+                const double across = it->inputWidth, down = it->inputHeight;
+                EXPECT_NEAR(it->afWindowStartX[3], 0.1 * across, 4);
+                EXPECT_NEAR(it->afWindowStartY[3], 0.2 * down, 4);
+                EXPECT_NEAR(it->afWindowSize[3].width, 0.25 * across, 4);
+                EXPECT_NEAR(it->awbWindowSize[2].width, 0.4 * 0.25 * across, 4);
+                EXPECT_NEAR(it->awbWindowSize[3].height, 0.6 * 0.25 * down, 4);
+                EXPECT_EQ(it->afRoiEnable[1], 1u);
+            }
+            const auto it = with_face(0);
+            EXPECT_NEAR(it->afWindowStartX[3], home, 4);
+            EXPECT_FALSE(it->awbWindowEnable[2] || it->awbWindowEnable[3] || it->afRoiEnable[1]);
         });
     });
 }

@@ -27,6 +27,7 @@ TEST_F(LuxAdaptation, AKnobFollowsItsTableAndBias) {
                      {64, {}, 150},
                      {65535, {}, 200},
                      {16, {ADD_TO_LUX, 16}, 125},
+                     {1, {ADD_TO_LUX, -16}, 100},
                      {8, {SCALE_LUX, 512}, 150},
                      {256, {SCALE_KNOB, 512}, 255},
                      {256, {SCALE_KNOB, 128}, 100},
