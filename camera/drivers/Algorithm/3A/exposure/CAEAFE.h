@@ -297,7 +297,8 @@ class CAEAFE : public CObject {
     Steps PlanSteps(u64 reference, Latencies latencies, bool keepConfiguration);
     u64 Allowed(u64 eit) const;
     u32 Solve(u64 eit, EITUpdateParams& set);
-    void Request(Steps steps, u64 reference, Latencies latencies);
+    /// False when too many requests are on their way.
+    bool Request(Steps steps, u64 reference, Latencies latencies);
     void LogIteration(bool hold) const;
     void HandOutOne(const sMetaData& meta, sAEMetaDataExt& ae, HostSection* host,
                     const sFlashMetaData* flashData = nullptr);

@@ -288,7 +288,7 @@ u32 CAEAFE::Solve(u64 eit, EITUpdateParams& set) {
     return ratio;
 }
 
-void CAEAFE::Request(Steps steps, u64 reference, Latencies latencies) {
+bool CAEAFE::Request(Steps steps, u64 reference, Latencies latencies) {
     const EITUpdateParams& running = Running();
     const bool oneFrame = calibration.oneFrameAE && !s.flashSequenceActive;
     EITUpdateParams set = s.curParams;
@@ -308,10 +308,11 @@ void CAEAFE::Request(Steps steps, u64 reference, Latencies latencies) {
     if (onTheirWay >= room) {
         s.curParams.request = 0;
         s.curParams.currentEIT = reference;
-        return;
+        return false;
     }
     set.currentEIT = ComputeEIT(set, std::exchange(s.ev0Ratio, ratio));
     s.curParams = set;
+    return true;
 }
 
 void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool keepConfiguration) {
@@ -343,14 +344,19 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
 
     const bool settled = s.target.InRange(brightness, s.isStable) && !s.flickerChanged;
     const bool due = s.limits.paramsChanged || s.evMinus.evMinusConverging || s.firstFrame;
+    bool putOff = false;
     if (hold || (settled && !due))
         set.request = 0;
     else
-        Request(steps, reference, latencies);
+        putOff = !Request(steps, reference, latencies);
     s.isStable = hold || settled;
     s.underexposedAtLimit = !s.isStable && set.currentEIT <= eit && brightness < target;
     s.overexposedAtLimit = !s.isStable && set.currentEIT >= eit && brightness > target;
-    if (!hold) s.limits.paramsChanged = s.firstFrame = false;
+    if (!hold) {
+        // A new setting must not get lost with a request for which the sensor had no room.
+        s.limits.paramsChanged = putOff && (s.limits.paramsChanged || s.flickerChanged);
+        s.firstFrame = false;
+    }
 
     LogIteration(hold);
     s.motion.computeMotionParameters(thumbnail_, s.faces.Age());

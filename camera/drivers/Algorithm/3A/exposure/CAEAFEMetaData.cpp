@@ -314,5 +314,5 @@ void CAEAFE::RestoreFlashOffAEParams(const sMetaData& meta, sAEMetaDataExt& ae, 
     ae.luxLevel = limit16(back.luxLevel);
     ae.luxLevelLow = limit16(back.luxLevelLow);
     ae.luxLevelHigh = limit16(back.luxLevelHigh);
-    flash.Finish(back);
+    flash.Finish();
 }

@@ -35,8 +35,10 @@ void Flash::StoreAEParamsWithFlashOff() {
     s.flashSequenceActive = true;
     const u32 longest = params.uMaxVirtFrmHeightMainFlash;
     if (longest == 0 || longest >= s.limits.maxVirtFrmHeight) return;
+    if (!frameSizeOverride)
+        frameSizeOverride = {s.limits.virtFrmHeight, s.limits.maxVirtFrmHeight,
+                             s.limits.contextSwitchConfigCurr};
     s.SetFrameHeights(std::min(s.limits.virtFrmHeight, longest), longest);
-    frameSizeOverride = true;
 }
 
 void Flash::RestoreAEParams(const sFlashAEParams& record) {
@@ -91,13 +93,11 @@ void Flash::ConvertToThisConfiguration(const sFlashAEParams& record) {
     set.RDOffset = to.uVirtFrmHeight / 2;
 }
 
-void Flash::Finish(const sFlashAEParams& record) {
-    if (std::exchange(frameSizeOverride, false)) {
-        if (record.virtFrmHeight <= record.maxVirtFrmHeight)
-            s.SetFrameHeights(record.virtFrmHeight, record.maxVirtFrmHeight);
-        else
-            AE_ERROR("%s: refused: %s", NameGet(), "uHeight <= uMaxHeight");
-    }
+void Flash::Finish() {
+    // A switch of the configuration has brought heights of its own.
+    if (const auto old = std::exchange(frameSizeOverride, {});
+        old && old->configuration == s.limits.contextSwitchConfigCurr)
+        s.SetFrameHeights(old->least, old->most);
     s.flashSequenceActive = s.flashExposureOverride = false;
 }
 

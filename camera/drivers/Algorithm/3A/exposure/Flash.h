@@ -25,8 +25,8 @@ class Flash : public Part {
     void StoreAEParams(sFlashAEParams& record) const;
     void StoreAEParamsWithFlashOff();
     void RestoreAEParams(const sFlashAEParams& record);
-    /// Ends the sequence: the frame's limits are those of the record again.
-    void Finish(const sFlashAEParams& record);
+    /// Ends the sequence: the frame's limits are those from before it.
+    void Finish();
 
     /// From the stored flash-off and pre-flash records, and the tiles of this frame.
     void GetBrightnessDiff(const sMetaData& frame, const Services& services);
@@ -80,7 +80,11 @@ class Flash : public Part {
     State& s;
     FlashMaps maps_ = {};
     TileMap flashTileWeight = {};
-    bool frameSizeOverride = false;
+    struct Heights {
+        u32 least, most;
+        eContextSwitchConfiguration configuration;
+    };
+    std::optional<Heights> frameSizeOverride; ///< those that the flash's have replaced
 };
 
 /// Time, gains, frame length, EIT and the short exposure.

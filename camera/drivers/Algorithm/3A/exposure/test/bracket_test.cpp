@@ -194,6 +194,7 @@ TEST_F(FlashCapture, ExposesTheMainFlashAndComesBack) {
     core.GetMainFlashParams(limits);
     limits.uMaxVirtFrmHeightMainFlash = 6395;
     core.SetMainFlashParamsSet(limits);
+    core.StoreAEParamsWithFlashOff(); // a sequence that starts twice ends all the same
     PreFlash(100, 4);
     u32 main, difference;
     core.GetMainFlashBrightnessInfo(main, difference);

@@ -29,6 +29,17 @@ TEST(ExposureLoop, SpreadsAStepOverTheSensorsDelayAndThenRests) {
     }
 }
 
+TEST(ExposureLoop, ASettingWaitsUntilTheSensorHasRoom) {
+    Rig rig(300);
+    rig.core.SetOneFrameAEEnable(false);
+    ASSERT_THAT(rig.Frames(40), on_target);
+    rig.core.SetMaxIntegrationTime(60'000);
+    rig.Frame();
+    rig.core.SetMaxIntegrationTime(10'000);
+    rig.Frames(12);
+    EXPECT_LE(rig.scene.meta.ae.integrationTimeUs, 10'000u);
+}
+
 TEST(ExposureLoop, SettlesAfterAnyStepWithoutOvershoot) {
     constexpr float levels[] = {40, 95, 330, 900, 1000, 1130, 3600, 12000, 30000};
     for (const u8 tableMode : {0, 2})
@@ -203,9 +214,9 @@ TEST(ExposureSettings, StartAsAtPowerOn) {
     EXPECT_EQ(std::memcmp(&param, expected, sizeof(param)), 0);
 
     core.SetMaxIntegrationTime(33333);
-    core.Reset(); // no configuration is in use: the frame's size goes to none
+    core.Reset(); // a size that is set between two streams counts for the next
     EXPECT_TRUE(core.SetVirtualFrameSize(2348, 1632, 3264, 0));
-    EXPECT_EQ(core.GetEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL)->uVirtFrmWidth, 0u);
+    EXPECT_EQ(core.GetEITBoundaries(CONTEXT_SWITCH_CONFIG_NORMAL)->uVirtFrmWidth, 2348u);
     core.SetMaxIntegrationTime(33333);
     core.SetVirtualFrameSize(2348, 3000, 6000, 0);
     EXPECT_EQ(core.GetMaxIntegrationTime(), 33333u);
