@@ -2,26 +2,200 @@
 // statistics, and the results act only through the sensor's registers.
 
 #include "camera/common/controller/test/whole_camera.h"
-#include "camera/records/host_sections_3a.h"
-#include "chip/host/camera/preview_stream.h"
+#include "camera/demo/ExposureWatch.h"
+#include "chip/devices/scene/scene.h"
 
 namespace camera::test {
 namespace {
 
-TEST_F(WholeCamera, ExposureFollowsTheLight) {
-    ASSERT_TRUE(camera.start(1 << wide));
-    chip::PreviewStream stream{camera, wide};
-    unsigned brightness = 0;
-    stream.on_picture = [&](const chip::PreviewStream::Picture& picture) {
-        const HostBlock block(picture.metadata.data(), picture.metadata.size());
-        brightness = block.section<sCIspMetaDataSharedAE>()->sceneBrightness;
-    };
-    ASSERT_TRUE(stream.configure(8, 528, 378) && stream.start() && stream.wait_for_pictures(6));
-    EXPECT_NEAR(brightness, 200, 8);
-    system.board.scene().light.lux *= 4;
-    ASSERT_TRUE(stream.wait_for_pictures(17));
-    EXPECT_NEAR(brightness, 200, 8);
-    ASSERT_TRUE(stream.stop());
+using demo::ExposureWatch;
+using Reading = ExposureWatch::Reading;
+
+constexpr std::uint32_t at_60 = 8, at_240 = 3, from_memory = small_configuration;
+
+struct Exposure : WholeCamera {
+    void SetUp() override {
+        WholeCamera::SetUp();
+        system.board.scene().surfaces = chip::subjects::grey_card();
+        ASSERT_TRUE(camera.start(1 << wide | 1 << front));
+    }
+    /// A change of light takes two frames to show.
+    testing::AssertionResult settles(ExposureWatch& it, unsigned frames = 40) {
+        if (it.watch(3).empty()) return testing::AssertionFailure() << "no pictures";
+        it.watch(frames, [](const Reading& r) { return r.stable && ExposureWatch::is_level(r); });
+        return testing::AssertionResult(ExposureWatch::is_level(it.last))
+               << "brightness " << it.last.brightness;
+    }
+    bool begin(std::uint32_t configuration = at_60) {
+        return watch.configure(configuration) && watch.stream.start() && settles(watch);
+    }
+    template <eCIspCmdID id>
+    auto set(auto value) {
+        wire::RecordOf<id> record;
+        record.value = value;
+        return camera.ask<id>(wide, record).status;
+    }
+    template <eCIspCmdID id>
+    auto get() {
+        const auto answer = camera.ask<id>(wide);
+        EXPECT_TRUE(answer);
+        return answer->value;
+    }
+    const auto& sensor() { return system.cameras[wide].frame(); }
+
+    double& lux = system.board.scene().light.lux;
+    ExposureWatch watch{system, wide};
+};
+
+struct ExposureInEveryMode : Exposure, testing::WithParamInterface<std::uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(, ExposureInEveryMode, testing::Values(at_60, from_memory));
+
+TEST_P(ExposureInEveryMode, FollowsTheLightAndThenRests) {
+    ASSERT_TRUE(begin(GetParam()));
+    const Reading before = watch.last;
+    lux *= 4;
+    ASSERT_TRUE(settles(watch));
+    EXPECT_NEAR(watch.last.exposure() * 4 / before.exposure(), 1, 0.09);
+    EXPECT_NEAR(double(watch.last.lux) / before.lux, 4, 0.4);
+    watch.watch(2);
+    for (const double settled = watch.last.exposure(); const Reading& it : watch.watch(5))
+        EXPECT_EQ(it.exposure(), settled);
+}
+
+/// Only every fourth frame is metered.
+TEST_F(Exposure, FollowsTheLightAt240FramesASecond) {
+    lux = 8000;
+    ASSERT_TRUE(begin(at_240));
+    const double before = watch.last.exposure();
+    lux *= 2;
+    watch.watch(30);
+    EXPECT_NEAR(watch.last.exposure() * 2 / before, 1, 0.09);
+}
+
+TEST_F(Exposure, TheDarkSlowsTheFramesDownToTheHostsLimit) {
+    ASSERT_TRUE(watch.configure(at_60));
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(30u << 8), done);
+    lux = 2;
+    ASSERT_TRUE(watch.stream.start());
+    watch.watch(16);
+    EXPECT_NEAR(sensor().period_seconds, 1 / 30.0, 2e-4);
+    lux = 2000;
+    watch.watch(30, [](const Reading& it) { return it.microseconds < 16'000; });
+    EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
+}
+
+TEST_F(Exposure, TimesBecomeMultiplesOfTheFlicker) {
+    system.board.scene().light.mains_hertz = 50;
+    lux = 2500;
+    ASSERT_TRUE(watch.configure(from_memory) && watch.stream.start()); // slow enough for bands
+    watch.watch(30, [](const Reading& it) { return it.flickerHertz == 50; });
+    watch.watch(4);
+    EXPECT_EQ(watch.last.flickerHertz, 50);
+    EXPECT_NEAR(std::remainder(sensor().exposure.seconds, 0.010), 0, 1e-4);
+}
+
+TEST_F(Exposure, ALockHoldsAndTakesABias) {
+    ASSERT_TRUE(begin());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    watch.watch(3);
+    const double held = watch.last.exposure();
+    lux /= 3;
+    watch.watch(5);
+    EXPECT_TRUE(watch.last.locked);
+    EXPECT_EQ(watch.last.exposure(), held);
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 512}));
+    watch.watch(5);
+    EXPECT_NEAR(watch.last.exposure() / held, 2, 0.05);
+
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 256}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide));
+    EXPECT_TRUE(settles(watch));
+}
+
+TEST_F(Exposure, TheHostSetsItByHandOnlyWhileItIsLocked) {
+    const sCIspCmdChAEIntegrationGainSet manual = {.time = 10'000, .analogGain = 512};
+    ASSERT_TRUE(begin());
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, manual).status, failed);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, manual));
+    watch.watch(5);
+    EXPECT_NEAR(sensor().exposure.seconds, 0.010, 4 * sensor().line_seconds);
+    EXPECT_NEAR(sensor().exposure.analog_gain, 2, 0.02);
+}
+
+TEST_F(Exposure, ABracketComesInOrderAndLeavesNoTrace) {
+    const sCIspCmdChAEBracketingManualSet bracket = {
+        .count = 3, .times = {1000, 4000, 30'000}, .gains = {256, 256, 256}};
+    ASSERT_TRUE(begin());
+    const Reading before = watch.last;
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(wide, bracket));
+    std::vector<double> times;
+    for (const Reading& it : watch.watch(10))
+        if (it.inBracket) times.push_back(it.microseconds);
+    EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(80), {1000, 4000, 30'000}));
+    EXPECT_NEAR(watch.last.exposure() / before.exposure(), 1, 0.05);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    watch.watch(4);
+    EXPECT_NEAR(sensor().period_seconds, 1 / 60.0, 2e-4);
+}
+
+TEST_F(Exposure, LimitsSetBetweenTwoStreamsHold) {
+    lux = 30;
+    ASSERT_TRUE(watch.configure(at_60) && watch.stream.start() && !watch.watch(3).empty());
+    ASSERT_TRUE(watch.stream.stop());
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(24u << 8), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(24u << 8), done);
+    EXPECT_EQ(set<CISP_CMD_CH_AE_GAIN_CAP_SET>(512u), done);
+    EXPECT_NEAR(get<CISP_CMD_CH_AE_FRAME_RATE_MAX_GET>(), 24 << 8, 8);
+    ASSERT_TRUE(watch.stream.start());
+    lux = 1;
+    watch.watch(10);
+    EXPECT_NEAR(sensor().period_seconds, 1 / 24.0, 2e-4);
+    EXPECT_LE(sensor().exposure.analog_gain, 2.01);
+}
+
+TEST_F(Exposure, TheFrontCameraHasALoopOfItsOwn) {
+    ExposureWatch other{system, front};
+    ASSERT_TRUE(begin());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(other.configure(0) && other.stream.start());
+    lux *= 2;
+    EXPECT_TRUE(settles(other));
+    EXPECT_GT(watch.last.brightness, 350);
+}
+
+TEST_F(Exposure, SettingsComeBackAsTheyWereSet) {
+    ASSERT_TRUE(watch.configure(at_60));
+#define ROUND_TRIP(name, value)                                                                    \
+    EXPECT_EQ(set<CISP_CMD_##name##_SET>(value), done);                                            \
+    EXPECT_EQ(get<CISP_CMD_##name##_GET>(), value)
+    ROUND_TRIP(CH_AE_TARGET, 150u);
+    ROUND_TRIP(CH_AE_SPEED, std::uint8_t{9});
+    ROUND_TRIP(CH_AE_STABILITY, 30u);
+    ROUND_TRIP(CH_AE_STABILITY_TO_STABLE, 7u);
+    ROUND_TRIP(CH_AE_CLIP, 3u);
+    ROUND_TRIP(CH_AE_GAIN_CAP, 1024u);
+    ROUND_TRIP(CH_AE_GAIN_CAP_MIN, 300u);
+    ROUND_TRIP(CH_AE_INTEGRATION_TIME_MAX, 12u);
+    ROUND_TRIP(CH_AE_SLOW_SYNC_FLASH, std::uint8_t{1});
+    ROUND_TRIP(VEMRA_CH_AE_METERING_MODE, std::uint8_t{2});
+#undef ROUND_TRIP
+
+    sCIspCmdChAEIntegrationTable table = {
+        .type = 4, .count = 2, .format = 1, .entries = {{1'000'000, 256}, {20'000'000, 1024}}};
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_SET>(wide, table));
+    const auto kept = camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_GET>(wide, {.type = 4});
+    EXPECT_EQ(kept->count, 2);
+    EXPECT_EQ(kept->entries[1].gain, 1024);
+    table.count = 17;
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_AE_INTEGRATION_TABLE_SET>(wide, table).status, failed);
+
+    sCIspCmdVemraChAEWindowParam window = {.winID = 1, .window = {100, 200, 300, 400}};
+    EXPECT_TRUE(camera.ask<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(wide, window));
+    EXPECT_EQ(camera.ask<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_GET>(wide, {.winID = 1})->window.y, 200);
+    window.winID = 4;
+    EXPECT_EQ(camera.ask<CISP_CMD_VEMRA_CH_AE_WINDOW_PARAM_SET>(wide, window).status, failed);
 }
 
 } // namespace

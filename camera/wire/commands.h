@@ -6,8 +6,10 @@
 // To add a command's payload: describe its record in one of the headers below, name the record in
 // the command's row, and give a handler to one of the controller's tables.
 
+#include "camera/wire/bracket_commands.h"
 #include "camera/wire/channel_commands.h"
 #include "camera/wire/detection_commands.h"
+#include "camera/wire/exposure_commands.h"
 #include "camera/wire/focus_commands.h"
 #include "camera/wire/information_commands.h"
 #include "camera/wire/lens_commands.h"

@@ -5,6 +5,7 @@
 #include "camera/common/imageflow/pool_ids.h"
 #include "camera/records/capture.h"
 #include "camera/records/channels.h"
+#include "camera/records/exposure_plans.h"
 #include "camera/records/focus.h"
 #include "camera/records/outputs.h"
 #include "camera/records/phase_detection.h"
@@ -265,11 +266,17 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     std::array<sCIspRectNormalized, CAF_WINDOWS> windowAF = {};
     std::array<bool, CAF_WINDOWS> windowAFFlags = {};  ///< it has a weight
     sAFFocusNow focusNow = {.time = 5000, .speed = 0}; ///< the host's last
-    struct {
-        bool enable = false;
+    struct ExposureTable {
+        std::uint8_t format = 0; ///< 1: the entries count; the others name a built-in table
         std::uint16_t count = 0;
         std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
     } aeCustomTable;
+
+    // For the next bracket.
+    std::uint32_t bracketingMode = camera::no_override, oisBracketingMode = 0;
+    std::uint32_t bracketState = 0; ///< a count of brackets in four bits, and the history's flags
+    sAEBracketingParams::Focus bracketFocusDelta = {};
+
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID; ///< as last sent
 };
 

@@ -76,6 +76,8 @@ int CDSControllerCresk::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
             camera::manual_commands(),
             camera::mode_commands(),
             camera::focus_window_commands(),
+            camera::bracket_commands(),
+            camera::metering_commands(),
             camera::projector_commands(),
             camera::retired_commands(),
             camera::scaler_commands(),

@@ -47,7 +47,8 @@ struct sDSCChannelInfoCresk {
         /// All tiles together.
         sBTRect Over(const sBTRect& shown) const;
     } tiles;
-    bool shadingStatistics = false, rowColumnSums = false, histogram1 = false;
+    bool shadingStatistics = false, histogram1 = false;
+    bool rowColumnSums = true; ///< in which exposure finds the flicker of the mains
     bool localHistogramForLtm = true, localHistogramForHost = false;
     std::optional<sCIspRectNormalized> fixedPatternWindow;
     std::uint32_t pixelOutputSource = 0xFFFFFFFF;

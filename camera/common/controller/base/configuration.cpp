@@ -136,10 +136,9 @@ int CDSControllerBase::ChannelConfigSelect(std::size_t ch, std::uint32_t configN
         chDescr.croppedRectScaler = chDescr.savedCropRects;
 
     DetermineFlowType(chDescr);
-    const sCICConfigurationGet& config = chDescr.sensorConfig;
-    const std::uint32_t blanking = std::max(config.frameLength, config.height) - config.height;
-    chDescr.hAE->ConfigurationInfoSet(ch, static_cast<std::uint16_t>(blanking),
-                                      chDescr.oisSupported, true);
+    // A sensor exposes during its read-out, too. None needs more than this between two exposures.
+    constexpr std::uint16_t lines_beside_exposure = 24;
+    chDescr.hAE->ConfigurationInfoSet(ch, lines_beside_exposure, chDescr.oisSupported, true);
     CProcWindowService::instance->SbsStillEnableSet(
         static_cast<std::uint8_t>(ch),
         chDescr.camProcMode != CISP_CAM_PROCESSING_MODE_INFRARED || chDescr.bSBSEnabled);

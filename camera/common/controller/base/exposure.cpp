@@ -99,10 +99,9 @@ void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
     chDescr.maxFrameLength = limits.uMaxVirtFrmHeight;
 
     for (std::int32_t type = 0; type < CAE_TABLE_TOT; ++type) {
-        const bool custom = type == custom_table && chDescr.aeCustomTable.enable;
-        must(exposure.ExpGainTableSet(
-            ch, eCAETableType{type}, custom ? chDescr.aeCustomTable.count : 0,
-            custom ? chDescr.aeCustomTable.entries.data() : nullptr, custom, true));
+        auto table = type == custom_table ? chDescr.aeCustomTable : Channel::ExposureTable{};
+        must(exposure.ExpGainTableSet(ch, eCAETableType{type}, table.count, table.entries.data(),
+                                      table.format, true));
     }
     if (chDescr.frameRateMax > 120 << 8)
         must(exposure.PropertyWrite(ch, high_rate_property, 14, PELLUM_FOR_EVER));
@@ -181,9 +180,9 @@ int CDSControllerBase::AEMinMaxFrameRateSet(Channel& chDescr, std::uint16_t fps,
 std::uint16_t CDSControllerBase::AEMinMaxFrameRateGet(const Channel& chDescr, bool isMax) const {
     sAEControlParam control = {};
     must(chDescr.hAE->ControlParamGet(chDescr.id, &control));
-    return static_cast<std::uint16_t>(
-        quotient(std::uint64_t{chDescr.sensorConfig.frameLength} * chDescr.frameRateMax,
-                 isMax ? control.virtFrmHeight : control.maxVirtFrmHeight));
+    return static_cast<std::uint16_t>(quotient(
+        std::uint64_t{chDescr.sensorConfig.frameLength} * chDescr.sensorConfig.maxFrameRate,
+        isMax ? control.virtFrmHeight : control.maxVirtFrmHeight));
 }
 
 void CDSControllerBase::ExposureStart(const Channel& chDescr) {

@@ -1,6 +1,7 @@
 // Stills: of the next frame, or from the history of recent ones.
 
 #include "camera/common/controller/commands/forward.h"
+#include "camera/common/controller/commands/snapshot.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"
 
@@ -25,19 +26,10 @@ int history_depth_set(BaseCall& call, const sCIspCmdChTimeMachineDepthSet& recor
 
 int history_take(BaseCall& call, const sCIspCmdChTimeMachineCaptureNow& record) {
     if (record.frames > std::size(record.entries)) return call.Refuse("too many frames");
-    sTimeMachineSnapShot request = {.stillCapture = record.retain,
-                                    .numOfReqFrames = record.frames,
-                                    .frameSelectionType = record.mode,
-                                    .timestamp = record.timestamp,
-                                    .bracketingMode = sTimeMachineSnapShot::noBracketing,
-                                    .captureFlags = 0,
-                                    .multiBit = record.type,
-                                    .frameIndex = {},
-                                    .frameType = {}};
-    for (std::size_t i = 0; i < record.frames; ++i) {
-        request.frameIndex[i] = record.entries[i].index;
-        request.frameType[i] = record.entries[i].frameType;
-    }
+    sDSCChannelInfo& chDescr = call.channel;
+    const sTimeMachineSnapShot request = snapshot_of(
+        record, chDescr, chDescr.bracketingMode != no_override ? CAPTURE_FLAG_BRACKET : 0u);
+    chDescr.bracketingMode = no_override;
     const int rc = call.controller.hTimeMachine->SnapShot(call.channel.id, request);
     call.Echo("TM retain %u Frames %u mode %u type %u %s\n", record.retain, record.frames,
               record.mode, record.type, verdict(rc));

@@ -1,0 +1,67 @@
+#pragma once
+// A small preview, and what the host and the sensor's model can tell of its exposure.
+
+#include "camera/records/host_metadata.h"
+#include "camera/records/host_sections_3a.h"
+#include "chip/host/camera/camera_system.h"
+#include "chip/host/camera/preview_stream.h"
+
+namespace camera::demo {
+
+class ExposureWatch {
+  public:
+    /// Of one frame, from its metadata.
+    struct Reading {
+        unsigned brightness = 0; ///< 200 is the target
+        unsigned microseconds = 0;
+        double gain = 0;
+        unsigned lux = 0, flickerHertz = 0;
+        bool stable = false, locked = false, inBracket = false;
+        unsigned luma = 0; ///< in the middle of the picture
+
+        double exposure() const { return microseconds * gain; }
+    };
+
+    ExposureWatch(chip::CameraSystem& system, std::uint16_t channel)
+        : stream(system.camera, channel) {
+        stream.on_picture = [this](const chip::PreviewStream::Picture& it) { take(it); };
+    }
+
+    bool configure(std::uint32_t configuration) {
+        return stream.configure(configuration, 528, 378);
+    }
+    /// Of the frames to come, until `enough` says so of one, or `most` have passed. Empty when the
+    /// stream has ended.
+    std::vector<Reading> watch(unsigned most, bool (*enough)(const Reading&) = nullptr) {
+        readings_.clear();
+        do
+            if (!stream.wait_for_pictures(1)) return {};
+        while (readings_.size() < most && (enough == nullptr || !enough(last)));
+        return readings_;
+    }
+    static bool is_level(const Reading& it) { return it.brightness >= 192 && it.brightness <= 208; }
+
+    chip::PreviewStream stream;
+    Reading last;
+
+  private:
+    void take(const chip::PreviewStream::Picture& picture) {
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        const auto* const it = block.section<sCIspMetaDataSharedAE>();
+        if (it == nullptr) return;
+        last = {it->sceneBrightness,
+                it->exposureTime,
+                it->gainAnalog / 256.0 * it->gainSensor / 256 * it->gainDigi / 256,
+                it->luxLevel,
+                it->flickerFreq >> 16,
+                it->aeStable != 0,
+                it->aeSuspended != 0,
+                it->bracketingCapture != 0,
+                picture.ycc(picture.width / 2, picture.height / 2)[0]};
+        readings_.push_back(last);
+    }
+
+    std::vector<Reading> readings_;
+};
+
+} // namespace camera::demo

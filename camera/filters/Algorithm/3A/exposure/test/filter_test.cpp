@@ -1,0 +1,177 @@
+#include "camera/common/SysUtil.h"
+#include "camera/filters/Algorithm/3A/exposure/test/Station.h"
+#include "camera/test/rig.h"
+
+#include <gmock/gmock.h>
+#include <random>
+
+namespace aaa::test {
+namespace {
+
+using camera::FlashPhase;
+
+struct ExposureFilter : camera::test::Rig {
+    template <typename Station>
+    void with(float lux, void (*body)(Station&)) {
+        run([&] { body(*std::make_unique<Station>(lux)); });
+    }
+};
+
+sAEBracketingParams plan_of(u32 mode, u8 count) {
+    sAEBracketingParams params = {};
+    params.plan.mode = mode;
+    params.plan.count = count;
+    return params;
+}
+
+TEST_F(ExposureFilter, AFlashIsExposedForItsDistanceAndTheRoomComesBack) {
+    with<RearStation>(20, [](RearStation& it) {
+        constexpr u32 ratio = 4;
+        it.Frames(20);
+        const sAEMetaData room = it.scene.meta.ae;
+        for (const float preflash : {400.f, 100.f}) {
+            ASSERT_EQ(it.filter.ConvergeAndSaveAEParams(it.ch, false, true), 0);
+            it.scene.meta.flash.flashRatioA = ratio * 256;
+            it.scene.meta.flash.flashRatioB = 256;
+            it.Flash(FlashPhase::preflash1, preflash);
+            int frames = 0;
+            do
+                it.Frames();
+            while (!it.result.flashUpdate && ++frames < 30);
+            EXPECT_LE(frames, 6 * int(SmallScene::request_delay));
+            it.Frames(3);
+
+            it.Flash(FlashPhase::main, preflash);
+            it.Frames();
+            ASSERT_EQ(it.result.flashUpdate, 2);
+            it.Flash(FlashPhase::main, preflash * ratio);
+            EXPECT_NEAR(it.Frames(3), 200, 40) << preflash;
+
+            it.Flash(FlashPhase::off, 0);
+            it.Frames(8);
+            EXPECT_NEAR(it.scene.meta.ae.exposure, room.exposure, room.exposure / 50);
+            EXPECT_NEAR(it.scene.meta.ae.gainAnalog, room.gainAnalog, room.gainAnalog / 50);
+        }
+    });
+}
+
+TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        const u16 before = it.scene.meta.ae.counter;
+        sAEBracketingParams params = plan_of(AE_BRACKET_MODE_HDR, 3);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &params, true), 0);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &params, true), -1);
+        it.Frames(2);
+        EXPECT_EQ(it.result.counter, before + 4);
+        EXPECT_NEAR(it.Frames(15), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, RefusesAndGoesOn) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(2);
+        const sAEBracketingParams tooLong = plan_of(AE_BRACKET_MODE_HDR, 13);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &tooLong, true), -1);
+        EXPECT_EQ(it.filter.KVZStop(it.ch), -1);
+        EXPECT_EQ(it.filter.MaxFrameRateGainLimitSet(it.ch, 4097, true), -1);
+        EXPECT_EQ(it.filter.ManualExposureGainSet(it.ch, 0, 256, 256, 256, 0, 0, true), -1);
+        EXPECT_EQ(it.filter.UpdateSuspend(it.ch, true), -1) << "no frame comes for the lock";
+        EXPECT_NEAR(it.Frames(20), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, SettlesAgainAfterAnything) {
+    with<RearStation>(1000, [](RearStation& it) {
+        std::minstd_rand random(7);
+        it.scene.meta.ae.counter = 0xFFF0;
+        for (int round = 0; round < 12; ++round) {
+            for (int step = 0; step < 25; ++step) {
+                const sAEBracketingParams params = plan_of(random() % 20, u8(random() % 14));
+                switch (random() % 8) {
+                case 0:
+                    it.filter.BracketingParamsSet(it.ch, &params, true);
+                    break;
+                case 1:
+                    it.filter.ConvergeAndSaveAEParams(it.ch, random() % 2, true);
+                    break;
+                case 2:
+                    it.scene.Shoot(); // a frame that gets lost
+                    break;
+                case 3:
+                    it.scene.lux = float(1 << random() % 15);
+                    break;
+                case 4:
+                    it.scene.meta.masterCam = random() % 4 != 0;
+                    break;
+                default:
+                    it.Flash(FlashPhase(random() % 8), float(random() % 500));
+                }
+                it.Frames(random() % 3);
+            }
+            it.Stop();
+            it.Flash(FlashPhase::off, 0);
+            it.scene.lux = 1000;
+            it.scene.meta.masterCam = 1;
+            for (int frame = 0; frame < 20; ++frame)
+                it.scene.Shoot();
+            it.Start();
+            ASSERT_NEAR(it.Frames(30), 200, 8) << round;
+        }
+    });
+}
+
+// --- the infrared camera -------------------------------------------------------------------------
+
+TEST_F(ExposureFilter, TheProjectorRestsLongerAndLonger) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        EXPECT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), -1);
+        for (const auto& [rests, milliseconds] : {std::pair{4, 100}, {6, 250}, {7, 400}, {2, 800}})
+            for (int rest = 0; rest < rests; ++rest) {
+                for (int frames = 0; it.projectorOn; it.Frames())
+                    ASSERT_LT(++frames, 20);
+                it.Frames(4);
+                ISP_delay(0, milliseconds - 10);
+                it.Listen();
+                ASSERT_FALSE(it.projectorOn) << milliseconds;
+                ISP_delay(0, 20);
+                it.Listen();
+                ASSERT_TRUE(it.projectorOn) << milliseconds;
+            }
+    });
+}
+
+TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        const auto pairs = plan_of(AE_BRACKET_MODE_IR_PROBE_PAIRS, 4);
+        const auto secret = plan_of(AE_BRACKET_MODE_IR_SECRET_PROBE, 1);
+        const auto pass = [&] {
+            for (int frame = 0; frame < 20; ++frame)
+                it.Frames(), ISP_delay(0, 5);
+        };
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_AUTHENTICATION, 0, 0, 0), 0);
+        it.Frames(4);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        EXPECT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), -1);
+        pass();
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &secret, true), 0);
+        pass();
+        EXPECT_THAT(it.bracketModes, testing::ElementsAre(pairs.plan.mode, secret.plan.mode));
+
+        // That has ended it, so another flow can start.
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ENROLLMENT, 0, 0, 0), 0);
+        it.Frames(4);
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &pairs, true), 0);
+        pass();
+        EXPECT_EQ(it.bracketModes.size(), 3);
+        ASSERT_EQ(it.filter.KVZStop(it.ch), 0);
+
+        ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ATTENTION, 0, 0, 0), 0);
+        it.Frames(15);
+        EXPECT_FALSE(it.projectorOn);
+    });
+}
+
+} // namespace
+} // namespace aaa::test
