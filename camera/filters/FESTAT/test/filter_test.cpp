@@ -73,6 +73,8 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
         meter.Cover(area);
         meter.Start(BANK_OP_MODE_DUAL);
         meter.filter.AWBWindowSet(0, square_at(meter, 0.02f, 0, 64), true);
+        meter.filter.AEWindowSet(5, area, true);
+        meter.filter.AEWindowEnable(5, true, true);
         frame.metadata.as<sMetaData>()->format.path = STREAMING_MODE_DMA;
         frame.info.semaAckReady = 0;
         for (std::size_t sent = 0; sent < 3; frame.info.bank ^= 1)
@@ -84,6 +86,7 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
             EXPECT_NEAR(it.tile(2, 8).green, left.green, 2);
             EXPECT_NEAR(it.tile(13, 8).red, right.red, 2);
             EXPECT_NEAR(it.window(0).red, right.red, 2) << i;
+            EXPECT_TRUE(it->aeWindowEnable[5]) << i;
         }
         EXPECT_EQ(meter.Stop(), 0);
     });
