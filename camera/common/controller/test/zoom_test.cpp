@@ -110,7 +110,8 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     chip::PreviewStream other(camera, tele);
     ASSERT_TRUE(stream.stop() && stream.configure(small_configuration, 504, 378));
     stream.on_picture = nullptr;
-    ASSERT_TRUE(other.configure(0, 1008, 756) && stream.start() && other.start());
+    // The native machine has no memory for the whole of the second sensor.
+    ASSERT_TRUE(other.configure(1, 1008, 756) && stream.start() && other.start());
     const auto factors = [&] {
         const auto of = [&](std::uint16_t ch) {
             return camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(ch)->value.factor[0];
