@@ -34,11 +34,10 @@ class Session {
 
     /// Lets pictures pass until the exposure has found its level.
     bool settle() {
-        float before = -1;
-        for (int alike = 0, pictures = 0; alike < 4; ++pictures) {
-            if (pictures == 80 || !viewer_.look(1)) return false;
-            const float now = viewer_.level(0.5f, 0.6f).g;
-            alike = std::abs(now - std::exchange(before, now)) < 0.3f ? alike + 1 : 0;
+        for (int stable = 0, pictures = 0; stable < 4; ++pictures) {
+            if (pictures == 100 || !viewer_.look(1)) return false;
+            const auto answer = system_.camera.ask<CISP_CMD_CH_AE_STABLE_GET>(wide);
+            stable = answer && answer->value.stable ? stable + 1 : 0;
         }
         return true;
     }
@@ -62,7 +61,7 @@ class Session {
         scene_.light = {.lux = 2200, .kelvin = 4000};
         std::printf("\nA white wall, through a lens that leaves the corners half the light.\n");
         if (!viewer_.start() || !viewer_.look(4, "wall_plain.png") ||
-            !corners("build/wall_plain.png:", 0.51f) || !viewer_.stream.stop())
+            !corners("build/wall_plain.png:", 0.52f) || !viewer_.stream.stop())
             return false;
 
         std::printf("\nThe host reads the module's calibration, and sends grids of gains.\n");
@@ -73,7 +72,7 @@ class Session {
         return viewer_.start() && viewer_.look(4, "wall_shaded.png") &&
                corners("build/wall_shaded.png:", 1) && viewer_.take_still() &&
                corners("a still:", 1) && viewer_.property(strength_property, 128) &&
-               viewer_.look(6) && corners("at half the strength:", 0.755f) &&
+               viewer_.look(6) && corners("at half the strength:", 0.76f) &&
                viewer_.property(strength_property, 257) && zoom(2) && viewer_.look(6) &&
                corners("at twice the size:", 1) && zoom(1) && viewer_.stream.stop() &&
                viewer_.start(binned) && viewer_.look(6) && corners("a binned mode:", 1) &&
@@ -95,7 +94,7 @@ class Session {
                                {light, chip::grey(lightest)}};
         };
         std::printf("\nThe tone curve runs, and haze comes up.\n");
-        scene_.light = {.lux = 20000};
+        scene_.light = {.lux = 6000};
         show(0.002f, 0.95f);
         if (!tell<CISP_CMD_VEMRA_CH_TONE_CURVE_ADAPTATION_START>() || !viewer_.start() ||
             !settle() || !tell<CISP_CMD_CH_AE_UPDATE_SUSPEND>())
@@ -140,9 +139,9 @@ class Session {
         scene_.surfaces = chip::subjects::room();
         scene_.light = {.lux = 1000};
         std::printf("\nA dark room with a bright window, without and with local tone mapping.\n");
-        // A quarter of the room's exposure keeps the window from burning out.
-        if (!tell<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>() || !viewer_.start() || !settle() ||
-            !viewer_.look(3, "room_plain.png"))
+        // A third of the room's exposure keeps the window from burning out.
+        if (!system_.camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 80}) ||
+            !viewer_.start() || !settle() || !viewer_.look(3, "room_plain.png"))
             return false;
         const float plain = report_room("room_plain.png");
         const unsigned plain_steps = steps_;
