@@ -203,6 +203,19 @@ TEST(AdaptiveSearch, ItsLongestStepFitsTheTimeBudget) {
     }
 }
 
+TEST(AdaptiveSearch, TheSecondFallingSlopeResetsTheStep) {
+    focus::StepRule rule;
+    std::vector<int> steps;
+    for (const u64 score : {1000, 900, 850, 830}) {
+        focus::Scores scores;
+        std::ranges::fill(scores.filter, score);
+        const auto index = int(steps.size());
+        rule.GetStepSizeFromFocusCurve(index, u16(20 + 25 * index), scores);
+        steps.push_back(rule.stepSize);
+    }
+    EXPECT_THAT(steps, ElementsAre(25, 30, 30, rule.resetStepSize));
+}
+
 TEST(AdaptiveSearch, StepsOfZeroStillReachTheEnd) {
     FocusRig rig({.newStats = true, .plintorMode = true, .adaptiveSearch = true});
     sMetaData& meta = rig.scene.meta;

@@ -97,6 +97,9 @@ TEST(PeakTracking, EndsAtASubjectBeyondTheRange) {
     EXPECT_THAT(first_of(track(rig, 250, {290}), 2), ElementsAre(255, 242));
     EXPECT_EQ(rig.lens, 255);
     EXPECT_LE(rig.steps, 25);
+    // After a long climb it doesn't turn round, but stays at its last step.
+    EXPECT_TRUE(std::ranges::is_sorted(track(rig, 170, {290})));
+    EXPECT_EQ(rig.lens, 244);
 }
 
 TEST(PeakTracking, StepsFollowSpeedScaleAndSlowDown) {
