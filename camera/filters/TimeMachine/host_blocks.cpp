@@ -173,6 +173,7 @@ void FillHostMetaData(const sMetaData& meta, HostBlock block) {
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
         ae->aeValid = 1;
         ae->oneShot = 0;
+        ae->flashOutput = meta.tm.bFlashCapture != 0;
     }
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) {
         summarise(meta.awb, *awb);

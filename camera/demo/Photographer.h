@@ -1,0 +1,93 @@
+#pragma once
+// A small preview, and the stills that a host can ask for beside it.
+
+#include "camera/records/exposure_plans.h"
+#include "camera/records/host_sections.h"
+#include "camera/records/host_sections_3a.h"
+#include "chip/host/camera/preview_stream.h"
+#include "chip/host/camera/shading.h"
+
+namespace camera::demo {
+
+class Photographer {
+  public:
+    /// A picture, with what its metadata says.
+    struct Shot {
+        bool still = false;
+        unsigned frame = 0, microseconds = 0;
+        double gain = 0;
+        unsigned luma = 0;        ///< in the middle
+        unsigned flashPhase = 0;  ///< 0 without a flash
+        unsigned flashOutput = 0; ///< 1 or 2 for the stills of a flash
+        unsigned bracketIndex = 0;
+
+        double exposure() const { return microseconds * gain; }
+    };
+
+    Photographer(chip::CameraHost& camera, std::uint16_t channel)
+        : stream(camera, channel), camera_(camera), channel_(channel) {
+        stream.on_picture = [this](const chip::PreviewStream::Picture& it) { take(it); };
+    }
+
+    bool start(std::uint32_t configuration, std::uint32_t width, std::uint32_t height) {
+        // A flash's still waits for a tone map of its own.
+        return chip::start_shading_and_tones(camera_, channel_) &&
+               stream.configure(configuration, width, height) &&
+               stream.set_output(stream.still, width, height) && stream.start(6);
+    }
+    /// Two steps below, at, and two above the preview's exposure. The frame before them comes
+    /// as a still, too.
+    bool bracket() {
+        return ask_for(4, [&] {
+            return camera_.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(
+                       channel_, {.mode = AE_BRACKET_MODE_AUTO}) &&
+                   camera_.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
+                       channel_, {.count = 3, .values = {-2 * 256, 0, 2 * 256}});
+        });
+    }
+    bool flash(bool focus = false, bool redEye = false) {
+        return ask_for(redEye ? 2 : 1, [&] {
+            return camera_.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(
+                channel_,
+                {.autofocus = focus, .delay = 40, .maxLoad = 0x10000, .auxFrameType = redEye});
+        });
+    }
+
+    chip::PreviewStream stream;
+    std::vector<Shot> shots; ///< since the last request
+    std::vector<Shot> stills() const {
+        std::vector<Shot> found;
+        std::ranges::copy_if(shots, std::back_inserter(found), &Shot::still);
+        return found;
+    }
+
+  private:
+    bool ask_for(std::size_t count, auto request) {
+        constexpr unsigned patience = 100; // frames
+        shots.clear();
+        if (!request()) return false;
+        while (stills().size() < count)
+            if (shots.size() > patience || !stream.wait_for_pictures(1)) return false;
+        return true;
+    }
+    void take(const chip::PreviewStream::Picture& picture) {
+        Shot& shot = shots.emplace_back();
+        shot.still = picture.output == stream.still;
+        shot.luma = picture.ycc(picture.width / 2, picture.height / 2)[0];
+        const HostBlock block(picture.metadata.data(), picture.metadata.size());
+        const auto* const input = block.section<sCIspMetaDataSharedInput>();
+        const auto* const ae = block.section<sCIspMetaDataSharedAE>();
+        if (input == nullptr || ae == nullptr) return;
+        shot.frame = block.header()->frameCount;
+        shot.microseconds = ae->exposureTime;
+        shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
+        shot.flashPhase = input->strobeRequest;
+        shot.flashOutput = shot.still ? ae->flashOutput : 0;
+        shot.bracketIndex = ae->bracketIndex;
+    }
+
+    chip::CameraHost& camera_;
+    const std::uint16_t channel_;
+};
+
+} // namespace camera::demo

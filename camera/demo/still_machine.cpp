@@ -1,0 +1,72 @@
+// camera-still IMAGE: a raw frame that is processed again, a still from the history, a bracket,
+// and a flash in the dark.
+
+#include "camera/demo/Darkroom.h"
+#include "camera/demo/Photographer.h"
+#include "chip/devices/scene/scene.h"
+#include "chip/host/camera/camera_system.h"
+#include "chip/monitor/core.h"
+
+#include <cstdio>
+
+namespace {
+
+using camera::demo::Photographer;
+
+constexpr std::uint16_t wide = 0;
+constexpr std::uint32_t video = 6, binned = 8;
+
+void print(const Photographer& it) {
+    for (const Photographer::Shot& shot : it.shots)
+        std::printf("host:   %s %3u: %5u us x %5.2f %s %s\n", shot.still ? "STILL  " : "preview",
+                    shot.frame, shot.microseconds, shot.gain, shot.flashPhase ? "flash" : "     ",
+                    std::string(shot.luma / 8, '#').c_str());
+}
+
+bool show_stills(chip::CameraSystem& system) {
+    Photographer it(system.camera, wide);
+    chip::Scene& scene = system.board.scene();
+    scene.surfaces = chip::subjects::wall(0.7f);
+    if (!it.start(binned, 528, 378) || !it.stream.wait_for_pictures(14)) return false;
+
+    std::printf("\nA still of a frame that the history has kept.\n");
+    it.shots.clear();
+    if (!it.stream.take_still()) return false;
+    print(it);
+
+    std::printf("\nA bracket of -2, 0 and +2 EV.\n");
+    if (!it.bracket() || !it.stream.wait_for_pictures(2)) return false;
+    print(it);
+
+    std::printf("\nThe light goes out. A pre-flash, a pause, and the flash.\n");
+    scene.light.lux = 0.2f;
+    if (!it.stream.wait_for_pictures(20)) return false;
+    const unsigned dark = it.shots.back().luma;
+    if (!it.flash() || !it.stream.wait_for_pictures(3)) return false;
+    print(it);
+    return it.stills()[0].luma > dark + 30 && it.stream.stop();
+}
+
+bool show_reprocessing(chip::CameraSystem& system) {
+    camera::demo::Darkroom room(system.camera, wide);
+    chip::Scene& scene = system.board.scene();
+    scene.surfaces = chip::subjects::wall() + chip::subjects::colour_chart();
+    std::printf("The host keeps a raw frame with its metadata, and sends it back.\n");
+    if (!room.expose(video, 14) || !room.open() || !room.develop()) return false;
+    std::printf("host:   the picture differs from the first by %.2f of 255\n", room.difference());
+    return room.difference() < 1 && room.close();
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
+    if (argc != 2 || !core.load(argv[1])) return 2;
+    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
+    const auto anew = [&] { return system.camera.stop() && system.camera.start(1 << wide); };
+    if (system.boot() && system.camera.start(1 << wide) && show_reprocessing(system) && anew() &&
+        show_stills(system))
+        return 0;
+    std::printf("The firmware hasn't done that.\n");
+    return 1;
+}

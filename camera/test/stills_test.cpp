@@ -1,0 +1,77 @@
+// Brackets and flashes in the whole camera, with the real filters for exposure, white balance and
+// focus.
+
+#include "camera/common/controller/test/whole_camera.h"
+#include "camera/demo/Photographer.h"
+#include "chip/devices/scene/scene.h"
+
+namespace camera::test {
+namespace {
+
+constexpr std::uint32_t binned = 8; // with statistics on the fly
+
+struct Stills : WholeCamera {
+    void begin(float lux, std::uint32_t configuration = binned) {
+        system.board.scene().surfaces = chip::subjects::wall(0.7f);
+        system.board.scene().light.lux = lux;
+        ASSERT_TRUE(camera.start(1 << wide));
+        ASSERT_TRUE(it.start(configuration, 528, 378) && it.stream.wait_for_pictures(10));
+        before = it.shots.back();
+    }
+    void TearDown() override {
+        if (HasFailure())
+            for (const auto& shot : it.shots)
+                std::printf("%s %u: %u us x %.2f, luma %u, flash %u\n",
+                            shot.still ? "still" : "frame", shot.frame, shot.microseconds,
+                            shot.gain, shot.luma, shot.flashPhase);
+        WholeCamera::TearDown();
+    }
+    void expect_the_old_preview() {
+        ASSERT_TRUE(it.stream.wait_for_pictures(6));
+        EXPECT_NEAR(it.shots.back().exposure() / before.exposure(), 1, 0.1);
+        EXPECT_EQ(it.shots.back().flashPhase, 0);
+        EXPECT_TRUE(it.stream.stop());
+    }
+
+    demo::Photographer it{camera, wide};
+    demo::Photographer::Shot before;
+};
+
+TEST_F(Stills, ABracketHasThreeExposuresInOrder) {
+    ASSERT_NO_FATAL_FAILURE(begin(3000));
+    ASSERT_TRUE(it.bracket());
+    auto stills = it.stills();
+    stills.erase(stills.begin());
+    for (unsigned i = 0; i < 3; ++i) {
+        EXPECT_EQ(stills[i].bracketIndex, i);
+        EXPECT_NEAR(stills[i].exposure() / stills[1].exposure() / std::pow(4, i - 1.0), 1, 0.02);
+        EXPECT_TRUE(i == 0 || stills[i].luma > stills[i - 1].luma + 20);
+    }
+    expect_the_old_preview();
+}
+
+struct StillsByConfiguration : Stills, testing::WithParamInterface<std::uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(, StillsByConfiguration, testing::Values(binned, small_configuration));
+
+TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f, GetParam()));
+    ASSERT_TRUE(it.flash());
+    const auto still = it.stills().at(0);
+    EXPECT_EQ(still.flashOutput, 1);
+    EXPECT_GT(still.luma, before.luma + 30);
+    EXPECT_LT(still.luma, 220);
+    expect_the_old_preview();
+}
+
+TEST_F(Stills, AFlashThatFocusesFirstAndRemovesRedEyesGivesTwo) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    ASSERT_TRUE(it.flash(true, true));
+    const auto stills = it.stills();
+    EXPECT_EQ(stills[0].frame, stills[1].frame);
+    EXPECT_EQ(stills[1].flashOutput, 2);
+    EXPECT_GT(stills[1].luma, before.luma + 30);
+    expect_the_old_preview();
+}
+
+} // namespace
+} // namespace camera::test
