@@ -1,6 +1,8 @@
 #pragma once
 // The faces of a frame, as the filters hand them to exposure, white balance and tone mapping.
 
+#include "camera/records/geometry.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
@@ -31,7 +33,8 @@ static_assert(sizeof(sCIspFDProcDescr) == 52 && offsetof(sCIspFDProcDescr, faceC
 
 struct sCIspFDProcFaceDescr {
     sCIspFDRect rect;
-    std::uint8_t reserved16[56];
+    sCIspFDRect parts[2];
+    sCIspRectNormalized normalized[3]; ///< those three, in thousandths of the sensor's frame
     std::uint16_t present;
     std::uint8_t reserved74[22];
     std::uint32_t confidence, id;

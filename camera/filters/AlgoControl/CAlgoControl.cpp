@@ -5,6 +5,7 @@
 #include "camera/IspEngine/common/owned.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/descriptor.h"
+#include "camera/filters/AlgoControl/slaves.h"
 #include "camera/filters/AlgoMisc/AlgoMisc.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
@@ -118,6 +119,7 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
 
     Shared& shared = *shared_;
     shared.sharedToneBuf.Release();
+    if (d.bInSync) std::ranges::fill(shared.groupBlock, Shared::GroupBlock());
     std::ranges::fill(shared.lastProcessedCh, Shared::no_channel);
     std::ranges::fill(shared.bPDEActive, false);
     shared.processedChMaskStill = 0;
@@ -166,7 +168,7 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         break;
     case CALGOCONTROL_INPUT_FD:
         PELLUM_CHECK_TEXT(ASSERT, "buffers == 1", count == 1);
-        Post(d, CALGOCONTROL_OUTPUT_FD_SINK, {first});
+        ProcInputFaces(d, first);
         break;
     case CALGOCONTROL_INPUT_FD_CONFIG:
     case CALGOCONTROL_INPUT_KEY:
@@ -181,6 +183,25 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
     }
     for (CBuffer* const buffer : buffers)
         if (buffer != nullptr) buffer->Release();
+}
+
+/// The two rear cameras take each other's faces.
+void CAlgoControl::ProcInputFaces(Descr& d, CBuffer* found) {
+    Post(d, CALGOCONTROL_OUTPUT_FD_SINK, {found});
+    const std::size_t other = d.channel ^ 1;
+    if (found == nullptr || !d.bInSync || d.channel > TELE_CAM_CH || other >= in_.channels ||
+        !chDescr[other].bInSync || State(chDescr[other]) == ALGOCTRL_IDLE)
+        return;
+    const Descr& partner = chDescr[other];
+    FaceResult result;
+    const std::span bytes(static_cast<const std::byte*>(found->DataPointer()), found->Size());
+    if (!GenerateSlaveFDResult(d.channel, partner, bytes, result)) return;
+
+    const HeldBuffer copy = HeldBuffer::From(Pool(partner, CALGOCONTROL_POOL_SLAVE_FD));
+    if (!copy || copy->Size() < result.size()) return;
+    std::memcpy(copy->DataPointer(), &result, result.size());
+    copy->PayloadSet(result.size());
+    Post(partner, CALGOCONTROL_OUTPUT_FD_SINK, {copy.get()});
 }
 
 void CAlgoControl::DataProcessor(std::size_t, std::size_t size, void* data) {

@@ -60,7 +60,8 @@ enum eCAlgoControlOutput : std::uint32_t {
 enum eCAlgoControlPool : std::uint32_t {
     CALGOCONTROL_POOL_RGBHIST,
     CALGOCONTROL_POOL_STATIC_DPC,
-    CALGOCONTROL_POOL_HPP = 3,
+    CALGOCONTROL_POOL_SLAVE_FD,
+    CALGOCONTROL_POOL_HPP,
 };
 
 class CAlgoControl : public CAlgoControlCommands {
@@ -159,6 +160,7 @@ class CAlgoControl : public CAlgoControlCommands {
 
     // --- results come in ---
     void ProcInputLTM(Descr& d, CBuffer* buffer);
+    void ProcInputFaces(Descr& d, CBuffer* found);
     void ProcInputAWB(Descr& d, const sAWBMetaData* pAwb);
     void ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const std::byte> extra);
     void WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb);

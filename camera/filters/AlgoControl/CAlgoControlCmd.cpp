@@ -55,6 +55,7 @@ void CAlgoControl::CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t 
     shared.msChannelMask = channelMask;
     std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
     shared.processedChMaskStill = 0;
+    std::ranges::fill(shared.groupBlock, algo::Shared::GroupBlock());
     for (std::size_t ch = 0; ch < in_.channels; ++ch)
         chDescr[ch].bInSync = (channelMask >> ch & 1) != 0;
 }

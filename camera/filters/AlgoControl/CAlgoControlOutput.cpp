@@ -45,6 +45,8 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
         if (meta.masterCamPreview) shared.masterCh = d.channel;
         if (meta.masterCam) shared.statMasterCh = d.channel;
     }
+    if (d.channel <= TELE_CAM_CH && meta.msFovRatio[d.channel] > 0)
+        d.fovRatio = meta.msFovRatio[d.channel];
     const bool master = !d.bInSync || meta.masterCamPreview;
     if (std::exchange(d.bMaster, master) == master || meta.frameCount == 0) return;
     d.masterSwitched = true;

@@ -182,6 +182,7 @@ struct Stream {
     u32 syncGroupMode = 0, camProcModeCurr = 0; ///< a slave's eCIspCamProcessingMode
     u32 lastStillSyncTag = 0;
     sBTRect previewFOVInRaw = {};
+    float fovRatio = 1; ///< how much of its partner's view a rear camera sees
     bool masterSwitched = false;
     bool fodPending = false;
     u32 lastRefreshTime = 0;
@@ -328,6 +329,11 @@ struct Shared {
     std::size_t masterCh = 0, statMasterCh = 0;
     u8 lastProcessedCh[2] = {no_channel, no_channel}; ///< previews, stills
     u32 processedChMaskStill = 0, syncStillMask = 0;
+    struct GroupBlock {
+        HeldBuffer pSyncMetaBuffer; ///< the master's host metadata, for its slaves to add to
+        u32 tag = 0;
+        u32 mask = 0;         ///< of the channels that have
+    } groupBlock[2];          ///< previews, stills
     HeldBuffer sharedToneBuf; ///< the master's, for its slaves
     ToneCurve sharedToneCurve = camera::baseGammaTable1;
     bool bPDEActive[ALGOCTRL_FLOW_TOT] = {};

@@ -5,6 +5,7 @@
 #include "camera/common/services/CTuningParamService.h"
 #include "camera/filters/AlgoControl/passes.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/filters/AlgoControl/slaves.h"
 
 namespace algo {
 namespace {
@@ -68,6 +69,7 @@ void FrameSetup::Run() {
 
     if (makes_picture && d.last_step()) {
         UpdateHostMetaData();
+        GroupMetaDataUpdate(d, frame);
         UpdateProcWindow();
     }
     PELLUM_ALGO(level, " frame=%d, ch=%ld Done", meta.frameCount, d.channel);

@@ -159,6 +159,7 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     std::memset(block->DataPointer(), 0, block->Size());
     HostLayout layout;
     layout.enable(CISP_META_DATA_LTM_LUTS, true);
+    layout.enable(CISP_META_DATA_SLAVE, true);
     layout.write_directory(*HostBlock(block.get()).header());
     std::ranges::copy(recorded, block.as<std::byte>());
 
