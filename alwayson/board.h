@@ -30,6 +30,10 @@ inline constexpr std::array<GpioBlock, 2> gpio{{{0x24a820000, line(0)}, {0x24a82
 
 /// The inertial chip's FIFO watermark, on the first controller.
 inline constexpr std::uint16_t inertial_pin = 15;
+/// The FIFO watermark of the HSCDTD602A, and the barometer's "data ready".
+inline constexpr std::uint16_t compass_pin = 17, barometer_pin = 19;
+/// High when the dot projector's connector has come loose.
+inline constexpr std::uint16_t projector_pin = 41;
 inline constexpr std::array<std::uint16_t, 2> radio_motion_pins{5, 6};
 
 // --- script controllers -----------------------------------------------------------------------
@@ -55,6 +59,12 @@ struct Channels {
     std::uint16_t immediate, script;
 };
 inline constexpr Channels inertial_channels{0, 1};
+inline constexpr Channels compass_602_channels{2, 3}, compass_601_channels{4, 5};
+inline constexpr Channels barometer_channels{6, 7};
+
+/// The camera's companion chip, on the first I2C bus. Its first two registers hold its identity.
+inline constexpr std::uint8_t companion_address = 0x33;
+inline constexpr std::uint16_t companion_identity = 0x740e;
 
 // --- power ------------------------------------------------------------------------------------
 
@@ -79,7 +89,20 @@ inline constexpr Domain dram_domain{0x8, 0x1, 0xc, 0xf0, 0xf};
 
 // --- boot patches -----------------------------------------------------------------------------
 
+/// How this board's barometer is driven.
+struct Barometer {
+    enum Kind : std::uint32_t { periodic = 0, triggered = 1, variant_managed = 3 };
+
+    Kind kind;
+    std::uint32_t is_variant;     ///< the "Bosch-K2"
+    std::uint32_t needs_revision; ///< the variant's first revision is refused
+    std::uint32_t is_active_low;  ///< the variant's pin; it then ranks lower
+    std::uint32_t is_fast;        ///< triggered measurements oversample less
+};
+
 namespace patch {
+inline constexpr char barometer[] = "Baro";     ///< a Barometer
+inline constexpr char i2c_allow_all[] = "I2Ca"; ///< 4 bytes: protected buses are open to the host
 inline constexpr char entropy[] = "PrEn";          ///< 32 bytes
 inline constexpr char nonce[] = "PrNo";            ///< 8 bytes
 inline constexpr char personalisation[] = "ECID";  ///< 8 bytes, not zero: the chip's identifier

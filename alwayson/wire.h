@@ -15,6 +15,7 @@ inline constexpr OSPRYResult OSPRY_OK = 0;
 inline constexpr OSPRYResult OSPRY_ERR_GENERAL = 0xe00002bc;
 inline constexpr OSPRYResult OSPRY_ERR_NO_MEMORY = 0xe00002bd;
 inline constexpr OSPRYResult OSPRY_ERR_NO_DEVICE = 0xe00002c0;
+inline constexpr OSPRYResult OSPRY_ERR_NOT_PERMITTED = 0xe00002c1;
 inline constexpr OSPRYResult OSPRY_ERR_BAD_ARGUMENT = 0xe00002c2;
 inline constexpr OSPRYResult OSPRY_ERR_EXCLUSIVE = 0xe00002c5; ///< another mode is in force
 inline constexpr OSPRYResult OSPRY_ERR_UNSUPPORTED = 0xe00002c7;
@@ -23,6 +24,7 @@ inline constexpr OSPRYResult OSPRY_ERR_BUS_JAMMED = 0xe00002ca;
 inline constexpr OSPRYResult OSPRY_ERR_MISALIGNED = 0xe00002d0;
 inline constexpr OSPRYResult OSPRY_ERR_BUSY = 0xe00002d5;
 inline constexpr OSPRYResult OSPRY_ERR_TIMEOUT = 0xe00002d6;
+inline constexpr OSPRYResult OSPRY_ERR_OFFLINE = 0xe00002d7;
 inline constexpr OSPRYResult OSPRY_ERR_NOT_READY = 0xe00002d8;
 inline constexpr OSPRYResult OSPRY_ERR_NO_CHANNELS = 0xe00002da;
 inline constexpr OSPRYResult OSPRY_ERR_NO_SPACE = 0xe00002db;
@@ -282,6 +284,13 @@ struct [[gnu::packed]] AxisSample {
     std::int32_t temperature;
 };
 static_assert(sizeof(AxisSample) == 22);
+
+/// 16.16: kilopascal, and degrees Celsius.
+struct [[gnu::packed]] PressureSample {
+    std::uint16_t sequence;
+    std::int32_t pressure, temperature;
+};
+static_assert(sizeof(PressureSample) == 10);
 
 /// What the accelerometer's ping-pong clients get.
 struct [[gnu::packed]] FastPathSample {

@@ -2,6 +2,7 @@
 // for its host. With `log` it ends with a whole crash log; with `unpatched` the image gets no seed.
 
 #include "alwayson/demo/machine.h"
+#include "alwayson/demo/second_part.h"
 #include "chip/host/hub/ping_pong.h"
 
 #include <algorithm>
@@ -153,7 +154,8 @@ int main(int argc, char** argv) {
 
     Story story(machine);
     const bool has_held =
-        story.boot() && story.turn_over() && story.peek() && story.sleep() && story.leave();
+        story.boot() && story.turn_over() && story.peek() && story.sleep() && story.leave() &&
+        show_environment(machine) && show_camera_and_trace(machine);
     machine.host.poll();
     if (const auto log = option == "log" ? machine.services.crash_logs.snapshot()
                                          : machine.services.crash_logs.latest())

@@ -2,6 +2,7 @@
 // The always-on image under the monitor, with its board and its host.
 
 #include "chip/devices/hub/hub_board.h"
+#include "chip/host/hub/camera_peer.h"
 #include "chip/host/hub/hub_boot.h"
 #include "chip/host/hub/hub_host.h"
 #include "chip/host/korvo/korvo_services.h"
@@ -26,4 +27,5 @@ struct HubMachine {
     chip::KorvoHost host{core, board.wrapper.mailbox()};
     chip::KorvoServices services{core, host};
     chip::hub::HubHost hub{core, host};
+    chip::hub::CameraPeer camera{core, board.wrapper, hub};
 };

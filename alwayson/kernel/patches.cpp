@@ -12,6 +12,8 @@ KOR_PATCH(OSPRY_patch_accel_store_size, zeph::board::patch::accel_store_size, st
 KOR_PATCH(OSPRY_patch_may_idle, zeph::board::patch::may_idle, std::uint32_t, 0);
 KOR_PATCH(OSPRY_patch_board_variant, zeph::board::patch::board_variant, std::uint32_t, 0);
 KOR_PATCH(OSPRY_patch_dram_copy, zeph::board::patch::dram_copy, std::uint64_t, 0);
+KOR_PATCH(OSPRY_patch_i2c_allow_all, zeph::board::patch::i2c_allow_all, std::uint32_t, 0);
+KOR_PATCH(OSPRY_patch_barometer, zeph::board::patch::barometer, OSPRYBarometerBytes, {});
 
 #ifdef FW_IMAGE
 extern "C" std::byte _kor_dram_start[], _kor_dram_end[];

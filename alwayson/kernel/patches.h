@@ -1,6 +1,7 @@
 #pragma once
 // What the host's loader writes into the image before the start. board.h has the tags.
 
+#include "alwayson/board.h"
 #include "kernel/boot/patchbay.h"
 
 #include <array>
@@ -15,3 +16,6 @@ extern kor_patch<std::uint32_t> OSPRY_patch_accel_store_size;
 extern kor_patch<std::uint32_t> OSPRY_patch_may_idle;
 extern kor_patch<std::uint32_t> OSPRY_patch_board_variant;
 extern kor_patch<std::uint64_t> OSPRY_patch_dram_copy;
+extern kor_patch<std::uint32_t> OSPRY_patch_i2c_allow_all;
+using OSPRYBarometerBytes = std::array<std::uint8_t, sizeof(zeph::board::Barometer)>;
+extern kor_patch<OSPRYBarometerBytes> OSPRY_patch_barometer;

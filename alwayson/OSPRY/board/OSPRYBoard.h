@@ -45,6 +45,9 @@ class OSPRYBoard {
 
 /// Of the sensors' bus. It is there before any constructor runs.
 extern SPISCMController OSPRY_spi_bus;
+/// How all chips on it are spoken to.
+inline constexpr kor_spi_configuration OSPRY_sensor_spi{
+    .clock = 8'000'000, .phase = 1, .polarity = 1, .word_bits = 8, .most_significant_first = true};
 
 /// Sets the pins up, and then the rest of the board. Before the services start; the caller holds
 /// access to the DRAM segment.

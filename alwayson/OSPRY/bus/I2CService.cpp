@@ -2,6 +2,7 @@
 
 #include "alwayson/OSPRY/bus/I2CDevice.h"
 #include "alwayson/OSPRY/bus/SCMClient.h"
+#include "alwayson/kernel/patches.h"
 
 OSPRYResult I2CService::init(RunLoop* loop) {
     board_ = &OSPRYBoard::get();
@@ -37,4 +38,38 @@ OSPRYResult I2CService::access(const Request& request, BusDevice::Buffer data, b
     const OSPRYResult result = use(device);
     device.close();
     return result;
+}
+
+OSPRYResult I2CService::probe(RunLoop*, std::uint32_t*) {
+    std::uint16_t identity = 0;
+    const OSPRYResult result = access({0, 0, zeph::board::companion_address, 0},
+                                      std::as_writable_bytes(std::span(&identity, 1)), true);
+    OSPRY_log(OSPRY_level::information, "I2CService", 54, "brell presence test: %x", identity);
+    has_companion_ = result == OSPRY_OK && identity == zeph::board::companion_identity;
+    return OSPRY_OK;
+}
+
+bool I2CService::allowed(const Request& request) const {
+    return !board_->isProtected(request.bus) || OSPRY_patch_i2c_allow_all.get() != 0 ||
+           (has_companion_ && request.device == zeph::board::companion_address);
+}
+
+OSPRYResult I2CService::processCommand(std::uint32_t code, OSPRYRequest& request) {
+    if (code == 0) return OSPRY_OK;
+    if (code != read && code != write) return OSPRYService::processCommand(code, request);
+
+    constexpr std::size_t data_offset = sizeof(Request) + 1, longest_read = 128;
+    const auto wanted = request.read<Request>();
+    const std::size_t count = request.read<std::uint8_t>(sizeof wanted);
+    if (request.data.size() < data_offset + (code == write ? count : 0) ||
+        (code == read && count > longest_read))
+        return OSPRY_ERR_BAD_ARGUMENT;
+    if (!allowed(wanted)) return OSPRY_ERR_NO_DEVICE;
+    if (code == write) {
+        auto data = request.read<std::array<std::byte, UINT8_MAX>>(data_offset);
+        return access(wanted, {data.data(), count}, false);
+    }
+    if (count > request.reply.size()) return OSPRY_ERR_NO_SPACE;
+    request.replyLength = count;
+    return access(wanted, request.reply.first(count), true);
 }

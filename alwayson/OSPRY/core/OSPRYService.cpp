@@ -33,6 +33,16 @@ OSPRYResult OSPRY_service_entry(OSPRYService* instance, const OSPRYCommand& comm
     return OSPRY_ERR_NOT_FOUND;
 }
 
+bool OSPRY_serve_source_command(RunLoop* loop, const OSPRYCommand& command) {
+    const std::uint32_t code = command.completion->code;
+    if (code != OSPRY_command::add_source && code != OSPRY_command::remove_source) return false;
+    auto* const source = static_cast<RunLoopEventSource*>(const_cast<void*>(command.data));
+    code == OSPRY_command::add_source ? loop->addEventSource(source)
+                                      : loop->removeEventSource(source);
+    OSPRY_command_complete(command.completion, OSPRY_OK);
+    return true;
+}
+
 // --- extensions -------------------------------------------------------------------------------
 
 void OSPRYServiceExtension::attach(OSPRYService* owner) {

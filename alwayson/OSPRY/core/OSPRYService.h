@@ -24,6 +24,8 @@ inline constexpr std::uint32_t register_endpoint = 265;
 inline constexpr std::uint32_t send_report = 266;
 /// A sub-packet that is no command. It reaches processCommand whole, with its header.
 inline constexpr std::uint32_t data_packet = 274, response_packet = 275;
+/// For a service with a run loop: the data are a RunLoopEventSource.
+inline constexpr std::uint32_t add_source = 277, remove_source = 278;
 inline constexpr std::uint32_t message = 288, message_with_reply = 289;
 } // namespace OSPRY_command
 
@@ -68,6 +70,9 @@ struct OSPRYCommand {
 };
 
 OSPRYResult OSPRY_service_entry(OSPRYService* instance, const OSPRYCommand& command);
+
+/// Completes the commands that add a source to the loop or remove it. False for any other.
+bool OSPRY_serve_source_command(RunLoop* loop, const OSPRYCommand& command);
 
 struct OSPRYServiceRecord {
     static constexpr std::uint32_t failed = 1 << 0; ///< or outranked by a namesake

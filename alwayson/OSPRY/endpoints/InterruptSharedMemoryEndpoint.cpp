@@ -24,6 +24,9 @@ void InterruptSharedMemoryEndpoint::initInterrupt(std::uint32_t line, const Door
     };
     OSPRY_require("InterruptSharedMemoryEndpoint", __LINE__,
                   KOR_interrupt_attach(line, arrived, this));
+    // The camera rings by the controller's trigger register, which the kernel then has to clear.
+    KOR_DEV_CALL("InterruptSharedMemoryEndpoint", kor_icu::configure, KOR_dev_wrapper_icu, line,
+                 kor_icu::software);
 }
 
 void InterruptSharedMemoryEndpoint::start(RunLoop* loop) {

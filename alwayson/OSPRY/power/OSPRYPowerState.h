@@ -21,6 +21,8 @@ class OSPRYPowerState {
     /// Thread context.
     void netRefCount(std::uint32_t client, bool take);
     Counts counts();
+    /// How many ids have been given away.
+    std::size_t clients() const { return next_client_; }
 
     const char* const name;
     /// Of the latest whole periods, in microseconds.

@@ -46,13 +46,8 @@ OSPRYResult BMI262::put(std::uint8_t address, std::uint32_t value) {
 const char* BMI262::modelName() const { return id_ == bmi::bmi282 ? "BMI282" : "BMI262"; }
 
 void BMI262::configureBus() {
-    constexpr kor_spi_configuration spi{.clock = 8'000'000,
-                                        .phase = 1,
-                                        .polarity = 1,
-                                        .word_bits = 8,
-                                        .most_significant_first = true};
-    bus_.submit(SCMClient::immediate, &spi);
-    bus_.submit(SCMClient::script, &spi);
+    bus_.submit(SCMClient::immediate, &OSPRY_sensor_spi);
+    bus_.submit(SCMClient::script, &OSPRY_sensor_spi);
     bus_.armPinTrigger(true);
     OSPRY_delay_ms(start_up_time);
 }

@@ -1,16 +1,14 @@
 #include "alwayson/OSPRY/sensors/InertialSensor.h"
 
+#include "alwayson/OSPRY/core/report_descriptor.h"
+
 void InertialSensor::start(RunLoop* loop) {
     registerPowerLog(kind_.name);
     UmbelSensor::start(loop);
 }
 
 OSPRYResult InertialSensor::getReportDescriptor(OSPRYRequest& request) {
-    // In the items of USB's HID class: our usage, and a report of 22 bytes.
-    const std::uint8_t descriptor[] = {0x06, 0x00, 0xff, 0x0a, kind_.usage, 0x00, 0xa1,
-                                       0x01, 0x15, 0x00, 0x26, 0xff,        0x00, 0x75,
-                                       0x08, 0x95, 0x16, 0x81, 0x02,        0xc0};
-    return request.answer(descriptor);
+    return request.answer(OSPRY_report_descriptor(usage_page, kind_.usage, sizeof(zeph::AxisSample)));
 }
 
 OSPRYResult InertialSensor::applyDefaults() {

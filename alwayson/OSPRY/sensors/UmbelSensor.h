@@ -71,6 +71,8 @@ class UmbelSensor : public OSPRYService {
     std::uint32_t sampleCount() const { return sequence[0]; }
     std::uint64_t lastSampleTime() const { return last_sample_time; }
     std::uint32_t powerModeRequest() const { return power_mode_request_; }
+    /// The host has asked this sensor in particular for its samples.
+    bool wantsDiagnostics() const { return delivery_ != 0; }
     /// Otherwise its samples are the chip's counts.
     bool isCalibrated() const { return !raw_output_; }
 

@@ -24,6 +24,9 @@ class VemraAxisSensor : public UmbelSensor {
     void setScale(std::int32_t factor) {
         matrix_ = {{{factor, 0, 0}, {0, factor, 0}, {0, 0, factor}}};
     }
+    const std::array<Axes, 3>& axisMatrix() const { return matrix_; }
+    void setAxisMatrix(const std::array<Axes, 3>& rows) { matrix_ = rows; }
+    const Axes& hostVector() const { return vector_; }
     /// From the chip's counts to the device's axes and units, unless the output is raw.
     Axes transform(const Axes& counts) const;
 

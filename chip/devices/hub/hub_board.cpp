@@ -19,11 +19,27 @@ Board::Board(Coprocessor& coprocessor, const Surroundings& world, const Settings
         power.connect(block.power_key, [&controller](bool on) { controller.set_power(on); });
     }
 
-    pins[0].connect_function(board::inertial_pin, spi().trigger(board::inertial_channels.script));
-    if (!settings.inertial) return;
-    inertial.emplace(coprocessor, world, pins[0].input(board::inertial_pin), *settings.inertial);
-    spi().connect(board::inertial_channels.immediate, &*inertial);
-    spi().connect(board::inertial_channels.script, &*inertial);
+    companion[0] = board::companion_identity & 0xff;
+    companion[1] = board::companion_identity >> 8;
+    scripts[0].i2c().connect(board::companion_address, &companion);
+
+    const auto trigger = [this](std::uint16_t pin, board::Channels channels) -> Line& {
+        pins[0].connect_function(pin, spi().trigger(channels.script));
+        return pins[0].input(pin);
+    };
+    const auto fit = [&](auto& chip, const auto& wanted, board::Channels channels, auto&... pin) {
+        if (!wanted) return;
+        chip.emplace(coprocessor, world, pin..., *wanted);
+        spi().connect(channels.immediate, &*chip);
+        spi().connect(channels.script, &*chip);
+    };
+    fit(inertial, settings.inertial, board::inertial_channels,
+        trigger(board::inertial_pin, board::inertial_channels));
+    fit(compass_602, settings.compass_602, board::compass_602_channels,
+        trigger(board::compass_pin, board::compass_602_channels));
+    fit(compass_601, settings.compass_601, board::compass_601_channels);
+    fit(barometer, settings.barometer, board::barometer_channels,
+        trigger(board::barometer_pin, board::barometer_channels));
 }
 
 } // namespace chip::hub

@@ -2,7 +2,9 @@
 // All the hardware that the always-on firmware drives, attached in one line.
 
 #include "chip/devices/core/register_memory.h"
+#include "chip/devices/hub/barometer.h"
 #include "chip/devices/hub/inertial_chip.h"
+#include "chip/devices/hub/magnetometers.h"
 #include "chip/devices/hub/pins.h"
 #include "chip/devices/hub/power.h"
 #include "chip/devices/hub/script_controller.h"
@@ -14,6 +16,9 @@ class Board {
     /// Which chips are fitted.
     struct Settings {
         std::optional<InertialChip::Settings> inertial = InertialChip::Settings{};
+        std::optional<Magnetometer::Settings> compass_602 = Magnetometer::Settings{};
+        std::optional<Magnetometer::Settings> compass_601{};
+        std::optional<Barometer::Settings> barometer = Barometer::Settings{};
     };
     Board(Coprocessor& coprocessor, const Surroundings& world) : Board(coprocessor, world, {}) {}
     Board(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings);
@@ -26,7 +31,11 @@ class Board {
     RegisterMemory pin_multiplexer{"pin multiplexer", zeph::board::window_size};
     std::deque<Pins> pins;
     std::deque<ScriptController> scripts; ///< the two I2C buses, then SPI
+    SmbusRegisters companion{1};
     std::optional<InertialChip> inertial;
+    std::optional<FifoMagnetometer> compass_602;
+    std::optional<PolledMagnetometer> compass_601;
+    std::optional<Barometer> barometer;
 };
 
 } // namespace chip::hub

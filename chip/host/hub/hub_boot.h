@@ -19,6 +19,8 @@ struct Boot {
     std::uint32_t may_idle = 1;
     std::uint32_t board_variant = 0;
     std::uint64_t dram_copy = 0;
+    std::uint32_t i2c_allow_all = 0;
+    zeph::board::Barometer barometer{};
 
     /// With a seed that follows from a number, so that a run can be repeated. A real host takes it
     /// from its own source of entropy.

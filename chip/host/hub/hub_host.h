@@ -15,7 +15,7 @@ namespace chip::hub {
 template <typename... Values>
 Bytes pack(const Values&... values) {
     Bytes bytes;
-    const auto add = [&bytes]<typename T>(const T& value) {
+    [[maybe_unused]] const auto add = [&bytes]<typename T>(const T& value) {
         if constexpr (std::is_same_v<T, Bytes>) {
             bytes.insert(bytes.end(), value.begin(), value.end());
         } else {

@@ -1,0 +1,129 @@
+// The compasses and the barometer, against their models.
+
+#include "alwayson/OSPRY/compass/AlpsCompass.h"
+#include "alwayson/test/rig.h"
+
+namespace {
+
+using namespace chip::hub;
+namespace property = zeph::property;
+using Kind = zeph::board::Barometer::Kind;
+
+std::int32_t fixed(double value) { return static_cast<std::int32_t>(value * 65536); }
+
+chip::Vector3 field_of(const HubRig::Heard& report) {
+    const zeph::AxisSample s = report.axes();
+    return chip::Vector3{1. * s.x, 1. * s.y, 1. * s.z} * (1. / 65536);
+}
+
+bool run_compass(HubRig& rig) {
+    return rig.hub.set("compass", property::interval, 10'000) &&
+           rig.hub.set("compass", property::latency, 20'000);
+}
+
+struct EachCompass : testing::TestWithParam<int> {};
+
+TEST_P(EachCompass, FollowsAFullTurnWhileTheDeviceCharges) {
+    const Magnetometer::Settings fitted{.cross_axis = {100, -100, -100, 100, 100, -100},
+                                        .revision = std::uint8_t(GetParam() == 1),
+                                        .charger_field = {4, -2, 7}};
+    Board::Settings settings{.compass_602 = std::nullopt};
+    (GetParam() == 2 ? settings.compass_601 : settings.compass_602) = fitted;
+    HubRig rig(settings);
+    rig.world.charging_current.set(0, 1.5);
+    ASSERT_TRUE(rig.start());
+    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::charger_version, 2) &&
+                rig.hub.set("compass", AlpsCompass::charger_coefficients, fixed(4), fixed(-2),
+                            fixed(7)) &&
+                rig.hub.set("compass", AlpsCompass::charger_input, fixed(1.5)));
+    rig.world.turn(rig.now() + 0.1, 2, chip::z_axis, 360);
+    ASSERT_TRUE(run_compass(rig) && rig.hub.pass(2'200'000));
+    const auto reports = rig.take("compass");
+    EXPECT_NEAR(reports.size(), 220, 3);
+    for (const auto& report : reports)
+        ASSERT_LT((field_of(report) - rig.world.magnetic_field(report.time() * 1e-6)).length(), 0.3);
+    EXPECT_EQ(+reports.back().axes().temperature, fixed(25));
+
+    ASSERT_TRUE(rig.hub.set("compass", property::interval, 0) && rig.hub.pass(30'000));
+    const std::size_t runs = rig.board.spi().runs();
+    ASSERT_TRUE(rig.hub.pass(100'000));
+    EXPECT_EQ(rig.board.spi().runs(), runs);
+}
+INSTANTIATE_TEST_SUITE_P(FineCoarseAndPolled, EachCompass, testing::Values(0, 1, 2));
+
+TEST(HubCompass, DropsASpikeAndPublishesAJump) {
+    HubRig rig({.compass_602 = Magnetometer::Settings{.cross_axis = {}}});
+    ASSERT_TRUE(rig.start() && run_compass(rig));
+    for (const double pulse : {2450., 600.}) {
+        const double from = rig.now() + 0.05;
+        rig.world.world_field.set(from, {pulse, 0, 0});
+        rig.world.world_field.set(from + 0.01, {20, 0, -40});
+        ASSERT_TRUE(rig.hub.pass(150'000));
+        EXPECT_EQ(std::ranges::count_if(rig.take("compass"),
+                                        [](const auto& each) { return field_of(each).x > 500; }),
+                  pulse < 2400);
+    }
+    EXPECT_EQ(rig.io_report("HSCDTD602A", "Sample_Spikes")->values.at(0).value, 1u);
+    EXPECT_EQ(rig.io_report("HSCDTD602A", "Sample_Value_Jump")->values.at(0).value, 3u);
+}
+
+TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
+    const std::int32_t one = fixed(1);
+    const std::array<std::int32_t, 9> shear{one, 0, one, 0, one, 0, 0, 0, one};
+    const auto latest = [this] { return hub.pass(50'000), field_of(take("compass").back()); };
+    ASSERT_TRUE(run_compass(*this));
+    ASSERT_TRUE(hub.set("compass", Compass::hard_iron, fixed(10), 0, 0));
+    ASSERT_TRUE(hub.set("compass", Compass::mounting, 0, 0x100, 0xff, 0x10000));
+    EXPECT_LT((latest() - chip::Vector3{0, -10, -40}).length(), 0.3);
+    ASSERT_TRUE(hub.set("compass", AlpsCompass::late_soft_iron, 0, shear) &&
+                hub.set("compass", AlpsCompass::late_soft_iron_enabled, true) &&
+                hub.set("compass", AlpsCompass::late_lock, true));
+    EXPECT_EQ(hub.set("compass", AlpsCompass::late_soft_iron_enabled, false).status,
+              OSPRY_ERR_BUSY);
+    EXPECT_LT((latest() - chip::Vector3{-40, -10, -40}).length(), 0.3);
+    EXPECT_EQ(hub.set("compass", Compass::soft_iron, shear).status, OSPRY_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(hub.set("compass", AlpsCompass::signed_coefficients, 1, Bytes(20)).status,
+              OSPRY_ERR_BAD_ARGUMENT);
+}
+
+zeph::PressureSample latest_pressure(HubRig& rig) {
+    EXPECT_TRUE(rig.hub.pass(200'000));
+    return unpack<zeph::PressureSample>(rig.take("pressure").back().payload);
+}
+
+TEST_F(StartedHub, TheBarometerAgreesWithItsDataSheet) {
+    board.barometer->fixed_counts = {{415148, 519888}};
+    ASSERT_TRUE(hub.set("pressure", property::interval, 40'000));
+    const zeph::PressureSample sample = latest_pressure(*this);
+    EXPECT_EQ(+sample.temperature, 1'643'805);
+    EXPECT_EQ(+sample.pressure, 6'596'412);
+
+    board.barometer->fixed_counts = {{0, 0}};
+    ASSERT_TRUE(hub.pass(100'000));
+    EXPECT_TRUE(take("pressure").empty());
+    EXPECT_GE(io_report("Bosch_BMP284", "Spurious_ints")->values.at(0).value, 2u);
+}
+
+struct EachBarometer : testing::TestWithParam<std::tuple<Kind, bool>> {};
+
+TEST_P(EachBarometer, FallsWhenTheDeviceIsLifted) {
+    const auto [kind, floating] = GetParam();
+    HubRig rig({.barometer = Barometer::Settings{.floating_layout = floating}});
+    rig.boot.barometer = {kind, floating, floating, kind == Kind::triggered, 0};
+    ASSERT_TRUE(rig.start() && rig.hub.set("pressure", property::interval, 100'000));
+    const double before = latest_pressure(rig).pressure / 65.536;
+    EXPECT_NEAR(before, 101'325, 1);
+    rig.world.move(rig.now(), 0.3, {0, 0, 3});
+    ASSERT_TRUE(rig.hub.set("pressure", property::interval, 40'000) && rig.hub.pass(400'000));
+    EXPECT_NEAR(before - latest_pressure(rig).pressure / 65.536, 36, 1);
+    ASSERT_TRUE(rig.hub.pass(400'000));
+    EXPECT_NEAR(rig.take("pressure").size(), 10, 1);
+
+    ASSERT_TRUE(rig.hub.set("pressure", property::interval, 0) && rig.hub.pass(100'000));
+    EXPECT_FALSE(rig.board.barometer->is_measuring());
+}
+INSTANTIATE_TEST_SUITE_P(KindsAndLayouts, EachBarometer,
+                         testing::Combine(testing::Values(Kind::periodic, Kind::triggered),
+                                          testing::Bool()));
+
+} // namespace
