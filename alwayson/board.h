@@ -101,12 +101,12 @@ struct Barometer {
 };
 
 namespace patch {
-inline constexpr char barometer[] = "Baro";     ///< a Barometer
-inline constexpr char i2c_allow_all[] = "I2Ca"; ///< 4 bytes: protected buses are open to the host
-inline constexpr char entropy[] = "PrEn";          ///< 32 bytes
-inline constexpr char nonce[] = "PrNo";            ///< 8 bytes
-inline constexpr char personalisation[] = "ECID";  ///< 8 bytes, not zero: the chip's identifier
-inline constexpr char deliver_samples[] = "SnDl";  ///< 1 byte
+inline constexpr char barometer[] = "Baro";       ///< a Barometer
+inline constexpr char i2c_allow_all[] = "I2Ca";   ///< 4 bytes: protected buses are open to the host
+inline constexpr char entropy[] = "PrEn";         ///< 32 bytes
+inline constexpr char nonce[] = "PrNo";           ///< 8 bytes
+inline constexpr char personalisation[] = "ECID"; ///< 8 bytes, not zero: the chip's identifier
+inline constexpr char deliver_samples[] = "SnDl"; ///< 1 byte
 inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
 inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
 inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes

@@ -14,7 +14,8 @@ int main(int argc, char** argv) {
         !machine.camera.open(isp::control))
         return 2;
 
-    const auto request = chip::hub::pack(isp::I2CRequest{0, 0, zeph::board::companion_address, 0, 2});
+    const auto request =
+        chip::hub::pack(isp::I2CRequest{0, 0, zeph::board::companion_address, 0, 2});
     std::uint64_t instructions = 0;
     for (unsigned i = 0; i < reads; ++i) {
         machine.hub.pass(1000); // each read finds the processor asleep

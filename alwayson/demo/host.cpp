@@ -153,9 +153,9 @@ int main(int argc, char** argv) {
         return 2;
 
     Story story(machine);
-    const bool has_held =
-        story.boot() && story.turn_over() && story.peek() && story.sleep() && story.leave() &&
-        show_environment(machine) && show_camera_and_trace(machine);
+    const bool has_held = story.boot() && story.turn_over() && story.peek() && story.sleep() &&
+                          story.leave() && show_environment(machine) &&
+                          show_camera_and_trace(machine);
     machine.host.poll();
     if (const auto log = option == "log" ? machine.services.crash_logs.snapshot()
                                          : machine.services.crash_logs.latest())

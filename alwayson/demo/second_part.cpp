@@ -36,22 +36,25 @@ bool show_camera_and_trace(HubMachine& machine) {
     using namespace chip::hub;
     namespace isp = zeph::link;
     HubHost& hub = machine.hub;
-    std::puts("\n-- the host pings the camera through the hub; the camera reads its companion chip");
+    std::puts(
+        "\n-- the host pings the camera through the hub; the camera reads its companion chip");
     const Bytes link = pack(std::uint8_t{isp::control});
     if (!machine.camera.open(isp::control) || !hub.command("galdrincontrol", isp::ping, link) ||
         !hub.pass(2000))
         return false;
     const Response answer = hub.command("galdrincontrol", isp::read_ping, link);
     const auto ping = unpack<isp::PingRecord>(answer.reply);
-    const Response identity = machine.camera.ask(
-        isp::control, isp::i2c_read, pack(isp::I2CRequest{0, 0, zeph::board::companion_address, 0, 2}));
+    const Response identity =
+        machine.camera.ask(isp::control, isp::i2c_read,
+                           pack(isp::I2CRequest{0, 0, zeph::board::companion_address, 0, 2}));
     std::printf("answered after %llu us; the chip says %#x\n",
                 static_cast<unsigned long long>(ping.answered_at - ping.sent_at), identity.word());
 
-    std::puts("\n-- the projector's connector comes loose while the host sleeps; the trace of that");
+    std::puts(
+        "\n-- the projector's connector comes loose while the host sleeps; the trace of that");
     ProfileRing ring(machine.core, hub, 64);
-    if (!ring.attach() || !hub.command("profile", zeph::profile::configure_by_text, pack("a:0:2")) ||
-        !hub.sleep())
+    if (!ring.attach() ||
+        !hub.command("profile", zeph::profile::configure_by_text, pack("a:0:2")) || !hub.sleep())
         return false;
     machine.board.pins[0].input(zeph::board::projector_pin).set(true);
     if (!hub.pass(2000) || !hub.wake() || !hub.command("profile", zeph::profile::sync) ||

@@ -56,9 +56,9 @@ TEST_F(CameraLinks, EachAnswersAPing) {
 TEST_F(CameraLinks, TheCameraReadsItsCompanionChipAcrossTheRingsWraps) {
     ASSERT_TRUE(camera.open(isp::control));
     for (int i = 0; i < 200; ++i)
-        ASSERT_EQ(camera.ask(isp::control, isp::i2c_read, pack(isp::I2CRequest{0, 0, 0x33, 0, 2}))
-                      .word(),
-                  0x740eu);
+        ASSERT_EQ(
+            camera.ask(isp::control, isp::i2c_read, pack(isp::I2CRequest{0, 0, 0x33, 0, 2})).word(),
+            0x740eu);
     EXPECT_EQ(
         camera.ask(isp::control, isp::i2c_read, pack(isp::I2CRequest{0, 0, 0x34, 0, 2})).status,
         OSPRY_ERR_NO_DEVICE);

@@ -32,16 +32,17 @@ TEST_P(EachCompass, FollowsAFullTurnWhileTheDeviceCharges) {
     HubRig rig(settings);
     rig.world.charging_current.set(0, 1.5);
     ASSERT_TRUE(rig.start());
-    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::charger_version, 2) &&
-                rig.hub.set("compass", AlpsCompass::charger_coefficients, fixed(4), fixed(-2),
-                            fixed(7)) &&
-                rig.hub.set("compass", AlpsCompass::charger_input, fixed(1.5)));
+    ASSERT_TRUE(
+        rig.hub.set("compass", AlpsCompass::charger_version, 2) &&
+        rig.hub.set("compass", AlpsCompass::charger_coefficients, fixed(4), fixed(-2), fixed(7)) &&
+        rig.hub.set("compass", AlpsCompass::charger_input, fixed(1.5)));
     rig.world.turn(rig.now() + 0.1, 2, chip::z_axis, 360);
     ASSERT_TRUE(run_compass(rig) && rig.hub.pass(2'200'000));
     const auto reports = rig.take("compass");
     EXPECT_NEAR(reports.size(), 220, 3);
     for (const auto& report : reports)
-        ASSERT_LT((field_of(report) - rig.world.magnetic_field(report.time() * 1e-6)).length(), 0.3);
+        ASSERT_LT((field_of(report) - rig.world.magnetic_field(report.time() * 1e-6)).length(),
+                  0.3);
     EXPECT_EQ(+reports.back().axes().temperature, fixed(25));
 
     ASSERT_TRUE(rig.hub.set("compass", property::interval, 0) && rig.hub.pass(30'000));
@@ -64,7 +65,7 @@ TEST(HubCompass, DropsASpikeAndPublishesAJump) {
                   pulse < 2400);
     }
     EXPECT_EQ(rig.io_report("HSCDTD602A", "Sample_Spikes")->values.at(0).value, 1u);
-    EXPECT_EQ(rig.io_report("HSCDTD602A", "Sample_Value_Jump")->values.at(0).value, 3u);
+    EXPECT_EQ(rig.io_report("HSCDTD602A", "Sample_Value_Jum")->values.at(0).value, 3u);
 }
 
 TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
@@ -102,6 +103,13 @@ TEST_F(StartedHub, TheBarometerAgreesWithItsDataSheet) {
     ASSERT_TRUE(hub.pass(100'000));
     EXPECT_TRUE(take("pressure").empty());
     EXPECT_GE(io_report("Bosch_BMP284", "Spurious_ints")->values.at(0).value, 2u);
+}
+
+TEST(HubBarometer, TheFloatingFormulaAgreesWithItsTermsSummedOneByOne) {
+    const auto [pascal, celsius] =
+        Barometer::Settings{}.floating.compensate({6'500'000, 8'400'000});
+    EXPECT_NEAR(pascal, 112380.387, 0.01);
+    EXPECT_NEAR(celsius, 24.32112, 0.0001);
 }
 
 struct EachBarometer : testing::TestWithParam<std::tuple<Kind, bool>> {};

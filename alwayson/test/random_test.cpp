@@ -21,8 +21,9 @@ class Hostile {
         region_ = rig_.machine.lend(0x4000);
         rig_.hub.listen([](const Report&) {});
         for (unsigned i = 0; i < packets && !rig_.machine.stopped(); ++i, ++sent) {
+            constexpr const char* sensors[] = {"accel", "gyro", "compass", "pressure"};
             const auto& services = rig_.hub.services();
-            const Service& service = below(4) ? *rig_.hub.find(below(2) ? "accel" : "gyro")
+            const Service& service = below(4) ? *rig_.hub.find(sensors[below(std::size(sensors))])
                                               : services[below(services.size())];
             // The last ones would be refused by any sound firmware.
             if (i + 3 >= packets)

@@ -7,7 +7,8 @@ namespace {
 struct LoopedUart : kor_device {
     LoopedUart() : kor_device(block) {}
 
-    static kor_status control(kor_device* device, std::uint32_t code, std::uint64_t argument, void*) {
+    static kor_status control(kor_device* device, std::uint32_t code, std::uint64_t argument,
+                              void*) {
         if (code == KOR_UART_ON_RECEIVE && argument != 0)
             static_cast<LoopedUart*>(device)->on_receive =
                 *reinterpret_cast<const kor_uart_callback*>(argument);
@@ -41,7 +42,8 @@ TEST_F(StartedHub, TheSerialRingWrapsAndCountsWhatItLoses) {
             char text[16];
             return std::string(text, port.read(std::as_writable_bytes(std::span(text))));
         };
-        port.registerEvent(port.data_received, [](void*) {}, nullptr);
+        port.registerEvent(
+            port.data_received, [](void*) {}, nullptr);
         port.receiveOn();
         loop("abcdefghi", true);
         EXPECT_EQ(read(), "abcdefg");

@@ -87,13 +87,12 @@ TEST_F(StartedHub, TheTraceIsConfiguredByTextAndByRecords) {
 }
 
 TEST_F(StartedHub, AnalyticsWaitUntilTheHostEnablesThem) {
-    ASSERT_TRUE(hub.command("wakehint", 23, pack(3u, 10u)) &&
-                hub.command("wakehint", 23, pack(3u, 5u)) &&
-                hub.command("wakehint", 24, pack(1u, 7u)) &&
-                hub.command("wakehint", 24, pack(1u, 7u)));
+    ASSERT_TRUE(
+        hub.command("wakehint", 23, pack(3u, 10u)) && hub.command("wakehint", 23, pack(3u, 5u)) &&
+        hub.command("wakehint", 24, pack(1u, 7u)) && hub.command("wakehint", 24, pack(1u, 7u)));
     for (std::uint32_t id = 0; id < 15; ++id)
         ASSERT_TRUE(hub.command("wakehint", 21, pack(id)));
-    EXPECT_EQ(logged("osprycobdext"), 1u);
+    EXPECT_EQ(logged("AssertMacros"), 1u);
     EXPECT_TRUE(take("wakehint").empty());
     ASSERT_TRUE(hub.command("wakehint", 30));
     const auto reports = take("wakehint");
@@ -143,7 +142,7 @@ TEST_F(StartedHub, TheApplicationReachesOtherServicesAndPins) {
     EXPECT_TRUE(run(OSPRYApp::hold_dram, 0, 0));
     EXPECT_TRUE(run(OSPRYApp::drive_pin, std::uint8_t{30}, true));
     EXPECT_TRUE(board.pins[0].level(30));
-    EXPECT_FALSE(run(OSPRYApp::read_pin, std::uint8_t{255}));
+    EXPECT_EQ(run(OSPRYApp::read_pin, std::uint8_t{30}).word(), 1u);
     EXPECT_NEAR(run(OSPRYApp::measure_clock).word(), 24e6, 1e6);
     EXPECT_TRUE(run(OSPRYApp::test_flags, 7));
     EXPECT_EQ(hub.set("gyro", zeph::property::interval, 10'000).status, OSPRY_ERR_NOT_READY);

@@ -84,9 +84,9 @@ class Surroundings {
     };
     Course<Vector3> world_field{{20, 0, -40}}; ///< microtesla
     Course<double> ground_pressure{101'325};
-    Course<double> temperature{25}; ///< degrees Celsius
+    Course<double> temperature{25};     ///< degrees Celsius
     Course<double> charging_current{0}; ///< amperes
-    Course<double> light{300};      ///< lux
+    Course<double> light{300};          ///< lux
     Course<Object> nearest_object{{2, 0.18}};
 
   private:

@@ -11,8 +11,9 @@ constexpr float unit_16_16 = 65536, unit_24_8 = 256;
 
 Words to_words(const Floats& values, float unit = unit_16_16) {
     Words words;
-    std::ranges::transform(values, words.begin(),
-                           [unit](float each) { return arch::saturate<std::int32_t>(each * unit); });
+    std::ranges::transform(values, words.begin(), [unit](float each) {
+        return arch::saturate<std::int32_t>(each * unit);
+    });
     return words;
 }
 

@@ -17,7 +17,8 @@ Compass::Axes Compass::SoftIron::times(const Axes& axes, bool transposed) const 
         std::int64_t sum = 0;
         for (std::size_t i = 0; i < 3; ++i)
             sum += std::int64_t{transposed ? matrix[i][row] : matrix[row][i]} * axes[i] >> 16;
-        result[row] = static_cast<std::int32_t>(std::clamp<std::int64_t>(sum, INT32_MIN, INT32_MAX));
+        result[row] =
+            static_cast<std::int32_t>(std::clamp<std::int64_t>(sum, INT32_MIN, INT32_MAX));
     }
     return result;
 }

@@ -72,7 +72,8 @@ OSPRYResult HSCDTD602A::flushFifo() {
 OSPRYResult HSCDTD602A::setEnabled(bool on) {
     OSPRYResult result = on ? put(d602::fifo_control, watermark_ | d602::fifo_enable) : OSPRY_OK;
     if (result == OSPRY_OK)
-        result = setMode((mode_ & ~(d602::low_noise | d602::low_power)) | (on ? d602::low_noise : 0));
+        result =
+            setMode((mode_ & ~(d602::low_noise | d602::low_power)) | (on ? d602::low_noise : 0));
     return result != OSPRY_OK || on ? result : flushFifo();
 }
 

@@ -27,7 +27,7 @@ constexpr bool is_fine(std::uint8_t of_revision) {
 }
 
 struct Packet {
-    static constexpr std::uint8_t invalid = 0x7f;                                 ///< the status
+    static constexpr std::uint8_t invalid = 0x7f; ///< the status
     static constexpr std::uint8_t has_temperature = 1, has_field = 2, rate_shift = 4; ///< flags
     static constexpr std::uint32_t filler = 0xaaaaffff;
 

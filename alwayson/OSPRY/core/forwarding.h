@@ -15,7 +15,8 @@ inline OSPRYResult OSPRY_forward_command(OSPRYServiceRecord* to, std::uint32_t c
     if (!to) return OSPRY_ERR_NOT_FOUND;
     request.replyLength = request.reply.size();
     return OSPRY_service_call(to, code, data.data(), data.size(), request.reply.data(),
-                              &request.replyLength, request.sender);
+                              request.reply.empty() ? nullptr : &request.replyLength,
+                              request.sender);
 }
 
 inline OSPRYResult OSPRY_forward_get(OSPRYServiceRecord* to, std::uint32_t id,

@@ -29,12 +29,11 @@ OSPRYResult GaldrinService::mapRings(const zeph::link::Configuration& wanted) {
     const auto map = [](kor_host_buffer& ring, std::uint64_t address, std::uint32_t size) {
         return size == 0 || ring.map(address, size, kor_mc::shared) == KOR_ST_OK;
     };
-    const OSPRYResult result =
-        map(from_camera_, wanted.from_camera, wanted.from_camera_size) &&
-                map(to_camera_, wanted.to_camera, wanted.to_camera_size)
-            ? link_->setRings({to_camera_.data, to_camera_.size},
-                              {from_camera_.data, from_camera_.size})
-            : OSPRY_ERR_INTERNAL;
+    const OSPRYResult result = map(from_camera_, wanted.from_camera, wanted.from_camera_size) &&
+                                       map(to_camera_, wanted.to_camera, wanted.to_camera_size)
+                                   ? link_->setRings({to_camera_.data, to_camera_.size},
+                                                     {from_camera_.data, from_camera_.size})
+                                   : OSPRY_ERR_INTERNAL;
     if (result == OSPRY_OK) return result;
     from_camera_.unmap();
     to_camera_.unmap();
@@ -178,7 +177,8 @@ OSPRYResult GaldrinService::takePingAnswer(OSPRYBytes data, std::uint64_t camera
     ping_.answered = true;
     if (data.size() < 4 || OSPRYRequest{data}.word() != 0) return OSPRY_OK;
     data = data.subspan(4);
-    ping_.count = static_cast<std::uint8_t>(OSPRY_iovec_copy({ping_.bytes, most_bytes}, {&data, 1}));
+    ping_.count =
+        static_cast<std::uint8_t>(OSPRY_iovec_copy({ping_.bytes, most_bytes}, {&data, 1}));
     return OSPRY_OK;
 }
 

@@ -58,7 +58,9 @@ OSPRYResult Pressure::setProperty(std::uint32_t id, OSPRYRequest& request) {
     using enum OutputMode;
     static constexpr OSPRYHandler<Pressure> properties[] = {
         {factory_output, 4,
-         [](Pressure& s, R& r) { return s.output_mode_ = r.word() ? factory : calibrated, OSPRY_OK; }},
+         [](Pressure& s, R& r) {
+             return s.output_mode_ = r.word() ? factory : calibrated, OSPRY_OK;
+         }},
         {zeph::property::raw_output, 4,
          [](Pressure& s, R& r) { return s.output_mode_ = r.word() ? raw : calibrated, OSPRY_OK; }},
         {zeph::property::matrix, 4, OSPRY_method<&Pressure::setCalibration>},

@@ -14,8 +14,8 @@ inline constexpr std::uint8_t pin_mode = 0xef, interrupts = 0xf0, output = 0xf1,
 inline constexpr std::uint8_t control = 0xf4, configuration = 0xf5, data = 0xff;
 
 inline constexpr std::uint8_t device_id = 0xe4, version_id = 0x28;
-inline constexpr std::uint8_t active_low = 1, active_high = 7; ///< of `pin_mode`
-inline constexpr std::uint8_t data_ready = 6;                  ///< of `interrupts`
+inline constexpr std::uint8_t active_low = 1, active_high = 7;  ///< of `pin_mode`
+inline constexpr std::uint8_t data_ready = 6;                   ///< of `interrupts`
 inline constexpr std::uint8_t mode = 3, forced = 1, normal = 3; ///< of `control`
 inline constexpr std::uint8_t standby_time = 0xe0;              ///< of `configuration`
 

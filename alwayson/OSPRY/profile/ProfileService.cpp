@@ -306,10 +306,9 @@ void ProfileService::writeToHost() {
         return detachHostRing();
     }
 
-    const OSPRYProfileRecord notice{
-        .id = OSPRYProfileRecord::make_id(zeph::profile::host_ring, 0, 0,
-                                          OSPRYProfileRecord::values),
-        .timestamp = timestamp()};
+    const OSPRYProfileRecord notice{.id = OSPRYProfileRecord::make_id(
+                                        zeph::profile::host_ring, 0, 0, OSPRYProfileRecord::values),
+                                    .timestamp = timestamp()};
     const auto header = OSPRY_report_header_init(zeph::profile::ring_written, sizeof notice);
     const OSPRYBytes pieces[] = {OSPRY_bytes_of(header), OSPRY_bytes_of(notice)};
     if (endpoint) endpoint->adapter.sendReport(record, 0, 0, pieces);

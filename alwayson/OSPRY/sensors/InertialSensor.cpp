@@ -8,7 +8,8 @@ void InertialSensor::start(RunLoop* loop) {
 }
 
 OSPRYResult InertialSensor::getReportDescriptor(OSPRYRequest& request) {
-    return request.answer(OSPRY_report_descriptor(usage_page, kind_.usage, sizeof(zeph::AxisSample)));
+    return request.answer(
+        OSPRY_report_descriptor(usage_page, kind_.usage, sizeof(zeph::AxisSample)));
 }
 
 OSPRYResult InertialSensor::applyDefaults() {

@@ -3,6 +3,13 @@
 #include "alwayson/OSPRY/core/utilities.h"
 #include "alwayson/OSPRY/sensors/UmbelSensor.h"
 
+namespace {
+/// Soon after the start, half of a slow sensor's period reaches back beyond time 0.
+std::uint64_t earlier_by(std::uint64_t time, std::uint64_t span) {
+    return time - std::min(time, span);
+}
+} // namespace
+
 // --- the clients' wishes ----------------------------------------------------------------------
 
 std::uint32_t SensorController::effectivePeriod() {
@@ -24,7 +31,7 @@ void SensorController::setClientPeriod(std::uint32_t period, const void* owner) 
     SensorClient& client = clients.findOrTake(owner);
     client.period = period;
     client.tolerance = service_.samplePeriod();
-    client.due = OSPRY_get_current_timestamp() - client.tolerance / 2;
+    client.due = earlier_by(OSPRY_get_current_timestamp(), client.tolerance / 2);
     earliest_due_ = unknown;
 }
 
@@ -32,7 +39,7 @@ void SensorController::servicePeriodChanged(std::uint32_t period) {
     earliest_due_ = unknown;
     for (SensorClient& client : clients.taken()) {
         if (client.period == 0) continue;
-        client.due = client.due - period / 2 + client.tolerance / 2;
+        client.due = earlier_by(client.due + client.tolerance / 2, period / 2);
         client.tolerance = period;
     }
 }

@@ -85,14 +85,16 @@ void OSPRYFifoSerialDevice::receiveOn() {
 
 void OSPRYFifoSerialDevice::receiveOff() {
     traceSwitch(receive_switched, false);
-    for (const auto operation : {KOR_UART_ON_BREAK, KOR_UART_ON_RECEIVE, KOR_UART_ON_RECEIVE_TIMEOUT})
+    for (const auto operation :
+         {KOR_UART_ON_BREAK, KOR_UART_ON_RECEIVE, KOR_UART_ON_RECEIVE_TIMEOUT})
         install(operation, nullptr);
     request(KOR_UART_ENABLE_RECEIVER, 0);
 }
 
 std::size_t OSPRYFifoSerialDevice::read(std::span<std::byte> buffer) {
     const arch::IrqMask masked;
-    const OSPRYBytes waiting = ring_.subspan(read_, (write_ < read_ ? ring_.size() : write_) - read_);
+    const OSPRYBytes waiting =
+        ring_.subspan(read_, (write_ < read_ ? ring_.size() : write_) - read_);
     const std::size_t count = OSPRY_iovec_copy(buffer, {&waiting, 1});
     read_ = (read_ + count) % ring_.size();
     counts.taken.add(count);
@@ -110,8 +112,9 @@ bool OSPRYFifoSerialDevice::drainOnce() {
         return transfer(kor_uart::read, lost, sizeof lost) % sizeof lost != 0;
     }
     const std::size_t count = transfer(kor_uart::read, &ring_[write_], room);
-    OSPRY_profile_event(OSPRY_profile_get(zeph::profile::serial), trace_index, ring_bit, ring_filled,
-                        0, static_cast<std::uint32_t>(read_), static_cast<std::uint32_t>(write_));
+    OSPRY_profile_event(OSPRY_profile_get(zeph::profile::serial), trace_index, ring_bit,
+                        ring_filled, 0, static_cast<std::uint32_t>(read_),
+                        static_cast<std::uint32_t>(write_));
     counts.received.add(count);
     if (count == 0) return false;
     write_ = (write_ + count) % ring_.size();

@@ -42,7 +42,8 @@ OSPRYResult get_audio_calibration(OSPRYApp& app, OSPRYRequest& request) {
     std::byte slots[std::size(calibrated_audio_services)][32] = {};
     for (std::size_t i = 0; i < std::size(slots); ++i) {
         OSPRYRequest part{.reply = slots[i], .sender = request.sender};
-        OSPRY_forward_get(OSPRY_service_named(calibrated_audio_services[i]), app.audio_calibration, part);
+        OSPRY_forward_get(OSPRY_service_named(calibrated_audio_services[i]), app.audio_calibration,
+                          part);
     }
     return request.answer(slots);
 }
@@ -158,7 +159,8 @@ OSPRYResult OSPRYApp::getProperty(std::uint32_t id, OSPRYRequest& request) {
          [](S& s, R& r) {
              return s.haptics_ ? OSPRY_forward_get(s.haptics_, haptics_state, r) : app_refuses(398);
          }},
-        {of_bravin, 0, [](S&, R& r) { return OSPRY_forward_get(OSPRY_service_named("bravin"), of_bravin, r); }},
+        {of_bravin, 0,
+         [](S&, R& r) { return OSPRY_forward_get(OSPRY_service_named("bravin"), of_bravin, r); }},
         {host_wake_counts, 0, get_host_wake_counts},
     };
     if (const auto result = OSPRY_answer(properties, *this, id, request)) return *result;
@@ -177,7 +179,8 @@ OSPRYResult OSPRYApp::setProperty(std::uint32_t id, OSPRYRequest& request) {
         {of_one_service, 4, set_of_one_service},
         {of_all_services, 0, OSPRY_method<&S::scatterToAll>},
         {unavailable, 1, [](S&, R&) { return OSPRY_ERR_UNSUPPORTED; }},
-        {of_bravin, 0, [](S&, R& r) { return OSPRY_forward_set(OSPRY_service_named("bravin"), of_bravin, r); }},
+        {of_bravin, 0,
+         [](S&, R& r) { return OSPRY_forward_set(OSPRY_service_named("bravin"), of_bravin, r); }},
         {processor_state, 0, OSPRY_method<&S::setProcessorState>},
         {radio_motion, 0,
          [](S&, R& r) {

@@ -167,14 +167,18 @@ OSPRYResult OSPRYApp::processCommand(std::uint32_t code, OSPRYRequest& request) 
     using R = OSPRYRequest;
     static constexpr OSPRYHandler<S> commands[] = {
         {echo, 0,
-         [](S&, R& r) { return r.replyLength = OSPRY_iovec_copy(r.reply, {&r.data, 1}), OSPRY_OK; }},
+         [](S&, R& r) {
+             return r.replyLength = OSPRY_iovec_copy(r.reply, {&r.data, 1}), OSPRY_OK;
+         }},
         {schedule_panic, 4, [](S& s, R& r) { return trigger_after(s.panic_, r.word()); }},
         {schedule_wake, 4, [](S& s, R& r) { return trigger_after(s.wake_, r.word()); }},
         {hold_dram, 8, OSPRY_method<&S::holdDram>},
         {drive_pin, 2, drive_a_pin},
         {read_pin, 1, read_a_pin},
         {sleep_with_dram, 0,
-         [](S&, R&) { return OSPRY_dram_access_request_release(holdOneSecond, nullptr), OSPRY_OK; }},
+         [](S&, R&) {
+             return OSPRY_dram_access_request_release(holdOneSecond, nullptr), OSPRY_OK;
+         }},
         {test_flags, 4, OSPRY_method<&S::setTestFlags>},
         {reach_service, 12, OSPRY_method<&S::reachService>},
         {measure_clock, 0, measure_processor_clock},

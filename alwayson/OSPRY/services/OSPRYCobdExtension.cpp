@@ -38,8 +38,9 @@ void OSPRYCobdExtension::flush(bool atOnce) {
         OSPRYBytes pieces[2 * batch_size];
         const std::size_t size = std::min(batch_size, count_ - first);
         for (std::size_t i = 0; i < size; ++i) {
-            headers[i] = OSPRY_report_header_init(report_type, sizeof(Entry), ZephPacketKind::report,
-                                                  static_cast<std::uint16_t>(first + i));
+            headers[i] =
+                OSPRY_report_header_init(report_type, sizeof(Entry), ZephPacketKind::report,
+                                         static_cast<std::uint16_t>(first + i));
             pieces[2 * i] = OSPRY_bytes_of(headers[i]);
             pieces[2 * i + 1] = OSPRY_bytes_of(table_[first + i]);
         }

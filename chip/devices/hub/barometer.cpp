@@ -50,8 +50,8 @@ void Barometer::store(std::uint8_t address, std::uint8_t value) {
     at(address) = value;
     if (name == bmp::latch && value == 0) has_data_ = false;
     if (name == bmp::control)
-        clock_.set_alarm(*this,
-                         next_ = value & bmp::mode ? clock_.now() + conversion_ticks : Clock::never);
+        clock_.set_alarm(*this, next_ = value & bmp::mode ? clock_.now() + conversion_ticks
+                                                          : Clock::never);
     report();
 }
 
@@ -65,7 +65,9 @@ bmp::Counts Barometer::measure(double time) const {
         return reading({0, n}).celsius;
     });
     return {count_for(world_.pressure(time), bits,
-                      [&](std::uint32_t n) { return reading({n, warmth}).pascal; }),
+                      [&](std::uint32_t n) {
+                          return reading({n, warmth}).pascal;
+                      }),
             warmth};
 }
 

@@ -60,8 +60,9 @@ void FifoMagnetometer::ring() {
     const double sensitivity = d602::is_fine(settings_.revision)
                                    ? hscdt_registers::fine_sensitivity
                                    : hscdt_registers::coarse_sensitivity;
-    const auto flags = static_cast<std::uint8_t>(
-        Packet::has_field | Packet::has_temperature | (at(d602::mode) & d602::rate) << Packet::rate_shift);
+    const auto flags =
+        static_cast<std::uint8_t>(Packet::has_field | Packet::has_temperature |
+                                  (at(d602::mode) & d602::rate) << Packet::rate_shift);
     for (; next_ <= clock_.now(); next_ += period()) {
         const double time = seconds_of(next_);
         if (fifo_.size() == capacity) fifo_.pop_front();

@@ -7,8 +7,8 @@ namespace chip::hub {
 using zeph::profile::RingHeader;
 
 ProfileRing::ProfileRing(Coprocessor& coprocessor, HubHost& hub, std::uint32_t slots)
-    : hub_(hub), size_(static_cast<std::uint32_t>(sizeof(RingHeader) +
-                                                  slots * sizeof(OSPRYProfileRecord))),
+    : hub_(hub),
+      size_(static_cast<std::uint32_t>(sizeof(RingHeader) + slots * sizeof(OSPRYProfileRecord))),
       memory_(coprocessor.lend(size_)) {
     header() = {};
     header().size = size_ - sizeof(RingHeader);
@@ -23,7 +23,8 @@ std::vector<OSPRYProfileRecord> ProfileRing::drain() {
     std::vector<OSPRYProfileRecord> records;
     for (RingHeader& ring = header(); ring.read != ring.write;
          ring.read = (ring.read + sizeof records[0]) % ring.size)
-        records.push_back(unpack<OSPRYProfileRecord>({memory_.data, size_}, sizeof ring + ring.read));
+        records.push_back(
+            unpack<OSPRYProfileRecord>({memory_.data, size_}, sizeof ring + ring.read));
     return records;
 }
 
