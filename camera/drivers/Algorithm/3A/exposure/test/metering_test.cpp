@@ -191,6 +191,23 @@ TEST(FlickerDetection, TurnsUnderTheOtherMainsAndNeverUnderSteadyLight) {
     EXPECT_EQ(detector.Process(rows, 128, {}, 50), 50u);
 }
 
+TEST(FlickerDetection, SteadyFramesBringTheDoubtBack) {
+    CFlickerDetection detector("flicker", nullptr, CAE_ANTI_FLICKER_60HZ, 7);
+    detector.Config(SmallScene::pixel_clock, SmallScene::line_length);
+    sAEMetaData exposure = {};
+    exposure.integrationTimeUs = 8333;
+    u32 phase = 0, frequency = 60;
+    for (const char bands : std::string_view(".~~~~~~~~...~~~~")) {
+        ASSERT_EQ(frequency, 60u);
+        phase += bands == '~';
+        u32 rows[32];
+        for (u32 row = 0; row < std::size(rows); ++row)
+            rows[row] = 1000 + 200 * ((row / 4 + phase) % 2);
+        frequency = detector.Process(rows, 6000, exposure, 0);
+    }
+    EXPECT_EQ(frequency, 50u);
+}
+
 struct HdrRatio : testing::Test {
     HdrRatio() {
         meta.rgbHistWidth = meta.rgbHistHeight = 100;
