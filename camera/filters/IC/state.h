@@ -150,6 +150,8 @@ struct BlackLevel {
     u32 blcPedestal = 0;         ///< of 16 bits
     u32 hostBlackLevel = none32; ///< in the sensor's bits
     BlackLevelHistory history;
+    BlackLevelHistory::Levels levels = {}, detail = {}; ///< as last read
+    bool readOverran = false;                           ///< that read lasted into the next frame
 };
 
 /// A move of the lens, and when the metadata is to tell of it.

@@ -85,11 +85,10 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
 }
 
 TEST_F(RandomHost, SettingsDontStopAStream) {
-    // These end a stream, or starve it. With the black level read from the sensor in every frame,
-    // the capture filter misses frames, and a stop doesn't succeed.
+    // These end a stream, or starve it.
     const auto disturbs = [](const std::vector<std::byte>& bytes) {
         const auto id = load<sCIspControllerCmdHdr>(bytes.data()).id;
-        return wire::find(id)->is(wire::system) || id == CISP_CMD_CH_SENSOR_BLC_READ_ENABLE ||
+        return wire::find(id)->is(wire::system) ||
                (id >= CISP_CMD_CH_START && id <= CISP_CMD_CH_BUFFER_POOL_CONFIG_SET);
     };
     chip::PreviewStream stream(camera, wide);

@@ -20,9 +20,16 @@ std::int32_t CImageCaptureAbrin::BlackLevelMeasure(sMetaData& meta) {
     constexpr std::size_t all = 4;
     const int bits = static_cast<int>(RawPixelCountGet(SensorConfig().rawFormat));
     const bool whole = blc.sensorBLCRead;
-    BlackLevelHistory::Levels levels = {}, detail = {};
-    hSensor->ReadBlackLevel(levels.data(), detail.data(), whole || blc.useMonoBLC,
-                            whole || !blc.useMonoBLC, whole);
+    BlackLevelHistory::Levels &levels = blc.levels, &detail = blc.detail;
+    // At high frame rates a read outlasts the frame. The next frame then takes the same levels, or
+    // the task would never be free for a command, not even for a stop.
+    if (!std::exchange(blc.readOverran, false)) {
+        const u32 frame = clock.frameCount;
+        levels = detail = {};
+        hSensor->ReadBlackLevel(levels.data(), detail.data(), whole || blc.useMonoBLC,
+                                whole || !blc.useMonoBLC, whole);
+        blc.readOverran = clock.frameCount != frame;
+    }
     blc.history.Add(levels, meta.ae.gainAnalog);
     if (auto* const host =
             HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedRawProc>()) {
