@@ -75,7 +75,8 @@ TEST_F(SensorServices, TheFlashPulse) {
         sensor->FlashOutTrigger();
         const chip::SensorFrame frame = next_frame();
         const double line = sensor->MicrosecondPerHLineGet();
-        EXPECT_NEAR((frame.flash_from - frame.start) / 24.0, 1000, line);
+        const double until_exposure = (frame.period_seconds - frame.exposure.seconds) * 1e6;
+        EXPECT_NEAR((frame.flash_from - frame.start) / 24.0, until_exposure + 1000, line);
         EXPECT_NEAR((frame.flash_until - frame.flash_from) / 24.0, 5000, line);
 
         sensor->FlashOutPulseConfig(-1800, 0);
