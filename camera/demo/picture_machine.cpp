@@ -25,12 +25,25 @@ class Session {
 
     bool run(unsigned pictures) {
         return stream_.configure(whole_sensor, width, height) &&
-               stream_.set_output(stream_.still, 2 * width, 2 * height) && stream_.start() &&
-               preview(pictures) && turn() && photograph() && stream_.stop() && good_;
+               stream_.set_output(stream_.still, 2 * width, 2 * height) && keep_history() &&
+               stream_.start(buffers) && preview(pictures) && turn() && photograph() &&
+               stream_.stop() && good_;
     }
 
   private:
+    static constexpr unsigned history = 2, buffers = 6 + history;
+
+    /// A preview comes when its frame leaves the history. A history of one frame keeps the
+    /// sharpest for a while, and so holds up all previews behind it.
+    bool keep_history() {
+        constexpr std::uint16_t newest = 2;
+        return bool{system_.camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+            wide, {.depth = history, .frameSelectionType = newest})};
+    }
+
     void take(const Picture& picture) {
+        // Judging and saving take many frames, and the firmware would run out of our buffers.
+        const chip::HeldTime held(system_.host.coprocessor());
         good_ = good_ && !picture.overrun;
         if (picture.output == stream_.still) {
             good_ = picture.save("still.png") && good_;
@@ -83,14 +96,14 @@ class Session {
                     good_ ? "each with its metadata, and none outside its buffer" : "not all well");
         return true;
     }
-    /// Fine pictures take the models long, and one that is on its way is still coarse.
+    /// Fine pictures take the models long, and those in the history are still coarse.
     bool turn() {
         std::printf("\nIt turns a little.\n");
         system_.board.scene().pan = 0.05f;
         system_.board.scene().roll = 0.02f;
         set_detail(chip::Detail::fine);
-        fine_picture_ = stream_.pictures() + 2;
-        return stream_.wait_for_pictures(2);
+        fine_picture_ = stream_.pictures() + history + 1;
+        return stream_.wait_for_pictures(history + 1);
     }
     bool photograph() {
         std::printf("\nThe host takes a still from the history; the preview goes on.\n");
