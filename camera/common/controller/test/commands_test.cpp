@@ -88,6 +88,8 @@ TEST_F(Commands, WhatIsSetComesBackAndWhatIsOutOfRangeIsRefused) {
         {0x050D, {10, 0}, failed},
         {0x050F, words({1, 2, 3, 4, 5, 6, 7, 8, 9, 10})},
         {0x0519, {}, done, words({0})}, // that was for another module
+        {0x050F, words({0, 0, 0x343, 0, 5, 6, 7, 8, 9, 10})},
+        {0x0519, {}, done, words({1, 0, 0, 0x343, 0, 5, 6, 7, 8, 9, 10})},
         {0x0606, {4, 0, 0, 0}, failed},
         {0x0609, {3, 0, 7, 0}, done, {}, "Projector Sel  [Type 3, Param 7]"},
         {0x0700, {10, 0, 200, 0}, done, {}, "Focus Limit Set [10, 200]"},
