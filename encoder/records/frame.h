@@ -8,6 +8,8 @@ enum FrameType : uint32_t {
     FRAME_TYPE_P = 1,
     FRAME_TYPE_B = 2,
     FRAME_TYPE_IDR = 3,
+    FRAME_TYPE_DROPPED = 4,   // only in answers: dropped, flushed or stopped
+    FRAME_TYPE_UNDECIDED = 5, // only in commands: the firmware chooses
     FRAME_TYPE_B_NON_REFERENCE = 11,
 };
 

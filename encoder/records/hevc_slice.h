@@ -71,9 +71,10 @@ struct HEVC_SLICE_HEADER_PARAMS {
     uint32_t slices_map_in_use;
     uint32_t slice_count;
     uint32_t sliceInsertionCtuNum; // coding tree blocks a slice; 0: slices_map_rows decides
-    uint32_t reserved1364;
+    uint32_t rowsPerSlice;         // 0: no limit
     uint8_t bFWCreatesHeader;
-    uint8_t reserved1369[1031];
+    uint32_t rowsPerSegment;        // 0: no limit
+    uint32_t header_addresses[256]; // where each slice's header goes
     uint32_t temporal_id;
     uint8_t header_bytes[1024];
     uint32_t slice_segment_header_extension_data_byte[256];

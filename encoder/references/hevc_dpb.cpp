@@ -61,8 +61,8 @@ uint32_t H265VideoEncoderDPB::ManageDPBBuffer(const H265ManageDPBBufferParams& c
 
 uint32_t H265VideoEncoderDPB::ManageLrmeDPBBuffer(const H265ManageDPBBufferParams& call,
                                                   bool (&found)[2]) {
-    const uint32_t type = call.picture->frameType;
-    const uint32_t number = call.picture->frameNumber;
+    const uint32_t type = call.picture->sFrameInfo.frameType;
+    const uint32_t number = call.picture->sFrameInfo.frameNumber;
     uint32_t before = 0;
     uint32_t after = number + 100; // what lies further ahead says little about motion
     uint64_t earlier = 0;

@@ -27,8 +27,8 @@ class Dpb : public testing::Test {
 
     H265ManageDPBBufferParams Request(uint32_t number, uint32_t type) {
         frame = {};
-        frame.frameNumber = picture.frameNumber = number;
-        frame.frameType = picture.frameType = type;
+        frame.frameNumber = picture.sFrameInfo.frameNumber = number;
+        frame.frameType = picture.sFrameInfo.frameType = type;
         frame.PicOrderCntVal = int32_t(number);
         H265ManageDPBBufferParams request = {};
         request.rateControl = &rateControl;

@@ -156,8 +156,8 @@ void HevcSession::Prepare(const CodedFrame& frame) {
 
 void HevcSession::SearchLowResolution(MIREL_PICMGMT_RC_UPDATE_DATA& update) {
     EncodingContext& context = common.contexts[0];
-    picture.frameNumber = context.frame.frameNumber;
-    picture.frameType = context.frame.frameType;
+    picture.sFrameInfo.frameNumber = context.frame.frameNumber;
+    picture.sFrameInfo.frameType = context.frame.frameType;
     int detail = 0;
     int32_t firstReference = 0;
     H265ManageDPBBufferParams request = {};
