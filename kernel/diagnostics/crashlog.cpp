@@ -3,6 +3,7 @@
 #include "arch/processor.h"
 #include "kernel/abort.h"
 #include "kernel/diagnostics/crashlog_format.h"
+#include "kernel/diagnostics/crashlog_hook.h"
 #include "kernel/diagnostics/crashlog_sections.h"
 #include "kernel/link/crashlog_endpoint.h"
 #include "kernel/memory/cache.h"
@@ -14,6 +15,7 @@
 #include <cstring>
 
 kor_crash _kor_first_crash;
+constinit kor_crashlog_hook _kor_crashlog_complete = nullptr;
 
 namespace {
 
@@ -205,6 +207,7 @@ kor_status _kor_crashlog_write(kor_crash_type type, const kor_frame* frame, cons
                                std::va_list* arguments) {
     const arch::IrqMask masked;
     const kor_status status = write({type, frame, format, arguments});
+    if (_kor_crashlog_complete && mCrashlogState.crashes == 1) _kor_crashlog_complete(frame);
     if (type >= kor_crash_type::snapshot && mCrashlogState.crashes == 1) forget();
     return status;
 }

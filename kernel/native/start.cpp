@@ -48,7 +48,7 @@ void _kor_native_start() {
     _kor_stack_fill(_kor_init_stack, KOR_image.layout.init_stack_size);
 
     kor_layout layout = KOR_image.layout;
-    layout.lower_bits = std::clamp(layout.lower_bits, 31u, 32u); // registers may lie above memory
+    layout.lower_bits = std::clamp(layout.lower_bits, 31u, 36u); // registers may lie above memory
     layout.upper_bits = 0;
     const auto pool = reinterpret_cast<std::uintptr_t>(_kor_page_tables);
     const kor_translation_tables tables(layout, {pool, pool, layout.page_tables, 0});

@@ -85,7 +85,7 @@ void CISRManager::HandleSource(unsigned source) {
     Source& line = bank.sources[source % perBank];
     ++bank.count;
     const Record* const entry = line.active;
-    PELLUM_CHECK(ASSERT, entry != 0);
+    PELLUM_CHECK(ASSERT, entry != 0, (void)0);
     for (Record *record = line.active, *next; record != nullptr; record = next) {
         next = record->next; // a callback may unregister itself
         PELLUM_CHECK_TEXT(ASSERT, "entry->callback || entry->callback_with_source",

@@ -97,8 +97,10 @@ int CMMU::Unwire(std::uint64_t virtualAddr, std::size_t length, std::size_t kind
                            .attributes = ARM_MEMORY_NO_ACCESS});
 }
 
-int CMMU::WireShared(const void* address, std::size_t length, std::size_t kind, std::size_t line) {
+int CMMU::WireShared(const void* address, std::size_t length, std::size_t kind, std::size_t line,
+                     bool force) {
     if (length == 0) return 0;
+    if (!pellum::profile.strict) return WireRange(value(address), length, kind, line, force);
     if (address == nullptr) return null_address;
     check_shared(value(address), length);
     const std::uint64_t own = value(address), cached = board.cached_alias(own);
@@ -110,6 +112,7 @@ int CMMU::WireShared(const void* address, std::size_t length, std::size_t kind, 
 int CMMU::UnwireShared(const void* address, std::size_t length, std::size_t kind,
                        std::size_t line) {
     if (length == 0) return 0;
+    if (!pellum::profile.strict) return UnwireRange(value(address), length, kind, line);
     if (address == nullptr) return null_address;
     check_shared(value(address), length);
     const std::uint64_t own = value(address), cached = board.cached_alias(own);

@@ -30,6 +30,7 @@ unsigned CMMULogger::LogEnter(eLogOperation operation, std::uint64_t address,
                       "(operation == LOG_OPERATION_WIRED) || (operation == LOG_OPERATION_UNWIRED)",
                       wires || operation == LOG_OPERATION_UNWIRED);
     ++counters_[operation];
+    if (!pellum::profile.strict) return wires ? Add(request, physical) : Remove(request);
     return wires ? Wire(request, physical) : Unwire(request);
 }
 
@@ -63,8 +64,12 @@ unsigned CMMULogger::Wire(const Request& request, std::uint64_t physical) {
     Require(found.free != logDepth, "0", found.free, request); // too many regions
     if (request.is_top())
         Require(found.parent == logDepth, "parent == logDepth", found.free, request);
-    else if (found.parent != logDepth)
-        ++logEntry_[found.parent].child;
+    Record(found, request, physical);
+    return found.bits;
+}
+
+void CMMULogger::Record(const Found& found, const Request& request, std::uint64_t physical) {
+    if (!request.is_top() && found.parent != logDepth) ++logEntry_[found.parent].child;
     logEntry_[found.free] = {.operation = LOG_OPERATION_WIRED,
                              .virtualAddr = request.address,
                              .physical = physical,
@@ -73,9 +78,8 @@ unsigned CMMULogger::Wire(const Request& request, std::uint64_t physical) {
                              .parent = request.is_top() ? found.free : found.parent,
                              .child = 0,
                              .line = request.line,
-                             .quiet = quiet};
+                             .quiet = (request.kind & pellum::wire_kind::quiet) != 0};
     logTot_ = std::max(logTot_, found.free + 1);
-    return found.bits;
 }
 
 unsigned CMMULogger::Unwire(const Request& request) {
@@ -166,7 +170,7 @@ CMMULogger::Found CMMULogger::LogSearchUnwired(const Request& request) const {
     return found;
 }
 
-void CMMULogger::Overlap(const Entry& entry, const Request& request) const {
+void CMMULogger::ReportOverlap(const Entry& entry, const Request& request) const {
     const bool request_encloses =
         request.address <= entry.virtualAddr && entry.end() <= request.end();
     CLogger::Print("rc: %d, virtualAddr: 0x%p, length: %zu, flag: 0x%zx\n",
@@ -177,6 +181,10 @@ void CMMULogger::Overlap(const Entry& entry, const Request& request) const {
         CLogger::Print("Entry %zu: start: %p, length: %zu, refcount: %zu, parent: %zu\n", index,
                        reinterpret_cast<void*>(it.virtualAddr), it.length, it.refCount, it.parent);
     }
+}
+
+void CMMULogger::Overlap(const Entry& entry, const Request& request) const {
+    ReportOverlap(entry, request);
     Require(false, "0", static_cast<std::size_t>(&entry - logEntry_), request);
     __builtin_unreachable();
 }
@@ -201,7 +209,7 @@ std::size_t CMMULogger::BaseRegionLength(std::uint64_t address) const {
     for (std::size_t index = 0; index < logTot_; ++index)
         if (logEntry_[index].virtualAddr == address && logEntry_[index].parent == index)
             return logEntry_[index].length;
-    Require(false, "0", logDepth, {address, 0, 0, 0});
+    if (pellum::profile.strict) Require(false, "0", logDepth, {address, 0, 0, 0});
     return 0;
 }
 

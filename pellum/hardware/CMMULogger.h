@@ -1,7 +1,7 @@
 #pragma once
 // Remembers who has wired which memory. Tracking, it keeps every wired region with its users,
-// decides which pages really change, and stops the firmware when requests contradict each other.
-// Otherwise it only keeps the last requests for reports.
+// decides which pages really change, and stops a strict firmware when requests contradict each
+// other. Otherwise it only keeps the last requests for reports.
 
 #include "pellum/types.h"
 
@@ -25,6 +25,7 @@ class CMMULogger {
     static constexpr unsigned inside = 2;        ///< a part of one that is
     static constexpr unsigned first_shared = 16; ///< its first page belongs to a neighbour, too
     static constexpr unsigned last_shared = 32;  ///< and so does its last
+    static constexpr unsigned full = 64;         ///< no room to record it; never in strict images
 
     CMMULogger(bool tracking, std::size_t wiringPageSize);
     ~CMMULogger();
@@ -37,6 +38,12 @@ class CMMULogger {
                       std::size_t length, std::size_t kind, std::size_t line);
     /// Of the block that begins there; 0 without tracking.
     std::size_t BaseRegionLength(std::uint64_t address) const;
+    std::size_t Ranges() const;
+    /// The first pages in [begin, end) that no wired range touches; empty when there are none.
+    struct Pages {
+        std::uint64_t begin, end;
+    };
+    Pages FirstUnused(Pages among) const;
     void MmuLog(bool all, PellumPrinter printer) const;
 
   private:
@@ -74,6 +81,12 @@ class CMMULogger {
     void Remember(eLogOperation operation, const Request& request, std::uint64_t physical);
     unsigned Wire(const Request& request, std::uint64_t physical);
     unsigned Unwire(const Request& request);
+    // The same two for ranges that may overlap.
+    unsigned Add(const Request& request, std::uint64_t physical);
+    unsigned Remove(const Request& request);
+    Found Search(const Request& request, bool reports) const;
+    void Record(const Found& found, const Request& request, std::uint64_t physical);
+    void ReportOverlap(const Entry& entry, const Request& request) const;
     Found LogSearchWired(const Request& request) const;
     Found LogSearchUnwired(const Request& request) const;
     unsigned SharedPage(const Entry& entry, const Request& request) const;

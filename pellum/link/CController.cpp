@@ -2,7 +2,7 @@
 
 #include "pellum/board.h"
 #include "pellum/check.h"
-#include "pellum/hardware/CMMU.h"
+#include "pellum/link/HostMemory.h"
 #include "pellum/link/exchange.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
@@ -125,24 +125,20 @@ void CController::CmdProcess() {
     while (IOProcessorChannelReceive(ch_, &address, &insize, &outsize) == 0) {
         ++commands_;
         // The host may name any address, the firmware's own memory included.
-        if (insize != 0 && board.takes(address, std::max(insize, outsize))) {
-            Process(address, insize, outsize);
-            continue;
-        }
+        if (insize != 0 && Process(address, insize, outsize)) continue;
         PELLUM_ERROR(DbgLevelGet(), "refused a command of %u bytes at %#llx, answers up to %u\n",
                      insize, static_cast<unsigned long long>(address), outsize);
         IOProcessorChannelSend(ch_, static_cast<std::uint32_t>(address), 0, 0);
     }
 }
 
-void CController::Process(std::uint64_t address, std::uint32_t insize, std::uint32_t outsize) {
-    void* const message = board.pointer_to(static_cast<std::uint32_t>(address));
-    const bool wires = CMMU::Instance()->PageWiring();
-    const std::uint32_t length = std::max(insize, outsize);
-    if (wires) CMMU::Instance()->WireShared(message, length, 0, __LINE__);
+bool CController::Process(std::uint64_t address, std::uint32_t insize, std::uint32_t outsize) {
+    const pellum::HostMemory memory(address, std::max(insize, outsize));
+    if (memory.bytes().empty()) return false;
+    void* const message = memory.bytes().data();
     pellum::invalidate(message, insize);
     if (CmdProcessor(message, insize, &outsize) == 0 && outsize != 0) Post(message, outsize);
-    if (wires) CMMU::Instance()->UnwireShared(message, length, 0, __LINE__);
+    return true;
 }
 
 int CController::Post(const void* message, std::uint32_t size) {
@@ -153,6 +149,8 @@ int CController::Post(const void* message, std::uint32_t size) {
 
 int CController::PostCmdSynchronous(void* message, std::uint32_t insize, std::uint32_t* outsize) {
     if (t2hchIOMan_ == nullptr) return -1;
+    if (patience_.waits != 0)
+        return pellum::exchange(chT2H_, cmdSemaT2H_, message, insize, outsize, patience_);
     return pellum::exchange(chT2H_, cmdSemaT2H_, message, insize, outsize, PELLUM_FOR_EVER);
 }
 

@@ -4,6 +4,7 @@
 // also runs commands of other tasks and waits for further semaphores, one event at a time.
 
 #include "pellum/link/CChannelManager.h"
+#include "pellum/link/exchange.h"
 
 class CController : public CObject {
   public:
@@ -32,6 +33,9 @@ class CController : public CObject {
     int Info() const override;
 
   protected:
+    /// From now on PostCmdSynchronous() reminds the host, and gives up in the end.
+    void PatienceSet(const pellum::Patience& patience) { patience_ = patience; }
+
     virtual const char* CmdStringGet(std::uint32_t) const { return nullptr; } ///< for reports
     virtual void CmdInternalProcessor(std::uint32_t code);
     /// `outsize` is the room for an answer, then the answer's length. The answer goes out at once
@@ -44,7 +48,7 @@ class CController : public CObject {
     void Task();
     bool ServeInternal(); ///< false at the end
     void CmdProcess();
-    void Process(std::uint64_t address, std::uint32_t insize, std::uint32_t outsize);
+    bool Process(std::uint64_t address, std::uint32_t insize, std::uint32_t outsize);
 
     static constexpr std::size_t ownSemaphores = 3; ///< of the wait list, at its start
 
@@ -60,6 +64,7 @@ class CController : public CObject {
     SEMA cmdSema_ = 0;
     SEMA cmdSemaT2H_ = 0;
     SEMA* semaArray_ = nullptr; ///< zero-terminated
+    pellum::Patience patience_ = {};
     std::uint32_t code_ = 0;
     const bool waitFirst_;
     const int priority_;

@@ -69,7 +69,7 @@ void* CSharedMemory::Take(const Message& answer, std::size_t size) {
     void* const pointer = board.pointer_to(answer.address);
     PELLUM_CHECK_TEXT(ASSERT, alignment_text, is_aligned(pointer));
     const int rc = CMMU::Instance()->WireShared(pointer, size, pellum::wire_kind::top, __LINE__);
-    PELLUM_CHECK(ASSERT, rc == 0);
+    PELLUM_CHECK(ASSERT, rc == 0, Ask({answer.address, 0, 0}, Wait::polling); return nullptr);
     ++successful_;
     ++outstanding_;
     return pointer;

@@ -43,8 +43,8 @@ void CSharedMemoryHost::Answer() {
         if (address != 0) {
             sm_free(pellum::board.pointer_to(static_cast<std::uint32_t>(address)));
         } else {
-            PELLUM_CHECK(ASSERT, size != 0);
-            address = pellum::board.address_of(sm_malloc(size));
+            PELLUM_CHECK(ASSERT, size != 0, (void)0); // no other firmware has a block to share
+            address = size != 0 ? pellum::board.address_of(sm_malloc(size)) : 0;
         }
         const int rc = IOProcessorChannelSend(ch_, static_cast<std::uint32_t>(address), 0, 0);
         PELLUM_CHECK(ASSERT, rc == 0);

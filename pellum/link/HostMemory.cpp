@@ -7,9 +7,10 @@ namespace pellum {
 
 HostMemory::HostMemory(std::uint64_t address, std::size_t size) {
     if (!board.takes(address, size)) return;
-    bytes_ = {static_cast<std::byte*>(board.pointer_to(static_cast<std::uint32_t>(address))), size};
-    if (CMMU::Instance()->PageWiring())
-        CMMU::Instance()->WireShared(bytes_.data(), size, 0, __LINE__);
+    auto* const data =
+        static_cast<std::byte*>(board.pointer_to(static_cast<std::uint32_t>(address)));
+    CMMU& mmu = *CMMU::Instance();
+    if (!mmu.PageWiring() || mmu.WireShared(data, size, 0, __LINE__) == 0) bytes_ = {data, size};
 }
 
 HostMemory::~HostMemory() {

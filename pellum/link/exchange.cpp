@@ -6,6 +6,13 @@
 #include "pellum/check.h"
 #include "pellum/port/port.h"
 
+#include <algorithm>
+
+int IOProcessorRingDoorbellAgain(const sIOPChannel* ring) {
+    ring->doorbell(ring->argument);
+    return 0;
+}
+
 namespace pellum {
 
 namespace {
@@ -45,6 +52,34 @@ int exchange(sIOPChannel* ring, SEMA answered, void* message, std::uint32_t insi
     PELLUM_CHECK_TEXT(ASSERT, "pointer == message", pointer == board.address_of(message));
     if (*outsize != 0) invalidate(message, *outsize);
     return 0;
+}
+
+int exchange(sIOPChannel* ring, SEMA answered, void* message, std::uint32_t insize,
+             std::uint32_t* outsize, const Patience& patience) {
+    std::uint64_t pointer;
+    std::uint32_t size = 0, argument;
+    // Answers come in order: the last one that is due is this message's.
+    const auto all_are_answered = [&] {
+        while (IOProcessorChannelReceive(ring, &pointer, &size, &argument) == 0) {
+        }
+        return ring->received == ring->sent;
+    };
+    all_are_answered();
+    clean(message, insize);
+    port::clear(answered);
+    if (IOProcessorChannelSend(ring, board.address_of(message), insize, *outsize) != 0) return -1;
+
+    for (unsigned waits = 0; waits < patience.waits;) {
+        if (port::wait(answered, patience.timeout) != PELLUM_OK) {
+            IOProcessorRingDoorbellAgain(ring);
+            ++waits;
+        } else if (all_are_answered()) {
+            *outsize = std::min(size, *outsize);
+            if (*outsize != 0) invalidate(message, *outsize);
+            return 0;
+        }
+    }
+    return exchange_timed_out;
 }
 
 } // namespace pellum

@@ -38,17 +38,18 @@ void copy_from(std::uint32_t address, std::size_t offset, void* to, std::size_t 
 
 void check(const sBootArgs& given, std::uint32_t extra_heap_size_min) {
     PELLUM_CHECK_TEXT(ASSERT, "channel_mem != 0", given.channel_memory != 0);
-    PELLUM_CHECK_TEXT(ASSERT, "*sm_base != 0", given.shared_base != 0);
-    PELLUM_CHECK_TEXT(ASSERT, "*sm_size != 0", given.shared_size != 0);
+    PELLUM_CHECK_TEXT(ASSERT, "*sm_base != 0", given.shared_base != 0, (void)0);
+    PELLUM_CHECK_TEXT(ASSERT, "*sm_size != 0", given.shared_size != 0, (void)0);
     PELLUM_CHECK_TEXT(ASSERT, "*extra_heap_size >= extra_heap_size_min",
-                      given.extra_heap_size >= extra_heap_size_min);
+                      given.extra_heap_size >= extra_heap_size_min, (void)0);
 }
 
 } // namespace
 
 pellum::BootGrant RealChannelCreateTarget(CObject* parent, int priority,
                                           std::uint32_t extraHeapSizeMin,
-                                          std::span<std::uint32_t> words, bool published) {
+                                          std::span<std::uint32_t> words, bool published,
+                                          bool wiresGrants) {
     pellum::install_ring_hooks();
     std::size_t channelTotal;
     const std::size_t channelBufferSize = ChannelTableSizeGet(&channelTotal);
@@ -74,10 +75,10 @@ pellum::BootGrant RealChannelCreateTarget(CObject* parent, int priority,
     if (grant.words != 0)
         copy_from(block, sizeof(given), words.data(), grant.words * sizeof(std::uint32_t));
 
-    wire_if_given(given.log_buffer, given.log_buffer_size);
+    if (wiresGrants) wire_if_given(given.log_buffer, given.log_buffer_size);
     void* const channels = wire(
         given.channel_memory, std::max<std::size_t>(channelBufferSize, given.channel_memory_size));
-    wire_if_given(given.extra_heap_base, given.extra_heap_size);
+    if (wiresGrants) wire_if_given(given.extra_heap_base, given.extra_heap_size);
 
     std::byte* const table = ChannelTableCreate(channels);
     RealChannelCreate(parent, table, false, priority);

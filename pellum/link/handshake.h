@@ -19,7 +19,8 @@ struct BootGrant {
 } // namespace pellum
 
 /// The firmware's side. Comes back when the channels have their managers; the host may not be ready
-/// for messages yet.
+/// for messages yet. Without `wiresGrants` the caller maps the extra heap and the log buffer.
 pellum::BootGrant RealChannelCreateTarget(CObject* parent, int priority,
                                           std::uint32_t extraHeapSizeMin,
-                                          std::span<std::uint32_t> words, bool published);
+                                          std::span<std::uint32_t> words, bool published,
+                                          bool wiresGrants = true);

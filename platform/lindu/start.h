@@ -2,6 +2,8 @@
 // How the firmware gets onto the processor, and off it. Two ports: start/ is the image's, native/
 // the same road inside a Linux process.
 
+#include "pellum/link/report.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -24,10 +26,7 @@ namespace lindu {
 /// Calls a function on a stack that stands at its own address, whatever the caller's is.
 void call_on_low_stack(void (*function)());
 
-/// Sizes of the image's sections, for reports.
-struct ImageSections {
-    std::size_t text, cstring, constant, data, bss, common, noinit;
-};
+using pellum::ImageSections;
 ImageSections image_sections();
 
 } // namespace lindu

@@ -5,12 +5,14 @@ namespace chip {
 namespace {
 
 constexpr RegisterDescription core_registers[] = {
+    {"tunable a", 0x51c20, 8},
     {"setting a", 0x120008},
     {"setting b", 0x120010},
     {"status 0", 0x140008, 8},
     {"status 1", 0x140010, 8, 0, true},
     {"status 2", 0x140018, 8, 0, true},
     {"setting c", 0x140020, 8},
+    {"tunable b", 0x140040, 8},
     {"tunable 0", 0x140100, 8},
     {"tunable 1", 0x140108, 8},
     {"tunable 2", 0x140110, 8},
@@ -18,7 +20,7 @@ constexpr RegisterDescription core_registers[] = {
     {"control", 0x150000, 8},
     {"system clock in MHz", 0x160020, 4, 24, true},
 };
-constexpr std::uint64_t core_size = 0x400000;
+constexpr std::uint64_t core_size = 0x164000;
 
 constexpr RegisterDescription configuration_registers[] = {
     {"settings", 0x40},   {"power", 0x48, 4, 0, true}, {"option", 0x400}, {"tunable 0", 0x410},
