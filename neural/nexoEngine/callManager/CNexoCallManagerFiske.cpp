@@ -1,0 +1,130 @@
+#include "neural/nexoEngine/callManager/CNexoCallManagerFiske.h"
+
+#include "neural/common/Debug/CTraceBuffer.h"
+#include "neural/common/framework/CRPCClient.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CScopedLock.h"
+
+#include <utility>
+
+CNexoCallManagerFiske* CNexoCallManagerFiske::instance = nullptr;
+
+namespace {
+
+constexpr std::size_t call_stack = 14336;
+constexpr int call_pipe_depth = 10;
+
+void report_refusal(const sCQelCmdProcedureCall& call, const sCallCompletion& completion) {
+    if (completion.function != nullptr)
+        completion.function(call.programId, call.processId, call.procedureId, call.uuid,
+                            eNexoRequestCallBackEvent_aborted, completion.context,
+                            completion.value);
+    else if (CRPCClient* const host = CRPCClient::Instance())
+        host->ProgramEvent(call.programId, call.processId, call.procedureId, call.uuid,
+                           eNexoRequestCallBackEvent_aborted, 0);
+}
+
+} // namespace
+
+CNexoCallManagerFiske::CNexoCallManagerFiske(const char* name, CObject* parent, int priority,
+                                             int poolSize, CNexoProgramManagerFiske* programs)
+    : CFilter(name, parent, priority, 1, 0, 0), programs_(*programs),
+      items_(poolSize, sizeof(Item), alignof(Item)),
+      pipe_("CNexoCallManagerFiskePipe", this, call_pipe_depth) {
+    PELLUM_CHECK_TEXT(ASSERT, "__null == instance", instance == nullptr);
+    Spawn(call_stack, 0, nullptr, true);
+    Setup();
+    Start();
+    BindInput(0, &pipe_);
+    instance = this;
+}
+
+CNexoCallManagerFiske::~CNexoCallManagerFiske() {
+    flushRequest();
+    Stop();
+    BindInput(0, nullptr);
+    instance = nullptr;
+}
+
+int CNexoCallManagerFiske::SendCall(const sCQelCmdProcedureCall& call,
+                                    const sCallCompletion& completion) {
+    void* const memory = (CScopedLock(lock_), items_.Get());
+    if (memory == nullptr) {
+        PELLUM_ERROR(debugLevel_, "Allocate proc call request failed");
+        return -1;
+    }
+    Item* const item = new (memory) Item{call, completion};
+    neural::post(pipe_, deliveredMessages_++, Message{Message::call, item});
+    return 0;
+}
+
+void CNexoCallManagerFiske::flushRequest() {
+    neural::post(pipe_, deliveredMessages_++, Message{Message::flush, nullptr});
+    flushDone_.wait();
+}
+
+void CNexoCallManagerFiske::propertyWrite(std::uint32_t id, std::uint32_t value) {
+    if (id == repeat_count)
+        repeats_ = value;
+    else
+        PELLUM_ERROR(debugLevel_, "Unknown property");
+}
+
+int CNexoCallManagerFiske::Info() const {
+    CFilter::Info();
+    return Outputter()("  out = %zu, avail = %zu\n", static_cast<std::size_t>(items_.Outstanding()),
+                       items_.Size());
+}
+
+// --- on the call manager's task ------------------------------------------------------------------
+
+void CNexoCallManagerFiske::DataProcessor(std::size_t, std::size_t size, void* data) {
+    const auto [kind, item] = neural::posted<Message>(size, data);
+    if (kind == Message::flush) return flushDone_.signal();
+    if (!Run(*item)) report_refusal(item->call, item->completion);
+    const CScopedLock guard(lock_);
+    items_.Return(item);
+}
+
+bool CNexoCallManagerFiske::Run(const Item& item) {
+    const auto& [call, completion] = item;
+    if (completion.function != nullptr) return programs_.RunProc2(call, completion);
+    const std::uint32_t runs = repeats_;
+    if (runs <= 1) return programs_.RunProc(call, true, true);
+    return programs_.RunProc(call, true, false) && Repeat(call, runs) &&
+           programs_.RunProc(call, false, true);
+}
+
+/// One batch is issued while the one before it runs, so the engine never waits and the process
+/// never runs out of slots.
+bool CNexoCallManagerFiske::Repeat(const sCQelCmdProcedureCall& call, std::uint32_t runs) {
+    runRefused_ = false;
+    for (std::uint32_t issued = 0; issued < runs;) {
+        const std::uint32_t batch = std::min(batchSize, runs - issued);
+        for (std::uint32_t run = 1; run <= batch; ++run)
+            if (!programs_.RunProc2(call, {myRuncProc2_Callback, this, run == batch}) || runRefused_)
+                return false;
+        if (!std::exchange(firstBatch_, false)) {
+            batchDone_.wait();
+            CLogger::Print("Waited out one batch done %u\n", issued);
+        }
+        issued += batch;
+    }
+    return !runRefused_;
+}
+
+void CNexoCallManagerFiske::myRuncProc2_Callback(std::uint32_t programId, std::uint32_t processId,
+                                                 std::uint32_t procedureId, std::uint64_t,
+                                                 eEngineRequestCallBackEvent event, void* context,
+                                                 std::uintptr_t endsBatch) {
+    CLogger::Print("Got an event from the NEXOEngine : %u %u %u %u \n", programId, processId,
+                   procedureId, event);
+    auto* const self = static_cast<CNexoCallManagerFiske*>(context);
+    const bool refused = event == eNexoRequestCallBackEvent_aborted;
+    if (self == nullptr || (event != eNexoRequestCallBackEvent_done && !refused)) return;
+    if (refused) self->runRefused_ = true;
+    if (!endsBatch) return;
+    self->batchDone_.signal();
+    CLogger::Print("Signal one batch done : %u %u %u %u \n", programId, processId, procedureId,
+                   event);
+}
