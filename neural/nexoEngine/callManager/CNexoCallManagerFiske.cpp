@@ -102,7 +102,8 @@ bool CNexoCallManagerFiske::Repeat(const sCQelCmdProcedureCall& call, std::uint3
     for (std::uint32_t issued = 0; issued < runs;) {
         const std::uint32_t batch = std::min(batchSize, runs - issued);
         for (std::uint32_t run = 1; run <= batch; ++run)
-            if (!programs_.RunProc2(call, {myRuncProc2_Callback, this, run == batch}) || runRefused_)
+            if (!programs_.RunProc2(call, {myRuncProc2_Callback, this, run == batch}) ||
+                runRefused_)
                 return false;
         if (!std::exchange(firstBatch_, false)) {
             batchDone_.wait();

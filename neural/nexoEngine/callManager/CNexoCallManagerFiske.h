@@ -2,8 +2,8 @@
 // Takes calls off the controller's task, and runs them through the program manager in the order in
 // which they came. A call that it has accepted ends exactly once: if it can't be run, as aborted.
 //
-// For measuring, the host's calls can be repeated; it then hears of the first run's start and of the
-// last one's end.
+// For measuring, the host's calls can be repeated; it then hears of the first run's start and of
+// the last one's end.
 
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
 #include "pellum/containers/CPool.h"

@@ -1,5 +1,6 @@
 #pragma once
-// A state for each section of the hardware and for each of its banks. This generation's stay unknown.
+// A state for each section of the hardware and for each of its banks. This generation's stay
+// unknown.
 
 #include "neural/common/misc/resources.h"
 #include "pellum/objects/CObject.h"

@@ -209,7 +209,8 @@ void NexoDebugEvents::PrintTotal() const {
     const std::uint64_t start = tds_[0].start, end = tds_[last].end;
     CLogger::Print("Net ID : %d\n", nid_);
     CLogger::Print("Net performance stats for %d TDs\n", tdCount_);
-    CLogger::Print(" TID         Event       Ticks\n--------------------------------------------\n");
+    CLogger::Print(
+        " TID         Event       Ticks\n--------------------------------------------\n");
     CLogger::Print(" %5d       %7s       %9lld\n", 0, eventLabels[NEXO_TM_EVENT_START],
                    shown(start));
     CLogger::Print(" %5d       %7s       %9lld\n", last, eventLabels[NEXO_TM_EVENT_FINISH],

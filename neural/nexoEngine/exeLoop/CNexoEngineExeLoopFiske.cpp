@@ -85,9 +85,9 @@ CNexoEngineExeLoopFiske::~CNexoEngineExeLoopFiske() {
     PELLUM_CHECK(PRE, isAllIdle == true, (void)0);
 }
 
-CNexoEngineExeLoopFiske::Fifos
-CNexoEngineExeLoopFiske::MakeFifos(std::size_t count, const char* check,
-                                   const char* checkEach) const {
+CNexoEngineExeLoopFiske::Fifos CNexoEngineExeLoopFiske::MakeFifos(std::size_t count,
+                                                                  const char* check,
+                                                                  const char* checkEach) const {
     Fifos fifos = neural::make_array<std::unique_ptr<CFifo>>(check, count);
     for (std::size_t i = 0; i < count; ++i)
         fifos[i] = make<CFifo>(checkEach, limits_.avgQueueDepth);

@@ -12,6 +12,8 @@
 #include "neural/nexoEngine/common/NexoDebugEvents.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineExeLoop.h"
 
+#include <optional>
+
 class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
   public:
     CNexoEngineExeLoopFiske(const char* name, CObject* parent, int priority, const Limits& limits);
@@ -141,8 +143,8 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     std::unique_ptr<CPool> pReqPool;
     neural::Mutex poolMutex{"poolMutex != (PELLUMMUTEX)0"};
     Fifos pPriorityQueue, pJobQueue;
-    std::unique_ptr<Schedule[]> scheduleInfo; ///< as the job queues
-    std::unique_ptr<CIndexPool> pNidPool;     ///< a NID is its index + 1
+    std::unique_ptr<Schedule[]> scheduleInfo;   ///< as the job queues
+    std::unique_ptr<CIndexPool> pNidPool;       ///< a NID is its index + 1
     std::uint8_t reqRunningStatus[queues] = {}; ///< a bit for each busy slot
     sNexoRequest reqRunning[queues][slots] = {};
     std::uint32_t flushCount = 0;

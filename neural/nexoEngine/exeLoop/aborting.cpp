@@ -22,8 +22,8 @@ void CNexoEngineExeLoopFiske::Abort(Job job) {
     // What is still scheduled is in the slots of one queue.
     const std::uint32_t queue = scheduleInfo[JobIndex(job)].priority;
     if (queue == Schedule::none) return;
-    // The hardware has nothing left there: the list has just ended, or its TDs didn't say so. Waiting
-    // for that one's end would take for ever.
+    // The hardware has nothing left there: the list has just ended, or its TDs didn't say so.
+    // Waiting for that one's end would take for ever.
     if (pQelDrv->getTQCount(queue) == 0) return AbortQueue(job, queue);
     if (abortMode == 1) return handleAbort_abortRaisePriority(job, queue);
     handleAbort_raisePriority(job, queue);

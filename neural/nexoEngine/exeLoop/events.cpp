@@ -1,5 +1,5 @@
-// What the task manager reports. Which events a TD raises stands in the TD, where the host can change
-// it: one that fits no running list is dropped.
+// What the task manager reports. Which events a TD raises stands in the TD, where the host can
+// change it: one that fits no running list is dropped.
 
 #include "neural/common/Debug/CTraceBuffer.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineExeLoopFiske.h"

@@ -1,9 +1,9 @@
 #pragma once
 // Owns the loaded programs and their processes, and turns calls into requests for the engine.
 //
-// A process is one user of a program. The hardware takes a list's NID from its first TD, so a process
-// has its own copies of every operation's first TD, one for each of the 32 calls that it may have
-// under way. Any task may call; a refused operation has changed nothing.
+// A process is one user of a program. The hardware takes a list's NID from its first TD, so a
+// process has its own copies of every operation's first TD, one for each of the 32 calls that it
+// may have under way. Any task may call; a refused operation has changed nothing.
 
 #include "neural/nexoEngine/common/CNexoProgramInfo.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineClient.h"

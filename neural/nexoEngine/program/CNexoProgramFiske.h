@@ -2,8 +2,8 @@
 // One loaded program. Setting it up wires its sections, copies what later calls need of its tables,
 // and rewrites its TD headers so that the TDs of each operation form a chain that reports its end.
 //
-// Set-up checks all that the firmware's own safety rests on; verification, which can be switched off,
-// checks that the program makes sense. Not thread-safe: the program manager's lock is held.
+// Set-up checks all that the firmware's own safety rests on; verification, which can be switched
+// off, checks that the program makes sense. Not thread-safe: the program manager's lock is held.
 
 #include "neural/common/misc/resources.h"
 #include "neural/drivers/td/wire.h"
@@ -33,8 +33,8 @@ class CNexoProgramFiske final : public CObject {
     // --- setting up; after a failure, too, UnSetProgram() follows ---
     void enableFullEvent(bool on) { fullEvent_ = on; } ///< every TD reports its start and end
     void enableTDReadOnly(bool on) { tdReadOnly_ = on; }
-    /// With `tdDebug`, task ids are checked and the TDs' own debug events enabled. When it fails, no
-    /// TD has been written.
+    /// With `tdDebug`, task ids are checked and the TDs' own debug events enabled. When it fails,
+    /// no TD has been written.
     bool SetProgram(const sCQelCmdProgramLoad& load, bool tdDebug);
     void UnSetProgram();
 

@@ -1,7 +1,7 @@
 #pragma once
 // A neural program, a call of one of its procedures, and the call's statistics, as the host and the
-// firmware both see them. A program is a descriptor that names up to nine sections in shared memory.
-// A procedure runs an operation, which is a chain of TDs (drivers/td/wire.h).
+// firmware both see them. A program is a descriptor that names up to nine sections in shared
+// memory. A procedure runs an operation, which is a chain of TDs (drivers/td/wire.h).
 
 #include <cstddef>
 #include <cstdint>

@@ -1,5 +1,6 @@
 #pragma once
-// Notes of interrupts on their way to a work task: the framework's ring, with a work task's entries.
+// Notes of interrupts on their way to a work task: the framework's ring, with a work task's
+// entries.
 
 #include "neural/ssi/src/common/CWorkTask.h"
 #include "pellum/containers/CInterruptBuffer.h"

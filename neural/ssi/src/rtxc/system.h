@@ -38,7 +38,8 @@ void msgQInit();
 void msgQDeInit();
 msgQId_t msgQCreate(std::uint32_t width, std::uint32_t depth);
 int msgQSend(msgQId_t msgQ, const void* message, std::uint32_t msgSize); ///< waits for room
-/// Doesn't wait: -1 when there is none. The size goes in as the buffer's and comes back as the width.
+/// Doesn't wait: -1 when there is none. The size goes in as the buffer's and comes back as the
+/// width.
 int msgQRecv(msgQId_t msgQ, void* message, std::uint32_t* pMsgSize);
 void msgQDelete(msgQId_t msgQ);
 
