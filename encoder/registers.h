@@ -159,7 +159,7 @@ constexpr uint32_t contextCount = 0x14, contextOffset = 0x1C; // each + 4 for co
 // takes them from there. Both need address and size.
 constexpr Array avcEntropyOut{0x11303C0, 4, 0x40}, avcEntropyIn{0x11208C0, 4, 0x40};
 constexpr Array hevcEntropyOut{0x11304C0, 2, 0x40}, hevcEntropyIn{0x11209C0, 2, 0x40};
-constexpr uint32_t entropyBytesPerMacroblock = 896; // at most, and 256 more for a run
+constexpr uint32_t entropyBytesPerMacroblock = 912; // at most
 
 // Nothing is written beyond the size, but all bytes are counted.
 constexpr uint32_t avcBitstream = 0x1130540;

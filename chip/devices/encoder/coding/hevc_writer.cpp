@@ -6,6 +6,11 @@ namespace chip::video {
 
 namespace context = hevc_contexts;
 
+HevcWriter::HevcWriter(const Settings& settings) : settings_(settings) {
+    start_contexts();
+    wavefront_ = contexts_;
+}
+
 Bytes HevcWriter::write_row(std::span<const Symbols> macroblocks) {
     const bool has_above = macroblocks.front().begins != Symbols::slice;
     const unsigned blocks = (settings_.width + 1) / 2;

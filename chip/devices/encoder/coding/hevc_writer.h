@@ -25,7 +25,7 @@ class HevcWriter {
         bool intra_transform_splits = false, inter_transform_splits = false;
     };
 
-    explicit HevcWriter(const Settings& settings) : settings_(settings) {}
+    explicit HevcWriter(const Settings& settings);
 
     /// Two rows of macroblocks, one behind the other; the picture's last may come alone. Segments
     /// begin with the first macroblock and end with the last.
