@@ -33,7 +33,9 @@ class Scratch {
 
     std::string read(const char* name) const {
         std::ifstream file(path(name), std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
+        std::ostringstream contents;
+        contents << file.rdbuf();
+        return contents.str();
     }
 
     // What ffmpeg said beyond information, which is long.
@@ -143,6 +145,19 @@ std::vector<std::string> pictures(Codec codec, const Bytes& stream) {
     if (const std::string messages = scratch.read("messages"); !messages.empty())
         throw Complaint(messages);
     return readHashes(scratch.read("hashes"));
+}
+
+Bytes samples(Codec codec, const Bytes& stream, bool inWavefronts) {
+    const Scratch scratch;
+    scratch.write("stream", stream);
+    scratch.ffmpeg(std::string(inWavefronts ? "-threads 2 -thread_type slice " : "") +
+                   "-loglevel error -xerror -err_detect explode -f " + format(codec) + " -i " +
+                   scratch.path("stream") + " -fps_mode passthrough -f rawvideo " +
+                   scratch.path("samples"));
+    if (const std::string messages = scratch.read("messages"); !messages.empty())
+        throw Complaint(messages);
+    const std::string decoded = scratch.read("samples");
+    return {decoded.begin(), decoded.end()};
 }
 
 Bytes encode(Codec codec, std::string_view source, int frames, std::string_view options) {

@@ -44,7 +44,11 @@ std::vector<Unit> trace(Codec codec, const Bytes& stream);
 // The MD5 of every decoded picture, in output order.
 std::vector<std::string> pictures(Codec codec, const Bytes& stream);
 
-// Both at once: starting the judge takes longer than a short stream.
+// The decoded pictures themselves, planar, one behind the other. Only with `inWavefronts` does the
+// judge go by the entry points of H.265.
+Bytes samples(Codec codec, const Bytes& stream, bool inWavefronts = false);
+
+// Elements and hashes at once: starting the judge takes longer than a short stream.
 struct Report {
     std::vector<Unit> units;
     std::vector<std::string> pictures;

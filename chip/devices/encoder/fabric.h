@@ -28,7 +28,7 @@ struct Fault {
 
 /// How far the pipe's latest run in a context has come. The symbols themselves are in memory.
 struct Handover {
-    bool is_open = false; ///< no transcode has taken it yet
+    bool is_open = false;  ///< no transcode has taken it yet
     bool is_known = false; ///< the pipe has read its registers, and the next four are valid
     bool hevc = false;
     bool had_gates = false;

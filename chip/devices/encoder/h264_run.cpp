@@ -27,6 +27,7 @@ class H264Run final : public PipeRun {
   private:
     H264Coder::Settings coder_settings(const H264Writer::Settings& syntax) {
         using namespace reg::avc;
+        using reg::avc::pipe;
         const std::uint32_t picture = fabric_[pipe + PPS];
         const SliceKind kind =
             take_kind(slice::type.of(fabric_[pipe + SliceHeader]), pipe + SliceHeader);
@@ -42,7 +43,8 @@ class H264Run final : public PipeRun {
             .qp = syntax.qp,
             .chroma_qp_offsets = {pps::cbQpOffset.signedOf(picture),
                                   pps::crQpOffset.signedOf(picture)},
-            .intra = (fabric_[intraModes[0]] | fabric_[intraModes[1]] | fabric_[intraModes[2]]) % 2 == 1,
+            .intra =
+                (fabric_[intraModes[0]] | fabric_[intraModes[1]] | fabric_[intraModes[2]]) % 2 == 1,
             .skip = pSkip.of(fabric_[pipe + SkipDirectEnable]) != 0};
         // Without intra macroblocks, none can lean on an inter one.
         if (kind != SliceKind::i && (!wants_intra_ || pps::constrainedIntra.of(picture)))

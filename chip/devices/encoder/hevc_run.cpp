@@ -24,7 +24,8 @@ class HevcRun final : public PipeRun {
   private:
     HevcWriter::Settings writer_settings() {
         using namespace reg::hevc;
-        auto syntax = hevc_writer_settings(fabric_, PicSizeInMbs, SPS, PPS, referenceCounts, fault_);
+        auto syntax =
+            hevc_writer_settings(fabric_, PicSizeInMbs, SPS, PPS, referenceCounts, fault_);
         const std::uint32_t header = fabric_[SliceHeader];
         syntax.kind = take_kind(slice::type.of(header), SliceHeader);
         syntax.qp = fabric_[qp] & 0x3F;
@@ -71,7 +72,8 @@ class HevcRun final : public PipeRun {
             fault_.require(chroma >= 0 && chroma <= 7, weighting);
             settings.weight_shifts = {luma, chroma, chroma};
         }
-        for (auto [reference, slot] : take_references(references, 0, syntax.kind, syntax.references)) {
+        for (auto [reference, slot] :
+             take_references(references, 0, syntax.kind, syntax.references)) {
             for (int plane = 0; plane < Samples::planes && is_weighted; ++plane) {
                 const std::uint32_t word = fabric_[weights[slot] + 4 * plane];
                 reference.weight[plane] = reg::weight::factor.signedOf(word);

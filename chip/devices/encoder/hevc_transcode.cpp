@@ -49,7 +49,8 @@ bool HevcTranscode::has_report() { return word(0, xc::status) || word(1, xc::sta
 
 void HevcTranscode::write_rows(std::uint32_t first, std::uint32_t count) {
     const unsigned unit = rows_ % 2;
-    if (rows_ < 2) fault_.require(word(unit, xc::firstRow) == first, xc::units[unit] + xc::firstRow);
+    if (rows_ < 2)
+        fault_.require(word(unit, xc::firstRow) == first, xc::units[unit] + xc::firstRow);
     std::vector<Symbols> macroblocks;
     for (std::uint32_t i = 0; i < count * settings_.width; ++i)
         macroblocks.push_back(read_symbols(first + i / settings_.width, settings_.kind));

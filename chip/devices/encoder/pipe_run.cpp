@@ -91,7 +91,7 @@ void PipeRun::code_row() {
     if (fault_) return;
 
     std::vector<Symbols> symbols(width_);
-    for (std::uint32_t address = row * width_; Symbols& macroblock : symbols) {
+    for (std::uint32_t address = row * width_; Symbols & macroblock : symbols) {
         macroblock.begins = begins(address++);
         macroblock.ends = address == handover_.end_row * width_ || begins(address);
     }

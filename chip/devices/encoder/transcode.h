@@ -89,7 +89,9 @@ class HevcTranscode final : public Transcode {
     void conclude() override;
     void count_row(std::uint32_t size, bool begins_segment);
     void report(unsigned unit, std::uint32_t bit);
-    std::uint32_t rows_of_run() const { return (handover_->end_row - handover_->first_row + 1) / 2; }
+    std::uint32_t rows_of_run() const {
+        return (handover_->end_row - handover_->first_row + 1) / 2;
+    }
 
     HevcWriter::Settings settings_;
     std::optional<HevcWriter> writer_;

@@ -100,7 +100,9 @@ class CabacWriter final : public H264Writer {
         };
         const unsigned index = current_.unit.index(list);
         for (unsigned i = 0; i <= index; ++i)
-            put(reference_index + (i == 0 ? is_far(left_) + 2 * is_far(above_) : i == 1 ? 4 : 5),
+            put(reference_index + (i == 0   ? is_far(left_) + 2 * is_far(above_)
+                                   : i == 1 ? 4
+                                            : 5),
                 i < index);
     }
 

@@ -176,8 +176,8 @@ class CavlcWriter final : public H264Writer {
             left = left_ ? left_->counts[0][3] : absent;
             above = above_ ? above_->counts[0][12] : absent;
         }
-        const int expected = left != absent && above != absent ? (left + above + 1) / 2
-                                                               : std::max({left, above, 0});
+        const int expected =
+            left != absent && above != absent ? (left + above + 1) / 2 : std::max({left, above, 0});
         if (expected < 8) return coeff_tokens[std::min(expected / 2, 2)][count][ones];
         return {static_cast<std::uint8_t>(count == 0 ? 3 : 4 * (count - 1) + ones), 6};
     }

@@ -52,8 +52,8 @@ void fill_with_mean(Samples& picture, int plane, int x, int y, int side, const S
     const int count = side * ((left != nullptr) + (above != nullptr));
     int sum = count / 2;
     for (int i = 0; i < side; ++i)
-        sum += (left ? left->at(plane, last, y + i) : 0) +
-               (above ? above->at(plane, x + i, last) : 0);
+        sum +=
+            (left ? left->at(plane, last, y + i) : 0) + (above ? above->at(plane, x + i, last) : 0);
     for (int i = 0; i < side; ++i)
         std::fill_n(&picture.at(plane, x, y + i), side, count ? sum / count : 128);
 }
@@ -150,7 +150,7 @@ void H264Coder::code_plane(int plane, bool intra, const Samples& source, Samples
     std::array<Block, 16> storage;
     const std::span blocks(storage.data(), plane == 0 ? 16 : 4);
 
-    for (int n = 0; Block& block : blocks) {
+    for (int n = 0; Block & block : blocks) {
         const std::uint8_t* wanted = &source.at(plane, 4 * block_x(n), 4 * block_y(n));
         const std::uint8_t* predicted = &picture.at(plane, 4 * block_x(n), 4 * block_y(n));
         for (int i = 0; i < 16; ++i)
@@ -164,7 +164,7 @@ void H264Coder::code_plane(int plane, bool intra, const Samples& source, Samples
     }
     if (dc_apart) (plane == 0 ? code_luma_dc : code_chroma_dc)(quantiser, blocks, levels);
 
-    for (int n = 0; Block& block : blocks) {
+    for (int n = 0; Block & block : blocks) {
         std::uint8_t* samples = &picture.at(plane, 4 * block_x(n), 4 * block_y(n));
         ++n;
         if (block == Block{}) continue;
