@@ -1,0 +1,3 @@
+#include "neural/target/firmware.h"
+
+int main() { neural::firmware_main(); }
