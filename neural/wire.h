@@ -184,7 +184,8 @@ union uCQelCmd {
     sCQelCmdProcedureCall procedureCall;
 };
 
-// --- the firmware's messages: the host hands each back with tag and id as they were ---------------
+// --- the firmware's messages: the host hands each back with tag and id as they were
+// ---------------
 
 struct [[gnu::packed]] sCQelCmdErrorNotification {
     sCQelCmdHeader header;
@@ -269,4 +270,5 @@ struct sCQelCmdBackChannelRpc {
     File file;
 };
 static_assert(offsetof(sCQelCmdBackChannelRpc, buffer) == 68);
-static_assert(offsetof(sCQelCmdBackChannelRpc, file) == 196 && sizeof(sCQelCmdBackChannelRpc) == 336);
+static_assert(offsetof(sCQelCmdBackChannelRpc, file) == 196 &&
+              sizeof(sCQelCmdBackChannelRpc) == 336);

@@ -1,12 +1,8 @@
-// What C++ expects of its surroundings, for images: new and delete are the image's malloc and free,
-// and nothing ever ends in order.
+// For images whose new and delete are their malloc and free.
 
-#include "arch/processor.h"
-
+#include <cstdint>
 #include <cstdlib>
 #include <new>
-
-const std::nothrow_t std::nothrow = std::nothrow_t{};
 
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
 void* operator new[](std::size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
@@ -30,11 +26,4 @@ void operator delete(void* memory, std::align_val_t) noexcept {
 }
 void operator delete(void* memory, std::size_t, std::align_val_t alignment) noexcept {
     operator delete(memory, alignment);
-}
-
-extern "C" {
-[[gnu::weak]] void* __dso_handle = nullptr; // the C library has one, too
-int __wrap___cxa_atexit(void (*)(void*), void*, void*) { return 0; }
-[[noreturn]] void __cxa_pure_virtual() { arch::stop(); }
-[[noreturn]] void _exit(int) { arch::stop(); }
 }

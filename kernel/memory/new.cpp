@@ -26,6 +26,9 @@ void* operator new[](std::size_t size, std::align_val_t alignment) {
 
 void* operator new(std::size_t size, const std::nothrow_t&) noexcept { return _kor_malloc(size); }
 void* operator new[](std::size_t size, const std::nothrow_t&) noexcept { return _kor_malloc(size); }
+void* operator new(std::size_t size, std::align_val_t alignment, const std::nothrow_t&) noexcept {
+    return _kor_aligned_alloc(static_cast<std::size_t>(alignment), size);
+}
 
 void operator delete(void* block) noexcept { _kor_free(block); }
 void operator delete[](void* block) noexcept { _kor_free(block); }

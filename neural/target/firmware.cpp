@@ -10,9 +10,10 @@
 #include "platform/korvo/CPlatformEnvironment.h"
 
 // The texts are placeholders.
-extern "C" constinit const sVersionRecord version_record = [] {
+static constexpr sVersionRecord about = [] {
     sVersionRecord it = {};
-    const auto set = []<std::size_t to, std::size_t from>(char(&field)[to], const char(&text)[from]) {
+    const auto set = []<std::size_t to, std::size_t from>(char(&field)[to],
+                                                          const char(&text)[from]) {
         std::copy_n(text, from, field);
     };
     it.ram_size = kedri::ram_size;
@@ -30,6 +31,7 @@ extern "C" constinit const sVersionRecord version_record = [] {
     set(it.toolchain_type, "GCC");
     return it;
 }();
+extern "C" constinit const sVersionRecord version_record = about;
 
 namespace {
 

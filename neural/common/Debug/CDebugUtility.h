@@ -11,7 +11,8 @@ class CDebugUtility final : public CObject {
     ~CDebugUtility() override;
 
     /// The data lie in shared memory. 1 when they are written, else 0.
-    int saveDataFile(const char* name, std::size_t maxNameLen, const void* data, std::size_t length);
+    int saveDataFile(const char* name, std::size_t maxNameLen, const void* data,
+                     std::size_t length);
     /// The data may lie anywhere.
     [[gnu::format(printf, 4, 5)]] bool fileWrite(const void* data, std::size_t length,
                                                  const char* format, ...);

@@ -55,8 +55,8 @@ constexpr sCQelCmdHeader header_of(eCQelCmdID id) { return {0, id, 0}; }
 
 } // namespace
 
-CRPCClient::CRPCClient(const char* name, CObject* parent, int priority,
-                       CChannelManager* t2hchIOMan, std::size_t index)
+CRPCClient::CRPCClient(const char* name, CObject* parent, int priority, CChannelManager* t2hchIOMan,
+                       std::size_t index)
     : CFilter(name, parent, priority, 2, 1, 0), t2hchIOMan_(t2hchIOMan),
       cmdSemaT2H_(neural::signal_semaphore("cmdSemaT2H != (SEMA)0")),
       traceFlushSema_(neural::signal_semaphore("traceFlushSema != (SEMA)0")),
@@ -313,7 +313,8 @@ void CRPCClient::Send(const void* record, std::size_t size, std::uint32_t length
     std::memcpy(message.image.data(), &element->tag, sizeof(element->tag));
     message.length = length;
     message.element = element;
-    if (buffer != atHost_.end()) Transmit(message, static_cast<std::size_t>(buffer - atHost_.begin()));
+    if (buffer != atHost_.end())
+        Transmit(message, static_cast<std::size_t>(buffer - atHost_.begin()));
 }
 
 void CRPCClient::Transmit(const Message& message, std::size_t buffer) {
@@ -375,7 +376,8 @@ bool CRPCClient::Matches(const void* buffer, const CRPCEventMap::Element& elemen
     return false;
 }
 
-// Who waits for a buffer is known from the firmware's own records, never from what the host returns.
+// Who waits for a buffer is known from the firmware's own records, never from what the host
+// returns.
 void CRPCClient::TakeBack(std::uint64_t address) {
     if (address == pellum::board.address_of(traceBufferShare_) && traceAtHost_ != nullptr) {
         Matches(traceBufferShare_, *traceAtHost_);

@@ -7,11 +7,11 @@
 #include "neural/common/misc/CTimeProfiler.h"
 #include "neural/common/misc/time_code.h"
 #include "neural/nexoEngine/callManager/CNexoCallManagerFiske.h"
+#include "neural/nexoEngine/common/CNexoHWState.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineExeLoopFiske.h"
-#include "neural/nexoEngine/exeLoop/CNexoHWState.h"
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
 #include "neural/softwareEngine/CNexoSwEngineMaster.h"
-#include "neural/ssi/src/rtxc/eisp.h"
+#include "neural/ssi/src/rtxc/system.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/link/CSharedMemory.h"
@@ -23,9 +23,9 @@ constexpr std::uint32_t command_block_tag = 0x43434d44;   // "CCMD"
 constexpr std::uint32_t program_manager_tag = 0x5072676d; // "Prgm"
 } // namespace
 
-CNEXOController::CNEXOController(const char* name, CObject* parent, int priority,
-                                 std::size_t stack, const Channels& channels,
-                                 bool describeEmptySlots, std::size_t streams)
+CNEXOController::CNEXOController(const char* name, CObject* parent, int priority, std::size_t stack,
+                                 const Channels& channels, bool describeEmptySlots,
+                                 std::size_t streams)
     : CController(name, parent, priority, true, channels.io.manager, channels.io.index, nullptr, 0),
       priority_(priority), bufH2T_(channels.bufH2T), bufT2H_(channels.bufT2H),
       describeEmptySlots_(describeEmptySlots),
@@ -70,8 +70,8 @@ void CNEXOController::ServicesCreate(const Channel& ioT2H) {
     pPowerControlService_.reset(CPowerControlService::Create(ChipIDGet(), ChipRevGet(), this));
     PELLUM_CHECK_TEXT(ASSERT, "__null != pPowerControlService", pPowerControlService_);
     pWState_ = make<CNexoHWState>("__null != pWState", "hwState", this, banks, sections);
-    pNexoExe_.reset(static_cast<CNexoEngineExeLoopFiske*>(
-        CNexoEngineExeLoop::CreateNexoEngine("NexoEngine", nullptr, loop_priority, pWState_.get())));
+    pNexoExe_.reset(static_cast<CNexoEngineExeLoopFiske*>(CNexoEngineExeLoop::CreateNexoEngine(
+        "NexoEngine", nullptr, loop_priority, pWState_.get())));
     PELLUM_CHECK(ASSERT, pNexoExe_);
     eispPellumInit();
     pProgManager_ = make<CNexoProgramManagerFiske>("__null != pProgManager", program_manager_tag,
@@ -79,7 +79,8 @@ void CNEXOController::ServicesCreate(const Channel& ioT2H) {
     pProgManager_->loadProgram();
     pCallManager_ = make<CNexoCallManagerFiske>("__null != pCallManager", "NexoCallManager", this,
                                                 call_priority, waiting_calls, pProgManager_.get());
-    pNexoSwMaster_ = make<CNexoSwEngineMaster>("pNexoSwMaster", CNexoSwEngineMaster::Config{8, 8, 8});
+    pNexoSwMaster_ =
+        make<CNexoSwEngineMaster>("pNexoSwMaster", CNexoSwEngineMaster::Config{8, 8, 8});
     pDMBus_ = make<CDMediaBusManager>("__null != pDMBus", "QelDMBusManager", this, priority_,
                                       bus_commands, true, true, IspTimeCodeGet);
     pTraceBuffer_.reset(new (std::nothrow) CTraceBuffer("NEXOTraceBuffer", this, trace_lines));

@@ -9,10 +9,10 @@
 struct CNEXOController::Command {
     /// What the sizes of the ring's slot must be. The buffer is as large as the larger of the two.
     enum Sizes : std::uint8_t {
-        holds,   ///< the buffer holds the record; the answer has the out-size
-        filled,  ///< the same, and the answer is the record
-        exact,   ///< the in-size is the record's
-        both,    ///< so is the answer's, for which the out-size has room
+        holds,  ///< the buffer holds the record; the answer has the out-size
+        filled, ///< the same, and the answer is the record
+        exact,  ///< the in-size is the record's
+        both,   ///< so is the answer's, for which the out-size has room
     };
 
     eCQelCmdID id;
@@ -144,9 +144,10 @@ void CNEXOController::Reply(Status status) {
     const Command* const command = current_.command;
     cmd_.header.status = status;
     if (buffer.size() >= sizeof(sCQelCmdHeader))
-        std::memcpy(buffer.data(), &cmd_, command != nullptr ? command->record : sizeof(cmd_.header));
+        std::memcpy(buffer.data(), &cmd_,
+                    command != nullptr ? command->record : sizeof(cmd_.header));
     const bool is_record = command != nullptr && command->answers_with_record();
-    const int rcLocal =
-        Post(buffer.data(), is_record ? static_cast<std::uint32_t>(command->record) : current_.outsize);
+    const int rcLocal = Post(buffer.data(), is_record ? static_cast<std::uint32_t>(command->record)
+                                                      : current_.outsize);
     PELLUM_CHECK(ASSERT, rcLocal == 0);
 }

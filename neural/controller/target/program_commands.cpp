@@ -91,7 +91,7 @@ eCQelCmdStatus CNEXOController::CmdCreateProcess() {
     sCQelCmdProcess& it = cmd_.process;
     hRpc_->TracePost2Host(command_class, trace_create, it.programId);
     Announce("[%s]  CMD = %#04x [%s] : ProgramId = %d\n", it.programId);
-    const std::uint32_t process = pProgManager_->CreateProcess(it.programId, &it);
+    const std::uint32_t process = pProgManager_->CreateProcess(it.programId, &it.header);
     if (process == no_id) {
         Print("create_process failed\n");
         return CQEL_STATUS_FAILURE;

@@ -7,7 +7,8 @@
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 
 #define STATE(state) sCFSMElem::State(state, #state)
-#define ON(event, next, ...) sCFSMElem::Transition(event, #event, next, #next __VA_OPT__(, ) __VA_ARGS__)
+#define ON(event, next, ...)                                                                       \
+    sCFSMElem::Transition(event, #event, next, #next __VA_OPT__(, ) __VA_ARGS__)
 
 struct CNEXOController::Machines {
     static constexpr std::size_t events = 32, history = 0;
