@@ -1,0 +1,49 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "encoder/control/CMIRELControllerBase.h"
+
+struct PendingComplete {
+    uint32_t frameNumber;
+    uint32_t hostTag;
+    uint32_t plane;
+};
+
+// What the flow controller keeps of one client.
+struct sMirelClientState {
+    static constexpr uint32_t kMaxCompletes = 8;
+
+    CMIRELControllerBase* pController = nullptr;
+    uint32_t codec = 0;
+    CMIRELControllerBase::Session session;
+    bool hasSession = false; // its last INIT has succeeded
+    uint32_t initsQueued = 0;
+    bool bTranscodeIdle = true;
+
+    uint32_t encodesQueued[MIREL_PLANES] = {};
+    uint32_t encodesDone[MIREL_PLANES] = {};
+    PendingComplete pendingComplete[kMaxCompletes] = {};
+    uint32_t completeWrite = 0;
+    uint32_t completeRead = 0;
+    uint32_t buffersInUse = 0; // a bit for each
+
+    bool IsPlaneDone(uint32_t plane) const { return encodesDone[plane] == encodesQueued[plane]; }
+};
+
+// With the copies of its encode commands, which need no clearing between clients.
+struct sMirelClientRecord : sMirelClientState {
+    EncodeCommand cmdBuffers[MIREL_MAX_ENCODES_PER_CLIENT];
+
+    // Null when all are in use.
+    EncodeCommand* TakeBuffer() {
+        const int index = std::countr_one(buffersInUse);
+        if (index == MIREL_MAX_ENCODES_PER_CLIENT) return nullptr;
+        buffersInUse |= 1u << index;
+        return &cmdBuffers[index];
+    }
+    void ReturnBuffer(const EncodeCommand& buffer) {
+        buffersInUse &= ~(1u << (&buffer - cmdBuffers));
+    }
+};

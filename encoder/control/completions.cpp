@@ -1,0 +1,149 @@
+// The flow controller's answers to the host.
+
+#include "encoder/control/CFlowControllerBase.h"
+
+#include <cstring>
+
+#include "encoder/control/MappedMemory.h"
+#include "encoder/print.h"
+#include "encoder/records/coded_data.h"
+
+namespace {
+
+constexpr sCMirelCmdHeader notificationHeader(MirelCompletion code, uint32_t clientId,
+                                              uint32_t tag) {
+    return {0, code, 0, clientId, 0, tag, 0};
+}
+
+// Tells the host to take no bytes of this frame. False when its header can't be reached.
+bool markAsDropped(const MIREL_PICMGMT_PARAMS& picture) {
+    const Mapped<CODED_DATA_HDR> header(picture.sOutput.CodedDataHeader);
+    if (!header) return false;
+    header->frameNumber = picture.sFrameInfo.frameNumber;
+    header->frameType = FRAME_TYPE_DROPPED;
+    return true;
+}
+
+} // namespace
+
+// A host that doesn't take a notification in time loses it, and the work goes on.
+template <typename Notification>
+void CFlowControllerBase::Notify(const Notification& notification) {
+    uCMirelNotification& slot = pNotifSlots[notifSlotIndex];
+    notifSlotIndex = (notifSlotIndex + 1) % kNotificationSlots;
+    std::memcpy(&slot, &notification, sizeof(notification));
+    encoderDebug("Notify Driver for command completion: client: %d, command: 0x%08x, Error: 0x%08x\n",
+                 notification.header.clientId, notification.header.id, notification.error);
+    uint32_t length = sizeof(notification);
+    PostCmdSynchronous(&slot, length, &length);
+    encoderDebug("PostCmdSynchronous !!!! \n");
+}
+
+void CFlowControllerBase::Answer(MirelCompletion code, uint32_t clientId, uint32_t tag,
+                                 MirelStatus error) {
+    Notify(sCMirelNotification{notificationHeader(code, clientId, tag), error});
+}
+
+void CFlowControllerBase::AnswerComplete(uint32_t clientId, const PendingComplete& complete,
+                                         MirelStatus error) {
+    Notify(sCMirelCompleteNotification{
+        notificationHeader(CMIREL_DONE_COMPLETE, clientId, complete.hostTag), complete.frameNumber,
+        complete.plane, error});
+}
+
+// In the order in which they came.
+void CFlowControllerBase::AnswerPendingCompletes(uint32_t clientId) {
+    sMirelClientRecord& client = Client(clientId);
+    for (; client.completeRead != client.completeWrite; ++client.completeRead) {
+        const PendingComplete& oldest =
+            client.pendingComplete[client.completeRead % client.kMaxCompletes];
+        if (!client.IsPlaneDone(oldest.plane)) return;
+        AnswerComplete(clientId, oldest, MIREL_STATUS_SUCCESS);
+    }
+}
+
+void CFlowControllerBase::AnswerFrame(const sCmdInformation& frame, bool dropped) {
+    sMirelClientRecord& client = Client(frame.clientId);
+    MirelStatus error = frame.error;
+    if (dropped && !markAsDropped(frame.Encode().Picture()) && error == MIREL_STATUS_SUCCESS)
+        error = MIREL_STATUS_INVALID_PARAMETERS;
+    Answer(CMIREL_DONE_ENCODE, frame.clientId, frame.tag, error);
+    client.ReturnBuffer(frame.Encode());
+    ++client.encodesDone[frame.plane];
+    encoderDebug("ProcessEncDone1:: client %d, totalDoneFrame %d CompleteFrame %d\n",
+                 frame.clientId, client.encodesDone[frame.plane],
+                 client.encodesQueued[frame.plane]);
+    AnswerPendingCompletes(frame.clientId);
+}
+
+void CFlowControllerBase::AnswerFlushMark(sCmdInformation& frame) {
+    encoderDebug("CFlowControllerBase::GetStatsDoneEvent flush frame %d\n",
+                 frame.Encode().Picture().sFrameInfo.frameNumber);
+    FlushQueueForClient(frame.clientId);
+    Answer(CMIREL_DONE_FLUSH, frame.clientId, frame.flushTag, MIREL_STATUS_SUCCESS);
+    frame.flushMark = false;
+}
+
+// Rate control that counts final bits learns of the frame here, and may drop it.
+void CFlowControllerBase::AccountFrame(const sCmdInformation& frame) {
+    const sMirelClientRecord& client = Client(frame.clientId);
+    if (client.session.rcFlag == MIREL_RC_OFF || client.session.bUseCAVLCBits) return;
+    client.pController->RateControlAccumulateBits(-1);
+
+    const MIREL_PICMGMT_FRAMEINFO_DATA& info = frame.Encode().Picture().sFrameInfo;
+    if (frame.codec != MIREL_CODEC_HEVC || info.frameType != FRAME_TYPE_P ||
+        !client.pController->GetFrameDropStatus())
+        return;
+    // The B frames before it have lost a reference: the last of them takes its place.
+    encoderDebug("+++ DropFrame# %d, isLastPInGop %d +++\n", info.frameNumber, frame.referenceWord);
+    queue.RestoreClientLastNonBFrameNumber(frame.clientId, info.frameNumber);
+    queue.Complete(frame.clientId, info.frameNumber - 1, frame.plane);
+}
+
+// All three stages are through with a run of the oldest frame.
+void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, uint32_t context) {
+    const Stage::Run& run = pipe.runs[context];
+    if (run.stats.frameDone) {
+        if (!transcode.runs[context].skipped) AccountFrame(frame);
+        AnswerFrame(frame, frame.flushMark || frame.stopped);
+        if (frame.flushMark) AnswerFlushMark(frame);
+        // A stage that has run may expect more of a frame that another has refused.
+        for (Stage& stage : stages)
+            stage.read += stage.read == retire;
+        ++retire;
+    } else if (frame.flushMark) {
+        AnswerFlushMark(frame);
+    } else if (frame.codec == MIREL_CODEC_HEVC && Client(frame.clientId).session.bSliceNotify) {
+        encoderDebug("CFlowControllerBase::GetStatsDoneEvent currEncCmd %p pCmd %p PlaneNumber %d, "
+                     "slice # = %d, lastFlushed %d\n",
+                     static_cast<void*>(&frame), frame.pCmd, frame.plane, run.stats.slice,
+                     frame.flushMark);
+        Notify(sCMirelSliceNotification{
+            notificationHeader(CMIREL_DONE_SLICE, frame.clientId, frame.tag), frame.error,
+            run.stats.slice});
+        encoderDebug("CFlowControllerBase::GetStatsDoneEvent !!!! \n");
+    }
+    for (Stage& stage : stages)
+        stage.runs[context].done = false;
+}
+
+// Answers the client's queued commands without running them. A STOP stays, unless the client is
+// leaving anyway.
+void CFlowControllerBase::FlushQueueForClient(uint32_t clientId, bool isLeaving) {
+    sCmdInformation command, stop;
+    while (queue.Flush(clientId, &command)) {
+        if (IsEncodeCommand(command.id)) {
+            AnswerFrame(command, true);
+        } else if (command.id == CMIREL_CMD_AVC_INIT || command.id == CMIREL_CMD_HEVC_INIT) {
+            --Client(clientId).initsQueued;
+            Answer(CMIREL_DONE_INIT, clientId, command.tag, MIREL_STATUS_SUCCESS);
+        } else if (command.id != CMIREL_CMD_STOP) {
+            encoderPrint("FlushQueueForClient: unexpected command ID:%d\n", command.id);
+        } else if (isLeaving || stop.id != 0) {
+            Answer(CMIREL_DONE_STOP, clientId, command.tag, MIREL_STATUS_NOT_REGISTERED);
+        } else {
+            stop = command;
+        }
+    }
+    if (stop.id != 0) queue.Enqueue(clientId, cmdHistoryIndex, stop.id, stop.tag, nullptr, nullptr);
+}

@@ -1,0 +1,152 @@
+// The one state machine that leads each of the three stages through a run.
+
+#include "encoder/control/CFlowControllerBase.h"
+
+#include <cstring>
+
+#include "encoder/print.h"
+#include "pellum/check.h"
+#include "pellum/objects/CFSM.h"
+
+namespace {
+
+constexpr const char* kStageNames[STAGE_COUNT] = {"Pipe", "Transcode", "LRME"};
+
+void CmdQuickCallback(void*, int result) {
+    if (result == CFSM_INVALID) encoderPrint("Invalid State Change!\n");
+}
+
+} // namespace
+
+bool CFlowControllerBase::Stage::IsIdle() const { return CFSM::Get(fsm) == idle; }
+
+void CFlowControllerBase::Stage::Post(StageEvent event) {
+    CFSM::PostCallback(fsm, event, CmdQuickCallback);
+}
+
+void CFlowControllerBase::CreateStage(Stage& stage, EncoderStage kind, const char* suffix) {
+    static constexpr auto action = []<auto step>() -> sCFSMElem::Action {
+        return [](void* context) {
+            Stage& its = *static_cast<Stage*>(context);
+            (its.owner->*step)(its);
+            return 0;
+        };
+    };
+    using Self = CFlowControllerBase;
+    static constexpr sCFSMElem table[] = {
+        sCFSMElem::Header("STAGE"),
+        sCFSMElem::State(idle, "IDLE"),
+        sCFSMElem::Transition(start, "START", running, "RUNNING",
+                              action.operator()<&Self::StartEvent>()),
+        sCFSMElem::State(running, "RUNNING"),
+        sCFSMElem::Transition(hardwareDone, "DONE", finishing, "FINISHING",
+                              action.operator()<&Self::DoneEvent>()),
+        sCFSMElem::State(finishing, "FINISHING"),
+        sCFSMElem::Transition(statisticsDone, "STATS_DONE", idle, "IDLE",
+                              action.operator()<&Self::GetStatsDoneEvent>()),
+        sCFSMElem::End(),
+    };
+    char name[nameSize];
+    stage.owner = this;
+    stage.kind = kind;
+    stage.fsm = CFSM::Instance()->Create(table, NameAppend(name, suffix), &stage, idle, 10, 10, 10);
+    PELLUM_CHECK(ASSERT, stage.fsm != nullptr);
+}
+
+void CFlowControllerBase::StartStage(Stage& stage) {
+    if (&stage == &pipe) {
+        SetPipeClockGating(pipeClockGateReg, false);
+        encoderDebug("StartPipe client = %d, frame = %d\n", FrameOf(pipe).clientId,
+                     FrameOf(pipe).Encode().Picture().sFrameInfo.frameNumber);
+    }
+    stage.Post(start);
+    ++stage.started;
+    if (!stage.runs[stage.context].skipped) return;
+    // A search that was waiting for this pipe run to start it ends with it.
+    if (&stage == &pipe && !lrme.IsIdle()) EndWithoutHardware(lrme);
+    EndWithoutHardware(stage);
+}
+
+void CFlowControllerBase::EndWithoutHardware(Stage& stage) {
+    stage.runs[stage.context] = {.skipped = true, .stats = {.frameDone = 1}};
+    stage.Post(hardwareDone);
+    stage.Post(statisticsDone);
+}
+
+void CFlowControllerBase::StartEvent(Stage& stage) {
+    sCmdInformation& frame = FrameOf(stage);
+    sMirelClientRecord& client = Client(frame.clientId);
+    encoderDebug("+ CFlowControllerBase::Start%sEvent client_id %d\n", kStageNames[stage.kind],
+                 frame.clientId);
+    const uint32_t context = frame.context = stage.context ^= 1;
+
+    // A run that the pipe has begun is finished; one that a stage has left out stays so.
+    bool skipped = false;
+    MirelStatus status = MIREL_STATUS_SUCCESS;
+    if (&stage == &lrme) {
+        skipped = frame.stopped;
+        if (!skipped) status = client.pController->StartLRME(frame, -1);
+    } else if (&stage == &pipe) {
+        skipped = frame.stopped || lrme.runs[context].skipped;
+        frame.continuation = frame.clientId == lastPipeClient;
+        if (!skipped) status = client.pController->StartPipe(frame, -1);
+        const bool runs = !skipped && status == MIREL_STATUS_SUCCESS;
+        lastPipeClient = runs ? frame.clientId : CMIRELPriorityQueue::kNoClient;
+    } else {
+        skipped = pipe.runs[context].skipped;
+        if (!skipped) status = client.pController->StartTranscode(frame, -1);
+        client.bTranscodeIdle = false;
+    }
+    if (frame.error == MIREL_STATUS_SUCCESS) frame.error = status;
+    stage.runs[context] = {.skipped = skipped || status != MIREL_STATUS_SUCCESS, .stats = {}};
+    encoderDebug("- CFlowControllerBase::Start%sEvent\n", kStageNames[stage.kind]);
+}
+
+void CFlowControllerBase::DoneEvent(Stage& stage) {
+    if (stage.runs[stage.context].skipped) return;
+    CMIRELControllerBase& controller = *ClientOf(stage).pController;
+    if (&stage == &lrme) {
+        controller.LRMEDone(-1);
+    } else if (&stage == &pipe) {
+        controller.PipeDone(-1);
+    } else {
+        controller.TranscodeDone(pPipeISRManager->TakeResults(FrameOf(stage).codec), -1);
+    }
+}
+
+void CFlowControllerBase::NotificationProcessor(const pellumMsg& message) {
+    static constexpr const char* kNames[STAGE_COUNT] = {"PIPE", "TRANSCODE", "LRME"};
+    encoderDebug("+ CFlowControllerBase::NotificationProcessor\n");
+    uint32_t kind;
+    std::memcpy(&kind, message.data.bytes, sizeof(kind));
+    if (kind < STAGE_COUNT) {
+        Stage& stage = stages[kind];
+        sCMirelGetStatsDoneInternal& stats = stage.runs[stage.context].stats;
+        std::memcpy(&stats, message.data.bytes + sizeof(kind), sizeof(stats));
+        encoderDebug("get NOTIFICATION_GET_%s_STATS_DONE signal, for client %d\n", kNames[kind],
+                     FrameOf(stage).clientId);
+        stage.Post(statisticsDone);
+        if (&stage == &pipe && stats.lrmeDone == 1) lrme.Post(hardwareDone);
+        if (&stage == &transcode) encoderDebug("xcode is idle now \n");
+    }
+    encoderDebug("- CFlowControllerBase::NotificationProcessor\n");
+}
+
+void CFlowControllerBase::GetStatsDoneEvent(Stage& stage) {
+    const uint32_t context = stage.context;
+    Stage::Run& run = stage.runs[context];
+    sCmdInformation& frame = FrameOf(stage);
+    encoderDebug("+ CFlowControllerBase::Get%sStatsDoneEvent contextID %d\n",
+                 kStageNames[stage.kind], context);
+    if (frame.error == MIREL_STATUS_SUCCESS) frame.error = run.stats.error;
+    if (&stage == &transcode) Client(frame.clientId).bTranscodeIdle = true;
+    run.done = true;
+    if (run.stats.frameDone)
+        ++stage.read;
+    else
+        encoderDebug("Get%sStatsDoneEvent:: Frame is not done!\n", kStageNames[stage.kind]);
+
+    if (lrme.runs[context].done && pipe.runs[context].done && transcode.runs[context].done)
+        ProcessEncDone(frame, context);
+    if ((&stage == &pipe ? transcode : pipe).IsIdle()) SetPipeClockGating(pipeClockGateReg, true);
+}

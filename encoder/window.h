@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <span>
+
+#include "arch/mmio.h"
+
+// The encoder's registers, by their offsets in `registers.h`. Changing bits is not atomic: only the
+// flow controller's task does it.
+namespace hw {
+
+inline uintptr_t window = 0; // where they are mapped; set once, before the first task runs
+
+inline uint32_t read(uint32_t offset) { return arch::read32(window + offset); }
+inline void write(uint32_t offset, uint32_t value) { arch::write32(window + offset, value); }
+inline void set(uint32_t offset, uint32_t bits) { write(offset, read(offset) | bits); }
+inline void clear(uint32_t offset, uint32_t bits) { write(offset, read(offset) & ~bits); }
+inline void pulse(uint32_t offset, uint32_t bits) {
+    set(offset, bits);
+    clear(offset, bits);
+}
+
+struct Word {
+    uint32_t address;
+    uint32_t value;
+};
+// A table of words, or of anything else that has an address and a value.
+inline void writeAll(const auto& table) {
+    const uintptr_t base = window;
+    for (const auto& [address, value] : table)
+        arch::write32(base + address, value);
+}
+
+// Consecutive registers.
+inline void writeWords(uint32_t offset, std::span<const uint32_t> words) {
+    uintptr_t to = window + offset;
+    for (const uint32_t word : words)
+        arch::write32(to, word), to += 4;
+}
+inline void readWords(uint32_t offset, std::span<uint32_t> words) {
+    uintptr_t from = window + offset;
+    for (uint32_t& word : words)
+        word = arch::read32(from), from += 4;
+}
+
+// The first bytes of a record that consists of whole words.
+template <typename Record>
+void writeRecord(uint32_t offset, const Record& record, size_t size = sizeof(Record)) {
+    const auto* const bytes = reinterpret_cast<const std::byte*>(&record);
+    const uintptr_t to = window + offset;
+    for (size_t i = 0; i < size; i += 4) {
+        uint32_t word;
+        std::memcpy(&word, bytes + i, 4);
+        arch::write32(to + i, word);
+    }
+}
+template <typename Record>
+Record readRecord(uint32_t offset) {
+    uint32_t words[sizeof(Record) / 4];
+    readWords(offset, words);
+    Record record;
+    std::memcpy(&record, words, sizeof(record));
+    return record;
+}
+
+} // namespace hw
