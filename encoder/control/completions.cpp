@@ -32,8 +32,9 @@ void CFlowControllerBase::Notify(const Notification& notification) {
     uCMirelNotification& slot = pNotifSlots[notifSlotIndex];
     notifSlotIndex = (notifSlotIndex + 1) % kNotificationSlots;
     std::memcpy(&slot, &notification, sizeof(notification));
-    encoderDebug("Notify Driver for command completion: client: %d, command: 0x%08x, Error: 0x%08x\n",
-                 notification.header.clientId, notification.header.id, notification.error);
+    encoderDebug(
+        "Notify Driver for command completion: client: %d, command: 0x%08x, Error: 0x%08x\n",
+        notification.header.clientId, notification.header.id, notification.error);
     uint32_t length = sizeof(notification);
     PostCmdSynchronous(&slot, length, &length);
     encoderDebug("PostCmdSynchronous !!!! \n");

@@ -85,7 +85,8 @@ void CFlowControllerBase::Dispatch(const ShortCommand& command, void* message, u
                                    uint32_t reply) {
     const sCMirelCmdHeader& header = command.header;
     const CommandKind& kind = kCommandKinds[header.id];
-    MirelStatus status = length < kind.size ? MIREL_STATUS_INVALID_PARAMETERS : MIREL_STATUS_SUCCESS;
+    MirelStatus status =
+        length < kind.size ? MIREL_STATUS_INVALID_PARAMETERS : MIREL_STATUS_SUCCESS;
     EncodeCommand* frame = nullptr;
     if (status == MIREL_STATUS_SUCCESS && IsEncodeCommand(header.id))
         status = CopyEncode(header, message, &frame);
@@ -147,19 +148,17 @@ sMirelClientRecord* CFlowControllerBase::CreateClient(uint32_t clientId, uint32_
     }
     controller->SetStitchingPtrAndSemas(&stitcher.arguments);
     controller->NotificationPipeInstall(notifCh[index]);
-    static_cast<sMirelClientState&>(clients[index]) = {.pController = controller,
-                                                       .codec = codec,
-                                                       .session = {}};
+    static_cast<sMirelClientState&>(clients[index]) = {
+        .pController = controller, .codec = codec, .session = {}};
     return &clients[index];
 }
 
 // The interrupts and the codec's sub-processors, unless they are there.
 void CFlowControllerBase::PrepareHardware(uint32_t codec) {
     if (!pPipeISRManager)
-        pPipeISRManager =
-            new CMIRELPipeISRManager("MirelPipeISRManager", this, priority + 2,
-                                     std::span(signals).subspan<MIREL_MAX_CLIENTS>(),
-                                     stitcher.arguments.flags);
+        pPipeISRManager = new CMIRELPipeISRManager("MirelPipeISRManager", this, priority + 2,
+                                                   std::span(signals).subspan<MIREL_MAX_CLIENTS>(),
+                                                   stitcher.arguments.flags);
     if (bNoMcpuMode || !bUseMcpuController) return;
     if (!pMcpuController)
         pMcpuController = new CMIRELPipeMcpuController("McpuController", this, priority + 2);
@@ -264,11 +263,11 @@ MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
                      picture.limitBytes[0], picture.limitDuration[1], picture.limitBytes[1]);
         place = client.pController->GetFrameType(picture);
     }
-    const CMIRELPriorityQueue::FrameInfo frame = {
-        .temporalId = place.temporalId,
-        .virtualTemporalId = place.virtualTemporalId,
-        .referenceWord = place.referenceWord,
-        .plane = command.IsHevc() && picture.passSelector == PASS_SECOND};
+    const CMIRELPriorityQueue::FrameInfo frame = {.temporalId = place.temporalId,
+                                                  .virtualTemporalId = place.virtualTemporalId,
+                                                  .referenceWord = place.referenceWord,
+                                                  .plane = command.IsHevc() &&
+                                                           picture.passSelector == PASS_SECOND};
     if (!Enqueue(command.header, &command, &frame)) return MIREL_STATUS_NOT_QUEUED;
     ++client.encodesQueued[frame.plane];
     return MIREL_STATUS_SUCCESS;

@@ -25,7 +25,7 @@ void CFlowControllerBase::Stage::Post(StageEvent event) {
 }
 
 void CFlowControllerBase::CreateStage(Stage& stage, EncoderStage kind, const char* suffix) {
-    static constexpr auto action = []<auto step>() -> sCFSMElem::Action {
+    static constexpr auto action = []<auto step>()->sCFSMElem::Action {
         return [](void* context) {
             Stage& its = *static_cast<Stage*>(context);
             (its.owner->*step)(its);

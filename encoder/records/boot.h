@@ -16,7 +16,7 @@
 //
 // Addresses in the channels are those at which the firmware sees the region. Buffers that commands
 // name have the device's addresses.
-constexpr uint32_t kEncoderHandshake = 0x4D49524C;
+constexpr uint32_t kEncoderHandshake = 0x08042006; // the framework's own
 
 struct [[gnu::packed]] EncoderBootArguments {
     uint8_t reserved0[8];
