@@ -1,0 +1,3 @@
+#include "encoder/target/main.h"
+
+int main() { encoder_main(); }
