@@ -16,6 +16,7 @@ class CMIRELPipeMcpuController : public CMIRELFilterBase {
 
     // Creates those of the codec's units that are missing.
     void Init(bool avc);
+    using CIOObject::Start;
     // The next two need the codec's units.
     void Start(bool avc, bool sel, bool force);
     void WriteMCPUCtrl(bool avc, uint32_t value);

@@ -1,0 +1,193 @@
+#include "encoder/codec/channels.h"
+
+#include "encoder/registers.h"
+#include "encoder/window.h"
+
+namespace {
+
+namespace reg = encoder_reg;
+namespace dma = encoder_reg::dma;
+
+constexpr uint32_t kIdleChannel = 0x80000000;
+
+void programPlane(uint32_t channel, uint32_t address, uint32_t stride, uint32_t x, uint32_t y,
+                  const PICMGMT_COMPRESSED_PLANE& plane, const SourceFormat& format) {
+    namespace source = dma::source;
+    hw::write(channel + source::format,
+              source::pixelFormat(format.pixelFormat) | source::packing(format.packing));
+    hw::write(channel + source::address, address);
+    hw::write(channel + source::stride, format.isCompressed ? plane.stride : stride);
+    hw::write(channel + source::origin,
+              source::x(x + plane.xOffset) | source::y(y + plane.yOffset));
+    if (format.isCompressed) {
+        hw::write(channel + source::header, plane.header);
+        hw::write(channel + source::body, plane.header + plane.bodyOffset);
+        hw::write(channel + source::compression,
+                  source::compressed(1) | 0x400 | (plane.mode & 1) << 8 | (plane.format & 3));
+    }
+    hw::write(channel + dma::control, dma::enabled);
+}
+
+void programLuma(uint32_t channel, const MIREL_PICMGMT_PARAMS& picture,
+                 const SourceFormat& format) {
+    programPlane(channel, picture.sourceLuma, picture.sourceLumaStride, picture.sourceX,
+                 picture.sourceY, picture.compressedLuma, format);
+}
+
+} // namespace
+
+uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight) {
+    const uint32_t left = height - startRow;
+    const uint32_t rows =
+        contextHeight == 0 || left < uint64_t{contextHeight} + 6 ? left : contextHeight;
+    return (rows + 3) & ~3u;
+}
+
+// --- resets ---
+
+void resetSourceChannels() {
+    for (const uint32_t channel : {dma::lrmeSource, dma::sourceLuma, dma::sourceChroma})
+        hw::write(channel + dma::source::compression, 0x400);
+}
+
+void resetPipe() {
+    hw::pulse(reg::reset::control, reg::reset::pipe);
+    for (const uint32_t word :
+         {dma::sourceChroma, 0x1190110u, 0x1190114u, 0x1190150u, 0x1190154u, 0x1190190u, 0x1190194u,
+          0x1190198u, 0x119019Cu, 0x11901D0u, 0x11901D4u, 0x11901D8u, 0x11901DCu, 0x1190250u,
+          0x119025Cu, reg::common::startRow})
+        hw::write(word, 0);
+}
+
+void resetReferenceSlots(bool hasSecondMotionUnit) {
+    for (uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
+        for (const uint32_t first :
+             {reg::common::references.first, 0x119000Cu, 0x11E000Cu, 0x11E4118u})
+            hw::write(first + 4 * slot, 0);
+        hw::write(dma::referenceLuma[slot], kIdleChannel);
+        hw::write(dma::referenceChroma[slot], kIdleChannel);
+        if (!hasSecondMotionUnit) continue;
+        hw::write(0x11F000C + 4 * slot, 0);
+        hw::write(0x11F4118 + 4 * slot, 0);
+    }
+}
+
+void resetSearch() {
+    hw::pulse(reg::reset::control, reg::reset::lrme);
+    for (uint32_t slot = 0; slot < reg::referenceSlots; ++slot) {
+        hw::write(reg::lrme::references[slot], 0);
+        hw::write(dma::lrmeReference[slot], kIdleChannel);
+    }
+    for (uint32_t channel = 0; channel < dma::lrmeResultsOut.count; ++channel)
+        hw::write(dma::lrmeResultsOut[channel], 0);
+}
+
+void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma) {
+    if (video.PipeFlags.compressedReferences)
+        hw::write(dma::reconLuma + dma::recon_luma::compression,
+                  uint32_t{video.PipeFlags.compressionLevel} << 9 | 0x102);
+    hw::write(dma::reconLuma, 0);
+    if (hasChroma) hw::write(dma::reconChroma, 0);
+    hw::write(dma::lrmeSource, kIdleChannel);
+    hw::write(dma::lrmeScaled, 0);
+    hw::clear(reg::common::interruptEnable, reg::common::done::lrme);
+}
+
+// --- channels ---
+
+void placePipeChannels() {
+    static constexpr hw::Word words[] = {
+        {0x1120008, 0x00000C0}, {0x1120084, 0x0C00140}, {0x1120088, 0x0C000C0},
+        {0x1130308, 0x2F60028}, {0x1130304, 0x0780070}, {0x1120A44, 0x3A00010},
+        {0x1120A48, 0x2B40003}, {0x1120A84, 0x3B00010}, {0x1120A88, 0x2B70006},
+        {0x1120AC4, 0x3C00010}, {0x1120AC8, 0x2BD0008}, {0x1120B04, 0x3D00010},
+        {0x1120B08, 0x2C50003}, {0x1130384, 0x1100008}, {0x1130388, 0x33C0003},
+        {0x1130604, 0x1A80008}, {0x1130608, 0x3630006}, {0x1130644, 0x1B00010},
+        {0x1130648, 0x3690008}, {0x1130704, 0x1D00008}, {0x1130708, 0x3790003},
+        {0x1130004, 0x0000008}, {0x1130008, 0x2D00006},
+    };
+    hw::writeAll(words);
+}
+
+void placeSearchChannels() {
+    static constexpr hw::Word words[] = {
+        {0x11205C8, 0x240000F}, {0x1120608, 0x24F000F}, {0x1120648, 0x25E000F},
+        {0x1120688, 0x26D000F}, {0x1130004, 0x0000008}, {0x1130008, 0x2D00006},
+        {0x1120104, 0x20000C0}, {0x1120108, 0x18000C0},
+    };
+    hw::writeAll(words);
+}
+
+void placeSearchResultChannels() {
+    for (uint32_t i = 0; i < dma::lrmeResultsIn.count; ++i) {
+        hw::write(dma::lrmeResultsIn[i] + dma::placement, 0x2C00010 + (i << 20));
+        hw::write(dma::lrmeResultsIn[i] + dma::placement2, 0x27C0004 + (i << 18));
+    }
+}
+
+void openChannel(uint32_t channel, uint32_t address, uint32_t size) {
+    hw::write(channel + dma::address, address);
+    hw::write(channel + dma::size, size);
+    hw::write(channel + dma::control, dma::enabled);
+}
+
+void closeChannel(uint32_t channel) {
+    hw::write(channel + dma::size, 64);
+    hw::write(channel + dma::control, 0);
+}
+
+void programSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format) {
+    programLuma(dma::sourceLuma, picture, format);
+    if (format.chromaFormat == 0) return;
+    programPlane(dma::sourceChroma, picture.sourceChroma, picture.sourceChromaStride,
+                 picture.sourceX >> (format.chromaFormat < 3),
+                 picture.sourceY >> (format.chromaFormat < 2), picture.compressedChroma, format);
+}
+
+void programSearchSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format) {
+    if (!format.isCompressed) hw::write(dma::lrmeSource + dma::source::compression, 0x400);
+    programLuma(dma::lrmeSource, picture, format);
+}
+
+void programReference(uint32_t slot, const PICMGMT_REFERENCE_LIST& list, uint32_t index,
+                      const PictureLayout& layout, uint32_t compressionWord) {
+    namespace word = dma::reference_luma;
+    const uint32_t luma = dma::referenceLuma[slot];
+    hw::write(luma, dma::enabled | dma::attributes(layout.attributes) | 0x10000000);
+    hw::write(luma + word::address,
+              layout.isCompressed ? list.lumaLsb[index] : list.lumaMsb[index]);
+    hw::write(luma + word::stride, layout.isCompressed ? layout.headerStride : layout.lumaStride);
+    if (layout.isCompressed) {
+        hw::write(luma + word::body, list.lumaMsb[index]);
+        hw::write(luma + word::bodyEnd, list.lumaMsb[index] + layout.bodySize);
+        hw::write(luma + word::compression, compressionWord);
+    }
+    if (layout.chromaStride != 0)
+        openChannel(dma::referenceChroma[slot], list.chromaMsb[index], layout.chromaStride);
+}
+
+void programReconstruction(const MIREL_PICMGMT_PARAMS& picture, const PictureLayout& layout,
+                           const uint32_t (&resume)[2]) {
+    namespace word = dma::recon_luma;
+    const uint32_t luma = dma::reconLuma, body = picture.reconstructedLumaMsb;
+    hw::write(luma + word::address, layout.isCompressed ? picture.reconstructedLumaLsb : body);
+    hw::write(luma + word::stride, layout.isCompressed ? layout.headerStride : layout.lumaStride);
+    hw::write(luma, dma::enabled | dma::attributes(layout.attributes));
+    if (layout.isCompressed) {
+        hw::write(luma + word::body, body);
+        hw::write(luma + word::bodyEnd, body + layout.bodySize);
+        hw::writeWords(luma + word::resume, resume);
+        hw::write(luma + word::compression, layout.compressionLevel << 9 | 0x503);
+    }
+    if (layout.chromaStride != 0)
+        openChannel(dma::reconChroma, picture.reconstructedChromaMsb, layout.chromaStride);
+}
+
+void programNeighbours(uint32_t readChannel, uint32_t writeChannel, const NeighbourBuffer& buffer) {
+    hw::write(readChannel + dma::rowOffset, buffer.readOffset);
+    hw::write(writeChannel + dma::rowOffset, buffer.writeOffset);
+    for (const uint32_t channel : {readChannel, writeChannel}) {
+        hw::write(channel + dma::rowStride, buffer.rowStride);
+        openChannel(channel, buffer.address, buffer.size);
+    }
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+
+#include "encoder/records/picture_management.h"
+
+// The DMA channels, resets and measures that both codecs' runs have. Rows are of macroblocks.
+
+// The rows of a run that begins at `startRow`, in whole fours. A rest of fewer than six is added to
+// the run before it. Each codec has a least height of its own on top of this.
+uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight);
+// The row at which a search that has covered the picture stands.
+constexpr uint32_t lastSearchRow(uint32_t height) { return ((height + 3) & ~3u) - 1; }
+
+// --- resets ---
+
+void resetSourceChannels();
+// The pipe's reset line, and what the motion stage keeps of the last run.
+void resetPipe();
+void resetReferenceSlots(bool hasSecondMotionUnit);
+// The search's reset line, its references and its result channels.
+void resetSearch();
+// For bLargeFrame: no reconstruction and no search.
+void switchOffReconstruction(const MIREL_VIDEO_PARAMS& video, bool hasChroma);
+
+// --- channels ---
+
+// Where the channels' own buffers lie.
+void placePipeChannels();
+void placeSearchChannels();
+void placeSearchResultChannels();
+
+// Switches on a channel of the plain layout.
+void openChannel(uint32_t channel, uint32_t address, uint32_t size);
+void closeChannel(uint32_t channel);
+
+struct SourceFormat {
+    uint32_t chromaFormat; // chroma_format_idc
+    uint32_t pixelFormat;
+    uint32_t packing;
+    bool isCompressed;
+};
+// Luma and chroma for the pipe.
+void programSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format);
+// Luma for the search, switched on.
+void programSearchSource(const MIREL_PICMGMT_PARAMS& picture, const SourceFormat& format);
+
+// How reconstructed pictures lie in memory.
+struct PictureLayout {
+    uint32_t lumaStride;
+    uint32_t chromaStride; // 0: there is no chroma
+    uint32_t attributes;   // of the luma channels
+    bool isCompressed;
+    uint32_t headerStride; // the next three are for compressed luma
+    uint32_t bodySize;
+    uint32_t compressionLevel;
+};
+void programReference(uint32_t slot, const PICMGMT_REFERENCE_LIST& list, uint32_t index,
+                      const PictureLayout& layout, uint32_t compressionWord);
+// `resume` tells a compressed picture where to go on.
+void programReconstruction(const MIREL_PICMGMT_PARAMS& picture, const PictureLayout& layout,
+                           const uint32_t (&resume)[2]);
+
+// What macroblocks leave for the rows below them: written by one run, read by the next.
+struct NeighbourBuffer {
+    uint32_t address;
+    uint32_t size;
+    uint32_t rowStride = 0; // these are for a resumed run
+    uint32_t readOffset = 0;
+    uint32_t writeOffset = 0;
+};
+void programNeighbours(uint32_t readChannel, uint32_t writeChannel, const NeighbourBuffer& buffer);
