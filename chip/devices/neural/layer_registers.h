@@ -2,7 +2,8 @@
 // The engine's registers that describe one layer of a network. They are a placeholder of our own:
 // the firmware never looks at them, and only the model and the program writer know them.
 //
-// Each TD starts from zeros and writes a whole layer, so the engine can change lists between any two.
+// Each TD starts from zeros and writes a whole layer, so the engine can change lists between any
+// two.
 
 #include <cstdint>
 

@@ -1,9 +1,10 @@
 #pragma once
-// The neural accelerator beside its coprocessor: the engine with its task manager, its control block,
-// its four power domains and the time code.
+// The neural accelerator beside its coprocessor: the engine with its task manager, its control
+// block, its four power domains and the time code.
 //
-// The engine runs only while it has its tunables, and the register groups that the host fills when it
-// powers the accelerator on. Switching any domain off loses both; the task manager keeps its registers.
+// The engine runs only while it has its tunables, and the register groups that the host fills when
+// it powers the accelerator on. Switching any domain off loses both; the task manager keeps its
+// registers.
 
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/neural/task_manager.h"

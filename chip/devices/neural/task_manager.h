@@ -2,8 +2,8 @@
 // The engine's task manager with the cores behind it. It takes lists of TDs into eight queues and
 // runs one TD at a time, from the queue with the largest priority.
 //
-// A TD that can't be read, or makes no sense, ends its list with debug event 10 and the finish event,
-// whatever its header enables.
+// A TD that can't be read, or makes no sense, ends its list with debug event 10 and the finish
+// event, whatever its header enables.
 
 #include "chip/coprocessor.h"
 #include "chip/devices/neural/layer.h"
@@ -30,7 +30,8 @@ class TaskManager final : private Alarm {
     bool has_work() const;
 
     // --- for hosts and tests ---
-    /// The engine writes only shared memory. This narrows what it reaches, as the host's I/O MMU does.
+    /// The engine writes only shared memory. This narrows what it reaches, as the host's I/O MMU
+    /// does.
     using Reach = std::function<bool(std::uint64_t address, std::uint64_t size, layer::Access)>;
     void confine(Reach reach) { reach_ = std::move(reach); }
     /// While it is held, no TD starts.

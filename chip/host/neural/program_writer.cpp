@@ -19,7 +19,7 @@ using Bytes = NeuralProgram::Bytes;
 enum Bar : std::uint32_t { td_bar, kernel_bar, scratch_bar, output_bar, input_bar };
 
 constexpr std::size_t td_alignment = 512, section_alignment = 256, tensor_alignment = 64;
-constexpr std::uint32_t all_engines = 3;      ///< as ActiveNE
+constexpr std::uint32_t all_engines = 3;        ///< as ActiveNE
 constexpr std::uint32_t spare_register = 0x100; ///< from here on, nothing listens
 constexpr std::uint32_t procedure_record_size = 256;
 
@@ -53,8 +53,14 @@ void append(Bytes& bytes, const T& value) {
 }
 
 layer::Tensor tensor(const TensorShape& shape, layer::Place place) {
-    return {place,        shape.element,  shape.zero,     shape.width,
-            shape.height, shape.channels, shape.channels, shape.width * shape.channels,
+    return {place,
+            shape.element,
+            shape.zero,
+            shape.width,
+            shape.height,
+            shape.channels,
+            shape.channels,
+            shape.width * shape.channels,
             1};
 }
 
@@ -79,7 +85,9 @@ class Writer {
 
 /// Results go back and forth between the halves of the scratch buffer; the last is the output.
 void Writer::add(const Network& network) {
-    const auto works = [](const NetworkLayer& it) { return it.operation != layer::Operation::idle; };
+    const auto works = [](const NetworkLayer& it) {
+        return it.operation != layer::Operation::idle;
+    };
     std::uint32_t half = tensor_alignment;
     TensorShape shape = network.input;
     for (const NetworkLayer& it : network.layers) {

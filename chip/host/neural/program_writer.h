@@ -5,7 +5,8 @@
 //     const chip::NeuralProgram program = chip::write_program({network});
 //     const sCQelCmdProgramLoad load = program.place(coprocessor.lend(program.size()));
 //     ... load it, create a process ...
-//     sCQelCmdProcedureCall call = program.call(0, input, output, scratch); // then ids and priority
+//     sCQelCmdProcedureCall call = program.call(0, input, output, scratch); // then ids and
+//     priority
 
 #include "chip/coprocessor.h"
 #include "chip/host/neural/network.h"
@@ -16,8 +17,12 @@ namespace chip {
 struct NeuralProgram {
     // The bufIndex of what operations name.
     static constexpr std::uint32_t td_index = 0, kernel_index = 1, scratch_index = 2;
-    static constexpr std::uint32_t input_index(std::uint32_t procedure) { return 3 + 2 * procedure; }
-    static constexpr std::uint32_t output_index(std::uint32_t procedure) { return 4 + 2 * procedure; }
+    static constexpr std::uint32_t input_index(std::uint32_t procedure) {
+        return 3 + 2 * procedure;
+    }
+    static constexpr std::uint32_t output_index(std::uint32_t procedure) {
+        return 4 + 2 * procedure;
+    }
 
     using Bytes = std::vector<std::byte>;
     Bytes generic, kernel, tds, operations, procedures, td_properties;
@@ -39,7 +44,8 @@ struct NeuralProgram {
 
 struct ProgramOptions {
     std::uint32_t td_size = 436; ///< bytes; filled up with writes that have no effect
-    /// As early compilers leave them: wrong links between the TDs, and no events. Loading mends that.
+    /// As early compilers leave them: wrong links between the TDs, and no events. Loading mends
+    /// that.
     bool wrong_links = false;
 };
 

@@ -8,7 +8,8 @@
 
 namespace chip {
 
-/// One to six convolutions and poolings, with scales that keep their results from being all clamped.
+/// One to six convolutions and poolings, with scales that keep their results from being all
+/// clamped.
 Network random_network(std::uint32_t seed);
 void fill_randomly(std::span<std::byte> bytes, std::uint32_t seed);
 
