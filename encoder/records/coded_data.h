@@ -28,7 +28,9 @@ struct CODED_DATA_SLICE {
     uint32_t size; // bytes; 0 ends the table
     uint8_t reserved4[520];
     uint8_t bytesToRemove; // at the slice's end, counted in its size: the next run began aligned
-    uint8_t reserved525[11];
+    // H.265: the slice's header lies apart, and `size` doesn't count it.
+    uint32_t headerAddress;
+    uint32_t headerSize;
 };
 static_assert(sizeof(CODED_DATA_SLICE) == 536);
 

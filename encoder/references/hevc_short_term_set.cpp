@@ -138,3 +138,32 @@ bool DeriveShortTermSets(HEVC_SPS_SHORT_TERM_RPS& sets) {
     }
     return true;
 }
+
+void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, uint32_t GOP_M, uint32_t references) {
+    // Frame d between the anchors before and after it, of which `anchors` exist so far.
+    const auto plan = [&](uint32_t place, uint32_t d, uint32_t anchors) {
+        const uint32_t r = d % GOP_M;
+        const bool bidirectional = r != 0;
+        NamedPictures named;
+        int32_t poc = int32_t(d - (bidirectional ? r : GOP_M));
+        for (uint32_t i = 0; i < std::min(anchors, references - bidirectional);
+             ++i, poc -= int32_t(GOP_M))
+            named.Add(poc, true);
+        if (bidirectional) named.Add(int32_t(d - r + GOP_M), true);
+        sets.rps[place] = ShortTermSet(int32_t(d), named);
+        sets.num_short_term_ref_pic_sets = std::max(sets.num_short_term_ref_pic_sets, place + 1);
+    };
+    // The place of each frame's set, from the IDR frame on until the pattern repeats.
+    constexpr struct {
+        uint32_t frames;
+        uint8_t places[13];
+    } kFirst[] = {{5, {0, 1, 2, 3, 0}},
+                  {9, {0, 3, 2, 5, 4, 1, 6, 1, 0}},
+                  {13, {0, 7, 8, 9, 4, 5, 6, 1, 2, 3, 1, 2, 0}},
+                  {13, {0, 5, 6, 7, 8, 1, 2, 3, 4, 1, 2, 3, 0}},
+                  {6, {0, 0, 1, 2, 3, 4}}};
+    if (GOP_M - 1 >= std::size(kFirst)) return;
+    const auto& first = kFirst[GOP_M - 1];
+    for (uint32_t d = 1; d < first.frames; ++d)
+        plan(first.places[d], d, d % GOP_M ? d / GOP_M + 1 : d / GOP_M);
+}

@@ -24,7 +24,7 @@ constexpr std::uint64_t core_size = 0x164000;
 
 constexpr RegisterDescription configuration_registers[] = {
     {"settings", 0x40},   {"power", 0x48, 4, 0, true}, {"option", 0x400}, {"tunable 0", 0x410},
-    {"tunable 1", 0x414}, {"tunable 2", 0x418},        {"enable", 0x80c},
+    {"tunable 1", 0x414}, {"tunable 2", 0x418},        {"start-up", 0x808}, {"enable", 0x80c},
 };
 constexpr std::uint64_t page_size = 0x4000;
 constexpr std::uint64_t mailbox_place = 0x4000;

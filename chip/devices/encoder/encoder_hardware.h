@@ -17,8 +17,12 @@ class EncoderHardware final : public Device {
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
     /// As after power-on.
     void reset();
+    /// Which memory the host lets the DMA channels have.
+    void limit_reach(video::Fabric::Reach reach) { fabric_.reach = std::move(reach); }
 
     // For tests.
+    /// Sees every whole reconstruction as it lies in memory, with the address of its source's luma.
+    void show_pictures(video::Fabric::Witness witness) { fabric_.witness = std::move(witness); }
     std::uint32_t peek(std::uint32_t address) { return fabric_[address]; }
     /// Hears of every write before it takes effect.
     void watch(std::function<void(std::uint32_t address, std::uint32_t value)> watcher) {

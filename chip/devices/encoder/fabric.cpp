@@ -39,9 +39,8 @@ void Fabric::clear_all() {
 
 std::span<std::uint8_t> Fabric::memory(std::uint64_t address, std::size_t size, Fault& fault,
                                        std::uint32_t cause) {
-    // Address 0 is the firmware's own, and out of the channels' reach.
-    const auto found = address == 0 || (address + size) >> 32 ? std::span<std::byte>{}
-                                                              : coprocessor_.memory(address, size);
+    const bool is_reached = (address + size) >> 32 == 0 && reach(address, size);
+    const auto found = is_reached ? coprocessor_.memory(address, size) : std::span<std::byte>{};
     fault.require(found.size() == size, cause, reg::transcode::noMemory);
     return {reinterpret_cast<std::uint8_t*>(found.data()), found.size()};
 }

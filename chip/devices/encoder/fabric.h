@@ -2,6 +2,7 @@
 // What the encoder's stages share: registers, memory, interrupt lines and the clock.
 
 #include "chip/coprocessor.h"
+#include "chip/devices/encoder/coding/row_coder.h"
 #include "encoder/registers.h"
 
 #include <array>
@@ -61,6 +62,11 @@ class Fabric {
 
     std::array<Handover, 2> handovers{};
     std::array<Fault, 2> search_faults{};
+
+    using Reach = std::function<bool(std::uint64_t address, std::size_t size)>;
+    using Witness = std::function<void(std::uint32_t source, const std::vector<Row>& picture)>;
+    Reach reach = [](std::uint64_t, std::size_t) { return true; };
+    Witness witness;
 
   private:
     using Page = std::array<std::uint32_t, 1024>;

@@ -119,6 +119,15 @@ void PipeRun::finish() {
     report(rows_ ? rows_->statistics() : Statistics{});
     report_zero_map();
     fabric_[reg::dma::pipeProgress] = reg::dma::source::lastRow(handover_.end_row - 1);
+    if (fabric_.witness && !fault_ && handover_.end_row == height_) show_picture();
+}
+
+void PipeRun::show_picture() {
+    std::vector<Row> picture(height_, Row(width_));
+    Fault fault;
+    for (std::uint32_t row = 0; row < height_; ++row)
+        reconstruction_.read(row, picture[row], fault);
+    if (!fault) fabric_.witness(source_.luma.address, picture);
 }
 
 void PipeRun::report_zero_map() {

@@ -57,6 +57,7 @@ class PipeRun {
   private:
     void measure(std::span<const Symbols> symbols);
     void report_zero_map();
+    void show_picture();
 
     SourcePicture source_;
     std::vector<TiledPicture> references_;

@@ -87,8 +87,13 @@ bool PellumHost::lend(const sBootArgs& block, std::span<const std::uint32_t> wor
         log_.watch({coprocessor_.memory(block.log_buffer, block.log_buffer_size).data(),
                     block.log_buffer, block.log_buffer_size},
                    block.log_entry_size);
-    table_ = read_channel_table(coprocessor_, static_cast<std::uint32_t>(scratch(role::answer)),
-                                wishes_.channels, wishes_.descriptor_size);
+    return read_table(static_cast<std::uint32_t>(scratch(role::answer)), wishes_.channels,
+                      wishes_.descriptor_size);
+}
+
+bool PellumHost::read_table(std::uint32_t address, std::uint32_t channels,
+                            std::uint32_t descriptor_size) {
+    table_ = read_channel_table(coprocessor_, address, channels, descriptor_size);
     return !table_.empty();
 }
 

@@ -58,6 +58,11 @@ class PellumHost {
     bool start(const Offer& offer);
     bool start() { return start(Offer{}); }
 
+    // For a firmware with a handshake of its own, in place of greet() and lend().
+    /// Nothing is left from an earlier life.
+    void take_back_all();
+    bool read_table(std::uint32_t address, std::uint32_t channels, std::uint32_t descriptor_size);
+
     // --- sleep ---
 
     /// After a command that sends the firmware to sleep or switches it off.
@@ -95,7 +100,6 @@ class PellumHost {
     std::uint64_t& scratch(unsigned number) { return link_.scratch[4 * number]; }
     bool wait_for_handshake();
     SharedMemory lend_for_good(std::size_t size);
-    void take_back_all();
 
     Coprocessor& coprocessor_;
     const Link link_;

@@ -259,29 +259,3 @@ void HevcSession::Decode(const CodedFrame& frame) {
                         slice->nal_unit_type != 9 && slice->nal_unit_type != 2;
     if (counts) decoderPreviousPoc = poc;
 }
-
-void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, uint32_t GOP_M, uint32_t references) {
-    // Frame d between the anchors before and after it, of which `anchors` exist so far.
-    const auto plan = [&](uint32_t place, uint32_t d, uint32_t anchors) {
-        const uint32_t r = d % GOP_M;
-        const bool bidirectional = r != 0;
-        NamedPictures named;
-        int32_t poc = int32_t(d - (bidirectional ? r : GOP_M));
-        for (uint32_t i = 0; i < std::min(anchors, references - bidirectional);
-             ++i, poc -= int32_t(GOP_M))
-            named.Add(poc, true);
-        if (bidirectional) named.Add(int32_t(d - r + GOP_M), true);
-        sets.rps[place] = ShortTermSet(int32_t(d), named);
-        sets.num_short_term_ref_pic_sets = std::max(sets.num_short_term_ref_pic_sets, place + 1);
-    };
-    static const std::vector<std::vector<uint32_t>> kFirst = {
-        {},
-        {0, 1, 2, 3, 0},
-        {0, 3, 2, 5, 4, 1, 6, 1, 0},
-        {0, 7, 8, 9, 4, 5, 6, 1, 2, 3, 1, 2, 0},
-        {0, 5, 6, 7, 8, 1, 2, 3, 4, 1, 2, 3, 0},
-        {0, 0, 1, 2, 3, 4}};
-    const std::vector<uint32_t>& places = kFirst.at(GOP_M);
-    for (uint32_t d = 1; d < places.size(); ++d)
-        plan(places[d], d, d % GOP_M ? d / GOP_M + 1 : d / GOP_M);
-}

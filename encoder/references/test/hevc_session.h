@@ -70,6 +70,3 @@ class HevcSession {
     std::map<int32_t, uint32_t> decoder; // picture order count -> number
     int32_t decoderPreviousPoc = 0;
 };
-
-// The sets that a host plans for B frames between every GOP_M-th frame.
-void PlanReferenceSets(HEVC_SPS_SHORT_TERM_RPS& sets, uint32_t GOP_M, uint32_t references);
