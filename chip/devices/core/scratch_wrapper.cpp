@@ -17,7 +17,8 @@ ScratchWrapper::ScratchWrapper(Coprocessor& coprocessor, const Settings& setting
                            {doorbells_, Doorbells::firmware_sets},
                            {doorbells_, Doorbells::host_clears}}} {
     coprocessor.attach(settings.scratch_registers, 4 * scratch_words.size(), scratch_);
-    const std::uint64_t doorbell_places[] = {settings.host_sets, settings.firmware_clears, settings.firmware_sets, settings.host_clears};
+    const std::uint64_t doorbell_places[] = {settings.host_sets, settings.firmware_clears,
+                                             settings.firmware_sets, settings.host_clears};
     for (std::size_t n = 0; n < doorbell_registers_.size(); ++n)
         coprocessor.attach(doorbell_places[n], 4, doorbell_registers_[n]);
     coprocessor.attach(settings.console_uart, Uart::size, console_);

@@ -23,7 +23,7 @@ constexpr RegisterDescription core_registers[] = {
 constexpr std::uint64_t core_size = 0x164000;
 
 constexpr RegisterDescription configuration_registers[] = {
-    {"settings", 0x40},   {"power", 0x48, 4, 0, true}, {"option", 0x400}, {"tunable 0", 0x410},
+    {"settings", 0x40},   {"power", 0x48, 4, 0, true}, {"option", 0x400},   {"tunable 0", 0x410},
     {"tunable 1", 0x414}, {"tunable 2", 0x418},        {"start-up", 0x808}, {"enable", 0x80c},
 };
 constexpr std::uint64_t page_size = 0x4000;

@@ -23,7 +23,8 @@ constexpr std::uint64_t resets_size = 8, first_stage = 0x1060000, spare_doorbell
 
 EncoderBoard::EncoderBoard(Coprocessor& coprocessor)
     : wrapper_(coprocessor, encoder_wrapper),
-      hardware_(coprocessor, [this](std::uint32_t source) -> Line& { return wrapper_.line(source); }),
+      hardware_(coprocessor,
+                [this](std::uint32_t source) -> Line& { return wrapper_.line(source); }),
       resets_(hardware_, encoder_reg::reset::control), stages_(hardware_, first_stage),
       doorbells_without_host_("doorbells without a host", spare_doorbells_size) {
     using encoder_board::window;

@@ -23,7 +23,8 @@ inline SliceType slice_type_of(FrameType type) {
 /// Rows beyond the picture stay in its last slice.
 inline void fill_slice_map(std::uint8_t (&map)[256], unsigned rows, unsigned slices) {
     for (unsigned row = 0; row < std::size(map); ++row)
-        map[row] = static_cast<std::uint8_t>(std::min(row, rows - 1) * std::min(slices, rows) / rows);
+        map[row] =
+            static_cast<std::uint8_t>(std::min(row, rows - 1) * std::min(slices, rows) / rows);
 }
 
 } // namespace chip

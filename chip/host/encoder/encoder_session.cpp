@@ -90,15 +90,16 @@ bool EncoderSession::encode(const VideoPicture& picture) {
 }
 
 bool EncoderSession::send(std::span<const PlannedFrame> frames) {
-    const bool sent = std::ranges::all_of(frames, [this](const auto& frame) { return send(frame); });
+    const bool sent =
+        std::ranges::all_of(frames, [this](const auto& frame) { return send(frame); });
     pictures_.erase(pictures_.begin(), pictures_.lower_bound(order_.oldest_needed()));
     return sent;
 }
 
 bool EncoderSession::send(const PlannedFrame& frame) {
     if (!host_.wait([this] { return frames_on_their_way() < pending_.size(); })) return false;
-    const unsigned slot = std::ranges::find_if(pending_, [](const auto& it) { return !it; }) -
-                          pending_.begin();
+    const unsigned slot =
+        std::ranges::find_if(pending_, [](const auto& it) { return !it; }) - pending_.begin();
     uCMirelCmd& encode = new_command(sizeof(sCMirelCmdHevcEncode));
     if (settings_.is_hevc()) describe_frame(settings_, frame, encode.hevcEncode);
     if (!settings_.is_hevc()) describe_frame(settings_, frame, encode.avcEncode);
@@ -173,8 +174,8 @@ void EncoderSession::keep(unsigned slot, Frame& frame) {
     if (frame.status == MIREL_STATUS_SUCCESS && frame.type != FRAME_TYPE_DROPPED) {
         const auto sets = memory_.parameter_sets();
         if (stream_.empty())
-            stream_.assign(sets.begin(),
-                           sets.begin() + std::min<std::size_t>(coded.headerLength / 8, sets.size()));
+            stream_.assign(sets.begin(), sets.begin() + std::min<std::size_t>(
+                                                            coded.headerLength / 8, sets.size()));
         const std::vector<std::uint8_t> slices = memory_.join_slices(slot);
         stream_.insert(stream_.end(), slices.begin(), slices.end());
         frame.bytes = slices.size();

@@ -4,8 +4,9 @@ namespace chip {
 
 EncoderSystem::EncoderSystem(Coprocessor& coprocessor)
     : board(coprocessor), host(coprocessor, board.wrapper()) {
-    board.hardware().limit_reach(
-        [this](std::uint64_t address, std::size_t size) { return !host.is_firmwares(address, size); });
+    board.hardware().limit_reach([this](std::uint64_t address, std::size_t size) {
+        return !host.is_firmwares(address, size);
+    });
     host.pellum().log().listen([this](LogKind, std::string_view line) { log += line; });
 }
 
@@ -15,9 +16,10 @@ bool EncoderSystem::boot() {
 }
 
 void EncoderSystem::keep_reconstructions() {
-    board.hardware().show_pictures([this](std::uint32_t source, const std::vector<video::Row>& rows) {
-        reconstructions_[source] = rows;
-    });
+    board.hardware().show_pictures(
+        [this](std::uint32_t source, const std::vector<video::Row>& rows) {
+            reconstructions_[source] = rows;
+        });
 }
 
 VideoPicture EncoderSystem::take_reconstruction(const EncoderSession& session,
@@ -31,7 +33,7 @@ VideoPicture EncoderSystem::take_reconstruction(const EncoderSession& session,
     for (int plane = 0; plane < video::Samples::planes; ++plane) {
         const unsigned side = video::Samples::side(plane);
         for (unsigned y = 0; y < picture.height_of(plane); ++y)
-            for (unsigned x = 0; std::uint8_t& sample : picture.line(plane, y)) {
+            for (unsigned x = 0; std::uint8_t & sample : picture.line(plane, y)) {
                 sample = kept.mapped()[y / side][x / side].at(plane, x % side, y % side);
                 ++x;
             }

@@ -69,7 +69,7 @@ void describe_session(const SessionSettings& settings, sCMirelCmdHevcInit& init)
     video.num_pps = 1 + settings.own_scaling;
     video.FormatWord = 1 << 2; // 4:2:0
     video.input_bitdepth = 8;
-    video.RpsOption = 1; // B frames are no pyramid
+    video.RpsOption = 1;        // B frames are no pyramid
     video.bFrameTypeOption = 1; // every intra frame is an IDR frame
     video.HierParam1 = static_cast<std::uint16_t>(settings.temporal_layers);
     video.HierParam2 = settings.temporal_layers > 0 && settings.b_frames > 0;

@@ -26,7 +26,8 @@ void draw_number(VideoPicture& picture, unsigned number) {
         for (unsigned y = 0; y < 5 * dot && margin + y < picture.height; ++y)
             for (unsigned x = 0; x < 3 * dot; ++x) {
                 const unsigned column = margin + 4 * dot * place + x;
-                if (column < picture.width && digits[number % 10] >> (14 - y / dot * 3 - x / dot) & 1)
+                if (column < picture.width &&
+                    digits[number % 10] >> (14 - y / dot * 3 - x / dot) & 1)
                     picture.line(0, margin + y)[column] = 235;
             }
 }
@@ -39,7 +40,7 @@ VideoPicture numbered_picture(unsigned width, unsigned height, unsigned number, 
         const unsigned scale = plane == 0 ? 1 : 2;
         for (unsigned y = 0; y < picture.height_of(plane); ++y) {
             const bool is_sky = y * scale < height / 3;
-            for (unsigned x = 0; std::uint8_t& sample : picture.line(plane, y)) {
+            for (unsigned x = 0; std::uint8_t & sample : picture.line(plane, y)) {
                 const unsigned u = x++ * scale + (is_sky ? 0 : number), v = y * scale;
                 const int ridges = zigzag_wave(u + zigzag_wave(v, 24), 32 + 8 * plane);
                 const int colour = int(plane == 1) == int(is_sky) ? 132 : 88;

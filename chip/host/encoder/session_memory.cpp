@@ -9,7 +9,8 @@ namespace chip {
 SessionMemory::SessionMemory(Coprocessor& coprocessor, const SessionSettings& settings)
     : coprocessor_(coprocessor), settings_(settings) {
     // The hardware rounds sizes up to blocks of 32 samples, and of 64 for scaled pictures.
-    const std::size_t columns = (settings.columns() + 3) / 4 * 4, rows = (settings.rows() + 3) / 4 * 4;
+    const std::size_t columns = (settings.columns() + 3) / 4 * 4,
+                      rows = (settings.rows() + 3) / 4 * 4;
     const std::size_t macroblocks = columns * rows;
     const std::size_t output = settings.output_size ? settings.output_size : 1024 * macroblocks;
     for (Slot& slot : slots_)
@@ -125,7 +126,8 @@ void SessionMemory::name_references(const PlannedFrame& frame,
     picture.coLocatedBuffer = address(buffers[frame.buffer].motion);
     for (const unsigned list : {0, 1}) {
         PICMGMT_REFERENCE_LIST& named = list == 0 ? picture.l0 : picture.l1;
-        for (unsigned i = 0; const PlannedFrame::Reference& reference : list == 0 ? frame.l0 : frame.l1) {
+        for (unsigned i = 0;
+             const PlannedFrame::Reference& reference : list == 0 ? frame.l0 : frame.l1) {
             named.lumaMsb[i] = address(buffers[reference.buffer].luma);
             named.chromaMsb[i] = address(buffers[reference.buffer].chroma);
             named.lowResolution[i] = address(buffers[reference.buffer].scaled);

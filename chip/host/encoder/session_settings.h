@@ -17,12 +17,12 @@ struct SessionSettings {
     int qp = 28;
     std::uint32_t bitrate = 1'000'000, frame_rate = 30;
     unsigned idr_period = 300;
-    unsigned b_frames = 0;   ///< up to 3
-    unsigned references = 1; ///< of a P frame
-    unsigned look_ahead = 0; ///< frames by which a first pass runs ahead
-    bool search = false;     ///< the low-resolution search is a stage of its own
-    unsigned slices = 1;     ///< of about equal height
-    unsigned context_rows = 0; ///< of macroblocks in one run of the pipe; 0: all
+    unsigned b_frames = 0;         ///< up to 3
+    unsigned references = 1;       ///< of a P frame
+    unsigned look_ahead = 0;       ///< frames by which a first pass runs ahead
+    bool search = false;           ///< the low-resolution search is a stage of its own
+    unsigned slices = 1;           ///< of about equal height
+    unsigned context_rows = 0;     ///< of macroblocks in one run of the pipe; 0: all
     std::uint32_t output_size = 0; ///< for one frame; 0: enough for any
 
     bool cabac = true; ///< H.264
