@@ -60,10 +60,10 @@ void go_application() {
 
 } // namespace
 
-void neural::firmware_main() {
+CEnvironment& neural::start() {
     constexpr std::size_t boot_arguments = 12;
     CPlatformEnvironment* const environment =
         CPlatformEnvironment::Create(boot_arguments, true, false, true);
     go_application();
-    environment->Idle();
+    return *environment;
 }

@@ -1,3 +1,6 @@
 #include "neural/target/firmware.h"
 
-int main() { neural::firmware_main(); }
+int main() {
+    neural::start().Idle();
+    return 0; // never
+}

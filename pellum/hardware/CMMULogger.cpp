@@ -7,11 +7,13 @@
 
 #include <algorithm>
 #include <new>
+#include <numeric>
 
 CMMULogger::CMMULogger(bool tracking, std::size_t wiringPageSize)
     : logEntry_(new (std::nothrow) Entry[logDepth]()), wiringPageSize_(wiringPageSize),
       tracking_(tracking) {
     PELLUM_CHECK_TEXT(ASSERT, "CMMULogger::logEntry != 0", logEntry_ != nullptr);
+    std::iota(std::begin(order_), std::end(order_), 0);
 }
 
 CMMULogger::~CMMULogger() { delete[] logEntry_; }

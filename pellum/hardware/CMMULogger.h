@@ -5,6 +5,8 @@
 
 #include "pellum/types.h"
 
+#include <span>
+
 enum eLogOperation : std::uint32_t {
     LOG_OPERATION_WIRED = 0,
     LOG_OPERATION_UNWIRED = 1,
@@ -38,7 +40,7 @@ class CMMULogger {
                       std::size_t length, std::size_t kind, std::size_t line);
     /// Of the block that begins there; 0 without tracking.
     std::size_t BaseRegionLength(std::uint64_t address) const;
-    std::size_t Ranges() const;
+    std::size_t Ranges() const { return ranges_; } ///< 0 in strict images
     /// The first pages in [begin, end) that no wired range touches; empty when there are none.
     struct Pages {
         std::uint64_t begin, end;
@@ -85,6 +87,7 @@ class CMMULogger {
     unsigned Add(const Request& request, std::uint64_t physical);
     unsigned Remove(const Request& request);
     Found Search(const Request& request, bool reports) const;
+    std::span<const std::uint16_t> Near(Pages pages) const;
     void Record(const Found& found, const Request& request, std::uint64_t physical);
     void ReportOverlap(const Entry& entry, const Request& request) const;
     Found LogSearchWired(const Request& request) const;
@@ -94,6 +97,10 @@ class CMMULogger {
     [[noreturn]] void Overlap(const Entry& entry, const Request& request) const;
 
     Entry* logEntry_;
+    /// For ranges that may overlap: the indices of those in use by address, then the free ones.
+    std::uint16_t order_[logDepth];
+    std::size_t ranges_ = 0;
+    std::size_t longest_ = 0; ///< of all ranges so far
     std::size_t write_ = 0;  ///< of the ring
     std::size_t logTot_ = 0; ///< tracking: one behind the last entry in use; else all requests
     std::size_t counters_[4] = {};

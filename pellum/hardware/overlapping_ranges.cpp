@@ -8,6 +8,8 @@
 #include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 using pellum::board;
 using Pages = CMMULogger::Pages;
@@ -55,6 +57,20 @@ int change_both_views(const Pages& pages, bool reachable) {
     return mapping_failed;
 }
 
+/// Moves [begin, end) by one place, up or down. Each command of the host's comes here, and memmove
+/// goes byte by byte between places that aren't aligned alike.
+template <int step>
+void shift(std::uint16_t* begin, std::uint16_t* end) {
+    std::uint16_t block[32];
+    while (end - begin >= std::ssize(block)) {
+        std::uint16_t* const from =
+            step > 0 ? end -= std::ssize(block) : std::exchange(begin, begin + std::ssize(block));
+        std::memcpy(block, from, sizeof(block));
+        std::memcpy(from + step, block, sizeof(block));
+    }
+    std::memmove(begin + step, begin, static_cast<std::size_t>(end - begin) * sizeof(*begin));
+}
+
 } // namespace
 
 // --- the manager --------------------------------------------------------------------------------
@@ -98,14 +114,22 @@ int CMMU::UnwireRange(std::uint64_t address, std::size_t length, std::size_t kin
 
 // --- its registry -------------------------------------------------------------------------------
 
+/// In the order of their addresses, all ranges that may touch the pages.
+std::span<const std::uint16_t> CMMULogger::Near(Pages pages) const {
+    const auto first_from = [this](std::uint64_t address) {
+        return std::ranges::lower_bound(order_, order_ + ranges_, address, {},
+                                        [this](std::uint16_t n) { return logEntry_[n].virtualAddr; });
+    };
+    return {first_from(pages.begin - std::min<std::uint64_t>(pages.begin, longest_)),
+            first_from(pages.end)};
+}
+
 CMMULogger::Found CMMULogger::Search(const Request& request, bool reports) const {
     Found found;
     const Entry* crossed = nullptr;
-    for (std::size_t index = 0; index < logTot_; ++index) {
+    for (const std::size_t index : Near(pages_of(request.address, request.length, wiringPageSize_))) {
         const Entry& entry = logEntry_[index];
-        if (entry.virtualAddr == 0) {
-            found.free = std::min(found.free, index);
-        } else if (request.end() <= entry.virtualAddr || entry.end() <= request.address) {
+        if (request.end() <= entry.virtualAddr || entry.end() <= request.address) {
             found.bits |= SharedPage(entry, request);
         } else if (entry.virtualAddr > request.address || request.end() > entry.end()) {
             crossed = &entry;
@@ -120,7 +144,7 @@ CMMULogger::Found CMMULogger::Search(const Request& request, bool reports) const
         }
     }
     if (reports && crossed != nullptr) ReportOverlap(*crossed, request);
-    found.free = std::min(found.free, logTot_);
+    if (ranges_ != logDepth) found.free = order_[ranges_];
     return found;
 }
 
@@ -131,12 +155,19 @@ unsigned CMMULogger::Add(const Request& request, std::uint64_t physical) {
         ++entry.refCount;
         entry.line = request.line;
         entry.quiet = entry.quiet && (request.kind & pellum::wire_kind::quiet) != 0;
-    } else if (found.free != logDepth) {
-        Record(found, request, physical);
-    } else {
+        return found.bits;
+    }
+    if (found.free == logDepth) {
         ++counters_[LOG_OPERATION_F_WIRING];
         return full;
     }
+    const std::span before = Near({request.address, request.address});
+    std::uint16_t* const place = order_ + (std::to_address(before.end()) - order_);
+    shift<1>(place, order_ + ranges_);
+    *place = static_cast<std::uint16_t>(found.free);
+    ++ranges_;
+    longest_ = std::max(longest_, request.length);
+    Record(found, request, physical);
     return found.bits;
 }
 
@@ -146,38 +177,25 @@ unsigned CMMULogger::Remove(const Request& request) {
     Entry& entry = logEntry_[found.index];
     if (--entry.refCount != 0) return found.bits & ~same;
 
+    const std::span near = Near({request.address, request.end()});
+    for (const std::size_t index : near)
+        if (index != found.index && logEntry_[index].parent == found.index)
+            logEntry_[index].parent = logDepth;
     if (entry.parent != logDepth && entry.parent != found.index) --logEntry_[entry.parent].child;
-    const bool has_children = entry.child != 0;
+    std::uint16_t* const place =
+        order_ + (std::to_address(std::ranges::find(near, found.index)) - order_);
+    shift<-1>(place + 1, order_ + ranges_);
+    order_[--ranges_] = static_cast<std::uint16_t>(found.index);
     entry = {};
-    for (std::size_t index = 0; has_children && index < logTot_; ++index)
-        if (logEntry_[index].parent == found.index) logEntry_[index].parent = logDepth;
-    while (logTot_ != 0 && logEntry_[logTot_ - 1].virtualAddr == 0)
-        --logTot_; // searches stay short
     return found.bits;
 }
 
 Pages CMMULogger::FirstUnused(Pages among) const {
-    for (bool moved = true; moved && among.begin < among.end;) {
-        moved = false;
-        std::uint64_t end = among.end;
-        for (const Entry& entry : std::span(logEntry_, logTot_)) {
-            // Both ends of `among` are page boundaries.
-            if (entry.end() <= among.begin || entry.virtualAddr >= end) continue;
-            const Pages used = pages_of(entry.virtualAddr, entry.length, wiringPageSize_);
-            if (used.begin > among.begin) {
-                end = used.begin;
-                continue;
-            }
-            among.begin = used.end;
-            moved = true;
-        }
-        if (!moved) among.end = end;
+    for (const std::size_t index : Near(among)) {
+        const Entry& entry = logEntry_[index];
+        const Pages used = pages_of(entry.virtualAddr, entry.length, wiringPageSize_);
+        if (used.begin > among.begin) return {among.begin, used.begin};
+        among.begin = std::max(among.begin, used.end);
     }
     return among;
-}
-
-std::size_t CMMULogger::Ranges() const {
-    if (!tracking_) return 0;
-    const auto is_used = [](const Entry& entry) { return entry.virtualAddr != 0; };
-    return static_cast<std::size_t>(std::count_if(logEntry_, logEntry_ + logTot_, is_used));
 }
