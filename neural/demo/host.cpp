@@ -74,7 +74,8 @@ void print_picture(std::span<const std::byte> pixels, const chip::TensorShape& s
         for (std::uint32_t x = 0; x + across <= shape.width; x += across) {
             std::size_t sum = 0;
             for (std::uint32_t n = 0; n < across * down; ++n)
-                sum += static_cast<std::size_t>(pixels[(y + n / across) * shape.width + x + n % across]);
+                sum += static_cast<std::size_t>(
+                    pixels[(y + n / across) * shape.width + x + n % across]);
             line += shades[std::min(sum / (across * down) / 16, shades.size() - 1)];
         }
         std::puts(line.c_str());
@@ -84,12 +85,13 @@ void print_picture(std::span<const std::byte> pixels, const chip::TensorShape& s
 void print_statistics(const chip::NeuralTask& task) {
     constexpr double ticks_a_microsecond = 6;
     const std::span events = task.debug_events();
-    std::printf("  %u debug events of %u that may come, in %u bytes\n", task.statistics().dbgEvent.stored, task.statistics().dbgEvent.capacity,
+    std::printf("  %u debug events of %u that may come, in %u bytes\n",
+                task.statistics().dbgEvent.stored, task.statistics().dbgEvent.capacity,
                 static_cast<unsigned>(sCNexoStats::sizeFor(task.statistics().dbgEvent.capacity)));
     for (const auto& event : events)
         std::printf("  %8.1f us  layer %u, event %u%s\n",
-                    static_cast<double>(event.tick - events[0].tick) / ticks_a_microsecond, event.tid,
-                    event.type,
+                    static_cast<double>(event.tick - events[0].tick) / ticks_a_microsecond,
+                    event.tid, event.type,
                     event.type == NEXO_TM_EVENT_START    ? ": start"
                     : event.type == NEXO_TM_EVENT_FINISH ? ": finish"
                                                          : "");
@@ -122,7 +124,8 @@ bool Show::find_edges(chip::NeuralTask& task) {
 
     std::printf("\nThe call's statistics\n");
     print_statistics(task);
-    return right && saved && task.statistics().dbgEvent.capacity == 15 && !task.debug_events().empty();
+    return right && saved && task.statistics().dbgEvent.capacity == 15 &&
+           !task.debug_events().empty();
 }
 
 bool Show::sleep(chip::NeuralTask& task) {

@@ -123,9 +123,11 @@ TEST_F(NeuralBackChannel, TracesGoInGroupsWhenFullOrAfterAWhile) {
 }
 
 TEST_F(NeuralBackChannel, SelfTestReturnsItsFilesIntact) {
-    const std::pair<std::string, std::size_t> files[] = {
-        {"operationbuf.bin", 320}, {"actionbuf.bin", 832}, {"iobuf0.bin", 256000},
-        {"iobuf1.bin", 1433600},   {"iobuf2.bin", 200704}};
+    const std::pair<std::string, std::size_t> files[] = {{"operationbuf.bin", 320},
+                                                         {"actionbuf.bin", 832},
+                                                         {"iobuf0.bin", 256000},
+                                                         {"iobuf1.bin", 1433600},
+                                                         {"iobuf2.bin", 200704}};
     const std::size_t lent = host.link().memory().blocks().size();
     host.tell(CQEL_CMD_SET_QEL_RPC_CHECK_CMD, 1);
     host.tell(CQEL_CMD_PING);
@@ -142,7 +144,8 @@ TEST_F(NeuralBackChannel, SelfTestReturnsItsFilesIntact) {
             const std::string copy = "ref" + std::to_string(round) + "/" + name;
             ASSERT_TRUE(host.wait([&] { return back.files.contains(copy); })) << copy << log;
             ASSERT_EQ(back.files[copy].size(), size);
-            ASSERT_EQ(std::memcmp(back.files[copy].data(), back.files[name].data(), size), 0) << copy;
+            ASSERT_EQ(std::memcmp(back.files[copy].data(), back.files[name].data(), size), 0)
+                << copy;
             back.files.erase(copy);
         }
     host.tell(CQEL_CMD_PING);

@@ -52,7 +52,7 @@ TEST_F(NeuralCommands, AreAnsweredByTheirSizesAndRules) {
         {CQEL_CMD_SUSPEND, 12, 8, 1, 8},
         {CQEL_CMD_RESET, 8, 8, 2, 8}, // while started
         {CQEL_CMD_STOP, 8, 8, 0, 8},
-        {CQEL_CMD_RESET, 8, 8, 2, 8}, // it stays started
+        {CQEL_CMD_RESET, 8, 8, 2, 8},       // it stays started
         {CQEL_CMD_DSID_SET, 12, 12, 1, 12}, // after a load, although that has failed
         {CQEL_CMD_START, 8, 8, 0, 8},
         {CQEL_CMD_DSID_SET, 12, 12, 0, 12},
@@ -93,7 +93,8 @@ TEST_F(NeuralCommands, AreAnsweredByTheirSizesAndRules) {
         ASSERT_TRUE(host.wait([&] { return answer.has_value(); })) << machine.stop_text();
         EXPECT_EQ(header.status, it.status);
         EXPECT_EQ(answer->size, it.answered);
-        EXPECT_TRUE(std::all_of(memory.data + std::max(size, sizeof(header)), memory.data + memory.size,
+        EXPECT_TRUE(std::all_of(memory.data + std::max(size, sizeof(header)),
+                                memory.data + memory.size,
                                 [](std::byte byte) { return byte == std::byte{0x55}; }));
     }
     EXPECT_THAT(host.back_channel().events, testing::IsEmpty());
@@ -124,11 +125,12 @@ TEST_F(NeuralCommands, ArePrintedWhileEnabledAndTheLastSixteenLogged) {
 
 TEST_F(NeuralCommands, DriveAProfilerIfThereIsOne) {
     on_firmware([] { new CTimeProfiler("profiler", CRoot::Instance(), 4); });
-    for (const auto id : {CQEL_CMD_TIMEPROFILE_START, CQEL_CMD_START, CQEL_CMD_START,
-                          CQEL_CMD_TIMEPROFILE_SHOW})
+    for (const auto id :
+         {CQEL_CMD_TIMEPROFILE_START, CQEL_CMD_START, CQEL_CMD_START, CQEL_CMD_TIMEPROFILE_SHOW})
         EXPECT_EQ(host.tell(id), CQEL_STATUS_SUCCESS);
     // The first START has ended the run.
-    EXPECT_THAT(log, testing::ContainsRegex("start #0 .* end #2 .*CQEL_CMD_START @.*START PROCESSED @"));
+    EXPECT_THAT(log,
+                testing::ContainsRegex("start #0 .* end #2 .*CQEL_CMD_START @.*START PROCESSED @"));
 }
 
 TEST_F(NeuralCommands, PowerDownEndsTheFirmwareWithoutAnAnswer) {

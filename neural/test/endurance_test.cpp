@@ -26,8 +26,12 @@ class Mutator {
         const std::span words(reinterpret_cast<std::uint32_t*>(&it_), (size + 3) / 4);
         for (unsigned changes = random_() % 4; changes != 0; --changes) {
             std::uint32_t& word = words[random_() % words.size()];
-            const std::uint32_t others[] = {0,        word ^ 1u << random_() % 32, any() % 70,
-                                            any(),    ~0u - any() % 2,             word + any() % 9 - 4};
+            const std::uint32_t others[] = {0,
+                                            word ^ 1u << random_() % 32,
+                                            any() % 70,
+                                            any(),
+                                            ~0u - any() % 2,
+                                            word + any() % 9 - 4};
             word = others[random_() % std::size(others)];
         }
         spare();
@@ -40,7 +44,8 @@ class Mutator {
     void hear(std::span<const std::byte> answer) {
         sCQelCmdProcess it = {};
         if (answer.size() >= sizeof(it)) std::memcpy(&it, answer.data(), sizeof(it));
-        if (it.header.id == CQEL_CMD_CREATE_PROCESS && it.header.status == 0) processes_.push_back(it);
+        if (it.header.id == CQEL_CMD_CREATE_PROCESS && it.header.status == 0)
+            processes_.push_back(it);
         if (++answers_ % 4096 == 0) clean_up();
     }
     void clean_up() {
@@ -55,9 +60,9 @@ class Mutator {
     std::uint32_t any() { return static_cast<std::uint32_t>(random_()); }
 
     std::size_t good_command() {
-        constexpr std::uint32_t properties[] = {
-            1,      0xA0,   0xC0,   0x10A0, 0x10A1, 0x10A2, 0x10A4, 0x10A5, 0x10A6,
-            0x10B0, 0x10C0, 0x1101, 0x1201, 0x1202, 0x1203, 0x1603, 0x1604};
+        constexpr std::uint32_t properties[] = {1,      0xA0,   0xC0,   0x10A0, 0x10A1, 0x10A2,
+                                                0x10A4, 0x10A5, 0x10A6, 0x10B0, 0x10C0, 0x1101,
+                                                0x1201, 0x1202, 0x1203, 0x1603, 0x1604};
         constexpr std::size_t sizes[] = {8, 8, 10, 12, 12, 12, 16, 20, 28, 36, 40, 48, 168};
         it_.procedureCall = {};
         switch (random_() % 8) {
@@ -70,11 +75,14 @@ class Mutator {
             return offsetof(sCQelCmdProcedureCall, buffers[3]);
         case 3:
             it_.process = {{0, static_cast<std::uint16_t>(CQEL_CMD_UNLOAD_PROGRAM + any() % 3), 0},
-                           any() % 8 != 0 ? any() % 256 : 0, any() % 512};
+                           any() % 8 != 0 ? any() % 256 : 0,
+                           any() % 512};
             return sizeof(it_.process);
         case 4:
-            it_.property = {{0, CQEL_CMD_CH_PROPERTY_WRITE, 0}, 0,
-                            properties[random_() % std::size(properties)], any() % 3};
+            it_.property = {{0, CQEL_CMD_CH_PROPERTY_WRITE, 0},
+                            0,
+                            properties[random_() % std::size(properties)],
+                            any() % 3};
             return sizeof(it_.property);
         default:
             it_.word = {{0, static_cast<std::uint16_t>(any() % 40), 0}, any() % 3};

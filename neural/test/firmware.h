@@ -10,7 +10,8 @@ struct NeuralFirmware : testing::Test {
     NeuralFirmware();
     void SetUp() override { ASSERT_TRUE(host.start()) << machine.stop_text() << log; }
 
-    /// Has a task of the firmware's run it, less urgent than all others; the first comes back at once.
+    /// Has a task of the firmware's run it, less urgent than all others; the first comes back at
+    /// once.
     void begin_on_firmware(std::function<void()> body);
     void on_firmware(std::function<void()> body);
     bool firmware_is_done() const { return !body_; }

@@ -101,8 +101,8 @@ class CMMULogger {
     std::uint16_t order_[logDepth];
     std::size_t ranges_ = 0;
     std::size_t longest_ = 0; ///< of all ranges so far
-    std::size_t write_ = 0;  ///< of the ring
-    std::size_t logTot_ = 0; ///< tracking: one behind the last entry in use; else all requests
+    std::size_t write_ = 0;   ///< of the ring
+    std::size_t logTot_ = 0;  ///< tracking: one behind the last entry in use; else all requests
     std::size_t counters_[4] = {};
     const std::size_t wiringPageSize_;
     const bool tracking_;

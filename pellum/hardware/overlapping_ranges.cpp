@@ -117,8 +117,9 @@ int CMMU::UnwireRange(std::uint64_t address, std::size_t length, std::size_t kin
 /// In the order of their addresses, all ranges that may touch the pages.
 std::span<const std::uint16_t> CMMULogger::Near(Pages pages) const {
     const auto first_from = [this](std::uint64_t address) {
-        return std::ranges::lower_bound(order_, order_ + ranges_, address, {},
-                                        [this](std::uint16_t n) { return logEntry_[n].virtualAddr; });
+        return std::ranges::lower_bound(
+            order_, order_ + ranges_, address, {},
+            [this](std::uint16_t n) { return logEntry_[n].virtualAddr; });
     };
     return {first_from(pages.begin - std::min<std::uint64_t>(pages.begin, longest_)),
             first_from(pages.end)};
@@ -127,7 +128,8 @@ std::span<const std::uint16_t> CMMULogger::Near(Pages pages) const {
 CMMULogger::Found CMMULogger::Search(const Request& request, bool reports) const {
     Found found;
     const Entry* crossed = nullptr;
-    for (const std::size_t index : Near(pages_of(request.address, request.length, wiringPageSize_))) {
+    for (const std::size_t index :
+         Near(pages_of(request.address, request.length, wiringPageSize_))) {
         const Entry& entry = logEntry_[index];
         if (request.end() <= entry.virtualAddr || entry.end() <= request.address) {
             found.bits |= SharedPage(entry, request);

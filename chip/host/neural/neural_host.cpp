@@ -140,7 +140,8 @@ void NeuralHost::rest(unsigned milliseconds) {
     const std::uint64_t end = core.now() + milliseconds * millisecond;
     Wakener wakener;
     core.set_alarm(wakener, end);
-    while (!core.stopped() && !wait([&] { return core.now() >= end; })) {}
+    while (!core.stopped() && !wait([&] { return core.now() >= end; })) {
+    }
     core.set_alarm(wakener, Clock::never);
 }
 

@@ -42,7 +42,8 @@ std::span<const _sCNexoStatsDataDbgEvent::Event> NeuralTask::debug_events() cons
 
 sCQelCmdProcedureCall NeuralTask::next_call(bool with_statistics, std::uint32_t priority) const {
     static std::uint64_t uuid = 0;
-    sCQelCmdProcedureCall call = program_.call(0, input_.address, output_.address, scratch_.address);
+    sCQelCmdProcedureCall call =
+        program_.call(0, input_.address, output_.address, scratch_.address);
     call.programId = id_.value_or(neural::no_id);
     call.processId = process_.value_or(neural::no_id);
     call.priority = priority;

@@ -155,7 +155,8 @@ TEST_F(Kedri, WiringRefusesWhatItCannotServe) {
         // Out of the middle of a full table, and in again.
         for (const int change : {0, 1, 0})
             for (std::size_t n = 0; n < taken; ++n) {
-                ASSERT_TRUE(change || _kor_mmu_is_readable(reinterpret_cast<std::uintptr_t>(block)));
+                ASSERT_TRUE(change ||
+                            _kor_mmu_is_readable(reinterpret_cast<std::uintptr_t>(block)));
                 std::byte* const at = block + n * 2053 % taken;
                 ASSERT_EQ(change ? mmu.WireShared(at, 1, 0, 0) : mmu.UnwireShared(at, 1, 0, 0), 0);
             }
