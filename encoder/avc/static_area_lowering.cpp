@@ -1,0 +1,144 @@
+#include "encoder/avc/static_area_lowering.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+#include "encoder/control/MappedMemory.h"
+#include "encoder/print.h"
+#include "encoder/window.h"
+
+namespace {
+constexpr encoder_reg::Array kZeroCbpMap = encoder_reg::avc::zeroCbpMap;
+constexpr uint32_t kOnTask = 2, kByHost = 3; // selectors
+} // namespace
+
+bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, uint32_t widthInMbs,
+                               uint32_t heightInMbs, int taskPriority) {
+    constexpr uint32_t widestMap = 4; // words
+    task.reset();
+    const uint32_t shift = rc.bLowerQP4MbEn != 0;
+    const uint32_t width = (widthInMbs + shift) >> shift, height = (heightInMbs + shift) >> shift;
+    selector = rc.eStaticAreasLowQpSel;
+    mapWidth = (width + 31) / 32;
+    mapWords = mapWidth * height;
+    mapBits = width * height;
+    period = selector == kOnTask ? 4 : 3;
+    const uint32_t baseRate = rc.ui32AverageNonDroppableFrameRate;
+    hasDroppableFrames = selector != kByHost && baseRate != 0 && baseRate < rc.ui32ExpectedFrameRate;
+    place = 0;
+    hasCounts = false;
+    bCbp0CntBufReset = true;
+    LowerDeltaQP = 0;
+    lowering = {};
+    flags.count = 0;
+    if (!IsOn()) return true;
+    if (selector > kByHost || mapWidth > widestMap || mapWords > kZeroCbpMap.count) return false;
+    areas.Start(width, height, selector);
+    if (selector == kOnTask) task = std::make_unique<StaticAreaTask>(areas, taskPriority);
+    return true;
+}
+
+bool StaticAreaLowering::UsesHostMap(const MIREL_PICMGMT_PARAMS& picture) const {
+    return selector == kByHost && picture.staticAreaSubMode == lower && picture.bHostStaticMap;
+}
+
+bool StaticAreaLowering::Accepts(const MIREL_PICMGMT_PARAMS& picture) const {
+    return !UsesHostMap(picture) || Mapped<uint32_t>::IsPossible(picture.staticAreaMap, mapWords);
+}
+
+void StaticAreaLowering::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
+    lowering.subMode = picture.staticAreaSubMode;
+    if (lowering.subMode == restart) bCbp0CntBufReset = true;
+    if (lowering.subMode != lower) return;
+    if (UsesHostMap(picture)) {
+        const Mapped<uint32_t> map(picture.staticAreaMap, mapWords);
+        if (!map) return;
+        flags.count = 0;
+        for (uint32_t i = 0; i < mapWords; ++i)
+            flags.count += static_cast<uint32_t>(std::popcount(flags.words[i] = map.get()[i]));
+    } else {
+        const uint32_t threshold = picture.staticAreaThreshold;
+        areas.CalculateLowerMbQpFlag(flags, threshold - 1 < 3 ? threshold : selector);
+    }
+    const bool isTooMuch = uint64_t{picture.staticAreaPercent} * mapBits / 100 < flags.count;
+    lowering.mode = lowering.byHost;
+    lowering.LowerDeltaQP = isTooMuch ? 0 : std::min(picture.staticAreaValue, 51u);
+}
+
+avc_block::StaticAreaWords StaticAreaLowering::Choose(const Frame& frame) {
+    lowering = {.mode = lowering.off, .subMode = 0, .LowerDeltaQP = 0, .mapWidth = mapWidth};
+    if (selector == kByHost) FollowHost(frame.picture);
+    if (selector == kByHost || !IsOn()) return lowering;
+
+    const MIREL_PICMGMT_FRAMEINFO_DATA& info = frame.picture.sFrameInfo;
+    encoderDebug("------ pipeDoneFrmNumWrap = %d, lowerMbQpFrmNum = %d , eFrmType = %d, fnumdrv = "
+                 "%d \n",
+                 place, 0, info.frameType, info.frameNumber);
+    if (place != 0 || !hasCounts || !IsSampled(frame)) return lowering;
+    if (task) {
+        task->CatchUp();
+        flags = areas.LowerMbQpFlags();
+    } else {
+        areas.CalculateLowerMbQpFlag(flags, selector);
+    }
+    // The still macroblocks keep the QP that they were last given.
+    const int32_t delta = LowerDeltaQP + (frame.isIntra ? 0 : frame.qp - frame.previousQp);
+    lowering.mode = lowering.byFirmware;
+    lowering.LowerDeltaQP = 2 * flags.count > mapBits ? 0 : static_cast<uint32_t>(std::max(delta, 0));
+    encoderDebug("F %d qp %d prevqp %d LowerDeltaQP %d totalLowQPMB %d meMem.LowerDeltaQP %d "
+                 "IsThisFrameMarkedAsNonReference=%d\n",
+                 info.frameNumber, frame.qp, frame.previousQp, LowerDeltaQP, flags.count,
+                 lowering.LowerDeltaQP, !frame.isReference);
+    return lowering;
+}
+
+void StaticAreaLowering::WriteFlags() const {
+    if (lowering.mode == lowering.off) return;
+    hw::writeWords(avc_block::at(encoder_reg::mcpu::motionEst, sizeof(avc_block::MotionEst)),
+                   std::span(flags.words).first(mapWords));
+}
+
+int32_t StaticAreaLowering::Adapted(int32_t delta, uint32_t lowered, uint32_t withResidual) {
+    for (const uint64_t percent : {15, 25, 50, 75})
+        delta += withResidual < lowered * percent / 100;
+    delta -= withResidual > lowered * uint64_t{95} / 100;
+    return std::clamp(delta, 0, 12);
+}
+
+void StaticAreaLowering::Count(uint32_t frameNumber, bool restarts) {
+    if (task) return task->HandOver(kZeroCbpMap.first, mapWords, frameNumber, restarts);
+    encoderDebug("===== process cbp0Cnt, bCbp0CntBufReset = %d \n", restarts);
+    uint32_t map[kZeroCbpMap.count];
+    hw::readWords(kZeroCbpMap.first, {map, mapWords});
+    areas.AccumulateCbp0Cnts(map, !restarts);
+}
+
+void StaticAreaLowering::Collect(const Frame& frame, uint32_t totalLowQPMBHasCBP,
+                                 CODED_DATA_HDR& header) {
+    if (!IsOn()) return;
+    const MIREL_PICMGMT_FRAMEINFO_DATA& info = frame.picture.sFrameInfo;
+    if (lowering.mode == lowering.byHost) {
+        header.totalLowQPMB = flags.count;
+        if (!frame.isIntra) header.totalLowQPMBHasCBP = totalLowQPMBHasCBP;
+    }
+    if (lowering.mode == lowering.byFirmware && !frame.isIntra && 2 * flags.count <= mapBits)
+        LowerDeltaQP = Adapted(LowerDeltaQP, flags.count, totalLowQPMBHasCBP);
+    encoderDebug("F %d SliceType %d qp %d prevqp %d LowerDeltaQP %d totalLowQPMB %d "
+                 "totalLowQPMBHasCBP %d\n",
+                 info.frameNumber, info.frameType, frame.qp, frame.previousQp, LowerDeltaQP,
+                 flags.count, totalLowQPMBHasCBP);
+
+    if (selector == kByHost) {
+        Count(info.frameNumber, std::exchange(bCbp0CntBufReset, false));
+        header.accumulatedCbp0Count = areas.CalcAccumCPB0CntNMbs();
+        return;
+    }
+    if (!IsSampled(frame)) return;
+    if (task)
+        encoderDebug("F %d process cbp0Cnt, IsThisFrameMarkedAsNonReferenceReturned = %d\n",
+                     info.frameNumber, !frame.isReference);
+    if (place < StaticAreas::framesToCount) Count(info.frameNumber, place == 0);
+    place = (place + 1) % period;
+    hasCounts = hasCounts || place == 0;
+}
