@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
 
 #include "encoder/avc/flat_areas.h"

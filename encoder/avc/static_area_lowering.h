@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
 
 #include "encoder/avc/mcpu_blocks.h"
