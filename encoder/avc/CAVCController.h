@@ -176,7 +176,7 @@ class CAVCController final : public CCodecController {
     H264QuantiserRegisters quantisers;
     std::unique_ptr<H264VideoEncoderDPB> pDpb; // both only with ui32RCFlag
     std::unique_ptr<H264VideoEncoderDPB> pLrmeDpb;
-    uint64_t dpbFingerprint = 0; // of what they were made from
+    uint64_t dpbFingerprint = 0;             // of what they were made from
     std::unique_ptr<WriteBits> pSliceWriter; // usage mode 1
     StaticAreaLowering staticAreas;
     bool isSnrMode = false; // no QP is lowered for looks until the next I frame

@@ -17,7 +17,8 @@ class FlatAreas {
     bool IsOn() const { return isOn; }
 
     // At a frame's start.
-    avc_block::FlatAreaWords Lowering(const QpLut& lut, int32_t qp, int32_t previousQp, bool isIntra);
+    avc_block::FlatAreaWords Lowering(const QpLut& lut, int32_t qp, int32_t previousQp,
+                                      bool isIntra);
 
     struct Frame {
         uint32_t number;

@@ -29,9 +29,11 @@ int64_t qpOf(const H264_SLICE_HEADER_PARAMS& slice, const H264_PICTURE_HEADER_PA
 } // namespace
 
 uint32_t CAVCController::ReferenceCount(const H264_SLICE_HEADER_PARAMS& slice, uint32_t list) {
-    if (slice.slice_type == SLICE_TYPE_I || (list == 1 && slice.slice_type != SLICE_TYPE_B)) return 0;
+    if (slice.slice_type == SLICE_TYPE_I || (list == 1 && slice.slice_type != SLICE_TYPE_B))
+        return 0;
     return static_cast<uint32_t>(list == 0 ? slice.num_ref_idx_l0_active_minus1
-                                           : slice.num_ref_idx_l1_active_minus1) + 1;
+                                           : slice.num_ref_idx_l1_active_minus1) +
+           1;
 }
 
 uint32_t CAVCController::RunRows(uint32_t startRow, uint32_t contextHeight) const {
@@ -43,7 +45,8 @@ uint32_t CAVCController::RunRows(uint32_t startRow, uint32_t contextHeight) cons
 
 // Whether the pipe has a type, a QP and reference slots for it.
 bool CAVCController::IsCodable(const H264_SLICE_HEADER_PARAMS& slice) const {
-    if (slice.slice_type > SLICE_TYPE_I || qpOf(slice, pps) < 0 || qpOf(slice, pps) > 51) return false;
+    if (slice.slice_type > SLICE_TYPE_I || qpOf(slice, pps) < 0 || qpOf(slice, pps) > 51)
+        return false;
     const uint64_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
     return l0 + l1 <= reg::referenceSlots && (l0 > 0 || slice.slice_type == SLICE_TYPE_I) &&
            (l1 > 0 || slice.slice_type != SLICE_TYPE_B);
@@ -89,7 +92,8 @@ bool CAVCController::PrepareSlice(H264VideoEncoderDPB* dpb, H264_SLICE_HEADER_PA
 bool CAVCController::RefersToReconstruction(const MIREL_PICMGMT_PARAMS& picture) const {
     for (const auto& [luma, chroma] : video.p_apsReconPictures[EncCommParams.dpbPassIndex])
         if (luma != 0 && std::ranges::count(picture.l0.lumaMsb, luma) +
-                                 std::ranges::count(picture.l1.lumaMsb, luma) > 0)
+                                 std::ranges::count(picture.l1.lumaMsb, luma) >
+                             0)
             return true;
     encoderDebug("Reference buffers are not in recon buffers!\n");
     return false;
@@ -104,7 +108,8 @@ uint32_t CAVCController::ChooseQp(const Run& run, uint32_t frameNumber) {
                                       .encodeOrder = run.encodeOrder,
                                       .displayOrder = frameNumber,
                                       .useIntraQpForAll = video.rc.bQPModOption != 0});
-        slice.slice_qp_delta = static_cast<int32_t>(std::min(qp, 51u)) - 26 - pps.pic_init_qp_minus26;
+        slice.slice_qp_delta =
+            static_cast<int32_t>(std::min(qp, 51u)) - 26 - pps.pic_init_qp_minus26;
     }
     const auto qp = static_cast<uint8_t>(qpOf(slice, pps));
     CurrentPass().previousQp =
@@ -114,7 +119,8 @@ uint32_t CAVCController::ChooseQp(const Run& run, uint32_t frameNumber) {
     return qp;
 }
 
-// Whether the host's table and the entropy coder have room for the frame's slices and their headers.
+// Whether the host's table and the entropy coder have room for the frame's slices and their
+// headers.
 bool CAVCController::HasRoomForSlices(const Run& run) const {
     constexpr uint32_t preambleBits = 128; // with the NAL header and the longest first_mb_in_slice
     const H264_SLICE_HEADER_PARAMS& slice = *run.slice;
@@ -130,9 +136,11 @@ bool CAVCController::HasRoomForSlices(const Run& run) const {
     const bool hasWholeHeaders = !bUseMcpuController || pSliceWriter;
     const uint64_t bits = uint64_t{slice.header_len} + (hasWholeHeaders ? preambleBits : 0);
     if (slice.header_len == 0 || bits > 8 * sizeof(CavlcSliceHeader::bytes)) return false;
-    if (!bUseMcpuController && slices * ((bits + 31) / 32) > reg::avc::headerFifoWords) return false;
+    if (!bUseMcpuController && slices * ((bits + 31) / 32) > reg::avc::headerFifoWords)
+        return false;
     const bool preparesHeaders = bUseMcpuController && pSliceWriter;
-    return slices <= (preparesHeaders ? reg::avc::preparedHeaders.count : CODED_DATA_HDR::kMaxSlices);
+    return slices <=
+           (preparesHeaders ? reg::avc::preparedHeaders.count : CODED_DATA_HDR::kMaxSlices);
 }
 
 bool CAVCController::BeginFrame(sCMirelCmdAvcEncode& command, Run& run) {
@@ -176,7 +184,8 @@ void CAVCController::ProcessLRMEStart(void* record) {
         search.context = request.context;
         if (search.startRow == 0) {
             search.slice = command.slice;
-            if (!PrepareSlice(pLrmeDpb.get(), search.slice, command.picture, search.context, true)) {
+            if (!PrepareSlice(pLrmeDpb.get(), search.slice, command.picture, search.context,
+                              true)) {
                 request.status = MIREL_STATUS_INVALID_PARAMETERS;
                 return;
             }
@@ -197,7 +206,7 @@ void CAVCController::ProcessLRMEDone() {
     if (bLrmeEnabled) {
         encoderDebug("frame done : %d, currMbRow:%d, pic_height_in_mbs:%d\n ", frameDone, lastRow,
                      heightInMbs);
-        for (uint32_t channel = 0; uint32_t& counter : search.counters[search.frames % 4])
+        for (uint32_t channel = 0; uint32_t & counter : search.counters[search.frames % 4])
             counter += hw::read(reg::dma::lrmeResultsOut[channel++] + reg::dma::contextCount +
                                 4 * search.context);
         search.startRow = frameDone ? 0 : lastRow + 1;
@@ -289,11 +298,12 @@ void CAVCController::ProcessPipeDone() {
         if (video.rc.ui32RCFlag != MIREL_RC_OFF && video.rc.bUseCAVLCBits)
             ProcessRateControlAccumulateBits();
     }
-    Report(STAGE_PIPE,
-           {.frameNumber = run.picture->sFrameInfo.frameNumber,
-            .frameDone = run.frameDone,
-            .error = isReached ? MIREL_STATUS_SUCCESS : MIREL_STATUS_INVALID_PARAMETERS,
-            .lrmeDone = static_cast<uint8_t>(bLargeFrame ? 1 : bNoMcpuMode ? 3 : 0)});
+    Report(STAGE_PIPE, {.frameNumber = run.picture->sFrameInfo.frameNumber,
+                        .frameDone = run.frameDone,
+                        .error = isReached ? MIREL_STATUS_SUCCESS : MIREL_STATUS_INVALID_PARAMETERS,
+                        .lrmeDone = static_cast<uint8_t>(bLargeFrame   ? 1
+                                                         : bNoMcpuMode ? 3
+                                                                       : 0)});
     encoderDebug("- CAVCController::ProcessPipeDone thread:%ld\n", long{encoderTaskId()});
 }
 
@@ -314,9 +324,11 @@ void CAVCController::ProcessRateControlAccumulateBits() {
     SelectPass(*run.picture);
     if (pps.entropy_coding_mode_flag > 1) encoderDebug("wrong entropy_coding_mode_flag\n");
     if (pps.entropy_coding_mode_flag == 1)
-        rcStatsParam.statisticsMode = isEstimate ? STATISTICS_ESTIMATE_CABAC : STATISTICS_FINAL_CABAC;
+        rcStatsParam.statisticsMode =
+            isEstimate ? STATISTICS_ESTIMATE_CABAC : STATISTICS_FINAL_CABAC;
     else
-        rcStatsParam.statisticsMode = isEstimate ? STATISTICS_ESTIMATE_CAVLC : STATISTICS_FINAL_CAVLC;
+        rcStatsParam.statisticsMode =
+            isEstimate ? STATISTICS_ESTIMATE_CAVLC : STATISTICS_FINAL_CAVLC;
     rateControl->Accumulate(static_cast<SliceType>(run.slice->slice_type), run.encodeOrder,
                             run.picture->sFrameInfo.frameNumber, rcStatsParam);
     encoderDebug("- CMIRELCommonController::ProcessRateControlAccumulateBits\n");

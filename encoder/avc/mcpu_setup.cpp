@@ -99,7 +99,8 @@ uint32_t CAVCController::AverageVariance(const Run& run) {
         return given;
     }
     const uint32_t measured = pass.previousVarianceSum / Macroblocks();
-    pass.filteredVariance = run.encodeOrder == 0 ? 1000 : (pass.filteredVariance + measured + 1) / 2;
+    pass.filteredVariance =
+        run.encodeOrder == 0 ? 1000 : (pass.filteredVariance + measured + 1) / 2;
     encoderDebug("2 prev_frame_sum_of_variance %d avgVar %d from driver frame %d\n",
                  pass.previousVarianceSum, pass.filteredVariance, run.encodeOrder);
     return pass.filteredVariance;
@@ -139,8 +140,9 @@ void CAVCController::ChooseQpModulation(const Run& run) {
     qpModulation.flatAreas =
         flatAreas.Lowering(qpModulation.lut, frame.qp, frame.previousQp, frame.isIntra);
     if (video.rc.bPerceptualQualityOptimization)
-        std::ranges::copy(kExtremeLuma[std::min<size_t>(variance / 256, std::size(kExtremeLuma) - 1)],
-                          qpModulation.extremeLuma);
+        std::ranges::copy(
+            kExtremeLuma[std::min<size_t>(variance / 256, std::size(kExtremeLuma) - 1)],
+            qpModulation.extremeLuma);
     encoderDebug("flatAreaDebug pipe start: F %d qp %d prevqp %d totalLowQPMB %d LowerDeltaQP %d "
                  "uAveQPDecrease %d\n",
                  picture.sFrameInfo.frameNumber, frame.qp, frame.previousQp, lowered,
@@ -199,7 +201,8 @@ void CAVCController::WriteMbInputBlock(const Run& run, const avc_block::Common& 
                  int{offsetof(avc_block::MbInput, qpModData)}, 0,
                  int{offsetof(avc_block::MbInput, visible)},
                  int{offsetof(avc_block::MbInput, sliceCount)});
-    hw::writeRecord(avc_block::qpModulationArea, avc_block::QpModulationArea{qpModulation, common, {}});
+    hw::writeRecord(avc_block::qpModulationArea,
+                    avc_block::QpModulationArea{qpModulation, common, {}});
 }
 
 void CAVCController::WriteDecisionBlocks(const Run& run, const avc_block::Common& common) const {

@@ -18,7 +18,8 @@ void addSelectedStatistics(CODED_DATA_HDR& header, const avc_block::ReconChroma&
     constexpr struct {
         uint32_t bit, first, count;
         bool isSum;
-    } groups[] = {{0, 0, 6, true}, {2, 6, 4, true}, {4, 10, 4, true}, {5, 14, 4, true}, {3, 18, 4, false}};
+    } groups[] = {
+        {0, 0, 6, true}, {2, 6, 4, true}, {4, 10, 4, true}, {5, 14, 4, true}, {3, 18, 4, false}};
     if (flags & 1 << 4) flags &= ~(1u << 5);
     for (const auto& [bit, first, count, isSum] : groups)
         for (uint32_t i = first; flags >> bit & 1 && i < first + count; ++i)
@@ -32,9 +33,10 @@ void addSelectedStatistics(CODED_DATA_HDR& header, const avc_block::ReconChroma&
 bool CAVCController::CollectDataFromCpus(const Run& run) {
     using avc_block::at;
     const uint32_t address = run.picture->sOutput.CodedDataHeader;
-    encoderDebug("+ CAVCController::CollectDataFromCpus pipe_context_id %d coded_data_hdr 0x%08llx, "
-                 "sz = %lu\n",
-                 pipeContext, static_cast<unsigned long long>(address), sizeof(CODED_DATA_HDR));
+    encoderDebug(
+        "+ CAVCController::CollectDataFromCpus pipe_context_id %d coded_data_hdr 0x%08llx, "
+        "sz = %lu\n",
+        pipeContext, static_cast<unsigned long long>(address), sizeof(CODED_DATA_HDR));
     const auto input = hw::readRecord<avc_block::MbInputResults>(mcpu::varianceSum);
     const auto chroma = hw::readRecord<avc_block::ReconChroma>(at(mcpu::reconChroma));
     const auto counters = hw::readRecord<CODED_DATA_COUNTERS>(encoder_reg::avc::counters.first);
@@ -84,7 +86,8 @@ bool CAVCController::CollectDataFromCpus(const Run& run) {
     header->averageVariance = pass.varianceSum / Macroblocks();
     header->varianceExtremes[0] = varianceMin;
     header->varianceExtremes[1] = varianceMax;
-    if (video.rc.bMacroblockHistory) std::ranges::copy(input.lumaStatistics, header->lumaStatistics);
+    if (video.rc.bMacroblockHistory)
+        std::ranges::copy(input.lumaStatistics, header->lumaStatistics);
     addSelectedStatistics(*header, chroma, video.EnableSelStatsFlags);
     if (run.frameDone) staticAreas.Collect(StaticAreaFrame(run), sums.totalLowQPMBHasCBP, *header);
     if (video.verbose >> 7 & 1) DebugStats(*header);

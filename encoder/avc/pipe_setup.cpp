@@ -44,7 +44,8 @@ Weights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t list, uint32_t i) 
 bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
     const Weights first = weightsOf(wp, 0, 0), second = weightsOf(wp, 1, 0);
     for (uint32_t plane = 0; plane < 3; ++plane) {
-        const uint32_t denominator = plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
+        const uint32_t denominator =
+            plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
         const int32_t sum = first.factor[plane] + second.factor[plane];
         if (sum < -128 || sum > (denominator == 7 ? 128 : 127)) return false;
     }
@@ -173,7 +174,8 @@ void CAVCController::SetReferences(Run& run) const {
                     hw::write(dma::lrmeResultsIn[channel], dma::enabled);
 
             run.Word(reg::avc::references[slot]) = descriptor;
-            run.Word(reg::avc::pictureOrder[slot]) = word((list ? chosen.l1 : chosen.l0)[i].identifier);
+            run.Word(reg::avc::pictureOrder[slot]) =
+                word((list ? chosen.l1 : chosen.l0)[i].identifier);
             const Weights weights = weightsOf(slice.wp, list, i);
             for (uint32_t plane = 0; plane < 3; ++plane)
                 run.Word(reg::avc::weights[slot] + 4 * plane) =
@@ -193,7 +195,8 @@ void CAVCController::SetMacroblockRecords(const Run& run) const {
     const bool isOverridden = video.bEnableFwOverride || picture.bOwnFirmwareData;
 
     if (isOverridden || hasHistory) {
-        const uint32_t record = isOverridden && !picture.bOwnFirmwareData ? overrideRecord : shortRecord;
+        const uint32_t record =
+            isOverridden && !picture.bOwnFirmwareData ? overrideRecord : shortRecord;
         const uint32_t first =
             isOverridden ? picture.firmwareData : video.historyBuffers[run.encodeOrder % 2];
         const uint32_t size = roundUp(record * Macroblocks(), 4096);
@@ -308,8 +311,8 @@ void CAVCController::SetSatdScaling(Run& run) const {
     for (uint32_t slot = 0; slot < tuning::satdScaling.count; ++slot) {
         const uint32_t descriptor = run.Word(reg::avc::references[slot]);
         if (!reg::reference::active.of(descriptor)) continue;
-        const Weights weights =
-            weightsOf(wp, reg::reference::list.of(descriptor), reg::reference::index.of(descriptor));
+        const Weights weights = weightsOf(wp, reg::reference::list.of(descriptor),
+                                          reg::reference::index.of(descriptor));
         const int32_t factor = weights.factor[0];
         const int32_t scale = factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
         const uint32_t inverse = (word(-weights.offset[0]) & 0xFF) << 16 | (word(scale) & 0x3FFF);
@@ -324,13 +327,17 @@ void CAVCController::SetPipeWords(Run& run) const {
     namespace avc = reg::avc;
     const H264_SLICE_HEADER_PARAMS& slice = *run.slice;
     const uint32_t profile = avc::sps::direct8x8(sps.direct_8x8_inference_flag != 0) |
-                             avc::sps::profile(sps.profile_idc == 66 ? 0 : sps.profile_idc == 77 ? 1 : 2);
+                             avc::sps::profile(sps.profile_idc == 66   ? 0
+                                               : sps.profile_idc == 77 ? 1
+                                                                       : 2);
     // An id that the session hasn't named has no offsets.
     const auto ids = std::span(video.pps_ids).first(std::size(pps.chroma_qp_index_offset));
-    const auto set = static_cast<size_t>(std::ranges::find(ids, slice.pic_parameter_set_id) - ids.begin());
-    const uint32_t offsets = set == ids.size() ? 0
-                                 : avc::pps::cbQpOffset(word(pps.chroma_qp_index_offset[set])) |
-                                       avc::pps::crQpOffset(word(pps.second_chroma_qp_index_offset[set]));
+    const auto set =
+        static_cast<size_t>(std::ranges::find(ids, slice.pic_parameter_set_id) - ids.begin());
+    const uint32_t offsets =
+        set == ids.size() ? 0
+                          : avc::pps::cbQpOffset(word(pps.chroma_qp_index_offset[set])) |
+                                avc::pps::crQpOffset(word(pps.second_chroma_qp_index_offset[set]));
 
     run.Word(avc::options) = uint32_t{IsWide()} | uint32_t{HasColocatedSource(run)} << 1 | 4;
     run.Word(avc::PicSizeInMbs) = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
@@ -339,22 +346,24 @@ void CAVCController::SetPipeWords(Run& run) const {
     run.Word(avc::SPS) = profile | avc::sps::chromaFormat(std::max(sps.chroma_format_idc, 1u)) |
                          avc::sps::transformBypass(sps.qpprime_y_zero_transform_bypass_flag != 0) |
                          avc::sps::monochrome(sps.chroma_format_idc == 0);
-    run.Word(avc::PPS) = offsets | avc::pps::constrainedIntra(pps.constrained_intra_pred_flag != 0) |
+    run.Word(avc::PPS) = offsets |
+                         avc::pps::constrainedIntra(pps.constrained_intra_pred_flag != 0) |
                          avc::pps::transform8x8(pps.transform_8x8_mode_flag != 0) |
                          avc::pps::weightedPred(pps.weighted_pred_flag != 0) |
                          avc::pps::weightedBipred(pps.weighted_bipred_idc);
-    run.Word(avc::SliceHeader) =
-        avc::slice::type(slice.slice_type) |
-        avc::slice::directSpatial(slice.direct_spatial_mv_pred_flag != 0) |
-        avc::slice::l0Minus1(word(slice.num_ref_idx_l0_active_minus1)) |
-        avc::slice::l1Minus1(word(slice.num_ref_idx_l1_active_minus1)) |
-        avc::slice::lumaDenom(slice.wp.luma_log2_weight_denom) |
-        avc::slice::chromaDenom(slice.wp.chroma_log2_weight_denom) | avc::slice::qp(run.qp);
+    run.Word(avc::SliceHeader) = avc::slice::type(slice.slice_type) |
+                                 avc::slice::directSpatial(slice.direct_spatial_mv_pred_flag != 0) |
+                                 avc::slice::l0Minus1(word(slice.num_ref_idx_l0_active_minus1)) |
+                                 avc::slice::l1Minus1(word(slice.num_ref_idx_l1_active_minus1)) |
+                                 avc::slice::lumaDenom(slice.wp.luma_log2_weight_denom) |
+                                 avc::slice::chromaDenom(slice.wp.chroma_log2_weight_denom) |
+                                 avc::slice::qp(run.qp);
     run.Word(avc::SkipDirectEnable) =
         avc::bDirect(slice.slice_type == SLICE_TYPE_B) |
         avc::pSkip(slice.slice_type == SLICE_TYPE_P && !video.disable_skip_mode);
     if (slice.slice_type == SLICE_TYPE_B)
-        run.Word(avc::temporalDirect) = slice.direct_mode[slice.direct_spatial_mv_pred_flag ? 4 : 0];
+        run.Word(avc::temporalDirect) =
+            slice.direct_mode[slice.direct_spatial_mv_pred_flag ? 4 : 0];
 
     hw::writeWords(avc::pipe, run.words);
     hw::write(tuning::motionColocated, uint32_t{HasColocatedSource(run)} << 1);
@@ -448,5 +457,6 @@ void CAVCController::StartPipeHardware(Run& run) {
     if (!bUseMcpuController)
         hw::write(reg::mcpu::inputGo, reg::go);
     else if (bNoMcpuMode)
-        hw::write(reg::mcpu::units[reg::mcpu::mbInput].registers + reg::mcpu::control, reg::mcpu::run);
+        hw::write(reg::mcpu::units[reg::mcpu::mbInput].registers + reg::mcpu::control,
+                  reg::mcpu::run);
 }

@@ -58,7 +58,8 @@ MirelStatus CAVCController::InitEncodingParameters(void* record) {
     pSliceWriter = video.rc.usageMode == 1 ? std::make_unique<WriteBits>(true) : nullptr;
 
     SessionHeaders headers;
-    if ((status = prepareH264ParameterSets(sps, pps, headers)) != MIREL_STATUS_SUCCESS) return status;
+    if ((status = prepareH264ParameterSets(sps, pps, headers)) != MIREL_STATUS_SUCCESS)
+        return status;
     if ((status = PublishHeaders(headers)) != MIREL_STATUS_SUCCESS) return status;
     GetPicCropInfoFlag();
     BuildTables();
@@ -110,7 +111,8 @@ MirelStatus CAVCController::StartDecisions() {
                      params.lookaheadDepth, params.staticAreasLowQp);
         if (const MirelStatus status = StartRateControl(params); status != MIREL_STATUS_SUCCESS)
             return status;
-        if (rc.ui32RCFlag == MIREL_RC_ON) step = std::clamp(rateControl->Pass(0).initialQp - 21, 3, 9);
+        if (rc.ui32RCFlag == MIREL_RC_ON)
+            step = std::clamp(rateControl->Pass(0).initialQp - 21, 3, 9);
     }
     for (Pass& pass : passes) {
         pass = {};

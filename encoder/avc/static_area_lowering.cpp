@@ -25,7 +25,8 @@ bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, uint32_t widthInMbs
     mapBits = width * height;
     period = selector == kOnTask ? 4 : 3;
     const uint32_t baseRate = rc.ui32AverageNonDroppableFrameRate;
-    hasDroppableFrames = selector != kByHost && baseRate != 0 && baseRate < rc.ui32ExpectedFrameRate;
+    hasDroppableFrames =
+        selector != kByHost && baseRate != 0 && baseRate < rc.ui32ExpectedFrameRate;
     place = 0;
     hasCounts = false;
     bCbp0CntBufReset = true;
@@ -85,7 +86,8 @@ avc_block::StaticAreaWords StaticAreaLowering::Choose(const Frame& frame) {
     // The still macroblocks keep the QP that they were last given.
     const int32_t delta = LowerDeltaQP + (frame.isIntra ? 0 : frame.qp - frame.previousQp);
     lowering.mode = lowering.byFirmware;
-    lowering.LowerDeltaQP = 2 * flags.count > mapBits ? 0 : static_cast<uint32_t>(std::max(delta, 0));
+    lowering.LowerDeltaQP =
+        2 * flags.count > mapBits ? 0 : static_cast<uint32_t>(std::max(delta, 0));
     encoderDebug("F %d qp %d prevqp %d LowerDeltaQP %d totalLowQPMB %d meMem.LowerDeltaQP %d "
                  "IsThisFrameMarkedAsNonReference=%d\n",
                  info.frameNumber, frame.qp, frame.previousQp, LowerDeltaQP, flags.count,

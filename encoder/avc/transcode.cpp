@@ -33,8 +33,9 @@ void CAVCController::ProcessTranscodeStart(void* record) {
         // The channel begins at multiples of 64.
         output.bytes_to_be_removed = -(buffer.Coded + output.used) % 64;
         output.used += output.bytes_to_be_removed;
-        encoderDebug("restart transcode contextID %d bitstreamAddr 0x%08x, bytes_to_be_removed: %d\n",
-                     transcodeContext, buffer.Coded + output.used, output.bytes_to_be_removed);
+        encoderDebug(
+            "restart transcode contextID %d bitstreamAddr 0x%08x, bytes_to_be_removed: %d\n",
+            transcodeContext, buffer.Coded + output.used, output.bytes_to_be_removed);
     } else {
         output = {};
         rcStatsParam.bitsFromTranscode = 0;
@@ -67,13 +68,15 @@ void CAVCController::SetTranscode(const Run& run) const {
     }
     for (uint32_t k = 0; k < dma::avcEntropyIn.count; ++k) {
         const uint32_t channel = dma::avcEntropyIn[k];
-        encoderDebug("AVC:: encoder_addr_entropy[%d][%d]:%08x\n", k, transcodeContext, run.entropy[k]);
+        encoderDebug("AVC:: encoder_addr_entropy[%d][%d]:%08x\n", k, transcodeContext,
+                     run.entropy[k]);
         hw::write(channel + dma::placement, 0x3400010 + (k << 20));
         hw::write(channel + dma::placement2, 0x29C0004 + (k << 18));
         hw::write(channel + dma::contextCount + 4 * transcodeContext, 0);
         openChannel(channel, run.entropy[k], video.p_apsCavlcSize[k][transcodeContext]);
     }
-    const uint32_t size = OutputSize(*run.picture), address = run.picture->sOutput.Coded + output.used;
+    const uint32_t size = OutputSize(*run.picture),
+                   address = run.picture->sOutput.Coded + output.used;
     encoderDebug("AVC:: curr_bitstream_addr_dst:%08x\n", address);
     openChannel(dma::avcBitstream, address, size - std::min(size, output.used));
     encoderDebug("AVC:: enc_params->entropy_coding_mode %d\n", pps.entropy_coding_mode_flag);
@@ -94,7 +97,8 @@ uint32_t CAVCController::CabacZeroWords(bool frameDone) {
     output.bins += hw::read(unit::bins);
     const uint32_t rawMbBits =
         16 * MBChromaStride(sps.chroma_format_idc, sps.separate_colour_plane_flag) + 2048;
-    const uint64_t limit = uint64_t{output.bytes} * 32 / 3 + uint64_t{Macroblocks()} * rawMbBits / 32;
+    const uint64_t limit =
+        uint64_t{output.bytes} * 32 / 3 + uint64_t{Macroblocks()} * rawMbBits / 32;
     if (!frameDone || output.bins <= limit) return 0;
     encoderDebug("*** frame %d bin count violation %d max %d rawMbBits %d picSizeInMbs %d numBytes "
                  "%d ***\n",
