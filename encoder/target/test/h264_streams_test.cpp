@@ -1,0 +1,198 @@
+// Whole H.264 sessions through firmware and model, with ffmpeg as their judge.
+
+#include <gtest/gtest.h>
+
+#include "chip/native/machine.h"
+#include "encoder/target/main.h"
+#include "encoder/test/judge.h"
+#include "encoder/test/recording.h"
+
+namespace {
+
+using chip::SessionSettings;
+using chip::video_of;
+
+class H264Streams : public testing::Test {
+  protected:
+    void SetUp() override { ASSERT_TRUE(system.boot()) << machine.stop_text(); }
+    void TearDown() override {
+        if (HasFailure()) std::printf("The firmware's log:\n%s\n", system.log.c_str());
+    }
+
+    // The bytes of a whole session.
+    size_t bytesOf(const SessionSettings& settings, unsigned pictures) {
+        Recording recording(system, settings);
+        EXPECT_TRUE(recording.record(pictures));
+        EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+        return recording.stream().size();
+    }
+
+    chip::Machine machine{[](uint64_t) { encoder_main(); }};
+    chip::EncoderSystem system{machine};
+};
+
+struct StreamCase {
+    const char* name;
+    void (*change)(SessionSettings&);
+    size_t slices = 1;
+};
+
+void PrintTo(const StreamCase& test, std::ostream* out) { *out << test.name; }
+
+template <uint32_t mode>
+void lowerStaticAreas(SessionSettings& settings) {
+    settings.rate_control = MIREL_RC_ON;
+    settings.adjust_init = [](uCMirelCmd& init) {
+        video_of(init).rc.bEnableQPMod = 1;
+        video_of(init).rc.eStaticAreasLowQpSel = mode;
+    };
+}
+
+void scaleAndOffset(uCMirelCmd& init) {
+    H264_SEQUENCE_HEADER_PARAMS& sps = init.avcInit.sps;
+    sps.seq_scaling_matrix_present_flag = 1;
+    for (unsigned list = 0; list < 6; ++list) {
+        sps.seq_scaling_list_present_flag[list] = 1;
+        for (unsigned i = 0; i < 16; ++i)
+            sps.ScalingList4x4[list][i] = static_cast<int16_t>(10 + list + i);
+    }
+    init.avcInit.pps.chroma_qp_index_offset[0] = -4;
+    init.avcInit.pps.second_chroma_qp_index_offset[0] = 3;
+    init.avcInit.pps.transform_8x8_mode_flag = 1;
+    init.avcInit.pps.pic_init_qp_minus26 = -2;
+}
+
+// clang-format off
+const StreamCase kStreamCases[] = {
+    {"Cabac", [](auto&) {}},
+    {"Cavlc", [](auto& s) { s.cabac = false, s.qp = 16; }},
+    {"HostsReferences", [](auto& s) { s.rate_control = MIREL_RC_OFF; }},
+    {"HostsBFrames", [](auto& s) {
+        s.rate_control = MIREL_RC_OFF, s.b_frames = 2, s.references = 2, s.search = true; }},
+    {"RateControl", [](auto& s) { s.rate_control = MIREL_RC_ON; }},
+    {"OneBFrame", [](auto& s) { s.b_frames = 1, s.cabac = false; }},
+    {"TwoBFrames", [](auto& s) { s.b_frames = 2, s.rate_control = MIREL_RC_ON; }},
+    {"ThreeBFrames", [](auto& s) { s.b_frames = 3; }},
+    {"TwoReferences", [](auto& s) { s.references = 2; }},
+    {"Search", [](auto& s) { s.search = true, s.b_frames = 1, s.rate_control = MIREL_RC_ON; }},
+    {"NoOverlap", [](auto& s) { s.overlap = false; }},
+    {"LookAhead", [](auto& s) { s.look_ahead = 3, s.rate_control = MIREL_RC_ON; }},
+    {"StaticAreas", lowerStaticAreas<1>},
+    {"StaticAreasByTask", lowerStaticAreas<2>},
+    {"ThreeSlices", [](auto& s) { s.slices = 3; }, 3},
+    {"PreparedHeaders", [](auto& s) {
+        s.slices = 3, s.cabac = false;
+        s.adjust_init = [](uCMirelCmd& init) { video_of(init).rc.usageMode = 1; }; }, 3},
+    {"SlicesWithinRows", [](auto& s) {
+        s.adjust_encode = [](uCMirelCmd& it) { it.avcEncode.slice.macroblocksPerSlice = 4; }; }, 25},
+    {"Cropping", [](auto& s) { s.width = 170, s.height = 130; }},
+    {"ScalingListsAndOffsets", [](auto& s) { s.adjust_init = scaleAndOffset; }},
+    {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
+    {"NoMcpuModeWithSearch", [](auto& s) { s.no_mcpu_mode = s.search = true; }},
+    {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1; }},
+    {"NeitherOfThem", [](auto& s) { s.no_mcpu_mode = true, s.mcpu_controller = false; }},
+    {"TwoRunsWithSearch", [](auto& s) {
+        s.height = 288, s.context_rows = 8, s.search = true, s.b_frames = 1; }, 2},
+    {"TwoRunsWithoutController", [](auto& s) {
+        s.height = 288, s.context_rows = 8, s.mcpu_controller = s.cabac = false; }, 2},
+    {"ThreeRunsOfTwoSlices", [](auto& s) {
+        s.width = 192, s.height = 416, s.context_rows = 8, s.slices = 2;
+        s.rate_control = MIREL_RC_ON; }, 4},
+};
+// clang-format on
+
+class H264Stream : public H264Streams, public testing::WithParamInterface<StreamCase> {};
+
+TEST_P(H264Stream, IsRight) {
+    constexpr unsigned pictures = 19;
+    SessionSettings settings{.width = 176, .height = 144, .bitrate = 600'000, .idr_period = 13};
+    GetParam().change(settings);
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(pictures));
+
+    int highestQp = 0;
+    unsigned run = 0, longestRun = 0;
+    const unsigned macroblocks = settings.columns() * settings.rows();
+    for (const Recording::Frame& frame : recording.frames()) {
+        EXPECT_EQ(frame.slices.size(), GetParam().slices) << frame.number;
+        const CODED_DATA_COUNTERS& counted = frame.counters;
+        EXPECT_EQ(counted.ui16_I_MbCnt + counted.ui16_Inter_MbCnt, macroblocks) << frame.number;
+        const int qp = (counted.ui32_QpyInter + counted.ui32_QpyIntra) / macroblocks;
+        highestQp = std::max(highestQp, qp);
+        if (settings.rate_control != MIREL_RC_ON) { EXPECT_EQ(qp, settings.qp) << frame.number; }
+        run = frame.type == FRAME_TYPE_B ? run + 1 : 0;
+        longestRun = std::max(longestRun, run);
+    }
+    EXPECT_EQ(longestRun, settings.b_frames);
+    recording.expectRight(highestQp);
+}
+
+INSTANTIATE_TEST_SUITE_P(, H264Stream, testing::ValuesIn(kStreamCases));
+
+TEST_F(H264Streams, APictureThatComesAgainIsTakenFromTheSecondReference) {
+    size_t bytes[2];
+    for (const unsigned references : {1, 2}) {
+        Recording recording(system, {.width = 176, .height = 144, .references = references});
+        recording.clip = [](unsigned n) { return chip::numbered_picture(176, 144, n % 2 * 9, n % 2); };
+        ASSERT_TRUE(recording.record(8));
+        recording.expectRight();
+        bytes[references - 1] = recording.frames().back().bytes;
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+    EXPECT_LT(10 * bytes[1], bytes[0]);
+}
+
+TEST_F(H264Streams, PcmIntraFramesEqualTheirSource) {
+    for (const bool cabac : {false, true}) {
+        Recording recording(system, {.width = 64, .height = 48, .idr_period = 2, .cabac = cabac,
+                                     .adjust_init = [](uCMirelCmd& init) {
+                                         video_of(init).enable_IPCM_in_IntraSlice = 1;
+                                     }});
+        ASSERT_TRUE(recording.record(4));
+        recording.expectRight();
+        for (const unsigned number : {0, 1, 2, 3})
+            EXPECT_EQ(recording.reconstructions[number] == recording.sources[number], number % 2 == 0);
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
+TEST_F(H264Streams, AContextHeightOf8CutsEighteenRowsInto8And10) {
+    Recording recording(system, {.context_rows = 8});
+    ASSERT_TRUE(recording.record(2));
+    recording.expectRight();
+    std::vector<int64_t> firstRows;
+    for (const judge::Unit& unit : judge::trace(judge::Codec::H264, recording.stream()))
+        if (unit.has("first_mb_in_slice")) firstRows.push_back(unit.value("first_mb_in_slice") / 22);
+    EXPECT_EQ(firstRows, (std::vector<int64_t>{0, 8, 0, 8}));
+}
+
+TEST_F(H264Streams, BytesFallAsTheQpRises) {
+    size_t before = SIZE_MAX / 2;
+    for (const int qp : {16, 28, 40}) {
+        const size_t bytes = bytesOf({.width = 176, .height = 144, .qp = qp}, 10);
+        EXPECT_LT(2 * bytes, before) << qp;
+        before = bytes;
+    }
+}
+
+class H264Rate : public H264Streams, public testing::WithParamInterface<std::tuple<int, bool>> {};
+
+TEST_P(H264Rate, IsThatOfAFixedQpAfterTenSeconds) {
+    const auto [qp, useCavlcBits] = GetParam();
+    constexpr unsigned seconds = 10, steadySeconds = 2;
+    SessionSettings settings{.width = 176, .height = 144, .qp = qp, .idr_period = 60};
+    const size_t steady = bytesOf(settings, steadySeconds * settings.frame_rate);
+
+    settings.rate_control = MIREL_RC_ON;
+    settings.qp = 30;
+    settings.bitrate = static_cast<uint32_t>(8 * steady / steadySeconds);
+    settings.adjust_init = [use = useCavlcBits](uCMirelCmd& init) {
+        video_of(init).rc.bUseCAVLCBits = use;
+    };
+    const double rate = 8.0 * bytesOf(settings, seconds * settings.frame_rate) / seconds;
+    EXPECT_NEAR(rate / settings.bitrate, 1, 0.1) << settings.bitrate;
+}
+
+INSTANTIATE_TEST_SUITE_P(, H264Rate, testing::Combine(testing::Values(24, 36), testing::Bool()));
+
+} // namespace
