@@ -30,10 +30,13 @@ class Client {
     void report(const char* codec) const {
         std::printf("%s:    ", codec);
         for (const auto& frame : session.frames())
-            std::putchar(frame.type == FRAME_TYPE_IDR ? 'I' : frame.type == FRAME_TYPE_P ? 'P' : 'B');
+            std::putchar(frame.type == FRAME_TYPE_IDR ? 'I'
+                         : frame.type == FRAME_TYPE_P ? 'P'
+                                                      : 'B');
         const std::size_t bytes = session.stream().size();
-        std::printf("\n          %zu bytes, %zu kbit/s; the worst picture is %.1f levels off\n", bytes,
-                    8 * bytes * session.settings().frame_rate / kPictures / 1000, worstError);
+        std::printf("\n          %zu bytes, %zu kbit/s; the worst picture is %.1f levels off\n",
+                    bytes, 8 * bytes * session.settings().frame_rate / kPictures / 1000,
+                    worstError);
     }
 
     bool save(const std::string& path, bool withPictures) const {
@@ -59,7 +62,8 @@ class Client {
     }
 
     void compare(const chip::EncoderSession::Frame& frame) {
-        const auto& coded = reconstructions[frame.number] = system.take_reconstruction(session, frame);
+        const auto& coded = reconstructions[frame.number] =
+            system.take_reconstruction(session, frame);
         isWhole &= frame.status == MIREL_STATUS_SUCCESS && !coded.samples.empty();
         if (isWhole) worstError = std::max(worstError, rms_error(coded, sources[frame.number]));
         sources.erase(frame.number);
@@ -89,8 +93,8 @@ bool showPcm(chip::EncoderSystem& system, const std::string& name, bool isJudged
                             chip::video_of(init).enable_IPCM_in_IntraSlice = 1;
                         }});
     if (!pcm.session.open() || !pcm.send(0) || !pcm.send(1) || !pcm.close()) return false;
-    std::printf("I_PCM:    %zu bytes for 2 pictures, %.1f levels off\n", pcm.session.stream().size(),
-                pcm.worstError);
+    std::printf("I_PCM:    %zu bytes for 2 pictures, %.1f levels off\n",
+                pcm.session.stream().size(), pcm.worstError);
     return pcm.worstError == 0 && (!isJudged || pcm.save(name + "-pcm.264", true));
 }
 

@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "chip/native/machine.h"
-#include "encoder/target/main.h"
+#include "encoder/target/test/firmware.h"
 #include "encoder/test/judge.h"
 #include "encoder/test/recording.h"
 
@@ -12,13 +11,8 @@ namespace {
 using chip::SessionSettings;
 using chip::video_of;
 
-class H264Streams : public testing::Test {
+class H264Streams : public EncoderFirmware {
   protected:
-    void SetUp() override { ASSERT_TRUE(system.boot()) << machine.stop_text(); }
-    void TearDown() override {
-        if (HasFailure()) std::printf("The firmware's log:\n%s\n", system.log.c_str());
-    }
-
     // The bytes of a whole session.
     size_t bytesOf(const SessionSettings& settings, unsigned pictures) {
         Recording recording(system, settings);
@@ -26,9 +20,6 @@ class H264Streams : public testing::Test {
         EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
         return recording.stream().size();
     }
-
-    chip::Machine machine{[](uint64_t) { encoder_main(); }};
-    chip::EncoderSystem system{machine};
 };
 
 struct StreamCase {
@@ -119,7 +110,9 @@ TEST_P(H264Stream, IsRight) {
         EXPECT_EQ(counted.ui16_I_MbCnt + counted.ui16_Inter_MbCnt, macroblocks) << frame.number;
         const int qp = (counted.ui32_QpyInter + counted.ui32_QpyIntra) / macroblocks;
         highestQp = std::max(highestQp, qp);
-        if (settings.rate_control != MIREL_RC_ON) { EXPECT_EQ(qp, settings.qp) << frame.number; }
+        if (settings.rate_control != MIREL_RC_ON) {
+            EXPECT_EQ(qp, settings.qp) << frame.number;
+        }
         run = frame.type == FRAME_TYPE_B ? run + 1 : 0;
         longestRun = std::max(longestRun, run);
     }
@@ -133,7 +126,9 @@ TEST_F(H264Streams, APictureThatComesAgainIsTakenFromTheSecondReference) {
     size_t bytes[2];
     for (const unsigned references : {1, 2}) {
         Recording recording(system, {.width = 176, .height = 144, .references = references});
-        recording.clip = [](unsigned n) { return chip::numbered_picture(176, 144, n % 2 * 9, n % 2); };
+        recording.clip = [](unsigned n) {
+            return chip::numbered_picture(176, 144, n % 2 * 9, n % 2);
+        };
         ASSERT_TRUE(recording.record(8));
         recording.expectRight();
         bytes[references - 1] = recording.frames().back().bytes;
@@ -144,14 +139,18 @@ TEST_F(H264Streams, APictureThatComesAgainIsTakenFromTheSecondReference) {
 
 TEST_F(H264Streams, PcmIntraFramesEqualTheirSource) {
     for (const bool cabac : {false, true}) {
-        Recording recording(system, {.width = 64, .height = 48, .idr_period = 2, .cabac = cabac,
+        Recording recording(system, {.width = 64,
+                                     .height = 48,
+                                     .idr_period = 2,
+                                     .cabac = cabac,
                                      .adjust_init = [](uCMirelCmd& init) {
                                          video_of(init).enable_IPCM_in_IntraSlice = 1;
                                      }});
         ASSERT_TRUE(recording.record(4));
         recording.expectRight();
         for (const unsigned number : {0, 1, 2, 3})
-            EXPECT_EQ(recording.reconstructions[number] == recording.sources[number], number % 2 == 0);
+            EXPECT_EQ(recording.reconstructions[number] == recording.sources[number],
+                      number % 2 == 0);
         ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
     }
 }
@@ -162,7 +161,8 @@ TEST_F(H264Streams, AContextHeightOf8CutsEighteenRowsInto8And10) {
     recording.expectRight();
     std::vector<int64_t> firstRows;
     for (const judge::Unit& unit : judge::trace(judge::Codec::H264, recording.stream()))
-        if (unit.has("first_mb_in_slice")) firstRows.push_back(unit.value("first_mb_in_slice") / 22);
+        if (unit.has("first_mb_in_slice"))
+            firstRows.push_back(unit.value("first_mb_in_slice") / 22);
     EXPECT_EQ(firstRows, (std::vector<int64_t>{0, 8, 0, 8}));
 }
 
