@@ -298,11 +298,13 @@ void CRPCClient::SendFile(const FileRequest& request, const Waiter& waiter) {
 /// The host is told of `length` bytes, and may read all `size` in place.
 void CRPCClient::Send(const void* record, std::size_t size, std::uint32_t length,
                       const Waiter& waiter) {
-    const auto buffer = std::ranges::find(atHost_, nullptr);
-    if (buffer == atHost_.end() && cached_ == cacheSize) {
-        CLogger::Print("out of command cache!\n");
-        PELLUM_CHECK(ASSERT, false);
+    // The host may have more calls under way than the cache holds events. Then all senders wait.
+    if (cached_ == cacheSize) PELLUM_MESSAGE(DbgLevelGet(), "out of command cache!\n");
+    while (cached_ == cacheSize) {
+        pellum::port::wait(cmdSemaT2H_, PELLUM_FOR_EVER);
+        SignalProcessor(cmdSemaT2H_);
     }
+    const auto buffer = std::ranges::find(atHost_, nullptr);
     Message direct;
     Message& message =
         buffer != atHost_.end() ? direct : cache_[(oldestCached_ + cached_++) % cacheSize];
