@@ -59,7 +59,10 @@ TEST_F(NeuralEngine, ACallThatCannotRunEndsAsAbortedAndTakesNothing) {
     const Holdings before = holdings();
     const auto heap = static_cast<std::uint32_t>(korvo::extra_heap.base);
 
-#define WRONG(also_unverified, ...) {#__VA_ARGS__, also_unverified, [&](Call& call) { __VA_ARGS__; }}
+#define WRONG(also_unverified, ...)                                                                \
+    {                                                                                              \
+#__VA_ARGS__, also_unverified, [&](Call & call) { __VA_ARGS__; }                           \
+    }
     const struct {
         const char* what;
         bool also_unverified;

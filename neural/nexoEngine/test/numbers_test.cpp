@@ -14,7 +14,7 @@ template <typename T>
 Bytes judge_layer(const chip::NetworkLayer& it, const chip::TensorShape& in, Bytes input) {
     const chip::TensorShape out = it.output(in);
     input.resize(input.size() + XNN_EXTRA_BYTES);
-    Bytes output(out.size());
+    Bytes output(out.size() + XNN_EXTRA_BYTES);
     const auto* const from = reinterpret_cast<const T*>(input.data());
     auto* const to = reinterpret_cast<T*>(output.data());
     const auto min = static_cast<T>(std::max<int>(it.min, std::numeric_limits<T>::min()));
@@ -55,6 +55,7 @@ Bytes judge_layer(const chip::NetworkLayer& it, const chip::TensorShape& in, Byt
     }
     EXPECT_EQ(xnn_run_operator(op, nullptr), xnn_status_success);
     xnn_delete_operator(op);
+    output.resize(out.size());
     return output;
 }
 

@@ -24,7 +24,10 @@ struct Spoiled {
     void (*spoil)(Subject&);
 };
 
-#define SPOIL(verdict, ...) {#__VA_ARGS__, verdict, [](Subject& it) { __VA_ARGS__; }}
+#define SPOIL(verdict, ...)                                                                        \
+    {                                                                                              \
+#__VA_ARGS__, verdict, [](Subject & it) { __VA_ARGS__; }                                   \
+    }
 
 // Of a program with two operations of three TDs each.
 const Spoiled spoiled_programs[] = {
@@ -53,8 +56,10 @@ const Spoiled spoiled_programs[] = {
     SPOIL(refused_when_verified, it.declared(4).bufIndex = it.declared(1).bufIndex),
 
     SPOIL(always_refused, count_of(it, it.load.operationSection) = 3),
-    SPOIL(loads, it.operation(1) = {3, {.firstTd = 9, .carried = 0, .lastTd = 2, .engines = 99,
-                                        .barNbr = 99, .bar = {}}}),
+    SPOIL(
+        loads,
+        it.operation(1) =
+            {3, {.firstTd = 9, .carried = 0, .lastTd = 2, .engines = 99, .barNbr = 99, .bar = {}}}),
     SPOIL(refused_when_verified, it.operation(1).type = 4),
     SPOIL(loads, it.operation(1).nexo.barNbr = 8),
     SPOIL(refused_when_verified, it.operation(1).nexo.barNbr = 9),
@@ -96,7 +101,8 @@ TEST_F(NeuralEngine, SpoiledProgramsAreRefusedAndLeaveNothingBehind) {
             spoil(it);
             const std::uint32_t untouched = chip::digest({it.memory.data, it.memory.size});
             it.id = host.load(it.load);
-            EXPECT_EQ(it.id.has_value(), verdict == loads || (verdict != always_refused && !verified))
+            EXPECT_EQ(it.id.has_value(),
+                      verdict == loads || (verdict != always_refused && !verified))
                 << what << ", verified: " << verified;
             if (verdict == always_refused) {
                 EXPECT_EQ(chip::digest({it.memory.data, it.memory.size}), untouched) << what;
@@ -227,7 +233,8 @@ TEST_F(NeuralEngine, TablesThatChangeAfterLoadingAreOnlyReported) {
 
 TEST_F(NeuralEngine, DumpsBringAProgramAndItsCallToTheHostsFiles) {
     Subject it(host, 2);
-    it.load.opDbgSection = sCQelBufferDescriptor::of(9, neural::section_buffer, firmwares_heap(), 8);
+    it.load.opDbgSection =
+        sCQelBufferDescriptor::of(9, neural::section_buffer, firmwares_heap(), 8);
     set(Manager::dump, 1);
     ASSERT_TRUE(it.start());
     ASSERT_EQ(it.run(it.call()), ProgramEvent::completed);

@@ -20,8 +20,9 @@ class Mutator {
             at = below(words.size());
         constexpr std::uint32_t edges[] = {0, 1, 2, 8, 128, 1024, 0xFFFF, 0x7FFFFFFF, 0xFFFFFFFC};
         const std::uint32_t values[] = {
-            words[at] ^ 1u << below(32), words[at] + below(9) - 4,    edges[below(std::size(edges))],
-            words[below(words.size())],  static_cast<std::uint32_t>(random_()),
+            words[at] ^ 1u << below(32),           words[at] + below(9) - 4,
+            edges[below(std::size(edges))],        words[below(words.size())],
+            static_cast<std::uint32_t>(random_()),
         };
         words[at] = values[below(std::size(values))];
     }
@@ -96,7 +97,7 @@ TEST_F(NeuralEngine, MutatedProgramsAndCallsStopNothing) {
     Mutator dice;
     const sCQelCmdProgramLoad whole = it.load;
     const auto mutate_section = [&] {
-        const sCQelBufferDescriptor sections[] = {whole.genericSection,   whole.operationSection,
+        const sCQelBufferDescriptor sections[] = {whole.genericSection, whole.operationSection,
                                                   whole.procedureSection, whole.tdPropSection,
                                                   whole.tdSection};
         const sCQelBufferDescriptor& section = sections[dice.below(std::size(sections))];

@@ -25,10 +25,11 @@ void check_argmax(CQelTensor::Type in, CQelTensor::Type out, std::mt19937& rando
 
     const swe::ReduceParameters parameters{1, axis};
     const neural::Semaphore done("done");
-    swe::JobConfig job{.callback = [](int status, void*, void* semaphore, void*) {
-                           EXPECT_EQ(status, 0);
-                           static_cast<neural::Semaphore*>(semaphore)->signal();
-                       },
+    swe::JobConfig job{.callback =
+                           [](int status, void*, void* semaphore, void*) {
+                               EXPECT_EQ(status, 0);
+                               static_cast<neural::Semaphore*>(semaphore)->signal();
+                           },
                        .arguments = {const_cast<neural::Semaphore*>(&done)},
                        .parameters = &parameters,
                        .numTensors = 2,
@@ -57,7 +58,7 @@ void check_argmax(CQelTensor::Type in, CQelTensor::Type out, std::mt19937& rando
 }
 
 struct Recorder final : CWorkTask {
-    Recorder() : CWorkTask(0x54657374, 2, 80) {} // less urgent than the test
+    Recorder() : CWorkTask(0x54657374, 2, 90) {} // less urgent than the test
     void msgHandler(const _sMessage& message, std::uint32_t) override {
         seen.push_back(message.id);
         EXPECT_FALSE(CWorkThreadInfo::pInstance->AddWorkThread(pCore, 0));
@@ -91,10 +92,9 @@ TEST_F(NeuralEngine, ArgmaxJobsEqualMaxElement) {
 TEST_F(NeuralEngine, AWorkTaskGetsItsMessagesInOrderAndASenderWaitsForRoom) {
     on_firmware([] {
         Recorder task;
-        for (const std::uint32_t id : {1, 2, 3, 4, 5}) {
+        for (const std::uint32_t id : {1, 2, 3, 4, 5})
             task.sendMsg({id, {}});
-            EXPECT_EQ(task.seen.empty(), id <= 2);
-        }
+        EXPECT_THAT(task.seen, ElementsAre(1, 2)); // the third is on its way, two fill the queue
         task.request(0x3031);
         task.request(_sRpcMsg::validMark);
         pellum::port::sleep(5);
@@ -119,7 +119,8 @@ TEST_F(NeuralEngine, EventsOfAnotherNetworkWaitForItsCollector) {
             _sCNexoStatsDataDbgEvent::Event events[2];
         } block;
         NexoDebugEvents other(4, 1, 0, {});
-        NexoDebugEvents own(5, 1, NETWORK_EVENTS_BY_TICK, {reinterpret_cast<std::byte*>(&block), 2});
+        NexoDebugEvents own(5, 1, NETWORK_EVENTS_BY_TICK,
+                            {reinterpret_cast<std::byte*>(&block), 2});
         for (std::uint32_t n = 0; n <= 1024; ++n)
             ASSERT_EQ(other.AddEntry({_sEventInfo::of(10, 5, n), n}), n < 1024 ? 0 : -1);
         other.Done(0);
@@ -129,7 +130,8 @@ TEST_F(NeuralEngine, EventsOfAnotherNetworkWaitForItsCollector) {
         EXPECT_EQ(own.Statistics().firstTid[10], 1023u);
 
         for (int n = 0; n <= 8; ++n) // the table has eight entries for each TD
-            EXPECT_EQ(own.AddEntry({_sEventInfo::of(NEXO_TM_EVENT_START, 5, 0), 1}), n < 8 ? 0 : -1);
+            EXPECT_EQ(own.AddEntry({_sEventInfo::of(NEXO_TM_EVENT_START, 5, 0), 1}),
+                      n < 8 ? 0 : -1);
         EXPECT_EQ(own.AddEntry({_sEventInfo::of(14, 5, 0), 1}), -1);
     });
 }
@@ -153,8 +155,9 @@ TEST(NeuralTd, GroupsWriteConsecutiveRegistersAndStayWithinBounds) {
         words.insert(words.end(), rest.begin(), rest.end());
         nexo_TD_HEADER_t header;
         std::map<std::uint32_t, std::uint32_t> written;
-        const bool good = neural::td::parse(std::as_bytes(std::span(words)), header,
-                                            [&](auto index, auto value) { written[index] = value; });
+        const bool good =
+            neural::td::parse(std::as_bytes(std::span(words)), header,
+                              [&](auto index, auto value) { written[index] = value; });
         EXPECT_EQ(good ? std::optional(written) : std::nullopt, wanted);
     }
 }
