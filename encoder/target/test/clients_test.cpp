@@ -1,7 +1,137 @@
-#include "encoder/target/test/firmware.h"
+// Several clients, and the order in which their frames are served.
 
-TEST_F(EncoderFirmware, First) {
-    Recording r(system, small());
-    ASSERT_TRUE(r.record(5)) << machine.stop_text() << system.log;
-    r.expectRight();
+#include <list>
+
+#include "encoder/target/test/firmware.h"
+#include "kernel/memory/malloc.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+#include "pellum/tasks/CTaskPool.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+void withStaticAreaTask(uCMirelCmd& init) {
+    chip::video_of(init).rc.bEnableQPMod = 1;
+    chip::video_of(init).rc.eStaticAreasLowQpSel = 2;
 }
+
+std::vector<std::pair<unsigned, unsigned>> numbersAndTypes(const Recording& recording) {
+    std::vector<std::pair<unsigned, unsigned>> all;
+    for (const auto& frame : recording.frames())
+        all.push_back({frame.number, frame.type});
+    return all;
+}
+
+TEST_F(EncoderFirmware, TwelveClientsEachGetTheBytesThatTheyGetAlone) {
+    constexpr unsigned pictures = 7;
+    std::vector<chip::SessionSettings> all;
+    std::vector<std::vector<uint8_t>> expected;
+    for (uint32_t i = 0; i < MIREL_MAX_CLIENTS; ++i) {
+        all.push_back({.client = 100 + i,
+                       .width = 32 + 16 * (i % 3),
+                       .height = i % 4 == 1 ? 240u : 48u,
+                       .rate_control = RateControlMode(i % 3),
+                       .qp = 20 + int(i),
+                       .bitrate = 100'000,
+                       .b_frames = i / 4,
+                       .search = i % 5 < 2,
+                       .slices = 1 + i % 2,
+                       .context_rows = 8,
+                       .cabac = i % 2 == 0});
+        if (i % 6 == 4) all.back().adjust_init = withStaticAreaTask;
+        expected.push_back(alone(all.back(), pictures));
+    }
+
+    std::list<Recording> clients;
+    for (const chip::SessionSettings& settings : all)
+        ASSERT_TRUE(clients.emplace_back(system, settings).open());
+    EXPECT_EQ(Recording(system, small(13)).configure(), MIREL_STATUS_NOT_QUEUED);
+    EXPECT_EQ(ask(bare(CMIREL_CMD_START, 13)), MIREL_STATUS_NOT_QUEUED);
+    for (unsigned n = 0; n < pictures; ++n)
+        for (Recording& client : clients)
+            ASSERT_TRUE(client.encodeNext());
+    for (size_t i = 0; Recording & client : clients) {
+        ASSERT_TRUE(client.finish());
+        EXPECT_TRUE(client.stream() == expected[i++]) << "client " << client.settings().client;
+    }
+    clients.back().expectRight();
+}
+
+TEST_F(EncoderFirmware, Priority7Overtakes5) {
+    chip::SessionSettings settings = small(5);
+    settings.priority = 5;
+    Recording low(system, settings);
+    settings.priority = settings.client = 7;
+    Recording high(system, settings);
+    ASSERT_TRUE(low.open() && high.open());
+    host.answers().clear();
+    // All ten are in the channel before the firmware sees the first.
+    ASSERT_TRUE(low.encodeNext(5) && high.encodeNext(5));
+    ASSERT_TRUE(host.wait([&] { return host.answers().size() == 10; }));
+
+    std::string order;
+    for (const auto& answer : host.answers())
+        order += char('0' + answer.client);
+    EXPECT_EQ(order, "5777775555");
+}
+
+TEST_F(EncoderFirmware, BFramesFollowTheFrameBehindThemAndCompleteEndsTheirWait) {
+    chip::SessionSettings settings = small();
+    settings.b_frames = 2;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open() && recording.encodeNext(6));
+    ASSERT_TRUE(host.wait([&] { return recording.frames().size() == 4; }));
+    ASSERT_EQ(ask(bare(CMIREL_CMD_START, 1)), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(recording.frames_on_their_way(), 2u);
+
+    ASSERT_TRUE(recording.finish());
+    using F = std::pair<unsigned, unsigned>;
+    EXPECT_THAT(numbersAndTypes(recording),
+                ElementsAre(F{0, FRAME_TYPE_IDR}, F{3, FRAME_TYPE_P}, F{1, FRAME_TYPE_B},
+                            F{2, FRAME_TYPE_B}, F{5, FRAME_TYPE_P}, F{4, FRAME_TYPE_B}));
+    EXPECT_EQ(host.answers().back().number, 5u);
+    recording.expectRight();
+}
+
+TEST_F(EncoderFirmware, ASecondInitKeepsTheStreamUnlessItsBuffersAreOthers) {
+    Recording first(system, small());
+    ASSERT_TRUE(first.record(3));
+    ASSERT_EQ(first.initialise(), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(first.encodeNext(2) && first.finish());
+    EXPECT_EQ(first.frames()[3].type, FRAME_TYPE_P);
+    first.expectRight();
+
+    Recording second(system, {.width = 96, .height = 64});
+    ASSERT_TRUE(second.record(3));
+    second.expectRight();
+}
+
+// The kernel has 128 mappings: one left behind by each session would fail the last ones.
+TEST_F(EncoderFirmware, AHundredSessionsLeaveNothingBehind) {
+    const auto session = [&](uint32_t number) {
+        chip::SessionSettings settings = {.client = number, .width = 16, .height = 16};
+        settings.rate_control = RateControlMode(number % 3);
+        settings.adjust_init = withStaticAreaTask;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.open());
+        ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+        ASSERT_TRUE(recording.encodeNext() && recording.finish() && recording.encodeNext());
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+        ASSERT_EQ(recording.frames().at(0).status, MIREL_STATUS_SUCCESS);
+    };
+    const auto resources = [&] {
+        EXPECT_EQ(ask(bare(CMIREL_CMD_STOP, 0)), MIREL_STATUS_NOT_REGISTERED);
+        return std::array{KOR_heap_free(), CTaskPool::Instance()->Running(),
+                          CSemaphorePool::Instance()->Available(),
+                          CSignalPool::Instance()->Available()};
+    };
+    session(1);
+    const auto before = resources();
+    for (uint32_t number = 2; number <= 130 && !HasFailure(); ++number)
+        session(number);
+    EXPECT_EQ(resources(), before);
+}
+
+} // namespace

@@ -22,20 +22,28 @@ class EncoderFirmware : public testing::Test {
         const auto answer = host.ask(command);
         return answer ? answer->error : 0;
     }
-    void letTimePass(std::uint64_t ticks) {
-        const std::uint64_t end = machine.now() + ticks;
-        Waker waker;
-        machine.set_alarm(waker, end);
-        host.wait([&] { return machine.now() >= end; });
-        machine.set_alarm(waker, chip::Clock::never);
+    // The bytes of a session that has the encoder to itself.
+    std::vector<std::uint8_t> alone(const chip::SessionSettings& settings, unsigned pictures) {
+        Recording recording(system, settings);
+        EXPECT_TRUE(recording.record(pictures));
+        EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+        return recording.stream();
+    }
+    // Of all commands up to this tag, since the start.
+    void expectEachAnsweredOnce(std::uint32_t lastTag) {
+        std::vector<unsigned> answers(lastTag + 1);
+        for (const auto& answer : host.answers())
+            answers.at(answer.tag) += answer.what != CMIREL_DONE_SLICE;
+        for (std::uint32_t tag = 1; tag <= lastTag; ++tag)
+            ASSERT_EQ(answers[tag], 1u) << "tag " << tag;
     }
 
     chip::Machine machine{[](std::uint64_t) { encoder_main(); }};
     chip::EncoderSystem system{machine};
     chip::EncoderHost& host = system.host;
-
-  private:
-    struct Waker final : chip::Alarm {
-        void ring() override {}
-    };
 };
+
+// A command that is no more than its header.
+inline sCMirelCmdHeader bare(MirelCommandId id, std::uint32_t client, std::uint32_t codec = 0) {
+    return {0, id, 0, client, codec, 0, 0};
+}

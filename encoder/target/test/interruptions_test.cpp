@@ -1,0 +1,117 @@
+// FLUSH, STOP and CONFIG while frames are in the hardware.
+
+#include <set>
+
+#include "encoder/registers.h"
+#include "encoder/target/test/firmware.h"
+
+namespace {
+
+struct Interruption {
+    MirelCommandId command;
+    bool search;
+    unsigned contextRows;
+};
+
+void PrintTo(const Interruption& it, std::ostream* out) {
+    *out << (it.command == CMIREL_CMD_FLUSH  ? "Flush"
+             : it.command == CMIREL_CMD_STOP ? "Stop"
+                                             : "Config")
+         << (it.search ? "WithSearch" : "") << (it.contextRows ? "InTwoRuns" : "");
+}
+
+class EncoderInterrupted : public EncoderFirmware,
+                           public testing::WithParamInterface<Interruption> {
+  protected:
+    void SetUp() override {
+        EncoderFirmware::SetUp();
+        system.board.hardware().watch([this](uint32_t address, uint32_t value) {
+            namespace reg = encoder_reg;
+            starts += address == reg::common::lrmeStart || address == reg::avc_transcode::sourceGo ||
+                      (address == reg::common::pipeStart && value & 1);
+        });
+    }
+
+    uint32_t interrupt(Recording& recording) const {
+        if (GetParam().command == CMIREL_CMD_CONFIG) return recording.configure();
+        return GetParam().command == CMIREL_CMD_FLUSH ? recording.flush() : recording.stop();
+    }
+
+    unsigned starts = 0; // of stages
+};
+
+// The command comes after each start of a stage in turn, the other client's too.
+TEST_P(EncoderInterrupted, EachTagIsAnsweredOnceAndTheOtherClientStaysRight) {
+    const auto [command, search, contextRows] = GetParam();
+    chip::SessionSettings settings = {.width = 16, .height = 256, .search = search,
+                                      .context_rows = contextRows};
+    // Its searches then run beside the pipe.
+    settings.adjust_init = [](uCMirelCmd& init) { chip::video_of(init).rc.bUseCAVLCBits = 1; };
+    const auto own = alone(settings, 2);
+    chip::SessionSettings others = settings;
+    others.client = 2;
+    const auto expected = alone(others, 2);
+
+    std::set<unsigned> droppedCounts;
+    const unsigned startsInAll = 4 * 3 * (contextRows ? 2 : 1);
+    for (unsigned moment = 0; moment <= startsInAll; ++moment) {
+        SCOPED_TRACE(moment);
+        Recording victim(system, settings), other(system, others);
+        ASSERT_TRUE(victim.open() && other.open());
+        starts = 0;
+        ASSERT_TRUE(victim.encodeNext() && other.encodeNext() && victim.encodeNext() &&
+                    other.encodeNext());
+        ASSERT_TRUE(host.wait([&] { return starts >= moment; }));
+        ASSERT_EQ(interrupt(victim), MIREL_STATUS_SUCCESS);
+        // A frame in several runs goes on after its FLUSH has been answered.
+        if (command == CMIREL_CMD_STOP || (command == CMIREL_CMD_FLUSH && !contextRows)) {
+            ASSERT_EQ(victim.frames_on_their_way(), 0u);
+        }
+        ASSERT_TRUE(other.finish());
+        ASSERT_TRUE(host.wait([&] { return victim.frames().size() == 2; }));
+        ASSERT_TRUE(other.stream() == expected);
+
+        unsigned dropped = 0;
+        for (const auto& frame : victim.frames()) {
+            ASSERT_EQ(frame.status, MIREL_STATUS_SUCCESS);
+            dropped += frame.type == FRAME_TYPE_DROPPED;
+        }
+        droppedCounts.insert(dropped);
+        ASSERT_TRUE(dropped != 0 || victim.stream() == own);
+        ASSERT_EQ(victim.stop(), command == CMIREL_CMD_STOP ? MIREL_STATUS_NOT_REGISTERED
+                                                            : MIREL_STATUS_SUCCESS);
+        ASSERT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
+    }
+    expectEachAnsweredOnce(host.answers().back().tag);
+    EXPECT_EQ(droppedCounts.size() > 1, command != CMIREL_CMD_CONFIG);
+}
+
+std::vector<Interruption> interruptions() {
+    std::vector<Interruption> all;
+    for (const auto command : {CMIREL_CMD_FLUSH, CMIREL_CMD_STOP, CMIREL_CMD_CONFIG})
+        for (const bool search : {false, true})
+            for (const unsigned rows : {0, 8})
+                all.push_back({command, search, rows});
+    return all;
+}
+
+INSTANTIATE_TEST_SUITE_P(, EncoderInterrupted, testing::ValuesIn(interruptions()));
+
+TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFramesNorLostInAFlush) {
+    chip::SessionSettings settings = small();
+    settings.b_frames = 3;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open() && recording.encodeNext(3));
+    EXPECT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(recording.frames().size(), 3u);
+
+    Recording again(system, small());
+    ASSERT_TRUE(again.open() && again.encodeNext(4));
+    sCMirelCmdHeader stop = again.header(CMIREL_CMD_STOP);
+    const uint32_t stopTag = host.send(stop);
+    EXPECT_EQ(again.flush(), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(host.wait_for(stopTag).value().error, MIREL_STATUS_SUCCESS);
+    expectEachAnsweredOnce(stopTag + 1);
+}
+
+} // namespace

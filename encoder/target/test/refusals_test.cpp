@@ -1,0 +1,188 @@
+// What the firmware refuses, and that it goes on afterwards.
+
+#include "encoder/board.h"
+#include "encoder/target/test/firmware.h"
+
+namespace {
+
+constexpr uint32_t kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
+
+template <typename Command>
+struct Damage {
+    const char* name;
+    void (*apply)(Command&);
+    uint32_t status = kInvalid;
+    RateControlMode mode = MIREL_RC_FIXQP;
+};
+
+// clang-format off
+const Damage<sCMirelCmdAvcInit> kDamagedInits[] = {
+    {"no width", [](auto& c) { c.video.ui32Width = 0; }},
+    {"too many rows", [](auto& c) { c.sps.pic_height_in_map_units_minus1 = 511; }},
+    {"no such mode", [](auto& c) { c.video.rc.ui32RCFlag = 3; }},
+    {"fixed QP", [](auto& c) { c.video.rc.ui32InitialQpB = 52; }},
+    {"references", [](auto& c) { c.sps.max_num_ref_frames = 17; }},
+    {"half of the headers", [](auto& c) { c.pps.bFWCreatesHeader = 0; }},
+    {"no room for them", [](auto& c) { c.video.HeaderBufferSize = 8; },
+     MIREL_STATUS_HEADER_BUFFER_TOO_SMALL},
+    {"headers into the image", [](auto& c) { c.video.HeaderBufferAddr = 0x4000; }},
+    {"flat areas at a fixed QP", [](auto& c) { c.video.rc.bFlatAreaLowQpEn = c.video.rc.bEnableQPMod = 1; }},
+    {"flat areas", [](auto& c) { c.video.rc.bFlatAreaLowQpEn = c.video.rc.bEnableQPMod = 1; },
+     MIREL_STATUS_SUCCESS, MIREL_RC_ON},
+    {"static areas without modulation", [](auto& c) { c.video.rc.eStaticAreasLowQpSel = 1; }},
+    {"static areas too wide", [](auto& c) {
+        c.video.rc.eStaticAreasLowQpSel = c.video.rc.bEnableQPMod = 1;
+        c.sps.pic_width_in_mbs_minus1 = 255; }},
+    {"but not in pairs, nor without a base rate", [](auto& c) {
+        c.video.rc.eStaticAreasLowQpSel = c.video.rc.bEnableQPMod = c.video.rc.bLowerQP4MbEn = 1;
+        c.video.rc.ui32AverageNonDroppableFrameRate = 0;
+        c.sps.pic_width_in_mbs_minus1 = 255; }, MIREL_STATUS_SUCCESS},
+};
+
+// Each is done to a P frame of two runs.
+const Damage<sCMirelCmdAvcEncode> kDamagedFrames[] = {
+    {"buffer index", [](auto& c) { c.picture.sOutput.index = 5; }},
+    {"no header", [](auto& c) { c.picture.sOutput.CodedDataHeader = 0; }},
+    {"odd header", [](auto& c) { ++c.picture.sOutput.CodedDataHeader; }},
+    {"frame type", [](auto& c) { c.picture.sFrameInfo.frameType = 7; }},
+    {"a pass that it lacks", [](auto& c) { c.picture.passSelector = PASS_SECOND; }},
+    {"QP", [](auto& c) { c.slice.slice_qp_delta = 26; }, kInvalid, MIREL_RC_OFF},
+    {"slice type", [](auto& c) { c.slice.slice_type = 3; }, kInvalid, MIREL_RC_OFF},
+    {"five references", [](auto& c) { c.slice.num_ref_idx_l0_active_minus1 = 4; }, kInvalid, MIREL_RC_OFF},
+    {"a strange reference", [](auto& c) { c.picture.l0.lumaMsb[0] += 512; }, kInvalid, MIREL_RC_OFF},
+    {"slices", [](auto& c) { c.slice.macroblocksPerSlice = 1; }, kInvalid, MIREL_RC_OFF},
+    {"deblocking", [](auto& c) { c.slice.disable_deblocking_filter_idc = 0; },
+     MIREL_STATUS_TRANSCODE_ERROR},
+    // The first run fails; the second begins beyond the address and succeeds.
+    {"output from address 0", [](auto& c) { c.picture.sOutput.Coded = 0; }, MIREL_STATUS_TRANSCODE_ERROR},
+};
+// clang-format on
+
+TEST_F(EncoderFirmware, DamagedInitsAreRefusedAndLeaveNoSession) {
+    for (const auto& damage : kDamagedInits) {
+        SCOPED_TRACE(damage.name);
+        chip::SessionSettings settings = small();
+        settings.rate_control = damage.mode;
+        settings.adjust_init = [&](uCMirelCmd& init) { damage.apply(init.avcInit); };
+        Recording recording(system, settings);
+        ASSERT_EQ(recording.configure(), MIREL_STATUS_SUCCESS);
+        EXPECT_EQ(recording.initialise(), damage.status);
+        if (damage.status == MIREL_STATUS_SUCCESS) continue;
+        ASSERT_TRUE(recording.encodeNext() && recording.finish());
+        EXPECT_EQ(recording.frames().at(0).status, kInvalid);
+    }
+}
+
+class EncoderRefuses : public EncoderFirmware, public testing::WithParamInterface<bool> {};
+
+TEST_P(EncoderRefuses, ADamagedFrameAndGoesOnWithTheNext) {
+    for (const auto& damage : kDamagedFrames) {
+        SCOPED_TRACE(damage.name);
+        Recording recording(system, {.width = 272, .height = 256, .rate_control = damage.mode,
+                                     .search = GetParam(), .context_rows = 8,
+                                     .adjust_encode = [&](uCMirelCmd& it) {
+                                         if (it.avcEncode.picture.sFrameInfo.frameNumber == 1)
+                                             damage.apply(it.avcEncode);
+                                     }});
+        recording.clip = [](unsigned) { return chip::VideoPicture(272, 256); };
+        ASSERT_TRUE(recording.record(3));
+        std::vector<uint32_t> answers;
+        for (const auto& frame : recording.frames())
+            answers.push_back(frame.status);
+        EXPECT_THAT(answers, testing::ElementsAre(MIREL_STATUS_SUCCESS, damage.status,
+                                                  MIREL_STATUS_SUCCESS));
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutSearch, EncoderRefuses, testing::Bool());
+
+TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
+    chip::SessionSettings settings = {.width = 32, .height = 256, .context_rows = 8};
+    Recording measured(system, settings);
+    ASSERT_TRUE(measured.record(1) && measured.stop());
+    const uint32_t size = measured.frames()[0].slices.at(0) + 80;
+
+    std::span<std::byte> beyond;
+    settings.adjust_encode = [&](uCMirelCmd& it) {
+        PICMGMT_OUTPUT& output = it.avcEncode.picture.sOutput;
+        output.bSizeGiven = 1;
+        output.size = size;
+        beyond = machine.memory(output.Coded + size, size);
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(recording.frames()[0].status, MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL);
+    EXPECT_EQ(std::ranges::count(beyond, std::byte{0}), size);
+}
+
+TEST_F(EncoderFirmware, CommandsOutOfPlaceAreAnswered) {
+    const auto command = std::make_unique<uCMirelCmd>();
+    const auto answerTo = [&](MirelCommandId id, uint32_t client, size_t size = sizeof(uCMirelCmd)) {
+        command->header = bare(id, client);
+        const auto bytes = std::as_writable_bytes(std::span(command->bytes)).first(size);
+        return host.wait_for(host.send_tagged(bytes)).value().error;
+    };
+    EXPECT_EQ(ask(bare(CMIREL_CMD_START, 1, 2)), MIREL_STATUS_NOT_QUEUED); // no such codec
+    for (const auto id : {CMIREL_CMD_AVC_INIT, CMIREL_CMD_HEVC_INIT, CMIREL_CMD_AVC_ENCODE,
+                          CMIREL_CMD_HEVC_ENCODE, CMIREL_CMD_FLUSH, CMIREL_CMD_STOP,
+                          CMIREL_CMD_COMPLETE})
+        EXPECT_EQ(answerTo(id, 1), MIREL_STATUS_NOT_REGISTERED) << id;
+
+    // START alone is enough for a session.
+    chip::SessionSettings settings = small();
+    settings.b_frames = 3;
+    settings.adjust_encode = [&](uCMirelCmd& it) { command->avcEncode = it.avcEncode; };
+    Recording recording(system, settings);
+    ASSERT_EQ(answerTo(CMIREL_CMD_START, 1), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(answerTo(CMIREL_CMD_AVC_ENCODE, 1), kInvalid); // before its INIT
+    ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+    ASSERT_TRUE(recording.encodeNext() && recording.finish());
+    recording.expectRight();
+
+    EXPECT_EQ(answerTo(CMIREL_CMD_HEVC_INIT, 1), kInvalid);
+    EXPECT_EQ(answerTo(CMIREL_CMD_HEVC_ENCODE, 1), kInvalid);
+    for (const auto& [id, size] : {std::pair{CMIREL_CMD_CONFIG, 41ul},
+                                   {CMIREL_CMD_AVC_INIT, sizeof(sCMirelCmdAvcInit) - 1},
+                                   {CMIREL_CMD_AVC_ENCODE, sizeof(sCMirelCmdAvcEncode) - 1},
+                                   {CMIREL_CMD_COMPLETE, 31}})
+        EXPECT_EQ(answerTo(id, 1, size), kInvalid) << id;
+    EXPECT_EQ(ask(sCMirelCmdComplete{bare(CMIREL_CMD_COMPLETE, 1), 0, 2}), kInvalid);
+
+    // Five B frames wait and hold all buffers, eight COMPLETEs wait for them.
+    sCMirelCmdAvcEncode frame = command->avcEncode;
+    frame.header = bare(CMIREL_CMD_AVC_ENCODE, 1);
+    frame.picture.sFrameInfo.frameType = FRAME_TYPE_B;
+    for (frame.picture.sFrameInfo.frameNumber = 1; frame.picture.sFrameInfo.frameNumber <= 5;
+         ++frame.picture.sFrameInfo.frameNumber)
+        host.send(frame);
+    EXPECT_EQ(ask(frame), MIREL_STATUS_NOT_QUEUED);
+    sCMirelCmdComplete complete = {bare(CMIREL_CMD_COMPLETE, 1), 99, 0};
+    for (int i = 0; i < 8; ++i)
+        host.send(complete);
+    EXPECT_EQ(ask(complete), MIREL_STATUS_NOT_QUEUED);
+    EXPECT_EQ(recording.flush(), MIREL_STATUS_SUCCESS);
+    expectEachAnsweredOnce(host.answers().back().tag);
+}
+
+TEST_F(EncoderFirmware, ASilentHostHears501DoorbellsInTwoAndAHalfSeconds) {
+    constexpr uint64_t millisecond = 24'000;
+    chip::Doorbells& doorbells = system.board.wrapper().doorbells();
+    sCMirelCmdHeader start = bare(CMIREL_CMD_START, 1);
+    ASSERT_EQ(ask(start), MIREL_STATUS_SUCCESS);
+    host.send(start);
+
+    std::vector<uint64_t> heard;
+    machine.run_until(3000 * millisecond, [&] {
+        if (doorbells.take() >> encoder_board::doorbell::notifications & 1)
+            heard.push_back(machine.now());
+        return false;
+    });
+    ASSERT_EQ(heard.size(), 501u);
+    EXPECT_NEAR(double(heard.back() - heard.front()) / millisecond, 2500, 25);
+    // It still finds the notification when it wakes, and is served on.
+    EXPECT_EQ(ask(bare(CMIREL_CMD_STOP, 1)), MIREL_STATUS_SUCCESS);
+    expectEachAnsweredOnce(3);
+}
+
+} // namespace
