@@ -27,7 +27,8 @@ class EncoderInterrupted : public EncoderFirmware,
         EncoderFirmware::SetUp();
         system.board.hardware().watch([this](uint32_t address, uint32_t value) {
             namespace reg = encoder_reg;
-            starts += address == reg::common::lrmeStart || address == reg::avc_transcode::sourceGo ||
+            starts += address == reg::common::lrmeStart ||
+                      address == reg::avc_transcode::sourceGo ||
                       (address == reg::common::pipeStart && value & 1);
         });
     }
@@ -43,8 +44,8 @@ class EncoderInterrupted : public EncoderFirmware,
 // The command comes after each start of a stage in turn, the other client's too.
 TEST_P(EncoderInterrupted, EachTagIsAnsweredOnceAndTheOtherClientStaysRight) {
     const auto [command, search, contextRows] = GetParam();
-    chip::SessionSettings settings = {.width = 16, .height = 256, .search = search,
-                                      .context_rows = contextRows};
+    chip::SessionSettings settings = {
+        .width = 16, .height = 256, .search = search, .context_rows = contextRows};
     // Its searches then run beside the pipe.
     settings.adjust_init = [](uCMirelCmd& init) { chip::video_of(init).rc.bUseCAVLCBits = 1; };
     const auto own = alone(settings, 2);
@@ -78,8 +79,8 @@ TEST_P(EncoderInterrupted, EachTagIsAnsweredOnceAndTheOtherClientStaysRight) {
         }
         droppedCounts.insert(dropped);
         ASSERT_TRUE(dropped != 0 || victim.stream() == own);
-        ASSERT_EQ(victim.stop(), command == CMIREL_CMD_STOP ? MIREL_STATUS_NOT_REGISTERED
-                                                            : MIREL_STATUS_SUCCESS);
+        ASSERT_EQ(victim.stop(),
+                  command == CMIREL_CMD_STOP ? MIREL_STATUS_NOT_REGISTERED : MIREL_STATUS_SUCCESS);
         ASSERT_EQ(other.stop(), MIREL_STATUS_SUCCESS);
     }
     expectEachAnsweredOnce(host.answers().back().tag);

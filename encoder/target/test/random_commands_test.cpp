@@ -33,10 +33,17 @@ void withHostsStaticAreas(uCMirelCmd& init) {
 // The commands that are damaged are those of these sessions.
 const chip::SessionSettings kModels[] = {
     {.width = 32, .height = 32, .rate_control = MIREL_RC_OFF, .b_frames = 1, .references = 2},
-    {.width = 16, .height = 240, .b_frames = 2, .search = true, .context_rows = 8,
+    {.width = 16,
+     .height = 240,
+     .b_frames = 2,
+     .search = true,
+     .context_rows = 8,
      .adjust_init = withHostsStaticAreas},
     {.width = 32, .height = 32, .rate_control = MIREL_RC_ON, .look_ahead = 1, .cabac = false},
-    {.width = 32, .height = 32, .rate_control = MIREL_RC_ON, .slices = 2,
+    {.width = 32,
+     .height = 32,
+     .rate_control = MIREL_RC_ON,
+     .slices = 2,
      .adjust_init = withEveryOption},
 };
 
@@ -74,9 +81,18 @@ class EncoderRandomCommands : public EncoderFirmware {
     uint32_t below(size_t end) { return static_cast<uint32_t>(random() % end); }
 
     uint32_t strangeWord(uint32_t before) {
-        const uint32_t choices[] = {0, 1, below(8), below(64), below(600), ~0u, 0x7FFFFFFF,
-                                    0x80000000, before ^ 1u << below(32), before + 1,
-                                    1u << 8 * below(4), static_cast<uint32_t>(random())};
+        const uint32_t choices[] = {0,
+                                    1,
+                                    below(8),
+                                    below(64),
+                                    below(600),
+                                    ~0u,
+                                    0x7FFFFFFF,
+                                    0x80000000,
+                                    before ^ 1u << below(32),
+                                    before + 1,
+                                    1u << 8 * below(4),
+                                    static_cast<uint32_t>(random())};
         return choices[below(std::size(choices))];
     }
 
@@ -118,11 +134,13 @@ class EncoderRandomCommands : public EncoderFirmware {
             command = model.init;
             model.next = 0;
         } else {
-            constexpr MirelCommandId others[] = {CMIREL_CMD_CONFIG, CMIREL_CMD_START, CMIREL_CMD_START,
-                                                 CMIREL_CMD_FLUSH, CMIREL_CMD_STOP, CMIREL_CMD_COMPLETE};
+            constexpr MirelCommandId others[] = {CMIREL_CMD_CONFIG, CMIREL_CMD_START,
+                                                 CMIREL_CMD_START,  CMIREL_CMD_FLUSH,
+                                                 CMIREL_CMD_STOP,   CMIREL_CMD_COMPLETE};
             header.id = others[below(std::size(others))];
-            sCMirelCmdConfig config = {header, below(4) == 0, below(4) != 0, below(2) == 0, 1,
-                                       strangeWord(0), 0, 0, uint8_t(random()), uint8_t(random())};
+            sCMirelCmdConfig config = {
+                header, below(4) == 0,     below(4) != 0,    below(2) == 0, 1, strangeWord(0), 0,
+                0,      uint8_t(random()), uint8_t(random())};
             command = header.id == CMIREL_CMD_CONFIG
                           ? bytesOf(config)
                           : bytesOf(sCMirelCmdComplete{header, below(9), below(3)});

@@ -78,8 +78,11 @@ class EncoderRefuses : public EncoderFirmware, public testing::WithParamInterfac
 TEST_P(EncoderRefuses, ADamagedFrameAndGoesOnWithTheNext) {
     for (const auto& damage : kDamagedFrames) {
         SCOPED_TRACE(damage.name);
-        Recording recording(system, {.width = 272, .height = 256, .rate_control = damage.mode,
-                                     .search = GetParam(), .context_rows = 8,
+        Recording recording(system, {.width = 272,
+                                     .height = 256,
+                                     .rate_control = damage.mode,
+                                     .search = GetParam(),
+                                     .context_rows = 8,
                                      .adjust_encode = [&](uCMirelCmd& it) {
                                          if (it.avcEncode.picture.sFrameInfo.frameNumber == 1)
                                              damage.apply(it.avcEncode);
@@ -118,15 +121,16 @@ TEST_F(EncoderFirmware, ASecondRunWritesNoMoreThanTheFirstHasLeft) {
 
 TEST_F(EncoderFirmware, CommandsOutOfPlaceAreAnswered) {
     const auto command = std::make_unique<uCMirelCmd>();
-    const auto answerTo = [&](MirelCommandId id, uint32_t client, size_t size = sizeof(uCMirelCmd)) {
+    const auto answerTo = [&](MirelCommandId id, uint32_t client,
+                              size_t size = sizeof(uCMirelCmd)) {
         command->header = bare(id, client);
         const auto bytes = std::as_writable_bytes(std::span(command->bytes)).first(size);
         return host.wait_for(host.send_tagged(bytes)).value().error;
     };
     EXPECT_EQ(ask(bare(CMIREL_CMD_START, 1, 2)), MIREL_STATUS_NOT_QUEUED); // no such codec
-    for (const auto id : {CMIREL_CMD_AVC_INIT, CMIREL_CMD_HEVC_INIT, CMIREL_CMD_AVC_ENCODE,
-                          CMIREL_CMD_HEVC_ENCODE, CMIREL_CMD_FLUSH, CMIREL_CMD_STOP,
-                          CMIREL_CMD_COMPLETE})
+    for (const auto id :
+         {CMIREL_CMD_AVC_INIT, CMIREL_CMD_HEVC_INIT, CMIREL_CMD_AVC_ENCODE, CMIREL_CMD_HEVC_ENCODE,
+          CMIREL_CMD_FLUSH, CMIREL_CMD_STOP, CMIREL_CMD_COMPLETE})
         EXPECT_EQ(answerTo(id, 1), MIREL_STATUS_NOT_REGISTERED) << id;
 
     // START alone is enough for a session.
