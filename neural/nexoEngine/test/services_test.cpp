@@ -1,10 +1,12 @@
 // The smaller classes, each on a task of the running firmware.
 
+#include "neural/common/misc/tunable/TunableManager.h"
 #include "neural/nexoEngine/common/NexoDebugEvents.h"
 #include "neural/nexoEngine/test/subject.h"
 #include "neural/softwareEngine/CNexoSwEngineMaster.h"
 #include "neural/ssi/src/common/CWorkTaskCore.h"
 #include "neural/ssi/src/common/CWorkThreadInfo.h"
+#include "pellum/objects/CLogger.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -134,6 +136,38 @@ TEST_F(NeuralEngine, EventsOfAnotherNetworkWaitForItsCollector) {
                       n < 8 ? 0 : -1);
         EXPECT_EQ(own.AddEntry({_sEventInfo::of(14, 5, 0), 1}), -1);
     });
+}
+
+TEST_F(NeuralEngine, ATunableKeepsTheBitsOutsideItsMaskUnlessItSetsThem) {
+    set(neural::property::engine_power, 1);
+    host.hardware().engine().write(0x100, 4, 0xF0F0);
+    on_firmware([] {
+        constexpr sTunable row[] = {{0x100, 0x00FF, 0x0103}};
+        const sTunableTable table{"test", neural::reg::engine, row};
+        TunableManager::mInstance->WriteTunables(&table);
+    });
+    EXPECT_EQ(host.hardware().engine().read(0x100, 4), 0xF103u);
+}
+
+TEST_F(NeuralEngine, TheHardwareStateListsItsSectionsAndBanks) {
+    on_firmware([] { CObject::GetByName("hwState")->Info(CLogger::Print); });
+    host.rest(5);
+    EXPECT_THAT(log, HasSubstr("sectionState[0] = 0\nbankState[0][0] = 0\nbankState[0][1] = 0\n"));
+}
+
+TEST_F(NeuralEngine, DeletingTheControllerEndsWhatRunsAndGivesEverythingBack) {
+    Subject it(host, 3);
+    ASSERT_TRUE(it.start());
+    tasks().hold(true);
+    const std::uint64_t call = it.send();
+    on_firmware([] {
+        delete CObject::GetByName("NEXO");
+        for (const char* const name : {"NexoEngine", "prog", "myWork", "worker7", "job127"})
+            EXPECT_EQ(CObject::GetByName(name), nullptr) << name;
+    });
+    EXPECT_THAT(kinds(call), ElementsAre(ProgramEvent::started, ProgramEvent::aborted));
+    EXPECT_EQ(host.link().memory().blocks().size(), 1u) << "only the logger's is left";
+    EXPECT_EQ(host.hardware().domains_on(), 0u);
 }
 
 TEST(NeuralTd, GroupsWriteConsecutiveRegistersAndStayWithinBounds) {
