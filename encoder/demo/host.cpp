@@ -1,4 +1,4 @@
-// Raw pictures go to the encoder's image, and a stream comes back.
+// Raw pictures go to the encoder's image, and streams come back.
 //
 //   encoder-demo-host IMAGE [NAME]
 //
@@ -9,12 +9,15 @@
 #include "chip/monitor/core.h"
 #include "encoder/board.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <list>
 
 namespace {
 
 constexpr unsigned kPictures = 60;
+constexpr MIREL_VIDEO_CODEC_TYPE kCodecs[] = {MIREL_CODEC_AVC};
 
 // A session whose pictures are compared with their sources as they come back.
 class Client {
@@ -74,18 +77,29 @@ class Client {
     bool isWhole = true;
 };
 
-bool showStream(chip::EncoderSystem& system, const std::string& name, bool isJudged) {
-    Client h264(system, {.qp = 28, .idr_period = 30, .b_frames = 2, .search = true});
-    const chip::SessionSettings& settings = h264.session.settings();
+// The clients take turns, picture by picture.
+bool showStreams(chip::EncoderSystem& system, const std::string& name, bool isJudged) {
+    constexpr int qp = 28;
+    std::list<Client> clients;
+    for (const MIREL_VIDEO_CODEC_TYPE codec : kCodecs) {
+        const chip::SessionSettings settings{.client = 1 + codec, .codec = codec, .qp = qp,
+                                             .idr_period = 31, .b_frames = 2, .search = true};
+        if (!clients.emplace_back(system, settings).session.open()) return false;
+    }
+    const chip::SessionSettings& first = clients.front().session.settings();
     std::printf("host:     %u pictures of %ux%u at QP %d; the frames in coding order\n", kPictures,
-                settings.width, settings.height, settings.qp);
-    if (!h264.session.open()) return false;
+                first.width, first.height, qp);
     for (unsigned number = 0; number < kPictures; ++number)
-        if (!h264.send(number)) return false;
-    if (!h264.close()) return false;
-    h264.report("H.264");
-    const double step = std::exp2((settings.qp - 4) / 6.0);
-    return h264.save(name + ".264", isJudged) && h264.worstError < step;
+        for (Client& client : clients)
+            if (!client.send(number)) return false;
+
+    const double step = std::exp2((qp - 4) / 6.0);
+    return std::ranges::all_of(clients, [&](Client& client) {
+        if (!client.close()) return false;
+        const std::string standard = client.session.settings().is_hevc() ? "265" : "264";
+        client.report(("H." + standard).c_str());
+        return client.save(name + "." + standard, isJudged) && client.worstError < step;
+    });
 }
 
 bool showPcm(chip::EncoderSystem& system, const std::string& name, bool isJudged) {
@@ -109,7 +123,7 @@ int main(int argc, char** argv) {
 
     chip::EncoderSystem system(core);
     system.keep_reconstructions();
-    const bool isShown = system.boot() && showStream(system, name, isJudged) &&
+    const bool isShown = system.boot() && showStreams(system, name, isJudged) &&
                          showPcm(system, name, isJudged) && system.host.power_down();
     core.switch_off();
     if (isShown) return 0;

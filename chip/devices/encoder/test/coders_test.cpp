@@ -15,35 +15,48 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <random>
 
 namespace chip::video {
 namespace {
 
 using Rows = std::vector<Row>;
-constexpr unsigned columns = 7, lines = 5; // odd: H.265's blocks leave the picture
+constexpr unsigned columns = 11, lines = 7; // odd: H.265's blocks leave the picture
 constexpr SliceKind kinds[] = {SliceKind::i, SliceKind::p, SliceKind::p, SliceKind::b};
 constexpr int qps[] = {0, 7, 14, 21, 26, 31, 38, 44, 51};
 
-// Each macroblock is new, or like the one in an earlier picture, under noise of any strength and
-// density: so the blocks have every number of levels.
+// Noise of any strength in some of the blocks, so that they have every number of levels and every
+// pattern, beside neighbours of every kind.
+void disturb(std::mt19937& random, Samples& samples) {
+    const unsigned quarters = random(), blocks = random() % 2 ? ~0u : random();
+    const unsigned kind = random() % 4;
+    const int strength = 1 << random() % 9, tint = random() % 2 * (strength / 2);
+    const double wave = random() % 300 / 100.0;
+    for (int plane = 0; plane < Samples::planes; ++plane)
+        for (int y = 0; y < Samples::side(plane); ++y)
+            for (int x = 0; x < Samples::side(plane); ++x) {
+                const bool is_noisy = quarters >> (plane ? 4 : y / 8 * 2 + x / 8) & 1 &&
+                                      blocks >> (y / 4 * 4 + x / 4 + 2 * plane) & 1;
+                const int noise = kind == 0 ? int(strength * std::cos((x + 5 * y) * wave))
+                                            : int(random() % strength) - strength / 2;
+                std::uint8_t& sample = samples.at(plane, x, y);
+                sample = clip_sample(sample + is_noisy * noise + (plane ? tint : 0));
+            }
+}
+
+// Each macroblock is flat, or like the one in an earlier picture; most are disturbed.
 Rows invent(std::mt19937& random, std::span<const Rows> earlier) {
     Rows picture(lines, Row(columns));
     for (unsigned i = 0; i < columns * lines; ++i) {
         Samples& samples = picture[i / columns][i % columns];
-        samples.all.fill(static_cast<std::uint8_t>(random()));
+        samples.all.fill(random() % 2 ? 128 : static_cast<std::uint8_t>(random()));
         if (!earlier.empty() && random() % 4)
             samples = earlier[random() % earlier.size()][i / columns][i % columns];
-        const int strength = 1 << random() % 9;
-        const unsigned kind = random() % 5, first = random() % 384, count = random() % 600;
-        const double wave = random() % 300 / 100.0;
-        for (unsigned k = 0; k < count && kind > 0; ++k) {
-            std::uint8_t& sample = samples.all[(first + k) % 384];
-            sample = clip_sample(sample + (kind == 1 ? int(strength * std::cos(k * wave))
-                                                     : int(random() % strength) - strength / 2));
-        }
+        if (random() % 5) disturb(random, samples);
     }
     return picture;
 }
@@ -105,8 +118,8 @@ struct Film {
     }
 
     std::mt19937 random{1};
-    std::vector<Rows> coded;
-    Bytes stream, sources, reconstructions;
+    std::vector<Rows> coded{};
+    Bytes stream{}, sources{}, reconstructions{};
 };
 
 struct H264Case {
@@ -196,7 +209,7 @@ TEST(H264Coder, DecodesToItsReconstruction) {
     };
     for (const H264Case& test : cases) {
         SCOPED_TRACE(test.name);
-        Film film;
+        Film film{.random = std::mt19937(&test - cases)};
         for (const int qp : qps)
             code_h264_sequence(film, test, qp);
         film.expect_decoded(judge::samples(judge::Codec::H264, film.stream));
