@@ -82,8 +82,12 @@ bool showStreams(chip::EncoderSystem& system, const std::string& name, bool isJu
     constexpr int qp = 28;
     std::list<Client> clients;
     for (const MIREL_VIDEO_CODEC_TYPE codec : kCodecs) {
-        const chip::SessionSettings settings{.client = 1 + codec, .codec = codec, .qp = qp,
-                                             .idr_period = 31, .b_frames = 2, .search = true};
+        const chip::SessionSettings settings{.client = 1 + codec,
+                                             .codec = codec,
+                                             .qp = qp,
+                                             .idr_period = 31,
+                                             .b_frames = 2,
+                                             .search = true};
         if (!clients.emplace_back(system, settings).session.open()) return false;
     }
     const chip::SessionSettings& first = clients.front().session.settings();
