@@ -23,7 +23,12 @@ enum eCICManualFrameRateMode : std::uint32_t;
 enum eCICQudraFullCaptureMode : std::uint32_t;
 enum eCICStillCapturePrepareType : std::uint32_t;
 enum ePreviewStreamSel : std::uint32_t;
-enum eReplayInputOption : std::uint32_t;
+/// Where the frames of a replay come from. The last two kinds have one frame.
+enum eReplayInputOption : std::uint32_t {
+    REPLAY_INPUT_NUMBERED_FILES, ///< NAME-0.raw and NAME-0.meta, and so on
+    REPLAY_INPUT_NAMED_FILES,
+    REPLAY_INPUT_BUFFERS,
+};
 
 /// The way that a channel's frames take.
 enum eStreamingMode : std::uint32_t {

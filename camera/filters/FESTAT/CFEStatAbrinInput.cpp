@@ -309,7 +309,9 @@ void CFEStatAbrin::RouteSet(FrameDesc& frame) {
     constexpr u32 first_memory_input = 4, first_sensor_input = 9, own_first_half = 41;
     const sMetaData& meta = frame.Meta();
     eDataSource source{meta.statInputIndex};
-    u32 input = first_sensor_input + source - DATA_SOURCE_VELMO_SENS0;
+    // A replayed frame comes from a DMA, but through the channel's interface all the same.
+    const u32 sensor = source < DATA_SOURCE_VELMO_SENS0_DMA ? u32{source} : meta.format.input;
+    u32 input = first_sensor_input + sensor - DATA_SOURCE_VELMO_SENS0;
     if (frame.FromMemory()) {
         const HeldBuffer& raw = frame.ref[CIC_BUFFER_RAW];
         const std::uint8_t format = meta.format.pixelFormat;

@@ -11,6 +11,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/CIndicatorLED.h"
+#include "camera/drivers/FE/routing.h"
 #include "camera/filters/IC/commands/table.h"
 #include "camera/filters/IC/machines.h"
 #include "camera/filters/IC/state.h"
@@ -466,11 +467,42 @@ class CImageCaptureAbrin : public CICBase {
     void RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CBuffer* extra);
     bool RecordedBlockUpgrade(CBuffer& buffer);
     const char* RecordedFrameCheck(const CBuffer& raw, bool currentVersion) const;
+    const char* RecordedFormatCheck(u32 format) const;
+    void RecordedSettingsRestore(const HostBlock& block, sMetaData& meta);
     void HostMetaDataConvert(const HostBlock& block, sMetaData& meta, bool currentVersion);
     void RawImageProcessSizeSetup(sMetaData& meta);
     void BusesDetach(); ///< until the stop
 
-    // --- hooks.cpp: projectors, replay, the switch of contexts ---
+    // --- replay.cpp ---
+    void CmdReplay(const char* input, std::size_t frames, bool loop, eReplayInputOption option,
+                   const char* metadata, CBuffer* raw, CBuffer* hostMetaData);
+    void ReplayStart();
+    void ReplayStop();
+    void ReplayEnd();
+    void ReplayRelease();
+    void ReplayFail(const char* why);
+    bool ReplayFileRead(ic::SharedBlock& block, bool raw, std::size_t size);
+    bool ReplayReadMetaDataFile();
+    bool ReplayReadInputRawFormat();
+    const char* ReplayFrameLoad();
+    bool ReplayFrameMetaInputSetup();
+    void ReplayHostMetaDataConvert(const HostBlock& block, sMetaData& meta);
+    bool ReplayRowsCopy();
+    void ReplayFrameRawInputSetup();
+    bool ReplayFrameTrigger();
+    void ReplayFrameSkip();
+    bool ReplayFrameDone();
+    eDataSource ReplaySource() const {
+        return eDataSource{DATA_SOURCE_VELMO_SENS0_DMA + ReplayGetDMAInputIndex()};
+    }
+    eDataDestination InterfaceDestination() const {
+        return eDataDestination{DATA_DST_VELMO_START + static_cast<u32>(sifIndex)};
+    }
+    eRegisterBank Bank() const {
+        return channel == 1 || channel == 2 ? REGISTER_BANK_1 : REGISTER_BANK_0;
+    }
+
+    // --- hooks.cpp: projectors, the switch of contexts ---
     void ProjectorInit();
     void ProjectorFrameStart();
     void ProjectorReset();
@@ -491,14 +523,6 @@ class CImageCaptureAbrin : public CICBase {
     void CmdProjectorScriptSet(u32 size, u32 address);
     void ProjectorSafetyQuery(u32* r1, u32* r2, u32* r3, u64 word);
     void PDESafetyUpdate(u32 first, u32 second, u64 third);
-    void CmdReplay(const char* input, std::size_t frames, bool wait, eReplayInputOption option,
-                   const char* metadata, CBuffer* raw, CBuffer* hostMetaData);
-    void ReplayStart();
-    void ReplayStop();
-    void ReplayFrameMetaInputSetup();
-    void ReplayFrameRawInputSetup();
-    bool ReplayFrameTrigger();
-    void ReplayFrameDone();
     void RawProcessingDone();
     void FSMSifDMAInGO();
     void ContextSwitchParamsSet(const sAEMetaDataExt& ae);
@@ -560,7 +584,8 @@ class CImageCaptureAbrin : public CICBase {
     pellum::port::Timer *pTimer = nullptr, *pFrameDoneTimer = nullptr;
     CISPTimer* errorTimer = nullptr; ///< makes errors up
     bool watchdogRuns = false;
-    u32 frameDoneTimeoutFrames = 4;
+    static constexpr u32 usualTimeoutFrames = 4;
+    u32 frameDoneTimeoutFrames = usualTimeoutFrames;
 
     ic::Machine<State, Event> hFSM;
     ic::Machine<ic::FocusState, ic::FocusEvent> hFSMFocus;

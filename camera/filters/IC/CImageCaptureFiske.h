@@ -60,9 +60,6 @@ class CImageCaptureFiske : public CImageCaptureAbrin {
     eDataSource Source() const {
         return static_cast<eDataSource>(DATA_SOURCE_VELMO_SENS0 + sifIndex);
     }
-    eRegisterBank Bank() const {
-        return channel == 1 || channel == 2 ? REGISTER_BANK_1 : REGISTER_BANK_0;
-    }
 
     // The task writes them before it arms a frame, the interrupts from then on.
     u32 intCollectDMA = 0, intCollectedDMA = 0;

@@ -4,6 +4,7 @@
 
 #include "camera/bases/ic_commands.h"
 #include "camera/filters/IC/CImageCaptureAEMultiQ.h"
+#include "camera/filters/IC/SharedBlock.h"
 #include "camera/filters/IC/algorithms/BlackLevelHistory.h"
 #include "camera/filters/IC/algorithms/NoGelDetector.h"
 #include "camera/filters/IC/algorithms/gains.h"
@@ -268,11 +269,32 @@ struct Reprocess {
 struct Replay {
     static constexpr u32 noSource = 0xFF;
 
-    u64 numFrames = 0; ///< not 0: a replay runs
-    bool sifDMA = false, option = false;
+    u64 numFrames = 0;  ///< not 0: the channel is fed by a replay
+    u64 frameIndex = 0; ///< of the next; numFrames: there is none
+    bool loop = false;
+    eReplayInputOption kind = {};
+    char rawName[256] = {}, metaDataName[256] = {};
+    SharedBlock pInputHostMetaData, pInputRawData; ///< what has been read of the files
+    HeldBuffer pInputHostMetaBuffer, pInputRawBuffer;
+    sCaptureFormat format = {}; ///< of the recording
+    u64 frameTime = 0;
+    bool ready = false;     ///< the input DMA points at a frame
+    bool singleRaw = false; ///< one file of pixels serves all frames
+    bool noCopy = false;    ///< only the interface writes the frame, in the channel's format
+    u32 recoveryMask = 0;   ///< the channel's, for afterwards
     u32 optionWord = 0;
-    sCaptureFormat format = {};
     u32 inputSource = noSource; ///< of frames that are processed anew, if the host chooses it
+
+    HostBlock Block() const {
+        return kind == REPLAY_INPUT_BUFFERS
+                   ? HostBlock(pInputHostMetaBuffer.get())
+                   : HostBlock(pInputHostMetaData.data(), pInputHostMetaData.size());
+    }
+    std::byte* Raw() const {
+        return kind == REPLAY_INPUT_BUFFERS
+                   ? static_cast<std::byte*>(pInputRawBuffer->DataPointer())
+                   : pInputRawData.data();
+    }
 };
 
 /// What the host sets, for the metadata or for another part of the filter.

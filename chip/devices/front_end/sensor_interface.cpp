@@ -96,6 +96,18 @@ Cutout SensorInterface::crop_of(const isp::Bank& bank, std::uint32_t width,
     return {start.x, start.y, end.x - start.x, end.y - start.y};
 }
 
+Cutout SensorInterface::binned(const isp::Bank& bank, std::uint32_t width,
+                               std::uint32_t height) const {
+    const std::uintptr_t fep = fe::sif::places[number_].fep;
+    Cutout crop = crop_of(bank, width, height);
+    if (!(bank.read(static_cast<std::uint32_t>(fep + fe::fep::control)) & fe::fep::binning))
+        return crop;
+    const Size size = pair_at(bank, fep, fe::fep::binned_size);
+    crop.step_x = 2 * size.x <= width ? 2 : 1;
+    crop.step_y = 2 * size.y <= height ? 2 : 1;
+    return crop;
+}
+
 /// A start with the interface off is the order to stop.
 bool SensorInterface::take_order(const IspConfig::Route& route) {
     order_waits_ = false;
@@ -150,11 +162,9 @@ SensorInterface::Capture SensorInterface::latch(const IspConfig::Route& route,
     capture.fits = size.x == frame.width && size.y >= frame.height &&
                    8 + 2 * format == frame.bits && crop.x + crop.width <= size.x &&
                    crop.y + crop.height <= size.y;
-    if (bank.read(static_cast<std::uint32_t>(places.fep + fe::fep::control)) & fe::fep::binning) {
-        const Size binned = pair_at(bank, places.fep, fe::fep::binned_size);
-        capture.passage.binned.step_x = 2 * binned.x <= size.x ? 2 : 1;
-        capture.passage.binned.step_y = 2 * binned.y <= frame.height ? 2 : 1;
-    }
+    const Cutout steps = binned(bank, size.x, frame.height);
+    capture.passage.binned.step_x = steps.step_x;
+    capture.passage.binned.step_y = steps.step_y;
     if (!route.to(isp_config::first_destination + number_)) return capture;
 
     capture.picture = output_plane(bank, places.output_dma, {crop.width, crop.height});

@@ -27,6 +27,8 @@ class SensorInterface final : private Alarm, private isp::Stage {
         /// What the statistics get: the crop, with steps of 2 where the interface bins.
         Cutout binned;
     };
+    /// What the statistics get of a frame of this size.
+    Cutout binned(const isp::Bank& bank, std::uint32_t width, std::uint32_t height) const;
     /// For the models behind the interface: called at the frame's end, while time is held.
     void listen(std::function<void(const Passage&)> listener) {
         listeners_.push_back(std::move(listener));

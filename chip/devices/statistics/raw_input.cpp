@@ -28,9 +28,10 @@ Quad SensorInput::at(float x, float y) {
     return quad;
 }
 
-MemoryInput::MemoryInput(const isp::PixelReader& reader) : reader_(reader) {
-    width = static_cast<std::int32_t>(reader.plane().width);
-    height = static_cast<std::int32_t>(reader.plane().height);
+MemoryInput::MemoryInput(const isp::PixelReader& reader, const Cutout& cutout)
+    : reader_(reader), cutout_(cutout) {
+    width = static_cast<std::int32_t>(cutout.width / cutout.step_x);
+    height = static_cast<std::int32_t>(cutout.height / cutout.step_y);
 }
 
 Quad MemoryInput::at(float x, float y) {
@@ -39,9 +40,12 @@ Quad MemoryInput::at(float x, float y) {
         const std::int32_t pixel = std::clamp(static_cast<std::int32_t>(place - 0.5f), 0, size - 2);
         return pixel + ((pixel ^ odd) & 1);
     };
+    x *= static_cast<float>(cutout_.step_x);
+    y *= static_cast<float>(cutout_.step_y);
     Quad quad;
     for (std::int32_t place = 0; place < 4; ++place)
-        quad[place] = reader_.get(nearest(x, place & 1, width), nearest(y, place >> 1, height));
+        quad[place] = reader_.get(cutout_.x + nearest(x, place & 1, cutout_.width),
+                                  cutout_.y + nearest(y, place >> 1, cutout_.height));
     return quad;
 }
 

@@ -36,12 +36,13 @@ class SensorInput final : public RawInput {
 /// Takes the nearest quad, whatever the footprint.
 class MemoryInput final : public RawInput {
   public:
-    explicit MemoryInput(const isp::PixelReader& reader);
+    MemoryInput(const isp::PixelReader& reader, const Cutout& cutout);
     void set_footprint(float) override {}
     Quad at(float x, float y) override;
 
   private:
     const isp::PixelReader reader_;
+    const Cutout cutout_;
 };
 
 } // namespace chip::statistics

@@ -18,7 +18,7 @@ constexpr std::uint64_t interrupt_spacing = 240;
 
 Statistics::Statistics(Coprocessor& coprocessor, IspConfig& config, Isp& isp, FrontEnd& front_end,
                        const Scene& scene)
-    : coprocessor_(coprocessor), config_(config), isp_(isp), scene_(scene) {
+    : coprocessor_(coprocessor), config_(config), isp_(isp), front_end_(front_end), scene_(scene) {
     for (unsigned number = 0; number < 4; ++number)
         front_end.interface(number).listen([this](const auto& passage) { from_sensor(passage); });
     for (const std::uint32_t unit : {0, 1})
@@ -56,7 +56,12 @@ void Statistics::from_sensor(const SensorInterface::Passage& passage) {
 void Statistics::finish(const isp::Job& job, std::uint32_t section) {
     const int unit = static_cast<int>(section - measuring_section);
     if (!job.sections[preparing_section + unit] || !is_asked(job.bank, unit)) return;
-    statistics::MemoryInput input(job.reader(job.input()));
+    const isp::PixelReader reader = job.reader(job.input());
+    const std::uint32_t width = reader.plane().width, height = reader.plane().height;
+    const unsigned interface = config_.word(isp_config::statistics_input(unit)) - first_sensor_input;
+    statistics::MemoryInput input(
+        reader, interface < 4 ? front_end_.interface(interface).binned(job.bank, width, height)
+                              : Cutout{0, 0, width, height});
     measure(job.bank, unit, input, 1);
 }
 

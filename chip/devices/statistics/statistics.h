@@ -42,6 +42,7 @@ class Statistics final : private Alarm, private isp::Stage {
     Coprocessor& coprocessor_;
     IspConfig& config_;
     Isp& isp_;
+    FrontEnd& front_end_;
     const Scene& scene_;
     std::deque<Interrupt> due_;
     std::array<std::uint32_t, 2> measured_ = {};

@@ -270,7 +270,10 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     TunableManager::GetInstance()->InitRTDmaConfig(ch, true);
     PostCameraStopConfig(chDescr);
     PropertyWrite(ch, camera::property::wait_for_devices, 0);
-    if (!standby) PowerSet(chDescr, false);
+    if (standby) return rc;
+    PowerSet(chDescr, false);
+    if (chDescr.rawReprocessEnable == FrameSource::replay)
+        chDescr.rawReprocessEnable = FrameSource::sensor;
     return rc;
 }
 

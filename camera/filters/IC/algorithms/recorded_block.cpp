@@ -1,5 +1,10 @@
 #include "camera/filters/IC/algorithms/recorded_block.h"
 
+#include "camera/bases/command.h"
+#include "camera/common/SysUtil.h"
+#include "camera/filters/IC/algorithms/gains.h"
+#include "camera/records/host_sections_3a.h"
+
 #include "camera/records/host_sections.h"
 
 #include <cstring>
@@ -147,6 +152,92 @@ void HostMetadataUpdate(const HostBlock& block) {
     // These two sensors have no focus pixels.
     if (input->sensorId == 0x247 || input->sensorId == 0x237) raw->fpcEnabled = 0;
     if (has_old_origin(version, *input)) crops_repair(*input);
+}
+
+bool holds_frame(const void* data, std::size_t stride, std::size_t size,
+                 const sCIspMetaDataSharedInput& input, std::uint32_t format) {
+    constexpr std::size_t alignment = 64, colour_bytes = 2;
+    const std::uint64_t row = is_bayer(format)
+                                  ? RawImageBufferSizeGet(input.size.width, 1, eFEPixelFormat{format},
+                                                          eFEPixelPackType{input.packType})
+                                  : input.size.width * colour_bytes;
+    return row != 0 && input.size.height != 0 && row <= stride && stride <= 0xFFFF &&
+           stride * input.size.height <= size &&
+           (reinterpret_cast<std::uintptr_t>(data) | stride) % alignment == 0;
+}
+
+std::uint16_t without_range_gain(std::uint64_t gain, std::uint32_t rangeGain) {
+    return gain16(quotient(gain * 256 + rangeGain - 1, rangeGain));
+}
+
+void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
+    constexpr std::uint16_t last_without_gain_factor = 2331;
+    constexpr std::size_t further_offsets_at = 348;
+    constexpr std::int32_t plausible = 128;
+    sAEMetaData& ae = meta.ae;
+    const std::uint32_t range = meta.blackLevelRangeGain;
+    if (const auto* const host = block.section<sCIspMetaDataSharedAE>()) {
+        ae.flickerFreq = host->flickerFreq;
+        const bool factor = block.header()->version > last_without_gain_factor;
+        if (!factor || ae.gainFactor32 == 0) ae.gainFactor32 = unity;
+        ae.gainDigi = without_range_gain(
+            factor ? std::uint64_t{host->gainDigi32} * 256 / ae.gainFactor32 : host->gainDigi, range);
+    }
+    if (const auto raw = block.bytes(CISP_META_DATA_RAWPROC); !raw.empty()) {
+        std::int32_t recorded[3][4];
+        std::memcpy(recorded, &raw[further_offsets_at], sizeof(recorded));
+        std::int32_t* const sets[] = {meta.blc.average[1], meta.blc.latest[0], meta.blc.latest[1]};
+        for (std::size_t set = 0; set < std::size(sets); ++set)
+            for (std::size_t colour = 0; colour < 4; ++colour) {
+                const std::int32_t it = recorded[set][colour];
+                sets[set][colour] =
+                    it >= -plausible && it <= plausible ? it : meta.blc.average[0][colour];
+            }
+    }
+    if (const auto* const sifr = block.section<sCIspMetaDataSharedSifr>(); sifr && sifr->configured) {
+        ae.sifrTimeUs = sifr->exposure;
+        ae.sifrAG = sifr->gainAnalog;
+        ae.sifrSensorDigitalGain = sifr->gainSensor;
+        ae.sifrDG = without_range_gain(sifr->gainDigi32, range);
+        meta.hr.gain = sifr->ratio;
+    }
+}
+
+void checkpoints_copy(const HostBlock& recorded, const HostBlock& frame, int debugLevel) {
+    enum : std::uint8_t { input = 0, ae = 2, raw = 7, projector = 28, faces = 35, attention = 40 };
+    // clang-format off
+    static constexpr struct { std::uint8_t section; std::uint16_t at, size; } carried[] = {
+        {projector, 0, 84},
+        {44, 28, 16}, {44, 56, 18},
+        {faces, 9252, 8}, {faces, 9272, 8}, {faces, 9288, 12}, {faces, 9008, 244},
+        {attention, 764, 208},
+        {raw, 292, 20},
+        {CISP_META_DATA_SIFR, 28, 8},
+        {input, 504, 4}, {input, 516, 28}, {input, 592, 4}, {input, 608, 4}, {input, 636, 4},
+        {input, 664, 12}, {input, 684, 12}, {input, 749, 1}, {input, 756, 1},
+        {ae, 5224, 2},
+    };
+    // clang-format on
+    // A detector's checkpoint is of use only to the version that has made it.
+    const auto fits = [&](std::size_t section) {
+        const auto from = recorded.bytes(section), to = frame.bytes(section);
+        const bool versioned = section == faces || section == attention;
+        return !from.empty() && !to.empty() && (!versioned || std::memcmp(&from[0], &to[0], 2) == 0);
+    };
+    if (fits(faces))
+        PELLUM_MESSAGE(debugLevel, "FD Replay: Load ts %llu UUID %llu AlgoCheckpoint",
+                       camera::load<unsigned long long>(&recorded.bytes(faces)[9252]),
+                       camera::load<unsigned long long>(&recorded.bytes(faces)[9272]));
+    if (fits(attention)) PELLUM_MESSAGE(debugLevel, "FD Replay: Load AD Checkpoint");
+    for (const auto& [section, at, size] : carried)
+        if (fits(section))
+            std::memcpy(&frame.bytes(section)[at], &recorded.bytes(section)[at], size);
+
+    constexpr std::size_t flash_word_at = 3064;
+    const auto* const lit = recorded.section<sCIspMetaDataSharedInput>();
+    if (lit == nullptr || !fits(ae)) return;
+    const auto word = lit->strobeActive ? camera::load<std::uint32_t>(&recorded.bytes(ae)[flash_word_at]) : 0;
+    std::memcpy(&frame.bytes(ae)[flash_word_at], &word, sizeof(word));
 }
 
 } // namespace ic

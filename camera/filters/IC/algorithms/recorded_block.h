@@ -2,7 +2,8 @@
 // Blocks of metadata that the host sends back with a raw frame. Older firmware may have made them,
 // and the host may have changed them.
 
-#include "camera/records/host_metadata.h"
+#include "camera/records/host_sections.h"
+#include "camera/records/metadata.h"
 
 namespace ic {
 
@@ -19,5 +20,22 @@ bool HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
 /// Gives the fields that later versions have added their defaults. The sections have their present
 /// sizes.
 void HostMetadataUpdate(const HostBlock& block);
+
+constexpr bool is_bayer(std::uint32_t format) {
+    return format <= FE_PIXEL_FORMAT_RAW14 || format == FE_PIXEL_FORMAT_RAW16;
+}
+
+/// Whether a DMA can read the recorded frame from this memory.
+bool holds_frame(const void* data, std::size_t stride, std::size_t size,
+                 const sCIspMetaDataSharedInput& input, std::uint32_t format);
+
+/// The host's digital gain has the black level's range gain in it, rounded down.
+std::uint16_t without_range_gain(std::uint64_t gain, std::uint32_t rangeGain);
+
+/// What only a replay takes from a block: further black levels, and the second exposure.
+void replayed_settings_restore(const HostBlock& block, sMetaData& meta);
+
+/// Carries what the algorithms knew when a frame was recorded into the block of its replay.
+void checkpoints_copy(const HostBlock& recorded, const HostBlock& frame, int debugLevel);
 
 } // namespace ic

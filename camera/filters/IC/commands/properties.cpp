@@ -113,7 +113,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         // Frames from memory.
         WORD(0x503, replay.inputSource),
         ACTION(0x53E, ic.CmdReplay("/BioCap", 10, false, {}, nullptr, nullptr, nullptr)),
-        WORD(0x53F, replay.option),
+        WORD(0x53F, replay.singleRaw),
         WORD(0x573, replay.optionWord),
     };
     // clang-format on

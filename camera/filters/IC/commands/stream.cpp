@@ -140,7 +140,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
             }),
         now(cmd::RawProcessGo, [](IC& ic) { ic.hFSM.Post(Event::PROCESS_RAW_GO); }),
         now(cmd::Replay, Method<&IC::CmdReplay>{}),
-        now(cmd::ReplaySifDMAEn, [](IC& ic, bool on) { ic.replay.sifDMA = on; }),
+        now(cmd::ReplaySifDMAEn, [](IC& ic, bool on) { ic.replay.noCopy = on; }),
         now(cmd::ReplayPixelFormatGet,
             [](IC& ic, eFEPixelFormat* format, eFEPixelPackType* pack, bool* compressed,
                eDMACompandExpandType* compand) {

@@ -19,9 +19,9 @@ void CImageCaptureAbrin::NewFrameProcessing(eStreamingMode mode) {
     FrameDescribe();
 
     Event event = Event::DROP_FRAME;
-    if (pMetaDataBuf) {
-        MiscBufferRequest();
-        if (IsReplaying()) ReplayFrameMetaInputSetup();
+    if (pMetaDataBuf) MiscBufferRequest();
+    const bool rests = mode == STREAMING_MODE_STANDBY;
+    if (pMetaDataBuf && (!IsReplaying() || rests || ReplayFrameMetaInputSetup())) {
         UpdateZoomParam();
         switch (forceStandby ? STREAMING_MODE_STANDBY : mode) {
         case STREAMING_MODE_DMA:
@@ -127,6 +127,7 @@ void CImageCaptureAbrin::StandbyModeGo() {
 void CImageCaptureAbrin::SkipOneFrameGo() {
     SensorInterfaceUnArm();
     MetaBufferGet();
+    if (IsReplaying()) ReplayFrameSkip();
 }
 
 void CImageCaptureAbrin::ReadyToArm(bool dma) {
@@ -167,10 +168,7 @@ void CImageCaptureAbrin::ProcessAtSOF() {
 
 void CImageCaptureAbrin::OneFrameDone() {
     CaptureRequestProcess();
-    if (streams != ic::STREAM_IMAGE) {
-        if (IsReplaying()) hDMAIn->Enable(false);
-        SplitPDDescribe(*currSetting);
-    }
+    if (streams != ic::STREAM_IMAGE) SplitPDDescribe(*currSetting);
     if (metaDataParam[CISP_META_DATA_PROJECTOR].enabled) ProjectorMetaUpdate(false);
     if (auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>()) {
         input->projectorState =
@@ -192,7 +190,7 @@ void CImageCaptureAbrin::OneFrameDone() {
         FrameDeliver(pMetaDataBuf);
         MetaBufferGet();
     } else if (mode == STREAMING_MODE_DMA || mode == STREAMING_MODE_SIF_DMA) {
-        if (sync.frameSkippingInterval == 1)
+        if (sync.frameSkippingInterval == 1 && !IsReplaying())
             CLogger::Print("%s: frame dropped=%d (%d)\n", NameGet(), ++droppedFrames,
                            clock.frameCount);
     } else if (pCapturedFrame && pHostMetaDataBuf) {
@@ -200,7 +198,7 @@ void CImageCaptureAbrin::OneFrameDone() {
     }
     BuffersRelease();
 
-    if (IsReplaying()) return ReplayFrameDone();
+    if (IsReplaying() && !ReplayFrameDone()) return;
     if (hFSMContextSwitch.In(ic::SwitchState::CONTEXT_SWITCH_PENDING)) {
         hFSM.Post(Event::CS_START);
         hFSMContextSwitch.Post(ic::SwitchEvent::CONTEXT_SWITCH_START);

@@ -28,16 +28,6 @@ void CImageCaptureAbrin::CmdProjectorScriptSet(u32, u32) {
 }
 
 // --- frames from memory ---
-void CImageCaptureAbrin::CmdReplay(const char*, std::size_t, bool, eReplayInputOption, const char*,
-                                   CBuffer*, CBuffer*) {
-    CAMERA_REFUSE("%s: frames can't be replayed", NameGet());
-}
-void CImageCaptureAbrin::ReplayStart() {}
-void CImageCaptureAbrin::ReplayStop() {}
-void CImageCaptureAbrin::ReplayFrameMetaInputSetup() {}
-void CImageCaptureAbrin::ReplayFrameRawInputSetup() {}
-bool CImageCaptureAbrin::ReplayFrameTrigger() { return false; }
-void CImageCaptureAbrin::ReplayFrameDone() {}
 void CImageCaptureAbrin::RawProcessingDone() {}
 void CImageCaptureAbrin::FSMSifDMAInGO() {}
 

@@ -112,8 +112,7 @@ bool CImageCaptureAbrin::HostLayoutSet(const HostLayout& layout) {
 }
 
 void CImageCaptureAbrin::MiscBufferRequest() {
-    pHostMetaDataBuf =
-        HeldBuffer::From(buffPool_[CIC_POOL_HOST_METADATA], IsReplaying() ? PELLUM_FOR_EVER : 0);
+    pHostMetaDataBuf = HeldBuffer::From(buffPool_[CIC_POOL_HOST_METADATA]);
     const HostBlock block(pHostMetaDataBuf.get());
     if (block && pHostMetaDataBuf->Size() >= metaDataParam.size()) {
         metaDataParam.write_directory(*block.header());

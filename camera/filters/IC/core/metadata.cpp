@@ -72,7 +72,7 @@ void CImageCaptureAbrin::MetaDefaultsSet(sMetaData& meta) {
     ae.gainAnalog = start.hostAnalogGain != ic::none16 ? start.hostAnalogGain : ic::unity;
     ae.gainSensor = ae.gainDigi = ae.inverseBinningGain = ic::unity;
     ae.vFrameSize = FrameLengthFor(ae.exposure);
-    ae.flickerFreq = 60;
+    ae.flickerFreq = 60 << 16;
     ae.brightness = ae.sceneBrightness = 180;
     ae.targetBrightness = 200;
     ae.gainFactor = ae.gainFactor32 = ae.ev0Ratio = ae.exposureBias = ic::unity;

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr std::size_t window_scores_at = 28, projector_pattern_at = 28;
+
 /// What the pixels of an input kind are, and where they enter the engine.
 struct InputKind {
     ic::u8 pixelFormat;
@@ -29,33 +31,12 @@ constexpr InputKind input_kinds[] = {
     {FE_PIXEL_FORMAT_RAW8, raw_source},
 };
 
-constexpr bool is_bayer(ic::u32 format) {
-    return format <= FE_PIXEL_FORMAT_RAW14 || format == FE_PIXEL_FORMAT_RAW16;
-}
-
 /// A captured frame has the same kind whatever its depth, and then its own format counts.
 ic::u8 recorded_format(const sCIspMetaDataSharedInput& input, bool currentVersion) {
     constexpr ic::u16 captured = 5;
-    return currentVersion && input.inputKind == captured && is_bayer(input.pixelFormat)
+    return currentVersion && input.inputKind == captured && ic::is_bayer(input.pixelFormat)
                ? static_cast<ic::u8>(input.pixelFormat)
                : input_kinds[input.inputKind].pixelFormat;
-}
-
-bool holds_frame(const CBuffer& raw, const sCIspMetaDataSharedInput& input, ic::u32 format) {
-    constexpr std::size_t alignment = 64, colour_bytes = 2;
-    const std::size_t stride = raw.Stride();
-    const ic::u64 row = is_bayer(format)
-                            ? RawImageBufferSizeGet(input.size.width, 1, eFEPixelFormat{format},
-                                                    eFEPixelPackType{input.packType})
-                            : input.size.width * colour_bytes;
-    return row != 0 && input.size.height != 0 && row <= stride && stride <= 0xFFFF &&
-           stride * input.size.height <= raw.Size() &&
-           (reinterpret_cast<std::uintptr_t>(raw.DataPointer()) | stride) % alignment == 0;
-}
-
-/// The host's digital gain has the black level's range gain in it, rounded down.
-ic::u16 without_range_gain(ic::u32 gain, ic::u32 rangeGain) {
-    return ic::gain16(ic::quotient(ic::u64{gain} * 256 + rangeGain - 1, rangeGain));
 }
 
 void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u32 pixelClock) {
@@ -65,7 +46,7 @@ void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u3
         std::min<ic::u64>(ic::u64{ae.integrationTimeUs} * pixelClock / 1'000'000, ic::none32));
     ae.gainAnalog = host.gainAnalog;
     ae.gainSensor = host.gainSensor;
-    ae.gainDigi = without_range_gain(host.gainDigi32 != 0 ? host.gainDigi32 : host.gainDigi,
+    ae.gainDigi = ic::without_range_gain(host.gainDigi32 != 0 ? host.gainDigi32 : host.gainDigi,
                                      meta.blackLevelRangeGain);
     ae.gainFactor32 = host.gainFactor32;
     ae.ev0Ratio = static_cast<ic::u16>(host.ev0Ratio);
@@ -136,26 +117,31 @@ const char* CImageCaptureAbrin::RecordedFrameCheck(const CBuffer& raw, bool curr
     if (input.inputKind >= std::size(input_kinds) || input_kinds[input.inputKind].source == 0)
         return "its kind of input has no source";
     const u8 format = recorded_format(input, currentVersion);
+    if (const char* const fault = RecordedFormatCheck(format)) return fault;
+    return ic::holds_frame(raw.DataPointer(), raw.Stride(), raw.Size(), input, format)
+               ? nullptr
+               : "its buffer doesn't hold it";
+}
+
+const char* CImageCaptureAbrin::RecordedFormatCheck(u32 format) const {
+    const sCIspMetaDataSharedInput& input = reprocess.input;
     if (!ic::dma_format(format) || input.packType > FE_PIXEL_UNPACKED || input.compressed ||
-        input.firstPixel > 3)
+        input.compandType > DMA_COMPAND_FIRST_CURVE || input.firstPixel > 3)
         return "its format can't be read";
     const sSensorModeConfig& mode = *hSensor->ConfigGet(input.configIndex);
-    if (input.blackLevel >= (1u << RawPixelCountGet(mode.rawFormat)) - 1)
-        return "its black is white";
-    return holds_frame(raw, input, format) ? nullptr : "its buffer doesn't hold it";
+    const bool white = input.blackLevel >= (1u << RawPixelCountGet(mode.rawFormat)) - 1;
+    return white ? "its black is white" : nullptr;
 }
 
 void CImageCaptureAbrin::HostMetaDataConvert(const HostBlock& block, sMetaData& meta,
                                              bool currentVersion) {
     const sCIspMetaDataSharedInput& input = reprocess.input;
-    const sSensorModeConfig& mode = *hSensor->ConfigGet(input.configIndex);
     meta.timestamp = block.header()->timestamp.value();
     PELLUM_MESSAGE(debugLevel_, "%s: Hostmeta #%d, ts %lld, w %d, h %d", NameGet(),
                    block.header()->frameCount, static_cast<long long>(meta.timestamp),
                    input.size.width, input.size.height);
     meta.frameCount = ++reprocess.frameCount;
     meta.skip = meta.onTheFlyStats = 0;
-    meta.format.firstPixel = static_cast<u8>(input.firstPixel);
     meta.inputPixelFormat = meta.format.pixelFormat = recorded_format(input, currentVersion);
     meta.format.packType = input.packType & 0xF;
     meta.format.compandType = input.compandType & 0xF;
@@ -165,6 +151,14 @@ void CImageCaptureAbrin::HostMetaDataConvert(const HostBlock& block, sMetaData& 
                               ? replay.inputSource
                               : input_kinds[input.inputKind].source;
 
+    RecordedSettingsRestore(block, meta);
+}
+
+/// What a frame that is processed again and one that is replayed have in common.
+void CImageCaptureAbrin::RecordedSettingsRestore(const HostBlock& block, sMetaData& meta) {
+    const sCIspMetaDataSharedInput& input = reprocess.input;
+    const sSensorModeConfig& mode = *hSensor->ConfigGet(input.configIndex);
+    meta.format.firstPixel = static_cast<u8>(input.firstPixel);
     meta.configIndex = input.configIndex;
     meta.sensorConfigMode = SensorConfigMode(input.configIndex);
     meta.pdpPreset = hSensor->PDPPresetGet(input.configIndex);
@@ -189,8 +183,16 @@ void CImageCaptureAbrin::HostMetaDataConvert(const HostBlock& block, sMetaData& 
 
     if (const auto* const ae = block.section<sCIspMetaDataSharedAE>())
         exposure_restore(meta, *ae, mode.pixClk);
-    if (const auto* const af = block.section<sCIspMetaDataSharedAF>())
+    if (const auto* const af = block.section<sCIspMetaDataSharedAF>()) {
         meta.af.lensPosition = meta.af.targetPosition = std::min<u16>(af->lensPosition, 255);
+        std::memcpy(meta.af.windowScores, reinterpret_cast<const std::byte*>(af) + window_scores_at,
+                    sizeof(meta.af.windowScores));
+    }
+    if (const auto projector = block.bytes(CISP_META_DATA_PROJECTOR); !projector.empty()) {
+        const auto pattern = camera::load<u16>(&projector[projector_pattern_at]);
+        meta.projector.evaluation = pattern;
+        meta.projector.bPDEFrame = pattern != 0 && pattern != 0x1000 && pattern != 5;
+    }
     if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>())
         colour_restore(meta, *raw);
 }

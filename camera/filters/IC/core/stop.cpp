@@ -75,7 +75,7 @@ void CImageCaptureAbrin::FSMStopStreaming() {
 
 /// A sensor is stopped between two frames.
 void CImageCaptureAbrin::FSMEventStoppingFocusSettled() {
-    if (hSensor == nullptr || !streaming || !hSensor->IsStreaming())
+    if (hSensor == nullptr || !streaming || !hSensor->IsStreaming() || IsReplaying())
         return hFSM.Post(Event::FVSYNC);
     WatchdogStart(frameDoneTimeoutFrames);
     if (streams != ic::STREAM_IMAGE) hFSM.Post(Event::GO_SDP_DMA);
@@ -99,6 +99,7 @@ void CImageCaptureAbrin::FSMStopped() {
         hI2C->RegisterVBlankMargin(nullptr, nullptr);
     }
     captureStartState = ic::Progress::none;
+    ReplayEnd();
     if (hAutoFocus != nullptr) FocusDeinit();
     PendingControlFlush();
     BuffersRelease();

@@ -191,6 +191,30 @@ TEST_F(TimeMachine, SnapshotsKeepOrConsumeTheHistory) {
     });
 }
 
+TEST_F(TimeMachine, RandomFramesAndSnapshotsAgreeWithAPlainList) {
+    streaming([&] {
+        constexpr std::size_t depth = 5;
+        ASSERT_EQ(tm->DepthSet(0, depth, FRAME_SELECTION_NEAREST), 0);
+        std::mt19937 random(2);
+        std::vector<std::uint32_t> list;
+        for (int step = 0; step < 400; ++step) {
+            if (list.empty() || random() % 3 != 0) {
+                previews(1);
+                list.push_back(number);
+                if (list.size() > depth) list.erase(list.begin());
+            } else {
+                const std::size_t index = random() % list.size();
+                const bool keep = random() % 2 != 0;
+                EXPECT_EQ(tm->SnapShot(0, at(list[index] * period + random() % (period / 2), keep)), 0);
+                ASSERT_EQ(stills(), std::vector{list[index]});
+                if (!keep) list.erase(list.begin(), list.begin() + index + 1);
+            }
+            const std::uint64_t oldest = list.empty() ? 0 : list.front();
+            ASSERT_EQ(range(), (std::vector<std::uint64_t>{oldest, list.empty() ? 0 : list.back()}));
+        }
+    });
+}
+
 TEST_F(TimeMachine, ASharpFrameOutlastsBlurredOnesUntilItIsStale) {
     streaming([&] {
         for (const auto& [exposure, survived] : {std::pair{20000u, 7u}, {5000u, 0u}}) {

@@ -1,0 +1,108 @@
+// Recorded frames in the sensor's place, through the whole firmware and the models' input DMA.
+
+#include "camera/common/controller/test/whole_camera.h"
+#include "camera/demo/Cinema.h"
+#include "chip/devices/scene/scene.h"
+
+#include <random>
+
+namespace camera::test {
+namespace {
+
+struct Replay : WholeCamera {
+    void SetUp() override {
+        WholeCamera::SetUp();
+        chip::Scene& scene = system.board.scene();
+        scene.surfaces = chip::subjects::wall();
+        ASSERT_TRUE(camera.start(1 << wide));
+        ASSERT_TRUE(cinema.record("film", 3, [&] { scene.light.lux /= 2; }));
+    }
+    HostBlock block(const char* name) { return {files[name].data(), files[name].size()}; }
+    void let_pass(std::uint64_t milliseconds) {
+        chip::Coprocessor& core = camera.host().coprocessor();
+        const std::uint64_t end = core.now() + milliseconds * 24'000;
+        camera.host().wait([&] { return core.now() >= end; });
+    }
+    void expect_the_sensor_streams() {
+        ASSERT_TRUE(cinema.stop() && cinema.start() && cinema.wait_for(2));
+        EXPECT_EQ(cinema.shown[1].origin, 0);
+        EXPECT_NE(cinema.shown[1].level, 0);
+        EXPECT_TRUE(cinema.stop());
+    }
+
+    demo::Cinema cinema{camera, wide, small_configuration};
+    decltype(chip::RpcServer::files)& files = camera.rpc().files;
+};
+
+TEST_F(Replay, ALoopRepeatsItsFilesAtTheRecordedRate) {
+    for (const char* const name : {"film-0.meta", "film-1.meta", "film-2.meta"})
+        block(name).section<sCIspMetaDataSharedInput>()->frameRate = 30 * 256;
+    ASSERT_TRUE(cinema.play("film", 3, true) && cinema.wait_for(5));
+    EXPECT_NE(cinema.filmed[0].level, cinema.filmed[1].level);
+    EXPECT_NE(cinema.filmed[1].level, cinema.filmed[2].level);
+    for (std::size_t i = 0; i < 5; ++i) {
+        const auto &shown = cinema.shown[i], &filmed = cinema.filmed[i % 3];
+        EXPECT_EQ(shown.level, filmed.level) << i;
+        EXPECT_NEAR(shown.luma, filmed.luma, 1) << i;
+        EXPECT_EQ(shown.time, 200'000 * (i + 1));
+        EXPECT_EQ(shown.origin, 2);
+    }
+    expect_the_sensor_streams();
+}
+
+TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
+    ASSERT_TRUE(cinema.play("film", 2, false) && cinema.wait_for(2));
+    let_pass(100);
+    EXPECT_EQ(cinema.shown.size(), 2);
+    files["one.raw"] = files["film-2.raw"];
+    files["one.meta"] = files["film-2.meta"];
+    ASSERT_TRUE(cinema.order("one", 1, false) && cinema.wait_for(3));
+    EXPECT_EQ(cinema.shown[2].level, cinema.filmed[2].level);
+    EXPECT_FALSE(cinema.order("none", 1, false));
+    expect_the_sensor_streams();
+}
+
+TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
+    using Input = sCIspMetaDataSharedInput;
+    const auto input = [&]() -> Input& { return *block("film-1.meta").section<Input>(); };
+    const auto sound = files;
+    const std::function<void()> faults[] = {
+        [&] { files.erase("film-1.meta"); },       [&] { files.erase("film-1.raw"); },
+        [&] { files["film-1.raw"].resize(4096); }, [&] { files["film-1.meta"].resize(300); },
+        [&] { input().size.height += 2; },         [&] { input().rawStride = 64; },
+        [&] { input().pixelFormat = 200; },
+    };
+    for (int number = 0; const auto& fault : faults) {
+        SCOPED_TRACE(number++);
+        files = sound;
+        fault();
+        log.clear();
+        ASSERT_TRUE(cinema.play("film", 3, true) && cinema.wait_for(1));
+        let_pass(50);
+        EXPECT_EQ(cinema.shown.size(), 1);
+        EXPECT_THAT(log, testing::HasSubstr("the replay ends at frame 1"));
+        if (&fault != std::end(faults) - 1) {
+            ASSERT_TRUE(cinema.stop());
+        }
+    }
+    expect_the_sensor_streams();
+}
+
+TEST_F(Replay, DamagedBlocksAndStopsAtAnyMomentDoNoHarm) {
+    const char* const asked = std::getenv("REPLAY_ROUNDS");
+    std::mt19937 random(1);
+    const auto sound = files["film-1.meta"];
+    for (int round = 0; round < (asked ? std::atoi(asked) : 8); ++round) {
+        auto& damaged = files["film-1.meta"] = sound;
+        for (int count = random() % 200; count > 0; --count)
+            damaged[random() % (count % 8 != 0 ? damaged.size() : 1024)] = std::byte(random());
+        ASSERT_TRUE(cinema.play("film", 3, true)) << round;
+        let_pass(random() % 40);
+        ASSERT_TRUE(cinema.stop()) << round;
+    }
+    ASSERT_TRUE(cinema.start());
+    expect_the_sensor_streams();
+}
+
+} // namespace
+} // namespace camera::test
