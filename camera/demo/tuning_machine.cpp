@@ -3,6 +3,7 @@
 
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
+#include "chip/host/camera/shading.h"
 #include "chip/monitor/core.h"
 
 #include <cstdio>
@@ -20,15 +21,18 @@ class Tuner {
         stream_.on_picture = [this](const PreviewStream::Picture& it) { take(it); };
     }
 
-    bool run() { return start() && colours() && geometry() && stills() && stream_.stop(); }
+    bool run() { return start() && colours() && geometry() && flash() && stills() && stream_.stop(); }
 
   private:
     bool start() {
-        return stream_.configure(whole_sensor, width, height) &&
+        return chip::start_shading_and_tones(camera_, wide) &&
+               camera_.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(wide, {.value = 1}) &&
+               stream_.configure(whole_sensor, width, height) &&
                stream_.set_output(stream_.second, 1408, 1008) &&
                enable(CISP_OUTPUT_SCALER_1, false) &&
                camera_.ask<CISP_CMD_CH_PREVIEW_SCALER_SET>(wide, {.value = 0}) &&
-               stream_.set_output(stream_.still, 2 * width, 2 * height) && stream_.start() &&
+               stream_.set_output(stream_.still, 2 * width, 2 * height) &&
+ camera_.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {.depth = 2, .frameSelectionType = 2}) && stream_.start(6) &&
                stream_.wait_for_pictures(6) && show("as the algorithms see it", "automatic");
     }
 
@@ -44,11 +48,18 @@ class Tuner {
                set_mode(CISP_MANUAL_CONTROL_GTC, CONTROL_MODE_AUTO);
     }
 
+    /// Grey is the mean of what is left in view, so the chart's warm patches cool the picture.
     bool geometry() {
         return camera_.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x800}) &&
                stream_.wait_for_pictures(2) && show("a zoom of two", "zoom") &&
                enable(CISP_OUTPUT_SCALER_1, true) && enable(CISP_OUTPUT_SCALER_0, false) &&
                show("the second scaler takes over, with another size", "size", stream_.second);
+    }
+
+    bool flash() {
+        expect("a still with the flash", "flash", stream_.still);
+        return camera_.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}) &&
+               stream_.wait_for_pictures(1, stream_.still) && saved_ && stream_.wait_for_pictures(3, stream_.second);
     }
 
     bool stills() {
@@ -79,10 +90,10 @@ class Tuner {
         wanted_ = output;
         saved_ = false;
     }
-    /// One frame may be on its way with the old settings.
+    /// Frames may be on their way with the old settings.
     bool show(const char* what, const char* name,
               PreviewStream::Output output = PreviewStream::preview) {
-        if (!stream_.wait_for_pictures(1, output)) return false;
+        if (!stream_.wait_for_pictures(2, output)) return false;
         expect(what, name, output);
         return stream_.wait_for_pictures(1, output) && saved_;
     }

@@ -82,7 +82,7 @@ void CAlgoControl::TaskSpawn() {
     PELLUM_CHECK(ASSERT, signalAvail == true);
     signal_ = CSemaphorePool::Instance()->ObjectAcquire();
     PELLUM_CHECK_TEXT(ASSERT, "mpSignalSemas[i] != (SEMA)0", signal_ != 0);
-    const SEMA signals[] = {signal_, histogramTimer_.Signal()};
+    const SEMA signals[] = {signal_, frameTimer_.Signal()};
     Spawn(stack_size, std::size(signals), signals, true);
 }
 
@@ -115,7 +115,7 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     static_cast<Stream&>(d) = Stream();
     d.paramManual.ltmChanged = true; // its copy has gone
 
-    ColorHistCaptureAbandon(d);
+    FrameAwaitAbandon(d);
 
     Shared& shared = *shared_;
     shared.sharedToneBuf.Release();
@@ -210,21 +210,26 @@ void CAlgoControl::DataProcessor(std::size_t, std::size_t size, void* data) {
         d.fodPending = d.fodPending || d.bInSync;
 }
 
-void CAlgoControl::ColorHistCaptureAwait() {
+void CAlgoControl::FrameAwait() {
     constexpr std::uint32_t milliseconds = 1000;
-    histogramTimer_.Start(milliseconds);
+    frameTimer_.Start(milliseconds);
     CmdDeferringRequest();
 }
 
-void CAlgoControl::ColorHistCaptureAbandon(Descr& d) {
+void CAlgoControl::FrameAwaitAbandon(Descr& d) {
+    if (std::exchange(d.goAwaitsFrame, false)) {
+        PELLUM_ALGO_ERROR(debugLevel_, "ch=%ld has no frame that waits", d.channel);
+        d.goGiven = false;
+        CmdAbandon();
+    }
     for (Drivers::Statistics& stats : d.drivers->stats)
         if (std::exchange(stats.pipe.colorHistDestination, nullptr) != nullptr) CmdAbandon();
 }
 
 int CAlgoControl::SignalProcessor(SEMA semaphore) {
-    if (semaphore == histogramTimer_.Signal()) {
+    if (semaphore == frameTimer_.Signal()) {
         for (Descr& d : shared_->chDescr)
-            if (d.drivers) ColorHistCaptureAbandon(d);
+            if (d.drivers) FrameAwaitAbandon(d);
         return 0;
     }
     PELLUM_CHECK_TEXT(ASSERT, "0", semaphore == signal_);

@@ -91,8 +91,8 @@ class CAlgoControl : public CAlgoControlCommands {
     using CObject::Info;
     int Info() const override;
 
-    /// The sender of the current command waits for a frame's colour histogram, a second at most.
-    void ColorHistCaptureAwait();
+    /// The sender of the current command waits for a frame, which has a second to come.
+    void FrameAwait();
 
   protected:
     using Descr = sAlgoControlChDescr;
@@ -133,13 +133,14 @@ class CAlgoControl : public CAlgoControlCommands {
     CDistDrv* hDist_ = nullptr;
 
   private:
-    void ColorHistCaptureAbandon(Descr& d);
+    void FrameAwaitAbandon(Descr& d);
     struct Machine; // CAlgoControlFSM.cpp
 
     void CmdDownstreamInit(const camera::ChannelHead&, CFlowBase* pFlow, CFlowBase* pStillFlow,
                            CIspEngineClient* pIspEngClient);
     void CmdDownstreamExit(const camera::ChannelHead&);
     void CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t channelMask);
+    void CmdStripProcessingFrameCntGet(const camera::NowHead&, std::uint32_t& count);
     void CmdFDSuspend(const camera::NowHead&, bool suspend);
 
     static void* MachineCreate(Descr& d);
@@ -186,6 +187,6 @@ class CAlgoControl : public CAlgoControlCommands {
     std::unique_ptr<CFifo> orderFifo_[2];
     std::unique_ptr<CMsgQueue> pOutgoingQ[2];
     SEMA signal_ = 0;
-    TaskTimer histogramTimer_;
+    TaskTimer frameTimer_;
     std::uint32_t stillCaptureInQueue = 0;
 };

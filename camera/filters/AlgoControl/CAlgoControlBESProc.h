@@ -27,6 +27,13 @@ class CAlgoControlBESProc final : public CAlgoControlProcBase {
                            std::uint32_t value) {
         return Forward(&CAlgoControl::OutputStreamEnable, ch, output, enable, value);
     }
+    int InterleaveSet(std::uint32_t enable, std::uint32_t ch) {
+        const auto [handles, channel] = MapChannel(ch);
+        int rc = 0;
+        for (CAlgoControl* const filter : handles)
+            if (filter != nullptr) rc |= filter->InterleaveSet(enable, static_cast<std::uint32_t>(channel));
+        return rc;
+    }
     int ScalerSharpnessKnobSet(std::size_t ch, std::uint8_t knob) {
         return Forward(&CAlgoControl::ScalerSharpnessKnobSet, ch, knob);
     }

@@ -56,6 +56,27 @@ class CAlgoControlBayerProc final : public CAlgoControlProcBase {
     int ALSCOperationModeSet(std::size_t ch, eALSCOpMode mode) {
         return Forward(&CAlgoControl::ALSCOperationModeSet, ch, mode);
     }
+    int LsParamsFullImageSet(std::size_t ch, const sCIspCmdVemraChLSCConfigure* record) {
+        return Forward(&CAlgoControl::LsParamsFullImageSet, ch, record);
+    }
+    int FlashLsParamsFullImageSet(std::size_t ch, const sCIspCmdVemraChFlashLSCConfigure* record) {
+        return Forward(&CAlgoControl::FlashLsParamsFullImageSet, ch, record);
+    }
+    int ALSPolynomialTableSet(std::size_t ch, std::uint8_t anchor, const sALSPolynomial& polynomial) {
+        return Forward(&CAlgoControl::ALSPolynomialTableSet, ch, anchor, polynomial);
+    }
+    int ALSTestPatternSet(std::size_t ch, eALSTestPattern pattern) {
+        return Forward(&CAlgoControl::ALSTestPatternSet, ch, pattern);
+    }
+    int ALS2ProfileSet(std::size_t ch, const sCIspCmdChAls2ProfileSet* set) {
+        return Forward(&CAlgoControl::ALS2ProfileSet, ch, set);
+    }
+    int ALSFastmodeEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::ALSFastmodeEnable, ch, enable);
+    }
+    int FlashLSCEnable(std::size_t ch, bool enable) {
+        return Forward(&CAlgoControl::FlashLSCEnable, ch, enable);
+    }
     int SBSEnable(std::size_t ch, bool enable) {
         return Forward(&CAlgoControl::SBSEnable, ch, enable);
     }
@@ -66,24 +87,24 @@ class CAlgoControlBayerProc final : public CAlgoControlProcBase {
         return Forward(&CAlgoControl::RNFKnobGainAdaptationEnable, ch, enable);
     }
     int RNFKnobGainAdaptationTableGet(std::size_t ch, sRNFGainAdaptationTable* table) {
-        return Forward(&CAlgoControl::RNFKnobGainAdaptationTableGet, ch, table);
+        return Ask(&CAlgoControl::RNFKnobGainAdaptationTableGet, ch, table);
     }
     int RNFRadialGainsInit(std::size_t ch, const std::uint16_t* gains) {
         return Forward(&CAlgoControl::RNFRadialGainsInit, ch, gains);
     }
     int RNFKnobGet(std::size_t ch, std::uint8_t* knob) {
-        return Forward(&CAlgoControl::RNFKnobGet, ch, knob);
+        return Ask(&CAlgoControl::RNFKnobGet, ch, knob);
     }
     int ComponentEnable(std::size_t ch, int component, bool enable) {
-        return Forward(&CAlgoControl::ComponentEnable, ch, Common(component), enable);
+        return Forward(&CAlgoControl::ComponentEnable, ch, MapComponent(component), enable);
     }
     int ComponentRegionSet(std::size_t ch, int component, const sBTRect& region) {
-        return Forward(&CAlgoControl::ComponentRegionSet, ch, Common(component), region);
+        return Forward(&CAlgoControl::ComponentRegionSet, ch, MapComponent(component), region);
     }
 
   private:
     /// Algorithm control numbers the components of all groups together.
-    static int Common(int component) {
+    static int MapComponent(int component) {
         constexpr std::int8_t common[] = {4,  1, -1, 5, 8,  11, 12, -1, 13, 2,
                                           -1, 3, 8,  9, 10, 15, 14, 17, 18, 19};
         PELLUM_CHECK(PRE,

@@ -3,21 +3,23 @@
 #include "camera/common/trace.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 
-int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* record) {
+int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t outSize, void* record) {
     using namespace algo;
     static constexpr Handlers own{
         algo_command::DownstreamInit.on<&CAlgoControl::CmdDownstreamInit>(),
         algo_command::DownstreamExit.on<&CAlgoControl::CmdDownstreamExit>(),
         algo_command::MSControlEnable.on<&CAlgoControl::CmdMSControlEnable>(),
+        algo_command::StripProcessingFrameCntGet.on<&CAlgoControl::CmdStripProcessingFrameCntGet>(),
         algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
-    for (const Handlers* const family :
-         {&own, &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers,
-          &shading_handlers, &statistics_handlers, &manual_handlers, &property_handlers,
-          &vision_handlers})
-        if (const auto handler = (*family)[opcode]) {
-            handler(static_cast<CIOObject*>(this), opcode, size, record);
-            return 0;
-        }
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_CMD], " cmdId=%ld, insize=%ld, outSize=%ld, ch=%ld", opcode, size, outSize,
+                size >= sizeof(camera::ChannelHead) ? camera::load<std::uint64_t>(record) : 0);
+    sEntry::Handler handler = own[opcode];
+    for (const Handlers* const family : families)
+        if (handler == nullptr) handler = (*family)[opcode];
+    if (handler != nullptr) {
+        handler(static_cast<CIOObject*>(this), opcode, size, record);
+        return 0;
+    }
     PELLUM_CHECK_TEXT(ASSERT, "0", opcode < algo_command::ALGOCTRL_CMD_TOT);
     CAMERA_REFUSE("unexpted command=%ld", opcode);
     return 0;
@@ -56,8 +58,18 @@ void CAlgoControl::CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t 
     std::ranges::fill(shared.lastProcessedCh, shared.no_channel);
     shared.processedChMaskStill = 0;
     std::ranges::fill(shared.groupBlock, algo::Shared::GroupBlock());
-    for (std::size_t ch = 0; ch < in_.channels; ++ch)
-        chDescr[ch].bInSync = (channelMask >> ch & 1) != 0;
+    for (Descr& d : shared.chDescr) {
+        d.bInSync = (channelMask >> d.channel & 1) != 0;
+        if (d.queue[algo::INPUT_FRAME]->Size() != 0)
+            PELLUM_WARNING(debugLevel_, "there are frames pending in the preview input queue, ch=%ld", d.channel);
+        if (d.queue[algo::STILL_FRAME]->Size() != 0)
+            PELLUM_WARNING(debugLevel_, "there are frames pending in the still input queue,ch=%ld", d.channel);
+    }
+}
+
+/// This generation processes no frame in strips.
+void CAlgoControl::CmdStripProcessingFrameCntGet(const camera::NowHead&, std::uint32_t& count) {
+    count = 0;
 }
 
 void CAlgoControl::CmdFDSuspend(const camera::NowHead&, bool suspend) {

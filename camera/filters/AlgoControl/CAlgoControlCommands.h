@@ -7,6 +7,7 @@
 #include "camera/records/multi_pass.h"
 #include "camera/records/outputs.h"
 #include "camera/records/pipeline_config.h"
+#include "camera/records/statistics.h"
 #include "camera/records/stills.h"
 #include "camera/records/tuning.h"
 #include "camera/records/tuning_controls.h"
@@ -27,6 +28,7 @@ inline constexpr Command<std::uint32_t, std::uint32_t> PropertyWrite{1};
 inline constexpr Command<std::uint32_t, Answer<std::uint32_t>> PropertyRead{2};
 inline constexpr Command<int, bool> ComponentEnable{3};
 inline constexpr Command<int, sBTRect> ComponentRegionSet{4};
+inline constexpr Command<int, sBTRect> ComponentRegionSetAgain{5}; ///< the same, by another number
 inline constexpr Command<bool> DPCEnable{6};
 inline constexpr Command<const void*, std::uint32_t, eImageCaptureType, std::uint32_t>
     DefectivePixelTableConfig{7};
@@ -34,6 +36,7 @@ inline constexpr Command<eColorChannel, std::uint16_t, std::uint32_t, std::uint3
                          std::uint32_t, std::uint32_t>
     BLCConfig{8};
 inline constexpr Command<std::uint16_t> ZeroBiasSet{9};
+inline constexpr Command<> OutputConfig{10};
 inline constexpr Command<bool> RNFEnable{11};
 inline constexpr Command<std::uint16_t, std::uint16_t> RNFOptCenterSet{12};
 inline constexpr Command<std::uint16_t> RNFRadiusScaleSet{13};
@@ -51,6 +54,7 @@ inline constexpr Command<sBTRect> FSCLCropSet{24};
 inline constexpr Command<std::uint16_t, std::uint16_t> FSCLOutputSizeSet{25};
 inline constexpr Command<PDAF::Sensor> PDAFSensorSet{26};
 inline constexpr Command<const sCIspCmdVemraChLSCConfigure*> LsParamsFullImageSet{27};
+inline constexpr Command<const sCIspCmdVemraChFlashLSCConfigure*> FlashLsParamsFullImageSet{28};
 inline constexpr Command<sLSParamsCropped> LSParamsCroppedImageSet{29};
 inline constexpr Command<eLSMode> LensShadingModeSet{30};
 inline constexpr Command<bool, eCIspALSMethod> ALSEnableSet{31};
@@ -58,6 +62,8 @@ inline constexpr Command<eALSCOpMode> ALSCOperationModeSet{32};
 inline constexpr Command<std::uint8_t, sALSPolynomial> ALSPolynomialTableSet{33};
 inline constexpr Command<eALSTestPattern> ALSTestPatternSet{34};
 inline constexpr Command<const sCIspCmdChAls2ProfileSet*> ALS2ProfileSet{35};
+inline constexpr Command<bool> ALSFastmodeEnable{36};
+inline constexpr Command<bool> FlashLSCEnable{37};
 inline constexpr Command<bool> SBSEnable{38};
 inline constexpr Command<bool, bool> DualRsclEnable{39};
 inline constexpr Command<eCIspNoiseReductionUseCase, eCIspMBNRMode, bool> MBNREnable{40};
@@ -88,23 +94,28 @@ inline constexpr Command<std::uint32_t, Answer<sLATable>, Answer<sLATableBias>>
 inline constexpr Command<eLuxScale> LuxAdaptationInputModeSet{60};
 inline constexpr Command<Answer<eLuxScale>> LuxAdaptationInputModeGet{61};
 inline constexpr Command<std::uint32_t, std::uint32_t> LuxAdaptationOpModeSet{62};
-inline constexpr Command<bool> LTMLock{63};
+inline constexpr Command<int, bool> SubBlockLock{63};
 inline constexpr Command<const std::uint16_t*, std::uint32_t, std::uint32_t, std::uint32_t, bool>
     GammaMemAccess{64};
 inline constexpr Command<const std::int16_t*, eAlgoControlFlowType> CSCCoefficientsSet{65};
 inline constexpr Command<sCLRProcCSCSettings, eAlgoControlFlowType> CSCConfigSet{66};
 inline constexpr Command<sThumbnailConfig> ThumbnailConfigSet{67};
+inline constexpr Command<std::uint16_t, std::uint16_t> ThumbnailDownsampleSet{68};
+inline constexpr Command<std::uint32_t, std::uint16_t, std::uint16_t> LocalHistConfigSet{69};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t> LTMGridConfig{
     70};
 inline constexpr Command<bool> LTMRGBToneCurveEnable{71};
 inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
 inline constexpr Command<std::uint32_t> LTMProcModeSet{73};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
+/// The thumbnails' switches, those of the local and the global histogram, then regions and sizes.
+inline constexpr Command<std::array<bool, HITH_MAX_THUMBNAIL_COUNT>, bool, bool, const sBTRect*, const sBTRect*, sSize16, sSize16> HITHStatConfig{75};
 inline constexpr Command<sCTFMotionParams> CTFParamSet{76};
 inline constexpr Command<bool> SqrtToneCurveEnable{77};
 inline constexpr Command<std::uint32_t, std::uint8_t> LCEKnobSet{78};
 inline constexpr Command<std::uint32_t, Answer<std::uint8_t>> LCEKnobGet{79};
 inline constexpr Command<std::uint32_t, bool> ClrProcOutputFormatSet{80};
+inline constexpr Command<std::uint32_t, sBTRect> ClrProcCropSet{81};
 inline constexpr Command<bool, std::uint32_t> ClrProcOutputEnable{82};
 inline constexpr Command<sAlgoCtrlGDCGeometry, Answer<sCIspRect>> BESOutputValidRectGet{83};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput>
@@ -114,9 +125,12 @@ inline constexpr Command<eBESProcOutputFormat, eBESProcOutputPackType, eBackEndO
 inline constexpr Command<sBTRect, eBackEndOutput> ScalerCropSet{86};
 inline constexpr Command<std::uint8_t, std::uint8_t, eBackEndOutput> ChromaSampleOffsetSet{87};
 inline constexpr Command<sBTRect, std::uint8_t> Zoom1xCropSet{88};
+inline constexpr Command<std::array<std::uint32_t, 4>> VisAlgParamSet{89};
 inline constexpr Command<std::uint8_t> ScalerSharpnessKnobSet{90};
 inline constexpr Command<Answer<std::uint8_t>> ScalerSharpnessKnobGet{91};
+inline constexpr camera::NowCommand<Answer<std::uint32_t>> StripProcessingFrameCntGet{92};
 inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
+inline constexpr Command<bool> InterleaveSet{94};
 inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
 inline constexpr Command<Answer<sPyrVioOutputConfigInfo>, std::uint16_t> PYRVIOOutputConfig{96};
 inline constexpr Command<bool, bool, bool, bool> TileGDCEnable{97};
@@ -333,9 +347,24 @@ class CAlgoControlCommands : public CMultiFilter {
         return algo_command::LTMGridConfig.send(*this, {channel, true}, phaseX, phaseY, blockWidth,
                                                 blockHeight);
     }
-    /// While it is locked, new tone tables are ignored.
-    int LTMLock(std::size_t channel, bool lock) {
-        return algo_command::LTMLock.send(*this, {channel, true}, lock);
+    /// Only local tone mapping can be locked: new tables are ignored then.
+    int SubBlockLock(std::size_t channel, int component, bool lock) {
+        return algo_command::SubBlockLock.send(*this, {channel, true}, component, lock);
+    }
+    int ClrProcCropSet(std::size_t channel, const sBTRect& crop, eAlgoControlFlowType flow) {
+        return algo_command::ClrProcCropSet.send(*this, {channel, true}, flow, crop);
+    }
+    int InterleaveSet(std::uint32_t enable, std::uint32_t channel) {
+        return algo_command::InterleaveSet.send(*this, {channel, true}, enable != 0);
+    }
+    int FlashLsParamsFullImageSet(std::size_t channel, const sCIspCmdVemraChFlashLSCConfigure* record) {
+        return algo_command::FlashLsParamsFullImageSet.send(*this, {channel, true}, record);
+    }
+    int ALSFastmodeEnable(std::size_t channel, bool enable) {
+        return algo_command::ALSFastmodeEnable.send(*this, {channel, true}, enable);
+    }
+    int FlashLSCEnable(std::size_t channel, bool enable) {
+        return algo_command::FlashLSCEnable.send(*this, {channel, true}, enable);
     }
     int SqrtToneCurveEnable(std::size_t channel, bool enable) {
         return algo_command::SqrtToneCurveEnable.send(*this, {channel, true}, enable);

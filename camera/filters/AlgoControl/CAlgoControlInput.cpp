@@ -144,6 +144,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
                           meta.frameCount, still);
         return false;
     }
+    if (is_from_memory(meta)) d.goAwaitsFrame = false;
     stillCaptureInQueue += still;
     d.stillReq += still;
     if (d.orderSync && !meta.proc.orderSyncExempt) {

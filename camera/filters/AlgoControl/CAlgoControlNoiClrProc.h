@@ -54,13 +54,13 @@ class CAlgoControlNoiClrProc final : public CAlgoControlProcBase {
         return Forward(&CAlgoControl::NFKnobSet, ch, knob);
     }
     int NFKnobGet(std::size_t ch, std::uint8_t* knob) {
-        return Forward(&CAlgoControl::NFKnobGet, ch, knob);
+        return Ask(&CAlgoControl::NFKnobGet, ch, knob);
     }
     int CNFKnobSet(std::size_t ch, std::uint8_t knob) {
         return Forward(&CAlgoControl::CNFKnobSet, ch, knob);
     }
     int CNFKnobGet(std::size_t ch, std::uint8_t* knob) {
-        return Forward(&CAlgoControl::CNFKnobGet, ch, knob);
+        return Ask(&CAlgoControl::CNFKnobGet, ch, knob);
     }
     int CNFEnable(std::size_t ch, bool enable, bool stills) {
         return Forward(&CAlgoControl::CNFEnable, ch, enable, stills);
@@ -77,28 +77,32 @@ class CAlgoControlNoiClrProc final : public CAlgoControlProcBase {
     }
     int LuxAdaptationTableGet(std::size_t ch, std::uint32_t tableID, sLATable* table,
                               sLATableBias* bias) {
-        return Forward(&CAlgoControl::LuxAdaptationTableGet, ch, tableID, table, bias);
+        return Ask(&CAlgoControl::LuxAdaptationTableGet, ch, tableID, table, bias);
     }
     int LuxAdaptationInputModeSet(std::size_t ch, eLuxScale scale) {
         return Forward(&CAlgoControl::LuxAdaptationInputModeSet, ch, scale);
     }
     int LuxAdaptationInputModeGet(std::size_t ch, eLuxScale* scale) {
-        return Forward(&CAlgoControl::LuxAdaptationInputModeGet, ch, scale);
+        return Ask(&CAlgoControl::LuxAdaptationInputModeGet, ch, scale);
     }
     int LuxAdaptationOpModeSet(std::size_t ch, std::uint32_t tableID, std::uint32_t mode) {
         return Forward(&CAlgoControl::LuxAdaptationOpModeSet, ch, tableID, mode);
     }
+    int SubBlockLock(std::size_t ch, int component, bool lock) {
+        return Forward(&CAlgoControl::SubBlockLock, ch, MapComponent(component), lock);
+    }
     int ComponentEnable(std::size_t ch, int component, bool enable) {
-        return Forward(&CAlgoControl::ComponentEnable, ch, Common(component), enable);
+        return Forward(&CAlgoControl::ComponentEnable, ch, MapComponent(component), enable);
     }
     int ComponentRegionSet(std::size_t ch, int component, const sBTRect& region) {
-        return Forward(&CAlgoControl::ComponentRegionSet, ch, Common(component), region);
+        return Forward(&CAlgoControl::ComponentRegionSet, ch, MapComponent(component), region);
     }
 
   private:
     /// Algorithm control numbers the components of all groups together.
-    static int Common(int component) {
+    static int MapComponent(int component) {
         constexpr int first = 20, out_of_order = 17, last = 43;
+        PELLUM_CHECK(PRE, component >= 0 && first + component <= last);
         return component == out_of_order ? last : first + component - (component > out_of_order);
     }
 };

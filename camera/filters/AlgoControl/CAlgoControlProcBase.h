@@ -21,15 +21,36 @@ class CAlgoControlProcBase : public CObject {
         handles_[ch] = {primary, secondary};
     }
 
+    int PropertyWrite(std::size_t ch, std::uint32_t id, std::uint32_t value) {
+        return Forward(&CAlgoControl::PropertyWrite, ch, id, value);
+    }
+    int PropertyRead(std::size_t ch, std::uint32_t id, std::uint32_t* value) {
+        return MapChannel(ch).handles[0] != nullptr ? Ask(&CAlgoControl::PropertyRead, ch, id, value) : -1;
+    }
+
   protected:
+    struct Mapped {
+        const std::array<CAlgoControl*, 2>& handles;
+        std::size_t channel; ///< theirs
+    };
+    Mapped MapChannel(std::size_t ch) const {
+        PELLUM_CHECK_TEXT(PRE, "ch < chTot", ch < chTot_);
+        const bool shared = mapping_ != ALGOCONTROL_MAPPING_FILTER_PER_CHANNEL;
+        return {handles_[shared ? 0 : ch], shared ? ch : 0};
+    }
+    /// Only the primary filter answers.
+    template <typename Method, typename... Arguments>
+    int Ask(Method method, std::size_t ch, const Arguments&... arguments) {
+        const auto [handles, channel] = MapChannel(ch);
+        return handles[0] != nullptr ? (handles[0]->*method)(channel, arguments...) : 0;
+    }
     /// Calls a method of the channel's filters; their results are ORed.
     template <typename Method, typename... Arguments>
     int Forward(Method method, std::size_t ch, const Arguments&... arguments) {
-        PELLUM_CHECK(PRE, ch < chTot_);
-        const bool shared = mapping_ != ALGOCONTROL_MAPPING_FILTER_PER_CHANNEL;
+        const auto [handles, channel] = MapChannel(ch);
         int rc = 0;
-        for (CAlgoControl* const filter : handles_[shared ? 0 : ch])
-            if (filter != nullptr) rc |= (filter->*method)(shared ? ch : 0, arguments...);
+        for (CAlgoControl* const filter : handles)
+            if (filter != nullptr) rc |= (filter->*method)(channel, arguments...);
         return rc;
     }
 

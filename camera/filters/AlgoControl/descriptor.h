@@ -169,6 +169,7 @@ struct Stream {
     MultiPassInfo currMultiPassInfo;
     MultiStepInfo currMultiStepInfo;
     bool goGiven = false; ///< the host has let a frame of its own go, and waits for its end
+    bool goAwaitsFrame = false; ///< which hasn't arrived yet
     FlowState flowState[ALGOCTRL_FLOW_TOT];
 
     /// From which frame on an output is to be on: the scalers', then the colour block's.
@@ -340,6 +341,7 @@ struct Shared {
     bool syncOutput[ALGOCTRL_FLOW_TOT] = {}; ///< as the flows were told
 
     bool reprocessAsStill = false;
+    std::array<u32, 4> visAlgParams = {}; ///< kept only
     bool bFDBypass = false;
     /// The last finding on a finger over the lens.
     struct {

@@ -163,6 +163,8 @@ struct LtmState {
     CBuffer* tableOwner = nullptr;
     sFlowTable table = {}; ///< no address: none
     LtmGrid grid;
+    LtmGrid previewGrid; ///< over the whole picture; a master's slaves lay theirs out by it
+    u32 previewFrame = 0;
 
     // The exposure that the tables in use were made for.
     u64 prevEit = 0;
@@ -255,6 +257,7 @@ struct NoiClrParams : NoiClrStream {
     sCLRProcColorRangeSetting colorRange[ALGOCTRL_FLOW_TOT], colorRangeCurr;
     u32 clrProcOutFormat = 0; ///< eCIspOutputFormats
     bool clrProcOutCmp = false;
+    sBTRect clrProcCroppedRect[ALGOCTRL_FLOW_TOT] = {};
 };
 
 // --- the back end's scalers ----------------------------------------------------------------------
@@ -295,6 +298,7 @@ struct BESParams : BESStream {
     u32 visOn = 0; ///< stabilisation; bit 1: the host gets the valid rectangle
     u32 visEffect = 0;
     u32 auxSclCascade = 0;
+    bool interleave = false;
     float gdcStrength[ALGOCTRL_FLOW_TOT] = {};
 };
 

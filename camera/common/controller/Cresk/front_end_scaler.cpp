@@ -128,7 +128,7 @@ int CDSControllerCresk::ProcessYCCCropCommand(std::size_t ch, const sBTRect& cro
           was.y, was.width, was.height);
     geometry_touch(chDescr);
     camera::WindowChange().crop(PROC_WINDOW_CROP_YCC, crop).apply(chDescr);
-    return 0;
+    return chDescr.started ? 0 : hAlgoControl->ClrProcCropSet(ch, crop, ALGOCTRL_FLOW_VIDEO);
 }
 
 int CDSControllerCresk::OptimizeFESSize(std::size_t ch) {

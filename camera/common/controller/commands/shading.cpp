@@ -23,15 +23,15 @@ int calibration_set(CreskCall& call, const sCIspCmdVemraChLSCConfigure& record) 
     if (!is_whole(call, record)) return call.Refuse("the shading grids don't fit");
     if (call.channel.hLSC->LSParamsFullImageSet(&record) != 0) return -1;
     call.channel.bLSParamsSet = true;
-    return call.controller.hAlgoControl->LsParamsFullImageSet(call.channel.id, &record);
+    return call.controller.hBayerProc->LsParamsFullImageSet(call.channel.id, &record);
 }
 
-/// This generation has no stage for a flash's own shading.
 int flash_calibration_set(CreskCall& call, const sCIspCmdVemraChLSCConfigure& record) {
-    return is_whole(call, record) ? 0 : call.Refuse("the shading grids don't fit");
+    if (!is_whole(call, record)) return call.Refuse("the shading grids don't fit");
+    return call.controller.hBayerProc->FlashLsParamsFullImageSet(call.channel.id, &record);
 }
 
-/// Nor one for a table of full resolution.
+/// This generation has no stage for a table of full resolution.
 int full_table_set(CreskCall& call, const sCIspCmdChColorFullResLSCTableSet& it) {
     const bool whole = std::ranges::all_of(it.planes, [&](const auto& plane) {
         return plane.offset != 0 && plane.size == 2ull * it.rows * it.cols;
@@ -52,6 +52,11 @@ int table_source_set(CreskCall& call, const wire::Value<std::uint8_t>& record) {
 template <int (CLSC::*set)(bool, bool)>
 int shading_switch(CreskCall& call, const wire::Value<std::uint8_t>& record) {
     return (call.channel.hLSC->*set)(record.value != 0, true);
+}
+
+template <int (CLSC::*preview)(bool, bool), int (CAlgoControlBayerProc::*stills)(std::size_t, bool)>
+int switch_of_both(CreskCall& call, const wire::Value<std::uint8_t>& record) {
+    return shading_switch<preview>(call, record) | (call.controller.hBayerProc->*stills)(call.channel.id, record.value != 0);
 }
 
 // --- adaptation to the light ---------------------------------------------------------------------
@@ -88,7 +93,7 @@ int als_polynomial_set(CreskCall& call, const sCIspCmdChAlsPolynomial& record) {
     sALSPolynomial polynomial = {record.count, record.cct, {}};
     std::memcpy(polynomial.coefficients, record.coefficients, sizeof(record.coefficients));
     if (call.channel.hLSC->ALSPolynomialTableSet(record.anchor, polynomial, true) != 0) return -1;
-    return call.controller.hAlgoControl->ALSPolynomialTableSet(call.channel.id, record.anchor,
+    return call.controller.hBayerProc->ALSPolynomialTableSet(call.channel.id, record.anchor,
                                                                polynomial);
 }
 
@@ -105,12 +110,12 @@ int als_pattern_set(CreskCall& call, const wire::Value<std::uint8_t>& record) {
     if (record.value > ALS_TEST_PATTERN_HALF) return call.Refuse("no such test pattern");
     const eALSTestPattern pattern{record.value};
     return call.channel.hLSC->ALSTestPatternSet(pattern, true) |
-           call.controller.hAlgoControl->ALSTestPatternSet(call.channel.id, pattern);
+           call.controller.hBayerProc->ALSTestPatternSet(call.channel.id, pattern);
 }
 
 int als_profiles_set(CreskCall& call, const sCIspCmdChAls2ProfileSet& record) {
     if (call.channel.hLSC->ALS2ProfileSet(&record) != 0) return -1;
-    return call.controller.hAlgoControl->ALS2ProfileSet(call.channel.id, &record);
+    return call.controller.hBayerProc->ALS2ProfileSet(call.channel.id, &record);
 }
 
 constexpr HostHandler<CreskCall> shading_handlers[] = {
@@ -124,8 +129,8 @@ constexpr HostHandler<CreskCall> shading_handlers[] = {
     on<CISP_CMD_CH_COLOR_LSC_STOP, shading_enable<false>>,
     on<CISP_CMD_CH_LSC_MODULATION_ENABLE_SET, shading_switch<&CLSC::LSCModulationEnableSet>>,
     on<CISP_CMD_CH_LSC_MODULATION_SUSPEND_SET, shading_switch<&CLSC::LSCModulationSuspendSet>>,
-    on<CISP_CMD_CH_FLASH_LSC_ENABLE, shading_switch<&CLSC::FlashLSCEnable>>,
-    on<CISP_CMD_CH_ALS_FASTMODE_ENABLE, shading_switch<&CLSC::ALSFastmodeEnable>>,
+    on<CISP_CMD_CH_FLASH_LSC_ENABLE, switch_of_both<&CLSC::FlashLSCEnable, &CAlgoControlBayerProc::FlashLSCEnable>>,
+    on<CISP_CMD_CH_ALS_FASTMODE_ENABLE, switch_of_both<&CLSC::ALSFastmodeEnable, &CAlgoControlBayerProc::ALSFastmodeEnable>>,
     on<CISP_CMD_CH_ALS_ENABLE, als_enable>,
     on<CISP_CMD_CH_ALS_DISABLE, als_disable>,
     on<CISP_CMD_CH_ALS_MODE_SET, als_mode_set>,

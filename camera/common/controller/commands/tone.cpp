@@ -2,6 +2,7 @@
 
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/controller/commands/tables.h"
+#include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/3A/CLTM.h"
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
@@ -79,8 +80,9 @@ int ltm_stop(CreskCall& call) {
 
 template <bool lock>
 int ltm_lock(CreskCall& call) {
+    constexpr int local_tone_mapping = 8;
     return call.controller.hTimeMachine->LockLTM(call.channel.id, lock) |
-           call.controller.hAlgoControl->LTMLock(call.channel.id, lock);
+           call.controller.hNoiClrProc->SubBlockLock(call.channel.id, local_tone_mapping, lock);
 }
 
 int ltm_mode_set(CreskCall& call, const wire::Value<std::uint16_t>& record) {

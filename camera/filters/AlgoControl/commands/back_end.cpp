@@ -15,6 +15,8 @@ BESParams::Output& output_of(Descr& d, u32 selector) {
 void OutputSizeSet(Descr& d, u16 width, u16 height, u16 padding, u16 bufferHeight,
                    eBackEndOutput output) {
     BESParams::Output& out = output_of(d, output);
+    ALGO_TRACE(d, " ch=%ld,select=%d,outWidth=%d,outHeight=%d,padding=%d, bufHt=%d\n", d.channel, output, width, height, padding, bufferHeight);
+    if (d.pdeEnable[ALGOCTRL_FLOW_VIDEO]) ALGO_TRACE(d, " no padding row when pde is enabled");
     out.outWidth = width;
     out.outHeight = height;
     out.refHeight = bufferHeight;
@@ -34,6 +36,7 @@ void OutputFormatSet(Descr& d, eBESProcOutputFormat format, eBESProcOutputPackTy
 /// Each frame brings the crops that it was taken for, and they replace this one.
 void ScalerCropSet(Descr& d, const sBTRect& crop, eBackEndOutput output) {
     output_of(d, output);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " select=%d,w=%d,h=%d", output, crop.width, crop.height);
     d.paramBES.cropRect[output] = crop;
 }
 
@@ -56,6 +59,7 @@ void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame)
 }
 
 void ChromaSampleOffsetSet(Descr& d, u8 offsetH, u8 offsetV, eBackEndOutput output) {
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " output=%d, offsetH=%d, offsetV=%d", output, offsetH, offsetV);
     ALGO_REQUIRE(d, output < IMAGE_BE_OUTPUT_TOT);
     BESParams::Output& out = output_of(d, output);
     out.chromaOffsetH = offsetH;
@@ -64,8 +68,15 @@ void ChromaSampleOffsetSet(Descr& d, u8 offsetH, u8 offsetV, eBackEndOutput outp
 
 void ClrProcOutputFormatSet(Descr& d, u32 format, bool compress) {
     if (!ycc_output_of(format)) return ALGO_REFUSE(d, "ch=%ld: no format %u", d.channel, format);
+    ALGO_TRACE(d, " ch=%ld, format=%d, bCmp=%d", d.channel, format, compress);
     d.paramNoiClr.clrProcOutFormat = format;
     d.paramNoiClr.clrProcOutCmp = compress;
+}
+
+/// Until a frame brings its own.
+void ClrProcCropSet(Descr& d, u32 flowSel, const sBTRect& crop) {
+    PELLUM_CHECK(PRE, flowSel < ALGOCTRL_FLOW_TOT);
+    d.paramNoiClr.clrProcCroppedRect[flowSel] = crop;
 }
 
 void ClrProcOutputEnable(Descr& d, bool enable, u32 frame) {
@@ -80,12 +91,16 @@ void VIOEnable(Descr& d, bool enable) { d.vioEnable = enable; }
 
 void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u8 levels) {
     BESParams& bes = d.paramBES;
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enable=%d, enableChroma=%d, numberOfLevels=%d", d.channel, enable, chroma, levels);
     bes.pyrEnable = enable;
     bes.pyrEnableChroma = chroma;
     bes.pyrNumberOfLevels = levels;
 }
 
-void YUVReplayEnable(Descr& d, bool enable) { d.paramBES.bVIOReplay = enable; }
+void YUVReplayEnable(Descr& d, bool enable) {
+    ALGO_TRACE(d, " ch=%ld, en=%d", d.channel, enable);
+    d.paramBES.bVIOReplay = enable;
+}
 
 void ScalerSharpnessKnobSet(Descr& d, u8 sharpness) {
     ALGO_REQUIRE(d, sharpness <= MAX_SCALER_SHARPNESS_KNOB_LEVEL);
@@ -95,6 +110,7 @@ void ScalerSharpnessKnobSet(Descr& d, u8 sharpness) {
 // --- the lens's distortion, for which this generation has no configuration ---
 
 void TileGDCEnable(Descr& d, bool enPrev, bool enStill, bool, bool) {
+    ALGO_TRACE(d, " ch=%ld, enPrev=%d enStill=%d", d.channel, enPrev, enStill);
     if (enPrev || enStill)
         PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld: frames are processed without tile GDC",
                        d.channel);
@@ -112,8 +128,9 @@ void GDCQuery(Descr& d, const sAlgoCtrlGDCGeometry&, Result&) {
     PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld, no GDC config available!", d.channel);
 }
 
-void MaxInputTileLinesGet(Descr&, u32, u32& lines) {
+void MaxInputTileLinesGet(Descr& d, u32, u32& lines) {
     lines = u32(CSystemConfigurator::Instance()->MaxFESOutputHeightGet());
+    ALGO_TRACE(d, " maxInputTileLines=%d", lines);
 }
 
 } // namespace
@@ -127,6 +144,9 @@ constinit const Handlers back_end_handlers{
     row<ChromaSampleOffsetSet>(algo_command::ChromaSampleOffsetSet),
     row<ClrProcOutputFormatSet>(algo_command::ClrProcOutputFormatSet),
     row<ClrProcOutputEnable>(algo_command::ClrProcOutputEnable),
+    row<ClrProcCropSet>(algo_command::ClrProcCropSet),
+    row<stores<ALGO_FIELD(paramBES.interleave)>>(algo_command::InterleaveSet),
+    row<stores<ALGO_FIELD(shared->visAlgParams)>>(algo_command::VisAlgParamSet),
     row<VIOEnable>(algo_command::VIOEnable),
     row<AuxSclPyrConfig>(algo_command::AuxSclPyrConfig),
     row<YUVReplayEnable>(algo_command::YUVReplayEnable),

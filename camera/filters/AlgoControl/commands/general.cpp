@@ -26,12 +26,12 @@ bool has_frame_from_memory(const Descr& d) {
     return is_one(d.pCurrBuff) || std::ranges::any_of(d.held, is_one);
 }
 
-/// The sender waits until the frame is through, so there must be one. It may still be in a queue.
+/// The sender waits until the frame is through. That may still be in a queue, or on its way here.
 void ReProcessingGo(Descr& d) {
-    if (!has_frame_from_memory(d))
-        return ALGO_REFUSE(d, "ch=%ld has no frame that waits", d.channel);
+    if (State(d) == ALGOCTRL_IDLE) return ALGO_REFUSE(d, "ch=%ld isn't streaming", d.channel);
     d.goGiven = true;
-    d.owner->CmdDeferringRequest();
+    d.goAwaitsFrame = !has_frame_from_memory(d);
+    d.owner->FrameAwait();
     Event(d, ALGOCTRL_PROCESS_GO);
 }
 
@@ -48,6 +48,7 @@ void CameraProcessingConfig(Descr& d, eCIspCamProcessingMode mode) {
 
 void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bool enable) {
     ALGO_REQUIRE(d, useCase < CISP_META_DATA_USE_CASE_TOT);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " useCase=%d, section=%d, en=%d", useCase, section, enable);
     u64& mask = d.metaDataRequired[useCase];
     mask = (mask & ~(u64{1} << section % 64)) | u64{enable} << section % 64;
 }
@@ -74,6 +75,7 @@ void BracketingTuningGet(Descr& d, sCIspBracketingTuningInfo* tuning) {
 constinit const Handlers general_handlers{
     row<EnableComponent>(algo_command::ComponentEnable),
     row<SetComponentRegion>(algo_command::ComponentRegionSet),
+    row<SetComponentRegion>(algo_command::ComponentRegionSetAgain),
     row<ReProcessingGo>(algo_command::ReProcessingGo),
     row<FDEnable>(algo_command::FDEnable),
     row<CameraProcessingConfig>(algo_command::CameraProcessingConfig),

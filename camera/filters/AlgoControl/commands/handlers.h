@@ -19,6 +19,8 @@
 #define ALGO_REQUIRE(d, condition)                                                                 \
     if (!(condition)) return ALGO_REFUSE(d, "ch=%ld: refused, needs %s", (d).channel, #condition)
 
+/// Shown when the host has asked for the commands' topic.
+#define ALGO_TRACE(d, ...) PELLUM_ALGO((d).shared->dbgTopicLevel[algo::TOPIC_CMD], __VA_ARGS__)
 /// A member of the descriptor, for `stores` and `answers`.
 #define ALGO_FIELD(member)                                                                         \
     [](sAlgoControlChDescr & d) -> auto& { return d.member; }
@@ -65,6 +67,9 @@ inline constexpr auto answers_by_use = [](Descr& d, u32 useCase, auto& value) {
 // A table for each file.
 extern const Handlers general_handlers, raw_handlers, noise_colour_handlers, back_end_handlers,
     shading_handlers, statistics_handlers, manual_handlers, property_handlers, vision_handlers;
+inline constexpr const Handlers* families[] = {
+    &general_handlers, &raw_handlers, &noise_colour_handlers, &back_end_handlers, &shading_handlers,
+    &statistics_handlers, &manual_handlers, &property_handlers, &vision_handlers};
 
 // components.cpp: blocks by their numbers.
 void EnableComponent(Descr& d, Drivers& drv, int component, bool enable);

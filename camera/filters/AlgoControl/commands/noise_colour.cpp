@@ -8,6 +8,7 @@ namespace {
 
 void TFConfig(Descr& d, u16 kSelect, u16 deltaSelect, bool history) {
     ALGO_REQUIRE(d, kSelect <= 1 && deltaSelect <= 1);
+    PELLUM_MESSAGE(d.owner->DbgLevelGet(), "%s: TFCONFIG ch=%zu, kSelelct=%d deltaSelect=%d,HEn=%d", d.owner->NameGet(), d.channel, kSelect, deltaSelect, history);
     NoiClrParams& noi = d.paramNoiClr;
     noi.kSelect = kSelect;
     noi.deltaSelect = deltaSelect;
@@ -17,12 +18,14 @@ void TFConfig(Descr& d, u16 kSelect, u16 deltaSelect, bool history) {
 /// The flow takes the reference pictures from its pool; only their format counts here.
 void BufConfig(Descr& d, void*, u32, void*, u32, u16, u16, u32, eFEPixelFormat format) {
     d.paramNoiClr.CTFPixFmt = format <= FE_PIXEL_FORMAT_RAW14 ? u8(format + 1) : u8{0xFF};
+    ALGO_TRACE(d, " ch=%ld, CTFPixFmt=%d,%d", d.channel, d.paramNoiClr.CTFPixFmt, format);
 }
 
 /// Switched off, the flow lets go of the reference pictures at once: the host may want their
 /// memory back before another frame comes.
 void TFEnable(Descr& d, bool enable) {
     NoiClrParams& noi = d.paramNoiClr;
+    PELLUM_MESSAGE(d.owner->DbgLevelGet(), "%s: TFENABLE ch=%zu, enable=%d", d.owner->NameGet(), d.channel, enable);
     if (enable && noi.tfBypassSettings) noi.ctfFrameCount = 0;
     noi.tfBypassSettings = noi.bypassTF = !enable;
     if (!enable) StopTemporalFilter(d);
@@ -58,6 +61,40 @@ void ThumbnailConfigSet(Descr& d, Drivers& drv, const sThumbnailConfig& config) 
     d.paramNoiClr.hith.thumbnailEnable[config.index] = config.enable != 0;
     drv.hClrDrv.ThumbnailEnable(config.index, config.enable != 0);
     drv.hClrDrv.ThumbnailConfig(config.index, config.generation, config.input);
+}
+
+// A frame lays the statistics of its tones out by its own size, whatever these three have set.
+void ThumbnailDownsampleSet(Descr& d, Drivers& drv, u16 x, u16 y) {
+    d.paramNoiClr.hith.layout.thumbnailBlock = {x, y};
+    drv.hClrDrv.ThumbnailDownsampleFactorSet(x, y);
+}
+
+void LocalHistConfigSet(Descr& d, Drivers& drv, u32 input, u16 width, u16 height) {
+    d.paramNoiClr.hith.layout.histogramBlock = {width, height};
+    drv.hClrDrv.LocalHistogramConfig(input);
+    drv.hClrDrv.LocalHistogramBlockSizeSet(width, height);
+}
+
+void HITHStatConfig(Descr& d, const std::array<bool, HITH_MAX_THUMBNAIL_COUNT>& thumbnails,
+                    bool local, bool global, const sBTRect* thumbnailRegion,
+                    const sBTRect* histogramRegion, sSize16 step, sSize16 block) {
+    HithConfig& hith = d.paramNoiClr.hith;
+    hith.thumbnailEnable = thumbnails;
+    hith.localHistogram = local;
+    hith.globalHistogram = global;
+    hith.layout.thumbnailRegion = *thumbnailRegion;
+    hith.layout.histogramRegion = *histogramRegion;
+    hith.layout.thumbnailBlock = {step.width, step.height};
+    hith.layout.histogramBlock = {block.width, block.height};
+    const Region thumb = Region::of(*thumbnailRegion), hist = Region::of(*histogramRegion);
+    ALGO_TRACE(d, " thumb:x=%d,%d,y=%d,%d,downSampe:%d,%d", thumb.startX, thumb.endX, thumb.startY, thumb.endY, step.width, step.height);
+    ALGO_TRACE(d, " hist:x=%d,%d,y=%d,%d,blockSize=%d,%d", hist.startX, hist.endX, hist.startY, hist.endY, block.width, block.height);
+}
+
+void SubBlockLock(Descr& d, int component, bool lock) {
+    constexpr int local_tone_mapping = 28;
+    PELLUM_CHECK_TEXT(ASSERT, "0", component == local_tone_mapping);
+    d.paramNoiClr.ltmLocked = lock;
 }
 
 void LTMGridConfig(Descr&, Drivers& drv, u16 phaseX, u16 phaseY, u16 blockWidth, u16 blockHeight) {
@@ -131,7 +168,10 @@ constinit const Handlers noise_colour_handlers{
     row<CSCConfigSet>(algo_command::CSCConfigSet),
     row<ThumbnailConfigSet>(algo_command::ThumbnailConfigSet),
     row<LTMGridConfig>(algo_command::LTMGridConfig),
-    row<stores<ALGO_FIELD(paramNoiClr.ltmLocked)>>(algo_command::LTMLock),
+    row<ThumbnailDownsampleSet>(algo_command::ThumbnailDownsampleSet),
+    row<LocalHistConfigSet>(algo_command::LocalHistConfigSet),
+    row<HITHStatConfig>(algo_command::HITHStatConfig),
+    row<SubBlockLock>(algo_command::SubBlockLock),
     row<stores<ALGO_FIELD(paramNoiClr.bSqrtToneCurve)>>(algo_command::SqrtToneCurveEnable),
     row<stores<ALGO_FIELD(paramNoiClr.bUseLtmRgbGTC)>>(algo_command::LTMRGBToneCurveEnable),
     row<LTMCompGainConfig>(algo_command::LTMCompGainConfig),

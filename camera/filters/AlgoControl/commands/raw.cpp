@@ -7,6 +7,7 @@ namespace algo {
 namespace {
 
 void DPCEnable(Descr& d, Drivers& drv, bool enable) {
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " DPCEn=%d", enable);
     d.paramRaw.bDPCEnable = enable;
     drv.hRawDrv.PDCBypass(!enable, 0);
 }
@@ -30,11 +31,15 @@ void BLCConfig(Descr& d, eColorChannel colour, u16, u32 black, u32 after, u32, u
     d.paramRaw.rawBlcPostOffset[colour] = static_cast<u16>(after << (16 - bits));
 }
 
+/// Each frame sets its outputs itself.
+void OutputConfig(Descr&) {}
+
 void RNFEnable(Descr& d, bool enable) { d.paramRaw.rnfEnable = enable; }
 
 void RNFOptCenterSet(Descr&, Drivers& drv, u16 x, u16 y) {
     drv.hRawDrv.RNFOptCenterSet(x, y);
     drv.hRawDrv.MBNROptCenterSet(x, y);
+    drv.hRawDrv.CCFOptCenterSet(x, y);
 }
 
 /// Each frame tells its own binning.
@@ -47,9 +52,13 @@ void RNFKnobGainAdaptationTableSet(Descr& d, const sRNFGainAdaptationTable& tabl
 
 void RNFKnobSet(Descr& d, u8 knob) { d.paramRaw.rnfKnob = d.tuning.rnfKnobCurr = knob; }
 
-void FSCLCropSet(Descr& d, const sBTRect& crop) { d.paramRaw.fscl.rect = crop; }
+void FSCLCropSet(Descr& d, const sBTRect& crop) {
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " w=%d,h=%d,x=%d,y=%d", crop.width, crop.height, crop.x, crop.y);
+    d.paramRaw.fscl.rect = crop;
+}
 
 void FSCLOutputSizeSet(Descr& d, u16 width, u16 height) {
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " outW=%d,outH=%d", width, height);
     d.paramRaw.fscl.size = {width, height};
     d.paramRaw.bFSCL = true;
 }
@@ -59,12 +68,14 @@ void SBSEnable(Descr& d, bool enable) { d.paramRaw.bSBSEnabled = enable; }
 
 void DualRsclEnable(Descr& d, bool enableFHS, bool enableDualRscl) {
     ALGO_REQUIRE(d, enableFHS ? enableDualRscl : 1);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enableFHS=%d, enableDualRscl=%d", d.channel, enableFHS, enableDualRscl);
     d.paramRaw.bFHSEnabled = enableFHS;
     d.paramRaw.bDualRsclEnabled = enableDualRscl;
 }
 
 void MBNREnable(Descr& d, eCIspNoiseReductionUseCase useCase, eCIspMBNRMode mode, bool chroma) {
     ALGO_REQUIRE(d, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT && mode <= MBNR_MODE_OFF);
+    ALGO_TRACE(d, " ch=%ld,mbnrMode=%d,chromaEn=%d, useCase=%d", d.channel, mode, chroma, useCase);
     d.paramRaw.mbnr[useCase].mode = mode;
     d.paramRaw.mbnr[useCase].chromaEnable = chroma;
     d.paramRaw.mbnrEnable[useCase] = mode != MBNR_MODE_OFF;
@@ -74,6 +85,7 @@ void MBNRConfig(Descr& d, eCIspNoiseReductionUseCase useCase, u8 luma, u8 chroma
     ALGO_REQUIRE(d, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT);
     auto& bands = d.paramRaw.mbnr[useCase].strength;
     ALGO_REQUIRE(d, band < std::size(bands));
+    ALGO_TRACE(d, " ch=%ld,band=%d,strength(%d,%d), useCase=%d", d.channel, band, luma, chroma, useCase);
     bands[band][0] = luma;
     bands[band][1] = chroma;
     d.paramRaw.mbnrConfigChanged = true;
@@ -114,6 +126,7 @@ constinit const Handlers raw_handlers{
     row<DPCEnable>(algo_command::DPCEnable),
     row<DefectivePixelTableConfig>(algo_command::DefectivePixelTableConfig),
     row<BLCConfig>(algo_command::BLCConfig),
+    row<OutputConfig>(algo_command::OutputConfig),
     row<RNFEnable>(algo_command::RNFEnable),
     row<RNFOptCenterSet>(algo_command::RNFOptCenterSet),
     row<RNFBinningModeSet>(algo_command::RNFBinningModeSet),

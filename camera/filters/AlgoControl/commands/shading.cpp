@@ -60,6 +60,11 @@ void ALS2ProfileSet(Descr& d, const sCIspCmdChAls2ProfileSet* set) {
         ALGO_REFUSE(d, "ch=%ld: the shading profiles don't fit", d.channel);
 }
 
+void ALSFastmodeEnable(Descr& d, bool enable) { shader_of(d).als.ALSFastmodeEnable(enable); }
+void FlashLSCEnable(Descr& d, bool enable) { shader_of(d).ls.FlashLSCEnable(enable); }
+/// This generation has no stage for a flash's own shading.
+void FlashLsParamsFullImageSet(Descr&, const sCIspCmdVemraChFlashLSCConfigure*) {}
+
 } // namespace
 
 void StillShadingDeleter::operator()(StillShading* shading) const { delete shading; }
@@ -73,6 +78,9 @@ constinit const Handlers shading_handlers{
     row<ALSPolynomialTableSet>(algo_command::ALSPolynomialTableSet),
     row<ALSTestPatternSet>(algo_command::ALSTestPatternSet),
     row<ALS2ProfileSet>(algo_command::ALS2ProfileSet),
+    row<ALSFastmodeEnable>(algo_command::ALSFastmodeEnable),
+    row<FlashLSCEnable>(algo_command::FlashLSCEnable),
+    row<FlashLsParamsFullImageSet>(algo_command::FlashLsParamsFullImageSet),
 };
 
 } // namespace algo

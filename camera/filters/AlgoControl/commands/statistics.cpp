@@ -13,7 +13,7 @@ void StatCommand(Descr& d, Drivers& drv, std::int32_t opcode, void* record, u8 p
         // Its sender waits for the next frame's histogram, so there must be frames.
         if (!d.paramStat[pipe].bEnable) return;
         if (State(d) == ALGOCTRL_IDLE) return ALGO_REFUSE(d, "ch=%ld isn't streaming", d.channel);
-        d.owner->ColorHistCaptureAwait();
+        d.owner->FrameAwait();
     }
     drv.stats[pipe].pipe.Run(std::size_t(opcode), record);
 }

@@ -48,7 +48,7 @@ sRectSize PyramidBase(const Descr& d, bool reduced) {
     const auto beside = [&](sRectSize size, const sBTRect& crop) {
         return reduced ? BaseBeside(d, size, crop) : size;
     };
-    const sBTRect& tap = d.paramNoiClr.clrProcCroppedRectCurr;
+    const sBTRect& tap = d.paramNoiClr.clrProcCroppedRect[ALGOCTRL_FLOW_VIDEO];
     const BESParams::Output &first = bes.output[0], &second = bes.output[1];
     if (bes.pyramid.inWidth != 0 && bes.pyramid.inHeight != 0)
         return {bes.pyramid.inWidth, bes.pyramid.inHeight};

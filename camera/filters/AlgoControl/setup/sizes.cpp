@@ -2,6 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/filters/AlgoControl/slaves.h"
 
 namespace algo {
 
@@ -150,9 +151,15 @@ void FrameSetup::ToneRegionsSet() {
     const sBTRect seen = {(crop.x + meta.zoom.rawDMASrcCropRect.x) >> sbs,
                           (crop.y + meta.zoom.rawDMASrcCropRect.y) >> sbs, crop.width >> sbs,
                           crop.height >> sbs};
-    if (d.bStillCap && !d.bMultiPassPrep && meta.masterCamPreview && !raw.bFHSEnabled &&
-        ltm_takes(seen.width, seen.height) && lies_within(seen, width, height))
+    const bool cropped = d.bStillCap && !d.bMultiPassPrep && !raw.bFHSEnabled &&
+                         ltm_takes(seen.width, seen.height) && lies_within(seen, width, height);
+    if (cropped && meta.masterCamPreview)
         grid = grid_over(seen, GetLTMBlockSize(seen.width, seen.height));
+    if (frame.video()) {
+        noi.ltm.previewGrid = grid;
+        noi.ltm.previewFrame = meta.frameCount;
+    }
+    grid = ComputeSlaveLTMSizeGridInfo(d, meta, grid, cropped ? seen : grid.region.rect()).value_or(grid);
 
     const Region& region = grid.region;
     PELLUM_ALGO(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY,
@@ -192,7 +199,7 @@ void FrameSetup::YccCropSet() {
     sBTRect& crop = noi.clrProcCroppedRectCurr;
     crop = {};
     if (!frame.has_ycc_output()) return;
-    crop = meta.zoom.windows.ycc[d.bStillCap];
+    crop = noi.clrProcCroppedRect[d.bStillCap] = meta.zoom.windows.ycc[d.bStillCap];
     if (d.bStillCap) {
         const sBTRect& delivered = meta.zoom.binningRect;
         crop = Intersection(crop, delivered);

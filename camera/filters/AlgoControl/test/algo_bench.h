@@ -129,6 +129,13 @@ class AlgoChannel {
     bool started_ = false;
 };
 
+inline void with_hue_map(sMetaData& meta) {
+    meta.isSifrOn = meta.hr.on = 1;
+    meta.hr.gain = 8192;
+    meta.hr.downSampleX = meta.hr.downSampleY = 8;
+    meta.hr.exposureRatio = 4;
+}
+
 inline int algo_rounds(int usual) {
     const char* const text = std::getenv("ALGO_ROUNDS");
     return text != nullptr ? std::atoi(text) : usual;

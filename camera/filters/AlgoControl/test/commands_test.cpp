@@ -1,6 +1,9 @@
 // Commands that time or steer frames, and two cameras in a group.
 
+#include "camera/IspEngine/registers/blocks/colour.h"
+#include "camera/common/SysUtil.h"
 #include "camera/common/services/CROIService.h"
+#include "camera/filters/AlgoControl/commands/handlers.h"
 #include "camera/filters/AlgoControl/slaves.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/host_sections_slaves.h"
@@ -11,6 +14,39 @@ namespace {
 struct AlgoCommands : AlgoBench {
     AlgoCommands() { board.isp().set_detail(chip::Detail::none); }
 };
+
+TEST(AlgoCommandTable, EveryOpcodeHasOneHandler) {
+    using namespace algo;
+    for (std::size_t opcode = 0; opcode < algo_command::ALGOCTRL_CMD_TOT; ++opcode) {
+        const bool filters_own = opcode == 0 || opcode == 92 || opcode == 184 || opcode == 190 || opcode == 218;
+        const bool inside_103 = (opcode > 103 && opcode <= 176 && opcode != 172) || opcode == 194 || opcode == 195;
+        if (opcode >= 179 && opcode <= 183) continue;
+        EXPECT_EQ(std::ranges::count_if(families, [&](const auto* it) { return (*it)[opcode] != nullptr; }), !filters_own && !inside_103) << opcode;
+    }
+}
+
+TEST_F(AlgoCommands, AnOutputStartsWithItsFrameAndAChangeIsAwaited) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.frameCount = 11;
+        channel.algo.OutputSizeSet(0, 576, 432, 0, 432, IMAGE_BE_OUTPUT_1);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 12);
+        EXPECT_FALSE(channel.Process().message.buffers[FLOW_FRAME_STREAM1]);
+        channel.Send();
+        EXPECT_EQ(channel.algo.WaitOutputStreamChangeReady(0), 0);
+        EXPECT_TRUE(channel.Receive().at(0).message.buffers[FLOW_FRAME_STREAM1]);
+        EXPECT_EQ(channel.algo.WaitOutputStreamChangeReady(0), 0) << "it is done already";
+    });
+}
+
+TEST_F(AlgoCommands, AGoWithoutAFrameFailsAfterASecondAndReleasesNoLaterOne) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto before = IspTimeCodeGet();
+        EXPECT_EQ(channel.algo.ReProcessingGo(0), -1);
+        EXPECT_NEAR(double(IspTimeCodeGet() - before) / ISP_TIME_CODES_PER_MS, 1000, 5);
+        channel.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
+        EXPECT_THAT(channel.Receive(), testing::IsEmpty());
+    });
+}
 
 TEST_F(AlgoCommands, PropertiesReadBackAndUnknownOnesAreZero) {
     with_channel([&](AlgoChannel& channel) {
@@ -27,12 +63,6 @@ TEST_F(AlgoCommands, PropertiesReadBackAndUnknownOnesAreZero) {
 
 TEST_F(AlgoCommands, AFramesStepsWaitUntilTheHostAllowsThem) {
     with_channel([&](AlgoChannel& channel) {
-        const auto with_hue_map = [](sMetaData& meta) {
-            meta.isSifrOn = meta.hr.on = 1;
-            meta.hr.gain = 8192;
-            meta.hr.downSampleX = meta.hr.downSampleY = 8;
-            meta.hr.exposureRatio = 4;
-        };
         channel.algo.PropertyWrite(0, 0x1415, 0);
         for (const std::uint32_t release : {0x1415, 0x1416}) {
             channel.Send(with_hue_map);
@@ -87,6 +117,39 @@ TEST_F(AlgoCommands, TheMastersBlockTellsOfItsSlaveAlsoAfterTheyChangePlaces) {
         }
         cameras[0]->Process(as(true, 9)); // its slave never comes, and the stop frees the block
     });
+}
+
+TEST_F(AlgoCommands, ASlavesToneGridLiesOverWhatItsMastersDoes) {
+    std::vector<std::pair<double, double>> edges; // of each job's picture, in cells
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        namespace tone = isp::colour::tone;
+        const double left = get(job.bank, tone::grid_offset_x) / 65536.0;
+        edges.emplace_back(left, left + AlgoChannel::width / 2 * (get(job.bank, tone::grid_step_x) / 4294967296.0));
+    };
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        pipeline.algo.MSControlEnable(0b11);
+        for (std::uint32_t tag = 0; const std::size_t master : {0, 1}) {
+            ++tag;
+            for (const std::size_t ch : {master, master ^ 1})
+                cameras[ch]->Send([&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = ch == master;
+                    meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                    meta.msFovRatio[0] = 2;
+                    meta.msFovRatio[1] = 0.5f;
+                });
+            for (const auto& camera : cameras)
+                camera->Receive();
+        }
+    });
+    ASSERT_THAT(edges, testing::SizeIs(4));
+    const auto [left, right] = edges[0];
+    const auto middle = [&](double share) {
+        const double more = (right - left) * (share - 1) / 2;
+        return testing::Pair(testing::DoubleNear(left - more, 0.02), testing::DoubleNear(right + more, 0.02));
+    };
+    EXPECT_THAT(edges, testing::ElementsAre(middle(1), middle(0.5), middle(1), middle(2)));
 }
 
 TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {

@@ -115,6 +115,29 @@ TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) 
     });
 }
 
+TEST_F(AlgoFrames, AFlashWaitsForItsOwnTablesWhoseCurveSavesItAPass) {
+    int jobs = 0;
+    board.isp().on_start = [&](const chip::isp::Job&) { ++jobs; };
+    with_channel([&](AlgoChannel& channel) {
+        const auto give_tables = [&](std::uint32_t frame) {
+            channel.Give(CALGOCONTROL_INPUT_LTM, [&](void* data) {
+                tables_for(frame)(data);
+                static_cast<sLTMMetaDataBuffer*>(data)->meta.rgbToneCurveValid = 1;
+            });
+            return numbers_of(channel.Receive());
+        };
+        measure_tones(channel);
+        channel.algo.LTMRGBToneCurveEnable(0, true);
+        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+        channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
+        channel.Sent(CALGOCONTROL_OUTPUT_LTM);
+        EXPECT_THAT(give_tables(20), IsEmpty());
+        EXPECT_THAT(give_tables(21), ElementsAre(0));
+        EXPECT_THAT(said(), HasSubstr("expected LTM data for frame=0 (21) is missed!!"));
+    });
+    EXPECT_EQ(jobs, 2);
+}
+
 TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
     with_channel([&](AlgoChannel& channel) {
         measure_tones(channel);
@@ -134,17 +157,21 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     board.isp().on_start = [&](const chip::isp::Job&) { ++jobs; };
     with_channel([&](AlgoChannel& channel) {
         for (const eFrameKind kind : {FRAME_KIND_PREVIEW, FRAME_KIND_STILL})
-            channel.Process(
-                [](sMetaData& meta) {
-                    meta.isSifrOn = meta.hr.on = 1;
-                    meta.hr.downSampleX = meta.hr.downSampleY = 8;
-                    meta.hr.gain = 8192;
-                    meta.hr.exposureRatio = 4;
-                },
-                kind);
+            channel.Process(with_hue_map, kind);
         channel.Process();
+        EXPECT_EQ(std::exchange(jobs, 0), 5);
+
+        // The second scaler can't make a large output and a pyramid at once.
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(std::uint16_t(algo::Slot::pyramid), 1, 1);
+        channel.algo.OutputSizeSet(0, channel.width, channel.height, 0, channel.height, IMAGE_BE_OUTPUT_1);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        channel.algo.AuxSclPyrConfig(0, true, true, 3);
+        channel.Process();
+        EXPECT_EQ(std::exchange(jobs, 0), 2);
+        channel.Process(with_hue_map);
+        EXPECT_EQ(jobs, 3);
     });
-    EXPECT_EQ(jobs, 5);
 }
 
 TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
@@ -157,6 +184,13 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
         [](AlgoChannel& it) {
             it.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
             it.Send({}, FRAME_KIND_STILL);
+        },
+        [](AlgoChannel& it) { // between two steps
+            it.algo.PropertyWrite(it.ch, 0x1415, 0);
+            it.Send(with_hue_map);
+            it.algo.ChannelStop(it.ch);
+            it.algo.PropertyWrite(it.ch, 0x1416, 0);
+            it.algo.ChannelStart(it.ch);
         },
         [](AlgoChannel& it) {
             it.HoldAnswers(true);
