@@ -8,14 +8,17 @@
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CTaskPool.h"
+#include "rtxc/event_log.h"
 #include "rtxc/kernel.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
 
 constexpr std::size_t most_tasks = 256;
 std::uint64_t of_task[most_tasks], of_interrupts = 0, allocations = 0;
+std::uint64_t at_last_wait[most_tasks], longest_run[most_tasks];
 std::uint32_t since = 0;
 
 void charge(std::uint64_t& account) {
@@ -23,11 +26,18 @@ void charge(std::uint64_t& account) {
     account += now - std::exchange(since, now);
 }
 /// The idle task has no number, and counts as task 0.
-std::uint64_t& running_task() {
+std::size_t running() {
     const std::size_t number = (reinterpret_cast<std::uintptr_t>(rtxc::hipritsk) -
                                 reinterpret_cast<std::uintptr_t>(&rtxc::rtxtcb[0])) /
                                sizeof(rtxc::Task);
-    return of_task[number < most_tasks ? number : 0];
+    return number < most_tasks ? number : 0;
+}
+std::uint64_t& running_task() { return of_task[running()]; }
+
+/// A run lasts from one wait to the next.
+void end_run(std::size_t task) {
+    const std::uint64_t before = std::exchange(at_last_wait[task], of_task[task]);
+    longest_run[task] = std::max(longest_run[task], of_task[task] - before);
 }
 
 void report() {
@@ -36,15 +46,22 @@ void report() {
     ARCH_WRITE(pmevtyper0_el0, retired);
     ARCH_WRITE(pmcntenset_el0, 1);
     ARCH_WRITE(pmcr_el0, ARCH_READ(pmcr_el0) | 1);
-    const auto print = [](std::uint64_t& account, const char* name) {
-        if (account != 0 && name != nullptr) CLogger::Print("%s%lu %s\n", cost_mark, account, name);
+    const auto print = [](std::uint64_t& account, const char* name, const char* kind = "") {
+        if (account != 0 && name != nullptr)
+            CLogger::Print("%s%lu %s%s\n", cost_mark, account, kind, name);
         account = 0;
     };
     for (;;) {
         pellum::port::sleep(ticks_a_second);
-        for (std::size_t task = 1; task < most_tasks; ++task)
-            if (&of_task[task] != &running_task())
-                print(of_task[task], CTaskPool::Instance()->LabelGet(static_cast<TASK>(task)));
+        for (std::size_t task = 1; task < most_tasks; ++task) {
+            if (task == running() || of_task[task] == 0) continue;
+            const char* const name = CTaskPool::Instance()->LabelGet(static_cast<TASK>(task));
+            std::uint64_t stack = name != nullptr ? rtxc_task_stack_watermark(task) : 0;
+            at_last_wait[task] -= of_task[task];
+            print(of_task[task], name);
+            print(longest_run[task], name, cost_of_a_run);
+            print(stack, name, cost_of_stack);
+        }
         print(of_interrupts, "interrupts");
         print(allocations, cost_of_allocations);
         CLogger::Print("%s", cost_report_ends);
@@ -72,7 +89,10 @@ extern "C" {
 void* __real_RTXCHandler(void* frame);
 void* __wrap_RTXCHandler(void* frame) {
     charge(running_task());
-    return __real_RTXCHandler(frame);
+    const std::size_t caller = running();
+    void* const next = __real_RTXCHandler(frame);
+    if (caller != 0 && rtxc::rtxtcb[caller].state == rtxc::waiting) end_run(caller);
+    return next;
 }
 void* __real_irqc(void* frame);
 void* __wrap_irqc(void* frame) {

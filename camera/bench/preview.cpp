@@ -17,7 +17,7 @@ namespace {
 constexpr std::uint64_t frame_at_240_fps = 4'100'000; // at one instruction a nanosecond
 
 struct Second {
-    std::map<std::string, std::uint64_t, std::less<>> counts;
+    std::map<std::string, std::uint64_t, std::less<>> counts, peaks;
     std::uint64_t frames = 0, lost = 0, longest_way = 0, zooms = 0;
 
     std::uint64_t each_frame() const {
@@ -29,9 +29,10 @@ struct Second {
 };
 
 std::uint64_t limit_of(std::string_view task) {
-    return task.find("AlgoCtrl") != task.npos ? 550'000
-           : task.find("VFlow") != task.npos  ? 416'000
-                                              : 0;
+    return task.find("AlgoCtrl") != task.npos      ? 550'000
+           : task.find("TimeMachine") != task.npos ? 1'040'000
+           : task.find("VFlow") != task.npos       ? 416'000
+                                                   : 0;
 }
 
 bool print(Second second, const Second& zooming) {
@@ -56,6 +57,13 @@ bool print(Second second, const Second& zooming) {
             row(("  " + task).c_str(), each, limit != 0 ? std::optional(limit) : std::nullopt);
     }
     row("  all", all, frame_at_240_fps);
+    for (const auto& [what, peak] : second.peaks) {
+        const bool exposure = what.find("AE0") != what.npos;
+        if (!exposure && what.find("AWB0") == what.npos) continue;
+        const bool run = what.starts_with(cost_of_a_run);
+        limits += run;
+        row(what.c_str(), peak, run ? std::optional(exposure ? 839'000 : 1'660'000) : std::nullopt);
+    }
     row("frames in that second", second.frames, {});
     row("frames lost in that second", second.lost, 0);
     row("allocations in that second", allocations, 0);
@@ -64,8 +72,14 @@ bool print(Second second, const Second& zooming) {
     const std::uint64_t more = zooming.each_frame() - std::min(all, zooming.each_frame());
     row("instructions for a zoom, of all tasks", more * zooming.frames / zooming.zooms,
         frame_at_240_fps / 10);
+    for (const auto& [task, count] : zooming.counts)
+        if (task.find("AlgoCtrl") != task.npos)
+            row("  algorithm control's, with its dense grid",
+                (count - std::min(count, second.counts[task] / second.frames * zooming.frames)) /
+                    zooming.zooms,
+                880'000);
     row("frames lost in a second of zooming", zooming.lost, 0);
-    return within && limits == 2;
+    return within && limits == 5;
 }
 
 } // namespace
@@ -83,8 +97,9 @@ int main(int argc, char** argv) {
         const std::string text(line.substr(std::size(cost_mark) - 1));
         char* name = nullptr;
         const std::uint64_t count = std::strtoul(text.c_str(), &name, 10);
-        seconds.back().counts[std::string(name + 1, text.c_str() + text.size() - 1 - name - 1)] +=
-            count;
+        const std::string whose(name + 1, text.c_str() + text.size() - 1 - name - 1);
+        const bool peak = whose.starts_with(cost_of_a_run) || whose.starts_with(cost_of_stack);
+        (peak ? seconds.back().peaks : seconds.back().counts)[whose] += count;
     });
     // A picture arrives before the next frame has ended.
     std::uint64_t frame_end = 0;
@@ -103,7 +118,9 @@ int main(int argc, char** argv) {
     };
 
     if (!system.boot() || !system.camera.start(1 << wide) || !stream.configure(0, 1056, 756) ||
-        !stream.start())
+        !system.camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+            wide, {.depth = 2, .frameSelectionType = 2}) ||
+        !stream.start(6))
         return 1;
     // The second in which the stream has started doesn't count.
     const std::size_t steady = seconds.size();

@@ -6,6 +6,8 @@
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 
+#include <utility>
+
 namespace camera::demo {
 
 class ExposureWatch {
@@ -17,9 +19,14 @@ class ExposureWatch {
         double gain = 0;
         unsigned lux = 0, flickerHertz = 0;
         bool stable = false, locked = false, inBracket = false;
-        unsigned luma = 0; ///< in the middle of the picture
+        unsigned luma = 0;    ///< in the middle of the picture
+        bool metered = false; ///< otherwise only time, gain and luma are this frame's
+        unsigned kelvin = 0;
+        double red = 0, blue = 0; ///< the gains of white balance
+        double headroom = 1; ///< bright scenes are taken that much darker, for their highlights
 
         double exposure() const { return microseconds * gain; }
+        double eit() const { return exposure() * headroom; }
     };
 
     ExposureWatch(chip::CameraSystem& system, std::uint16_t channel)
@@ -43,6 +50,7 @@ class ExposureWatch {
 
     chip::PreviewStream stream;
     Reading last;
+    const char* save_next_as = nullptr;
 
   private:
     void take(const chip::PreviewStream::Picture& picture) {
@@ -57,7 +65,15 @@ class ExposureWatch {
                 it->aeStable != 0,
                 it->aeSuspended != 0,
                 it->bracketingCapture != 0,
-                picture.ycc(picture.width / 2, picture.height / 2)[0]};
+                picture.ycc(picture.width / 2, picture.height / 2)[0],
+                it->aeValid != 0};
+        last.headroom = it->ev0Ratio / 256.0;
+        if (const auto* const awb = block.section<sCIspMetaDataSharedAWB>()) {
+            last.kelvin = awb->cct;
+            last.red = awb->wbGain[0] / 4096.0;
+            last.blue = awb->wbGain[2] / 4096.0;
+        }
+        if (const char* const path = std::exchange(save_next_as, nullptr)) picture.save(path);
         readings_.push_back(last);
     }
 

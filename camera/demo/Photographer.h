@@ -19,7 +19,7 @@ class Photographer {
         unsigned luma = 0;        ///< in the middle
         unsigned flashPhase = 0;  ///< 0 without a flash
         unsigned flashOutput = 0; ///< 1 or 2 for the stills of a flash
-        unsigned bracketIndex = 0;
+        unsigned bracketIndex = 0, lensPosition = 0;
 
         double exposure() const { return microseconds * gain; }
     };
@@ -34,6 +34,10 @@ class Photographer {
         return chip::start_shading_and_tones(camera_, channel_) &&
                stream.configure(configuration, width, height) &&
                stream.set_output(stream.still, width, height) && stream.start(6);
+    }
+    /// The tone map brings its own curve then, which saves a flash one pass.
+    bool use_local_tones() {
+        return bool(camera_.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(channel_, {.value = 1}));
     }
     /// Two steps below, at, and two above the preview's exposure. The frame before them comes
     /// as a still, too.
@@ -84,6 +88,8 @@ class Photographer {
         shot.flashPhase = input->strobeRequest;
         shot.flashOutput = shot.still ? ae->flashOutput : 0;
         shot.bracketIndex = ae->bracketIndex;
+        if (const auto* const af = block.section<sCIspMetaDataSharedAF>())
+            shot.lensPosition = af->lensPosition;
     }
 
     chip::CameraHost& camera_;

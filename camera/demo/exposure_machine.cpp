@@ -16,9 +16,9 @@ constexpr std::uint32_t binned = 8;
 
 void print(const std::vector<Reading>& readings) {
     for (const Reading& it : readings)
-        std::printf("host:     %5u us x %5.2f  brightness %4u %s%s\n", it.microseconds, it.gain,
-                    it.brightness, std::string(it.luma / 8, '#').c_str(),
-                    it.inBracket ? " bracket" : "");
+        std::printf("host:     %5u us x %5.2f  %4u K, gains %.2f %.2f  brightness %4u %s%s\n",
+                    it.microseconds, it.gain, it.kelvin, it.red, it.blue, it.brightness,
+                    std::string(it.luma / 8, '#').c_str(), it.inBracket ? " bracket" : "");
 }
 
 bool settle(ExposureWatch& watch) {
@@ -34,6 +34,9 @@ bool show(chip::CameraSystem& system) {
     std::printf("The wide camera looks at a grey card. Its aim is a brightness of 200.\n");
     if (!watch.configure(binned) || !watch.stream.start() || !settle(watch)) return false;
 
+    watch.save_next_as = "build/exposure-before.png";
+    watch.watch(1);
+
     std::printf("\nFour times the light.\n");
     scene.light.lux *= 4;
     if (!settle(watch)) return false;
@@ -46,6 +49,14 @@ bool show(chip::CameraSystem& system) {
 
     std::printf("\nIt lets go.\n");
     if (!system.camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide) || !settle(watch)) return false;
+
+    std::printf("\nThe light turns warm.\n");
+    scene.light.kelvin = 3192;
+    print(watch.watch(8));
+    if (watch.last.kelvin > 3400) return false;
+    watch.save_next_as = "build/exposure-after.png";
+    watch.watch(1);
+    std::printf("host:     saved build/exposure-before.png and build/exposure-after.png\n");
 
     std::printf("\nIt asks for a bracket of 1, 2 and 8 ms.\n");
     if (!system.camera.ask<CISP_CMD_CH_AE_BRACKETING_MANUAL_SET>(

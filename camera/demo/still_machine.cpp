@@ -1,5 +1,5 @@
-// camera-still IMAGE: a raw frame that is processed again, a replay, a still from the history, a bracket,
-// and a flash in the dark.
+// camera-still IMAGE: a raw frame that is processed again, a replay, a still from the history, a
+// bracket, and a flash in the dark.
 
 #include "camera/demo/Cinema.h"
 #include "camera/demo/Darkroom.h"
@@ -60,15 +60,16 @@ bool show_reprocessing(chip::CameraSystem& system) {
 
 bool show_replay(chip::CameraSystem& system) {
     camera::demo::Cinema cinema(system.camera, wide, video);
-    std::printf("\nThe host films three frames under a dimming lamp, and replays them from files.\n");
+    std::printf(
+        "\nThe host films three frames under a dimming lamp, and replays them from files.\n");
     if (!cinema.record("film", 3, [&] { system.board.scene().light.lux /= 2; }) ||
         !cinema.play("film", 3, true) || !cinema.wait_for(4))
         return false;
     bool same = true;
     for (std::size_t i = 0; i < 4; ++i) {
         const auto &shown = cinema.shown[i], &filmed = cinema.filmed[i % 3];
-        std::printf("host:   at %7lu: raw level %5u, filmed %5u; luma %3u, filmed %3u\n", shown.time,
-                    shown.level, filmed.level, shown.luma, filmed.luma);
+        std::printf("host:   at %7lu: raw level %5u, filmed %5u; luma %3u, filmed %3u\n",
+                    shown.time, shown.level, filmed.level, shown.luma, filmed.luma);
         same = same && shown.level == filmed.level;
     }
     system.board.scene().light.lux *= 8;
@@ -83,8 +84,7 @@ int main(int argc, char** argv) {
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     const auto anew = [&] { return system.camera.stop() && system.camera.start(1 << wide); };
     if (system.boot() && system.camera.start(1 << wide) && show_reprocessing(system) && anew() &&
- show_replay(system) && anew() &&
-        show_stills(system))
+        show_replay(system) && anew() && show_stills(system))
         return 0;
     std::printf("The firmware hasn't done that.\n");
     return 1;

@@ -21,7 +21,9 @@ class Tuner {
         stream_.on_picture = [this](const PreviewStream::Picture& it) { take(it); };
     }
 
-    bool run() { return start() && colours() && geometry() && flash() && stills() && stream_.stop(); }
+    bool run() {
+        return start() && colours() && geometry() && flash() && stills() && stream_.stop();
+    }
 
   private:
     bool start() {
@@ -32,8 +34,10 @@ class Tuner {
                enable(CISP_OUTPUT_SCALER_1, false) &&
                camera_.ask<CISP_CMD_CH_PREVIEW_SCALER_SET>(wide, {.value = 0}) &&
                stream_.set_output(stream_.still, 2 * width, 2 * height) &&
- camera_.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(wide, {.depth = 2, .frameSelectionType = 2}) && stream_.start(6) &&
-               stream_.wait_for_pictures(6) && show("as the algorithms see it", "automatic");
+               camera_.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+                   wide, {.depth = 2, .frameSelectionType = 2}) &&
+               stream_.start(6) && stream_.wait_for_pictures(6) &&
+               show("as the algorithms see it", "automatic");
     }
 
     bool colours() {
@@ -58,8 +62,10 @@ class Tuner {
 
     bool flash() {
         expect("a still with the flash", "flash", stream_.still);
-        return camera_.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide, {.delay = 40, .maxLoad = 0x10000}) &&
-               stream_.wait_for_pictures(1, stream_.still) && saved_ && stream_.wait_for_pictures(3, stream_.second);
+        return camera_.ask<CISP_CMD_CH_AE_STROBE_PARAM_SET>(wide,
+                                                            {.delay = 40, .maxLoad = 0x10000}) &&
+               stream_.wait_for_pictures(1, stream_.still) && saved_ &&
+               stream_.wait_for_pictures(3, stream_.second);
     }
 
     bool stills() {

@@ -31,7 +31,8 @@ class CAlgoControlBESProc final : public CAlgoControlProcBase {
         const auto [handles, channel] = MapChannel(ch);
         int rc = 0;
         for (CAlgoControl* const filter : handles)
-            if (filter != nullptr) rc |= filter->InterleaveSet(enable, static_cast<std::uint32_t>(channel));
+            if (filter != nullptr)
+                rc |= filter->InterleaveSet(enable, static_cast<std::uint32_t>(channel));
         return rc;
     }
     int ScalerSharpnessKnobSet(std::size_t ch, std::uint8_t knob) {

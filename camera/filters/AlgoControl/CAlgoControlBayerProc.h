@@ -62,7 +62,8 @@ class CAlgoControlBayerProc final : public CAlgoControlProcBase {
     int FlashLsParamsFullImageSet(std::size_t ch, const sCIspCmdVemraChFlashLSCConfigure* record) {
         return Forward(&CAlgoControl::FlashLsParamsFullImageSet, ch, record);
     }
-    int ALSPolynomialTableSet(std::size_t ch, std::uint8_t anchor, const sALSPolynomial& polynomial) {
+    int ALSPolynomialTableSet(std::size_t ch, std::uint8_t anchor,
+                              const sALSPolynomial& polynomial) {
         return Forward(&CAlgoControl::ALSPolynomialTableSet, ch, anchor, polynomial);
     }
     int ALSTestPatternSet(std::size_t ch, eALSTestPattern pattern) {

@@ -3,7 +3,8 @@
 #include "camera/common/trace.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 
-int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t outSize, void* record) {
+int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t outSize,
+                               void* record) {
     using namespace algo;
     static constexpr Handlers own{
         algo_command::DownstreamInit.on<&CAlgoControl::CmdDownstreamInit>(),
@@ -11,7 +12,8 @@ int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t
         algo_command::MSControlEnable.on<&CAlgoControl::CmdMSControlEnable>(),
         algo_command::StripProcessingFrameCntGet.on<&CAlgoControl::CmdStripProcessingFrameCntGet>(),
         algo_command::FDSuspend.on<&CAlgoControl::CmdFDSuspend>()};
-    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_CMD], " cmdId=%ld, insize=%ld, outSize=%ld, ch=%ld", opcode, size, outSize,
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_CMD], " cmdId=%ld, insize=%ld, outSize=%ld, ch=%ld",
+                opcode, size, outSize,
                 size >= sizeof(camera::ChannelHead) ? camera::load<std::uint64_t>(record) : 0);
     sEntry::Handler handler = own[opcode];
     for (const Handlers* const family : families)
@@ -61,9 +63,12 @@ void CAlgoControl::CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t 
     for (Descr& d : shared.chDescr) {
         d.bInSync = (channelMask >> d.channel & 1) != 0;
         if (d.queue[algo::INPUT_FRAME]->Size() != 0)
-            PELLUM_WARNING(debugLevel_, "there are frames pending in the preview input queue, ch=%ld", d.channel);
+            PELLUM_WARNING(debugLevel_,
+                           "there are frames pending in the preview input queue, ch=%ld",
+                           d.channel);
         if (d.queue[algo::STILL_FRAME]->Size() != 0)
-            PELLUM_WARNING(debugLevel_, "there are frames pending in the still input queue,ch=%ld", d.channel);
+            PELLUM_WARNING(debugLevel_, "there are frames pending in the still input queue,ch=%ld",
+                           d.channel);
     }
 }
 

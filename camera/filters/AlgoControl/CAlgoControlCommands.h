@@ -109,7 +109,9 @@ inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
 inline constexpr Command<std::uint32_t> LTMProcModeSet{73};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
 /// The thumbnails' switches, those of the local and the global histogram, then regions and sizes.
-inline constexpr Command<std::array<bool, HITH_MAX_THUMBNAIL_COUNT>, bool, bool, const sBTRect*, const sBTRect*, sSize16, sSize16> HITHStatConfig{75};
+inline constexpr Command<std::array<bool, HITH_MAX_THUMBNAIL_COUNT>, bool, bool, const sBTRect*,
+                         const sBTRect*, sSize16, sSize16>
+    HITHStatConfig{75};
 inline constexpr Command<sCTFMotionParams> CTFParamSet{76};
 inline constexpr Command<bool> SqrtToneCurveEnable{77};
 inline constexpr Command<std::uint32_t, std::uint8_t> LCEKnobSet{78};
@@ -357,7 +359,8 @@ class CAlgoControlCommands : public CMultiFilter {
     int InterleaveSet(std::uint32_t enable, std::uint32_t channel) {
         return algo_command::InterleaveSet.send(*this, {channel, true}, enable != 0);
     }
-    int FlashLsParamsFullImageSet(std::size_t channel, const sCIspCmdVemraChFlashLSCConfigure* record) {
+    int FlashLsParamsFullImageSet(std::size_t channel,
+                                  const sCIspCmdVemraChFlashLSCConfigure* record) {
         return algo_command::FlashLsParamsFullImageSet.send(*this, {channel, true}, record);
     }
     int ALSFastmodeEnable(std::size_t channel, bool enable) {

@@ -25,7 +25,9 @@ class CAlgoControlProcBase : public CObject {
         return Forward(&CAlgoControl::PropertyWrite, ch, id, value);
     }
     int PropertyRead(std::size_t ch, std::uint32_t id, std::uint32_t* value) {
-        return MapChannel(ch).handles[0] != nullptr ? Ask(&CAlgoControl::PropertyRead, ch, id, value) : -1;
+        return MapChannel(ch).handles[0] != nullptr
+                   ? Ask(&CAlgoControl::PropertyRead, ch, id, value)
+                   : -1;
     }
 
   protected:

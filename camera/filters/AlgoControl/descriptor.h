@@ -168,7 +168,7 @@ struct Stream {
 
     MultiPassInfo currMultiPassInfo;
     MultiStepInfo currMultiStepInfo;
-    bool goGiven = false; ///< the host has let a frame of its own go, and waits for its end
+    bool goGiven = false;       ///< the host has let a frame of its own go, and waits for its end
     bool goAwaitsFrame = false; ///< which hasn't arrived yet
     FlowState flowState[ALGOCTRL_FLOW_TOT];
 

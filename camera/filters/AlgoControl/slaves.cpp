@@ -148,7 +148,8 @@ void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame) {
     if (before + 1 >= sync.chInSync) group = {};
 }
 
-std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view, const Region& picture) {
+std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view,
+                                    const Region& picture) {
     const auto along = [](float start, float size, u32 from, u32 to, u16& interval, s32& offset) {
         const float cell = size / float(from) * interval;
         if (!(start < float(to) && start + size > 0 && cell >= 1 && cell <= 0xFFFF)) return false;
@@ -165,20 +166,26 @@ std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view,
     return it;
 }
 
-std::optional<LtmGrid> ComputeSlaveLTMSizeGridInfo(const sAlgoControlChDescr& d, const sMetaData& meta, const LtmGrid& own, const sBTRect& previewed) {
+std::optional<LtmGrid> ComputeSlaveLTMSizeGridInfo(const sAlgoControlChDescr& d,
+                                                   const sMetaData& meta, const LtmGrid& own,
+                                                   const sBTRect& previewed) {
     const sAlgoControlChDescr& master = d.shared->master();
     if (!d.follows(meta) || !is_synchronised(meta) || d.channel + master.channel != 1 ||
         !(meta.msFovRatio[d.channel] > 0))
         return std::nullopt;
-    // The master's view in the slave's, from corner to corner. A flash's tables are of a whole frame.
+    // The master's view in the slave's, from corner to corner. A flash's tables are of a whole
+    // frame.
     const float size = 1 / meta.msFovRatio[d.channel], first = (1 - size) / 2, last = first + size;
     float corners[4][2] = {{first, first}, {}, {}, {last, last}};
     const LtmState& theirs = master.paramNoiClr.ltm;
     if (CProcWindowService::instance != nullptr && !d.bMultiPassPrep)
-        CProcWindowService::instance->GetRelativeFOV(u8(master.channel), u8(d.channel), PROC_WINDOW_CROP_FES, theirs.previewFrame, meta.frameCount, size, corners);
+        CProcWindowService::instance->GetRelativeFOV(u8(master.channel), u8(d.channel),
+                                                     PROC_WINDOW_CROP_FES, theirs.previewFrame,
+                                                     meta.frameCount, size, corners);
     const float width = float(previewed.width), height = float(previewed.height);
-    const sFloatRect view = {float(previewed.x) + corners[0][0] * width, float(previewed.y) + corners[0][1] * height,
-                             (corners[3][0] - corners[0][0]) * width, (corners[3][1] - corners[0][1]) * height};
+    const sFloatRect view = {
+        float(previewed.x) + corners[0][0] * width, float(previewed.y) + corners[0][1] * height,
+        (corners[3][0] - corners[0][0]) * width, (corners[3][1] - corners[0][1]) * height};
     return carried_over(d.bMultiPassPrep ? own : theirs.previewGrid, view, own.region);
 }
 

@@ -12,12 +12,15 @@ void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame);
 
 /// A grid of tone curves, moved to another picture in which its own region lies at `view`. Nothing
 /// if the two don't meet.
-std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view, const Region& picture);
+std::optional<LtmGrid> carried_over(const LtmGrid& grid, const sFloatRect& view,
+                                    const Region& picture);
 
 /// A slave takes its master's tone curves, so their grid has to lie over the same things in both
 /// pictures. `own` is the grid that it would have alone, `previewed` the part that its preview
 /// shows. Nothing: it keeps its own.
-std::optional<LtmGrid> ComputeSlaveLTMSizeGridInfo(const sAlgoControlChDescr& d, const sMetaData& meta, const LtmGrid& own, const sBTRect& previewed);
+std::optional<LtmGrid> ComputeSlaveLTMSizeGridInfo(const sAlgoControlChDescr& d,
+                                                   const sMetaData& meta, const LtmGrid& own,
+                                                   const sBTRect& previewed);
 
 struct FaceResult {
     static constexpr std::size_t most = 11;

@@ -58,7 +58,8 @@ void Statistics::finish(const isp::Job& job, std::uint32_t section) {
     if (!job.sections[preparing_section + unit] || !is_asked(job.bank, unit)) return;
     const isp::PixelReader reader = job.reader(job.input());
     const std::uint32_t width = reader.plane().width, height = reader.plane().height;
-    const unsigned interface = config_.word(isp_config::statistics_input(unit)) - first_sensor_input;
+    const unsigned interface =
+        config_.word(isp_config::statistics_input(unit)) - first_sensor_input;
     statistics::MemoryInput input(
         reader, interface < 4 ? front_end_.interface(interface).binned(job.bank, width, height)
                               : Cutout{0, 0, width, height});

@@ -56,7 +56,8 @@ int shading_switch(CreskCall& call, const wire::Value<std::uint8_t>& record) {
 
 template <int (CLSC::*preview)(bool, bool), int (CAlgoControlBayerProc::*stills)(std::size_t, bool)>
 int switch_of_both(CreskCall& call, const wire::Value<std::uint8_t>& record) {
-    return shading_switch<preview>(call, record) | (call.controller.hBayerProc->*stills)(call.channel.id, record.value != 0);
+    return shading_switch<preview>(call, record) |
+           (call.controller.hBayerProc->*stills)(call.channel.id, record.value != 0);
 }
 
 // --- adaptation to the light ---------------------------------------------------------------------
@@ -94,7 +95,7 @@ int als_polynomial_set(CreskCall& call, const sCIspCmdChAlsPolynomial& record) {
     std::memcpy(polynomial.coefficients, record.coefficients, sizeof(record.coefficients));
     if (call.channel.hLSC->ALSPolynomialTableSet(record.anchor, polynomial, true) != 0) return -1;
     return call.controller.hBayerProc->ALSPolynomialTableSet(call.channel.id, record.anchor,
-                                                               polynomial);
+                                                             polynomial);
 }
 
 int als_polynomial_get(CreskCall& call, sCIspCmdChAlsPolynomial& record) {
@@ -129,8 +130,10 @@ constexpr HostHandler<CreskCall> shading_handlers[] = {
     on<CISP_CMD_CH_COLOR_LSC_STOP, shading_enable<false>>,
     on<CISP_CMD_CH_LSC_MODULATION_ENABLE_SET, shading_switch<&CLSC::LSCModulationEnableSet>>,
     on<CISP_CMD_CH_LSC_MODULATION_SUSPEND_SET, shading_switch<&CLSC::LSCModulationSuspendSet>>,
-    on<CISP_CMD_CH_FLASH_LSC_ENABLE, switch_of_both<&CLSC::FlashLSCEnable, &CAlgoControlBayerProc::FlashLSCEnable>>,
-    on<CISP_CMD_CH_ALS_FASTMODE_ENABLE, switch_of_both<&CLSC::ALSFastmodeEnable, &CAlgoControlBayerProc::ALSFastmodeEnable>>,
+    on<CISP_CMD_CH_FLASH_LSC_ENABLE,
+       switch_of_both<&CLSC::FlashLSCEnable, &CAlgoControlBayerProc::FlashLSCEnable>>,
+    on<CISP_CMD_CH_ALS_FASTMODE_ENABLE,
+       switch_of_both<&CLSC::ALSFastmodeEnable, &CAlgoControlBayerProc::ALSFastmodeEnable>>,
     on<CISP_CMD_CH_ALS_ENABLE, als_enable>,
     on<CISP_CMD_CH_ALS_DISABLE, als_disable>,
     on<CISP_CMD_CH_ALS_MODE_SET, als_mode_set>,

@@ -2,8 +2,8 @@
 
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
 #include "camera/common/controller/commands/tables.h"
-#include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/CAlgoControlNoiClrProc.h"
 #include "camera/filters/Algorithm/3A/CLTM.h"
 #include "camera/filters/Algorithm/3A/CToneCurve.h"
 #include "camera/filters/TimeMachine/CTimeMachine.h"

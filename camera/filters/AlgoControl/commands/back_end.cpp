@@ -15,7 +15,8 @@ BESParams::Output& output_of(Descr& d, u32 selector) {
 void OutputSizeSet(Descr& d, u16 width, u16 height, u16 padding, u16 bufferHeight,
                    eBackEndOutput output) {
     BESParams::Output& out = output_of(d, output);
-    ALGO_TRACE(d, " ch=%ld,select=%d,outWidth=%d,outHeight=%d,padding=%d, bufHt=%d\n", d.channel, output, width, height, padding, bufferHeight);
+    ALGO_TRACE(d, " ch=%ld,select=%d,outWidth=%d,outHeight=%d,padding=%d, bufHt=%d\n", d.channel,
+               output, width, height, padding, bufferHeight);
     if (d.pdeEnable[ALGOCTRL_FLOW_VIDEO]) ALGO_TRACE(d, " no padding row when pde is enabled");
     out.outWidth = width;
     out.outHeight = height;
@@ -59,7 +60,8 @@ void OutputStreamEnable(Descr& d, eBackEndOutput output, bool enable, u32 frame)
 }
 
 void ChromaSampleOffsetSet(Descr& d, u8 offsetH, u8 offsetV, eBackEndOutput output) {
-    PELLUM_ALGO(d.owner->DbgLevelGet(), " output=%d, offsetH=%d, offsetV=%d", output, offsetH, offsetV);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " output=%d, offsetH=%d, offsetV=%d", output, offsetH,
+                offsetV);
     ALGO_REQUIRE(d, output < IMAGE_BE_OUTPUT_TOT);
     BESParams::Output& out = output_of(d, output);
     out.chromaOffsetH = offsetH;
@@ -91,7 +93,8 @@ void VIOEnable(Descr& d, bool enable) { d.vioEnable = enable; }
 
 void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u8 levels) {
     BESParams& bes = d.paramBES;
-    PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enable=%d, enableChroma=%d, numberOfLevels=%d", d.channel, enable, chroma, levels);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enable=%d, enableChroma=%d, numberOfLevels=%d",
+                d.channel, enable, chroma, levels);
     bes.pyrEnable = enable;
     bes.pyrEnableChroma = chroma;
     bes.pyrNumberOfLevels = levels;

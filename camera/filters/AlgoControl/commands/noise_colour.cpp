@@ -8,7 +8,8 @@ namespace {
 
 void TFConfig(Descr& d, u16 kSelect, u16 deltaSelect, bool history) {
     ALGO_REQUIRE(d, kSelect <= 1 && deltaSelect <= 1);
-    PELLUM_MESSAGE(d.owner->DbgLevelGet(), "%s: TFCONFIG ch=%zu, kSelelct=%d deltaSelect=%d,HEn=%d", d.owner->NameGet(), d.channel, kSelect, deltaSelect, history);
+    PELLUM_MESSAGE(d.owner->DbgLevelGet(), "%s: TFCONFIG ch=%zu, kSelelct=%d deltaSelect=%d,HEn=%d",
+                   d.owner->NameGet(), d.channel, kSelect, deltaSelect, history);
     NoiClrParams& noi = d.paramNoiClr;
     noi.kSelect = kSelect;
     noi.deltaSelect = deltaSelect;
@@ -25,7 +26,8 @@ void BufConfig(Descr& d, void*, u32, void*, u32, u16, u16, u32, eFEPixelFormat f
 /// memory back before another frame comes.
 void TFEnable(Descr& d, bool enable) {
     NoiClrParams& noi = d.paramNoiClr;
-    PELLUM_MESSAGE(d.owner->DbgLevelGet(), "%s: TFENABLE ch=%zu, enable=%d", d.owner->NameGet(), d.channel, enable);
+    PELLUM_MESSAGE(d.owner->DbgLevelGet(), "%s: TFENABLE ch=%zu, enable=%d", d.owner->NameGet(),
+                   d.channel, enable);
     if (enable && noi.tfBypassSettings) noi.ctfFrameCount = 0;
     noi.tfBypassSettings = noi.bypassTF = !enable;
     if (!enable) StopTemporalFilter(d);
@@ -87,8 +89,10 @@ void HITHStatConfig(Descr& d, const std::array<bool, HITH_MAX_THUMBNAIL_COUNT>& 
     hith.layout.thumbnailBlock = {step.width, step.height};
     hith.layout.histogramBlock = {block.width, block.height};
     const Region thumb = Region::of(*thumbnailRegion), hist = Region::of(*histogramRegion);
-    ALGO_TRACE(d, " thumb:x=%d,%d,y=%d,%d,downSampe:%d,%d", thumb.startX, thumb.endX, thumb.startY, thumb.endY, step.width, step.height);
-    ALGO_TRACE(d, " hist:x=%d,%d,y=%d,%d,blockSize=%d,%d", hist.startX, hist.endX, hist.startY, hist.endY, block.width, block.height);
+    ALGO_TRACE(d, " thumb:x=%d,%d,y=%d,%d,downSampe:%d,%d", thumb.startX, thumb.endX, thumb.startY,
+               thumb.endY, step.width, step.height);
+    ALGO_TRACE(d, " hist:x=%d,%d,y=%d,%d,blockSize=%d,%d", hist.startX, hist.endX, hist.startY,
+               hist.endY, block.width, block.height);
 }
 
 void SubBlockLock(Descr& d, int component, bool lock) {

@@ -53,7 +53,8 @@ void RNFKnobGainAdaptationTableSet(Descr& d, const sRNFGainAdaptationTable& tabl
 void RNFKnobSet(Descr& d, u8 knob) { d.paramRaw.rnfKnob = d.tuning.rnfKnobCurr = knob; }
 
 void FSCLCropSet(Descr& d, const sBTRect& crop) {
-    PELLUM_ALGO(d.owner->DbgLevelGet(), " w=%d,h=%d,x=%d,y=%d", crop.width, crop.height, crop.x, crop.y);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " w=%d,h=%d,x=%d,y=%d", crop.width, crop.height, crop.x,
+                crop.y);
     d.paramRaw.fscl.rect = crop;
 }
 
@@ -68,7 +69,8 @@ void SBSEnable(Descr& d, bool enable) { d.paramRaw.bSBSEnabled = enable; }
 
 void DualRsclEnable(Descr& d, bool enableFHS, bool enableDualRscl) {
     ALGO_REQUIRE(d, enableFHS ? enableDualRscl : 1);
-    PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enableFHS=%d, enableDualRscl=%d", d.channel, enableFHS, enableDualRscl);
+    PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enableFHS=%d, enableDualRscl=%d", d.channel,
+                enableFHS, enableDualRscl);
     d.paramRaw.bFHSEnabled = enableFHS;
     d.paramRaw.bDualRsclEnabled = enableDualRscl;
 }
@@ -85,7 +87,8 @@ void MBNRConfig(Descr& d, eCIspNoiseReductionUseCase useCase, u8 luma, u8 chroma
     ALGO_REQUIRE(d, useCase < CISP_NOISE_REDUCTION_USE_CASE_TOT);
     auto& bands = d.paramRaw.mbnr[useCase].strength;
     ALGO_REQUIRE(d, band < std::size(bands));
-    ALGO_TRACE(d, " ch=%ld,band=%d,strength(%d,%d), useCase=%d", d.channel, band, luma, chroma, useCase);
+    ALGO_TRACE(d, " ch=%ld,band=%d,strength(%d,%d), useCase=%d", d.channel, band, luma, chroma,
+               useCase);
     bands[band][0] = luma;
     bands[band][1] = chroma;
     d.paramRaw.mbnrConfigChanged = true;

@@ -159,7 +159,8 @@ void FrameSetup::ToneRegionsSet() {
         noi.ltm.previewGrid = grid;
         noi.ltm.previewFrame = meta.frameCount;
     }
-    grid = ComputeSlaveLTMSizeGridInfo(d, meta, grid, cropped ? seen : grid.region.rect()).value_or(grid);
+    grid = ComputeSlaveLTMSizeGridInfo(d, meta, grid, cropped ? seen : grid.region.rect())
+               .value_or(grid);
 
     const Region& region = grid.region;
     PELLUM_ALGO(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY,

@@ -18,10 +18,15 @@ struct AlgoCommands : AlgoBench {
 TEST(AlgoCommandTable, EveryOpcodeHasOneHandler) {
     using namespace algo;
     for (std::size_t opcode = 0; opcode < algo_command::ALGOCTRL_CMD_TOT; ++opcode) {
-        const bool filters_own = opcode == 0 || opcode == 92 || opcode == 184 || opcode == 190 || opcode == 218;
-        const bool inside_103 = (opcode > 103 && opcode <= 176 && opcode != 172) || opcode == 194 || opcode == 195;
+        const bool filters_own =
+            opcode == 0 || opcode == 92 || opcode == 184 || opcode == 190 || opcode == 218;
+        const bool inside_103 =
+            (opcode > 103 && opcode <= 176 && opcode != 172) || opcode == 194 || opcode == 195;
         if (opcode >= 179 && opcode <= 183) continue;
-        EXPECT_EQ(std::ranges::count_if(families, [&](const auto* it) { return (*it)[opcode] != nullptr; }), !filters_own && !inside_103) << opcode;
+        EXPECT_EQ(std::ranges::count_if(families,
+                                        [&](const auto* it) { return (*it)[opcode] != nullptr; }),
+                  !filters_own && !inside_103)
+            << opcode;
     }
 }
 
@@ -124,7 +129,8 @@ TEST_F(AlgoCommands, ASlavesToneGridLiesOverWhatItsMastersDoes) {
     board.isp().on_start = [&](const chip::isp::Job& job) {
         namespace tone = isp::colour::tone;
         const double left = get(job.bank, tone::grid_offset_x) / 65536.0;
-        edges.emplace_back(left, left + AlgoChannel::width / 2 * (get(job.bank, tone::grid_step_x) / 4294967296.0));
+        edges.emplace_back(left, left + AlgoChannel::width / 2 *
+                                            (get(job.bank, tone::grid_step_x) / 4294967296.0));
     };
     with_pipeline([&](Pipeline& pipeline) {
         const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
@@ -147,7 +153,8 @@ TEST_F(AlgoCommands, ASlavesToneGridLiesOverWhatItsMastersDoes) {
     const auto [left, right] = edges[0];
     const auto middle = [&](double share) {
         const double more = (right - left) * (share - 1) / 2;
-        return testing::Pair(testing::DoubleNear(left - more, 0.02), testing::DoubleNear(right + more, 0.02));
+        return testing::Pair(testing::DoubleNear(left - more, 0.02),
+                             testing::DoubleNear(right + more, 0.02));
     };
     EXPECT_THAT(edges, testing::ElementsAre(middle(1), middle(0.5), middle(1), middle(2)));
 }

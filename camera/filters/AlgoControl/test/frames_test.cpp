@@ -163,8 +163,10 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
 
         // The second scaler can't make a large output and a pyramid at once.
         CPipelineDecimationService::instance->TableSelect(0, 30);
-        CPipelineDecimationService::instance->AddOrModifyOneConfig(std::uint16_t(algo::Slot::pyramid), 1, 1);
-        channel.algo.OutputSizeSet(0, channel.width, channel.height, 0, channel.height, IMAGE_BE_OUTPUT_1);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::pyramid), 1, 1);
+        channel.algo.OutputSizeSet(0, channel.width, channel.height, 0, channel.height,
+                                   IMAGE_BE_OUTPUT_1);
         channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
         channel.algo.AuxSclPyrConfig(0, true, true, 3);
         channel.Process();
@@ -177,7 +179,8 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
 TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
 
     const std::function<void(AlgoChannel&)> states[] = {
-        [](AlgoChannel&) {}, [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
+        [](AlgoChannel&) {},
+        [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
         [](AlgoChannel& it) {
             it.Send([](sMetaData& meta) { meta.format.path = STREAMING_MODE_REPROCESS; });
         },

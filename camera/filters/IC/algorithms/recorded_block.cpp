@@ -157,10 +157,10 @@ void HostMetadataUpdate(const HostBlock& block) {
 bool holds_frame(const void* data, std::size_t stride, std::size_t size,
                  const sCIspMetaDataSharedInput& input, std::uint32_t format) {
     constexpr std::size_t alignment = 64, colour_bytes = 2;
-    const std::uint64_t row = is_bayer(format)
-                                  ? RawImageBufferSizeGet(input.size.width, 1, eFEPixelFormat{format},
-                                                          eFEPixelPackType{input.packType})
-                                  : input.size.width * colour_bytes;
+    const std::uint64_t row =
+        is_bayer(format) ? RawImageBufferSizeGet(input.size.width, 1, eFEPixelFormat{format},
+                                                 eFEPixelPackType{input.packType})
+                         : input.size.width * colour_bytes;
     return row != 0 && input.size.height != 0 && row <= stride && stride <= 0xFFFF &&
            stride * input.size.height <= size &&
            (reinterpret_cast<std::uintptr_t>(data) | stride) % alignment == 0;
@@ -181,7 +181,8 @@ void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
         const bool factor = block.header()->version > last_without_gain_factor;
         if (!factor || ae.gainFactor32 == 0) ae.gainFactor32 = unity;
         ae.gainDigi = without_range_gain(
-            factor ? std::uint64_t{host->gainDigi32} * 256 / ae.gainFactor32 : host->gainDigi, range);
+            factor ? std::uint64_t{host->gainDigi32} * 256 / ae.gainFactor32 : host->gainDigi,
+            range);
     }
     if (const auto raw = block.bytes(CISP_META_DATA_RAWPROC); !raw.empty()) {
         std::int32_t recorded[3][4];
@@ -194,7 +195,8 @@ void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
                     it >= -plausible && it <= plausible ? it : meta.blc.average[0][colour];
             }
     }
-    if (const auto* const sifr = block.section<sCIspMetaDataSharedSifr>(); sifr && sifr->configured) {
+    if (const auto* const sifr = block.section<sCIspMetaDataSharedSifr>();
+        sifr && sifr->configured) {
         ae.sifrTimeUs = sifr->exposure;
         ae.sifrAG = sifr->gainAnalog;
         ae.sifrSensorDigitalGain = sifr->gainSensor;
@@ -222,7 +224,8 @@ void checkpoints_copy(const HostBlock& recorded, const HostBlock& frame, int deb
     const auto fits = [&](std::size_t section) {
         const auto from = recorded.bytes(section), to = frame.bytes(section);
         const bool versioned = section == faces || section == attention;
-        return !from.empty() && !to.empty() && (!versioned || std::memcmp(&from[0], &to[0], 2) == 0);
+        return !from.empty() && !to.empty() &&
+               (!versioned || std::memcmp(&from[0], &to[0], 2) == 0);
     };
     if (fits(faces))
         PELLUM_MESSAGE(debugLevel, "FD Replay: Load ts %llu UUID %llu AlgoCheckpoint",
@@ -236,7 +239,8 @@ void checkpoints_copy(const HostBlock& recorded, const HostBlock& frame, int deb
     constexpr std::size_t flash_word_at = 3064;
     const auto* const lit = recorded.section<sCIspMetaDataSharedInput>();
     if (lit == nullptr || !fits(ae)) return;
-    const auto word = lit->strobeActive ? camera::load<std::uint32_t>(&recorded.bytes(ae)[flash_word_at]) : 0;
+    const auto word =
+        lit->strobeActive ? camera::load<std::uint32_t>(&recorded.bytes(ae)[flash_word_at]) : 0;
     std::memcpy(&frame.bytes(ae)[flash_word_at], &word, sizeof(word));
 }
 

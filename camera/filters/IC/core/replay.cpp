@@ -64,7 +64,8 @@ void CImageCaptureAbrin::CmdReplay(const char* input, std::size_t frames, bool l
     if (rests) {
         if (!loop) Hold(ic::Awaited::replay);
         hFSM.Post(Event::NEXT);
-    } else if (u32 word = 0; IsReplaying() && CEnvironment::instance->BootArg(switches, &word) == 0 &&
+    } else if (u32 word = 0; IsReplaying() &&
+                             CEnvironment::instance->BootArg(switches, &word) == 0 &&
                              word & no_interface) {
         if (!ReplayReadInputRawFormat()) CAMERA_REFUSE("%s: the replay has no format", NameGet());
     }
@@ -219,8 +220,10 @@ void CImageCaptureAbrin::ReplayHostMetaDataConvert(const HostBlock& block, sMeta
     RecordedSettingsRestore(block, meta);
     ic::replayed_settings_restore(block, meta);
     currentFrameRate = std::max<u32>(meta.frameRate, 1);
-    const float lines = 256e6f / static_cast<float>(currentFrameRate) / hSensor->MicrosecondPerHLineGet();
-    meta.ae.vFrameSize = std::max<u32>(SensorConfig().frameLength, arch::saturate<u32>(std::ceil(lines)));
+    const float lines =
+        256e6f / static_cast<float>(currentFrameRate) / hSensor->MicrosecondPerHLineGet();
+    meta.ae.vFrameSize =
+        std::max<u32>(SensorConfig().frameLength, arch::saturate<u32>(std::ceil(lines)));
 }
 
 /// The interface writes what the copy has written, less the crop; the copy serves a firmware whose
@@ -229,7 +232,8 @@ bool CImageCaptureAbrin::ReplayRowsCopy() {
     const sCIspMetaDataSharedInput& input = reprocess.input;
     const std::size_t outStride = pCapturedFrame->Stride();
     if (input.size.height * outStride > pCapturedFrame->Size() ||
-        !ic::holds_frame(nullptr, outStride, pCapturedFrame->Size(), input, replay.format.pixelFormat))
+        !ic::holds_frame(nullptr, outStride, pCapturedFrame->Size(), input,
+                         replay.format.pixelFormat))
         return false;
     auto* const to = static_cast<std::byte*>(pCapturedFrame->DataPointer());
     for (std::size_t y = 0; y < input.size.height; ++y)
@@ -277,8 +281,8 @@ bool CImageCaptureAbrin::ReplayFrameTrigger() {
     // The recorded rate is the host's word, and no command is served meanwhile.
     constexpr u32 longest = 1000;
     if (const u32 gap = std::min(blanking / 1000, longest)) port::sleep(gap);
-    PELLUM_MESSAGE(debugLevel_, "%s: ReplayFrameTrigger with vblank %d us @%f ", NameGet(), blanking,
-                   ic::seconds(IspTimeCodeGet()));
+    PELLUM_MESSAGE(debugLevel_, "%s: ReplayFrameTrigger with vblank %d us @%f ", NameGet(),
+                   blanking, ic::seconds(IspTimeCodeGet()));
 
     constexpr u32 first_memory_input = 4;
     CConfigDrv& isp = *CConfigDrv::Instance(nullptr);

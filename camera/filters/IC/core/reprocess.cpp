@@ -47,7 +47,7 @@ void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u3
     ae.gainAnalog = host.gainAnalog;
     ae.gainSensor = host.gainSensor;
     ae.gainDigi = ic::without_range_gain(host.gainDigi32 != 0 ? host.gainDigi32 : host.gainDigi,
-                                     meta.blackLevelRangeGain);
+                                         meta.blackLevelRangeGain);
     ae.gainFactor32 = host.gainFactor32;
     ae.ev0Ratio = static_cast<ic::u16>(host.ev0Ratio);
     ae.luxLevel = ic::gain16(host.luxLevel);

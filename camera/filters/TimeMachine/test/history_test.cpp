@@ -205,12 +205,14 @@ TEST_F(TimeMachine, RandomFramesAndSnapshotsAgreeWithAPlainList) {
             } else {
                 const std::size_t index = random() % list.size();
                 const bool keep = random() % 2 != 0;
-                EXPECT_EQ(tm->SnapShot(0, at(list[index] * period + random() % (period / 2), keep)), 0);
+                EXPECT_EQ(tm->SnapShot(0, at(list[index] * period + random() % (period / 2), keep)),
+                          0);
                 ASSERT_EQ(stills(), std::vector{list[index]});
                 if (!keep) list.erase(list.begin(), list.begin() + index + 1);
             }
             const std::uint64_t oldest = list.empty() ? 0 : list.front();
-            ASSERT_EQ(range(), (std::vector<std::uint64_t>{oldest, list.empty() ? 0 : list.back()}));
+            ASSERT_EQ(range(),
+                      (std::vector<std::uint64_t>{oldest, list.empty() ? 0 : list.back()}));
         }
     });
 }

@@ -2,6 +2,7 @@
 
 #include "camera/common/trace.h"
 #include "camera/filters/Algorithm/3A/common/flash_phase.h"
+#include "camera/filters/Algorithm/3A/common/frame_statistics.h"
 #include "camera/filters/Algorithm/3A/exposure/AEChannel.h"
 #include "camera/records/capture.h"
 #include "camera/records/host_sections.h"
@@ -14,23 +15,6 @@ namespace {
 /// The sensor runs fast for a focus search, and exposure must not get in its way.
 bool in_fast_focus(const sMetaData& meta) {
     return meta.binningKind == CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED;
-}
-
-bool is_reprocessed(const sMetaData& meta) {
-    return meta.format.path == STREAMING_MODE_REPROCESS ||
-           meta.format.path == STREAMING_MODE_REPROCESS_2;
-}
-
-/// A frame that the host sends back may bring its statistics along.
-aaa::StatsView statistics_of(const sMetaData& meta, CBuffer* buffer, const HostBlock& host) {
-    using Header = aaa::StatsView::Header;
-    const auto head = host.bytes(CISP_META_DATA_STATS, sizeof(Header));
-    if (!head.empty() && (buffer == nullptr || is_reprocessed(meta))) {
-        const auto* const record = reinterpret_cast<const Header*>(head.data());
-        return {record, host.bytes(CISP_META_DATA_STATS, record->statBufferSizeTotal).size()};
-    }
-    if (buffer == nullptr) return {};
-    return {static_cast<const Header*>(buffer->DataPointer()), buffer->Size()};
 }
 
 } // namespace
@@ -53,7 +37,7 @@ void AEChannel::TakeFrame(CBuffer* stats, CBuffer* metadata, CBuffer* hostBuffer
 
     const sMetaData& meta = *pMetaData;
     const HostBlock host(hostBuffer);
-    sCAEDesc inHand = {meta,         statistics_of(meta, stats, host),
+    sCAEDesc inHand = {meta,         camera::statistics_of(meta, stats, host),
                        host,         host.section<sCIspMetaDataSharedAE>(),
                        output.get(), *pSetting};
     frame = &inHand;
@@ -228,6 +212,7 @@ void AEChannel::NumberResult() {
 void AEChannel::ReportOnly() {
     sAEMetaDataExt& result = frame->result;
     pCAE->GetMetaData(frame->meta, result, frame->hostAE, &frame->meta.flash);
+    result.flickerFreq = mains.Detected();
     result.updateFlags = result.flashUpdate = result.bracketFrameCount = 0;
     result.aeMode = AE_UPDATE_REGULAR;
     result.contextSwitchConfig = CONTEXT_SWITCH_CONFIG_NONE;

@@ -1,5 +1,6 @@
-#include "camera/filters/Algorithm/3A/focus/test/loops.h"
+#include "camera/test/loop.h"
 
+#include "camera/demo/Photographer.h"
 #include "camera/filters/Algorithm/3A/focus/demo/Viewfinder.h"
 
 #include <cstdio>
@@ -168,9 +169,40 @@ bool both_cameras(CameraSystem& system) {
     return other.stop() && it.stop();
 }
 
+/// The host's request comes back when focus lets the bracket go.
+bool a_bracket_waits_for_the_search(CameraSystem& system) {
+    constexpr std::uint64_t longest_ms = 244 + 100; // and a move of the lens
+    Viewfinder it(system, wide);
+    it.show_card(0.3f);
+    REQUIRE(system.camera.start(1 << wide) && it.start());
+    REQUIRE(it.tell<CISP_CMD_CH_AF_ONE_SHOT>() && it.pass(4) && it.busy());
+    const std::uint64_t start = system.board.clock().now();
+    REQUIRE(it.tell<CISP_CMD_CH_AE_BRACKETING_MODE_SET>({.mode = AE_BRACKET_MODE_AUTO}) &&
+            it.tell<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>({.count = 2, .values = {-256, 256}}));
+    const std::uint64_t waited = (system.board.clock().now() - start) / 24'000;
+    std::printf("the bracket has waited for %lu ms\n", waited);
+    REQUIRE(waited > 100 && waited < longest_ms);
+    return it.stop();
+}
+
+bool a_flash_focuses_first(CameraSystem& system) {
+    constexpr float metres = 0.3f;
+    demo::Photographer camera(system.camera, wide);
+    system.board.scene().surfaces = chip::subjects::wall(metres);
+    system.board.scene().light.lux = 0.2f;
+    if (!system.camera.start(1 << wide) || !camera.start(8, 528, 378) ||
+        !camera.use_local_tones() || !camera.stream.wait_for_pictures(14) || !camera.flash(true))
+        return false;
+    const unsigned position = camera.stills()[0].lensPosition;
+    if (!camera.stream.stop()) return false;
+    const double wanted = Viewfinder(system, wide).position_for(metres);
+    std::printf("the still is focused at %u, the card at %.0f\n", position, wanted);
+    return std::abs(position - wanted) <= 16;
+}
+
 #undef REQUIRE
 
-constexpr FocusLoop loops[] = {
+constexpr Loop focus_loops[] = {
     {"ABlurredCardBecomesSharp", blurred_becomes_sharp},
     {"OneShotsOfTheWideCamera", [](CameraSystem& it) { return one_shots_find_the_card(it, wide); }},
     {"OneShotsOfTheTeleCamera", [](CameraSystem& it) { return one_shots_find_the_card(it, tele); }},
@@ -184,10 +216,12 @@ constexpr FocusLoop loops[] = {
     {"ASceneAtRestStartsNoSearch", rests},
     {"WindowsPickTheirCards", windows_pick_their_cards},
     {"BothCamerasFocusAtOnce", both_cameras},
+    {"ABracketWaitsForTheSearch", a_bracket_waits_for_the_search},
+    {"AFlashFocusesFirst", a_flash_focuses_first},
 };
 
 } // namespace
 
-const std::span<const FocusLoop> focus_loops = loops;
+const std::span<const Loop> loops = focus_loops;
 
 } // namespace camera::test
