@@ -1,0 +1,61 @@
+#include "alwayson/motion/compass/VQFieldDisturbance.h"
+
+namespace {
+
+// Changes that disturb: relative ones of the strength, and of the dip and the direction in radians.
+constexpr float disturbing_strength = 0.075f, calm_strength = 0.05f;
+constexpr float disturbing_angle = 5 * vq::radians_per_degree;
+/// While the field can't be followed, the place may change and the gyroscope drifts.
+constexpr float strength_growth = 1.f / 1800, widest_strength = 0.3f; ///< a second
+constexpr float gyroscope_drift = 1 * vq::radians_per_degree;
+
+/// A field has to be the usual one for the first, and any field has to hold for the second.
+constexpr std::uint64_t recovery_time = vq::one_second / 2, settling_time = 180 * vq::one_second;
+
+/// For 100 samples a second. The direction has to keep up with the gyroscope's drift.
+constexpr float slow_following = 0.001f, fast_following = 0.01f;
+
+} // namespace
+
+bool VQFieldDisturbance::isUndisturbed(VQVector field, VQVector down, VQQuaternion turned,
+                                       std::uint64_t time) {
+    const VQVector unit = normalised(field);
+    const Field now{length(field), dot(unit, down), rotated(turned, unit)};
+    if (!fUsual) fUsual = now;
+    if (!fDisturbedSince && !resembles(now, disturbing_strength, disturbing_angle)) {
+        fDisturbedSince = fHeldSince = fLastUnusual = time;
+        fHeld = now;
+    }
+    if (fDisturbedSince && !hasRecovered(now, time)) return false;
+
+    fUsual->strength += slow_following * (now.strength - fUsual->strength);
+    fUsual->dip += slow_following * (now.dip - fUsual->dip);
+    fUsual->direction = mad(now.direction - fUsual->direction, fast_following, fUsual->direction);
+    return true;
+}
+
+bool VQFieldDisturbance::resembles(const Field& field, float strengthLimit, float turnLimit) const {
+    const float dip_cosine = std::sqrt(std::fabs(1 - fUsual->dip * fUsual->dip));
+    return std::fabs(field.strength - fUsual->strength) <= strengthLimit * fUsual->strength &&
+           std::fabs(field.dip - fUsual->dip) <= disturbing_angle * (dip_cosine + disturbing_angle) &&
+           length(field.direction - fUsual->direction) <= turnLimit;
+}
+
+bool VQFieldDisturbance::hasRecovered(const Field& field, std::uint64_t time) {
+    const float lasted = vq::seconds_in(vq::age(time, *fDisturbedSince));
+    if (!resembles(field, std::min(calm_strength + strength_growth * lasted, widest_strength),
+                   disturbing_angle + gyroscope_drift * lasted))
+        fLastUnusual = time;
+    if (std::fabs(field.strength - fHeld.strength) > calm_strength * fHeld.strength ||
+        std::fabs(field.dip - fHeld.dip) > disturbing_angle)
+        fHeld = field, fHeldSince = time;
+
+    if (vq::age(time, fHeldSince) >= settling_time)
+        fUsual = field;
+    else if (vq::age(time, fLastUnusual) >= recovery_time)
+        fUsual->direction = field.direction;
+    else
+        return false;
+    fDisturbedSince.reset();
+    return true;
+}
