@@ -109,6 +109,7 @@ inline constexpr char personalisation[] = "ECID"; ///< 8 bytes, not zero: the ch
 inline constexpr char deliver_samples[] = "SnDl"; ///< 1 byte
 inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
 inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
+inline constexpr char without_motion[] = "NoMo";   ///< 1 byte: no sensor runs unless the host asks
 inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes
 inline constexpr char dram_copy[] = "DrPa"; ///< 8 bytes: where the loader has put the segment
 // The image tells its loader where that segment lies.

@@ -38,6 +38,7 @@ void start_services() {
     OSPRY_dram_access_init(&main_loop);
     OSPRY_endpoints_configure();
     UmbelSensor::deliversAll = OSPRY_patch_deliver_samples.get() != 0;
+    if (OSPRY_patch_without_motion.get() != 0) OSPRY_services_leave_motion_out();
     OSPRY_init(&main_loop, OSPRY_service_table, OSPRY_endpoint_routes);
     DRAMAccess::release();
 }

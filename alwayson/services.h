@@ -11,6 +11,9 @@
 extern std::array<OSPRYServiceRecord, 30> OSPRY_service_table;
 extern const std::array<OSPRYEndpointRoute, 9> OSPRY_endpoint_routes;
 
+/// For bringing sensors up and measuring them: the motion services would keep them running.
+void OSPRY_services_leave_motion_out();
+
 /// The camera's links, which their services start.
 extern InterruptSharedMemoryEndpoint OSPRY_galdrin_endpoint, OSPRY_isptarsa_endpoint,
     OSPRY_ispcontrol_endpoint;

@@ -48,7 +48,7 @@ using Counts = std::array<unsigned, std::size(batches)>;
 
 Counts measure_image(const char* image, bool may_idle) {
     const auto machine = std::make_unique<HubMachine>();
-    auto boot = chip::hub::Boot::repeatable(1);
+    auto boot = chip::hub::Boot::quiet();
     boot.may_idle = may_idle;
     Counts counts{};
     if (machine->start(image, boot) && machine->hub.open())

@@ -149,7 +149,7 @@ class Story {
 int main(int argc, char** argv) {
     const std::string_view option = argc > 2 ? argv[2] : "";
     static HubMachine machine;
-    if (argc < 2 || !machine.start(argv[1], option == "unpatched" ? Boot{} : Boot::repeatable(1)))
+    if (argc < 2 || !machine.start(argv[1], option == "unpatched" ? Boot{} : Boot::quiet()))
         return 2;
 
     Story story(machine);

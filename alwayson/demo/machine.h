@@ -10,7 +10,7 @@
 
 struct HubMachine {
     /// Loads, patches and starts the image.
-    bool start(const char* image, const chip::hub::Boot& boot = chip::hub::Boot::repeatable(1)) {
+    bool start(const char* image, const chip::hub::Boot& boot = chip::hub::Boot::quiet()) {
         if (!bare.load(image) || !chip::hub::prepare_image(core, 0, boot)) return false;
         core.start(0);
         return true;

@@ -10,12 +10,6 @@ OSPRYPlainService stand_in;
 
 namespace OSPRY_services {
 constinit OSPRYService* const baseband = &stand_in<&baseband>;
-constinit OSPRYService* const device_motion = &stand_in<&device_motion>;
-constinit OSPRYService* const device_motion_6 = &stand_in<&device_motion_6>;
-constinit OSPRYService* const device_motion_10 = &stand_in<&device_motion_10>;
-constinit OSPRYService* const vqa = &stand_in<&vqa>;
-constinit OSPRYService* const gesture = &stand_in<&gesture>;
-constinit OSPRYService* const orientation = &stand_in<&orientation>;
 constinit OSPRYService* const voice_trigger = &stand_in<&voice_trigger>;
 constinit OSPRYService* const audio = &stand_in<&audio>;
 constinit OSPRYService* const proximity = &stand_in<&proximity>;

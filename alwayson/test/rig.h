@@ -42,7 +42,7 @@ class HubRig {
     std::size_t logged(std::string_view text) const;
     std::optional<chip::IoReport> io_report(std::string_view group, std::string_view name);
 
-    chip::hub::Boot boot = chip::hub::Boot::repeatable(1);
+    chip::hub::Boot boot = chip::hub::Boot::quiet();
     chip::Machine machine;
     chip::Surroundings world;
     chip::hub::Board board;

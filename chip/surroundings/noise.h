@@ -19,6 +19,10 @@ class Noise {
             sum += static_cast<double>(bits >> shift & 0xffff) / 0xffff - 0.5;
         return sum * std::sqrt(3.0) * deviation;
     }
+    /// Evenly distributed.
+    double between(double least, double most) {
+        return least + (most - least) * static_cast<double>(next() >> 11) * 0x1p-53;
+    }
     Vector3 vector(double deviation) {
         return {value(deviation), value(deviation), value(deviation)};
     }

@@ -10,13 +10,12 @@ namespace {
 /// rate, they are off by less than 0.1 %.
 constexpr double moment = 25e-6;
 
-/// From 0 to 1, with neither speed nor acceleration at its ends.
+} // namespace
+
 double ease(double time, double start, double duration) {
     const double s = std::clamp((time - start) / duration, 0.0, 1.0);
     return s * s * s * (10 + s * (6 * s - 15));
 }
-
-} // namespace
 
 void Surroundings::turn(double start, double duration, const Vector3& axis, double degrees) {
     add([=](double time) {
@@ -49,6 +48,7 @@ Pose Surroundings::pose(double time) const {
 }
 
 Vector3 Surroundings::acceleration(double time) const {
+    if (replayed_) return replayed_(time).acceleration;
     const Pose now = pose(time);
     const Vector3 bend = (pose(time + moment).position - now.position) -
                          (now.position - pose(time - moment).position);
@@ -56,12 +56,14 @@ Vector3 Surroundings::acceleration(double time) const {
 }
 
 Vector3 Surroundings::rotation_rate(double time) const {
+    if (replayed_) return replayed_(time).rotation_rate;
     const Rotation step = pose(time - moment).attitude.inverse() * pose(time + moment).attitude;
     return step.as_vector() * (1 / (2 * moment * degree));
 }
 
 Vector3 Surroundings::magnetic_field(double time) const {
-    return pose(time).attitude.inverse()(world_field.at(time));
+    if (replayed_) return replayed_(time).field + hard_iron;
+    return pose(time).attitude.inverse()(world_field.at(time)) + hard_iron;
 }
 
 double Surroundings::pressure(double time) const {

@@ -21,6 +21,14 @@ struct Pose {
     Vector3 position{};
 };
 
+/// In the units and axes of the functions below.
+struct Felt {
+    Vector3 rotation_rate, acceleration, field;
+};
+
+/// From 0 to 1, with neither speed nor acceleration at its ends.
+double ease(double time, double start, double duration);
+
 /// A quantity that keeps its value until it is given another one, or a rule.
 template <typename Value>
 class Course {
@@ -66,6 +74,9 @@ class Surroundings {
     /// swell and ten to fade.
     void shake(double start, double duration, const Vector3& peak, double hertz);
 
+    /// From now on the motion sensors feel this, whatever the pose is.
+    void replay(std::function<Felt(double time)> felt) { replayed_ = std::move(felt); }
+
     Pose pose(double time) const;
 
     // --- as sensors feel it, in the device's axes ---
@@ -83,6 +94,7 @@ class Surroundings {
         double reflectance; ///< 0 to 1
     };
     Course<Vector3> world_field{{20, 0, -40}}; ///< microtesla
+    Vector3 hard_iron{};                       ///< the device's own field, in its axes
     Course<double> ground_pressure{101'325};
     Course<double> temperature{25};     ///< degrees Celsius
     Course<double> charging_current{0}; ///< amperes
@@ -91,6 +103,7 @@ class Surroundings {
 
   private:
     std::vector<Motion> motions_;
+    std::function<Felt(double)> replayed_;
 };
 
 } // namespace chip

@@ -29,18 +29,18 @@ class VQMotionClassifierUmbel2 {
     struct Class {
         std::uint32_t code;
         float constant; ///< the likelihood at the mean
-        float threshold = 0.5f;
+        float threshold;
     };
     static constexpr std::array<Class, VQClassifierModel::classes> classes{{
         {kTypeCyclingMounted, 0.00095308f, 0.25f},
-        {kTypeOtherMoving, 0.0024227f},
-        {kTypeCyclingCarried, 0.0043257f},
-        {kTypeDrivingArm, 0.012878f},
-        {kTypeDrivingStowed, 0.02045f},
-        {vq::word::running, 0.00016413f},
-        {vq::word::walking, 0.023495f},
-        {vq::word::walking_slowly, 2.6462f},
-        {kTypeSemiStationary, 0.019782f},
+        {kTypeOtherMoving, 0.0024227f, 0.5f},
+        {kTypeCyclingCarried, 0.0043257f, 0.5f},
+        {kTypeDrivingArm, 0.012878f, 0.5f},
+        {kTypeDrivingStowed, 0.02045f, 0.5f},
+        {vq::word::running, 0.00016413f, 0.5f},
+        {vq::word::walking, 0.023495f, 0.5f},
+        {vq::word::walking_slowly, 2.6462f, 0.5f},
+        {kTypeSemiStationary, 0.019782f, 0.5f},
     }};
     /// A code that is no class's doesn't compile.
     static consteval std::size_t indexOfClass(std::uint32_t code) {

@@ -3,6 +3,8 @@
 
 #include "alwayson/motion/core/VQStatWindow.h"
 
+#include <span>
+
 /// The latest 256 samples at one rate.
 struct VQWindowSet : VQStatWindow<VQVector, 256> {
     explicit VQWindowSet(int hertz) : kind(hertz) {}

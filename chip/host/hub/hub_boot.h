@@ -17,6 +17,7 @@ struct Boot {
     std::uint8_t deliver_samples = 1;
     std::uint32_t accel_store_size = 0x20000; ///< 0: its reports are lost while the host sleeps
     std::uint32_t may_idle = 1;
+    std::uint8_t without_motion = 0;
     std::uint32_t board_variant = 0;
     std::uint64_t dram_copy = 0;
     std::uint32_t i2c_allow_all = 0;
@@ -25,6 +26,13 @@ struct Boot {
     /// With a seed that follows from a number, so that a run can be repeated. A real host takes it
     /// from its own source of entropy.
     static Boot repeatable(std::uint64_t number);
+
+    /// The same without the motion services, which would keep accelerometer and compass running.
+    static Boot quiet() {
+        Boot boot = repeatable(1);
+        boot.without_motion = 1;
+        return boot;
+    }
 
     /// Calls `set` for each patch; false when that refuses one.
     bool apply(const std::function<bool(PatchTag, std::span<const std::byte>)>& set) const;

@@ -1,0 +1,87 @@
+// Activities and steps, on people who weren't in the training. Without the rest of the hub, since
+// these take minutes of motion. MOTION_PEOPLE says how many of them there are.
+
+#include "alwayson/motion/activity/VQActivityAnalysis.h"
+#include "alwayson/motion/trainer/scenes.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+namespace word = vq::word;
+using Types = VQMotionClassifierUmbel2;
+
+std::uint64_t people() {
+    const char* const wanted = std::getenv("MOTION_PEOPLE");
+    return wanted ? std::strtoull(wanted, nullptr, 10) : 4;
+}
+
+struct Wearer {
+    explicit Wearer(chip::Surroundings scene = {}) : world(std::move(scene)) {}
+    std::uint32_t word_at(double time) {
+        while (sensor.now() < time)
+            analysis->processChunk(sensor.next());
+        return analysis->activityRecord().word;
+    }
+
+    chip::Surroundings world;
+    VQIdealAccelerometer sensor{world};
+    std::unique_ptr<VQActivityAnalysis> analysis = std::make_unique<VQActivityAnalysis>();
+};
+
+void expect_200_steps(const chip::Gait& gait, std::uint32_t expected_word) {
+    SCOPED_TRACE(testing::Message() << "seed " << gait.seed << ", " << gait.cadence << " Hz, " << gait.bounce << " g");
+    Wearer user;
+    chip::stow(user.world, 0, gait.seed);
+    const double start = 6 + 0.37 * static_cast<double>(gait.seed % 7);
+    const double end = chip::go(user.world, start, 200, gait);
+    EXPECT_EQ(user.word_at(start + 15), expected_word);
+    EXPECT_EQ(user.word_at(end - 5), expected_word);
+    const VQStepRecord record = user.analysis->pedometer.record();
+    EXPECT_NEAR(record.cadence, gait.cadence, 0.05);
+    EXPECT_NEAR(record.stepLength, 80, 20);
+    EXPECT_EQ(user.word_at(end + 10), word::at_rest);
+    EXPECT_NEAR(user.analysis->pedometer.count(), 200, 6);
+}
+
+TEST(MotionGaits, WalkingIsNamedAndCounted) {
+    for (std::uint64_t seed = 1; seed <= people(); ++seed)
+        expect_200_steps(chip::Gait::walking(seed), word::walking);
+}
+
+TEST(MotionGaits, RunningIsNamedAndCounted) {
+    for (std::uint64_t seed = 1; seed <= people(); ++seed)
+        expect_200_steps(chip::Gait::running(seed), word::running);
+}
+
+TEST(MotionGaits, OnlyADriveIsOneAndNoneOfTheseHasSteps) {
+    for (const std::uint32_t code : {Types::kTypeDrivingStowed, Types::kTypeDrivingArm, Types::kTypeSemiStationary})
+        for (std::uint64_t seed = 1; seed <= (people() + 1) / 2; ++seed) {
+            SCOPED_TRACE(testing::Message() << std::hex << code << std::dec << ", seed " << seed);
+            Wearer user(VQ_scene(code, 120, seed));
+            EXPECT_EQ((user.word_at(90) & word::vehicle_group) != 0, code != Types::kTypeSemiStationary);
+            EXPECT_EQ(user.analysis->pedometer.count(), 0u);
+        }
+}
+
+TEST(MotionGaits, ADriveOutlastsAStopButNotAWalk) {
+    Wearer user(VQ_scene(Types::kTypeDrivingStowed, 70, 1));
+    chip::go(user.world, 100, 40, chip::Gait::walking(1));
+    EXPECT_EQ(user.word_at(95), word::vehicle_at_rest);
+    EXPECT_EQ(user.word_at(115), word::walking);
+}
+
+TEST(MotionGaits, SpeedAndBluetoothTellOfAVehicleOnlyToTheSecondMachine) {
+    Wearer user;
+    ASSERT_EQ(user.word_at(6), word::at_rest);
+    // In the first seconds "no steps for ten seconds" has to hold as well.
+    user.analysis->context = {.fGpsSpeed = 20, .fGpsSpeedTime = 6'000'000};
+    EXPECT_TRUE(user.word_at(8) & word::vehicle_group);
+    EXPECT_EQ(user.analysis->activityRecord().vehicleKind, 2u);
+    user.analysis->context.bluetooth = true;
+    user.word_at(11);
+    EXPECT_EQ(user.analysis->activityRecord().vehicleKind, 4u);
+    EXPECT_FALSE(user.analysis->activityRecord().firstInVehicle);
+}
+
+} // namespace
