@@ -65,9 +65,9 @@ std::array<OSPRYServiceRecord, 30> OSPRY_service_table{
 };
 
 void OSPRY_services_leave_motion_out() {
-    const OSPRYService* const motion[] = {services::vqa,           services::gesture,
-                                          services::orientation,   services::device_motion,
-                                          services::device_motion_6, services::device_motion_10};
+    const OSPRYService* const motion[] = {
+        services::vqa,           services::gesture,         services::orientation,
+        services::device_motion, services::device_motion_6, services::device_motion_10};
     for (OSPRYServiceRecord& record : OSPRY_service_table)
         if (std::ranges::count(motion, record.instance) != 0) record.flags |= record.failed;
 }

@@ -56,10 +56,10 @@ enum class Opcode : std::uint8_t {
 /// By opcode; 0 where there is no such command. Some are accepted and used by no module.
 inline constexpr auto command_sizes = [] {
     constexpr std::uint8_t rows[][2] = {
-        {1, 5},   {2, 3},   {3, 16},  {4, 4},  {5, 24},  {6, 46},  {9, 3},  {10, 28}, {11, 3},
-        {12, 81}, {13, 14}, {14, 16}, {15, 5}, {16, 48}, {17, 8},  {18, 13}, {19, 6}, {20, 1},
-        {21, 2},  {22, 246}, {23, 1}, {24, 1}, {25, 2},  {26, 2},  {28, 2}, {30, 13}, {32, 41},
-        {33, 1},  {34, 3},  {35, 17}, {36, 2}, {37, 29}, {64, 3}};
+        {1, 5},   {2, 3},    {3, 16},  {4, 4},  {5, 24},  {6, 46}, {9, 3},   {10, 28}, {11, 3},
+        {12, 81}, {13, 14},  {14, 16}, {15, 5}, {16, 48}, {17, 8}, {18, 13}, {19, 6},  {20, 1},
+        {21, 2},  {22, 246}, {23, 1},  {24, 1}, {25, 2},  {26, 2}, {28, 2},  {30, 13}, {32, 41},
+        {33, 1},  {34, 3},   {35, 17}, {36, 2}, {37, 29}, {64, 3}};
     std::array<std::uint8_t, 256> sizes{};
     for (const auto& [opcode, size] : rows)
         sizes[opcode] = size;
@@ -242,11 +242,11 @@ struct [[gnu::packed]] SeedCompass {
 template <typename... Commands>
 inline constexpr bool have_their_sizes =
     ((sizeof(Commands) == command_sizes[static_cast<std::size_t>(Commands{}.opcode)]) && ...);
-static_assert(have_their_sizes<Ping, OverrideGpio, SetAlarm, ChargeState, Gps, Configure, Bluetooth,
-                               BiasFit, BiasTable, OnBodyDetectionParams, PressureBiasFit,
-                               ActivitySession, UserProfile, GeomagneticModel, BatchRates,
-                               SimulateMotionState, PressureCompensation, VisionCompassBias,
-                               SeedCompass>);
+static_assert(
+    have_their_sizes<Ping, OverrideGpio, SetAlarm, ChargeState, Gps, Configure, Bluetooth, BiasFit,
+                     BiasTable, OnBodyDetectionParams, PressureBiasFit, ActivitySession,
+                     UserProfile, GeomagneticModel, BatchRates, SimulateMotionState,
+                     PressureCompensation, VisionCompassBias, SeedCompass>);
 
 // --- its properties and messages --------------------------------------------------------------
 
@@ -405,7 +405,13 @@ struct [[gnu::packed]] ElevationStateReport {
 };
 
 /// How a compass calibration came about.
-enum class CalibrationLevel : std::int8_t { none = 0, planar = 2, first = 4, selected = 5, fit = 6 };
+enum class CalibrationLevel : std::int8_t {
+    none = 0,
+    planar = 2,
+    first = 4,
+    selected = 5,
+    fit = 6
+};
 
 struct [[gnu::packed]] CompassReport {
     Kind kind = Kind::compass;
@@ -574,7 +580,13 @@ struct [[gnu::packed]] OrientationReport {
 
 // --- "gesture" --------------------------------------------------------------------------------
 
-enum class Gesture : std::uint8_t { none = 0, raised = 1, put_down = 2, started = 4, cancelled = 7 };
+enum class Gesture : std::uint8_t {
+    none = 0,
+    raised = 1,
+    put_down = 2,
+    started = 4,
+    cancelled = 7
+};
 
 struct [[gnu::packed]] ScheduleGesture {
     std::uint8_t command = 3;

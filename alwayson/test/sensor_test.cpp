@@ -85,8 +85,9 @@ TEST_F(HubSensors, TheChipRunsAtTheShortestPeriodUntilTheLastClientLeaves) {
             const auto note = [](void*, const OSPRYReport& report) {
                 types.push_back(report.header->type);
             };
-            OSPRY_service_register_data_callback(accel, note, this, OSPRY_services::vqa);
-            OSPRY_service_set_property(accel, property::interval, &period, 4, OSPRY_services::vqa);
+            OSPRY_service_register_data_callback(accel, note, this, OSPRY_services::bexil);
+            OSPRY_service_set_property(accel, property::interval, &period, 4,
+                                       OSPRY_services::bexil);
         });
     };
     hub.set("accel", property::clamp_to_filter, 0);
@@ -102,7 +103,7 @@ TEST_F(HubSensors, TheChipRunsAtTheShortestPeriodUntilTheLastClientLeaves) {
 
     const auto entry = unpack<zeph::ClientEntry>(
         hub.command("accel", zeph::command::list_clients, pack(1u)).reply);
-    EXPECT_STREQ(entry.name, "vqa");
+    EXPECT_STREQ(entry.name, "bexil");
     EXPECT_EQ(entry.period + 0, 15'000u);
     EXPECT_EQ(hub.shared_command("accel", zeph::command::list_clients, {}, 4096).reply.size(),
               9 * 31u);

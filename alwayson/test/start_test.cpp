@@ -13,6 +13,7 @@ namespace property = zeph::property;
 
 TEST(HubStart, ShakesHandsOnEveryEndpointAndAnnouncesItsServices) {
     HubRig rig;
+    rig.boot.without_motion = 0;
     std::vector<std::uint64_t> of_gyro;
     rig.host.listen([&](chip::Sender sender, const chip::Message& message) {
         if (sender == chip::Sender::firmware && message.endpoint == 8)
@@ -37,6 +38,7 @@ TEST(HubStart, ShakesHandsOnEveryEndpointAndAnnouncesItsServices) {
 
 TEST(HubStart, WithoutTheInertialChipNeitherSensorIsAnnounced) {
     HubRig rig({.inertial = std::nullopt});
+    rig.boot.without_motion = 0;
     ASSERT_TRUE(rig.start());
     EXPECT_EQ(rig.logged("BMI262::probe -- Probe error=e00002c0, ID=0xff"), 1u);
     EXPECT_EQ(rig.hub.find("accel"), nullptr);

@@ -17,8 +17,8 @@ class Rhythm {
     /// Along a direction of the world, with a peak of so many g.
     void shake(const Vector3& peak, double hertz) {
         const double omega = full_turn * hertz;
-        shakes_.push_back(
-            {peak * (Surroundings::gravity / (omega * omega)), omega, random.between(0, full_turn)});
+        shakes_.push_back({peak * (Surroundings::gravity / (omega * omega)), omega,
+                           random.between(0, full_turn)});
     }
     /// About an axis of the device, by so many degrees to either side.
     void rock(const Vector3& degrees, double hertz) {
@@ -31,16 +31,19 @@ class Rhythm {
     }
     void wobble(double deviation, double lowest, double highest, int count) {
         for (int i = 0; i < count; ++i)
-            rock(share_of({deviation, deviation, deviation}, count), pitch(lowest, highest, i, count));
+            rock(share_of({deviation, deviation, deviation}, count),
+                 pitch(lowest, highest, i, count));
     }
 
     void add_to(Surroundings& world, double start, double duration, double swell) const {
         world.add([*this, start, duration, swell](double time) {
-            const double envelope = ease(time, start, swell) - ease(time, start + duration - swell, swell);
+            const double envelope =
+                ease(time, start, swell) - ease(time, start + duration - swell, swell);
             if (envelope == 0) return Pose{};
             constexpr double wander_omega = 0.4;
             const double own_time =
-                time - start + wander_ / wander_omega * std::sin(wander_omega * time + wander_phase_);
+                time - start +
+                wander_ / wander_omega * std::sin(wander_omega * time + wander_phase_);
             const Vector3 turn = sum_at(rocks_, own_time) * envelope;
             return Pose{turn.length() > 0 ? Rotation::about(turn, turn.length()) : Rotation{},
                         sum_at(shakes_, own_time) * envelope};
@@ -81,8 +84,12 @@ Gait gait_between(std::uint64_t seed, const Gait& gentlest, const Gait& hardest)
 
 } // namespace
 
-Gait Gait::strolling(std::uint64_t seed) { return gait_between(seed, {1.1, 0.1, 0}, {1.45, 0.18, 0}); }
-Gait Gait::walking(std::uint64_t seed) { return gait_between(seed, {1.55, 0.25, 0}, {2.15, 0.5, 0}); }
+Gait Gait::strolling(std::uint64_t seed) {
+    return gait_between(seed, {1.1, 0.1, 0}, {1.45, 0.18, 0});
+}
+Gait Gait::walking(std::uint64_t seed) {
+    return gait_between(seed, {1.55, 0.25, 0}, {2.15, 0.5, 0});
+}
 Gait Gait::running(std::uint64_t seed) { return gait_between(seed, {2.5, 1.2, 0}, {3.1, 1.6, 0}); }
 
 double go(Surroundings& world, double start, unsigned steps, const Gait& gait, double rise) {
@@ -107,7 +114,9 @@ double go(Surroundings& world, double start, unsigned steps, const Gait& gait, d
     world.add([=](double time) {
         // At an even speed, but for the two ends.
         const auto soft = [swell](double t) {
-            return t < 0 ? 0 : t > swell ? t - swell / 2 : t / 2 - std::sin(t / swell * 180 * degree) * swell / full_turn;
+            return t < 0       ? 0
+                   : t > swell ? t - swell / 2
+                               : t / 2 - std::sin(t / swell * 180 * degree) * swell / full_turn;
         };
         const double climbed = soft(time - start) - soft(time - (start + duration - swell));
         return Pose{.position = z_axis * (rise * climbed / (duration - swell))};
@@ -115,11 +124,13 @@ double go(Surroundings& world, double start, unsigned steps, const Gait& gait, d
     return start + duration;
 }
 
-void cycle(Surroundings& world, double start, double duration, Carried carried, std::uint64_t seed) {
+void cycle(Surroundings& world, double start, double duration, Carried carried,
+           std::uint64_t seed) {
     Rhythm ride(seed, 0.03);
     const bool is_on_leg = carried == Carried::on_the_body;
     const double pedals = ride.random.between(1, 1.5), road = ride.random.between(0.06, 0.14);
-    const double push = is_on_leg ? ride.random.between(0.25, 0.45) : ride.random.between(0.03, 0.07);
+    const double push =
+        is_on_leg ? ride.random.between(0.25, 0.45) : ride.random.between(0.03, 0.07);
     ride.shake({push, push / 3, push / 2}, pedals);
     ride.shake({push / 4, 0, push / 3}, 2 * pedals);
     ride.rock(is_on_leg ? Vector3{ride.random.between(12, 20), 2, 2} : Vector3{1, 1, 2}, pedals);
@@ -127,14 +138,16 @@ void cycle(Surroundings& world, double start, double duration, Carried carried, 
     ride.add_to(world, start, duration, 2);
 }
 
-void drive(Surroundings& world, double start, double duration, Carried carried, std::uint64_t seed) {
+void drive(Surroundings& world, double start, double duration, Carried carried,
+           std::uint64_t seed) {
     Rhythm car(seed, 0.02);
     const bool is_cushioned = carried == Carried::on_the_body;
     const double road = car.random.between(0.025, 0.045), engine = car.random.between(0.01, 0.025);
-    car.rumble({0.03, 0.03, 0}, 0.1, 0.3, 3);                      // traffic and bends
-    car.rumble(Vector3{0.3, 0.3, 1} * (road * 0.6), 0.9, 2.5, 5);  // the body on its springs
+    car.rumble({0.03, 0.03, 0}, 0.1, 0.3, 3);                     // traffic and bends
+    car.rumble(Vector3{0.3, 0.3, 1} * (road * 0.6), 0.9, 2.5, 5); // the body on its springs
     car.rumble(Vector3{0.4, 0.4, 1} * (is_cushioned ? road / 2 : road), 8, 18, 10); // the wheels
-    car.shake(Vector3{0.5, 0.5, 1} * (is_cushioned ? engine / 2 : engine), car.random.between(22, 38));
+    car.shake(Vector3{0.5, 0.5, 1} * (is_cushioned ? engine / 2 : engine),
+              car.random.between(22, 38));
     car.wobble(is_cushioned ? 1.5 : 0.1, 0.2, 1.5, 3);
     car.add_to(world, start, duration, 8);
 }

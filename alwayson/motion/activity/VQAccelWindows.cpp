@@ -28,7 +28,8 @@ bool VQAccelWindows::add(const Chunk& chunk) {
 void VQAccelWindows::measurePeriod(std::uint64_t interval) {
     if (interval < 8333 || interval > 12'500) return;
     fIntervalSum += static_cast<std::uint32_t>(interval);
-    if (++fIntervals == 16) measuredPeriod = std::exchange(fIntervalSum, 0) / std::exchange(fIntervals, 0);
+    if (++fIntervals == 16)
+        measuredPeriod = std::exchange(fIntervalSum, 0) / std::exchange(fIntervals, 0);
 }
 
 void VQAccelWindows::transform(const VQWindowSet& source, bool windowed) {

@@ -34,7 +34,8 @@ VQActivityMachine::Input VQActivityAnalysis::machineInput() {
     using Record = VQActivityRecord;
     constexpr float vehicle_speed = 7;
     const std::uint64_t now = windows.at100.time;
-    const bool has_new_steps = std::exchange(fStepCountAtPass, pedometer.count()) < pedometer.count();
+    const bool has_new_steps =
+        std::exchange(fStepCountAtPass, pedometer.count()) < pedometer.count();
     if (has_new_steps) fStepTime = now;
     VQActivityMachine::Input input{.hasNewSteps = has_new_steps,
                                    .steadySince = fRest.steadySince(),
@@ -66,7 +67,8 @@ void VQActivityAnalysis::classify() {
     const bool is_suppressed = std::exchange(fWasSuppressing, fSuppressing) | fSuppressing;
     fSuppressing = fSuppressionWanted;
 
-    const Types::PerClass likelihoods = Types::likelihoods(VQ_classifier_model, fFeatures.features());
+    const Types::PerClass likelihoods =
+        Types::likelihoods(VQ_classifier_model, fFeatures.features());
     VQDrivingSums driving{likelihoods[Types::indexOfClass(Types::kTypeDrivingStowed)],
                           likelihoods[Types::indexOfClass(Types::kTypeDrivingArm)],
                           likelihoods[Types::indexOfClass(Types::kTypeSemiStationary)]};
@@ -90,7 +92,8 @@ void VQActivityAnalysis::classify() {
 
 void VQActivityAnalysis::addToDrivingSums(VQDrivingSums likelihoods) {
     fDrivingHistory.push(likelihoods);
-    for (const auto part : {&VQDrivingSums::stowed, &VQDrivingSums::arm, &VQDrivingSums::semiStationary}) {
+    for (const auto part :
+         {&VQDrivingSums::stowed, &VQDrivingSums::arm, &VQDrivingSums::semiStationary}) {
         float sum = 0;
         for (const VQDrivingSums& pass : fDrivingHistory)
             sum += pass.*part;

@@ -145,8 +145,10 @@ void VQActivityMachine::postClass(std::uint32_t code, float speed, const VQDrivi
     namespace word = vq::word;
     using Types = VQMotionClassifierUmbel2;
     const bool is_other = code == Types::kTypeOtherMoving;
-    const bool may_cycle = is_other || (code & (word::walking | word::walking_slowly | word::cycling));
-    const bool is_vague = is_other || code == word::walking_slowly || code == Types::kTypeCyclingCarried;
+    const bool may_cycle =
+        is_other || (code & (word::walking | word::walking_slowly | word::cycling));
+    const bool is_vague =
+        is_other || code == word::walking_slowly || code == Types::kTypeCyclingCarried;
     fInput.sums = sums;
     fMachine.postEvent(*this, may_cycle && speed > 2.5f && speed < 7         ? cycles
                               : is_vague                                     ? strolls
@@ -180,6 +182,8 @@ VQActivityRecord VQActivityMachine::record() const {
             .code = fCode,
             .inVehicle = isInVehicle(),
             .moving = state != still,
-            .vehicleKind = state == by_bluetooth ? 4u : state == by_speed ? 2u : isInVehicle(),
+            .vehicleKind = state == by_bluetooth ? 4u
+                           : state == by_speed   ? 2u
+                                                 : isInVehicle(),
             .sums = fInput.sums};
 }

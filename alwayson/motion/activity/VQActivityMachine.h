@@ -25,7 +25,8 @@ class VQActivityMachine {
     };
 
     VQActivityMachine();
-    void postMachineInput(const Input& input, bool withContext, bool consumeBasebandSpeedInActivity);
+    void postMachineInput(const Input& input, bool withContext,
+                          bool consumeBasebandSpeedInActivity);
     /// The class's code, or 0; the latest speed in metres a second; the sums with this pass.
     void postClass(std::uint32_t code, float speed, const VQDrivingSums& sums);
 

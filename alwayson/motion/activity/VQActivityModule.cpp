@@ -13,7 +13,8 @@ void VQActivityModule::start(RunLoop* loop, VQModuleHost&) {
 }
 
 void VQActivityModule::demandChanged() {
-    const bool is_wanted = VQ_channels.activity.countActive() + VQ_channels.steps.countActive() != 0;
+    const bool is_wanted =
+        VQ_channels.activity.countActive() + VQ_channels.steps.countActive() != 0;
     fChunks.set(is_wanted);
     fAuxiliary.set(is_wanted && fWantsAuxiliary);
 }

@@ -49,8 +49,8 @@ void Rest::summarise() {
     if (fAtRest)
         for (std::size_t back = summarised_samples; back-- > 0;) {
             const VQVector sample = fSamples.newest(back);
-            fLevelled.push(
-                {dot(fLevelling[0], sample), dot(fLevelling[1], sample), dot(fLevelling[2], sample)});
+            fLevelled.push({dot(fLevelling[0], sample), dot(fLevelling[1], sample),
+                            dot(fLevelling[2], sample)});
         }
     const VQStatistics<VQVector> latest =
         fAtRest ? fLevelled.latest(summarised_samples) : fSamples.latest(summarised_samples);
@@ -81,7 +81,8 @@ bool Rest::isQuiet() const {
 }
 
 bool Rest::isUprightStill() const {
-    return std::fabs(fMean.x) < 0.005f && std::fabs(fMean.z) < 0.005f && fVariance.y < shaken_variance;
+    return std::fabs(fMean.x) < 0.005f && std::fabs(fMean.z) < 0.005f &&
+           fVariance.y < shaken_variance;
 }
 
 void Rest::clear() {
@@ -152,7 +153,8 @@ void Rest::compareWithRest(bool inVehicle) {
         fTiltAtEntry.reset();
     } else if (fTiltVariance == 0) {
         becomeUnsteady();
-    } else if (std::fabs(fTilt - *fTiltAtEntry) < same_tilt && fTiltVariance < steady_tilt_variance &&
+    } else if (std::fabs(fTilt - *fTiltAtEntry) < same_tilt &&
+               fTiltVariance < steady_tilt_variance &&
                (inVehicle || !fSteady || fTilt >= nearly_flat)) {
         fUnsteadyCount = 0;
         if (fSteadyCount < 2)

@@ -27,7 +27,14 @@ class VQRestStateMachine {
 
   private:
     enum State : std::uint8_t { unknown, at_rest, settling, moving };
-    enum Event : std::uint8_t { calm = 3, shifted, shaken, was_resting, was_not_resting, travelling };
+    enum Event : std::uint8_t {
+        calm = 3,
+        shifted,
+        shaken,
+        was_resting,
+        was_not_resting,
+        travelling
+    };
     using Machine = VQStateMachine<VQRestStateMachine, State, Event>;
     static const Machine::Transition table[16];
 

@@ -68,7 +68,8 @@ class RunAnalysis {
         float background = fLast.bins() > 3 ? fLast.level : fBeforeLast.level;
         if (fLast.bins() <= 3 && next.type != Stretch::none)
             background =
-                (background + (next.bins() > 3 ? meanOf(next.first, next.first + 4) : next.level)) / 2;
+                (background + (next.bins() > 3 ? meanOf(next.first, next.first + 4) : next.level)) /
+                2;
         for (const VQPeak& peak : fPeaks) {
             const auto bin = static_cast<int>(peak.frequency / bin_width + 0.5f);
             if (peak.value > 0 && bin >= fLast.first && bin <= fLast.end)
@@ -153,7 +154,8 @@ void VQSpectralFeatures::describeSamples(const VQWindowSet& source) {
     for (const VQVector sample : source)
         polar.add({length(sample), tilt_of(sample), std::atan2(sample.y, sample.x)});
     const VQVector variance = polar.variance();
-    fFeatures[tilt_spread] = (std::sqrt(variance.y) + std::sqrt(variance.z)) * vq::degrees_per_radian;
+    fFeatures[tilt_spread] =
+        (std::sqrt(variance.y) + std::sqrt(variance.z)) * vq::degrees_per_radian;
     const float usual = polar.mean().x;
     fFeatures[magnitude_spread] = 0;
     for (const VQVector sample : source)

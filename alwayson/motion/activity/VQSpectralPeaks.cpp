@@ -7,7 +7,9 @@ namespace {
 /// The bin at which a peak's flank flattens out.
 int shoulder_of(const VQSpectrum& spectrum, int peak, int direction, int rate) {
     const auto at = [&](int steps) { return std::clamp(peak + steps * direction, 0, 127); };
-    const auto drop_after = [&](int steps) { return spectrum[at(steps)] - spectrum[at(steps + 1)]; };
+    const auto drop_after = [&](int steps) {
+        return spectrum[at(steps)] - spectrum[at(steps + 1)];
+    };
     const int farthest = std::min(rate == 25 ? 4 : rate == 50 ? 3 : 1, peak - 1);
     float steepest = drop_after(0);
     int steps = 1;

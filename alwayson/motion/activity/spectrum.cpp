@@ -17,14 +17,16 @@ const VQSpectra& VQSpectrumTransform::spectrum(const VQWindowSet& source, bool w
         VQSpectrum& bins = fSpectra.axes[axis];
         bins[0] = 0;
         for (std::size_t bin = 1; bin < bins.size(); ++bin) {
-            bins[bin] = std::sqrt(vq::square(fOutput[2 * bin]) + vq::square(fOutput[2 * bin + 1])) / 32;
+            bins[bin] =
+                std::sqrt(vq::square(fOutput[2 * bin]) + vq::square(fOutput[2 * bin + 1])) / 32;
             fSpectra.sum[bin] += bins[bin];
         }
     }
     return fSpectra;
 }
 
-void VQSpectrumTransform::decimate(const VQWindowSet& source, std::size_t count, VQWindowSet& half) {
+void VQSpectrumTransform::decimate(const VQWindowSet& source, std::size_t count,
+                                   VQWindowSet& half) {
     // A half-band low-pass of 41 taps. The centre's is a half, and the even ones around it are 0.
     constexpr std::size_t reach = 20;
     constexpr float odd_taps[] = {0.31654f,   -0.10088f,  0.05526f,    -0.034322f, 0.022012f,

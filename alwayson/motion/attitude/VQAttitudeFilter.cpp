@@ -63,7 +63,8 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
         // Without the gyroscope there is nothing better.
         if (!fSource->fAccel.full()) return false;
     } else {
-        // The averages are compared in good time, so that their window is full when they are needed.
+        // The averages are compared in good time, so that their window is full when they are
+        // needed.
         const bool has_compared =
             ++fStaticCounter % 4 == 0 && acceptance < 2 * rarely_accepted && compareAverages();
         if (!is_accepted) return has_compared && acceptance < rarely_accepted && updateByAverages();
@@ -113,7 +114,8 @@ float VQAttitudeFilter::dynamicVariance() const {
 
 void VQAttitudeFilter::correct(VQVector measured, VQVector predicted, VQVector down,
                                float variance) {
-    const VQVector correction = fCovariance.directionUpdate(predicted, variance, measured - predicted);
+    const VQVector correction =
+        fCovariance.directionUpdate(predicted, variance, measured - predicted);
     fQuaternion = turned(fQuaternion, across(correction, down)); // gravity tells no heading
 }
 
@@ -126,8 +128,8 @@ VQVector VQAttitudeFilter::measuredGravity() const {
 [[gnu::noinline]] void VQAttitudeFilter::initializeDown() {
     if (!fSource->fAccel.full()) return;
     const VQVector gravity = normalised(measuredGravity());
-    const VQVector axis = std::fabs(gravity.x) > 0.70710678f ? cross(gravity, vq::reference_down)
-                                                             : VQVector{1, 0, 0};
+    const VQVector axis =
+        std::fabs(gravity.x) > 0.70710678f ? cross(gravity, vq::reference_down) : VQVector{1, 0, 0};
     const bool succeeded = initializeState(axis, axis, 0.04f);
     VQ_log("initialized down,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f, withAvgGrav, %d", succeeded,
            fQuaternion.x, fQuaternion.y, fQuaternion.z, fQuaternion.w, fSource->isAverageUsable());
@@ -140,8 +142,8 @@ bool VQAttitudeFilter::initializeState(VQVector direction, VQVector reference,
     const auto solution =
         excess > 1 ? std::nullopt
                    : solveTwoVectors(1 / std::max(headingVariance, 0.04f),
-                                     1 / std::max(vq::square(excess / strength), 0.0109f), direction,
-                                     gravity, reference);
+                                     1 / std::max(vq::square(excess / strength), 0.0109f),
+                                     direction, gravity, reference);
     if (!solution) {
         VQ_log("initializeState failed");
         return false;

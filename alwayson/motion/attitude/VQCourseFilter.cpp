@@ -67,7 +67,8 @@ bool VQCourseFilter::updateHeading() {
     const float strength = length(level), error = std::fabs(fCompass->magnitudeError);
     constexpr float least_microtesla = 4;
     fHeadingAccepted = strength >= least_microtesla * largest_magnitude(calibration.scale) &&
-                       strength > 0 && error <= tolerated_magnitude_error && fCompass->isUndisturbed;
+                       strength > 0 && error <= tolerated_magnitude_error &&
+                       fCompass->isUndisturbed;
     if (!fHeadingAccepted) return false;
     const VQVector north = north_of(fQuaternion);
     applyHeadingCorrection(
@@ -91,8 +92,8 @@ bool VQCourseFilter::updateCourse(float course, float accuracy) {
     if (!fCourseInitialized) {
         fCourseInitialized = initializeState(axis, observed, variance);
         fNorthInitialized |= fCourseInitialized;
-        VQ_log("initialize course,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", fCourseInitialized, fQuaternion.x,
-               fQuaternion.y, fQuaternion.z, fQuaternion.w);
+        VQ_log("initialize course,%u,q.x,%f,q.y,%f,q.z,%f,q.w,%f", fCourseInitialized,
+               fQuaternion.x, fQuaternion.y, fQuaternion.z, fQuaternion.w);
         return false;
     }
     // In a bend the course is out of date.
@@ -106,7 +107,8 @@ bool VQCourseFilter::updateCourse(float course, float accuracy) {
             fQuaternion = solution->attitude;
             fMayJump = false;
             fHeadingPenalty = std::min(angle, vq::pi / 4);
-            VQ_log("CourseCorrection, large correction, deltaH, %.3f", angle * vq::degrees_per_radian);
+            VQ_log("CourseCorrection, large correction, deltaH, %.3f",
+                   angle * vq::degrees_per_radian);
             return true;
         }
     }
@@ -122,10 +124,10 @@ VQCourseFilter::Heading VQCourseFilter::getCourseAccuracy() {
     Heading result{heading(reportedQuaternion())};
     if (!fNorthInitialized) return result;
     if (fHeadingAccepted) fHeadingPenalty = std::max(fHeadingPenalty - 0.0017f, 0.f);
-    const float spread = fCourseInitialized
-                             ? 2 * headingDeviation()
-                             : 2 * std::sqrt(fCovariance.trace()) + std::sqrt(calibrationVariance()) +
-                                   std::sqrt(least_heading_variance) + fHeadingPenalty;
+    const float spread =
+        fCourseInitialized ? 2 * headingDeviation()
+                           : 2 * std::sqrt(fCovariance.trace()) + std::sqrt(calibrationVariance()) +
+                                 std::sqrt(least_heading_variance) + fHeadingPenalty;
     result.accuracy = std::min(spread, vq::pi) * vq::degrees_per_radian;
     return result;
 }

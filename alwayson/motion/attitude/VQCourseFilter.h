@@ -31,7 +31,9 @@ class VQCourseFilter : public VQAttitudeFilter {
 
     /// Turns what is reported by so much about the vertical.
     void setReference(VQQuaternion reference) { fReferenceQuaternion = reference; }
-    VQQuaternion reportedQuaternion() const { return conjugate(fReferenceQuaternion) * fQuaternion; }
+    VQQuaternion reportedQuaternion() const {
+        return conjugate(fReferenceQuaternion) * fQuaternion;
+    }
     bool hasNorth() const { return fNorthInitialized; }
     vq::CalibrationLevel calibrationLevel() const { return fLastCalibrationLevel; }
     /// In radians.

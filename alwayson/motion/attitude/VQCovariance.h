@@ -38,8 +38,10 @@ struct VQCovariance {
         const float x2 = step.x + step.x, y2 = step.y + step.y, z2 = step.z + step.z;
         const float base = mad(step.w + step.w, step.w, -1);
         const float xy = x2 * step.y, xz = x2 * step.z, yz = y2 * step.z;
-        VQVector a0 = transformed({mad(x2, step.x, base), mad(z2, step.w, xy), mad(-y2, step.w, xz)});
-        VQVector a1 = transformed({mad(-z2, step.w, xy), mad(y2, step.y, base), mad(x2, step.w, yz)});
+        VQVector a0 =
+            transformed({mad(x2, step.x, base), mad(z2, step.w, xy), mad(-y2, step.w, xz)});
+        VQVector a1 =
+            transformed({mad(-z2, step.w, xy), mad(y2, step.y, base), mad(x2, step.w, yz)});
         const VQVector a2 =
             transformed({mad(y2, step.w, xz), mad(-x2, step.w, yz), mad(z2, step.z, base)});
 
@@ -58,7 +60,8 @@ struct VQCovariance {
         a0 = mad(a1, -next.u01, a0);
 
         const float corner = mad(next.u01, next.u12, -next.u02);
-        next.d0 = mad(noise, mad(corner, corner, mad(next.u01, next.u01, 1)), dot(a0 * a0, weights));
+        next.d0 =
+            mad(noise, mad(corner, corner, mad(next.u01, next.u01, 1)), dot(a0 * a0, weights));
         if (next.isPositive("D[%zu] <= 0, matrix ! positive definite")) *this = next;
     }
 

@@ -178,7 +178,8 @@ void VQEmbeddedBiasEstimation::relaxMean(const VQActivityRecord& activity) {
 void VQEmbeddedBiasEstimation::chargingChanged() {
     const vq::Charger charger = fCharger.read();
     VQ_log("SENSOR,[GBE],charge status %u,%u,%u", fCoexEnabled, charger.state, charger.value > 0);
-    const bool cloaked = !(charger.state == charger.transferring && charger.value > 0 && fCoexEnabled);
+    const bool cloaked =
+        !(charger.state == charger.transferring && charger.value > 0 && fCoexEnabled);
     if (std::exchange(fCloaked, cloaked) == cloaked) return;
     VQ_log("[GBE] coex cloaked %d", cloaked);
     if (!cloaked) return;
@@ -194,7 +195,9 @@ void VQEmbeddedBiasEstimation::idleTimerFired() {
     fIdleTimer.stop();
 
     const bool was_proactive = fRunEnd != End::none;
-    const End state = was_proactive ? fRunEnd : fCore->fConverged ? End::converged : End::unconverged;
+    const End state = was_proactive       ? fRunEnd
+                      : fCore->fConverged ? End::converged
+                                          : End::unconverged;
     const VQVector change = fCore->totalBias() - fBiasAtStart;
     fService->send(vq::BiasRunReport{.state = state,
                                      .reason = was_proactive,

@@ -79,8 +79,9 @@ bool VQGyroBiasEstimator::learn(VQVector rate, std::uint64_t time) {
     const float change = largest_magnitude(mean - std::exchange(fPreviousMean, mean));
     const bool all_still = variance < still_rate_variance && change < 0.03f;
     if (all_still)
-        VQ_log_detail("SENSOR,GyroBiasEstimator-stillOnAll,maxVariance,%20.20f, maxDeltaBias,%20.20f",
-                      variance, change);
+        VQ_log_detail(
+            "SENSOR,GyroBiasEstimator-stillOnAll,maxVariance,%20.20f, maxDeltaBias,%20.20f",
+            variance, change);
     bool has_learnt = false;
     for (unsigned axis = 0; axis < 3; ++axis)
         has_learnt |= zeroVelocityUpdate(axis, all_still);

@@ -7,7 +7,9 @@ namespace {
 /// Below this temperature the models are poor.
 constexpr float cold_gyroscope = 20;
 
-bool is_usable_line(vq::BiasLine line) { return is_usable(line.slope) && is_usable(line.intercept); }
+bool is_usable_line(vq::BiasLine line) {
+    return is_usable(line.slope) && is_usable(line.intercept);
+}
 
 VQVector bias_on(vq::BiasLine line, float temperature) {
     return (line.slope * temperature + line.intercept) * vq::radians_per_degree;
@@ -19,7 +21,8 @@ float table_error(const vq::BiasTable& table, float temperature) {
     const float place = std::clamp((temperature - 2) / 4, 0.f, float{last});
     const std::size_t below = std::min(static_cast<std::size_t>(place), last - 1);
     return std::lerp(static_cast<float>(table.errors[below]),
-                     static_cast<float>(table.errors[below + 1]), place - static_cast<float>(below));
+                     static_cast<float>(table.errors[below + 1]),
+                     place - static_cast<float>(below));
 }
 
 } // namespace

@@ -61,7 +61,8 @@ VQCalibrationSelector::Group VQCalibrationSelector::groupOf(std::size_t index) c
     Group group{&fHistory[index], 1};
     for (const Estimate& other : fHistory) {
         const VQCalibration& reference = group.best->fit;
-        if (&other == &fHistory[index] || centre_distance(other.fit, reference) >= agreeing_distance ||
+        if (&other == &fHistory[index] ||
+            centre_distance(other.fit, reference) >= agreeing_distance ||
             std::fabs(other.fit.radius() - reference.radius()) >= 0.2f * reference.radius())
             continue;
         ++group.count;

@@ -37,7 +37,8 @@ bool VQFieldDisturbance::isUndisturbed(VQVector field, VQVector down, VQQuaterni
 bool VQFieldDisturbance::resembles(const Field& field, float strengthLimit, float turnLimit) const {
     const float dip_cosine = std::sqrt(std::fabs(1 - fUsual->dip * fUsual->dip));
     return std::fabs(field.strength - fUsual->strength) <= strengthLimit * fUsual->strength &&
-           std::fabs(field.dip - fUsual->dip) <= disturbing_angle * (dip_cosine + disturbing_angle) &&
+           std::fabs(field.dip - fUsual->dip) <=
+               disturbing_angle * (dip_cosine + disturbing_angle) &&
            length(field.direction - fUsual->direction) <= turnLimit;
 }
 

@@ -45,10 +45,14 @@ std::optional<FieldSphere> algebraic_sphere(const VQFieldSamples& samples) {
     const VQVector centroid = all.mean();
     const float spread = std::sqrt(sum_of(all.variance()));
     if (!(spread > 0)) return std::nullopt;
-    const auto k = VQ_eigenpairs(scatter_of<5>(samples, [&](VQVector sample) {
-                       const VQVector u = (sample - centroid) * (1 / spread);
-                       return std::array{dot(u, u), u.x, u.y, u.z, 1.f};
-                   })).back().vector;
+    const auto k = VQ_eigenpairs(scatter_of<5>(samples,
+                                               [&](VQVector sample) {
+                                                   const VQVector u =
+                                                       (sample - centroid) * (1 / spread);
+                                                   return std::array{dot(u, u), u.x, u.y, u.z, 1.f};
+                                               }))
+                       .back()
+                       .vector;
     const VQVector linear{k[1], k[2], k[3]};
     const float discriminant = dot(linear, linear) - 4 * k[0] * k[4];
     if (!(discriminant > 0) || k[0] == 0) return std::nullopt;
@@ -78,7 +82,8 @@ std::optional<FieldSphere> refined(const FieldSphere& sphere, const VQFieldSampl
         }
     }
     const auto step = [&](std::size_t i) { return a[i][4] / a[i][i]; };
-    return FieldSphere{sphere.centre + VQVector{step(0), step(1), step(2)}, sphere.radius + step(3)};
+    return FieldSphere{sphere.centre + VQVector{step(0), step(1), step(2)},
+                       sphere.radius + step(3)};
 }
 
 } // namespace
@@ -144,12 +149,14 @@ void VQ_judge_coverage(VQCalibration& fit, const VQFieldSamples& samples) {
 void VQ_judge_quality(VQCalibration& fit, float expectedStrength) {
     if (!(expectedStrength > 0)) {
         fit.magnitudeError = -1;
-        fit.confidence = fit.rawScore = (fit.solidCoverage + 1 - std::min(fit.residual / 4, 1.f)) / 2;
+        fit.confidence = fit.rawScore =
+            (fit.solidCoverage + 1 - std::min(fit.residual / 4, 1.f)) / 2;
         return;
     }
     const float evidence =
         0.6325f - 6.7581f * fit.flatness + 4.9363f * fit.solidCoverage - 0.9593f * fit.residual;
-    fit.magnitudeError = std::min(std::fabs(fit.radius() - expectedStrength) / expectedStrength, 1.f);
+    fit.magnitudeError =
+        std::min(std::fabs(fit.radius() - expectedStrength) / expectedStrength, 1.f);
     fit.rawScore = 1 / (1 + std::exp(-evidence));
     fit.confidence = fit.rawScore * (fit.magnitudeError >= 0.2f ? 0.52f : 1);
 }

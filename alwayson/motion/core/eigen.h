@@ -58,7 +58,7 @@ std::array<VQEigenpair<Real, N>, N> VQ_eigenpairs(VQSquareMatrix<Real, N> a, int
     for (std::size_t i = 0; i < N; ++i)
         pairs[i].value = a[i][i];
     for (auto first = pairs.begin(); first != pairs.end(); ++first)
-        std::iter_swap(first,
-                       std::ranges::max_element(first, pairs.end(), {}, &VQEigenpair<Real, N>::value));
+        std::iter_swap(
+            first, std::ranges::max_element(first, pairs.end(), {}, &VQEigenpair<Real, N>::value));
     return pairs;
 }

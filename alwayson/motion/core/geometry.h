@@ -90,7 +90,8 @@ inline Quaternion rotation_by(Vector v) {
     const float s = dot(v, v);
     if (!(s < 0.01f)) [[unlikely]]
         return large_rotation_by(v);
-    // From one sample to the next the angle is small, and the series are exact to the last bit or two.
+    // From one sample to the next the angle is small, and the series are exact to the last bit or
+    // two.
     const Vector axis = v * mad(s, -1.f / 48, 0.5f);
     return {axis.x, axis.y, axis.z, mad(s, mad(s, 1.f / 384, -0.125f), 1)};
 }
@@ -116,7 +117,9 @@ inline Vector north_of(Quaternion q) {
 using Matrix = std::array<Vector, 3>;
 
 /// Times a vector p it gives v x p.
-constexpr Matrix cross_matrix(Vector v) { return {{{0, -v.z, v.y}, {v.z, 0, -v.x}, {-v.y, v.x, 0}}}; }
+constexpr Matrix cross_matrix(Vector v) {
+    return {{{0, -v.z, v.y}, {v.z, 0, -v.x}, {-v.y, v.x, 0}}};
+}
 
 // --- times, in microseconds ---
 

@@ -22,8 +22,8 @@ void VQOspryDMProvider::start(RunLoop* loop, VQModuleHost&) {
 // --- the services' wishes ---------------------------------------------------------------------
 
 void VQOspryDMProvider::attach(Client& client) {
-    Client::Attachment& state = client.attached.emplace(
-        Client::Attachment{.filter{fSource, fCompassInput}});
+    Client::Attachment& state =
+        client.attached.emplace(Client::Attachment{.filter{fSource, fCompassInput}});
     state.mark(vq::status::has_bias, fHasBias);
     if (client.usesCompass) markCalibration(state);
     updateState();
@@ -80,8 +80,9 @@ void VQOspryDMProvider::runGyro(bool runs) {
     }
     fGyro.resume();
     fBias.activate();
-    VQ_log("GyroInterval, GyroFreq, %.1f, rotationDecimation, %u, numSamplesForPartialGyroStats, %u",
-           200.f, 1, unsigned{fSource.fRates.capacity});
+    VQ_log(
+        "GyroInterval, GyroFreq, %.1f, rotationDecimation, %u, numSamplesForPartialGyroStats, %u",
+        200.f, 1, unsigned{fSource.fRates.capacity});
     VQ_log("[VQOspryDMProvider] gyroEnabled,1");
 }
 
@@ -110,7 +111,8 @@ void VQOspryDMProvider::processAccel() {
 void VQOspryDMProvider::followQuiescence() {
     const auto& recent = fSource.fAccel;
     if (recent.size() < 4) return;
-    const VQVector change = recent.newest(0) + recent.newest(1) - recent.newest(2) - recent.newest(3);
+    const VQVector change =
+        recent.newest(0) + recent.newest(1) - recent.newest(2) - recent.newest(3);
     if (largest_magnitude(change) / 2 >= 0.01f)
         fQuiescenceCounter = quiescence_samples;
     else if (fQuiescenceCounter != 0)

@@ -92,7 +92,8 @@ OSPRYResult VQOspryDMService::processCommand(std::uint32_t code, OSPRYRequest& r
     const auto wanted = request.read<vq::DeviceMotionConfiguration>();
     const std::size_t size = wanted.command == ping ? sizeof(vq::Ping) : sizeof wanted;
     const bool is_known = wanted.command == ping || wanted.command == configure;
-    const std::uint8_t command = is_known && request.data.size() == size ? wanted.command : malformed;
+    const std::uint8_t command =
+        is_known && request.data.size() == size ? wanted.command : malformed;
     VQ_log("[VQOspryDMService-%u] Processing command 0x%02x", fIndex, command);
     if (command == ping) return OSPRY_OK;
     if (command != configure) {

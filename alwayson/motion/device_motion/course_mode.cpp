@@ -9,8 +9,9 @@ void VQOspryDMProvider::visionBiasChanged() {
     for (Client* client = Client::first; client; client = client->next) {
         if (!client->takesVisionBias) continue;
         if (!client->attached) {
-            VQ_log("[VQOspryDMContainer] Ignoring vision compass bias received while inactive,bias,%f",
-                   vision.CompassBias);
+            VQ_log(
+                "[VQOspryDMContainer] Ignoring vision compass bias received while inactive,bias,%f",
+                vision.CompassBias);
             continue;
         }
         Client::Attachment& state = *client->attached;
@@ -42,8 +43,9 @@ void VQOspryDMProvider::takeCourse(Client::Attachment& state, const vq::Gps& gps
     const float speed = static_cast<float>(gps.speed) * gps.speed_unit;
     const float doubt = static_cast<float>(gps.speedUncertainty) * gps.speed_unit;
     const bool stands = fSource.fRates.mean() < 1.5f * degree && speed < 0.5f && doubt < 1;
-    const bool has_course = speed >= 0 && speed - doubt > 1 && gps.course >= 0 && gps.course <= 360 &&
-                            gps.courseUncertainty >= 0 && gps.courseUncertainty <= 45;
+    const bool has_course = speed >= 0 && speed - doubt > 1 && gps.course >= 0 &&
+                            gps.course <= 360 && gps.courseUncertainty >= 0 &&
+                            gps.courseUncertainty <= 45;
     if (!stands) {
         state.course.reset();
         if (has_course) state.course = {gps.course * degree, gps.courseUncertainty * degree};
@@ -71,7 +73,8 @@ void VQOspryDMProvider::activityChanged() {
     const VQActivityRecord activity = fActivity.read();
     const std::uint64_t now = OSPRY_get_current_timestamp();
     const bool is_sure = activity.code >= activity.usual;
-    const bool mounted = activity.inVehicle && is_sure && activity.steady && activity.steadyLevel >= 1;
+    const bool mounted =
+        activity.inVehicle && is_sure && activity.steady && activity.steadyLevel >= 1;
     if (mounted) fMountedAt = now;
     if (!std::exchange(fMounted, mounted) && mounted)
         VQ_log("CourseCorrection, Enter VehicularMounted");

@@ -28,8 +28,10 @@ void VQElevationGain::followClimb(float elevation, std::uint64_t time) {
     fWithoutRise = rises ? 0 : fWithoutRise + 1;
     switch (fClimb) {
     case Climb::idle:
-        if (rises) fClimb = Climb::candidate;
-        else rebase(elevation);
+        if (rises)
+            fClimb = Climb::candidate;
+        else
+            rebase(elevation);
         return;
     case Climb::candidate:
         if (rises) {
@@ -42,8 +44,10 @@ void VQElevationGain::followClimb(float elevation, std::uint64_t time) {
         }
         return;
     case Climb::ascending:
-        if (rises) fPeak = elevation;
-        else fClimb = Climb::candidate;
+        if (rises)
+            fPeak = elevation;
+        else
+            fClimb = Climb::candidate;
         return;
     }
 }

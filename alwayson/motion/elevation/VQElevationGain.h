@@ -11,7 +11,7 @@ class VQElevationGain {
     /// Metres, and the step count, every 2.56 s.
     void update(float elevation, std::uint32_t steps, std::uint64_t time);
 
-    std::uint32_t gain() const; ///< centimetres
+    std::uint32_t gain() const;   ///< centimetres
     std::uint32_t fClimbRate = 0; ///< centimetres a second
 
   private:

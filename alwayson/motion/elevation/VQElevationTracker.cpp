@@ -40,7 +40,8 @@ void VQElevationTracker::motionStateChanged() {
         fRestingSince.reset();
     else if (!fRestingSince)
         fRestingSince = activity.time;
-    const bool sleeps = fRestingSince && vq::age(activity.time, *fRestingSince) >= 60 * vq::one_second;
+    const bool sleeps =
+        fRestingSince && vq::age(activity.time, *fRestingSince) >= 60 * vq::one_second;
     if (sleeps) fRecord.temperature = fRecord.no_temperature;
     setActive(!sleeps);
     fSuspended = activity.word & vq::word::vehicle_group;
@@ -48,7 +49,8 @@ void VQElevationTracker::motionStateChanged() {
 
 // --- pressure ---------------------------------------------------------------------------------
 
-/// The barometer's membrane has a weight. Nothing while the accelerometer's samples are yet to come.
+/// The barometer's membrane has a weight. Nothing while the accelerometer's samples are yet to
+/// come.
 std::optional<float> VQElevationTracker::accelerationError(std::uint64_t time) const {
     const VQWindowSet& samples = fAccel.at100;
     const std::uint64_t period = fAccel.measuredPeriod;
@@ -140,8 +142,10 @@ void VQElevationTracker::reportState() {
         std::exchange(fReportedDirection, fEpisode.direction()) == fEpisode.direction())
         return;
     const std::uint64_t now = OSPRY_get_current_timestamp();
-    fService->send(vq::ElevationStateReport{.start = now, .end = now, .direction = fReportedDirection});
-    if (fService->isHostAwake() || (fLastWake != 0 && now - fLastWake < 180 * vq::one_second)) return;
+    fService->send(
+        vq::ElevationStateReport{.start = now, .end = now, .direction = fReportedDirection});
+    if (fService->isHostAwake() || (fLastWake != 0 && now - fLastWake < 180 * vq::one_second))
+        return;
     fLastWake = now;
     fService->wakeAP(VQModuleHost::WakeReason::elevation);
 }

@@ -84,5 +84,6 @@ void VQFloorEpisode::Tally::add(float change) {
 
 std::uint32_t VQFloorEpisode::floors(int direction) const {
     return (direction > 0 ? fUp : fDown).floors +
-           (direction == fDirection ? arch::saturate<std::uint32_t>(fLargestChange / floor_height) : 0);
+           (direction == fDirection ? arch::saturate<std::uint32_t>(fLargestChange / floor_height)
+                                    : 0);
 }

@@ -16,7 +16,8 @@ class VQHistory : public VQRing<VQTimedValue, 16> {
             const VQTimedValue &from = (*this)[i - 1], &to = (*this)[i];
             if (time < to.time)
                 return std::lerp(from.value, to.value,
-                                 vq::seconds_in(time - from.time) / vq::seconds_in(to.time - from.time));
+                                 vq::seconds_in(time - from.time) /
+                                     vq::seconds_in(to.time - from.time));
         }
         return newest().value;
     }
@@ -29,8 +30,10 @@ class VQStepHistory : public VQRing<VQStepRecord, 16> {
         if (empty() || vq::age(time, newest().time) > vq::one_second / 2) return std::nullopt;
         for (const VQStepRecord& pass : *this) {
             if (pass.time <= time) continue;
-            if (time < pass.start || pass.steps < 2 || pass.start == 0) return pass.count - pass.steps;
-            const std::uint64_t to_come = (pass.time - time) * (pass.steps - 1) / (pass.time - pass.start);
+            if (time < pass.start || pass.steps < 2 || pass.start == 0)
+                return pass.count - pass.steps;
+            const std::uint64_t to_come =
+                (pass.time - time) * (pass.steps - 1) / (pass.time - pass.start);
             return pass.count - static_cast<std::uint32_t>(to_come);
         }
         return newest().count;

@@ -104,7 +104,8 @@ void Detector::updateStartPose() {
 }
 
 void Detector::refreshStartGravity() {
-    // After stillness the newest part is left out, so that a raise doesn't drag its own start along.
+    // After stillness the newest part is left out, so that a raise doesn't drag its own start
+    // along.
     const std::size_t end = fWasStill ? fHistory.size() * 3 / 5 : fHistory.size();
     const VQStatistics<VQVector> all(fHistory, 0, end);
     const VQVector variance = all.variance();
@@ -178,8 +179,9 @@ void Detector::abort() {
                fStartPose, fEndPose, swivel_of(fEndGravity));
     } else if (rotation() < 35) {
         reason = too_little_rotation;
-        VQ_log("[Gesture] pre-dectect aborted. Insufficient rotation. startPose, %hhu, endPose %hhu",
-               fStartPose, fEndPose);
+        VQ_log(
+            "[Gesture] pre-dectect aborted. Insufficient rotation. startPose, %hhu, endPose %hhu",
+            fStartPose, fEndPose);
     } else {
         reason = too_dynamic;
         VQ_log("[Gesture] pre-dectect aborted. Likely too much dynamics. nonUnitAcc, %.1f, "

@@ -3,7 +3,8 @@
 #include "alwayson/OSPRY/services/OSPRYWakeHint.h"
 
 void VQGestureService::start(RunLoop*) {
-    if (!fAccel.registerDataCallback<&VQGestureService::dataCallback>(VQ_accelerometer, this)) return;
+    if (!fAccel.registerDataCallback<&VQGestureService::dataCallback>(VQ_accelerometer, this))
+        return;
     fAccel.setPropertyU32(10'000);
     fAccel.setProperty(zeph::property::latency, 20'000);
 }
@@ -48,7 +49,8 @@ void VQGestureService::dataCallback(const OSPRYReport& report) {
     const auto sample = VQ_sample_of(report, zeph::report::acceleration);
     if (!sample) return;
     fLastSampleTime = sample->time;
-    if (const auto gravity = fFilter.feed(sample->value)) fDetector.addGravity(*gravity, sample->time);
+    if (const auto gravity = fFilter.feed(sample->value))
+        fDetector.addGravity(*gravity, sample->time);
     if (!fSchedule.empty() && sample->time >= fSchedule.oldest().time)
         reportGesture({fSchedule.pop().code, 0, {}, {}}, sample->time);
 }
@@ -72,6 +74,7 @@ void VQGestureService::reportGesture(VQGestureDetector::Notification gesture, st
                                    .endPose = static_cast<std::uint8_t>(gesture.end),
                                    .hostAwake = fHostAwake,
                                    .direction = static_cast<std::uint8_t>(fDetector.direction())};
-    OSPRY_service_publish_event(record, wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake,
+    OSPRY_service_publish_event(record,
+                                wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake,
                                 time, &report, sizeof report);
 }

@@ -29,9 +29,10 @@ OSPRYResult VQOrientationService::setProperty(std::uint32_t id, OSPRYRequest& re
 
 OSPRYResult VQOrientationService::getReportDescriptor(OSPRYRequest& request) {
     static constexpr std::uint8_t descriptor[48] = {
-        0x05, 0x20, 0x09, 0x8a, 0xa1, 0x01, 0x85, 0x02, 0x06, 0x0c, 0xff, 0x19, 0x64, 0x2a, 0x6a, 0x00,
-        0x15, 0x00, 0x26, 0x07, 0x00, 0x95, 0x01, 0x75, 0x08, 0x81, 0x00, 0x06, 0x00, 0xff, 0x0a, 0x23,
-        0x00, 0xa1, 0x00, 0x06, 0x15, 0xff, 0x09, 0x02, 0x95, 0x01, 0x75, 0x40, 0x81, 0x02, 0xc0, 0xc0};
+        0x05, 0x20, 0x09, 0x8a, 0xa1, 0x01, 0x85, 0x02, 0x06, 0x0c, 0xff, 0x19,
+        0x64, 0x2a, 0x6a, 0x00, 0x15, 0x00, 0x26, 0x07, 0x00, 0x95, 0x01, 0x75,
+        0x08, 0x81, 0x00, 0x06, 0x00, 0xff, 0x0a, 0x23, 0x00, 0xa1, 0x00, 0x06,
+        0x15, 0xff, 0x09, 0x02, 0x95, 0x01, 0x75, 0x40, 0x81, 0x02, 0xc0, 0xc0};
     return request.answer(descriptor);
 }
 
@@ -49,8 +50,8 @@ OSPRYResult VQOrientationService::processCommand(std::uint32_t code, OSPRYReques
          [](Self& self, OSPRYRequest& r) {
              self.fDetector.fFormFactor = r.read<std::uint8_t>(1);
              self.fDetector.fSeenCover = r.read<std::uint8_t>(2);
-             VQ_log("[Orientation] Config form factor %u, seen cover %u", self.fDetector.fFormFactor,
-                    self.fDetector.fSeenCover);
+             VQ_log("[Orientation] Config form factor %u, seen cover %u",
+                    self.fDetector.fFormFactor, self.fDetector.fSeenCover);
              return OSPRY_OK;
          }},
         {vq::orientation_command::keyboard, 2,
@@ -77,7 +78,8 @@ void VQOrientationService::powerStateChanged(SharedMemoryEndpoint*, bool hostRun
 }
 
 void VQOrientationService::publishCached() {
-    OSPRY_service_publish_event(record, 0, fCachedReport.time, &fCachedReport, sizeof fCachedReport);
+    OSPRY_service_publish_event(record, 0, fCachedReport.time, &fCachedReport,
+                                sizeof fCachedReport);
 }
 
 // --- samples ----------------------------------------------------------------------------------

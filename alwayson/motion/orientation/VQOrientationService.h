@@ -1,5 +1,6 @@
 #pragma once
-// The service "orientation". It runs on the main loop, and the gyroscope only while the device moves.
+// The service "orientation". It runs on the main loop, and the gyroscope only while the device
+// moves.
 
 #include "alwayson/OSPRY/core/OSPRYService.h"
 #include "alwayson/motion/core/VQLowPass.h"

@@ -18,8 +18,8 @@ bool is_harmonic(float a, float b) {
 /// Zeros when there is none.
 template <typename Test>
 VQPeak first_peak(const VQPeaks& list, Test test) {
-    const auto found =
-        std::ranges::find_if(list, [&](const VQPeak& peak) { return peak.value > 0 && test(peak); });
+    const auto found = std::ranges::find_if(
+        list, [&](const VQPeak& peak) { return peak.value > 0 && test(peak); });
     return found == list.end() ? VQPeak{} : *found;
 }
 
@@ -84,7 +84,8 @@ VQGaitAnalysis::Summary VQGaitAnalysis::summarise(const VQPeaks& list, float lim
     float last = 0;
     for (const VQPeak& peak : by_frequency(list, 0)) {
         if (counted == 4 || peak.value == 0 || peak.frequency >= limit ||
-            peak.frequency - last < slowest_gait || !(peak.prominence > noticeable || is_half(peak)))
+            peak.frequency - last < slowest_gait ||
+            !(peak.prominence > noticeable || is_half(peak)))
             continue;
         summary.strength += std::sqrt(peak.value);
         last = peak.frequency;
@@ -102,7 +103,8 @@ float VQGaitAnalysis::chooseStrength() {
         std::min(fPeaksA.fundamental.prominence, fPeaksA.partner.prominence) > confident;
     const bool halves = fPeaksB.partner.value > 0 &&
                         is_near(fPeaksB.partner.frequency, fPeaksA.partner.frequency / 2);
-    fUsesNarrow = !is_wide_sure && fPeaksB.strength > 2 && fPeaksA.strength < (halves ? 7.2f : 3.6f);
+    fUsesNarrow =
+        !is_wide_sure && fPeaksB.strength > 2 && fPeaksA.strength < (halves ? 7.2f : 3.6f);
     return fUsesNarrow ? fPeaksB.strength : fPeaksA.strength;
 }
 
@@ -111,8 +113,9 @@ void VQGaitAnalysis::chooseMode(float strength) {
     const float needed = fMode == no_gait ? clear_peak : noticeable;
     const bool has_evidence = std::max(combined[0].prominence, combined[1].prominence) >= needed &&
                               (fPeaksA.fundamental.frequency <= 2 || combined[1].value > 0);
-    const VQPeak highest = first_peak(fBand ? block().axes[*fBand] : combined,
-                                      [](const VQPeak& peak) { return peak.prominence >= noticeable; });
+    const VQPeak highest =
+        first_peak(fBand ? block().axes[*fBand] : combined,
+                   [](const VQPeak& peak) { return peak.prominence >= noticeable; });
     const bool is_slow = fUsesNarrow || fPeaksA.fundamental.frequency <= strength - 0.4f;
     fMode = fOptions.forcesWalking || fOptions.onTreadmill       ? walking
             : !has_evidence                                      ? no_gait
@@ -150,7 +153,8 @@ float VQGaitAnalysis::windowTop() {
     if (fMode == running) return fHighFrequency;
     const bool skips_second = lowest[2].frequency > fLowFrequency &&
                               is_near(lowest[0].frequency, lowest[2].frequency / 2) &&
-                              lowest[1].prominence < confident && lowest[1].value >= 0.4f * reference;
+                              lowest[1].prominence < confident &&
+                              lowest[1].value >= 0.4f * reference;
     return fHighFrequency =
                std::min(lowest[skips_second ? 2 : 1].frequency + one_bin, fHighFrequency + 0.4f);
 }
@@ -161,7 +165,8 @@ bool VQGaitAnalysis::chooseBand(float top) {
     for (std::size_t band = 0; band < 3; ++band) {
         const VQPeaks& list = block().axes[band];
         const VQPeak inside = first_peak(list, [&](const VQPeak& peak) {
-            return peak.frequency > fLowFrequency && peak.frequency <= top && peak.prominence > noticeable;
+            return peak.frequency > fLowFrequency && peak.frequency <= top &&
+                   peak.prominence > noticeable;
         });
         do
             fBandHistories[band].push(inside.value > 0 ? inside : list[0]);
@@ -248,14 +253,16 @@ VQGaitAnalysis::WindowClass VQGaitAnalysis::classifyWindow() {
         fBandPeak.frequency > 1.2f * fMinFrequency)
         return steps;
     if (const WindowClass found = candidateTest(own, fBandPeak); found != none) return found;
-    if (const WindowClass found = candidateTest(wide, fPeaksA.fundamental); found != none) return found;
+    if (const WindowClass found = candidateTest(wide, fPeaksA.fundamental); found != none)
+        return found;
     if (fMode <= walking && persists())
         if (const WindowClass found = candidateTest(fPeaks.at25.combined, fPeaksB.fundamental);
             found > unclear)
             return found;
     if (halfFrequencyTest(own) || halfFrequencyTest(wide)) return strides;
 
-    const bool goes_on = fWindowClass == strides && is_near(step().frequency, fLastFrequency, two_bins);
+    const bool goes_on =
+        fWindowClass == strides && is_near(step().frequency, fLastFrequency, two_bins);
     if (!goes_on && step().frequency >= fMinFrequency) return steps;
     fHalfFactor = 1;
     return strides;
@@ -297,7 +304,8 @@ VQGaitAnalysis::WindowClass VQGaitAnalysis::candidateTest(const VQPeaks& list,
 
 bool VQGaitAnalysis::halfFrequencyTest(const VQPeaks& list) {
     const VQPeak twice = first_peak(list, [&](const VQPeak& peak) {
-        return peak.prominence >= noticeable && is_near(peak.frequency, 2 * fBandPeak.frequency, two_bins);
+        return peak.prominence >= noticeable &&
+               is_near(peak.frequency, 2 * fBandPeak.frequency, two_bins);
     });
     if (twice.value == 0 || twice.frequency > fHighFrequency ||
         !is_near(step().frequency, twice.frequency / 2, two_bins))

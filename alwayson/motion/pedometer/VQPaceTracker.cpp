@@ -53,7 +53,8 @@ void VQPaceTracker::update(unsigned steps, float seconds, float metres) {
 VQPaceTracker::Verdict VQPaceTracker::judge(float tolerance, float usual, float deviation) const {
     const auto agree = [&](float a, float b) { return std::fabs(a - b) < tolerance; };
     const auto trend = [&](float p, float q, float r) {
-        return std::min(std::fabs(r - q), std::fabs(q - p)) >= tolerance / 2 && (q - p) * (r - q) > 0;
+        return std::min(std::fabs(r - q), std::fabs(q - p)) >= tolerance / 2 &&
+               (q - p) * (r - q) > 0;
     };
     if (fRecent.size() == 1) return Verdict::reject;
     const float r3 = fRecent.newest().pace, r2 = fRecent.newest(1).pace;

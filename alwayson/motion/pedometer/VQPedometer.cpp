@@ -128,8 +128,9 @@ float Pedometer::stepLength() const {
     const float mean = magnitudes.mean();
     const float spread = 4 * std::sqrt(magnitudes.variance() + vq::square(mean - 1));
     const float* const model = step_length_models[fProfile.indexB][fProfile.indexA];
-    const float metres = model[0] + model[1] * fDetector.fStepAmplitudes.mean() + model[2] * spread +
-                         model[3] * mean + fProfile.height * step_share_of_height[fProfile.indexB];
+    const float metres = model[0] + model[1] * fDetector.fStepAmplitudes.mean() +
+                         model[2] * spread + model[3] * mean +
+                         fProfile.height * step_share_of_height[fProfile.indexB];
     return std::clamp(metres * 100 + 0.5f, 0.f, 244.f);
 }
 

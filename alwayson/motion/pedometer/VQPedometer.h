@@ -47,7 +47,9 @@ class VQPedometer {
 
     bool isStill() const { return fStill; }
     bool stepsOut() const { return fRecord.steps >= 2 && !fStill && fEnergy.energy > 2.25f; }
-    bool stormsOut() const { return !hasSteps() && fDetector.fCandidates >= 2 && fEnergy.energy > 324; }
+    bool stormsOut() const {
+        return !hasSteps() && fDetector.fCandidates >= 2 && fEnergy.energy > 324;
+    }
     bool hasSteps() const { return fRecord.steps != 0; }
     bool hasNoSteps() const { return !hasSteps(); }
     bool hasFaded() const { return !hasSteps() && fEnergy.energy < 2.25f; }

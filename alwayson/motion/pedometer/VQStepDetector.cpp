@@ -96,7 +96,8 @@ bool VQStepDetector::isAccepted(float swing, std::uint64_t interval) {
                                                        : 2'500'000;
     if (interval <= shortest || interval >= longest || swing <= fAmplitudeThreshold) return false;
     if (!fOptions.inSession)
-        fAmplitudeThreshold = 0.8f * fAmplitudeThreshold + 0.2f * std::max(swing / 4, base_threshold);
+        fAmplitudeThreshold =
+            0.8f * fAmplitudeThreshold + 0.2f * std::max(swing / 4, base_threshold);
     return true;
 }
 
@@ -143,8 +144,9 @@ void VQStepDetector::countStep(float elapsed) {
 /// Two where a swing has been missed, and twice that where each swing is a stride.
 unsigned VQStepDetector::stepsIn(float elapsed) {
     const float periods = elapsed / fStepPeriod;
-    const bool has_skipped = fGait.fBandPeak.prominence >= 0.55f && periods > 1.5f &&
-                             (periods <= 2.5f || (periods < 3.5f && fGait.hasPeakNear(1 / elapsed)));
+    const bool has_skipped =
+        fGait.fBandPeak.prominence >= 0.55f && periods > 1.5f &&
+        (periods <= 2.5f || (periods < 3.5f && fGait.hasPeakNear(1 / elapsed)));
     const bool has_missed = has_skipped || (fLateness >= 0.8f && fLateness < 1.2f);
     if (has_missed) fLateness = 0;
     const bool is_stride = fGait.fHalfFactor >= 0.3f &&

@@ -12,7 +12,8 @@ class VQStepDetector {
 
     explicit VQStepDetector(VQGaitAnalysis& gait) : fGait(gait) { chooseFilter(2); }
 
-    /// Examines the newest `count` samples, which are `period` microseconds apart. Answers the steps.
+    /// Examines the newest `count` samples, which are `period` microseconds apart. Answers the
+    /// steps.
     unsigned detect(const VQWindowSet& samples, std::size_t count, std::uint32_t period,
                     const VQGaitAnalysis::Options& options);
     void abandonWalk();

@@ -22,7 +22,8 @@ void VQBasebandLines::start(RunLoop* loop) {
         static_cast<VQBasebandLines*>(self)->speedReported(report);
     };
     if (OSPRYServiceRecord* const modem = OSPRY_service_named("baseband"))
-        if (const OSPRYResult result = OSPRY_service_register_data_callback(modem, heard, this, this))
+        if (const OSPRYResult result =
+                OSPRY_service_register_data_callback(modem, heard, this, this))
             VQ_log("Baseband service registration failed: 0x%08x", result);
     fState.subscribe<&VQBasebandLines::activityChanged>(this, loop);
     fState.activate();
@@ -65,7 +66,8 @@ void VQBasebandLines::overrideGpio(const vq::OverrideGpio& wanted) {
     sendLineValue(had_line != fLineOverrideValue.has_value());
 }
 
-OSPRYResult VQBasebandLines::recvBBUartConfig(std::uint16_t config, const OSPRYReplyHandler& reply) {
+OSPRYResult VQBasebandLines::recvBBUartConfig(std::uint16_t config,
+                                              const OSPRYReplyHandler& reply) {
     using Message = vq::BasebandUartConfig;
     const bool is_known = config <= (Message::context_notices | Message::line_notices);
     const struct [[gnu::packed]] {
@@ -95,7 +97,8 @@ void VQBasebandLines::setBasebandGpioMotion(std::uint64_t time, bool forced) {
     if (fBasebandConfig & vq::BasebandUartConfig::context_notices)
         notify(vq::BasebandNotice::context, context, time);
     const std::uint8_t message[5] = {fMotionContext};
-    if (fTrovikService) OSPRY_service_send_message(fTrovikService, message, sizeof message, &fOwner);
+    if (fTrovikService)
+        OSPRY_service_send_message(fTrovikService, message, sizeof message, &fOwner);
 }
 
 void VQBasebandLines::sendLineValue(bool forced) {

@@ -9,7 +9,8 @@ class VQBasebandLines {
     enum Context : std::uint8_t { still, unknown, on_foot, in_vehicle, semi_stationary };
     static Context contextOf(const VQActivityState& state);
 
-    VQBasebandLines(OSPRYService& owner, VQModuleHost& service) : fOwner(owner), fService(service) {}
+    VQBasebandLines(OSPRYService& owner, VQModuleHost& service)
+        : fOwner(owner), fService(service) {}
     void start(RunLoop* loop);
 
     // On any thread.

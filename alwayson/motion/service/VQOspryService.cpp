@@ -106,7 +106,8 @@ OSPRYResult VQOspryService::processCommand(std::uint32_t code, OSPRYRequest& req
 
 OSPRYResult VQOspryService::handleMessage(std::uint32_t kind, OSPRYBytes data, const void*,
                                           const OSPRYReplyHandler* reply) {
-    if (kind == orientation_notice && reinterpret_cast<std::uintptr_t>(data.data()) == data.size()) {
+    if (kind == orientation_notice &&
+        reinterpret_cast<std::uintptr_t>(data.data()) == data.size()) {
         fReporter.fEpisodeOrientation = static_cast<std::uint8_t>(data.size());
         return OSPRY_OK;
     }

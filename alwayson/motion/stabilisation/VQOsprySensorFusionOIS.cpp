@@ -62,7 +62,8 @@ void VQOsprySensorFusionOIS::processGyro(VQVector rate, std::uint64_t time) {
 vq::StabilisationRecord VQOsprySensorFusionOIS::makeRecord(std::uint64_t time,
                                                            std::uint64_t receivedAt) {
     using Record = vq::StabilisationRecord;
-    const float uncertainty = std::max(fBias.uncertainty + fConfiguration.ISPUncertaintyOffset, 0.f);
+    const float uncertainty =
+        std::max(fBias.uncertainty + fConfiguration.ISPUncertaintyOffset, 0.f);
     Record record{.state = uncertainty > 0.6f ? Record::uncertain
                            : fBias.worstCase  ? Record::worst_case
                            : fBias.converged  ? Record::converged
@@ -81,7 +82,8 @@ vq::StabilisationRecord VQOsprySensorFusionOIS::makeRecord(std::uint64_t time,
         record.acceleration = accel.value;
     }
     if (fOverrideMode == vq::Configure::isp_timing) {
-        const std::uint64_t times[] = {receivedAt, OSPRY_get_current_timestamp(), 0x5a5a5a5a5a5a5a5a};
+        const std::uint64_t times[] = {receivedAt, OSPRY_get_current_timestamp(),
+                                       0x5a5a5a5a5a5a5a5a};
         record.state = Record::converged;
         std::memcpy(reinterpret_cast<std::byte*>(&record) + offsetof(Record, predicted), times,
                     sizeof times);
@@ -154,7 +156,8 @@ void VQOsprySensorFusionOIS::configureRates() {
 }
 
 void VQOsprySensorFusionOIS::updateClients(bool ap, bool galdrin) {
-    VQ_log("[OIS] clients updated,AP,%d->%d,Galdrin,%d->%d", fApClient, ap, fGaldrinClient, galdrin);
+    VQ_log("[OIS] clients updated,AP,%d->%d,Galdrin,%d->%d", fApClient, ap, fGaldrinClient,
+           galdrin);
     fApClient = ap;
     fGaldrinClient = galdrin;
     const bool wanted = ap || galdrin;

@@ -29,7 +29,8 @@ TEST_F(MotionHub, TheAttitudeFollowsAQuarterTurnAtTheHostsInterval) {
     // A divider of 256, and then none at all.
     ASSERT_TRUE(hub.set("devmotion6", interval, 1'280'000));
     motion.attitudes.clear();
-    ASSERT_TRUE(wait(1.3) && hub.set("devmotion6", interval, 5000) && hub.set("devmotion6", interval, 0));
+    ASSERT_TRUE(wait(1.3) && hub.set("devmotion6", interval, 5000) &&
+                hub.set("devmotion6", interval, 0));
     EXPECT_NEAR(motion.attitudes.size(), 1, 1);
     motion.attitudes.clear();
     ASSERT_TRUE(wait(0.1));
@@ -59,13 +60,16 @@ TEST_F(MotionHub, RestTeachesTheBiasOnceTheHostHasSentAFit) {
     ASSERT_TRUE(motion.send(vq::Opcode::bias_reports, std::uint8_t{1}) && wait(1.5));
     EXPECT_TRUE(motion.reports<vq::BiasReport>().empty());
 
-    ASSERT_TRUE(motion.introduce() && motion.send(vq::BiasFit{.line{.slope{NAN, 0, 0}, .intercept{}}}));
+    ASSERT_TRUE(motion.introduce() &&
+                motion.send(vq::BiasFit{.line{.slope{NAN, 0, 0}, .intercept{}}}));
     ASSERT_TRUE(hub.set("devmotion6", interval, 100'000) && wait(5));
     const VQVector truth = VQVector{0.5, -0.5, 0.5} * vq::radians_per_degree;
     const float tolerance = 0.02f * vq::radians_per_degree;
     EXPECT_LT(largest_magnitude(motion.latest<vq::BiasReport>().bias - truth), tolerance);
     EXPECT_NEAR(motion.reports<vq::BiasReport>().size(), 5, 1);
-    EXPECT_LT(degrees_between(motion.attitudes.end()[-31].attitude, motion.attitudes.back().attitude), 0.1);
+    EXPECT_LT(
+        degrees_between(motion.attitudes.end()[-31].attitude, motion.attitudes.back().attitude),
+        0.1);
 
     // Another model leaves what has been learnt.
     ASSERT_TRUE(motion.send(vq::BiasFit{.line{.slope{}, .intercept{2, 2, 2}}}) && wait(1));
@@ -95,8 +99,10 @@ TEST_F(MotionHub, TumblingFindsTheHardIronAndNorth) {
 TEST_F(MotionHub, TheCamerasBiasTurnsTheHeadingOfThoseWhoAskForIt) {
     const float scale = 1 / std::hypot(20.f, 40.f);
     ASSERT_TRUE(motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
-                motion.send_to("devmotion", vq::DeviceMotionConfiguration{.VisionCompassBiasCorrection = 1}) &&
-                hub.set("devmotion", interval, 20'000) && hub.set("devmotion10", interval, 20'000) && wait(0.6));
+                motion.send_to("devmotion",
+                               vq::DeviceMotionConfiguration{.VisionCompassBiasCorrection = 1}) &&
+                hub.set("devmotion", interval, 20'000) &&
+                hub.set("devmotion10", interval, 20'000) && wait(0.6));
     const struct {
         double bias, heading;
     } cases[] = {{10, 280}, {200, 270}, {-30, 240}, {NAN, 270}};
@@ -112,9 +118,10 @@ TEST_F(MotionHub, ARealRecordingGivesItsOrientationsAndAMagnetDoesNotTurnTheHead
     if (recording.rows.empty()) GTEST_SKIP() << "no " MOTION_RECORDING;
     double skipped = 0;
     world.replay([&](double time) { return recording.at(time + skipped); });
-    ASSERT_TRUE(motion.introduce() &&
-                motion.send_to("orientation", vq::orientation_command::form_factor, std::uint16_t{7}) &&
-                hub.set("orientation", interval, 1));
+    ASSERT_TRUE(
+        motion.introduce() &&
+        motion.send_to("orientation", vq::orientation_command::form_factor, std::uint16_t{7}) &&
+        hub.set("orientation", interval, 1));
     std::vector<int> seen;
     for (const double second : {12, 19, 24, 29, 34, 39, 44}) {
         ASSERT_TRUE(wait_until(second));
@@ -124,7 +131,8 @@ TEST_F(MotionHub, ARealRecordingGivesItsOrientationsAndAMagnetDoesNotTurnTheHead
 
     skipped = 90 - now();
     constexpr float scale = 1 / 43.5f;
-    ASSERT_TRUE(wait(1) && motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
+    ASSERT_TRUE(wait(1) &&
+                motion.send(vq::SeedCompass{.scale{scale, scale, scale}, .confidence = 0.9f}) &&
                 hub.set("devmotion", interval, 100'000) && wait_until(100 - skipped));
     auto& samples = motion.device_motions["devmotion"];
     const float before = samples.back().heading;
@@ -150,7 +158,8 @@ TEST_F(MotionForTheCamera, ItGetsARecordEveryFiveMillisecondsWithAPrediction) {
                 hub.set("galdrincontrol", isp::motion_option, isp::motion, 1) && wait(1.5));
     const double start = now();
     world.add([start](double time) {
-        return chip::Pose{chip::Rotation::about(x_axis, 100 * chip::degree * std::max(time - start, 0.0))};
+        return chip::Pose{
+            chip::Rotation::about(x_axis, 100 * chip::degree * std::max(time - start, 0.0))};
     });
     ASSERT_TRUE(wait(0.1));
     auto& packets = camera.received(isp::motion);

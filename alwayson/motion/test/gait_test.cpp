@@ -30,7 +30,8 @@ struct Wearer {
 };
 
 void expect_200_steps(const chip::Gait& gait, std::uint32_t expected_word) {
-    SCOPED_TRACE(testing::Message() << "seed " << gait.seed << ", " << gait.cadence << " Hz, " << gait.bounce << " g");
+    SCOPED_TRACE(testing::Message()
+                 << "seed " << gait.seed << ", " << gait.cadence << " Hz, " << gait.bounce << " g");
     Wearer user;
     chip::stow(user.world, 0, gait.seed);
     const double start = 6 + 0.37 * static_cast<double>(gait.seed % 7);
@@ -55,11 +56,13 @@ TEST(MotionGaits, RunningIsNamedAndCounted) {
 }
 
 TEST(MotionGaits, OnlyADriveIsOneAndNoneOfTheseHasSteps) {
-    for (const std::uint32_t code : {Types::kTypeDrivingStowed, Types::kTypeDrivingArm, Types::kTypeSemiStationary})
+    for (const std::uint32_t code :
+         {Types::kTypeDrivingStowed, Types::kTypeDrivingArm, Types::kTypeSemiStationary})
         for (std::uint64_t seed = 1; seed <= (people() + 1) / 2; ++seed) {
             SCOPED_TRACE(testing::Message() << std::hex << code << std::dec << ", seed " << seed);
             Wearer user(VQ_scene(code, 120, seed));
-            EXPECT_EQ((user.word_at(90) & word::vehicle_group) != 0, code != Types::kTypeSemiStationary);
+            EXPECT_EQ((user.word_at(90) & word::vehicle_group) != 0,
+                      code != Types::kTypeSemiStationary);
             EXPECT_EQ(user.analysis->pedometer.count(), 0u);
         }
 }

@@ -21,9 +21,12 @@ struct MotionHub : StartedHub {
     /// The angle in degrees by which the device has turned between two of its attitudes.
     static double degrees_between(VQQuaternion a, VQQuaternion b) {
         const VQQuaternion turn = conjugate(a) * b;
-        return 2 * std::atan2(length(VQVector{turn.x, turn.y, turn.z}), std::fabs(turn.w)) / chip::degree;
+        return 2 * std::atan2(length(VQVector{turn.x, turn.y, turn.z}), std::fabs(turn.w)) /
+               chip::degree;
     }
-    static double degrees_apart(double a, double b) { return std::fabs(std::remainder(a - b, 360)); }
+    static double degrees_apart(double a, double b) {
+        return std::fabs(std::remainder(a - b, 360));
+    }
 
     /// Programs are linked low, so the log's 24 bits are the whole address here too.
     chip::hub::MotionHost motion{hub, [](std::uint32_t address) {

@@ -95,7 +95,8 @@ Projection discriminants(const std::vector<Examples>& classes) {
         means.push_back(cloud.mean);
         for (std::size_t i = 0; i < features; ++i)
             for (std::size_t j = 0; j < features; ++j)
-                within[i][j] += cloud.covariance[i][j] * (i == j ? 1.01 : 1); // some are sums of others
+                within[i][j] +=
+                    cloud.covariance[i][j] * (i == j ? 1.01 : 1); // some are sums of others
     }
     const auto whitening = spectral(within, [](double value) { return 1 / std::sqrt(value); });
     for (Point<features>& mean : means)
@@ -121,12 +122,13 @@ double stated_variance(std::size_t index) {
 
 Model train(const std::vector<Examples>& classes) {
     // The classes' constants are given, and with them the thresholds for driving. So the projection
-    // is scaled until a vehicle's examples fill somewhat less than the volume that its constant means.
+    // is scaled until a vehicle's examples fill somewhat less than the volume that its constant
+    // means.
     Projection projection = discriminants(classes);
     constexpr std::size_t vehicle = Types::indexOfClass(Types::kTypeDrivingStowed);
     constexpr double margin = 6; // of the variances, for people who weren't in the training
-    const double scale =
-        std::sqrt(stated_variance(vehicle) / margin / projected(projection, classes[vehicle]).variance());
+    const double scale = std::sqrt(stated_variance(vehicle) / margin /
+                                   projected(projection, classes[vehicle]).variance());
     Model model;
     for (std::size_t i = 0; i < dimensions; ++i)
         for (std::size_t j = 0; j < features; ++j)
@@ -164,7 +166,8 @@ void print(float value) { std::printf("%#.6gf", value); }
 template <typename Element, std::size_t N>
 void print(const std::array<Element, N>& values);
 void print(const Model::Gaussian& gaussian) {
-    std::printf("{"), print(gaussian.mean), std::printf(", "), print(gaussian.precision), std::printf("}");
+    std::printf("{"), print(gaussian.mean), std::printf(", "), print(gaussian.precision),
+        std::printf("}");
 }
 template <typename Element, std::size_t N>
 void print(const std::array<Element, N>& values) {
@@ -181,8 +184,9 @@ int main() {
         classes.push_back(examples_of(each.code, VQ_first_training_seed, people));
     const Model model = train(classes);
     print_confusion(model);
-    std::printf("// Made by motion-trainer. A placeholder: it has only ever seen synthetic motions.\n\n"
-                "#include \"alwayson/motion/activity/VQMotionClassifierUmbel2.h\"\n\n"
-                "const VQClassifierModel VQ_classifier_model{");
+    std::printf(
+        "// Made by motion-trainer. A placeholder: it has only ever seen synthetic motions.\n\n"
+        "#include \"alwayson/motion/activity/VQMotionClassifierUmbel2.h\"\n\n"
+        "const VQClassifierModel VQ_classifier_model{");
     print(model.projection), std::printf(", "), print(model.gaussians), std::printf("};\n");
 }

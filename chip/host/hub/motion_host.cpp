@@ -21,7 +21,8 @@ class BatchBits {
         std::uint64_t value = 0;
         for (unsigned i = 0; i < count; ++i, ++place_)
             if (place_ / 8 < bytes_.size())
-                value |= static_cast<std::uint64_t>(bytes_[place_ / 8] >> (7 - place_ % 8) & 1) << i;
+                value |= static_cast<std::uint64_t>(bytes_[place_ / 8] >> (7 - place_ % 8) & 1)
+                         << i;
         return value;
     }
     std::int64_t take_signed(unsigned count) {
@@ -42,8 +43,9 @@ std::vector<BatchedSample> decode_batch(const motion::BatchFormat& format,
     std::uint64_t interval = 0;
     for (BatchBits bits(packet); !bits.is_at_end(); samples.push_back(sample)) {
         const std::int64_t change = bits.take_signed(4);
-        interval = change == motion::batch_time_escape ? bits.take(64) - sample.time
-                                                       : interval + static_cast<std::uint64_t>(change);
+        interval = change == motion::batch_time_escape
+                       ? bits.take(64) - sample.time
+                       : interval + static_cast<std::uint64_t>(change);
         sample.time += interval;
         const unsigned width = format.widths[bits.take(3)];
         for (double& value : std::span(sample.values).first(format.values))
@@ -58,9 +60,11 @@ void MotionHost::take_chunk(const motion::BatchChunk& chunk) {
     if (!follows || chunk.length > sizeof chunk.bytes) return; // the packet is lost
     packet_.insert(packet_.end(), chunk.bytes, chunk.bytes + chunk.length);
     if (!chunk.isLast) return;
-    for (const auto& format : {motion::accel_batches, motion::gyro_batches, motion::pressure_batches})
+    for (const auto& format :
+         {motion::accel_batches, motion::gyro_batches, motion::pressure_batches})
         if (format.sensor == chunk.sensor)
-            std::ranges::copy(decode_batch(format, packet_), std::back_inserter(batches[chunk.sensor]));
+            std::ranges::copy(decode_batch(format, packet_),
+                              std::back_inserter(batches[chunk.sensor]));
 }
 
 // --- the log ----------------------------------------------------------------------------------
@@ -106,7 +110,8 @@ std::string format_record(std::string_view format, std::span<const std::uint32_t
 
 } // namespace
 
-std::vector<std::string> decode_log(std::span<const std::uint32_t> words, const ImageStrings& strings) {
+std::vector<std::string> decode_log(std::span<const std::uint32_t> words,
+                                    const ImageStrings& strings) {
     std::vector<std::string> lines;
     while (!words.empty() && words.back() >> 24 < words.size()) {
         const auto record = words.last((words.back() >> 24) + 1);
@@ -146,7 +151,8 @@ Response MotionHost::send_bytes(const Bytes& command) {
                    : hub_.command("vqa", motion::service_command, command);
     };
     Response response = attempt();
-    for (int tries = 0; response.status == OSPRY_ERR_BUSY && tries < 100 && hub_.pass(1000); ++tries)
+    for (int tries = 0; response.status == OSPRY_ERR_BUSY && tries < 100 && hub_.pass(1000);
+         ++tries)
         response = attempt();
     return response;
 }

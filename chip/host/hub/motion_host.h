@@ -22,7 +22,8 @@ std::vector<BatchedSample> decode_batch(const motion::BatchFormat& format,
 /// The text that lies at an address of the image; empty when there is none.
 using ImageStrings = std::function<std::string_view(std::uint32_t address)>;
 /// The lines of a series of blocks' words. A first record that has lost its start is left out.
-std::vector<std::string> decode_log(std::span<const std::uint32_t> words, const ImageStrings& strings);
+std::vector<std::string> decode_log(std::span<const std::uint32_t> words,
+                                    const ImageStrings& strings);
 
 class MotionHost {
   public:
