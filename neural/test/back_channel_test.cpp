@@ -53,6 +53,9 @@ TEST_F(NeuralBackChannel, KeepsMessagesInOrderWhileTheHostIsBusyAndFileNamesWith
     back.stall(true);
     std::uint32_t length = 0;
     int known = 1, unknown = 0;
+    host.tell(CQEL_CMD_TRACE_ENABLE, 1 << 3);
+    on_firmware([] { trace(1); });
+    host.rest(11); // the host has the trace block, too
     begin_on_firmware([&] {
         for (std::uint64_t uuid = 0; uuid < 518; ++uuid)
             client().ProgramEvent(1, 2, 3, uuid, 1);
@@ -61,13 +64,13 @@ TEST_F(NeuralBackChannel, KeepsMessagesInOrderWhileTheHostIsBusyAndFileNamesWith
         unknown = client().FileInfo("unknown", 7, &ignored);
     });
     host.rest(50);
-    EXPECT_EQ(back.waiting().size(), 7u);
+    EXPECT_EQ(back.waiting().size(), 8u);
     back.stall(false);
     ASSERT_TRUE(host.wait([&] { return firmware_is_done(); })) << machine.stop_text();
     ASSERT_EQ(back.events.size(), 518u);
     for (std::size_t n = 0; n < back.events.size(); ++n) {
         ASSERT_EQ(back.events[n].uuid, n);
-        ASSERT_EQ(back.events[n].header.tag >> 16, n);
+        ASSERT_EQ(back.events[n].header.tag >> 16, n + 1);
     }
     EXPECT_EQ(std::tuple(known, length, unknown), std::tuple(0, 123u, -1));
 }

@@ -346,7 +346,6 @@ void CRPCClient::TracePost() {
         return;
     }
     traceAtHost_ = eventMap_.Take(CQEL_CMD_CH_SIGNPOST_NOTIFICATION_GROUP, {});
-    if (traceAtHost_ == nullptr) return; // the next answer makes room
     traceQueue_->Take(*traceBufferShare_);
     traceBufferShare_->header = {traceAtHost_->tag, traceAtHost_->id, 0};
     flushIsDue_ = was_due && !traceQueue_->Empty();

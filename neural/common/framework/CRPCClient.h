@@ -93,7 +93,7 @@ class CRPCClient final : public CFilter {
     std::array<CRPCEventMap::Element*, buffers> atHost_ = {}; ///< by buffer; null: it is free
     const std::unique_ptr<Message[]> cache_;                  ///< a ring
     std::size_t oldestCached_ = 0, cached_ = 0;
-    CRPCEventMap eventMap_{buffers + cacheSize};
+    CRPCEventMap eventMap_{buffers + cacheSize + 1}; ///< one for the trace block
 
     const std::unique_ptr<CRPCTraceQueue> traceQueue_;
     sCQelCmdSignpostGroup* const traceBufferShare_;
