@@ -209,9 +209,9 @@ void CAVCController::ProcessLRMEDone() {
         for (uint32_t channel = 0; uint32_t & counter : search.counters[search.frames % 4])
             counter += hw::read(reg::dma::lrmeResultsOut[channel++] + reg::dma::contextCount +
                                 4 * search.context);
-        search.startRow = frameDone ? 0 : lastRow + 1;
         if (frameDone) std::ranges::fill(search.counters[++search.frames % 4], 0);
     }
+    search.startRow = frameDone ? 0 : lastRow + 1;
     Report(STAGE_LRME, {.frameNumber = EncCommParams.contexts[search.context].frame.frameNumber,
                         .frameDone = frameDone});
 }

@@ -435,10 +435,7 @@ void CAVCController::StartPipeHardware(Run& run) {
     hw::set(common::interruptEnable, common::done::avcPipe);
     if (!bLrmeEnabled) search.context = pipeContext;
     if (bLargeFrame) hw::write(dma::lrmeScaled, dma::attributes(dmaAttributes));
-    if (startsSearch) {
-        search.startRow = run.startRow;
-        setLRME(*run.slice, *run.picture, run.contextHeight, run.qp, false);
-    }
+    if (startsSearch) setLRME(*run.slice, *run.picture, run.contextHeight, run.qp, false);
     hw::write(common::pipeStart, PipeStartWord(pipeContext) | common::pipe_start::run(1));
 
     if (bUseMcpuController)

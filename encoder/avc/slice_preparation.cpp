@@ -18,11 +18,14 @@ int32_t lastIndex(std::span<const ReferencePicture> list) {
     return std::max(int32_t(std::ranges::count_if(list, present)) - 1, 0);
 }
 
+// The host's frame numbers may wrap.
+int32_t orderDistance(int32_t to, int32_t from) { return int32_t(uint32_t(to) - uint32_t(from)); }
+
 // How far the picture lies between its references, in 1/256: what temporal prediction scales motion
 // by.
 int32_t distanceScaleFactor(int32_t current, int32_t before, int32_t after) {
-    const int32_t tb = std::clamp(current - before, -128, 127);
-    const int32_t td = std::clamp(after - before, -128, 127);
+    const int32_t tb = std::clamp(orderDistance(current, before), -128, 127);
+    const int32_t td = std::clamp(orderDistance(after, before), -128, 127);
     if (td == 0) return 0;
     const int32_t tx = (16384 + std::abs(td / 2)) / td;
     return std::clamp((tb * tx + 32) >> 6, -1024, 1023);
@@ -125,7 +128,7 @@ int prepareSliceHeaderForFW(sCommonParams& common, const H264_PICTURE_HEADER_PAR
     }
     if (isB) Setup_B_Frame(*slice, references, s->frameNumber);
 
-    slice->pic_order_cnt_lsb = uint32_t(s->frameNumber - pass.idrPicOrderCnt);
+    slice->pic_order_cnt_lsb = uint32_t(orderDistance(s->frameNumber, pass.idrPicOrderCnt));
     slice->slice_qp_delta = s->qp - 26 - pps->pic_init_qp_minus26;
     slice->num_ref_idx_active_override_flag =
         uint32_t(slice->num_ref_idx_l0_active_minus1) !=

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 namespace {
 
@@ -17,6 +18,24 @@ uint64_t Spread(uint32_t flags) {
     spread = (spread | spread << 2) & 0x3333333333333333;
     return (spread | spread << 1) & lowBits;
 }
+
+// Bit 2i goes to bit i.
+uint32_t Gather(uint64_t spread) {
+    spread = (spread | spread >> 1) & 0x3333333333333333;
+    spread = (spread | spread >> 2) & 0x0F0F0F0F0F0F0F0F;
+    spread = (spread | spread >> 4) & 0x00FF00FF00FF00FF;
+    spread = (spread | spread >> 8) & 0x0000FFFF0000FFFF;
+    return static_cast<uint32_t>(spread | spread >> 16);
+}
+
+// For each macroblock of a word: what holds for it and for those beside it.
+struct Three {
+    uint64_t left, middle, right;
+
+    static Three Around(uint64_t before, uint64_t word, uint64_t after) {
+        return {word << 2 | before >> 62, word, word >> 2 | after << 62};
+    }
+};
 
 // The counters that have reached the threshold, each as its low bit.
 uint64_t Reached(uint64_t counters, uint32_t threshold) {
@@ -77,37 +96,53 @@ void StaticAreas::AccumulateCbp0Cnts(const uint32_t* flags, bool add) {
 uint32_t StaticAreas::CalcAccumCPB0CntNMbs() const {
     uint32_t reached = 0;
     for (uint32_t y = 0; y < height; ++y)
-        for (uint32_t x = 0; x < width; x += 32) {
-            // The last word of a row may reach beyond the picture.
-            const uint32_t beyond = x + 32 > width ? x + 32 - width : 0;
-            const uint64_t still = Reached(counts[y * WordsOfRow() + x / 32], selector);
-            reached += static_cast<uint32_t>(std::popcount(still << 2 * beyond));
-        }
+        for (uint32_t word = 0; word < WordsOfRow(); ++word)
+            reached += static_cast<uint32_t>(
+                std::popcount(Reached(counts[y * WordsOfRow() + word], selector) & Inside(word)));
     return reached;
 }
 
-bool StaticAreas::IsStill(uint32_t x, uint32_t y, uint32_t threshold) const {
-    return Reached(counts[y * WordsOfRow() + x / 32], threshold) >> 2 * (x % 32) & 1;
+// Each macroblock of a word of the map as the low bit of two. Outside the picture there is none.
+uint64_t StaticAreas::Inside(uint32_t word) const {
+    const uint32_t beyond = 32 * (word + 1) > width ? 32 * (word + 1) - width : 0;
+    return word < WordsOfRow() ? lowBits >> 2 * beyond : 0;
 }
 
-// Half of the neighbours have to be still. The macroblock itself doesn't matter.
-bool StaticAreas::IsInStillNeighbourhood(uint32_t x, uint32_t y, uint32_t threshold) const {
-    uint32_t neighbours = 0, still = 0;
-    for (uint32_t row = y - (y > 0); row <= y + 1 && row < height; ++row)
-        for (uint32_t column = x - (x > 0); column <= x + 1 && column < width; ++column) {
-            if (row == y && column == x) continue;
-            ++neighbours;
-            still += IsStill(column, row, threshold);
-        }
-    return still > 0 && still >= neighbours / 2;
-}
-
+// Half of the neighbours have to be still. The macroblock itself doesn't matter. A word's 32
+// macroblocks are judged together.
 void StaticAreas::CalculateLowerMbQpFlag(Flags& flags, uint32_t threshold) const {
     flags = {};
-    for (uint32_t y = 0; y < height; ++y)
-        for (uint32_t x = 0; x < width; ++x) {
-            if (!IsInStillNeighbourhood(x, y, threshold)) continue;
-            flags.words[y * WordsOfRow() + x / 32] |= 1u << x % 32;
-            ++flags.count;
+    for (uint32_t word = 0; word < WordsOfRow(); ++word) {
+        const uint64_t inside = Inside(word), insideNext = Inside(word + 1);
+        const auto stillIn = [&](uint32_t y) -> Three {
+            if (y == height) return {};
+            const uint64_t* const own = &counts[y * WordsOfRow() + word];
+            return Three::Around(word > 0 ? Reached(own[-1], threshold) : 0,
+                                 Reached(*own, threshold) & inside,
+                                 insideNext ? Reached(own[1], threshold) : 0);
+        };
+        const Three columns = Three::Around(word > 0 ? lowBits : 0, inside, insideNext);
+        const uint64_t between = columns.left & columns.right; // have a column on both sides
+
+        Three above = {}, row = stillIn(0);
+        for (uint32_t y = 0; y < height; ++y) {
+            const Three below = stillIn(y + 1);
+            uint64_t atLeast[4] = {}; // 1 to 4 neighbours
+            for (const uint64_t still : {above.left, above.middle, above.right, row.left, row.right,
+                                         below.left, below.middle, below.right}) {
+                atLeast[3] |= atLeast[2] & still;
+                atLeast[2] |= atLeast[1] & still;
+                atLeast[1] |= atLeast[0] & still;
+                atLeast[0] |= still;
+            }
+            // Of 8 neighbours 4, of 5 two, of fewer one.
+            const bool isInnerRow = y > 0 && y + 1 < height;
+            const uint64_t inner = atLeast[isInnerRow ? 3 : height > 1 ? 1 : 0];
+            const uint64_t outer = atLeast[isInnerRow && width > 1 ? 1 : 0];
+            const uint32_t found = Gather(((inner & between) | (outer & ~between)) & inside);
+            flags.words[y * WordsOfRow() + word] = found;
+            flags.count += static_cast<uint32_t>(std::popcount(found));
+            above = std::exchange(row, below);
         }
+    }
 }

@@ -34,8 +34,7 @@ class StaticAreas {
 
   private:
     uint32_t WordsOfRow() const { return (width + 31) / 32; }
-    bool IsStill(uint32_t x, uint32_t y, uint32_t threshold) const;
-    bool IsInStillNeighbourhood(uint32_t x, uint32_t y, uint32_t threshold) const;
+    uint64_t Inside(uint32_t word) const;
 
     uint32_t width = 0;
     uint32_t height = 0;

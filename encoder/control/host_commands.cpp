@@ -175,8 +175,11 @@ void CFlowControllerBase::ProcessConfig(const sCMirelCmdConfig& config) {
     pipeClockGateReg = config.pipeClockGateReg;
     postInitArg0 = config.postInitArg0;
     postInitArg1 = config.postInitArg1;
-    chMan->DoorBellCadenceSet(config.doorbellCadence);
+    // There is one timer, and a channel that lost it would never ring again: notifications have the
+    // first claim, and its holder lets go before the other takes it.
+    if (config.doorbellCadenceT2H != 0) chMan->DoorBellCadenceSet(0);
     chManT2H->DoorBellCadenceSet(config.doorbellCadenceT2H);
+    if (config.doorbellCadenceT2H == 0) chMan->DoorBellCadenceSet(config.doorbellCadence);
 
     const sMirelClientRecord* const client = CreateClient(header.clientId, header.codec);
     const bool isQueued = Enqueue(header, nullptr);

@@ -1,7 +1,7 @@
 #include "platform/korvo/CPlatformISRManager.h"
 
 #include "arch/processor.h"
-#include "kernel/interrupts/handlers.h"
+#include "kernel/interrupts/detach.h"
 #include "pellum/board.h"
 #include "platform/korvo/CPlatformIPIManager.h"
 
@@ -31,8 +31,10 @@ CPlatformISRManager::CPlatformISRManager(const char* name, CObject* parent)
     : CISRManager(name, parent, banks) {}
 
 CPlatformISRManager::~CPlatformISRManager() {
-    for (unsigned source = 0; source < sources; ++source)
+    for (unsigned source = 0; source < sources; ++source) {
         Mask(source);
+        if (const std::uint32_t line = platform.kernel_line(source)) KOR_interrupt_detach(line);
+    }
 }
 
 void CPlatformISRManager::Mask(unsigned source) {

@@ -47,6 +47,24 @@ TEST(StaticAreas, HalfOfTheNeighboursDecide) {
     EXPECT_FALSE(IsLowered(3, std::vector<uint32_t>(9, 3), 4, 1, 1)); // no such selector
 }
 
+TEST(StaticAreas, WholeWordsAreJudgedAsSingleMacroblocksWouldBe) {
+    std::mt19937 random(5);
+    for (const int width : {1, 2, 32, 33, 70})
+        for (const int height : {1, 2, 4}) {
+            std::vector<uint32_t> counts(width * height);
+            std::ranges::generate(counts, [&] { return random() % 4; });
+            for (int i = 0; i < width * height; ++i) {
+                int neighbours = 0, still = 0;
+                for (int j = 0; j < width * height; ++j)
+                    if (j != i && abs(j % width - i % width) < 2 && abs(j / width - i / width) < 2)
+                        ++neighbours, still += counts[j] >= 2;
+                ASSERT_EQ(IsLowered(width, counts, 2, i % width, i / width),
+                          still > 0 && still >= neighbours / 2)
+                    << i << " of " << width << " by " << height;
+            }
+        }
+}
+
 TEST(StaticAreas, CountsWithinThePicture) {
     std::mt19937 random(3);
     for (const uint32_t width : {5u, 32u, 45u, 120u}) {

@@ -169,6 +169,24 @@ TEST_F(EncoderFirmware, CommandsOutOfPlaceAreAnswered) {
     expectEachAnsweredOnce(host.answers().back().tag);
 }
 
+TEST_F(EncoderFirmware, BothChannelsRingWhateverTheirCadences) {
+    constexpr uint32_t both =
+        1 << encoder_board::doorbell::commands | 1 << encoder_board::doorbell::notifications;
+    sCMirelCmdConfig config = {};
+    config.header = bare(CMIREL_CMD_CONFIG, 1);
+    for (const auto& cadences : {std::pair{500u, 0u}, {500, 700}, {300, 0}, {0, 700}, {0, 0}}) {
+        std::tie(config.doorbellCadence, config.doorbellCadenceT2H) = cadences;
+        ASSERT_EQ(ask(config), MIREL_STATUS_SUCCESS);
+        const uint32_t tag = host.send(config);
+        uint32_t rung = 0;
+        EXPECT_TRUE(machine.run_until(24'000, [&] {
+            rung |= system.board.wrapper().doorbells().take();
+            return (rung & both) == both;
+        })) << cadences.first << " " << cadences.second;
+        ASSERT_TRUE(host.wait_for(tag));
+    }
+}
+
 TEST_F(EncoderFirmware, ASilentHostHears501DoorbellsInTwoAndAHalfSeconds) {
     constexpr uint64_t millisecond = 24'000;
     chip::Doorbells& doorbells = system.board.wrapper().doorbells();
