@@ -165,7 +165,6 @@ bool CAVCController::BeginFrame(sCMirelCmdAvcEncode& command, Run& run) {
     pass.varianceSum = varianceMax = 0;
     varianceMin = ~0u;
     TakeWorkingBuffers(picture);
-    lumaVariance = {picture.codingMode, false, false, false};
     hasLumaVariance[0] = IsPerMbStatsLumaVarEnForCurFrame(video.EnableSelStatsFlags >> 27 & 1);
     hasLumaVariance[1] = IsPerMbStatsLumaVarEnForCurFrame(video.EnableSelStatsFlags >> 1 & 1);
     return true;

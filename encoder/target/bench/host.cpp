@@ -1,5 +1,5 @@
-// encoder-bench IMAGE [quick]: the firmware's instructions for a 1080p frame, from its command to its
-// answer, with interrupts and task switches. Fails above the limit.
+// encoder-bench IMAGE [quick]: the firmware's instructions for a 1080p frame, from its command to
+// its answer, with interrupts and task switches. Fails above the limit.
 
 #include <cstdio>
 
@@ -75,12 +75,16 @@ int main(int argc, char** argv) {
     if (!bench.boot()) return 1;
 
     std::printf("%-56s %9s %9s\n", "instructions of a 1080p frame", "", "at most");
-    bool good = bench.row("H.264, rate control, search", {.rate_control = MIREL_RC_ON, .search = true});
+    bool good =
+        bench.row("H.264, rate control, search", {.rate_control = MIREL_RC_ON, .search = true});
     if (!isQuick) {
         good &= bench.row("H.264, fixed QP", {});
         good &= bench.row("H.264, rate control, search, 4 slices, static areas",
-                          {.rate_control = MIREL_RC_ON, .search = true, .slices = 4,
-                           .adjust_init = withStaticAreas}, 3);
+                          {.rate_control = MIREL_RC_ON,
+                           .search = true,
+                           .slices = 4,
+                           .adjust_init = withStaticAreas},
+                          3);
     }
     core.switch_off();
     return good ? 0 : 1;

@@ -179,10 +179,12 @@ TEST_F(EncoderFirmware, BothChannelsRingWhateverTheirCadences) {
         ASSERT_EQ(ask(config), MIREL_STATUS_SUCCESS);
         const uint32_t tag = host.send(config);
         uint32_t rung = 0;
-        EXPECT_TRUE(machine.run_until(24'000, [&] {
-            rung |= system.board.wrapper().doorbells().take();
-            return (rung & both) == both;
-        })) << cadences.first << " " << cadences.second;
+        EXPECT_TRUE(machine.run_until(24'000,
+                                      [&] {
+                                          rung |= system.board.wrapper().doorbells().take();
+                                          return (rung & both) == both;
+                                      }))
+            << cadences.first << " " << cadences.second;
         ASSERT_TRUE(host.wait_for(tag));
     }
 }

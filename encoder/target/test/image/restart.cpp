@@ -33,9 +33,10 @@ std::vector<uint8_t> oneLife(chip::EncoderSystem& system) {
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "encoder-fw",
-                              .memory_size = encoder_board::ram_size + encoder_board::memory_without_host,
-                              .lent_memory = 0x10000000});
+    chip::monitor::Core core(
+        {.name = "encoder-fw",
+         .memory_size = encoder_board::ram_size + encoder_board::memory_without_host,
+         .lent_memory = 0x10000000});
     if (argc < 2 || !core.load(argv[1])) return 2;
     chip::EncoderSystem system(core);
     bool good = startsWithoutHost(core, system);
