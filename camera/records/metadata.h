@@ -593,7 +593,23 @@ struct sProcessingMeta {
     FIELD( 10324, history,           u32,      colorRangeMode);
     FIELD( 10328, history,           u32,      gpDefectListId);        ///< which of the host's two tables
     FIELD( 10332, history,           u8,       gpDefectListValid);
-    FREE(  10333, 10416);
+    FIELD( 10333, history,           u8,       gpSharpnessKnob);       ///< of the scaler that warps
+    FREE(  10334, 10336);
+    FIELD( 10336, history,           u32,      gpStripFrameCnt);       ///< the controller's count of the request
+    FREE(  10340, 10344);
+    // The face detector's maps: what of the picture they are to show, and how they have come out.
+    FIELD( 10344, algorithm_control, sBTRect,  fdCrop);
+    FIELD( 10360, algorithm_control, u16,      fdOutWidth);
+    FIELD( 10362, algorithm_control, u16,      fdOutHeight);
+    FIELD( 10364, algorithm_control, u8,       fdCropValid);
+    FREE(  10365, 10366);
+    FIELD( 10366, algorithm_control, u16,      fdPreConfigId);
+    FIELD( 10368, algorithm_control, u32[7],   fdMapOffset);
+    FIELD( 10396, algorithm_control, u32,      fdMapTotalSize);
+    FIELD( 10400, algorithm_control, sSize16,  fdSrcSize);
+    FIELD( 10404, algorithm_control, sSize16,  fdMapSize);
+    FIELD( 10408, algorithm_control, sSize16,  fdMap2Size);
+    FREE(  10412, 10416);
 };
 
 struct sMetaData {

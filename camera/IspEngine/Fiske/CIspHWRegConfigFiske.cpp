@@ -131,6 +131,8 @@ void CIspHWRegConfigFiske::CommonInitialization() {
         version = CIspUUId::Get();
     if (noRegBuffer) return;
 
+    piodmanotify.emplace("piodmanotify != (SEMA)0", "signalAvail == true");
+    piodmanotify2.emplace("piodmanotify2 != (SEMA)0", "signalAvail == true");
     if (isHwMapped) {
         pPIODMAGenric = &shared_->bankSlots[bankId];
     } else {

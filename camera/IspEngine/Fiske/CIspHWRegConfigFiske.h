@@ -9,6 +9,8 @@
 #include "camera/IspEngine/registers/map.h"
 #include "camera/common/PooledSemaphore.h"
 
+#include <optional>
+
 class CBuffer;
 
 class CIspHWRegConfigFiske : public CIspHWRegConfig {
@@ -56,6 +58,8 @@ class CIspHWRegConfigFiske : public CIspHWRegConfig {
     void WritePipeSelToHW(unsigned int sectionId, unsigned int bankId) override;
     void WriteRegisterFromPIOPackets(std::uint32_t* packets, unsigned int sizeInDW,
                                      unsigned int packNbr, unsigned int packetBank) override;
+    /// For a bank: packets of either kind that are meant for it, and may write the section's tables.
+    void WriteProgram(const void* packets, unsigned int sizeInDW, unsigned int sectionId);
     void PowerOffSection(unsigned int sectionId) override;
     void PowerOnSection(unsigned int sectionId) override;
     /// The section's result registers and result tables, into this memory image.
@@ -101,8 +105,8 @@ class CIspHWRegConfigFiske : public CIspHWRegConfig {
     static void PIOCompleteNotify(void* image);
     static void PIOCompleteNotify2(void* image);
 
-    PooledSignal piodmanotify{"piodmanotify != (SEMA)0", "signalAvail == true"};
-    PooledSignal piodmanotify2{"piodmanotify2 != (SEMA)0", "signalAvail == true"};
+    // Operations have none: the host may ask for hundreds, and the bank sends their programs.
+    std::optional<PooledSignal> piodmanotify, piodmanotify2;
 
   private:
     static constexpr isp::Range clean = {0xFFFFFFFF, 0};

@@ -54,11 +54,11 @@ struct PacketList {
 } // namespace
 
 void CIspHWRegConfigFiske::PIOCompleteNotify(void* image) {
-    pellum::port::signal(static_cast<CIspHWRegConfigFiske*>(image)->piodmanotify);
+    pellum::port::signal(*static_cast<CIspHWRegConfigFiske*>(image)->piodmanotify);
 }
 
 void CIspHWRegConfigFiske::PIOCompleteNotify2(void* image) {
-    pellum::port::signal(static_cast<CIspHWRegConfigFiske*>(image)->piodmanotify2);
+    pellum::port::signal(*static_cast<CIspHWRegConfigFiske*>(image)->piodmanotify2);
 }
 
 /// The same packet serves both directions: the command says which is meant.
@@ -76,7 +76,7 @@ void CIspHWRegConfigFiske::Update(const void* packets, unsigned int sizeInDW) {
     const int rc = shared_->pPioDma->UpdatePIO(reinterpret_cast<std::uintptr_t>(packets), sizeInDW,
                                                this, PIOCompleteNotify, true);
     PELLUM_CHECK(ASSERT, rc == 0);
-    pellum::port::wait(piodmanotify, PELLUM_FOR_EVER);
+    pellum::port::wait(*piodmanotify, PELLUM_FOR_EVER);
 }
 
 // --- to a bank ----------------------------------------------------------------------------------
@@ -148,6 +148,14 @@ void CIspHWRegConfigFiske::WriteRegisterFromPIOPackets(std::uint32_t* packets,
                     [](PIODMA_PacketHeader_u& header) { CPIODMA::PacketPIOUpdateBank(0, header); });
 }
 
+void CIspHWRegConfigFiske::WriteProgram(const void* packets, unsigned int sizeInDW,
+                                        unsigned int sectionId) {
+    PELLUM_CHECK(ASSERT, 1 == isHwMapped);
+    for (const std::uint8_t tableId : SectionInfo(sectionId).tables)
+        pTableList[tableId].version = CIspUUId::Get();
+    Update(packets, sizeInDW);
+}
+
 // --- from a bank --------------------------------------------------------------------------------
 
 void CIspHWRegConfigFiske::ReadTableFromHW(CIspHWRegConfigFiske& bank, unsigned int tableId) {
@@ -164,7 +172,7 @@ void CIspHWRegConfigFiske::ReadTableFromHW(CIspHWRegConfigFiske& bank, unsigned 
             reinterpret_cast<std::uintptr_t>(&slots.readBack), 1, this, PIOCompleteNotify2, true,
             true);
         PELLUM_CHECK(ASSERT, rc == 0);
-        pellum::port::wait(piodmanotify2, PELLUM_FOR_EVER);
+        pellum::port::wait(*piodmanotify2, PELLUM_FOR_EVER);
         maintain_words(arch::CacheOperation::invalidate, entries, info.compSize);
     }
     SyncTableValueToRegSpace(tableId);

@@ -29,6 +29,24 @@ bool report(const char* what, std::uint64_t value, std::uint64_t limit) {
     return value <= limit;
 }
 
+void fill_in_full_hd(isp_demo::HostPictures& it) {
+    namespace gp = chip::general_process;
+    gp::Warp warp;
+    for (std::uint16_t x = 0; x < 1920; x += 480)
+        warp.add({x, 0, 480, 1080}, {x, 0, 480, 1080}, gp::turn(1, 240, 540));
+    std::ranges::copy(gp::parameter_block({.warp = warp}), it.parameters);
+
+    std::vector<gp::Operation> operations;
+    std::vector<gp::Action> actions;
+    for (std::uint32_t i = 0; i < 8; ++i) {
+        operations.push_back({gp::key_config(1920, 1080, 1000, 256)});
+        actions.push_back({gp::local(i), gp::key_slots({0, 0, it.stride, 1080, 1920}, 1,
+                                                       i * gp::key_bytes(256), 256)});
+    }
+    std::ranges::copy(gp::operation_list(operations), it.operations);
+    std::ranges::copy(gp::action_list(actions), it.actions);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -41,7 +59,9 @@ int main(int argc, char** argv) {
     NoStage nothing;
     for (std::uint32_t section = 0; section < ISPHWFISKESectionId_MaxNbr; ++section)
         host.board.isp().plug(section, nothing);
-    if (!host.run() || stopwatch.presses.size() != 4) return 1;
+    host.fill = fill_in_full_hd;
+    if (!host.run() || stopwatch.presses.size() != 8 || host.board.isp().jobs_done() != 2 + 4 + 8)
+        return 1;
 
     std::uint64_t pools = 0;
     for (const auto& block : host.driver.memory().blocks())
@@ -52,6 +72,10 @@ int main(int argc, char** argv) {
                        at[3] - at[2], tenth_of_a_frame);
     good &= report("instructions: the first one, which sends every table", at[1] - at[0],
                    tenth_of_a_frame);
+    good &= report("instructions: a warp of 1920 x 1080 in four tiles", at[5] - at[4],
+                   tenth_of_a_frame);
+    good &= report("instructions: a request of eight actions, which creates their operations",
+                   at[7] - at[6], tenth_of_a_frame);
     good &= report("KiB of shared memory for 42 images (21,504 are register spaces)", pools >> 10,
                    shared_memory_limit);
     return good ? 0 : 1;

@@ -1,5 +1,6 @@
 // isp-demo-host IMAGE: shows what the firmware says, and each job as the hardware gets it.
 
+#include "camera/IspEngine/demo/DotChart.h"
 #include "camera/IspEngine/demo/host.h"
 
 #include <utility>
@@ -20,6 +21,23 @@ class TableTraffic {
     std::size_t seen_[isp::bank_count][ISPHWFISKETableId_MaxNbr] = {};
 };
 
+namespace gp = chip::general_process;
+using isp_demo::HostPictures;
+
+constexpr std::uint16_t most_points = 256;
+constexpr gp::Warp::Rect whole = {0, 0, DotChart::width, DotChart::height};
+
+void fill_in_chart(HostPictures& it) {
+    DotChart::draw(it.input, it.input + it.luma, it.stride);
+    std::ranges::copy(gp::parameter_block({.warp = gp::Warp().add(whole, whole, DotChart::turn())}),
+                      it.parameters);
+    const gp::Operation search = {DotChart::search(most_points)};
+    const gp::Action action = {
+        gp::local(0), gp::key_slots({0, 0, it.stride, whole.height, whole.width}, 1, 0, most_points)};
+    std::ranges::copy(gp::operation_list({&search, 1}), it.operations);
+    std::ranges::copy(gp::action_list({&action, 1}), it.actions);
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -36,7 +54,17 @@ int main(int argc, char** argv) {
                 std::printf(" %u (%zu)", section, traffic.sent(job.bank, section));
         std::printf("\n");
     };
+    host.fill = [&](HostPictures& it) {
+        const chip::HeldTime held(core);
+        host.board.isp().set_detail(chip::Detail::exact);
+        fill_in_chart(it);
+    };
     if (!host.run()) return 1;
+    const HostPictures& pictures = host.pictures();
+    const chip::HeldTime held(core);
+    if (!DotChart::show(pictures.output, pictures.output + pictures.luma, pictures.stride,
+                        gp::key_points_in(pictures.points), "isp-turned.png"))
+        return 1;
     const chip::IspPowerManager& power = host.board.power_manager();
     std::printf(
         "  in all: %zu jobs, %zu commands of the register DMA; the back end went off %u times\n",

@@ -1,8 +1,10 @@
 #pragma once
 // The host of the demonstration and of the benchmark: a board, and a driver that shows the log.
 
+#include "camera/IspEngine/demo/host_pictures.h"
 #include "camera/IspEngine/demo/words.h"
 #include "chip/devices/camera/camera_board.h"
+#include "chip/host/camera/general_process.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
 
@@ -16,7 +18,7 @@ inline constexpr chip::monitor::Core::Settings machine = {.name = "isp", .lent_m
 struct Host {
     /// The image is loaded.
     explicit Host(chip::monitor::Core& core)
-        : wrapper(core), board(core, wrapper),
+        : coprocessor(core), wrapper(core), board(core, wrapper),
           driver(core, {wrapper.scratch(), wrapper.doorbells()},
                  *chip::read_version_record(core, 0)) {}
 
@@ -24,6 +26,10 @@ struct Host {
     bool run() {
         driver.log().listen([this](LogKind, std::string_view line) {
             log += line;
+            if (line.ends_with(wants_pictures)) {
+                fill(pictures());
+                pictures().filled = 1;
+            }
             if (!line.starts_with(shown_mark)) return;
             line.remove_prefix(sizeof(shown_mark) - 1);
             std::printf("%.*s", static_cast<int>(line.size()), line.data());
@@ -35,6 +41,16 @@ struct Host {
         return log.ends_with(ended_well);
     }
 
+    /// Once the firmware has asked for them.
+    HostPictures& pictures() {
+        const auto& blocks = driver.memory().blocks();
+        const auto block = std::ranges::find_if(blocks, [](const auto& it) { return it.tag == HostPictures::tag; });
+        return *reinterpret_cast<HostPictures*>(
+            coprocessor.memory(block->memory.address, sizeof(HostPictures)).data());
+    }
+
+    std::function<void(HostPictures&)> fill;
+    chip::Coprocessor& coprocessor;
     chip::CameraWrapper wrapper;
     chip::CameraBoard board;
     chip::PellumHost driver;

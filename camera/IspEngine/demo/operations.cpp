@@ -1,7 +1,8 @@
-// The benchmark's firmware: a preview's request, with the host's stopwatch around it.
+// The benchmark's firmware: a preview's request and the host's own work, with a stopwatch around each.
 
 #include "arch/mmio.h"
 #include "camera/IspEngine/demo/EngineUser.h"
+#include "camera/IspEngine/demo/host_pictures.h"
 #include "camera/IspEngine/demo/story.h"
 #include "camera/IspEngine/demo/words.h"
 
@@ -26,5 +27,6 @@ bool tell_story() {
         press_stopwatch();
         if (user.Run(job, frame).tag != frame) return false;
     }
+    work_for_the_host(press_stopwatch);
     return true;
 }

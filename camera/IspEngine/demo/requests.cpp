@@ -1,6 +1,7 @@
 // The demonstration's firmware: two clients send jobs. The host adds what the hardware sees.
 
 #include "camera/IspEngine/demo/EngineUser.h"
+#include "camera/IspEngine/demo/host_pictures.h"
 #include "camera/IspEngine/demo/story.h"
 #include "camera/IspEngine/demo/words.h"
 #include "pellum/objects/CLogger.h"
@@ -95,5 +96,8 @@ bool tell_story() {
     EngineUser& still = *new (std::nothrow) EngineUser("Still", 1);
     const bool unpacked = unpack_a_picture(video);
     repeat_a_request(still);
-    return share_the_banks(video, still) && unpacked;
+    const bool inOrder = share_the_banks(video, still);
+    heading("The host's chart is turned by 5 degrees, and the result searched for key points");
+    work_for_the_host([] {});
+    return inOrder && unpacked;
 }

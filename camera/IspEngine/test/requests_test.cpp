@@ -236,10 +236,7 @@ TEST_F(IspRequests, FaceDetectionGetsItsImageAndItsOutputs) {
 
 TEST_F(IspRequests, AnOperationWritesAndReadsTheBankItself) {
     struct Operation : CIspOperationFiske {
-        Operation() : CIspOperationFiske("Operation", nullptr) {
-            pipe = {eDataSource{30}, 1, 0, {31}};
-            pipeSel[20] = 31;
-        }
+        Operation() : CIspOperationFiske("Operation", nullptr, {eDataSource{30}, 31, 20, 31}, {}) {}
         void WriteRegisterFromPIO(unsigned bank) override { Bank(bank).WriteRegValue(0x64004, 8); }
         void ReadAllResultFromHW(unsigned bank, void* result) override {
             Bank(bank).ReadRegValue(0x64004, *static_cast<std::uint32_t*>(result));

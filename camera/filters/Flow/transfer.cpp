@@ -44,7 +44,7 @@ std::optional<Extent> extent_of(const CISPLogicalDMA& dma, const isp::Channel& c
     if (sample.bits == 0 || columns <= 0 || rows <= 0) return {};
     const std::uint64_t step = packed ? sample.bits : (sample.bits + 7) / 8 * 8;
     const std::uint64_t samples =
-        (columns + margins * (dma.offsetX / across)) * (channel.is_chroma ? 2 : sample.per_pixel);
+        (columns + margins * dma.offsetX) * (channel.is_chroma ? 2 : sample.per_pixel);
     return Extent{static_cast<std::uint64_t>(rows) + dma.offsetY, (samples * step + 7) / 8};
 }
 
@@ -119,7 +119,7 @@ void describe(CISPLogicalDMA& dma, const isp::Channel& channel, const Transfer& 
     const int down = channel.is_chroma && is_420(transfer.format) ? 2 : 1;
     dma.width = picture.width;
     dma.height = picture.height;
-    dma.offsetX = picture.x;
+    dma.offsetX = picture.x / across;
     dma.offsetY = picture.y / down;
     dma.startX = static_cast<std::uint16_t>(window.x / across);
     dma.startY = static_cast<std::uint16_t>(window.y / down);

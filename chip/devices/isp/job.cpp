@@ -14,17 +14,44 @@ std::uint32_t needed(const Job& job, std::uint32_t channel) {
     return channel;
 }
 
+constexpr std::uint32_t warp_in_a_stream = 37, warp_in_tiles = 38;
+constexpr std::uint32_t plain_warp_input = 151, compressed_warp_input = 147;
+
+bool is_warp(const Job& job) { return job.source == warp_in_a_stream || job.source == warp_in_tiles; }
+
+Field<> running_size(std::uint32_t channel) {
+    return dma::tile_offset.in(map.channels[channel].offset + map.channels[channel].bytes);
+}
+
+Plane moved_plane(const Job& job, std::uint32_t channel) {
+    Plane plane = plane_of(job.bank, channel);
+    if (!plane.compressed || !map.channels[channel].writes || !is_warp(job)) return plane;
+    plane.offset_x = plane.offset_y = 0;
+    plane.payload += std::min(get(job.bank, running_size(channel)), plane.payload_end - plane.payload);
+    return plane;
+}
+
 } // namespace
+
+std::uint32_t Job::input() const {
+    if (!is_warp(*this)) return route_of(source).input;
+    return is_enabled(compressed_warp_input) ? compressed_warp_input : plain_warp_input;
+}
+
+bool Job::moves(std::uint32_t channel) const {
+    return is_enabled(channel) &&
+           can_move(coprocessor, moved_plane(*this, channel), map.channels[channel].writes);
+}
 
 PixelReader Job::reader(std::uint32_t channel) const {
     return {coprocessor, plane_of(bank, needed(*this, channel))};
 }
 
 PixelWriter Job::writer(std::uint32_t channel) const {
-    const PixelWriter it(coprocessor, plane_of(bank, needed(*this, channel)));
+    const PixelWriter it(coprocessor, moved_plane(*this, needed(*this, channel)));
     if (it.plane().compressed)
-        set(bank,
-            dma::tile_offset.in(it.plane().channel + map.channels[channel].bytes)(it.bytes()));
+        set(bank, running_size(channel)(it.plane().payload - plane_of(bank, channel).payload +
+                                        it.bytes()));
     return it;
 }
 

@@ -16,12 +16,16 @@ struct Job {
     Sections sections; ///< of the source and of all its destinations
 
     /// The channel that brings the source's pixels.
-    std::uint32_t input() const { return route_of(source).input; }
+    std::uint32_t input() const;
     bool is_enabled(std::uint32_t channel) const { return isp::is_enabled(bank, channel); }
+    /// Whether the channel is on, and the picture that it is set up for can be moved: it isn't
+    /// empty, and if it is compressed it has a header and the room.
+    bool moves(std::uint32_t channel) const;
 
     // These refuse a channel that is off.
     PixelReader reader(std::uint32_t channel) const;
-    /// Of a compressed picture it also reports the payload's size, in the channel's registers.
+    /// Of a compressed picture it also reports where the payload ends, in the channel's registers.
+    /// The tiles of a warp each begin where those say, and lie back to back.
     PixelWriter writer(std::uint32_t channel) const;
     std::span<std::byte> buffer(std::uint32_t linear_channel) const;
 };

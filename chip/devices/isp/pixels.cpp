@@ -116,7 +116,7 @@ Plane plane_of(const Bank& bank, std::uint32_t id) {
         .stride = field(dma::stride.in(layout->format)),
         .width = field(layout->width) / across * samples,
         .height = field(layout->height) / down,
-        .offset_x = field(layout->offset_x) / across * samples,
+        .offset_x = field(layout->offset_x) * samples,
         .offset_y = field(layout->offset_y),
     };
     plane.right = plane.width;
@@ -144,6 +144,27 @@ std::span<std::byte> buffer_of(Coprocessor& coprocessor, const Bank& bank, std::
         size = ring_block * get(bank, dma::companion_blocks.in(companion));
     return reach(coprocessor, channel.offset, get(bank, dma::linear_address.in(channel.offset)),
                  size);
+}
+
+bool can_move(Coprocessor& coprocessor, const Plane& plane, bool writes) {
+    if (plane.left >= plane.right || plane.top >= plane.bottom) return false;
+    if (!plane.compressed) return true;
+    if (plane.header_end < std::uint64_t{plane.address} + sizeof(HeaderRecord) ||
+        plane.payload_end < plane.payload)
+        return false;
+    const std::uint64_t columns = plane.right - plane.left;
+    std::uint64_t row_samples = columns + 2 * plane.offset_x;
+    std::uint64_t last_row = plane.offset_y + (plane.bottom - plane.top - 1);
+    if (!writes) {
+        HeaderRecord record;
+        std::memcpy(&record, header_of(coprocessor, plane).data(), sizeof(record));
+        if (record.check != record.expected_check(plane.bits) || record.row_samples < columns)
+            return false;
+        row_samples = record.row_samples;
+        last_row += record.first_row;
+    }
+    const std::uint64_t samples = last_row * row_samples + plane.offset_x + columns;
+    return (samples * plane.bits + 7) / 8 <= plane.payload_end - plane.payload;
 }
 
 PixelMemory::PixelMemory(const Plane& plane)

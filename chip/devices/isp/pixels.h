@@ -51,6 +51,9 @@ Plane plane_of(const Bank& bank, std::uint32_t channel);
 /// The memory of a linear channel. Refuses what the coprocessor can't reach.
 std::span<std::byte> buffer_of(Coprocessor& coprocessor, const Bank& bank, std::uint32_t channel);
 
+/// False for what a reader or a writer would refuse, unless it is for leaving the memory.
+bool can_move(Coprocessor& coprocessor, const Plane& plane, bool writes);
+
 /// Where a plane's samples lie. Refuses a plane that leaves the coprocessor's memory.
 class PixelMemory {
   public:

@@ -1,6 +1,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPVisionStatsDrvFiske.h"
 
 #include "camera/IspEngine/driver/Fiske/helpers.h"
+#include "camera/IspEngine/registers/blocks/hue_map.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 
 namespace vision = isp::vision;
@@ -8,7 +9,12 @@ namespace vision = isp::vision;
 CISPVisionStatsDrvFiske::CISPVisionStatsDrvFiske(const char* name, CObject* parent,
                                                  CIspHWRegConfigFiske* pCfgIn)
     : CISPVisionStatsDrv(name, parent), regs_(ImageRegisters::At(pCfgIn, vision::pipe_bases[0])),
-      pipe0Res_("ProcPipe0Res", this, pCfgIn, vision::pipe_bases[0] + vision::resizer_stage) {}
+      pipe0Res_("ProcPipe0Res", this, pCfgIn, vision::pipe_bases[0] + vision::resizer_stage),
+      keyRes_("ProcKeyRes", this, pCfgIn, vision::key::resizer_stage),
+      hDrvDetKey(NameAppend(std::array<char, nameSize>().data(), "DetKey"), this, pCfgIn,
+                 vision::key::stage),
+      hDrvHueMap(NameAppend(std::array<char, nameSize>().data(), "HueMap"), this,
+                 ImageRegisters::At(pCfgIn, isp::hue_map::base)) {}
 
 void CISPVisionStatsDrvFiske::InputConfig(sVisionDrvIOConfig* config) {
     set(regs_, vision::input_size(config->width, config->height),

@@ -1,7 +1,10 @@
 #pragma once
-// The first vision pipe with its resizer. The detector of key points behind it has no driver yet.
+// The first vision pipe with its resizer, and the drivers of the detector of key points and of the
+// hue map.
 
 #include "camera/IspEngine/driver/CISPVisionStatsDrv.h"
+#include "camera/IspEngine/driver/Fiske/CISPHueMapDrvFiske.h"
+#include "camera/IspEngine/driver/Fiske/CISPVisionDetKeyDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPVisionResDrvFiske.h"
 
 class CISPVisionStatsDrvFiske final : public CISPVisionStatsDrv {
@@ -26,8 +29,13 @@ class CISPVisionStatsDrvFiske final : public CISPVisionStatsDrv {
                            bool write) override;
 
     CISPVisionResDrv& Pipe0ResGet() { return pipe0Res_; }
+    CISPVisionResDrv& KeyResGet() { return keyRes_; }
+    CISPVisionDetKeyDrv& DetKeyGet() { return hDrvDetKey; }
+    CISPHueMapDrv& HueMapGet() { return hDrvHueMap; }
 
   private:
     const ImageRegisters regs_;
-    CISPVisionResDrvFiske pipe0Res_;
+    CISPVisionResDrvFiske pipe0Res_, keyRes_;
+    CISPVisionDetKeyDrvFiske hDrvDetKey;
+    CISPHueMapDrvFiske hDrvHueMap;
 };

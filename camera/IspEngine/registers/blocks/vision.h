@@ -23,7 +23,20 @@ inline constexpr Field<> subsample_x = {0x1F8, 8, 2}, subsample_y = {0x1F8, 10, 
 inline constexpr Field<> subsample_offset_x = {0x1FC, 0, 3}, subsample_offset_y = {0x1FC, 4, 3};
 /// Red, green and blue, in sixteenths.
 inline constexpr Field<> luma_weights[] = {{0x200, 0, 8}, {0x200, 8, 8}, {0x200, 16, 8}};
+inline constexpr Flag defects_bypass = {0x140, 0};
 inline constexpr Flag look_up_bypass = {0x208, 0}, noise_filter_bypass = {0x218, 0};
+
+/// What is measured of a picture: six rows, with a register for each component.
+struct Measured {
+    Field<> count;
+    Pair range; ///< the least value and the greatest
+    Field<> sum_low, sum_high, squares_low, squares_high;
+
+    constexpr Measured(std::uint32_t first, std::uint32_t components)
+        : count{first}, range(count[components].offset, 16), sum_low(count[2 * components]),
+          sum_high(count[3 * components]), squares_low(count[4 * components]),
+          squares_high(count[5 * components]) {}
+};
 
 /// Minimum, maximum and sum of a part of the output.
 namespace extremes {
@@ -31,6 +44,7 @@ inline constexpr Flag on = {0x3D8, 0};
 inline constexpr Field<> input_width = {0x3DC, 0, 12};
 inline constexpr Pair start = {0x3E0, 12, 13}, size = {0x3E4, 12, 13}, valid = {0x3E8, 16};
 inline constexpr Field<> results = {0x3EC};
+inline constexpr Measured measured = {results.offset, 1};
 } // namespace extremes
 
 /// From a resizer's first register on.
@@ -56,6 +70,38 @@ constexpr Section pipe(int unit) {
         .tables = {phase_pixels::gain_table(118 + 2 * unit, 0x2C), {119 + 2 * unit, 0x20C, 65}},
     };
 }
+
+/// The detector of key points. It has 5 x 5 tiles, whose registers lie row by row.
+namespace key {
+inline constexpr std::uint32_t base = 0x64000, stage = 0x64018, resizer_stage = 0x64124;
+inline constexpr std::uint32_t last = 0x64148, tiles = 5;
+inline constexpr int input = 182, points_output = 183, first_picture_output = 184, table = 122;
+inline constexpr Pair input_size = {base, 14, 13};
+inline constexpr Flag input_is_luma = {base + 4, 0};
+
+// From `stage` on.
+inline constexpr Flag bypass = {0x0, 0}, flow = {0x0, 3}, suppress = {0x0, 6};
+inline constexpr Field<> mode = {0x0, 4, 2}, response_shift = {0x0, 8, 4};
+inline constexpr Flag look_up_bypass = {0x0, 14}, pared_grid_on = {0x0, 16};
+inline constexpr Field<> subsample_x = {0x0, 17, 2}, subsample_y = {0x0, 19, 2};
+inline constexpr Flag response_output[] = {{0x0, 24}, {0x0, 25}};
+inline constexpr Field<> pared_grid_outputs = {0x0, 28, 3};
+inline constexpr Field<> channels = {0x4, 0, 2}, bit_width = {0x4, 4, 1};
+inline constexpr Field<> blur_kernel[] = {{0x4, 8, 3}, {0x4, 11, 2}, {0x4, 13, 2}};
+inline constexpr Flag blur_output[] = {{0x4, 16}, {0x4, 17}}, extra_test = {0x4, 20};
+inline constexpr Field<> extra_test_threshold = {0x4, 21, 6};
+inline constexpr Pair source_size = {0x8, 14, 13};
+inline constexpr Pair tiles_start = {0x14, 11, 12}, tile_size = {0x18, 9, 10};
+inline constexpr Field<> thresholds = {0x1C, 0, 16}, tile_counts = {0x80, 0, 16};
+inline constexpr Field<> clipped = {0xE4}, count = {0xF8};
+inline constexpr Field<> norm[] = {{0xE8, 0, 10}, {0xE8, 10, 10}}, output_shift = {0xEC, 0, 4};
+inline constexpr Field<> most = {0xF0, 0, 20}, most_in_row = {0xF4, 0, 11};
+inline constexpr Pair pared_grid_start = {0xFC, 11, 12}, pared_cell_size = {0x100, 12, 13};
+inline constexpr Field<> pared_columns = {0x104, 0, 7}, pared_rows = {0x104, 8, 7};
+// Those of `points_output`, whose size counts points, not bytes.
+inline constexpr Flag output_on = {0x150DC, 0};
+inline constexpr Field<> output_address = {0x150EC, 6, 26};
+} // namespace key
 
 inline constexpr Section key_points = {
     .id = 31,
@@ -94,8 +140,29 @@ inline constexpr Section matching = {
 
 inline constexpr std::uint32_t cv_bases[] = {0x24000, 0x2E1C0};
 
+/// From a CV pipe's base on. It scales luma and chroma, and converts them to red, green and blue.
+namespace cv {
+/// Luma; chroma and the output follow.
+constexpr int first_channel(int unit) { return 195 + 3 * unit; }
+inline constexpr Field<> input_format = {0x0, 4, 3};
+inline constexpr Pair input_size = {0x4, 14, 13};
+inline constexpr Field<> input_options[] = {{0x1C, 0, 4}, {0x20, 0, 5}};
+inline constexpr std::uint32_t scaler_stage = 0x28, last = 0x124;
+inline constexpr Pair output_size = {0x2C, 12, 13};
+/// Luma's, then chroma's, each in its own plane's samples. Starts are in eighths; steps have 14
+/// fraction bits.
+inline constexpr Pair start = {0x30, 16}, step = {0x38, 16};
+inline constexpr MatrixStage conversion{0x44};
+
+inline constexpr Flag extremes_on = {0xC0, 0};
+inline constexpr Field<> extremes_width = {0xC4, 0, 12};
+inline constexpr Pair extremes_start = {0xC8, 12, 13}, extremes_size = {0xCC, 12, 13};
+inline constexpr Pair extremes_valid = {0xD0, 16};
+inline constexpr Measured measured = {0xDC, 3};
+} // namespace cv
+
 constexpr Section cv_pipe(int unit) {
-    const int dma = 195 + 3 * unit;
+    const int dma = cv::first_channel(unit);
     const std::uint32_t in = 0x78240 + 0xD0 * unit;
     return {
         .id = 34 + unit,

@@ -119,8 +119,10 @@ void paint_raw(const Job& job, Detail detail, std::uint32_t channel,
 }
 
 Picture picture_in_memory(const Job& job, std::uint32_t luma, std::uint32_t chroma) {
+    if (luma == no_channel || !job.moves(luma))
+        return [](Point) { return Pixel{0, grey_chroma, grey_chroma}; };
     std::optional<PixelReader> colours;
-    if (job.is_enabled(chroma)) colours.emplace(job.reader(chroma));
+    if (chroma != no_channel && job.moves(chroma)) colours.emplace(job.reader(chroma));
     return [first = job.reader(luma), colours](Point at) -> Pixel {
         const Plane& plane = first.plane();
         const std::int32_t last = plane.width / (is_interleaved(plane) ? 2 : 1) - 1;

@@ -18,7 +18,7 @@ void paint(const Job& job, Detail detail, std::uint32_t luma, std::uint32_t chro
 void paint_raw(const Job& job, Detail detail, std::uint32_t channel,
                const std::function<std::int32_t(Point)>& picture);
 
-/// The picture that these channels read. Without chroma it is grey.
+/// The picture that these channels read. Without chroma it is grey, without luma black.
 Picture picture_in_memory(const Job& job, std::uint32_t luma, std::uint32_t chroma);
 
 } // namespace chip::isp

@@ -1,9 +1,13 @@
 #include "chip/devices/isp/stages/pipeline.h"
 
 #include "camera/IspEngine/registers/blocks/back_end_scaler.h"
+#include "camera/IspEngine/registers/blocks/configuration.h"
+#include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/IspEngine/registers/channel.h"
 #include "chip/devices/core/refuse.h"
 #include "chip/devices/isp/stages/tone_statistics.h"
+#include "chip/devices/isp/stages/vision.h"
+#include "chip/devices/isp/stages/warp.h"
 
 namespace chip::isp {
 
@@ -14,7 +18,10 @@ enum : std::uint32_t {
     split_bands = 23,
     merge_bands = 24,
     colour_block = 25,
-    main_scaler = 26
+    main_scaler = 26,
+    first_vision_pipe = 29,
+    key_detector = 31,
+    first_cv_pipe = 34
 };
 
 /// Luma and chroma.
@@ -47,6 +54,7 @@ void Pipeline::prepare(const Job& job, std::uint32_t section) {
 }
 
 void Pipeline::finish(const Job& job, std::uint32_t section) {
+    if (section >= first_vision_pipe) return finish_vision(job, section);
     if (section == colour_block && detail != Detail::none && gathers_tone_statistics(job)) {
         const std::shared_ptr<const FrontHalf> front = front_half(job);
         gather_tone_statistics(job, BackHalf(job, *front));
@@ -85,13 +93,25 @@ Picture Pipeline::scaler_input(const Job& job) const {
     return developed(job);
 }
 
+Picture Pipeline::scaled(const Job& job, std::size_t scaler) const {
+    const Picture input = scaler_input(job);
+    if (const std::optional<Picture> it = scaler == 0 ? warped(job, input) : std::nullopt)
+        return *it;
+    return [input, resampler = Resampler(job.bank, back_end_scaler::scalers[scaler], true)](Point at) {
+        return resampler(at, input);
+    };
+}
+
 void Pipeline::scale(const Job& job, std::size_t scaler) const {
     const back_end_scaler::BackEndScaler& registers = back_end_scaler::scalers[scaler];
-    const Picture input = scaler_input(job);
-    const Resampler resampler(job.bank, registers, true);
-    const Picture scaled = [&](Point at) { return resampler(at, input); };
+    const Picture picture = scaled(job, scaler);
+    // The host says how much room a warp's compressed output has: without enough, it is lost.
+    const auto with_room = [&](std::uint32_t channel) {
+        const bool from_memory = job.input() == scaler_inputs[0].luma || job.input() == scaler_inputs[1].luma;
+        return from_memory && !job.moves(channel) ? no_channel : channel;
+    };
     for (const auto [luma, chroma] : scaler_outputs[scaler])
-        paint(job, detail, luma, chroma, scaled);
+        paint(job, detail, with_room(luma), with_room(chroma), picture);
     if (scaler == 0) return;
 
     // Each level of the pyramid shows all of the scaler's picture.
@@ -103,9 +123,33 @@ void Pipeline::scale(const Job& job, std::size_t scaler) const {
         const std::int32_t columns = plane.width >> map.channels[channel].is_chroma;
         const std::int32_t rows = plane.height;
         paint(job, detail, channel, no_channel, [&](Point at) {
-            return scaled({at.x * width / columns, at.y * height / rows});
+            return picture({at.x * width / columns, at.y * height / rows});
         });
     }
+}
+
+// --- the vision blocks ---------------------------------------------------------------------------
+
+Picture Pipeline::vision_output(const Job& job, int unit) const {
+    constexpr std::uint32_t first_select = 18, from_colour = 16, from_main_scaler = 18;
+    const std::uint32_t select = job.bank.read(configuration::pipe_selects[first_select + unit]);
+    const bool in_pipeline = job.sections[colour_block] || job.sections[main_scaler];
+    return vision_pipe_picture(job.bank, unit,
+                               in_pipeline && select == from_colour ? developed(job)
+                               : in_pipeline && select == from_main_scaler
+                                   ? scaled(job, 0)
+                                   : picture_in_memory(job, job.input(), no_channel));
+}
+
+void Pipeline::finish_vision(const Job& job, std::uint32_t section) const {
+    if (section >= first_cv_pipe) return finish_cv_pipe(job, section - first_cv_pipe);
+    if (section == key_detector)
+        return finish_key_points(job, detail,
+                                 job.input() == vision::key::input
+                                     ? picture_in_memory(job, job.input(), no_channel)
+                                     : vision_output(job, 0));
+    const int unit = section - first_vision_pipe;
+    finish_vision_pipe(job, detail, unit, vision_output(job, unit));
 }
 
 } // namespace chip::isp

@@ -13,8 +13,8 @@ class FrontHalf;
 
 class Pipeline final : public Stage {
   public:
-    /// Bayer, the multi-scale split, colour and the two back-end scalers.
-    static constexpr std::uint32_t sections[] = {20, 23, 25, 26, 27};
+    /// Bayer, the multi-scale split, colour, the two back-end scalers, and the vision blocks.
+    static constexpr std::uint32_t sections[] = {20, 23, 25, 26, 27, 29, 30, 31, 34, 35};
 
     void prepare(const Job& job, std::uint32_t section) override;
     void finish(const Job& job, std::uint32_t section) override;
@@ -25,7 +25,10 @@ class Pipeline final : public Stage {
     std::shared_ptr<const FrontHalf> front_half(const Job& job) const;
     Picture developed(const Job& job) const;
     Picture scaler_input(const Job& job) const;
+    Picture scaled(const Job& job, std::size_t scaler) const;
     void scale(const Job& job, std::size_t scaler) const;
+    Picture vision_output(const Job& job, int unit) const;
+    void finish_vision(const Job& job, std::uint32_t section) const;
 
     /// Of jobs in two parts, by the buffer in which the parts meet.
     std::map<std::uint32_t, std::shared_ptr<const FrontHalf>> first_parts_;
