@@ -92,7 +92,7 @@ void CIspEngineAgentBesFiske::BufferProcessor(std::size_t pin, std::size_t buffe
 
     const sMetaData* const meta = held[STRIP_JOB_METADATA].as<sMetaData>();
     if (meta != nullptr) stripProcessingFrameCnt = meta->proc.gpStripFrameCnt;
-    Report(Process(ref, meta != nullptr ? meta->proc.gpSharpnessKnob : 0));
+    isp::log_refusal(*this, Process(ref, meta != nullptr ? meta->proc.gpSharpnessKnob : 0));
 
     // Behind the host's metadata stand a request's five outputs; a warp has only the third.
     if (size >= sizeof(sFrameExtraInfo) &&

@@ -56,7 +56,7 @@ void CIspEngineAgentVisionFiske::BufferProcessor(std::size_t pin, std::size_t bu
     HeldBuffer infoBuffer(ref[0]);
     const auto* const pInfo = infoBuffer.as<sGeneralProcessGPInfo>();
     PELLUM_CHECK(ASSERT, NULL != pInfo);
-    Report(Process(*pInfo));
+    isp::log_refusal(*this, Process(*pInfo));
     const std::uint64_t runEnd = IspTimeCodeGet();
     Output(pin, *pInfo);
     infoBuffer.Release();

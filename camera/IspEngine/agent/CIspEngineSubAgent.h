@@ -23,10 +23,6 @@ class CIspEngineSubAgent : public CMultiFilter {
         Setup();
         ISP_LOG(50, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));
     }
-    /// The host gets no answer but its buffers, untouched.
-    void Report(isp::Refusal broken) const {
-        if (broken != nullptr) PELLUM_ERROR(debugLevel_, "%s: refused: %s", NameGet(), broken);
-    }
     /// Without an output, or with a full one, the buffers go back to the host by their release.
     void PassOn(std::size_t pin, std::initializer_list<CBuffer*> buffers) {
         if (!camera::post_buffers(outputPipe_[pin], deliveredMessages_, buffers))

@@ -173,6 +173,5 @@ class KeyFileTest {
 } // namespace
 
 void execGPCommand(const CObject& caller) {
-    if (const isp::Refusal broken = KeyFileTest(caller.DbgLevelGet()).Run())
-        PELLUM_ERROR(caller.DbgLevelGet(), "%s: the key test ends: %s", caller.NameGet(), broken);
+    isp::log_refusal(caller, KeyFileTest(caller.DbgLevelGet()).Run());
 }

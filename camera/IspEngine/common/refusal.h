@@ -4,11 +4,24 @@
 
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
+#include "pellum/objects/CObject.h"
+
+#include <cstring>
 
 namespace isp {
 
 /// Null: all is well.
 using Refusal = const char*;
+
+/// As an error. Some texts are longer than one message of the log.
+inline void log_refusal(const CObject& who, Refusal broken) {
+    constexpr std::size_t piece = 100;
+    if (broken == nullptr || who.DbgLevelGet() < 10) return;
+    PELLUM_ERROR(who.DbgLevelGet(), "%s refuses a request. It needs:", who.NameGet());
+    const std::size_t length = std::strlen(broken);
+    for (std::size_t at = 0; at < length; at += piece)
+        CLogger::Print("%.*s%s", int{piece}, broken + at, at + piece >= length ? "\n" : "");
+}
 
 } // namespace isp
 

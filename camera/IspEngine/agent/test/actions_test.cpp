@@ -1,5 +1,4 @@
 #include "camera/IspEngine/agent/test/agent_rig.h"
-#include "camera/common/CDebugUtility.h"
 #include "camera/common/test/client.h"
 
 namespace camera::test {
@@ -115,7 +114,7 @@ TEST_F(Actions, ARefusedRequestChangesNoOperationAndTouchesNothing) {
         {"cfg.usingRes == 0", BREAK(it.operations[1].config.usingRes = 1)},
         {"cfg.key.bypassGlobLUT == 1", BREAK(it.operations[0].config.key.bypassGlobLUT = 0)},
         {"actBufSize > (", BREAK(it.inActions[0] = 0x80000000)},
-        {"<= actBufSize", BREAK(it.inActions[8] = 753)},
+        {"<= actBufSize", BREAK(it.inActions[8] = 1400)},
         {"ACTION_LOCAL_ID", BREAK(it.inActions[752] = 0)},
         {"nbrOfBuffer <=", BREAK(it.actions[1].slots.emplace_back())},
         {"NULL != globalOp[opId]", BREAK(it.actions[1].operation = 6)},
@@ -162,7 +161,6 @@ TEST_F(Actions, TheFileTestPassesFailsAndLeavesNothingBehind) {
     chip::RpcServer server(host);
     with_agent([&] {
         Client client;
-        CDebugUtility files("DebugUtil", nullptr);
         const auto file_of = [](const Lent& it) {
             const std::span bytes = std::as_bytes(it.bytes);
             return gp::Bytes(bytes.begin(), bytes.end());

@@ -38,7 +38,7 @@ struct Warps : AgentRig {
         (input ? it.inputCompressEn : it.outputCompressEn) = 1;
         const std::uint16_t mode = input ? CISP_COMPRESS_TILE_MODE_32x4 : CISP_COMPRESS_TILE_MODE_16x8;
         for (const std::uint32_t plane : {0, 1})
-            (input ? it.inputCompressCfg : it.outputCompressCfg)[0][plane] = {
+            (input ? it.inputCompressCfg[0][plane] : it.outputCompressCfg[0][plane]) = {
                 mode, 0, 0, 128, 1024, 1024, lumaBytes >> plane, 0, 1};
         return it;
     }
@@ -115,7 +115,7 @@ TEST_F(Warps, ATurnAgreesWithFfmpeg) {
 
     const auto file = std::filesystem::temp_directory_path() / ("warp" + std::to_string(getpid()));
     std::ofstream(file, std::ios::binary).write(reinterpret_cast<char*>(source.data()), source.size());
-    std::string command = "ffmpeg -v error -f rawvideo -pix_fmt gray -s 256x128 -i " +
+    std::string command = "ffmpeg -nostdin -v error -f rawvideo -pix_fmt gray -s 256x128 -i " +
                           file.string() + " -f rawvideo -vf perspective=";
     for (const auto& [x, y] : {std::pair<int, int>{0, 0}, {width, 0}, {0, height}, {width, height}})
         command += std::to_string(m[0] * x + m[1] * y + m[2]) + ":" +
