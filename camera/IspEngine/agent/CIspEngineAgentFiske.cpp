@@ -58,11 +58,13 @@ std::array<CMultiFilter*, 2> CIspEngineAgentFiske::Workers() const {
 }
 
 void CIspEngineAgentFiske::Started() {
+    CIspEngineAgent::Started();
     for (CMultiFilter* const worker : Workers())
         worker->Start();
 }
 
 void CIspEngineAgentFiske::Stopped() {
+    CIspEngineAgent::Stopped();
     for (CMultiFilter* const worker : Workers())
         worker->Stop();
 }

@@ -37,8 +37,9 @@ struct Warps : AgentRig {
         sCIspGeneralProcessCompressParam it = {};
         (input ? it.inputCompressEn : it.outputCompressEn) = 1;
         const std::uint16_t mode = input ? CISP_COMPRESS_TILE_MODE_32x4 : CISP_COMPRESS_TILE_MODE_16x8;
+        sCIspCompressPlaneConfig* const planes = input ? it.inputCompressCfg[0] : it.outputCompressCfg[0];
         for (const std::uint32_t plane : {0, 1})
-            (input ? it.inputCompressCfg[0][plane] : it.outputCompressCfg[0][plane]) = {
+            planes[plane] = {
                 mode, 0, 0, 128, 1024, 1024, lumaBytes >> plane, 0, 1};
         return it;
     }

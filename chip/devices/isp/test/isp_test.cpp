@@ -94,7 +94,7 @@ TEST_F(IspModel, ChromaCountsPairsAndAWindowCrops) {
     const std::uint32_t base = map.channels[159].offset;
     set(bank, dma::writing.start_x.in(base)(1), dma::writing.start_y.in(base)(1),
         dma::writing.end_x.in(base)(3), dma::writing.end_y.in(base)(2));
-    const Plane plane = program(159, {20, 8, 6, false, 2, 2});
+    const Plane plane = program(159, {20, 8, 6, false, 1, 2});
     EXPECT_THAT((std::array{plane.width, plane.height}), ElementsAre(8, 3));
     PixelWriter writer(coprocessor, plane);
     for (std::uint32_t y = 0; y < plane.height; ++y)
