@@ -275,6 +275,7 @@ TEST_F(GraphWiring, UnbindLeavesNoPointerToTheChannel) {
         flow.MakeFlowConnection(0, IMAGEFLOW_CONNECTION_PARTNER_HDR, false, false);
         flow.Unbind(0);
         forget('0');
+        also(0, "UA out 1=:UserAgentBESPipe 2=:UserAgentVISIONPipe");
         also(1, "IC out 1=-  STAT in 0=- out 0=- 1=- 3=-  AWB in 0=-");
         check("after Unbind");
 
