@@ -594,7 +594,7 @@ struct sProcessingMeta {
     FIELD( 10328, history,           u32,      gpDefectListId);        ///< which of the host's two tables
     FIELD( 10332, history,           u8,       gpDefectListValid);
     FIELD( 10333, history,           u8,       gpSharpnessKnob);       ///< of the scaler that warps
-    FREE(  10334, 10336);
+    FIELD( 10334, history,           u16,      gpOutputFormat);        ///< of a raw picture; its size is outputSize[0]
     FIELD( 10336, history,           u32,      gpStripFrameCnt);       ///< the controller's count of the request
     FREE(  10340, 10344);
     // The face detector's maps: what of the picture they are to show, and how they have come out.

@@ -58,7 +58,8 @@ class CIspHWRegConfigFiske : public CIspHWRegConfig {
     void WritePipeSelToHW(unsigned int sectionId, unsigned int bankId) override;
     void WriteRegisterFromPIOPackets(std::uint32_t* packets, unsigned int sizeInDW,
                                      unsigned int packNbr, unsigned int packetBank) override;
-    /// For a bank: packets of either kind that are meant for it, and may write the section's tables.
+    /// For a bank: packets of either kind that are meant for it, and may write the section's
+    /// tables.
     void WriteProgram(const void* packets, unsigned int sizeInDW, unsigned int sectionId);
     void PowerOffSection(unsigned int sectionId) override;
     void PowerOnSection(unsigned int sectionId) override;

@@ -1,6 +1,6 @@
 #pragma once
-// Runs the first CV pipe over a picture in memory: scales it, converts its colours, and measures the
-// output. For the firmware's own detectors: a broken limit stops the firmware.
+// Runs the first CV pipe over a picture in memory: scales it, converts its colours, and measures
+// the output. For the firmware's own detectors: a broken limit stops the firmware.
 
 #include "camera/IspEngine/Fiske/CIspOperationFiske.h"
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"

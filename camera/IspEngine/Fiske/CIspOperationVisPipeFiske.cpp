@@ -29,7 +29,8 @@ eDMAPixelFormat vis_pipe_format(std::uint32_t format) {
 CIspOperationVisPipeFiske::CIspOperationVisPipeFiske(const char* name, CObject* parent,
                                                      const Config* pConfig, void* pSharedMemory,
                                                      std::size_t size)
-    : CIspOperationFiske(name, parent, {eDataSource{29}, 30, 19, 30, GPISP_GC_PRIMITIVE_VISPIPESKEY},
+    : CIspOperationFiske(name, parent,
+                         {eDataSource{29}, 30, 19, 30, GPISP_GC_PRIMITIVE_VISPIPESKEY},
                          SharedMemory("pSharedMemory", pSharedMemory, size, GetPIOMemroySize())) {
     if (pConfig != nullptr) setConfig(*pConfig);
     ISP_LOG(50, "Visp. pio %d r %zu w %zu", static_cast<int>(size), size - readBackSize,
@@ -65,10 +66,17 @@ void CIspOperationVisPipeFiske::getResizeConfig(ResizeConfig& res, const ResizeU
     const auto across = static_cast<float>(double{user.cropWidth} / user.outWidth);
     const auto down = static_cast<float>(double{user.cropHeight} / user.outHeight);
     const bool shrinks = across > 1 || down > 1;
-    res = {user.inputSize,       user.outWidth,          user.outHeight,
-           fixed(user.cropLeft, 8), fixed(user.cropTop, 8), fixed(across, 65536),
-           fixed(down, 65536),   fixed(1 / across, 65536), fixed(1 / down, 65536),
-           shrinks,              shrinks};
+    res = {user.inputSize,
+           user.outWidth,
+           user.outHeight,
+           fixed(user.cropLeft, 8),
+           fixed(user.cropTop, 8),
+           fixed(across, 65536),
+           fixed(down, 65536),
+           fixed(1 / across, 65536),
+           fixed(1 / down, 65536),
+           shrinks,
+           shrinks};
 }
 
 void CIspOperationVisPipeFiske::configRes(Config& cfg, const ResizeConfig& res,

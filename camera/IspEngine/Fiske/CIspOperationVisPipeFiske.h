@@ -1,6 +1,7 @@
 #pragma once
-// Runs the second vision pipe over a picture in memory: evens out focus pixels, subsamples, resizes,
-// and measures the output. For the firmware's own detectors: a broken limit stops the firmware.
+// Runs the second vision pipe over a picture in memory: evens out focus pixels, subsamples,
+// resizes, and measures the output. For the firmware's own detectors: a broken limit stops the
+// firmware.
 
 #include "camera/IspEngine/Fiske/CIspOperationFiske.h"
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"

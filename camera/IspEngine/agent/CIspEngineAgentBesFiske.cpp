@@ -14,8 +14,8 @@
 CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* parent, int priority,
                                                  std::size_t channels)
     : CIspEngineSubAgent(name, parent, priority, channels),
-      pWarpM3DmaBuffer(
-          static_cast<std::int32_t*>(CSharedMemory::Malloc(4 * stripWords, 0x57415250 /* WARP */))) {
+      pWarpM3DmaBuffer(static_cast<std::int32_t*>(
+          CSharedMemory::Malloc(4 * stripWords, 0x57415250 /* WARP */))) {
     char childName[nameSize];
     PELLUM_CHECK(ASSERT, NULL != pWarpM3DmaBuffer);
     pIspClient = make_owned<CIspEngineClientFiske>(
@@ -113,8 +113,9 @@ isp::Refusal CIspEngineAgentBesFiske::Process(CBuffer* const* ref, std::uint8_t 
 
     ISP_LOG(30, "BESAgent: tileCount %d tileMode 0x%x", job.info.tileCount, job.info.tileMode);
     for (const sCBesWarpCmd& it : job.Tiles())
-        ISP_LOG(30, "BESAgent: input (%4d %4d w %4d h %4d), output (%4d %4d w %4d h %4d), slice "
-                    "(%d %d)",
+        ISP_LOG(30,
+                "BESAgent: input (%4d %4d w %4d h %4d), output (%4d %4d w %4d h %4d), slice "
+                "(%d %d)",
                 it.inputStartX, it.inputStartY, it.inputW, it.inputH, it.outputStartX,
                 it.outputStartY, it.outputW, it.outputH, it.warpSliceCount, it.warpSliceHeight);
     if (job.bringsCompression) {

@@ -19,7 +19,8 @@ struct HostRequest final : OperationRunner::Request {
             return nullptr;
         }
         const std::size_t stride = buffer->Stride();
-        place = OperationRunner::Place::In(isp::bytes_of(buffer), {.format = CISP_INPUT_FORMAT_RAW16});
+        place =
+            OperationRunner::Place::In(isp::bytes_of(buffer), {.format = CISP_INPUT_FORMAT_RAW16});
         place.picture.stride = stride;
         place.picture.height = static_cast<std::uint32_t>(stride != 0 ? place.room / stride : 0);
         return nullptr;

@@ -142,8 +142,8 @@ void OperationRunner::Start(const Request& request, std::size_t index, Bank& ban
                 it.baseAddr, it.stride, it.format, it.width, it.height);
     }
     const auto resultId = static_cast<std::uint16_t>(action.bufferList[RES_KEY_RESULT].bufferId);
-    bank.result = {
-        buffers[RES_KEY_RESULT].baseAddr, 1, 64, 1, 64, CISP_INPUT_FORMAT_RAW8, {resultId}};
+    bank.result = {buffers[RES_KEY_RESULT].baseAddr, 1,         64, 1, 64,
+                   CISP_INPUT_FORMAT_RAW8,           {resultId}};
     operation.PrepareDMANew(bank.pDmaManager, buffers);
     pIspClient->StartAnOperatoin(&operation, bank.dmaId, bank.semaProcDone,
                                  buffers[RES_KEY_RESULT].active ? &bank.result : nullptr, 0, 1);

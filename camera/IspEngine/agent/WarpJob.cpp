@@ -182,8 +182,8 @@ isp::Refusal WarpJob::Locate(const sCBesWarpCmd& tile, Side side, std::size_t pl
     it.offsetY = y / halving;
 
     if (IsCompressed(side)) {
-        const sCIspCompressPlaneConfig& cfg =
-            reads ? compressCfg.inputCompressCfg[0][plane] : compressCfg.outputCompressCfg[0][plane];
+        const sCIspCompressPlaneConfig& cfg = reads ? compressCfg.inputCompressCfg[0][plane]
+                                                    : compressCfg.outputCompressCfg[0][plane];
         if (reads) ISP_REQUIRE(cfg.tileMode == CISP_COMPRESS_TILE_MODE_32x4);
         if (!reads) ISP_REQUIRE(cfg.tileMode == CISP_COMPRESS_TILE_MODE_16x8);
         ISP_TRY(locate_compressed(memory, cfg, it));

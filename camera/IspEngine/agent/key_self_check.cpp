@@ -13,9 +13,8 @@
 namespace {
 
 using KeyOp = CIspOperationResKeyFiske;
-using SharedBlock = std::unique_ptr<std::byte[], decltype([](std::byte* it) {
-                                        CSharedMemory::Free(it);
-                                    })>;
+using SharedBlock =
+    std::unique_ptr<std::byte[], decltype([](std::byte* it) { CSharedMemory::Free(it); })>;
 
 SharedBlock shared_block(std::size_t size) {
     return SharedBlock(static_cast<std::byte*>(CSharedMemory::Malloc(size, 0x4D495343 /* MISC */)));
@@ -37,7 +36,8 @@ struct TestFile {
         ISP_REQUIRE_TEXT("fileDescs[i].pRef != nullptr", pRef != nullptr);
         TEST_SAYS("Load %s prepare", name);
         ISP_REQUIRE_TEXT("rc == 1", files.loadDataFile(name, length, pRef.get(), size));
-        isExpectation ? std::memset(pData.get(), 0, size) : std::memcpy(pData.get(), pRef.get(), size);
+        isExpectation ? std::memset(pData.get(), 0, size)
+                      : std::memcpy(pData.get(), pRef.get(), size);
         WriteBackInvalidateDataCacheRange(pData.get(), size);
         TEST_SAYS("Load %s done %zu bytes", name, size);
         return nullptr;
@@ -99,7 +99,8 @@ class KeyFileTest {
         const isp::ListedAction* const pActItem = &actions.All().front();
         ISP_REQUIRE(pActItem->nbrOfBuffer == GPISP_GC_PRIMITIVE_VELMO_RES_KEY_IO_BUFFER_ID_TOT);
         for (std::uint16_t slot = 0; slot < pActItem->nbrOfBuffer; ++slot)
-            if (pActItem->bufferList[slot].is_used()) ISP_TRY(Bind(slot, pActItem->bufferList[slot]));
+            if (pActItem->bufferList[slot].is_used())
+                ISP_TRY(Bind(slot, pActItem->bufferList[slot]));
         return nullptr;
     }
 
@@ -107,9 +108,9 @@ class KeyFileTest {
         const std::uint64_t bytes = std::uint64_t{it.height} * it.stride;
         TEST_SAYS("ActionBuf %d offset %d w %d h %d s %d fmt %d ", slot, it.offset, it.width,
                   it.height, it.stride, it.format);
-        ISP_REQUIRE_TEXT(
-            "pActItem->bufferList[i].height * pActItem->bufferList[i].stride >= 4 * cfg.key.keyOutMax",
-            slot != RES_KEY_POINTS || bytes >= 4 * std::uint64_t{cfg.key.keyOutMax});
+        ISP_REQUIRE_TEXT("pActItem->bufferList[i].height * pActItem->bufferList[i].stride >= 4 * "
+                         "cfg.key.keyOutMax",
+                         slot != RES_KEY_POINTS || bytes >= 4 * std::uint64_t{cfg.key.keyOutMax});
         ISP_REQUIRE_TEXT("pActItem->bufferList[i].bufferId <= 2", it.bufferId <= 2);
         const TestFile& file = fileDescs[FIRST_PICTURE + it.bufferId];
         ISP_REQUIRE_TEXT("fileDescs[fileId].pData != nullptr", file.size != 0);
@@ -120,8 +121,8 @@ class KeyFileTest {
         const auto place = OperationRunner::Place::In(file.Working(), it);
         ISP_TRY(KeyOp::Check(slot, place.picture, place.room));
         expected_[numBufs_] = {file.pRef.get() + it.offset, place.room};
-        opbufs[numBufs_++] = {place.picture.baseAddr, 1,         it.width, it.height,
-                              it.stride,              it.format, {slot}};
+        opbufs[numBufs_++] = {
+            place.picture.baseAddr, 1, it.width, it.height, it.stride, it.format, {slot}};
         return nullptr;
     }
 

@@ -13,11 +13,12 @@ bool offset_of_item(HostBytes list, std::uint64_t item, std::uint32_t& offset) {
 } // namespace
 
 Refusal read_list(HostBytes list, Items<ListedOperation>& operations) {
-    constexpr Refusal
-        overlaps = "sizeof(*pOpItem) + sizeof(sCIspGeneralProcessGCPrimConf_VelmoResKey) + "
-                   "pOpListHdr->offset[i] <= pOpListHdr->offset[i+1]",
-        outside = "sizeof(*pOpItem) + sizeof(sCIspGeneralProcessGCPrimConf_VelmoResKey) + "
-                  "pOpListHdr->offset[i] <= totalSize";
+    constexpr Refusal overlaps =
+                          "sizeof(*pOpItem) + sizeof(sCIspGeneralProcessGCPrimConf_VelmoResKey) + "
+                          "pOpListHdr->offset[i] <= pOpListHdr->offset[i+1]",
+                      outside =
+                          "sizeof(*pOpItem) + sizeof(sCIspGeneralProcessGCPrimConf_VelmoResKey) + "
+                          "pOpListHdr->offset[i] <= totalSize";
     const std::size_t opBufSize = list.size();
     ListHeader header;
     ISP_REQUIRE(opBufSize > sizeof(sCIspCmdChGeneralProcessListHeader));
@@ -26,7 +27,7 @@ Refusal read_list(HostBytes list, Items<ListedOperation>& operations) {
     ISP_REQUIRE_TEXT("NULL != pOpListHdr", operations.Resize(header.tot));
 
     std::uint64_t end = 0;
-    for (std::size_t i = 0; ListedOperation& it : operations.All()) {
+    for (std::size_t i = 0; ListedOperation & it : operations.All()) {
         std::uint32_t offset;
         sCIspCmdChGeneralProcessOperation item;
         const auto* const pOpItem = &item;
@@ -56,11 +57,12 @@ Refusal read_list(HostBytes list, Items<ListedAction>& actions) {
                               pActionListHdr->tot * sizeof(sCIspCmdChGeneralProcessAction)));
     ISP_REQUIRE_TEXT("NULL != pActionListHdr", actions.Resize(header.tot));
 
-    for (std::size_t i = 0; ListedAction& it : actions.All()) {
+    for (std::size_t i = 0; ListedAction & it : actions.All()) {
         std::uint32_t offset;
         sCIspCmdChGeneralProcessAction item;
         const auto* const pActionItem = &item;
-        ISP_REQUIRE_TEXT(outside, offset_of_item(list, i++, offset) && copy_from(list, offset, item));
+        ISP_REQUIRE_TEXT(outside,
+                         offset_of_item(list, i++, offset) && copy_from(list, offset, item));
         ISP_REQUIRE(pActionItem->actionId == CISP_GENERAL_PROCESS_ACTION_LOCAL_ID);
         ISP_REQUIRE(pActionItem->nbrOfBuffer <= GPISP_GC_PRIMITIVE_VELMO_RES_KEY_IO_BUFFER_ID_TOT);
         it.opId = item.opId;

@@ -33,7 +33,8 @@ void fill_in_chart(HostPictures& it) {
                       it.parameters);
     const gp::Operation search = {DotChart::search(most_points)};
     const gp::Action action = {
-        gp::local(0), gp::key_slots({0, 0, it.stride, whole.height, whole.width}, 1, 0, most_points)};
+        gp::local(0),
+        gp::key_slots({0, 0, it.stride, whole.height, whole.width}, 1, 0, most_points)};
     std::ranges::copy(gp::operation_list({&search, 1}), it.operations);
     std::ranges::copy(gp::action_list({&action, 1}), it.actions);
 }

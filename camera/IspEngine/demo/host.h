@@ -44,7 +44,8 @@ struct Host {
     /// Once the firmware has asked for them.
     HostPictures& pictures() {
         const auto& blocks = driver.memory().blocks();
-        const auto block = std::ranges::find_if(blocks, [](const auto& it) { return it.tag == HostPictures::tag; });
+        const auto block = std::ranges::find_if(
+            blocks, [](const auto& it) { return it.tag == HostPictures::tag; });
         return *reinterpret_cast<HostPictures*>(
             coprocessor.memory(block->memory.address, sizeof(HostPictures)).data());
     }

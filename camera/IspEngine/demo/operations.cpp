@@ -1,4 +1,5 @@
-// The benchmark's firmware: a preview's request and the host's own work, with a stopwatch around each.
+// The benchmark's firmware: a preview's request and the host's own work, with a stopwatch around
+// each.
 
 #include "arch/mmio.h"
 #include "camera/IspEngine/demo/EngineUser.h"

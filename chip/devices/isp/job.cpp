@@ -17,7 +17,9 @@ std::uint32_t needed(const Job& job, std::uint32_t channel) {
 constexpr std::uint32_t warp_in_a_stream = 37, warp_in_tiles = 38;
 constexpr std::uint32_t plain_warp_input = 151, compressed_warp_input = 147;
 
-bool is_warp(const Job& job) { return job.source == warp_in_a_stream || job.source == warp_in_tiles; }
+bool is_warp(const Job& job) {
+    return job.source == warp_in_a_stream || job.source == warp_in_tiles;
+}
 
 Field<> running_size(std::uint32_t channel) {
     return dma::tile_offset.in(map.channels[channel].offset + map.channels[channel].bytes);
@@ -27,7 +29,8 @@ Plane moved_plane(const Job& job, std::uint32_t channel) {
     Plane plane = plane_of(job.bank, channel);
     if (!plane.compressed || !map.channels[channel].writes || !is_warp(job)) return plane;
     plane.offset_x = plane.offset_y = 0;
-    plane.payload += std::min(get(job.bank, running_size(channel)), plane.payload_end - plane.payload);
+    plane.payload +=
+        std::min(get(job.bank, running_size(channel)), plane.payload_end - plane.payload);
     return plane;
 }
 

@@ -63,7 +63,8 @@ KeyConfig key_config(std::uint32_t width, std::uint32_t height, std::uint16_t th
 
 Bytes operation_list(std::span<const Operation> operations) {
     return list_of(operations, [](Bytes& list, const Operation& it) {
-        append(list, sCIspCmdChGeneralProcessOperation{.opId = it.id, .sizeOfConfig = sizeof(it.config)});
+        append(list,
+               sCIspCmdChGeneralProcessOperation{.opId = it.id, .sizeOfConfig = sizeof(it.config)});
         append(list, it.config);
     });
 }
@@ -83,7 +84,8 @@ std::vector<sCIspActionBuffer> key_slots(sCIspActionBuffer input, std::uint32_t 
     std::vector<sCIspActionBuffer> slots(GPISP_GC_PRIMITIVE_VELMO_RES_KEY_IO_BUFFER_ID_TOT);
     slots[RES_KEY_INPUT] = input;
     slots[RES_KEY_RESULT] = {output, offset, 64, 1, 64};
-    slots[RES_KEY_POINTS] = {output, offset + 64, 64, static_cast<std::uint16_t>((most + 15) / 16), 64};
+    slots[RES_KEY_POINTS] = {output, offset + 64, 64, static_cast<std::uint16_t>((most + 15) / 16),
+                             64};
     return slots;
 }
 
@@ -100,15 +102,17 @@ KeyPoints key_points_in(std::span<const std::byte> output) {
 
 Matrix turn(double degrees, double x, double y) {
     const double angle = degrees * std::numbers::pi / 180, c = std::cos(angle), s = std::sin(angle);
-    return {float(c), float(s), float(x - c * x - s * y), float(-s), float(c), float(y + s * x - c * y),
-            0, 0, 1};
+    return {float(c),  float(s), float(x - c * x - s * y),
+            float(-s), float(c), float(y + s * x - c * y),
+            0,         0,        1};
 }
 
 Warp& Warp::add(Rect input, Rect output, std::optional<Matrix> matrix, std::uint16_t slice_height) {
     const auto slices =
         static_cast<std::uint16_t>(matrix ? (output.height + slice_height - 1) / slice_height : 0);
-    info.tiles[info.tileCount++] = {input.x,  input.y,      input.width,   input.height, output.x,
-                                    output.y, output.width, output.height, slices,       slice_height};
+    info.tiles[info.tileCount++] = {input.x,  input.y,     input.width,  input.height,
+                                    output.x, output.y,    output.width, output.height,
+                                    slices,   slice_height};
     if (matrix) matrices.insert(matrices.end(), slices, *matrix);
     return *this;
 }

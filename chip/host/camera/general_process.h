@@ -59,7 +59,8 @@ struct Warp {
     };
     /// With one matrix for all of its slices, which counts from the rectangles' corners; without
     /// one the input is scaled to the output's size.
-    Warp& add(Rect input, Rect output, std::optional<Matrix> matrix, std::uint16_t slice_height = 64);
+    Warp& add(Rect input, Rect output, std::optional<Matrix> matrix,
+              std::uint16_t slice_height = 64);
 
     _sCBesWarpPicTileInfo info = {};
     std::vector<Matrix> matrices;

@@ -25,10 +25,14 @@ class Lent {
     ~Lent() { CSharedMemory::Free(bytes.data()); }
     Lent(const Lent&) = delete;
 
-    void Wipe(std::uint8_t value = unwritten) const { std::memset(bytes.data(), value, bytes.size()); }
+    void Wipe(std::uint8_t value = unwritten) const {
+        std::memset(bytes.data(), value, bytes.size());
+    }
     bool IsUnwritten() const { return std::ranges::count(bytes, unwritten) == std::ssize(bytes); }
     std::vector<std::uint8_t> Copy() const { return {bytes.begin(), bytes.end()}; }
-    AgentUser::Plane Plane(std::size_t stride = 0) const { return {bytes.data(), bytes.size(), stride}; }
+    AgentUser::Plane Plane(std::size_t stride = 0) const {
+        return {bytes.data(), bytes.size(), stride};
+    }
 
     const std::span<std::uint8_t> bytes;
 };
@@ -91,10 +95,11 @@ struct AgentRig : PoweredBoard {
 
     void post_lists(const Lent& operations, const Lent& actions, const Lent& input,
                     const Lent& output) {
-        user->Post({.ioBufTot = 2,
-                    .opBuf = user->Link({operations.Plane()}).get(),
-                    .actBuf = user->Link({actions.Plane()}).get(),
-                    .ioBufs = {user->Link({input.Plane()}).get(), user->Link({output.Plane(64)}).get()}});
+        user->Post(
+            {.ioBufTot = 2,
+             .opBuf = user->Link({operations.Plane()}).get(),
+             .actBuf = user->Link({actions.Plane()}).get(),
+             .ioBufs = {user->Link({input.Plane()}).get(), user->Link({output.Plane(64)}).get()}});
     }
     void run_lists(const gp::Bytes& operations, const gp::Bytes& actions, const Lent& input,
                    const Lent& output) {
@@ -106,7 +111,8 @@ struct AgentRig : PoweredBoard {
               const Lent* hostMeta = nullptr) {
         const Lent block(gp::parameter_block(parameters));
         user->Post({in.Link(*user).get(), out.Link(*user).get(), user->Link({block.Plane()}).get(),
-                    nullptr, hostMeta != nullptr ? user->Link({hostMeta->Plane()}).get() : nullptr});
+                    nullptr,
+                    hostMeta != nullptr ? user->Link({hostMeta->Plane()}).get() : nullptr});
         user->Await();
     }
     static gp::KeyPoints points_in(const Lent& output, std::size_t offset = 0) {

@@ -73,7 +73,12 @@ TEST_F(Operations, TheCvPipeConvertsColourAndItsWideSumsComeFromTheBankThatRan) 
         cfg.inputWidth = 2 * width, cfg.inputHeight = 2 * height;
         cfg.outWidth = width, cfg.outHeight = height;
         cfg.xStepY = cfg.yStepY = 2 << 14, cfg.xStepC = cfg.yStepC = 1 << 14;
-        cfg.csc = {1, 0, {0, -32768, -32768}, {}, {}, {0xFFFF, 0xFFFF, 0xFFFF},
+        cfg.csc = {1,
+                   0,
+                   {0, -32768, -32768},
+                   {},
+                   {},
+                   {0xFFFF, 0xFFFF, 0xFFFF},
                    {4096, 0, 5743, 4096, -1410, -2925, 4096, 7258, 0}};
         cfg.mms = {1, 0, 0, 0, width, height, {}, {0xFFFF, 0xFFFF, 1000}};
         CvPipe operation("CvPipe", nullptr, &cfg, memory.bytes.data(), memory.bytes.size());
@@ -89,11 +94,14 @@ TEST_F(Operations, TheCvPipeConvertsColourAndItsWideSumsComeFromTheBankThatRan) 
 
         CvPipe::Statistics mms = {};
         const auto plane = [&](std::size_t row) {
-            return sCIspBuffer{in.Row(row), 1, 2 * width, 2 * height, 2 * width, DMA_PIXEL_FORMAT_YCC4208_2PLANE};
+            return sCIspBuffer{in.Row(row), 1,         2 * width,
+                               2 * height,  2 * width, DMA_PIXEL_FORMAT_YCC4208_2PLANE};
         };
-        operation.Operate(resource, {plane(0), plane(in.rows),
-                                     {out.bytes.data(), 1, width, height, 8 * width, DMA_PIXEL_FORMAT_ARGB16},
-                                     {&mms}});
+        operation.Operate(resource,
+                          {plane(0),
+                           plane(in.rows),
+                           {out.bytes.data(), 1, width, height, 8 * width, DMA_PIXEL_FORMAT_ARGB16},
+                           {&mms}});
         other.Return(job);
         const std::uint64_t pixels = width * height, red = (230 << 8) + (12 * 5743 + 8) / 16;
         EXPECT_EQ(operation.LastBankGet(), 1u);
@@ -159,7 +167,8 @@ TEST_F(Operations, TheFaceDetectorsMapsFollowFromItsCrop) {
         bool enables[7];
         driver.PREMapEnable(false, true, false);
         driver.ComputePREMapsInfo(offsets, sizes, strides, enables);
-        EXPECT_THAT(offsets, testing::ElementsAre(192, 215232, 268992, 322752, 373184, 574784, 577856));
+        EXPECT_THAT(offsets,
+                    testing::ElementsAre(192, 215232, 268992, 322752, 373184, 574784, 577856));
         EXPECT_THAT(enables, testing::ElementsAre(true, true, true, false, true, false, true));
         EXPECT_EQ(driver.GetPREMapSize() + 192, offsets[6] + sizes[6]);
     });

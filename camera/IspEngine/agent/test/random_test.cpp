@@ -33,10 +33,12 @@ struct RandomHost : AgentRig {
         const isp::Channel& channel = isp::map.channels[id];
         if (channel.bytes == isp::dma::linear_bytes) {
             const std::uint64_t from = get(job.bank, isp::dma::linear_address.in(channel.offset));
-            return inside(from, from + 4ul * get(job.bank, isp::dma::linear_size.in(channel.offset)));
+            return inside(from,
+                          from + 4ul * get(job.bank, isp::dma::linear_size.in(channel.offset)));
         }
         const chip::isp::Plane it = chip::isp::plane_of(job.bank, id);
-        if (it.compressed) return inside(it.address, it.header_end) && inside(it.payload, it.payload_end);
+        if (it.compressed)
+            return inside(it.address, it.header_end) && inside(it.payload, it.payload_end);
         if (it.width == 0 || it.height == 0) return true;
         const std::uint64_t bits = it.packed ? it.bits : (it.bits + 7) / 8 * 8;
         return inside(it.address + it.offset_x * bits / 8,
@@ -72,12 +74,14 @@ TEST_F(RandomHost, EveryRequestRunsInsideItsBuffersOrIsRefused) {
         std::vector<gp::Action> searches = {
             {1, gp::key_slots(Dots::entry, 1, 0, 32)},
             {gp::local(1), gp::key_slots(Dots::entry, 1, gp::key_bytes(32), 32)}};
-        searches[1].slots[RES_KEY_BLUR_0] = {1, 2 * gp::key_bytes(32), 64, 64, 32, CISP_INPUT_FORMAT_RAW16};
+        searches[1].slots[RES_KEY_BLUR_0] = {1,  2 * gp::key_bytes(32),  64, 64,
+                                             32, CISP_INPUT_FORMAT_RAW16};
         sCIspCmdChGeneralProcessCompressConfig compressed = {}, plain = {};
         compressed.param.outputCompressEn = 1;
         for (sCIspCompressPlaneConfig& it : compressed.param.outputCompressCfg[0])
             it = {CISP_COMPRESS_TILE_MODE_16x8, 0, 0, 128, 256, 256, 9984, 0, 1};
-        const gp::Warp tiles = gp::Warp().add({2, 2, 140, 70}, {0, 0, 128, 64}, gp::turn(3, 64, 32), 32)
+        const gp::Warp tiles = gp::Warp()
+                                   .add({2, 2, 140, 70}, {0, 0, 128, 64}, gp::turn(3, 64, 32), 32)
                                    .add({128, 0, 128, 64}, {130, 4, 128, 64}, std::nullopt);
         const gp::Bytes good[] = {
             gp::operation_list(std::vector<gp::Operation>{{Dots::config(), 1}, {Dots::config()}}),
@@ -96,9 +100,11 @@ TEST_F(RandomHost, EveryRequestRunsInsideItsBuffersOrIsRefused) {
                             user->Link({sent[which].Plane()}).get()});
             // The agent's task is free while a worker waits for the engine.
             if (random() % 4 == 0)
-                user->agent.PropertyWrite(0, CIspEngineAgent::PROPERTY_VISION_DUAL_BANK, random() % 2);
+                user->agent.PropertyWrite(0, CIspEngineAgent::PROPERTY_VISION_DUAL_BANK,
+                                          random() % 2);
             if (random() % 4 == 0)
-                user->agent.StripProcessingCompressConfigSet(random() % 4 == 0 ? &compressed : &plain);
+                user->agent.StripProcessingCompressConfigSet(random() % 4 == 0 ? &compressed
+                                                                               : &plain);
             user->Await();
             refused += model.jobs_done() == jobs;
             std::memcpy(sent[which].bytes.data(), good[which].data(), good[which].size());

@@ -19,7 +19,8 @@ struct Warps : AgentRig {
     static void draw(const LentPicture& it, std::size_t sampleBytes = 1) {
         for (std::size_t y = 0; y < it.rows * 3 / 2; ++y)
             for (std::size_t x = 0; x < it.stride; ++x)
-                it.Row(y)[x] = (x * 7 + y * 13 + x * y) % (sampleBytes == 2 && x % 2 != 0 ? 4 : 251);
+                it.Row(y)[x] =
+                    (x * 7 + y * 13 + x * y) % (sampleBytes == 2 && x % 2 != 0 ? 4 : 251);
     }
     /// Counts the rows of `out` that don't show `in` from that place on, in bytes and rows of luma.
     static int rows_that_differ(const LentPicture& in, const LentPicture& out, std::size_t bytes,
@@ -28,7 +29,8 @@ struct Warps : AgentRig {
         for (std::size_t row = 0; row < rows; ++row)
             count += std::memcmp(out.Row(row), in.Row(y + row) + x, bytes) != 0;
         for (std::size_t row = 0; row < rows / 2; ++row)
-            count += std::memcmp(out.Row(out.rows + row), in.Row(in.rows + y / 2 + row) + x, bytes) != 0;
+            count +=
+                std::memcmp(out.Row(out.rows + row), in.Row(in.rows + y / 2 + row) + x, bytes) != 0;
         return count;
     }
 
@@ -36,11 +38,12 @@ struct Warps : AgentRig {
     static sCIspGeneralProcessCompressParam compression(bool input, std::uint32_t lumaBytes) {
         sCIspGeneralProcessCompressParam it = {};
         (input ? it.inputCompressEn : it.outputCompressEn) = 1;
-        const std::uint16_t mode = input ? CISP_COMPRESS_TILE_MODE_32x4 : CISP_COMPRESS_TILE_MODE_16x8;
-        sCIspCompressPlaneConfig* const planes = input ? it.inputCompressCfg[0] : it.outputCompressCfg[0];
+        const std::uint16_t mode =
+            input ? CISP_COMPRESS_TILE_MODE_32x4 : CISP_COMPRESS_TILE_MODE_16x8;
+        sCIspCompressPlaneConfig* const planes =
+            input ? it.inputCompressCfg[0] : it.outputCompressCfg[0];
         for (const std::uint32_t plane : {0, 1})
-            planes[plane] = {
-                mode, 0, 0, 128, 1024, 1024, lumaBytes >> plane, 0, 1};
+            planes[plane] = {mode, 0, 0, 128, 1024, 1024, lumaBytes >> plane, 0, 1};
         return it;
     }
 };
@@ -48,8 +51,8 @@ struct Warps : AgentRig {
 TEST_F(Warps, IdentityMatricesLeaveThePictureAsItIs) {
     const struct {
         std::uint16_t tiles, tileMode, sliceHeight, sampleBytes, x;
-    } cases[] = {{1, 1, 64, 1, 0}, {2, 1, 16, 1, 0},  {1, 0, 32, 1, 0}, {2, 0, 128, 2, 0},
-                 {1, 1, 64, 1, 10}, {2, 1, 16, 2, 10}};
+    } cases[] = {{1, 1, 64, 1, 0},  {2, 1, 16, 1, 0},  {1, 0, 32, 1, 0},
+                 {2, 0, 128, 2, 0}, {1, 1, 64, 1, 10}, {2, 1, 16, 2, 10}};
     with_agent([&] {
         for (const auto& it : cases) {
             const LentPicture in(320 * it.sampleBytes, height), out(320 * it.sampleBytes, height);
@@ -63,7 +66,8 @@ TEST_F(Warps, IdentityMatricesLeaveThePictureAsItIs) {
                 job.add({std::uint16_t(it.x + x), 0, across, height}, {x, 0, across, height},
                         identity, it.sliceHeight);
             warp({.warp = job}, in, out);
-            EXPECT_EQ(rows_that_differ(in, out, width * it.sampleBytes, height, it.x * it.sampleBytes), 0)
+            EXPECT_EQ(
+                rows_that_differ(in, out, width * it.sampleBytes, height, it.x * it.sampleBytes), 0)
                 << "case " << &it - cases << log;
             EXPECT_EQ(out.Row(5)[width * it.sampleBytes], Lent::unwritten);
         }
@@ -115,7 +119,8 @@ TEST_F(Warps, ATurnAgreesWithFfmpeg) {
     });
 
     const auto file = std::filesystem::temp_directory_path() / ("warp" + std::to_string(getpid()));
-    std::ofstream(file, std::ios::binary).write(reinterpret_cast<char*>(source.data()), source.size());
+    std::ofstream(file, std::ios::binary)
+        .write(reinterpret_cast<char*>(source.data()), source.size());
     std::string command = "ffmpeg -nostdin -v error -f rawvideo -pix_fmt gray -s 256x128 -i " +
                           file.string() + " -f rawvideo -vf perspective=";
     for (const auto& [x, y] : {std::pair<int, int>{0, 0}, {width, 0}, {0, height}, {width, height}})
@@ -144,8 +149,9 @@ TEST_F(Warps, FullHDInSeventeenSlicesSendsItsStripBufferAndReportsTheJobsNumber)
     };
     with_agent([&] {
         const LentPicture picture(1920, 1080);
-        const Lent meta(sizeof(sMetaData)), block(gp::parameter_block(
-            {.warp = gp::Warp().add({0, 0, 1920, 1080}, {0, 0, 1920, 1080}, identity)}));
+        const Lent meta(sizeof(sMetaData)),
+            block(gp::parameter_block(
+                {.warp = gp::Warp().add({0, 0, 1920, 1080}, {0, 0, 1920, 1080}, identity)}));
         meta.Wipe(0);
         reinterpret_cast<sMetaData*>(meta.bytes.data())->proc.gpStripFrameCnt = 41;
         user->Post({picture.Link(*user).get(), picture.Link(*user).get(),
@@ -174,13 +180,16 @@ TEST_F(Warps, CompressedTilesLieBackToBackAndCanBeReadAgain) {
         warp({.warp = job, .compression = compression(false, 384 * height)}, in, packed, &hostMeta);
         EXPECT_EQ(std::pair(sizes(8), sizes(9)), std::pair(384u * height, 192u * height));
         for (std::size_t tile = 0; tile < 3; ++tile)
-            EXPECT_EQ(std::memcmp(packed.Row(0) + 1024 + tile * 128 * height, in.Row(0) + 128 * tile, 128), 0);
+            EXPECT_EQ(std::memcmp(packed.Row(0) + 1024 + tile * 128 * height,
+                                  in.Row(0) + 128 * tile, 128),
+                      0);
 
         // The block's compression stays for the next job, until the command brings another.
         const gp::Warp whole = gp::Warp().add(all, all, identity);
         warp({.warp = whole}, in, packed, &hostMeta);
         EXPECT_EQ(sizes(8), std::uint32_t{width} * height);
-        const sCIspCmdChGeneralProcessCompressConfig command = {{}, compression(true, width * height)};
+        const sCIspCmdChGeneralProcessCompressConfig command = {{},
+                                                                compression(true, width * height)};
         user->agent.StripProcessingCompressConfigSet(&command);
         warp({.warp = whole}, packed, out, &hostMeta);
         EXPECT_EQ(rows_that_differ(in, out, width, height), 0);
@@ -190,7 +199,11 @@ TEST_F(Warps, CompressedTilesLieBackToBackAndCanBeReadAgain) {
 
 TEST_F(Warps, AJobThatBreaksALimitInItsLastTileTouchesNothing) {
     using P = gp::Parameters;
-#define BREAK(...) [](P& p) { [[maybe_unused]] sCBesWarpCmd& tile = p.warp->info.tiles[1]; __VA_ARGS__; }
+#define BREAK(...)                                                                                 \
+    [](P& p) {                                                                                     \
+        [[maybe_unused]] sCBesWarpCmd& tile = p.warp->info.tiles[1];                               \
+        __VA_ARGS__;                                                                               \
+    }
     const std::pair<const char*, void (*)(P&)> cases[] = {
         {"NULL != pPicTileInfo", BREAK(p.warp.reset())},
         {"0 < (pPicTileInfo", BREAK(p.warp->info.tileCount = 0)},
@@ -207,13 +220,17 @@ TEST_F(Warps, AJobThatBreaksALimitInItsLastTileTouchesNothing) {
         {"inside its picture", BREAK(tile.outputStartY = 2)},
         {"== 0x1", BREAK(p.compression = compression(true, 1024))},
         {"cmpSize <= size", BREAK(p.compression = compression(false, width * height))},
-        {"MODE_16x8", BREAK((p.compression = compression(false, 1024))->outputCompressCfg[0][1].tileMode = 1)},
-        {"addr>>7", BREAK((p.compression = compression(false, 1024))->outputCompressCfg[0][1].headerOffset = 64)},
+        {"MODE_16x8",
+         BREAK((p.compression = compression(false, 1024))->outputCompressCfg[0][1].tileMode = 1)},
+        {"addr>>7",
+         BREAK((p.compression = compression(false, 1024))->outputCompressCfg[0][1].headerOffset =
+                   64)},
     };
 #undef BREAK
     with_agent([&] {
         const LentPicture in(width, height), out(width, height);
-        const P good = {.warp = gp::Warp().add({0, 0, 128, height}, {0, 0, 128, height}, identity)
+        const P good = {.warp = gp::Warp()
+                                    .add({0, 0, 128, height}, {0, 0, 128, height}, identity)
                                     .add({128, 0, 128, height}, {128, 0, 128, height}, identity)};
         draw(in);
         const std::size_t before = stores();
@@ -226,7 +243,8 @@ TEST_F(Warps, AJobThatBreaksALimitInItsLastTileTouchesNothing) {
         const Lent hostMeta(16);
         warp(good, in, out, &hostMeta);
         EXPECT_THAT(said(), HasSubstr("OutputCompressedSize) <= metaSize"));
-        user->Post({in.Link(*user).get(), nullptr, nullptr, nullptr, nullptr, out.Link(*user).get()});
+        user->Post(
+            {in.Link(*user).get(), nullptr, nullptr, nullptr, nullptr, out.Link(*user).get()});
         user->Await();
         EXPECT_THAT(said(), HasSubstr("Obsolete GP command no longer supported"));
         EXPECT_EQ(stores(), before);

@@ -161,7 +161,8 @@ void CISPQHFD1p4Drv::SetCoefK(u8 k) { set(regs_, pre::coefficient(k)); }
 void CISPQHFD1p4Drv::PREInit(const void* params) {
     constexpr std::size_t parameter_at = 112;
     u32 parameter;
-    std::memcpy(&parameter, static_cast<const std::byte*>(params) + parameter_at, sizeof(parameter));
+    std::memcpy(&parameter, static_cast<const std::byte*>(params) + parameter_at,
+                sizeof(parameter));
     set(regs_, pre::options(16, 2), pre::parameter(parameter));
     PREMapEnable(true, true, true);
     ConfigPREOutputSize();

@@ -24,7 +24,8 @@ class CISPQHFD1p4Drv final : public CISPQHFDDrv {
     void ConfigInputPictureSize() override;
     void SetUVAlignment(u8 a, u8 b, u16 c) override;
 
-    /// Level 0 has the shape of `width` x `height`, and is no wider; level 1 no wider than `width1`.
+    /// Level 0 has the shape of `width` x `height`, and is no wider; level 1 no wider than
+    /// `width1`.
     void SetPREOutputSize(u16 width, u16 height, u16 width1, u16, u16* w0, u16* h0, u16* w1,
                           u16* h1) override;
     void ConfigPREOutputSize() override;

@@ -43,7 +43,8 @@ void CISPVisionDetKeyDrvFiske::DetectRegionSet(std::uint16_t activeStartX,
     PELLUM_CHECK(ASSERT, activeStartY >= 4 && activeStartY <= 2024);
     PELLUM_CHECK(ASSERT, blockSizeX >= 4 && blockSizeX <= 408);
     PELLUM_CHECK(ASSERT, blockSizeY >= 4 && blockSizeY <= 408);
-    set(regs_, key::tiles_start(activeStartX, activeStartY), key::tile_size(blockSizeX, blockSizeY));
+    set(regs_, key::tiles_start(activeStartX, activeStartY),
+        key::tile_size(blockSizeX, blockSizeY));
 }
 
 void CISPVisionDetKeyDrvFiske::DetectThresholdSet(const std::uint16_t (*responseMapThreshold)[5]) {
@@ -65,7 +66,8 @@ void CISPVisionDetKeyDrvFiske::KeyOutDMAEnable(bool on) { set(regs_, key::output
 
 void CISPVisionDetKeyDrvFiske::KeyOutDMAConfig(void* keyOutDstAddr) {
     PELLUM_CHECK(ASSERT, (((size_t)keyOutDstAddr % 64) == 0) && (keyOutDstAddr != 0));
-    const auto address = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(keyOutDstAddr));
+    const auto address =
+        static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(keyOutDstAddr));
     set(regs_, key::output_address(address >> key::output_address.shift));
 }
 

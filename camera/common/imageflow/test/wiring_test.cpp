@@ -107,7 +107,7 @@ void expect_also(Wiring& wiring, Flow& flow, std::size_t ch, const std::string& 
 }
 
 constexpr const char* before_any_channel = "LC in 1=:FlowMotion2LensController#\n"
-"UA out 1=:UserAgentBESPipe 2=:UserAgentVISIONPipe";
+                                           "UA out 1=:UserAgentBESPipe 2=:UserAgentVISIONPipe";
 
 constexpr const char* after_bind = R"(
 IC    in 0=AE2IC 1=AF2IC 2=AWB2IC 4=LSCOut 7=:FlowMotionOut# 9=PDE2IC 11=DHPOut

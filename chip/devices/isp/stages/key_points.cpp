@@ -91,7 +91,8 @@ KeyPoints detect(const Bank& bank, const Blurs& blurs, Point size, std::size_t r
             const std::uint32_t shifted = std::uint32_t(std::abs(response)) << 9 >> shift;
             const std::uint32_t strength = std::min(shifted, 0xFFFFu);
             const std::size_t index = (y - start.y) / tile.y * key::tiles + (x - start.x) / tile.x;
-            if (strength <= thresholds[index] || mode == (dark ? 1 : 2) || !blurs.is_extreme({x, y}))
+            if (strength <= thresholds[index] || mode == (dark ? 1 : 2) ||
+                !blurs.is_extreme({x, y}))
                 continue;
             found.clipped += shifted != strength;
             ++found.tile_counts[index];
@@ -125,7 +126,8 @@ void finish_key_points(const Job& job, Detail detail, const Picture& input) {
     if (writes && room != 0) {
         const std::span memory =
             job.coprocessor.memory(get(bank, dma::linear_address.in(channel)), 4 * room);
-        if (memory.empty()) refuse("ISP DMA", channel, "the channel leaves the memory that was lent");
+        if (memory.empty())
+            refuse("ISP DMA", channel, "the channel leaves the memory that was lent");
         std::ranges::copy(std::as_bytes(std::span(found.words)), memory.begin());
     }
     set(job.bank, key::count.in(key::stage)(static_cast<std::uint32_t>(found.words.size())),

@@ -97,9 +97,8 @@ Picture Pipeline::scaled(const Job& job, std::size_t scaler) const {
     const Picture input = scaler_input(job);
     if (const std::optional<Picture> it = scaler == 0 ? warped(job, input) : std::nullopt)
         return *it;
-    return [input, resampler = Resampler(job.bank, back_end_scaler::scalers[scaler], true)](Point at) {
-        return resampler(at, input);
-    };
+    return [input, resampler = Resampler(job.bank, back_end_scaler::scalers[scaler], true)](
+               Point at) { return resampler(at, input); };
 }
 
 void Pipeline::scale(const Job& job, std::size_t scaler) const {
@@ -107,7 +106,8 @@ void Pipeline::scale(const Job& job, std::size_t scaler) const {
     const Picture picture = scaled(job, scaler);
     // The host says how much room a warp's compressed output has: without enough, it is lost.
     const auto with_room = [&](std::uint32_t channel) {
-        const bool from_memory = job.input() == scaler_inputs[0].luma || job.input() == scaler_inputs[1].luma;
+        const bool from_memory =
+            job.input() == scaler_inputs[0].luma || job.input() == scaler_inputs[1].luma;
         return from_memory && !job.moves(channel) ? no_channel : channel;
     };
     for (const auto [luma, chroma] : scaler_outputs[scaler])

@@ -25,9 +25,11 @@ void measure(const Job& job, std::uint32_t channel, std::uint32_t base, const Me
     if (job.moves(channel) && component < components) {
         const PixelReader written = job.reader(channel);
         const Plane& plane = written.plane();
-        const Point start = get(job.bank, it.start.in(base)), size = get(job.bank, it.size.in(base));
+        const Point start = get(job.bank, it.start.in(base)),
+                    size = get(job.bank, it.size.in(base));
         const Point valid = get(job.bank, it.valid[component].in(base));
-        const std::int32_t right = std::min<std::int32_t>(start.x + size.x, plane.width / components);
+        const std::int32_t right =
+            std::min<std::int32_t>(start.x + size.x, plane.width / components);
         const std::int32_t bottom = std::min<std::int32_t>(start.y + size.y, plane.height);
         for (std::int32_t y = start.y; y < bottom; ++y)
             for (std::int32_t x = start.x; x < right; ++x) {
@@ -84,11 +86,12 @@ Picture vision_pipe_picture(const Bank& bank, int unit, Picture input) {
     if (get(bank, vision::resizer::bypass.in(resizer))) return subsampled;
 
     const auto wide = [&](Field<> it) { return std::int64_t{get(bank, it.in(resizer))}; };
-    return [subsampled, size = get(bank, vision::resizer::source_size.in(resizer)),
-            left = wide(vision::resizer::start_x) << 13, top = wide(vision::resizer::start_y) << 13,
-            across = wide(vision::resizer::step_x), down = wide(vision::resizer::step_y)](Point at) {
-        return interpolate(subsampled, size, left + at.x * across, top + at.y * down);
-    };
+    return
+        [subsampled, size = get(bank, vision::resizer::source_size.in(resizer)),
+         left = wide(vision::resizer::start_x) << 13, top = wide(vision::resizer::start_y) << 13,
+         across = wide(vision::resizer::step_x), down = wide(vision::resizer::step_y)](Point at) {
+            return interpolate(subsampled, size, left + at.x * across, top + at.y * down);
+        };
 }
 
 void finish_vision_pipe(const Job& job, Detail detail, int unit, const Picture& picture) {
@@ -136,26 +139,30 @@ std::uint32_t write_cv_output(const Job& job, int unit) {
     const Picture input = picture_in_memory(job, luma, luma + 1);
     const Point size = get(job.bank, cv::input_size.in(base));
     const auto convert = cv_conversion(job.bank, base);
-    const Point starts[] = {get(job.bank, cv::start[0].in(base)), get(job.bank, cv::start[1].in(base))};
-    const Point steps[] = {get(job.bank, cv::step[0].in(base)), get(job.bank, cv::step[1].in(base))};
+    const Point starts[] = {get(job.bank, cv::start[0].in(base)),
+                            get(job.bank, cv::start[1].in(base))};
+    const Point steps[] = {get(job.bank, cv::step[0].in(base)),
+                           get(job.bank, cv::step[1].in(base))};
     // Chroma counts its own samples, each of two pixels.
     const auto sample = [&](std::int64_t x, std::int64_t y, std::size_t chroma) {
-        return interpolate(input, size, ((starts[chroma].x << 13) + 4 * x * steps[chroma].x) << chroma,
+        return interpolate(input, size,
+                           ((starts[chroma].x << 13) + 4 * x * steps[chroma].x) << chroma,
                            ((starts[chroma].y << 13) + 4 * y * steps[chroma].y) << chroma);
     };
 
     PixelWriter writer = job.writer(luma + 2);
     const Plane& plane = writer.plane();
     const std::uint32_t samples =
-        plane.format == DMA_PIXEL_FORMAT_ARGB8888 || plane.format == DMA_PIXEL_FORMAT_ARGB16 ? 4 : 1;
+        plane.format == DMA_PIXEL_FORMAT_ARGB8888 || plane.format == DMA_PIXEL_FORMAT_ARGB16 ? 4
+                                                                                             : 1;
     std::vector<std::uint16_t> row(plane.width, 0xFFFF);
     for (std::uint32_t y = plane.top; y < plane.bottom; ++y) {
         for (std::uint32_t x = 0; x < plane.width / samples; ++x) {
             const Pixel colour = sample(x, y, 1);
             const Pixel it = convert({sample(x, y, 0)[0], colour[1], colour[2]});
             for (std::uint32_t n = 0; n < std::min(samples, 3u); ++n)
-                row[x * samples + n] =
-                    static_cast<std::uint16_t>(std::clamp(it[n] + (0x8000 >> plane.bits), 0, 0xFFFF));
+                row[x * samples + n] = static_cast<std::uint16_t>(
+                    std::clamp(it[n] + (0x8000 >> plane.bits), 0, 0xFFFF));
         }
         writer.put_row(y, row);
     }

@@ -51,7 +51,8 @@ std::optional<Picture> warped(const Job& job, Picture input) {
     fetch(sizeof(header), edges.data(), edges.size() * sizeof(StripEdge));
 
     const double width = header.strip_columns * grid_cell;
-    const std::size_t height = header.strip_rows != 0 ? header.strip_rows * grid_cell : grid_cell / 2;
+    const std::size_t height =
+        header.strip_rows != 0 ? header.strip_rows * grid_cell : grid_cell / 2;
     const Point size = get(job.bank, back_end_scaler::scalers[0].source_size);
     return [=](Point at) {
         // The last strip goes on to the picture's end.
