@@ -13,7 +13,8 @@ inline constexpr std::uint64_t wrapper = 0x24a400000;
 
 inline constexpr std::uint64_t window_size = 0x1000; ///< of each block below
 inline constexpr std::uint64_t pin_multiplexer = 0x24a810000;
-inline constexpr std::uint64_t power_manager = 0x24a800000;
+inline constexpr std::uint64_t power_manager = 0x24a808000;
+inline constexpr std::uint64_t audio_power_manager = 0x24a80c000;
 inline constexpr std::uint64_t force_wake = 0x24a804000;
 
 /// An interrupt identifier for one of the wrapper's external lines.
@@ -66,6 +67,31 @@ inline constexpr Channels barometer_channels{6, 7};
 inline constexpr std::uint8_t companion_address = 0x33;
 inline constexpr std::uint16_t companion_identity = 0x740e;
 
+// --- DMA shims --------------------------------------------------------------------------------
+
+struct ShimBlock {
+    std::uint64_t address;
+    std::uint32_t index;
+    std::uint32_t first_interrupt; ///< threshold, second group, unavailable
+    std::uint32_t pool_size;       ///< bytes of FIFO memory
+    std::uint32_t power_key;       ///< 0: whoever uses it powers it
+};
+inline constexpr std::uint32_t shim_channels = 8; ///< in each direction
+
+struct ShimChannel {
+    std::uint64_t address;
+    std::uint32_t number;
+    bool transmits;
+    std::uint32_t fifo_size, threshold; ///< bytes
+    std::uint32_t entry_size;           ///< the bytes in which the threshold counts
+};
+
+/// The always-on peripherals' shim, and that behind the audio DSP.
+inline constexpr ShimBlock shim{0x24aa00000, 0, line(32), 0x3000, 6};
+inline constexpr ShimBlock dsp_shim{0x24ab48000, 1, line(36), 0x1000, 0};
+/// Room for 64 ms of four microphones. They are read every 20 ms, well before the threshold.
+inline constexpr ShimChannel microphone_channel{0x24aa04000, 0, false, 0x2000, 0x1800, 8};
+
 // --- power ------------------------------------------------------------------------------------
 
 /// A block's registers in the power manager.
@@ -76,8 +102,13 @@ struct PowerEntry {
 inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
 inline constexpr PowerEntry power_table[] = {
     {1, 0x100, 0x00, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200},
-    {4, -1, 0x18, -1},    {5, -1, 0x20, -1},    {0, -1, -1, -1},
+    {4, -1, 0x18, -1},    {5, -1, 0x20, -1},    {6, -1, 0x28, -1},
+    {29, -1, 0x30, -1},   {80, -1, 0x38, -1},   {81, -1, 0x40, -1},
+    {0, -1, -1, -1},
 };
+/// alwayson/audio/registers.h names its keys, and the last three above.
+inline constexpr PowerEntry audio_power_table[] = {
+    {3, -1, 0x00, -1}, {6, -1, 0x08, -1}, {7, -1, 0x10, -1}, {0, -1, -1, -1}};
 
 /// A power domain outside the processor, in the force-wake block.
 struct Domain {
@@ -111,6 +142,7 @@ inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
 inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
 inline constexpr char without_motion[] = "NoMo";   ///< 1 byte: no sensor runs unless the host asks
 inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes
+inline constexpr char audio_debug[] = "adbg"; ///< 4 bytes: bit 31 makes zombies of the audio nodes
 inline constexpr char dram_copy[] = "DrPa"; ///< 8 bytes: where the loader has put the segment
 // The image tells its loader where that segment lies.
 inline constexpr char dram_start[] = "DrSt";

@@ -155,7 +155,7 @@ int main(int argc, char** argv) {
     Story story(machine);
     const bool has_held = story.boot() && story.turn_over() && story.peek() && story.sleep() &&
                           story.leave() && show_environment(machine) &&
-                          show_camera_and_trace(machine);
+                          show_camera_and_trace(machine) && show_voice(machine);
     machine.host.poll();
     if (const auto log = option == "log" ? machine.services.crash_logs.snapshot()
                                          : machine.services.crash_logs.latest())

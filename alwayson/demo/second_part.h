@@ -5,3 +5,4 @@
 
 bool show_environment(HubMachine& machine);
 bool show_camera_and_trace(HubMachine& machine);
+bool show_voice(HubMachine& machine);

@@ -14,6 +14,7 @@ KOR_PATCH(OSPRY_patch_without_motion, zeph::board::patch::without_motion, std::u
 KOR_PATCH(OSPRY_patch_board_variant, zeph::board::patch::board_variant, std::uint32_t, 0);
 KOR_PATCH(OSPRY_patch_dram_copy, zeph::board::patch::dram_copy, std::uint64_t, 0);
 KOR_PATCH(OSPRY_patch_i2c_allow_all, zeph::board::patch::i2c_allow_all, std::uint32_t, 0);
+KOR_PATCH(OSPRY_patch_audio_debug, zeph::board::patch::audio_debug, std::uint32_t, 0);
 KOR_PATCH(OSPRY_patch_barometer, zeph::board::patch::barometer, OSPRYBarometerBytes, {});
 
 #ifdef FW_IMAGE

@@ -18,5 +18,6 @@ extern kor_patch<std::uint8_t> OSPRY_patch_without_motion;
 extern kor_patch<std::uint32_t> OSPRY_patch_board_variant;
 extern kor_patch<std::uint64_t> OSPRY_patch_dram_copy;
 extern kor_patch<std::uint32_t> OSPRY_patch_i2c_allow_all;
+extern kor_patch<std::uint32_t> OSPRY_patch_audio_debug;
 using OSPRYBarometerBytes = std::array<std::uint8_t, sizeof(zeph::board::Barometer)>;
 extern kor_patch<OSPRYBarometerBytes> OSPRY_patch_barometer;

@@ -63,6 +63,7 @@ constinit decltype(KOR_dev_scm) KOR_dev_scm{dev_scm(board::script_blocks[0]),
                                             dev_scm(board::script_blocks[1]),
                                             dev_scm(board::script_blocks[2])};
 constinit dev_prng KOR_dev_prng;
+constinit dev_shim KOR_dev_shim(board::shim);
 
 // The watchdogs' limits are placeholders.
 dev_force_wake KOR_dev_ap_force_wake(board::force_wake, board::window_size,
@@ -91,6 +92,7 @@ void _kor_hub_devices_start() {
         start_device(&controller);
     for (dev_scm& block : KOR_dev_scm)
         start_device(&block);
+    start_device(&KOR_dev_shim);
     start_device(&KOR_dev_ap_force_wake);
     start_device(&KOR_dev_dram_force_wake);
 }

@@ -6,6 +6,7 @@
 #include "alwayson/kernel/pmgr.h"
 #include "alwayson/kernel/prng.h"
 #include "alwayson/kernel/scm.h"
+#include "alwayson/kernel/shim.h"
 #include "kernel/interrupts/handlers.h"
 
 extern dev_pmgr KOR_dev_pmgr;
@@ -14,6 +15,7 @@ extern std::array<dev_scm, zeph::board::script_blocks.size()> KOR_dev_scm;
 extern dev_force_wake KOR_dev_ap_force_wake;   ///< the host's own power domain
 extern dev_force_wake KOR_dev_dram_force_wake; ///< that of its memory
 extern dev_prng KOR_dev_prng;
+extern dev_shim KOR_dev_shim;
 
 /// Starts the wrapper and all of the above, and applies the boot tunables. On the boot context.
 void _kor_hub_devices_start();

@@ -10,8 +10,6 @@ OSPRYPlainService stand_in;
 
 namespace OSPRY_services {
 constinit OSPRYService* const baseband = &stand_in<&baseband>;
-constinit OSPRYService* const voice_trigger = &stand_in<&voice_trigger>;
-constinit OSPRYService* const audio = &stand_in<&audio>;
 constinit OSPRYService* const proximity = &stand_in<&proximity>;
 constinit OSPRYService* const light = &stand_in<&light>;
 constinit OSPRYService* const second_light = &stand_in<&second_light>;

@@ -6,6 +6,7 @@
 // first it lies face up with its axes along the world's.
 
 #include "chip/surroundings/geometry.h"
+#include "chip/surroundings/sound.h"
 
 #include <cstdint>
 #include <functional>
@@ -100,6 +101,7 @@ class Surroundings {
     Course<double> charging_current{0}; ///< amperes
     Course<double> light{300};          ///< lux
     Course<Object> nearest_object{{2, 0.18}};
+    Sound sound;
 
   private:
     std::vector<Motion> motions_;

@@ -2,9 +2,11 @@
 // All the hardware that the always-on firmware drives, attached in one line.
 
 #include "chip/devices/core/register_memory.h"
+#include "chip/devices/hub/audio_dsp.h"
 #include "chip/devices/hub/barometer.h"
 #include "chip/devices/hub/inertial_chip.h"
 #include "chip/devices/hub/magnetometers.h"
+#include "chip/devices/hub/pdm_controller.h"
 #include "chip/devices/hub/pins.h"
 #include "chip/devices/hub/power.h"
 #include "chip/devices/hub/script_controller.h"
@@ -19,6 +21,7 @@ class Board {
         std::optional<Magnetometer::Settings> compass_602 = Magnetometer::Settings{};
         std::optional<Magnetometer::Settings> compass_601{};
         std::optional<Barometer::Settings> barometer = Barometer::Settings{};
+        PdmController::Detail microphones = PdmController::usual_detail;
     };
     Board(Coprocessor& coprocessor, const Surroundings& world) : Board(coprocessor, world, {}) {}
     Board(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings);
@@ -36,6 +39,12 @@ class Board {
     std::optional<FifoMagnetometer> compass_602;
     std::optional<PolledMagnetometer> compass_601;
     std::optional<Barometer> barometer;
+
+    Shim shim, dsp_shim;
+    PowerManager audio_power;
+    AudioClocks audio_clocks;
+    PdmController pdm;
+    AudioDsp dsp;
 };
 
 } // namespace chip::hub

@@ -18,6 +18,10 @@ class Pins final : public Device {
     /// Hears it while a block has the pin; otherwise that sees it low.
     void connect_function(std::uint32_t number, Line& line) { pins_.at(number).function = &line; }
     bool level(std::uint32_t number) const { return pins_.at(number).level(); }
+    /// Which block has the pin; 0: none.
+    std::uint32_t function(std::uint32_t number) const {
+        return (pins_.at(number).word & gpio_registers::function) >> gpio_registers::function_shift;
+    }
 
     std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;

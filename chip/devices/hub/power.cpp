@@ -11,11 +11,11 @@ namespace chip::hub {
 namespace pmgr = pmgr_registers;
 using zeph::board::PowerEntry;
 
-PowerManager::PowerManager(Coprocessor& coprocessor) {
-    for (const PowerEntry& entry : zeph::board::power_table)
+PowerManager::PowerManager(Coprocessor& coprocessor, std::uint64_t address, std::span<const PowerEntry> table) : table_(table) {
+    for (const PowerEntry& entry : table_)
         for (const std::int32_t offset : {entry.configuration, entry.state, entry.control})
             if (offset >= 0) registers_[static_cast<std::uint64_t>(offset)] = 0;
-    coprocessor.attach(zeph::board::power_manager, zeph::board::window_size, *this);
+    coprocessor.attach(address, zeph::board::window_size, *this);
 }
 
 std::uint32_t& PowerManager::at(std::uint64_t offset) {
@@ -24,7 +24,7 @@ std::uint32_t& PowerManager::at(std::uint64_t offset) {
 }
 
 std::uint32_t PowerManager::state(std::uint32_t key) {
-    for (const PowerEntry& entry : zeph::board::power_table)
+    for (const PowerEntry& entry : table_)
         if (entry.key == key) return at(static_cast<std::uint64_t>(entry.state)) & pmgr::requested;
     return pmgr::state_off;
 }
@@ -34,7 +34,7 @@ std::uint64_t PowerManager::read(std::uint64_t offset, unsigned) { return at(off
 void PowerManager::write(std::uint64_t offset, unsigned, std::uint64_t wide) {
     const auto value = static_cast<std::uint32_t>(wide);
     const std::uint32_t before = std::exchange(at(offset), value);
-    for (const PowerEntry& entry : zeph::board::power_table) {
+    for (const PowerEntry& entry : table_) {
         if (entry.state != static_cast<std::int64_t>(offset)) continue;
         const std::uint32_t state = value & pmgr::requested;
         const bool has_changed = state != (before & pmgr::requested);

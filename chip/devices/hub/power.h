@@ -12,7 +12,8 @@ namespace chip::hub {
 /// Every change is done at once.
 class PowerManager final : public Device {
   public:
-    explicit PowerManager(Coprocessor& coprocessor);
+    PowerManager(Coprocessor& coprocessor, std::uint64_t address,
+ std::span<const zeph::board::PowerEntry> table);
 
     /// Hears whether the block has power and is out of reset.
     void connect(std::uint32_t key, std::function<void(bool works)> block) {
@@ -27,6 +28,7 @@ class PowerManager final : public Device {
   private:
     std::uint32_t& at(std::uint64_t offset);
 
+    const std::span<const zeph::board::PowerEntry> table_;
     std::map<std::uint64_t, std::uint32_t> registers_;
     std::map<std::uint32_t, std::function<void(bool)>> blocks_;
 };

@@ -22,6 +22,7 @@ struct Boot {
     std::uint64_t dram_copy = 0;
     std::uint32_t i2c_allow_all = 0;
     zeph::board::Barometer barometer{};
+    std::uint32_t audio_debug = 0;
 
     /// With a seed that follows from a number, so that a run can be repeated. A real host takes it
     /// from its own source of entropy.

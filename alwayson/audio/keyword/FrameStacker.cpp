@@ -1,0 +1,43 @@
+#include "alwayson/audio/keyword/FrameStacker.h"
+
+#include <algorithm>
+
+namespace nde {
+
+bool FrameStacker::setup(const Shape& shape, Arena& arena) {
+    if (shape.frames == 0 || shape.elements == 0) return false;
+    const std::uint64_t span = shape.skipNewest + (shape.frames - 1) * (shape.gap + 1ull);
+    if (span >= arena.left()) return false;
+    shape_ = shape;
+    delay_ = shape.centred ? (span + 1) / 2 : 0;
+    lead_ = shape.centred ? delay_ : span;
+    return arena.take(ring_, shape.elements * (span + 1));
+}
+
+void FrameStacker::reset() { write_ = pushed_ = 0; }
+
+void FrameStacker::append(const float* frame) {
+    std::copy_n(frame, shape_.elements, &ring_[write_]);
+    write_ += shape_.elements;
+    if (write_ == ring_.size()) write_ = 0;
+}
+
+bool FrameStacker::push(const float* frame) {
+    for (std::uint32_t copies = pushed_ == 0 ? lead_ + 1 : 1; copies > 0; --copies)
+        append(frame);
+    if (pushed_ <= delay_) ++pushed_;
+    return pushed_ > delay_;
+}
+
+void FrameStacker::output(float* stacked) const {
+    if (outputSize() == ring_.size()) {
+        std::rotate_copy(ring_.begin(), ring_.begin() + write_, ring_.end(), stacked);
+        return;
+    }
+    const std::size_t step = (shape_.gap + 1ull) * shape_.elements;
+    for (std::size_t frame = 0; frame < shape_.frames; ++frame)
+        stacked =
+            std::copy_n(&ring_[(write_ + frame * step) % ring_.size()], shape_.elements, stacked);
+}
+
+} // namespace nde

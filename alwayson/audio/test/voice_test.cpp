@@ -1,0 +1,136 @@
+// The voice trigger, from the air to the host's doorbell.
+
+#include "alwayson/audio/test/rig.h"
+#include "alwayson/audio/voice/VemraZEPHVoiceTriggerKORQueue.h"
+
+namespace {
+
+using namespace voice;
+
+template <Detail detail>
+struct VoiceRig : AudioRig<detail> {
+    OSPRYResult tell(std::uint16_t code, const Bytes& data = {}) {
+        return this->hub.command(this->sound.voice_service, code, data).status;
+    }
+    std::uint32_t property(Property id) { return this->hub.get(this->sound.voice_service, id).word(); }
+    const Bytes blob = audio_data::keyword_blob();
+};
+using Voice = VoiceRig<Detail::samples>;
+using VoiceBits = VoiceRig<Detail::bits>;
+
+TEST_F(VoiceBits, ThePhraseWakesTheHostWhichFindsItInTheHistory) {
+    Bytes stream;
+    board.pdm.listener = [&](std::span<const std::uint8_t> frame) {
+        for (const std::uint8_t byte : frame)
+            stream.push_back(std::byte{byte});
+    };
+    ASSERT_TRUE(sound.load_keyword(blob) && sound.start_listening() && capture() && hub.sleep());
+    const double words_end = world.sound.play(now(), audio_data::other_words(), 16000);
+    const double start = words_end + 0.3;
+    world.sound.play(start, audio_data::phrase(), 16000);
+    world.sound.hiss(now(), 100, 0.005);
+
+    machine.run_until(24'000'000 * 6, [&] { return host.poll(), !hub.wake_requests().empty(); });
+    ASSERT_TRUE(hub.pass(100'000));
+    ASSERT_EQ(hub.wake_requests().size(), 1u);
+    EXPECT_EQ(hub.wake_requests()[0].value, wake_reason);
+    heard.clear();
+    ASSERT_TRUE(hub.wake());
+
+    const auto reports = take(sound.voice_service);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_EQ(reports[0].header.type, report::trigger);
+    EXPECT_EQ(reports[0].header.value, 1);
+    ASSERT_EQ(reports[0].payload.size(), 156u);
+    const auto event = unpack<VoiceTriggerEventRecord>(reports[0].payload);
+    EXPECT_NEAR(event.timeStamp / 1e6, start, 0.1);
+    EXPECT_EQ(event.stateSize, 20u);
+
+    // The frames that were thrown away while the microphones settled come first in the stream.
+    const AudioBlock history = blocks().at(0);
+    const Bytes kept = pack(Bytes(std::as_bytes(std::span(history.samples)).begin(),
+                                  std::as_bytes(std::span(history.samples)).end()));
+    ASSERT_EQ(kept.size(), 256'000u);
+    const auto found = std::ranges::search(stream, kept);
+    ASSERT_FALSE(found.empty());
+    EXPECT_LT(stream.end() - found.end(), 8 * 16 * 25);
+    EXPECT_NEAR((found.end() - stream.begin() - history.prefix.position) / 8 / 16, 24, 1);
+    EXPECT_NEAR((history.prefix.position / 8 - event.sampleCount) / 16e3,
+                (history.prefix.timeStamp - event.timeStamp) / 1e6, 0.001);
+    EXPECT_EQ(property(kPropertyDroppedMessages), 0u);
+    EXPECT_EQ(property(kPropertyQueuedBytes), 0u);
+}
+
+TEST_F(Voice, CommandsMoveItThroughItsStates) {
+    const auto configure = [&](const Bytes& data) { return sound.load_keyword(data).status; };
+    Bytes wrong_magic = blob;
+    wrong_magic[0] = {};
+    const struct {
+        const char* what;
+        std::function<OSPRYResult()> step;
+        OSPRYResult status;
+        audio::Code state;
+    } steps[] = {
+        {"start", [&] { return tell(command::start); }, OSPRY_ERR_NOT_READY, state::ready},
+        {"reset", [&] { return tell(command::reset); }, OSPRY_OK, state::ready},
+        {"configure", [&] { return configure(blob); }, OSPRY_OK, state::configured},
+        {"too long", [&] { return configure(Bytes(40961)); }, OSPRY_ERR_NO_RESOURCES, state::configured},
+        {"in place", [&] { return tell(command::configure); }, OSPRY_OK, state::configured},
+        {"start", [&] { return tell(command::start); }, OSPRY_OK, state::running},
+        {"start again", [&] { return tell(command::start); }, OSPRY_OK, state::running},
+        {"while it runs", [&] { return configure(blob); }, OSPRY_ERR_BUSY, state::running},
+        {"reset", [&] { return tell(command::reset); }, OSPRY_OK, state::configured},
+        {"refused", [&] { return configure(wrong_magic); }, OSPRY_ERR_NO_RESOURCES, state::ready},
+        {"start", [&] { return tell(command::start); }, OSPRY_ERR_NOT_READY, state::ready},
+        {"configure", [&] { return configure(blob); }, OSPRY_OK, state::configured},
+        {"unknown", [&] { return tell(38); }, OSPRY_ERR_UNSUPPORTED, state::configured},
+    };
+    for (const auto& [what, step, status, after] : steps) {
+        EXPECT_EQ(step(), status) << what;
+        EXPECT_EQ(property(kPropertyState), after) << what;
+    }
+    EXPECT_EQ(hub.shared_command(sound.voice_service, command::ping, pack(1, 2, 3), 4).reply, pack(1));
+    EXPECT_EQ(hub.set(sound.voice_service, 7, 0).status, OSPRY_ERR_NOT_WRITABLE);
+    EXPECT_EQ(hub.set(sound.voice_service, 8, 0).status, OSPRY_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(hub.get(sound.voice_service, 21).status, OSPRY_ERR_UNSUPPORTED);
+}
+
+TEST_F(Voice, TheTestCommandTriggersAfterItsSeconds) {
+    const auto test = [&](std::uint8_t which, std::uint8_t seconds) {
+        return tell(command::test, pack(which, seconds));
+    };
+    EXPECT_EQ(test(1, 1), OSPRY_ERR_BAD_ARGUMENT);
+    ASSERT_TRUE(!test(0, 1) && !test(0, 0) && hub.pass(1'100'000));
+    const double asked = now();
+    ASSERT_TRUE(!test(0, 2) && hub.pass(5'000'000));
+    const auto reports = take(sound.voice_service);
+    ASSERT_EQ(reports.size(), 1u);
+    EXPECT_NEAR(reports[0].time() / 1e6, asked + 2, 0.01);
+}
+
+TEST_F(Voice, EightWaitingPacketsStayWholeAndTheNinthIsCounted) {
+    ASSERT_TRUE(sound.load_keyword(blob) && sound.start_listening());
+    audio::DataCallbackRegistration callback = unpack<audio::DataCallbackRegistration>(
+        sound.get(audio::node::callback, audio::DataCallbackProperties::kRegistration).reply);
+    // From the main loop, which the thread can't interrupt, and out of one buffer.
+    const auto send = [&](std::uint32_t kind, std::vector<std::uint32_t> sizes) {
+        return inside([&] {
+            Bytes buffer(1188);
+            for (const std::uint32_t size : sizes) {
+                std::ranges::copy(pack(audio::AudioPacketHeader{.kind = kind, .length = 36 + size}), buffer.begin());
+                callback.function(callback.userData, std::span(buffer).first(36 + size), 0, 0);
+            }
+        }) && hub.pass(10'000);
+    };
+    ASSERT_TRUE(send(audio::AudioPacketHeader::data, {2, 4, 8, 0, 32, 64, 128, 256, 512}));
+    EXPECT_EQ(property(kPropertyPacketCount), 7u);
+    EXPECT_EQ(property(kPropertyByteCount), 510u - 16);
+    EXPECT_EQ(property(kPropertyDroppedMessages), 1u);
+    EXPECT_EQ(property(kPropertyDroppedBytes), 36u + 512);
+
+    ASSERT_TRUE(send(audio::AudioPacketHeader::restart, {0}));
+    EXPECT_EQ(property(kPropertyByteCount), 0u);
+    EXPECT_EQ(property(kPropertyState), state::running);
+}
+
+} // namespace

@@ -1,0 +1,89 @@
+#pragma once
+// An affine layer that learns by Adam, and its 8-bit form.
+
+#include "alwayson/audio/trainer/blob_writer.h"
+#include "alwayson/audio/trainer/speech.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+namespace trainer {
+
+template <std::size_t Inputs, std::size_t Outputs>
+class Dense {
+  public:
+    using Input = std::array<float, Inputs>;
+    using Output = std::array<float, Outputs>;
+
+    explicit Dense(Random& random) {
+        for (std::size_t k = 0; k < Inputs; ++k)
+            for (float& weight : weights_[k])
+                weight = random.normal() / std::sqrt(Inputs);
+    }
+
+    Output forward(const Input& x) const {
+        Output y = weights_[Inputs];
+        for (std::size_t k = 0; k < Inputs; ++k)
+            add(y, weights_[k], x[k]);
+        return y;
+    }
+
+    /// Adds one example's gradient to the batch's.
+    void learn(const Input& x, const Output error) {
+        for (std::size_t k = 0; k < Inputs; ++k)
+            add(gradient_[k], error, x[k]);
+        add(gradient_[Inputs], error, 1);
+    }
+    Input backward(const Output& error) const {
+        Input back{};
+        for (std::size_t j = 0; j < Outputs; ++j)
+            for (std::size_t k = 0; k < Inputs; ++k)
+                back[k] += weights_[k][j] * error[j];
+        return back;
+    }
+
+    /// Ends a batch. The decay keeps the weights within reach of one 8-bit scale.
+    void update(float rate, float decay) {
+        for (std::size_t k = 0; k <= Inputs; ++k)
+            for (std::size_t j = 0; j < Outputs; ++j) {
+                const float g = std::exchange(gradient_[k][j], 0);
+                float &mean = mean_[k][j], &square = square_[k][j], &weight = weights_[k][j];
+                mean += 0.1f * (g - mean);
+                square += 0.002f * (g * g + 1e-12f - square);
+                weight -= rate * (mean / std::sqrt(square) + decay * weight);
+            }
+    }
+
+    /// For inputs u from 0 to 1 that stand for x = (u - zero) × span, and outputs divided by
+    /// `output_span`.
+    Blob quantised(float zero, float span, float output_span) const {
+        float largest = 0;
+        for (std::size_t k = 0; k < Inputs; ++k)
+            for (const float weight : weights_[k])
+                largest = std::max(largest, std::abs(weight));
+        const float step = largest / 127;
+        constexpr std::size_t unit = nde::quantised_row_unit, row = (Inputs + unit - 1) / unit * unit;
+        std::vector<std::int8_t> bytes(row * Outputs);
+        std::vector<std::int32_t> biases;
+        for (std::size_t j = 0; j < Outputs; ++j) {
+            float sum = 0;
+            for (std::size_t k = 0; k < Inputs; ++k)
+                sum += bytes[j * row + k] = static_cast<std::int8_t>(std::lrint(weights_[k][j] / step));
+            biases.push_back(std::lrint(255 * (weights_[Inputs][j] / (step * span) - zero * sum)));
+        }
+        return bytes_of(bytes, biases, step * span / output_span);
+    }
+
+  private:
+    static void add(Output& to, const Output& from, float factor) {
+        for (std::size_t j = 0; j < Outputs; ++j)
+            to[j] += from[j] * factor;
+    }
+
+    /// A row for each input, and then the biases.
+    std::array<Output, Inputs + 1> weights_{}, gradient_{}, mean_{}, square_{};
+};
+
+} // namespace trainer

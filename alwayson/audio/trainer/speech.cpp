@@ -1,0 +1,146 @@
+#include "alwayson/audio/trainer/speech.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <numbers>
+#include <numeric>
+#include <regex>
+#include <stdexcept>
+
+namespace trainer {
+namespace {
+
+constexpr const char* accents[] = {"en-us",      "en-us",          "en-gb",          "en-gb-x-rp",
+                                   "en-us-nyc",  "en-gb-scotland", "en-gb-x-gbclan", "en-029",
+                                   "en-gb-x-gbcwmd"};
+
+constexpr const char* small_words[] = {
+    "the", "a",    "and",  "of",   "to",   "in",   "is",    "it",    "that", "they", "we",
+    "you", "he",   "she",  "was",  "for",  "on",   "with",  "at",    "by",   "this", "have",
+    "say", "well", "tell", "will", "make", "next", "likes", "takes", "day",  "way",  "six"};
+
+constexpr const char* close_names[] = {"Alex",  "Alexa", "Felix",  "Ellen", "Ella",  "Ellie", "Elliot",
+                                       "Alice", "Eric",  "Elvis",  "Alan",  "Helen", "Emma",  "Max",
+                                       "Nick",  "Lex",   "Phoenix", "Onyx", "Elsa",  "Eddie"};
+
+std::vector<std::string> lines_of(const std::string& command) {
+    std::vector<std::string> lines;
+    std::FILE* const pipe = popen(command.c_str(), "r");
+    for (char line[256]; pipe && std::fgets(line, sizeof line, pipe);)
+        lines.emplace_back(line, std::strcspn(line, "\n"));
+    if (!pipe || pclose(pipe) != 0 || lines.empty()) throw std::runtime_error("failed: " + command);
+    return lines;
+}
+
+/// From the first to the last 10 ms that come within 32 dB of the loudest.
+Audio trimmed(const Audio& audio) {
+    constexpr std::size_t block = sample_rate / 100;
+    std::vector<double> levels;
+    for (auto at = audio.begin(); audio.end() - at >= std::ptrdiff_t{block}; at += block)
+        levels.push_back(level({at, at + block}));
+    if (levels.empty()) throw std::runtime_error("espeak-ng has said nothing");
+    const auto audible = [least = std::ranges::max(levels) / 40](double v) { return v >= least; };
+    const auto first = std::ranges::find_if(levels, audible) - levels.begin();
+    const auto end = std::find_if(levels.rbegin(), levels.rend(), audible).base() - levels.begin();
+    return {audio.begin() + first * block, audio.begin() + end * block};
+}
+
+} // namespace
+
+double Random::normal() {
+    const double radius = std::sqrt(-2 * std::log(1 - between(0, 1)));
+    return radius * std::cos(between(0, 2 * std::numbers::pi));
+}
+
+Speakers::Speakers(Cast cast, std::filesystem::path folder) : folder_(std::move(folder)) {
+    std::filesystem::create_directories(folder_);
+    const bool kept_out = cast == Cast::kept_out;
+
+    // Every fifth variant is kept out, twenty of them.
+    const auto all = lines_of("espeak-ng --voices=variant | grep -o '!v/[A-Za-z0-9]*' | cut -c4- |"
+                              " grep -vx Mr | LC_ALL=C sort");
+    for (std::size_t i = 0; i < all.size(); ++i)
+        if ((i % 5 == 2 && i < 100) == kept_out) variants_.push_back(all[i]);
+
+    // The dictionary is split in runs, so that a word's inflections mostly stay together.
+    const auto dictionary = lines_of("LC_ALL=C grep -xE '[A-Za-z][a-z]{2,9}' /usr/share/dict/words");
+    const std::regex similar("^h?el|^al[ei]|l[eiy]x|[aei]l+[iy]c|ell[ie]|licks|[ie]x$|[eai]l.*[kc]s$",
+                             std::regex::icase);
+    for (std::size_t i = 0; i < dictionary.size(); ++i) {
+        if ((i / 16 % 3 == 0) != kept_out) continue;
+        words_.push_back(dictionary[i]);
+        if (std::regex_search(dictionary[i], similar)) similar_words_.push_back(dictionary[i]);
+    }
+}
+
+Voice Speakers::voice(const std::string& variant, Random& random) {
+    return {random.pick(accents), variant, static_cast<int>(random.between(130, 210)),
+            static_cast<int>(random.between(30, 70))};
+}
+
+Audio Speakers::say(const std::string& text, const Voice& voice) const {
+    const std::string speak = "espeak-ng --stdout -v " + voice.accent + "+" + voice.variant +
+                              " -s " + std::to_string(voice.words_a_minute) + " -p " +
+                              std::to_string(voice.pitch) + " '" + text + "'";
+    const std::filesystem::path file = folder_ / std::to_string(std::hash<std::string>{}(speak));
+    if (!exists(file)) {
+        const std::string partial = file.string() + ".part";
+        const std::string command = speak + " | sox -V1 -D -v 0.8 -t wav - -t s16 -r 16000 '" + partial + "'";
+        if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
+        std::filesystem::rename(partial, file);
+    }
+    std::vector<std::int16_t> samples(file_size(file) / 2);
+    std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(samples.data()), 2 * samples.size());
+    return trimmed({samples.begin(), samples.end()});
+}
+
+std::string Speakers::sentence(Random& random) const {
+    std::string text = random.one_in(8) ? "Hey " : "";
+    for (std::size_t words = 8 + random.below(12); words > 0; --words) {
+        text += random.one_in(2) ? random.pick(small_words) : random.pick(words_).c_str();
+        text += random.one_in(12) ? ", " : " ";
+    }
+    return text + (random.one_in(4) ? "?" : ".");
+}
+
+std::string Speakers::near_miss(Random& random) const {
+    constexpr const char* calls[] = {"Hey", "Hey", "Hey", "Hey", "they", "say", "a", "okay", "the"};
+    const std::string call = random.pick(calls);
+    switch (random.below(8)) {
+    case 0: return (random.one_in(2) ? "" : std::string("with ")) + "Ellix";
+    case 1:
+    case 2:
+    case 3: return call + " " + random.pick(close_names);
+    case 4: return call + " " + random.pick(words_);
+    default: return call + " " + random.pick(similar_words_);
+    }
+}
+
+double level(const Audio& audio) {
+    return std::sqrt(std::inner_product(audio.begin(), audio.end(), audio.begin(), 0.0) / audio.size());
+}
+
+void scale(Audio& audio, double gain) {
+    for (float& sample : audio)
+        sample *= gain;
+}
+
+void add_noise(Audio& audio, double deviation, Random& random) {
+    for (float& sample : audio)
+        sample += deviation * random.normal();
+}
+
+void append_silence(Audio& audio, double seconds) {
+    audio.resize(audio.size() + static_cast<std::size_t>(seconds * sample_rate));
+}
+
+std::vector<std::int16_t> samples_of(const Audio& audio) {
+    std::vector<std::int16_t> samples;
+    for (const float sample : audio)
+        samples.push_back(static_cast<std::int16_t>(std::lrint(std::clamp(sample, -32768.0f, 32767.0f))));
+    return samples;
+}
+
+} // namespace trainer
