@@ -21,6 +21,7 @@ class Story {
   public:
     explicit Story(HubMachine& machine) : machine_(machine), hub_(machine.hub) {
         hub_.listen([this](const Report& report) {
+            if (report.service.name != "accel" && report.service.name != "gyro") return;
             (report.header.type == zeph::report::rotation ? rotations_ : accelerations_)
                 .push_back({report.header.timestamp, unpack<zeph::AxisSample>(report.payload),
                             report.was_stored});

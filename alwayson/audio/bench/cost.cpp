@@ -49,7 +49,7 @@ Counts measure_image(const char* image, bool may_idle) {
     const auto machine = std::make_unique<HubMachine>();
     chip::hub::HubHost& hub = machine->hub;
     chip::hub::AudioHost sound(hub);
-    auto boot = chip::hub::Boot::repeatable(1);
+    auto boot = chip::hub::Boot::quiet();
     boot.may_idle = may_idle;
     if (!machine->start(image, boot) || !hub.open() ||
         !sound.load_keyword(audio_data::keyword_blob()) || !sound.start_listening() ||

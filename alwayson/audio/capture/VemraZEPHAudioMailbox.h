@@ -54,7 +54,7 @@ class VemraZEPHAudioMailbox final : public VemraZEPHAudioNode {
     OSPRYResult _buildReport(OSPRYBytes frames, const StreamPlace& place);
     OSPRYResult _dispatchLiveData();
 
-    struct [[gnu::packed]] {
+    struct [[gnu::packed, gnu::aligned(8)]] {
         AudioReportPrefix prefix;
         AudioPacket<largest_payload> packet;
     } outgoing_;

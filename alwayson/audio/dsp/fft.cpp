@@ -30,6 +30,9 @@ constexpr Twiddles twiddles(double first, double second) {
 }
 inline Lanes exchange_parts(Lanes z) { return __builtin_shufflevector(z, z, 1, 0, 3, 2); }
 inline Lanes exchange_values(Lanes z) { return __builtin_shufflevector(z, z, 2, 3, 0, 1); }
+inline Lanes low_values(Lanes a, Lanes b) { return __builtin_shufflevector(a, b, 0, 1, 4, 5); }
+inline Lanes high_values(Lanes a, Lanes b) { return __builtin_shufflevector(a, b, 2, 3, 6, 7); }
+constexpr Lanes conjugate{1, -1, 1, -1};
 inline Lanes turn(Lanes z, const Twiddles& w) {
     return fused(exchange_parts(z), w.sines, z * w.cosines);
 }
@@ -72,40 +75,58 @@ constexpr auto reversal = [] {
     return pairs;
 }();
 
-template <unsigned Points>
-void first_stage(const float* x, float* z) {
+/// Each pass over the memory does two stages. So many floats lie in each quarter of this block,
+/// whose halves are the next stage's blocks 2 index and 2 index + 1.
+template <unsigned Quarter>
+inline void two_stages(float* block, unsigned index) {
+    const Twiddles whole = stage_twiddles[index];
+    const Twiddles low = stage_twiddles[2 * index], high = stage_twiddles[2 * index + 1];
 #pragma GCC unroll 8
-    for (unsigned i = 0; i < Points / 2; i += 4) {
-        const Lanes p = load(x + i), q = load(x + i + Points / 2);
-        store(z + i, p + q);
-        store(z + i + Points / 2, p - q);
+    for (float* z = block; z != block + Quarter; z += 4) {
+        const Lanes a = load(z), c = turn(load(z + 2 * Quarter), whole);
+        const Lanes b = load(z + Quarter), d = turn(load(z + 3 * Quarter), whole);
+        const Lanes upper = turn(b + d, low), lower = turn(b - d, high);
+        store(z, (a + c) + upper);
+        store(z + Quarter, (a + c) - upper);
+        store(z + 2 * Quarter, (a - c) + lower);
+        store(z + 3 * Quarter, (a - c) - lower);
     }
 }
 
-/// The stage whose half blocks have so many floats, and those after it but the last.
-template <unsigned Points, unsigned Half>
+/// The first stage needs no twiddles, and the second only a quarter turn. The shorter transform has
+/// an odd number of stages, and does only the first here.
+template <unsigned Points>
+void first_stages(const float* x, float* z) {
+    constexpr unsigned quarter = Points / 4;
+#pragma GCC unroll 8
+    for (unsigned i = 0; i < quarter; i += 4) {
+        const Lanes a = load(x + i), c = load(x + i + 2 * quarter);
+        const Lanes b = load(x + i + quarter), d = load(x + i + 3 * quarter);
+        constexpr bool both = Points == 512;
+        const Lanes turned = exchange_parts(b - d) * conjugate;
+        store(z + i, both ? (a + c) + (b + d) : a + c);
+        store(z + i + quarter, both ? (a + c) - (b + d) : b + d);
+        store(z + i + 2 * quarter, both ? (a - c) + turned : a - c);
+        store(z + i + 3 * quarter, both ? (a - c) - turned : b - d);
+    }
+}
+
+template <unsigned Points, unsigned Quarter>
 void middle_stages(float* z) {
-    float* block = z;
-    for (unsigned index = 0; index < Points / Half / 2; ++index, block += 2 * Half) {
-        const Twiddles w = stage_twiddles[index];
-#pragma GCC unroll 8
-        for (unsigned i = 0; i < Half; i += 4) {
-            const Lanes p = load(block + i), q = turn(load(block + i + Half), w);
-            store(block + i, p + q);
-            store(block + i + Half, p - q);
-        }
-    }
-    if constexpr (Half > 4) middle_stages<Points, Half / 2>(z);
+    for (unsigned index = 0; index < Points / Quarter / 4; ++index)
+        two_stages<Quarter>(z + 4 * Quarter * index, index);
 }
 
+/// The last stage's pairs lie within a vector.
 template <unsigned Points>
-void last_stage(float* z) {
+void last_stages(float* z) {
+#pragma GCC unroll 8
     for (unsigned i = 0; i < Points / 8; ++i, z += 8) {
-        const Lanes a = load(z), b = load(z + 4);
-        const Lanes p = __builtin_shufflevector(a, b, 0, 1, 4, 5);
-        const Lanes q = turn(__builtin_shufflevector(a, b, 2, 3, 6, 7), last_stage_twiddles[i]);
-        store(z, __builtin_shufflevector(p + q, p - q, 0, 1, 4, 5));
-        store(z + 4, __builtin_shufflevector(p + q, p - q, 2, 3, 6, 7));
+        const Lanes first = load(z), second = turn(load(z + 4), stage_twiddles[i]);
+        const Lanes a = first + second, b = first - second;
+        const Lanes p = low_values(a, b), q = turn(high_values(a, b), last_stage_twiddles[i]);
+        store(z, low_values(p + q, p - q));
+        store(z + 4, high_values(p + q, p - q));
     }
 }
 
@@ -124,9 +145,9 @@ void split_real(float* z) {
     const float even = 2 * z[0], odd = 2 * z[1];
     z[0] = even + odd;
     z[1] = even - odd;
-    constexpr Lanes conjugate{1, -1, 1, -1};
     float* low = z + 2;
     float* high = z + Points - 4;
+#pragma GCC unroll 8
     for (const Twiddles& w : post_twiddles<Points>) {
         const Lanes a = load(low), b = exchange_values(load(high)) * conjugate;
         const Lanes sum = a + b, turned = turn(a - b, w);
@@ -139,9 +160,10 @@ void split_real(float* z) {
 
 template <unsigned Points>
 void real_transform(const float* x, float* out) {
-    first_stage<Points>(x, out);
-    middle_stages<Points, Points / 4>(out);
-    last_stage<Points>(out);
+    first_stages<Points>(x, out);
+    middle_stages<Points, 32>(out);
+    middle_stages<Points, 8>(out);
+    last_stages<Points>(out);
     put_in_order<Points>(out);
     split_real<Points>(out);
 }

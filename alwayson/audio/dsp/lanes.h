@@ -4,6 +4,10 @@
 #include <cstdint>
 #include <cstring>
 
+#ifdef __aarch64__
+#include <arm_neon.h>
+#endif
+
 namespace dsp {
 
 using Lanes = float __attribute__((vector_size(16)));
@@ -20,13 +24,29 @@ inline void store(void* to, Vector value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+/// Four signed 16-bit numbers.
+inline Lanes load_shorts(const void* from) {
+#ifdef __aarch64__
+    return vcvtq_f32_s32(vmovl_s16(load<int16x4_t>(from)));
+#else
+    using Shorts = std::int16_t __attribute__((vector_size(8)));
+    return __builtin_convertvector(load<Shorts>(from), Lanes);
+#endif
+}
+
 inline Lanes splat(float value) { return Lanes{value, value, value, value}; }
-inline float total(Lanes lanes) { return (lanes[0] + lanes[1]) + (lanes[2] + lanes[3]); }
+inline float total(Lanes lanes) {
+#ifdef __aarch64__
+    return vaddvq_f32(lanes);
+#else
+    return (lanes[0] + lanes[1]) + (lanes[2] + lanes[3]);
+#endif
+}
 
 /// a b + c, rounded once.
 inline Lanes fused(Lanes a, Lanes b, Lanes c) {
 #ifdef __aarch64__
-    return __builtin_aarch64_fmav4sf(a, b, c);
+    return vfmaq_f32(c, a, b);
 #else
     return Lanes{__builtin_fmaf(a[0], b[0], c[0]), __builtin_fmaf(a[1], b[1], c[1]),
                  __builtin_fmaf(a[2], b[2], c[2]), __builtin_fmaf(a[3], b[3], c[3])};

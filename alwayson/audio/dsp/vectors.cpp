@@ -24,9 +24,7 @@ struct Strided {
     Lanes one(std::size_t i) const { return splat(first[static_cast<dsp_stride>(i) * stride]); }
     Lanes four(std::size_t i) const {
         if constexpr (std::is_same_v<Element, float>) return dsp::load(first + i);
-        using Shorts = std::int16_t __attribute__((vector_size(8)));
-        const auto wide = __builtin_convertvector(dsp::load<Shorts>(first + i), dsp::IntLanes);
-        return __builtin_convertvector(wide, Lanes);
+        return dsp::load_shorts(first + i);
     }
 };
 using Floats = Strided<float>;
@@ -56,13 +54,14 @@ inline float fold(std::size_t n, Step step, Inputs... in) {
     std::size_t i = 0;
     Lanes sums{};
     if (((in.stride == 1) && ...)) {
-        for (; i + 16 <= n; i += 16) {
+        for (const std::size_t whole = n & ~std::size_t{15}; i != whole; i += 16) {
 #pragma GCC unroll 4
             for (unsigned k = 0; k < 16; k += 4)
                 sums = step(sums, in.four(i + k)...);
         }
-        for (; i + 4 <= n; i += 4)
-            sums = step(sums, in.four(i)...);
+        if (n & 8) sums = step(step(sums, in.four(i)...), in.four(i + 4)...), i += 8;
+        if (n & 4) sums = step(sums, in.four(i)...), i += 4;
+        if (i == n) return dsp::total(sums);
     }
     sums = splat(dsp::total(sums));
     for (; i < n; ++i)

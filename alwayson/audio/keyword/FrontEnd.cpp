@@ -169,8 +169,9 @@ void FrontEnd::computeFeatures() {
             dsp_dot(energies, 1, &cosines_[j * row], 1, &features_[j], row);
         dsp_mul(features_.data(), 1, lifter_.data(), 1, features_.data(), 1, features_.size());
     }
-    if (parameters_.includeC0 && !parameters_.keepC0First)
-        std::ranges::rotate(features_.first(parameters_.cepstra()), features_.begin() + 1);
+    if (!parameters_.includeC0 || parameters_.keepC0First) return;
+    const float c0 = features_[0];
+    *std::copy_n(features_.begin() + 1, parameters_.numCeps, features_.begin()) = c0;
 }
 
 } // namespace nde

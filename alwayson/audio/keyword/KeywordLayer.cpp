@@ -43,6 +43,7 @@ void log_softmax(float* v, int count) {
 void clip(float* v, int count) {
     const auto clipped = [](auto x) { return x <= 0 ? 0 : x > 1 ? 1 : x; };
     int i = 0;
+#pragma GCC unroll 4
     for (; i + 4 <= count; i += 4)
         dsp::store(v + i, clipped(dsp::load(v + i)));
     for (; i < count; ++i)
@@ -107,10 +108,12 @@ class AffineLayer final : public KeywordLayer {
 /// The inputs, 0 to 1, become bytes. The product wants them signed, so they are lowered by 128, and
 /// the biases raised by what that takes from each row.
 class QuantisedLayer final : public KeywordLayer {
+    using Wrapping = std::uint32_t __attribute__((vector_size(16)));
+
     bool setup(Bytes data, Arena& arena) override {
         row_ = (inputs_ + quantised_row_unit - 1) / quantised_row_unit * quantised_row_unit;
         weights_ = view<std::int8_t>(data, 0, (row_ + 4) * outputs_ + sizeof scale_);
-        if (!weights_ || !arena.take(biases_, outputs_)) return false;
+        if (!weights_ || !arena.take(biases_, (outputs_ + 3) / 4 * 4)) return false;
         read(data, data.size() - sizeof scale_, scale_);
         scale_ = static_cast<float>(scale_ / 255.0);
         for (std::uint32_t r = 0; r < outputs_; ++r) {
@@ -125,8 +128,12 @@ class QuantisedLayer final : public KeywordLayer {
         for (std::uint32_t first = 0; first < outputs_; first += 4) {
             const std::uint32_t rows = std::min(outputs_ - first, 4u);
             const dsp::IntLanes sums = row_products(weights_ + first * row_, rows, bytes, row_);
-            for (std::uint32_t r = 0; r < rows; ++r)
-                y[first + r] = scale_ * static_cast<std::int32_t>(sums[r] + biases_[first + r]);
+            const auto biased = dsp::IntLanes(Wrapping(sums) + dsp::load<Wrapping>(&biases_[first]));
+            const dsp::Lanes results = scale_ * __builtin_convertvector(biased, dsp::Lanes);
+            if (rows == 4)
+                dsp::store(y + first, results);
+            else
+                std::memcpy(y + first, &results, rows * sizeof(float));
         }
     }
     const std::int8_t* weights_ = nullptr;

@@ -6,10 +6,6 @@
 #include <algorithm>
 #include <bit>
 
-#ifdef __aarch64__
-#include <arm_neon.h>
-#endif
-
 namespace nde {
 
 /// The low byte of each value times 255, rounded to even, less 128. The padding stands for 0.

@@ -19,7 +19,7 @@ namespace {
 constexpr std::size_t cepstra = 13, stacked = 25, inputs = cepstra * stacked, hidden = 48;
 constexpr std::size_t states = 12, classes = states + 1, filler = states;
 constexpr std::size_t shift = 160, frame_middle = 200; ///< samples
-constexpr std::uint32_t frame_skip = 1;
+constexpr std::uint32_t frame_skip = 2;
 /// The deviations of a feature, and the range of a hidden unit, that fit into a byte.
 constexpr float input_span = 8, hidden_span = 6;
 
@@ -186,10 +186,10 @@ struct Network {
     Dense<hidden, classes> last;
 };
 
-/// Moves the borders between a phrase's states to where the network hears them. A state keeps a
-/// frame for each step of the decoder, and a few more.
+/// Moves the borders between a phrase's states to where the network hears them. A state keeps the
+/// frames of one step of the decoder at least.
 void realign(Corpus& corpus, const Corpus::Range& range, const Network& network) {
-    constexpr std::size_t shortest = 3;
+    constexpr std::size_t shortest = frame_skip + 1;
     const std::size_t length = range.end - range.first;
     if (length < states * shortest) return;
     std::vector<std::array<float, states>> sums(length + 1); // of the frames before each
