@@ -195,6 +195,7 @@ kor_status dev_shim_channel::transfer(kor_transfer_direction direction, std::spa
         for (; next != end; ++next)
             arch::write(port, static_cast<std::uint8_t>(*next));
     } else {
+#pragma GCC unroll 4
         for (std::byte* const last = next + *moved / 16 * 16; next != last; next += 16) {
             const arch::Word128 entry = arch::read128(port);
             std::memcpy(next, &entry, sizeof entry);

@@ -216,6 +216,7 @@ TEST_F(HubEndpoints, WakeReportsRingOnceHoldTheHostAwakeAndArriveInOrder) {
     ASSERT_FALSE(heard.empty());
     EXPECT_EQ(heard.front().header.reserved + 0, OSPRYReportHeader::woke_host);
     EXPECT_EQ(numbers("als"), up_to(5));
+    EXPECT_EQ(take("zeph-audio").size(), 1u); // its history, as at every wake
     EXPECT_TRUE(heard.empty());
     EXPECT_EQ(waking.power, "01");
 }

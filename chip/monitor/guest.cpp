@@ -74,7 +74,7 @@ void Guest::switch_off() {
     if (!is_on_) return;
     call(Call::switch_off);
     while (processors::is_on(processor_))
-        world::pause();
+        world::pause_without_alarms();
     is_on_ = false;
 }
 
@@ -110,7 +110,7 @@ void Guest::call(Call what) {
     call_ = what;
     interrupts::wake(processor_);
     while (call_ != Call::none)
-        world::pause();
+        world::pause_without_alarms();
 }
 
 void Guest::Input::set(bool level) {

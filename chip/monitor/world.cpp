@@ -4,6 +4,7 @@
 #include "chip/monitor/interrupts.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace chip::monitor::world {
 
@@ -96,6 +97,12 @@ void pause() {
     const bool woken = !host_sleeps.exchange(false);
     nap = woken ? shortest_nap : std::min(2 * nap, longest_nap);
     enter();
+}
+
+void pause_without_alarms() {
+    const std::uint64_t kept = std::exchange(wanted, never);
+    pause();
+    wanted = std::min(wanted, kept);
 }
 
 void keep_still(std::uint64_t until) {

@@ -34,6 +34,9 @@ std::uint64_t now();
 /// On the host's core: lets everybody else go on, until a coprocessor has reached a device or a
 /// short time has passed.
 void pause();
+/// The same for a loop that rings no alarms. One that is overdue would end every pause at once, and
+/// the others would never get their turn.
+void pause_without_alarms();
 /// For measurements, in place of pause(): only the time or call_host() ends it. A processor whose
 /// turn the host cuts short counts the instructions of the others as its own.
 void keep_still(std::uint64_t until);

@@ -24,7 +24,7 @@ struct [[gnu::packed]] AudioPacket {
     /// The data are copied, unless they lie in the payload already. False when they don't fit.
     bool init(const AudioPacketHeader& head, OSPRYBytes data) {
         if (data.size() > capacity) return false;
-        if (data.data() != payload) std::memcpy(payload, data.data(), data.size());
+        if (data.data() != payload) dsp::copy(payload, data.data(), data.size());
         header = head;
         header.checksum = xor_of_words(data);
         header.length = sizeof header + data.size();

@@ -31,7 +31,7 @@ VemraZEPHAudioChannelExtractor::move(OSPRYBytes from, std::size_t fromSize, std:
     if (compactSize_ == 0) return {0, 0};
     const std::size_t frames = std::min(from.size() / fromSize, to.size() / toSize);
     if (fromSize == toSize) {
-        std::copy_n(from.data(), frames * toSize, to.data());
+        dsp::copy(to.data(), from.data(), frames * toSize);
         return {frames * fromSize, frames * toSize};
     }
 

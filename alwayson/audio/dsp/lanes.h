@@ -24,6 +24,25 @@ inline void store(void* to, Vector value) {
     std::memcpy(to, &value, sizeof value);
 }
 
+/// The images' memcpy has to be fit for device memory, and is slow where its buffers aren't aligned.
+/// This is for ordinary memory. `to` may overlap `from` when it lies below it. Answers its end.
+template <typename T>
+inline T* copy(T* to, const T* from, std::size_t count) {
+    constexpr std::size_t vector = sizeof(Lanes) / sizeof(T);
+    const T* const end = from + count;
+    for (const T* const last = end - count % (4 * vector); from != last;) {
+        const auto a = load<IntLanes>(from), b = load<IntLanes>(from + vector);
+        const auto c = load<IntLanes>(from + 2 * vector), d = load<IntLanes>(from + 3 * vector);
+        store(to, a), store(to + vector, b), store(to + 2 * vector, c), store(to + 3 * vector, d);
+        from += 4 * vector, to += 4 * vector;
+    }
+    for (; static_cast<std::size_t>(end - from) >= vector; from += vector, to += vector)
+        store(to, load<IntLanes>(from));
+    while (from != end)
+        *to++ = *from++;
+    return to;
+}
+
 /// Four signed 16-bit numbers.
 inline Lanes load_shorts(const void* from) {
 #ifdef __aarch64__

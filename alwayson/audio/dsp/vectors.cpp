@@ -9,6 +9,7 @@
 #include <cmath>
 #include <limits>
 #include <numbers>
+#include <numeric>
 
 using dsp::fused;
 using dsp::Lanes;
@@ -136,7 +137,21 @@ void dsp_sgemv(dsp_order order, dsp_transpose trans, int M, int N, const float* 
     if (!valid || order != dsp_row_major || trans != dsp_no_transpose || incX != 1 || incY != 1 ||
         alpha != 1 || beta != 1)
         __builtin_trap();
-    for (dsp_stride row = 0; row < M; ++row)
+    // Four rows at a time share the loads of x.
+    dsp_stride row = 0;
+    for (; row + 4 <= M; row += 4) {
+        Lanes sums[4] = {};
+        int j = 0;
+        for (; j + 4 <= N; j += 4) {
+#pragma GCC unroll 4
+            for (int r = 0; r < 4; ++r)
+                sums[r] = fused(dsp::load(A + (row + r) * lda + j), dsp::load(x + j), sums[r]);
+        }
+#pragma GCC unroll 4
+        for (int r = 0; r < 4; ++r)
+            y[row + r] += std::inner_product(x + j, x + N, A + (row + r) * lda + j, dsp::total(sums[r]));
+    }
+    for (; row < M; ++row)
         y[row] += fold(N, add_product, Floats{A + row * lda, 1}, Floats{x, 1});
 }
 

@@ -1,6 +1,6 @@
 #include "alwayson/audio/keyword/FrameStacker.h"
 
-#include <algorithm>
+#include "alwayson/audio/dsp/lanes.h"
 
 namespace nde {
 
@@ -17,7 +17,7 @@ bool FrameStacker::setup(const Shape& shape, Arena& arena) {
 void FrameStacker::reset() { write_ = pushed_ = 0; }
 
 void FrameStacker::append(const float* frame) {
-    std::copy_n(frame, shape_.elements, &ring_[write_]);
+    dsp::copy(&ring_[write_], frame, shape_.elements);
     write_ += shape_.elements;
     if (write_ == ring_.size()) write_ = 0;
 }
@@ -31,13 +31,13 @@ bool FrameStacker::push(const float* frame) {
 
 void FrameStacker::output(float* stacked) const {
     if (outputSize() == ring_.size()) {
-        std::rotate_copy(ring_.begin(), ring_.begin() + write_, ring_.end(), stacked);
+        dsp::copy(dsp::copy(stacked, &ring_[write_], ring_.size() - write_), ring_.data(), write_);
         return;
     }
     const std::size_t step = (shape_.gap + 1ull) * shape_.elements;
     for (std::size_t frame = 0; frame < shape_.frames; ++frame)
         stacked =
-            std::copy_n(&ring_[(write_ + frame * step) % ring_.size()], shape_.elements, stacked);
+            dsp::copy(stacked, &ring_[(write_ + frame * step) % ring_.size()], shape_.elements);
 }
 
 } // namespace nde

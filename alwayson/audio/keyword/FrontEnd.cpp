@@ -4,6 +4,7 @@
 #include "alwayson/audio/keyword/FrontEnd.h"
 
 #include "alwayson/audio/dsp/dsp.h"
+#include "alwayson/audio/dsp/lanes.h"
 
 #include <algorithm>
 #include <cmath>
@@ -111,7 +112,7 @@ bool FrontEnd::feed(std::span<const std::int16_t> samples) {
         const std::size_t skipped = std::min<std::size_t>(toSkip_, samples.size());
         toSkip_ -= skipped;
         const std::size_t taken = std::min(carry_.size() - carried_, samples.size() - skipped);
-        std::memcpy(&carry_[carried_], samples.data() + skipped, taken * sizeof samples[0]);
+        dsp::copy(&carry_[carried_], samples.data() + skipped, taken);
         carried_ += taken;
         samples = samples.subspan(skipped + taken);
         if (carried_ < carry_.size()) break;
@@ -122,7 +123,7 @@ bool FrontEnd::feed(std::span<const std::int16_t> samples) {
         const std::uint32_t dropped = std::min(shift_, carried_);
         toSkip_ = shift_ - dropped;
         carried_ -= dropped;
-        std::memmove(carry_.data(), carry_.data() + dropped, carried_ * sizeof carry_[0]);
+        dsp::copy(carry_.data(), carry_.data() + dropped, carried_);
     }
     return completed;
 }
@@ -164,14 +165,15 @@ void FrontEnd::computeFeatures() {
     dsp_log(energies, energies, &count);
 
     if (!parameters_.useLogMel) {
-        const std::size_t row = energies_.size();
-        for (std::size_t j = 0; j < features_.size(); ++j)
-            dsp_dot(energies, 1, &cosines_[j * row], 1, &features_[j], row);
+        const int row = static_cast<int>(energies_.size());
+        std::ranges::fill(features_, 0);
+        dsp_sgemv(dsp_row_major, dsp_no_transpose, static_cast<int>(features_.size()), row,
+                  cosines_.data(), row, energies, 1, 1, 1, features_.data(), 1);
         dsp_mul(features_.data(), 1, lifter_.data(), 1, features_.data(), 1, features_.size());
     }
     if (!parameters_.includeC0 || parameters_.keepC0First) return;
     const float c0 = features_[0];
-    *std::copy_n(features_.begin() + 1, parameters_.numCeps, features_.begin()) = c0;
+    *dsp::copy(features_.data(), features_.data() + 1, parameters_.numCeps) = c0;
 }
 
 } // namespace nde

@@ -65,7 +65,7 @@ class ElementLayer : public KeywordLayer {
 };
 
 class CopyLayer final : public ElementLayer<0> {
-    void compute(const float* x, float* y) override { std::copy_n(x, inputs_, y); }
+    void compute(const float* x, float* y) override { dsp::copy(y, x, inputs_); }
 };
 
 class BiasLayer final : public ElementLayer<1> {
@@ -82,6 +82,7 @@ class ShiftAndScaleLayer final : public ElementLayer<2> {
     void compute(const float* x, float* y) override {
         const float* pair = factors_;
         const float* const end = x + inputs_;
+#pragma GCC unroll 4
         for (; end - x >= 4; x += 4, y += 4, pair += 8) {
             const dsp::Lanes a = dsp::load(pair), b = dsp::load(pair + 4);
             dsp::store(y, (dsp::load(x) + __builtin_shufflevector(a, b, 0, 2, 4, 6)) *

@@ -42,6 +42,7 @@ inline dsp::IntLanes row_products(const std::int8_t* weights, std::uint32_t rows
         row[r] = weights + std::min(r, rows - 1) * length;
         sums[r] = vdupq_n_s32(0);
     }
+#pragma GCC unroll 2
     for (std::size_t k = 0; k != length; k += 16) {
         const int8x16_t u = vld1q_s8(bytes + k);
 #pragma GCC unroll 4

@@ -277,7 +277,9 @@ TEST_F(Audio, RandomCommandsNeitherStopNorLeak) {
         // A node's identifier and its states may be overwritten too, but then little else works.
         return random() % 2 ? 102 + random() % 14 : 200 + random() % 10;
     };
-    // What the tables may take is taken before the heap is measured.
+    // What the tables may take, and the kernel's records of two mapped regions, are taken before the
+    // heap is measured.
+    sound.get(node::meter, 0, 4);
     for (int i = 0; i < 2000; ++i)
         sound.get(any_node(), i < 1000 ? any_property() : random());
     const auto heap = [&] {

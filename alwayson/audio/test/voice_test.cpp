@@ -16,7 +16,10 @@ struct VoiceRig : AudioRig<detail> {
     const Bytes blob = audio_data::keyword_blob();
 };
 using Voice = VoiceRig<Detail::samples>;
-using VoiceBits = VoiceRig<Detail::bits>;
+/// With the motion services, so that the ticks follow the accelerometer's batches.
+struct VoiceBits : VoiceRig<Detail::bits> {
+    VoiceBits() { boot.without_motion = 0; }
+};
 
 TEST_F(VoiceBits, ThePhraseWakesTheHostWhichFindsItInTheHistory) {
     Bytes stream;

@@ -1,5 +1,6 @@
 #include "alwayson/audio/voice/VemraZEPHVoiceTriggerKORQueue.h"
 
+#include "alwayson/audio/dsp/lanes.h"
 #include "alwayson/audio/wire.h"
 #include "kernel/threads/thread.h"
 
@@ -29,7 +30,7 @@ void VemraZEPHVoiceTriggerKORQueue::run() {
 OSPRYResult VemraZEPHVoiceTriggerKORQueue::tryAdd(VoiceTriggerQueueMessage message) {
     const std::span<std::byte> copy = copies_[nextCopy_];
     if (count() >= capacity || message.packet.size() > copy.size()) return OSPRY_ERR_NO_RESOURCES;
-    message.packet = copy.first(OSPRY_iovec_copy(copy, {&message.packet, 1}));
+    message.packet = {copy.data(), dsp::copy(copy.data(), message.packet.data(), message.packet.size())};
     if (KOR_queue_try_add(&queue_, &message) != KOR_ST_OK) return OSPRY_ERR_NO_RESOURCES;
     nextCopy_ = (nextCopy_ + 1) % std::size(copies_);
     return OSPRY_OK;
