@@ -24,24 +24,23 @@ constexpr std::uint32_t open = kor_gpio::off, pulled = kor_gpio::off | 2 << 9;
 constexpr PDM::Pin low_power_pins[] = {
     {28, clock_pin, open}, {34, data_pin, open},  {37, data_pin, open}, {35, data_pin, open},
     {29, clock_pin, open}, {30, clock_pin, open}, {33, data_pin, open}};
-constexpr PDM::Pin high_performance_pins[] = {
-    {28, clock_pin, pulled}, {29, clock_pin, pulled}, {30, clock_pin, pulled},
-    {33, data_pin, pulled},  {34, data_pin, pulled},  {35, data_pin, pulled},
-    {37, data_pin, pulled}};
+constexpr PDM::Pin high_performance_pins[] = {{28, clock_pin, pulled}, {29, clock_pin, pulled},
+                                              {30, clock_pin, pulled}, {33, data_pin, pulled},
+                                              {34, data_pin, pulled},  {35, data_pin, pulled},
+                                              {37, data_pin, pulled}};
 
 constexpr PDMClocks low_power_clocks{
     PDMClocks::kDunvoPDM2DeviceRefClk1, 0x15, PDMClocks::kDunvoPDM2DeviceSrcClkPDM1, 1, 0, 0x2100};
 constexpr PDMClocks high_performance_clocks{
     PDMClocks::kDunvoPDM2DeviceRefClk0, 0x17, PDMClocks::kDunvoPDM2DeviceSrcClkPDM0, 2, 0, 0};
 
-constexpr HPMicsManager::RouteInfo microphone_route{
-    .routeIndex = regs::dunvo::microphone_route,
-    .routeValue = regs::dunvo::routed,
-    .rxFifoId = 0,
-    .rxChannels = 5,
-    .rxFifoCfg = {.mode = 2, .index = 0},
-    .interrupt = zeph::board::line(0x35),
-    .dmaChannel = &gDev_ZEPH_AUDIO_DUNVO_DMA0_wrap};
+constexpr HPMicsManager::RouteInfo microphone_route{.routeIndex = regs::dunvo::microphone_route,
+                                                    .routeValue = regs::dunvo::routed,
+                                                    .rxFifoId = 0,
+                                                    .rxChannels = 5,
+                                                    .rxFifoCfg = {.mode = 2, .index = 0},
+                                                    .interrupt = zeph::board::line(0x35),
+                                                    .dmaChannel = &gDev_ZEPH_AUDIO_DUNVO_DMA0_wrap};
 
 // Placeholders: one frame generator, and the microphones in their order.
 constexpr DunvoWMiscConfig::Entry frame_generator[] = {{0, 0}};
@@ -113,12 +112,13 @@ struct Graph {
              {&mClientVector, &sLPAudioInputChain, toInput},
              {low_power_pins, false},
              low_power_clocks};
-    VemraZEPHAudioTimerEventIO lpai{node::input,
-                                    inputTable,
-                                    {&mClientVector, &sLPAudioInputChain, sinks, toMicrophones, true},
-                                    sLPAudioInputChain.channels,
-                                    {transfer_buffer, 1},
-                                    transfer_period};
+    VemraZEPHAudioTimerEventIO lpai{
+        node::input,
+        inputTable,
+        {&mClientVector, &sLPAudioInputChain, sinks, toMicrophones, true},
+        sLPAudioInputChain.channels,
+        {transfer_buffer, 1},
+        transfer_period};
     VemraZEPHAudioMailbox mbx0{
         mailboxTable, {&mClientVector, &sLPAudioInputChain, {}, toInput}, history_storage};
     VemraZEPHAudioRMSDevice rms{meterTable, {&mClientVector, nullptr, {}, unlinked}};
@@ -175,7 +175,8 @@ OSPRYResult LPAudioInputChain::setChannelControl(const ZEPHChannelControl& wante
     VemraZEPHAudioChannelExtractor extractor;
     AUDIO_TRY(extractor.init(frameSize, sampleSize * std::popcount(history), history, sampleSize));
     graph_.mbx0.setHistoryExtractor(extractor);
-    AUDIO_TRY(graph_.lpai.setPropertyValue(IOHandlerProperties::kSupportsHistoricalData, history != 0));
+    AUDIO_TRY(
+        graph_.lpai.setPropertyValue(IOHandlerProperties::kSupportsHistoricalData, history != 0));
     AUDIO_TRY(extractor.init(frameSize, 2 * std::popcount(callback), callback));
     graph_.kesh.setExtractor(extractor);
     return OSPRY_OK;

@@ -38,8 +38,9 @@ OSPRYResult VemraZEPHAudioController::init(RunLoop* loop) {
     mWorkLoop = loop;
     defineProperties();
     if (isZombieMode())
-        walk("Cntl() node '%c%c%c%c' failed in _nodeZombify, status 0x%x",
-             [](Node& node) { return node.setPropertyValue(AudioNodeProperties::kState, kZombie); });
+        walk("Cntl() node '%c%c%c%c' failed in _nodeZombify, status 0x%x", [](Node& node) {
+            return node.setPropertyValue(AudioNodeProperties::kState, kZombie);
+        });
     walk("Cntl() node '%c%c%c%c' failed to init, status 0x%x",
          [this](Node& node) { return node.init(this, mWorkLoop); });
     return OSPRY_OK;
@@ -54,8 +55,7 @@ OSPRYResult VemraZEPHAudioController::setUp(RunLoop*) {
 void VemraZEPHAudioController::systemReady() {
     walk("Cntl() node '%c%c%c%c' failed to ready, status: 0x%x",
          [this](Node& node) { return node.ready(mWorkLoop); });
-    AUDIO_LOG("zeph-audio v13.2 (built %s %s, debug 0x%x) ready!!", __DATE__,
-              __TIME__, debug_);
+    AUDIO_LOG("zeph-audio v13.2 (built %s %s, debug 0x%x) ready!!", __DATE__, __TIME__, debug_);
     if (isZombieMode()) AUDIO_LOG("zeph-audio ZOMBIE MODE - system may be unstable!!!\n");
 }
 

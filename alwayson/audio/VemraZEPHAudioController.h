@@ -1,7 +1,7 @@
 #pragma once
-// The service "zeph-audio". It owns the nodes, takes them through the start, tells them of the host's
-// sleep and of wake hints, and brings the host's commands to them. On the main run loop, but for wake
-// hints, which come on their publisher's thread.
+// The service "zeph-audio". It owns the nodes, takes them through the start, tells them of the
+// host's sleep and of wake hints, and brings the host's commands to them. On the main run loop, but
+// for wake hints, which come on their publisher's thread.
 
 #include "alwayson/OSPRY/core/ospry.h"
 #include "alwayson/audio/graph/VemraZEPHAudioNodeBase.h"

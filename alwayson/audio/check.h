@@ -7,7 +7,6 @@
 #include "kernel/abort.h"
 #include "kernel/status.h"
 
-
 /// Each takes the text of what was checked, the function, the line and the status.
 struct AudioCheckFormats {
     const char *pointer, *condition, *expression, *kernel;
@@ -44,7 +43,8 @@ struct AudioCheckFormats {
 #define AUDIO_ASSERT_ARGUMENT(what)                                                                \
     do {                                                                                           \
         if (what) break;                                                                           \
-        OSPRY_log(OSPRY_level::error, __FILE_NAME__, __LINE__, "AssertMacros: (%s) %s", #what, "");  \
+        OSPRY_log(OSPRY_level::error, __FILE_NAME__, __LINE__, "AssertMacros: (%s) %s", #what,     \
+                  "");                                                                             \
         return OSPRY_ERR_BAD_ARGUMENT;                                                             \
     } while (false)
 

@@ -1,5 +1,5 @@
-// The host's commands to the audio service. Their data may lie in the host's memory: every length is
-// read once.
+// The host's commands to the audio service. Their data may lie in the host's memory: every length
+// is read once.
 
 #include "alwayson/audio/VemraZEPHAudioController.h"
 #include "alwayson/audio/check.h"
@@ -130,10 +130,14 @@ OSPRYResult VemraZEPHAudioController::_processClientRequest(OSPRYRequest& reques
 
 OSPRYResult VemraZEPHAudioController::_processOSPRYCommand(OSPRYRequest& request) {
     static constexpr OSPRYResult (Self::*handlers[])(OSPRYRequest&) = {
-        &Self::_commandPing,           &Self::_commandGetDeviceId,
-        &Self::_commandDeviceAttach,   &Self::_commandDeviceDetach,
-        &Self::_commandDeviceGetProperty, &Self::_commandDeviceSetProperty,
-        &Self::_commandRegisterAccess, &Self::_commandDebug};
+        &Self::_commandPing,
+        &Self::_commandGetDeviceId,
+        &Self::_commandDeviceAttach,
+        &Self::_commandDeviceDetach,
+        &Self::_commandDeviceGetProperty,
+        &Self::_commandDeviceSetProperty,
+        &Self::_commandRegisterAccess,
+        &Self::_commandDebug};
     const std::size_t inBufferSize = request.data.size();
     AUDIO_REQUIRE(!(sizeof(SubPacket) > inBufferSize), OSPRY_ERR_BAD_ARGUMENT);
     const auto header = request.read<SubPacket>();

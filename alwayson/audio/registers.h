@@ -105,7 +105,8 @@ constexpr std::uint32_t fifo_request(std::uint32_t fifo) { return 0xf00a60 + 8 *
 namespace misc {
 inline constexpr std::uint32_t control = 0x04, second = 0x2c, interrupt_enable = 0xf4;
 inline constexpr std::uint32_t receivers = 0xf4, generators = 0x100, channel_map = 0x110;
-inline constexpr std::uint32_t multiplexers = 0x120, multiplexer_count = 69, multiplexer_idle = 0x20;
+inline constexpr std::uint32_t multiplexers = 0x120, multiplexer_count = 69,
+                               multiplexer_idle = 0x20;
 inline constexpr std::uint32_t timing = 0x37c, delays = 0x380;
 constexpr std::uint32_t fifo_status(std::uint32_t n) { return 0x238 + 4 * n; }
 constexpr std::uint32_t fifo_interrupts(std::uint32_t n) { return 0x26c + 4 * n; }

@@ -51,7 +51,8 @@ bool show_trigger(HubMachine& machine, AudioHost& sound) {
         std::printf("at %.3f s somebody says \"%s\": ", start, words);
         if (hub.wake_requests().empty()) std::puts("the host sleeps on");
         for (const HubHost::Doorbell& doorbell : hub.wake_requests())
-            std::printf("%s rings with reason %u\n", hub.endpoint(doorbell.endpoint).name, doorbell.value);
+            std::printf("%s rings with reason %u\n", hub.endpoint(doorbell.endpoint).name,
+                        doorbell.value);
         return start;
     };
     say("Hey Alex, is it late?", audio_data::other_words());

@@ -82,7 +82,9 @@ void dev_shim::stop_for_unavailable() const {
     const std::uint32_t sent =
         read(interrupts(Group::unavailable, Direction::transmit) + shim::status);
     KOR_abort("ShimUnavl:%d,%s,%d", static_cast<int>(block_.index),
-              received ? "rx" : sent ? "tx" : "unknown",
+              received ? "rx"
+              : sent   ? "tx"
+                       : "unknown",
               static_cast<int>(std::bit_width(received ? received : sent)) - 1);
 }
 
@@ -186,7 +188,8 @@ kor_status dev_shim_channel::transfer(kor_transfer_direction direction, std::spa
     if (!owner_) return KOR_ST_NOT_ACTIVE;
     if ((direction == KOR_XFER_MEM_TO_DEV) != place_.transmits) return KOR_ST_INVALID_ARGUMENT;
     const std::uint32_t level = read(at(shim::level));
-    *moved = std::min<std::size_t>(buffer.size(), place_.transmits ? place_.fifo_size - level : level);
+    *moved =
+        std::min<std::size_t>(buffer.size(), place_.transmits ? place_.fifo_size - level : level);
 
     const std::uintptr_t port = registers + at(shim::data);
     std::byte* next = buffer.data();

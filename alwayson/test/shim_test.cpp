@@ -6,10 +6,12 @@
 namespace {
 
 using zeph::board::ShimChannel;
-constexpr ShimChannel sending{0x24aa05000, 3, true, 8, 2, 1}, receiving{0x24aa06000, 3, false, 64, 4, 1};
+constexpr ShimChannel sending{0x24aa05000, 3, true, 8, 2, 1},
+    receiving{0x24aa06000, 3, false, 64, 4, 1};
 
 kor_status start(dev_shim_channel& channel) {
-    return KOR_dev_control(&channel, KOR_DEV_INIT, reinterpret_cast<std::uintptr_t>(&KOR_dev_shim), 0);
+    return KOR_dev_control(&channel, KOR_DEV_INIT, reinterpret_cast<std::uintptr_t>(&KOR_dev_shim),
+                           0);
 }
 
 TEST(HubShim, ChannelsShareThePoolMoveWhatFitsAndCallBack) {
@@ -22,7 +24,8 @@ TEST(HubShim, ChannelsShareThePoolMoveWhatFitsAndCallBack) {
     std::byte buffer[32] = {std::byte{7}};
     std::size_t moved;
     ASSERT_TRUE(rig.inside([&] {
-        static constexpr ShimChannel greedy{0, 4, false, 0x3000, 4, 1}, coarse{0, 4, false, 2048, 1024, 1};
+        static constexpr ShimChannel greedy{0, 4, false, 0x3000, 4, 1},
+            coarse{0, 4, false, 2048, 1024, 1};
         ASSERT_TRUE(!start(tx) && !start(rx));
         dev_shim_channel too_large(greedy), too_late(coarse);
         EXPECT_EQ(start(too_large), KOR_ST_NO_MEMORY);
@@ -40,7 +43,9 @@ TEST(HubShim, ChannelsShareThePoolMoveWhatFitsAndCallBack) {
         ASSERT_TRUE(in.push(three) && rig.hub.pass(100));
         EXPECT_EQ(calls, expected);
     }
-    ASSERT_TRUE(rig.inside([&] { KOR_dev_transfer(&rx, KOR_XFER_DEV_TO_MEM, {buffer, 4}, &moved); }));
+    ASSERT_TRUE(rig.inside([&] {
+        KOR_dev_transfer(&rx, KOR_XFER_DEV_TO_MEM, {buffer, 4}, &moved);
+    }));
     EXPECT_EQ(calls, 2); // five bytes are left
     EXPECT_EQ(buffer[3], std::byte{1});
 

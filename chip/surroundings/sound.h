@@ -23,7 +23,8 @@ class Sound {
               unsigned microphones = all_microphones) {
         const double turn = 2 * std::numbers::pi * hertz;
         add(
-            start, duration, [=](double time) { return peak * std::sin(turn * time); }, microphones);
+            start, duration, [=](double time) { return peak * std::sin(turn * time); },
+            microphones);
     }
 
     /// Straight lines between the samples of a recording. Answers when it ends.

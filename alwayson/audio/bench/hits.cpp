@@ -23,7 +23,8 @@ int main(int argc, char** argv) try {
     // speech's, in milliseconds.
     const auto say = [&](const std::string& text, std::size_t speaker) {
         const auto& variants = speakers.variants();
-        const Audio speech = speakers.say(text, Speakers::voice(variants[speaker % variants.size()], random));
+        const Audio speech =
+            speakers.say(text, Speakers::voice(variants[speaker % variants.size()], random));
         Audio audio;
         append_silence(audio, 1);
         const double start = detector.state.samples + audio.size();
@@ -53,9 +54,11 @@ int main(int argc, char** argv) try {
         fooled += !say(speakers.near_miss(random), i).first.empty();
 
     std::printf("%zu voice variants that the model has never heard\n", speakers.variants().size());
-    std::printf("  hits of %d phrases                          %4d   to beat: %d\n", phrases, hits, to_beat);
+    std::printf("  hits of %d phrases                          %4d   to beat: %d\n", phrases, hits,
+                to_beat);
     std::printf("    of them placed within 100 ms               %4d\n", placed);
-    std::printf("  false triggers in 30 minutes of other speech %4d   allowed: 0\n", false_triggers);
+    std::printf("  false triggers in 30 minutes of other speech %4d   allowed: 0\n",
+                false_triggers);
     std::printf("  triggers on %d near misses (\"Hey Alex\")     %4d\n", phrases, fooled);
     return hits > to_beat && false_triggers == 0 ? 0 : 1;
 } catch (const std::exception& error) {

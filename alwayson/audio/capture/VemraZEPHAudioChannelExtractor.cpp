@@ -18,7 +18,8 @@ OSPRYResult VemraZEPHAudioChannelExtractor::init(std::uint32_t fullSize, std::ui
     for (std::uint32_t frame = 0; frame < lanes / fullSize; ++frame)
         for (std::uint32_t byte = 0, kept = 0; byte < fullSize && kept < compactSize; ++byte) {
             if (!(channelMask >> byte / bytesPerChannel & 1)) continue;
-            const std::uint8_t full = frame * fullSize + byte, compact = frame * compactSize + kept++;
+            const std::uint8_t full = frame * fullSize + byte,
+                               compact = frame * compactSize + kept++;
             gather_[compact] = full;
             scatter_[full] = compact;
         }

@@ -12,8 +12,9 @@ namespace clocks = regs::clocks;
 void set_domain(std::uint32_t pmgrDevice, bool on) {
     if (const kor_status status =
             KOR_pmgr_set_ps(KOR_DEV_PMGR, pmgrDevice, on ? dev_pmgr::on : dev_pmgr::off))
-        AUDIO_LOG_FAILURE(
-            condition, "KOR_ST_OK == KOR_pmgr_set_ps(KOR_DEV_PMGR, pmgrDevice, deviceState)", status);
+        AUDIO_LOG_FAILURE(condition,
+                          "KOR_ST_OK == KOR_pmgr_set_ps(KOR_DEV_PMGR, pmgrDevice, deviceState)",
+                          status);
 }
 } // namespace
 
@@ -68,11 +69,11 @@ OSPRYResult ClockedDevice::_follow(const ClockPlan& plan) {
                       config.DunvoPDM2DeviceRefClkSel <= config.kDunvoPDM2DeviceRefClk1 &&
                       config.finalClocks != 0,
                   OSPRY_ERR_BAD_ARGUMENT);
-    static constexpr void (Self::*links[])(const ClockPlan&) const = {
-        &Self::_configurePDMRefPower,  &Self::_configurePDMRefClock,
-        &Self::_configurePDMInputClock, &Self::_configurePDMClockDiv,
-        &Self::_configurePDMFinalClock, &Self::_configurePDMCClkEnable,
-        &Self::_configurePDMClkEnable,  &Self::_configurePDMSenseClock};
+    static constexpr void (Self::*links[])(const ClockPlan&)
+        const = {&Self::_configurePDMRefPower,   &Self::_configurePDMRefClock,
+                 &Self::_configurePDMInputClock, &Self::_configurePDMClockDiv,
+                 &Self::_configurePDMFinalClock, &Self::_configurePDMCClkEnable,
+                 &Self::_configurePDMClkEnable,  &Self::_configurePDMSenseClock};
     constexpr std::size_t up_to_the_pins = 5;
 
     _configurePDMGPIOs(plan.on);

@@ -8,7 +8,8 @@ namespace audio {
 
 // --- the history ------------------------------------------------------------------------------
 
-void VemraZEPHAudioLocalCircularBuffer::setExtractor(const VemraZEPHAudioChannelExtractor& extractor) {
+void VemraZEPHAudioLocalCircularBuffer::setExtractor(
+    const VemraZEPHAudioChannelExtractor& extractor) {
     if (extractor == extractor_) return;
     extractor_ = extractor;
     const std::size_t frameSize = extractor.compactSize();

@@ -57,7 +57,8 @@ class VemraZEPHAudioMailbox final : public VemraZEPHAudioNode {
     struct [[gnu::packed, gnu::aligned(8)]] {
         AudioReportPrefix prefix;
         AudioPacket<largest_payload> packet;
-    } outgoing_;
+    }
+    outgoing_;
     std::uint32_t sequence_ = 0;
     std::optional<std::uint64_t> failureLoggedAt_;
     VemraZEPHAudioLocalCircularBuffer history_;

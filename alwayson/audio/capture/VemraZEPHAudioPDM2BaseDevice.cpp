@@ -21,8 +21,8 @@ void _fleh_action(void* source) { static_cast<RunLoopEventSource*>(source)->sign
 PDMDevice::VemraZEPHAudioPDM2BaseDevice(Code identifier, VemraZEPHAudioPropertyTable& table,
                                         const Wiring& wiring, const Setup& setup)
     : super({identifier, code("pdm2"), true}, table, wiring), mClockOnly(setup.clockOnly),
-      mGPIOConfig(setup.pins),
-      mLowPowerConfig{.sleepSource = setup.sleepSource, .pdmFrequency = setup.pdmFrequency} {
+      mGPIOConfig(setup.pins), mLowPowerConfig{.sleepSource = setup.sleepSource,
+                                               .pdmFrequency = setup.pdmFrequency} {
     table[PDMProperties::kLowPowerConfig].view(mLowPowerConfig);
     table[PDMProperties::kHighPowerConfig].view(mHighPowerConfig);
     value(PDMProperties::kDecimatorStatus) = 0;
@@ -127,10 +127,10 @@ Code PDMDevice::_getLowPowerClockSource() const {
 }
 
 OSPRYResult PDMDevice::_updatePDMClockConfig() {
-    const Clock wanted =
-        highPower_                 ? Clock{mHighPowerConfig.source, mHighPowerConfig.pdmFrequency}
-        : mLowPowerEnableCount > 0 ? Clock{_getLowPowerClockSource(), mLowPowerConfig.pdmFrequency}
-                                   : Clock{clock_source::off, 0};
+    const Clock wanted = highPower_ ? Clock{mHighPowerConfig.source, mHighPowerConfig.pdmFrequency}
+                         : mLowPowerEnableCount > 0
+                             ? Clock{_getLowPowerClockSource(), mLowPowerConfig.pdmFrequency}
+                             : Clock{clock_source::off, 0};
     if (wanted == clock_) return OSPRY_OK;
     const auto [clockSource, clockFrequency] = wanted;
     AUDIO_TRY(_configurePDMClock(clockSource, clockFrequency));
@@ -232,8 +232,8 @@ OSPRYResult PDMDevice::_startAudio(bool& outPending) {
 
     const auto shim = reinterpret_cast<std::uintptr_t>(mKOR_Dev.SHIM);
     const auto action = reinterpret_cast<std::uintptr_t>(_fleh_action);
-    AUDIO_TRY(KOR_dev_control(mKOR_Dev.LPD_RX_SHIM,
-                              shimInitialised_ ? KOR_DEV_RESET : KOR_DEV_INIT, shim, nullptr));
+    AUDIO_TRY(KOR_dev_control(mKOR_Dev.LPD_RX_SHIM, shimInitialised_ ? KOR_DEV_RESET : KOR_DEV_INIT,
+                              shim, nullptr));
     shimInitialised_ = true;
     AUDIO_TRY(KOR_dev_control(mKOR_Dev.LPD_RX_SHIM, KOR_SHIM_ENABLE, action, &mIES));
     _startDecimators(true);

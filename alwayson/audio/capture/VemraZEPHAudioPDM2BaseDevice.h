@@ -1,7 +1,7 @@
 #pragma once
-// The microphones as a node: their clock, the PDM controller with its decimators, and the shim's FIFO
-// from which frames are read. The clock follows the high-power request, the node's own power and the
-// host's sleep; a subclass knows how to make it.
+// The microphones as a node: their clock, the PDM controller with its decimators, and the shim's
+// FIFO from which frames are read. The clock follows the high-power request, the node's own power
+// and the host's sleep; a subclass knows how to make it.
 
 #include "alwayson/audio/graph/VemraZEPHAudioNode.h"
 #include "alwayson/audio/hardware/devices.h"

@@ -35,7 +35,8 @@ OSPRYResult VemraZEPHDataCallback::_writeOutputFrames(OSPRYBytes frames, const S
         const std::uint64_t time = place.timeStamp - later * 1'000'000 / mUpstreamFormat.sampleRate;
         packet.init({.source = getIdentifier(), .kind = AudioPacketHeader::data, .timeStamp = time},
                     {packet.payload, produced});
-        registration_.function(registration_.userData, packet.bytes(), time, place.position - later);
+        registration_.function(registration_.userData, packet.bytes(), time,
+                               place.position - later);
         value(AudioNodeProperties::kBytesWritten) += produced;
         next_ = (next_ + 1) % std::size(ring_);
     }

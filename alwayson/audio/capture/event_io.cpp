@@ -54,7 +54,8 @@ OSPRYResult VemraZEPHAudioIOHandler::startAndTellHost() {
                                    .timeStamp = header.timestamp};
     const OSPRYBytes pieces[] = {OSPRY_bytes_of(header), OSPRY_bytes_of(marker)};
     AudioProvider* const provider = getProvider();
-    return OSPRY_endpoint_report_wake(provider->endpoint, provider->record, wake_hint_reason, pieces);
+    return OSPRY_endpoint_report_wake(provider->endpoint, provider->record, wake_hint_reason,
+                                      pieces);
 }
 
 // --- events -----------------------------------------------------------------------------------
@@ -138,7 +139,7 @@ OSPRYResult VemraZEPHAudioTimerEventIO::_startAudio(bool&) {
     if (!std::exchange(knowsSource_, true)) {
         std::uint32_t interval = 0;
         std::size_t size = sizeof interval;
-        if (OSPRYServiceRecord* source; OSPRY_service_find_by_name("accel", &source))
+        if (OSPRYServiceRecord * source; OSPRY_service_find_by_name("accel", &source))
             OSPRY_service_get_property(source, zeph::property::batch_interval, &interval, &size,
                                        getProvider());
         client->setInterval(interval);

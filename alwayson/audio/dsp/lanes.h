@@ -24,8 +24,9 @@ inline void store(void* to, Vector value) {
     std::memcpy(to, &value, sizeof value);
 }
 
-/// The images' memcpy has to be fit for device memory, and is slow where its buffers aren't aligned.
-/// This is for ordinary memory. `to` may overlap `from` when it lies below it. Answers its end.
+/// The images' memcpy has to be fit for device memory, and is slow where its buffers aren't
+/// aligned. This is for ordinary memory. `to` may overlap `from` when it lies below it. Answers its
+/// end.
 template <typename T>
 inline T* copy(T* to, const T* from, std::size_t count) {
     constexpr std::size_t vector = sizeof(Lanes) / sizeof(T);

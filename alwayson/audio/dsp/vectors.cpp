@@ -149,7 +149,8 @@ void dsp_sgemv(dsp_order order, dsp_transpose trans, int M, int N, const float* 
         }
 #pragma GCC unroll 4
         for (int r = 0; r < 4; ++r)
-            y[row + r] += std::inner_product(x + j, x + N, A + (row + r) * lda + j, dsp::total(sums[r]));
+            y[row + r] +=
+                std::inner_product(x + j, x + N, A + (row + r) * lda + j, dsp::total(sums[r]));
     }
     for (; row < M; ++row)
         y[row] += fold(N, add_product, Floats{A + row * lda, 1}, Floats{x, 1});

@@ -1,6 +1,6 @@
 #pragma once
-// Clears the DSP's cores and loads an image into them. The DSP has power meanwhile; its memory takes
-// only accesses of 32 bits.
+// Clears the DSP's cores and loads an image into them. The DSP has power meanwhile; its memory
+// takes only accesses of 32 bits.
 
 #include "alwayson/audio/dunvo/DunvoImage.h"
 

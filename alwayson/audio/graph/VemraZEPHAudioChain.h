@@ -1,6 +1,6 @@
 #pragma once
-// Nodes that clients see as one. A ClientPowerRequest names a state, and the chain walks its members
-// there a step at a time. A step that fails is taken back.
+// Nodes that clients see as one. A ClientPowerRequest names a state, and the chain walks its
+// members there a step at a time. A step that fails is taken back.
 
 #include "alwayson/audio/graph/VemraZEPHAudioNode.h"
 

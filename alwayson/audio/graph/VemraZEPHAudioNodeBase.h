@@ -1,7 +1,7 @@
 #pragma once
-// What everything in the audio graph has: an identity, properties and a lock. Public operations take
-// the lock and call the protected one of the same name with an underscore. The lock doesn't nest:
-// under it, call only a node's protected operations, and the public ones of other nodes.
+// What everything in the audio graph has: an identity, properties and a lock. Public operations
+// take the lock and call the protected one of the same name with an underscore. The lock doesn't
+// nest: under it, call only a node's protected operations, and the public ones of other nodes.
 
 #include "alwayson/OSPRY/core/OSPRYService.h"
 #include "alwayson/audio/graph/VemraZEPHAudioPropertyTable.h"

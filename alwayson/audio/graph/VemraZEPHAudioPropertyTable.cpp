@@ -35,8 +35,8 @@ PropertyDescriptor::Result PropertyDescriptor::SetPropertyData(OSPRYBytes data) 
 PropertyDescriptor::Result PropertyDescriptor::GetPropertyData(Answer& out) const {
     if (access == kUninitialized)
         return AUDIO_LOG("this->access == kUninitialized"), kAccessRefused;
-    const OSPRYBytes data =
-        valuePtr ? OSPRYBytes(static_cast<const std::byte*>(valuePtr), size) : OSPRY_bytes_of(value);
+    const OSPRYBytes data = valuePtr ? OSPRYBytes(static_cast<const std::byte*>(valuePtr), size)
+                                     : OSPRY_bytes_of(value);
     if (out.size() < data.size()) {
         if (!valuePtr) return kAccessRefused;
         AUDIO_LOG("dataSize(%d) < size(%d)", static_cast<int>(out.size()), size);

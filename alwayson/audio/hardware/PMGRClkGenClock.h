@@ -1,6 +1,6 @@
 #pragma once
-// A clock of the generator, which selects one of a few divided sources. Counted by its users; on the
-// audio run loop.
+// A clock of the generator, which selects one of a few divided sources. Counted by its users; on
+// the audio run loop.
 
 #include "alwayson/audio/hardware/devices.h"
 

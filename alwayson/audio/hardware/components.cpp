@@ -60,7 +60,8 @@ OSPRYResult VemraZEPHAudioDunvoFIFOComponent::configure(std::uint32_t channels) 
 
 OSPRYResult VemraZEPHAudioDunvoFIFOComponent::enable(bool on) {
     AUDIO_REQUIRE(!(mFIFONum > 13), OSPRY_ERR_UNSUPPORTED);
-    on ? setControl(misc::fifo_enable, ~0u) : setControl(misc::fifo_enable | misc::fifo_channels, 0);
+    on ? setControl(misc::fifo_enable, ~0u)
+       : setControl(misc::fifo_enable | misc::fifo_channels, 0);
     enabled_ = on;
     return OSPRY_OK;
 }
@@ -81,8 +82,9 @@ std::uint32_t VemraZEPHAudioDunvoFIFOComponent::eventsIn(std::uint32_t offset) c
     return events;
 }
 
-OSPRYResult VemraZEPHAudioDunvoFIFOComponent::registerIntCallBack(
-    bool on, const CallBackConfig* callBackConfig) {
+OSPRYResult
+VemraZEPHAudioDunvoFIFOComponent::registerIntCallBack(bool on,
+                                                      const CallBackConfig* callBackConfig) {
     if (!on) return callback_ = {}, OSPRY_OK;
     AUDIO_REQUIRE_POINTER(callBackConfig, OSPRY_ERR_BAD_ARGUMENT);
     AUDIO_REQUIRE(!(callBackConfig->context == 0), OSPRY_ERR_BAD_ARGUMENT);

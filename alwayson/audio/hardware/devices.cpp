@@ -36,8 +36,10 @@ struct Mapping {
     std::size_t count;
     const char* call; ///< for the log
 };
-#define ONE(block) {&block, 1, "KOR_dev_map_registers(" #block ")"}
-#define ALL(blocks) {blocks, std::size(blocks), "KOR_dev_map_registers(" #blocks ")"}
+#define ONE(block)                                                                                 \
+    { &block, 1, "KOR_dev_map_registers(" #block ")" }
+#define ALL(blocks)                                                                                \
+    { blocks, std::size(blocks), "KOR_dev_map_registers(" #blocks ")" }
 constexpr Mapping mappings[] = {
     ONE(gDev_PMGRCLKGEN_AON),
     ONE(gDev_ZEPH_GLOBAL),

@@ -11,7 +11,8 @@ namespace regs = audio_registers;
 
 /// Registers without a driver in the kernel.
 struct RegisterBlock : kor_hub_device<RegisterBlock> {
-    constexpr RegisterBlock(const regs::Window& window) : kor_hub_device(window.base, window.size) {}
+    constexpr RegisterBlock(const regs::Window& window)
+        : kor_hub_device(window.base, window.size) {}
     kor_status dispatch(std::uint32_t operation, std::uint64_t argument, void* out) {
         return dispatch_common(operation, argument, out);
     }

@@ -1,5 +1,6 @@
 #pragma once
-// Lays recent frames side by side, the oldest first. The history starts as copies of the first frame.
+// Lays recent frames side by side, the oldest first. The history starts as copies of the first
+// frame.
 
 #include "alwayson/audio/keyword/memory.h"
 

@@ -1,5 +1,5 @@
-// The short values of pi, the 257 in the bin positions and the two odd bins of the spectrum are what
-// trained models have seen. Making them exact would change the features under those models.
+// The short values of pi, the 257 in the bin positions and the two odd bins of the spectrum are
+// what trained models have seen. Making them exact would change the features under those models.
 
 #include "alwayson/audio/keyword/FrontEnd.h"
 

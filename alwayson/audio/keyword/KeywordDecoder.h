@@ -14,8 +14,8 @@ class KeywordDecoder {
         std::uint32_t start; ///< the frame at which it left the filler
     };
     struct Input {
-        std::size_t dimension;  ///< of the frames
-        std::uint64_t cepstra;  ///< what the network takes for a whole frame
+        std::size_t dimension; ///< of the frames
+        std::uint64_t cepstra; ///< what the network takes for a whole frame
         float framesPerSecond;
     };
 

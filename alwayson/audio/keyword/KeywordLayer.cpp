@@ -129,7 +129,8 @@ class QuantisedLayer final : public KeywordLayer {
         for (std::uint32_t first = 0; first < outputs_; first += 4) {
             const std::uint32_t rows = std::min(outputs_ - first, 4u);
             const dsp::IntLanes sums = row_products(weights_ + first * row_, rows, bytes, row_);
-            const auto biased = dsp::IntLanes(Wrapping(sums) + dsp::load<Wrapping>(&biases_[first]));
+            const auto biased =
+                dsp::IntLanes(Wrapping(sums) + dsp::load<Wrapping>(&biases_[first]));
             const dsp::Lanes results = scale_ * __builtin_convertvector(biased, dsp::Lanes);
             if (rows == 4)
                 dsp::store(y + first, results);

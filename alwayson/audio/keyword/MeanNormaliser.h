@@ -1,5 +1,6 @@
 #pragma once
-// Subtracts the mean of a sliding window from the frame in its middle, which is so half a window late.
+// Subtracts the mean of a sliding window from the frame in its middle, which is so half a window
+// late.
 
 #include "alwayson/audio/keyword/blob_wire.h"
 #include "alwayson/audio/keyword/memory.h"

@@ -147,7 +147,8 @@ nde_context* nde_create(std::span<std::byte> buffer, std::size_t size) {
 
     nde::Arena arena(buffer.subspan(header.offWork, header.sizeWork));
     live_context = new (std::nothrow_t{}) nde_context;
-    if (live_context && !live_context->setup(header, buffer.first(sectionsEnd), arena)) nde_destroy(live_context);
+    if (live_context && !live_context->setup(header, buffer.first(sectionsEnd), arena))
+        nde_destroy(live_context);
     return live_context;
 }
 

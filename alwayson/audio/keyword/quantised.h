@@ -1,5 +1,6 @@
 #pragma once
-// The arithmetic of the 8-bit layers, where the network spends its time. Lengths are multiples of 16.
+// The arithmetic of the 8-bit layers, where the network spends its time. Lengths are multiples
+// of 16.
 
 #include "alwayson/audio/dsp/lanes.h"
 
@@ -9,7 +10,8 @@
 namespace nde {
 
 /// The low byte of each value times 255, rounded to even, less 128. The padding stands for 0.
-inline void quantise(const float* x, std::uint32_t count, std::int8_t* bytes, std::uint32_t length) {
+inline void quantise(const float* x, std::uint32_t count, std::int8_t* bytes,
+                     std::uint32_t length) {
     using Bytes16 = std::uint8_t __attribute__((vector_size(16)));
     // Adding 1.5 × 2^23 rounds to an integer, which then stands in the low bits.
     const auto four = [](const float* from) {

@@ -94,7 +94,8 @@ TEST_F(Audio, WithoutSettleTimesTheThumpComesThroughAndAnUnreadFifoOverflows) {
     ASSERT_TRUE(hub.pass(50'000));
     EXPECT_GT(std::ranges::max(joined(blocks())), 5000);
 
-    ASSERT_TRUE(sound.set(node::mailbox, MailboxProperties::kLargestPayload, 8) && hub.pass(100'000));
+    ASSERT_TRUE(sound.set(node::mailbox, MailboxProperties::kLargestPayload, 8) &&
+                hub.pass(100'000));
     ASSERT_EQ(go(node::low_power_chain, kPowered), OSPRY_OK);
     EXPECT_EQ(sound.get(node::low_power_pdm, PDMProperties::kDecimatorStatus).word(), 0x10u);
 }
@@ -137,7 +138,8 @@ struct AudioChannels : Audio {
         // In the voice trigger's place.
         const auto keep = [](void* self, OSPRYBytes packet, std::uint64_t, std::uint64_t) {
             for (std::size_t at = sizeof(AudioPacketHeader); at < packet.size(); at += 2)
-                static_cast<AudioChannels*>(self)->called.push_back(unpack<std::int16_t>(packet, at));
+                static_cast<AudioChannels*>(self)->called.push_back(
+                    unpack<std::int16_t>(packet, at));
         };
         const DataCallbackRegistration registration{keep, this};
         ASSERT_TRUE(inside([&] {

@@ -9,7 +9,8 @@
 namespace audio_data {
 
 inline std::vector<std::byte> keyword_blob() {
-    return chip::read_file("../alwayson/audio/data/hey_ellix.bin").value_or(std::vector<std::byte>());
+    return chip::read_file("../alwayson/audio/data/hey_ellix.bin")
+        .value_or(std::vector<std::byte>());
 }
 
 inline std::vector<std::int16_t> recording(const char* path) {

@@ -26,13 +26,16 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
     std::vector<std::pair<std::uint32_t, std::uint32_t>> expected, written;
     for (std::size_t i = 0; i < 10; ++i) {
         const auto segment = unpack<DunvoSegmentRecord>(default_image, table_at + 32 * i);
-        const auto word = [&](std::size_t at) { return unpack<std::uint32_t>(default_image, segment.offset + at); };
+        const auto word = [&](std::size_t at) {
+            return unpack<std::uint32_t>(default_image, segment.offset + at);
+        };
         for (std::size_t at = 0; at < segment.size; at += i % 9 ? 4 : 8)
             i % 9 ? expected.emplace_back(segment.address + at, word(at))
                   : expected.emplace_back(word(at), word(at + 4));
     }
     board.dsp.listener = [&](std::uint32_t offset, std::uint32_t value) {
-        if (!written.empty() || (offset == expected[0].first && value != 0)) written.emplace_back(offset, value);
+        if (!written.empty() || (offset == expected[0].first && value != 0))
+            written.emplace_back(offset, value);
     };
     ASSERT_EQ(go(hpai, kStatePreWarm0), OSPRY_OK);
     EXPECT_FALSE(board.dsp.has_power());
@@ -41,7 +44,8 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
     EXPECT_EQ(sound.get(node::dsp, DUNVOProperties::kRegisterImageHeap).word(), 0x1258u + 8);
     EXPECT_FALSE(board.dsp.is_streaming());
 
-    world.sound.add(0, 100, [](double) { return 0.5; }, 0b0010);
+    world.sound.add(
+        0, 100, [](double) { return 0.5; }, 0b0010);
     for (const Code state : {kRunning, kStatePreWarm1, kPowered, kReady, kRunning, kReady}) {
         ASSERT_EQ(go(hpai, state), OSPRY_OK);
         ASSERT_TRUE(hub.pass(1000));
@@ -56,7 +60,9 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
 }
 
 TEST_F(Audio, ABadImageLeavesTheDspOffAndAGoodOneThenWorks) {
-    const auto field = [](std::size_t segment, std::size_t offset) { return table_at + 32 * segment + offset; };
+    const auto field = [](std::size_t segment, std::size_t offset) {
+        return table_at + 32 * segment + offset;
+    };
     const std::pair<const char*, Bytes> cases[] = {
         {"version 2", patched(default_image, footer_at + 4, 2)},
         {"19 segments", patched(default_image, footer_at + 12, 19)},
@@ -123,7 +129,8 @@ TEST_F(Audio, DamagedImagesLoadOrAreRefusedAndLeakNothing) {
     for (int i = 0; i < 40; ++i) {
         Bytes image = patched(default_image, 0x20, std::array<Code, 2>{code("diuu"), 4});
         for (int damage = 0; damage < 2; ++damage) {
-            const std::size_t offset = random() % 2 ? table_at + random() % 88 * 4 : random() % 20 * 4;
+            const std::size_t offset =
+                random() % 2 ? table_at + random() % 88 * 4 : random() % 20 * 4;
             image = patched(image, offset, std::uint32_t(random() >> random() % 32));
         }
         ASSERT_TRUE(sound.load_dsp_image(image));
@@ -162,7 +169,8 @@ TEST_F(Audio, TheDspsClockAndFifoSetTheirFields) {
         EXPECT_EQ(clock->setSource(clock_source::fast_pll, 288'000'000), OSPRY_ERR_BUSY);
 
         VemraZEPHAudioDunvoFIFOComponent fifo(gDev_DUNVOW_MISC, true, 13, zeph::board::line(0x35));
-        EXPECT_TRUE(!fifo.configure(5) && !fifo.enable(true) && !fifo.enableInterrupts(true, 0b011));
+        EXPECT_TRUE(!fifo.configure(5) && !fifo.enable(true) &&
+                    !fifo.enableInterrupts(true, 0b011));
         EXPECT_EQ(gDev_DUNVOW_MISC.read(0x37c), 0x44u << 16);
         EXPECT_EQ(gDev_DUNVOW_MISC.read(0x2a0), 0b101000u);
         gDev_DUNVOW_MISC.write(0x26c, 0b010000);

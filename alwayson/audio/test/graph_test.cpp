@@ -25,12 +25,15 @@ TEST_F(Audio, TheControllerTellsOfItselfAndItsNodes) {
     std::string names;
     for (std::uint32_t index = 0; index <= hub.get(sound.audio_service, 101).word(); ++index) {
         const Code node = sound.command(Command::get_device_id, pack(index)).word();
-        names += node == ~0u ? "-" : std::string{char(node >> 24), char(node >> 16), char(node >> 8), char(node), ','};
+        names += node == ~0u ? "-"
+                             : std::string{char(node >> 24), char(node >> 16), char(node >> 8),
+                                           char(node), ','};
     }
     EXPECT_EQ(names, "lpai,hpai,pdm0,in0 ,mbx0,dunv,lpfw,kesh,rms ,pdm1,-");
     EXPECT_EQ(hub.get(sound.audio_service, 103).reply, pack("13.2"));
     EXPECT_EQ(hub.get(sound.audio_service, 104).reply.size(), 59u);
-    EXPECT_THAT(codes_in(hub.get(sound.audio_service, 108)), ElementsAre(code("lpai"), code("hpai")));
+    EXPECT_THAT(codes_in(hub.get(sound.audio_service, 108)),
+                ElementsAre(code("lpai"), code("hpai")));
     EXPECT_THAT(codes_in(sound.get(code("hpai"), 203)), ElementsAre(code("dunv"), code("pdm1")));
     EXPECT_EQ(sound.get(node::dsp, DUNVOProperties::kVersion).word(), board.dsp.version);
 
@@ -43,7 +46,8 @@ TEST_F(Audio, TheControllerTellsOfItselfAndItsNodes) {
 TEST_F(Audio, CommandsAnswerAsTheyShould) {
     constexpr OSPRYResult bad = OSPRY_ERR_BAD_ARGUMENT;
     const auto sub = [](std::uint32_t kind, const Bytes& payload, int excess = 0) {
-        return pack(SubPacket{.kind = kind, .length = std::uint32_t(36 + payload.size() + excess)}, payload);
+        return pack(SubPacket{.kind = kind, .length = std::uint32_t(36 + payload.size() + excess)},
+                    payload);
     };
     const auto access = [](Code node, std::uint8_t width, bool writes) {
         return Command::RegisterAccessInputPacket{node, width, 0, writes};
@@ -65,13 +69,21 @@ TEST_F(Audio, CommandsAnswerAsTheyShould) {
         {"short detach", 0x20, sub(Command::detach, pack(node::input)), bad},
         {"detach", 0x20, sub(Command::detach, pack(node::input, 7)), OSPRY_OK},
         {"detach again", 0x20, sub(Command::detach, pack(node::input, 7)), OSPRY_ERR_WRONG_STATE},
-        {"not attachable", 0x20, sub(Command::attach, pack(node::mailbox, 7)), OSPRY_ERR_WRONG_STATE},
+        {"not attachable", 0x20, sub(Command::attach, pack(node::mailbox, 7)),
+         OSPRY_ERR_WRONG_STATE},
         {"no such node", 0x20, sub(Command::attach, pack(1, 7)), OSPRY_ERR_NO_DEVICE},
-        {"data beyond the payload", 0x20, sub(Command::set_property, pack(node::meter, 200, 5, 0)), bad},
-        {"width 3", 0x20, sub(Command::register_access, pack(access(node::firmware, 3, false), 0, 4)), OSPRY_ERR_UNSUPPORTED},
-        {"no length", 0x20, sub(Command::register_access, pack(access(node::firmware, 4, false), 0)), bad},
-        {"write beyond the payload", 0x20, sub(Command::register_access, pack(access(node::firmware, 4, true), 0, 8, 0)), bad},
-        {"no registers", 0x20, sub(Command::register_access, pack(access(node::meter, 4, false), 0, 4)), OSPRY_ERR_UNSUPPORTED},
+        {"data beyond the payload", 0x20, sub(Command::set_property, pack(node::meter, 200, 5, 0)),
+         bad},
+        {"width 3", 0x20,
+         sub(Command::register_access, pack(access(node::firmware, 3, false), 0, 4)),
+         OSPRY_ERR_UNSUPPORTED},
+        {"no length", 0x20,
+         sub(Command::register_access, pack(access(node::firmware, 4, false), 0)), bad},
+        {"write beyond the payload", 0x20,
+         sub(Command::register_access, pack(access(node::firmware, 4, true), 0, 8, 0)), bad},
+        {"no registers", 0x20,
+         sub(Command::register_access, pack(access(node::meter, 4, false), 0, 4)),
+         OSPRY_ERR_UNSUPPORTED},
         {"haptics", 0x21, Bytes(1), OSPRY_ERR_UNSUPPORTED},
         {"short power request", 0x25, Bytes(47), bad},
         {"long power request", 0x25, pack(node::low_power_chain, Bytes(45)), bad},
@@ -98,7 +110,8 @@ TEST_F(Audio, ValuesThatWouldHarmTheHubAreRefused) {
         {node::input, kDeviceDownstreamDeviceCount, pack(9)},
         {node::input, kUpstreamList, Bytes(8)},
         {node::input, kUpstreamFormatProperty, pack(StreamDescription{.channels = 0})},
-        {node::mailbox, kUpstreamFormatProperty, pack(StreamDescription{.bytesPerSample = 1 << 30})},
+        {node::mailbox, kUpstreamFormatProperty,
+         pack(StreamDescription{.bytesPerSample = 1 << 30})},
         {node::input, IOHandlerProperties::kChannelControl, pack(ZEPHChannelControl{3, 4})},
         {node::input, IOHandlerProperties::kChannelControl, pack(ZEPHChannelControl{0x1f, 0x1f})},
         {node::mailbox, MailboxProperties::kLargestPayload, pack(3585)},
@@ -117,7 +130,8 @@ TEST_F(Audio, ValuesThatWouldHarmTheHubAreRefused) {
     }
     // A request's callbacks are ignored, by either way.
     const auto nowhere = reinterpret_cast<ClientPowerRequest::Callback>(8);
-    const ClientPowerRequest request{.target = node::low_power_chain, .state = kRunning, .completion = nowhere};
+    const ClientPowerRequest request{
+        .target = node::low_power_chain, .state = kRunning, .completion = nowhere};
     EXPECT_TRUE(hub.command(sound.audio_service, command::power_request, pack(request)));
     EXPECT_TRUE(sound.set(node::low_power_chain, ChainProperties::kRequest, request));
     ASSERT_TRUE(hub.pass(100'000));
@@ -154,7 +168,8 @@ TEST_F(Audio, AFailedStepIsTakenBack) {
 
 TEST_F(Audio, TheClockFollowsSleepAndTheHighPowerRequest) {
     const auto high_power = [&](Code source, std::uint32_t hertz) {
-        return sound.set(node::low_power_pdm, PDMProperties::kHighPowerConfig, source, hertz).status;
+        return sound.set(node::low_power_pdm, PDMProperties::kHighPowerConfig, source, hertz)
+            .status;
     };
     ASSERT_TRUE(capture() && hub.sleep());
     EXPECT_TRUE(board.audio_clocks.microphones_use_pll());
@@ -176,7 +191,8 @@ struct NotingNode final : VemraZEPHAudioNode {
         : VemraZEPHAudioNode({code("note"), 0, true}, table, {&clients}) {}
     OSPRYResult _performStateChange(Transition type, bool& pending) override {
         notes += std::to_string(static_cast<int>(type)) + ' ';
-        return (pending = is_slow) ? OSPRY_OK : VemraZEPHAudioNode::_performStateChange(type, pending);
+        return (pending = is_slow) ? OSPRY_OK
+                                   : VemraZEPHAudioNode::_performStateChange(type, pending);
     }
     OSPRYResult _powerUp(bool&) override { return notes += "up ", OSPRY_OK; }
     OSPRYResult _powerDown(bool&) override { return notes += "down ", OSPRY_OK; }
@@ -207,7 +223,8 @@ TEST_F(Audio, ANodeServesTheHighestOfTwoChainsAndItsOwnSwitches) {
         clients.AddNode(&a), clients.AddNode(&b);
         EXPECT_EQ(node.start(), OSPRY_ERR_WRONG_STATE);
         for (auto* const each : std::initializer_list<VemraZEPHAudioNodeBase*>{&a, &b, &node})
-            ASSERT_TRUE(all.AddNode(each) && !each->init(&provider, RunLoop::current()) && !each->start());
+            ASSERT_TRUE(all.AddNode(each) && !each->init(&provider, RunLoop::current()) &&
+                        !each->start());
         const auto notes = [&] { return std::exchange(node.notes, ""); };
 
         bool pending;
@@ -226,15 +243,17 @@ TEST_F(Audio, ANodeServesTheHighestOfTwoChainsAndItsOwnSwitches) {
         static std::vector<OSPRYResult> completed;
         const auto go = [](PlainChain& chain, Code state) {
             const ClientPowerRequest request{
-                .target = 1, .state = state,
-                .completion = [](OSPRYResult status, const auto*) { completed.push_back(status); }};
+                .target = 1, .state = state, .completion = [](OSPRYResult status, const auto*) {
+                    completed.push_back(status);
+                }};
             return chain.setProperty(ChainProperties::kRequest, OSPRY_bytes_of(request));
         };
         go(a, kRunning), go(b, kStatePreWarm1);
         EXPECT_EQ(notes(), "1 2 3 4 ");
         go(a, kReady);
         EXPECT_EQ(notes(), "104 105 ");
-        EXPECT_EQ(node.checkIfReadyForStateChange(code("aaaa"), kPowered, pending), OSPRY_ERR_WRONG_STATE);
+        EXPECT_EQ(node.checkIfReadyForStateChange(code("aaaa"), kPowered, pending),
+                  OSPRY_ERR_WRONG_STATE);
         node.is_slow = true;
         go(b, kPowered), go(b, kReady);
         EXPECT_THAT(completed, testing::ElementsAre(0, 0, 0, 0, OSPRY_ERR_BUSY));
@@ -277,8 +296,8 @@ TEST_F(Audio, RandomCommandsNeitherStopNorLeak) {
         // A node's identifier and its states may be overwritten too, but then little else works.
         return random() % 2 ? 102 + random() % 14 : 200 + random() % 10;
     };
-    // What the tables may take, and the kernel's records of two mapped regions, are taken before the
-    // heap is measured.
+    // What the tables may take, and the kernel's records of two mapped regions, are taken before
+    // the heap is measured.
     sound.get(node::meter, 0, 4);
     for (int i = 0; i < 2000; ++i)
         sound.get(any_node(), i < 1000 ? any_property() : random());
@@ -296,18 +315,42 @@ TEST_F(Audio, RandomCommandsNeitherStopNorLeak) {
     for (int i = 0; i < count; ++i) {
         const bool is_late = i > count * 9 / 10;
         switch (random() % 16) {
-        case 0: sound.configure_microphones(); break;
+        case 0:
+            sound.configure_microphones();
+            break;
         case 1:
-        case 2: go(random() % 8 ? node::low_power_chain : any_node(), ladder[random() % 7]); break;
-        case 3: sound.command(Command::Kind(Command::ping + random() % 8), pack(any_node(), words(random() % 6))); break;
-        case 4: hub.command(sound.audio_service, 0x20 + random() % 8, words(random() % 14)); break;
-        case 5: hub.command(sound.voice_service, pick({32, 33, 35, 35, 36, 37}), words(random() % 2)); break;
-        case 6: sound.read_registers(any_node(), words(1 + random() % 2), random() % 40); break;
-        case 7: sound.write_registers(any_node(), words(1 + random() % 2), words(random() % 4)); break;
-        case 8: sound.set(any_node(), pick({106, 107}), 0, word(), 1 + int(random() % 4), 2 + int(random() % 3)); break;
-        case 9: hub.pass(25'000); break;
-        case 10: ASSERT_TRUE(random() % 8 || (hub.sleep() && hub.pass(25'000) && hub.wake())); break;
-        default: sound.set(any_node(), is_late ? pick({100, 101, 111, 112, 200}) : any_property(), words(pick({1, 1, 1, 2, 4})));
+        case 2:
+            go(random() % 8 ? node::low_power_chain : any_node(), ladder[random() % 7]);
+            break;
+        case 3:
+            sound.command(Command::Kind(Command::ping + random() % 8),
+                          pack(any_node(), words(random() % 6)));
+            break;
+        case 4:
+            hub.command(sound.audio_service, 0x20 + random() % 8, words(random() % 14));
+            break;
+        case 5:
+            hub.command(sound.voice_service, pick({32, 33, 35, 35, 36, 37}), words(random() % 2));
+            break;
+        case 6:
+            sound.read_registers(any_node(), words(1 + random() % 2), random() % 40);
+            break;
+        case 7:
+            sound.write_registers(any_node(), words(1 + random() % 2), words(random() % 4));
+            break;
+        case 8:
+            sound.set(any_node(), pick({106, 107}), 0, word(), 1 + int(random() % 4),
+                      2 + int(random() % 3));
+            break;
+        case 9:
+            hub.pass(25'000);
+            break;
+        case 10:
+            ASSERT_TRUE(random() % 8 || (hub.sleep() && hub.pass(25'000) && hub.wake()));
+            break;
+        default:
+            sound.set(any_node(), is_late ? pick({100, 101, 111, 112, 200}) : any_property(),
+                      words(pick({1, 1, 1, 2, 4})));
         }
         ASSERT_FALSE(machine.stopped()) << i << ": " << machine.stop_text();
         heard.clear();

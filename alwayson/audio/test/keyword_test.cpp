@@ -34,7 +34,10 @@ Blob patched(Blob blob, std::size_t offset, std::uint32_t word) {
 
 TEST(Keyword, BlobsThatMakeNoSenseAreRefused) {
     using Change = void (*)(BlobDescription&);
-#define CASE(change) {#change, [](BlobDescription& d) { change; }}
+#define CASE(change)                                                                               \
+    {                                                                                              \
+#change, [](BlobDescription & d) { change; }                                               \
+    }
     const std::pair<const char*, Change> cases[] = {
         CASE(d.model.sampleRate = 0),
         CASE(d.model.keywordModel = 2),
@@ -123,14 +126,17 @@ TEST(Keyword, AudioCutAtRandomGivesTheSameFeatures) {
             EXPECT_TRUE(front_end.setup({.frameShift = shift}, 16000, arena));
             std::vector<float> all;
             for (std::span rest(speech); !rest.empty();) {
-                const std::size_t most = at_random ? random() % (front_end.shift() + 1) : front_end.shift();
+                const std::size_t most =
+                    at_random ? random() % (front_end.shift() + 1) : front_end.shift();
                 const auto piece = rest.first(std::min(most, rest.size()));
-                if (front_end.feed(piece)) std::ranges::copy(front_end.features(), std::back_inserter(all));
+                if (front_end.feed(piece))
+                    std::ranges::copy(front_end.features(), std::back_inserter(all));
                 rest = rest.subspan(piece.size());
             }
             return all;
         };
-        EXPECT_EQ(features(false).size(), 13 * ((speech.size() - 401) / std::size_t(shift * 0.0016) + 1));
+        EXPECT_EQ(features(false).size(),
+                  13 * ((speech.size() - 401) / std::size_t(shift * 0.0016) + 1));
         EXPECT_EQ(features(true), features(false));
     }
 }

@@ -1,4 +1,5 @@
-// Prints checksums of what has vector code of its own on AArch64, to show that it computes the same.
+// Prints checksums of what has vector code of its own on AArch64, to show that it computes the
+// same.
 
 #include "alwayson/audio/dsp/dsp.h"
 #include "alwayson/audio/keyword/KeywordNetwork.h"
@@ -48,8 +49,9 @@ int main() {
         const auto weights = random_values<std::int8_t>((inputs + 15) / 16 * 16 * outputs, 255.9f);
         const trainer::BlobDescription description{
             .network = {.inputs = inputs},
-            .layers = {{nde::LayerKind::quantised_log_softmax, outputs,
-                        trainer::bytes_of(weights, random_values<std::int32_t>(outputs, 999), 0.01f)}}};
+            .layers = {
+                {nde::LayerKind::quantised_log_softmax, outputs,
+                 trainer::bytes_of(weights, random_values<std::int32_t>(outputs, 999), 0.01f)}}};
         trainer::Blob section = description.networkSection(), memory(1000);
         nde::Arena arena(memory);
         nde::KeywordNetwork network;
@@ -58,4 +60,5 @@ int main() {
         network.forward(random_values<float>(inputs, 2).data(), result.data());
         show("quantised", result);
     }
+    return 0;
 }

@@ -32,7 +32,8 @@ void require(bool accepted) {
 void kernel(std::string_view name) {
     auto values = take<float>();
     const int count = static_cast<int>(values.size());
-    if (name == "fft") (count == 256 ? dsp_fft256_real : dsp_fft512_real)(values.data(), values.data());
+    if (name == "fft")
+        (count == 256 ? dsp_fft256_real : dsp_fft512_real)(values.data(), values.data());
     if (name == "exp") dsp_exp(values.data(), values.data(), &count);
     if (name == "log") dsp_log(values.data(), values.data(), &count);
     give(values);
@@ -50,7 +51,8 @@ void features(nde::Bytes blob, const nde::BlobHeader& header, nde::Arena& arena)
             (!model.normalises || normaliser.setup(norm, front_end.features().size(), arena)));
     for (const std::int16_t& sample : take<std::int16_t>())
         if (front_end.feed({&sample, 1}))
-            give(model.normalises ? normaliser.normalise(front_end.features()) : front_end.features());
+            give(model.normalises ? normaliser.normalise(front_end.features())
+                                  : front_end.features());
 }
 
 void network(nde::Bytes section, nde::Arena& arena) {

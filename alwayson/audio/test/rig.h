@@ -23,7 +23,9 @@ struct AudioRig : testing::Test, HubRig {
                    ? testing::AssertionSuccess()
                    : testing::AssertionFailure() << std::hex << configured.status << ' ' << running;
     }
-    OSPRYResult go(audio::Code chain, audio::Code state) { return sound.request(chain, state).status; }
+    OSPRYResult go(audio::Code chain, audio::Code state) {
+        return sound.request(chain, state).status;
+    }
     audio::Code state_of(audio::Code node) {
         const bool is_chain =
             node == audio::node::low_power_chain || node == audio::node::high_performance_chain;
@@ -44,4 +46,3 @@ struct AudioRig : testing::Test, HubRig {
     chip::hub::AudioHost sound{hub};
 };
 using Audio = AudioRig<Detail::samples>;
-

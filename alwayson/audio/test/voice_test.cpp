@@ -12,7 +12,9 @@ struct VoiceRig : AudioRig<detail> {
     OSPRYResult tell(std::uint16_t code, const Bytes& data = {}) {
         return this->hub.command(this->sound.voice_service, code, data).status;
     }
-    std::uint32_t property(Property id) { return this->hub.get(this->sound.voice_service, id).word(); }
+    std::uint32_t property(Property id) {
+        return this->hub.get(this->sound.voice_service, id).word();
+    }
     const Bytes blob = audio_data::keyword_blob();
 };
 using Voice = VoiceRig<Detail::samples>;
@@ -77,7 +79,8 @@ TEST_F(Voice, CommandsMoveItThroughItsStates) {
         {"start", [&] { return tell(command::start); }, OSPRY_ERR_NOT_READY, state::ready},
         {"reset", [&] { return tell(command::reset); }, OSPRY_OK, state::ready},
         {"configure", [&] { return configure(blob); }, OSPRY_OK, state::configured},
-        {"too long", [&] { return configure(Bytes(40961)); }, OSPRY_ERR_NO_RESOURCES, state::configured},
+        {"too long", [&] { return configure(Bytes(40961)); }, OSPRY_ERR_NO_RESOURCES,
+         state::configured},
         {"in place", [&] { return tell(command::configure); }, OSPRY_OK, state::configured},
         {"start", [&] { return tell(command::start); }, OSPRY_OK, state::running},
         {"start again", [&] { return tell(command::start); }, OSPRY_OK, state::running},
@@ -92,7 +95,8 @@ TEST_F(Voice, CommandsMoveItThroughItsStates) {
         EXPECT_EQ(step(), status) << what;
         EXPECT_EQ(property(kPropertyState), after) << what;
     }
-    EXPECT_EQ(hub.shared_command(sound.voice_service, command::ping, pack(1, 2, 3), 4).reply, pack(1));
+    EXPECT_EQ(hub.shared_command(sound.voice_service, command::ping, pack(1, 2, 3), 4).reply,
+              pack(1));
     EXPECT_EQ(hub.set(sound.voice_service, 7, 0).status, OSPRY_ERR_NOT_WRITABLE);
     EXPECT_EQ(hub.set(sound.voice_service, 8, 0).status, OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(hub.get(sound.voice_service, 21).status, OSPRY_ERR_UNSUPPORTED);
@@ -118,12 +122,16 @@ TEST_F(Voice, EightWaitingPacketsStayWholeAndTheNinthIsCounted) {
     // From the main loop, which the thread can't interrupt, and out of one buffer.
     const auto send = [&](std::uint32_t kind, std::vector<std::uint32_t> sizes) {
         return inside([&] {
-            Bytes buffer(1188);
-            for (const std::uint32_t size : sizes) {
-                std::ranges::copy(pack(audio::AudioPacketHeader{.kind = kind, .length = 36 + size}), buffer.begin());
-                callback.function(callback.userData, std::span(buffer).first(36 + size), 0, 0);
-            }
-        }) && hub.pass(10'000);
+                   Bytes buffer(1188);
+                   for (const std::uint32_t size : sizes) {
+                       std::ranges::copy(
+                           pack(audio::AudioPacketHeader{.kind = kind, .length = 36 + size}),
+                           buffer.begin());
+                       callback.function(callback.userData, std::span(buffer).first(36 + size), 0,
+                                         0);
+                   }
+               }) &&
+               hub.pass(10'000);
     };
     ASSERT_TRUE(send(audio::AudioPacketHeader::data, {2, 4, 8, 0, 32, 64, 128, 256, 512}));
     EXPECT_EQ(property(kPropertyPacketCount), 7u);

@@ -64,13 +64,15 @@ class Dense {
             for (const float weight : weights_[k])
                 largest = std::max(largest, std::abs(weight));
         const float step = largest / 127;
-        constexpr std::size_t unit = nde::quantised_row_unit, row = (Inputs + unit - 1) / unit * unit;
+        constexpr std::size_t unit = nde::quantised_row_unit,
+                              row = (Inputs + unit - 1) / unit * unit;
         std::vector<std::int8_t> bytes(row * Outputs);
         std::vector<std::int32_t> biases;
         for (std::size_t j = 0; j < Outputs; ++j) {
             float sum = 0;
             for (std::size_t k = 0; k < Inputs; ++k)
-                sum += bytes[j * row + k] = static_cast<std::int8_t>(std::lrint(weights_[k][j] / step));
+                sum += bytes[j * row + k] =
+                    static_cast<std::int8_t>(std::lrint(weights_[k][j] / step));
             biases.push_back(std::lrint(255 * (weights_[Inputs][j] / (step * span) - zero * sum)));
         }
         return bytes_of(bytes, biases, step * span / output_span);

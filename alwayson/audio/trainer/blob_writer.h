@@ -68,14 +68,17 @@ struct BlobDescription {
         header.outputs = layers.back().outputs;
         Blob table, data;
         for (const Layer& layer : layers) {
-            append(table, nde::LayerEntry{layer.kind, layer.outputs, count(data), count(layer.data)});
+            append(table,
+                   nde::LayerEntry{layer.kind, layer.outputs, count(data), count(layer.data)});
             append(data, layer.data);
         }
         return bytes_of(header, table, data);
     }
 
   private:
-    static std::uint32_t count(const auto& values) { return static_cast<std::uint32_t>(values.size()); }
+    static std::uint32_t count(const auto& values) {
+        return static_cast<std::uint32_t>(values.size());
+    }
 };
 
 } // namespace trainer

@@ -51,7 +51,8 @@ Take record(const Audio& speech, Random& random) {
 
 class Studio {
   public:
-    Studio(const char* folder, std::uint64_t seed) : speakers_(Cast::training, folder), random_(seed) {}
+    Studio(const char* folder, std::uint64_t seed)
+        : speakers_(Cast::training, folder), random_(seed) {}
 
     /// Some have other words before or after them.
     Take phrase_take() {
@@ -76,9 +77,13 @@ class Studio {
     void repeat(std::uint64_t seed) { random_ = Random(seed); }
 
   private:
-    static void append(Audio& to, const Audio& more) { to.insert(to.end(), more.begin(), more.end()); }
+    static void append(Audio& to, const Audio& more) {
+        to.insert(to.end(), more.begin(), more.end());
+    }
     Voice next_voice() { return Speakers::voice(random_.pick(speakers_.variants()), random_); }
-    Take take_of(const std::string& text) { return record(speakers_.say(text, next_voice()), noise_); }
+    Take take_of(const std::string& text) {
+        return record(speakers_.say(text, next_voice()), noise_);
+    }
 
     Speakers speakers_;
     Random random_, noise_{99};
@@ -106,7 +111,9 @@ struct Corpus {
         labels.resize(features.size() / cepstra, filler);
         if (take.start == take.end) return;
 
-        const auto frame = [&](std::size_t at) { return first + (at - frame_middle + shift / 2) / shift; };
+        const auto frame = [&](std::size_t at) {
+            return first + (at - frame_middle + shift / 2) / shift;
+        };
         const Range range{frame(take.start), frame(take.end)};
         for (std::size_t i = range.first; i < range.end; ++i)
             labels[i] = (i - range.first) * states / (range.end - range.first);
@@ -121,7 +128,8 @@ struct Corpus {
             mean[c] = sum / labels.size();
             deviation[c] = std::sqrt(squares / labels.size() - mean[c] * mean[c]);
             for (std::size_t i = c; i < features.size(); i += cepstra)
-                features[i] = std::clamp((features[i] - mean[c]) / deviation[c], -input_span / 2, input_span / 2);
+                features[i] = std::clamp((features[i] - mean[c]) / deviation[c], -input_span / 2,
+                                         input_span / 2);
         }
     }
 
@@ -211,7 +219,8 @@ void realign(Corpus& corpus, const Corpus::Range& range, const Network& network)
                 if (score > best[end][s + 1].score) best[end][s + 1] = {score, from};
             }
     for (std::size_t s = states, end = length; s > 0; end = best[end][s--].from)
-        std::fill(&corpus.labels[range.first + best[end][s].from], &corpus.labels[range.first + end], s - 1);
+        std::fill(&corpus.labels[range.first + best[end][s].from],
+                  &corpus.labels[range.first + end], s - 1);
 }
 
 void train(Network& network, Corpus& corpus, Random& random) {
@@ -220,11 +229,13 @@ void train(Network& network, Corpus& corpus, Random& random) {
         double loss = 0;
         for (int done = 0; done < batches; ++done) {
             for (int i = 0; i < batch; ++i) {
-                const std::size_t frame = stacked + random.below(corpus.labels.size() - 2 * stacked);
+                const std::size_t frame =
+                    stacked + random.below(corpus.labels.size() - 2 * stacked);
                 loss += network.learn(corpus.around(frame), corpus.labels[frame]);
             }
             const double progress = (epoch + static_cast<double>(done) / batches) / epochs;
-            network.update(std::min(progress * 100, 1.0) * 0.001 * (1 + std::cos(std::numbers::pi * progress)));
+            network.update(std::min(progress * 100, 1.0) * 0.001 *
+                           (1 + std::cos(std::numbers::pi * progress)));
         }
         std::printf("epoch %2d: cross entropy %.4f\n", epoch + 1, loss / batch / batches);
         if (epoch % 3 == 0 && epoch < epochs / 2)
@@ -246,7 +257,10 @@ BlobDescription describe(const Network& network, const Corpus& corpus) {
     }
     using enum nde::LayerKind;
     return {
-        .model = {.latencyFrames = 0, .frameSkip = frame_skip, .threshold = INFINITY, .holdOffSeconds = 1},
+        .model = {.latencyFrames = 0,
+                  .frameSkip = frame_skip,
+                  .threshold = INFINITY,
+                  .holdOffSeconds = 1},
         .frontEnd = front_end,
         .network = {.inputs = inputs, .stackedFrames = stacked},
         .layers = {{shift_and_scale, inputs, bytes_of(into_range)},
@@ -275,7 +289,8 @@ float choose_threshold(const BlobDescription& description, Studio& studio) {
         std::ranges::sort(all);
         return all;
     };
-    const auto said = scores(400, &Studio::phrase_take), other = scores(600, &Studio::sentence_take),
+    const auto said = scores(400, &Studio::phrase_take),
+               other = scores(600, &Studio::sentence_take),
                near = scores(400, &Studio::near_miss_take);
     const float threshold = std::max(other.back(), (other.back() + said[said.size() / 20]) / 2);
     const auto above = [&](const std::vector<float>& all) {

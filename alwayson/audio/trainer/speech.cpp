@@ -12,18 +12,18 @@
 namespace trainer {
 namespace {
 
-constexpr const char* accents[] = {"en-us",      "en-us",          "en-gb",          "en-gb-x-rp",
-                                   "en-us-nyc",  "en-gb-scotland", "en-gb-x-gbclan", "en-029",
-                                   "en-gb-x-gbcwmd"};
+constexpr const char* accents[] = {"en-us",          "en-us",     "en-gb",
+                                   "en-gb-x-rp",     "en-us-nyc", "en-gb-scotland",
+                                   "en-gb-x-gbclan", "en-029",    "en-gb-x-gbcwmd"};
 
 constexpr const char* small_words[] = {
     "the", "a",    "and",  "of",   "to",   "in",   "is",    "it",    "that", "they", "we",
     "you", "he",   "she",  "was",  "for",  "on",   "with",  "at",    "by",   "this", "have",
     "say", "well", "tell", "will", "make", "next", "likes", "takes", "day",  "way",  "six"};
 
-constexpr const char* close_names[] = {"Alex",  "Alexa", "Felix",  "Ellen", "Ella",  "Ellie", "Elliot",
-                                       "Alice", "Eric",  "Elvis",  "Alan",  "Helen", "Emma",  "Max",
-                                       "Nick",  "Lex",   "Phoenix", "Onyx", "Elsa",  "Eddie"};
+constexpr const char* close_names[] = {
+    "Alex", "Alexa", "Felix", "Ellen", "Ella", "Ellie", "Elliot",  "Alice", "Eric", "Elvis",
+    "Alan", "Helen", "Emma",  "Max",   "Nick", "Lex",   "Phoenix", "Onyx",  "Elsa", "Eddie"};
 
 std::vector<std::string> lines_of(const std::string& command) {
     std::vector<std::string> lines;
@@ -65,9 +65,11 @@ Speakers::Speakers(Cast cast, std::filesystem::path folder) : folder_(std::move(
         if ((i % 5 == 2 && i < 100) == kept_out) variants_.push_back(all[i]);
 
     // The dictionary is split in runs, so that a word's inflections mostly stay together.
-    const auto dictionary = lines_of("LC_ALL=C grep -xE '[A-Za-z][a-z]{2,9}' /usr/share/dict/words");
-    const std::regex similar("^h?el|^al[ei]|l[eiy]x|[aei]l+[iy]c|ell[ie]|licks|[ie]x$|[eai]l.*[kc]s$",
-                             std::regex::icase);
+    const auto dictionary =
+        lines_of("LC_ALL=C grep -xE '[A-Za-z][a-z]{2,9}' /usr/share/dict/words");
+    const std::regex similar(
+        "^h?el|^al[ei]|l[eiy]x|[aei]l+[iy]c|ell[ie]|licks|[ie]x$|[eai]l.*[kc]s$",
+        std::regex::icase);
     for (std::size_t i = 0; i < dictionary.size(); ++i) {
         if ((i / 16 % 3 == 0) != kept_out) continue;
         words_.push_back(dictionary[i]);
@@ -87,12 +89,14 @@ Audio Speakers::say(const std::string& text, const Voice& voice) const {
     const std::filesystem::path file = folder_ / std::to_string(std::hash<std::string>{}(speak));
     if (!exists(file)) {
         const std::string partial = file.string() + ".part";
-        const std::string command = speak + " | sox -V1 -D -v 0.8 -t wav - -t s16 -r 16000 '" + partial + "'";
+        const std::string command =
+            speak + " | sox -V1 -D -v 0.8 -t wav - -t s16 -r 16000 '" + partial + "'";
         if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
         std::filesystem::rename(partial, file);
     }
     std::vector<std::int16_t> samples(file_size(file) / 2);
-    std::ifstream(file, std::ios::binary).read(reinterpret_cast<char*>(samples.data()), 2 * samples.size());
+    std::ifstream(file, std::ios::binary)
+        .read(reinterpret_cast<char*>(samples.data()), 2 * samples.size());
     return trimmed({samples.begin(), samples.end()});
 }
 
@@ -109,17 +113,22 @@ std::string Speakers::near_miss(Random& random) const {
     constexpr const char* calls[] = {"Hey", "Hey", "Hey", "Hey", "they", "say", "a", "okay", "the"};
     const std::string call = random.pick(calls);
     switch (random.below(8)) {
-    case 0: return (random.one_in(2) ? "" : std::string("with ")) + "Ellix";
+    case 0:
+        return (random.one_in(2) ? "" : std::string("with ")) + "Ellix";
     case 1:
     case 2:
-    case 3: return call + " " + random.pick(close_names);
-    case 4: return call + " " + random.pick(words_);
-    default: return call + " " + random.pick(similar_words_);
+    case 3:
+        return call + " " + random.pick(close_names);
+    case 4:
+        return call + " " + random.pick(words_);
+    default:
+        return call + " " + random.pick(similar_words_);
     }
 }
 
 double level(const Audio& audio) {
-    return std::sqrt(std::inner_product(audio.begin(), audio.end(), audio.begin(), 0.0) / audio.size());
+    return std::sqrt(std::inner_product(audio.begin(), audio.end(), audio.begin(), 0.0) /
+                     audio.size());
 }
 
 void scale(Audio& audio, double gain) {
@@ -139,7 +148,8 @@ void append_silence(Audio& audio, double seconds) {
 std::vector<std::int16_t> samples_of(const Audio& audio) {
     std::vector<std::int16_t> samples;
     for (const float sample : audio)
-        samples.push_back(static_cast<std::int16_t>(std::lrint(std::clamp(sample, -32768.0f, 32767.0f))));
+        samples.push_back(
+            static_cast<std::int16_t>(std::lrint(std::clamp(sample, -32768.0f, 32767.0f))));
     return samples;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
-// Synthetic speech from espeak-ng and sox, at 16 kHz. What has been spoken once is kept in a folder.
+// Synthetic speech from espeak-ng and sox, at 16 kHz. What has been spoken once is kept in a
+// folder.
 
 #include <cstdint>
 #include <filesystem>
@@ -18,7 +19,9 @@ using Audio = std::vector<float>; ///< full scale is 32768
 class Random {
   public:
     explicit Random(std::uint64_t seed) : engine_(seed) {}
-    double between(double low, double high) { return low + (high - low) * 0x1p-53 * (engine_() >> 11); }
+    double between(double low, double high) {
+        return low + (high - low) * 0x1p-53 * (engine_() >> 11);
+    }
     std::size_t below(std::size_t count) { return engine_() % count; }
     bool one_in(std::size_t count) { return below(count) == 0; }
     double normal();

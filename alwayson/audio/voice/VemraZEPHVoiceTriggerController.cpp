@@ -10,8 +10,7 @@ using Controller = VemraZEPHVoiceTriggerController;
 using Queue = VemraZEPHVoiceTriggerKORQueue;
 using audio::AudioPacketHeader;
 
-constexpr char banner[] =
-    "VemraZEPHVoiceTriggerController v1.0 (" __DATE__ " " __TIME__ ")";
+constexpr char banner[] = "VemraZEPHVoiceTriggerController v1.0 (" __DATE__ " " __TIME__ ")";
 
 /// The format takes the count, the phrase's sample time and time stamp, the time, and the delay.
 void log_event(const char* format, std::uint32_t count, const TriggerPlace& place) {
@@ -242,8 +241,8 @@ OSPRYResult Controller::_send(TriggerEvent event, std::uint16_t reportType,
 
 OSPRYResult Controller::_sendTriggerEvent(const TriggerPlace& place) {
     const std::uint32_t count = ++mProperties[kPropertyTriggerCount];
-    log_event(" VoiceTrig 'Hey Ellix' event #%d st %lld, ts %lld, cur ts %lld, ts delta %lld", count,
-              place);
+    log_event(" VoiceTrig 'Hey Ellix' event #%d st %lld, ts %lld, cur ts %lld, ts delta %lld",
+              count, place);
     return _send(kTriggerFinal, report::trigger, place, count);
 }
 

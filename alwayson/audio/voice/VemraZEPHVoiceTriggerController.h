@@ -1,6 +1,6 @@
 #pragma once
-// The voice trigger's states, commands and counters, and the way of a packet to the engine and of an
-// event to the host. One lock covers all of it, so a command waits while a packet is analysed.
+// The voice trigger's states, commands and counters, and the way of a packet to the engine and of
+// an event to the host. One lock covers all of it, so a command waits while a packet is analysed.
 //
 //     "null" -> "init" -> "redy" -configure-> "cnfg" -start-> "runn" -reset-> "cnfg"
 

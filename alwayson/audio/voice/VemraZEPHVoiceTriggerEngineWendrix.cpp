@@ -44,10 +44,10 @@ class VemraZEPHVoiceTriggerEngineWendrix final : public VemraZEPHVoiceTriggerEng
         bool outTriggered = false;
         fTriggerEvent = kTriggerNone;
         if (!nde_configuration_invalid())
-            AUDIO_REQUIRE(!(-1 == nde_process(mNDEHandle, samples.data(),
-                                              static_cast<int>(samples.size()), &outTriggered,
-                                              &mState)),
-                          OSPRY_ERR_INTERNAL);
+            AUDIO_REQUIRE(
+                !(-1 == nde_process(mNDEHandle, samples.data(), static_cast<int>(samples.size()),
+                                    &outTriggered, &mState)),
+                OSPRY_ERR_INTERNAL);
         const float scaled = mState.bestScore * -1000;
         score = scaled > 0 ? static_cast<std::uint32_t>(std::min<double>(scaled, UINT32_MAX)) : 0;
         if (!outTriggered) return OSPRY_OK;

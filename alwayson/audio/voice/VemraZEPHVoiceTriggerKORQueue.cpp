@@ -30,7 +30,8 @@ void VemraZEPHVoiceTriggerKORQueue::run() {
 OSPRYResult VemraZEPHVoiceTriggerKORQueue::tryAdd(VoiceTriggerQueueMessage message) {
     const std::span<std::byte> copy = copies_[nextCopy_];
     if (count() >= capacity || message.packet.size() > copy.size()) return OSPRY_ERR_NO_RESOURCES;
-    message.packet = {copy.data(), dsp::copy(copy.data(), message.packet.data(), message.packet.size())};
+    message.packet = {copy.data(),
+                      dsp::copy(copy.data(), message.packet.data(), message.packet.size())};
     if (KOR_queue_try_add(&queue_, &message) != KOR_ST_OK) return OSPRY_ERR_NO_RESOURCES;
     nextCopy_ = (nextCopy_ + 1) % std::size(copies_);
     return OSPRY_OK;

@@ -9,7 +9,8 @@ namespace chip::hub {
 
 namespace clocks = audio_registers::clocks;
 
-AudioClocks::AudioClocks(Coprocessor& coprocessor, PowerManager& power, const std::deque<Pins>& pins)
+AudioClocks::AudioClocks(Coprocessor& coprocessor, PowerManager& power,
+                         const std::deque<Pins>& pins)
     : clock_(coprocessor), power_(power), pins_(pins) {
     // The window of the small clocks lies inside the generator's.
     using namespace audio_registers;

@@ -17,7 +17,8 @@ AudioDsp::AudioDsp(Coprocessor& coprocessor, const Sound& sound, const AudioCloc
     : clock_(coprocessor), sound_(sound), clocks_(clocks) {
     using namespace audio_registers;
     // Windows that overlap show one device. That of the globals lies inside the DSP's.
-    const auto attach = [&](audio_registers::Window first, audio_registers::Window last, Device& to) {
+    const auto attach = [&](audio_registers::Window first, audio_registers::Window last,
+                            Device& to) {
         coprocessor.attach(first.base, last.base + last.size - first.base, to);
     };
     attach(dsp, dsp, *this);
@@ -28,7 +29,8 @@ AudioDsp::AudioDsp(Coprocessor& coprocessor, const Sound& sound, const AudioCloc
 
     dma_.reader = [this](std::uint64_t offset) { return read_fifo(offset); };
     dma_.written = [this](std::uint64_t offset) {
-        if (offset == dma_fifo::command && (dma_[offset] & dma_fifo::layouts[0].flush)) fifo_.clear();
+        if (offset == dma_fifo::command && (dma_[offset] & dma_fifo::layouts[0].flush))
+            fifo_.clear();
     };
     power.connect(AUD_PMGR_DEVICE_DUNVO, [this](bool on) { set_power(on); });
     power.connect(AUD_PMGR_DEVICE_AUDIO_SHIM, [this](bool on) {
@@ -74,8 +76,9 @@ void AudioDsp::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) 
 // --- the FIFO ---------------------------------------------------------------------------------
 
 bool AudioDsp::is_streaming() const {
-    return has_power_ && shim_has_power_ && clocks_.feeds_dsp() && clocks_.microphone_hertz() != 0 &&
-           (word(dunvo::run) & 1) && (word(dunvo::route(dunvo::microphone_route)) & dunvo::routed) &&
+    return has_power_ && shim_has_power_ && clocks_.feeds_dsp() &&
+           clocks_.microphone_hertz() != 0 && (word(dunvo::run) & 1) &&
+           (word(dunvo::route(dunvo::microphone_route)) & dunvo::routed) &&
            (wrapper_[misc::fifo_control(0)] & misc::fifo_enable) && dma_[dma_fifo::setup] != 0;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 // The audio DSP as the hub sees it: memory and registers that last only while it has power, and the
-// DMA FIFO behind it. It runs no code. Once it has been started and routed, it passes the microphones
-// on to the FIFO at 48 kHz.
+// DMA FIFO behind it. It runs no code. Once it has been started and routed, it passes the
+// microphones on to the FIFO at 48 kHz.
 
 #include "chip/devices/hub/audio_clocks.h"
 #include "chip/surroundings/sound.h"

@@ -5,11 +5,13 @@ namespace chip::hub {
 namespace board = zeph::board;
 
 Board::Board(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings)
-    : wrapper(coprocessor, {.wrapper = board::wrapper, .core = board::core}), power(coprocessor, board::power_manager, board::power_table),
-      force_wake(coprocessor), shim(coprocessor, wrapper, board::shim), dsp_shim(coprocessor, wrapper, board::dsp_shim),
+    : wrapper(coprocessor, {.wrapper = board::wrapper, .core = board::core}),
+      power(coprocessor, board::power_manager, board::power_table), force_wake(coprocessor),
+      shim(coprocessor, wrapper, board::shim), dsp_shim(coprocessor, wrapper, board::dsp_shim),
       audio_power(coprocessor, board::audio_power_manager, board::audio_power_table),
       audio_clocks(coprocessor, power, pins),
-      pdm(coprocessor, world.sound, audio_clocks, power, shim.add(board::microphone_channel), settings.microphones),
+      pdm(coprocessor, world.sound, audio_clocks, power, shim.add(board::microphone_channel),
+          settings.microphones),
       dsp(coprocessor, world.sound, audio_clocks, audio_power) {
     coprocessor.attach(board::pin_multiplexer, board::window_size, pin_multiplexer);
     for (const board::GpioBlock& block : board::gpio)

@@ -21,7 +21,7 @@ PdmController::PdmController(Coprocessor& coprocessor, const Sound& sound, Audio
         if (offset == pdmc::status) return is_running() ? pdmc::running : 0;
         return offset == pdmc::reset ? 0 : registers_[offset];
     };
-    for (std::uint32_t number = 0; Decimator& each : decimators_) {
+    for (std::uint32_t number = 0; Decimator & each : decimators_) {
         const audio_registers::Window window = decimator_window(number++);
         coprocessor.attach(window.base, window.size, each.registers);
         each.registers.written = [this, &each](std::uint64_t offset) {

@@ -1,6 +1,6 @@
 #pragma once
-// The four microphones and the PDM controller, whose decimators fill a channel of the shim. It works
-// lazily: frames are made up to the present whenever somebody looks or something changes.
+// The four microphones and the PDM controller, whose decimators fill a channel of the shim. It
+// works lazily: frames are made up to the present whenever somebody looks or something changes.
 
 #include "chip/devices/hub/decimator.h"
 #include "chip/devices/hub/shim.h"

@@ -11,7 +11,9 @@ namespace chip::hub {
 namespace pmgr = pmgr_registers;
 using zeph::board::PowerEntry;
 
-PowerManager::PowerManager(Coprocessor& coprocessor, std::uint64_t address, std::span<const PowerEntry> table) : table_(table) {
+PowerManager::PowerManager(Coprocessor& coprocessor, std::uint64_t address,
+                           std::span<const PowerEntry> table)
+    : table_(table) {
     for (const PowerEntry& entry : table_)
         for (const std::int32_t offset : {entry.configuration, entry.state, entry.control})
             if (offset >= 0) registers_[static_cast<std::uint64_t>(offset)] = 0;

@@ -13,7 +13,7 @@ namespace chip::hub {
 class PowerManager final : public Device {
   public:
     PowerManager(Coprocessor& coprocessor, std::uint64_t address,
- std::span<const zeph::board::PowerEntry> table);
+                 std::span<const zeph::board::PowerEntry> table);
 
     /// Hears whether the block has power and is out of reset.
     void connect(std::uint32_t key, std::function<void(bool works)> block) {

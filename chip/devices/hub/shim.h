@@ -25,7 +25,9 @@ class Shim final : public Device {
         std::function<void()> catch_up = [] {};
 
         std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
-        Word128 read128(std::uint64_t offset) override { return {read(offset, 8), read(offset, 8)}; }
+        Word128 read128(std::uint64_t offset) override {
+            return {read(offset, 8), read(offset, 8)};
+        }
         void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
       private:

@@ -42,7 +42,8 @@ PDMLowPowerConfig pdm_configuration(const Decimation& decimation) {
                              .settleTimeCount = 1,
                              .settleTimes = {24}};
     // Full scale is half of the bits' range; the second stage makes up for it.
-    for (const auto& taps : {low_pass(second_taps, 0.5 / second, 2), low_pass(third_taps, 0.48 / third, 1)})
+    for (const auto& taps :
+         {low_pass(second_taps, 0.5 / second, 2), low_pass(third_taps, 0.48 / third, 1)})
         for (const double tap : taps)
             config.coefficients[config.coefficientCount++] =
                 static_cast<std::uint32_t>(std::lrint(tap * audio_registers::decimator::unity));
@@ -51,7 +52,8 @@ PDMLowPowerConfig pdm_configuration(const Decimation& decimation) {
 
 // --- commands ---------------------------------------------------------------------------------
 
-Response AudioHost::command(ControllerCommand::Kind kind, const Bytes& payload, std::uint32_t room) {
+Response AudioHost::command(ControllerCommand::Kind kind, const Bytes& payload,
+                            std::uint32_t room) {
     const auto length = static_cast<std::uint32_t>(sizeof(SubPacket) + payload.size());
     const Bytes packet = pack(SubPacket{.kind = kind, .length = length}, payload);
     return room == 0 && length <= zeph::reply_capacity
@@ -61,9 +63,10 @@ Response AudioHost::command(ControllerCommand::Kind kind, const Bytes& payload, 
 
 Response AudioHost::get(Code node, std::uint32_t property, std::uint32_t room) {
     constexpr std::uint32_t head = sizeof(std::uint32_t);
-    Response response = command(ControllerCommand::get_property,
-                                pack(ControllerCommand::DevicePropertyInputPacket{node, property, 0}),
-                                room ? room + head : 0);
+    Response response =
+        command(ControllerCommand::get_property,
+                pack(ControllerCommand::DevicePropertyInputPacket{node, property, 0}),
+                room ? room + head : 0);
     if (response.reply.size() >= head)
         response.reply.erase(response.reply.begin(), response.reply.begin() + head);
     return response;
@@ -90,8 +93,9 @@ Response AudioHost::select_channels(const ZEPHChannelControl& channels) {
 }
 
 Response AudioHost::request(Code chain, Code state) {
-    return hub_.command(audio_service, command::power_request,
-                        pack(ClientPowerRequest{.target = chain, .client = code("host"), .state = state}));
+    return hub_.command(
+        audio_service, command::power_request,
+        pack(ClientPowerRequest{.target = chain, .client = code("host"), .state = state}));
 }
 
 Response AudioHost::load_dsp_image(const Bytes& image) {

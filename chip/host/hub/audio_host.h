@@ -56,7 +56,8 @@ struct AudioBlock {
                                           std::span<const std::byte> payload, bool was_stored);
 
     audio::AudioReportPrefix prefix;
-    /// Live blocks have one. The history hasn't: it comes through the store ring, when the host wakes.
+    /// Live blocks have one. The history hasn't: it comes through the store ring, when the host
+    /// wakes.
     std::optional<audio::AudioPacketHeader> packet;
     std::vector<std::int16_t> samples;
 };
