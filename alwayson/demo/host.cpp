@@ -2,11 +2,13 @@
 // for its host. With `log` it ends with a whole crash log; with `unpatched` the image gets no seed.
 
 #include "alwayson/demo/machine.h"
+#include "alwayson/demo/motion_part.h"
 #include "alwayson/demo/second_part.h"
 #include "chip/host/hub/ping_pong.h"
 
 #include <algorithm>
 #include <cstdio>
+#include <memory>
 
 namespace {
 
@@ -145,13 +147,12 @@ class Story {
     std::vector<Timed> accelerations_, rotations_;
 };
 
-} // namespace
-
-int main(int argc, char** argv) {
-    const std::string_view option = argc > 2 ? argv[2] : "";
-    static HubMachine machine;
-    if (argc < 2 || !machine.start(argv[1], option == "unpatched" ? Boot{} : Boot::quiet()))
-        return 2;
+/// Without the motion services, which would keep the sensors running.
+bool show_sensors(const char* image, std::string_view option) {
+    const auto owned = std::make_unique<HubMachine>();
+    HubMachine& machine = *owned;
+    if (!machine.start(image, option == "unpatched" ? Boot{} : Boot::quiet()))
+        return false;
 
     Story story(machine);
     const bool has_held = story.boot() && story.turn_over() && story.peek() && story.sleep() &&
@@ -161,5 +162,13 @@ int main(int argc, char** argv) {
     if (const auto log = option == "log" ? machine.services.crash_logs.snapshot()
                                          : machine.services.crash_logs.latest())
         log->print();
-    return has_held ? 0 : 1;
+    return has_held;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (argc < 2) return 2;
+    const std::string_view option = argc > 2 ? argv[2] : "";
+    return show_sensors(argv[1], option) && (option == "log" || show_motion(argv[1])) ? 0 : 1;
 }

@@ -7,6 +7,7 @@
 #include "chip/host/hub/hub_host.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/counted_core.h"
+#include "chip/monitor/world.h"
 
 struct HubMachine {
     /// Loads, patches and starts the image.
@@ -17,6 +18,19 @@ struct HubMachine {
     }
     /// Before the devices go.
     ~HubMachine() { bare.switch_off(); }
+
+    /// Like HubHost::pass, but the host looks only every 20 ms. That is quicker to emulate, and what
+    /// the host does while the firmware is at work would count as the firmware's instructions.
+    bool pass_quietly(double seconds) {
+        const auto end = core.now() + static_cast<std::uint64_t>(seconds * 24e6);
+        while (core.now() < end && !core.stopped()) {
+            core.run_until(std::min<std::uint64_t>(24 * 20'000, end - core.now()), [this] {
+                return chip::monitor::world::keep_still(core.now() + 24 * 100), false;
+            });
+            host.poll();
+        }
+        return !core.stopped();
+    }
 
     double now() { return chip::seconds_of(core.now()); }
 

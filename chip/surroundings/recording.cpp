@@ -1,27 +1,24 @@
 #include "chip/surroundings/recording.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 namespace chip {
 
-Recording Recording::load(const char* path) {
+Recording Recording::parse(std::span<const std::byte> file) {
+    std::vector<char> text(file.size() + 1);
+    std::ranges::transform(file, text.begin(), std::to_integer<char>);
     Recording recording;
-    std::FILE* const file = std::fopen(path, "r");
-    if (!file) return recording;
-    char line[256];
-    for (bool is_header = true; std::fgets(line, sizeof line, file); is_header = false) {
-        char* rest = line;
+    for (char* rest = text.data(); (rest = std::strchr(rest, '\n')) && *++rest != 0;) {
         const auto next = [&rest] {
             const double value = std::strtod(rest, &rest);
             if (*rest == ',') ++rest;
             return value;
         };
         const auto vector = [&next] { return Vector3{next(), next(), next()}; };
-        if (!is_header) recording.rows.push_back({next(), {vector(), vector() * -1, vector()}});
+        recording.rows.push_back({next(), {vector(), vector() * -1, vector()}});
     }
-    std::fclose(file);
     return recording;
 }
 

@@ -3,6 +3,8 @@
 
 #include "chip/surroundings/surroundings.h"
 
+#include <span>
+
 namespace chip {
 
 struct Recording {
@@ -12,8 +14,8 @@ struct Recording {
     };
 
     /// A header line, then rows of ten numbers between commas: seconds, rotation rate, acceleration
-    /// with gravity's sign reversed (as most sensors have it), and the field. Empty without a file.
-    static Recording load(const char* path);
+    /// with gravity's sign reversed (as most sensors have it), and the field. 
+    static Recording parse(std::span<const std::byte> file);
 
     /// Between its rows; before the first and after the last, as those.
     Felt at(double time) const;

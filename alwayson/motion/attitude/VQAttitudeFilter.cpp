@@ -1,19 +1,25 @@
 #include "alwayson/motion/attitude/VQAttitudeFilter.h"
 
-namespace {
+/// The filter reads these through a pointer: on the image that costs a sixth of a literal.
+struct VQAttitudeFilter::NoiseTable {
+    /// How far gravity's measurement is taken to be off, in radians, as something else grows.
+    struct Line {
+        float least, most, slope, offset;
 
-/// How far gravity's measurement is taken to be off, in radians, as something else grows.
-struct NoiseLine {
-    float least, most, slope, offset;
-
-    float at(float x) const { return std::fmax(least, vq::mad(slope, x, offset)); }
-    float clampedAt(float x) const { return std::fmin(at(x), most); }
+        float at(float x) const { return std::fmax(least, vq::mad(slope, x, offset)); }
+        float clampedAt(float x) const { return std::fmin(at(x), most); }
+    };
+    Line by_deviation{0.00893f, 0.10373f, 1.0533f, -0.0016f};
+    Line by_magnitude{0.07f, 0.12f, 1, 0.06f};
+    Line by_rate{0.01049f, 0.13049f, 0.1375f, -0.0135f};
+    Line by_average_magnitude{0.098995f, 0.1697f, 1.4142f, 0.08485f};
+    Line by_average_rate{0, 5, 1, -2.8303f};
+    float most_rate_variance = 0.09f;
+    float random_walk = 8e-9f, rate_noise = 0.0005f; ///< of the gyroscope
 };
-constexpr NoiseLine by_deviation{0.00893f, 0.10373f, 1.0533f, -0.0016f};
-constexpr NoiseLine by_magnitude{0.07f, 0.12f, 1, 0.06f};
-constexpr NoiseLine by_rate{0.01049f, 0.13049f, 0.1375f, -0.0135f};
-constexpr NoiseLine by_average_magnitude{0.098995f, 0.1697f, 1.4142f, 0.08485f};
-constexpr NoiseLine by_average_rate{0, 5, 1, -2.8303f};
+const VQAttitudeFilter::NoiseTable VQAttitudeFilter::usual_noise{};
+
+namespace {
 
 constexpr float sine_of_10_degrees = 0.17365f;
 /// Below this share of accepted samples the averages may take over.
@@ -41,11 +47,10 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
 // --- each sample ------------------------------------------------------------------------------
 
 [[gnu::flatten]] void VQAttitudeFilter::propagate(const VQMotionSource::Step& step) {
-    constexpr float random_walk = 8e-9f, rate_noise = 0.0005f;
     if (!fInitialized) return;
     fQuaternion = normalised(fQuaternion * step.rotation);
     fCovariance.propagate(step.rotation,
-                          step.seconds * vq::mad(step.seconds, rate_noise, random_walk));
+                          step.seconds * vq::mad(step.seconds, fNoiseTable->rate_noise, fNoiseTable->random_walk));
 }
 
 [[gnu::flatten]] bool VQAttitudeFilter::updateGravity() {
@@ -78,11 +83,11 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
 float VQAttitudeFilter::dynamicVariance() const {
     const VQMotionSource& source = *fSource;
     if (!source.fAccel.full() || !(source.fRates.full() || source.isRestartPending())) return -1;
-    const float shaking = by_deviation.at(std::sqrt(sum_of(source.fAccel.variance())));
-    const float pulling = by_magnitude.at(std::fabs(length(source.fAccel.mean()) - 1));
-    const float turning = by_rate.at(source.fRates.mean());
-    if (shaking >= by_deviation.most || pulling >= by_magnitude.most || turning >= by_rate.most ||
-        source.fRates.variance() >= 0.09f)
+    const float shaking = fNoiseTable->by_deviation.at(std::sqrt(source.fAccel.totalVariance()));
+    const float pulling = fNoiseTable->by_magnitude.at(std::fabs(length(source.fAccel.mean()) - 1));
+    const float turning = fNoiseTable->by_rate.at(source.fRates.mean());
+    if (shaking >= fNoiseTable->by_deviation.most || pulling >= fNoiseTable->by_magnitude.most || turning >= fNoiseTable->by_rate.most ||
+        source.fRates.variance() >= fNoiseTable->most_rate_variance)
         return -1;
     return vq::square(std::fmax(shaking, std::fmax(pulling, turning)));
 }
@@ -105,8 +110,8 @@ float VQAttitudeFilter::dynamicVariance() const {
         fDisagreements.mean().change >= degree || variance.change >= vq::square(0.6f * degree) ||
         variance.distance >= vq::square(2 * degree))
         return false;
-    const float pulling = by_average_magnitude.clampedAt(std::fabs(length(fSource->average()) - 1));
-    const float turning = by_average_rate.clampedAt(fSource->fRates.mean());
+    const float pulling = fNoiseTable->by_average_magnitude.clampedAt(std::fabs(length(fSource->average()) - 1));
+    const float turning = fNoiseTable->by_average_rate.clampedAt(fSource->fRates.mean());
     correct(normalised(fSource->average()), normalised(fGravityLowPass.value()),
             down_of(fQuaternion), vq::square(std::max(pulling, turning)));
     return true;
@@ -116,7 +121,7 @@ void VQAttitudeFilter::correct(VQVector measured, VQVector predicted, VQVector d
                                float variance) {
     const VQVector correction =
         fCovariance.directionUpdate(predicted, variance, measured - predicted);
-    fQuaternion = turned(fQuaternion, across(correction, down)); // gravity tells no heading
+    fQuaternion = nudged(fQuaternion, across(correction, down)); // gravity tells no heading
 }
 
 // --- the first attitude -----------------------------------------------------------------------
@@ -125,7 +130,7 @@ VQVector VQAttitudeFilter::measuredGravity() const {
     return fSource->isAverageUsable() ? fSource->average() : fSource->fAccel.mean();
 }
 
-[[gnu::noinline]] void VQAttitudeFilter::initializeDown() {
+[[gnu::noinline, gnu::cold]] void VQAttitudeFilter::initializeDown() {
     if (!fSource->fAccel.full()) return;
     const VQVector gravity = normalised(measuredGravity());
     const VQVector axis =

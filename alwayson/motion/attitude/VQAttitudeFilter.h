@@ -44,12 +44,17 @@ class VQAttitudeFilter {
     VQCovariance fCovariance = default_covariance;
 
   private:
+    struct NoiseTable;
+    static const NoiseTable usual_noise;
+
     VQVector measuredGravity() const;
     /// Negative when the accelerometer's latest samples don't show gravity.
     float dynamicVariance() const;
     bool compareAverages();
     bool updateByAverages();
     void correct(VQVector measured, VQVector predicted, VQVector down, float variance);
+
+    const NoiseTable* fNoiseTable = &usual_noise;
 
     // Under lasting vibration single samples are never believed, and long averages take over.
     VQLowPass<VQVector> fGravityLowPass{VQMotionSource::gravity_time_constant,

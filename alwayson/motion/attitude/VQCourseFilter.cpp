@@ -46,7 +46,7 @@ float VQCourseFilter::headingVariance(float magnitudeError) const {
 }
 
 void VQCourseFilter::initializeNorth() {
-    if (!fCompass->samples.full() || !fSource->fAccel.full() || !fCompass->isUndisturbed) return;
+    if (!fCompass->samples.full() || !fSource->fAccel.full() || !fCompass->isReliable) return;
     const VQVector field = fCompass->calibration.apply(fCompass->samples.mean());
     fNorthInitialized =
         initializeState(field, {1, 0, 0}, headingVariance(std::fabs(length(field) - 1)));
@@ -68,7 +68,7 @@ bool VQCourseFilter::updateHeading() {
     constexpr float least_microtesla = 4;
     fHeadingAccepted = strength >= least_microtesla * largest_magnitude(calibration.scale) &&
                        strength > 0 && error <= tolerated_magnitude_error &&
-                       fCompass->isUndisturbed;
+                       fCompass->isReliable;
     if (!fHeadingAccepted) return false;
     const VQVector north = north_of(fQuaternion);
     applyHeadingCorrection(

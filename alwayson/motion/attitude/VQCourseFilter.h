@@ -9,7 +9,7 @@ struct VQCompassInput {
     VQCalibration calibration;
     VQStatWindow<VQVector, 8> samples; ///< as measured
     float magnitudeError = 0;          ///< relative, of the newest sample
-    bool isUndisturbed = false;
+    bool isReliable = false;           ///< undisturbed, and not blurred by a fast turn
 };
 
 class VQCourseFilter : public VQAttitudeFilter {

@@ -68,22 +68,23 @@ struct VQCovariance {
     /// Bierman's update with three measurements, the rows of `h`. Answers the correction.
     VQVector factoredUpdate(const vq::Matrix& h, float variance, VQVector residual) {
         VQVector correction{};
-        const auto step = [&](std::size_t row) {
-            return update(transformed(h[row]), variance, residual[row], correction, row);
-        };
-        return step(0) && step(1) && step(2) ? correction : VQVector{};
+        for (std::size_t row = 0; row < 3; ++row) {
+            const VQVector f = transformed(h[row]);
+            if (!(vq::mad(f.x * f.x, d0, variance) > 0)) { // D isn't negative: the least alpha
+                VQ_log("%zu: alpha <= 0, matrix ! positive definite", row);
+                return {};
+            }
+            correction = update(f, variance, residual[row], correction);
+        }
+        return correction;
     }
-    /// The same for the cross matrix of a direction, whose zeros save some work.
+    /// The same for the cross matrix of a direction, whose zeros save some work. The variance is
+    /// positive.
     VQVector directionUpdate(VQVector p, float variance, VQVector residual) {
         using vq::mad;
-        VQVector correction{};
-        return update<false>({0, -p.z, mad(-u12, p.z, p.y)}, variance, residual.x, correction, 0) &&
-                       update({p.z, u01 * p.z, mad(u02, p.z, -p.x)}, variance, residual.y,
-                              correction, 1) &&
-                       update({-p.y, mad(-u01, p.y, p.x), mad(u12, p.x, -(u02 * p.y))}, variance,
-                              residual.z, correction, 2)
-                   ? correction
-                   : VQVector{};
+        VQVector sum = update<false>({0, -p.z, mad(-u12, p.z, p.y)}, variance, residual.x, {});
+        sum = update({p.z, u01 * p.z, mad(u02, p.z, -p.x)}, variance, residual.y, sum);
+        return update({-p.y, mad(-u01, p.y, p.x), mad(u12, p.x, -(u02 * p.y))}, variance, residual.z, sum);
     }
 
   private:
@@ -93,23 +94,20 @@ struct VQCovariance {
     }
 
     bool isPositive(const char* complaint) const {
-        if (d0 > 0 && d1 > 0 && d2 > 0) [[likely]]
+        if (std::fmin(std::fmin(d1, d2), d0) > 0) [[likely]]
             return true;
         VQ_log(complaint, std::size_t{!(d2 > 0) ? 2u : !(d1 > 0) ? 1u : 0u});
         return false;
     }
 
-    /// One measurement, whose row has been transformed into `f`. Without `has_x`, f.x is 0.
+    /// One measurement, whose row has been transformed into `f`. Answers the correction so far.
+    /// Without `has_x` it is the first one, and f.x is 0.
     template <bool has_x = true>
-    bool update(VQVector f, float variance, float residual, VQVector& correction, std::size_t row) {
+    VQVector update(VQVector f, float variance, float residual, VQVector correction) {
         using vq::mad;
         VQVector gain{has_x ? d0 * f.x : 0, d1 * f.y, d2 * f.z};
         const float alpha0 = has_x ? mad(f.x, gain.x, variance) : variance;
         const float alpha1 = mad(f.y, gain.y, alpha0), alpha2 = mad(f.z, gain.z, alpha1);
-        if (!(alpha0 > 0)) [[unlikely]] { // D isn't negative, so the other two are no smaller
-            VQ_log("%zu: alpha <= 0, matrix ! positive definite", row);
-            return false;
-        }
         const float old_u01 = u01, old_u02 = u02, old_u12 = u12, pull = f.z / alpha1;
         if constexpr (has_x) {
             d0 *= variance / alpha0;
@@ -123,7 +121,6 @@ struct VQCovariance {
         u02 = mad(-pull, gain.x, u02);
         u12 = mad(-pull, gain.y, u12);
         gain = {mad(old_u02, gain.z, gain.x), mad(old_u12, gain.z, gain.y), gain.z};
-        correction = mad(gain, residual / alpha2, correction);
-        return true;
+        return has_x ? mad(gain, residual / alpha2, correction) : gain * (residual / alpha2);
     }
 };

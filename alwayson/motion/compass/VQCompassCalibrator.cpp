@@ -198,6 +198,7 @@ void Calibrator::publishFirst() {
 
 void Calibrator::beginSelecting() {
     fDemands = {.residual = 2, .samples = 32};
+    if (latestResidual(fSelector.current().fit) >= lost_residual) fSelector = {}; // it has been magnetised
     if (fSelector.offer({fFit, fNow}) || fSelector.current().fit.confidence >= 0.05f)
         publishSelected();
 }
@@ -219,6 +220,7 @@ void Calibrator::reset() {
     relax();
     fSamples.clear();
     fDirections.clear();
+    fFieldFilter.restart();
     fPublished = {};
     fHoldOffUntil = fNow + 5 * vq::one_second;
 }

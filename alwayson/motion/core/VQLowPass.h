@@ -12,17 +12,18 @@ class VQLowPass {
     VQLowPass(float timeConstant, float step) { tune(timeConstant, step); }
     void tune(float timeConstant, float step) {
         fAlpha = timeConstant > 0 ? 1 - std::exp(-step / timeConstant) : 1;
+        if (fInputs == ramp) fWeight = fAlpha;
     }
 
-    void restart() { fInputs = 0, fValue = {}; }
+    void restart() { fInputs = 0, fWeight = 1, fValue = {}; }
     /// As if it had been there for long.
-    void settle(Value value) { fInputs = ramp, fValue = value; }
+    void settle(Value value) { fInputs = ramp, fWeight = fAlpha, fValue = value; }
 
     Value feed(Value input) {
-        float weight = fAlpha;
+        fValue = vq::mad(input - fValue, fWeight, fValue);
         if (fInputs < ramp) [[unlikely]]
-            weight = ++fInputs, weight = fAlpha == 1 ? 1 : 1 / weight;
-        return fValue = vq::mad(input - fValue, weight, fValue);
+            fWeight = ++fInputs == ramp || fAlpha == 1 ? fAlpha : 1.f / (fInputs + 1);
+        return fValue;
     }
     Value value() const { return fValue; }
 
@@ -30,7 +31,7 @@ class VQLowPass {
     static constexpr std::uint8_t ramp = 3;
 
     Value fValue{};
-    float fAlpha;
+    float fWeight = 1, fAlpha;
     std::uint8_t fInputs = 0;
 };
 

@@ -27,6 +27,7 @@ class VQStatistics {
             fSquares[i] = __builtin_fma(x, x, fSquares[i]);
         });
         fWeight = 1.0 / ++fCount;
+        fSpreadWeight = fCount >= 3 ? fWeight : 0;
     }
     void replace(Value old, Value value) {
         const auto out = std::bit_cast<Parts>(old), in = std::bit_cast<Parts>(value);
@@ -45,15 +46,18 @@ class VQStatistics {
     }
     /// Of the population; 0 of fewer than three values.
     Value variance() const {
-        Parts result{};
-        if (fCount >= 3)
-            each([&](std::size_t i) {
-                const double centre = fSum[i] * fWeight;
-                // Rounding can leave a trace below 0.
-                result[i] = std::fabs(
-                    static_cast<float>(__builtin_fma(-centre, centre, fSquares[i] * fWeight)));
-            });
+        Parts result;
+        each([&](std::size_t i) {
+            // Rounding can leave a trace below 0.
+            result[i] = std::fabs(static_cast<float>(spread(i) * fSpreadWeight));
+        });
         return std::bit_cast<Value>(result);
+    }
+    /// Of all components together.
+    float totalVariance() const {
+        double total = -0.0;
+        each([&](std::size_t i) { total += spread(i); });
+        return std::fabs(static_cast<float>(total * fSpreadWeight));
     }
 
   private:
@@ -66,8 +70,12 @@ class VQStatistics {
         (std::make_index_sequence<components>{});
     }
 
+    double spread(std::size_t i) const {
+        return __builtin_fma(-(fSum[i] * fWeight), fSum[i], fSquares[i]);
+    }
+
     std::array<double, components> fSum{}, fSquares{};
-    double fWeight = 0;
+    double fWeight = 0, fSpreadWeight = 0;
     std::uint32_t fCount = 0;
 };
 
@@ -92,6 +100,7 @@ class VQStatWindow : private VQRing<Value, N> {
 
     Value mean() const { return fStatistics.mean(); }
     Value variance() const { return fStatistics.variance(); }
+    float totalVariance() const { return fStatistics.totalVariance(); }
     /// Of so many of the newest values, or of all if there are fewer.
     VQStatistics<Value> latest(std::size_t count) const {
         return {*this, size() - std::min(count, size()), size()};

@@ -61,10 +61,10 @@ inline constexpr Quaternion no_rotation{0, 0, 0, 1};
 inline constexpr Vector reference_down{0, 0, -1};
 
 inline Quaternion operator*(Quaternion a, Quaternion b) {
-    return {mad(a.w, b.x, mad(a.x, b.w, mad(a.y, b.z, -(a.z * b.y)))),
-            mad(a.w, b.y, mad(a.y, b.w, mad(a.z, b.x, -(a.x * b.z)))),
-            mad(a.w, b.z, mad(a.z, b.w, mad(a.x, b.y, -(a.y * b.x)))),
-            mad(a.w, b.w, mad(-a.x, b.x, mad(-a.y, b.y, -(a.z * b.z))))};
+    return {mad(a.w, b.x, mad(a.y, b.z, mad(-a.z, b.y, a.x * b.w))),
+            mad(a.w, b.y, mad(a.z, b.x, mad(-a.x, b.z, a.y * b.w))),
+            mad(a.w, b.z, mad(a.x, b.y, mad(-a.y, b.x, a.z * b.w))),
+            mad(-a.x, b.x, mad(-a.y, b.y, mad(-a.z, b.z, a.w * b.w)))};
 }
 constexpr Quaternion conjugate(Quaternion q) { return {-q.x, -q.y, -q.z, q.w}; }
 inline float dot(Quaternion a, Quaternion b) {
@@ -97,6 +97,12 @@ inline Quaternion rotation_by(Vector v) {
 }
 /// After a further turn about the device's own axes.
 inline Quaternion turned(Quaternion q, Vector v) { return normalised(q * rotation_by(v)); }
+
+/// The same for a correction, whose angle may come out smaller by a twelfth of its cube.
+inline Quaternion nudged(Quaternion q, Vector v) {
+    const Vector half = v * 0.5f;
+    return normalised(q * Quaternion{half.x, half.y, half.z, 1});
+}
 
 inline Vector rotated(Quaternion q, Vector p) {
     const Vector axis{q.x, q.y, q.z}, twice = cross(axis, p) * 2;

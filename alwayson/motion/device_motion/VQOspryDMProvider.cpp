@@ -181,13 +181,15 @@ void VQOspryDMProvider::processCompass() {
         const VQVector field = fCompassInput.calibration.apply(sample->value);
         fCompassInput.magnitudeError = length(field) - 1;
 
-        bool is_judged = false;
+        std::optional<bool> is_undisturbed;
         forEachAttached([&](Client& client, Client::Attachment& state) {
             if (!client.usesCompass || !state.filter.isInitialized()) return;
-            if (!std::exchange(is_judged, true)) // all filters agree on where down is
-                fCompassInput.isUndisturbed = fDisturbance.isUndisturbed(
+            if (!is_undisturbed) // all filters agree on where down is
+                is_undisturbed = fDisturbance.isUndisturbed(
                     field, down_of(state.filter.quaternion()), fIntegrated, sample->time);
-            state.mark(vq::status::field_disturbed, !fCompassInput.isUndisturbed);
+            // The field lags behind the gyroscope, which shows above a radian a second.
+            fCompassInput.isReliable = *is_undisturbed && fSource.fRates.mean() < 1;
+            state.mark(vq::status::field_disturbed, !*is_undisturbed);
             if (state.inCourseMode && state.filter.hasNorth())
                 state.mark(vq::status::course_aided);
             else if (state.filter.updateHeading())

@@ -1,6 +1,7 @@
 // The device-motion services, the bias and the compass, through the chips' models.
 
 #include "alwayson/motion/test/motion_rig.h"
+#include "chip/files.h"
 #include "chip/host/hub/camera_peer.h"
 #include "chip/host/hub/ping_pong.h"
 #include "chip/surroundings/recording.h"
@@ -114,8 +115,9 @@ TEST_F(MotionHub, TheCamerasBiasTurnsTheHeadingOfThoseWhoAskForIt) {
 }
 
 TEST_F(MotionHub, ARealRecordingGivesItsOrientationsAndAMagnetDoesNotTurnTheHeading) {
-    const auto recording = chip::Recording::load(MOTION_RECORDING);
-    if (recording.rows.empty()) GTEST_SKIP() << "no " MOTION_RECORDING;
+    const auto file = chip::read_file(MOTION_RECORDING);
+    if (!file) GTEST_SKIP() << "no imu-recording.csv";
+    const auto recording = chip::Recording::parse(*file);
     double skipped = 0;
     world.replay([&](double time) { return recording.at(time + skipped); });
     ASSERT_TRUE(
@@ -142,7 +144,6 @@ TEST_F(MotionHub, ARealRecordingGivesItsOrientationsAndAMagnetDoesNotTurnTheHead
     double worst = 0;
     for (const auto& sample : samples)
         worst = std::max(worst, degrees_apart(sample.heading, before));
-    RecordProperty("worst", std::to_string(worst));
     EXPECT_LT(worst, 2);
     EXPECT_TRUE(samples[80].flags & vq::status::field_disturbed);
     EXPECT_TRUE(samples.back().flags & vq::status::field_fused);

@@ -124,7 +124,10 @@ std::vector<std::string> decode_log(std::span<const std::uint32_t> words,
 }
 
 void MotionHost::take_block(const motion::LogBlock& block) {
-    if (block.flags & block.overran) log.emplace_back("(records have been lost)");
+    // Blocks are dropped when the host's ring is full. Words without their series' end can't be read.
+    const bool follows = std::exchange(next_block_, block.sequence + 1) == block.sequence;
+    if (!follows) log_words_.clear();
+    if (!follows || (block.flags & block.overran)) log.emplace_back("(records have been lost)");
     log_words_.insert(log_words_.end(), block.words,
                       block.words + std::min<std::size_t>(block.count, std::size(block.words)));
     if (!(block.flags & block.last)) return;

@@ -84,6 +84,7 @@ class MotionHost {
     HubHost& hub_;
     ImageStrings strings_;
     std::vector<std::uint32_t> log_words_;
+    std::uint32_t next_block_ = 0;
     std::vector<std::uint8_t> packet_;
 };
 
