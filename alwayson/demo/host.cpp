@@ -1,5 +1,6 @@
-// always-on-demo-host IMAGE [log | unpatched]: boots the always-on firmware and shows what it does
-// for its host. With `log` it ends with a whole crash log; with `unpatched` the image gets no seed.
+// always-on-demo-host IMAGE [sensors | motion | log | unpatched]: boots the always-on firmware and
+// shows what it does for its host, or one half of that. With `log` the first half ends with a whole
+// crash log; with `unpatched` the image gets no seed.
 
 #include "alwayson/demo/machine.h"
 #include "alwayson/demo/motion_part.h"
@@ -170,5 +171,6 @@ bool show_sensors(const char* image, std::string_view option) {
 int main(int argc, char** argv) {
     if (argc < 2) return 2;
     const std::string_view option = argc > 2 ? argv[2] : "";
-    return show_sensors(argv[1], option) && (option == "log" || show_motion(argv[1])) ? 0 : 1;
+    if (option != "motion" && !show_sensors(argv[1], option)) return 1;
+    return (option != "" && option != "motion") || show_motion(argv[1]) ? 0 : 1;
 }

@@ -1,6 +1,6 @@
 #include "alwayson/motion/attitude/VQAttitudeFilter.h"
 
-/// The filter reads these through a pointer: on the image that costs a sixth of a literal.
+/// The filter reads these through a pointer: a load is cheaper than building a literal.
 struct VQAttitudeFilter::NoiseTable {
     /// How far gravity's measurement is taken to be off, in radians, as something else grows.
     struct Line {
@@ -49,8 +49,8 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
 [[gnu::flatten]] void VQAttitudeFilter::propagate(const VQMotionSource::Step& step) {
     if (!fInitialized) return;
     fQuaternion = normalised(fQuaternion * step.rotation);
-    fCovariance.propagate(step.rotation,
-                          step.seconds * vq::mad(step.seconds, fNoiseTable->rate_noise, fNoiseTable->random_walk));
+    const float noise = step.seconds * vq::mad(step.seconds, fNoiseTable->rate_noise, fNoiseTable->random_walk);
+    fCovariance.propagate(step.rotation, std::fmin(noise, 4)); // after a long gap nothing is known
 }
 
 [[gnu::flatten]] bool VQAttitudeFilter::updateGravity() {

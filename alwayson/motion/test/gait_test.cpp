@@ -67,6 +67,19 @@ TEST(MotionGaits, OnlyADriveIsOneAndNoneOfTheseHasSteps) {
         }
 }
 
+TEST(MotionGaits, InASessionStartsAndStopsAreToldAtOnce) {
+    Wearer user;
+    user.analysis->pedometer.setActivityType(VQPedometer::session_type);
+    const double end = chip::go(user.world, 8, 40, chip::Gait::walking(5));
+    std::vector<int> codes{0};
+    for (double time = 0; time < end + 8; ++time) {
+        user.word_at(time);
+        if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back()) codes.push_back(code);
+    }
+    EXPECT_THAT(codes, testing::ElementsAre(0, 6, 5));
+    EXPECT_NEAR(user.analysis->pedometer.count(), 40, 3);
+}
+
 TEST(MotionGaits, ADriveOutlastsAStopButNotAWalk) {
     Wearer user(VQ_scene(Types::kTypeDrivingStowed, 70, 1));
     chip::go(user.world, 100, 40, chip::Gait::walking(1));

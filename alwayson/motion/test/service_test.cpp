@@ -164,6 +164,46 @@ TEST_F(MotionHub, StairsAreFloorsAndTheWayBackInALiftIsNot) {
     EXPECT_THAT(directions, ElementsAre(1, 0, -1, 0));
 }
 
+TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
+    world.turn(0.2, 0.5, x_axis, 70);
+    chip::drive(world, 1, 100, chip::Carried::mounted, 2);
+    ASSERT_TRUE(motion.send(vq::Configure{.enableActivity = 1, .enableStepCounting = 1}));
+    while (!(motion.latest<vq::ActivityReport>().word & vq::word::vehicle_group))
+        ASSERT_TRUE(wait(1) && now() < 70);
+    ASSERT_TRUE(hub.set("devmotion", interval, 50'000) && hub.set("devmotion10", interval, 50'000) && wait(3));
+    const vq::Gps fix{.source = vq::Gps::current, .speed = 15 << 24, .course = 45, .courseUncertainty = 3};
+    ASSERT_TRUE(motion.send(fix) && wait(0.2));
+    const auto& steered = motion.device_motions["devmotion10"];
+    EXPECT_TRUE(steered.back().flags & vq::status::course_mode);
+    EXPECT_NEAR(steered.back().heading, 45, 1);
+    EXPECT_EQ(motion.device_motions["devmotion"].back().headingAccuracy + 0, 180);
+    EXPECT_EQ(motion.latest<vq::StepReport>().count + 0, 0u);
+
+    ASSERT_TRUE(motion.send(vq::SimulateMotionState{.enabled = 1, .value = vq::word::walking}) && wait(0.5));
+    EXPECT_FALSE(steered.back().flags & vq::status::course_mode);
+}
+
+TEST_F(MotionHub, ThePressureIsCorrectedForTemperatureAndForGravity) {
+    ASSERT_TRUE(motion.send(vq::Configure{.enableStepCounting = 1}) &&
+                motion.send(vq::PressureBiasFit{.fMedianTemperatureOffsetCoefficient = 2, .fPressureMedToc_FactoryTemp = 100, .temperatureLimit = 20}) &&
+                motion.send(vq::PressureCompensation{.pascalPerG{0, 0, 7}}) &&
+                motion.send(vq::PressureCompensation{.pascalPerG{INFINITY, 0, 0}}) && wait_until(11));
+    EXPECT_NEAR(motion.latest<vq::StepReport>().meanPressure, 101'325 + 100 - 2 * 20 + 7, 2);
+    EXPECT_NEAR(motion.latest<vq::StepReport>().temperature, 250, 1);
+}
+
+TEST_F(MotionHub, AlarmsKnowWhatCameBefore) {
+    const auto simulate = [this](std::uint32_t word, double seconds) {
+        return motion.send(vq::SimulateMotionState{.enabled = 1, .value = word}) && wait(seconds);
+    };
+    for (const std::uint32_t trigger : {vq::trigger_walking_after_vehicle, vq::trigger_walking_after_still, vq::trigger_running_after_walking})
+        ASSERT_TRUE(motion.send(vq::SetAlarm{.trigger = trigger}));
+    ASSERT_TRUE(simulate(vq::word::running, 1) && simulate(vq::word::driving, 11) && simulate(vq::word::at_rest, 1));
+    EXPECT_TRUE(motion.reports<vq::AlarmReport>().empty());
+    ASSERT_TRUE(simulate(vq::word::walking, 1) && simulate(vq::word::running, 1));
+    EXPECT_THAT(motion.reports<vq::AlarmReport>(), ElementsAre(Field(&vq::AlarmReport::trigger, 10), Field(&vq::AlarmReport::trigger, 12)));
+}
+
 TEST_F(MotionHub, AWalkRingsTheSleepingHostOnce) {
     chip::go(world, 1, 60, chip::Gait::walking(3));
     for (const std::uint32_t trigger : {vq::trigger_walking, vq::trigger_on_foot, vq::trigger_running})
