@@ -152,8 +152,7 @@ class Story {
 bool show_sensors(const char* image, std::string_view option) {
     const auto owned = std::make_unique<HubMachine>();
     HubMachine& machine = *owned;
-    if (!machine.start(image, option == "unpatched" ? Boot{} : Boot::quiet()))
-        return false;
+    if (!machine.start(image, option == "unpatched" ? Boot{} : Boot::quiet())) return false;
 
     Story story(machine);
     const bool has_held = story.boot() && story.turn_over() && story.peek() && story.sleep() &&

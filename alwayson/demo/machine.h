@@ -19,8 +19,8 @@ struct HubMachine {
     /// Before the devices go.
     ~HubMachine() { bare.switch_off(); }
 
-    /// Like HubHost::pass, but the host looks only every 20 ms. That is quicker to emulate, and what
-    /// the host does while the firmware is at work would count as the firmware's instructions.
+    /// Like HubHost::pass, but the host looks only every 20 ms. That is quicker to emulate, and
+    /// what the host does while the firmware is at work would count as the firmware's instructions.
     bool pass_quietly(double seconds) {
         const auto end = core.now() + static_cast<std::uint64_t>(seconds * 24e6);
         while (core.now() < end && !core.stopped()) {

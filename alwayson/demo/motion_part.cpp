@@ -38,8 +38,9 @@ class MotionStory {
             if (!wait(0.16)) return false;
             const motion::Quaternion q = motion_.attitudes.back().attitude;
             angle = 2 * std::atan2(q.x, q.w) / chip::degree;
-            std::printf("attitude %6.3f %6.3f %6.3f %6.3f: %4.1f degrees about x; orientation %d\n", q.x, q.y,
-                        q.z, q.w, angle, static_cast<int>(motion_.orientations.back().orientation));
+            std::printf("attitude %6.3f %6.3f %6.3f %6.3f: %4.1f degrees about x; orientation %d\n",
+                        q.x, q.y, q.z, q.w, angle,
+                        static_cast<int>(motion_.orientations.back().orientation));
         }
         for (const motion::GestureReport& gesture : motion_.gestures)
             std::printf("gesture %d\n", static_cast<int>(gesture.code));
@@ -51,8 +52,8 @@ class MotionStory {
     bool steady_the_camera() {
         std::puts("\n-- the camera asks for the attitude, for 100 ms");
         namespace isp = zeph::link;
-        if (!machine_.camera.open(isp::motion) || !hub_.set("vqa", motion::camera_enabled, 1) || !wait(0.1) ||
-            !hub_.set("vqa", motion::camera_enabled, 0))
+        if (!machine_.camera.open(isp::motion) || !hub_.set("vqa", motion::camera_enabled, 1) ||
+            !wait(0.1) || !hub_.set("vqa", motion::camera_enabled, 0))
             return false;
         const auto& packets = machine_.camera.received(isp::motion);
         std::printf("it gets %zu records\n", packets.size());
@@ -60,31 +61,36 @@ class MotionStory {
     }
 
     bool find_north() {
-        std::puts("\n-- a magnet inside it adds (100, -20, 30) uT; it is tumbled, and ends facing west");
+        std::puts(
+            "\n-- a magnet inside it adds (100, -20, 30) uT; it is tumbled, and ends facing west");
         chip::tumble(world_, machine_.now(), 8, 1);
         if (!hub_.set("devmotion", interval, 100'000)) return false;
         for (int line = 0; line < 5; ++line) {
             if (!wait(2.5)) return false;
             const auto& sample = motion_.device_motions["devmotion"].back();
-            std::printf("hard iron %6.1f %6.1f %6.1f, confidence %.2f; heading %5.1f +- %5.1f degrees\n",
-                        sample.hardIron.x, sample.hardIron.y, sample.hardIron.z, sample.confidence,
-                        sample.heading, sample.headingAccuracy);
+            std::printf(
+                "hard iron %6.1f %6.1f %6.1f, confidence %.2f; heading %5.1f +- %5.1f degrees\n",
+                sample.hardIron.x, sample.hardIron.y, sample.hardIron.z, sample.confidence,
+                sample.heading, sample.headingAccuracy);
         }
         return std::abs(motion_.device_motions["devmotion"].back().heading - 270) < 3 &&
                hub_.set("devmotion", interval, 0);
     }
 
     bool climb() {
-        std::puts("\n-- the host sleeps until its user has walked for 10 s; 60 steps lead up 10.5 m");
+        std::puts(
+            "\n-- the host sleeps until its user has walked for 10 s; 60 steps lead up 10.5 m");
         const double start = machine_.now();
         const double end = chip::go(world_, start, 60, chip::Gait::walking(1), 10.5);
-        if (!motion_.send(motion::SetAlarm{.trigger = motion::trigger_walking, .duration = 10'000'000}) ||
+        if (!motion_.send(
+                motion::SetAlarm{.trigger = motion::trigger_walking, .duration = 10'000'000}) ||
             !hub_.sleep())
             return false;
         while (hub_.wake_requests().empty() && machine_.now() < end)
             if (!wait(0.5)) return false;
         if (hub_.wake_requests().size() != 1) return false;
-        std::printf("%4.1f s: woken, with reason %u\n", machine_.now() - start, hub_.wake_requests()[0].value);
+        std::printf("%4.1f s: woken, with reason %u\n", machine_.now() - start,
+                    hub_.wake_requests()[0].value);
         if (!hub_.wake()) return false;
         while (machine_.now() < end + 15) {
             if (!wait(5.12)) return false;
@@ -114,6 +120,6 @@ class MotionStory {
 
 bool show_motion(const char* image) {
     const auto story = std::make_unique<MotionStory>();
-    return story->start(image) && story->raise() && story->steady_the_camera() && story->find_north() &&
-           story->climb();
+    return story->start(image) && story->raise() && story->steady_the_camera() &&
+           story->find_north() && story->climb();
 }

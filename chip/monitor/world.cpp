@@ -97,6 +97,9 @@ void pause() {
     const bool woken = !host_sleeps.exchange(false);
     nap = woken ? shortest_nap : std::min(2 * nap, longest_nap);
     enter();
+    // A host that waits for a core rings no alarms. Woken again and again for one that is overdue,
+    // it would never let that core have its turn.
+    if (now() >= wanted) wanted = never;
 }
 
 void pause_without_alarms() {

@@ -14,7 +14,7 @@ struct Recording {
     };
 
     /// A header line, then rows of ten numbers between commas: seconds, rotation rate, acceleration
-    /// with gravity's sign reversed (as most sensors have it), and the field. 
+    /// with gravity's sign reversed (as most sensors have it), and the field.
     static Recording parse(std::span<const std::byte> file);
 
     /// Between its rows; before the first and after the last, as those.

@@ -49,7 +49,8 @@ VQQuaternion quaternion_of(const vq::Matrix& a) {
 [[gnu::flatten]] void VQAttitudeFilter::propagate(const VQMotionSource::Step& step) {
     if (!fInitialized) return;
     fQuaternion = normalised(fQuaternion * step.rotation);
-    const float noise = step.seconds * vq::mad(step.seconds, fNoiseTable->rate_noise, fNoiseTable->random_walk);
+    const float noise =
+        step.seconds * vq::mad(step.seconds, fNoiseTable->rate_noise, fNoiseTable->random_walk);
     fCovariance.propagate(step.rotation, std::fmin(noise, 4)); // after a long gap nothing is known
 }
 
@@ -86,7 +87,8 @@ float VQAttitudeFilter::dynamicVariance() const {
     const float shaking = fNoiseTable->by_deviation.at(std::sqrt(source.fAccel.totalVariance()));
     const float pulling = fNoiseTable->by_magnitude.at(std::fabs(length(source.fAccel.mean()) - 1));
     const float turning = fNoiseTable->by_rate.at(source.fRates.mean());
-    if (shaking >= fNoiseTable->by_deviation.most || pulling >= fNoiseTable->by_magnitude.most || turning >= fNoiseTable->by_rate.most ||
+    if (shaking >= fNoiseTable->by_deviation.most || pulling >= fNoiseTable->by_magnitude.most ||
+        turning >= fNoiseTable->by_rate.most ||
         source.fRates.variance() >= fNoiseTable->most_rate_variance)
         return -1;
     return vq::square(std::fmax(shaking, std::fmax(pulling, turning)));
@@ -110,7 +112,8 @@ float VQAttitudeFilter::dynamicVariance() const {
         fDisagreements.mean().change >= degree || variance.change >= vq::square(0.6f * degree) ||
         variance.distance >= vq::square(2 * degree))
         return false;
-    const float pulling = fNoiseTable->by_average_magnitude.clampedAt(std::fabs(length(fSource->average()) - 1));
+    const float pulling =
+        fNoiseTable->by_average_magnitude.clampedAt(std::fabs(length(fSource->average()) - 1));
     const float turning = fNoiseTable->by_average_rate.clampedAt(fSource->fRates.mean());
     correct(normalised(fSource->average()), normalised(fGravityLowPass.value()),
             down_of(fQuaternion), vq::square(std::max(pulling, turning)));

@@ -67,8 +67,7 @@ bool VQCourseFilter::updateHeading() {
     const float strength = length(level), error = std::fabs(fCompass->magnitudeError);
     constexpr float least_microtesla = 4;
     fHeadingAccepted = strength >= least_microtesla * largest_magnitude(calibration.scale) &&
-                       strength > 0 && error <= tolerated_magnitude_error &&
-                       fCompass->isReliable;
+                       strength > 0 && error <= tolerated_magnitude_error && fCompass->isReliable;
     if (!fHeadingAccepted) return false;
     const VQVector north = north_of(fQuaternion);
     applyHeadingCorrection(

@@ -84,7 +84,8 @@ struct VQCovariance {
         using vq::mad;
         VQVector sum = update<false>({0, -p.z, mad(-u12, p.z, p.y)}, variance, residual.x, {});
         sum = update({p.z, u01 * p.z, mad(u02, p.z, -p.x)}, variance, residual.y, sum);
-        return update({-p.y, mad(-u01, p.y, p.x), mad(u12, p.x, -(u02 * p.y))}, variance, residual.z, sum);
+        return update({-p.y, mad(-u01, p.y, p.x), mad(u12, p.x, -(u02 * p.y))}, variance,
+                      residual.z, sum);
     }
 
   private:

@@ -17,7 +17,8 @@ struct Phase {
     double from, to;
 };
 constexpr Phase at_rest[] = {{5, 12}, {61, 64}, {75, 80}, {103, 115}, {118, 134}};
-constexpr Phase held[] = {{17, 19}, {22, 24}, {27, 29}, {32, 34}, {37, 39}, {42, 44}, {47, 49}, {52, 54}};
+constexpr Phase held[] = {{17, 19}, {22, 24}, {27, 29}, {32, 34},
+                          {37, 39}, {42, 44}, {47, 49}, {52, 54}};
 constexpr Phase before_spin{61, 64}, spin{65, 75};
 
 /// With the recording's phases: a tumble, the hand's tremor after it, and a spin off centre.
@@ -33,8 +34,10 @@ Recording modelled() {
     chip::Noise noise(1);
     Recording recording;
     for (double time = 0; time < 135; time += 0.01)
-        recording.rows.push_back({time, {world.rotation_rate(time) + noise.vector(0.1),
-                                         world.acceleration(time) + noise.vector(0.003), {}}});
+        recording.rows.push_back({time,
+                                  {world.rotation_rate(time) + noise.vector(0.1),
+                                   world.acceleration(time) + noise.vector(0.003),
+                                   {}}});
     return recording;
 }
 
@@ -50,7 +53,8 @@ struct Run {
         };
         std::vector<Input> inputs;
         for (const Recording::Row& row : rows)
-            inputs.push_back({narrowed(row.felt.rotation_rate * chip::degree), narrowed(row.felt.acceleration),
+            inputs.push_back({narrowed(row.felt.rotation_rate * chip::degree),
+                              narrowed(row.felt.acceleration),
                               static_cast<std::uint64_t>(1 + row.time * 1e6)});
         VQMotionSource source(10'000);
         VQAttitudeFilter filter(source);
@@ -64,11 +68,13 @@ struct Run {
             *attitude++ = filter.quaternion();
         }
         // An instruction takes a nanosecond.
-        instructions = (arch::counter() - start) * 1'000'000'000 / arch::counter_frequency() / rows.size();
+        instructions =
+            (arch::counter() - start) * 1'000'000'000 / arch::counter_frequency() / rows.size();
     }
 
     std::size_t row_at(double time) const {
-        return static_cast<std::size_t>(std::ranges::lower_bound(rows, time, {}, &Recording::Row::time) - rows.begin());
+        return static_cast<std::size_t>(
+            std::ranges::lower_bound(rows, time, {}, &Recording::Row::time) - rows.begin());
     }
     chip::Vector3 gravity_in(std::size_t first, std::size_t end) const {
         chip::Vector3 sum;
@@ -109,10 +115,14 @@ bool measure_attitude_filter() {
     const Recording recording = file ? Recording::parse(*file) : modelled();
     const Run run(recording);
     const double rest = run.inclination_error(at_rest), tilt = run.tilt_in_spin();
-    std::printf("%-46s %9s %9s\n", file ? "the attitude filter over a real recording" : "the attitude filter over a modelled tumble", "", "open filter");
+    std::printf("%-46s %9s %9s\n",
+                file ? "the attitude filter over a real recording"
+                     : "the attitude filter over a modelled tumble",
+                "", "open filter");
     std::printf("  %-44s %9.2f %9.2f\n", "inclination error at rest, degrees", rest, 0.12);
     std::printf("  %-44s %9.2f %9.2f\n", "while held", run.inclination_error(held), 0.27);
     std::printf("  %-44s %9.2f %9.2f\n", "largest tilt in the spin", tilt, 4.1);
-    std::printf("  %-44s %9lu %9u   which keeps no covariance\n", "instructions an update", run.instructions, 253);
+    std::printf("  %-44s %9lu %9u   which keeps no covariance\n", "instructions an update",
+                run.instructions, 253);
     return rest < 0.125 && tilt < 4.1;
 }

@@ -37,8 +37,8 @@ int main() {
     return 0;
 }
 
-void transition(kor_context context, bool, bool) asm(
-    "__wrap__Z32_kor_tracekit_transition_context11kor_contextbb");
+void transition(kor_context context, bool,
+                bool) asm("__wrap__Z32_kor_tracekit_transition_context11kor_contextbb");
 void transition(kor_context context, bool, bool) {
     // The host's side has started the counter.
     const auto now = static_cast<std::uint32_t>(ARCH_READ(pmevcntr0_el0));

@@ -20,7 +20,9 @@ bool measure_thread(const char* image) {
     HubHost& hub = machine.hub;
     MotionHost motion(hub, [](std::uint32_t) { return ""; });
     hub.listen([&](const Report& report) { motion.take(report); });
-    const auto cost = [&] { return unpack<MotionCost>(hub.get("wakehint", MotionCost::property).reply); };
+    const auto cost = [&] {
+        return unpack<MotionCost>(hub.get("wakehint", MotionCost::property).reply);
+    };
 
     // A fit of the compass is what goes deepest into the stack.
     chip::tumble(machine.world, 0, 2, 1);
@@ -43,12 +45,15 @@ bool measure_thread(const char* image) {
     const unsigned long a_second = (after.instructions - before.instructions) * 1000 / milliseconds;
     std::printf("%-46s %9s %9s\n", "the thread \"vqa\"", "", "to reach");
     std::printf("  %-44s %9lu %9lu\n", "instructions a second", a_second, thread_budget);
-    std::printf("  %-44s %9lu %9lu\n", "bytes of its stack", after.stack_used, after.stack_size * 3 / 4);
+    std::printf("  %-44s %9lu %9lu\n", "bytes of its stack", after.stack_used,
+                after.stack_size * 3 / 4);
     std::printf("  with three device-motion services at 200 Hz, steps (%u) and floors\n",
                 motion.latest<motion::StepReport>().count);
-    return motion.attitudes.size() >= milliseconds / 5 - 5 && motion.latest<motion::StepReport>().count != 0 &&
+    return motion.attitudes.size() >= milliseconds / 5 - 5 &&
+           motion.latest<motion::StepReport>().count != 0 &&
            (motion.device_motions["devmotion"].back().flags & motion::status::has_heading) &&
-           a_second != 0 && a_second < thread_budget && after.stack_used <= after.stack_size * 3 / 4;
+           a_second != 0 && a_second < thread_budget &&
+           after.stack_used <= after.stack_size * 3 / 4;
 }
 
 } // namespace

@@ -198,7 +198,8 @@ void Calibrator::publishFirst() {
 
 void Calibrator::beginSelecting() {
     fDemands = {.residual = 2, .samples = 32};
-    if (latestResidual(fSelector.current().fit) >= lost_residual) fSelector = {}; // it has been magnetised
+    if (latestResidual(fSelector.current().fit) >= lost_residual)
+        fSelector = {}; // it has been magnetised
     if (fSelector.offer({fFit, fNow}) || fSelector.current().fit.confidence >= 0.05f)
         publishSelected();
 }

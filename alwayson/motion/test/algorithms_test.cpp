@@ -31,8 +31,11 @@ TEST(MotionCovariance, TheFactorsFollowAPlainKalmanFilter) {
     vq::Matrix plain; // from its quadratic form
     for (std::size_t i = 0; i < 3; ++i)
         for (std::size_t j = 0; j < 3; ++j)
-            plain[i][j] = (factored.along(axes[i] + axes[j]) - factored.along(axes[i] - axes[j])) / 4;
-    const auto times = [&](VQVector v) { return VQVector{dot(plain[0], v), dot(plain[1], v), dot(plain[2], v)}; };
+            plain[i][j] =
+                (factored.along(axes[i] + axes[j]) - factored.along(axes[i] - axes[j])) / 4;
+    const auto times = [&](VQVector v) {
+        return VQVector{dot(plain[0], v), dot(plain[1], v), dot(plain[2], v)};
+    };
 
     for (int step = 0; step < 20; ++step) {
         const VQQuaternion turn = rotation_by(drawn(noise, step % 2 ? 0.5 : 0.03));
@@ -48,7 +51,8 @@ TEST(MotionCovariance, TheFactorsFollowAPlainKalmanFilter) {
                                              : factored.factoredUpdate(rows, 0.02f, residual);
         VQVector expected{};
         for (std::size_t row = 0; row < 3; ++row) {
-            const VQVector spread = times(rows[row]), gain = spread * (1 / (dot(rows[row], spread) + 0.02f));
+            const VQVector spread = times(rows[row]),
+                           gain = spread * (1 / (dot(rows[row], spread) + 0.02f));
             expected = expected + gain * residual[row];
             for (std::size_t i = 0; i < 3; ++i)
                 plain[i] = plain[i] - spread * gain[i];
@@ -71,7 +75,9 @@ struct MotionFilter : testing::Test {
             filter.updateGravity();
         }
     }
-    float degrees_off(VQVector gravity) const { return length(down_of(filter.quaternion()) - gravity) / one_degree; }
+    float degrees_off(VQVector gravity) const {
+        return length(down_of(filter.quaternion()) - gravity) / one_degree;
+    }
 
     VQMotionSource source{10'000};
     VQCompassInput compass;
@@ -127,7 +133,8 @@ TEST(MotionBias, TheTableBlendsItsLinesAndItsErrors) {
         table.errors[i] = static_cast<std::uint8_t>(10 * (i + 1));
     const struct {
         float temperature, bias, error;
-    } cases[] = {{1, 0, 0.1}, {18, 1, 0.5}, {20, 1.5, 0.55}, {21, 1.84375, 0.575}, {22, 2, 0.6}, {100, 7, 1.8}};
+    } cases[] = {{1, 0, 0.1},          {18, 1, 0.5}, {20, 1.5, 0.55},
+                 {21, 1.84375, 0.575}, {22, 2, 0.6}, {100, 7, 1.8}};
     for (const auto& [temperature, bias, error] : cases) {
         const VQTemperatureBias model = VQ_bias_at(table, temperature);
         EXPECT_NEAR(model.bias.x / one_degree, bias, 1e-4) << temperature;
@@ -160,8 +167,10 @@ TEST(MotionBias, AnAxisLearnsAloneOnlyNearTheModelAndALongPauseForgetsIt) {
 struct MotionCompass : testing::Test {
     void sweep(VQVector centre, float radius, double roughness = 0.1) {
         for (int i = 0; i < 150; ++i) {
-            const float turn = static_cast<float>(i) * 0.35f, height = std::sin(static_cast<float>(i) * 0.045f) * 1.4f;
-            const VQVector direction{std::cos(turn) * std::cos(height), std::sin(turn) * std::cos(height), std::sin(height)};
+            const float turn = static_cast<float>(i) * 0.35f,
+                        height = std::sin(static_cast<float>(i) * 0.045f) * 1.4f;
+            const VQVector direction{std::cos(turn) * std::cos(height),
+                                     std::sin(turn) * std::cos(height), std::sin(height)};
             for (int repeat = 0; repeat < 2; ++repeat)
                 add(centre + direction * radius + drawn(noise, roughness));
         }
@@ -170,8 +179,11 @@ struct MotionCompass : testing::Test {
 
     chip::Noise noise{3};
     std::vector<VQCalibrationRecord> records;
-    VQCompassCalibrator calibrator{
-        2400, [](void* self, VQCalibrationRecord record) { static_cast<MotionCompass*>(self)->records.push_back(record); }, this};
+    VQCompassCalibrator calibrator{2400,
+                                   [](void* self, VQCalibrationRecord record) {
+                                       static_cast<MotionCompass*>(self)->records.push_back(record);
+                                   },
+                                   this};
     std::uint64_t time = 0;
 };
 
@@ -195,13 +207,16 @@ TEST(MotionCompassSelector, OneStrayFitDoesNotUnseatThreeThatAgree) {
     VQCalibrationSelector selector;
     std::uint64_t time = 0;
     const auto offer = [&](float x, float confidence, float error = 0.05f) {
-        selector.offer({{.confidence = confidence, .magnitudeError = error, .shift{-x, 0, 0}}, time += 6'000'000});
+        selector.offer({{.confidence = confidence, .magnitudeError = error, .shift{-x, 0, 0}},
+                        time += 6'000'000});
         return selector.current().fit.offset().x;
     };
     EXPECT_EQ(offer(50, 0.9f, 0.3f), 50) << "anything is better than nothing";
-    EXPECT_THAT((std::array{offer(1, 0.85f), offer(2, 0.9f), offer(3, 0.88f)}), ElementsAre(1, 2, 2));
+    EXPECT_THAT((std::array{offer(1, 0.85f), offer(2, 0.9f), offer(3, 0.88f)}),
+                ElementsAre(1, 2, 2));
     EXPECT_EQ(offer(60, 0.99f, 0.3f), 2);
-    EXPECT_THAT((std::array{offer(20, 0.95f), offer(21, 0.95f), offer(22, 0.95f)}), ElementsAre(2, 2, 22));
+    EXPECT_THAT((std::array{offer(20, 0.95f), offer(21, 0.95f), offer(22, 0.95f)}),
+                ElementsAre(2, 2, 22));
 }
 
 // --- activity ---------------------------------------------------------------------------------
@@ -225,12 +240,9 @@ TEST(MotionClassifier, TwoCloseVehicleClassesAreEnough) {
     const struct {
         VQMotionClassifierUmbel2::PerClass likelihoods;
         std::uint32_t code;
-    } cases[] = {{{1, 1, 1, 1, 1, 1, 1, 1, 1}, 0},
-                 {{0, .21, 0, .49, .3}, 0x71000},
-                 {{0, .15, .15, .4, .3}, 0},
-                 {{0, .2, 0, .35, 0, 0, .45}, 0x10},
-                 {{.3, .2, .2, .2, .1}, 0x20080},
-                 {{}, 0}};
+    } cases[] = {{{1, 1, 1, 1, 1, 1, 1, 1, 1}, 0}, {{0, .21, 0, .49, .3}, 0x71000},
+                 {{0, .15, .15, .4, .3}, 0},       {{0, .2, 0, .35, 0, 0, .45}, 0x10},
+                 {{.3, .2, .2, .2, .1}, 0x20080},  {{}, 0}};
     for (const auto& [likelihoods, code] : cases)
         EXPECT_EQ(VQMotionClassifierUmbel2().classify(likelihoods, 1), code);
 }
@@ -249,7 +261,8 @@ TEST(MotionRest, AGravityWithExactZerosIsRest) {
 TEST(MotionPedometer, AProfileOutOfRangeIsRefused) {
     const auto analysis = std::make_unique<VQActivityAnalysis>();
     EXPECT_TRUE(analysis->pedometer.setProfile({.indexA = 3, .indexB = 1}));
-    for (const vq::UserProfile& profile : {vq::UserProfile{.indexA = 4}, {.indexB = 2}, {.height = NAN}})
+    for (const vq::UserProfile& profile :
+         {vq::UserProfile{.indexA = 4}, {.indexB = 2}, {.height = NAN}})
         EXPECT_FALSE(analysis->pedometer.setProfile(profile));
 }
 
@@ -276,7 +289,9 @@ TEST(MotionFloors, TheyNeedHeightSpeedAndSteps) {
         std::uint32_t up, down;
         std::uint16_t flags = 0;
     } cases[] = {{{{7, 0.25, 4}}, 2, 0},
-                 {{{4.6, 0.2, 5}, {0, 0, 0}, {4.6, 0.2, 5}, {0, 0, 0}, {4.6, 0.2, 5}}, 4, 0}, // the rests add up
+                 {{{4.6, 0.2, 5}, {0, 0, 0}, {4.6, 0.2, 5}, {0, 0, 0}, {4.6, 0.2, 5}},
+                  4,
+                  0}, // the rests add up
                  {{{10, 0.3, 6}, {-10, 0.3, 6}}, 3, 3},
                  {{{10, 0.3, 1}}, 0, 0},
                  {{{10, 0.05, 30}}, 0, 0},
@@ -289,7 +304,9 @@ TEST(MotionFloors, TheyNeedHeightSpeedAndSteps) {
         std::uint64_t time = 0;
         const auto pass = [&](float rise, float steps_a_metre) {
             elevations.push({elevation += rise, time += 2'560'000});
-            steps.push({.count = static_cast<std::uint32_t>(count += std::fabs(rise) * steps_a_metre), .time = time});
+            steps.push(
+                {.count = static_cast<std::uint32_t>(count += std::fabs(rise) * steps_a_metre),
+                 .time = time});
             std::uint16_t flags = each.flags;
             episode.update(time, flags);
         };
@@ -300,12 +317,14 @@ TEST(MotionFloors, TheyNeedHeightSpeedAndSteps) {
         pause();
         for (const auto& [metres, speed, steps_a_metre] : each.flights) {
             if (metres == 0) pause();
-            const int passes = metres == 0 ? 0 : static_cast<int>(std::fabs(metres) / speed / 2.56f);
+            const int passes =
+                metres == 0 ? 0 : static_cast<int>(std::fabs(metres) / speed / 2.56f);
             for (int i = 0; i < passes; ++i)
                 pass(metres / static_cast<float>(passes), steps_a_metre);
         }
         pause();
-        EXPECT_EQ(std::pair(episode.floors(1), episode.floors(-1)), std::pair(each.up, each.down)) << &each - cases;
+        EXPECT_EQ(std::pair(episode.floors(1), episode.floors(-1)), std::pair(each.up, each.down))
+            << &each - cases;
     }
 }
 
@@ -320,14 +339,18 @@ TEST(MotionPackets, TheirBitsLieAsTheHostExpects) {
 
 TEST(MotionPackets, JumpsAndGapsDecodeAndTheLongestSampleFits) {
     chip::Noise noise(4);
-    for (const vq::BatchFormat& format : {vq::accel_batches, vq::gyro_batches, vq::pressure_batches})
+    for (const vq::BatchFormat& format :
+         {vq::accel_batches, vq::gyro_batches, vq::pressure_batches})
         for (int packet = 0; packet < 30; ++packet) {
             const auto encoder = std::make_unique<VQPacketEncoder>(format);
             std::vector<std::pair<std::uint64_t, float>> sent;
             std::uint64_t time = 1'000'000'000;
             for (bool is_full = false; !is_full;) {
-                time += static_cast<std::int64_t>(noise.value(1) > 1 ? noise.value(1e5) : 10'000 + noise.value(3));
-                const auto value = static_cast<float>(noise.value(1) * std::exp2(noise.between(0, format.widths[7] - 4)) / format.scale);
+                time += static_cast<std::int64_t>(noise.value(1) > 1 ? noise.value(1e5)
+                                                                     : 10'000 + noise.value(3));
+                const auto value = static_cast<float>(
+                    noise.value(1) * std::exp2(noise.between(0, format.widths[7] - 4)) /
+                    format.scale);
                 sent.emplace_back(time, value);
                 is_full = encoder->add(time, std::vector(format.values, value));
             }
@@ -352,7 +375,9 @@ TEST(MotionLog, RecordsStayWholeAcrossTheRingsEndAndAnOverrunIsTold) {
             words.insert(words.end(), block.words, block.words + block.count);
             overran |= block.flags & block.overran;
         });
-        const auto lines = chip::hub::decode_log(words, [](std::uint32_t at) { return reinterpret_cast<const char*>(std::uintptr_t{at}); });
+        const auto lines = chip::hub::decode_log(words, [](std::uint32_t at) {
+            return reinterpret_cast<const char*>(std::uintptr_t{at});
+        });
         EXPECT_EQ(overran, lines.size() != count) << count;
         EXPECT_TRUE(count > 125 || !overran) << count;
         for (std::size_t i = 0; i < lines.size(); ++i)

@@ -74,7 +74,8 @@ TEST(MotionGaits, InASessionStartsAndStopsAreToldAtOnce) {
     std::vector<int> codes{0};
     for (double time = 0; time < end + 8; ++time) {
         user.word_at(time);
-        if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back()) codes.push_back(code);
+        if (const int code = user.analysis->pedometer.state().walkingCode; code != codes.back())
+            codes.push_back(code);
     }
     EXPECT_THAT(codes, testing::ElementsAre(0, 6, 5));
     EXPECT_NEAR(user.analysis->pedometer.count(), 40, 3);

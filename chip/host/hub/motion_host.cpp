@@ -124,7 +124,8 @@ std::vector<std::string> decode_log(std::span<const std::uint32_t> words,
 }
 
 void MotionHost::take_block(const motion::LogBlock& block) {
-    // Blocks are dropped when the host's ring is full. Words without their series' end can't be read.
+    // Blocks are dropped when the host's ring is full. Words without their series' end can't be
+    // read.
     const bool follows = std::exchange(next_block_, block.sequence + 1) == block.sequence;
     if (!follows) log_words_.clear();
     if (!follows || (block.flags & block.overran)) log.emplace_back("(records have been lost)");
