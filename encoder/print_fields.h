@@ -10,6 +10,9 @@ struct PrintedField {
     const char* name;
     uint32_t offset;
     uint32_t size; // 1, 2 or 4 bytes
+
+    // With an index the field is the first element of an array.
+    uint32_t ValueIn(const void* record, uint32_t index = 0) const;
 };
 
 #define FIELD_OF(record, field)                                                                    \

@@ -38,6 +38,10 @@ inline void writeWords(uint32_t offset, std::span<const uint32_t> words) {
     for (const uint32_t word : words)
         arch::write32(to, word), to += 4;
 }
+inline void fill(uint32_t offset, uint32_t count, uint32_t value) {
+    for (uintptr_t to = window + offset; count > 0; --count, to += 4)
+        arch::write32(to, value);
+}
 inline void readWords(uint32_t offset, std::span<uint32_t> words) {
     uintptr_t from = window + offset;
     for (uint32_t& word : words)

@@ -12,6 +12,7 @@
 #include "encoder/avc/static_area_lowering.h"
 #include "encoder/codec/CCodecController.h"
 #include "encoder/codec/channels.h"
+#include "encoder/codec/reference_lists.h"
 #include "encoder/references/h264_dpb.h"
 
 // One client's H.264 session. By subject: session.cpp (INIT), frame_road.cpp (the stages' steps),
@@ -121,7 +122,6 @@ class CAVCController final : public CCodecController {
     CandidateRow Candidates(const H264_SLICE_HEADER_PARAMS& slice, uint32_t row) const;
     PictureLayout Layout() const;
     SourceFormat Source(const MIREL_PICMGMT_PARAMS& picture) const;
-    uint32_t PipeStartWord(uint32_t context) const;
     bool HasColocatedSource(const Run& run) const;
 
     // --- search_setup.cpp ---
@@ -162,8 +162,6 @@ class CAVCController final : public CCodecController {
     bool IsDeep() const { return sps.bit_depth_luma_minus8 != 0; }
     bool RestrictsVectors() const { return video.MaxMvsPer2Mb - 1 < 16; }
     bool IsWide() const { return widthInMbs > 11; }
-    // The references of a slice that is codable.
-    static uint32_t ReferenceCount(const H264_SLICE_HEADER_PARAMS& slice, uint32_t list);
 
     // The session.
     H264_SEQUENCE_HEADER_PARAMS sps = {};

@@ -18,23 +18,11 @@ bool isIntraType(uint32_t frameType) {
     return frameType == FRAME_TYPE_I || frameType == FRAME_TYPE_IDR;
 }
 
-bool isKnownType(uint32_t frameType) {
-    return frameType <= FRAME_TYPE_IDR || frameType == FRAME_TYPE_B_NON_REFERENCE;
-}
-
 int64_t qpOf(const H264_SLICE_HEADER_PARAMS& slice, const H264_PICTURE_HEADER_PARAMS& pps) {
     return int64_t{slice.slice_qp_delta} + pps.pic_init_qp_minus26 + 26;
 }
 
 } // namespace
-
-uint32_t CAVCController::ReferenceCount(const H264_SLICE_HEADER_PARAMS& slice, uint32_t list) {
-    if (slice.slice_type == SLICE_TYPE_I || (list == 1 && slice.slice_type != SLICE_TYPE_B))
-        return 0;
-    return static_cast<uint32_t>(list == 0 ? slice.num_ref_idx_l0_active_minus1
-                                           : slice.num_ref_idx_l1_active_minus1) +
-           1;
-}
 
 uint32_t CAVCController::RunRows(uint32_t startRow, uint32_t contextHeight) const {
     const uint32_t rows = contextRows(heightInMbs, startRow, contextHeight);
@@ -45,11 +33,7 @@ uint32_t CAVCController::RunRows(uint32_t startRow, uint32_t contextHeight) cons
 
 // Whether the pipe has a type, a QP and reference slots for it.
 bool CAVCController::IsCodable(const H264_SLICE_HEADER_PARAMS& slice) const {
-    if (slice.slice_type > SLICE_TYPE_I || qpOf(slice, pps) < 0 || qpOf(slice, pps) > 51)
-        return false;
-    const uint64_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
-    return l0 + l1 <= reg::referenceSlots && (l0 > 0 || slice.slice_type == SLICE_TYPE_I) &&
-           (l1 > 0 || slice.slice_type != SLICE_TYPE_B);
+    return HasSlotsForReferences(slice) && qpOf(slice, pps) >= 0 && qpOf(slice, pps) <= 51;
 }
 
 // Where the firmware manages references: chooses them and completes the slice record. False for a

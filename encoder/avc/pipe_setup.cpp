@@ -27,22 +27,9 @@ constexpr reg::Array deblockingOrder{0x12BA098, 2};
 
 constexpr uint32_t kColocatedBytes = 64; // of a macroblock
 
-struct Weights {
-    int32_t factor[3]; // luma, Cb, Cr
-    int32_t offset[3];
-};
-
-Weights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t list, uint32_t i) {
-    if (list == 0)
-        return {{wp.LumaWeightL0[i], wp.ChromaWeightL0[i][0], wp.ChromaWeightL0[i][1]},
-                {wp.luma_offset_l0[i], wp.ChromaOffsetL0[i][0], wp.ChromaOffsetL0[i][1]}};
-    return {{wp.LumaWeightL1[i], wp.ChromaWeightL1[i][0], wp.ChromaWeightL1[i][1]},
-            {wp.luma_offset_l1[i], wp.ChromaOffsetL1[i][0], wp.ChromaOffsetL1[i][1]}};
-}
-
 // The standard bounds the sum of two explicit weights.
 bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
-    const Weights first = weightsOf(wp, 0, 0), second = weightsOf(wp, 1, 0);
+    const ReferenceWeights first = weightsOf(wp, 0, 0), second = weightsOf(wp, 1, 0);
     for (uint32_t plane = 0; plane < 3; ++plane) {
         const uint32_t denominator =
             plane ? wp.chroma_log2_weight_denom : wp.luma_log2_weight_denom;
@@ -51,8 +38,6 @@ bool allowsBiprediction(const MIREL_PRED_WEIGHT_TABLE& wp) {
     }
     return true;
 }
-
-uint32_t word(int32_t value) { return static_cast<uint32_t>(value); }
 
 } // namespace
 
@@ -84,12 +69,6 @@ void CAVCController::setPipe(Run& run) {
     SetModeDecision(run);
     StartPipeHardware(run);
     encoderDebug("- CAVCController::SetPipe\n");
-}
-
-uint32_t CAVCController::PipeStartWord(uint32_t context) const {
-    using namespace reg::common;
-    return pipe_start::lrmeContext(context) | pipe_start::context(context) |
-           pipe_start::separateLrme(bLargeFrame || bLrmeEnabled);
 }
 
 // For H.264 the picture's global-motion flag selects the compressed source.
@@ -175,12 +154,9 @@ void CAVCController::SetReferences(Run& run) const {
 
             run.Word(reg::avc::references[slot]) = descriptor;
             run.Word(reg::avc::pictureOrder[slot]) =
-                word((list ? chosen.l1 : chosen.l0)[i].identifier);
-            const Weights weights = weightsOf(slice.wp, list, i);
-            for (uint32_t plane = 0; plane < 3; ++plane)
-                run.Word(reg::avc::weights[slot] + 4 * plane) =
-                    reg::weight::factor(word(weights.factor[plane])) |
-                    reg::weight::offset(word(weights.offset[plane]));
+                asWord((list ? chosen.l1 : chosen.l0)[i].identifier);
+            std::ranges::copy(weightsOf(slice.wp, list, i).Words(),
+                              &run.Word(reg::avc::weights[slot]));
         }
     }
     run.Word(reg::avc::l0Count) = ReferenceCount(slice, 0);
@@ -311,14 +287,15 @@ void CAVCController::SetSatdScaling(Run& run) const {
     for (uint32_t slot = 0; slot < tuning::satdScaling.count; ++slot) {
         const uint32_t descriptor = run.Word(reg::avc::references[slot]);
         if (!reg::reference::active.of(descriptor)) continue;
-        const Weights weights = weightsOf(wp, reg::reference::list.of(descriptor),
-                                          reg::reference::index.of(descriptor));
+        const ReferenceWeights weights = weightsOf(wp, reg::reference::list.of(descriptor),
+                                                   reg::reference::index.of(descriptor));
         const int32_t factor = weights.factor[0];
         const int32_t scale = factor ? (1024 << (wp.luma_log2_weight_denom & 7)) / factor : 1024;
-        const uint32_t inverse = (word(-weights.offset[0]) & 0xFF) << 16 | (word(scale) & 0x3FFF);
+        const uint32_t inverse =
+            (asWord(-weights.offset[0]) & 0xFF) << 16 | (asWord(scale) & 0x3FFF);
         hw::write(reg::lrme::inverseWeights[slot], inverse);
         hw::write(tuning::motionWeights[slot], inverse);
-        hw::write(tuning::satdScaling[slot], word(0x40000 / scale));
+        hw::write(tuning::satdScaling[slot], asWord(0x40000 / scale));
         encoderDebug("AVC_MODEDECISIONCONFIG_MESATDSCALING(%d) = %x\n", slot, 0x40000 / scale);
     }
 }
@@ -335,9 +312,10 @@ void CAVCController::SetPipeWords(Run& run) const {
     const auto set =
         static_cast<size_t>(std::ranges::find(ids, slice.pic_parameter_set_id) - ids.begin());
     const uint32_t offsets =
-        set == ids.size() ? 0
-                          : avc::pps::cbQpOffset(word(pps.chroma_qp_index_offset[set])) |
-                                avc::pps::crQpOffset(word(pps.second_chroma_qp_index_offset[set]));
+        set == ids.size()
+            ? 0
+            : avc::pps::cbQpOffset(asWord(pps.chroma_qp_index_offset[set])) |
+                  avc::pps::crQpOffset(asWord(pps.second_chroma_qp_index_offset[set]));
 
     run.Word(avc::options) = uint32_t{IsWide()} | uint32_t{HasColocatedSource(run)} << 1 | 4;
     run.Word(avc::PicSizeInMbs) = reg::size::width(widthInMbs) | reg::size::height(heightInMbs);
@@ -353,8 +331,8 @@ void CAVCController::SetPipeWords(Run& run) const {
                          avc::pps::weightedBipred(pps.weighted_bipred_idc);
     run.Word(avc::SliceHeader) = avc::slice::type(slice.slice_type) |
                                  avc::slice::directSpatial(slice.direct_spatial_mv_pred_flag != 0) |
-                                 avc::slice::l0Minus1(word(slice.num_ref_idx_l0_active_minus1)) |
-                                 avc::slice::l1Minus1(word(slice.num_ref_idx_l1_active_minus1)) |
+                                 avc::slice::l0Minus1(asWord(slice.num_ref_idx_l0_active_minus1)) |
+                                 avc::slice::l1Minus1(asWord(slice.num_ref_idx_l1_active_minus1)) |
                                  avc::slice::lumaDenom(slice.wp.luma_log2_weight_denom) |
                                  avc::slice::chromaDenom(slice.wp.chroma_log2_weight_denom) |
                                  avc::slice::qp(run.qp);
@@ -407,8 +385,8 @@ void CAVCController::SetModeDecision(const Run& run) const {
     encoderDebug("AVC PIPE:: AVC_RECONCCONFIG_SKIPMODE %x\n", video.skip_mode >> 1 & 1);
     if (bLargeFrame) return;
     const uint32_t deblocking = reg::avc::deblockIdc(slice.disable_deblocking_filter_idc) |
-                                reg::avc::deblockAlpha(word(slice.slice_alpha_c0_offset_div2)) |
-                                reg::avc::deblockBeta(word(slice.slice_beta_offset_div2));
+                                reg::avc::deblockAlpha(asWord(slice.slice_alpha_c0_offset_div2)) |
+                                reg::avc::deblockBeta(asWord(slice.slice_beta_offset_div2));
     hw::write(reg::avc::DeblockControl, deblocking);
     encoderDebug("AVC PIPE:: DeblockControl.all %x\n", deblocking);
     for (uint32_t slot = 0; slot < tuning::deblockingOrder.count; ++slot)

@@ -8,23 +8,13 @@
 
 #include "encoder/avc/parameter_dump.h"
 #include "encoder/avc/parameter_sets.h"
+#include "encoder/codec/fingerprint.h"
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 
 namespace {
 
 constexpr MirelStatus kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
-
-// Tells whether records have changed, without keeping them.
-uint64_t fingerprint(const auto&... records) {
-    uint64_t hash = 0xCBF29CE484222325;
-    const auto add = [&](std::span<const std::byte> bytes) {
-        for (const std::byte byte : bytes)
-            hash = (hash ^ static_cast<uint8_t>(byte)) * 0x100000001B3;
-    };
-    (add(std::as_bytes(std::span(&records, 1))), ...);
-    return hash;
-}
 
 } // namespace
 

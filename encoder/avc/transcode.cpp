@@ -39,10 +39,7 @@ void CAVCController::ProcessTranscodeStart(void* record) {
     } else {
         output = {};
         rcStatsParam.bitsFromTranscode = 0;
-        encoderDebug("set buffers contextID %d index %d pPicParams->sOutput.Coded 0x%08x "
-                     "EncCommParams.bitstream_addr_dst[index] 0x%08x\n",
-                     transcodeContext, buffer.index, buffer.Coded, video.p_apsCoded[buffer.index]);
-        if (run.picture->neighbourData != 0) video.p_apsSrcNbrData = run.picture->neighbourData;
+        TakeOutput(*run.picture, transcodeContext);
     }
     const bool printed = std::exchange(encoderDebugPrints, video.verbose >> 5 & 1);
     SetTranscode(run);

@@ -91,6 +91,8 @@ CCodecController::FramePlace CCodecController::GetFrameType(MIREL_PICMGMT_PARAMS
         Common::GetFrameType(picture.FrameInfo(), picture.RateControlUpdate());
     picture.sFrameInfo.frameType = choice.decision.type;
     picture.sFrameInfo.groupPosition = choice.groupPosition;
+    if (rateControl && rateControl->getHierarchicalMode() != HIERARCHY_NONE)
+        picture.sFrameInfo.PicOrderCntVal = static_cast<int32_t>(choice.groupPosition);
     return {choice.decision.temporalId, choice.decision.virtualTemporalId,
             choice.decision.reference};
 }
@@ -243,6 +245,20 @@ void CCodecController::TakeWorkingBuffers(const MIREL_PICMGMT_PARAMS& picture) {
     for (uint32_t channel = 0; channel < std::size(picture.entropy); ++channel)
         for (const uint32_t context : {0, 1})
             take(video.p_apsCavlc[channel][context], picture.entropy[channel][context]);
+}
+
+void CCodecController::TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t context) {
+    const PICMGMT_OUTPUT& buffer = picture.sOutput;
+    encoderDebug("set buffers contextID %d index %d pPicParams->sOutput.Coded 0x%08x "
+                 "EncCommParams.bitstream_addr_dst[index] 0x%08x\n",
+                 context, buffer.index, buffer.Coded, video.p_apsCoded[buffer.index]);
+    if (picture.neighbourData != 0) video.p_apsSrcNbrData = picture.neighbourData;
+}
+
+uint32_t CCodecController::PipeStartWord(uint32_t context) const {
+    using namespace encoder_reg::common;
+    return pipe_start::lrmeContext(context) | pipe_start::context(context) |
+           pipe_start::separateLrme(bLargeFrame || bLrmeEnabled);
 }
 
 void CCodecController::FillHeader(CODED_DATA_HDR& header, const CODED_DATA_COUNTERS& run,

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list> // the freestanding <memory> lacks it
 #include <memory>
+#include <span>
 
 #include "encoder/bits/session_headers.h"
 #include "encoder/codec/CRateControlTask.h"
@@ -85,6 +86,15 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
     uint32_t OutputSize(const MIREL_PICMGMT_PARAMS& picture) const;
     // Those that the frame names replace the session's.
     void TakeWorkingBuffers(const MIREL_PICMGMT_PARAMS& picture);
+    // At a frame's first transcode run: the same for that stage's buffer.
+    void TakeOutput(const MIREL_PICMGMT_PARAMS& picture, uint32_t context);
+    // Without the bit that starts the pipe.
+    uint32_t PipeStartWord(uint32_t context) const;
+    // Where the registers of the one or two begin.
+    std::span<const uint32_t> MotionUnits() const {
+        static constexpr uint32_t all[] = {0x11E0000, 0x11F0000};
+        return {all, video.bGlobalMotionEn ? 2u : 1u};
+    }
     // Null unless the session's runs start sub-processors.
     CMIRELPipeMcpuController* Mcpus() const { return pMcpuController; }
     int Report(EncoderStage stage, const sCMirelGetStatsDoneInternal& stats) {

@@ -9,6 +9,8 @@
 // The rows of a run that begins at `startRow`, in whole fours. A rest of fewer than six is added to
 // the run before it. Each codec has a least height of its own on top of this.
 uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight);
+// For the units that count rows in nine bits. They take 0 for all that are left.
+constexpr uint32_t narrowRows(uint32_t rows) { return rows < 512 ? rows : 0; }
 // The row at which a search that has covered the picture stands.
 constexpr uint32_t lastSearchRow(uint32_t height) { return ((height + 3) & ~3u) - 1; }
 

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr unsigned kPictures = 60;
-constexpr MIREL_VIDEO_CODEC_TYPE kCodecs[] = {MIREL_CODEC_AVC};
+constexpr MIREL_VIDEO_CODEC_TYPE kCodecs[] = {MIREL_CODEC_AVC, MIREL_CODEC_HEVC};
 
 // A session whose pictures are compared with their sources as they come back.
 class Client {

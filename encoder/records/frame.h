@@ -13,6 +13,11 @@ enum FrameType : uint32_t {
     FRAME_TYPE_B_NON_REFERENCE = 11,
 };
 
+// Whether a frame of this type can be coded.
+constexpr bool isKnownType(uint32_t frameType) {
+    return frameType <= FRAME_TYPE_IDR || frameType == FRAME_TYPE_B_NON_REFERENCE;
+}
+
 // Slice types of the slice records, as H.264 codes them.
 enum SliceType : uint32_t {
     SLICE_TYPE_P = 0,

@@ -16,7 +16,7 @@ struct MIREL_FW_RC_PARAMS {
     uint32_t ui32IdrPeriod; // frames; 1: intra frames only
     uint32_t keyInterval;   // 1/10000 s, 0: key frames are counted in frames
     uint8_t bAllowFrameReordering;
-    uint32_t reserved16;
+    uint32_t TotalNumberOfFrames;
     uint32_t ui32AverageNonDroppableFrameRate;
     uint32_t ui32ExpectedFrameRate;
     uint32_t ui32RCFlag; // RateControlMode; with 0 the host also manages references and headers
@@ -36,7 +36,7 @@ struct MIREL_FW_RC_PARAMS {
     uint8_t bPerceptualQualityOptimization;
     uint8_t bLowerQP4MbEn;
     uint32_t eStaticAreasLowQpSel;
-    uint32_t reserved52;
+    uint32_t RealTimeClient;
     uint32_t SoftMinQP;
     uint32_t SoftMaxQP;
     uint32_t softMinQpEnable;
@@ -77,7 +77,7 @@ struct MIREL_VIDEO_PARAMS {
     uint32_t auxiliaryBuffers[2][8];       // two sets, used in turn with bEnableLowResME
     uint32_t p_apsCoded[5];
     uint32_t p_apsCodedSize[5];
-    uint32_t CodedBufferAux[3];
+    uint32_t CodedBufferAux[3]; // H.265: the two transcode units' buffers, and the size of each
     uint32_t p_apscoded_dataHeader[5];
     uint32_t lowResolutionPictures[2][17]; // quarter-size copies for the low-resolution search
     uint8_t reserved2CC[0x27D0];
@@ -93,6 +93,7 @@ struct MIREL_VIDEO_PARAMS {
     uint8_t bDisableIntra4x4;
     uint8_t bDisableIntra8x8;
     uint8_t bDisableIntra16x16;
+    uint8_t bRestrictInter4x4;
     uint16_t search_range;
     uint8_t disable_skip_mode;
     uint8_t disable_intra_mode;
@@ -116,19 +117,19 @@ struct MIREL_VIDEO_PARAMS {
     uint32_t sao_rdd_off_offset_chroma;
     uint32_t sao_eo_bo_offset_config;
     uint32_t input_bitdepth;
-    uint32_t reserved2B44;
+    uint32_t ltr_refidx;
     uint32_t long_term_ref;
     uint32_t max_num_ref_frames; // H.264 takes its sequence parameter set's
     uint32_t MdSearchOption;     // H.264: roundingOffsetMode
     uint32_t McpuOption;
-    uint32_t LowResOption;
+    uint32_t LowResOption; // H.265: prediction weights follow from the search
     uint32_t RpsOption;
     uint32_t SaoRddOverrides[15];
     struct {
         uint8_t compressedSource;
         uint8_t compressedReferences;
         uint8_t compressionLevel;
-        uint8_t reserved;
+        uint8_t concurrentStitching; // H.265: a task joins the rows while the units still run
     } PipeFlags;
     uint32_t pps_ids[9];
     uint32_t num_pps;

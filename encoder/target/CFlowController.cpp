@@ -2,6 +2,7 @@
 
 #include "arch/mmio.h"
 #include "encoder/avc/CAVCController.h"
+#include "encoder/hevc/CHEVCController.h"
 #include "encoder/print.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -19,6 +20,7 @@ CMIRELControllerBase* CFlowController::ControllerCreate(const char* name, int ta
                                                         uint32_t codec) {
     constexpr size_t stackSize = 0x3000;
     if (codec == MIREL_CODEC_AVC) return new CAVCController(name, this, taskPriority, stackSize);
+    if (codec == MIREL_CODEC_HEVC) return new CHEVCController(name, this, taskPriority, stackSize);
     return nullptr;
 }
 

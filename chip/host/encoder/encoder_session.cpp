@@ -70,7 +70,8 @@ void EncoderSession::describe_video(MIREL_VIDEO_PARAMS& video) const {
     rc.ui32IdrPeriod = settings_.idr_period;
     rc.bAllowFrameReordering = settings_.b_frames > 0;
     rc.ui32ExpectedFrameRate = settings_.frame_rate;
-    rc.ui32AverageNonDroppableFrameRate = NOT_GIVEN;
+    rc.ui32AverageNonDroppableFrameRate =
+        settings_.temporal_layers ? settings_.frame_rate >> settings_.temporal_layers : NOT_GIVEN;
     rc.ui32InitialQpI = rc.ui32InitialQpP = rc.ui32InitialQpB = settings_.qp;
     rc.ME_FullPelLambda = rc.ME_SubPelLambda = rc.ME_LowResLambda = neutral_lambda;
     rc.MD_InterLambda = rc.MD_IntraLambda = neutral_lambda;

@@ -73,6 +73,7 @@ void describe_session(const SessionSettings& settings, sCMirelCmdHevcInit& init)
     video.bFrameTypeOption = 1; // every intra frame is an IDR frame
     video.HierParam1 = static_cast<std::uint16_t>(settings.temporal_layers);
     video.HierParam2 = settings.temporal_layers > 0 && settings.b_frames > 0;
+    video.LowResOption = settings.weighted_prediction;
     video.long_term_ref = settings.long_term_period;
 
     init.rps.ltrps.long_term_ref_pics_present_flag = settings.long_term_period != 0;
@@ -91,6 +92,12 @@ void describe_frame(const SessionSettings& settings, const PlannedFrame& frame,
     slice.pic_output_flag = slice.collocated_from_l0_flag = 1;
     slice.slice_deblocking_filter_disabled_flag = 1;
     slice.wp.luma_log2_weight_denom = slice.wp.chroma_log2_weight_denom = weight_denominator_bits;
+    // Weights that change nothing, unless the firmware finds better ones.
+    for (auto* const weights : {&slice.wp.LumaWeightL0, &slice.wp.LumaWeightL1})
+        std::ranges::fill(*weights, 1 << weight_denominator_bits);
+    for (auto* const weights : {&slice.wp.ChromaWeightL0, &slice.wp.ChromaWeightL1})
+        for (auto& pair : *weights)
+            std::ranges::fill(pair, 1 << weight_denominator_bits);
     slice.bFWCreatesHeader = 1;
     slice.slice_qp_delta = settings.qp - 26;
     slice.rowsPerSegment = settings.segment_rows;

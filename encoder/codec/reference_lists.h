@@ -1,0 +1,51 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "encoder/records/frame.h"
+#include "encoder/records/pred_weight_table.h"
+#include "encoder/registers.h"
+
+// What the slice records of both codecs say alike of their references.
+
+constexpr uint32_t asWord(int32_t value) { return static_cast<uint32_t>(value); }
+
+// Of list 0 or 1.
+constexpr uint32_t ReferenceCount(const auto& slice, uint32_t list) {
+    if (slice.slice_type == SLICE_TYPE_I || (list == 1 && slice.slice_type != SLICE_TYPE_B))
+        return 0;
+    return asWord(list == 0 ? slice.num_ref_idx_l0_active_minus1
+                            : slice.num_ref_idx_l1_active_minus1) +
+           1;
+}
+
+// Whether the pipe knows the slice's type and has slots for its references.
+constexpr bool HasSlotsForReferences(const auto& slice) {
+    if (slice.slice_type > SLICE_TYPE_I) return false;
+    const uint64_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
+    return l0 + l1 <= encoder_reg::referenceSlots && (l0 > 0 || slice.slice_type == SLICE_TYPE_I) &&
+           (l1 > 0 || slice.slice_type != SLICE_TYPE_B);
+}
+
+struct ReferenceWeights {
+    int32_t factor[3]; // luma, Cb, Cr
+    int32_t offset[3];
+
+    // As the pipe takes them.
+    std::array<uint32_t, 3> Words() const {
+        const auto word = [this](uint32_t plane) {
+            return encoder_reg::weight::factor(asWord(factor[plane])) |
+                   encoder_reg::weight::offset(asWord(offset[plane]));
+        };
+        return {word(0), word(1), word(2)};
+    }
+};
+
+inline ReferenceWeights weightsOf(const MIREL_PRED_WEIGHT_TABLE& wp, uint32_t list, uint32_t i) {
+    if (list == 0)
+        return {{wp.LumaWeightL0[i], wp.ChromaWeightL0[i][0], wp.ChromaWeightL0[i][1]},
+                {wp.luma_offset_l0[i], wp.ChromaOffsetL0[i][0], wp.ChromaOffsetL0[i][1]}};
+    return {{wp.LumaWeightL1[i], wp.ChromaWeightL1[i][0], wp.ChromaWeightL1[i][1]},
+            {wp.luma_offset_l1[i], wp.ChromaOffsetL1[i][0], wp.ChromaOffsetL1[i][1]}};
+}

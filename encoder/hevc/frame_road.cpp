@@ -1,0 +1,349 @@
+// An H.265 frame's way through the pipe.
+
+#include "encoder/hevc/CHEVCController.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "arch/processor.h"
+#include "encoder/control/MappedMemory.h"
+#include "encoder/hevc/parameter_dump.h"
+#include "encoder/print.h"
+#include "encoder/window.h"
+
+namespace reg = encoder_reg;
+
+namespace {
+
+// Primes the reconstruction stage before a stream's first frame.
+void RcrFifoPush() {
+    constexpr uint32_t unit = reg::mcpu::units[reg::mcpu::rcr5].registers;
+    static constexpr hw::Word words[] = {
+        {0x137000C, 1}, {0x1370208, 2},          {0x13709F8, 11}, {0x1374304, 0},
+        {0x13743B0, 0}, {0x13743B4, 0xF0000000}, {0x1370200, 1},
+    };
+    encoderDebug("+ CHEVCController::RcrFifoPush\n");
+    hw::writeAll(words);
+    hw::write(unit + reg::mcpu::request, reg::mcpu::fifoPush);
+    while (!(hw::read(unit + reg::mcpu::status) & reg::mcpu::fifoPush))
+        arch::relax();
+    hw::write(unit + reg::mcpu::status, ~0u);
+    encoderDebug("- CHEVCController::RcrFifoPush\n");
+}
+
+} // namespace
+
+// --- rows and slices ---
+
+uint32_t CHEVCController::ContextHeight(const MIREL_CONTEXT_PARAMS& asked) const {
+    constexpr uint32_t least = 8, most = 508; // the units count a run's rows in nine bits
+    const uint32_t height = video.bContextRows ? contextHeightMB : asked.context_height_in_mb;
+    return std::max(height == 0 || height >= picHeightInMb ? picHeightInMb : std::min(height, most),
+                    least);
+}
+
+uint32_t CHEVCController::RunRows(uint32_t startRow, uint32_t contextHeight) const {
+    return std::max(contextRows(picHeightInMb, startRow, contextHeight), 8u);
+}
+
+// Only the sub-processors' blocks tell the hardware of slices: without them a run is a segment.
+SliceLayout CHEVCController::Slices(const Run& run) const {
+    if (!bUseMcpuController) return {.widthInCtbs = WidthInCtbs()};
+    const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    return {.widthInCtbs = WidthInCtbs(),
+            .map = run.sliceCount > 1 ? slice.slices_map_rows : nullptr,
+            .rowsPerEntry = RowsPerMapEntry(),
+            .rowsPerSegment = slice.rowsPerSegment,
+            .blocksPerSegment = slice.sliceInsertionCtuNum};
+}
+
+uint32_t CHEVCController::SliceAt(const HEVC_SLICE_HEADER_PARAMS& slice,
+                                  uint32_t macroblockRow) const {
+    return slice
+        .slices_map_rows[std::min(macroblockRow, picHeightInMb - 1) / 2 / RowsPerMapEntry()];
+}
+
+void CHEVCController::ChooseSlices(Run& run) const {
+    HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    slice.slices_map_in_use = std::ranges::any_of(slice.slices_map_rows, std::identity());
+    const uint32_t perSlice = slice.sliceInsertionCtuNum;
+    run.sliceCount = perSlice ? (WidthInCtbs() * HeightInCtbs() - 1) / perSlice + 1
+                              : SliceAt(slice, picHeightInMb - 1) + 1;
+}
+
+// --- a frame's preparation ---
+
+// Makes the frame the context's. False for one that neither search nor pipe can take.
+bool CHEVCController::TakeFrame(const sCmdInformation& request, uint32_t context) {
+    constexpr uint32_t highestTemporalId = 6, nonReferenceLimit = 16;
+    HEVC_SLICE_HEADER_PARAMS& slice = request.Encode().hevc.slice;
+    const MIREL_PICMGMT_PARAMS& picture = request.Encode().hevc.picture;
+    auto& [frame, references] = EncCommParams.contexts[context];
+    frame = picture.FrameInfo();
+    if (hierarchicalMode != HIERARCHY_NONE) {
+        frame.temporalId = request.temporalId;
+        frame.hierarchyLevel = request.virtualTemporalId;
+    }
+    if (!IsSound(picture) || !staticAreas.Accepts(picture) ||
+        picture.regionCount > picture.kMaxRegions || slice.temporal_id > highestTemporalId)
+        return false;
+    if (video.bContextRows)
+        for (uint32_t entry = 0; entry < std::size(slice.slices_map_rows); ++entry)
+            slice.slices_map_rows[entry] =
+                static_cast<uint8_t>(entry * RowsPerMapEntry() / (contextHeightMB / 2));
+    if (ManagesPictures()) return isKnownType(frame.frameType);
+
+    frame.temporalId = static_cast<uint16_t>(slice.temporal_id);
+    references.nonReference =
+        slice.nal_unit_type < nonReferenceLimit && slice.nal_unit_type % 2 == 0;
+    return HasSlotsForReferences(slice);
+}
+
+bool CHEVCController::ChooseReferences(const sCmdInformation& request, const Run& run) {
+    const Pass& pass = CurrentPass();
+    MIREL_PICMGMT_RC_UPDATE_DATA update = run.picture->RateControlUpdate();
+    const MirelStatus status =
+        referenceSets.PrepareFrame(EncCommParams, *pDpb,
+                                   {.context = pipeContext,
+                                    .refOverrideRequest = request.referenceWord != 0,
+                                    .searchedBefore = bLrmeEnabled,
+                                    .pps = &pps,
+                                    .slice = run.slice,
+                                    .sets = run.sets,
+                                    .rateControl = rateControl,
+                                    .update = &update,
+                                    .picture = run.picture,
+                                    .completedFrames = pass.pipedFrames,
+                                    .currentComplexity = pass.intraCount});
+    const auto& [frame, references] = EncCommParams.contexts[pipeContext];
+    encoderDebug("pPicParams->sFrameInfo.PicOrderCntVal %d\n", frame.PicOrderCntVal);
+    return status == MIREL_STATUS_SUCCESS && HasSlotsForReferences(*run.slice) &&
+           (run.IsIntra() || references.l0[0].buffers.luma != 0);
+}
+
+// Four references in four small windows pay only when there are four.
+void CHEVCController::ChooseSearchRange(Run& run) const {
+    HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    const bool isInPyramid = hierarchicalMode != HIERARCHY_NONE && slice.slice_type == SLICE_TYPE_B;
+    run.searchRange = isInPyramid ? 0 : video.search_range;
+    const uint32_t l0 = ReferenceCount(slice, 0), l1 = ReferenceCount(slice, 1);
+    if (run.searchRange != kFourReferences || l0 + l1 == kSlots) return;
+    run.searchRange = 0;
+    if (l0 + l1 == 3)
+        --(l1 == 2 ? slice.num_ref_idx_l1_active_minus1 : slice.num_ref_idx_l0_active_minus1);
+}
+
+// False for a QP that the tables don't have.
+bool CHEVCController::ChooseQp(Run& run) {
+    HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    Pass& pass = CurrentPass();
+    const _sMIRELFrameInfo& frame = EncCommParams.contexts[pipeContext].frame;
+    const uint32_t highest = 51 + QpBdOffset();
+    const int32_t neutral = 26 + pps.init_qp_minus26 + static_cast<int32_t>(QpBdOffset());
+    if (ManagesPictures()) {
+        if (hierarchicalMode != HIERARCHY_NONE)
+            rateControl->updateTempID(frame.temporalId, frame.hierarchyLevel);
+        const uint32_t qp =
+            rateControl->RateControl({.isNotB = slice.slice_type != SLICE_TYPE_B,
+                                      .sliceType = static_cast<SliceType>(slice.slice_type),
+                                      .encodeOrder = run.encodeOrder,
+                                      .displayOrder = frame.frameNumber,
+                                      .useIntraQpForAll = video.rc.bQPModOption != 0,
+                                      .dSSD = pass.distortion});
+        slice.slice_qp_delta = static_cast<int32_t>(std::min(qp, highest)) - neutral;
+    } else if (video.HierParam1 != 0) {
+        slice.slice_qp_delta = frame.temporalId;
+    }
+    const int64_t qp = int64_t{neutral} + slice.slice_qp_delta;
+    if (qp < 0 || qp > highest) return false;
+    run.qp = static_cast<uint32_t>(qp);
+    pass.previousQp = std::exchange(EncCommParams.currentQp[EncCommParams.lookAheadPassRcIndex],
+                                    static_cast<uint8_t>(qp));
+    return true;
+}
+
+// From the search's histograms, for the references that the pipe really has. A frame has one table
+// for all its runs, so one that the search hasn't seen whole gets weights that change nothing.
+void CHEVCController::ChooseWeights(const Run& run) const {
+    HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    if (!bLrmeEnabled || run.IsIntra()) return;
+    const auto type = static_cast<SliceType>(slice.slice_type);
+    const int32_t l0 = slice.num_ref_idx_l0_active_minus1, l1 = slice.num_ref_idx_l1_active_minus1;
+    if (video.LowResOption &&
+        (type == SLICE_TYPE_B ? pps.weighted_bipred_flag : pps.weighted_pred_flag)) {
+        const ReferenceFrameInfoData& chosen = EncCommParams.contexts[pipeContext].references;
+        const auto slotOf = [&](uint32_t list, uint32_t i) {
+            return ManagesPictures()
+                       ? static_cast<uint32_t>((list ? chosen.l1 : chosen.l0)[i].identifier)
+                       : run.picture->referencePositions[list][i];
+        };
+        const uint32_t refHistSlot[] = {slotOf(0, 0), slotOf(0, 1), slotOf(1, 0)};
+        WeightedPrediction::initWeights(slice.wp, l0, l1);
+        if (search.startRow == 0)
+            weightedPrediction.computeWeights(BitDepth(), false, refHistSlot, search.curHistSlot,
+                                              slice.wp, l0, l1, type);
+    }
+    WeightedPrediction::finalizeWeightsSEs(slice);
+}
+
+bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
+    sCMirelCmdHevcEncode& command = request.Encode().hevc;
+    Pass& pass = CurrentPass();
+    run = {.picture = &command.picture,
+           .slice = &command.slice,
+           .sets = &command.rps,
+           .encodeOrder = pass.pipedFrames,
+           .contextHeight = ContextHeight(command.context)};
+    if (!TakeFrame(request, pipeContext)) return false;
+    if (ManagesPictures() && !ChooseReferences(request, run)) return false;
+    if (!ChooseQp(run)) return false;
+    ChooseSearchRange(run);
+    run.refDescriptor = FillSlots(command.slice, run.searchRange);
+    ChooseWeights(run);
+    ChooseSlices(run);
+    regions = scaleRegions(command.picture, video.ui32Width, video.ui32Height);
+    if (!bLrmeEnabled) bGlobalMotion = command.picture.bGlobalMotion;
+    TakeWorkingBuffers(command.picture);
+
+    // The transcode stage may still be counting the frame before.
+    rcStatsParam.bitsFromTranscode = std::exchange(rcStatsParam, {}).bitsFromTranscode;
+    pass.varianceSum = 0;
+    sums = {};
+    return true;
+}
+
+// A run that begins where the host's map didn't expect one begins a slice, unless the host has
+// fixed their number.
+void CHEVCController::ResumeFrame(Run& run, uint32_t before) {
+    run = runs[before];
+    EncCommParams.contexts[pipeContext] = EncCommParams.contexts[before];
+    ++run.sliceCount;
+    HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    if (encode_row_init % run.contextHeight == 0 ||
+        (slice.slice_count != 0 && slice.slice_count != ~0u))
+        return;
+    std::ranges::fill(
+        std::span(slice.slices_map_rows).subspan(encode_row_init / 2 / RowsPerMapEntry()),
+        static_cast<uint8_t>(SliceAt(slice, encode_row_init - 1) + 1));
+    slice.slices_map_in_use = 1;
+}
+
+// For a frame whose client had the pipe last.
+bool CHEVCController::TakesFastPath(const Run& run) const {
+    const MIREL_PICMGMT_PARAMS& picture = *run.picture;
+    return picture.bAllowPipe4PFrame && !bNoMcpuMode && !bLrmeEnabled && !run.IsRestart() &&
+           picture.sFrameInfo.frameType == FRAME_TYPE_P && previous.frameType == FRAME_TYPE_P &&
+           run.slice->num_ref_idx_l0_active_minus1 == previous.num_ref_idx_l0_active_minus1 &&
+           picture.codingMode == previous.codingMode && run.searchRange != kAroundGlobalMotion &&
+           !bGlobalMotion;
+}
+
+// --- the pipe ---
+
+void CHEVCController::ProcessPipeStart(void* record) {
+    auto& request = *static_cast<StageRecord*>(record);
+    const sCMirelCmdHevcEncode& command = request.Encode().hevc;
+    const MIREL_PICMGMT_PARAMS& picture = command.picture;
+    encoderDebug(" + CHEVCController::ProcessPipeStart thread :%ld pipe_context_id %d\n",
+                 long{encoderTaskId()}, request.context);
+    if (!bNoMcpuMode && (picture.sFrameInfo.frameNumber == 0 || picture.bFirstFrame)) RcrFifoPush();
+    SelectPass(picture);
+    encoderDebug("laDebug: ProcessPipeStart EncCommParams.lookAheadPassRcIndex %d\n",
+                 EncCommParams.lookAheadPassRcIndex);
+    const uint32_t before = std::exchange(pipeContext, request.context);
+    Run& run = runs[pipeContext];
+    if (encode_row_init != 0) {
+        encoderDebug("restart frame contextID %d encode_row_init %d force_context_stop %d "
+                     "context_height_in_mb %d picHeightInMb %d\n",
+                     pipeContext, encode_row_init, command.context.force_context_stop,
+                     runs[before].contextHeight, picHeightInMb);
+        ResumeFrame(run, before);
+    } else if (!BeginFrame(request, run)) {
+        search.startRow = 0; // it won't go on with this frame either
+        request.status = MIREL_STATUS_INVALID_PARAMETERS;
+        return;
+    }
+    if (video.verbose) DebugEncode(video.verbose, command.slice, rps);
+    run.startRow = encode_row_init;
+    run.rows = RunRows(run.startRow, run.contextHeight);
+    run.frameDone = run.startRow + run.rows >= picHeightInMb;
+
+    const bool bPipe4PFrame = request.continuation && TakesFastPath(run);
+    run.holdsSettings = request.continuation && video.rc.ui32IdrPeriod == 1 && !picture.bFullReset;
+    previous = {picture.sFrameInfo.frameType, picture.codingMode,
+                command.slice.num_ref_idx_l0_active_minus1};
+
+    if (Mcpus()) Mcpus()->WriteMCPUCtrl(false, reg::mcpu::halt);
+    ResetPipe(bPipe4PFrame || run.holdsSettings);
+    if (Mcpus()) Mcpus()->WriteMCPUCtrl(false, reg::mcpu::initialise);
+    if (bPipe4PFrame)
+        setPipe4PFrame(run);
+    else
+        setPipe(run);
+    if (Mcpus()) Mcpus()->Start(false, video.rc.bQPModOption, video.bPipeStartOption);
+    encoderDebug(" - CHEVCController::ProcessPipeStart\n");
+}
+
+void CHEVCController::ProcessPipeDone() {
+    encoderDebug("+ CHEVCController::ProcessPipeDone thread:%ld, contextID:%d\n",
+                 long{encoderTaskId()}, pipeContext);
+    PrintPipeCRCs(1);
+    Run& run = runs[pipeContext];
+    SelectPass(*run.picture);
+    const uint32_t lastRow = reg::dma::source::lastRow.of(hw::read(reg::dma::pipeProgress));
+    const uint32_t nextRow = (lastRow | 1) + 1;
+    run.frameDone = nextRow >= picHeightInMb;
+    encoderDebug("ProcessPipeDone currMbRow %d pic_height_in_mbs %d frame_done %d\n", lastRow,
+                 picHeightInMb, run.frameDone);
+    hw::readWords(reg::dma::reconLuma + reg::dma::recon_luma::resume, reconstructionResume);
+
+    bool isReached = CollectDataFromCpus(run);
+    isReached &= stitchColoData(run);
+    encoderDebug(run.frameDone ? "frame done!\n" : "frame not done!\n");
+    encode_row_init = run.frameDone ? 0 : nextRow;
+    if (run.frameDone) {
+        Pass& pass = CurrentPass();
+        ++pass.pipedFrames;
+        pass.intraCount = rcStatsParam.intraCount;
+        if (ManagesPictures() && video.rc.bUseCAVLCBits) ProcessRateControlAccumulateBits();
+    }
+    const uint32_t slice = SliceAt(*run.slice, lastRow);
+    encoderDebug("PipeDone: currCtuRow = %d, curr_slice_number = %d \n", lastRow / 2, slice);
+    Report(STAGE_PIPE, {.frameNumber = run.FrameNumber(),
+                        .frameDone = run.frameDone,
+                        .error = isReached ? MIREL_STATUS_SUCCESS : MIREL_STATUS_INVALID_PARAMETERS,
+                        .lrmeDone = bLargeFrame,
+                        .slice = slice});
+    encoderDebug("- CHEVCController::ProcessPipeDone thread:%ld\n", long{encoderTaskId()});
+}
+
+// --- rate control ---
+
+bool CHEVCController::IsDataRateLimitMode() {
+    return video.bDataRateLimit && ManagesPictures() && !video.rc.bUseCAVLCBits;
+}
+
+// Once a frame: after the pipe with bUseCAVLCBits, else after the transcode stage.
+void CHEVCController::ProcessRateControlAccumulateBits() {
+    encoderDebug("+ CMIRELController::ProcessRateControlAccumulateBits\n");
+    const bool isEstimate = video.rc.bUseCAVLCBits;
+    const Run& run = runs[isEstimate ? pipeContext : transcodeContext];
+    SelectPass(*run.picture);
+    rcStatsParam.statisticsMode = isEstimate ? STATISTICS_ESTIMATE_CAVLC : STATISTICS_FINAL_CAVLC;
+    rateControl->Accumulate(static_cast<SliceType>(run.slice->slice_type), run.encodeOrder,
+                            run.FrameNumber(), rcStatsParam);
+    if (IsDataRateLimitMode()) HandleDPBForFrameDrop(run);
+    encoderDebug("- CMIRELController::ProcessRateControlAccumulateBits\n");
+}
+
+// No later frame has been prepared: such sessions have one frame in the hardware at a time.
+void CHEVCController::HandleDPBForFrameDrop(const Run& run) {
+    isFrameDropped = video.rc.bUseFrameDrop && !run.IsIntra() &&
+                     rateControl->Pass(EncCommParams.lookAheadPassRcIndex).dropFlag;
+    if (isFrameDropped)
+        if (const Mapped<CODED_DATA_HDR> header{run.picture->sOutput.CodedDataHeader})
+            header->frameType = FRAME_TYPE_DROPPED;
+    referenceSets.Bookkeeping(EncCommParams, isFrameDropped);
+    pDpb->DPBContextBookkeeping(isFrameDropped);
+    if (pLrmeDpb) pLrmeDpb->DPBContextBookkeeping(isFrameDropped);
+}

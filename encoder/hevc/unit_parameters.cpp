@@ -1,0 +1,238 @@
+// Lambdas, weights and presets of the H.265 pipe's stages: mode decision, motion estimation,
+// reconstruction and loop filters. The constants tune the hardware.
+
+#include "encoder/hevc/CHEVCController.h"
+
+#include <algorithm>
+#include <array>
+
+#include "encoder/hevc/cost_tables.h"
+#include "encoder/print.h"
+#include "encoder/window.h"
+
+namespace reg = encoder_reg;
+
+namespace {
+
+constexpr uint32_t kNeutralCost = 0x100000;
+
+// Masks of the block shapes that mode decision may choose.
+constexpr uint32_t kIntraShapes = 0x1330548, kInterShapes = 0x133054C, kSkipShapes = 0x1330550;
+constexpr uint32_t kAllShapes = 0x1FFFFF, kLargeShapes = 0x1F0000;
+constexpr uint32_t kIntraModes = 0x1330504, kMergeCandidates = 0x13308B0;
+
+// A picture's codingMode. Any other is the full search.
+enum CodingMode : uint32_t { kFast = 1, kFaster = 2, kFastest = 3 };
+
+} // namespace
+
+// --- mode decision ---
+
+void CHEVCController::SetMdFwParams(const Run& run) const {
+    constexpr uint32_t rowOfType[] = {1, 2, 0}; // P, B, I
+    const uint32_t mode = run.picture->codingMode;
+    encoderDebug("HEVC COMMON:: +SetMdFwParams\n");
+    if (!switches.enable_qp_mod) {
+        hw::write(0x1330898, run.qp);
+        hw::fill(0x133089C, 5, run.qp * 0x01010101);
+    }
+    if (!video.rc.bEnableLamdaMod) {
+        const auto lambda = hevc_cost::kDecisionLambdas[rowOfType[run.slice->slice_type]][run.qp];
+        hw::fill(0x1330218, 21, lambda.squared);
+        hw::fill(0x133026C, 21, lambda.absolute);
+        hw::fill(0x13302C0, 5, lambda.squared);
+    }
+    const uint32_t pcm = uint32_t{sps.pcm_enabled_flag != 0} << 24;
+    hw::write(kSkipShapes, mode == kFaster || mode == kFastest ? pcm | kLargeShapes
+                           : pps.transquant_bypass_enabled_flag && !run.IsIntra()
+                               ? 0
+                               : pcm | kAllShapes);
+    if (!run.holdsSettings || HasSubWindow()) {
+        const uint32_t usual = run.IsIntra() ? 0x2AC : 0x154,
+                       option = video.MdSearchOption & 0xFFFF;
+        const uint32_t intra = option == 1 ? 0x400 : option == 2 ? 0x2AA : usual;
+        const uint32_t inter = option == 1 ? 0x400 : option == 2 ? 0x156 : usual;
+        for (uint32_t size = 0; size < 4; ++size) // what chroma weighs
+            hw::writeWords(0x1330878 + 8 * size, std::array{intra * 0x10001, inter * 0x10001});
+
+        if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
+            for (const uint32_t kind : {0, 1}) {
+                hw::writeWords(0x13305E8 + 0x40 * kind, weights->small[kind]);
+                hw::writeWords(0x1330668 + 0x100 * kind, weights->large[kind]);
+                hw::write(0x133086C + 4 * kind, weights->large[kind][0]);
+            }
+        SetDecisionModes(run);
+        SetDecisionPresets(run);
+    }
+    encoderDebug("HEVC COMMON:: -SetMdFwParams\n");
+}
+
+void CHEVCController::SetDecisionModes(const Run& run) const {
+    const uint32_t mode = run.picture->codingMode, merge = run.picture->mergeOption;
+    const uint32_t pcm = uint32_t{sps.pcm_enabled_flag != 0} << 24;
+    const bool isB = run.slice->slice_type == SLICE_TYPE_B;
+    const auto set = [&](uint32_t sizes, uint32_t shapes, std::array<uint32_t, 2> candidates,
+                         uint32_t predictions, uint32_t options) {
+        hw::write(0x13305D0, sizes);
+        hw::fill(kIntraShapes, 2, pcm | shapes);
+        hw::writeWords(kMergeCandidates, candidates);
+        hw::write(0x13305B8, predictions);
+        hw::write(0x133093C, options);
+    };
+    if (mode == kFaster) {
+        hw::writeWords(kIntraModes, std::array{~0u, ~0u, 0u, 0u, 7u, 7u, 0u, 0u});
+        set(3, kLargeShapes, {0x22200000, 0x2222222}, 0xFC7E3F, merge > 1 ? 8 : 0);
+    } else if (mode == kFastest) {
+        hw::writeWords(kIntraModes, std::array{~0u, ~0u, 0x55555557u, 0u, 7u, 7u, 5u, 0u});
+        set(7, kAllShapes, {0, 0x2222210},
+            isB             ? 0x3CFE7F
+            : run.IsIntra() ? 0
+                            : 0x7F,
+            run.IsIntra() ? 0x10 : 0x13);
+    } else {
+        const uint32_t count = (5 - run.slice->five_minus_max_num_merge_cand) & 7;
+        hw::fill(kIntraModes + 0x10, 4, 7);
+        set(0x1F, kAllShapes,
+            {count * 0x11101111 | (count == 2 ? 1 : count) << 16, count * 0x1111111},
+            mode == kFast            ? 0xFCFE7F
+            : isB && video.no_bipred ? 0x3FFFF
+                                     : 0x1FFFFFF,
+            (merge & 1) << 2 | (merge > 1 ? 8 : 0));
+    }
+    if (run.IsIntra()) hw::fill(kInterShapes, 2, 0);
+
+    hw::fill(0x13302D4, 4 * 35, kNeutralCost);
+    hw::fill(0x1330524, 9, kNeutralCost);
+    hw::fill(0x1330554, 25, kNeutralCost);
+    hw::fill(0x13305BC, 5, kNeutralCost);
+    if (video.disable_intra_mode && !run.IsIntra()) {
+        hw::fill(kIntraModes, 8, 0);
+        hw::write(kIntraShapes, 0);
+    }
+
+    constexpr uint32_t naturalSkip = 1, adaptiveSkip = 2;
+    if (video.skip_mode == naturalSkip) hw::write(kSkipShapes, 0);
+    if (video.skip_mode != adaptiveSkip || run.IsIntra()) return;
+    hw::write(kSkipShapes, mode >= kFast && mode <= kFastest ? kLargeShapes : kAllShapes);
+    hw::fill(kIntraShapes, 2, 0);
+    hw::write(kMergeCandidates, 0x20000);
+}
+
+void CHEVCController::SetDecisionPresets(const Run& run) const {
+    // clang-format off
+    static constexpr uint32_t presets[2][32] = { // without and with bQPModOption
+        {0x183, 0x17F, 0x1BE, 0x00F, 0x030, 0x04B, 0x10B, 0x0FA, 0x027, 0x4FD, 0x7E6,
+         0x00C, 0x17D, 0x19B, 0x001, 0x017, 0x177, 0x0CE, 0x003, 0x040, 0x040, 0x040,
+         0x040, 0x040, 0x040, 0x040, 0x040, 0x3AC, 0x001, 0x658, 0x2FC, 0x754},
+        {0x040, 0x0C0, 0x0C0, 0x040, 0x080, 0x080, 0x080, 0x080, 0x040, 0x040, 0x040,
+         0x040, 0x080, 0x080, 0x040, 0x040, 0x0C0, 0x0C0, 0x001, 0x040, 0x040, 0x040,
+         0x040, 0x040, 0x040, 0x040, 0x040, 0x040, 0x040, 0x080, 0x080, 0x040}};
+    // clang-format on
+    const bool hasOption = video.rc.bQPModOption != 0;
+    if (!bLrmeEnabled) hw::fill(0x1330208, kSlots, 0x100);
+    hw::writeWords(0x13308B8, presets[hasOption]);
+    if (hasOption && run.slice->num_ref_idx_l0_active_minus1 == 1) hw::write(0x13308C8, 0x40);
+    if (pps.transquant_bypass_enabled_flag) hw::write(0x1330938, kAllShapes);
+    hw::write(0x1330940, video.MdOption && !run.IsIntra() && !sps.pcm_enabled_flag ? 4 : 0);
+}
+
+// --- motion estimation ---
+
+void CHEVCController::SetMeFwParams(const Run& run) const {
+    namespace format = reg::common::format;
+    constexpr reg::Array lanes{0x1190300, 4, 0x100};
+    encoderDebug("HEVC COMMON:: +SetMeFwParams\n");
+    const auto scaled = [&](uint32_t lambda) {
+        return (16 * hevc_cost::searchScale(run.qp) * lambda + 512) >> 10;
+    };
+    const uint32_t full = scaled(video.rc.ME_FullPelLambda), sub = scaled(video.rc.ME_SubPelLambda);
+    for (uint32_t lane = 0; lane < lanes.count && !video.rc.bEnableLamdaMod; ++lane)
+        hw::writeWords(lanes[lane],
+                       std::array{full, full, full, std::min(sub, 0x3FFFu), std::min(sub, 0xFFFu),
+                                  std::min(sub, 0x3FFu), std::min(sub, 0xFFu)});
+    if (!run.holdsSettings) {
+        const uint32_t mode = run.picture->codingMode;
+        const auto byMode = [mode](uint32_t faster, uint32_t fastest, uint32_t other) {
+            return mode == kFaster ? faster : mode == kFastest ? fastest : other;
+        };
+        const bool isWide = run.searchRange == 4 || run.searchRange == 5;
+        const uint32_t window =
+            isWide ? 0x222C : byMode(0x114, 0x12, (video.numFPCPUCand & 0xF) * 0x110000 | 0x1126);
+        for (uint32_t lane = 0; lane < lanes.count; ++lane) {
+            hw::writeWords(lanes[lane] + 0x1C, std::array{0x40u, 0xC0u, 0xC0u, 0x3FFFFu, window});
+            hw::write(lanes[lane] + 0xD0, byMode(0x310004, 0x310003, 0x340005));
+            if (isWide) hw::write(lanes[lane] + 0xD8, byMode(0x86, 0x25, 0xC6));
+            if (lane < 2) hw::fill(lanes[lane] + 0xDC, 2, 0);
+        }
+        encoderDebug("hevc_slice_header_params[%d].slice_type = %d \n", pipeContext,
+                     run.slice->slice_type);
+        for (const uint32_t unit : MotionUnits())
+            hw::write(unit, (IsDeep() ? 0x56 : 0x50) | format::hevc(1) |
+                                format::chromaFormat(sps.chroma_format_idc) |
+                                format::sliceType(run.slice->slice_type) |
+                                format::searchRange(run.WindowCode()));
+    }
+    encoderDebug("HEVC COMMON:: -SetMeFwParams\n");
+}
+
+// --- reconstruction ---
+
+void CHEVCController::SetRcrFwParams(const Run& run) const {
+    encoderDebug("HEVC COMMON:: +SetRcrFwParams\n");
+    if (!video.rc.bEnableLamdaMod)
+        hw::fill(0x137020C, 2,
+                 (*hevc_cost::kReconstructionLambdas[!run.IsIntra()])[run.qp].squared);
+    if (!run.holdsSettings) {
+        const bool isFastest444 = run.picture->codingMode == kFastest && sps.chroma_format_idc == 3;
+        hw::write(0x1370208, uint32_t{pps.transform_skip_enabled_flag == 2} |
+                                 uint32_t{sps.pcm_enabled_flag != 0} << 1 |
+                                 uint32_t{isFastest444} << 2);
+        hw::fill(0x1370214, 4 * 35, kNeutralCost);
+        hw::fill(0x1370444, 4, ~0u);
+        hw::fill(0x1370454, 4, 7);
+        // Luma and chroma have the same weights.
+        if (const auto* const weights = hevc_cost::scalingWeights(run.picture->scalingWeightMode))
+            for (uint32_t list = 0; list < reg::hevc::scaling4x4.count; ++list) {
+                hw::writeWords(reg::hevc::scaling4x4[list], weights->small[list / 2]);
+                hw::writeWords(reg::hevc::scaling8x8[list], weights->large[list / 2]);
+            }
+    }
+    encoderDebug("HEVC COMMON:: -SetRcrFwParams\n");
+}
+
+// --- loop filters ---
+
+void CHEVCController::SetBefFwParams(const Run& run) const {
+    constexpr uint32_t offsetFields = 0x31F031F;
+    const HEVC_SLICE_HEADER_PARAMS& slice = *run.slice;
+    encoderDebug("HEVC COMMON:: +SetBefFwParams\n");
+    hw::write(0x13B020C, 1);
+    if (!video.rc.bEnableLamdaMod) {
+        const uint32_t lambda = hevc_cost::kDecisionLambdas[0][run.qp].squared;
+        encoderDebug("HEVC COMMON:: QPY %d LAMBDA %d\n", run.qp, lambda);
+        hw::fill(0x1390214, 6, lambda);
+    }
+    if (!run.holdsSettings) {
+        hw::write(reg::hevc::deblocking,
+                  reg::hevc::deblockingOff(slice.slice_deblocking_filter_disabled_flag != 0) |
+                      uint32_t{slice.slice_loop_filter_across_slices_enabled_flag != 0} << 1 |
+                      (slice.slice_tc_offset_div2 & 0xFu) << 16 |
+                      (slice.slice_beta_offset_div2 & 0xFu) << 20);
+        hw::write(0x139020C, ~0u);
+        const uint32_t offsets = video.sao_eo_bo_offset_config;
+        hw::write(0x1390210, offsets == ~0u && !IsDeep() ? 0x3070307 : offsets & offsetFields);
+        hw::fill(0x139022C, 12, 0);
+        hw::writeWords(0x139025C,
+                       std::array{video.sao_rdd_off_offset_luma, video.sao_rdd_off_offset_chroma,
+                                  video.sao_enb_config & 0x3FFF});
+        hw::fill(0x13B0210, 4, ~0u);
+        SetSaoRDDOffsetParams();
+    }
+    encoderDebug("HEVC COMMON:: -SetBefFwParams\n");
+}
+
+void CHEVCController::SetSaoRDDOffsetParams() const {
+    const uint32_t mask = video.SaoRddOverrides[0];
+    for (uint32_t k = 0; k + 1 < std::size(video.SaoRddOverrides); ++k)
+        if (mask >> k & 1) hw::write(0x139022C + 4 * k, video.SaoRddOverrides[k + 1] & 0xFFFFFF);
+}

@@ -1,0 +1,142 @@
+// Whole H.265 sessions through firmware and model, with ffmpeg as their judge.
+
+#include <gtest/gtest.h>
+
+#include "encoder/registers.h"
+#include "encoder/target/test/firmware.h"
+#include "encoder/test/judge.h"
+
+namespace {
+
+using chip::SessionSettings;
+using chip::video_of;
+
+struct HevcCase {
+    const char* name;
+    void (*change)(SessionSettings&);
+    size_t segments = 1;
+};
+
+void PrintTo(const HevcCase& test, std::ostream* out) { *out << test.name; }
+
+template <uint32_t mode>
+void modulateQp(SessionSettings& settings) {
+    settings.rate_control = MIREL_RC_ON;
+    settings.adjust_init = [](uCMirelCmd& init) {
+        MIREL_FW_RC_PARAMS& rc = video_of(init).rc;
+        rc.bEnableQPMod = rc.bFlatAreaLowQpEn = rc.vQPMod = rc.lvQPMod = rc.deRQPMod = 1;
+        rc.eStaticAreasLowQpSel = mode;
+        init.hevcInit.pps.cu_qp_delta_enabled_flag = 1;
+    };
+}
+
+template <uint16_t range>
+void searchInRange(SessionSettings& settings) {
+    settings.adjust_init = [](uCMirelCmd& init) { video_of(init).search_range = range; };
+}
+
+void makePyramid(uCMirelCmd& init) { video_of(init).RpsOption = 0; }
+
+// clang-format off
+const HevcCase kHevcCases[] = {
+    {"FixedQp", [](auto&) {}},
+    {"HostsReferences", [](auto& s) { s.rate_control = MIREL_RC_OFF, s.qp = 16; }},
+    {"HostsBFrames", [](auto& s) {
+        s.rate_control = MIREL_RC_OFF, s.b_frames = 2, s.references = 2, s.search = true; }},
+    {"RateControl", [](auto& s) { s.rate_control = MIREL_RC_ON; }},
+    {"OneBFrame", [](auto& s) { s.b_frames = 1; }},
+    {"TwoBFrames", [](auto& s) { s.b_frames = 2, s.rate_control = MIREL_RC_ON; }},
+    {"ThreeBFrames", [](auto& s) { s.b_frames = 3; }},
+    {"Pyramid", [](auto& s) {
+        s.b_frames = 3, s.rate_control = MIREL_RC_ON, s.adjust_init = makePyramid; }},
+    {"PyramidWithSearch", [](auto& s) { s.b_frames = 3, s.search = true, s.adjust_init = makePyramid; }},
+    {"TemporalLayers", [](auto& s) { s.temporal_layers = 2, s.rate_control = MIREL_RC_ON; }},
+    {"TemporalLayersOfBFrames", [](auto& s) { s.temporal_layers = 2, s.b_frames = 1; }},
+    {"LongTermReferences", [](auto& s) { s.long_term_period = 4, s.references = 2; }},
+    {"FourReferences", [](auto& s) { s.references = 4, searchInRange<6>(s); }},
+    {"OnePictureInTwoSlots", searchInRange<4>},
+    {"OpenGroups", [](auto& s) {
+        s.b_frames = 2, s.adjust_init = [](uCMirelCmd& init) { video_of(init).bFrameTypeOption = 0; }; }},
+    {"IntraOnly", [](auto& s) { s.idr_period = 1; }},
+    {"Search", [](auto& s) { s.search = true, s.b_frames = 1, s.rate_control = MIREL_RC_ON; }},
+    {"GlobalMotion", [](auto& s) {
+        s.search = true;
+        s.adjust_init = [](uCMirelCmd& init) {
+            video_of(init).bGlobalMotionEn = 1, video_of(init).search_range = 7; };
+        s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.bGlobalMotion = 1; }; }},
+    {"NoOverlap", [](auto& s) { s.overlap = false; }},
+    {"LookAhead", [](auto& s) { s.look_ahead = 3, s.rate_control = MIREL_RC_ON; }},
+    {"QpModulation", modulateQp<1>},
+    {"StaticAreasByTask", modulateQp<2>},
+    {"ThreeSlices", [](auto& s) { s.slices = 3; }, 3},
+    {"DependentSegments", [](auto& s) { s.segment_rows = 2; }, 3},
+    {"SegmentsWithinSlices", [](auto& s) { s.slices = 2, s.segment_rows = 2; }, 4},
+    {"SegmentsOfSoManyBlocks", [](auto& s) {
+        s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.slice.sliceInsertionCtuNum = 12; }; }, 3},
+    {"Cropping", [](auto& s) { s.width = 200, s.height = 120; }},
+    {"SecondPpsWithOwnWeights", [](auto& s) { s.own_scaling = true, s.qp = 22; }},
+    {"DefaultScalingLists", [](auto& s) {
+        s.adjust_init = [](uCMirelCmd& init) { init.hevcInit.sps.scaling_list_enabled_flag = 1; };
+        s.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.scalingWeightMode = 1; }; }},
+    {"OffsetsAndTools", [](auto& s) {
+        s.adjust_init = [](uCMirelCmd& init) {
+            HEVC_PICTURE_HEADER_PARAMS& pps = init.hevcInit.pps;
+            pps.pps_cb_qp_offset[0] = -4, pps.pps_cr_qp_offset[0] = 3, pps.init_qp_minus26 = -2;
+            pps.cabac_init_present_flag = pps.transform_skip_enabled_flag = 1;
+            init.hevcInit.sps.sample_adaptive_offset_enabled_flag = 1; };
+        s.adjust_encode = [](uCMirelCmd& it) {
+            it.hevcEncode.slice.cabac_init_flag = it.hevcEncode.slice.slice_sao_luma_flag = 1; }; }},
+    {"NoMcpuMode", [](auto& s) { s.no_mcpu_mode = true, s.slices = 3; }, 3},
+    {"NoController", [](auto& s) { s.mcpu_controller = false, s.b_frames = 1, s.slices = 3; }},
+    {"NeitherOfThem", [](auto& s) { s.no_mcpu_mode = true, s.mcpu_controller = false; }},
+    {"TwoRunsWithSearch", [](auto& s) {
+        s.height = 288, s.context_rows = 8, s.search = s.weighted_prediction = true, s.b_frames = 1; }, 2},
+    {"ARunThatBeginsASlice", [](auto& s) { s.width = 64, s.height = 288, s.context_rows = 9; }, 2},
+    {"ThreeRunsOfTwoSlices", [](auto& s) {
+        s.width = 96, s.height = 416, s.context_rows = 8, s.slices = 2;
+        s.rate_control = MIREL_RC_ON; }, 4},
+};
+// clang-format on
+
+class HevcStream : public EncoderFirmware, public testing::WithParamInterface<HevcCase> {};
+
+TEST_P(HevcStream, IsRight) {
+    SessionSettings settings{.codec = MIREL_CODEC_HEVC,
+                             .width = 176,
+                             .height = 144,
+                             .bitrate = 600'000,
+                             .idr_period = 13};
+    GetParam().change(settings);
+    int highestQp = 0;
+    system.board.hardware().watch([&](uint32_t address, uint32_t value) {
+        if (address == encoder_reg::hevc::qp) highestQp = std::max<int>(highestQp, value);
+    });
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(19)) << system.log;
+
+    unsigned run = 0, longestRun = 0;
+    for (const Recording::Frame& frame : recording.frames()) {
+        EXPECT_EQ(frame.slices.size(), GetParam().segments) << frame.number;
+        EXPECT_EQ(frame.counters.ui16_I_MbCnt + frame.counters.ui16_Inter_MbCnt,
+                  4 * settings.columns() * settings.rows());
+        run = frame.type == FRAME_TYPE_B || frame.type == FRAME_TYPE_B_NON_REFERENCE ? run + 1 : 0;
+        longestRun = std::max(longestRun, run);
+    }
+    EXPECT_EQ(longestRun, settings.b_frames);
+    if (settings.rate_control != MIREL_RC_ON) {
+        EXPECT_EQ(highestQp, settings.qp);
+    }
+    recording.expectRight(highestQp);
+
+    int64_t highestLayer = 0, longTermPictures = 0;
+    for (const judge::Unit& unit : judge::trace(judge::Codec::H265, recording.stream())) {
+        highestLayer = std::max(highestLayer, unit.value("nuh_temporal_id_plus1") - 1);
+        longTermPictures += unit.value("num_long_term_pics");
+    }
+    EXPECT_EQ(highestLayer, settings.temporal_layers);
+    EXPECT_EQ(longTermPictures > 0, settings.long_term_period > 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(, HevcStream, testing::ValuesIn(kHevcCases));
+
+} // namespace
