@@ -3,6 +3,7 @@
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/demo/Cinema.h"
 #include "chip/devices/scene/scene.h"
+#include "chip/host/camera/shading.h"
 
 #include <random>
 
@@ -91,6 +92,7 @@ TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
 TEST_F(Replay, DamagedBlocksAndStopsAtAnyMomentDoNoHarm) {
     const char* const asked = std::getenv("REPLAY_ROUNDS");
     std::mt19937 random(1);
+    ASSERT_TRUE(chip::start_shading_and_tones(camera, wide) && cinema.record("film", 3, [] {}));
     const auto sound = files["film-1.meta"];
     for (int round = 0; round < (asked ? std::atoi(asked) : 8); ++round) {
         auto& damaged = files["film-1.meta"] = sound;
