@@ -23,6 +23,7 @@ struct Job {
     bool moves(std::uint32_t channel) const;
 
     // These refuse a channel that is off.
+    std::uint32_t require(std::uint32_t channel) const;
     PixelReader reader(std::uint32_t channel) const;
     /// Of a compressed picture it also reports where the payload ends, in the channel's registers.
     /// The tiles of a warp each begin where those say, and lie back to back.

@@ -1,15 +1,20 @@
 #include "chip/devices/isp/stages/arithmetic.h"
 
+#include "chip/devices/core/refuse.h"
+
 namespace chip::isp {
 
+void check_size(std::uint32_t section, Point told, Point delivered) {
+    if (told == delivered) return;
+    char text[80];
+    std::snprintf(text, sizeof(text), "it expects %d x %d pixels and gets %d x %d", told.x, told.y, delivered.x, delivered.y);
+    refuse("ISP section", section, text);
+}
+
 Area::Area(const Bank& bank, Flag bypass, Region region, std::uint32_t base) {
-    const auto point = [&](Pair it) {
-        return Point{static_cast<std::int32_t>(get(bank, it.x.in(base))),
-                     static_cast<std::int32_t>(get(bank, it.y.in(base)))};
-    };
     if (get(bank, bypass.in(base))) return;
-    start_ = point(region.start);
-    end_ = point(region.end);
+    start_ = get(bank, region.start, base);
+    end_ = get(bank, region.end, base);
 }
 
 Clipping::Clipping(const Bank& bank, const ClippingStage& stage, std::uint32_t base)
@@ -45,15 +50,45 @@ Curves::Curves(Bank& bank, bool on, int table) {
             points_.push_back(point & 0x1FFFF);
 }
 
-Resampler::Resampler(const Bank& bank, const Scaler& scaler, bool on)
+Resampler::Resampler(const Bank& bank, const Scaler& scaler, bool on, Point input_size, Detail detail)
     : on_(on && !get(bank, scaler.bypass)), crop_x_(get(bank, scaler.crop_x)),
       crop_y_(get(bank, scaler.crop_y)), step_x_(get(bank, scaler.step_x)),
-      step_y_(get(bank, scaler.step_y)), phases_(scaler.phases) {
+      step_y_(get(bank, scaler.step_y)), phases_(scaler.phases), input_size_(input_size) {
+    if (!on_) return;
     const Signed banks[2][2] = {{scaler.luma_horizontal, scaler.luma_vertical},
                                 {scaler.chroma_horizontal, scaler.chroma_vertical}};
-    for (std::size_t n = 0; on_ && n < 4; ++n)
-        for (std::uint32_t index = 0; index < scaler.taps * phases_; ++index)
-            sums_[n / 2][n % 2][index % phases_] += get(bank, banks[n / 2][n % 2][index]);
+    for (std::size_t n = 0; n < 4; ++n)
+        for (std::uint32_t index = 0; index < scaler.taps * phases_; ++index) {
+            Phase& phase = banks_[n / 2][n % 2][index % phases_];
+            phase.sum += phase.taps[index / phases_] = get(bank, banks[n / 2][n % 2][index]);
+        }
+    if (detail == Detail::exact) known_.resize(std::size_t{1} * input_size.x * input_size.y);
+}
+
+// Beyond the input's edges lie copies of them.
+Pixel Resampler::filtered(std::int64_t x, std::int64_t y,
+                          const std::function<Pixel(Point)>& source) const {
+    const auto under = [](std::uint32_t tap, std::int64_t place, std::int32_t size) {
+        return static_cast<std::int32_t>(
+            std::clamp<std::int64_t>((place >> 16) + tap - Scaler::centre_tap, 0, size - 1));
+    };
+    const Phase &luma_x = weights(0, 0, x), &chroma_x = weights(1, 0, x);
+    const Phase &luma_y = weights(0, 1, y), &chroma_y = weights(1, 1, y);
+    std::int64_t sums[3] = {};
+    for (std::uint32_t down = 0; down < Scaler::taps; ++down) {
+        if (luma_y.taps[down] == 0 && chroma_y.taps[down] == 0) continue;
+        for (std::uint32_t across = 0; across < Scaler::taps; ++across) {
+            const Point at = {under(across, x, input_size_.x), under(down, y, input_size_.y)};
+            std::optional<Pixel>& pixel = known_[at.y * input_size_.x + at.x];
+            if (!pixel) pixel = source(at);
+            const auto [luma, cb, cr] = *pixel;
+            const std::int64_t chroma = std::int64_t{chroma_x.taps[across]} * chroma_y.taps[down];
+            sums[0] += std::int64_t{luma_x.taps[across]} * luma_y.taps[down] * luma;
+            sums[1] += chroma * cb;
+            sums[2] += chroma * cr;
+        }
+    }
+    return {weighted(sums[0]), weighted(sums[1]), weighted(sums[2])};
 }
 
 } // namespace chip::isp

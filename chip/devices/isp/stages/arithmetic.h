@@ -3,13 +3,21 @@
 // built, and then works on single pixels.
 
 #include "camera/IspEngine/registers/stages.h"
-#include "chip/devices/isp/bank.h"
+#include "chip/devices/isp/pixels.h"
+
+#include <functional>
+#include <optional>
 
 namespace chip::isp {
 
 struct Point {
     std::int32_t x, y;
+    bool operator==(const Point&) const = default;
 };
+inline Point get(const Bank& bank, Pair pair, std::uint32_t base = 0) {
+    return {static_cast<std::int32_t>(get(bank, pair.x.in(base))),
+            static_cast<std::int32_t>(get(bank, pair.y.in(base)))};
+}
 /// Red, green and blue; or luma, Cb and Cr.
 using Pixel = Triple;
 
@@ -17,6 +25,12 @@ using Pixel = Triple;
 constexpr std::int32_t blend(std::int32_t from, std::int32_t to, std::int32_t fraction) {
     return from + static_cast<std::int32_t>(std::int64_t{to - from} * fraction >> 16);
 }
+
+inline Point size_of(const Plane& plane) {
+    return {static_cast<std::int32_t>(plane.width), static_cast<std::int32_t>(plane.height)};
+}
+/// Refuses a section that has been told another size than its neighbour delivers.
+void check_size(std::uint32_t section, Point told, Point delivered);
 
 /// Where a stage acts.
 class Area {
@@ -100,35 +114,47 @@ class Curves {
     std::vector<std::int32_t> points_;
 };
 
-/// A scaler that takes only its centre tap, weighted as all the taps of the phase together.
+/// A polyphase scaler. In exact detail it filters with all its taps. Otherwise it takes only the
+/// centre one, weighted as all the taps of the phase together.
 class Resampler {
   public:
-    Resampler(const Bank& bank, const Scaler& scaler, bool on);
+    Resampler(const Bank& bank, const Scaler& scaler, bool on, Point input_size, Detail detail);
 
     template <typename Source>
     Pixel operator()(Point at, const Source& source) const {
         if (!on_) return source(at);
         const std::int64_t x = crop_x_ + at.x * step_x_, y = crop_y_ + at.y * step_y_;
+        if (!known_.empty()) return filtered(x, y, std::cref(source));
         const auto nearest = [](std::int64_t place) {
             return static_cast<std::int32_t>(
                 std::min<std::int64_t>((place + 0x8000) >> 16, 0x7FFF));
         };
         Pixel pixel = source({nearest(x), nearest(y)});
-        const std::size_t phase_x = (x & 0xFFFF) * phases_ >> 16,
-                          phase_y = (y & 0xFFFF) * phases_ >> 16;
-        for (std::size_t n = 0; n < pixel.size(); ++n) {
-            const std::int64_t weight = sums_[n != 0][0][phase_x] * sums_[n != 0][1][phase_y];
-            pixel[n] = static_cast<std::int32_t>(
-                std::clamp<std::int64_t>(pixel[n] * weight >> 26, 0, 0xFFFF));
-        }
+        for (std::size_t n = 0; n < pixel.size(); ++n)
+            pixel[n] = weighted(std::int64_t{pixel[n]} * weights(n, 0, x).sum * weights(n, 1, y).sum);
         return pixel;
     }
 
   private:
+    struct Phase {
+        std::int32_t taps[Scaler::taps], sum;
+    };
+
+    const Phase& weights(std::size_t component, std::size_t axis, std::int64_t place) const {
+        return banks_[component != 0][axis][(place & 0xFFFF) * phases_ >> 16];
+    }
+    /// From a sum of products with two coefficients each.
+    static std::int32_t weighted(std::int64_t sum) {
+        return static_cast<std::int32_t>(std::clamp<std::int64_t>(sum >> 26, 0, 0xFFFF));
+    }
+    Pixel filtered(std::int64_t x, std::int64_t y, const std::function<Pixel(Point)>& source) const;
+
     bool on_;
     std::int64_t crop_x_, crop_y_, step_x_, step_y_;
     std::uint32_t phases_;
-    std::int64_t sums_[2][2][16] = {}; ///< luma and chroma; across and down; by phase
+    Phase banks_[2][2][16] = {}; ///< luma and chroma; across and down
+    Point input_size_;
+    mutable std::vector<std::optional<Pixel>> known_; ///< of the input, in exact detail
 };
 
 } // namespace chip::isp

@@ -9,7 +9,7 @@ namespace chip::isp {
 
 namespace {
 
-constexpr std::uint32_t tone_grid_channel = 133;
+constexpr std::uint32_t tone_grid_channel = 133, high_pass_grid_channel = 138;
 
 } // namespace
 
@@ -34,24 +34,43 @@ ToneMapping::ToneMapping(const Job& job)
     grid_step_[1] = get(bank, tone::grid_step_y);
 }
 
-std::int32_t ToneMapping::local_curves(Point at, std::int32_t luma) const {
+std::int32_t ToneMapping::between_cells(Point at, auto of_cell) const {
     const auto place = [&](std::size_t axis, std::int32_t pixel) {
         return std::max<std::int64_t>(grid_start_[axis] + (pixel * grid_step_[axis] >> 16), 0);
     };
     const std::int64_t x = place(0, at.x - area_.start().x), y = place(1, at.y - area_.start().y);
-    const std::int32_t knot = std::clamp(luma, 0, 0xFFFF) * (LTM_CURVE_ENTRIES - 1);
     const Plane& plane = grid_->plane();
-    const auto curve = [&](std::int64_t column, std::int64_t row) {
+    const auto cell = [&](std::int64_t column, std::int64_t row) {
         const std::int64_t last = std::max<std::int64_t>(plane.width / cell_entries_ - 1, 0);
-        const std::int64_t cell = std::min(column - plane.offset_x / cell_entries_, last);
-        const std::int64_t entry = cell * cell_entries_ + (knot >> 16);
-        row -= plane.offset_y;
-        return blend(grid_->get(entry, row), grid_->get(entry + 1, row), knot & 0xFFFF);
+        const std::int64_t first = std::min(column - plane.offset_x / cell_entries_, last) * cell_entries_;
+        return of_cell([&](std::int32_t entry) { return grid_->get(first + entry, row - plane.offset_y); });
     };
     const auto across = [&](std::int64_t row) {
-        return blend(curve(x >> 16, row), curve((x >> 16) + 1, row), x & 0xFFFF);
+        return blend(cell(x >> 16, row), cell((x >> 16) + 1, row), x & 0xFFFF);
     };
     return blend(across(y >> 16), across((y >> 16) + 1), y & 0xFFFF);
+}
+
+std::int32_t ToneMapping::local_curves(Point at, std::int32_t luma) const {
+    const std::int32_t knot = std::clamp(luma, 0, 0xFFFF) * (LTM_CURVE_ENTRIES - 1);
+    return between_cells(at, [knot](auto entry) {
+        return blend(entry(knot >> 16), entry((knot >> 16) + 1), knot & 0xFFFF);
+    });
+}
+
+// A cell has each coefficient three times, in one's complement; the model takes the middle one.
+Pixel ToneMapping::local_matrices(Point at, Pixel in) const {
+    Pixel out;
+    for (std::int32_t row = 0; row < 3; ++row) {
+        std::int64_t sum = 0;
+        for (std::int32_t column = 0; column < 3; ++column)
+            sum += std::int64_t{in[column]} * between_cells(at, [&](auto entry) -> std::int32_t {
+                const std::uint16_t bits = entry(LTM_CURVE_ENTRIES + 3 * (3 * row + column) + 1);
+                return bits < 0x8000 ? bits : bits - 0xFFFF;
+            });
+        out[row] = static_cast<std::int32_t>(std::clamp<std::int64_t>(sum >> 12, -0x10000, 0xFFFF));
+    }
+    return out;
 }
 
 std::int32_t ToneMapping::luma_of(Pixel in) const {
@@ -71,7 +90,7 @@ Pixel ToneMapping::operator()(Point at, Pixel in) const {
     for (std::int32_t& value : in)
         value = static_cast<std::int32_t>(
             std::clamp<std::int64_t>(value * gain >> 12, -0x10000, 0xFFFF));
-    return in;
+    return cell_entries_ == LTM_CCM_CELL_ENTRIES ? local_matrices(at, in) : in;
 }
 
 // --- the colour look-up --------------------------------------------------------------------------
@@ -112,6 +131,7 @@ Pixel ColourLookUp::operator()(Pixel in) const {
 
 BackHalf::BackHalf(const Job& job, const FrontHalf& front)
     : front_(front), merges_(!get(job.bank, colour::merge::bypass)),
+      size_(get(job.bank, merges_ ? colour::merge::output_size : colour::source_size)),
       to_rgb_(job.bank, noise::to_rgb), to_ycc_(job.bank, noise::to_ycc),
       back_to_rgb_(job.bank, noise::back_to_rgb),
       noise_correction_(job.bank, noise::colour_correction),
@@ -121,6 +141,10 @@ BackHalf::BackHalf(const Job& job, const FrontHalf& front)
       second_gain_(job.bank, colour::second_gain), look_up_(job.bank) {
     if (merges_ != front.is_split())
         refuse("ISP section", colour::section.id, "bands are split and not merged, or the reverse");
+    const Point inner = {front.size().x >> merges_, front.size().y >> merges_};
+    check_size(noise::section.id, get(job.bank, noise::source_size), inner);
+    check_size(colour::section.id, get(job.bank, colour::source_size), inner);
+    if (merges_ && get(job.bank, colour::high_pass::on)) job.require(high_pass_grid_channel);
 }
 
 // The merge gives back the detail that the split has taken, so the pixel comes from the full

@@ -6,7 +6,8 @@
 
 namespace chip::isp {
 
-/// Scales a pixel by what a grid of local curves and then a global one make of its luma.
+/// Scales a pixel by what a grid of local curves and then a global one make of its luma. The grid
+/// may have a colour matrix in each cell as well.
 class ToneMapping {
   public:
     explicit ToneMapping(const Job& job);
@@ -14,7 +15,10 @@ class ToneMapping {
     std::int32_t luma_of(Pixel in) const;
 
   private:
+    /// Between the four cells around a pixel. `of_cell` gets a reader of one cell's entries.
+    std::int32_t between_cells(Point at, auto of_cell) const;
     std::int32_t local_curves(Point at, std::int32_t luma) const;
+    Pixel local_matrices(Point at, Pixel in) const;
 
     Area area_;
     std::int32_t gain_;
@@ -43,6 +47,7 @@ class BackHalf {
     BackHalf(const Job& job, const FrontHalf& front);
     /// In the coordinates of the colour block's output.
     Pixel operator()(Point at) const;
+    Point size() const { return size_; }
 
     // Where the statistics look, in the coordinates of the block's input.
     Pixel before_tone_mapping(Point at) const {
@@ -56,6 +61,7 @@ class BackHalf {
 
     const FrontHalf& front_;
     bool merges_;
+    Point size_;
     ColourMatrix to_rgb_, to_ycc_, back_to_rgb_, noise_correction_, correction_, output_;
     Curves first_gamma_, second_gamma_, gamma_;
     ToneMapping tone_;

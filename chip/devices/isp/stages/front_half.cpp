@@ -10,7 +10,22 @@ namespace chip::isp {
 
 namespace {
 
-constexpr std::uint32_t second_raw_input = 22, shading_grid_channel = 74;
+constexpr std::uint32_t first_raw_scaler = 15, second_raw_input = 22, shading_grid_channel = 74;
+constexpr std::uint32_t static_defect_channels[] = {29, 37}, highlight_grid_channel = 75;
+
+bool scales(const Bank& bank) {
+    return get(bank, demosaic::scaling::mode) != 0 && !get(bank, demosaic::scaler.bypass);
+}
+
+/// What the Bayer block gets from one raw scaler, or from the columns that two contribute.
+Point merged_size(const Bank& bank, bool merges) {
+    Point size = get(bank, raw_scaler::source_size, raw_scaler::bases[0]);
+    if (!get(bank, raw_scaler::horizontal::bypass.in(raw_scaler::bases[0])))
+        size.x = get(bank, raw_scaler::horizontal::output_width.in(raw_scaler::bases[0]));
+    if (!merges) return size;
+    const Point left = get(bank, raw_scaler::merge_columns[0]), right = get(bank, raw_scaler::merge_columns[1]);
+    return {left.y - left.x + right.y - right.x, size.y};
+}
 
 } // namespace
 
@@ -21,6 +36,10 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
       black_level(job.bank, raw_scaler::black_level, raw_scaler::bases[unit]), step(unit_step),
       first(0) {
     const std::uint32_t base = raw_scaler::bases[unit];
+    check_size(first_raw_scaler + unit, get(job.bank, raw_scaler::source_size, base), size_of(input.plane()));
+    if (!get(job.bank, raw_scaler::defects::bypass.in(base)) &&
+        get(job.bank, raw_scaler::defects::static_table_on.in(base)) == 3)
+        job.require(static_defect_channels[unit]);
     if (!get(job.bank, raw_scaler::linearisation::bypass.in(base)))
         get_row(job.bank, raw_scaler::linearisation::input_offset.in(base), offset, 4);
     if (!get(job.bank, raw_scaler::horizontal::bypass.in(base)))
@@ -28,8 +47,7 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
 }
 
 RawStages::RawStages(const Job& job)
-    : size_{static_cast<std::int32_t>(get(job.bank, bayer::source_size.x)),
-            static_cast<std::int32_t>(get(job.bank, bayer::source_size.y))},
+    : size_(get(job.bank, bayer::source_size)),
       first_pixel_(get(job.bank, demosaic::first_pixel)),
       shading_(job.coprocessor, job.bank, bayer::shading, shading_grid_channel),
       white_balance_(job.bank, bayer::white_balance) {
@@ -44,6 +62,9 @@ RawStages::RawStages(const Job& job)
     }
     if (size_.x < 2 || size_.y < 2)
         refuse("ISP section", bayer::section.id, "it hasn't been told its picture's size");
+    check_size(bayer::section.id, size_, merged_size(bank, scalers_.size() == 2));
+    if (!get(bank, bayer::highlights::bypass) && get(bank, bayer::highlights::grid_on))
+        job.require(highlight_grid_channel);
 }
 
 /// Beyond the edges and through the horizontal scaler, a pixel keeps its colour.
@@ -91,10 +112,13 @@ Pixel RawStages::demosaiced(Point at) const {
     return {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
 }
 
-FrontHalf::FrontHalf(const Job& job)
+FrontHalf::FrontHalf(const Job& job, Detail detail)
     : raw_(job), gamma_(job.bank, demosaic::gamma), to_ycc_(job.bank, demosaic::to_ycc),
-      scaler_(job.bank, demosaic::scaler, get(job.bank, demosaic::scaling::mode) != 0),
-      split_(!get(job.bank, demosaic::split::bypass)) {}
+      scaler_(job.bank, demosaic::scaler, scales(job.bank), get(job.bank, demosaic::source_size), detail),
+      size_(get(job.bank, scales(job.bank) ? demosaic::scaler.output_size : demosaic::source_size)),
+      split_(!get(job.bank, demosaic::split::bypass)) {
+    check_size(demosaic::section.id, get(job.bank, demosaic::source_size), get(job.bank, bayer::source_size));
+}
 
 Pixel FrontHalf::operator()(Point at) const {
     return scaler_(at,

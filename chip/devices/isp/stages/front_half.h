@@ -47,9 +47,10 @@ class RawStages {
 
 class FrontHalf {
   public:
-    explicit FrontHalf(const Job& job);
+    FrontHalf(const Job& job, Detail detail);
     /// In the coordinates of the full-resolution scaler's output.
     Pixel operator()(Point at) const;
+    Point size() const { return size_; }
     /// Whether the blocks behind it work on a picture of half the size.
     bool is_split() const { return split_; }
 
@@ -58,6 +59,7 @@ class FrontHalf {
     Curves gamma_;
     ColourMatrix to_ycc_;
     Resampler scaler_;
+    Point size_;
     bool split_;
 };
 

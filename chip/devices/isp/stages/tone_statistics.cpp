@@ -15,10 +15,7 @@ struct Rectangle {
     Point start, end;
 
     static Rectangle of(const Bank& bank, Region region) {
-        const auto point = [&](Pair pair) {
-            return Point{std::int32_t(get(bank, pair.x)), std::int32_t(get(bank, pair.y))};
-        };
-        return {point(region.start), point(region.end)};
+        return {get(bank, region.start), get(bank, region.end)};
     }
     std::int64_t pixels() const {
         return std::int64_t{std::max(end.x - start.x, 0)} * std::max(end.y - start.y, 0);
@@ -35,8 +32,7 @@ struct Sample {
 class Lattice {
   public:
     Lattice(const Job& job, const BackHalf& picture)
-        : size_{std::int32_t(get(job.bank, colour::source_size.x)),
-                std::int32_t(get(job.bank, colour::source_size.y))} {
+        : size_(get(job.bank, colour::source_size)) {
         Triple largest = {};
         get_row(job.bank, colour::tone::maximum_weights, largest.data(), 3);
         const std::uint32_t shift = get(job.bank, colour::tone::luma_shift);
@@ -102,10 +98,6 @@ void for_each_block(Rectangle region, Point size, Point stride, auto use) {
             use(Rectangle{{x, y}, {x + size.x, y + size.y}});
 }
 
-Point point_of(const Bank& bank, Pair pair) {
-    return {std::int32_t(get(bank, pair.x)), std::int32_t(get(bank, pair.y))};
-}
-
 void write_out(const Job& job, std::uint32_t channel, const std::vector<std::uint16_t>& values) {
     const std::span<std::byte> buffer = job.buffer(channel);
     if (2 * values.size() > buffer.size())
@@ -122,7 +114,7 @@ void write_thumbnails(const Job& job, const Lattice& lattice) {
         if (get(bank, thumbnails::on[i]))
             planes.push_back(get(bank, thumbnails::input[i]) % inputs);
     std::vector<std::uint16_t> values;
-    const Point cell = point_of(bank, thumbnails::cell_size);
+    const Point cell = get(bank, thumbnails::cell_size);
     for_each_block(Rectangle::of(bank, thumbnails::region), cell, cell, [&](Rectangle area) {
         for (const std::uint32_t input : planes) {
             std::int64_t sum = 0;
@@ -143,8 +135,8 @@ void write_local_histograms(const Job& job, const Lattice& lattice) {
     const std::uint32_t input = get(bank, local::input) % inputs,
                         shift = get(bank, local::count_shift);
     std::vector<std::uint16_t> values;
-    for_each_block(Rectangle::of(bank, local::region), point_of(bank, local::block_size),
-                   point_of(bank, local::block_stride), [&](Rectangle area) {
+    for_each_block(Rectangle::of(bank, local::region), get(bank, local::block_size),
+                   get(bank, local::block_stride), [&](Rectangle area) {
                        values.resize(values.size() + bins);
                        lattice.histogram(area, area.pixels() >> (shift + 1),
                                          std::span(values).last(bins), [&](const Sample& it) {
