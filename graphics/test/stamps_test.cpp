@@ -99,9 +99,8 @@ TEST_F(Stamps, TheReadPositionWrapsBehindTheRingsLastSlot) {
         line.ring.read_position = line.channel.read_position = line.written = ring_size - 1;
         add(line);
         line.written = 0;
-        announce(line);
-        line.channel.outstanding += 1; // else the idle channel hands its own position back
-        work();
+        add(line, true); // else the idle channel hands its own position back
+        kick(line);
         EXPECT_EQ(line.stamp, 1u);
         EXPECT_EQ(line.ring.read_position, 0u);
     });

@@ -1,8 +1,10 @@
 #include "camera/IspEngine/demo/Developer.h"
 
 #include "camera/records/metadata.h"
+#include "camera/records/outputs.h"
 
 #include <cstring>
+#include <memory>
 
 namespace {
 
@@ -20,7 +22,7 @@ constexpr auto square_root = [] {
 } // namespace
 
 Developer::Developer(EngineUser& user, const RawPicture& in, const RawPicture& luma, const RawPicture& chroma)
-    : job(user.Take(DATA_SOURCE_VELMO_SENS0_DMA, {raw_scalers[0], raw_scalers[1], bayer_block, demosaic_block,
+    : job(user.Take(DATA_SOURCE_VELMO_XFDJoint_DMA, {raw_scalers[0], raw_scalers[1], bayer_block, demosaic_block,
                                                   noise_block, colour_block, main_scaler})),
       user_(user), in_(in), luma_(luma), chroma_(chroma) {}
 
@@ -123,6 +125,27 @@ void Developer::Calculate(const sMetaData& frame) {
     noise.CTFProcess(0, 0, 0, 0, 0, true, false, analog, digital, total, 0, false, false, 0, 256, 512, false, true, levels, &norm, 1, knob);
     colour.YSHProcess(&frame, knob, total, 0, 0, 0, 0, false, false, 200, false, 2, 0, true, false, false);
     colour.LCEProcess(knob, analog, digital, 256, 0.8f, 1, false, false, false);
+}
+
+std::uint32_t Developer::DigestOfCalculations() {
+    const std::unique_ptr<sMetaData> frame(new (std::nothrow) sMetaData{});
+    std::uint32_t digest = 2166136261; // FNV-1a, by words
+    const auto add = [&](std::uint32_t word) { digest = (digest ^ word) * 16777619; };
+    for (std::uint32_t gain = 256; gain <= 8192; gain += gain / 3) {
+        frame->ae.gainAnalog = static_cast<std::uint16_t>(gain);
+        frame->ae.gainSensor = static_cast<std::uint16_t>(256 + gain % 300);
+        frame->ae.hdrRatio = 256;
+        Calculate(*frame);
+        for (std::uint32_t offset = 0x38000; offset < 0x54270; offset += 4)
+            add(job.image->Word(offset));
+        for (const int table : {56, 57, 58, 71, 74, 80, 81, 86, 88, 89, 93, 111}) {
+            std::uint32_t entries[289];
+            const std::uint32_t count = isp::map.tables[table].compSize;
+            job.image->AccessTable(table, entries, count, 0, 0, false);
+            std::for_each_n(entries, count, add);
+        }
+    }
+    return digest;
 }
 
 void RawChart::draw(const RawPicture& picture) {

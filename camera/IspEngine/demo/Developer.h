@@ -8,6 +8,8 @@
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPNOIProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
+#include "camera/common/services/CNoiseModel.h"
+#include "camera/common/services/CTuningParamService.h"
 
 /// Of a sensor with 10 bits, black at 64, and green twice as strong as red and three times as blue.
 struct Recipe {
@@ -16,6 +18,20 @@ struct Recipe {
     bool scaleEarly = false; ///< by the full-resolution scaler, not the one at the end
     bool twoRawScalers = false;
     bool splitBands = false;
+};
+
+/// A noise model and a tuning for the first channel.
+struct PlainSensor {
+    PlainSensor() {
+        static constexpr sSensorNoiseModel model = {{0, 1 << 16, 2 << 16, 2 << 16}};
+        noise.SensorNoiseModelSet(0, 0, &model, 0, false);
+        tunings.TuningParamRegister(0, &tuning);
+    }
+    ~PlainSensor() { tunings.TuningParamUnregister(0); }
+
+    CNoiseModel noise{"Noise", nullptr, 4};
+    CTuningParamService tunings{"Tunings", nullptr};
+    CSensorTuningParam tuning{"Tuning", nullptr};
 };
 
 class Developer {
@@ -28,8 +44,12 @@ class Developer {
 
     /// From the drivers' defaults to a picture in full range, behind a square-root curve.
     void Program(const Recipe& recipe);
-    /// Fits all filters to a frame's noise. Needs the noise model and the sensor's tuning.
+    /// Fits all filters to a frame's noise. Needs a `PlainSensor`.
     void Calculate(const sMetaData& frame);
+    /// Of the registers and tables that a series of frames leaves, once it has been programmed.
+    std::uint32_t DigestOfCalculations();
+    /// For an input of 4032 x 3024 and the plain recipe. Both processors have to arrive at it.
+    static constexpr std::uint32_t knownDigest = 717853494;
     void Run() { user_.Run(job); }
 
     CISPLogicalDMAFiske& Dma(unsigned int channel) const { return *job.dma->GetDma(channel, false); }

@@ -7,6 +7,7 @@
 namespace {
 
 constexpr std::uint64_t tenth_of_a_frame = 1'600'000;   // at 60 frames a second
+constexpr std::uint64_t model_limit = 10'000'000; // a third of a frame at 30
 constexpr std::uint64_t shared_memory_limit = 40 << 10; // KiB
 
 struct Stopwatch final : chip::Device {
@@ -22,6 +23,15 @@ struct Stopwatch final : chip::Device {
 /// The engine only moves settings: what the stages would make of them is no part of its cost.
 struct NoStage final : chip::isp::Stage {
     void finish(const chip::isp::Job&, std::uint32_t) override {}
+};
+
+/// Stands before and behind the stages of a job, and counts the instructions between.
+struct ModelStopwatch final : chip::isp::Stage {
+    void finish(const chip::isp::Job&, std::uint32_t) override {
+        chip::monitor::count_own_instructions();
+        instructions = chip::monitor::own_instructions() - instructions;
+    }
+    std::uint64_t instructions = 0;
 };
 
 bool report(const char* what, std::uint64_t value, std::uint64_t limit) {
@@ -57,10 +67,21 @@ int main(int argc, char** argv) {
     if (argc != 2 || !core.load(argv[1])) return 2;
     isp_demo::Host host(core);
     NoStage nothing;
+    ModelStopwatch model;
+    chip::Isp& isp = host.board.isp();
+    std::vector<chip::isp::Stage*> stages;
     for (std::uint32_t section = 0; section < ISPHWFISKESectionId_MaxNbr; ++section)
-        host.board.isp().plug(section, nothing);
+        stages.push_back(isp.plug(section, nothing));
+    // The last job has the real stages.
+    isp.on_start = [&](const chip::isp::Job& job) {
+        if (job.source != DATA_SOURCE_VELMO_XFDJoint_DMA) return;
+        for (std::uint32_t section = 0; section < stages.size(); ++section)
+            if (stages[section] != nullptr) isp.plug(section, *stages[section]);
+        for (const std::uint32_t section : {9, 27})
+            isp.plug(section, model);
+    };
     host.fill = fill_in_full_hd;
-    if (!host.run() || stopwatch.presses.size() != 8 || host.board.isp().jobs_done() != 2 + 4 + 8)
+    if (!host.run() || stopwatch.presses.size() != 10 || isp.jobs_done() != 2 + 4 + 8 + 1)
         return 1;
 
     std::uint64_t pools = 0;
@@ -76,6 +97,11 @@ int main(int argc, char** argv) {
                    tenth_of_a_frame);
     good &= report("instructions: a request of eight actions, which creates their operations",
                    at[7] - at[6], tenth_of_a_frame);
+    good &= report("instructions: all that the blocks' drivers calculate for a frame",
+                   at[9] - at[8], tenth_of_a_frame);
+    // Not reached, and no failure: time is held while the model works, so it only slows a run.
+    report("instructions of the model: 12 megapixels to 1920 x 1080, coarse",
+                   model.instructions, model_limit);
     good &= report("KiB of shared memory for 42 images (21,504 are register spaces)", pools >> 10,
                    shared_memory_limit);
     return good ? 0 : 1;

@@ -45,6 +45,7 @@ int main(int argc, char** argv) {
     chip::monitor::Core core(isp_demo::machine);
     if (argc != 2 || !core.load(argv[1])) return 2;
     isp_demo::Host host(core);
+    host.board.isp().set_detail(chip::Detail::fine);
     TableTraffic traffic;
     host.board.isp().on_start = [&](const chip::isp::Job& job) {
         const chip::HeldTime held(core);

@@ -5,6 +5,7 @@
 #include "camera/IspEngine/demo/words.h"
 #include "chip/devices/camera/camera_board.h"
 #include "chip/host/camera/general_process.h"
+#include "chip/host/camera/preview_stream.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
 
@@ -30,6 +31,7 @@ struct Host {
                 fill(pictures());
                 pictures().filled = 1;
             }
+            save_picture(line);
             if (!line.starts_with(shown_mark)) return;
             line.remove_prefix(sizeof(shown_mark) - 1);
             std::printf("%.*s", static_cast<int>(line.size()), line.data());
@@ -48,6 +50,15 @@ struct Host {
             blocks, [](const auto& it) { return it.tag == HostPictures::tag; });
         return *reinterpret_cast<HostPictures*>(
             coprocessor.memory(block->memory.address, sizeof(HostPictures)).data());
+    }
+
+    void save_picture(std::string_view line) {
+        char name[32];
+        std::uint32_t width, height, stride;
+        std::uint64_t luma, chroma;
+        if (std::sscanf(std::string(line).c_str(), picture_line, name, &width, &height, &stride, &luma, &chroma) != 6) return;
+        const chip::HeldTime held(coprocessor);
+        chip::PreviewStream::Picture{coprocessor.memory(luma, stride * height), coprocessor.memory(chroma, stride * height / 2), {}, width, height, stride}.save(name);
     }
 
     std::function<void(HostPictures&)> fill;

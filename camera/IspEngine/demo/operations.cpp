@@ -2,13 +2,31 @@
 // each.
 
 #include "arch/mmio.h"
-#include "camera/IspEngine/demo/EngineUser.h"
+#include "camera/IspEngine/demo/Developer.h"
 #include "camera/IspEngine/demo/host_pictures.h"
 #include "camera/IspEngine/demo/story.h"
 #include "camera/IspEngine/demo/words.h"
+#include "camera/records/metadata.h"
+
+#include <memory>
 
 namespace {
 void press_stopwatch() { arch::write32(isp_demo::stopwatch, 1); }
+
+/// A frame's calculations, and a job for the model's stages that also passes the second scaler.
+void develop(EngineUser& user, const RawPicture& in, const RawPicture& luma, const RawPicture& chroma) {
+    const std::unique_ptr<PlainSensor> sensor(new (std::nothrow) PlainSensor);
+    const std::unique_ptr<Developer> developer(new (std::nothrow) Developer(user, in, luma, chroma));
+    const std::unique_ptr<sMetaData> frame(new (std::nothrow) sMetaData{});
+    frame->ae.gainAnalog = frame->ae.gainSensor = frame->ae.hdrRatio = 512;
+    developer->Program({});
+    press_stopwatch();
+    developer->Calculate(*frame);
+    press_stopwatch();
+    user.Add(developer->job, 0x249);
+    developer->Run();
+}
+
 } // namespace
 
 /// The first request sends all tables. The second is any later frame's: it sends the back end's.
@@ -29,5 +47,8 @@ bool tell_story() {
         if (user.Run(job, frame).tag != frame) return false;
     }
     work_for_the_host(press_stopwatch);
+    user.Return(job);
+    user.onCallback = [] {};
+    develop(user, in, luma, chroma);
     return true;
 }

@@ -1,12 +1,13 @@
 // The demonstration's firmware: two clients send jobs. The host adds what the hardware sees.
 
-#include "camera/IspEngine/demo/EngineUser.h"
+#include "camera/IspEngine/demo/Developer.h"
 #include "camera/IspEngine/demo/host_pictures.h"
 #include "camera/IspEngine/demo/story.h"
 #include "camera/IspEngine/demo/words.h"
 #include "pellum/objects/CLogger.h"
 
 #include <cstdio>
+#include <memory>
 
 namespace {
 
@@ -89,6 +90,25 @@ bool share_the_banks(EngineUser& video, EngineUser& still) {
     return inOrder;
 }
 
+bool develop_a_chart(EngineUser& user) {
+    heading("A raw chart of 4032 x 3024 is developed, first with blue taken for its first pixel");
+    const RawPicture in(4032, 3024), luma(1008, 756), chroma(1008, 756);
+    RawChart::draw(in);
+    const std::unique_ptr<PlainSensor> sensor(new (std::nothrow) PlainSensor);
+    const std::unique_ptr<Developer> developer(new (std::nothrow) Developer(user, in, luma, chroma));
+    const auto develop = [&](eFEFirstPixelType first, const char* name) {
+        developer->Program({.firstPixel = first});
+        developer->Run();
+        CLogger::Print(isp_demo::picture_line, name, luma.width, luma.height, luma.stride, developer->Dma(Developer::lumaOutput).addr, developer->Dma(Developer::chromaOutput).addr);
+        say("  it is in build/%s", name);
+    };
+    develop(FE_FIRST_PIXEL_B, "isp-wrong.png");
+    develop(FE_FIRST_PIXEL_R, "isp.png");
+    const bool same = developer->DigestOfCalculations() == Developer::knownDigest;
+    say("  the filters' calculations give %s as on the build machine", same ? "the same" : "NOT the same");
+    return same;
+}
+
 } // namespace
 
 bool tell_story() {
@@ -97,7 +117,8 @@ bool tell_story() {
     const bool unpacked = unpack_a_picture(video);
     repeat_a_request(still);
     const bool inOrder = share_the_banks(video, still);
+    const bool developed = develop_a_chart(still);
     heading("The host's chart is turned by 5 degrees, and the result searched for key points");
     work_for_the_host([] {});
-    return inOrder && unpacked;
+    return inOrder && unpacked && developed;
 }

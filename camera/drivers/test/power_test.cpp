@@ -5,6 +5,9 @@
 #include "camera/drivers/POWER/Pirol/CPowerSupplyPirol.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/camera/cameras.h"
+#include "pellum/objects/CObjectTree.h"
+
+#include <cstring>
 
 namespace camera::test {
 namespace {
@@ -218,6 +221,14 @@ TEST_F(Power, TheConverterScalesByChannelAndAFailureIsZero) {
         board.bus(0).shorten_next_read(1);
         EXPECT_FALSE(pins.GpioRead(4));
         EXPECT_TRUE(pins.GpioRead(4));
+    });
+}
+
+TEST_F(Power, TheCommandPipeNamesTheSupplyAsItsReader) {
+    powered([](Configurator&) {
+        const auto is_pipe = [](CObject* it, const void*) { return std::strcmp(it->NameGet(), "PMUCmdPipe"); };
+        CObject* const pipe = CObjectTree::Base()->Match(is_pipe, nullptr)->Owner();
+        EXPECT_THAT(info_of(*pipe), HasSubstr(std::string("[") + CPowerSupply::Instance()->NameGet() + "]"));
     });
 }
 

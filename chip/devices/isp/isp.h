@@ -10,6 +10,7 @@
 #include "chip/devices/isp/stages/pipeline.h"
 
 #include <list>
+#include <utility>
 
 namespace chip {
 
@@ -25,9 +26,9 @@ class Isp final : private Alarm {
     /// It loses its program with the back end's power.
     const ScalerCore& warp_core() const { return warp_core_; }
     const ScalerCore& sensor_core() const { return sensor_core_; }
-    /// Takes the place of the section's stage so far. The stages of a job finish in the order of
-    /// their sections.
-    void plug(std::uint32_t section, isp::Stage& stage) { stages_.at(section) = &stage; }
+    /// Takes the place of the section's stage so far, which it answers; null is none. The stages
+    /// of a job finish in the order of their sections.
+    isp::Stage* plug(std::uint32_t section, isp::Stage& stage) { return std::exchange(stages_.at(section), &stage); }
     /// Of the pictures that jobs write from now on.
     void set_detail(Detail detail) { pipeline_.detail = detail; }
 
@@ -76,7 +77,7 @@ class Isp final : private Alarm {
     ScalerCore sensor_core_{isp::back_end_scaler::sensor_core};
     Power back_end_power_{*this};
     isp::RawCopy raw_copy_;
-    isp::Pipeline pipeline_;
+    isp::Pipeline pipeline_{warp_core_};
     std::array<isp::Stage*, ISPHWFISKESectionId_MaxNbr> stages_ = {};
     std::list<Running> running_;
     std::size_t jobs_done_ = 0;

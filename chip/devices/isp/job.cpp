@@ -8,12 +8,6 @@ namespace chip::isp {
 
 namespace {
 
-std::uint32_t needed(const Job& job, std::uint32_t channel) {
-    if (!job.is_enabled(channel))
-        refuse("ISP DMA", map.channels[channel].offset, "the job needs a channel that is off");
-    return channel;
-}
-
 constexpr std::uint32_t warp_in_a_stream = 37, warp_in_tiles = 38;
 constexpr std::uint32_t plain_warp_input = 151, compressed_warp_input = 147;
 
@@ -46,12 +40,18 @@ bool Job::moves(std::uint32_t channel) const {
            can_move(coprocessor, moved_plane(*this, channel), map.channels[channel].writes);
 }
 
+std::uint32_t Job::require(std::uint32_t channel) const {
+    if (!is_enabled(channel))
+        refuse("ISP DMA", map.channels[channel].offset, "the job needs a channel that is off");
+    return channel;
+}
+
 PixelReader Job::reader(std::uint32_t channel) const {
-    return {coprocessor, plane_of(bank, needed(*this, channel))};
+    return {coprocessor, plane_of(bank, require(channel))};
 }
 
 PixelWriter Job::writer(std::uint32_t channel) const {
-    const PixelWriter it(coprocessor, moved_plane(*this, needed(*this, channel)));
+    const PixelWriter it(coprocessor, moved_plane(*this, require(channel)));
     if (it.plane().compressed)
         set(bank, running_size(channel)(it.plane().payload - plane_of(bank, channel).payload +
                                         it.bytes()));
@@ -59,7 +59,7 @@ PixelWriter Job::writer(std::uint32_t channel) const {
 }
 
 std::span<std::byte> Job::buffer(std::uint32_t linear_channel) const {
-    return buffer_of(coprocessor, bank, needed(*this, linear_channel));
+    return buffer_of(coprocessor, bank, require(linear_channel));
 }
 
 void RawCopy::finish(const Job& job, std::uint32_t section) {

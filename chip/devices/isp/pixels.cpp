@@ -245,6 +245,11 @@ void PixelWriter::put_row(std::uint32_t y, std::span<const std::uint16_t> sample
     const std::uint64_t first = bit_of(plane_.left, y);
     const std::uint32_t step = step_, dropped = 16 - plane_.bits;
     std::uint8_t* at = data_ + first / 8;
+    if (step == 8) {
+        for (const std::uint16_t sample : samples.subspan(plane_.left, end - plane_.left))
+            *at++ = static_cast<std::uint8_t>(sample >> 8);
+        return;
+    }
     std::uint32_t filled = first % 8;
     std::uint32_t pending = *at & ((1u << filled) - 1);
     for (const std::uint16_t sample : samples.subspan(plane_.left, end - plane_.left)) {

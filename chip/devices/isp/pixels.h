@@ -12,6 +12,8 @@
 #include "chip/coprocessor.h"
 #include "chip/devices/isp/bank.h"
 
+#include <cstring>
+
 namespace chip {
 
 /// Into how many cells a row is cut, at most. All pixels of one colour in a cell have the same
@@ -93,6 +95,18 @@ class PixelReader : public PixelMemory {
             static_cast<std::uint32_t>(std::clamp<std::int64_t>(x, plane_.left, plane_.right - 1)),
             static_cast<std::uint32_t>(
                 std::clamp<std::int64_t>(y, plane_.top, plane_.bottom - 1))));
+    }
+    /// From `x` on, and cheaper than one by one.
+    std::array<std::int32_t, 3> get_three(std::uint32_t x, std::uint32_t y) const {
+        if (x < plane_.left || x >= plane_.right || plane_.right - x < 8 || y < plane_.top || y >= plane_.bottom)
+            return {get(x, y), get(x + 1l, y), get(x + 2l, y)};
+        const std::uint64_t bit = bit_of(x, y);
+        std::uint64_t word;
+        std::memcpy(&word, data_ + bit / 8, sizeof(word));
+        const auto sample = [&](std::uint32_t n) -> std::int32_t {
+            return static_cast<std::uint16_t>(word >> (bit % 8 + n * step_) << (16 - plane_.bits));
+        };
+        return {sample(0), sample(1), sample(2)};
     }
 };
 

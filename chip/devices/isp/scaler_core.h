@@ -4,6 +4,7 @@
 
 #include "camera/IspEngine/registers/blocks/back_end_scaler.h"
 #include "chip/device.h"
+#include "chip/devices/core/refuse.h"
 
 namespace chip {
 

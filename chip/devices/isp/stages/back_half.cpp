@@ -131,7 +131,6 @@ Pixel ColourLookUp::operator()(Pixel in) const {
 
 BackHalf::BackHalf(const Job& job, const FrontHalf& front)
     : front_(front), merges_(!get(job.bank, colour::merge::bypass)),
-      size_(get(job.bank, merges_ ? colour::merge::output_size : colour::source_size)),
       to_rgb_(job.bank, noise::to_rgb), to_ycc_(job.bank, noise::to_ycc),
       back_to_rgb_(job.bank, noise::back_to_rgb),
       noise_correction_(job.bank, noise::colour_correction),
@@ -147,9 +146,13 @@ BackHalf::BackHalf(const Job& job, const FrontHalf& front)
     if (merges_ && get(job.bank, colour::high_pass::on)) job.require(high_pass_grid_channel);
 }
 
+Point BackHalf::size(const Bank& bank) {
+    return get(bank, get(bank, colour::merge::bypass) ? colour::source_size : colour::merge::output_size);
+}
+
 // The merge gives back the detail that the split has taken, so the pixel comes from the full
 // picture. The stages between the two see it at half its coordinates.
-Pixel BackHalf::operator()(Point full) const {
+[[gnu::flatten]] Pixel BackHalf::operator()(Point full) const {
     const Point at = {full.x >> merges_, full.y >> merges_};
     return output_(at, gamma_(before_gamma(at, tone_input(at, full))));
 }

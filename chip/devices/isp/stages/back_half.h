@@ -47,7 +47,7 @@ class BackHalf {
     BackHalf(const Job& job, const FrontHalf& front);
     /// In the coordinates of the colour block's output.
     Pixel operator()(Point at) const;
-    Point size() const { return size_; }
+    static Point size(const Bank& bank);
 
     // Where the statistics look, in the coordinates of the block's input.
     Pixel before_tone_mapping(Point at) const {
@@ -61,7 +61,6 @@ class BackHalf {
 
     const FrontHalf& front_;
     bool merges_;
-    Point size_;
     ColourMatrix to_rgb_, to_ycc_, back_to_rgb_, noise_correction_, correction_, output_;
     Curves first_gamma_, second_gamma_, gamma_;
     ToneMapping tone_;

@@ -79,27 +79,39 @@ RawStages::Source RawStages::source_of(Point at) const {
     return {scaler, {pair | (column & 1), inside(at.y, size_.y)}};
 }
 
-std::int32_t RawStages::sample(Point at) const {
+[[gnu::noinline]] std::int32_t RawStages::sample(Point at) const {
     const Source source = source_of(at);
     return source.scaler.input.get(source.at.x, source.at.y);
 }
 
-std::int32_t RawStages::corrected(Point at, std::int32_t value, std::uint32_t colour) const {
-    const auto& [scaler, there] = source_of(at);
+std::int32_t RawStages::corrected(Point at, const Source& source, std::int32_t value, std::uint32_t colour) const {
+    const auto& [scaler, there] = source;
     value = scaler.linearisation(value + scaler.offset[colour], colour);
     value = scaler.black_level(there, value, colour);
     return white_balance_(at, shading_(at, value, colour), colour);
 }
 
+RawStages::Neighbours RawStages::neighbours(Point at, const Source& source) const {
+    const bool adjacent = source.scaler.step == unit_step && at.x > 0 && at.y > 0 && at.x + 1 < size_.x &&
+                          at.y + 1 < size_.y && at.x != seam_ && at.x + 1 != seam_;
+    Neighbours near;
+    for (std::int32_t row = 0; row < 3; ++row)
+        near[row] = adjacent ? source.scaler.input.get_three(source.at.x - 1, source.at.y - 1 + row)
+                             : Triple{sample({at.x - 1, at.y - 1 + row}), sample({at.x, at.y - 1 + row}), sample({at.x + 1, at.y - 1 + row})};
+    return near;
+}
+
 // Neighbours of one colour are averaged before the stages, which are linear up to their clips.
 Pixel RawStages::demosaiced(Point at) const {
     at = {std::min(at.x, size_.x - 1), std::min(at.y, size_.y - 1)};
+    const Source source = source_of(at);
+    const Neighbours near = neighbours(at, source);
     const auto pair = [&](std::int32_t dx, std::int32_t dy) {
-        return sample({at.x + dx, at.y + dy}) + sample({at.x - dx, at.y - dy});
+        return near[1 + dy][1 + dx] + near[1 - dy][1 - dx];
     };
     const std::uint32_t own = colour_at(at);
     std::int32_t values[4];
-    values[own] = sample(at);
+    values[own] = near[1][1];
     values[own ^ 1] = pair(1, 0) / 2;
     values[own ^ 2] = pair(0, 1) / 2;
     std::uint32_t green = own;
@@ -108,7 +120,7 @@ Pixel RawStages::demosaiced(Point at) const {
         values[green] = (values[own ^ 1] + values[own ^ 2]) / 2;
         values[own ^ 3] = (pair(1, 1) + pair(1, -1)) / 4;
     }
-    const auto of = [&](std::uint32_t colour) { return corrected(at, values[colour], colour); };
+    const auto of = [&](std::uint32_t colour) { return corrected(at, source, values[colour], colour); };
     return {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
 }
 
@@ -120,7 +132,7 @@ FrontHalf::FrontHalf(const Job& job, Detail detail)
     check_size(demosaic::section.id, get(job.bank, demosaic::source_size), get(job.bank, bayer::source_size));
 }
 
-Pixel FrontHalf::operator()(Point at) const {
+[[gnu::flatten]] Pixel FrontHalf::operator()(Point at) const {
     return scaler_(at,
                    [this](Point there) { return to_ycc_(there, gamma_(raw_.demosaiced(there))); });
 }

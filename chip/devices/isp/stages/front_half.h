@@ -13,7 +13,7 @@ class RawStages {
     explicit RawStages(const Job& job);
 
     /// A pixel in its own colour.
-    std::int32_t operator()(Point at) const { return corrected(at, sample(at), colour_at(at)); }
+    std::int32_t operator()(Point at) const { return corrected(at, source_of(at), sample(at), colour_at(at)); }
     /// In all three, from its neighbours.
     Pixel demosaiced(Point at) const;
 
@@ -35,7 +35,9 @@ class RawStages {
     std::uint32_t colour_at(Point at) const { return first_pixel_ ^ (at.x & 1) ^ (at.y & 1) << 1; }
     Source source_of(Point at) const;
     std::int32_t sample(Point at) const;
-    std::int32_t corrected(Point at, std::int32_t value, std::uint32_t colour) const;
+    using Neighbours = std::array<Triple, 3>; ///< rows, with the pixel in the middle
+    Neighbours neighbours(Point at, const Source& source) const;
+    std::int32_t corrected(Point at, const Source& source, std::int32_t value, std::uint32_t colour) const;
 
     std::vector<Scaler> scalers_;
     std::int32_t seam_ = INT32_MAX; ///< the first column that is the second scaler's

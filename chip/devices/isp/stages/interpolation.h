@@ -25,9 +25,4 @@ inline Pixel interpolate(const Picture& picture, Point size, std::int64_t x, std
     });
 }
 
-inline Point get(const Bank& bank, Pair pair) {
-    return {static_cast<std::int32_t>(get(bank, pair.x)),
-            static_cast<std::int32_t>(get(bank, pair.y))};
-}
-
 } // namespace chip::isp

@@ -2,6 +2,7 @@
 
 #include "camera/records/pixel_formats.h"
 
+#include <cstring>
 #include <optional>
 
 namespace chip::isp {
@@ -51,14 +52,10 @@ class PlanePainter {
         const std::uint32_t first = std::max(plane.top, (top + shift_.y) >> shift_.y);
         const std::uint32_t end = std::min(plane.bottom, (bottom + shift_.y) >> shift_.y);
         if (first >= end) return;
-        const bool interleaved = is_interleaved(plane);
-        for (std::uint32_t x = plane.left; x < row_.size(); ++x) {
-            const std::uint32_t pixel = is_chroma_ ? x / 2 << shift_.x : x >> interleaved;
-            const std::size_t component = is_chroma_                  ? 1 + x % 2
-                                          : interleaved && x % 2 != 0 ? 1 + x / 2 % 2
-                                                                      : 0;
-            row_[x] = rounded(
-                cells[std::min<std::size_t>(pixel / cell, cells.size() - 1)][component], plane);
+        // The last cell goes on to the row's end.
+        for (std::uint32_t index = 0, x = 0; x < row_.size(); ++index) {
+            const std::size_t stop = index + 1 < cells.size() ? first_sample((index + 1) * cell) : row_.size();
+            x = spread(cells[index], x, std::min(stop, row_.size()));
         }
         writer_.put_row(first, row_);
         for (std::uint32_t y = first + 1; y < end; ++y)
@@ -66,6 +63,24 @@ class PlanePainter {
     }
 
   private:
+    /// The first that belongs to this pixel or to one behind it.
+    std::size_t first_sample(std::uint32_t pixel) const {
+        return is_chroma_ ? (pixel + shift_.x) >> shift_.x << 1 : pixel << is_interleaved(writer_.plane());
+    }
+    std::uint32_t spread(Pixel pixel, std::uint32_t x, std::size_t end) {
+        using Samples = std::array<std::uint16_t, 4>;
+        const Plane& plane = writer_.plane();
+        const std::uint16_t luma = rounded(pixel[0], plane), cb = rounded(pixel[1], plane), cr = rounded(pixel[2], plane);
+        const Samples samples = is_chroma_ ? Samples{cb, cr, cb, cr} : is_interleaved(plane) ? Samples{luma, cb, luma, cr} : Samples{luma, luma, luma, luma};
+        for (; x < end && x % 4 != 0; ++x)
+            row_[x] = samples[x % 4];
+        for (; x + 4 <= end; x += 4)
+            std::memcpy(&row_[x], samples.data(), sizeof(samples));
+        for (; x < end; ++x)
+            row_[x] = samples[x % 4];
+        return x;
+    }
+
     PixelWriter writer_;
     const bool is_chroma_;
     const Point shift_;

@@ -50,7 +50,7 @@ bool writes_pictures(const Job& job, std::uint32_t section) {
 // The second part of a job may end before the first, or after its bank has moved on.
 void Pipeline::prepare(const Job& job, std::uint32_t section) {
     if (section == split_bands && job.is_enabled(low_band_output))
-        first_parts_[address_of(job, low_band_output)] = std::make_shared<FrontHalf>(job);
+        first_parts_[address_of(job, low_band_output)] = std::make_shared<FrontHalf>(job, detail);
 }
 
 void Pipeline::finish(const Job& job, std::uint32_t section) {
@@ -72,7 +72,7 @@ void Pipeline::finish(const Job& job, std::uint32_t section) {
 }
 
 std::shared_ptr<const FrontHalf> Pipeline::front_half(const Job& job) const {
-    if (!job.sections[merge_bands]) return std::make_shared<FrontHalf>(job);
+    if (!job.sections[merge_bands]) return std::make_shared<FrontHalf>(job, detail);
     const auto it = first_parts_.find(address_of(job, low_band_input));
     if (it == first_parts_.end())
         refuse("ISP section", merge_bands, "no job has split a picture into these bands");
@@ -94,11 +94,17 @@ Picture Pipeline::scaler_input(const Job& job) const {
 }
 
 Picture Pipeline::scaled(const Job& job, std::size_t scaler) const {
+    const back_end_scaler::BackEndScaler& registers = back_end_scaler::scalers[scaler];
+    if (scaler == 0 && !warp_core_.runs())
+        refuse("ISP section", main_scaler, "its core isn't loaded and released");
     const Picture input = scaler_input(job);
     if (const std::optional<Picture> it = scaler == 0 ? warped(job, input) : std::nullopt)
         return *it;
-    return [input, resampler = Resampler(job.bank, back_end_scaler::scalers[scaler], true)](
-               Point at) { return resampler(at, input); };
+    const Point size = get(job.bank, registers.source_size);
+    if (job.sections[colour_block]) check_size(main_scaler + scaler, size, BackHalf::size(job.bank));
+    return [input, resampler = Resampler(job.bank, registers, true, size, detail)](Point at) {
+        return resampler(at, input);
+    };
 }
 
 void Pipeline::scale(const Job& job, std::size_t scaler) const {

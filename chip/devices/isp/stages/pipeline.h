@@ -2,6 +2,7 @@
 // The sections that make pictures. Each output pulls its points: back through the scalers to pixels
 // in memory, and forward again through the stages.
 
+#include "chip/devices/isp/scaler_core.h"
 #include "chip/devices/isp/stages/painter.h"
 
 #include <map>
@@ -15,6 +16,8 @@ class Pipeline final : public Stage {
   public:
     /// Bayer, the multi-scale split, colour, the two back-end scalers, and the vision blocks.
     static constexpr std::uint32_t sections[] = {20, 23, 25, 26, 27, 29, 30, 31, 34, 35};
+
+    explicit Pipeline(const ScalerCore& warp_core) : warp_core_(warp_core) {}
 
     void prepare(const Job& job, std::uint32_t section) override;
     void finish(const Job& job, std::uint32_t section) override;
@@ -30,6 +33,7 @@ class Pipeline final : public Stage {
     Picture vision_output(const Job& job, int unit) const;
     void finish_vision(const Job& job, std::uint32_t section) const;
 
+    const ScalerCore& warp_core_;
     /// Of jobs in two parts, by the buffer in which the parts meet.
     std::map<std::uint32_t, std::shared_ptr<const FrontHalf>> first_parts_;
 };

@@ -4,6 +4,7 @@
 #include "chip/devices/core/refuse.h"
 
 #include <limits>
+#include <utility>
 
 namespace chip::isp {
 
@@ -77,9 +78,13 @@ class Lattice {
         const std::int64_t points = visit(area, [&](const Sample& it) {
             ++bins[std::clamp<std::int64_t>(level_of(it), 0, 0xFFFF) * bins.size() >> 16];
         });
-        for (Count& bin : bins)
-            bin = Count(
-                std::min<std::int64_t>(bin * pixels / points, std::numeric_limits<Count>::max()));
+        // What rounding takes from one bin goes to the next.
+        std::int64_t seen = 0, counted = 0;
+        for (Count& bin : bins) {
+            seen += bin;
+            const std::int64_t before = std::exchange(counted, seen * pixels / points);
+            bin = Count(std::min<std::int64_t>(counted - before, std::numeric_limits<Count>::max()));
+        }
     }
 
   private:
