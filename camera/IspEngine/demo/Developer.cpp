@@ -21,13 +21,16 @@ constexpr auto square_root = [] {
 
 } // namespace
 
-Developer::Developer(EngineUser& user, const RawPicture& in, const RawPicture& luma, const RawPicture& chroma)
-    : job(user.Take(DATA_SOURCE_VELMO_XFDJoint_DMA, {raw_scalers[0], raw_scalers[1], bayer_block, demosaic_block,
-                                                  noise_block, colour_block, main_scaler})),
+Developer::Developer(EngineUser& user, const RawPicture& in, const RawPicture& luma,
+                     const RawPicture& chroma)
+    : job(user.Take(DATA_SOURCE_VELMO_XFDJoint_DMA,
+                    {raw_scalers[0], raw_scalers[1], bayer_block, demosaic_block, noise_block,
+                     colour_block, main_scaler})),
       user_(user), in_(in), luma_(luma), chroma_(chroma) {}
 
 void Developer::Program(const Recipe& recipe) {
-    for (CISPDriver* const driver : std::initializer_list<CISPDriver*>{&raw, &scales, &noise, &colour, &scaler})
+    for (CISPDriver* const driver :
+         std::initializer_list<CISPDriver*>{&raw, &scales, &noise, &colour, &scaler})
         driver->Reset();
     raw.SetFirstPixel(recipe.firstPixel);
     ProgramInput(recipe.twoRawScalers);
@@ -43,7 +46,8 @@ void Developer::ProgramInput(bool twoRawScalers) {
     const std::uint32_t half = in_.width / 2u;
     const auto width = static_cast<std::uint16_t>(twoRawScalers ? half + overlap : in_.width);
     for (std::uint32_t unit = 0; unit < 2; ++unit) {
-        CISPLogicalDMAFiske& input = in_.On(&Dma(unit == 0 ? rawInput : secondRawInput), DMA_PIXEL_FORMAT_RAW10);
+        CISPLogicalDMAFiske& input =
+            in_.On(&Dma(unit == 0 ? rawInput : secondRawInput), DMA_PIXEL_FORMAT_RAW10);
         input.width = width;
         input.offsetX = unit * (in_.width - width);
         input.Enable(unit == 0 || twoRawScalers);
@@ -60,10 +64,12 @@ void Developer::ProgramSizes(const Recipe& recipe) {
     const sBTRect early = recipe.scaleEarly ? crop : all, late = recipe.scaleEarly ? out : crop;
     const sBTRect between = recipe.scaleEarly ? out : all;
     const auto u16 = [](std::uint32_t value) { return static_cast<std::uint16_t>(value); };
-    raw.SetPictureSize(early.x, early.y, u16(early.width), u16(early.height), u16(between.width), u16(between.height), 0, false);
+    raw.SetPictureSize(early.x, early.y, u16(early.width), u16(early.height), u16(between.width),
+                       u16(between.height), 0, false);
 
     // Between the split and the merge the picture has half its size.
-    const std::uint16_t width = u16(between.width >> recipe.splitBands), height = u16(between.height >> recipe.splitBands);
+    const std::uint16_t width = u16(between.width >> recipe.splitBands),
+                        height = u16(between.height >> recipe.splitBands);
     raw.SBSBypass(!recipe.splitBands);
     colour.SBMBypass(!recipe.splitBands);
     noise.SetSrcSize(width, height);
@@ -72,10 +78,13 @@ void Developer::ProgramSizes(const Recipe& recipe) {
     scaler.EnableScaler(true, 0);
     scaler.SetSrcSize(between.width, between.height, 0);
     scaler.SetScalerCropStart(late.x, late.y, 0);
-    scaler.SetOutputPictureSizeFormat(u16(late.width), u16(late.height), luma_.width, luma_.height, 0, BES_PROC_OUTPUT_YCC420, 0, 0, 0, true, 0, DMA_PIXEL_FORMAT_YCC4228_1PLANE, false);
+    scaler.SetOutputPictureSizeFormat(u16(late.width), u16(late.height), luma_.width, luma_.height,
+                                      0, BES_PROC_OUTPUT_YCC420, 0, 0, 0, true, 0,
+                                      DMA_PIXEL_FORMAT_YCC4228_1PLANE, false);
 }
 
-// The black level's gain brings the sensor's white to the pipeline's, and the matrix that to full range.
+// The black level's gain brings the sensor's white to the pipeline's, and the matrix that to full
+// range.
 void Developer::ProgramColours() {
     constexpr std::int16_t matrix[] = {4702, 0, 0, 0, 4702, 0, 0, 0, 4702};
     for (std::uint32_t unit = 0; unit < 2; ++unit) {
@@ -96,7 +105,8 @@ void Developer::ProgramColours() {
 void Developer::Calculate(const sMetaData& frame) {
     constexpr std::uint8_t knob = 128;
     constexpr std::uint16_t spreads[] = {128, 128, 128, 128, 128}, pitch = 63;
-    constexpr std::uint16_t four_gains[] = {white_balance[0], white_balance[1], white_balance[1], white_balance[2]};
+    constexpr std::uint16_t four_gains[] = {white_balance[0], white_balance[1], white_balance[1],
+                                            white_balance[2]};
     constexpr sBTRGGB16 wb = {four_gains[0], four_gains[1], four_gains[2], four_gains[3]};
     constexpr float clips[] = {1, 1, 1};
     const std::uint32_t id = frame.sensorId;
@@ -105,7 +115,8 @@ void Developer::Calculate(const sMetaData& frame) {
     std::int16_t toYcc[9];
     raw.RsmProcCSC2Get(toYcc);
 
-    raw.RNFProcess(id, false, knob, total, analog, digital, 256, 0, 0, white_balance, 0, 256, false, false, 0, false, false, 0, false, false);
+    raw.RNFProcess(id, false, knob, total, analog, digital, 256, 0, 0, white_balance, 0, 256, false,
+                   false, 0, false, false, 0, false, false);
     raw.RNFApply(true, knob);
     raw.HRDProcess(&frame, knob);
     sHRout highlights = {};
@@ -119,11 +130,14 @@ void Developer::Calculate(const sMetaData& frame) {
     raw.MBNRConfig(&frame, knob, 0, four_gains, toYcc, 1, 1, pitch, pitch, false);
     scales.MsMBNRSetup(&frame, knob, spreads, spreads, 1, 1, 0, pitch, pitch, false, true);
 
-    noise.NFProcess(id, false, knob, knob, analog, 0, digital, 0, false, false, 0, 256, 512, false, &wb, toYcc);
+    noise.NFProcess(id, false, knob, knob, analog, 0, digital, 0, false, false, 0, 256, 512, false,
+                    &wb, toYcc);
     noise.NFApply();
     float levels[5], norm;
-    noise.CTFProcess(0, 0, 0, 0, 0, true, false, analog, digital, total, 0, false, false, 0, 256, 512, false, true, levels, &norm, 1, knob);
-    colour.YSHProcess(&frame, knob, total, 0, 0, 0, 0, false, false, 200, false, 2, 0, true, false, false);
+    noise.CTFProcess(0, 0, 0, 0, 0, true, false, analog, digital, total, 0, false, false, 0, 256,
+                     512, false, true, levels, &norm, 1, knob);
+    colour.YSHProcess(&frame, knob, total, 0, 0, 0, 0, false, false, 200, false, 2, 0, true, false,
+                      false);
     colour.LCEProcess(knob, analog, digital, 256, 0.8f, 1, false, false, false);
 }
 
@@ -156,6 +170,8 @@ void RawChart::draw(const RawPicture& picture) {
             std::memcpy(row, row - 2 * picture.stride, picture.stride);
         else
             for (unsigned int x = 0; x < picture.width; ++x)
-                picture.PutPacked10(x, y, raw_of(light_of(x * columns / picture.width, y / height), FE_FIRST_PIXEL_R, x, y));
+                picture.PutPacked10(x, y,
+                                    raw_of(light_of(x * columns / picture.width, y / height),
+                                           FE_FIRST_PIXEL_R, x, y));
     }
 }

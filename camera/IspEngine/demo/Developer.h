@@ -14,7 +14,7 @@
 /// Of a sensor with 10 bits, black at 64, and green twice as strong as red and three times as blue.
 struct Recipe {
     eFEFirstPixelType firstPixel = FE_FIRST_PIXEL_R;
-    sBTRect crop = {}; ///< empty: all of the picture
+    sBTRect crop = {};       ///< empty: all of the picture
     bool scaleEarly = false; ///< by the full-resolution scaler, not the one at the end
     bool twoRawScalers = false;
     bool splitBands = false;
@@ -36,10 +36,16 @@ struct PlainSensor {
 
 class Developer {
   public:
-    enum Channel : unsigned int { rawInput = 20, secondRawInput = 22, lumaOutput = 158, chromaOutput = 159 };
+    enum Channel : unsigned int {
+        rawInput = 20,
+        secondRawInput = 22,
+        lumaOutput = 158,
+        chromaOutput = 159
+    };
 
     /// The output is 4:2:0; `chroma` has the size of `luma`. The user needs a free request.
-    Developer(EngineUser& user, const RawPicture& in, const RawPicture& luma, const RawPicture& chroma);
+    Developer(EngineUser& user, const RawPicture& in, const RawPicture& luma,
+              const RawPicture& chroma);
     ~Developer() { user_.Return(job); }
 
     /// From the drivers' defaults to a picture in full range, behind a square-root curve.
@@ -52,7 +58,9 @@ class Developer {
     static constexpr std::uint32_t knownDigest = 717853494;
     void Run() { user_.Run(job); }
 
-    CISPLogicalDMAFiske& Dma(unsigned int channel) const { return *job.dma->GetDma(channel, false); }
+    CISPLogicalDMAFiske& Dma(unsigned int channel) const {
+        return *job.dma->GetDma(channel, false);
+    }
 
     const EngineUser::Job job;
     CISPRawProcDrvFiske raw{"Raw", nullptr, job.image};
@@ -81,9 +89,12 @@ struct RawChart {
         const unsigned int bits = column + 1;
         return {bits & 1 ? high : low, bits & 2 ? high : low, bits & 4 ? high : low};
     }
-    static constexpr unsigned int raw_of(Light light, eFEFirstPixelType first, unsigned int x, unsigned int y) {
+    static constexpr unsigned int raw_of(Light light, eFEFirstPixelType first, unsigned int x,
+                                         unsigned int y) {
         const unsigned int channel = first ^ (x & 1) ^ (y & 1) << 1;
-        return 64 + (channel == COLOR_CHANNEL_R ? light[0] / 2 : channel == COLOR_CHANNEL_B ? light[2] / 3 : light[1]);
+        return 64 + (channel == COLOR_CHANNEL_R   ? light[0] / 2
+                     : channel == COLOR_CHANNEL_B ? light[2] / 3
+                                                  : light[1]);
     }
     /// Red comes first. The picture's memory is still zero.
     static void draw(const RawPicture& picture);

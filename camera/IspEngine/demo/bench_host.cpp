@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::uint64_t tenth_of_a_frame = 1'600'000;   // at 60 frames a second
-constexpr std::uint64_t model_limit = 10'000'000; // a third of a frame at 30
+constexpr std::uint64_t model_limit = 10'000'000;       // a third of a frame at 30
 constexpr std::uint64_t shared_memory_limit = 40 << 10; // KiB
 
 struct Stopwatch final : chip::Device {
@@ -81,8 +81,7 @@ int main(int argc, char** argv) {
             isp.plug(section, model);
     };
     host.fill = fill_in_full_hd;
-    if (!host.run() || stopwatch.presses.size() != 10 || isp.jobs_done() != 2 + 4 + 8 + 1)
-        return 1;
+    if (!host.run() || stopwatch.presses.size() != 10 || isp.jobs_done() != 2 + 4 + 8 + 1) return 1;
 
     std::uint64_t pools = 0;
     for (const auto& block : host.driver.memory().blocks())
@@ -100,8 +99,8 @@ int main(int argc, char** argv) {
     good &= report("instructions: all that the blocks' drivers calculate for a frame",
                    at[9] - at[8], tenth_of_a_frame);
     // Not reached, and no failure: time is held while the model works, so it only slows a run.
-    report("instructions of the model: 12 megapixels to 1920 x 1080, coarse",
-                   model.instructions, model_limit);
+    report("instructions of the model: 12 megapixels to 1920 x 1080, coarse", model.instructions,
+           model_limit);
     good &= report("KiB of shared memory for 42 images (21,504 are register spaces)", pools >> 10,
                    shared_memory_limit);
     return good ? 0 : 1;

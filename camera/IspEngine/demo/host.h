@@ -56,9 +56,17 @@ struct Host {
         char name[32];
         std::uint32_t width, height, stride;
         std::uint64_t luma, chroma;
-        if (std::sscanf(std::string(line).c_str(), picture_line, name, &width, &height, &stride, &luma, &chroma) != 6) return;
+        if (std::sscanf(std::string(line).c_str(), picture_line, name, &width, &height, &stride,
+                        &luma, &chroma) != 6)
+            return;
         const chip::HeldTime held(coprocessor);
-        chip::PreviewStream::Picture{coprocessor.memory(luma, stride * height), coprocessor.memory(chroma, stride * height / 2), {}, width, height, stride}.save(name);
+        chip::PreviewStream::Picture{coprocessor.memory(luma, stride * height),
+                                     coprocessor.memory(chroma, stride * height / 2),
+                                     {},
+                                     width,
+                                     height,
+                                     stride}
+            .save(name);
     }
 
     std::function<void(HostPictures&)> fill;

@@ -14,9 +14,11 @@ namespace {
 void press_stopwatch() { arch::write32(isp_demo::stopwatch, 1); }
 
 /// A frame's calculations, and a job for the model's stages that also passes the second scaler.
-void develop(EngineUser& user, const RawPicture& in, const RawPicture& luma, const RawPicture& chroma) {
+void develop(EngineUser& user, const RawPicture& in, const RawPicture& luma,
+             const RawPicture& chroma) {
     const std::unique_ptr<PlainSensor> sensor(new (std::nothrow) PlainSensor);
-    const std::unique_ptr<Developer> developer(new (std::nothrow) Developer(user, in, luma, chroma));
+    const std::unique_ptr<Developer> developer(new (std::nothrow)
+                                                   Developer(user, in, luma, chroma));
     const std::unique_ptr<sMetaData> frame(new (std::nothrow) sMetaData{});
     frame->ae.gainAnalog = frame->ae.gainSensor = frame->ae.hdrRatio = 512;
     developer->Program({});

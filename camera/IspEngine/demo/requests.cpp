@@ -95,17 +95,21 @@ bool develop_a_chart(EngineUser& user) {
     const RawPicture in(4032, 3024), luma(1008, 756), chroma(1008, 756);
     RawChart::draw(in);
     const std::unique_ptr<PlainSensor> sensor(new (std::nothrow) PlainSensor);
-    const std::unique_ptr<Developer> developer(new (std::nothrow) Developer(user, in, luma, chroma));
+    const std::unique_ptr<Developer> developer(new (std::nothrow)
+                                                   Developer(user, in, luma, chroma));
     const auto develop = [&](eFEFirstPixelType first, const char* name) {
         developer->Program({.firstPixel = first});
         developer->Run();
-        CLogger::Print(isp_demo::picture_line, name, luma.width, luma.height, luma.stride, developer->Dma(Developer::lumaOutput).addr, developer->Dma(Developer::chromaOutput).addr);
+        CLogger::Print(isp_demo::picture_line, name, luma.width, luma.height, luma.stride,
+                       developer->Dma(Developer::lumaOutput).addr,
+                       developer->Dma(Developer::chromaOutput).addr);
         say("  it is in build/%s", name);
     };
     develop(FE_FIRST_PIXEL_B, "isp-wrong.png");
     develop(FE_FIRST_PIXEL_R, "isp.png");
     const bool same = developer->DigestOfCalculations() == Developer::knownDigest;
-    say("  the filters' calculations give %s as on the build machine", same ? "the same" : "NOT the same");
+    say("  the filters' calculations give %s as on the build machine",
+        same ? "the same" : "NOT the same");
     return same;
 }
 

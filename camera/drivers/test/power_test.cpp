@@ -226,9 +226,12 @@ TEST_F(Power, TheConverterScalesByChannelAndAFailureIsZero) {
 
 TEST_F(Power, TheCommandPipeNamesTheSupplyAsItsReader) {
     powered([](Configurator&) {
-        const auto is_pipe = [](CObject* it, const void*) { return std::strcmp(it->NameGet(), "PMUCmdPipe"); };
+        const auto is_pipe = [](CObject* it, const void*) {
+            return std::strcmp(it->NameGet(), "PMUCmdPipe");
+        };
         CObject* const pipe = CObjectTree::Base()->Match(is_pipe, nullptr)->Owner();
-        EXPECT_THAT(info_of(*pipe), HasSubstr(std::string("[") + CPowerSupply::Instance()->NameGet() + "]"));
+        EXPECT_THAT(info_of(*pipe),
+                    HasSubstr(std::string("[") + CPowerSupply::Instance()->NameGet() + "]"));
     });
 }
 

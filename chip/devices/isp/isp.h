@@ -28,7 +28,9 @@ class Isp final : private Alarm {
     const ScalerCore& sensor_core() const { return sensor_core_; }
     /// Takes the place of the section's stage so far, which it answers; null is none. The stages
     /// of a job finish in the order of their sections.
-    isp::Stage* plug(std::uint32_t section, isp::Stage& stage) { return std::exchange(stages_.at(section), &stage); }
+    isp::Stage* plug(std::uint32_t section, isp::Stage& stage) {
+        return std::exchange(stages_.at(section), &stage);
+    }
     /// Of the pictures that jobs write from now on.
     void set_detail(Detail detail) { pipeline_.detail = detail; }
 

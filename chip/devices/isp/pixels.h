@@ -98,7 +98,8 @@ class PixelReader : public PixelMemory {
     }
     /// From `x` on, and cheaper than one by one.
     std::array<std::int32_t, 3> get_three(std::uint32_t x, std::uint32_t y) const {
-        if (x < plane_.left || x >= plane_.right || plane_.right - x < 8 || y < plane_.top || y >= plane_.bottom)
+        if (x < plane_.left || x >= plane_.right || plane_.right - x < 8 || y < plane_.top ||
+            y >= plane_.bottom)
             return {get(x, y), get(x + 1l, y), get(x + 2l, y)};
         const std::uint64_t bit = bit_of(x, y);
         std::uint64_t word;

@@ -94,9 +94,9 @@ class PellumHost {
         });
     }
 
-  private:
-    static constexpr std::uint64_t patience = 5 * 24'000'000; // counter ticks
+    std::uint64_t patience = 5 * 24'000'000; ///< of wait(), in counter ticks
 
+  private:
     std::uint64_t& scratch(unsigned number) { return link_.scratch[4 * number]; }
     bool wait_for_handshake();
     SharedMemory lend_for_good(std::size_t size);

@@ -52,7 +52,8 @@ struct Darkroom {
     }
     double error_at(unsigned x, unsigned y, Light light) const {
         const Ycc seen = at(x, y), wanted = ycc_of(light);
-        return std::max({std::abs(seen[0] - wanted[0]), std::abs(seen[1] - wanted[1]), std::abs(seen[2] - wanted[2])});
+        return std::max({std::abs(seen[0] - wanted[0]), std::abs(seen[1] - wanted[1]),
+                         std::abs(seen[2] - wanted[2])});
     }
     /// The largest, near the corners of the chart's patches.
     double chart_error() const {
@@ -126,12 +127,16 @@ struct Developing : PoweredBoard {
 
 TEST_F(Developing, AGreyFieldIsGreyWhicheverColourComesFirst) {
     in_darkroom({128, 64}, {128, 64}, [](Darkroom& it) {
-        for (const auto first : {FE_FIRST_PIXEL_GR, FE_FIRST_PIXEL_R, FE_FIRST_PIXEL_B, FE_FIRST_PIXEL_GB}) {
-            it.expose(first, [](unsigned, unsigned) { return Light{480, 480, 480}; }); // 304, 544 and 224
+        for (const auto first :
+             {FE_FIRST_PIXEL_GR, FE_FIRST_PIXEL_R, FE_FIRST_PIXEL_B, FE_FIRST_PIXEL_GB}) {
+            it.expose(first, [](unsigned, unsigned) {
+                return Light{480, 480, 480};
+            }); // 304, 544 and 224
             it.develop({.firstPixel = first});
             for (const unsigned place : {0, 31, 63}) {
                 const auto [luma, cb, cr] = it.at(2 * place + 1, place);
-                EXPECT_LE(std::max({std::abs(luma - 181), std::abs(cb - 128), std::abs(cr - 128)}), 2)
+                EXPECT_LE(std::max({std::abs(luma - 181), std::abs(cb - 128), std::abs(cr - 128)}),
+                          2)
                     << first << " at " << place << ": " << luma << " " << cb << " " << cr;
             }
         }
@@ -139,11 +144,16 @@ TEST_F(Developing, AGreyFieldIsGreyWhicheverColourComesFirst) {
 }
 
 /// Debian's ffmpeg makes 16-bit RGB of the same raw pixels.
-std::vector<std::uint16_t> judged(const std::vector<std::uint16_t>& raw, const char* from, const char* to) {
-    const std::string name = std::filesystem::temp_directory_path() / ("raw" + std::to_string(getpid()));
+std::vector<std::uint16_t> judged(const std::vector<std::uint16_t>& raw, const char* from,
+                                  const char* to) {
+    const std::string name =
+        std::filesystem::temp_directory_path() / ("raw" + std::to_string(getpid()));
     std::ofstream(name).write(reinterpret_cast<const char*>(raw.data()), 2 * raw.size());
-    FILE* const output = popen(("ffmpeg -v error -nostdin -f rawvideo -pix_fmt bayer_rggb16le -s " + std::string(from) +
-                                " -i " + name + " -vf format=rgb48le,scale=" + to + " -f rawvideo -").c_str(), "r");
+    FILE* const output = popen(("ffmpeg -v error -nostdin -f rawvideo -pix_fmt bayer_rggb16le -s " +
+                                std::string(from) + " -i " + name +
+                                " -vf format=rgb48le,scale=" + to + " -f rawvideo -")
+                                   .c_str(),
+                               "r");
     std::vector<std::uint16_t> rgb(3 * raw.size());
     rgb.resize(std::fread(rgb.data(), 2, rgb.size(), output));
     pclose(output);
@@ -173,7 +183,9 @@ TEST_F(Developing, ASmoothSceneComesOutAsFfmpegDemosaicsAndScalesIt) {
                 double squares = 0;
                 for (std::size_t n = 0; n < wanted.size(); ++n) {
                     const auto [luma, cb, cr] = it.at(n / 3 % 192, n / 3 / 192);
-                    const Ycc rgb = {luma + 1.402 * (cr - 128), luma - 0.344 * (cb - 128) - 0.714 * (cr - 128), luma + 1.772 * (cb - 128)};
+                    const Ycc rgb = {luma + 1.402 * (cr - 128),
+                                     luma - 0.344 * (cb - 128) - 0.714 * (cr - 128),
+                                     luma + 1.772 * (cb - 128)};
                     squares += std::pow(std::pow(rgb[n % 3] / 255, 2) - wanted[n] / 65535.0, 2);
                 }
                 const double decibels = -10 * std::log10(squares / wanted.size());
@@ -185,7 +197,9 @@ TEST_F(Developing, ASmoothSceneComesOutAsFfmpegDemosaicsAndScalesIt) {
 
 TEST_F(Developing, OnlyAllTapsAverageAPatternThatIsTooFineForTheOutput) {
     in_darkroom({512, 256}, {128, 64}, [&](Darkroom& it) {
-        it.expose(FE_FIRST_PIXEL_R, [](unsigned x, unsigned) { return x % 4 < 2 ? Light{720, 720, 720} : Light{240, 240, 240}; });
+        it.expose(FE_FIRST_PIXEL_R, [](unsigned x, unsigned) {
+            return x % 4 < 2 ? Light{720, 720, 720} : Light{240, 240, 240};
+        });
         board.isp().set_detail(Detail::fine);
         it.develop();
         EXPECT_GT(it.at(60, 30)[0], 195);
@@ -200,7 +214,10 @@ TEST_F(Developing, OnlyAllTapsAverageAPatternThatIsTooFineForTheOutput) {
 constexpr std::int16_t dull[] = {3000, 600, 500, 500, 3000, 600, 600, 500, 3000};
 constexpr std::uint32_t doubled[] = {8192, 8192, 8192};
 
-#define MISTAKE(...) {#__VA_ARGS__, [](Darkroom& room) { [[maybe_unused]] Developer& it = room.developer; __VA_ARGS__; }}
+#define MISTAKE(...)                                                                               \
+    {                                                                                              \
+#__VA_ARGS__, [](Darkroom& room) { [[maybe_unused]] Developer& it = room.developer; __VA_ARGS__; } \
+    }
 // clang-format off
 const struct {
     const char* text;
@@ -240,7 +257,8 @@ const struct {
 TEST_F(Developing, EverySingleMistakeShowsInTheChart) {
     with_chart([&](Darkroom& it) {
         std::vector<std::uint16_t> straight(257);
-        std::ranges::generate(straight, [i = 0u]() mutable { return isp::curves::straight(0, i++); });
+        std::ranges::generate(straight,
+                              [i = 0u]() mutable { return isp::curves::straight(0, i++); });
         for (const auto& [text, make] : mistakes) {
             board.isp().set_detail(Detail::coarse);
             it.developer.noise.GammaMemAccess(NOI_PROC_GAMMA2, straight.data(), 0, 0, 257, true);
@@ -255,7 +273,8 @@ TEST_F(Developing, EverySingleMistakeShowsInTheChart) {
 TEST_F(Developing, SizesThatDisagreeAndMissingTablesAreRefused) {
     using namespace isp;
     const std::pair<Setting, const char*> cases[] = {
-        {raw_scaler::source_size.x.in(raw_scaler::bases[0])(574), "+0xf: it expects 574 x 384 pixels and gets 576 x 384"},
+        {raw_scaler::source_size.x.in(raw_scaler::bases[0])(574),
+         "+0xf: it expects 574 x 384 pixels and gets 576 x 384"},
         {bayer::source_size.y(380), "+0x14: it expects 576 x 380"},
         {demosaic::source_size.x(512), "+0x15: it expects 512 x 384"},
         {isp::noise::source_size.x(288), "+0x16: it expects 288 x 384"},
@@ -264,14 +283,18 @@ TEST_F(Developing, SizesThatDisagreeAndMissingTablesAreRefused) {
         {demosaic::split::bypass(false), "split and not merged"},
         {raw_scaler::defects::static_table_on.in(raw_scaler::bases[0])(3), "a channel that is off"},
         {bayer::shading.bypass(false), "a channel that is off"},
-        {bayer::highlights::bypass(false) | bayer::highlights::grid_on(true), "a channel that is off"},
-        {colour::tone::bypass(false) | colour::tone::local_curves_on(true), "a channel that is off"},
+        {bayer::highlights::bypass(false) | bayer::highlights::grid_on(true),
+         "a channel that is off"},
+        {colour::tone::bypass(false) | colour::tone::local_curves_on(true),
+         "a channel that is off"},
     };
     with_chart([&](Darkroom& it) {
         it.develop();
         for (const auto& [setting, text] : cases)
-            EXPECT_THAT(refusal_after(it, [&](chip::isp::Bank& bank) { set(bank, setting); }), HasSubstr(text));
-        EXPECT_THAT(refusal_after(it, [](chip::isp::Bank&) { CISPBESProcDrvFiske::StopWarpM3(); }), HasSubstr("its core isn't loaded"));
+            EXPECT_THAT(refusal_after(it, [&](chip::isp::Bank& bank) { set(bank, setting); }),
+                        HasSubstr(text));
+        EXPECT_THAT(refusal_after(it, [](chip::isp::Bank&) { CISPBESProcDrvFiske::StopWarpM3(); }),
+                    HasSubstr("its core isn't loaded"));
     });
 }
 
@@ -283,12 +306,14 @@ TEST_F(Developing, RandomBanksAreRefusedOrStayInsideTheirBuffers) {
         it.develop({.scaleEarly = true});
         for (int seed = 0; seed < (wanted != nullptr ? std::atoi(wanted) : 20); ++seed) {
             const std::string text = refusal_after(it, [seed](chip::isp::Bank& bank) {
-                constexpr isp::Range blocks[] = {{0x30004, 0x30288}, {0x384D8, 0x385E0}, {0x3C1E8, 0x3CB9C}, {0x40054, 0x4015C}, {0x4060C, 0x40710},
-                                                 {0x50030, 0x50558}, {0x4C010, 0x4C4F0}, {0x78000, 0x7CD00}};
+                constexpr isp::Range blocks[] = {
+                    {0x30004, 0x30288}, {0x384D8, 0x385E0}, {0x3C1E8, 0x3CB9C}, {0x40054, 0x4015C},
+                    {0x4060C, 0x40710}, {0x50030, 0x50558}, {0x4C010, 0x4C4F0}, {0x78000, 0x7CD00}};
                 std::mt19937 random(seed);
                 for (int count = 0; count < 150; ++count) {
                     const isp::Range block = blocks[random() % std::size(blocks)];
-                    bank.write((block.first + random() % (block.last - block.first)) & ~3u, random() >> random() % 32);
+                    bank.write((block.first + random() % (block.last - block.first)) & ~3u,
+                               random() >> random() % 32);
                 }
             });
             EXPECT_TRUE(text.empty() || text.starts_with("ISP")) << seed << ": " << text;
@@ -300,9 +325,13 @@ TEST_F(Developing, AnEdgeKeepsItsPlaceThroughCropsTwoRawScalersAndBands) {
     in_darkroom({4032, 3024}, {1008, 756}, [&](Darkroom& it) {
         for (unsigned y = 0; y < it.in.height; ++y)
             for (unsigned x = 0; y < 2 && x < it.in.width; ++x)
-                it.in.PutPacked10(x, y, RawChart::raw_of(x < 3000 ? Light{60, 60, 60} : Light{900, 900, 900}, FE_FIRST_PIXEL_R, x, y));
+                it.in.PutPacked10(
+                    x, y,
+                    RawChart::raw_of(x < 3000 ? Light{60, 60, 60} : Light{900, 900, 900},
+                                     FE_FIRST_PIXEL_R, x, y));
         for (unsigned y = 2; y < it.in.height; ++y)
-            std::memcpy(it.in.bytes + y * it.in.stride, it.in.bytes + y % 2 * it.in.stride, it.in.stride);
+            std::memcpy(it.in.bytes + y * it.in.stride, it.in.bytes + y % 2 * it.in.stride,
+                        it.in.stride);
         board.isp().set_detail(Detail::fine);
         constexpr sBTRect middle = {1008, 756, 2016, 1512};
         const std::pair<Recipe, unsigned> cases[] = {{{}, 750},
@@ -352,7 +381,9 @@ TEST_F(Developing, AGridEvensOutDarkCornersAndAHistogramCountsItsRegion) {
         it.develop();
         EXPECT_NEAR(unevenness(), 0.5, 0.02);
         it.develop({}, [&](Darkroom&) {
-            it.load(74, 2 * (width / cell + 1), [&](unsigned x, unsigned y) { return 8192 / falloff(x / 2 * cell, std::min(y / 2 * cell, height)); });
+            it.load(74, 2 * (width / cell + 1), [&](unsigned x, unsigned y) {
+                return 8192 / falloff(x / 2 * cell, std::min(y / 2 * cell, height));
+            });
             CISPLSCDrv& shading = *it.developer.raw.LSCDrvGet();
             shading.Enable(true);
             shading.GridIntervalSet((1ull << 33) / cell, (1ull << 33) / cell);
@@ -374,9 +405,12 @@ TEST_F(Developing, TheToneGridsCellsHaveTheirOwnCurvesAndMatrices) {
             // The second cell doubles the light; the third takes green from red.
             room.load(133, 4 * LTM_CCM_CELL_ENTRIES, [](unsigned x, unsigned) {
                 const unsigned cell = x / LTM_CCM_CELL_ENTRIES, entry = x % LTM_CCM_CELL_ENTRIES;
-                if (entry < LTM_CURVE_ENTRIES) return std::min(entry * (cell == 1 ? 4096 : 2048), 65535u);
+                if (entry < LTM_CURVE_ENTRIES)
+                    return std::min(entry * (cell == 1 ? 4096 : 2048), 65535u);
                 const unsigned coefficient = (entry - LTM_CURVE_ENTRIES) / 3;
-                return coefficient % 4 == 0 ? 4096 : cell == 2 && coefficient == 1 ? 65535 - 4096 : 0u;
+                return coefficient % 4 == 0            ? 4096
+                       : cell == 2 && coefficient == 1 ? 65535 - 4096
+                                                       : 0u;
             });
             CISPCLRProcDrvFiske& colour = room.developer.colour;
             colour.LTMBypass(false);

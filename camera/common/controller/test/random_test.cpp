@@ -91,6 +91,8 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
         return wire::find(id)->is(wire::system) ||
                (id >= CISP_CMD_CH_START && id <= CISP_CMD_CH_BUFFER_POOL_CONFIG_SET);
     };
+    // A still's preparation waits up to 240 frames for a flash, and frames may come at 2 a second.
+    system.host.patience *= 25;
     chip::PreviewStream stream(camera, wide);
     system.board.front_end().set_detail(chip::Detail::none);
     system.board.isp().set_detail(chip::Detail::none);

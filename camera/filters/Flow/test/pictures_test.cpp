@@ -1,10 +1,12 @@
 // Pictures from the pipeline's model, with registers that the test sets.
 
+#include "camera/IspEngine/driver/Fiske/CISPBESProcDrvFiske.h"
 #include "camera/IspEngine/driver/ImageRegisters.h"
 #include "camera/IspEngine/registers/blocks/back_end_scaler.h"
 #include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/demosaic.h"
+#include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/filters/Flow/test/flow_bench.h"
 
@@ -37,14 +39,19 @@ struct FlowPictures : FlowBench {
     static void set_up(FlowChannel& it, std::uint32_t firstPixel) {
         const isp::GainStage level = isp::raw_scaler::black_level,
                              balance = isp::bayer::white_balance;
-        const isp::Scaler& scaler = isp::back_end_scaler::scalers[0];
+        const auto& scaler = isp::back_end_scaler::scalers[0];
         for (std::uint32_t colour = 0; colour < 4; ++colour)
             set(it, {level.first_offset[colour].in(isp::raw_scaler::bases[0])(-4096),
                      level.gain[colour].in(isp::raw_scaler::bases[0])(3805)});
-        set(it,
-            {isp::bayer::source_size(it.width, it.height), isp::demosaic::first_pixel(firstPixel),
-             balance.gain[COLOR_CHANNEL_R](8192), balance.gain[COLOR_CHANNEL_B](12288),
-             scaler.step_x(2 * isp::unit_step), scaler.step_y(2 * isp::unit_step)});
+        CISPBESProcDrvFiske::LoadWarpM3();
+        const std::uint32_t width = it.width, height = it.height;
+        set(it, {isp::raw_scaler::source_size.in(isp::raw_scaler::bases[0])(width, height),
+                 isp::bayer::source_size(width, height), isp::demosaic::source_size(width, height),
+                 isp::noise::source_size(width, height), isp::colour::source_size(width, height),
+                 scaler.source_size(width, height)});
+        set(it, {isp::demosaic::first_pixel(firstPixel), balance.gain[COLOR_CHANNEL_R](8192),
+                 balance.gain[COLOR_CHANNEL_B](12288), scaler.step_x(2 * isp::unit_step),
+                 scaler.step_y(2 * isp::unit_step)});
         it.setup.input.packType = FE_PIXEL_UNPACKED;
         expose(it, firstPixel);
     }
@@ -80,8 +87,10 @@ TEST_F(FlowPictures, BothPartsOfAMultiScaleJobMakeOnePictureAndItsPyramid) {
         for (const std::size_t pin : {0, 21, 22, 23})
             it.Lend(pin, 2, 4);
         set_up(it, FE_FIRST_PIXEL_R);
-        const isp::Scaler& aux = isp::back_end_scaler::scalers[1];
+        const auto& aux = isp::back_end_scaler::scalers[1];
         set(it, {isp::demosaic::split::bypass(false), isp::colour::merge::bypass(false),
+                 isp::noise::source_size(32, 24), isp::colour::source_size(32, 24),
+                 isp::colour::merge::output_size(64, 48), aux.source_size(64, 48),
                  aux.bypass(false), aux.output_size(32, 24), aux.step_x(2 * isp::unit_step),
                  aux.step_y(2 * isp::unit_step)});
         it.setup.dstEn |= FLOW_DST_MS_DOWN | FLOW_DST_MS_UP;

@@ -7,7 +7,8 @@ namespace chip::isp {
 void check_size(std::uint32_t section, Point told, Point delivered) {
     if (told == delivered) return;
     char text[80];
-    std::snprintf(text, sizeof(text), "it expects %d x %d pixels and gets %d x %d", told.x, told.y, delivered.x, delivered.y);
+    std::snprintf(text, sizeof(text), "it expects %d x %d pixels and gets %d x %d", told.x, told.y,
+                  delivered.x, delivered.y);
     refuse("ISP section", section, text);
 }
 
@@ -50,7 +51,8 @@ Curves::Curves(Bank& bank, bool on, int table) {
             points_.push_back(point & 0x1FFFF);
 }
 
-Resampler::Resampler(const Bank& bank, const Scaler& scaler, bool on, Point input_size, Detail detail)
+Resampler::Resampler(const Bank& bank, const Scaler& scaler, bool on, Point input_size,
+                     Detail detail)
     : on_(on && !get(bank, scaler.bypass)), crop_x_(get(bank, scaler.crop_x)),
       crop_y_(get(bank, scaler.crop_y)), step_x_(get(bank, scaler.step_x)),
       step_y_(get(bank, scaler.step_y)), phases_(scaler.phases), input_size_(input_size) {

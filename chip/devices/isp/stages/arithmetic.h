@@ -131,7 +131,8 @@ class Resampler {
         };
         Pixel pixel = source({nearest(x), nearest(y)});
         for (std::size_t n = 0; n < pixel.size(); ++n)
-            pixel[n] = weighted(std::int64_t{pixel[n]} * weights(n, 0, x).sum * weights(n, 1, y).sum);
+            pixel[n] =
+                weighted(std::int64_t{pixel[n]} * weights(n, 0, x).sum * weights(n, 1, y).sum);
         return pixel;
     }
 

@@ -42,8 +42,10 @@ std::int32_t ToneMapping::between_cells(Point at, auto of_cell) const {
     const Plane& plane = grid_->plane();
     const auto cell = [&](std::int64_t column, std::int64_t row) {
         const std::int64_t last = std::max<std::int64_t>(plane.width / cell_entries_ - 1, 0);
-        const std::int64_t first = std::min(column - plane.offset_x / cell_entries_, last) * cell_entries_;
-        return of_cell([&](std::int32_t entry) { return grid_->get(first + entry, row - plane.offset_y); });
+        const std::int64_t first =
+            std::min(column - plane.offset_x / cell_entries_, last) * cell_entries_;
+        return of_cell(
+            [&](std::int32_t entry) { return grid_->get(first + entry, row - plane.offset_y); });
     };
     const auto across = [&](std::int64_t row) {
         return blend(cell(x >> 16, row), cell((x >> 16) + 1, row), x & 0xFFFF);
@@ -65,9 +67,10 @@ Pixel ToneMapping::local_matrices(Point at, Pixel in) const {
         std::int64_t sum = 0;
         for (std::int32_t column = 0; column < 3; ++column)
             sum += std::int64_t{in[column]} * between_cells(at, [&](auto entry) -> std::int32_t {
-                const std::uint16_t bits = entry(LTM_CURVE_ENTRIES + 3 * (3 * row + column) + 1);
-                return bits < 0x8000 ? bits : bits - 0xFFFF;
-            });
+                       const std::uint16_t bits =
+                           entry(LTM_CURVE_ENTRIES + 3 * (3 * row + column) + 1);
+                       return bits < 0x8000 ? bits : bits - 0xFFFF;
+                   });
         out[row] = static_cast<std::int32_t>(std::clamp<std::int64_t>(sum >> 12, -0x10000, 0xFFFF));
     }
     return out;
@@ -147,7 +150,8 @@ BackHalf::BackHalf(const Job& job, const FrontHalf& front)
 }
 
 Point BackHalf::size(const Bank& bank) {
-    return get(bank, get(bank, colour::merge::bypass) ? colour::source_size : colour::merge::output_size);
+    return get(bank,
+               get(bank, colour::merge::bypass) ? colour::source_size : colour::merge::output_size);
 }
 
 // The merge gives back the detail that the split has taken, so the pixel comes from the full

@@ -23,7 +23,8 @@ Point merged_size(const Bank& bank, bool merges) {
     if (!get(bank, raw_scaler::horizontal::bypass.in(raw_scaler::bases[0])))
         size.x = get(bank, raw_scaler::horizontal::output_width.in(raw_scaler::bases[0]));
     if (!merges) return size;
-    const Point left = get(bank, raw_scaler::merge_columns[0]), right = get(bank, raw_scaler::merge_columns[1]);
+    const Point left = get(bank, raw_scaler::merge_columns[0]),
+                right = get(bank, raw_scaler::merge_columns[1]);
     return {left.y - left.x + right.y - right.x, size.y};
 }
 
@@ -36,7 +37,8 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
       black_level(job.bank, raw_scaler::black_level, raw_scaler::bases[unit]), step(unit_step),
       first(0) {
     const std::uint32_t base = raw_scaler::bases[unit];
-    check_size(first_raw_scaler + unit, get(job.bank, raw_scaler::source_size, base), size_of(input.plane()));
+    check_size(first_raw_scaler + unit, get(job.bank, raw_scaler::source_size, base),
+               size_of(input.plane()));
     if (!get(job.bank, raw_scaler::defects::bypass.in(base)) &&
         get(job.bank, raw_scaler::defects::static_table_on.in(base)) == 3)
         job.require(static_defect_channels[unit]);
@@ -47,8 +49,7 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
 }
 
 RawStages::RawStages(const Job& job)
-    : size_(get(job.bank, bayer::source_size)),
-      first_pixel_(get(job.bank, demosaic::first_pixel)),
+    : size_(get(job.bank, bayer::source_size)), first_pixel_(get(job.bank, demosaic::first_pixel)),
       shading_(job.coprocessor, job.bank, bayer::shading, shading_grid_channel),
       white_balance_(job.bank, bayer::white_balance) {
     const Bank& bank = job.bank;
@@ -84,7 +85,8 @@ RawStages::Source RawStages::source_of(Point at) const {
     return source.scaler.input.get(source.at.x, source.at.y);
 }
 
-std::int32_t RawStages::corrected(Point at, const Source& source, std::int32_t value, std::uint32_t colour) const {
+std::int32_t RawStages::corrected(Point at, const Source& source, std::int32_t value,
+                                  std::uint32_t colour) const {
     const auto& [scaler, there] = source;
     value = scaler.linearisation(value + scaler.offset[colour], colour);
     value = scaler.black_level(there, value, colour);
@@ -92,12 +94,15 @@ std::int32_t RawStages::corrected(Point at, const Source& source, std::int32_t v
 }
 
 RawStages::Neighbours RawStages::neighbours(Point at, const Source& source) const {
-    const bool adjacent = source.scaler.step == unit_step && at.x > 0 && at.y > 0 && at.x + 1 < size_.x &&
-                          at.y + 1 < size_.y && at.x != seam_ && at.x + 1 != seam_;
+    const bool adjacent = source.scaler.step == unit_step && at.x > 0 && at.y > 0 &&
+                          at.x + 1 < size_.x && at.y + 1 < size_.y && at.x != seam_ &&
+                          at.x + 1 != seam_;
     Neighbours near;
     for (std::int32_t row = 0; row < 3; ++row)
-        near[row] = adjacent ? source.scaler.input.get_three(source.at.x - 1, source.at.y - 1 + row)
-                             : Triple{sample({at.x - 1, at.y - 1 + row}), sample({at.x, at.y - 1 + row}), sample({at.x + 1, at.y - 1 + row})};
+        near[row] = adjacent
+                        ? source.scaler.input.get_three(source.at.x - 1, source.at.y - 1 + row)
+                        : Triple{sample({at.x - 1, at.y - 1 + row}), sample({at.x, at.y - 1 + row}),
+                                 sample({at.x + 1, at.y - 1 + row})};
     return near;
 }
 
@@ -120,16 +125,20 @@ Pixel RawStages::demosaiced(Point at) const {
         values[green] = (values[own ^ 1] + values[own ^ 2]) / 2;
         values[own ^ 3] = (pair(1, 1) + pair(1, -1)) / 4;
     }
-    const auto of = [&](std::uint32_t colour) { return corrected(at, source, values[colour], colour); };
+    const auto of = [&](std::uint32_t colour) {
+        return corrected(at, source, values[colour], colour);
+    };
     return {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
 }
 
 FrontHalf::FrontHalf(const Job& job, Detail detail)
     : raw_(job), gamma_(job.bank, demosaic::gamma), to_ycc_(job.bank, demosaic::to_ycc),
-      scaler_(job.bank, demosaic::scaler, scales(job.bank), get(job.bank, demosaic::source_size), detail),
+      scaler_(job.bank, demosaic::scaler, scales(job.bank), get(job.bank, demosaic::source_size),
+              detail),
       size_(get(job.bank, scales(job.bank) ? demosaic::scaler.output_size : demosaic::source_size)),
       split_(!get(job.bank, demosaic::split::bypass)) {
-    check_size(demosaic::section.id, get(job.bank, demosaic::source_size), get(job.bank, bayer::source_size));
+    check_size(demosaic::section.id, get(job.bank, demosaic::source_size),
+               get(job.bank, bayer::source_size));
 }
 
 [[gnu::flatten]] Pixel FrontHalf::operator()(Point at) const {

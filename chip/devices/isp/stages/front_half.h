@@ -13,7 +13,9 @@ class RawStages {
     explicit RawStages(const Job& job);
 
     /// A pixel in its own colour.
-    std::int32_t operator()(Point at) const { return corrected(at, source_of(at), sample(at), colour_at(at)); }
+    std::int32_t operator()(Point at) const {
+        return corrected(at, source_of(at), sample(at), colour_at(at));
+    }
     /// In all three, from its neighbours.
     Pixel demosaiced(Point at) const;
 
@@ -37,7 +39,8 @@ class RawStages {
     std::int32_t sample(Point at) const;
     using Neighbours = std::array<Triple, 3>; ///< rows, with the pixel in the middle
     Neighbours neighbours(Point at, const Source& source) const;
-    std::int32_t corrected(Point at, const Source& source, std::int32_t value, std::uint32_t colour) const;
+    std::int32_t corrected(Point at, const Source& source, std::int32_t value,
+                           std::uint32_t colour) const;
 
     std::vector<Scaler> scalers_;
     std::int32_t seam_ = INT32_MAX; ///< the first column that is the second scaler's

@@ -54,7 +54,8 @@ class PlanePainter {
         if (first >= end) return;
         // The last cell goes on to the row's end.
         for (std::uint32_t index = 0, x = 0; x < row_.size(); ++index) {
-            const std::size_t stop = index + 1 < cells.size() ? first_sample((index + 1) * cell) : row_.size();
+            const std::size_t stop =
+                index + 1 < cells.size() ? first_sample((index + 1) * cell) : row_.size();
             x = spread(cells[index], x, std::min(stop, row_.size()));
         }
         writer_.put_row(first, row_);
@@ -65,13 +66,17 @@ class PlanePainter {
   private:
     /// The first that belongs to this pixel or to one behind it.
     std::size_t first_sample(std::uint32_t pixel) const {
-        return is_chroma_ ? (pixel + shift_.x) >> shift_.x << 1 : pixel << is_interleaved(writer_.plane());
+        return is_chroma_ ? (pixel + shift_.x) >> shift_.x << 1
+                          : pixel << is_interleaved(writer_.plane());
     }
     std::uint32_t spread(Pixel pixel, std::uint32_t x, std::size_t end) {
         using Samples = std::array<std::uint16_t, 4>;
         const Plane& plane = writer_.plane();
-        const std::uint16_t luma = rounded(pixel[0], plane), cb = rounded(pixel[1], plane), cr = rounded(pixel[2], plane);
-        const Samples samples = is_chroma_ ? Samples{cb, cr, cb, cr} : is_interleaved(plane) ? Samples{luma, cb, luma, cr} : Samples{luma, luma, luma, luma};
+        const std::uint16_t luma = rounded(pixel[0], plane), cb = rounded(pixel[1], plane),
+                            cr = rounded(pixel[2], plane);
+        const Samples samples = is_chroma_              ? Samples{cb, cr, cb, cr}
+                                : is_interleaved(plane) ? Samples{luma, cb, luma, cr}
+                                                        : Samples{luma, luma, luma, luma};
         for (; x < end && x % 4 != 0; ++x)
             row_[x] = samples[x % 4];
         for (; x + 4 <= end; x += 4)

@@ -101,7 +101,8 @@ Picture Pipeline::scaled(const Job& job, std::size_t scaler) const {
     if (const std::optional<Picture> it = scaler == 0 ? warped(job, input) : std::nullopt)
         return *it;
     const Point size = get(job.bank, registers.source_size);
-    if (job.sections[colour_block]) check_size(main_scaler + scaler, size, BackHalf::size(job.bank));
+    if (job.sections[colour_block])
+        check_size(main_scaler + scaler, size, BackHalf::size(job.bank));
     return [input, resampler = Resampler(job.bank, registers, true, size, detail)](Point at) {
         return resampler(at, input);
     };

@@ -32,8 +32,7 @@ struct Sample {
 
 class Lattice {
   public:
-    Lattice(const Job& job, const BackHalf& picture)
-        : size_(get(job.bank, colour::source_size)) {
+    Lattice(const Job& job, const BackHalf& picture) : size_(get(job.bank, colour::source_size)) {
         Triple largest = {};
         get_row(job.bank, colour::tone::maximum_weights, largest.data(), 3);
         const std::uint32_t shift = get(job.bank, colour::tone::luma_shift);
@@ -83,7 +82,8 @@ class Lattice {
         for (Count& bin : bins) {
             seen += bin;
             const std::int64_t before = std::exchange(counted, seen * pixels / points);
-            bin = Count(std::min<std::int64_t>(counted - before, std::numeric_limits<Count>::max()));
+            bin =
+                Count(std::min<std::int64_t>(counted - before, std::numeric_limits<Count>::max()));
         }
     }
 
