@@ -39,7 +39,7 @@ constexpr HPMicsManager::RouteInfo microphone_route{.routeIndex = regs::dunvo::m
                                                     .rxFifoId = 0,
                                                     .rxChannels = 5,
                                                     .rxFifoCfg = {.mode = 2, .index = 0},
-                                                    .interrupt = zeph::board::line(0x35),
+                                                    .interrupt = regs::misc::fifo_interrupt_line,
                                                     .dmaChannel = &gDev_ZEPH_AUDIO_DUNVO_DMA0_wrap};
 
 // Placeholders: one frame generator, and the microphones in their order.
@@ -99,19 +99,16 @@ struct Graph {
     VemraZEPHAudioFirmwareAsset dunvoFirmwareAsset{assetTable, firmware_storage};
     DunvoManagerDeviceK3319 dunvo{
         dunvoTable, {&mClientVector}, dunvoFirmwareAsset, wrapper, &wrapper_config};
-    PDM pdm0{node::high_performance_pdm,
-             pdmTables[0],
-             {&mClientVector},
-             {high_performance_pins, true, clock_source::crystal, 2'400'000},
-             high_performance_clocks};
+    PDM pdm0{
+        node::high_performance_pdm, pdmTables[0],
+        {&mClientVector},           {high_performance_pins, true, clock_source::crystal, 2'400'000},
+        high_performance_clocks,    0};
     HPMicsManager sHPMicsManager{managerTable, microphone_route, dunvo, pdm0, KOR_dev_dsp_shim};
 
     LPAudioInputChain sLPAudioInputChain{*this, lowPowerChainTable, sLPAudioInputChainNodeSet};
-    PDM pdm1{node::low_power_pdm,
-             pdmTables[1],
-             {&mClientVector, &sLPAudioInputChain, toInput},
-             {low_power_pins, false},
-             low_power_clocks};
+    PDM pdm1{
+        node::low_power_pdm,     pdmTables[1],     {&mClientVector, &sLPAudioInputChain, toInput},
+        {low_power_pins, false}, low_power_clocks, 1};
     VemraZEPHAudioTimerEventIO lpai{
         node::input,
         inputTable,
@@ -128,10 +125,16 @@ struct Graph {
 };
 
 void Graph::link() {
-    for (VemraZEPHAudioNodeBase* const node : std::initializer_list<VemraZEPHAudioNodeBase*>{
-             &sLPAudioInputChain, &sHPMicsManager, &pdm1, &lpai, &mbx0, &dunvo, &dunvoFirmwareAsset,
-             &kesh, &rms, &pdm0})
-        AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(node)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&sLPAudioInputChain)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&sHPMicsManager)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&pdm1)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&lpai)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&mbx0)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&dunvo)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&dunvoFirmwareAsset)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&kesh)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&rms)));
+    AUDIO_PANIC_IF(!(sGlobalNodeList.AddNode(&pdm0)));
     AUDIO_PANIC_IF(!(mClientVector.AddNode(&sLPAudioInputChain)));
     AUDIO_PANIC_IF(!(mClientVector.AddNode(&sHPMicsManager)));
     std::ranges::copy(std::array<Node*, 4>{&lpai, &pdm1, &mbx0, &kesh}, sLPAudioInputChainNodeSet);
@@ -152,6 +155,15 @@ std::uint32_t places_of(std::uint32_t wanted, std::uint32_t active) {
     return places;
 }
 
+/// Other services take samples of 16 bits: the bytes of a frame that are the top two of those at
+/// the places.
+std::uint32_t top_bytes(std::uint32_t places, std::uint32_t sampleSize) {
+    std::uint32_t bytes = 0;
+    for (; places != 0; places &= places - 1)
+        bytes |= 0b11 << ((std::countr_zero(places) + 1) * sampleSize - 2);
+    return bytes;
+}
+
 OSPRYResult LPAudioInputChain::setChannelControl(const ZEPHChannelControl& wanted) {
     using namespace AudioNodeProperties;
     const std::uint32_t active = wanted.availableChannels & wanted.enabledChannels;
@@ -162,11 +174,21 @@ OSPRYResult LPAudioInputChain::setChannelControl(const ZEPHChannelControl& wante
     Answer room = std::as_writable_bytes(std::span(&streamDescription, 1));
     AUDIO_TRY(graph_.pdm1.getProperty(kDownstreamFormatProperty, room));
     streamDescription.channels = std::popcount(active);
-    for (Graph::Node* const node : std::array<Graph::Node*, 5>{
-             &graph_.pdm1, &graph_.lpai, &graph_.mbx0, &graph_.kesh, &graph_.rms}) {
-        AUDIO_TRY(node->setProperty(kUpstreamFormatProperty, OSPRY_bytes_of(streamDescription)));
-        AUDIO_TRY(node->setProperty(kDownstreamFormatProperty, OSPRY_bytes_of(streamDescription)));
-    }
+    const OSPRYBytes description = OSPRY_bytes_of(streamDescription);
+#define SET_FORMAT(node, id)                                                                       \
+    AUDIO_TRY_AS(#node ".setProperty(AudioNodeProperties::" #id                                    \
+                       ", &streamDescription, streamDescriptionSize)",                             \
+                 graph_.node.setProperty(id, description))
+#define SET_FORMATS(node)                                                                          \
+    SET_FORMAT(node, kUpstreamFormatProperty);                                                     \
+    SET_FORMAT(node, kDownstreamFormatProperty)
+    SET_FORMATS(pdm1);
+    SET_FORMATS(lpai);
+    SET_FORMATS(mbx0);
+    SET_FORMATS(kesh);
+    SET_FORMATS(rms);
+#undef SET_FORMATS
+#undef SET_FORMAT
 
     const std::uint32_t frameSize = streamDescription.frameSize();
     const std::uint32_t sampleSize = streamDescription.bytesPerSample;
@@ -175,9 +197,11 @@ OSPRYResult LPAudioInputChain::setChannelControl(const ZEPHChannelControl& wante
     VemraZEPHAudioChannelExtractor extractor;
     AUDIO_TRY(extractor.init(frameSize, sampleSize * std::popcount(history), history, sampleSize));
     graph_.mbx0.setHistoryExtractor(extractor);
-    AUDIO_TRY(
+    AUDIO_TRY_AS(
+        "lpai.setProperty(IOHandlerProperties::kSupportsHistoricalData, supportsHistoricalData)",
         graph_.lpai.setPropertyValue(IOHandlerProperties::kSupportsHistoricalData, history != 0));
-    AUDIO_TRY(extractor.init(frameSize, 2 * std::popcount(callback), callback));
+    AUDIO_TRY(
+        extractor.init(frameSize, 2 * std::popcount(callback), top_bytes(callback, sampleSize), 1));
     graph_.kesh.setExtractor(extractor);
     return OSPRY_OK;
 }
@@ -190,8 +214,10 @@ OSPRYResult Platform::init(const VemraZEPHAudioNodeVector*& nodes,
     static Graph graph;
     graph.link();
     AUDIO_TRY(graph.sLPAudioInputChain.setChannelControl({}));
-    AUDIO_TRY(graph.dunvoFirmwareAsset.setProperty(FirmwareAssetProperties::kFirmware,
-                                                   v976aon_default_firmware()));
+    AUDIO_TRY_AS("dunvoFirmwareAsset.setProperty(FirmwareAssetProperties::kFirmware, "
+                 "v976aon_default_firmware, v976aon_default_firmware_szBytes)",
+                 graph.dunvoFirmwareAsset.setProperty(FirmwareAssetProperties::kFirmware,
+                                                      v976aon_default_firmware()));
     nodes = &graph.sGlobalNodeList;
     clients = &graph.mClientVector;
     AUDIO_TRY(device_init());

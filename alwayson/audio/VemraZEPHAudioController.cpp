@@ -5,6 +5,7 @@
 #include "alwayson/audio/Platform.h"
 #include "alwayson/audio/check.h"
 #include "alwayson/audio/data_callback.h"
+#include "alwayson/audio/graph/VemraZEPHAudioChain.h"
 #include "alwayson/kernel/patches.h"
 #include "alwayson/services.h"
 
@@ -53,6 +54,10 @@ OSPRYResult VemraZEPHAudioController::setUp(RunLoop*) {
 }
 
 void VemraZEPHAudioController::systemReady() {
+    for (Node* const manager : *mClientManagers)
+        if (auto& chain = static_cast<VemraZEPHAudioChain&>(*manager);
+            chain.wantsSystemReady() && chain.getState() != kZombie)
+            chain.systemReady();
     walk("Cntl() node '%c%c%c%c' failed to ready, status: 0x%x",
          [this](Node& node) { return node.ready(mWorkLoop); });
     AUDIO_LOG("zeph-audio v13.2 (built %s %s, debug 0x%x) ready!!", __DATE__, __TIME__, debug_);

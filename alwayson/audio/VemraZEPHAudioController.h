@@ -46,7 +46,8 @@ class VemraZEPHAudioController final : public AudioProvider {
     OSPRYResult onNode(Code identifier, Action action) const;
     OSPRYResult _processOSPRYCommand(OSPRYRequest& request);
     OSPRYResult _processCommandSignalTolsa(OSPRYRequest& request);
-    OSPRYResult _processClientRequest(OSPRYRequest& request, std::uint32_t property);
+    OSPRYResult _processCommandClientPowerRequest(OSPRYRequest& request);
+    OSPRYResult _processCommandClientPlayHapticRequest(OSPRYRequest& request);
     // Their requests' data are the payloads.
     OSPRYResult _commandPing(OSPRYRequest&) { return OSPRY_OK; }
     OSPRYResult _commandGetDeviceId(OSPRYRequest& request);

@@ -31,21 +31,27 @@ struct AudioCheckFormats {
 /// Passes a failure on.
 #define AUDIO_TRY(call) AUDIO_CHECK(expression, #call, call, checked != 0, checked)
 /// Logs the kernel's status, and answers the given one.
-#define AUDIO_TRY_KOR(call, status)                                                                \
+#define AUDIO_TRY_KOR(call, status) AUDIO_TRY_KOR_AS(#call, call, status)
+
+// The same with the text spelt out, where the log's established wording isn't that of the code.
+#define AUDIO_REQUIRE_AS(text, what, status)                                                       \
+    AUDIO_CHECK(condition, text, bool(what), !checked, status)
+#define AUDIO_TRY_AS(text, call) AUDIO_CHECK(expression, text, call, checked != 0, checked)
+#define AUDIO_TRY_KOR_AS(text, call, status)                                                       \
     do {                                                                                           \
         if (const kor_status failure = (call)) [[unlikely]]                                        \
-            return AUDIO_LOG_FAILURE(kernel, #call, failure), status;                              \
+            return AUDIO_LOG_FAILURE(kernel, text, failure), status;                               \
     } while (false)
+
 /// The status, once it has been logged.
 #define AUDIO_FAILURE(status) (AUDIO_LOG(check_formats.plain, status, __func__, __LINE__), status)
 
 /// The form that the hub's other services use, at the level of an error.
+#define AUDIO_LOG_ASSERTION(text)                                                                  \
+    OSPRY_log(OSPRY_level::error, __FILE_NAME__, __LINE__, "AssertMacros: (%s) %s", text, "")
 #define AUDIO_ASSERT_ARGUMENT(what)                                                                \
     do {                                                                                           \
-        if (what) break;                                                                           \
-        OSPRY_log(OSPRY_level::error, __FILE_NAME__, __LINE__, "AssertMacros: (%s) %s", #what,     \
-                  "");                                                                             \
-        return OSPRY_ERR_BAD_ARGUMENT;                                                             \
+        if (!(what)) return AUDIO_LOG_ASSERTION(#what), OSPRY_ERR_BAD_ARGUMENT;                    \
     } while (false)
 
 /// For what is fixed when the firmware is built.

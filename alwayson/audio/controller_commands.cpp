@@ -36,11 +36,16 @@ OSPRYResult set_channel_control(VemraZEPHAudioChain* chain, OSPRYBytes data) {
     return chain->setChannelControl(value_of<ZEPHChannelControl>(data));
 }
 
+OSPRYResult short_attach_packet() {
+    AUDIO_LOG_FAILURE(condition, "request.data.size() >= sizeof(AttachDeviceInputPacket)",
+                      OSPRY_ERR_BAD_ARGUMENT);
+    return OSPRY_ERR_BAD_ARGUMENT;
+}
+
 /// A node without power declines quietly.
-OSPRYResult logged_access(const char* name, Code node, OSPRYBytes address, OSPRYResult status) {
+OSPRYResult logged_access(const char* format, Code node, OSPRYBytes address, OSPRYResult status) {
     if (status != OSPRY_OK && status != OSPRY_ERR_NO_POWER)
-        AUDIO_LOG("Cntl::%s('%c%c%c%c', %zu, %p, ...) failed, status 0x%x", name, AUDIO_CHARS(node),
-                  address.size(), address.data(), status);
+        AUDIO_LOG(format, AUDIO_CHARS(node), address.size(), address.data(), status);
     return status;
 }
 
@@ -84,19 +89,21 @@ OSPRYResult VemraZEPHAudioController::setDeviceProperty(Code node, std::uint32_t
 OSPRYResult VemraZEPHAudioController::readRegister(Code node, OSPRYBytes address,
                                                    std::span<std::byte> data) {
     const std::size_t inAddressSize = address.size(), inDataSize = data.size();
-    AUDIO_REQUIRE(!(inAddressSize == 0) && !(inDataSize == 0), OSPRY_ERR_BAD_ARGUMENT);
-    return logged_access(__func__, node, address, onNode(node, [&](Node& found) {
-                             return found.readRegister(address, data);
-                         }));
+    AUDIO_REQUIRE(!(inAddressSize == 0), OSPRY_ERR_BAD_ARGUMENT);
+    AUDIO_REQUIRE(!(inDataSize == 0), OSPRY_ERR_BAD_ARGUMENT);
+    return logged_access(
+        "Cntl::readRegister('%c%c%c%c', %zu, %p, ...) failed, status 0x%x", node, address,
+        onNode(node, [&](Node& found) { return found.readRegister(address, data); }));
 }
 
 OSPRYResult VemraZEPHAudioController::writeRegister(Code node, OSPRYBytes address,
                                                     OSPRYBytes data) {
     const std::size_t inAddressSize = address.size(), inDataSize = data.size();
-    AUDIO_REQUIRE(!(inAddressSize == 0) && !(inDataSize == 0), OSPRY_ERR_BAD_ARGUMENT);
-    return logged_access(__func__, node, address, onNode(node, [&](Node& found) {
-                             return found.writeRegister(address, data);
-                         }));
+    AUDIO_REQUIRE(!(inAddressSize == 0), OSPRY_ERR_BAD_ARGUMENT);
+    AUDIO_REQUIRE(!(inDataSize == 0), OSPRY_ERR_BAD_ARGUMENT);
+    return logged_access(
+        "Cntl::writeRegister('%c%c%c%c', %zu, %p, ...) failed, status 0x%x", node, address,
+        onNode(node, [&](Node& found) { return found.writeRegister(address, data); }));
 }
 
 // --- commands ---------------------------------------------------------------------------------
@@ -106,10 +113,8 @@ OSPRYResult VemraZEPHAudioController::processCommand(std::uint32_t code, OSPRYRe
     if (code == command::signal_tolsa) return _processCommandSignalTolsa(request);
     if (code > command::signal_tolsa && code <= command::last_unsupported)
         return OSPRY_ERR_UNSUPPORTED;
-    if (code == command::power_request)
-        return _processClientRequest(request, ChainProperties::kRequest);
-    if (code == command::haptic_request)
-        return _processClientRequest(request, ChainProperties::kHapticRequest);
+    if (code == command::power_request) return _processCommandClientPowerRequest(request);
+    if (code == command::haptic_request) return _processCommandClientPlayHapticRequest(request);
     AUDIO_LOG("unknown command code: 0x%x\n", code);
     return OSPRYService::processCommand(code, request);
 }
@@ -121,11 +126,15 @@ OSPRYResult VemraZEPHAudioController::_processCommandSignalTolsa(OSPRYRequest& r
     return OSPRY_ERR_UNSUPPORTED;
 }
 
-/// A ClientPowerRequest or a ClientPlayHapticRequest. Both begin with their target.
-OSPRYResult VemraZEPHAudioController::_processClientRequest(OSPRYRequest& request,
-                                                            std::uint32_t property) {
+OSPRYResult VemraZEPHAudioController::_processCommandClientPowerRequest(OSPRYRequest& request) {
     AUDIO_REQUIRE(request.data.size() >= sizeof(ClientPowerRequest), OSPRY_ERR_BAD_ARGUMENT);
-    return setDeviceProperty(request.word(), property, request.data);
+    return setDeviceProperty(request.word(), ChainProperties::kRequest, request.data);
+}
+
+OSPRYResult
+VemraZEPHAudioController::_processCommandClientPlayHapticRequest(OSPRYRequest& request) {
+    AUDIO_REQUIRE(request.data.size() >= sizeof(ClientPlayHapticRequest), OSPRY_ERR_BAD_ARGUMENT);
+    return setDeviceProperty(request.word(), ChainProperties::kHapticRequest, request.data);
 }
 
 OSPRYResult VemraZEPHAudioController::_processOSPRYCommand(OSPRYRequest& request) {
@@ -139,7 +148,8 @@ OSPRYResult VemraZEPHAudioController::_processOSPRYCommand(OSPRYRequest& request
         &Self::_commandRegisterAccess,
         &Self::_commandDebug};
     const std::size_t inBufferSize = request.data.size();
-    AUDIO_REQUIRE(!(sizeof(SubPacket) > inBufferSize), OSPRY_ERR_BAD_ARGUMENT);
+    AUDIO_REQUIRE_AS("!(sizeof(struct SubPacket) > inBufferSize)",
+                     inBufferSize >= sizeof(SubPacket), OSPRY_ERR_BAD_ARGUMENT);
     const auto header = request.read<SubPacket>();
     const std::uint32_t index = header.kind - ControllerCommand::ping;
     if (index >= std::size(handlers))
@@ -151,7 +161,9 @@ OSPRYResult VemraZEPHAudioController::_processOSPRYCommand(OSPRYRequest& request
 }
 
 OSPRYResult VemraZEPHAudioController::_commandGetDeviceId(OSPRYRequest& request) {
-    AUDIO_REQUIRE(request.hasWord(0) && request.reply.size() >= sizeof(Code),
+    AUDIO_REQUIRE(request.data.size() >= sizeof(ControllerCommand::GetDeviceIdInputPacket),
+                  OSPRY_ERR_BAD_ARGUMENT);
+    AUDIO_REQUIRE(request.reply.size() >= sizeof(ControllerCommand::GetDeviceIdOutputPacket),
                   OSPRY_ERR_BAD_ARGUMENT);
     const std::uint32_t index = request.word();
     Code identifier = ~0u;
@@ -172,7 +184,7 @@ OSPRYResult VemraZEPHAudioController::_commandDeviceAttach(OSPRYRequest& request
         AUDIO_REQUIRE(!node.isAttached(), OSPRY_ERR_BUSY);
         return node.attach(packet.client);
     };
-    const OSPRYResult status = isWhole ? onNode(packet.node, attach) : OSPRY_ERR_BAD_ARGUMENT;
+    const OSPRYResult status = isWhole ? onNode(packet.node, attach) : short_attach_packet();
     if (status != OSPRY_OK)
         AUDIO_LOG("Failed to attach node '%c%c%c%c'", AUDIO_CHARS(isWhole ? packet.node : 0));
     return status;
@@ -182,17 +194,20 @@ OSPRYResult VemraZEPHAudioController::_commandDeviceDetach(OSPRYRequest& request
     const bool isWhole = request.hasWord(1);
     const auto packet = request.read<ControllerCommand::AttachDeviceInputPacket>();
     const auto detach = [&](Node& node) { return node.detach(packet.client); };
-    const OSPRYResult status = isWhole ? onNode(packet.node, detach) : OSPRY_ERR_BAD_ARGUMENT;
+    const OSPRYResult status = isWhole ? onNode(packet.node, detach) : short_attach_packet();
     if (status != OSPRY_OK)
         AUDIO_LOG("Failed to detach node '%c%c%c%c'", AUDIO_CHARS(isWhole ? packet.node : ~0u));
     return status;
 }
 
 OSPRYResult VemraZEPHAudioController::_commandDeviceGetProperty(OSPRYRequest& request) {
-    const auto packet = request.read<ControllerCommand::DevicePropertyInputPacket>();
-    AUDIO_REQUIRE(request.data.size() >= sizeof packet && request.reply.size() >= sizeof(uint32_t),
+    using namespace ControllerCommand;
+    AUDIO_REQUIRE(request.data.size() >= sizeof(GetDevicePropertyInputPacket),
                   OSPRY_ERR_BAD_ARGUMENT);
-    Answer out = request.reply.subspan(sizeof(uint32_t));
+    AUDIO_REQUIRE(request.reply.size() >= sizeof(GetDevicePropertyOutputSubPacket),
+                  OSPRY_ERR_BAD_ARGUMENT);
+    const auto packet = request.read<GetDevicePropertyInputPacket>();
+    Answer out = request.reply.subspan(sizeof(GetDevicePropertyOutputSubPacket));
     if (const OSPRYResult status = getDeviceProperty(packet.node, packet.property, out))
         return status;
     request.answerWord(out.size());
@@ -201,8 +216,10 @@ OSPRYResult VemraZEPHAudioController::_commandDeviceGetProperty(OSPRYRequest& re
 }
 
 OSPRYResult VemraZEPHAudioController::_commandDeviceSetProperty(OSPRYRequest& request) {
-    const auto packet = request.read<ControllerCommand::DevicePropertyInputPacket>();
-    AUDIO_REQUIRE(request.data.size() >= sizeof packet + packet.length, OSPRY_ERR_BAD_ARGUMENT);
+    using namespace ControllerCommand;
+    const auto packet = request.read<SetDevicePropertyInputSubPacket>();
+    AUDIO_REQUIRE(request.data.size() >= sizeof(SetDevicePropertyInputSubPacket) + packet.length,
+                  OSPRY_ERR_BAD_ARGUMENT);
     return setDeviceProperty(packet.node, packet.property,
                              request.data.subspan(sizeof packet, packet.length));
 }

@@ -112,6 +112,7 @@ constexpr std::uint32_t fifo_status(std::uint32_t n) { return 0x238 + 4 * n; }
 constexpr std::uint32_t fifo_interrupts(std::uint32_t n) { return 0x26c + 4 * n; }
 /// The channels less 1 in six bits, and above them the enable.
 constexpr std::uint32_t fifo_control(std::uint32_t n) { return 0x348 + 4 * n; }
+inline constexpr std::uint32_t fifo_interrupt_line = 0x10035;
 inline constexpr std::uint32_t fifo_channels = 0x3f, fifo_enable = 0x40;
 } // namespace misc
 

@@ -160,6 +160,11 @@ struct ClientPowerRequest {
 };
 static_assert(sizeof(ClientPowerRequest) == 48 && offsetof(ClientPowerRequest, completion) == 32);
 
+struct ClientPlayHapticRequest {
+    Code target = 0;
+    std::uint32_t unused[11] = {};
+};
+
 struct PDMLowPowerConfig {
     static constexpr std::size_t decimators = 4, most_coefficients = 120, most_settle_times = 14;
     /// The properties from kFirstDecimatorRecord on are four views of the last 80 bytes.
@@ -234,11 +239,25 @@ enum Kind : std::uint32_t {
     register_access,
     debug,
 };
+struct GetDeviceIdInputPacket {
+    std::uint32_t index;
+};
+struct GetDeviceIdOutputPacket {
+    Code node; ///< all ones when the index is beyond the list
+};
+/// Also for a detach.
 struct AttachDeviceInputPacket {
     Code node, client;
 };
-/// In a set, the data follow. A get is answered with their length and them.
-struct DevicePropertyInputPacket {
+struct GetDevicePropertyInputPacket {
+    Code node;
+    std::uint32_t property, unused;
+};
+// The data follow these two.
+struct GetDevicePropertyOutputSubPacket {
+    std::uint32_t length;
+};
+struct SetDevicePropertyInputSubPacket {
     Code node;
     std::uint32_t property, length;
 };

@@ -9,12 +9,10 @@ using ClockedDevice = VemraZEPHAudioDunvoPDM2Device;
 namespace clocks = regs::clocks;
 
 /// A refusal is only logged.
-void set_domain(std::uint32_t pmgrDevice, bool on) {
+void set_domain(std::uint32_t pmgrDevice, bool on, const char* text) {
     if (const kor_status status =
             KOR_pmgr_set_ps(KOR_DEV_PMGR, pmgrDevice, on ? dev_pmgr::on : dev_pmgr::off))
-        AUDIO_LOG_FAILURE(condition,
-                          "KOR_ST_OK == KOR_pmgr_set_ps(KOR_DEV_PMGR, pmgrDevice, deviceState)",
-                          status);
+        AUDIO_LOG_FAILURE(condition, text, status);
 }
 } // namespace
 
@@ -24,6 +22,7 @@ OSPRYResult ClockedDevice::init(AudioProvider* inProvider, RunLoop* inRunLoop) {
     const std::size_t mUpsteamDeviceCount = upstream().size();
     AUDIO_REQUIRE(!(mDownsteamDeviceCount > 0 && mUpsteamDeviceCount > 0), miswired);
     AUDIO_REQUIRE(!(mDownsteamDeviceCount > 1 || mUpsteamDeviceCount > 1), miswired);
+    AUDIO_REQUIRE(!(mPDMIndex > 1), miswired);
     return super::init(inProvider, inRunLoop);
 }
 
@@ -36,7 +35,9 @@ OSPRYResult ClockedDevice::_performStateChange(Transition inTy, bool& outPending
 // --- the controller ---------------------------------------------------------------------------
 
 OSPRYResult ClockedDevice::_configurePDMC(bool on) {
-    set_domain(ZEPH_PMGR_DEVICE_PDMC_LPD, on);
+    set_domain(ZEPH_PMGR_DEVICE_PDMC_LPD, on,
+               "KOR_ST_OK == KOR_pmgr_set_ps(KOR_DEV_PMGR, "
+               "(KOR_pmgr_device)ZEPH_PMGR_DEVICE_PDMC_LPD, deviceState)");
     return OSPRY_OK;
 }
 
@@ -55,20 +56,28 @@ OSPRYResult ClockedDevice::_configurePowerup() {
 
 // --- the clock --------------------------------------------------------------------------------
 
-OSPRYResult ClockedDevice::_startClock(std::uint32_t input, std::uint32_t inClockFrequency) {
+OSPRYResult ClockedDevice::_startClock(std::uint32_t input, std::uint32_t reference,
+                                       std::uint32_t inClockFrequency) {
     AUDIO_REQUIRE(inClockFrequency != 0, OSPRY_ERR_BAD_ARGUMENT);
     const std::uint32_t divisor =
-        2.0f * clocks::reference_hertz / static_cast<float>(inClockFrequency) + 0.5f;
+        2.0f * static_cast<float>(reference) / static_cast<float>(inClockFrequency) + 0.5f;
     AUDIO_REQUIRE(divisor >= 1 && divisor <= clocks::divisor, OSPRY_ERR_BAD_ARGUMENT);
     return _follow({true, input, divisor});
 }
 
 OSPRYResult ClockedDevice::_follow(const ClockPlan& plan) {
     const DunvoPDM2DeviceClkConfig& config = mDunvoPDM2DeviceClkConfig;
-    AUDIO_REQUIRE(config.DunvoPDM2DeviceSrcClkSel <= config.kDunvoPDM2DeviceSrcClkPDM1 &&
-                      config.DunvoPDM2DeviceRefClkSel <= config.kDunvoPDM2DeviceRefClk1 &&
-                      config.finalClocks != 0,
-                  OSPRY_ERR_BAD_ARGUMENT);
+#define REQUIRE_SELECTOR(field, first, second)                                                     \
+    AUDIO_REQUIRE_AS("!(((mDunvoPDM2DeviceClkConfig." #field " != " #first                         \
+                     ") && (mDunvoPDM2DeviceClkConfig." #field " != " #second ")))",               \
+                     config.field == config.first || config.field == config.second,                \
+                     OSPRY_ERR_BAD_ARGUMENT)
+    REQUIRE_SELECTOR(DunvoPDM2DeviceSrcClkSel, kDunvoPDM2DeviceSrcClkPDM0,
+                     kDunvoPDM2DeviceSrcClkPDM1);
+    REQUIRE_SELECTOR(DunvoPDM2DeviceRefClkSel, kDunvoPDM2DeviceRefClk0, kDunvoPDM2DeviceRefClk1);
+#undef REQUIRE_SELECTOR
+    AUDIO_REQUIRE(config.finalClocks != 0, OSPRY_ERR_BAD_ARGUMENT);
+
     static constexpr void (Self::*links[])(const ClockPlan&)
         const = {&Self::_configurePDMRefPower,   &Self::_configurePDMRefClock,
                  &Self::_configurePDMInputClock, &Self::_configurePDMClockDiv,
@@ -96,7 +105,7 @@ std::uint32_t ClockedDevice::_dividerSelect() const {
 
 void ClockedDevice::_configurePDMRefPower(const ClockPlan& plan) const {
     set_domain(ZEPH_PMGR_DEVICE_PDM_REF0 + mDunvoPDM2DeviceClkConfig.DunvoPDM2DeviceRefClkSel,
-               plan.on);
+               plan.on, "KOR_ST_OK == KOR_pmgr_set_ps(KOR_DEV_PMGR, pmgrDevice, deviceState)");
 }
 
 void ClockedDevice::_configurePDMRefClock(const ClockPlan& plan) const {
@@ -145,7 +154,8 @@ OSPRYResult Slabo8DunvoPDM2Device::_setProperty(std::uint32_t inProperty,
     if (inProperty >= AudioNodeProperties::kPreWarmed &&
         inProperty <= AudioNodeProperties::kEnable && isPeerActive())
         AUDIO_LOG("Enabling LP Mics while HP mics are active.");
-    AUDIO_TRY(super::_setProperty(inProperty, inPropertyData));
+    AUDIO_TRY_AS("super::_setProperty( inProperty, inPropertyData, inPropertySize )",
+                 super::_setProperty(inProperty, inPropertyData));
     return OSPRY_OK;
 }
 

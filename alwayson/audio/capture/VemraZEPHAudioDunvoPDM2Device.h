@@ -23,8 +23,9 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
   public:
     VemraZEPHAudioDunvoPDM2Device(Code identifier, VemraZEPHAudioPropertyTable& table,
                                   const Wiring& wiring, const Setup& setup,
-                                  const DunvoPDM2DeviceClkConfig& clocks)
-        : super(identifier, table, wiring, setup), mDunvoPDM2DeviceClkConfig(clocks) {}
+                                  const DunvoPDM2DeviceClkConfig& clocks, std::uint32_t index)
+        : super(identifier, table, wiring, setup), mDunvoPDM2DeviceClkConfig(clocks),
+          mPDMIndex(index) {}
 
     OSPRYResult init(AudioProvider* inProvider, RunLoop* inRunLoop) override;
 
@@ -33,6 +34,9 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
 
   private:
     using Self = VemraZEPHAudioDunvoPDM2Device;
+    /// In hertz, despite their names.
+    static constexpr std::uint32_t REF_CLK_DEFAULT_FREQ_MHZ = regs::clocks::reference_hertz,
+                                   XIO_CLK_DEFAULT_FREQ_MHZ = regs::clocks::reference_hertz;
     struct ClockPlan {
         bool on;
         std::uint32_t input = 0, divisor = 0;
@@ -43,12 +47,13 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
     OSPRYResult _configurePDMC(bool on) override;
     OSPRYResult _configurePDMClockOff() override { return _follow({false}); }
     OSPRYResult _configurePDMClockFast(std::uint32_t inClockFrequency) override {
-        return _startClock(regs::clocks::kRefFinalClk, inClockFrequency);
+        return _startClock(regs::clocks::kRefFinalClk, REF_CLK_DEFAULT_FREQ_MHZ, inClockFrequency);
     }
     OSPRYResult _configurePDMClockSlow(std::uint32_t inClockFrequency) override {
-        return _startClock(regs::clocks::kXIOFinalClk, inClockFrequency);
+        return _startClock(regs::clocks::kXIOFinalClk, XIO_CLK_DEFAULT_FREQ_MHZ, inClockFrequency);
     }
-    OSPRYResult _startClock(std::uint32_t input, std::uint32_t inClockFrequency);
+    OSPRYResult _startClock(std::uint32_t input, std::uint32_t reference,
+                            std::uint32_t inClockFrequency);
     OSPRYResult _follow(const ClockPlan& plan);
 
     // The chain's links, from the reference on.
@@ -65,6 +70,7 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
     std::uint32_t _dividerSelect() const;
 
     const DunvoPDM2DeviceClkConfig mDunvoPDM2DeviceClkConfig;
+    const std::uint32_t mPDMIndex;
 };
 
 /// The board's two share the microphones, and warn when both want them.

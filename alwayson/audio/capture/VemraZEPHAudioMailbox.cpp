@@ -48,7 +48,10 @@ VemraZEPHAudioMailbox::VemraZEPHAudioMailbox(VemraZEPHAudioPropertyTable& table,
 
 OSPRYResult VemraZEPHAudioMailbox::init(AudioProvider* inProvider, RunLoop* inRunLoop) {
     AUDIO_TRY(super::init(inProvider, inRunLoop));
-    AUDIO_REQUIRE(downstream().empty() && upstream().size() == 1, OSPRY_ERR_UNSUPPORTED);
+    AUDIO_REQUIRE(0 == mPropertyTable[AudioNodeProperties::kDeviceDownstreamDeviceCount].value,
+                  OSPRY_ERR_UNSUPPORTED);
+    AUDIO_REQUIRE(1 == mPropertyTable[AudioNodeProperties::kDeviceUpstreamDeviceCount].value,
+                  OSPRY_ERR_UNSUPPORTED);
     return OSPRY_OK;
 }
 
@@ -63,6 +66,12 @@ OSPRYResult VemraZEPHAudioMailbox::_setProperty(std::uint32_t id, OSPRYBytes dat
     AUDIO_REQUIRE(data.size() == sizeof size && size != 0 && size <= largest_payload,
                   OSPRY_ERR_BAD_ARGUMENT);
     return super::_setProperty(id, OSPRY_bytes_of(size));
+}
+
+OSPRYResult VemraZEPHAudioMailbox::_performStateChange(Transition inType, bool& outPending) {
+    AUDIO_TRY_AS("super::_performStateChange(inType, outPending)",
+                 _performAudioStep(inType, outPending));
+    return OSPRY_OK;
 }
 
 OSPRYResult VemraZEPHAudioMailbox::_startAudio(bool&) {

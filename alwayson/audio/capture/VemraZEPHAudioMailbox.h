@@ -44,9 +44,7 @@ class VemraZEPHAudioMailbox final : public VemraZEPHAudioNode {
 
   private:
     OSPRYResult _setProperty(std::uint32_t id, OSPRYBytes data) override;
-    OSPRYResult _performStateChange(Transition inType, bool& outPending) override {
-        return _performAudioStep(inType, outPending);
-    }
+    OSPRYResult _performStateChange(Transition inType, bool& outPending) override;
     OSPRYResult _startAudio(bool&) override;
     OSPRYResult _stopAudio(bool&) override;
     std::uint32_t _outputFramesAvailable() override;

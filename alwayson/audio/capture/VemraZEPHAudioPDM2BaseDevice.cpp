@@ -37,8 +37,14 @@ PDMDevice::VemraZEPHAudioPDM2BaseDevice(Code identifier, VemraZEPHAudioPropertyT
 
 OSPRYResult PDMDevice::init(AudioProvider* inProvider, RunLoop* inRunLoop) {
     AUDIO_TRY(super::init(inProvider, inRunLoop));
+    AUDIO_TRY(KOR_dev_map_registers(mKOR_Dev.PMGRCLKGEN_AON));
+    AUDIO_TRY(KOR_dev_map_registers(mKOR_Dev.ZEPH_PDMC_LPD));
+    AUDIO_TRY(KOR_dev_map_registers(mKOR_Dev.ZEPH_AUDIO_CFG));
     AUDIO_TRY(KOR_dev_map_registers(mKOR_Dev.SHIM));
     AUDIO_TRY(KOR_dev_map_registers(mKOR_Dev.LPD_RX_SHIM));
+    if (!mGPIOConfig.empty()) AUDIO_TRY(KOR_dev_map_registers(mKOR_Dev.ZEPH_GPIO));
+    for (RegisterBlock& block : gDev_DECIMATOR_REGS)
+        AUDIO_TRY_AS("KOR_dev_map_registers(decimator)", KOR_dev_map_registers(&block));
     AUDIO_TRY(_updatePDMClockConfig());
     mIES.init([](void*) { return 0u; }, this);
     inRunLoop->addEventSource(&mIES);
@@ -133,7 +139,8 @@ OSPRYResult PDMDevice::_updatePDMClockConfig() {
                              : Clock{clock_source::off, 0};
     if (wanted == clock_) return OSPRY_OK;
     const auto [clockSource, clockFrequency] = wanted;
-    AUDIO_TRY(_configurePDMClock(clockSource, clockFrequency));
+    AUDIO_TRY_AS("_configurePDMClock( clockSource, clockFrequency )",
+                 _configurePDMClock(clockSource, clockFrequency));
     clock_ = wanted;
     clockOnTime_ = clockSource == clock_source::off ? 0 : OSPRY_get_current_timestamp();
     return OSPRY_OK;
@@ -148,7 +155,7 @@ OSPRYResult PDMDevice::_configurePDMClock(Code clockSource, std::uint32_t clockF
 
 void PDMDevice::_configurePDMGPIOs(bool on) const {
     for (const Pin& pin : mGPIOConfig)
-        KOR_dev_gpio[0].configure(pin.number, on ? pin.on : pin.off);
+        mKOR_Dev.ZEPH_GPIO->configure(pin.number, on ? pin.on : pin.off);
 }
 
 // --- power ------------------------------------------------------------------------------------
@@ -166,8 +173,8 @@ OSPRYResult PDMDevice::_powerUp(bool& outPending) {
 
 OSPRYResult PDMDevice::_enableLowPower() {
     if (highPower_)
-        AUDIO_REQUIRE(!(mHighPowerConfig.pdmFrequency != mLowPowerConfig.pdmFrequency),
-                      OSPRY_ERR_BUSY);
+        AUDIO_REQUIRE_AS("!(mHighPowerConfig->pdmFrequency != mLowPowerConfig->pdmFrequency)",
+                         !_frequenciesDiffer(), OSPRY_ERR_BUSY);
     if (!mClockOnly) PDM_INFO("enable low power clocks");
     AUDIO_TRY(_updatePDMClockConfig());
     if (mClockOnly) return OSPRY_OK;

@@ -56,8 +56,9 @@ class VemraZEPHAudioPDM2BaseDevice : public VemraZEPHAudioNode {
         RegisterBlock *PMGRCLKGEN_AON, *ZEPH_AUDIO_CFG, *ZEPH_PDMC_LPD;
         dev_shim* SHIM;
         dev_shim_channel* LPD_RX_SHIM;
-    } mKOR_Dev{&gDev_PMGRCLKGEN_AON, &gDev_ZEPH_GLOBAL, &gDev_ZEPH_GP_PDMC_LPD_wrap, &KOR_dev_shim,
-               &KOR_dev_microphone_channel};
+        dev_gpio* ZEPH_GPIO;
+    } mKOR_Dev{&gDev_PMGRCLKGEN_AON, &gDev_ZEPH_GLOBAL,           &gDev_ZEPH_GP_PDMC_LPD_wrap,
+               &KOR_dev_shim,        &KOR_dev_microphone_channel, &KOR_dev_gpio[0]};
     const bool mClockOnly;
     std::uint32_t mDecimatorMask = 0xf;
 

@@ -19,7 +19,14 @@ OSPRYResult VemraZEPHDataCallback::setPropertyForHost(std::uint32_t id, OSPRYByt
 
 void VemraZEPHDataCallback::setExtractor(const VemraZEPHAudioChannelExtractor& extractor) {
     const kor_lock_guard guard(mLock);
+    discontinuity_ |= extractor != extractor_;
     extractor_ = extractor;
+}
+
+OSPRYResult VemraZEPHDataCallback::_startAudio(bool&) {
+    next_ = 0;
+    discontinuity_ = false;
+    return OSPRY_OK;
 }
 
 /// A block of several channels takes several packets: to take less of it would hold up the whole
@@ -33,10 +40,14 @@ OSPRYResult VemraZEPHDataCallback::_writeOutputFrames(OSPRYBytes frames, const S
         frames = frames.subspan(consumed);
         const std::uint64_t later = frames.size() / extractor_.fullSize();
         const std::uint64_t time = place.timeStamp - later * 1'000'000 / mUpstreamFormat.sampleRate;
-        packet.init({.source = getIdentifier(), .kind = AudioPacketHeader::data, .timeStamp = time},
+        packet.init({.source = getIdentifier(),
+                     .kind = AudioPacketHeader::data,
+                     .flags = discontinuity_ ? AudioPacketHeader::discontinuity : 0,
+                     .timeStamp = time},
                     {packet.payload, produced});
         registration_.function(registration_.userData, packet.bytes(), time,
                                place.position - later);
+        discontinuity_ = false;
         value(AudioNodeProperties::kBytesWritten) += produced;
         next_ = (next_ + 1) % std::size(ring_);
     }

@@ -13,6 +13,7 @@ class VemraZEPHDataCallback final : public VemraZEPHAudioNode {
     VemraZEPHDataCallback(VemraZEPHAudioPropertyTable& table, const Wiring& wiring);
 
     OSPRYResult setPropertyForHost(std::uint32_t id, OSPRYBytes data) override;
+    /// When the channels change, the next packet is marked as a discontinuity.
     void setExtractor(const VemraZEPHAudioChannelExtractor& extractor);
 
   private:
@@ -22,12 +23,13 @@ class VemraZEPHDataCallback final : public VemraZEPHAudioNode {
     OSPRYResult _performStateChange(Transition inTy, bool& outPending) override {
         return _performAudioStep(inTy, outPending);
     }
-    OSPRYResult _startAudio(bool&) override { return next_ = 0, OSPRY_OK; }
+    OSPRYResult _startAudio(bool&) override;
     std::uint32_t _outputFramesAvailable() override { return room / sizeof(std::int16_t); }
     OSPRYResult _writeOutputFrames(OSPRYBytes frames, const StreamPlace& place) override;
 
     alignas(4) AudioPacket<room> ring_[4];
     std::size_t next_ = 0;
+    bool discontinuity_ = false;
     VemraZEPHAudioChannelExtractor extractor_;
     DataCallbackRegistration registration_;
 };

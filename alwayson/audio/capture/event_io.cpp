@@ -9,6 +9,15 @@ namespace audio {
 
 // --- wake hints -------------------------------------------------------------------------------
 
+namespace {
+struct AudioWakeHintHeader {
+    static OSPRYReportHeader init(std::uint32_t sequence) {
+        return OSPRY_report_header_init(wake_hint_report, sizeof(AudioPacketHeader),
+                                        ZephPacketKind::report, sequence);
+    }
+};
+} // namespace
+
 VemraZEPHAudioIOHandler::VemraZEPHAudioIOHandler(Code identifier,
                                                  VemraZEPHAudioPropertyTable& table,
                                                  const Wiring& wiring,
@@ -42,12 +51,13 @@ OSPRYResult VemraZEPHAudioIOHandler::wakeHint() {
 OSPRYResult VemraZEPHAudioIOHandler::startAndTellHost() {
     // On a running node the first of the two would stop the stream.
     if (getState() != kRunning) {
-        AUDIO_TRY(setPropertyValue(AudioNodeProperties::kPreWarmed, true));
-        AUDIO_TRY(setPropertyValue(AudioNodeProperties::kIORunning, true));
+        AUDIO_TRY_AS("setProperty(AudioNodeProperties::kPreWarmed, true)",
+                     setPropertyValue(AudioNodeProperties::kPreWarmed, true));
+        AUDIO_TRY_AS("setProperty(AudioNodeProperties::kIORunning, true)",
+                     setPropertyValue(AudioNodeProperties::kIORunning, true));
     }
     static constinit std::uint32_t sequence = 0;
-    const OSPRYReportHeader header = OSPRY_report_header_init(
-        wake_hint_report, sizeof(AudioPacketHeader), ZephPacketKind::report, ++sequence);
+    const OSPRYReportHeader header = AudioWakeHintHeader::init(++sequence);
     const AudioPacketHeader marker{.source = getIdentifier(),
                                    .kind = AudioPacketHeader::wake_hint,
                                    .sequence = sequence,
@@ -70,13 +80,14 @@ OSPRYResult VemraZEPHAudioEventIO::init(AudioProvider* inProvider, RunLoop* inRu
 
 OSPRYResult VemraZEPHAudioEventIO::_setProperty(std::uint32_t inProperty,
                                                 OSPRYBytes inPropertyData) {
-    if (inProperty != AudioNodeProperties::kPreWarmed &&
-        inProperty != AudioNodeProperties::kIORunning)
-        return super::_setProperty(inProperty, inPropertyData);
-
+    const bool isSwitch = inProperty == AudioNodeProperties::kPreWarmed ||
+                          inProperty == AudioNodeProperties::kIORunning;
     const auto on = value_of<std::uint32_t>(inPropertyData);
     const Code before = getState();
-    AUDIO_TRY(super::_setProperty(inProperty, OSPRY_bytes_of(on)));
+    AUDIO_TRY_AS("super::_setProperty(inProperty, inPropertyData, inPropertySize)",
+                 super::_setProperty(inProperty, isSwitch ? OSPRY_bytes_of(on) : inPropertyData));
+    if (!isSwitch) return OSPRY_OK;
+
     const OSPRYResult result = _propagate(inProperty, on);
     // When another node doesn't come up, those that did go down again.
     if (constexpr std::uint32_t off = 0; result != OSPRY_OK && ord(getState()) > ord(before)) {

@@ -109,11 +109,14 @@ OSPRYResult DunvoDevice::_powerUp(bool&) {
 OSPRYResult DunvoDevice::_loadFirmware() {
     const OSPRYBytes dunvo_firmware = firmware_.getBuffer();
     const std::size_t image_size = dunvo_firmware.size();
+    const std::byte* const image_buffer = dunvo_firmware.data();
+    AUDIO_REQUIRE_POINTER(image_buffer, OSPRY_ERR_NOT_READY);
     AUDIO_REQUIRE(image_size > 0, OSPRY_ERR_NOT_READY);
     AUDIO_REQUIRE(KOR_dev_is_mapped(&gDev_ZEPH_DUNVO), OSPRY_ERR_INTERNAL);
     const HeartbeatPause pause;
     AUDIO_TRY_KOR(mDunvoCluster.powerOn(), OSPRY_ERR_NO_DEVICE);
-    AUDIO_TRY_KOR(mDunvoCluster.loadFirmware(dunvo_firmware), OSPRY_ERR_BAD_MEDIA);
+    AUDIO_TRY_KOR_AS("mDunvoCluster.loadFirmware(&dunvo_firmware)",
+                     mDunvoCluster.loadFirmware(dunvo_firmware), OSPRY_ERR_BAD_MEDIA);
     value(DUNVOProperties::kRegisterImageHeap) = mDunvoCluster.mapper.heapInUse();
     return OSPRY_OK;
 }

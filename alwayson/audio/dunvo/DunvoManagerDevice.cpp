@@ -31,7 +31,10 @@ OSPRYResult DunvoManagerDevice::_enableDUNVOClock(bool enable) {
 OSPRYResult DunvoManagerDeviceK3319::_enableDunvo() {
     AUDIO_TRY(_enableDUNVOClock(true));
     OSPRYResult result = _enableDUNVOPS(true);
-    if (result == OSPRY_OK && (result = _bringUp()) != OSPRY_OK) _enableDUNVOPS(false);
+    if (result != OSPRY_OK)
+        AUDIO_LOG_FAILURE(expression, "_enableDUNVOPS(true)", result);
+    else if ((result = _bringUp()) != OSPRY_OK)
+        _enableDUNVOPS(false);
     if (result != OSPRY_OK) _enableDUNVOClock(false);
     return result;
 }

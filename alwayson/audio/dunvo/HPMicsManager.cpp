@@ -13,10 +13,15 @@ HPMicsManager::HPMicsManager(VemraZEPHAudioPropertyTable& table, const RouteInfo
       rxDunvoFifoDrv(gDev_DUNVOW_MISC, false, route.rxFifoId, route.interrupt) {}
 
 OSPRYResult HPMicsManager::init(AudioProvider* inProvider, RunLoop* inRunLoop) {
-    AUDIO_ASSERT_ARGUMENT(mRouteInfo->rxFifoId != RouteInfo::kInvalid);
+    AUDIO_ASSERT_ARGUMENT(mRouteInfo->rxFifoId != kInvalid);
+    _setUpPath(); // if that fails the members still need to know their chain
+    return VemraZEPHAudioChain::init(inProvider, inRunLoop);
+}
+
+OSPRYResult HPMicsManager::_setUpPath() const {
     AUDIO_REQUIRE(!(mRouteInfo->rxChannels == 0), OSPRY_ERR_BAD_ARGUMENT);
     AUDIO_TRY(PMGR::enable(AUD_PMGR_DEVICE_DUNVO_ZEPH_CLK, true));
-    return VemraZEPHAudioChain::init(inProvider, inRunLoop);
+    return OSPRY_OK;
 }
 
 OSPRYResult HPMicsManager::ready(RunLoop* workLoop) {
@@ -28,16 +33,19 @@ OSPRYResult HPMicsManager::ready(RunLoop* workLoop) {
     return OSPRY_OK;
 }
 
+/// The order of the steps leaves no room for a member that takes its time.
 OSPRYResult HPMicsManager::_performStateChange(Code inNewState, bool steppingUp, bool& outPending) {
     outPending = false;
-    return steppingUp ? _stepUp(inNewState) : _stepDown(inNewState);
+    return steppingUp ? _stepUp(inNewState, outPending) : _stepDown(inNewState, outPending);
 }
 
-OSPRYResult HPMicsManager::_stepUp(Code inNewState) {
+OSPRYResult HPMicsManager::_stepUp(Code inNewState, bool& outPending) {
     if (mPdm->isPeerActive()) AUDIO_LOG("Enabling HP Mics while LP mics are active.");
-    AUDIO_TRY(_request(mDunvo, inNewState));
-    if (inNewState == kStatePreWarm1) AUDIO_TRY(_enableShim(true));
-    AUDIO_TRY(_request(mPdm, inNewState));
+    AUDIO_TRY(mDunvo->requestStateChange(getIdentifier(), inNewState, outPending));
+    AUDIO_REQUIRE(!(outPending), OSPRY_ERR_INTERNAL);
+    if (inNewState == kStatePreWarm1) AUDIO_TRY(_enableShim());
+    AUDIO_TRY(mPdm->requestStateChange(getIdentifier(), inNewState, outPending));
+    AUDIO_REQUIRE(!(outPending), OSPRY_ERR_INTERNAL);
     // The step down to pw1 has released the FIFO, if the chain comes from there.
     if (inNewState == kStatePreWarm1 || (inNewState == kPowered && !rxDunvoFifoDrv.isEnabled())) {
         AUDIO_TRY(_configureDMAFIFO());
@@ -48,32 +56,34 @@ OSPRYResult HPMicsManager::_stepUp(Code inNewState) {
     return OSPRY_OK;
 }
 
-OSPRYResult HPMicsManager::_stepDown(Code inNewState) {
+OSPRYResult HPMicsManager::_stepDown(Code inNewState, bool& outPending) {
     if (inNewState == kStatePreWarm1) {
         gDev_ZEPH_DUNVO.read(regs::dunvo::route(mRouteInfo->routeIndex));
         gDev_ZEPH_DUNVO.write(regs::dunvo::route(mRouteInfo->routeIndex), 0);
         AUDIO_TRY(_configureDUNVOFIFO(false));
     }
-    AUDIO_TRY(_request(mPdm, inNewState));
-    if (inNewState == kStatePreWarm0) AUDIO_TRY(_enableShim(false));
-    AUDIO_TRY(_request(mDunvo, inNewState));
-    return OSPRY_OK;
-}
-
-/// The order of the steps leaves no room for a member that takes its time.
-OSPRYResult HPMicsManager::_request(VemraZEPHAudioNode* member, Code inNewState) {
-    bool outPending = false;
-    AUDIO_TRY(member->requestStateChange(getIdentifier(), inNewState, outPending));
+    AUDIO_TRY(mPdm->requestStateChange(getIdentifier(), inNewState, outPending));
+    AUDIO_REQUIRE(!(outPending), OSPRY_ERR_INTERNAL);
+    if (inNewState == kStatePreWarm0) AUDIO_TRY(_disableShim());
+    AUDIO_TRY(mDunvo->requestStateChange(getIdentifier(), inNewState, outPending));
     AUDIO_REQUIRE(!(outPending), OSPRY_ERR_INTERNAL);
     return OSPRY_OK;
 }
 
-OSPRYResult HPMicsManager::_enableShim(bool on) {
-    if (on == mShimDriver.isEnabled()) return OSPRY_OK;
-    if (on) AUDIO_TRY(PMGR::enable(AUD_PMGR_DEVICE_AUDIO_SHIM, true));
-    const OSPRYResult result = mShimDriver.enable(on);
-    if (!mShimDriver.isEnabled()) AUDIO_TRY(PMGR::enable(AUD_PMGR_DEVICE_AUDIO_SHIM, false));
-    return result;
+OSPRYResult HPMicsManager::_enableShim() {
+    if (mShimDriver.isEnabled()) return OSPRY_OK;
+    AUDIO_TRY(PMGR::enable(AUD_PMGR_DEVICE_AUDIO_SHIM, true));
+    const OSPRYResult result = mShimDriver.enable(true);
+    if (result != OSPRY_OK) PMGR::enable(AUD_PMGR_DEVICE_AUDIO_SHIM, false);
+    AUDIO_TRY_AS("mShimDriver.enable(true)", result);
+    return OSPRY_OK;
+}
+
+OSPRYResult HPMicsManager::_disableShim() {
+    if (!mShimDriver.isEnabled()) return OSPRY_OK;
+    AUDIO_TRY(mShimDriver.enable(false));
+    AUDIO_TRY(PMGR::enable(AUD_PMGR_DEVICE_AUDIO_SHIM, false));
+    return OSPRY_OK;
 }
 
 OSPRYResult HPMicsManager::_configureDMAFIFO() {

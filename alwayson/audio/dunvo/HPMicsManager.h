@@ -11,9 +11,8 @@ namespace audio {
 
 class HPMicsManager final : public VemraZEPHAudioChain {
   public:
+    static constexpr std::uint32_t kInvalid = ~0u; ///< a FIFO's number
     struct RouteInfo {
-        static constexpr std::uint32_t kInvalid = ~0u;
-
         std::uint32_t routeIndex, routeValue;
         std::uint32_t rxFifoId, rxChannels;
         VemraZEPHAudioDMAComponentFIFO::Config rxFifoCfg;
@@ -28,10 +27,11 @@ class HPMicsManager final : public VemraZEPHAudioChain {
 
   private:
     OSPRYResult _performStateChange(Code inNewState, bool steppingUp, bool& outPending) override;
-    OSPRYResult _stepUp(Code inNewState);
-    OSPRYResult _stepDown(Code inNewState);
-    OSPRYResult _request(VemraZEPHAudioNode* member, Code inNewState);
-    OSPRYResult _enableShim(bool on);
+    OSPRYResult _stepUp(Code inNewState, bool& outPending);
+    OSPRYResult _stepDown(Code inNewState, bool& outPending);
+    OSPRYResult _setUpPath() const;
+    OSPRYResult _enableShim();
+    OSPRYResult _disableShim();
     OSPRYResult _configureDMAFIFO();
     OSPRYResult _configureDUNVOFIFO(bool enable);
 

@@ -13,9 +13,16 @@ OSPRYResult VemraZEPHAudioResource::relocate(std::span<std::byte> storage) {
 }
 
 OSPRYResult VemraZEPHAudioResource::updateWithResource(OSPRYBytes data) {
-    AUDIO_REQUIRE(!(isWriteAccessLocked()), OSPRY_ERR_LOCKED_WRITE);
+    if (isWriteAccessLocked()) {
+        AUDIO_LOG_FAILURE(condition, "!(isWriteAccessLocked())", OSPRY_ERR_LOCKED_WRITE);
+        AUDIO_LOG_ASSERTION("VemraZEPHAudioResource::updateWithResource(sizeof(descriptorHeader), "
+                            "&descriptorHeader, inFlag) == 0 ");
+        return OSPRY_ERR_LOCKED_WRITE;
+    }
     tag = code("FWdt");
+    const std::byte* const inResourceData = data.data();
     const std::size_t inResourceDataSize = data.size();
+    AUDIO_ASSERT_ARGUMENT(inResourceData != nullptr);
     AUDIO_ASSERT_ARGUMENT(inResourceDataSize > 0);
     AUDIO_ASSERT_ARGUMENT(getMemoryAllocationSize() >= inResourceDataSize);
     std::memmove(storage_.data(), data.data(), data.size());

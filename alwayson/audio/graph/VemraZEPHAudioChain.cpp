@@ -2,6 +2,7 @@
 
 #include "alwayson/audio/check.h"
 
+#include <cstdlib>
 #include <utility>
 
 namespace audio {
@@ -26,7 +27,7 @@ OSPRYResult VemraZEPHAudioChain::getProperty(std::uint32_t id, Answer& out) {
     VemraZEPHAudioNodeVector members;
     for (VemraZEPHAudioNode* const an : mNodes)
         members.AddNode(an);
-    AUDIO_TRY(members.toSelector32Vec(out));
+    AUDIO_TRY_AS("mNodes.toSelector32Vec(outPropertyData, sz)", members.toSelector32Vec(out));
     return OSPRY_OK;
 }
 
@@ -52,7 +53,9 @@ void VemraZEPHAudioChain::notify(std::uint32_t event, std::uint32_t argument) {
 OSPRYResult VemraZEPHAudioChain::_setProperty(std::uint32_t id, OSPRYBytes data) {
     if (id != ChainProperties::kRequest) return VemraZEPHAudioNodeBase::_setProperty(id, data);
     AUDIO_REQUIRE(data.size() <= sizeof(ClientPowerRequest), OSPRY_ERR_BAD_ARGUMENT);
-    AUDIO_TRY(_processStateChangeRequest(value_of<ClientPowerRequest>(data)));
+    AUDIO_TRY_AS("_processStateChangeRequest(ClientPowerRequestInst::FromPropertyData("
+                 "inPropertyData, inPropertyDataSize, ret))",
+                 _processStateChangeRequest(value_of<ClientPowerRequest>(data)));
     return OSPRY_OK;
 }
 
@@ -68,7 +71,7 @@ OSPRYResult VemraZEPHAudioChain::_processStateChangeRequest(const ClientPowerReq
         AUDIO_LOG("Client req to change state '%c%c%c%c'->'%c%c%c%c' failed with 0x%x, cur req "
                   "state '%c%c%c%c'",
                   AUDIO_CHARS(current), AUDIO_CHARS(req.state), result, AUDIO_CHARS(requested));
-    if (req.target != 0) _defer({req, result});
+    if (req.target != 0) _defer({DeferredEvent::completion, req, result});
     request_ = {};
     return result;
 }
@@ -87,6 +90,9 @@ OSPRYResult VemraZEPHAudioChain::_walkTo(Code target) {
 }
 
 OSPRYResult VemraZEPHAudioChain::_processSingleStepStateChange(Code state) {
+    AUDIO_REQUIRE_AS("abs(curSt.ord() - reqSt.ord()) <= 1",
+                     std::abs(ord(value(ChainProperties::kState)) - ord(state)) <= 1,
+                     OSPRY_ERR_WRONG_STATE);
     if (const OSPRYResult result = _checkMembersReady(state)) return result;
     const Code before = std::exchange(value(ChainProperties::kRequestedState), state);
     const bool steppingUp = ord(before) < ord(state);
@@ -96,9 +102,14 @@ OSPRYResult VemraZEPHAudioChain::_processSingleStepStateChange(Code state) {
         _performStateChange(before, !steppingUp, pending);
         value(ChainProperties::kRequestedState) = before;
     } else if (!pending) {
-        value(ChainProperties::kState) = state;
+        AUDIO_TRY_AS("_performStateChangeComplete(inNewState)", _performStateChangeComplete(state));
     }
     return result;
+}
+
+OSPRYResult VemraZEPHAudioChain::_performStateChangeComplete(Code inNewState) {
+    value(ChainProperties::kState) = inNewState;
+    return OSPRY_OK;
 }
 
 OSPRYResult VemraZEPHAudioChain::_checkMembersReady(Code state) {
@@ -120,26 +131,9 @@ OSPRYResult VemraZEPHAudioChain::_performStateChange(Code inNewState, bool, bool
     return OSPRY_OK;
 }
 
-// --- completions ------------------------------------------------------------------------------
-
-void VemraZEPHAudioChain::_defer(const Completion& completion) {
-    const kor_lock_guard guard(deferredLock_);
-    if (deferredCount_ < deferred_.size())
-        deferred_[(deferredFirst_ + deferredCount_++) % deferred_.size()] = completion;
-}
-
 void VemraZEPHAudioChain::_drainDeferredEvents() {
-    const auto take = [this]() -> std::optional<Completion> {
-        const kor_lock_guard guard(deferredLock_);
-        if (deferredCount_ == 0) return std::nullopt;
-        --deferredCount_;
-        return deferred_[std::exchange(deferredFirst_, (deferredFirst_ + 1) % deferred_.size())];
-    };
-    while (const auto completion = take()) {
-        const auto& [request, status] = *completion;
-        trace(TraceEvent::change_ends, request.target, request.client, status);
-        if (request.completion) request.completion(status, &request);
-    }
+    while (const auto event = deferred_.take())
+        event->deliver();
 }
 
 // --- all members at once ----------------------------------------------------------------------
@@ -153,7 +147,7 @@ bool VemraZEPHAudioChain::isPowerRequestNeeded(bool enable) const {
                                               : &VemraZEPHAudioNode::isPowerDisableRequestNeeded);
 }
 
-void VemraZEPHAudioChain::forceReset() const {
+void VemraZEPHAudioChain::_forceResetMembers() const {
     std::ranges::for_each(mNodes, &VemraZEPHAudioNode::forceReset);
 }
 

@@ -3,6 +3,7 @@
 // members there a step at a time. A step that fails is taken back.
 
 #include "alwayson/audio/graph/VemraZEPHAudioNode.h"
+#include "alwayson/audio/graph/deferred_events.h"
 
 namespace audio {
 
@@ -23,10 +24,17 @@ class VemraZEPHAudioChain : public VemraZEPHAudioNodeBase {
     }
     virtual OSPRYResult getChannelControl(ZEPHChannelControl&) { return OSPRY_ERR_UNSUPPORTED; }
 
+    // Work of a chain's own, which is done if the chain wants it: the first when the system is
+    // ready, before the nodes are. Nothing asks for the second in this product.
+    virtual bool wantsSystemReady() const { return false; }
+    virtual OSPRYResult systemReady() { return OSPRY_ERR_UNSUPPORTED; }
+    virtual bool wantsSecondAction() const { return false; }
+    virtual OSPRYResult secondAction() { return OSPRY_ERR_UNSUPPORTED; }
+
     // For all members.
     bool canStartIO() const;
     bool isPowerRequestNeeded(bool enable) const;
-    void forceReset() const;
+    void forceReset() const { _forceResetMembers(); }
 
   protected:
     ~VemraZEPHAudioChain() = default;
@@ -34,32 +42,28 @@ class VemraZEPHAudioChain : public VemraZEPHAudioNodeBase {
     OSPRYResult _setProperty(std::uint32_t id, OSPRYBytes data) override;
     /// Moves the members. Also takes a failed step back, so part of it may be done already.
     virtual OSPRYResult _performStateChange(Code inNewState, bool steppingUp, bool& outPending);
+    /// Follows a step at once, unless a member has left it pending.
+    OSPRYResult _performStateChangeComplete(Code inNewState);
+    /// The event is delivered after the next setProperty() or notify().
+    void _defer(const DeferredEvent& event) { deferred_.add(event); }
 
     // The members' two switches, for chains that don't use the ladder.
     void _setMembersNodeContext(void* context) const;
     void _enableMembers(bool enable) const;
     OSPRYResult _powerEnable(bool enable, bool& outPending) const;
     OSPRYResult _ioEnable(bool enable, bool& outPending) const;
+    void _forceResetMembers() const;
 
   private:
-    struct Completion {
-        ClientPowerRequest request;
-        OSPRYResult status;
-    };
-
     OSPRYResult _processStateChangeRequest(const ClientPowerRequest& req);
     OSPRYResult _walkTo(Code target);
     OSPRYResult _processSingleStepStateChange(Code state);
     OSPRYResult _checkMembersReady(Code state);
-    void _defer(const Completion& completion);
     void _drainDeferredEvents();
 
     const VemraZEPHAudioNode::Links mNodes;
     ClientPowerRequest request_{}; ///< the one being served
-
-    kor_lock deferredLock_{};
-    std::array<Completion, 5> deferred_{};
-    std::size_t deferredFirst_ = 0, deferredCount_ = 0;
+    DeferredEventRing deferred_;
 };
 
 } // namespace audio

@@ -62,8 +62,8 @@ class VemraZEPHAudioNode : public VemraZEPHAudioNodeBase {
 
     bool getPreWarmed() { return value(AudioNodeProperties::kPreWarmed); }
     bool getIORunning() { return value(AudioNodeProperties::kIORunning); }
-    bool isPowerEnableRequestNeeded() { return isPowerRequestNeeded("enable"); }
-    bool isPowerDisableRequestNeeded() { return isPowerRequestNeeded("disable"); }
+    bool isPowerEnableRequestNeeded();
+    bool isPowerDisableRequestNeeded();
     bool canStartIO();
     OSPRYResult powerEnable(bool& pending);
     OSPRYResult powerDisable(bool& pending);
@@ -118,6 +118,15 @@ class VemraZEPHAudioNode : public VemraZEPHAudioNodeBase {
     }
     StreamPlace _advanceFramePosition(std::uint32_t frames);
 
+    bool _isPowerEnableRequestNeeded();
+    bool _isPowerDisableRequestNeeded();
+    bool _canStartIO() { return getState() == kPowered && !getIORunning(); }
+    OSPRYResult _powerEnable(bool& pending);
+    OSPRYResult _powerDisable(bool& pending);
+    OSPRYResult _startIO(bool& pending);
+    OSPRYResult _stopIO(bool& pending);
+    void _forceReset();
+
     OSPRYResult _propagateUp(std::uint32_t id, OSPRYBytes data);
     OSPRYResult _propagateDown(std::uint32_t id, OSPRYBytes data);
     Links downstream() const { return wiring_.downstream; }
@@ -137,7 +146,7 @@ class VemraZEPHAudioNode : public VemraZEPHAudioNodeBase {
     OSPRYResult _stateTransistion(Code target);
     OSPRYResult _findHook(Code target, Hook& hook);
     OSPRYResult _switch(std::uint32_t id, bool on, Code expected, bool& pending);
-    bool isPowerRequestNeeded(const char* what);
+    bool _isPowerRequestNeeded(const char* ignored);
 
     const Wiring wiring_;
     VemraZEPHAudioClientInfo mClientInfo;

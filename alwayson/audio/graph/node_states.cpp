@@ -125,7 +125,9 @@ OSPRYResult VemraZEPHAudioNode::_performStateChange(Transition inTy, bool& outPe
 OSPRYResult VemraZEPHAudioNode::_performAudioStep(Transition inTy, bool& outPending) {
     if (inTy == Transition::up_to_running) AUDIO_TRY(_startAudio(outPending));
     if (inTy == Transition::down_to_powered) AUDIO_TRY(_stopAudio(outPending));
-    return VemraZEPHAudioNode::_performStateChange(inTy, outPending);
+    AUDIO_TRY_AS("super::_performStateChange(inTy, outPending)",
+                 VemraZEPHAudioNode::_performStateChange(inTy, outPending));
+    return OSPRY_OK;
 }
 
 // --- by the two switches ----------------------------------------------------------------------
@@ -192,39 +194,94 @@ OSPRYResult VemraZEPHAudioNode::_switch(std::uint32_t id, bool on, Code expected
     return OSPRY_OK;
 }
 
+OSPRYResult VemraZEPHAudioNode::_powerEnable(bool& pending) {
+    return _switch(kPreWarmed, true, kPowered, pending);
+}
+
+OSPRYResult VemraZEPHAudioNode::_powerDisable(bool& pending) {
+    return _switch(kPreWarmed, false, kReady, pending);
+}
+
+OSPRYResult VemraZEPHAudioNode::_startIO(bool& pending) {
+    return _switch(kIORunning, true, kRunning, pending);
+}
+
+OSPRYResult VemraZEPHAudioNode::_stopIO(bool& pending) {
+    return _switch(kIORunning, false, kPowered, pending);
+}
+
+bool VemraZEPHAudioNode::_isPowerEnableRequestNeeded() {
+    return _isPowerRequestNeeded(
+        "Power enable request on node '%c%c%c%c' ignored (io running), state <%c%c%c%c>, iorun %d");
+}
+
+bool VemraZEPHAudioNode::_isPowerDisableRequestNeeded() {
+    return _isPowerRequestNeeded("Power disable request on node '%c%c%c%c' ignored (io running), "
+                                 "state <%c%c%c%c>, iorun %d");
+}
+
+bool VemraZEPHAudioNode::_isPowerRequestNeeded(const char* ignored) {
+    const Code state = getState();
+    if (state == kRunning)
+        AUDIO_LOG(ignored, AUDIO_CHARS(getIdentifier()), AUDIO_CHARS(state), value(kIORunning));
+    return state == kPowered ? value(kPreWarmed) != 0 : state == kReady && value(kPreWarmed) != 1;
+}
+
+void VemraZEPHAudioNode::_forceReset() {
+    const auto descend = [this](Code target) {
+        AUDIO_TRY(_stateTransistion(target));
+        return OSPRY_OK;
+    };
+    const Code state = getState();
+    if (state == kRunning) descend(kPowered);
+    if (state == kRunning || state == kPowered)
+        descend(kReady);
+    else if (state != kReady)
+        AUDIO_LOG("AudioNode() '%c%c%c%c' cannot reset from state '%c%c%c%c'\n",
+                  AUDIO_CHARS(getIdentifier()), AUDIO_CHARS(state));
+    value(kPreWarmed) = value(kIORunning) = 0;
+}
+
+// --- the same, with the lock ------------------------------------------------------------------
+
 OSPRYResult VemraZEPHAudioNode::powerEnable(bool& pending) {
     const kor_lock_guard guard(mLock);
-    return _switch(kPreWarmed, true, kPowered, pending);
+    return _powerEnable(pending);
 }
 
 OSPRYResult VemraZEPHAudioNode::powerDisable(bool& pending) {
     const kor_lock_guard guard(mLock);
-    return _switch(kPreWarmed, false, kReady, pending);
+    return _powerDisable(pending);
 }
 
 OSPRYResult VemraZEPHAudioNode::startIO(bool& pending) {
     const kor_lock_guard guard(mLock);
-    return _switch(kIORunning, true, kRunning, pending);
+    return _startIO(pending);
 }
 
 OSPRYResult VemraZEPHAudioNode::stopIO(bool& pending) {
     const kor_lock_guard guard(mLock);
-    return _switch(kIORunning, false, kPowered, pending);
+    return _stopIO(pending);
 }
 
 bool VemraZEPHAudioNode::canStartIO() {
     const kor_lock_guard guard(mLock);
-    return getState() == kPowered && !getIORunning();
+    return _canStartIO();
 }
 
-bool VemraZEPHAudioNode::isPowerRequestNeeded(const char* what) {
+bool VemraZEPHAudioNode::isPowerEnableRequestNeeded() {
     const kor_lock_guard guard(mLock);
-    const Code state = getState();
-    if (state == kRunning)
-        AUDIO_LOG("Power %s request on node '%c%c%c%c' ignored (io running), state <%c%c%c%c>, "
-                  "iorun %d",
-                  what, AUDIO_CHARS(getIdentifier()), AUDIO_CHARS(state), value(kIORunning));
-    return state == kPowered ? value(kPreWarmed) != 0 : state == kReady && value(kPreWarmed) != 1;
+    return _isPowerEnableRequestNeeded();
+}
+
+bool VemraZEPHAudioNode::isPowerDisableRequestNeeded() {
+    const kor_lock_guard guard(mLock);
+    return _isPowerDisableRequestNeeded();
+}
+
+void VemraZEPHAudioNode::forceReset() {
+    const kor_lock_guard guard(mLock);
+    _forceReset();
 }
 
 void VemraZEPHAudioNode::handleIOCompletion(std::uint32_t argument) {
@@ -238,18 +295,6 @@ void VemraZEPHAudioNode::handleIOCompletion(std::uint32_t argument) {
         }
         client->notify(io_completed, argument); // which may call this node
     }
-}
-
-void VemraZEPHAudioNode::forceReset() {
-    const kor_lock_guard guard(mLock);
-    const Code state = getState();
-    if (state == kRunning) _stateTransistion(kPowered);
-    if (state == kRunning || state == kPowered)
-        _stateTransistion(kReady);
-    else if (state != kReady)
-        AUDIO_LOG("AudioNode() '%c%c%c%c' cannot reset from state '%c%c%c%c'\n",
-                  AUDIO_CHARS(getIdentifier()), AUDIO_CHARS(state));
-    value(kPreWarmed) = value(kIORunning) = 0;
 }
 
 } // namespace audio

@@ -62,8 +62,10 @@ constexpr Transition transition_to(Code state, bool up) {
 
 enum class TraceEvent : std::uint32_t {
     transition_failed = 11,
+    callback = 16,
     change_begins = 22,
     change_ends = 23,
+    second_completion = 25,
     wake_hint_begins = 32,
     wake_hint_ends = 33,
 };

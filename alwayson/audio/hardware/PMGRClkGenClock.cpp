@@ -40,7 +40,8 @@ OSPRYResult PMGRClkGenClock::getSource(Code& sourceID, std::uint64_t& frequency)
 
 OSPRYResult PMGRClkGenClock::setSource(Code sourceID, std::uint64_t frequency) {
     std::uint64_t sourceFrequency;
-    AUDIO_TRY(PMGRClkGenSource::getSourceFrequency(sourceID, sourceFrequency));
+    AUDIO_TRY_AS("PMGRClkGenSource::getSourceFrequency(sourceID, &sourecFreq)",
+                 PMGRClkGenSource::getSourceFrequency(sourceID, sourceFrequency));
     const std::uint32_t desiredDiv =
         frequency ? static_cast<float>(sourceFrequency) / static_cast<float>(frequency) + 0.5 : 0;
     AUDIO_REQUIRE(!(desiredDiv == 0), OSPRY_ERR_BAD_ARGUMENT);

@@ -36,14 +36,17 @@ OSPRYResult PMGR::enable(bool inEnable) {
 }
 
 OSPRYResult PMGR::enablePS(bool inEnable) {
-    AUDIO_TRY_KOR(
+    AUDIO_TRY_KOR_AS(
+        "KOR_pmgr_set_ps(mRegHandle, (KOR_pmgr_device)deviceHandle, (inEnable) ? mDeviceOnState : "
+        "mDeviceOffState)",
         KOR_pmgr_set_ps(mRegHandle, deviceHandle, (inEnable) ? mDeviceOnState : mDeviceOffState),
         OSPRY_ERR_INTERNAL);
     return OSPRY_OK;
 }
 
 OSPRYResult PMGR::reset(bool asserted) {
-    AUDIO_TRY_KOR(KOR_pmgr_reset(mRegHandle, deviceHandle, asserted), OSPRY_ERR_INTERNAL);
+    AUDIO_TRY_KOR_AS("KOR_pmgr_reset(mRegHandle, (KOR_pmgr_device)deviceHandle, reset)",
+                     KOR_pmgr_reset(mRegHandle, deviceHandle, asserted), OSPRY_ERR_INTERNAL);
     return OSPRY_OK;
 }
 

@@ -137,6 +137,8 @@ struct AudioChannels : Audio {
             world.sound.tone(0, 1000, hertz(microphone), 0.25, 1 << microphone);
         // In the voice trigger's place.
         const auto keep = [](void* self, OSPRYBytes packet, std::uint64_t, std::uint64_t) {
+            static_cast<AudioChannels*>(self)->flags.push_back(
+                unpack<AudioPacketHeader>(packet).flags);
             for (std::size_t at = sizeof(AudioPacketHeader); at < packet.size(); at += 2)
                 static_cast<AudioChannels*>(self)->called.push_back(
                     unpack<std::int16_t>(packet, at));
@@ -164,6 +166,7 @@ struct AudioChannels : Audio {
         return found == got.end() ? Samples{-1} : found->samples;
     }
     Samples called;
+    std::vector<std::uint32_t> flags; ///< of each packet
 };
 
 TEST_F(AudioChannels, EveryMaskDeliversItsMicrophones) {
@@ -182,6 +185,24 @@ TEST_F(AudioChannels, EveryMaskDeliversItsMicrophones) {
             ASSERT_EQ(go(node::low_power_chain, kReady), OSPRY_OK);
             blocks();
         }
+}
+
+TEST_F(AudioChannels, TheCallbackGetsTheTopOfLongSamplesAndHearsOfAChangeOfChannels) {
+    auto config = chip::hub::pdm_configuration();
+    config.fifoWord = 3;
+    ASSERT_TRUE(sound.set(node::low_power_pdm, PDMProperties::kLowPowerConfig, config));
+    ASSERT_TRUE(sound.set(node::low_power_pdm, kDownstreamFormatProperty,
+                          StreamDescription{.bytesPerSample = 3}));
+    ASSERT_TRUE(sound.select_channels({.enabledChannels = 0b1110, .callbackChannels = 0b0010}));
+    ASSERT_EQ(go(node::low_power_chain, kRunning), OSPRY_OK);
+    ASSERT_TRUE(hub.pass(90'000));
+    expect_tones(std::exchange(called, {}), 0b0010);
+    EXPECT_THAT(std::exchange(flags, {}), testing::Each(0));
+
+    ASSERT_TRUE(sound.select_channels({.enabledChannels = 0b1110, .callbackChannels = 0b1000}));
+    ASSERT_TRUE(hub.pass(60'000));
+    expect_tones(called, 0b1000);
+    EXPECT_THAT(flags, testing::ElementsAre(AudioPacketHeader::discontinuity, 0, 0));
 }
 
 TEST_F(AudioChannels, TheHistoryWrapsInWholeFrames) {

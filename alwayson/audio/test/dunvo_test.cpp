@@ -182,4 +182,37 @@ TEST_F(Audio, TheDspsClockAndFifoSetTheirFields) {
     }));
 }
 
+TEST_F(Audio, TheFifosInterruptTellsTheWantedEventsAndClearsAll) {
+    using Fifo = VemraZEPHAudioDunvoFIFOComponent;
+    static Fifo fifo(gDev_DUNVOW_MISC, false, 0, regs::misc::fifo_interrupt_line);
+    static std::vector<std::uint32_t> told;
+    told.reserve(8);
+    ASSERT_EQ(go(hpai, kRunning), OSPRY_OK);
+    ASSERT_TRUE(inside([] {
+        Fifo::CallBackConfig config{[](void*, std::uint32_t events) { told.push_back(events); },
+                                    nullptr, 0b110};
+        EXPECT_EQ(fifo.registerIntCallBack(true, &config), OSPRY_ERR_BAD_ARGUMENT);
+        config.context = &told;
+        EXPECT_TRUE(!fifo.registerIntCallBack(true, &config) &&
+                    !fifo.enableInterrupts(true, 0b010));
+    }));
+    const auto raise = [&](std::uint32_t bits) {
+        board.dsp.raise_fifo_events(bits);
+        std::uint32_t left = ~0u;
+        EXPECT_TRUE(hub.pass(1000) && inside([&] { left = fifo.getInterruptStatus(); }));
+        return left;
+    };
+    // In this variant the register has the events 2 and 4 the other way round.
+    EXPECT_EQ(raise(0b011), 0b101u);
+    EXPECT_THAT(told, testing::IsEmpty());
+    EXPECT_EQ(raise(0b100), 0u);
+    EXPECT_THAT(told, testing::ElementsAre(0b110));
+
+    ASSERT_TRUE(inside([] { fifo.enableInterrupts(false, 0b010); }));
+    EXPECT_EQ(raise(0b100), 0b010u);
+    ASSERT_TRUE(inside([] { EXPECT_EQ(fifo.enableInterrupts(true, 0b010), OSPRY_OK); }) &&
+                hub.pass(1000));
+    EXPECT_THAT(told, testing::ElementsAre(0b110, 0b010));
+}
+
 } // namespace

@@ -201,11 +201,14 @@ struct NotingNode final : VemraZEPHAudioNode {
     void _propertyChanged(Code, std::uint32_t id, OSPRYBytes) override {
         notes += "heard " + std::to_string(id);
     }
+    void _notify(std::uint32_t event, std::uint32_t argument) override {
+        notes += "event" + std::to_string(event) + ':' + std::to_string(argument) + ' ';
+    }
     std::string notes;
     bool is_slow = false;
 };
 struct PlainChain final : VemraZEPHAudioChain {
-    using VemraZEPHAudioChain::VemraZEPHAudioChain;
+    using VemraZEPHAudioChain::VemraZEPHAudioChain, VemraZEPHAudioChain::_defer;
 };
 struct PlainProvider final : AudioProvider {
     OSPRYResult registerForWakeHint() override { return OSPRY_OK; }
@@ -257,6 +260,49 @@ TEST_F(Audio, ANodeServesTheHighestOfTwoChainsAndItsOwnSwitches) {
         node.is_slow = true;
         go(b, kPowered), go(b, kReady);
         EXPECT_THAT(completed, testing::ElementsAre(0, 0, 0, 0, OSPRY_ERR_BUSY));
+    }));
+}
+
+TEST_F(Audio, DeferredEventsComeInOrderToTheReceiverOfTheirKind) {
+    ASSERT_TRUE(inside([] {
+        using Event = DeferredEvent;
+        StaticPropertyTable<30> tables[2];
+        VemraZEPHAudioNodeVector clients;
+        NotingNode node(tables[0], clients);
+        PlainChain chain(code("aaaa"), tables[1], {});
+        static std::string* notes;
+        notes = &node.notes;
+        static constexpr auto note = [](const char* who, std::uint32_t value, std::uint32_t more) {
+            *notes += who + std::to_string(value) + ':' + std::to_string(more) + ' ';
+        };
+        const Event::Callbacks callbacks{
+            .data = {7, 8},
+            .first = [](std::uint32_t value, void*,
+                        auto* data) { note("first", value, (*data)[0]); },
+            .second = [](std::uint32_t value, void*,
+                         auto* data) { note("second", value, (*data)[1]); }};
+        const ClientPowerRequest request{.client = 9,
+                                         .secondCompletion = [](OSPRYResult status, auto* copy) {
+                                             note("other", status, copy->client);
+                                         }};
+
+        for (const Event& event : {Event{Event::second_callback, callbacks, 1},
+                                   {Event::first_callback, callbacks, 2},
+                                   {Event::notify_2, &node, 3},
+                                   {Event::notify_1, &node, 4},
+                                   {Event::second_completion, request, 5},
+                                   {Event::notify_1, &node, 6}}) // finds the ring full
+            chain._defer(event);
+        EXPECT_EQ(node.notes, "");
+        chain.notify(0, 0);
+        EXPECT_EQ(std::exchange(node.notes, ""), "second1:8 first2:7 event2:3 event1:4 other5:9 ");
+
+        // Those without a receiver are passed over.
+        chain._defer({Event::completion, request});
+        chain._defer({Event::first_callback, Event::Callbacks{}});
+        chain._defer({Event::notify_1, &node, 7});
+        chain.setPropertyValue(300, 0);
+        EXPECT_EQ(node.notes, "event1:7 ");
     }));
 }
 

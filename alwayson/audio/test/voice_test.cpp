@@ -1,6 +1,7 @@
 // The voice trigger, from the air to the host's doorbell.
 
 #include "alwayson/audio/test/rig.h"
+#include "alwayson/audio/voice/VemraZEPHVoiceTriggerEngine.h"
 #include "alwayson/audio/voice/VemraZEPHVoiceTriggerKORQueue.h"
 
 namespace {
@@ -142,6 +143,67 @@ TEST_F(Voice, EightWaitingPacketsStayWholeAndTheNinthIsCounted) {
     ASSERT_TRUE(send(audio::AudioPacketHeader::restart, {0}));
     EXPECT_EQ(property(kPropertyByteCount), 0u);
     EXPECT_EQ(property(kPropertyState), state::running);
+}
+
+/// Finds the event that it is told to in the next packet. Its record is the event's kind.
+struct ScriptedEngine final : VemraZEPHVoiceTriggerEngine {
+    void SetConfigurationBuffer(std::span<std::byte>) override {}
+    OSPRYResult Initialize(OSPRYBytes) override { return OSPRY_OK; }
+    std::uint32_t GetStateSize() const override { return 0; }
+    OSPRYResult GetState(std::span<std::byte>, std::uint32_t&) const override { return OSPRY_OK; }
+    OSPRYResult Reset() override { return OSPRY_OK; }
+    OSPRYResult Process(std::span<const std::int16_t>, TriggerPlace&, TriggerEvent& event,
+                        std::uint32_t& score) override {
+        event = std::exchange(next, kTriggerNone);
+        score = 0;
+        return OSPRY_OK;
+    }
+    OSPRYResult GetEvent(TriggerEvent event, const TriggerPlace&, OSPRYBytes& record) override {
+        record = OSPRY_bytes_of(asked = event);
+        return OSPRY_OK;
+    }
+    std::uint32_t GetAutoShutoffInterval() const override { return 250; }
+
+    TriggerEvent next = kTriggerNone, asked = kTriggerNone;
+};
+struct VoiceScripted : Voice {
+    VoiceScripted() { VemraZEPHVoiceTriggerEngine::Install(engine); }
+    static inline ScriptedEngine engine;
+};
+
+TEST_F(VoiceScripted, AnEarlyTriggerTimesOutUnlessAFinalOneOrTheEngineEndsIt) {
+    const struct {
+        std::vector<TriggerEvent> events; ///< 100 ms apart
+        std::string reports;              ///< type, count and record
+    } cases[] = {
+        {{kTriggerEarly}, "199:1:1 200:1:-1 "},
+        {{kTriggerEarly, kTriggerFinalV2}, "199:2:1 198:1:3 "},
+        {{kTriggerEarly, kTriggerTimeout}, "199:3:1 200:2:-1 "},
+        {{kTriggerEarly, kTriggerFinal}, "199:4:1 197:2:2 200:3:-1 "},
+        {{kTriggerEarly, kTriggerEarly}, "199:5:1 199:6:1 200:4:-1 "},
+    };
+    ASSERT_TRUE(sound.load_keyword(blob) && sound.start_listening() && capture());
+    std::vector<Heard> reports;
+    for (const auto& [events, expected] : cases) {
+        for (const TriggerEvent event : events) {
+            engine.next = event;
+            ASSERT_TRUE(hub.pass(100'000));
+        }
+        ASSERT_TRUE(hub.pass(400'000));
+        reports = take(sound.voice_service);
+        std::string got;
+        for (const Heard& each : reports)
+            got += std::to_string(each.header.type) + ':' + std::to_string(each.header.value) +
+                   ':' + std::to_string(unpack<int>(each.payload)) + ' ';
+        ASSERT_EQ(got, expected);
+    }
+    // The time and the bytes count from the last early trigger.
+    EXPECT_NEAR(reports[2].time() - reports[1].time(), 250'000, 2000);
+    EXPECT_NEAR(property(kPropertyBytesSinceEarlyTrigger), 32 * 490, 640);
+
+    ASSERT_EQ(tell(command::reset), OSPRY_OK);
+    EXPECT_EQ(property(kPropertyEarlyTriggerCount), 0u);
+    EXPECT_EQ(property(kPropertyTimeoutCount), 4u);
 }
 
 } // namespace

@@ -47,6 +47,7 @@ OSPRYResult Controller::start(SendTrigger inSendTriggerFunc, void* context) {
 
     const std::span<std::byte> buffer = OSPRY_scratch_buffer_get();
     mProperties[kPropertyConfigBufferSize] = buffer.size();
+    AUDIO_REQUIRE(!(0 == mProperties[kPropertyConfigBufferSize]), OSPRY_ERR_NO_RESOURCES);
     mProperties[kPropertyConfigBufferAddress] = reinterpret_cast<std::uintptr_t>(buffer.data());
     VemraZEPHVoiceTriggerEngine::Get().SetConfigurationBuffer(buffer);
     mProperties[kPropertyEngineValue] = VemraZEPHVoiceTriggerEngine::Get().GetEngineValue();
@@ -107,9 +108,8 @@ OSPRYResult Controller::_hello(OSPRYRequest& request) {
     return answer_cut(request, OSPRY_bytes_of(banner));
 }
 
-OSPRYResult Controller::_offline(const char* operation) const {
-    AUDIO_LOG("%s - offline, current state: %c%c%c%c", operation,
-              AUDIO_CHARS(mProperties[kPropertyState]));
+OSPRYResult Controller::_offline(const char* format) const {
+    AUDIO_LOG(format, AUDIO_CHARS(mProperties[kPropertyState]));
     return OSPRY_ERR_OFFLINE;
 }
 
@@ -121,9 +121,10 @@ OSPRYResult Controller::_configure(OSPRYRequest& request) {
     std::uint32_t& current = mProperties[kPropertyState];
     if (current == state::running) return AUDIO_LOG("VTCntl::_configure() busy"), OSPRY_ERR_BUSY;
     if (current != state::ready && current != state::configured)
-        return _offline("VTCntl::_configure()");
+        return _offline("VTCntl::_configure() - offline, current state: %c%c%c%c");
     current = state::ready; // the detector before is gone, whatever comes of this one
-    AUDIO_TRY(VemraZEPHVoiceTriggerEngine::Get().Initialize(buf));
+    AUDIO_TRY_AS("VemraZEPHVoiceTriggerEngine::Get().Initialize(buf, inBufferSize)",
+                 VemraZEPHVoiceTriggerEngine::Get().Initialize(buf));
     current = state::configured;
     return OSPRY_OK;
 }
@@ -133,7 +134,7 @@ OSPRYResult Controller::_start() {
     if (current == state::ready)
         return AUDIO_LOG("VTCntl::_start() - not configured"), OSPRY_ERR_NOT_READY;
     if (current != state::configured && current != state::running)
-        return _offline("VTCntl::_start()");
+        return _offline("VTCntl::_start() - offline, current state: %c%c%c%c");
     current = state::running;
     return OSPRY_OK;
 }
@@ -144,7 +145,7 @@ OSPRYResult Controller::_reset() {
         AUDIO_TRY(VemraZEPHVoiceTriggerEngine::Get().Reset());
         current = state::configured;
     } else if (current != state::ready) {
-        return _offline("VoiceTrig::_reset()");
+        return _offline("VoiceTrig::_reset() - offline, current state: %c%c%c%c");
     }
     for (const Property counter :
          {kPropertyEarlyTriggerCount, kPropertyTriggerCount, kPropertyLastScore,
@@ -207,9 +208,12 @@ OSPRYResult Controller::_process(OSPRYBytes payload, TriggerPlace place) {
                             payload.size() / sizeof(std::int16_t));
     TriggerEvent fTriggerEvent;
     std::uint32_t score;
-    AUDIO_TRY(VemraZEPHVoiceTriggerEngine::Get().Process(samples, place, fTriggerEvent, score));
+    AUDIO_TRY_AS("VemraZEPHVoiceTriggerEngine::Get().Process(buffer, samplesIn, timeStamp, "
+                 "sampleTime, triggerFrameLen, fTriggerEvent, score)",
+                 VemraZEPHVoiceTriggerEngine::Get().Process(samples, place, fTriggerEvent, score));
     mProperties[kPropertyLastScore] = score;
-    AUDIO_TRY(_handleEvents(fTriggerEvent, place));
+    AUDIO_TRY_AS("_handleEvents(fTriggerEvent,timeStamp, sampleTime, triggerFrameLen)",
+                 _handleEvents(fTriggerEvent, place));
     return OSPRY_OK;
 }
 

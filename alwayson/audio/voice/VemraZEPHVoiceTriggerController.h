@@ -11,6 +11,8 @@
 
 namespace voice {
 
+using VoiceTriggerLock = kor_lock;
+
 class VemraZEPHVoiceTriggerController {
   public:
     using SendTrigger = OSPRYResult (*)(void* context, std::uint16_t reportType, OSPRYBytes event,
@@ -38,7 +40,7 @@ class VemraZEPHVoiceTriggerController {
     OSPRYResult _configure(OSPRYRequest& request);
     OSPRYResult _start();
     OSPRYResult _reset();
-    OSPRYResult _offline(const char* operation) const;
+    OSPRYResult _offline(const char* format) const;
 
     void _processMsg(const VoiceTriggerQueueMessage& message);
     OSPRYResult _processAudio(const VoiceTriggerQueueMessage& message, std::size_t length);
@@ -65,7 +67,7 @@ class VemraZEPHVoiceTriggerController {
         TimerRunLoopEventSource timer{};
     };
 
-    kor_lock mLock{};
+    VoiceTriggerLock mLock{};
     std::uint32_t mProperties[kPropertyCount] = {};
     SendTrigger mSendTrigger = nullptr;
     void* mSendTriggerContext = nullptr;

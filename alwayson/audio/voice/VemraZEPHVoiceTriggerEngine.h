@@ -23,7 +23,9 @@ struct TriggerPlace {
 
 class VemraZEPHVoiceTriggerEngine {
   public:
+    /// The keyword engine, unless another has been installed before the hub's start.
     static VemraZEPHVoiceTriggerEngine& Get();
+    static void Install(VemraZEPHVoiceTriggerEngine& engine);
 
     /// Where the engine keeps its configuration and its tables.
     virtual void SetConfigurationBuffer(std::span<std::byte> buffer) = 0;

@@ -44,7 +44,9 @@ class VemraZEPHVoiceTriggerEngineWendrix final : public VemraZEPHVoiceTriggerEng
         bool outTriggered = false;
         fTriggerEvent = kTriggerNone;
         if (!nde_configuration_invalid())
-            AUDIO_REQUIRE(
+            AUDIO_REQUIRE_AS(
+                "!(-1 == nde_process(mNDEHandle, inData, static_cast<int>(inNSamples), "
+                "&outTriggered, static_cast<void*>(&mState)))",
                 !(-1 == nde_process(mNDEHandle, samples.data(), static_cast<int>(samples.size()),
                                     &outTriggered, &mState)),
                 OSPRY_ERR_INTERNAL);
@@ -80,9 +82,14 @@ class VemraZEPHVoiceTriggerEngineWendrix final : public VemraZEPHVoiceTriggerEng
 };
 
 constinit VemraZEPHVoiceTriggerEngineWendrix keyword_engine;
+constinit VemraZEPHVoiceTriggerEngine* installed_engine = &keyword_engine;
 
 } // namespace
 
-VemraZEPHVoiceTriggerEngine& VemraZEPHVoiceTriggerEngine::Get() { return keyword_engine; }
+VemraZEPHVoiceTriggerEngine& VemraZEPHVoiceTriggerEngine::Get() { return *installed_engine; }
+
+void VemraZEPHVoiceTriggerEngine::Install(VemraZEPHVoiceTriggerEngine& engine) {
+    installed_engine = &engine;
+}
 
 } // namespace voice

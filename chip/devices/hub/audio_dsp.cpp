@@ -13,8 +13,8 @@ namespace dma_fifo = audio_registers::dma_fifo;
 namespace misc = audio_registers::misc;
 
 AudioDsp::AudioDsp(Coprocessor& coprocessor, const Sound& sound, const AudioClocks& clocks,
-                   PowerManager& power)
-    : clock_(coprocessor), sound_(sound), clocks_(clocks) {
+                   PowerManager& power, Line& fifo_interrupt)
+    : clock_(coprocessor), sound_(sound), clocks_(clocks), fifo_interrupt_(fifo_interrupt) {
     using namespace audio_registers;
     // Windows that overlap show one device. That of the globals lies inside the DSP's.
     const auto attach = [&](audio_registers::Window first, audio_registers::Window last,
@@ -27,6 +27,13 @@ AudioDsp::AudioDsp(Coprocessor& coprocessor, const Sound& sound, const AudioCloc
     attach(dsp_mca(0), dsp_mca(dsp_mcas - 1), serial_ports_);
     attach(mca, mca, serial_port_);
 
+    wrapper_.reader = [this](std::uint64_t offset) {
+        return offset == misc::fifo_status(0) ? fifo_events_ : wrapper_[offset];
+    };
+    wrapper_.written = [this](std::uint64_t offset) {
+        if (offset == misc::fifo_status(0)) fifo_events_ &= ~wrapper_[offset];
+        report();
+    };
     dma_.reader = [this](std::uint64_t offset) { return read_fifo(offset); };
     dma_.written = [this](std::uint64_t offset) {
         if (offset == dma_fifo::command && (dma_[offset] & dma_fifo::layouts[0].flush))
@@ -44,6 +51,8 @@ void AudioDsp::set_power(bool on) {
     if (std::exchange(has_power_, on) == on) return;
     pages_.clear();
     wrapper_.clear();
+    fifo_events_ = 0;
+    report();
 }
 
 // --- the window -------------------------------------------------------------------------------
@@ -80,6 +89,16 @@ bool AudioDsp::is_streaming() const {
            clocks_.microphone_hertz() != 0 && (word(dunvo::run) & 1) &&
            (word(dunvo::route(dunvo::microphone_route)) & dunvo::routed) &&
            (wrapper_[misc::fifo_control(0)] & misc::fifo_enable) && dma_[dma_fifo::setup] != 0;
+}
+
+void AudioDsp::raise_fifo_events(std::uint32_t bits) {
+    fifo_events_ |= bits;
+    report();
+}
+
+void AudioDsp::report() {
+    fifo_interrupt_.set((wrapper_[misc::interrupt_enable] & 1) &&
+                        (fifo_events_ & wrapper_[misc::fifo_interrupts(0)]));
 }
 
 /// A full FIFO drops what comes. Channels beyond the microphones are silent.

@@ -16,13 +16,15 @@ class AudioDsp final : public Device {
     static constexpr std::size_t fifo_size = 64;     ///< samples
 
     AudioDsp(Coprocessor& coprocessor, const Sound& sound, const AudioClocks& clocks,
-             PowerManager& power);
+             PowerManager& power, Line& fifo_interrupt);
 
     bool has_power() const { return has_power_; }
     std::uint32_t word(std::uint64_t offset) const;
     bool is_streaming() const;
     /// The samples in the FIFO, the channels of a frame one after another.
     const std::deque<std::int32_t>& fifo() { return fill(), fifo_; }
+    /// Sets bits in the first FIFO's interrupt status. What they mean isn't modelled.
+    void raise_fifo_events(std::uint32_t bits);
     /// Hears every write that reaches the window.
     std::function<void(std::uint32_t offset, std::uint32_t value)> listener = [](auto, auto) {};
 
@@ -34,11 +36,14 @@ class AudioDsp final : public Device {
 
     void set_power(bool on);
     void fill();
+    void report();
     std::uint32_t read_fifo(std::uint64_t offset);
 
     Clock& clock_;
     const Sound& sound_;
     const AudioClocks& clocks_;
+    Line& fifo_interrupt_;
+    std::uint32_t fifo_events_ = 0;
     bool has_power_ = false, shim_has_power_ = false;
     std::map<std::uint64_t, std::array<std::uint32_t, page_size / 4>> pages_;
     WordRegisters wrapper_, dma_, serial_ports_, serial_port_;

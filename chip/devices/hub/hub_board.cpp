@@ -12,7 +12,8 @@ Board::Board(Coprocessor& coprocessor, const Surroundings& world, const Settings
       audio_clocks(coprocessor, power, pins),
       pdm(coprocessor, world.sound, audio_clocks, power, shim.add(board::microphone_channel),
           settings.microphones),
-      dsp(coprocessor, world.sound, audio_clocks, audio_power) {
+      dsp(coprocessor, world.sound, audio_clocks, audio_power,
+          wrapper.interrupt(audio_registers::misc::fifo_interrupt_line)) {
     coprocessor.attach(board::pin_multiplexer, board::window_size, pin_multiplexer);
     for (const board::GpioBlock& block : board::gpio)
         pins.emplace_back(coprocessor, wrapper, block);

@@ -65,7 +65,7 @@ Response AudioHost::get(Code node, std::uint32_t property, std::uint32_t room) {
     constexpr std::uint32_t head = sizeof(std::uint32_t);
     Response response =
         command(ControllerCommand::get_property,
-                pack(ControllerCommand::DevicePropertyInputPacket{node, property, 0}),
+                pack(ControllerCommand::GetDevicePropertyInputPacket{node, property, 0}),
                 room ? room + head : 0);
     if (response.reply.size() >= head)
         response.reply.erase(response.reply.begin(), response.reply.begin() + head);
