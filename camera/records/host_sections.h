@@ -14,8 +14,19 @@ struct sMotionSample {
     std::uint32_t words[25];
 };
 struct sMultiStepAFUpdate {
-    std::uint32_t words[15];
+    struct Lens {
+        float position, corrected; ///< µm; the second as at 25 degrees
+        float optical;             ///< mm
+        std::int16_t temperature, drive;
+    };
+
+    float elapsed; ///< seconds since the estimator has started
+    sWordPair timeCode;
+    Lens master, slave;
+    float slope, offset, offsetCovariance;
+    std::uint32_t measurementStatus;
 };
+static_assert(sizeof(sMultiStepAFUpdate) == 60);
 
 inline constexpr std::size_t CISP_META_CRC_MAX_NUM_BYTES = 512;
 struct sSectionCrc {

@@ -150,6 +150,16 @@ int CLensService::AddLenXYPos(std::size_t ch, const _sLenPositionXY* lenXY) {
     return samples.AddIfLater(record) ? 0 : -1;
 }
 
+int CLensService::GetLatestXY(std::size_t ch, float* x, float* y) const {
+    PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);
+    const CScopedLock guard(mutex);
+    const XYRecord* const record = channels_[ch].xy.Newest();
+    if (record == nullptr) return -1;
+    *x = record->x;
+    *y = record->y;
+    return 0;
+}
+
 int CLensService::GetLenXYByIndex(std::size_t ch, std::uint64_t index,
                                   _sLenPositionXY* lenXY) const {
     PELLUM_CHECK(PRE, ch < ISP_CAMERA_CHANNEL_TOT);

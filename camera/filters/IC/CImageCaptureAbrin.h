@@ -164,8 +164,9 @@ class CImageCaptureAbrin : public CICBase {
     void StartExposureRestore();
     void StartSifrSet();
     void BlackLevelStart();
-    void StartStreaming();
-    virtual void StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain);
+    void StreamingPrepare();
+    virtual void StartStreaming();
+    void StartStreamingSlave(u32 frameLength, u32 exposure, u32 analogGain);
     void StartStreamingSlaveVUpdate(u32 rate);
     int StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain);
     void StreamingAnnounce(int result);
@@ -193,7 +194,7 @@ class CImageCaptureAbrin : public CICBase {
     // Recovery.
     void MipiErrorRecovery();
     void OutOfSyncErrorRecoverStart();
-    void Restart();
+    virtual void Restart();
     void FSMEventMipiRecovery();
     void FSMEventFrameDoneTimeout();
     bool RecoveryEnabled() const { return (options.recoveryMask & 0xF) != 0; }

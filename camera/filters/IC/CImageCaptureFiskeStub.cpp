@@ -37,23 +37,94 @@ int CImageCaptureFiskeStub::BindBufferPool(std::size_t, std::size_t port, std::s
     return wrapper_.BindBufferPool(camera_, port, pin, pool);
 }
 
-void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) {
-    if (wrapper_.syncMode == 0 || force)
-        return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
-    if (ae.updateFlags != 0) deferredAE = ae;
+// --- in step with others -------------------------------------------------------------------------
+
+void CImageCaptureFiskeStub::SensorRoleSet(u32 role) {
+    hDetectedSensor->SyncModeSet(role);
+    config.lastIndex = ic::none32; // a sensor learns its role with its configuration
 }
 
-/// One frame of each period is captured, and every one that belongs to a capture of the group.
+/// A slave waits in IDLE, where commands run at once and a stop needs no frame: its master's start
+/// may lie behind them in the mailbox.
+void CImageCaptureFiskeStub::StartStreaming() {
+    SaveEitParams(deferredAE, currSetting->ae, 0);
+    deferredAE.exposure = currSetting->ae.exposure;
+    deferredAE.updateFlags = 0;
+    readsFewRows_ = false;
+    sync.tag = {};
+    awaitsMaster = wrapper_.Follows(camera_) && !hSensor->IsSimulated() && !IsReplaying();
+    if (awaitsMaster) return StreamingPrepare();
+    CImageCaptureFiske::StartStreaming();
+}
+
+void CImageCaptureFiskeStub::Restart() {
+    if (!wrapper_.Follows(camera_)) return CImageCaptureFiske::Restart();
+    frameSent = false;
+    pause.state = ic::StreamPause::running;
+    MetaBufferGet();
+    Reprogram();
+    hFSM.Post(Event::RESTART);
+}
+
+void CImageCaptureFiskeStub::Reprogram() {
+    streamingStartPending = true;
+    CaptureDataStart(0, true);
+}
+
+bool CImageCaptureFiskeStub::IsRunning() const {
+    return streaming && !IsStopping() &&
+           !hFSM.In(State::MIPI_RECOVERY_PHASE0, State::MIPI_RECOVERY_PHASE1);
+}
+
+ic::SensorTiming CImageCaptureFiskeStub::Timing() const {
+    const sSensorModeConfig& mode = SensorConfig();
+    return {mode.pixClk, mode.lineLength, mode.frameLength,
+            std::max(hSensor->FrameSizeQuery(1, true), 1u)};
+}
+
+void CImageCaptureFiskeStub::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) {
+    if (force || bypassesDeferral_) return CImageCaptureFiske::AEUpdateSplitAndEnque(ae, force);
+    if (ae.updateFlags > AE_REQUEST_FLASH) {
+        // What this update says nothing about stays as the last one had it.
+        sUpdateRow::Meta merged = sUpdateRow::Meta::Of(ae), last = sUpdateRow::Meta::Of(deferredAE);
+        const u16 due = std::exchange(last.request, u16{0xFF});
+        merged.Inherit(last);
+        deferredAE = ae;
+        deferredAE.exposure = merged.exposure.exposure;
+        deferredAE.vFrameSize = merged.frameLength.v;
+        deferredAE.gainAnalog = merged.gain.gA;
+        deferredAE.gainSensor = merged.gDS;
+        deferredAE.gainDigi = merged.gD;
+        deferredAE.updateFlags |= due & 0xFF;
+    }
+    if (wrapper_.InStep()) return;
+    deferredAE.updateFlags = 0;
+    CImageCaptureFiske::AEUpdateSplitAndEnque(ae, false);
+}
+
+void CImageCaptureFiskeStub::DeferredApply() {
+    if (deferredAE.updateFlags != 0) CImageCaptureFiske::AEUpdateSplitAndEnque(deferredAE, true);
+    deferredAE.updateFlags = 0;
+}
+
+void CImageCaptureFiskeStub::AeControlNow(const sAEMetaDataExt& result) {
+    bypassesDeferral_ = true;
+    AeControl(result);
+    bypassesDeferral_ = false;
+}
+
+/// One frame of each period is captured, and every one that belongs to a capture of the group. For
+/// the others the sensor reads only a few rows.
 void CImageCaptureFiskeStub::NewFrameProcessing(eStreamingMode mode) {
     constexpr u32 fewRows = 8;
-    if (wrapper_.IsSyncedFrame(camera_)) sync.skipCounter = 0;
-    const bool skipped = sync.skipCounter != 0 ||
-                         (sync.frameSkippingInterval == 0 && !wrapper_.IsSyncedFrame(camera_));
-    CImageCaptureFiske::NewFrameProcessing(skipped ? STREAMING_MODE_STANDBY : mode);
-    if (wrapper_.syncMode != 0 && skipped) {
-        SensorWindowSet({0, 0, config.sensorWidth, fewRows}, true);
+    const bool wanted = wrapper_.IsSyncedFrame(camera_);
+    if (wanted) sync.skipCounter = 0;
+    const bool skipped = sync.skipCounter != 0 || (sync.frameSkippingInterval == 0 && !wanted);
+    const bool shortened = skipped && wrapper_.InStep();
+    if (std::exchange(readsFewRows_, shortened) && !shortened)
         zoom.sensorWindowed = zoom.sensorCropChanged = true;
-    }
+    CImageCaptureFiske::NewFrameProcessing(skipped ? STREAMING_MODE_STANDBY : mode);
+    if (shortened) SensorWindowSet({0, 0, config.sensorWidth, fewRows}, true);
     hSensor->UpdateQuietTime();
     sync.previousSkipCounter = sync.skipCounter;
     sync.skipCounter =

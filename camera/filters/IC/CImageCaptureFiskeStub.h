@@ -3,6 +3,7 @@
 // wrapper, which calls it back on its own.
 
 #include "camera/filters/IC/CImageCaptureFiske.h"
+#include "camera/filters/IC/algorithms/exposure_matching.h"
 
 class CImageCaptureWrapper;
 
@@ -26,6 +27,23 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
 
   private:
     friend class CImageCaptureFiskePair;
+    friend class CImageCaptureFiskeDualFront;
+    friend class CImageCaptureFiskeDualPrime;
+
+    using CImageCaptureFiske::SignalProcess;
+    void StartStreaming() override;
+    void Restart() override;
+    /// Programs the sensor anew, on the task "Capture_start": the partner's frames go on meanwhile.
+    void Reprogram();
+    /// Counts from the sensor's next start.
+    void SensorRoleSet(u32 role);
+    /// Its frames come, and will go on coming.
+    bool IsRunning() const;
+    ic::SensorTiming Timing() const;
+
+    void DeferredApply();
+    /// Even while the cameras run in step.
+    void AeControlNow(const sAEMetaDataExt& result);
 
     void NewFrameProcessing(eStreamingMode mode) override;
     void AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool force) override;
@@ -33,6 +51,9 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     CImageCaptureWrapper& wrapper_;
     const std::size_t camera_; ///< within the group
     /// While the cameras run in step, an exposure waits here for that of the others. Without flags:
-    /// none does.
+    /// none does, and this is the last.
     sAEMetaDataExt deferredAE = {};
+    bool bypassesDeferral_ = false;
+    bool awaitsMaster = false; ///< it is to stream, and the pair will start it
+    bool readsFewRows_ = false;
 };

@@ -126,7 +126,7 @@ int CImageCaptureWrapper::CmdProcessor(std::size_t opcode, std::size_t size,
     else if (handler != std::end(own))
         handler->run(static_cast<CIOObject*>(this), opcode, size, arguments);
     else if (!GroupCommand(ch, code, arguments))
-        hIC[ch]->CmdProcessor(opcode, size, replyCapacity, arguments);
+        hIC[ch]->CmdProcessor(opcode, size, replyCapacity, arguments), CommandDone(ch, code);
     return 0;
 }
 
@@ -171,7 +171,7 @@ void CImageCaptureWrapper::CmdMultiCamZoomUpdate(const camera::ChannelHead&, std
     for (const auto& [channel, zoom] : std::span(zooms, count)) {
         const std::size_t ch = channel - channelBaseNumber;
         if (ch >= in_.channels) continue;
-        if (zoom.applyNow || syncMode == 0)
+        if (zoom.applyNow || !InStep())
             hIC[ch]->ProcessZoomUpdate(zoom);
         else
             pendingZoom[ch] = zoom;

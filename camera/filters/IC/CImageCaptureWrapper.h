@@ -45,19 +45,25 @@ class CImageCaptureWrapper : public CMultiFilter {
 
     /// Fills hIC.
     virtual void InstallDevices() = 0;
+    /// Exposures and zooms then wait for the group.
+    virtual bool InStep() const { return false; }
+    /// Whether the group starts that camera's sensor.
+    virtual bool Follows(std::size_t /*ch*/) const { return false; }
     virtual bool IsSyncedFrame(std::size_t /*ch*/) const { return false; }
     virtual void AllChannelsReady() {}
     /// True: the command was the group's, and doesn't go on to the camera.
     virtual bool GroupCommand(std::size_t /*ch*/, std::int32_t /*opcode*/, void* /*arguments*/) {
         return false;
     }
+    /// The camera has been given one.
+    virtual void CommandDone(std::size_t /*ch*/, std::int32_t /*opcode*/) {}
     void ApplySynchronizedZoom();
     /// For the destructor of a subclass: from here on the task calls nothing of it.
     void Retire();
 
     const std::size_t channelBaseNumber;
     std::array<CImageCaptureAbrin*, CICWRAPPER_CAM_MAX> hIC = {};
-    std::uint32_t syncMode = 0; ///< not 0: the cameras run in step
+    std::uint32_t syncMode = 0; ///< not 0: the cameras are to run in step
     std::array<std::optional<sZoomParam>, CICWRAPPER_CAM_MAX> pendingZoom;
 
   private:

@@ -95,8 +95,11 @@ class Machine {
     template <typename Owner>
     void Create(const sCFSMElem* table, Owner* owner, const char* suffix, const char* check) {
         char name[CObject::nameSize];
-        handle_ = CFSM::Instance()->Create(table, owner->NameAppend(name, suffix), owner, 0,
-                                           queueSize, historySize, debugLevel);
+        Create(table, owner->NameAppend(name, suffix), owner, queueSize, historySize, check);
+    }
+    void Create(const sCFSMElem* table, const char* name, void* context, std::size_t events,
+                std::size_t logged, const char* check) {
+        handle_ = CFSM::Instance()->Create(table, name, context, 0, events, logged, debugLevel);
         PELLUM_CHECK_TEXT(ASSERT, check, handle_ != nullptr);
     }
     void Delete() {

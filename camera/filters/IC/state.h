@@ -329,6 +329,7 @@ struct Sync {
     u16 skipCounter = 0, previousSkipCounter = 0;
     sSyncTag tag = {};
     bool statisticsMaster = true, previewMaster = true;
+    const sFlashMetaData* flashSource = nullptr; ///< of the partner whose flash lights both
 };
 
 } // namespace ic

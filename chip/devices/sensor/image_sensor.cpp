@@ -130,11 +130,9 @@ bool ImageSensor::lanes_are_on() const {
 
 bool ImageSensor::follows() const { return get(layout_.sync_mode) == sync_follower; }
 
-/// A follower on the link needs no start command: its leader's pulse is one.
+/// A follower, too, has to be started before it heeds its leader's pulse.
 bool ImageSensor::is_streaming() const {
-    const bool started = select_ == Select::streaming ||
-                         (select_ == Select::untouched && follows() && chip_.has_link());
-    return started && has_power() && is_open() && lanes_are_on() && !muted_;
+    return select_ == Select::streaming && has_power() && is_open() && lanes_are_on() && !muted_;
 }
 
 // --- the cycle of frames ------------------------------------------------------------------------

@@ -186,7 +186,7 @@ TEST_F(SensorLink, AFollowerKeepsStepWithItsLeader) {
         follower->SyncModeSet(2);
         follower->ConfigSet(3);
         follower->FullLinkTraining();
-        follower->StreamingStart();
+        follower->StreamingStart(follower->TotalVGet(), 100'000, 256);
 
         attach(chip::imx343);
         model->pair_with(tele);

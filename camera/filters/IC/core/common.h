@@ -114,6 +114,8 @@ inline u16 range_gain(const sSensorModeConfig& mode) {
 
 constexpr bool is_valid(eStreamingMode mode) { return mode <= STREAMING_MODE_SIF_DMA && mode != 3; }
 
+inline constexpr u32 flood_pattern = 0x1000;
+
 /// How the depth engine knows a projector's pattern; none for what isn't a pattern.
 constexpr std::optional<u32> ProjectorModeConvert(u32 type) {
     constexpr int modes[] = {0, -1, -1, 4096, 2, 1, 3, 4, 0};

@@ -87,7 +87,8 @@ constexpr bool stabiliser_switches(ic::u32 mode) { return mode == 1 || mode == 8
 } // namespace
 
 void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
-    const sFlashMetaData& record = meta.flash = flash.record;
+    const bool shared = sync.flashSource != nullptr && !flash.inProgress;
+    const sFlashMetaData& record = meta.flash = shared ? *sync.flashSource : flash.record;
     meta.strobeActive = record.active;
     meta.strobeRequest =
         record.active ? static_cast<u16>(std::max(record.flashPhase, record.measurementPhase)) : 0;

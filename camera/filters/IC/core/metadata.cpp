@@ -31,7 +31,6 @@ void CImageCaptureAbrin::MetaBufferGet() {
 
     // What holds for one frame only.
     meta.tm = {};
-    meta.tm.bEnqueueFrame = 1;
     ic::clear(meta.slaveAWB);
     meta.ae.intermediateGain = ic::unity;
     meta.ae.bracketingCapture = meta.ae.firstBracket = meta.ae.lastBracket = 0;
@@ -104,7 +103,7 @@ void CImageCaptureAbrin::MetaRefresh(sMetaData& meta) {
     meta.rawImageSize = config.rawImageSize;
     meta.onTheFlyStats = StreamingMode() != STREAMING_MODE_SIF_DMA;
     meta.masterCam = sync.statisticsMaster;
-    meta.masterCamPreview = sync.previewMaster;
+    meta.masterCamPreview = meta.tm.bEnqueueFrame = sync.previewMaster;
     meta.syncTag = sync.tag;
     meta.controlROI = zoom.controlROI;
     meta.msFovRatio[0] = zoom.inverseFovScale[0];

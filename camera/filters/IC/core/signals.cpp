@@ -86,8 +86,8 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
         return;
     case ic::streamingStartSema:
         if (captureStartState != ic::Progress::done) return;
-        if (hAutoFocus != nullptr && !IsStopping()) FocusStart();
-        if (streamingStartPending) StartStreaming();
+        if (hAutoFocus != nullptr && !IsStopping() && !startArguments.restart) FocusStart();
+        if (streamingStartPending && !IsStopping()) StartStreaming();
         Answer(ic::Awaited::streaming);
         if (sensorBootState != ic::Progress::running) Answer(ic::Awaited::device);
         if (hFSM.In(State::SHORT_START_STOP_WAIT)) hFSM.Post(Event::STOP);

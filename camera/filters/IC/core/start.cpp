@@ -266,12 +266,16 @@ void CImageCaptureAbrin::BlackLevelStart() {
     hSensor->BlackLevelClampEnable(!blc.dynamicBLC);
 }
 
-void CImageCaptureAbrin::StartStreaming() {
+void CImageCaptureAbrin::StreamingPrepare() {
     streamingStartPending = false;
     focus.history.oldest = focus.history.msafCount = 0;
     ic::clear(focus.history.entries);
     if (const auto deferred = std::exchange(zoom.deferred, {}); deferred && ZoomIsValid(*deferred))
         ZoomApply(*deferred);
+}
+
+void CImageCaptureAbrin::StartStreaming() {
+    StreamingPrepare();
     frameRate = currentFrameRate;
     currSetting->frameRate = static_cast<u16>(currentFrameRate);
     StreamingAnnounce(StartDeviceStreaming(0, 0, 0));
@@ -300,9 +304,10 @@ void CImageCaptureAbrin::StartStreamingSlaveVUpdate(u32 rate) {
     currentFrameRate = frameRate = rate;
     currSetting->frameRate = static_cast<u16>(rate);
     hSensor->FrameRateSet(static_cast<u16>(rate));
-    StartDeviceStreaming(hSensor->TotalVGet(), currSetting->ae.exposure,
-                         currSetting->ae.gainAnalog);
-    WatchdogStart(frameDoneTimeoutFrames);
+    sAEMetaData& ae = currSetting->ae;
+    ae.vFrameSize = hSensor->TotalVGet();
+    StreamingAnnounce(StartDeviceStreaming(
+        ae.vFrameSize, std::max(ae.exposure, GetMinExposure(config.index)), ae.gainAnalog));
 }
 
 void CImageCaptureAbrin::StreamingAnnounce(int result) {
@@ -315,9 +320,10 @@ void CImageCaptureAbrin::StreamingAnnounce(int result) {
 int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 exposure, u16 analogGain) {
     streams = ic::STREAM_IMAGE;
     if (hLPDP != nullptr && !hSensor->IsSimulated()) SidebandConfigure(true);
-    const int result = frameLength == 0 || exposure == 0 || analogGain == 0
-                           ? hSensor->StreamingStart()
-                           : hSensor->StreamingStart(frameLength, exposure, analogGain);
+    // Not every driver can start with an exposure.
+    const bool exposed = frameLength != 0 && exposure != 0 && analogGain != 0;
+    int result = exposed ? hSensor->StreamingStart(frameLength, exposure, analogGain) : 0;
+    if (!exposed || !hSensor->IsStreaming()) result = hSensor->StreamingStart();
     projector.startPending = pause.state == ic::StreamPause::running && HasProjector();
     if (projector.startPending) ProjectorTimerStart();
     return result;

@@ -117,6 +117,7 @@ TEST_F(Sensor, AFollowerKeepsStepAndSkipsPulsesWhenItIsSlower) {
         load_rear_mode(camera);
     set(1, {{0x0108, 3}, {0x0155, 3190, 3}});
     set(0, {{0x0108, 2}});
+    stream(1);
     stream(0);
     core.advance(17'000 * millisecond);
     EXPECT_EQ(logs[1].frames.at(1000).start, logs[0].frames.at(1000).start);

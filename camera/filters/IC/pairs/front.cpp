@@ -1,0 +1,298 @@
+// The front pair. Its machines know which of the two frames has ended first.
+
+#include "camera/filters/IC/CImageCaptureFiskeDualFront.h"
+#include "camera/filters/IC/core/common.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CTimerPool.h"
+
+#include <bit>
+
+// clang-format off
+constinit const sCFSMElem CImageCaptureFiskeDualFront::MasterFSMDefinition[] = {
+    sCFSMElem::Header("IC_MASTER"),
+    IC_STATE(MasterState, MASTER_IDLE),
+        IC_MASTER_ON(HW_SYNC_TRIGGER,        MASTER_WAIT_SYNC,      FSMMasterHWSyncTrigger),
+        IC_MASTER_ON(MASTER_FV,              MASTER_IDLE),
+        IC_MASTER_ON(MASTER_RESTART,         MASTER_IDLE),
+    IC_STATE(MasterState, MASTER_WAIT_SYNC),
+        IC_MASTER_ON(MASTER_FV,              MASTER_WAIT_SYNC,      FSMMasterSyncProcessFrame),
+        IC_MASTER_ON(MASTER_RV,              MASTER_WAIT_SYNC,      FSMMasterSyncingRising),
+        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+        IC_MASTER_ON(MASTER_SLAVE_SYNCED,    MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_FV_NOSYNC,       MASTER_LOCKED,         FSMMasterSyncProcessFrame),
+    IC_STATE(MasterState, MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_SYNC_START,      MASTER_LOCKED,         FSMMasterCaptureFrame),
+        IC_MASTER_ON(MASTER_FV,              MASTER_WAIT_FOR_SLAVE, FSMMasterSyncProcessFrame),
+        IC_MASTER_ON(MASTER_RV,              MASTER_LOCKED,         FSMMasterSyncingRising),
+        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+        IC_MASTER_ON(MASTER_SLAVE_DONE,      MASTER_WAIT_FV),
+        IC_MASTER_ON(MASTER_FV_NOSYNC,       MASTER_LOCKED,         FSMMasterSyncProcessFrame),
+    IC_STATE(MasterState, MASTER_WAIT_FOR_SLAVE),
+        IC_MASTER_ON(MASTER_SLAVE_PROCESSED, MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_FV,              MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_RV,              MASTER_WAIT_FOR_SLAVE, FSMMasterSyncingRising),
+        IC_MASTER_ON(MASTER_SLAVE_SYNCED,    MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+    // Nothing leads here, so the watchdog restarts nothing.
+    IC_STATE(MasterState, MASTER_ERROR),
+        IC_MASTER_ON(MASTER_SLAVE_SYNCED,    MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_FV,              MASTER_IDLE),
+        IC_MASTER_ON(MASTER_RV,              MASTER_ERROR),
+        sCFSMElem::Transition(int(Event::MASTER_RESTART), "MASTER_RESTART",
+                              int(ic::MasterState::MASTER_IDLE), "MASTER_IDLE", FSMMasterErrHandleRestart),
+        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+    IC_STATE(MasterState, MASTER_WAIT_FV),
+        IC_MASTER_ON(MASTER_FV,              MASTER_LOCKED,         FSMMasterSyncProcessFrame),
+        IC_MASTER_ON(MASTER_RV,              MASTER_WAIT_FV,        FSMMasterSyncingRising),
+        IC_MASTER_ON(MASTER_SYNC_STOP,       MASTER_IDLE,           FSMMasterSyncExit),
+    sCFSMElem::End(),
+};
+constinit const sCFSMElem CImageCaptureFiskeDualFront::SlaveFSMDefinition[] = {
+    sCFSMElem::Header("IC_SLAVE"),
+    IC_STATE(SlaveState, SLAVE_IDLE),
+        IC_SLAVE_ON(HW_SYNC_TRIGGER,        SLAVE_WAIT_FOR_FIRST_SYNC, FSMSlaveHWSyncTrigger),
+        IC_SLAVE_ON(SLAVE_FV,               SLAVE_IDLE),
+        IC_SLAVE_ON(SLAVE_RV,               SLAVE_IDLE),
+    IC_STATE(SlaveState, SLAVE_LOCKED),
+        IC_SLAVE_ON(SLAVE_FV,               SLAVE_DEFERRED),
+        IC_SLAVE_ON(SLAVE_RV,               SLAVE_LOCKED,              FSMSlaveSyncingRising),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
+        IC_SLAVE_ON(SLAVE_MASTER_DONE,      SLAVE_WAIT_FV),
+        IC_SLAVE_ON(SLAVE_FV_NOSYNC,        SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
+    IC_STATE(SlaveState, SLAVE_WAIT_FV),
+        IC_SLAVE_ON(SLAVE_FV,               SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
+        IC_SLAVE_ON(SLAVE_RV,               SLAVE_WAIT_FV,             FSMSlaveSyncingRising),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
+    IC_STATE(SlaveState, SLAVE_DEFERRED),
+        IC_SLAVE_ON(SLAVE_FV,               SLAVE_ERROR),
+        IC_SLAVE_ON(SLAVE_RV,               SLAVE_ERROR),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
+        IC_SLAVE_ON(SLAVE_MASTER_PROCESSED, SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
+    IC_STATE(SlaveState, SLAVE_ERROR),
+        IC_SLAVE_ON(SLAVE_FV,               SLAVE_ERROR),
+        IC_SLAVE_ON(SLAVE_RV,               SLAVE_ERROR),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
+        IC_SLAVE_ON(SLAVE_MASTER_PROCESSED, SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
+    IC_STATE(SlaveState, SLAVE_WAIT_FOR_FIRST_SYNC),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,        SLAVE_IDLE,                FSMSlaveSyncExit),
+        IC_SLAVE_ON(SLAVE_MASTER_DONE,      SLAVE_WAIT_FOR_FIRST_SYNC),
+        IC_SLAVE_ON(SLAVE_RV,               SLAVE_LOCKED,              FSMSlaveSyncingRising),
+    sCFSMElem::End(),
+};
+// clang-format on
+
+CImageCaptureFiskeDualFront::CImageCaptureFiskeDualFront(const char* name, CObject* parent,
+                                                         int priority, std::size_t channelBase,
+                                                         std::size_t chTot)
+    : CImageCaptureFiskePair(
+          name, parent, priority, channelBase, chTot,
+          {{"FrontRGB", "FrontIR"}, false, 1, MasterFSMDefinition, SlaveFSMDefinition}),
+      pErrorRestartTimer(CTimerPool::Instance()->Acquire()),
+      errorRestartTimerSema(CSemaphorePool::Instance()->ObjectAcquire()) {
+    PELLUM_CHECK(ASSERT, pErrorRestartTimer != 0);
+    PELLUM_CHECK(ASSERT, errorRestartTimerSema != (SEMA)0);
+}
+
+CImageCaptureFiskeDualFront::~CImageCaptureFiskeDualFront() {
+    Retire();
+    port::stop_timer(pErrorRestartTimer);
+    CTimerPool::Instance()->Return(pErrorRestartTimer);
+    port::clear(errorRestartTimerSema);
+    CSemaphorePool::Instance()->Return(errorRestartTimerSema);
+}
+
+// --- commands ------------------------------------------------------------------------------------
+
+/// The mode outlasts a stop: the next start brings the two into step again.
+bool CImageCaptureFiskeDualFront::GroupCommand(std::size_t ch, std::int32_t opcode,
+                                               void* arguments) {
+    const bool taken = CImageCaptureFiskePair::GroupCommand(ch, opcode, arguments);
+    if (opcode == ic_command::CaptureStart.opcode && !taken) TriggerSyncStart();
+    if (opcode == ic_command::CaptureStop.opcode && syncMode != SYNC_OFF) {
+        PELLUM_MESSAGE(debugLevel_, "%s MASTER_SYNC_STOP\n", NameGet());
+        port::stop_timer(pErrorRestartTimer);
+        SyncStop();
+    }
+    return taken;
+}
+
+void CImageCaptureFiskeDualFront::SyncControlSet(u32 control) {
+    if (control != SYNC_START_OWN_RATE) return CImageCaptureFiskePair::SyncControlSet(control);
+    syncMode = SYNC_OWN_RATE;
+    TriggerSyncStart();
+}
+
+// --- the frames' starts and ends -----------------------------------------------------------------
+
+int CImageCaptureFiskeDualFront::SignalProcessor(SEMA semaphore) {
+    const auto found = SignalOf(semaphore);
+    if (!found) return 0;
+    const auto [ch, signal] = *found;
+    Stub& camera = Camera(ch);
+    if (!InStep() || !camera.streaming) return camera.SignalProcess(signal), 0;
+
+    if (signal == ic::frameDoneSema) return ch == masterCam ? MasterFrameEnd() : SlaveFrameEnd(), 0;
+    if (ch == slaveCam && signal == ic::dmaDoneSema && SlaveIsHeld()) return SlaveHold(signal), 0;
+    if (ch == slaveCam && signal == ic::frameDoneTimerSema) SlaveRelease();
+    if (signal == ic::risingVSynch) {
+        if (ch == masterCamPreview) ApplySynchronizedZoom();
+        if (ch == masterCam) {
+            MasterFrameStart();
+        } else {
+            if (slaves[ch].hFSM.In(ic::SlaveState::SLAVE_WAIT_FOR_FIRST_SYNC)) {
+                PELLUM_MESSAGE(debugLevel_, "%s post MASTER_SLAVE_SYNCED\n", NameGet());
+                hFSMMaster.Post(Event::MASTER_SLAVE_SYNCED);
+            }
+            slaves[ch].hFSM.PostIfActive(Event::SLAVE_RV);
+        }
+    }
+    camera.SignalProcess(signal);
+    return 0;
+}
+
+void CImageCaptureFiskeDualFront::MasterFrameStart() {
+    PELLUM_MESSAGE(debugLevel_, "%s post MASTER_RV continousSync %d\n", NameGet(), syncMode);
+    // The slave has missed a frame. Its next end must not be taken for that one's.
+    if (hFSMMaster.In(ic::MasterState::MASTER_WAIT_FOR_SLAVE)) {
+        hFSMMaster.Post(Event::MASTER_SLAVE_SYNCED);
+        if (slaves[slaveCam].hFSM.In(ic::SlaveState::SLAVE_WAIT_FV))
+            slaves[slaveCam].hFSM.Post(Event::SLAVE_FV);
+    }
+    hFSMMaster.Post(Event::MASTER_RV);
+}
+
+void CImageCaptureFiskeDualFront::MasterFrameEnd() {
+    using enum ic::SlaveState;
+    auto& slave = slaves[slaveCam].hFSM;
+    PELLUM_MESSAGE(debugLevel_, "%s post MASTER_FV from %d\n", NameGet(),
+                   static_cast<int>(hFSMMaster.Get()));
+    hFSMMaster.Post(Event::MASTER_FV);
+    Camera(masterCam).SignalProcess(ic::frameDoneSema);
+    slave.PostIfActive(slave.In(SLAVE_DEFERRED, SLAVE_ERROR) ? Event::SLAVE_MASTER_PROCESSED
+                                                             : Event::SLAVE_MASTER_DONE);
+    SlaveRelease();
+}
+
+void CImageCaptureFiskeDualFront::SlaveFrameEnd() {
+    using enum ic::SlaveState;
+    auto& slave = slaves[slaveCam].hFSM;
+    WatchdogRestart();
+    slave.Post(Event::SLAVE_FV);
+    PELLUM_MESSAGE(debugLevel_, "%s posted SLAVE_FV state %d\n", NameGet(),
+                   static_cast<int>(slave.Get()));
+    if (slave.In(SLAVE_DEFERRED)) hFSMMaster.Post(Event::MASTER_SLAVE_DONE);
+    if (slave.In(SLAVE_DEFERRED, SLAVE_ERROR)) return SlaveHold(ic::frameDoneSema);
+    Camera(slaveCam).SignalProcess(ic::frameDoneSema);
+    FlashCatchUp();
+    if (slave.In(SLAVE_LOCKED)) hFSMMaster.Post(Event::MASTER_SLAVE_PROCESSED);
+}
+
+void CImageCaptureFiskeDualFront::WatchdogRestart() {
+    constexpr u32 frames = 3;
+    const auto period = static_cast<u32>(ic::quotient(256000, Camera(slaveCam).currentFrameRate));
+    port::start_timer(pErrorRestartTimer, std::max(frames * period, 1u), 0, errorRestartTimerSema);
+}
+
+int CImageCaptureFiskeDualFront::FSMMasterErrHandleRestart(void* pair) {
+    auto& self = static_cast<Self&>(*static_cast<CImageCaptureFiskePair*>(pair));
+    port::stop_timer(self.pErrorRestartTimer);
+    self.hFSMMaster.Post(Event::HW_SYNC_TRIGGER);
+    self.slaves[slaveCam].hFSM.Post(Event::HW_SYNC_TRIGGER);
+    for (std::size_t ch = 0; ch < cameras; ++ch)
+        self.Camera(ch).OutOfSyncErrorRecoverStart();
+    return 0;
+}
+
+// --- the next frames -----------------------------------------------------------------------------
+
+std::size_t CImageCaptureFiskeDualFront::RolesAssign() {
+    flashCam = masterCamPreview;
+    PeriodSet(masterCamPreview, true);
+
+    short x = 0, y = 0;
+    Camera(masterCam).hSensor->OpticalCenterGet(&x, &y);
+    sDistortionMeta& lens = Camera(masterCam).currSetting->distortion;
+    for (u32* const centre : {lens.first + 1, lens.second + 2, lens.first + 3}) {
+        centre[0] = std::bit_cast<u32>(static_cast<float>(x));
+        centre[1] = std::bit_cast<u32>(static_cast<float>(y));
+    }
+    return masterCam;
+}
+
+/// It runs a little faster than its master, to be ready for the first pulse.
+void CImageCaptureFiskeDualFront::SlaveStart(std::size_t) {
+    Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
+    PELLUM_MESSAGE(debugLevel_, "%s slave streamon\n", NameGet());
+    const u32 rate = master.currentFrameRate;
+    slave.StartStreamingSlaveVUpdate(syncMode == SYNC_OWN_RATE ? slave.SensorConfig().maxFps
+                                                               : rate + rate / 32);
+    master.currSetting->ae.sentFrameSize = master.currSetting->ae.vFrameSize;
+    WatchdogRestart();
+}
+
+void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
+    Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
+    sAEMetaDataExt &led = master.deferredAE, &own = slave.deferredAE;
+    const bool due = std::exchange(slaves[slaveCam].rematch, false) || led.updateFlags != 0;
+    // A projector needs its rows a frame earlier than a sensor.
+    if (slave.HasProjector()) led.aeMode = AE_UPDATE_SYNCHRONISED;
+    master.DeferredApply();
+    if (!both || (!due && own.updateFlags == 0)) return;
+
+    if (syncMode == SYNC_HARDWARE) {
+        own.vFrameSize = ic::following_frame_length(master.Timing(), slave.Timing(), led.vFrameSize);
+        own.updateFlags |= AE_REQUEST_FRAME_LENGTH;
+    } else if (own.updateFlags == 0) {
+        own.updateFlags = AE_REQUEST_METADATA_ONLY;
+    }
+    if (slave.HasProjector()) {
+        if (!(own.updateFlags & AE_REQUEST_EXPOSURE)) own.aeMode = AE_UPDATE_IR_REGULAR;
+    } else if (own.exposure != 0 && syncMode == SYNC_HARDWARE) {
+        // An exposure that no longer fits would stretch the frame beyond the next pulse.
+        own.updateFlags |= AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN;
+        slave.AdjustExposure(own, true);
+        slave.AdjustAEGains(own);
+    }
+    slave.AEUpdateRepeatingIRVsize(own);
+}
+
+void CImageCaptureFiskeDualFront::BracketApply(std::size_t reference, sAEMetaDataExt& request,
+                                               bool both) {
+    Stub &master = Camera(masterCam), &slave = Camera(slaveCam);
+    Camera(reference).AeControlNow(request);
+    PELLUM_TRACE(debugLevel_, " %s:  MasterCam bracketing done", NameGet());
+    if (!both || reference != masterCam || FollowerFrames(slaveCam, request) == nullptr) return;
+
+    const sAEMetaData& now = slave.currSetting->ae;
+    sAEMetaDataExt& ae = slave.exposure.update = followerResult;
+    for (std::size_t k = 0; k < request.bracketFrameCount; ++k) {
+        slave.GetEitParams(ae, followerResult, k);
+        if (!HasSlaveFrames(request)) {
+            ae.updateFlags &= ~(AE_REQUEST_FOCUS | AE_REQUEST_PROJECTOR | AE_REQUEST_INFRARED);
+            ae.exposure = now.exposure, ae.gainAnalog = now.gainAnalog;
+            ae.gainSensor = now.gainSensor, ae.gainDigi = ic::unity;
+        }
+        ae.vFrameSize = ic::following_frame_length(master.Timing(), slave.Timing(),
+                                                   master.BracketFrames(request)[k].vFrameSize);
+        ae.updateFlags |= AE_REQUEST_FRAME_LENGTH;
+        ae.aeMode = AE_UPDATE_IR_BRACKET;
+        PELLUM_TRACE(debugLevel_,
+                     " ICDF:DUALBKT:IR[%d] = req 0x%x(%d), exp %u, v %u, p (%d, %d), flow %d\n",
+                     static_cast<int>(k), ae.updateFlags, ae.aeMode, ae.exposure, ae.vFrameSize,
+                     ae.ir.pattern, ae.ir.subMode, ae.bracketMode);
+        slave.AEUpdateSplitAndEnque(ae, true);
+    }
+    slaves[slaveCam].rematch = true; // the way back
+    PELLUM_TRACE(debugLevel_, " %s: Processed bracketing request", NameGet());
+}
+
+/// A frame that is for the depth engine has no partner.
+bool CImageCaptureFiskeDualFront::NextFrameCounts(std::size_t ch) const {
+    Stub& camera = Camera(ch);
+    const sUpdateRow* const row = camera.exposure.irUpdateQueue.UpdatePeek();
+    if (camera.IsInfrared() && row != nullptr && row->meta &&
+        row->meta->request & AE_REQUEST_INFRARED && row->meta->infrared.pattern != STROBE_TYPE_NONE &&
+        ic::ProjectorModeConvert(row->meta->infrared.pattern) != ic::flood_pattern)
+        return slaves[ch].framesRemaining != 0;
+    return CImageCaptureFiskePair::NextFrameCounts(ch);
+}

@@ -1,0 +1,195 @@
+// The rear pair's machines, the order of its frames' ends, and who leads what.
+
+#include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
+#include "camera/filters/IC/core/common.h"
+#include "camera/records/white_balance_slave.h"
+
+// clang-format off
+constinit const sCFSMElem CImageCaptureFiskeDualPrime::MasterFSMDefinition[] = {
+    sCFSMElem::Header("IC_MASTER"),
+    IC_STATE(MasterState, MASTER_IDLE),
+        IC_MASTER_ON(HW_SYNC_TRIGGER,   MASTER_LOCKED, FSMMasterHWSyncTrigger),
+    IC_STATE(MasterState, MASTER_LOCKED),
+        IC_MASTER_ON(MASTER_SYNC_START, MASTER_LOCKED, FSMMasterCaptureFrame),
+        IC_MASTER_ON(MASTER_FV,         MASTER_LOCKED, FSMMasterSyncProcessFrame),
+        IC_MASTER_ON(MASTER_RV,         MASTER_LOCKED, FSMMasterSyncingRising),
+        IC_MASTER_ON(MASTER_SYNC_STOP,  MASTER_IDLE,   FSMMasterSyncExit),
+    sCFSMElem::End(),
+};
+constinit const sCFSMElem CImageCaptureFiskeDualPrime::SlaveFSMDefinition[] = {
+    sCFSMElem::Header("IC_SLAVE"),
+    IC_STATE(SlaveState, SLAVE_IDLE),
+        IC_SLAVE_ON(HW_SYNC_TRIGGER,    SLAVE_WAIT_FOR_FIRST_SYNC, FSMSlaveHWSyncTrigger),
+    IC_STATE(SlaveState, SLAVE_LOCKED),
+        IC_SLAVE_ON(SLAVE_FV,           SLAVE_LOCKED,              FSMSlaveSyncProcessFrame),
+        IC_SLAVE_ON(SLAVE_RV,           SLAVE_LOCKED,              FSMSlaveSyncingRising),
+        IC_SLAVE_ON(SLAVE_STREAM_START, SLAVE_WAIT_FOR_FIRST_SYNC),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,    SLAVE_IDLE,                FSMSlaveSyncExit),
+    IC_STATE(SlaveState, SLAVE_WAIT_FOR_FIRST_SYNC),
+        IC_SLAVE_ON(SLAVE_SYNC_STOP,    SLAVE_IDLE,                FSMSlaveSyncExit),
+        IC_SLAVE_ON(SLAVE_RV,           SLAVE_LOCKED,              FSMSlaveSyncingRising),
+    sCFSMElem::End(),
+};
+// clang-format on
+
+CImageCaptureFiskeDualPrime::CImageCaptureFiskeDualPrime(const char* name, CObject* parent,
+                                                         int priority, std::size_t channelBase,
+                                                         std::size_t chTot)
+    : CImageCaptureFiskePair(
+          name, parent, priority, channelBase, chTot,
+          {{"BackWide", "BackTele"}, true, 3, MasterFSMDefinition, SlaveFSMDefinition}),
+      hDist(new (std::nothrow) CDistDrv("DistDrv", nullptr, LENS_PAIR_WIDE_TELE, true)) {
+    PELLUM_CHECK(ASSERT, hDist != 0);
+}
+
+// --- commands and inputs -------------------------------------------------------------------------
+
+bool CImageCaptureFiskeDualPrime::GroupCommand(std::size_t ch, std::int32_t opcode,
+                                               void* arguments) {
+    const auto* const record = static_cast<std::byte*>(arguments) + sizeof(camera::ChannelHead);
+    if (opcode == ic_command::DistortionInfoGet.opcode)
+        return GetDistortionInfo(ch, *camera::load<sCICCmdDistortionInfo*>(record)), true;
+    if (opcode == ic_command::DistortionDataGet.opcode)
+        return GetDistortionData(ch, *camera::load<sCICCmdDistortionData*>(record)), true;
+    if (opcode == ic_command::CaptureStart.opcode) {
+        hDist->Reset();
+        if (ch == ClockSyncMasterCam) masterFrameEnded_ = ic::none32;
+    }
+    return CImageCaptureFiskePair::GroupCommand(ch, opcode, arguments);
+}
+
+void CImageCaptureFiskeDualPrime::CommandDone(std::size_t ch, std::int32_t opcode) {
+    const sBTRect& crop = Camera(ch).zoom.sensorReadOutCropRect;
+    if (opcode == ic_command::ConfigurationSet.opcode)
+        hDist->SetSensorSize(LensOf(ch), static_cast<ic::u16>(crop.width),
+                             static_cast<ic::u16>(crop.height));
+    CImageCaptureFiskePair::CommandDone(ch, opcode);
+}
+
+void CImageCaptureFiskeDualPrime::BufferProcessor(std::size_t pin, std::size_t count,
+                                                  CBuffer** buffers, std::size_t size,
+                                                  void* extra) {
+    if (pin % CIC_INPUT_TOT == CIC_INPUT_PDE) {
+        struct PrincipalPoint {
+            double x, y, pflScale;
+            std::uint16_t cfgID;
+        } point = {};
+        for (CBuffer* const buffer : std::span(buffers, count))
+            HeldBuffer{buffer}.Release();
+        if (size < offsetof(PrincipalPoint, cfgID) + sizeof(point.cfgID)) return;
+        std::memcpy(&point, extra, std::min(size, sizeof(point)));
+        return hDist->UpdatePrincipalOffsetAndPFLScale(static_cast<float>(point.x),
+                                                       static_cast<float>(point.y),
+                                                       static_cast<float>(point.pflScale), point.cfgID);
+    }
+    // A flash waits for the focus of both.
+    if (pin % CIC_INPUT_TOT == CIC_INPUT_AF && count != 0) {
+        const auto* const result = HeldBuffer::Share(buffers[0]).as<sAFMetaData>();
+        for (std::size_t ch = 0; ch < cameras; ++ch)
+            if (result != nullptr && result->flashFocusDone && Camera(ch).streaming)
+                Camera(ch).SignalFlashAFDone(true);
+    }
+    CImageCaptureFiskePair::BufferProcessor(pin, count, buffers, size, extra);
+}
+
+// --- the frames' starts and ends -----------------------------------------------------------------
+
+int CImageCaptureFiskeDualPrime::SignalProcessor(SEMA semaphore) {
+    const auto found = SignalOf(semaphore);
+    if (!found) return 0;
+    const auto [ch, signal] = *found;
+    if (ch == ClockSyncMasterCam && signal == ic::frameDoneSema) CentresUpdate();
+    if (!InStep()) return Camera(ch).SignalProcess(signal), 0;
+
+    if (ch == masterCamPreview && signal == ic::risingVSynch) ApplySynchronizedZoom();
+    if (ch == ClockSyncMasterCam)
+        MasterSignal(signal);
+    else
+        SlaveSignal(signal);
+    return 0;
+}
+
+void CImageCaptureFiskeDualPrime::MasterSignal(ic::Signal signal) {
+    Stub& master = Camera(ClockSyncMasterCam);
+    const bool ends = signal == ic::frameDoneSema && master.streaming;
+    if (signal == ic::risingVSynch) hFSMMaster.Post(Event::MASTER_RV);
+    if (ends) {
+        PELLUM_TRACE(debugLevel_, " %s:RV %f FV %f ro %f fc %d\n", master.NameGet(),
+                     ic::seconds(master.clock.risingVSyncTime),
+                     ic::seconds(master.clock.fallingVSyncTime),
+                     ic::seconds(master.clock.fallingVSyncTime - master.clock.risingVSyncTime),
+                     master.clock.frameCount);
+        masterFrameEnded_ = master.capturedFrame.frameCount;
+        CropWindowsUpdate();
+        hFSMMaster.Post(Event::MASTER_FV);
+    }
+    master.SignalProcess(signal);
+    if (ends || !master.streaming) HeldFrameEnd();
+}
+
+void CImageCaptureFiskeDualPrime::SlaveSignal(ic::Signal signal) {
+    Slave& slave = slaves[SlaveCam()];
+    const bool ends = signal == ic::frameDoneSema;
+    if ((ends && MasterFrameIsOpen()) || (signal == ic::dmaDoneSema && SlaveIsHeld()))
+        return SlaveHold(signal);
+    // The end of the master's frame has been lost.
+    if (signal == ic::risingVSynch || signal == ic::frameDoneTimerSema) HeldFrameEnd();
+    if (signal == ic::risingVSynch) slave.hFSM.PostIfActive(Event::SLAVE_RV);
+    if (ends && slave.hFSM.In(ic::SlaveState::SLAVE_LOCKED)) slave.hFSM.Post(Event::SLAVE_FV);
+    Camera(slave.camera).SignalProcess(signal);
+    if (ends) FlashCatchUp();
+}
+
+/// The frame that began with the slave's. Counting the ends would go wrong for good with the first
+/// that is lost.
+bool CImageCaptureFiskeDualPrime::MasterFrameIsOpen() const {
+    const Stub &master = Camera(ClockSyncMasterCam), &slave = Camera(SlaveCam());
+    if (!master.streaming || slave.IsReplaying()) return false;
+    return masterFrameEnded_ != master.capturedFrame.frameCount ||
+           (master.clock.inProgress && master.clock.risingVSyncTime < slave.clock.fallingVSyncTime);
+}
+
+void CImageCaptureFiskeDualPrime::HeldFrameEnd() {
+    if (!SlaveIsHeld()) return;
+    if (Slave& slave = slaves[SlaveCam()]; slave.hFSM.In(ic::SlaveState::SLAVE_LOCKED))
+        slave.hFSM.Post(Event::SLAVE_FV);
+    SlaveRelease();
+}
+
+// --- roles ---------------------------------------------------------------------------------------
+
+bool CImageCaptureFiskeDualPrime::WideLeadsStatistics() const {
+    const CSystemConfigurator& system = *CSystemConfigurator::Instance();
+    return system.StatsMasterModeGet() != CISP_STATS_MASTER_OFF &&
+           system.StatsMasterGet() == CICWRAPPER_CAM_WIDE;
+}
+
+std::size_t CImageCaptureFiskeDualPrime::ReferenceCam() const {
+    if (WideLeadsStatistics() && Camera(CICWRAPPER_CAM_WIDE).streaming) return CICWRAPPER_CAM_WIDE;
+    return Camera(masterCamPreview).IsRunning() ? masterCamPreview : 1 - masterCamPreview;
+}
+
+void CImageCaptureFiskeDualPrime::PreviewMasterChanged() { slaves[ReferenceCam()].rematch = true; }
+
+std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
+    const std::size_t reference = ReferenceCam();
+    flashCam = WideLeadsStatistics() ? CICWRAPPER_CAM_WIDE : masterCamPreview;
+    for (std::size_t ch = 0; ch < cameras; ++ch) {
+        const Stub& camera = Camera(ch);
+        const bool focuses = camera.currSetting != nullptr && camera.currSetting->af.focusRunning &&
+                             camera.hSensorTuning != nullptr &&
+                             camera.hSensorTuning->AFFrameSkippingOverrideSupported(
+                                 static_cast<ic::u16>(camera.config.index));
+        PeriodSet(ch, ch == masterCamPreview || ch == flashCam || focuses);
+    }
+
+    // Where statistics are taken from memory, the history matches the colours.
+    const Stub &leader = Camera(flashCam), &follower = Camera(1 - flashCam);
+    if (leader.streaming && follower.streaming && leader.StreamingMode() != STREAMING_MODE_SIF_DMA &&
+        follower.StreamingMode() != STREAMING_MODE_SIF_DMA) {
+        leader.currSetting->awb.carriedWB.isMatchedSlave = 0;
+        match_to_master(*follower.currSetting, leader.currSetting->awb);
+    }
+    if (Camera(0).IsRunning() && Camera(1).IsRunning()) MasterSlaveSyncForAF(reference);
+    return reference;
+}

@@ -1,0 +1,182 @@
+// The exposures of the rear pair: the reference camera's as it was asked for, and the other's
+// matched to it. Both are queued at the same edge, and so meet in one frame.
+
+#include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
+#include "camera/filters/IC/core/common.h"
+
+namespace {
+
+constexpr float least_ratio = 0.001f; // below it there is none: the exposure is copied
+constexpr ic::u16 matched_update = 0xFE;
+
+ic::MatchedExposure exposure_of(const sAEMetaData& ae) {
+    return {ae.exposure,
+            ae.vFrameSize,
+            ae.gainAnalog,
+            ae.gainSensor,
+            ae.gainDigi,
+            {ae.sifrShutter, ae.sifrSkipRatio != 0 ? ae.RDOffset : 0, ae.sifrAG, ae.sifrDG}};
+}
+
+ic::MatchedExposure exposure_of(const EITUpdateParams& frame) {
+    return {frame.exposure,
+            frame.vFrameSize,
+            frame.analogGain,
+            ic::unity,
+            frame.digitalGain,
+            {frame.sifrShutter, frame.sifrOn != 0 ? frame.RDOffset : 0, frame.sifrAG, frame.sifrDG}};
+}
+
+void exposure_store(sAEMetaData& ae, const ic::MatchedExposure& it) {
+    ae.exposure = it.clocks, ae.vFrameSize = it.lines;
+    ae.gainAnalog = it.analogGain, ae.gainSensor = it.sensorGain, ae.gainDigi = it.ispGain;
+    ae.sifrShutter = it.second.clocks, ae.RDOffset = it.second.lines;
+    ae.sifrAG = it.second.analogGain, ae.sifrDG = it.second.ispGain;
+    if (it.second.lines == 0) ae.sifrSkipRatio = 0;
+}
+
+void exposure_store(EITUpdateParams& frame, const ic::MatchedExposure& it) {
+    frame.exposure = it.clocks, frame.vFrameSize = it.lines;
+    frame.analogGain = it.analogGain, frame.digitalGain = it.ispGain;
+    frame.sifrShutter = it.second.clocks, frame.RDOffset = it.second.lines;
+    frame.sifrAG = it.second.analogGain, frame.sifrDG = it.second.ispGain;
+    if (it.second.lines == 0) frame.sifrOn = 0;
+}
+
+} // namespace
+
+ic::MatchRules CImageCaptureFiskeDualPrime::Rules(std::size_t reference, u32 flicker) const {
+    const Stub& other = Camera(1 - reference);
+    const bool leads = reference == ClockSyncMasterCam;
+    const float ratio = exposureRatio[0] < least_ratio ? 1 : exposureRatio[0];
+    return {.from = Camera(reference).Timing(),
+            .to = other.Timing(),
+            .toFollows = leads,
+            .ratio = leads ? ratio : 1 / ratio,
+            .timeRatio = exposureRatio[1],
+            .sparesGain = masterCamPreview == CICWRAPPER_CAM_TELE || longExposure,
+            .flicker = flicker,
+            .maxMicroseconds = other.options.exposureMatch[0],
+            .maxGain = other.options.exposureMatch[1]};
+}
+
+/// Nobody looks at that of a camera that is neither previewed nor captured from.
+bool CImageCaptureFiskeDualPrime::WantsSecondExposure(std::size_t ch) const {
+    return ch == masterCamPreview || slaves[ch].framesRemaining != 0;
+}
+
+void CImageCaptureFiskeDualPrime::ExposureMatch(std::size_t reference, const sAEMetaData& from) {
+    Stub& other = Camera(1 - reference);
+    const sAEMetaData& now = other.currSetting->ae;
+    const ic::MatchRules rules = Rules(reference, from.flickerFreq);
+    ic::MatchedExposure wanted = exposure_of(from);
+    if (!other.IsSifrOn() || !Camera(reference).IsSifrOn()) wanted.second = {};
+    wanted = exposureRatio[0] < least_ratio ? ic::AdjustSlaveExposure(rules, wanted)
+                                            : ic::ExposureMatching(rules, wanted);
+
+    sAEMetaData& ae = other.deferredAE;
+    ae = from;
+    exposure_store(ae, wanted);
+    ae.updateFlags = matched_update;
+    ae.aeMode = AE_UPDATE_REGULAR;
+    ae.bracketingCapture = ae.firstBracket = ae.lastBracket = ae.splitPDOn = 0;
+    other.AdjustExposure(ae, true);
+    other.AdjustAEGains(ae);
+    ae.integrationTimeUs = other.MicrosecondsOf(ae.exposure);
+    ae.currentEIT = arch::saturate<ic::u64>(exposure_of(ae).Product() * ae.ev0Ratio / ic::unity);
+    if (!WantsSecondExposure(1 - reference)) ae.sifrSkipRatio = 0;
+
+    constexpr ic::u16 stepped = AE_REQUEST_EXPOSURE | AE_REQUEST_INTERMEDIATE_GAIN;
+    if ((from.updateFlags & stepped) == stepped) {
+        ae.intermediateGain = ic::intermediate_gain(exposure_of(now), wanted, rules.maxGain);
+        if (ae.intermediateGain != 0) ae.updateFlags |= AE_REQUEST_INTERMEDIATE_GAIN;
+    }
+    PELLUM_TRACE(debugLevel_, " eit %lld exp %d ag 0x%x dg 0x%x v %d sdg 0x%x",
+                 static_cast<long long>(ae.currentEIT), ae.exposure, ae.gainAnalog, ae.gainDigi,
+                 ae.vFrameSize, ae.gainSensor);
+    PELLUM_TRACE(debugLevel_, " master vFrameTime %f slave vFrameTime %f",
+                 rules.from.Seconds(from.vFrameSize), rules.to.Seconds(ae.vFrameSize));
+}
+
+void CImageCaptureFiskeDualPrime::SlaveStart(std::size_t) {
+    Stub &master = Camera(ClockSyncMasterCam), &slave = Camera(SlaveCam());
+    sifrSkipRatio_ = master.currSetting->ae.sifrSkipRatio;
+    ExposureMatch(ClockSyncMasterCam, master.currSetting->ae);
+    sAEMetaData &ae = slave.deferredAE, &first = slave.currSetting->ae;
+    ae.updateFlags = 0;
+    slave.hSensor->SifrSkipRatioSet(first.sifrSkipRatio = ae.sifrSkipRatio);
+    slave.hSensor->AnalogGainUpdate(ae.gainAnalog, ae.sifrAG);
+    slave.hSensor->DigitalGainUpdate(first.gainSensor = ae.gainSensor);
+    first.gainDigi = ae.gainDigi;
+    slave.StartStreamingSlave(ae.vFrameSize, std::max(ae.exposure, slave.Timing().lineLength),
+                              std::max(ae.gainAnalog, ic::unity));
+    EstimatorStart();
+    if (Slave& record = slaves[SlaveCam()]; record.hFSM.In(ic::SlaveState::SLAVE_LOCKED))
+        record.hFSM.Post(Event::SLAVE_STREAM_START);
+}
+
+void CImageCaptureFiskeDualPrime::ExposuresApply(std::size_t reference, bool both) {
+    Stub &camera = Camera(reference), &other = Camera(1 - reference);
+    sAEMetaDataExt& ae = camera.deferredAE;
+    if (ae.exposure == 0) return;
+    if (both) {
+        // The other sensor must be able to keep up.
+        const ic::SensorTiming own = camera.Timing(), theirs = other.Timing();
+        const u32 shortest = own.LinesCovering(theirs.Seconds(theirs.shortestFrame));
+        if (ae.vFrameSize < shortest) {
+            ae.vFrameSize = own.RoundUp(shortest);
+            ae.updateFlags |= AE_REQUEST_FRAME_LENGTH;
+        }
+    }
+    if (ae.updateFlags != 0) sifrSkipRatio_ = ae.sifrSkipRatio;
+    if (std::exchange(slaves[reference].rematch, false)) ae.updateFlags |= AE_REQUEST_ANALOG_GAIN;
+
+    ae.sifrSkipRatio = sifrSkipRatio_;
+    if (both && (std::exchange(slaves[1 - reference].rematch, false) || ae.updateFlags > AE_REQUEST_FLASH)) {
+        ExposureMatch(reference, ae);
+        // Both queues must get the same rows, or the two would show the step in different frames.
+        ae.updateFlags |= matched_update & ~AE_REQUEST_SENSOR_GAIN_REWRITE;
+        other.DeferredApply();
+    }
+    if (!WantsSecondExposure(reference)) ae.sifrSkipRatio = 0;
+    camera.DeferredApply();
+}
+
+void CImageCaptureFiskeDualPrime::BracketApply(std::size_t reference, sAEMetaDataExt& request,
+                                               bool both) {
+    Stub &camera = Camera(reference), &other = Camera(1 - reference);
+    if (both && request.bracketMode != AE_BRACKET_MODE_MULTI_CHANNEL) {
+        const ic::SensorTiming own = camera.Timing(), theirs = other.Timing();
+        const double shortest = std::max(
+            {own.Seconds(camera.hSensor->GetMinVSizeForBracketing()), own.Seconds(own.shortestFrame),
+             theirs.Seconds(other.hSensor->GetMinVSizeForBracketing() + ic::follower_lead),
+             theirs.Seconds(theirs.shortestFrame)});
+        for (std::size_t k = 0; k < request.bracketFrameCount; ++k) {
+            u32& lines = request.pair.masterFrames[k].vFrameSize;
+            lines = own.RoundUp(std::max(own.RoundDown(lines), own.LinesCovering(shortest)));
+            request.pair.slaveFrames[k].vFrameSize = lines;
+        }
+    }
+    camera.AeControlNow(request);
+    PELLUM_TRACE(debugLevel_, " %s:  MasterCam bracketing done", NameGet());
+    if (both) ProcessBracketingRequest(reference, request);
+}
+
+/// The other camera runs a bracket of its own, with the same frames before and after it.
+void CImageCaptureFiskeDualPrime::ProcessBracketingRequest(std::size_t reference,
+                                                           const sAEMetaDataExt& request) {
+    Stub& other = Camera(1 - reference);
+    EITUpdateParams* const frames = FollowerFrames(1 - reference, request);
+    if (frames == nullptr) return;
+    const ic::MatchRules rules = Rules(reference, request.flickerFreq);
+    for (EITUpdateParams& frame : std::span(frames, request.bracketFrameCount)) {
+        ic::MatchedExposure wanted = exposure_of(frame);
+        if (!other.IsSifrOn()) wanted.second = {};
+        exposure_store(frame, HasSlaveFrames(request) ? ic::AdjustSlaveTiming(rules, wanted)
+                                                      : ic::ExposureMatching(rules, wanted));
+        if (!HasSlaveFrames(request))
+            frame.request = (frame.request & ~(AE_REQUEST_FOCUS | AE_REQUEST_FLASH)) | matched_update;
+    }
+    other.AeControlNow(followerResult);
+    PELLUM_TRACE(debugLevel_, " %s: Processed bracketing request", NameGet());
+}
