@@ -76,14 +76,16 @@ void CTimeMachine::ChannelStopped(std::size_t channel) {
     CMultiFilter::ChannelStopped(channel);
 }
 
+CTimeMachine::Input::Input(std::size_t count, CBuffer** buffers, std::size_t size, const void* extra)
+    : count(count) {
+    for (std::size_t i = 0; i < count; ++i)
+        ref[i] = HeldBuffer(buffers[i]);
+    if (size != 0) std::memcpy(&info, extra, std::min(size, sizeof(info)));
+}
+
 void CTimeMachine::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
                                    std::size_t size, void* extra) {
-    Input in;
-    in.count = count;
-    for (std::size_t i = 0; i < count; ++i)
-        in.ref[i] = HeldBuffer(buffers[i]);
-    if (size != 0) std::memcpy(&in.info, extra, std::min(size, sizeof(in.info)));
-
+    Input in(count, buffers, size, extra);
     Descr& descr = chDescr[InputPinChannel(pin)];
     switch (pin % CTIMEMACHINE_INPUT_TOT) {
     case CTIMEMACHINE_INPUT_FRAME:

@@ -97,6 +97,8 @@ class CTimeMachine : public CMultiFilter {
         std::size_t count = 0;
         sFrameExtraInfo info = {};
 
+        Input() = default;
+        Input(std::size_t count, CBuffer** buffers, std::size_t size, const void* extra);
         CBuffer* operator[](std::size_t index) const { return ref[index].get(); }
         sMetaData* metadata() const { return ref[CIC_BUFFER_METADATA].as<sMetaData>(); }
     };
@@ -110,7 +112,6 @@ class CTimeMachine : public CMultiFilter {
     /// The channels of a capture with several cameras that still owe their frame, and all of them.
     u32 multiCamsSyncBitMask = 0, multiCamsSyncBitMaskInit = 0;
 
-  private:
     CPipe* PipeOf(const Descr& descr, eCTimeMachineOutput output) const;
     HeldBuffer BufferFrom(const Descr& descr, eCTimeMachinePool pool) const;
     /// Never waits. False: the pipe is full; an output that isn't bound swallows the message.
@@ -119,6 +120,7 @@ class CTimeMachine : public CMultiFilter {
 
     // previews.cpp
     void FrameProcess(Descr& descr, Input& in);
+    void FramePrepare(Descr& descr, const Input& in);
     sFrameDescriptor RecordOf(Descr& descr, const Input& in);
     sFrameDescriptor PutFrameInTimeMachine(Descr& descr, const Input& in);
     void OutputPreviewFrame(Descr& descr, Input& in, const sFrameDescriptor& evicted);
@@ -133,6 +135,8 @@ class CTimeMachine : public CMultiFilter {
     bool SnapShotByEntry(Descr& descr, const sTimeMachineSnapShot& request);
     bool FramesProcess(Descr& descr, std::size_t index, std::size_t reference,
                        std::size_t numOfReqFrames, u32 bracketingMode, u32 frameType);
+    /// One that a snapshot has picked.
+    virtual void FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType);
     void CaptureProcess(Descr& descr, const sFrameDescriptor& frame, u32 frameType);
     int Output(Descr& descr, const sFrameDescriptor& frame, sMultiPassProcessing passes,
                u32 frameType);
@@ -141,6 +145,7 @@ class CTimeMachine : public CMultiFilter {
     sFrameExtraInfo StillInfo(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still);
     void CaptureEnd(Descr& descr, const sMetaData& still, bool moreFollow);
 
+  private:
     // passes.cpp
     static const sCFSMElem multiPassChFSMDefinition[];
     static int FSMChMultiPassInit(void* descr, int);

@@ -1,5 +1,63 @@
 #include "camera/filters/TimeMachine/CTimeMachineDorn.h"
 
+#include "pellum/check.h"
+#include "pellum/objects/CFSM.h"
+
+CTimeMachineDorn::CTimeMachineDorn(const char* name, CObject* parent, int priority,
+                                   std::size_t depthMax, std::size_t)
+    : CTimeMachine(name, parent, priority, depthMax) {
+    constexpr std::size_t events = 4, logged = 8;
+    hMultiCapFSM = CFSM::Instance()->Create(multiCapFSMDefinition, "MultiCapFSM", this,
+                                            TM_MULTICAP_IDLE, events, logged, debugLevel_);
+    PELLUM_CHECK(ASSERT, hMultiCapFSM != 0);
+}
+
+CTimeMachineDorn::~CTimeMachineDorn() { CFSM::Instance()->Delete(hMultiCapFSM); }
+
+int CTimeMachineDorn::Info() const {
+    CFSM::Log(hMultiCapFSM, Outputter());
+    return CTimeMachine::Info();
+}
+
+void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
+    ChTimeMachineDornDescr& own = chDescrDorn[channel];
+    own.bStreaming = own.bPreviewOn = true;
+    own.previewStartFrame = 0;
+    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    CTimeMachine::ChannelStarted(channel);
+}
+
+void CTimeMachineDorn::ChannelStopped(std::size_t channel) {
+    CmdFlushSyncFrames({channel, true});
+    multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
+    CTimeMachine::ChannelStopped(channel);
+}
+
+/// The frames of the others have waited for this channel's in vain.
+void CTimeMachineDorn::CmdFlushSyncFrames(const Head& head) {
+    if (DescrOf(head) == nullptr) return;
+    chDescrDorn[head.channel].waiting = {};
+    chDescrDorn[head.channel].bStreaming = false;
+    if (head.channel == currMasterCh) currMasterCh = noMaster;
+    if (InSyncGroup(head.channel)) PairingEnd();
+}
+
+std::size_t CTimeMachineDorn::StreamingCount() const {
+    return static_cast<std::size_t>(
+        std::ranges::count(chDescrDorn, true, &ChTimeMachineDornDescr::bStreaming));
+}
+
+void CTimeMachineDorn::GroupHistoriesFlush() {
+    for (Descr& descr : chDescr)
+        if (InSyncGroup(descr.ch)) descr.msgQueue.Flush();
+}
+
+void CTimeMachineDorn::PairingEnd() {
+    MultiCaptureAbandon();
+    for (std::size_t ch = 0; ch < chDescr.size(); ++ch)
+        WaitingPushOut(ch);
+}
+
 int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                                    void* arguments) {
     namespace c = tm_command;
@@ -7,6 +65,8 @@ int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::si
     static constexpr camera::Handlers<c::total> handlers{
         c::PropertyWrite.on<&T::CmdPairingWrite>(),
         c::PropertyRead.on<&T::CmdPairingRead>(),
+        c::SnapShot.on<&T::CmdMultiSnapShot>(),
+        c::FlushMasterSlaveSyncFrames.on<&T::CmdFlushSyncFrames>(),
         c::MSControlEnable.on<&T::CmdMSControlEnable>(),
         c::SuspendQueue.on<&T::CmdSuspendAll>(),
         c::CmdReleaseInternalBuffers.on<&T::CmdRelease>(),
@@ -21,13 +81,18 @@ int CTimeMachineDorn::CmdProcessor(std::size_t opcode, std::size_t size, std::si
 
 void CTimeMachineDorn::ParamReset(std::size_t channel) {
     CTimeMachine::ParamReset(channel);
+    if (InSyncGroup(channel)) PairingEnd();
     syncGroup_ &= ~(1u << channel);
+    chDescrDorn[channel].slaveAwbMatch = ChTimeMachineDornDescr::usualMatch;
 }
 
 void CTimeMachineDorn::CmdPairingWrite(const Head& head, u32 id, u32 value) {
-    if (id == ISP_PROPERTY_TM_MS_SYNC_ENABLE)
+    if (id == ISP_PROPERTY_TM_MS_SYNC_ENABLE) {
         bMSSyncEnable = value != 0;
-    else if (id != ISP_PROPERTY_TM_MULTICAM_SYNC_MASK)
+        if (!bMSSyncEnable) PairingEnd();
+        return;
+    }
+    if (id != ISP_PROPERTY_TM_MULTICAM_SYNC_MASK)
         CmdPropertyWrite(head, id, value);
     else if (multiCamsSyncBitMask != 0)
         CAMERA_REFUSE("%s: channels %#x still owe a frame", NameGet(), multiCamsSyncBitMask);
@@ -45,7 +110,7 @@ void CTimeMachineDorn::CmdPairingRead(const Head& head, u32 id, u32& value) {
 }
 
 void CTimeMachineDorn::CmdMSControlEnable(const Head&, u32 channelMask) {
-    syncGroup_ = channelMask;
+    if (std::exchange(syncGroup_, channelMask) != channelMask) PairingEnd();
     for (const Descr& descr : chDescr)
         if (InSyncGroup(descr.ch))
             PELLUM_MESSAGE(debugLevel_, "TM: ch %zu in sync group", descr.ch);

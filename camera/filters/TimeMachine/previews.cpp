@@ -19,7 +19,7 @@ double seconds_of(std::uint64_t timestamp) {
 
 } // namespace
 
-void CTimeMachine::FrameProcess(Descr& descr, Input& in) {
+void CTimeMachine::FramePrepare(Descr& descr, const Input& in) {
     PELLUM_CHECK_TEXT(ASSERT, "buffers == REF_BUFFERS_COUNT", in.count == REF_BUFFERS_COUNT);
     const sMetaData& meta = *in.metadata();
     PELLUM_MESSAGE(
@@ -29,8 +29,7 @@ void CTimeMachine::FrameProcess(Descr& descr, Input& in) {
         meta.syncTag.tag, meta.ae.preBracket, meta.ae.bracketingCapture, meta.ae.bracketIndex,
         meta.tm.bFlashCapture, meta.projector.bPDEFrame);
 
-    const bool own_block = meta.format.path == STREAMING_MODE_DMA;
-    if (own_block) {
+    if (meta.format.path == STREAMING_MODE_DMA) {
         FillHostMetaData(meta, HostBlock(in[CIC_BUFFER_HOST_METADATA]));
         if (meta.ae.counter != descr.lastSettingId) descr.CacheSetting();
     }
@@ -42,7 +41,12 @@ void CTimeMachine::FrameProcess(Descr& descr, Input& in) {
         descr.hueMap = BufferFrom(descr, CTIMEMACHINE_POOL_HUEMAP);
         if (!descr.hueMap) PELLUM_ERROR(debugLevel_, "HueMap buffer is not available!!!!");
     }
+}
 
+void CTimeMachine::FrameProcess(Descr& descr, Input& in) {
+    FramePrepare(descr, in);
+    const sMetaData& meta = *in.metadata();
+    const bool own_block = meta.format.path == STREAMING_MODE_DMA;
     const bool keepable = meta.format.path != STREAMING_MODE_REPROCESS &&
                           in[CIC_BUFFER_RAW_REF] != nullptr && descr.depth > 0;
     const bool eligible = keepable || (meta.tm.bCaptureNow && (own_block || descr.depth > 0));

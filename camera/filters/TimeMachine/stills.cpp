@@ -119,8 +119,6 @@ bool CTimeMachine::FramesProcess(Descr& descr, std::size_t index, std::size_t re
         meta.ae.bracketMode = static_cast<std::uint8_t>(bracketingMode);
         meta.tm.reqCaptureFrameType = meta.tm.captureFrameType =
             static_cast<std::uint8_t>(frameType);
-        descr.framesInGroup = 1;
-        if (!keeping) meta.syncTag.chInSync = 1;
         if (bracketingMode != sTimeMachineSnapShot::noBracketing) {
             meta.tm.bUseRefFrame = 1;
             if (i == reference) {
@@ -128,9 +126,15 @@ bool CTimeMachine::FramesProcess(Descr& descr, std::size_t index, std::size_t re
                 descr.refMeta = frame.meta;
             }
         }
-        CaptureProcess(descr, frame, frameType);
+        FrameCapture(descr, frame, frameType);
     }
     return true;
+}
+
+void CTimeMachine::FrameCapture(Descr& descr, const sFrameDescriptor& frame, u32 frameType) {
+    descr.framesInGroup = 1;
+    if (!descr.bStillCap) frame.metadata().syncTag.chInSync = 1;
+    CaptureProcess(descr, frame, frameType);
 }
 
 // --- how often each goes out ---------------------------------------------------------------------

@@ -30,7 +30,9 @@ int history_take(BaseCall& call, const sCIspCmdChTimeMachineCaptureNow& record) 
     const sTimeMachineSnapShot request = snapshot_of(
         record, chDescr, chDescr.bracketingMode != no_override ? CAPTURE_FLAG_BRACKET : 0u);
     chDescr.bracketingMode = no_override;
-    const int rc = call.controller.hTimeMachine->SnapShot(call.channel.id, request);
+    const bool several = record.header.dest.group && call.controller.msSyncActive;
+    const int rc = call.controller.hTimeMachine->SnapShot(
+        several ? record.header.dest.word() : call.channel.id, request);
     call.Echo("TM retain %u Frames %u mode %u type %u %s\n", record.retain, record.frames,
               record.mode, record.type, verdict(rc));
     return rc;

@@ -1,5 +1,5 @@
 // camera-raw-bench-host IMAGE: counts the firmware's instructions from the end of a frame of board
-// 194's wide camera to the arming of the next, or from a mark to the next transfer on its bus,
+// 194's wide camera to the arming of the next, its partner's too, or from a mark to the next transfer on its bus,
 // and tells the worst of each run.
 
 #include "camera/drivers/FE/config_registers.h"
@@ -25,7 +25,8 @@ class Stopwatch final : chip::Device {
         core.listener = [&, this](const chip::Device& device, std::uint64_t offset, bool writes) {
             if (std::exchange(ended_, false) || &device == this) start_ = core.instructions();
             const bool arms = writes && &device == &wrapper.isp_config() &&
-                              offset == isp_config::source_control(isp_config::first_source);
+                              offset >= isp_config::source_control(isp_config::first_source) &&
+                              offset <= isp_config::source_control(isp_config::first_source + 3);
             if ((arms || carried_) && start_ != 0)
                 worst = std::max(worst, core.instructions() - start_);
             if (std::exchange(carried_, false)) marked_ = false;

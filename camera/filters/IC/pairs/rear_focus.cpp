@@ -5,6 +5,8 @@
 #include "camera/filters/IC/CImageCaptureFiskeDualPrime.h"
 #include "camera/filters/IC/core/common.h"
 
+#include <cmath>
+
 namespace {
 
 /// A lens where it stands. Heights have 8 fraction bits, optical positions 16.

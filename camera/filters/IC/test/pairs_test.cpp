@@ -1,0 +1,393 @@
+#include "camera/filters/IC/test/pair_rig.h"
+
+#include "camera/filters/IC/demo/picture.h"
+#include "camera/wire/sensor_commands.h"
+#include "chip/devices/scene/scene.h"
+
+#include <random>
+
+namespace camera::test {
+namespace {
+
+unsigned pair_count(const char* variable, unsigned usual) {
+    const char* const text = std::getenv(variable);
+    return text != nullptr ? static_cast<unsigned>(std::atoi(text)) : usual;
+}
+
+TEST_F(Pair, TheTeleCameraKeepsStepAndDeliversEveryThirdFrame) {
+    with_pair([&] {
+        start();
+        const unsigned frames = pair_count("PAIR_FRAMES", 30);
+        pass(frames);
+        EXPECT_EQ(gaps(0), 0u);
+        EXPECT_NEAR(double(seen[1].size()), frames / 3.0, 1);
+        for (const Seen& wide : seen[0]) {
+            const Seen* const tele = partner_of(wide, 1);
+            EXPECT_EQ(wide.lines, 6396u);
+            EXPECT_EQ(wide.tag.chInSync, tele != nullptr ? 2u : 1u) << wide.number;
+            if (tele == nullptr) continue;
+            EXPECT_NEAR(double(tele->time), double(wide.time), 6);
+            EXPECT_EQ(tele->lines, 6392u);
+            EXPECT_TRUE(wide.leads && !tele->leads && tele->tag.msEnabled);
+        }
+        std::map<std::uint32_t, unsigned> heights;
+        for (const auto& [start, frame] : sent[1]) {
+            EXPECT_TRUE(sent[0].contains(start));
+            ++heights[frame.height];
+        }
+        EXPECT_EQ(sent[1].size(), sent[0].size());
+        EXPECT_EQ(heights.size(), 2u);
+        EXPECT_NEAR(heights[8], frames * 2 / 3.0, 2);
+        EXPECT_THAT(said(), Not(HasSubstr("ERR")));
+    });
+}
+
+TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
+    with_pair([&] {
+        start(1);
+        pass(1);
+        EXPECT_NEAR(seen[1].back().gain, 724, 1);
+        expose(9000, 512);
+        sMultiCamZoomCmdParam zooms[2] = {};
+        for (const std::uint8_t i : {0, 1}) {
+            zooms[i].channel = i;
+            zooms[i].zoom.valid.sensorReadOutCrop = 1;
+            zooms[i].zoom.sensorReadOutCropRect = {64, 64, 1024, 768};
+        }
+        camera[0]->filter.MultiCamZoomUpdate(2, zooms);
+        pass(6);
+        expose(60'000, 256, 0, 15 * 256);
+        pass(6);
+        EXPECT_EQ(gaps(0) + gaps(1), 0u);
+        for (const Seen& tele : seen[1]) {
+            const Seen* const wide = partner_of(tele, 0);
+            ASSERT_NE(wide, nullptr);
+            EXPECT_EQ(tele.cropWidth == 1024, wide->cropWidth == 1024) << wide->number;
+        }
+        EXPECT_EQ(seen[1].back().cropWidth, 1024u);
+        for (const auto& [start, tele] : sent[1]) {
+            const auto light = [](const chip::Exposure& it) {
+                return it.seconds * it.analog_gain * it.digital_gain;
+            };
+            EXPECT_NEAR(light(tele.exposure) / light(sent[0].at(start).exposure), 2.8286, 0.05);
+        }
+        EXPECT_EQ(sent[1].size(), sent[0].size());
+        EXPECT_NEAR(sent[1].rbegin()->second.exposure.seconds, 0.06, 0.001);
+    });
+}
+
+TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
+    board.scene().surfaces = chip::subjects::grey_card();
+    with_pair([&] {
+        start(1);
+        for (const unsigned master : {0, 1}) {
+            write(PairFilter::PREVIEW_MASTER, master);
+            expose(10'000, master == 0 ? 256 : 512, master);
+            pass(4);
+            std::array<double, 2> level = {};
+            board.front_end().set_detail(chip::Detail::coarse);
+            pass(1);
+            on_frame = [&](unsigned i, const auto& frame) { level[i] = middle_of(frame).level; };
+            pass(1);
+            on_frame = nullptr;
+            board.front_end().set_detail(chip::Detail::none);
+            EXPECT_GT(level[0], 20);
+            EXPECT_NEAR(level[1] / level[0], 1, 0.02) << master;
+        }
+    });
+}
+
+TEST_F(Pair, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
+    with_pair([&] {
+        start();
+        write(PairFilter::FRAME_PERIOD, 1);
+        for (unsigned round = 0; round < pair_count("PAIR_ROUNDS", 4); ++round) {
+            write(PairFilter::PREVIEW_MASTER, 1);
+            pass(4);
+            EXPECT_TRUE(seen[1].back().leads && !seen[0].back().leads);
+            write(PairFilter::PREVIEW_MASTER, 0);
+            pass(1 + round % 3);
+            // Without waiting: the wide camera has only three buffers.
+            sCIOObjectCmd stop = ic_command::CaptureStop.build(camera[1]->filter, {1, true});
+            ASSERT_EQ(camera[1]->filter.Cmd(&stop, 0), 0);
+            for (int waited = 0; cameras[1].is_streaming() && waited < 30; ++waited)
+                pass(1);
+            ASSERT_FALSE(cameras[1].is_streaming());
+            camera[1]->filter.CaptureStart(1);
+            pass(3);
+            camera[1]->filter.StreamingStart(1);
+            pass(2, 1);
+            if (round % 2 != 0) continue;
+            cameras[1].mute(true);
+            pass(12);
+            cameras[1].mute(false);
+            pass(2, 1);
+        }
+        EXPECT_EQ(gaps(0), 0u);
+        for (const Seen& tele : seen[1])
+            if (const Seen* const wide = partner_of(tele, 0); wide && tele.tag.chInSync == 2) {
+                EXPECT_NEAR(double(tele.time), double(wide->time), 6) << tele.number;
+            }
+    });
+}
+
+/// The whole sensor takes longer to read than its middle.
+TEST_F(Pair, EitherFrameMayEndFirst) {
+    with_pair([&] {
+        for (const unsigned longer : {0, 1}) {
+            camera[longer]->filter.ConfigurationSet(longer, video_mode, true);
+            camera[!longer]->filter.ConfigurationSet(!longer, 8, true);
+            start(1);
+            pass(8);
+            ASSERT_GE(seen[1].size(), 7u);
+            const auto& [start, frame] = *sent[longer].begin();
+            EXPECT_GT(frame.end, sent[!longer].at(start).end);
+            EXPECT_EQ(gaps(0) + gaps(1), 0u);
+            for (const Seen& tele : seen[1])
+                if (const Seen* const wide = partner_of(tele, 0)) {
+                    EXPECT_NEAR(double(tele.time), double(wide->time), 6);
+                }
+            // The master first: its slave has no frame left to wait for.
+            EXPECT_EQ(camera[0]->Stop() + camera[1]->Stop(), 0);
+        }
+        EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
+    });
+}
+
+sAEMetaDataExt& bracket_of(std::initializer_list<std::uint32_t> microseconds) {
+    static sAEMetaDataExt result;
+    result = {};
+    result.bracketingCapture = 1;
+    result.updateFlags = 0x1E;
+    for (const std::uint32_t time : microseconds) {
+        const std::uint8_t k = result.bracketFrameCount++;
+        EITUpdateParams& frame = result.pair.masterFrames[k];
+        frame.request = 0x1E, frame.vFrameSize = 6396, frame.exposure = time * 792;
+        frame.analogGain = frame.digitalGain = 256;
+        frame.bracketIndex = k, frame.firstBracket = k == 0;
+        frame.lastBracket = k + 1u == microseconds.size();
+    }
+    return result;
+}
+
+TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
+    with_pair([&] {
+        Results results(*camera[0]);
+        start();
+        results.post(bracket_of({1000, 8000, 16'000}));
+        results.post(bracket_of({2000}));
+        pass(9);
+        std::vector<int> times;
+        for (const Seen& wide : seen[0]) {
+            if (!wide.bracket) continue;
+            const Seen* const tele = partner_of(wide, 1);
+            ASSERT_TRUE(tele != nullptr && tele->bracket && wide.tag.chInSync == 2);
+            EXPECT_NEAR(tele->microseconds * double(tele->gain) / wide.microseconds / wide.gain, 2.8286, 0.03);
+            times.push_back(int(std::lround(wide.microseconds / 1000.0)));
+        }
+        EXPECT_THAT(times, testing::ElementsAre(1, 8, 16));
+        EXPECT_NEAR(seen[1].back().microseconds, 4000, 30);
+        EXPECT_LT(seen[1].size(), 7u);
+        EXPECT_THAT(said(), HasSubstr("a bracket waits already"));
+    });
+}
+
+/// Its optical position is `focal` mm and its height.
+struct MeasuredLens final : CAutoFocusDevice {
+    MeasuredLens(CObject& parent, double millimetres)
+        : CAutoFocusDevice("Lens", &parent, CSystemConfigurator::Instance()->DummyInstanceGet(), 0x0C),
+          focal(millimetres) {
+        currentPosition_ = 0, resetStatus_ = 1;
+    }
+    using CAutoFocusDevice::MoveToPosition;
+    int MoveToPosition(unsigned short) override { return 0; }
+    unsigned int ApsLastTargetGet() override { return micrometres * 256; }
+    int APSGetOpticalFocusPosition(int z) override { return int((focal + z / 256e3) * 65536); }
+    int APSGetZEstimateFromDi(int optical) override { return int((optical / 65536.0 - focal) * 256e3); }
+    int APSGetObjectDistance(int) override { return 40 * 256; }
+
+    const double focal;
+    unsigned micrometres = 0;
+};
+
+TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
+    std::array<MeasuredLens*, 2> lenses = {};
+    lens = [&](unsigned i, CObject& parent) {
+        return lenses[i] = new MeasuredLens(parent, i == 0 ? 3.95 : 2.72 * 3.95 - 4.2);
+    };
+    with_pair([&] {
+        Results results(*camera[0]);
+        start(1);
+        static sAWBMetaData colours = {};
+        colours.slaves[1].valid = 1;
+        std::ranges::copy(std::array{512u, 256u, 384u}, colours.slaves[1].colors.combo);
+        results.post(colours);
+        static std::array<sMetaData, 2> last;
+        on_frame = [&](unsigned i, const auto& frame) { last[i] = *frame.operator->(); };
+        for (const unsigned height : {10, 50}) {
+            lenses[0]->micrometres = height;
+            pass(3);
+            const auto [predicted, upper, lower] = last[1].focusSync.position;
+            EXPECT_NEAR(predicted / 256.0, 2.72 * height, 0.2);
+            EXPECT_TRUE(lower < predicted && predicted < upper);
+            EXPECT_EQ(last[1].focusSync.inverseDistance, int(0x1p32 / (40 * 256)));
+        }
+        EXPECT_THAT(last[1].awb.normGains, testing::ElementsAre(256, 128, 128, 192));
+        EXPECT_EQ(last[1].awb.gainSpread, 8192);
+
+        write(PairFilter::PREVIEW_MASTER, 1);
+        lenses[1]->micrometres = 68;
+        pass(3, 1);
+        pass(1);
+        EXPECT_NEAR(last[0].focusSync.position[0] / 256.0, 68 / 2.72, 0.2);
+    });
+}
+
+struct ScriptedDistortion final : CDistDrv {
+    ScriptedDistortion() : CDistDrv("Scripted", nullptr, LENS_PAIR_WIDE_TELE, true) {
+        params_[0].optical_cxy[0] = 100, params_[1].optical_cxy[0] = 200;
+        static_[1].extrinsicMatrix[0][3] = -9.5;
+    }
+    void GetCropWindow(sBTRect*, sBTRect*, int, int, sBTRect*, float) override {
+        params_[1].crop = {8, 16, 640, 480};
+    }
+};
+
+TEST_F(Pair, TheDistortionDriversAnswersReachTheFramesAndTheHost) {
+    before_run = [](PairFilter& pair) {
+        static_cast<CImageCaptureFiskeDualPrime&>(pair).DistortionDriverSet(
+            std::make_unique<ScriptedDistortion>());
+    };
+    lens = [](unsigned, CObject& parent) { return new MeasuredLens(parent, 4); };
+    with_pair([&] {
+        start(1);
+        std::array<sDistortionMeta, 2> last = {};
+        on_frame = [&](unsigned i, const auto& frame) { last[i] = frame->distortion; };
+        pass(1);
+        EXPECT_EQ(std::bit_cast<float>(last[0].first[1]), 200);
+        EXPECT_EQ(std::bit_cast<float>(last[1].first[1]), 100);
+        EXPECT_EQ(last[0].crop.width, 640);
+
+        sCICCmdDistortionInfo info = {};
+        static sCIspDistortionData data = {};
+        sCICCmdDistortionData places = {&data.calibration, &data.parameters, &data.extrinsics};
+        EXPECT_EQ(camera[0]->filter.DistortionInfoGet(0, &info), 0);
+        EXPECT_EQ(camera[0]->filter.DistortionDataGet(0, &places), 0);
+        EXPECT_GT(info.efl, 3'000'000);
+        EXPECT_EQ(info.polynomials[0][1], int(data.calibration.c3.base_inverse[0] * 1e6));
+        EXPECT_EQ(info.extrinsicMatrix[0][3], -9'500'000);
+        EXPECT_EQ(data.parameters.sizeX, int(camera[0]->sensor.width));
+    });
+}
+
+TEST_F(Pair, WhatCannotBeDoneInStepIsRefused) {
+    with_pair([&] {
+        start();
+        for (const auto& [property, value] : {std::pair{PairFilter::SENSOR_INTERFACE, 1u},
+                                              {PairFilter::CLOCK_MASTER, 1},
+                                              {PairFilter::CLOCK_MASTER, 2},
+                                              {PairFilter::PREVIEW_MASTER, 2},
+                                              {PairFilter::SYNC_CONTROL, PairFilter::SYNC_CAPTURE},
+                                              {PairFilter::SYNC_CONTROL, 9}})
+            EXPECT_EQ(write(property, value), -1) << property << " " << value;
+        pass(6);
+        EXPECT_EQ(seen[1].size(), 2u);
+
+        // Out of step each has its own exposure again, and all its frames.
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        expose(2000, 256, 1);
+        pass(2), forget(), pass(4);
+        EXPECT_EQ(gaps(1), 0u);
+        EXPECT_TRUE(seen[1].back().leads && seen[1].back().gain == 256 && seen[1].back().tag.tag == 0);
+    });
+}
+
+TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(
+        [&] {
+            write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+            expose(4000, 256, 0, 7672), expose(2000, 512, 1);
+            std::uint32_t rate = 0;
+            on_frame = [&](unsigned i, const auto& frame) {
+                if (i == 1 && rate == 0) rate = frame->frameRate;
+            };
+            ASSERT_EQ(camera[1]->Start() + camera[0]->Start(), 0);
+            pass(4), forget(), pass(4);
+            EXPECT_EQ(rate, 7911u);
+            expose(50'000, 256, 0, 15 * 256);
+            pass(5);
+            expose(3000, 256, 1);
+            pass(5);
+            EXPECT_EQ(sent[1].size(), sent[0].size());
+            for (const Seen& colour : seen[0]) {
+                const Seen* const other = partner_of(colour, 1);
+                ASSERT_TRUE(other != nullptr && colour.tag.chInSync == 2) << colour.number;
+                EXPECT_NEAR(double(other->time), double(colour.time), 6);
+            }
+            EXPECT_NEAR(seen[1].front().microseconds, 2000, 30);
+            EXPECT_NEAR(seen[1].back().microseconds, 3000, 30);
+
+            // Alone the colour camera obeys again; the mode outlasts the stop.
+            EXPECT_EQ(camera[1]->Stop(), 0);
+            expose(1000, 256, 0, 7672);
+            pass(8);
+            EXPECT_NEAR(seen[0].back().microseconds, 1000, 30);
+            ASSERT_EQ(camera[1]->Start(), 0);
+            pass(4, 1);
+            EXPECT_EQ(seen[1].back().tag.chInSync, 2u);
+        },
+        0);
+}
+
+struct RandomPair : Pair, testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, RandomPair, testing::Bool());
+
+TEST_P(RandomPair, NoCommandAndNoLostFrameHangsIt) {
+    const auto body = [&] {
+        std::mt19937 random(pair_count("PAIR_SEED", 1));
+        Results results(*camera[0]);
+        std::array<bool, 2> running = {};
+        for (unsigned step = 0; step < pair_count("PAIR_STEPS", 120); ++step) {
+            const unsigned i = random() % 2, value = random() % 5;
+            switch (random() % 9) {
+            case 0:
+            case 1:
+                if (running[i]) {
+                    ASSERT_EQ(camera[i]->Stop(), 0) << step;
+                }
+                running[i] = !running[i] && camera[i]->Start() == 0;
+                break;
+            case 2:
+                write(PairFilter::SYNC_CONTROL, random() % 2 ? PairFilter::SYNC_START : value, i);
+                break;
+            case 3:
+                write(random() % 2 ? PairFilter::PREVIEW_MASTER : PairFilter::CLOCK_MASTER, base + value % 3);
+                break;
+            case 4:
+                write(std::array{1289, 1332, 1336, 1338, 1339, 1341}[random() % 6], value << random() % 12, i);
+                break;
+            case 5:
+                expose(1 + random() % 40'000, std::uint16_t(256 + random() % 4000), i);
+                break;
+            case 6:
+                results.post(bracket_of({500, 5000}));
+                break;
+            case 7:
+                cameras[base + i].mute(value == 0);
+                break;
+            default:
+                const sCICCaptureNowOptions both = {1};
+                camera[i]->filter.CaptureNow(~std::size_t{0}, &both);
+            }
+            for (unsigned pauses = random() % 30; pauses > 0; --pauses)
+                collect();
+        }
+    };
+    if (!GetParam()) return with_pair(body);
+    cameras.fit(3, chip::imx354, cameras[2].module);
+    with_pair<CImageCaptureFiskeDualFront>(body, 0);
+}
+
+} // namespace
+} // namespace camera::test

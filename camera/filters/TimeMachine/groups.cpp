@@ -1,0 +1,274 @@
+// Live frames of cameras in step: each waits for those with its tag, and they go on together.
+
+#include "camera/filters/TimeMachine/CTimeMachineDorn.h"
+#include "camera/records/host_sections.h"
+#include "camera/records/host_sections_3a.h"
+#include "camera/records/host_sections_slaves.h"
+#include "camera/records/white_balance_slave.h"
+
+void CTimeMachineDorn::BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers,
+                                       std::size_t size, void* extra) {
+    const std::size_t ch = InputPinChannel(pin);
+    if (!bMSSyncEnable || !InSyncGroup(ch) ||
+        pin % CTIMEMACHINE_INPUT_TOT != CTIMEMACHINE_INPUT_FRAME)
+        return CTimeMachine::BufferProcessor(pin, count, buffers, size, extra);
+    Input in(count, buffers, size, extra);
+    if (in.metadata()->proc.orderSyncExempt) return FrameProcess(chDescr[ch], in);
+    PairedFrameProcess(ch, in);
+}
+
+void CTimeMachineDorn::PairedFrameProcess(std::size_t ch, Input& in) {
+    ChTimeMachineDornDescr& own = chDescrDorn[ch];
+    const sMetaData& meta = *in.metadata();
+    const sSyncTag tag = meta.syncTag;
+    if (own.waiting.count != 0 && own.waiting.metadata()->syncTag.tag == tag.tag)
+        PELLUM_ERROR(debugLevel_, "ch=%ld, received two frames with the same syncTag=%#x!!!",
+                     static_cast<long>(ch), tag.tag);
+    WaitingPushOut(ch);
+
+    if (meta.tm.bEnqueueFrame && tag.chInSync >= 2)
+        bMasterChanged |= std::exchange(currMasterCh, ch) != ch;
+    if (!std::exchange(own.bPreviewOn, meta.masterCamPreview != 0) && own.bPreviewOn)
+        own.previewStartFrame = meta.frameCount;
+    chDescr[ch].framesInGroup = tag.chInSync;
+    if (tag.chInSync < 2 || StreamingCount() < 2) return AloneProcess(ch, in);
+    PELLUM_MESSAGE(debugLevel_,
+                   "TM:ch %d (#%d) ch#InSync %d, tag 0x%x, preB %d, Bra %d (%d), flash %d prj %d, "
+                   "bCapNow %u",
+                   meta.channel, meta.frameCount, tag.chInSync, tag.tag, meta.ae.preBracket,
+                   meta.ae.bracketingCapture, meta.ae.bracketIndex, meta.tm.bFlashCapture,
+                   meta.projector.bPDEFrame, meta.tm.bCaptureNow);
+
+    own.waiting = std::move(in);
+    for (std::size_t other = 0; other < chDescrDorn.size(); ++other) {
+        sMetaData* const theirs = chDescrDorn[other].waiting.metadata();
+        if (theirs != nullptr && theirs->syncTag.tag == tag.tag)
+            group_.all[group_.size++] = {other, theirs, true, {}};
+    }
+    if (group_.size >= tag.chInSync) {
+        MasterSlaveProcess();
+        for (const Group::Member& member : group_.Members())
+            chDescrDorn[member.ch].waiting = {};
+    }
+    for (Group::Member& member : group_.Members())
+        member.unfiled = {};
+    group_.size = 0;
+}
+
+/// Whatever its tag says, nobody behind the history is to wait for a partner.
+void CTimeMachineDorn::AloneProcess(std::size_t ch, Input& in) {
+    sMetaData& meta = *in.metadata();
+    if (meta.syncTag.chInSync > 1) chDescr[ch].framesInGroup = meta.syncTag.chInSync = 1;
+    if (ch <= TELE_CAM_CH) SlaveAWBProcess(ch, meta);
+    FrameProcess(chDescr[ch], in);
+}
+
+/// Its partners won't come. The preview must not suffer for that, so its master's goes on alone.
+void CTimeMachineDorn::WaitingPushOut(std::size_t ch) {
+    Input& waiting = chDescrDorn[ch].waiting;
+    if (waiting.count != 0 && waiting.metadata()->masterCamPreview) AloneProcess(ch, waiting);
+    waiting = {};
+}
+
+HostBlock CTimeMachineDorn::BlockOf(const Group::Member& member) const {
+    return HostBlock(chDescrDorn[member.ch].waiting[CIC_BUFFER_HOST_METADATA]);
+}
+
+void CTimeMachineDorn::MasterSlaveProcess() {
+    group_.queued = group_.shown = nullptr;
+    for (Group::Member& member : group_.Members()) {
+        if (member.meta->tm.bEnqueueFrame) group_.queued = &member;
+        if (member.meta->masterCamPreview) group_.shown = &member;
+    }
+    if (group_.queued == nullptr) {
+        for (const Group::Member& member : group_.Members())
+            AloneProcess(member.ch, chDescrDorn[member.ch].waiting);
+        return;
+    }
+    if (group_.shown == nullptr) group_.shown = group_.queued;
+    MembersDescribe();
+    if (std::exchange(bMasterChanged, false)) GroupHistoriesFlush();
+
+    const sMetaData& leading = *group_.queued->meta;
+    const bool reprocessed = leading.format.path == STREAMING_MODE_REPROCESS && !leading.tm.bCaptureNow;
+    const bool capture = !reprocessed && HasCaptureTrigger(leading);
+    if (reprocessed && chDescr[group_.queued->ch].depth == 0) GroupHistoriesFlush();
+    PreviewsChoose(capture);
+    HostTagsWrite();
+    MembersFile(capture);
+
+    // Both cameras' main frames go out before their second exposures.
+    const u32 frameType = leading.tm.reqCaptureFrameType;
+    if (!capture || frameType != CISP_CAPTURE_FRAME_BOTH) return SendInOrder(frameType, false);
+    std::array<bool, ISP_CAMERA_CHANNEL_TOT> keeps;
+    for (const Group::Member& member : group_.Members())
+        keeps[member.ch] = std::exchange(chDescr[member.ch].bStillCap, true);
+    SendInOrder(CISP_CAPTURE_FRAME_MAIN, false);
+    for (const Group::Member& member : group_.Members())
+        chDescr[member.ch].bStillCap = keeps[member.ch];
+    SendInOrder(CISP_CAPTURE_FRAME_SIFR, true);
+}
+
+void CTimeMachineDorn::MembersDescribe() {
+    const Group::Member &queued = *group_.queued, &shown = *group_.shown;
+    const auto goes_out = [&](const Group::Member& it) {
+        return it.ch <= TELE_CAM_CH && (&it == &queued || chDescr[it.ch].slaveCamProcMode == 0);
+    };
+    for (const Group::Member& member : group_.Members()) {
+        const sProcessingMeta& modes = member.meta->proc;
+        for (std::size_t i = 0; i < modes.syncGroupCount && i < std::size(modes.syncGroupMode); ++i)
+            if (modes.syncGroupChannel[i] == member.ch)
+                chDescr[member.ch].slaveCamProcMode = eTimeMachineSlaveCamProcMode{modes.syncGroupMode[i]};
+        PELLUM_TRACE(debugLevel_, " ch %zu masterCamPreview %d isQueueFrame %d ProcMode %d",
+                     member.ch, member.meta->masterCamPreview, member.meta->tm.bEnqueueFrame,
+                     chDescr[member.ch].slaveCamProcMode);
+    }
+    const auto nOut = static_cast<u32>(std::ranges::count_if(group_.Members(), goes_out));
+
+    for (const Group::Member& member : group_.Members()) {
+        if (member.ch <= TELE_CAM_CH) chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
+        if (&member != &shown && shown.meta->awb.slaves[member.ch].valid)
+            chDescrDorn[member.ch].slaveAwbMatch = shown.meta->awb.slaves[member.ch];
+        if (member.ch <= TELE_CAM_CH) SlaveAWBProcess(member.ch, *member.meta);
+        FramePrepare(chDescr[member.ch], chDescrDorn[member.ch].waiting);
+    }
+    // What the host holds for the master, it holds for all.
+    const HostBlock from = BlockOf(shown);
+    for (const Group::Member& member : group_.Members()) {
+        const HostBlock to = BlockOf(member);
+        if (auto *own = to.section<sCIspMetaDataSharedAE>(), *ae = from.section<sCIspMetaDataSharedAE>();
+            own != nullptr && ae != nullptr)
+            own->aeSuspended = ae->aeSuspended;
+        if (auto *own = to.section<sCIspMetaDataSharedAWB>(), *awb = from.section<sCIspMetaDataSharedAWB>();
+            own != nullptr && awb != nullptr)
+            own->locked = awb->locked;
+        if (&member != &queued && member.meta->frameMode == 1 && to) SlaveEntryAdd(member);
+    }
+}
+
+/// For an infrared frame. The count lies in the host's memory: it is read once.
+void CTimeMachineDorn::SlaveEntryAdd(const Group::Member& slave) {
+    constexpr std::size_t pattern_offset = 28;
+    auto* const section = BlockOf(*group_.queued).section<sCIspMetaDataSharedMultiSlave>();
+    if (section == nullptr) return;
+    const u32 numSlaves = *static_cast<const volatile u32*>(&section->numSlaves);
+    if (numSlaves > 1) return;
+    section->numSlaves = numSlaves + 1;
+    sCIspMetaDataSlave& entry = section->slaves[numSlaves];
+    entry.valid = 1;
+    entry.channel = IR_CAM_CH;
+    if (const auto projector = BlockOf(slave).bytes(CISP_META_DATA_PROJECTOR); !projector.empty())
+        std::memcpy(entry.reserved136, &projector[pattern_offset], sizeof(u16));
+}
+
+/// A group stays one only if all of it is previewed, or all captured.
+void CTimeMachineDorn::PreviewsChoose(bool capture) {
+    bool alike = true;
+    for (Group::Member& member : group_.Members()) {
+        const bool wanted = multiCamsSyncBitMask == 0 || multiCamsSyncBitMask >> member.ch & 1;
+        member.previewed =
+            !capture || (&member != group_.queued && !(wanted && HasCaptureTrigger(*member.meta)));
+        alike &= member.previewed != capture;
+    }
+    for (Group::Member& member : group_.Members()) {
+        if (alike) continue;
+        chDescr[member.ch].framesInGroup = member.meta->syncTag.chInSync = 1;
+        member.meta->tm.bSyncDone = 1;
+    }
+}
+
+void CTimeMachineDorn::HostTagsWrite() {
+    const std::size_t queued = group_.queued->ch;
+    const bool forDepth = chDescr[queued].bPDEEnable;
+    if (queued == RGB_CAM_CH) return; // its blocks keep what the capture filter has counted
+    if (forDepth) AssignPairedChannelsForPDE();
+    for (const Group::Member& member : group_.Members()) {
+        sSyncTag tag = member.meta->syncTag;
+        if (!forDepth) {
+            tag.chInSync = chDescr[member.ch].framesInGroup & 15;
+            member.meta->tm.bSyncDone = 1;
+        }
+        if (auto* const input = BlockOf(member).section<sCIspMetaDataSharedInput>())
+            input->syncTag = std::bit_cast<u32>(tag);
+    }
+}
+
+/// Depth is taken from the wide camera's frame beside the tele camera's, not the other way round.
+void CTimeMachineDorn::AssignPairedChannelsForPDE() {
+    const std::size_t queued = group_.queued->ch;
+    chDescr[queued].framesInGroup = 1;
+    group_.queued->meta->tm.bSyncDone = 1;
+    if (queued > TELE_CAM_CH) return;
+    const bool paired = queued == TELE_CAM_CH && group_.all[0].ch == WIDE_CAM_CH;
+    for (const Group::Member& member : group_.Members()) {
+        const bool inPair = paired && member.ch <= TELE_CAM_CH;
+        member.meta->syncTag.chInSync = inPair ? 2 : 1;
+        member.meta->tm.bSyncDone = !inPair;
+    }
+}
+
+void CTimeMachineDorn::MembersFile(bool capture) {
+    const auto record_of = [&](const Group::Member& it) {
+        return RecordOf(chDescr[it.ch], chDescrDorn[it.ch].waiting);
+    };
+    for (Group::Member& member : group_.Members()) {
+        Descr& descr = chDescr[member.ch];
+        if (capture && !descr.bStillCap) descr.msgQueue.Flush();
+        if (capture && !descr.bSuspendHold) descr.bSuspendQueue = false;
+        if (!member.previewed) member.unfiled = record_of(member);
+    }
+    if (capture) return;
+    if (MultiCapIs(TM_MULTICAP_WAIT_PAIR)) {
+        GroupHistoriesFlush();
+        for (const Group::Member& member : group_.Members())
+            if (chDescrDorn[member.ch].waiting[CIC_BUFFER_RAW_REF] != nullptr)
+                chDescrDorn[member.ch].multiCaptureFrame = record_of(member);
+        return MultiCapPost(TM_MULTICAP_PAIR_READY);
+    }
+
+    // The slaves keep just the frames that their master has chosen to.
+    const auto file = [&](Group::Member& it, bool forceFifo) {
+        Descr& descr = chDescr[it.ch];
+        if (descr.depth == 0 || descr.bSuspendQueue || it.meta->format.path == STREAMING_MODE_REPROCESS ||
+            chDescrDorn[it.ch].waiting[CIC_BUFFER_RAW_REF] == nullptr)
+            return false;
+        it.unfiled = descr.msgQueue.File(record_of(it), descr.depth, forceFifo);
+        return !it.unfiled || &it.unfiled.metadata() != it.meta;
+    };
+    if (!file(*group_.queued, false)) return;
+    for (Group::Member& member : group_.Members())
+        if (&member != group_.queued && chDescr[member.ch].bEnqueueAll) file(member, true);
+}
+
+void CTimeMachineDorn::SendInOrder(u32 frameType, bool secondPass) {
+    Group::Member& master = *group_.queued;
+    const bool slavesFirst = chDescr[master.ch].bMasterSlave;
+    if (!slavesFirst) SendOneFrInSyncGroup(master, frameType);
+    for (Group::Member& member : group_.Members()) {
+        if (&member == &master || (secondPass && member.previewed)) continue;
+        if (member.previewed && chDescr[member.ch].slaveCamProcMode != 0) member.meta->hr.on = 0;
+        if (!member.previewed) member.meta->flash.redEyeMode = master.meta->flash.redEyeMode;
+        SendOneFrInSyncGroup(member, frameType);
+    }
+    if (slavesFirst) SendOneFrInSyncGroup(master, frameType);
+}
+
+void CTimeMachineDorn::SendOneFrInSyncGroup(Group::Member& member, u32 frameType) {
+    Descr& descr = chDescr[member.ch];
+    if (member.previewed)
+        return OutputPreviewFrame(descr, chDescrDorn[member.ch].waiting, member.unfiled);
+    if (member.unfiled.raw) CaptureProcess(descr, member.unfiled, frameType);
+}
+
+/// A camera that has just become the master keeps the match until its own white balance has seen
+/// one of the frames since.
+void CTimeMachineDorn::SlaveAWBProcess(std::size_t ch, sMetaData& meta) {
+    const ChTimeMachineDornDescr& own = chDescrDorn[ch];
+    meta.awb.carriedWB.isMatchedSlave = 0;
+    if (meta.masterCamPreview && meta.awb.frameCount >= own.previewStartFrame) return;
+    apply_slave_match(meta, own.slaveAwbMatch);
+    const sAWBMetaData& awb = meta.awb;
+    PELLUM_MESSAGE(debugLevel_, "MSAWBMatch::TM ch=%d gain=%d %d combo=%d %d norm=%d %d %d ",
+                   meta.channel, awb.wbGains[0], awb.wbGains[3], awb.gains[0], awb.gains[3],
+                   awb.normGains[0], awb.normGains[1], awb.normGains[3]);
+}

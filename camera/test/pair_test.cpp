@@ -1,0 +1,88 @@
+// The rear pair in the whole camera, with the real filters for exposure, white balance and focus.
+
+#include "camera/common/controller/test/whole_camera.h"
+#include "camera/demo/TwoCameras.h"
+#include "chip/devices/scene/scene.h"
+
+namespace camera::test {
+namespace {
+
+using Shot = demo::TwoCameras::Shot;
+
+struct WholePair : WholeCamera, testing::WithParamInterface<std::uint32_t> {
+    void begin(std::uint32_t period) {
+        system.board.scene().surfaces = chip::subjects::grey_card();
+        ASSERT_TRUE(it.start(GetParam(), period) && it.pass(14));
+    }
+    void TearDown() override {
+        if (HasFailure() || std::getenv("PAIR_LOG"))
+            for (const auto& each : it.cameras)
+                for (const auto* const shots : {&each.previews, &each.stills})
+                    for (const Shot& shot : *shots)
+                        std::printf("%d %s %u: tag %u of %u, %u us x %.2f, %u %u %u, lens %u\n",
+                                    &each != it.cameras, shots == &each.stills ? "still" : "frame",
+                                    shot.frame, shot.tag.tag, shot.tag.chInSync, shot.microseconds,
+                                    shot.gain, shot.colour[0], shot.colour[1], shot.colour[2],
+                                    shot.lensPosition);
+        if (std::getenv("PAIR_LOG")) std::cout << log;
+        WholeCamera::TearDown();
+    }
+    static void expect_alike(const Shot& one, const Shot& other, int tolerance) {
+        for (std::size_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(one.colour[i], other.colour[i], tolerance) << one.frame << " " << other.frame;
+    }
+    std::vector<Shot>& previews(std::uint16_t ch) { return it.cameras[ch].previews; }
+    std::vector<Shot>& stills(std::uint16_t ch) { return it.cameras[ch].stills; }
+
+    demo::TwoCameras it{camera};
+};
+/// With statistics from memory, and on the fly.
+INSTANTIATE_TEST_SUITE_P(, WholePair, testing::Values(small_configuration, 8));
+
+TEST_P(WholePair, AChangeOfMasterDoesNotShowAndTheNewOneFollowsTheLight) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    const Shot before = previews(wide).back();
+    expect_alike(before, previews(tele).back(), 8);
+    previews(tele).clear();
+    ASSERT_TRUE(it.lead_with(tele) && it.pass(8));
+    for (const Shot& shot : previews(tele))
+        expect_alike(shot, before, 10);
+
+    system.board.scene().light.lux /= 3;
+    ASSERT_TRUE(it.pass(16));
+    EXPECT_NEAR(previews(wide).back().exposure() / before.exposure(), 3, 0.6);
+    expect_alike(previews(wide).back(), previews(tele).back(), 8);
+    EXPECT_EQ(previews(wide).back().frame + 1, previews(wide).size());
+    EXPECT_TRUE(it.stop());
+}
+
+TEST_P(WholePair, ASnapshotAndABracketGivePairs) {
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    for (unsigned later = 0; later < 3; ++later) {
+        ASSERT_TRUE(it.pass(1 + later) && it.snapshot()) << later;
+        EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
+        expect_alike(stills(wide)[0], stills(tele)[0], 8);
+    }
+    ASSERT_TRUE(it.bracket());
+    for (std::size_t i = 1; i < 4; ++i) {
+        EXPECT_EQ(stills(wide)[i].tag.tag, stills(tele)[i].tag.tag);
+        EXPECT_NEAR(stills(wide)[i].exposure() / stills(wide)[2].exposure(), std::pow(2, i - 2.0), 0.05);
+        EXPECT_NEAR(stills(tele)[i].exposure() / stills(wide)[i].exposure(), 2.8286, 0.06);
+    }
+    EXPECT_TRUE(it.pass(3) && it.stop());
+}
+
+TEST_P(WholePair, ThePreviewGoesOnWithoutTheTeleCamera) {
+    ASSERT_NO_FATAL_FAILURE(begin(3));
+    ASSERT_TRUE(it.cameras[tele].stream.stop() && it.pass(2) && it.cameras[tele].stream.start(6));
+    ASSERT_TRUE(it.cameras[tele].stream.wait_for_pictures(2));
+    system.cameras[tele].mute(true);
+    ASSERT_TRUE(it.pass(8));
+    system.cameras[tele].mute(false);
+    ASSERT_TRUE(it.cameras[tele].stream.wait_for_pictures(2));
+    EXPECT_EQ(previews(wide).back().frame + 1, previews(wide).size());
+    EXPECT_TRUE(it.stop());
+}
+
+} // namespace
+} // namespace camera::test
