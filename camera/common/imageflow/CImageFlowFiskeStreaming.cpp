@@ -116,6 +116,9 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     if (!channel.gpActive) StartAll(ch, {FILTER_SINK});
 
     TracePoint(KTRACE_EVENT_CH_FESTAT_START);
+    // Only the place that gathers the statistics knows how large they are.
+    const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
+    if (from_memory || channel.bStatsM2M) StatAlgoControlEnable(ch, true);
     StreamBuffersMalloc(ch);
     StartAll(ch, {FILTER_AF, FILTER_FESTAT});
     if (fiske.bUseDualStatPipe) {
@@ -136,7 +139,6 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     StartAll(ch, {FILTER_LSC, FILTER_PDAF});
 
     TracePoint(KTRACE_EVENT_CH_IC_START);
-    const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
     if (mode == STREAMING_MODE_OTF) mode = STREAMING_MODE_DMA_OTF;
     const int result =
         channel.hIC->StreamingModeSet(ch, from_memory ? STREAMING_MODE_SIF_DMA : mode, true);

@@ -94,7 +94,7 @@ TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
             EXPECT_GT(level[0], 20);
             EXPECT_NEAR(level[1] / level[0], 1, 0.02) << master;
         }
-    });
+    }, 8);
 }
 
 TEST_F(Pair, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
