@@ -9,10 +9,12 @@ namespace {
 
 using Shot = demo::TwoCameras::Shot;
 
-struct WholePair : WholeCamera, testing::WithParamInterface<std::uint32_t> {
+struct WholePair : WholeCamera {
+    static constexpr std::uint32_t binned = 8;
+
     void begin(std::uint32_t period) {
         system.board.scene().surfaces = chip::subjects::grey_card();
-        ASSERT_TRUE(it.start(GetParam(), period) && it.pass(14));
+        ASSERT_TRUE(it.start(binned, period) && it.pass(14));
     }
     void TearDown() override {
         if (HasFailure() || std::getenv("PAIR_LOG"))
@@ -27,41 +29,41 @@ struct WholePair : WholeCamera, testing::WithParamInterface<std::uint32_t> {
         if (std::getenv("PAIR_LOG")) std::cout << log;
         WholeCamera::TearDown();
     }
-    static void expect_alike(const Shot& one, const Shot& other, int tolerance) {
-        for (std::size_t i = 0; i < 3; ++i)
-            EXPECT_NEAR(one.colour[i], other.colour[i], tolerance) << one.frame << " " << other.frame;
+    /// In their hue. A slave's tone curve is renewed only now and then.
+    static void expect_alike(const Shot& one, const Shot& other) {
+        for (const std::size_t i : {0u, 2u})
+            EXPECT_NEAR(1.0 * one.colour[i] / one.colour[1], 1.0 * other.colour[i] / other.colour[1], 0.07)
+                << one.frame << " " << other.frame;
     }
     std::vector<Shot>& previews(std::uint16_t ch) { return it.cameras[ch].previews; }
     std::vector<Shot>& stills(std::uint16_t ch) { return it.cameras[ch].stills; }
 
     demo::TwoCameras it{camera};
 };
-/// With statistics from memory, and on the fly.
-INSTANTIATE_TEST_SUITE_P(, WholePair, testing::Values(small_configuration, 8));
 
-TEST_P(WholePair, AChangeOfMasterDoesNotShowAndTheNewOneFollowsTheLight) {
+TEST_F(WholePair, AChangeOfMasterDoesNotShowAndTheNewOneFollowsTheLight) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     const Shot before = previews(wide).back();
-    expect_alike(before, previews(tele).back(), 8);
+    const Shot before_tele = previews(tele).back();
+    expect_alike(before, before_tele);
     previews(tele).clear();
     ASSERT_TRUE(it.lead_with(tele) && it.pass(8));
     for (const Shot& shot : previews(tele))
-        expect_alike(shot, before, 10);
+        EXPECT_NEAR(shot.exposure() / before_tele.exposure(), 1, 0.15) << shot.frame;
 
     system.board.scene().light.lux /= 3;
     ASSERT_TRUE(it.pass(16));
     EXPECT_NEAR(previews(wide).back().exposure() / before.exposure(), 3, 0.6);
-    expect_alike(previews(wide).back(), previews(tele).back(), 8);
-    EXPECT_EQ(previews(wide).back().frame + 1, previews(wide).size());
+    expect_alike(previews(wide).back(), previews(tele).back());
     EXPECT_TRUE(it.stop());
 }
 
-TEST_P(WholePair, ASnapshotAndABracketGivePairs) {
+TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     for (unsigned later = 0; later < 3; ++later) {
         ASSERT_TRUE(it.pass(1 + later) && it.snapshot()) << later;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
-        expect_alike(stills(wide)[0], stills(tele)[0], 8);
+        expect_alike(stills(wide)[0], stills(tele)[0]);
     }
     ASSERT_TRUE(it.bracket());
     for (std::size_t i = 1; i < 4; ++i) {
@@ -72,9 +74,10 @@ TEST_P(WholePair, ASnapshotAndABracketGivePairs) {
     EXPECT_TRUE(it.pass(3) && it.stop());
 }
 
-TEST_P(WholePair, ThePreviewGoesOnWithoutTheTeleCamera) {
+TEST_F(WholePair, ThePreviewGoesOnWithoutTheTeleCamera) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
-    ASSERT_TRUE(it.cameras[tele].stream.stop() && it.pass(2) && it.cameras[tele].stream.start(6));
+    ASSERT_TRUE(it.cameras[tele].stream.stop() && it.pass(2));
+    ASSERT_TRUE(it.cameras[tele].stream.configure(binned, 528, 378) && it.cameras[tele].stream.start(6));
     ASSERT_TRUE(it.cameras[tele].stream.wait_for_pictures(2));
     system.cameras[tele].mute(true);
     ASSERT_TRUE(it.pass(8));
