@@ -27,15 +27,29 @@ struct sPerModuleLEDCalibData {
 };
 static_assert(sizeof(sPerModuleLEDCalibData) == 20);
 
+struct sProjectorPulse {
+    std::uint32_t current, delay, pulseWidth;
+};
+
 /// An entry of a projector's table: when it shines, and how.
 struct ProjectorMode {
+    enum Attribute : std::uint32_t {
+        loopEnd = 0xA000,
+        loopStart = 0xC000,
+        applied = 1u << 28,
+        inSequence = 1u << 29, ///< it is a step of the sequence, too
+        keepsAttributes = 1u << 30,
+        withoutPulses = 1u << 31,
+    };
+
     std::uint32_t index;
     std::uint32_t attributes;
-    std::uint32_t mode;
-    struct {
-        std::uint32_t current, delay, pulseWidth;
-    } low, high, flood;
-    std::uint32_t extras[6];
+    std::uint32_t mode; ///< its place in the table; for the driver, its pulse width in µs
+    sProjectorPulse low, high, flood, fourth, fifth;
+
+    static constexpr sProjectorPulse ProjectorMode::*pulses[] = {
+        &ProjectorMode::low, &ProjectorMode::high, &ProjectorMode::flood, &ProjectorMode::fourth,
+        &ProjectorMode::fifth};
 };
 static_assert(sizeof(ProjectorMode) == 72);
 
@@ -56,5 +70,5 @@ struct sProjectorTemperature {
 };
 
 struct ProjectorError {
-    std::uint8_t bytes[4];
+    std::uint8_t bytes[36];
 };

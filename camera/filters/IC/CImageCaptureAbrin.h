@@ -28,6 +28,7 @@ class CMipiCsi2;
 class CNVStorage;
 class CNVStorageSection;
 class COisDevice;
+class CProjectorControl;
 class CSensorInterface;
 class CSensorTuningParam;
 class CStrobeDriver;
@@ -96,6 +97,7 @@ class CImageCaptureAbrin : public CICBase {
 
   protected:
     friend class CImageCaptureWrapper;
+    friend class CProjectorControl;
     using Event = ic::Event;
     using State = ic::State;
 
@@ -123,6 +125,8 @@ class CImageCaptureAbrin : public CICBase {
     void CommonInitialization();
     void Initialization();
     void DeInitialization();
+    void ProjectorInit();
+    void ProjectorRelease();
     void FSMPowerUp();
     void FSMReset();
     void FSMTearDown();
@@ -300,6 +304,7 @@ class CImageCaptureAbrin : public CICBase {
     void AeControl(const sAEMetaDataExt& result);
     bool AeResultIsValid(const sAEMetaDataExt& result) const;
     void AeControlRegular(const sAEMetaDataExt& result);
+    void AeEnque(const sAEMetaDataExt& result);
     void AeControlSequence(const sAEMetaDataExt& result);
     bool AeContextSwitch(const sAEMetaDataExt& result);
     void AeAdjust(sAEMetaDataExt& ae);
@@ -436,6 +441,7 @@ class CImageCaptureAbrin : public CICBase {
     bool ConfigurationRequire(u32 index);
     void DeviceResetByType(u32 type);
     void CmdConfigurationSet(u32 index);
+    void ConfigurationAdopt(u32 index);
     void CmdCaptureConfig(u16 width, u16 height, sBTRect crop, u16 secondWidth, u16 secondHeight);
     void CmdStreamingModeSet(eStreamingMode mode);
     void CmdSifConfig(eFEPixelFormat format, eFEPixelPackType pack, u32 compand, bool compressed);
@@ -460,6 +466,7 @@ class CImageCaptureAbrin : public CICBase {
     void ProjectorTemperatureRead(sCICProjectorTemp& answer);
     void SoftLandingSet(const sCICFocusSoftLandingConfig& config);
     void ProjectorRequestProcess(u32 request, u32 parameter, u32* r1, u32* r2, u32* r3, u64 word);
+    void CmdProjectorScriptSet(u32 size, u32 address);
     void TorchOn(u32 level);
     void TorchOff();
 
@@ -503,30 +510,32 @@ class CImageCaptureAbrin : public CICBase {
         return channel == 1 || channel == 2 ? REGISTER_BANK_1 : REGISTER_BANK_0;
     }
 
-    // --- hooks.cpp: projectors, the switch of contexts ---
-    void ProjectorInit();
-    void ProjectorFrameStart();
-    void ProjectorReset();
-    void ProjectorRelease();
-    void ProjectorStart();
-    void ProjectorStop(bool final);
-    void ProjectorPowerOn();
-    void ProjectorPowerOff();
-    void ProjectorTimerStart();
-    void ProjectorTimerExpired();
-    void ProjectorErrorProcess();
-    void ProjectorDeviceControl(bool on, u32 reason);
-    void ProjectorMetaUpdate(bool atStart);
-    void ProjectorQuentiSignal(u32 value, u32 kind);
-    void ProjectorLUTUpdate(const ProjectorMode& mode, u32 index, u32 value);
-    void ProjectorSeqCreate();
-    void ProjectorScriptEnable();
-    void CmdProjectorScriptSet(u32 size, u32 address);
-    void ProjectorSafetyQuery(u32* r1, u32* r2, u32* r3, u64 word);
-    void PDESafetyUpdate(u32 first, u32 second, u64 third);
+    // --- contexts.cpp ---
+    void ContextSwitchParamsSet(const sAEMetaDataExt& ae);
+    bool ContextRequest(eContextSwitchConfiguration from, eContextSwitchConfiguration to);
+    void ContextChange(eContextSwitchConfiguration from, eContextSwitchConfiguration to);
+    void ContextResultEnque();
+    void ContextsReset();
+    void FSMEventNormal2LowLight();
+    void FSMEventNormal2QudraFullRes();
+    void FSMEventNormal2HighFPS();
+    void FSMEventQudraFullRes2Normal();
+    void FSMEventLowLigth2Normal();
+    void FSMEventLowLigth2HighFPS();
+    void FSMEventLowLightHighFPS2LowLight();
+    void FSMEventHighFPS2Normal();
+    void FSMEventAEHighFPS2Normal();
+    void ContextSwitchInit();
+    void SensorConfigurationSwitch();
+    void ContextSwitchAEUpdate(const sSensorModeConfig& old, const sSensorModeConfig& mode);
+    void ExposureCarry(sAEMetaData& ae, const sSensorModeConfig& old, const sSensorModeConfig& mode);
+    void BracketCarry(const sSensorModeConfig& old, const sSensorModeConfig& mode);
+    void FSMEventContextSwitchFsync();
+    void FSMEventContextSwitchCompleted();
+
+    // --- hooks.cpp ---
     void RawProcessingDone();
     void FSMSifDMAInGO();
-    void ContextSwitchParamsSet(const sAEMetaDataExt& ae);
     void OisSafeControllerSelect();
     bool MotionMetaDataUpdate(const CBuffer& motion, sMotionSample& sample);
 
@@ -546,7 +555,7 @@ class CImageCaptureAbrin : public CICBase {
     u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }
 
     static const sCFSMElem icFSMDefinition[], icFSMDefinitionFocus[], icFSMDefinitionOIS[],
-        icFSMDefinitionAPS[], icFSMDefinitionFlash[];
+        icFSMDefinitionAPS[], icFSMDefinitionFlash[], icFSMDefinitionCS[], icFSMDefinitionContexts[];
 
     const std::size_t channel;
     std::size_t sifIndex = channel;
@@ -661,6 +670,8 @@ class CImageCaptureAbrin : public CICBase {
     ic::Stabiliser ois;
     ic::Flash flash;
     ic::Projector projector;
+    CProjectorControl* hProjector = nullptr; ///< owned; from the set-up on, if the strobe is a projector
+    ic::Contexts contexts;
     ic::Replay replay;
     ic::Reprocess reprocess;
     ic::Options options;

@@ -248,16 +248,25 @@ struct Flash {
     std::array<u64, 2> strobeTimes = {}; ///< the pre-flash went on, and off
 };
 
+/// What the host reads and writes of a projector's control.
 struct Projector {
     static constexpr u32 torchBit = 1u << 19;
 
-    u32 errorWord = 0, controlWord = 0, proximityWindow = 0;
-    u8 patternIndex = 0;
+    u32 errorWord = 0, controlWord = 0x400;
+    u32 proximityWindow = 2020; ///< µs: the shortest that is worth opening
+    u8 patternIndex = 0;        ///< idle frames before each of the sequence
     u32 projectorMinExposure = 0;
-    u32 lastStatus = 0;
-    u32 windowRequest = 0;
-    bool startPending = false;
+    u32 lastStatus = none32;
+    u32 windowRequest = 0xFF; ///< the name under which it is to be announced
     sProjectorUsage usage = {};
+};
+
+struct Contexts {
+    eContextSwitchConfiguration from = CONTEXT_SWITCH_CONFIG_NONE, to = CONTEXT_SWITCH_CONFIG_NONE;
+    std::optional<u32> firstIndex; ///< the configuration before the stream's first switch
+    bool requested = false, resumes = false;
+    sAEMetaDataExt request = {}; ///< the result that has asked for the switch
+    sAEMetaData resume = {};     ///< for the way back
 };
 
 /// Of frames that the host sends back.

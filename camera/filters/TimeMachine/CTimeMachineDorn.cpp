@@ -23,6 +23,7 @@ void CTimeMachineDorn::ChannelStarted(std::size_t channel) {
     ChTimeMachineDornDescr& own = chDescrDorn[channel];
     own.bStreaming = own.bPreviewOn = true;
     own.previewStartFrame = 0;
+    own.awaitsMatch = false;
     multiCamsSyncBitMask = multiCamsSyncBitMaskInit = 0;
     CTimeMachine::ChannelStarted(channel);
 }

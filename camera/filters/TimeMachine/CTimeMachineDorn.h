@@ -41,6 +41,7 @@ class CTimeMachineDorn final : public CTimeMachine {
         Input waiting; ///< for the rest of its group; without buffers: none does
         bool bStreaming = false;
         sSlaveCameraAWBParam slaveAwbMatch = usualMatch; ///< the last that a master has made for it
+        bool awaitsMatch = false; ///< it has been a master since
         bool bPreviewOn = true;
         u32 previewStartFrame = 0;
         sFrameDescriptor multiCaptureFrame; ///< its part of the capture that is under way
@@ -125,5 +126,6 @@ class CTimeMachineDorn final : public CTimeMachine {
 
     void* hMultiCapFSM;
     bool severalAskedFor_ = false; ///< by the snapshot that is being served
+    bool previewFollows_ = false; ///< of the stills' frames, and it needs their host blocks
     u32 multiCaptureFrameType = CISP_CAPTURE_FRAME_MAIN;
 };

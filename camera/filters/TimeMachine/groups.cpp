@@ -127,8 +127,10 @@ void CTimeMachineDorn::MembersDescribe() {
 
     for (const Group::Member& member : group_.Members()) {
         if (member.ch <= TELE_CAM_CH) chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
-        if (&member != &shown && shown.meta->awb.slaves[member.ch].valid)
+        if (&member != &shown && shown.meta->awb.slaves[member.ch].valid) {
             chDescrDorn[member.ch].slaveAwbMatch = shown.meta->awb.slaves[member.ch];
+            chDescrDorn[member.ch].awaitsMatch = false;
+        }
         if (member.ch <= TELE_CAM_CH) SlaveAWBProcess(member.ch, *member.meta);
         FramePrepare(chDescr[member.ch], chDescrDorn[member.ch].waiting);
     }
@@ -223,7 +225,10 @@ void CTimeMachineDorn::MembersFile(bool capture) {
         for (const Group::Member& member : group_.Members())
             if (chDescrDorn[member.ch].waiting[CIC_BUFFER_RAW_REF] != nullptr)
                 chDescrDorn[member.ch].multiCaptureFrame = record_of(member);
-        return MultiCapPost(TM_MULTICAP_PAIR_READY);
+        previewFollows_ = true;
+        MultiCapPost(TM_MULTICAP_PAIR_READY);
+        previewFollows_ = false;
+        return;
     }
 
     // The slaves keep just the frames that their master has chosen to.
@@ -261,11 +266,12 @@ void CTimeMachineDorn::SendOneFrInSyncGroup(Group::Member& member, u32 frameType
 }
 
 /// A camera that has just become the master keeps the match until its own white balance has seen
-/// one of the frames since.
+/// one of the frames since. The former master keeps its own until the new one has made a match.
 void CTimeMachineDorn::SlaveAWBProcess(std::size_t ch, sMetaData& meta) {
-    const ChTimeMachineDornDescr& own = chDescrDorn[ch];
+    ChTimeMachineDornDescr& own = chDescrDorn[ch];
     meta.awb.carriedWB.isMatchedSlave = 0;
-    if (meta.masterCamPreview && meta.awb.frameCount >= own.previewStartFrame) return;
+    own.awaitsMatch |= meta.masterCamPreview && meta.awb.frameCount >= own.previewStartFrame;
+    if (own.awaitsMatch) return;
     apply_slave_match(meta, own.slaveAwbMatch);
     const sAWBMetaData& awb = meta.awb;
     PELLUM_MESSAGE(debugLevel_, "MSAWBMatch::TM ch=%d gain=%d %d combo=%d %d norm=%d %d %d ",

@@ -2,6 +2,8 @@
 
 #include "camera/filters/IC/core/common.h"
 
+#include "pellum/board.h"
+
 // What a light of that kind answers, if the camera has one.
 #define IC_LIGHT(is_there, call) ((is_there) ? ic.hStrobe->call : decltype(ic.hStrobe->call)())
 #define IC_STROBE(call) IC_LIGHT(ic.hStrobe != nullptr, call)
@@ -11,7 +13,6 @@
 std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
     namespace cmd = ic_command;
     using ic::IC, ic::Method, ic::now;
-    constexpr u32 lutSize = 64;
     static constexpr ic::CommandRow rows[] = {
         now(cmd::LEDTorchSet, Method<&IC::TorchOn>{}),
         now(cmd::LEDTurnOff, Method<&IC::TorchOff>{}),
@@ -111,7 +112,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             }),
         now(cmd::ProjectorForceOff,
             [](IC& ic) {
-                if (ic.HasProjector()) ic.ProjectorPowerOff();
+                if (ic.hProjector != nullptr) ic.hProjector->PowerOff();
                 IC_PROJECTOR(LockDown());
             }),
         now(cmd::ProjectorWDTSet,
@@ -122,18 +123,12 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::ProjectorScriptSet, Method<&IC::CmdProjectorScriptSet>{}),
         now(cmd::ProjectorLUTSet,
             [](IC& ic, const ProjectorMode& mode, u32 value) {
-                if (mode.index < lutSize) ic.ProjectorLUTUpdate(mode, mode.index, value);
+                if (ic.hProjector != nullptr) ic.hProjector->ModeSet(mode, value);
             }),
         now(cmd::ProjectorSequenceSet,
             [](IC& ic, u16* order, u16* repeats) {
-                if (!ic.HasProjector()) return;
-                ProjectorMode step = {};
-                for (step.mode = 0xA0000000; step.index < lutSize && order[step.index] < lutSize;
-                     ++step.index)
-                    ic.ProjectorLUTUpdate(step, order[step.index], repeats[step.index]);
-                if (std::exchange(step.index, u32{lutSize}) < lutSize)
-                    ic.ProjectorLUTUpdate(step, 0, 0);
-                ic.ProjectorSeqCreate();
+                IC_REQUIRE(ic.hProjector == nullptr || ic.hProjector->SequenceSet(order, repeats),
+                           "%s: the projector's sequence is too long", ic.NameGet());
             }),
         now(cmd::ProjectorCalCurrentSet,
             [](IC& ic, u32* currents) { IC_PROJECTOR(SetCalCurrents(currents)); }),
@@ -208,8 +203,18 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
 #undef IC_FLASH
 #undef IC_PROJECTOR
 
+/// The controller has wired the text.
+void CImageCaptureAbrin::CmdProjectorScriptSet(u32 size, u32 address) {
+    if (size == 0 || address == 0 || hProjector == nullptr)
+        return CAMERA_REFUSE("%s ERROR: ch %zu, script parameters invalid %x %u\n", NameGet(),
+                             channel, address, size);
+    const std::string_view text(static_cast<const char*>(pellum::board.pointer_to(address)), size);
+    if (!hProjector->ScriptSet(text))
+        CAMERA_REFUSE("%s ERROR: cannot allocate memory.\n", NameGet());
+}
+
 void CImageCaptureAbrin::TorchOn(u32 level) {
-    if (HasProjector()) return ProjectorPowerOn();
+    if (hProjector != nullptr) return hProjector->PowerOn();
     if (hStrobe == nullptr) return;
     if (!hStrobe->TorchOnGet()) {
         flash.torchOnTime = IspTimeCodeGet();
@@ -227,7 +232,7 @@ void CImageCaptureAbrin::TorchOff() {
         flash.torchOffTime = IspTimeCodeGet();
         flash.torchOn = false;
     }
-    if (HasProjector()) return ProjectorPowerOff();
+    if (hProjector != nullptr) return hProjector->PowerOff();
     hStrobe->PowerOff();
     ic::rail_on(channel, POWER_RAIL_FLASH);
 }
@@ -269,7 +274,11 @@ void CImageCaptureAbrin::ProjectorRequestProcess(u32 request, u32 parameter, u32
         if (asks(1, 0) || asks(1, 5)) first = special(9, 3).low, second = projector.lastStatus;
         if (asks(1, 0))
             second = static_cast<u32>(hStrobe->GetProjectorStatus(eProjectorComponent{1}, false));
-        if (asks(3, 4)) ProjectorSafetyQuery(r1, r2, r3, word);
+        if (!asks(3, 4)) return;
+        constexpr std::size_t words = CProjectorControl::safetyWords;
+        if (!r1 || !r2 || !r3 || word < words || hProjector == nullptr)
+            return CAMERA_REFUSE("%s: no room for the projector's counters", NameGet());
+        hProjector->SafetyQuery(*r1, *r2, std::span<u32, words>(r3, words));
     } else if (asks(0, 8)) {
         first = special(3, 3).low;
     } else if (ProjectorError faults = {};

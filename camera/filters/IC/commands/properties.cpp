@@ -107,7 +107,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         {0x5A2, READ(ic.projector.controlWord), WRITE(ic.ProjectorControlWordSet(value))},
         {0x5A3, READ(ic.projector.proximityWindow - proximityOffset), WRITE(ic.projector.proximityWindow = value + proximityOffset)},
         WORD(0x5A4, projector.patternIndex),
-        ACTION(0x731, if (value != 0) ic.ProjectorScriptEnable()),
+        ACTION(0x731, if (value != 0 && ic.hProjector) ic.hProjector->ScriptEnable()),
         {0x10D, nullptr, WRITE(if (ic.HasProjector()) ic.hStrobe->SpecialFn(1, PROJECTOR_DEBUG_GUARD, 0, 1000))},
 
         // Frames from memory.
@@ -146,7 +146,9 @@ void CImageCaptureAbrin::HostSectionToggle(u32 section) {
 
 /// A projector skips frames by its choice of pattern.
 void CImageCaptureAbrin::FrameSkippingSet(u32 interval) {
-    if (HasProjector() && interval != 0) {
+    if (hProjector != nullptr && interval != 0) {
+        if (interval > 256 || !hProjector->IdleCountSet(static_cast<u8>(interval - 1)))
+            return CAMERA_REFUSE("%s: too many idle frames", NameGet());
         projector.patternIndex = static_cast<u8>(interval - 1);
         return;
     }

@@ -162,8 +162,14 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
 
 void CImageCaptureAbrin::CmdConfigurationSet(u32 index) {
     if (hSensor == nullptr || index >= hSensor->TotalConfigsGet() || IsCapturing()) return;
-    config.index = index;
     hSensor->ConfigUpdate(index);
+    ConfigurationAdopt(index);
+    currentFrameRate = FrameRateOf(hSensor->TotalVGet());
+    FocusDriverInitCheck();
+}
+
+void CImageCaptureAbrin::ConfigurationAdopt(u32 index) {
+    config.index = index;
     const sSensorModeConfig& mode = SensorConfig();
     hSensor->ImageDataRegionGet(index, &config.imageRegion);
     config.sensorWidth = mode.width;
@@ -171,8 +177,6 @@ void CImageCaptureAbrin::CmdConfigurationSet(u32 index) {
     config.sensorFormat = mode.rawFormat;
     InitProcWindow(mode.width,
                    IsSifrOn() ? static_cast<u16>(config.imageRegion.height) : mode.height);
-    currentFrameRate = FrameRateOf(hSensor->TotalVGet());
-    FocusDriverInitCheck();
     ComputeCameraCalData();
 }
 

@@ -18,6 +18,7 @@
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/Timer/CISPTimer.h"
 #include "camera/filters/IC/CImageCaptureAbrin.h"
+#include "camera/filters/IC/projector/CProjectorControl.h"
 #include "camera/system/CSystemConfigurator.h"
 
 namespace port = pellum::port;

@@ -88,16 +88,19 @@ void CImageCaptureAbrin::AeControlSequence(const sAEMetaDataExt& result) {
 }
 
 void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
-    constexpr u8 modeWithoutRestore = 101;
-    sAEMetaDataExt& ae = exposure.update = result;
     if (result.updateFlags & AE_REQUEST_FLASH) flash.aeRecord = result.flashRecord;
     if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AE_UPDATED);
     if (IsReprocessing()) {
+        sAEMetaDataExt& ae = exposure.update = result;
         AeAdjust(ae);
         return AeHostReport(ae);
     }
-    if (AeContextSwitch(result)) return;
+    if (!AeContextSwitch(result)) AeEnque(result);
+}
 
+void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
+    constexpr u8 modeWithoutRestore = 101;
+    sAEMetaDataExt& ae = exposure.update = result;
     const bool bracket = result.bracketingCapture;
     const std::size_t frames = bracket ? result.bracketFrameCount : 1;
     for (std::size_t frame = 0; frame < frames; ++frame) {
@@ -124,10 +127,12 @@ void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
 /// True: the result belongs to another configuration of the sensor, and isn't queued.
 bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
     using enum ic::ContextEvent;
-    if (!hFSMContexts.Exists()) return false;
+    if (!streaming) return false;
     if (hFSMContextSwitch.Active()) return true;
     const bool quadra = options.quadraFullResCaptureEnable == 1;
-    if (result.contextSwitchPending) {
+    using enum ic::ContextState;
+    const bool binned = hFSMContexts.In(CONTEXT_LOWLIGHT_BINNING, CONTEXT_LOWLIGHT_HIGHFPS);
+    if (result.contextSwitchPending && (result.contextSwitchLowLight != 0) != binned) {
         ContextSwitchParamsSet(result);
         hFSMContexts.Post(result.contextSwitchLowLight ? CONTEXT_SWITCH_TO_LOW_LIGHT
                                                        : CONTEXT_SWITCH_EXIT_LOW_LIGHT);

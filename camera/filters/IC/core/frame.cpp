@@ -169,7 +169,7 @@ void CImageCaptureAbrin::ProcessAtSOF() {
 void CImageCaptureAbrin::OneFrameDone() {
     CaptureRequestProcess();
     if (streams != ic::STREAM_IMAGE) SplitPDDescribe(*currSetting);
-    if (metaDataParam[CISP_META_DATA_PROJECTOR].enabled) ProjectorMetaUpdate(false);
+    if (hProjector != nullptr) hProjector->FrameEnd();
     if (auto* const input = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedInput>()) {
         input->projectorState =
             HasProjector() ? static_cast<u8>(hStrobe->ProjectorState(false)) : 255;
@@ -199,7 +199,7 @@ void CImageCaptureAbrin::OneFrameDone() {
     BuffersRelease();
 
     if (IsReplaying() && !ReplayFrameDone()) return;
-    if (hFSMContextSwitch.In(ic::SwitchState::CONTEXT_SWITCH_PENDING)) {
+    if (hFSMContextSwitch.In(ic::SwitchState::CONTEXT_SWITCH_ARMED)) {
         hFSM.Post(Event::CS_START);
         hFSMContextSwitch.Post(ic::SwitchEvent::CONTEXT_SWITCH_START);
     } else {

@@ -117,7 +117,7 @@ void CImageCaptureAbrin::MiscBufferRequest() {
     if (block && pHostMetaDataBuf->Size() >= metaDataParam.size()) {
         metaDataParam.write_directory(*block.header());
         host_block_preset(block);
-        if (metaDataParam[CISP_META_DATA_PROJECTOR].enabled) ProjectorMetaUpdate(true);
+        if (hProjector != nullptr) hProjector->Describe();
     } else {
         pHostMetaDataBuf.Release();
         PELLUM_MESSAGE(debugLevel_, "%s: Host metadata unavailable.", NameGet());

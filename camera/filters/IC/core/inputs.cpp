@@ -92,8 +92,8 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
     enum : u32 { projectorWindow = 1, exposureWords = 2, streamPause = 3 };
     std::array<u32, 4> words = {};
     std::memcpy(words.data(), data, std::min(size, sizeof(words)));
-    if (pin == CIC_INPUT_PDE)
-        return PDESafetyUpdate(words[0], words[1], u64{words[3]} << 32 | words[2]);
+    if (pin == CIC_INPUT_PDE && hProjector != nullptr)
+        hProjector->PDESafetyUpdate(words[0], u64{words[3]} << 32 | words[2]);
     if (pin != CIC_INPUT_AE) return;
 
     const u32 value = words[0] & 0x0FFFFFFF;
@@ -101,8 +101,10 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
     case projectorWindow:
         if (options.debug & 8)
             CLogger::Print(" %s CIC_INPUT_AE Quenti: %08x %08x\n", NameGet(), words[0], words[1]);
-        if (words[1] == 0 && HasProjector()) return ProjectorQuentiSignal(value, 0);
-        projector.windowRequest = value;
+        if (words[1] == 0 && hProjector != nullptr)
+            hProjector->QuentiSignal(value, CProjectorControl::off);
+        else
+            projector.windowRequest = value;
         return;
     case exposureWords:
         exposure.message = words;

@@ -135,10 +135,11 @@ void CImageCaptureAbrin::Initialization() {
     focus.afMultiStepCtrl = {};
     hFSMFlash.Create(icFSMDefinitionFlash, this, "FSMFlash", "hFSMFlash != 0");
     hFSMFocus.Create(icFSMDefinitionFocus, this, "FSMFocus", "hFSMFocus != 0");
+    hFSMContextSwitch.Create(icFSMDefinitionCS, this, "FSMCS", "hFSMContextSwitch != 0");
+    hFSMContexts.Create(icFSMDefinitionContexts, this, "FSMCSs", "hFSMContexts != 0");
     hFSMOis.Create(icFSMDefinitionOIS, this, "FSMOis", "hFSMOis != 0");
     hFSMAps.Create(icFSMDefinitionAPS, this, "FSMAps", "hFSMAps != 0");
-    ProjectorReset();
-    if (HasProjector()) ProjectorInit();
+    ProjectorInit();
     initialised = true;
 }
 
@@ -152,7 +153,7 @@ void CImageCaptureAbrin::DeInitialization() {
     hFSMAps.Delete();
     for (CISPTimer** const timer : {&ois.oisTimer, &focus.afMultiStepTimer})
         ic::timer_return(*timer);
-    if (HasProjector()) ProjectorRelease();
+    ProjectorRelease();
 }
 
 void CImageCaptureAbrin::FSMPowerUp() {
@@ -243,6 +244,17 @@ void CImageCaptureAbrin::SensorBootTask() {
 bool CImageCaptureAbrin::HasProjector() const {
     return hStrobe != nullptr && (hStrobe->GetLEDType() == FLASH_LED_TYPE_PROJECTOR ||
                                   hStrobe->GetLEDType() == FLASH_LED_TYPE_PROJECTOR_2);
+}
+
+void CImageCaptureAbrin::ProjectorInit() {
+    if (!HasProjector()) return;
+    hProjector = new (std::nothrow) CProjectorControl(*this);
+    PELLUM_CHECK_TEXT(ASSERT, "projectorControlLUT != 0", hProjector != nullptr);
+}
+
+void CImageCaptureAbrin::ProjectorRelease() {
+    delete std::exchange(hProjector, nullptr);
+    projector = {};
 }
 
 bool CImageCaptureAbrin::HasTofProjector() const {

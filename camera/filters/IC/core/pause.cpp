@@ -21,7 +21,7 @@ void CImageCaptureAbrin::PauseRequest(bool wanted) {
         return;
     }
     if (pause.state == Pause::paused) {
-        if (HasProjector()) ProjectorDeviceControl(true, 0);
+        if (hProjector != nullptr) hProjector->PowerUp();
         PauseWaitOut();
         if (streams & ic::STREAM_IMAGE)
             StartDeviceStreaming(0, 0, 0);
@@ -52,7 +52,7 @@ void CImageCaptureAbrin::PauseStep() {
     }
     port::stop_timer(pFrameDoneTimer);
     watchdogRuns = false;
-    if (HasProjector()) ProjectorDeviceControl(false, 6);
+    if (hProjector != nullptr) hProjector->PowerDown();
     hSensor->Standby(true);
     pause.state = Pause::paused;
     pause.start = IspTimeCodeGet();

@@ -98,7 +98,8 @@ void CImageCaptureAbrin::SignalProcess(ic::Signal signal) {
         if (captureStartState != ic::Progress::running) Answer(ic::Awaited::device);
         return;
     case ic::projectorTimerSema:
-        return ProjectorTimerExpired();
+        if (hProjector != nullptr) hProjector->TimerExpired();
+        return;
     default:
         return;
     }

@@ -93,7 +93,7 @@ void CImageCaptureAbrin::CaptureDataStartExecute(u32 settleAdjust, bool restart)
         if (IsSifrOn()) hSensor->ImageDataRegionGet(config.index, &config.imageRegion);
         CaptureDataConfig();
         hI2C->RegisterVBlankMargin(GetVBlankMargin, this);
-        ProjectorStart();
+        if (hProjector != nullptr) hProjector->Start();
     }
     zoom.sensorCropChanged = true; // the sensor forgets its window with its configuration
     ic::trace_to_host(channel, 0, 7);
@@ -324,8 +324,7 @@ int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 exposure, u16 
     const bool exposed = frameLength != 0 && exposure != 0 && analogGain != 0;
     int result = exposed ? hSensor->StreamingStart(frameLength, exposure, analogGain) : 0;
     if (!exposed || !hSensor->IsStreaming()) result = hSensor->StreamingStart();
-    projector.startPending = pause.state == ic::StreamPause::running && HasProjector();
-    if (projector.startPending) ProjectorTimerStart();
+    if (hProjector != nullptr && pause.state == ic::StreamPause::running) hProjector->StreamStarted();
     return result;
 }
 

@@ -39,6 +39,7 @@ void CImageCaptureAbrin::FSMEventStopInIdle() {
 }
 
 void CImageCaptureAbrin::FSMStopping() {
+    if (hProjector != nullptr) hProjector->StopRequest();
     OisStop();
     if (pause.state == ic::StreamPause::paused) {
         CLogger::Print("sensor in pause state, restarting %llu\n", ic::now_us());
@@ -69,8 +70,6 @@ void CImageCaptureAbrin::FSMStopStreaming() {
     BuffersRelease();
     hSif->Enable(false, true);
     LensPark();
-    hFSMContextSwitch.Post(ic::SwitchEvent::CONTEXT_SWITCH_STOP);
-    hFSMContexts.Post(ic::ContextEvent::CONTEXT_SWITCH_OFF);
 }
 
 /// A sensor is stopped between two frames.
@@ -100,6 +99,7 @@ void CImageCaptureAbrin::FSMStopped() {
     }
     captureStartState = ic::Progress::none;
     ReplayEnd();
+    ContextsReset();
     if (hAutoFocus != nullptr) FocusDeinit();
     PendingControlFlush();
     BuffersRelease();
@@ -159,7 +159,7 @@ void CImageCaptureAbrin::CaptureDataStop(bool keepQuadraState) {
     if (real && hLPDP != nullptr && hSensor->InterfaceType() == ic::interface_lpdp)
         hLPDP->PowerOnOff(false, static_cast<int>(channel), static_cast<u16>(config.index));
     if (hStrobe != nullptr) {
-        ProjectorStop(true);
+        if (hProjector != nullptr) hProjector->Stop();
         hStrobe->PowerOff();
     }
     if (streaming && streams != ic::STREAM_IMAGE) SidebandConfigure(false);

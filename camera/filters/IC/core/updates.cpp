@@ -240,7 +240,7 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
         hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern),
                                       unit.infrared.subMode, level, time, &mode);
     }
-    ProjectorDeviceControl(true, 1);
+    if (hProjector != nullptr) hProjector->ArmForExposure();
 }
 
 void CImageCaptureAbrin::RowRecord(const sUpdateRow& row) {

@@ -192,14 +192,18 @@ void CImageCaptureFiske::SignalProcess(ic::Signal signal) {
         if (const u32 skipped = clock.frameCount - lastStartedFrame - 1; skipped != 0)
             PELLUM_ERROR(debugLevel_, "%s RVsync not match! %d skipped, last %d\n", NameGet(),
                          skipped, clock.frameCount);
-        if (TriggersAtFrameStart()) AEUpdateTrigger(true);
-        if (HasProjector()) ProjectorFrameStart();
+        if (hProjector != nullptr)
+            hProjector->FrameStart();
+        else if (TriggersAtFrameStart())
+            AEUpdateTrigger(true);
         if (clock.frameCount == 1 && hLPDP != nullptr)
             hLPDP->PHYCheckEqualizationBypass(static_cast<int>(channel));
         break;
     case ic::strobeErrorSema:
         CLogger::Print("Strobe ERROR Triggerred %llu\n", ic::now_us());
-        return ProjectorErrorProcess();
+        if (hProjector != nullptr) return hProjector->FaultInterrupt();
+        projector.errorWord |= 1;
+        return;
     case ic::subband0Sema:
         if (!(streams & ic::STREAM_IMAGE)) hFSM.Post(Event::GO_SDP_DMA);
         return;

@@ -1,9 +1,9 @@
 // What only some modules have: a stabiliser, a projector, an EEPROM, two exposures in a frame.
 
 #include "camera/filters/IC/test/capture_rig.h"
+#include "camera/filters/IC/test/scripted_projector.h"
 
 #include "camera/devices/COisDevice.h"
-#include "camera/devices/CStrobeDriver.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "pellum/memory/stored_data.h"
 
@@ -99,23 +99,6 @@ TEST_F(Capture, AStabiliserThatTheHostDrivesIsReadEveryMillisecond) {
     });
 }
 
-struct Projector final : CStrobeDriver {
-    explicit Projector(CObject* parent) : CStrobeDriver("Dots", parent, nullptr, no_bus(), 0x55) {}
-    int Reset() override { return 0; }
-    int Standby(bool) override { return 0; }
-    void PowerOff() override {}
-    int SetStrobe(unsigned int) override { return 0; }
-    void DurationGet(unsigned int*, unsigned int*) override {}
-    eFlashLEDType GetLEDType() const override { return FLASH_LED_TYPE_PROJECTOR; }
-    using CStrobeDriver::ProjectorModeControl;
-    int ProjectorModeControl(eStrobeType type, unsigned int, unsigned int, unsigned int width,
-                             ProjectorMode*) override {
-        pulse = {type, width};
-        return 0;
-    }
-    std::pair<std::uint32_t, std::uint32_t> pulse;
-};
-
 TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
     constexpr std::uint32_t flood = 3, dots = 4, clocks_a_millisecond = 792'000;
     Projector* projector = nullptr;
@@ -125,7 +108,7 @@ TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
     with_camera([&](RawCamera& camera) {
         std::map<std::uint32_t, std::tuple<std::uint32_t, double, double>> real;
         cameras[0].listen([&](const chip::SensorFrame& frame) {
-            real[frame.number] = {projector->pulse.first, projector->pulse.second,
+            real[frame.number] = {projector->type, projector->mode.mode,
                                   frame.exposure.seconds * 1e6};
         });
         Results results(camera);

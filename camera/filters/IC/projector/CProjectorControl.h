@@ -1,0 +1,197 @@
+#pragma once
+// A depth camera's projector while frames come: one pulse inside each exposure, watched, and none
+// where it could hurt. It is a part of its capture filter, and runs on that task; Start() runs on
+// the one that programs the sensor. Times are µs of the time code, unless it is said otherwise.
+
+#include "camera/common/PooledMutex.h"
+#include "camera/filters/IC/algorithms/ProjectorTable.h"
+#include "camera/filters/IC/state.h"
+
+class CImageCaptureAbrin;
+class CStrobeDriver;
+
+class CProjectorControl final : ic::ProjectorTable::Widths {
+  public:
+    using u8 = ic::u8;
+    using u16 = ic::u16;
+    using u32 = ic::u32;
+    using u64 = ic::u64;
+
+    /// Of ic::Projector::controlWord.
+    enum Option : u32 {
+        silent = 1 << 3, ///< towards the proximity service
+        recoversErrors = 1 << 8,
+        setsRecovery = 1 << 9,
+        checksFlood = 1 << 10,
+        ignoresDepth = 1 << 16,
+        ignoresProximity = 1 << 17,
+        noWindows = 1 << 18,
+        testMode = 1 << 19,
+        measuresCapacitance = 1 << 28,
+    };
+    /// Of the word of errors that goes to the host with a frame.
+    enum FrameFlag : u16 {
+        faultReported = 0x20,
+        tuskinFault = 0x40,
+        brellFault = 0x80,
+        throttled = 0x100,
+        pulseCounted = 0x1000,
+        keptOff = 0x2000,
+        floodTooClose = 0x4000,
+        floodTooLong = 0x8000,
+    };
+    /// To the proximity service.
+    enum Signal : u32 { off, on, windowClosed, windowOpen };
+
+    explicit CProjectorControl(CImageCaptureAbrin& filter);
+    ~CProjectorControl() override;
+
+    // --- programme.cpp ---
+    void ModeSet(const ProjectorMode& mode, u32 count);
+    // False: it doesn't fit.
+    bool SequenceSet(const u16* order, const u16* repeats);
+    bool IdleCountSet(u8 count);
+    bool ScriptSet(std::string_view text);
+    void ScriptEnable();
+    void PowerOn();
+    void PowerOff(); ///< at the next frame
+
+    // --- frames.cpp ---
+    void Start();
+    void StreamStarted();
+    void StopRequest(); ///< for the next frame
+    void Stop();
+    void PowerUp();
+    void PowerDown();
+    /// The exposure control has chosen the next pulse, and will go on doing so.
+    void ArmForExposure();
+    void FrameStart();
+    void FrameEnd();
+    void TimerExpired();
+    /// Into the host's block, when its frame is prepared.
+    void Describe();
+
+    // --- supervision.cpp ---
+    void HistoryDump();
+
+    // --- safety.cpp ---
+    void FaultInterrupt();
+    /// From the depth engine. `time` is a time code.
+    void PDESafetyUpdate(u32 status, u64 time);
+    static constexpr std::size_t safetyWords = 9;
+    void SafetyQuery(u32& state, u32& switchOffs, std::span<u32, safetyWords> misc) const;
+
+    // --- proximity.cpp ---
+    /// False: there are no windows while the projector is off.
+    bool QuentiSignal(u32 id, Signal signal, u32 value = 0);
+
+  private:
+    using Row = ic::IRProjectorControl;
+    enum class Run { stopped, running, stopRequested, offRequested };
+    enum TorchCode : u32 { powerUp, arm, latch = 3 };
+    static constexpr u32 noId = 0xFF;
+    static constexpr u64 never = ~u64{0};
+
+    u32 Of(ProjectorMode& mode) override;
+    bool Has(Option option) const;
+    void Build();
+    u32 Exposed() const; ///< by the frame that a new table follows
+    bool FrameTestLoad(std::string_view text);
+    void FrameTestStep();
+
+    void ManualStart();
+    void Idle();
+    void Standby(bool keepPower);
+    void Arm();
+    void Control();
+    void Play(bool mayFire);
+    sProjectorTemperature Temperatures(bool brell, bool cached);
+    const ProjectorMode& Configured() const;
+    void TimerStart(u32 microseconds);
+    void TimerStop();
+
+    void PulseRecord();
+    void UsageCount(const ProjectorMode& mode);
+    void Latch();
+    void FloodCheck(u64 nextStart);
+
+    void ErrorFilter(u32 code);
+    void ErrorPoll();
+    void FaultReport();
+    void OverCurrentTrack(u32 code);
+    bool SafetyCheck(); ///< false: this pulse is one too many
+    void QuentiSafetyUpdate();
+    void Notify(u32 code, u32 detail) const;
+
+    void ProximityStart();
+    void ProximityStop();
+    void SignalOff();
+    void WindowUpdate();
+    void WindowEnd();
+    void Announce();
+    bool MeasuresCapacitance() const;
+
+    CImageCaptureAbrin& filter_;
+    CStrobeDriver& driver_;
+    PooledMutex mutex_{"mutexProjector != (PELLUMMUTEX)0"};
+    ProjectorSpec made_ = {};
+    ic::ProjectorTable table_{*this};
+    Row status_ = {}; ///< the last that was played
+    Run run_ = Run::stopped;
+    bool enabled_ = false, drivenByExposure_ = false, firstFramePending_ = false;
+    bool watchesTuskin_ = false;
+    CISPTimer* timer_ = nullptr;
+    u64 frameStart_ = 0, armTime_ = 0;
+    u32 period_ = 0;
+    u32 exposure_ = 0;      ///< µs that the sensor has been given for the next pulse's frame
+    u32 described_ = 0;     ///< µs, as this class has left the frame's record
+    u32 reportedWidth_ = 0; ///< to the host
+
+    /// A script of frame rates and gains, one a frame.
+    struct FrameTest {
+        struct Entry {
+            u16 rate, gain;
+        };
+        HeapArray<Entry> entries;
+        std::size_t count = 0, next = 0;
+    } frameTest_;
+
+    struct Supervision {
+        struct Pulse {
+            u64 start;
+            u32 width, period, exposure, frame;
+            std::array<u32, 3> currents;
+            u16 pattern;
+        };
+        std::array<Pulse, 16> history;
+        std::size_t count;
+        u32 floods; ///< in a row
+
+        const Pulse& Back(std::size_t age = 0) const {
+            return history[(count - 1 - age) % history.size()];
+        }
+    } pulses_ = {};
+
+    struct Faults {
+        std::array<u32, 2> words;
+        u32 throttle;
+        u32 trackedFrames, overCurrents;
+    } faults_ = {};
+
+    /// Its times are those of the processor's counter.
+    struct Safety {
+        enum State : u32 { clear, counting, off = 3 } state = clear;
+        bool inPocket = false, tooClose = false, closeUnderFlood = false;
+        u32 pulses = 0;
+        u64 earliest = never, episodeStart = 0, lastDetection = 0, lastSwitchOff = 0;
+        u32 closeChecks = 0, pocketChecks = 0, switchOffs = 0;
+    } safety_;
+
+    struct Proximity {
+        u32 id = noId; ///< in force
+        Signal last = off;
+        u32 sentPeriod = 0;
+        std::int64_t window = 0;
+        bool subscribed = false, justOn = false;
+    } proximity_;
+};

@@ -1,0 +1,20 @@
+#pragma once
+// What the files of the projector's control share.
+
+#include "camera/filters/IC/core/common.h"
+
+#define PROJECTOR_ERROR(...) static_cast<void>(PELLUM_ERROR(filter_.debugLevel_, __VA_ARGS__))
+
+namespace ic {
+
+inline constexpr eStrobeType no_pattern{8}, flood_type{3};
+inline constexpr u32 usual_level = 0xFF;
+
+/// µs.
+inline u32 longest_pulse(const ProjectorSpec& made) { return made.pulseWidth[2]; }
+
+} // namespace ic
+
+inline bool CProjectorControl::Has(Option option) const {
+    return filter_.projector.controlWord & option;
+}

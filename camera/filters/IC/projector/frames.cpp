@@ -1,0 +1,281 @@
+// From a stream's start to its stop. A pulse is armed when the frame before it starts to be read,
+// and the sensor is given its width as the exposure one frame earlier still.
+
+#include "camera/filters/IC/projector/common.h"
+
+#include "camera/records/host_section_projector.h"
+
+namespace {
+
+constexpr eProjectorComponent tuskin{1};
+constexpr ic::u32 tuskin_is_well = 0x15;
+
+constexpr ic::u32 period_of(ic::u32 rate) { return static_cast<ic::u32>(ic::quotient(256'000'000, rate)); }
+
+/// The type of a frame, by the pattern as the depth engine knows it.
+constexpr ic::u32 strobe_type_of(ic::u32 pattern) {
+    constexpr ic::u32 types[] = {0, 5, 4, 6, 7, 4};
+    return pattern == ic::flood_pattern ? ic::flood_type : pattern < 6 ? types[pattern] : 0;
+}
+
+} // namespace
+
+void CProjectorControl::Start() {
+    const CScopedLock guard(mutex_);
+    if (timer_ == nullptr) timer_ = CSystemConfigurator::Instance()->ISPTimerGet();
+    PELLUM_CHECK_TEXT(ASSERT, "pProjectorTimer != 0", timer_ != nullptr);
+    watchesTuskin_ = drivenByExposure_ = false;
+    pulses_ = {};
+    filter_.projector.usage = {};
+    frameTest_.next = exposure_ = described_ = reportedWidth_ = 0;
+    period_ = period_of(filter_.currentFrameRate);
+    table_.Rewind();
+    driver_.Reset();
+    if (Has(setsRecovery)) driver_.SetErrorRecovery(Has(recoversErrors));
+    driver_.GetProjectorSpec(&made_);
+    filter_.projector.projectorMinExposure = filter_.ExposureOf(made_.pulseWidth[0]);
+
+    FrameTestStep();
+    if (enabled_ && table_.Exists()) {
+        const Row& first = table_.Current();
+        driver_.ProjectorModeControl(&(filter_.currSetting->projector.mode = first.mode));
+        if (first.pulseWidth != 0) filter_.start.hostExposureTime = exposure_ = first.pulseWidth;
+        filter_.start.savedExposureValid = false;
+    } else {
+        ManualStart();
+    }
+    run_ = Run::running;
+    PowerUp();
+    ProximityStart();
+    driver_.StrobePulseCountGet(true);
+}
+
+/// Dark, until the exposure control or the host asks for a pulse.
+void CProjectorControl::ManualStart() {
+    driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level,
+                                 std::min(filter_.start.hostExposureTime, ic::longest_pulse(made_)),
+                                 &filter_.currSetting->projector.mode);
+}
+
+/// The first frame has none before it.
+void CProjectorControl::StreamStarted() {
+    constexpr u32 lead = 11'000;
+    firstFramePending_ = run_ != Run::stopped;
+    if (firstFramePending_) TimerStart(lead);
+}
+
+void CProjectorControl::StopRequest() {
+    if (run_ != Run::stopped) run_ = Run::stopRequested;
+}
+
+void CProjectorControl::Stop() {
+    const CScopedLock guard(mutex_);
+    if (std::exchange(run_, Run::stopped) == Run::stopped) return;
+    ErrorPoll();
+    PowerDown();
+    driver_.EnterProtectionMode(false, 0);
+    safety_ = {};
+    Idle();
+    ProximityStop();
+    TimerStop();
+    ic::timer_return(timer_);
+}
+
+void CProjectorControl::PowerUp() {
+    enum : u32 { sleeping = 1, waking, idle, active };
+    constexpr int patience = 100; // ms
+    driver_.LEDTorchControl(powerUp);
+    for (int left = patience; left > 0; --left) {
+        const u32 state = driver_.ProjectorState(false);
+        if (state == idle || state == active) {
+            const u32 status = filter_.projector.lastStatus =
+                static_cast<u32>(driver_.GetProjectorStatus(tuskin, false));
+            if (status != tuskin_is_well) PROJECTOR_ERROR("enable INVALID WK status %x\n", status);
+            watchesTuskin_ = true;
+            return;
+        }
+        if (state != sleeping && state != waking) {
+            PROJECTOR_ERROR("INVALID ProjectorState %x\n", state);
+            driver_.ProjectorState(true);
+            PELLUM_CHECK(ASSERT, 0);
+        }
+        if (left % 16 == 0) driver_.LEDTorchControl(powerUp);
+        ISP_delay(0, 1);
+    }
+    if (!driver_.IsAllowedOn()) return PROJECTOR_ERROR("Projector on not allowed!\n");
+    PROJECTOR_ERROR("Projector state invalid! %x.\n", driver_.ProjectorState(true));
+    ErrorPoll();
+}
+
+void CProjectorControl::PowerDown() { Standby(false); }
+
+void CProjectorControl::Standby(bool keepPower) {
+    if (std::exchange(watchesTuskin_, false)) {
+        const u32 status = filter_.projector.lastStatus =
+            static_cast<u32>(driver_.GetProjectorStatus(tuskin, false));
+        if (status != tuskin_is_well)
+            PROJECTOR_ERROR("%d INVALID WK status %x\n", filter_.clock.frameCount, status);
+    }
+    driver_.Standby(keepPower);
+    if (!Has(noWindows) && proximity_.id != 1) SignalOff();
+}
+
+void CProjectorControl::ArmForExposure() {
+    drivenByExposure_ = true;
+    Arm();
+}
+
+void CProjectorControl::Arm() {
+    if (run_ == Run::stopped || run_ == Run::stopRequested) return;
+    driver_.LEDTorchControl(arm);
+    armTime_ = ic::now_us();
+}
+
+void CProjectorControl::FrameStart() {
+    const CScopedLock guard(mutex_);
+    if (std::exchange(firstFramePending_, false)) TimerStop();
+    frameStart_ = ic::microseconds(filter_.clock.risingVSyncTime);
+    period_ = period_of(filter_.currentFrameRate);
+    if (run_ != Run::stopped) PulseRecord();
+    if (run_ == Run::stopRequested) Stop();
+    if (run_ == Run::offRequested) {
+        Standby(true);
+        run_ = Run::running;
+    }
+    filter_.AEUpdateTrigger(true);
+    if (run_ == Run::stopped) return;
+    Control();
+    WindowUpdate();
+    Latch();
+}
+
+void CProjectorControl::TimerExpired() {
+    const CScopedLock guard(mutex_);
+    if (run_ == Run::stopped) return;
+    if (!firstFramePending_) return WindowEnd();
+    frameStart_ = ic::now_us();
+    period_ = period_of(filter_.currentFrameRate);
+    driver_.StrobePulseCountGet(true);
+    Control();
+    WindowUpdate();
+    Describe();
+    firstFramePending_ = false;
+}
+
+/// The checks are made whoever chooses the pulses.
+void CProjectorControl::Control() {
+    if (faults_.trackedFrames != 0) ++faults_.trackedFrames;
+    const bool mayFire = SafetyCheck();
+    if (filter_.projector.errorWord & 1) ErrorPoll();
+    if (table_.Exists() && !drivenByExposure_) Play(mayFire);
+
+    const bool brell = std::exchange(proximity_.justOn, false) || table_.Exists();
+    const sProjectorTemperature reading = Temperatures(brell && !Has(silent), false);
+    filter_.errors.frameWord |=
+        static_cast<u16>((reading.shutdownCause & 6) << 8 | (reading.warning & 2) << 10);
+}
+
+void CProjectorControl::Play(bool mayFire) {
+    sMetaData& meta = *filter_.currSetting;
+    // Somebody else may have changed the exposure.
+    if (meta.ae.integrationTimeUs != described_) exposure_ = meta.ae.integrationTimeUs;
+    if (exposure_ != 0) meta.ae.exposure = filter_.ExposureOf(exposure_);
+    meta.ae.integrationTimeUs = described_ = exposure_;
+
+    status_ = table_.Current();
+    ProjectorMode& mode = meta.projector.mode = status_.mode;
+    const u32 width = exposure_ != 0 ? exposure_ : status_.pulseWidth;
+    const bool fits = status_.pulseWidth >= (exposure_ != 0 ? exposure_ : reportedWidth_);
+    if (enabled_ && mayFire && fits) {
+        mode.mode = width;
+        mode.attributes = ProjectorMode::applied;
+        driver_.ProjectorModeControl(&mode);
+        Arm();
+        status_.flags |= Row::fired;
+    } else if (enabled_) {
+        // Or the pulse before would be latched again.
+        driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, width, &mode);
+        Arm();
+    }
+
+    table_.Advance();
+    const u32 next = table_.Current().pulseWidth;
+    if (next == 0 || next == exposure_) return;
+    if (filter_.hSensor->ExposureTimeUpdate(next) == 0)
+        exposure_ = next;
+    else
+        CLogger::Print("ProjectorControl ExposureTimeUpdate FAILed.\n");
+}
+
+sProjectorTemperature CProjectorControl::Temperatures(bool brell, bool cached) {
+    sProjectorTemperature reading = {};
+    reading.useCached = cached;
+    reading.readBrell = brell;
+    driver_.ProjectorTemperatureReadGet(&reading);
+    return reading;
+}
+
+const ProjectorMode& CProjectorControl::Configured() const {
+    static constexpr ProjectorMode dark = {};
+    const ProjectorMode* const mode = driver_.CurrentModeGet();
+    return mode != nullptr ? *mode : dark;
+}
+
+void CProjectorControl::Describe() {
+    ProjectorMode mode = Configured();
+    u16 pattern = 0, variant = 0;
+    driver_.IsPDECompatible(&mode, nullptr, &pattern, &variant);
+    const bool fired = enabled_ && status_.flags & Row::fired;
+    if (table_.Exists() && !drivenByExposure_) {
+        if (mode.mode != 0) reportedWidth_ = mode.mode;
+        filter_.currSetting->ae.strobePattern = fired ? strobe_type_of(pattern) : 0;
+        filter_.currSetting->projector.evaluation = fired ? pattern : 0;
+    }
+
+    const sProjectorTemperature reading = Temperatures(false, true);
+    const auto scaled = [&](std::size_t i) {
+        return arch::saturate<std::int32_t>(reading.temperatures[i] * 32);
+    };
+    if (reading.shutdownCause & 2) Notify(8, static_cast<u32>(scaled(2)) ^ 0x80000000);
+    if (reading.shutdownCause & 4) Notify(9, static_cast<u32>(scaled(6)) ^ 0x80000000);
+
+    auto* const host =
+        HostBlock(filter_.pHostMetaDataBuf.get()).section<sCIspMetaDataSharedProjector>();
+    if (host == nullptr) return;
+    const u32 type = filter_.currSetting->ae.strobePattern;
+    *host = {.enabled = fired || (type != 0 && type != ic::no_pattern),
+             .frameType = u16(pattern == 0 ? 8 : pattern == ic::flood_pattern ? 3 : 1),
+             .index = u16(fired && status_.repeat != 0 ? status_.index : 0),
+             .pulseWidth = mode.mode,
+             .currents = {mode.low.current, mode.high.current, mode.flood.current},
+             .pattern = pattern,
+             .variant = variant,
+             .temperatures = {scaled(1), scaled(2), scaled(4), scaled(5), scaled(0), scaled(3)},
+             .moreCurrents = {mode.fourth.current, mode.fifth.current},
+             .brellTemperature = scaled(6),
+             .idle = (status_.flags & Row::idle) != 0};
+}
+
+void CProjectorControl::FrameEnd() {
+    constexpr u32 isNew = 1u << 31;
+    if (auto* const host =
+            HostBlock(filter_.pHostMetaDataBuf.get()).section<sCIspMetaDataSharedProjector>()) {
+        host->throttle = faults_.throttle & isNew ? faults_.throttle : 0;
+        faults_.throttle &= ~isNew;
+        host->faults = std::exchange(faults_.words, {});
+    }
+    FrameTestStep();
+}
+
+void CProjectorControl::TimerStart(u32 microseconds) {
+    const auto expired = [](unsigned long, void* filter) {
+        static_cast<CImageCaptureAbrin*>(filter)->Signal(ic::projectorTimerSema);
+    };
+    TimerStop();
+    timer_->Start(std::min(microseconds, ic::none32 / 1000) * 1000, 1, expired, &filter_);
+}
+
+void CProjectorControl::TimerStop() {
+    if (timer_ != nullptr) timer_->Stop();
+    port::clear(filter_.semaArray[ic::projectorTimerSema]);
+}

@@ -1,0 +1,122 @@
+// What the host tells the projector to play.
+
+#include "camera/filters/IC/projector/common.h"
+
+using ic::ProjectorTable;
+
+CProjectorControl::CProjectorControl(CImageCaptureAbrin& filter)
+    : filter_(filter), driver_(*filter.hStrobe) {
+    driver_.GetProjectorSpec(&made_);
+    constexpr int room = ProjectorTable::modeCount;
+    const HeapArray<ProjectorMode> modes(room, "pLut != 0");
+    const int count = std::min(driver_.GetProjectorDefaultLUT(modes.get(), room), room);
+    for (int i = 0; i < count; ++i) {
+        modes[i].attributes &= ~ProjectorMode::inSequence;
+        table_.ModeSet(modes[i], i, 0, made_);
+    }
+    table_.IdleModeSet(modes[0]);
+}
+
+CProjectorControl::~CProjectorControl() { ic::timer_return(timer_); }
+
+ic::u32 CProjectorControl::Of(ProjectorMode& mode) { return driver_.GetPrimaryPulseWidth(&mode); }
+
+void CProjectorControl::ModeSet(const ProjectorMode& mode, u32 count) {
+    if (mode.mode >= ProjectorTable::modeCount)
+        return PROJECTOR_ERROR("%s: Invalid projector mode index %d\n", filter_.NameGet(), mode.mode);
+    const CScopedLock guard(mutex_);
+    driver_.GetProjectorSpec(&made_);
+    if (!table_.ModeSet(mode, mode.mode, count, made_))
+        PROJECTOR_ERROR("Gavrel max current unavailable. Set as ZERO.\n");
+}
+
+bool CProjectorControl::SequenceSet(const u16* order, const u16* repeats) {
+    const CScopedLock guard(mutex_);
+    if (!table_.SequenceSet(order, repeats)) return false;
+    Build();
+    return true;
+}
+
+bool CProjectorControl::IdleCountSet(u8 count) {
+    const CScopedLock guard(mutex_);
+    if (count == table_.IdleCount()) return true;
+    if (!table_.IdleCountSet(count)) return false;
+    if (table_.Exists()) Build();
+    return true;
+}
+
+ic::u32 CProjectorControl::Exposed() const { return filter_.streaming ? reportedWidth_ : 0; }
+
+/// With nothing to play the projector rests, and is still watched.
+void CProjectorControl::Build() {
+    if (table_.Build(Exposed())) {
+        drivenByExposure_ = false;
+        return;
+    }
+    if (run_ != Run::stopped) Standby(true);
+    Idle();
+}
+
+void CProjectorControl::Idle() {
+    if (table_.Exists()) enabled_ = false;
+    table_.Drop();
+    status_.flags = 0;
+}
+
+void CProjectorControl::PowerOn() {
+    const CScopedLock guard(mutex_);
+    driver_.AllowOn();
+    if (!table_.Exists()) table_.Build(Exposed());
+    enabled_ = true;
+    if (run_ == Run::offRequested) run_ = Run::running;
+    if (run_ != Run::running) return;
+    if (const u32 state = driver_.ProjectorState(false); state == 3 || state == 4)
+        PELLUM_WARNING(filter_.debugLevel_, "Projector already in idle/active state\n");
+    else
+        PowerUp();
+}
+
+void CProjectorControl::PowerOff() {
+    const CScopedLock guard(mutex_);
+    enabled_ = false;
+    status_.flags = 0;
+    if (run_ == Run::running) run_ = Run::offRequested;
+}
+
+bool CProjectorControl::ScriptSet(std::string_view text) {
+    const CScopedLock guard(mutex_);
+    if (text.starts_with("#!framelength")) return FrameTestLoad(text);
+    if (table_.HasScript())
+        CLogger::Print("%s ERROR: Script of ch %zu not cleared yet, will dump anyway.\n",
+                       filter_.NameGet(), filter_.channel);
+    return table_.ScriptLoad(text);
+}
+
+void CProjectorControl::ScriptEnable() {
+    const CScopedLock guard(mutex_);
+    if (table_.HasScript()) drivenByExposure_ = false;
+    table_.ScriptEnable(Exposed());
+}
+
+bool CProjectorControl::FrameTestLoad(std::string_view text) {
+    const std::size_t lines = ic::count_lines(text);
+    if (lines > ProjectorTable::maxRows) return false;
+    FrameTest test = {{lines, std::nothrow}};
+    if (!test.entries) return false;
+    while (!text.empty())
+        if (const ic::ScriptLine line(ic::next_line(text)); line.Counts())
+            test.entries[test.count++] = {static_cast<u16>(line.fields[1]),
+                                          static_cast<u16>(line.fields[3])};
+    frameTest_ = std::move(test);
+    return true;
+}
+
+/// As if the host had asked for it. A value of 0 stays as it is.
+void CProjectorControl::FrameTestStep() {
+    if (frameTest_.count == 0) return;
+    const auto [rate, gain] = frameTest_.entries[frameTest_.next++ % frameTest_.count];
+    const sAEMetaData& ae = filter_.currSetting->ae;
+    filter_.CmdExposureGainSet(ae.integrationTimeUs != 0 ? ae.integrationTimeUs : ic::none32,
+                               gain != 0 ? gain : ae.gainAnalog, ae.gainSensor, ae.gainDigi,
+                               rate != 0 ? rate : filter_.currentFrameRate, ae.manualExposureParam);
+}

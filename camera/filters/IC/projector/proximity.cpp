@@ -1,0 +1,84 @@
+// The proximity sensor can't measure while the projector shines. It is told when that is on, and
+// of the window before each pulse.
+
+#include "camera/filters/IC/projector/common.h"
+
+#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+
+void CProjectorControl::ProximityStart() {
+    proximity_ = {};
+    filter_.projector.windowRequest = noId;
+    CMotionCaptureZeph* const link = CMotionCaptureZeph::instance;
+    if (link == nullptr || Has(ignoresProximity)) return;
+    link->SendTarsaCmdToZeph(CMotionCaptureZeph::QuentiReportSubscribe);
+    proximity_.subscribed = true;
+    proximity_.sentPeriod = period_;
+    if (enabled_ && table_.Exists()) QuentiSignal(1, on, period_);
+}
+
+void CProjectorControl::ProximityStop() {
+    SignalOff();
+    CMotionCaptureZeph* const link = CMotionCaptureZeph::instance;
+    if (std::exchange(proximity_.subscribed, false) && link != nullptr)
+        link->SendTarsaCmdToZeph(CMotionCaptureZeph::QuentiReportUnsubscribe);
+}
+
+void CProjectorControl::SignalOff() {
+    if (proximity_.id != noId) QuentiSignal(proximity_.id, off);
+}
+
+bool CProjectorControl::QuentiSignal(u32 id, Signal signal, u32 value) {
+    if (signal <= on && id == proximity_.id && signal == proximity_.last &&
+        (signal == off || value == proximity_.sentPeriod))
+        return true;
+    if (signal > on && proximity_.last == off) return false;
+    if (signal == off && !firstFramePending_) TimerStop();
+    if (signal == on) proximity_.justOn = true, proximity_.sentPeriod = value;
+    proximity_.id = signal == off ? noId : id;
+    proximity_.last = signal;
+    if (CMotionCaptureZeph::instance != nullptr && !Has(silent))
+        CMotionCaptureZeph::instance->SendTarsaSignalToQuenti(id, signal, value);
+    return true;
+}
+
+/// That it is on: under a new name, for the first time, or at another rate.
+void CProjectorControl::Announce() {
+    const u32 requested = std::exchange(filter_.projector.windowRequest, noId);
+    if (requested != noId)
+        QuentiSignal(requested, on, period_);
+    else if (proximity_.id == noId)
+        QuentiSignal(1, on, period_);
+    else if (proximity_.sentPeriod != period_)
+        QuentiSignal(proximity_.id, on, period_);
+}
+
+/// Then the windows are the driver's own.
+bool CProjectorControl::MeasuresCapacitance() const {
+    constexpr u32 asked = 0x70000000, shortest = 200;
+    return Has(measuresCapacitance) && (filter_.projector.proximityWindow & asked) == asked &&
+           proximity_.window >= shortest;
+}
+
+void CProjectorControl::WindowUpdate() {
+    constexpr std::int64_t margin = 1020, firstFrameLead = 7000, shortest = 100;
+    const auto passed = static_cast<std::int64_t>(ic::now_us() - frameStart_);
+    if (MeasuresCapacitance()) {
+        driver_.SpecialFn(9, 3, 2, 0);
+        return TimerStart(static_cast<u32>(std::max(proximity_.window - passed, shortest)));
+    }
+    if (Has(noWindows)) return;
+    if (driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr)) Announce();
+    std::int64_t& window = proximity_.window;
+    window = std::int64_t{period_} - Configured().mode - passed - firstFramePending_ * firstFrameLead;
+    if (window < std::max<std::int64_t>(filter_.projector.proximityWindow, margin + 1)) return;
+    window -= margin;
+    if (QuentiSignal(proximity_.id, windowOpen, static_cast<u32>(window)))
+        TimerStart(static_cast<u32>(window));
+}
+
+void CProjectorControl::WindowEnd() {
+    if (MeasuresCapacitance())
+        driver_.SpecialFn(9, 3, 1, 0);
+    else
+        QuentiSignal(proximity_.id, windowClosed);
+}

@@ -1,0 +1,161 @@
+// The driver's faults, and the two reasons not to shine: a pocket, and something too close to
+// measure.
+
+#include "camera/filters/IC/projector/common.h"
+
+#include "camera/common/services/CMotionService.h"
+
+void CProjectorControl::Notify(u32 code, u32 detail) const {
+    if (CRPCClient::instance != nullptr)
+        CRPCClient::instance->ErrorNotification(code, detail, static_cast<u32>(filter_.channel));
+}
+
+/// After the first fault the driver is asked at every frame.
+void CProjectorControl::FaultInterrupt() {
+    const CScopedLock guard(mutex_);
+    if (filter_.projector.errorWord & 1) return;
+    ErrorPoll();
+    filter_.projector.errorWord |= 1;
+}
+
+void CProjectorControl::ErrorPoll() { ErrorFilter(driver_.InterruptCheck(&driver_)); }
+
+void CProjectorControl::ErrorFilter(u32 code) {
+    if (code != 0) FaultReport();
+    OverCurrentTrack(code);
+}
+
+void CProjectorControl::FaultReport() {
+    ProjectorError report = {};
+    driver_.GetProjectorErrors(&report);
+    const u8* const e = report.bytes;
+    const auto word = [](u32 a, u32 b, u32 c, u32 d) { return a << 24 | b << 16 | c << 8 | d; };
+    u16& flags = filter_.errors.frameWord;
+    ++filter_.errors.projErrorCount;
+    faults_.words = {word(e[0], e[1], e[2], e[3]), word(e[4], e[8], e[9], e[10])};
+    flags |= faultReported;
+    Notify(3, faults_.words[0]);
+    Notify(4, faults_.words[1]);
+
+    const u8 brell = e[1] & 0x80 ? e[24] : 0;
+    if (e[1] & 0x40) {
+        flags |= tuskinFault;
+        Notify(6, camera::load<u16>(e + 16));
+        PROJECTOR_ERROR("WK ERROR DETECTED! %02x%02x\n", e[17], e[16]);
+    }
+    if (e[1] & 0x80) {
+        flags |= brellFault;
+        Notify(5, brell);
+        PROJECTOR_ERROR("BL ERROR DETECTED! %02x%02x\n", e[25], brell);
+    }
+    if (e[1] & 4 || e[3] & 0x10) {
+        flags |= throttled;
+        faults_.throttle = (camera::load<u16>(e + 32) | 1u << 31) + camera::load<u16>(e + 34);
+        PROJECTOR_ERROR("THROTTLE DETECTED!\n");
+    }
+    if (e[1] & 0x20 || brell & 0x10) PROJECTOR_ERROR("PC error occurred\n");
+    if (e[3] & 5 || e[2] & 0x50 || brell & 8)
+        PROJECTOR_ERROR(pulses_.count == 0 ? "STRANGE! DC error at the 1st frame !\n"
+                                           : "ERR: DC error\n");
+    HistoryDump();
+}
+
+void CProjectorControl::OverCurrentTrack(u32 code) {
+    u32 &frames = faults_.trackedFrames, &errors = faults_.overCurrents;
+    if (frames != 0) {
+        const u64 apart = ic::quotient(++frames, errors);
+        if (frames >= 60 || apart >= 11) {
+            PROJECTOR_ERROR("%d falses over %d frames. OVERCURRENT TRACKING CLEARED. @ %llu\n",
+                            errors, frames, ic::now_us());
+            frames = errors = 0;
+        } else if (frames >= 10 && apart <= 3) {
+            PROJECTOR_ERROR("TOO MANY PROJECTOR ERRORS! %d out of %d @ %llu\n", errors, frames,
+                            ic::now_us());
+            PROJECTOR_ERROR("STREAMING SHUTTING DOWN.\n");
+            PowerDown();
+            PELLUM_CHECK(ASSERT, 0);
+        }
+    }
+    if ((code >> 8 & 0xFF) != 0x7C || (code & 3) == 0) return;
+    frames = std::max(frames, 1u);
+    PROJECTOR_ERROR("OVERCURRENT ERROR DETECTED! %x {%d out of %d} @ %llu\n", code, errors + 1,
+                    frames, ic::now_us());
+    ++errors;
+}
+
+bool CProjectorControl::SafetyCheck() {
+    Safety& it = safety_;
+    u16& flags = filter_.errors.frameWord;
+    QuentiSafetyUpdate();
+    if (!it.inPocket && !it.tooClose) {
+        it.earliest = never;
+        if (std::exchange(it.pulses, 0) == 0) return true;
+        if (std::exchange(it.state, Safety::clear) == Safety::off)
+            CLogger::Log("Pulses resumed. Projector Back On. %llu\n", ic::now_us());
+        driver_.EnterProtectionMode(false, 0);
+        return true;
+    }
+    ++(it.tooClose ? it.closeChecks : it.pocketChecks);
+    bool flood = it.tooClose && it.closeUnderFlood;
+    u32 limit = 0;
+    if (driver_.ProtectionModeGet() ||
+        !driver_.ProjectorIsFiring(filter_.currentFrameRate, &flood, &limit)) {
+        flags |= keptOff;
+        return it.state != Safety::off;
+    }
+    if (it.pulses++ == 0) it.episodeStart = it.earliest;
+    if (it.pulses < limit) {
+        it.state = Safety::counting;
+        flags |= pulseCounted;
+        return true;
+    }
+    driver_.EnterProtectionMode(true, filter_.currentFrameRate);
+    it.state = Safety::off;
+    ++it.switchOffs;
+    it.lastDetection = it.episodeStart;
+    it.lastSwitchOff = IspCounterMicrosecondsGet();
+    flags |= keptOff;
+    CLogger::Log("Pulses exceed limit. Projector Off. {%d %d, %d %d}\n", it.pulses, limit, flood,
+                 it.tooClose);
+    return false;
+}
+
+/// A state that can't be read leaves the last in force.
+void CProjectorControl::QuentiSafetyUpdate() {
+    constexpr u16 inPocket = 0x10;
+    const CMotionService* const service = CMotionService::instance;
+    if (Has(ignoresProximity) || service == nullptr) {
+        safety_.inPocket = false;
+        return;
+    }
+    sQuentiState state = {};
+    if (service->GetLatestQuentiState(&state, QUENTI_MESSAGE_TYPE_REPORT) != 0) return;
+    const bool in = state.proximity & inPocket;
+    if (std::exchange(safety_.inPocket, in) != in)
+        CLogger::Log("%s: Quenti in pocket state %s\n", filter_.NameGet(),
+                     in ? "detected" : "cleared");
+    if (in) safety_.earliest = std::min(safety_.earliest, state.timeStamp);
+}
+
+void CProjectorControl::PDESafetyUpdate(u32 status, u64 time) {
+    const CScopedLock guard(mutex_);
+    const bool close = !Has(ignoresDepth) && (status >> 16 & 0xFF) != 0;
+    if (std::exchange(safety_.tooClose, close) != close)
+        CLogger::Log("%s: Object too close (no depth) %s\n", filter_.NameGet(),
+                     close ? "detected" : "cleared");
+    if (!close) return;
+    safety_.closeUnderFlood = (status & 0xFFFF) == ic::flood_pattern;
+    const u64 age = ic::microseconds(IspTimeCodeGet() - time);
+    safety_.earliest = std::min(safety_.earliest, IspCounterMicrosecondsGet() - age);
+}
+
+void CProjectorControl::SafetyQuery(u32& state, u32& switchOffs,
+                                    std::span<u32, safetyWords> misc) const {
+    const sWordPair off = sWordPair::of(safety_.lastSwitchOff),
+                    detected = sWordPair::of(safety_.lastDetection);
+    state = safety_.state;
+    switchOffs = safety_.switchOffs;
+    std::ranges::copy(std::array{safety_.closeChecks, safety_.pocketChecks, off.low, off.high,
+                                 detected.low, detected.high, off.low - detected.low},
+                      misc.begin());
+}

@@ -1,0 +1,100 @@
+// The pulses that have been fired, against the sensor's exposures and the flood's limits.
+
+#include "camera/filters/IC/projector/common.h"
+
+namespace {
+
+bool differ(ic::u32 width, ic::u32 exposure) {
+    constexpr int tolerance = 49; // µs
+    return width != 0 && exposure != 0 &&
+           std::abs(std::int64_t{width} - std::int64_t{exposure}) > tolerance;
+}
+
+} // namespace
+
+/// Of the frame that has just begun to be read.
+void CProjectorControl::PulseRecord() {
+    constexpr u32 fastPeriod = 17'650;
+    ProjectorMode mode = Configured();
+    u16 pattern = 0;
+    driver_.IsPDECompatible(&mode, nullptr, &pattern, nullptr);
+    const sMetaData* const meta = filter_.FrameSetting();
+    const u32 exposure = meta != nullptr ? meta->ae.integrationTimeUs : 0;
+    if (pattern != 0 && differ(mode.mode, exposure))
+        CLogger::Print("PW & Exp not the same! frm #%d - %d vs %d\n", filter_.clock.frameCount,
+                       mode.mode, exposure);
+    pulses_.history[pulses_.count++ % pulses_.history.size()] = {
+        frameStart_ - mode.mode,
+        mode.mode,
+        period_,
+        exposure,
+        filter_.clock.frameCount,
+        {mode.low.current, mode.high.current, mode.flood.current},
+        pattern};
+    if (pattern != ic::flood_pattern)
+        pulses_.floods = 0;
+    else if (period_ < fastPeriod)
+        ++pulses_.floods;
+    UsageCount(mode);
+    driver_.StrobePulseCountGet(true);
+}
+
+/// The first two kinds of pulse have a counter for high currents, and one for low ones.
+void CProjectorControl::UsageCount(const ProjectorMode& mode) {
+    constexpr u32 high = 1250;
+    for (std::size_t kind = 0; const auto pulse : ProjectorMode::pulses) {
+        const u32 current = (mode.*pulse).current;
+        const std::size_t counter = kind < 2 ? 2 * kind + (current < high) : kind + 2;
+        if (current != 0) filter_.projector.usage.counters[counter] += mode.mode;
+        ++kind;
+    }
+}
+
+void CProjectorControl::Latch() {
+    constexpr u64 jitter = 3000, margin = 100;
+    if (const u64 now = ic::now_us(); now - frameStart_ > jitter)
+        PROJECTOR_ERROR("A big jitter detected frm %d @%llu\n", filter_.clock.frameCount,
+                        ic::now_us());
+    const u64 nextStart = frameStart_ + period_ - std::min(Configured().mode, period_);
+    if (nextStart < armTime_ + margin)
+        CLogger::Print("Strobe Latch Time too close to next pulse start! frm %d\n",
+                       filter_.clock.frameCount);
+    if (!Has(testMode)) driver_.LEDTorchControl(latch);
+    bool flood = false;
+    if (driver_.ProjectorIsFiring(filter_.currentFrameRate, &flood, nullptr) && flood &&
+        Has(checksFlood))
+        FloodCheck(nextStart);
+}
+
+void CProjectorControl::FloodCheck(u64 nextStart) {
+    const u32 spacing = made_.limits[0], most = made_.pulseWidth[3];
+    const Supervision::Pulse& last = pulses_.Back();
+    const bool close = last.pattern == ic::flood_pattern && nextStart <= last.start + spacing;
+    const bool many = pulses_.floods >= most;
+    if (!close && !many) return;
+    if (close)
+        PROJECTOR_ERROR("Potential DC error on flood: %d vs %d\n",
+                        static_cast<int>(nextStart - last.start), spacing);
+    if (many) PROJECTOR_ERROR("Potential flood PC error: {%d, %d}\n", pulses_.floods, most);
+    filter_.errors.frameWord |= (close ? floodTooClose : 0) | (many ? floodTooLong : 0);
+    driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, Configured().mode,
+                                 &filter_.currSetting->projector.mode);
+    status_.flags &= ~Row::fired;
+    PowerDown();
+    HistoryDump();
+}
+
+void CProjectorControl::HistoryDump() {
+    constexpr u32 slack = 8000;
+    const std::size_t kept = std::min(pulses_.count, pulses_.history.size());
+    for (std::size_t age = 0; age < kept; ++age) {
+        const Supervision::Pulse &it = pulses_.Back(age), &later = pulses_.Back(age - (age != 0));
+        if (later.start - it.start > later.period + slack)
+            CLogger::Log("missing track of strobes! frames %d - %d\n", it.frame, later.frame);
+        if (it.pattern != 0 && differ(it.width, it.exposure))
+            CLogger::Log("pulse width unexpected! %d vs %d\n", it.width, it.exposure);
+        CLogger::Log("    -%02zu: st %llu, pw %d, fl %d, nexp %d, {%d, %d, %d}, fc %d\n", age,
+                     static_cast<unsigned long long>(it.start), it.width, it.period, it.exposure,
+                     it.currents[0], it.currents[1], it.currents[2], it.frame);
+    }
+}

@@ -1,0 +1,66 @@
+#pragma once
+// A projector's driver that keeps what it is told.
+
+#include "camera/devices/CStrobeDriver.h"
+#include "camera/system/CSystemConfigurator.h"
+
+namespace camera::test {
+
+struct Projector final : CStrobeDriver {
+    static constexpr std::uint32_t longest = 4000, allowed = 5, flood_spacing = 14'882, floods = 7;
+
+    explicit Projector(CObject* parent)
+        : CStrobeDriver("Dots", parent, nullptr, CSystemConfigurator::Instance()->DummyInstanceGet(),
+                        0x55) {}
+    int Reset() override { return 0; }
+    int Standby(bool) override { return powered = false, 0; }
+    void PowerOff() override { powered = false; }
+    int SetStrobe(unsigned int) override { return 0; }
+    void DurationGet(unsigned int*, unsigned int*) override {}
+    eFlashLEDType GetLEDType() const override { return FLASH_LED_TYPE_PROJECTOR; }
+    int GetProjectorSpec(ProjectorSpec* made) override {
+        *made = {1, 0x102, {900, 800, 700}, {0, 0, 600}, {220, 0, longest, floods}, {flood_spacing}, 0};
+        return 0;
+    }
+    unsigned int GetPrimaryPulseWidth(ProjectorMode* it) override {
+        return it->low.pulseWidth != 0 ? it->low.pulseWidth : it->flood.pulseWidth;
+    }
+    bool IsPDECompatible(ProjectorMode* it, eStrobeType*, unsigned short* pattern,
+                         unsigned short*) override {
+        *pattern = it->flood.current != 0 ? 0x1000 : it->low.current != 0 ? 2 : 0;
+        return true;
+    }
+
+    int ProjectorModeControl(eStrobeType kind, unsigned int, unsigned int, unsigned int width,
+                             ProjectorMode*) override {
+        type = kind, mode = {}, mode.mode = width;
+        return 0;
+    }
+    int ProjectorModeControl(const ProjectorMode* it) override { return mode = *it, 0; }
+    const ProjectorMode* CurrentModeGet() override { return &mode; }
+    int LEDTorchControl(unsigned int code) override { return powered |= code == 0, 0; }
+    unsigned int ProjectorState(bool) override { return powered ? 3 : 1; }
+    int GetProjectorStatus(eProjectorComponent, bool) override { return 0x15; }
+    /// It has been told to; protection may still keep it dark.
+    bool ProjectorIsFiring(unsigned int, bool* flood, unsigned int* count) override {
+        if (flood != nullptr) *flood = mode.flood.current != 0;
+        if (count != nullptr) *count = allowed;
+        return powered && mode.low.current + mode.flood.current != 0;
+    }
+    bool EnterProtectionMode(bool on, unsigned int) override { return protects = on, true; }
+    bool ProtectionModeGet() override { return protects; }
+    unsigned int InterruptCheck(CStrobeDriver*) override { return fault_code; }
+    int GetProjectorErrors(ProjectorError* report) override { return *report = fault, 0; }
+
+    /// Of the pulse that a frame would get now.
+    std::uint32_t current() const {
+        return powered && !protects ? mode.low.current + mode.flood.current : 0;
+    }
+
+    std::uint32_t type = 0, fault_code = 0;
+    ProjectorMode mode = {};
+    ProjectorError fault = {};
+    bool powered = false, protects = false;
+};
+
+} // namespace camera::test

@@ -1,0 +1,122 @@
+// The frames of two cameras in step.
+
+#include "camera/filters/TimeMachine/test/history_rig.h"
+#include "camera/wire/command_header.h"
+
+#include <set>
+
+namespace camera::test {
+namespace {
+
+struct Pairing : TimeMachine {
+    /// Each is a letter for the camera, a capital for the master, and the tag. After "!" it is
+    /// alone.
+    void arrive(std::string_view frames, const Edit& edit = nullptr) {
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            if (!std::isalpha(frames[i])) continue;
+            frame([&](sMetaData& meta) {
+                meta.channel = std::tolower(frames[i]) == 't';
+                meta.masterCamPreview = meta.tm.bEnqueueFrame = std::isupper(frames[i]) != 0;
+                meta.syncTag.tag = frames[i + 1] - '0';
+                meta.syncTag.chInSync = frames.substr(i + 2).starts_with('!') ? 1 : 2;
+                meta.format.path = STREAMING_MODE_DMA;
+                if (edit) edit(meta);
+            });
+        }
+    }
+    /// In the same words, with "*" for a still.
+    std::string left() {
+        std::string all;
+        std::set<const CBuffer*> blocks_sent;
+        for (const Sent& it : sent()) {
+            EXPECT_TRUE(blocks_sent.insert(it.buffers[2]).second) << "the host would get it twice";
+            all += std::string(all.empty() ? "" : " ") +
+                   "wWtT"[2 * it.meta.channel + it.meta.masterCamPreview] +
+                   std::to_string(it.meta.syncTag.tag) + (it.meta.syncTag.chInSync < 2 ? "!" : "") +
+                   (it.info.kind == FRAME_KIND_STILL ? "*" : "");
+        }
+        return all;
+    }
+    void paired(const std::function<void()>& body) {
+        streaming([&] {
+            tm->ChannelStart(1);
+            tm->MSControlEnable(0b11);
+            tm->PropertyWrite(0, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 1);
+            for (const std::size_t ch : {0, 1})
+                tm->DepthSet(ch, 3, FRAME_SELECTION_NEAREST);
+            tm->EnqueueFrameEnable(0, true, true);
+            body();
+            tm->ChannelStop(1);
+        });
+    }
+    int snapshot(std::uint64_t frame) {
+        const sCIspControllerCmdHdrCh both = {.dest = {.chBitMask = 0b11, .group = 1}};
+        return tm->SnapShot(both.dest.word(), at(frame * period, true));
+    }
+};
+
+TEST_F(Pairing, FramesWithOneTagGoOnTogetherAndNoMasterIsLost) {
+    const std::pair<const char*, const char*> steps[] = {
+        {"W1", ""},
+        {"t1", "W1 t1"},
+        {"t2 W2", "W2 t2"},
+        {"W3! W4!", "W3! W4!"},
+        {"W5 W6 t6", "W5! W6 t6"}, // the slave has lost a frame
+        {"t7 t8 W8", "W8 t8"},     // the master has
+        {"w9 T9", "T9 w9"},
+        {"w1 t1", "w1! t1!"}, // nobody leads
+    };
+    paired([&] {
+        for (const auto& [given, expected] : steps) {
+            arrive(given);
+            EXPECT_EQ(left(), expected) << given;
+        }
+        arrive("W2");
+        tm->ChannelStop(1);
+        EXPECT_EQ(left(), "W2!");
+        tm->ChannelStart(1);
+    });
+}
+
+TEST_F(Pairing, ASnapshotOfBothTakesOneTagOrWaitsForTheNextPair) {
+    paired([&] {
+        std::uint32_t mask = 1;
+        EXPECT_EQ(snapshot(0), 1); // there is no master yet
+        tm->PropertyRead(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, &mask);
+        EXPECT_EQ(mask, 0u);
+
+        arrive("W1 t1 W2 t2 W3!"), left();
+        EXPECT_EQ(snapshot(1), 0);
+        EXPECT_EQ(left(), "W1* t1*");
+        EXPECT_EQ(snapshot(5), 0);
+        EXPECT_EQ(snapshot(1), 1);
+        arrive("W4! t5 W5");
+        EXPECT_EQ(left(), "W4! W5* t5* W5 t5");
+
+        arrive("W6!"), left();
+        EXPECT_EQ(snapshot(number), 0);
+        tm->ChannelStop(1), tm->ChannelStart(1), tm->DepthSet(1, 3, FRAME_SELECTION_NEAREST);
+        arrive("W7 t7");
+        EXPECT_EQ(left(), "W7 t7");
+        EXPECT_EQ(snapshot(number), 0);
+        EXPECT_EQ(left(), "W7* t7*");
+    });
+}
+
+TEST_F(Pairing, AFormerMasterKeepsItsColoursUntilItIsMatched) {
+    const auto wide_is_matched = [&] {
+        for (const Sent& it : sent())
+            if (it.meta.channel == 0) return int{it.meta.awb.carriedWB.isMatchedSlave};
+        return -1;
+    };
+    paired([&] {
+        arrive("W1 t1"), left();
+        arrive("w2 T2");
+        EXPECT_EQ(wide_is_matched(), 0);
+        arrive("w3 T3", [](sMetaData& meta) { meta.awb.slaves[0].valid = 1; });
+        EXPECT_EQ(wide_is_matched(), 1);
+    });
+}
+
+} // namespace
+} // namespace camera::test
