@@ -30,7 +30,8 @@ class TwoCameras {
         std::vector<Shot> previews = {}, stills = {};
     };
 
-    explicit TwoCameras(chip::CameraHost& host) : cameras{{{host, wide}}, {{host, tele}}}, host_(host) {
+    explicit TwoCameras(chip::CameraHost& host)
+        : cameras{{{host, wide}}, {{host, tele}}}, host_(host) {
         for (Camera& it : cameras)
             it.stream.on_picture = [this, &it](const auto& picture) { take(it, picture); };
     }
@@ -41,9 +42,11 @@ class TwoCameras {
         if (!host_.start(1 << wide | 1 << tele)) return false;
         for (const std::uint16_t ch : {wide, tele}) {
             chip::PreviewStream& stream = cameras[ch].stream;
-            if (!chip::start_shading_and_tones(host_, ch) || !stream.configure(configuration, width, height) ||
+            if (!chip::start_shading_and_tones(host_, ch) ||
+                !stream.configure(configuration, width, height) ||
                 !stream.set_output(stream.still, width, height) ||
-                !host_.ask<CISP_CMD_VEMRA_CH_AWB_SLAVE_CAMERA_COLOR_MATCHING_MODEL_SET>(ch, {.value = alike}) ||
+                !host_.ask<CISP_CMD_VEMRA_CH_AWB_SLAVE_CAMERA_COLOR_MATCHING_MODEL_SET>(
+                    ch, {.value = alike}) ||
                 !host_.ask<CISP_CMD_CH_MULTI_CAM_ENABLE>(ch, {.value = 1}) ||
                 !host_.ask<CISP_CMD_CH_MS_SYNC_SET>(ch, {.value = in_step}) ||
                 !host_.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(ch, {.value = period}) ||
@@ -71,7 +74,8 @@ class TwoCameras {
     /// One step below, at, and one above the preview's exposure, after the frame before them.
     bool bracket() {
         return ask_for(4, [&] {
-            return host_.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(master, {.mode = AE_BRACKET_MODE_AUTO}) &&
+            return host_.ask<CISP_CMD_CH_AE_BRACKETING_MODE_SET>(master,
+                                                                 {.mode = AE_BRACKET_MODE_AUTO}) &&
                    host_.ask<CISP_CMD_CH_AE_BRACKETING_PARAMS_SET>(
                        master, {.header = both, .count = 3, .values = {-256, 0, 256}});
         });
@@ -92,8 +96,8 @@ class TwoCameras {
         for (Camera& it : cameras)
             it.stills.clear();
         if (!request()) return false;
-        for (unsigned waited = 0; cameras[wide].stills.size() < count || cameras[tele].stills.size() < count;
-             ++waited)
+        for (unsigned waited = 0;
+             cameras[wide].stills.size() < count || cameras[tele].stills.size() < count; ++waited)
             if (waited > patience || !pass(1)) return false;
         return true;
     }

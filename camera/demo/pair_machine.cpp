@@ -1,4 +1,5 @@
-// camera-pair IMAGE: the wide and the tele camera in step, a change of master, and a pair of stills.
+// camera-pair IMAGE: the wide and the tele camera in step, a change of master, and a pair of
+// stills.
 
 #include "camera/demo/TwoCameras.h"
 #include "chip/devices/scene/scene.h"

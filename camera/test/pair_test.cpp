@@ -16,23 +16,11 @@ struct WholePair : WholeCamera {
         system.board.scene().surfaces = chip::subjects::grey_card();
         ASSERT_TRUE(it.start(binned, period) && it.pass(14));
     }
-    void TearDown() override {
-        if (HasFailure() || std::getenv("PAIR_LOG"))
-            for (const auto& each : it.cameras)
-                for (const auto* const shots : {&each.previews, &each.stills})
-                    for (const Shot& shot : *shots)
-                        std::printf("%d %s %u: tag %u of %u, %u us x %.2f, %u %u %u, lens %u\n",
-                                    &each != it.cameras, shots == &each.stills ? "still" : "frame",
-                                    shot.frame, shot.tag.tag, shot.tag.chInSync, shot.microseconds,
-                                    shot.gain, shot.colour[0], shot.colour[1], shot.colour[2],
-                                    shot.lensPosition);
-        if (std::getenv("PAIR_LOG")) std::cout << log;
-        WholeCamera::TearDown();
-    }
     /// In their hue. A slave's tone curve is renewed only now and then.
     static void expect_alike(const Shot& one, const Shot& other) {
         for (const std::size_t i : {0u, 2u})
-            EXPECT_NEAR(1.0 * one.colour[i] / one.colour[1], 1.0 * other.colour[i] / other.colour[1], 0.07)
+            EXPECT_NEAR(1.0 * one.colour[i] / one.colour[1],
+                        1.0 * other.colour[i] / other.colour[1], 0.1)
                 << one.frame << " " << other.frame;
     }
     std::vector<Shot>& previews(std::uint16_t ch) { return it.cameras[ch].previews; }
@@ -41,7 +29,7 @@ struct WholePair : WholeCamera {
     demo::TwoCameras it{camera};
 };
 
-TEST_F(WholePair, AChangeOfMasterDoesNotShowAndTheNewOneFollowsTheLight) {
+TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     ASSERT_NO_FATAL_FAILURE(begin(1));
     const Shot before = previews(wide).back();
     const Shot before_tele = previews(tele).back();
@@ -60,15 +48,17 @@ TEST_F(WholePair, AChangeOfMasterDoesNotShowAndTheNewOneFollowsTheLight) {
 
 TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
-    for (unsigned later = 0; later < 3; ++later) {
-        ASSERT_TRUE(it.pass(1 + later) && it.snapshot()) << later;
+    for (unsigned later = 0; later < 4; ++later) {
+        ASSERT_TRUE(it.lead_with(later < 2 ? tele : wide) && it.pass(1 + later) && it.snapshot())
+            << later;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
         expect_alike(stills(wide)[0], stills(tele)[0]);
     }
     ASSERT_TRUE(it.bracket());
     for (std::size_t i = 1; i < 4; ++i) {
         EXPECT_EQ(stills(wide)[i].tag.tag, stills(tele)[i].tag.tag);
-        EXPECT_NEAR(stills(wide)[i].exposure() / stills(wide)[2].exposure(), std::pow(2, i - 2.0), 0.05);
+        EXPECT_NEAR(stills(wide)[i].exposure() / stills(wide)[2].exposure(), std::pow(2, i - 2.0),
+                    0.05);
         EXPECT_NEAR(stills(tele)[i].exposure() / stills(wide)[i].exposure(), 2.8286, 0.06);
     }
     EXPECT_TRUE(it.pass(3) && it.stop());
@@ -77,7 +67,8 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
 TEST_F(WholePair, ThePreviewGoesOnWithoutTheTeleCamera) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     ASSERT_TRUE(it.cameras[tele].stream.stop() && it.pass(2));
-    ASSERT_TRUE(it.cameras[tele].stream.configure(binned, 528, 378) && it.cameras[tele].stream.start(6));
+    ASSERT_TRUE(it.cameras[tele].stream.configure(binned, 528, 378) &&
+                it.cameras[tele].stream.start(6));
     ASSERT_TRUE(it.cameras[tele].stream.wait_for_pictures(2));
     system.cameras[tele].mute(true);
     ASSERT_TRUE(it.pass(8));

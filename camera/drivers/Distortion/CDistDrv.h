@@ -1,6 +1,6 @@
 #pragma once
-// Keeps the pictures of a pair's two lenses aligned. Lens 0, "src", is the tele camera's and lens 1,
-// "dst", the wide camera's. An int result is 0 for success.
+// Keeps the pictures of a pair's two lenses aligned. Lens 0, "src", is the tele camera's and lens
+// 1, "dst", the wide camera's. An int result is 0 for success.
 
 #include "camera/records/distortion.h"
 #include "camera/records/geometry.h"

@@ -172,12 +172,15 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     }
 
     u8& last = shared.lastProcessedCh[still];
+    // The last pair's slave may be this one's master.
+    if (still && meta.masterCamPreview && std::exchange(shared.lastStillWasSlaves, false))
+        last = Shared::no_channel;
     bool bOk = last != d.channel;
     if (!bOk && !still && meta.masterCamPreview) {
         bOk = shared.masterCh != d.channel;
     } else if (still && !meta.masterCamPreview) {
         if (meta.syncTag.chInSync <= 2)
-            bOk = shared.masterCh == last;
+            bOk = shared.masterCh == last && !shared.lastStillWasSlaves;
         else if (d.bInSync)
             bOk = shared.processedChMaskStill >> shared.masterCh & 1;
     }
@@ -186,6 +189,8 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
         bOk = true;
     }
     if (ahead.Size() != 0) bOk = ahead.PeekByIndex(0)->entry.buffRef.command != d.channel;
+    if (bOk && still && !meta.masterCamPreview && meta.syncTag.chInSync <= 2)
+        shared.lastStillWasSlaves = true;
     // A slave's still needs results of its master's passes: the master's turn ends with the last.
     const eMultiPassMode mode = pass_mode_of(meta);
     if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE &&

@@ -329,6 +329,7 @@ struct Shared {
     u32 msChannelMask = 0;
     std::size_t masterCh = 0, statMasterCh = 0;
     u8 lastProcessedCh[2] = {no_channel, no_channel}; ///< previews, stills
+    bool lastStillWasSlaves = false;
     u32 processedChMaskStill = 0, syncStillMask = 0;
     struct GroupBlock {
         HeldBuffer pSyncMetaBuffer; ///< the master's host metadata, for its slaves to add to

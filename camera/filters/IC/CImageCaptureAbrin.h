@@ -528,7 +528,8 @@ class CImageCaptureAbrin : public CICBase {
     void ContextSwitchInit();
     void SensorConfigurationSwitch();
     void ContextSwitchAEUpdate(const sSensorModeConfig& old, const sSensorModeConfig& mode);
-    void ExposureCarry(sAEMetaData& ae, const sSensorModeConfig& old, const sSensorModeConfig& mode);
+    void ExposureCarry(sAEMetaData& ae, const sSensorModeConfig& old,
+                       const sSensorModeConfig& mode);
     void BracketCarry(const sSensorModeConfig& old, const sSensorModeConfig& mode);
     void FSMEventContextSwitchFsync();
     void FSMEventContextSwitchCompleted();
@@ -555,7 +556,8 @@ class CImageCaptureAbrin : public CICBase {
     u32 ReplayGetDMAInputIndex() const { return std::array{2u, 3u, 1u, 2u}[channel]; }
 
     static const sCFSMElem icFSMDefinition[], icFSMDefinitionFocus[], icFSMDefinitionOIS[],
-        icFSMDefinitionAPS[], icFSMDefinitionFlash[], icFSMDefinitionCS[], icFSMDefinitionContexts[];
+        icFSMDefinitionAPS[], icFSMDefinitionFlash[], icFSMDefinitionCS[],
+        icFSMDefinitionContexts[];
 
     const std::size_t channel;
     std::size_t sifIndex = channel;
@@ -670,7 +672,8 @@ class CImageCaptureAbrin : public CICBase {
     ic::Stabiliser ois;
     ic::Flash flash;
     ic::Projector projector;
-    CProjectorControl* hProjector = nullptr; ///< owned; from the set-up on, if the strobe is a projector
+    CProjectorControl* hProjector =
+        nullptr; ///< owned; from the set-up on, if the strobe is a projector
     ic::Contexts contexts;
     ic::Replay replay;
     ic::Reprocess reprocess;

@@ -22,9 +22,9 @@ void CImageCaptureFiskePair::InstallDevices() {
     for (std::size_t i = 0; i < cameras; ++i) {
         const std::size_t channel = channelBaseNumber + i;
         const char* const boardName = ic::connectivity(channel).name;
-        hIC[i] = new (std::nothrow)
-            Stub(kind_.boardNames && *boardName ? boardName : kind_.names[i], this, priority,
-                 channel, this);
+        hIC[i] =
+            new (std::nothrow) Stub(kind_.boardNames && *boardName ? boardName : kind_.names[i],
+                                    this, priority, channel, this);
         PELLUM_CHECK(ASSERT, hIC[i] != 0);
         Camera(i).InstallDevices();
     }

@@ -26,7 +26,12 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
         SENSOR_SYNC_MODE = 1344,
         IGNORED = 1349,
     };
-    enum SyncControl : std::uint32_t { SYNC_CAPTURE = 1, SYNC_STOP, SYNC_START, SYNC_START_OWN_RATE };
+    enum SyncControl : std::uint32_t {
+        SYNC_CAPTURE = 1,
+        SYNC_STOP,
+        SYNC_START,
+        SYNC_START_OWN_RATE
+    };
     enum SyncMode : std::uint32_t { SYNC_OFF, SYNC_HARDWARE, SYNC_OWN_RATE, SYNC_CAPTURE_ONLY };
 
     void BufferProcessor(std::size_t pin, std::size_t count, CBuffer** buffers, std::size_t size,
@@ -44,8 +49,8 @@ class CImageCaptureFiskePair : public CImageCaptureWrapper {
     /// What tells one kind of pair from the other.
     struct Kind {
         Names names;
-        bool boardNames;      ///< the names above are only for cameras that the board gives none
-        ic::u16 slavePeriod;  ///< of the camera that isn't previewed, unless the host has set one
+        bool boardNames;     ///< the names above are only for cameras that the board gives none
+        ic::u16 slavePeriod; ///< of the camera that isn't previewed, unless the host has set one
         const sCFSMElem *masterTable, *slaveTable;
     };
     CImageCaptureFiskePair(const char* name, CObject* parent, int priority, std::size_t channelBase,

@@ -54,7 +54,10 @@ class CMotionCaptureZeph final : public camera::StandIn<CFilter>,
     int SendTarsaCmdToZeph(TarsaCmd command) { return lastTarsaCmd = command, 0; }
     TarsaCmd lastTarsaCmd = QuentiReportUnsubscribe;
     /// Of a projector. The stand-in has nobody to tell.
-    int SendTarsaSignalToQuenti(std::uint32_t /*id*/, std::uint32_t /*signal*/, std::uint32_t /*value*/) { return 0; }
+    int SendTarsaSignalToQuenti(std::uint32_t /*id*/, std::uint32_t /*signal*/,
+                                std::uint32_t /*value*/) {
+        return 0;
+    }
 
     // The stand-in has no link, so these fail.
     int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t, std::uint16_t, std::uint8_t,

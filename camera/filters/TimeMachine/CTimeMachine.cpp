@@ -76,7 +76,8 @@ void CTimeMachine::ChannelStopped(std::size_t channel) {
     CMultiFilter::ChannelStopped(channel);
 }
 
-CTimeMachine::Input::Input(std::size_t count, CBuffer** buffers, std::size_t size, const void* extra)
+CTimeMachine::Input::Input(std::size_t count, CBuffer** buffers, std::size_t size,
+                           const void* extra)
     : count(count) {
     for (std::size_t i = 0; i < count; ++i)
         ref[i] = HeldBuffer(buffers[i]);

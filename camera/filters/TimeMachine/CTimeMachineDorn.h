@@ -36,12 +36,16 @@ class CTimeMachineDorn final : public CTimeMachine {
              {7611, 4096, 9183},
              {7611, 4096, 9183},
              {6876, -2423, -357, -1144, 6600, -1361, 189, -3088, 6996}},
-            0, 0, 15.5f, 15.5f, 0};
+            0,
+            0,
+            15.5f,
+            15.5f,
+            0};
 
         Input waiting; ///< for the rest of its group; without buffers: none does
         bool bStreaming = false;
         sSlaveCameraAWBParam slaveAwbMatch = usualMatch; ///< the last that a master has made for it
-        bool awaitsMatch = false; ///< it has been a master since
+        bool awaitsMatch = false;                        ///< it has been a master since
         bool bPreviewOn = true;
         u32 previewStartFrame = 0;
         sFrameDescriptor multiCaptureFrame; ///< its part of the capture that is under way
@@ -126,6 +130,6 @@ class CTimeMachineDorn final : public CTimeMachine {
 
     void* hMultiCapFSM;
     bool severalAskedFor_ = false; ///< by the snapshot that is being served
-    bool previewFollows_ = false; ///< of the stills' frames, and it needs their host blocks
+    bool previewFollows_ = false;  ///< of the stills' frames, and it needs their host blocks
     u32 multiCaptureFrameType = CISP_CAPTURE_FRAME_MAIN;
 };

@@ -90,7 +90,8 @@ void CTimeMachineDorn::MasterSlaveProcess() {
     if (std::exchange(bMasterChanged, false)) GroupHistoriesFlush();
 
     const sMetaData& leading = *group_.queued->meta;
-    const bool reprocessed = leading.format.path == STREAMING_MODE_REPROCESS && !leading.tm.bCaptureNow;
+    const bool reprocessed =
+        leading.format.path == STREAMING_MODE_REPROCESS && !leading.tm.bCaptureNow;
     const bool capture = !reprocessed && HasCaptureTrigger(leading);
     if (reprocessed && chDescr[group_.queued->ch].depth == 0) GroupHistoriesFlush();
     PreviewsChoose(capture);
@@ -118,7 +119,8 @@ void CTimeMachineDorn::MembersDescribe() {
         const sProcessingMeta& modes = member.meta->proc;
         for (std::size_t i = 0; i < modes.syncGroupCount && i < std::size(modes.syncGroupMode); ++i)
             if (modes.syncGroupChannel[i] == member.ch)
-                chDescr[member.ch].slaveCamProcMode = eTimeMachineSlaveCamProcMode{modes.syncGroupMode[i]};
+                chDescr[member.ch].slaveCamProcMode =
+                    eTimeMachineSlaveCamProcMode{modes.syncGroupMode[i]};
         PELLUM_TRACE(debugLevel_, " ch %zu masterCamPreview %d isQueueFrame %d ProcMode %d",
                      member.ch, member.meta->masterCamPreview, member.meta->tm.bEnqueueFrame,
                      chDescr[member.ch].slaveCamProcMode);
@@ -126,7 +128,8 @@ void CTimeMachineDorn::MembersDescribe() {
     const auto nOut = static_cast<u32>(std::ranges::count_if(group_.Members(), goes_out));
 
     for (const Group::Member& member : group_.Members()) {
-        if (member.ch <= TELE_CAM_CH) chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
+        if (member.ch <= TELE_CAM_CH)
+            chDescr[member.ch].framesInGroup = goes_out(member) ? nOut : 1;
         if (&member != &shown && shown.meta->awb.slaves[member.ch].valid) {
             chDescrDorn[member.ch].slaveAwbMatch = shown.meta->awb.slaves[member.ch];
             chDescrDorn[member.ch].awaitsMatch = false;
@@ -138,10 +141,12 @@ void CTimeMachineDorn::MembersDescribe() {
     const HostBlock from = BlockOf(shown);
     for (const Group::Member& member : group_.Members()) {
         const HostBlock to = BlockOf(member);
-        if (auto *own = to.section<sCIspMetaDataSharedAE>(), *ae = from.section<sCIspMetaDataSharedAE>();
+        if (auto* own = to.section<sCIspMetaDataSharedAE>(),
+            *ae = from.section<sCIspMetaDataSharedAE>();
             own != nullptr && ae != nullptr)
             own->aeSuspended = ae->aeSuspended;
-        if (auto *own = to.section<sCIspMetaDataSharedAWB>(), *awb = from.section<sCIspMetaDataSharedAWB>();
+        if (auto* own = to.section<sCIspMetaDataSharedAWB>(),
+            *awb = from.section<sCIspMetaDataSharedAWB>();
             own != nullptr && awb != nullptr)
             own->locked = awb->locked;
         if (&member != &queued && member.meta->frameMode == 1 && to) SlaveEntryAdd(member);
@@ -234,7 +239,8 @@ void CTimeMachineDorn::MembersFile(bool capture) {
     // The slaves keep just the frames that their master has chosen to.
     const auto file = [&](Group::Member& it, bool forceFifo) {
         Descr& descr = chDescr[it.ch];
-        if (descr.depth == 0 || descr.bSuspendQueue || it.meta->format.path == STREAMING_MODE_REPROCESS ||
+        if (descr.depth == 0 || descr.bSuspendQueue ||
+            it.meta->format.path == STREAMING_MODE_REPROCESS ||
             chDescrDorn[it.ch].waiting[CIC_BUFFER_RAW_REF] == nullptr)
             return false;
         it.unfiled = descr.msgQueue.File(record_of(it), descr.depth, forceFifo);

@@ -159,7 +159,8 @@ void CTimeMachineDorn::MultiCaptureOutput() {
         meta.tm.reqCaptureFrameType = static_cast<std::uint8_t>(multiCaptureFrameType);
         descr.framesInGroup = found;
         if (!descr.bStillCap) meta.syncTag.chInSync = found & 15;
-        const bool keeping = std::exchange(descr.bStillCap, descr.bStillCap || moreFollows || previewFollows_);
+        const bool keeping =
+            std::exchange(descr.bStillCap, descr.bStillCap || moreFollows || previewFollows_);
         CaptureProcess(descr, frame, frameType);
         descr.bStillCap = keeping;
     };

@@ -36,7 +36,8 @@ int projector_pulses_set(CreskCall& call, const sCIspCmdChProjectorLUTEntryParam
                                 {c[0], d[0], w[0]},
                                 {c[1], d[1], w[1]},
                                 {c[2], d[2], w[2]},
-                                {c[3], d[3], w[3]}, {c[4], d[4], w[4]}};
+                                {c[3], d[3], w[3]},
+                                {c[4], d[4], w[4]}};
     const int rc = call.channel.hIC->ProjectorLUTSet(call.channel.id, &mode, 0);
     call.Echo("  Projector Mode %d, [curr %u, dly %d, pulse %d], [%d, %d, %d], [%d, %d, %d] %s\n",
               it.mode, c[0], d[0], w[0], c[1], d[1], w[1], c[2], d[2], w[2], verdict(rc));
@@ -98,8 +99,8 @@ int projector_spec_get(CreskCall& call, wire::Answer<sCIspProjectorSpec>& answer
 int projector_request(CreskCall& call, sCIspCmdChProjectorRequest& it) {
     std::uint32_t more[9] = {}; // the host has room for the first of them
     std::ranges::copy(it.more, more);
-    const int rc = call.channel.hIC->ProjectorRequest(call.channel.id, it.request, it.parameter, &it.first,
-                                              &it.second, more, std::size(more));
+    const int rc = call.channel.hIC->ProjectorRequest(call.channel.id, it.request, it.parameter,
+                                                      &it.first, &it.second, more, std::size(more));
     std::copy_n(more, std::size(it.more), it.more);
     return rc;
 }

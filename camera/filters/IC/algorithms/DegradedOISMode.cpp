@@ -22,7 +22,8 @@ void DegradedOISModeBuffer::exchange(float sample) {
 }
 
 std::uint32_t DegradedOISModeBuffer::count() const {
-    return static_cast<std::uint32_t>(std::clamp<std::uint64_t>(seen_, delay_, window_ + delay_)) - delay_;
+    return static_cast<std::uint32_t>(std::clamp<std::uint64_t>(seen_, delay_, window_ + delay_)) -
+           delay_;
 }
 
 bool DegradedOISModeIIRFilter::setParams(const DegradedOISModeIIRFilterConfigParams& params) {
@@ -50,7 +51,8 @@ void DegradedOISMode::setParams(const DegradedOISModeConfigParams* params) {
     const DegradedOISModeConfigParams& p = params_ = *params;
     reset();
     for (Axis& axis : axes_) {
-        if (!axis.samples.setParams(p.window, p.delay) || !axis.squares.setParams(p.window, p.delay))
+        if (!axis.samples.setParams(p.window, p.delay) ||
+            !axis.squares.setParams(p.window, p.delay))
             errors_ |= badWindow;
         if (p.meansKept == 0 || p.meansKept > axis.means.size()) errors_ |= badHistory;
         if (!axis.correctionFilter.setParams(p.correctionFilter) ||
@@ -95,7 +97,8 @@ void DegradedOISMode::update(const DegradedOISModeInputs* inputs, float* x, floa
         const float given = i == 0 ? inputs->rateX : inputs->rateY;
         axis.previous = std::exchange(axis.input, given);
         if (params_.driftMode & 2) {
-            axis.input = (params_.filterInputs ? axis.inputFilter.update(given) : given) + axis.drift;
+            axis.input =
+                (params_.filterInputs ? axis.inputFilter.update(given) : given) + axis.drift;
             axis.drift += dt_ * params_.driftRate[i];
         }
         ++i;
@@ -112,7 +115,8 @@ void DegradedOISMode::update(const DegradedOISModeInputs* inputs, float* x, floa
 
 bool DegradedOISMode::Measure() {
     for (Axis& axis : axes_) {
-        axis.sample = params_.ratesGiven ? axis.input : (axis.input - axis.previous) * params_.sampleRate;
+        axis.sample =
+            params_.ratesGiven ? axis.input : (axis.input - axis.previous) * params_.sampleRate;
         axis.samples.exchange(axis.sample);
         axis.squares.exchange(axis.sample * axis.sample);
     }

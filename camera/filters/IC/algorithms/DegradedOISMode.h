@@ -1,7 +1,7 @@
 #pragma once
-// A stabiliser that has only the gyroscope's rates to go by drifts away with their bias. This learns
-// the bias while the stabiliser runs normally and the device is still, and corrects the lens's
-// targets while it doesn't.
+// A stabiliser that has only the gyroscope's rates to go by drifts away with their bias. This
+// learns the bias while the stabiliser runs normally and the device is still, and corrects the
+// lens's targets while it doesn't.
 
 #include "pellum/objects/CObject.h"
 

@@ -160,7 +160,8 @@ bool ProjectorTable::ScriptLoad(std::string_view text) {
             const auto pulse = [&](u32 current) {
                 return sProjectorPulse{current > most_current ? 0 : current, field[4], field[5]};
             };
-            ProjectorMode mode = {0, 0, 0, pulse(field[1]), pulse(field[2]), pulse(field[3]), {}, {}};
+            ProjectorMode mode = {0,  0, 0, pulse(field[1]), pulse(field[2]), pulse(field[3]),
+                                  {}, {}};
             rows.Add({Row::loaded, 1, 0, widths_.Of(mode), mode});
         }
     }

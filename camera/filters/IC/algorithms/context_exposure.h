@@ -35,7 +35,8 @@ struct CarriedExposure {
 
 /// As long as the frame allows, in whole steps if there is room for one. The rest is gain.
 constexpr CarriedExposure split_eit(std::uint64_t eit, std::uint64_t step, std::uint64_t frame) {
-    std::uint64_t clocks = std::clamp<std::uint64_t>(eit >> 8, 1, std::min<std::uint64_t>(frame, ~0u));
+    std::uint64_t clocks =
+        std::clamp<std::uint64_t>(eit >> 8, 1, std::min<std::uint64_t>(frame, ~0u));
     if (step != 0 && clocks >= step) clocks = (clocks + step / 100) / step * step;
     return {static_cast<std::uint32_t>(clocks), std::max(gain16(eit / clocks), unity)};
 }

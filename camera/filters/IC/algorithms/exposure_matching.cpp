@@ -40,7 +40,8 @@ void ratio_apply(const MatchRules& rules, MatchedExposure& it) {
     const double inTime = !rules.sparesGain ? std::min(rules.ratio, rules.timeRatio)
                           : before <= rules.to.pixelClock * short_seconds ? ratio
                                                                           : 1;
-    it.clocks = std::max(whole(std::min(inTime * before, double(rules.to.lineLength) * it.lines)), 1u);
+    it.clocks =
+        std::max(whole(std::min(inTime * before, double(rules.to.lineLength) * it.lines)), 1u);
     it.analogGain = arch::saturate<std::uint16_t>(ratio * before / it.clocks * it.analogGain);
 }
 
@@ -85,13 +86,15 @@ MatchedExposure ExposureMatching(const MatchRules& rules, const MatchedExposure&
 
     const double step = rules.flicker != 0 ? to.pixelClock * 32768.0 / rules.flicker : 0;
     if (rules.maxMicroseconds != 0) {
-        const double limit = std::min<double>(to.pixelClock * 1e-6 * rules.maxMicroseconds, it.clocks);
+        const double limit =
+            std::min<double>(to.pixelClock * 1e-6 * rules.maxMicroseconds, it.clocks);
         shorten(it.clocks, it.analogGain, without_banding(limit, step, nearly_a_period));
     }
     if (rules.maxGain != 0) {
         const std::uint64_t total =
             std::uint64_t{it.ispGain} * it.analogGain / 256 * it.sensorGain / 256;
-        it.analogGain = static_cast<std::uint16_t>(std::min<std::uint64_t>({total, rules.maxGain, 0xFFFF}));
+        it.analogGain =
+            static_cast<std::uint16_t>(std::min<std::uint64_t>({total, rules.maxGain, 0xFFFF}));
         it.sensorGain = it.ispGain = 256;
     }
 
@@ -121,8 +124,9 @@ void SetSifrParam(MatchedExposure& it, float share, std::uint32_t longest, doubl
         double clocks = root * std::min(gain / gain_one, 1.0) * it.clocks;
         if (step > 0) clocks = std::ceil(clocks / step) * step;
         second.clocks = whole(clocks > wanted ? clocks - step : clocks);
-        second.analogGain =
-            second.clocks != 0 ? arch::saturate<std::uint16_t>(wanted * gain_one / second.clocks) : 0;
+        second.analogGain = second.clocks != 0
+                                ? arch::saturate<std::uint16_t>(wanted * gain_one / second.clocks)
+                                : 0;
     }
     if (second.clocks > longest)
         shorten(second.clocks, second.analogGain, without_banding(longest, step));

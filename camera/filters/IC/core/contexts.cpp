@@ -137,7 +137,9 @@ void CImageCaptureAbrin::ContextSwitchParamsSet(const sAEMetaDataExt& ae) {
 void CImageCaptureAbrin::FSMEventNormal2LowLight() { ContextChange(normal, low_light); }
 void CImageCaptureAbrin::FSMEventLowLigth2Normal() { ContextChange(low_light, normal); }
 void CImageCaptureAbrin::FSMEventLowLigth2HighFPS() { ContextChange(low_light, fast_binned); }
-void CImageCaptureAbrin::FSMEventLowLightHighFPS2LowLight() { ContextChange(fast_binned, low_light); }
+void CImageCaptureAbrin::FSMEventLowLightHighFPS2LowLight() {
+    ContextChange(fast_binned, low_light);
+}
 void CImageCaptureAbrin::FSMEventHighFPS2Normal() { ContextChange(fast_binned, normal); }
 void CImageCaptureAbrin::FSMEventQudraFullRes2Normal() { ContextRequest(full_resolution, normal); }
 void CImageCaptureAbrin::FSMEventAEHighFPS2Normal() { currSetting->binningKind = normal; }
@@ -251,10 +253,11 @@ void CImageCaptureAbrin::ContextSwitchAEUpdate(const sSensorModeConfig& old,
 
 void CImageCaptureAbrin::ExposureCarry(sAEMetaData& ae, const sSensorModeConfig& old,
                                        const sSensorModeConfig& mode) {
-    const u64 eit = ic::carried_eit(ae.exposure, {ae.gainAnalog, ae.gainDigi, ae.gainSensor}, old, mode);
+    const u64 eit =
+        ic::carried_eit(ae.exposure, {ae.gainAnalog, ae.gainDigi, ae.gainSensor}, old, mode);
     const u64 step = ic::flicker_step(currSetting->ae.flickerFreq, mode);
-    ae.vFrameSize = contexts.to == full_resolution ? ic::still_frame_length(eit, step, mode)
-                                                   : mode.frameLength;
+    ae.vFrameSize =
+        contexts.to == full_resolution ? ic::still_frame_length(eit, step, mode) : mode.frameLength;
     const auto [clocks, gain] = ic::split_eit(eit, step, u64{mode.lineLength} * ae.vFrameSize);
     ae.exposure = clocks;
     ae.gainAnalog = gain;

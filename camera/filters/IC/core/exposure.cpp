@@ -227,7 +227,8 @@ void CImageCaptureAbrin::SaveEitParams(sAEMetaDataExt& saved, const sAEMetaData&
 void CImageCaptureAbrin::AdjustExposure(sAEMetaData& ae, bool keepEIT) {
     // A sensor that follows pulses ends its frame a few lines before its leader, even the shortest.
     constexpr u32 follower = 2, lead = 6;
-    const u32 shortest = SensorConfig().frameLength - (hSensor->SyncModeGet() == follower ? lead : 0);
+    const u32 shortest =
+        SensorConfig().frameLength - (hSensor->SyncModeGet() == follower ? lead : 0);
     if (ae.updateFlags & AE_REQUEST_FRAME_LENGTH)
         ae.vFrameSize = std::clamp(ae.vFrameSize, shortest, LongestFrame());
     const u32 lines =

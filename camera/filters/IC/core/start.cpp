@@ -324,7 +324,8 @@ int CImageCaptureAbrin::StartDeviceStreaming(u32 frameLength, u32 exposure, u16 
     const bool exposed = frameLength != 0 && exposure != 0 && analogGain != 0;
     int result = exposed ? hSensor->StreamingStart(frameLength, exposure, analogGain) : 0;
     if (!exposed || !hSensor->IsStreaming()) result = hSensor->StreamingStart();
-    if (hProjector != nullptr && pause.state == ic::StreamPause::running) hProjector->StreamStarted();
+    if (hProjector != nullptr && pause.state == ic::StreamPause::running)
+        hProjector->StreamStarted();
     return result;
 }
 

@@ -1,6 +1,6 @@
 // camera-raw-bench-host IMAGE: counts the firmware's instructions from the end of a frame of board
-// 194's wide camera to the arming of the next, its partner's too, or from a mark to the next transfer on its bus,
-// and tells the worst of each run.
+// 194's wide camera to the arming of the next, its partner's too, or from a mark to the next
+// transfer on its bus, and tells the worst of each run.
 
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/bench/marks.h"

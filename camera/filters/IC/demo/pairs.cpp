@@ -1,4 +1,5 @@
-// ./bench pairs: both rear cameras in the mode with the shortest blanking. Its host does the counting.
+// ./bench pairs: both rear cameras in the mode with the shortest blanking. Its host does the
+// counting.
 
 #include "camera/filters/IC/CImageCaptureFiskePair.h"
 #include "camera/filters/IC/demo/RawCamera.h"

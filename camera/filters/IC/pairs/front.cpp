@@ -240,7 +240,8 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
     if (!both || (!due && own.updateFlags == 0)) return;
 
     if (syncMode == SYNC_HARDWARE) {
-        own.vFrameSize = ic::following_frame_length(master.Timing(), slave.Timing(), led.vFrameSize);
+        own.vFrameSize =
+            ic::following_frame_length(master.Timing(), slave.Timing(), led.vFrameSize);
         own.updateFlags |= AE_REQUEST_FRAME_LENGTH;
     } else if (own.updateFlags == 0) {
         own.updateFlags = AE_REQUEST_METADATA_ONLY;
@@ -291,7 +292,8 @@ bool CImageCaptureFiskeDualFront::NextFrameCounts(std::size_t ch) const {
     Stub& camera = Camera(ch);
     const sUpdateRow* const row = camera.exposure.irUpdateQueue.UpdatePeek();
     if (camera.IsInfrared() && row != nullptr && row->meta &&
-        row->meta->request & AE_REQUEST_INFRARED && row->meta->infrared.pattern != STROBE_TYPE_NONE &&
+        row->meta->request & AE_REQUEST_INFRARED &&
+        row->meta->infrared.pattern != STROBE_TYPE_NONE &&
         ic::ProjectorModeConvert(row->meta->infrared.pattern) != ic::flood_pattern)
         return slaves[ch].framesRemaining != 0;
     return CImageCaptureFiskePair::NextFrameCounts(ch);

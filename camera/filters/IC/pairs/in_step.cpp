@@ -21,7 +21,8 @@ void CImageCaptureFiskePair::TriggerSyncStart() {
         PeriodSet(ch, ch == masterCamPreview);
         // The first frames are prepared before any has ended.
         if (!Camera(ch).streaming)
-            Camera(ch).sync.statisticsMaster = Camera(ch).sync.previewMaster = ch == masterCamPreview;
+            Camera(ch).sync.statisticsMaster = Camera(ch).sync.previewMaster =
+                ch == masterCamPreview;
     }
 }
 

@@ -78,9 +78,9 @@ void CImageCaptureFiskeDualPrime::BufferProcessor(std::size_t pin, std::size_t c
             HeldBuffer{buffer}.Release();
         if (size < offsetof(PrincipalPoint, cfgID) + sizeof(point.cfgID)) return;
         std::memcpy(&point, extra, std::min(size, sizeof(point)));
-        return hDist->UpdatePrincipalOffsetAndPFLScale(static_cast<float>(point.x),
-                                                       static_cast<float>(point.y),
-                                                       static_cast<float>(point.pflScale), point.cfgID);
+        return hDist->UpdatePrincipalOffsetAndPFLScale(
+            static_cast<float>(point.x), static_cast<float>(point.y),
+            static_cast<float>(point.pflScale), point.cfgID);
     }
     // A flash waits for the focus of both.
     if (pin % CIC_INPUT_TOT == CIC_INPUT_AF && count != 0) {
@@ -185,7 +185,8 @@ std::size_t CImageCaptureFiskeDualPrime::RolesAssign() {
 
     // Where statistics are taken from memory, the history matches the colours.
     const Stub &leader = Camera(flashCam), &follower = Camera(1 - flashCam);
-    if (leader.streaming && follower.streaming && leader.StreamingMode() != STREAMING_MODE_SIF_DMA &&
+    if (leader.streaming && follower.streaming &&
+        leader.StreamingMode() != STREAMING_MODE_SIF_DMA &&
         follower.StreamingMode() != STREAMING_MODE_SIF_DMA) {
         leader.currSetting->awb.carriedWB.isMatchedSlave = 0;
         match_to_master(*follower.currSetting, leader.currSetting->awb);

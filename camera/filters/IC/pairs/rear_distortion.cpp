@@ -42,7 +42,8 @@ void CImageCaptureFiskeDualPrime::GetDistortionInfo(std::size_t ch, sCICCmdDisto
     CImageSensor* const sensor = Camera(ch).hSensor;
     if (sensor == nullptr || sensor->DistCalDataGet(&lens->calibration) != 0) return;
     if (!ic::distortion_info_fill(info, lens->calibration)) {
-        PELLUM_ERROR(debugLevel_, "%s: the distortion's polynomials have unknown orders", NameGet());
+        PELLUM_ERROR(debugLevel_, "%s: the distortion's polynomials have unknown orders",
+                     NameGet());
         return;
     }
     if (hDist->GetDistortionStatic(LensOf(ch), lens.get()) == 0)
@@ -73,8 +74,8 @@ void CImageCaptureFiskeDualPrime::CentresUpdate() {
             CLensService::instance->GetLatestXY(camera.channel, &shift.x, &shift.y);
             shift.temperature = camera.hAutoFocus->GetLensTemperture();
         }
-        hDist->CenterXYAdjust(LensOf(ch) == 0 ? &shift : nullptr, LensOf(ch) == 1 ? &shift : nullptr,
-                              nullptr);
+        hDist->CenterXYAdjust(LensOf(ch) == 0 ? &shift : nullptr,
+                              LensOf(ch) == 1 ? &shift : nullptr, nullptr);
         if (sDistortion now; hDist->GetDistortionParams(LensOf(ch), &now) == 0)
             ic::frame_centres_fill(camera.currSetting->distortion, now);
     }
@@ -90,7 +91,8 @@ void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
         hDist->SetImageSize(LensOf(ch), static_cast<ic::u16>(size.width),
                             static_cast<ic::u16>(size.height));
         crops[ch] = camera.zoom.windows.outputCrop[0];
-        zooms[ch] = static_cast<int>(ic::quotient(camera.zoom.scale[0], camera.zoom.scale[1]) * 125 / 32);
+        zooms[ch] =
+            static_cast<int>(ic::quotient(camera.zoom.scale[0], camera.zoom.scale[1]) * 125 / 32);
     }
     if (Camera(ClockSyncMasterCam).zoom.keepCrop) return;
     hDist->GetCropWindow(&crops[CICWRAPPER_CAM_WIDE], &crops[CICWRAPPER_CAM_TELE],

@@ -19,12 +19,13 @@ ic::MatchedExposure exposure_of(const sAEMetaData& ae) {
 }
 
 ic::MatchedExposure exposure_of(const EITUpdateParams& frame) {
-    return {frame.exposure,
-            frame.vFrameSize,
-            frame.analogGain,
-            ic::unity,
-            frame.digitalGain,
-            {frame.sifrShutter, frame.sifrOn != 0 ? frame.RDOffset : 0, frame.sifrAG, frame.sifrDG}};
+    return {
+        frame.exposure,
+        frame.vFrameSize,
+        frame.analogGain,
+        ic::unity,
+        frame.digitalGain,
+        {frame.sifrShutter, frame.sifrOn != 0 ? frame.RDOffset : 0, frame.sifrAG, frame.sifrDG}};
 }
 
 void exposure_store(sAEMetaData& ae, const ic::MatchedExposure& it) {
@@ -132,7 +133,8 @@ void CImageCaptureFiskeDualPrime::ExposuresApply(std::size_t reference, bool bot
     if (std::exchange(slaves[reference].rematch, false)) ae.updateFlags |= AE_REQUEST_ANALOG_GAIN;
 
     ae.sifrSkipRatio = sifrSkipRatio_;
-    if (both && (std::exchange(slaves[1 - reference].rematch, false) || ae.updateFlags > AE_REQUEST_FLASH)) {
+    if (both && (std::exchange(slaves[1 - reference].rematch, false) ||
+                 ae.updateFlags > AE_REQUEST_FLASH)) {
         ExposureMatch(reference, ae);
         // Both queues must get the same rows, or the two would show the step in different frames.
         ae.updateFlags |= matched_update & ~AE_REQUEST_SENSOR_GAIN_REWRITE;
@@ -147,10 +149,11 @@ void CImageCaptureFiskeDualPrime::BracketApply(std::size_t reference, sAEMetaDat
     Stub &camera = Camera(reference), &other = Camera(1 - reference);
     if (both && request.bracketMode != AE_BRACKET_MODE_MULTI_CHANNEL) {
         const ic::SensorTiming own = camera.Timing(), theirs = other.Timing();
-        const double shortest = std::max(
-            {own.Seconds(camera.hSensor->GetMinVSizeForBracketing()), own.Seconds(own.shortestFrame),
-             theirs.Seconds(other.hSensor->GetMinVSizeForBracketing() + ic::follower_lead),
-             theirs.Seconds(theirs.shortestFrame)});
+        const double shortest =
+            std::max({own.Seconds(camera.hSensor->GetMinVSizeForBracketing()),
+                      own.Seconds(own.shortestFrame),
+                      theirs.Seconds(other.hSensor->GetMinVSizeForBracketing() + ic::follower_lead),
+                      theirs.Seconds(theirs.shortestFrame)});
         for (std::size_t k = 0; k < request.bracketFrameCount; ++k) {
             u32& lines = request.pair.masterFrames[k].vFrameSize;
             lines = own.RoundUp(std::max(own.RoundDown(lines), own.LinesCovering(shortest)));
@@ -175,7 +178,8 @@ void CImageCaptureFiskeDualPrime::ProcessBracketingRequest(std::size_t reference
         exposure_store(frame, HasSlaveFrames(request) ? ic::AdjustSlaveTiming(rules, wanted)
                                                       : ic::ExposureMatching(rules, wanted));
         if (!HasSlaveFrames(request))
-            frame.request = (frame.request & ~(AE_REQUEST_FOCUS | AE_REQUEST_FLASH)) | matched_update;
+            frame.request =
+                (frame.request & ~(AE_REQUEST_FOCUS | AE_REQUEST_FLASH)) | matched_update;
     }
     other.AeControlNow(followerResult);
     PELLUM_TRACE(debugLevel_, " %s: Processed bracketing request", NameGet());

@@ -14,9 +14,10 @@ class LensReading {
   public:
     LensReading(CAutoFocusDevice& device, std::size_t channel)
         : device_(device), temperature_(device.GetLensTemperture()) {
-        const auto mode = CLensService::instance != nullptr
-                              ? static_cast<unsigned>(CLensService::instance->GetApsRunMode(channel))
-                              : 0;
+        const auto mode =
+            CLensService::instance != nullptr
+                ? static_cast<unsigned>(CLensService::instance->GetApsRunMode(channel))
+                : 0;
         const bool measured = mode == 6 || mode == 7;
         height = static_cast<int>(measured ? device.ApsLastZGet() : device.ApsLastTargetGet());
     }
@@ -83,7 +84,8 @@ void CImageCaptureFiskeDualPrime::EstimatorStart() {
 void CImageCaptureFiskeDualPrime::MasterSlaveSyncForAF(std::size_t reference) {
     Stub &camera = Camera(reference), &other = Camera(1 - reference);
     if (camera.hAutoFocus == nullptr || other.hAutoFocus == nullptr) return;
-    const LensReading own(*camera.hAutoFocus, camera.channel), theirs(*other.hAutoFocus, other.channel);
+    const LensReading own(*camera.hAutoFocus, camera.channel),
+        theirs(*other.hAutoFocus, other.channel);
     const int distance = camera.hAutoFocus->APSGetObjectDistance(
         camera.hAutoFocus->APSGetOpticalFocusPosition(own.height));
     const auto describe = [&](const Stub& it, std::array<int, 3> heights) {
@@ -97,7 +99,8 @@ void CImageCaptureFiskeDualPrime::MasterSlaveSyncForAF(std::size_t reference) {
     // The line leads from the wide lens to the tele lens.
     const float slope = hORNAFWrapper.GetSlope(), offset = hORNAFWrapper.GetOffset();
     const bool forwards = reference == CICWRAPPER_CAM_WIDE || slope == 0;
-    const float predicted = forwards ? offset + slope * own.Optical() : (own.Optical() - offset) / slope;
+    const float predicted =
+        forwards ? offset + slope * own.Optical() : (own.Optical() - offset) / slope;
     const float doubt = 2 * std::sqrt(hORNAFWrapper.GetOffsetCovariance()) / (forwards ? 1 : slope);
     describe(other, {theirs.HeightFor(predicted), theirs.HeightFor(predicted + doubt),
                      theirs.HeightFor(predicted - doubt)});

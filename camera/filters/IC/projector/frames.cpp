@@ -10,7 +10,9 @@ namespace {
 constexpr eProjectorComponent tuskin{1};
 constexpr ic::u32 tuskin_is_well = 0x15;
 
-constexpr ic::u32 period_of(ic::u32 rate) { return static_cast<ic::u32>(ic::quotient(256'000'000, rate)); }
+constexpr ic::u32 period_of(ic::u32 rate) {
+    return static_cast<ic::u32>(ic::quotient(256'000'000, rate));
+}
 
 /// The type of a frame, by the pattern as the depth engine knows it.
 constexpr ic::u32 strobe_type_of(ic::u32 pattern) {
@@ -244,7 +246,9 @@ void CProjectorControl::Describe() {
     if (host == nullptr) return;
     const u32 type = filter_.currSetting->ae.strobePattern;
     *host = {.enabled = fired || (type != 0 && type != ic::no_pattern),
-             .frameType = u16(pattern == 0 ? 8 : pattern == ic::flood_pattern ? 3 : 1),
+             .frameType = u16(pattern == 0                   ? 8
+                              : pattern == ic::flood_pattern ? 3
+                                                             : 1),
              .index = u16(fired && status_.repeat != 0 ? status_.index : 0),
              .pulseWidth = mode.mode,
              .currents = {mode.low.current, mode.high.current, mode.flood.current},

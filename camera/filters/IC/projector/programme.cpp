@@ -23,7 +23,8 @@ ic::u32 CProjectorControl::Of(ProjectorMode& mode) { return driver_.GetPrimaryPu
 
 void CProjectorControl::ModeSet(const ProjectorMode& mode, u32 count) {
     if (mode.mode >= ProjectorTable::modeCount)
-        return PROJECTOR_ERROR("%s: Invalid projector mode index %d\n", filter_.NameGet(), mode.mode);
+        return PROJECTOR_ERROR("%s: Invalid projector mode index %d\n", filter_.NameGet(),
+                               mode.mode);
     const CScopedLock guard(mutex_);
     driver_.GetProjectorSpec(&made_);
     if (!table_.ModeSet(mode, mode.mode, count, made_))

@@ -69,7 +69,8 @@ void CProjectorControl::WindowUpdate() {
     if (Has(noWindows)) return;
     if (driver_.ProjectorIsFiring(filter_.currentFrameRate, nullptr, nullptr)) Announce();
     std::int64_t& window = proximity_.window;
-    window = std::int64_t{period_} - Configured().mode - passed - firstFramePending_ * firstFrameLead;
+    window =
+        std::int64_t{period_} - Configured().mode - passed - firstFramePending_ * firstFrameLead;
     if (window < std::max<std::int64_t>(filter_.projector.proximityWindow, margin + 1)) return;
     window -= margin;
     if (QuentiSignal(proximity_.id, windowOpen, static_cast<u32>(window)))

@@ -39,7 +39,8 @@ struct SwitchingSensor final : CImageSensorIMX343 {
         : CImageSensorIMX343("Switching", parent, bus, nullptr, false) {
         ModuleInfoGet();
     }
-    unsigned short IsContextSwitchRequired(eContextSwitchConfiguration, eContextSwitchConfiguration to,
+    unsigned short IsContextSwitchRequired(eContextSwitchConfiguration,
+                                           eContextSwitchConfiguration to,
                                            eContextSwitchConfiguration* next) const override {
         return *next = to, 0;
     }
@@ -57,8 +58,9 @@ struct Contexts : Capture {
     void switching(const std::function<void(RawCamera&, Results&)>& body) {
         with_camera([&](RawCamera& camera) {
             auto& filter = static_cast<CImageCaptureAbrin&>(camera.filter);
-            sensor = new SwitchingSensor(&filter, configurator->SMBInstanceGet(
-                CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_SENSOR]));
+            sensor = new SwitchingSensor(
+                &filter, configurator->SMBInstanceGet(
+                             CSystemConfigurator::ConnectivitiesGet(0)->i2c[I2C_SENSOR]));
             filter.AttachDevice(DEVICE_SENSOR, sensor);
             filter.ConfigurationSet(0, video_mode, true);
             cameras[0].listen([&](const chip::SensorFrame& frame) {
@@ -89,7 +91,8 @@ struct Contexts : Capture {
     std::pair<std::uint32_t, std::uint32_t> told(RawCamera& camera) {
         pellumMsg message = {};
         EXPECT_EQ(notifications->Pend(&message, 200), 0);
-        while (camera.Next(0)) {}
+        while (camera.Next(0)) {
+        }
         const auto it = load<sNotificationMsg>(message.data.bytes);
         EXPECT_EQ(it.id, NOTIFICATION_CONTEXT_SWITCH);
         return {it.contextSwitch.words[0], it.contextSwitch.words[1]};
@@ -100,7 +103,8 @@ struct Contexts : Capture {
         EXPECT_EQ(frame->configIndex, mode);
         EXPECT_EQ(frame.info.width, sensor->ConfigGet(mode)->width);
         EXPECT_EQ(std::max(frame->binningKind, 0), context);
-        const double ratio = 1.0 * sensor->ConfigGet(mode)->gain / sensor->ConfigGet(video_mode)->gain;
+        const double ratio =
+            1.0 * sensor->ConfigGet(mode)->gain / sensor->ConfigGet(video_mode)->gain;
         EXPECT_NEAR(light / ratio, 0.008, 0.0002);
     }
 
@@ -111,7 +115,8 @@ struct Contexts : Capture {
 
 TEST_F(Contexts, TheExposureIsCarriedIntoLowLightAndBackWhicheverAnswersFirst) {
     switching([&](RawCamera& camera, Results& results) {
-        for (const auto& [delay, configured] : {std::pair(0, true), {100, true}, {0, false}, {100, false}})
+        for (const auto& [delay, configured] :
+             {std::pair(0, true), {100, true}, {0, false}, {100, false}})
             for (const std::uint32_t dark : {1, 0}) {
                 ask(results, dark);
                 EXPECT_EQ(told(camera), std::pair(1 - dark, dark));

@@ -22,7 +22,8 @@ TEST_F(DegradedOis, ItCorrectsForMotionButNotForTheBiasThatItHasLearnt) {
         {[](Params&) {}, 400, 100, 0, filteredBiasCorrection, 0},
         {[](Params&) {}, 400, 100, 100, filteredBiasCorrection, 16.63f},
         {[](Params& it) { it.filterCorrection = false; }, 400, 100, 100, biasCorrection, 20},
-        {[](Params& it) { it.filterCorrection = it.useBiasSlope = false; }, 400, 0, 0, biasCorrection, 100},
+        {[](Params& it) { it.filterCorrection = it.useBiasSlope = false; }, 400, 0, 0,
+         biasCorrection, 100},
         {[](Params& it) { it.bestWindow = true; }, 400, 100, 0, filteredBiasCorrection, 0},
         {[](Params&) {}, 200, 0, 100, residual, 20},   // too early
         {[](Params&) {}, 400, 300, 100, residual, 20}, // not still

@@ -31,8 +31,8 @@ TEST(ExposureMatching, TheRatioGoesIntoTimeAndGainWithinThePartnersLimits) {
     };
     // clang-format on
     for (const Row& row : rows) {
-        const auto it =
-            ic::ExposureMatching(row.rules, {row.clocks, 3000, static_cast<std::uint16_t>(row.gain)});
+        const auto it = ic::ExposureMatching(
+            row.rules, {row.clocks, 3000, static_cast<std::uint16_t>(row.gain)});
         EXPECT_EQ(std::tuple(it.clocks, it.analogGain, it.lines),
                   std::tuple(row.matchedClocks, row.matchedGain, row.matchedLines))
             << row.what;
@@ -42,11 +42,14 @@ TEST(ExposureMatching, TheRatioGoesIntoTimeAndGainWithinThePartnersLimits) {
 TEST(ExposureMatching, TheSecondExposureAvoidsBanding) {
     // Light, step and the longest; then what comes of it.
     for (const auto& [light, step, longest, clocks, gain] :
-         {std::array{1000u, 300u, 9999u, 300u, 256u}, {100, 300, 9999, 25, 256},
-          {4000, 300, 9999, 900, 284}, {4000, 300, 700, 600, 426}}) {
+         {std::array{1000u, 300u, 9999u, 300u, 256u},
+          {100, 300, 9999, 25, 256},
+          {4000, 300, 9999, 900, 284},
+          {4000, 300, 700, 600, 426}}) {
         ic::MatchedExposure it = {light, 3000};
         ic::SetSifrParam(it, 0.25f, longest, step);
-        EXPECT_EQ(std::pair(it.second.clocks, unsigned{it.second.analogGain}), std::pair(clocks, gain));
+        EXPECT_EQ(std::pair(it.second.clocks, unsigned{it.second.analogGain}),
+                  std::pair(clocks, gain));
     }
 }
 
@@ -81,8 +84,9 @@ TEST(DistortionData, TheFirstTwoAxesAreTurnedRound) {
     it.version = EXTRINSIC_V1;
     it.single.transX = it.single.transZ = it.single.rotY = it.single.rotZ = 1;
     ic::extrinsic_signs_flip(it);
-    EXPECT_THAT((std::array<double, 4>{it.single.transX, it.single.transZ, it.single.rotY, it.single.rotZ}),
-                testing::ElementsAre(-1, 1, -1, 1));
+    EXPECT_THAT(
+        (std::array<double, 4>{it.single.transX, it.single.transZ, it.single.rotY, it.single.rotZ}),
+        testing::ElementsAre(-1, 1, -1, 1));
 }
 
 } // namespace

@@ -30,7 +30,8 @@ struct Pair : PoweredBoard {
     void with_pair(const std::function<void()>& body, std::uint32_t mode = video_mode) {
         base = std::is_same_v<Wrapper, CImageCaptureFiskeDualPrime> ? 0 : 2;
         for (const unsigned i : {0, 1})
-            cameras[base + i].listen([this, i](const auto& frame) { sent[i][frame.start] = frame; });
+            cameras[base + i].listen(
+                [this, i](const auto& frame) { sent[i][frame.start] = frame; });
         powered([&](Configurator& system) {
             // The infrared camera's place has a second colour sensor.
             const_cast<sConnectivities*>(system.ConnectivitiesGet(3))->sensors =
@@ -63,7 +64,8 @@ struct Pair : PoweredBoard {
         return camera[i]->filter.PropertyWrite(base + i, property, value);
     }
     void expose(std::uint32_t microseconds, std::uint16_t gain, unsigned i = 0, unsigned rate = 0) {
-        camera[i]->filter.ManualExposureGainSet(base + i, microseconds, gain, 256, 256, rate, 0, true);
+        camera[i]->filter.ManualExposureGainSet(base + i, microseconds, gain, 256, 256, rate, 0,
+                                                true);
     }
     /// The slave first: nothing may wait for its frames.
     void start(std::uint32_t period = 0) {
@@ -78,7 +80,8 @@ struct Pair : PoweredBoard {
     /// Until so many more frames of one camera have been delivered, and their partners.
     void pass(std::size_t frames, unsigned of = 0) {
         const std::size_t goal = seen[of].size() + frames;
-        for (std::size_t waited = 0; seen[of].size() < goal && waited < 100 * frames + 200; ++waited)
+        for (std::size_t waited = 0; seen[of].size() < goal && waited < 100 * frames + 200;
+             ++waited)
             collect();
         EXPECT_GE(seen[of].size(), goal);
         collect(15);
@@ -88,10 +91,11 @@ struct Pair : PoweredBoard {
         for (const unsigned i : {0, 1})
             while (const auto it = camera[i]->Next(0)) {
                 const sAEMetaData& ae = it->ae;
-                seen[i].push_back({it->frameCount, it->timestamp, it->syncTag, ae.integrationTimeUs,
-                                   std::uint32_t{ae.gainAnalog} * ae.gainSensor / 256 * ae.gainDigi / 256,
-                                   ae.vFrameSize, it->masterCamPreview != 0, ae.bracketingCapture != 0,
-                                   it.info.width});
+                seen[i].push_back(
+                    {it->frameCount, it->timestamp, it->syncTag, ae.integrationTimeUs,
+                     std::uint32_t{ae.gainAnalog} * ae.gainSensor / 256 * ae.gainDigi / 256,
+                     ae.vFrameSize, it->masterCamPreview != 0, ae.bracketingCapture != 0,
+                     it.info.width});
                 if (on_frame) on_frame(i, it);
             }
     }

@@ -78,23 +78,27 @@ TEST_F(Pair, AnExposureAndAZoomReachBothInOneFrame) {
 
 TEST_F(Pair, AGreyCardIsAsBrightInBothWhicheverLeads) {
     board.scene().surfaces = chip::subjects::grey_card();
-    with_pair([&] {
-        start(1);
-        for (const unsigned master : {0, 1}) {
-            write(PairFilter::PREVIEW_MASTER, master);
-            expose(10'000, master == 0 ? 256 : 512, master);
-            pass(4);
-            std::array<double, 2> level = {};
-            board.front_end().set_detail(chip::Detail::coarse);
-            pass(1);
-            on_frame = [&](unsigned i, const auto& frame) { level[i] = middle_of(frame).level; };
-            pass(1);
-            on_frame = nullptr;
-            board.front_end().set_detail(chip::Detail::none);
-            EXPECT_GT(level[0], 20);
-            EXPECT_NEAR(level[1] / level[0], 1, 0.02) << master;
-        }
-    }, 8);
+    with_pair(
+        [&] {
+            start(1);
+            for (const unsigned master : {0, 1}) {
+                write(PairFilter::PREVIEW_MASTER, master);
+                expose(10'000, master == 0 ? 256 : 512, master);
+                pass(4);
+                std::array<double, 2> level = {};
+                board.front_end().set_detail(chip::Detail::coarse);
+                pass(1);
+                on_frame = [&](unsigned i, const auto& frame) {
+                    level[i] = middle_of(frame).level;
+                };
+                pass(1);
+                on_frame = nullptr;
+                board.front_end().set_detail(chip::Detail::none);
+                EXPECT_GT(level[0], 20);
+                EXPECT_NEAR(level[1] / level[0], 1, 0.02) << master;
+            }
+        },
+        8);
 }
 
 TEST_F(Pair, NothingThatBefallsTheTeleCameraCostsTheWideOneAFrame) {
@@ -182,7 +186,8 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
             if (!wide.bracket) continue;
             const Seen* const tele = partner_of(wide, 1);
             ASSERT_TRUE(tele != nullptr && tele->bracket && wide.tag.chInSync == 2);
-            EXPECT_NEAR(tele->microseconds * double(tele->gain) / wide.microseconds / wide.gain, 2.8286, 0.03);
+            EXPECT_NEAR(tele->microseconds * double(tele->gain) / wide.microseconds / wide.gain,
+                        2.8286, 0.03);
             times.push_back(int(std::lround(wide.microseconds / 1000.0)));
         }
         EXPECT_THAT(times, testing::ElementsAre(1, 8, 16));
@@ -195,7 +200,8 @@ TEST_F(Pair, ABracketIsTakenByBothAndASecondRequestIsRefused) {
 /// Its optical position is `focal` mm and its height.
 struct MeasuredLens final : CAutoFocusDevice {
     MeasuredLens(CObject& parent, double millimetres)
-        : CAutoFocusDevice("Lens", &parent, CSystemConfigurator::Instance()->DummyInstanceGet(), 0x0C),
+        : CAutoFocusDevice("Lens", &parent, CSystemConfigurator::Instance()->DummyInstanceGet(),
+                           0x0C),
           focal(millimetres) {
         currentPosition_ = 0, resetStatus_ = 1;
     }
@@ -203,7 +209,9 @@ struct MeasuredLens final : CAutoFocusDevice {
     int MoveToPosition(unsigned short) override { return 0; }
     unsigned int ApsLastTargetGet() override { return micrometres * 256; }
     int APSGetOpticalFocusPosition(int z) override { return int((focal + z / 256e3) * 65536); }
-    int APSGetZEstimateFromDi(int optical) override { return int((optical / 65536.0 - focal) * 256e3); }
+    int APSGetZEstimateFromDi(int optical) override {
+        return int((optical / 65536.0 - focal) * 256e3);
+    }
     int APSGetObjectDistance(int) override { return 40 * 256; }
 
     const double focal;
@@ -298,7 +306,8 @@ TEST_F(Pair, WhatCannotBeDoneInStepIsRefused) {
         expose(2000, 256, 1);
         pass(2), forget(), pass(4);
         EXPECT_EQ(gaps(1), 0u);
-        EXPECT_TRUE(seen[1].back().leads && seen[1].back().gain == 256 && seen[1].back().tag.tag == 0);
+        EXPECT_TRUE(seen[1].back().leads && seen[1].back().gain == 256 &&
+                    seen[1].back().tag.tag == 0);
     });
 }
 
@@ -362,10 +371,12 @@ TEST_P(RandomPair, NoCommandAndNoLostFrameHangsIt) {
                 write(PairFilter::SYNC_CONTROL, random() % 2 ? PairFilter::SYNC_START : value, i);
                 break;
             case 3:
-                write(random() % 2 ? PairFilter::PREVIEW_MASTER : PairFilter::CLOCK_MASTER, base + value % 3);
+                write(random() % 2 ? PairFilter::PREVIEW_MASTER : PairFilter::CLOCK_MASTER,
+                      base + value % 3);
                 break;
             case 4:
-                write(std::array{1289, 1332, 1336, 1338, 1339, 1341}[random() % 6], value << random() % 12, i);
+                write(std::array{1289, 1332, 1336, 1338, 1339, 1341}[random() % 6],
+                      value << random() % 12, i);
                 break;
             case 5:
                 expose(1 + random() % 40'000, std::uint16_t(256 + random() % 4000), i);

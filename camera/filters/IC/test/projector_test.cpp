@@ -94,8 +94,8 @@ TEST_F(Programme, ANewTableFollowsABridgeAndWhatDoesNotFitChangesNothing) {
 
 TEST_F(Programme, AModeMayNameTheProjectorsOwnValues) {
     const ProjectorSpec made = {0, 0, {900}, {0, 0, 600}, {0, 0, 4001}, {}, 0};
-    EXPECT_FALSE(table.ModeSet({0, 0, 0, {0xCAFE, 7, ~0u}, {0xCA1B, 0, 0xCA1B}, {0xCA1B, 0, 0xCA1C}, {}, {}},
-                               1, 0, made));
+    EXPECT_FALSE(table.ModeSet(
+        {0, 0, 0, {0xCAFE, 7, ~0u}, {0xCA1B, 0, 0xCA1B}, {0xCA1B, 0, 0xCA1C}, {}, {}}, 1, 0, made));
     ASSERT_TRUE(build({{1, 1}}));
     const ProjectorMode& it = table.Current().mode;
     EXPECT_THAT((Numbers{it.low.current, it.low.delay, it.low.pulseWidth, it.high.current,
@@ -169,7 +169,8 @@ struct Pulses : Capture {
 
 TEST_F(Pulses, ASequenceGivesItsPulsesInOrderUntilItIsSwitchedOff) {
     lit({{1, 2}, {2, 1}, {3, 1}}, [&] {
-        while (next(1)[0] != 500) {}
+        while (next(1)[0] != 500) {
+        }
         EXPECT_THAT(next(8), ElementsAre(1300, 1300, 200, 500, 1300, 1300, 200, 500));
         EXPECT_EQ(told.frameType, 3);
         EXPECT_EQ(flags, 0u);
@@ -237,7 +238,9 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
 TEST_F(Pulses, RandomCommandsLeaveEveryPulseWithinItsLimits) {
     lit({{1, 1}}, [&] {
         std::mt19937 random(3);
-        const auto below = [&](std::uint32_t n) { return static_cast<std::uint16_t>(random() % n); };
+        const auto below = [&](std::uint32_t n) {
+            return static_cast<std::uint16_t>(random() % n);
+        };
         bool hidden = false;
         std::uint32_t shone = 0, all = 0;
         for (int step = 0; step < 150; ++step) {
@@ -245,11 +248,23 @@ TEST_F(Pulses, RandomCommandsLeaveEveryPulseWithinItsLimits) {
             for (auto& it : steps)
                 it = {below(5), below(20) ? below(3) : 9000};
             switch (below(12)) {
-            case 0: case 1: sequence(steps); break;
-            case 2: case 3: camera->filter.LEDTorchSet(0, 1); break;
-            case 4: if (below(3) == 0) camera->filter.LEDTurnOff(0); break;
-            case 5: camera->filter.PropertyWrite(0, 0x509, 1 + below(2)); break;
-            case 6: if (below(3) == 0) pocket(hidden = !hidden), shone = 0, camera->Next(); break;
+            case 0:
+            case 1:
+                sequence(steps);
+                break;
+            case 2:
+            case 3:
+                camera->filter.LEDTorchSet(0, 1);
+                break;
+            case 4:
+                if (below(3) == 0) camera->filter.LEDTurnOff(0);
+                break;
+            case 5:
+                camera->filter.PropertyWrite(0, 0x509, 1 + below(2));
+                break;
+            case 6:
+                if (below(3) == 0) pocket(hidden = !hidden), shone = 0, camera->Next();
+                break;
             }
             const auto frame = camera->Next();
             ASSERT_TRUE(frame);

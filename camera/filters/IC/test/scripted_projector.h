@@ -10,8 +10,8 @@ struct Projector final : CStrobeDriver {
     static constexpr std::uint32_t longest = 4000, allowed = 5, flood_spacing = 14'882, floods = 7;
 
     explicit Projector(CObject* parent)
-        : CStrobeDriver("Dots", parent, nullptr, CSystemConfigurator::Instance()->DummyInstanceGet(),
-                        0x55) {}
+        : CStrobeDriver("Dots", parent, nullptr,
+                        CSystemConfigurator::Instance()->DummyInstanceGet(), 0x55) {}
     int Reset() override { return 0; }
     int Standby(bool) override { return powered = false, 0; }
     void PowerOff() override { powered = false; }
@@ -19,7 +19,8 @@ struct Projector final : CStrobeDriver {
     void DurationGet(unsigned int*, unsigned int*) override {}
     eFlashLEDType GetLEDType() const override { return FLASH_LED_TYPE_PROJECTOR; }
     int GetProjectorSpec(ProjectorSpec* made) override {
-        *made = {1, 0x102, {900, 800, 700}, {0, 0, 600}, {220, 0, longest, floods}, {flood_spacing}, 0};
+        *made = {1, 0x102, {900, 800, 700}, {0, 0, 600}, {220, 0, longest, floods}, {flood_spacing},
+                 0};
         return 0;
     }
     unsigned int GetPrimaryPulseWidth(ProjectorMode* it) override {

@@ -35,8 +35,8 @@ struct TimeMachine : PoweredBoard {
             };
             raws = pool(64), metas = pool(sizeof(sMetaData)), copies = pool(sizeof(sMetaData));
             blocks = pool(HostLayout().size());
-            CPipe frames("In", nullptr, 2), tele_frames("Tele", nullptr, 2), tone_maps("LTM", nullptr, 2),
-                output("Out", nullptr, 16);
+            CPipe frames("In", nullptr, 2), tele_frames("Tele", nullptr, 2),
+                tone_maps("LTM", nullptr, 2), output("Out", nullptr, 16);
             CObject reader("Reader", nullptr);
             in = &frames, tele_in = &tele_frames, ltm = &tone_maps, out = &output;
             output.AttachFilter(&reader);
