@@ -1,13 +1,7 @@
 #include "alwayson/OSPRY/serial/OSPRYFifoSerialDevice.h"
 
-#include "alwayson/OSPRY/profile.h"
+#include "alwayson/OSPRY/serial/serial_trace.h"
 #include "arch/processor.h"
-
-namespace {
-// Events of the trace, and the bits that enable them.
-constexpr std::uint32_t ring_filled = 51, receive_switched = 60, transmit_switched = 61;
-constexpr std::uint32_t switches_bit = 3, ring_bit = 8;
-} // namespace
 
 OSPRYResult OSPRYFifoSerialDevice::init() {
     read_ = write_ = 0;
@@ -20,22 +14,15 @@ void OSPRYFifoSerialDevice::install(std::uint32_t operation, Callback callback) 
     request(operation, callback ? record.as_argument() : 0);
 }
 
-std::size_t OSPRYFifoSerialDevice::transfer(std::uint32_t flags, const std::byte* bytes,
-                                            std::size_t count) {
-    const kor_status status = KOR_DEV_CALL("OSPRYFifoSerialDevice", kor_uart::transfer, owner,
-                                           flags, const_cast<std::byte*>(bytes), &count);
-    return KOR_ST_IS_ERROR(status) ? 0 : count;
-}
-
 void OSPRYFifoSerialDevice::traceSwitch(std::uint32_t event, bool on) const {
-    OSPRY_profile_event(OSPRY_profile_get(zeph::profile::serial), trace_index, switches_bit, event,
+    serial_trace::event(trace_index, serial_trace::switches, event,
                         on);
 }
 
 // --- transmitting -----------------------------------------------------------------------------
 
 void OSPRYFifoSerialDevice::transmitOn() {
-    traceSwitch(transmit_switched, true);
+    traceSwitch(serial_trace::transmit_switched, true);
     ++counts.transmit_starts;
     counts.written.recent = counts.unused.recent = 0;
     if (listeners[transmit_ready].handler)
@@ -49,7 +36,7 @@ void OSPRYFifoSerialDevice::transmitOn() {
 void OSPRYFifoSerialDevice::transmitOff() {
     constexpr std::uint32_t longest_drain = 1000; // microseconds
     request(KOR_UART_DRAIN, longest_drain);
-    traceSwitch(transmit_switched, false);
+    traceSwitch(serial_trace::transmit_switched, false);
     request(KOR_UART_ENABLE_TRANSMITTER, 0);
     install(KOR_UART_ON_TRANSMIT, nullptr);
 }
@@ -69,7 +56,7 @@ void OSPRYFifoSerialDevice::setLineCallback(bool on) {
 }
 
 void OSPRYFifoSerialDevice::receiveOn() {
-    traceSwitch(receive_switched, true);
+    traceSwitch(serial_trace::receive_switched, true);
     ++counts.receive_starts;
     for (Statistics::Count* const count :
          {&counts.taken, &counts.drains, &counts.overflows, &counts.line_errors, &counts.breaks,
@@ -84,7 +71,7 @@ void OSPRYFifoSerialDevice::receiveOn() {
 }
 
 void OSPRYFifoSerialDevice::receiveOff() {
-    traceSwitch(receive_switched, false);
+    traceSwitch(serial_trace::receive_switched, false);
     for (const auto operation :
          {KOR_UART_ON_BREAK, KOR_UART_ON_RECEIVE, KOR_UART_ON_RECEIVE_TIMEOUT})
         install(operation, nullptr);
@@ -112,8 +99,7 @@ bool OSPRYFifoSerialDevice::drainOnce() {
         return transfer(kor_uart::read, lost, sizeof lost) % sizeof lost != 0;
     }
     const std::size_t count = transfer(kor_uart::read, &ring_[write_], room);
-    OSPRY_profile_event(OSPRY_profile_get(zeph::profile::serial), trace_index, ring_bit,
-                        ring_filled, 0, static_cast<std::uint32_t>(read_),
+    serial_trace::event(trace_index, serial_trace::ring, serial_trace::ring_filled, 0, static_cast<std::uint32_t>(read_),
                         static_cast<std::uint32_t>(write_));
     counts.received.add(count);
     if (count == 0) return false;

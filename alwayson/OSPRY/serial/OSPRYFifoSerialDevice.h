@@ -25,7 +25,6 @@ class OSPRYFifoSerialDevice final : public OSPRYPinDevice {
     using Callback = decltype(kor_uart_callback::function);
 
     void install(std::uint32_t operation, Callback callback);
-    std::size_t transfer(std::uint32_t flags, const std::byte* bytes, std::size_t count);
     void traceSwitch(std::uint32_t event, bool on) const;
     bool drainOnce();
     static void drainReceive(void* device, std::uint32_t);

@@ -4,10 +4,17 @@ void OSPRYPinDevice::request(std::uint32_t operation, std::uint64_t argument) co
     KOR_DEV_CALL("OSPRYPinDevice", kor_dispatch, owner, operation, argument, nullptr);
 }
 
+std::size_t OSPRYPinDevice::transfer(std::uint32_t flags, const std::byte* bytes,
+                                     std::size_t count) {
+    const kor_status status = KOR_DEV_CALL("OSPRYPinDevice", kor_uart::transfer, owner, flags,
+                                           const_cast<std::byte*>(bytes), &count);
+    return KOR_ST_IS_ERROR(status) ? 0 : count;
+}
+
 OSPRYResult OSPRYPinDevice::setPinMode(std::size_t index, PinMode mode, std::uint32_t pull) {
     constexpr std::uint32_t words[] = {kor_gpio::input, kor_gpio::function_1, kor_gpio::rising_edge,
-                                       kor_gpio::falling_edge};
-    const bool interrupts = mode >= PinMode::on_rising_edge;
+                                       kor_gpio::falling_edge, kor_gpio::off};
+    const bool interrupts = mode == PinMode::on_rising_edge || mode == PinMode::on_falling_edge;
     if (index >= (interrupts ? 1 : std::size(pins_))) KOR_abort("unsupported");
     const kor_gpio_listener listener{.callback = pinInterrupt, .argument = this};
     const kor_status status =

@@ -6,12 +6,14 @@
 #include "alwayson/OSPRY/core/request.h"
 #include "kernel/console/uart.h"
 
+#include <bit>
+
 class OSPRYPinDevice {
   public:
     /// Their handlers run in interrupt context.
     enum Event : std::size_t { line_error, line_break, data_received, transmit_ready, pin_changed };
     using Handler = void (*)(void* context);
-    enum class PinMode { input, uart, on_rising_edge, on_falling_edge };
+    enum class PinMode { input, uart, on_rising_edge, on_falling_edge, off };
 
     struct Statistics {
         struct Count {
@@ -66,6 +68,8 @@ class OSPRYPinDevice {
         if (listeners[event].handler) listeners[event].handler(listeners[event].context);
     }
     void request(std::uint32_t operation, std::uint64_t argument) const;
+    /// Through the UART's own FIFOs. Answers how many bytes have moved.
+    std::size_t transfer(std::uint32_t flags, const std::byte* bytes, std::size_t count);
 
     kor_device* const owner;
     Listener listeners[pin_changed + 1];
@@ -79,3 +83,11 @@ class OSPRYPinDevice {
     const OSPRYPin pins_[2];
     const std::uint32_t power_key_, interrupt_; ///< the latter 0: none
 };
+
+namespace OSPRYDeviceInterface {
+/// Sets a pin's mode, with the number of one of the GPIO controller's pulls.
+inline OSPRYResult control(OSPRYPinDevice& device, std::size_t index, OSPRYPinDevice::PinMode mode,
+                           std::uint32_t pull) {
+    return device.setPinMode(index, mode, pull << std::countr_zero(kor_gpio::pull));
+}
+} // namespace OSPRYDeviceInterface
