@@ -3,11 +3,13 @@
 #include "chip/devices/core/refuse.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace chip {
 
 namespace {
 
+constexpr std::uint64_t line_control = 0x00;
 constexpr std::uint64_t control = 0x04;
 constexpr std::uint64_t fifo_control = 0x08;
 constexpr std::uint64_t status = 0x10;
@@ -16,18 +18,22 @@ constexpr std::uint64_t fifo_status = 0x18;
 constexpr std::uint64_t modem_status = 0x1c;
 constexpr std::uint64_t transmit_data = 0x20;
 constexpr std::uint64_t receive_data = 0x24;
+constexpr std::uint64_t baud_divisor = 0x28;
 constexpr std::uint64_t version = 0x3c;
 
 // Of the control register.
+constexpr std::uint32_t receive_mode = 3 << 0, transmit_mode = 3 << 2; ///< all ones: by DMA
 constexpr std::uint32_t loop_back = 1 << 5;
 constexpr std::uint32_t timeout_counts = 1 << 7;
 constexpr std::uint32_t timeout_interrupt = 1 << 11;
 constexpr std::uint32_t receive_interrupt = 1 << 12;
 constexpr std::uint32_t transmit_interrupt = 1 << 13;
+constexpr std::uint32_t error_interrupt = 1 << 14;
 
+constexpr std::uint32_t two_stop_bits = 1 << 2;
 constexpr std::uint32_t use_fifos = 1 << 0;
 constexpr std::uint32_t has_character = 1 << 0;
-constexpr std::uint32_t all_is_out = 1 << 1 | 1 << 2;
+constexpr std::uint32_t nothing_waits = 1 << 1, all_is_out = 1 << 2;
 
 // Flags stay until firmware writes them back.
 constexpr std::uint32_t timeout_flag = 1 << 3;
@@ -57,6 +63,7 @@ void Uart::report() {
     set(lines_.receive, flags_ & (timeout_flag | receive_flag));
     set(lines_.transmit, flags_ & transmit_flag);
     set(lines_.error, flags_ & error_flag);
+    set(lines_.any, flags_);
 }
 
 std::uint32_t Uart::received() const {
@@ -65,6 +72,10 @@ std::uint32_t Uart::received() const {
 }
 
 void Uart::transmit(char character) {
+    if (clock_ && !(setting(control) & loop_back)) {
+        if (transmit_fifo_.size() < capacity) transmit_fifo_.push_back(character);
+        return start_transmitting();
+    }
     if (setting(control) & loop_back)
         type({&character, 1});
     else
@@ -81,13 +92,115 @@ char Uart::receive() {
     return next;
 }
 
+std::uint32_t Uart::fifo_levels() const {
+    const auto waiting = static_cast<std::uint32_t>(transmit_fifo_.size());
+    return (received() == capacity ? fifo_is_full : received()) |
+           (waiting == capacity ? fifo_is_full << 1 : waiting << 4);
+}
+
+std::uint32_t Uart::transmitter_state() const {
+    if (!transmit_fifo_.empty()) return 0;
+    return nothing_waits | (out_at_ == Clock::never ? all_is_out : 0);
+}
+
+// --- the pace ---------------------------------------------------------------------------------
+
+void Uart::connect(Clock& clock, std::function<void(std::uint8_t)> far_end) {
+    clock_ = &clock;
+    far_end_ = std::move(far_end);
+}
+
+std::uint64_t Uart::character_time() const {
+    const std::uint32_t divisor = settings_[baud_divisor / 4];
+    const std::uint64_t bits = settings_[line_control / 4] & two_stop_bits ? 11 : 10;
+    return bits * (16 - (divisor >> 16 & 15)) * ((divisor & 0xffff) + 1);
+}
+
+void Uart::schedule() { clock_->set_alarm(*this, std::min({out_at_, in_at_, quiet_at_})); }
+
+void Uart::ring() {
+    // An alarm may be late by several characters.
+    const std::uint64_t now = clock_->now();
+    while (out_at_ <= now) {
+        const std::uint8_t character = shifted_;
+        shift_out_next(out_at_);
+        far_end_(character);
+    }
+    while (in_at_ <= now)
+        character_arrived();
+    if (quiet_at_ <= now) line_went_quiet();
+    schedule();
+}
+
+void Uart::start_transmitting() {
+    if (!clock_ || out_at_ != Clock::never) return;
+    shift_out_next(clock_->now());
+    schedule();
+}
+
+void Uart::shift_out_next(std::uint64_t time) {
+    const std::uint32_t mode = setting(control) & transmit_mode;
+    std::optional<std::uint8_t> next;
+    if (mode != 0 && !transmit_fifo_.empty()) {
+        next = transmit_fifo_.front();
+        transmit_fifo_.pop_front();
+        const std::size_t trigger = 4 * (setting(fifo_control) >> 6 & 3);
+        if (transmit_fifo_.size() <= trigger) raise(transmit_flag, transmit_interrupt);
+    } else if (mode == transmit_mode && dma_) {
+        next = dma_->take();
+    }
+    shifted_ = next.value_or(0);
+    out_at_ = next ? time + character_time() : Clock::never;
+}
+
+void Uart::send(std::uint8_t character, Error error) {
+    on_their_way_.push_back({character, error});
+    if (in_at_ != Clock::never) return;
+    in_at_ = clock_->now() + character_time();
+    schedule();
+}
+
+void Uart::character_arrived() {
+    constexpr std::uint64_t quiet_characters = 3;
+    const auto [value, error] = on_their_way_.front();
+    on_their_way_.pop_front();
+    quiet_at_ = in_at_ + quiet_characters * character_time();
+    in_at_ = on_their_way_.empty() ? Clock::never : in_at_ + character_time();
+
+    const std::uint32_t mode = setting(control) & receive_mode;
+    if (mode == 0) return;
+    note(error);
+    if (mode == receive_mode && dma_ && input_.empty() && dma_->push(value)) return;
+    if (input_.size() >= capacity) return note(overrun);
+    input_.push_back(static_cast<char>(value));
+    const std::size_t trigger = 4 * (1 + (setting(fifo_control) >> 4 & 3));
+    if (!(setting(fifo_control) & use_fifos) || input_.size() >= trigger)
+        raise(receive_flag, receive_interrupt);
+}
+
+void Uart::line_went_quiet() {
+    quiet_at_ = Clock::never;
+    if (dma_) dma_->end_burst();
+    if (!input_.empty()) raise(timeout_flag, timeout_interrupt);
+}
+
+void Uart::note(Error error) {
+    if (error == none) return;
+    setting(error_status) |= error;
+    raise(error_flag, error_interrupt);
+}
+
+// --- the registers ----------------------------------------------------------------------------
+
 std::uint64_t Uart::read(std::uint64_t offset, unsigned bytes) {
     if (bytes != 4 || offset >= size) refuse("serial port", offset, "there is no such register");
     switch (offset) {
     case status:
-        return flags_ | all_is_out | (received() != 0 ? has_character : 0);
+        return flags_ | transmitter_state() | (received() != 0 ? has_character : 0);
     case fifo_status:
-        return received() == capacity ? fifo_is_full : received();
+        return fifo_levels();
+    case error_status:
+        return std::exchange(setting(offset), 0);
     case receive_data:
         return static_cast<std::uint8_t>(receive());
     default:
@@ -117,6 +230,7 @@ void Uart::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
     setting(offset) = bits;
     // Characters that wait for long are worth an interrupt of their own.
     if (counts_anew && received() != 0) raise(timeout_flag, timeout_interrupt);
+    if (offset == control) start_transmitting();
 }
 
 } // namespace chip
