@@ -23,6 +23,8 @@ class UartBasebandService final : public OSPRYService {
     OSPRYResult handleMessage(std::uint32_t kind, OSPRYBytes data, const void* sender,
                               const OSPRYReplyHandler* reply) override;
 
+    BasebandLink& link() { return link_; }
+
   private:
     using Packet = BufferedBasebandPacket<zeph::modem::longest_frame>;
 

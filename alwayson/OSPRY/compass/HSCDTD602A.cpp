@@ -71,9 +71,7 @@ OSPRYResult HSCDTD602A::flushFifo() {
 
 OSPRYResult HSCDTD602A::setEnabled(bool on) {
     OSPRYResult result = on ? put(d602::fifo_control, watermark_ | d602::fifo_enable) : OSPRY_OK;
-    if (result == OSPRY_OK)
-        result =
-            setMode((mode_ & ~(d602::low_noise | d602::low_power)) | (on ? d602::low_noise : 0));
+    if (result == OSPRY_OK) result = setMode((mode_ & 0xf0) | (on ? d602::low_noise | rate_code_ : 0));
     return result != OSPRY_OK || on ? result : flushFifo();
 }
 
@@ -84,6 +82,7 @@ OSPRYResult HSCDTD602A::requestPeriodAndLatency(std::uint32_t wanted, std::uint3
         holdOffTime = OSPRY_get_current_timestamp() + 3 * period + period / 2;
     const std::uint32_t mode =
         (mode_ & 0xf0) | (saves_power ? d602::low_power : d602::low_noise) | code;
+    rate_code_ = static_cast<std::uint8_t>(code);
     if (mode != mode_)
         if (const OSPRYResult result = setMode(mode)) return result;
     setSampleInterval(period, 1);
@@ -133,7 +132,7 @@ bool HSCDTD602A::isUsable(const Packet& packet) {
         return false;
     };
     if (packet.status == Packet::invalid) return drop(invalid);
-    const bool has_other_rate = ((packet.flags >> Packet::rate_shift ^ mode_) & d602::rate) != 0;
+    const bool has_other_rate = (packet.flags >> Packet::rate_shift & d602::rate) != rate_code_;
     if (has_other_rate)
         ++counters_[mismatched];
     else if (packet.reserved != Packet::filler)

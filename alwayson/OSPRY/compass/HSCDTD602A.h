@@ -25,7 +25,7 @@ class HSCDTD602A final : public AlpsCompass {
     bool isUsable(const Packet& packet);
     bool isSpike(const Packet& packet);
 
-    std::uint8_t revision_ = 0, mode_ = 0;
+    std::uint8_t revision_ = 0, mode_ = 0, rate_code_ = 0;
     std::uint32_t watermark_ = 4;
     std::optional<Field> previous_; ///< nothing after a restart or a spike
     std::uint64_t counters_[counter_count] = {};

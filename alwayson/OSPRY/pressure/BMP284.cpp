@@ -21,6 +21,10 @@ constexpr OSPRYPair triggered_rates[] = {{4'000'000, 0}, {2'000'000, 0}, {1'000'
 constexpr std::size_t usual_rates = 7;
 constexpr std::uint64_t mode_change_spacing = 50'000;
 
+constexpr IOSMBDevice barometer_addressing{.addressMask = bmp::read_bit - 1u, .readBits = bmp::read_bit};
+
+void signal_source(void* source) { static_cast<RunLoopEventSource*>(source)->signal(); }
+
 using DataBytes = std::array<std::uint8_t, 6>;
 
 bmp::Counts counts_of(const DataBytes& bytes, bool isLegacy) {
@@ -34,9 +38,10 @@ bmp::Counts counts_of(const DataBytes& bytes, bool isLegacy) {
 } // namespace
 
 BMP284::BMP284()
-    : bus_(&OSPRY_spi_bus, {.addressMask = bmp::read_bit - 1u, .readBits = bmp::read_bit},
-           zeph::board::barometer_channels.immediate, zeph::board::barometer_channels.script,
-           zeph::board::barometer_pin) {}
+    : bus_(&OSPRY_spi_bus, barometer_addressing, zeph::board::barometer_channels.immediate,
+           zeph::board::barometer_channels.script, zeph::board::barometer_pin),
+      trigger_bus_(&OSPRY_spi_bus, barometer_addressing, SCMClient::no_channel,
+                   zeph::board::barometer_trigger_channel) {}
 
 // --- the start --------------------------------------------------------------------------------
 
@@ -113,8 +118,8 @@ OSPRYResult BMP284::setUp(RunLoop* loop) {
     bus_.armPinTrigger(isActiveHigh());
     read_steps_[0] = BusOperation::with_value(BusOperation::address_to_read, bmp::data);
     read_steps_[1] = BusOperation::reading(sizeof(DataBytes));
-    const auto signal = [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
-    bus_.startScript({read_steps_, {signal, &results_}, 1, 1, true});
+    bus_.startScript({read_steps_, {signal_source, &results_}, 1, 1, true});
+    if (board_.kind == Barometer::triggered) loadTriggerScript(loop);
     return OSPRY_OK;
 }
 
@@ -128,11 +133,25 @@ std::span<const std::uint8_t> BMP284::getRegisterDumpList() const {
     return addresses;
 }
 
+void BMP284::printState(std::uint32_t level, OSPRYTextStream& text) {
+    constexpr std::uint32_t present = 3;
+    Pressure::printState(level, text);
+    for (std::size_t i = 0; level == present && i < stops_.size(); ++i)
+        if (const auto [interval, time] = stops_[(next_stop_ + i) % stops_.size()]; time != 0)
+            text.putField("triggers every ", interval)
+                .putField(" until ms ", static_cast<std::uint32_t>(time / 1000))
+                .endLine();
+}
+
 // --- sampling ---------------------------------------------------------------------------------
 
 OSPRYResult BMP284::setEnabled(bool on) {
     if (board_.kind > Barometer::triggered) return OSPRY_ERR_UNSUPPORTED;
     if (on) return put(bmp::interrupts, bmp::data_ready);
+    if (board_.kind == Barometer::triggered) {
+        stops_[next_stop_] = {interval_, OSPRY_get_current_timestamp()};
+        next_stop_ = (next_stop_ + 1) % stops_.size();
+    }
     interval_ = 0;
     pending_code_.reset();
     board_.kind == Barometer::periodic ? headFor(State::sleep) : timer_.cancel();
@@ -208,15 +227,30 @@ void BMP284::changeState() {
 
 // --- the triggered kind -----------------------------------------------------------------------
 
+void BMP284::loadTriggerScript(RunLoop* loop) {
+    trigger_written_.init<&BMP284::triggerWritten>(this);
+    loop->addEventSource(&trigger_written_);
+    forced_control_ = control_ | bmp::forced;
+    trigger_steps_[0] = BusOperation::with_value(BusOperation::address_to_write, bmp::control);
+    trigger_steps_[1] = BusOperation::writing(OSPRY_bytes_of(forced_control_));
+    trigger_bus_.submit(SCMClient::script, &OSPRY_sensor_spi);
+    trigger_bus_.startScript({trigger_steps_, {signal_source, &trigger_written_}});
+}
+
 void BMP284::trigger() {
-    const std::uint64_t now = OSPRY_get_current_timestamp();
-    if (put(bmp::control, control_ | bmp::forced) != OSPRY_OK) {
-        if (++failed_triggers_ > 1) KOR_abort("K2-Bosch control channel write failures \n");
-        return armTimerFor(now + interval_);
-    }
-    failed_triggers_ = 0;
     ++unanswered_triggers_;
-    triggered_at_ = now;
+    triggered_at_ = OSPRY_get_current_timestamp();
+    trigger_bus_.trigger();
+}
+
+/// A run that has failed leaves no result.
+void BMP284::triggerWritten() {
+    const bool is_written = trigger_bus_.readResult({});
+    trigger_bus_.kick();
+    failed_triggers_ = is_written ? 0 : failed_triggers_ + 1;
+    if (is_written) return;
+    if (failed_triggers_ > 1) KOR_abort("K2-Bosch control channel write failures \n");
+    triggerAnswered();
 }
 
 void BMP284::triggerAnswered() {

@@ -18,6 +18,7 @@ class BMP284 final : public Pressure {
     OSPRYResult setEnabled(bool on) override;
     OSPRYResult requestPeriodAndLatency(std::uint32_t period, std::uint32_t latency) override;
     std::span<const std::uint8_t> getRegisterDumpList() const override;
+    void printState(std::uint32_t level, OSPRYTextStream& text) override;
     OSPRYResult readRegisters(std::uint32_t address, std::span<std::byte> data) override {
         return OSPRY_logged("BMP284_scm", 298, bus_.readRegister(address, data));
     }
@@ -46,10 +47,13 @@ class BMP284 final : public Pressure {
     void headFor(State target);
     void changeState();
     // The triggered kind.
+    void loadTriggerScript(RunLoop* loop);
     void trigger();
+    void triggerWritten();
     void triggerAnswered();
 
     SCMClient bus_;
+    SCMClient trigger_bus_; ///< only a script, so that the run loop doesn't wait for a trigger
     zeph::board::Barometer board_{};
     std::optional<bmp284_registers::LegacyCoefficients> legacy_;
     bmp284_registers::FloatingCoefficients floating_{};
@@ -62,8 +66,17 @@ class BMP284 final : public Pressure {
     std::uint64_t changed_at_ = 0, triggered_at_ = 0;
     std::uint32_t unanswered_triggers_ = 0, failed_triggers_ = 0;
 
-    BusOperation read_steps_[2];
-    RunLoopEventSource results_;
+    /// When the triggers were last switched off, and at which interval they had come.
+    struct Stop {
+        std::uint32_t interval;
+        std::uint64_t time;
+    };
+    std::array<Stop, 3> stops_{};
+    std::size_t next_stop_ = 0;
+
+    BusOperation read_steps_[2], trigger_steps_[2];
+    std::uint8_t forced_control_ = 0;
+    RunLoopEventSource results_, trigger_written_;
     TimerRunLoopEventSource timer_;
     std::uint64_t spurious_ = 0;
     kor_lasting_report spurious_report_;

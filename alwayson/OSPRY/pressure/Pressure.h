@@ -17,6 +17,11 @@ class Pressure : public VemraAxisSensor {
     Pressure() : VemraAxisSensor(plain_) {}
     ~Pressure() = default;
 
+    /// Settings that a barometer's driver may have, by their properties. The BMP284 has none.
+    enum class ChipValue : std::uint32_t { auxiliary_rate = 4, status = 208, first, second };
+    virtual OSPRYResult getChipValue(ChipValue, OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
+    virtual OSPRYResult setChipValue(ChipValue, std::uint32_t) { return OSPRY_ERR_UNSUPPORTED; }
+
     void publishPressure(std::uint64_t time, double pascal, double celsius);
 
   private:
@@ -26,6 +31,14 @@ class Pressure : public VemraAxisSensor {
     enum class OutputMode { factory, raw, calibrated };
 
     OSPRYResult setCalibration(OSPRYRequest& request);
+    template <ChipValue which>
+    static OSPRYResult getOfChip(Pressure& self, OSPRYRequest& request) {
+        return self.getChipValue(which, request);
+    }
+    template <ChipValue which>
+    static OSPRYResult setOfChip(Pressure& self, OSPRYRequest& request) {
+        return self.setChipValue(which, request.word());
+    }
 
     PlainSensorController plain_{*this};
     OutputMode output_mode_ = OutputMode::calibrated;

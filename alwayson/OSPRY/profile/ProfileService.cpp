@@ -24,6 +24,10 @@ OSPRYResult refuse_profile_request(std::uint32_t line) {
     return OSPRY_fail(profile_module, line, OSPRY_ERR_BAD_ARGUMENT);
 }
 
+OSPRYResult answer_profile_word(OSPRYRequest& request, std::uint32_t value, std::uint32_t line) {
+    return request.reply.size() < 4 ? refuse_profile_request(line) : request.answerWord(value);
+}
+
 /// Takes the lower-case hexadecimal digits off the front.
 std::uint32_t take_hexadecimal(std::string_view& text) {
     constexpr std::string_view digits = "0123456789abcdef";
@@ -61,6 +65,8 @@ OSPRYResult ProfileService::init(RunLoop* loop) {
     loop->addEventSource(&writer_);
     kicked_.init<&ProfileService::flush>(this);
     loop->addEventSource(&kicked_);
+    panic_.init([](void*) -> std::uint32_t { KOR_abort("profiler panic"); }, nullptr);
+    loop->addEventSource(&panic_);
 
     const auto follow_power = [](void* self, std::uint32_t, std::uint32_t state) {
         auto& offset = static_cast<ProfileService*>(self)->clock_offset_;
@@ -73,6 +79,7 @@ OSPRYResult ProfileService::init(RunLoop* loop) {
     constexpr std::size_t slots = profile_heap_size / record_size;
     auto* const memory = static_cast<OSPRYProfileRecord*>(_kor_calloc(slots, record_size));
     if (!memory) OSPRY_abort("profile_heap", 24);
+    tellProfilers(&Profiler::attach, loop);
     queue_ = ProfileQueue({memory, slots});
     threshold_ = slots / 2;
     running_profile_service = this;
@@ -82,6 +89,7 @@ OSPRYResult ProfileService::init(RunLoop* loop) {
 
 void ProfileService::start(RunLoop* loop) {
     if (endpoint) OSPRY_service_unregister_endpoint_callback(record, endpoint, endpoint);
+    tellProfilers(&Profiler::start);
     OSPRY_log(OSPRY_level::information, profile_module, 128,
               "ProfileService ready; num-profilers=%d [thr=%d, size=%d, cfg=%s]",
               static_cast<int>(profilers.size() - std::ranges::count(profilers, nullptr)),
@@ -110,6 +118,7 @@ void ProfileService::kick() {
 
 OSPRYResult ProfileService::readRecords(OSPRYRequest& request) {
     if (request.reply.empty()) return refuse_profile_request(444);
+    if (queue_.count() < request.reply.size() / record_size) tellProfilers(&Profiler::flush);
     const arch::IrqMask masked;
     while (queue_.count() != 0 && request.answer(queue_.front()[0]) == OSPRY_OK)
         queue_.drop(1);
@@ -124,16 +133,15 @@ OSPRYResult ProfileService::keepNewest(OSPRYRequest& request) {
 }
 
 void ProfileService::sync() {
+    if (discardOnSync) {
+        const arch::IrqMask masked;
+        queue_.drop(queue_.count());
+    }
     enqueue({});
     flush();
 }
 
 // --- configuration ----------------------------------------------------------------------------
-
-void ProfileService::resetProfilers() {
-    for (Profiler* const profiler : profilers)
-        if (profiler) profiler->init();
-}
 
 /// Answers 0, or the line to log.
 std::uint32_t ProfileService::applyEntry(std::string_view entry, Phase phase) {
@@ -214,11 +222,9 @@ OSPRYResult ProfileService::readProfiler(OSPRYRequest& request) {
 // --- the host's ring --------------------------------------------------------------------------
 
 OSPRYResult ProfileService::getFlushTime(OSPRYRequest& request) {
-    if (request.reply.size() < 4) return refuse_profile_request(508);
-    if (!flush_deadline_) return request.answerWord(0);
-    const std::uint64_t now = OSPRY_get_current_timestamp();
-    return request.answerWord(
-        now < *flush_deadline_ ? static_cast<std::uint32_t>(*flush_deadline_ - now) : ~0u);
+    const std::uint64_t now = OSPRY_get_current_timestamp(), end = flush_deadline_.value_or(now);
+    const bool has_passed = flush_deadline_ && now >= end;
+    return answer_profile_word(request, has_passed ? ~0u : static_cast<std::uint32_t>(end - now), 508);
 }
 
 OSPRYResult ProfileService::setFlushTime(OSPRYRequest& request) {
@@ -297,6 +303,7 @@ std::optional<std::size_t> ProfileService::copyToHost() {
 
 void ProfileService::writeToHost() {
     if (host_slots_ == 0) return;
+    if (queue_.count() != 0) tellProfilers(&Profiler::flush);
     std::optional<std::size_t> copied;
     do
         copied = copyToHost();
@@ -323,8 +330,8 @@ OSPRYResult ProfileService::getProperty(std::uint32_t id, OSPRYRequest& request)
         {p::configuration, 0, OSPRY_method<&S::exportConfiguration>},
         {p::records, 0, OSPRY_method<&S::readRecords>},
         {p::flush_time, 0, OSPRY_method<&S::getFlushTime>},
-        {p::ring, 4, [](S& s, OSPRYRequest& r) { return r.answerWord(s.host_slots_ != 0); }},
-        {p::flag, 4, [](S& s, OSPRYRequest& r) { return r.answerWord(s.flag_); }},
+        {p::ring, 0, [](S& s, OSPRYRequest& r) { return answer_profile_word(r, s.host_slots_ != 0, 522); }},
+        {p::flag, 0, [](S& s, OSPRYRequest& r) { return answer_profile_word(r, s.flag_, 499); }},
     };
     if (const auto result = OSPRY_answer(properties, *this, id, request)) return *result;
     return OSPRYService::getProperty(id, request);

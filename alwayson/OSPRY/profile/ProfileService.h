@@ -21,14 +21,22 @@ class ProfileService final : public OSPRYService {
     void enqueue(const OSPRYProfileRecord& entry);
     void kick();
     std::uint64_t timestamp() const;
+    /// Stops the firmware from the service's run loop, so that the trace ends here.
+    void panic() { panic_.signal(); }
 
     std::array<Profiler*, zeph::profile::slots> profilers{};
+    bool discardOnSync = false; ///< a sync marker is then the only record in the queue
 
   private:
     /// Which entries of a configuration string count: those with a '+', or the others.
     enum class Phase { early = 1, usual = 2 };
 
-    void resetProfilers();
+    template <typename... Arguments>
+    void tellProfilers(void (Profiler::*operation)(Arguments...), Arguments... arguments) {
+        for (Profiler* const profiler : profilers)
+            if (profiler) (profiler->*operation)(arguments...);
+    }
+    void resetProfilers() { tellProfilers(&Profiler::init); }
     bool applyConfigString(std::string_view text, Phase phase);
     std::uint32_t applyEntry(std::string_view entry, Phase phase);
     OSPRYResult configure(OSPRYRequest& request);
@@ -52,6 +60,7 @@ class ProfileService final : public OSPRYService {
     std::size_t threshold_ = 0; ///< more records than this go to the host's ring
     bool flag_ = false;         ///< only kept for the host
 
+    RunLoopEventSource panic_;
     RunLoopEventSource kicked_; ///< interrupt handlers can't ask for the host's memory themselves
     DRAMRunLoopEventSource writer_;
     TimerRunLoopEventSource flush_timer_;

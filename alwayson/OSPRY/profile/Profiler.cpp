@@ -34,8 +34,17 @@ OSPRYResult Profiler::configure(const OSPRYProfileConfig& config) {
     if (config.profiler != number) return OSPRY_fail("profile", 67, OSPRY_ERR_BAD_ARGUMENT);
     if (config.event_class >= masks_.size())
         return OSPRY_fail("profile", 68, OSPRY_ERR_BAD_ARGUMENT);
-    if (config.operation == config.set_mask) masks_[config.event_class] = config.mask;
-    if (config.operation == config.clear_mask) masks_[config.event_class] = 0;
+    if (config.operation > config.clear_all) return OSPRY_OK;
+
+    std::uint32_t& mask = masks_[config.event_class];
+    const std::uint32_t before = mask;
+    if (config.operation == config.set_mask) mask = config.mask;
+    if (const OSPRYResult error = apply(config)) {
+        constexpr std::uint32_t lines[] = {79, 85, 92};
+        mask = before;
+        return OSPRY_fail("profile", lines[config.operation], error);
+    }
+    if (config.operation == config.clear_mask) mask = 0;
     if (config.operation == config.clear_all) init();
     return OSPRY_OK;
 }

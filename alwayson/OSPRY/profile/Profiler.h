@@ -4,6 +4,7 @@
 #include "alwayson/OSPRY/profile.h"
 
 class ProfileService;
+struct RunLoop;
 
 class Profiler {
   public:
@@ -19,6 +20,14 @@ class Profiler {
     /// Adds a record for each mask that isn't 0 to the reply, while there is room.
     void exportConfig(OSPRYRequest& request) const;
     virtual OSPRYResult read(OSPRYRequest&) { return OSPRY_ERR_UNSUPPORTED; }
+
+    // For a profiler that has work of its own. None of this image's has.
+    virtual void attach(RunLoop*) {}
+    virtual void start() {}
+    /// Writes what it has gathered, before the queue is read.
+    virtual void flush() {}
+    /// An error refuses the change, and the masks stay as they were.
+    virtual OSPRYResult apply(const OSPRYProfileConfig&) { return OSPRY_OK; }
 
     ProfileService& service;
     const std::uint32_t number;

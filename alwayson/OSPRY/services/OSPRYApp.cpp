@@ -71,8 +71,20 @@ OSPRYResult get_host_wake_counts(OSPRYApp&, OSPRYRequest& request) {
 
 } // namespace
 
+/// The host reads in an I/O report how long it has slept, and how often.
+void OSPRYApp::followHostState() {
+    static constexpr const char* states[] = {"awake", "asleep"};
+    host_states_.setUp(states);
+    host_states_.publish({0, "Zeph App", "host state"});
+    const auto changed = [](void* log, std::uint32_t, std::uint32_t state) {
+        static_cast<PowerStateLog*>(log)->enter(state != KOR_POWER_ON);
+    };
+    _kor_power_register_host_callback(changed, &host_states_);
+}
+
 OSPRYResult OSPRYApp::setUp(RunLoop* loop) {
     loop_ = loop;
+    followHostState();
     wake_.init<&OSPRYApp::wakeHost>(this);
     load_.init<&OSPRYApp::runLoad>(this);
     dram_request_.init<&OSPRYApp::requestDram>(this);
@@ -178,7 +190,7 @@ OSPRYResult OSPRYApp::setProperty(std::uint32_t id, OSPRYRequest& request) {
         {audio_calibration, 0, set_audio_calibration},
         {of_one_service, 4, set_of_one_service},
         {of_all_services, 0, OSPRY_method<&S::scatterToAll>},
-        {unavailable, 1, [](S&, R&) { return OSPRY_ERR_UNSUPPORTED; }},
+        {unavailable, 0, [](S&, R& r) { return r.data.empty() ? app_refuses(699) : OSPRY_ERR_UNSUPPORTED; }},
         {of_bravin, 0,
          [](S&, R& r) { return OSPRY_forward_set(OSPRY_service_named("bravin"), of_bravin, r); }},
         {processor_state, 0, OSPRY_method<&S::setProcessorState>},

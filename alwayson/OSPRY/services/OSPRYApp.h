@@ -3,6 +3,7 @@
 // commands for tests and diagnosis.
 
 #include "alwayson/OSPRY/core/OSPRYService.h"
+#include "alwayson/kernel/PowerStateLog.h"
 
 class OSPRYApp final : public OSPRYService {
   public:
@@ -50,6 +51,7 @@ class OSPRYApp final : public OSPRYService {
     void (*hook)(bool on) = nullptr;
 
   private:
+    void followHostState();
     OSPRYResult gatherFromAll(OSPRYRequest& request);
     OSPRYResult scatterToAll(OSPRYRequest& request);
     OSPRYResult setProcessorVote(std::uint32_t wanted);
@@ -67,6 +69,7 @@ class OSPRYApp final : public OSPRYService {
     static void holdOneSecond(void*);
 
     RunLoop* loop_ = nullptr;
+    PowerStateLog host_states_;
     OSPRYServiceRecord *haptics_ = nullptr, *load_target_ = nullptr;
     DelayedRunLoopEventSource wake_, panic_, load_, dram_request_, dram_release_;
     std::uint32_t load_duration_ = 0;

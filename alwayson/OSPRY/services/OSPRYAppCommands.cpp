@@ -183,8 +183,9 @@ OSPRYResult OSPRYApp::processCommand(std::uint32_t code, OSPRYRequest& request) 
         {reach_service, 12, OSPRY_method<&S::reachService>},
         {measure_clock, 0, measure_processor_clock},
         {place_load, 12, OSPRY_method<&S::placeLoad>},
-        {call_hook, 1,
+        {call_hook, 0,
          [](S& s, R& r) {
+             if (r.data.empty()) return OSPRY_fail("UmbelApp", 340, OSPRY_ERR_BAD_ARGUMENT);
              if (s.hook) s.hook(r.word() != 0);
              return OSPRY_OK;
          }},
