@@ -46,10 +46,10 @@ struct ScriptBlock {
     std::uint32_t power_key;
     bool is_i2c;
 };
-inline constexpr std::uint32_t script_channels = 8;
+inline constexpr std::uint32_t script_channels = 9;
 inline constexpr std::uint32_t script_clock = 24'000'000;
 inline constexpr std::array<ScriptBlock, 3> script_blocks{{
-    {"scm-i2c0", 0x24a840000, line(16), 1, true},
+    {"scm-i2c0", 0x24a840000, line(16), 8, true},
     {"scm-i2c1", 0x24a844000, line(20), 2, true},
     {"scm-spi", 0x24a848000, line(24), 3, false},
 }};
@@ -62,6 +62,7 @@ struct Channels {
 inline constexpr Channels inertial_channels{0, 1};
 inline constexpr Channels compass_602_channels{2, 3}, compass_601_channels{4, 5};
 inline constexpr Channels barometer_channels{6, 7};
+inline constexpr std::uint16_t barometer_trigger_channel = 8;
 
 /// The camera's companion chip, on the first I2C bus. Its first two registers hold its identity.
 inline constexpr std::uint8_t companion_address = 0x33;
@@ -92,6 +93,25 @@ inline constexpr ShimBlock dsp_shim{0x24ab48000, 1, line(36), 0x1000, 0};
 /// Room for 64 ms of four microphones. They are read every 20 ms, well before the threshold.
 inline constexpr ShimChannel microphone_channel{0x24aa04000, 0, false, 0x2000, 0x1800, 8};
 
+// --- the modem --------------------------------------------------------------------------------
+
+struct SerialPort {
+    std::uint64_t address;
+    std::uint32_t interrupt, power_key;
+    std::uint16_t receive_pin, transmit_pin; ///< the first is also the modem's wake line
+    ShimChannel receive_channel, transmit_channel;
+};
+/// The receive channel interrupts at its threshold, and when the line goes quiet. The transmit
+/// channel does when it is empty, so that a packet ends when it is out.
+inline constexpr SerialPort modem_port{.address = 0x24a854000,
+                                       .interrupt = line(29),
+                                       .power_key = 1,
+                                       .receive_pin = 4,
+                                       .transmit_pin = 3,
+                                       .receive_channel = {0x24aa08000, 1, false, 0x200, 128, 1},
+                                       .transmit_channel = {0x24aa0c000, 1, true, 0x80, 0, 1}};
+inline constexpr std::uint32_t modem_baud_rate = 1'500'000;
+
 // --- power ------------------------------------------------------------------------------------
 
 /// A block's registers in the power manager.
@@ -101,7 +121,7 @@ struct PowerEntry {
 };
 inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
 inline constexpr PowerEntry power_table[] = {
-    {1, 0x100, 0x00, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200}, {4, -1, 0x18, -1},
+    {1, 0x100, 0x00, -1}, {8, 0x10c, 0x48, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200}, {4, -1, 0x18, -1},
     {5, -1, 0x20, -1},    {6, -1, 0x28, -1},    {29, -1, 0x30, -1},      {80, -1, 0x38, -1},
     {81, -1, 0x40, -1},   {0, -1, -1, -1},
 };
@@ -140,6 +160,7 @@ inline constexpr char deliver_samples[] = "SnDl"; ///< 1 byte
 inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
 inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
 inline constexpr char without_motion[] = "NoMo";   ///< 1 byte: no sensor runs unless the host asks
+inline constexpr char modem_present[] = "BbPr"; ///< 4 bytes
 inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes
 inline constexpr char audio_debug[] = "adbg"; ///< 4 bytes: bit 31 makes zombies of the audio nodes
 inline constexpr char dram_copy[] = "DrPa";   ///< 8 bytes: where the loader has put the segment

@@ -35,6 +35,7 @@ void OSPRY_platform_init() {
 void start_services() {
     DRAMAccess::acquire();
     OSPRY_board_pin_setup();
+    OSPRY_modem_link_start(&main_loop);
     OSPRY_dram_access_init(&main_loop);
     OSPRY_endpoints_configure();
     UmbelSensor::deliversAll = OSPRY_patch_deliver_samples.get() != 0;

@@ -14,6 +14,9 @@ extern const std::array<OSPRYEndpointRoute, 9> OSPRY_endpoint_routes;
 /// For bringing sensors up and measuring them: the motion services would keep them running.
 void OSPRY_services_leave_motion_out();
 
+/// Part of the board's set-up: the link is there before its service starts.
+void OSPRY_modem_link_start(RunLoop* loop);
+
 /// The camera's links, which their services start.
 extern InterruptSharedMemoryEndpoint OSPRY_galdrin_endpoint, OSPRY_isptarsa_endpoint,
     OSPRY_ispcontrol_endpoint;

@@ -32,12 +32,34 @@ bool show_environment(HubMachine& machine) {
            hub.set("compass", interval, 0) && hub.set("pressure", interval, 0);
 }
 
+namespace {
+
+bool ping_modem(chip::hub::HubHost& hub) {
+    using namespace chip::hub;
+    namespace modem = zeph::modem;
+    if (!hub.set("baseband", modem::disabled, 0) ||
+        !hub.command("baseband", modem::send_echo, pack('\1', '\2')) || !hub.pass(10'000))
+        return false;
+    const Response echo = hub.command("baseband", modem::read_echo);
+    std::printf("the modem answers 01 02 with");
+    for (const std::byte byte : echo.reply)
+        std::printf(" %02X", static_cast<unsigned>(byte));
+    std::puts("");
+    return echo.reply == pack(0, '\xfe', '\xfd');
+}
+
+} // namespace
+
 bool show_camera_and_trace(HubMachine& machine) {
     using namespace chip::hub;
     namespace isp = zeph::link;
     HubHost& hub = machine.hub;
-    std::puts(
-        "\n-- the host pings the camera through the hub; the camera reads its companion chip");
+    std::puts("\n-- the host pings modem and camera through the hub; the camera reads its companion chip");
+    ProfileRing ring(machine.core, hub, 64);
+    // Of the trace only the modem's service, and the host's wakes.
+    if (!hub.command("profile", zeph::profile::configure_by_text, pack("6:0:20,a:0:2")) ||
+        !hub.command("profile", zeph::profile::keep_newest, pack(0)) || !ring.attach() || !ping_modem(hub))
+        return false;
     const Bytes link = pack(std::uint8_t{isp::control});
     if (!machine.camera.open(isp::control) || !hub.command("galdrincontrol", isp::ping, link) ||
         !hub.pass(2000))
@@ -51,11 +73,8 @@ bool show_camera_and_trace(HubMachine& machine) {
                 static_cast<unsigned long long>(ping.answered_at - ping.sent_at), identity.word());
 
     std::puts(
-        "\n-- the projector's connector comes loose while the host sleeps; the trace of that");
-    ProfileRing ring(machine.core, hub, 64);
-    if (!ring.attach() ||
-        !hub.command("profile", zeph::profile::configure_by_text, pack("a:0:2")) || !hub.sleep())
-        return false;
+        "\n-- the projector's connector comes loose while the host sleeps; the trace of all that");
+    if (!hub.sleep()) return false;
     machine.board.pins[0].input(zeph::board::projector_pin).set(true);
     if (!hub.pass(2000) || !hub.wake() || !hub.command("profile", zeph::profile::sync) ||
         !hub.pass(2000))
@@ -67,6 +86,6 @@ bool show_camera_and_trace(HubMachine& machine) {
     constexpr std::uint16_t measure_clock = 40;
     const auto hertz = unpack<std::uint64_t>(hub.command("OSPRYApp", measure_clock).reply);
     std::printf("the core counts %.0f million cycles a second\n", static_cast<double>(hertz) / 1e6);
-    return answer && identity.word() == zeph::board::companion_identity && records.size() == 2 &&
+    return answer && identity.word() == zeph::board::companion_identity && records.size() == 11 &&
            hertz != 0;
 }

@@ -15,6 +15,7 @@ extern kor_patch<std::uint8_t> OSPRY_patch_deliver_samples;
 extern kor_patch<std::uint32_t> OSPRY_patch_accel_store_size;
 extern kor_patch<std::uint32_t> OSPRY_patch_may_idle;
 extern kor_patch<std::uint8_t> OSPRY_patch_without_motion;
+extern kor_patch<std::uint32_t> OSPRY_patch_modem_present;
 extern kor_patch<std::uint32_t> OSPRY_patch_board_variant;
 extern kor_patch<std::uint64_t> OSPRY_patch_dram_copy;
 extern kor_patch<std::uint32_t> OSPRY_patch_i2c_allow_all;

@@ -1,6 +1,8 @@
 #include "alwayson/kernel/shim.h"
 
 #include "alwayson/kernel/platform.h"
+#include "kernel/boot/patchbay.h"
+#include "kernel/diagnostics/crashlog.h"
 
 #include <algorithm>
 #include <bit>
@@ -49,7 +51,24 @@ kor_status dev_shim::start() {
                 KOR_interrupt_attach(block_.first_interrupt + i, handlers[i], this))
             return status;
     set_running(true);
-    return KOR_ST_OK;
+    constexpr std::uint32_t tag = kor_patch_tag("Cshm"), flags = 256;
+    const auto write_section = [](void* self, std::byte* out, std::size_t room) {
+        return static_cast<dev_shim*>(self)->dump({out, room});
+    };
+    return KOR_crashlog_register_handler(tag, flags, write_section, this);
+}
+
+/// The shim's index, the bytes of its pool that are taken, and each group's status in both
+/// directions. A shim whose user powers it may be off, and isn't read.
+std::size_t dev_shim::dump(std::span<std::byte> room) const {
+    std::uint32_t words[2 + 2 * std::size(shim::groups)] = {block_.index, pool_used_};
+    if (room.size() < sizeof words || block_.power_key == 0) return 0;
+    std::uint32_t* next = words + 2;
+    for (const Group group : shim::groups)
+        for (const Direction direction : both_directions)
+            *next++ = read(interrupts(group, direction) + shim::status);
+    std::memcpy(room.data(), words, sizeof words);
+    return sizeof words;
 }
 
 /// The registers don't last through a suspension.

@@ -55,6 +55,7 @@ class dev_shim : public kor_hub_device<dev_shim> {
     }
     void serve(Group group);
     void stop_for_unavailable() const;
+    std::size_t dump(std::span<std::byte> room) const;
 
     const zeph::board::ShimBlock& block_;
     dev_shim_channel* channels_[2][zeph::board::shim_channels] = {};

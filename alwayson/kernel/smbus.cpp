@@ -52,7 +52,7 @@ kor_status dev_smbus::dispatch(std::uint32_t operation, std::uint64_t argument, 
 }
 
 kor_status dev_smbus::start() {
-    if (!settings_.divider || std::ranges::count(settings_.configuration, std::nullopt) != 0)
+    if (!settings_.divider || !std::ranges::all_of(settings_.configuration, &std::optional<std::uint32_t>::has_value))
         return KOR_ST_INVALID_ARGUMENT;
     if (const kor_status status = KOR_dev_map_registers(this)) return status;
     const auto interrupt = [](void* device) {

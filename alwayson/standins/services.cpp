@@ -9,7 +9,6 @@ OSPRYPlainService stand_in;
 } // namespace
 
 namespace OSPRY_services {
-constinit OSPRYService* const baseband = &stand_in<&baseband>;
 constinit OSPRYService* const proximity = &stand_in<&proximity>;
 constinit OSPRYService* const light = &stand_in<&light>;
 constinit OSPRYService* const second_light = &stand_in<&second_light>;

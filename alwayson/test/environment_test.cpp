@@ -87,6 +87,31 @@ TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
               OSPRY_ERR_BAD_ARGUMENT);
 }
 
+TEST(HubCompass, TakesOutChargerLevelsAndTheSignedInputAndSaysHow) {
+    HubRig rig({.compass_602 = std::nullopt, .compass_601 = Magnetometer::Settings{.cross_axis = {}}});
+    ASSERT_TRUE(rig.start() && run_compass(rig) && rig.hub.set("compass", AlpsCompass::charger_version, 1));
+    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::signed_coefficients, 1, 0, fixed(2), 0, 0, fixed(5), 0));
+    const struct {
+        std::int32_t charger;
+        double signed_input;
+        chip::Vector3 change;
+    } cases[] = {{760, 0, {-1.6, -0.6, -2.7}}, {299, -1, {0, -2, 0}}, {5001, 2, {0, 10, 0}}};
+    for (const auto& [charger, signed_input, change] : cases) {
+        ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::charger_input, charger) &&
+                    rig.hub.set("compass", AlpsCompass::signed_input, fixed(signed_input)) &&
+                    rig.hub.pass(60'000));
+        EXPECT_LT((field_of(rig.take("compass").back()) - chip::Vector3{20, 0, -40} - change).length(), 0.1) << charger;
+    }
+
+    ASSERT_TRUE(rig.hub.set("compass", property::delivery, 1) && rig.hub.pass(60'000));
+    const Bytes payload = rig.take("compass").back().payload;
+    ASSERT_EQ(payload.size(), sizeof(zeph::AxisSample) + 181);
+    const auto record = std::span(payload).last(181);
+    EXPECT_NEAR(unpack<float>(record, 8), 20, 0.1) << "x as it was measured";
+    EXPECT_EQ(unpack<float>(record, 64), 5) << "y of the positive input's set";
+    EXPECT_EQ(unpack<float>(record, 76), 1) << "the factory matrix";
+}
+
 zeph::PressureSample latest_pressure(HubRig& rig) {
     EXPECT_TRUE(rig.hub.pass(200'000));
     return unpack<zeph::PressureSample>(rig.take("pressure").back().payload);
@@ -98,6 +123,10 @@ TEST_F(StartedHub, TheBarometerAgreesWithItsDataSheet) {
     const zeph::PressureSample sample = latest_pressure(*this);
     EXPECT_EQ(+sample.temperature, 1'643'805);
     EXPECT_EQ(+sample.pressure, 6'596'412);
+
+    EXPECT_EQ(hub.set("pressure", property::matrix, 8, 0, 0, 256'000).status, OSPRY_ERR_BAD_ARGUMENT);
+    ASSERT_TRUE(hub.set("pressure", property::matrix, 9, 0, 0, 256'000, Bytes(64)));
+    EXPECT_EQ(+latest_pressure(*this).pressure, 6'596'412 - 65'536) << "less 1 kPa";
 
     board.barometer->fixed_counts = {{0, 0}};
     ASSERT_TRUE(hub.pass(100'000));
@@ -129,6 +158,8 @@ TEST_P(EachBarometer, FallsWhenTheDeviceIsLifted) {
 
     ASSERT_TRUE(rig.hub.set("pressure", property::interval, 0) && rig.hub.pass(100'000));
     EXPECT_FALSE(rig.board.barometer->is_measuring());
+    const std::string state = state_text(rig.hub.get("pressure", property::state_text + 3).reply);
+    EXPECT_EQ(state.find("triggers every 40000") != state.npos, kind == Kind::triggered) << state;
 }
 INSTANTIATE_TEST_SUITE_P(KindsAndLayouts, EachBarometer,
                          testing::Combine(testing::Values(Kind::periodic, Kind::triggered),

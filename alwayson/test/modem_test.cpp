@@ -9,6 +9,7 @@ namespace {
 
 using namespace chip::hub;
 using testing::ElementsAre;
+namespace vq = zeph::motion;
 namespace wire = zeph::modem;
 using Octets = Modem::Bytes;
 using DataPacket = BufferedBasebandPacket<wire::longest_frame>;
@@ -118,7 +119,7 @@ struct ModemLink : testing::Test, HubRig {
         return result;
     }
 
-    Modem& modem = board.modem;
+    Modem& modem = *board.modem;
     std::vector<Modem::Frame> frames;
     DataPacket own;
     std::vector<OSPRYResult> endings;
@@ -154,8 +155,8 @@ TEST_F(ModemLink, WakesTheModemSendsAndGoesBackToSleep) {
     ASSERT_TRUE(hub.set("baseband", wire::statistics, 0));
     EXPECT_EQ(pack(statistics()), Bytes(88));
 
-    ASSERT_TRUE(hub.set("baseband", wire::line_rate, 750'000) && echo_works());
-    EXPECT_NEAR(frames.at(1).ended_at - frames.at(1).began_at, 12 * 320, 60);
+    ASSERT_TRUE(hub.set("baseband", wire::line_rate, 1'000'000) && echo_works());
+    EXPECT_NEAR(frames.at(1).ended_at - frames.at(1).began_at, 12 * 240, 60);
 }
 
 TEST_F(ModemLink, AnswersTheModemsWakeAndItsEchoes) {
@@ -269,7 +270,7 @@ TEST_F(ModemLink, SurvivesDisablesTimeOutsAndGarbage) {
         [&] { send_echo(noise(below(250))); },
         [&] { ask_modem(); },
     };
-    for (int round = 0; round < 2700; ++round) { // three of the eight kinds a thousand times
+    for (int round = 0; round < 4000; ++round) {
         mishaps[below(std::size(mishaps))]();
         ASSERT_TRUE(hub.set("baseband", wire::disabled, 0) && hub.pass(below(below(9) ? 900 : 9000)))
             << machine.stop_text();
@@ -300,9 +301,9 @@ TEST_F(ModemAndMotion, TheModemAsksForNoticesAndGetsThem) {
     EXPECT_TRUE(frames[2].is_urgent);
     EXPECT_THAT(types(), ElementsAre('w', wire::motion_answer, wire::motion_data, 's'));
 
-    modem.send({wire::motion_data, {'?'}});
+    modem.send({wire::motion_data, {vq::SpeedPacket::letter, 3, 0, 0, 0}});
     ASSERT_TRUE(hub.pass(60'000));
-    EXPECT_EQ(logged("Invalid speed packet!"), 1u);
+    EXPECT_THAT(take("vqa"), testing::Contains(testing::Field(&Heard::payload, pack(vq::ShortReport{vq::Kind::speed, 3}))));
 }
 
 TEST(ModemPresence, ABoardWithoutOneHasNoService) {
@@ -314,7 +315,7 @@ TEST(ModemPresence, ABoardWithoutOneHasNoService) {
 }
 
 TEST(ModemPresence, APinAloneSwitchesTheLink) {
-    constexpr OSPRYPin pin = 30;
+    constexpr OSPRYPin pin = 45;
     HubRig rig;
     UartBasebandService service(static_cast<UartBasebandService*>(OSPRY_services::baseband)->link(), pin);
     rig.replace("baseband", service);

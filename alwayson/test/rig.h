@@ -35,6 +35,9 @@ class HubRig {
     /// Waits for the firmware's end, ten seconds at most. Empty when that doesn't come.
     std::string last_words();
 
+    /// All sections of the latest one.
+    std::string crash_log();
+
     double now() { return chip::seconds_of(machine.now()); }
     /// What the service has reported since the last call for it.
     std::vector<Heard> take(std::string_view service);

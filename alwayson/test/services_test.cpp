@@ -1,6 +1,6 @@
 // The trace, analytics, the application service, the projector's connector and I2C for the host.
 
-#include "alwayson/OSPRY/profile.h"
+#include "alwayson/OSPRY/profile/ProfileService.h"
 #include "alwayson/OSPRY/services/BexilService.h"
 #include "alwayson/OSPRY/services/OSPRYApp.h"
 #include "alwayson/OSPRY/services/OSPRYWakeHint.h"
@@ -11,6 +11,7 @@ namespace {
 
 using namespace chip::hub;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::StartsWith;
 namespace profile = zeph::profile;
 
@@ -149,6 +150,7 @@ TEST_F(StartedHub, TheApplicationReachesOtherServicesAndPins) {
     EXPECT_TRUE(run(OSPRYApp::test_flags, 0) && hub.set("gyro", zeph::property::interval, 10'000));
     run(OSPRYApp::user_panic, "abc");
     EXPECT_THAT(last_words(), StartsWith("user panic: abc"));
+    EXPECT_THAT(crash_log(), AllOf(HasSubstr("user panic: abc"), HasSubstr("GPIO8 [CONFIG:")));
 }
 
 TEST_F(StartedHub, ALoadTripsTheHeartbeatUnlessThatIsPaused) {
@@ -182,6 +184,37 @@ TEST(HubI2c, TheLoaderCanOpenEveryChip) {
     rig.boot.i2c_allow_all = 1;
     ASSERT_TRUE(rig.start());
     EXPECT_EQ(read_i2c(rig, 0x34, 1).word(), 42u);
+}
+
+TEST_F(StartedHub, AProfilerMayRefuseAMaskAndWriteLate) {
+    struct Gatherer final : Profiler {
+        using Profiler::Profiler;
+        OSPRYResult apply(const OSPRYProfileConfig& config) override {
+            return config.mask > 1 ? OSPRY_ERR_BUSY : OSPRY_OK;
+        }
+        void flush() override { OSPRY_profile_write(this, 77, 0, 0, {}); }
+    };
+    auto& service = *static_cast<ProfileService*>(OSPRY_services::profile);
+    std::uint32_t mask = 0;
+    Gatherer gatherer(service, 3, {&mask, 1});
+    for (const std::uint32_t wanted : {1, 2})
+        EXPECT_EQ(hub.set("profile", profile::configuration, OSPRYProfileConfig{.profiler = 3, .mask = wanted}).status,
+                  wanted == 1 ? OSPRY_OK : OSPRY_ERR_BUSY);
+    EXPECT_EQ(mask, 1u);
+
+    service.discardOnSync = true;
+    ASSERT_TRUE(inside([] { trace_numbers(0, 5); }) && hub.set("profile", profile::flush_time, 5000));
+    EXPECT_NEAR(hub.get("profile", profile::flush_time).word(), 4500, 500);
+    ASSERT_TRUE(hub.pass(6000));
+    EXPECT_EQ(hub.get("profile", profile::records).reply, pack(OSPRYProfileRecord{}, OSPRYProfileRecord{77}));
+    inside([&] { service.panic(); });
+    EXPECT_THAT(last_words(), StartsWith("profiler panic"));
+}
+
+TEST_F(StartedHub, TheApplicationCountsTheHostsSleep) {
+    ASSERT_TRUE(hub.sleep() && hub.pass(300'000) && hub.wake() && hub.pass(100'000));
+    const auto asleep = io_report("Zeph App", "host state")->values.at(1);
+    EXPECT_NEAR(asleep.value, 300'000, 10'000);
 }
 
 } // namespace

@@ -118,11 +118,7 @@ TEST_F(StartedHub, ALoopThatBlocksStopsItUnlessTheHeartbeatIsPaused) {
     EXPECT_FALSE(inside([] { _kor_sleep(250'000); }));
     EXPECT_THAT(last_words(), StartsWith("No pulse on 0x"));
 
-    std::string sections;
-    const auto crash = services.crash_logs.latest();
-    ASSERT_TRUE(crash);
-    for (const auto& section : crash->sections())
-        sections.append(reinterpret_cast<const char*>(section.data.data()), section.data.size());
+    const std::string sections = crash_log();
     EXPECT_THAT(sections, HasSubstr("GPIO8 [CONFIG:70000 GRP:7]\n"));
     EXPECT_THAT(sections, HasSubstr("PMGR dev1 PS:"));
     EXPECT_THAT(sections, HasSubstr("scm-spi"));

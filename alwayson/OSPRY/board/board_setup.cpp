@@ -76,7 +76,7 @@ OSPRY_IN_DRAM void OSPRY_board_late_init() {
         controller.configuration |= kor_gpio::keep_pull;
 
     constexpr std::uint32_t tag = kor_patch_tag("Cstr"), flags = 257, watched_pin = 8;
-    static std::uint32_t watched_blocks[] = {1, 2, 3, 0};
+    static std::uint32_t watched_blocks[] = {1, 2, 3, 8, 0};
     KOR_crashlog_register_handler(tag, flags, OSPRY_crashlog_gpio_dump,
                                   reinterpret_cast<void*>(watched_pin));
     KOR_crashlog_register_handler(tag, flags, OSPRY_crashlog_pmgr_dump, watched_blocks);

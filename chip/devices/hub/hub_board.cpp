@@ -47,6 +47,20 @@ Board::Board(Coprocessor& coprocessor, const Surroundings& world, const Settings
     fit(compass_601, settings.compass_601, board::compass_601_channels);
     fit(barometer, settings.barometer, board::barometer_channels,
         trigger(board::barometer_pin, board::barometer_channels));
+    if (barometer) spi().connect(board::barometer_trigger_channel, &*barometer);
+    fit_modem(coprocessor);
+}
+
+void Board::fit_modem(Coprocessor& coprocessor) {
+    const board::SerialPort& port = board::modem_port;
+    modem_port = Uart({.any = &wrapper.interrupt(port.interrupt)});
+    coprocessor.attach(port.address, board::window_size, modem_port);
+    Shim::Channel &out = shim.add(port.transmit_channel), &in = shim.add(port.receive_channel);
+    modem_port.connect({.take = [&out] { return out.take(); },
+                        .push = [&in](std::uint8_t byte) { return in.push({&byte, 1}); },
+                        .end_burst = [&in] { in.end_burst(); }});
+    out.written = [this] { modem_port.start_transmitting(); };
+    modem.emplace(coprocessor, modem_port, pins[0].input(port.receive_pin));
 }
 
 } // namespace chip::hub

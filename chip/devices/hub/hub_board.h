@@ -6,6 +6,7 @@
 #include "chip/devices/hub/barometer.h"
 #include "chip/devices/hub/inertial_chip.h"
 #include "chip/devices/hub/magnetometers.h"
+#include "chip/devices/hub/modem.h"
 #include "chip/devices/hub/pdm_controller.h"
 #include "chip/devices/hub/pins.h"
 #include "chip/devices/hub/power.h"
@@ -45,6 +46,12 @@ class Board {
     AudioClocks audio_clocks;
     PdmController pdm;
     AudioDsp dsp;
+
+    Uart modem_port;
+    std::optional<Modem> modem;
+
+  private:
+    void fit_modem(Coprocessor& coprocessor);
 };
 
 } // namespace chip::hub

@@ -76,8 +76,9 @@ std::optional<std::uint8_t> Shim::Channel::take() {
 }
 
 void Shim::Channel::report() {
+    if (fifo_.empty()) burst_has_ended_ = false;
     const bool is_reached = place_.transmits ? fifo_.size() <= threshold_
-                                             : !fifo_.empty() && fifo_.size() >= threshold_;
+                                             : !fifo_.empty() && (burst_has_ended_ || fifo_.size() >= threshold_);
     shim_.raise(shim::Group::threshold, place_, is_reached);
 }
 
@@ -114,6 +115,7 @@ void Shim::Channel::write(std::uint64_t offset, unsigned bytes, std::uint64_t va
     case shim::data:
         if (!push({reinterpret_cast<const std::uint8_t*>(&value), bytes}))
             shim_.raise(shim::Group::unavailable, place_, true);
+        written();
         break;
     default:
         refuse("shim channel", offset, "this can't be written");

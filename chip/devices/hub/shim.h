@@ -19,10 +19,14 @@ class Shim final : public Device {
         /// All or nothing: false when there is no room.
         bool push(std::span<const std::uint8_t> bytes);
         std::optional<std::uint8_t> take();
+        /// No more bytes come for now: those that wait count as if they had reached the threshold.
+        void end_burst() { burst_has_ended_ = true, report(); }
         /// An event of the second group.
         void signal() { shim_.raise(shim_registers::Group::second, place_, true); }
         /// Called before the firmware learns the level, for a peripheral that works lazily.
         std::function<void()> catch_up = [] {};
+        /// Called when the firmware has written data.
+        std::function<void()> written = [] {};
 
         std::uint64_t read(std::uint64_t offset, unsigned bytes) override;
         Word128 read128(std::uint64_t offset) override {
@@ -38,6 +42,7 @@ class Shim final : public Device {
         const zeph::board::ShimChannel& place_;
         std::deque<std::uint8_t> fifo_;
         std::size_t size_ = 0, threshold_ = 0; ///< bytes
+        bool burst_has_ended_ = false;
     };
 
     Shim(Coprocessor& coprocessor, Wrapper& wrapper, const zeph::board::ShimBlock& block);

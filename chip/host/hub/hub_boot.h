@@ -18,6 +18,7 @@ struct Boot {
     std::uint32_t accel_store_size = 0x20000; ///< 0: its reports are lost while the host sleeps
     std::uint32_t may_idle = 1;
     std::uint8_t without_motion = 0;
+    std::uint32_t modem_present = 1; ///< its link stays disabled until the host enables it
     std::uint32_t board_variant = 0;
     std::uint64_t dram_copy = 0;
     std::uint32_t i2c_allow_all = 0;

@@ -58,4 +58,34 @@ TEST_F(Uart, InterruptsStayUntilTheirFlagsAreWrittenBack) {
     EXPECT_EQ(read(status) & 0x18, 0x8u);
 }
 
+TEST_F(Uart, WithAFarEndCharactersTakeTheirTime) {
+    struct : chip::Clock {
+        std::uint64_t now() override { return time; }
+        void set_alarm(chip::Alarm& which, std::uint64_t) override { alarm = &which; }
+        void pass(std::uint64_t ticks) { time += ticks, alarm->ring(); }
+        std::uint64_t time = 0;
+        chip::Alarm* alarm = nullptr;
+    } clock;
+    constexpr std::uint64_t error_status = 0x14, baud_divisor = 0x28, character = 160;
+    std::string heard;
+    uart.connect(clock, [&](std::uint8_t each) { heard += static_cast<char>(each); });
+    write(baud_divisor, 12 << 16 | 3);
+    write(fifo_control, 1);
+    write(control, 0x4005);
+    for (const char each : {'a', 'b', 'c'})
+        write(output, each);
+    clock.pass(2 * character);
+    EXPECT_EQ(heard, "ab");
+    EXPECT_EQ(read(status) & 6, 2u) << "the last one is on the line";
+
+    uart.send('x', uart.parity);
+    for (int i = 0; i < 16; ++i)
+        uart.send('y');
+    clock.pass(16 * character);
+    EXPECT_EQ(read(error_status), uart.parity);
+    clock.pass(character);
+    EXPECT_EQ(read(error_status), uart.overrun);
+    EXPECT_EQ(read(status) & 0x44, 0x44u);
+}
+
 } // namespace
