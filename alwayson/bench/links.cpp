@@ -30,7 +30,7 @@ bool measure_camera(HubMachine& machine) {
 }
 
 /// The modem asks for echoes, with the trace as it is after the start. The handshakes' instructions
-/// count, and their bytes don't.
+/// count, and their bytes don't. So does what the line's model does while the firmware is at work.
 bool measure_modem(HubMachine& machine, std::size_t payload) {
     namespace wire = zeph::modem;
     /// A byte's time at 1.5 Mbaud and 24 MHz.

@@ -1,6 +1,6 @@
 #include "chip/devices/hub/modem.h"
 
-#include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace chip::hub {
@@ -13,12 +13,14 @@ namespace {
 // has been switched off.
 constexpr std::uint64_t call_interval = 10'000, longest_awake = 60'000, sleep_patience = 10'000;
 
+/// The polynomial's eight steps for a byte come to two shifts and a parity.
 std::uint16_t check_value(std::span<const std::uint8_t> bytes) {
-    std::uint16_t crc = 0xffff;
-    for (const std::uint8_t byte : bytes)
-        for (int bit = 0; bit < 8; ++bit)
-            crc = (crc ^ byte >> bit) & 1 ? crc >> 1 ^ 0xa001 : crc >> 1;
-    return crc;
+    unsigned crc = 0xffff;
+    for (const std::uint8_t byte : bytes) {
+        const unsigned low = (crc ^ byte) & 0xff;
+        crc = crc >> 8 ^ low << 6 ^ low << 7 ^ (std::popcount(low) & 1 ? 0xc001 : 0);
+    }
+    return static_cast<std::uint16_t>(crc);
 }
 
 void add_word(Modem::Bytes& bytes, std::size_t word) {
@@ -104,11 +106,13 @@ void Modem::hear(std::uint8_t byte) {
     if (heard_.empty() && byte != 'O') return;
     if (heard_.empty()) began_at_ = now - port_.character_time();
     heard_.push_back(byte);
-    if (heard_.size() < modem::frame_overhead || heard_.size() < heard_[4] + 256u * heard_[5]) return;
+    if (heard_.size() < modem::frame_overhead) return;
+    const std::size_t frame_length = heard_[4] | heard_[5] << 8;
+    if (heard_.size() < frame_length) return;
 
     const Bytes bytes = std::exchange(heard_, {});
     const Frame frame{bytes[3], {bytes.begin() + 8, bytes.end() - 2}, bytes[6] != 0, bytes[7], began_at_, now};
-    if (encode(frame) == bytes) take(frame);
+    if (bytes.size() == frame_length && check_value(bytes) == 0) take(frame);
 }
 
 void Modem::take(const Frame& frame) {
