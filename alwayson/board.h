@@ -121,9 +121,9 @@ struct PowerEntry {
 };
 inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
 inline constexpr PowerEntry power_table[] = {
-    {1, 0x100, 0x00, -1}, {8, 0x10c, 0x48, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200}, {4, -1, 0x18, -1},
-    {5, -1, 0x20, -1},    {6, -1, 0x28, -1},    {29, -1, 0x30, -1},      {80, -1, 0x38, -1},
-    {81, -1, 0x40, -1},   {0, -1, -1, -1},
+    {1, 0x100, 0x00, -1}, {8, 0x10c, 0x48, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200},
+    {4, -1, 0x18, -1},    {5, -1, 0x20, -1},    {6, -1, 0x28, -1},    {29, -1, 0x30, -1},
+    {80, -1, 0x38, -1},   {81, -1, 0x40, -1},   {0, -1, -1, -1},
 };
 /// alwayson/audio/registers.h names its keys, and the last three above.
 inline constexpr PowerEntry audio_power_table[] = {
@@ -160,7 +160,7 @@ inline constexpr char deliver_samples[] = "SnDl"; ///< 1 byte
 inline constexpr char accel_store_size[] = "AcSt"; ///< 4 bytes
 inline constexpr char may_idle[] = "Idle";         ///< 4 bytes
 inline constexpr char without_motion[] = "NoMo";   ///< 1 byte: no sensor runs unless the host asks
-inline constexpr char modem_present[] = "BbPr"; ///< 4 bytes
+inline constexpr char modem_present[] = "BbPr";    ///< 4 bytes
 inline constexpr char board_variant[] = "BdVr";    ///< 4 bytes
 inline constexpr char audio_debug[] = "adbg"; ///< 4 bytes: bit 31 makes zombies of the audio nodes
 inline constexpr char dram_copy[] = "DrPa";   ///< 8 bytes: where the loader has put the segment

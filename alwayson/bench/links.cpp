@@ -8,7 +8,8 @@
 namespace {
 
 bool report(const char* what, std::uint64_t instructions, unsigned to_reach) {
-    std::printf("instructions for %s: %u   to reach: %u\n", what, static_cast<unsigned>(instructions), to_reach);
+    std::printf("instructions for %s: %u   to reach: %u\n", what,
+                static_cast<unsigned>(instructions), to_reach);
     return instructions <= to_reach;
 }
 
@@ -48,7 +49,8 @@ bool measure_modem(HubMachine& machine, std::size_t payload) {
     const std::size_t bytes = echoes * (2 * (payload + wire::frame_overhead) + 4);
     const std::uint64_t instructions = machine.core.instructions() - before;
     char what[64];
-    std::snprintf(what, sizeof what, "a modem byte, with payloads of %u", static_cast<unsigned>(payload));
+    std::snprintf(what, sizeof what, "a modem byte, with payloads of %u",
+                  static_cast<unsigned>(payload));
     const bool is_reached = report(what, instructions / bytes, to_reach);
     return machine.hub.pass(60'000) && answers == echoes && is_reached;
 }
@@ -58,5 +60,6 @@ bool measure_modem(HubMachine& machine, std::size_t payload) {
 int main(int argc, char** argv) {
     static HubMachine machine;
     if (argc != 2 || !machine.start(argv[1]) || !machine.hub.open()) return 2;
-    return measure_camera(machine) && measure_modem(machine, 240) && measure_modem(machine, 32) ? 0 : 1;
+    return measure_camera(machine) && measure_modem(machine, 240) && measure_modem(machine, 32) ? 0
+                                                                                                : 1;
 }

@@ -54,11 +54,13 @@ bool show_camera_and_trace(HubMachine& machine) {
     using namespace chip::hub;
     namespace isp = zeph::link;
     HubHost& hub = machine.hub;
-    std::puts("\n-- the host pings modem and camera through the hub; the camera reads its companion chip");
+    std::puts("\n-- the host pings modem and camera through the hub; the camera reads its "
+              "companion chip");
     ProfileRing ring(machine.core, hub, 64);
     // Of the trace only the modem's service, and the host's wakes.
     if (!hub.command("profile", zeph::profile::configure_by_text, pack("6:0:20,a:0:2")) ||
-        !hub.command("profile", zeph::profile::keep_newest, pack(0)) || !ring.attach() || !ping_modem(hub))
+        !hub.command("profile", zeph::profile::keep_newest, pack(0)) || !ring.attach() ||
+        !ping_modem(hub))
         return false;
     const Bytes link = pack(std::uint8_t{isp::control});
     if (!machine.camera.open(isp::control) || !hub.command("galdrincontrol", isp::ping, link) ||

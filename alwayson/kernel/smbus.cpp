@@ -13,9 +13,9 @@ namespace {
 
 namespace smbus = i2c_registers;
 
-constexpr std::uint32_t smbus_enable = 0xf00;            ///< of the control register
+constexpr std::uint32_t smbus_enable = 0xf00;                       ///< of the control register
 constexpr std::uint32_t smbus_mode = 0x10, smbus_master = 1u << 31; ///< a register, and its value
-constexpr std::uint32_t smbus_stalled = 0x800040;        ///< events
+constexpr std::uint32_t smbus_stalled = 0x800040;                   ///< events
 /// With a callback only failures interrupt, and the end is polled for.
 constexpr std::uint32_t smbus_failures = 0x6a00040;
 
@@ -52,7 +52,8 @@ kor_status dev_smbus::dispatch(std::uint32_t operation, std::uint64_t argument, 
 }
 
 kor_status dev_smbus::start() {
-    if (!settings_.divider || !std::ranges::all_of(settings_.configuration, &std::optional<std::uint32_t>::has_value))
+    if (!settings_.divider ||
+        !std::ranges::all_of(settings_.configuration, &std::optional<std::uint32_t>::has_value))
         return KOR_ST_INVALID_ARGUMENT;
     if (const kor_status status = KOR_dev_map_registers(this)) return status;
     const auto interrupt = [](void* device) {
@@ -104,7 +105,10 @@ dev_smbus::Flags dev_smbus::flags() const {
 std::size_t dev_smbus::dump(std::span<std::byte> room) const {
     CrashRecord record{};
     if (room.size() < sizeof record || !has_power()) return 0;
-    record = {{}, read(smbus::status), read(smbus::levels), read(smbus::configuration),
+    record = {{},
+              read(smbus::status),
+              read(smbus::levels),
+              read(smbus::configuration),
               read(smbus::interrupt_enable)};
     if (settings_.name)
         std::snprintf(record.name, sizeof record.name, "%s", settings_.name);

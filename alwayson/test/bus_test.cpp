@@ -68,7 +68,8 @@ TEST_F(HubScripts, TransfersOfAnyLengthAndWidthReachTheChip) {
         EXPECT_EQ(data, counting(0x80, 16));
         device.close();
     }));
-    EXPECT_EQ(board.power.state(zeph::board::script_blocks[0].power_key), 0u) << "the last channel takes the block's power along";
+    EXPECT_EQ(board.power.state(zeph::board::script_blocks[0].power_key), 0u)
+        << "the last channel takes the block's power along";
 }
 
 TEST_F(HubScripts, ARefusalAndASilenceFailOneTransferOnly) {
@@ -136,7 +137,8 @@ TEST_F(HubScripts, ScriptsRunByPinAndByPeriodAndOutliveALossOfPower) {
         const bool were_enabled = arch::irq_disable();
         loss.set(true);
         OSPRYBoard::get().scriptBus(0)->notificationCount = 0;
-        board.power.connect(zeph::board::script_blocks[0].power_key, [&](bool on) { board.scripts[0].set_power(on), loss.set(false); });
+        board.power.connect(zeph::board::script_blocks[0].power_key,
+                            [&](bool on) { board.scripts[0].set_power(on), loss.set(false); });
         arch::irq_restore(were_enabled);
         _kor_sleep(5000);
         EXPECT_EQ(OSPRYBoard::get().scriptBus(0)->notificationCount, 1u);

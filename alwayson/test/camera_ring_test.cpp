@@ -43,7 +43,8 @@ struct CameraRing : testing::Test {
 TEST_F(CameraRing, CarriesPacketsToTheCamera) {
     pellum::test::run([this] {
         ASSERT_TRUE(hub.init(memory));
-        CIOPRingBuffer camera("R", nullptr, memory, 0, true, -1, 0, 0, 0, false, nullptr, sizeof memory);
+        CIOPRingBuffer camera("R", nullptr, memory, 0, true, -1, 0, 0, 0, false, nullptr,
+                              sizeof memory);
         carry_packets(
             [&](const Packet& packet) {
                 const OSPRYBytes piece = packet;
@@ -61,7 +62,8 @@ TEST_F(CameraRing, CarriesPacketsToTheCamera) {
 TEST_F(CameraRing, CarriesPacketsToTheHub) {
     pellum::test::run([this] {
         ASSERT_TRUE(hub.init(memory));
-        CIOPRingBuffer camera("W", nullptr, memory, sizeof memory, false, -1, 0, 0, 0, false, nullptr);
+        CIOPRingBuffer camera("W", nullptr, memory, sizeof memory, false, -1, 0, 0, 0, false,
+                              nullptr);
         carry_packets(
             [&](const Packet& packet) {
                 return camera.WriteMessage(packet.data(), packet.size(), 0, 0) == 0;

@@ -88,9 +88,12 @@ TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
 }
 
 TEST(HubCompass, TakesOutChargerLevelsAndTheSignedInputAndSaysHow) {
-    HubRig rig({.compass_602 = std::nullopt, .compass_601 = Magnetometer::Settings{.cross_axis = {}}});
-    ASSERT_TRUE(rig.start() && run_compass(rig) && rig.hub.set("compass", AlpsCompass::charger_version, 1));
-    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::signed_coefficients, 1, 0, fixed(2), 0, 0, fixed(5), 0));
+    HubRig rig(
+        {.compass_602 = std::nullopt, .compass_601 = Magnetometer::Settings{.cross_axis = {}}});
+    ASSERT_TRUE(rig.start() && run_compass(rig) &&
+                rig.hub.set("compass", AlpsCompass::charger_version, 1));
+    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::signed_coefficients, 1, 0, fixed(2), 0, 0,
+                            fixed(5), 0));
     const struct {
         std::int32_t charger;
         double signed_input;
@@ -100,7 +103,10 @@ TEST(HubCompass, TakesOutChargerLevelsAndTheSignedInputAndSaysHow) {
         ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::charger_input, charger) &&
                     rig.hub.set("compass", AlpsCompass::signed_input, fixed(signed_input)) &&
                     rig.hub.pass(60'000));
-        EXPECT_LT((field_of(rig.take("compass").back()) - chip::Vector3{20, 0, -40} - change).length(), 0.1) << charger;
+        EXPECT_LT(
+            (field_of(rig.take("compass").back()) - chip::Vector3{20, 0, -40} - change).length(),
+            0.1)
+            << charger;
     }
 
     ASSERT_TRUE(rig.hub.set("compass", property::delivery, 1) && rig.hub.pass(60'000));
@@ -124,7 +130,8 @@ TEST_F(StartedHub, TheBarometerAgreesWithItsDataSheet) {
     EXPECT_EQ(+sample.temperature, 1'643'805);
     EXPECT_EQ(+sample.pressure, 6'596'412);
 
-    EXPECT_EQ(hub.set("pressure", property::matrix, 8, 0, 0, 256'000).status, OSPRY_ERR_BAD_ARGUMENT);
+    EXPECT_EQ(hub.set("pressure", property::matrix, 8, 0, 0, 256'000).status,
+              OSPRY_ERR_BAD_ARGUMENT);
     ASSERT_TRUE(hub.set("pressure", property::matrix, 9, 0, 0, 256'000, Bytes(64)));
     EXPECT_EQ(+latest_pressure(*this).pressure, 6'596'412 - 65'536) << "less 1 kPa";
 

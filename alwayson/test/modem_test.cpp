@@ -85,7 +85,8 @@ struct ModemLink : testing::Test, HubRig {
     std::vector<int> types() {
         std::vector<int> list;
         for (const Modem::Frame& frame : std::exchange(frames, {}))
-            list.push_back(frame.type == wire::link_control ? "ws"[frame.payload.at(0)] : frame.type);
+            list.push_back(frame.type == wire::link_control ? "ws"[frame.payload.at(0)]
+                                                            : frame.type);
         return list;
     }
     double pause_before(std::size_t frame) {
@@ -110,11 +111,12 @@ struct ModemLink : testing::Test, HubRig {
     OSPRYResult ask_modem() {
         OSPRYResult result = OSPRY_ERR_GENERAL;
         const auto answered = [](void* self, std::uint32_t flags, OSPRYBytes answer) {
-            static_cast<ModemLink*>(self)->answers.push_back(pack(flags, Bytes(answer.begin(), answer.end())));
+            static_cast<ModemLink*>(self)->answers.push_back(
+                pack(flags, Bytes(answer.begin(), answer.end())));
         };
         inside([&] {
-            result = OSPRY_service_send_message_with_reply(OSPRY_service_named("baseband"), 4, "?", 1,
-                                                           nullptr, {answered, this});
+            result = OSPRY_service_send_message_with_reply(OSPRY_service_named("baseband"), 4, "?",
+                                                           1, nullptr, {answered, this});
         });
         return result;
     }
@@ -264,15 +266,20 @@ TEST_F(ModemLink, SurvivesDisablesTimeOutsAndGarbage) {
         [&] { hub.set("baseband", wire::disabled, 1), hub.pass(below(300)); },
         [&] { modem.is_silent = below(4) == 0, one_in = 5 + below(500); },
         [&] { hub.set("baseband", wire::handshake_timeout, std::uint32_t(below(3000))); },
-        [&] { modem.send({kinds[below(8)], noise(below(5) ? below(8) : below(260)), !below(2)}); },
-        [&] { modem.send_bytes(Octets{'O', 'C', 'P'} + noise(below(40))); },
+        [&] {
+            modem.send({kinds[below(8)], noise(below(5) ? below(8) : below(260)), !below(2)});
+        },
+        [&] {
+            modem.send_bytes(Octets{'O', 'C', 'P'} + noise(below(40)));
+        },
         [&] { modem.sleep(); },
         [&] { send_echo(noise(below(250))); },
         [&] { ask_modem(); },
     };
     for (int round = 0; round < 4000; ++round) {
         mishaps[below(std::size(mishaps))]();
-        ASSERT_TRUE(hub.set("baseband", wire::disabled, 0) && hub.pass(below(below(9) ? 900 : 9000)))
+        ASSERT_TRUE(hub.set("baseband", wire::disabled, 0) &&
+                    hub.pass(below(below(9) ? 900 : 9000)))
             << machine.stop_text();
         log.clear();
     }
@@ -297,13 +304,15 @@ TEST_F(ModemAndMotion, TheModemAsksForNoticesAndGetsThem) {
     ASSERT_TRUE(hub.pass(60'000));
     ASSERT_EQ(frames.size(), 4u);
     EXPECT_EQ(frames[1].payload, (Octets{0, 0, 0, 0, vq::BasebandUartConfig::own_code}));
-    EXPECT_EQ(unpack<vq::BasebandNotice>(bytes_of(frames[2].payload)).code, vq::BasebandNotice::context);
+    EXPECT_EQ(unpack<vq::BasebandNotice>(bytes_of(frames[2].payload)).code,
+              vq::BasebandNotice::context);
     EXPECT_TRUE(frames[2].is_urgent);
     EXPECT_THAT(types(), ElementsAre('w', wire::motion_answer, wire::motion_data, 's'));
 
     modem.send({wire::motion_data, {vq::SpeedPacket::letter, 3, 0, 0, 0}});
     ASSERT_TRUE(hub.pass(60'000));
-    EXPECT_THAT(take("vqa"), testing::Contains(testing::Field(&Heard::payload, pack(vq::ShortReport{vq::Kind::speed, 3}))));
+    EXPECT_THAT(take("vqa"), testing::Contains(testing::Field(
+                                 &Heard::payload, pack(vq::ShortReport{vq::Kind::speed, 3}))));
 }
 
 TEST(ModemPresence, ABoardWithoutOneHasNoService) {
@@ -317,7 +326,8 @@ TEST(ModemPresence, ABoardWithoutOneHasNoService) {
 TEST(ModemPresence, APinAloneSwitchesTheLink) {
     constexpr OSPRYPin pin = 45;
     HubRig rig;
-    UartBasebandService service(static_cast<UartBasebandService*>(OSPRY_services::baseband)->link(), pin);
+    UartBasebandService service(static_cast<UartBasebandService*>(OSPRY_services::baseband)->link(),
+                                pin);
     rig.replace("baseband", service);
     ASSERT_TRUE(rig.start());
     for (const bool is_there : {true, false}) {

@@ -41,7 +41,8 @@ TEST_F(NoisyPeers, TheCameraSendsAnyPacket) {
         const auto link = static_cast<isp::Index>(below(isp::count));
         const auto type = below(8) ? types[below(std::size(types))] : below(600);
         if (type == zeph::command::open_client) continue;
-        camera.send(link, ZephPacketKind{kinds[below(std::size(kinds))]}, static_cast<std::uint16_t>(type),
+        camera.send(link, ZephPacketKind{kinds[below(std::size(kinds))]},
+                    static_cast<std::uint16_t>(type),
                     noise(below(6) ? 4 + below(24) : 4 + below(400)));
         ASSERT_TRUE(rig.hub.pass(below(600))) << rig.machine.stop_text();
         answers += std::exchange(camera.received(link), {}).size();
@@ -50,7 +51,8 @@ TEST_F(NoisyPeers, TheCameraSendsAnyPacket) {
         // The camera may have suspended or disabled its link.
         const std::uint32_t off = 0;
         rig.inside([&] {
-            for (OSPRYService* const each : {OSPRY_services::galdrin, OSPRY_services::isp_control, OSPRY_services::isp_tarsa})
+            for (OSPRYService* const each :
+                 {OSPRY_services::galdrin, OSPRY_services::isp_control, OSPRY_services::isp_tarsa})
                 OSPRY_service_set_property(each->record, zeph::property::locked, &off, 4, nullptr);
         });
         ASSERT_TRUE(rig.hub.pass(5000) && rig.hub.set("galdrincontrol", isp::enabled, link, 1));
@@ -63,7 +65,9 @@ TEST_F(NoisyPeers, TheHostWritesAnythingIntoTheTraceRingsHeader) {
     ASSERT_TRUE(rig.start());
     constexpr std::uint32_t slots = 20, size = slots * sizeof(OSPRYProfileRecord);
     ProfileRing ring(rig.machine, rig.hub, slots);
-    const auto word = [&] { return below(4) ? 48 * below(slots + 2) : below(2) ? below(2 * size) : below(~0u); };
+    const auto word = [&] {
+        return below(4) ? 48 * below(slots + 2) : below(2) ? below(2 * size) : below(~0u);
+    };
     int kept = 0;
     for (int i = 0; i < 500; ++i) {
         ring.header().size = below(2) ? size : word();

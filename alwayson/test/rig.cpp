@@ -42,8 +42,8 @@ bool set_patch(chip::PatchTag tag, std::span<const std::byte> value) {
            set(OSPRY_patch_deliver_samples) || set(OSPRY_patch_accel_store_size) ||
            set(OSPRY_patch_may_idle) || set(OSPRY_patch_board_variant) ||
            set(OSPRY_patch_dram_copy) || set(OSPRY_patch_i2c_allow_all) ||
-           set(OSPRY_patch_barometer) || set(OSPRY_patch_modem_present) || set(OSPRY_patch_without_motion) ||
-           set(OSPRY_patch_audio_debug);
+           set(OSPRY_patch_barometer) || set(OSPRY_patch_modem_present) ||
+           set(OSPRY_patch_without_motion) || set(OSPRY_patch_audio_debug);
 }
 
 } // namespace
@@ -91,7 +91,8 @@ std::string HubRig::crash_log() {
     std::string sections;
     if (const auto crash = services.crash_logs.latest())
         for (const auto& section : crash->sections())
-            sections.append(reinterpret_cast<const char*>(section.data.data()), section.data.size());
+            sections.append(reinterpret_cast<const char*>(section.data.data()),
+                            section.data.size());
     return sections;
 }
 

@@ -1,4 +1,5 @@
 #include "alwayson/OSPRY/serial/OSPRYFifoSerialDevice.h"
+#include "alwayson/OSPRY/serial/OSPRYSerialTransport.h"
 #include "alwayson/test/rig.h"
 
 namespace {
@@ -53,6 +54,62 @@ TEST_F(StartedHub, TheSerialRingWrapsAndCountsWhatItLoses) {
         EXPECT_EQ(read(), "kl");
         EXPECT_EQ(port.statistics().taken.recent, 10u);
     }));
+}
+
+struct SerialClient final : OSPRYSerialTransport::Client {
+    void receive(OSPRYBytes bytes) override {
+        received.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    }
+    void transmitDone(OSPRYResult status) override { endings.push_back(status); }
+    std::string received;
+    std::vector<OSPRYResult> endings;
+};
+
+TEST_F(StartedHub, ATransportCountsItsOpensAndSendsOneThingAtATime) {
+    constexpr std::uint64_t address = 0x24a85c000;
+    constexpr std::uint32_t interrupt = zeph::board::line(93), power_key = 2;
+    chip::Uart line({.any = &board.wrapper.interrupt(interrupt)});
+    machine.attach(address, 4096, line);
+    std::string heard_text;
+    line.connect(machine, [&](std::uint8_t each) { heard_text += static_cast<char>(each); });
+    dev_uart uart;
+    std::byte ring[32];
+    OSPRYFifoSerialDevice port(46, 47, power_key, interrupt, &uart, ring);
+    SerialClient client;
+    OSPRYSerialTransport transport(2, client, port, 9600);
+    const std::string_view text = "more than a FIFO holds, or the ring behind it";
+    const OSPRYBytes bytes = std::as_bytes(std::span(text));
+    ASSERT_TRUE(inside([&] {
+        KOR_dev_configure_mmio(&uart, address, 4096);
+        uart.interrupt = interrupt;
+        KOR_dev_control(&uart, KOR_DEV_START, 0, nullptr);
+        transport.start(RunLoop::current());
+        transport.setProperty(transport.line_rate, 1'000'000);
+        transport.openTransmit();
+        transport.openReceive();
+        transport.openReceive();
+        transport.closeReceive();
+        EXPECT_EQ(transport.transmit(bytes), OSPRY_OK);
+        EXPECT_EQ(transport.transmit(bytes.first(1)), OSPRY_ERR_BUSY);
+    }));
+    for (const char each : text)
+        line.send(each);
+    ASSERT_TRUE(hub.pass(600));
+    EXPECT_EQ(heard_text, text);
+    EXPECT_EQ(client.received, text);
+
+    line.send('?', line.framing);
+    ASSERT_TRUE(hub.pass(100));
+    EXPECT_EQ(client.received, text) << "a damaged character is dropped";
+    EXPECT_EQ(port.state(), line.framing);
+    ASSERT_TRUE(inside([&] {
+        transport.transmit(bytes);
+        transport.closeTransmit();
+        EXPECT_NE(board.power.state(power_key), 0u);
+        transport.closeReceive();
+    }));
+    EXPECT_EQ(board.power.state(power_key), 0u);
+    EXPECT_THAT(client.endings, testing::ElementsAre(OSPRY_OK, OSPRY_ERR_ABORTED));
 }
 
 } // namespace

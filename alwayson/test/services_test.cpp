@@ -198,15 +198,19 @@ TEST_F(StartedHub, AProfilerMayRefuseAMaskAndWriteLate) {
     std::uint32_t mask = 0;
     Gatherer gatherer(service, 3, {&mask, 1});
     for (const std::uint32_t wanted : {1, 2})
-        EXPECT_EQ(hub.set("profile", profile::configuration, OSPRYProfileConfig{.profiler = 3, .mask = wanted}).status,
+        EXPECT_EQ(hub.set("profile", profile::configuration,
+                          OSPRYProfileConfig{.profiler = 3, .mask = wanted})
+                      .status,
                   wanted == 1 ? OSPRY_OK : OSPRY_ERR_BUSY);
     EXPECT_EQ(mask, 1u);
 
     service.discardOnSync = true;
-    ASSERT_TRUE(inside([] { trace_numbers(0, 5); }) && hub.set("profile", profile::flush_time, 5000));
+    ASSERT_TRUE(inside([] { trace_numbers(0, 5); }) &&
+                hub.set("profile", profile::flush_time, 5000));
     EXPECT_NEAR(hub.get("profile", profile::flush_time).word(), 4500, 500);
     ASSERT_TRUE(hub.pass(6000));
-    EXPECT_EQ(hub.get("profile", profile::records).reply, pack(OSPRYProfileRecord{}, OSPRYProfileRecord{77}));
+    EXPECT_EQ(hub.get("profile", profile::records).reply,
+              pack(OSPRYProfileRecord{}, OSPRYProfileRecord{77}));
     inside([&] { service.panic(); });
     EXPECT_THAT(last_words(), StartsWith("profiler panic"));
 }

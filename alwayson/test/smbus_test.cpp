@@ -10,8 +10,8 @@ using Octets = std::vector<std::uint8_t>;
 
 struct HubSmbus : StartedHub {
     static constexpr std::uint8_t chip = 0x2a;
-    static constexpr kor_smbus_settings settings{
-        "smb0", 0x24a858000, zeph::board::line(92), 2, {1, 2, 3, 4, 5}, 60};
+    static constexpr kor_smbus_settings settings{"smb0", 0x24a858000,     zeph::board::line(92),
+                                                 2,      {1, 2, 3, 4, 5}, 60};
 
     HubSmbus() {
         machine.attach(settings.address, 4096, block);
@@ -35,18 +35,22 @@ TEST_F(HubSmbus, RunsTheNineTransactions) {
         std::uint8_t byte = 0, next = 0;
         std::uint16_t word = 0;
         Octets bytes{7, 8, 9};
-        const kor_status results[] = {
-            bus.quick_command(chip, false),  bus.write_byte(chip, 1, 0xab),
-            bus.write_word(chip, 2, 0x1234), bus.write_block(chip, 4, bytes),
-            bus.read_byte(chip, 1, &byte),   bus.read_word(chip, 2, &word),
-            bus.send_byte(chip, 3),          bus.receive_byte(chip, &next),
-            bus.read_block(chip, 4, bytes = Octets(3))};
+        const kor_status results[] = {bus.quick_command(chip, false),
+                                      bus.write_byte(chip, 1, 0xab),
+                                      bus.write_word(chip, 2, 0x1234),
+                                      bus.write_block(chip, 4, bytes),
+                                      bus.read_byte(chip, 1, &byte),
+                                      bus.read_word(chip, 2, &word),
+                                      bus.send_byte(chip, 3),
+                                      bus.receive_byte(chip, &next),
+                                      bus.read_block(chip, 4, bytes = Octets(3))};
         EXPECT_THAT(results, testing::Each(KOR_ST_OK));
         EXPECT_EQ(std::tuple(byte, word, next), std::tuple(0xab, 0x1234, 0x12));
         EXPECT_THAT(bytes, ElementsAre(7, 8, 9));
     }));
-    EXPECT_EQ(written, (std::vector<Octets>{
-                           {}, {1, 0xab}, {2, 0x34, 0x12}, {4, 3, 7, 8, 9}, {1}, {2}, {3}, {}, {4}}));
+    EXPECT_EQ(written,
+              (std::vector<Octets>{
+                  {}, {1, 0xab}, {2, 0x34, 0x12}, {4, 3, 7, 8, 9}, {1}, {2}, {3}, {}, {4}}));
     EXPECT_EQ(block.read(i2c_registers::control, 4) & 0xff, 60u);
 }
 
@@ -77,7 +81,8 @@ TEST_F(HubSmbus, TellsItsFailuresApartAndGoesOn) {
             bus.send_byte(chip, 0);
         }
     }));
-    EXPECT_THAT(heard_of, ElementsAre(KOR_ST_BAD_CONFIGURATION, KOR_ST_OK, KOR_ST_OK, KOR_ST_NOT_ACTIVE));
+    EXPECT_THAT(heard_of,
+                ElementsAre(KOR_ST_BAD_CONFIGURATION, KOR_ST_OK, KOR_ST_OK, KOR_ST_NOT_ACTIVE));
 }
 
 } // namespace

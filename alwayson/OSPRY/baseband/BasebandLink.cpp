@@ -108,7 +108,7 @@ void BasebandLink::start(RunLoop* loop) {
     for (RunLoopEventSource* const source : sources)
         loop->addEventSource(source);
     device_.registerEvent(device_.pin_changed, transport_.relay, &pin_source_);
-    flags_ & starts_disabled ? setDisabled(true) : enter(idle);
+    flags_& starts_disabled ? setDisabled(true) : enter(idle);
     if (flags_ & takes_no_power_votes) transport_.setProperty(transport_.no_power_vote, 1);
 }
 

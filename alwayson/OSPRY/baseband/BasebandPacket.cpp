@@ -133,7 +133,7 @@ BasebandPacket::Parsed BasebandPacket::parse() {
     if (state_ == State::hunting && hunt()) state_ = State::header;
     if (state_ == State::header && length_ >= sizeof header_) state_ = State::body;
     if (state_ == State::body) state_ = check();
-    return state_ == State::good ? Parsed::frame
+    return state_ == State::good  ? Parsed::frame
            : state_ == State::bad ? Parsed::bad
                                   : Parsed::incomplete;
 }

@@ -91,7 +91,8 @@ OSPRYResult UartBasebandService::send(std::uint8_t type, OSPRYBytes payload, boo
         if (!packet.claim()) continue;
         packet.begin(type, urgent);
         packet.append(payload);
-        packet.finish(static_cast<std::uint8_t>(__atomic_add_fetch(&sequence_, 1, __ATOMIC_RELAXED)));
+        packet.finish(
+            static_cast<std::uint8_t>(__atomic_add_fetch(&sequence_, 1, __ATOMIC_RELAXED)));
         packet.setCompletion(completion, this);
         link_.enqueue(packet);
         return OSPRY_OK;

@@ -71,7 +71,8 @@ OSPRYResult HSCDTD602A::flushFifo() {
 
 OSPRYResult HSCDTD602A::setEnabled(bool on) {
     OSPRYResult result = on ? put(d602::fifo_control, watermark_ | d602::fifo_enable) : OSPRY_OK;
-    if (result == OSPRY_OK) result = setMode((mode_ & 0xf0) | (on ? d602::low_noise | rate_code_ : 0));
+    if (result == OSPRY_OK)
+        result = setMode((mode_ & 0xf0) | (on ? d602::low_noise | rate_code_ : 0));
     return result != OSPRY_OK || on ? result : flushFifo();
 }
 

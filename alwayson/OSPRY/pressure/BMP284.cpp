@@ -21,7 +21,8 @@ constexpr OSPRYPair triggered_rates[] = {{4'000'000, 0}, {2'000'000, 0}, {1'000'
 constexpr std::size_t usual_rates = 7;
 constexpr std::uint64_t mode_change_spacing = 50'000;
 
-constexpr IOSMBDevice barometer_addressing{.addressMask = bmp::read_bit - 1u, .readBits = bmp::read_bit};
+constexpr IOSMBDevice barometer_addressing{.addressMask = bmp::read_bit - 1u,
+                                           .readBits = bmp::read_bit};
 
 void signal_source(void* source) { static_cast<RunLoopEventSource*>(source)->signal(); }
 

@@ -37,7 +37,8 @@ OSPRYResult Pressure::setCalibration(OSPRYRequest& request) {
     if (kind < first_kind || kind > last_kind) return OSPRY_ERR_UNSUPPORTED;
     if (request.data.size() < least_size) return OSPRY_fail("BMP284", 914, OSPRY_ERR_BAD_ARGUMENT);
     offset_ = static_cast<float>(request.read<std::int32_t>(12)) / 256;
-    return kind == first_kind ? OSPRY_OK : VemraAxisSensor::setProperty(zeph::property::matrix, request);
+    return kind == first_kind ? OSPRY_OK
+                              : VemraAxisSensor::setProperty(zeph::property::matrix, request);
 }
 
 OSPRYResult Pressure::getProperty(std::uint32_t id, OSPRYRequest& request) {

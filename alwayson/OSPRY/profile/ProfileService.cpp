@@ -224,7 +224,8 @@ OSPRYResult ProfileService::readProfiler(OSPRYRequest& request) {
 OSPRYResult ProfileService::getFlushTime(OSPRYRequest& request) {
     const std::uint64_t now = OSPRY_get_current_timestamp(), end = flush_deadline_.value_or(now);
     const bool has_passed = flush_deadline_ && now >= end;
-    return answer_profile_word(request, has_passed ? ~0u : static_cast<std::uint32_t>(end - now), 508);
+    return answer_profile_word(request, has_passed ? ~0u : static_cast<std::uint32_t>(end - now),
+                               508);
 }
 
 OSPRYResult ProfileService::setFlushTime(OSPRYRequest& request) {
@@ -330,7 +331,8 @@ OSPRYResult ProfileService::getProperty(std::uint32_t id, OSPRYRequest& request)
         {p::configuration, 0, OSPRY_method<&S::exportConfiguration>},
         {p::records, 0, OSPRY_method<&S::readRecords>},
         {p::flush_time, 0, OSPRY_method<&S::getFlushTime>},
-        {p::ring, 0, [](S& s, OSPRYRequest& r) { return answer_profile_word(r, s.host_slots_ != 0, 522); }},
+        {p::ring, 0,
+         [](S& s, OSPRYRequest& r) { return answer_profile_word(r, s.host_slots_ != 0, 522); }},
         {p::flag, 0, [](S& s, OSPRYRequest& r) { return answer_profile_word(r, s.flag_, 499); }},
     };
     if (const auto result = OSPRY_answer(properties, *this, id, request)) return *result;

@@ -15,8 +15,7 @@ void OSPRYFifoSerialDevice::install(std::uint32_t operation, Callback callback) 
 }
 
 void OSPRYFifoSerialDevice::traceSwitch(std::uint32_t event, bool on) const {
-    serial_trace::event(trace_index, serial_trace::switches, event,
-                        on);
+    serial_trace::event(trace_index, serial_trace::switches, event, on);
 }
 
 // --- transmitting -----------------------------------------------------------------------------
@@ -99,8 +98,8 @@ bool OSPRYFifoSerialDevice::drainOnce() {
         return transfer(kor_uart::read, lost, sizeof lost) % sizeof lost != 0;
     }
     const std::size_t count = transfer(kor_uart::read, &ring_[write_], room);
-    serial_trace::event(trace_index, serial_trace::ring, serial_trace::ring_filled, 0, static_cast<std::uint32_t>(read_),
-                        static_cast<std::uint32_t>(write_));
+    serial_trace::event(trace_index, serial_trace::ring, serial_trace::ring_filled, 0,
+                        static_cast<std::uint32_t>(read_), static_cast<std::uint32_t>(write_));
     counts.received.add(count);
     if (count == 0) return false;
     write_ = (write_ + count) % ring_.size();

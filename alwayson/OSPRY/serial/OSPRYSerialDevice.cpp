@@ -34,11 +34,10 @@ void OSPRYSerialDevice::transmitOff() {
 }
 
 void OSPRYSerialDevice::receiveOn() {
-    const kor_uart_callback on_break{
-        [](void* device, std::uint32_t) {
-            static_cast<OSPRYSerialDevice*>(device)->tell(line_break);
-        },
-        this};
+    const kor_uart_callback on_break{[](void* device, std::uint32_t) {
+                                         static_cast<OSPRYSerialDevice*>(device)->tell(line_break);
+                                     },
+                                     this};
     if (listeners[line_break].handler) request(KOR_UART_ON_BREAK, on_break.as_argument());
     listenTo<data_received>(receive_);
     request(KOR_UART_ENABLE_RECEIVER, 1);
@@ -46,8 +45,9 @@ void OSPRYSerialDevice::receiveOn() {
 }
 
 void OSPRYSerialDevice::receiveOff() {
-    for (const auto operation : {KOR_UART_ON_BREAK, KOR_UART_ON_RECEIVE, KOR_UART_ON_RECEIVE_TIMEOUT,
-                                 KOR_UART_RECEIVE_DMA, KOR_UART_ENABLE_RECEIVER})
+    for (const auto operation :
+         {KOR_UART_ON_BREAK, KOR_UART_ON_RECEIVE, KOR_UART_ON_RECEIVE_TIMEOUT, KOR_UART_RECEIVE_DMA,
+          KOR_UART_ENABLE_RECEIVER})
         request(operation, 0);
     receive_.operate(KOR_SHIM_DISABLE);
 }

@@ -6,7 +6,14 @@
 namespace serial_trace {
 
 /// What the host enables. The bits of `bytes` and `statistics` are placeholders.
-enum Bit : std::uint32_t { link = 1, bytes = 2, switches = 3, statistics = 4, service = 5, ring = 8 };
+enum Bit : std::uint32_t {
+    link = 1,
+    bytes = 2,
+    switches = 3,
+    statistics = 4,
+    service = 5,
+    ring = 8
+};
 
 // The events of devices and transports.
 inline constexpr std::uint32_t bytes_read = 9, bytes_written = 10, counts = 50, ring_filled = 51;

@@ -57,7 +57,10 @@ void Board::fit_modem(Coprocessor& coprocessor) {
     coprocessor.attach(port.address, board::window_size, modem_port);
     Shim::Channel &out = shim.add(port.transmit_channel), &in = shim.add(port.receive_channel);
     modem_port.connect({.take = [&out] { return out.take(); },
-                        .push = [&in](std::uint8_t byte) { return in.push({&byte, 1}); },
+                        .push =
+                            [&in](std::uint8_t byte) {
+                                return in.push({&byte, 1});
+                            },
                         .end_burst = [&in] { in.end_burst(); }});
     out.written = [this] { modem_port.start_transmitting(); };
     modem.emplace(coprocessor, modem_port, pins[0].input(port.receive_pin));

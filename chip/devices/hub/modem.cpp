@@ -101,7 +101,8 @@ void Modem::take_control(std::uint8_t value) {
 void Modem::hear(std::uint8_t byte) {
     constexpr std::uint64_t longest_pause = 50; // characters, inside a frame
     const std::uint64_t now = clock_.now();
-    if (now - std::exchange(heard_at_, now) > longest_pause * port_.character_time()) heard_.clear();
+    if (now - std::exchange(heard_at_, now) > longest_pause * port_.character_time())
+        heard_.clear();
     if (heard_.size() < 3 && byte != "OCP"[heard_.size()]) heard_.clear();
     if (heard_.empty() && byte != 'O') return;
     if (heard_.empty()) began_at_ = now - port_.character_time();
@@ -111,7 +112,8 @@ void Modem::hear(std::uint8_t byte) {
     if (heard_.size() < frame_length) return;
 
     const Bytes bytes = std::exchange(heard_, {});
-    const Frame frame{bytes[3], {bytes.begin() + 8, bytes.end() - 2}, bytes[6] != 0, bytes[7], began_at_, now};
+    const Frame frame{
+        bytes[3], {bytes.begin() + 8, bytes.end() - 2}, bytes[6] != 0, bytes[7], began_at_, now};
     if (bytes.size() == frame_length && check_value(bytes) == 0) take(frame);
 }
 

@@ -77,8 +77,9 @@ std::optional<std::uint8_t> Shim::Channel::take() {
 
 void Shim::Channel::report() {
     if (fifo_.empty()) burst_has_ended_ = false;
-    const bool is_reached = place_.transmits ? fifo_.size() <= threshold_
-                                             : !fifo_.empty() && (burst_has_ended_ || fifo_.size() >= threshold_);
+    const bool is_reached =
+        place_.transmits ? fifo_.size() <= threshold_
+                         : !fifo_.empty() && (burst_has_ended_ || fifo_.size() >= threshold_);
     shim_.raise(shim::Group::threshold, place_, is_reached);
 }
 

@@ -23,8 +23,9 @@ bool Boot::apply(const std::function<bool(PatchTag, std::span<const std::byte>)>
            put(patch::personalisation, chip_id) && put(patch::deliver_samples, deliver_samples) &&
            put(patch::accel_store_size, accel_store_size) && put(patch::may_idle, may_idle) &&
            put(patch::board_variant, board_variant) && put(patch::dram_copy, dram_copy) &&
-           put(patch::i2c_allow_all, i2c_allow_all) && put(patch::barometer, barometer) && put(patch::modem_present, modem_present) &&
-           put(patch::without_motion, without_motion) && put(patch::audio_debug, audio_debug);
+           put(patch::i2c_allow_all, i2c_allow_all) && put(patch::barometer, barometer) &&
+           put(patch::modem_present, modem_present) && put(patch::without_motion, without_motion) &&
+           put(patch::audio_debug, audio_debug);
 }
 
 bool prepare_image(Coprocessor& coprocessor, std::uint64_t address, Boot boot) {
