@@ -93,6 +93,7 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
     };
     // A still's preparation waits up to 240 frames for a flash, and frames may come at 2 a second.
     system.host.patience *= 25;
+    machine.limit_time(std::chrono::hours(10));
     chip::PreviewStream stream(camera, wide);
     system.board.front_end().set_detail(chip::Detail::none);
     system.board.isp().set_detail(chip::Detail::none);
