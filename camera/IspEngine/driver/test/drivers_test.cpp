@@ -338,6 +338,11 @@ TEST_F(BlockDrivers, CalculationsSurviveRandomGainsKnobsAndZeros) {
     });
 }
 
+TEST_F(BlockDrivers, ThereIsNoThirdScaler) {
+    with_drivers([](Drivers& it) { it.bes.ConfigInputSource(2, 0); });
+    EXPECT_THAT(log, HasSubstr("Scaler 2 is not supported"));
+}
+
 TEST_F(BlockDrivers, ThereIsNoSeventhThumbnail) {
     EXPECT_THAT(stop_with_drivers([](Drivers& it) { it.clr.ThumbnailEnable(6, true); }),
                 HasSubstr("index < FESTATS_THUMBNAIL_INPUT_TOTAL"));
