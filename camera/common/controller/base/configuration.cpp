@@ -38,6 +38,11 @@ void crops_reset(sDSCChannelInfo& chDescr) {
     chDescr.fesRef = {scaled, {scaled.width, scaled.height}};
     chDescr.yccBufferStride = 0;
     chDescr.bYccCompression = false;
+    const sDSCChannelSession fresh;
+    chDescr.fdUserWindow = fresh.fdUserWindow;
+    chDescr.fdWindow = chDescr.sensorRect;
+    chDescr.fdInputWidth = fresh.fdInputWidth;
+    chDescr.fdInputHeight = fresh.fdInputHeight;
 }
 
 /// `ratio` has 8 fraction bits.
@@ -89,6 +94,7 @@ int CDSControllerBase::ChannelReset(std::size_t ch, std::uint32_t configNum) {
     InitProcWindowService(chDescr);
     must(chDescr.hIC->StreamingModeSet(ch, STREAMING_MODE_OTF, true));
 
+    must(FDEnd(chDescr));
     chDescr.activeConfigNum = configNum;
     chDescr.sifrMode = 0;
     chDescr.bStatWindowsSet = false;
