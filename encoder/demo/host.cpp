@@ -3,6 +3,7 @@
 //   encoder-demo-host IMAGE [NAME]
 //
 // With a name the files get it, and the model's reconstructions are saved beside them for a judge.
+// Each client then runs once more alone, and must get the same bytes.
 
 #include "chip/files.h"
 #include "chip/host/encoder/encoder_system.h"
@@ -13,6 +14,7 @@
 #include <cmath>
 #include <cstdio>
 #include <list>
+#include <utility>
 
 namespace {
 
@@ -77,6 +79,36 @@ class Client {
     bool isWhole = true;
 };
 
+// Counts how often the pipe goes from one codec to the other, and how often the input stage's
+// sub-processor, which serves both, gets a program.
+class Changes {
+  public:
+    explicit Changes(chip::EncoderHardware& its_hardware) : hardware(its_hardware) {
+        hardware.watch([this](std::uint32_t address, std::uint32_t value) {
+            using namespace encoder_reg;
+            programs += address == mcpu::units[mcpu::mbInput].instructions;
+            if (address != common::control) return;
+            const std::uint32_t codec = common::format::hevc.of(value);
+            codecs += std::exchange(lastCodec, codec) != codec;
+        });
+    }
+    ~Changes() { hardware.watch(nullptr); }
+
+    unsigned codecs = 0, programs = 0;
+
+  private:
+    chip::EncoderHardware& hardware;
+    std::uint32_t lastCodec = ~0u;
+};
+
+bool isTheSameAlone(chip::EncoderSystem& system, const Client& client) {
+    Client alone(system, client.session.settings());
+    if (!alone.session.open()) return false;
+    for (unsigned number = 0; number < kPictures; ++number)
+        if (!alone.send(number)) return false;
+    return alone.close() && alone.session.stream() == client.session.stream();
+}
+
 // The clients take turns, picture by picture.
 bool showStreams(chip::EncoderSystem& system, const std::string& name, bool isJudged) {
     constexpr int qp = 28;
@@ -93,17 +125,25 @@ bool showStreams(chip::EncoderSystem& system, const std::string& name, bool isJu
     const chip::SessionSettings& first = clients.front().session.settings();
     std::printf("host:     %u pictures of %ux%u at QP %d; the frames in coding order\n", kPictures,
                 first.width, first.height, qp);
+    const Changes changes(system.board.hardware());
     for (unsigned number = 0; number < kPictures; ++number)
         for (Client& client : clients)
             if (!client.send(number)) return false;
 
     const double step = std::exp2((qp - 4) / 6.0);
-    return std::ranges::all_of(clients, [&](Client& client) {
+    const bool areRight = std::ranges::all_of(clients, [&](Client& client) {
         if (!client.close()) return false;
         const std::string standard = client.session.settings().is_hevc() ? "265" : "264";
         client.report(("H." + standard).c_str());
         return client.save(name + "." + standard, isJudged) && client.worstError < step;
     });
+    std::printf(
+        "pipe:     took up another codec %u times, and loaded its shared programs %u times\n",
+        changes.codecs, changes.programs);
+    return areRight && changes.programs == changes.codecs &&
+           (!isJudged || std::ranges::all_of(clients, [&](const Client& client) {
+               return isTheSameAlone(system, client);
+           }));
 }
 
 bool showPcm(chip::EncoderSystem& system, const std::string& name, bool isJudged) {

@@ -226,6 +226,10 @@ class CHEVCController final : public CCodecController {
     Pass& CurrentPass() { return passes[EncCommParams.lookAheadPassRcIndex]; }
     const Pass& CurrentPass() const { return passes[EncCommParams.lookAheadPassRcIndex]; }
     bool ManagesPictures() const { return video.rc.ui32RCFlag != MIREL_RC_OFF; }
+    // The look-ahead pass sees each frame too, and would count it a second time.
+    bool LowersStaticAreas() const {
+        return switches.staticAreas && EncCommParams.lookAheadPassRcIndex == 0;
+    }
     bool IsDeep() const { return sps.bit_depth_luma_minus8 != 0; }
     uint32_t BitDepth() const { return IsDeep() ? 10 : 8; }
     uint32_t BitDepthWord() const {

@@ -104,7 +104,7 @@ void CHEVCController::ConfigureMCPUs(const Run& run) {
     WriteMbInputBlock(run, head);
     WriteMotionEstBlock(run, head);
     WriteDecisionBlocks(run, head);
-    if (switches.staticAreas) {
+    if (LowersStaticAreas()) {
         staticAreas.WriteMap();
         ExchangeRcrState();
     }
@@ -129,7 +129,7 @@ StaticAreaMaps::Frame CHEVCController::StaticAreaFrame(const Run& run) const {
 
 void CHEVCController::ChooseQpModulation(const Run& run) {
     const StaticAreaMaps::Frame frame = StaticAreaFrame(run);
-    staticAreas.Choose(frame, switches.staticAreas);
+    staticAreas.Choose(frame, LowersStaticAreas());
     const PassState* const rate =
         ManagesPictures() ? &rateControl->Pass(EncCommParams.lookAheadPassRcIndex) : nullptr;
     Pass& pass = CurrentPass();
@@ -201,14 +201,14 @@ hevc_block::Head CHEVCController::Features(const Run& run) const {
                   {1, rc.bEnableQPModChroma != 0},
                   {2, video.bEnableFwOverride != 0},
                   {3, isReduced},
-                  {6, switches.staticAreas},
+                  {6, LowersStaticAreas()},
                   {7, switches.bFlatAreaLowQpEn},
                   {8, switches.bExtremeLumaQPModEn},
                   {9, switches.vQPMod},
                   {10, switches.deRQPMod && !isReduced},
                   {11, rc.bQPModOption != 0},
                   {13, switches.faQPModOption},
-                  {14, switches.staticAreas},
+                  {14, LowersStaticAreas()},
                   {15, !IsDeep() && !video.MdOption && (video.LrmeFlags[1] || !valid.cropped)}})};
 }
 

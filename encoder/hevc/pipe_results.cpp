@@ -60,7 +60,7 @@ bool CHEVCController::CollectDataFromCpus(const Run& run) {
     header->averageVariance = pass.varianceSum / (picWidthInMb * picHeightInMb);
     header->hostWords[0] = picture.sFrameInfo.hostWord0;
     header->hostWords[1] = picture.sFrameInfo.hostWord1;
-    if (run.frameDone && switches.staticAreas && bUseMcpuController)
+    if (run.frameDone && LowersStaticAreas() && bUseMcpuController)
         staticAreas.Collect(StaticAreaFrame(run), sums.totalLowQPMBHasCBP, *header);
     if (video.verbose >> 7 & 1) DebugStats(*header);
     encoderDebug("- CHEVCController::hevcCollectDataFromCpus\n");

@@ -101,9 +101,12 @@ bool CHEVCController::BeginSearch(const sCmdInformation& request) {
     MIREL_PICMGMT_PARAMS& picture = request.Encode().hevc.picture;
     if (!TakeFrame(request, search.context)) return false;
     if (ManagesPictures()) {
-        ManageLrmeDPB(picture);
         MIREL_HEVC_Update_POClsb_SliceType(EncCommParams, slice, search.context, hierarchicalMode,
                                            16u << sps.log2_max_pic_order_cnt_lsb_minus4);
+        // The low bits are all that the search needs; the pipe works out the rest.
+        EncCommParams.contexts[search.context].frame.PicOrderCntVal =
+            static_cast<int32_t>(slice.slice_pic_order_cnt_lsb);
+        ManageLrmeDPB(picture);
         if (PrepareHevcSliceHeaderForSearch(EncCommParams, &pps, &slice, search.context,
                                             video.bFrameTypeOption) != 0 ||
             !HasSlotsForReferences(slice))

@@ -62,6 +62,7 @@ MirelStatus CHEVCController::TakeGeometry() {
         sps.bit_depth_luma_minus8 > 2 || sps.log2_max_pic_order_cnt_lsb_minus4 > 12 ||
         pps.init_qp_minus26 < -26 - static_cast<int32_t>(QpBdOffset()) || pps.init_qp_minus26 > 25)
         return kInvalid;
+    if (pps.tiles_enabled_flag) return kInvalid; // the hardware has none
 
     picWidthInMb = roundUp(width, 32) / 16;
     picHeightInMb = roundUp(height, 32) / 16;

@@ -10,7 +10,7 @@ void PioDma::command(std::uint32_t word) {
     if (operation.of(word) != copy || has_failed_) return;
     if (queue_.size() == slots) return fail(overrun);
     queue_.push_back({fabric_[destination], fabric_[source], length.of(word), last.of(word) != 0});
-    begin_next();
+    is_instant_ ? step() : begin_next();
 }
 
 std::uint32_t PioDma::status() const {

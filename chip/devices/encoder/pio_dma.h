@@ -18,6 +18,8 @@ class PioDma final : public Stage {
     std::uint32_t status() const;
     void reset();
 
+    /// For counting instructions: each transfer is done with its command, so nobody waits for one.
+    void take_no_time() { is_instant_ = true; }
     /// That many transfers succeed, and the next ends with a bus error.
     void fail_after(unsigned transfers) { until_failure_ = transfers; }
     /// That have succeeded.
@@ -37,6 +39,7 @@ class PioDma final : public Stage {
     bool has_failed_ = false;
     std::optional<unsigned> until_failure_;
     unsigned transfers_ = 0;
+    bool is_instant_ = false;
 };
 
 } // namespace chip::video

@@ -1,5 +1,6 @@
 // encoder-bench IMAGE [quick]: the firmware's instructions for a 1080p frame, from its command to
-// its answer, with interrupts and task switches. Fails above the limit.
+// its answer, with interrupts and task switches. Fails above the limit. H.265 is stitched by PIO
+// DMA, whose own time is left out.
 
 #include <cstdio>
 
@@ -15,7 +16,9 @@ constexpr unsigned kLimit = 127'000;
 
 class Bench {
   public:
-    explicit Bench(chip::monitor::Core& core) : counted(core) {}
+    explicit Bench(chip::monitor::Core& core) : counted(core) {
+        system.board.hardware().pio_dma().take_no_time();
+    }
     bool boot() { return system.boot(); }
 
     // The mean over so many frames, after as many that set the session going.
@@ -77,10 +80,24 @@ int main(int argc, char** argv) {
     std::printf("%-56s %9s %9s\n", "instructions of a 1080p frame", "", "at most");
     bool good =
         bench.row("H.264, rate control, search", {.rate_control = MIREL_RC_ON, .search = true});
+    good &= bench.row("H.265, rate control, search",
+                      {.codec = MIREL_CODEC_HEVC, .rate_control = MIREL_RC_ON, .search = true});
     if (!isQuick) {
         good &= bench.row("H.264, fixed QP", {});
         good &= bench.row("H.264, rate control, search, 4 slices, static areas",
                           {.rate_control = MIREL_RC_ON,
+                           .search = true,
+                           .slices = 4,
+                           .adjust_init = withStaticAreas},
+                          3);
+        good &= bench.row("H.265, fixed QP", {.codec = MIREL_CODEC_HEVC});
+        good &= bench.row("H.265, rate control, search, weights", {.codec = MIREL_CODEC_HEVC,
+                                                                   .rate_control = MIREL_RC_ON,
+                                                                   .search = true,
+                                                                   .weighted_prediction = true});
+        good &= bench.row("H.265, rate control, search, 4 slices, static areas",
+                          {.codec = MIREL_CODEC_HEVC,
+                           .rate_control = MIREL_RC_ON,
                            .search = true,
                            .slices = 4,
                            .adjust_init = withStaticAreas},

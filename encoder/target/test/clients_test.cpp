@@ -30,6 +30,7 @@ TEST_F(EncoderFirmware, TwelveClientsEachGetTheBytesThatTheyGetAlone) {
     std::vector<std::vector<uint8_t>> expected;
     for (uint32_t i = 0; i < MIREL_MAX_CLIENTS; ++i) {
         all.push_back({.client = 100 + i,
+                       .codec = i % 7 % 2 ? MIREL_CODEC_HEVC : MIREL_CODEC_AVC,
                        .width = 32 + 16 * (i % 3),
                        .height = i % 4 == 1 ? 240u : 48u,
                        .rate_control = RateControlMode(i % 3),
@@ -112,6 +113,7 @@ TEST_F(EncoderFirmware, ASecondInitKeepsTheStreamUnlessItsBuffersAreOthers) {
 TEST_F(EncoderFirmware, AHundredSessionsLeaveNothingBehind) {
     const auto session = [&](uint32_t number) {
         chip::SessionSettings settings = {.client = number, .width = 16, .height = 16};
+        settings.codec = MIREL_VIDEO_CODEC_TYPE(number % 2);
         settings.rate_control = RateControlMode(number % 3);
         settings.adjust_init = withStaticAreaTask;
         Recording recording(system, settings);
@@ -127,7 +129,7 @@ TEST_F(EncoderFirmware, AHundredSessionsLeaveNothingBehind) {
                           CSemaphorePool::Instance()->Available(),
                           CSignalPool::Instance()->Available()};
     };
-    session(1);
+    session(0), session(1);
     const auto before = resources();
     for (uint32_t number = 2; number <= 130 && !HasFailure(); ++number)
         session(number);

@@ -30,6 +30,11 @@ void withHostsStaticAreas(uCMirelCmd& init) {
     chip::video_of(init).rc.eStaticAreasLowQpSel = 3;
 }
 
+void withDropsAndStitchingTask(uCMirelCmd& init) {
+    MIREL_VIDEO_PARAMS& video = chip::video_of(init);
+    video.bDataRateLimit = video.rc.bUseFrameDrop = video.PipeFlags.concurrentStitching = 1;
+}
+
 // The commands that are damaged are those of these sessions.
 const chip::SessionSettings kModels[] = {
     {.width = 32, .height = 32, .rate_control = MIREL_RC_OFF, .b_frames = 1, .references = 2},
@@ -45,6 +50,37 @@ const chip::SessionSettings kModels[] = {
      .rate_control = MIREL_RC_ON,
      .slices = 2,
      .adjust_init = withEveryOption},
+    {.codec = MIREL_CODEC_HEVC,
+     .width = 32,
+     .height = 64,
+     .rate_control = MIREL_RC_OFF,
+     .b_frames = 1,
+     .references = 2,
+     .slices = 2,
+     .own_scaling = true},
+    {.codec = MIREL_CODEC_HEVC,
+     .width = 16,
+     .height = 240,
+     .b_frames = 2,
+     .search = true,
+     .context_rows = 8,
+     .segment_rows = 3,
+     .long_term_period = 3,
+     .weighted_prediction = true,
+     .adjust_init = withHostsStaticAreas},
+    {.codec = MIREL_CODEC_HEVC,
+     .width = 32,
+     .height = 32,
+     .rate_control = MIREL_RC_ON,
+     .look_ahead = 1,
+     .adjust_init = withEveryOption},
+    {.codec = MIREL_CODEC_HEVC,
+     .width = 32,
+     .height = 64,
+     .rate_control = MIREL_RC_ON,
+     .b_frames = 1,
+     .temporal_layers = 2,
+     .adjust_init = withDropsAndStitchingTask},
 };
 
 class EncoderRandomCommands : public EncoderFirmware {

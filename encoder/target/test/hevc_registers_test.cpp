@@ -1,0 +1,146 @@
+// What H.265 sessions tell the hardware where the model doesn't listen, or can't follow.
+
+#include "encoder/hevc/mcpu_blocks.h"
+#include "encoder/target/test/firmware.h"
+
+namespace {
+
+namespace reg = encoder_reg;
+using chip::video_of;
+using testing::ElementsAre;
+
+class HevcRegisters : public EncoderFirmware {
+  protected:
+    using Adjust = std::function<void(uCMirelCmd&)>;
+    static chip::SessionSettings with(Adjust init, Adjust encode = {}, uint32_t client = 1) {
+        return {.client = client,
+                .codec = MIREL_CODEC_HEVC,
+                .width = 64,
+                .height = 64,
+                .qp = 21,
+                .adjust_init = init,
+                .adjust_encode = encode};
+    }
+    std::vector<uint32_t> words(uint32_t first, uint32_t count) {
+        std::vector<uint32_t> all;
+        for (uint32_t i = 0; i < count; ++i)
+            all.push_back(hardware.peek(first + 4 * i));
+        return all;
+    }
+    uint32_t dataWord(reg::mcpu::Id unit, uint32_t index) {
+        return hardware.peek(reg::mcpu::word(unit, index));
+    }
+
+    chip::EncoderHardware& hardware = system.board.hardware();
+};
+
+void withStaticAreas(uCMirelCmd& init, uint32_t selector) {
+    video_of(init).rc.bEnableQPMod = 1;
+    video_of(init).rc.eStaticAreasLowQpSel = selector;
+}
+
+TEST_F(HevcRegisters, TellThresholdsStrengthAndWeights) {
+    Recording recording(system, with([](uCMirelCmd& init) { withStaticAreas(init, 0); },
+                                     [](uCMirelCmd& it) {
+                                         it.hevcEncode.picture.averageVariance = 100;
+                                         it.hevcEncode.picture.scalingWeightMode = 2;
+                                     }));
+    ASSERT_TRUE(recording.record(2));
+    EXPECT_THAT(words(reg::mcpu::word(reg::mcpu::mbInput, 4), 8),
+                ElementsAre(58, 36, 23, 16, 11, 8, 5, ~0u));
+    EXPECT_THAT(words(0x1170140, 8), ElementsAre(58, 36, 23, 16, 11, 8, 5, 0));
+    EXPECT_EQ(dataWord(reg::mcpu::mbInput, 31), 14u);
+    EXPECT_THAT(words(reg::hevc::scaling8x8[0] + 4 * 6, 3),
+                ElementsAre(0xC300015, 0xAAA0018, 0x10000010));
+}
+
+TEST_F(HevcRegisters, TellWhatTheModelCannotCode) {
+    Recording recording(system, with([](uCMirelCmd& init) {
+                            auto& [header, video, vps, sps, pps, rps, priority] = init.hevcInit;
+                            sps.bit_depth_luma_minus8 = sps.bit_depth_chroma_minus8 = 2;
+                            pps.sign_data_hiding_enabled_flag = 1;
+                            pps.entropy_coding_sync_enabled_flag = 0;
+                            video.FormatWord = 3 << 2 | 2 << 5; // 4:4:4, from video to full range
+                        }));
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(recording.frames()[0].status, MIREL_STATUS_TRANSCODE_ERROR);
+    EXPECT_EQ(hardware.peek(reg::common::control), 0x647u);
+    EXPECT_THAT(words(reg::hevc::PicSizeInMbs, 4), ElementsAre(0x40004, 0x22, 0x1C81, 0));
+    EXPECT_EQ(hardware.peek(reg::hevc::SliceHeader), 0x284u);
+    EXPECT_EQ(hardware.peek(reg::dma::reconChromaLsb + reg::dma::stride), 4 * 32u);
+    EXPECT_THAT(words(0x1170120, 5), ElementsAre(5, 0x11, 0x923692A1, 0x7F00000, 0x7F00000));
+}
+
+TEST_F(HevcRegisters, HaveNoChromaOffsetsForTheNinthSetOrAnUnknownOne) {
+    uint32_t id = 0;
+    Recording recording(
+        system,
+        with(
+            [](uCMirelCmd& init) {
+                std::ranges::copy(std::array{0, 1, 2, 3, 4, 5, 6, 7, 8}, video_of(init).pps_ids);
+                std::ranges::fill(init.hevcInit.pps.pps_cb_qp_offset, -1);
+                std::ranges::fill(init.hevcInit.pps.pps_cr_qp_offset, 2);
+            },
+            [&](uCMirelCmd& it) { it.hevcEncode.slice.slice_pic_parameter_set_id = id; }));
+    ASSERT_TRUE(recording.open());
+    for (id = 7; id <= 9; ++id) {
+        ASSERT_TRUE(recording.encodeNext() && recording.finish());
+        EXPECT_EQ(hardware.peek(reg::hevc::PPS) & 0xFFFF, id == 7 ? 0x21Fu : 0) << id;
+    }
+}
+
+TEST_F(HevcRegisters, CountTheFirmwareDataOfEachRunFromTheBuffersStart) {
+    constexpr uint32_t buffer = 0x300000, bytesOfRun = 4 * 2 * 0x180;
+    std::vector<uint32_t> addresses;
+    hardware.watch([&](uint32_t address, uint32_t value) {
+        if (address == reg::dma::firmwareData + reg::dma::address)
+            addresses.push_back(value - buffer);
+    });
+    chip::SessionSettings settings =
+        with([](uCMirelCmd& init) { video_of(init).bEnableFwOverride = 1; },
+             [](uCMirelCmd& it) { it.hevcEncode.picture.firmwareData = buffer; });
+    settings.height = 384;
+    settings.context_rows = 8;
+    ASSERT_TRUE(Recording(system, settings).record(1));
+    EXPECT_THAT(addresses, ElementsAre(0, bytesOfRun, 2 * bytesOfRun));
+}
+
+TEST_F(HevcRegisters, LowerTheQpOfMacroblocksThatStayedStillForThreeFrames) {
+    for (const uint32_t selector : {1, 2}) {
+        Recording recording(system,
+                            with([&](uCMirelCmd& init) { withStaticAreas(init, selector); }));
+        recording.clip = [](unsigned) { return chip::VideoPicture(64, 64); };
+        ASSERT_TRUE(recording.open());
+        std::string sent;
+        for (int frame = 0; frame < 10; ++frame) {
+            ASSERT_TRUE(recording.encodeNext() && recording.finish());
+            sent += char('0' + dataWord(reg::mcpu::motionEst, 22));
+        }
+        EXPECT_EQ(sent, "0001001001") << selector;
+        EXPECT_THAT(words(hevc_block::staticMap, 4), testing::Each(0xF));
+        EXPECT_EQ(dataWord(reg::mcpu::motionEst, 24), 11u); // from 3, four more each time
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
+TEST_F(HevcRegisters, GiveAClientItsRcrStateBackAfterAnothersFrame) {
+    constexpr reg::Array state = hevc_block::rcrState;
+    const auto init = [](uCMirelCmd& it) { withStaticAreas(it, 1); };
+    Recording first(system, with(init, {}, 1)), second(system, with(init, {}, 2));
+    ASSERT_TRUE(first.open() && second.open());
+    // Answers what the frame has found, and leaves a mark as the sub-processor would.
+    const auto code = [&](Recording& client, uint32_t mark) {
+        EXPECT_TRUE(client.encodeNext() && client.finish());
+        const uint32_t found = hardware.peek(state[state.count - 1]);
+        hardware.write(state[state.count - 1], 4, mark);
+        return found;
+    };
+    EXPECT_EQ(code(first, 11), 0u);
+    EXPECT_EQ(code(second, 21), 0u);
+    EXPECT_EQ(code(first, 12), 11u);
+    EXPECT_EQ(code(first, 13), 12u);
+    ASSERT_EQ(first.stop(), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(code(second, 22), 21u);
+}
+
+} // namespace

@@ -1,0 +1,338 @@
+// H.265 sessions: how their rows are joined and cut, what rate control and weights make of them,
+// and what the firmware refuses.
+
+#include <random>
+
+#include "encoder/registers.h"
+#include "encoder/target/test/firmware.h"
+#include "encoder/test/judge.h"
+
+namespace {
+
+using chip::SessionSettings;
+using chip::video_of;
+using testing::Each;
+using testing::ElementsAre;
+
+constexpr uint32_t kSuccess = MIREL_STATUS_SUCCESS, kInvalid = MIREL_STATUS_INVALID_PARAMETERS;
+
+SessionSettings hevc(SessionSettings settings) {
+    settings.codec = MIREL_CODEC_HEVC;
+    return settings;
+}
+
+void stitchByTask(uCMirelCmd& init) { video_of(init).PipeFlags.concurrentStitching = 1; }
+
+class HevcSessions : public EncoderFirmware {
+  protected:
+    static std::vector<uint32_t> answersOf(const Recording& recording) {
+        std::vector<uint32_t> answers;
+        for (const auto& frame : recording.frames())
+            answers.push_back(frame.status);
+        return answers;
+    }
+
+    chip::EncoderHardware& hardware = system.board.hardware();
+};
+
+// --- stitching ---
+
+TEST_F(HevcSessions, EveryWayOfStitchingGivesTheSameBytes) {
+    constexpr unsigned pictures = 4, rows = 23;
+    SessionSettings settings =
+        hevc({.width = 64, .height = 32 * rows, .slices = 2, .context_rows = 16});
+    const auto transfersOf = [&, expected = alone(settings, pictures)] {
+        const unsigned before = hardware.pio_dma().transfers();
+        EXPECT_TRUE(alone(settings, pictures) == expected);
+        return hardware.pio_dma().transfers() - before;
+    };
+    EXPECT_EQ(transfersOf(), pictures * rows);
+    settings.no_mcpu_mode = true;
+    EXPECT_EQ(transfersOf(), 0u);
+    settings.no_mcpu_mode = false;
+    settings.adjust_init = stitchByTask;
+    EXPECT_EQ(transfersOf(), pictures * rows);
+
+    // The processor joins the run of eight rows that the task has given up.
+    hardware.pio_dma().fail_after(rows + 3);
+    EXPECT_EQ(transfersOf(), pictures * rows - 5);
+}
+
+TEST_F(HevcSessions, ADmaErrorThatNobodyMakesGoodIsAnswered) {
+    Recording recording(system, hevc({.width = 64, .height = 96}));
+    hardware.pio_dma().fail_after(4);
+    ASSERT_TRUE(recording.record(3));
+    EXPECT_THAT(answersOf(recording),
+                ElementsAre(kSuccess, MIREL_STATUS_TRANSCODE_ERROR, kSuccess));
+}
+
+TEST_F(HevcSessions, TheFastPathGivesTheSameBytesWithFewerWrites) {
+    SessionSettings settings = hevc({.width = 96,
+                                     .height = 64,
+                                     .rate_control = MIREL_RC_ON,
+                                     .bitrate = 200'000,
+                                     .idr_period = 9,
+                                     .references = 2});
+    unsigned writes = 0;
+    hardware.watch([&](uint32_t, uint32_t) { ++writes; });
+    const auto expected = alone(settings, 14);
+    const unsigned usual = std::exchange(writes, 0);
+    settings.adjust_encode = [](uCMirelCmd& it) { it.hevcEncode.picture.bAllowPipe4PFrame = 1; };
+    EXPECT_TRUE(alone(settings, 14) == expected);
+    EXPECT_LT(writes, usual - 8 * 1000) << usual;
+}
+
+TEST_F(HevcSessions, NineRowsInOneSliceHaveEightEntryPoints) {
+    Recording recording(system, hevc({.width = 64}));
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(judge::trace(judge::Codec::H265, recording.stream())
+                  .back()
+                  .value("num_entry_point_offsets"),
+              8);
+}
+
+TEST_F(HevcSessions, WithContextRowsEachSliceIsARunAndIsReported) {
+    std::vector<uint32_t> startRows;
+    hardware.watch([&](uint32_t address, uint32_t value) {
+        if (address == encoder_reg::common::pipeStart &&
+            encoder_reg::common::pipe_start::run.of(value))
+            startRows.push_back(hardware.peek(encoder_reg::common::startRow));
+    });
+    Recording recording(system,
+                        hevc({.width = 64, .height = 720, .adjust_init = [](uCMirelCmd& init) {
+                                  video_of(init).bContextRows = 1;
+                              }}));
+    ASSERT_TRUE(recording.record(2));
+    recording.expectRight();
+    EXPECT_THAT(startRows, ElementsAre(0, 20, 40, 0, 20, 40));
+    for (const auto& frame : recording.frames()) {
+        EXPECT_THAT(frame.reported_slices, ElementsAre(0, 1));
+        EXPECT_EQ(frame.slices.size(), 3u);
+    }
+}
+
+// --- rate control and weights ---
+
+class HevcRate : public HevcSessions, public testing::WithParamInterface<std::tuple<int, bool>> {};
+
+TEST_P(HevcRate, IsThatOfAFixedQpAfterTenSeconds) {
+    const auto [qp, useCavlcBits] = GetParam();
+    constexpr unsigned seconds = 10, steadySeconds = 2;
+    // A frame has two runs, and must count once.
+    SessionSettings settings =
+        hevc({.width = 96, .height = 256, .qp = qp, .idr_period = 60, .context_rows = 8});
+    const size_t steady = alone(settings, steadySeconds * settings.frame_rate).size();
+
+    settings.rate_control = MIREL_RC_ON;
+    settings.bitrate = static_cast<uint32_t>(8 * steady / steadySeconds);
+    settings.adjust_init = [use = useCavlcBits](uCMirelCmd& init) {
+        video_of(init).rc.bUseCAVLCBits = use;
+    };
+    const double rate = 8.0 * alone(settings, seconds * settings.frame_rate).size() / seconds;
+    RecordProperty("share", std::to_string(rate / settings.bitrate));
+    EXPECT_NEAR(rate / settings.bitrate, 1, 0.1) << settings.bitrate;
+}
+
+INSTANTIATE_TEST_SUITE_P(, HevcRate, testing::Combine(testing::Values(24, 36), testing::Bool()));
+
+// The parameter is the number of B frames.
+class HevcDrops : public HevcSessions, public testing::WithParamInterface<unsigned> {};
+
+TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
+    constexpr unsigned width = 96, height = 64, bitrate = 60'000;
+    Recording recording(system, hevc({.width = width,
+                                      .height = height,
+                                      .rate_control = MIREL_RC_ON,
+                                      .bitrate = bitrate,
+                                      .b_frames = GetParam(),
+                                      .search = GetParam() != 0,
+                                      .adjust_init =
+                                          [](uCMirelCmd& init) {
+                                              video_of(init).bDataRateLimit = 1;
+                                              video_of(init).rc.bUseFrameDrop = 1;
+                                          },
+                                      .adjust_encode =
+                                          [](uCMirelCmd& it) {
+                                              it.hevcEncode.picture.limitBytes[0] =
+                                                  bitrate * 3 / 16;
+                                              it.hevcEncode.picture.limitDuration[0] = 10'000;
+                                          }}));
+    recording.clip = [](unsigned number) {
+        chip::VideoPicture picture = chip::numbered_picture(width, height, number);
+        std::mt19937 random(number);
+        if (number >= 30 && number < 60)
+            std::ranges::generate(picture.samples, [&] { return uint8_t(random()); });
+        return picture;
+    };
+    ASSERT_TRUE(recording.record(100));
+
+    std::string types;
+    for (const auto& frame : recording.frames())
+        types += frame.type == FRAME_TYPE_DROPPED ? '-' : 'x';
+    EXPECT_THAT(types, testing::HasSubstr("-"));
+    EXPECT_THAT(types, testing::Not(testing::HasSubstr("------")));
+    EXPECT_THAT(types, testing::EndsWith("xxxxx"));
+    recording.expectRight(51);
+}
+
+INSTANTIATE_TEST_SUITE_P(, HevcDrops, testing::Values(0, 2));
+
+TEST_F(HevcSessions, AFadeIsSmallerWithWeights) {
+    for (const unsigned bFrames : {0, 1}) {
+        size_t bytes[2];
+        for (const bool isWeighted : {false, true}) {
+            Recording recording(system, hevc({.width = 176,
+                                              .height = 144,
+                                              .b_frames = bFrames,
+                                              .search = true,
+                                              .weighted_prediction = isWeighted}));
+            recording.clip = [](unsigned number) {
+                chip::VideoPicture picture = chip::numbered_picture(176, 144, 0);
+                for (uint8_t& luma : std::span(picture.samples).first(176 * 144))
+                    luma = static_cast<uint8_t>(luma * (12 - number) / 12);
+                return picture;
+            };
+            ASSERT_TRUE(recording.record(9));
+            recording.expectRight();
+            bytes[isWeighted] = recording.stream().size() - recording.frames()[0].bytes;
+            ASSERT_EQ(recording.stop(), kSuccess);
+        }
+        EXPECT_LT(bytes[true], bytes[false] * 3 / 4) << bFrames << " " << bytes[false];
+    }
+}
+
+// --- what is refused ---
+
+TEST_F(HevcSessions, NothingIsWrittenBeyondTooSmallAnOutput) {
+    SessionSettings settings = hevc({.width = 32, .height = 256, .context_rows = 8});
+    Recording measured(system, settings);
+    ASSERT_TRUE(measured.record(1) && measured.stop());
+    const std::vector<uint32_t> runs = measured.frames()[0].slices;
+    const uint32_t needed = (runs.at(0) + 63) / 64 * 64 + runs.at(1);
+
+    for (const int way : {0, 1, 2})
+        for (const uint32_t size : {needed, needed - 1, runs[0] - 1, 1u}) {
+            SCOPED_TRACE(testing::Message() << "way " << way << ", size " << size);
+            settings.no_mcpu_mode = way == 1;
+            settings.adjust_init = way == 2 ? stitchByTask : nullptr;
+            std::span<std::byte> beyond;
+            settings.adjust_encode = [&](uCMirelCmd& it) {
+                PICMGMT_OUTPUT& output = it.hevcEncode.picture.sOutput;
+                output.bSizeGiven = 1;
+                output.size = size;
+                std::ranges::fill(beyond = machine.memory(output.Coded + size, needed),
+                                  std::byte{0xA5});
+            };
+            Recording recording(system, settings);
+            ASSERT_TRUE(recording.record(1));
+            EXPECT_EQ(recording.frames()[0].status,
+                      size == needed ? kSuccess : MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL);
+            EXPECT_EQ(std::ranges::count(beyond, std::byte{0xA5}), needed);
+            ASSERT_EQ(recording.stop(), kSuccess);
+        }
+}
+
+TEST_F(HevcSessions, AUnitHasHalfOfTheOutput) {
+    SessionSettings settings = hevc({.width = 64, .height = 32}); // all goes to the first unit
+    Recording measured(system, settings);
+    ASSERT_TRUE(measured.record(1) && measured.stop());
+    settings.output_size = 2 * measured.frames()[0].slices.at(0) - 1;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(recording.frames()[0].status, MIREL_STATUS_OUTPUT_BUFFER_TOO_SMALL);
+}
+
+struct HevcDamage {
+    const char* name;
+    void (*toFrame)(sCMirelCmdHevcEncode&) = nullptr; // done to the second of three
+    uint32_t status = kInvalid;
+    RateControlMode mode = MIREL_RC_OFF;
+};
+
+// clang-format off
+const HevcDamage kHevcDamages[] = {
+    {"eleven regions", [](auto& c) { c.picture.regionCount = 11; }},
+    {"a region without a base", [](auto& c) { c.picture.regionCount = 10; }, kSuccess},
+    {"five references", [](auto& c) { c.slice.num_ref_idx_l0_active_minus1 = 4; }},
+    {"temporal id", [](auto& c) { c.slice.temporal_id = 7; }},
+    {"QP", [](auto& c) { c.slice.slice_qp_delta = 26; }},
+    {"negative QP", [](auto& c) { c.slice.slice_qp_delta = -27; }},
+    {"frame type", [](auto& c) { c.picture.sFrameInfo.frameType = 7; }, kInvalid, MIREL_RC_FIXQP},
+    {"a header without a place", [](auto& c) { c.slice.header_addresses[1] = 0; }},
+    {"a header that can't be coded", [](auto& c) { c.rps.own.num_negative_pics = 17; }},
+    {"deblocking", [](auto& c) { c.slice.slice_deblocking_filter_disabled_flag = 0; },
+     MIREL_STATUS_TRANSCODE_ERROR},
+    {"a slice that ends inside a row", [](auto& c) { c.slice.sliceInsertionCtuNum = 3; },
+     MIREL_STATUS_TRANSCODE_ERROR},
+};
+// clang-format on
+
+TEST_F(HevcSessions, ADamagedFrameIsRefusedAndTheNextIsCoded) {
+    for (const HevcDamage& damage : kHevcDamages)
+        for (const bool isBusy : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << damage.name << (isBusy ? ", with search and task" : ""));
+            Recording recording(system,
+                                hevc({.width = 64,
+                                      .height = 256,
+                                      .rate_control = damage.mode,
+                                      .search = isBusy,
+                                      .context_rows = 8,
+                                      .adjust_init = isBusy ? stitchByTask : nullptr,
+                                      .adjust_encode = [&](uCMirelCmd& it) {
+                                          if (it.hevcEncode.picture.sFrameInfo.frameNumber == 1)
+                                              damage.toFrame(it.hevcEncode);
+                                      }}));
+            ASSERT_TRUE(recording.record(3));
+            EXPECT_THAT(answersOf(recording), ElementsAre(kSuccess, damage.status, kSuccess));
+            ASSERT_EQ(recording.stop(), kSuccess);
+        }
+}
+
+TEST_F(HevcSessions, APictureHasAtMost256Segments) {
+    for (const unsigned rows : {256, 257}) {
+        Recording recording(system, hevc({.width = 32, .height = 32 * rows, .segment_rows = 1}));
+        ASSERT_TRUE(recording.record(1));
+        EXPECT_THAT(answersOf(recording), ElementsAre(rows == 256 ? kSuccess : kInvalid));
+        if (rows == 256) recording.expectRight();
+        ASSERT_EQ(recording.stop(), kSuccess);
+    }
+}
+
+TEST_F(HevcSessions, APictureTooLargeToReconstructIsCodedWithoutSearch) {
+    Recording recording(system,
+                        hevc({.width = 4128, .height = 32, .idr_period = 1, .search = true}));
+    recording.on_frame = nullptr;
+    ASSERT_TRUE(recording.record(2));
+    EXPECT_THAT(answersOf(recording), Each(kSuccess));
+    EXPECT_EQ(judge::pictures(judge::Codec::H265, recording.stream()).size(), 2u);
+}
+
+TEST_F(HevcSessions, DamagedInitsAreRefused) {
+    // clang-format off
+    const std::pair<void (*)(sCMirelCmdHevcInit&), uint32_t> damages[] = {
+        {[](auto& c) { c.sps.pic_width_in_luma_samples = 0; }, kInvalid},
+        {[](auto& c) { c.sps.bit_depth_luma_minus8 = 4; }, kInvalid},
+        {[](auto& c) { c.pps.tiles_enabled_flag = 1; }, kInvalid},
+        {[](auto& c) { c.video.rc.ui32InitialQpB = 52; }, kInvalid},
+        {[](auto& c) { c.video.max_num_ref_frames = 5; }, kInvalid},
+        {[](auto& c) { c.pps.bFWCreatesHeader = 0; }, kInvalid},
+        {[](auto& c) { c.video.HeaderBufferSize = 8; }, MIREL_STATUS_HEADER_BUFFER_TOO_SMALL},
+        {[](auto& c) { c.video.rc.bFlatAreaLowQpEn = c.video.rc.bEnableQPMod = 1; }, kInvalid},
+        {[](auto& c) { c.video.rc.eStaticAreasLowQpSel = 1; }, kInvalid},
+        {[](auto& c) { c.video.rc.eStaticAreasLowQpSel = c.video.rc.bEnableQPMod = 1;
+                       c.sps.pic_width_in_luma_samples = 4112; }, kInvalid},
+        {[](auto& c) { c.video.rc.ui32IdrPeriod = 0; }, kSuccess},
+    };
+    // clang-format on
+    for (int row = 0; const auto& [damage, status] : damages) {
+        Recording recording(system,
+                            hevc({.width = 32, .height = 32, .adjust_init = [&](uCMirelCmd& init) {
+                                      damage(init.hevcInit);
+                                  }}));
+        ASSERT_EQ(recording.configure(), kSuccess);
+        EXPECT_EQ(recording.initialise(), status) << "row " << row++;
+    }
+}
+
+} // namespace
