@@ -51,6 +51,26 @@ TEST_F(CameraLinks, EachAnswersAPing) {
         EXPECT_EQ(hub.command("galdrincontrol", isp::read_ping, link).status, OSPRY_ERR_NOT_READY);
     }
     EXPECT_EQ(hub.get("galdrincontrol", isp::statistics).word(6), 1u);
+
+    ASSERT_TRUE(hub.command("galdrincontrol", isp::ping, pack('\0', 1, 7)) && hub.pass(1000));
+    const Response kept = hub.command("galdrincontrol", isp::read_ping, Bytes(1));
+    EXPECT_EQ(unpack<isp::PingRecord>(kept.reply).count, 63) << "it didn't start with zeros";
+}
+
+TEST_F(CameraLinks, ASuspendedOneStaysOffUntilItIsEnabledAgain) {
+    const auto suspend = [this](std::uint32_t on) {
+        return inside([on] {
+            OSPRY_service_set_property(OSPRY_service_named("galdrin"), zeph::property::locked, &on,
+                                       sizeof on, nullptr);
+        });
+    };
+    const auto ping = [this] { return hub.command("galdrincontrol", isp::ping, Bytes(1)).status; };
+    ASSERT_TRUE(camera.open(isp::motion) && suspend(1));
+    EXPECT_EQ(hub.set("galdrincontrol", isp::enabled, isp::motion, 1).status, OSPRY_ERR_NOT_READY);
+    ASSERT_TRUE(suspend(0));
+    EXPECT_EQ(ping(), OSPRY_ERR_OFFLINE);
+    ASSERT_TRUE(hub.set("galdrincontrol", isp::enabled, isp::motion, 1));
+    EXPECT_EQ(ping(), OSPRY_OK);
 }
 
 TEST_F(CameraLinks, TheCameraReadsItsCompanionChipAcrossTheRingsWraps) {

@@ -87,6 +87,24 @@ TEST_F(StartedHub, TheCompassTakesTheHostsCorrections) {
               OSPRY_ERR_BAD_ARGUMENT);
 }
 
+TEST(HubCompass, FollowsTheTemperatureAndBothKindsOfSoftIron) {
+    HubRig rig({.compass_602 = Magnetometer::Settings{.cross_axis = {}}});
+    const auto misses = [&rig](chip::Vector3 expected) {
+        return rig.hub.pass(50'000), (field_of(rig.take("compass").back()) - expected).length();
+    };
+    ASSERT_TRUE(rig.start() && run_compass(rig));
+    ASSERT_TRUE(rig.hub.set("compass", AlpsCompass::temperature_coefficients, 1, 128, 0, 0) &&
+                rig.hub.set("compass", AlpsCompass::temperature_input, std::int64_t{fixed(45)}));
+    EXPECT_LT(misses({10, 0, -40}), 0.2) << "half a microtesla for each of 20 degrees";
+
+    const std::int32_t one = fixed(1);
+    const std::array<std::int32_t, 9> shear{one, 0, one, 0, one, 0, 0, 0, one};
+    ASSERT_TRUE(rig.hub.set("compass", Compass::soft_iron, 1, shear));
+    EXPECT_LT(misses({10, 0, -30}), 0.2);
+    ASSERT_TRUE(rig.hub.set("compass", Compass::soft_iron, 2, shear));
+    EXPECT_LT(misses({-30, 0, -40}), 0.2);
+}
+
 TEST(HubCompass, TakesOutChargerLevelsAndTheSignedInputAndSaysHow) {
     HubRig rig(
         {.compass_602 = std::nullopt, .compass_601 = Magnetometer::Settings{.cross_axis = {}}});
@@ -139,6 +157,14 @@ TEST_F(StartedHub, TheBarometerAgreesWithItsDataSheet) {
     ASSERT_TRUE(hub.pass(100'000));
     EXPECT_TRUE(take("pressure").empty());
     EXPECT_GE(io_report("Bosch_BMP284", "Spurious_ints")->values.at(0).value, 2u);
+}
+
+TEST_F(StartedHub, TheBarometerSleepsFor50MillisecondsBetweenTwoRates) {
+    ASSERT_TRUE(hub.set("pressure", property::interval, 100'000) && hub.pass(200'000) &&
+                hub.set("pressure", property::interval, 40'000) && hub.pass(45'000));
+    EXPECT_FALSE(board.barometer->is_measuring());
+    ASSERT_TRUE(hub.pass(10'000));
+    EXPECT_TRUE(board.barometer->is_measuring());
 }
 
 TEST(HubBarometer, TheFloatingFormulaAgreesWithItsTermsSummedOneByOne) {

@@ -102,6 +102,11 @@ TEST_F(StartedHub, AnalyticsWaitUntilTheHostEnablesThem) {
     EXPECT_EQ(reports[1].payload, pack(OSPRYCobdExtension::Entry{0x4a, 7, 1, 7}));
     EXPECT_EQ(+reports[15].header.value, 15);
 
+    for (std::uint32_t id = 1; id <= 8; ++id) {
+        ASSERT_TRUE(hub.command("wakehint", 22, pack(id, 0u)));
+        EXPECT_EQ(take("wakehint").size(), id == 8 ? 8u : 0u);
+    }
+
     ASSERT_TRUE(inside(OSPRY_wakehint_send) && hub.pass(1000));
     EXPECT_EQ(take("wakehint").size(), 1u);
 }
@@ -128,6 +133,9 @@ TEST_F(StartedHub, AScheduleAndALooseConnectorWakeTheHost) {
     for (const std::uint32_t state : {1, 1, 0})
         ASSERT_TRUE(hub.set("bexil", BexilService::forced_state, state));
     EXPECT_EQ(take("bexil").size(), 2u);
+    const double asked = now();
+    ASSERT_TRUE(hub.set("bexil", BexilService::unplug_after, 3) && hub.pass(3'100'000));
+    EXPECT_NEAR(take("bexil").at(0).time() * 1e-6, asked + 3, 0.001);
 }
 
 TEST_F(StartedHub, TheApplicationReachesOtherServicesAndPins) {
@@ -174,6 +182,13 @@ TEST_F(StartedHub, OnlyTheCompanionChipIsOpenToTheHost) {
     EXPECT_EQ(hub.command("i2c", 33, write).status, OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_TRUE(hub.command("i2c", 33, pack(write, std::uint8_t{5})));
     EXPECT_EQ(board.companion[9], 5);
+}
+
+TEST(HubI2c, AnotherChipAtTheCompanionsAddressStaysClosed) {
+    HubRig rig;
+    rig.board.companion[0] = 0;
+    ASSERT_TRUE(rig.start());
+    EXPECT_EQ(read_i2c(rig, 0x33, 2).status, OSPRY_ERR_NO_DEVICE);
 }
 
 TEST(HubI2c, TheLoaderCanOpenEveryChip) {
