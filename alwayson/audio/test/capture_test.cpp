@@ -4,6 +4,7 @@
 #include "alwayson/OSPRY/services/OSPRYWakeHint.h"
 #include "alwayson/audio/capture/VemraZEPHAudioChannelExtractor.h"
 #include "alwayson/audio/data_callback.h"
+#include "alwayson/audio/hardware/devices.h"
 #include "alwayson/audio/test/rig.h"
 
 #include <complex>
@@ -84,6 +85,55 @@ TEST_F(AudioBits, TheRateFollowsDividerAndFactorsAndALoudSoundSaturates) {
     EXPECT_GE(std::ranges::max(joined(got)), 32700);
     ASSERT_EQ(go(node::low_power_chain, kPowered), OSPRY_OK);
     EXPECT_EQ(sound.get(node::low_power_pdm, PDMProperties::kDecimatorStatus).word(), 0x80u);
+}
+
+/// The model forgives a wrong order and ignores some settings; the hardware wouldn't.
+TEST_F(Audio, TheMicrophonesClocksAreSwitchedInOrderAndTheControllerIsSetUp) {
+    std::ostringstream writes;
+    auto& generator = board.audio_clocks.generator;
+    generator.written = [&, model = generator.written](std::uint64_t offset) {
+        if (offset != regs::clocks::dsp)
+            writes << std::hex << offset - 0x40000 << '=' << generator[offset] << ' ';
+        model(offset);
+    };
+    const auto switched = [&](Code chain, Code state) {
+        writes.str("");
+        EXPECT_EQ(go(chain, state), OSPRY_OK);
+        return writes.str();
+    };
+    auto config = chip::hub::pdm_configuration({768'000, {8, 3, 2}});
+    config.firstOption[1] = config.secondOption[2] = 1;
+    ASSERT_TRUE(sound.set(node::low_power_pdm, PDMProperties::kLowPowerConfig, config));
+    EXPECT_EQ(switched(node::low_power_chain, kPowered),
+              "28=81101000 320=0 31c=8003f 330=82000000 350=82000000 338=82000000 "
+              "32c=82000000 32c=82000000 2c=80000000 2c=80000000 ");
+    ASSERT_TRUE(inside([] {
+        const RegisterBlock &controller = gDev_ZEPH_GP_PDMC_LPD_wrap,
+                            *decimators = gDev_DECIMATOR_REGS;
+        const std::tuple<const RegisterBlock*, std::uint32_t, std::uint32_t> settings[] = {
+            {&gDev_ZEPH_GLOBAL, 0x304, 0x2100},
+            {&controller, 0x08, 0x1000},
+            {&controller, 0x0c, 2},
+            {&controller, 0x10, 0xf2},
+            {&controller, 0x14, 0x40000},
+            {&controller, 0x20, 0x38},
+            {&controller, 0x80, 0x22},
+            {&controller, 0x84, 57 << 16 | 4},
+            {decimators + 1, 0x08, 1},
+            {decimators + 2, 0x08, 0x10},
+            {decimators + 3, 0x14, 0x83202f}};
+        for (const auto& [block, offset, word] : settings)
+            EXPECT_EQ(block->read(offset), word) << std::hex << offset;
+    }));
+    EXPECT_EQ(switched(node::low_power_chain, kReady),
+              "2c=0 32c=82000000 32c=2000000 330=2000000 350=2000000 338=2000000 31c=0 "
+              "28=1101000 2c=0 ");
+
+    // The other chain needs only the clock at the pins.
+    EXPECT_EQ(switched(node::high_performance_chain, kRunning),
+              "24=82101000 314=0 310=80014 330=80000000 34c=80000000 350=80000000 338=80000000 ");
+    EXPECT_EQ(switched(node::high_performance_chain, kReady),
+              "330=0 34c=0 350=0 338=0 310=0 24=2101000 ");
 }
 
 TEST_F(Audio, WithoutSettleTimesTheThumpComesThroughAndAnUnreadFifoOverflows) {

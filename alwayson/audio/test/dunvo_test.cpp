@@ -3,9 +3,12 @@
 #include "alwayson/audio/dunvo/DunvoImage.h"
 #include "alwayson/audio/dunvo/default_firmware.h"
 #include "alwayson/audio/hardware/PMGRClkGenClock.h"
+#include "alwayson/audio/hardware/VemraZEPHAudioPMGR.h"
 #include "alwayson/audio/hardware/components.h"
 #include "alwayson/audio/test/rig.h"
 #include "kernel/memory/malloc.h"
+
+#include <set>
 
 namespace {
 
@@ -33,7 +36,9 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
             i % 9 ? expected.emplace_back(segment.address + at, word(at))
                   : expected.emplace_back(word(at), word(at + 4));
     }
+    std::set<std::uint32_t> cleared;
     board.dsp.listener = [&](std::uint32_t offset, std::uint32_t value) {
+        if (written.empty() && value == 0) cleared.insert(offset);
         if (!written.empty() || (offset == expected[0].first && value != 0))
             written.emplace_back(offset, value);
     };
@@ -43,6 +48,20 @@ TEST_F(Audio, TheDspGetsItsRegistersThenItsMemoryThenItsStart) {
     EXPECT_TRUE(written == expected) << written.size() << " writes for " << expected.size();
     EXPECT_EQ(sound.get(node::dsp, DUNVOProperties::kRegisterImageHeap).word(), 0x1258u + 8);
     EXPECT_FALSE(board.dsp.is_streaming());
+    // Of both cores, the ends of memories and of the rows for four threads; and the ports'
+    // requests.
+    EXPECT_THAT(cleared, testing::IsSupersetOf(
+                             {0x7ffcu, 0x170ffcu, 0x80030u, 0x180358u, 0xe004ecu, 0xf00bfcu}));
+    EXPECT_FALSE(cleared.contains(0x80034));
+    ASSERT_TRUE(inside([] {
+        for (const auto& [offset, word] : {std::pair(0x100, 0x10004u),
+                                           {0x11c, 3},
+                                           {0x120, 0},
+                                           {0x230, 0x20},
+                                           {0x348, 0x44},
+                                           {0x37c, 0x10001}})
+            EXPECT_EQ(gDev_DUNVOW_MISC.read(offset), word) << std::hex << offset;
+    }));
 
     world.sound.add(
         0, 100, [](double) { return 0.5; }, 0b0010);
@@ -180,6 +199,23 @@ TEST_F(Audio, TheDspsClockAndFifoSetTheirFields) {
         EXPECT_EQ(VemraZEPHAudioDunvoFIFOComponent(gDev_DUNVOW_MISC, false, 14, 0).configure(1),
                   OSPRY_ERR_UNSUPPORTED);
     }));
+}
+
+TEST_F(Audio, ADomainHasPowerUntilItsLastUserLeaves) {
+    const struct {
+        bool on;
+        OSPRYResult status;
+        bool powered;
+    } steps[] = {{false, OSPRY_ERR_INTERNAL, false},
+                 {true, OSPRY_OK, true},
+                 {true, OSPRY_OK, true},
+                 {false, OSPRY_OK, true},
+                 {false, OSPRY_OK, false}};
+    for (const auto& step : steps) {
+        ASSERT_TRUE(
+            inside([&] { EXPECT_EQ(PMGR::enable(AUD_PMGR_DEVICE_DUNVO, step.on), step.status); }));
+        EXPECT_EQ(board.dsp.has_power(), step.powered);
+    }
 }
 
 TEST_F(Audio, TheFifosInterruptTellsTheWantedEventsAndClearsAll) {

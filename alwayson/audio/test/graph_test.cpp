@@ -1,6 +1,7 @@
 // The controller's commands, nodes' properties, and the ladder of states.
 
 #include "alwayson/audio/VemraZEPHAudioController.h"
+#include "alwayson/audio/capture/event_io.h"
 #include "alwayson/audio/graph/VemraZEPHAudioChain.h"
 #include "alwayson/audio/test/rig.h"
 #include "kernel/memory/malloc.h"
@@ -181,6 +182,7 @@ TEST_F(Audio, TheClockFollowsSleepAndTheHighPowerRequest) {
     EXPECT_EQ(high_power(clock_source::pll, 3'000'000), OSPRY_OK);
     EXPECT_EQ(board.audio_clocks.microphone_hertz(), 3'000'000);
     EXPECT_EQ(go(node::low_power_chain, kRunning), OSPRY_ERR_BUSY);
+    EXPECT_EQ(sound.configure_microphones().status, OSPRY_ERR_BUSY);
     EXPECT_EQ(high_power(clock_source::off, 0), OSPRY_OK);
     EXPECT_EQ(board.audio_clocks.microphone_hertz(), 0);
 }
@@ -191,6 +193,7 @@ struct NotingNode final : VemraZEPHAudioNode {
         : VemraZEPHAudioNode({code("note"), 0, true}, table, {&clients}) {}
     OSPRYResult _performStateChange(Transition type, bool& pending) override {
         notes += std::to_string(static_cast<int>(type)) + ' ';
+        if (std::exchange(fails_once, false)) return OSPRY_ERR_GENERAL;
         return (pending = is_slow) ? OSPRY_OK
                                    : VemraZEPHAudioNode::_performStateChange(type, pending);
     }
@@ -205,7 +208,7 @@ struct NotingNode final : VemraZEPHAudioNode {
         notes += "event" + std::to_string(event) + ':' + std::to_string(argument) + ' ';
     }
     std::string notes;
-    bool is_slow = false;
+    bool is_slow = false, fails_once = false;
 };
 struct PlainChain final : VemraZEPHAudioChain {
     using VemraZEPHAudioChain::VemraZEPHAudioChain, VemraZEPHAudioChain::_defer;
@@ -257,6 +260,11 @@ TEST_F(Audio, ANodeServesTheHighestOfTwoChainsAndItsOwnSwitches) {
         EXPECT_EQ(notes(), "104 105 ");
         EXPECT_EQ(node.checkIfReadyForStateChange(code("aaaa"), kPowered, pending),
                   OSPRY_ERR_WRONG_STATE);
+        // A request that has failed is forgotten, and holds nobody else up.
+        node.fails_once = true;
+        EXPECT_EQ(node.requestStateChange(code("bbbb"), kPowered, pending), OSPRY_ERR_GENERAL);
+        EXPECT_EQ(node.requestStateChange(code("aaaa"), kReady, pending), OSPRY_OK);
+        EXPECT_EQ(notes(), "3 ");
         node.is_slow = true;
         go(b, kPowered), go(b, kReady);
         EXPECT_THAT(completed, testing::ElementsAre(0, 0, 0, 0, OSPRY_ERR_BUSY));
@@ -304,6 +312,60 @@ TEST_F(Audio, DeferredEventsComeInOrderToTheReceiverOfTheirKind) {
         chain.setPropertyValue(300, 0);
         EXPECT_EQ(node.notes, "event1:7 ");
     }));
+}
+
+/// A source with so many frames, or a sink with room for them.
+struct StreamEnd final : VemraZEPHAudioNode {
+    StreamEnd(VemraZEPHAudioPropertyTable& table)
+        : VemraZEPHAudioNode({code("end "), 0, true}, table, {nullptr}) {}
+    std::uint32_t _inputFramesAvailable(bool& endOfStream) override {
+        return endOfStream = ends, frames;
+    }
+    std::uint32_t _outputFramesAvailable() override { return frames; }
+    OSPRYResult _readInputFrames(std::span<std::byte>, StreamPlace&) override { return OSPRY_OK; }
+    OSPRYResult _writeOutputFrames(OSPRYBytes block, const StreamPlace&) override {
+        return written = block.size() / 8, OSPRY_OK;
+    }
+    std::uint32_t frames = 0, written = 0;
+    bool ends = false;
+};
+struct PlainEventIO final : VemraZEPHAudioEventIO {
+    using VemraZEPHAudioEventIO::eventEntry, VemraZEPHAudioEventIO::VemraZEPHAudioEventIO;
+};
+
+TEST_F(Audio, AnEventMovesWhatFitsIfThatIsEnoughAndStopsAllAtTheStreamsEnd) {
+    ASSERT_TRUE(
+        inside([] {
+            static StaticPropertyTable<30> tables[3];
+            static std::byte buffer[448 * 8];
+            StreamEnd source(tables[0]), sink(tables[1]);
+            VemraZEPHAudioNode *const up[] = {&source}, *const down[] = {&sink};
+            const ZEPHChannelControl channels;
+            PlainEventIO io(code("test"), tables[2], {nullptr, nullptr, down, up}, channels,
+                            {buffer, 1});
+            PlainProvider provider;
+            VemraZEPHAudioNode* const all[] = {&source, &sink, &io};
+            for (auto* const each : all)
+                ASSERT_TRUE(!each->init(&provider, RunLoop::current()) && !each->start());
+            ASSERT_TRUE(!io.setPropertyValue(kPreWarmed, 1) && !io.setPropertyValue(kIORunning, 1));
+
+            const struct {
+                std::uint32_t offered, room, moved;
+                bool ends = false;
+            } events[] = {
+                {55, 999, 0}, {56, 999, 56}, {300, 100, 100}, {999, 999, 448}, {60, 999, 60, true}};
+            for (const auto& [offered, room, moved, ends] : events) {
+                source.frames = offered, source.ends = ends, sink.frames = room;
+                io.eventEntry();
+                EXPECT_EQ(std::exchange(sink.written, 0), moved);
+                for (auto* const each : all)
+                    EXPECT_EQ(each->getState(), ends ? kPowered : kRunning);
+            }
+            for (int i = 0; i < 200; ++i)
+                io.eventEntry();
+        }) &&
+        hub.pass(10'000));
+    EXPECT_EQ(logged("Node not in running state"), 2u);
 }
 
 TEST(AudioZombies, AnswerNoCommand) {

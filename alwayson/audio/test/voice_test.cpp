@@ -155,7 +155,7 @@ struct ScriptedEngine final : VemraZEPHVoiceTriggerEngine {
     OSPRYResult Process(std::span<const std::int16_t>, TriggerPlace&, TriggerEvent& event,
                         std::uint32_t& score) override {
         event = std::exchange(next, kTriggerNone);
-        score = 0;
+        score = 77;
         return OSPRY_OK;
     }
     OSPRYResult GetEvent(TriggerEvent event, const TriggerPlace&, OSPRYBytes& record) override {
@@ -201,7 +201,12 @@ TEST_F(VoiceScripted, AnEarlyTriggerTimesOutUnlessAFinalOneOrTheEngineEndsIt) {
     EXPECT_NEAR(reports[2].time() - reports[1].time(), 250'000, 2000);
     EXPECT_NEAR(property(kPropertyBytesSinceEarlyTrigger), 32 * 490, 640);
 
+    EXPECT_EQ(property(kPropertyLastScore), 77u);
+
+    // After a reset the stream goes on, but the engine hears nothing of it.
     ASSERT_EQ(tell(command::reset), OSPRY_OK);
+    engine.next = kTriggerEarly;
+    ASSERT_TRUE(hub.pass(100'000));
     EXPECT_EQ(property(kPropertyEarlyTriggerCount), 0u);
     EXPECT_EQ(property(kPropertyTimeoutCount), 4u);
 }
