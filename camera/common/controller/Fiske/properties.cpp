@@ -124,7 +124,7 @@ int sensor_interface(Access& it) {
     if (it.value >= interfaces || it.channel.IsBusy())
         return it.Refuse("no such sensor interface, or frames are flowing");
     CSystemConfigurator::SifInterfaceUpdate(it.channel.id, static_cast<int>(it.value));
-    return 0;
+    return capture(it);
 }
 
 int snapshot(Access& it) {

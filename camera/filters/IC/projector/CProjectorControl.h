@@ -19,7 +19,14 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
 
     /// Of ic::Projector::controlWord.
     enum Option : u32 {
+        tracesFrames = 1 << 0,
+        tracesModes = 1 << 1,
+        tracesSignals = 1 << 2,
         silent = 1 << 3, ///< towards the proximity service
+        tracesMetadata = 1 << 4,
+        tracesTemperature = 1 << 5,
+        tracesSafety = 1 << 6,
+        tracesQueries = 1 << 7,
         recoversErrors = 1 << 8,
         setsRecovery = 1 << 9,
         checksFlood = 1 << 10,

@@ -32,6 +32,7 @@ void CProjectorControl::Start() {
     frameTest_.next = exposure_ = described_ = reportedWidth_ = 0;
     period_ = period_of(filter_.currentFrameRate);
     table_.Rewind();
+    PROJECTOR_TRACE(tracesFrames, "ProjectorStart - @ %llu uS\n", ic::now_us());
     driver_.Reset();
     if (Has(setsRecovery)) driver_.SetErrorRecovery(Has(recoversErrors));
     driver_.GetProjectorSpec(&made_);
@@ -241,6 +242,15 @@ void CProjectorControl::Describe() {
     if (reading.shutdownCause & 2) Notify(8, static_cast<u32>(scaled(2)) ^ 0x80000000);
     if (reading.shutdownCause & 4) Notify(9, static_cast<u32>(scaled(6)) ^ 0x80000000);
 
+    const auto& t = reading.temperatures;
+    PROJECTOR_TRACE(
+        tracesTemperature,
+        "ProjectorTemp: %d - {%0.3f, %0.3f, %0.3f}, {%0.3f, %0.3f, %0.3f}, %0.1f @%llu\n",
+        filter_.clock.frameCount, t[0], t[1], t[2], t[3], t[4], t[5], t[6], ic::now_us());
+    PROJECTOR_TRACE(tracesMetadata,
+                    "ProjectorCntl Meta(%d): %d - %d, %d, %d, {%d, %d, %d, %d, %d}, %x, %d\n",
+                    filter_.clock.frameCount, fired, filter_.currSetting->ae.strobePattern,
+                    status_.index, mode.mode, PROJECTOR_CURRENTS(mode), pattern, variant);
     auto* const host =
         HostBlock(filter_.pHostMetaDataBuf.get()).section<sCIspMetaDataSharedProjector>();
     if (host == nullptr) return;
@@ -267,6 +277,9 @@ void CProjectorControl::FrameEnd() {
         host->throttle = faults_.throttle & isNew ? faults_.throttle : 0;
         faults_.throttle &= ~isNew;
         host->faults = std::exchange(faults_.words, {});
+        if ((host->throttle | host->faults[0] | host->faults[1]) != 0)
+            PROJECTOR_TRACE(tracesMetadata, "ProjectorError Meta: %x %08x%08x\n", host->throttle,
+                            host->faults[0], host->faults[1]);
     }
     FrameTestStep();
 }

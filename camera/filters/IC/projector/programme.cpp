@@ -29,6 +29,8 @@ void CProjectorControl::ModeSet(const ProjectorMode& mode, u32 count) {
     driver_.GetProjectorSpec(&made_);
     if (!table_.ModeSet(mode, mode.mode, count, made_))
         PROJECTOR_ERROR("Gavrel max current unavailable. Set as ZERO.\n");
+    PROJECTOR_TRACE(tracesModes, "%s - [%d]:  %x, {%d, %d, %d, %d, %d}\n", filter_.NameGet(),
+                    mode.mode, mode.attributes, PROJECTOR_CURRENTS(mode));
 }
 
 bool CProjectorControl::SequenceSet(const u16* order, const u16* repeats) {

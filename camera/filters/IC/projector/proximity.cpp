@@ -36,6 +36,8 @@ bool CProjectorControl::QuentiSignal(u32 id, Signal signal, u32 value) {
     if (signal == on) proximity_.justOn = true, proximity_.sentPeriod = value;
     proximity_.id = signal == off ? noId : id;
     proximity_.last = signal;
+    PROJECTOR_TRACE(tracesSignals, "ProjectorQuentiSignal %d %d %d @ %llu\n", id, signal, value,
+                    ic::now_us());
     if (CMotionCaptureZeph::instance != nullptr && !Has(silent))
         CMotionCaptureZeph::instance->SendTarsaSignalToQuenti(id, signal, value);
     return true;

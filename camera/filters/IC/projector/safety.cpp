@@ -104,6 +104,8 @@ bool CProjectorControl::SafetyCheck() {
         return it.state != Safety::off;
     }
     if (it.pulses++ == 0) it.episodeStart = it.earliest;
+    PROJECTOR_TRACE(tracesSafety, "ProjSafetyChk: %d max(f %d r %d) @%llu\n", it.pulses,
+                    flood ? limit : 0xFFFF, flood ? 0xFFFF : limit, ic::now_us());
     if (it.pulses < limit) {
         it.state = Safety::counting;
         flags |= pulseCounted;
@@ -130,6 +132,8 @@ void CProjectorControl::QuentiSafetyUpdate() {
     }
     sQuentiState state = {};
     if (service->GetLatestQuentiState(&state, QUENTI_MESSAGE_TYPE_REPORT) != 0) return;
+    PROJECTOR_TRACE(tracesSafety, "QuentiSafe: %x @ %llu\n", state.proximity,
+                    static_cast<unsigned long long>(state.timeStamp));
     const bool in = state.proximity & inPocket;
     if (std::exchange(safety_.inPocket, in) != in)
         CLogger::Log("%s: Quenti in pocket state %s\n", filter_.NameGet(),
@@ -153,6 +157,12 @@ void CProjectorControl::SafetyQuery(u32& state, u32& switchOffs,
                                     std::span<u32, safetyWords> misc) const {
     const sWordPair off = sWordPair::of(safety_.lastSwitchOff),
                     detected = sWordPair::of(safety_.lastDetection);
+    PROJECTOR_TRACE(tracesQueries,
+                    "ProjectorSafety(%d): Off times %d (tarsa %d, quenti %d), last detected %llu, "
+                    "last off %llu, delta %d\n",
+                    safety_.state, safety_.switchOffs, safety_.closeChecks, safety_.pocketChecks,
+                    static_cast<unsigned long long>(safety_.lastDetection),
+                    static_cast<unsigned long long>(safety_.lastSwitchOff), off.low - detected.low);
     state = safety_.state;
     switchOffs = safety_.switchOffs;
     std::ranges::copy(std::array{safety_.closeChecks, safety_.pocketChecks, off.low, off.high,

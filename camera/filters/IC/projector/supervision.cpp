@@ -55,6 +55,8 @@ void CProjectorControl::Latch() {
     if (const u64 now = ic::now_us(); now - frameStart_ > jitter)
         PROJECTOR_ERROR("A big jitter detected frm %d @%llu\n", filter_.clock.frameCount,
                         ic::now_us());
+    PROJECTOR_TRACE(tracesFrames, "ProjectorConfig: expo %d {%d, %d, %d, %d, %d} - @ %llu uS\n",
+                    Configured().mode, PROJECTOR_CURRENTS(Configured()), ic::now_us());
     const u64 nextStart = frameStart_ + period_ - std::min(Configured().mode, period_);
     if (nextStart < armTime_ + margin)
         CLogger::Print("Strobe Latch Time too close to next pulse start! frm %d\n",
