@@ -42,6 +42,7 @@ class TwoCameras {
         if (!host_.start(1 << wide | 1 << tele)) return false;
         for (const std::uint16_t ch : {wide, tele}) {
             chip::PreviewStream& stream = cameras[ch].stream;
+            stream.still_blocks = 6;
             if (!chip::start_shading_and_tones(host_, ch) ||
                 !stream.configure(configuration, width, height) ||
                 !stream.set_output(stream.still, width, height) ||

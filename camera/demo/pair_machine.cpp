@@ -22,7 +22,8 @@ void print(const char* name, const TwoCameras::Shot& shot) {
 bool watch(TwoCameras& it, unsigned frames) {
     for (TwoCameras::Camera& camera : it.cameras)
         camera.previews.clear();
-    if (!it.pass(frames + 1)) return false;
+    constexpr unsigned lag = 4; // the history holds a slave's frame until its next
+    if (!it.pass(frames + lag)) return false;
     const auto &leading = it.cameras[it.master].previews, &others = it.cameras[!it.master].previews;
     for (const TwoCameras::Shot& shot : std::span(leading).first(frames)) {
         std::printf("host:   tag %3u", shot.tag.tag);

@@ -49,7 +49,7 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
 TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     for (unsigned later = 0; later < 4; ++later) {
-        ASSERT_TRUE(it.lead_with(later < 2 ? tele : wide) && it.pass(1 + later) && it.snapshot())
+        ASSERT_TRUE(it.lead_with(later < 3 ? tele : wide) && it.pass(1 + later) && it.snapshot())
             << later;
         EXPECT_EQ(stills(wide)[0].tag.tag, stills(tele)[0].tag.tag);
         expect_alike(stills(wide)[0], stills(tele)[0]);

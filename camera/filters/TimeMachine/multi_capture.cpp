@@ -149,7 +149,7 @@ int CTimeMachineDorn::FSMOutputMultiCap(void* filter, int) {
 
 void CTimeMachineDorn::MultiCaptureOutput() {
     const bool slavesFirst = chDescr[currMasterCh].bMasterSlave;
-    const auto found = static_cast<u32>(std::ranges::count_if(
+    auto found = static_cast<u32>(std::ranges::count_if(
         chDescrDorn, [](const auto& it) { return static_cast<bool>(it.multiCaptureFrame); }));
     const auto capture = [&](std::size_t ch, u32 frameType, bool moreFollows) {
         const sFrameDescriptor& frame = chDescrDorn[ch].multiCaptureFrame;
@@ -161,8 +161,11 @@ void CTimeMachineDorn::MultiCaptureOutput() {
         if (!descr.bStillCap) meta.syncTag.chInSync = found & 15;
         const bool keeping =
             std::exchange(descr.bStillCap, descr.bStillCap || moreFollows || previewFollows_);
+        const auto dropped = descr.framesDroppedTotal;
         CaptureProcess(descr, frame, frameType);
         descr.bStillCap = keeping;
+        // The others mustn't wait for a still that is lost.
+        if (descr.framesDroppedTotal != dropped && found > 1) --found;
     };
     const auto all = [&](u32 frameType, bool moreFollows) {
         if (!slavesFirst) capture(currMasterCh, frameType, moreFollows);

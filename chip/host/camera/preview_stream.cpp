@@ -59,7 +59,7 @@ bool PreviewStream::start(unsigned buffers) {
     };
     return camera_.lend(channel_, CISP_POOL_META, buffers, {info->metaData.size}) &&
            (luma_bytes(still) == 0 || camera_.lend(channel_, CISP_POOL_META_CAPTURE_FULL_RES,
-                                                   stills, {info->metaData.size})) &&
+                                                   still_blocks, {info->metaData.size})) &&
            lend(preview, buffers) && lend(second, buffers) && lend(still, stills) &&
            camera_.ask<CISP_CMD_CH_START>(channel_);
 }

@@ -53,6 +53,8 @@ class PreviewStream {
         bool save(const char* path) const;
     };
     std::function<void(const Picture&)> on_picture;
+    /// Buffers for the stills' metadata. The history takes one for each frame that it keeps.
+    unsigned still_blocks = 2;
 
   private:
     std::size_t luma_bytes(Output output) const {
