@@ -28,10 +28,12 @@ void VQActivityModule::processCommand(const VQCommand& command) {
         return VQ_log("BatteryStatus connected=%d", first);
     case vq::Opcode::gps:
         return takeGps(command.as<vq::Gps>());
-    case vq::Opcode::configure:
-        fAnalysis.context.consumeBasebandSpeedInActivity =
-            command.as<vq::Configure>().consumeBasebandSpeedInActivity;
+    case vq::Opcode::configure: {
+        const auto wanted = command.as<vq::Configure>();
+        fAnalysis.context.consumeBasebandSpeedInActivity = wanted.consumeBasebandSpeedInActivity;
+        fAnalysis.pedometer.stepCountingForceCodeTransition = wanted.stepCountingForceCodeTransition;
         return;
+    }
     case vq::Opcode::bluetooth:
         fAnalysis.context.bluetooth = first;
         return VQ_log("Bluetooth connected=%d disconnected=%d", first, second);

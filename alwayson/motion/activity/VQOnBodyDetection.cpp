@@ -10,14 +10,15 @@ void VQOnBodyDetection::start(RunLoop* loop, VQModuleHost&) {
 
 void VQOnBodyDetection::configure() {
     fModel = fParameters.read();
+    fEnabled = fModel.typeCode != 0;
+    if (!fEnabled) return;
     fVotes.clear();
     if (fModel.voteLength >= 1 && fModel.voteLength <= fVotes.capacity)
         fVoteLength = fModel.voteLength;
     const auto is_band = [](vq::OnBodyDetectionParams::Band band) {
         return band.first <= band.last && band.last < std::tuple_size_v<VQSpectrum>;
     };
-    fEnabled =
-        fModel.typeCode != 0 && fVoteLength != 0 && is_band(fModel.bandA) && is_band(fModel.bandB);
+    fEnabled = fVoteLength != 0 && is_band(fModel.bandA) && is_band(fModel.bandB);
 }
 
 void VQOnBodyDetection::consume(const VQWindowSet& source, const VQSpectra& spectra) {

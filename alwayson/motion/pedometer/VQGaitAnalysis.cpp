@@ -110,20 +110,22 @@ float VQGaitAnalysis::chooseStrength() {
 
 void VQGaitAnalysis::chooseMode(float strength) {
     const VQPeaks& combined = block().combined;
-    const float needed = fMode == no_gait ? clear_peak : noticeable;
+    const float needed = fOptions.isWalking ? noticeable : clear_peak;
     const bool has_evidence = std::max(combined[0].prominence, combined[1].prominence) >= needed &&
                               (fPeaksA.fundamental.frequency <= 2 || combined[1].value > 0);
     const VQPeak highest =
         first_peak(fBand ? block().axes[*fBand] : combined,
                    [](const VQPeak& peak) { return peak.prominence >= noticeable; });
     const bool is_slow = fUsesNarrow || fPeaksA.fundamental.frequency <= strength - 0.4f;
-    fMode = fOptions.forcesWalking || fOptions.onTreadmill       ? walking
+    fMode = fOptions.forcesWalking       ? walking
             : !has_evidence                                      ? no_gait
             : highest.value > 7.25f && highest.frequency > 2.72f ? running
             : highest.value > 5.75f                              ? brisk
             : strength > 2.8f                                    ? walking
             : strength > 2 && is_slow                            ? faint
                                                                  : no_gait;
+    // On a treadmill the strength isn't measured, and there always is a gait.
+    if (fOptions.onTreadmill) fMode = std::max(fMode, walking);
 
     // The bounds rise with the strength, along a line for each mode.
     struct Line {

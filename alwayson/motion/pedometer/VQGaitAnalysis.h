@@ -14,6 +14,7 @@ class VQGaitAnalysis {
         bool forcesWalking = false;
         bool onTreadmill = false;
         bool inSession = false; ///< the host knows that the user is on foot
+        bool isWalking = false; ///< steps are being counted
     };
 
     explicit VQGaitAnalysis(const VQSpectralPeaks& peaks) : fPeaks(peaks) {}

@@ -71,7 +71,6 @@ bool Pedometer::setProfile(const vq::UserProfile& profile) {
         return false;
     fProfile = profile;
     fProfile.height = std::round(profile.height * 100) / 100;
-    fOptions.forcesWalking = profile.forcedMode;
     return true;
 }
 
@@ -94,6 +93,8 @@ void Pedometer::reset() {
 
 void Pedometer::pass(std::uint32_t period) {
     followVertical(fSamples.time);
+    fOptions.forcesWalking = fProfile.forcedMode || stepCountingForceCodeTransition;
+    fOptions.isWalking = fDetector.fWalkState == fDetector.walking;
     unsigned steps = 0;
     if (fGait.analyse(fOptions))
         steps = fDetector.detect(fSamples, samples_a_pass, period, fOptions);

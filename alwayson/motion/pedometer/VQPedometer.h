@@ -30,6 +30,9 @@ class VQPedometer {
     const VQStepRecord& record() const { return fRecord; }
     VQStepState state() const { return {fWalkingCode, fDetector.fWalkState}; }
 
+    /// The host's switch: any rhythm is taken for a walk, as with the profile's forced mode.
+    bool stepCountingForceCodeTransition = false;
+
   private:
     // In a session the host is told at once when the user stops and starts.
     enum State : std::uint8_t { no_session, standing, pausing, striding };

@@ -3,6 +3,8 @@
 
 #include "alwayson/motion/core/VQServiceModule.h"
 
+#include <tuple>
+
 /// While the host sleeps, only changes of the activity pass.
 class VQActivityRelay final : public VQServiceModule {
     void start(RunLoop* loop, VQModuleHost& service) override {
@@ -12,9 +14,8 @@ class VQActivityRelay final : public VQServiceModule {
     }
     void relay() {
         const auto essence = [](const VQActivityRecord& r) {
-            return std::array<std::uint32_t, 9>{r.word,        r.code,         r.steady,
-                                                r.steadyLevel, r.inVehicle,    r.moving,
-                                                r.vehicleKind, r.contextFlags, r.forcedValue};
+            return std::tuple(r.word, r.code, r.steady, r.inVehicle, r.moving, r.vehicleKind,
+                              r.contextFlags, r.forcedValue);
         };
         const VQActivityRecord record = fClient.read();
         if (!fService->isHostAwake() && essence(record) == essence(fLast)) return;

@@ -203,6 +203,35 @@ TEST_F(MotionCompass, AMagnetThatSaturatesItEndsTheCalibrationAndANewOneFollows)
     EXPECT_LT(length(records.back().calibration.offset() - VQVector{-300, 50, 0}), 1);
 }
 
+TEST_F(MotionCompass, InAVehiclesHolderTurnsAboutTheVerticalGiveAPlanarCalibration) {
+    const VQVector iron{60, -20, 0}, earth{30, 0, -37.5f};
+    const auto drive = [&](int samples, float turn, float sway) {
+        for (int i = 0; i < samples; ++i) {
+            const auto at = static_cast<float>(i);
+            const VQQuaternion attitude = rotation_by(VQVector{0, 0, turn * at}) *
+                                          rotation_by(VQVector{sway * std::sin(at / 23), 0, 0});
+            calibrator.addAccel({down_of(attitude), time});
+            add(iron + rotated(conjugate(attitude), earth) + drawn(noise, 0.05));
+        }
+    };
+    // The vehicle's iron isn't in the calibration that the device brings along.
+    calibrator.seed({.confidence = 0.3f, .scale = VQVector{1, 1, 1} * (1.f / 48)});
+    calibrator.contextChanged({.steady = true, .inVehicle = true});
+    drive(400, 0, 0);
+    drive(1200, 0.01f, 0.15f);
+    ASSERT_EQ(records.back().calibration.level, vq::CalibrationLevel::planar);
+    EXPECT_TRUE(records.back().madeInVehicle);
+    EXPECT_GT(records.back().calibration.confidence, 0.825);
+    EXPECT_LT(records.back().calibration.gravity.z, -0.99);
+    EXPECT_LT(length(records.back().calibration.offset() - iron), 2);
+
+    sweep(iron, 48);
+    EXPECT_EQ(records.back().calibration.level, vq::CalibrationLevel::planar) << "still mounted";
+    calibrator.contextChanged({});
+    sweep(iron + VQVector{1, 0, 0}, 47);
+    EXPECT_EQ(records.back().calibration.level, vq::CalibrationLevel::selected);
+}
+
 TEST(MotionCompassSelector, OneStrayFitDoesNotUnseatThreeThatAgree) {
     VQCalibrationSelector selector;
     std::uint64_t time = 0;

@@ -77,6 +77,24 @@ TEST_F(MotionHub, RestTeachesTheBiasOnceTheHostHasSentAFit) {
     EXPECT_LT(largest_magnitude(motion.latest<vq::BiasReport>().bias - truth), tolerance);
 }
 
+TEST_F(MotionHub, NothingIsLearntBesideAWirelessChargerUntilItIsCloaked) {
+    board.inertial->gyro_bias = {0.5, 0, 0};
+    const auto bias_with = [this](std::int32_t power) {
+        EXPECT_TRUE(hub.set("vqa", vq::charger,
+                            vq::Charger{.state = vq::Charger::transferring, .value = power}) &&
+                    wait(2.5));
+        return motion.latest<vq::BiasReport>().bias.x / vq::radians_per_degree;
+    };
+    ASSERT_TRUE(motion.send(vq::ChargeState{.connected = 1, .wireless = 1}) && motion.introduce() &&
+                motion.send(vq::Opcode::bias_reports, std::uint8_t{1}));
+    EXPECT_EQ(bias_with(5), 0) << "the model's alone";
+    EXPECT_TRUE(motion.latest<vq::BiasReport>().ready);
+    EXPECT_NEAR(bias_with(0), 0.5, 0.05);
+    board.inertial->gyro_bias = {-0.5, 0, 0};
+    EXPECT_NEAR(bias_with(5), 0.5, 0.05);
+    EXPECT_NEAR(bias_with(0), -0.5, 0.05) << "what was learnt before is forgotten";
+}
+
 TEST_F(MotionHub, TumblingFindsTheHardIronAndNorth) {
     world.hard_iron = {100, -20, 30};
     world.world_field.set(0, {24, 0, -41.57});
@@ -147,6 +165,27 @@ TEST_F(MotionHub, ARealRecordingGivesItsOrientationsAndAMagnetDoesNotTurnTheHead
     EXPECT_LT(worst, 2);
     EXPECT_TRUE(samples[80].flags & vq::status::field_disturbed);
     EXPECT_TRUE(samples.back().flags & vq::status::field_fused);
+}
+
+TEST_F(MotionHub, TheStabilisersTimingModeTellsWhenASampleWasHandled) {
+    ASSERT_TRUE(motion.introduce() &&
+                motion.send(vq::Configure{.ISPEnable = 1, .ISPMode = vq::Configure::isp_timing}) &&
+                // While the override is on, its mode can't be lowered.
+                motion.send(vq::Configure{.stickyISP = 1, .ISPMode = 1, .ISPInterval = 0.001f}) &&
+                wait(1.3));
+    struct [[gnu::packed]] Copy {
+        vq::Kind kind = vq::Kind::stabilisation;
+        vq::StabilisationRecord record;
+    };
+    const vq::StabilisationRecord record = motion.latest<Copy>().record;
+    const Bytes bytes = pack(record);
+    const std::array times{record.time + 0, unpack<std::uint64_t>(bytes, 26),
+                           unpack<std::uint64_t>(bytes, 34), unpack<std::uint64_t>(bytes, 42)};
+    EXPECT_GT(times.front(), 1'000'000u);
+    EXPECT_TRUE(std::ranges::is_sorted(times)) << "measured, received, made, sent";
+    EXPECT_LT(times.back() - times.front(), 5000u);
+    EXPECT_EQ(record.state, record.converged);
+    EXPECT_TRUE(record.flags & record.every_sample);
 }
 
 struct MotionForTheCamera : MotionHub {

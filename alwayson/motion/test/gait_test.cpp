@@ -81,6 +81,27 @@ TEST(MotionGaits, InASessionStartsAndStopsAreToldAtOnce) {
     EXPECT_NEAR(user.analysis->pedometer.count(), 40, 3);
 }
 
+TEST(MotionGaits, OnATreadmillAFewStepsAreEnoughAndARunIsNotCutToAWalk) {
+    const struct {
+        bool treadmill;
+        chip::Gait gait;
+        unsigned steps, counted;
+    } cases[] = {{false, {1.8, 0.4, 1}, 4, 0},
+                 {true, {1.8, 0.4, 1}, 4, 4},
+                 {true, {1.8, 0.4, 1}, 60, 60},
+                 {true, {2.7, 1.5, 1}, 60, 60}};
+    for (const auto& [treadmill, gait, steps, counted] : cases) {
+        Wearer user;
+        VQPedometer& pedometer = user.analysis->pedometer;
+        pedometer.setProfile({.treadmill = treadmill});
+        // The flag is looked at when a session ends.
+        pedometer.setActivityType(pedometer.session_type);
+        pedometer.setActivityType(pedometer.usual_type);
+        user.word_at(chip::go(user.world, 12, steps, gait) + 8);
+        EXPECT_NEAR(pedometer.count(), counted, 1 + steps / 20) << steps << ", " << gait.cadence;
+    }
+}
+
 TEST(MotionGaits, ADriveOutlastsAStopButNotAWalk) {
     Wearer user(VQ_scene(Types::kTypeDrivingStowed, 70, 1));
     chip::go(user.world, 100, 40, chip::Gait::walking(1));

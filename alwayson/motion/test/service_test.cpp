@@ -179,6 +179,16 @@ TEST_F(MotionHub, StairsAreFloorsAndTheWayBackInALiftIsNot) {
     EXPECT_THAT(directions, ElementsAre(1, 0, -1, 0));
 }
 
+TEST_F(MotionHub, TheHostCanForceThePedometersMode) {
+    chip::go(world, 0.2, 40, {2.9, 1.5, 1});
+    for (const std::uint8_t forces : {1, 0}) {
+        ASSERT_TRUE(motion.send(vq::Configure{.enableStepCounting = 1,
+                                              .stepCountingForceCodeTransition = forces}) &&
+                    wait(5.5));
+        EXPECT_EQ(motion.latest<vq::StepReport>().mode, forces ? 2 : 4);
+    }
+}
+
 TEST_F(MotionHub, ADriveIsRecognisedAndItsCourseThenGivesTheHeading) {
     world.turn(0.2, 0.5, x_axis, 70);
     chip::drive(world, 1, 100, chip::Carried::mounted, 2);
@@ -264,6 +274,7 @@ TEST_F(MotionHub, TheHostsModelDecidesWhetherTheDeviceIsOnTheBody) {
         return motion.reports<vq::ShortReport>(vq::Kind::on_body).back().value & 0xff;
     };
     ASSERT_TRUE(motion.send(vq::Configure{.enableOnBodyDetection = 1}) && wait_until(3));
+    EXPECT_EQ(state_with([](auto& model) { model.typeCode = 0; }), 3u) << "nothing of it is taken";
     EXPECT_EQ(state_with([](auto& model) { model.voteLength = 30; }), 3u) << "it has no length yet";
     EXPECT_EQ(state_with([](auto&) {}), 3u) << "warming up";
     EXPECT_EQ(state_with([](auto&) {}), 1u);
