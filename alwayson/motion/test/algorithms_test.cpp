@@ -7,6 +7,7 @@
 #include "alwayson/motion/core/VQCompactLog.h"
 #include "alwayson/motion/elevation/VQFloorEpisode.h"
 #include "alwayson/motion/inputs/VQPacketEncoder.h"
+#include "alwayson/motion/orientation/VQOrientationDetector.h"
 #include "chip/host/hub/motion_host.h"
 #include "chip/surroundings/noise.h"
 
@@ -246,6 +247,26 @@ TEST(MotionCompassSelector, OneStrayFitDoesNotUnseatThreeThatAgree) {
     EXPECT_EQ(offer(60, 0.99f, 0.3f), 2);
     EXPECT_THAT((std::array{offer(20, 0.95f), offer(21, 0.95f), offer(22, 0.95f)}),
                 ElementsAre(2, 2, 22));
+}
+
+// --- orientation ------------------------------------------------------------------------------
+
+TEST(MotionOrientation, AQuickTurnAboutZCountsAsSoonAsItSlowsDown) {
+    VQOrientationDetector detector;
+    detector.fFormFactor = 7;
+    detector.startFollowing();
+    // Upright for a second; then the turn, in a hand that shakes the screen.
+    float angle = 0;
+    for (unsigned tick = 1; detector.orientation() != vq::Orientation::minus_x; ++tick) {
+        const float rate = tick <= 100 ? 0 : angle < 75 ? 150 : 50;
+        const float shake = rate == 0 ? 0 : tick % 8 == 0 ? 0.2f : -0.2f;
+        angle += rate / 100;
+        ASSERT_LT(angle, 81) << "without the turn, four more samples would be needed";
+        const VQVector felt{-std::sin(angle * one_degree), -std::cos(angle * one_degree), shake};
+        if (tick % 5 == 0) detector.addGyro({0, 0, rate}, tick * 10'000);
+        if (tick % 4 == 0) detector.addAccel(felt, tick * 10'000);
+    }
+    EXPECT_GT(angle, 75);
 }
 
 // --- activity ---------------------------------------------------------------------------------

@@ -36,6 +36,13 @@ TEST_F(MotionHub, TheAttitudeFollowsAQuarterTurnAtTheHostsInterval) {
     motion.attitudes.clear();
     ASSERT_TRUE(wait(0.1));
     EXPECT_EQ(motion.attitudes.size(), 0u);
+
+    // The filter waits ten seconds for the next user. No bias run keeps the gyroscope on meanwhile.
+    ASSERT_TRUE(motion.send(vq::Configure{.proactiveBiasInterval = vq::Configure::never}) &&
+                wait(9.7));
+    EXPECT_NE(hub.get("gyro", interval).word(), 0u);
+    ASSERT_TRUE(wait(0.4));
+    EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
 }
 
 TEST_F(MotionHub, FastPathClientsGetSamplesWhileTheDeviceMoves) {

@@ -93,6 +93,18 @@ TEST_F(MotionHub, TheStateIsRepeatedOnRequestAndTheEndOfARestIsReported) {
     EXPECT_NEAR(motion.latest<vq::EpisodeReport>().duration, 5.5e6, 1e6);
 }
 
+TEST_F(MotionHub, AtRestTheBarometerSlowsDownAndASleepingHostIsSparedRepetitions) {
+    ASSERT_TRUE(motion.send(vq::Configure{.enableActivity = 1, .enableStepCounting = 1}) &&
+                wait_until(4));
+    EXPECT_EQ(hub.get("pressure", interval).word(), 40'000u);
+    ASSERT_TRUE(wait_until(6) && hub.sleep());
+    motion.events.clear();
+    ASSERT_TRUE(wait(5.5) && hub.wake() && wait(0.01));
+    EXPECT_TRUE(motion.reports<vq::ActivityReport>().empty());
+    EXPECT_TRUE(motion.reports<vq::StepReport>().empty());
+    EXPECT_EQ(hub.get("pressure", interval).word(), 1'000'000u);
+}
+
 TEST_F(MotionHub, TheGyroscopeLearnsItsBiasByItselfWhileTheDeviceRests) {
     ASSERT_TRUE(motion.introduce() && motion.send(vq::BiasTable{}) && wait_until(9.5));
     EXPECT_EQ(hub.get("gyro", interval).word(), 0u);
