@@ -31,7 +31,8 @@ void VQActivityModule::processCommand(const VQCommand& command) {
     case vq::Opcode::configure: {
         const auto wanted = command.as<vq::Configure>();
         fAnalysis.context.consumeBasebandSpeedInActivity = wanted.consumeBasebandSpeedInActivity;
-        fAnalysis.pedometer.stepCountingForceCodeTransition = wanted.stepCountingForceCodeTransition;
+        fAnalysis.pedometer.stepCountingForceCodeTransition =
+            wanted.stepCountingForceCodeTransition;
         return;
     }
     case vq::Opcode::bluetooth:

@@ -117,7 +117,7 @@ void VQGaitAnalysis::chooseMode(float strength) {
         first_peak(fBand ? block().axes[*fBand] : combined,
                    [](const VQPeak& peak) { return peak.prominence >= noticeable; });
     const bool is_slow = fUsesNarrow || fPeaksA.fundamental.frequency <= strength - 0.4f;
-    fMode = fOptions.forcesWalking       ? walking
+    fMode = fOptions.forcesWalking                               ? walking
             : !has_evidence                                      ? no_gait
             : highest.value > 7.25f && highest.frequency > 2.72f ? running
             : highest.value > 5.75f                              ? brisk

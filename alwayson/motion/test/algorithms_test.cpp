@@ -258,15 +258,15 @@ TEST(MotionOrientation, AQuickTurnAboutZCountsAsSoonAsItSlowsDown) {
     // Upright for a second; then the turn, in a hand that shakes the screen.
     float angle = 0;
     for (unsigned tick = 1; detector.orientation() != vq::Orientation::minus_x; ++tick) {
-        const float rate = tick <= 100 ? 0 : angle < 75 ? 150 : 50;
+        const float rate = tick <= 100 ? 0 : angle < 76 ? 200 : 50;
         const float shake = rate == 0 ? 0 : tick % 8 == 0 ? 0.2f : -0.2f;
         angle += rate / 100;
-        ASSERT_LT(angle, 81) << "without the turn, four more samples would be needed";
+        ASSERT_LT(angle, 83) << "without the turn, four more samples would be needed";
         const VQVector felt{-std::sin(angle * one_degree), -std::cos(angle * one_degree), shake};
         if (tick % 5 == 0) detector.addGyro({0, 0, rate}, tick * 10'000);
         if (tick % 4 == 0) detector.addAccel(felt, tick * 10'000);
     }
-    EXPECT_GT(angle, 75);
+    EXPECT_GT(angle, 76);
 }
 
 // --- activity ---------------------------------------------------------------------------------
