@@ -21,5 +21,7 @@ bool show_lens_and_torch(chip::CameraSystem& system);
 /// Streams so many processed pictures from the wide camera, saves the last as camera.png, and
 /// then one with the focus windows.
 bool take_pictures(chip::CameraSystem& system, unsigned count);
+/// A chart of the host's own; it is saved as camera-turned.png.
+bool warp_and_search(chip::CameraSystem& system);
 
 } // namespace camera::demo

@@ -11,6 +11,7 @@
 #include "camera/wire/detection_commands.h"
 #include "camera/wire/exposure_commands.h"
 #include "camera/wire/focus_commands.h"
+#include "camera/wire/general_process_commands.h"
 #include "camera/wire/information_commands.h"
 #include "camera/wire/lens_commands.h"
 #include "camera/wire/light_commands.h"
@@ -49,6 +50,7 @@ enum Route : std::uint16_t {
 
     exact = 1 << 11, ///< no longer than its record, either
     query = 1 << 12, ///< the answer fills the record, so the host leaves room for all of it
+    flagged = 1 << 13, ///< the record comes back also when the command fails, and says why
 };
 
 /// Parts of the firmware that a build may lack. Their commands are refused then.
@@ -63,8 +65,6 @@ enum Need : std::uint8_t {
     time_of_flight,
     depth,
     detection,
-    odometry,
-    engine_agent, ///< which runs the host's own work on the ISP
 };
 
 struct CommandRow {

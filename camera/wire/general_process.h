@@ -215,7 +215,7 @@ struct sCIspGeneralProcessParamHeader {
 /// How the raw picture was taken.
 struct sCIspGeneralProcessParamSensor {
     std::uint32_t sensorId;
-    float noiseModel[4];
+    std::uint32_t noiseModel[4];
     std::uint16_t firstPixel, blackLevel, bitDepth, whiteLevel;
     std::uint32_t word28;
     std::uint8_t rangeExpansion, unused[3];

@@ -14,6 +14,7 @@ enum eCIspPool : std::uint16_t {
     CISP_POOL_CAPTURE_FULL_RES = 7,
     CISP_POOL_META_CAPTURE_FULL_RES = 8,
     CISP_POOL_RENDERED_SCL1 = 9,
+    CISP_POOL_VIO = 24,
     CISP_POOL_TOT = 29,
 };
 

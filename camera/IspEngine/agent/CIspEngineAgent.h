@@ -28,12 +28,14 @@ class CIspEngineAgent : public CMultiFilter {
         PROPERTY_KEY_FILE_TEST = 0x5203,
     };
 
+    /// The number that the controller has given the newest warp that has been taken up. It doesn't
+    /// go through the agent's task, which stands still just when many warps wait.
+    virtual int StripProcessingFrameCntGet(u32* count) const = 0;
+
     // --- for other tasks; they wait until the agent's task has done it ---
     int PropertyWrite(std::size_t ch, u32 id, u32 value) {
         return propertyWrite.send(*this, {ch, true}, id, value);
     }
-    /// The number that the controller has given the newest warp that has been taken up.
-    int StripProcessingFrameCntGet(u32* count) { return frameCntGet.send(*this, {0, true}, count); }
     /// For the warps to come, until one brings its own.
     int StripProcessingCompressConfigSet(const sCIspCmdChGeneralProcessCompressConfig* config) {
         return compressConfigSet.send(*this, {0, true}, config);
@@ -48,7 +50,6 @@ class CIspEngineAgent : public CMultiFilter {
     using Head = camera::ChannelHead;
     static constexpr camera::Command<Head, eBankOpMode> bankOpModeSet{7};
     static constexpr camera::Command<Head, u32, u32> propertyWrite{12};
-    static constexpr camera::Command<Head, camera::Answer<u32>> frameCntGet{18};
     static constexpr camera::Command<Head, const sCIspCmdChGeneralProcessCompressConfig*>
         compressConfigSet{19};
 

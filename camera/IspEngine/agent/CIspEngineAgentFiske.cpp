@@ -127,7 +127,7 @@ int CIspEngineAgentFiske::CmdProcessor(std::size_t opcode, std::size_t size, std
                                        void* arguments) {
     using Self = CIspEngineAgentFiske;
     static constexpr camera::Handlers<20> handlers{
-        propertyWrite.on<&Self::CmdPropertyWrite>(), frameCntGet.on<&Self::CmdFrameCntGet>(),
+        propertyWrite.on<&Self::CmdPropertyWrite>(),
         compressConfigSet.on<&Self::CmdCompressConfigSet>()};
     if (const auto handler = handlers[opcode])
         handler(static_cast<CIOObject*>(this), opcode, size, arguments);
@@ -148,8 +148,9 @@ void CIspEngineAgentFiske::CmdPropertyWrite(const Head&, u32 id, u32 value) {
             CIspEngineSubAgent::Milliseconds(statistics_.lastTime - statistics_.firstTime));
 }
 
-void CIspEngineAgentFiske::CmdFrameCntGet(const Head&, u32& count) {
-    count = pBesAgent_->StripProcessingFrameCntGet();
+int CIspEngineAgentFiske::StripProcessingFrameCntGet(u32* count) const {
+    *count = pBesAgent_->StripProcessingFrameCntGet();
+    return 0;
 }
 
 void CIspEngineAgentFiske::CmdCompressConfigSet(

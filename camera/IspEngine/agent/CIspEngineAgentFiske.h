@@ -17,6 +17,8 @@ class CIspEngineAgentFiske final : public CIspEngineAgent {
                          std::size_t channels);
     ~CIspEngineAgentFiske() override;
 
+    int StripProcessingFrameCntGet(u32* count) const override;
+
     void Started() override;
     void Stopped() override;
     void ChannelStarted(std::size_t ch) override;
@@ -37,7 +39,6 @@ class CIspEngineAgentFiske final : public CIspEngineAgent {
                   std::span<const std::byte> extra);
 
     void CmdPropertyWrite(const Head&, u32 id, u32 value);
-    void CmdFrameCntGet(const Head&, u32& count);
     void CmdCompressConfigSet(const Head&, const sCIspCmdChGeneralProcessCompressConfig* config);
 
     std::unique_ptr<CIspEngineAgentBesFiske> pBesAgent_;

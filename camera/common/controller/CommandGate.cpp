@@ -51,7 +51,7 @@ bool CommandGate::Admit(const CObject& owner) const {
 
 void CommandGate::Store(void* message, eCIspCmdStatus status) const {
     if (std::max(insize_, outsize_) < header_size) return;
-    if (status == CISP_STATUS_DONE)
+    if (status == CISP_STATUS_DONE || row_->is(wire::flagged))
         std::memcpy(message, copy_.get(), std::min(outsize_, row_->size));
     std::memcpy(static_cast<std::byte*>(message) + offsetof(sCIspControllerCmdHdr, status), &status,
                 sizeof(status));

@@ -27,7 +27,7 @@ inline bool is_host_image(const sCIspHostImage& it) {
 }
 
 /// Of one plane or two. Null when the pool has too many of them.
-inline CBuffer* link(CBufferPoolDynamicDummy& pool, std::span<const sCIspHostImage> planes) {
+CBuffer* link(auto& pool, std::span<const sCIspHostImage> planes) {
     const void* blocks[2];
     std::size_t size[2], stride[2];
     for (std::size_t i = 0; i < planes.size(); ++i) {

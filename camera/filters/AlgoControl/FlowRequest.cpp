@@ -147,6 +147,11 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
         add(bes.output[IMAGE_BE_OUTPUT_STILL], bes.stillOutStrmRect, VFLOWFISKE_BES_SCL);
         return streams;
     }
+    if (frame.general()) {
+        const BESParams::Output out = general_output_of(frame.meta);
+        add(out, {0, 0, out.outWidth, out.outHeight}, VFLOWFISKE_BES_SCL);
+        return streams;
+    }
     // A frame from memory brings one buffer for its picture.
     const u8 most = frame.meta.out.bReprocess ? 1 : VFLOWFISKE_MAX_OUTPUT_STREAMS;
     for (u8 i = 0; i < VFLOWFISKE_MAX_OUTPUT_STREAMS && streams.count < most; ++i) {

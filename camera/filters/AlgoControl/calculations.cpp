@@ -33,6 +33,13 @@ std::optional<BESParams::Output> ycc_output_of(u32 code) {
     return {};
 }
 
+BESParams::Output general_output_of(const sMetaData& meta) {
+    BESParams::Output out = ycc_output_of(meta.proc.gpOutputFormat).value_or(BESParams::Output{});
+    out.outWidth = static_cast<u16>(meta.zoom.windows.outputSize[0].width);
+    out.outHeight = out.refHeight = static_cast<u16>(meta.zoom.windows.outputSize[0].height);
+    return out;
+}
+
 std::array<u16, 257> ComputeRNFRadialGain(const std::array<u16, 257>& gains, sSize16 image,
                                           u8 radiusScale) {
     using s64 = std::int64_t;

@@ -41,6 +41,8 @@ constexpr eDMAPixelFormat dma_format_of(const sCaptureFormat& format) {
 }
 /// What the host's code for a picture's format means, if anything; the size is left open.
 std::optional<BESParams::Output> ycc_output_of(u32 code);
+/// What the host wants of a raw picture of its own.
+BESParams::Output general_output_of(const sMetaData& meta);
 
 /// In 16-bit values: six for each cell of two by two pixels of the short exposure.
 constexpr sSize16 hue_map_size(const RawParams& raw, const sHighResMeta& hr) {

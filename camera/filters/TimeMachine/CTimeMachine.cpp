@@ -101,9 +101,8 @@ void CTimeMachine::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         if (in.metadata()->projector.bPDEFrame)
             Post(descr, CTIMEMACHINE_OUTPUT_PDE, {in[0], in[1], in[2], nullptr}, in.info);
         return;
-    default:
-        PELLUM_ERROR(debugLevel_, "%s: this firmware doesn't process the host's own images",
-                     NameGet());
+    case CTIMEMACHINE_INPUT_GENERAL_PROCESS:
+        return GeneralProcessing(descr, in);
     }
 }
 

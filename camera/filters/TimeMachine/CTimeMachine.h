@@ -12,7 +12,7 @@ struct sCFSMElem;
 
 enum eCTimeMachineInput : std::uint32_t {
     CTIMEMACHINE_INPUT_FRAME, ///< eCICFrameBuffer
-    CTIMEMACHINE_INPUT_GENERAL_PROCESS,
+    CTIMEMACHINE_INPUT_GENERAL_PROCESS, ///< eGeneralProcessBuffer
     CTIMEMACHINE_INPUT_LTM,
     CTIMEMACHINE_INPUT_TONECURVE,
     CTIMEMACHINE_INPUT_VISION,
@@ -146,6 +146,11 @@ class CTimeMachine : public CMultiFilter {
     void CaptureEnd(Descr& descr, const sMetaData& still, bool moreFollow);
 
   private:
+    // general_process.cpp
+    void GeneralProcessing(Descr& descr, const Input& in);
+    /// Answers why the request can't be served; null when it can.
+    const char* GenerateMetaData(const Descr& descr, const Input& in, bool raw, sMetaData& meta) const;
+
     // passes.cpp
     static const sCFSMElem multiPassChFSMDefinition[];
     static int FSMChMultiPassInit(void* descr, int);
@@ -167,5 +172,5 @@ class CTimeMachine : public CMultiFilter {
     void CmdPDEEnable(const Head& head, bool enable, bool);
 
     const std::size_t depthMax_;
-    std::array<std::optional<eGeneralProcessingType>, 10> genProcSession;
+    std::array<std::optional<eGeneralProcessingType>, MAX_GENERAL_PROCESS_SESSIONS> genProcSession;
 };

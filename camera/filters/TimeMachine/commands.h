@@ -4,6 +4,7 @@
 #include "camera/bases/command.h"
 #include "camera/records/capture.h"
 #include "camera/records/stills.h"
+#include "camera/wire/general_process_commands.h"
 
 enum eTimeMachineProperty : std::uint32_t {
     ISP_PROPERTY_TM_ATTACH_OLD_FRAME = 0xD00, ///< previews take along the frame that they evict
@@ -14,12 +15,6 @@ enum eTimeMachineProperty : std::uint32_t {
     ISP_PROPERTY_TM_SUSPEND_QUEUE = 0xD05,   ///< until the next frame with a trigger
     ISP_PROPERTY_TM_ENQUEUE_ALL = 0xD06,
     ISP_PROPERTY_TM_MULTICAM_SYNC_MASK = 0xD07,
-};
-
-enum eGeneralProcessingType : std::uint32_t {
-    GENERAL_PROCESSING_RAW = 0,
-    GENERAL_PROCESSING_VIS_STRIP = 1,
-    GENERAL_PROCESSING_VISION = 2,
 };
 
 namespace tm_command {

@@ -145,8 +145,11 @@ void CameraHost::take(const BufferLender::Return& message) {
     std::vector<Owned*> returned;
     for (const BufferLender::Buffer& description : message.buffers) {
         const auto entry = buffers_.find(description.tag);
-        // Places without a buffer, and memory that a command has named, have no tag of ours.
-        if (description.planes == 0 || entry == buffers_.end()) continue;
+        if (description.planes == 0) continue; // it keeps the place of a missing one
+        if (entry == buffers_.end()) {
+            if (on_named_memory) on_named_memory(description.tag);
+            continue;
+        }
         Owned& buffer = entry->second;
         if (!buffer.lent) refuse("camera", description.tag, "a buffer has come back twice");
         buffer.lent = false;

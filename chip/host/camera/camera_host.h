@@ -92,6 +92,9 @@ class CameraHost {
     /// Ends the channel's stream, waits for all its buffers and frees them.
     bool stop_channel(std::uint16_t channel);
 
+    /// Hears the tag of memory that a command has named, when the firmware is done with it.
+    std::function<void(std::uint64_t)> on_named_memory;
+
     PellumHost& host() { return host_; }
     CommandSender& commands() { return io_; }
     RpcServer& rpc() { return rpc_; }

@@ -81,6 +81,7 @@ bool PreviewStream::wait_for_pictures(unsigned count, Output output) {
 }
 
 void PreviewStream::take(const CameraHost::Delivery& delivery) {
+    if (on_delivery) on_delivery(delivery);
     const std::uint64_t arrival = camera_.host().coprocessor().now();
     for (const Output output : {preview, second, still}) {
         const auto planes = delivery.of(pools[output]);

@@ -53,6 +53,7 @@ class PreviewStream {
         bool save(const char* path) const;
     };
     std::function<void(const Picture&)> on_picture;
+    CameraHost::Listener on_delivery; ///< of any buffers
     /// Buffers for the stills' metadata. The history takes one for each frame that it keeps.
     unsigned still_blocks = 2;
 

@@ -81,14 +81,10 @@ void CDSControllerFiske::ProcessBackEndInit() {
     TracePoint(KTRACE_EVENT_COMPONENTS_CREATED);
 
     char name[nameSize];
-    const auto small_pool = [&](const char* suffix, std::size_t size) {
-        constexpr std::size_t buffers = 8, alignment = 64;
-        return new (std::nothrow)
-            CBufferPoolStatic(NameAppend(name, suffix), this, buffers, 1, &size, &alignment);
-    };
-    generalProcessIODescrPool = small_pool("ControllerGenProIODescrBP", 256);
+    constexpr std::size_t requests = 8;
+    generalProcessIODescrPool = new (std::nothrow) CRequestPool<sGeneralProcessIODescr>(NameAppend(name, "ControllerGenProIODescrBP"), this, requests);
     PELLUM_CHECK(ASSERT, generalProcessIODescrPool != 0);
-    generalProcessGPInfoPool = small_pool("ControllerGenProcInfo", 176);
+    generalProcessGPInfoPool = new (std::nothrow) CRequestPool<sGeneralProcessGPInfo>(NameAppend(name, "ControllerGenProcInfo"), this, requests);
     PELLUM_CHECK(ASSERT, generalProcessGPInfoPool != 0);
     constexpr std::size_t dummy_id = 30;
     constexpr int dummy_buffers = 128;
@@ -103,6 +99,7 @@ void CDSControllerFiske::ProcessBackEndDeInit() {
     delete std::exchange(generalProcessIODescrPool, nullptr);
     delete std::exchange(dummyVideoPool, nullptr);
     delete std::exchange(generalProcessGPInfoPool, nullptr);
+    stripProcessingFrameCnt = stripsBeforeStop = 0;
     hFlow->DeleteProcessBackEnd();
     hAlgoControl = nullptr;
     hBayerProc = nullptr;
@@ -137,6 +134,8 @@ int CDSControllerFiske::ChannelSetup(std::size_t ch) {
 }
 
 int CDSControllerFiske::ChannelTearDown(std::size_t ch) {
+    GeneralProcessEnd(ch);
+    hFlow->BackEnd().hVioProc->SetEnable(ch, 0);
     must(CDSControllerCresk::ChannelTearDown(ch));
     hFlow->TeardownHardware(ch);
     hFlow->DeInit(ch);
@@ -149,6 +148,7 @@ int CDSControllerFiske::ChannelCommand(uCIspCmd* cmd, std::uint32_t insize, std:
     const auto* const handler = camera::find_handler<camera::FiskeCall>(
         {
             camera::fiske_commands(),
+            camera::general_process_commands(),
             camera::vision_commands(),
         },
         cmd->hdr.id);

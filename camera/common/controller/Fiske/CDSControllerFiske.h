@@ -3,7 +3,9 @@
 // flow, chooses each channel's way through the pipeline, and asks for the clock that the streams
 // need.
 
+#include "camera/IspEngine/agent/requests.h"
 #include "camera/common/controller/Cresk/CDSControllerCresk.h"
+#include "camera/filters/TimeMachine/general_request.h"
 
 class CNexoClient;
 class CVideoBufferPoolDynamicDummy;
@@ -43,10 +45,18 @@ class CDSControllerFiske final : public CDSControllerCresk {
     int RawReprocessConfigurationUpdate(Channel& chDescr, const HostBlock& meta,
                                         bool force) override;
 
+    // --- commands/general_process.cpp ---
+    void GeneralProcessEnd(std::size_t ch);
+
     CNexoClient* pNexoClient = nullptr;
     // For general processing; from Setup() to TearDown().
-    CBufferPoolStatic *generalProcessIODescrPool = nullptr, *generalProcessGPInfoPool = nullptr;
+    CRequestPool<sGeneralProcessIODescr>* generalProcessIODescrPool = nullptr;
+    CRequestPool<sGeneralProcessGPInfo>* generalProcessGPInfoPool = nullptr;
     CVideoBufferPoolDynamicDummy* dummyVideoPool = nullptr;
+    std::array<std::optional<eGeneralProcessingType>, MAX_GENERAL_PROCESS_SESSIONS> generalProcessSession;
+    std::uint32_t generalProcessChannels = 0; ///< a bit for each on which a session has begun
+    /// The strips that have been sent, and those of them that a stop has ended at the latest.
+    std::uint32_t stripProcessingFrameCnt = 0, stripsBeforeStop = 0;
 
   private:
     CDSControllerFiske(const char* name, CObject* parent, int priority, bool sharedCached,

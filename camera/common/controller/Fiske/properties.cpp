@@ -377,7 +377,7 @@ constexpr Route routes[] = {
     {of_statistics<&sDSCChannelInfoCresk::hVisionRes>, {{0x1A00, 0x1AFF}}},
     {of_back_end<&BackEnd::mpVideoFlow>, {{0x2000, 0x20FF}}},
     {of_back_end<&BackEnd::mpStillFlow>, {{0x2100, 0x21FF}}},
-    {of_back_end<&BackEnd::hUserAgent>, {{0x5200, 0x52FF}}, {}, wire::engine_agent},
+    {of_back_end<&BackEnd::hUserAgent>, {{0x5200, 0x52FF}}},
 
     // Detection, depth and odometry.
     {both<faces, attention>, {{0x18B0, 0x18BF}}, {}, wire::detection},
@@ -388,8 +388,8 @@ constexpr Route routes[] = {
     {scene, {{0x1B00, 0x1BFF}}, {}, wire::detection},
     {blur, {{0x6700, 0x67FF}}, {{0x6700, 0x67FF}}, wire::detection},
     {of_back_end<&BackEnd::hPDEProc>, {{0x4000, 0x40FF}}, {}, wire::depth},
-    {odometry_suspend, {{0x6090}}, {}, wire::odometry},
-    {[](Access& it) { return pass(it, it.controller.hFlow->BackEnd().hVioProc, 0); }, {{0x6200, 0x62FF}}, {}, wire::odometry},
+    {odometry_suspend, {{0x6090}}},
+    {[](Access& it) { return pass(it, it.controller.hFlow->BackEnd().hVioProc, 0); }, {{0x6200, 0x62FF}}},
     {of_camera<&Controller::pNexoClient>, {{0x6300, 0x63FF}}, {{0x6300, 0x63FF}}, wire::neural_client},
 };
 // clang-format on

@@ -52,6 +52,7 @@ HostHandlers<CreskCall> zoom_commands();
 
 using FiskeCall = ChannelCall<CDSControllerFiske>;
 HostHandlers<FiskeCall> fiske_commands();
+HostHandlers<FiskeCall> general_process_commands();
 HostHandlers<FiskeCall> vision_commands();
 
 /// For commands that this generation takes without having anything to do.

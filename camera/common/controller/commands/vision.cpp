@@ -5,6 +5,7 @@
 #include "camera/common/controller/rectangles.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/filters.h"
+#include "camera/common/services/CPipelineDecimationService.h"
 
 namespace camera {
 
@@ -93,6 +94,50 @@ int key_points_enabled(FiskeCall& call, wire::Answer<wire::u8>& answer) {
 
 // --- odometry ------------------------------------------------------------------------------------
 
+CVioProcFiske& odometer(const FiskeCall& call) { return *call.controller.hFlow->BackEnd().hVioProc; }
+
+int odometry_list_set(FiskeCall& call, const sCIspCmdChVioConfig& it) {
+    if (!call.Sent(it.list, it.size)) return call.Refuse("the list is longer than its command");
+    call.Echo("Set VIO action config: type %d, config %p size %d\n", it.type, static_cast<const void*>(it.list), it.size);
+    return odometer(call).SetConfig(call.channel.id, eCIspVioConfigType{it.type}, it.list, it.size);
+}
+
+int odometry_blob_set(FiskeCall& call, const wire::Value<wire::u32>& size) {
+    call.Echo("Set VIO blob size: %d\n", size.value);
+    return odometer(call).SetBlobSize(call.channel.id, size.value);
+}
+
+int odometry_reserve_set(FiskeCall& call, const wire::Pair<wire::u32>& it) {
+    call.Echo("Set VIO reserveSize: %d dumpSize: %d\n", it.first, it.second);
+    return odometer(call).SetReserveSize(call.channel.id, it.first, it.second);
+}
+
+/// Buffers that are lent keep their size; the filter passes over frames that they are too small for.
+int odometry_size_get(FiskeCall& call, wire::Answer<wire::u32>& size) {
+    constexpr auto pool = CIMAGEFLOW_POOL_ID_VIO;
+    size.value = odometer(call).GetOutputSize(call.channel.id);
+    call.Echo("Get VIO output size: %d\n", size.value);
+    if (call.controller.PoolIsIdle(call.channel, pool))
+        CDSControllerBase::PoolConfigure(*call.channel.dynPool[pool], size.value, size.value);
+    return 0;
+}
+
+/// The pyramid is made at least as often as odometry wants it.
+int odometry_parameters_set(FiskeCall& call, const sCIspCmdChVioRunTimeParam& it) {
+    constexpr std::uint16_t pyramid_slot = 21, odometry_slot = 22;
+    CPipelineDecimationService* const decimationService = CPipelineDecimationService::instance;
+    PELLUM_CHECK(ASSERT, decimationService != 0);
+    odometer(call).SetParameters(call.channel.id, it);
+    call.Echo("Set VIO parameters: frameRate %d thresh %d\n", it.frameDecimation, it.responseThreshold);
+    if (it.frameDecimation == it.unchanged) return 0;
+    const std::uint32_t period = std::max(it.frameDecimation, 1u);
+    float current = 0;
+    int index = -1, table = -1;
+    decimationService->IsSlotReadyToRun(pyramid_slot, 0, 0, current, index, 1, table);
+    if (current > float(period)) decimationService->AddOrModifyOneConfig(pyramid_slot, 1, period);
+    return decimationService->AddOrModifyOneConfig(odometry_slot, 1, period);
+}
+
 void odometry_feed(FiskeCall& call, bool on) {
     CImageFlow& graph = *call.controller.hFlow;
     const std::size_t ch = call.channel.id;
@@ -105,8 +150,6 @@ int odometry_enable(FiskeCall& call, const wire::Value<wire::u32>& it) {
     CImageFlow& graph = *controller.hFlow;
     const sDSCChannelInfo& chDescr = call.channel;
     const bool on = it.value != 0, chroma = chDescr.auxSclPyrParam0 != 0;
-    CVioProcFiske* const filter = graph.BackEnd().hVioProc;
-    if (filter == nullptr) return 0;
     if (on && chDescr.vioDownScaleFactor >> 10 != 1) {
         const sRectSize size = controller.GetMaxFESOutputSize();
         const std::uint32_t format =
@@ -115,7 +158,8 @@ int odometry_enable(FiskeCall& call, const wire::Value<wire::u32>& it) {
                                           chDescr.auxSclPyrParam1, static_cast<int>(format)) != 0)
             return call.Refuse("no buffers for the pyramid");
     }
-    filter->SetEnable(chDescr.id, it.value);
+    graph.VideoFlowGet()->SetVIODownScaleFactor(chDescr.vioDownScaleFactor, chDescr.id);
+    odometer(call).SetEnable(chDescr.id, it.value);
     on ? graph.BindVio(chDescr.id) : graph.UnbindVio(chDescr.id);
     odometry_feed(call, on);
     if (on)
@@ -185,6 +229,11 @@ constexpr HostHandler<FiskeCall> vision_handlers[] = {
     on<CISP_CMD_CH_KEYPOINT_CONFIG_GET, key_points_get>,
     on<CISP_CMD_CH_KEYPOINT_ENABLE_GET, key_points_enabled>,
 
+    on<CISP_CMD_CH_VIO_SET_CONFIG, odometry_list_set>,
+    on<CISP_CMD_CH_VIO_SET_BLOB_SIZE, odometry_blob_set>,
+    on<CISP_CMD_CH_VIO_SET_META_RESERVE, odometry_reserve_set>,
+    on<CISP_CMD_CH_VIO_GET_OUTPUT_SIZE, odometry_size_get>,
+    on<CISP_CMD_CH_VIO_SET_RUN_TIME_PARAM, odometry_parameters_set>,
     on<CISP_CMD_CH_VIO_SET_ENABLE, odometry_enable>,
     on<CISP_CMD_CH_VIO_SET_SUSPEND_RESUME, odometry_suspend>,
     on<CISP_CMD_CH_VIO_INPUT_CONFIG_GET, odometry_input_get>,

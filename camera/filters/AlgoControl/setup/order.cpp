@@ -144,7 +144,7 @@ void FrameSetup::MainProcessingDestSetup() {
     }
     if (d.bCurrFrameMsMBNREnabled && !bes.bVIOReplay) mask |= DEST_MS_DOWN | DEST_MS_UP;
     if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL]
-                    : !bes.outEnable[0] && !bes.outEnable[1])
+                    : !bes.outEnable[0] && !bes.outEnable[1] && !frame.general())
         mask &= ~DEST_BES;
     if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
     if (d.paramStat[0].bActive) mask |= DEST_STATS0;

@@ -1,0 +1,206 @@
+// The host's own pictures. Each gets metadata as if it had been captured, and goes to algorithm
+// control or to the engine's agent.
+
+#include "camera/IspEngine/agent/lists.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CNoiseModel.h"
+#include "camera/drivers/FE/routing.h"
+#include "camera/filters/IC/algorithms/corrections.h"
+#include "camera/filters/TimeMachine/CTimeMachine.h"
+#include "camera/filters/TimeMachine/general_request.h"
+#include "camera/records/pixel_formats.h"
+#include "pellum/filters/CPipe.h"
+
+namespace {
+
+constexpr std::uint16_t unity_gain = 256, unity_colour = 4096;
+
+/// A copy, since the host may change its block. Nothing where the block has no such section.
+template <typename Section>
+isp::Refusal read_section(isp::HostBytes block, eCIspGeneralProcessParam which,
+                          std::optional<Section>& section) {
+    sCIspGeneralProcessParamHeader header;
+    ISP_REQUIRE_TEXT("pProcessParam != 0", isp::copy_from(block, 0, header));
+    if (header.offsets[which] == 0) return nullptr;
+    ISP_REQUIRE_TEXT("a section inside its block",
+                     isp::copy_from(block, header.offsets[which], section.emplace()));
+    return nullptr;
+}
+
+void neutral_settings(sMetaData& meta) {
+    constexpr std::uint32_t unity_shading = 8192;
+    meta.masterCam = meta.masterCamPreview = 1;
+    meta.blackLevelRangeGain = meta.slin.rangeExpansion[0] = unity_gain;
+    meta.lsNormGain = meta.lsGainForWBG = meta.statGain = unity_shading;
+    for (std::uint16_t* const gains :
+         {meta.wbGains, meta.awb.wbGains, meta.awb.gains, meta.awb.normGains})
+        std::fill_n(gains, 4, unity_colour);
+    meta.awb.ccm[0] = meta.awb.ccm[4] = meta.awb.ccm[8] = unity_colour;
+    meta.awb.cct = 4000;
+    sAEMetaData& ae = meta.ae;
+    ae.gainAnalog = ae.gainSensor = ae.gainDigi = ae.ev0Ratio = ae.hdrRatio = unity_gain;
+    ae.gainFactor32 = unity_gain;
+    ae.exposure = ae.integrationTimeUs = 200;
+}
+
+/// `normaliser` is the gain that stretches what lies above black to white.
+isp::Refusal take_sensor(sMetaData& meta, const sCIspGeneralProcessParamSensor& sensor,
+                         std::uint32_t& normaliser) {
+    ISP_REQUIRE(sensor.firstPixel <= 3);
+    ISP_REQUIRE(sensor.bitDepth >= 8 && sensor.bitDepth <= 16);
+    const std::uint32_t range = 1u << sensor.bitDepth;
+    ISP_REQUIRE(sensor.blackLevel <= range / 2);
+    const auto pedestal = static_cast<std::uint16_t>(sensor.blackLevel << (16 - sensor.bitDepth));
+    normaliser = (range << 8) / (range - sensor.blackLevel);
+    meta.blackLevel = pedestal;
+    meta.blackLevelRangeGain = static_cast<std::uint16_t>(0xDEFF00 / (0xFFFF - pedestal));
+    meta.format.firstPixel = static_cast<std::uint8_t>(sensor.firstPixel);
+    meta.sensorId = sensor.sensorId;
+    meta.configIndex = sensor.sensorMode;
+    if (sensor.rangeExpansion == 0) {
+        std::ranges::fill(meta.proc.gpBlackLevel, pedestal);
+        return nullptr;
+    }
+    ISP_REQUIRE(pedestal >= 256 && sensor.whiteLevel > sensor.blackLevel + range / 256);
+    const float gain = float(range) / float(sensor.whiteLevel - sensor.blackLevel);
+    GenerateRangeExpansionCurve(meta.slin.curves[0], std::size(meta.slin.curves[0]), pedestal, gain);
+    meta.slin.slinEnable = 1;
+    meta.slin.rangeExpansion[0] = static_cast<std::uint16_t>(gain * unity_gain);
+    return nullptr;
+}
+
+isp::Refusal take_image(sMetaData& meta, const sCIspGeneralProcessParamImage& image,
+                        std::uint32_t normaliser) {
+    constexpr auto measured = GENERAL_PROCESS_MODE_FROM_STATISTICS,
+                   manual = GENERAL_PROCESS_MODE_MANUAL;
+    ISP_REQUIRE_TEXT("AE stat regeneration not supported.", image.aeMode != measured);
+    ISP_REQUIRE_TEXT("AWB stat regeneration not supported.", image.awbMode != measured);
+    ISP_REQUIRE_TEXT("ToneCurve stat regeneration not supported.", image.toneCurveMode != measured);
+    ISP_REQUIRE_TEXT("LTM stat regeneration not supported.", image.ltmMode != measured);
+    ISP_REQUIRE_TEXT("Manual LTM setting not supported.", image.ltmMode != manual);
+    ISP_REQUIRE_TEXT("Unknown mode.", std::max({image.aeMode, image.awbMode, image.toneCurveMode,
+                                                image.ltmMode}) <= manual);
+    meta.frameCount = image.frameNumber;
+    if (image.aeMode == GENERAL_PROCESS_MODE_CACHED)
+        meta.ae.gainDigi = static_cast<std::uint16_t>((image.totalGain << 8) / normaliser);
+    std::ranges::fill(meta.wbGains, std::min(unity_colour * meta.ae.gainDigi / unity_gain, 0xFFFF));
+    if (image.awbMode == manual) std::ranges::copy(image.ccm, meta.awb.ccm);
+    sProcessingMeta& proc = meta.proc;
+    proc.gpBlcEnable = image.blcEnable;
+    proc.gpCnfEnable = image.cnfEnable;
+    proc.gpNfLuxParam = image.nfLuxParam;
+    proc.gpNfKnob = image.nfKnob;
+    proc.gpSharpnessKnob = image.sharpnessKnob;
+    proc.colorRangeMode = image.colorRangeMode;
+    meta.ae.bracketingCapture = image.bracketingCapture;
+    meta.ae.bracketMode = image.bracketMode;
+    return nullptr;
+}
+
+/// All of the raw picture goes into the first output.
+isp::Refusal take_raw_picture(sMetaData& meta, const sGeneralProcessIODescr& io,
+                              const CBuffer& input) {
+    constexpr eFEPixelFormat formats[] = {FE_PIXEL_FORMAT_RAW16, FE_PIXEL_FORMAT_RAW14,
+                                          FE_PIXEL_FORMAT_RAW12, FE_PIXEL_FORMAT_RAW10,
+                                          FE_PIXEL_FORMAT_RAW8};
+    const sCIspGeneralProcessPicture &in = io.input.picture, &out = io.outputs[0].picture;
+    ISP_REQUIRE(in.format >= CISP_INPUT_FORMAT_RAW16 && in.format <= CISP_INPUT_FORMAT_RAW8);
+    ISP_REQUIRE(in.width >= 256 && in.width <= 4096 && in.width % 4 == 0);
+    ISP_REQUIRE(in.height >= 128 && in.height <= 4096 && in.height % 4 == 0);
+    ISP_REQUIRE(input.Stride() >= in.width * (in.format == CISP_INPUT_FORMAT_RAW8 ? 1u : 2u));
+    ISP_REQUIRE(input.Size() >= std::uint64_t{input.Stride()} * in.height);
+    ISP_REQUIRE(io.outputTot == 1);
+    ISP_REQUIRE(out.format == GENERAL_PROCESS_OUTPUT_YCC420 ||
+                out.format == GENERAL_PROCESS_OUTPUT_YCC420_10);
+    ISP_REQUIRE(out.width >= 128 && out.width <= in.width && out.width % 2 == 0);
+    ISP_REQUIRE(out.height >= 64 && out.height <= in.height && out.height % 2 == 0);
+
+    meta.format.path = STREAMING_MODE_DMA;
+    meta.format.pixelFormat = static_cast<std::uint8_t>(formats[in.format - CISP_INPUT_FORMAT_RAW16]);
+    meta.format.packType = FE_PIXEL_UNPACKED;
+    const sBTRect whole = {0, 0, in.width, in.height};
+    sZoomMeta& zoom = meta.zoom;
+    zoom.binningRect = zoom.zoomRect = zoom.rawDMASrcCropRect = whole;
+    zoom.windows.fes = {whole, {in.width, in.height}};
+    std::ranges::fill(zoom.windows.outputCrop, whole);
+    zoom.windows.outputSize[0] = {out.width, out.height};
+    meta.proc.gpOutputFormat = out.format;
+    meta.proc.orderSyncExempt = 1;
+    return nullptr;
+}
+
+} // namespace
+
+const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in, bool raw,
+                                           sMetaData& meta) const {
+    const auto& io = *in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
+    std::memset(&meta, 0, sizeof(meta));
+    meta.channel = static_cast<std::uint8_t>(descr.ch);
+    meta.timestamp = IspTimeCodeGet();
+    meta.rawImageSize = {io.input.picture.width, io.input.picture.height};
+    meta.proc.gpStripFrameCnt = io.stripProcessingFrameCnt;
+    neutral_settings(meta);
+
+    const isp::HostBytes block = isp::bytes_of(in[GENERAL_PROCESS_PARAMETERS]);
+    std::optional<sCIspGeneralProcessParamSensor> sensor;
+    std::optional<sCIspGeneralProcessParamImage> image;
+    std::uint32_t normaliser = unity_gain;
+    ISP_TRY(read_section(block, CISP_GENERAL_PROCESS_PARAM_SENSOR, sensor));
+    ISP_TRY(read_section(block, CISP_GENERAL_PROCESS_PARAM_IMAGE, image));
+    if (sensor) ISP_TRY(take_sensor(meta, *sensor, normaliser));
+    if (image) ISP_TRY(take_image(meta, *image, normaliser));
+    if (!raw) return nullptr;
+
+    ISP_TRY(take_raw_picture(meta, io, *in[GENERAL_PROCESS_INPUT]));
+    if (sensor && CNoiseModel::instance != nullptr) {
+        const auto model = std::bit_cast<sSensorNoiseModel>(sensor->noiseModel);
+        CNoiseModel::instance->SensorNoiseModelSet(meta.channel, meta.sensorId, &model, {}, false);
+    }
+    return nullptr;
+}
+
+void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
+    const auto& io = *in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
+    if (io.sessionId >= genProcSession.size())
+        return void(PELLUM_ERROR(debugLevel_, "%s: Invalid session ID!\n", NameGet()));
+    if (!genProcSession[io.sessionId])
+        return void(PELLUM_ERROR(debugLevel_, "%s: Session not started!\n", NameGet()));
+    const eGeneralProcessingType type = *genProcSession[io.sessionId];
+    PELLUM_MESSAGE(debugLevel_, "genProcSession[%d].processType = %d\n", io.sessionId, type);
+
+    const HeldBuffer metaBuffer = BufferFrom(descr, CTIMEMACHINE_POOL_META);
+    if (!metaBuffer)
+        return void(PELLUM_ERROR(debugLevel_, "%s: Meta data buffer unavailable!\n", NameGet()));
+    sMetaData& meta = *metaBuffer.as<sMetaData>();
+    const char* const refusal = GenerateMetaData(descr, in, type == GENERAL_PROCESSING_RAW, meta);
+    if (refusal != nullptr) PELLUM_ERROR(debugLevel_, "%s: %s\n", NameGet(), refusal);
+
+    sFrameExtraInfo info = {};
+    info.frameCount = meta.frameCount;
+    info.width = io.input.picture.width;
+    info.height = io.input.picture.height;
+    info.bank = descr.bankIndex;
+    info.kind = FRAME_KIND_GENERAL_PROCESS;
+    CBuffer *const input = in[GENERAL_PROCESS_INPUT], *const output = io.outputs[0].buffer;
+    CBuffer *const parameters = in[GENERAL_PROCESS_PARAMETERS],
+                   *const hostMeta = in[GENERAL_PROCESS_HOST_METADATA];
+    if (type == GENERAL_PROCESSING_STRIP) {
+        // A refused strip goes on without its parameters: the controller needs the agent's count.
+        CBuffer* const job[] = {input, output, refusal == nullptr ? parameters : nullptr, metaBuffer.get(), hostMeta};
+        const pellumMsg message = pellumMsgOfBuffers(deliveredMessages_++, job, info);
+        if (CPipe* const pipe = PipeOf(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS))
+            pipe->Post(&message, PELLUM_FOR_EVER);
+        return;
+    }
+    if (refusal != nullptr) return;
+
+    const bool posted =
+        type == GENERAL_PROCESSING_RAW
+            ? Post(descr, CTIMEMACHINE_OUTPUT_FRAME,
+                   {input, metaBuffer.get(), hostMeta, nullptr, nullptr, output},
+                   info)
+            : Post(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS,
+                   {input, output, io.outputs[1].buffer, parameters, metaBuffer.get(), hostMeta},
+                   info);
+    if (!posted) PELLUM_ERROR(debugLevel_, "%s: no room for the host's picture", NameGet());
+}
