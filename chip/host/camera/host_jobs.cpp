@@ -113,7 +113,7 @@ bool HostJobs::wait() {
 std::map<std::uint64_t, unsigned> HostJobs::returns() const {
     std::map<std::uint64_t, unsigned> counts;
     for (const std::uint64_t tag : taken_)
-        counts[tag] = returned_.contains(tag) ? returned_.at(tag) : 0;
+        counts[tag] = returned_.contains(tag) ? returned_.find(tag)->second : 0;
     return counts;
 }
 

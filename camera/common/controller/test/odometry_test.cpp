@@ -90,7 +90,7 @@ TEST_F(Odometry, DotsReachTheHostWithTheirFrame) {
 
     next();
     set_detail(chip::Detail::fine);
-    const Output it = next(2);
+    const Output it = next(1);
     EXPECT_EQ(it.points, 25u);
 
 
