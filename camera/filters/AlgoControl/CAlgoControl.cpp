@@ -171,8 +171,11 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         ProcInputFaces(d, first);
         break;
     case CALGOCONTROL_INPUT_FD_CONFIG:
+        if (const auto* const it = record_in<sFDPreConfig>(first)) d.paramFD.preConfig = *it;
+        break;
     case CALGOCONTROL_INPUT_KEY:
-        break; // for branches that aren't set up yet
+        if (const auto* const it = record_in<sKeypointSetting>(first)) d.paramVision.keySetting = *it;
+        break;
     case CALGOCONTROL_INPUT_RELEASE:
         PELLUM_CHECK_TEXT(ASSERT, "buffers > 0", count > 0);
         if (auto* const meta = record_in<sMetaData>(first)) meta->tm.bDeferRelease = 1;

@@ -41,13 +41,14 @@ Drivers::Statistics::Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& im
     : hFEStatsDrv(DriverName(owner, "FEStatsProcDrv", ch).text, &owner, &image, blockOffset),
       pipe(owner, std::size_t(ch), hFEStatsDrv), sentHeaders(requests, "statHeaderPool != 0") {}
 
-Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_t requests)
+Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, CIspFDRegConfigFiske& faceImage, std::size_t requests)
     : cfgDb(image), hRawDrv(DriverName(owner, "RawProcDrv", ch).text, &owner, &image),
       hMsProcDrv(DriverName(owner, "MsProcDrv", ch).text, &owner, &image),
       hNoiDrv(DriverName(owner, "NoiProcDrv", ch).text, &owner, &image),
       hClrDrv(DriverName(owner, "ClrProcDrv", ch).text, &owner, &image),
       hBESDrv(DriverName(owner, "BESProcDrv", ch).text, &owner, &image, nullptr),
       hBEIFDrv(DriverName(owner, "BEIFProcDrv", ch).text, &owner, &image),
+      hFDDrv(DriverName(owner, "FDDrv", ch).text, &owner, &faceImage),
       hHueMapDrv(DriverName(owner, "HueMapDrv", ch).text, &owner,
                  ImageRegisters::At(&image, isp::hue_map::base)),
       hVisionStats(DriverName(owner, "VisionStatsDrv", ch).text, &owner, &image),
@@ -70,7 +71,7 @@ void CAlgoControlFiske::CreateHWDriver(Descr& d) {
     if (d.drivers != nullptr && &d.drivers->cfgDb == pCfgDb) return;
     DeleteHWDriver(d);
     d.drivers = new (std::nothrow)
-        Drivers(*this, static_cast<int>(d.channel), *pCfgDb, client_of(d).RequestsGet());
+        Drivers(*this, static_cast<int>(d.channel), *pCfgDb, *client_of(d).FDDbGet(), client_of(d).RequestsGet());
     PELLUM_CHECK_TEXT(ASSERT, "chDescr[ch].hRawDrv != 0", d.drivers != nullptr);
 }
 

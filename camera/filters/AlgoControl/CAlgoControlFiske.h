@@ -31,6 +31,7 @@ class CAlgoControlFiske final : public CAlgoControl {
     void DPCStatProcess(const Job& job, const sFlowBundle& bundle);
     void HITHStatProcess(const Job& job, CBuffer* buffer);
     void RGBHistProcess(const Job& job);
+    void FDProcess(const Job& job, CBuffer* buffer);
     void BHistProcess(const Job& job);
     void AFEStatProcess(const Job& job, const sFlowBundle& bundle);
 };

@@ -10,6 +10,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPHueMapDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPMSProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPNOIProcDrvFiske.h"
+#include "camera/IspEngine/driver/Fiske/CISPQHFD1p4Drv.h"
 #include "camera/IspEngine/driver/Fiske/CISPRawProcDrvFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPVisionStatsDrvFiske.h"
 #include "camera/common/HeapArray.h"
@@ -45,7 +46,7 @@ enum Table : unsigned int {
 };
 
 struct Drivers {
-    Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::size_t requests);
+    Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, CIspFDRegConfigFiske& faceImage, std::size_t requests);
 
     struct Statistics {
         Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset,
@@ -63,6 +64,7 @@ struct Drivers {
     CISPCLRProcDrvFiske hClrDrv;
     CISPBESProcDrvFiske hBESDrv;
     CISPBEIFDrvFiske hBEIFDrv;
+    CISPQHFD1p4Drv hFDDrv;
     CISPHueMapDrvFiske hHueMapDrv;
     CISPVisionStatsDrvFiske hVisionStats;
     Statistics stats[2];

@@ -1,5 +1,6 @@
 #include "camera/filters/AlgoControl/FlowRequest.h"
 
+#include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/Flow/CFlowBase.h"
@@ -191,7 +192,7 @@ FlowRequest::Streams FlowRequest::StreamsOf(eFlowBaseOutStrmSelect output) const
 }
 
 u32 FlowRequest::Destinations() const {
-    u32 destinations = 0;
+    u32 destinations = d.paramFD.done() ? u32{FLOW_DST_BEIF} : 0;
     for (const auto& [ours, theirs] : flow_destinations)
         if (mask & ours) destinations |= theirs;
     return destinations;
@@ -276,6 +277,9 @@ void FlowRequest::SectionsCopy() const {
     for (const auto& [section, destinations] : request_sections)
         if (destinations == 0 || mask & destinations)
             d.pCurrHWRegConfig->CopySectionFrom(&d.drivers->cfgDb, section, false, false, true);
+    if (!d.paramFD.done()) return;
+    auto& client = *static_cast<CIspEngineClientFiske*>(d.pIspEngClient);
+    client.FDReqImage(d.currHWConfigId)->CopySectionFrom(client.FDDbGet(), CIspFDRegConfig::QHFD_PRE, true, false, false);
 }
 
 /// The flow starts without outputs: they reach it as differences, like all else.
@@ -325,6 +329,13 @@ void FlowRequest::PathsUpdate() {
     for (std::size_t i = 0; i < DMA_PATH_TOT; ++i)
         if (changed(sent.dmaEnable[i], d.dmaEnable[i]) && flow_paths[i].group != 0)
             flow.EnableDma(flow_paths[i].group, flow_paths[i].id, d.dmaEnable[i], ch);
+
+    constexpr u8 first_map = 3;
+    const FaceParams& fd = d.paramFD;
+    for (u8 i = 0; i < FD_MAP_TOT; ++i)
+        if (changed(sent.faceMaps[i], fd.mapEnable[i]))
+            flow.EnableDma(FLOWFISKE_DMA_GROUP_FD_PROC, first_map + i, fd.mapEnable[i], ch);
+    if (fd.done()) flow.FDProcBufferConfig(&fd.buffers, ch);
 }
 
 /// Its reference picture is of no use at another size, nor after a still.

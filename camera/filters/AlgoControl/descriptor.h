@@ -143,6 +143,7 @@ struct FlowState {
     eMultiPassMode mpMode = MULTI_PASS_MODE_NONE;
     eMultiStepMode msMode = MULTI_STEP_MODE_NONE;
     DmaEnables dmaEnable = {};
+    std::array<bool, FD_MAP_TOT> faceMaps = {};
     sFlowBaseHueMapDmaDstConfigInfo hueMap = {};
     sFlowBaseVisProcDmaDstConfigInfo vision = {};
     sMsMbnrM$ConfigInfo mbnr = {};
@@ -211,6 +212,7 @@ struct Parameters : Stream {
     NoiClrParams paramNoiClr;
     BESParams paramBES;
     VisionParams paramVision;
+    FaceParams paramFD;
     ManualParams paramManual;
     struct {
         bool bEnable = false;

@@ -11,6 +11,7 @@
 #include "camera/filters/AlgoControl/Frame.h"
 #include "camera/filters/Flow/flow_settings.h"
 #include "camera/numerics/curves.h"
+#include "camera/records/detection.h"
 #include "camera/records/defect_settings.h"
 #include "camera/records/outputs.h"
 #include "camera/records/phase_detection.h"
@@ -315,7 +316,13 @@ struct VisionParams {
     u8 visPipeProfileId = 0;
     sSize16 output = {}; ///< of the frame in hand
 
-    // Kept for detection and key points; no frame's set-up reads them yet.
+    // Key points are looked for in that picture, or in a smaller one.
+    bool keyEnable = false;
+    sKeyPointConfig keyConfig = {0, 0, 20, 20}; ///< the size to come near; the cells of its grid
+    sKeypointSetting keySetting = {};
+    sSize16 keySize = {}; ///< of the frame in hand
+
+    // Only kept.
     struct Resolution {
         bool enable = false;
         sBTRect crop = {};
@@ -323,8 +330,20 @@ struct VisionParams {
     } resolution[VISION_RES_TOT];
     bool dpmEnable = false, rawPdpOutput = false;
     bool options[4] = {}; ///< properties 0x1402, 0x1403, 0x140C and 0x140F
-    bool keyEnable = false;
-    sKeyPointConfig keyConfig = {};
+};
+
+struct FaceParams {
+    sSize16 source = {};
+    bool hSubsample = false; ///< the detector gets every other column
+    std::array<u32, 2> beifPixelFormat = {};
+    sSize16 map = {}, map2 = {}; ///< of level 0 and of level 1
+    u32 mapTotalSize = 0;
+    std::optional<sFDPreConfig> preConfig;
+
+    // Of the frame in hand.
+    std::array<bool, FD_MAP_TOT> mapEnable = {};
+    sFlowBaseFDProcBufferInfo buffers = {};
+    bool done() const { return mapEnable[0]; }
 };
 
 // --- what the host sets by hand ------------------------------------------------------------------

@@ -75,6 +75,7 @@ Isp::Isp(Coprocessor& coprocessor, IspConfig& config, Wrapper& core)
                            face_detector_windows[number].size, face_detector_[number]);
     plug(15, raw_copy_);
     plug(16, raw_copy_);
+    plug(isp::face_detection_section, face_maps_);
     for (const std::uint32_t section : pipeline_.sections)
         plug(section, pipeline_);
     config.listen([this](const IspConfig::Route& route) {

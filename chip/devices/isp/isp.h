@@ -7,7 +7,7 @@
 #include "chip/devices/isp/job.h"
 #include "chip/devices/isp/register_dma.h"
 #include "chip/devices/isp/scaler_core.h"
-#include "chip/devices/isp/stages/pipeline.h"
+#include "chip/devices/isp/stages/face_maps.h"
 
 #include <list>
 #include <utility>
@@ -74,12 +74,13 @@ class Isp final : private Alarm {
     std::array<isp::Bank, isp::bank_count> banks_;
     std::array<Window, isp::bank_count> windows_;
     std::array<isp::RegisterDma, 2> register_dmas_;
-    std::array<RegisterMemory, 3> face_detector_; ///< keeps its settings, and finds no faces
+    std::array<RegisterMemory, 3> face_detector_; ///< it makes maps, and finds no faces
     ScalerCore warp_core_{isp::back_end_scaler::warp_core};
     ScalerCore sensor_core_{isp::back_end_scaler::sensor_core};
     Power back_end_power_{*this};
     isp::RawCopy raw_copy_;
     isp::Pipeline pipeline_{warp_core_};
+    isp::FaceMaps face_maps_{pipeline_, face_detector_[0], face_detector_[2]};
     std::array<isp::Stage*, ISPHWFISKESectionId_MaxNbr> stages_ = {};
     std::list<Running> running_;
     std::size_t jobs_done_ = 0;

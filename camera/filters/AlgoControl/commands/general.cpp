@@ -53,8 +53,6 @@ void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bo
     mask = (mask & ~(u64{1} << section % 64)) | u64{enable} << section % 64;
 }
 
-void FDEnable(Descr& d, u32 enable) { d.fdEnable = enable != 0; }
-
 void SlaveCameraProcessingConfig(Descr& d, u32 mode) {
     constexpr u32 SLAVE_PROCESSING_MODE_TOT = 3;
     ALGO_REQUIRE(d, mode < SLAVE_PROCESSING_MODE_TOT);
@@ -77,7 +75,6 @@ constinit const Handlers general_handlers{
     row<SetComponentRegion>(algo_command::ComponentRegionSet),
     row<SetComponentRegion>(algo_command::ComponentRegionSetAgain),
     row<ReProcessingGo>(algo_command::ReProcessingGo),
-    row<FDEnable>(algo_command::FDEnable),
     row<CameraProcessingConfig>(algo_command::CameraProcessingConfig),
     row<SetMetaDataRequired>(algo_command::SetMetaDataRequired),
     row<WaitOutputStreamChangeReady>(algo_command::WaitOutputStreamChangeReady),

@@ -112,6 +112,10 @@ class FrameSetup {
     void PDESetup();
     void DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsampled, bool fromColour);
 
+    // --- detection.cpp ---
+    void FDSetup();
+    void KeyPointReport(sCIspMetaDataSharedKeypoints& to);
+
     // --- host_metadata.cpp ---
     void UpdateHostMetaData();
     void RawProcReport(sCIspMetaDataSharedRawProc& to);

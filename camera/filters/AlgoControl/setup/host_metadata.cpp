@@ -111,6 +111,7 @@ void FrameSetup::UpdateHostMetaData() {
         std::ranges::copy(given.nrWords, hostNoise->nrWords);
     }
     if (auto* const sifr = frame.host.section<sCIspMetaDataSharedSifr>()) sifr->active = meta.hr.on;
+    if (auto* const keys = frame.host.section<sCIspMetaDataSharedKeypoints>()) KeyPointReport(*keys);
     ToneReport();
     if (hostInput != nullptr) InputReport(*hostInput);
     if (hostOutput != nullptr) OutputReport(*hostOutput);

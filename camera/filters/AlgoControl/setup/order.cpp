@@ -51,9 +51,11 @@ void FrameSetup::Run() {
         {COLOUR, &S::LTMSetup},        {COLOUR, &S::GOCSetup},
         {COLOUR, &S::LCESetup},        {COLOUR, &S::ToneCurveSetup},
         {COLOUR, &S::YSHSetup},        {COLOUR, &S::ColorRangeSetup},
-        {COLOUR, &S::SBMSetup},        {BACK_END, &S::BESSetup},
+        {COLOUR, &S::SBMSetup},        {BACK_END, &S::BESSetup}, {BACK_END, &S::FDSetup},
     };
     d.dmaEnable = {};
+    d.paramFD.mapEnable = {};
+    d.paramVision.keySize = {};
     MiscSetup();
     const u32 groups = GroupsChoose();
     const bool makes_picture =
@@ -147,6 +149,8 @@ void FrameSetup::MainProcessingDestSetup() {
                     : !bes.outEnable[0] && !bes.outEnable[1] && !frame.general())
         mask &= ~DEST_BES;
     if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
+    if (dma[DMA_VIS_PIPE0] && d.paramVision.keyEnable) mask |= DEST_KEY_POINTS;
+    if (!(mask & DEST_COLOUR)) d.paramFD.mapEnable = {};
     if (d.paramStat[0].bActive) mask |= DEST_STATS0;
     if (d.paramStat[1].bActive) mask |= DEST_STATS1;
     d.destMask[d.flow_type()] = mask;

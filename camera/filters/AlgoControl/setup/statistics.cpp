@@ -1,6 +1,7 @@
 // The engine's two pipes of statistics, for frames that their own filter doesn't see.
 
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/channels.h"
 #include "camera/records/shading_grid.h"
 
 namespace algo {

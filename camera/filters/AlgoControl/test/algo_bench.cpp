@@ -16,6 +16,7 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
                   {VFLOWFISKE_BUFFER_POOL_DPC_STAT, 16, 1, 16444, 0},
                   {VFLOWFISKE_BUFFER_POOL_CTF, 2, 2, picture, 2 * width},
                   {VFLOWFISKE_BUFFER_POOL_STATS, 2, 1, 1400 << 10, 0},
+                  {VFLOWFISKE_BUFFER_POOL_FDMAP, 2, 1, 128 << 10, 0},
                   {VFLOWFISKE_BUFFER_POOL_PDE, 2, 1, 896 * 512, 896},
                   {VFLOWFISKE_BUFFER_POOL_RAW_RES, 2, 1, 448 * 256, 448},
                   {VFLOWFISKE_BUFFER_POOL_SBS_LOW, 1, 2, picture, 0},
@@ -28,10 +29,10 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
     algoPools_.try_emplace(CALGOCONTROL_POOL_STATIC_DPC, 4, 1, 2400, 0);
     algoPools_.try_emplace(CALGOCONTROL_POOL_HPP, 10, 1, 9600, 1600);
     for (const auto pin :
-         {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE})
+         {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE, CALGOCONTROL_INPUT_FD_CONFIG, CALGOCONTROL_INPUT_KEY})
         results_.try_emplace(pin, "Result", nullptr, 2);
     for (const auto pin : {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST,
-                           CALGOCONTROL_OUTPUT_AE, CALGOCONTROL_OUTPUT_DPC_STAT})
+                           CALGOCONTROL_OUTPUT_AE, CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME})
         measurements_.try_emplace(pin, "Measured", nullptr, 1);
     Wire(true);
     Paint();
@@ -160,6 +161,7 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     HostLayout layout;
     layout.enable(CISP_META_DATA_LTM_LUTS, true);
     layout.enable(CISP_META_DATA_SLAVE, true);
+    layout.enable(CISP_META_DATA_KEYPOINTS, true);
     layout.write_directory(*HostBlock(block.get()).header());
     std::ranges::copy(recorded, block.as<std::byte>());
 

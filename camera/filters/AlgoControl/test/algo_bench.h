@@ -122,7 +122,7 @@ class AlgoChannel {
     std::map<std::size_t, CPipe> results_, measurements_;
     CFlowBundlePool bundles_{"Bundles", nullptr, 12};
     TestPool raws_{1, 1, 2 * width*height, 2 * width}, metas_{26, 1, sizeof(sMetaData), 0};
-    TestPool blocks_{26, 1, 96 << 10, 0}, tables_{4, 1, 128 << 10, 1024};
+    TestPool blocks_{26, 1, 128 << 10, 0}, tables_{4, 1, 128 << 10, 1024};
     std::map<std::size_t, TestPool> flowPools_, algoPools_;
     HeldBuffer raw_ = raws_.Take();
     std::size_t sent_ = 0;

@@ -22,11 +22,13 @@ class Pipeline final : public Stage {
     void prepare(const Job& job, std::uint32_t section) override;
     void finish(const Job& job, std::uint32_t section) override;
 
+    /// What leaves the colour block.
+    Picture developed(const Job& job) const;
+
     Detail detail = Detail::coarse;
 
   private:
     std::shared_ptr<const FrontHalf> front_half(const Job& job) const;
-    Picture developed(const Job& job) const;
     Picture scaler_input(const Job& job) const;
     Picture scaled(const Job& job, std::size_t scaler) const;
     void scale(const Job& job, std::size_t scaler) const;

@@ -1,0 +1,110 @@
+// The face detector's maps, and what the host hears of key points.
+
+#include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/records/detection.h"
+
+namespace camera::test {
+namespace {
+
+using AlgoDetection = AlgoBench;
+
+std::array<int, 4> lengths_of(sSize16 first, sSize16 second) {
+    return {first.width, first.height, second.width, second.height};
+}
+
+TEST_F(AlgoDetection, TheCropBecomesMapsWhileItsConfigurationFits) {
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControl& algo = channel.algo;
+        const ChannelHead head = {0, true};
+        const auto configure = [&](std::uint32_t width) {
+            channel.Give(CALGOCONTROL_INPUT_FD_CONFIG, [&](void* data) {
+                auto& it = *static_cast<sFDPreConfig*>(data);
+                it.id = 7;
+                it.mapWidth = width;
+                it.mapHeight = 96;
+            });
+            channel.Receive();
+        };
+        const auto maps_after = [&](const AlgoChannel::Edit& edit = {}) {
+            channel.Process(edit);
+            return channel.Sent(CALGOCONTROL_OUTPUT_TME);
+        };
+        // Side by side, the source is half the frame. Its right half has white, red, green and blue.
+        const sSize16 source = {AlgoChannel::width / 2, AlgoChannel::height / 2};
+        const sBTRect right = {288, 0, 288, 216};
+        sSize16 map = {}, map2 = {};
+        algo_command::QueryFDMapSize.send(algo, head, source, right, sSize16{128, 96}, &map, &map2);
+        EXPECT_EQ(lengths_of(map, map2), (std::array{128, 96, 256, 192}));
+        EXPECT_NE(algo_command::SetFDCropRegion.send(algo, head, source, sBTRect{290, 0, 288, 216}, false), 0);
+        EXPECT_EQ(algo_command::SetFDCropRegion.send(algo, head, source, right, false), 0);
+        algo_command::SetFDOutputSize.send(algo, head, 128u, 96u);
+        map = map2 = {};
+        algo_command::GetFDMapSize.send(algo, head, &map, &map2);
+        EXPECT_EQ(lengths_of(map, map2), (std::array{128, 96, 256, 192}));
+
+        configure(128);
+        EXPECT_TRUE(maps_after().empty()) << "not enabled";
+        algo.FDEnable(0, true);
+        const Output preview = channel.Process();
+        {
+            const auto sent = channel.Sent(CALGOCONTROL_OUTPUT_TME);
+            ASSERT_EQ(sent.size(), 1u);
+            const auto& header = *sent[0].buffers[0].as<sFDMapHeader>();
+            EXPECT_EQ(header.frameCount, preview.number());
+            EXPECT_EQ(header.preConfigId, 7);
+            EXPECT_EQ(lengths_of(header.mapSize, header.map2Size), lengths_of(map, map2));
+            for (int i = 0; i < 4; ++i) {
+                const Ycc shown = preview.columns()[4 + i];
+                EXPECT_NEAR(int(header.map[0][128 * 50 + 32 * i + 16]), shown[0], 2) << i;
+                EXPECT_NEAR(int(header.map[1][64 * 25 + 16 * i + 8]), shown[1], 2) << i;
+                EXPECT_NEAR(int(header.map[2][64 * 25 + 16 * i + 8]), shown[2], 2) << i;
+                EXPECT_NEAR(int(header.map[6][256 * 100 + 64 * i + 32]), shown[0], 2) << i;
+            }
+        }
+        EXPECT_TRUE(maps_after([](sMetaData& it) { it.fdSuppress2 = 1; }).empty());
+        channel.Process({}, FRAME_KIND_STILL);
+        EXPECT_TRUE(channel.Sent(CALGOCONTROL_OUTPUT_TME).empty());
+        configure(64);
+        EXPECT_TRUE(maps_after().empty()) << "made for another size";
+
+        const auto own_crop = [](std::int32_t x) {
+            return [x](sMetaData& it) {
+                it.proc.fdCropValid = 1;
+                it.proc.fdCrop = {x, 0, 128, 192};
+                it.proc.fdOutWidth = 64;
+                it.proc.fdOutHeight = 96;
+            };
+        };
+        EXPECT_EQ(maps_after(own_crop(0)).size(), 1u);
+        EXPECT_TRUE(maps_after(own_crop(500)).empty()) << "it leaves the picture";
+    });
+}
+
+TEST_F(AlgoDetection, TheHostHearsHowKeyPointsAreLookedFor) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.PDEEnable(0, true, false);
+        channel.algo.KeyPointEnableSet(0, true);
+        channel.Give(CALGOCONTROL_INPUT_KEY, [](void* data) {
+            static_cast<sKeypointSetting*>(data)->threshold[24] = 99;
+        });
+        channel.Receive();
+        const auto report = [&] {
+            return *channel.Process().host().section<sCIspMetaDataSharedKeypoints>();
+        };
+        const auto full = report();
+        EXPECT_EQ(full.enable, 1);
+        EXPECT_EQ(full.threshold[24], 99);
+        const auto [width, height] = full.size;
+        ASSERT_GT(width, 100);
+        EXPECT_EQ(lengths_of(full.tileSize, full.gridCell),
+                  (std::array{(width - 8) / 5, (height - 8) / 5, (width - 10) / 20, (height - 10) / 20}));
+
+        channel.algo.KeyPointConfigSet(0, {std::uint16_t(width / 2), std::uint16_t(height / 2), 0, 4});
+        const auto half = report();
+        EXPECT_EQ(lengths_of(half.size, half.gridCell),
+                  (std::array{width / 2, height / 2, 0, (height / 2 - 10) / 4}));
+    });
+}
+
+} // namespace
+} // namespace camera::test
