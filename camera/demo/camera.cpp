@@ -114,7 +114,8 @@ int main(int argc, char** argv) {
     });
     if (power_on(system) && find_cameras(system) && stream_wide(system) &&
         camera::demo::show_lens_and_torch(system) &&
-        camera::demo::take_pictures(system, pictures) && camera::demo::warp_and_search(system) && sleep_and_stream(system))
+        camera::demo::take_pictures(system, pictures) && camera::demo::warp_and_search(system) &&
+        sleep_and_stream(system))
         return 0;
     std::printf("The firmware hasn't done that.\n");
     return 1;

@@ -21,10 +21,11 @@ bool camera::demo::warp_and_search(chip::CameraSystem& system) {
         {local(0), key_slots({0, 0, std::uint16_t(turned.stride), height, width}, 1, 0, most)}};
 
     const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
-    const bool done = session && jobs.send(jobs.request(*session, chart, turn, turned)) == 0 && jobs.wait() &&
-           jobs.send(jobs.request(operation_list(operations), action_list(actions),
-                                  {turned, found})) == 0 &&
-           jobs.wait() && jobs.stop(*session);
+    const bool done = session && jobs.send(jobs.request(*session, chart, turn, turned)) == 0 &&
+                      jobs.wait() &&
+                      jobs.send(jobs.request(operation_list(operations), action_list(actions),
+                                             {turned, found})) == 0 &&
+                      jobs.wait() && jobs.stop(*session);
     system.board.isp().set_detail(chip::Detail::coarse);
     return done &&
            DotChart::show(turned.luma, turned.chroma, turned.stride,

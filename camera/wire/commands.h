@@ -48,8 +48,8 @@ enum Route : std::uint16_t {
     awb = 1 << 9, ///< does nothing in a channel without white balance
     af = 1 << 10, ///< or without autofocus
 
-    exact = 1 << 11, ///< no longer than its record, either
-    query = 1 << 12, ///< the answer fills the record, so the host leaves room for all of it
+    exact = 1 << 11,   ///< no longer than its record, either
+    query = 1 << 12,   ///< the answer fills the record, so the host leaves room for all of it
     flagged = 1 << 13, ///< the record comes back also when the command fails, and says why
 };
 

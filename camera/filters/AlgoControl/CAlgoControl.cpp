@@ -174,7 +174,8 @@ void CAlgoControl::BufferProcessor(std::size_t pin, std::size_t count, CBuffer**
         if (const auto* const it = record_in<sFDPreConfig>(first)) d.paramFD.preConfig = *it;
         break;
     case CALGOCONTROL_INPUT_KEY:
-        if (const auto* const it = record_in<sKeypointSetting>(first)) d.paramVision.keySetting = *it;
+        if (const auto* const it = record_in<sKeypointSetting>(first))
+            d.paramVision.keySetting = *it;
         break;
     case CALGOCONTROL_INPUT_RELEASE:
         PELLUM_CHECK_TEXT(ASSERT, "buffers > 0", count > 0);

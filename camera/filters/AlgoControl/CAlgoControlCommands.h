@@ -146,10 +146,12 @@ inline constexpr Command<std::int32_t, void*, std::uint8_t> StatCommand{103};
 inline constexpr Command<bool, std::uint8_t> StatEnable{172};
 inline constexpr Command<> ReProcessingGo{177};
 inline constexpr Command<std::uint32_t> FDEnable{178};
-inline constexpr Command<std::uint32_t, std::uint32_t> SetFDOutputSize{179}, BEIFPixelFormatSet{183};
+inline constexpr Command<std::uint32_t, std::uint32_t> SetFDOutputSize{179},
+    BEIFPixelFormatSet{183};
 inline constexpr Command<sSize16, sBTRect, bool> SetFDCropRegion{180};
 inline constexpr Command<Answer<sSize16>, Answer<sSize16>> GetFDMapSize{181};
-inline constexpr Command<sSize16, sBTRect, sSize16, Answer<sSize16>, Answer<sSize16>> QueryFDMapSize{182};
+inline constexpr Command<sSize16, sBTRect, sSize16, Answer<sSize16>, Answer<sSize16>>
+    QueryFDMapSize{182};
 inline constexpr camera::NowCommand<bool> FDSuspend{184};
 inline constexpr Command<bool, std::uint32_t> VisionResEnable{185};
 inline constexpr Command<sBTRect, std::uint32_t> VisionResCropSet{186};

@@ -41,7 +41,8 @@ Drivers::Statistics::Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& im
     : hFEStatsDrv(DriverName(owner, "FEStatsProcDrv", ch).text, &owner, &image, blockOffset),
       pipe(owner, std::size_t(ch), hFEStatsDrv), sentHeaders(requests, "statHeaderPool != 0") {}
 
-Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, CIspFDRegConfigFiske& faceImage, std::size_t requests)
+Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image,
+                 CIspFDRegConfigFiske& faceImage, std::size_t requests)
     : cfgDb(image), hRawDrv(DriverName(owner, "RawProcDrv", ch).text, &owner, &image),
       hMsProcDrv(DriverName(owner, "MsProcDrv", ch).text, &owner, &image),
       hNoiDrv(DriverName(owner, "NoiProcDrv", ch).text, &owner, &image),
@@ -70,8 +71,8 @@ void CAlgoControlFiske::CreateHWDriver(Descr& d) {
     PELLUM_CHECK_TEXT(ASSERT, "chDescrFiske[ch].pCfgDb", pCfgDb != nullptr);
     if (d.drivers != nullptr && &d.drivers->cfgDb == pCfgDb) return;
     DeleteHWDriver(d);
-    d.drivers = new (std::nothrow)
-        Drivers(*this, static_cast<int>(d.channel), *pCfgDb, *client_of(d).FDDbGet(), client_of(d).RequestsGet());
+    d.drivers = new (std::nothrow) Drivers(*this, static_cast<int>(d.channel), *pCfgDb,
+                                           *client_of(d).FDDbGet(), client_of(d).RequestsGet());
     PELLUM_CHECK_TEXT(ASSERT, "chDescr[ch].hRawDrv != 0", d.drivers != nullptr);
 }
 

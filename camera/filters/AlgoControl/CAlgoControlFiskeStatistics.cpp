@@ -235,13 +235,22 @@ void CAlgoControlFiske::RGBHistProcess(const Job& job) {
 void CAlgoControlFiske::FDProcess(const Job& job, CBuffer* buffer) {
     if (received(buffer) == nullptr || !job.meta.masterCamPreview) return;
     CISPQHFD1p4Drv& block = job.d.drivers->hFDDrv;
-    block.SetReadRegConfig(static_cast<CIspEngineClientFiske*>(job.d.pIspEngClient)->FDReqImage(job.info.reqId));
+    block.SetReadRegConfig(
+        static_cast<CIspEngineClientFiske*>(job.d.pIspEngClient)->FDReqImage(job.info.reqId));
     const sProcessingMeta& proc = job.meta.proc;
     const auto* const start = static_cast<std::byte*>(buffer->DataPointer());
     const std::size_t size = std::min(sFDMapHeader::room + proc.fdMapTotalSize, buffer->Size());
-    sFDMapHeader& header = *new (buffer->DataPointer()) sFDMapHeader{
-        {}, start + size, job.meta.timestamp, job.meta.channel, job.meta.frameCount, proc.fdCrop,
-        proc.fdSrcSize, proc.fdMapSize, proc.fdMap2Size, proc.fdPreConfigId, block.GetFVAR()};
+    sFDMapHeader& header = *new (buffer->DataPointer()) sFDMapHeader{{},
+                                                                     start + size,
+                                                                     job.meta.timestamp,
+                                                                     job.meta.channel,
+                                                                     job.meta.frameCount,
+                                                                     proc.fdCrop,
+                                                                     proc.fdSrcSize,
+                                                                     proc.fdMapSize,
+                                                                     proc.fdMap2Size,
+                                                                     proc.fdPreConfigId,
+                                                                     block.GetFVAR()};
     for (std::size_t i = 0; i < FD_MAP_TOT; ++i)
         header.map[i] = start + proc.fdMapOffset[i];
     buffer->PayloadSet(size);

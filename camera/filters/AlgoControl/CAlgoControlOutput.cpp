@@ -167,7 +167,8 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
     };
     if (!Post(d, pin,
               {buffer(CIC_BUFFER_RAW), buffer(CIC_BUFFER_METADATA),
-               buffer(CIC_BUFFER_HOST_METADATA), buffer(CIC_BUFFER_RAW_REF, is_from_memory(meta) || meta.out.bReprocess),
+               buffer(CIC_BUFFER_HOST_METADATA),
+               buffer(CIC_BUFFER_RAW_REF, is_from_memory(meta) || meta.out.bReprocess),
                buffer(CIC_BUFFER_STAT1, meta.hr.on), buffer(CIC_BUFFER_LTM, meta.hr.on),
                buffer(CIC_BUFFER_STAT0, still)},
               extra))

@@ -46,7 +46,8 @@ enum Table : unsigned int {
 };
 
 struct Drivers {
-    Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, CIspFDRegConfigFiske& faceImage, std::size_t requests);
+    Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image, CIspFDRegConfigFiske& faceImage,
+            std::size_t requests);
 
     struct Statistics {
         Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image, std::uint32_t blockOffset,

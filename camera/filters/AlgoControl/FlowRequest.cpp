@@ -148,7 +148,7 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
         add(bes.output[IMAGE_BE_OUTPUT_STILL], bes.stillOutStrmRect, VFLOWFISKE_BES_SCL);
         return streams;
     }
-    if (frame.general()) {
+    if (frame.brings_output()) {
         const BESParams::Output out = general_output_of(frame.meta);
         add(out, {0, 0, out.outWidth, out.outHeight}, VFLOWFISKE_BES_SCL);
         return streams;
@@ -279,7 +279,8 @@ void FlowRequest::SectionsCopy() const {
             d.pCurrHWRegConfig->CopySectionFrom(&d.drivers->cfgDb, section, false, false, true);
     if (!d.paramFD.done()) return;
     auto& client = *static_cast<CIspEngineClientFiske*>(d.pIspEngClient);
-    client.FDReqImage(d.currHWConfigId)->CopySectionFrom(client.FDDbGet(), CIspFDRegConfig::QHFD_PRE, true, false, false);
+    client.FDReqImage(d.currHWConfigId)
+        ->CopySectionFrom(client.FDDbGet(), CIspFDRegConfig::QHFD_PRE, true, false, false);
 }
 
 /// The flow starts without outputs: they reach it as differences, like all else.

@@ -100,6 +100,8 @@ struct Frame {
 
     bool still() const { return extra.kind == FRAME_KIND_STILL; }
     bool general() const { return extra.kind == FRAME_KIND_GENERAL_PROCESS; }
+    /// With the size and the format of its output, and the buffer for it.
+    bool brings_output() const { return general() && meta.out.bReprocess; }
     bool video() const { return !still() && !general(); }
     bool from_memory() const { return is_from_memory(meta); }
     /// Its settings are those that its host metadata has recorded.

@@ -11,7 +11,7 @@
 struct sCFSMElem;
 
 enum eCTimeMachineInput : std::uint32_t {
-    CTIMEMACHINE_INPUT_FRAME, ///< eCICFrameBuffer
+    CTIMEMACHINE_INPUT_FRAME,           ///< eCICFrameBuffer
     CTIMEMACHINE_INPUT_GENERAL_PROCESS, ///< eGeneralProcessBuffer
     CTIMEMACHINE_INPUT_LTM,
     CTIMEMACHINE_INPUT_TONECURVE,
@@ -149,7 +149,8 @@ class CTimeMachine : public CMultiFilter {
     // general_process.cpp
     void GeneralProcessing(Descr& descr, const Input& in);
     /// Answers why the request can't be served; null when it can.
-    const char* GenerateMetaData(const Descr& descr, const Input& in, bool raw, sMetaData& meta) const;
+    const char* GenerateMetaData(const Descr& descr, const Input& in, bool raw,
+                                 sMetaData& meta) const;
 
     // passes.cpp
     static const sCFSMElem multiPassChFSMDefinition[];

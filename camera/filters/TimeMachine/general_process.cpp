@@ -63,7 +63,8 @@ isp::Refusal take_sensor(sMetaData& meta, const sCIspGeneralProcessParamSensor& 
     }
     ISP_REQUIRE(pedestal >= 256 && sensor.whiteLevel > sensor.blackLevel + range / 256);
     const float gain = float(range) / float(sensor.whiteLevel - sensor.blackLevel);
-    GenerateRangeExpansionCurve(meta.slin.curves[0], std::size(meta.slin.curves[0]), pedestal, gain);
+    GenerateRangeExpansionCurve(meta.slin.curves[0], std::size(meta.slin.curves[0]), pedestal,
+                                gain);
     meta.slin.slinEnable = 1;
     meta.slin.rangeExpansion[0] = static_cast<std::uint16_t>(gain * unity_gain);
     return nullptr;
@@ -116,7 +117,8 @@ isp::Refusal take_raw_picture(sMetaData& meta, const sGeneralProcessIODescr& io,
     ISP_REQUIRE(out.height >= 64 && out.height <= in.height && out.height % 2 == 0);
 
     meta.format.path = STREAMING_MODE_DMA;
-    meta.format.pixelFormat = static_cast<std::uint8_t>(formats[in.format - CISP_INPUT_FORMAT_RAW16]);
+    meta.format.pixelFormat =
+        static_cast<std::uint8_t>(formats[in.format - CISP_INPUT_FORMAT_RAW16]);
     meta.format.packType = FE_PIXEL_UNPACKED;
     const sBTRect whole = {0, 0, in.width, in.height};
     sZoomMeta& zoom = meta.zoom;
@@ -186,7 +188,8 @@ void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
                    *const hostMeta = in[GENERAL_PROCESS_HOST_METADATA];
     if (type == GENERAL_PROCESSING_STRIP) {
         // A refused strip goes on without its parameters: the controller needs the agent's count.
-        CBuffer* const job[] = {input, output, refusal == nullptr ? parameters : nullptr, metaBuffer.get(), hostMeta};
+        CBuffer* const job[] = {input, output, refusal == nullptr ? parameters : nullptr,
+                                metaBuffer.get(), hostMeta};
         const pellumMsg message = pellumMsgOfBuffers(deliveredMessages_++, job, info);
         if (CPipe* const pipe = PipeOf(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS))
             pipe->Post(&message, PELLUM_FOR_EVER);
@@ -197,8 +200,7 @@ void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
     const bool posted =
         type == GENERAL_PROCESSING_RAW
             ? Post(descr, CTIMEMACHINE_OUTPUT_FRAME,
-                   {input, metaBuffer.get(), hostMeta, nullptr, nullptr, output},
-                   info)
+                   {input, metaBuffer.get(), hostMeta, nullptr, nullptr, output}, info)
             : Post(descr, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS,
                    {input, output, io.outputs[1].buffer, parameters, metaBuffer.get(), hostMeta},
                    info);

@@ -122,7 +122,8 @@ void CVioProcFiske::CmdSetEnable(const Head& head, u32 control) {
 
 sCIspVioOutputHeader CVioProcFiske::Channel::Header() const {
     sCIspVioOutputHeader header = {1, 0, CISP_VIO_SECTION_TOT, sizeof(header), {}, {}};
-    for (auto* section = header.sections; const u32 size : {shared_size, blobSize, reserveSize, dumpSize}) {
+    for (auto* section = header.sections;
+         const u32 size : {shared_size, blobSize, reserveSize, dumpSize}) {
         *section++ = {size != 0 ? header.outputSize : 0, size};
         header.outputSize += size;
     }
@@ -158,7 +159,8 @@ void CVioProcFiske::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffe
 
     const HeldBuffer vioBufOut = HeldBuffer::From(buffPool_[pools_.index(ch, 0, 0)]);
     if (!vioBufOut) return void(PELLUM_ERROR(debugLevel_, "Can't get VIO out buffer[%lu]", ch));
-    const isp::Refusal broken = Process(channel, *image.get(), frame, isp::bytes_of(vioBufOut.get()));
+    const isp::Refusal broken =
+        Process(channel, *image.get(), frame, isp::bytes_of(vioBufOut.get()));
     isp::log_refusal(*this, broken);
     if (broken != nullptr) return;
     vioBufOut->PayloadSet(channel.Header().outputSize);

@@ -43,7 +43,9 @@ class CVioProcFiske final : public CMultiFilter {
         return setReserveSize.send(*this, {ch, true}, reserve, dump);
     }
     /// The filter has a client of the engine while any channel is enabled.
-    int SetEnable(std::size_t ch, u32 control) { return setEnable.send(*this, {ch, true}, control); }
+    int SetEnable(std::size_t ch, u32 control) {
+        return setEnable.send(*this, {ch, true}, control);
+    }
 
     // --- for the task that sets them ---
     u32 GetEnable(std::size_t ch) const { return channels_[ch].enable; }

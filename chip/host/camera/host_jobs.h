@@ -51,7 +51,8 @@ class HostJobs {
     SharedMemory allocate(std::size_t size);
     sCIspHostData copy_of(const general_process::Bytes& bytes);
     template <eCIspCmdID id>
-    std::optional<std::uint16_t> ask(const CameraHost::Record<id>& request, std::uint64_t first_tag);
+    std::optional<std::uint16_t> ask(const CameraHost::Record<id>& request,
+                                     std::uint64_t first_tag);
 
     CameraHost& camera_;
     const std::uint16_t channel_;

@@ -82,9 +82,11 @@ void CDSControllerFiske::ProcessBackEndInit() {
 
     char name[nameSize];
     constexpr std::size_t requests = 8;
-    generalProcessIODescrPool = new (std::nothrow) CRequestPool<sGeneralProcessIODescr>(NameAppend(name, "ControllerGenProIODescrBP"), this, requests);
+    generalProcessIODescrPool = new (std::nothrow) CRequestPool<sGeneralProcessIODescr>(
+        NameAppend(name, "ControllerGenProIODescrBP"), this, requests);
     PELLUM_CHECK(ASSERT, generalProcessIODescrPool != 0);
-    generalProcessGPInfoPool = new (std::nothrow) CRequestPool<sGeneralProcessGPInfo>(NameAppend(name, "ControllerGenProcInfo"), this, requests);
+    generalProcessGPInfoPool = new (std::nothrow) CRequestPool<sGeneralProcessGPInfo>(
+        NameAppend(name, "ControllerGenProcInfo"), this, requests);
     PELLUM_CHECK(ASSERT, generalProcessGPInfoPool != 0);
     constexpr std::size_t dummy_id = 30;
     constexpr int dummy_buffers = 128;

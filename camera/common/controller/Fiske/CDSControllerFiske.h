@@ -53,7 +53,8 @@ class CDSControllerFiske final : public CDSControllerCresk {
     CRequestPool<sGeneralProcessIODescr>* generalProcessIODescrPool = nullptr;
     CRequestPool<sGeneralProcessGPInfo>* generalProcessGPInfoPool = nullptr;
     CVideoBufferPoolDynamicDummy* dummyVideoPool = nullptr;
-    std::array<std::optional<eGeneralProcessingType>, MAX_GENERAL_PROCESS_SESSIONS> generalProcessSession;
+    std::array<std::optional<eGeneralProcessingType>, MAX_GENERAL_PROCESS_SESSIONS>
+        generalProcessSession;
     std::uint32_t generalProcessChannels = 0; ///< a bit for each on which a session has begun
     /// The strips that have been sent, and those of them that a stop has ended at the latest.
     std::uint32_t stripProcessingFrameCnt = 0, stripsBeforeStop = 0;

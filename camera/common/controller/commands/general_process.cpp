@@ -10,8 +10,8 @@
 #include "camera/common/controller/post_buffers.h"
 #include "camera/common/imageflow/CImageFlow.h"
 #include "camera/common/imageflow/filters.h"
-#include "rtxc/arm.h"
 #include "pellum/lending/CVideoBufferPoolDynamicDummy.h"
+#include "rtxc/arm.h"
 
 namespace camera {
 
@@ -49,10 +49,10 @@ struct NamedImage {
     NamedImage(const sCIspHostPlanes& it, std::size_t count)
         : planes{it.first, {it.second.buffer, it.second.size, it.second.stride, 0}}, count(count) {}
 
-    bool IsValid() const { return count != 0 && std::all_of(planes, planes + count, is_host_image); }
-    HeldBuffer Link(auto& pool) const {
-        return HeldBuffer(link(pool, std::span(planes, count)));
+    bool IsValid() const {
+        return count != 0 && std::all_of(planes, planes + count, is_host_image);
     }
+    HeldBuffer Link(auto& pool) const { return HeldBuffer(link(pool, std::span(planes, count))); }
 
     const sCIspHostImage planes[2];
     const std::size_t count;
@@ -84,7 +84,8 @@ int session_start(FiskeCall& call, sCIspCmdChGeneralProcessStart& it) {
 int session_stop(FiskeCall& call, const wire::Value<wire::u16>& session) {
     CDSControllerFiske& controller = call.controller;
     std::uint16_t remaining = 0;
-    if (const int rc = controller.hTimeMachine->GeneralProcessSessionStop(session.value, &remaining);
+    if (const int rc =
+            controller.hTimeMachine->GeneralProcessSessionStop(session.value, &remaining);
         rc != 0)
         return rc;
     controller.generalProcessSession[session.value].reset();
@@ -116,8 +117,9 @@ bool ValidateGeneralProcessInputParam(std::span<std::byte> block, std::uint8_t i
     block[at + offsetof(Info, outputFormat)] = std::byte{outputFormat};
     WriteBackDataCacheRange(&block[at], offsetof(Info, tiles));
     return std::all_of(info.tiles, info.tiles + info.tileCount, [](const sCBesWarpCmd& it) {
-        return it.warpSliceCount <= MAX_BES_WARP_SLICES && std::has_single_bit(it.warpSliceHeight) &&
-               it.warpSliceHeight >= 16 && it.warpSliceHeight <= 128;
+        return it.warpSliceCount <= MAX_BES_WARP_SLICES &&
+               std::has_single_bit(it.warpSliceHeight) && it.warpSliceHeight >= 16 &&
+               it.warpSliceHeight <= 128;
     });
 }
 
@@ -143,9 +145,9 @@ const char* fault_of(const FiskeCall& call, const sCIspCmdChGeneralProcess& it) 
                      [](const auto& output) { return output_of(output).IsValid(); }))
         return "a picture has no such format, or is not the host's memory";
     const WiredHostMemory block(it.inputParameter.buffer, it.inputParameter.size);
-    if (!ValidateGeneralProcessInputParam(block.bytes(),
-                                          static_cast<std::uint8_t>(it.inputImage.picture.format),
-                                          static_cast<std::uint8_t>(it.outputData[0].picture.format)))
+    if (!ValidateGeneralProcessInputParam(
+            block.bytes(), static_cast<std::uint8_t>(it.inputImage.picture.format),
+            static_cast<std::uint8_t>(it.outputData[0].picture.format)))
         return "the parameters are invalid";
     return nullptr;
 }
@@ -185,8 +187,8 @@ int process(FiskeCall& call, sCIspCmdChGeneralProcess& it) {
     if (wantsMeta && !meta) return fail(call, it, busy, "pGenProcessOutputMetaDataBuffer == 0");
     if (!input) return fail(call, it, busy, "pGenProcessInputBuffer == 0");
 
-    sGeneralProcessIODescr io = {it.sessionId, controller.stripProcessingFrameCnt,
-                                 {it.inputImage.picture}, it.outputTot};
+    sGeneralProcessIODescr io = {
+        it.sessionId, controller.stripProcessingFrameCnt, {it.inputImage.picture}, it.outputTot};
     HeldBuffer outputs[MAX_GENERAL_PROCESS_OUTPUTS];
     for (std::size_t i = 0; i < it.outputTot; ++i) {
         outputs[i] = output_of(it.outputData[i]).Link(pool);
@@ -229,14 +231,15 @@ int generic_request(FiskeCall& call, Generic& it) {
         return flag(busy, "pIODescrBuffer == 0");
 
     CBufferPoolDynamicDummy& pool = *controller.dummyPool;
-    const LinkedBuffer operations = link(pool, it.operationList), actions = link(pool, it.actionList),
+    const LinkedBuffer operations = link(pool, it.operationList),
+                       actions = link(pool, it.actionList),
                        meta = wantsMeta ? link(pool, it.outputMetaData) : nullptr;
     if (!operations) return flag(busy, "operationList == 0");
     if (!actions) return flag(busy, "actionList == 0");
     if (wantsMeta && !meta) return flag(busy, "outputMetaData == 0");
 
-    sGeneralProcessGPInfo info = {0, it.bufferTot, operations.get(), actions.get(), meta.get(),
-                                  IspTimeCodeGet()};
+    sGeneralProcessGPInfo info = {0,          it.bufferTot,    operations.get(), actions.get(),
+                                  meta.get(), IspTimeCodeGet()};
     HeldBuffer linked[sGeneralProcessGPInfo::max_gp_buffer_nbr];
     for (std::size_t i = 0; i < buffers.size(); ++i) {
         linked[i] = image_of(buffers[i]).Link(*controller.dummyVideoPool);
@@ -270,7 +273,8 @@ void CDSControllerFiske::GeneralProcessEnd(std::size_t ch) {
     hFlow->GeneralProcessStop(ch);
     stripsBeforeStop = stripProcessingFrameCnt;
     std::uint16_t remaining = 0;
-    for (std::uint16_t id = 0; generalProcessChannels == 0 && id < generalProcessSession.size(); ++id)
+    for (std::uint16_t id = 0; generalProcessChannels == 0 && id < generalProcessSession.size();
+         ++id)
         if (std::exchange(generalProcessSession[id], std::nullopt))
             hTimeMachine->GeneralProcessSessionStop(id, &remaining);
 }

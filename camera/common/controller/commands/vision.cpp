@@ -94,11 +94,14 @@ int key_points_enabled(FiskeCall& call, wire::Answer<wire::u8>& answer) {
 
 // --- odometry ------------------------------------------------------------------------------------
 
-CVioProcFiske& odometer(const FiskeCall& call) { return *call.controller.hFlow->BackEnd().hVioProc; }
+CVioProcFiske& odometer(const FiskeCall& call) {
+    return *call.controller.hFlow->BackEnd().hVioProc;
+}
 
 int odometry_list_set(FiskeCall& call, const sCIspCmdChVioConfig& it) {
     if (!call.Sent(it.list, it.size)) return call.Refuse("the list is longer than its command");
-    call.Echo("Set VIO action config: type %d, config %p size %d\n", it.type, static_cast<const void*>(it.list), it.size);
+    call.Echo("Set VIO action config: type %d, config %p size %d\n", it.type,
+              static_cast<const void*>(it.list), it.size);
     return odometer(call).SetConfig(call.channel.id, eCIspVioConfigType{it.type}, it.list, it.size);
 }
 
@@ -112,7 +115,8 @@ int odometry_reserve_set(FiskeCall& call, const wire::Pair<wire::u32>& it) {
     return odometer(call).SetReserveSize(call.channel.id, it.first, it.second);
 }
 
-/// Buffers that are lent keep their size; the filter passes over frames that they are too small for.
+/// Buffers that are lent keep their size; the filter passes over frames that they are too small
+/// for.
 int odometry_size_get(FiskeCall& call, wire::Answer<wire::u32>& size) {
     constexpr auto pool = CIMAGEFLOW_POOL_ID_VIO;
     size.value = odometer(call).GetOutputSize(call.channel.id);
@@ -128,7 +132,8 @@ int odometry_parameters_set(FiskeCall& call, const sCIspCmdChVioRunTimeParam& it
     CPipelineDecimationService* const decimationService = CPipelineDecimationService::instance;
     PELLUM_CHECK(ASSERT, decimationService != 0);
     odometer(call).SetParameters(call.channel.id, it);
-    call.Echo("Set VIO parameters: frameRate %d thresh %d\n", it.frameDecimation, it.responseThreshold);
+    call.Echo("Set VIO parameters: frameRate %d thresh %d\n", it.frameDecimation,
+              it.responseThreshold);
     if (it.frameDecimation == it.unchanged) return 0;
     const std::uint32_t period = std::max(it.frameDecimation, 1u);
     float current = 0;

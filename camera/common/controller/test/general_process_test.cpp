@@ -22,7 +22,8 @@ struct HostPictures : WholeCamera {
         for (std::size_t i = 0; i < std::size_t{in.stride} * height; ++i)
             in.luma[i] = std::byte(i % in.stride);
     }
-    Request shifted(std::uint16_t session, std::optional<sCIspGeneralProcessParamImage> image = {}) {
+    Request shifted(std::uint16_t session,
+                    std::optional<sCIspGeneralProcessParamImage> image = {}) {
         const gp::Warp warp = gp::Warp().add(all, all, gp::shift(8, 0));
         return jobs.request(session, in, gp::parameter_block({.image = image, .warp = warp}), out);
     }
@@ -71,7 +72,8 @@ TEST_F(HostPictures, SevenStripsMayWaitAndStopGivesAllBack) {
     for (int round = 0; round < 2; ++round) {
         const auto session = jobs.start(GENERAL_PROCESSING_STRIP);
         ASSERT_TRUE(session);
-        const Request request = jobs.request(*session, large, gp::parameter_block({.warp = slow}), large);
+        const Request request =
+            jobs.request(*session, large, gp::parameter_block({.warp = slow}), large);
         for (int i = 0; i < 7; ++i)
             ASSERT_EQ(jobs.send(request), 0) << i;
         EXPECT_EQ(jobs.send(request), GENERAL_PROCESS_ERROR_RESOURCE);
@@ -138,9 +140,9 @@ TEST_F(HostPictures, InvalidRequestsAreFlaggedAndTheNextOneRuns) {
 
 struct HostRawPictures : HostPictures {
     void SetUp() override {
- HostPictures::SetUp();
- system.board.isp().set_detail(chip::Detail::coarse);
-}
+        HostPictures::SetUp();
+        system.board.isp().set_detail(chip::Detail::coarse);
+    }
     /// Grey, at that level above a black of 64.
     chip::HostJobs::Picture raw(std::uint16_t w, std::uint16_t h, std::uint16_t level) {
         const auto it = jobs.picture(w, h, CISP_INPUT_FORMAT_RAW10);
@@ -166,7 +168,8 @@ TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
             jobs.request(*session, raw(512, 256, level), gp::parameter_block(parameters), out);
         EXPECT_TRUE(jobs.send(request) == 0 && jobs.wait());
         const std::size_t middle = out.stride * (height / 4) + width / 2;
-        return std::array{int(out.luma[middle]), int(out.chroma[middle]), int(out.chroma[middle + 1])};
+        return std::array{int(out.luma[middle]), int(out.chroma[middle]),
+                          int(out.chroma[middle + 1])};
     };
     gp::Parameters parameters = settings();
     const auto dark = developed(50, parameters), bright = developed(200, parameters);
@@ -187,7 +190,8 @@ TEST_F(HostRawPictures, AreDevelopedWithTheHostsGainAndMatrix) {
 TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
     std::mt19937 random(7);
     const auto rarely = [&](auto& field) {
-        if (random() % 8 == 0) field = std::remove_cvref_t<decltype(field)>(random() >> random() % 32);
+        if (random() % 8 == 0)
+            field = std::remove_cvref_t<decltype(field)>(random() >> random() % 32);
     };
     chip::PreviewStream stream(camera, wide);
     const auto session = jobs.start(GENERAL_PROCESSING_RAW);
@@ -195,19 +199,22 @@ TEST_F(HostRawPictures, RandomOnesComeBackAndLeaveTheStreamRunning) {
     const auto source = raw(384, 192, 100);
     for (unsigned round = count_from("RAW_JOB_ROUNDS", 40); round != 0; --round) {
         gp::Parameters it = settings();
-        auto &sensor = *it.sensor;
+        auto& sensor = *it.sensor;
         auto& image = *it.image;
         Request request = jobs.request(*session, source, gp::parameter_block(it), out);
         auto &from = request.inputImage.picture, &to = request.outputData[0].picture;
-        from = {.width = std::uint16_t(256 + random() % 33 * 4), .height = std::uint16_t(128 + random() % 17 * 4),
+        from = {.width = std::uint16_t(256 + random() % 33 * 4),
+                .height = std::uint16_t(128 + random() % 17 * 4),
                 .format = std::uint16_t(CISP_INPUT_FORMAT_RAW16 + random() % 5)};
         sensor.whiteLevel = 1023;
-        [&](auto&... fields) { (rarely(fields), ...); }(
-            sensor.sensorId, sensor.noiseModel[0], sensor.noiseModel[3], sensor.blackLevel,
-            sensor.whiteLevel, sensor.rangeExpansion, sensor.sensorMode, image.frameNumber,
-            image.totalGain, image.cnfEnable, image.nfLuxParam, image.nfKnob, image.sharpnessKnob,
-            image.colorRangeMode, image.bracketingCapture, image.bracketMode, to.width, to.height);
-        request.inputParameter = jobs.request(0, source, gp::parameter_block(it), out).inputParameter;
+        [&](auto&... fields) {
+            (rarely(fields), ...);
+        }(sensor.sensorId, sensor.noiseModel[0], sensor.noiseModel[3], sensor.blackLevel,
+          sensor.whiteLevel, sensor.rangeExpansion, sensor.sensorMode, image.frameNumber,
+          image.totalGain, image.cnfEnable, image.nfLuxParam, image.nfKnob, image.sharpnessKnob,
+          image.colorRangeMode, image.bracketingCapture, image.bracketMode, to.width, to.height);
+        request.inputParameter =
+            jobs.request(0, source, gp::parameter_block(it), out).inputParameter;
         ASSERT_TRUE(jobs.send(request) == 0 && jobs.wait()) << round;
     }
     EXPECT_TRUE(stream.wait_for_pictures(2) && stream.stop() && jobs.stop(*session));

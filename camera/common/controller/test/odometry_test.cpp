@@ -1,5 +1,5 @@
-#include "camera/common/controller/test/whole_camera.h"
 #include "camera/bases/command.h"
+#include "camera/common/controller/test/whole_camera.h"
 #include "camera/records/host_metadata.h"
 #include "chip/host/camera/general_process.h"
 #include "chip/host/camera/preview_stream.h"
@@ -27,8 +27,10 @@ struct Odometry : WholeCamera {
         stream.on_delivery = [this](const chip::CameraHost::Delivery& delivery) {
             const auto it = delivery.of(CISP_POOL_VIO), block = delivery.of(CISP_POOL_META);
             if (it.empty() || block.empty()) return;
-            outputs.push_back({{it.begin(), it.end()}, load<sCIspVioOutputHeader>(it.data()),
-                               load<sCIspVioShared>(&it[64]), load<sCIspResKeyResult>(&it[576]).keyCount,
+            outputs.push_back({{it.begin(), it.end()},
+                               load<sCIspVioOutputHeader>(it.data()),
+                               load<sCIspVioShared>(&it[64]),
+                               load<sCIspResKeyResult>(&it[576]).keyCount,
                                load<sCIspMetaDataShared>(block.data()).frameCount});
         };
     }
@@ -46,14 +48,16 @@ struct Odometry : WholeCamera {
     /// For every frame, on the preview made smaller by that factor.
     bool start(std::uint32_t size, std::uint16_t factor) {
         using namespace chip::general_process;
-        if (!camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(wide, {.factor = std::uint16_t(factor << 10)}) ||
+        if (!camera.ask<CISP_CMD_CH_VIO_DOWN_SCALE_FACTOR_SET>(
+                wide, {.factor = std::uint16_t(factor << 10)}) ||
             !camera.ask<CISP_CMD_CH_VIO_SET_RUN_TIME_PARAM>(wide, {.frameDecimation = 1}) ||
             !camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 1}) ||
             !camera.lend(wide, CISP_POOL_VIO, 3, {size + guard_bytes}, guard) || !stream.start() ||
             !stream.wait_for_pictures(1))
             return false;
         const sCIspVioInputConfig it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
-        const sCIspActionBuffer input = {0, 0, std::uint16_t(it.stride), std::uint16_t(it.height), std::uint16_t(it.width)};
+        const sCIspActionBuffer input = {0, 0, std::uint16_t(it.stride), std::uint16_t(it.height),
+                                         std::uint16_t(it.width)};
         const Operation operation[] = {{key_config(it.width, it.height, 6000, most)}};
         const Action action[] = {{local(0), key_slots(input, 0, 0, most)}};
         operations = operation_list(operation);
@@ -93,7 +97,6 @@ TEST_F(Odometry, DotsReachTheHostWithTheirFrame) {
     const Output it = next(1);
     EXPECT_EQ(it.points, 25u);
 
-
     EXPECT_EQ(it.metadata_frame, it.header.frameCount);
     EXPECT_EQ(it.header.outputSize, size);
     const auto dump = it.header.sections[CISP_VIO_SECTION_DUMP];
@@ -107,7 +110,8 @@ TEST_F(Odometry, DotsReachTheHostWithTheirFrame) {
     EXPECT_EQ(strict.shared.frameDecimation, 1u);
     EXPECT_EQ(strict.shared.responseThreshold, 65000u);
 
-    ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 0}) && stream.wait_for_pictures(2));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 0}) &&
+                stream.wait_for_pictures(2));
     outputs.clear();
     EXPECT_TRUE(stream.wait_for_pictures(2) && outputs.empty());
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_VIO_SET_ENABLE>(wide, {.value = 1}));
@@ -122,7 +126,8 @@ TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
     std::mt19937 random(3);
     const auto spoilt = [&](Bytes list) {
         for (unsigned changes = random() % 4; changes != 0; --changes)
-            list[random() % 2 ? random() % list.size() : (160 + random() % 7 * 84 + random() % 16) % list.size()] =
+            list[random() % 2 ? random() % list.size()
+                              : (160 + random() % 7 * 84 + random() % 16) % list.size()] =
                 std::byte(random() >> random() % 32);
         return random() % 8 == 0 ? Bytes(&list[0], &list[random() % list.size()]) : list;
     };
@@ -134,7 +139,8 @@ TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
         ASSERT_TRUE(stream.wait_for_pictures(1));
     }
     EXPECT_FALSE(set(CISP_VIO_CONFIG_ACTIONS, Bytes(3)));
-    ASSERT_TRUE(set(CISP_VIO_CONFIG_OPERATIONS, operations) && set(CISP_VIO_CONFIG_ACTIONS, actions));
+    ASSERT_TRUE(set(CISP_VIO_CONFIG_OPERATIONS, operations) &&
+                set(CISP_VIO_CONFIG_ACTIONS, actions));
     sections(blob, 0, 0);
     const std::size_t before = outputs.size();
     EXPECT_TRUE(stream.wait_for_pictures(4) && outputs.size() > before);

@@ -78,7 +78,9 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
     chip::CameraStream stream(camera, wide);
     EXPECT_TRUE(stream.configure(small_configuration));
-    // The capture filter keeps its skipping ratio through a stop, and a slave stays one.
+    // The capture filter keeps its skipping ratio through a stop, and a slave stays one. While
+    // its light counts as a projector, the ratio can't be set.
+    camera.ask<CISP_CMD_CH_LED_PARAMETERS_SET>(wide);
     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&
                 stream.start() && stream.wait_for_frames(2));

@@ -66,11 +66,12 @@ inline constexpr auto answers_by_use = [](Descr& d, u32 useCase, auto& value) {
 
 // A table for each file.
 extern const Handlers general_handlers, raw_handlers, noise_colour_handlers, back_end_handlers,
-    shading_handlers, statistics_handlers, manual_handlers, property_handlers, vision_handlers, face_handlers;
+    shading_handlers, statistics_handlers, manual_handlers, property_handlers, vision_handlers,
+    face_handlers;
 inline constexpr const Handlers* families[] = {
-    &general_handlers,  &raw_handlers,      &noise_colour_handlers,
-    &back_end_handlers, &shading_handlers,  &statistics_handlers,
-    &manual_handlers,   &property_handlers, &vision_handlers, &face_handlers};
+    &general_handlers, &raw_handlers,        &noise_colour_handlers, &back_end_handlers,
+    &shading_handlers, &statistics_handlers, &manual_handlers,       &property_handlers,
+    &vision_handlers,  &face_handlers};
 
 // components.cpp: blocks by their numbers.
 void EnableComponent(Descr& d, Drivers& drv, int component, bool enable);

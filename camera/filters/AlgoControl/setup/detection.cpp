@@ -33,10 +33,11 @@ void FrameSetup::FDSetup() {
     if (proc.fdCropValid) {
         const sBTRect& crop = proc.fdCrop;
         PELLUM_ALGO(level, "%s ch %zu subSample %d src %dx%d crop %d %d %dx%d noi %dx%d", "FDSetup",
-                    d.channel, fd.hSubsample, noi.inWidth >> fd.hSubsample, fd.source.height, crop.x,
-                    crop.y, crop.width, crop.height, noi.inWidth, noi.inHeight);
+                    d.channel, fd.hSubsample, noi.inWidth >> fd.hSubsample, fd.source.height,
+                    crop.x, crop.y, crop.width, crop.height, noi.inWidth, noi.inHeight);
         if (!FaceSourceSet(drv, {noi.inWidth, noi.inHeight}, crop, fd.hSubsample))
-            return void(PELLUM_ALGO_ERROR(level, "ch=%ld: the faces' crop leaves the picture", d.channel));
+            return void(
+                PELLUM_ALGO_ERROR(level, "ch=%ld: the faces' crop leaves the picture", d.channel));
         FaceMapSizeSet(drv, fd, {proc.fdOutWidth, proc.fdOutHeight});
     }
     if (!d.fdEnable || shared.bFDBypass || !frame.video() || meta.fdSuppress || meta.fdSuppress2 ||
@@ -46,8 +47,8 @@ void FrameSetup::FDSetup() {
     block.ConfigPREAXIGenCache(2);
     block.PREInit(&config);
     block.SetCoefK(config.coefK);
-    if (config.mapWidth != fd.map.width || config.mapHeight != fd.map.height ||
-        fd.map.width == 0 || fd.map.height == 0)
+    if (config.mapWidth != fd.map.width || config.mapHeight != fd.map.height || fd.map.width == 0 ||
+        fd.map.height == 0)
         return;
 
     u32 sizes[FD_MAP_TOT];

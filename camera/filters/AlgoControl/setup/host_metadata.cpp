@@ -111,7 +111,8 @@ void FrameSetup::UpdateHostMetaData() {
         std::ranges::copy(given.nrWords, hostNoise->nrWords);
     }
     if (auto* const sifr = frame.host.section<sCIspMetaDataSharedSifr>()) sifr->active = meta.hr.on;
-    if (auto* const keys = frame.host.section<sCIspMetaDataSharedKeypoints>()) KeyPointReport(*keys);
+    if (auto* const keys = frame.host.section<sCIspMetaDataSharedKeypoints>())
+        KeyPointReport(*keys);
     ToneReport();
     if (hostInput != nullptr) InputReport(*hostInput);
     if (hostOutput != nullptr) OutputReport(*hostOutput);

@@ -51,7 +51,8 @@ void FrameSetup::Run() {
         {COLOUR, &S::LTMSetup},        {COLOUR, &S::GOCSetup},
         {COLOUR, &S::LCESetup},        {COLOUR, &S::ToneCurveSetup},
         {COLOUR, &S::YSHSetup},        {COLOUR, &S::ColorRangeSetup},
-        {COLOUR, &S::SBMSetup},        {BACK_END, &S::BESSetup}, {BACK_END, &S::FDSetup},
+        {COLOUR, &S::SBMSetup},        {BACK_END, &S::BESSetup},
+        {BACK_END, &S::FDSetup},
     };
     d.dmaEnable = {};
     d.paramFD.mapEnable = {};
@@ -146,7 +147,7 @@ void FrameSetup::MainProcessingDestSetup() {
     }
     if (d.bCurrFrameMsMBNREnabled && !bes.bVIOReplay) mask |= DEST_MS_DOWN | DEST_MS_UP;
     if (d.bStillCap ? !bes.outEnable[IMAGE_BE_OUTPUT_STILL]
-                    : !bes.outEnable[0] && !bes.outEnable[1] && !frame.general())
+                    : !bes.outEnable[0] && !bes.outEnable[1] && !frame.brings_output())
         mask &= ~DEST_BES;
     if (dma[DMA_VIS_PIPE0]) mask |= DEST_VIS_PIPE0;
     if (dma[DMA_VIS_PIPE0] && d.paramVision.keyEnable) mask |= DEST_KEY_POINTS;

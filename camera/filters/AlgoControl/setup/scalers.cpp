@@ -73,10 +73,10 @@ void FrameSetup::BESSetup() {
         const BESParams::Output& out = bes.output[1];
         block.SetSrcSize(out.outWidth, out.outHeight, aux_scaler);
         PyramidBaseSet(all_of(size_of(out)), size_of(out), out);
-    } else if (frame.general()) {
+    } else if (frame.brings_output()) {
         const BESParams::Output out = general_output_of(meta);
         ScalerSet(main_scaler, bes.cropRect[0], size_of(out), out);
-    } else {
+    } else if (!frame.general()) {
         if (bes.outEnable[frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0])
             mainCrop = MainScalerSet();
         const sBTRect& tap = noi.clrProcCroppedRectCurr;

@@ -43,7 +43,8 @@ void FrameSetup::MiscSetup() {
         bes.pyrNumberOfLevels = master.pyrNumberOfLevels;
     }
 
-    meta.out.bReprocess = (frame.from_memory() || frame.general()) && frame.buffer(CIC_BUFFER_RAW_REF) != nullptr &&
+    meta.out.bReprocess = (frame.from_memory() || frame.general()) &&
+                          frame.buffer(CIC_BUFFER_RAW_REF) != nullptr &&
                           frame.buffer(CIC_BUFFER_RAW_REF) != frame.buffer(CIC_BUFFER_RAW);
     meta.out.mode = !noi.streamYCCTapEnable                ? OUTPUT_MODE_SCALERS
                     : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS

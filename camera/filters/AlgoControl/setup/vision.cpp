@@ -118,7 +118,8 @@ void FrameSetup::PDESetup() {
         VisionPipeSet(*scaling, output, from_colour ? vision_from_colour : vision_from_scaler,
                       CISPVisionResDrv::_eVisionResMode{1});
         VisionParams& vision = d.paramVision;
-        const u32 halvings = GetKeySubsampleFactor(vision.output, {vision.keyConfig[0], vision.keyConfig[1]});
+        const u32 halvings =
+            GetKeySubsampleFactor(vision.output, {vision.keyConfig[0], vision.keyConfig[1]});
         vision.keySize = {u16(output.width >> halvings), u16(output.height >> halvings)};
     }
     DepthWindowsPublish(crop, via_scaler ? nullptr : &scaling->crop, from_colour);
@@ -138,7 +139,8 @@ void FrameSetup::DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsamp
         crops[PROC_WINDOW_CROP_VISION1] = *subsampled;
         crops[PROC_WINDOW_CROP_VISION2] = whole_of(output);
         sizes[PROC_WINDOW_SIZE_VISION1] = output;
-        sizes[PROC_WINDOW_SIZE_VISION2] = {d.paramVision.keySize.width, d.paramVision.keySize.height};
+        sizes[PROC_WINDOW_SIZE_VISION2] = {d.paramVision.keySize.width,
+                                           d.paramVision.keySize.height};
     }
     service->ProcWindowSet(u8(d.channel), meta.frameCount, crops, sizes, true,
                            0xF << PROC_WINDOW_CROP_VISION0, 0xF << PROC_WINDOW_SIZE_VISION0,

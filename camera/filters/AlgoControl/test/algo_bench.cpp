@@ -29,10 +29,12 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
     algoPools_.try_emplace(CALGOCONTROL_POOL_STATIC_DPC, 4, 1, 2400, 0);
     algoPools_.try_emplace(CALGOCONTROL_POOL_HPP, 10, 1, 9600, 1600);
     for (const auto pin :
-         {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE, CALGOCONTROL_INPUT_FD_CONFIG, CALGOCONTROL_INPUT_KEY})
+         {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE,
+          CALGOCONTROL_INPUT_FD_CONFIG, CALGOCONTROL_INPUT_KEY})
         results_.try_emplace(pin, "Result", nullptr, 2);
-    for (const auto pin : {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST,
-                           CALGOCONTROL_OUTPUT_AE, CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME})
+    for (const auto pin :
+         {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
+          CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME})
         measurements_.try_emplace(pin, "Measured", nullptr, 1);
     Wire(true);
     Paint();

@@ -29,13 +29,16 @@ TEST_F(AlgoDetection, TheCropBecomesMapsWhileItsConfigurationFits) {
             channel.Process(edit);
             return channel.Sent(CALGOCONTROL_OUTPUT_TME);
         };
-        // Side by side, the source is half the frame. Its right half has white, red, green and blue.
+        // Side by side, the source is half the frame. Its right half has white, red, green and
+        // blue.
         const sSize16 source = {AlgoChannel::width / 2, AlgoChannel::height / 2};
         const sBTRect right = {288, 0, 288, 216};
         sSize16 map = {}, map2 = {};
         algo_command::QueryFDMapSize.send(algo, head, source, right, sSize16{128, 96}, &map, &map2);
         EXPECT_EQ(lengths_of(map, map2), (std::array{128, 96, 256, 192}));
-        EXPECT_NE(algo_command::SetFDCropRegion.send(algo, head, source, sBTRect{290, 0, 288, 216}, false), 0);
+        EXPECT_NE(algo_command::SetFDCropRegion.send(algo, head, source, sBTRect{290, 0, 288, 216},
+                                                     false),
+                  0);
         EXPECT_EQ(algo_command::SetFDCropRegion.send(algo, head, source, right, false), 0);
         algo_command::SetFDOutputSize.send(algo, head, 128u, 96u);
         map = map2 = {};
@@ -84,9 +87,8 @@ TEST_F(AlgoDetection, TheHostHearsHowKeyPointsAreLookedFor) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.PDEEnable(0, true, false);
         channel.algo.KeyPointEnableSet(0, true);
-        channel.Give(CALGOCONTROL_INPUT_KEY, [](void* data) {
-            static_cast<sKeypointSetting*>(data)->threshold[24] = 99;
-        });
+        channel.Give(CALGOCONTROL_INPUT_KEY,
+                     [](void* data) { static_cast<sKeypointSetting*>(data)->threshold[24] = 99; });
         channel.Receive();
         const auto report = [&] {
             return *channel.Process().host().section<sCIspMetaDataSharedKeypoints>();
@@ -96,10 +98,12 @@ TEST_F(AlgoDetection, TheHostHearsHowKeyPointsAreLookedFor) {
         EXPECT_EQ(full.threshold[24], 99);
         const auto [width, height] = full.size;
         ASSERT_GT(width, 100);
-        EXPECT_EQ(lengths_of(full.tileSize, full.gridCell),
-                  (std::array{(width - 8) / 5, (height - 8) / 5, (width - 10) / 20, (height - 10) / 20}));
+        EXPECT_EQ(
+            lengths_of(full.tileSize, full.gridCell),
+            (std::array{(width - 8) / 5, (height - 8) / 5, (width - 10) / 20, (height - 10) / 20}));
 
-        channel.algo.KeyPointConfigSet(0, {std::uint16_t(width / 2), std::uint16_t(height / 2), 0, 4});
+        channel.algo.KeyPointConfigSet(0,
+                                       {std::uint16_t(width / 2), std::uint16_t(height / 2), 0, 4});
         const auto half = report();
         EXPECT_EQ(lengths_of(half.size, half.gridCell),
                   (std::array{width / 2, height / 2, 0, (height / 2 - 10) / 4}));

@@ -14,7 +14,8 @@ struct FaceWindow {
         return static_cast<std::uint32_t>(memory.read(first + offset, 4));
     }
     Point both(Pair it) const {
-        return {static_cast<std::int32_t>(get(*this, it.x)), static_cast<std::int32_t>(get(*this, it.y))};
+        return {static_cast<std::int32_t>(get(*this, it.x)),
+                static_cast<std::int32_t>(get(*this, it.y))};
     }
     RegisterMemory& memory;
     std::uint64_t first;
@@ -27,7 +28,8 @@ void FaceMaps::finish(const Job& job, std::uint32_t) {
     if (pipeline_.detail == Detail::none) return;
     const unsigned bank = job.bank.number();
     const FaceWindow outputs = {core_, block::outputs(bank) - block::core};
-    const FaceWindow settings = {maps_, block::maps(bank) - block::maps(0) - block::pre::first_of_maps};
+    const FaceWindow settings = {maps_,
+                                 block::maps(bank) - block::maps(0) - block::pre::first_of_maps};
 
     // Side by side, the detector sees the picture before it is made twice as large.
     const Picture picture = pipeline_.developed(job);
@@ -45,10 +47,13 @@ void FaceMaps::finish(const Job& job, std::uint32_t) {
         };
         for (int y = 0; y < size.y; ++y) {
             const auto row = job.coprocessor.memory(address + y * stride, size.x);
-            if (row.size() != std::size_t(size.x)) refuse("face detector", address, "a map leaves the memory");
+            if (row.size() != std::size_t(size.x))
+                refuse("face detector", address, "a map leaves the memory");
             for (int x = 0; x < size.x; ++x)
-                row[x] = std::byte(picture({place(columns, x, size.x, whole.x, source.x),
-                                            place(rows, y, size.y, whole.y, source.y)})[component] >> 8);
+                row[x] =
+                    std::byte(picture({place(columns, x, size.x, whole.x, source.x),
+                                       place(rows, y, size.y, whole.y, source.y)})[component] >>
+                              8);
         }
     };
     for (std::uint32_t map = 0; map < block::map_count; ++map)

@@ -1,6 +1,7 @@
 #pragma once
-// The face detector's pre-processing. It scales a part of the colour block's picture, by the nearest
-// pixel, into Y, U and V of level 0 and Y of level 1. The three derived maps stay as they are.
+// The face detector's pre-processing. It scales a part of the colour block's picture, by the
+// nearest pixel, into Y, U and V of level 0 and Y of level 1. The three derived maps stay as they
+// are.
 
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/isp/stages/pipeline.h"
