@@ -113,8 +113,11 @@ TEST_F(RandomHost, EveryRequestRunsInsideItsBuffersOrIsRefused) {
         EXPECT_GT(refused, rounds / 10);
         EXPECT_LT(refused, rounds * 9 / 10);
 
+        // Some requests have named the picture as an output.
+        const Dots fresh;
+        buffers.push_back(fresh.bytes);
         meddled = {};
-        post_lists(sent[0], sent[1], dots, points);
+        post_lists(sent[0], sent[1], fresh, points);
         user->Await();
         EXPECT_EQ(points_in(points, gp::key_bytes(32)).points.size(), 25u);
     });
