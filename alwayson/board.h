@@ -68,6 +68,29 @@ inline constexpr std::uint16_t barometer_trigger_channel = 8;
 inline constexpr std::uint8_t companion_address = 0x33;
 inline constexpr std::uint16_t companion_identity = 0x740e;
 
+// --- proximity, light, touch and charging -----------------------------------------------------
+
+/// On the first I2C bus. The pin carries its interrupt, low when active, and the trim pulse.
+inline constexpr Channels proximity_channels{5, 3};
+inline constexpr std::uint16_t proximity_pin = 23;
+
+/// On the first I2C bus too.
+struct LightSensor {
+    std::uint8_t address_byte;
+    Channels channels;
+    std::uint16_t pin;
+};
+inline constexpr std::array<LightSensor, 2> light_sensors{{{114, {2, 0}, 20}, {82, {4, 1}, 21}}};
+
+/// On the second I2C bus, and the second GPIO controller.
+inline constexpr std::uint8_t charger_address_byte = 0x72;
+inline constexpr std::uint16_t charger_pin = 9;
+
+inline constexpr std::uint64_t touch_uart = 0x24a858000;
+inline constexpr std::uint32_t touch_interrupt = line(28), touch_power_key = 12;
+inline constexpr std::uint32_t touch_baud_rate = 1'000'000;
+inline constexpr std::array<std::uint16_t, 2> touch_pins{7, 8};
+
 // --- DMA shims --------------------------------------------------------------------------------
 
 struct ShimBlock {
@@ -121,6 +144,7 @@ struct PowerEntry {
 };
 inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
 inline constexpr PowerEntry power_table[] = {
+    {touch_power_key, -1, 0x60, -1},
     {1, 0x100, 0x00, -1}, {8, 0x10c, 0x48, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200},
     {4, -1, 0x18, -1},    {5, -1, 0x20, -1},    {6, -1, 0x28, -1},    {29, -1, 0x30, -1},
     {80, -1, 0x38, -1},   {81, -1, 0x40, -1},   {0, -1, -1, -1},

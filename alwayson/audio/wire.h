@@ -5,8 +5,6 @@
 #include "alwayson/wire.h"
 
 inline constexpr OSPRYResult OSPRY_ERR_NO_RESOURCES = 0xe00002be;
-inline constexpr OSPRYResult OSPRY_ERR_LOCKED_WRITE = 0xe00002c4;
-inline constexpr OSPRYResult OSPRY_ERR_NOT_WRITABLE = 0xe00002cf;
 inline constexpr OSPRYResult OSPRY_ERR_BAD_MEDIA = 0xe00002d1;
 inline constexpr OSPRYResult OSPRY_ERR_WRONG_STATE = 0xe00002e2;
 inline constexpr OSPRYResult OSPRY_ERR_NO_POWER = 0xe00002e3;

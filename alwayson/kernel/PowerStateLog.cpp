@@ -35,14 +35,15 @@ void PowerStateLog::setUpValues(std::span<const std::uint32_t> values) {
     setUp({legends, count + 1});
 }
 
-void PowerStateLog::publish(const kor_report_name& name) {
-    if (items_.empty()) return;
+bool PowerStateLog::publish(const kor_report_name& name) {
+    if (items_.empty()) return false;
     const auto read_state = [](void* log, std::uint32_t state, std::uint64_t* entries) {
         const Item item = static_cast<PowerStateLog*>(log)->read(state);
         *entries = item.entries;
         return item.microseconds;
     };
     _kor_report_add_entry(&report_, name, legends_, read_state, this);
+    return true;
 }
 
 void PowerStateLog::reset() {

@@ -16,8 +16,8 @@ class PowerStateLog {
     void setUp(std::span<const char* const> legends);
     /// One state for each value of a falling list, and a last one for "off", in which it begins.
     void setUpValues(std::span<const std::uint32_t> values);
-    /// Shows the log to the host.
-    void publish(const kor_report_name& name);
+    /// Shows the log to the host. False for one that is unused.
+    bool publish(const kor_report_name& name);
 
     /// Forgets the past, and counts one entry into the current state.
     void reset();

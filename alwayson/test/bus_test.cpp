@@ -29,6 +29,10 @@ Bytes counting(std::size_t first, std::size_t count) {
 struct HubScripts : StartedHub {
     static constexpr OSPRYPin pin = 17;
     HubScripts() {
+        static OSPRYPlainService others[3]; // the test has the bus to itself
+        replace("prox", others[0]);
+        replace("als", others[1]);
+        replace("als2", others[2]);
         board.scripts[0].i2c().connect(chip_address, &target);
         board.pins[0].connect_function(pin, board.scripts[0].trigger(3));
     }

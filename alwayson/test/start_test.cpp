@@ -119,7 +119,7 @@ TEST_F(StartedHub, ALoopThatBlocksStopsItUnlessTheHeartbeatIsPaused) {
     EXPECT_THAT(last_words(), StartsWith("No pulse on 0x"));
 
     const std::string sections = crash_log();
-    EXPECT_THAT(sections, HasSubstr("GPIO8 [CONFIG:70000 GRP:7]\n"));
+    EXPECT_THAT(sections, HasSubstr("GPIO8 [CONFIG:703ae GRP:7]\n"));
     EXPECT_THAT(sections, HasSubstr("PMGR dev1 PS:"));
     EXPECT_THAT(sections, HasSubstr("scm-spi"));
 }

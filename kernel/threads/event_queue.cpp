@@ -13,10 +13,10 @@ std::uint32_t relay_next(void* owner) {
 } // namespace
 
 kor_status _kor_callback_register(kor_event_queue* source, kor_event_queue::Relay relay,
-                                  void* context) {
+                                  void* context, std::uint32_t items) {
     if (!source || !relay) return KOR_ST_INVALID_ARGUMENT;
     if (const kor_status status =
-            KOR_queue_init(&source->queue, kor_event_queue::capacity, kor_event_queue::item_size))
+            KOR_queue_init(&source->queue, items, kor_event_queue::item_size))
         return status;
     static_cast<kor_event_source&>(*source) = {.owner = source, .handler = relay_next};
     source->relay = relay;

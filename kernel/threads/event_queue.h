@@ -16,6 +16,6 @@ struct kor_event_queue : kor_event_source {
 
 /// Prepares the source; adding it to a workloop is left to the caller.
 kor_status _kor_callback_register(kor_event_queue* source, kor_event_queue::Relay relay,
-                                  void* context);
+                                  void* context, std::uint32_t items = kor_event_queue::capacity);
 /// KOR_ST_NOT_ACTIVE while the source is disabled, or KOR_ST_FULL. Safe everywhere.
 kor_status _kor_event_queue_post(kor_event_queue* source, const void* item);

@@ -11,9 +11,11 @@ struct BusMember {
     zeph::board::Channels channels;
 };
 constexpr BusMember bus_members[] = {
-    {0, 0, {.immediate = 2, .script = 0}},   {1, 0, {.immediate = 5, .script = 3}},
-    {2, 0, {.immediate = 6, .script = 255}}, {11, 0, {.immediate = 4, .script = 1}},
-    {12, 1, {.immediate = 0, .script = 4}},
+    {OSPRYBoard::light, 0, zeph::board::light_sensors[0].channels},
+    {OSPRYBoard::proximity, 0, zeph::board::proximity_channels},
+    {OSPRYBoard::register_access, 0, {.immediate = 6, .script = 255}},
+    {OSPRYBoard::second_light, 0, zeph::board::light_sensors[1].channels},
+    {OSPRYBoard::charger, 1, {.immediate = 0, .script = 4}},
 };
 
 const BusMember* member_of(std::uint32_t kind) {
@@ -41,8 +43,9 @@ std::optional<zeph::board::Channels> OSPRYBoard::channels(std::uint32_t kind) co
 }
 
 OSPRYPin OSPRYBoard::pin(std::size_t index) const {
-    constexpr OSPRYPin none = OSPRY_no_pin;
-    constexpr OSPRYPin pins[] = {20, 23, 0x8009, 7, 8, none, none, none, 21};
+    namespace wiring = zeph::board;
+    constexpr OSPRYPin none = OSPRY_no_pin, on_second_controller = 0x8000;
+    constexpr OSPRYPin pins[] = {wiring::light_sensors[0].pin, wiring::proximity_pin, wiring::charger_pin | on_second_controller, wiring::touch_pins[0], wiring::touch_pins[1], none, none, none, wiring::light_sensors[1].pin};
     return index < std::size(pins) ? pins[index] : none;
 }
 

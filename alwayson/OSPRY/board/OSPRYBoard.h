@@ -10,6 +10,16 @@ class OSPRYBoard {
     /// Kinds of devices are numbers that their drivers know. This one is whoever the host names.
     static constexpr std::uint32_t register_access = 2;
     static constexpr std::uint32_t spi_sensors = 6;
+    static constexpr std::uint32_t light = 0, proximity = 1, second_light = 11, charger = 12;
+    /// Places in the table of pins.
+    enum PinIndex : std::size_t {
+        light_pin,
+        proximity_pin,
+        charger_pin,
+        touch_receive_pin,
+        touch_transmit_pin,
+        second_light_pin = 8,
+    };
 
     enum class BusKind : std::uint32_t { script, controller };
 
@@ -41,6 +51,8 @@ class OSPRYBoard {
 
     /// A board with plain controllers names them before the start. This product has none.
     std::array<I2CController*, bus_count> i2cControllers{};
+    /// Names the proximity module that the board is made for; nothing: it has none. A placeholder.
+    std::optional<std::uint32_t> proximityRecord = 1;
 };
 
 /// Of the sensors' bus. It is there before any constructor runs.

@@ -111,6 +111,12 @@ OSPRYResult SCMI2CDevice::queueRegisterRead(std::uint32_t address, std::uint16_t
     return queue(steps);
 }
 
+OSPRYResult SCMI2CDevice::queueWrite(std::uint32_t address, std::uint8_t value) {
+    const BusOperation steps[] = {BusOperation::with_value(BusOperation::address_to_write, address),
+                                  {value, 1, BusOperation::write, BusOperation::is_inline}};
+    return queue(steps);
+}
+
 OSPRYResult SCMI2CDevice::runStepList(Buffer received) {
     return transfer(BusOperations(queued_.data(), std::exchange(count_, 0)), received);
 }

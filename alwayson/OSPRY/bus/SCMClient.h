@@ -72,6 +72,7 @@ class SCMI2CDevice : public SCMClient {
     /// All of them, or none and OSPRY_ERR_NO_SPACE.
     OSPRYResult queue(BusOperations steps);
     OSPRYResult queueRegisterRead(std::uint32_t address, std::uint16_t length);
+    OSPRYResult queueWrite(std::uint32_t address, std::uint8_t value);
     /// Runs the steps now, and empties the list.
     OSPRYResult runStepList(Buffer received) override;
     /// Makes them the script, and empties the list. The steps of `wanted` don't count.

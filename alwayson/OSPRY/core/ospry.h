@@ -21,7 +21,10 @@ OSPRYResult OSPRY_service_call(OSPRYServiceRecord* record, std::uint32_t code,
                                const void* data = nullptr, std::size_t length = 0,
                                void* reply = nullptr, std::size_t* replyLength = nullptr,
                                const void* sender = nullptr);
-inline constexpr auto& OSPRY_service_control = OSPRY_service_call;
+template <typename... Arguments>
+OSPRYResult OSPRY_service_control(OSPRYServiceRecord* record, std::uint32_t code, Arguments... arguments) {
+    return OSPRY_service_call(record, code, arguments...);
+}
 
 /// At most 252 bytes.
 OSPRYResult OSPRY_service_set_property(OSPRYServiceRecord* record, std::uint32_t id,

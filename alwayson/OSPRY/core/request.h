@@ -19,6 +19,11 @@ requires std::is_trivially_copyable_v<T> OSPRYBytes OSPRY_bytes_of(const T& valu
     return {reinterpret_cast<const std::byte*>(&value), sizeof value};
 }
 
+template <typename T>
+requires std::is_trivially_copyable_v<T> std::span<std::byte> OSPRY_room_of(T& value) {
+    return {reinterpret_cast<std::byte*>(&value), sizeof value};
+}
+
 inline std::size_t OSPRY_iovec_length(OSPRYPieces pieces) {
     std::size_t length = 0;
     for (const OSPRYBytes piece : pieces)

@@ -58,12 +58,12 @@ OSPRYResult OSPRYCobdExtension::processCommand(std::uint32_t code, OSPRYRequest&
         std::uint32_t line; ///< logged when the table is full
     };
     constexpr Action actions[] = {
-        {19, 21, flag, 178}, {20, 22, value, 203}, {8, 23, sum, 229}, {5, 24, bucket, 0}};
-    constexpr std::uint32_t flush_now = 9, enable = 30;
+        {set_flag, 21, flag, 178}, {set_value, 22, value, 203}, {add_to_sum, gather_sum, sum, 229}, {count_in_bucket, gather_bucket, bucket, 0}};
+    constexpr std::uint32_t enable = 30;
 
     const kor_lock_guard guard(lock_);
     if (code == enable) enabled_ = true;
-    if (code == enable || code == flush_now) return flush(true), OSPRY_OK;
+    if (code == enable || code == flush_all) return flush(true), OSPRY_OK;
     for (const Action& action : actions) {
         if (code != action.at_once && code != action.by_threshold) continue;
         if (!request.hasWord(action.kind == flag ? 0 : 1)) return OSPRY_ERR_BAD_ARGUMENT;

@@ -10,6 +10,17 @@ class OSPRYCobdExtension : public OSPRYServiceExtension {
   public:
     static constexpr std::uint16_t report_type = 0xd4;
 
+    /// Commands, each with an id and a number. Those that are gathered wait for others.
+    enum Command : std::uint32_t {
+        set_flag = 19,
+        set_value = 20,
+        add_to_sum = 8,
+        count_in_bucket = 5,
+        gather_sum = 23,
+        gather_bucket = 24,
+        flush_all = 9,
+    };
+
     /// A histogram's bucket counts on from its kind, up to `full`.
     enum Kind : std::uint8_t { unused = 0, flag = 1, value = 2, sum = 3, bucket = 6, full = 255 };
     struct [[gnu::packed]] Entry {

@@ -4,6 +4,10 @@
 #include "chip/devices/core/register_memory.h"
 #include "chip/devices/hub/audio_dsp.h"
 #include "chip/devices/hub/barometer.h"
+#include "chip/devices/hub/charger.h"
+#include "chip/devices/hub/light_sensor.h"
+#include "chip/devices/hub/proximity_front_end.h"
+#include "chip/devices/hub/touch_controller.h"
 #include "chip/devices/hub/inertial_chip.h"
 #include "chip/devices/hub/magnetometers.h"
 #include "chip/devices/hub/modem.h"
@@ -22,6 +26,7 @@ class Board {
         std::optional<Magnetometer::Settings> compass_602 = Magnetometer::Settings{};
         std::optional<Magnetometer::Settings> compass_601{};
         std::optional<Barometer::Settings> barometer = Barometer::Settings{};
+        std::optional<ProximityFrontEnd::Settings> proximity = ProximityFrontEnd::Settings{};
         PdmController::Detail microphones = PdmController::usual_detail;
     };
     Board(Coprocessor& coprocessor, const Surroundings& world) : Board(coprocessor, world, {}) {}
@@ -40,6 +45,10 @@ class Board {
     std::optional<FifoMagnetometer> compass_602;
     std::optional<PolledMagnetometer> compass_601;
     std::optional<Barometer> barometer;
+    std::optional<ProximityFrontEnd> proximity;
+    std::deque<LightSensor> light_sensors;
+    std::optional<TouchController> touch; ///< always there, like the next
+    std::optional<Charger> charger;
 
     Shim shim, dsp_shim;
     PowerManager audio_power;
@@ -52,6 +61,7 @@ class Board {
 
   private:
     void fit_modem(Coprocessor& coprocessor);
+    void fit_screen_and_charger(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings);
 };
 
 } // namespace chip::hub

@@ -6,6 +6,7 @@
 #include "chip/devices/core/wrapper.h"
 
 #include <deque>
+#include <optional>
 #include <functional>
 
 namespace chip::hub {
