@@ -1,6 +1,5 @@
 #pragma once
-// The hub's services and endpoints. Each subsystem defines the objects of its own services; those
-// that aren't built yet come from standins/.
+// The hub's services and endpoints. Each subsystem defines the objects of its own services.
 
 #include "alwayson/OSPRY/core/OSPRY_init.h"
 #include "alwayson/OSPRY/endpoints/InterruptSharedMemoryEndpoint.h"

@@ -29,9 +29,9 @@ OSPRYResult TouchLink::start(RunLoop* loop, Client& client) {
     port_.registerEvent(port_.line_error, signal, &line_state_);
     port_.registerEvent(port_.line_break, signal, &line_state_);
     port_.setLineCallback(true);
-    constexpr std::uint32_t pull_up = 1 << 9;
+    constexpr std::uint32_t pull_up = 1;
     for (const std::size_t pin : {0, 1})
-        if (const OSPRYResult result = port_.setPinMode(pin, OSPRYPinDevice::PinMode::uart, pull_up)) return result;
+        if (const OSPRYResult result = OSPRYDeviceInterface::control(port_, pin, OSPRYPinDevice::PinMode::uart, pull_up)) return result;
     setEnabled(true);
     return OSPRY_OK;
 }

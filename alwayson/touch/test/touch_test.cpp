@@ -1,5 +1,6 @@
 #include "alwayson/OSPRY/services/OSPRYCobdExtension.h"
 #include "alwayson/test/rig.h"
+#include "alwayson/touch/TouchLink.h"
 #include "alwayson/OSPRY/core/ospry.h"
 #include "chip/host/hub/hid_host.h"
 
@@ -145,6 +146,59 @@ TEST_F(Touch, MessagesWaitForALateControllerAndGoBothWays) {
     hub.pass(5000);
     EXPECT_EQ(board.charger->received.back(), (Bytes{0x82, 7, 8}));
     EXPECT_THAT(take("wireless_chrg"), IsEmpty());
+}
+
+/// A link on a port whose far end is the test.
+struct LinkedPort final : OSPRYPinDevice, TouchLink::Client {
+    LinkedPort() : OSPRYPinDevice(46, 45, 0, 0, nullptr) {}
+
+    OSPRYResult init() override { return OSPRY_OK; }
+    void transmitOn() override {}
+    void transmitOff() override {}
+    void receiveOn() override {}
+    void receiveOff() override {}
+    /// Its FIFO takes four bytes at a time.
+    std::size_t write(OSPRYBytes data, bool) override {
+        data = data.first(std::min<std::size_t>(data.size(), 4));
+        for (const std::byte each : data)
+            written.push_back(std::to_integer<std::uint8_t>(each));
+        return data.size();
+    }
+    std::size_t read(std::span<std::byte> buffer) override {
+        const OSPRYBytes all = std::as_bytes(std::span(arrived));
+        const std::size_t count = OSPRY_iovec_copy(buffer, {&all, 1});
+        return arrived.clear(), count;
+    }
+    void requestCompleted(Kind, std::uint8_t status, std::uint8_t, OSPRYBytes response) override {
+        completions.emplace_back(status, response.size());
+    }
+    void frameReceived(Kind, OSPRYBytes) override {}
+    using OSPRYPinDevice::tell;
+
+    TouchLink link{*this};
+    Bytes written, arrived;
+    std::vector<std::pair<int, std::size_t>> completions;
+};
+
+TEST_F(Touch, AResponseIsCopiedOnlyWhereItFits) {
+    static LinkedPort port;
+    std::array<std::byte, 2> room{};
+    inside([] { port.link.start(RunLoop::current(), port); });
+    for (const Bytes& response : {Bytes{1, 2}, Bytes{3, 4, 5}}) {
+        port.written.clear();
+        inside([&] {
+            EXPECT_EQ(port.link.send(Operation::get_report, Kind::value, 0x42, {}, room), OSPRY_OK);
+            EXPECT_EQ(port.link.send(Operation::get_report, Kind::value, 0x43, {}), OSPRY_ERR_BUSY);
+        });
+        hub.pass(3000);
+        ASSERT_THAT(port.written, SizeIs(10));
+        EXPECT_EQ(port.written[8], 0x42);
+        port.arrived = TouchController::frame(Kind::value, response, port.written[2]);
+        inside([] { port.tell(port.data_received); });
+        hub.pass(1000);
+    }
+    EXPECT_THAT(port.completions, ElementsAre(testing::Pair(0, 2), testing::Pair(no_response, 0)));
+    EXPECT_THAT(room, ElementsAre(std::byte{1}, std::byte{2}));
 }
 
 TEST(TouchAndMotion, TheControllerLearnsHowTheDeviceRests) {
