@@ -86,7 +86,7 @@ inline constexpr std::array<LightSensor, 2> light_sensors{{{114, {2, 0}, 20}, {8
 inline constexpr std::uint8_t charger_address_byte = 0x72;
 inline constexpr std::uint16_t charger_pin = 9;
 
-inline constexpr std::uint64_t touch_uart = 0x24a858000;
+inline constexpr std::uint64_t touch_uart = 0x24a82c000;
 inline constexpr std::uint32_t touch_interrupt = line(28), touch_power_key = 12;
 inline constexpr std::uint32_t touch_baud_rate = 1'000'000;
 inline constexpr std::array<std::uint16_t, 2> touch_pins{7, 8};
@@ -145,9 +145,17 @@ struct PowerEntry {
 inline constexpr std::array<std::uint32_t, 2> gpio_power_keys{4, 5};
 inline constexpr PowerEntry power_table[] = {
     {touch_power_key, -1, 0x60, -1},
-    {1, 0x100, 0x00, -1}, {8, 0x10c, 0x48, -1}, {2, 0x104, 0x08, -1}, {3, 0x108, 0x10, 0x200},
-    {4, -1, 0x18, -1},    {5, -1, 0x20, -1},    {6, -1, 0x28, -1},    {29, -1, 0x30, -1},
-    {80, -1, 0x38, -1},   {81, -1, 0x40, -1},   {0, -1, -1, -1},
+    {1, 0x100, 0x00, -1},
+    {8, 0x10c, 0x48, -1},
+    {2, 0x104, 0x08, -1},
+    {3, 0x108, 0x10, 0x200},
+    {4, -1, 0x18, -1},
+    {5, -1, 0x20, -1},
+    {6, -1, 0x28, -1},
+    {29, -1, 0x30, -1},
+    {80, -1, 0x38, -1},
+    {81, -1, 0x40, -1},
+    {0, -1, -1, -1},
 };
 /// alwayson/audio/registers.h names its keys, and the last three above.
 inline constexpr PowerEntry audio_power_table[] = {

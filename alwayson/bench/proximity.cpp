@@ -35,7 +35,8 @@ int main(int argc, char** argv) {
     std::optional<std::uint64_t> at_end, accessed_at;
     std::uint64_t scans = 0, sum = 0, most = 0;
     const auto stop_count = [&] {
-        const std::uint64_t count = machine.core.instructions() - *std::exchange(at_end, std::nullopt);
+        const std::uint64_t count =
+            machine.core.instructions() - *std::exchange(at_end, std::nullopt);
         ++scans, sum += count, most = std::max(most, count);
     };
     machine.core.listener = [&](const chip::Device&, std::uint64_t, bool) {

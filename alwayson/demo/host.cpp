@@ -158,7 +158,8 @@ bool show_sensors(const char* image, std::string_view option) {
     Story story(machine);
     const bool has_held = story.boot() && story.turn_over() && story.peek() && story.sleep() &&
                           story.leave() && show_environment(machine) &&
-                          show_camera_and_trace(machine) && show_voice(machine) && show_screen_and_charger(machine);
+                          show_camera_and_trace(machine) && show_voice(machine) &&
+                          show_screen_and_charger(machine);
     machine.host.poll();
     if (const auto log = option == "log" ? machine.services.crash_logs.snapshot()
                                          : machine.services.crash_logs.latest())

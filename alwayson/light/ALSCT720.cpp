@@ -5,8 +5,10 @@
 
 namespace {
 
-ALSCT720 light_service({OSPRYBoard::light, zeph::board::light_sensors[0].address_byte, OSPRYBoard::light_pin});
-ALSCT720 second_light_service({OSPRYBoard::second_light, zeph::board::light_sensors[1].address_byte, OSPRYBoard::second_light_pin});
+ALSCT720 light_service({OSPRYBoard::light, zeph::board::light_sensors[0].address_byte,
+                        OSPRYBoard::light_pin});
+ALSCT720 second_light_service({OSPRYBoard::second_light, zeph::board::light_sensors[1].address_byte,
+                               OSPRYBoard::second_light_pin});
 
 } // namespace
 
@@ -26,7 +28,8 @@ OSPRYResult ALSCT720::probe(RunLoop*, std::uint32_t*) {
         if (readRegister(ct720::identity, OSPRY_room_of(identity)) == OSPRY_OK) break;
     const bool found = (identity & ct720::identity_bits) == ct720::identity_value;
     if (found) readRegister(ct720::identifier, OSPRY_room_of(identity_.identifier));
-    OSPRY_log(OSPRY_level::information, "ALS", __LINE__, "%s device %sfound.", "CT720", found ? "" : "NOT ");
+    OSPRY_log(OSPRY_level::information, "ALS", __LINE__, "%s device %sfound.", "CT720",
+              found ? "" : "NOT ");
     return found ? OSPRY_OK : OSPRY_ERR_UNSUPPORTED;
 }
 
@@ -53,18 +56,22 @@ OSPRYResult ALSCT720::loadALSCalibrationData(OSPRYBytes bytes) {
         return OSPRY_ERR_GENERAL;
     }
     if (block.channel_count != channels) {
-        ALS_LOG("%s: Unexpected number of channels (%d) in calibration data.", name, block.channel_count);
+        ALS_LOG("%s: Unexpected number of channels (%d) in calibration data.", name,
+                block.channel_count);
         return OSPRY_ERR_GENERAL;
     }
-    if (block.long_interval == 0 || std::max({block.long_gain, block.medium_gain, block.short_gain}) >= gains)
+    if (block.long_interval == 0 ||
+        std::max({block.long_gain, block.medium_gain, block.short_gain}) >= gains)
         return OSPRY_ERR_GENERAL;
 
     for (int channel = 0; channel < block.channel_count; ++channel)
-        ALS_LOG("%s: Lux coefficient: Channel[%d]=%d/65536", name, channel, block.lux_coefficients[channel]);
+        ALS_LOG("%s: Lux coefficient: Channel[%d]=%d/65536", name, channel,
+                block.lux_coefficients[channel]);
     ALS_LOG("%s: Channel offset compensation enabled: R=%d/255 G=%d/255 B=%d/255 C=%d/255", name,
             block.records[red].compensation, block.records[green].compensation,
             block.records[blue].compensation, block.records[clear].compensation);
-    if (block.wake_hint_interval >= block.short_interval) block.wake_hint_interval = block.short_interval / 2;
+    if (block.wake_hint_interval >= block.short_interval)
+        block.wake_hint_interval = block.short_interval / 2;
     calibration_ = block;
     takeGainSteps();
 
@@ -82,22 +89,28 @@ void ALSCT720::takeGainSteps() {
     for (std::size_t gain = 1; gain < gain_scales_.size(); ++gain) {
         int thousandths[zeph::light::channels];
         for (std::size_t channel = 0; channel < zeph::light::channels; ++channel) {
-            const float step = calibration_->records[channel].steps[gain - 1] / calibration_->scale_one;
+            const float step =
+                calibration_->records[channel].steps[gain - 1] / calibration_->scale_one;
             gain_scales_[gain][channel] = gain_scales_[gain - 1][channel] * step;
             thousandths[channel] = static_cast<int>(step * 1000);
         }
-        ALS_LOG("%s: Gain[%d->%d] scale factor R channel: %d/1000, G channel: %d/1000, B channel: %d/1000, C channel: %d/1000",
-                record->name, static_cast<int>(gain - 1), static_cast<int>(gain), thousandths[0], thousandths[1], thousandths[2], thousandths[3]);
+        ALS_LOG("%s: Gain[%d->%d] scale factor R channel: %d/1000, G channel: %d/1000, B channel: "
+                "%d/1000, C channel: %d/1000",
+                record->name, static_cast<int>(gain - 1), static_cast<int>(gain), thousandths[0],
+                thousandths[1], thousandths[2], thousandths[3]);
     }
 }
 
 // --- the chip's settings ----------------------------------------------------------------------
 
 std::uint32_t ALSCT720::cyclesIn(std::uint64_t microseconds) {
-    return static_cast<std::uint32_t>(std::clamp<std::uint64_t>(microseconds / ct720::cycle_time, 1, 255));
+    return static_cast<std::uint32_t>(
+        std::clamp<std::uint64_t>(microseconds / ct720::cycle_time, 1, 255));
 }
 
-bool ALSCT720::integratesFor(std::uint32_t microseconds) const { return cyclesIn(microseconds) == cycles_; }
+bool ALSCT720::integratesFor(std::uint32_t microseconds) const {
+    return cyclesIn(microseconds) == cycles_;
+}
 
 std::uint32_t ALSCT720::boostedTime(std::uint8_t level) const {
     return arch::saturate<std::uint32_t>(boost_factors_[level] * static_cast<float>(interval_));
@@ -110,10 +123,12 @@ OSPRYResult ALSCT720::setSensorEnabled(bool on) {
     } else {
         ALS_LOG("%s - Disabling the sensor.", record->name);
     }
-    const std::uint8_t running = ct720::running | (lowest_gain_ < gain_ ? ct720::saturation_interrupt : 0);
+    const std::uint8_t running =
+        ct720::running | (lowest_gain_ < gain_ ? ct720::saturation_interrupt : 0);
     if (const OSPRYResult result = put(ct720::enable, on ? running : 0)) return result;
     powered_ = on;
-    while (!on && bus_->runScriptRead({})) {}
+    while (!on && bus_->runScriptRead({})) {
+    }
     return OSPRY_OK;
 }
 
@@ -124,8 +139,11 @@ OSPRYResult ALSCT720::stop() {
 
 /// Leaves the sensor running.
 OSPRYResult ALSCT720::configureSensor() {
-    ALS_LOG("%s - Configure sensor with gain %d and integration time %u", record->name, gain_, integrationTime());
-    if (const OSPRYResult result = put(ct720::integration, static_cast<std::uint8_t>(256 - cycles_))) return result;
+    ALS_LOG("%s - Configure sensor with gain %d and integration time %u", record->name, gain_,
+            integrationTime());
+    if (const OSPRYResult result =
+            put(ct720::integration, static_cast<std::uint8_t>(256 - cycles_)))
+        return result;
     if (const OSPRYResult result = put(ct720::gain, gain_)) return result;
     return setSensorEnabled(true);
 }
@@ -171,7 +189,8 @@ void ALSCT720::chooseOperatingMode() {
 void ALSCT720::updateDynamicGainThresholds() {
     low_threshold_ = 40u << 2 * std::clamp(reference_gain_ - gain_, 0, 3);
     high_threshold_ = ct720::full_scale(cycles_) - ct720::full_scale(cycles_) / 5;
-    ALS_LOG("%s: high threshold=%d, low threshold=%d \n", record->name, high_threshold_, low_threshold_);
+    ALS_LOG("%s: high threshold=%d, low threshold=%d \n", record->name, high_threshold_,
+            low_threshold_);
 }
 
 OSPRYResult ALSCT720::applyGain() {
@@ -188,7 +207,8 @@ OSPRYResult ALSCT720::applyBoost(std::uint8_t level) {
 }
 
 void ALSCT720::alsWakeUpCallback() {
-    ALS_LOG("%s: ALS WAKEUP _powerON = %d, _wakeHintMode = %d", record->name, powered_, wake_hint_mode_);
+    ALS_LOG("%s: ALS WAKEUP _powerON = %d, _wakeHintMode = %d", record->name, powered_,
+            wake_hint_mode_);
     if (!calibration_ || wake_hint_mode_ || powered_) return;
     wake_hint_mode_ = setALSReportInterval(calibration_->wake_hint_interval * 1000u) == OSPRY_OK;
     updateResidency();

@@ -32,7 +32,10 @@ void ALSZephDriver::start(RunLoop* loop) {
     loop->addEventSource(&wake_);
     if (OSPRYServiceRecord* const hints = OSPRY_service_named("wakehint"))
         OSPRY_service_register_data_callback(
-            hints, [](void* wake, const OSPRYReport&) { static_cast<RunLoopEventSource*>(wake)->signal(); },
+            hints,
+            [](void* wake, const OSPRYReport&) {
+                static_cast<RunLoopEventSource*>(wake)->signal();
+            },
             &wake_, this);
     updateResidency();
     if (!residency_.publish({0, "Zeph Sensors", "als"}))
@@ -45,7 +48,8 @@ bool ALSZephDriver::matchUsage(std::uint32_t page, std::uint32_t usage) {
 
 OSPRYResult ALSZephDriver::getReportDescriptor(OSPRYRequest& request) {
     ALS_LOG("%s\n", "getReportDescriptor");
-    auto descriptor = OSPRY_report_descriptor(light_usage_page, light_usage, sizeof(zeph::light::Report));
+    auto descriptor =
+        OSPRY_report_descriptor(light_usage_page, light_usage, sizeof(zeph::light::Report));
     descriptor.end()[-2] = 0; // the input is an array
     return request.answer(descriptor);
 }
@@ -70,10 +74,12 @@ OSPRYResult ALSZephDriver::getProperty(std::uint32_t id, OSPRYRequest& request) 
         {p::raw_mode, 1, [](Self& self, OSPRYRequest& r) { return r.answer(self.raw_mode_); }},
         {p::test_mode, 1, [](Self& self, OSPRYRequest& r) { return r.answer(self.test_mode_); }},
         {p::name, 1, OSPRY_method<&Self::getName>},
-        {p::identifier, 4, [](Self& self, OSPRYRequest& r) { return r.answer(self.identity_.identifier); }},
+        {p::identifier, 4,
+         [](Self& self, OSPRYRequest& r) { return r.answer(self.identity_.identifier); }},
         {p::sensor_count, 4, [](Self&, OSPRYRequest& r) { return r.answerWord(1); }},
         {p::interface_version, 4, [](Self&, OSPRYRequest& r) { return r.answerWord(5); }},
-        {p::operating_mode, 1, [](Self& self, OSPRYRequest& r) { return r.answer(self.operating_mode_); }},
+        {p::operating_mode, 1,
+         [](Self& self, OSPRYRequest& r) { return r.answer(self.operating_mode_); }},
     };
     if (const auto result = OSPRY_answer(properties, *this, id, request)) return *result;
     return LightSensorService::getProperty(id, request);
@@ -85,18 +91,22 @@ OSPRYResult ALSZephDriver::setProperty(std::uint32_t id, OSPRYRequest& request) 
     static constexpr OSPRYHandler<Self> properties[] = {
         {p::interval, 4, OSPRY_method<&Self::setInterval>},
         {p::gain, 4, OSPRY_method<&Self::setGain>},
-        {p::raw_mode, 1, [](Self& self, OSPRYRequest& r) { return self.raw_mode_ = flag_in(r), OSPRY_OK; }},
+        {p::raw_mode, 1,
+         [](Self& self, OSPRYRequest& r) { return self.raw_mode_ = flag_in(r), OSPRY_OK; }},
         {p::calibration, 1, OSPRY_method<&Self::setCalibration>},
         {p::test_mode, 1, OSPRY_method<&Self::setTestMode>},
-        {p::bus_control, 1, [](Self& self, OSPRYRequest&) { return self.bus_->clearStatistics(), OSPRY_OK; }},
+        {p::bus_control, 1,
+         [](Self& self, OSPRYRequest&) { return self.bus_->clearStatistics(), OSPRY_OK; }},
         {p::operating_mode, 2, OSPRY_method<&Self::setOperatingMode>},
-        {p::dynamic_control, 1, [](Self& self, OSPRYRequest& r) { return self.dynamic_control_ = flag_in(r), OSPRY_OK; }},
+        {p::dynamic_control, 1,
+         [](Self& self, OSPRYRequest& r) { return self.dynamic_control_ = flag_in(r), OSPRY_OK; }},
         {p::override_all, 1, OSPRY_method<&Self::setOverrides>},
         {p::log_level, 4, OSPRY_method<&Self::setLogLevel>},
         {p::report_offsets, 1, OSPRY_method<&Self::setOffsetReporting>},
     };
     if (const auto result = OSPRY_serve(properties, *this, id, request)) return *result;
-    if (id < p::first_override || id >= p::override_all) return OSPRYService::setProperty(id, request);
+    if (id < p::first_override || id >= p::override_all)
+        return OSPRYService::setProperty(id, request);
     if (!request.hasWord(0)) return OSPRY_ERR_BAD_ARGUMENT;
     if (const std::size_t channel = id - p::first_override; channel < overrides_.size())
         overrides_[channel] = {request.read<std::uint16_t>(), true};
@@ -111,11 +121,14 @@ OSPRYResult ALSZephDriver::getName(OSPRYRequest& request) {
 
 OSPRYResult ALSZephDriver::setInterval(OSPRYRequest& request) {
     const std::uint32_t interval = request.word();
-    ALS_LOG("%s: set report interval %d, _wakeHintMode = %d", record->name, interval, wake_hint_mode_);
-    if (interval != 0 && (wake_hint_mode_ || (powered_ && integratesFor(interval)))) return OSPRY_OK;
+    ALS_LOG("%s: set report interval %d, _wakeHintMode = %d", record->name, interval,
+            wake_hint_mode_);
+    if (interval != 0 && (wake_hint_mode_ || (powered_ && integratesFor(interval))))
+        return OSPRY_OK;
     wake_hint_mode_ = false;
     if (interval == 0) operating_mode_ = OperatingMode::off;
-    const OSPRYResult result = interval != 0 ? setALSReportInterval(interval) : setSensorEnabled(false);
+    const OSPRYResult result =
+        interval != 0 ? setALSReportInterval(interval) : setSensorEnabled(false);
     updateResidency();
     return result;
 }
@@ -142,7 +155,8 @@ OSPRYResult ALSZephDriver::setCalibration(OSPRYRequest& request) {
 }
 
 OSPRYResult ALSZephDriver::setOperatingMode(OSPRYRequest& request) {
-    ALS_LOG("%s: AP requested mode %d, current = %d", record->name, request.read<std::uint16_t>(), static_cast<int>(operating_mode_));
+    ALS_LOG("%s: AP requested mode %d, current = %d", record->name, request.read<std::uint16_t>(),
+            static_cast<int>(operating_mode_));
     operating_mode_ = request.read<OperatingMode>();
     return OSPRY_OK;
 }

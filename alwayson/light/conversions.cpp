@@ -39,13 +39,16 @@ bool ALSCT720::convert(Report& report, Counts counts) {
         if (overrides_[channel].is_on) counts[channel] = overrides_[channel].value;
         report.values[channel] = counts[channel];
     }
-    ALS_LOG("%s: read data: R=%d G=%d B=%d C=%d \n", record->name, counts[0], counts[1], counts[2], counts[3]);
+    ALS_LOG("%s: read data: R=%d G=%d B=%d C=%d \n", record->name, counts[0], counts[1], counts[2],
+            counts[3]);
     if (reports_offsets_) readOffsets(report);
     if (!(report.status & (ct720::valid | ct720::saturated))) return false;
 
-    const bool is_saturated = (report.status & ct720::saturated) || std::ranges::max(counts) == UINT16_MAX;
+    const bool is_saturated =
+        (report.status & ct720::saturated) || std::ranges::max(counts) == UINT16_MAX;
     if (!is_saturated) measure(report, counts);
-    if (dynamic_control_ && updateDynamicIntegrationParameters(counts, is_saturated)) return !is_saturated;
+    if (dynamic_control_ && updateDynamicIntegrationParameters(counts, is_saturated))
+        return !is_saturated;
     if (is_saturated) {
         ALS_LOG("%s: full saturation, report maximum lux \n", record->name);
         report.colour_temperature = report.daylight;
@@ -61,7 +64,8 @@ void ALSCT720::readOffsets(Report& report) {
     readRegister(ct720::zero_offsets, OSPRY_room_of(words));
     for (std::size_t channel = 0; channel < words.size(); ++channel) {
         const int value = words[channel] >> 5;
-        report.offsets[channel] = static_cast<std::uint8_t>(words[channel] >> 15 ? 1024 - value : value);
+        report.offsets[channel] =
+            static_cast<std::uint8_t>(words[channel] >> 15 ? 1024 - value : value);
     }
     ALS_LOG("%s::%s: AZ offsets:  R=%d G=%d B=%d C=%d \n", record->name, "handleInterrupt",
             report.offsets[0], report.offsets[1], report.offsets[2], report.offsets[3]);
@@ -71,7 +75,8 @@ void ALSCT720::readOffsets(Report& report) {
 ALSCT720::Values ALSCT720::calibrate(const Counts& counts) const {
     const std::uint32_t reference_cycles = cyclesIn(calibration_->long_interval * 1000u);
     const float scale = static_cast<float>(reference_cycles) / static_cast<float>(cycles_);
-    ALS_LOG("%s: integCycles=%u referenceIntegCycles=%u scaleForIntegrationTime=%d/1000", record->name, cycles_, reference_cycles, in_thousandths(scale));
+    ALS_LOG("%s: integCycles=%u referenceIntegCycles=%u scaleForIntegrationTime=%d/1000",
+            record->name, cycles_, reference_cycles, in_thousandths(scale));
     Values values{};
     for (std::size_t channel = 0; channel < values.size(); ++channel) {
         const float used = gain_scales_[gain_][channel];
@@ -86,22 +91,27 @@ ALSCT720::Values ALSCT720::calibrate(const Counts& counts) const {
 void ALSCT720::measure(Report& report, const Counts& counts) const {
     if (!calibration_) return;
     const zeph::light::CalibrationBlock& block = *calibration_;
-    const auto real = [&](std::int32_t fixed) { return static_cast<float>(fixed) / block.coefficient_one; };
+    const auto real = [&](std::int32_t fixed) {
+        return static_cast<float>(fixed) / block.coefficient_one;
+    };
     const Values values = calibrate(counts);
     float sum = 0;
     for (std::size_t channel = 0; channel < values.size(); ++channel) {
         sum += real(block.lux_coefficients[channel]) * values[channel];
         if (!raw_mode_) report.values[channel] = arch::saturate<std::uint32_t>(values[channel]);
     }
-    report.lux = std::fmin(std::fmax(block.lux_scale / block.scale_one * sum, 0.f), report.most_lux);
+    report.lux =
+        std::fmin(std::fmax(block.lux_scale / block.scale_one * sum, 0.f), report.most_lux);
 
     const auto [r, g, b, c] = values;
-    ALS_LOG("%s: lux=%d R=%d/1000 G=%d/1000 B=%d/1000 C=%d/1000", record->name, static_cast<int>(report.lux),
-            in_thousandths(r), in_thousandths(g), in_thousandths(b), in_thousandths(c));
+    ALS_LOG("%s: lux=%d R=%d/1000 G=%d/1000 B=%d/1000 C=%d/1000", record->name,
+            static_cast<int>(report.lux), in_thousandths(r), in_thousandths(g), in_thousandths(b),
+            in_thousandths(c));
     const float infrared = (r + g + b - c) / 2;
     if (r != infrared)
         report.colour_temperature = std::fmax(
-            real(block.colour_offset) + real(block.colour_slope) * (b - infrared) / (r - infrared), 0.f);
+            real(block.colour_offset) + real(block.colour_slope) * (b - infrared) / (r - infrared),
+            0.f);
 }
 
 // --- the next conversion ----------------------------------------------------------------------
@@ -115,7 +125,8 @@ bool ALSCT720::switchGain(int step) {
 bool ALSCT720::switchBoost(int level) {
     const auto next = static_cast<std::uint8_t>(level);
     if (next > boost_)
-        ALS_LOG("%s: increase integration time (%u -> %u) \n", record->name, integrationTime(), boostedTime(next));
+        ALS_LOG("%s: increase integration time (%u -> %u) \n", record->name, integrationTime(),
+                boostedTime(next));
     applyBoost(next);
     return true;
 }
@@ -125,7 +136,8 @@ bool ALSCT720::updateDynamicIntegrationParameters(const Counts& counts, bool isS
     if (boost_ != 0) return followBoost(counts);
     const auto [least, most] = std::ranges::minmax(counts);
     if (lowest_gain_ < gain_ && most > high_threshold_) {
-        ALS_LOG("%s: crossed high threshold - gain switched %d->%d \n", record->name, gain_, gain_ - 1);
+        ALS_LOG("%s: crossed high threshold - gain switched %d->%d \n", record->name, gain_,
+                gain_ - 1);
         return switchGain(-1);
     }
     if (least >= low_threshold_) return false;
@@ -135,7 +147,8 @@ bool ALSCT720::updateDynamicIntegrationParameters(const Counts& counts, bool isS
 
 bool ALSCT720::leaveSaturation() {
     if (boost_ != 0) {
-        ALS_LOG("%s: saturation - cancel integration time boost (%d -> %d us) \n", record->name, integrationTime(), interval_);
+        ALS_LOG("%s: saturation - cancel integration time boost (%d -> %d us) \n", record->name,
+                integrationTime(), interval_);
         return switchBoost(0);
     }
     if (lowest_gain_ >= gain_) return false;
@@ -145,9 +158,12 @@ bool ALSCT720::leaveSaturation() {
 
 bool ALSCT720::raiseGain(const Counts& counts) {
     for (std::size_t channel = 0; channel < counts.size(); ++channel) {
-        const float step = calibration_ ? calibration_->records[channel].steps[gain_] / calibration_->scale_one : 2;
+        const float step =
+            calibration_ ? calibration_->records[channel].steps[gain_] / calibration_->scale_one
+                         : 2;
         if (counts[channel] * step <= static_cast<float>(high_threshold_)) continue;
-        ALS_LOG("%s: gain change (%d -> %d) refused. Could cross high threshold (%d).", record->name, gain_, gain_ + 1, high_threshold_);
+        ALS_LOG("%s: gain change (%d -> %d) refused. Could cross high threshold (%d).",
+                record->name, gain_, gain_ + 1, high_threshold_);
         ALS_LOG("Channels: %d, %d, %d, %d", counts[0], counts[1], counts[2], counts[3]);
         return false;
     }
@@ -157,9 +173,12 @@ bool ALSCT720::raiseGain(const Counts& counts) {
 
 bool ALSCT720::beginBoost(const Counts& counts) {
     const float factor = boost_factors_[1];
-    if (std::ranges::max(counts) * factor <= static_cast<float>(high_threshold_)) return switchBoost(1);
-    ALS_LOG("%s: integraion time change (%d -> %d) refused - could cross threshold (%d)", record->name, integrationTime(), boostedTime(1), high_threshold_);
-    ALS_LOG("Channels: %d, %d, %d, %d. Scale factor * 1000: %u", counts[0], counts[1], counts[2], counts[3], in_thousandths(factor));
+    if (std::ranges::max(counts) * factor <= static_cast<float>(high_threshold_))
+        return switchBoost(1);
+    ALS_LOG("%s: integraion time change (%d -> %d) refused - could cross threshold (%d)",
+            record->name, integrationTime(), boostedTime(1), high_threshold_);
+    ALS_LOG("Channels: %d, %d, %d, %d. Scale factor * 1000: %u", counts[0], counts[1], counts[2],
+            counts[3], in_thousandths(factor));
     return false;
 }
 
@@ -171,13 +190,15 @@ bool ALSCT720::followBoost(const Counts& counts) {
     const bool hit = outside != counts.end() && !any_below;
     const auto [least, most] = std::ranges::minmax(counts);
     const bool all_above = least > static_cast<float>(low_threshold_) * boost_factors_[boost_] + 20;
-    ALS_LOG("%s allAbove=%d, anyBelow=%d, threshold hit=%d, level=%d, max=%d\n", record->name, all_above, any_below, hit, boost_, boost_limit_);
+    ALS_LOG("%s allAbove=%d, anyBelow=%d, threshold hit=%d, level=%d, max=%d\n", record->name,
+            all_above, any_below, hit, boost_, boost_limit_);
     if (all_above || hit) return switchBoost(boost_ - 1);
     if (!any_below || boost_ >= boost_limit_) return false;
 
     const float expected = most * (boost_factors_[boost_ + 1] / boost_factors_[boost_]);
     if (expected <= static_cast<float>(high_threshold_)) return switchBoost(boost_ + 1);
-    ALS_LOG("%s: increase of integration time refused - [%d] could backfire (%d->%d) \n", record->name,
-            static_cast<int>(std::ranges::max_element(counts) - counts.begin()), most, static_cast<int>(expected));
+    ALS_LOG("%s: increase of integration time refused - [%d] could backfire (%d->%d) \n",
+            record->name, static_cast<int>(std::ranges::max_element(counts) - counts.begin()), most,
+            static_cast<int>(expected));
     return false;
 }

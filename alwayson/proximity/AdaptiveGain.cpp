@@ -49,7 +49,8 @@ std::uint8_t AdaptiveGain::choose(const ChannelWeights& weights, Rates latest) {
         return weights.of(gain_masks[std::min(step, highest_gain_step)]);
     };
     const std::size_t start = step_;
-    const float before = std::exchange(brightness_, 3 * latest.signal + latest.ambient), used = weight(start);
+    const float before = std::exchange(brightness_, 3 * latest.signal + latest.ambient),
+                used = weight(start);
     const auto expected = [&](std::size_t step) { return weight(step) * brightness_ / used; };
     has_ratio_ = has_changed_ && before > 0;
     if (has_ratio_) ratio_ = std::clamp(brightness_ / before, 0.09f, 1.f);
@@ -71,7 +72,7 @@ std::uint8_t AdaptiveGain::choose(const ChannelWeights& weights, Rates latest) {
 }
 
 zeph::proximity::GainReport AdaptiveGain::report() const {
-    return {{},          restarts_,  gain_masks[step_], static_cast<std::uint8_t>(step_),
-            has_ratio_,  brightness_budget, target_,    brightness_,
-            ratio_,      !has_changed_};
+    return {{},         restarts_,         gain_masks[step_], static_cast<std::uint8_t>(step_),
+            has_ratio_, brightness_budget, target_,           brightness_,
+            ratio_,     !has_changed_};
 }

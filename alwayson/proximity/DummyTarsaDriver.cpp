@@ -13,7 +13,8 @@ OSPRYResult DummyTarsaDriver::configure(const zeph::proximity::SimulatedWindows&
     }
     const std::uint64_t period = wanted.hertz != 0 ? 1'000'000 / wanted.hertz : 0;
     const std::uint64_t window = period * wanted.open_percent / 100;
-    QUENTI_LOG(information, "Tarsa scan window : %llu, open window : %llu", Quenti_llu(window), Quenti_llu(period - window));
+    QUENTI_LOG(information, "Tarsa scan window : %llu, open window : %llu", Quenti_llu(window),
+               Quenti_llu(period - window));
     QUENTI_LOG(information, "%s : %s", "enable", wanted.enable ? "true" : "false");
 
     _kor_workloop_enter(loop_);

@@ -64,7 +64,8 @@ void QuentiService::start(RunLoop*) {
     residency_.setUp(proximity_residencies);
     residency_.publish({0, "Zeph Sensors", "prox"});
     front_end_.bus.attach(
-        loop_, [](void* self) { return static_cast<QuentiService*>(self)->scanFinished(), 0u; }, this);
+        loop_, [](void* self) { return static_cast<QuentiService*>(self)->scanFinished(), 0u; },
+        this);
     QUENTI_LOG(information, "Setting up Tarsa coex manager");
     if (OSPRYServiceRecord* const link = OSPRY_service_named("isptarsa"))
         OSPRY_require("Quenti", __LINE__,
@@ -88,7 +89,8 @@ void QuentiService::requestConfiguration() {
 }
 
 OSPRYResult QuentiService::getProperty(std::uint32_t id, OSPRYRequest& request) {
-    if (id != zeph::proximity::serial_number_property) return OSPRYService::getProperty(id, request);
+    if (id != zeph::proximity::serial_number_property)
+        return OSPRYService::getProperty(id, request);
     return request.answer(front_end_.nvm().serialNumber);
 }
 

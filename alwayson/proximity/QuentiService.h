@@ -26,7 +26,14 @@ class QuentiService final : public OSPRYService {
   private:
     using Mode = zeph::proximity::Mode;
     using Timing = zeph::proximity::Timing;
-    enum class ScanState : std::uint8_t { idle, starting, running, evaluating, configuring, waiting };
+    enum class ScanState : std::uint8_t {
+        idle,
+        starting,
+        running,
+        evaluating,
+        configuring,
+        waiting
+    };
 
     /// As the host has set them; most are the data of a feature report.
     struct Settings {

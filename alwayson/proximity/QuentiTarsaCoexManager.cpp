@@ -16,7 +16,8 @@ void QuentiTarsaCoexManager::packetReceived(void* manager, const OSPRYReport& re
     if (report.header->type != IspTarsaService::projector_report)
         return QUENTI_LOG(error, "Invalid packet type");
     if (report.payload.size() != sizeof(Packet))
-        return QUENTI_LOG(error, "Invalid Tarsa packet size %u %lu", report.header->payloadSize, sizeof(Packet));
+        return QUENTI_LOG(error, "Invalid Tarsa packet size %u %lu", report.header->payloadSize,
+                          sizeof(Packet));
     const auto packet = OSPRYRequest{report.payload}.read<Packet>();
     switch (packet.event) {
     case Packet::session_off:
@@ -30,10 +31,13 @@ void QuentiTarsaCoexManager::packetReceived(void* manager, const OSPRYReport& re
     }
 }
 
-void QuentiTarsaCoexManager::sessionOn(std::uint8_t type, std::uint64_t time, std::uint64_t period) {
+void QuentiTarsaCoexManager::sessionOn(std::uint8_t type, std::uint64_t time,
+                                       std::uint64_t period) {
     if (const State before = read(); before.session.on && before.session.period == period)
-        return QUENTI_LOG(information, "Tarsa session state [%s] ignored @(%llu)", "On", Quenti_llu(time));
-    QUENTI_LOG(information, "Tarsa session type [%d] period [T=%llu] On @(%llu)", type, Quenti_llu(period), Quenti_llu(time));
+        return QUENTI_LOG(information, "Tarsa session state [%s] ignored @(%llu)", "On",
+                          Quenti_llu(time));
+    QUENTI_LOG(information, "Tarsa session type [%d] period [T=%llu] On @(%llu)", type,
+               Quenti_llu(period), Quenti_llu(time));
     if (type > 1) return QUENTI_LOG(error, "Invalid session type");
     {
         const arch::IrqMask masked;
@@ -46,7 +50,8 @@ void QuentiTarsaCoexManager::sessionOn(std::uint8_t type, std::uint64_t time, st
 
 void QuentiTarsaCoexManager::sessionOff(std::uint8_t type, std::uint64_t time) {
     if (!isOn())
-        return QUENTI_LOG(information, "Tarsa session state [%s] ignored @(%llu)", "Off", Quenti_llu(time));
+        return QUENTI_LOG(information, "Tarsa session state [%s] ignored @(%llu)", "Off",
+                          Quenti_llu(time));
     QUENTI_LOG(information, "Tarsa session type [%d] Off @(%llu)", type, Quenti_llu(time));
     {
         const arch::IrqMask masked;
@@ -58,8 +63,10 @@ void QuentiTarsaCoexManager::sessionOff(std::uint8_t type, std::uint64_t time) {
 
 void QuentiTarsaCoexManager::windowOpen(std::uint64_t time, std::uint64_t duration) {
     if (read().window.open)
-        return QUENTI_LOG(error, "Invalid scan state [%s] received @(%llu)", "Open", Quenti_llu(time));
-    QUENTI_LOG(debug, "Tarsa scan window with duration [%llu] Open @(%llu)", Quenti_llu(duration), Quenti_llu(time));
+        return QUENTI_LOG(error, "Invalid scan state [%s] received @(%llu)", "Open",
+                          Quenti_llu(time));
+    QUENTI_LOG(debug, "Tarsa scan window with duration [%llu] Open @(%llu)", Quenti_llu(duration),
+               Quenti_llu(time));
     {
         const arch::IrqMask masked;
         state_.window = {true, time, state_.window.closed_at, time + duration};
@@ -73,7 +80,8 @@ void QuentiTarsaCoexManager::windowOpen(std::uint64_t time, std::uint64_t durati
 
 void QuentiTarsaCoexManager::windowClose(std::uint64_t time) {
     if (!read().window.open)
-        return QUENTI_LOG(error, "Invalid scan state [%s] received @(%llu)", "Close", Quenti_llu(time));
+        return QUENTI_LOG(error, "Invalid scan state [%s] received @(%llu)", "Close",
+                          Quenti_llu(time));
     {
         const arch::IrqMask masked;
         state_.window.open = false;
@@ -118,9 +126,13 @@ std::optional<std::uint64_t> QuentiTarsaCoexManager::plan() const {
     const std::uint64_t reserved = count * (coex_guard + coex_margin);
     const std::uint64_t delay = unused < reserved ? 0 : (unused - reserved) / (count + 1);
     if (unused < reserved)
-        QUENTI_LOG(debug, "Immediate scan : Remaining scans : [%d] Current scan dur : [%llu] Timer : [%llu]", static_cast<int>(count), Quenti_llu(scans.duration), Quenti_llu(delay));
+        QUENTI_LOG(
+            debug,
+            "Immediate scan : Remaining scans : [%d] Current scan dur : [%llu] Timer : [%llu]",
+            static_cast<int>(count), Quenti_llu(scans.duration), Quenti_llu(delay));
     else
-        QUENTI_LOG(debug, "Remaining scans : [%d] Current scan dur : [%llu] Timer : [%llu]", static_cast<int>(count), Quenti_llu(scans.duration), Quenti_llu(delay));
+        QUENTI_LOG(debug, "Remaining scans : [%d] Current scan dur : [%llu] Timer : [%llu]",
+                   static_cast<int>(count), Quenti_llu(scans.duration), Quenti_llu(delay));
     return delay;
 }
 
@@ -129,7 +141,8 @@ bool QuentiTarsaCoexManager::accept(std::uint64_t start, std::uint64_t finish) {
     if (!state_.session.on) return true;
     const auto& window = state_.window;
     const bool began_early = start < window.opened_at;
-    if (window.open ? began_early : window.closed_at != 0 && (began_early || window.closed_at < finish))
+    if (window.open ? began_early
+                    : window.closed_at != 0 && (began_early || window.closed_at < finish))
         return false;
     ++state_.scans.done;
     return true;

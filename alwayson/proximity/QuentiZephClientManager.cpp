@@ -33,14 +33,16 @@ std::uint8_t QuentiZephClientManager::stateSubscribers() {
         entries_, [](const Entry& entry) { return entry.subscriptions >> state & 1; }));
 }
 
-std::optional<std::uint64_t> QuentiZephClientManager::send(Kind kind, bool toAll, OSPRYBytes event) {
+std::optional<std::uint64_t> QuentiZephClientManager::send(Kind kind, bool toAll,
+                                                           OSPRYBytes event) {
     const std::uint64_t began = OSPRY_get_current_timestamp();
     bool has_sent = false;
     for (Entry& entry : entries_) {
         OSPRYServiceRecord* client = nullptr;
         {
             const kor_lock_guard guard(lock_);
-            if ((entry.subscriptions & (toAll ? ~0 : entry.pending)) >> kind & 1) client = entry.client;
+            if ((entry.subscriptions & (toAll ? ~0 : entry.pending)) >> kind & 1)
+                client = entry.client;
             entry.pending &= ~(1 << kind);
         }
         if (!client) continue;
@@ -52,12 +54,16 @@ std::optional<std::uint64_t> QuentiZephClientManager::send(Kind kind, bool toAll
 
 void QuentiZephClientManager::sendMode(zeph::proximity::Mode requested) {
     if (const auto took = send(mode, true, OSPRY_bytes_of(ModeEvent{mode, requested})))
-        QUENTI_LOG(debug, "Detection mode event dispatched to Zeph clients, took %llu us", Quenti_llu(*took));
+        QUENTI_LOG(debug, "Detection mode event dispatched to Zeph clients, took %llu us",
+                   Quenti_llu(*took));
 }
 
 void QuentiZephClientManager::sendState(std::uint8_t sequence, std::uint64_t scanStart,
                                         std::uint16_t value) {
-    const StateEvent event{state, {{zeph::proximity::StateReport::id, sequence, 0, 0, scanStart}, value, 0}};
-    if (const auto took = send(state, std::exchange(last_value_, value) != value, OSPRY_bytes_of(event)))
-        QUENTI_LOG(debug, "Prox state event dispatched to Zeph clients, took %llu us", Quenti_llu(*took));
+    const StateEvent event{
+        state, {{zeph::proximity::StateReport::id, sequence, 0, 0, scanStart}, value, 0}};
+    if (const auto took =
+            send(state, std::exchange(last_value_, value) != value, OSPRY_bytes_of(event)))
+        QUENTI_LOG(debug, "Prox state event dispatched to Zeph clients, took %llu us",
+                   Quenti_llu(*took));
 }

@@ -27,7 +27,7 @@ class QuentiZephClientManager {
 
   private:
     struct Entry {
-        OSPRYServiceRecord* client = nullptr; ///< null: free
+        OSPRYServiceRecord* client = nullptr;        ///< null: free
         std::uint8_t subscriptions = 0, pending = 0; ///< a bit for each kind
     };
 

@@ -40,19 +40,30 @@ VL62L0::Sequence& VL62L0::Sequence::read(std::uint8_t first, std::span<std::byte
 // Registers that stand as numbers here have no known meaning: the values are their maker's.
 
 VL62L0::Sequence& VL62L0::Sequence::reset() {
-    return write({{tof::soft_reset, 1}, {tof::soft_reset, 0}, {tof::interface, 24}, {13, 12},
-                  {tof::gain_latch, 4}, {tof::operating_mode, tof::normal_mode}, {117, 0}, {193, 0}})
+    return write({{tof::soft_reset, 1},
+                  {tof::soft_reset, 0},
+                  {tof::interface, 24},
+                  {13, 12},
+                  {tof::gain_latch, 4},
+                  {tof::operating_mode, tof::normal_mode},
+                  {117, 0},
+                  {193, 0}})
         .oscillator(true);
 }
 
 VL62L0::Sequence& VL62L0::Sequence::oscillator(bool on) {
     if (!on) return write({{tof::oscillator, tof::oscillator_off}, {197, 0}, {12, 0}, {20, 0}});
-    return write({{tof::command, 0}, {20, 1}, {12, 14}, {197, 1, 17},
+    return write({{tof::command, 0},
+                  {20, 1},
+                  {12, 14},
+                  {197, 1, 17},
                   {tof::oscillator, tof::oscillator_on, 75}});
 }
 
 VL62L0::Sequence& VL62L0::Sequence::nvm(bool on) {
-    if (on) return write({{tof::sequencer, tof::open_nvm}, {tof::nvm_power, 1, 50}, {tof::nvm_clock, 1}});
+    if (on)
+        return write(
+            {{tof::sequencer, tof::open_nvm}, {tof::nvm_power, 1, 50}, {tof::nvm_clock, 1}});
     return write({{tof::nvm_clock, 0}, {tof::nvm_power, 0}, {tof::sequencer, tof::run_normally}});
 }
 
@@ -111,7 +122,10 @@ OSPRYResult VL62L0::load() {
         .write(tof::enabled_middle, enabled.subspan(6, 6))
         .write(tof::enabled_last, enabled.last(6))
         .write(tof::channel_map, OSPRY_bytes_of(nvm_.defaultMap))
-        .write({{tof::trim, oscillator_.trim}, {15, 144}, {53, 7}, {tof::sequencer, tof::run_validation, 750}})
+        .write({{tof::trim, oscillator_.trim},
+                {15, 144},
+                {53, 7},
+                {tof::sequencer, tof::run_validation, 750}})
         .read(tof::interrupt_status, OSPRY_room_of(status));
     status_ = status[0];
     if (status[0] & status[1] & tof::validation_failed) return OSPRY_ERR_DEVICE;
@@ -123,8 +137,10 @@ OSPRYResult VL62L0::weighChannels() {
     for (std::size_t group = 0; group < tof::channel_groups; ++group) {
         std::uint8_t channels[2] = {};
         steps
-            .write({{tof::gain_mask, static_cast<std::uint8_t>(1 << group)}, {tof::gain_latch, 0},
-                    {tof::weigh, 1, 5}, {tof::weigh, 0}})
+            .write({{tof::gain_mask, static_cast<std::uint8_t>(1 << group)},
+                    {tof::gain_latch, 0},
+                    {tof::weigh, 1, 5},
+                    {tof::weigh, 0}})
             .read(tof::channel_weight, OSPRY_room_of(channels));
         weights_.groups[group] = static_cast<float>(channels[0] + channels[1]) *
                                  (group < ChannelWeights::full_groups ? 1 : tof::attenuated_weight);
@@ -189,7 +205,8 @@ OSPRYResult VL62L0::readSerialNumber(VL62L0Nvm::SerialNumber& serial) {
 
 bool VL62L0::isProtected(std::size_t number) {
     // A placeholder: those that reach the NVM, the power, the oscillator or the emitter's drive.
-    constexpr std::uint8_t numbers[] = {5, 9, 12, 15, 17, 20, 38, 39, 46, 53, 104, 105, 107, 108, 254};
+    constexpr std::uint8_t numbers[] = {5,  9,  12,  15,  17,  20,  38, 39,
+                                        46, 53, 104, 105, 107, 108, 254};
     return std::ranges::count(numbers, number % 256) != 0;
 }
 
@@ -197,14 +214,18 @@ bool VL62L0::isProtected(std::size_t number) {
 
 void VL62L0::apply(const Settings& wanted) {
     const Settings before = std::exchange(settings_, wanted);
-    const auto differs = [&](auto field) { return !holds_settings_ || before.*field != wanted.*field; };
+    const auto differs = [&](auto field) {
+        return !holds_settings_ || before.*field != wanted.*field;
+    };
     Sequence steps = sequence();
-    if (differs(&Settings::channelMap)) steps.write(tof::channel_map, OSPRY_bytes_of(wanted.channelMap));
+    if (differs(&Settings::channelMap))
+        steps.write(tof::channel_map, OSPRY_bytes_of(wanted.channelMap));
     if (differs(&Settings::shortIntegration))
         steps.write({{tof::integration,
                       wanted.shortIntegration ? tof::short_integration : tof::long_integration}});
     if (differs(&Settings::window)) {
-        // Without a window, the last two go back to their usual values. The others are placeholders.
+        // Without a window, the last two go back to their usual values. The others are
+        // placeholders.
         const auto size = static_cast<std::uint8_t>(wanted.window);
         const auto edge = static_cast<std::uint8_t>(wanted.window >> 8);
         steps.write({{tof::window_low, size},
@@ -290,12 +311,16 @@ void VL62L0::recalibrateTiming() {
 /// In megahertz; 0 after a failure.
 float VL62L0::measureFrequency() {
     if (const OSPRYResult result = bus.takePin())
-        return QUENTI_LOG(error, "Configuring GPIO on SOC for oscillator trim returned error 0x%X", result), 0;
+        return QUENTI_LOG(error, "Configuring GPIO on SOC for oscillator trim returned error 0x%X",
+                          result),
+               0;
     Sequence steps = sequence();
     if (const OSPRYResult result = steps.oscillator(true).result)
         return QUENTI_LOG(error, "Enabling Oscillator returned error 0x%X", result), 0;
-    steps.write({{tof::pulse_route_a, 1}, {tof::pulse_route_b, 1, 110},
-                 {tof::operating_mode, tof::pulse_mode}, {tof::pulse_enable, tof::count_pulse}});
+    steps.write({{tof::pulse_route_a, 1},
+                 {tof::pulse_route_b, 1, 110},
+                 {tof::operating_mode, tof::pulse_mode},
+                 {tof::pulse_enable, tof::count_pulse}});
     if (const OSPRYResult result = bus.startPulse())
         return QUENTI_LOG(error, "Generation of Pulse returned error: 0x%X", result), 0;
     OSPRY_delay_us(1100);
@@ -305,7 +330,8 @@ float VL62L0::measureFrequency() {
     steps.read(tof::pulse_count, OSPRY_room_of(bytes));
     const std::uint32_t cycles = high_byte_first(bytes);
     if (cycles != 0 && seconds != 0) return static_cast<float>(cycles) / seconds / 1e6f;
-    QUENTI_LOG(error, "Quenti oscillator trim attempted and failed! Invalid number of clock cycles");
+    QUENTI_LOG(error,
+               "Quenti oscillator trim attempted and failed! Invalid number of clock cycles");
     return 0;
 }
 

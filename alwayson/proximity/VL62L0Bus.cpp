@@ -74,7 +74,8 @@ void VL62L0Bus::attach(RunLoop* loop, RunLoopEventSource::Handler handler, void*
 void VL62L0Bus::enableInterrupt() {
     if (!script_) return interrupt_.enable();
     // What a stray pulse on the pin has fetched is no scan's.
-    while (script_->runScriptRead({})) {}
+    while (script_->runScriptRead({})) {
+    }
     interrupt_.clearPending();
     script_->kickScript();
     script_->enableScript();

@@ -12,7 +12,8 @@ VL62L0Nvm::SerialNumber serial_number_in(const VL62L0Nvm::Image& image) {
     VL62L0Nvm::SerialNumber text;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const std::uint8_t* const pair = &image[nvm::serial_number + i * code_bits / 8];
-        const std::size_t code = (pair[0] << 8 | pair[1]) >> (16 - code_bits - i * code_bits % 8) & 63;
+        const std::size_t code =
+            (pair[0] << 8 | pair[1]) >> (16 - code_bits - i * code_bits % 8) & 63;
         text[i] = image[nvm::controller_revision] < 33 ? static_cast<char>(code + ' ')
                                                        : alphabet[std::min(code, last_code)];
     }
@@ -52,7 +53,8 @@ VL62L0Nvm VL62L0Nvm::parse(const Image& image) {
 
     invert_into(made.defaultMap, &image[nvm::default_map]);
     if (const std::size_t third = image[nvm::base_step] >> 6; third != 0)
-        invert_into(std::span(made.goodMap).subspan(6 * (third - 1), 6), &image[nvm::good_channels]);
+        invert_into(std::span(made.goodMap).subspan(6 * (third - 1), 6),
+                    &image[nvm::good_channels]);
     choose_channels(made, image[controller >= 39 ? nvm::channel_count : nvm::early_channel_count]);
 
     made.baseStep = image[nvm::base_step] & 63;

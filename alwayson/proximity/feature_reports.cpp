@@ -29,7 +29,8 @@ const QuentiService::Feature* QuentiService::findFeature(std::uint8_t id) {
     static constexpr auto is_timing = [](const Request& r) {
         return r.read<Timing>().value() <= Timing::longest;
     };
-    static constexpr auto from_nvm = [](Self& self, Request& r, std::size_t first, std::size_t size) {
+    static constexpr auto from_nvm = [](Self& self, Request& r, std::size_t first,
+                                        std::size_t size) {
         return r.answerBytes(OSPRY_bytes_of(self.front_end_.nvm().image).subspan(first, size));
     };
     static constexpr auto guarded = [](Self& self, Request& r, const auto& value) {
@@ -120,7 +121,8 @@ OSPRYResult QuentiService::serviceRequest6(OSPRYRequest& request) {
         result = feature->get(*this, request);
     } else if (result == OSPRY_OK) {
         const kor_lock_guard guard(lock_);
-        result = request.answerBytes(OSPRY_bytes_of(settings_).subspan(*feature->offset, feature->length));
+        result = request.answerBytes(
+            OSPRY_bytes_of(settings_).subspan(*feature->offset, feature->length));
     }
     return result == OSPRY_ERR_NO_SPACE ? OSPRY_ERR_OVERRUN : result;
 }
@@ -162,12 +164,15 @@ OSPRYResult QuentiService::requestMode(OSPRYRequest& request) {
 OSPRYResult QuentiService::setCalibration(OSPRYRequest& request) {
     namespace flag = zeph::proximity::error_flag;
     const auto block = request.read<zeph::proximity::CalibrationBlock>();
-    if (block.magic != block.mark || block.version < block.levels[0] || block.version > block.levels[2])
+    if (block.magic != block.mark || block.version < block.levels[0] ||
+        block.version > block.levels[2])
         return errors_.set(flag::calibration_header), OSPRY_ERR_GENERAL;
 
     const kor_lock_guard guard(lock_);
     settings_.calibration = block;
-    const auto add = [](std::uint8_t sum, std::byte each) { return sum + std::to_integer<int>(each); };
+    const auto add = [](std::uint8_t sum, std::byte each) {
+        return sum + std::to_integer<int>(each);
+    };
     if (std::accumulate(request.data.begin(), request.data.end(), std::uint8_t{0}, add) != 0)
         return errors_.set(flag::calibration_header | flag::calibration_sum), OSPRY_ERR_GENERAL;
     calibration_ = quenti::derive_calibration(block, front_end_.weights().of(block.gain_mask));
@@ -178,7 +183,8 @@ OSPRYResult QuentiService::setCalibration(OSPRYRequest& request) {
 
 OSPRYResult QuentiService::resetFilters(OSPRYRequest& request) {
     const kor_lock_guard guard(lock_);
-    if (request.word() & zeph::proximity::filter_reset::minimum) detector_.minimumResetRequested = true;
+    if (request.word() & zeph::proximity::filter_reset::minimum)
+        detector_.minimumResetRequested = true;
     if (request.word() & zeph::proximity::filter_reset::baseline) {
         detector_.restartRequested = detector_.events.resetRequested = true;
         statistics_.push(QuentiStatistics::baseline_at_reset, detector_.record().baseline);
@@ -221,8 +227,16 @@ OSPRYResult QuentiService::describeFrontEnd(OSPRYRequest& request) {
         std::array<std::uint8_t, 20> frequency_block;
         VL62L0Nvm::ChannelMap good, enabled;
         std::uint8_t enabled_count, base_step, step_count, grade, delay_step, channel, trim;
-    } all{{}, nvm.goodMap, nvm.enabledMap, nvm.enabledCount, nvm.baseStep, nvm.stepCount, nvm.grade,
-          front_end_.delayStep(), front_end_.channel(), front_end_.oscillator().trim};
+    } all{{},
+          nvm.goodMap,
+          nvm.enabledMap,
+          nvm.enabledCount,
+          nvm.baseStep,
+          nvm.stepCount,
+          nvm.grade,
+          front_end_.delayStep(),
+          front_end_.channel(),
+          front_end_.oscillator().trim};
     static_assert(sizeof all == 63);
     std::copy_n(&nvm.image[vl62l0::nvm::frequency_block], all.frequency_block.size(),
                 all.frequency_block.begin());

@@ -11,7 +11,7 @@ constexpr std::uint32_t Quenti_shown_level(std::uint32_t level) { return level <
 
 #define QUENTI_LOG(level, ...)                                                                     \
     (OSPRY_level::level <= Quenti_log_threshold                                                    \
-         ? OSPRY_log(Quenti_shown_level(OSPRY_level::level), "Quenti", __LINE__, __VA_ARGS__)                          \
+         ? OSPRY_log(Quenti_shown_level(OSPRY_level::level), "Quenti", __LINE__, __VA_ARGS__)      \
          : void())
 
 /// For "%llu".

@@ -172,12 +172,14 @@ void QuentiService::maintainFrontEnd() {
 /// Short scans save power for as long as nothing is to be measured exactly.
 QuentiService::Timing QuentiService::chooseTiming() {
     const kor_lock_guard guard(lock_);
-    const bool detector_wants_normal = detector_.result.wantsNormalTiming || detector_.restartRequested;
+    const bool detector_wants_normal =
+        detector_.result.wantsNormalTiming || detector_.restartRequested;
     uses_alternate_timing_ = settings_.alternate_timing_enable && mode_ != Mode::packet &&
                              (subscribers_ == 0 || mode_ == Mode::special) &&
                              (is_throttled_ || !detector_wants_normal);
     if (uses_alternate_timing_) return settings_.alternate_timing;
-    return settings_.normal_timing == Timing{} ? front_end_.defaultTiming() : settings_.normal_timing;
+    return settings_.normal_timing == Timing{} ? front_end_.defaultTiming()
+                                               : settings_.normal_timing;
 }
 
 void QuentiService::configure() {
@@ -208,9 +210,8 @@ void QuentiService::schedule(bool atOnce) {
     if (period == 0) return;
 
     const std::uint64_t now = OSPRY_get_current_timestamp();
-    const std::optional<std::uint64_t> delay =
-        coexistence_.isOn() ? coexistence_.plan()
-        : atOnce            ? 0
-                            : std::max(scan_start_ + period, now) - now;
+    const std::optional<std::uint64_t> delay = coexistence_.isOn() ? coexistence_.plan()
+                                               : atOnce            ? 0
+                                                        : std::max(scan_start_ + period, now) - now;
     if (delay) *delay == 0 ? startScan() : scan_timer_.arm(*delay, 0);
 }

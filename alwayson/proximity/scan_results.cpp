@@ -13,12 +13,15 @@ void QuentiService::scanFinished() {
     const VL62L0::Measurement measured = front_end_.finishScan();
     if (state_ != ScanState::running) return;
     state_ = ScanState::evaluating;
-    QUENTI_LOG(debug, "Quenti scan %lu finish = %llu", static_cast<unsigned long>(scan_count_), Quenti_llu(measured.finishedAt));
+    QUENTI_LOG(debug, "Quenti scan %lu finish = %llu", static_cast<unsigned long>(scan_count_),
+               Quenti_llu(measured.finishedAt));
     if (!coexistence_.accept(scan_start_, measured.finishedAt)) {
-        QUENTI_LOG(information, "Current scan @(%llu) overlapped with Tarsa, discarding!", Quenti_llu(scan_start_));
+        QUENTI_LOG(information, "Current scan @(%llu) overlapped with Tarsa, discarding!",
+                   Quenti_llu(scan_start_));
     } else if (measured.isValid && !std::exchange(skips_scan_, false)) {
         const std::uint8_t sequence = sequence_;
-        if (const auto value = evaluate(measured)) clients_.sendState(sequence, scan_start_, *value);
+        if (const auto value = evaluate(measured))
+            clients_.sendState(sequence, scan_start_, *value);
     }
     configure();
 }
@@ -33,18 +36,21 @@ std::optional<std::uint16_t> QuentiService::evaluate(const VL62L0::Measurement& 
 
     if (first_reference_ == 0) first_reference_ = measured.reference;
     if (first_reference_ != 0)
-        statistics_.push(QuentiStatistics::reference_drift, measured.reference / first_reference_ * 100 - 100);
+        statistics_.push(QuentiStatistics::reference_drift,
+                         measured.reference / first_reference_ * 100 - 100);
     if (mode_ == Mode::packet && std::exchange(pushes_packet_baseline_, false))
         statistics_.push(QuentiStatistics::packet_baseline, evaluation.scan.signal);
 
     const auto overridden = [wanted = settings_.state_override](std::uint16_t state) {
         return wanted.is_on ? wanted.state : state;
     };
-    const std::uint16_t state = overridden(mode_ == Mode::high_frequency ? reported_state_
-                                           : detector_.result.near ? QuentiModeTraits::of(chosen_mode_).code
-                                                                   : 0);
+    const std::uint16_t state =
+        overridden(mode_ == Mode::high_frequency ? reported_state_
+                   : detector_.result.near       ? QuentiModeTraits::of(chosen_mode_).code
+                                                 : 0);
     if (state != reported_state_) QUENTI_LOG(information, "Detection state change = 0x%X", state);
-    if (std::exchange(forces_report_, false) || settings_.force_state_report || state != reported_state_)
+    if (std::exchange(forces_report_, false) || settings_.force_state_report ||
+        state != reported_state_)
         publishState(state, detector_.result.distance);
     if (!(is_throttled_ && settings_.diagnostic_throttle)) publishDiagnostics(evaluation);
     ++sequence_;
@@ -55,12 +61,14 @@ std::optional<std::uint16_t> QuentiService::evaluate(const VL62L0::Measurement& 
 }
 
 QuentiService::Evaluation QuentiService::prepare(const VL62L0::Measurement& measured) const {
-    const int reference_step =
-        calibration_.reference_step != 0 ? calibration_.reference_step : front_end_.initialDelayStep();
-    const int steps = settings_.temperature_compensation ? front_end_.delayStep() - reference_step : 0;
+    const int reference_step = calibration_.reference_step != 0 ? calibration_.reference_step
+                                                                : front_end_.initialDelayStep();
+    const int steps =
+        settings_.temperature_compensation ? front_end_.delayStep() - reference_step : 0;
     const float factor = 1000 / (1 + vl62l0::gain_per_delay_step * static_cast<float>(steps));
     const float signal = measured.signal * factor, ambient = measured.ambient * factor;
-    const auto [pulses, ambient_pulses] = vl62l0::Integration::of(front_end_.settings().shortIntegration);
+    const auto [pulses, ambient_pulses] =
+        vl62l0::Integration::of(front_end_.settings().shortIntegration);
     return {measured,
             {.time = scan_start_,
              .mode = mode_,
@@ -88,7 +96,8 @@ float QuentiService::correctDistance(float raw, float signal) const {
     const float gain = calibration_.gain_factors[channel], scaled = signal * gain;
     if (settings_.cross_talk & cross_talk::two_points) {
         const float glass = calibration_.cross_talk_rate * gain;
-        distance = (scaled * distance - glass * calibration_.cross_talk_distance) / (scaled - glass);
+        distance =
+            (scaled * distance - glass * calibration_.cross_talk_distance) / (scaled - glass);
     } else if (settings_.cross_talk & cross_talk::single_point) {
         distance = scaled * distance / (scaled - calibration_.single_point_rate * gain);
     }
@@ -103,8 +112,9 @@ std::uint32_t QuentiService::statusWord() const {
     const Settings& s = settings_;
     std::uint32_t options = 0, bit = 0;
     for (const std::uint8_t option :
-         {s.spread_override_enable, s.recalibration_enable, s.temperature_compensation, s.cross_talk,
-          s.alternate_timing_enable, s.trim_enable, static_cast<std::uint8_t>(s.window)})
+         {s.spread_override_enable, s.recalibration_enable, s.temperature_compensation,
+          s.cross_talk, s.alternate_timing_enable, s.trim_enable,
+          static_cast<std::uint8_t>(s.window)})
         options |= std::uint32_t{option != 0} << bit++;
     return static_cast<std::uint32_t>(mode_.load()) | front_end_.interruptStatus() << 8 |
            options << 16 | event_bits_ << 24;
@@ -148,7 +158,8 @@ zeph::proximity::ScanReport QuentiService::scanReport(const Evaluation& evaluati
             .delay_step = front_end_.delayStep(),
             .timing = front_end_.settings().timing.value(),
             .duration = scan.duration,
-            .frequency = arch::saturate<std::uint16_t>(front_end_.oscillator().megahertz * 100 + 0.5f),
+            .frequency =
+                arch::saturate<std::uint16_t>(front_end_.oscillator().megahertz * 100 + 0.5f),
             .counts = {c[0], c[3], c[1], c[4], c[2], c[5]},
             .integration = scan.integration,
             .trim = front_end_.oscillator().trim,
@@ -164,14 +175,22 @@ zeph::proximity::ScanReport QuentiService::scanReport(const Evaluation& evaluati
 void QuentiService::publishDiagnostics(const Evaluation& evaluation) {
     using namespace zeph::proximity;
     if (isEnabled<DetectorReport>())
-        publishReport(DetectorReport{{}, std::bit_cast<decltype(DetectorReport::record)>(detector_.record())});
+        publishReport(DetectorReport{
+            {}, std::bit_cast<decltype(DetectorReport::record)>(detector_.record())});
     if (isEnabled<ScanReport>()) publishReport(scanReport(evaluation));
     if (isEnabled<RateReport>()) {
         const QuentiDetector::Scan& scan = evaluation.scan;
         const auto [signal, scaled_total, lost] = detector_.corrected();
-        publishReport(RateReport{{}, scan.signal, scan.ambient, scan.total, signal,
-                                 scan.ambient / (1 - lost), scan.total / (1 - lost), lost,
-                                 scaled_total, evaluation.measured.wholeChannels});
+        publishReport(RateReport{{},
+                                 scan.signal,
+                                 scan.ambient,
+                                 scan.total,
+                                 signal,
+                                 scan.ambient / (1 - lost),
+                                 scan.total / (1 - lost),
+                                 lost,
+                                 scaled_total,
+                                 evaluation.measured.wholeChannels});
     }
     if (isEnabled<GainReport>()) publishReport(gain_.report());
 }

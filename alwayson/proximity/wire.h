@@ -14,7 +14,7 @@ enum class Mode : std::uint8_t {
     standby,
     monitor,
     active,
-    triggered,      ///< the service's own choice, like the next
+    triggered, ///< the service's own choice, like the next
     high_frequency,
     low_power,
     packet,
@@ -133,7 +133,7 @@ struct CalibrationBlock {
     std::uint16_t magic = mark, version = 0;
     std::uint8_t unused[4] = {};
     Target near_target{}, far_target{}, single_target{}; ///< behind the cover glass
-    float dark_signal = 0; ///< of a dark target where "near" begins
+    float dark_signal = 0;                               ///< of a dark target where "near" begins
     float unused_2 = 0;
     std::array<float, 4> gain_references{}, distance_references{}; ///< by oscillator channel
     float reference_distance = 0;

@@ -7,7 +7,14 @@ namespace {
 
 /// The bytes of each input report, its id included, by that id. Nothing for a malformed descriptor.
 std::optional<std::map<int, std::size_t>> input_lengths(std::span<const std::byte> items) {
-    enum Item { input = 0x80, collection = 0xa0, end_collection = 0xc0, size = 0x74, id = 0x84, count = 0x94 };
+    enum Item {
+        input = 0x80,
+        collection = 0xa0,
+        end_collection = 0xc0,
+        size = 0x74,
+        id = 0x84,
+        count = 0x94
+    };
     std::map<int, std::uint32_t> globals;
     std::map<int, std::size_t> bits;
     int depth = 0;
@@ -30,7 +37,8 @@ TEST_F(StartedHub, DescriptorsTellTheLengthsOfTheReports) {
     hub.set("als", zeph::light::property::test_mode, true);
     hub.set("als", zeph::light::property::interval, 20'000);
     chip::hub::set_report(hub, "prox", zeph::proximity::feature::input_mask, std::uint8_t{0x1f});
-    chip::hub::set_report(hub, "prox", zeph::proximity::feature::mode, zeph::proximity::Mode::packet);
+    chip::hub::set_report(hub, "prox", zeph::proximity::feature::mode,
+                          zeph::proximity::Mode::packet);
     using zeph::touch::Kind;
     board.touch->tap(1, 1);
     board.touch->tap(1, 1, zeph::touch::tap, Kind::third_gesture);
@@ -39,16 +47,21 @@ TEST_F(StartedHub, DescriptorsTellTheLengthsOfTheReports) {
     board.charger->report({1, 2, 3, 4, 5});
     hub.pass(50'000);
 
-    const auto descriptor = [this](const char* name) { return hub.command(name, zeph::command::report_descriptor).reply; };
-    for (const auto& [name, size] : {std::pair{"prox", 66u}, {"als", 20u}, {"ttw", 174u}, {"wireless_chrg", 24u}}) {
+    const auto descriptor = [this](const char* name) {
+        return hub.command(name, zeph::command::report_descriptor).reply;
+    };
+    for (const auto& [name, size] :
+         {std::pair{"prox", 66u}, {"als", 20u}, {"ttw", 174u}, {"wireless_chrg", 24u}}) {
         std::map<int, std::size_t> published;
         for (const Heard& each : take(name))
-            published[size == 20 ? 0 : std::to_integer<int>(each.payload.at(0))] = each.payload.size();
+            published[size == 20 ? 0 : std::to_integer<int>(each.payload.at(0))] =
+                each.payload.size();
         EXPECT_EQ(descriptor(name).size(), size) << name;
         EXPECT_EQ(input_lengths(descriptor(name)), published) << name;
     }
     board.charger->is_silent = true;
-    EXPECT_EQ(input_lengths(descriptor("wireless_chrg")), (std::map<int, std::size_t>{{1, 2}, {2, 2}}));
+    EXPECT_EQ(input_lengths(descriptor("wireless_chrg")),
+              (std::map<int, std::size_t>{{1, 2}, {2, 2}}));
 }
 
 } // namespace

@@ -21,7 +21,8 @@ OSPRYResult TouchLink::start(RunLoop* loop, Client& client) {
     resynchronisation_timer_.init<&TouchLink::dropFragment>(this);
     received_.init<&TouchLink::receive>(this);
     line_state_.init<&TouchLink::lineFailed>(this);
-    for (RunLoopEventSource* const source : std::initializer_list<RunLoopEventSource*>{&line_state_, &received_, &response_timer_, &resynchronisation_timer_})
+    for (RunLoopEventSource* const source : std::initializer_list<RunLoopEventSource*>{
+             &line_state_, &received_, &response_timer_, &resynchronisation_timer_})
         loop->addEventSource(source);
 
     const auto signal = [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
@@ -31,7 +32,9 @@ OSPRYResult TouchLink::start(RunLoop* loop, Client& client) {
     port_.setLineCallback(true);
     constexpr std::uint32_t pull_up = 1;
     for (const std::size_t pin : {0, 1})
-        if (const OSPRYResult result = OSPRYDeviceInterface::control(port_, pin, OSPRYPinDevice::PinMode::uart, pull_up)) return result;
+        if (const OSPRYResult result =
+                OSPRYDeviceInterface::control(port_, pin, OSPRYPinDevice::PinMode::uart, pull_up))
+            return result;
     setEnabled(true);
     return OSPRY_OK;
 }
@@ -54,10 +57,12 @@ OSPRYResult TouchLink::send(zeph::touch::Operation operation, Kind kind, std::ui
                             OSPRYBytes data, std::span<std::byte> response) {
     constexpr unsigned retries = 2;
     if (!isReady()) return enabled_ ? OSPRY_ERR_BUSY : OSPRY_ERR_OFFLINE;
-    const auto sequence = static_cast<std::uint8_t>((sequence_ + 1) & zeph::touch::frame::sequence_bits);
+    const auto sequence =
+        static_cast<std::uint8_t>((sequence_ + 1) & zeph::touch::frame::sequence_bits);
     if (operation == zeph::touch::Operation::get_report) data = OSPRY_bytes_of(value);
     const OSPRYBytes frame =
-        TouchFrame{kind, true, sequence, static_cast<std::uint8_t>(operation), 0, data}.write(frame_);
+        TouchFrame{kind, true, sequence, static_cast<std::uint8_t>(operation), 0, data}.write(
+            frame_);
     if (frame.empty()) return OSPRY_ERR_OVERRUN;
     sequence_ = sequence;
     request_ = {kind, value, frame, response, retries};
@@ -107,7 +112,8 @@ void TouchLink::handle(const TouchFrame& frame) {
     if (!request_ || frame.sequence != sequence_) return ++counts.foreign_responses, void();
     const std::span<std::byte> buffer = request_->response;
     if (frame.status != 0 || buffer.empty()) return complete(frame.status);
-    if (frame.data.size() > buffer.size()) return ++counts.oversized_responses, complete(zeph::touch::no_response);
+    if (frame.data.size() > buffer.size())
+        return ++counts.oversized_responses, complete(zeph::touch::no_response);
     complete(0, buffer.first(OSPRY_iovec_copy(buffer, {&frame.data, 1})));
 }
 

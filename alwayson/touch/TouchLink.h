@@ -12,7 +12,8 @@ class TouchLink {
     class Client {
       public:
         /// The value is the request's.
-        virtual void requestCompleted(Kind kind, std::uint8_t status, std::uint8_t value, OSPRYBytes response) = 0;
+        virtual void requestCompleted(Kind kind, std::uint8_t status, std::uint8_t value,
+                                      OSPRYBytes response) = 0;
         virtual void frameReceived(Kind kind, OSPRYBytes data) = 0;
 
       protected:
@@ -32,8 +33,8 @@ class TouchLink {
 
     /// A request for a report sends the value, that report's number, in place of data. The buffer
     /// for the response lasts until the completion.
-    OSPRYResult send(zeph::touch::Operation operation, Kind kind, std::uint8_t value, OSPRYBytes data,
-                     std::span<std::byte> response = {});
+    OSPRYResult send(zeph::touch::Operation operation, Kind kind, std::uint8_t value,
+                     OSPRYBytes data, std::span<std::byte> response = {});
 
     Counts counts;
 

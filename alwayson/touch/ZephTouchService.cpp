@@ -12,7 +12,8 @@ namespace touch = zeph::touch;
 
 ZephTouchService touch_service;
 
-constexpr std::uint32_t gesture_flags = touch::wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake;
+constexpr std::uint32_t gesture_flags =
+    touch::wake_reason << OSPRY_report::reason_shift | OSPRY_report::wake;
 
 // clang-format off
 #define TOUCH_AXIS(usage) \
@@ -55,8 +56,9 @@ constexpr TapZone tap_zones[] = {
 constinit OSPRYService* const OSPRY_services::touch = &touch_service;
 
 ZephTouchService::ZephTouchService()
-    : port_(OSPRYBoard::get().pin(OSPRYBoard::touch_transmit_pin), OSPRYBoard::get().pin(OSPRYBoard::touch_receive_pin),
-            zeph::board::touch_power_key, 0, &uart_, received_bytes_) {
+    : port_(OSPRYBoard::get().pin(OSPRYBoard::touch_transmit_pin),
+            OSPRYBoard::get().pin(OSPRYBoard::touch_receive_pin), zeph::board::touch_power_key, 0,
+            &uart_, received_bytes_) {
     analytics_.attach(this);
 }
 
@@ -68,7 +70,8 @@ OSPRYResult ZephTouchService::init(RunLoop* loop) {
     port_.power(true);
     KOR_dev_configure_mmio(&uart_, zeph::board::touch_uart, zeph::board::window_size);
     uart_.interrupt = zeph::board::touch_interrupt;
-    if (KOR_dev_uart_dispatch(&uart_, KOR_DEV_START, 0, nullptr) != KOR_ST_OK) return OSPRY_ERR_GENERAL;
+    if (KOR_dev_uart_dispatch(&uart_, KOR_DEV_START, 0, nullptr) != KOR_ST_OK)
+        return OSPRY_ERR_GENERAL;
     port_.setLines(zeph::board::touch_baud_rate, 1);
     if (link_.start(loop, *this) != OSPRY_OK) return OSPRY_ERR_GENERAL;
 
@@ -106,7 +109,9 @@ OSPRYResult ZephTouchService::setProperty(std::uint32_t id, OSPRYRequest& reques
         return reports_second_gesture_ = is_on, OSPRY_OK;
     case touch::selected_value:
         if (request.data.size() != sizeof(touch::SelectedValue)) return OSPRY_ERR_BAD_ARGUMENT;
-        return offer([&](TouchSource& source) { return source.property(request.read<touch::SelectedValue>()); });
+        return offer([&](TouchSource& source) {
+            return source.property(request.read<touch::SelectedValue>());
+        });
     case touch::attention:
         return publishAttention(), OSPRY_OK;
     case touch::link_enable:
@@ -118,7 +123,8 @@ OSPRYResult ZephTouchService::setProperty(std::uint32_t id, OSPRYRequest& reques
     }
 }
 
-OSPRYResult ZephTouchService::handleMessage(std::uint32_t, OSPRYBytes data, const void* sender, const OSPRYReplyHandler*) {
+OSPRYResult ZephTouchService::handleMessage(std::uint32_t, OSPRYBytes data, const void* sender,
+                                            const OSPRYReplyHandler*) {
     return offer([&](TouchSource& source) { return source.peerMessage(data, sender); });
 }
 
@@ -127,7 +133,8 @@ void ZephTouchService::relay() {
     if (const auto mode = std::exchange(unconfirmed_mode_, std::nullopt))
         link_.send(touch::Operation::set_report, Kind::mode, 0, OSPRY_bytes_of(*mode));
     else
-        std::ranges::find_if(sources_, [this](TouchSource* source) { return source->relayStep(link_); });
+        std::ranges::find_if(sources_,
+                             [this](TouchSource* source) { return source->relayStep(link_); });
     if (!link_.isReady()) sent_messages_.add();
 }
 
@@ -135,7 +142,8 @@ void ZephTouchService::requestCompleted(Kind kind, std::uint8_t status, std::uin
     relay_.signal();
     if (status == 0) return;
     ++counts.failed_requests;
-    OSPRY_log(OSPRY_level::error, "ZephTouchService", __LINE__, "touch request of kind %u ended with status %u", static_cast<unsigned>(kind), status);
+    OSPRY_log(OSPRY_level::error, "ZephTouchService", __LINE__,
+              "touch request of kind %u ended with status %u", static_cast<unsigned>(kind), status);
     for (TouchSource* const source : sources_)
         source->requestFailed(kind);
 }
@@ -163,7 +171,8 @@ void ZephTouchService::frameReceived(Kind kind, OSPRYBytes data) {
         return ++counts.attentions, publishAttention();
     case Kind::value:
         ++counts.values;
-        if (!data.empty()) offer([&](TouchSource& source) { return source.controllerValue(first); });
+        if (!data.empty())
+            offer([&](TouchSource& source) { return source.controllerValue(first); });
         return;
     case Kind::mode:
         if (!data.empty()) modeReceived(first);
@@ -177,7 +186,9 @@ void ZephTouchService::gestureReceived(Kind kind, OSPRYBytes data) {
     constexpr std::uint16_t height = 0x8000;
     if (data.size() < 5) return;
     const OSPRYRequest frame{data};
-    const auto number = [&](std::size_t at) { return __builtin_bswap16(frame.read<std::uint16_t>(at)); };
+    const auto number = [&](std::size_t at) {
+        return __builtin_bswap16(frame.read<std::uint16_t>(at));
+    };
     touch::GestureReport report{0, 1, number(1), static_cast<std::uint16_t>(height - number(3))};
     if (kind == Kind::third_gesture) {
         report.id = touch::third_gesture_report;
@@ -217,9 +228,11 @@ void ZephTouchService::modeReceived(std::uint8_t mode) {
 }
 
 void ZephTouchService::publishAttention() {
-    publishReport(gesture_flags, OSPRY_bytes_of(std::array<std::uint8_t, 2>{touch::attention_report, 1}));
+    publishReport(gesture_flags,
+                  OSPRY_bytes_of(std::array<std::uint8_t, 2>{touch::attention_report, 1}));
 }
 
 void ZephTouchService::publishReport(std::uint32_t flags, OSPRYBytes report) {
-    OSPRY_service_publish_event(record, flags, OSPRY_get_current_timestamp(), report.data(), report.size());
+    OSPRY_service_publish_event(record, flags, OSPRY_get_current_timestamp(), report.data(),
+                                report.size());
 }

@@ -29,7 +29,8 @@ class ZephTouchService final : public OSPRYService, private TouchLink::Client {
   private:
     using Kind = TouchLink::Kind;
 
-    void requestCompleted(Kind kind, std::uint8_t status, std::uint8_t value, OSPRYBytes response) override;
+    void requestCompleted(Kind kind, std::uint8_t status, std::uint8_t value,
+                          OSPRYBytes response) override;
     void frameReceived(Kind kind, OSPRYBytes data) override;
     void gestureReceived(Kind kind, OSPRYBytes data);
     void modeReceived(std::uint8_t mode);

@@ -15,7 +15,9 @@ OSPRYResult TouchOrientationRelay::peerMessage(OSPRYBytes data, const void* send
     constexpr std::uint8_t screen_up = 5, at_rest = 2;
     if (!motion_ || sender != motion_ || data.size() != sizeof(State)) return OSPRY_ERR_UNSUPPORTED;
     const auto state = OSPRYRequest{data}.read<State>();
-    value_ = state.face == 0 || state.gross != at_rest ? other : state.face == screen_up ? face_up : face_down;
+    value_ = state.face == 0 || state.gross != at_rest ? other
+             : state.face == screen_up                 ? face_up
+                                                       : face_down;
     return OSPRY_OK;
 }
 
@@ -25,17 +27,22 @@ OSPRYResult TouchOrientationRelay::property(const zeph::touch::SelectedValue& wa
     return OSPRY_OK;
 }
 
-OSPRYResult TouchOrientationRelay::controllerValue(std::uint8_t value) { return sent_ = value, OSPRY_OK; }
+OSPRYResult TouchOrientationRelay::controllerValue(std::uint8_t value) {
+    return sent_ = value, OSPRY_OK;
+}
 
 bool TouchOrientationRelay::relayStep(TouchLink& link) {
     const std::uint8_t value = value_;
     if (value == unknown || std::exchange(sent_, value) == value) return false;
     has_failed_ = false;
     const std::uint8_t word[] = {0, 0, 0, value};
-    return link.send(zeph::touch::Operation::set_report, TouchLink::Kind::orientation, 0, OSPRY_bytes_of(word)) == OSPRY_OK;
+    return link.send(zeph::touch::Operation::set_report, TouchLink::Kind::orientation, 0,
+                     OSPRY_bytes_of(word)) == OSPRY_OK;
 }
 
-void TouchOrientationRelay::requestFailed(TouchLink::Kind kind) { has_failed_ |= kind == TouchLink::Kind::orientation; }
+void TouchOrientationRelay::requestFailed(TouchLink::Kind kind) {
+    has_failed_ |= kind == TouchLink::Kind::orientation;
+}
 
 void TouchOrientationRelay::wake() {
     if (has_failed_) sent_ = unknown;
@@ -44,7 +51,8 @@ void TouchOrientationRelay::wake() {
 // --- the charger ------------------------------------------------------------------------------
 
 void ZephTouchDataSource::start() {
-    OSPRY_require("ZephTouchDataSource", __LINE__, KOR_queue_init(&waiting_, kor_event_queue::capacity, sizeof(RelayedMessage)));
+    OSPRY_require("ZephTouchDataSource", __LINE__,
+                  KOR_queue_init(&waiting_, kor_event_queue::capacity, sizeof(RelayedMessage)));
 }
 
 void ZephTouchDataSource::findPeer(OSPRYServiceRecord* own) {
@@ -60,11 +68,13 @@ OSPRYResult ZephTouchDataSource::peerMessage(OSPRYBytes data, const void* sender
 }
 
 OSPRYResult ZephTouchDataSource::controllerMessage(OSPRYBytes data) {
-    return charger_ ? OSPRY_service_send_message(charger_, data.data(), data.size(), own_) : OSPRY_ERR_UNSUPPORTED;
+    return charger_ ? OSPRY_service_send_message(charger_, data.data(), data.size(), own_)
+                    : OSPRY_ERR_UNSUPPORTED;
 }
 
 bool ZephTouchDataSource::relayStep(TouchLink& link) {
     RelayedMessage message;
     return KOR_queue_try_remove(&waiting_, &message) == KOR_ST_OK &&
-           link.send(zeph::touch::Operation::set_report, TouchLink::Kind::message, 0, message.bytes()) == OSPRY_OK;
+           link.send(zeph::touch::Operation::set_report, TouchLink::Kind::message, 0,
+                     message.bytes()) == OSPRY_OK;
 }

@@ -1,5 +1,6 @@
 #pragma once
-// What other services have to tell the touch controller. A source keeps that until the link is free.
+// What other services have to tell the touch controller. A source keeps that until the link is
+// free.
 
 #include "alwayson/OSPRY/core/RelayedMessage.h"
 #include "alwayson/OSPRY/core/ospry.h"
@@ -15,7 +16,9 @@ class TouchSource {
 
     // From any thread.
     virtual OSPRYResult peerMessage(OSPRYBytes data, const void* sender) = 0;
-    virtual OSPRYResult property(const zeph::touch::SelectedValue&) { return OSPRY_ERR_UNSUPPORTED; }
+    virtual OSPRYResult property(const zeph::touch::SelectedValue&) {
+        return OSPRY_ERR_UNSUPPORTED;
+    }
 
     // On the link's run loop.
     virtual OSPRYResult controllerMessage(OSPRYBytes) { return OSPRY_ERR_UNSUPPORTED; }

@@ -21,9 +21,16 @@ std::span<const std::byte> TouchFrame::write(std::span<std::byte> buffer) const 
     if (buffer.size() < data.size() + overhead) return {};
     const std::span frame = buffer.first(data.size() + overhead);
     const std::size_t length = data.size() + data_offset - header_size;
-    const std::size_t control = (solicited ? touch_frame::solicited : 0u) | (sequence & sequence_bits);
-    const std::size_t start[data_offset] = {
-        touch_frame::sync, static_cast<std::size_t>(kind), control, length >> 8, length, 0, operation, status};
+    const std::size_t control =
+        (solicited ? touch_frame::solicited : 0u) | (sequence & sequence_bits);
+    const std::size_t start[data_offset] = {touch_frame::sync,
+                                            static_cast<std::size_t>(kind),
+                                            control,
+                                            length >> 8,
+                                            length,
+                                            0,
+                                            operation,
+                                            status};
     std::ranges::transform(start, frame.begin(),
                            [](std::size_t value) { return static_cast<std::byte>(value); });
     std::ranges::copy(data, frame.begin() + data_offset);

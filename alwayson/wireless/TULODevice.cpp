@@ -16,16 +16,19 @@ OSPRYResult logged_result(const char* format, OSPRYResult result) {
     return result;
 }
 
-constexpr BusOperation select_command = BusOperation::with_value(BusOperation::address_to_write, zeph::wireless::command);
+constexpr BusOperation select_command =
+    BusOperation::with_value(BusOperation::address_to_write, zeph::wireless::command);
 
 } // namespace
 
 TULODevice::TULODevice()
     : bus_(static_cast<I2CSCMController*>(OSPRYBoard::get().scriptBusForKind(OSPRYBoard::charger)),
-           zeph::board::charger_address_byte, OSPRYBoard::get().channels(OSPRYBoard::charger)->immediate),
+           zeph::board::charger_address_byte,
+           OSPRYBoard::get().channels(OSPRYBoard::charger)->immediate),
       pin_(OSPRYBoard::get().pin(OSPRYBoard::charger_pin)) {}
 
-OSPRYResult TULODevice::start(RunLoop* loop, InputHandler input, TransactionLog::Sink log, void* context) {
+OSPRYResult TULODevice::start(RunLoop* loop, InputHandler input, TransactionLog::Sink log,
+                              void* context) {
     input_ = input;
     log_.sink = log;
     log_.context = context;
@@ -42,32 +45,40 @@ OSPRYResult TULODevice::start(RunLoop* loop, InputHandler input, TransactionLog:
 }
 
 void TULODevice::enableTransportLogging(bool on) {
-    OSPRY_log(OSPRY_level::information, "TULODevice", __LINE__, "%s [enable: %u]", "enableTransportLogging", on);
+    OSPRY_log(OSPRY_level::information, "TULODevice", __LINE__, "%s [enable: %u]",
+              "enableTransportLogging", on);
     logs_ = on;
 }
 
-OSPRYResult TULODevice::transfer(std::initializer_list<BusOperation> steps, std::span<std::byte> received) {
+OSPRYResult TULODevice::transfer(std::initializer_list<BusOperation> steps,
+                                 std::span<std::byte> received) {
     const OSPRYResult result = bus_.transfer(BusOperations(steps), received);
     if (logs_) log_.write(steps, received);
     return result;
 }
 
 OSPRYResult TULODevice::read(zeph::wireless::Register address, std::span<std::byte> data) {
-    return transfer({BusOperation::with_value(BusOperation::address_to_read, address), BusOperation::reading(static_cast<std::uint16_t>(data.size()))}, data);
+    return transfer({BusOperation::with_value(BusOperation::address_to_read, address),
+                     BusOperation::reading(static_cast<std::uint16_t>(data.size()))},
+                    data);
 }
 
 OSPRYResult TULODevice::getVendorID(std::uint16_t& id) {
-    return logged_result("getVendorID result: 0x%08x", read(zeph::wireless::vendor_id, OSPRY_room_of(id)));
+    return logged_result("getVendorID result: 0x%08x",
+                         read(zeph::wireless::vendor_id, OSPRY_room_of(id)));
 }
 
 OSPRYResult TULODevice::getProductID(std::uint16_t& id) {
-    return logged_result("getProductID result: 0x%08x", read(zeph::wireless::product_id, OSPRY_room_of(id)));
+    return logged_result("getProductID result: 0x%08x",
+                         read(zeph::wireless::product_id, OSPRY_room_of(id)));
 }
 
 OSPRYResult TULODevice::getReportDescriptor(std::span<std::byte>& buffer) {
     const auto fetch = [&] {
         std::uint16_t length = 0;
-        if (const OSPRYResult result = read(zeph::wireless::descriptor_length, OSPRY_room_of(length))) return result;
+        if (const OSPRYResult result =
+                read(zeph::wireless::descriptor_length, OSPRY_room_of(length)))
+            return result;
         if (length > std::min(buffer.size(), longest_charger_transfer)) return OSPRY_ERR_OVERRUN;
         if (length == 0) return empty_descriptor;
         return read(zeph::wireless::descriptor, buffer = buffer.first(length));
@@ -79,11 +90,13 @@ OSPRYResult TULODevice::setReport(ReportType type, OSPRYBytes report) {
     const auto send = [&] {
         if (report.empty()) return OSPRY_ERR_BAD_ARGUMENT;
         if (report.size() > longest_charger_transfer) return OSPRY_ERR_OVERRUN;
-        const ChargerCommand command{ChargerCommand::code_of(type), ChargerCommand::set_report, static_cast<std::uint8_t>(report[0])};
+        const ChargerCommand command{ChargerCommand::code_of(type), ChargerCommand::set_report,
+                                     static_cast<std::uint8_t>(report[0])};
         const auto length = static_cast<std::uint16_t>(report.size() - 1);
         std::uint8_t status = 0;
         const OSPRYResult result =
-            transfer({select_command, BusOperation::writing(OSPRY_bytes_of(command)), BusOperation::writing(OSPRY_bytes_of(length)),
+            transfer({select_command, BusOperation::writing(OSPRY_bytes_of(command)),
+                      BusOperation::writing(OSPRY_bytes_of(length)),
                       BusOperation::writing(report.subspan(1)), BusOperation::reading(1)},
                      OSPRY_room_of(status));
         return status != 0 ? OSPRY_ERR_DEVICE : result;
@@ -94,15 +107,20 @@ OSPRYResult TULODevice::setReport(ReportType type, OSPRYBytes report) {
 OSPRYResult TULODevice::getReportInfo(ReportType type, std::uint8_t number, std::uint16_t& length) {
     const ChargerCommand command{ChargerCommand::code_of(type), ChargerCommand::get_report, number};
     zeph::wireless::Answer answer{};
-    OSPRYResult result = transfer({select_command, BusOperation::writing(OSPRY_bytes_of(command)), BusOperation::reading(sizeof answer)},
+    OSPRYResult result = transfer({select_command, BusOperation::writing(OSPRY_bytes_of(command)),
+                                   BusOperation::reading(sizeof answer)},
                                   OSPRY_room_of(answer));
     length = answer.length;
     if (result == OSPRY_OK)
-        result = answer.status != 0 ? OSPRY_ERR_DEVICE : length == 0 ? OSPRY_ERR_UNSUPPORTED : length > UINT8_MAX ? OSPRY_ERR_OVERRUN : OSPRY_OK;
+        result = answer.status != 0   ? OSPRY_ERR_DEVICE
+                 : length == 0        ? OSPRY_ERR_UNSUPPORTED
+                 : length > UINT8_MAX ? OSPRY_ERR_OVERRUN
+                                      : OSPRY_OK;
     return logged_result("getReportInfo result: 0x%08x", result);
 }
 
-OSPRYResult TULODevice::getReport(ReportType type, std::uint8_t number, std::span<std::byte>& buffer) {
+OSPRYResult TULODevice::getReport(ReportType type, std::uint8_t number,
+                                  std::span<std::byte>& buffer) {
     const auto fetch = [&] {
         std::uint16_t length = 0;
         if (const OSPRYResult result = getReportInfo(type, number, length)) return result;

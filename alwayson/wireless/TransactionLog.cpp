@@ -31,13 +31,16 @@ OSPRYResult TransactionLog::write(BusOperations steps, OSPRYBytes received) {
     for (const BusOperation& step : steps) {
         const bool is_immediate = step.flags & BusOperation::is_inline;
         const auto value = [&](const char* name, const char* operation) {
-            is_immediate ? writeBytes(name, name, OSPRY_bytes_of(step.data).first(2)) : writeError(operation);
+            is_immediate ? writeBytes(name, name, OSPRY_bytes_of(step.data).first(2))
+                         : writeError(operation);
         };
         switch (step.type) {
         case BusOperation::read: {
-            const OSPRYBytes bytes = received.first(std::min<std::size_t>(step.length, received.size()));
+            const OSPRYBytes bytes =
+                received.first(std::min<std::size_t>(step.length, received.size()));
             received = received.subspan(bytes.size());
-            is_immediate ? writeBytes("[I2C    Read]", "[I2CReadCont]", bytes) : writeError("ReadOperation");
+            is_immediate ? writeBytes("[I2C    Read]", "[I2CReadCont]", bytes)
+                         : writeError("ReadOperation");
             break;
         }
         case BusOperation::write:

@@ -15,8 +15,7 @@ std::uint32_t relay_next(void* owner) {
 kor_status _kor_callback_register(kor_event_queue* source, kor_event_queue::Relay relay,
                                   void* context, std::uint32_t items) {
     if (!source || !relay) return KOR_ST_INVALID_ARGUMENT;
-    if (const kor_status status =
-            KOR_queue_init(&source->queue, items, kor_event_queue::item_size))
+    if (const kor_status status = KOR_queue_init(&source->queue, items, kor_event_queue::item_size))
         return status;
     static_cast<kor_event_source&>(*source) = {.owner = source, .handler = relay_next};
     source->relay = relay;

@@ -45,7 +45,15 @@ std::optional<zeph::board::Channels> OSPRYBoard::channels(std::uint32_t kind) co
 OSPRYPin OSPRYBoard::pin(std::size_t index) const {
     namespace wiring = zeph::board;
     constexpr OSPRYPin none = OSPRY_no_pin, on_second_controller = 0x8000;
-    constexpr OSPRYPin pins[] = {wiring::light_sensors[0].pin, wiring::proximity_pin, wiring::charger_pin | on_second_controller, wiring::touch_pins[0], wiring::touch_pins[1], none, none, none, wiring::light_sensors[1].pin};
+    constexpr OSPRYPin pins[] = {wiring::light_sensors[0].pin,
+                                 wiring::proximity_pin,
+                                 wiring::charger_pin | on_second_controller,
+                                 wiring::touch_pins[0],
+                                 wiring::touch_pins[1],
+                                 none,
+                                 none,
+                                 none,
+                                 wiring::light_sensors[1].pin};
     return index < std::size(pins) ? pins[index] : none;
 }
 

@@ -22,7 +22,8 @@ OSPRYResult OSPRY_service_call(OSPRYServiceRecord* record, std::uint32_t code,
                                void* reply = nullptr, std::size_t* replyLength = nullptr,
                                const void* sender = nullptr);
 template <typename... Arguments>
-OSPRYResult OSPRY_service_control(OSPRYServiceRecord* record, std::uint32_t code, Arguments... arguments) {
+OSPRYResult OSPRY_service_control(OSPRYServiceRecord* record, std::uint32_t code,
+                                  Arguments... arguments) {
     return OSPRY_service_call(record, code, arguments...);
 }
 

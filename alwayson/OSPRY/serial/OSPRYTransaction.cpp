@@ -26,7 +26,8 @@ void OSPRYTransaction::abort() {
 void OSPRYTransaction::push() {
     constexpr std::uint64_t fifo_time = 750; // microseconds, in which a full FIFO surely empties
     rest_ = rest_.subspan(port_.write(rest_, false));
-    if (!rest_.empty() && OSPRY_get_current_timestamp() < *deadline_) return transmit_timer_.arm(fifo_time, 0);
+    if (!rest_.empty() && OSPRY_get_current_timestamp() < *deadline_)
+        return transmit_timer_.arm(fifo_time, 0);
     deadline_.reset();
     completion_(context_, rest_.empty() ? OSPRY_OK : OSPRY_ERR_TIMEOUT);
 }

@@ -9,7 +9,8 @@ class OSPRYTransaction {
     using Completion = void (*)(void* context, OSPRYResult result);
 
     /// The limit is in microseconds.
-    OSPRYTransaction(OSPRYPinDevice& port, std::uint64_t timeLimit) : port_(port), time_limit_(timeLimit) {}
+    OSPRYTransaction(OSPRYPinDevice& port, std::uint64_t timeLimit)
+        : port_(port), time_limit_(timeLimit) {}
 
     void start(RunLoop* loop, Completion completion, void* context);
     /// OSPRY_ERR_BUSY before the completion of the block before. The bytes last until theirs.

@@ -57,8 +57,10 @@ OSPRYResult OSPRYCobdExtension::processCommand(std::uint32_t code, OSPRYRequest&
         Kind kind;
         std::uint32_t line; ///< logged when the table is full
     };
-    constexpr Action actions[] = {
-        {set_flag, 21, flag, 178}, {set_value, 22, value, 203}, {add_to_sum, gather_sum, sum, 229}, {count_in_bucket, gather_bucket, bucket, 0}};
+    constexpr Action actions[] = {{set_flag, 21, flag, 178},
+                                  {set_value, 22, value, 203},
+                                  {add_to_sum, gather_sum, sum, 229},
+                                  {count_in_bucket, gather_bucket, bucket, 0}};
     constexpr std::uint32_t enable = 30;
 
     const kor_lock_guard guard(lock_);

@@ -28,7 +28,9 @@ TEST_F(Light, TheGainFollowsTheLight) {
     world.light.set(0, 1000);
     ASSERT_TRUE(hub.set("als", property::interval, 500'000));
     const Report first = shine(1000, 500'000).at(0);
-    EXPECT_THAT((std::array<std::uint32_t, 4>{first.values[0], first.values[1], first.values[2], first.values[3]}), ElementsAre(1000, 2000, 500, 3100));
+    EXPECT_THAT((std::array<std::uint32_t, 4>{first.values[0], first.values[1], first.values[2],
+                                              first.values[3]}),
+                ElementsAre(1000, 2000, 500, 3100));
     EXPECT_EQ(+first.lux, 1000);
     EXPECT_EQ(+first.colour_temperature, 2625);
     EXPECT_EQ(+first.integration_time, 497'620u);
@@ -90,20 +92,25 @@ TEST_F(Light, TheTestModeWorksWithoutACalibration) {
 
     EXPECT_EQ(hub.set("als", property::interval, std::uint16_t{0}).status, OSPRY_ERR_BAD_ARGUMENT);
     EXPECT_EQ(hub.get("als2", property::identifier).word(), 0x7200'0052u);
-    EXPECT_EQ(hub.shared_command("als", zeph::command::get_property, chip::hub::pack(property::name), 4).reply, chip::hub::pack("Tal"));
+    EXPECT_EQ(
+        hub.shared_command("als", zeph::command::get_property, chip::hub::pack(property::name), 4)
+            .reply,
+        chip::hub::pack("Tal"));
 }
 
 TEST_F(Light, BadBlocksLeaveTheOldOne) {
     ASSERT_EQ(calibrate(), OSPRY_OK);
     using Block = CalibrationBlock;
-    for (const auto spoil : {+[](Block& b) { b.channel_count = 3; }, +[](Block& b) { b.long_interval = 0; },
-                             +[](Block& b) { b.short_gain = 10; }}) {
+    for (const auto spoil :
+         {+[](Block& b) { b.channel_count = 3; }, +[](Block& b) { b.long_interval = 0; },
+          +[](Block& b) { b.short_gain = 10; }}) {
         Block block = chip::hub::light_calibration();
         block.lux_scale = 0;
         spoil(block);
         EXPECT_EQ(calibrate(block), OSPRY_ERR_GENERAL);
     }
-    EXPECT_EQ(hub.set("als", property::calibration, chip::hub::Bytes(144)).status, OSPRY_ERR_GENERAL);
+    EXPECT_EQ(hub.set("als", property::calibration, chip::hub::Bytes(144)).status,
+              OSPRY_ERR_GENERAL);
     hub.set("als", property::interval, 500'000);
     EXPECT_EQ(+shine(300, 510'000).at(0).lux, 300);
 }
@@ -126,7 +133,8 @@ TEST_F(Light, RandomBlocksAndPropertiesDoNoHarm) {
         block.channel_count = 4;
         block.long_gain %= 11, block.medium_gain %= 11, block.short_gain %= 11;
         calibrate(block);
-        hub.set("als", random() % 2 ? random() % 16 : 215 + random() % 16, std::uint32_t(random() >> random() % 32));
+        hub.set("als", random() % 2 ? random() % 16 : 215 + random() % 16,
+                std::uint32_t(random() >> random() % 32));
         hub.set("als", property::interval, std::uint32_t(random() % 200'000));
         for (const Report& report : shine(std::exp2(random() % 24), 250'000)) {
             ASSERT_TRUE(report.lux >= 0 && report.lux <= 150'000);

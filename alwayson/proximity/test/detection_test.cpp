@@ -32,7 +32,8 @@ TEST_F(Proximity, EachModeHasItsPeriodAndItsCode) {
         Mode mode;
         double period;
         int code;
-    } const modes[] = {{Mode::monitor, 50'000, 2}, {Mode::low_power, 333'333, 2}, {Mode::packet, 16'667, 16}};
+    } const modes[] = {
+        {Mode::monitor, 50'000, 2}, {Mode::low_power, 333'333, 2}, {Mode::packet, 16'667, 16}};
     for (const auto [mode, wanted_period, code] : modes) {
         SCOPED_TRACE(static_cast<int>(mode));
         set_mode(mode);
@@ -81,7 +82,8 @@ TEST_F(Proximity, WhatATouchLeavesOnTheGlassBecomesTheBaseline) {
     ASSERT_THAT(gone, SizeIs(1));
     EXPECT_EQ(+gone[0].state, 0);
     set_byte(feature::input_mask, 4);
-    const auto record = std::bit_cast<DetectorRecord>(hold<DetectorReport>(nothing, 50'000).at(0).record);
+    const auto record =
+        std::bit_cast<DetectorRecord>(hold<DetectorReport>(nothing, 50'000).at(0).record);
     EXPECT_NEAR(record.baseline, 50, 2);
 }
 
@@ -100,7 +102,8 @@ TEST_F(Proximity, BlocksOfAllLevelsMakeUpForAnotherGlass) {
     };
     EXPECT_LT(measured(), 50);
     for (const int level : {1, 2, 3}) {
-        ASSERT_EQ(set(feature::calibration, chip::hub::proximity_calibration(part, level)), OSPRY_OK);
+        ASSERT_EQ(set(feature::calibration, chip::hub::proximity_calibration(part, level)),
+                  OSPRY_OK);
         EXPECT_EQ(get<Calibration>(feature::derived_calibration).level, level);
         EXPECT_NEAR(measured(), 60, 2) << level;
     }
@@ -116,7 +119,8 @@ TEST_F(Proximity, TheGainFollowsTheSignal) {
     set_mode(Mode::packet);
     EXPECT_EQ(hold<ScanReport>(nothing, 300'000).back().gain_mask, 255);
     const ScanReport close = hold<ScanReport>(30, 300'000).back();
-    EXPECT_THAT(3 * close.signal + close.ambient, testing::AllOf(testing::Gt(12'000), testing::Lt(24'000)));
+    EXPECT_THAT(3 * close.signal + close.ambient,
+                testing::AllOf(testing::Gt(12'000), testing::Lt(24'000)));
 
     struct {
         GainControl control;

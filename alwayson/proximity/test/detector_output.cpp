@@ -21,7 +21,8 @@ int main(int, char**) {
         float object = 0;
         for (int i = 0; i < 20'000; ++i) {
             if (i % 50 == 0) object = below(2) * below(4000), scan.distance = below(120);
-            if (i % 300 == 0) scan.ambient = below(2) * below(9000), detector.restartRequested = true;
+            if (i % 300 == 0)
+                scan.ambient = below(2) * below(9000), detector.restartRequested = true;
             scan.time += 16'667;
             scan.signal = 12 + below(200) / 100 + object;
             scan.total = scan.signal + scan.ambient;
@@ -33,7 +34,8 @@ int main(int, char**) {
             for (const auto word : std::bit_cast<std::array<std::uint32_t, 31>>(detector.record()))
                 digest = digest * 31 + word;
         }
-        std::printf("level %u: near in %u scans, digest %08x\n", level, static_cast<unsigned>(near), static_cast<unsigned>(digest));
+        std::printf("level %u: near in %u scans, digest %08x\n", level, static_cast<unsigned>(near),
+                    static_cast<unsigned>(digest));
     }
     return 0;
 }

@@ -10,8 +10,14 @@ struct Detector : testing::Test, QuentiDetector {
     Detector() { filterEnabled = true; }
 
     bool scan(float signal, float distance = 300, Mode mode = Mode::active) {
-        return detect({.time = time += 100'000, .mode = mode, .signal = signal, .ambient = ambient, .total = signal + ambient,
-                       .distance = distance, .weight = weight, .alternateTiming = false});
+        return detect({.time = time += 100'000,
+                       .mode = mode,
+                       .signal = signal,
+                       .ambient = ambient,
+                       .total = signal + ambient,
+                       .distance = distance,
+                       .weight = weight,
+                       .alternateTiming = false});
     }
 
     std::uint64_t time = 0;
@@ -61,7 +67,8 @@ TEST_F(Detector, ABrightObjectStaysNearForLonger) {
 }
 
 TEST_F(Detector, ThePacketDetectorHasHysteresis) {
-    for (const auto& [signal, is_near] : {std::pair{1500.f, false}, {1600.f, true}, {1000.f, true}, {999.f, false}}) {
+    for (const auto& [signal, is_near] :
+         {std::pair{1500.f, false}, {1600.f, true}, {1000.f, true}, {999.f, false}}) {
         scan(signal, 20, Mode::packet);
         EXPECT_EQ(result.near, is_near) << signal;
     }
@@ -73,8 +80,11 @@ TEST_F(Detector, ThePacketDetectorHasHysteresis) {
 TEST(SaturationCurve, FindsTheDeadTimeOrFallsBack) {
     // A channel that is dead for 15 ns, at 20 million counts a second.
     const double rate = 2e7, passed = std::exp(-rate * (2.75e-9 * std::exp(-rate * 15e-9) + 15e-9));
-    const auto curve = quenti::SaturationCurve::fit({.dim_signal = 100, .bright_total = float(rate * passed / 1000),
-                                                     .bright_signal = float(100 * passed), .weight = 1, .level = 1});
+    const auto curve = quenti::SaturationCurve::fit({.dim_signal = 100,
+                                                     .bright_total = float(rate * passed / 1000),
+                                                     .bright_signal = float(100 * passed),
+                                                     .weight = 1,
+                                                     .level = 1});
     EXPECT_NEAR(curve.fittedDelay, 15, 0.3);
     EXPECT_NEAR(curve.lookUp(float(rate * passed / 1000), float(100 * passed)).signal, 100, 1);
 

@@ -16,8 +16,9 @@ TEST_P(ProximityRevisions, AreAllUnderstood) {
     ProximityRig rig({.controller_revision = static_cast<std::uint8_t>(GetParam())});
     ASSERT_TRUE(rig.start());
     using Serial = std::array<char, 17>;
-    for (const Serial serial : {rig.get<Serial>(feature::serial_number),
-                                chip::hub::unpack<Serial>(rig.hub.get("prox", serial_number_property).reply)})
+    for (const Serial serial :
+         {rig.get<Serial>(feature::serial_number),
+          chip::hub::unpack<Serial>(rig.hub.get("prox", serial_number_property).reply)})
         EXPECT_EQ(std::string(serial.begin(), serial.end()), ProximityFrontEnd::serial_number);
     // Channels 83, 82, 87, 81 and 84; 86 is bad.
     EXPECT_EQ(rig.part.number(vl62l0::enabled_middle + 3, 3), 0x009e00u);

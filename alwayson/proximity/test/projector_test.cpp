@@ -16,7 +16,8 @@ struct ProximityAndProjector : Proximity {
     std::uint64_t microseconds() { return machine.now() / 24; }
     void tell(CoexistencePacket::Event event, std::uint32_t duration = 0) {
         camera.send(isp::tarsa, ZephPacketKind::report, isp::projector_message,
-                    chip::hub::pack(CoexistencePacket{.time = microseconds(), .event = event, .duration = duration}));
+                    chip::hub::pack(CoexistencePacket{
+                        .time = microseconds(), .event = event, .duration = duration}));
     }
     /// The projector shines between the windows.
     void run_frames(int count, std::uint32_t window) {
@@ -30,7 +31,9 @@ struct ProximityAndProjector : Proximity {
         }
     }
     bool is_lit(const Scan& scan) const {
-        return std::ranges::any_of(lights, [&](const Scan& light) { return light.start < scan.end && scan.start < light.end; });
+        return std::ranges::any_of(lights, [&](const Scan& light) {
+            return light.start < scan.end && scan.start < light.end;
+        });
     }
 
     chip::hub::CameraPeer camera{machine, board.wrapper, hub};
@@ -77,7 +80,9 @@ TEST_F(ProximityAndProjector, ScansKeepToSimulatedWindows) {
     const auto reports = hold<ScanReport>(nothing, 1'000'000);
     EXPECT_GE(reports.size(), 28u);
     for (const ScanReport& report : reports)
-        EXPECT_LE((report.head.scan_start - report.coexistence.session_on_at) % frame + report.duration, 15'000u);
+        EXPECT_LE((report.head.scan_start - report.coexistence.session_on_at) % frame +
+                      report.duration,
+                  15'000u);
 
     set(feature::simulated_windows, SimulatedWindows{1, 0, 30, 9});
     hold(nothing, 50'000);

@@ -19,7 +19,9 @@ struct ProximityRig : HubRig {
     OSPRYResult set(std::uint8_t id, const Values&... values) {
         return chip::hub::set_report(hub, "prox", id, values...).status;
     }
-    OSPRYResult set_byte(std::uint8_t id, int value) { return set(id, static_cast<std::uint8_t>(value)); }
+    OSPRYResult set_byte(std::uint8_t id, int value) {
+        return set(id, static_cast<std::uint8_t>(value));
+    }
     OSPRYResult set_mode(Mode mode) { return set(zeph::proximity::feature::mode, mode); }
     template <typename T>
     T get(std::uint8_t id) {
@@ -30,17 +32,21 @@ struct ProximityRig : HubRig {
 
     /// The reports of one kind that come while an object stays at so many millimetres.
     template <typename Report = StateReport>
-    std::vector<Report> hold(double distance, std::uint64_t microseconds = 500'000, double reflectance = 0.88) {
+    std::vector<Report> hold(double distance, std::uint64_t microseconds = 500'000,
+                             double reflectance = 0.88) {
         world.nearest_object.set(now(), {distance / 1000, reflectance});
         scans.clear();
         EXPECT_TRUE(hub.pass(microseconds)) << machine.stop_text();
         std::vector<Report> reports;
         for (const Heard& each : take("prox"))
-            if (const auto report = chip::hub::proximity_report<Report>(each.payload)) reports.push_back(*report);
+            if (const auto report = chip::hub::proximity_report<Report>(each.payload))
+                reports.push_back(*report);
         return reports;
     }
     /// Between the last two scans, in microseconds.
-    double period() const { return scans.size() < 2 ? 0 : (scans.back().start - scans.end()[-2].start) * 1e6; }
+    double period() const {
+        return scans.size() < 2 ? 0 : (scans.back().start - scans.end()[-2].start) * 1e6;
+    }
 
     /// In the active mode, with nothing in front so far.
     void expect_a_hand_to_come_and_go() {

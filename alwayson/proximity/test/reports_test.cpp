@@ -15,32 +15,72 @@ chip::hub::Bytes report_of(const std::vector<int>& values) {
 }
 
 TEST_F(Proximity, FeatureReportsHaveTheirLengthsAndDefaults) {
-    const std::vector<int> defaults[] = {
-        {0x40, 1}, {0x41, 1, 0}, {0x42, 0, 0}, {0x43, 0, 208}, {0x44, 3}, {0x45, 1}, {0x46, 0}, {0x48, 1}, {0x49, 4},
-        {0x4c, 1}, {0x4d, 5}, {0x4f, 0, 0}, {0x50, 1}, {0x51, 1}, {0x52, 0}, {0x53, 0}, {0x54, 1}, {0x55, 0},
-        {0xa0, 18}, {0xa4, 1}, {0xb1, 0, 0}, {0xb6, 0, 0}, {0xf0, 81, 0, 0, 0, 1, 0}, {0xf1, 8, 0}};
+    const std::vector<int> defaults[] = {{0x40, 1},
+                                         {0x41, 1, 0},
+                                         {0x42, 0, 0},
+                                         {0x43, 0, 208},
+                                         {0x44, 3},
+                                         {0x45, 1},
+                                         {0x46, 0},
+                                         {0x48, 1},
+                                         {0x49, 4},
+                                         {0x4c, 1},
+                                         {0x4d, 5},
+                                         {0x4f, 0, 0},
+                                         {0x50, 1},
+                                         {0x51, 1},
+                                         {0x52, 0},
+                                         {0x53, 0},
+                                         {0x54, 1},
+                                         {0x55, 0},
+                                         {0xa0, 18},
+                                         {0xa4, 1},
+                                         {0xb1, 0, 0},
+                                         {0xb6, 0, 0},
+                                         {0xf0, 81, 0, 0, 0, 1, 0},
+                                         {0xf1, 8, 0}};
     for (const auto& wanted : defaults)
-        EXPECT_EQ(hub.command("prox", zeph::command::get_report, report_of({wanted[0]})).reply, report_of(wanted));
-    const std::pair<std::uint8_t, std::size_t> lengths[] = {{0x47, 18}, {0x4a, 32}, {0x4b, 16}, {0x4e, 5}, {0x61, 35}, {0xa2, 40},
-        {0xa3, 40}, {0xc0, 144}, {0xc1, 88}, {0xe0, 63}, {0xe1, 17}, {0xf2, 8}, {0xf3, 2}};
+        EXPECT_EQ(hub.command("prox", zeph::command::get_report, report_of({wanted[0]})).reply,
+                  report_of(wanted));
+    const std::pair<std::uint8_t, std::size_t> lengths[] = {
+        {0x47, 18},  {0x4a, 32}, {0x4b, 16}, {0x4e, 5},  {0x61, 35}, {0xa2, 40}, {0xa3, 40},
+        {0xc0, 144}, {0xc1, 88}, {0xe0, 63}, {0xe1, 17}, {0xf2, 8},  {0xf3, 2}};
     for (const auto& [id, length] : lengths)
         EXPECT_EQ(chip::hub::get_report(hub, "prox", id).reply.size(), length) << +id;
-    EXPECT_EQ(hub.shared_command("prox", zeph::command::get_report, report_of({0xc1}), 88).status, OSPRY_ERR_OVERRUN);
+    EXPECT_EQ(hub.shared_command("prox", zeph::command::get_report, report_of({0xc1}), 88).status,
+              OSPRY_ERR_OVERRUN);
     EXPECT_EQ(chip::hub::get_report(hub, "prox", feature::verbose).status, OSPRY_ERR_UNSUPPORTED);
 }
 
 TEST_F(Proximity, FeatureReportsAreChecked) {
     constexpr OSPRYResult bad = OSPRY_ERR_BAD_ARGUMENT;
     const std::pair<std::vector<int>, OSPRYResult> steps[] = {
-        {{0x42, 2, 151}, OSPRY_OK}, {{0x42, 2, 152}, bad}, {{0x43, 40, 1}, bad}, {{0x41, 5, 0}, bad},
-        {{0x44, 4}, bad}, {{0x53, 2}, bad}, {{0x50, 4}, bad}, {{0x50, 5}, bad}, {{0x50, 8}, bad}, {{0x40}, bad},
-        {{0x40, 1, 1}, bad}, {{0x49, 4}, OSPRY_ERR_UNSUPPORTED}, {{0x01, 0}, OSPRY_ERR_UNSUPPORTED},
-        {{0xb1, 0, 0}, bad}, {{0xb1, 0, 17}, bad}, {{0xb4}, OSPRY_OK},
-        {{0xb1, 16, 2}, OSPRY_OK}, {{0xb2, 7, 3}, OSPRY_ERR_NOT_WRITABLE},
-        {{0xb1, 200, 2}, OSPRY_OK}, {{0xb2, 1}, bad}, {{0xb2, 1, 2}, OSPRY_OK},
-        {{0x50, 3}, OSPRY_OK}, {{0xb2, 3, 4}, OSPRY_ERR_LOCKED_WRITE}};
+        {{0x42, 2, 151}, OSPRY_OK},
+        {{0x42, 2, 152}, bad},
+        {{0x43, 40, 1}, bad},
+        {{0x41, 5, 0}, bad},
+        {{0x44, 4}, bad},
+        {{0x53, 2}, bad},
+        {{0x50, 4}, bad},
+        {{0x50, 5}, bad},
+        {{0x50, 8}, bad},
+        {{0x40}, bad},
+        {{0x40, 1, 1}, bad},
+        {{0x49, 4}, OSPRY_ERR_UNSUPPORTED},
+        {{0x01, 0}, OSPRY_ERR_UNSUPPORTED},
+        {{0xb1, 0, 0}, bad},
+        {{0xb1, 0, 17}, bad},
+        {{0xb4}, OSPRY_OK},
+        {{0xb1, 16, 2}, OSPRY_OK},
+        {{0xb2, 7, 3}, OSPRY_ERR_NOT_WRITABLE},
+        {{0xb1, 200, 2}, OSPRY_OK},
+        {{0xb2, 1}, bad},
+        {{0xb2, 1, 2}, OSPRY_OK},
+        {{0x50, 3}, OSPRY_OK},
+        {{0xb2, 3, 4}, OSPRY_ERR_LOCKED_WRITE}};
     for (const auto& [report, result] : steps)
-        EXPECT_EQ(hub.command("prox", zeph::command::set_report, report_of(report)).status, result) << testing::PrintToString(report);
+        EXPECT_EQ(hub.command("prox", zeph::command::set_report, report_of(report)).status, result)
+            << testing::PrintToString(report);
     EXPECT_EQ(part.number(16), 0u);
     EXPECT_EQ(get<std::uint16_t>(feature::register_data), 0x0201);
     hub.pass(10'000);
@@ -81,15 +121,19 @@ TEST_F(Proximity, DiagnosticsComeInOrderAndCanBeThrottled) {
 TEST_F(Proximity, ItRecoversFromRandomReportsBlocksAndCounts) {
     const char* const wanted = std::getenv("HUB_PROXIMITY_ROUNDS");
     std::mt19937 random(7);
-    const auto any_byte = [&] { return static_cast<std::uint8_t>(random() % 2 ? random() : random() % 8); };
+    const auto any_byte = [&] {
+        return static_cast<std::uint8_t>(random() % 2 ? random() : random() % 8);
+    };
     std::vector<std::pair<std::uint8_t, chip::hub::Bytes>> settings;
     for (int id = 0; id < 256; ++id)
-        if (const auto value = chip::hub::get_report(hub, "prox", id); value && id != feature::calibration)
+        if (const auto value = chip::hub::get_report(hub, "prox", id);
+            value && id != feature::calibration)
             settings.emplace_back(id, value.reply);
     const auto record_scan = part.on_scan;
     part.on_scan = [&](const Scan&) {
         for (unsigned left = random() % 2 * (random() % 40); left != 0; --left)
-            part[random() % 9 ? vl62l0::results + random() % 31 : vl62l0::channel_weight + random() % 2] = any_byte();
+            part[random() % 9 ? vl62l0::results + random() % 31
+                              : vl62l0::channel_weight + random() % 2] = any_byte();
     };
 
     for (int round = wanted ? std::atoi(wanted) : 400; round > 0; --round) {

@@ -54,7 +54,8 @@ TEST_F(TouchFrames, AreWrittenOnlyWhereTheyFit) {
     const TouchFrame request{zeph::touch::Kind::message, true, 5, 2, 0, {&number, 1}};
     EXPECT_TRUE(request.write(std::span(buffer).first(9)).empty());
     EXPECT_EQ(request.write(buffer).size(), 10u);
-    EXPECT_THAT((std::bit_cast<std::array<std::uint8_t, 10>>(buffer)), ElementsAre(0x0f, 3, 0x85, 0, 3, 0x66, 2, 0, 0x42, 0xbc));
+    EXPECT_THAT((std::bit_cast<std::array<std::uint8_t, 10>>(buffer)),
+                ElementsAre(0x0f, 3, 0x85, 0, 3, 0x66, 2, 0, 0x42, 0xbc));
 }
 
 } // namespace

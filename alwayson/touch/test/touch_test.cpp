@@ -1,7 +1,7 @@
+#include "alwayson/OSPRY/core/ospry.h"
 #include "alwayson/OSPRY/services/OSPRYCobdExtension.h"
 #include "alwayson/test/rig.h"
 #include "alwayson/touch/TouchLink.h"
-#include "alwayson/OSPRY/core/ospry.h"
 #include "chip/host/hub/hid_host.h"
 
 #include <random>
@@ -21,7 +21,8 @@ struct Touch : StartedHub {
         std::vector<Bytes> all;
         for (const Heard& each : take("ttw")) {
             const auto* const first = reinterpret_cast<const std::uint8_t*>(each.payload.data());
-            if (each.header.type == zeph::report::event) all.emplace_back(first, first + each.payload.size());
+            if (each.header.type == zeph::report::event)
+                all.emplace_back(first, first + each.payload.size());
         }
         return all;
     }
@@ -33,7 +34,9 @@ struct Touch : StartedHub {
             all.push_back(request.data);
         return all;
     }
-    void orient(std::uint64_t value) { EXPECT_TRUE(hub.set("ttw", selected_value, SelectedValue{0, value})); }
+    void orient(std::uint64_t value) {
+        EXPECT_TRUE(hub.set("ttw", selected_value, SelectedValue{0, value}));
+    }
 
     TouchController& controller = *board.touch;
 };
@@ -51,17 +54,20 @@ TEST_F(Touch, ATapWakesTheHostAndTheLightSensor) {
 
     ASSERT_TRUE(hub.wake());
     hub.pass(10'000);
-    const auto counted = std::ranges::find(heard, OSPRYCobdExtension::report_type, [](const Heard& each) { return +each.header.type; });
+    const auto counted = std::ranges::find(heard, OSPRYCobdExtension::report_type,
+                                           [](const Heard& each) { return +each.header.type; });
     ASSERT_NE(counted, heard.end());
     const auto zone = chip::hub::unpack<OSPRYCobdExtension::Entry>(counted->payload);
     EXPECT_EQ(zone.id, 56);
     EXPECT_EQ(+zone.value, 1u << 16);
-    EXPECT_THAT(reports(), ElementsAre(Bytes{0x90, 1, 0x10, 0x27, 0xd0, 0x07}, Bytes{0x90, 0, 0x10, 0x27, 0xd0, 0x07}));
+    EXPECT_THAT(reports(), ElementsAre(Bytes{0x90, 1, 0x10, 0x27, 0xd0, 0x07},
+                                       Bytes{0x90, 0, 0x10, 0x27, 0xd0, 0x07}));
 
     // Until its first report the sensor keeps to the hint's interval.
     hub.set("als", zeph::light::property::interval, 600'000);
     hub.pass(100'000);
-    EXPECT_EQ(+chip::hub::unpack<zeph::light::Report>(take("als").at(0).payload).integration_time, 35 * 2780u);
+    EXPECT_EQ(+chip::hub::unpack<zeph::light::Report>(take("als").at(0).payload).integration_time,
+              35 * 2780u);
 }
 
 TEST_F(Touch, OtherFramesHaveTheirReports) {
@@ -74,8 +80,10 @@ TEST_F(Touch, OtherFramesHaveTheirReports) {
     controller.tap(2, 0x8001, tap, Kind::third_gesture);
     controller.send(Kind::attention, {});
     controller.send(Kind::mode, {2});
-    EXPECT_THAT(reports(), ElementsAre(Bytes{0x91, 1, 1, 0, 0, 0}, Bytes{0x91, 0, 1, 0, 0, 0}, Bytes{0x92, 1, 2, 0, 0xff, 0xff},
-                                       Bytes{0x92, 0, 2, 0, 0xff, 0xff}, Bytes{0x93, 1}, Bytes{0xd0, 2}));
+    EXPECT_THAT(reports(),
+                ElementsAre(Bytes{0x91, 1, 1, 0, 0, 0}, Bytes{0x91, 0, 1, 0, 0, 0},
+                            Bytes{0x92, 1, 2, 0, 0xff, 0xff}, Bytes{0x92, 0, 2, 0, 0xff, 0xff},
+                            Bytes{0x93, 1}, Bytes{0xd0, 2}));
     EXPECT_THAT(requests(), ElementsAre(Bytes{2}));
 
     hub.set("ttw", link_enable, false);
@@ -94,9 +102,11 @@ TEST_F(Touch, TapsArriveOnceAmidNoiseAndPauses) {
     const Bytes frame = TouchController::frame(Kind::gesture, {tap, 0x0f, 0x0f, 0, 0});
     for (std::size_t round = 0; round < 10 * frame.size(); ++round) {
         Bytes noise(random() % 400);
-        std::ranges::generate(noise, [&] { return static_cast<std::uint8_t>(random() % 4 ? random() : 0x0f); });
+        std::ranges::generate(
+            noise, [&] { return static_cast<std::uint8_t>(random() % 4 ? random() : 0x0f); });
         controller.send_bytes(noise);
-        if (round % 3 == 0) controller.send_bytes({0x0f, 1, 0, 0, 200, 0x28}); // a header whose body never comes
+        if (round % 3 == 0)
+            controller.send_bytes({0x0f, 1, 0, 0, 200, 0x28}); // a header whose body never comes
         const auto cut = frame.begin() + static_cast<std::ptrdiff_t>(round % frame.size());
         controller.send_bytes({frame.begin(), cut});
         controller.send_bytes({cut, frame.end()}, 4500);
@@ -104,8 +114,10 @@ TEST_F(Touch, TapsArriveOnceAmidNoiseAndPauses) {
     }
     // Frames with right sums and any content.
     for (int round = 0; round < 500; ++round) {
-        Bytes data(random() % 8 ? random() % 20 : random() % 260, static_cast<std::uint8_t>(random() % 4));
-        controller.send_bytes(TouchController::frame(Kind(random() % 10), data, static_cast<std::uint8_t>(random())));
+        Bytes data(random() % 8 ? random() % 20 : random() % 260,
+                   static_cast<std::uint8_t>(random() % 4));
+        controller.send_bytes(
+            TouchController::frame(Kind(random() % 10), data, static_cast<std::uint8_t>(random())));
         reports(3000);
     }
     reports(2'000'000);
@@ -114,7 +126,8 @@ TEST_F(Touch, TapsArriveOnceAmidNoiseAndPauses) {
 }
 
 TEST_F(Touch, ARequestIsTriedThreeTimes) {
-    for (const TouchController::Manner& manner : {TouchController::Manner{.is_silent = true}, {.sequence_error = 1}}) {
+    for (const TouchController::Manner& manner :
+         {TouchController::Manner{.is_silent = true}, {.sequence_error = 1}}) {
         log.clear();
         controller.manner = manner;
         orient(manner.is_silent);
@@ -140,7 +153,8 @@ TEST_F(Touch, MessagesWaitForALateControllerAndGoBothWays) {
     board.charger->report(Bytes(18, 0x82));
     hub.pass(20'000);
     orient(0);
-    EXPECT_THAT(requests(700'000), ElementsAre(Bytes{0, 0, 0, 2}, Bytes{0, 0, 0, 0}, Bytes{1, 9}, Bytes{2, 9}, Bytes{3, 9}, Bytes{4, 9}));
+    EXPECT_THAT(requests(700'000), ElementsAre(Bytes{0, 0, 0, 2}, Bytes{0, 0, 0, 0}, Bytes{1, 9},
+                                               Bytes{2, 9}, Bytes{3, 9}, Bytes{4, 9}));
 
     controller.send(Kind::message, {7, 8});
     hub.pass(5000);

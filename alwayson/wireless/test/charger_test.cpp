@@ -13,7 +13,8 @@ using testing::SizeIs;
 struct Charging : StartedHub {
     static constexpr char name[] = "wireless_chrg";
 
-    std::vector<Bytes> reports(std::uint16_t type = zeph::report::event, std::uint64_t microseconds = 10'000) {
+    std::vector<Bytes> reports(std::uint16_t type = zeph::report::event,
+                               std::uint64_t microseconds = 10'000) {
         EXPECT_TRUE(hub.pass(microseconds)) << machine.stop_text();
         std::vector<Bytes> all;
         for (const Heard& each : take(name))
@@ -29,7 +30,8 @@ TEST_F(Charging, ReportsPassBothWays) {
     EXPECT_EQ(hub.get(name, zeph::property::vendor_id).reply, pack(charger.vendor));
     EXPECT_EQ(hub.get(name, zeph::property::product_id).reply, pack(charger.product));
     ASSERT_TRUE(chip::hub::set_report(hub, name, 2, 0x01020304));
-    EXPECT_EQ(hub.command(name, zeph::command::get_report, pack('\2')).reply, pack('\2', 0x01020304));
+    EXPECT_EQ(hub.command(name, zeph::command::get_report, pack('\2')).reply,
+              pack('\2', 0x01020304));
 
     for (std::uint8_t i = 0; i < 3; ++i)
         charger.report({1, i});
@@ -45,13 +47,18 @@ TEST_F(Charging, ReportsPassBothWays) {
 
 TEST_F(Charging, AChargerThatIsWrongSilentOrLateGivesErrors) {
     const auto get = [this] { return chip::hub::get_report(hub, name, 2).status; };
-    for (const auto& [length, result] : {std::pair{0, OSPRY_ERR_UNSUPPORTED}, {0xffff, OSPRY_ERR_OVERRUN}, {228, OSPRY_ERR_OVERRUN}, {227, OSPRY_OK}}) {
+    for (const auto& [length, result] : {std::pair{0, OSPRY_ERR_UNSUPPORTED},
+                                         {0xffff, OSPRY_ERR_OVERRUN},
+                                         {228, OSPRY_ERR_OVERRUN},
+                                         {227, OSPRY_OK}}) {
         charger.claimed_length = length;
         EXPECT_EQ(get(), result) << length;
     }
     charger.claimed_length = 0xffff;
-    EXPECT_THAT(hub.shared_command(name, zeph::command::report_descriptor, {}, 0x10000).reply, SizeIs(50));
-    EXPECT_EQ(hub.shared_command(name, zeph::command::set_report, Bytes(20'000), 16).status, OSPRY_ERR_OVERRUN);
+    EXPECT_THAT(hub.shared_command(name, zeph::command::report_descriptor, {}, 0x10000).reply,
+                SizeIs(50));
+    EXPECT_EQ(hub.shared_command(name, zeph::command::set_report, Bytes(20'000), 16).status,
+              OSPRY_ERR_OVERRUN);
     charger.claimed_length.reset();
     charger.status = 1;
     EXPECT_EQ(get(), OSPRY_ERR_DEVICE);
@@ -62,7 +69,8 @@ TEST_F(Charging, AChargerThatIsWrongSilentOrLateGivesErrors) {
     board.scripts[1].stall(false);
 
     charger.is_silent = true;
-    EXPECT_EQ(hub.shared_command(name, zeph::command::report_descriptor, {}, 49).status, OSPRY_ERR_GENERAL);
+    EXPECT_EQ(hub.shared_command(name, zeph::command::report_descriptor, {}, 49).status,
+              OSPRY_ERR_GENERAL);
     charger.report({1, 1});
     EXPECT_THAT(reports(), SizeIs(0));
     charger.is_silent = false;
@@ -106,9 +114,10 @@ TEST_F(Charging, TransactionsCanBeLogged) {
             line += " AB";
         return line;
     };
-    EXPECT_THAT(lines, ElementsAre("[0000][I2CWriteReg] F1 00", "[0001][I2C   Write] 3F 03 02", "[0002][I2C   Write] 78 00",
-                                   data("[0003][I2C   Write]", 50), data("[0004][I2CWriteCon]", 50),
-                                   data("[0005][I2CWriteCon]", 20), "[0006][I2C    Read] 00"));
+    EXPECT_THAT(lines, ElementsAre("[0000][I2CWriteReg] F1 00", "[0001][I2C   Write] 3F 03 02",
+                                   "[0002][I2C   Write] 78 00", data("[0003][I2C   Write]", 50),
+                                   data("[0004][I2CWriteCon]", 50), data("[0005][I2CWriteCon]", 20),
+                                   "[0006][I2C    Read] 00"));
 }
 
 } // namespace

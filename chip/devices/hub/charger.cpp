@@ -46,7 +46,9 @@ void Charger::command(std::span<const std::uint8_t> bytes) {
     const bool is_feature = wanted.type_code == Command::code_of(wireless::ReportType::feature);
 
     if (wanted.operation == Command::set_report) {
-        if (!is_feature || bytes.size() < data_offset || bytes.size() != data_offset + (bytes[3] | bytes[4] << 8)) return;
+        if (!is_feature || bytes.size() < data_offset ||
+            bytes.size() != data_offset + (bytes[3] | bytes[4] << 8))
+            return;
         answer_.push_back(status);
         if (status != 0) return;
         Bytes report(bytes.begin() + data_offset, bytes.end());

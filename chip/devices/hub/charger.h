@@ -14,7 +14,8 @@ namespace chip::hub {
 class Charger final : public SmbusTarget {
   public:
     using Bytes = std::vector<std::uint8_t>;
-    // Placeholders, like its descriptor: an input report 1 and a feature report 2, of four bytes each.
+    // Placeholders, like its descriptor: an input report 1 and a feature report 2, of four bytes
+    // each.
     static constexpr std::uint16_t vendor = 0x1209, product = 0x0001;
 
     explicit Charger(Line& interrupt) : interrupt_(interrupt) {}
@@ -22,8 +23,8 @@ class Charger final : public SmbusTarget {
     /// Its number comes first.
     void report(const Bytes& input);
 
-    Bytes descriptor{0x06, 0x00, 0xff, 0x09, 0x36, 0xa1, 0x01, 0x75, 8, 0x95, 4, 0x85, 1,
-                     0x09, 1,    0x81, 0x02, 0x85, 2,    0x09, 2,    0xb1, 0x02, 0xc0};
+    Bytes descriptor{0x06, 0x00, 0xff, 0x09, 0x36, 0xa1, 0x01, 0x75, 8, 0x95, 4,    0x85,
+                     1,    0x09, 1,    0x81, 0x02, 0x85, 2,    0x09, 2, 0xb1, 0x02, 0xc0};
     std::map<std::uint8_t, Bytes> features; ///< without their numbers
     std::vector<Bytes> received;            ///< every report that has been set, with its number
 

@@ -67,23 +67,29 @@ void Board::fit_modem(Coprocessor& coprocessor) {
     modem.emplace(coprocessor, modem_port, pins[0].input(port.receive_pin));
 }
 
-void Board::fit_screen_and_charger(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings) {
+void Board::fit_screen_and_charger(Coprocessor& coprocessor, const Surroundings& world,
+                                   const Settings& settings) {
     const auto trigger = [this](std::uint16_t pin, board::Channels channels) -> Line& {
         pins[0].connect_function(pin, scripts[0].trigger(channels.script));
         return pins[0].input(pin);
     };
     if (settings.proximity) {
-        proximity.emplace(coprocessor, world, trigger(board::proximity_pin, board::proximity_channels), *settings.proximity);
+        proximity.emplace(coprocessor, world,
+                          trigger(board::proximity_pin, board::proximity_channels),
+                          *settings.proximity);
         pins[0].connect_output(board::proximity_pin, proximity->pulse_input());
         scripts[0].i2c().connect(vl62l0::address_byte >> 1, &*proximity);
     }
     for (const board::LightSensor& place : board::light_sensors) {
         const std::uint32_t identifier = 0x7200'0000u + place.address_byte;
-        light_sensors.emplace_back(coprocessor, world, trigger(place.pin, place.channels), identifier);
+        light_sensors.emplace_back(coprocessor, world, trigger(place.pin, place.channels),
+                                   identifier);
         scripts[0].i2c().connect(place.address_byte >> 1, &light_sensors.back());
     }
-    coprocessor.attach(board::touch_uart, Uart::size, touch.emplace(coprocessor, wrapper.interrupt(board::touch_interrupt)));
-    scripts[1].i2c().connect(board::charger_address_byte >> 1, &charger.emplace(pins[1].input(board::charger_pin)));
+    coprocessor.attach(board::touch_uart, Uart::size,
+                       touch.emplace(coprocessor, wrapper.interrupt(board::touch_interrupt)));
+    scripts[1].i2c().connect(board::charger_address_byte >> 1,
+                             &charger.emplace(pins[1].input(board::charger_pin)));
 }
 
 } // namespace chip::hub

@@ -5,16 +5,16 @@
 #include "chip/devices/hub/audio_dsp.h"
 #include "chip/devices/hub/barometer.h"
 #include "chip/devices/hub/charger.h"
-#include "chip/devices/hub/light_sensor.h"
-#include "chip/devices/hub/proximity_front_end.h"
-#include "chip/devices/hub/touch_controller.h"
 #include "chip/devices/hub/inertial_chip.h"
+#include "chip/devices/hub/light_sensor.h"
 #include "chip/devices/hub/magnetometers.h"
 #include "chip/devices/hub/modem.h"
 #include "chip/devices/hub/pdm_controller.h"
 #include "chip/devices/hub/pins.h"
 #include "chip/devices/hub/power.h"
+#include "chip/devices/hub/proximity_front_end.h"
 #include "chip/devices/hub/script_controller.h"
+#include "chip/devices/hub/touch_controller.h"
 
 namespace chip::hub {
 
@@ -61,7 +61,8 @@ class Board {
 
   private:
     void fit_modem(Coprocessor& coprocessor);
-    void fit_screen_and_charger(Coprocessor& coprocessor, const Surroundings& world, const Settings& settings);
+    void fit_screen_and_charger(Coprocessor& coprocessor, const Surroundings& world,
+                                const Settings& settings);
 };
 
 } // namespace chip::hub

@@ -36,7 +36,8 @@ std::array<std::uint8_t, 2> channels_in(std::uint8_t mask) {
 
 } // namespace
 
-ProximityFrontEnd::ProximityFrontEnd(Clock& clock, const Surroundings& world, Line& interrupt, const Settings& settings)
+ProximityFrontEnd::ProximityFrontEnd(Clock& clock, const Surroundings& world, Line& interrupt,
+                                     const Settings& settings)
     : SmbusRegisters(1), clock_(clock), world_(world), interrupt_(interrupt), settings_(settings),
       nvm_(settings.nvm.value_or(describe())) {
     reset();
@@ -48,17 +49,19 @@ ProximityFrontEnd::Nvm ProximityFrontEnd::describe() const {
     Nvm made{};
     made[at::controller_revision] = controller;
     for (const at::OscillatorChannel& channel : at::channels(controller)) {
-        const auto steps = std::lround(std::log(channel.megahertz / tof_usual_megahertz) / std::log(1 - double{tof::trim_step}));
+        const auto steps = std::lround(std::log(channel.megahertz / tof_usual_megahertz) /
+                                       std::log(1 - double{tof::trim_step}));
         made[channel.trim] = static_cast<std::uint8_t>(tof_usual_trim + steps);
         if (channel.fraction != 0)
-            made[channel.fraction] = static_cast<std::uint8_t>(
-                std::lround((channel.megahertz / trimmed_megahertz(made[channel.trim]) - 1) * 10'000));
+            made[channel.fraction] = static_cast<std::uint8_t>(std::lround(
+                (channel.megahertz / trimmed_megahertz(made[channel.trim]) - 1) * 10'000));
     }
     made[at::step_count] = 8 * (usual_delay_step - tof_base_step);
     made[at::base_step] = 2 << 6 | tof_base_step;
     made[at::good_channels + 4] = 1 << 6; // the second choice is a bad one
     made[controller >= 39 ? at::channel_count : at::early_channel_count] = 5;
-    made[at::distance_offset] = static_cast<std::uint8_t>(distance_offset * (controller >= 33 ? 2 : 5));
+    made[at::distance_offset] =
+        static_cast<std::uint8_t>(distance_offset * (controller >= 33 ? 2 : 5));
 
     constexpr std::string_view alphabet = "0123456789ABCDEFGHJKLMNPQRSTUVWXYZ";
     for (std::size_t bit = 0; bit < 6 * (sizeof serial_number - 1); ++bit) {
@@ -98,19 +101,23 @@ void ProximityFrontEnd::store(std::uint16_t address, std::uint8_t value) {
     }
     if (clock_.now() < ready_at_) return;
     SmbusRegisters::store(address, value);
-    const auto is = [&](std::uint16_t number, std::uint8_t wanted) { return address == number && value == wanted; };
+    const auto is = [&](std::uint16_t number, std::uint8_t wanted) {
+        return address == number && value == wanted;
+    };
 
     if (is(tof::soft_reset, 1)) reset();
     if (is(tof::weigh, 1)) latch_weight();
     if (is(tof::command, tof::start_scan)) start_scan();
     if (is(tof::sequencer, tof::run_validation) && settings_.fails_validation)
         set_number(tof::interrupt_status, 2, tof::validation_failed * 0x101);
-    if (is(tof::nvm_strobe, 1) && number(tof::nvm_clock, 2) == 0x101 && number(tof::oscillator) == tof::oscillator_on)
+    if (is(tof::nvm_strobe, 1) && number(tof::nvm_clock, 2) == 0x101 &&
+        number(tof::oscillator) == tof::oscillator_on)
         for (unsigned i = 0; i < 4; ++i)
             (*this)[tof::nvm_data + i] = nvm_[(4 * number(tof::nvm_address) + i) % nvm_.size()];
     if (is(tof::delay_step + 1, tof::measure_delay)) {
         const double beyond = tof_base_step + number(tof::delay_step) - ideal_delay_step();
-        set_number(tof::delay_count, 4, static_cast<std::uint32_t>(std::max(tof::delay_target + 16 * beyond, 0.)));
+        set_number(tof::delay_count, 4,
+                   static_cast<std::uint32_t>(std::max(tof::delay_target + 16 * beyond, 0.)));
     }
 }
 
@@ -125,18 +132,21 @@ double ProximityFrontEnd::weight(std::uint8_t gainMask) {
 }
 
 double ProximityFrontEnd::ideal_delay_step() const {
-    return usual_delay_step + std::round((world_.temperature.at(seconds_of(clock_.now())) - 25) / 8);
+    return usual_delay_step +
+           std::round((world_.temperature.at(seconds_of(clock_.now())) - 25) / 8);
 }
 
 // --- the oscillator ---------------------------------------------------------------------------
 
 double ProximityFrontEnd::megahertz() const {
-    return trimmed_megahertz(static_cast<int>(number(tof::trim))) * (1 + settings_.oscillator_error);
+    return trimmed_megahertz(static_cast<int>(number(tof::trim))) *
+           (1 + settings_.oscillator_error);
 }
 
 void ProximityFrontEnd::Pulse::set(bool level) {
     const std::uint64_t now = owner.clock_.now();
-    const auto began = std::exchange(rose_at, level ? std::optional(rose_at.value_or(now)) : std::nullopt);
+    const auto began =
+        std::exchange(rose_at, level ? std::optional(rose_at.value_or(now)) : std::nullopt);
     const bool counts = owner.number(tof::pulse_enable) == tof::count_pulse &&
                         owner.number(tof::operating_mode) == tof::pulse_mode &&
                         owner.number(tof::pulse_route_a, 2) == 0x101 &&
@@ -148,10 +158,12 @@ void ProximityFrontEnd::Pulse::set(bool level) {
 
 // --- scans ------------------------------------------------------------------------------------
 
-ProximityFrontEnd::Reading ProximityFrontEnd::reading(const Surroundings::Object& object, double lux, double time) const {
+ProximityFrontEnd::Reading ProximityFrontEnd::reading(const Surroundings::Object& object,
+                                                      double lux, double time) const {
     constexpr double table_end = 200;
     const double distance = object.distance * 1000, beyond = std::max(distance / table_end, 1.);
-    const double echo = 100 * object.reflectance * quenti::attenuation(static_cast<float>(distance)) / (beyond * beyond);
+    const double echo = 100 * object.reflectance *
+                        quenti::attenuation(static_cast<float>(distance)) / (beyond * beyond);
     const Echo cover = glass.at(time);
     const double signal = echo + cover.signal, ambient = lux * tof_rate_per_lux;
     const double counted = 1 / (1 + (signal + ambient) / tof_half_rate);
@@ -200,7 +212,8 @@ void ProximityFrontEnd::ring() {
                              reference + noise_.value(std::sqrt(reference)),
                              0};
     for (std::uint16_t i = 0; i < std::size(counts); ++i)
-        set_number(tof::results + 4 * i, 4, static_cast<std::uint32_t>(std::clamp(counts[i] + 0.5, 0., 4e9)));
+        set_number(tof::results + 4 * i, 4,
+                   static_cast<std::uint32_t>(std::clamp(counts[i] + 0.5, 0., 4e9)));
     set_number(tof::results + 24, 3, cycles() - 1);
     set_number(tof::results + 27, 3, cycles() - 1);
     latch_weight();

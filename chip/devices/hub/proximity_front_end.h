@@ -38,7 +38,8 @@ class ProximityFrontEnd final : public SmbusRegisters, private Alarm {
     static constexpr std::uint8_t usual_delay_step = 24; ///< at 25 degrees
 
     /// The line is low from a scan's end until the status is read.
-    ProximityFrontEnd(Clock& clock, const Surroundings& world, Line& interrupt, const Settings& settings);
+    ProximityFrontEnd(Clock& clock, const Surroundings& world, Line& interrupt,
+                      const Settings& settings);
 
     /// Where the processor drives the same wire.
     Line& pulse_input() { return pulse_; }

@@ -6,8 +6,8 @@
 #include "chip/devices/core/wrapper.h"
 
 #include <deque>
-#include <optional>
 #include <functional>
+#include <optional>
 
 namespace chip::hub {
 

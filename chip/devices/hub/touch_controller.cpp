@@ -18,7 +18,8 @@ constexpr std::uint64_t touch_byte_ticks = 10 * 24'000'000ull / zeph::board::tou
 constexpr std::size_t touch_burst = 8;
 
 std::uint8_t sum_from(const TouchController::Bytes& bytes, std::size_t first) {
-    return static_cast<std::uint8_t>(std::accumulate(bytes.begin() + static_cast<std::ptrdiff_t>(first), bytes.end(), 0));
+    return static_cast<std::uint8_t>(
+        std::accumulate(bytes.begin() + static_cast<std::ptrdiff_t>(first), bytes.end(), 0));
 }
 
 std::uint8_t upper_byte(std::size_t value) { return static_cast<std::uint8_t>(value >> 8); }
@@ -26,9 +27,11 @@ std::uint8_t lower_byte(std::size_t value) { return static_cast<std::uint8_t>(va
 
 } // namespace
 
-TouchController::Bytes TouchController::frame(Kind kind, const Bytes& data, std::uint8_t control, std::uint8_t status) {
+TouchController::Bytes TouchController::frame(Kind kind, const Bytes& data, std::uint8_t control,
+                                              std::uint8_t status) {
     const std::size_t length = data.size() + 2;
-    Bytes bytes{touch_frame::sync, static_cast<std::uint8_t>(kind), control, upper_byte(length), lower_byte(length)};
+    Bytes bytes{touch_frame::sync, static_cast<std::uint8_t>(kind), control, upper_byte(length),
+                lower_byte(length)};
     bytes.push_back(-sum_from(bytes, 0));
     bytes.push_back(0);
     bytes.push_back(status);
@@ -37,12 +40,14 @@ TouchController::Bytes TouchController::frame(Kind kind, const Bytes& data, std:
     return bytes;
 }
 
-void TouchController::tap(std::uint16_t x, std::uint16_t y, zeph::touch::Gesture gesture, Kind kind) {
+void TouchController::tap(std::uint16_t x, std::uint16_t y, zeph::touch::Gesture gesture,
+                          Kind kind) {
     send(kind, {gesture, upper_byte(x), lower_byte(x), upper_byte(y), lower_byte(y)});
 }
 
 void TouchController::send_bytes(const Bytes& bytes, std::uint64_t delay) {
-    const std::uint64_t start = std::max(clock_.now() + 24 * delay, line_.empty() ? 0 : line_.back().arrival);
+    const std::uint64_t start =
+        std::max(clock_.now() + 24 * delay, line_.empty() ? 0 : line_.back().arrival);
     for (std::size_t i = 0; i < bytes.size(); ++i) {
         const std::size_t burst_end = std::min((i / touch_burst + 1) * touch_burst, bytes.size());
         line_.push_back({start + burst_end * touch_byte_ticks, bytes[i]});
@@ -67,16 +72,21 @@ void TouchController::write(std::uint64_t offset, unsigned bytes, std::uint64_t 
 void TouchController::hear(std::uint8_t byte) {
     using namespace touch_frame;
     heard_.push_back(byte);
-    if (heard_[0] != touch_frame::sync || (heard_.size() == header_size && sum_from(heard_, 0) != 0)) return heard_.clear();
-    if (heard_.size() < overhead || heard_.size() <= header_size + (heard_[3] << 8 | heard_[4])) return;
+    if (heard_[0] != touch_frame::sync ||
+        (heard_.size() == header_size && sum_from(heard_, 0) != 0))
+        return heard_.clear();
+    if (heard_.size() < overhead || heard_.size() <= header_size + (heard_[3] << 8 | heard_[4]))
+        return;
 
     const Bytes whole = std::move(heard_);
     heard_.clear();
     if (sum_from(whole, header_size) != 0) return;
     const Kind kind{whole[1]};
-    requests.push_back({seconds_of(clock_.now()), kind, {whole.begin() + data_offset, whole.end() - 1}, whole});
+    requests.push_back(
+        {seconds_of(clock_.now()), kind, {whole.begin() + data_offset, whole.end() - 1}, whole});
     const std::uint8_t control = solicited | ((whole[2] + manner.sequence_error) & sequence_bits);
-    if (!manner.is_silent) send_bytes(frame(kind, manner.data, control, manner.status), manner.delay);
+    if (!manner.is_silent)
+        send_bytes(frame(kind, manner.data, control, manner.status), manner.delay);
 }
 
 } // namespace chip::hub

@@ -27,19 +27,24 @@ class TouchController final : public Device, private Alarm {
         Bytes data{};
     };
 
-    TouchController(Clock& clock, Line& interrupt) : clock_(clock), port_({.receive = &interrupt}) {}
+    TouchController(Clock& clock, Line& interrupt)
+        : clock_(clock), port_({.receive = &interrupt}) {}
 
-    static Bytes frame(Kind kind, const Bytes& data, std::uint8_t control = 0, std::uint8_t status = 0);
+    static Bytes frame(Kind kind, const Bytes& data, std::uint8_t control = 0,
+                       std::uint8_t status = 0);
     /// Puts them on the line, behind what is on its way and not before so many microseconds.
     void send_bytes(const Bytes& bytes, std::uint64_t delay = 0);
     void send(Kind kind, const Bytes& data) { send_bytes(frame(kind, data)); }
     /// In its own coordinates.
-    void tap(std::uint16_t x, std::uint16_t y, zeph::touch::Gesture gesture = zeph::touch::tap, Kind kind = Kind::gesture);
+    void tap(std::uint16_t x, std::uint16_t y, zeph::touch::Gesture gesture = zeph::touch::tap,
+             Kind kind = Kind::gesture);
 
     Manner manner;
     std::vector<Request> requests; ///< those with the right sums
 
-    std::uint64_t read(std::uint64_t offset, unsigned bytes) override { return port_.read(offset, bytes); }
+    std::uint64_t read(std::uint64_t offset, unsigned bytes) override {
+        return port_.read(offset, bytes);
+    }
     void write(std::uint64_t offset, unsigned bytes, std::uint64_t value) override;
 
   private:

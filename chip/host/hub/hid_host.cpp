@@ -19,14 +19,19 @@ std::string describe_input(const Report& report) {
     const auto id = unpack<std::uint8_t>(payload);
     char line[100] = {};
     if (report.header.type != zeph::report::event) return {};
-    if (const auto state = proximity_report<zeph::proximity::StateReport>(payload); state && name == "prox") {
-        std::snprintf(line, sizeof line, "%s at %u mm, in mode %u", state->state ? "near" : "far", state->distance, state->head.status & 0xff);
+    if (const auto state = proximity_report<zeph::proximity::StateReport>(payload);
+        state && name == "prox") {
+        std::snprintf(line, sizeof line, "%s at %u mm, in mode %u", state->state ? "near" : "far",
+                      state->distance, state->head.status & 0xff);
     } else if (name == "als" || name == "als2") {
         const auto light = unpack<zeph::light::Report>(payload);
-        std::snprintf(line, sizeof line, "%.0f lux, colour %.0f, gain %u for %u us", light.lux, light.colour_temperature, light.gain_factor, light.integration_time);
+        std::snprintf(line, sizeof line, "%.0f lux, colour %.0f, gain %u for %u us", light.lux,
+                      light.colour_temperature, light.gain_factor, light.integration_time);
     } else if (name == "ttw" && payload.size() == sizeof(zeph::touch::GestureReport)) {
         const auto gesture = unpack<zeph::touch::GestureReport>(payload);
-        std::snprintf(line, sizeof line, "%s at %u, %u %s", id == zeph::touch::tap_report ? "tap" : "gesture", gesture.x, gesture.y, gesture.state ? "begins" : "ends");
+        std::snprintf(line, sizeof line, "%s at %u, %u %s",
+                      id == zeph::touch::tap_report ? "tap" : "gesture", gesture.x, gesture.y,
+                      gesture.state ? "begins" : "ends");
     } else if (name == "prox" || name == "ttw" || name == "wireless_chrg") {
         std::snprintf(line, sizeof line, "report %#x of %zu bytes", id, payload.size());
     }
@@ -48,7 +53,8 @@ zeph::proximity::CalibrationBlock proximity_calibration(const ProximityFrontEnd&
     };
     const auto exposure = [&, weight = level == 1 ? part.weight(gain_mask) : 1](double lux) {
         const auto found = part.reading({0.03, grey}, lux);
-        return Block::Exposure{float((found.signal + found.ambient) * weight), float(found.signal * weight)};
+        return Block::Exposure{float((found.signal + found.ambient) * weight),
+                               float(found.signal * weight)};
     };
 
     Block block{.version = Block::levels[level - 1],
@@ -72,7 +78,9 @@ zeph::proximity::CalibrationBlock proximity_calibration(const ProximityFrontEnd&
 
 zeph::light::CalibrationBlock light_calibration() {
     using namespace zeph::light;
-    const auto fixed = [](double value) { return static_cast<std::int32_t>(value * CalibrationBlock::coefficient_one); };
+    const auto fixed = [](double value) {
+        return static_cast<std::int32_t>(value * CalibrationBlock::coefficient_one);
+    };
     CalibrationBlock block{};
     block.lux_scale = CalibrationBlock::scale_one;
     block.long_interval = 500;

@@ -10,7 +10,8 @@
 namespace chip::hub {
 
 template <typename... Values>
-Response set_report(HubHost& hub, std::string_view service, std::uint8_t id, const Values&... values) {
+Response set_report(HubHost& hub, std::string_view service, std::uint8_t id,
+                    const Values&... values) {
     return hub.command(service, zeph::command::set_report, pack(id, values...));
 }
 /// The reply comes without its id.
@@ -19,7 +20,8 @@ Response get_report(HubHost& hub, std::string_view service, std::uint8_t id);
 /// An input report of the proximity service, if it is of that kind.
 template <typename Wanted>
 std::optional<Wanted> proximity_report(const Bytes& payload) {
-    if (payload.size() != sizeof(Wanted) || unpack<std::uint8_t>(payload) != Wanted::id) return std::nullopt;
+    if (payload.size() != sizeof(Wanted) || unpack<std::uint8_t>(payload) != Wanted::id)
+        return std::nullopt;
     return unpack<Wanted>(payload);
 }
 
