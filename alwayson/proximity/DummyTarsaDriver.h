@@ -18,5 +18,5 @@ class DummyTarsaDriver {
     DelayedRunLoopEventSource timer_;
     std::uint64_t period_ = 0, window_ = 0, first_at_ = 0;
     bool armed_ = false, in_window_ = false;
-    alignas(16) std::byte stack_[3072]; ///< a log line and an interrupt take two thirds of it
+    alignas(16) std::byte stack_[3072]; ///< a log line and an interrupt take half of it
 };
