@@ -1,15 +1,18 @@
 #include "chip/devices/neural/layer.h"
 
+#include "chip/devices/neural/half.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 namespace chip::layer {
 
 namespace {
 
 constexpr std::uint32_t extent_max = 4096; ///< in any direction
-constexpr std::uint32_t window_max = 64;
+constexpr std::uint32_t window_max = 64, objects_max = 16;
 constexpr std::uint64_t steps_max = 1u << 30;
 
 bool in_range(std::uint32_t value, std::uint32_t max) { return value >= 1 && value <= max; }
@@ -20,7 +23,7 @@ bool fits(Element element, std::int32_t value) {
 }
 
 bool makes_sense(const Tensor& it) {
-    return it.element <= Element::uint8 && fits(it.element, it.zero) &&
+    return it.element <= Element::half && fits(it.element, it.zero) &&
            in_range(it.width, extent_max) && in_range(it.height, extent_max) &&
            in_range(it.channels, extent_max);
 }
@@ -35,42 +38,46 @@ bool touches(std::uint32_t input, std::uint32_t output, std::uint32_t window, st
 bool makes_sense(const Registers& it) {
     const Tensor &in = it.input, &out = it.output;
     const Window& window = it.window;
-    if (!makes_sense(in) || !makes_sense(out) || !fits(out.element, it.min) ||
+    if (!makes_sense(in) || !makes_sense(out) || !in_range(it.objects, objects_max) || !fits(out.element, it.min) ||
         !fits(out.element, it.max) || it.min > it.max ||
         !touches(in.width, out.width, window.width, window.step_x, window.left) ||
         !touches(in.height, out.height, window.height, window.step_y, window.top))
         return false;
-    if (it.operation == Operation::max_pooling) return in.channels == out.channels;
+    const bool reads_halves = in.element == Element::half;
+    const bool writes_halves = out.element == Element::half;
+    if (it.operation == Operation::correlation)
+        return reads_halves && writes_halves && out.channels == 1 && std::isfinite(it.scale);
+    if (reads_halves) return false;
+    if (it.operation == Operation::max_pooling) return in.channels == out.channels && !writes_halves;
     return it.operation == Operation::convolution && it.groups != 0 &&
            in.channels % it.groups == 0 && out.channels % it.groups == 0 && std::isfinite(it.scale);
 }
 
-/// A tensor with its memory.
-class Elements {
-  public:
-    Elements(const Tensor& tensor, const Memory& memory, Access access)
-        : tensor_(tensor),
-          bytes_(memory(tensor.place,
-                        offset(tensor.width - 1, tensor.height - 1, tensor.channels - 1) + 1,
-                        access)) {}
+std::uint64_t offset_in(const Tensor& it, std::uint64_t x, std::uint64_t y, std::uint64_t channel,
+                        std::uint64_t object = 0) {
+    return x * it.column_stride + y * it.row_stride + channel * it.channel_stride +
+           object * it.object_stride;
+}
 
-    bool exist() const { return !bytes_.empty(); }
-    std::int32_t get(std::uint32_t x, std::uint32_t y, std::uint32_t channel) const {
-        const auto byte = static_cast<std::uint8_t>(bytes_[offset(x, y, channel)]);
-        return tensor_.element == Element::int8 ? static_cast<std::int8_t>(byte) : byte;
-    }
-    void set(std::uint32_t x, std::uint32_t y, std::uint32_t channel, std::int32_t value) const {
-        bytes_[offset(x, y, channel)] = static_cast<std::byte>(value);
-    }
+/// A tensor's first object, with its memory.
+struct Elements {
+    const Tensor& tensor;
+    std::byte* bytes;
 
-  private:
-    std::uint64_t offset(std::uint64_t x, std::uint64_t y, std::uint64_t channel) const {
-        return x * tensor_.column_stride + y * tensor_.row_stride +
-               channel * tensor_.channel_stride;
+    std::byte* at(std::uint32_t x, std::uint32_t y, std::uint32_t channel) const {
+        return bytes + offset_in(tensor, x, y, channel);
     }
-    const Tensor& tensor_;
-    const std::span<std::byte> bytes_;
+    std::int32_t value(std::byte byte) const {
+        return tensor.element == Element::int8 ? static_cast<std::int8_t>(byte)
+                                               : static_cast<std::uint8_t>(byte);
+    }
 };
+
+std::span<std::byte> memory_of(const Tensor& it, std::uint32_t objects, const Memory& memory,
+                               Access access) {
+    const auto last = offset_in(it, it.width - 1, it.height - 1, it.channels - 1, objects - 1);
+    return memory(it.place, last + (it.element == Element::half ? 2 : 1), access);
+}
 
 /// Calls visit(x, y, place in the window) for the input's pixels under an output's window.
 template <typename Visit>
@@ -87,53 +94,113 @@ void under_window(const Registers& layer, std::uint32_t out_x, std::uint32_t out
     }
 }
 
-template <typename Value>
-void fill(const Registers& layer, const Elements& output, Value value) {
-    for (std::uint32_t y = 0; y < layer.output.height; ++y)
-        for (std::uint32_t x = 0; x < layer.output.width; ++x)
-            for (std::uint32_t channel = 0; channel < layer.output.channels; ++channel)
-                output.set(x, y, channel, std::clamp(value(x, y, channel), layer.min, layer.max));
+/// Calls make(x, y, where it goes) for a channel of the output.
+template <typename Make>
+void fill(const Elements& output, std::uint32_t channel, Make make) {
+    for (std::uint32_t y = 0; y < output.tensor.height; ++y)
+        for (std::uint32_t x = 0; x < output.tensor.width; ++x)
+            make(x, y, output.at(x, y, channel));
+}
+
+std::byte clamped(std::int32_t value, const Registers& layer) {
+    return static_cast<std::byte>(std::clamp(value, layer.min, layer.max));
 }
 
 void pool(const Registers& layer, const Elements& input, const Elements& output) {
-    fill(layer, output, [&](std::uint32_t out_x, std::uint32_t out_y, std::uint32_t channel) {
-        std::int32_t largest = INT32_MIN;
-        under_window(layer, out_x, out_y, [&](std::uint32_t x, std::uint32_t y, std::uint32_t) {
-            largest = std::max(largest, input.get(x, y, channel));
+    for (std::uint32_t channel = 0; channel < layer.output.channels; ++channel)
+        fill(output, channel, [&](std::uint32_t out_x, std::uint32_t out_y, std::byte* result) {
+            std::int32_t largest = INT32_MIN;
+            under_window(layer, out_x, out_y, [&](std::uint32_t x, std::uint32_t y, std::uint32_t) {
+                largest = std::max(largest, input.value(*input.at(x, y, channel)));
+            });
+            *result = clamped(largest, layer);
         });
-        return largest;
+}
+
+void correlate(const Registers& layer, const Elements& input, const Elements& output,
+               std::span<const std::byte> weights) {
+    fill(output, 0, [&](std::uint32_t out_x, std::uint32_t out_y, std::byte* result) {
+        float sum = 0;
+        under_window(layer, out_x, out_y, [&](std::uint32_t x, std::uint32_t y, std::uint32_t at) {
+            for (std::uint32_t channel = 0; channel < layer.input.channels; ++channel)
+                sum += read_half(input.at(x, y, channel)) *
+                       read_half(&weights[std::size_t{channel} * layer.weights_stride + 2 * at]);
+        });
+        write_half(result, sum * layer.scale);
     });
 }
 
-std::int32_t requantise(std::int32_t sum, const Registers& layer) {
+void write_sum(std::byte* result, std::int32_t sum, const Registers& layer) {
     constexpr float beyond_any_clamp = 1024;
     const float scaled = static_cast<float>(sum) * layer.scale;
+    if (layer.output.element == Element::half) return write_half(result, scaled);
     const float rounded = std::nearbyint(std::clamp(scaled, -beyond_any_clamp, beyond_any_clamp));
-    return static_cast<std::int32_t>(rounded) + layer.output.zero;
+    *result = clamped(static_cast<std::int32_t>(rounded) + layer.output.zero, layer);
 }
 
-bool convolve(const Registers& layer, const Elements& input, const Elements& output,
-              const Memory& memory) {
-    const std::uint32_t depth = layer.input.channels / layer.groups;
-    const std::uint32_t group_outputs = layer.output.channels / layer.groups;
-    const std::uint64_t kernel = std::uint64_t{layer.window.width} * layer.window.height * depth;
-    const std::span weights = memory(layer.weights, kernel * layer.output.channels, Access::read);
-    const std::span biases = memory(layer.bias, 4 * layer.output.channels, Access::read);
-    if (weights.empty() || biases.empty()) return false;
+/// A weight that isn't 0. Networks made by hand have few of them in large windows.
+struct Tap {
+    std::uint32_t column, row, channel;
+    std::int32_t weight;
+};
 
-    fill(layer, output, [&](std::uint32_t out_x, std::uint32_t out_y, std::uint32_t channel) {
-        std::uint32_t sum; // wraps around, as an accumulator does
-        std::memcpy(&sum, &biases[4 * channel], sizeof(sum));
-        const std::uint32_t first = channel / group_outputs * depth;
-        under_window(layer, out_x, out_y, [&](std::uint32_t x, std::uint32_t y, std::uint32_t at) {
-            const std::byte* const weight = &weights[channel * kernel + at * depth];
-            for (std::uint32_t i = 0; i < depth; ++i)
-                sum += static_cast<std::uint32_t>((input.get(x, y, first + i) - layer.input.zero) *
-                                                  static_cast<std::int8_t>(weight[i]));
-        });
-        return requantise(static_cast<std::int32_t>(sum), layer);
-    });
-    return true;
+std::uint32_t depth_of(const Registers& layer) { return layer.input.channels / layer.groups; }
+
+std::vector<Tap> taps_of(const Registers& layer, std::span<const std::byte> weights,
+                         std::uint32_t channel) {
+    const Window& window = layer.window;
+    const std::uint32_t depth = depth_of(layer);
+    const std::uint32_t first = channel / (layer.output.channels / layer.groups) * depth;
+    const std::byte* weight = &weights[std::size_t{channel} * window.width * window.height * depth];
+    std::vector<Tap> taps;
+    for (std::uint32_t row = 0; row < window.height; ++row)
+        for (std::uint32_t column = 0; column < window.width; ++column)
+            for (std::uint32_t i = 0; i < depth; ++i, ++weight)
+                if (*weight != std::byte{})
+                    taps.push_back({column, row, first + i, static_cast<std::int8_t>(*weight)});
+    return taps;
+}
+
+/// Adds a tap's share to a row of sums, which wrap around as accumulators do.
+void accumulate(const Registers& layer, const Elements& input, const Tap& tap, std::uint32_t out_y,
+                std::span<std::uint32_t> sums) {
+    const Tensor& in = layer.input;
+    const Window& window = layer.window;
+    const std::uint32_t y = out_y * window.step_y + tap.row - window.top; // wraps in the padding
+    if (y >= in.height) return;
+    // The first output for which the tap is at this column of the input, or beyond.
+    const auto reaches = [&](std::uint32_t x) -> std::size_t {
+        const std::uint32_t padded = x + window.left;
+        return padded > tap.column ? (padded - tap.column + window.step_x - 1) / window.step_x : 0;
+    };
+    const std::size_t first = reaches(0), end = std::min(reaches(in.width), sums.size());
+
+    // Flipping the sign bit makes a signed byte an unsigned one that is 128 larger.
+    const std::int32_t flip = in.element == Element::int8 ? 0x80 : 0, zero = in.zero + flip;
+    const std::int32_t weight = tap.weight;
+    const auto* const bytes = reinterpret_cast<const std::uint8_t*>(input.bytes);
+    const std::uint64_t stride = std::uint64_t{window.step_x} * in.column_stride;
+    std::uint64_t at = offset_in(in, first * window.step_x + tap.column - window.left, y, tap.channel);
+    std::uint32_t* const row = sums.data();
+    for (std::size_t x = first; x < end; ++x, at += stride)
+        row[x] += static_cast<std::uint32_t>(((bytes[at] ^ flip) - zero) * weight);
+}
+
+void convolve(const Registers& layer, const Elements& input, const Elements& output,
+              std::span<const std::byte> weights, std::span<const std::byte> biases) {
+    std::vector<std::uint32_t> sums(layer.output.width);
+    for (std::uint32_t channel = 0; channel < layer.output.channels; ++channel) {
+        const std::vector<Tap> taps = taps_of(layer, weights, channel);
+        std::uint32_t bias;
+        std::memcpy(&bias, &biases[4 * channel], sizeof(bias));
+        for (std::uint32_t y = 0; y < layer.output.height; ++y) {
+            std::ranges::fill(sums, bias);
+            for (const Tap& tap : taps)
+                accumulate(layer, input, tap, y, sums);
+            for (std::uint32_t x = 0; const std::uint32_t sum : sums)
+                write_sum(output.at(x++, y, channel), static_cast<std::int32_t>(sum), layer);
+        }
+    }
 }
 
 } // namespace
@@ -141,18 +208,39 @@ bool convolve(const Registers& layer, const Elements& input, const Elements& out
 std::optional<std::uint64_t> compute(const Registers& layer, const Memory& memory) {
     if (layer.operation == Operation::idle) return 0;
     if (!makes_sense(layer)) return std::nullopt;
+    const Tensor &in = layer.input, &out = layer.output;
     const bool pools = layer.operation == Operation::max_pooling;
-    const std::uint64_t steps = std::uint64_t{layer.output.width} * layer.output.height *
-                                layer.output.channels * layer.window.width * layer.window.height *
-                                (pools ? 1 : layer.input.channels / layer.groups);
-    const Elements input(layer.input, memory, Access::read);
-    const Elements output(layer.output, memory, Access::write);
-    if (steps > steps_max || !input.exist() || !output.exist()) return std::nullopt;
+    const bool convolves = layer.operation == Operation::convolution;
+    const std::uint64_t window = std::uint64_t{layer.window.width} * layer.window.height;
+    const std::uint64_t kernel = window * (pools ? 1 : convolves ? depth_of(layer) : in.channels);
+    const std::uint64_t elements = std::uint64_t{out.width} * out.height * out.channels;
+    if (elements > steps_max) return std::nullopt;
+    const std::uint64_t steps = elements * kernel * layer.objects;
 
-    if (pools)
-        pool(layer, input, output);
-    else if (!convolve(layer, input, output, memory))
+    const std::span inputs = memory_of(in, layer.objects, memory, Access::read);
+    const std::span outputs = memory_of(out, layer.objects, memory, Access::write);
+    std::span<std::byte> weights, biases;
+    if (convolves) {
+        weights = memory(layer.weights, kernel * out.channels, Access::read);
+        biases = memory(layer.bias, 4 * out.channels, Access::read);
+    } else if (!pools) {
+        const std::uint64_t last = std::uint64_t{in.channels - 1} * layer.weights_stride;
+        weights = memory(layer.weights, last + 2 * window, Access::read);
+    }
+    if (steps > steps_max || inputs.empty() || outputs.empty() || (!pools && weights.empty()) ||
+        (convolves && biases.empty()))
         return std::nullopt;
+
+    for (std::uint64_t object = 0; object < layer.objects; ++object) {
+        const Elements input{in, &inputs[object * in.object_stride]};
+        const Elements output{out, &outputs[object * out.object_stride]};
+        if (pools)
+            pool(layer, input, output);
+        else if (convolves)
+            convolve(layer, input, output, weights, biases);
+        else
+            correlate(layer, input, output, weights);
+    }
     return steps;
 }
 

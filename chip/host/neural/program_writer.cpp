@@ -16,9 +16,7 @@ namespace {
 
 using Bytes = NeuralProgram::Bytes;
 
-enum Bar : std::uint32_t { td_bar, kernel_bar, scratch_bar, output_bar, input_bar };
-
-constexpr std::size_t td_alignment = 512, section_alignment = 256, tensor_alignment = 64;
+constexpr std::size_t td_alignment = 512, section_alignment = 256;
 constexpr std::uint32_t all_engines = 3;        ///< as ActiveNE
 constexpr std::uint32_t spare_register = 0x100; ///< from here on, nothing listens
 constexpr std::uint32_t procedure_record_size = 256;
@@ -52,96 +50,58 @@ void append(Bytes& bytes, const T& value) {
     append_all<T>(bytes, {&value, 1});
 }
 
-layer::Tensor tensor(const TensorShape& shape, layer::Place place) {
-    return {place,
-            shape.element,
-            shape.zero,
-            shape.width,
-            shape.height,
-            shape.channels,
-            shape.channels,
-            shape.width * shape.channels,
-            1};
-}
-
 class Writer {
   public:
     explicit Writer(const ProgramOptions& options) : options_(options) {}
-    void add(const Network& network);
+    void add(const Procedure& procedure);
     NeuralProgram finish();
 
   private:
-    layer::Registers describe(const NetworkLayer& it, const layer::Tensor& input,
-                              const layer::Tensor& output);
+    std::uint32_t declare(neural::BufferType type, std::uint32_t size);
     nexo_TD_HEADER_t header(std::uint32_t task, bool is_last) const;
     void add_td(const nexo_TD_HEADER_t& header, const layer::Registers& registers);
-    void write_procedures();
+    void write_records();
 
     const ProgramOptions options_;
     NeuralProgram program_;
+    std::vector<sCQelBufferDescriptor> buffers_; ///< all but the scratch buffer
     std::vector<sCQelCmdProgramOperationProperty> operations_;
     std::vector<sCQelCmdProgramTDSectionListHeader::Entry> tds_;
 };
 
-/// Results go back and forth between the halves of the scratch buffer; the last is the output.
-void Writer::add(const Network& network) {
-    const auto works = [](const NetworkLayer& it) {
-        return it.operation != layer::Operation::idle;
-    };
-    std::uint32_t half = tensor_alignment;
-    TensorShape shape = network.input;
-    for (const NetworkLayer& it : network.layers) {
-        shape = it.output(shape);
-        half = std::max(half, word(pellum::round_up(shape.size(), tensor_alignment)));
-    }
-    program_.scratch_size = std::max(program_.scratch_size, 2 * half);
-    program_.sizes.push_back({network.input.size(), shape.size()});
+/// Answers its bufIndex.
+std::uint32_t Writer::declare(neural::BufferType type, std::uint32_t size) {
+    const std::uint32_t index = NeuralProgram::input_index(0) + word(buffers_.size());
+    buffers_.push_back(sCQelBufferDescriptor::of(index, type, 0, size));
+    return index;
+}
+
+void Writer::add(const Procedure& procedure) {
+    program_.scratch_size = std::max(program_.scratch_size, procedure.scratch);
+    program_.sizes.push_back({procedure.inputs[0], procedure.output});
 
     const auto first_td = static_cast<std::uint16_t>(tds_.size());
-    auto working = std::ranges::count_if(network.layers, works);
-    shape = network.input;
-    layer::Tensor input = tensor(shape, {input_bar, 0});
-    for (std::uint32_t task = 0; const NetworkLayer& it : network.layers) {
-        layer::Tensor output = input;
-        if (works(it)) {
-            shape = it.output(shape);
-            output = --working == 0 ? tensor(shape, {output_bar, 0})
-                                    : tensor(shape, {scratch_bar, working % 2 ? half : 0});
-        }
-        add_td(header(task, task + 1 == network.layers.size()), describe(it, input, output));
-        input = output;
+    program_.tds.resize(pellum::round_up(program_.tds.size(), options_.operation_alignment));
+    for (std::uint32_t task = 0; const Step& step : procedure.steps) {
+        add_td(header(task, task + 1 == procedure.steps.size()), describe(step, program_.kernel));
         ++task;
     }
 
-    const std::uint32_t procedure = word(operations_.size());
-    operations_.push_back({sCQelCmdProgramOperationProperty::engineType,
-                           {.firstTd = first_td,
-                            .carried = static_cast<std::uint16_t>(options_.td_size),
-                            .lastTd = static_cast<std::uint16_t>(tds_.size() - 1),
-                            .engines = 8,
-                            .barNbr = 5,
-                            .bar = {{td_bar, NeuralProgram::td_index},
-                                    {kernel_bar, NeuralProgram::kernel_index},
-                                    {scratch_bar, NeuralProgram::scratch_index},
-                                    {output_bar, NeuralProgram::output_index(procedure)},
-                                    {input_bar, NeuralProgram::input_index(procedure)}}}});
-}
-
-layer::Registers Writer::describe(const NetworkLayer& it, const layer::Tensor& input,
-                                  const layer::Tensor& output) {
-    const std::int32_t lowest = output.element == layer::Element::int8 ? -128 : 0;
-    return {
-        .operation = it.operation,
-        .input = input,
-        .output = output,
-        .window = {it.width, it.height, it.step_x, it.step_y, it.padding.left, it.padding.top},
-        .min = std::max(it.min, lowest),
-        .max = std::min(it.max, lowest + 255),
-        .groups = it.groups,
-        .weights = {kernel_bar, append_all<std::int8_t>(program_.kernel, it.weights, 16)},
-        .bias = {kernel_bar, append_all<std::int32_t>(program_.kernel, it.bias, 16)},
-        .scale = it.scale,
-    };
+    sCQelCmdProgramOperationNEXOProperty operation = {
+        .firstTd = first_td,
+        .carried = static_cast<std::uint16_t>(options_.td_size),
+        .lastTd = static_cast<std::uint16_t>(tds_.size() - 1),
+        .engines = 8,
+        .barNbr = input_bar,
+        .bar = {{td_bar, NeuralProgram::td_index},
+                {kernel_bar, NeuralProgram::kernel_index},
+                {scratch_bar, NeuralProgram::scratch_index}}};
+    for (const std::uint32_t size : procedure.inputs) {
+        const std::uint32_t bar = operation.barNbr++;
+        operation.bar[bar] = {bar, declare(neural::input_buffer, size)};
+    }
+    operation.bar[output_bar] = {output_bar, declare(neural::output_buffer, procedure.output)};
+    operations_.push_back({sCQelCmdProgramOperationProperty::engineType, operation});
 }
 
 nexo_TD_HEADER_t Writer::header(std::uint32_t task, bool is_last) const {
@@ -190,7 +150,7 @@ void Writer::add_td(const nexo_TD_HEADER_t& header, const layer::Registers& regi
 }
 
 /// The last record ends 4 bytes behind the section, as those of other compilers do.
-void Writer::write_procedures() {
+void Writer::write_records() {
     using Record = sCQelCmdProgramProcedureRecord;
     Bytes& bytes = program_.procedures;
     const std::uint32_t count = word(operations_.size());
@@ -213,29 +173,33 @@ void Writer::write_procedures() {
 NeuralProgram Writer::finish() {
     using Buffer = sCQelBufferDescriptor;
     NeuralProgram& it = program_;
-    append(it.generic, sCQelCmdProgramGenericSection{1, 8, {}, word(1 + 2 * it.sizes.size())});
+    append(it.generic, sCQelCmdProgramGenericSection{1, 8, {}, word(1 + buffers_.size())});
     append(it.generic, Buffer::of(it.scratch_index, neural::scratch_buffer, 0, it.scratch_size));
-    for (std::uint32_t p = 0; p < it.sizes.size(); ++p) {
-        const auto [input, output] = it.sizes[p];
-        append(it.generic, Buffer::of(it.input_index(p), neural::input_buffer, 0, input));
-        append(it.generic, Buffer::of(it.output_index(p), neural::output_buffer, 0, output));
-    }
+    append_all<Buffer>(it.generic, buffers_);
     append(it.operations, word(operations_.size()));
     append_all<sCQelCmdProgramOperationProperty>(it.operations, operations_);
     append(it.td_properties, word(tds_.size()));
     append_all<sCQelCmdProgramTDSectionListHeader::Entry>(it.td_properties, tds_);
-    write_procedures();
+    write_records();
     if (it.kernel.empty()) it.kernel.resize(16); // every operation names it
     return std::move(program_);
 }
 
 } // namespace
 
-NeuralProgram write_program(const std::vector<Network>& networks, const ProgramOptions& options) {
+NeuralProgram write_procedures(std::span<const Procedure> procedures,
+                               const ProgramOptions& options) {
     Writer writer(options);
-    for (const Network& network : networks)
-        writer.add(network);
+    for (const Procedure& procedure : procedures)
+        writer.add(procedure);
     return writer.finish();
+}
+
+NeuralProgram write_program(const std::vector<Network>& networks, const ProgramOptions& options) {
+    std::vector<Procedure> procedures;
+    for (const Network& network : networks)
+        procedures.push_back(lay_out(network));
+    return write_procedures(procedures, options);
 }
 
 std::size_t NeuralProgram::size() const {

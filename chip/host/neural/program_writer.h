@@ -9,13 +9,13 @@
 //     priority
 
 #include "chip/coprocessor.h"
-#include "chip/host/neural/network.h"
+#include "chip/host/neural/procedure.h"
 #include "neural/nexoEngine/program/wire.h"
 
 namespace chip {
 
 struct NeuralProgram {
-    // The bufIndex of what operations name.
+    // The bufIndex of what operations name, where each procedure has one input.
     static constexpr std::uint32_t td_index = 0, kernel_index = 1, scratch_index = 2;
     static constexpr std::uint32_t input_index(std::uint32_t procedure) {
         return 3 + 2 * procedure;
@@ -47,9 +47,12 @@ struct ProgramOptions {
     /// As early compilers leave them: wrong links between the TDs, and no events. Loading mends
     /// that.
     bool wrong_links = false;
+    std::size_t operation_alignment = 512; ///< of each operation's first TD
 };
 
 NeuralProgram write_program(const std::vector<Network>& networks,
                             const ProgramOptions& options = {});
+NeuralProgram write_procedures(std::span<const Procedure> procedures,
+                               const ProgramOptions& options = {});
 
 } // namespace chip

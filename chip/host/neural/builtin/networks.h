@@ -1,0 +1,28 @@
+#pragma once
+// The eight networks of neural-fw's image. They are placeholders of our own, made by hand, that
+// know the scene's face card and no real face. layouts.h says what they read and write.
+
+#include "chip/host/neural/program_writer.h"
+#include "neural/server/wire.h"
+
+#include <optional>
+
+namespace chip::builtin {
+
+/// Of a slot that has a network, without the idle TDs.
+Procedure procedure_of(std::uint32_t slot, std::uint32_t number);
+/// With all its procedures, and filled up to the sizes that the image has room for. Nothing when it
+/// has outgrown them.
+std::optional<NeuralProgram> program_of(std::uint32_t slot);
+
+// Each is for so many objects, where it has more than one.
+Procedure face_detector(std::uint32_t);
+Procedure scene_detector(std::uint32_t);
+Procedure attention_network(std::uint32_t);
+Procedure landmark_network(std::uint32_t);
+Procedure obstruction_network(std::uint32_t);
+Procedure attribute_network(std::uint32_t objects);
+Procedure template_network(std::uint32_t objects);
+Procedure correlation_network(std::uint32_t objects);
+
+} // namespace chip::builtin
