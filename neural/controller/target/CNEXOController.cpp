@@ -10,6 +10,7 @@
 #include "neural/nexoEngine/common/CNexoHWState.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineExeLoopFiske.h"
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
+#include "neural/server/CNexoServer.h"
 #include "neural/softwareEngine/CNexoSwEngineMaster.h"
 #include "neural/ssi/src/rtxc/system.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
@@ -61,7 +62,7 @@ void CNEXOController::StreamsCreate(std::size_t stack) {
 
 void CNEXOController::ServicesCreate(const Channel& ioT2H) {
     using neural::make;
-    constexpr int loop_priority = 12, call_priority = 24, program_priority = 100;
+    constexpr int loop_priority = 12, call_priority = 24, server_priority = 52, program_priority = 100;
     constexpr std::uint32_t banks = 2, sections = 1, program_messages = 20, waiting_calls = 120;
     constexpr std::uint32_t bus_commands = 80, trace_lines = 1024;
 
@@ -85,12 +86,14 @@ void CNEXOController::ServicesCreate(const Channel& ioT2H) {
                                       bus_commands, true, true, IspTimeCodeGet);
     pTraceBuffer_.reset(new (std::nothrow) CTraceBuffer("NEXOTraceBuffer", this, trace_lines));
     pDbg_ = make<CDebugUtility>("__null != pDbg", "DebugUtil", this);
+    pServer_ = make<CNexoServer>("__null != pServer", "NexoServer", this, server_priority);
 }
 
 CNEXOController::~CNEXOController() {
     CEnvironment::instance->suspendHook = nullptr;
     pCallManager_.reset();
     pNexoSwMaster_.reset();
+    pServer_.reset();
     pProgManager_.reset();
     eispPellumDeInit();
     for (Stream& stream : std::span(chDescr_.get(), streams_)) {

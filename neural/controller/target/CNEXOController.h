@@ -8,6 +8,7 @@
 #include "pellum/objects/CFSM.h"
 
 #include <array>
+#include <optional>
 
 class CBufferPoolDynamicManagerSynch;
 class CDMediaBusManager;
@@ -16,6 +17,7 @@ class CNexoCallManagerFiske;
 class CNexoEngineExeLoopFiske;
 class CNexoHWState;
 class CNexoProgramManagerFiske;
+class CNexoServer;
 class CNexoSwEngineMaster;
 class CPowerControlService;
 class CRPCClient;
@@ -117,7 +119,6 @@ class CNEXOController : public CController {
     Status CmdRpcEnable();
     Status CmdPlatformInfo();
     Status CmdDevicePower();
-    Status CmdEndpoint();
     Status CmdPropertyWrite();
     Status CmdPropertyRead();
     Status CmdTraceEnable();
@@ -127,6 +128,11 @@ class CNEXOController : public CController {
     Status propertyWrite(std::uint32_t property, std::uint32_t value);
     /// False, with nothing done, while the camera's endpoint is in use.
     bool Quiesce();
+
+    // --- link_commands.cpp ---
+    Status CmdEndpointSet();
+    Status CmdEndpointUnset();
+    void AnnounceEndpoint(std::uint32_t trace, const char* firstWord) const;
 
     // --- program_commands.cpp ---
     Status CmdResourceInfo();
@@ -157,6 +163,7 @@ class CNEXOController : public CController {
     std::unique_ptr<CDMediaBusManager> pDMBus_;
     std::unique_ptr<CTraceBuffer> pTraceBuffer_;
     std::unique_ptr<CDebugUtility> pDbg_;
+    std::unique_ptr<CNexoServer> pServer_;
     std::unique_ptr<CBufferPoolDynamicManagerSynch> hPoolMan_; ///< while powered on
     CObject* controller_ = nullptr;                            ///< the generation's own
 
@@ -172,6 +179,7 @@ class CNEXOController : public CController {
     std::array<std::uint16_t, 16> cmdLog_ = {};
     std::uint32_t issued_ = 0;
 
+    std::optional<sCQelCmdIpcEndpoint> bound_; ///< the command that has bound the camera's link
     bool printEnable_ = false;
     bool programLoaded_ = false; ///< since the last START
     bool dummyProgramCommands_ = false;

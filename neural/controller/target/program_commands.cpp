@@ -4,6 +4,7 @@
 #include "neural/controller/target/CNEXOController.h"
 #include "neural/nexoEngine/callManager/CNexoCallManagerFiske.h"
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
+#include "neural/server/CNexoServer.h"
 
 using neural::no_id;
 
@@ -81,6 +82,7 @@ eCQelCmdStatus CNEXOController::CmdUnloadProgram() {
     const std::uint32_t program = cmd_.word.value;
     hRpc_->TracePost2Host(command_class, trace_unload, program);
     Announce("[%s] CMD = %#04x [%s] : ProgramId = %d\n", program);
+    if (pServer_->HasProgram(program)) return CQEL_STATUS_FAILURE;
     // A host may clean up after a failed load with the id that it got.
     const bool done = program == no_id || pProgManager_->DeleteProgram(program) == 0;
     hRpc_->TracePost2Host(command_class, trace_unload + 1, program);
@@ -105,7 +107,7 @@ eCQelCmdStatus CNEXOController::CmdTerminateProcess() {
     const auto [header, program, process] = cmd_.process;
     hRpc_->TracePost2Host(command_class, trace_terminate, program, process);
     Announce("[%s]  CMD = %#04x [%s] : ProgramId = %d Process = %d \n", program, process);
-    if (program == no_id) return CQEL_STATUS_FAILURE;
+    if (program == no_id || pServer_->HasProcess(process)) return CQEL_STATUS_FAILURE;
     pCallManager_->flushRequest();
     const bool done = pProgManager_->TerminateProcess(program, process) == 0;
     hRpc_->TracePost2Host(command_class, trace_terminate + 1, program, process);

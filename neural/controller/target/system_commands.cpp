@@ -11,6 +11,7 @@
 #include "neural/nexoEngine/callManager/CNexoCallManagerFiske.h"
 #include "neural/nexoEngine/exeLoop/CNexoEngineExeLoopFiske.h"
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
+#include "neural/server/CNexoServer.h"
 #include "pellum/board.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/link/CEnvironment.h"
@@ -91,10 +92,10 @@ bool CNEXOController::Quiesce() {
     pCallManager_->flushRequest();
     pNexoExe_->WaitAllIdle();
 
-    // Without a program server all of them are the host's.
-    if (const auto programs = static_cast<int>(pProgManager_->ProgramCount()))
+    const int builtIn = pServer_->ProgramCount(); // each has one process
+    if (const auto programs = static_cast<int>(pProgManager_->ProgramCount()) - builtIn)
         PELLUM_WARNING(DbgLevelGet(), "%d programs are NOT unloaded!", programs);
-    if (const auto processes = static_cast<int>(pProgManager_->ProcessCount()))
+    if (const auto processes = static_cast<int>(pProgManager_->ProcessCount()) - builtIn)
         PELLUM_WARNING(DbgLevelGet(), "%d processes are NOT terminated!", processes);
     return true;
 }
@@ -213,12 +214,6 @@ eCQelCmdStatus CNEXOController::CmdDsidSet() {
     return CQEL_STATUS_SUCCESS;
 }
 
-// The link to the camera needs the program server, which this firmware doesn't have yet.
-eCQelCmdStatus CNEXOController::CmdEndpoint() {
-    Announce("[%s]  CMD = %#04x [%s] : id = %d\n", int{current_.id});
-    return CQEL_STATUS_FAILURE;
-}
-
 eCQelCmdStatus CNEXOController::CmdPropertyWrite() {
     const auto [header, unused, property, value] = cmd_.property;
     CmdPropertyRead();
@@ -238,7 +233,8 @@ eCQelCmdStatus CNEXOController::CmdPropertyWrite() {
 eCQelCmdStatus CNEXOController::propertyWrite(std::uint32_t property, std::uint32_t value) {
     switch (property) {
     case neural::property::print_server_programs:
-        return CQEL_STATUS_FAILURE; // there is no program server
+        pServer_->ProgramInfo();
+        break;
     case neural::property::dummy_program_commands:
         dummyProgramCommands_ = value != 0;
         break;

@@ -69,7 +69,6 @@ struct _sEngineRequest {
 
     // --- what it writes ---
     sEventStatistics events;
-    bool refused; ///< aborted because there was no room for it to wait
 
     // --- what it carries ---
     std::uint64_t uuid;

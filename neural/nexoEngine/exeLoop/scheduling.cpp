@@ -48,7 +48,6 @@ void CNexoEngineExeLoopFiske::ScheduleBehind(sNexoRequest* pReq) {
 }
 
 void CNexoEngineExeLoopFiske::Refuse(sNexoRequest* pReq) {
-    pReq->refused = true;
     Report(*pReq, eNexoRequestCallBackEvent_aborted);
     releaseRequest(pReq);
 }

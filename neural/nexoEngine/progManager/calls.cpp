@@ -286,8 +286,7 @@ void CNexoProgramManagerFiske::NexoCallBack(const _sEngineRequest& request,
 
     if (request.kind == _sEngineRequest::with_function) {
         const auto& [function, context, value] = request.completion;
-        if (!aborted || request.refused)
-            function(request.progId, request.procId, request.procedureId, request.uuid, event,
+        function(request.progId, request.procId, request.procedureId, request.uuid, event,
                      context, value);
     } else if (CRPCClient* const host = CRPCClient::Instance()) {
         tell_host(*host, request, event, running);

@@ -209,7 +209,7 @@ TEST_F(NeuralEngine, ARepeatThatFindsNoRoomEndsAsAborted) {
     }
 }
 
-TEST_F(NeuralEngine, AFunctionHearsOfItsCallButNotOfItsProcessesEnd) {
+TEST_F(NeuralEngine, AFunctionHearsOfEveryEndOfItsCall) {
     Subject it(host, 2);
     ASSERT_TRUE(it.start());
     std::vector<std::pair<std::uintptr_t, int>> heard;
@@ -229,7 +229,7 @@ TEST_F(NeuralEngine, AFunctionHearsOfItsCallButNotOfItsProcessesEnd) {
     send(12, 1);
     ASSERT_TRUE(it.stop());
     using P = std::pair<std::uintptr_t, int>;
-    EXPECT_THAT(heard, ElementsAre(P{10, 0}, P{10, 1}, P{11, 2}, P{12, 0}));
+    EXPECT_THAT(heard, ElementsAre(P{10, 0}, P{10, 1}, P{11, 2}, P{12, 0}, P{12, 2}));
     EXPECT_TRUE(events().empty());
 }
 
