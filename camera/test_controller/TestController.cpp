@@ -104,6 +104,8 @@ std::uint32_t TestController::Run(TestCommand& command, std::uint32_t size) {
         return sizeof(command);
     case TestOpcode::lending:
         return lending_.Run({bytes, size});
+    case TestOpcode::networks:
+        return networks_.Run({bytes, size});
     case TestOpcode::dump:
         dump_.Write(value);
         return sizeof(command);

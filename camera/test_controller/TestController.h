@@ -3,6 +3,7 @@
 
 #include "camera/test_controller/TestDump.h"
 #include "camera/test_controller/TestLending.h"
+#include "camera/test_controller/TestNetworks.h"
 #include "camera/test_controller/TestServices.h"
 #include "camera/test_controller/test_commands.h"
 #include "pellum/link/CController.h"
@@ -22,6 +23,7 @@ class TestController final : public CController {
     std::uint32_t count_ = 0;
     TestLending lending_{this};
     TestDump dump_;
+    TestNetworks networks_{this};
 };
 
 } // namespace camera

@@ -19,6 +19,7 @@ enum class TestOpcode : std::uint32_t {
 
     lending = 20, ///< a LendingCommand of lending_commands.h
     dump = 21,    ///< a bundle whose largest file has so many bytes; 0: none any more
+    networks = 22, ///< a NetworkCommand of network_commands.h
 
     power_on = 30,   ///< the camera's board; answers how many cameras it has
     show_board = 31, ///< in the log

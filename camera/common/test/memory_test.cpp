@@ -2,8 +2,7 @@
 
 #include "camera/common/CAllocator.h"
 #include "camera/common/CMemoryDump.h"
-#include "camera/filters/nexo/CNexoClient.h"
-#include "camera/test/rig.h"
+#include "camera/filters/nexo/test/lonely_link.h"
 
 #include <gmock/gmock.h>
 
@@ -14,9 +13,10 @@ struct HostMemory : camera::test::Rig {
 };
 
 TEST_F(HostMemory, AnAllocatorPutsItsBuffersOneBehindTheOther) {
+    camera::test::LonelyLink link(machine);
     run([&] {
         CNexoClient nexo("NexoClient", nullptr, 64);
-        CNexoClient::inited[0] = true;
+        ASSERT_EQ(link.bind(), 0);
         for (const auto type :
              {CAllocatorLinear::ALLOC_TYPE_SHARED, CAllocatorLinear::ALLOC_TYPE_NEXO}) {
             const std::size_t before = blocks();
@@ -30,7 +30,7 @@ TEST_F(HostMemory, AnAllocatorPutsItsBuffersOneBehindTheOther) {
                 const chip::MemoryServer::Block block = host.memory().blocks().back();
                 EXPECT_THAT((std::array{a, b - a, c - a}),
                             testing::ElementsAre(block.memory.address, 12, 140));
-                EXPECT_EQ(allocator.index(), type == 0 ? -1 : std::int32_t(block.handle));
+                EXPECT_EQ(allocator.index(), type == 0 ? -1 : std::int32_t{nexo.maxNexoProgramItem});
             }
             EXPECT_EQ(blocks(), before);
         }

@@ -9,6 +9,7 @@
 #include "camera/common/controller/milestone.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/common/trace.h"
+#include "camera/filters/nexo/link.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/boards.h"
 #include "pellum/board.h"
@@ -66,6 +67,11 @@ class SystemCommands {
     int PreviewFrameRateSet(const sCIspCmdPreviewFrameRateSet& record);
     int StatsMasterSet(const sCIspCmdStatsMasterSet& record);
 
+    // --- the link to the neural accelerator ---
+    int EndpointSet(const sCIspCmdIpcEndpoint& record);
+    int EndpointUnset(const sCIspCmdIpcEndpoint& record);
+    void EchoRings(const sCIspRingPair& rings) const;
+
     // --- several cameras at once ---
     int MultiSessionCreate(const sCIspCmdMultiCamSessionCreate& record);
     int MultiSessionDestroy();
@@ -111,6 +117,8 @@ int SystemCommands::Run() {
         on<CISP_CMD_TRACE_ENABLE, &It::TraceEnable>,
         on<CISP_CMD_STATS_MASTER_SET, &It::StatsMasterSet>,
         on<CISP_CMD_SUSPEND, &It::Suspend>,
+        on<CISP_CMD_IPC_ENDPOINT_SET, &It::EndpointSet>,
+        on<CISP_CMD_IPC_ENDPOINT_UNSET, &It::EndpointUnset>,
         on<CISP_CMD_MULTICAM_SESSION_CREATE, &It::MultiSessionCreate>,
         on<CISP_CMD_MULTICAM_SESSION_DESTROY, &It::MultiSessionDestroy>,
         on<CISP_CMD_MULTICAM_ZOOM, &It::MultiCamZoom>,
@@ -339,6 +347,30 @@ int SystemCommands::StatsMasterSet(const sCIspCmdStatsMasterSet& record) {
              command, record.mode, record.channel);
     return camera::is_rear(record.channel) ? it.hCtrl_->SetStatsMaster(record.channel, record.mode)
                                            : 0;
+}
+
+// --- the link to the neural accelerator ----------------------------------------------------------
+
+void SystemCommands::EchoRings(const sCIspRingPair& rings) const {
+    Echo();
+    it.Print("[%s] CMD = %#04x readRingBuffer Addr 0x%x len 0x%x\n", it.NameGet(), id,
+             rings.readAddress, rings.readLength);
+    it.Print("[%s] CMD = %#04x writeRingBuffer Addr 0x%x len 0x%x\n", it.NameGet(), id,
+             rings.writeAddress, rings.writeLength);
+    it.Print("[%s] CMD = %#04x mappedWriteNogtifierRegiterAddr 0x%x value %x\n", it.NameGet(), id,
+             rings.notifierAddress, rings.notifierValue);
+}
+
+int SystemCommands::EndpointSet(const sCIspCmdIpcEndpoint& record) {
+    CLogger::Log("IPC: Endpoint Config Set\n");
+    EchoRings(record.rings);
+    return camera::bind_neural_link(record.rings);
+}
+
+int SystemCommands::EndpointUnset(const sCIspCmdIpcEndpoint& record) {
+    CLogger::Log("IPC: Endpoint Config Unset **********\n");
+    EchoRings(record.rings);
+    return camera::unbind_neural_link(record.endpoint);
 }
 
 // --- several cameras at once ---------------------------------------------------------------------

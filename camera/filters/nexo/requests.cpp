@@ -1,0 +1,155 @@
+// What the client's task does for its callers.
+
+#include "camera/common/SysUtil.h"
+#include "camera/filters/nexo/commands.h"
+#include "pellum/mediabus/CDMediaBusManager.h"
+
+// --- properties, buffers and users ---------------------------------------------------------------
+
+void CNexoClient::CmdPropertyWrite(const Head&, std::uint32_t id, std::uint32_t value) {
+    CLogger::Print("CNexoClient Property Operation(%s): id %d \n", "W", id);
+    if (id != bypassProperty) return;
+    bypassFlagBits = value != 0;
+    CLogger::Print("\t [NexoClient] bypassFlagBits = 0x%x\n", bypassFlagBits);
+}
+
+void CNexoClient::CmdPropertyRead(const Head&, std::uint32_t id, std::uint32_t& value) {
+    CLogger::Print("CNexoClient Property Operation(%s): id %d \n", "R", id);
+    if (id != bypassProperty) return;
+    value = bypassFlagBits;
+    CLogger::Print("\t [NexoClient] bypassFlagBits = 0x%x\n", bypassFlagBits);
+}
+
+void CNexoClient::CmdGetIpcSharedBuffer(const Head&, SharedMem& it) {
+    PELLUM_MESSAGE(debugLevel_, "%s : GetBuffer size = 0x%zx\n", NameGet(), std::size_t{it.size});
+    const std::uint64_t start = IspCounterMicrosecondsGet();
+    const int rc = pDMBus->IpcSharedMemoryMalloc(neural::link::endpoint, it.size, it.index,
+                                                 it.handle, it.address);
+    PELLUM_CHECK(ASSERT, rc == 0);
+    SharedMem* const entry = std::ranges::find(sharedMem_, nullptr, &SharedMem::address);
+    PELLUM_CHECK_TEXT(ASSERT, "i < maxNexoSharedMem", entry != std::end(sharedMem_));
+    *entry = it;
+    if (debugLevel_ >= 40)
+        CLogger::Print("IPC Alloc %zu use %.3fms", std::size_t{it.size},
+                       static_cast<double>(IspCounterMicrosecondsGet() - start) / 1000);
+}
+
+void CNexoClient::CmdReturnIpcSharedBuffer(const Head&, void* address, std::uint32_t index,
+                                           int& rc) {
+    PELLUM_MESSAGE(debugLevel_, "%s : ReturnBuffer %p index %d\n", NameGet(), address, index);
+    rc = pDMBus->IpcSharedMemoryFree(neural::link::endpoint, address, index);
+    if (rc != 0) return;
+    SharedMem* const entry = std::ranges::find(sharedMem_, address, &SharedMem::address);
+    PELLUM_CHECK_TEXT(ASSERT, "i < maxNexoSharedMem", entry != std::end(sharedMem_));
+    *entry = {};
+}
+
+void CNexoClient::CmdRegIpcSap(const Head&, const SapInfo& info) {
+    PELLUM_MESSAGE(debugLevel_, "%s : NexoIpcSap Register userId = 0x%x sapId = 0x%x\n", NameGet(),
+                   info.userId, info.sapId);
+    SapInfo* const entry = std::ranges::find(sapInfo_, false, &SapInfo::inUse);
+    if (entry == std::end(sapInfo_)) return CAMERA_REFUSE("Couldn't find spare SapInfo !!!\n");
+    *entry = info;
+}
+
+// --- programs ------------------------------------------------------------------------------------
+
+CNexoClient::ProgramItem* CNexoClient::FindProgram(std::uint32_t sapId,
+                                                   std::uint32_t builtinProgramId) {
+    const bool exists = sapId == neural::link::sap && builtinProgramId < maxNexoProgramItem;
+    return exists ? &nexoProgramTbl[builtinProgramId] : nullptr;
+}
+
+CNexoClient::ProgramItem& CNexoClient::ProgramOf(const Request& it, const char* what) {
+    PELLUM_MESSAGE(debugLevel_, "%s : %s userId = 0x%x sapId = 0x%x builtinProgramId = %d\n",
+                   NameGet(), what, it.userId, it.sapId, it.builtinProgramId);
+    ProgramItem* const pItem = FindProgram(it.sapId, it.builtinProgramId);
+    if (pItem == nullptr) CLogger::Print("Couldn't find builtinProgramId %d !!!\n", it.builtinProgramId);
+    PELLUM_CHECK(ASSERT, pItem);
+    PELLUM_CHECK_TEXT(ASSERT, "pItem->memPtr", pItem->block.address != nullptr);
+    return *pItem;
+}
+
+void CNexoClient::Enlist(Request& request, ProgramItem& item) {
+    request.rc = static_cast<int>(request.builtinProgramId << 16 | 1);
+    request.next = std::exchange(item.waiting, &request);
+}
+
+void CNexoClient::CmdGetProgramDescription(const Head&, Request* request) {
+    ProgramItem* const pItem = &ProgramOf(*request, "GetProgDesc");
+    if (!pItem->valid) {
+        if (!std::exchange(pItem->validPending, true))
+            SendProgramRequest(neural::link::describe, *request, *pItem);
+        return Enlist(*request, *pItem);
+    }
+    PELLUM_CHECK(ASSERT, !pItem->validPending);
+    *static_cast<sNexoProgramDescription*>(request->record) =
+        static_cast<const sNexoProgramBlock*>(pItem->block.address)->description;
+    request->rc = 0;
+}
+
+void CNexoClient::CmdLoadProgram(const Head&, Request* request) {
+    ProgramItem* const pItem = &ProgramOf(*request, "LoadProg");
+    PELLUM_CHECK(ASSERT, pItem->valid);
+    if (!pItem->loaded) {
+        if (!std::exchange(pItem->loadPending, true))
+            SendProgramRequest(neural::link::load, *request, *pItem);
+        return Enlist(*request, *pItem);
+    }
+    *static_cast<sNexoProgramContext*>(request->record) =
+        static_cast<const sNexoProgramBlock*>(pItem->block.address)->context;
+    request->rc = 0;
+}
+
+void CNexoClient::CmdUnloadProgram(const Head&, Request* request) {
+    ProgramItem* const pItem = &ProgramOf(*request, "UnloadProg");
+    PELLUM_CHECK(ASSERT, pItem->valid);
+    PELLUM_CHECK(ASSERT, pItem->loaded);
+    SendProgramRequest(neural::link::unload, *request, *pItem);
+    pItem->loaded = false;
+}
+
+void CNexoClient::CmdCallProcedure(const Head&, Request* request) {
+    const ProgramItem* const pItem = &ProgramOf(*request, "CallProc");
+    PELLUM_CHECK(ASSERT, pItem->valid);
+    PELLUM_CHECK(ASSERT, pItem->loaded);
+    auto& call = *static_cast<sNexoIpcProgramCallParam*>(request->record);
+    call.bufAddr[0] = pItem->block.address;
+    call.bufSize[0] = pItem->block.size;
+    call.bufIndex[0] = pItem->block.index;
+    call.progCallPacket.hdr.cmd = neural::link::call;
+    call.progCallPacket.hdr.userId = request->userId;
+
+    if (bypassFlagBits == 0)
+        Send(request->sapId, &call.progCallPacket, sizeof(call.progCallPacket), call);
+    else if (const SapInfo* const user = FindSap(request->userId, request->sapId))
+        user->callback(&call, sizeof(call), user->context);
+    ++requested_[neural::link::call];
+    if (debugLevel_ >= 40)
+        CLogger::Print("[NexoIpc] total requestCallProc+ %zu receiveCallProc %zu",
+                       requested_[neural::link::call], received_[neural::link::call]);
+}
+
+void CNexoClient::SendProgramRequest(neural::link::Command cmd, const Request& request,
+                                     ProgramItem& item) {
+    const sNexoIpcProgDescSubPacket packet{
+        .hdr = {.cmd = cmd, .userId = request.userId, .size = sizeof(packet)},
+        .builtinProgramId = request.builtinProgramId};
+    Send(request.sapId, &packet, sizeof(packet),
+         {.bufNbr = 1,
+          .bufAddr = {item.block.address},
+          .bufSize = {item.block.size},
+          .bufIndex = {item.block.index}});
+    ++requested_[cmd];
+}
+
+void CNexoClient::Send(std::uint32_t sapId, const void* subPacket, unsigned size,
+                       const sNexoIpcProgramCallParam& buffers) {
+    pellum::port::stop_timer(cmdTimeoutTimer);
+    pellum::port::start_timer(cmdTimeoutTimer, timeoutMs, 0, cmdTimeoutSema);
+    ++outstanding_;
+    ++unanswered_;
+    const int rc = pDMBus->SendBufMsg(neural::link::endpoint, sapId, subPacket, size, buffers.bufNbr,
+                                      buffers.bufAddr, buffers.bufSize, buffers.bufIndex);
+    PELLUM_CHECK(ASSERT, 0 == rc);
+}

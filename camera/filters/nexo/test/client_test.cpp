@@ -1,0 +1,191 @@
+// The client alone, with the test in the server's place. camera/neighbour/ has both firmwares.
+
+#include "camera/filters/nexo/CNexoUtils.h"
+#include "camera/filters/nexo/test/lonely_link.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CTaskPool.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+namespace wire = neural::link;
+using testing::HasSubstr, testing::ElementsAre;
+
+struct NexoClient : camera::test::Rig {
+    static constexpr std::uint32_t user = 0x75736572, stranger = 7;
+
+    std::string stop_of_bound(const std::function<void()>& body) {
+        return stop_of([&] {
+            client = new CNexoClient("NexoClient", nullptr, 50);
+            ASSERT_EQ(link.bind(), 0);
+            client->RegIpcSapCallBack(user, 0, count, this, nullptr);
+            body();
+            delete client;
+        });
+    }
+    void run_bound(const std::function<void()>& body) { EXPECT_EQ(stop_of_bound(body), "") << log; }
+    static void count(void*, std::size_t, void* test) { ++static_cast<NexoClient*>(test)->heard; }
+
+    void answer(std::uint16_t cmd, std::uint32_t to, std::uint32_t slot, std::uint32_t size = 48,
+                unsigned sent = 64) {
+        sCDMediaBusManagerRecvBufMsg message = {};
+        struct {
+            sNexoIpcProgCallSubPacket packet;
+            std::byte more[8];
+        } it{{.hdr = {0, cmd, to, size}, .builtinProgramId = slot}, {}};
+        CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &it, sent, client);
+    }
+    /// On a task of its own.
+    void ask_for_description(std::uint32_t who) {
+        asker = who;
+        const auto task = [] {
+            auto& test = *static_cast<NexoClient*>(CTaskPool::InqTaskArg());
+            sNexoProgramDescription it;
+            const int rc = test.client->GetProgramDescription(test.asker, 0, 3, &it);
+            test.results.push_back(rc);
+            CTaskPool::Instance()->Terminate(0);
+        };
+        CTaskPool::Instance()->Spawn("ASKER", 60, 4096, task, this, true);
+        pellum::port::sleep(2);
+    }
+
+    camera::test::LonelyLink link{machine};
+    CNexoClient* client = nullptr;
+    std::uint32_t asker = 0, heard = 0;
+    std::vector<int> results;
+};
+
+TEST_F(NexoClient, OneAnswerWakesAllCallersAlsoWithoutAnAccessPoint) {
+    run_bound([&] {
+        for (const std::uint32_t who : {stranger, user, user})
+            ask_for_description(who);
+        EXPECT_THAT(results, ElementsAre());
+        answer(wire::described, stranger, 3);
+        pellum::port::sleep(2);
+        EXPECT_THAT(results, ElementsAre(0, 0, 0));
+        client->Info(CLogger::Print);
+    });
+    EXPECT_THAT(log, HasSubstr("ERROR: Could find NEXO user SAP service\n"));
+    EXPECT_THAT(log, HasSubstr("  total request GetDescription = 1\n"));
+}
+
+TEST_F(NexoClient, UnbindingWaits200msAndThenFailsItsCallers) {
+    run_bound([&] {
+        ask_for_description(user);
+        ask_for_description(user);
+        const std::uint64_t start = machine.now();
+        EXPECT_EQ(camera::unbind_neural_link(0), 0);
+        EXPECT_NEAR(double(machine.now() - start) / 24'000, 200, 3);
+        ask_for_description(user);
+        EXPECT_THAT(results, ElementsAre(-1, -1, -1));
+    });
+    EXPECT_THAT(log, HasSubstr("NEXO IPC command 200ms timeout"));
+}
+
+TEST_F(NexoClient, BadBindingsChangeNothing) {
+    run_bound([&] {
+        EXPECT_EQ(camera::bind_neural_link(link.rings()), -1);
+        EXPECT_EQ(camera::unbind_neural_link(1), -1);
+        EXPECT_EQ(camera::unbind_neural_link(4), -1);
+        EXPECT_EQ(camera::unbind_neural_link(0), 0);
+        EXPECT_EQ(camera::unbind_neural_link(0), -1);
+        using Rings = sCIspRingPair;
+        for (const auto& [field, value] : std::initializer_list<std::pair<std::uint32_t Rings::*, std::uint32_t>>{
+                 {&Rings::readAddress, 0},
+                 {&Rings::readLength, 0x9000},
+                 {&Rings::writeLength, 8},
+                 {&Rings::notifierAddress, 0x1000}}) {
+            Rings rings = link.rings();
+            rings.*field = value;
+            EXPECT_EQ(camera::bind_neural_link(rings), -1) << value;
+        }
+        EXPECT_EQ(link.bind(), 0);
+    });
+}
+
+TEST_F(NexoClient, ABurstOfAnswersNeverHoldsTheBusUp) {
+    run_bound([&] {
+        pellum::port::set_priority(pellum::port::self(), 40); // as urgent as a bus can be
+        for (int n = 0; n < 100; ++n)
+            answer(wire::called, user, 0, 64);
+        EXPECT_EQ(heard, 0u);
+        pellum::port::sleep(2);
+        EXPECT_EQ(heard, 100u);
+    });
+}
+
+TEST_F(NexoClient, RandomAnswersWithinTheRulesAreTaken) {
+    run_bound([&] {
+        std::mt19937 random(1);
+        std::uint32_t calls = 0;
+        for (int n = 0; n < 3000; ++n) {
+            const auto cmd = static_cast<std::uint16_t>(random() % 10);
+            const bool is_answer = cmd >= wire::described && cmd <= wire::called;
+            const std::uint32_t to = is_answer && random() % 2 ? user : stranger;
+            const bool is_free = !is_answer || cmd == wire::called;
+            answer(cmd, to, is_free ? random() : random() % 15, is_free ? random() % 69 : 48,
+                   44 + random() % 25);
+            calls += cmd == wire::called && to == user;
+        }
+        pellum::port::sleep(2);
+        EXPECT_EQ(heard, calls);
+    });
+}
+
+TEST_F(NexoClient, HasSixteenUsersAndSeventeenBuffers) {
+    std::uint32_t buffers = 0;
+    const std::string stop = stop_of_bound([&] {
+        for (std::uint32_t n = 2; n <= 17; ++n)
+            EXPECT_EQ(client->RegIpcSapCallBack(n, 0, count, this, nullptr), n <= 16 ? 0 : -1);
+        for (std::uint32_t index;; ++buffers)
+            client->GetIpcSharedBuffer(64, index);
+    });
+    EXPECT_NE(stop, "");
+    EXPECT_EQ(buffers, 17u);
+}
+
+TEST_F(NexoClient, AModelHasTheLargestSizeOfEachKind) {
+    run([] {
+        using Buffer = sCQelBufferDescriptor;
+        CNexoModelInfo model;
+        model.desc = {4,
+                      0,
+                      {Buffer::of(2, neural::scratch_buffer, 0, 10), Buffer::of(3, neural::input_buffer, 0, 30),
+                       Buffer::of(4, neural::input_buffer, 0, 20), Buffer::of(5, neural::output_buffer, 0, 40)},
+                      0,
+                      {}};
+        InfoProgramDesc(model.desc, model, 0);
+        EXPECT_THAT((std::array{model.intermediateBufSize, model.inputBufSize, model.outputBufSize}),
+                    ElementsAre(10, 30, 40));
+    });
+}
+
+struct BadAnswer {
+    std::uint16_t cmd;
+    std::uint32_t slot, size, sent;
+    const char* stop;
+};
+void PrintTo(const BadAnswer& it, std::ostream* out) { *out << it.cmd << '_' << it.size << '_' << it.sent; }
+struct NexoClientStops : NexoClient, testing::WithParamInterface<BadAnswer> {};
+
+TEST_P(NexoClientStops, At) {
+    const BadAnswer& it = GetParam();
+    EXPECT_EQ(stop_of_bound([&] {
+                  answer(it.cmd, user, it.slot, it.size, it.sent);
+                  pellum::port::sleep(2);
+              }),
+              it.stop);
+}
+
+constexpr BadAnswer bad_answers[] = {
+    {3, 0, 64, 64, "0"},
+    {8, 0, 64, 64, "0"},
+    {7, 0, 64, 69, "cmdBuf->Size() >= sizeof(*pMsg) + subPacketSize"},
+    {7, 0, 69, 64, "maxCmdBufSize >= sizeof(*pMsg) + pCmdHdr->size"},
+    {4, 0, 64, 64, "pProgDescSubPacket->hdr.size == sizeof(sNexoIpcProgDescSubPacket)"},
+    {5, 15, 48, 48, "pProgramItem"},
+};
+INSTANTIATE_TEST_SUITE_P(Answers, NexoClientStops, testing::ValuesIn(bad_answers));
+
+} // namespace
