@@ -24,12 +24,7 @@ inline constexpr Doorbell camera_doorbell{0x22b400000, 102};
 inline constexpr Doorbell neural_doorbell{0x281400000, 104};
 static_assert(camera_doorbell.clear() == 0x22b40098c && neural_doorbell.clear() == 0x28140098c);
 
-/// The rest of the neural side: no more than its host's driver needs.
-namespace neural {
-inline constexpr std::uint64_t core = 0x281000000;
-inline constexpr std::uint64_t scratch_registers = 0x281840000, doorbells = 0x281840a00;
-inline constexpr unsigned first_doorbell = 4; ///< its interrupt
+/// The host keeps to the memory that both can reach, also in a process.
 inline constexpr std::uint32_t shared_base = 0x20000000, shared_size = 0x1e000000;
-} // namespace neural
 
 } // namespace neighbour

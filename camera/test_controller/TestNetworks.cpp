@@ -93,9 +93,11 @@ int TestNetworks::Open(NetworkCommand& command) {
     if (client_->GetProgramDescription(user, neural::link::sap, slot, &it.description) != 0 ||
         client_->LoadProgram(user, neural::link::sap, slot, &it.context) != 0)
         return -1;
-    NetworkCommand::Network& network = command.network = {
-        it.description.version, it.description.numIoBuffers, {}, it.context.programId,
-        it.context.processId};
+    NetworkCommand::Network& network = command.network = {it.description.version,
+                                                          it.description.numIoBuffers,
+                                                          {},
+                                                          it.context.programId,
+                                                          it.context.processId};
     std::copy_n(it.description.iobufs, std::size(network.buffers), network.buffers);
     return 0;
 }

@@ -17,8 +17,8 @@ enum class TestOpcode : std::uint32_t {
     fill_log = 8,   ///< as many lines as the value says
     cadence = 9,    ///< of the doorbell for answers, in microseconds
 
-    lending = 20, ///< a LendingCommand of lending_commands.h
-    dump = 21,    ///< a bundle whose largest file has so many bytes; 0: none any more
+    lending = 20,  ///< a LendingCommand of lending_commands.h
+    dump = 21,     ///< a bundle whose largest file has so many bytes; 0: none any more
     networks = 22, ///< a NetworkCommand of network_commands.h
 
     power_on = 30,   ///< the camera's board; answers how many cameras it has

@@ -28,6 +28,11 @@ Memory& host_memory() {
     return memory;
 }
 
+std::size_t whole_granules(std::size_t size) {
+    constexpr std::size_t granule = 16 * 1024;
+    return (size + granule - 1) / granule * granule;
+}
+
 } // namespace
 
 Process::Process(const char* program) {
@@ -93,11 +98,10 @@ void Process::attach(std::uint64_t address, std::uint64_t size, Device& device) 
 }
 
 SharedMemory Process::lend(std::size_t size) {
-    constexpr std::size_t granule = 16 * 1024;
     Memory& all = host_memory();
     if (size > memory_size - all.used) return {};
     const SharedMemory memory = share({all.start + all.used, 0, size});
-    if (memory) all.used += (size + granule - 1) / granule * granule;
+    if (memory) all.used += whole_granules(size);
     return memory;
 }
 
@@ -120,7 +124,12 @@ std::span<std::byte> Process::memory(std::uint64_t address, std::size_t size) {
         const std::uint64_t offset = address - it.address;
         if (offset < it.size && size <= it.size - offset) return {it.data + offset, size};
     }
-    return {};
+    Memory& all = host_memory();
+    if (size > memory_size - all.used) return {};
+    const auto [copy, is_new] = copies_.try_emplace({address, size}, all.used);
+    if (is_new) all.used += whole_granules(size);
+    if (ask({Kind::copy, address, size, {copy->second, 0}}).address == 0) return {};
+    return {all.start + copy->second, size};
 }
 
 void Process::start(std::uint64_t argument) { ask({Kind::start, argument}); }

@@ -6,6 +6,7 @@
 #include "chip/native/machine.h"
 #include "chip/native/process_link.h"
 
+#include <map>
 #include <sys/types.h>
 
 namespace chip {
@@ -29,7 +30,7 @@ class Process final : public Coprocessor {
     SharedMemory lend(std::size_t size) override;
     void take_back(const SharedMemory& memory) override;
     SharedMemory share(const SharedMemory& memory) override;
-    /// Only what was lent: the rest is the other process's.
+    /// What wasn't lent is the other process's: the host gets a copy, to read.
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) override;
 
     void start(std::uint64_t argument = 0) override;
@@ -56,6 +57,7 @@ class Process final : public Coprocessor {
     Input irq_, fiq_;
     std::array<Line*, 2> timers_ = {};
     std::vector<SharedMemory> lent_;
+    std::map<std::pair<std::uint64_t, std::size_t>, std::size_t> copies_; ///< their places
     bool stopped_ = true;
     std::uint64_t now_ = 0;
 };

@@ -19,6 +19,7 @@ enum class Kind : std::uint32_t {
     attach,    ///< address, size
     share,     ///< place in the memory file, size; answers the address
     take_back, ///< address
+    copy,      ///< address, size, place in the memory file; answers whether there is such memory
     start,     ///< argument
     run,
     // From the coprocessor while it runs.

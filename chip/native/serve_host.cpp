@@ -2,6 +2,7 @@
 
 #include "chip/native/process.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <deque>
 #include <unistd.h>
@@ -73,6 +74,11 @@ class Server {
         case Kind::take_back:
             machine_.take_back({nullptr, word.address, 0});
             return 0;
+        case Kind::copy: {
+            const std::span bytes = machine_.memory(word.address, word.size);
+            std::ranges::copy(bytes, memory_ + word.value.low);
+            return !bytes.empty();
+        }
         case Kind::start:
             machine_.start(word.address);
             return 0;

@@ -64,15 +64,13 @@ int CNexoServer::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
 }
 
 bool CNexoServer::HasProgram(std::uint32_t programId) const {
-    return std::ranges::any_of(progProcInfo, [&](const ProgProcInfo& it) {
-        return it.valid && it.progId == programId;
-    });
+    return std::ranges::any_of(
+        progProcInfo, [&](const ProgProcInfo& it) { return it.valid && it.progId == programId; });
 }
 
 bool CNexoServer::HasProcess(std::uint32_t processId) const {
-    return std::ranges::any_of(progProcInfo, [&](const ProgProcInfo& it) {
-        return it.valid && it.procId == processId;
-    });
+    return std::ranges::any_of(
+        progProcInfo, [&](const ProgProcInfo& it) { return it.valid && it.procId == processId; });
 }
 
 void CNexoServer::ProgramInfo() const {

@@ -95,8 +95,8 @@ class CNexoServer final : public CFilter {
 
     const SEMA news_ = neural::signal_semaphore("news != (SEMA)0");
     pellum::mediabus::Inbox requests_{callsInFlight};
-    Call calls_[callsInFlight];           ///< a ring: the engine ends them in their order
-    std::size_t begun_ = 0, ended_ = 0;   ///< calls so far
+    Call calls_[callsInFlight];          ///< a ring: the engine ends them in their order
+    std::size_t begun_ = 0, ended_ = 0;  ///< calls so far
     sCQelCmdProcedureCall command_ = {}; ///< too large for the stack
     std::uint64_t served_[neural::link::answered] = {}; ///< by command
     std::uint64_t completed_ = 0;

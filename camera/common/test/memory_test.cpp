@@ -30,7 +30,8 @@ TEST_F(HostMemory, AnAllocatorPutsItsBuffersOneBehindTheOther) {
                 const chip::MemoryServer::Block block = host.memory().blocks().back();
                 EXPECT_THAT((std::array{a, b - a, c - a}),
                             testing::ElementsAre(block.memory.address, 12, 140));
-                EXPECT_EQ(allocator.index(), type == 0 ? -1 : std::int32_t{nexo.maxNexoProgramItem});
+                EXPECT_EQ(allocator.index(),
+                          type == 0 ? -1 : std::int32_t{nexo.maxNexoProgramItem});
             }
             EXPECT_EQ(blocks(), before);
         }

@@ -25,7 +25,8 @@ CNexoClient::CNexoClient(const char* name, CObject* parent, int priority)
     PELLUM_CHECK(ASSERT, cmdTimeoutTimer != NULL);
     PELLUM_CHECK(ASSERT, cmdTimeoutSema != (SEMA)0);
     PELLUM_CHECK(ASSERT, answerSema_ != (SEMA)0);
-    const bool signalAvail = CSignalPool::Instance()->Acquire() && CSignalPool::Instance()->Acquire();
+    const bool signalAvail =
+        CSignalPool::Instance()->Acquire() && CSignalPool::Instance()->Acquire();
     PELLUM_CHECK(ASSERT, signalAvail == true);
     const SEMA signals[] = {answerSema_, cmdTimeoutSema};
     Spawn(stack, std::size(signals), signals, true);
@@ -60,7 +61,8 @@ int CNexoClient::Info() const {
     const PellumPrinter print = Outputter();
     const int result = CFilter::Info();
     const auto count = [&](const char* what, const auto& counters) {
-        constexpr const char* names[] = {"GetDescription", "LoadProgram", "UnloadProgram", "CallProc"};
+        constexpr const char* names[] = {"GetDescription", "LoadProgram", "UnloadProgram",
+                                         "CallProc"};
         for (std::size_t cmd = 0; cmd < std::size(names); ++cmd)
             print("  total %s %s = %d\n", what, names[cmd], static_cast<int>(counters[cmd]));
     };
@@ -81,10 +83,10 @@ int CNexoClient::IpcEndpointSet(unsigned endpointId, std::uintptr_t readRingBuff
     PELLUM_CHECK(ASSERT, pDMBus == CDMediaBusManager::Instance());
     const CScopedLock guard(mutex_);
     if (endpointId >= std::size(inited) || inited[endpointId]) return -1;
-    const int rc = pDMBus->IpcEndpointSet(
-        endpointId, readRingBufferAddr, readRingBufferLen, writeRingBufferAddr, writeRingBufferLen,
-        mappedWriteNotifierRegisterAddr, writeNotifierValue, readIrq, readAckRegisterAddr,
-        readAckValue);
+    const int rc = pDMBus->IpcEndpointSet(endpointId, readRingBufferAddr, readRingBufferLen,
+                                          writeRingBufferAddr, writeRingBufferLen,
+                                          mappedWriteNotifierRegisterAddr, writeNotifierValue,
+                                          readIrq, readAckRegisterAddr, readAckValue);
     if (rc != 0) return rc;
     Initialize(endpointId);
     Start();
@@ -141,7 +143,8 @@ void CNexoClient::DeInitialize(unsigned endpointId) {
     }
     for (ProgramItem& item : nexoProgramTbl) {
         PELLUM_CHECK_TEXT(ASSERT, "nexoProgramTbl[i].memPtr", item.block.address != nullptr);
-        const int rc = pDMBus->IpcSharedMemoryFree(endpointId, item.block.address, item.block.index);
+        const int rc =
+            pDMBus->IpcSharedMemoryFree(endpointId, item.block.address, item.block.index);
         PELLUM_CHECK(ASSERT, rc == 0);
         WakeAll(item, true);
         item = {};

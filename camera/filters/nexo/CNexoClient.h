@@ -148,7 +148,7 @@ class CNexoClient : public CFilter {
     pellum::mediabus::Inbox answers_{4};
 
     std::uint32_t bypassFlagBits = 0;
-    std::uint32_t outstanding_ = 0;            ///< requests whose time runs
+    std::uint32_t outstanding_ = 0;             ///< requests whose time runs
     std::atomic<std::uint32_t> unanswered_ = 0; ///< also those whose time is up
     SharedMem sharedMem_[maxNexoSharedMem];
     SapInfo sapInfo_[16];

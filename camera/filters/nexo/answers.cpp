@@ -10,9 +10,10 @@ int CNexoClient::SAPServiceCallBackFunc(sCDMediaBusManagerRecvBufMsg* pMsg, unsi
     Trace(trace_received);
     ++it.posted_;
     if (it.debugLevel_ >= 40)
-        CLogger::Print("sapId 0x%x with nbrOfBuf %d subPacketSize %d send %zu post+ %zu receive %zu",
-                       pMsg->sapId, pMsg->bufNbr, subPacketSize, it.requested_[neural::link::call],
-                       it.posted_, it.received_[neural::link::call]);
+        CLogger::Print(
+            "sapId 0x%x with nbrOfBuf %d subPacketSize %d send %zu post+ %zu receive %zu",
+            pMsg->sapId, pMsg->bufNbr, subPacketSize, it.requested_[neural::link::call], it.posted_,
+            it.received_[neural::link::call]);
     PELLUM_CHECK_TEXT(ASSERT, "cmdBuf->Size() >= sizeof(*pMsg) + subPacketSize",
                       subPacketSize <= neural::link::longest_sub_packet);
     const bool has_room = it.answers_.Put(*pMsg, subPacket, subPacketSize);
@@ -84,7 +85,8 @@ void CNexoClient::TakeProgramAnswer(std::uint32_t sapId, const sNexoIpcProgCallS
 }
 
 void CNexoClient::TakeCallAnswer(const SapInfo& user, sNexoIpcProgramCallParam record) {
-    const auto trace = [packet = record.progCallPacket, buffers = record.bufNbr](std::uint32_t point) {
+    const auto trace = [packet = record.progCallPacket,
+                        buffers = record.bufNbr](std::uint32_t point) {
         Trace(point, buffers, packet.builtinProgramId, packet.frameNbr, packet.frmCtxId);
     };
     trace(trace_callback);

@@ -64,7 +64,8 @@ CNexoClient::ProgramItem& CNexoClient::ProgramOf(const Request& it, const char* 
     PELLUM_MESSAGE(debugLevel_, "%s : %s userId = 0x%x sapId = 0x%x builtinProgramId = %d\n",
                    NameGet(), what, it.userId, it.sapId, it.builtinProgramId);
     ProgramItem* const pItem = FindProgram(it.sapId, it.builtinProgramId);
-    if (pItem == nullptr) CLogger::Print("Couldn't find builtinProgramId %d !!!\n", it.builtinProgramId);
+    if (pItem == nullptr)
+        CLogger::Print("Couldn't find builtinProgramId %d !!!\n", it.builtinProgramId);
     PELLUM_CHECK(ASSERT, pItem);
     PELLUM_CHECK_TEXT(ASSERT, "pItem->memPtr", pItem->block.address != nullptr);
     return *pItem;
@@ -149,7 +150,8 @@ void CNexoClient::Send(std::uint32_t sapId, const void* subPacket, unsigned size
     pellum::port::start_timer(cmdTimeoutTimer, timeoutMs, 0, cmdTimeoutSema);
     ++outstanding_;
     ++unanswered_;
-    const int rc = pDMBus->SendBufMsg(neural::link::endpoint, sapId, subPacket, size, buffers.bufNbr,
-                                      buffers.bufAddr, buffers.bufSize, buffers.bufIndex);
+    const int rc =
+        pDMBus->SendBufMsg(neural::link::endpoint, sapId, subPacket, size, buffers.bufNbr,
+                           buffers.bufAddr, buffers.bufSize, buffers.bufIndex);
     PELLUM_CHECK(ASSERT, 0 == rc);
 }

@@ -6,9 +6,9 @@
 // run meanwhile: interrupts, kernels, managers and the stations that use them. The machine's time
 // has the monitor in it as well, and the processors take turns in it.
 
+#include "camera/neighbour/bench/meter.h"
 #include "camera/neighbour/host/cores.h"
-#include "chip/monitor/instructions.h"
-#include "chip/monitor/world.h"
+#include "camera/neighbour/host/pair.h"
 
 #include <cstdio>
 #include <cstring>
@@ -34,23 +34,11 @@ constexpr Row rows[] = {
     {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 6700},
 };
 
-/// A firmware rings its host's doorbell on its own processor, which is the one that counts.
-struct Meter final : chip::Line {
-    void set(bool level) override {
-        if (std::exchange(rung, level) || !level) return;
-        chip::monitor::count_instructions();
-        instructions = static_cast<std::uint32_t>(chip::monitor::instructions());
-        chip::monitor::world::call_host();
-    }
-    bool rung = false;
-    std::uint32_t instructions = 0;
-};
-
 } // namespace
 
 int main(int argc, char** argv) {
     Meter camera, neural;
-    Cores cores;
+    Cores<Pair> cores;
     if (!cores.load(argc, argv)) return 2;
     Pair& pair = cores.pair;
     pair.camera.doorbells.connect_host(camera);

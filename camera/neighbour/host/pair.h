@@ -2,9 +2,8 @@
 // Two coprocessors with a station each, their registers, and the host that binds them to each
 // other.
 
-#include "camera/neighbour/orders.h"
-#include "camera/neighbour/places.h"
-#include "chip/devices/camera/camera_wrapper.h"
+#include "camera/neighbour/host/wiring.h"
+#include "chip/devices/kedri/kedri_wrapper.h"
 #include "chip/host/pellum/command_sender.h"
 
 #include <deque>
@@ -14,8 +13,7 @@ namespace neighbour {
 class Pair {
   public:
     struct Side {
-        Side(chip::Coprocessor& its_core, const chip::PellumHost::Link& link,
-             const sVersionRecord& image);
+        Side(chip::Coprocessor& its_core, const chip::PellumHost::Link& link);
         /// The first word of a buffer in the block that this side has lent.
         std::uint32_t& word(std::uint32_t block, unsigned buffer);
         /// How many blocks of the bus it can reach.
@@ -31,17 +29,13 @@ class Pair {
     /// Filled when the answer has come.
     using Answer = std::optional<Order>;
 
-    /// With room for a message and an acknowledgement for each ticket.
-    static constexpr std::uint32_t ample_ring = 0x1c000;
-
     Pair(chip::Coprocessor& camera_core, chip::Coprocessor& neural_core);
-    ~Pair();
 
     bool start();
     /// The neural side first: it writes the headers. Its own ring is always ample.
-    bool bind(std::uint32_t camera_ring = ample_ring);
+    bool bind(std::uint32_t camera_ring = Wiring::ample_ring);
     /// The ring that this side writes, for who wants to spoil it.
-    std::byte* ring_of(const Side& side) const { return rings_.data + place_of(side); }
+    std::byte* ring_of(const Side& side) const { return wiring_.ring_of(&side == &camera); }
     void ring_bell_of_camera() {
         camera_wrapper_.core().interrupts().write(camera_doorbell.set() - camera_doorbell.window(),
                                                   4, camera_doorbell.bit());
@@ -57,14 +51,10 @@ class Pair {
     void rest(unsigned milliseconds);
 
   private:
-    std::uint32_t place_of(const Side& side) const { return &side == &camera ? 0 : ample_ring; }
-
     std::deque<Answer> answers_;
     chip::CameraWrapper camera_wrapper_;
-    chip::Wrapper neural_wrapper_;
-    chip::Registers neural_scratch_;
-    chip::Doorbells neural_doorbells_;
-    chip::SharedMemory rings_, rings_of_neural_;
+    chip::KedriWrapper neural_wrapper_;
+    Wiring wiring_;
 
   public:
     Side camera, neural;

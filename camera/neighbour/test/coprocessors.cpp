@@ -8,7 +8,7 @@
 int main(int argc, char** argv) {
     int wrong = 0;
     for (const neighbour::Scene& scene : neighbour::scenes) {
-        neighbour::Cores cores;
+        neighbour::Cores<neighbour::Pair> cores;
         const bool right = cores.load(argc, argv) && perform(scene, cores.pair);
         std::printf("%s: %s\n", scene.name, right ? "yes" : "NO");
         wrong += !right;

@@ -1,9 +1,8 @@
 // Every scene with the two firmwares as processes, under the sanitizers.
 
+#include "camera/neighbour/test/processes.h"
 #include "camera/neighbour/test/scenes.h"
-#include "chip/native/process.h"
 
-#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace neighbour {
@@ -12,15 +11,11 @@ void PrintTo(const Scene& scene, std::ostream* stream) { *stream << scene.name; 
 
 namespace {
 
-std::string beside_this_program(const char* name) {
-    return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
-}
-
 using TwoProcesses = testing::TestWithParam<Scene>;
 
 TEST_P(TwoProcesses, Play) {
-    chip::Process camera(beside_this_program("camera_process").c_str());
-    chip::Process neural(beside_this_program("neural_process").c_str());
+    chip::Process camera = process_of("camera_process");
+    chip::Process neural = process_of("neural_process");
     Pair pair(camera, neural);
     EXPECT_TRUE(perform(GetParam(), pair));
 }

@@ -1,11 +1,7 @@
 #include "camera/neighbour/test/scenes.h"
 
+#include "camera/neighbour/test/expect.h"
 #include "pellum/mediabus/ring_layout.h"
-
-#include <cstdio>
-
-#define EXPECT(condition)                                                                          \
-    if (!(condition)) return std::printf("line %d: not so: %s\n", __LINE__, #condition), false
 
 namespace neighbour {
 

@@ -38,8 +38,8 @@ bool touches(std::uint32_t input, std::uint32_t output, std::uint32_t window, st
 bool makes_sense(const Registers& it) {
     const Tensor &in = it.input, &out = it.output;
     const Window& window = it.window;
-    if (!makes_sense(in) || !makes_sense(out) || !in_range(it.objects, objects_max) || !fits(out.element, it.min) ||
-        !fits(out.element, it.max) || it.min > it.max ||
+    if (!makes_sense(in) || !makes_sense(out) || !in_range(it.objects, objects_max) ||
+        !fits(out.element, it.min) || !fits(out.element, it.max) || it.min > it.max ||
         !touches(in.width, out.width, window.width, window.step_x, window.left) ||
         !touches(in.height, out.height, window.height, window.step_y, window.top))
         return false;
@@ -48,7 +48,8 @@ bool makes_sense(const Registers& it) {
     if (it.operation == Operation::correlation)
         return reads_halves && writes_halves && out.channels == 1 && std::isfinite(it.scale);
     if (reads_halves) return false;
-    if (it.operation == Operation::max_pooling) return in.channels == out.channels && !writes_halves;
+    if (it.operation == Operation::max_pooling)
+        return in.channels == out.channels && !writes_halves;
     return it.operation == Operation::convolution && it.groups != 0 &&
            in.channels % it.groups == 0 && out.channels % it.groups == 0 && std::isfinite(it.scale);
 }
@@ -180,7 +181,8 @@ void accumulate(const Registers& layer, const Elements& input, const Tap& tap, s
     const std::int32_t weight = tap.weight;
     const auto* const bytes = reinterpret_cast<const std::uint8_t*>(input.bytes);
     const std::uint64_t stride = std::uint64_t{window.step_x} * in.column_stride;
-    std::uint64_t at = offset_in(in, first * window.step_x + tap.column - window.left, y, tap.channel);
+    std::uint64_t at =
+        offset_in(in, first * window.step_x + tap.column - window.left, y, tap.channel);
     std::uint32_t* const row = sums.data();
     for (std::size_t x = first; x < end; ++x, at += stride)
         row[x] += static_cast<std::uint32_t>(((bytes[at] ^ flip) - zero) * weight);

@@ -10,7 +10,14 @@
 namespace chip {
 
 /// The base-address registers, for a layer::Place.
-enum Bar : std::uint32_t { td_bar, kernel_bar, scratch_bar, output_bar, input_bar, second_input_bar };
+enum Bar : std::uint32_t {
+    td_bar,
+    kernel_bar,
+    scratch_bar,
+    output_bar,
+    input_bar,
+    second_input_bar
+};
 
 /// Of the layer's padding only left and top count, and its zero is the output's.
 struct Step {

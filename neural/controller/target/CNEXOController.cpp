@@ -62,7 +62,8 @@ void CNEXOController::StreamsCreate(std::size_t stack) {
 
 void CNEXOController::ServicesCreate(const Channel& ioT2H) {
     using neural::make;
-    constexpr int loop_priority = 12, call_priority = 24, server_priority = 52, program_priority = 100;
+    constexpr int loop_priority = 12, call_priority = 24, server_priority = 52,
+                  program_priority = 100;
     constexpr std::uint32_t banks = 2, sections = 1, program_messages = 20, waiting_calls = 120;
     constexpr std::uint32_t bus_commands = 80, trace_lines = 1024;
 

@@ -15,7 +15,8 @@ constexpr std::uint32_t trace_bind = 10, trace_unbind = 12; ///< the next number
 
 bool wire_ring(std::uint32_t address, std::uint32_t length) {
     return pellum::board.takes(address, length) && address % alignof(sIOPRingBuffer_t) == 0 &&
-           CMMU::Instance()->WireShared(pellum::board.pointer_to(address), length, 0, __LINE__) == 0;
+           CMMU::Instance()->WireShared(pellum::board.pointer_to(address), length, 0, __LINE__) ==
+               0;
 }
 
 void unwire_ring(std::uint32_t address, std::uint32_t length) {

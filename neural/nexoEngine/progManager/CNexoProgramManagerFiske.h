@@ -72,7 +72,8 @@ class CNexoProgramManagerFiske final : public CWorkTask {
     // --- calls (calls.cpp); after false, nobody has heard of the call or ever will ---
     /// The host hears of the call's start and end through program events.
     bool RunProc(const sCQelCmdProcedureCall& call, bool reportStart, bool reportEnd);
-    /// The function hears of its start and its end, on the execution loop's task. An abort is an end.
+    /// The function hears of its start and its end, on the execution loop's task. An abort is an
+    /// end.
     bool RunProc2(const sCQelCmdProcedureCall& call, const sCallCompletion& completion);
     static void NexoCallBack(const _sEngineRequest& request, eEngineRequestCallBackEvent event,
                              const RunningRequests* running);

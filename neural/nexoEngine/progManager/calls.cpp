@@ -286,8 +286,8 @@ void CNexoProgramManagerFiske::NexoCallBack(const _sEngineRequest& request,
 
     if (request.kind == _sEngineRequest::with_function) {
         const auto& [function, context, value] = request.completion;
-        function(request.progId, request.procId, request.procedureId, request.uuid, event,
-                     context, value);
+        function(request.progId, request.procId, request.procedureId, request.uuid, event, context,
+                 value);
     } else if (CRPCClient* const host = CRPCClient::Instance()) {
         tell_host(*host, request, event, running);
     }

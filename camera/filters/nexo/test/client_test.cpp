@@ -91,7 +91,8 @@ TEST_F(NexoClient, BadBindingsChangeNothing) {
         EXPECT_EQ(camera::unbind_neural_link(0), 0);
         EXPECT_EQ(camera::unbind_neural_link(0), -1);
         using Rings = sCIspRingPair;
-        for (const auto& [field, value] : std::initializer_list<std::pair<std::uint32_t Rings::*, std::uint32_t>>{
+        for (const auto& [field, value] :
+             std::initializer_list<std::pair<std::uint32_t Rings::*, std::uint32_t>>{
                  {&Rings::readAddress, 0},
                  {&Rings::readLength, 0x9000},
                  {&Rings::writeLength, 8},
@@ -151,13 +152,16 @@ TEST_F(NexoClient, AModelHasTheLargestSizeOfEachKind) {
         CNexoModelInfo model;
         model.desc = {4,
                       0,
-                      {Buffer::of(2, neural::scratch_buffer, 0, 10), Buffer::of(3, neural::input_buffer, 0, 30),
-                       Buffer::of(4, neural::input_buffer, 0, 20), Buffer::of(5, neural::output_buffer, 0, 40)},
+                      {Buffer::of(2, neural::scratch_buffer, 0, 10),
+                       Buffer::of(3, neural::input_buffer, 0, 30),
+                       Buffer::of(4, neural::input_buffer, 0, 20),
+                       Buffer::of(5, neural::output_buffer, 0, 40)},
                       0,
                       {}};
         InfoProgramDesc(model.desc, model, 0);
-        EXPECT_THAT((std::array{model.intermediateBufSize, model.inputBufSize, model.outputBufSize}),
-                    ElementsAre(10, 30, 40));
+        EXPECT_THAT(
+            (std::array{model.intermediateBufSize, model.inputBufSize, model.outputBufSize}),
+            ElementsAre(10, 30, 40));
     });
 }
 
@@ -166,7 +170,9 @@ struct BadAnswer {
     std::uint32_t slot, size, sent;
     const char* stop;
 };
-void PrintTo(const BadAnswer& it, std::ostream* out) { *out << it.cmd << '_' << it.size << '_' << it.sent; }
+void PrintTo(const BadAnswer& it, std::ostream* out) {
+    *out << it.cmd << '_' << it.size << '_' << it.sent;
+}
 struct NexoClientStops : NexoClient, testing::WithParamInterface<BadAnswer> {};
 
 TEST_P(NexoClientStops, At) {

@@ -21,8 +21,8 @@ class LonelyLink final : chip::Device {
     }
     int bind() {
         for (std::byte* const ring : {memory_.data, memory_.data + length})
-            CIOPRingBuffer("Neighbour", nullptr, ring, length, false, CIOPRingBuffer::noInterrupt, 0,
-                           rings().notifierAddress, 1, true, nullptr);
+            CIOPRingBuffer("Neighbour", nullptr, ring, length, false, CIOPRingBuffer::noInterrupt,
+                           0, rings().notifierAddress, 1, true, nullptr);
         return bind_neural_link(rings());
     }
 

@@ -120,8 +120,10 @@ Cells find_cards(Builder& net, const Grid& grid, const std::vector<float>& sizes
         filters[0].at(at[0], at[1], at[2]) = 2;
         for (std::size_t axis = 0; const Ladder& it : {across, down, larger}) {
             for (std::uint32_t place = 0; place < it.places; ++place) {
-                filters[it.beyond(place)].at(at[0], at[1], at[2]) = saturating * (at[axis] >= place);
-                filters[it.before(place)].at(at[0], at[1], at[2]) = saturating * (at[axis] <= place);
+                filters[it.beyond(place)].at(at[0], at[1], at[2]) =
+                    saturating * (at[axis] >= place);
+                filters[it.before(place)].at(at[0], at[1], at[2]) =
+                    saturating * (at[axis] <= place);
             }
             ++axis;
         }

@@ -14,14 +14,14 @@ constexpr std::uint32_t row_bytes(std::uint32_t bytes) { return (bytes + 63) / 6
 /// An input of one byte a pixel, or of four: alpha, red, green and blue.
 constexpr Tensor picture(std::uint32_t width, std::uint32_t height, std::uint32_t channels) {
     const std::uint32_t row = row_bytes(width * channels);
-    return {{input_bar, 0}, Element::uint8, 0, width, height, channels, channels, row, 1,
-            row * height};
+    return {{input_bar, 0}, Element::uint8, 0,   width, height,
+            channels,       channels,       row, 1,     row * height};
 }
 
 constexpr Tensor planes(std::uint32_t offset, Element element, std::uint32_t width,
                         std::uint32_t height, std::uint32_t channels) {
     const std::uint32_t size = element == Element::half ? 2 : 1, row = row_bytes(size * width);
-    return {{output_bar, offset}, element, 0, width, height, channels, size, row, row * height,
+    return {{output_bar, offset},   element, 0, width, height, channels, size, row, row * height,
             row * height * channels};
 }
 
@@ -126,7 +126,8 @@ inline constexpr Scale scales[] = {
 namespace tracker {
 inline constexpr Tensor exemplar = picture(64, 64, 4), instance = picture(128, 128, 4);
 /// 128 rows of 49, each of which is a window of 7 by 7.
-inline constexpr Tensor template_ = {{output_bar, 0}, Element::half, 0, 7, 7, 128, 2, 14, 128, 16384};
+inline constexpr Tensor template_ = {
+    {output_bar, 0}, Element::half, 0, 7, 7, 128, 2, 14, 128, 16384};
 /// A face that hasn't moved peaks in the middle.
 inline constexpr Tensor scores = planes(0, Element::half, 23, 23, 1);
 inline constexpr std::uint32_t stride = 4; ///< pixels from one score to the next

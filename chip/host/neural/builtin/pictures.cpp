@@ -38,13 +38,15 @@ Bytes paint(const Surfaces& surfaces, const Area& view, const Tensor& input) {
         // The square root is the gamma: unlike a power, it is the same on every processor.
         const auto level = [&](float share) { return 255 * std::sqrt(share * it.lit); };
         const auto [red, green, blue] = it.colour;
-        const float levels[] = {is_grey ? level(green) : 255, level(red), level(green), level(blue)};
+        const float levels[] = {is_grey ? level(green) : 255, level(red), level(green),
+                                level(blue)};
         for (std::uint32_t y = down.begin(); y < down.end(); ++y) {
             for (std::uint32_t x = across.begin(); x < across.end(); ++x) {
                 const float cover = across.covers(x) * down.covers(y);
                 std::byte* const pixel = &bytes[offset_of(input, x, y)];
                 for (std::uint32_t n = 0; n < input.channels; ++n)
-                    pixel[n] = level_of(cover * levels[n] + (1 - cover) * static_cast<int>(pixel[n]));
+                    pixel[n] =
+                        level_of(cover * levels[n] + (1 - cover) * static_cast<int>(pixel[n]));
             }
         }
     }
@@ -52,8 +54,8 @@ Bytes paint(const Surfaces& surfaces, const Area& view, const Tensor& input) {
 }
 
 Bytes paint(const Surfaces& surfaces, const Tensor& input) {
-    return paint(surfaces, {0, 0, static_cast<float>(input.width), static_cast<float>(input.height)},
-                 input);
+    return paint(surfaces,
+                 {0, 0, static_cast<float>(input.width), static_cast<float>(input.height)}, input);
 }
 
 Bytes normalise(Bytes crop) {
@@ -72,7 +74,8 @@ Bytes normalise(Bytes crop) {
 
 Surfaces card_on_wall(float x, float y, float size, bool eyes_open) {
     constexpr float far = 10'000;
-    return Surfaces{{Area{-far, -far, far, far}}} + subjects::face_card(x, y, size, 0.5f, eyes_open);
+    return Surfaces{{Area{-far, -far, far, far}}} +
+           subjects::face_card(x, y, size, 0.5f, eyes_open);
 }
 
 } // namespace chip::builtin

@@ -46,9 +46,9 @@ TEST(BuiltinNetworks, BoxesFitCardsOfAnySizeAndPlace) {
             return testing::FloatNear(value, share * size);
         };
         const Sighting it = find(card_on_wall(x, y, size, card % 2 == 0));
-        EXPECT_THAT((std::tuple{it.score, it.x, it.y, it.size}),
-                    FieldsAre(testing::Gt(least_score), near(x, 0.1f), near(y, 0.1f),
-                              near(size, 0.17f)))
+        EXPECT_THAT(
+            (std::tuple{it.score, it.x, it.y, it.size}),
+            FieldsAre(testing::Gt(least_score), near(x, 0.1f), near(y, 0.1f), near(size, 0.17f)))
             << card;
     };
     for (int card = 0; card < cards; ++card) {
@@ -72,8 +72,9 @@ TEST(BuiltinNetworks, OtherThingsAreNoCards) {
 TEST(BuiltinNetworks, ClosedEyesShow) {
     for (const bool open : {true, false}) {
         const Bytes crop = normalise(paint(card_on_wall(68, 60, 100, open), face_crop));
-        EXPECT_NEAR(probability(run(NEXO_NET_Z415_AD, {crop}), attention::output, attention::scale, 1),
-                    open ? 0 : 1, 0.15);
+        EXPECT_NEAR(
+            probability(run(NEXO_NET_Z415_AD, {crop}), attention::output, attention::scale, 1),
+            open ? 0 : 1, 0.15);
     }
     // Every second of these has them closed.
     const Bytes result = run(NEXO_NET_KESTO_ATTR, sample_inputs(NEXO_NET_KESTO_ATTR, 9), 9);
@@ -120,12 +121,13 @@ TEST(BuiltinNetworks, EachObjectPeaksWhereItHasMoved) {
 }
 
 TEST(BuiltinNetworks, ProgramsHaveTheirSizes) {
-    // Generic buffers, TDs and their bytes; bytes of the last callable procedure's input and output.
+    // Generic buffers, TDs and their bytes; bytes of the last callable procedure's input and
+    // output.
     constexpr std::uint32_t rows[][6] = {
-        {0, 3, 76, 38'836, 65'536, 65'536},       {2, 3, 31, 15'796, 16'384, 128},
-        {3, 3, 21, 10'676, 16'384, 8'192},        {4, 3, 52, 26'548, 1'089'536, 807'296},
-        {5, 19, 108, 137'140, 81'920, 81'920},    {6, 28, 117, 139'700, 327'680, 7'360},
-        {7, 21, 440, 317'364, 655'360, 104'704},  {8, 3, 19, 9'652, 16'384, 2'048},
+        {0, 3, 76, 38'836, 65'536, 65'536},      {2, 3, 31, 15'796, 16'384, 128},
+        {3, 3, 21, 10'676, 16'384, 8'192},       {4, 3, 52, 26'548, 1'089'536, 807'296},
+        {5, 19, 108, 137'140, 81'920, 81'920},   {6, 28, 117, 139'700, 327'680, 7'360},
+        {7, 21, 440, 317'364, 655'360, 104'704}, {8, 3, 19, 9'652, 16'384, 2'048},
     };
     for (const auto& row : rows) {
         const NeuralProgram it = program_of(row[0]).value();

@@ -102,9 +102,11 @@ class Judge {
         const Tensor& out = step.output;
         Values weights(it.weights.begin(), it.weights.end()), bias(it.bias.begin(), it.bias.end());
         if (it.operation == layer::Operation::correlation) {
-            const Tensor kernel{step.weights, Element::half, 0, it.width, it.height, in.channels, 2,
-                                2 * it.width, step.weights_stride, 0};
-            each_element(kernel, [&](auto... where) { weights.push_back(at(kernel, where..., 0)); });
+            const Tensor kernel{
+                step.weights, Element::half,       0, it.width, it.height, in.channels, 2,
+                2 * it.width, step.weights_stride, 0};
+            each_element(kernel,
+                         [&](auto... where) { weights.push_back(at(kernel, where..., 0)); });
             bias = {0};
         }
         Values output(out.width * out.height * out.channels);
@@ -130,7 +132,8 @@ void expect_equal(std::uint32_t slot, std::uint32_t number) {
     Judge judge(procedure, inputs);
     for (const Step& step : procedure.steps) {
         const Tensor& it = step.output;
-        for (std::uint32_t object = 0; it.place.bar == output_bar && object < step.objects; ++object) {
+        for (std::uint32_t object = 0; it.place.bar == output_bar && object < step.objects;
+             ++object) {
             float largest = 0, error = 0;
             each_element(it, [&](auto... where) {
                 const float wanted = judge.at(it, where..., object);
