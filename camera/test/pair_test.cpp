@@ -16,11 +16,11 @@ struct WholePair : WholeCamera {
         system.board.scene().surfaces = chip::subjects::grey_card();
         ASSERT_TRUE(it.start(binned, period) && it.pass(14));
     }
-    /// In their hue. A slave's tone curve is renewed only now and then.
+    /// In their hue, but for the 4 % by which the modules differ: the host's model leaves that out.
     static void expect_alike(const Shot& one, const Shot& other) {
         for (const std::size_t i : {0u, 2u})
             EXPECT_NEAR(1.0 * one.colour[i] / one.colour[1],
-                        1.0 * other.colour[i] / other.colour[1], 0.1)
+                        1.0 * other.colour[i] / other.colour[1], 0.06)
                 << one.frame << " " << other.frame;
     }
     std::vector<Shot>& previews(std::uint16_t ch) { return it.cameras[ch].previews; }
@@ -38,11 +38,23 @@ TEST_F(WholePair, ANewMasterTakesTheExposureOverAndFollowsTheLight) {
     ASSERT_TRUE(it.lead_with(tele) && it.pass(8));
     for (const Shot& shot : previews(tele))
         EXPECT_NEAR(shot.exposure() / before_tele.exposure(), 1, 0.15) << shot.frame;
+    // Its own white balance, from the engine's second pipe of statistics.
+    const chip::Rgb8 grey = previews(tele).back().colour;
+    EXPECT_NEAR(grey[0], grey[1], 3);
+    EXPECT_NEAR(grey[2], grey[1], 3);
 
     system.board.scene().light.lux /= 3;
     ASSERT_TRUE(it.pass(16));
     EXPECT_NEAR(previews(wide).back().exposure() / before.exposure(), 3, 0.6);
     expect_alike(previews(wide).back(), previews(tele).back());
+
+    // Both have led now, so each has a tone curve of its own. A camera that leads for the first
+    // time starts from the default one, and is a third darker until that has adapted.
+    const int level = previews(tele).back().colour[1];
+    previews(wide).clear();
+    ASSERT_TRUE(it.lead_with(wide) && it.pass(6));
+    for (const Shot& shot : previews(wide))
+        EXPECT_NEAR(shot.colour[1], level, 22) << shot.frame;
     EXPECT_TRUE(it.stop());
 }
 

@@ -341,11 +341,12 @@ int CImageFlowFiske::Init(std::size_t ch) {
     return 0;
 }
 
-/// Settings for the statistics reach both places that can gather them.
+/// Settings for the statistics reach both places that can gather them. In the engine that is the
+/// pipe which the channel will use: white balance relies on the colour space that is set only once.
 void CImageFlowFiske::ShareStatistics(std::size_t ch) {
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
     fiske.hAlgoCtrlFEStat->InitHandle(backEnd_.mpAlgoControl, nullptr, fiske.hFEStat,
-                                      static_cast<std::uint32_t>(ch), 0);
+                                      static_cast<std::uint32_t>(ch), StatsPipeOf(ch));
 }
 
 /// So that whoever reads a dump finds the channel's algorithms.

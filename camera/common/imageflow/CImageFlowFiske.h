@@ -207,6 +207,7 @@ class CImageFlowFiske : public CImageFlow {
     void CreateBlurFilter(std::size_t ch);
     void JoinSharedPools(std::size_t ch);
     void LeaveSharedPools();
+    static std::uint8_t StatsPipeOf(std::size_t ch) { return ch == 1 || ch == 2 ? 1 : 0; }
     void ShareStatistics(std::size_t ch);
 
     void StartAll(std::size_t ch, Filters filters) const;

@@ -66,7 +66,7 @@ void CImageFlowFiske::StreamingModeSet(std::size_t ch, eImageFlowStreamingMode m
 int CImageFlowFiske::StatAlgoControlEnable(std::size_t ch, bool m2m) {
     const sImageFlowChDescrFiske& fiske = Fiske(ch);
     CAlgoControl* const control = backEnd_.mpAlgoControl;
-    const std::uint8_t own = ch == 1 || ch == 2 ? 1 : 0, other = own ^ 1;
+    const std::uint8_t own = StatsPipeOf(ch), other = own ^ 1;
     const auto channel = static_cast<std::uint32_t>(ch);
     if (m2m) {
         PELLUM_MESSAGE(debugLevel_, "ch %zu, Use M2M mode, Stats pipe %d", ch, own);

@@ -63,6 +63,7 @@ TEST_F(Pairing, FramesWithOneTagGoOnTogetherAndNoMasterIsLost) {
         {"W3! W4!", "W3! W4!"},
         {"W5 W6 t6", "W5! W6 t6"}, // the slave has lost a frame
         {"t7 t8 W8", "W8 t8"},     // the master has
+        {"W3 t4 W4", "W3! W4 t4"}, // both wait, with different tags
         {"w9 T9", "T9 w9"},
         {"w1 t1", "w1! t1!"}, // nobody leads
     };
