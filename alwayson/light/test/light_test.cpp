@@ -74,6 +74,43 @@ TEST_F(Light, IntervalsGiveTheirModesAndTimes) {
     }
 }
 
+TEST_F(Light, OffsetsAndTheScaleCountButNotInRawValues) {
+    CalibrationBlock block = chip::hub::light_calibration();
+    block.lux_scale *= 2;
+    block.records[green].offset = 200;
+    block.records[blue].offset = 255;
+    calibrate(block);
+    world.light.set(0, 400);
+    hub.set("als", property::interval, 500'000);
+    const Report calibrated = shine(400, 510'000).at(0);
+    EXPECT_EQ(+calibrated.values[green], 600u);
+    EXPECT_EQ(+calibrated.values[blue], 0u);
+    EXPECT_EQ(+calibrated.lux, 600);
+
+    hub.set("als", property::raw_mode, true);
+    const Report raw = shine(400, 500'000).at(0);
+    EXPECT_EQ(+raw.values[green], 800u);
+    EXPECT_EQ(+raw.lux, 600);
+    EXPECT_EQ(+raw.sequence, calibrated.sequence + 1);
+
+    hub.set("als", property::dynamic_control, false);
+    const Report blinded = shine(100'000, 500'000).at(0);
+    EXPECT_EQ(+blinded.lux, 150'000);
+    EXPECT_EQ(+blinded.gain_factor, 512);
+}
+
+TEST_F(Light, TheHostCanOverruleAWakeHintOnlyBySwitchingOff) {
+    calibrate();
+    const auto hint = [this] { board.touch->tap(1, 1), hub.pass(10'000); };
+    hint();
+    ASSERT_TRUE(board.light_sensors[0].is_measuring());
+    hub.set("als", property::interval, 0);
+    EXPECT_FALSE(board.light_sensors[0].is_measuring());
+    hub.set("als", property::interval, 300'000);
+    hint();
+    EXPECT_EQ(+shine(300, 310'000).at(0).integration_time, 107 * 2780u);
+}
+
 TEST_F(Light, TheTestModeWorksWithoutACalibration) {
     hub.set("als", property::interval, 1000);
     EXPECT_THAT(shine(1000, 20'000), IsEmpty());

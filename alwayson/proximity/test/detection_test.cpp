@@ -73,6 +73,45 @@ TEST_F(Proximity, ItFindsItsBaselineAndAHandInSunlight) {
     EXPECT_THAT(hold(nothing), SizeIs(1));
 }
 
+TEST_F(Proximity, InSunlightABaselineIsFoundByFastShortScans) {
+    world.light.set(0, 110'000);
+    set_mode(Mode::active);
+    hold(nothing, 1'500'000);
+    set_byte(feature::input_mask, 2);
+    set_byte(feature::filter_reset, filter_reset::baseline);
+    const auto reports = hold<ScanReport>(nothing, 1'500'000);
+    const auto mode_in = [](const ScanReport& report) {
+        return static_cast<Mode>(report.head.status);
+    };
+    const auto fast = std::ranges::find(reports, Mode::high_frequency, mode_in);
+    ASSERT_NE(fast, reports.end());
+    EXPECT_NEAR(fast[1].head.scan_start - fast->head.scan_start, 13'333, 30);
+    EXPECT_EQ(fast[1].integration, 1);
+    EXPECT_EQ(mode_in(reports.back()), Mode::active);
+    EXPECT_EQ(reports.back().integration, 8);
+
+    std::map<std::string, std::uint64_t> entries;
+    const chip::IoReport residency = io_report("Zeph Sensors", "prox").value();
+    for (const auto& state : residency.values)
+        if (state.detail != 0) entries[state.name] = state.detail;
+    EXPECT_EQ(entries, (decltype(entries){{"OFF", 1}, {"ACT_FULL", 2}, {"HIFREQ", 1}}));
+}
+
+TEST_F(Proximity, SomeChangesOfModeFindTheBaselineAnew) {
+    set_byte(feature::input_mask, 4);
+    const std::pair<Mode, bool> steps[] = {{Mode::active, true},  {Mode::monitor, true},
+                                           {Mode::active, false}, {Mode::low_power, false},
+                                           {Mode::active, true},  {Mode::packet, false},
+                                           {Mode::special, true}};
+    for (const auto& [mode, restarts] : steps) {
+        set_mode(mode);
+        std::uint32_t seen = 0;
+        for (const DetectorReport& report : hold<DetectorReport>(nothing, 100'000))
+            seen |= std::bit_cast<DetectorRecord>(report.record).status;
+        EXPECT_EQ((seen & status::restarted) != 0, restarts) << static_cast<int>(mode);
+    }
+}
+
 TEST_F(Proximity, WhatATouchLeavesOnTheGlassBecomesTheBaseline) {
     set_mode(Mode::active);
     hold(nothing);

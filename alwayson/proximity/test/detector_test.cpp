@@ -77,6 +77,54 @@ TEST_F(Detector, ThePacketDetectorHasHysteresis) {
     EXPECT_FALSE(result.near);
 }
 
+TEST_F(Detector, BehindADirtyGlassAnObjectHasToComeCloser) {
+    scan(200);
+    for (const auto& [distance, is_near] :
+         {std::pair{40.f, false}, {25.f, true}, {75.f, true}, {85.f, false}}) {
+        for (int i = 0; i < 3; ++i)
+            scan(2200, (2000 * distance + 200 * 9.054f) / 2200);
+        EXPECT_NEAR(result.distance, distance, 0.5);
+        EXPECT_EQ(result.near, is_near) << distance;
+    }
+}
+
+TEST_F(Detector, TheMinimumStaysUntilItIsReset) {
+    scan(20);
+    const float least = 20 + 4 * record().noise;
+    scan(60);
+    EXPECT_FLOAT_EQ(record().minimum, least);
+    minimumResetRequested = true;
+    scan(60);
+    EXPECT_FLOAT_EQ(record().minimum, 60 + 4 * record().noise);
+}
+
+TEST(DerivedCalibration, HasEachChannelsFiguresAndTheGlass) {
+    // A glass of 20 at 10 mm, and distances that are 4 mm short on the last channel.
+    const auto target = [](float echo, float distance) {
+        return CalibrationBlock::Target{echo + 20, (echo * distance + 200) / (echo + 20) - 4,
+                                        distance};
+    };
+    const CalibrationBlock block{.version = 767,
+                                 .near_target = target(180, 40),
+                                 .far_target = target(30, 100),
+                                 .single_target = target(80, 50),
+                                 .gain_references = {500, 0, 2000, 1000},
+                                 .distance_references = {49, 48, 47, 46},
+                                 .reference_distance = 50,
+                                 .dim = {80, 40},
+                                 .medium = {7, 7},
+                                 .window = 9};
+    const Calibration made = quenti::derive_calibration(block, 8);
+    EXPECT_THAT(made.gain_factors, testing::ElementsAre(2, 1, 0.5, 1));
+    EXPECT_THAT(made.distance_offsets, testing::ElementsAre(1, 2, 3, 4));
+    EXPECT_NEAR(made.cross_talk_rate, 20, 1e-3);
+    EXPECT_NEAR(made.cross_talk_distance, 10, 1e-3);
+    EXPECT_NEAR(made.single_point_rate, 16, 1e-3);
+    EXPECT_EQ(made.dim_signal, 5);
+    EXPECT_EQ(made.medium_total, 0);
+    EXPECT_EQ(made.window, 0);
+}
+
 TEST(SaturationCurve, FindsTheDeadTimeOrFallsBack) {
     // A channel that is dead for 15 ns, at 20 million counts a second.
     const double rate = 2e7, passed = std::exp(-rate * (2.75e-9 * std::exp(-rate * 15e-9) + 15e-9));

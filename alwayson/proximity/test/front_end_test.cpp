@@ -32,6 +32,25 @@ TEST_P(ProximityRevisions, AreAllUnderstood) {
 }
 INSTANTIATE_TEST_SUITE_P(, ProximityRevisions, testing::Values(32, 37, 38, 39));
 
+TEST(ProximityFrontEnd, CodesBeyondTheAlphabetAreItsLastLetter) {
+    VL62L0Nvm::Image image;
+    image.fill(0xff);
+    EXPECT_THAT(VL62L0Nvm::parse(image).serialNumber, testing::Each('Z'));
+}
+
+TEST_F(Proximity, TheHostsChannelMapHoldsOnlyInItsGainMode) {
+    const auto last_in_chip = [this] {
+        return hub.pass(5000), part.number(vl62l0::channel_map + 17);
+    };
+    const std::uint32_t usual = last_in_chip();
+    ASSERT_EQ(set(feature::channel_map, chip::hub::Bytes(18, std::byte{0x5a})), OSPRY_OK);
+    EXPECT_EQ(last_in_chip(), usual);
+    set(feature::gain_control, GainControl{GainControl::host_map});
+    EXPECT_EQ(last_in_chip(), 0x5au);
+    set(feature::gain_control, GainControl{});
+    EXPECT_EQ(last_in_chip(), usual);
+}
+
 TEST(ProximityFrontEnd, AFastOscillatorIsTrimmed) {
     ProximityRig rig({.oscillator_error = 0.03});
     ASSERT_TRUE(rig.start());

@@ -70,6 +70,17 @@ TEST_F(ProximityAndProjector, ScansKeepToTheCamerasWindows) {
     expect_a_hand_to_come_and_go();
 }
 
+TEST_F(ProximityAndProjector, AShortPacketBeginsNoSession) {
+    set_mode(Mode::active);
+    auto packet = chip::hub::pack(
+        CoexistencePacket{.event = CoexistencePacket::session_on, .duration = frame});
+    packet.pop_back();
+    camera.send(isp::tarsa, ZephPacketKind::report, isp::projector_message, packet);
+    hold(nothing, 100'000);
+    EXPECT_GE(scans.size(), 5u);
+    EXPECT_EQ(logged("Invalid Tarsa packet size 15 16"), 1u);
+}
+
 TEST_F(ProximityAndProjector, ScansKeepToSimulatedWindows) {
     EXPECT_EQ(set(feature::simulated_windows, SimulatedWindows{1, 0, 0, 45}), OSPRY_ERR_GENERAL);
     EXPECT_EQ(set(feature::simulated_windows, SimulatedWindows{1, 0, 30, 100}), OSPRY_ERR_GENERAL);

@@ -1,3 +1,4 @@
+#include "alwayson/OSPRY/services/OSPRYCobdExtension.h"
 #include "alwayson/proximity/test/proximity_rig.h"
 
 #include <cstdlib>
@@ -115,6 +116,30 @@ TEST_F(Proximity, DiagnosticsComeInOrderAndCanBeThrottled) {
     EXPECT_EQ(+all.back().head.status, 0x003f0204u);
     set_byte(feature::diagnostic_throttle, 1);
     EXPECT_NEAR(hold<RateReport>(30).size(), 5, 1);
+}
+
+TEST_F(Proximity, AnalyticsTellOfAResetAndOfTheTimeToAHand) {
+    using Analytics = OSPRYCobdExtension;
+    ASSERT_TRUE(hub.command("prox", 30));
+    set_mode(Mode::active);
+    hub.pass(300'000);
+    set_byte(feature::filter_reset, filter_reset::baseline);
+    hub.pass(200'000);
+    world.nearest_object.set(now(), {0.03, 0.88});
+    hub.pass(200'000);
+    set(feature::analytics_flush);
+    hub.pass(1000);
+
+    std::map<int, double> values;
+    for (const Heard& each : take("prox"))
+        if (const auto entry = chip::hub::unpack<Analytics::Entry>(each.payload);
+            each.header.type == Analytics::report_type)
+            values[entry.id] = static_cast<std::int32_t>(entry.value) /
+                               (entry.kind == Analytics::sum ? 1. : 65536.);
+    EXPECT_EQ(values[20], 1);
+    EXPECT_NEAR(values[25], 550, 50) << "milliseconds";
+    EXPECT_NEAR(values[26], 12.95, 2) << "the glass";
+    EXPECT_NEAR(values.at(27), 0, 2) << "percent of drift";
 }
 
 /// HUB_PROXIMITY_ROUNDS makes it longer.

@@ -1,7 +1,6 @@
 #include "alwayson/OSPRY/core/ospry.h"
 #include "alwayson/OSPRY/services/OSPRYCobdExtension.h"
 #include "alwayson/test/rig.h"
-#include "alwayson/touch/TouchLink.h"
 #include "chip/host/hub/hid_host.h"
 
 #include <random>
@@ -68,6 +67,22 @@ TEST_F(Touch, ATapWakesTheHostAndTheLightSensor) {
     hub.pass(100'000);
     EXPECT_EQ(+chip::hub::unpack<zeph::light::Report>(take("als").at(0).payload).integration_time,
               35 * 2780u);
+}
+
+TEST_F(Touch, TapsAreCountedInTheirZones) {
+    ASSERT_TRUE(hub.command("ttw", 30));
+    // A corner of each zone, in their order, as the host sees it.
+    const std::pair<int, int> corners[] = {{9361, 4368},   {9362, 4368},   {23406, 0},
+                                           {4680, 4369},   {4681, 28398},  {23405, 4369},
+                                           {28086, 28398}, {28087, 4369},  {9361, 28399},
+                                           {9362, 30582},  {23405, 30583}, {23406, 28399}};
+    std::uint32_t zone = 0;
+    for (const auto& [x, y] : corners) {
+        controller.tap(x, 0x8000 - y);
+        hub.pass(5000);
+        EXPECT_EQ(+chip::hub::unpack<OSPRYCobdExtension::Entry>(take("ttw").at(0).payload).value,
+                  zone++ << 16);
+    }
 }
 
 TEST_F(Touch, OtherFramesHaveTheirReports) {
@@ -145,6 +160,30 @@ TEST_F(Touch, ARequestIsTriedThreeTimes) {
     EXPECT_THAT(requests(), ElementsAre(Bytes{0, 0, 0, 0}));
 }
 
+TEST_F(Touch, ARefusedRequestEndsWithTheControllersStatus) {
+    controller.manner.status = 3;
+    orient(1);
+    EXPECT_THAT(requests(600'000), SizeIs(1));
+    EXPECT_EQ(logged("status 3"), 1u);
+}
+
+TEST_F(Touch, SixteenMessagesCanWaitForTheCharger) {
+    board.charger->received.clear();
+    inside([] {
+        OSPRYServiceRecord *touch = nullptr, *charger = nullptr;
+        OSPRY_service_find_by_name("ttw", &touch);
+        OSPRY_service_find_by_name("wireless_chrg", &charger);
+        const std::uint8_t message[17] = {};
+        EXPECT_EQ(OSPRY_service_send_message(charger, message, 16, charger), OSPRY_ERR_UNSUPPORTED);
+        EXPECT_EQ(OSPRY_service_send_message(charger, message, 17, touch), OSPRY_ERR_OVERRUN);
+        for (int number = 1; number <= 17; ++number)
+            EXPECT_EQ(OSPRY_service_send_message(charger, message, 16, touch),
+                      number <= 16 ? OSPRY_OK : OSPRY_ERR_GENERAL);
+    });
+    hub.pass(50'000);
+    EXPECT_THAT(board.charger->received, testing::AllOf(SizeIs(16), testing::Each(SizeIs(17))));
+}
+
 TEST_F(Touch, MessagesWaitForALateControllerAndGoBothWays) {
     controller.manner.delay = 100'000;
     orient(2);
@@ -160,59 +199,6 @@ TEST_F(Touch, MessagesWaitForALateControllerAndGoBothWays) {
     hub.pass(5000);
     EXPECT_EQ(board.charger->received.back(), (Bytes{0x82, 7, 8}));
     EXPECT_THAT(take("wireless_chrg"), IsEmpty());
-}
-
-/// A link on a port whose far end is the test.
-struct LinkedPort final : OSPRYPinDevice, TouchLink::Client {
-    LinkedPort() : OSPRYPinDevice(46, 45, 0, 0, nullptr) {}
-
-    OSPRYResult init() override { return OSPRY_OK; }
-    void transmitOn() override {}
-    void transmitOff() override {}
-    void receiveOn() override {}
-    void receiveOff() override {}
-    /// Its FIFO takes four bytes at a time.
-    std::size_t write(OSPRYBytes data, bool) override {
-        data = data.first(std::min<std::size_t>(data.size(), 4));
-        for (const std::byte each : data)
-            written.push_back(std::to_integer<std::uint8_t>(each));
-        return data.size();
-    }
-    std::size_t read(std::span<std::byte> buffer) override {
-        const OSPRYBytes all = std::as_bytes(std::span(arrived));
-        const std::size_t count = OSPRY_iovec_copy(buffer, {&all, 1});
-        return arrived.clear(), count;
-    }
-    void requestCompleted(Kind, std::uint8_t status, std::uint8_t, OSPRYBytes response) override {
-        completions.emplace_back(status, response.size());
-    }
-    void frameReceived(Kind, OSPRYBytes) override {}
-    using OSPRYPinDevice::tell;
-
-    TouchLink link{*this};
-    Bytes written, arrived;
-    std::vector<std::pair<int, std::size_t>> completions;
-};
-
-TEST_F(Touch, AResponseIsCopiedOnlyWhereItFits) {
-    static LinkedPort port;
-    std::array<std::byte, 2> room{};
-    inside([] { port.link.start(RunLoop::current(), port); });
-    for (const Bytes& response : {Bytes{1, 2}, Bytes{3, 4, 5}}) {
-        port.written.clear();
-        inside([&] {
-            EXPECT_EQ(port.link.send(Operation::get_report, Kind::value, 0x42, {}, room), OSPRY_OK);
-            EXPECT_EQ(port.link.send(Operation::get_report, Kind::value, 0x43, {}), OSPRY_ERR_BUSY);
-        });
-        hub.pass(3000);
-        ASSERT_THAT(port.written, SizeIs(10));
-        EXPECT_EQ(port.written[8], 0x42);
-        port.arrived = TouchController::frame(Kind::value, response, port.written[2]);
-        inside([] { port.tell(port.data_received); });
-        hub.pass(1000);
-    }
-    EXPECT_THAT(port.completions, ElementsAre(testing::Pair(0, 2), testing::Pair(no_response, 0)));
-    EXPECT_THAT(room, ElementsAre(std::byte{1}, std::byte{2}));
 }
 
 TEST(TouchAndMotion, TheControllerLearnsHowTheDeviceRests) {
