@@ -109,10 +109,11 @@ int TestNetworks::Call(const NetworkCommand& command) {
                                       command.packet.builtinProgramId, &record);
     };
     if (command.value == 0) return call();
-    for (std::uint32_t n = 0; n < command.value; ++n) {
-        pellum::port::clear(arrival_);
-        if (call() != 0) return -1;
-        pellum::port::wait(arrival_, PELLUM_FOR_EVER);
+    for (std::uint32_t sent = 0, before = arrived_; arrived_ - before < command.value;) {
+        if (sent == command.value || sent - (arrived_ - before) >= command.window)
+            pellum::port::wait(arrival_, PELLUM_FOR_EVER);
+        else if (++sent, call() != 0)
+            return -1;
     }
     return 0;
 }

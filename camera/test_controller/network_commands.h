@@ -15,7 +15,7 @@ struct NetworkCommand {
         add_user, ///< the last user has no down callback
         open,     ///< describes and loads the packet's network
         get_buffer,
-        call,     ///< `value` times, each after the answer to the last; 0: once, without waiting
+        call,     ///< `value` times, `window` at a time, and waits; 0: once, without waiting
         bypass,   ///< on or off
         listen,   ///< what arrives is only noted, until the next binding: the client never sees it
         send,     ///< the packet's first `value` bytes and the buffers, as they are
@@ -35,7 +35,7 @@ struct NetworkCommand {
 
     TestOpcode opcode = TestOpcode::networks;
     Verb verb = report;
-    std::uint32_t value = 0;
+    std::uint32_t value = 0, window = 1;
     sCIspRingPair rings = {};
     sNexoIpcProgCallSubPacket packet = {}; ///< names the user and the network
     std::byte behind_packet[8] = {};

@@ -1,18 +1,39 @@
 // neural-link-bench TEST-IMAGE NEURAL-IMAGE: all instructions that the two firmwares run for a call
-// and its answer, from the filter's CallProcedure() to its callback. Calls follow one another, so
-// each powers the engine up and down. Fails above the limit.
+// and its answer, from the filter's CallProcedure() to its callback. A call by itself powers the
+// engine up and down; one behind another has the driver poll the engine's queue. Fails above the
+// limit.
 
 #include "camera/neighbour/bench/meter.h"
 #include "camera/neighbour/host/cores.h"
 #include "camera/neighbour/host/network_pair.h"
 
+#include <algorithm>
 #include <cstdio>
 
 using namespace neighbour;
 
+namespace {
+
+constexpr unsigned limit = 83'000; ///< four calls in 1 % of a frame at 30 fps, one a nanosecond
+/// The driver reads a busy queue's count up to 10,000 times before it pushes another list.
+constexpr unsigned queued_limit = limit + 30'000;
+
+struct Row {
+    eNexoNet slot;
+    std::uint32_t window;
+    unsigned limit;
+};
+constexpr Row rows[] = {
+    {NEXO_NET_Z415_FD2D, 1, limit},
+    {NEXO_NET_Z415_AD, 1, limit},
+    {NEXO_NET_KESTO_TRK_XCORR, 1, limit},
+    {NEXO_NET_Z415_AD, 8, queued_limit},
+};
+
+} // namespace
+
 int main(int argc, char** argv) {
-    constexpr unsigned limit = 83'000; // four calls in 1 % of a frame at 30 fps, one a nanosecond
-    constexpr std::uint32_t calls = 10;
+    constexpr std::uint32_t calls = 10, tries = 3;
     Meter camera, neural;
     Cores<NetworkPair> cores;
     if (!cores.load(argc, argv)) return 2;
@@ -24,18 +45,23 @@ int main(int argc, char** argv) {
     bool good = true;
     std::printf("%-28s %8s %8s %8s %8s\n", "instructions of a call", "camera", "neural", "both",
                 "at most");
-    for (const eNexoNet slot : {NEXO_NET_Z415_FD2D, NEXO_NET_Z415_AD, NEXO_NET_KESTO_TRK_XCORR}) {
-        NetworkPair::Job job = pair.jobs(0, slot, 1).at(0);
+    for (const Row& row : rows) {
+        NetworkPair::Job job = pair.jobs(0, row.slot, 1).at(0);
         job.value = calls;
-        pair.neural.tell(CQEL_CMD_PING);
-        const unsigned camera_before = camera.instructions, neural_before = neural.instructions;
-        if (pair.ask(job).arrival_count != calls) return 1;
-        pair.neural.tell(CQEL_CMD_PING);
-        const unsigned of_camera = (camera.instructions - camera_before) / calls;
-        const unsigned of_neural = (neural.instructions - neural_before) / calls;
-        std::printf("%-28s %8u %8u %8u %8u\n", neural::link::slots[slot].name, of_camera, of_neural,
-                    of_camera + of_neural, limit);
-        good = good && of_camera + of_neural < limit;
+        job.window = row.window;
+        // A processor whose turn the host cuts short counts too many, so the least is the truest.
+        unsigned of_camera = ~0u, of_neural = ~0u;
+        for (std::uint32_t n = 0; n < tries; ++n) {
+            pair.neural.tell(CQEL_CMD_PING);
+            const unsigned camera_before = camera.instructions, neural_before = neural.instructions;
+            if (pair.ask(job).arrival_count != calls) return 1;
+            pair.neural.tell(CQEL_CMD_PING);
+            of_camera = std::min(of_camera, (camera.instructions - camera_before) / calls);
+            of_neural = std::min(of_neural, (neural.instructions - neural_before) / calls);
+        }
+        std::printf("%-15s %u at a time  %8u %8u %8u %8u\n", neural::link::slots[row.slot].name,
+                    row.window, of_camera, of_neural, of_camera + of_neural, row.limit);
+        good = good && of_camera + of_neural < row.limit;
     }
     return good ? 0 : 1;
 }
