@@ -65,6 +65,7 @@ int absolute_override(BaseCall& call, const sCIspCmdChColorCalAbsOverride& recor
 constexpr HostHandler<BaseCall> color_handlers[] = {
     on<CISP_CMD_CH_BPC_START, accept>,
     on<CISP_CMD_CH_BPC_STOP, accept>,
+    on<CISP_CMD_CH_MANUAL_BPC_GAIN_THRESHOLD_SET, accept>,
     on<CISP_CMD_CH_COLOR_CAL_DATA_SET, gains_set>,
     on<CISP_CMD_CH_COLOR_CAL_DATA_GET, gains_get>,
     on<CISP_CMD_CH_COLOR_CAL_IDEAL_SET, ideal_set>,
