@@ -52,7 +52,8 @@ struct sCIspMetaDataSharedRGBProc {
     FIXED(  560, algorithm_control, u32,          toneFrameInfo);
     FIXED(  564, algorithm_control, u32,          ltmFrameDistance);
     FIXED(  568, algorithm_control, u8,           sdof);
-    FREE(   569, 572);
+    FIELD(  569, algorithm_control, u8,           tnrAverageDone);          ///< as many frames are averaged as were asked for
+    FREE(   570, 572);
     FIELD(  572, algorithm_control, float,        hdrScore);                ///< 0 to 1: how much the scene needs a high dynamic range
     FIXED(  576, algorithm_control, u32[16],      ctfMotion);               ///< 16 fraction bits
     FIXED(  640, algorithm_control, u8,           ltmCcmOn);

@@ -35,6 +35,11 @@ void CDistDrv::GetCropWindow(sBTRect* dstCrop, sBTRect* srcCrop, int, int, sBTRe
     params_[1].crop = *dstCrop;
 }
 
+int CDistDrv::GetGDCMemTable(short*, unsigned, int, unsigned*, bool) { return -1; }
+int CDistDrv::GetStaticGDCMemTable(short*, unsigned, unsigned*) { return -1; }
+bool CDistDrv::NewStaticGDCTable(unsigned) { return false; }
+void CDistDrv::StaticGDCTableDone(unsigned) {}
+
 int CDistDrv::GetDistortionStatic(unsigned lens, sDistStatic* out) {
     *out = static_[lens];
     return 0;

@@ -36,6 +36,14 @@ class CDistDrv : public CObject {
     virtual void GetCropWindow(sBTRect* dstCrop, sBTRect* srcCrop, int apsDst, int apsSrc,
                                sBTRect* srcFOVInRaw, float focalOverride);
 
+    /// 256 radial offsets, up to `maxRadius` pixels of the sensor, for that image distance.
+    virtual int GetGDCMemTable(short* table, unsigned lens, int apsPFL, unsigned* maxRadius,
+                               bool useCorrectedCentre);
+    /// The same for an object at one metre. A table is new until it is called done.
+    virtual int GetStaticGDCMemTable(short* table, unsigned lens, unsigned* maxRadius);
+    virtual bool NewStaticGDCTable(unsigned lens);
+    virtual void StaticGDCTableDone(unsigned lens);
+
     virtual int GetDistortionStatic(unsigned lens, sDistStatic* out);
     virtual int GetDistortionParams(unsigned lens, sDistortion* out);
 

@@ -58,6 +58,9 @@ CAlgoControl::CAlgoControl(const char* name, CObject* parent, int priority, std:
         d.pLuxAdaptiveController = make_owned<CLuxAdaptiveController>(
             "chDescr[ch].paramNoiClr.pLuxAdaptiveController != 0",
             NameAppend(luxName, "LUX_CTRL", int(ch)), this);
+        char visName[nameSize];
+        d.hVisDrv = make_owned<CVisCtrlDrv>("NULL != chDescr[ch].paramBES.hVisDrv",
+                                            NameAppend(visName, NameGet(), int(ch)), this, u32(ch));
         for (auto& queue : d.queue)
             queue = make_owned<CMsgQueue>("chDescr[ch].queue[INPUT_FRAME] != 0", msgPool.get(),
                                           this, queueDepth);
@@ -90,6 +93,7 @@ void CAlgoControl::ChannelStarted(std::size_t ch) {
     PELLUM_CHECK(ASSERT, chDescr[ch].pFlow != 0);
     PELLUM_CHECK(ASSERT, chDescr[ch].pIspEngClient != 0);
     PELLUM_ALGO(debugLevel_, " ch=%ld", ch);
+    chDescr[ch].hVisDrv->StreamReset();
     Event(chDescr[ch], ALGOCTRL_START);
     CMultiFilter::ChannelStarted(ch);
 }

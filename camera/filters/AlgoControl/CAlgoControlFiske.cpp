@@ -123,7 +123,8 @@ void CAlgoControlFiske::ReturnIspClientReq(Descr& d, unsigned int reqId) {
 }
 
 void CAlgoControlFiske::ChannelProcess(Descr& d, const Frame& frame) {
-    FrameSetup(d, frame, {Pool(d, CALGOCONTROL_POOL_STATIC_DPC), Pool(d, CALGOCONTROL_POOL_HPP)})
+    FrameSetup(d, frame, {Pool(d, CALGOCONTROL_POOL_STATIC_DPC), Pool(d, CALGOCONTROL_POOL_HPP)},
+               hDist_)
         .Run();
 }
 

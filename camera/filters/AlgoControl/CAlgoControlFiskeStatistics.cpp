@@ -5,6 +5,7 @@
 #include "camera/filters/AlgoControl/CAlgoControlFiske.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
+#include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
 #include "camera/filters/FESTAT/pipe/layout.h"
 #include "camera/records/host_sections.h"
@@ -274,6 +275,17 @@ void CAlgoControlFiske::AFEStatProcess(const Job& job, const sFlowBundle& bundle
     const auto of = [&](eFlowBundleSlot slot) { return received(bundle.slot[slot]); };
     CBuffer *const afe0 = of(FLOW_BUNDLE_AFE0), *const fpc0 = of(FLOW_BUNDLE_FPC0);
     CBuffer *const afe1 = of(FLOW_BUNDLE_AFE1), *const fpc1 = of(FLOW_BUNDLE_FPC1);
+    if (auto* const dump = job.host.section<sCIspMetaDataSharedFocusPixelDump>()) {
+        auto& [first, second] = dump->scalers;
+        for (const auto& [place, from] : {std::pair{&first.afe, afe0},
+                                          {&first.fpc, fpc0},
+                                          {&second.afe, afe1},
+                                          {&second.fpc, fpc1}})
+            if (from != nullptr)
+                FocusPixelsCopy(*place,
+                                {static_cast<std::byte*>(from->DataPointer()), from->Size()},
+                                dump->data);
+    }
     if (afe0 != nullptr || fpc0 != nullptr || afe1 != nullptr || fpc1 != nullptr)
         Post(job.d, CALGOCONTROL_OUTPUT_FPCAFE,
              {job.buffer(CIC_BUFFER_METADATA), afe0, fpc0, afe1, fpc1}, job.extra());

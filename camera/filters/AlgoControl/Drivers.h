@@ -81,6 +81,7 @@ struct Drivers {
     struct Scratch {
         std::uint32_t curves[2][257];
         ToneCurve curve;
+        PDAF::ISP::PDP pdp;
         PDAF::ISP::PDC pdc;
     } scratch = {};
 };

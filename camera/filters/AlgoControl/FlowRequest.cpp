@@ -157,7 +157,7 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
     const u8 most = frame.meta.out.bReprocess ? 1 : VFLOWFISKE_MAX_OUTPUT_STREAMS;
     for (u8 i = 0; i < VFLOWFISKE_MAX_OUTPUT_STREAMS && streams.count < most; ++i) {
         const BESParams::Output& out = bes.output[i];
-        if (!bes.outEnable[i]) continue;
+        if (!bes.makes(i)) continue;
         PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.refHeight[i] >= pDescr->paramBES.outHeight[i]",
                           out.refHeight >= out.outHeight);
         add(out, {0, out.margin(), out.outWidth, u16(out.paddingRows + out.outHeight)}, i);
@@ -218,8 +218,8 @@ sFlowBaseAlgDataInfo FlowRequest::AlgData() const {
         .ltm = noi.ltm.table,
         .hr = raw.hrTable,
         .hpp = noi.hppTable,
-        .fpcSize = {},
-        .afeSize = {},
+        .fpcSize = {raw.fpcDmaSize[0], raw.fpcDmaSize[1]},
+        .afeSize = {raw.afeDmaSize[0], raw.afeDmaSize[1]},
         .dpcStatSize = raw.dynDpcOutputSize,
         .pdcStaticSize = {4 * raw.staticDpc[0].count, 4 * raw.staticDpc[1].count},
         .hithThumb = {Hith::thumbnailStart, Hith::thumbnailRoom},

@@ -34,6 +34,7 @@ enum class Slot : u16 {
     focus = 6,
     white_balance = 7,
     tone_statistics = 8,
+    focus_pixels = 10,
     tone_curve = 11,
     noise_filter = 12,
     full_scaler = 14,
@@ -44,6 +45,7 @@ enum class Slot : u16 {
     shading = 20,
     odometry = 22,
     pyramid = 23,
+    slave_focus_pixels = 24,
     blur = 25,
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 // All that algorithm control knows of a channel. Only the filter's task touches it.
 
+#include "camera/drivers/VIS/CVisCtrlDrv.h"
 #include "camera/filters/AlgoControl/parameters.h"
 #include "camera/filters/LuxAdaptiveCtrl/CLuxAdaptiveController.h"
 
@@ -186,6 +187,10 @@ struct Stream {
     sBTRect previewFOVInRaw = {};
     float fovRatio = 1; ///< how much of its partner's view a rear camera sees
     bool masterSwitched = false;
+    /// What its last frame was found to be like, for the blocks of its slaves.
+    struct {
+        u32 aeStable = 0, sceneBrightness = 0, targetBrightness = 0;
+    } masterFacts;
     bool fodPending = false;
     u32 lastRefreshTime = 0;
     bool slaveRefresh = false; ///< a slave's turn to gather tone statistics
@@ -241,6 +246,7 @@ struct sAlgoControlChDescr : algo::Parameters {
     std::unique_ptr<CMsgQueue> queue[algo::QUEUE_TOT];
 
     std::unique_ptr<CLuxAdaptiveController> pLuxAdaptiveController;
+    std::unique_ptr<CVisCtrlDrv> hVisDrv;
 
     CFlowBase *pFlow = nullptr, *pStillFlow = nullptr;
     CIspEngineClient* pIspEngClient = nullptr;

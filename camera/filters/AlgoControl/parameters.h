@@ -100,6 +100,7 @@ struct RawStream {
         const u32* source = nullptr;
     } staticDpc[2];
     u32 dynDpcOutputSize = 0;
+    u32 fpcDmaSize[2] = {}, afeDmaSize[2] = {}; ///< by raw scaler
 
     /// With which the raw noise filter was last computed.
     struct {
@@ -116,6 +117,12 @@ struct RawStream {
     sMsMbnrM$ConfigInfo msMbnrConfig = {};
 };
 
+struct FocusPixelSwitches {
+    bool bPdpEnable = false; ///< in the statistics
+    bool bFPXEnable = false, bFPCEnable = false, bAFEEnable = false;
+    bool bFPCDMAEnable = false, bAFEDMAEnable = false;
+};
+
 struct RawParams : RawStream {
     bool bBLCEnable = true, bRawPdpEnable = false, bDPCEnable = true;
     bool rnfEnable = false, rvfEnable = true, hrdEnable = true, lscEnable = false;
@@ -125,7 +132,7 @@ struct RawParams : RawStream {
     std::array<u16, 4> rawBlackLevel = {}, rawBlcPostOffset = {}; ///< by eColorChannel
     bool rnfGainAdaptationEnable = false; ///< kept only: this generation's knob doesn't adapt
     bool pdcRawEnable[ALGOCTRL_FLOW_TOT] = {}, fpcDataEnable[ALGOCTRL_FLOW_TOT] = {};
-    std::array<bool, 7> focusPixel = {};
+    FocusPixelSwitches focusPixels;
     u16 zeroBias = 0x2100;
     u8 rnfRadiusScale = 4; ///< a shift
     sRNFGainAdaptationTable rnfGainAdaptation = {1, filled<u16, 8>(256), filled<u8, 8>(128)};
@@ -266,7 +273,8 @@ struct NoiClrParams : NoiClrStream {
 struct BESStream {
     u16 inWidth = 0, inHeight = 0;
     std::array<bool, IMAGE_BE_OUTPUT_TOT> outEnable = {};
-    bool auxOutRequested = false;
+    bool auxOutRequested = false; ///< both video outputs
+    bool auxOutSkipped = false;   ///< the second is decimated, and the frame in hand goes without
     std::array<sBTRect, IMAGE_BE_OUTPUT_TOT> cropRect =
         filled<sBTRect, IMAGE_BE_OUTPUT_TOT>({0, 0, 640, 480});
     u16 zoomRatio[2] = {1024, 1024}; ///< 10 fraction bits
@@ -279,6 +287,10 @@ struct BESStream {
     sFlowBasePyramidConfig pyramid = {};
     HeldBuffer warperM3Buf;
     u32 warperM3BufWords = 0;
+
+    bool makes(std::size_t output) const {
+        return outEnable[output] && !(output == IMAGE_BE_OUTPUT_1 && auxOutSkipped);
+    }
 };
 
 struct BESParams : BESStream {
@@ -300,7 +312,7 @@ struct BESParams : BESStream {
     u32 visEffect = 0;
     u32 auxSclCascade = 0;
     bool interleave = false;
-    float gdcStrength[ALGOCTRL_FLOW_TOT] = {};
+    float gdcStrength[ALGOCTRL_FLOW_TOT] = {-1, -1};
 };
 
 // --- the vision pipe -----------------------------------------------------------------------------
@@ -322,6 +334,14 @@ struct VisionParams {
     sKeypointSetting keySetting = {};
     sSize16 keySize = {}; ///< of the frame in hand
 
+    // The wide camera's depth input is freed of its lens's distortion.
+    bool bDynamicGDC = false;      ///< with a table for each frame's focus
+    bool pdeUseMappedCrop = false; ///< the host is told that input's crop, not the picture's
+    bool bStaticGDCTableValid = false;
+    bool bPDEWarpActive = false; ///< for the frame in hand
+    unsigned gdcRadius = 0;
+    std::array<s16, 256> gdcTable = {};
+
     // Only kept.
     struct Resolution {
         bool enable = false;
@@ -329,7 +349,7 @@ struct VisionParams {
         sSize16 size = {};
     } resolution[VISION_RES_TOT];
     bool dpmEnable = false, rawPdpOutput = false;
-    bool options[4] = {}; ///< properties 0x1402, 0x1403, 0x140C and 0x140F
+    bool options[2] = {}; ///< properties 0x1403 and 0x140C
 };
 
 struct FaceParams {

@@ -1,10 +1,13 @@
 #include "camera/filters/AlgoControl/slaves.h"
 
+#include "arch/saturate.h"
 #include "camera/bases/command.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
+#include "camera/records/channels.h"
 #include "camera/records/host_sections.h"
 #include "camera/records/host_sections_3a.h"
+#include "camera/records/host_sections_depth.h"
 #include "camera/records/host_sections_pipeline.h"
 #include "camera/records/host_sections_slaves.h"
 
@@ -92,6 +95,33 @@ void FillSlaveMetaData(const HostBlock& master, const sAlgoControlChDescr& d, co
     section->numSlaves = index + 1;
 }
 
+/// A camera that doesn't meter tells the host what the one that does has found.
+void MasterFactsShare(sAlgoControlChDescr& d, const Frame& frame) {
+    const sAEMetaData& ae = frame.meta.ae;
+    d.masterFacts = {ae.isStable, ae.sceneBrightness, ae.targetBrightness};
+    auto* const to = frame.host.section<sCIspMetaDataSharedAE>();
+    if (to == nullptr || frame.meta.masterCam) return;
+    const auto& facts = d.shared->chDescr[d.shared->statMasterCh].masterFacts;
+    to->aeStable = facts.aeStable;
+    to->sceneBrightness = facts.sceneBrightness;
+    to->targetBrightness = facts.targetBrightness;
+}
+
+void PairViewReport(const sAlgoControlChDescr& d, const Frame& frame) {
+    auto* const to = frame.host.section<sCIspMetaDataSharedPairView>();
+    if (to == nullptr) return;
+    const float ratio = frame.meta.msFovRatio[WIDE_CAM_CH];
+    float corners[4][2] = {};
+    if (d.bInSync && d.channel == WIDE_CAM_CH && d.shared->chDescr.size() > TELE_CAM_CH &&
+        ratio > 0 && CProcWindowService::instance != nullptr)
+        CProcWindowService::instance->GetRelativeFOV(
+            TELE_CAM_CH, WIDE_CAM_CH, PROC_WINDOW_CROP_FES,
+            d.shared->chDescr[TELE_CAM_CH].paramNoiClr.ltm.previewFrame, frame.meta.frameCount,
+            1 / ratio, corners);
+    for (std::size_t i = 0; i < 8; ++i)
+        to->relativeFOV[i / 2][i % 2] = arch::saturate<s16>(corners[i / 2][i % 2] * 1000);
+}
+
 /// From thousandths of the sensor's frame to pixels of the first output.
 sCIspFDRect InOutput(std::size_t ch, u32 frame, const sCIspRectNormalized& it) {
     const CProcWindowService* const windows = CProcWindowService::instance;
@@ -131,7 +161,9 @@ void RegionsPublish(std::size_t from, std::size_t to, const FaceResult& result) 
 } // namespace
 
 void GroupMetaDataUpdate(sAlgoControlChDescr& d, const Frame& frame) {
+    PairViewReport(d, frame);
     if (!d.bInSync) return;
+    MasterFactsShare(d, frame);
     const sSyncTag& sync = frame.meta.syncTag;
     Shared::GroupBlock& group = d.shared->groupBlock[frame.still()];
     if (d.bMaster) {

@@ -64,6 +64,11 @@ void FSCLOutputSizeSet(Descr& d, u16 width, u16 height) {
     d.paramRaw.bFSCL = true;
 }
 
+void FocusPixelEnable(Descr& d, const std::array<bool, 7>& on) {
+    d.paramRaw.bRawPdpEnable = on[1];
+    d.paramRaw.focusPixels = {on[0], on[2], on[3], on[4], on[5], on[6]};
+}
+
 void PDAFSensorSet(Descr& d, const PDAF::Sensor& sensor) { d.paramRaw.pdafSensor = sensor; }
 void SBSEnable(Descr& d, bool enable) { d.paramRaw.bSBSEnabled = enable; }
 
@@ -155,7 +160,7 @@ constinit const Handlers raw_handlers{
     row<answers_by_use<ALGO_FIELD(paramRaw.rnfStrength)>>(algo_command::RNFStrengthGet),
     row<stores_by_use<ALGO_FIELD(paramRaw.hrEnable)>>(algo_command::HREnable),
     row<answers_by_use<ALGO_FIELD(paramRaw.mbnr)>>(algo_command::MBNRConfigGet),
-    row<stores<ALGO_FIELD(paramRaw.focusPixel)>>(algo_command::FocusPixelEnable),
+    row<FocusPixelEnable>(algo_command::FocusPixelEnable),
     row<EnableByFlow<&RawParams::pdcRawEnable>>(algo_command::PDCRawEnable),
     row<EnableByFlow<&RawParams::fpcDataEnable>>(algo_command::FPCDataEnable),
 };

@@ -8,9 +8,12 @@
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/descriptor.h"
 #include "camera/records/host_sections.h"
+#include "camera/records/host_sections_depth.h"
 #include "camera/records/host_sections_pipeline.h"
 #include "camera/records/shading_grid.h"
 #include "pellum/objects/CLogger.h"
+
+class CDistDrv;
 
 namespace algo {
 
@@ -19,7 +22,7 @@ class FrameSetup {
     struct Pools {
         CBufferPool *staticDefects, *hppGrids;
     };
-    FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from);
+    FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from, CDistDrv* hDist);
 
     void Run();
 
@@ -47,7 +50,6 @@ class FrameSetup {
     // --- raw.cpp ---
     void RsclCropMergeSetup();
     void BLCSetup();
-    void PDPSetup();
     void PDCSetup();
     void PrepareStaticDPCBuffer(std::size_t scaler, const RawParams::DefectList* list);
     void FHSSetup();
@@ -59,6 +61,15 @@ class FrameSetup {
     void WBGSetup();
     void HRSetup();
     void HueMapSetup();
+
+    // --- focus_pixels.cpp ---
+    template <typename Block>
+    bool PDPPresetSet(Block& block, const sBTRect& crop, s16 blackLevel) const;
+    void StatsPDPSetup(std::size_t index, const sBTRect& crop);
+    void PDPSetup();
+    PDAF::ISP::PDC::Input PDCInput() const;
+    void FocusPixelCorrectionSet(bool correctsDefects);
+    void FocusPixelRectsSet(std::size_t scaler, const PDAF::ISP::PDC& settings);
 
     // --- noise.cpp ---
     void DemosaicSetup();
@@ -104,12 +115,21 @@ class FrameSetup {
     void PyramidLevelsSet(const BESParams::Output& as, sSize16 size, u32 levels);
     void BESReport(const sBTRect& mainCrop);
 
+    // --- warps.cpp ---
+    std::span<s32> WarpTableTake();
+    void WarpTableUse(u32 words);
+    void StabilisationSet();
+    bool DistortionTableFetch();
+    void DistortionWarpSet(const sBTRect& crop, sRectSize output);
+
     // --- vision.cpp ---
     void VisionSetup();
     void VisionPipeSet(const VisionScaling& scaling, sRectSize output, u32 source,
                        CISPVisionResDrv::_eVisionResMode mode);
     void VisionRawResize();
     void PDESetup();
+    sBTRect DepthCrop(eProcWindowDomain domain, sRectSize within, const sBTRect& otherwise) const;
+    void DepthCropReport(const sBTRect& crop);
     void DepthWindowsPublish(const sBTRect& crop, const sBTRect* subsampled, bool fromColour);
 
     // --- detection.cpp ---
@@ -123,6 +143,8 @@ class FrameSetup {
     void InputReport(sCIspMetaDataSharedInput& to);
     void OutputReport(sCIspMetaDataSharedOutput& to);
     void ToneReport();
+    void LensReport(sCIspMetaDataSharedOpticalCenter& to);
+    void DepthInputReport(sCIspMetaDataSharedDepthInput& to);
 
     /// Whether a stage's parameters are computed anew for this frame.
     bool Recomputes(Slot slot) const;
@@ -146,6 +168,7 @@ class FrameSetup {
     Shared& shared = *d.shared;
     const Frame& frame;
     const Pools pools;
+    CDistDrv* const distortion; ///< null without a rear pair
     sMetaData& meta = frame.meta;
     const sAEMetaData& ae = meta.ae;
     RawParams& raw = d.paramRaw;

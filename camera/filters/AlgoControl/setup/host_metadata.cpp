@@ -5,6 +5,8 @@
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
 
+#include "pellum/link/CEnvironment.h"
+
 #include <cmath>
 
 namespace algo {
@@ -116,6 +118,44 @@ void FrameSetup::UpdateHostMetaData() {
     ToneReport();
     if (hostInput != nullptr) InputReport(*hostInput);
     if (hostOutput != nullptr) OutputReport(*hostOutput);
+    if (auto* const lens = frame.host.section<sCIspMetaDataSharedOpticalCenter>())
+        LensReport(*lens);
+    if (auto* const depth = frame.host.section<sCIspMetaDataSharedDepthInput>())
+        DepthInputReport(*depth);
+    // No setting is kept in this section's head, but the block may hold an older frame's bytes.
+    constexpr std::size_t spare_section = 58, spare_head = 36;
+    std::ranges::fill(frame.host.bytes(spare_section, spare_head), std::byte{});
+}
+
+void FrameSetup::LensReport(sCIspMetaDataSharedOpticalCenter& to) {
+    const sDistortionMeta& lens = meta.distortion;
+    const auto scaled = [](u32 word, float factor = 1e6f) {
+        return arch::saturate<s32>(std::bit_cast<float>(word) * factor);
+    };
+    const auto copy = [&](const u32* from, std::span<s32> fields) {
+        for (s32& field : fields)
+            field = scaled(*from++);
+    };
+    to.apsPixPFL = scaled(lens.first[0], 1000);
+    copy(lens.first + 3, to.optCenter);
+    to.pixelSize = scaled(lens.first[5]);
+    to.ratio = scaled(lens.first[7]);
+    to.cfgID = lens.correction;
+    copy(lens.second, to.posture);
+    copy(lens.second + 2, to.cxyCM);
+    copy(lens.second + 4, to.gravity);
+    copy(lens.second + 7, to.PPffset);
+    to.PFLScale = scaled(lens.second[9]);
+}
+
+void FrameSetup::DepthInputReport(sCIspMetaDataSharedDepthInput& to) {
+    const sRectSize size = DepthInputSize(d.channel, CEnvironment::instance->PlatformIdGet(),
+                                          {bes.output[0].outWidth, bes.output[0].outHeight});
+    to.size = {u16(size.width), u16(size.height)};
+    if (d.paramVision.bPDEWarpActive)
+        std::ranges::copy(d.paramVision.gdcTable, to.gdcTable);
+    else
+        std::ranges::fill(to.gdcTable, 0);
 }
 
 void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
@@ -145,6 +185,8 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
     }
     to.dpcEnabled = block.IsDPCEnabled();
     to.fpcEnabled = block.IsFPCEnabled(0) || block.IsFPCEnabled(1);
+    if (d.paramStat[0].bActive || d.paramStat[1].bActive)
+        to.pdpEnabled = !block.IsPDPBypass(d.paramStat[0].bActive ? 0 : 1);
     to.ctfEnabled = !drv.hNoiDrv.IsCTFBypass();
     to.ctfOffInReplay = 0;
     to.hrOn = meta.hr.on && !frame.pass_through();
@@ -174,6 +216,8 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     to.ltcEnabled = !block.IsLTMBypass() && block.IsLTCEnable();
     to.clutEnabled = !block.IsCLUTBypass();
     to.ltmCcmOn = noi.ltm.ltmCcmOn;
+    to.tnrAverageDone =
+        noi.tnrAverageEnable && !noi.bypassTF && noi.tnrAverageCount >= noi.tnrAverageTarget;
     to.sdof = u8(meta.proc.sdofWord);
     if (!d.follows(meta)) noi.ltm.frameDistance = meta.frameCount - noi.ltm.prevFrame;
     const sAlgoControlChDescr& source = d.follows(meta) ? shared.master() : d;

@@ -135,7 +135,8 @@ void FrameSetup::CTFSetup() {
     float strength = 0;
     if (noi.tnrAverageEnable) {
         block.CTFConfig(0, 0, false, false, NOI_PROC_MLUT_MODE_DEFAULT, 0, 0, 0, 0);
-        MakeAverageMotiontable(noi.motionLUT, noi.tnrAverageCount++);
+        MakeAverageMotiontable(noi.motionLUT, noi.tnrAverageCount);
+        if (!bypass) ++noi.tnrAverageCount;
         u16 selector = 0, offset = 0;
         block.CTFMotionMemAccess(noi.motionLUT.data(), 0, MOTION_TABLE_SIZE, selector, offset,
                                  true);

@@ -30,8 +30,8 @@ constexpr u32 groups_behind(u32 source) {
 
 } // namespace
 
-FrameSetup::FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from)
-    : d(descr), frame(it), pools(from),
+FrameSetup::FrameSetup(sAlgoControlChDescr& descr, const Frame& it, Pools from, CDistDrv* hDist)
+    : d(descr), frame(it), pools(from), distortion(hDist),
       sensor(CTuningParamService::instance != nullptr
                  ? CTuningParamService::instance->TuningParamsByID(meta.sensorId)
                  : nullptr) {}
@@ -57,6 +57,8 @@ void FrameSetup::Run() {
     d.dmaEnable = {};
     d.paramFD.mapEnable = {};
     d.paramVision.keySize = {};
+    d.paramVision.bPDEWarpActive = false;
+    bes.warperM3BufWords = 0;
     MiscSetup();
     const u32 groups = GroupsChoose();
     const bool makes_picture =

@@ -71,26 +71,6 @@ void FrameSetup::BLCSetup() {
     }
 }
 
-void FrameSetup::PDPSetup() {
-    const PDAF::Sensor& pdaf = raw.pdafSensor;
-    const bool on = raw.bRawPdpEnable && pdaf.pDescr != nullptr &&
-                    !(Corrected() && hostRaw != nullptr && hostRaw->pdpOffInReplay);
-    for (std::size_t i = 0; i < std::size(raw.rsclCrop); ++i) {
-        const sBTRect& crop = raw.rsclCrop[i];
-        meta.rawPdpRect[i] = {};
-        drv.hRScl[i]->PDPBypass(true);
-        if (!on || crop.width == 0 || crop.height == 0) continue;
-        PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
-
-        const s32 x = meta.zoom.binningRect.x + raw.rawDMASrcCropRect.x + crop.x;
-        const s32 y = meta.zoom.binningRect.y + raw.rawDMASrcCropRect.y + crop.y;
-        const PDAF::ISP::Window window = PhaseWindow(pdaf, {x, y, crop.width, crop.height});
-        meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
-        drv.hRScl[i]->PDPSet(pdaf,
-                             {window, 0, s16(meta.blackLevel), 0, 0, 0, true, false, true, true});
-    }
-}
-
 void FrameSetup::PDCSetup() {
     constexpr u32 dynamic_output_size = 0x1000, has_static_list = 2;
     const bool replay = frame.replayed() && hostRaw != nullptr;
@@ -124,13 +104,7 @@ void FrameSetup::PDCSetup() {
         d.dmaEnable[i * DMA_PER_SCALER + DMA_DYNAMIC_DPC] = finds;
         PrepareStaticDPCBuffer(i, list);
     }
-
-    // Focus pixels are neither corrected nor collected until phase detection says how.
-    std::memset(meta.pdcOutRect, 0, sizeof(meta.pdcOutRect));
-    meta.pdcOutFlag = 0;
-    drv.scratch.pdc.GenBypass();
-    for (CISPRawScaleDrvFiske* const scaler : drv.hRScl)
-        scaler->PDCSetConfigFP(drv.scratch.pdc);
+    FocusPixelCorrectionSet(on);
 }
 
 /// The table is kept for as long as its window and its list stay.

@@ -83,7 +83,7 @@ void FrameSetup::BESSetup() {
         const auto tap_format = ycc_output_of(noi.clrProcOutFormat);
         if (frame.still() || (frame.from_memory() && !bes.bVIOReplay))
             d.bGenPyramid = false;
-        else if (bes.outEnable[1])
+        else if (bes.makes(1))
             AuxScalerSet();
         else if (d.bGenPyramid && noi.streamYCCTapEnable && tap_format)
             PyramidBaseSet(tap, {u16(tap.width), u16(tap.height)},
@@ -95,6 +95,8 @@ void FrameSetup::BESSetup() {
     const u32 lines = frame.extra.width <= 1024 ? 2 : frame.extra.width <= 2048 ? 1 : 0;
     for (const u32 scaler : {main_scaler, aux_scaler})
         block.SetupWarpConfig(0, 0, 0, 7, lines, 0, 0, scaler, 1, 0, 0, 0);
+    block.EnableGDC(false, main_scaler);
+    if (!pyramid_step) StabilisationSet();
     const bool replay = bes.bVIOReplay, aux_reads = replay || pyramid_step;
     block.SetWarpConfig((block.GetWarpConfig() & ~main_from_memory) | main_runs |
                         (replay ? main_from_memory : 0));
@@ -224,7 +226,7 @@ void FrameSetup::BESReport(const sBTRect& mainCrop) {
 
     if (hostInput != nullptr) {
         for (std::size_t k = 0; k < 2; ++k)
-            hostInput->outputSize[k] = bes.outEnable[k] ? size_of(bes.output[k]) : sSize16{};
+            hostInput->outputSize[k] = bes.makes(k) ? size_of(bes.output[k]) : sSize16{};
         if (!frame.general() && !d.bM2MInput) {
             hostInput->fesCrop = sRect16::of(mainCrop);
             hostInput->validRect = sRect16::of(bes.cropRect[1]);
@@ -268,7 +270,7 @@ void FrameSetup::BESReport(const sBTRect& mainCrop) {
         return;
     }
     for (std::size_t k = 0; k < 2; ++k) {
-        if (!bes.outEnable[k]) continue;
+        if (!bes.makes(k)) continue;
         const BESParams::Output& each = bes.output[k];
         sBTRect rect = Intersection(Mapped(DOMAIN_SBS, k == 0 ? DOMAIN_BES0 : DOMAIN_BES1, mapped),
                                     all_of(size_of(each)));

@@ -3,6 +3,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/AlgoControl/slaves.h"
+#include "camera/records/channels.h"
 
 namespace algo {
 
@@ -46,7 +47,15 @@ void FrameSetup::MiscSetup() {
     meta.out.bReprocess = (frame.from_memory() || frame.general()) &&
                           frame.buffer(CIC_BUFFER_RAW_REF) != nullptr &&
                           frame.buffer(CIC_BUFFER_RAW_REF) != frame.buffer(CIC_BUFFER_RAW);
-    meta.out.mode = !noi.streamYCCTapEnable                ? OUTPUT_MODE_SCALERS
+    // A step for the pyramid reads the second output, so such a frame can't go without it.
+    const bool decimated = meta.out.mode == OUTPUT_MODE_DECIMATED_AUX && bes.auxOutRequested &&
+                           !noi.streamYCCTapEnable && frame.video() &&
+                           meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
+    CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
+    bes.auxOutSkipped = decimated && decimation != nullptr &&
+                        !decimation->IsSlotReadyToRun(u16(Slot::second_output), meta.frameCount, 1);
+    meta.out.mode = decimated                              ? OUTPUT_MODE_DECIMATED_AUX
+                    : !noi.streamYCCTapEnable              ? OUTPUT_MODE_SCALERS
                     : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS
                                                            : OUTPUT_MODE_YCC;
     if (std::exchange(d.outputsChanged, false)) d.lastConfigChangeFrame = meta.frameCount;

@@ -34,13 +34,7 @@ void FrameSetup::StatsPipeSetup(std::size_t index) {
     StatsShadingSetup(index, crop);
     pipe.MetaDataProcess(meta, frame.host, false);
 
-    const bool phase_pixels = pipe.pdafSensor.pDescr != nullptr;
-    engine.PDPDrvGet()->PDPBypass(!phase_pixels);
-    if (phase_pixels)
-        engine.PDPDrvGet()->PDPSet(pipe.pdafSensor,
-                                   {PhaseWindow(pipe.pdafSensor, crop), 0,
-                                    s16(meta.slin.performStatsBLCInSlin ? 0 : meta.blackLevel), 0,
-                                    0, 0, true, true, false, true});
+    StatsPDPSetup(index, crop);
     pipe.HeaderUpdate();
     pipe.UpdateHostMetaAFWindow(meta, frame.host);
 

@@ -90,14 +90,16 @@ void FrameSetup::PDESetup() {
                                                                         bes.output[0].paddingRows};
     const bool via_scaler =
         scaler_free && (d.channel == WIDE_CAM_CH || output.width >= input.width);
+    const sBTRect seen = DepthCrop(DOMAIN_FES, {noi.outWidth, noi.outHeight}, view);
     const sBTRect crop =
-        via_scaler    ? view
-        : from_colour ? sBTRect{view.x >> sbs, view.y >> sbs, view.width >> sbs, view.height >> sbs}
-                      : whole_of(input);
+        via_scaler    ? seen
+        : from_colour ? sBTRect{seen.x >> sbs, seen.y >> sbs, seen.width >> sbs, seen.height >> sbs}
+        : scaler_free ? whole_of(input)
+                      : DepthCrop(DOMAIN_BES0, input, whole_of(input));
     const auto scaling = DepthScaling(input, crop, output);
     const sRectSize scaled = via_scaler ? output : input;
     if ((!via_scaler && !scaling) ||
-        (scaler_free && !ScalerTakes(view, {u16(scaled.width), u16(scaled.height)}))) {
+        (scaler_free && !ScalerTakes(seen, {u16(scaled.width), u16(scaled.height)}))) {
         PELLUM_ALGO_ERROR(level, "input size %dx%d doesn't suit output size %dx%d, not enable PDE",
                           input.width, input.height, output.width, output.height);
         d.pdeEnable[frame.still()] = false;
@@ -106,11 +108,12 @@ void FrameSetup::PDESetup() {
 
     if (scaler_free) {
         drv.hBESDrv.SetScalerVertNumTap(8, VFLOWFISKE_BES_SCL);
-        ScalerSet(VFLOWFISKE_BES_SCL, view, {u16(scaled.width), u16(scaled.height)}, {});
+        ScalerSet(VFLOWFISKE_BES_SCL, seen, {u16(scaled.width), u16(scaled.height)}, {});
     }
     if (via_scaler) {
         d.dmaEnable[DMA_BES_PDE] = true;
         d.paramVision.output = {u16(output.width), u16(output.height)};
+        if (d.channel == WIDE_CAM_CH) DistortionWarpSet(seen, output);
     } else {
         drv.hVisionStats.SetPipe0SrcFrame(input.width, input.height);
         drv.hVisionStats.PreProcessingConfig(luma_pixels,
@@ -123,6 +126,25 @@ void FrameSetup::PDESetup() {
         vision.keySize = {u16(output.width >> halvings), u16(output.height >> halvings)};
     }
     DepthWindowsPublish(crop, via_scaler ? nullptr : &scaling->crop, from_colour);
+    DepthCropReport(d.channel == WIDE_CAM_CH && d.paramVision.pdeUseMappedCrop ? crop : view);
+}
+
+/// The distortion driver gives the two rear cameras windows that show the same.
+sBTRect FrameSetup::DepthCrop(eProcWindowDomain domain, sRectSize within,
+                              const sBTRect& otherwise) const {
+    const sRect16 asked = meta.distortion.crop;
+    if (d.channel > TELE_CAM_CH || asked.width == 0 || asked.height == 0) return otherwise;
+    const sBTRect crop =
+        Mapped(DOMAIN_SENSOR, domain, {asked.x, asked.y, asked.width, asked.height});
+    return lies_within(crop, within.width, within.height) ? crop : otherwise;
+}
+
+void FrameSetup::DepthCropReport(const sBTRect& crop) {
+    auto* const to = frame.host.section<sCIspMetaDataSharedOpticalCenter>();
+    if (to == nullptr || distortion == nullptr) return;
+    to->flags |= 1;
+    to->pdeCrop = sRect16::of(crop);
+    to->pdeCropAux = meta.distortion.crop;
 }
 
 /// `subsampled` is the crop behind the vision pipe's subsampler, if that pipe is used.

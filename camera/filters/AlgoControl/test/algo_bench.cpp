@@ -36,6 +36,9 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
          {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
           CALGOCONTROL_OUTPUT_DPC_STAT, CALGOCONTROL_OUTPUT_TME})
         measurements_.try_emplace(pin, "Measured", nullptr, 1);
+    for (const auto section :
+         {CISP_META_DATA_LTM_LUTS, CISP_META_DATA_SLAVE, CISP_META_DATA_KEYPOINTS})
+        layout.enable(section, true);
     Wire(true);
     Paint();
 
@@ -160,10 +163,6 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     if (edit) edit(meta);
 
     std::memset(block->DataPointer(), 0, block->Size());
-    HostLayout layout;
-    layout.enable(CISP_META_DATA_LTM_LUTS, true);
-    layout.enable(CISP_META_DATA_SLAVE, true);
-    layout.enable(CISP_META_DATA_KEYPOINTS, true);
     layout.write_directory(*HostBlock(block.get()).header());
     std::ranges::copy(recorded, block.as<std::byte>());
 

@@ -107,6 +107,7 @@ class AlgoChannel {
     CAlgoControlFiske& algo;
     const std::size_t ch;
     std::uint32_t frameCount = 0; ///< of the next frame
+    HostLayout layout;            ///< of its host block
     CPipe toVideo{"ToVideo", nullptr, 4};
 
   private:

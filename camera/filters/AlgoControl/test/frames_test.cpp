@@ -4,6 +4,7 @@
 #include "camera/common/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/records/host_sections_3a.h"
 
 #include <numeric>
 
@@ -242,6 +243,98 @@ TEST_F(AlgoFrames, TheDepthEngineAndRawResizeGetSmallPicturesBesideTheOutputs) {
     EXPECT_THAT(written,
                 ElementsAre(Written{vision_output, 216}, Written{vision_output, 640},
                             Written{vision_output, 640}, Written{main_scaler_output, 640}));
+}
+
+TEST_F(AlgoFrames, ADecimatedSecondOutputSkipsFramesAndComesBack) {
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::second_output), 1, 2);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        const auto made_in = [&](std::uint32_t mode) {
+            int made = 0;
+            for (int frame = 0; frame < 4; ++frame) {
+                const Output output = channel.Process([&](sMetaData& it) { it.out.mode = mode; });
+                const bool has = bool(output.message.buffers[FLOW_FRAME_STREAM1]);
+                EXPECT_EQ(output.host().section<sCIspMetaDataSharedInput>()->outputSize[1].width,
+                          has ? 640 : 0);
+                made += has;
+            }
+            return made;
+        };
+        EXPECT_EQ(made_in(OUTPUT_MODE_SCALERS), 4);
+        made_in(OUTPUT_MODE_DECIMATED_AUX); // the slot finds its pace
+        EXPECT_EQ(made_in(OUTPUT_MODE_DECIMATED_AUX), 2);
+        EXPECT_EQ(made_in(OUTPUT_MODE_SCALERS), 4);
+    });
+}
+
+TEST_F(AlgoFrames, TheHostIsToldWhenEnoughFramesAreAveraged) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.TFEnable(0, true);
+        channel.algo.TFTNRAverageFrameCountSet(0, 3);
+        channel.algo.TFTNRAverageEnable(0, true, {});
+        std::vector<int> marks;
+        for (int frame = 0; frame < 5; ++frame) {
+            const Output output = channel.Process([&](sMetaData& meta) {
+                meta.ae.bracketMode = meta.ae.bracketingCapture = frame == 1; // not filtered
+            });
+            marks.push_back(output.host().section<sCIspMetaDataSharedRGBProc>()->tnrAverageDone);
+        }
+        EXPECT_THAT(marks, ElementsAre(0, 0, 0, 1, 1));
+    });
+}
+
+TEST_F(AlgoFrames, AStillThatWaitsForItsPartnerLeavesOnceItIsMoreThanTenTagsBehind) {
+    const struct {
+        std::uint32_t waiting, newest;
+        bool leaves;
+    } cases[] = {
+        {20, 30, false}, {19, 30, true}, {0, 5, false}, {7, 5, false}, {0xFFFFF0, 5, true}};
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0),
+                   tele = std::make_unique<AlgoChannel>(pipeline, 1);
+        const auto tagged = [](std::uint32_t tag) {
+            return [=](sMetaData& meta) {
+                meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 0};
+            };
+        };
+        for (const auto& it : cases) {
+            wide->Process(tagged(it.newest), FRAME_KIND_STILL);
+            tele->Stop();
+            tele->algo.PDEEnable(1, true, false); // frames leave in the order of their tags
+            tele->Start();
+            pipeline.still.frames.clear();
+            tele->Send(tagged(it.waiting), FRAME_KIND_STILL);
+            tele->Receive();
+            EXPECT_THAT(pipeline.still.frames, IsEmpty());
+            tele->Send(tagged(it.newest), FRAME_KIND_STILL);
+            tele->Receive();
+            EXPECT_EQ(!pipeline.still.frames.empty(), it.leaves) << it.waiting;
+        }
+    });
+}
+
+TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        const auto metering = [](bool leads, std::uint32_t brightness) {
+            return [=](sMetaData& meta) {
+                meta.masterCam = meta.masterCamPreview = meta.ae.isStable = leads;
+                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+                meta.ae.sceneBrightness = brightness;
+                meta.proc.syncGroupCount = 2;
+                meta.proc.syncGroupChannel[0] = 4;
+                meta.proc.syncGroupChannel[1] = 5;
+            };
+        };
+        master->Send(metering(true, 77));
+        const Output output = slave->Process(metering(false, 11));
+        const auto& told = *output.host().section<sCIspMetaDataSharedAE>();
+        EXPECT_THAT((std::array{told.aeStable, told.sceneBrightness}), ElementsAre(1, 77));
+    });
 }
 
 TEST_F(AlgoFrames, TheDefectFilterIsToldOfTheFrameThatItsListIsFrom) {

@@ -1,0 +1,196 @@
+// A sensor's focus pixels: they get gains of their own (PDP), are replaced by their neighbours
+// (FPX, FPC), and are collected for phase detection (AFE). Phase detection computes the settings.
+
+#include "arch/saturate.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CLensService.h"
+#include "camera/common/services/CNoiseModel.h"
+#include "camera/filters/AlgoControl/focus_pixel_dump.h"
+#include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "pellum/link/CEnvironment.h"
+
+namespace algo {
+namespace {
+
+/// Where the stabiliser has held the lens while the frame was exposed; 8 fraction bits.
+std::array<s32, 2> lens_position_of(const sMetaData& meta) {
+    const CLensService* const lens = CLensService::instance;
+    if (lens == nullptr) return {};
+    const auto ticks = [](u64 microseconds) {
+        return microseconds * IspTimestampFrequency() / 1'000'000;
+    };
+    const u64 start = meta.timestamp - std::min(ticks(meta.ae.integrationTimeUs), meta.timestamp);
+    float x = 0, y = 0;
+    if (lens->GetAvgXYPos(meta.channel, start, meta.timestamp + ticks(meta.readoutTime), &x, &y) !=
+        0)
+        lens->GetLatestXY(meta.channel, &x, &y);
+    return {arch::saturate<s32>(x * 256), arch::saturate<s32>(y * 256)};
+}
+
+s16 lens_shift_of(s32 position) { return s16(std::clamp(position >> 1, -32768, 32767)); }
+
+/// The second scaler collects only what goes on to the right of the first one's window.
+bool continues(const sBTRect& first, const sBTRect& second) {
+    const s32 right = first.x + s32(first.width);
+    return second.y == first.y && second.height == first.height && second.x < right &&
+           (second.x < first.x || second.x + s32(second.width) > right);
+}
+
+} // namespace
+
+/// The sensor's own settings, moved to `crop` of the frame. False: the block can't move them there.
+template <typename Block>
+bool FrameSetup::PDPPresetSet(Block& block, const sBTRect& crop, s16 blackLevel) const {
+    const s32 x = meta.imageDataRegion.x - crop.x, y = meta.imageDataRegion.y - crop.y;
+    if (x < 0 || y < 0 || (x | y) % 2 != 0) return false;
+    block.PDPSetParams(*reinterpret_cast<const PDAF::ISP::PDP*>(meta.pdpPreset), x, y);
+    block.PDPSetBlackLevel(blackLevel);
+    return true;
+}
+
+void FrameSetup::StatsPDPSetup(std::size_t index, const sBTRect& crop) {
+    auto& block = *drv.stats[index].hFEStatsDrv.PDPDrvGet();
+    const PDAF::Sensor& pdaf = drv.stats[index].pipe.pdafSensor;
+    const auto black = s16(meta.slin.performStatsBLCInSlin ? 0 : meta.blackLevel);
+    block.PDPBypass(true);
+    if (!raw.focusPixels.bPdpEnable) return;
+    if (meta.pdpPreset != 0)
+        return block.PDPBypass(!PDPPresetSet(block, raw.rawDMASrcCropRect, black));
+    if (pdaf.pDescr == nullptr) return;
+    PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
+    const auto [x, y] = lens_position_of(meta);
+    block.PDPSet(pdaf, {PhaseWindow(pdaf, crop), 0, black, lens_shift_of(x), lens_shift_of(y), 0,
+                        true, true, false, true});
+}
+
+void FrameSetup::PDPSetup() {
+    const PDAF::Sensor& pdaf = raw.pdafSensor;
+    const bool on =
+        raw.bRawPdpEnable && !(Corrected() && hostRaw != nullptr && hostRaw->pdpOffInReplay);
+    auto* const dump = frame.host.section<sCIspMetaDataSharedFocusPixelDump>();
+    for (std::size_t i = 0; i < std::size(raw.rsclCrop); ++i) {
+        CISPRawScaleDrvFiske& scaler = *drv.hRScl[i];
+        sBTRect crop = raw.rsclCrop[i];
+        crop.x += raw.rawDMASrcCropRect.x;
+        crop.y += raw.rawDMASrcCropRect.y;
+        meta.rawPdpRect[i] = {};
+        scaler.PDPBypass(true);
+        if (!on || crop.width == 0 || crop.height == 0) continue;
+        if (meta.pdpPreset != 0) {
+            scaler.PDPBypass(!PDPPresetSet(scaler, crop, s16(meta.blackLevel)));
+            continue;
+        }
+        if (pdaf.pDescr == nullptr) continue;
+        PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
+
+        crop.x += meta.zoom.binningRect.x;
+        crop.y += meta.zoom.binningRect.y;
+        const PDAF::ISP::Window window = PhaseWindow(pdaf, crop);
+        const auto [x, y] = lens_position_of(meta);
+        meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
+        meta.pdpLensPosX = x;
+        meta.pdpLensPosY = y;
+        PDAF::ISP::PDP& settings = drv.scratch.pdp;
+        settings.Gen(pdaf, {window, 0, s16(meta.blackLevel), lens_shift_of(x), lens_shift_of(y), 0,
+                            true, false, true, true});
+        scaler.PDPSetParams(settings, 0, 0);
+        if (dump != nullptr) dump->scalers[i].pdp = settings;
+    }
+}
+
+/// All but its window.
+PDAF::ISP::PDC::Input FrameSetup::PDCInput() const {
+    constexpr std::size_t no_output_argument = 5;
+    const FocusPixelSwitches& on = raw.focusPixels;
+    const auto& config = raw.pdafSensor.config;
+    u32 noOutput = 0;
+    CEnvironment::instance->BootArg(no_output_argument, &noOutput);
+    const bool collects =
+        on.bFPXEnable && noOutput == 0 && frame.video() && config.binningX == 1 &&
+        config.binningY == 1 &&
+        is_due(meta.masterCam ? Slot::focus_pixels : Slot::slave_focus_pixels, meta, true);
+    const sSensorNoiseModel* const model =
+        CNoiseModel::instance != nullptr ? CNoiseModel::instance->SensorNoiseModelGet(meta.channel)
+                                         : nullptr;
+    const auto noise = [&](std::size_t word, u32 otherwise) {
+        return model != nullptr && model->words[word] != 0 ? model->words[word] : otherwise;
+    };
+    const u16* const gains = meta.awb.normGains;
+    const u32* const roi = meta.af.afeWindow;
+    return {{0, 0, 0, 0, config.binningX, config.binningY},
+            u8(meta.format.firstPixel & 3),
+            ae.luxLevel,
+            noise(3, 0x40000),
+            noise(2, 0x20000),
+            noise(1, 0x2000),
+            ae.gainAnalog,
+            ae.gainSensor,
+            capped<u16>(quotient(u32{ae.gainDigi} << 8, meta.blc.gain)),
+            s16(meta.blackLevel),
+            capped<u16>(16u * meta.blc.gain),
+            gains[0],
+            u16((gains[1] + gains[2]) / 2),
+            gains[3],
+            on.bFPXEnable,
+            on.bFPCEnable,
+            collects && on.bFPCDMAEnable,
+            collects && on.bAFEEnable,
+            collects && on.bAFEDMAEnable,
+            true,
+            {{s32(roi[0]), s32(roi[1])}, {s32(roi[2]), s32(roi[3])}},
+            s16(meta.af.afeVerticalMode)};
+}
+
+/// Works on the windows that PDPSetup() has made settings for.
+void FrameSetup::FocusPixelCorrectionSet(bool correctsDefects) {
+    const bool on = raw.focusPixels.bFPXEnable || raw.focusPixels.bFPCEnable;
+    auto* const dump = frame.host.section<sCIspMetaDataSharedFocusPixelDump>();
+    PDAF::ISP::PDC& settings = drv.scratch.pdc;
+    std::memset(meta.pdcOutRect, 0, sizeof(meta.pdcOutRect));
+    meta.pdcOutFlag = 0;
+    // Made once: the decimation service counts each question about focus pixels.
+    PDAF::ISP::PDC::Input input = {};
+    if (on && meta.rawPdpRect[0].width != 0) input = PDCInput();
+    u32 dumped = 0;
+    for (std::size_t i = 0; i < std::size(drv.hRScl); ++i) {
+        CISPRawScaleDrvFiske& scaler = *drv.hRScl[i];
+        const sBTRect& window = meta.rawPdpRect[i];
+        if (on && window.width != 0) {
+            static_cast<PDAF::ISP::Window&>(input) = {window.x,          window.y,
+                                                      s32(window.width), s32(window.height),
+                                                      input.binningX,    input.binningY};
+            if (i != 0 && !continues(meta.rawPdpRect[0], window))
+                input.fpcDmaEnable = input.afeEnable = input.afeDmaEnable = false;
+            settings.Gen(raw.pdafSensor, input);
+            scaler.PDCSetFP(settings);
+            // Focus pixels and defects share a block.
+            if (!correctsDefects) scaler.DPCDisable();
+            scaler.PDCBypass(false);
+            FocusPixelRectsSet(i, settings);
+        } else {
+            settings.GenBypass();
+            scaler.PDCSetConfigFP(settings);
+        }
+        raw.fpcDmaSize[i] = settings.fpc.dmaByteSize;
+        raw.afeDmaSize[i] = settings.afe.dmaByteSize;
+        d.dmaEnable[i * DMA_PER_SCALER + DMA_FPC] = raw.fpcDmaSize[i] != 0;
+        d.dmaEnable[i * DMA_PER_SCALER + DMA_AFE] = raw.afeDmaSize[i] != 0;
+        if (dump != nullptr)
+            FocusPixelRoomSet(dump->scalers[i], settings, sizeof(dump->data), dumped);
+    }
+}
+
+/// Where on the sensor the two outputs come from.
+void FrameSetup::FocusPixelRectsSet(std::size_t scaler, const PDAF::ISP::PDC& settings) {
+    constexpr u32 coordinate = 0x1FFF;
+    const sBTRect& window = meta.rawPdpRect[scaler];
+    meta.pdcOutRect[scaler][1] = window;
+    if (settings.afe.dmaByteSize == 0) return;
+    const u32 start = settings.afe.AFERegionStart, end = settings.afe.AFERegionEnd;
+    const u32 x = start & coordinate, y = start >> 16 & coordinate;
+    meta.pdcOutRect[scaler][0] = {window.x + s32(x), window.y + s32(y), (end & coordinate) - x,
+                                  (end >> 16 & coordinate) - y};
+    meta.pdcOutFlag = settings.afe.control >> 6 & 1;
+}
+
+} // namespace algo

@@ -1,0 +1,151 @@
+// What the drivers of the lenses and of the focus pixels get from a frame, and make of it.
+
+#include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/drivers/Distortion/CDistDrv.h"
+#include "camera/filters/AlgoControl/Drivers.h"
+#include "camera/filters/AlgoControl/commands/handlers.h"
+#include "camera/filters/AlgoControl/focus_pixel_dump.h"
+#include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+
+namespace camera::test {
+namespace {
+
+/// Notes which jobs read a warp's table.
+struct AlgoLenses : AlgoBench {
+    AlgoLenses() {
+        constexpr int warp_table = 153;
+        board.isp().set_detail(chip::Detail::none);
+        board.isp().on_start = [this](const chip::isp::Job& job) {
+            warped.push_back(job.is_enabled(warp_table));
+        };
+    }
+    std::vector<bool> warped;
+};
+
+void hand_out(sAlgoControlChDescr& d, sAlgoControlChDescr*& to) { to = &d; }
+/// Only while the filter rests.
+sAlgoControlChDescr& descriptor_of(AlgoChannel& channel) {
+    sAlgoControlChDescr* descr = nullptr;
+    channel.algo.OnChannel<hand_out>({channel.ch, true}, descr);
+    return *descr;
+}
+
+/// Warps odd frames.
+struct ScriptedStabiliser final : CVisCtrlDrv {
+    ScriptedStabiliser() : CVisCtrlDrv("Scripted", nullptr, 0) {}
+    void Process(sCIspMetaDataShared*, sMetaData* meta, CISPBESProcDrv*, _sVisProcessFrameInfo* job,
+                 std::int32_t*, std::uint32_t room, std::uint32_t* words, GDCHeader*, GDCTable*,
+                 sGdcMetaInfo*) override {
+        EXPECT_EQ(room, 1728u / 4);
+        EXPECT_TRUE(algOn && warpOn);
+        EXPECT_THAT((std::array{job->inW, job->cropH, job->outW}), ElementsAre(1152, 864, 288));
+        *words = meta->frameCount % 2 != 0 ? 64 : 0;
+    }
+};
+
+TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
+    with_channel([&](AlgoChannel& channel) {
+        sAlgoControlChDescr& d = descriptor_of(channel);
+        d.hVisDrv = std::make_unique<ScriptedStabiliser>();
+        channel.frameCount = 1;
+        channel.Process();
+        channel.algo.PropertyWrite(0, 0x802, 3);
+        for (int frame = 2; frame < 5; ++frame)
+            channel.Process();
+        channel.Process({}, FRAME_KIND_STILL);
+        channel.Stop(); // the flow keeps its last table
+        EXPECT_EQ(d.shared->warperM3BufPool->BufferInPoolGet(), 20);
+    });
+    EXPECT_THAT(warped, ElementsAre(false, false, true, false, false));
+}
+
+struct TabledDistortion final : CDistDrv {
+    TabledDistortion() : CDistDrv("Tabled", nullptr, LENS_PAIR_WIDE_TELE, true) {}
+    int GetStaticGDCMemTable(short* table, unsigned, unsigned* radius) override {
+        std::fill_n(table, 256, short(++fetches));
+        *radius = 720;
+        return fetches == 1 ? -1 : 0;
+    }
+    int fetches = 0;
+};
+
+TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLens) {
+    with_channel([&](AlgoChannel& channel) {
+        TabledDistortion distortion;
+        channel.algo.DistortionDriverSet(&distortion);
+        channel.layout.enable(sCIspMetaDataSharedOpticalCenter::section, true);
+        channel.algo.PDEEnable(0, true, true);
+        channel.algo.PropertyWrite(0, 0x140F, 1);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
+        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        for (const std::uint16_t left : {64, 64, 0, 64}) {
+            const Output output = channel.Process([&](sMetaData& meta) {
+                meta.distortion.crop = {left, 32, 960, 768};
+                meta.distortion.first[0] = std::bit_cast<std::uint32_t>(2.5f);
+                meta.distortion.first[4] = std::bit_cast<std::uint32_t>(3000.0f);
+                meta.distortion.second[6] = std::bit_cast<std::uint32_t>(-0.5f);
+            });
+            const auto& lens = *output.host().section<sCIspMetaDataSharedOpticalCenter>();
+            EXPECT_THAT((std::array<int, 6>{lens.flags, lens.pdeCrop.x, lens.pdeCrop.width,
+                                            lens.apsPixPFL, lens.optCenter[1], lens.gravity[2]}),
+                        ElementsAre(1, left, 960, 2500, INT32_MAX, -500'000));
+        }
+        EXPECT_EQ(distortion.fetches, 2);
+        channel.algo.DistortionDriverSet(nullptr);
+    });
+    EXPECT_THAT(warped, ElementsAre(false, true, false, true));
+}
+
+TEST_F(AlgoLenses, FocusPixelsFollowTheHostsSwitchesAndASensorsOwnSettings) {
+    static const PDAF::SensorUnit unit = {};
+    static const PDAF::ISP::PDP preset = {};
+    with_channel([&](AlgoChannel& channel) {
+        CISPRawScaleDrvFiske& scaler = *descriptor_of(channel).drivers->hRScl[0];
+        const auto with_preset_at = [](std::int32_t x) {
+            return [x](sMetaData& meta) {
+                meta.pdpPreset = reinterpret_cast<std::uintptr_t>(&preset);
+                meta.imageDataRegion.x = x;
+            };
+        };
+        channel.Process(with_preset_at(8));
+        EXPECT_TRUE(scaler.IsPDPBypass());
+        channel.algo.FocusPixelEnable(0, {false, true, true, true, false, false, false});
+        for (const std::int32_t x : {8, 7, -8}) {
+            channel.Process(with_preset_at(x));
+            EXPECT_EQ(scaler.IsPDPBypass(), x != 8) << x;
+        }
+
+        // Their correction runs in the block of the defects, which stay as they are.
+        channel.algo.DPCEnable(0, false);
+        channel.Process();
+        EXPECT_TRUE(scaler.IsPDCBypass());
+        channel.algo.PDAFSensorSet(
+            0, {PDAF::SensorDescr::Get(PDAF::ModB_IMX343_1x1HVC), &unit, {{}, 1, 1}, PDAF::VIDEO});
+        channel.Process();
+        EXPECT_FALSE(scaler.IsPDCBypass() || scaler.IsDPCEnabled());
+    });
+}
+
+TEST(AlgoFocusPixelDump, OutputsLieInARowAndNoneLeavesItsRoom) {
+    const auto pdc = std::make_unique<PDAF::ISP::PDC>();
+    const auto scalers = std::make_unique<sFocusPixelScaler[]>(2);
+    pdc->fpc.dmaByteSize = 5;
+    pdc->afe.dmaByteSize = 9;
+    std::array<std::byte, 40> data = {};
+    std::uint32_t used = 0;
+    for (std::size_t i = 0; i < 2; ++i)
+        algo::FocusPixelRoomSet(scalers[i], *pdc, data.size(), used);
+    EXPECT_THAT((std::array{scalers[0].afe.offset, scalers[1].fpc.offset, scalers[1].afe.size}),
+                ElementsAre(8, 24, 0));
+
+    const auto ones = algo::filled<std::byte, 16>(std::byte{1});
+    const sFocusPixelDMA beyond = {36, 5, {}}, more_than_there_is = {0, 17, {}};
+    for (const sFocusPixelDMA& place : {scalers[0].afe, beyond, more_than_there_is})
+        algo::FocusPixelsCopy(place, ones, data);
+    EXPECT_EQ(std::ranges::count(data, std::byte{1}), 9);
+    EXPECT_EQ(data[16], std::byte{1});
+}
+
+} // namespace
+} // namespace camera::test
