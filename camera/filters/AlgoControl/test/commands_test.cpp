@@ -22,7 +22,6 @@ TEST(AlgoCommandTable, EveryOpcodeHasOneHandler) {
             opcode == 0 || opcode == 92 || opcode == 184 || opcode == 190 || opcode == 218;
         const bool inside_103 =
             (opcode > 103 && opcode <= 176 && opcode != 172) || opcode == 194 || opcode == 195;
-        if (opcode >= 179 && opcode <= 183) continue;
         EXPECT_EQ(std::ranges::count_if(families,
                                         [&](const auto* it) { return (*it)[opcode] != nullptr; }),
                   !filters_own && !inside_103)
