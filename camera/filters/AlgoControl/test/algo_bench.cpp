@@ -1,5 +1,7 @@
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 
+#include "camera/filters/AlgoControl/commands/handlers.h"
+
 namespace camera::test {
 
 AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
@@ -225,6 +227,14 @@ void AlgoChannel::Give(eCAlgoControlInput pin, const std::function<void(void*)>&
 void AlgoChannel::HoldAnswers(bool hold) {
     algo.BindInput(ch, 0, CALGOCONTROL_INPUT_FLOW, hold ? nullptr : &answers_[0]);
     if (hold) answers_[0].AttachFilter(&client_);
+}
+
+static void hand_out(sAlgoControlChDescr& d, sAlgoControlChDescr*& to) { to = &d; }
+
+sAlgoControlChDescr& AlgoChannel::Descriptor() {
+    sAlgoControlChDescr* descr = nullptr;
+    algo.OnChannel<hand_out>({ch, true}, descr);
+    return *descr;
 }
 
 void AlgoBench::with_pipeline(const std::function<void(Pipeline&)>& body) {

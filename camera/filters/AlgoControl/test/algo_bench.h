@@ -103,6 +103,8 @@ class AlgoChannel {
               std::uint32_t frame = 0);
     /// The video flow's answers wait.
     void HoldAnswers(bool hold);
+    /// Only while the filter rests.
+    sAlgoControlChDescr& Descriptor();
 
     CAlgoControlFiske& algo;
     const std::size_t ch;

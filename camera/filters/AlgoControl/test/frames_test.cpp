@@ -215,6 +215,8 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
                 EXPECT_THAT(numbers_of(steady->Receive()), ElementsAre(steady->frameCount - 1));
             }
         other->Process({}, FRAME_KIND_STILL);
+        pipeline.algo.Info();
+        EXPECT_THAT(said(), HasSubstr("stillInQ=0")) << "or the clock stays fast";
     });
 }
 

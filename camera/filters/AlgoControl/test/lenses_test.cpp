@@ -3,7 +3,6 @@
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
 #include "camera/filters/AlgoControl/Drivers.h"
-#include "camera/filters/AlgoControl/commands/handlers.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
@@ -23,14 +22,6 @@ struct AlgoLenses : AlgoBench {
     std::vector<bool> warped;
 };
 
-void hand_out(sAlgoControlChDescr& d, sAlgoControlChDescr*& to) { to = &d; }
-/// Only while the filter rests.
-sAlgoControlChDescr& descriptor_of(AlgoChannel& channel) {
-    sAlgoControlChDescr* descr = nullptr;
-    channel.algo.OnChannel<hand_out>({channel.ch, true}, descr);
-    return *descr;
-}
-
 /// Warps odd frames.
 struct ScriptedStabiliser final : CVisCtrlDrv {
     ScriptedStabiliser() : CVisCtrlDrv("Scripted", nullptr, 0) {}
@@ -46,7 +37,7 @@ struct ScriptedStabiliser final : CVisCtrlDrv {
 
 TEST_F(AlgoLenses, OnlyVideoIsStabilisedAndEveryTableComesBack) {
     with_channel([&](AlgoChannel& channel) {
-        sAlgoControlChDescr& d = descriptor_of(channel);
+        sAlgoControlChDescr& d = channel.Descriptor();
         d.hVisDrv = std::make_unique<ScriptedStabiliser>();
         channel.frameCount = 1;
         channel.Process();
@@ -101,7 +92,7 @@ TEST_F(AlgoLenses, FocusPixelsFollowTheHostsSwitchesAndASensorsOwnSettings) {
     static const PDAF::SensorUnit unit = {};
     static const PDAF::ISP::PDP preset = {};
     with_channel([&](AlgoChannel& channel) {
-        CISPRawScaleDrvFiske& scaler = *descriptor_of(channel).drivers->hRScl[0];
+        CISPRawScaleDrvFiske& scaler = *channel.Descriptor().drivers->hRScl[0];
         const auto with_preset_at = [](std::int32_t x) {
             return [x](sMetaData& meta) {
                 meta.pdpPreset = reinterpret_cast<std::uintptr_t>(&preset);

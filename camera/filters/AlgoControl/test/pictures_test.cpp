@@ -2,6 +2,7 @@
 
 #include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 
@@ -145,6 +146,24 @@ TEST_F(AlgoPictures, HugeGainsSaturateAndANarrowFrameKeepsTheLastToneGrid) {
         });
         EXPECT_EQ(output.host().section<sCIspMetaDataSharedRGBProc>()->totalGain, 0xFFFF);
         EXPECT_GT(output.columns()[7][0], output.columns()[0][0]);
+    });
+}
+
+TEST_F(AlgoPictures, AFirstFrameHasAWholeGainGridShiftedGainsAndNoTemporalReference) {
+    with_channel([&](AlgoChannel& channel) {
+        const sAlgoControlChDescr& d = channel.Descriptor();
+        channel.algo.TFEnable(0, true);
+        channel.Process([](sMetaData& meta) {
+            meta.lsGainForWBG = 2 * 8192;
+            meta.wbGains[0] = 60'000;
+        });
+        std::uint16_t gains[4];
+        d.drivers->hWBG.GainGet(gains);
+        EXPECT_THAT(gains, ElementsAre(4096, 60'000, 4096, 4096)) << "all are halved alike";
+        EXPECT_EQ(d.paramNoiClr.hppGridBuf->Payload(), 6 * 1600u);
+        EXPECT_TRUE(d.drivers->hNoiDrv.IsCTFBypass());
+        channel.Process();
+        EXPECT_FALSE(d.drivers->hNoiDrv.IsCTFBypass());
     });
 }
 
