@@ -339,6 +339,33 @@ TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff
     });
 }
 
+TEST_F(AlgoFrames, AnInfraredFrameGetsNoWhiteBalance) {
+    with_channel([&](AlgoChannel& channel) {
+        const Output output = channel.Process([](sMetaData& meta) {
+            meta.projector.kind = 1;
+            meta.wbGains[0] = meta.awb.gains[0] = 8000;
+        });
+        EXPECT_TRUE(output.message.buffers[FLOW_FRAME_STREAM0]);
+        EXPECT_THAT(output.host().section<sCIspMetaDataSharedRawProc>()->wbGains,
+                    ElementsAre(4096, 4096, 4096));
+    });
+}
+
+TEST_F(AlgoFrames, FinishedPicturesAreReplayedThroughTheScalerAlone) {
+    std::vector<bool> from_raw;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        constexpr std::size_t colour_block = 25;
+        from_raw.push_back(job.sections[colour_block]);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        for (const bool replay : {false, true, false}) {
+            channel.algo.YUVReplayEnable(0, replay);
+            EXPECT_TRUE(channel.Process().message.buffers[FLOW_FRAME_STREAM0]);
+        }
+    });
+    EXPECT_THAT(from_raw, ElementsAre(true, false, true));
+}
+
 TEST_F(AlgoFrames, TheDefectFilterIsToldOfTheFrameThatItsListIsFrom) {
     with_channel([&](AlgoChannel& channel) {
         channel.frameCount = 7;
