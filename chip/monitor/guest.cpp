@@ -186,6 +186,7 @@ void Guest::prepare_return(Frame& frame) {
 void Guest::wait_out_hold() {
     in_firmware_ = false;
     waits_out_hold_ = true;
+    configure(guest_configuration); // a virtual interrupt would end every wfi here
     // The interrupt that ends the wait stays pending, so that a call of the host's isn't missed.
     take_interrupts();
     if (world::time_is_held()) arch::wait_for_interrupt();

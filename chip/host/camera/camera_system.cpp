@@ -16,11 +16,12 @@ bool CameraSystem::boot() {
                {.clock = {mailbox, mailbox + 4, 0}, .bandwidth = {mailbox + 8, mailbox + 12, 0}});
 }
 
-bool CameraSystem::sleep() {
-    return camera.sleep([this] {
+bool CameraSystem::sleep(const std::function<void()>& meanwhile) {
+    return camera.sleep([&] {
         wrapper.reset();
         board.power_manager().sleep();
         board.isp().reset();
+        meanwhile();
     });
 }
 

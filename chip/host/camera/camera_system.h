@@ -16,8 +16,8 @@ class CameraSystem {
     /// Starts the firmware, which powers the camera on, and tells it where the chip's power and
     /// performance managers are.
     bool boot();
-    /// With a loss of power.
-    bool sleep();
+    /// With a loss of power, during which `meanwhile` is called.
+    bool sleep(const std::function<void()>& meanwhile = [] {});
 
     CameraWrapper wrapper;
     CameraBoard board;

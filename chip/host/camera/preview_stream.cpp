@@ -109,7 +109,11 @@ std::array<std::uint8_t, 3> PreviewStream::Picture::ycc(std::uint32_t x, std::ui
 }
 
 Rgb8 PreviewStream::Picture::rgb(std::uint32_t x, std::uint32_t y) const {
-    const auto [grey, cb, cr] = ycc(x, y);
+    return rgb_of(ycc(x, y));
+}
+
+Rgb8 rgb_of(const std::array<std::uint8_t, 3>& ycc) {
+    const auto [grey, cb, cr] = ycc;
     const auto plus = [level = int{grey}](int thousandths) {
         return static_cast<std::uint8_t>(
             std::clamp((1000 * level + thousandths + 500) / 1000, 0, 255));

@@ -11,6 +11,9 @@
 
 namespace chip {
 
+/// Of full-range BT.601.
+Rgb8 rgb_of(const std::array<std::uint8_t, 3>& ycc);
+
 class PreviewStream {
   public:
     enum Output : std::size_t { preview, second, still, outputs };

@@ -1,0 +1,179 @@
+// chip-demo HUB CAMERA NEURAL ENCODER GPU DMA [NAME]: the six images at work together. Leaves the
+// recording as chip.265, and a strip of its frames as chip.png.
+//
+// With a name the files get it, and a judge finds the camera's own pictures and the numbers of the
+// strip's frames beside them.
+
+#include "camera/records/focus_states.h"
+#include "chip/demo/chores.h"
+#include "chip/demo/listener.h"
+#include "chip/demo/recorder.h"
+#include "chip/files.h"
+
+#include <cstdio>
+#include <memory>
+
+namespace chip::demo {
+namespace {
+
+/// A textured card with a colour chart and a face on it. They lie up and to the left, in the part
+/// of the view that the preview shows.
+Surfaces subject_at(float metres) {
+    constexpr float scale = 0.7f, x = -0.4f, y = -0.12f;
+    Surfaces chart = subjects::colour_chart(metres);
+    for (Surface& it : chart) {
+        const auto [left, top, right, bottom] = it.area;
+        it.area = {x + scale * left, y + scale * top, x + scale * right, y + scale * bottom};
+    }
+    return subjects::textured_card(Area{}, metres) + chart +
+           subjects::face_card(0.03f, y, 0.26f, metres);
+}
+
+class Story {
+  public:
+    explicit Story(WholeChip& chip) : chip_(chip) {}
+
+    bool tell() {
+        return wake() && begin() && change_light() && move_subject() && sleep() && end();
+    }
+    bool save(const std::string& name, bool for_judge);
+
+  private:
+    static constexpr Light daylight = {.lux = 2000, .kelvin = 5000},
+                           lamplight = {.lux = 400, .kelvin = 3200};
+    static constexpr float far = 5, near = 0.18f; // metres
+
+    bool wake() {
+        std::printf("\nThe host sleeps and the hub listens\n");
+        return listener_.prepare() && listener_.sleep_until_called(70);
+    }
+
+    bool begin() {
+        std::printf("\nThe camera records; the GPU, the accelerator and DMA work beside it\n");
+        scene_.light = daylight;
+        scene_.surfaces = subject_at(far);
+        return chip_.bind() && recorder_.start() && await_light() && keep("settled");
+    }
+
+    bool change_light() {
+        std::printf("\nDaylight gives way to a lamp, a fifth as bright\n");
+        scene_.light = lamplight;
+        return keep("dark") && await_light() && keep("bright");
+    }
+
+    bool move_subject() {
+        std::printf("\nThe subject comes from 5 m to 18 cm, and the host asks for focus\n");
+        scene_.surfaces = subject_at(near);
+        return keep("blurred") && recorder_.focus_once() && await_focus() && keep("sharp");
+    }
+
+    bool sleep() {
+        std::printf("\nAll but the hub lose their power, until the phrase is spoken again\n");
+        const auto lens = static_cast<std::uint8_t>(reading_.focus.lensPosition);
+        return rest() && chip_.sleep([this] { return listener_.sleep_until_called(10); }) &&
+               chip_.bind() && recorder_.start() && step() && recorder_.place_lens(lens) &&
+               await_light() && keep("resumed");
+    }
+
+    bool end() {
+        std::printf("\nWhat has been done\n");
+        if (!rest()) return false;
+        std::printf("camera:   %zu frames of %ux%u, none dropped\n", recorder_.pictures().size(),
+                    Recorder::width, Recorder::height);
+        std::printf("encoder:  all of them in %zu bytes of H.265\n", recorder_.stream().size());
+        for (const Chore* const chore : chores_)
+            chore->report();
+        return true;
+    }
+
+    // --- frame by frame ---
+
+    bool step() { return recorder_.next() && std::ranges::all_of(chores_, &Chore::tend); }
+    bool rest() {
+        return recorder_.stop() && std::ranges::all_of(chores_, &Chore::finish) && chip_.unbind();
+    }
+
+    bool until(const char* fault, auto condition) {
+        constexpr unsigned patience = 2 * Recorder::frame_rate;
+        for (unsigned frames = 0; !condition(); ++frames)
+            if (!check(frames < patience, fault) || !step()) return false;
+        return true;
+    }
+    bool await_light() {
+        return until("exposure and white balance don't follow", [this] {
+            constexpr int aim = 200;
+            return std::abs(static_cast<int>(reading_.exposure.sceneBrightness) - aim) < aim / 10 &&
+                   std::abs(reading_.balance.cct / scene_.light.kelvin - 1) < 0.15;
+        });
+    }
+    bool await_focus() {
+        const auto searches = [this] { return reading_.focus.focusStatus != AF_STATUS_IDLE; };
+        return until("focus doesn't search", searches) &&
+               until("focus doesn't settle", [&] { return !searches(); });
+    }
+
+    /// One frame for the strip. Fine frames take the models long, so the others are coarse.
+    bool keep(const char* label) {
+        recorder_.set_detail(Detail::fine);
+        if (!step()) return false;
+        recorder_.set_detail(Detail::coarse);
+        strip_.push_back(recorder_.pictures().back());
+        labels_ += label + (' ' + std::to_string(recorder_.pictures().size() - 1)) + '\n';
+        say(label);
+        return true;
+    }
+    void say(const char* label) const {
+        std::printf("camera:   frame %3zu, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",
+                    recorder_.pictures().size() - 1, label, reading_.exposure.sceneBrightness,
+                    reading_.exposure.exposureTime, reading_.balance.cct,
+                    reading_.focus.lensPosition);
+    }
+
+    WholeChip& chip_;
+    Scene& scene_ = chip_.camera.board.scene();
+    Listener listener_{chip_.hub};
+    Recorder recorder_{chip_};
+    const Recorder::Reading& reading_ = recorder_.reading();
+    GpuChore gpu_{chip_.gpu.driver};
+    NeuralChore neural_{chip_.neural};
+    SoundChore sound_{chip_.dma};
+    const std::array<Chore*, 3> chores_{&gpu_, &neural_, &sound_};
+
+    std::vector<VideoPicture> strip_;
+    std::string labels_; ///< a line for each frame of the strip
+};
+
+bool Story::save(const std::string& name, bool for_judge) {
+    const HeldTime held(chip_.cores.hub);
+    const auto write = [&](const char* ending, const auto& content) {
+        return write_file((name + ending).c_str(), std::as_bytes(std::span(content)));
+    };
+    bool saved = write(".265", recorder_.stream()) && write(".png", strip_of(strip_));
+    std::printf("host:     saves build/%s.265 and build/%s.png\n", name.c_str(), name.c_str());
+    if (!for_judge) return saved;
+    saved &= write(".txt", labels_) && write(".yuv", std::string());
+    for (const VideoPicture& picture : recorder_.pictures())
+        saved &= append_file((name + ".yuv").c_str(), std::as_bytes(std::span(picture.samples)));
+    return saved;
+}
+
+} // namespace
+} // namespace chip::demo
+
+int main(int argc, char** argv) {
+    using namespace chip::demo;
+    constexpr int images = 6;
+    const auto cores = std::make_unique<Cores>();
+    if (argc <= images || !cores->load({argv + 1, images})) return 2;
+    const bool is_judged = argc > images + 1;
+
+    const auto chip = std::make_unique<WholeChip>(*cores);
+    std::printf("\nSix images start, each on a core of its own\n");
+    if (chip->boot()) {
+        const auto story = std::make_unique<Story>(*chip);
+        if (story->tell() && story->save(is_judged ? argv[images + 1] : "chip", is_judged))
+            return 0;
+    }
+    chip->print_logs();
+    return 1;
+}

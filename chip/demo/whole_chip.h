@@ -1,0 +1,96 @@
+#pragma once
+// The six coprocessors under one monitor, each with its devices and its host's driver.
+
+#include "camera/neighbour/host/wiring.h"
+#include "chip/devices/dma/dma_io.h"
+#include "chip/devices/hub/hub_board.h"
+#include "chip/host/camera/camera_system.h"
+#include "chip/host/dma/dma_host.h"
+#include "chip/host/encoder/encoder_system.h"
+#include "chip/host/gpu/board.h"
+#include "chip/host/hub/hub_host.h"
+#include "chip/host/neural/neural_host.h"
+#include "chip/monitor/core.h"
+#include "encoder/board.h"
+
+namespace chip::demo {
+
+/// Says what has gone wrong, unless `holds`.
+bool check(bool holds, const char* fault);
+
+struct Cores {
+    /// The images' files, in the order of the members.
+    bool load(std::span<char* const> images);
+    std::array<monitor::Core*, 6> all() { return {&hub, &camera, &neural, &encoder, &gpu, &dma}; }
+
+    monitor::Core hub{{.name = "always-on-fw"}};
+    monitor::Core camera{{.name = "camera-fw", .lent_memory = neighbour::shared_base}};
+    monitor::Core neural{{.name = "neural-fw", .lent_memory = neighbour::shared_base}};
+    monitor::Core encoder{
+        {.name = "encoder-fw", .memory_size = encoder_board::ram_size, .lent_memory = 0x10000000}};
+    monitor::Core gpu{{.name = "graphics-fw", .memory = GpuBoard::image_address}};
+    monitor::Core dma{{.name = "dmaio-fw"}};
+};
+
+struct HubSystem {
+    Coprocessor& core;
+    Surroundings world{};
+    hub::Board board{core, world};
+    KorvoHost link{core, board.wrapper.mailbox()};
+    KorvoServices services{core, link};
+    hub::HubHost host{core, link};
+};
+
+struct DmaSystem {
+    Coprocessor& core;
+    Wrapper wrapper{core};
+    DmaIo hardware{core, wrapper};
+    KorvoHost link{core, wrapper.mailbox()};
+    KorvoServices services{core, link};
+    DmaHost host{core, link};
+};
+
+class WholeChip {
+  public:
+    /// The images are loaded.
+    explicit WholeChip(Cores& its_cores);
+    ~WholeChip();
+
+    /// Starts all six, and says what each answers.
+    bool boot();
+    /// Joins the camera and the accelerator on the media bus, and parts them.
+    bool bind();
+    bool unbind();
+    /// The five that can lose their power do so; the hub is always on. The camera must not stream
+    /// or be bound, and the encoder, which keeps nothing, must have no session.
+    bool sleep(const std::function<bool()>& meanwhile);
+
+    /// A driver that waits serves only its own firmware. This serves all, for a second at most.
+    bool wait(const std::function<bool()>& condition);
+    double seconds() const { return seconds_of(cores.hub.now()); }
+    /// All that the firmwares have said, for when something has gone wrong.
+    void print_logs();
+
+    Cores& cores;
+    HubSystem hub{cores.hub};
+    CameraSystem camera{cores.camera, neighbour::shared_window};
+    NeuralHost neural{cores.neural};
+    EncoderSystem encoder{cores.encoder};
+    GpuBoard gpu{cores.gpu};
+    DmaSystem dma{cores.dma};
+    std::string camera_log, neural_log;
+
+  private:
+    bool boot_hub();
+    bool boot_camera();
+    bool boot_neural();
+    bool boot_encoder();
+    bool boot_gpu();
+    bool boot_dma();
+    void poll();
+
+    neighbour::Wiring wiring_{cores.camera, camera.wrapper.core(), cores.neural,
+                              neural.wrapper().core()};
+};
+
+} // namespace chip::demo
