@@ -17,6 +17,7 @@ class Photographer {
         unsigned frame = 0, microseconds = 0;
         double gain = 0;
         unsigned luma = 0;        ///< in the middle
+        double level = 0;         ///< of the raw frame there, above black; if it comes, too
         unsigned flashPhase = 0;  ///< 0 without a flash
         unsigned flashOutput = 0; ///< 1 or 2 for the stills of a flash
         unsigned bracketIndex = 0, lensPosition = 0;
@@ -74,6 +75,14 @@ class Photographer {
             if (shots.size() > patience || !stream.wait_for_pictures(1)) return false;
         return true;
     }
+    static double middle_of(const chip::RawFrame& raw) {
+        constexpr std::uint32_t side = 64;
+        double sum = 0;
+        for (std::uint32_t y = 0; y < side; ++y)
+            for (std::uint32_t x = 0; x < side; ++x)
+                sum += raw.at((raw.width - side) / 2 + x, (raw.height - side) / 2 + y);
+        return sum / (side * side);
+    }
     void take(const chip::PreviewStream::Picture& picture) {
         Shot& shot = shots.emplace_back();
         shot.still = picture.output == stream.still;
@@ -82,6 +91,7 @@ class Photographer {
         const auto* const input = block.section<sCIspMetaDataSharedInput>();
         const auto* const ae = block.section<sCIspMetaDataSharedAE>();
         if (input == nullptr || ae == nullptr) return;
+        if (!picture.raw.memory.empty()) shot.level = middle_of(picture.raw) - input->blackLevel;
         shot.frame = block.header()->frameCount;
         shot.microseconds = ae->exposureTime;
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;

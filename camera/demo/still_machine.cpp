@@ -19,8 +19,9 @@ constexpr std::uint32_t video = 6, binned = 8;
 
 void print(const Photographer& it) {
     for (const Photographer::Shot& shot : it.shots)
-        std::printf("host:   %s %3u: %5u us x %5.2f %s %s\n", shot.still ? "STILL  " : "preview",
-                    shot.frame, shot.microseconds, shot.gain, shot.flashPhase ? "flash" : "     ",
+        std::printf("host:   %s %3u: %5u us x %5.2f, raw %5.1f %s %s\n",
+                    shot.still ? "STILL  " : "preview", shot.frame, shot.microseconds, shot.gain,
+                    shot.level, shot.flashPhase ? "flash" : "     ",
                     std::string(shot.luma / 8, '#').c_str());
 }
 
@@ -28,6 +29,7 @@ bool show_stills(chip::CameraSystem& system) {
     Photographer it(system.camera, wide);
     chip::Scene& scene = system.board.scene();
     scene.surfaces = chip::subjects::wall(0.7f);
+    it.stream.raw_buffers = 6;
     if (!it.start(binned, 528, 378) || !it.stream.wait_for_pictures(14)) return false;
 
     std::printf("\nA still of a frame that the history has kept.\n");
@@ -38,6 +40,13 @@ bool show_stills(chip::CameraSystem& system) {
     std::printf("\nA bracket of -2, 0 and +2 EV.\n");
     if (!it.bracket() || !it.stream.wait_for_pictures(2)) return false;
     print(it);
+    const auto bracket = it.stills();
+    for (unsigned i = 2; i < 4; ++i)
+        if (const double steps = bracket[i].level / bracket[i - 1].level;
+            std::abs(steps / 4 - 1) > 0.02) {
+            std::printf("host:   a raw level is %.2f times the one before\n", steps);
+            return false;
+        }
 
     std::printf("\nThe light goes out. A pre-flash, a pause, and the flash.\n");
     scene.light.lux = 0.2f;

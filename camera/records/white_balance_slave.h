@@ -1,26 +1,18 @@
 #pragma once
 // How a slave camera's frame gets the colours that its master has worked out for it.
 
-#include "camera/records/metadata.h"
-
-#include <algorithm>
+#include "camera/records/white_balance_gains.h"
 
 /// If the camera becomes the master, its white balance goes on from the white point in `match`.
 inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& match) {
-    using std::uint16_t, std::uint32_t;
-    const auto over = [](uint32_t gain, uint32_t divisor) {
-        return static_cast<uint16_t>(divisor != 0 ? std::min(gain * 4096 / divisor, 0xFFFFu) : 0);
-    };
+    using std::uint16_t;
     const sSlaveCameraColors& colors = match.colors;
     sAWBMetaData& awb = frame.awb;
     for (std::size_t i = 0; const std::size_t colour : {0, 1, 1, 2}) {
         awb.wbGains[i] = static_cast<uint16_t>(colors.awbGain[colour]);
         awb.gains[i++] = static_cast<uint16_t>(colors.combo[colour]);
     }
-    const auto [least, most] = std::ranges::minmax(awb.gains);
-    awb.gainSpread = over(most, least);
-    for (std::size_t i = 0; i < std::size(awb.gains); ++i)
-        awb.normGains[i] = over(awb.gains[i], awb.gainSpread);
+    normalise_gains(awb);
     std::ranges::copy(frame.hr.on ? awb.normGains : awb.gains, frame.wbGains);
 
     std::ranges::transform(colors.ccm, awb.ccm,

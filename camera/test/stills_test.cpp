@@ -21,9 +21,9 @@ struct Stills : WholeCamera {
     void TearDown() override {
         if (HasFailure())
             for (const auto& shot : it.shots)
-                std::printf("%s %u: %u us x %.2f, luma %u, flash %u\n",
+                std::printf("%s %u: %u us x %.2f, raw %.1f, luma %u, flash %u\n",
                             shot.still ? "still" : "frame", shot.frame, shot.microseconds,
-                            shot.gain, shot.luma, shot.flashPhase);
+                            shot.gain, shot.level, shot.luma, shot.flashPhase);
         WholeCamera::TearDown();
     }
     void expect_the_old_preview() {
@@ -38,6 +38,7 @@ struct Stills : WholeCamera {
 };
 
 TEST_F(Stills, ABracketHasThreeExposuresInOrder) {
+    it.stream.raw_buffers = 6;
     ASSERT_NO_FATAL_FAILURE(begin(3000));
     ASSERT_TRUE(it.bracket());
     auto stills = it.stills();
@@ -45,6 +46,7 @@ TEST_F(Stills, ABracketHasThreeExposuresInOrder) {
     for (unsigned i = 0; i < 3; ++i) {
         EXPECT_EQ(stills[i].bracketIndex, i);
         EXPECT_NEAR(stills[i].exposure() / stills[1].exposure() / std::pow(4, i - 1.0), 1, 0.02);
+        EXPECT_NEAR(stills[i].level / stills[1].level / std::pow(4, i - 1.0), 1, 0.02);
         EXPECT_TRUE(i == 0 || stills[i].luma > stills[i - 1].luma + 20);
     }
     expect_the_old_preview();

@@ -306,6 +306,7 @@ class CImageCaptureAbrin : public CICBase {
     void AeControlRegular(const sAEMetaDataExt& result);
     void AeEnque(const sAEMetaDataExt& result);
     void AeControlSequence(const sAEMetaDataExt& result);
+    bool AeChangesLowLight(const sAEMetaDataExt& result) const;
     bool AeContextSwitch(const sAEMetaDataExt& result);
     void AeAdjust(sAEMetaDataExt& ae);
     void AeHostReport(const sAEMetaData& ae);
@@ -374,7 +375,7 @@ class CImageCaptureAbrin : public CICBase {
 
     // --- flash.cpp ---
     void FlashDescribe(sMetaData& meta);
-    void FlashWaitAge();
+    void FlashAge();
     void FlashDelayStart(u32 milliseconds);
     void FlashWhitePointRecord(u32 currents);
     void FlashPulseConfigure();
@@ -473,12 +474,12 @@ class CImageCaptureAbrin : public CICBase {
     // --- reprocess.cpp ---
     /// `extra` is where the picture is to go, or null.
     void RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CBuffer* extra);
-    bool RecordedBlockUpgrade(CBuffer& buffer);
+    const char* RecordedBlockUpgrade(CBuffer& buffer);
     const char* RecordedFrameCheck(const CBuffer& raw, bool currentVersion) const;
     const char* RecordedFormatCheck(u32 format) const;
     void RecordedSettingsRestore(const HostBlock& block, sMetaData& meta);
     void HostMetaDataConvert(const HostBlock& block, sMetaData& meta, bool currentVersion);
-    void RawImageProcessSizeSetup(sMetaData& meta);
+    void RawImageProcessSizeSetup(const HostBlock& block, sMetaData& meta);
     void BusesDetach(); ///< until the stop
 
     // --- replay.cpp ---

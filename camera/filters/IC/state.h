@@ -241,7 +241,6 @@ struct Flash {
     bool contextSwitchNeeded = false; ///< the still is of another configuration of the sensor
     bool supplyTold = false;          ///< that a flash has begun
     u32 framesLeft = 0;               ///< of the main flash
-    u32 awaitedFrames = 0;            ///< for which a sender has waited for the end
     u32 maxLoad = 0x10000;
     bool ntcReporting = false, torchOn = false;
     u64 torchOnTime = 0, torchOffTime = 0;

@@ -140,6 +140,8 @@ class CTimeMachine : public CMultiFilter {
     void CaptureProcess(Descr& descr, const sFrameDescriptor& frame, u32 frameType);
     int Output(Descr& descr, const sFrameDescriptor& frame, sMultiPassProcessing passes,
                u32 frameType);
+    bool StillSend(Descr& descr, const sFrameDescriptor& frame, sMultiPassProcessing passes,
+                   u32 frameType);
     HeldBuffer NewHostBlock(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still,
                             bool waitForFocus);
     sFrameExtraInfo StillInfo(Descr& descr, const sFrameDescriptor& frame, const sMetaData& still);

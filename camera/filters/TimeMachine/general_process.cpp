@@ -162,6 +162,15 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in, 
 }
 
 void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
+    PELLUM_MESSAGE(debugLevel_, "ChTimeMachineDescr pDescr = %p\n", static_cast<void*>(&descr));
+    PELLUM_MESSAGE(debugLevel_, "CBuffer inputImageBuf = %p\n",
+                   static_cast<void*>(in[GENERAL_PROCESS_INPUT]));
+    PELLUM_MESSAGE(debugLevel_, "CBuffer inputParamBuf = %p\n",
+                   static_cast<void*>(in[GENERAL_PROCESS_PARAMETERS]));
+    PELLUM_MESSAGE(debugLevel_, "CBuffer hostMetaBuf = %p\n",
+                   static_cast<void*>(in[GENERAL_PROCESS_HOST_METADATA]));
+    PELLUM_MESSAGE(debugLevel_, "CBuffer ioDescrBuf = %p\n",
+                   static_cast<void*>(in[GENERAL_PROCESS_IO_DESCR]));
     const auto& io = *in.ref[GENERAL_PROCESS_IO_DESCR].as<sGeneralProcessIODescr>();
     if (io.sessionId >= genProcSession.size())
         return void(PELLUM_ERROR(debugLevel_, "%s: Invalid session ID!\n", NameGet()));
@@ -169,6 +178,10 @@ void CTimeMachine::GeneralProcessing(Descr& descr, const Input& in) {
         return void(PELLUM_ERROR(debugLevel_, "%s: Session not started!\n", NameGet()));
     const eGeneralProcessingType type = *genProcSession[io.sessionId];
     PELLUM_MESSAGE(debugLevel_, "genProcSession[%d].processType = %d\n", io.sessionId, type);
+    PELLUM_MESSAGE(debugLevel_, "%s",
+                   type == GENERAL_PROCESSING_RAW     ? "normal raw processing case\n"
+                   : type == GENERAL_PROCESSING_STRIP ? "VIS strip processing case\n"
+                                                      : "VISION processing case\n");
 
     const HeldBuffer metaBuffer = BufferFrom(descr, CTIMEMACHINE_POOL_META);
     if (!metaBuffer)

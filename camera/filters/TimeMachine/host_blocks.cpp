@@ -23,6 +23,7 @@ enum class When : std::uint8_t { always, fresh, reused, in_use };
 struct SectionCopy {
     std::uint32_t section;
     When when;
+    const char* name;
     std::span<const ByteRange> ranges = {};
     Entries entries[2] = {};
 };
@@ -41,33 +42,33 @@ constexpr ByteRange short_head[] = {{0, 4}};
 constexpr ByteRange two_counts[] = {{0, 6}};
 
 constexpr SectionCopy section_copies[] = {
-    {CISP_META_DATA_INPUT,         When::fresh},
-    {CISP_META_DATA_INPUT,         When::reused, owned_input},
-    {CISP_META_DATA_OUTPUT,        When::always, compressed_size},
-    {CISP_META_DATA_AE,            When::always},
-    {CISP_META_DATA_AF,            When::fresh},
-    {CISP_META_DATA_AF,            When::reused, owned_focus},
-    {CISP_META_DATA_AWB,           When::always},
-    {CISP_META_DATA_TONE_CURVE,    When::always},
-    {CISP_META_DATA_RAWPROC,       When::always, black_levels},
-    {CISP_META_DATA_OIS,           When::fresh,  two_counts, {{2, 8, 80}, {4, 40808, 100}}},
-    {CISP_META_DATA_FOCUS_PIXELS,  When::always},
-    {15,                           When::in_use},
-    {CISP_META_DATA_MOTION,        When::fresh,  short_head, {{2, 8, 100}}},
-    {CISP_META_DATA_FOCUS_MAP,     When::always},
-    {CISP_META_DATA_APS,           When::fresh,  short_head, {{2, 4, 100}}},
-    {CISP_META_DATA_PROJECTOR,     When::always},
-    {CISP_META_DATA_SLAVE,         When::always},
-    {CISP_META_DATA_MSAF,          When::always},
-    {CISP_META_DATA_CBAF_DEBUG,    When::always},
-    {CISP_META_DATA_CALIBRATION,   When::always},
-    {CISP_META_DATA_MOTION_STATS,  When::fresh},
-    {CISP_META_DATA_APS_STATS,     When::fresh},
-    {CISP_META_DATA_OIS_STATS,     When::fresh},
-    {CISP_META_DATA_SIFR,          When::always},
-    {CISP_META_DATA_APS_REDUCED,   When::fresh,  short_head, {{2, 4, 12}}},
-    {CISP_META_DATA_TONE_STATS,    When::always},
-    {CISP_META_DATA_BLUR_AF_DEBUG, When::always},
+    {CISP_META_DATA_INPUT,          When::fresh,   "HostMetaInputSection"},
+    {CISP_META_DATA_INPUT,          When::reused,  "HostMetaInputSection",     owned_input},
+    {CISP_META_DATA_OUTPUT,         When::always,  "HostMetaOutputSection",    compressed_size},
+    {CISP_META_DATA_AE,             When::always,  "HostMetaAESection"},
+    {CISP_META_DATA_AF,             When::fresh,   "HostMetaAFSection"},
+    {CISP_META_DATA_AF,             When::reused,  "HostMetaAFSection",        owned_focus},
+    {CISP_META_DATA_AWB,            When::always,  "HostMetaAWBSection"},
+    {CISP_META_DATA_TONE_CURVE,     When::always,  "HostMetaToneCurveSection"},
+    {CISP_META_DATA_RAWPROC,        When::always,  "HostMetaSensorSection",    black_levels},
+    {CISP_META_DATA_OIS,            When::fresh,   "OIS",                      two_counts, {{2, 8, 80}, {4, 40808, 100}}},
+    {CISP_META_DATA_FOCUS_PIXELS,   When::always,  "FocusPixel"},
+    {CISP_META_DATA_LOCAL_HIST,     When::in_use,  "LocalHist"},
+    {CISP_META_DATA_MOTION,         When::fresh,   "Motion",                   short_head, {{2, 8, 100}}},
+    {CISP_META_DATA_FOCUS_MAP,      When::always,  "FocusMap"},
+    {CISP_META_DATA_APS,            When::fresh,   "APS",                      short_head, {{2, 4, 100}}},
+    {CISP_META_DATA_PROJECTOR,      When::always,  "HostMetaProjectorSection"},
+    {CISP_META_DATA_SLAVE,          When::always,  "HostMetaSlaveSection"},
+    {CISP_META_DATA_MSAF,           When::always,  "MasterSlaveAF"},
+    {CISP_META_DATA_CBAF_DEBUG,     When::always,  "CBAFDebug"},
+    {CISP_META_DATA_CALIBRATION,    When::always,  "HostMetaCalSection"},
+    {CISP_META_DATA_MOTION_STATS,   When::fresh,   "MotionStats"},
+    {CISP_META_DATA_APS_STATS,      When::fresh,   "APSStats"},
+    {CISP_META_DATA_OIS_STATS,      When::fresh,   "OISStats"},
+    {CISP_META_DATA_SIFR,           When::always,  "HostMetaSifrSection"},
+    {CISP_META_DATA_APS_REDUCED,    When::fresh,   "APSReduced",               short_head, {{2, 4, 12}}},
+    {CISP_META_DATA_TONE_STATS,     When::always,  "CTMStats"},
+    {CISP_META_DATA_BLUR_AF_DEBUG,  When::always,  "BlurAFDebug"},
 };
 // clang-format on
 
@@ -136,10 +137,36 @@ void switch_to_sifr(sMetaData& still, HostBlock block, const sCIspMetaDataShared
     }
 }
 
+/// The rows that the last result has told the frame.
+void summarise(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
+    host.aeStable = ae.isStable;
+    host.flickerFreq = ae.flickerFreq;
+    host.sceneBrightness = ae.sceneBrightness;
+    host.targetBrightness = ae.targetBrightness;
+    host.luxLevel = ae.luxLevel;
+    host.luxLevelLow = ae.luxLevelLow;
+    host.luxLevelHigh = ae.luxLevelHigh;
+    host.gainCapped = ae.gainCapped;
+    host.exposureBias = ae.exposureBias;
+    host.meteringMode = ae.meteringMode;
+    host.aeLockEITRatio = ae.aeLockRatio;
+    host.maxTileLumaChange = ae.maxTileLumaChange;
+    std::memcpy(host.fdExposureDebug, &ae.fdExposureDebug, sizeof(host.fdExposureDebug));
+
+    const std::size_t columns = std::min(std::size(ae.tileLuma[0]), std::size_t{ae.numTilesX}),
+                      rows = std::min(std::size(ae.tileLuma), std::size_t{ae.numTilesY});
+    host.numTilesX = static_cast<std::uint8_t>(columns);
+    host.numTilesY = static_cast<std::uint8_t>(rows);
+    host.tileLumaValid = rows != 0;
+    for (std::size_t y = 0; y < rows; ++y)
+        for (std::size_t x = 0; x < columns; ++x)
+            host.tileLuma[y * columns + x] = static_cast<std::uint16_t>(ae.tileLuma[y][x]);
+}
+
 } // namespace
 
 bool GenerateHostMetaData(const sMetaData& meta, HostBlock output, HostBlock input,
-                          std::uint32_t framesInGroup, bool fresh) {
+                          std::uint32_t framesInGroup, bool fresh, int debugLevel) {
     if (!output || !input) return false;
     *output.header() = *input.header();
     auto* const own = input.section<sCIspMetaDataSharedInput>();
@@ -148,8 +175,11 @@ bool GenerateHostMetaData(const sMetaData& meta, HostBlock output, HostBlock inp
         tag.chInSync = framesInGroup & 15;
         own->syncTag = std::bit_cast<std::uint32_t>(tag);
     }
-    for (const SectionCopy& row : section_copies)
-        if (!copy_section(row, output, input, fresh)) return false;
+    for (const SectionCopy& row : section_copies) {
+        if (copy_section(row, output, input, fresh)) continue;
+        PELLUM_ERROR(debugLevel, "NULL != p%sOutput", row.name);
+        return false;
+    }
     mark_as_kept(meta, output);
     return true;
 }
@@ -171,6 +201,7 @@ void UpdateMetaData(sMetaData& still, HostBlock block, std::uint8_t requestIndex
 
 void FillHostMetaData(const sMetaData& meta, HostBlock block) {
     if (auto* const ae = block.section<sCIspMetaDataSharedAE>()) {
+        summarise(meta.ae, *ae);
         ae->aeValid = 1;
         ae->oneShot = 0;
         ae->flashOutput = meta.tm.bFlashCapture != 0;

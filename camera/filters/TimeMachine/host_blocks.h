@@ -8,7 +8,7 @@
 /// Builds a block from the frame's own. One that isn't `fresh` has been written to by others, and
 /// keeps what is theirs. False: either is missing, or `output` is too small.
 bool GenerateHostMetaData(const sMetaData& meta, HostBlock output, HostBlock input,
-                          std::uint32_t framesInGroup, bool fresh);
+                          std::uint32_t framesInGroup, bool fresh, int debugLevel);
 
 /// Brings a still and its block into line with the image that goes out.
 void UpdateMetaData(sMetaData& still, HostBlock block, std::uint8_t requestIndex, int debugLevel);

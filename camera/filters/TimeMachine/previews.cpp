@@ -88,7 +88,7 @@ sFrameDescriptor CTimeMachine::RecordOf(Descr& descr, const Input& in) {
                          : only_preview ? block
                                         : in.ref[second_host_block];
         if (!GenerateHostMetaData(meta, HostBlock(frame.hostMeta.get()), HostBlock(block.get()),
-                                  descr.framesInGroup, fresh))
+                                  descr.framesInGroup, fresh, debugLevel_))
             frame.hostMeta.Release();
     }
     return frame;

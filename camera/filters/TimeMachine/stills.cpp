@@ -119,12 +119,10 @@ bool CTimeMachine::FramesProcess(Descr& descr, std::size_t index, std::size_t re
         meta.ae.bracketMode = static_cast<std::uint8_t>(bracketingMode);
         meta.tm.reqCaptureFrameType = meta.tm.captureFrameType =
             static_cast<std::uint8_t>(frameType);
-        if (bracketingMode != sTimeMachineSnapShot::noBracketing) {
-            meta.tm.bUseRefFrame = 1;
-            if (i == reference) {
-                descr.refLtm = frame.ltm;
-                descr.refMeta = frame.meta;
-            }
+        meta.tm.bUseRefFrame = bracketingMode != sTimeMachineSnapShot::noBracketing;
+        if (meta.tm.bUseRefFrame && i == reference) {
+            descr.refLtm = frame.ltm;
+            descr.refMeta = frame.meta;
         }
         FrameCapture(descr, frame, frameType);
     }
@@ -173,12 +171,22 @@ void CTimeMachine::CaptureProcess(Descr& descr, const sFrameDescriptor& frame, u
 
 // --- one still -----------------------------------------------------------------------------------
 
-/// -1: it is lost for want of a buffer, or of room in the pipe.
+/// -1: it is lost, and nobody is to wait for it.
 int CTimeMachine::Output(Descr& descr, const sFrameDescriptor& frame, sMultiPassProcessing passes,
                          u32 frameType) {
+    const sMetaData& meta = frame.metadata();
+    const bool sent = StillSend(descr, frame, passes, frameType);
+    descr.framesDroppedTotal += !sent;
+    CaptureEnd(descr, meta,
+               meta.tm.bFlashCapture && !passes.secondFlashOutput && HasSecondFlashOutput(meta));
+    return sent ? 0 : -1;
+}
+
+/// False: there is no buffer, or no room in the pipe.
+bool CTimeMachine::StillSend(Descr& descr, const sFrameDescriptor& frame,
+                             sMultiPassProcessing passes, u32 frameType) {
     const int ch = static_cast<int>(descr.ch);
     const sMetaData& meta = frame.metadata();
-    const auto lost = [&] { return ++descr.framesDroppedTotal, -1; };
     if (frameType > CISP_CAPTURE_FRAME_BOTH) {
         PELLUM_ERROR(debugLevel_, "invalid captureFrameType!!!! %d, change to capture main frame",
                      frameType);
@@ -188,7 +196,7 @@ int CTimeMachine::Output(Descr& descr, const sFrameDescriptor& frame, sMultiPass
     if (copy.as<sMetaData>() == nullptr) {
         PELLUM_ERROR(debugLevel_, "ch=%d,frame=%d Meta data buffer unavailable!\n", ch,
                      meta.frameCount);
-        return lost();
+        return false;
     }
     sMetaData& still = *copy.as<sMetaData>() = meta;
 
@@ -215,7 +223,7 @@ int CTimeMachine::Output(Descr& descr, const sFrameDescriptor& frame, sMultiPass
     HeldBuffer block = frame.hostMeta;
     if (second_flash || (descr.bStillCap && (!HasCaptureTrigger(still) || sifr_follows))) {
         block = NewHostBlock(descr, frame, still, second_flash || still.ae.bracketingCapture);
-        if (!block) return lost();
+        if (!block) return false;
     }
 
     if (frameType != CISP_CAPTURE_FRAME_MAIN && !frame.sifr) {
@@ -255,8 +263,7 @@ int CTimeMachine::Output(Descr& descr, const sFrameDescriptor& frame, sMultiPass
                            info);
     if (!sent)
         PELLUM_ERROR(debugLevel_, "TM to AlgoCtrl pipe full, dropping frame %d", still.frameCount);
-    CaptureEnd(descr, meta, flash && !second_flash && HasSecondFlashOutput(meta));
-    return sent ? 0 : lost();
+    return sent;
 }
 
 HeldBuffer CTimeMachine::NewHostBlock(Descr& descr, const sFrameDescriptor& frame,
@@ -270,7 +277,8 @@ HeldBuffer CTimeMachine::NewHostBlock(Descr& descr, const sFrameDescriptor& fram
         PELLUM_ERROR(debugLevel_, "%s: %s: ch %u Timeout (2ms) waiting for AF meta", NameGet(),
                      __func__, static_cast<unsigned>(descr.ch));
     const HostBlock own(frame.hostMeta.get());
-    if (!GenerateHostMetaData(still, HostBlock(block.get()), own, descr.framesInGroup, true)) {
+    if (!GenerateHostMetaData(still, HostBlock(block.get()), own, descr.framesInGroup, true,
+                              debugLevel_)) {
         PELLUM_ERROR(debugLevel_, "ch=%d,frame=%d: Host Meta data buffer unavailable!\n",
                      static_cast<int>(descr.ch), still.frameCount);
         return {};

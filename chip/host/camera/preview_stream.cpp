@@ -27,7 +27,9 @@ bool PreviewStream::configure(std::uint32_t configuration, std::uint32_t width,
                               std::uint32_t height) {
     return camera_.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(channel_,
                                                          {.configuration = configuration}) &&
-           camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(channel_, {.enable = 1}) &&
+           (raw_buffers != 0 ? raw_.configure(configuration)
+                             : bool{camera_.ask<CISP_CMD_CH_LOCAL_RAW_BUFFER_ENABLE>(
+                                   channel_, {.enable = 1})}) &&
            set_output(preview, width, height);
 }
 
@@ -60,8 +62,8 @@ bool PreviewStream::start(unsigned buffers) {
     return camera_.lend(channel_, CISP_POOL_META, buffers, {info->metaData.size}) &&
            (luma_bytes(still) == 0 || camera_.lend(channel_, CISP_POOL_META_CAPTURE_FULL_RES,
                                                    still_blocks, {info->metaData.size})) &&
-           lend(preview, buffers) && lend(second, buffers) && lend(still, stills) &&
-           camera_.ask<CISP_CMD_CH_START>(channel_);
+           (raw_buffers == 0 || raw_.lend(raw_buffers)) && lend(preview, buffers) &&
+           lend(second, buffers) && lend(still, stills) && camera_.ask<CISP_CMD_CH_START>(channel_);
 }
 
 bool PreviewStream::stop() { return camera_.stop_channel(channel_); }
@@ -95,8 +97,8 @@ void PreviewStream::take(const CameraHost::Delivery& delivery) {
         if (metadata.empty()) metadata = delivery.of(CISP_POOL_META_CAPTURE_FULL_RES);
         const sCIspCmdChOutputConfigSet& it = output_[output];
         const std::uint32_t stride = it.stride[0];
-        on_picture({luma.first(size), chroma.first(size / 2), metadata, it.width, it.height, stride,
-                    output, arrival,
+        on_picture({luma.first(size), chroma.first(size / 2), metadata, raw_.frame_in(delivery),
+                    it.width, it.height, stride, output, arrival,
                     is_overrun(luma, it.width, stride) || is_overrun(chroma, it.width, stride)});
     }
 }

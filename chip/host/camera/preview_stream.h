@@ -6,7 +6,7 @@
 //     stream.configure(0, 1056, 756) && stream.start() && stream.wait_for_pictures(1) &&
 //     stream.stop();
 
-#include "chip/host/camera/camera_host.h"
+#include "chip/host/camera/camera_stream.h"
 #include "chip/host/png.h"
 
 namespace chip {
@@ -18,7 +18,8 @@ class PreviewStream {
   public:
     enum Output : std::size_t { preview, second, still, outputs };
 
-    PreviewStream(CameraHost& camera, std::uint16_t channel) : camera_(camera), channel_(channel) {}
+    PreviewStream(CameraHost& camera, std::uint16_t channel)
+        : camera_(camera), channel_(channel), raw_(camera, channel) {}
     ~PreviewStream() { camera_.listen(channel_, nullptr); }
     PreviewStream(const PreviewStream&) = delete;
     PreviewStream& operator=(const PreviewStream&) = delete;
@@ -44,6 +45,7 @@ class PreviewStream {
     struct Picture {
         std::span<const std::byte> luma, chroma;
         std::span<std::byte> metadata; ///< of the same frame; empty if none has come with it
+        RawFrame raw;                  ///< likewise
         std::uint32_t width, height, stride;
         Output output = preview;
         std::uint64_t arrival = 0; ///< by the coprocessor's clock
@@ -59,6 +61,8 @@ class PreviewStream {
     CameraHost::Listener on_delivery; ///< of any buffers
     /// Buffers for the stills' metadata. The history takes one for each frame that it keeps.
     unsigned still_blocks = 2;
+    /// For raw frames, which then come with their pictures. Set it before configure().
+    unsigned raw_buffers = 0;
 
   private:
     std::size_t luma_bytes(Output output) const {
@@ -68,6 +72,7 @@ class PreviewStream {
 
     CameraHost& camera_;
     const std::uint16_t channel_;
+    RawBuffers raw_;
     sCIspCmdChOutputConfigSet output_[outputs];
     unsigned pictures_[outputs] = {};
 };

@@ -104,9 +104,9 @@ void crops_repair(sCIspMetaDataSharedInput& input) {
 
 } // namespace
 
-bool HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
-                              std::span<std::byte> scratch) {
-    if (!HostBlock(block.data(), block.size())) return false;
+const char* HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
+                                     std::span<std::byte> scratch) {
+    if (!HostBlock(block.data(), block.size())) return "the block has no header";
     std::ranges::copy(block, scratch.begin());
     sCIspMetaDataShared header;
     std::memcpy(&header, scratch.data(), sizeof(header));
@@ -115,14 +115,17 @@ bool HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
     // A directory with fewer entries is shorter.
     const std::size_t directory_end = offsetof(sCIspMetaDataShared, offsets) + offsets.size_bytes();
 
-    for (const std::size_t needed :
-         {CISP_META_DATA_INPUT, CISP_META_DATA_RAWPROC, CISP_META_DATA_RGBPROC})
-        if (needed >= offsets.size() || offsets[needed] == 0) return false;
-    for (std::size_t i = 0; i < offsets.size(); ++i)
-        if (offsets[i] != 0 &&
-            (offsets[i] < directory_end || offsets[i] >= block.size() || !layout.enable(i, true)))
-            return false;
-    if (layout.size() > block.size()) return false;
+    const auto has = [&](std::size_t section) {
+        return section < offsets.size() && offsets[section] != 0;
+    };
+    if (const char* const lacking = lacking_section(has)) return lacking;
+    for (std::size_t i = 0; i < offsets.size(); ++i) {
+        if (offsets[i] == 0) continue;
+        if (offsets[i] < directory_end || offsets[i] >= block.size())
+            return "a section lies outside the block";
+        if (!layout.enable(i, true)) return "metaDataParam[i].size > 0";
+    }
+    if (layout.size() > block.size()) return "size >= metadataOffsetTableMax";
 
     std::ranges::fill(block.first(layout.size()).subspan(sizeof(header)), std::byte{});
     for (std::size_t i = 0; i < offsets.size(); ++i) {
@@ -134,7 +137,7 @@ bool HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
     }
     layout.write_directory(header);
     std::memcpy(block.data(), &header, sizeof(header));
-    return true;
+    return nullptr;
 }
 
 void HostMetadataUpdate(const HostBlock& block) {

@@ -12,10 +12,17 @@ inline constexpr std::size_t black_offsets_at = 312;
 
 /// Moves the sections to the places and sizes that they have now; what is new in them is 0. Those
 /// that `layout` has switched on are added. `scratch` has the block's size.
-/// False, and no change: a section that every frame needs is absent, an offset lies outside, or the
-/// block has no room.
-bool HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
-                              std::span<std::byte> scratch);
+/// Answers why it can't, and then changes nothing, or null.
+const char* HostMetadataOffsetAdjust(std::span<std::byte> block, HostLayout layout,
+                                     std::span<std::byte> scratch);
+
+/// Null if `has` finds all sections that every frame needs.
+constexpr const char* lacking_section(auto has) {
+    return !has(CISP_META_DATA_INPUT)     ? "pHostMetaData->offsets[CISP_META_DATA_INPUT] != 0"
+           : !has(CISP_META_DATA_RAWPROC) ? "pHostMetaData->offsets[CISP_META_DATA_RAWPROC] != 0"
+           : !has(CISP_META_DATA_RGBPROC) ? "pHostMetaData->offsets[CISP_META_DATA_RGBPROC] != 0"
+                                          : nullptr;
+}
 
 /// Gives the fields that later versions have added their defaults. The sections have their present
 /// sizes.

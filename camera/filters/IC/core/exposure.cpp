@@ -89,7 +89,10 @@ void CImageCaptureAbrin::AeControlSequence(const sAEMetaDataExt& result) {
 
 void CImageCaptureAbrin::AeControlRegular(const sAEMetaDataExt& result) {
     if (result.updateFlags & AE_REQUEST_FLASH) flash.aeRecord = result.flashRecord;
-    if (result.flashUpdate) hFSMFlash.Post(ic::FlashEvent::STROBE_AE_UPDATED);
+    if (result.flashUpdate) {
+        flash.contextSwitchNeeded = AeChangesLowLight(result);
+        hFSMFlash.Post(ic::FlashEvent::STROBE_AE_UPDATED);
+    }
     if (IsReprocessing()) {
         sAEMetaDataExt& ae = exposure.update = result;
         AeAdjust(ae);
@@ -124,15 +127,20 @@ void CImageCaptureAbrin::AeEnque(const sAEMetaDataExt& result) {
     exposure.lastAEUpdateRequest = ae.updateFlags;
 }
 
+bool CImageCaptureAbrin::AeChangesLowLight(const sAEMetaDataExt& result) const {
+    using enum ic::ContextState;
+    const bool binned = hFSMContexts.In(CONTEXT_LOWLIGHT_BINNING, CONTEXT_LOWLIGHT_HIGHFPS);
+    return streaming && result.contextSwitchPending &&
+           (result.contextSwitchLowLight != 0) != binned;
+}
+
 /// True: the result belongs to another configuration of the sensor, and isn't queued.
 bool CImageCaptureAbrin::AeContextSwitch(const sAEMetaDataExt& result) {
     using enum ic::ContextEvent;
     if (!streaming) return false;
     if (hFSMContextSwitch.Active()) return true;
     const bool quadra = options.quadraFullResCaptureEnable == 1;
-    using enum ic::ContextState;
-    const bool binned = hFSMContexts.In(CONTEXT_LOWLIGHT_BINNING, CONTEXT_LOWLIGHT_HIGHFPS);
-    if (result.contextSwitchPending && (result.contextSwitchLowLight != 0) != binned) {
+    if (AeChangesLowLight(result)) {
         ContextSwitchParamsSet(result);
         hFSMContexts.Post(result.contextSwitchLowLight ? CONTEXT_SWITCH_TO_LOW_LIGHT
                                                        : CONTEXT_SWITCH_EXIT_LOW_LIGHT);

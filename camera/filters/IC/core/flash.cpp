@@ -98,13 +98,14 @@ void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
         meta.af.flashFocusCanStart = 1, meta.af.flashFocusDone = 0;
 }
 
-/// A flash that the 3A don't answer never ends, and a held sender would keep even the stop out.
-void CImageCaptureAbrin::FlashWaitAge() {
-    constexpr u32 patience = 240; // frames
-    if (awaited != ic::Awaited::flash)
-        flash.awaitedFrames = 0;
-    else if (++flash.awaitedFrames > patience)
-        Answer(ic::Awaited::flash);
+/// One that the 3A don't answer would never end: its light would burn on, and a held sender would
+/// keep even the stop out.
+void CImageCaptureAbrin::FlashAge() {
+    constexpr double patience = 8; // seconds
+    if (!flash.record.active || ic::seconds(IspTimeCodeGet() - flash.strobeTimes[0]) < patience)
+        return;
+    PELLUM_ERROR(debugLevel_, "%s: nobody measures the flash, it ends without a still", NameGet());
+    hFSMFlash.Post(STROBE_RESET);
 }
 
 void CImageCaptureAbrin::FlashDelayStart(u32 milliseconds) {
@@ -123,7 +124,7 @@ void CImageCaptureAbrin::FlashEnd() {
     if (hSensor != nullptr && streaming) hSensor->FlashOutRequest(false);
     flash.record = {};
     flash.record.flashPhase = flash.record.measurementPhase = flash.record.exposurePhase = done;
-    flash.inProgress = flash.focusWanted = false;
+    flash.inProgress = flash.focusWanted = flash.contextSwitchNeeded = false;
 }
 
 void CImageCaptureAbrin::FSMFlashReset() {

@@ -6,12 +6,12 @@
 #include "camera/filters/IC/core/common.h"
 
 #include "camera/filters/IC/algorithms/recorded_block.h"
+#include "camera/records/host_section_projector.h"
 #include "camera/records/host_sections_3a.h"
+#include "camera/records/white_balance_gains.h"
 #include "pellum/link/CSharedMemory.h"
 
 namespace {
-
-constexpr std::size_t window_scores_at = 28, projector_pattern_at = 28;
 
 /// What the pixels of an input kind are, and where they enter the engine.
 struct InputKind {
@@ -56,6 +56,16 @@ void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u3
     ae.targetBrightness = host.targetBrightness;
 }
 
+void focus_restore(sAFMetaData& af, const sCIspMetaDataSharedAF& host) {
+    af.oneShotBusy = host.oneShotBusy;
+    af.focusRunning = host.focusRunning;
+    af.lensPosition = af.targetPosition = std::min<ic::u16>(host.lensPosition, 255);
+    af.peakTrackingActive = host.peakTrackingActive;
+    af.firstScanPosition = host.scanPositions[0];
+    af.slaveWindow = -1;
+    std::memcpy(af.windowScores, host.windowScores, sizeof(af.windowScores));
+}
+
 void colour_restore(sMetaData& meta, const sCIspMetaDataSharedRawProc& host) {
     const auto by_pixel = [](const ic::u16(&rgb)[3], ic::u16(&to)[4]) {
         std::ranges::copy(std::array{rgb[0], rgb[1], rgb[1], rgb[2]}, to);
@@ -63,12 +73,11 @@ void colour_restore(sMetaData& meta, const sCIspMetaDataSharedRawProc& host) {
     sAWBMetaData& awb = meta.awb;
     by_pixel(host.awbGains, awb.wbGains);
     by_pixel(host.wbGains, awb.gains);
-    by_pixel(host.normGains, awb.normGains);
     std::ranges::copy(awb.wbGains, meta.wbGains);
     std::ranges::copy(host.ccm, awb.ccm);
     std::ranges::copy(host.colorCalGain, awb.colorCalGain);
     awb.cct = host.cct;
-    awb.gainSpread = 4096;
+    normalise_gains(awb);
     awb.gainUnity = 16384;
 
     meta.blc.gain = host.blackLevelGain;
@@ -91,23 +100,24 @@ void CImageCaptureAbrin::BusesDetach() {
         if (device != nullptr) device->IOControllerSet(nobody);
 }
 
-bool CImageCaptureAbrin::RecordedBlockUpgrade(CBuffer& buffer) {
+/// Answers why it can't be, or null.
+const char* CImageCaptureAbrin::RecordedBlockUpgrade(CBuffer& buffer) {
     const HostBlock block(&buffer);
-    if (!block) return false;
+    if (!block) return "pHostMetaDataBuf != 0";
     if (const u16 version = block.header()->version; version != CISP_META_DATA_VERSION) {
         PELLUM_ERROR(debugLevel_, "Metadata version not matching, input(%d), current(%d).", version,
                      CISP_META_DATA_VERSION);
         const std::size_t size = buffer.Size();
         auto* const oldMeta = static_cast<std::byte*>(CSharedMemory::Malloc(size, 0x52504D));
-        if (oldMeta == nullptr) return false;
-        const bool moved = ic::HostMetadataOffsetAdjust(
+        if (oldMeta == nullptr) return "oldMeta";
+        const char* const fault = ic::HostMetadataOffsetAdjust(
             {static_cast<std::byte*>(buffer.DataPointer()), size}, metaDataParam, {oldMeta, size});
         CSharedMemory::Free(oldMeta);
-        if (!moved) return false;
+        if (fault != nullptr) return fault;
     }
     ic::HostMetadataUpdate(block);
     block.header()->version = CISP_META_DATA_VERSION;
-    return true;
+    return ic::lacking_section([&](std::size_t it) { return !block.bytes(it).empty(); });
 }
 
 /// Answers why the frame can't be processed, or null.
@@ -183,22 +193,17 @@ void CImageCaptureAbrin::RecordedSettingsRestore(const HostBlock& block, sMetaDa
 
     if (const auto* const ae = block.section<sCIspMetaDataSharedAE>())
         exposure_restore(meta, *ae, mode.pixClk);
-    if (const auto* const af = block.section<sCIspMetaDataSharedAF>()) {
-        meta.af.lensPosition = meta.af.targetPosition = std::min<u16>(af->lensPosition, 255);
-        std::memcpy(meta.af.windowScores, reinterpret_cast<const std::byte*>(af) + window_scores_at,
-                    sizeof(meta.af.windowScores));
-    }
-    if (const auto projector = block.bytes(CISP_META_DATA_PROJECTOR); !projector.empty()) {
-        const auto pattern = camera::load<u16>(&projector[projector_pattern_at]);
-        meta.projector.evaluation = pattern;
-        meta.projector.bPDEFrame = pattern != 0 && pattern != 0x1000 && pattern != 5;
+    if (const auto* const af = block.section<sCIspMetaDataSharedAF>()) focus_restore(meta.af, *af);
+    if (const auto* const projector = block.section<sCIspMetaDataSharedProjector>()) {
+        const u32 pattern = meta.projector.evaluation = projector->pattern;
+        meta.projector.bPDEFrame = pattern != 0 && pattern != ic::flood_pattern && pattern != 5;
     }
     if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>())
         colour_restore(meta, *raw);
 }
 
 /// The controller has made the windows behind the raw one fit the frame.
-void CImageCaptureAbrin::RawImageProcessSizeSetup(sMetaData& meta) {
+void CImageCaptureAbrin::RawImageProcessSizeSetup(const HostBlock& block, sMetaData& meta) {
     const sCIspMetaDataSharedInput& input = reprocess.input;
     const sSize16 size = input.size;
     const sBTRect all = {0, 0, size.width, size.height};
@@ -211,6 +216,13 @@ void CImageCaptureAbrin::RawImageProcessSizeSetup(sMetaData& meta) {
     zoom.sensorCropChanged = changed;
 
     sZoomMeta& view = meta.zoom;
+    if (const auto* const output = block.section<sCIspMetaDataSharedOutput>()) {
+        const sSize16 made = output->size;
+        const sBTRect delivered = rect_of(output->crop);
+        view.windows.outputRect[0] = ic::lies_within(delivered, made.width, made.height)
+                                         ? delivered
+                                         : sBTRect{0, 0, made.width, made.height};
+    }
     view.crop = view.binningRect = view.sensorReadOutCropRect = inside(input.sensorReadOutCropRect);
     const sRect16 inputCrop = sRect16::of(view.crop);
     std::memcpy(view.inputCrop, &inputCrop, sizeof(inputCrop));
@@ -235,11 +247,9 @@ void CImageCaptureAbrin::RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CB
     };
     const HostBlock block(hostMetaData);
     const bool currentVersion = block && block.header()->version == CISP_META_DATA_VERSION;
-    if (!RecordedBlockUpgrade(*hostMetaData)) return refuse("its metadata can't be laid out");
+    if (const char* const fault = RecordedBlockUpgrade(*hostMetaData)) return refuse(fault);
     auto* const input = block.section<sCIspMetaDataSharedInput>();
-    if (input == nullptr || block.bytes(CISP_META_DATA_RAWPROC).empty() ||
-        block.bytes(CISP_META_DATA_RGBPROC).empty())
-        return refuse("a section of its metadata is absent");
+    if (input == nullptr) return refuse("its metadata changes");
     reprocess.input = *input;
     if (const char* const fault = RecordedFrameCheck(*raw, currentVersion)) return refuse(fault);
 
@@ -247,7 +257,7 @@ void CImageCaptureAbrin::RawImageProcess(CBuffer* raw, CBuffer* hostMetaData, CB
     sMetaData& meta = *currSetting;
     MetaRefresh(meta);
     HostMetaDataConvert(block, meta, currentVersion);
-    RawImageProcessSizeSetup(meta);
+    RawImageProcessSizeSetup(block, meta);
 
     // The block keeps what was recorded, so that the frame can be sent again.
     constexpr u32 processedAnew = 1;

@@ -135,7 +135,7 @@ void CImageCaptureAbrin::FrameStarted() {
     hFSMFlash.PostIfActive(ic::FlashEvent::STROBE_RVSYNC);
     hFSM.Post(Event::RVSYNC);
     AwaitedCmdAge();
-    FlashWaitAge();
+    FlashAge();
     if (options.debugHalt) DebugHalt();
 }
 

@@ -54,9 +54,14 @@ void CProjectorControl::FaultReport() {
         PROJECTOR_ERROR("THROTTLE DETECTED!\n");
     }
     if (e[1] & 0x20 || brell & 0x10) PROJECTOR_ERROR("PC error occurred\n");
-    if (e[3] & 5 || e[2] & 0x50 || brell & 8)
-        PROJECTOR_ERROR(pulses_.count == 0 ? "STRANGE! DC error at the 1st frame !\n"
-                                           : "ERR: DC error\n");
+    const bool tooLong = e[3] & 5 || e[2] & 0x50 || brell & 8;
+    if (tooLong && pulses_.count == 0)
+        PROJECTOR_ERROR("STRANGE! DC error at the 1st frame !\n");
+    else if (tooLong)
+        PROJECTOR_ERROR("ERR: DC error: fc %d, fr %x, {ls %llu rv %llu cs %d}\n",
+                        filter_.clock.frameCount, filter_.currentFrameRate,
+                        static_cast<unsigned long long>(pulses_.Back().start),
+                        static_cast<unsigned long long>(frameStart_), status_.index);
     HistoryDump();
 }
 
@@ -77,10 +82,13 @@ void CProjectorControl::OverCurrentTrack(u32 code) {
         }
     }
     if ((code >> 8 & 0xFF) != 0x7C || (code & 3) == 0) return;
-    frames = std::max(frames, 1u);
-    PROJECTOR_ERROR("OVERCURRENT ERROR DETECTED! %x {%d out of %d} @ %llu\n", code, errors + 1,
-                    frames, ic::now_us());
     ++errors;
+    if (std::exchange(frames, std::max(frames, 1u)) == 0)
+        PROJECTOR_ERROR("OVERCURRENT ERROR DETECTED! START TRACKING. %02x @ %llu\n", code,
+                        ic::now_us());
+    else
+        PROJECTOR_ERROR("OVERCURRENT ERROR DETECTED! %x {%d out of %d} @ %llu\n", code, errors,
+                        frames, ic::now_us());
 }
 
 bool CProjectorControl::SafetyCheck() {
@@ -144,11 +152,13 @@ void CProjectorControl::QuentiSafetyUpdate() {
 void CProjectorControl::PDESafetyUpdate(u32 status, u64 time) {
     const CScopedLock guard(mutex_);
     const bool close = !Has(ignoresDepth) && (status >> 16 & 0xFF) != 0;
-    if (std::exchange(safety_.tooClose, close) != close)
-        CLogger::Log("%s: Object too close (no depth) %s\n", filter_.NameGet(),
-                     close ? "detected" : "cleared");
+    const u32 mode = status & 0xFFFF;
+    if (std::exchange(safety_.tooClose, close) && !close)
+        CLogger::Log("%s: Object too close (no depth) cleared. md %x\n", filter_.NameGet(), mode);
     if (!close) return;
-    safety_.closeUnderFlood = (status & 0xFFFF) == ic::flood_pattern;
+    CLogger::Log("%s: Object too close (no depth) detected #%d\n", filter_.NameGet(),
+                 safety_.closeChecks);
+    safety_.closeUnderFlood = mode == ic::flood_pattern;
     const u64 age = ic::microseconds(IspTimeCodeGet() - time);
     safety_.earliest = std::min(safety_.earliest, IspCounterMicrosecondsGet() - age);
 }

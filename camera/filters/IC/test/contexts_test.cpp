@@ -1,6 +1,6 @@
 // Into another context of the sensor, and back.
 
-#include "camera/filters/IC/test/capture_rig.h"
+#include "camera/filters/IC/test/flash_script.h"
 
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/filters/IC/algorithms/context_exposure.h"
@@ -154,6 +154,71 @@ TEST_F(Contexts, AStopInEachStateEndsClean) {
             notifications->Drop();
             start(camera);
             expect_in(camera, video_mode, 0);
+        }
+    });
+}
+
+TEST_F(Contexts, AFlashLeavesLowLightForItsStill) {
+    board.scene().surfaces = chip::subjects::wall(0.5f);
+    board.scene().light.lux = 1;
+    interface().detail = chip::Detail::coarse;
+    switching([&](RawCamera& camera, Results& results) {
+        camera.filter.BindOutput(0, 0, CIC_OUTPUT_ERROR, nullptr); // so nobody has to answer
+        ask(results, true);
+        after(camera, 6);
+        FlashScript script{camera, results, true};
+        ASSERT_EQ(script.fire({0, 0, 0, 40, 0, 0, 0, 0, 0}), 0);
+        RawCamera::Frame still;
+        for (int frames = 60; frames > 0 && !(still && still->tm.bFlashCapture); --frames)
+            script.answer(still = camera.Next());
+        ASSERT_TRUE(still->tm.bFlashCapture);
+        EXPECT_EQ(still->configIndex, video_mode);
+        EXPECT_GT(middle_of(still).level, 10);
+    });
+}
+
+/// The machine of the flash, which the filter keeps to itself.
+struct FlashMachine : CImageCaptureAbrin {
+    static ic::FlashState of(const RawCamera& camera) {
+        return (static_cast<CImageCaptureAbrin&>(camera.filter).*&FlashMachine::hFSMFlash).Get();
+    }
+};
+
+TEST_F(Contexts, AStopInEachStateOfAFlashLeavesItDarkAndTheNextStreamWithoutOne) {
+    using enum ic::FlashState;
+    switching([&](RawCamera& camera, Results& results) {
+        for (int number = 0; number <= static_cast<int>(STROBE_MAINFLASH_AWB); ++number) {
+            SCOPED_TRACE(number);
+            const auto state = ic::FlashState{number};
+            const auto reached = [&] { return FlashMachine::of(camera) == state; };
+            const bool switches =
+                state == STROBE_MAINFLASH_W_AEUPDATE_SENT || state == STROBE_W_CONTEXT_SWITCH_DONE;
+            if (switches) {
+                ask(results, true);
+                told(camera);
+                camera.filter.ISPConfigured(0, true);
+                after(camera, 2);
+            }
+            FlashScript script{camera, results, switches};
+            if (state != STROBE_OFF) {
+                ASSERT_EQ(script.fire({0, 1, 0, 40, 0, 0, 0, 0, 0}), 0);
+            }
+            if (state == STROBE_PENDING_ON_CHARGING) {
+                script.run_until([&] { return FlashMachine::of(camera) == STROBE_CHARGING; });
+                script.fire();
+            }
+            EXPECT_TRUE(script.run_until(reached));
+            ASSERT_EQ(camera.Stop(), 0);
+            const auto torch = cameras.flash(0).torch(), armed = cameras.flash(0).armed();
+            EXPECT_EQ(torch.cool + torch.warm + armed.cool + armed.warm, 0);
+            notifications->Drop();
+
+            start(camera);
+            script.expose(true);
+            for (int frame = 0; frame < 3; ++frame) {
+                const auto it = camera.Next();
+                ASSERT_TRUE(it && !it->flash.active && !it->tm.bFlashCapture);
+            }
         }
     });
 }

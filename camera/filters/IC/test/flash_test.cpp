@@ -1,89 +1,29 @@
 // The flash sequence with scripted results, judged by the light in the frames.
 
-#include "camera/filters/IC/test/capture_rig.h"
+#include "camera/filters/IC/test/flash_script.h"
 
 #include "camera/devices/CStrobeDriver.h"
-#include "camera/filters/IC/demo/picture.h"
 
 namespace camera::test {
 namespace {
-
-using Phase = ic::Flash::Phase;
-
-/// Answers each phase of a flash once, as the 3A filters would.
-struct FlashScript {
-    struct Seen {
-        double level;
-        sFlashMetaData flash;
-        bool still;
-        std::uint32_t microseconds;
-        std::uint64_t time;
-    };
-
-    explicit FlashScript(RawCamera& camera) : camera(camera), results(camera) {
-        sZoomParam zoom = {};
-        zoom.valid.sensorReadOutCrop = true;
-        zoom.sensorReadOutCropRect = {int(camera.sensor.width) / 8 * 4,
-                                      int(camera.sensor.height) / 8 * 4, 128, 96};
-        camera.filter.ZoomUpdate(0, &zoom);
-    }
-    void start() {
-        camera.filter.ManualExposureGainSet(0, 10'000, 0x100, 0x100, 0x100, 0, 0, true);
-        ASSERT_EQ(camera.Start(), 0);
-        Capture::after(camera, 2);
-        answered = {};
-    }
-    int fire(sCICFlashParam request = {}) {
-        request.maxLoad = 0x10000;
-        return camera.filter.DoFlash(0, &request);
-    }
-    Seen step() {
-        const RawCamera::Frame frame = camera.Next();
-        if (!frame) return ADD_FAILURE() << "no frame", Seen{};
-        const sFlashMetaData& it = frame->flash;
-        const auto is_new = [](std::uint32_t& last, std::uint32_t phase) {
-            return std::exchange(last, phase) != phase && phase != Phase::dark && phase % 2 == 0;
-        };
-        if (is_new(answered[0], it.flashPhase)) expose(it.flashPhase == Phase::mainFlash);
-        if (is_new(answered[1], it.measurementPhase)) {
-            sAWBMetaData balance = frame->awb;
-            balance.flashUpdate = 1;
-            results.post(balance);
-        }
-        if (frame->af.flashFocusCanStart) {
-            sAFMetaData focus = {};
-            focus.flashFocusDone = 1;
-            results.post(focus);
-        }
-        return {middle_of(frame).level, it, frame->tm.bFlashCapture != 0,
-                frame->ae.integrationTimeUs, frame->timestamp};
-    }
-    std::vector<Seen> until_still() {
-        std::vector<Seen> seen = {step()};
-        while (!seen.back().still && seen.size() < 60)
-            seen.push_back(step());
-        return seen;
-    }
-    void expose(bool main) {
-        const auto result = std::make_unique<sAEMetaDataExt>();
-        result->aeMode = AE_UPDATE_REGULAR;
-        result->updateFlags = AE_REQUEST_FLASH | AE_REQUEST_EXPOSURE;
-        result->exposure = camera.sensor.pixelClock / (main ? 200 : 100);
-        result->gainAnalog = result->gainDigi = result->hdrRatio = 0x100;
-        result->flashUpdate = 1;
-        results.post(*result);
-    }
-
-    RawCamera& camera;
-    Results results;
-    std::array<std::uint32_t, 2> answered = {};
-};
 
 struct CaptureFlash : Capture {
     CaptureFlash() {
         board.scene().surfaces = chip::subjects::wall(0.5f);
         board.scene().light.lux = 1;
         interface().detail = chip::Detail::coarse;
+    }
+    void with_flash(const std::function<void(RawCamera&, FlashScript&)>& body) {
+        with_camera([&](RawCamera& camera) {
+            sZoomParam zoom = {};
+            zoom.valid.sensorReadOutCrop = true;
+            zoom.sensorReadOutCropRect = {int(camera.sensor.width) / 8 * 4,
+                                          int(camera.sensor.height) / 8 * 4, 128, 96};
+            camera.filter.ZoomUpdate(0, &zoom);
+            Results results(camera);
+            FlashScript script{camera, results};
+            body(camera, script);
+        });
     }
     bool is_dark() {
         const auto torch = cameras.flash(0).torch(), armed = cameras.flash(0).armed();
@@ -93,8 +33,7 @@ struct CaptureFlash : Capture {
 };
 
 TEST_F(CaptureFlash, PreflashesAndAPauseLeadToOneLitStill) {
-    with_camera([&](RawCamera& camera) {
-        FlashScript script(camera);
+    with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
         for (const std::uint8_t focus : {0, 1}) {
             ASSERT_EQ(script.fire({0, focus, 0, 120, 0, 0, 0, 0, focus}), 0);
@@ -131,8 +70,7 @@ TEST_F(CaptureFlash, PreflashesAndAPauseLeadToOneLitStill) {
 }
 
 TEST_F(CaptureFlash, ARequestDuringTheRestIsServedAfterIt) {
-    with_camera([&](RawCamera& camera) {
-        FlashScript script(camera);
+    with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
         script.fire();
         const auto first = script.until_still().back();
@@ -146,8 +84,7 @@ TEST_F(CaptureFlash, ARequestDuringTheRestIsServedAfterIt) {
 }
 
 TEST_F(CaptureFlash, AStopAtAnyMomentLeavesTheLEDDarkAndTheNextStreamWithoutAFlash) {
-    with_camera([&](RawCamera& camera) {
-        FlashScript script(camera);
+    with_flash([&](RawCamera& camera, FlashScript& script) {
         script.start();
         bool over = false;
         for (int moment = 0; !over && moment < 80; ++moment) {
@@ -171,16 +108,15 @@ TEST_F(CaptureFlash, AStopAtAnyMomentLeavesTheLEDDarkAndTheNextStreamWithoutAFla
     });
 }
 
-TEST_F(CaptureFlash, AFlashThatNobodyMeasuresHoldsNoSenderForEver) {
+TEST_F(CaptureFlash, OneThatNobodyMeasuresGoesOutAndHoldsNoSenderForEver) {
     interface().detail = chip::Detail::none;
-    with_camera([&](RawCamera& camera) {
-        FlashScript script(camera);
+    with_flash([&](RawCamera& camera, FlashScript& script) {
         EXPECT_NE(script.fire(), 0);
         script.start();
         script.fire();
         EXPECT_EQ(camera.filter.CapturePrepare(0, eCICStillCapturePrepareType{}), 0);
-        EXPECT_EQ(camera.Stop(), 0);
         EXPECT_TRUE(is_dark());
+        EXPECT_EQ(camera.Stop(), 0);
     });
 }
 

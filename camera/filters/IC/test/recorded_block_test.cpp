@@ -24,7 +24,7 @@ struct OldBlock {
     }
     bool lay_out() {
         std::vector<std::byte> scratch(bytes.size());
-        return ic::HostMetadataOffsetAdjust(bytes, HostLayout(), scratch);
+        return ic::HostMetadataOffsetAdjust(bytes, HostLayout(), scratch) == nullptr;
     }
     std::uint32_t raw_word(std::size_t at) const {
         std::uint32_t word;

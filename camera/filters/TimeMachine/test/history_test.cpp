@@ -1,3 +1,4 @@
+#include "camera/filters/TimeMachine/general_request.h"
 #include "camera/filters/TimeMachine/test/history_rig.h"
 
 #include <random>
@@ -181,6 +182,60 @@ TEST_F(TimeMachine, WhatCantBeDoneIsRefusedOrLimited) {
         EXPECT_EQ(open, 9);
         tm->GeneralProcessSessionStart(GENERAL_PROCESSING_RAW, &id);
         EXPECT_EQ(id, 3);
+    });
+}
+
+TEST_F(TimeMachine, AHostsPictureIsStretchedFromItsBlackLevelToWhite) {
+    struct Parameters {
+        sCIspGeneralProcessParamHeader header;
+        sCIspGeneralProcessParamSensor sensor;
+        sCIspGeneralProcessParamImage image;
+    };
+    streaming([&] {
+        CPipe requests("Requests", nullptr, 2), strips("Strips", nullptr, 2);
+        CObject agent("Agent", nullptr);
+        strips.AttachFilter(&agent);
+        tm->BindInput(0, 0, CTIMEMACHINE_INPUT_GENERAL_PROCESS, &requests);
+        tm->BindOutput(0, 0, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS, &strips);
+
+        const auto image = HeldBuffer::From(raws.get()), block = HeldBuffer::From(blocks.get()),
+                   order = HeldBuffer::From(blocks.get());
+        auto& [header, sensor, settings] = *block.as<Parameters>() = {};
+        header.offsets[CISP_GENERAL_PROCESS_PARAM_SENSOR] = offsetof(Parameters, sensor);
+        header.offsets[CISP_GENERAL_PROCESS_PARAM_IMAGE] = offsetof(Parameters, image);
+        sensor.bitDepth = 12;
+        sensor.blackLevel = 64;
+        settings.totalGain = 2 * 260;
+        auto& io = *order.as<sGeneralProcessIODescr>() = {};
+        tm->GeneralProcessSessionStart(GENERAL_PROCESSING_STRIP, &io.sessionId);
+        post(requests,
+             std::array{image.get(), block.get(), static_cast<CBuffer*>(nullptr), order.get()});
+        pellumMsg message;
+        ASSERT_EQ(strips.Pend(&message, 0), 0);
+        const sMetaData meta = load<sMetaData>(message.buffers()[3]->DataPointer());
+        EXPECT_EQ(meta.blackLevel, 1024);
+        EXPECT_EQ(meta.ae.gainDigi, 2 * 256);
+        for (CBuffer* const buffer : message.buffers())
+            if (buffer != nullptr) buffer->Release();
+
+        tm->BindInput(0, 0, CTIMEMACHINE_INPUT_GENERAL_PROCESS, nullptr);
+        tm->BindOutput(0, 0, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS, nullptr);
+        strips.AttachFilter(nullptr);
+    });
+}
+
+TEST_F(TimeMachine, AStillThatIsLostIsNoLongerOwed) {
+    streaming([&] {
+        tm->DepthSet(0, 1, FRAME_SELECTION_NEAREST);
+        tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, 1);
+        std::vector<HeldBuffer> hoarded;
+        while (HeldBuffer buffer = HeldBuffer::From(copies.get()))
+            hoarded.push_back(buffer);
+        frame([](sMetaData& meta) { meta.tm.bFlashCapture = 1; });
+        EXPECT_THAT(sent(), IsEmpty());
+        std::uint32_t owed = 1;
+        EXPECT_EQ(tm->PropertyRead(0, ISP_PROPERTY_TM_MULTICAM_SYNC_MASK, &owed), 0);
+        EXPECT_EQ(owed, 0);
     });
 }
 
