@@ -115,6 +115,7 @@ TEST_F(CaptureFlash, OneThatNobodyMeasuresGoesOutAndHoldsNoSenderForEver) {
         script.start();
         script.fire();
         EXPECT_EQ(camera.filter.CapturePrepare(0, eCICStillCapturePrepareType{}), 0);
+        EXPECT_THAT(said(), HasSubstr("nobody measures the flash"));
         EXPECT_TRUE(is_dark());
         EXPECT_EQ(camera.Stop(), 0);
     });
