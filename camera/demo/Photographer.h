@@ -75,13 +75,18 @@ class Photographer {
             if (shots.size() > patience || !stream.wait_for_pictures(1)) return false;
         return true;
     }
-    static double middle_of(const chip::RawFrame& raw) {
-        constexpr std::uint32_t side = 64;
-        double sum = 0;
+    /// Of the darkest colour, which is the last to reach white, in the sensor's own bits.
+    static double level_of(const chip::RawFrame& raw, const sCIspMetaDataSharedInput& input) {
+        constexpr std::uint32_t side = 64, colours = 4;
+        const unsigned bits = 8 + 2 * input.pixelFormat; // FE_PIXEL_FORMAT_RAW8 to RAW14
+        std::array<double, colours> sums = {};
         for (std::uint32_t y = 0; y < side; ++y)
             for (std::uint32_t x = 0; x < side; ++x)
-                sum += raw.at((raw.width - side) / 2 + x, (raw.height - side) / 2 + y);
-        return sum / (side * side);
+                sums[y % 2 * 2 + x % 2] +=
+                    raw.at((raw.width - side) / 2 + x, (raw.height - side) / 2 + y);
+        return std::ranges::min(sums) * colours / (side * side) /
+                   (1u << (bits - input.bitsPerPixel)) -
+               input.blackLevel;
     }
     void take(const chip::PreviewStream::Picture& picture) {
         Shot& shot = shots.emplace_back();
@@ -91,7 +96,7 @@ class Photographer {
         const auto* const input = block.section<sCIspMetaDataSharedInput>();
         const auto* const ae = block.section<sCIspMetaDataSharedAE>();
         if (input == nullptr || ae == nullptr) return;
-        if (!picture.raw.memory.empty()) shot.level = middle_of(picture.raw) - input->blackLevel;
+        if (!picture.raw.memory.empty()) shot.level = level_of(picture.raw, *input);
         shot.frame = block.header()->frameCount;
         shot.microseconds = ae->exposureTime;
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
