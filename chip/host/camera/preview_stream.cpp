@@ -97,9 +97,10 @@ void PreviewStream::take(const CameraHost::Delivery& delivery) {
         if (metadata.empty()) metadata = delivery.of(CISP_POOL_META_CAPTURE_FULL_RES);
         const sCIspCmdChOutputConfigSet& it = output_[output];
         const std::uint32_t stride = it.stride[0];
-        on_picture({luma.first(size), chroma.first(size / 2), metadata, raw_.frame_in(delivery),
-                    it.width, it.height, stride, output, arrival,
-                    is_overrun(luma, it.width, stride) || is_overrun(chroma, it.width, stride)});
+        on_picture({luma.first(size), chroma.first(size / 2), metadata, it.width, it.height, stride,
+                    output, arrival,
+                    is_overrun(luma, it.width, stride) || is_overrun(chroma, it.width, stride),
+                    raw_.frame_in(delivery)});
     }
 }
 

@@ -45,11 +45,11 @@ class PreviewStream {
     struct Picture {
         std::span<const std::byte> luma, chroma;
         std::span<std::byte> metadata; ///< of the same frame; empty if none has come with it
-        RawFrame raw;                  ///< likewise
         std::uint32_t width, height, stride;
         Output output = preview;
         std::uint64_t arrival = 0; ///< by the coprocessor's clock
         bool overrun = false;      ///< something was written behind a row or behind a plane
+        RawFrame raw = {};         ///< of the same frame; without memory if none has come with it
 
         std::array<std::uint8_t, 3> ycc(std::uint32_t x, std::uint32_t y) const;
         /// These two take it for full-range BT.601.
