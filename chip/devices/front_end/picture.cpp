@@ -3,6 +3,7 @@
 #include "chip/devices/scene/shot.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace chip {
 
@@ -13,6 +14,31 @@ std::uint32_t cell_size(std::uint32_t width, Detail detail) {
     const std::uint64_t cells = static_cast<std::uint32_t>(detail);
     const auto size = static_cast<std::uint32_t>((width + cells - 1) / cells);
     return size <= 1 ? 1 : size + size % 2;
+}
+
+/// Where a pixel of the array lies in the cutout. Binning joins pixels of one colour.
+std::optional<std::uint32_t> place_of(std::uint32_t in_array, std::uint32_t first,
+                                      std::uint32_t bin, std::uint32_t origin, std::uint32_t step) {
+    const std::uint32_t pixel = in_array - first;
+    const std::uint32_t sent = pixel / (2 * bin) * 2 + pixel % 2;
+    if (in_array < first || sent < origin || (sent - origin) % step != 0) return std::nullopt;
+    return (sent - origin) / step;
+}
+
+/// Each is a single pixel, however coarse the picture.
+void write_stuck_pixels(isp::PixelWriter& writer, const SensorFrame& frame, const Cutout& cutout,
+                        Shot& shot) {
+    const auto full = static_cast<float>((1u << frame.bits) - 1);
+    const float share = 1 / static_cast<float>(frame.bin_x * frame.bin_y);
+    for (const StuckPixel& it : frame.stuck) {
+        const auto x = place_of(it.x, frame.x, frame.bin_x, cutout.x, cutout.step_x);
+        const auto y = place_of(it.y, frame.y, frame.bin_y, cutout.y, cutout.step_y);
+        if (!x || !y || *x >= writer.plane().right || *y >= frame.height) continue;
+        const float others = shot.raw(cutout.x + *x * cutout.step_x, cutout.y + *y * cutout.step_y);
+        const auto sample =
+            static_cast<std::uint32_t>(share * it.level * full + (1 - share) * others);
+        writer.put(*x, *y, static_cast<std::uint16_t>(sample << (16 - frame.bits)));
+    }
 }
 
 } // namespace
@@ -54,6 +80,7 @@ void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFra
                 writer.repeat_row(y - 2, y);
         }
     }
+    write_stuck_pixels(writer, frame, cutout, shot);
 }
 
 } // namespace chip

@@ -201,6 +201,13 @@ PixelReader::PixelReader(Coprocessor& coprocessor, const Plane& plane) : PixelMe
     open(coprocessor, plane.payload, plane.payload_end - plane.payload);
 }
 
+bool PixelReader::rows_are_equal(std::uint32_t a, std::uint32_t b) const {
+    const std::uint64_t first = bit_of(plane_.left, a), second = bit_of(plane_.left, b);
+    const std::uint64_t bits = std::uint64_t{plane_.right - plane_.left} * step_;
+    return first % 8 == 0 && second % 8 == 0 &&
+           std::memcmp(data_ + first / 8, data_ + second / 8, (bits + 7) / 8) == 0;
+}
+
 PixelWriter::PixelWriter(Coprocessor& coprocessor, const Plane& plane) : PixelMemory(plane) {
     if (!plane.compressed) {
         open(coprocessor, plane.address, ~0ul);

@@ -109,6 +109,8 @@ class PixelReader : public PixelMemory {
         };
         return {sample(0), sample(1), sample(2)};
     }
+    /// Much cheaper than a look at their samples. False if they lie differently in their bytes.
+    bool rows_are_equal(std::uint32_t a, std::uint32_t b) const;
 };
 
 /// Takes the coordinates of the whole picture, and drops what the channel crops. Samples lose the

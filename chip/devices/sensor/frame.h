@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <vector>
 
 namespace chip {
 
@@ -22,6 +23,12 @@ struct Exposure {
     double seconds = 0;
     double analog_gain = 1;
     double digital_gain = 1;
+};
+
+/// A pixel that sends the same whatever the light: at 1 it is hot, at 0 dead.
+struct StuckPixel {
+    std::uint32_t x = 0, y = 0; ///< in the array
+    float level = 1;
 };
 
 /// How a sensor drives its lanes.
@@ -54,6 +61,7 @@ struct SensorFrame {
     /// A second, short exposure of the same window. Its rows follow those of the first.
     std::optional<Exposure> second;
     std::uint32_t second_lag = 0; ///< in lines
+    std::vector<StuckPixel> stuck;
 
     enum class Pattern { none, solid, bars, noise } pattern = Pattern::none;
     std::array<std::uint16_t, 4> solid = {}; ///< by Bayer

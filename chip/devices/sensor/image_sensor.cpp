@@ -102,6 +102,7 @@ std::optional<SensorFrame> ImageSensor::programmed() const {
     frame.height = get(layout_.height);
 
     frame.pedestal = chip_.pedestal;
+    frame.stuck = module.stuck;
     frame.exposure = exposure_of(layout_.exposure, *timing);
     const std::uint32_t interval = get(layout_.second_interval);
     if (get(layout_.second_lag) != 0 && interval != 0 && interval != 0xff &&

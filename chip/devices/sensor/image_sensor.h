@@ -15,6 +15,7 @@ struct SensorModule {
     std::uint8_t revision = 2;          ///< register 8; below 2 is the first silicon
     std::uint8_t fab_revision = 0;      ///< register 2
     std::uint16_t model = 0;            ///< not 0: in place of the chip's own
+    std::vector<StuckPixel> stuck = {};
 };
 
 class ImageSensor final : public PoweredChip, private Alarm {

@@ -137,6 +137,7 @@ TEST_F(Interface, AWholeFrameHasCoarseCellsInTheBayerPattern) {
     constexpr std::size_t stride = 5312;
     buffer = core.lend(stride * 3024);
     board.scene() = {};
+    cameras[0].module.stuck = {{.x = 100, .y = 51, .level = 1}, {.x = 4001, .y = 3000, .level = 0}};
     begin(4224, 3024);
     core.write(dma + 0x10, raw10_packed);
     core.write(dma + 0x18, stride);
@@ -158,6 +159,9 @@ TEST_F(Interface, AWholeFrameHasCoarseCellsInTheBayerPattern) {
         }
     }
     EXPECT_GT(pixel(4223, 3023), 16);
+    EXPECT_EQ(pixel(100, 51), 1023) << "a hot pixel";
+    EXPECT_LT(pixel(102, 51), 1000);
+    EXPECT_EQ(pixel(4001, 3000), 0) << "a dead one";
 }
 
 TEST_F(Interface, TheFrontCameraComesThroughItsReceiverInTheOtherBank) {

@@ -11,7 +11,7 @@ namespace chip::isp {
 namespace {
 
 constexpr std::uint32_t first_raw_scaler = 15, second_raw_input = 22, shading_grid_channel = 74;
-constexpr std::uint32_t static_defect_channels[] = {29, 37}, highlight_grid_channel = 75;
+constexpr std::uint32_t highlight_grid_channel = 75;
 
 bool scales(const Bank& bank) {
     return get(bank, demosaic::scaling::mode) != 0 && !get(bank, demosaic::scaler.bypass);
@@ -31,7 +31,7 @@ Point merged_size(const Bank& bank, bool merges) {
 } // namespace
 
 RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
-    : input(job.reader(channel)),
+    : input(job, unit, channel, get(job.bank, demosaic::first_pixel)),
       linearisation(job.bank, raw_scaler::linearisation::bypass,
                     raw_scaler::linearisation::table(unit), raw_scaler::bases[unit]),
       black_level(job.bank, raw_scaler::black_level, raw_scaler::bases[unit]), step(unit_step),
@@ -39,9 +39,6 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
     const std::uint32_t base = raw_scaler::bases[unit];
     check_size(first_raw_scaler + unit, get(job.bank, raw_scaler::source_size, base),
                size_of(input.plane()));
-    if (!get(job.bank, raw_scaler::defects::bypass.in(base)) &&
-        get(job.bank, raw_scaler::defects::static_table_on.in(base)) == 3)
-        job.require(static_defect_channels[unit]);
     if (!get(job.bank, raw_scaler::linearisation::bypass.in(base)))
         get_row(job.bank, raw_scaler::linearisation::input_offset.in(base), offset, 4);
     if (!get(job.bank, raw_scaler::horizontal::bypass.in(base)))
@@ -131,8 +128,8 @@ Pixel RawStages::demosaiced(Point at) const {
     return {of(COLOR_CHANNEL_R), of(green), of(COLOR_CHANNEL_B)};
 }
 
-FrontHalf::FrontHalf(const Job& job, Detail detail)
-    : raw_(job), gamma_(job.bank, demosaic::gamma), to_ycc_(job.bank, demosaic::to_ycc),
+FrontHalf::FrontHalf(const Job& job, std::shared_ptr<const RawStages> raw, Detail detail)
+    : raw_(std::move(raw)), gamma_(job.bank, demosaic::gamma), to_ycc_(job.bank, demosaic::to_ycc),
       scaler_(job.bank, demosaic::scaler, scales(job.bank), get(job.bank, demosaic::source_size),
               detail),
       size_(get(job.bank, scales(job.bank) ? demosaic::scaler.output_size : demosaic::source_size)),
@@ -143,7 +140,7 @@ FrontHalf::FrontHalf(const Job& job, Detail detail)
 
 [[gnu::flatten]] Pixel FrontHalf::operator()(Point at) const {
     return scaler_(at,
-                   [this](Point there) { return to_ycc_(there, gamma_(raw_.demosaiced(there))); });
+                   [this](Point there) { return to_ycc_(there, gamma_(raw_->demosaiced(there))); });
 }
 
 } // namespace chip::isp

@@ -2,8 +2,10 @@
 // From raw pixels in memory to luma and chroma: the raw scalers, the Bayer block and the demosaic
 // block.
 
-#include "chip/devices/isp/job.h"
+#include "chip/devices/isp/stages/defects.h"
 #include "chip/devices/isp/stages/shading.h"
+
+#include <memory>
 
 namespace chip::isp {
 
@@ -18,11 +20,15 @@ class RawStages {
     }
     /// In all three, from its neighbours.
     Pixel demosaiced(Point at) const;
+    void report_defects(const Job& job) const {
+        for (const Scaler& scaler : scalers_)
+            scaler.input.report(job);
+    }
 
   private:
     struct Scaler {
         Scaler(const Job& job, int unit, std::uint32_t channel);
-        PixelReader input;
+        MendedReader input;
         Curves linearisation;
         std::int32_t offset[4] = {};
         Gain black_level;
@@ -52,15 +58,16 @@ class RawStages {
 
 class FrontHalf {
   public:
-    FrontHalf(const Job& job, Detail detail);
+    FrontHalf(const Job& job, std::shared_ptr<const RawStages> raw, Detail detail);
     /// In the coordinates of the full-resolution scaler's output.
     Pixel operator()(Point at) const;
     Point size() const { return size_; }
     /// Whether the blocks behind it work on a picture of half the size.
     bool is_split() const { return split_; }
+    const std::shared_ptr<const RawStages>& raw() const { return raw_; }
 
   private:
-    RawStages raw_;
+    std::shared_ptr<const RawStages> raw_;
     Curves gamma_;
     ColourMatrix to_ycc_;
     Resampler scaler_;

@@ -50,19 +50,19 @@ bool writes_pictures(const Job& job, std::uint32_t section) {
 // The second part of a job may end before the first, or after its bank has moved on.
 void Pipeline::prepare(const Job& job, std::uint32_t section) {
     if (section == split_bands && job.is_enabled(low_band_output))
-        first_parts_[address_of(job, low_band_output)] = std::make_shared<FrontHalf>(job, detail);
+        first_parts_[address_of(job, low_band_output)] =
+            std::make_shared<FrontHalf>(job, std::make_shared<RawStages>(job), detail);
 }
 
 void Pipeline::finish(const Job& job, std::uint32_t section) {
     if (section >= first_vision_pipe) return finish_vision(job, section);
+    if (section == bayer_block) return finish_bayer(job);
     if (section == colour_block && detail != Detail::none && gathers_tone_statistics(job)) {
         const std::shared_ptr<const FrontHalf> front = front_half(job);
         gather_tone_statistics(job, BackHalf(job, *front));
     }
     if (section == split_bands || !writes_pictures(job, section)) return;
-    if (section == bayer_block) {
-        if (job.is_enabled(bayer_output)) paint_raw(job, detail, bayer_output, RawStages(job));
-    } else if (section == colour_block) {
+    if (section == colour_block) {
         const Picture picture = developed(job);
         for (const auto [luma, chroma] : colour_outputs)
             paint(job, detail, luma, chroma, picture);
@@ -71,8 +71,19 @@ void Pipeline::finish(const Job& job, std::uint32_t section) {
     }
 }
 
+void Pipeline::finish_bayer(const Job& job) {
+    const auto it = job.sections[split_bands] && job.is_enabled(low_band_output)
+                        ? first_parts_.find(address_of(job, low_band_output))
+                        : first_parts_.end();
+    raw_ = it != first_parts_.end() ? it->second->raw() : std::make_shared<RawStages>(job);
+    if (detail == Detail::none) return;
+    raw_->report_defects(job);
+    if (job.is_enabled(bayer_output))
+        paint_raw(job, detail, bayer_output, [this](Point at) { return (*raw_)(at); });
+}
+
 std::shared_ptr<const FrontHalf> Pipeline::front_half(const Job& job) const {
-    if (!job.sections[merge_bands]) return std::make_shared<FrontHalf>(job, detail);
+    if (!job.sections[merge_bands]) return std::make_shared<FrontHalf>(job, raw_, detail);
     const auto it = first_parts_.find(address_of(job, low_band_input));
     if (it == first_parts_.end())
         refuse("ISP section", merge_bands, "no job has split a picture into these bands");

@@ -11,6 +11,7 @@
 namespace chip::isp {
 
 class FrontHalf;
+class RawStages;
 
 class Pipeline final : public Stage {
   public:
@@ -28,6 +29,7 @@ class Pipeline final : public Stage {
     Detail detail = Detail::coarse;
 
   private:
+    void finish_bayer(const Job& job);
     std::shared_ptr<const FrontHalf> front_half(const Job& job) const;
     Picture scaler_input(const Job& job) const;
     Picture scaled(const Job& job, std::size_t scaler) const;
@@ -36,6 +38,7 @@ class Pipeline final : public Stage {
     void finish_vision(const Job& job, std::uint32_t section) const;
 
     const ScalerCore& warp_core_;
+    std::shared_ptr<const RawStages> raw_; ///< of the job that ends
     /// Of jobs in two parts, by the buffer in which the parts meet.
     std::map<std::uint32_t, std::shared_ptr<const FrontHalf>> first_parts_;
 };
