@@ -13,14 +13,25 @@ SensorInput::SensorInput(const Scene& scene, const SensorFrame& frame, const Cut
 }
 
 void SensorInput::set_footprint(float pixels) {
-    shot_.emplace(scene_, frame_,
-                  pixels * static_cast<float>(std::max(cutout_.step_x, cutout_.step_y)));
+    const float sent = pixels * static_cast<float>(std::max(cutout_.step_x, cutout_.step_y));
+    shot_.emplace(scene_, frame_, sent);
+    exact_ = is_decimated_pixel(sent);
+}
+
+SensorInput::Codes SensorInput::codes_at(float x, float y) {
+    return shot_->quad(static_cast<float>(cutout_.x) + x * static_cast<float>(cutout_.step_x),
+                       static_cast<float>(cutout_.y) + y * static_cast<float>(cutout_.step_y));
 }
 
 Quad SensorInput::at(float x, float y) {
-    const auto codes =
-        shot_->quad(static_cast<float>(cutout_.x) + x * static_cast<float>(cutout_.step_x),
-                    static_cast<float>(cutout_.y) + y * static_cast<float>(cutout_.step_y));
+    Codes codes = codes_at(x, y);
+    if (exact_) {
+        // Half a pixel from the middle of their quad.
+        constexpr auto red = static_cast<std::size_t>(Bayer::red),
+                       blue = static_cast<std::size_t>(Bayer::blue);
+        codes[red] = codes_at(x - 0.5f, y - 0.5f)[red];
+        codes[blue] = codes_at(x + 0.5f, y + 0.5f)[blue];
+    }
     const auto first = static_cast<std::size_t>(bayer_at(cutout_.x, cutout_.y));
     Quad quad;
     for (std::size_t place = 0; place < quad.size(); ++place)
@@ -34,18 +45,34 @@ MemoryInput::MemoryInput(const isp::PixelReader& reader, const Cutout& cutout)
     height = static_cast<std::int32_t>(cutout.height / cutout.step_y);
 }
 
+void MemoryInput::set_footprint(float pixels) {
+    const float sent = pixels * static_cast<float>(std::max(cutout_.step_x, cutout_.step_y));
+    averages_ = is_decimated_pixel(sent);
+}
+
 Quad MemoryInput::at(float x, float y) {
+    x *= static_cast<float>(cutout_.step_x);
+    y *= static_cast<float>(cutout_.step_y);
+    if (!averages_) return nearest(x, y);
+    Quad sum = {};
+    for (const float down : {-1, 1})
+        for (const float right : {-1, 1})
+            std::ranges::transform(sum, nearest(x + right, y + down), sum.begin(), std::plus());
+    for (std::int32_t& value : sum)
+        value /= 4;
+    return sum;
+}
+
+Quad MemoryInput::nearest(float x, float y) const {
     // Each place takes the pixel of its colour that is the point's own, or follows it.
-    const auto nearest = [](float place, std::int32_t odd, std::int32_t size) {
+    const auto pixel_at = [](float place, std::int32_t odd, std::int32_t size) {
         const std::int32_t pixel = std::clamp(static_cast<std::int32_t>(place - 0.5f), 0, size - 2);
         return pixel + ((pixel ^ odd) & 1);
     };
-    x *= static_cast<float>(cutout_.step_x);
-    y *= static_cast<float>(cutout_.step_y);
     Quad quad;
     for (std::int32_t place = 0; place < 4; ++place)
-        quad[place] = reader_.get(cutout_.x + nearest(x, place & 1, cutout_.width),
-                                  cutout_.y + nearest(y, place >> 1, cutout_.height));
+        quad[place] = reader_.get(cutout_.x + pixel_at(x, place & 1, cutout_.width),
+                                  cutout_.y + pixel_at(y, place >> 1, cutout_.height));
     return quad;
 }
 

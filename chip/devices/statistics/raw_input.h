@@ -16,6 +16,8 @@ class RawInput {
     virtual void set_footprint(float pixels) = 0;
     /// Pixel n lies from n to n + 1.
     virtual Quad at(float x, float y) = 0;
+    /// What a point of exact detail stands for, once it is decimated: four quads.
+    static bool is_decimated_pixel(float footprint) { return footprint > 2 && footprint <= 4; }
 
     std::int32_t width = 0, height = 0;
 };
@@ -27,20 +29,27 @@ class SensorInput final : public RawInput {
     Quad at(float x, float y) override;
 
   private:
+    using Codes = std::array<std::uint16_t, 4>;
+    Codes codes_at(float x, float y);
+
     const Scene& scene_;
     const SensorFrame& frame_;
     const Cutout cutout_;
+    bool exact_ = false;
     std::optional<Shot> shot_;
 };
 
-/// Takes the nearest quad, whatever the footprint.
+/// Averages the four quads of a decimated pixel. Of a larger footprint it takes the nearest one.
 class MemoryInput final : public RawInput {
   public:
     MemoryInput(const isp::PixelReader& reader, const Cutout& cutout);
-    void set_footprint(float) override {}
+    void set_footprint(float pixels) override;
     Quad at(float x, float y) override;
 
   private:
+    Quad nearest(float x, float y) const;
+
+    bool averages_ = false;
     const isp::PixelReader reader_;
     const Cutout cutout_;
 };
