@@ -156,7 +156,7 @@ const char* CTimeMachine::GenerateMetaData(const Descr& descr, const Input& in, 
     ISP_TRY(take_raw_picture(meta, io, *in[GENERAL_PROCESS_INPUT]));
     if (sensor && CNoiseModel::instance != nullptr) {
         const auto model = std::bit_cast<sSensorNoiseModel>(sensor->noiseModel);
-        CNoiseModel::instance->SensorNoiseModelSet(meta.channel, meta.sensorId, &model, {}, false);
+        CNoiseModel::instance->SensorNoiseModelSet(meta.channel, meta.sensorId, &model, {}, true);
     }
     return nullptr;
 }
