@@ -8,10 +8,8 @@
 
 inline constexpr std::size_t DPC_MAX_STATIC_DEFECTS = 600, DPC_MAX_DYN_DEFECTS = 4096;
 
-/// What the defect filter gets: the defects that a scaler has found, and behind them what algorithm
-/// control says of the frame. Gains have 8 fraction bits.
-struct sRawProcDPCStats {
-    std::uint32_t dynList[DPC_MAX_DYN_DEFECTS];
+/// What the settings for a frame depend on. Gains have 8 fraction bits.
+struct sRawProcDPCFrame {
     std::uint16_t rawParams[2];
     struct PerFrame {
         std::uint16_t lux, unused0;
@@ -27,6 +25,12 @@ struct sRawProcDPCStats {
     std::uint32_t sensorId;
     eFEFirstPixelType firstPixel;
 };
+struct sRawProcDPCList {
+    std::uint32_t dynList[DPC_MAX_DYN_DEFECTS];
+};
+/// What the defect filter gets: the defects that a scaler has found, and behind them what algorithm
+/// control says of the frame.
+struct sRawProcDPCStats : sRawProcDPCList, sRawProcDPCFrame {};
 static_assert(sizeof(sRawProcDPCStats) == 16444);
 
 struct sRawProcDPCCreskConfig {

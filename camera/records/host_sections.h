@@ -236,7 +236,10 @@ struct sCIspMetaDataSharedRawProc {
     FREE(   241, 243);
     FIXED(  243, algorithm_control, u8,     useCase);
     FIXED(  244, algorithm_control, u8[3][16], mbnr);  ///< sIspMBNRConfigInfo, by use case
-    FREE(   292, 328);
+    FIXED(  292, algorithm_control, u16[3],   gravityAngles); ///< degrees from each axis
+    FIXED(  298, algorithm_control, u16,      lensPosition);
+    FIXED(  300, algorithm_control, float[2], lensShift);     ///< across the axis, while the frame was exposed
+    FREE(   308, 328);
     FIXED(  328, capture, s32[5], blackLevelSecond); ///< of a second exposure
     FREE(   348, 396);
 };
@@ -299,7 +302,8 @@ struct sCIspMetaDataSharedSifr {
     FIXED(   20, capture, u16,       gainSensor);
     FIXED(   22, capture, u16,       ratio);
     FIXED(   24, capture, u16,       exposureRatio); ///< to the main exposure; 10 fraction bits
-    FREE(    26, 36);
+    FREE(    26, 28);
+    FIXED(   28, algorithm_control, float[2], lensShift); ///< as in sCIspMetaDataSharedRawProc
     FIXED(   36, capture, u32,       gainDigi32);
 };
 

@@ -105,9 +105,7 @@ void CAlgoControlFiske::ChannelInit(Descr& d) {
         drv.hBESDrv.EnableScalerOutput(true, scaler);
     }
     drv.hRawDrv.HRBlockInit();
-    const RawParams& raw = d.paramRaw;
-    drv.hRawDrv.RNFRadialGainsInit(
-        ComputeRNFRadialGain(raw.rnfRadialGains, raw.fullImage, raw.rnfRadiusScale).data());
+    RNFRadialGainsLoad(d);
     if (CPipelineDecimationService* const service = CPipelineDecimationService::instance)
         service->AddOrModifyOneConfig(static_cast<u16>(Slot::depth), 1,
                                       d.pdeEnable[ALGOCTRL_FLOW_VIDEO] ? 2 : 1);

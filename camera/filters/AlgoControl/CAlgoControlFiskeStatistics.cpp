@@ -296,8 +296,6 @@ void CAlgoControlFiske::DPCStatProcess(const Job& job, const sFlowBundle& bundle
     CBuffer* const buffers[] = {bundle.slot[FLOW_BUNDLE_DPC_STAT0],
                                 bundle.slot[FLOW_BUNDLE_DPC_STAT1]};
     if (record_in<sRawProcDPCStats>(buffers[0]) == nullptr) return;
-    const sMetaData& meta = job.meta;
-    const sAEMetaData& ae = meta.ae;
     const RawParams& raw = job.d.paramRaw;
     for (std::size_t i = 0; i < std::size(buffers); ++i) {
         auto* const to = record_in<sRawProcDPCStats>(received(buffers[i]));
@@ -307,21 +305,8 @@ void CAlgoControlFiske::DPCStatProcess(const Job& job, const sFlowBundle& bundle
             const isp::Field<> count = scaler::defects::counts[colour].in(scaler::bases[i]);
             found += count.of(job.results.Word(count.offset));
         }
+        static_cast<sRawProcDPCFrame&>(*to) = DefectFrameOf(job.meta, {raw.inWidth, raw.inHeight});
         to->dynListNumDefects = std::min<u32>(found, raw.dynDpcOutputSize / sizeof(u32));
-        to->rawParams[0] = raw.inWidth;
-        to->rawParams[1] = raw.inHeight;
-        to->frame = {ae.luxLevel,          0,           0,
-                     ae.integrationTimeUs, 0,           ae.gainAnalog,
-                     ae.gainSensor,        ae.gainDigi, meta.blc.gain};
-        to->frameCount = s32(meta.frameCount);
-        to->whiteBalance = std::bit_cast<sBTRGGB16>(meta.wbGains);
-        to->hdrRatio = ae.hdrRatio;
-        to->noiseFromTables = meta.slin.isHDR;
-        to->binned = meta.binW != 0 || meta.binH != 0;
-        to->noiseKeyFlag = 0;
-        to->configIndex = meta.configIndex;
-        to->sensorId = meta.sensorId;
-        to->firstPixel = eFEFirstPixelType{meta.format.firstPixel & 3u};
         buffers[i]->WriteBack();
     }
     Post(job.d, CALGOCONTROL_OUTPUT_DPC_STAT, {buffers[0], buffers[1]});

@@ -15,6 +15,7 @@
 #include "camera/IspEngine/driver/Fiske/CISPVisionStatsDrvFiske.h"
 #include "camera/common/HeapArray.h"
 #include "camera/filters/FESTAT/pipe/StatsPipe.h"
+#include "camera/records/defect_settings.h"
 #include "camera/records/tone_tables.h"
 
 namespace algo {
@@ -27,6 +28,7 @@ enum PipeSelect : std::size_t {
     SELECT_MAIN_SCALER = 15,
     SELECT_STATS = 16, ///< this and the next: one for each pipe
     SELECT_VISION = 18,
+    SELECT_KEY_POINTS = 20,
     SELECT_STATS_BACK = 26,
 };
 
@@ -83,6 +85,7 @@ struct Drivers {
         ToneCurve curve;
         PDAF::ISP::PDP pdp;
         PDAF::ISP::PDC pdc;
+        sRawProcDPCCreskSettings defects;
     } scratch = {};
 };
 

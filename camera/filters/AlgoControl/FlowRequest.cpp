@@ -18,6 +18,7 @@ constexpr struct {
     {19, DEST_STATS1},
     {40, DEST_STATS1},
     {29, DEST_VIS_PIPE0},
+    {31, DEST_KEY_POINTS},
     {17, 0},
     {15, DEST_RSCL0},
     {16, DEST_RSCL1},
@@ -93,8 +94,8 @@ eFlowPipelineMode FlowRequest::PipelineMode() const {
 
 sFlowBaseInputConfig FlowRequest::RawInput() const {
     const sCaptureFormat& format = frame.meta.format;
-    const auto x = u16(raw.originX + raw.rawDMASrcCropRect.x),
-               y = u16(raw.originY + raw.rawDMASrcCropRect.y);
+    // The buffer begins with what the sensor interface has let through.
+    const auto x = u16(raw.rawDMASrcCropRect.x), y = u16(raw.rawDMASrcCropRect.y);
     sFlowBaseInputConfig input = {x,
                                   y,
                                   raw.inWidth,
@@ -160,6 +161,8 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
         if (!bes.makes(i)) continue;
         PELLUM_CHECK_TEXT(ASSERT, "pDescr->paramBES.refHeight[i] >= pDescr->paramBES.outHeight[i]",
                           out.refHeight >= out.outHeight);
+        PELLUM_MESSAGE(d.shared->debugLevel, "output offset %d = refHt %d - imgHt %d", out.margin(),
+                       out.refHeight, out.outHeight);
         add(out, {0, out.margin(), out.outWidth, u16(out.paddingRows + out.outHeight)}, i);
     }
     return streams;

@@ -73,6 +73,26 @@ ShadingWindow::ShadingWindow(const uLensShadingConfiguration& grid, const sBTRec
              columns.size,      rows.size};
 }
 
+std::optional<uLensShadingConfiguration> StretchedGrid(const sLensShadingMeta& shading,
+                                                       sSize16 measured, sSize16 picture) {
+    constexpr u32 both_sides = 4; // the crop counts pairs of pixels
+    const sLensShadingLayout& layout = shading.baseProfile.layout;
+    const u32 width = picture.width + both_sides * layout.cropX,
+              height = picture.height + both_sides * layout.cropY;
+    if (measured.width == 0 || measured.height == 0 ||
+        (width <= measured.width && height <= measured.height))
+        return {};
+    uLensShadingConfiguration grid = shading.baseConfig;
+    const auto stretch = [](u16& interval, u16& offset, u32 whole, u32 from, u32 length) {
+        const u32 factor = (whole + from - 1) / from;
+        interval = static_cast<u16>((interval + 1u) * factor - 1);
+        offset = static_cast<u16>((factor * from - length) / 2);
+    };
+    stretch(grid.intervalX, grid.offsetX, width, measured.width, picture.width);
+    stretch(grid.intervalY, grid.offsetY, height, measured.height, picture.height);
+    return grid;
+}
+
 PDAF::ISP::Window PhaseWindow(const PDAF::Sensor& sensor, const sBTRect& pixels) {
     const auto& [rect, binningX, binningY] = sensor.config;
     return {rect.start.x + binningX * pixels.x,
@@ -239,6 +259,23 @@ float CalculateHDRScore(std::size_t ch, const sRGBHistStats& histograms) {
         score += (ch == 0 ? wide : others)[i] * std::sqrt(std::sqrt(share));
     }
     return std::clamp(score, 0.0f, 1.0f);
+}
+
+sRawProcDPCFrame DefectFrameOf(const sMetaData& meta, sSize16 size) {
+    const sAEMetaData& ae = meta.ae;
+    return {.rawParams = {size.width, size.height},
+            .frame = {ae.luxLevel, 0, 0, ae.integrationTimeUs, 0, ae.gainAnalog, ae.gainSensor,
+                      ae.gainDigi, meta.blc.gain},
+            .frameCount = s32(meta.frameCount),
+            .dynListNumDefects = 0,
+            .whiteBalance = std::bit_cast<sBTRGGB16>(meta.wbGains),
+            .hdrRatio = ae.hdrRatio,
+            .noiseFromTables = meta.slin.isHDR,
+            .binned = meta.binW != 0 || meta.binH != 0,
+            .noiseKeyFlag = 0,
+            .configIndex = meta.configIndex,
+            .sensorId = meta.sensorId,
+            .firstPixel = eFEFirstPixelType{meta.format.firstPixel & 3u}};
 }
 
 std::size_t DefectsInWindow(std::span<const u32> list, const sBTRect& window, std::span<u32> out) {

@@ -67,6 +67,11 @@ struct ShadingWindow {
     sFlowTable table; ///< the nodes that are needed
 };
 
+/// The grid for a picture of the host's, stretched from the smaller one on which it was measured.
+/// Nothing for a picture that isn't larger.
+std::optional<uLensShadingConfiguration> StretchedGrid(const sLensShadingMeta& shading,
+                                                       sSize16 measured, sSize16 picture);
+
 /// A part of the frame, as the sensor's pattern of focus pixels counts.
 PDAF::ISP::Window PhaseWindow(const PDAF::Sensor& sensor, const sBTRect& pixels);
 
@@ -111,6 +116,9 @@ sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHE
 /// How much a scene needs a high dynamic range, from 0 to 1, by its histograms of red, green and
 /// blue. -1 for a camera that has no weights.
 float CalculateHDRScore(std::size_t ch, const sRGBHistStats& histograms);
+
+/// What the correction of the frame's defects depends on. `size` is what the raw scalers take.
+sRawProcDPCFrame DefectFrameOf(const sMetaData& meta, sSize16 size);
 
 /// The defects that lie in a window, counted from its corner and in the order of the pixels. `out`
 /// has room for one more than the list; answers how many it has got.

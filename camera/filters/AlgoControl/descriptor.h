@@ -368,5 +368,7 @@ eAlgoControlState State(const sAlgoControlChDescr& d);
 
 /// Of an idle channel.
 void ParamReset(sAlgoControlChDescr& d);
+/// Once the raw noise filter's gains have changed, or the calibration that tells their radius.
+void RNFRadialGainsLoad(sAlgoControlChDescr& d);
 
 } // namespace algo

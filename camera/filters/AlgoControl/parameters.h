@@ -82,7 +82,6 @@ struct RawStream {
     bool rnfComputed = false, rvfConfigured = false, demosaicInitDone = false;
 
     // The frame's way, from memory to the merge behind the two raw scalers.
-    u16 originX = 0, originY = 0;
     u16 inWidth = 0, inHeight = 0;
     sBTRect rawDMASrcCropRect = {};
     u16 inRsmWidth = 0, inRsmHeight = 0; ///< what each raw scaler takes

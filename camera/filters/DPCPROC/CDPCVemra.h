@@ -6,6 +6,7 @@
 #include "camera/bases/HeldBuffer.h"
 #include "camera/bases/command.h"
 #include "camera/filters/DPCPROC/kernels.h"
+#include "camera/filters/DPCPROC/settings.h"
 #include "camera/records/capture.h"
 #include "pellum/check.h"
 #include "pellum/filters/CFilter.h"
@@ -129,7 +130,7 @@ class CDPCVemra : public CFilter {
         return params;
     }
 
-    std::uint16_t lowLightLux_ = 5;
+    std::uint16_t lowLightLux_ = dpc::usual_low_light;
     bool correctionOff_ = false;
 
   private:

@@ -63,7 +63,7 @@ std::int16_t tap_of(std::int64_t value) {
     return static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
 }
 
-int total_gain(const sRawProcDPCStats::PerFrame& frame) {
+int total_gain(const sRawProcDPCFrame::PerFrame& frame) {
     const auto product = std::uint64_t{frame.gainAnalog} * frame.gainDigital * frame.gainIsp;
     return static_cast<int>(std::min<std::uint64_t>(product >> 16, UINT16_MAX));
 }
@@ -77,7 +77,7 @@ KernelPair blend(const KernelPair& first, const KernelPair& second, int share) {
     return result;
 }
 
-KernelPair for_light(const sRawProcDPCStats::PerFrame& frame, std::uint16_t low_light_lux) {
+KernelPair for_light(const sRawProcDPCFrame::PerFrame& frame, std::uint16_t low_light_lux) {
     const int gain = total_gain(frame);
     if (frame.gainDigital > unit) return blend(medium, soft, 512 - frame.gainDigital);
     if (gain > 8192) return blend(medium, soft, (16384 - gain) >> 5);
@@ -124,7 +124,7 @@ Weights mirrored(Weights kernel) {
 
 } // namespace
 
-std::array<Kernel, 4> kernels_for(const sRawProcDPCStats& stats, std::uint16_t low_light_lux) {
+std::array<Kernel, 4> kernels_for(const sRawProcDPCFrame& stats, std::uint16_t low_light_lux) {
     const KernelPair pair = for_light(stats.frame, low_light_lux);
     std::array<Weights, 4> weights = {pair.green, pair.other, pair.other, pair.green};
     if (stats.binned) {
@@ -142,7 +142,7 @@ std::array<Kernel, 4> kernels_for(const sRawProcDPCStats& stats, std::uint16_t l
     return kernels;
 }
 
-OldKernels old_kernels_for(const sRawProcDPCStats& stats, const OldKernelPair (&pairs)[2]) {
+OldKernels old_kernels_for(const sRawProcDPCFrame& stats, const OldKernelPair (&pairs)[2]) {
     const bool digital = stats.frame.gainDigital > unit;
     const OldKernelPair& pair = pairs[digital];
     const int gain = digital ? stats.frame.gainDigital : total_gain(stats.frame),

@@ -11,7 +11,7 @@ namespace dpc {
 using Kernel = std::array<std::int16_t, 24>;
 /// One for each colour, with 7 fraction bits. The darker the scene, the more they are plain means
 /// of the pixel's own colour; other colours count by the white balance.
-std::array<Kernel, 4> kernels_for(const sRawProcDPCStats& stats, std::uint16_t low_light_lux);
+std::array<Kernel, 4> kernels_for(const sRawProcDPCFrame& stats, std::uint16_t low_light_lux);
 
 /// The first generation has eight taps for each colour, with 12 fraction bits.
 using OldKernels = std::array<std::int16_t, 32>;
@@ -25,6 +25,6 @@ struct OldKernelPair {
     std::uint16_t gain_cap; ///< from here on they are all soft
 };
 /// The second pair is for frames with digital gain.
-OldKernels old_kernels_for(const sRawProcDPCStats& stats, const OldKernelPair (&pairs)[2]);
+OldKernels old_kernels_for(const sRawProcDPCFrame& stats, const OldKernelPair (&pairs)[2]);
 
 } // namespace dpc

@@ -65,6 +65,7 @@ void EnableComponent(Descr& d, Drivers& drv, int component, bool enable) {
     CISPCLRProcDrvFiske& colour = drv.hClrDrv;
     const auto stage = eCNoiClrProcComponent(component - NOI_CSC1);
     const bool bypass = !enable;
+    if (component == NOI_CSC1) ALGO_TRACE(d, " NOIPROC CSC1 bypass=%d", bypass);
     // clang-format off
     switch (component) {
     case SLIN:           return front.SLINBypass(bypass);
@@ -72,7 +73,7 @@ void EnableComponent(Descr& d, Drivers& drv, int component, bool enable) {
     case PDP:            raw.bRawPdpEnable = enable; return;
     case BLC:            return drv.hBLC[0]->Enable(raw.bBLCEnable = enable);
     case DPC:            return drv.hRScl[0]->PDCBypass(!(raw.bDPCEnable = enable));
-    case RNF:            return front.RNFBypass(!(raw.rnfEnable = enable));
+    case RNF:            RNFRadialGainsLoad(d); return front.RNFBypass(!(raw.rnfEnable = enable));
     case RVF:            return front.RVFBypass(!(raw.rvfEnable = enable));
     case HRD:            return front.HRDBypass(!(raw.hrdEnable = enable));
     case LSC:            return drv.hLSC.Enable(raw.lscEnable = enable);

@@ -34,7 +34,10 @@ void BLCConfig(Descr& d, eColorChannel colour, u16, u32 black, u32 after, u32, u
 /// Each frame sets its outputs itself.
 void OutputConfig(Descr&) {}
 
-void RNFEnable(Descr& d, bool enable) { d.paramRaw.rnfEnable = enable; }
+void RNFEnable(Descr& d, bool enable) {
+    d.paramRaw.rnfEnable = enable;
+    if (enable) RNFRadialGainsLoad(d);
+}
 
 void RNFOptCenterSet(Descr&, Drivers& drv, u16 x, u16 y) {
     drv.hRawDrv.RNFOptCenterSet(x, y);
@@ -115,11 +118,8 @@ void RNFRadiusScaleSet(Descr& d, u16 scale) {
 }
 
 void RNFRadialGainsInit(Descr& d, const u16* gains) {
-    RawParams& raw = d.paramRaw;
-    std::copy_n(gains, raw.rnfRadialGains.size(), raw.rnfRadialGains.begin());
-    if (d.drivers == nullptr) return;
-    d.drivers->hRawDrv.RNFRadialGainsInit(
-        ComputeRNFRadialGain(raw.rnfRadialGains, raw.fullImage, raw.rnfRadiusScale).data());
+    std::copy_n(gains, d.paramRaw.rnfRadialGains.size(), d.paramRaw.rnfRadialGains.begin());
+    RNFRadialGainsLoad(d);
 }
 
 template <bool (RawParams::*flags)[ALGOCTRL_FLOW_TOT]>
@@ -129,6 +129,13 @@ void EnableByFlow(Descr& d, bool video, bool still) {
 }
 
 } // namespace
+
+void RNFRadialGainsLoad(Descr& d) {
+    const RawParams& raw = d.paramRaw;
+    if (d.drivers != nullptr)
+        d.drivers->hRawDrv.RNFRadialGainsInit(
+            ComputeRNFRadialGain(raw.rnfRadialGains, raw.fullImage, raw.rnfRadiusScale).data());
+}
 
 constinit const Handlers raw_handlers{
     row<DPCEnable>(algo_command::DPCEnable),

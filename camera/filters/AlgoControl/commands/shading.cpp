@@ -22,7 +22,9 @@ lsc::Shader& shader_of(Descr& d) {
 
 void LsParamsFullImageSet(Descr& d, const sCIspCmdVemraChLSCConfigure* record) {
     if (!shader_of(d).SetCalibration(*record))
-        ALGO_REFUSE(d, "ch=%ld: the shading grids don't fit", d.channel);
+        return ALGO_REFUSE(d, "ch=%ld: the shading grids don't fit", d.channel);
+    d.paramRaw.fullImage = {record->lsCalibWidth, record->lsCalibHeight};
+    RNFRadialGainsLoad(d);
 }
 
 void LSParamsCroppedImageSet(Descr& d, const sLSParamsCropped& crop) {

@@ -13,9 +13,18 @@
 #include "camera/records/shading_grid.h"
 #include "pellum/objects/CLogger.h"
 
+/// From 50 on it is shown, from 200 on with its place.
+#define SETUP_MESSAGE(level, ...)                                                                  \
+    ((level) >= 200  ? CLogger::Debug("ALGO: ", __func__, __LINE__, __VA_ARGS__)                   \
+     : (level) >= 50 ? CLogger::Debug("ALGO: ", nullptr, 0, __VA_ARGS__)                           \
+                     : 0)
+
 class CDistDrv;
 
 namespace algo {
+
+/// Across the lens's axis.
+using LensShift = std::array<float, 2>;
 
 class FrameSetup {
   public:
@@ -51,6 +60,7 @@ class FrameSetup {
     void RsclCropMergeSetup();
     void BLCSetup();
     void PDCSetup();
+    const sRawProcDPCCreskSettings* DefectSettingsChoose(const RawParams::DefectList*& list);
     void PrepareStaticDPCBuffer(std::size_t scaler, const RawParams::DefectList* list);
     void FHSSetup();
     void RNFSetup();
@@ -66,6 +76,7 @@ class FrameSetup {
     template <typename Block>
     bool PDPPresetSet(Block& block, const sBTRect& crop, s16 blackLevel) const;
     void StatsPDPSetup(std::size_t index, const sBTRect& crop);
+    LensShift LensShiftFind();
     void PDPSetup();
     PDAF::ISP::PDC::Input PDCInput() const;
     void FocusPixelCorrectionSet(bool correctsDefects);

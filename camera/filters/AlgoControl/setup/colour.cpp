@@ -75,6 +75,11 @@ const ToneCurve& FrameSetup::ToneCurveChoose() {
 }
 
 void FrameSetup::ToneCurveSetup() {
+    SETUP_MESSAGE(level,
+                  " ch=%ld,frame=%d,TCFrame=%d,braketingCap=%d,Mode=%d,bUseBCapSqrtTone=%d,"
+                  "bLtmRgbGTC=%d",
+                  d.channel, meta.frameCount, noi.toneCurveFrame, ae.bracketingCapture,
+                  ae.bracketMode, noi.bSqrtToneCurve, noi.bUseLtmRgbGTC);
     if (drv.hClrDrv.IsGammaBypass()) return;
     ToneCurve& wanted = drv.scratch.curve;
     if (const auto* const recorded = Recorded(hostRgb))
@@ -103,6 +108,11 @@ void FrameSetup::ColorRangeSetup() {
 void FrameSetup::SBMSetup() {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     const bool multi_scale = d.bCurrFrameMsMBNREnabled;
+    SETUP_MESSAGE(level,
+                  " ch=%ld,SBSEn=%d,SBMUpdated=%d,LTCEn=%d,LTMGridBufValid=%d,mbnrMode=%d,"
+                  "MsMBNREn=%d",
+                  d.channel, sbs, noi.sbsUpdate, block.IsLTCEnable(), noi.ltm.table.addr != 0,
+                  tuning.mbnrConfigCurr.mode, multi_scale);
     block.SBMBypass(!sbs);
     block.BEConfig(sbs && multi_scale, sbs && !multi_scale);
     if (sbs && (std::exchange(noi.sbsUpdate, false) || !noi.hppGridBuf)) {
@@ -138,6 +148,13 @@ void FrameSetup::HPPGridMake(CBuffer& grid) {
         .strength = noi.goc1Bypass ? 4096u : 16u * ltm.goc1Gain};
     const bool local = ltm.ltmOn && !tuning.bSqrtToneCurveCurr && ltm.table.height > rows &&
                        ltm.table.width >= (columns + 1u) * config.ltmCellEntries;
+    SETUP_MESSAGE(level,
+                  " HPPGridConfig:ch=%ld, frame=%d, GridSizeX=%d, GridSizeY=%d, ltmGridBuf=%p",
+                  d.channel, meta.frameCount, columns, rows, config.ltmCells);
+    SETUP_MESSAGE(level,
+                  " HPPGridConfig: goc1Gain=%#x, CCMEn=%d, NPGamma1Bypass=%d, NPGamma2Bypass=%d, "
+                  "isLTMenabled=%d",
+                  ltm.goc1Gain, ltm.ltmCcmOn, noi.gamma1Bypass, noi.gamma2Bypass, local);
     const AlgoMisc& misc = *AlgoMisc::mpInstance;
     misc.CalcHPPGridLut(config, u32(grid.Stride()), static_cast<u16*>(grid.DataPointer()),
                         float(ae.gainAnalog) * float(ae.gainDigi) / 65536, local);

@@ -32,9 +32,10 @@ void FrameSetup::FDSetup() {
     CISPQHFD1p4Drv& block = drv.hFDDrv;
     if (proc.fdCropValid) {
         const sBTRect& crop = proc.fdCrop;
-        PELLUM_ALGO(level, "%s ch %zu subSample %d src %dx%d crop %d %d %dx%d noi %dx%d", "FDSetup",
-                    d.channel, fd.hSubsample, noi.inWidth >> fd.hSubsample, fd.source.height,
-                    crop.x, crop.y, crop.width, crop.height, noi.inWidth, noi.inHeight);
+        SETUP_MESSAGE(level, "%s ch %zu subSample %d src %dx%d crop %d %d %dx%d noi %dx%d",
+                      "FDSetup", d.channel, fd.hSubsample, noi.inWidth >> fd.hSubsample,
+                      fd.source.height, crop.x, crop.y, crop.width, crop.height, noi.inWidth,
+                      noi.inHeight);
         if (!FaceSourceSet(drv, {noi.inWidth, noi.inHeight}, crop, fd.hSubsample))
             return void(
                 PELLUM_ALGO_ERROR(level, "ch=%ld: the faces' crop leaves the picture", d.channel));

@@ -4,27 +4,66 @@
 #include "arch/saturate.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CLensService.h"
+#include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/stills.h"
 #include "pellum/link/CEnvironment.h"
+
+#include <cmath>
+#include <numbers>
 
 namespace algo {
 namespace {
 
-/// Where the stabiliser has held the lens while the frame was exposed; 8 fraction bits.
-std::array<s32, 2> lens_position_of(const sMetaData& meta) {
+/// While the rows of an exposure were collected.
+struct Exposing {
+    Exposing(const sMetaData& meta, u64 timestamp, u32 exposureTimeUs) {
+        const auto ticks = [](u64 microseconds) {
+            return microseconds * IspTimestampFrequency() / 1'000'000;
+        };
+        start = timestamp - std::min(ticks(exposureTimeUs), timestamp);
+        end = timestamp + ticks(meta.readoutTime);
+    }
+    bool lasts() const { return start < end; }
+    u64 start, end;
+};
+
+/// Where the stabiliser has held the lens meanwhile.
+LensShift lens_shift_during(const Exposing& time, u8 channel) {
+    LensShift shift = {};
     const CLensService* const lens = CLensService::instance;
-    if (lens == nullptr) return {};
-    const auto ticks = [](u64 microseconds) {
-        return microseconds * IspTimestampFrequency() / 1'000'000;
+    if (lens == nullptr) return shift;
+    auto& [x, y] = shift;
+    if (!time.lasts() || lens->GetAvgXYPos(channel, time.start, time.end, &x, &y) != 0)
+        lens->GetLatestXY(channel, &x, &y);
+    return shift;
+}
+
+std::optional<u16> lens_position_during(const Exposing& time, u8 channel) {
+    const CLensService* const lens = CLensService::instance;
+    float position = 0;
+    if (lens == nullptr || !time.lasts() ||
+        lens->GetAvgZPos(time.start, time.end, channel, &position) != 0)
+        return {};
+    return u16(arch::saturate<s16>(position + 0.5f));
+}
+
+std::array<u16, 3> gravity_angles_at(u64 timestamp) {
+    _sVector3d gravity;
+    const CMotionService* const motion = CMotionService::instance;
+    if (motion == nullptr || motion->GetGravityByTs(timestamp, &gravity, false) != 0) return {};
+    const auto angle = [](float axis) {
+        const float radians = std::acos(std::clamp(axis, -1.0f, 1.0f));
+        return arch::saturate<u16>(radians * 180 / std::numbers::pi_v<float> + 0.5f);
     };
-    const u64 start = meta.timestamp - std::min(ticks(meta.ae.integrationTimeUs), meta.timestamp);
-    float x = 0, y = 0;
-    if (lens->GetAvgXYPos(meta.channel, start, meta.timestamp + ticks(meta.readoutTime), &x, &y) !=
-        0)
-        lens->GetLatestXY(meta.channel, &x, &y);
-    return {arch::saturate<s32>(x * 256), arch::saturate<s32>(y * 256)};
+    return {angle(gravity.x), angle(gravity.y), angle(gravity.z)};
+}
+
+/// With 8 fraction bits.
+std::array<s32, 2> fixed(const LensShift& shift) {
+    return {arch::saturate<s32>(shift[0] * 256), arch::saturate<s32>(shift[1] * 256)};
 }
 
 s16 lens_shift_of(s32 position) { return s16(std::clamp(position >> 1, -32768, 32767)); }
@@ -37,6 +76,31 @@ bool continues(const sBTRect& first, const sBTRect& second) {
 }
 
 } // namespace
+
+/// A recorded frame had its lens where its record says. The short exposure of a frame is collected
+/// later than the main one.
+LensShift FrameSetup::LensShiftFind() {
+    constexpr u32 replayed_origin = 2;
+    const bool is_short = meta.tm.captureFrameType == CISP_CAPTURE_FRAME_SIFR;
+    auto* const sifr = frame.host.section<sCIspMetaDataSharedSifr>();
+    if (frame.replayed() || (hostInput != nullptr && hostInput->origin == replayed_origin)) {
+        if (is_short && sifr != nullptr) return std::to_array(sifr->lensShift);
+        if (hostRaw != nullptr) return std::to_array(hostRaw->lensShift);
+    }
+    const Exposing time(meta, meta.timestamp, ae.integrationTimeUs);
+    const LensShift main = lens_shift_during(time, meta.channel);
+    LensShift second = {};
+    if (sifr != nullptr && meta.isSifrOn && ae.sifrTimeUs != 0)
+        second = lens_shift_during({meta, sifr->timestamp.value(), ae.sifrTimeUs}, meta.channel);
+    if (hostRaw != nullptr) {
+        std::ranges::copy(gravity_angles_at(meta.timestamp), hostRaw->gravityAngles);
+        hostRaw->lensPosition =
+            lens_position_during(time, meta.channel).value_or(meta.af.lensPosition);
+        std::ranges::copy(main, hostRaw->lensShift);
+    }
+    if (sifr != nullptr) std::ranges::copy(second, sifr->lensShift);
+    return is_short ? second : main;
+}
 
 /// The sensor's own settings, moved to `crop` of the frame. False: the block can't move them there.
 template <typename Block>
@@ -58,7 +122,8 @@ void FrameSetup::StatsPDPSetup(std::size_t index, const sBTRect& crop) {
         return block.PDPBypass(!PDPPresetSet(block, raw.rawDMASrcCropRect, black));
     if (pdaf.pDescr == nullptr) return;
     PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
-    const auto [x, y] = lens_position_of(meta);
+    const auto [x, y] =
+        fixed(lens_shift_during({meta, meta.timestamp, ae.integrationTimeUs}, meta.channel));
     block.PDPSet(pdaf, {PhaseWindow(pdaf, crop), 0, black, lens_shift_of(x), lens_shift_of(y), 0,
                         true, true, false, true});
 }
@@ -68,6 +133,8 @@ void FrameSetup::PDPSetup() {
     const bool on =
         raw.bRawPdpEnable && !(Corrected() && hostRaw != nullptr && hostRaw->pdpOffInReplay);
     auto* const dump = frame.host.section<sCIspMetaDataSharedFocusPixelDump>();
+    const bool generates = on && meta.pdpPreset == 0 && pdaf.pDescr != nullptr;
+    const auto [x, y] = fixed(generates ? LensShiftFind() : LensShift{});
     for (std::size_t i = 0; i < std::size(raw.rsclCrop); ++i) {
         CISPRawScaleDrvFiske& scaler = *drv.hRScl[i];
         sBTRect crop = raw.rsclCrop[i];
@@ -86,7 +153,6 @@ void FrameSetup::PDPSetup() {
         crop.x += meta.zoom.binningRect.x;
         crop.y += meta.zoom.binningRect.y;
         const PDAF::ISP::Window window = PhaseWindow(pdaf, crop);
-        const auto [x, y] = lens_position_of(meta);
         meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
         meta.pdpLensPosX = x;
         meta.pdpLensPosY = y;

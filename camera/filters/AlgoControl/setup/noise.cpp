@@ -28,8 +28,12 @@ void FrameSetup::DemosaicSetup() {
 void FrameSetup::FSCLSetup() {
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     const auto& [crop, size] = raw.fscl;
-    PELLUM_ALGO(level, " Preview FSCL:inW=%d,inH=%d,x=%d,y=%d,outW=%d,outH=%d", crop.width,
-                crop.height, crop.x, crop.y, size.width, size.height);
+    if (frame.video())
+        SETUP_MESSAGE(level, " Preview FSCL:inW=%d,inH=%d,x=%d,y=%d,outW=%d,outH=%d", crop.width,
+                      crop.height, crop.x, crop.y, size.width, size.height);
+    else
+        SETUP_MESSAGE(level, " Still FSCL:inW=%d, inH=%d,outW=%d,outH=%d", crop.width, crop.height,
+                      size.width, size.height);
     block.SetPictureSize(u32(crop.x), u32(crop.y), u16(crop.width), u16(crop.height),
                          u16(size.width), u16(size.height),
                          capped<u16>(u32{ae.gainSensor} * ae.gainAnalog >> 8), false);
@@ -147,8 +151,8 @@ void FrameSetup::CTFSetup() {
     if (hostRaw != nullptr) hostRaw->ctfStrength = arch::saturate<u32>(double{strength} * 65536);
     block.CTFDataFormatConfig(noi.CTFPixFmt, true, false, false, false, false);
     ++noi.ctfFrameCount;
-    PELLUM_ALGO(level, " ch=%ld, frame=%d, tfBypassSettings=%d, bypassTF=%d", d.channel,
-                meta.frameCount, noi.tfBypassSettings, noi.bypassTF);
+    SETUP_MESSAGE(level, " ch=%ld, frame=%d, tfBypassSettings=%d, bypassTF=%d", d.channel,
+                  meta.frameCount, noi.tfBypassSettings, noi.bypassTF);
 }
 
 float FrameSetup::CTFMotionSet() {
@@ -234,8 +238,8 @@ void FrameSetup::YSHSetup() {
                          : frame.general()   ? meta.proc.gpNfKnob
                                              : Knob(knob, tuning.yshKnobCurr);
     if (!Recomputes(Slot::noise_filter)) return;
-    PELLUM_ALGO(level, " ch=%ld,frame=%d,shKnobLevel=%d", d.channel, meta.frameCount,
-                tuning.yshKnobCurr);
+    SETUP_MESSAGE(level, " ch=%ld,frame=%d,shKnobLevel=%d", d.channel, meta.frameCount,
+                  tuning.yshKnobCurr);
     const auto& given = noi.nfFrameParams;
     drv.hClrDrv.YSHProcess(
         &meta, tuning.yshKnobCurr,

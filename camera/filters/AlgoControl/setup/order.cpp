@@ -77,7 +77,7 @@ void FrameSetup::Run() {
         GroupMetaDataUpdate(d, frame);
         UpdateProcWindow();
     }
-    PELLUM_ALGO(level, " frame=%d, ch=%ld Done", meta.frameCount, d.channel);
+    SETUP_MESSAGE(level, " frame=%d, ch=%ld Done", meta.frameCount, d.channel);
 }
 
 eCIspCamProcessingMode FrameSetup::ProcessingMode() const {

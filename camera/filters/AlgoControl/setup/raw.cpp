@@ -2,9 +2,11 @@
 
 #include "arch/saturate.h"
 #include "camera/IspEngine/driver/Fiske/highlight_curves.h"
+#include "camera/common/services/CNoiseModel.h"
 #include "camera/filters/AlgoControl/StillShading.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/Algorithm/LensShading/recorded.h"
+#include "camera/filters/DPCPROC/settings.h"
 #include "camera/records/shading_grid.h"
 
 namespace algo {
@@ -71,36 +73,52 @@ void FrameSetup::BLCSetup() {
     }
 }
 
+/// Also which list of static defects goes with them. Null: the settings stay.
+const sRawProcDPCCreskSettings*
+FrameSetup::DefectSettingsChoose(const RawParams::DefectList*& list) {
+    constexpr u32 has_static_list = 2;
+    if (frame.general()) {
+        for (const RawParams::DefectList& each : raw.defectList)
+            if (meta.proc.gpDefectListValid && each.id == meta.proc.gpDefectListId) list = &each;
+    } else {
+        list = &raw.defectList[0];
+    }
+    if (frame.general() || frame.replayed()) {
+        // Those that wait were made for a live frame.
+        if (sensor == nullptr || CNoiseModel::instance == nullptr) return nullptr;
+        sRawProcDPCCreskSettings& own = drv.scratch.defects;
+        own = {};
+        own.count = frame.general() && list != nullptr ? list->count : 0;
+        dpc::fill_settings(own, DefectFrameOf(meta, {raw.inWidth, raw.inHeight}), frame.general());
+        return &own;
+    }
+    const auto* const params = raw.dpcParamsBuf.as<sRawProcDPCCreskParams>();
+    if (params == nullptr) return nullptr;
+    PELLUM_CHECK_TEXT(ASSERT, "pDPCParams->dpcSettings.maxDynCount <= DPC_MAX_DYN_DEFECTS",
+                      params->dpcSettings.maxDynCount <= DPC_MAX_DYN_DEFECTS);
+    if (!(params->dpcSettings.config.flags & has_static_list)) list = nullptr;
+    return &params->dpcSettings;
+}
+
 void FrameSetup::PDCSetup() {
-    constexpr u32 dynamic_output_size = 0x1000, has_static_list = 2;
+    constexpr u32 dynamic_output_size = 0x1000;
     const bool replay = frame.replayed() && hostRaw != nullptr;
     const bool on = replay ? hostRaw->dpcEnabled && !(Corrected() && hostRaw->dpcOffInReplay)
                            : raw.bDPCEnable || frame.general();
-    const auto* const params = raw.dpcParamsBuf.as<sRawProcDPCCreskParams>();
-    const RawParams::DefectList* list = &raw.defectList[0];
-    if (frame.general()) {
-        list = nullptr;
-        for (const RawParams::DefectList& each : raw.defectList)
-            if (meta.proc.gpDefectListValid && each.id == meta.proc.gpDefectListId) list = &each;
-    } else if (params != nullptr) {
-        PELLUM_CHECK_TEXT(ASSERT, "pDPCParams->dpcSettings.maxDynCount <= DPC_MAX_DYN_DEFECTS",
-                          params->dpcSettings.maxDynCount <= DPC_MAX_DYN_DEFECTS);
-        if (!(params->dpcSettings.config.flags & has_static_list)) list = nullptr;
-    }
+    const RawParams::DefectList* list = nullptr;
+    const sRawProcDPCCreskSettings* const settings = on ? DefectSettingsChoose(list) : nullptr;
     const bool finds = on && frame.video() && is_due(Slot::dynamic_defects, meta, true);
-    if (on && !frame.general()) {
-        raw.dynDpcOutputSize = dynamic_output_size;
-        drv.hRScl[0]->DynamicDPCOutputConfig(true, dynamic_output_size);
-    }
+    if (on && !frame.general()) raw.dynDpcOutputSize = dynamic_output_size;
 
     for (std::size_t i = 0; i < Scalers(); ++i) {
         CISPRawScaleDrvFiske& scaler = *drv.hRScl[i];
         scaler.PDCBypass(!on);
         if (!on) continue;
-        if (params != nullptr) {
-            scaler.DPCConfigSettings(&params->dpcSettings);
-            scaler.DPCConfig(&params->dpcSettings.config);
+        if (settings != nullptr) {
+            scaler.DPCConfigSettings(settings);
+            scaler.DPCConfig(&settings->config);
         }
+        if (!frame.general()) scaler.DynamicDPCOutputConfig(true, dynamic_output_size);
         d.dmaEnable[i * DMA_PER_SCALER + DMA_DYNAMIC_DPC] = finds;
         PrepareStaticDPCBuffer(i, list);
     }
@@ -214,15 +232,20 @@ void FrameSetup::LSCSetup() {
     raw.lscStillTable.Release();
     raw.lscBuffer = frame.general() ? meta.proc.lscBufRef : frame.buffer(CIC_BUFFER_LSC);
     const auto* const shading = record_in<sLensShadingMeta>(raw.lscBuffer);
-    const bool on = shading != nullptr && shading->config.tableAddress != 0 &&
-                    (raw.lscEnable || frame.general());
+    const auto stretched = shading != nullptr && frame.general()
+                               ? StretchedGrid(*shading, raw.fullImage, {raw.inWidth, raw.inHeight})
+                               : std::nullopt;
+    const bool on = frame.general()
+                        ? stretched && stretched->tableAddress != 0
+                        : shading != nullptr && shading->config.tableAddress != 0 && raw.lscEnable;
     drv.hLSC.Enable(on);
     d.dmaEnable[DMA_LSC] = on;
     if (!on) return;
 
     lsc::record_state(shading->state, frame.host);
-    const uLensShadingConfiguration config =
-        frame.still() ? StillShadingMake(*shading) : shading->config;
+    const uLensShadingConfiguration config = stretched       ? *stretched
+                                             : frame.still() ? StillShadingMake(*shading)
+                                                             : shading->config;
     const sBTRect &delivered = meta.zoom.binningRect, &crop = raw.rawDMASrcCropRect;
     const ShadingWindow window(
         config, {delivered.x + crop.x, delivered.y + crop.y, raw.rawOutWidth, raw.rawOutHeight});

@@ -58,6 +58,9 @@ void FrameSetup::BESSetup() {
     constexpr u32 from_colour = 26, from_aux_input = 27, from_own_input = 38;
     constexpr u32 main_from_memory = 0x4, main_runs = 0x2000, aux_from_memory = 0x8;
     CISPBESProcDrvFiske& block = drv.hBESDrv;
+    SETUP_MESSAGE(level, "Interleave  original is %d, but will be disabled in Esko",
+                  bes.interleave);
+    bes.interleave = false;
     block.EnableScaler(true, main_scaler);
     block.EnableScaler(!frame.from_memory() || bes.bVIOReplay, aux_scaler);
     if (frame.from_memory()) BESReplay();
@@ -159,8 +162,8 @@ void FrameSetup::ScalerSet(u8 scaler, const sBTRect& crop, sSize16 size,
 sBTRect FrameSetup::MainScalerSet() {
     const std::size_t output = frame.still() ? IMAGE_BE_OUTPUT_STILL : IMAGE_BE_OUTPUT_0;
     const auto [crop, size] = ScalingOf(output);
-    PELLUM_ALGO(level, " %dx%d out %dx%d outtype %zu", bes.inWidth, bes.inHeight, crop.width,
-                crop.height, output);
+    SETUP_MESSAGE(level, " %dx%d out %dx%d outtype %zu", bes.inWidth, bes.inHeight, crop.width,
+                  crop.height, output);
     ScalerSet(main_scaler, crop, size, bes.output[output]);
     return crop;
 }

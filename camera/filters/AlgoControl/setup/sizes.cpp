@@ -64,8 +64,6 @@ void FrameSetup::MiscSetup() {
 void FrameSetup::RawSizesSet() {
     constexpr u16 overlap = 64;
     const sZoomMeta& zoom = meta.zoom;
-    raw.originX = zoom.inputCrop[0];
-    raw.originY = zoom.inputCrop[1];
     const bool whole = !frame.video() && !d.bM2MInput;
     raw.rawDMASrcCropRect =
         whole ? sBTRect{0, 0, frame.extra.width, frame.extra.height} : zoom.rawDMASrcCropRect;
@@ -83,7 +81,7 @@ void FrameSetup::RawSizesSet() {
                                           : sScaledWindow{{0, 0, all.width, all.height}, all};
     raw.rsmOutWidth = static_cast<u16>(raw.fscl.size.width >> sbs);
     raw.rsmOutHeight = static_cast<u16>(raw.fscl.size.height >> sbs);
-    PELLUM_ALGO(level, " RsmOut:W=%d,H=%d", raw.rsmOutWidth, raw.rsmOutHeight);
+    SETUP_MESSAGE(level, " RsmOut:W=%d,H=%d", raw.rsmOutWidth, raw.rsmOutHeight);
 
     CISPRawProcDrvFiske& block = drv.hRawDrv;
     const u16 width = raw.rawOutWidth, height = raw.rawOutHeight;
@@ -173,10 +171,10 @@ void FrameSetup::ToneRegionsSet() {
                .value_or(grid);
 
     const Region& region = grid.region;
-    PELLUM_ALGO(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY,
-                region.endX, region.endY);
-    PELLUM_ALGO(level, " LTM grid offset (%i,%i), interval (%i,%i)", grid.offsetX, grid.offsetY,
-                grid.intervalX, grid.intervalY);
+    SETUP_MESSAGE(level, " LTM region start (%i,%i), end (%i,%i)", region.startX, region.startY,
+                  region.endX, region.endY);
+    SETUP_MESSAGE(level, " LTM grid offset (%i,%i), interval (%i,%i)", grid.offsetX, grid.offsetY,
+                  grid.intervalX, grid.intervalY);
     colour.LTMRegionSet(region.startX, region.startY, region.endX, region.endY);
     colour.LTMGridConfig(grid.offsetX, grid.offsetY, grid.intervalX, grid.intervalY);
 }

@@ -23,6 +23,11 @@ void FrameSetup::FEStatSetup() {
 void FrameSetup::StatsPipeSetup(std::size_t index) {
     auto& [engine, pipe, sentHeaders] = drv.stats[index];
     const sBTRect& delivered = meta.zoom.binningRect;
+    const int negative = shared.dbgTopicLevel[TOPIC_NEG_STATS];
+    SETUP_MESSAGE(negative, "NEG STATS: ch=%d CAlgoControlFiske sets negative stats M2M",
+                  int(d.channel));
+    SETUP_MESSAGE(negative, "NEG STATS: ch=%d fr=%d master=%d masterPrev=%d", meta.channel,
+                  meta.frameCount, meta.masterCam, meta.masterCamPreview);
     const sBTRect crop = {delivered.x + raw.rawDMASrcCropRect.x,
                           delivered.y + raw.rawDMASrcCropRect.y, raw.inWidth, raw.inHeight};
     pipe.DecimationProcess(meta, crop);

@@ -146,8 +146,8 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
     const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * linear)};
     block.LTMLinFiltCoeffSet(taps.data());
-    PELLUM_ALGO(level, " Gain split: isp=%.3f, nxtHrd=%.3f, nxtSft=%.3f", double{isp}, double{hard},
-                double{soft});
+    SETUP_MESSAGE(level, " Gain split: isp=%.3f, nxtHrd=%.3f, nxtSft=%.3f", double{isp},
+                  double{hard}, double{soft});
 }
 
 bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {

@@ -8,7 +8,8 @@ namespace algo {
 namespace {
 
 constexpr eVisionDrvPreInputPixType bayer_pixels{0}, luma_pixels{2};
-constexpr u32 vision_from_memory = 4, vision_from_colour = 16, vision_from_scaler = 18;
+constexpr u32 vision_from_memory = 4, vision_from_colour = 16, vision_from_scaler = 18,
+              key_points_from_vision = 19;
 
 constexpr sBTRect whole_of(sRectSize size) { return {0, 0, size.width, size.height}; }
 
@@ -33,6 +34,7 @@ void FrameSetup::VisionPipeSet(const VisionScaling& scaling, sRectSize output, u
     resizer.SetupRes(float(crop.x), float(crop.y), float(crop.width), float(crop.height),
                      output.width, output.height);
     drv.cfgDb.pipeSel[SELECT_VISION] = source;
+    drv.cfgDb.pipeSel[SELECT_KEY_POINTS] = key_points_from_vision;
     d.dmaEnable[DMA_VIS_PIPE0] = true;
     d.paramVision.output = {u16(output.width), u16(output.height)};
 }
@@ -63,6 +65,9 @@ void FrameSetup::VisionRawResize() {
     pipe.PreProcessingLumaCoeffSet(red, green, blue);
     VisionPipeSet(*scaling, output, vision_from_memory + u32(d.channel),
                   CISPVisionResDrv::_eVisionResMode{!prescribed});
+    PELLUM_ALGO(level, "HBin %d, sub (%d %d), src (%d %d), out (%d %d) crop (%d %d)", scaling->wide,
+                scaling->factorX, scaling->factorY, scaling->source.width, scaling->source.height,
+                output.width, output.height, scaling->crop.x, scaling->crop.y);
     if (prescribed)
         pipe.Pipe0ResGet().SetupRes(0u, 0u, 0x14800u, 0x14800u, 0xC7CEu, 0xC7CEu, output.width,
                                     output.height);
@@ -90,6 +95,9 @@ void FrameSetup::PDESetup() {
                                                                         bes.output[0].paddingRows};
     const bool via_scaler =
         scaler_free && (d.channel == WIDE_CAM_CH || output.width >= input.width);
+    PELLUM_ALGO(level,
+                " ch=%ld,frame=%d,bClrProcForVisPipe=%d,bBesPDEScaling=%d,VisInW=%d,VisInH=%d",
+                d.channel, meta.frameCount, from_colour, via_scaler, input.width, input.height);
     const sBTRect seen = DepthCrop(DOMAIN_FES, {noi.outWidth, noi.outHeight}, view);
     const sBTRect crop =
         via_scaler    ? seen
@@ -107,6 +115,9 @@ void FrameSetup::PDESetup() {
     }
 
     if (scaler_free) {
+        PELLUM_ALGO(level, " ch=%ld,besSetup Src:%dx%d,cropIn:%d %d %dx%d,out:%dx%d", d.channel,
+                    bes.inWidth, bes.inHeight, seen.x, seen.y, seen.width, seen.height,
+                    scaled.width, scaled.height);
         drv.hBESDrv.SetScalerVertNumTap(8, VFLOWFISKE_BES_SCL);
         ScalerSet(VFLOWFISKE_BES_SCL, seen, {u16(scaled.width), u16(scaled.height)}, {});
     }
@@ -136,6 +147,8 @@ sBTRect FrameSetup::DepthCrop(eProcWindowDomain domain, sRectSize within,
     if (d.channel > TELE_CAM_CH || asked.width == 0 || asked.height == 0) return otherwise;
     const sBTRect crop =
         Mapped(DOMAIN_SENSOR, domain, {asked.x, asked.y, asked.width, asked.height});
+    PELLUM_ALGO(level, " ch=%zu crop PDE %d %d %dx%d mapped crop %d %d %dx%d", d.channel, asked.x,
+                asked.y, asked.width, asked.height, crop.x, crop.y, crop.width, crop.height);
     return lies_within(crop, within.width, within.height) ? crop : otherwise;
 }
 

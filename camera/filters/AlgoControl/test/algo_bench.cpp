@@ -4,8 +4,17 @@
 
 namespace camera::test {
 
-AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
-    : algo(pipeline.algo), ch(channel), pipeline_(pipeline) {
+void Filters::Run(const std::function<void()>& body) {
+    const std::initializer_list<CMultiFilter*> all = {&algo, &video, &still};
+    for (CMultiFilter* const filter : all)
+        filter->Start();
+    body();
+    for (CMultiFilter* const filter : all)
+        filter->Stop();
+}
+
+AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
+    : algo(filters.algo), ch(channel), filters_(filters) {
     constexpr std::size_t picture = Output::stride * height, small = Output::stride * previewHeight;
     const struct {
         std::size_t pin, count, planes, bytes, stride;
@@ -32,7 +41,7 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
     algoPools_.try_emplace(CALGOCONTROL_POOL_HPP, 10, 1, 9600, 1600);
     for (const auto pin :
          {CALGOCONTROL_INPUT_LTM, CALGOCONTROL_INPUT_AWB, CALGOCONTROL_INPUT_TONE_CURVE,
-          CALGOCONTROL_INPUT_FD_CONFIG, CALGOCONTROL_INPUT_KEY})
+          CALGOCONTROL_INPUT_DPC, CALGOCONTROL_INPUT_FD_CONFIG, CALGOCONTROL_INPUT_KEY})
         results_.try_emplace(pin, "Result", nullptr, 2);
     for (const auto pin :
          {CALGOCONTROL_OUTPUT_LTM, CALGOCONTROL_OUTPUT_RGBHIST, CALGOCONTROL_OUTPUT_AE,
@@ -44,7 +53,7 @@ AlgoChannel::AlgoChannel(Pipeline& pipeline, std::size_t channel)
     Wire(true);
     Paint();
 
-    algo.DownstreamInit(ch, &pipeline.video, &pipeline.still, &client_);
+    algo.DownstreamInit(ch, &filters.video, &filters.still, &client_);
     for (const eColorChannel c :
          {COLOR_CHANNEL_GR, COLOR_CHANNEL_R, COLOR_CHANNEL_B, COLOR_CHANNEL_GB})
         algo.BLCConfig(ch, c, 4096, black, 0, 0x1FE00, 1023, 10);
@@ -65,7 +74,7 @@ AlgoChannel::~AlgoChannel() {
 void AlgoChannel::Wire(bool on) {
     const auto or_none = [on](auto& it) { return on ? &it : nullptr; };
     algo.BindInput(ch, 0, CALGOCONTROL_INPUT_FRAME, or_none(frames_));
-    for (std::size_t i = 0; CVideoFlowFiske* const flow : {&pipeline_.video, &pipeline_.still}) {
+    for (std::size_t i = 0; CVideoFlowFiske* const flow : {&filters_.video, &filters_.still}) {
         CPipe& input = i == 0 ? toVideo : toStill_;
         algo.BindOutput(ch, 0, i == 0 ? CALGOCONTROL_OUTPUT_FLOW : CALGOCONTROL_OUTPUT_FLOW_STILL,
                         or_none(input));
@@ -103,8 +112,8 @@ void AlgoChannel::Paint() {
 }
 
 void AlgoChannel::Start() {
-    pipeline_.video.ChannelStart(ch);
-    pipeline_.still.ChannelStart(ch);
+    filters_.video.ChannelStart(ch);
+    filters_.still.ChannelStart(ch);
     algo.ChannelStart(ch);
     algo.OutputStreamEnable(ch, IMAGE_BE_OUTPUT_0, true, 0);
     algo.OutputStreamEnable(ch, IMAGE_BE_OUTPUT_STILL, true, 0);
@@ -113,8 +122,8 @@ void AlgoChannel::Start() {
 
 void AlgoChannel::Stop() {
     algo.ChannelStop(ch);
-    pipeline_.video.ChannelStop(ch);
-    pipeline_.still.ChannelStop(ch);
+    filters_.video.ChannelStop(ch);
+    filters_.still.ChannelStop(ch);
     started_ = false;
     for (CPipe* const pipe : {&sink_, &frames_, &answers_[0]})
         pipe->Drop();
@@ -174,10 +183,13 @@ void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::b
     extra.height = height;
     extra.kind = kind;
     const HeldBuffer hues = meta.hr.on ? tables_.Take() : HeldBuffer();
-    EXPECT_TRUE(post_buffers(&frames_, sent_,
-                             {raw_.get(), buffer.get(), block.get(), hues.get(), nullptr,
-                              raw_.get(), nullptr, meta.hr.on ? raw_.get() : nullptr},
-                             extra));
+    Send({raw_.get(), buffer.get(), block.get(), hues.get(), nullptr, raw_.get(), nullptr,
+          meta.hr.on ? raw_.get() : nullptr},
+         extra);
+}
+
+void AlgoChannel::Send(std::initializer_list<CBuffer*> buffers, const sFrameExtraInfo& extra) {
+    EXPECT_TRUE(post_buffers(&frames_, sent_, buffers, extra));
     pellum::port::sleep(1);
 }
 
@@ -241,13 +253,7 @@ void AlgoBench::with_pipeline(const std::function<void(Pipeline&)>& body) {
     powered([&](Configurator& system) {
         system.CreateISPEngine(42);
         const auto pipeline = std::make_unique<Pipeline>();
-        const std::initializer_list<CMultiFilter*> filters = {&pipeline->algo, &pipeline->video,
-                                                              &pipeline->still};
-        for (CMultiFilter* const filter : filters)
-            filter->Start();
-        body(*pipeline);
-        for (CMultiFilter* const filter : filters)
-            filter->Stop();
+        pipeline->Run([&] { body(*pipeline); });
     });
 }
 

@@ -31,10 +31,11 @@ struct ListeningFlow : CVideoFlowFiske {
     std::vector<std::uint32_t> frames;
 };
 
-struct Pipeline {
-    Pipeline() {
+struct PlainServices {
+    PlainServices() {
         const sSensorNoiseModel model = {{0x20000, 0x10000, 0x1000, 0x1000}};
-        noise.SensorNoiseModelSet(0, 0, &model, {}, false);
+        for (const bool second : {false, true})
+            noise.SensorNoiseModelSet(0, 0, &model, {}, second);
         tunings.DefaultTuningParamRegister(&tuning);
         tunings.TuningParamRegister(0, &tuning);
         tunings.TuningParamRegister(1, &tuning);
@@ -44,9 +45,16 @@ struct Pipeline {
     CNoiseModel noise{"Noise", nullptr, 4};
     CTuningParamService tunings{"Tunings", nullptr};
     CPipelineDecimationService decimation{"Decimation", nullptr, 1, 32};
+};
+
+/// While the services exist.
+struct Filters {
+    void Run(const std::function<void()>& body);
+
     ListeningFlow video{"VFlow"}, still{"SFlow"};
     CAlgoControlFiske algo{"AlgoCtrl", nullptr, 61, 16, 4};
 };
+struct Pipeline : PlainServices, Filters {};
 
 using Ycc = std::array<int, 3>;
 
@@ -83,7 +91,7 @@ class AlgoChannel {
     static constexpr sBTRect whole = {0, 0, width, height};
     using Edit = std::function<void(sMetaData&)>;
 
-    AlgoChannel(Pipeline& pipeline, std::size_t channel);
+    AlgoChannel(Filters& filters, std::size_t channel);
     ~AlgoChannel();
 
     /// The outputs and what the commands have set for the stream are lost at a stop.
@@ -93,6 +101,8 @@ class AlgoChannel {
     /// `recorded` is copied into the frame's host block. Doesn't wait for the job's end.
     void Send(const Edit& edit = {}, eFrameKind kind = FRAME_KIND_PREVIEW,
               std::span<const std::byte> recorded = {});
+    /// A frame from elsewhere.
+    void Send(std::initializer_list<CBuffer*> buffers, const sFrameExtraInfo& extra);
     /// Lets all tasks come to rest.
     std::vector<Output> Receive();
     Output Process(const Edit& edit = {}, eFrameKind kind = FRAME_KIND_PREVIEW);
@@ -105,6 +115,10 @@ class AlgoChannel {
     void HoldAnswers(bool hold);
     /// Only while the filter rests.
     sAlgoControlChDescr& Descriptor();
+    /// Of the frames to come; 10 bits, with the black level.
+    std::uint16_t& Pixel(std::size_t x, std::size_t y) {
+        return raw_.as<std::uint16_t>()[y * width + x];
+    }
 
     CAlgoControlFiske& algo;
     const std::size_t ch;
@@ -116,7 +130,7 @@ class AlgoChannel {
     void Wire(bool on);
     void Paint();
 
-    Pipeline& pipeline_;
+    Filters& filters_;
     CIspEngineClientFiske client_{"Client", nullptr, 6, true};
     CPipe frames_{"Frames", nullptr, 4}, toStill_{"ToStill", nullptr, 4},
         sink_{"Sink", nullptr, 32};

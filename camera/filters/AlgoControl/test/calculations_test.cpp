@@ -41,6 +41,17 @@ TEST(AlgoCalculations, DefectsAreMovedIntoTheirWindowAndSorted) {
                                                             separator, at(100, 90)));
 }
 
+TEST(AlgoCalculations, AShadingGridIsStretchedOverALargerPictureAndCentred) {
+    const auto shading = std::make_unique<sLensShadingMeta>();
+    shading->baseConfig.intervalX = shading->baseConfig.intervalY = 31;
+    shading->baseProfile.layout.cropX = 100;
+    EXPECT_FALSE(StretchedGrid(*shading, {2000, 1500}, {1600, 1500}));
+    const auto grid = StretchedGrid(*shading, {2000, 1500}, {1800, 1500});
+    ASSERT_TRUE(grid);
+    EXPECT_THAT((std::array{grid->intervalX, grid->offsetX, grid->intervalY, grid->offsetY}),
+                testing::ElementsAre(63, 1100, 31, 0));
+}
+
 TEST(AlgoCalculations, EmptyHistogramsAndZeroDivisorsGiveZero) {
     EXPECT_EQ(CalculateHDRScore(0, {}), 0);
     EXPECT_EQ(BlackLevelGain(65535), 0u);

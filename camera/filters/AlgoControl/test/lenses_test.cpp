@@ -1,6 +1,8 @@
 // What the drivers of the lenses and of the focus pixels get from a frame, and make of it.
 
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/services/CLensService.h"
 #include "camera/drivers/Distortion/CDistDrv.h"
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
@@ -115,6 +117,38 @@ TEST_F(AlgoLenses, FocusPixelsFollowTheHostsSwitchesAndASensorsOwnSettings) {
             0, {PDAF::SensorDescr::Get(PDAF::ModB_IMX343_1x1HVC), &unit, {{}, 1, 1}, PDAF::VIDEO});
         channel.Process();
         EXPECT_FALSE(scaler.IsPDCBypass() || scaler.IsDPCEnabled());
+    });
+}
+
+TEST_F(AlgoLenses, TheHostLearnsWhereTheLensWasDuringBothExposures) {
+    static const PDAF::SensorUnit unit = {};
+    const auto at_ms = [](std::uint64_t time) { return time * IspTimestampFrequency() / 1000; };
+    with_channel([&](AlgoChannel& channel) {
+        CLensService lens("Lens", nullptr, 0, 0);
+        _sLenPositionXY sample = {};
+        for (int i = 1; i <= 100; ++i) {
+            sample.ispTimeStamp = at_ms(i);
+            sample.x = i <= 50 ? 2 : 8;
+            lens.AddLenXYPos(0, &sample);
+        }
+        channel.layout.enable(sCIspMetaDataSharedSifr::section, true);
+        channel.algo.FocusPixelEnable(0, {false, true, false, false, false, false, false});
+        channel.algo.PDAFSensorSet(
+            0, {PDAF::SensorDescr::Get(PDAF::ModB_IMX343_1x1HVC), &unit, {{}, 1, 1}, PDAF::VIDEO});
+
+        const Output before = channel.Process();
+        before.host().section<sCIspMetaDataSharedSifr>()->timestamp = sWordPair::of(at_ms(80));
+        const CBuffer& block = *before.message.buffers[FLOW_FRAME_HOST_METADATA].get();
+        channel.Send(
+            [&](sMetaData& meta) {
+                meta.timestamp = at_ms(30);
+                meta.isSifrOn = 1;
+                meta.ae.sifrTimeUs = 5000;
+            },
+            FRAME_KIND_PREVIEW, {static_cast<const std::byte*>(block.DataPointer()), block.Size()});
+        const Output output = std::move(channel.Receive().at(0));
+        EXPECT_NEAR(output.host().section<sCIspMetaDataSharedRawProc>()->lensShift[0], 2, 0.01);
+        EXPECT_NEAR(output.host().section<sCIspMetaDataSharedSifr>()->lensShift[0], 8, 0.01);
     });
 }
 

@@ -5,6 +5,8 @@
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/calculations.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/filters/DPCPROC/settings.h"
+#include "pellum/buffers/CBufferPoolDiscrete.h"
 
 #include <random>
 
@@ -111,6 +113,91 @@ TEST_F(AlgoPictures, EveryWayThroughThePipelineGivesTheSameFlatColours) {
     });
 }
 
+TEST_F(AlgoPictures, DefectivePixelsAreMendedCountedAndListed) {
+    struct Defect {
+        std::uint16_t x, y, value;
+    };
+    constexpr Defect hot = {500, 200, 1023}, dead = {451, 301, 0}, faint = {350, 100, 270};
+    static constexpr std::uint32_t known[] = {faint.x | faint.y << 13};
+    board.isp().set_detail(chip::Detail::exact);
+    with_channel([&](AlgoChannel& channel) {
+        const auto picture = [&] {
+            const Output output = channel.Process([](sMetaData& meta) {
+                meta.zoom.rawDMASrcCropRect = meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+            });
+            const auto* const luma = output.message.buffers[FLOW_FRAME_STREAM0].as<std::uint8_t>();
+            return std::vector(luma, luma + Output::stride * channel.previewHeight);
+        };
+        // In the place of the defect filter, which answers each frame's statistics.
+        const auto answer = [&] {
+            const Message found = channel.Sent(CALGOCONTROL_OUTPUT_DPC_STAT).at(0);
+            const auto& stats = *found.buffers[0].as<sRawProcDPCStats>();
+            channel.Give(CALGOCONTROL_INPUT_DPC, [&](void* data) {
+                auto& settings = static_cast<sRawProcDPCCreskParams*>(data)->dpcSettings;
+                settings.count = std::size(known);
+                dpc::fill_settings(settings, stats, false);
+            });
+            return std::vector(stats.dynList, stats.dynList + stats.dynListNumDefects);
+        };
+        const auto clean = picture();
+        for (const Defect& it : {hot, dead, faint})
+            channel.Pixel(it.x, it.y) = it.value;
+        EXPECT_NE(picture(), clean) << "nobody has told the block what stands out";
+        EXPECT_THAT(answer(), IsEmpty());
+        picture();
+        EXPECT_THAT(answer(), ElementsAre(hot.x | hot.y << 13, dead.x | dead.y << 13));
+        channel.algo.DefectivePixelTableConfig(0, known, sizeof(known), IMAGE_CAPTURE_VIDEO, 0);
+        EXPECT_EQ(picture(), clean);
+        EXPECT_THAT(answer(), ElementsAre(known[0], hot.x | hot.y << 13, dead.x | dead.y << 13));
+    });
+}
+
+/// The first output's buffers, as a host lends them for compressed pictures.
+struct CompressedBuffers {
+    static constexpr std::size_t header = 4096, payload = 128 << 10, size = header + payload;
+    CompressedBuffers() {
+        const CBufferPool::sCompressBufferConfig layout = {{0, 0, 0, 64, header, header, payload}};
+        const CBufferPool::sCompressBufferConfig layouts[] = {layout, layout};
+        pool.Configure(2, sizes, alignments, strides, layouts);
+        pool.Add(memory.get(), 1);
+    }
+    const std::size_t sizes[2] = {size, size}, alignments[2] = {64, 64}, strides[2] = {64, 64};
+    std::unique_ptr<void, std::function<void(void*)>> memory{
+        CSharedMemory::Malloc(CBufferPoolDiscrete::BufferSizeGet(2, sizes, alignments), 0x434F4D50),
+        CSharedMemory::Free};
+    CBufferPoolDiscrete pool{"Compressed", nullptr, 1, 2, sizes, alignments, strides};
+};
+
+TEST_F(AlgoPictures, ACompressedOutputHasTheSamePictureAndTellsItsSize) {
+    constexpr int compressed_luma = 154;
+    std::optional<chip::isp::Plane> written;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        if (job.is_enabled(compressed_luma))
+            written = chip::isp::plane_of(job.bank, compressed_luma);
+    };
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        const Columns plain = channel->Process().columns();
+        CompressedBuffers buffers;
+        pipeline.video.BindBufferPool(0, 0, FLOWBASE_BUFFER_POOL_YUV0, &buffers.pool);
+        channel->algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_PACKED,
+                                      IMAGE_BE_OUTPUT_0, true);
+        {
+            const Output output = channel->Process();
+            ASSERT_TRUE(written);
+            const chip::isp::PixelReader luma(machine, *written);
+            for (std::size_t i = 0; i < plain.size(); ++i)
+                EXPECT_EQ(luma.get((2 * i + 1) * channel->previewWidth / 16, 100) >> 8,
+                          plain[i][0]);
+            const auto& [size, chroma] =
+                output.host().section<sCIspMetaDataSharedOutput>()->cmpSize[1];
+            EXPECT_EQ(size, channel->previewWidth * channel->previewHeight);
+            EXPECT_EQ(chroma, size / 2);
+        }
+        channel->Stop();
+    });
+}
+
 TEST_F(AlgoPictures, TheColourBlockWritesItsOwnPictureFromAGivenFrameOn) {
     with_channel([&](AlgoChannel& channel) {
         const auto left_half = [](sMetaData& meta) { meta.zoom.windows.ycc[0] = {0, 0, 576, 864}; };
@@ -125,10 +212,11 @@ TEST_F(AlgoPictures, TheColourBlockWritesItsOwnPictureFromAGivenFrameOn) {
 }
 
 TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) {
-    std::vector<std::uint32_t> gains;
+    std::vector<std::uint32_t> gains, thresholds;
     board.isp().on_start = [&](const chip::isp::Job& job) {
         gains.push_back(
             get(job.bank, isp::raw_scaler::black_level.gain.in(isp::raw_scaler::bases[0])));
+        thresholds.push_back(job.bank.table(isp::raw_scaler::defects::curve_table(0, 2))[16]);
     };
     with_channel([&](AlgoChannel& channel) {
         channel.Process();
@@ -136,6 +224,7 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
                         FRAME_KIND_GENERAL_PROCESS);
     });
     EXPECT_THAT(gains, ElementsAre(algo::BlackLevelGain(4096), 3624));
+    EXPECT_THAT(thresholds, ElementsAre(0, testing::Gt(0u))) << "of its noise";
 }
 
 TEST_F(AlgoPictures, HugeGainsSaturateAndANarrowFrameKeepsTheLastToneGrid) {

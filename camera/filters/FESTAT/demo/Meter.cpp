@@ -56,34 +56,7 @@ Meter::Meter(RawCamera& camera, std::size_t owner)
         filter.BindOutput(pin++, &pipe);
     }
 
-    const sCICConfigurationGet& sensor = camera.sensor;
-    const sBTRect frame = {0, 0, sensor.width, sensor.height};
-    std::uint32_t configuration = 0;
-    camera.filter.ConfigurationCurrentGet(camera.channel, &configuration);
-    const auto& binning =
-        *CTuningParamService::instance->TuningParams(camera.channel)
-             ->IspConfigurationParamGet(static_cast<std::uint16_t>(configuration));
-    filter.PreScaleSet(0x10000 >> binning.horizontalShift, 0x10000 >> binning.verticalShift,
-                       static_cast<std::uint16_t>(frame.width >> binning.horizontalShift),
-                       static_cast<std::uint16_t>(frame.height >> binning.verticalShift));
-    filter.InputSizeConfig(frame.width, frame.height);
-    filter.ComponentRegionSet(FESTAT_DECIMATION, frame, true);
-    for (const eCFEStatComponent stage : {FESTAT_BLC, FESTAT_IBLC}) {
-        filter.ComponentRegionSet(stage, frame, true);
-        filter.ComponentEnable(stage, true, true);
-    }
-    filter.BlackLevelSet(sensor.blackLevel, sensor.pixelMaxValue,
-                         RawPixelCountGet(sensor.rawFormat));
-    filter.CSCConfigSet(camera::default_csc);
-    filter.CSC2ConfigSet(camera::default_csc2);
-    filter.CSCGammaSet(camera::default_csc_gamma, FESTAT_GAMMA_POINTS);
-    filter.ColorHistConfigSet(camera::default_color_histogram);
-    filter.PixelFilterConfig(camera::every_pixel);
-    filter.TilePixelFilterSel({{0, 2, 1, 0}}, true);
-    for (std::uint32_t window = 0; window < FE_NUM_AWBAE_WINDOWS; ++window)
-        filter.AWBAEPixelFilterSel(window, {}, true);
-    filter.StatPixelOutputConfig(0, StatsPipe::noPixelOutput);
-    Cover(frame);
+    Configure();
 }
 
 Meter::~Meter() {
@@ -95,25 +68,56 @@ Meter::~Meter() {
     }
 }
 
+void Meter::Configure() {
+    const sCICConfigurationGet& sensor = camera.sensor;
+    const sBTRect frame = {0, 0, sensor.width, sensor.height};
+    std::uint32_t configuration = 0;
+    camera.filter.ConfigurationCurrentGet(camera.channel, &configuration);
+    const auto& binning =
+        *CTuningParamService::instance->TuningParams(camera.channel)
+             ->IspConfigurationParamGet(static_cast<std::uint16_t>(configuration));
+    settings->PreScaleSet(0x10000 >> binning.horizontalShift, 0x10000 >> binning.verticalShift,
+                          static_cast<std::uint16_t>(frame.width >> binning.horizontalShift),
+                          static_cast<std::uint16_t>(frame.height >> binning.verticalShift));
+    settings->InputSizeConfig(frame.width, frame.height);
+    settings->ComponentRegionSet(FESTAT_DECIMATION, frame, true);
+    for (const eCFEStatComponent stage : {FESTAT_BLC, FESTAT_IBLC}) {
+        settings->ComponentRegionSet(stage, frame, true);
+        settings->ComponentEnable(stage, true, true);
+    }
+    settings->BlackLevelSet(sensor.blackLevel, sensor.pixelMaxValue,
+                            RawPixelCountGet(sensor.rawFormat));
+    settings->CSCConfigSet(camera::default_csc);
+    settings->CSC2ConfigSet(camera::default_csc2);
+    settings->CSCGammaSet(camera::default_csc_gamma, FESTAT_GAMMA_POINTS);
+    settings->ColorHistConfigSet(camera::default_color_histogram);
+    settings->PixelFilterConfig(camera::every_pixel);
+    settings->TilePixelFilterSel({{0, 2, 1, 0}}, true);
+    for (std::uint32_t window = 0; window < FE_NUM_AWBAE_WINDOWS; ++window)
+        settings->AWBAEPixelFilterSel(window, {}, true);
+    settings->StatPixelOutputConfig(0, StatsPipe::noPixelOutput);
+    Cover(frame);
+}
+
 void Meter::Cover(const sBTRect& area) {
     const auto width = static_cast<std::uint16_t>(area.width / tiles & ~3u),
                height = static_cast<std::uint16_t>(area.height / tiles & ~3u);
-    filter.TileSetup(width, height, {area.x, area.y, width * tiles, height * tiles}, true);
-    filter.AFTileSetup(area, true);
+    settings->TileSetup(width, height, {area.x, area.y, width * tiles, height * tiles}, true);
+    settings->AFTileSetup(area, true);
     for (const eCFEStatComponent it :
          {FESTAT_ROW_COLUMN_SUMS, FESTAT_COLOR_HISTOGRAM, FESTAT_HISTOGRAM_0}) {
-        filter.ComponentRegionSet(it, area, true);
-        filter.ComponentEnable(it, true, true);
+        settings->ComponentRegionSet(it, area, true);
+        settings->ComponentEnable(it, true, true);
     }
-    filter.ComponentEnable(FESTAT_TILES, true, true);
-    filter.ComponentEnable(FESTAT_AF_TILES, true, true);
-    filter.AWBWindowSet(0, area, true);
-    filter.AWBWindowEnable(0, true, true);
+    settings->ComponentEnable(FESTAT_TILES, true, true);
+    settings->ComponentEnable(FESTAT_AF_TILES, true, true);
+    settings->AWBWindowSet(0, area, true);
+    settings->AWBWindowEnable(0, true, true);
 }
 
 void Meter::FocusOn(int window, const sBTRect& area) {
-    filter.AFWindowSet(window, area, true);
-    filter.AFWindowEnable(window, true, true);
+    settings->AFWindowSet(window, area, true);
+    settings->AFWindowEnable(window, true, true);
 }
 
 int Meter::Start(eBankOpMode banks) {

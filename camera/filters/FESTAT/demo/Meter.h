@@ -32,6 +32,8 @@ class Meter : public CObject {
     Meter(RawCamera& camera, std::size_t owner);
     ~Meter() override; ///< stopped, and with all readings let go
 
+    /// The constructor does it, too; again for another `settings`.
+    void Configure();
     /// Tiles, histograms, sums, dense focus tiles and window 0 cover this area.
     void Cover(const sBTRect& area);
     void FocusOn(int window, const sBTRect& area);
@@ -51,6 +53,8 @@ class Meter : public CObject {
     CFEStatFiske filter;
     CPipe input{"ICStatOut", nullptr, 4};
     bool keepsFrames = false;
+    /// Takes what is configured; if not the filter itself, then one that passes it on.
+    CFEStat* settings = &filter;
 
   private:
     static constexpr std::size_t buffers = 13; // one more than the camera has metadata
