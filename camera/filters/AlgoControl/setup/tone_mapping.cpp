@@ -14,6 +14,9 @@ void FrameSetup::LTMSetup() {
     const bool hith = HITHSetup();
     ltm.ltmBufCurr = LTMBufferChoose();
     const auto* tables = ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
+    if (tables != nullptr)
+        SETUP_MESSAGE(level, " ch=%ld,frame=%d, LTM statFrame:%d, %d", d.channel, meta.frameCount,
+                      tables->meta.frameCount, tables->meta.valid);
     // A flash's first pass measures the picture as it is.
     if (d.bStillFlash || d.in_pass(MULTI_PASS_MODE_FLASH_CAPTURE, 1) ||
         (tables != nullptr && !tables->meta.valid))
@@ -22,6 +25,8 @@ void FrameSetup::LTMSetup() {
     ltm.table = {};
     ltm.ltmCcmOn = false;
     ltm.ltmOn = !d.bStillFlash && (LTMReplay() || (tables != nullptr && LTMTablesSet(*tables)));
+    SETUP_MESSAGE(level, " ch=%ld,frame=%d,enLTM=%i,linLTM=%i,ms=%i,still=%i", d.channel,
+                  meta.frameCount, ltm.ltmOn, tuning.bSqrtToneCurveCurr, d.bInSync, frame.still());
     LTMGainsSet(ltm.ltmOn && tables != nullptr ? &tables->meta : nullptr, hith);
     block.LTMBypass(d.bStillFlash);
     block.LTMHorzFiltEnable(true);
@@ -141,13 +146,20 @@ void FrameSetup::LTMGainsSet(const sLTMMetaData* tables, bool hith) {
     }
 
     // The block's own gain ends below 8; the gain stage behind it takes the powers of two beyond.
-    float linear = d.bStillCap || noi.ltmLocked ? ratio / tablesRatio : scale;
+    const float total = d.bStillCap || noi.ltmLocked ? ratio / tablesRatio : scale;
+    float linear = total;
     for (ltm.goc1Gain = 256; linear >= 8 && ltm.goc1Gain < 0x8000; linear /= 2)
         ltm.goc1Gain = static_cast<u16>(ltm.goc1Gain * 2);
     const std::array<s16, 16> taps = {arch::saturate<s16>(4096 * linear)};
     block.LTMLinFiltCoeffSet(taps.data());
+    SETUP_MESSAGE(level, " LTM fc=%i,eit=%llu,sftGn=%.3f,expRat=%.3f", ltm.prevFrame,
+                  static_cast<unsigned long long>(eit), double{soft}, double{tablesRatio});
     SETUP_MESSAGE(level, " Gain split: isp=%.3f, nxtHrd=%.3f, nxtSft=%.3f", double{isp},
                   double{hard}, double{soft});
+    SETUP_MESSAGE(level, " Scalers yScale=%.3f, outScale=%.3f, hithScale=%.3f", double{scale},
+                  double{total}, double{hard / scale});
+    SETUP_MESSAGE(level, " Gains tot=%.3f linFilt=%.3f, GOC1=%.3f\n", double{total}, double{linear},
+                  ltm.goc1Gain / 256.0);
 }
 
 bool FrameSetup::LTMTablesSet(const sLTMMetaDataBuffer& tables) {

@@ -98,6 +98,10 @@ void FrameSetup::PDESetup() {
     PELLUM_ALGO(level,
                 " ch=%ld,frame=%d,bClrProcForVisPipe=%d,bBesPDEScaling=%d,VisInW=%d,VisInH=%d",
                 d.channel, meta.frameCount, from_colour, via_scaler, input.width, input.height);
+    SETUP_MESSAGE(d.bStillCap ? std::max(level, 50) : level,
+                  " ch=%ld,PDE:bUseVis=%d, bUseBes=%d,VisInput %dx%d PDEenable %d flowType %d",
+                  d.channel, !via_scaler, via_scaler, input.width, input.height,
+                  d.pdeEnable[frame.still()], d.flow_type());
     const sBTRect seen = DepthCrop(DOMAIN_FES, {noi.outWidth, noi.outHeight}, view);
     const sBTRect crop =
         via_scaler    ? seen
@@ -108,8 +112,10 @@ void FrameSetup::PDESetup() {
     const sRectSize scaled = via_scaler ? output : input;
     if ((!via_scaler && !scaling) ||
         (scaler_free && !ScalerTakes(seen, {u16(scaled.width), u16(scaled.height)}))) {
-        PELLUM_ALGO_ERROR(level, "input size %dx%d doesn't suit output size %dx%d, not enable PDE",
-                          input.width, input.height, output.width, output.height);
+        const bool smaller = input.width < output.width || input.height < output.height;
+        PELLUM_ALGO_ERROR(level, "input size %dx%d %s output size %dx%d, not enable PDE",
+                          input.width, input.height, smaller ? "is smaller than" : "doesn't suit",
+                          output.width, output.height);
         d.pdeEnable[frame.still()] = false;
         return;
     }
