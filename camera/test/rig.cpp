@@ -6,11 +6,10 @@
 #include "platform/lindu/CPlatformEnvironment.h"
 #include "platform/lindu/native/reset.h"
 #include "platform/lindu/start.h"
+#include "platform/lindu/test/task_firmware.h"
 
 namespace {
 
-constexpr std::size_t boot_arguments = 19;
-constexpr int controller_priority = 56;
 constexpr int log_delay = 5; // ticks in which the host fetches what has been printed
 
 std::function<void()> task_body;
@@ -18,14 +17,7 @@ std::function<void()> task_body;
 } // namespace
 
 extern "C" void firmware_main() {
-    CPlatformEnvironment* const environment =
-        CPlatformEnvironment::Create(boot_arguments, false, false, false);
-    const auto entry = [] {
-        task_body();
-        CTaskPool::Instance()->Terminate(0);
-    };
-    CTaskPool::Instance()->Spawn("TEST", controller_priority, 4096, entry, nullptr, true);
-    environment->Idle();
+    lindu::run_on_task("TEST", [] { task_body(); });
 }
 
 namespace camera::test {

@@ -2,7 +2,7 @@
 // each kernel. Fails when something takes more than it may, or more among many objects than among
 // few.
 
-#include "chip/monitor/core.h"
+#include "chip/monitor/bench/machine.h"
 #include "pellum/bench/results.h"
 
 #include <cstdio>
@@ -17,45 +17,26 @@ struct Row {
     unsigned limits[std::size(kernels)];
 };
 constexpr Row rows[] = {
-    {Operation::message, "post a message to a waiting task: it takes it, waits again", {1000, 950}},
-    {Operation::command, "have an object's task run a command, and get its answer", {1750, 1950}},
-    {Operation::buffer, "take a buffer from its pool and release it", {300, 380}},
+    {message, "post a message to a waiting task: it takes it, waits again", {1000, 950}},
+    {command, "have an object's task run a command, and get its answer", {1750, 1950}},
+    {buffer, "take a buffer from its pool and release it", {300, 380}},
 };
 
-class Results final : public chip::Device {
-  public:
-    std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
-    void write(std::uint64_t offset, unsigned, std::uint64_t value) override {
-        counts_[offset / 4] = static_cast<double>(value) / 10;
-    }
-    /// Whether all is as it should be.
-    bool print(std::size_t kernel) const {
-        bool good = true;
-        std::printf("%-60s %11s %15s %9s\n", kernels[kernel], "10 objects", "10,000 objects",
-                    "at most");
-        for (const Row& row : rows) {
-            const double few = counts_[result_offset(row.operation, false) / 4];
-            const double many = counts_[result_offset(row.operation, true) / 4];
-            const unsigned limit = row.limits[kernel];
-            std::printf("%-60s %11.1f %15.1f %9u\n", row.name, few, many, limit);
-            good = good && few > 0 && few <= limit && many <= few * 1.02;
-        }
-        return good;
-    }
-
-  private:
-    double counts_[2 * std::size(rows)] = {};
-};
-
+/// Whether all is as it should be.
 bool run(const char* image, std::size_t kernel) {
-    chip::monitor::Core core({.name = image});
-    Results results;
-    core.attach(results_address, 0x1000, results);
-    if (!core.load(image)) return false;
-    core.start();
-    while (!core.stopped())
-        core.pause();
-    return results.print(kernel);
+    bench::Machine machine;
+    if (!machine.run(image)) return false;
+    bool good = true;
+    std::printf("%-60s %11s %15s %9s\n", kernels[kernel], "10 objects", "10,000 objects",
+                "at most");
+    for (const Row& row : rows) {
+        const double few = machine.instructions(result_of(row.operation, false));
+        const double many = machine.instructions(result_of(row.operation, true));
+        const unsigned limit = row.limits[kernel];
+        std::printf("%-60s %11.1f %15.1f %9u\n", row.name, few, many, limit);
+        good = good && few > 0 && few <= limit && many <= few * 1.02;
+    }
+    return good;
 }
 
 } // namespace

@@ -1,6 +1,6 @@
 // The benchmark on the kernel of the encoder and the neural accelerator.
 
-#include "arch/processor.h"
+#include "chip/monitor/bench/firmware.h"
 #include "kernel/image.h"
 #include "kernel/interrupts/masking.h"
 #include "kernel/memory/vm.h"
@@ -16,6 +16,7 @@ KOR_IMAGE(image)
 int main() {
     KOR_enable_all_interrupts();
     pellum::start_pools(nullptr);
-    count_operations(KOR_vm_map_device(results_address, 4096));
+    bench::results = KOR_vm_map_device(bench::results_address, 4096);
+    count_operations();
     arch::stop();
 }

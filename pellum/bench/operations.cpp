@@ -1,8 +1,6 @@
-// What is counted. It runs where one instruction takes a nanosecond, and so counts instructions by
-// the clock; no timer interrupts.
+// What is counted. No timer interrupts.
 
-#include "arch/mmio.h"
-#include "arch/processor.h"
+#include "chip/monitor/bench/firmware.h"
 #include "pellum/bench/results.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/filters/CFilter.h"
@@ -15,18 +13,10 @@
 namespace {
 
 constexpr int urgent = 20;
-std::uintptr_t results_register = 0;
 
 template <typename Round>
 void measure(Operation operation, bool among_many, Round round) {
-    constexpr unsigned rounds = 10'000;
-    const std::uint64_t start = arch::counter();
-    for (unsigned i = 0; i < rounds; ++i)
-        round();
-    const std::uint64_t ticks = arch::counter() - start;
-    arch::write32(results_register + result_offset(operation, among_many),
-                  static_cast<std::uint32_t>(ticks * 1'000'000 /
-                                             (arch::counter_frequency() / 10'000) / rounds));
+    bench::measure(result_of(operation, among_many), 10'000, round);
 }
 
 /// From one task to a more urgent one, which waits for the next again.
@@ -39,9 +29,9 @@ void messages(bool among_many) {
             ;
     };
     CTaskPool::Instance()->Spawn("CONSUMER", urgent, 1024, consume, pipe, true);
-    pellumMsg message = {};
-    message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(message.data));
-    measure(Operation::message, among_many, [&] { pipe->Post(&message, 0); });
+    pellumMsg sent = {};
+    sent.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(sent.data));
+    measure(message, among_many, [&] { pipe->Post(&sent, 0); });
 }
 
 /// Sent, run by the object's task, and its result back with the sender.
@@ -56,7 +46,7 @@ void commands(bool among_many) {
     };
     auto* const filter = new (std::nothrow) Doubler("FILTER", CRoot::Instance(), urgent, 1, 0, 0);
     filter->Spawn(1024, 0, nullptr, true);
-    measure(Operation::command, among_many, [&] {
+    measure(command, among_many, [&] {
         constexpr std::uint32_t number = 21;
         sCIOObjectCmd cmd = filter->CmdBuild(1, &number, sizeof(number));
         filter->Cmd(&cmd, PELLUM_FOR_EVER);
@@ -67,13 +57,12 @@ void buffers(bool among_many) {
     constexpr std::size_t size = 64;
     auto* const pool = new (std::nothrow)
         CBufferPoolStatic("POOL", CRoot::Instance(), among_many ? 10'000 : 10, 1, &size, &size);
-    measure(Operation::buffer, among_many, [&] { pool->Get(0)->Release(); });
+    measure(buffer, among_many, [&] { pool->Get(0)->Release(); });
 }
 
 } // namespace
 
-void count_operations(std::uintptr_t results) {
-    results_register = results;
+void count_operations() {
     for (const bool among_many : {false, true}) {
         for (int i = 0; i < (among_many ? 10'000 : 10); ++i)
             new (std::nothrow) CObject("OBJECT", CRoot::Instance());

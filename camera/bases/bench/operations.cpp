@@ -1,10 +1,8 @@
-// What a filter's typed commands cost beside the framework's plain ones. It runs where one
-// instruction takes a nanosecond, and so counts instructions by the clock.
+// What a filter's typed commands cost beside the framework's plain ones.
 
-#include "arch/mmio.h"
-#include "arch/processor.h"
 #include "camera/bases/CAEBase.h"
 #include "camera/bases/bench/results.h"
+#include "chip/monitor/bench/firmware.h"
 #include "pellum/memory/heap.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/pools.h"
@@ -16,18 +14,7 @@ extern "C" std::byte __heap_start[], __heap_end[];
 namespace {
 
 constexpr int urgent = 20;
-
-template <typename Round>
-void measure(Operation operation, Round round) {
-    constexpr unsigned rounds = 10'000;
-    const std::uint64_t start = arch::counter();
-    for (unsigned i = 0; i < rounds; ++i)
-        round();
-    const std::uint64_t ticks = arch::counter() - start;
-    arch::write32(results_address + 4 * operation,
-                  static_cast<std::uint32_t>(ticks * 1'000'000 /
-                                             (arch::counter_frequency() / 10'000) / rounds));
-}
+constexpr unsigned rounds = 10'000;
 
 /// Does as little as an object can.
 struct Plain final : CMultiFilter {
@@ -66,13 +53,13 @@ void firmware_main(std::uint64_t) {
     pellum::start_pools(nullptr);
     auto* const plain = new (std::nothrow) Plain;
     auto* const exposure = new (std::nothrow) Exposure;
-    measure(plain_command, [&] {
+    bench::measure(plain_command, rounds, [&] {
         constexpr std::uint64_t arguments[3] = {};
         sCIOObjectCmd cmd = plain->CmdBuild(1, arguments, sizeof(arguments));
         plain->Cmd(&cmd, PELLUM_FOR_EVER);
     });
-    measure(filter_setting, [&] { exposure->ExposureBiasSet(0, 256, 1, true); });
-    measure(filter_query, [&] {
+    bench::measure(filter_setting, rounds, [&] { exposure->ExposureBiasSet(0, 256, 1, true); });
+    bench::measure(filter_query, rounds, [&] {
         std::uint16_t bias = 0;
         exposure->ExposureBiasGet(0, &bias);
     });

@@ -4,13 +4,11 @@
 #include "camera/common/PooledSemaphore.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/bench/marks.h"
-#include "pellum/tasks/CTaskPool.h"
-#include "platform/lindu/CPlatformEnvironment.h"
-#include "platform/lindu/start.h"
+#include "platform/lindu/test/task_firmware.h"
 
 namespace {
 
-constexpr int bus_priority = 20, capture_priority = 56;
+constexpr int bus_priority = 20;
 
 template <typename Round>
 void measure(BusOperation operation, Round round) {
@@ -36,15 +34,8 @@ void measure_all() {
         return result | pellum::port::wait(sent, 10);
     });
     measure(waited_read, [&] { return bus.Read(bench_device, reg, 2, value, 2, 10); });
-    CTaskPool::Instance()->Terminate(0);
 }
 
 } // namespace
 
-extern "C" void firmware_main() {
-    constexpr std::size_t boot_arguments = 19;
-    CPlatformEnvironment* const environment =
-        CPlatformEnvironment::Create(boot_arguments, false, false, false);
-    CTaskPool::Instance()->Spawn("BENCH", capture_priority, 4096, measure_all, nullptr, true);
-    environment->Idle();
-}
+extern "C" void firmware_main() { lindu::run_on_task("BENCH", measure_all); }

@@ -1,6 +1,7 @@
 // graph-bench-host IMAGE: lends a benchmark's firmware the buffers that it asks for, and prints
 // what it has counted. Fails when a figure is above its limit.
 
+#include "camera/bench/words.h"
 #include "camera/common/imageflow/bench/words.h"
 #include "chip/devices/camera/camera_board.h"
 #include "chip/host/pellum/buffer_lender.h"

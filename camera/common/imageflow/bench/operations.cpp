@@ -1,9 +1,7 @@
-// What the graph costs. It runs where one instruction takes a nanosecond, and so counts
-// instructions by the clock.
+// What the graph costs.
 
-#include "arch/mmio.h"
-#include "arch/processor.h"
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
+#include "camera/bench/figures.h"
 #include "camera/common/MemUtil.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/CSyncSink.h"
@@ -16,35 +14,17 @@
 #include "pellum/filters/CPipe.h"
 #include "pellum/lending/CBufferPoolDynamicManagerSynch.h"
 #include "pellum/memory/heap.h"
-#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CMailboxPool.h"
 #include "pellum/tasks/CQueuePool.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CSemaphorePool.h"
 #include "pellum/tasks/CSignalPool.h"
-#include "pellum/tasks/CTaskPool.h"
-#include "platform/lindu/CPlatformEnvironment.h"
-#include "platform/lindu/start.h"
 
 namespace {
 
 constexpr int controller_priority = 56;
 constexpr std::size_t frame_at_240_fps = 4'100'000;
-
-bool good = true;
-
-void report(const char* what, std::size_t value, std::size_t limit) {
-    CLogger::Print("%s%-62s %9zu %9zu\n", figure_mark, what, value, limit);
-    good = good && value <= limit;
-}
-
-template <typename Work>
-std::size_t instructions_of(Work work) {
-    const std::uint64_t start = arch::counter();
-    work();
-    return (arch::counter() - start) * 1'000'000 / (arch::counter_frequency() / 1000);
-}
 
 template <typename Pool>
 void report_pool(const char* what) {
@@ -174,16 +154,8 @@ void measure() {
     report("bytes of heap that the deleted graph leaves behind", heap_space_allocated() - before,
            0);
     measure_sink(manager);
-    CLogger::Print("%s", good ? all_within_limits : some_above_limits);
-    CTaskPool::Instance()->Terminate(0);
 }
 
 } // namespace
 
-extern "C" void firmware_main() {
-    constexpr std::size_t boot_arguments = 19;
-    CPlatformEnvironment* const environment =
-        CPlatformEnvironment::Create(boot_arguments, false, false, false);
-    CTaskPool::Instance()->Spawn("BENCH", controller_priority, 4096, measure, nullptr, true);
-    environment->Idle();
-}
+extern "C" void firmware_main() { run_benchmark(measure); }

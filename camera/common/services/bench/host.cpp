@@ -4,7 +4,9 @@
 #include "camera/common/services/bench/results.h"
 #include "camera/drivers/FE/config_registers.h"
 #include "chip/devices/core/register_memory.h"
-#include "chip/monitor/core.h"
+#include "chip/monitor/bench/machine.h"
+
+#include <cstdio>
 
 namespace {
 
@@ -18,26 +20,20 @@ constexpr unsigned share = 41'000; ///< 1 % of a frame at 240 a second, one inst
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "benchmark"});
-    chip::RegisterMemory results("results", 4 * result_count), identity("ISP configuration", 4);
+    chip::RegisterMemory identity("ISP configuration", 4);
     identity.write(isp_config::identification, 4, 0x0009'01d5);
-    core.attach(results_address, 4 * result_count, results);
-    core.attach(isp_config::base, 4, identity);
-    if (argc != 2 || !core.load(argv[1])) return 2;
-    core.start();
-    while (!core.stopped())
-        core.pause();
+    bench::Machine machine;
+    machine.core.attach(isp_config::base, 4, identity);
+    if (argc != 2 || !machine.run(argv[1])) return 2;
 
-    const auto result = [&](unsigned which) {
-        return static_cast<unsigned>(results.read(4 * which, 4));
-    };
-    unsigned sum = 0;
+    double sum = 0;
     std::printf("%-60s %11s %9s\n", "instructions", "", "at most");
-    for (unsigned i = 0; i < heap_bytes; ++i) {
-        std::printf("%-60s %11u\n", names[i], result(i));
-        sum += result(i);
+    for (std::uint32_t i = 0; i < heap_bytes; ++i) {
+        std::printf("%-60s %11.0f\n", names[i], machine.instructions(i));
+        sum += machine.instructions(i);
     }
-    std::printf("%-60s %11u %9u\n", "all of it, for one frame", sum, share);
-    std::printf("the services hold %u bytes of the heap\n", result(heap_bytes));
-    return result(heap_bytes) != 0 && sum <= share ? 0 : 1;
+    std::printf("%-60s %11.0f %9u\n", "all of it, for one frame", sum, share);
+    const std::uint32_t held = machine.words[heap_bytes];
+    std::printf("the services hold %u bytes of the heap\n", held);
+    return held != 0 && sum <= share ? 0 : 1;
 }

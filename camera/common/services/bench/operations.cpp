@@ -1,14 +1,12 @@
-// What one frame asks of the services. It runs where one instruction takes a nanosecond, and so
-// counts instructions by the clock.
+// What one frame asks of the services.
 
-#include "arch/mmio.h"
-#include "arch/processor.h"
 #include "camera/common/services/CMotionService.h"
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CServices.h"
 #include "camera/common/services/bench/results.h"
+#include "chip/monitor/bench/firmware.h"
 #include "pellum/memory/heap.h"
 #include "pellum/objects/CRoot.h"
 #include "pellum/tasks/pools.h"
@@ -19,16 +17,9 @@ namespace {
 
 constexpr std::uint32_t frames = 1000;
 
-void report(Result result, std::uint64_t value) {
-    arch::write32(results_address + 4 * result, static_cast<std::uint32_t>(value));
-}
-
 template <typename Work>
 void measure(Result result, Work work) {
-    const std::uint64_t start = arch::counter();
-    for (std::uint32_t frame = 1; frame <= frames; ++frame)
-        work(frame);
-    report(result, (arch::counter() - start) * 1'000'000'000 / arch::counter_frequency() / frames);
+    bench::measure(result, frames, [&, frame = 0u]() mutable { work(++frame); });
 }
 
 void measure_decimation(CPipelineDecimationService& service) {
@@ -95,5 +86,5 @@ void firmware_main(std::uint64_t) {
     measure_noise(*CNoiseModel::instance);
     measure_geometry(*CProcWindowService::instance);
     measure_gravity(*CMotionService::instance);
-    report(heap_bytes, taken);
+    bench::report(heap_bytes, taken);
 }

@@ -1,6 +1,6 @@
 // calibration-bench-host IMAGE: prints what the benchmark's firmware has counted.
 
-#include "camera/common/imageflow/bench/reader.h"
+#include "camera/bench/reader.h"
 
 int main(int argc, char** argv) {
     chip::monitor::Core core({.name = "calibration-bench", .lent_memory = 0x10000000});

@@ -1,7 +1,6 @@
-// What a module's calibration costs to parse. It runs where one instruction takes a nanosecond, and
-// so counts instructions by the clock.
+// What a module's calibration costs to parse.
 
-#include "camera/common/imageflow/bench/figures.h"
+#include "camera/bench/figures.h"
 #include "camera/drivers/NVMParser/legacy/CNVMParserV6.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/NVMParser/test/samples.h"
@@ -23,25 +22,24 @@ constexpr std::size_t most_instructions = 620'000;
 
 /// With its log lines.
 template <typename Parser>
-bool parse(const char* what, unsigned header) {
+void parse(const char* what, unsigned header) {
     auto image = fullest_image(header);
     const auto answers = std::make_unique<Answers>();
     const auto work = [&] { answers->ask(*std::make_unique<Parser>("NVM", nullptr, image)); };
-    return within(what, nanoseconds_of(work), most_instructions);
+    report(what, instructions_of(work), most_instructions);
 }
 
-bool measure() {
-    bool good = parse<CNVMParserV6>("instructions: header revision 1, legacy parser", 1);
-    good &= parse<CNVMParserDualCamera>("instructions: header revision 1, sectioned parser", 1);
-    good &= parse<CNVMParserDualCamera>("instructions: header revision 2", 2);
-    good &= parse<CNVMParserDualCamera>("instructions: header revision 3", 3);
+void measure() {
+    parse<CNVMParserV6>("instructions: header revision 1, legacy parser", 1);
+    parse<CNVMParserDualCamera>("instructions: header revision 1, sectioned parser", 1);
+    parse<CNVMParserDualCamera>("instructions: header revision 2", 2);
+    parse<CNVMParserDualCamera>("instructions: header revision 3", 3);
 
     CLogger::printEnabled = CLogger::errorEnabled = false;
     const std::uint32_t digest = parse_damaged_images(digested_images);
     CLogger::printEnabled = true;
-    return within("damaged images: whole numbers differ from the native ones",
-                  digest != damaged_digest, 0) &&
-           good;
+    report("damaged images: whole numbers differ from the native ones", digest != damaged_digest,
+           0);
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 // sensors-bench-host IMAGE: gives the benchmark's firmware an IMX343, and prints what it has
 // counted. Fails when a figure is above its limit.
 
-#include "camera/common/imageflow/bench/reader.h"
+#include "camera/bench/reader.h"
 #include "chip/devices/calibration/measured.h"
 #include "chip/devices/camera/camera_board.h"
 #include "chip/devices/sensor/image_sensor.h"

@@ -1,7 +1,6 @@
-// What a sensor's driver costs. It runs where one instruction takes a nanosecond, and so counts
-// instructions by the clock.
+// What a sensor's driver costs.
 
-#include "camera/common/imageflow/bench/figures.h"
+#include "camera/bench/figures.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
@@ -17,7 +16,7 @@ std::size_t one_frames_settings(CImageSensor& sensor, CSMBusController& bus) {
     std::size_t instructions = 0;
     const auto count = [&](auto update) {
         pellum::port::sleep(1);
-        instructions += nanoseconds_of([&] { PELLUM_CHECK(ASSERT, update() == SMB_OK); });
+        instructions += instructions_of([&] { PELLUM_CHECK(ASSERT, update() == SMB_OK); });
     };
     bus.RegisterVBlankMargin([](void*, eDeviceI2CUpdateType) { return 839u; }, nullptr);
     count([&] { return sensor.ExposureWithTotalVUpdate(1500, 2'000'000); });
@@ -26,18 +25,17 @@ std::size_t one_frames_settings(CImageSensor& sensor, CSMBusController& bus) {
     return instructions;
 }
 
-bool measure() {
+void measure() {
     CSMBusController& bus =
         *(new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false))->SMBInstanceGet(0);
     CPowerSupply::Instance()->WaitHWReady();
     bus.SetSMBRegisters(0, false);
     CImageSensor& sensor = *CImageSensorIMX343::IsAttached(&bus, "Sensor", nullptr, nullptr, 0, 0);
-    bool good = within("microseconds: reading and decoding a module's 4,096 bytes",
-                       nanoseconds_of([&] { sensor.ModuleInfoGet(); }) / 1000, 75'000);
+    report("microseconds: reading and decoding a module's 4,096 bytes",
+           instructions_of([&] { sensor.ModuleInfoGet(); }) / 1000, 75'000);
     sensor.ConfigSet(fastest_mode);
-    good &= within("instructions: a frame's exposure, length and gains",
-                   one_frames_settings(sensor, bus), 83'000);
-    return good;
+    report("instructions: a frame's exposure, length and gains", one_frames_settings(sensor, bus),
+           83'000);
 }
 
 } // namespace

@@ -1,14 +1,9 @@
-// What the filters of shading and tone cost, with their messages. It runs where one instruction
-// takes a nanosecond, and so counts instructions by the clock.
+// What the filters of shading and tone cost, with their messages.
 
-#include "arch/processor.h"
-#include "camera/common/imageflow/bench/words.h"
+#include "camera/bench/figures.h"
 #include "camera/filters/Algorithm/test/tone_filters.h"
 #include "pellum/memory/heap.h"
 #include "pellum/profile.h"
-#include "pellum/tasks/CTaskPool.h"
-#include "platform/lindu/CPlatformEnvironment.h"
-#include "platform/lindu/start.h"
 #include "rtxc/event_log.h"
 
 using namespace tone_test;
@@ -20,18 +15,8 @@ namespace {
 
 constexpr std::size_t quarter_frame = 4'100'000, steady_shading_to_beat = 217'000;
 
-bool good = true;
-
-void report(const char* what, std::size_t value, std::size_t limit) {
-    CLogger::Print("%s%-62s %9zu %9zu\n", figure_mark, what, value, limit);
-    good = good && value <= limit;
-}
-
-std::size_t instructions_of(auto work, std::size_t times = 1) {
-    const std::uint64_t start = arch::counter();
-    for (std::size_t i = 0; i < times; ++i)
-        work();
-    return (arch::counter() - start) * 1'000'000'000 / arch::counter_frequency() / times;
+std::size_t mean_of(unsigned times, auto work) {
+    return bench::tenths_of(times, work) / 10 / times;
 }
 
 void report_stack(const char* what, const CIOObject& filter, std::size_t size) {
@@ -52,15 +37,13 @@ std::size_t heap_of() {
 /// A step of a smooth zoom: the new crop, and the frame that has it.
 std::size_t zoom_step(ShadingStation& it) {
     sLSParamsCropped crop = shading_test::zoomed();
-    return instructions_of(
-        [&] {
-            crop.fesCrop = {crop.fesCrop.x + 4, crop.fesCrop.y + 3, crop.fesCrop.width - 8,
-                            crop.fesCrop.height - 6};
-            it.crop(crop);
-            it.thumbnail();
-            it.frame();
-        },
-        8);
+    return mean_of(8, [&] {
+        crop.fesCrop = {crop.fesCrop.x + 4, crop.fesCrop.y + 3, crop.fesCrop.width - 8,
+                        crop.fesCrop.height - 6};
+        it.crop(crop);
+        it.thumbnail();
+        it.frame();
+    });
 }
 
 /// With the thumbnail of every frame.
@@ -71,8 +54,8 @@ std::size_t steady(ShadingStation& it, eCIspALSMethod method) {
     it.crop();
     it.filter.ALSManualCCTSet(1, 5000, true);
     it.gather(1);
-    instructions_of(frame, two_searches);
-    return instructions_of(frame, two_searches);
+    mean_of(two_searches, frame);
+    return mean_of(two_searches, frame);
 }
 
 void measure_filters() {
@@ -80,13 +63,11 @@ void measure_filters() {
     ltm->filter.EnableRGBToneCurve(true);
     ltm->filter.StartRGBToneCurve();
     ltm->meta.awb.rgbColorspace = ltm->meta.awb.useSkinOnlyGains = 1;
-    const std::size_t local = instructions_of(
-        [&] {
-            ltm->filter.ParamsReset(1920, 1080);
-            ltm->frame();
-            good = good && ltm->answer() != nullptr;
-        },
-        4);
+    const std::size_t local = mean_of(4, [&] {
+        ltm->filter.ParamsReset(1920, 1080);
+        ltm->frame();
+        good = good && ltm->answer() != nullptr;
+    });
 
     const auto curve = std::make_unique<CurveStation>();
     curve->meta.slin.isHDR = curve->request.reinitialise = 1;
@@ -119,17 +100,8 @@ void measure() {
     report("bytes of heap: shading", heap_of<CLSC2>(), 600'000);
     report("  local tone mapping", heap_of<CLTMFiske>(), 80'000);
     report("  tone curve", heap_of<CToneCurve>(), 30'000);
-    CLogger::Print("%s", good ? all_within_limits : some_above_limits);
-    CTaskPool::Instance()->Terminate(0);
 }
 
 } // namespace
 
-extern "C" void firmware_main() {
-    constexpr std::size_t boot_arguments = 19;
-    constexpr int below_the_filters = 56;
-    CPlatformEnvironment* const environment =
-        CPlatformEnvironment::Create(boot_arguments, false, false, false);
-    CTaskPool::Instance()->Spawn("BENCH", below_the_filters, 8192, measure, nullptr, true);
-    environment->Idle();
-}
+extern "C" void firmware_main() { run_benchmark(measure); }

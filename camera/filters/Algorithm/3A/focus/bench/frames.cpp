@@ -1,14 +1,9 @@
-// What the focus filter costs in its worst frame, with its messages. It runs where one instruction
-// takes a nanosecond, and so counts instructions by the clock.
+// What the focus filter costs in its worst frame, with its messages.
 
-#include "arch/processor.h"
-#include "camera/common/imageflow/bench/words.h"
+#include "camera/bench/figures.h"
 #include "camera/filters/Algorithm/3A/focus/test/AFStation.h"
 #include "pellum/memory/heap.h"
 #include "pellum/profile.h"
-#include "pellum/tasks/CTaskPool.h"
-#include "platform/lindu/CPlatformEnvironment.h"
-#include "platform/lindu/start.h"
 #include "rtxc/event_log.h"
 
 using af::test::AFCamera, af::test::AFStation;
@@ -21,13 +16,6 @@ namespace {
 
 constexpr std::size_t tenth_of_a_frame = 1'660'000, stack_size = 3328;
 
-bool good = true;
-
-void report(const char* what, std::size_t value, std::size_t limit) {
-    CLogger::Print("%s%-62s %9zu %9zu\n", figure_mark, what, value, limit);
-    good = good && value <= limit;
-}
-
 /// While the lens goes to a subject and rests there.
 std::size_t worst_frame(AFStation& it, float subject) {
     constexpr int frames = 70;
@@ -38,16 +26,17 @@ std::size_t worst_frame(AFStation& it, float subject) {
         it.now += it.frame_time;
         camera.scene.LookAt(camera.lens());
         const auto [stats, meta] = camera.prepare();
-        const std::uint64_t start = arch::counter();
-        camera.send(CAF_INPUT_0, {stats.get(), meta.get(), camera.hostBuffer.get()});
-        worst = std::max(worst, arch::counter() - start);
+        worst = std::max(
+            worst, instructions_of([&] {
+                camera.send(CAF_INPUT_0, {stats.get(), meta.get(), camera.hostBuffer.get()});
+            }));
         good = camera.take_result() && good;
     }
     good = good && std::abs(camera.lens() - subject) < 8;
-    return worst * 1'000'000'000 / arch::counter_frequency();
+    return worst;
 }
 
-void measure_frames() {
+void measure() {
     const auto station = std::make_unique<AFStation>();
     AFStation& it = *station;
     it.wide.scene.UseWindows(16);
@@ -77,19 +66,6 @@ void measure_frames() {
     report("  with the histories of its searches", heap_space_allocated() - before, 2'800'000);
 }
 
-void measure() {
-    measure_frames();
-    CLogger::Print("%s", good ? all_within_limits : some_above_limits);
-    CTaskPool::Instance()->Terminate(0);
-}
-
 } // namespace
 
-extern "C" void firmware_main() {
-    constexpr std::size_t boot_arguments = 19;
-    constexpr int below_the_filter = 56;
-    CPlatformEnvironment* const environment =
-        CPlatformEnvironment::Create(boot_arguments, false, false, false);
-    CTaskPool::Instance()->Spawn("BENCH", below_the_filter, 8192, measure, nullptr, true);
-    environment->Idle();
-}
+extern "C" void firmware_main() { run_benchmark(measure); }

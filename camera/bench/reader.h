@@ -1,7 +1,7 @@
 #pragma once
 // The host of a benchmark that speaks through its log.
 
-#include "camera/common/imageflow/bench/words.h"
+#include "camera/bench/words.h"
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
