@@ -1,5 +1,6 @@
 #include "dmaio/main.h"
 
+#include "arch/tag.h"
 #include "dmaio/board_setup.h"
 #include "dmaio/control.h"
 #include "dmaio/interrupts.h"
@@ -97,7 +98,7 @@ void dma_app_main() {
     check(KOR_power_register_callback(dma_power_callback, nullptr));
     KOR_power_enable(0);
 
-    constexpr std::uint32_t tag = 0x43737472, flags = 257; // "Cstr"
+    constexpr std::uint32_t tag = arch::tag("Cstr"), flags = 257;
     check(KOR_crashlog_register_handler(tag, flags, crashlog_dump, nullptr));
     constexpr std::uint32_t log_entries = 64, all_endpoints = ~0u;
     check(KOR_mbi_create_log(0, log_entries, all_endpoints));

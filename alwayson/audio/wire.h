@@ -3,6 +3,7 @@
 
 #include "alwayson/audio/keyword/blob_wire.h"
 #include "alwayson/wire.h"
+#include "arch/tag.h"
 
 inline constexpr OSPRYResult OSPRY_ERR_NO_RESOURCES = 0xe00002be;
 inline constexpr OSPRYResult OSPRY_ERR_BAD_MEDIA = 0xe00002d1;
@@ -13,9 +14,7 @@ namespace audio {
 
 /// Four characters, the first in the top byte: nodes, their classes, states and clock sources.
 using Code = std::uint32_t;
-constexpr Code code(const char (&text)[5]) {
-    return Code(text[0]) << 24 | Code(text[1]) << 16 | Code(text[2]) << 8 | Code(text[3]);
-}
+constexpr Code code(const char (&text)[5]) { return arch::tag(text); }
 
 namespace node {
 inline constexpr Code controller = code("cntl");
@@ -272,7 +271,7 @@ static_assert(sizeof(RegisterAccessInputPacket) == 11);
 
 /// Its last bytes, unless it is a single segment.
 struct DunvoImageFooter {
-    static constexpr std::uint32_t right_magic = 0x67737766, right_version = 1;
+    static constexpr std::uint32_t right_magic = arch::tag("gswf"), right_version = 1;
 
     std::uint32_t magic = right_magic, version = right_version;
     std::uint32_t tableOffset = 0, segments = 0;

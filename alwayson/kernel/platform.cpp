@@ -1,6 +1,7 @@
 #include "alwayson/kernel/platform.h"
 
 #include "alwayson/kernel/log.h"
+#include "arch/change.h"
 #include "kernel/devices/wrapper.h"
 #include "kernel/devices/wrapper_config.h"
 #include "kernel/memory/vm.h"
@@ -42,10 +43,10 @@ constexpr DomainTunable domain_tunables[] = {script_tunable(0), script_tunable(1
 void apply(const Tunable& tunable) {
     const std::uintptr_t address = _kor_vm_map_physical(tunable.block + tunable.offset, 8);
     if (tunable.width == 64)
-        arch::write64(address, tunable.value | (arch::read64(address) & tunable.kept));
+        arch::change64(address, ~tunable.kept, tunable.value);
     else if (tunable.width == 32)
-        arch::write32(address, static_cast<std::uint32_t>(tunable.value |
-                                                          (arch::read32(address) & tunable.kept)));
+        arch::change32(address, static_cast<std::uint32_t>(~tunable.kept),
+                       static_cast<std::uint32_t>(tunable.value));
     else
         KOR_abort("Invalid tunable size %d", static_cast<int>(tunable.width));
 }

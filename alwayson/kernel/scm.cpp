@@ -5,6 +5,7 @@
 #include "alwayson/kernel/log.h"
 #include "alwayson/kernel/platform.h"
 #include "arch/processor.h"
+#include "arch/tag.h"
 #include "kernel/diagnostics/crashlog.h"
 
 #include <optional>
@@ -82,7 +83,7 @@ kor_status dev_scm::start() {
     configuration_ = read(scm::block_configuration);
     set_power(false);
     attach_interrupts();
-    constexpr std::uint32_t tag = 0x4373636d, flags = 256; // "Cscm"
+    constexpr std::uint32_t tag = arch::tag("Cscm"), flags = 256;
     const auto write_section = [](void* self, std::byte* out, std::size_t room) {
         return static_cast<dev_scm*>(self)->dump({out, room});
     };

@@ -1,6 +1,7 @@
 #include "alwayson/kernel/shim.h"
 
 #include "alwayson/kernel/platform.h"
+#include "arch/tag.h"
 #include "kernel/boot/patchbay.h"
 #include "kernel/diagnostics/crashlog.h"
 
@@ -51,7 +52,7 @@ kor_status dev_shim::start() {
                 KOR_interrupt_attach(block_.first_interrupt + i, handlers[i], this))
             return status;
     set_running(true);
-    constexpr std::uint32_t tag = kor_patch_tag("Cshm"), flags = 256;
+    constexpr std::uint32_t tag = arch::tag("Cshm"), flags = 256;
     const auto write_section = [](void* self, std::byte* out, std::size_t room) {
         return static_cast<dev_shim*>(self)->dump({out, room});
     };

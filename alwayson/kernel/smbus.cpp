@@ -2,6 +2,7 @@
 
 #include "alwayson/kernel/log.h"
 #include "alwayson/kernel/platform.h"
+#include "arch/tag.h"
 #include "kernel/boot/patchbay.h"
 #include "kernel/diagnostics/crashlog.h"
 
@@ -64,7 +65,7 @@ kor_status dev_smbus::start() {
     if (const kor_status status = _kor_dev_configure_start(settings_.interrupt, interrupt, this))
         return status;
     program();
-    constexpr std::uint32_t tag = kor_patch_tag("Csmb"), section_flags = 256;
+    constexpr std::uint32_t tag = arch::tag("Csmb"), section_flags = 256;
     const auto write_section = [](void* self, std::byte* out, std::size_t room) {
         return static_cast<dev_smbus*>(self)->dump({out, room});
     };

@@ -1,6 +1,7 @@
 #include "alwayson/proximity/VL62L0.h"
 
 #include "alwayson/proximity/log.h"
+#include "arch/big_endian.h"
 
 #include <cmath>
 #include <utility>
@@ -8,13 +9,6 @@
 namespace {
 
 namespace tof = vl62l0;
-
-std::uint32_t high_byte_first(std::span<const std::uint8_t> bytes) {
-    std::uint32_t value = 0;
-    for (const std::uint8_t byte : bytes)
-        value = value << 8 | byte;
-    return value;
-}
 
 } // namespace
 
@@ -273,7 +267,7 @@ std::uint8_t VL62L0::findDelayStep(Sequence& steps) {
         std::uint8_t bytes[4] = {};
         if (steps.delayStep(step - base).result == OSPRY_OK) OSPRY_delay_us(1037);
         steps.read(tof::delay_count, OSPRY_room_of(bytes));
-        return high_byte_first(bytes);
+        return arch::big_endian(bytes);
     };
 
     const std::uint32_t first = count();
@@ -328,7 +322,7 @@ float VL62L0::measureFrequency() {
     const float seconds = bus.pulseLength();
     std::uint8_t bytes[2] = {};
     steps.read(tof::pulse_count, OSPRY_room_of(bytes));
-    const std::uint32_t cycles = high_byte_first(bytes);
+    const std::uint32_t cycles = arch::big_endian(bytes);
     if (cycles != 0 && seconds != 0) return static_cast<float>(cycles) / seconds / 1e6f;
     QUENTI_LOG(error,
                "Quenti oscillator trim attempted and failed! Invalid number of clock cycles");
@@ -394,8 +388,8 @@ VL62L0::Measurement VL62L0::finishScan() {
 
     const std::span<const std::uint8_t> bytes = read.results;
     for (std::size_t i = 0; i < scan.counts.size(); ++i)
-        scan.counts[i] = high_byte_first(bytes.subspan(4 * i, 4));
-    const auto cycles = static_cast<float>(high_byte_first(bytes.subspan(24, 3)) + 1);
+        scan.counts[i] = arch::big_endian(bytes.subspan(4 * i, 4));
+    const auto cycles = static_cast<float>(arch::big_endian(bytes.subspan(24, 3)) + 1);
     const auto [pulses, ambient_pulses] = tof::Integration::of(settings_.shortIntegration);
     const float scale = oscillator_.scale(), lit = static_cast<float>(pulses) * cycles;
     const auto count = [&](std::size_t i) { return static_cast<float>(scan.counts[i]); };

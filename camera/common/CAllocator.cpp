@@ -1,5 +1,6 @@
 #include "camera/common/CAllocator.h"
 
+#include "arch/tag.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/nexo/CNexoClient.h"
 #include "pellum/link/CSharedMemory.h"
@@ -27,7 +28,7 @@ int CAllocatorLinear::request(std::uint64_t* slot, std::uint64_t size, std::uint
 }
 
 int CAllocatorLinear::allocate() {
-    constexpr std::uint32_t tag = 0x414C4F43; // "ALOC"
+    constexpr std::uint32_t tag = arch::tag("ALOC");
     PELLUM_CHECK(PRE, maxSize_ == 0 || totSize_ <= maxSize_);
     PELLUM_CHECK(PRE, startAddr_ == nullptr);
     startAddr_ = type_ == ALLOC_TYPE_SHARED ? CSharedMemory::Malloc(totSize_, tag) : FromNexo();

@@ -1,6 +1,7 @@
 #include "camera/common/CMemoryDump.h"
 
 #include "arch/cache.h"
+#include "arch/tag.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/round_up.h"
@@ -9,7 +10,7 @@
 
 CMemoryDump::CMemoryDump(const char* name, CObject* parent, std::uint64_t memSize)
     : CObject(name, parent) {
-    constexpr std::uint32_t tag = 0x4D454D44; // "MEMD"
+    constexpr std::uint32_t tag = arch::tag("MEMD");
     PELLUM_CHECK(PRE, memSize > 0);
     const std::size_t size = pellum::round_up(memSize, arch::data_cache_line());
     auto* const buffer = static_cast<std::uint32_t*>(CSharedMemory::Malloc(size, tag));

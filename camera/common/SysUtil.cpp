@@ -1,5 +1,6 @@
 #include "camera/common/SysUtil.h"
 
+#include "arch/big_endian.h"
 #include "pellum/check.h"
 #include "pellum/memory/stored_data.h"
 #include "pellum/round_up.h"
@@ -103,10 +104,8 @@ bool Base34SNString(const std::uint8_t* pCode, char* pSN, std::int32_t size) {
     constexpr struct { std::size_t bytes, symbols; } fields[] = {{4, 6}, {3, 5}, {4, 6}};
     char* text = pSN;
     for (const auto [bytes, symbols] : fields) {
-        std::uint32_t value = 0;
-        for (std::size_t i = 0; i < bytes; ++i)
-            value = value << 8 | *pCode++;
-        write_symbols(value, text, symbols);
+        write_symbols(arch::big_endian({pCode, bytes}), text, symbols);
+        pCode += bytes;
         text += symbols;
     }
     return checks({pSN, serial_length});

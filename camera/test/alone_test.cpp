@@ -1,5 +1,6 @@
 // Without a host the firmware plays both sides of its channels.
 
+#include "arch/tag.h"
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/devices/core/uart.h"
 #include "chip/native/machine.h"
@@ -20,10 +21,10 @@ TEST(CameraAlone, LendsItselfMemoryAndPrintsOnTheConsole) {
         BSP_heap_init(nullptr, 0);
         CPlatformEnvironment::Create(0, false, false, false,
                                      {reinterpret_cast<std::byte*>(memory.address), memory.size});
-        void* const block = CSharedMemory::Malloc(100, 0x54455354);
+        void* const block = CSharedMemory::Malloc(100, arch::tag("TEST"));
         EXPECT_NE(block, nullptr);
         CSharedMemory::Free(block);
-        EXPECT_EQ(CSharedMemory::Malloc(1 << 24, 0x54455354), nullptr);
+        EXPECT_EQ(CSharedMemory::Malloc(1 << 24, arch::tag("TEST")), nullptr);
         EXPECT_EQ(FakeChannelIndexTargetGet("IO_T2H"), 2u);
         EXPECT_EQ(FakeChannelIndexTargetGet("NOBODY"), 0xffffffffu);
         CLogger::Print("that is all\n");

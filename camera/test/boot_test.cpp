@@ -1,5 +1,6 @@
 // The firmware's road from the reset to the host's commands, with everything that the host offers.
 
+#include "arch/tag.h"
 #include "arch/translation.h"
 #include "camera/test/machine.h"
 #include "pellum/link/CIPSynchro.h"
@@ -103,7 +104,7 @@ TEST_F(CameraBoot, CanKeepItsHandsOffMemoryThatItHasNotWired) {
     firmware = [&](std::uint64_t) {
         BSP_heap_init(nullptr, 0);
         CPlatformEnvironment::Create(0, true, false, true);
-        void* const block = CSharedMemory::Malloc(100, 0x54455354);
+        void* const block = CSharedMemory::Malloc(100, arch::tag("TEST"));
         with = arch::translate(reinterpret_cast<std::uintptr_t>(block));
         CSharedMemory::Free(block);
         without = arch::translate(reinterpret_cast<std::uintptr_t>(block));

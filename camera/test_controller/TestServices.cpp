@@ -1,5 +1,6 @@
 #include "camera/test_controller/TestServices.h"
 
+#include "arch/tag.h"
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/CTimeProfiler.h"
 #include "camera/common/SysUtil.h"
@@ -21,7 +22,7 @@ constexpr int profile_depth = 256;
 constexpr int worker_priority = 110;
 
 std::uint32_t ask_host(std::uint32_t value) {
-    constexpr std::uint32_t tag = 0x54455354; // "TEST"
+    constexpr std::uint32_t tag = arch::tag("TEST");
     auto* const word = static_cast<std::uint32_t*>(CSharedMemory::Malloc(sizeof(value), tag));
     if (word == nullptr) return 0;
     *word = value;

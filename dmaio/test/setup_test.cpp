@@ -1,5 +1,6 @@
 // What the host tells of the board, what happens to its hardware, and what reports say about that.
 
+#include "arch/tag.h"
 #include "dmaio/channels.h"
 #include "dmaio/test/host.h"
 #include "kernel/power/power_context.h"
@@ -213,7 +214,7 @@ struct Reports : Setup {
         if (!crash || crash->is_cut()) return "none, or cut";
         std::string text;
         for (const auto& section : crash->sections())
-            if (section.tag == chip::section_tag("Cstr"))
+            if (section.tag == arch::tag("Cstr"))
                 text = reinterpret_cast<const char*>(section.data.data()) + 4;
         return text;
     }

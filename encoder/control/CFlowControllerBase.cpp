@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "arch/tag.h"
 #include "encoder/control/signals.h"
 #include "encoder/print.h"
 #include "pellum/check.h"
@@ -11,7 +12,7 @@
 
 namespace {
 constexpr int kNotificationDepth = 10;
-constexpr uint32_t kMiscellaneousTag = 0x4D495343;
+constexpr uint32_t kMiscellaneousTag = arch::tag("MISC");
 } // namespace
 
 CFlowControllerBase::CFlowControllerBase(const char* name, CObject* parent, int taskPriority,

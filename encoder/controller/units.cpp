@@ -1,12 +1,13 @@
 #include "encoder/controller/units.h"
 
+#include "arch/change.h"
 #include "arch/mmio.h"
 
 void EncoderUnits::ResetChip() const {
     const uintptr_t control = registers + 0x1050000;
     for (const uint32_t bit : {9, 7, 8}) {
-        arch::write32(control, arch::read32(control) | 1u << bit);
-        arch::write32(control, arch::read32(control) & ~(1u << bit));
+        arch::change32(control, 0, 1u << bit);
+        arch::change32(control, 1u << bit, 0);
     }
 }
 
@@ -14,7 +15,7 @@ void EncoderUnits::Stop(uint32_t unit) const {
     constexpr uint32_t stops[] = {0x1110130, 0x1110130, 0x111012C};
     if (unit >= std::size(stops)) return;
     const uintptr_t stop = registers + stops[unit];
-    arch::write32(stop, arch::read32(stop) | 1);
+    arch::change32(stop, 0, 1);
 }
 
 void EncoderUnits::program_async_gmv_params(std::span<const _globalMotionDetector_t, 2> detectors,

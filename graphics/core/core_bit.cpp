@@ -1,5 +1,6 @@
 #include "graphics/core/core_bit.h"
 
+#include "arch/change.h"
 #include "graphics/core/shared.h"
 #include "kernel/devices/core_control.h"
 
@@ -9,8 +10,7 @@ void set_core_bit() {
     constexpr std::uint32_t offset = 0x140020;
     constexpr std::uint64_t bit = 1 << 23;
     if (!kqoHostConfig.wrapper_bit) return;
-    const std::uintptr_t place = KOR_DEV_REGISTER("graphics", KOR_DEV_WISP, offset);
-    arch::write64(place, arch::read64(place) | bit);
+    arch::change64(KOR_DEV_REGISTER("graphics", KOR_DEV_WISP, offset), 0, bit);
 }
 
 } // namespace graphics

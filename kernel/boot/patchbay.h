@@ -1,15 +1,9 @@
 #pragma once
 // The patch bay: values that the host's loader may write into the image before it starts it.
 
-#include <cstdint>
+#include "arch/tag.h"
 
-/// The four characters of a tag, the first in the top byte.
-consteval std::uint32_t kor_patch_tag(const char (&text)[5]) {
-    std::uint32_t tag = 0;
-    for (int i = 0; i < 4; ++i)
-        tag = tag << 8 | static_cast<std::uint8_t>(text[i]);
-    return tag;
-}
+#include <cstdint>
 
 template <typename T>
 struct [[gnu::packed]] kor_patch {
@@ -29,9 +23,9 @@ struct [[gnu::packed]] kor_patch {
 };
 
 /// A patch of the image's own: KOR_PATCH(_kor_patch_variant, "Vrnt", std::uint32_t, 0);
-#define KOR_PATCH(name, tag, type, initial)                                                        \
+#define KOR_PATCH(name, characters, type, initial)                                                 \
     [[gnu::used, gnu::aligned(1), gnu::section("._kor_patchbay.image")]] kor_patch<type> name {    \
-        kor_patch_tag(tag), sizeof(type), initial                                                  \
+        arch::tag(characters), sizeof(type), initial                                               \
     }
 
 extern "C" {

@@ -1,7 +1,7 @@
 #include "kernel/console/uart.h"
 
 #include "arch/processor.h"
-#include "kernel/console/uart_registers.h"
+#include "arch/wrapper/uart_registers.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/interrupts/handlers.h"
 #include "kernel/memory/malloc.h"

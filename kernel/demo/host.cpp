@@ -1,6 +1,7 @@
 // korvo-demo-host IMAGE [brief]: boots the demonstration and shows what firmware and host tell each
 // other. The brief form leaves out what differs from build to build.
 
+#include "arch/tag.h"
 #include "chip/devices/core/wrapper.h"
 #include "chip/host/korvo/korvo_image.h"
 #include "chip/host/korvo/korvo_services.h"
@@ -18,7 +19,7 @@ constexpr std::uint32_t endpoint = 6;
 /// Where the host's memory lies differs from build to build.
 void print_without_address(chip::Sender sender, const chip::Message& message) {
     constexpr std::uint64_t lent_memory = 0x80000000;
-    const chip::BufferMessage buffer{message.payload};
+    const kor_buffer_message buffer{message.payload};
     const bool is_lent = message.endpoint != endpoint && buffer.address() >= lent_memory;
     chip::print_message(
         sender, {is_lent ? message.payload - buffer.address() + lent_memory : message.payload,
@@ -64,8 +65,7 @@ bool show_sleep(chip::monitor::Core& core, chip::Wrapper& wrapper, chip::KorvoHo
 
 std::uint64_t sleeps(chip::KorvoServices& services) {
     const auto reports = services.io_reports.refresh();
-    const auto count =
-        std::ranges::find(reports, chip::report_key("KOSlpCnt"), &chip::IoReport::key);
+    const auto count = std::ranges::find(reports, arch::tag("KOSlpCnt"), &chip::IoReport::key);
     return count == reports.end() ? 0 : count->values[0].value;
 }
 

@@ -1,5 +1,7 @@
 #include "kernel/devices/core_control.h"
 
+#include "arch/change.h"
+#include "arch/tag.h"
 #include "kernel/boot/processor_kind.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/power/power_state.h"
@@ -43,8 +45,7 @@ std::uintptr_t at(const kor_device* handle, std::uint32_t offset) {
 
 void change_control(dev_wisp_v2& core, std::uint64_t mask, std::uint64_t value) {
     const kor_lock_guard guard(core.lock);
-    const std::uintptr_t control = at(&core, control_register);
-    arch::write64(control, (arch::read64(control) & ~mask) | value);
+    arch::change64(at(&core, control_register), mask, value);
 }
 
 void set_control(kor_device* device, std::uint64_t value) {
@@ -76,9 +77,8 @@ std::uint64_t set_kind_setting(kor_device* device, std::uint64_t value) {
     const unsigned kind = _kor_arch_cpu_kind();
     const KindRegisters* const known = registers_of(kind);
     if (!known) return kind;
-    const std::uintptr_t place = at(device, known->setting);
     const std::uint64_t bit = 1ull << known->setting_bit;
-    arch::write64(place, (arch::read64(place) & ~bit) | (value & 1 ? bit : 0));
+    arch::change64(at(device, known->setting), bit, value & 1 ? bit : 0);
     return value;
 }
 std::uint64_t get_kind_setting(kor_device* device) {
@@ -112,7 +112,7 @@ kor_status start(dev_wisp_v2& core) {
     core.size = window;
     if (const kor_status mapped = KOR_dev_map_registers(&core); KOR_ST_IS_ERROR(mapped))
         return mapped;
-    constexpr std::uint32_t tag = 0x43777343, flags = 256; // "CwsC"
+    constexpr std::uint32_t tag = arch::tag("CwsC"), flags = 256;
     KOR_crashlog_register_handler(tag, flags, write_status_section, &core);
     core.control = get_control(&core);
     core.setting_b = get_setting_b(&core);

@@ -1,5 +1,7 @@
 #include "kernel/devices/wrapper_config.h"
 
+#include "arch/change.h"
+
 #include <initializer_list>
 
 namespace {
@@ -18,8 +20,7 @@ dev_wrapper_config_v3& self(kor_device* device) {
 
 void change(const kor_device* handle, std::uint32_t offset, std::uint32_t mask,
             std::uint32_t value) {
-    const std::uintptr_t place = KOR_DEV_REGISTER("wrapper_config", handle, offset);
-    arch::write32(place, (arch::read32(place) & ~mask) | (value & mask));
+    arch::change32(KOR_DEV_REGISTER("wrapper_config", handle, offset), mask, value & mask);
 }
 
 kor_status resume(const dev_wrapper_config_v3& config) {

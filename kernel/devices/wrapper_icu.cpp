@@ -1,6 +1,7 @@
 #include "kernel/devices/wrapper_icu.h"
 
 #include "arch/processor.h"
+#include "arch/wrapper/interrupt_registers.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/diagnostics/tracekit.h"
 #include "kernel/interrupts/handlers.h"
@@ -9,19 +10,8 @@
 
 namespace {
 
-// Registers. The banks have one bit for each external line.
-constexpr std::uint32_t pulse = 0x808;
-constexpr std::uint32_t event = 0x81c;
-constexpr std::uint32_t trigger_set = 0x900;
-constexpr std::uint32_t trigger_clear = 0x980;
-constexpr std::uint32_t mask_set = 0xa00;
-constexpr std::uint32_t mask_clear = 0xa80;
-// One word for each eight local sources.
-constexpr std::uint32_t local_setting = 0xc00;
-constexpr std::uint32_t local_mask_set = 0xc10;
-constexpr std::uint32_t local_mask_clear = 0xc18;
+using namespace interrupt_registers;
 
-constexpr std::uint32_t local_masked = 1 << 1;
 constexpr std::uint32_t local_running = 10;
 
 constexpr std::uint64_t software_triggered = 1; ///< in an entry of the handler table

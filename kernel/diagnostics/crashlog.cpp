@@ -2,9 +2,9 @@
 
 #include "arch/processor.h"
 #include "kernel/abort.h"
-#include "kernel/diagnostics/crashlog_format.h"
 #include "kernel/diagnostics/crashlog_hook.h"
 #include "kernel/diagnostics/crashlog_sections.h"
+#include "kernel/diagnostics/crashlog_wire.h"
 #include "kernel/link/crashlog_endpoint.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"

@@ -1,5 +1,6 @@
 #include "kernel/diagnostics/crashlog_sections.h"
 
+#include "arch/tag.h"
 #include "kernel/boot/patchbay.h"
 #include "kernel/boot/version.h"
 #include "kernel/devices/timebase.h"
@@ -126,13 +127,13 @@ std::size_t memory_map(void*, std::byte* out, std::size_t room) {
 } // namespace
 
 constinit kor_crashlog_handler _kor_crashlog_own_sections[] = {
-    {kor_patch_tag("Cstr"), 257, message, nullptr, {}},
-    {kor_patch_tag("Cver"), 512, version, nullptr, {}},
-    {kor_patch_tag("Ctim"), 256, time, nullptr, {}},
-    {kor_patch_tag("Crg8"), 1024, registers, nullptr, {}},
-    {kor_patch_tag("Ccst"), 1024, call_chain, nullptr, {}},
+    {arch::tag("Cstr"), 257, message, nullptr, {}},
+    {arch::tag("Cver"), 512, version, nullptr, {}},
+    {arch::tag("Ctim"), 256, time, nullptr, {}},
+    {arch::tag("Crg8"), 1024, registers, nullptr, {}},
+    {arch::tag("Ccst"), 1024, call_chain, nullptr, {}},
 };
 
 kor_status _kor_crashlog_add_memory_map() {
-    return KOR_crashlog_register_handler(kor_patch_tag("Ccdp"), 512, memory_map, nullptr);
+    return KOR_crashlog_register_handler(arch::tag("Ccdp"), 512, memory_map, nullptr);
 }

@@ -3,17 +3,16 @@
 // asks for it.
 
 #include "kernel/containers/list.h"
+#include "kernel/link/wire.h"
 #include "kernel/status.h"
 
 #include <cstdint>
 #include <span>
 
 struct kor_reporter {
-    enum Kind : std::uint32_t {
-        single = 1,
-        detailed = 2, ///< named values, each with a word more
-        named = 3,
-    };
+    using Kind = kor_io_record::Kind;
+    using enum kor_io_record::Kind;
+
     std::uint64_t key; ///< eight characters, the first in the top byte
     Kind kind;
     const char* name; ///< the host sees 16 characters, of the group as well

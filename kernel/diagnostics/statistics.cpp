@@ -1,6 +1,7 @@
 #include "kernel/diagnostics/statistics.h"
 
 #include "arch/processor.h"
+#include "arch/tag.h"
 #include "kernel/boot/patchbay.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/diagnostics/crashlog.h"
@@ -100,13 +101,6 @@ Stack stack_of(const kor_reporter& reporter, std::uint32_t index) {
 
 // --- the reports ------------------------------------------------------------------------------
 
-consteval std::uint64_t key(const char (&text)[9]) {
-    std::uint64_t value = 0;
-    for (int i = 0; i < 8; ++i)
-        value = value << 8 | static_cast<std::uint8_t>(text[i]);
-    return value;
-}
-
 using enum kor_reporter::Kind;
 using Reporter = const kor_reporter&;
 
@@ -116,47 +110,40 @@ constexpr std::uint64_t times = 0x0100007900000000, counts = 0x6400000000000000,
                         bytes = 0x0900820000000000;
 
 constinit kor_reporter always[] = {
-    {key("KODutyCl"), single, "Duty cycle", "Power", simple, 0, 1,
+    {arch::tag("KODutyCl"), single, "Duty cycle", "Power", simple, 0, 1,
      [](Reporter, std::uint32_t, void*) { return duty_cycle(); }},
-    {key("KOSlpCnt"), single, "Sleep count", "Power", simple, counts, 1,
+    {arch::tag("KOSlpCnt"), single, "Sleep count", "Power", simple, counts, 1,
      [](Reporter, std::uint32_t, void*) { return std::uint64_t{arm_hb_sleep_count}; }},
-    {key("KOWakCnt"), single, "Wake count", "Power", simple, counts, 1,
+    {arch::tag("KOWakCnt"), single, "Wake count", "Power", simple, counts, 1,
      [](Reporter, std::uint32_t, void*) { return std::uint64_t{arm_hb_wake_count}; }},
-    {key("KOOnOfft"), detailed, "Power state", "Power", simple, times, 2,
+    {arch::tag("KOOnOfft"), detailed, "Power state", "Power", simple, times, 2,
      [](Reporter reporter, std::uint32_t index, void*) {
          _kor_ioreporting_update_one(reporter.key, index, index == 0 ? "OFF" : "ON");
          return microseconds(index == 0 ? periods.asleep : periods.awake);
      }},
-    {key("KOHPFREE"), single, "Free heap", "Power", compound, bytes, 1,
+    {arch::tag("KOHPFREE"), single, "Free heap", "Power", compound, bytes, 1,
      [](Reporter, std::uint32_t, void*) { return std::uint64_t{KOR_heap_free()}; }},
-    {key("KOHPALL\0"), single, "Total heap", "Power", compound, bytes, 1,
+    {arch::tag("KOHPALL\0"), single, "Total heap", "Power", compound, bytes, 1,
      [](Reporter, std::uint32_t, void*) { return std::uint64_t{KOR_heap_size()}; }},
-    {key("KOSTKU\0\0"), named, "Used stack", "Used stack", compound, bytes, 0,
+    {arch::tag("KOSTKU\0\0"), named, "Used stack", "Used stack", compound, bytes, 0,
      [](Reporter reporter, std::uint32_t index, void*) {
          const Stack stack = stack_of(reporter, index);
          return std::uint64_t{_kor_stack_used(stack.base, stack.size)};
      }},
-    {key("KOSTKA\0\0"), named, "Total stack", "Total stack", compound, bytes, 0,
+    {arch::tag("KOSTKA\0\0"), named, "Total stack", "Total stack", compound, bytes, 0,
      [](Reporter reporter, std::uint32_t index, void*) {
          return std::uint64_t{stack_of(reporter, index).size};
      }},
 };
-constinit kor_reporter thread_times{key("KOThExTt"),
-                                    detailed,
-                                    "Thread time",
-                                    "Performance",
-                                    compound,
-                                    times,
-                                    0,
-                                    time_of<kor_account::execution>};
-constinit kor_reporter interrupts_off_times{key("KOThPDTt"),
-                                            detailed,
-                                            "IRQ disabled time",
-                                            "Performance",
-                                            compound,
-                                            times,
-                                            0,
-                                            time_of<kor_account::interrupts_off>};
+/// Of each thread.
+constexpr kor_reporter time_report(std::uint64_t key, const char* name,
+                                   std::uint64_t (*value)(Reporter, std::uint32_t, void*)) {
+    return {key, detailed, name, "Performance", compound, times, 0, value};
+}
+constinit kor_reporter thread_times =
+    time_report(arch::tag("KOThExTt"), "Thread time", time_of<kor_account::execution>);
+constinit kor_reporter interrupts_off_times =
+    time_report(arch::tag("KOThPDTt"), "IRQ disabled time", time_of<kor_account::interrupts_off>);
 
 void add(kor_reporter& reporter) {
     if (reporter.values == 0) reporter.values = slots();
@@ -192,7 +179,7 @@ void power_changed(void*, std::uint32_t previous, std::uint32_t next) {
     if (has_section) return;
     has_section = true;
     constexpr std::uint32_t flags = 256;
-    KOR_crashlog_register_handler(kor_patch_tag("Csta"), flags, write_section, nullptr);
+    KOR_crashlog_register_handler(arch::tag("Csta"), flags, write_section, nullptr);
 }
 
 } // namespace

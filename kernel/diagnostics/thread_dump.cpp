@@ -1,5 +1,6 @@
 #include "kernel/diagnostics/thread_dump.h"
 
+#include "arch/tag.h"
 #include "kernel/diagnostics/backtrace.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/threads/scheduler.h"
@@ -11,7 +12,7 @@
 
 namespace {
 
-constexpr std::uint32_t tag = 'C' << 24 | 'k' << 16 | 'o' << 8 | 'r';
+constexpr std::uint32_t tag = arch::tag("Ckor");
 constexpr std::uint32_t section_flags = 768;
 constexpr std::uint32_t current_thread_bit = 1u << 31;
 

@@ -16,12 +16,7 @@ namespace {
 
 constexpr std::size_t wanted_size = 64 << 10;
 
-/// The host's orders. Everything else is the buffer that the firmware has asked for.
-enum class Command : std::uint64_t {
-    crash = 34,
-    snapshot = 64,
-    clear = 0x10000,
-};
+using Command = kor_crashlog_command;
 constexpr std::uint64_t command_bits = (std::uint64_t{1} << 56) - 1;
 
 constinit kor_host_buffer host_buffer;

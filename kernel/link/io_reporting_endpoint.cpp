@@ -20,35 +20,11 @@ namespace {
 
 // --- what the host reads ----------------------------------------------------------------------
 
-struct Header {
-    static constexpr std::uint32_t expected_magic = 0x494f5262;
-    std::uint32_t magic;
-    std::uint32_t records;
-    std::uint64_t time; ///< of the latest refresh, in microseconds
-};
-static_assert(sizeof(Header) == 16);
-
-struct Record {
-    static constexpr std::uint32_t names_changed = 1 << 0;
-    std::uint64_t key;
-    std::uint32_t kind;
-    std::uint32_t unit;
-    char name[16];
-    char group[16];
-    std::uint64_t scale;
-    std::uint64_t unused[2];
-    std::uint32_t values;
-    std::uint32_t flags;
-};
-static_assert(sizeof(Record) == 80);
-
-/// A value in words: itself, then a detail, then its name, as far as the kind has them.
-constexpr std::uint32_t words_of(kor_reporter::Kind kind) {
-    return kind == kor_reporter::single ? 1 : kind == kor_reporter::detailed ? 3 : 2;
-}
+using Header = kor_io_reports;
+using Record = kor_io_record;
 
 std::size_t size_of(const kor_reporter& reporter) {
-    return sizeof(Record) + std::size_t{reporter.values} * words_of(reporter.kind) * 8;
+    return sizeof(Record) + std::size_t{reporter.values} * Record::words_of(reporter.kind) * 8;
 }
 
 constexpr std::size_t name_size = 8;
@@ -121,7 +97,7 @@ kor_status release_buffer() {
 
 std::uint64_t* value_at(const kor_reporter& reporter, std::uint32_t index) {
     return reinterpret_cast<std::uint64_t*>(state.buffer.data + reporter.place + sizeof(Record)) +
-           index * words_of(reporter.kind);
+           index * Record::words_of(reporter.kind);
 }
 
 void refresh(const kor_reporter& reporter) {
@@ -287,7 +263,7 @@ kor_status _kor_ioreporting_update(std::uint64_t key, std::uint32_t first,
     if (reporter->kind == kor_reporter::single) return KOR_ST_NOT_SUPPORTED;
     if (first > reporter->values || names.size() > reporter->values - first)
         return KOR_ST_INVALID_ARGUMENT;
-    const std::uint32_t name_word = words_of(reporter->kind) - 1;
+    const std::uint32_t name_word = Record::words_of(reporter->kind) - 1;
     auto& record = *reinterpret_cast<Record*>(state.buffer.data + reporter->place);
     for (const char* const name : names) {
         std::uint64_t& shown = value_at(*reporter, first++)[name_word];

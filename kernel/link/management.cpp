@@ -3,56 +3,27 @@
 #include "arch/processor.h"
 #include "kernel/abort.h"
 #include "kernel/link/route.h"
+#include "kernel/link/wire.h"
 #include "kernel/power/power.h"
+
+using namespace kor_management;
 
 constinit kor_management_endpoint management_endpoint;
 
 namespace {
 
-// --- messages ---------------------------------------------------------------------------------
-
-/// The type stands in bits 52 to 55, what it needs below.
-enum class Type : std::uint8_t {
-    nothing = 0,
-    hello = 1,
-    hello_reply = 2,
-    ping = 3,
-    pong = 4,
-    endpoint = 5,    ///< start or stop one
-    local_power = 6, ///< the host asks for a state of the coprocessor
-    local_power_ack = 7,
-    endpoint_map = 8, ///< that there are; that the host starts
-    power_reference = 10,
-    remote_power = 11, ///< the host's state; the firmware has followed it
-    reserved = 15,
-};
-constexpr unsigned type_shift = 52;
-constexpr std::uint64_t content = (std::uint64_t{1} << type_shift) - 1;
-
-constexpr std::uint32_t protocol_version = 10;
 constexpr std::uint64_t hello_content = protocol_version << 16 | 3;
 
-constexpr std::uint32_t stop_endpoint = 1;
-constexpr std::uint32_t start_endpoint = 2;
-
-constexpr std::uint64_t make(Type type, std::uint64_t fields) {
-    return static_cast<std::uint64_t>(type) << type_shift | (fields & content);
-}
-constexpr Type type_of(std::uint64_t message) {
-    return static_cast<Type>(message >> type_shift & 0xf);
-}
-
-// Power states have codes of their own here. Two pairs of sleeps differ in bit 9 only.
 struct PowerCode {
     std::uint32_t state;
-    std::uint32_t code;
+    Power code;
 };
-constexpr PowerCode power_codes[] = {{3, 0x001}, {4, 0x003},  {7, 0x203},
-                                     {8, 0x201}, {10, 0x010}, {16, 0x020}};
+constexpr PowerCode power_codes[] = {{3, Power::sleep_3}, {4, Power::sleep_4},  {7, Power::sleep_7},
+                                     {8, Power::sleep_8}, {10, Power::reduced}, {16, Power::on}};
 
 constexpr std::uint32_t encode(std::uint32_t state) {
     for (const PowerCode& known : power_codes)
-        if (known.state == state) return known.code;
+        if (known.state == state) return static_cast<std::uint32_t>(known.code);
     return 0;
 }
 
@@ -157,19 +128,19 @@ void change_endpoint(std::uint64_t message) {
 std::uint32_t take_message(void*, std::uint64_t message) {
     switch (type_of(message)) {
     case Type::nothing:
-    case Type::local_power_ack:
+    case Type::firmware_power_reached:
     case Type::reserved:
         return 1;
     case Type::endpoint:
         change_endpoint(message);
         return 1;
-    case Type::local_power:
+    case Type::firmware_power:
         _kor_power_request(decode(message));
         return 1;
     case Type::power_reference:
         _kor_power_vote(static_cast<std::uint32_t>(message) == 0);
         return 1;
-    case Type::remote_power:
+    case Type::host_power:
         _kor_power_set_host_state(decode(message));
         return 1;
     default:
@@ -263,14 +234,15 @@ void KOR_mgmt_wait_for_services() {
 
 kor_status KOR_platform_ack_local_power_state(std::uint32_t state) {
     const bool is_on = state == KOR_POWER_ON;
-    const kor_status status = acknowledge(Type::local_power_ack, state, is_on ? KOR_FOREVER : 0);
+    const kor_status status =
+        acknowledge(Type::firmware_power_reached, state, is_on ? KOR_FOREVER : 0);
     // The host announces its own state only when that changes.
     if (is_on && _kor_power.host_state == KOR_POWER_ON) services_are_ready();
     return status;
 }
 
 kor_status KOR_platform_ack_remote_power_state(std::uint32_t state) {
-    const kor_status status = acknowledge(Type::remote_power, state, KOR_FOREVER);
+    const kor_status status = acknowledge(Type::host_power, state, KOR_FOREVER);
     if (state == KOR_POWER_ON) services_are_ready();
     return status;
 }

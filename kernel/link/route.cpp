@@ -1,6 +1,7 @@
 #include "kernel/link/route.h"
 
 #include "arch/processor.h"
+#include "arch/tag.h"
 #include "kernel/abort.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/memory/malloc.h"
@@ -120,7 +121,7 @@ kor_status _kor_mbi_route_build(std::span<const kor_endpoint> table) {
         return KOR_ST_NO_MEMORY;
     }
     _mbi_routes[0] = route;
-    constexpr std::uint32_t tag = 0x436d6278, flags = 768; // "Cmbx"
+    constexpr std::uint32_t tag = arch::tag("Cmbx"), flags = 768;
     return KOR_crashlog_register_handler(tag, flags, _kor_mbi_crashlog_callback, nullptr);
 }
 

@@ -1,22 +1,13 @@
 #pragma once
 // Log lines in a ring that the host may read. One entry always stays free.
 
+#include "kernel/link/wire.h"
+
 #include <cstdarg>
 #include <cstddef>
 #include <cstdint>
 
 inline constexpr std::uint32_t SYSLOG_ENTRY_TYPE_UNUSED = 0xffffffff;
-
-struct kor_syslog_entry {
-    static constexpr std::uint32_t cut = 1u << 31; ///< the message was longer
-
-    std::uint32_t type; ///< the writer's flags
-    std::uint32_t zero;
-    char source[24]; ///< the end of the file's name, a colon, and the line
-
-    char* message() { return reinterpret_cast<char*>(this + 1); }
-};
-static_assert(sizeof(kor_syslog_entry) == 32);
 
 struct kor_syslog_ring {
     std::byte* base = nullptr; ///< null: there is no such ring now

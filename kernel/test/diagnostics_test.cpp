@@ -1,5 +1,6 @@
 // What a firmware tells of itself, as its host gets to read it.
 
+#include "arch/tag.h"
 #include "kernel/abort.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/diagnostics/io_reporting.h"
@@ -216,7 +217,7 @@ TEST_F(CrashLog, AnOverflowOfTheInboxLeavesAWholeOne) {
     start_demo();
     ASSERT_TRUE(host->greet());
     for (int i = 0; i < 9; ++i)
-        wrapper->mailbox().write128(Mailbox::inbox_enqueue, {});
+        wrapper->mailbox().write128(chip::Mailbox::inbox_enqueue, {});
     expect_log(32, "Mbox:overflow");
     EXPECT_EQ(services->crash_logs.latest()->second_type(), std::nullopt);
 }
@@ -285,7 +286,7 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
         EXPECT_NE(report, reports.end());
         return *report;
     };
-    constexpr auto thread_time = chip::report_key("KOThExTt");
+    constexpr auto thread_time = arch::tag("KOThExTt");
     const auto before = services->io_reports.refresh();
     ASSERT_EQ(before.size(), 10u);
     EXPECT_EQ(before[0].name, "Duty cycle");
@@ -305,8 +306,7 @@ TEST_F(Link, ReportsTimesStacksAndSleeps) {
 
     sleep_and_wake(Power::sleep_8);
     ASSERT_TRUE(host->greet());
-    EXPECT_EQ(find(services->io_reports.refresh(), chip::report_key("KOSlpCnt")).values[0].value,
-              1u);
+    EXPECT_EQ(find(services->io_reports.refresh(), arch::tag("KOSlpCnt")).values[0].value, 1u);
 }
 
 TEST_F(Link, AReportOfOnesOwn) {
@@ -328,8 +328,7 @@ TEST_F(Link, AReportOfOnesOwn) {
         const char* const names[] = {"red", "greenish yellow"};
         EXPECT_EQ(_kor_ioreporting_update(1, 0, names), KOR_ST_OK);
         EXPECT_EQ(_kor_ioreporting_update(1, 1, names), KOR_ST_INVALID_ARGUMENT);
-        EXPECT_EQ(_kor_ioreporting_update_one(chip::report_key("KODutyCl"), 0, "x"),
-                  KOR_ST_NOT_SUPPORTED);
+        EXPECT_EQ(_kor_ioreporting_update_one(arch::tag("KODutyCl"), 0, "x"), KOR_ST_NOT_SUPPORTED);
     });
     ASSERT_TRUE(host->greet());
     EXPECT_EQ(finish(), "done");

@@ -17,7 +17,7 @@ void PrintTo(const Said& said, std::ostream* out) {
 namespace {
 
 Said as_said(chip::Sender sender, const chip::Message& message) {
-    const chip::BufferMessage buffer{message.payload};
+    const kor_buffer_message buffer{message.payload};
     const bool is_buffer = message.endpoint != 0 && message.endpoint != endpoint &&
                            (message.payload >> 54 & 3) == 0 && buffer.size() != 0;
     return {sender == chip::Sender::host ? 'H' : 'F',

@@ -1,5 +1,6 @@
 // The networks in the image, and how they become programs with a process each.
 
+#include "arch/tag.h"
 #include "neural/common/Debug/CTraceBuffer.h"
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
 #include "neural/server/CNexoServer.h"
@@ -25,7 +26,7 @@ void CNexoServer::CmdProgramSetup() {
 
 /// Loading rewrites the TDs, so they are copied. All else is used where it lies.
 bool CNexoServer::InitProgrm(std::uint32_t slot) {
-    constexpr std::uint32_t td_tag = 0x4D495343;
+    constexpr std::uint32_t td_tag = arch::tag("MISC");
     Trace(trace_slot, slot);
     sCQelCmdProgramLoad& load = progIn[slot];
     std::memcpy(&load, &builtin_networks[slot * sizeof(load)], sizeof(load));

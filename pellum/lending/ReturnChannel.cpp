@@ -1,6 +1,7 @@
 #include "pellum/lending/ReturnChannel.h"
 
 #include "arch/processor.h"
+#include "arch/tag.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
@@ -18,7 +19,7 @@ int retry_time() { return static_cast<int>(1000 / profile.time_unit_us); }
 
 ReturnChannel::ReturnChannel(CChannelManager* chMan, std::size_t index)
     : chMan_(chMan), index_(index), queueDepth_(chMan->Size(index) + 1) {
-    constexpr std::uint32_t tag = 0x4d495343; // "MISC"
+    constexpr std::uint32_t tag = arch::tag("MISC");
     PELLUM_CHECK(ASSERT, queueDepth_ > 1);
     pMsg_ = static_cast<pellumInterProcMsg*>(
         CSharedMemory::Malloc(queueDepth_ * sizeof(pellumInterProcMsg), tag));

@@ -1,5 +1,6 @@
 #include "pellum/mediabus/Endpoint.h"
 
+#include "arch/tag.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/mediabus/check.h"
 
@@ -10,7 +11,7 @@ namespace pellum::mediabus {
 
 namespace {
 
-constexpr std::uint32_t memory_tag = 0x4550534d; // "EPSM"
+constexpr std::uint32_t memory_tag = arch::tag("EPSM");
 
 // Where a processor sees the registers of the others.
 constexpr std::uintptr_t device_window = 0xf0000000;

@@ -1,5 +1,6 @@
 #include "platform/korvo/CPlatformEnvironment.h"
 
+#include "arch/tag.h"
 #include "kernel/boot/version.h"
 #include "kernel/console/console.h"
 #include "kernel/console/uart.h"
@@ -180,7 +181,7 @@ void CPlatformEnvironment::TargetInit(bool hostOption) {
 }
 
 void CPlatformEnvironment::HostInit(std::span<std::byte> memory) {
-    constexpr std::uint32_t heap_tag = 0x4d495343; // "MISC"
+    constexpr std::uint32_t heap_tag = arch::tag("MISC");
     const korvo::Platform::Priorities& priority = platform.priorities;
     start_console();
     CLogger::Print("This is my first UART test, ShMem %p with size 0x%x\n",

@@ -1,6 +1,7 @@
 #include "platform/korvo/CPlatformISRManager.h"
 
 #include "arch/processor.h"
+#include "arch/wrapper/interrupt_registers.h"
 #include "kernel/interrupts/detach.h"
 #include "pellum/board.h"
 #include "platform/korvo/CPlatformIPIManager.h"
@@ -11,8 +12,7 @@ using korvo::platform;
 
 namespace {
 
-// The controller's banks of mask bits.
-constexpr std::uintptr_t mask_set = 0xa00, mask_clear = 0xa80;
+using interrupt_registers::mask_set, interrupt_registers::mask_clear;
 
 /// 0 for sources that are no doorbell.
 std::uint32_t doorbell_bit(unsigned source) {

@@ -1,6 +1,8 @@
 #include "platform/lindu/CPlatformEnvironment.h"
 
+#include "arch/change.h"
 #include "arch/mmio.h"
+#include "arch/tag.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/debug/CDebugAgent.h"
@@ -83,7 +85,7 @@ CPlatformEnvironment::CPlatformEnvironment(std::size_t bootArguments, bool pageW
 
 void CPlatformEnvironment::Start(bool published, std::span<std::byte> instead) {
     isAlone_ = !instead.empty();
-    arch::write32(lindu::wrapper_enable, arch::read32(lindu::wrapper_enable) | 1);
+    arch::change32(lindu::wrapper_enable, 0, 1);
     CMMU::Instance()->InitLogger();
     build<CPlatformGPIOManager>("GPIO", this);
     build<CPlatformISRManager>("ISRManager", this);
@@ -156,7 +158,7 @@ void CPlatformEnvironment::ExtraHeapAdd(std::uint64_t base, std::uint64_t size) 
 void CPlatformEnvironment::AloneInit(std::span<std::byte> instead) {
     constexpr std::uint32_t uart_clock = 24'000'000, baud = 115'200;
     constexpr int host_priority = 30, target_priority = 25, terminal_priority = 28;
-    constexpr std::uint32_t heap_tag = 0x4d495343; // "MISC"
+    constexpr std::uint32_t heap_tag = arch::tag("MISC");
     sharedBase_ = reinterpret_cast<std::uintptr_t>(instead.data());
     sharedSize_ = instead.size();
     sm_init(instead.data(), instead.size());

@@ -1,7 +1,9 @@
 #include "platform/lindu/CPlatformISRManager.h"
 
+#include "arch/change.h"
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "arch/wrapper/interrupt_registers.h"
 #include "pellum/check.h"
 #include "platform/lindu/registers.h"
 #include "rtxc/event_log.h"
@@ -16,12 +18,15 @@ namespace {
 constexpr std::uintptr_t at(std::uintptr_t offset) { return lindu::interrupt_controller + offset; }
 
 // Registers of the controller.
-constexpr std::uintptr_t control = at(0x808), options = at(0x80c);
+constexpr std::uintptr_t control = at(interrupt_registers::pulse),
+                         options = at(interrupt_registers::options);
 constexpr std::uint32_t options_set = 0x60000001;
-constexpr std::uintptr_t event_word = at(0x81c);
-constexpr std::uintptr_t mask_set = at(0xa00), mask_clear = at(0xa80); // a word for each bank
-constexpr std::uintptr_t timer_mask = at(0xc10), timer_unmask = at(0xc18);
-constexpr std::uint32_t timer_bit = 2;
+constexpr std::uintptr_t event_word = at(interrupt_registers::event);
+// A word for each bank.
+constexpr std::uintptr_t mask_set = at(interrupt_registers::mask_set),
+                         mask_clear = at(interrupt_registers::mask_clear);
+constexpr std::uintptr_t timer_mask = at(interrupt_registers::local_mask_set),
+                         timer_unmask = at(interrupt_registers::local_mask_clear);
 constexpr std::uintptr_t wrapper_mask_set = at(0x4100), wrapper_mask_clear = at(0x4104);
 constexpr std::uint32_t wrapper_all_masked = 0x55551111;
 
@@ -63,8 +68,8 @@ void CPlatformISRManager::Init(bool restore) {
     arch::write32(wrapper_mask_set, wrapper_all_masked);
     for (std::size_t bank = 0; bank < banks; ++bank)
         arch::write32(mask_set + 4 * bank, ~0u);
-    arch::write32(control, arch::read32(control) & ~1u);
-    arch::write32(options, arch::read32(options) | options_set);
+    arch::change32(control, 1, 0);
+    arch::change32(options, 0, options_set);
     if (!restore) {
         wrapperMask_ = wrapper_all_masked;
         return;
@@ -89,7 +94,8 @@ void CPlatformISRManager::Change(unsigned line, bool mask) {
         arch::write32((mask ? mask_set : mask_clear) + 4 * (line / 32), 1u << line % 32);
     } else if (line == source::physical_timer || line == source::virtual_timer) {
         const std::uintptr_t timer = 4 * (line - source::physical_timer);
-        arch::write32((mask ? timer_mask : timer_unmask) + timer, timer_bit);
+        arch::write32((mask ? timer_mask : timer_unmask) + timer,
+                      interrupt_registers::local_masked);
     } else {
         const unsigned index = line - source::wrapper;
         PELLUM_CHECK_TEXT(ASSERT, "0", index < wrapper_bits.size());
@@ -166,11 +172,11 @@ void CPlatformISRManager::SetExtIntMode(unsigned line, unsigned mode) {
 }
 void CPlatformISRManager::ExtIntMask(unsigned line) {
     if (line != source::external) return;
-    arch::write32(externalInput_, arch::read32(externalInput_) & ~external_enable);
+    arch::change32(externalInput_, external_enable, 0);
 }
 void CPlatformISRManager::ExtIntUnmask(unsigned line) {
     if (line != source::external) return;
-    arch::write32(externalInput_, arch::read32(externalInput_) | external_enable);
+    arch::change32(externalInput_, 0, external_enable);
 }
 
 int CPlatformISRManager::Info() const {

@@ -1,6 +1,8 @@
 #include "platform/lindu/CPlatformTimerManager.h"
 
+#include "arch/change.h"
 #include "arch/mmio.h"
+#include "arch/wrapper/interrupt_registers.h"
 #include "pellum/check.h"
 #include "platform/lindu/registers.h"
 
@@ -16,10 +18,10 @@ constexpr std::uint64_t units(std::uint64_t ticks) { return (ticks + unit / 2) /
 constexpr std::uint32_t enabled = 1, masked = 2;
 
 // The interrupt controller's part: two words for each of the two timers.
-constexpr std::uintptr_t options = lindu::interrupt_controller + 0xc00;
-constexpr std::uintptr_t unmask = lindu::interrupt_controller + 0xc18;
+constexpr std::uintptr_t options = lindu::interrupt_controller + interrupt_registers::local_setting;
+constexpr std::uintptr_t unmask =
+    lindu::interrupt_controller + interrupt_registers::local_mask_clear;
 constexpr std::uint32_t options_set = 0x0e, options_cleared = 0x30;
-constexpr std::uint32_t unmask_bit = 2;
 
 constexpr std::uintptr_t word_of(arch::Timer timer) {
     return timer == arch::Timer::physical ? 0 : 4;
@@ -52,7 +54,7 @@ void CPlatformTimerManager::HWStart() {
     const std::uintptr_t word = options + word_of(timer_);
     const arch::IrqMask mask;
     arch::timer_set_control(timer_, masked);
-    arch::write32(word, (arch::read32(word) | options_set) & ~options_cleared);
+    arch::change32(word, options_cleared, options_set);
     arch::timer_set_ticks(timer_, reload_);
     arch::timer_set_control(timer_, enabled);
     LetThrough();
@@ -68,7 +70,7 @@ void CPlatformTimerManager::HWClearIRQ() {
 }
 
 void CPlatformTimerManager::LetThrough() const {
-    arch::write32(unmask + word_of(timer_), unmask_bit);
+    arch::write32(unmask + word_of(timer_), interrupt_registers::local_masked);
 }
 
 std::uint64_t CPlatformTimerManager::CountInISRGet() const {

@@ -2,6 +2,7 @@
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "arch/wrapper/uart_registers.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/port/port.h"
@@ -12,20 +13,11 @@
 
 namespace {
 
-// Registers.
-constexpr std::uintptr_t ulcon = 0x00, ucon = 0x04, ufcon = 0x08, utrstat = 0x10, uerstat = 0x14,
-                         ufstat = 0x18, utxh = 0x20, urxh = 0x24, ubrdiv = 0x28;
+using namespace uart_registers;
 
-constexpr std::uint32_t eight_bits = 3; // no parity, one stop bit
-constexpr std::uint32_t both_ways = 0x405, loop_back = 0x20, reset = 0x100000;
-constexpr std::uint32_t receive_irq = 0x1800, transmit_irq = 0x2000, error_irq = 0x4000;
-constexpr std::uint32_t receive_timeout = 0x80;
-constexpr std::uint32_t buffers_on = 0x47;
-
-constexpr std::uint32_t has_char = 1, is_empty = 2; // status
-constexpr std::uint32_t received = 0x18, sent = 0x20;
-constexpr std::uint32_t receive_full = 1 << 8, transmit_full = 1 << 9; // buffers
-constexpr std::size_t buffer_size = 16;
+constexpr std::uint32_t both_ways = receive_by_processor | transmit_by_processor | option;
+constexpr std::uint32_t reset = 0x100000;
+constexpr std::uint32_t buffers_on = use_fifos | reset_receive_fifo | reset_transmit_fifo | 1 << 6;
 
 constexpr std::uint32_t divisor(std::uint32_t clock, std::uint32_t baud) {
     constexpr std::uint32_t source = 0xc0000;
@@ -76,32 +68,32 @@ void CSerialHx::Enable(const Interrupt& interrupt) {
 
 void CSerialHx::Init(std::uint32_t clock, std::uint32_t baud, bool loop) {
     read_ = write_ = 0;
-    Set(ucon, reset);
-    Set(utrstat, 0x40);
-    Set(ubrdiv, divisor(clock, baud));
-    Set(ulcon, eight_bits);
-    std::uint32_t control = both_ways | (loop ? loop_back : 0);
-    if (rx_.IsUsed() || tx_.IsUsed()) Set(ufcon, buffers_on);
-    if (rx_.IsUsed()) control |= receive_irq;
-    if (tx_.IsUsed()) control |= transmit_irq;
-    if (err_.IsUsed()) control |= error_irq;
+    Set(control, reset);
+    Set(status, error_flag);
+    Set(baud_divisor, divisor(clock, baud));
+    Set(line_control, eight_bits);
+    std::uint32_t mode = both_ways | (loop ? loop_back : 0);
+    if (rx_.IsUsed() || tx_.IsUsed()) Set(fifo_control, buffers_on);
+    if (rx_.IsUsed()) mode |= (receive_interrupt | timeout_interrupt);
+    if (tx_.IsUsed()) mode |= transmit_interrupt;
+    if (err_.IsUsed()) mode |= error_interrupt;
     for (const Interrupt& interrupt : {rx_, tx_, err_})
         if (interrupt.IsUsed()) Enable(interrupt);
-    Set(ucon, control);
+    Set(control, mode);
 }
 
 std::size_t CSerialHx::Received() const {
-    const std::uint32_t status = Register(ufstat);
-    return (status & receive_full) != 0 ? buffer_size : status & 0xf;
+    const std::uint32_t levels = Register(fifo_status);
+    return (levels & receive_fifo_full) != 0 ? fifo_size : levels & 0xf;
 }
 
 bool CSerialHx::HasChar() const {
-    return rx_.IsUsed() ? Received() != 0 : (Register(utrstat) & has_char) != 0;
+    return rx_.IsUsed() ? Received() != 0 : (Register(status) & data_ready) != 0;
 }
 
 int CSerialHx::GetChar() {
     wait_for([this] { return HasChar(); });
-    return static_cast<int>(Register(urxh) & 0xff);
+    return static_cast<int>(Register(receive_data) & 0xff);
 }
 
 int CSerialHx::GetAvailableChar() {
@@ -113,10 +105,10 @@ int CSerialHx::GetAvailableChar() {
 
 int CSerialHx::PutChar(char character) {
     wait_for([this] {
-        return tx_.IsUsed() ? (Register(ufstat) & transmit_full) == 0
-                            : (Register(utrstat) & is_empty) != 0;
+        return tx_.IsUsed() ? (Register(fifo_status) & transmit_fifo_full) == 0
+                            : (Register(status) & holding_register_empty) != 0;
     });
-    Set(utxh, static_cast<std::uint8_t>(character));
+    Set(transmit_data, static_cast<std::uint8_t>(character));
     return character;
 }
 
@@ -130,8 +122,8 @@ std::size_t CSerialHx::Read(char* buffer, std::size_t size) {
         buffer[count] = (*buffer_)[read_];
         read_ = (read_ + 1) % buffer_->size();
     }
-    Set(ucon, Register(ucon) & ~receive_timeout); // characters that found no room come now
-    Set(ucon, Register(ucon) | receive_timeout);
+    Set(control, Register(control) & ~timeout_counts); // characters that found no room come now
+    Set(control, Register(control) | timeout_counts);
     return count;
 }
 
@@ -140,19 +132,20 @@ std::size_t CSerialHx::Write(const char* buffer, std::size_t size) {
         std::for_each_n(buffer, size, [this](char character) { PutChar(character); });
         return size;
     }
-    const std::uint32_t status = Register(ufstat);
-    if ((status & transmit_full) != 0) return 0;
-    const std::size_t count = std::min(size, buffer_size - (status >> 4 & 0xf));
-    std::for_each_n(buffer, count,
-                    [this](char character) { Set(utxh, static_cast<std::uint8_t>(character)); });
+    const std::uint32_t levels = Register(fifo_status);
+    if ((levels & transmit_fifo_full) != 0) return 0;
+    const std::size_t count = std::min<std::size_t>(size, fifo_size - (levels >> 4 & 0xf));
+    std::for_each_n(buffer, count, [this](char character) {
+        Set(transmit_data, static_cast<std::uint8_t>(character));
+    });
     return count;
 }
 
 // --- in interrupts ------------------------------------------------------------------------------
 
 int CSerialHx::Acknowledge(std::uint32_t bits) {
-    const std::uint32_t status = Register(utrstat) & bits;
-    if (status != 0) Set(utrstat, status);
+    const std::uint32_t flags = Register(status) & bits;
+    if (flags != 0) Set(status, flags);
     if (semaphore != 0) pellum::port::signal(semaphore);
     return 1;
 }
@@ -162,19 +155,19 @@ int CSerialHx::ISRRxCallback(void* serial) {
     const std::size_t size = it.buffer_->size();
     std::size_t count = std::min(it.Received(), (it.read_ + size - it.write_ - 1) % size);
     for (; count > 0; --count) {
-        (*it.buffer_)[it.write_] = static_cast<char>(it.Register(urxh));
+        (*it.buffer_)[it.write_] = static_cast<char>(it.Register(receive_data));
         it.write_ = (it.write_ + 1) % size;
     }
-    return it.Acknowledge(received);
+    return it.Acknowledge(receive_flag | timeout_flag);
 }
 
 int CSerialHx::ISRTxCallback(void* serial) {
-    return static_cast<CSerialHx*>(serial)->Acknowledge(sent);
+    return static_cast<CSerialHx*>(serial)->Acknowledge(transmit_flag);
 }
 
 int CSerialHx::ISRErrCallback(void* serial) {
     auto& it = *static_cast<CSerialHx*>(serial);
-    it.error_ = it.Register(uerstat);
+    it.error_ = it.Register(error_status);
     return it.Acknowledge(~0u);
 }
 
@@ -206,13 +199,14 @@ int CSerialHx::Info() const {
 // --- without objects ----------------------------------------------------------------------------
 
 void BSP_serial_init(std::uint32_t clock, std::uint32_t baud) {
-    arch::write32(lindu::console_uart + ucon, reset);
-    arch::write32(lindu::console_uart + ubrdiv, divisor(clock, baud));
-    arch::write32(lindu::console_uart + ulcon, eight_bits);
-    arch::write32(lindu::console_uart + ucon, both_ways);
+    arch::write32(lindu::console_uart + control, reset);
+    arch::write32(lindu::console_uart + baud_divisor, divisor(clock, baud));
+    arch::write32(lindu::console_uart + line_control, eight_bits);
+    arch::write32(lindu::console_uart + control, both_ways);
 }
 
 void BSP_putchar(char character) {
-    wait_for([] { return (arch::read32(lindu::console_uart + utrstat) & is_empty) != 0; });
-    arch::write32(lindu::console_uart + utxh, static_cast<std::uint8_t>(character));
+    wait_for(
+        [] { return (arch::read32(lindu::console_uart + status) & holding_register_empty) != 0; });
+    arch::write32(lindu::console_uart + transmit_data, static_cast<std::uint8_t>(character));
 }

@@ -1,5 +1,6 @@
 #include "platform/lindu/pmu.h"
 
+#include "arch/change.h"
 #include "arch/mmio.h"
 #include "arch/processor.h"
 #include "platform/lindu/registers.h"
@@ -37,13 +38,6 @@ struct Selection {
 };
 constexpr bool is_programmable(unsigned counter) {
     return counter >= pmuCounterProgrammableFirst && counter < counters;
-}
-
-void set(std::uintptr_t place, std::uint64_t bits) {
-    arch::write64(place, arch::read64(place) | bits);
-}
-void clear(std::uintptr_t place, std::uint64_t bits) {
-    arch::write64(place, arch::read64(place) & ~bits);
 }
 
 constexpr const char* event_names[] = {
@@ -102,8 +96,8 @@ static_assert(std::size(event_names) == 0x31);
 
 } // namespace
 
-void pmuEnable() { set(enable, enabled); }
-void pmuDisable() { clear(enable, enabled); }
+void pmuEnable() { arch::change64(enable, 0, enabled); }
+void pmuDisable() { arch::change64(enable, enabled, 0); }
 unsigned pmuOverflowRead() { return arch::read32(overflows); }
 
 void pmuCounterCycleReset() { arch::write32(value_of(cycles), 0); }
@@ -114,8 +108,7 @@ unsigned pmuCounterCycleRead() { return pmuCounterProgrammableRead(cycles); }
 void pmuCounterProgrammableConfig(unsigned counter, unsigned event) {
     if (!is_programmable(counter)) return;
     const Selection it(counter);
-    const std::uint32_t others = arch::read32(it.place) & ~(it.mask << it.shift);
-    arch::write32(it.place, others | (event & it.mask) << it.shift);
+    arch::change32(it.place, it.mask << it.shift, (event & it.mask) << it.shift);
 }
 
 unsigned pmuCounterProgrammableEventCurrent(unsigned counter) {
@@ -136,15 +129,15 @@ void pmuCounterProgrammableReset() {
 
 void pmuCounterProgrammableStart(unsigned counter) {
     if (counter >= counters) return;
-    set(control, first_bit(counter));
-    set(control, second_bit(counter));
+    arch::change64(control, 0, first_bit(counter));
+    arch::change64(control, 0, second_bit(counter));
     arch::instruction_barrier();
 }
 
 void pmuCounterProgrammableStop(unsigned counter) {
     if (counter >= counters) return;
-    clear(control, first_bit(counter));
-    clear(control, second_bit(counter));
+    arch::change64(control, first_bit(counter), 0);
+    arch::change64(control, second_bit(counter), 0);
 }
 
 unsigned pmuCounterProgrammableRead(unsigned counter) {

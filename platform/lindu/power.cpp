@@ -1,5 +1,6 @@
 // The environment's idle loop, and the ways into sleep and out of it.
 
+#include "arch/change.h"
 #include "arch/mmio.h"
 #include "pellum/hardware/CTimerManager.h"
 #include "pellum/link/wire.h"
@@ -22,9 +23,7 @@ void tell_host(unsigned index) {
     arch::write32(lindu::scratch_registers + 4 * index, pellum_handshake_word);
 }
 
-void let_power_go() {
-    arch::write64(lindu::core_power, arch::read64(lindu::core_power) & ~lindu::core_power_keep);
-}
+void let_power_go() { arch::change64(lindu::core_power, lindu::core_power_keep, 0); }
 
 /// Interrupts that nobody takes any more may end each sleep at once.
 void sleep_a_little() {

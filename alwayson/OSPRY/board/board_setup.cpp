@@ -5,6 +5,8 @@
 #include "alwayson/OSPRY/power/DRAMAccess.h"
 #include "alwayson/kernel/log.h"
 #include "alwayson/kernel/patches.h"
+#include "arch/change.h"
+#include "arch/tag.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/sync/once.h"
 
@@ -75,7 +77,7 @@ OSPRY_IN_DRAM void OSPRY_board_late_init() {
     for (dev_gpio& controller : KOR_dev_gpio)
         controller.configuration |= kor_gpio::keep_pull;
 
-    constexpr std::uint32_t tag = kor_patch_tag("Cstr"), flags = 257, watched_pin = 8;
+    constexpr std::uint32_t tag = arch::tag("Cstr"), flags = 257, watched_pin = 8;
     static std::uint32_t watched_blocks[] = {1, 2, 3, 8, 0};
     KOR_crashlog_register_handler(tag, flags, OSPRY_crashlog_gpio_dump,
                                   reinterpret_cast<void*>(watched_pin));
@@ -101,7 +103,7 @@ OSPRY_IN_DRAM void OSPRY_board_pin_setup() {
     for (const auto [pin, mode] : {PinMode{7, 1}, {8, 1}, {10, 1}, {19, 0}, {20, 0}}) {
         const std::uintptr_t address = multiplexer + 0x200 + pin / 16 * 4;
         const std::uint32_t shift = pin % 16 * 2;
-        arch::write32(address, (arch::read32(address) & ~(3u << shift)) | mode << shift);
+        arch::change32(address, 3u << shift, mode << shift);
     }
     OSPRY_board_late_init();
 }

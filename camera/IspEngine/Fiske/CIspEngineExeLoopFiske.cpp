@@ -1,5 +1,6 @@
 #include "camera/IspEngine/Fiske/CIspEngineExeLoopFiske.h"
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspEngineServerFiske.h"
 #include "camera/IspEngine/Fiske/CIspFDRegConfigFiske.h"
 #include "camera/IspEngine/Fiske/CIspOperationFiske.h"
@@ -30,7 +31,7 @@ CIspEngineExeLoopFiske::CIspEngineExeLoopFiske(const char* name, CObject* parent
       pipe_("CIspEngineExeLoopFiskePipe", this, 10) {
     Spawn(4096, 1, &doneSema_, true);
     PELLUM_CHECK(ASSERT, NULL != pHw);
-    hwUser = pHw->RegisterOneUser({0x45584543 /* EXEC */, 0, doneSema_, &intBuf_});
+    hwUser = pHw->RegisterOneUser({arch::tag("EXEC"), 0, doneSema_, &intBuf_});
     PELLUM_CHECK(ASSERT, CIspHwResourceServiceFiske::InvalidUserHandler != hwUser);
     Setup();
     Start();

@@ -1,5 +1,6 @@
 #include "camera/IspEngine/Fiske/CIspEngineServerFiske.h"
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspEngineExeLoopFiske.h"
 #include "camera/IspEngine/Fiske/CIspFDRegConfigFiske.h"
 #include "camera/IspEngine/Fiske/CIspOperationFiske.h"
@@ -14,7 +15,7 @@ CIspEngineServerFiske::CIspEngineServerFiske(const char* name, CObject* parent, 
                        maxFifoNbrPerPriority, avgFifoDepth),
       pHw(make_owned<CIspHwResourceServiceFiske>("pHw != 0", "CIspHWFiske", this, taskPriority - 1,
                                                  true)),
-      hwUser(pHw->RegisterOneUser({.name = 0x53455256 /* SERV */})),
+      hwUser(pHw->RegisterOneUser({.name = arch::tag("SERV")})),
       // The loop takes the first three sizes for its own three: 40 FIFOs and 160 requests.
       pExeLoop(make_owned<CIspEngineExeLoopFiske>("pExeLoop != 0", "CIspEngineServerFiskePipeLoop",
                                                   this, taskPriority - 1, this, maxUsrNbr,

@@ -1,6 +1,7 @@
 #include "camera/IspEngine/Fiske/CIspFDRegConfigFiske.h"
 
 #include "arch/mmio.h"
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/hardware_blocks.h"
 #include "camera/IspEngine/common/CIspUUId.h"
 #include "camera/IspEngine/common/SharedPools.h"
@@ -47,7 +48,7 @@ void store_runs(const CIspFDRegConfigFiske& image, std::initializer_list<Detecto
 
 struct CIspFDRegConfigFiske::Shared {
     explicit Shared(unsigned int depth)
-        : memory(SharedPools::SizeOf(regSize, depth), 0x4644434F /* FDCO */),
+        : memory(SharedPools::SizeOf(regSize, depth), arch::tag("FDCO")),
           pRegPool(memory.Pool("NULL != pRegPool", "IspFDFiskeRegPool", regSize, depth)) {}
 
     SharedPools memory;

@@ -1,5 +1,6 @@
 // The pools, and the life of an image.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/image_internals.h"
 #include "camera/IspEngine/common/owned.h"
 #include "camera/IspEngine/registers/blocks/configuration.h"
@@ -35,7 +36,7 @@ CIspHWRegConfigFiske::Shared::Shared(unsigned int depthTablePool, unsigned int d
       pPioDma2(make_owned<CPIODMA>("NULL != pPioDma", "myPIODMA2", CRoot::Instance(),
                                    reinterpret_cast<void*>(ISP_PIODMA_BASE_ADDR_2))),
       pUUId(make_owned<CIspUUId>("NULL != pUUId", "IspFiskeUUId", nullptr)),
-      memory(MemorySize(depthTablePool, depthRegPool), 0x434F4E46 /* CONF */),
+      memory(MemorySize(depthTablePool, depthRegPool), arch::tag("CONF")),
       bankSlots(reinterpret_cast<DmaSlots*>(memory.Take(isp::bank_count * sizeof(DmaSlots)))) {
     std::uint32_t dumpSize = regSize;
     for (unsigned int id = 0; id < ppTablePool.size(); ++id) {

@@ -1,5 +1,6 @@
 #include "camera/IspEngine/agent/CIspEngineAgentBesFiske.h"
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/agent/requests.h"
 #include "camera/IspEngine/common/owned.h"
@@ -14,8 +15,8 @@
 CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* parent, int priority,
                                                  std::size_t channels)
     : CIspEngineSubAgent(name, parent, priority, channels),
-      pWarpM3DmaBuffer(static_cast<std::int32_t*>(
-          CSharedMemory::Malloc(4 * stripWords, 0x57415250 /* WARP */))) {
+      pWarpM3DmaBuffer(
+          static_cast<std::int32_t*>(CSharedMemory::Malloc(4 * stripWords, arch::tag("WARP")))) {
     char childName[nameSize];
     PELLUM_CHECK(ASSERT, NULL != pWarpM3DmaBuffer);
     pIspClient = make_owned<CIspEngineClientFiske>(

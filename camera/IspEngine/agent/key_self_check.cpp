@@ -1,5 +1,6 @@
 #include "camera/IspEngine/agent/key_self_check.h"
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/agent/OperationRunner.h"
 #include "camera/common/CDebugUtility.h"
@@ -17,7 +18,7 @@ using SharedBlock =
     std::unique_ptr<std::byte[], decltype([](std::byte* it) { CSharedMemory::Free(it); })>;
 
 SharedBlock shared_block(std::size_t size) {
-    return SharedBlock(static_cast<std::byte*>(CSharedMemory::Malloc(size, 0x4D495343 /* MISC */)));
+    return SharedBlock(static_cast<std::byte*>(CSharedMemory::Malloc(size, arch::tag("MISC"))));
 }
 
 struct TestFile {

@@ -1,6 +1,7 @@
 #pragma once
 // Which sections work, which of their banks hold a request's registers, and which have power.
 
+#include "arch/tag.h"
 #include "camera/common/HeapArray.h"
 #include "camera/common/PooledMutex.h"
 #include "pellum/objects/CObject.h"
@@ -37,7 +38,7 @@ class CIspHWState : public CObject {
   protected:
     struct Claim {
         bool taken = false;
-        int owner = 0x554E4B4E; ///< "UNKN" while it is free
+        int owner = arch::tag("UNKN"); ///< "UNKN" while it is free
     };
     struct SectionState {
         Claim state;

@@ -1,6 +1,7 @@
 #pragma once
 // A complete user of the engine, for the demonstration, the benchmark and the tests.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/common/services/CPowerControlServiceFiske.h"
 #include "pellum/link/CSharedMemory.h"
@@ -12,7 +13,7 @@ class RawPicture {
   public:
     RawPicture(std::uint16_t widthIn, std::uint16_t heightIn)
         : width(widthIn), height(heightIn), stride((2 * width / 64 + 1) * 64),
-          bytes(static_cast<std::uint8_t*>(CSharedMemory::Malloc(size(), 0x50494354 /* PICT */))) {
+          bytes(static_cast<std::uint8_t*>(CSharedMemory::Malloc(size(), arch::tag("PICT")))) {
         PELLUM_CHECK(ASSERT, bytes != nullptr);
     }
     ~RawPicture() { CSharedMemory::Free(bytes); }

@@ -1,6 +1,7 @@
 // isp-bench-host IMAGE: counts the firmware's instructions between its presses of a stopwatch, and
 // the memory that it borrows. Fails when a figure is above its limit.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/demo/host.h"
 #include "chip/monitor/counted_core.h"
 
@@ -85,7 +86,8 @@ int main(int argc, char** argv) {
 
     std::uint64_t pools = 0;
     for (const auto& block : host.driver.memory().blocks())
-        if (block.tag == 0x434F4E46 || block.tag == 0x4644434F) pools += block.memory.size;
+        if (block.tag == arch::tag("CONF") || block.tag == arch::tag("FDCO"))
+            pools += block.memory.size;
     const std::vector<std::uint64_t>& at = stopwatch.presses;
     std::printf("%90s\n", "at most");
     bool good = report("instructions: a request over 8 sections, from SourceGo to its callback",

@@ -2,6 +2,8 @@
 // The part of the demonstration and of the benchmark in which the host has pictures of its own. The
 // firmware borrows this record and says so; the host fills it in.
 
+#include "arch/tag.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -10,7 +12,7 @@ namespace isp_demo {
 inline constexpr char wants_pictures[] = "the host's turn\n";
 
 struct HostPictures {
-    static constexpr std::uint32_t tag = 0x48504943; // HPIC
+    static constexpr std::uint32_t tag = arch::tag("HPIC");
     static constexpr std::size_t stride = 1920, luma = stride * 1080, chroma = luma / 2;
 
     std::byte input[luma + chroma], output[luma + chroma];

@@ -1,5 +1,6 @@
 // When the pools that were created empty get their memory, and when they lose it.
 
+#include "arch/tag.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/pools.h"
 #include "camera/common/imageflow/wires.h"
@@ -32,10 +33,10 @@ bool CImageFlowFiske::Provide(eImageFlowBuffPool index, const MemorySource& sour
 // --- from a channel's start to its stop ----------------------------------------------------------
 
 void CImageFlowFiske::StreamBuffersMalloc(std::size_t ch) {
-    FocusPixelBufferMalloc(ch, icFPCBuffers_, &sCICConfigurationGet::fpcBufferSize, shared("FPC"),
-                           "icFPCBufferMem != 0");
-    FocusPixelBufferMalloc(ch, icAFEBuffers_, &sCICConfigurationGet::afeBufferSize, shared("AFE"),
-                           "icAFEBufferMem != 0");
+    FocusPixelBufferMalloc(ch, icFPCBuffers_, &sCICConfigurationGet::fpcBufferSize,
+                           shared(arch::tag("FPC")), "icFPCBufferMem != 0");
+    FocusPixelBufferMalloc(ch, icAFEBuffers_, &sCICConfigurationGet::afeBufferSize,
+                           shared(arch::tag("AFE")), "icAFEBufferMem != 0");
     StatsBufferMalloc(ch);
     HITHBufferMalloc(ch);
 }
@@ -60,8 +61,8 @@ int CImageFlowFiske::StatsBufferMalloc(std::size_t ch) {
     PELLUM_CHECK(ASSERT, rc == 0);
     PoolMemory& memory = Fiske(ch).statsOutputBuffer;
     if (config.size <= memory.PlanesGet().size[0]) return 0;
-    const bool ok = memory.Provide(as_static(buffers), shared("STAT"), statistics_buffers,
-                                   one_plane(config.size, config.alignment));
+    const bool ok = memory.Provide(as_static(buffers), shared(arch::tag("STAT")),
+                                   statistics_buffers, one_plane(config.size, config.alignment));
     PELLUM_CHECK_TEXT(ASSERT, "chEntryVemra->statsOutputBuffer != 0", ok);
     return 0;
 }
@@ -121,7 +122,7 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     const Planes planes = raw_planes(stride, width, height, compressed);
     const Pin pin = pool(FILTER_IC, still ? CIC_POOL_RAW_SIFR : CIC_POOL_RAW_1);
-    const auto allocate = [&](PoolMemory& memory, CBufferPool* buffers, std::string_view tag) {
+    const auto allocate = [&](PoolMemory& memory, CBufferPool* buffers, std::uint32_t tag) {
         PELLUM_MESSAGE(debugLevel_, "ch=%ld,mallocSize=%ld,count=%ld,poolSel=%d,bCmp=%d", ch,
                        PoolMemory::BytesFor(1, planes), count, fiske.localRawPool, compressed);
         const bool ok =
@@ -133,13 +134,13 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
         PELLUM_CHECK_TEXT(PRE, "count <= CImageFlow::rawBuffers",
                           count <= (still ? still_raw_buffers : rawBuffers));
         allocate(still ? fiske.icStillRawBufferOut : fiske.icRawBufferOut, graph_.Pool(ch, pin),
-                 "SRAW");
+                 arch::tag("SRAW"));
         graph_.Bind(ch, pin, ch, pin);
         return 0;
     }
     PELLUM_CHECK(PRE, count <= CImageFlow::rawBuffers * MAX_CH_PER_COMMON_RAW_POOL);
     SharedPool& common = commonRaw_[still];
-    if (!common.memory) allocate(common.memory, common.pool, "LRAW");
+    if (!common.memory) allocate(common.memory, common.pool, arch::tag("LRAW"));
     PELLUM_CHECK_TEXT(PRE, "bufferSize <= commonRawBufSize[localRawPool]",
                       !common.memory || planes.size[0] <= common.memory.PlanesGet().size[0]);
     graph_.Bind(ch, pin, common.pool);
@@ -170,8 +171,8 @@ void CImageFlowFiske::ThumbnailBufCountSet(std::size_t, std::size_t count) {
 
 int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::size_t height) {
     Common& common = CommonGet();
-    const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index,
-                             std::string_view tag, std::size_t count, const Planes& planes) {
+    const auto provide = [&](Pin pin, PoolMemory& own, eImageFlowBuffPool index, std::uint32_t tag,
+                             std::size_t count, const Planes& planes) {
         if (Channel(ch).bCommonHRBuffer) {
             if (!common.memory[index] && !Provide(index, shared(tag), count, planes)) return false;
             graph_.Bind(ch, pin, common.buffPools[index]);
@@ -184,12 +185,12 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
     };
     const bool is_common = Channel(ch).bCommonHRBuffer;
     const std::size_t count = common.thumbnailBufCount;
-    bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL, "HRTN", count,
-                      thumbnail_planes(width, height));
+    bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL,
+                      arch::tag("HRTN"), count, thumbnail_planes(width, height));
     PELLUM_CHECK_TEXT(
         ASSERT,
         is_common ? "descrCommon->thumbnailBuffer != 0" : "chEntryFiske->thumbnailBuffer != 0", ok);
-    ok = provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP, "HRHM",
+    ok = provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP, arch::tag("HRHM"),
                  hue_map_count(count), hue_map_planes(width, height));
     PELLUM_CHECK_TEXT(
         ASSERT, is_common ? "descrCommon->hueMapBuffer" : "chEntryFiske->hueMapBuffer != 0", ok);
@@ -213,7 +214,8 @@ void* CImageFlowFiske::CTFBufferMalloc(std::size_t ch, std::size_t size, std::si
     PoolMemory& memory = Fiske(ch).ctfRefBuffer;
     CBufferPool* const buffers =
         graph_.Pool(ch, pool(FILTER_VIDEOFLOW, VFLOWFISKE_BUFFER_POOL_CTF));
-    const bool ok = memory.Provide(as_discrete(buffers), shared("TFRE"), reference_frames, planes);
+    const bool ok =
+        memory.Provide(as_discrete(buffers), shared(arch::tag("TFRE")), reference_frames, planes);
     PELLUM_CHECK_TEXT(ASSERT, "pRefBuf", ok);
     return memory ? memory.LastBlock() : nullptr;
 }
@@ -262,13 +264,13 @@ int CImageFlowFiske::RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth,
 
     PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld, Size(MsSBSLP + SBSHP)=%ld", ch,
                  imgWidth, imgHeight, PoolMemory::BytesFor(1, low));
-    if (ProvideOrLog(FISKEBUFFPOOL_SBS_LOW, shared("LOWB"), side_by_side_buffers, low, "SBSLow") !=
-        0)
+    if (ProvideOrLog(FISKEBUFFPOOL_SBS_LOW, shared(arch::tag("LOWB")), side_by_side_buffers, low,
+                     "SBSLow") != 0)
         return -1;
     PELLUM_TRACE(debugLevel_, " ch=%ld, imgW=%ld, imgH=%ld, SBSHighSize=%ld", ch, imgWidth,
                  imgHeight, PoolMemory::BytesFor(1, high));
-    return ProvideOrLog(FISKEBUFFPOOL_SBS_HIGH, shared("HIGB"), side_by_side_buffers, high,
-                        "SBSHigh");
+    return ProvideOrLog(FISKEBUFFPOOL_SBS_HIGH, shared(arch::tag("HIGB")), side_by_side_buffers,
+                        high, "SBSHigh");
 }
 
 int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth,
@@ -299,13 +301,13 @@ int CImageFlowFiske::RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidt
     PELLUM_TRACE(debugLevel_, " [%d]ch=%ld, imgW=%ld, imgH=%ld, PryYSize=%ld",
                  first_missing(FISKEBUFFPOOL_AUXSCL_PYR_Y), ch, imgWidth, imgHeight,
                  PoolMemory::BytesFor(1, pyramid->luma));
-    const int rc = ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_Y, shared("PYRY"), pyramid_buffers,
-                                pyramid->luma, "AuxsclPyrY");
+    const int rc = ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_Y, shared(arch::tag("PYRY")),
+                                pyramid_buffers, pyramid->luma, "AuxsclPyrY");
     if (rc != 0 || !uv) return rc;
     PELLUM_TRACE(debugLevel_, " [%d]ch=%ld, imgW=%ld, imgH=%ld, PryUVSize=%ld",
                  first_missing(FISKEBUFFPOOL_AUXSCL_PYR_UV), ch, imgWidth, imgHeight,
                  PoolMemory::BytesFor(1, pyramid->chroma));
-    return ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_UV, shared("PYRU"), pyramid_buffers,
+    return ProvideOrLog(FISKEBUFFPOOL_AUXSCL_PYR_UV, shared(arch::tag("PYRU")), pyramid_buffers,
                         pyramid->chroma, "AuxsclPyrUV");
 }
 
@@ -337,8 +339,8 @@ std::size_t CImageFlowFiske::PreviewOutputStrideGet(std::size_t ch, ePreviewScal
 // --- depth and faces -----------------------------------------------------------------------------
 
 void CImageFlowFiske::AllocatePDEBuffers() {
-    const bool ok =
-        Provide(FISKEBUFFPOOL_PDE, shared("PDE"), depth_buffers, depth_planes(HasInfraredCamera()));
+    const bool ok = Provide(FISKEBUFFPOOL_PDE, shared(arch::tag("PDE")), depth_buffers,
+                            depth_planes(HasInfraredCamera()));
     PELLUM_CHECK_TEXT(ASSERT, "descrCommon->pdeBuffer", ok);
 }
 
@@ -346,7 +348,7 @@ void CImageFlowFiske::AllocatePDEBuffers() {
 void CImageFlowFiske::AllocateFDMapPool() {
     constexpr std::size_t map_size = 1054624;
     if (fdMap.pool == nullptr) return;
-    MemorySource source = shared("FD--");
+    MemorySource source = shared(arch::tag("FD--"));
     source.cached = true;
     const std::size_t fdMapPoolSize =
         PoolMemory::BytesFor(face_maps, one_plane(qhfdSize, fdAlignment));

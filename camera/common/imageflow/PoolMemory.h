@@ -7,8 +7,6 @@
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/link/CSharedMemory.h"
 
-#include <string_view>
-
 namespace imageflow {
 
 struct MemorySource {
@@ -17,11 +15,8 @@ struct MemorySource {
     bool cached = false; ///< buffers are reached through the cached view of shared memory
 };
 
-constexpr MemorySource shared(std::string_view tag, eCacheMode mode = CACHE_MODE_LEGACY) {
-    MemorySource source{.mode = mode};
-    for (const char letter : tag)
-        source.tag = source.tag << 8 | static_cast<std::uint8_t>(letter);
-    return source;
+constexpr MemorySource shared(std::uint32_t tag, eCacheMode mode = CACHE_MODE_LEGACY) {
+    return {.tag = tag, .mode = mode};
 }
 
 class PoolMemory {

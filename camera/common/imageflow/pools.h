@@ -2,6 +2,7 @@
 // The pools of the graph: a channel's own, those that all channels share, and those that the host
 // lends its buffers to.
 
+#include "arch/tag.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/filters.h"
 #include "camera/records/metadata.h"
@@ -105,19 +106,19 @@ inline constexpr FlowPoolRow flow_pools[] = {
      {pool(FILTER_ALGOCONTROL, CALGOCONTROL_POOL_STATIC_DPC)}},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_VISSDET_KEY), "VFlowVisSDetKey",
      {STATIC, 12, 16580, raw_alignment}, in_both_flows(VFLOWFISKE_BUFFER_POOL_VISSDET_KEY),
-     shared("VKEY"), "descrCommon->visSDetKeyBuffer"},
+     shared(arch::tag("VKEY")), "descrCommon->visSDetKeyBuffer"},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_PDE), "VFlowPDE", {STATIC, depth_buffers, 0, 64},
      in_both_flows(VFLOWFISKE_BUFFER_POOL_PDE)},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_PDE_INTERNAL), "PCEGMS", {STATIC, 1, 64064, 64},
      {pool(FILTER_PDEPROC, CPDEPROC_POOL_GMS_INTERNAL)},
-     shared("GMSB"), "descrCommon->pdeGmsInternalBuffer"},
+     shared(arch::tag("GMSB")), "descrCommon->pdeGmsInternalBuffer"},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_DOWNSCALE_RAW), "DownScaleRaw", {STATIC, 12, 114688, 64, 448},
      {pool(FILTER_VISRESIZE, CVISIONRESIZE_POOL_OUTPUT_INTERNAL_0),
       pool(FILTER_VIDEOFLOW, VFLOWFISKE_BUFFER_POOL_RAW_RES)},
-     shared("VRAW", CACHE_MODE_PACKED), "descrCommon->downScaleRawBuffer"},
+     shared(arch::tag("VRAW"), CACHE_MODE_PACKED), "descrCommon->downScaleRawBuffer"},
     // Only on boards with an infrared camera.
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_IR_PDE), "IRPDE", {STATIC, 3, 2945600, 64, 2240},
-     in_both_flows(VFLOWFISKE_BUFFER_POOL_IR_PDE), shared("IR"), "descrCommon->irBuffer"},
+     in_both_flows(VFLOWFISKE_BUFFER_POOL_IR_PDE), shared(arch::tag("IR")), "descrCommon->irBuffer"},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_HPP), "HPPGainGrid", {STATIC, 10, 9600, 64, 1600},
      {pool(FILTER_ALGOCONTROL, CALGOCONTROL_POOL_HPP)}},
     {IMAGEFLOW_INDEX(FISKEBUFFPOOL_ALGO_BUF), "algoBuf", {PoolShape::BUNDLES, 12, 120, 64},

@@ -2,6 +2,7 @@
 
 #include "camera/common/rpc/CRPCClient.h"
 
+#include "arch/tag.h"
 #include "camera/common/SysUtil.h"
 #include "pellum/filters/CPipe.h"
 #include "pellum/link/CSharedMemory.h"
@@ -19,7 +20,7 @@ constexpr std::size_t task_stack = 4096;
 constexpr int request_depth = 64, notification_depth = 10;
 constexpr int patience = 500'000; // ticks: the host may have a large file to write
 constexpr std::uint32_t flush_time_limit = 30;
-constexpr std::uint32_t call_tag = 0x52504343, trace_tag = 0x4D495343; // "RPCC", "MISC"
+constexpr std::uint32_t call_tag = arch::tag("RPCC"), trace_tag = arch::tag("MISC");
 
 SEMA acquire_signalled(const char* check) {
     const bool signalAvail = CSignalPool::Instance()->Acquire();

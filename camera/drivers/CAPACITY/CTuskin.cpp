@@ -1,7 +1,9 @@
 #include "camera/drivers/CAPACITY/CTuskin.h"
 
+#include "arch/big_endian.h"
 #include "arch/saturate.h"
 #include "camera/common/SysUtil.h"
+#include "camera/drivers/CAPACITY/tuskin_registers.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
@@ -16,27 +18,10 @@ namespace {
 namespace wk {
 
 constexpr unsigned short address = 0x66;
-enum : unsigned short {
-    thresholds_1 = 0x0080,
-    thresholds_2 = 0x00A0,
-    thresholds_3 = 0x00C0,
-    gain_calibration = 0x0880,
-    scan_result = 0x1800,
-    identification = 0x3FE0,
-    otp = 0x4000,
-    trigger_1 = 0x8820,
-    trigger_2 = 0x8840,
-    status = 0x8860,
-    arm = 0x8880,
-    control_mask = 0x88A0,
-    control = 0x88C0,
-    scan_status = 0x88E0,
-};
+using namespace tuskin_registers;
+
 constexpr std::uint32_t identity = 0x015952A0;
-constexpr std::uint32_t scan = 1, power = 2;
 constexpr std::uint32_t is_locked = 1 << 2, is_triggered = 1 << 3; // of the status
-constexpr std::size_t otp_chunk = 64;
-constexpr unsigned short otp_stride = 0x200;
 constexpr std::uint32_t twenty_bits = 0xFFFFF;
 
 constexpr std::uint32_t mode_of(std::uint32_t word) { return word >> 1 & 7; }
@@ -63,7 +48,7 @@ bool read(CSMBusController& bus, unsigned short reg, std::span<unsigned char> by
 std::optional<std::uint32_t> read(CSMBusController& bus, unsigned short reg) {
     unsigned char b[4];
     if (!read(bus, reg, b)) return std::nullopt;
-    return std::uint32_t{b[0]} << 24 | b[1] << 16 | b[2] << 8 | b[3];
+    return arch::big_endian(b);
 }
 
 /// A chip that isn't there is no error of the bus's.

@@ -3,6 +3,7 @@
 // whole, and whose OTP has the module's identity and calibration. In mode 0 this driver arms and
 // powers it; in the others somebody else has. Not thread-safe.
 
+#include "arch/tag.h"
 #include "camera/devices/CDeviceDriverPeripheral.h"
 #include "camera/drivers/CAPACITY/bexil_otp.h"
 
@@ -16,7 +17,8 @@ class CTuskin final : public CDeviceDriverPeripheral {
 
     /// Placeholders: set the chip's own before it is probed.
     static inline std::uint32_t armCode = 0x41524D21;
-    static inline std::array<std::uint32_t, 2> triggerCodes = {0x54524731, 0x54524732};
+    static inline std::array<std::uint32_t, 2> triggerCodes = {arch::tag("TRG1"),
+                                                               arch::tag("TRG2")};
 
     /// A new driver when the chip answers on this bus in a mode that can be used, else null.
     static CTuskin* IsAttached(CSMBusController* bus, const char* name, CObject* parent);

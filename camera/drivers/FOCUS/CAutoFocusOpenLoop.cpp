@@ -1,5 +1,6 @@
 #include "camera/drivers/FOCUS/CAutoFocusOpenLoop.h"
 
+#include "arch/big_endian.h"
 #include "arch/saturate.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/drivers/I2C/CSMBusController.h"
@@ -19,7 +20,7 @@ std::optional<std::uint16_t> read_chip(CSMBusController* bus, std::uint8_t addre
     if (bus->Read(address, &number, reg != focus::no_register, data, bytes,
                   CIOController::defaultTimeout) != 0)
         return std::nullopt;
-    return bytes == 1 ? data[0] : data[0] << 8 | data[1];
+    return arch::big_endian({data, bytes});
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // The controller's life, its settings, and what it shares with the buses behind a bridge.
 
+#include "arch/big_endian.h"
 #include "camera/drivers/I2C/smb_master.h"
 
 #include "arch/processor.h"
@@ -244,9 +245,7 @@ bool CSMBusController::Traces(const sSMBRequest& request, int level) const {
 void CSMBusController::TraceWrite(const sSMBRequest& request) const {
     if (!Traces(request, traceLevel)) return;
     if (request.quick) {
-        std::uint32_t value = 0;
-        for (const unsigned char byte : request.Data())
-            value = value << 8 | byte;
+        const std::uint32_t value = arch::big_endian(request.Data());
         CLogger::Debug("MSG: ", nullptr, 0, "%s: WRITE (%#02x) -> Register: %#04x, Value: %#x @ %f",
                        NameGet(), request.dev, request.Register(0), value, TimeCodeSeconds());
         return;

@@ -6,7 +6,7 @@
 #include "camera/common/PooledMutex.h"
 #include "camera/common/PooledSemaphore.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/drivers/I2C/hollin.h"
+#include "camera/drivers/I2C/hollin_registers.h"
 
 #include <optional>
 

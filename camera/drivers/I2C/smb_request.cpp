@@ -1,5 +1,6 @@
 #include "camera/drivers/I2C/smb_request.h"
 
+#include "arch/big_endian.h"
 #include "camera/common/SysUtil.h"
 #include "pellum/check.h"
 
@@ -44,9 +45,7 @@ sSMBRequest sSMBRequest::QuickWrite(unsigned short dev, unsigned short reg, std:
 }
 
 std::uint32_t sSMBRequest::Register(std::uint32_t none) const {
-    const Bytes bytes = SubAddr();
-    if (bytes.empty()) return none;
-    return bytes.size() == 1 ? bytes[0] : bytes[0] << 8 | bytes[1];
+    return SubAddr().empty() ? none : arch::big_endian(SubAddr());
 }
 
 HexText::HexText(sSMBRequest::Bytes bytes, const char* format) {

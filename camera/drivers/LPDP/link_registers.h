@@ -7,7 +7,13 @@ namespace lpdp {
 
 inline constexpr int phy_lanes = 8, logical_lanes = 4, front_ends = 4, side_bands = 4;
 
-constexpr RegisterBlock front_end(int n) { return RegisterBlock(0x22BC10000 + 0x40000ul * n); }
+// Where the blocks lie.
+constexpr std::uintptr_t front_end_at(int n) { return 0x22BC10000 + 0x40000ul * n; }
+constexpr std::uintptr_t decoder_at(int n) { return 0x22BD30000 + 0x4000ul * n; }
+constexpr std::uintptr_t phy_at(int lane) { return 0x22BD59000 + 0x800ul * lane; }
+inline constexpr std::uintptr_t routing_at = 0x22BD50000, lane_controls_at = 0x22BD54000;
+
+constexpr RegisterBlock front_end(int n) { return RegisterBlock(front_end_at(n)); }
 namespace fe {
 enum : std::uintptr_t {
     interrupt_enable = 0x10,
@@ -26,10 +32,10 @@ enum : std::uintptr_t {
 };
 } // namespace fe
 
-constexpr RegisterBlock decoder(int n) { return RegisterBlock(0x22BD30000 + 0x4000ul * n); }
+constexpr RegisterBlock decoder(int n) { return RegisterBlock(decoder_at(n)); }
 
 /// Four bits for each decoder or PHY lane name its front end.
-inline constexpr RegisterBlock routing{0x22BD50000};
+inline constexpr RegisterBlock routing{routing_at};
 namespace route {
 enum : std::uintptr_t {
     lane_maps = 0x00, ///< one for each front end
@@ -39,7 +45,7 @@ enum : std::uintptr_t {
 };
 } // namespace route
 
-inline constexpr RegisterBlock lane_controls{0x22BD54000};
+inline constexpr RegisterBlock lane_controls{lane_controls_at};
 struct LaneControl {
     std::uintptr_t control, second, status;
 };
@@ -54,7 +60,7 @@ inline constexpr std::uintptr_t power_control = 0x28;
 inline constexpr std::uint32_t power_request = 1, power_run = 1 << 8, APB_RESET_N_STS = 1 << 21;
 
 inline constexpr RegisterBlock phy_common{0x22BD58000};
-constexpr RegisterBlock phy(int lane) { return RegisterBlock(0x22BD59000 + 0x800ul * lane); }
+constexpr RegisterBlock phy(int lane) { return RegisterBlock(phy_at(lane)); }
 namespace lane {
 enum : std::uintptr_t {
     rate_range = 0x004,

@@ -1,5 +1,6 @@
 #include "camera/drivers/MIPI/CMipiCsi2_Fiske.h"
 
+#include "camera/drivers/MIPI/csi_registers.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
 
@@ -8,41 +9,10 @@
 
 namespace {
 
-namespace rx {
-enum : std::uintptr_t {
-    version = 0x00,
-    lanes = 0x04,
-    phy_enable = 0x08,
-    phy_release = 0x0C, // 0: held in reset
-    receiver_release = 0x10,
-    phy_state = 0x14,
-    errors_1 = 0x20,
-    errors_2 = 0x24,
-    error_enable_1 = 0x28,
-    error_enable_2 = 0x2C,
-    test_control = 0x30,
-    test_data = 0x34,
-};
-constexpr std::uint32_t test_clear = 1, test_clock = 2, test_enable = 1 << 16;
-} // namespace rx
+using namespace csi_registers;
 
-namespace wrap {
-enum : std::uintptr_t {
-    enable = 0x00,
-    interrupt_status = 0x0C,
-    interrupt_enable = 0x10,
-    error_status = 0x1C,
-    second_enable = 0x20,
-    format = 0x28,
-    size = 0x30,
-    filter_1 = 0x3C,
-    filter_2 = 0x40,
-    filter_3 = 0x44,
-};
-constexpr std::uint32_t reset_request = 1 << 16;
-constexpr std::uint32_t receiver_error = 1, wrapper_error = 1 << 10, frame_events = 0xF000;
+constexpr std::uint32_t frame_events = 0xF000;
 constexpr std::uint32_t errors_of_interrupt = 0x60, errors_of_check = 0xF817;
-} // namespace wrap
 
 // The D-PHY's registers behind the test interface.
 constexpr std::uint32_t dphy_range = 0x002;
@@ -200,8 +170,7 @@ void CMipiCsi2_Fiske::DphyPolarityControlClock(bool swapped) {
 // --- interrupts and errors -----------------------------------------------------------------------
 
 void CMipiCsi2_Fiske::InterruptsSet(bool on) {
-    constexpr std::uint32_t sources =
-        wrap::receiver_error | wrap::wrapper_error | wrap::frame_events;
+    constexpr std::uint32_t sources = wrap::receiver_error | wrap::wrapper_error | frame_events;
     wrapper_.write(wrap::interrupt_enable, on ? sources : 0);
     Receiver().write(rx::error_enable_1, on ? 0x1FFFFFFF : 0);
     Receiver().write(rx::error_enable_2, on ? 0xFFFF : 0);
@@ -222,7 +191,7 @@ int CMipiCsi2_Fiske::ISR(void* driver) {
     const std::uint32_t status = self.wrapper_.acknowledge(wrap::interrupt_status);
     if ((status & wrap::receiver_error) != 0 ||
         ((status & wrap::wrapper_error) != 0 &&
-         (self.wrapper_.read(wrap::error_status) & wrap::errors_of_interrupt) != 0))
+         (self.wrapper_.read(wrap::error_status) & errors_of_interrupt) != 0))
         self.CounterAdd(1);
     self.Notify(0, status);
     return 1;
@@ -237,7 +206,7 @@ void CMipiCsi2_Fiske::ErrorReport() {
 }
 
 int CMipiCsi2_Fiske::ErrorCheck() {
-    if ((wrapper_.acknowledge(wrap::error_status) & wrap::errors_of_check) == 0) return 0;
+    if ((wrapper_.acknowledge(wrap::error_status) & errors_of_check) == 0) return 0;
     CounterAdd(1);
     return 1;
 }

@@ -1,4 +1,5 @@
 #include "camera/drivers/PIODMA/CPIODMA.h"
+#include "camera/drivers/PIODMA/piodma_registers.h"
 
 #include "arch/cache.h"
 #include "arch/processor.h"
@@ -11,15 +12,8 @@ namespace {
 
 namespace pio {
 
-enum : std::uintptr_t {
-    interrupt_status = 0x04,
-    interrupt_enable = 0x08,
-    status = 0x0C,
-    windows = 0x24,
-    destination = 0x44, // a low and a high word
-    source = 0x4C,
-    command = 0x54,
-};
+using namespace piodma_registers;
+
 constexpr std::uint32_t all_interrupts = 0x3F;
 constexpr std::uint32_t free_slots = 0x3F, counter_mask = 0x3F;
 constexpr unsigned counter_shift = 16;

@@ -1,6 +1,7 @@
 #include "camera/drivers/SPMI/CSpmiControllerFiske.h"
 
 #include "camera/drivers/RegisterBlock.h"
+#include "camera/drivers/SPMI/spmi_registers.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/objects/CLogger.h"
 
@@ -11,29 +12,10 @@
 namespace {
 namespace spmi {
 
-constexpr std::uint32_t master = 0;
-constexpr std::size_t window = 0x100 * master;
+using namespace spmi_registers;
 
-enum : std::size_t {
-    master_select = 0x000,
-    clock_pauses = 0x004,
-    queue_reset = 0x008 + 4 * master,
-    master_ids = 0x028,
-    external_enables = 0x040,
-    bus_enable = 0x090,
-    queue_status = 0x400 + window,
-    request_fifo = 0x404 + window,
-    response_fifo = 0x408 + window,
-    vector_enables = 0x420 + window,
-    vector_status = 0x460 + window,
-    fault_status = 0xD00,
-    fault_fifo = 0xD04,
-};
-constexpr std::uint32_t request_queue_full = 1 << 9;
 constexpr std::uint32_t external_group = 0x000F0000;
 
-// In the configuration block, one for each of the three lines to the ISP.
-constexpr std::size_t interrupt_routes = 0x034;
 constexpr unsigned first_line = 25, lines = 3;
 
 constexpr std::uint32_t responses_in(std::uint32_t status) { return status >> 16 & 0x7F; }
@@ -85,10 +67,9 @@ int CSpmiControllerFiske::ConfigAndBaseAddressSet(void* configurationBase, void*
     PELLUM_MESSAGE(debugLevel_, "%s: %s Fiske conf %p base %p\n", NameGet(), __func__,
                    configurationBase, controllerBase);
     const unsigned route = line_ - spmi::first_line;
-    RegisterBlock(configurationBase)
-        .write(spmi::interrupt_routes + 4 * route, 1u << (spmi::master + 4 * route));
-    RegWrite(spmi::master_ids, spmi::master * 0x101);
-    RegWrite(spmi::master_select, 1u << 4 * spmi::master);
+    RegisterBlock(configurationBase).write(spmi::interrupt_routes + 4 * route, 1u << 4 * route);
+    RegWrite(spmi::master_ids, 0);
+    RegWrite(spmi::master_select, 1);
     RegWrite(spmi::bus_enable, 1);
     hwOK_ = Reset() == 0;
     CISRManager::Instance()->Unmask(line_);

@@ -1,5 +1,6 @@
 // The callers' side: an access is cut into requests, of which only the last raises an interrupt.
 
+#include "arch/big_endian.h"
 #include "camera/drivers/SPMI/CSpmiController.h"
 
 #include "camera/drivers/time_stamp.h"
@@ -117,7 +118,7 @@ int CSpmiController::Transfer(const Access& access) {
     const CScopedLock lock(m_mutex);
     const eSpmiCommand command = access.Command();
     const std::size_t chunk = SpmiShape::Of(command).maxSize;
-    const std::size_t start = addr.size() == 2 ? addr[0] << 8 | addr[1] : addr[0];
+    const std::size_t start = arch::big_endian(addr);
     std::size_t count = 0;
     for (std::size_t done = 0; done < data.size(); done += chunk) {
         const auto size = static_cast<std::uint8_t>(std::min(chunk, data.size() - done));

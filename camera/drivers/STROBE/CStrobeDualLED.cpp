@@ -1,5 +1,6 @@
 #include "camera/drivers/STROBE/CStrobeDualLED.h"
 
+#include "arch/big_endian.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/STROBE/led/calibration.h"
 #include "camera/system/CSystemConfigurator.h"
@@ -14,10 +15,7 @@ std::optional<std::uint32_t> CStrobeDualLED::Registers::Read(std::uint8_t reg,
     unsigned char data[4] = {};
     if (bus->Read(address, &reg, 1, data, bytes, CIOController::defaultTimeout) != 0)
         return std::nullopt;
-    std::uint32_t value = 0;
-    for (const unsigned char byte : std::span(data, bytes))
-        value = value << 8 | byte;
-    return value;
+    return arch::big_endian({data, bytes});
 }
 
 void CStrobeDualLED::Registers::Write(std::uint8_t reg, std::uint32_t value, unsigned bytes) const {

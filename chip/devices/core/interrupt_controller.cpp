@@ -1,5 +1,6 @@
 #include "chip/devices/core/interrupt_controller.h"
 
+#include "arch/wrapper/interrupt_registers.h"
 #include "chip/devices/core/refuse.h"
 
 #include <bit>
@@ -10,22 +11,9 @@ namespace {
 
 constexpr const char* name = "interrupt controller";
 
-constexpr std::uint64_t pulse = 0x808;
-constexpr std::uint64_t event = 0x81c;
+using namespace interrupt_registers;
 
-// One bit for each external line.
-constexpr std::uint64_t trigger_set = 0x900;
-constexpr std::uint64_t trigger_clear = 0x980;
-constexpr std::uint64_t mask_set = 0xa00;
-constexpr std::uint64_t mask_clear = 0xa80;
-constexpr std::uint64_t external_size = 4 * 4;
-
-// A word for each eight local sources.
-constexpr std::uint64_t local_setting = 0xc00;
-constexpr std::uint64_t local_mask_set = 0xc10;
-constexpr std::uint64_t local_mask_clear = 0xc18;
-constexpr std::uint64_t local_size = 2 * 4;
-constexpr std::uint32_t local_mask = 1 << 1;
+constexpr std::uint64_t external_size = 4 * 4, local_size = 2 * 4;
 
 constexpr std::size_t internal_bank = 4;
 constexpr std::size_t local_bank = 5;
@@ -120,7 +108,7 @@ std::uint64_t InterruptController::read(std::uint64_t offset, unsigned bytes) {
         return masks_[bank];
     if (in(offset, local_setting, local_size)) return local_settings_[group];
     if (in(offset, local_mask_set, local_size) || in(offset, local_mask_clear, local_size))
-        return masks_[local_bank] & group_of_eight(group) ? local_mask : 0;
+        return masks_[local_bank] & group_of_eight(group) ? local_masked : 0;
     refuse(name, offset, "there is no such register");
 }
 
@@ -129,7 +117,7 @@ void InterruptController::write(std::uint64_t offset, unsigned bytes, std::uint6
     const auto value = static_cast<std::uint32_t>(wide_value);
     const auto bank = offset % external_size / 4;
     const auto group = offset % local_size / 4;
-    const auto group_bits = value & local_mask ? group_of_eight(group) : 0;
+    const auto group_bits = value & local_masked ? group_of_eight(group) : 0;
     if (offset == pulse)
         pulse_ = value;
     else if (in(offset, trigger_set, external_size))

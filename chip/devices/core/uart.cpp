@@ -1,5 +1,6 @@
 #include "chip/devices/core/uart.h"
 
+#include "arch/wrapper/uart_registers.h"
 #include "chip/devices/core/refuse.h"
 
 #include <algorithm>
@@ -9,40 +10,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::uint64_t line_control = 0x00;
-constexpr std::uint64_t control = 0x04;
-constexpr std::uint64_t fifo_control = 0x08;
-constexpr std::uint64_t status = 0x10;
-constexpr std::uint64_t error_status = 0x14;
-constexpr std::uint64_t fifo_status = 0x18;
-constexpr std::uint64_t modem_status = 0x1c;
-constexpr std::uint64_t transmit_data = 0x20;
-constexpr std::uint64_t receive_data = 0x24;
-constexpr std::uint64_t baud_divisor = 0x28;
-constexpr std::uint64_t version = 0x3c;
-
-// Of the control register.
-constexpr std::uint32_t receive_mode = 3 << 0, transmit_mode = 3 << 2; ///< all ones: by DMA
-constexpr std::uint32_t loop_back = 1 << 5;
-constexpr std::uint32_t timeout_counts = 1 << 7;
-constexpr std::uint32_t timeout_interrupt = 1 << 11;
-constexpr std::uint32_t receive_interrupt = 1 << 12;
-constexpr std::uint32_t transmit_interrupt = 1 << 13;
-constexpr std::uint32_t error_interrupt = 1 << 14;
-
-constexpr std::uint32_t two_stop_bits = 1 << 2;
-constexpr std::uint32_t use_fifos = 1 << 0;
-constexpr std::uint32_t has_character = 1 << 0;
-constexpr std::uint32_t nothing_waits = 1 << 1, all_is_out = 1 << 2;
-
-// Flags stay until firmware writes them back.
-constexpr std::uint32_t timeout_flag = 1 << 3;
-constexpr std::uint32_t receive_flag = 1 << 4;
-constexpr std::uint32_t transmit_flag = 1 << 5;
-constexpr std::uint32_t error_flag = 1 << 6;
-
-constexpr std::uint32_t capacity = 16;
-constexpr std::uint32_t fifo_is_full = 1 << 8;
+using namespace uart_registers;
 
 } // namespace
 
@@ -67,13 +35,13 @@ void Uart::report() {
 }
 
 std::uint32_t Uart::received() const {
-    const std::uint32_t room = settings_[fifo_control / 4] & use_fifos ? capacity : 1;
+    const std::uint32_t room = settings_[fifo_control / 4] & use_fifos ? fifo_size : 1;
     return std::min(room, static_cast<std::uint32_t>(input_.size()));
 }
 
 void Uart::transmit(char character) {
     if (clock_ && !(setting(control) & loop_back)) {
-        if (transmit_fifo_.size() < capacity) transmit_fifo_.push_back(character);
+        if (transmit_fifo_.size() < fifo_size) transmit_fifo_.push_back(character);
         return start_transmitting();
     }
     if (setting(control) & loop_back)
@@ -88,19 +56,19 @@ char Uart::receive() {
     const char next = input_.front();
     input_.pop_front();
     // Whoever types goes on as soon as there is room.
-    if (input_.size() >= capacity) raise(receive_flag, receive_interrupt);
+    if (input_.size() >= fifo_size) raise(receive_flag, receive_interrupt);
     return next;
 }
 
 std::uint32_t Uart::fifo_levels() const {
     const auto waiting = static_cast<std::uint32_t>(transmit_fifo_.size());
-    return (received() == capacity ? fifo_is_full : received()) |
-           (waiting == capacity ? fifo_is_full << 1 : waiting << 4);
+    return (received() == fifo_size ? receive_fifo_full : received()) |
+           (waiting == fifo_size ? transmit_fifo_full : waiting << 4);
 }
 
 std::uint32_t Uart::transmitter_state() const {
     if (!transmit_fifo_.empty()) return 0;
-    return nothing_waits | (out_at_ == Clock::never ? all_is_out : 0);
+    return holding_register_empty | (out_at_ == Clock::never ? transmitter_empty : 0);
 }
 
 // --- the pace ---------------------------------------------------------------------------------
@@ -171,7 +139,7 @@ void Uart::character_arrived() {
     if (mode == 0) return;
     note(error);
     if (mode == receive_mode && dma_ && input_.empty() && dma_->push(value)) return;
-    if (input_.size() >= capacity) return note(overrun);
+    if (input_.size() >= fifo_size) return note(overrun);
     input_.push_back(static_cast<char>(value));
     const std::size_t trigger = 4 * (1 + (setting(fifo_control) >> 4 & 3));
     if (!(setting(fifo_control) & use_fifos) || input_.size() >= trigger)
@@ -196,7 +164,7 @@ std::uint64_t Uart::read(std::uint64_t offset, unsigned bytes) {
     if (bytes != 4 || offset >= size) refuse("serial port", offset, "there is no such register");
     switch (offset) {
     case status:
-        return flags_ | transmitter_state() | (received() != 0 ? has_character : 0);
+        return flags_ | transmitter_state() | (received() != 0 ? data_ready : 0);
     case fifo_status:
         return fifo_levels();
     case error_status:

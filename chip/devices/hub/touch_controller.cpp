@@ -1,8 +1,8 @@
 #include "chip/devices/hub/touch_controller.h"
 
 #include "alwayson/board.h"
+#include "arch/wrapper/uart_registers.h"
 #include "chip/surroundings/surroundings.h"
-#include "kernel/console/uart_registers.h"
 
 #include <algorithm>
 #include <numeric>

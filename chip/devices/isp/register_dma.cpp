@@ -1,5 +1,6 @@
 #include "chip/devices/isp/register_dma.h"
 
+#include "camera/drivers/PIODMA/piodma_registers.h"
 #include "chip/devices/core/refuse.h"
 
 #include <cstring>
@@ -9,8 +10,8 @@ namespace chip::isp {
 
 namespace register_dma {
 
-constexpr std::uint64_t interrupt_status = 0x04, interrupt_enable = 0x08, status = 0x0C,
-                        windows = 0x24, destination = 0x44, source = 0x4C, command = 0x54;
+using namespace piodma_registers;
+
 constexpr std::uint32_t completed = 1; ///< in the interrupt registers
 constexpr Field<> free_slots = {0, 0, 6}, completions = {0, 16, 6};
 

@@ -1,19 +1,20 @@
 #include "chip/devices/projector/tuskin.h"
 
+#include "camera/drivers/CAPACITY/tuskin_registers.h"
+
 namespace chip {
 
 namespace {
 
 namespace tuskin {
 
-constexpr std::uint16_t thresholds = 0x0080, gain_calibration = 0x0880, result = 0x1800;
-constexpr std::uint16_t identity = 0x3fe0, status = 0x8860, scan_status = 0x88e0;
-constexpr std::uint16_t triggers[] = {0x8820, 0x8840}, controls[] = {0x88a0, 0x88c0};
-constexpr std::uint16_t register_stride = 0x20;
-constexpr std::uint32_t powered = 2, scans = 3;
+using namespace tuskin_registers;
+
+constexpr std::uint16_t triggers[] = {trigger_1, trigger_2}, controls[] = {control_mask, control};
+constexpr std::uint32_t scans = power | scan;
 constexpr unsigned triggered_modes = 4;
 
-constexpr std::uint16_t otp = 0x4000, otp_stride = 0x200, otp_page = 64, otp_pages = 4;
+constexpr std::uint16_t otp_pages = 4;
 constexpr std::uint64_t scan_ticks = 2 * 24'000;
 
 } // namespace tuskin
@@ -22,7 +23,7 @@ constexpr std::uint64_t scan_ticks = 2 * 24'000;
 
 bool Tuskin::is_on() const {
     const std::uint32_t both = number(tuskin::controls[0], 4) & number(tuskin::controls[1], 4);
-    return mode != 0 || (both & tuskin::powered) != 0;
+    return mode != 0 || (both & tuskin::power) != 0;
 }
 
 /// The last byte of the second control or trigger register starts a scan.
@@ -45,22 +46,22 @@ void Tuskin::store(std::uint16_t address, std::uint8_t value) {
 std::uint32_t Tuskin::word(std::uint16_t address) {
     const bool done = !scan_never_ends && clock_.now() >= scan_end_;
     switch (address) {
-    case tuskin::identity:
+    case tuskin::identification:
         return identity;
     case tuskin::status:
         return mode << 1;
     case tuskin::scan_status:
         return done;
-    case tuskin::result:
+    case tuskin::scan_result:
         return done ? raw_capacitance : 0;
     case tuskin::gain_calibration:
         return gain_800 << 10 | gain_200;
     // Four numbers of 20 bits, back to back.
-    case tuskin::thresholds:
+    case tuskin::thresholds_1:
         return thresholds[1] << 20 | thresholds[0];
-    case tuskin::thresholds + tuskin::register_stride:
+    case tuskin::thresholds_2:
         return thresholds[3] << 28 | thresholds[2] << 8 | thresholds[1] >> 12;
-    case tuskin::thresholds + 2 * tuskin::register_stride:
+    case tuskin::thresholds_3:
         return thresholds[3] >> 4;
     default:
         return number(address, 4);
@@ -72,7 +73,7 @@ std::uint8_t Tuskin::fetch(std::uint16_t address) {
     if (page >= tuskin::otp_pages)
         return static_cast<std::uint8_t>(word(std::uint16_t(address & ~3)) >>
                                          (24 - address % 4 * 8));
-    const std::size_t offset = page * tuskin::otp_page + address % tuskin::otp_page;
+    const std::size_t offset = page * tuskin::otp_chunk + address % tuskin::otp_chunk;
     return is_on() && offset < otp.size() ? otp[offset] : 0;
 }
 

@@ -1,5 +1,7 @@
 #include "chip/devices/receivers/csi_receiver.h"
 
+#include "camera/drivers/MIPI/csi_registers.h"
+
 #include <utility>
 
 namespace chip {
@@ -8,20 +10,12 @@ namespace {
 
 namespace csi {
 
+using namespace csi_registers;
+
 constexpr std::uint64_t first_core = 0x22bab4000, core_stride = 0x400;
 constexpr std::uint64_t first_wrapper = 0x22bab8000, wrapper_stride = 0x2000, block_size = 0x100;
 
-// The core's registers.
-constexpr std::uint64_t version = 0x00, lane_count = 0x04, phy_enable = 0x08;
-constexpr std::uint64_t phy_release = 0x0c, core_release = 0x10, error_word = 0x20;
-constexpr std::uint64_t test_control = 0x30, test_data = 0x34;
-constexpr std::uint32_t test_clear = 1, test_clock = 2, test_enable = 1 << 16;
 constexpr std::uint32_t placeholder_version = 0x3132'302a;
-
-// The wrapper's.
-constexpr std::uint64_t enable = 0x00, status = 0x0c, interrupt_enable = 0x10;
-constexpr std::uint64_t error_status = 0x1c, data_format = 0x28, frame_size = 0x30;
-constexpr std::uint32_t status_error = 1, reset_request = 1 << 16;
 
 /// The D-PHY's frequency ranges: the code for rates from so many Mbit/s on.
 constexpr struct {
@@ -52,7 +46,7 @@ std::uint8_t range_of(std::uint64_t bits_a_second) {
 
 CsiReceiver::CsiReceiver(Coprocessor& coprocessor, unsigned number, Line& interrupt)
     : interrupt_(interrupt) {
-    core_.registers.write(csi::version, 4, csi::placeholder_version);
+    core_.registers.write(csi::rx::version, 4, csi::placeholder_version);
     coprocessor.attach(csi::first_core + number * csi::core_stride, csi::block_size, core_);
     coprocessor.attach(csi::first_wrapper + number * csi::wrapper_stride, csi::block_size,
                        wrapper_);
@@ -63,20 +57,21 @@ CsiReceiver::CsiReceiver(Coprocessor& coprocessor, unsigned number, Line& interr
 /// Reading the error word clears it.
 std::uint64_t CsiReceiver::Core::read(std::uint64_t offset, unsigned bytes) {
     const std::uint64_t value = registers.read(offset, bytes);
-    if (offset == csi::error_word) registers.write(offset, 4, 0);
+    if (offset == csi::rx::errors_1) registers.write(offset, 4, 0);
     return value;
 }
 
 void CsiReceiver::Core::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
-    const std::uint32_t control = word(csi::test_control);
+    const std::uint32_t control = word(csi::rx::test_control);
     registers.write(offset, bytes, value);
-    if (offset == csi::test_control) receiver.drive_test_interface(control, word(offset));
+    if (offset == csi::rx::test_control) receiver.drive_test_interface(control, word(offset));
     receiver.update();
 }
 
 void CsiReceiver::Wrapper::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
-    if (offset == csi::status || offset == csi::error_status) value = word(offset) & ~value;
-    if (offset == csi::data_format) value &= ~std::uint64_t{csi::reset_request};
+    if (offset == csi::wrap::interrupt_status || offset == csi::wrap::error_status)
+        value = word(offset) & ~value;
+    if (offset == csi::wrap::format) value &= ~std::uint64_t{csi::wrap::reset_request};
     registers.write(offset, bytes, value);
     receiver.update();
 }
@@ -84,27 +79,28 @@ void CsiReceiver::Wrapper::write(std::uint64_t offset, unsigned bytes, std::uint
 /// With the enable high, a falling clock takes a code; with it low, a rising clock takes that
 /// code's data. The data of code 0 are the upper bits of the addresses that follow.
 void CsiReceiver::drive_test_interface(std::uint32_t before, std::uint32_t control) {
-    if (control & csi::test_clear) {
+    if (control & csi::rx::test_clear) {
         phy_.clear();
         test_code_ = test_page_ = 0;
         return;
     }
-    if (((before ^ control) & csi::test_clock) == 0) return;
-    const bool rises = control & csi::test_clock;
-    const bool enabled = core_.word(csi::test_data) & csi::test_enable;
-    const auto byte = static_cast<std::uint8_t>(core_.word(csi::test_data));
+    if (((before ^ control) & csi::rx::test_clock) == 0) return;
+    const bool rises = control & csi::rx::test_clock;
+    const bool enabled = core_.word(csi::rx::test_data) & csi::rx::test_enable;
+    const auto byte = static_cast<std::uint8_t>(core_.word(csi::rx::test_data));
     if (!rises && enabled) test_code_ = byte;
     if (rises && !enabled)
         (test_code_ == 0 ? test_page_ : phy_[std::uint16_t(test_page_ << 8 | test_code_)]) = byte;
 }
 
 bool CsiReceiver::is_running() {
-    return core_.word(csi::phy_enable) & core_.word(csi::phy_release) &
-           core_.word(csi::core_release) & wrapper_.word(csi::enable) & 1;
+    return core_.word(csi::rx::phy_enable) & core_.word(csi::rx::phy_release) &
+           core_.word(csi::rx::receiver_release) & wrapper_.word(csi::wrap::enable) & 1;
 }
 
 void CsiReceiver::update() {
-    interrupt_.set((wrapper_.word(csi::status) & wrapper_.word(csi::interrupt_enable)) != 0);
+    interrupt_.set((wrapper_.word(csi::wrap::interrupt_status) &
+                    wrapper_.word(csi::wrap::interrupt_enable)) != 0);
     if (is_running()) return;
     locked_ = false;
     frame_breaks();
@@ -114,9 +110,9 @@ void CsiReceiver::report(std::uint32_t errors) {
     const auto raise = [](Block& block, std::uint64_t offset, std::uint32_t bits) {
         block.registers.write(offset, 4, block.word(offset) | bits);
     };
-    raise(core_, csi::error_word, errors);
-    raise(wrapper_, csi::error_status, errors);
-    raise(wrapper_, csi::status, csi::status_error);
+    raise(core_, csi::rx::errors_1, errors);
+    raise(wrapper_, csi::wrap::error_status, errors);
+    raise(wrapper_, csi::wrap::interrupt_status, csi::wrap::receiver_error);
     ++errors_;
     update();
 }
@@ -125,10 +121,10 @@ void CsiReceiver::report(std::uint32_t errors) {
 
 std::uint32_t CsiReceiver::disagreements(const SensorFrame& frame) {
     locked_ = locked_ || range_code() == csi::range_of(frame.signal.bits_a_second);
-    const std::uint32_t expected_size = wrapper_.word(csi::frame_size) & 0x3fff'3fff;
-    const std::uint32_t expected_bits = 8 + 2 * (wrapper_.word(csi::data_format) & 0xff);
+    const std::uint32_t expected_size = wrapper_.word(csi::wrap::size) & 0x3fff'3fff;
+    const std::uint32_t expected_bits = 8 + 2 * (wrapper_.word(csi::wrap::format) & 0xff);
     std::uint32_t errors = 0;
-    if ((core_.word(csi::lane_count) & 3) + 1 != frame.signal.lanes) errors |= lanes;
+    if ((core_.word(csi::rx::lanes) & 3) + 1 != frame.signal.lanes) errors |= lanes;
     if (!locked_) errors |= rate;
     if (expected_bits != frame.bits) errors |= format;
     if (expected_size != (frame.rows() << 16 | frame.width)) errors |= size;

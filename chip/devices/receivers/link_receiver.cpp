@@ -1,5 +1,6 @@
 #include "chip/devices/receivers/link_receiver.h"
 
+#include "camera/drivers/LPDP/link_registers.h"
 #include "chip/devices/core/refuse.h"
 
 #include <algorithm>
@@ -11,31 +12,31 @@ namespace {
 
 namespace lpdp {
 
-constexpr std::uint64_t base = 0x22bc10000, end = 0x22bd5d000;
+namespace reg = ::lpdp;
 
-constexpr std::uint64_t front_end(unsigned number) { return base + 0x40000 * number; }
-constexpr std::uint64_t link_rate_code = 0x10400, link_reset = 0x30018, unused_lanes = 0x30024;
-constexpr std::uint64_t decoder_enable = 0x30180;
+constexpr std::uint64_t base = reg::front_end_at(0), end = 0x22bd5d000;
 
-constexpr std::uint64_t decoder(unsigned number) { return 0x22bd30000 + 0x4000 * number; }
+constexpr std::uint64_t front_end(unsigned number) { return reg::front_end_at(int(number)); }
+constexpr std::uint64_t decoder(unsigned number) { return reg::decoder_at(int(number)); }
 constexpr std::uint64_t main_link_control = 0x34, frame_width = 0xd0, frame_height = 0xd8;
 
-constexpr std::uint64_t lane_map(unsigned front_end) { return 0x22bd50000 + 4 * front_end; }
-constexpr std::uint64_t decoder_sources = 0x22bd50010, auxiliary_sources = 0x22bd50014;
-constexpr std::uint64_t lane_owners = 0x22bd50018;
+constexpr std::uint64_t lane_map(unsigned front_end) {
+    return reg::routing_at + reg::route::lane_maps + 4 * front_end;
+}
+constexpr std::uint64_t decoder_sources = reg::routing_at + reg::route::decoder_sources;
+constexpr std::uint64_t auxiliary_sources = reg::routing_at + reg::route::auxiliary_sources;
+constexpr std::uint64_t lane_owners = reg::routing_at + reg::route::lane_owners;
 
-constexpr std::uint64_t control_block = 0x22bd54000, power_control = control_block + 0x28;
-constexpr std::uint32_t power_request = 1, power_run = 0x100, power_good = 1 << 21;
-constexpr std::uint8_t lane_controls[] = {0x00, 0x04, 0x08, 0x0c, 0x10, 0x60, 0x90, 0x9c};
-constexpr std::uint8_t lane_statuses[] = {0x30, 0x34, 0x38, 0x3c, 0x40, 0x68, 0x98, 0xa4};
-constexpr std::uint32_t lane_enable = 1, lane_parked = 1 << 10, lane_held = 1 << 22;
-constexpr std::uint32_t lane_acknowledge = 1 << 24;
+constexpr std::uint64_t power_control = reg::lane_controls_at + reg::power_control;
+constexpr std::uint64_t lane_control(unsigned lane) {
+    return reg::lane_controls_at + reg::lane_control[lane].control;
+}
+constexpr std::uint64_t lane_status(unsigned lane) {
+    return reg::lane_controls_at + reg::lane_control[lane].status;
+}
 
-constexpr std::uint64_t first_phy = 0x22bd59000, phy_size = 0x800;
-constexpr std::uint64_t phy(unsigned lane) { return first_phy + phy_size * lane; }
-constexpr std::uint64_t rate_range = 0x004, auxiliary_enable = 0x00c;
-constexpr std::uint64_t counter_control = 0x040, error_count = 0x044, calibration = 0x258;
-constexpr std::uint64_t adaptation_results[] = {0x694, 0x698};
+constexpr std::uint64_t phy(unsigned lane) { return reg::phy_at(int(lane)); }
+constexpr std::uint64_t first_phy = phy(0), phy_size = phy(1) - phy(0);
 constexpr std::uint32_t calibration_passed = 0x10 << 3 | 3;
 
 /// The range word that a lane needs up to so many Mbit/s.
@@ -77,24 +78,24 @@ std::uint64_t LinkReceiver::read(std::uint64_t offset, unsigned) {
     const std::uint64_t address = lpdp::base + offset;
     const std::uint32_t word = peek(address);
     if (address == lpdp::power_control) {
-        const bool good = (word & lpdp::power_request) && !power_never_comes;
-        return (word & ~lpdp::power_good) | (good ? lpdp::power_good : 0);
+        const bool good = (word & lpdp::reg::power_request) && !power_never_comes;
+        return (word & ~lpdp::reg::APB_RESET_N_STS) | (good ? lpdp::reg::APB_RESET_N_STS : 0);
     }
     if (address < lpdp::first_phy) {
         for (unsigned lane = 0; lane < lane_count; ++lane)
-            if (address == lpdp::control_block + lpdp::lane_statuses[lane])
-                return lane_is_on(lane) ? lpdp::lane_acknowledge : 0;
+            if (address == lpdp::lane_status(lane))
+                return lane_is_on(lane) ? lpdp::reg::ACK_STS : 0;
         return word;
     }
     const auto lane = static_cast<unsigned>((address - lpdp::first_phy) / lpdp::phy_size);
     switch (address - lpdp::phy(lane)) {
-    case lpdp::error_count:
+    case lpdp::reg::lane::error_count:
         return std::min(errors_[lane], 0xffffu);
-    case lpdp::calibration:
+    case lpdp::reg::lane::calibration:
         return lane_is_on(lane) ? lpdp::calibration_passed : 0;
-    case lpdp::adaptation_results[0]:
+    case lpdp::reg::lane::adapted_1:
         return adaptation[0];
-    case lpdp::adaptation_results[1]:
+    case lpdp::reg::lane::adapted_2:
         return adaptation[1];
     default:
         return word;
@@ -106,21 +107,22 @@ void LinkReceiver::write(std::uint64_t offset, unsigned bytes, std::uint64_t val
     const std::uint64_t address = lpdp::base + offset;
     words_[address] = static_cast<std::uint32_t>(value);
     for (unsigned lane = 0; lane < lane_count; ++lane)
-        if (address == lpdp::phy(lane) + lpdp::counter_control && !(value & 1)) errors_[lane] = 0;
+        if (address == lpdp::phy(lane) + lpdp::reg::lane::error_control && !(value & 1))
+            errors_[lane] = 0;
     for (Port& port : ports_)
         port.check();
 }
 
 bool LinkReceiver::has_power() const {
-    constexpr std::uint32_t on = lpdp::power_request | lpdp::power_run;
+    constexpr std::uint32_t on = lpdp::reg::power_request | lpdp::reg::power_run;
     return (peek(lpdp::power_control) & on) == on && !power_never_comes;
 }
 
 bool LinkReceiver::lane_is_on(unsigned lane) const {
-    const std::uint32_t control = peek(lpdp::control_block + lpdp::lane_controls[lane]);
+    const std::uint32_t control = peek(lpdp::lane_control(lane));
     return has_power() && !(silent_lanes >> lane & 1) &&
-           (control & (lpdp::lane_enable | lpdp::lane_parked | lpdp::lane_held)) ==
-               lpdp::lane_enable;
+           (control & (lpdp::reg::lane_enable | lpdp::reg::lane_parked | lpdp::reg::lane_held)) ==
+               lpdp::reg::lane_enable;
 }
 
 bool LinkReceiver::lane_takes(unsigned lane, std::uint64_t bits_a_second) const {
@@ -128,12 +130,12 @@ bool LinkReceiver::lane_takes(unsigned lane, std::uint64_t bits_a_second) const 
     if (bits_a_second == 0) return true;
     for (const auto& range : lpdp::ranges)
         if (bits_a_second / 1'000'000 <= range.up_to)
-            return (peek(lpdp::phy(lane) + lpdp::rate_range) & 0xf) == range.word;
+            return (peek(lpdp::phy(lane) + lpdp::reg::lane::rate_range) & 0xf) == range.word;
     return false;
 }
 
 std::optional<unsigned> LinkReceiver::decoder_of(unsigned front_end) const {
-    const std::uint32_t enabled = peek(lpdp::front_end(front_end) + lpdp::decoder_enable);
+    const std::uint32_t enabled = peek(lpdp::front_end(front_end) + lpdp::reg::fe::decoder_enable);
     for (unsigned decoder = 0; decoder < decoder_count; ++decoder)
         if ((enabled >> decoder & 1) && field(lpdp::decoder_sources, decoder) == front_end &&
             peek(lpdp::decoder(decoder) + lpdp::main_link_control) != 0)
@@ -159,7 +161,7 @@ unsigned LinkReceiver::Port::front_end() const {
 
 bool LinkReceiver::Port::auxiliary_works() const {
     return receiver_.has_power() && !(receiver_.cut_lanes >> auxiliary_ & 1) &&
-           (receiver_.peek(lpdp::phy(auxiliary_) + lpdp::auxiliary_enable) & 1) &&
+           (receiver_.peek(lpdp::phy(auxiliary_) + lpdp::reg::lane::auxiliary) & 1) &&
            receiver_.field(lpdp::auxiliary_sources, auxiliary_) == front_end();
 }
 
@@ -169,14 +171,14 @@ bool LinkReceiver::Port::lane_locks(unsigned place, const LaneSignal& signal) co
     return receiver_.lane_takes(lane, signal.bits_a_second) &&
            receiver_.field(lpdp::lane_owners, lane) == owner &&
            receiver_.field(lpdp::lane_map(owner), place) == lane &&
-           !(receiver_.peek(lpdp::front_end(owner) + lpdp::unused_lanes) >> place & 1);
+           !(receiver_.peek(lpdp::front_end(owner) + lpdp::reg::fe::unused_lanes) >> place & 1);
 }
 
 bool LinkReceiver::Port::trains(const LaneSignal& signal) {
     for (unsigned place = 0; place < signal.lanes; ++place)
         if (!lane_locks(place, signal)) return false;
     return signal.lanes > 0 && auxiliary_works() &&
-           receiver_.peek(lpdp::front_end(front_end()) + lpdp::link_reset) == 0;
+           receiver_.peek(lpdp::front_end(front_end()) + lpdp::reg::fe::link_reset) == 0;
 }
 
 /// Lanes lock together or not at all; without the others a lane only recovers its clock.
@@ -190,7 +192,7 @@ std::uint8_t LinkReceiver::Port::configuration(std::uint32_t address, const Lane
         return 0x12;
     case lpdp::highest_rate:
         return static_cast<std::uint8_t>(
-            receiver_.peek(lpdp::front_end(front_end()) + lpdp::link_rate_code));
+            receiver_.peek(lpdp::front_end(front_end()) + lpdp::reg::fe::rate_code));
     case lpdp::most_lanes:
         return static_cast<std::uint8_t>(lanes_.size());
     case lpdp::lanes_0_and_1:

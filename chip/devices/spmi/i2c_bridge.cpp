@@ -1,5 +1,7 @@
 #include "chip/devices/spmi/i2c_bridge.h"
 
+#include "camera/drivers/I2C/hollin_registers.h"
+
 #include <utility>
 
 namespace chip {
@@ -8,23 +10,21 @@ namespace {
 
 namespace sib {
 
-constexpr std::uint16_t first_page = 0x3000, page_size = 0x100, refusal_events = 0x3400;
+using namespace hollin;
 
-// In a block's page. Where there are two, the low priority's is first.
-constexpr unsigned control = 0x00, command_watermarks = 0x01, read_watermarks = 0x03;
-constexpr unsigned command_levels = 0x11, read_levels = 0x13;
-constexpr unsigned refusal_valid = 0x15, refused_command = 0x16, fifo_control = 0x17, busy = 0x19;
-constexpr unsigned last_notified = 0x1a, last_command = 0x1c, drained = 0x1d;
-constexpr unsigned first_errors = 0x1f, second_errors = 0x20;
-constexpr unsigned command_warnings = 0x21, read_warnings = 0x23; // the high priority's first
-constexpr unsigned command_fifos = 0xe0, read_fifos = 0xe2;
+// Names for what the chip does; the high priority's warnings come first.
+constexpr unsigned control = SIB_CONTROL, command_watermarks = FIFO_WATERMARK;
+constexpr unsigned read_watermarks = FIFO_WATERMARK + 2, command_levels = LPW, read_levels = LPR;
+constexpr unsigned refusal_valid = NACK_INFO0, refused_command = NACK_INFO1;
+constexpr unsigned fifo_control = MAN_FIFO_CTRL, busy = BUSY, last_notified = LAST_INT_CMD_ID;
+constexpr unsigned last_command = LAST_COMMAND_INFO, drained = DONE;
+constexpr unsigned first_errors = SIB_EVENT_ERROR_0, second_errors = SIB_EVENT_ERROR_1;
+constexpr unsigned command_warnings = SIB_EVENT_OFLOW_WARN;
+constexpr unsigned read_warnings = SIB_EVENT_OFLOW_WARN + 2;
+constexpr unsigned command_fifos = COMMAND_FIFO, read_fifos = READ_FIFO;
 
-constexpr std::uint8_t runs = 1, flush_everything = 0xfd, flushes = 0x08;
+constexpr std::uint8_t flushes = 0x08;
 constexpr std::uint8_t command_fifo_bit[] = {0x10, 0x40}, read_fifo_bit[] = {0x20, 0x80};
-constexpr std::uint8_t command_error[] = {1, 2}, read_error[] = {4, 8};
-constexpr std::size_t command_capacity[] = {192, 64}, read_capacity = 128;
-
-constexpr unsigned refusal_vector = 21, error_vectors = 26, done_vectors[] = {30, 22};
 
 constexpr std::size_t head_size = 3; // header, count, address
 constexpr std::uint64_t ticks_a_byte = 9 * 24;
@@ -56,7 +56,7 @@ void I2cBridge::read(std::uint16_t address, std::span<std::uint8_t> bytes) {
 }
 
 void I2cBridge::write(std::uint16_t address, std::span<const std::uint8_t> bytes) {
-    if (address == sib::refusal_events) {
+    if (address == sib::EVENT) {
         (*this)[address] &= static_cast<std::uint8_t>(~bytes.front());
         return;
     }
@@ -98,7 +98,7 @@ void I2cBridge::Block::store(unsigned offset, std::uint8_t value) {
         control_fifos(value);
     else if (priority >= lanes_.size())
         at(offset) = value;
-    else if (lanes_[priority].commands.size() == sib::command_capacity[priority])
+    else if (lanes_[priority].commands.size() == sib::command_fifo_size[priority])
         report_error(0, sib::command_error[priority]);
     else
         lanes_[priority].commands.push_back(value);
@@ -116,8 +116,8 @@ void I2cBridge::Block::control_fifos(std::uint8_t order) {
         if (order & sib::read_fifo_bit[priority]) lanes_[priority].received.clear();
         if (!(order & sib::command_fifo_bit[priority])) continue;
         const bool is_current = current_ && current_->priority == priority;
-        const bool skips_refused = is_current && refused_ && at(sib::control) == sib::runs &&
-                                   order != sib::flush_everything;
+        const bool skips_refused =
+            is_current && refused_ && at(sib::control) == sib::run && order != sib::flush_all;
         const std::optional<Command> head = parse(priority);
         if (is_current) {
             current_.reset();
@@ -179,7 +179,7 @@ void I2cBridge::Block::update() {
         warn(lanes_[priority].commands.size(), sib::command_watermarks, sib::command_warnings);
         warn(lanes_[priority].received.size(), sib::read_watermarks, sib::read_warnings);
     }
-    if (current_ || at(sib::control) != sib::runs) return;
+    if (current_ || at(sib::control) != sib::run) return;
     current_ = parse(1);
     if (!current_) current_ = parse(0);
     if (!current_) return;
@@ -199,12 +199,12 @@ void I2cBridge::Block::ring() {
         refused_ = true;
         at(sib::refusal_valid) = 0x80;
         at(sib::refused_command) = name;
-        bridge_[sib::refusal_events] |= static_cast<std::uint8_t>(1 << number_);
-        return bridge_.spmi_.raise(sib::refusal_vector);
+        bridge_[sib::EVENT] |= static_cast<std::uint8_t>(1 << number_);
+        return bridge_.spmi_.raise(sib::nack_vector);
     }
 
     auto& received = lanes_[command.priority].received;
-    if (received.size() + command.transfer.read.size() > sib::read_capacity)
+    if (received.size() + command.transfer.read.size() > sib::readFifoSize)
         report_error(0, sib::read_error[command.priority]);
     else
         received.insert(received.end(), command.transfer.read.begin(), command.transfer.read.end());

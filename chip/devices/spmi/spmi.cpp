@@ -1,5 +1,7 @@
 #include "chip/devices/spmi/spmi.h"
 
+#include "camera/drivers/SPMI/spmi_registers.h"
+
 #include <utility>
 
 namespace chip {
@@ -8,12 +10,7 @@ namespace {
 
 namespace spmi {
 
-constexpr std::uint64_t interrupt_route = 0x034; // of the configuration block
-constexpr std::uint64_t queue_reset = 0x008, queue_status = 0x400;
-constexpr std::uint64_t request_fifo = 0x404, response_fifo = 0x408;
-constexpr std::uint64_t vector_enables = 0x420, vector_status = 0x460, vector_words = 9;
-constexpr std::uint64_t fault_status = 0xd00, fault_fifo = 0xd04;
-constexpr std::uint32_t queue_full = 1 << 9, is_empty = 1 << 24;
+using namespace spmi_registers;
 
 constexpr std::size_t most_requests = 64, most_response_words = 127, longest_response = 5;
 constexpr std::uint32_t wants_interrupt = 1 << 15;
@@ -117,7 +114,7 @@ std::uint32_t Spmi::queue_status() const {
     const bool full = queue_stays_full || queue_.size() >= spmi::most_requests;
     const auto entries =
         static_cast<std::uint32_t>(std::min(responses_.size(), spmi::most_response_words));
-    return (full ? spmi::queue_full : 0) | (entries == 0 ? spmi::is_empty : entries << 16);
+    return (full ? spmi::request_queue_full : 0) | (entries == 0 ? spmi::is_empty : entries << 16);
 }
 
 /// A fault with an extension takes three entries.
@@ -130,7 +127,7 @@ std::uint32_t Spmi::fault_status() const {
 
 void Spmi::push(std::uint32_t word) {
     if (queue_.empty() || spmi::is_whole(queue_.back())) {
-        if (queue_status() & spmi::queue_full)
+        if (queue_status() & spmi::request_queue_full)
             refuse("SPMI", spmi::request_fifo, "the queue is full");
         queue_.push_back({word});
         return;
@@ -158,7 +155,7 @@ void Spmi::update() {
     for (std::uint64_t at = 0; at < 4 * spmi::vector_words; at += 4)
         pending |= registers_.read(spmi::vector_status + at, 4) &
                    registers_.read(spmi::vector_enables + at, 4);
-    interrupt_.set(pending != 0 && (configuration_.read(spmi::interrupt_route, 4) & 1));
+    interrupt_.set(pending != 0 && (configuration_.read(spmi::interrupt_routes, 4) & 1));
 
     if (busy_ || queue_.empty() || !spmi::is_whole(queue_.front()) ||
         responses_.size() + spmi::longest_response > spmi::most_response_words)

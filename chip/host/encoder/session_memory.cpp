@@ -1,6 +1,7 @@
 #include "chip/host/encoder/session_memory.h"
 
 #include "encoder/registers.h"
+#include "pellum/round_up.h"
 
 #include <algorithm>
 
@@ -44,7 +45,7 @@ SessionMemory::~SessionMemory() {
 SessionMemory::Buffer SessionMemory::reserve(std::size_t size) {
     constexpr std::size_t alignment = 512;
     const Buffer buffer{size_, size};
-    size_ += (size + alignment - 1) / alignment * alignment;
+    size_ += pellum::round_up(size, alignment);
     return buffer;
 }
 

@@ -1,5 +1,7 @@
 #include "chip/host/hub/hub_ring.h"
 
+#include "pellum/round_up.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -10,8 +12,7 @@ using zeph::RingEntryHeader;
 namespace {
 
 std::uint64_t room_for(std::uint64_t payload) {
-    constexpr std::uint32_t granule = zeph::wide_ring.granule;
-    return (sizeof(RingEntryHeader) + payload + granule - 1) / granule * granule;
+    return pellum::round_up(sizeof(RingEntryHeader) + payload, zeph::wide_ring.granule);
 }
 
 } // namespace

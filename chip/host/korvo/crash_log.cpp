@@ -1,32 +1,22 @@
 #include "chip/host/korvo/crash_log.h"
 
+#include "arch/tag.h"
+
 #include <algorithm>
 #include <cstring>
 
 namespace chip {
 
-namespace {
-
-constexpr std::uint32_t magic = 0x434c4845;
-constexpr std::uint32_t known_format = 0x301;
-constexpr std::uint32_t crashed_again = 1 << 9;
-
-struct SectionHead {
-    std::uint32_t tag;
-    std::uint32_t reserved;
-    std::uint32_t flags;
-    std::uint32_t size; ///< with this head
-};
-
-} // namespace
+using Header = kor_crashlog_header;
 
 std::optional<CrashLog> CrashLog::read(std::span<const std::byte> bytes) {
     CrashLog log;
     if (bytes.size() < 2 * sizeof(Header)) return std::nullopt;
     std::memcpy(&log.header_, bytes.data(), sizeof(Header));
     const std::size_t used = log.header_.used;
-    if (log.header_.magic != magic || log.header_.format != known_format ||
-        used < 2 * sizeof(Header) || used > bytes.size())
+    if (log.header_.magic != Header::expected_magic ||
+        log.header_.format != Header::current_format || used < 2 * sizeof(Header) ||
+        used > bytes.size())
         return std::nullopt;
 
     // The firmware may write its next log at any time: this one is looked at in a copy.
@@ -37,7 +27,7 @@ std::optional<CrashLog> CrashLog::read(std::span<const std::byte> bytes) {
 
     auto rest = whole.subspan(sizeof(Header), used - 2 * sizeof(Header));
     while (!rest.empty()) {
-        SectionHead head;
+        kor_crashlog_section head;
         if (rest.size() < sizeof head) return std::nullopt;
         std::memcpy(&head, rest.data(), sizeof head);
         if (head.size < sizeof head || head.size > rest.size()) return std::nullopt;
@@ -49,7 +39,8 @@ std::optional<CrashLog> CrashLog::read(std::span<const std::byte> bytes) {
 }
 
 std::optional<std::uint32_t> CrashLog::second_type() const {
-    return header_.flags & crashed_again ? std::optional(header_.second_type) : std::nullopt;
+    return header_.flags & Header::crashed_again ? std::optional(header_.second_type)
+                                                 : std::nullopt;
 }
 
 const CrashLog::Section* CrashLog::find(std::uint32_t tag) const {
@@ -59,7 +50,7 @@ const CrashLog::Section* CrashLog::find(std::uint32_t tag) const {
 
 std::string_view CrashLog::message() const {
     constexpr std::size_t before_text = 4;
-    const Section* const section = find(section_tag("Cstr"));
+    const Section* const section = find(arch::tag("Cstr"));
     if (!section || section->data.size() <= before_text) return {};
     const std::string_view text(reinterpret_cast<const char*>(section->data.data()),
                                 section->data.size());

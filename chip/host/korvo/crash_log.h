@@ -1,6 +1,8 @@
 #pragma once
 // A firmware's crash log, as the host keeps it: why it stopped, and sections with everything else.
 
+#include "kernel/diagnostics/crashlog_wire.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -9,14 +11,6 @@
 #include <vector>
 
 namespace chip {
-
-/// The four characters of a section, the first in the top byte.
-consteval std::uint32_t section_tag(const char (&text)[5]) {
-    std::uint32_t tag = 0;
-    for (int i = 0; i < 4; ++i)
-        tag = tag << 8 | static_cast<std::uint8_t>(text[i]);
-    return tag;
-}
 
 class CrashLog {
   public:
@@ -31,7 +25,7 @@ class CrashLog {
 
     std::uint8_t type() const { return static_cast<std::uint8_t>(header_.flags); }
     /// Some section had to leave something out.
-    bool is_cut() const { return header_.flags >> 11 & 1; }
+    bool is_cut() const { return (header_.flags & kor_crashlog_header::cut) != 0; }
     /// The type of a crash that followed the first one.
     std::optional<std::uint32_t> second_type() const;
 
@@ -50,18 +44,7 @@ class CrashLog {
   private:
     CrashLog() = default;
 
-    struct Header {
-        std::uint32_t magic;
-        std::uint32_t format;
-        std::uint32_t used;
-        std::uint32_t flags;
-        std::uint64_t second_program_counter;
-        std::uint32_t second_type;
-        std::uint32_t unfinished;
-    };
-    static_assert(sizeof(Header) == 32);
-
-    Header header_{};
+    kor_crashlog_header header_{};
     std::vector<std::byte> bytes_;
     std::vector<Section> sections_;
 };

@@ -24,13 +24,13 @@ class CrashLogs {
     unsigned count() const { return count_; }
 
   private:
-    void take(BufferMessage message);
-    std::optional<CrashLog> request(std::uint64_t command);
+    void take(kor_buffer_message message);
+    std::optional<CrashLog> request(kor_crashlog_command command);
 
     Coprocessor& coprocessor_;
     KorvoHost& host_;
     LentBuffer buffer_;
-    BufferMessage latest_{};
+    kor_buffer_message latest_{};
     unsigned count_ = 0;
 };
 

@@ -1,3 +1,4 @@
+#include "arch/tag.h"
 #include "chip/host/korvo/crash_log.h"
 
 #include <algorithm>
@@ -198,11 +199,11 @@ struct Printer {
     void (*print)(Reader);
 };
 constexpr Printer printers[] = {
-    {section_tag("Cstr"), print_message},    {section_tag("Cver"), print_version},
-    {section_tag("Ctim"), print_time},       {section_tag("Crg8"), print_registers},
-    {section_tag("Ccst"), print_call_chain}, {section_tag("CwsC"), print_core_status},
-    {section_tag("Cmbx"), print_mailbox},    {section_tag("Ckor"), print_threads},
-    {section_tag("Ccdp"), print_memory_map}, {section_tag("Csta"), print_statistics},
+    {arch::tag("Cstr"), print_message},    {arch::tag("Cver"), print_version},
+    {arch::tag("Ctim"), print_time},       {arch::tag("Crg8"), print_registers},
+    {arch::tag("Ccst"), print_call_chain}, {arch::tag("CwsC"), print_core_status},
+    {arch::tag("Cmbx"), print_mailbox},    {arch::tag("Ckor"), print_threads},
+    {arch::tag("Ccdp"), print_memory_map}, {arch::tag("Csta"), print_statistics},
 };
 
 void print_section(const CrashLog::Section& section) {

@@ -1,5 +1,7 @@
 #include "chip/host/korvo/io_reports.h"
 
+#include "kernel/link/endpoint.h"
+
 #include <cstdio>
 #include <cstring>
 
@@ -7,37 +9,10 @@ namespace chip {
 
 namespace {
 
-constexpr std::uint32_t endpoint = 4;
-
 // Types stand in the top two of the bits 52 to 55; both set, all four of them count.
 constexpr std::uint64_t refresh_request = std::uint64_t{1} << 54;
 constexpr unsigned type_shift = 52;
 constexpr std::uint8_t refreshed = 4, added = 8, fresh_buffer = 12;
-
-constexpr std::uint32_t magic = 0x494f5262;
-
-struct BufferHead {
-    std::uint32_t magic;
-    std::uint32_t reports;
-    std::uint64_t time;
-};
-
-struct ReportHead {
-    std::uint64_t key;
-    std::uint32_t kind;
-    std::uint32_t parameter;
-    char name[16];
-    char group[16];
-    std::uint64_t parameters[3];
-    std::uint32_t values;
-    std::uint32_t flags;
-};
-static_assert(sizeof(ReportHead) == 80);
-
-/// By a report's kind: how many words each value has, the value itself included.
-constexpr std::size_t words_of(std::uint32_t kind) {
-    return kind == 1 ? 1 : kind == 2 ? 3 : kind == 3 ? 2 : 0;
-}
 
 template <std::size_t size>
 std::string text_of(const char (&text)[size]) {
@@ -56,7 +31,7 @@ std::string unpack(std::uint64_t name) {
 
 IoReports::IoReports(Coprocessor& coprocessor, KorvoHost& host)
     : coprocessor_(coprocessor), host_(host), buffer_(coprocessor) {
-    host.handle(endpoint, [this](std::uint64_t payload) { take(payload); });
+    host.handle(kor_endpoints::io_reporting, [this](std::uint64_t payload) { take(payload); });
 }
 
 void IoReports::take(std::uint64_t payload) {
@@ -66,7 +41,7 @@ void IoReports::take(std::uint64_t payload) {
         break;
     case added:
         ++additions_;
-        host_.post(endpoint, payload);
+        host_.post(kor_endpoints::io_reporting, payload);
         break;
     case fresh_buffer:
         break;
@@ -74,13 +49,13 @@ void IoReports::take(std::uint64_t payload) {
         place_ = {payload};
         if (place_.address() != 0) break;
         place_ = buffer_.lend(place_);
-        host_.post(endpoint, place_.payload);
+        host_.post(kor_endpoints::io_reporting, place_.value);
     }
 }
 
 std::vector<IoReport> IoReports::refresh() {
     const unsigned before = answers_;
-    host_.post(endpoint, refresh_request);
+    host_.post(kor_endpoints::io_reporting, refresh_request);
     if (!host_.wait([&] { return answers_ != before; })) return {};
     return read();
 }
@@ -94,12 +69,12 @@ std::vector<IoReport> IoReports::read() const {
         return true;
     };
     std::vector<IoReport> reports;
-    BufferHead head;
-    if (!take(head) || head.magic != magic) return reports;
-    for (std::uint32_t left = head.reports; left > 0; --left) {
-        ReportHead report;
+    kor_io_reports head;
+    if (!take(head) || head.magic != head.expected_magic) return reports;
+    for (std::uint32_t left = head.records; left > 0; --left) {
+        kor_io_record report;
         if (!take(report)) break;
-        const std::size_t words = words_of(report.kind);
+        const std::size_t words = report.words_of(report.kind);
         if (words == 0 || report.values > rest.size() / (words * 8)) break;
         reports.push_back({report.key, text_of(report.name), text_of(report.group), {}});
         for (std::uint32_t i = 0; i < report.values; ++i) {

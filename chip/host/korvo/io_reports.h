@@ -38,18 +38,10 @@ class IoReports {
     Coprocessor& coprocessor_;
     KorvoHost& host_;
     LentBuffer buffer_;
-    BufferMessage place_{};
+    kor_buffer_message place_{};
     unsigned additions_ = 0;
     unsigned answers_ = 0;
 };
-
-/// The report's eight characters as the key that they are.
-consteval std::uint64_t report_key(const char (&text)[9]) {
-    std::uint64_t key = 0;
-    for (int i = 0; i < 8; ++i)
-        key = key << 8 | static_cast<std::uint8_t>(text[i]);
-    return key;
-}
 
 /// One line; values that are 0 are left out unless there is just one.
 void print_report(const IoReport& report);

@@ -1,12 +1,13 @@
 #include "chip/host/korvo/korvo_host.h"
 
+#include "kernel/link/endpoint.h"
+
 namespace chip {
 
-using management::Type;
+using kor_management::Type;
 
 namespace {
 
-constexpr std::uint32_t management_endpoint = 0;
 constexpr std::uint64_t all_but_management = ~std::uint64_t{1};
 constexpr std::uint64_t endpoint_bits = 0xffffffff; ///< of an entry's second word
 
@@ -29,7 +30,7 @@ void KorvoHost::poll() {
 
 void KorvoHost::take(const Message& message) {
     listener_(Sender::firmware, message);
-    if (message.endpoint == management_endpoint)
+    if (message.endpoint == kor_endpoints::management)
         manage(message.payload);
     else if (message.endpoint >= endpoint_count)
         return; // the firmware has no such endpoint, so nobody can wait for it
@@ -40,9 +41,9 @@ void KorvoHost::take(const Message& message) {
 }
 
 void KorvoHost::manage(std::uint64_t message) {
-    const auto content = message & management::fields;
+    const auto content = message & kor_management::content;
     const auto number = static_cast<std::uint32_t>(content);
-    switch (management::type_of(message)) {
+    switch (kor_management::type_of(message)) {
     case Type::hello:
         post(Type::hello_reply, std::uint64_t{settings_.protocol_version} << 16);
         break;
@@ -66,7 +67,7 @@ void KorvoHost::manage(std::uint64_t message) {
 }
 
 void KorvoHost::post(Type type, std::uint64_t content) {
-    post(management_endpoint, management::message(type, content));
+    post(kor_endpoints::management, kor_management::make(type, content));
 }
 
 bool KorvoHost::greet() {
@@ -80,12 +81,12 @@ bool KorvoHost::ping(std::uint32_t value) {
 }
 
 bool KorvoHost::start_endpoint(std::uint32_t endpoint) {
-    post(Type::endpoint, std::uint64_t{endpoint} << 32 | management::start_endpoint);
+    post(Type::endpoint, std::uint64_t{endpoint} << 32 | kor_management::start_endpoint);
     return wait([this] { return outgoing_.empty(); });
 }
 
 bool KorvoHost::stop_endpoint(std::uint32_t endpoint) {
-    post(Type::endpoint, std::uint64_t{endpoint} << 32 | management::stop_endpoint);
+    post(Type::endpoint, std::uint64_t{endpoint} << 32 | kor_management::stop_endpoint);
     return wait([this] { return outgoing_.empty(); });
 }
 

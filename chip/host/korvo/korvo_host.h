@@ -5,7 +5,7 @@
 
 #include "chip/coprocessor.h"
 #include "chip/devices/core/mailbox.h"
-#include "chip/host/korvo/management.h"
+#include "kernel/link/wire.h"
 
 #include <array>
 #include <deque>
@@ -23,12 +23,12 @@ struct Message {
 
 class KorvoHost {
   public:
-    using Power = management::Power;
+    using Power = kor_management::Power;
     using Listener = std::function<void(Sender, const Message&)>;
     using Handler = std::function<void(std::uint64_t payload)>;
 
     struct Settings {
-        std::uint16_t protocol_version = management::protocol_version;
+        std::uint16_t protocol_version = kor_management::protocol_version;
         std::uint64_t endpoints = ~std::uint64_t{0}; ///< those to start when the link comes up
     };
     KorvoHost(Coprocessor& coprocessor, Mailbox& mailbox) : KorvoHost(coprocessor, mailbox, {}) {}
@@ -83,7 +83,7 @@ class KorvoHost {
 
     bool full() const { return mailbox_.read(Mailbox::inbox_control, 4) & Mailbox::full; }
     bool empty() const { return mailbox_.read(Mailbox::outbox_control, 4) & Mailbox::empty; }
-    void post(management::Type type, std::uint64_t content);
+    void post(kor_management::Type type, std::uint64_t content);
     void take(const Message& message);
     void manage(std::uint64_t message);
 

@@ -2,6 +2,7 @@
 // A Korvo image in a coprocessor's memory, as its loader sees it before the start: who it is, and
 // the values that the loader may patch.
 
+#include "arch/tag.h"
 #include "chip/coprocessor.h"
 
 #include <array>
@@ -13,11 +14,8 @@ namespace chip {
 
 /// The four characters that name a patch.
 struct PatchTag {
-    consteval PatchTag(const char (&text)[5]) {
-        for (std::size_t i = 0; i < 4; ++i)
-            value = value << 8 | static_cast<std::uint8_t>(text[i]);
-    }
-    std::uint32_t value = 0;
+    consteval PatchTag(const char (&text)[5]) : value(arch::tag(text)) {}
+    std::uint32_t value;
 };
 
 class KorvoImage {

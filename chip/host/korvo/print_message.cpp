@@ -1,12 +1,13 @@
 #include "chip/host/korvo/korvo_host.h"
 #include "chip/host/korvo/lent_buffer.h"
+#include "kernel/link/endpoint.h"
 
 #include <cstdio>
 
 namespace chip {
 
-using management::Power;
-using management::Type;
+using kor_management::Power;
+using kor_management::Type;
 
 namespace {
 
@@ -37,10 +38,10 @@ void print_endpoints(const char* what, std::uint64_t bits) {
 }
 
 void print_management(Sender sender, std::uint64_t message) {
-    const auto content = message & management::fields;
+    const auto content = message & kor_management::content;
     const auto number = static_cast<std::uint32_t>(content);
     const char* const power = name(Power{number});
-    switch (management::type_of(message)) {
+    switch (kor_management::type_of(message)) {
     case Type::hello:
         std::printf("hello, version %u", number >> 16);
         break;
@@ -54,7 +55,7 @@ void print_management(Sender sender, std::uint64_t message) {
         std::printf("pong %#x", number);
         break;
     case Type::endpoint:
-        std::printf("%s endpoint %u", number == management::start_endpoint ? "start" : "stop",
+        std::printf("%s endpoint %u", number == kor_management::start_endpoint ? "start" : "stop",
                     static_cast<unsigned>(content >> 32 & 0xff));
         break;
     case Type::firmware_power:
@@ -81,7 +82,7 @@ void print_management(Sender sender, std::uint64_t message) {
 }
 
 /// Of endpoints that share memory: asked for by the firmware, lent by the host, or in use.
-void print_buffer(Sender sender, BufferMessage message, const char* what) {
+void print_buffer(Sender sender, kor_buffer_message message, const char* what) {
     const auto kilobytes = static_cast<unsigned>(message.size() >> 10);
     if (sender == Sender::host)
         std::printf("%u KB for %s", kilobytes, what);
@@ -92,13 +93,18 @@ void print_buffer(Sender sender, BufferMessage message, const char* what) {
 }
 
 void print_crash_log(Sender sender, std::uint64_t message) {
-    if (message == 34)
+    switch (kor_crashlog_command{message}) {
+    case kor_crashlog_command::crash:
         std::printf("crash, please");
-    else if (message == 64)
+        return;
+    case kor_crashlog_command::snapshot:
         std::printf("a crash log, please, and go on");
-    else if (message == 0x10000)
+        return;
+    case kor_crashlog_command::clear:
         std::printf("the crash log has been read");
-    else if (sender == Sender::firmware && BufferMessage{message}.address() != 0)
+        return;
+    }
+    if (sender == Sender::firmware && kor_buffer_message{message}.address() != 0)
         std::printf("there is a crash log");
     else
         print_buffer(sender, {message}, "crash logs");
@@ -146,16 +152,16 @@ void print_message(Sender sender, const Message& message) {
     std::printf("%s %016llx  ", sender == Sender::host ? "host     ->" : "firmware ->",
                 static_cast<unsigned long long>(message.payload));
     switch (message.endpoint) {
-    case 0:
+    case kor_endpoints::management:
         print_management(sender, message.payload);
         break;
-    case 1:
+    case kor_endpoints::crashlog:
         print_crash_log(sender, message.payload);
         break;
-    case 2:
+    case kor_endpoints::syslog:
         print_syslog(sender, message.payload);
         break;
-    case 4:
+    case kor_endpoints::io_reporting:
         print_io_reporting(sender, message.payload);
         break;
     default:

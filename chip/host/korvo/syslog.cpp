@@ -1,6 +1,7 @@
 #include "chip/host/korvo/syslog.h"
 
-#include <array>
+#include "kernel/link/endpoint.h"
+
 #include <cstdio>
 #include <cstring>
 #include <vector>
@@ -9,17 +10,7 @@ namespace chip {
 
 namespace {
 
-constexpr std::uint32_t endpoint = 2;
-
 enum class Type : std::uint8_t { small_buffer = 1, large_buffer = 2, line = 5, geometry = 8 };
-
-struct EntryHead {
-    std::uint32_t flags;
-    std::uint32_t unused;
-    std::array<char, 24> source;
-};
-static_assert(sizeof(EntryHead) == 32);
-constexpr std::uint32_t cut = 1u << 31;
 
 std::string_view text_in(const char* data, std::size_t size) {
     const std::string_view whole(data, size);
@@ -30,7 +21,7 @@ std::string_view text_in(const char* data, std::size_t size) {
 
 Syslog::Syslog(Coprocessor& coprocessor, KorvoHost& host)
     : coprocessor_(coprocessor), host_(host), buffer_(coprocessor) {
-    host.handle(endpoint, [this](std::uint64_t payload) { take(payload); });
+    host.handle(kor_endpoints::syslog, [this](std::uint64_t payload) { take(payload); });
 }
 
 void Syslog::take(std::uint64_t payload) {
@@ -41,17 +32,17 @@ void Syslog::take(std::uint64_t payload) {
         break;
     case Type::small_buffer:
     case Type::large_buffer: {
-        BufferMessage buffer{payload};
+        kor_buffer_message buffer{payload};
         if (buffer.address() == 0) {
             buffer = buffer_.lend(buffer);
-            host_.post(endpoint, buffer.payload);
+            host_.post(kor_endpoints::syslog, buffer.value);
         }
         ring_ = buffer.address();
         break;
     }
     case Type::line:
         show(static_cast<std::uint32_t>(payload));
-        host_.post(endpoint, payload); // the firmware may use the entry again
+        host_.post(kor_endpoints::syslog, payload); // the firmware may use the entry again
         break;
     default:
         break;
@@ -59,14 +50,14 @@ void Syslog::take(std::uint64_t payload) {
 }
 
 void Syslog::show(std::uint32_t index) const {
-    const std::size_t size = sizeof(EntryHead) + message_size_;
+    const std::size_t size = sizeof(kor_syslog_entry) + message_size_;
     const auto entry = coprocessor_.memory(ring_ + index * size, size);
     if (index >= entries_ || entry.empty()) return;
-    EntryHead head;
+    kor_syslog_entry head;
     std::memcpy(&head, entry.data(), sizeof head);
     const char* const text = reinterpret_cast<const char*>(entry.data()) + sizeof head;
-    listener_({head.flags & ~cut, text_in(head.source.data(), head.source.size()),
-               text_in(text, message_size_), (head.flags & cut) != 0});
+    listener_({head.type & ~kor_syslog_entry::cut, text_in(head.source, sizeof head.source),
+               text_in(text, message_size_), (head.type & kor_syslog_entry::cut) != 0});
 }
 
 void print_line(const Syslog::Line& line) {

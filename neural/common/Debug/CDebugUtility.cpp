@@ -1,5 +1,6 @@
 #include "neural/common/Debug/CDebugUtility.h"
 
+#include "arch/tag.h"
 #include "neural/common/framework/CRPCClient.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/objects/CLogger.h"
@@ -28,7 +29,7 @@ struct TestFile {
 };
 
 bool copy_test_file(const TestFile& file, int round) {
-    constexpr std::uint32_t tag = 0x4d495343; // "MISC"
+    constexpr std::uint32_t tag = arch::tag("MISC");
     const int level = CDebugUtility::InstanceDbgLevel();
     const std::size_t nameLen = std::strlen(file.name);
     std::uint32_t size = 0;
@@ -62,7 +63,7 @@ int CDebugUtility::saveDataFile(const char* name, std::size_t maxNameLen, const 
 }
 
 bool CDebugUtility::fileWrite(const void* data, std::size_t length, const char* format, ...) {
-    constexpr std::uint32_t tag = 0x46575254; // "FWRT"
+    constexpr std::uint32_t tag = arch::tag("FWRT");
     if (data == nullptr || length == 0) {
         PELLUM_ERROR(DbgLevelGet(), "FileWrite invalid file %s", format);
         return false;

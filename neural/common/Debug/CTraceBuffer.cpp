@@ -1,5 +1,6 @@
 #include "neural/common/Debug/CTraceBuffer.h"
 
+#include "arch/tag.h"
 #include "neural/common/misc/time_code.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/objects/CLogger.h"
@@ -11,7 +12,7 @@
 CTraceBuffer* CTraceBuffer::instance = nullptr;
 
 namespace {
-constexpr std::uint32_t trace_tag = 0x54425546; // 'TBUF'
+constexpr std::uint32_t trace_tag = arch::tag("TBUF");
 }
 
 CTraceBuffer::CTraceBuffer(const char* name, CObject* parent, std::uint32_t entries)

@@ -1,5 +1,6 @@
 #include "neural/common/framework/CRPCClient.h"
 
+#include "arch/tag.h"
 #include "neural/common/Debug/CTraceBuffer.h"
 #include "neural/common/misc/time_code.h"
 #include "pellum/board.h"
@@ -40,8 +41,8 @@ struct CRPCClient::Request {
 
 namespace {
 
-constexpr std::uint32_t command_buffers_tag = 0x52504343; // "RPCC"
-constexpr std::uint32_t trace_block_tag = 0x4d495343;     // "MISC"
+constexpr std::uint32_t command_buffers_tag = arch::tag("RPCC");
+constexpr std::uint32_t trace_block_tag = arch::tag("MISC");
 
 /// From memory that may be unaligned, or the host's.
 template <typename T>

@@ -1,5 +1,6 @@
 #include "neural/controller/target/CNEXOController.h"
 
+#include "arch/tag.h"
 #include "neural/Service/PowerControlService/CPowerControlService.h"
 #include "neural/common/Debug/CDebugUtility.h"
 #include "neural/common/Debug/CTraceBuffer.h"
@@ -20,8 +21,8 @@
 #include "pellum/objects/CLogger.h"
 
 namespace {
-constexpr std::uint32_t command_block_tag = 0x43434d44;   // "CCMD"
-constexpr std::uint32_t program_manager_tag = 0x5072676d; // "Prgm"
+constexpr std::uint32_t command_block_tag = arch::tag("CCMD");
+constexpr std::uint32_t program_manager_tag = arch::tag("Prgm");
 } // namespace
 
 CNEXOController::CNEXOController(const char* name, CObject* parent, int priority, std::size_t stack,

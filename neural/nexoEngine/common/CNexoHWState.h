@@ -2,6 +2,7 @@
 // A state for each section of the hardware and for each of its banks. This generation's stay
 // unknown.
 
+#include "arch/tag.h"
 #include "neural/common/misc/resources.h"
 #include "pellum/objects/CObject.h"
 
@@ -16,7 +17,7 @@ class CNexoHWState final : public CObject {
   private:
     struct State {
         std::uint32_t state = 0;
-        std::uint32_t code = 0x554E4B4E; ///< 'UNKN'
+        std::uint32_t code = arch::tag("UNKN");
     };
 
     const std::uint32_t banks_, sections_;

@@ -1,5 +1,6 @@
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
 
+#include "arch/tag.h"
 #include "kernel/memory/cache.h"
 #include "kernel/sync/wait.h"
 #include "neural/common/Debug/CTraceBuffer.h"
@@ -15,7 +16,7 @@ using neural::no_id;
 CNexoProgramManagerFiske* CNexoProgramManagerFiske::instance = nullptr;
 
 namespace {
-constexpr std::uint32_t process_tag = 0x50524F43; // 'PROC'
+constexpr std::uint32_t process_tag = arch::tag("PROC");
 constexpr std::size_t td_alignment = 1024;
 constexpr std::int64_t abort_poll_us = 2000;
 } // namespace

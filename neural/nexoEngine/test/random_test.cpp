@@ -1,5 +1,6 @@
 // Long runs of whatever a host might do.
 
+#include "arch/tag.h"
 #include "neural/nexoEngine/test/subject.h"
 
 // The compiler brings this function but not its header.
@@ -91,7 +92,7 @@ TEST_F(NeuralEngine, MutatedProgramsAndCallsStopNothing) {
             return address >= memory.address && address + size <= memory.address + memory.size;
         };
         const auto& newest = host.link().memory().blocks().back();
-        return holds(it.memory) || (newest.tag == 0x50524F43 && holds(newest.memory));
+        return holds(it.memory) || (newest.tag == arch::tag("PROC") && holds(newest.memory));
     });
     const Holdings before = holdings();
     Mutator dice;

@@ -1,5 +1,6 @@
 // The smaller classes, each on a task of the running firmware.
 
+#include "arch/tag.h"
 #include "neural/common/misc/tunable/TunableManager.h"
 #include "neural/nexoEngine/common/NexoDebugEvents.h"
 #include "neural/nexoEngine/test/subject.h"
@@ -60,7 +61,7 @@ void check_argmax(CQelTensor::Type in, CQelTensor::Type out, std::mt19937& rando
 }
 
 struct Recorder final : CWorkTask {
-    Recorder() : CWorkTask(0x54657374, 2, 90) {} // less urgent than the test
+    Recorder() : CWorkTask(arch::tag("Test"), 2, 90) {} // less urgent than the test
     void msgHandler(const _sMessage& message, std::uint32_t) override {
         seen.push_back(message.id);
         EXPECT_FALSE(CWorkThreadInfo::pInstance->AddWorkThread(pCore, 0));

@@ -1,6 +1,7 @@
 #pragma once
 // The agent over the real engine and the exact models, and memory as a host would lend it.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/demo/AgentUser.h"
 #include "camera/IspEngine/demo/EngineUser.h"
 #include "camera/system/test/board.h"
@@ -16,7 +17,7 @@ class Lent {
     static constexpr std::uint8_t unwritten = 0xEE;
 
     explicit Lent(std::size_t size)
-        : bytes(static_cast<std::uint8_t*>(CSharedMemory::Malloc(size, 0x54455354)), size) {
+        : bytes(static_cast<std::uint8_t*>(CSharedMemory::Malloc(size, arch::tag("TEST"))), size) {
         Wipe();
     }
     explicit Lent(const gp::Bytes& contents) : Lent(contents.size()) {

@@ -2,6 +2,7 @@
 
 #include "camera/common/controller/intake/CDualStreamControllerBase.h"
 
+#include "arch/tag.h"
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/CTimeProfiler.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
@@ -22,7 +23,7 @@ constexpr int profile_entries = 256;
 constexpr int notification_depth = 10;
 constexpr int worker_priority = 110;
 constexpr std::size_t notification_block_size = 2716;
-constexpr std::uint32_t notification_block_tag = 0x43434D44; // "CCMD"
+constexpr std::uint32_t notification_block_tag = arch::tag("CCMD");
 
 void* create_machine(const sCFSMElem* table, const char* name, void* context) {
     constexpr std::size_t events = 32, history = 10;

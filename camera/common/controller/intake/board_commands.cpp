@@ -1,5 +1,6 @@
 #include "camera/common/controller/intake/board_commands.h"
 
+#include "arch/big_endian.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/controller/intake/CDualStreamControllerBase.h"
 #include "camera/common/services/CPowerControlService.h"
@@ -135,10 +136,7 @@ int spmi_transfer(BoardCall& call, sCIspCmdSpmi& record) {
               : bus->Write(record.slave, address.data(), record.addressLength, data.data(),
                            record.dataLength, timeout));
     if (!reads) return 0;
-    record.data = 0;
-    if (record.result == 0)
-        for (const std::uint8_t byte : data)
-            record.data = record.data << 8 | byte;
+    record.data = record.result == 0 ? arch::big_endian(data) : 0;
     return 0;
 }
 

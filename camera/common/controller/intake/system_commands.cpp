@@ -1,5 +1,6 @@
 // The commands to the camera as a whole. A handler answers 0, or -1 for a command that has failed.
 
+#include "arch/tag.h"
 #include "camera/common/CTimeProfiler.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/common/controller/handlers.h"
@@ -268,7 +269,7 @@ int SystemCommands::RpcEnable(const sCIspCmdRpcEnable& record) {
 
 /// The host may serve one thing at a time, so it gets its answer before the call.
 int SystemCommands::RpcCheck(const sCIspCmdRpcCheck& record) {
-    constexpr std::uint32_t buffer_size = 1024, buffer_tag = 0x52504342; // "RPCB"
+    constexpr std::uint32_t buffer_size = 1024, buffer_tag = arch::tag("RPCB");
     it.Print("RPC Id is 0x%x\n", record.procedure);
     it.Answer();
     if (record.procedure == record.noProcedure) return 0;

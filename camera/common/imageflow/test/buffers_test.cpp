@@ -1,3 +1,4 @@
+#include "arch/tag.h"
 #include "camera/common/CParallelTaskProc.h"
 #include "camera/common/imageflow/test/flow_rig.h"
 
@@ -121,26 +122,27 @@ TEST_F(GraphBuffers, MemoryStaysWhileAJobHoldsABuffer) {
         flow.CTFBufferMalloc(0, 4096, 64);
         flow.RequestAuxsclPYRBuffers(0, 640, 480, false, 2, 0);
         flow.Stream(0);
-        const std::tuple<const char*, CBufferPool*, std::function<void()>> cases[] = {
-            {"FD--", &flow.Pool("FlowFDMapPool00"), [&] { flow.FDDisable(0, FD_OPTION_HARDWARE); }},
-            {"TFRE", &flow.Pool("FlowVFlow00CTFRef"), [&] { flow.CTFBufferFree(0); }},
-            {"PYRY", &flow.Pool("FlowAuxsclPyrY"), [&] { flow.ChannelStop(0); }},
-            {"SRAW", &pool_of_capture(flow, "LocalRaw"),
+        const std::tuple<std::uint32_t, CBufferPool*, std::function<void()>> cases[] = {
+            {arch::tag("FD--"), &flow.Pool("FlowFDMapPool00"),
+             [&] { flow.FDDisable(0, FD_OPTION_HARDWARE); }},
+            {arch::tag("TFRE"), &flow.Pool("FlowVFlow00CTFRef"), [&] { flow.CTFBufferFree(0); }},
+            {arch::tag("PYRY"), &flow.Pool("FlowAuxsclPyrY"), [&] { flow.ChannelStop(0); }},
+            {arch::tag("SRAW"), &pool_of_capture(flow, "LocalRaw"),
              [&] { flow.ImageCaptureLocalRawOutDisable(0); }}};
         CParallelTaskProc controller("Worker", nullptr, 110);
         for (auto [tag, pool, free] : cases) {
             const std::size_t before = blocks(tag);
             CBuffer* const held = pool->Get(0);
-            ASSERT_NE(held, nullptr) << tag;
+            ASSERT_NE(held, nullptr) << pool->NameGet();
             controller.Submit(
                 [](void* job, void*) { (*static_cast<std::function<void()>*>(job))(); }, &free,
                 nullptr);
             pellum::port::sleep(50);
-            EXPECT_EQ(blocks(tag), before) << tag;
+            EXPECT_EQ(blocks(tag), before) << pool->NameGet();
             held->Release();
             controller.Wait();
-            EXPECT_EQ(blocks(tag), 0u) << tag;
-            EXPECT_EQ(pool->Get(0), nullptr) << tag;
+            EXPECT_EQ(blocks(tag), 0u) << pool->NameGet();
+            EXPECT_EQ(pool->Get(0), nullptr) << pool->NameGet();
         }
     });
 }

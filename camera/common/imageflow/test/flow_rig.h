@@ -2,6 +2,7 @@
 // An image flow as the controller builds it, and what can be seen of it from outside: the object
 // tree, the filters' descriptions, the log and the host's memory.
 
+#include "arch/tag.h"
 #include "camera/common/imageflow/CImageFlowFiske.h"
 #include "camera/common/imageflow/filters.h"
 #include "camera/system/test/board.h"
@@ -87,11 +88,14 @@ struct FlowRig : PoweredBoard {
     }
 
     /// How many blocks with this tag the host has lent.
-    std::size_t blocks(std::string_view tag) {
-        const imageflow::MemorySource source = imageflow::shared(tag);
+    template <std::size_t size>
+    std::size_t blocks(const char (&tag)[size]) {
+        return blocks(arch::tag(tag));
+    }
+    std::size_t blocks(std::uint32_t tag) {
         std::uint32_t legacy = 0, packed = 0;
-        CSharedMemory::EncodeLegacy(source.tag, &legacy, CACHE_MODE_LEGACY);
-        CSharedMemory::Encode5bPacking(source.tag, &packed, CACHE_MODE_PACKED);
+        CSharedMemory::EncodeLegacy(tag, &legacy, CACHE_MODE_LEGACY);
+        CSharedMemory::Encode5bPacking(tag, &packed, CACHE_MODE_PACKED);
         return std::ranges::count_if(host.memory().blocks(), [&](const auto& block) {
             return block.tag == legacy || block.tag == packed;
         });

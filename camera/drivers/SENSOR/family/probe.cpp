@@ -1,5 +1,6 @@
 #include "camera/drivers/SENSOR/family/probe.h"
 
+#include "arch/big_endian.h"
 #include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
@@ -35,10 +36,7 @@ std::optional<std::uint32_t> read_field(CSMBusController* bus, std::uint16_t dev
     unsigned char data[sizeof(std::uint32_t)] = {};
     if (bus->Read(device, reg, sizeof(reg), data, field.size, CIOController::defaultTimeout) != 0)
         return std::nullopt;
-    std::uint32_t value = 0;
-    for (unsigned i = 0; i < field.size; ++i)
-        value = value << 8 | data[i];
-    return value;
+    return arch::big_endian({data, field.size});
 }
 
 int run_script(CSMBusController* bus, std::uint16_t device, Script script) {

@@ -1,5 +1,6 @@
 #include "camera/filters/FESTAT/demo/Meter.h"
 
+#include "arch/tag.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/controller/Cresk/tables.h"
 #include "camera/common/services/CTuningParamService.h"
@@ -121,7 +122,7 @@ void Meter::FocusOn(int window, const sBTRect& area) {
 }
 
 int Meter::Start(eBankOpMode banks) {
-    constexpr std::uint32_t tag = 0x53544154;
+    constexpr std::uint32_t tag = arch::tag("STAT");
     sCFEStatConfig config = {};
     filter.ConfigGet(&config);
     const std::size_t size = config.size, alignment = config.alignment;

@@ -1,6 +1,7 @@
 #pragma once
 // A flow on the real engine, with the test in the place of algorithm control and of the consumers.
 
+#include "arch/tag.h"
 #include "camera/IspEngine/Fiske/CIspEngineClientFiske.h"
 #include "camera/bases/post.h"
 #include "camera/common/services/CPowerControlServiceFiske.h"
@@ -25,7 +26,7 @@ class TestPool {
         : count_(count), sizes_{bytes, bytes, bytes, bytes}, strides_{stride, stride, stride,
                                                                       stride},
           total_(CBufferPoolStatic::PoolSizeGet(count, planes, sizes_, alignments_)),
-          memory_(CSharedMemory::Malloc(total_, 0x54455354), CSharedMemory::Free),
+          memory_(CSharedMemory::Malloc(total_, arch::tag("TEST")), CSharedMemory::Free),
           pool("Pool", nullptr, memory_.get(), total_, count, planes, sizes_, alignments_,
                strides_) {}
     bool IsFull() const { return pool.BufferInPoolGet() == static_cast<int>(count_); }

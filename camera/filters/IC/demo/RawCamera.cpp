@@ -1,5 +1,6 @@
 #include "camera/filters/IC/demo/RawCamera.h"
 
+#include "arch/tag.h"
 #include "camera/common/SysUtil.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/link/CSharedMemory.h"
@@ -24,7 +25,7 @@ RawCamera::RawCamera(CImageCaptureWrapper& wrapper, std::size_t camera, std::siz
 
 void RawCamera::PoolCreate(Pool& pool, std::size_t size, std::size_t stride) {
     constexpr std::size_t alignment = 64;
-    constexpr std::uint32_t tag = 0x52415743;
+    constexpr std::uint32_t tag = arch::tag("RAWC");
     const std::size_t bytes = CBufferPoolStatic::PoolSizeGet(pool.buffers, 1, &size, &alignment);
     pool.memory = CSharedMemory::Malloc(bytes, tag);
     PELLUM_CHECK(ASSERT, pool.memory != 0);

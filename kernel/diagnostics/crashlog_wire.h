@@ -1,10 +1,12 @@
 #pragma once
 // A crash log as the host reads it: a header, sections, and the header once more at the end.
 
+#include "arch/tag.h"
+
 #include <cstdint>
 
 struct kor_crashlog_header {
-    static constexpr std::uint32_t expected_magic = 0x434c4845;
+    static constexpr std::uint32_t expected_magic = arch::tag("CLHE");
     static constexpr std::uint32_t current_format = 0x301;
     static constexpr std::uint32_t unfinished = 0xffffffff;
 

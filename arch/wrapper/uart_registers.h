@@ -12,7 +12,9 @@ inline constexpr std::uint32_t control = 0x04;
 inline constexpr std::uint32_t receive_mode = 3 << 0, receive_by_processor = 1 << 0;
 inline constexpr std::uint32_t transmit_mode = 3 << 2, transmit_by_processor = 1 << 2;
 inline constexpr std::uint32_t send_break = 1 << 4, loop_back = 1 << 5, option = 1 << 10;
-inline constexpr std::uint32_t timeout_interrupts = 0xa80, receive_interrupt = 1 << 12;
+inline constexpr std::uint32_t timeout_counts = 1 << 7, timeout_interrupt = 1 << 11;
+inline constexpr std::uint32_t timeout_interrupts = timeout_counts | 1 << 9 | timeout_interrupt;
+inline constexpr std::uint32_t receive_interrupt = 1 << 12;
 inline constexpr std::uint32_t transmit_interrupt = 1 << 13, error_interrupt = 1 << 14;
 inline constexpr std::uint32_t all_interrupts = 0xf << 11, dma_option = 1 << 21;
 
@@ -38,6 +40,7 @@ inline constexpr std::uint32_t fifo_status = 0x18;
 inline constexpr std::uint32_t fifo_size = 16;
 inline constexpr std::uint32_t receive_fifo_full = 1 << 8, transmit_fifo_full = 1 << 9;
 
+inline constexpr std::uint32_t modem_status = 0x1c;
 inline constexpr std::uint32_t transmit_data = 0x20;
 inline constexpr std::uint32_t receive_data = 0x24;
 inline constexpr std::uint32_t baud_divisor = 0x28;
