@@ -81,8 +81,11 @@ struct Contexts : Capture {
         camera.Start();
         after(camera, 3);
     }
-    static void ask(Results& results, bool lowLight) {
+    void ask(Results& results, bool lowLight) {
         static sAEMetaDataExt result = {};
+        result.counter = ++asked;
+        result.updateFlags = AE_REQUEST_ANALOG_GAIN;
+        result.gainAnalog = 0x200;
         result.contextSwitchPending = 1;
         result.contextSwitchLowLight = lowLight;
         results.post(result);
@@ -97,12 +100,14 @@ struct Contexts : Capture {
         EXPECT_EQ(it.id, NOTIFICATION_CONTEXT_SWITCH);
         return {it.contextSwitch.words[0], it.contextSwitch.words[1]};
     }
-    void expect_in(RawCamera& camera, std::uint32_t mode, int context) {
+    /// Exposure control waits for the number of the result that has asked for the switch.
+    void expect_in(RawCamera& camera, std::uint32_t mode, int context, std::uint16_t number) {
         const auto frame = after(camera, 2);
         ASSERT_TRUE(frame);
         EXPECT_EQ(frame->configIndex, mode);
         EXPECT_EQ(frame.info.width, sensor->ConfigGet(mode)->width);
         EXPECT_EQ(std::max(frame->binningKind, 0), context);
+        EXPECT_EQ(frame->ae.counter, number);
         const double ratio =
             1.0 * sensor->ConfigGet(mode)->gain / sensor->ConfigGet(video_mode)->gain;
         EXPECT_NEAR(light / ratio, 0.008, 0.0002);
@@ -110,6 +115,7 @@ struct Contexts : Capture {
 
     SwitchingSensor* sensor = nullptr;
     CPipe* notifications = nullptr;
+    std::uint16_t asked = 0;
     double light = 0;
 };
 
@@ -122,7 +128,7 @@ TEST_F(Contexts, TheExposureIsCarriedIntoLowLightAndBackWhicheverAnswersFirst) {
                 EXPECT_EQ(told(camera), std::pair(1 - dark, dark));
                 EXPECT_FALSE(camera.Next(delay));
                 camera.filter.ISPConfigured(0, configured);
-                expect_in(camera, dark ? binned_mode : video_mode, dark);
+                expect_in(camera, dark ? binned_mode : video_mode, dark, asked);
             }
     });
 }
@@ -133,7 +139,7 @@ TEST_F(Contexts, WithoutAnotherConfigurationOnlyTheContextChanges) {
         for (const bool dark : {true, false}) {
             ask(results, dark);
             camera.Next();
-            expect_in(camera, video_mode, dark);
+            expect_in(camera, video_mode, dark, asked);
         }
         pellumMsg message;
         EXPECT_NE(notifications->Pend(&message, 0), 0);
@@ -153,7 +159,7 @@ TEST_F(Contexts, AStopInEachStateEndsClean) {
             EXPECT_TRUE(camera.PoolsAreFull());
             notifications->Drop();
             start(camera);
-            expect_in(camera, video_mode, 0);
+            expect_in(camera, video_mode, 0, 0);
         }
     });
 }
@@ -246,7 +252,7 @@ TEST_F(Contexts, ABracketAtFullResolutionComesBackToTheExposureBeforeIt) {
         EXPECT_THAT(milliseconds, testing::ElementsAre(1, 2));
         EXPECT_EQ(told(camera), std::pair(4u, 0u));
         camera.filter.ISPConfigured(0, true);
-        expect_in(camera, video_mode, 0);
+        expect_in(camera, video_mode, 0, 0);
     });
 }
 

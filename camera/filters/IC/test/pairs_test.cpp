@@ -311,6 +311,19 @@ TEST_F(Pair, WhatCannotBeDoneInStepIsRefused) {
     });
 }
 
+TEST_F(Pair, ASlaveThatWaitsForItsMasterStreamsAloneWhenThePairEnds) {
+    with_pair([&] {
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
+        expose(4000, 256, 1);
+        ASSERT_EQ(camera[1]->Start(), 0);
+        collect(100);
+        EXPECT_TRUE(seen[1].empty());
+        write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_STOP);
+        pass(4, 1);
+        EXPECT_NEAR(seen[1].back().microseconds, 4000, 30);
+    });
+}
+
 TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
     cameras.fit(3, chip::imx354, cameras[2].module);
     with_pair<CImageCaptureFiskeDualFront>(

@@ -46,6 +46,9 @@ class FrameFaces {
         return true;
     }
 
+    /// What Take() has worked on.
+    const _sROIInfoNode& Found() const { return node_; }
+
     /// From fractions of the sensor's frame to pixels of what the statistics look at, before they
     /// scale it. `half` is added to a position before it is cut to a whole number.
     static sCIspFDRect InStatistics(const sMetaData& meta, const sFloatRect& rect, float half = 0) {

@@ -127,8 +127,9 @@ void AWBChannel::ProcessFDInput(const sMetaData& meta) {
     };
     if (!faces.Take(meta, PROC_WINDOW_SIZE_SENSOR, place)) return;
     core.SetFaceData(faces.descr, faces.faces);
-    PELLUM_MESSAGE(level, "fn=%d ch=%d faces=%d maxId=%d", meta.frameCount, meta.channel,
-                   faces.descr.faceCount, faces.descr.focusFaceIndex);
+    PELLUM_MESSAGE(level, "fn=%d ch=%d dpm.faces=%d dpm.maxId=%d faces=%d maxId=%d",
+                   meta.frameCount, meta.channel, faces.Found().numWindows,
+                   faces.Found().primaryWindow, faces.descr.faceCount, faces.descr.focusFaceIndex);
 }
 
 void AWBChannel::ProcessSceneClassifierInput(const sMetaData& meta) {
