@@ -13,9 +13,10 @@ class Photographer {
   public:
     /// A picture, with what its metadata says.
     struct Shot {
-        bool still = false;
+        bool still = false, metered = false;
         unsigned frame = 0, microseconds = 0;
         double gain = 0;
+        unsigned brightness = 0;  ///< as exposure has metered it
         unsigned luma = 0;        ///< in the middle
         double level = 0;         ///< of the raw frame there, above black; if it comes, too
         unsigned flashPhase = 0;  ///< 0 without a flash
@@ -34,7 +35,7 @@ class Photographer {
         // A flash's still waits for a tone map of its own.
         return chip::start_shading_and_tones(camera_, channel_) &&
                stream.configure(configuration, width, height) &&
-               stream.set_output(stream.still, width, height) && stream.start(6);
+               stream.set_output(stream.still, width, height) && stream.start(8);
     }
     /// The tone map brings its own curve then, which saves a flash one pass.
     bool use_local_tones() {
@@ -98,6 +99,8 @@ class Photographer {
         if (input == nullptr || ae == nullptr) return;
         if (!picture.raw.memory.empty()) shot.level = level_of(picture.raw, *input);
         shot.frame = block.header()->frameCount;
+        shot.metered = ae->aeValid != 0;
+        shot.brightness = ae->sceneBrightness;
         shot.microseconds = ae->exposureTime;
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
         shot.flashPhase = input->strobeRequest;

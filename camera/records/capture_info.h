@@ -30,7 +30,7 @@ struct sCICHwInfo {
     std::uint32_t nvmSize;      ///< of the sensor's memory
     std::uint8_t focusPresent, strobePresent, oisPresent, nvStoragePresent;
     std::uint32_t strobeId;
-    std::uint32_t strobeDuration, strobePeriod;
+    std::uint32_t strobeDuration, strobeDutyPercent;
     std::uint32_t oisId;
     std::uint16_t buildYear, buildWeek, buildDay, integratorId;
     std::uint16_t lensId, actuatorId, ircfId, driverId;

@@ -116,26 +116,24 @@ bool flashes_alike_at_two_distances(CameraSystem& system) {
     constexpr unsigned first_preflash = 2;
     chip::Scene& scene = system.board.scene();
     scene.light.lux = 0.2f;
-    scene.surfaces = chip::subjects::grey_card();
     demo::Photographer it(system.camera, wide);
     REQUIRE(system.camera.start(1 << wide) && it.start(at_60, 528, 378) && it.use_local_tones());
-    double light[2];
-    // Further away, the longest exposure that a flash allows isn't enough.
-    for (const int quarters : {1, 2}) {
-        const float metres = 0.25f * float(quarters);
-        scene.surfaces = chip::subjects::grey_card(metres);
+    for (const int metres : {1, 2}) {
+        scene.surfaces = chip::subjects::grey_card(float(metres));
+        scene.surfaces[0].colour = chip::grey(0.8f); // a dark one at 2 m is beyond any phone
         REQUIRE(it.stream.wait_for_pictures(14));
         const Shot before = it.shots.back();
         REQUIRE(it.flash() && it.stream.wait_for_pictures(6));
         const Shot still = it.stills()[0];
-        std::printf("%.2f m: %ld frames of pre-flash; %u us x %.2f gives luma %u\n", metres,
-                    std::ranges::count(it.shots, first_preflash, &Shot::flashPhase),
-                    still.microseconds, still.gain, still.luma);
-        light[quarters - 1] = still.exposure() / (metres * metres);
-        REQUIRE(still.luma > 110 && still.luma < 160);
+        const auto runs = std::ranges::count_if(it.shots, [](const Shot& shot) {
+            return shot.metered && shot.flashPhase == first_preflash;
+        });
+        std::printf("%d m: a pre-flash of %ld runs; %u us x %.2f gives %u, luma %u\n", metres, runs,
+                    still.microseconds, still.gain, still.brightness, still.luma);
+        REQUIRE(runs >= 4 && runs <= 10 && still.microseconds > 7900); // 8 ms is the longest
+        REQUIRE(std::abs(std::log2(still.brightness / 200.0)) < 0.25);
         REQUIRE(is_near(it.shots.back().exposure() / before.exposure(), 0.1));
     }
-    REQUIRE(std::abs(std::log2(light[0] / light[1])) < 0.5);
     return it.stream.stop();
 }
 
@@ -159,7 +157,8 @@ bool the_front_has_its_own(CameraSystem& system) {
 constexpr Loop exposure_loops[] = {
     {"FollowsTheLight", follows_the_light<at_60, 1000>},
     {"FollowsBrightLight", follows_the_light<at_60, 2000>},
-    {"FollowsTheLightAt240", follows_the_light<at_240, 4000, 24>},
+    // Only every fourth frame is metered, and each run leaves two thirds of its step to the next.
+    {"FollowsTheLightAt240", follows_the_light<at_240, 4000, 19>},
     {"SlowsDownInTheDark", slows_down_in_the_dark},
     {"LearnsTheMains", learns_the_mains},
     {"HoldsAndTakesABias", holds_and_takes_a_bias},

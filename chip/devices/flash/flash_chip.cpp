@@ -26,10 +26,12 @@ constexpr Layout layouts[] = {
 };
 const Layout& layout_of(FlashChip::Kind kind) { return layouts[static_cast<int>(kind)]; }
 
-/// An LED is the less efficient the more current it gets: half as efficient at `droop` mA.
+/// At one metre. An LED is the less efficient the more current it gets: half as efficient at
+/// `droop` mA. At 1 A a phone's cool one gives some 300 lm, of which its lens brings two thirds
+/// into the 1.1 sr that the wide camera sees: 180 lux.
 constexpr struct {
     double kelvin, lux_a_milliampere, droop;
-} cool_led = {5000, 0.2, 1050}, warm_led = {2300, 0.138, 630};
+} cool_led = {5000, 0.35, 1050}, warm_led = {2300, 0.24, 630};
 
 } // namespace
 

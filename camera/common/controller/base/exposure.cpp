@@ -145,7 +145,8 @@ void CDSControllerBase::AEContextsConfigure(Channel& chDescr, std::uint32_t conf
 /// The flash's frames must be over before the strobe tires.
 void CDSControllerBase::MainFlashConfigure(const Channel& chDescr, const sCICHwInfo& hw) {
     const sCICConfigurationGet& config = chDescr.sensorConfig;
-    const std::uint32_t frameMs = quotient(hw.strobePeriod, CStrobeDriver::strobe_hi_period_frames);
+    const std::uint32_t frameMs =
+        quotient(hw.strobeDuration, CStrobeDriver::strobe_hi_period_frames);
     const std::uint32_t rate = quotient(frameMs + 999, frameMs);
     const std::uint32_t lines = quotient(config.pixelClock, rate * config.lineLength) + 1;
     const sAEMainFlashParams flash = {

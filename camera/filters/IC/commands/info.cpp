@@ -273,7 +273,7 @@ void CImageCaptureAbrin::HwInfoFill(sCICHwInfo& info, bool strobeSerialNumber) {
     if (!(info.strobePresent = hStrobe != nullptr)) return;
     info.strobeId = static_cast<u32>(hStrobe->IDGet());
     info.strobeConfig = HasProjector();
-    hStrobe->DurationGet(&info.strobeDuration, &info.strobePeriod);
+    hStrobe->DurationGet(&info.strobeDuration, &info.strobeDutyPercent);
     if (strobeSerialNumber)
         hStrobe->GetSerialNumberString(info.strobeSerialString, sizeof(info.strobeSerialString));
     if (HasTofProjector())
