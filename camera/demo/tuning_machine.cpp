@@ -1,6 +1,8 @@
 // camera-tuning IMAGE: the host changes one setting after the other while the camera streams, and
-// saves a picture after each.
+// saves a picture after each. Then it takes a still with the flash, and one with both rear cameras.
 
+#include "camera/demo/TwoCameras.h"
+#include "camera/records/white_balance_tables.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
@@ -22,12 +24,40 @@ class Tuner {
     }
 
     bool run() {
-        return start() && colours() && geometry() && flash() && stills() && stream_.stop();
+        return red_gain() && start() && colours() && geometry() && flash() && stream_.stop();
     }
 
   private:
+    /// Without local tone mapping, and with straight curves, a picture is as bright as the light.
+    bool red_gain() {
+        std::vector<std::uint16_t> straight(257);
+        for (std::size_t i = 0; i < straight.size(); ++i)
+            straight[i] = static_cast<std::uint16_t>(65535 * i / 256);
+        const std::vector<std::uint16_t> alike = {4096, 0, 0, 0, 4096, 0, 0, 0, 4096};
+        if (!stream_.configure(whole_sensor, width, height) || !stream_.start() ||
+            !by_hand(CISP_MANUAL_CONTROL_GTC, straight) ||
+            !by_hand(CISP_MANUAL_CONTROL_CCM, alike) ||
+            !by_hand(CISP_MANUAL_CONTROL_WB, {4096, 4096, 4096}) || !stream_.wait_for_pictures(12))
+            return false;
+        const unsigned asked = frame_;
+        const double before = wall_;
+        if (!by_hand(CISP_MANUAL_CONTROL_WB, {8192, 4096, 4096})) return false;
+        while (wall_ < 1.5 * before)
+            if (frame_ > asked + 10 || !stream_.wait_for_pictures(1)) return false;
+        std::printf("The host doubles the red gain after frame %u: from frame %u on the wall has "
+                    "%.2f times the red.\n",
+                    asked, frame_, wall_ / before);
+        return frame_ <= asked + frames_under_way && std::abs(wall_ / before - 2) < 0.05 &&
+               set_mode(CISP_MANUAL_CONTROL_GTC, CONTROL_MODE_AUTO) &&
+               set_mode(CISP_MANUAL_CONTROL_CCM, CONTROL_MODE_AUTO) &&
+               set_mode(CISP_MANUAL_CONTROL_WB, CONTROL_MODE_AUTO) && stream_.stop();
+    }
+
     bool start() {
-        return chip::start_shading_and_tones(camera_, wide) &&
+        // White is what may be grey, not the mean of all that is in view.
+        return camera_.ask<CISP_CMD_VEMRA_CH_AWB_SCHEME_SET>(wide,
+                                                             {.value = AWB_SCHEME_2D_HISTOGRAM}) &&
+               chip::start_shading_and_tones(camera_, wide) &&
                camera_.ask<CISP_CMD_CH_LTM_RGB_TONE_CURVE_ENABLE>(wide, {.value = 1}) &&
                stream_.configure(whole_sensor, width, height) &&
                stream_.set_output(stream_.second, 1408, 1008) &&
@@ -52,12 +82,22 @@ class Tuner {
                set_mode(CISP_MANUAL_CONTROL_GTC, CONTROL_MODE_AUTO);
     }
 
-    /// Grey is the mean of what is left in view, so the chart's warm patches cool the picture.
     bool geometry() {
         return camera_.ask<CISP_CMD_CH_ZOOM_FACTOR_SET>(wide, {.value = 0x800}) &&
-               stream_.wait_for_pictures(2) && show("a zoom of two", "zoom") &&
-               enable(CISP_OUTPUT_SCALER_1, true) && enable(CISP_OUTPUT_SCALER_0, false) &&
+               stream_.wait_for_pictures(2) && show("a zoom of two", "zoom") && take_over() &&
                show("the second scaler takes over, with another size", "size", stream_.second);
+    }
+
+    /// The answer to a change comes with the first frame that has it.
+    bool take_over() {
+        const unsigned before = frame_;
+        if (!enable(CISP_OUTPUT_SCALER_1, true)) return false;
+        const unsigned answered = frame_;
+        if (!stream_.wait_for_pictures(1, stream_.second)) return false;
+        std::printf("The second output is asked for after frame %u, answered after %u, and there "
+                    "from %u on.\n",
+                    before, answered, frame_);
+        return frame_ <= answered + 1 && enable(CISP_OUTPUT_SCALER_0, false);
     }
 
     bool flash() {
@@ -66,14 +106,6 @@ class Tuner {
                                                             {.delay = 40, .maxLoad = 0x10000}) &&
                stream_.wait_for_pictures(1, stream_.still) && saved_ &&
                stream_.wait_for_pictures(3, stream_.second);
-    }
-
-    bool stills() {
-        for (const char* const name : {"still-1", "still-2"}) {
-            expect("a still", name, stream_.still);
-            if (!stream_.take_still() || !saved_) return false;
-        }
-        return true;
     }
 
     bool enable(eCIspOutput output, bool on) {
@@ -105,6 +137,12 @@ class Tuner {
     }
     void take(const PreviewStream::Picture& picture) {
         constexpr std::uint32_t side = 16;
+        if (!picture.metadata.empty())
+            frame_ =
+                HostBlock(picture.metadata.data(), picture.metadata.size()).header()->frameCount;
+        wall_ = 0;
+        for (std::uint32_t x = 0; x < picture.width; ++x)
+            wall_ += picture.rgb(x, picture.height / 8)[0];
         if (picture.output != wanted_) return;
         wanted_.reset();
         mean_ = {};
@@ -127,17 +165,38 @@ class Tuner {
     std::string path_;
     bool saved_ = false;
     std::array<std::uint32_t, 3> mean_ = {};
+    unsigned frame_ = 0; ///< of the newest picture
+    double wall_ = 0;    ///< the sum of its red above the chart
+
+    static constexpr unsigned frames_under_way = 4;
 };
+
+/// The same moment, seen by two cameras.
+bool take_pair(chip::CameraSystem& system) {
+    constexpr std::uint32_t binned = 8, period = 3;
+    camera::demo::TwoCameras pair(system.camera);
+    bool saved = true;
+    pair.on_still = [&](std::uint16_t channel, const PreviewStream::Picture& picture) {
+        const char* const path = channel == pair.wide ? "tuning-wide.png" : "tuning-tele.png";
+        saved = picture.save(path) && saved;
+        std::printf("a still of the %s camera's  build/%s\n",
+                    channel == pair.wide ? "wide" : "tele", path);
+    };
+    return pair.start(binned, period) && pair.pass(20) && pair.snapshot() && saved &&
+           pair.cameras[0].stills[0].tag.tag == pair.cameras[1].stills[0].tag.tag && pair.stop();
+}
 
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
+    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
     if (argc < 2 || !core.load(argv[1])) return 2;
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     std::string log;
     system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
-    if (system.boot() && system.camera.start(1 << wide) && Tuner(system.camera).run()) return 0;
+    if (system.boot() && system.camera.start(1 << wide) && Tuner(system.camera).run() &&
+        system.camera.stop() && take_pair(system))
+        return 0;
     std::printf("%sThe firmware hasn't done that.\n", log.c_str());
     return 1;
 }

@@ -26,7 +26,7 @@ struct sMsMbnrM$ConfigInfo {
     std::uint8_t NumMsMBNRLevels;
     std::uint16_t sbsHP$Lines[5], msSbsLP$Lines;
     std::uint32_t sbsHP$LineSize[5], msSbsLP$LineSize;
-    std::uint16_t height[5], width[5];
+    std::uint16_t height[5], width[5], msSbsLPHeight;
 
     bool operator==(const sMsMbnrM$ConfigInfo&) const = default;
 };

@@ -25,7 +25,7 @@ static_assert(sizeof(sIspMBNRConfigInfo) == 16);
 inline constexpr std::size_t GAIN_ADAPTATION_TABLE_ENTRIES = 8;
 /// The raw noise filter's knob over the gain.
 struct sRNFGainAdaptationTable {
-    std::uint32_t count;
+    std::uint16_t count;
     std::array<std::uint16_t, GAIN_ADAPTATION_TABLE_ENTRIES> gains;
     std::array<std::uint8_t, GAIN_ADAPTATION_TABLE_ENTRIES> knobs;
 };

@@ -139,7 +139,7 @@ class CAlgoControl : public CAlgoControlCommands {
     void CmdDownstreamInit(const camera::ChannelHead&, CFlowBase* pFlow, CFlowBase* pStillFlow,
                            CIspEngineClient* pIspEngClient);
     void CmdDownstreamExit(const camera::ChannelHead&);
-    void CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t channelMask);
+    void CmdMSControlEnable(const camera::NowHead&, std::uint32_t channelMask);
     void CmdStripProcessingFrameCntGet(const camera::NowHead&, std::uint32_t& count);
     void CmdFDSuspend(const camera::NowHead&, bool suspend);
 

@@ -26,7 +26,7 @@ class CAlgoControlBayerProc final : public CAlgoControlProcBase {
     int RNFOptCenterSet(std::size_t ch, std::uint16_t x, std::uint16_t y) {
         return Forward(&CAlgoControl::RNFOptCenterSet, ch, x, y);
     }
-    int RNFBinningModeSet(std::size_t ch, std::uint16_t binningH, std::uint16_t binningV) {
+    int RNFBinningModeSet(std::size_t ch, std::uint8_t binningH, std::uint8_t binningV) {
         return Forward(&CAlgoControl::RNFBinningModeSet, ch, binningH, binningV);
     }
     int RNFKnobGainAdaptationTableSet(std::size_t ch, const sRNFGainAdaptationTable& table) {

@@ -18,12 +18,11 @@ int CAlgoControl::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t
     sEntry::Handler handler = own[opcode];
     for (const Handlers* const family : families)
         if (handler == nullptr) handler = (*family)[opcode];
-    if (handler != nullptr) {
-        handler(static_cast<CIOObject*>(this), opcode, size, record);
-        return 0;
+    if (handler == nullptr) {
+        PELLUM_ALGO_ERROR(debugLevel_, "unexpted command=%ld", opcode);
+        PELLUM_CHECK(ASSERT, 0);
     }
-    PELLUM_CHECK_TEXT(ASSERT, "0", opcode < algo_command::ALGOCTRL_CMD_TOT);
-    CAMERA_REFUSE("unexpted command=%ld", opcode);
+    handler(static_cast<CIOObject*>(this), opcode, size, record);
     return 0;
 }
 
@@ -53,7 +52,7 @@ void CAlgoControl::CmdDownstreamExit(const camera::ChannelHead& head) {
     d.pIspEngClient = nullptr;
 }
 
-void CAlgoControl::CmdMSControlEnable(const camera::ChannelHead&, std::uint32_t channelMask) {
+void CAlgoControl::CmdMSControlEnable(const camera::NowHead&, std::uint32_t channelMask) {
     algo::Shared& shared = *shared_;
     shared.bMSControlActive = channelMask != 0;
     shared.msChannelMask = channelMask;

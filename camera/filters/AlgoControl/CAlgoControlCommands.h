@@ -40,7 +40,7 @@ inline constexpr Command<> OutputConfig{10};
 inline constexpr Command<bool> RNFEnable{11};
 inline constexpr Command<std::uint16_t, std::uint16_t> RNFOptCenterSet{12};
 inline constexpr Command<std::uint16_t> RNFRadiusScaleSet{13};
-inline constexpr Command<std::uint16_t, std::uint16_t> RNFBinningModeSet{14};
+inline constexpr Command<std::uint8_t, std::uint8_t> RNFBinningModeSet{14};
 inline constexpr Command<bool> RNFKnobGainAdaptationEnable{15};
 inline constexpr Command<sRNFGainAdaptationTable> RNFKnobGainAdaptationTableSet{16};
 inline constexpr Command<Answer<sRNFGainAdaptationTable>> RNFKnobGainAdaptationTableGet{17};
@@ -59,7 +59,10 @@ inline constexpr Command<sLSParamsCropped> LSParamsCroppedImageSet{29};
 inline constexpr Command<eLSMode> LensShadingModeSet{30};
 inline constexpr Command<bool, eCIspALSMethod> ALSEnableSet{31};
 inline constexpr Command<eALSCOpMode> ALSCOperationModeSet{32};
-inline constexpr Command<std::uint8_t, sALSPolynomial> ALSPolynomialTableSet{33};
+/// Of sALSPolynomial.
+inline constexpr Command<std::uint8_t, std::uint8_t, std::uint32_t,
+                         std::array<std::int64_t, ALS_DEGREE_POLYNOMIALS>>
+    ALSPolynomialTableSet{33};
 inline constexpr Command<eALSTestPattern> ALSTestPatternSet{34};
 inline constexpr Command<const sCIspCmdChAls2ProfileSet*> ALS2ProfileSet{35};
 inline constexpr Command<bool> ALSFastmodeEnable{36};
@@ -74,7 +77,7 @@ inline constexpr Command<std::uint32_t, std::uint32_t, std::uint32_t, Answer<sMs
     MsMBNRM$ConfigGet{43};
 inline constexpr Command<std::uint16_t, std::uint16_t, bool> TFConfig{44};
 inline constexpr Command<void*, std::uint32_t, void*, std::uint32_t, std::uint16_t, std::uint16_t,
-                         std::uint32_t, eFEPixelFormat>
+                         std::uint16_t, eFEPixelFormat>
     BufConfig{45};
 inline constexpr Command<bool> TFEnable{46};
 inline constexpr Command<bool, std::uint32_t> TFTNRAverageEnable{47};
@@ -89,23 +92,23 @@ inline constexpr Command<bool, bool> CNFEnable{55};
 inline constexpr Command<std::uint32_t> LuxAdaptationSuspend{56};
 inline constexpr Command<std::uint32_t> LuxAdaptationResume{57};
 inline constexpr Command<std::uint32_t, sLATable, sLATableBias> LuxAdaptationTableSet{58};
-inline constexpr Command<std::uint32_t, Answer<sLATable>, Answer<sLATableBias>>
-    LuxAdaptationTableGet{59};
+inline constexpr Command<std::uint32_t, sLATable*, sLATableBias*> LuxAdaptationTableGet{59};
 inline constexpr Command<eLuxScale> LuxAdaptationInputModeSet{60};
-inline constexpr Command<Answer<eLuxScale>> LuxAdaptationInputModeGet{61};
+inline constexpr Command<eLuxScale*> LuxAdaptationInputModeGet{61};
 inline constexpr Command<std::uint32_t, std::uint32_t> LuxAdaptationOpModeSet{62};
 inline constexpr Command<int, bool> SubBlockLock{63};
-inline constexpr Command<const std::uint16_t*, std::uint32_t, std::uint32_t, std::uint32_t, bool>
+inline constexpr Command<const std::uint16_t*, std::uint16_t, std::uint16_t, std::uint16_t,
+                         std::uint16_t>
     GammaMemAccess{64};
 inline constexpr Command<const std::int16_t*, eAlgoControlFlowType> CSCCoefficientsSet{65};
 inline constexpr Command<sCLRProcCSCSettings, eAlgoControlFlowType> CSCConfigSet{66};
 inline constexpr Command<sThumbnailConfig> ThumbnailConfigSet{67};
 inline constexpr Command<std::uint16_t, std::uint16_t> ThumbnailDownsampleSet{68};
 inline constexpr Command<std::uint32_t, std::uint16_t, std::uint16_t> LocalHistConfigSet{69};
-inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t> LTMGridConfig{
+inline constexpr Command<std::int32_t, std::int32_t, std::uint16_t, std::uint16_t> LTMGridConfig{
     70};
 inline constexpr Command<bool> LTMRGBToneCurveEnable{71};
-inline constexpr Command<std::uint32_t, std::uint32_t> LTMCompGainConfig{72};
+inline constexpr Command<std::uint16_t, std::uint16_t> LTMCompGainConfig{72};
 inline constexpr Command<std::uint32_t> LTMProcModeSet{73};
 inline constexpr Command<Answer<std::uint32_t>> HITHBufferSizeGet{74};
 /// The thumbnails' switches, those of the local and the global histogram, then regions and sizes.
@@ -119,7 +122,9 @@ inline constexpr Command<std::uint32_t, Answer<std::uint8_t>> LCEKnobGet{79};
 inline constexpr Command<std::uint32_t, bool> ClrProcOutputFormatSet{80};
 inline constexpr Command<std::uint32_t, sBTRect> ClrProcCropSet{81};
 inline constexpr Command<bool, std::uint32_t> ClrProcOutputEnable{82};
-inline constexpr Command<sAlgoCtrlGDCGeometry, Answer<sCIspRect>> BESOutputValidRectGet{83};
+/// The second argument has no meaning.
+inline constexpr Command<sAlgoCtrlGDCGeometry, std::uint32_t, Answer<sCIspRect>>
+    BESOutputValidRectGet{83};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint16_t, std::uint16_t, eBackEndOutput>
     OutputSizeSet{84};
 inline constexpr Command<eBESProcOutputFormat, eBESProcOutputPackType, eBackEndOutput, bool>
@@ -133,31 +138,36 @@ inline constexpr Command<Answer<std::uint8_t>> ScalerSharpnessKnobGet{91};
 inline constexpr camera::NowCommand<Answer<std::uint32_t>> StripProcessingFrameCntGet{92};
 inline constexpr Command<eBackEndOutput, bool, std::uint32_t> OutputStreamEnable{93};
 inline constexpr Command<bool> InterleaveSet{94};
-inline constexpr Command<bool, bool, std::uint8_t> AuxSclPyrConfig{95};
-inline constexpr Command<Answer<sPyrVioOutputConfigInfo>, std::uint16_t> PYRVIOOutputConfig{96};
+inline constexpr Command<bool, bool, std::uint32_t> AuxSclPyrConfig{95};
+/// The last answer isn't 0 when there is no picture to make a level of.
+inline constexpr Command<Answer<sPyrVioOutputConfigInfo>, std::uint16_t, Answer<std::uint16_t>>
+    PYRVIOOutputConfig{96};
 inline constexpr Command<bool, bool, bool, bool> TileGDCEnable{97};
 inline constexpr Command<float, float> TileGDCStrengthSet{98};
 inline constexpr Command<sAlgoCtrlGDCGeometry, Answer<float>> MaxGDCStrengthGet{99};
 inline constexpr Command<std::uint32_t> AuxSclCascadeEnable{100};
 inline constexpr Command<bool> YUVReplayEnable{101};
 inline constexpr Command<std::uint32_t, Answer<std::uint32_t>> MaxInputTileLinesGet{102};
-/// Any of festat_command for a pipe, with its record. Answers are written into that.
-inline constexpr Command<std::int32_t, void*, std::uint8_t> StatCommand{103};
+// 103 to 176, 194 and 195 set the statistics up: statistics_rows.h.
 inline constexpr Command<bool, std::uint8_t> StatEnable{172};
 inline constexpr Command<> ReProcessingGo{177};
 inline constexpr Command<std::uint32_t> FDEnable{178};
 inline constexpr Command<std::uint32_t, std::uint32_t> SetFDOutputSize{179},
     BEIFPixelFormatSet{183};
-inline constexpr Command<sSize16, sBTRect, bool> SetFDCropRegion{180};
-inline constexpr Command<Answer<sSize16>, Answer<sSize16>> GetFDMapSize{181};
-inline constexpr Command<sSize16, sBTRect, sSize16, Answer<sSize16>, Answer<sSize16>>
+/// The third argument has no meaning.
+inline constexpr Command<sSize16, sBTRect, std::uint16_t, bool> SetFDCropRegion{180};
+/// Width and height of one map, then of the other.
+inline constexpr Command<std::uint16_t*, std::uint16_t*, std::uint16_t*, std::uint16_t*>
+    GetFDMapSize{181};
+inline constexpr Command<sSize16, sBTRect, sSize16, std::uint16_t*, std::uint16_t*, std::uint16_t*,
+                         std::uint16_t*>
     QueryFDMapSize{182};
 inline constexpr camera::NowCommand<bool> FDSuspend{184};
 inline constexpr Command<bool, std::uint32_t> VisionResEnable{185};
 inline constexpr Command<sBTRect, std::uint32_t> VisionResCropSet{186};
 inline constexpr Command<std::uint16_t, std::uint16_t, std::uint32_t> VisionResSizeSet{187};
 inline constexpr Command<bool> SuspendAWB{189};
-inline constexpr Command<std::uint32_t> MSControlEnable{190};
+inline constexpr camera::NowCommand<std::uint32_t> MSControlEnable{190};
 inline constexpr Command<std::uint32_t> SlaveCameraProcessingConfig{191};
 inline constexpr Command<bool, bool> PDEEnable{188};
 inline constexpr Command<eCIspCamProcessingMode> CameraProcessingConfig{192};
@@ -169,7 +179,8 @@ inline constexpr Command<sKeyPointConfig> KeyPointConfigSet{199};
 inline constexpr Command<bool> KeyPointEnableSet{200};
 inline constexpr Command<Answer<sKeyPointConfig>> KeyPointConfigGet{201};
 inline constexpr Command<Answer<bool>> KeyPointEnableGet{202};
-inline constexpr Command<eCIspMetaDataUseCase, std::uint32_t, bool> SetMetaDataRequired{203};
+inline constexpr Command<eCIspMetaDataUseCase, std::uint16_t, std::uint16_t> SetMetaDataRequired{
+    203};
 inline constexpr Command<> WaitOutputStreamChangeReady{204};
 inline constexpr Command<eControlType, eControlMode> ManualControlEnable{205};
 inline constexpr Command<const std::uint16_t*, bool> ManualControlConfigWB{206};
@@ -215,10 +226,9 @@ class CAlgoControlCommands : public CMultiFilter {
     int HITHBufferSizeGet(std::size_t channel, std::uint32_t* size) {
         return algo_command::HITHBufferSizeGet.send(*this, {channel, true}, size);
     }
-    int StatCommand(std::size_t channel, std::uint8_t pipe, pellumMsgCmd& command) {
-        return algo_command::StatCommand.send(*this, {channel, true}, command.opcode,
-                                              command.arguments, pipe);
-    }
+    /// For one of the engine's two pipes. The command is the statistics filter's, and gets the
+    /// answers.
+    int StatCommand(std::size_t channel, std::uint8_t pipe, pellumMsgCmd& command);
     int StatEnable(std::size_t channel, std::uint8_t pipe, bool enable) {
         return algo_command::StatEnable.send(*this, {channel, true}, enable, pipe);
     }
@@ -261,7 +271,7 @@ class CAlgoControlCommands : public CMultiFilter {
     int RNFOptCenterSet(std::size_t channel, std::uint16_t x, std::uint16_t y) {
         return algo_command::RNFOptCenterSet.send(*this, {channel, true}, x, y);
     }
-    int RNFBinningModeSet(std::size_t channel, std::uint16_t binningH, std::uint16_t binningV) {
+    int RNFBinningModeSet(std::size_t channel, std::uint8_t binningH, std::uint8_t binningV) {
         return algo_command::RNFBinningModeSet.send(*this, {channel, true}, binningH, binningV);
     }
     int RNFKnobGainAdaptationTableSet(std::size_t channel, const sRNFGainAdaptationTable& table) {
@@ -288,7 +298,9 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int ALSPolynomialTableSet(std::size_t channel, std::uint8_t anchor,
                               const sALSPolynomial& polynomial) {
-        return algo_command::ALSPolynomialTableSet.send(*this, {channel, true}, anchor, polynomial);
+        return algo_command::ALSPolynomialTableSet.send(*this, {channel, true}, anchor,
+                                                        polynomial.count, polynomial.cct,
+                                                        std::to_array(polynomial.coefficients));
     }
     int ALSTestPatternSet(std::size_t channel, eALSTestPattern pattern) {
         return algo_command::ALSTestPatternSet.send(*this, {channel, true}, pattern);
@@ -327,17 +339,17 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int BufConfig(std::size_t channel, void* reference, std::uint32_t referenceStride,
                   void* history, std::uint32_t historyStride, std::uint16_t width,
-                  std::uint16_t height, std::uint32_t mode, eFEPixelFormat format) {
+                  std::uint16_t height, std::uint16_t mode, eFEPixelFormat format) {
         return algo_command::BufConfig.send(*this, {channel, true}, reference, referenceStride,
                                             history, historyStride, width, height, mode, format);
     }
     int TFEnable(std::size_t channel, bool enable) {
         return algo_command::TFEnable.send(*this, {channel, true}, enable);
     }
-    int GammaMemAccess(std::size_t channel, const std::uint16_t* table, std::uint32_t component,
-                       std::uint32_t first, std::uint32_t count, bool write) {
-        return algo_command::GammaMemAccess.send(*this, {channel, true}, table, component, first,
-                                                 count, write);
+    int GammaMemAccess(std::size_t channel, const std::uint16_t* table, std::uint16_t offset,
+                       std::uint16_t read, std::uint16_t size, bool flag) {
+        return algo_command::GammaMemAccess.send(*this, {channel, true}, table, offset, read, size,
+                                                 flag);
     }
     int CSCCoefficientsSet(std::size_t channel, const std::int16_t* coefficients,
                            eAlgoControlFlowType flow) {
@@ -350,7 +362,7 @@ class CAlgoControlCommands : public CMultiFilter {
     int ThumbnailConfigSet(std::size_t channel, const sThumbnailConfig& config) {
         return algo_command::ThumbnailConfigSet.send(*this, {channel, true}, config);
     }
-    int LTMGridConfig(std::size_t channel, std::uint16_t phaseX, std::uint16_t phaseY,
+    int LTMGridConfig(std::size_t channel, std::int32_t phaseX, std::int32_t phaseY,
                       std::uint16_t blockWidth, std::uint16_t blockHeight) {
         return algo_command::LTMGridConfig.send(*this, {channel, true}, phaseX, phaseY, blockWidth,
                                                 blockHeight);
@@ -381,7 +393,7 @@ class CAlgoControlCommands : public CMultiFilter {
     int LTMRGBToneCurveEnable(std::size_t channel, bool enable) {
         return algo_command::LTMRGBToneCurveEnable.send(*this, {channel, true}, enable);
     }
-    int LTMCompGainConfig(std::size_t channel, std::uint32_t width, std::uint32_t height) {
+    int LTMCompGainConfig(std::size_t channel, std::uint16_t width, std::uint16_t height) {
         return algo_command::LTMCompGainConfig.send(*this, {channel, true}, width, height);
     }
     /// The colour block's own picture takes the host's code for its format, and each frame's crop.
@@ -420,7 +432,7 @@ class CAlgoControlCommands : public CMultiFilter {
                            std::uint32_t value) {
         return algo_command::OutputStreamEnable.send(*this, {channel, true}, output, enable, value);
     }
-    int AuxSclPyrConfig(std::size_t channel, bool enable, bool chroma, std::uint8_t levels) {
+    int AuxSclPyrConfig(std::size_t channel, bool enable, bool chroma, std::uint32_t levels) {
         return algo_command::AuxSclPyrConfig.send(*this, {channel, true}, enable, chroma, levels);
     }
     int YUVReplayEnable(std::size_t channel, bool enable) {
@@ -432,7 +444,7 @@ class CAlgoControlCommands : public CMultiFilter {
     int CameraProcessingConfig(std::size_t channel, eCIspCamProcessingMode mode) {
         return algo_command::CameraProcessingConfig.send(*this, {channel, true}, mode);
     }
-    int SetMetaDataRequired(std::size_t channel, eCIspMetaDataUseCase useCase, std::uint32_t field,
+    int SetMetaDataRequired(std::size_t channel, eCIspMetaDataUseCase useCase, std::uint16_t field,
                             bool enable) {
         return algo_command::SetMetaDataRequired.send(*this, {channel, true}, useCase, field,
                                                       enable);
@@ -454,7 +466,7 @@ class CAlgoControlCommands : public CMultiFilter {
         return algo_command::AuxSclCascadeEnable.send(*this, {channel, true}, enable);
     }
     int MSControlEnable(std::uint32_t channelMask) {
-        return algo_command::MSControlEnable.send(*this, {0, true}, channelMask);
+        return algo_command::MSControlEnable.send(*this, {true}, channelMask);
     }
     int SlaveCameraProcessingConfig(std::size_t channel, std::uint32_t mode) {
         return algo_command::SlaveCameraProcessingConfig.send(*this, {channel, true}, mode);
@@ -560,7 +572,7 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int BESOutputValidRectGet(std::size_t channel, const sAlgoCtrlGDCGeometry& geometry,
                               sCIspRect* rect) {
-        return algo_command::BESOutputValidRectGet.send(*this, {channel, true}, geometry, rect);
+        return algo_command::BESOutputValidRectGet.send(*this, {channel, true}, geometry, 0, rect);
     }
     int ScalerSharpnessKnobSet(std::size_t channel, std::uint8_t knob) {
         return algo_command::ScalerSharpnessKnobSet.send(*this, {channel, true}, knob);
@@ -570,7 +582,10 @@ class CAlgoControlCommands : public CMultiFilter {
     }
     int PYRVIOOutputConfig(std::size_t channel, sPyrVioOutputConfigInfo* info,
                            std::uint16_t factor) {
-        return algo_command::PYRVIOOutputConfig.send(*this, {channel, true}, info, factor);
+        std::uint16_t status = 0;
+        const int rc =
+            algo_command::PYRVIOOutputConfig.send(*this, {channel, true}, info, factor, &status);
+        return rc != 0 ? rc : status;
     }
     int TileGDCStrengthSet(std::size_t channel, float preview, float still) {
         return algo_command::TileGDCStrengthSet.send(*this, {channel, true}, preview, still);

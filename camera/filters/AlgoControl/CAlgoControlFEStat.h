@@ -2,7 +2,7 @@
 // A channel's statistics, wherever they are gathered: by its statistics filter while the sensor
 // delivers, or by the ISP engine from memory. Has no task: it passes on what it is told.
 
-#include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/CAlgoControlCommands.h"
 
 class CAlgoControlFEStat final : public CFEStat {
   public:
@@ -10,14 +10,15 @@ class CAlgoControlFEStat final : public CFEStat {
                        std::size_t channel);
 
     /// Any of the three may be null.
-    void InitHandle(CAlgoControl* primary, CAlgoControl* secondary, CFEStat* filter,
+    void InitHandle(CAlgoControlCommands* primary, CAlgoControlCommands* secondary, CFEStat* filter,
                     std::uint32_t channel, std::uint32_t pipe);
 
-    /// Settings reach both, algorithm control first. The filter answers questions, if there is one.
+    /// Settings reach all, algorithm control first. The filter answers questions, if there is one.
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;
 
   private:
-    CAlgoControl* primary_ = nullptr;
+    CAlgoControlCommands* primary_ = nullptr;
+    CAlgoControlCommands* secondary_ = nullptr;
     CFEStat* filter_ = nullptr;
     std::uint32_t channel_ = 0;
     std::uint8_t pipe_ = 0;

@@ -39,7 +39,9 @@ void DoublingLookUpLoad(CIspHWRegConfigFiske& image) {
 Drivers::Statistics::Statistics(CObject& owner, int ch, CIspHWRegConfigFiske& image,
                                 std::uint32_t blockOffset, std::size_t requests)
     : hFEStatsDrv(DriverName(owner, "FEStatsProcDrv", ch).text, &owner, &image, blockOffset),
-      pipe(owner, std::size_t(ch), hFEStatsDrv), sentHeaders(requests, "statHeaderPool != 0") {}
+      pipe(owner, std::size_t(ch), hFEStatsDrv), sentHeaders(requests, "statHeaderPool != 0") {
+    pipe.cutsWhiteBalance = false;
+}
 
 Drivers::Drivers(CObject& owner, int ch, CIspHWRegConfigFiske& image,
                  CIspFDRegConfigFiske& faceImage, std::size_t requests)

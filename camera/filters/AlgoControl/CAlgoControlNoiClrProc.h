@@ -15,16 +15,16 @@ class CAlgoControlNoiClrProc final : public CAlgoControlProcBase {
     }
     int BufConfig(std::size_t ch, void* reference, std::uint32_t referenceStride, void* history,
                   std::uint32_t historyStride, std::uint16_t width, std::uint16_t height,
-                  std::uint32_t mode, eFEPixelFormat format) {
+                  std::uint16_t mode, eFEPixelFormat format) {
         return Forward(&CAlgoControl::BufConfig, ch, reference, referenceStride, history,
                        historyStride, width, height, mode, format);
     }
     int TFEnable(std::size_t ch, bool enable) {
         return Forward(&CAlgoControl::TFEnable, ch, enable);
     }
-    int GammaMemAccess(std::size_t ch, const std::uint16_t* table, std::uint32_t component,
-                       std::uint32_t first, std::uint32_t count, bool write) {
-        return Forward(&CAlgoControl::GammaMemAccess, ch, table, component, first, count, write);
+    int GammaMemAccess(std::size_t ch, const std::uint16_t* table, std::uint16_t offset,
+                       std::uint16_t read, std::uint16_t size, bool flag) {
+        return Forward(&CAlgoControl::GammaMemAccess, ch, table, offset, read, size, flag);
     }
     int CSCCoefficientsSet(std::size_t ch, const std::int16_t* coefficients,
                            eAlgoControlFlowType flow) {
@@ -37,11 +37,11 @@ class CAlgoControlNoiClrProc final : public CAlgoControlProcBase {
     int ThumbnailConfigSet(std::size_t ch, const sThumbnailConfig& config) {
         return Forward(&CAlgoControl::ThumbnailConfigSet, ch, config);
     }
-    int LTMGridConfig(std::size_t ch, std::uint16_t phaseX, std::uint16_t phaseY,
+    int LTMGridConfig(std::size_t ch, std::int32_t phaseX, std::int32_t phaseY,
                       std::uint16_t blockWidth, std::uint16_t blockHeight) {
         return Forward(&CAlgoControl::LTMGridConfig, ch, phaseX, phaseY, blockWidth, blockHeight);
     }
-    int LTMCompGainConfig(std::size_t ch, std::uint32_t width, std::uint32_t height) {
+    int LTMCompGainConfig(std::size_t ch, std::uint16_t width, std::uint16_t height) {
         return Forward(&CAlgoControl::LTMCompGainConfig, ch, width, height);
     }
     int TFTNRAverageEnable(std::size_t ch, bool enable, std::uint32_t mode) {

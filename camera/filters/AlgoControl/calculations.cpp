@@ -242,6 +242,7 @@ sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHE
         config.sbsHP$Lines[level] = static_cast<u16>((config.sbsHP$Lines[level - 1] + 1) / 2);
     config.msSbsLP$Lines = static_cast<u16>((config.sbsHP$Lines[last] + 1) / 2);
     config.msSbsLP$LineSize = 8 * ((config.width[last] + 1u) / 2);
+    config.msSbsLPHeight = static_cast<u16>((config.height[last] + 1u) / 2);
     return config;
 }
 

@@ -153,13 +153,9 @@ Moved high_pass(const Job& job) {
     if (level != 0 && !it.levelEnable[level]) return {};
     return ring(job, it.sbsHP$LineSize[level], it.sbsHP$Lines[level], it.height[level]);
 }
-/// It has half the height of the last level.
 Moved low_pass(const Job& job) {
     const sMsMbnrM$ConfigInfo& it = job.mbnr;
-    std::size_t last = std::size(it.levelEnable) - 1;
-    while (last != 0 && !it.levelEnable[last])
-        --last;
-    return ring(job, it.msSbsLP$LineSize, it.msSbsLP$Lines, (it.height[last] + 1u) / 2);
+    return ring(job, it.msSbsLP$LineSize, it.msSbsLP$Lines, it.msSbsLPHeight);
 }
 
 Moved ctf_output(const Job& job) {

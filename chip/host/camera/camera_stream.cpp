@@ -52,6 +52,7 @@ bool CameraStream::wait_for_frames(unsigned count) {
 
 void CameraStream::take(const CameraHost::Delivery& delivery) {
     if (on_delivery) on_delivery(delivery);
+    if (!delivery.pin) return; // not shown: the firmware has had no use for them
     const RawFrame raw = raw_.frame_in(delivery);
     if (raw.memory.empty()) return;
     ++frames_;

@@ -85,6 +85,7 @@ bool PreviewStream::wait_for_pictures(unsigned count, Output output) {
 
 void PreviewStream::take(const CameraHost::Delivery& delivery) {
     if (on_delivery) on_delivery(delivery);
+    if (!delivery.pin) return; // not shown: the firmware has had no use for them
     const std::uint64_t arrival = camera_.host().coprocessor().now();
     for (const Output output : {preview, second, still}) {
         const auto planes = delivery.of(pools[output]);

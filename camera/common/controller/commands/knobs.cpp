@@ -100,7 +100,7 @@ int gain_table_set(CreskCall& call, const wire::Value<sCIspGainAdaptationTable>&
 int gain_table_get(CreskCall& call, wire::Answer<sCIspGainAdaptationTable>& answer) {
     sRNFGainAdaptationTable it = {};
     const int rc = call.controller.hBayerProc->RNFKnobGainAdaptationTableGet(call.channel.id, &it);
-    answer.value = {static_cast<std::uint16_t>(it.count), it.gains, it.knobs};
+    answer.value = {it.count, it.gains, it.knobs};
     return rc;
 }
 

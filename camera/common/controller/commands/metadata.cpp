@@ -70,7 +70,8 @@ int section_require(BaseCall& call, const sCIspCmdChSetMetaDataRequired& record)
     controller.Print("[%s] CH = %zu Set Meta Data Required %#x, en=%d, %d\n", controller.NameGet(),
                      call.channel.id, record.field, record.enable, record.useCase);
     return controller.hAlgoControl->SetMetaDataRequired(
-        call.channel.id, eCIspMetaDataUseCase{record.useCase}, record.field, record.enable != 0);
+        call.channel.id, eCIspMetaDataUseCase{record.useCase},
+        static_cast<std::uint16_t>(record.field), record.enable != 0);
 }
 
 constexpr HostHandler<BaseCall> metadata_handlers[] = {

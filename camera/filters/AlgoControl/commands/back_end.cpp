@@ -91,13 +91,13 @@ void ClrProcOutputEnable(Descr& d, bool enable, u32 frame) {
 
 void VIOEnable(Descr& d, bool enable) { d.vioEnable = enable; }
 
-void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u8 levels) {
+void AuxSclPyrConfig(Descr& d, bool enable, bool chroma, u32 levels) {
     BESParams& bes = d.paramBES;
     PELLUM_ALGO(d.owner->DbgLevelGet(), " ch=%ld, enable=%d, enableChroma=%d, numberOfLevels=%d",
                 d.channel, enable, chroma, levels);
     bes.pyrEnable = enable;
     bes.pyrEnableChroma = chroma;
-    bes.pyrNumberOfLevels = levels;
+    bes.pyrNumberOfLevels = u8(levels);
 }
 
 void YUVReplayEnable(Descr& d, bool enable) {
@@ -126,9 +126,13 @@ void TileGDCStrengthSet(Descr& d, float preview, float still) {
                  double{preview}, double{still});
 }
 
-template <typename Result>
-void GDCQuery(Descr& d, const sAlgoCtrlGDCGeometry&, Result&) {
+void MaxGDCStrengthGet(Descr& d, const sAlgoCtrlGDCGeometry&, float&) {
     PELLUM_WARNING(d.owner->DbgLevelGet(), "ch=%ld, no GDC config available!", d.channel);
+}
+
+void BESOutputValidRectGet(Descr& d, const sAlgoCtrlGDCGeometry& geometry, u32, sCIspRect&) {
+    float strength = 0;
+    MaxGDCStrengthGet(d, geometry, strength);
 }
 
 void MaxInputTileLinesGet(Descr& d, u32, u32& lines) {
@@ -158,8 +162,8 @@ constinit const Handlers back_end_handlers{
     row<stores<ALGO_FIELD(paramBES.auxSclCascade)>>(algo_command::AuxSclCascadeEnable),
     row<TileGDCEnable>(algo_command::TileGDCEnable),
     row<TileGDCStrengthSet>(algo_command::TileGDCStrengthSet),
-    row<GDCQuery<sCIspRect>>(algo_command::BESOutputValidRectGet),
-    row<GDCQuery<float>>(algo_command::MaxGDCStrengthGet),
+    row<BESOutputValidRectGet>(algo_command::BESOutputValidRectGet),
+    row<MaxGDCStrengthGet>(algo_command::MaxGDCStrengthGet),
     row<MaxInputTileLinesGet>(algo_command::MaxInputTileLinesGet),
 };
 

@@ -14,22 +14,26 @@ void CmdSetFDOutputSize(Descr& d, Drivers& drv, u32 width, u32 height) {
     FaceMapSizeSet(drv, d.paramFD, {u16(width), u16(height)});
 }
 
-void CmdSetFDCropRegion(Descr& d, Drivers& drv, sSize16 source, const sBTRect& crop, bool halved) {
+void CmdSetFDCropRegion(Descr& d, Drivers& drv, sSize16 source, const sBTRect& crop, u16,
+                        bool halved) {
     ALGO_REQUIRE(d, FaceSourceSet(drv, source, crop, halved));
     d.paramFD.source = source;
     d.paramFD.hSubsample = halved;
 }
 
-void CmdGetFDMapSize(Descr& d, sSize16& map, sSize16& map2) {
-    map = d.paramFD.map;
-    map2 = d.paramFD.map2;
+void CmdGetFDMapSize(Descr& d, u16* width, u16* height, u16* width2, u16* height2) {
+    const auto& [map, map2] = std::tie(d.paramFD.map, d.paramFD.map2);
+    *width = map.width;
+    *height = map.height;
+    *width2 = map2.width;
+    *height2 = map2.height;
 }
 
-void CmdQueryFDMapSize(Descr&, Drivers& drv, sSize16 source, sBTRect crop, sSize16 size,
-                       sSize16& map, sSize16& map2) {
+void CmdQueryFDMapSize(Descr&, Drivers& drv, sSize16 source, sBTRect crop, sSize16 size, u16* width,
+                       u16* height, u16* width2, u16* height2) {
     drv.hFDDrv.GetActualMapSize(source.width, source.height, &crop, size.width, size.height,
-                                doubled(size.width), doubled(size.height), &map.width, &map.height,
-                                &map2.width, &map2.height);
+                                doubled(size.width), doubled(size.height), width, height, width2,
+                                height2);
 }
 
 void CmdBEIFPixelFormatSet(Descr& d, u32 first, u32 second) {

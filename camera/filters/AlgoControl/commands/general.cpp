@@ -46,11 +46,11 @@ void CameraProcessingConfig(Descr& d, eCIspCamProcessingMode mode) {
     d.camProcMode = mode;
 }
 
-void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u32 section, bool enable) {
+void SetMetaDataRequired(Descr& d, eCIspMetaDataUseCase useCase, u16 section, u16 enable) {
     ALGO_REQUIRE(d, useCase < CISP_META_DATA_USE_CASE_TOT);
     PELLUM_ALGO(d.owner->DbgLevelGet(), " useCase=%d, section=%d, en=%d", useCase, section, enable);
     u64& mask = d.metaDataRequired[useCase];
-    mask = (mask & ~(u64{1} << section % 64)) | u64{enable} << section % 64;
+    mask = (mask & ~(u64{1} << section % 64)) | u64{enable != 0} << section % 64;
 }
 
 void SlaveCameraProcessingConfig(Descr& d, u32 mode) {

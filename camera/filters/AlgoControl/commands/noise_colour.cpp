@@ -17,7 +17,7 @@ void TFConfig(Descr& d, u16 kSelect, u16 deltaSelect, bool history) {
 }
 
 /// The flow takes the reference pictures from its pool; only their format counts here.
-void BufConfig(Descr& d, void*, u32, void*, u32, u16, u16, u32, eFEPixelFormat format) {
+void BufConfig(Descr& d, void*, u32, void*, u32, u16, u16, u16, eFEPixelFormat format) {
     d.paramNoiClr.CTFPixFmt = format <= FE_PIXEL_FORMAT_RAW14 ? u8(format + 1) : u8{0xFF};
     ALGO_TRACE(d, " ch=%ld, CTFPixFmt=%d,%d", d.channel, d.paramNoiClr.CTFPixFmt, format);
 }
@@ -34,11 +34,11 @@ void TFEnable(Descr& d, bool enable) {
 }
 
 /// All three components get the same curve, from `offset` on.
-void GammaMemAccess(Descr& d, Drivers& drv, const u16* table, u32 offset, u32 read, u32 size,
-                    bool flag) {
+void GammaMemAccess(Descr& d, Drivers& drv, const u16* table, u16 offset, u16 read, u16 size,
+                    u16 flag) {
     ToneCurve& curve = d.paramNoiClr.toneCurveDefault;
     ALGO_REQUIRE(d, offset < curve.size() && size <= curve.size() - offset);
-    drv.hClrDrv.GammaMemAccess(const_cast<u16*>(table), u16(offset), u16(read), u16(size), flag);
+    drv.hClrDrv.GammaMemAccess(const_cast<u16*>(table), offset, read, size, flag != 0);
     drv.toneCurve.reset();
     if (read == 0) std::copy_n(table, size, curve.begin() + offset);
 }
@@ -101,12 +101,12 @@ void SubBlockLock(Descr& d, int component, bool lock) {
     d.paramNoiClr.ltmLocked = lock;
 }
 
-void LTMGridConfig(Descr&, Drivers& drv, u16 phaseX, u16 phaseY, u16 blockWidth, u16 blockHeight) {
+void LTMGridConfig(Descr&, Drivers& drv, s32 phaseX, s32 phaseY, u16 blockWidth, u16 blockHeight) {
     drv.hClrDrv.LTMGridConfig(phaseX, phaseY, blockWidth, blockHeight);
 }
 
-void LTMCompGainConfig(Descr&, Drivers& drv, u32 width, u32 height) {
-    drv.hClrDrv.LTMCompGainConfig(u16(width), u16(height));
+void LTMCompGainConfig(Descr&, Drivers& drv, u16 width, u16 height) {
+    drv.hClrDrv.LTMCompGainConfig(width, height);
 }
 
 void HITHBufferSizeGet(Descr&, u32& size) { size = sHITHStatBuffer::size; }
@@ -141,10 +141,10 @@ void LuxAdaptationTableSet(Descr& d, u32 tableID, const sLATable& table, const s
     d.pLuxAdaptiveController->SetLABias(tableID, &bias);
 }
 
-void LuxAdaptationTableGet(Descr& d, u32 tableID, sLATable& table, sLATableBias& bias) {
+void LuxAdaptationTableGet(Descr& d, u32 tableID, sLATable* table, sLATableBias* bias) {
     ALGO_REQUIRE(d, tableID < LA_TABLE_ID_TOT);
-    d.pLuxAdaptiveController->GetLATable(tableID, &table);
-    d.pLuxAdaptiveController->GetLABias(tableID, &bias);
+    d.pLuxAdaptiveController->GetLATable(tableID, table);
+    d.pLuxAdaptiveController->GetLABias(tableID, bias);
 }
 
 void LuxAdaptationInputModeSet(Descr& d, eLuxScale scale) {
@@ -152,8 +152,8 @@ void LuxAdaptationInputModeSet(Descr& d, eLuxScale scale) {
     d.pLuxAdaptiveController->SetLuxScale(scale);
 }
 
-void LuxAdaptationInputModeGet(Descr& d, eLuxScale& scale) {
-    d.pLuxAdaptiveController->GetLuxScale(&scale);
+void LuxAdaptationInputModeGet(Descr& d, eLuxScale* scale) {
+    d.pLuxAdaptiveController->GetLuxScale(scale);
 }
 
 void LuxAdaptationOpModeSet(Descr& d, u32 tableID, u32 mode) {

@@ -46,7 +46,7 @@ void RNFOptCenterSet(Descr&, Drivers& drv, u16 x, u16 y) {
 }
 
 /// Each frame tells its own binning.
-void RNFBinningModeSet(Descr&, u16, u16) {}
+void RNFBinningModeSet(Descr&, u8, u8) {}
 
 void RNFKnobGainAdaptationTableSet(Descr& d, const sRNFGainAdaptationTable& table) {
     ALGO_REQUIRE(d, table.count != 0 && table.count <= GAIN_ADAPTATION_TABLE_ENTRIES);

@@ -47,7 +47,10 @@ void ALSCOperationModeSet(Descr& d, eALSCOpMode mode) {
     if (d.shading) shader_of(d);
 }
 
-void ALSPolynomialTableSet(Descr& d, u8 anchor, const sALSPolynomial& polynomial) {
+void ALSPolynomialTableSet(Descr& d, u8 anchor, u8 count, u32 cct,
+                           const std::array<std::int64_t, ALS_DEGREE_POLYNOMIALS>& coefficients) {
+    sALSPolynomial polynomial = {count, cct, {}};
+    std::ranges::copy(coefficients, polynomial.coefficients);
     if (!shader_of(d).als.SetALSPolynomialTable(anchor, polynomial))
         ALGO_REFUSE(d, "ch=%ld: no such polynomial", d.channel);
 }

@@ -59,11 +59,14 @@ sRectSize PyramidBase(const Descr& d, bool reduced) {
 }
 
 /// The factor has 10 fraction bits.
-void PYRVIOOutputConfig(Descr& d, sPyrVioOutputConfigInfo& info, u16 downScale) {
+void PYRVIOOutputConfig(Descr& d, sPyrVioOutputConfigInfo& info, u16 downScale, u16& status) {
     const u32 factor = downScale >> 10;
     ALGO_REQUIRE(d, factor <= 16);
     sRectSize size = PyramidBase(d, factor != 1);
-    if (size.width == 0) return ALGO_REFUSE(d, "No output is enabled!");
+    if (size.width == 0) {
+        PELLUM_ALGO_ERROR(d.owner->DbgLevelGet(), "No output is enabled!");
+        status = 0xFFFF;
+    }
     for (u32 left = factor; left > 1; left /= 2)
         size = {(size.width + 1) / 2, (size.height + 1) / 2};
     info.width = size.width;

@@ -20,11 +20,9 @@ TEST(AlgoCommandTable, EveryOpcodeHasOneHandler) {
     for (std::size_t opcode = 0; opcode < algo_command::ALGOCTRL_CMD_TOT; ++opcode) {
         const bool filters_own =
             opcode == 0 || opcode == 92 || opcode == 184 || opcode == 190 || opcode == 218;
-        const bool inside_103 =
-            (opcode > 103 && opcode <= 176 && opcode != 172) || opcode == 194 || opcode == 195;
         EXPECT_EQ(std::ranges::count_if(families,
                                         [&](const auto* it) { return (*it)[opcode] != nullptr; }),
-                  !filters_own && !inside_103)
+                  !filters_own)
             << opcode;
     }
 }

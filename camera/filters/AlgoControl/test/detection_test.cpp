@@ -34,15 +34,19 @@ TEST_F(AlgoDetection, TheCropBecomesMapsWhileItsConfigurationFits) {
         const sSize16 source = {AlgoChannel::width / 2, AlgoChannel::height / 2};
         const sBTRect right = {288, 0, 288, 216};
         sSize16 map = {}, map2 = {};
-        algo_command::QueryFDMapSize.send(algo, head, source, right, sSize16{128, 96}, &map, &map2);
+        algo_command::QueryFDMapSize.send(algo, head, source, right, sSize16{128, 96}, &map.width,
+                                          &map.height, &map2.width, &map2.height);
         EXPECT_EQ(lengths_of(map, map2), (std::array{128, 96, 256, 192}));
         EXPECT_NE(algo_command::SetFDCropRegion.send(algo, head, source, sBTRect{290, 0, 288, 216},
-                                                     false),
+                                                     std::uint16_t{0}, false),
                   0);
-        EXPECT_EQ(algo_command::SetFDCropRegion.send(algo, head, source, right, false), 0);
+        EXPECT_EQ(
+            algo_command::SetFDCropRegion.send(algo, head, source, right, std::uint16_t{0}, false),
+            0);
         algo_command::SetFDOutputSize.send(algo, head, 128u, 96u);
         map = map2 = {};
-        algo_command::GetFDMapSize.send(algo, head, &map, &map2);
+        algo_command::GetFDMapSize.send(algo, head, &map.width, &map.height, &map2.width,
+                                        &map2.height);
         EXPECT_EQ(lengths_of(map, map2), (std::array{128, 96, 256, 192}));
 
         configure(128);

@@ -48,6 +48,18 @@ void measure_tones(AlgoChannel& channel) {
     channel.algo.ComponentEnable(channel.ch, local_histogram, true);
 }
 
+/// The second scaler can't make a large output and a pyramid at once.
+void want_pyramid_and_large_output(AlgoChannel& channel) {
+    CAlgoControlFiske& algo = channel.algo;
+    CPipelineDecimationService::instance->TableSelect(0, 30);
+    CPipelineDecimationService::instance->AddOrModifyOneConfig(std::uint16_t(algo::Slot::pyramid),
+                                                               1, 1);
+    algo.OutputSizeSet(channel.ch, channel.width, channel.height, 0, channel.height,
+                       IMAGE_BE_OUTPUT_1);
+    algo.OutputStreamEnable(channel.ch, IMAGE_BE_OUTPUT_1, true, 0);
+    algo.AuxSclPyrConfig(channel.ch, true, true, 3);
+}
+
 TEST_F(AlgoFrames, TheFlowHearsOnlyOfDifferences) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
@@ -162,14 +174,7 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
         channel.Process();
         EXPECT_EQ(std::exchange(jobs, 0), 5);
 
-        // The second scaler can't make a large output and a pyramid at once.
-        CPipelineDecimationService::instance->TableSelect(0, 30);
-        CPipelineDecimationService::instance->AddOrModifyOneConfig(
-            std::uint16_t(algo::Slot::pyramid), 1, 1);
-        channel.algo.OutputSizeSet(0, channel.width, channel.height, 0, channel.height,
-                                   IMAGE_BE_OUTPUT_1);
-        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
-        channel.algo.AuxSclPyrConfig(0, true, true, 3);
+        want_pyramid_and_large_output(channel);
         channel.Process();
         EXPECT_EQ(std::exchange(jobs, 0), 2);
         channel.Process(with_hue_map);
@@ -177,8 +182,21 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     });
 }
 
-TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
+/// As far as so many results let it come.
+void take_flash_still(AlgoChannel& channel, int results) {
+    measure_tones(channel);
+    channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+    const std::uint32_t frame = channel.frameCount - 1;
+    if (results > 0)
+        channel.Give(CALGOCONTROL_INPUT_AWB,
+                     [frame](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = frame; });
+    EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).size(), std::size_t(results > 0));
+    if (results < 2) return;
+    channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
+    EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
+}
 
+TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
     const std::function<void(AlgoChannel&)> states[] = {
         [](AlgoChannel&) {},
         [](AlgoChannel& it) { it.Send({}, FRAME_KIND_STILL); },
@@ -189,12 +207,20 @@ TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {
             it.Send(in_passes(MULTI_PASS_MODE_HDR_CAPTURE), FRAME_KIND_STILL);
             it.Send({}, FRAME_KIND_STILL);
         },
-        [](AlgoChannel& it) { // between two steps
-            it.algo.PropertyWrite(it.ch, 0x1415, 0);
-            it.Send(with_hue_map);
-            it.algo.ChannelStop(it.ch);
-            it.algo.PropertyWrite(it.ch, 0x1416, 0);
-            it.algo.ChannelStart(it.ch);
+        [](AlgoChannel& it) { take_flash_still(it, 0); },
+        [](AlgoChannel& it) { take_flash_still(it, 1); },
+        [](AlgoChannel& it) { take_flash_still(it, 2); },
+        [](AlgoChannel& it) { // between hue map and picture, and between picture and pyramid
+            for (const std::uint32_t steps : {0, 1}) {
+                want_pyramid_and_large_output(it);
+                it.algo.PropertyWrite(it.ch, 0x1415, steps);
+                it.Send(with_hue_map);
+                it.Receive();
+                EXPECT_EQ(it.Descriptor().currMultiStepInfo.stepId, steps + 1);
+                it.Stop();
+                it.algo.PropertyWrite(it.ch, 0x1416, 0);
+                it.Start();
+            }
         },
         [](AlgoChannel& it) {
             it.HoldAnswers(true);

@@ -75,6 +75,9 @@ class StatsPipe {
     PDAF::Sensor pdafSensor = {};
     bool localHistToHost = false, rawAverage = false;
 
+    /// Otherwise white balance's windows are kept whole until the next frame.
+    bool cutsWhiteBalance = true;
+
   private:
     struct Area {
         festat::Span x, y;
@@ -95,6 +98,7 @@ class StatsPipe {
     bool HasDenseTiles() const { return channel_ <= 1; }
 
     // --- StatsPipeCommands.cpp ---
+    sBTRegion ExposureWindowSet(int window, const sBTRect& rect, bool cut);
     void AEWindowSet(int window, const sBTRect& rect);
     void AWBWindowSet(int window, const sBTRect& rect);
     void AEWindowEnable(int window, bool enable);

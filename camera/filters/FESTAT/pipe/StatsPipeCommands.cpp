@@ -121,10 +121,10 @@ struct StatsPipeCommands {
             it.engine_.HistogramScaleOffsetSet(i, config.scale[i], config.offset[i]);
         it.engine_.HistogramConfig(config.color);
     }
-    static void Hist0ConfigGet(Pipe& it, sCFEStatHist0Config& config) {
+    static void Hist0ConfigGet(Pipe& it, sCFEStatHist0Config* config) {
         for (u32 i = 0; i < 3; ++i)
-            it.engine_.HistogramScaleOffsetGet(i, &config.scale[i], &config.offset[i]);
-        it.engine_.HistogramConfigGet(&config.color);
+            it.engine_.HistogramScaleOffsetGet(i, &config->scale[i], &config->offset[i]);
+        it.engine_.HistogramConfigGet(&config->color);
     }
     static void PixelOutputConfig(Pipe& it, u32 source, u32 destination) {
         it.pixelOutputSource = source;
@@ -305,21 +305,28 @@ bool StatsPipe::Accepts(std::size_t opcode, const void* record) {
 
 // --- windows -------------------------------------------------------------------------------------
 
-void StatsPipe::AEWindowSet(int window, const sBTRect& rect) {
+sBTRegion StatsPipe::ExposureWindowSet(int window, const sBTRect& rect, bool cut) {
     check_exposure_window(window);
     given_.exposureWindows[window] = rect;
     const Area cropped = AdjustWindowForPreISPCrop(rect);
-    const Area it = {x.cut(cropped.x), y.cut(cropped.y)};
-    const auto [x0, y0, x1, y1] = it.region();
-    engine_.AWBAEWindowCongfig(window, x0, y0, x1, y1);
+    const auto along = [cut](const festat::Axis& axis, festat::Span it) {
+        return cut ? axis.cut(it) : festat::Span{axis.scale(it.start), axis.scale(it.end)};
+    };
+    const sBTRegion it = Area{along(x, cropped.x), along(y, cropped.y)}.region();
+    engine_.AWBAEWindowCongfig(window, it.startX, it.startY, it.endX, it.endY);
+    return it;
+}
+
+void StatsPipe::AEWindowSet(int window, const sBTRect& rect) {
+    const auto [x0, y0, x1, y1] = ExposureWindowSet(window, rect, true);
     PELLUM_MESSAGE(DbgLevelGet(), "%s: Set AEWindow[%d], x=%d, y=%d, w=%d, h=%d.", NameGet(),
                    window, x0, y0, x1 - x0, y1 - y0);
 }
 
 void StatsPipe::AWBWindowSet(int window, const sBTRect& rect) {
+    const auto [x0, y0, x1, y1] = ExposureWindowSet(window, rect, cutsWhiteBalance);
     PELLUM_MESSAGE(DbgLevelGet(), "%s: Set AWBWindow[%d], x=%d, y=%d, w=%d, h=%d.", NameGet(),
-                   window, rect.x, rect.y, rect.width, rect.height);
-    AEWindowSet(window, rect);
+                   window, x0, y0, x1 - x0, y1 - y0);
 }
 
 void StatsPipe::AEWindowEnable(int window, bool enable) {

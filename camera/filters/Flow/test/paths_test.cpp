@@ -31,8 +31,8 @@ struct FlowPaths : FlowBench {
             table, grid, {{0, 64}, {64, 64}, {128, 64}, {192, 64}, {256, 64}, {320, 64}}};
         const sFlowPicture small = {DMA_PIXEL_FORMAT_RAW8, 16, 12};
         const sFlowBaseVisProcDmaDstConfigInfo vision = {small, false, small, small, false};
-        const sMsMbnrM$ConfigInfo scales = {{1, 1, 1, 0, 0}, 3,  {8, 4, 2},    2,
-                                            {128, 128, 64},  64, {48, 24, 12}, {}};
+        const sMsMbnrM$ConfigInfo scales = {{1, 1, 1, 0, 0}, 3,  {8, 4, 2}, 2, {128, 128, 64}, 64,
+                                            {48, 24, 12},    {}, 6};
         it.flow.StatsBufferConfig(&stats, 0, 0);
         it.flow.StatsBufferConfig(&stats, 1, 0);
         it.flow.SetVisProcDmaDstConfig(&vision, 0);

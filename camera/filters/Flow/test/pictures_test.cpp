@@ -95,7 +95,7 @@ TEST_F(FlowPictures, BothPartsOfAMultiScaleJobMakeOnePictureAndItsPyramid) {
                  aux.step_y(2 * isp::unit_step)});
         it.setup.dstEn |= FLOW_DST_MS_DOWN | FLOW_DST_MS_UP;
         it.Start();
-        const sMsMbnrM$ConfigInfo scales = {{1, 1}, 2, {8, 4}, 2, {128, 128}, 64, {48, 24}, {}};
+        const sMsMbnrM$ConfigInfo scales = {{1, 1}, 2, {8, 4}, 2, {128, 128}, 64, {48, 24}, {}, 12};
         const sFlowBasePyramidConfig pyramid = {
             DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 64, 48, true, false, 2};
         it.flow.SetMsMBNRM$Config(&scales, 0);
