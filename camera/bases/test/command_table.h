@@ -29,6 +29,8 @@ class Parameters {
     template <typename T, typename Value = std::remove_cvref_t<T>>
     std::conditional_t<std::is_class_v<Value>, const Value&, Value> get(std::size_t number) {
         if constexpr (std::is_class_v<Value>) {
+            std::copy_n(memory[number], std::min(sizeof(Value), sizeof(values[number])),
+                        values[number]);
             return *reinterpret_cast<const Value*>(memory[number]);
         } else {
             Value value = {};
