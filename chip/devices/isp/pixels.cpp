@@ -203,9 +203,24 @@ PixelReader::PixelReader(Coprocessor& coprocessor, const Plane& plane) : PixelMe
 
 bool PixelReader::rows_are_equal(std::uint32_t a, std::uint32_t b) const {
     const std::uint64_t first = bit_of(plane_.left, a), second = bit_of(plane_.left, b);
-    const std::uint64_t bits = std::uint64_t{plane_.right - plane_.left} * step_;
-    return first % 8 == 0 && second % 8 == 0 &&
-           std::memcmp(data_ + first / 8, data_ + second / 8, (bits + 7) / 8) == 0;
+    if (first % 8 != 0 || second % 8 != 0) return false;
+    const std::uint8_t *one = data_ + first / 8, *other = data_ + second / 8;
+    std::uint64_t bytes = (std::uint64_t{plane_.right - plane_.left} * step_ + 7) / 8;
+    // The monitor's memcmp() goes byte by byte.
+    using Words [[gnu::vector_size(16)]] = std::uint64_t;
+    constexpr std::uint64_t block = 8 * sizeof(Words);
+    for (; bytes >= block; bytes -= block, one += block, other += block) {
+        Words difference = {};
+#pragma GCC unroll 8
+        for (std::uint64_t at = 0; at < block; at += sizeof(Words)) {
+            Words left, right;
+            std::memcpy(&left, one + at, sizeof(left));
+            std::memcpy(&right, other + at, sizeof(right));
+            difference |= left ^ right;
+        }
+        if ((difference[0] | difference[1]) != 0) return false;
+    }
+    return std::memcmp(one, other, bytes) == 0;
 }
 
 PixelWriter::PixelWriter(Coprocessor& coprocessor, const Plane& plane) : PixelMemory(plane) {

@@ -38,7 +38,10 @@ MendedReader::MendedReader(const Job& job, int unit, std::uint32_t channel,
             it.black -= isp::get(job.bank, raw_scaler::black_level.first_offset[colour].in(base));
         ++colour;
     }
-    finds_ = isp::get(job.bank, stage::correction_on.in(base));
+    finds_ = isp::get(job.bank, stage::correction_on.in(base)) &&
+             std::ranges::any_of(settings_, [](const Settings& it) {
+                 return std::ranges::any_of(it.noise, std::identity{});
+             });
     if (isp::get(job.bank, stage::static_table_on.in(base)) == 3) {
         const auto table = job.buffer(known_input + channels_a_unit * unit);
         known_.resize(std::min<std::size_t>(isp::get(job.bank, stage::static_table_words.in(base)),
