@@ -2,6 +2,7 @@
 // camera-tone` does the rest on the image.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/demo/Darkroom.h"
 #include "camera/demo/tone/Viewer.h"
 #include "camera/records/host_sections_3a.h"
 #include "chip/host/camera/shading.h"
@@ -89,6 +90,38 @@ TEST_F(ToneRoad, TheProfileFollowsTheLamp) {
         EXPECT_LT(viewer.corners().uneven, 0.025) << lamp;
     }
     ASSERT_TRUE(viewer.stream.stop());
+}
+
+TEST_F(ToneRoad, AFrameThatIsDevelopedAgainGetsTheShadingThatItHad) {
+    constexpr std::uint32_t strength = 0x300, adaptive = 257;
+    demo::Darkroom room{camera, wide};
+    ASSERT_TRUE(viewer.property(strength, 64) && room.expose(small_configuration, 14));
+    auto* const recorded = room.recorded().section<sCIspMetaDataSharedAWB>();
+    EXPECT_EQ(recorded->lscStrength, 64u);
+
+    ASSERT_TRUE(viewer.property(strength, adaptive) && room.open());
+    ASSERT_TRUE(room.develop());
+    EXPECT_LT(room.difference(), 1);
+    recorded->lscStrength = 256;
+    ASSERT_TRUE(room.develop());
+    EXPECT_GT(room.difference(), 5);
+    EXPECT_TRUE(room.close());
+}
+
+TEST_F(ToneRoad, TonesAreCountedAgainAfterPicturesThatWereTooSmall) {
+    constexpr std::uint32_t local_histograms = 140;
+    unsigned counted = 0;
+    system.board.isp().on_start = [&](const chip::isp::Job& job) {
+        counted += job.is_enabled(local_histograms);
+    };
+    for (const std::uint32_t size : {2, 1, 2}) {
+        ASSERT_TRUE(viewer.stream.configure(small_configuration, 1056, 756));
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_CH_FES_OUTPUT_SIZE_SET>(wide, {{}, size * 1056, size * 756}));
+        ASSERT_TRUE(viewer.stream.start() && viewer.stream.wait_for_pictures(4));
+        ASSERT_TRUE(viewer.stream.stop());
+        EXPECT_EQ(std::exchange(counted, 0) != 0, size == 2);
+    }
 }
 
 } // namespace

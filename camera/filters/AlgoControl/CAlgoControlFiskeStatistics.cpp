@@ -73,7 +73,8 @@ sHITHStatBuffer hith_header_of(const sAlgoControlProcessedFrame::Hith& hith) {
                                quotient<u32>(hith.thumbnail.height, hith.downsampleY) *
                                header.planes * 2;
     header.localHistOffset = header.localHistStart;
-    header.localHistStatSize = header.localHistRoom;
+    // Without them the buffer still has those of an earlier frame.
+    header.localHistStatSize = hith.localHistogram ? header.localHistRoom : 0;
     header.globalHistOffset = header.globalHistStart;
     PELLUM_CHECK_TEXT(ASSERT,
                       "(pStatBuff->thumbnailStatSize + pStatBuff->thumbnailOffset) <= "

@@ -219,7 +219,7 @@ struct sCLRProcColorRangeSetting {
 
 struct HithConfig {
     std::array<bool, HITH_MAX_THUMBNAIL_COUNT> thumbnailEnable = {};
-    bool localHistogram = false, globalHistogram = false;
+    bool localHistogram = true, globalHistogram = true;
     sLTMBlockSize layout = GetLTMBlockSize(640, 480);
 
     /// A bit for each thumbnail.

@@ -188,10 +188,11 @@ void CDSControllerCresk::StatWindowsSet(std::size_t ch, CFEStat& stat) {
     host_windows_set(stat, chDescr);
 
     FixedPatternWindowSet(ch);
-    if ((cresk.localHistogramForLtm || cresk.localHistogramForHost) && pipeline_maps_tones(chDescr))
-        return LocalHistogramWindowSet(ch, stat);
+    const bool needed =
+        (cresk.localHistogramForLtm || cresk.localHistogramForHost) && pipeline_maps_tones(chDescr);
+    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, needed));
+    if (needed) return LocalHistogramWindowSet(ch, stat);
     must(stat.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, false, true));
-    must(hNoiClrProc->ComponentEnable(ch, pipeline_local_histogram, false));
 }
 
 void CDSControllerCresk::TilesSet(std::size_t ch, CFEStat& stat) {
@@ -214,7 +215,7 @@ void CDSControllerCresk::FixedPatternWindowSet(std::size_t ch) {
 /// Both the statistics and the pipeline make thumbnails for the local tone mapping, of frames that
 /// are large enough for it.
 void CDSControllerCresk::ThumbnailsSet(const Channel& chDescr, CFEStat& stat) {
-    constexpr int pipeline_thumbnails = 22;
+    constexpr int pipeline_global_histogram = 22;
     constexpr std::uint32_t statistics_sources[] = {4, 5, 6, 0},
                             pipeline_sources[] = {2, 4, 5, 6, 0, 6};
     const auto off = [](std::uint16_t index) { return sThumbnailConfig{index, false, 1, 2}; };
@@ -239,7 +240,7 @@ void CDSControllerCresk::ThumbnailsSet(const Channel& chDescr, CFEStat& stat) {
         const sThumbnailConfig used = {i, i + 1 < MAX_THUMBNAIL_COUNT, 1, pipeline_sources[i]};
         must(hNoiClrProc->ThumbnailConfigSet(chDescr.id, maps ? used : off(i)));
     }
-    if (!maps) must(hNoiClrProc->ComponentEnable(chDescr.id, pipeline_thumbnails, false));
+    must(hNoiClrProc->ComponentEnable(chDescr.id, pipeline_global_histogram, maps));
 }
 
 /// Eight blocks by six.

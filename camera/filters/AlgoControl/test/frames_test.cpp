@@ -42,11 +42,6 @@ auto tables_for(std::uint32_t frame) {
         header.softGain = header.exposureRatio = header.gainDownFactor = 1;
     };
 }
-/// The colour block measures for local tone mapping.
-void measure_tones(AlgoChannel& channel) {
-    constexpr int local_histogram = 40;
-    channel.algo.ComponentEnable(channel.ch, local_histogram, true);
-}
 
 /// The second scaler can't make a large output and a pyramid at once.
 void want_pyramid_and_large_output(AlgoChannel& channel) {
@@ -115,7 +110,6 @@ TEST_F(AlgoFrames, FramesThatTheFlowsPipeRefusesGiveTheirRequestsBack) {
 
 TEST_F(AlgoFrames, AFlashStillWaitsForResultsFromItsOwnPassesWhilePreviewsGoOn) {
     with_channel([&](AlgoChannel& channel) {
-        measure_tones(channel);
         channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
         EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_LTM), IsEmpty());
         channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
@@ -139,7 +133,6 @@ TEST_F(AlgoFrames, AFlashWaitsForItsOwnTablesWhoseCurveSavesItAPass) {
             });
             return numbers_of(channel.Receive());
         };
-        measure_tones(channel);
         channel.algo.LTMRGBToneCurveEnable(0, true);
         channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
         channel.Give(CALGOCONTROL_INPUT_AWB, [](void*) {});
@@ -153,7 +146,6 @@ TEST_F(AlgoFrames, AFlashWaitsForItsOwnTablesWhoseCurveSavesItAPass) {
 
 TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
     with_channel([&](AlgoChannel& channel) {
-        measure_tones(channel);
         for (const eMultiPassMode mode : {MULTI_PASS_MODE_CAPTURE, MULTI_PASS_MODE_HDR_CAPTURE,
                                           MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE}) {
             const std::uint32_t frame = channel.frameCount;
