@@ -58,7 +58,7 @@ struct ToneRoad : WholeCamera {
     }
 
     chip::Scene& scene = system.board.scene();
-    demo::Viewer viewer{system};
+    demo::Viewer viewer{system, false};
     std::unique_ptr<sCIspCmdVemraChLSCConfigure> grids;
 };
 

@@ -15,7 +15,8 @@ float linear(float level) {
 
 } // namespace
 
-Viewer::Viewer(chip::CameraSystem& system) : stream(system.camera, wide), system_(system) {}
+Viewer::Viewer(chip::CameraSystem& system, bool saves)
+    : stream(system.camera, wide), system_(system), saves_(saves) {}
 
 bool Viewer::start(std::uint32_t configuration) {
     return stream.configure(configuration, width, height) &&
@@ -37,6 +38,7 @@ bool Viewer::property(std::uint32_t id, std::uint32_t value) {
 }
 
 bool Viewer::look(unsigned pictures, const char* path) {
+    if (!saves_) path = nullptr;
     const auto set_detail = [this](chip::Detail detail) {
         system_.board.front_end().set_detail(detail);
         system_.board.isp().set_detail(detail);

@@ -12,7 +12,8 @@ class Viewer {
     static constexpr std::uint16_t wide = 0;
     static constexpr std::uint32_t whole_sensor = 0, width = 1056, height = 756;
 
-    explicit Viewer(chip::CameraSystem& system);
+    /// `saves` false: no picture gets fine detail, which takes most of the time.
+    Viewer(chip::CameraSystem& system, bool saves);
 
     bool start(std::uint32_t configuration = whole_sensor);
     /// Lets so many pictures pass and keeps the last. With a path that one has fine detail, and is
@@ -40,6 +41,7 @@ class Viewer {
     void keep(const chip::PreviewStream::Picture& picture);
 
     chip::CameraSystem& system_;
+    const bool saves_;
     std::vector<std::byte> luma_, chroma_, metadata_;
     chip::PreviewStream::Picture kept_ = {};
 };

@@ -1,4 +1,5 @@
-// camera-tone IMAGE: lens shading, the tone curve and local tone mapping, held against the scene.
+// camera-tone IMAGE [measure]: lens shading, the tone curve and local tone mapping, held against the
+// scene. With the second word it saves no pictures.
 
 #include "camera/demo/tone/Viewer.h"
 #include "camera/records/host_sections_pipeline.h"
@@ -17,7 +18,8 @@ constexpr std::uint16_t wide = Viewer::wide;
 
 class Session {
   public:
-    explicit Session(chip::CameraSystem& system) : system_(system), scene_(system.board.scene()) {}
+    Session(chip::CameraSystem& system, bool saves)
+        : system_(system), scene_(system.board.scene()), viewer_(system, saves) {}
 
     bool run() { return wall() && haze() && room() && good_; }
 
@@ -162,7 +164,7 @@ class Session {
 
     chip::CameraSystem& system_;
     chip::Scene& scene_;
-    Viewer viewer_{system_};
+    Viewer viewer_;
     unsigned steps_ = 0;
     bool good_ = true;
 };
@@ -171,11 +173,11 @@ class Session {
 
 int main(int argc, char** argv) {
     chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
-    if (argc != 2 || !core.load(argv[1])) return 2;
+    if (argc < 2 || !core.load(argv[1])) return 2;
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     std::string log;
     system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
-    if (system.boot() && system.camera.start(1 << wide) && Session(system).run()) return 0;
+    if (system.boot() && system.camera.start(1 << wide) && Session(system, argc == 2).run()) return 0;
     std::printf("%sThe firmware hasn't done that.\n", log.c_str());
     return 1;
 }
