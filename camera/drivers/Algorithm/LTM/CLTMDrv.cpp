@@ -1,15 +1,15 @@
 #include "camera/drivers/Algorithm/LTM/CLTMDrv.h"
 
-#include <utility>
-
 bool CLTMDrv::PropertyWrite(std::uint32_t id, std::uint32_t value) {
     Settings& it = settings_;
     const auto strength = std::uint16_t(std::min(value, 0xFFFFu));
     // clang-format off
     switch (id) {
     case LTM_PROPERTY_FREEZE:
-        if (value != 0) it.savedStrength = std::exchange(it.strength, full_strength);
-        else it.strength = it.savedStrength;
+        // To freeze them twice mustn't take that for the strength to return to.
+        if (value != 0 && !it.frozen) it.savedStrength = it.strength;
+        it.frozen = value != 0;
+        it.strength = it.frozen ? full_strength : it.savedStrength;
         break;
     case LTM_PROPERTY_FILTER_STRENGTH: it.strength = strength; break;
     case LTM_PROPERTY_RESET_SMOOTHING: it.resetSmoothing = value != 0; break;

@@ -53,7 +53,7 @@ class CLTMDrv : public CObject {
     struct Settings {
         std::uint16_t strength = usual_strength, savedStrength = usual_strength, manualStrength = 0;
         std::uint32_t strengthMode = automatic_strength, spare = 9;
-        bool resetSmoothing = false, genRGBToneCurve = false, hlg = false;
+        bool frozen = false, resetSmoothing = false, genRGBToneCurve = false, hlg = false;
         eRGBToneCurveState rgbToneCurveState = RGB_TONE_CURVE_DEFAULT;
         bool updating = true, suspended = false;
         std::uint16_t updateCount = 0;

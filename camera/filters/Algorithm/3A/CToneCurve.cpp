@@ -114,8 +114,9 @@ bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, co
     if (is_replay(request)) {
         freeRunning_ = false;
         if (!hostParams_) TakeRecordedParams(host);
-        generator_.SetManualControl(true);
     }
+    // What comes after a replay follows the light again.
+    generator_.SetManualControl(manualControl_ || is_replay(request));
     const bool due = std::uint16_t(request.sequence) == sequence_ &&
                      (freeRunning_ || is_forced(request)) && !request.still;
     return due && generator_.Process(meta.strobeActive ? heldLux_ : request.lux, request.gain);

@@ -80,7 +80,10 @@ class CToneCurve final : public CAFilterBase {
     void SearchHdrRatio(const sRGBHistStats& stats, const sMetaData& meta,
                         const sToneCurveMetaData& record);
 
-    void CmdReset(const Head&) { generator_.Reset(); }
+    void CmdReset(const Head&) {
+        generator_.Reset();
+        manualControl_ = false;
+    }
     void CmdUpdateSuspend(const Head&) { bUpdateSuspended_ = true; }
     void CmdUpdateResume(const Head&);
     void CmdPropertyWrite(const Head&, std::uint32_t id, std::uint32_t value);
@@ -92,7 +95,7 @@ class CToneCurve final : public CAFilterBase {
     void CmdCurveParamGet(const Head&, ToneCurveParams& params) {
         params = generator_.GetCurveParam();
     }
-    void CmdManualControlSet(const Head&, bool manual) { generator_.SetManualControl(manual); }
+    void CmdManualControlSet(const Head&, bool manual) { manualControl_ = manual; }
     void CmdLuxAdaptationTableSet(const Head&, eToneCurveParam param,
                                   const sToneCurveLuxAdapationTable* table,
                                   const sToneCurveLuxAdapationTableBias* bias);
@@ -112,6 +115,6 @@ class CToneCurve final : public CAFilterBase {
     std::uint16_t sequence_ = 0; ///< of the last curve: no other is made until a request names it
     bool firstFrame_ = true, reinitialising_ = false;
     bool freeRunning_ = true; ///< otherwise a curve has to be forced
-    bool histogramOutput_ = false, hostParams_ = false;
+    bool histogramOutput_ = false, hostParams_ = false, manualControl_ = false;
     std::uint16_t heldLux_ = 100; ///< from before the flash
 };

@@ -95,6 +95,11 @@ TEST_F(ToneFilters, ACurveWaitsForTheHostAndForTheLastToArrive) {
         const sToneCurveMetaData* const replayed = it.frame();
         EXPECT_EQ(replayed->hostSection.whiteWeight, 80);
         EXPECT_EQ(replayed->histogram.histograms.bins[3][60], 3 * (1'000'000u / 61));
+
+        it.filter.Stop();
+        it.filter.Start();
+        it.request.path = 0;
+        EXPECT_EQ(it.frame()->hostSection.whiteWeight, 110) << "it follows the light again";
     });
 }
 

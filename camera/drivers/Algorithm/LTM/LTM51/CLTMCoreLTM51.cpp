@@ -60,9 +60,10 @@ bool CLTMCoreLTM51::Process(const sImageMetaData& frame, std::span<const sCIspFD
                             const Statistics& statistics, sLTMMetaDataBuffer& out) {
     if (!initialised_ || !grid_) return false;
     const bool rgbCurve = frame.genRGBToneCurve;
-    out.meta.gamutRatio = frame.gamutBoundary && !frame.still
-                              ? gamutBoundaryRatio(statistics.thumbnail, frame.halfScale)
-                              : 0;
+    if (!frame.gamutBoundary)
+        out.meta.gamutRatio = 0;
+    else if (!frame.still) // a still's buffer keeps what it has
+        out.meta.gamutRatio = gamutBoundaryRatio(statistics.thumbnail, frame.halfScale);
     const Scene scene = Measure(frame, statistics);
 
     // Shadows that the exposure ratio leaves black are lifted before the local curves get them.

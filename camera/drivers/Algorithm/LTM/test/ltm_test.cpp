@@ -96,6 +96,11 @@ TEST_F(LocalToneMapping, TablesGoHalfTheirWayEachFrameUnlessFrozenOrFlashed) {
         see(room);
         EXPECT_NEAR((goal - cell(5, 2)[4]) / left, 0.5, 0.1) << frame;
     }
+    driver->SetIIRStrength(64);
+    for (const std::uint32_t freeze : {1, 1, 0}) {
+        driver->PropertyWrite(LTM_PROPERTY_FREEZE, freeze);
+        EXPECT_EQ(driver->GetIIRStrength(), freeze ? 256 : 64);
+    }
     const Curve before = curve(5, 2);
     driver->PropertyWrite(LTM_PROPERTY_FILTER_STRENGTH, 300);
     see(ramp);
