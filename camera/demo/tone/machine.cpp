@@ -1,5 +1,5 @@
-// camera-tone IMAGE [measure]: lens shading, the tone curve and local tone mapping, held against the
-// scene. With the second word it saves no pictures.
+// camera-tone IMAGE [measure]: lens shading, the tone curve and local tone mapping, held against
+// the scene. With the second word it saves no pictures.
 
 #include "camera/demo/tone/Viewer.h"
 #include "camera/records/host_sections_pipeline.h"
@@ -177,7 +177,8 @@ int main(int argc, char** argv) {
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     std::string log;
     system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
-    if (system.boot() && system.camera.start(1 << wide) && Session(system, argc == 2).run()) return 0;
+    if (system.boot() && system.camera.start(1 << wide) && Session(system, argc == 2).run())
+        return 0;
     std::printf("%sThe firmware hasn't done that.\n", log.c_str());
     return 1;
 }
