@@ -18,17 +18,21 @@ constexpr std::uint16_t wide = 0;
 constexpr std::uint32_t video = 6, binned = 8;
 
 void print(const Photographer& it) {
-    for (const Photographer::Shot& shot : it.shots)
-        std::printf("host:   %s %3u: %5u us x %5.2f, raw %5.1f %s %s\n",
+    for (const Photographer::Shot& shot : it.shots) {
+        char level[16] = "";
+        if (shot.level != 0) std::snprintf(level, sizeof(level), "raw %.0f", shot.level);
+        std::printf("host:   %s %3u: %5u us x %5.2f %-7s %s %s\n",
                     shot.still ? "STILL  " : "preview", shot.frame, shot.microseconds, shot.gain,
-                    shot.level, shot.flashPhase ? "flash" : "     ",
+                    level, shot.flashPhase ? "flash" : "     ",
                     std::string(shot.luma / 8, '#').c_str());
+    }
 }
 
 bool show_stills(chip::CameraSystem& system) {
     Photographer it(system.camera, wide);
     chip::Scene& scene = system.board.scene();
     scene.surfaces = chip::subjects::wall(0.7f);
+    scene.light.lux = 3000; // in less, the brightest of the bracket takes digital gain
     it.stream.raw_buffers = 6;
     if (!it.start(binned, 528, 378) || !it.stream.wait_for_pictures(14)) return false;
 
