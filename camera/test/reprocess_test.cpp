@@ -48,6 +48,19 @@ TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {
     EXPECT_TRUE(room.close());
 }
 
+TEST_F(Reprocessing, AFinishedPictureIsOnlyScaled) {
+    constexpr std::uint8_t luma = 100, blue = 90, red = 160;
+    room.recorded().section<Input>()->inputKind = 1; // 4:2:2 in one plane
+    for (std::size_t i = 0; i < room.raw.size(); ++i)
+        room.raw[i] = std::byte(std::array{luma, blue, luma, red}[i % 4]);
+    ASSERT_TRUE(room.develop());
+    const std::byte* const chroma = &room.developed[room.luma_size * 5 / 4];
+    EXPECT_EQ(room.developed[room.luma_size / 2], std::byte(luma));
+    EXPECT_THAT((std::array{chroma[0], chroma[1]}),
+                testing::ElementsAre(std::byte(blue), std::byte(red)));
+    EXPECT_TRUE(room.close());
+}
+
 TEST_F(Reprocessing, WhatCannotBeReadGivesNoPictureAndDoesNoHarm) {
     const auto sound = room.block;
     const std::function<void(sCIspMetaDataShared&, Input&)> faults[] = {
