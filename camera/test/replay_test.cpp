@@ -31,7 +31,7 @@ struct Replay : WholeCamera {
         EXPECT_TRUE(cinema.stop());
     }
 
-    demo::Cinema cinema{camera, wide, small_configuration};
+    demo::Cinema cinema{camera, wide, binned};
     decltype(chip::RpcServer::files)& files = camera.rpc().files;
 };
 
@@ -66,7 +66,7 @@ TEST_F(Replay, AFilmEndsAndTheNextOrderIsAnsweredWhenItHasRun) {
 TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
     using Input = sCIspMetaDataSharedInput;
     const auto input = [&]() -> Input& { return *block("film-1.meta").section<Input>(); };
-    const auto sound = files;
+    const auto metadata = files["film-1.meta"], raw = files["film-1.raw"];
     const std::function<void()> faults[] = {
         [&] { files.erase("film-1.meta"); },       [&] { files.erase("film-1.raw"); },
         [&] { files["film-1.raw"].resize(4096); }, [&] { files["film-1.meta"].resize(300); },
@@ -75,7 +75,8 @@ TEST_F(Replay, AFrameThatCannotBeReadEndsIt) {
     };
     for (int number = 0; const auto& fault : faults) {
         SCOPED_TRACE(number++);
-        files = sound;
+        files["film-1.meta"] = metadata;
+        files["film-1.raw"] = raw;
         fault();
         log.clear();
         ASSERT_TRUE(cinema.play("film", 3, true) && cinema.wait_for(1));

@@ -14,7 +14,7 @@ struct Reprocessing : WholeCamera {
         WholeCamera::SetUp();
         system.board.scene().surfaces = chip::subjects::wall() + chip::subjects::colour_chart();
         ASSERT_TRUE(camera.start(1 << wide));
-        ASSERT_TRUE(room.expose(small_configuration, 14));
+        ASSERT_TRUE(room.expose(binned, 14));
         ASSERT_TRUE(room.open());
     }
     demo::Darkroom room{camera, wide};
@@ -36,7 +36,7 @@ TEST_F(Reprocessing, AFrameGivesThePictureThatItGaveAndThenTheSensorStreamsAgain
     EXPECT_GT(room.difference(), 5);
 
     ASSERT_TRUE(room.close());
-    EXPECT_TRUE(room.expose(small_configuration, 3));
+    EXPECT_TRUE(room.expose(binned, 3));
 }
 
 TEST_F(Reprocessing, ABlockOfAnOlderVersionIsBroughtUpToDate) {

@@ -8,8 +8,6 @@
 namespace camera::test {
 namespace {
 
-constexpr std::uint32_t binned = 8; // with statistics on the fly
-
 struct Stills : WholeCamera {
     void begin(float lux, std::uint32_t configuration = binned) {
         system.board.scene().surfaces = chip::subjects::wall(0.7f);

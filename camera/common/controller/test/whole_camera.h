@@ -14,6 +14,7 @@ namespace camera::test {
 
 inline constexpr std::uint16_t wide = 0, tele = 1, front = 2, infrared = 3;
 inline constexpr std::uint32_t small_configuration = 6; ///< of the wide camera
+inline constexpr std::uint32_t binned = 8; ///< likewise; it has a quarter of the pixels
 inline constexpr eCIspCmdStatus done = CISP_STATUS_DONE, failed = CISP_STATUS_FAILED,
                                 not_now = CISP_STATUS_NOT_NOW;
 
