@@ -12,6 +12,7 @@ struct Stills : WholeCamera {
     void begin(float lux, std::uint32_t configuration = binned) {
         system.board.scene().surfaces = chip::subjects::wall(0.7f);
         system.board.scene().light.lux = lux;
+        system.board.isp().set_detail(chip::Detail{24}); // enough for a wall
         ASSERT_TRUE(camera.start(1 << wide));
         ASSERT_TRUE(it.start(configuration, 528, 378) && it.stream.wait_for_pictures(10));
         before = it.shots.back();
