@@ -130,6 +130,10 @@ void CImageCaptureFiske::SifrBufferLink() {
                       size = config.format.compressed ? pCapturedFrame->Size() : half;
     pSifrCapturedFrame = HeldBuffer(
         proxyPool->BufferLink(0, pCapturedFrame.get(), 1, &offset, &size, &stride, &size));
+    const sBTRect& region = currSetting->imageDataRegion;
+    currSetting->tm.sifrImageSize = {config.rawWidth, static_cast<u16>(config.rawHeight / 2)};
+    currSetting->tm.sifrCropSize = {static_cast<u16>(region.width),
+                                    static_cast<u16>(region.height)};
 }
 
 /// For the thumbnail of the second exposure.

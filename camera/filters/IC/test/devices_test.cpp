@@ -173,6 +173,8 @@ TEST_F(Capture, TheSecondExposureFollowsTheFirstInTheSameBuffer) {
         const auto frame = after(tele, 5);
         ASSERT_TRUE(frame && frame.second);
         EXPECT_TRUE(frame->sifrActive);
+        EXPECT_EQ(frame->tm.sifrImageSize.width, tele.sensor.width);
+        EXPECT_EQ(frame->tm.sifrImageSize.height, tele.sensor.rawHeight);
         EXPECT_NEAR(frame->ae.sifrTimeUs, 2000, 30);
         EXPECT_EQ(frame->ae.sifrAG, 0x200);
         EXPECT_EQ(frame.info.height, 2 * tele.sensor.rawHeight);

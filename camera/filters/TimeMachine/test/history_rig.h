@@ -23,8 +23,14 @@ struct Sent {
 struct TimeMachine : PoweredBoard {
     static constexpr std::size_t buffers = 40;
     static constexpr std::uint64_t period = 1000;
+    static constexpr std::uint32_t second_exposure = 1 << 16; ///< added to its image's number
     using Edit = std::function<void(sMetaData&)>;
 
+    static HostLayout layout() {
+        HostLayout it;
+        it.enable(CISP_META_DATA_SIFR, true);
+        return it;
+    }
     /// Channel 0 streams. Afterwards every buffer must be back.
     void streaming(const std::function<void()>& body) {
         powered([&](Configurator&) {
@@ -34,7 +40,7 @@ struct TimeMachine : PoweredBoard {
                                                            &alignment);
             };
             raws = pool(64), metas = pool(sizeof(sMetaData)), copies = pool(sizeof(sMetaData));
-            blocks = pool(HostLayout().size());
+            blocks = pool(layout().size());
             CPipe frames("In", nullptr, 2), tele_frames("Tele", nullptr, 2),
                 tone_maps("LTM", nullptr, 2), output("Out", nullptr, 16);
             CObject reader("Reader", nullptr);
@@ -77,7 +83,7 @@ struct TimeMachine : PoweredBoard {
         sMetaData& meta = *record.as<sMetaData>() = {};
         auto& header = *block.as<sCIspMetaDataShared>();
         std::memset(block->DataPointer(), 0, block->Size());
-        HostLayout().write_directory(header);
+        layout().write_directory(header);
         *raw.as<std::uint32_t>() = header.frameCount = meta.frameCount = ++number;
         header.timestamp = sWordPair::of(meta.timestamp = number * period);
         meta.frameRate = 30 << 8;
@@ -85,8 +91,17 @@ struct TimeMachine : PoweredBoard {
         meta.ae.bracketMode = 255;
         meta.tm.bEnqueueFrame = 1;
         if (edit) edit(meta);
-        CBuffer* const all[REF_BUFFERS_COUNT] = {raw.get(), record.get(), block.get(),
-                                                 nullptr,   nullptr,      raw.get()};
+        CBuffer* all[REF_BUFFERS_COUNT] = {raw.get(), record.get(), block.get(),
+                                           nullptr,   nullptr,      raw.get()};
+        HeldBuffer second;
+        if (meta.isSifrOn) {
+            second = HeldBuffer::From(raws.get());
+            *second.as<std::uint32_t>() = number + second_exposure;
+            all[CIC_BUFFER_SIFR] = second.get();
+            auto& told = *HostBlock(block.get()).section<sCIspMetaDataSharedSifr>();
+            told.configured = 1;
+            told.exposure = 77;
+        }
         post(meta.channel == 0 ? *in : *tele_in, all);
     }
     void post(CPipe& pipe, std::span<CBuffer* const> all) {

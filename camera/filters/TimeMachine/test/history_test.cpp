@@ -1,5 +1,8 @@
 #include "camera/filters/TimeMachine/general_request.h"
+#include "camera/filters/TimeMachine/host_blocks.h"
 #include "camera/filters/TimeMachine/test/history_rig.h"
+#include "camera/records/host_sections_3a.h"
+#include "pellum/objects/CFSM.h"
 
 #include <random>
 
@@ -222,6 +225,88 @@ TEST_F(TimeMachine, AHostsPictureIsStretchedFromItsBlackLevelToWhite) {
         tm->BindOutput(0, 0, CTIMEMACHINE_OUTPUT_BES_STRIP_PROCESS, nullptr);
         strips.AttachFilter(nullptr);
     });
+}
+
+TEST_F(TimeMachine, ASecondExposureIsAStillOfItsOwn) {
+    streaming([&] {
+        tm->DepthSet(0, 1, FRAME_SELECTION_NEAREST);
+        frame([](sMetaData& meta) {
+            meta.isSifrOn = 1;
+            meta.rawImageSize = {4000, 3000};
+            meta.tm.sifrImageSize = {2000, 1500};
+        });
+        sent();
+        sTimeMachineSnapShot request = at(0, false);
+        request.multiBit = 1;
+        request.frameType[0] = CISP_CAPTURE_FRAME_BOTH;
+        EXPECT_EQ(tm->SnapShot(0, request), 0);
+        const std::vector<Sent> both = sent();
+        ASSERT_EQ(both.size(), 2);
+        EXPECT_EQ(both[0].raw_of, 1);
+        EXPECT_EQ(both[0].info.multiPass, 0x0001);
+        EXPECT_EQ(both[1].raw_of, 1 + second_exposure);
+        EXPECT_EQ(both[1].info.multiPass, 0x3001);
+        EXPECT_EQ(both[1].info.width, 2000);
+        EXPECT_EQ(both[1].meta.ae.bracketingExpRatio, 1024);
+        const HostBlock block(both[1].buffers[2]);
+        EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->exposureTime, 77);
+        EXPECT_EQ(block.section<sCIspMetaDataSharedInput>()->captureFrameType, 1);
+    });
+}
+
+/// What the filter keeps to itself.
+struct Channels : CTimeMachine {
+    static ChTimeMachineDescr& first(CTimeMachine& filter) {
+        return (filter.*&Channels::chDescr)[0];
+    }
+};
+
+TEST_F(TimeMachine, PassesComeOneByOneAndTheRestWhenTheChannelStops) {
+    streaming([&] {
+        ChTimeMachineDescr& channel = Channels::first(*tm);
+        const auto tell = [&](eTMMultiPassEvent event) {
+            CFSM::PostCallback(channel.hMultiPassFSM, event, nullptr);
+        };
+        tm->CaptureConfig(0, TIMEMACHINE_CAPTURE_MULTI_PASS);
+        tm->PropertyWrite(0, ISP_PROPERTY_TM_MULTIPASS_PACING, 1);
+        for (const bool stops : {false, true}) {
+            tm->DepthSet(0, 1, FRAME_SELECTION_NEAREST);
+            previews(1);
+            channel.multiPassFrame = channel.msgQueue[0];
+            tell(TM_MULTIPASS_REQ);
+            EXPECT_EQ(sent().at(0).info.multiPass, 0x1102);
+            EXPECT_EQ(tm->SnapShot(0, at(0, true)), 1);
+            stops ? void(tm->ChannelStop(0)) : tell(TM_MULTIPASS_RUN);
+            EXPECT_EQ(sent().at(0).info.multiPass, 0x1012);
+        }
+        tm->ChannelStart(0);
+    });
+}
+
+TEST(HostBlocks, OneThatIsUsedAgainKeepsWhatOthersHaveWritten) {
+    HostLayout layout;
+    layout.enable(CISP_META_DATA_LOCAL_HIST, true);
+    std::vector<std::byte> from(layout.size(), std::byte{1}), to(layout.size(), std::byte{2});
+    const HostBlock input(from.data(), from.size()), output(to.data(), to.size());
+    layout.write_directory(*input.header());
+    const auto bytes = [&](std::size_t section, std::initializer_list<std::size_t> places) {
+        std::vector<int> found;
+        for (const std::size_t place : places)
+            found.push_back(int(output.bytes(section)[place]));
+        return found;
+    };
+    const auto unused = input.bytes(CISP_META_DATA_LOCAL_HIST).first(2);
+    std::ranges::fill(unused, std::byte{0});
+    const auto meta = std::make_unique<sMetaData>();
+    ASSERT_TRUE(GenerateHostMetaData(*meta, output, input, 1, false, 0));
+    EXPECT_THAT(bytes(CISP_META_DATA_INPUT, {73, 74, 81, 82, 750, 751}),
+                ElementsAre(1, 2, 2, 1, 1, 2));
+    EXPECT_THAT(bytes(CISP_META_DATA_AF, {25, 26, 2584, 2588}), ElementsAre(1, 2, 1, 2));
+    EXPECT_THAT(bytes(CISP_META_DATA_LOCAL_HIST, {0, 4000}), ElementsAre(2, 2));
+    ASSERT_TRUE(GenerateHostMetaData(*meta, output, input, 1, true, 0));
+    EXPECT_THAT(bytes(CISP_META_DATA_INPUT, {74, 751}), ElementsAre(1, 1));
+    EXPECT_FALSE(
+        GenerateHostMetaData(*meta, HostBlock(to.data(), to.size() - 1000), input, 1, true, 0));
 }
 
 TEST_F(TimeMachine, AStillThatIsLostIsNoLongerOwed) {
