@@ -10,8 +10,7 @@
 
 namespace camera::test {
 
-using testing::ElementsAre;
-using testing::IsEmpty;
+using testing::Each, testing::ElementsAre, testing::IsEmpty, testing::Pair;
 
 struct Sent {
     sFrameExtraInfo info;
@@ -135,6 +134,7 @@ struct TimeMachine : PoweredBoard {
         std::vector<std::uint32_t> numbers;
         for (const Sent& it : sent()) {
             EXPECT_EQ(it.info.kind, FRAME_KIND_STILL);
+            EXPECT_TRUE(it.info.bWait && !it.info.bMainPath);
             EXPECT_EQ(it.raw_of, it.info.frameCount);
             EXPECT_EQ(it.block_of, it.info.frameCount);
             numbers.push_back(it.info.frameCount);

@@ -54,7 +54,12 @@ TEST_F(TimeMachine, SnapshotsKeepOrConsumeTheHistory) {
         entries.multiBit = 1;
         std::ranges::copy(std::array<std::uint8_t, 4>{2, 2, 5, 9}, entries.frameIndex);
         EXPECT_EQ(tm->SnapShot(0, entries), 0);
-        EXPECT_THAT(stills(), ElementsAre(13, 13, 16, 17));
+        std::vector<std::pair<std::uint32_t, int>> asked; // the frames, by the host's index
+        for (const Sent& it : sent()) {
+            const auto input = HostBlock(it.buffers[2]).section<sCIspMetaDataSharedInput>();
+            asked.emplace_back(it.raw_of, input->requestIndex[0] & 0xFF);
+        }
+        EXPECT_THAT(asked, ElementsAre(Pair(13, 2), Pair(13, 2), Pair(16, 5), Pair(17, 0)));
         entries.numOfReqFrames = 9;
         EXPECT_EQ(tm->SnapShot(0, entries), -1);
     });
@@ -130,9 +135,29 @@ TEST_F(TimeMachine, TriggersBecomeStillsInPlaceOfPreviews) {
         EXPECT_EQ(flash[1].info.multiPass, 0x20001);
         EXPECT_TRUE(flash[0].info.bRetain && !flash[1].info.bRetain && flash[1].meta.tm.rerPass);
         EXPECT_NE(flash[0].buffers[2], flash[1].buffers[2]);
+        for (const unsigned i : {0, 1}) {
+            const HostBlock block(flash[i].buffers[2]);
+            EXPECT_EQ(block.section<sCIspMetaDataSharedAE>()->flashOutput, i + 1);
+        }
 
         frame([](sMetaData& meta) { meta.tm.bCaptureNow = 1, meta.tm.bEnqueueFrame = 0; });
         EXPECT_EQ(sent().at(0).info.kind, FRAME_KIND_PREVIEW);
+    });
+}
+
+TEST_F(TimeMachine, ATriggerLiftsASuspensionThatNobodyHolds) {
+    streaming([&] {
+        tm->DepthSet(0, 2, FRAME_SELECTION_NEAREST);
+        for (const bool held : {false, true}) {
+            held ? tm->SuspendQueue(0, 1) : tm->PropertyWrite(0, ISP_PROPERTY_TM_SUSPEND_QUEUE, 1);
+            tm->FlushCapturedFrames(0);
+            previews(1);
+            EXPECT_THAT(range(), ElementsAre(0, 0));
+            frame([](sMetaData& meta) { meta.tm.bCaptureNow = 1; });
+            sent();
+            previews(1);
+            EXPECT_THAT(range(), Each(held ? 0 : number));
+        }
     });
 }
 
