@@ -169,7 +169,10 @@ TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
         tm->LockLTM(0, true);
         post(*ltm, std::array{later.get()});
         for (int i = 0; i < 3; ++i)
-            frame([&](sMetaData& meta) { meta.wbGains[0] = static_cast<std::uint16_t>(5000 + i); });
+            frame([&](sMetaData& meta) {
+                meta.wbGains[0] = static_cast<std::uint16_t>(5000 + i);
+                meta.awb.cct = 4000u + i;
+            });
         sent();
         sTimeMachineSnapShot request = at(3000, false, 3);
         request.bracketingMode = 2;
@@ -179,6 +182,7 @@ TEST_F(TimeMachine, ABracketFromTheHistorySharesItsFirstFramesSettings) {
         ASSERT_EQ(bracket.size(), 3);
         EXPECT_EQ(bracket[2].meta.tm.uBracketingCount, 2);
         EXPECT_EQ(bracket[2].meta.wbGains[0], 5000);
+        EXPECT_EQ(bracket[2].meta.awb.cct, 4000);
         EXPECT_EQ(bracket[2].buffers[8], map.get());
     });
 }
