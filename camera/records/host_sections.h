@@ -65,7 +65,7 @@ struct sCIspMetaDataSharedInput {
     FIXED(   68, capture,           u16,          pixelFormat);           ///< eFEPixelFormat
     FIXED(   70, capture,           u16,          packType);
     FIXED(   72, capture,           u8,           frameMode);
-    FIXED(   73, capture,           u8,           strideUnknown);
+    FIXED(   73, capture,           u8,           rawProcessed);          ///< there is no raw frame as the sensor has delivered it
     FIXED(   74, capture,           u8[8],        moduleSerial);
     FIXED(   82, capture,           u16,          actuatorId);
     FIXED(   84, capture,           u16,          driverId);
@@ -239,9 +239,10 @@ struct sCIspMetaDataSharedRawProc {
     FIXED(  292, algorithm_control, u16[3],   gravityAngles); ///< degrees from each axis
     FIXED(  298, algorithm_control, u16,      lensPosition);
     FIXED(  300, algorithm_control, float[2], lensShift);     ///< across the axis, while the frame was exposed
-    FREE(   308, 328);
-    FIXED(  328, capture, s32[5], blackLevelSecond); ///< of a second exposure
-    FREE(   348, 396);
+    FREE(   308, 312);
+    FIXED(  312, capture, s32[4], blackAverage);     ///< as the frame is processed with it, in 11 bits
+    FIXED(  328, capture, s32[5], blackLevelSecond); ///< as measured
+    FIXED(  348, algorithm_control, s32[3][4], blackOthers); ///< a second exposure's average, then the latest of both
 };
 
 struct sCIspMetaDataSharedSystem {

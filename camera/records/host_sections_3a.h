@@ -198,7 +198,7 @@ struct sCIspMetaDataSharedAWB {
     FIXED(    0, white_balance, u16,     filled);
     FIXED(    2, white_balance, u16,     useTileHistogram);
     FIXED(    4, white_balance, u16,     stable);
-    FREE(     6, 8);
+    FIXED(    6, algorithm_control, u16, gamutRatio);          ///< of the tone tables
     FIXED(    8, white_balance, u32,     cct);                 ///< kelvin
     FIXED(   12, white_balance, u16[3],  wbGain);              ///< red, green, blue, as are all gains here
     FIXED(   18, white_balance, u16[3],  secondGain);
@@ -228,7 +228,7 @@ struct sCIspMetaDataSharedAWB {
     FIXED(  124, white_balance, u32[4],  fdFace);
     FIXED(  140, white_balance, u16[3],  grayWorldGain);
     FIXED(  146, white_balance, u16,     valid);
-    FREE(   148, 156);
+    FIXED(  148, algorithm_control, u32[2], manualTags);       ///< the host's, of its manual gains and of its manual temperature
     FIXED(  156, white_balance, u32,     sceneLuxLow);
     FIXED(  160, white_balance, u32,     sceneLuxHigh);
     FIXED(  164, white_balance, u32,     ambientLuxLow);

@@ -72,7 +72,7 @@ struct sTimeMachineSnapShot {
 struct sCIspBracketingTuningInfo {
     static constexpr std::size_t maxBrackets = 21;
     struct Bracket {
-        std::uint8_t yshKnob, rnfKnob, lceKnob;
+        std::uint8_t yshKnob, rnfKnob, lceKnob, hrEnable;
         /// Also the kind of tone curve: the square root, 1, needs a pass of its own.
         std::uint32_t negativeEVMultiPass;
         std::uint8_t bytes8[16];

@@ -106,6 +106,8 @@ void CAlgoControl::ChannelStopped(std::size_t ch) {
         PELLUM_WARNING(debugLevel_, "ch %zu Unexpected stop invoked while waiting for resource",
                        ch);
     Event(d, ALGOCTRL_STOP);
+    for (Drivers::Statistics& stats : d.drivers->stats)
+        stats.pipe.ResetDecimationSetting();
     CMultiFilter::ChannelStopped(ch);
 }
 
@@ -297,7 +299,9 @@ void CAlgoControl::ISPPowerControl() const {
 }
 
 int CAlgoControl::Info() const {
+    constexpr std::size_t ticks_for_the_log = 2;
     CMultiFilter::Info();
+    pellum::port::sleep(ticks_for_the_log);
     const PellumPrinter print = Outputter();
     int rc = print("Vnom=%d, stillInQ=%d,outGoingQ=%d,%d\n", stillCaptureInQueue != 0,
                    stillCaptureInQueue, int(pOutgoingQ[0]->Size()), int(pOutgoingQ[1]->Size()));
@@ -308,6 +312,7 @@ int CAlgoControl::Info() const {
         const MultiStepInfo& step = d.currMultiStepInfo;
         print("\n  CH %d\n", int(d.channel));
         CFSM::Log(d.hFSM, print);
+        pellum::port::sleep(ticks_for_the_log);
         print("  bufRecvd=%ld, stillReq=%d, frameDropped=%d, orderSync=%d\n", d.bufRecvd,
               int(d.stillReq), int(d.frameDropped), d.orderSync);
         print("  QueueSize:IN=%d,STILL=%d,SENT=%d\n", int(d.queue[INPUT_FRAME]->Size()),
@@ -324,11 +329,26 @@ int CAlgoControl::Info() const {
               noi.bypassTF, noi.cnfEnable[0], noi.CTFPixFmt);
         print(" ClrProc: format=%d, bCmp=%d, bUseLtmRgbGTC=%d, YCCEn=%d\n", noi.clrProcOutFormat,
               noi.clrProcOutCmp, noi.bUseLtmRgbGTC, noi.streamYCCTapEnable);
-        for (int i = 0; const BESParams::Output& out : d.paramBES.output) {
-            print("  BES[%d]:outW=%d,outH=%d,outFormat=%d,En=%d\n", i, out.outWidth, out.outHeight,
-                  out.outFormat, d.paramBES.outEnable[i]);
-            ++i;
-        }
+        const BESParams& bes = d.paramBES;
+        const auto& [first, second, still] = bes.output;
+        print("  BES[0]:outW=%d,outH=%d,outFormat=%d,En=%d,visOn=%#x,visEff=%#x\n", first.outWidth,
+              first.outHeight, first.outFormat, bes.outEnable[0], bes.visOn, bes.visEffect);
+        // No tile of this generation's scalers is freed of distortion.
+        print("  BES[1]:outW=%d,outH=%d,outFormat=%d,En=%d,AuxPYR=%d,%d,tileGDC=%d,%d,%d,%d,"
+              "bVIOReplay=%d\n",
+              second.outWidth, second.outHeight, second.outFormat, bes.outEnable[1], bes.pyrEnable,
+              bes.pyrEnableChroma, 0, 0, 0, 0, bes.bVIOReplay);
+        print("  GDCStrength=%.2f, %.2f\n", double{bes.gdcStrength[0]}, double{bes.gdcStrength[1]});
+        print("  BES[2]:outW=%d,outH=%d,outFormat=%d,En=%d\n", still.outWidth, still.outHeight,
+              still.outFormat, bes.outEnable[2]);
+        const VisionParams& vision = d.paramVision;
+        print("  dpmEn=%d, pdeEnPreview=%d, pdeEnStill=%d,FD=%d, Key=%d,rawResize=%d\n",
+              vision.dpmEnable, d.pdeEnable[0], d.pdeEnable[1], d.fdEnable, vision.keyEnable,
+              vision.rawResizeEnable);
+        if (vision.output.width != 0)
+            print("  OutVisPipe0:w=%d,h=%d, OutVisSDet:w=%d,h=%d, DPM:w=%d,h=%d\n",
+                  vision.output.width, vision.output.height, vision.keySize.width,
+                  vision.keySize.height, 0, 0);
         for (const UseCase use : {USE_CASE_VIDEO, USE_CASE_STILL})
             rc = print("  MBNR(%s):mbnrMode=%d, chEn=%d, lumaStrength[0]=%d, rnfStrength=%d\n",
                        use == USE_CASE_STILL ? "still" : "preview", raw.mbnr[use].mode,

@@ -42,6 +42,11 @@ struct CAlgoControl::Machine {
         d.bMultiStepPrep = true;
         h.TopicLevelsSet(d);
         FSMChGetResource(h, d);
+        PELLUM_ALGO(h.shared_->dbgTopicLevel[TOPIC_MULTI_PASS],
+                    " ch=%ld,frame=%d,p=%d,s=%d,msMode=%d,HWReg=%p bStillCap %d", d.channel,
+                    d.currMultiStepInfo.frameCount, d.currMultiPassInfo.passId,
+                    d.currMultiStepInfo.stepId, d.currMultiStepInfo.msMode,
+                    static_cast<void*>(d.pCurrHWRegConfig), d.bStillCap);
     }
 
     static void FSMChProcess(CAlgoControl& h, Descr& d) {

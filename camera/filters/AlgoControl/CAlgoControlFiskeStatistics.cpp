@@ -127,7 +127,12 @@ void CAlgoControlFiske::ChannelStatStillProcess(Descr& d, const sFlowBundle& bun
                 " ch=%ld, frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d", d.channel, info.frameCount,
                 info.passId, info.stepId, info.mpMode, info.msMode);
     HITHStatProcess(job, bundle.slot[FLOW_BUNDLE_HITH]);
-    if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE && info.passId == 2) RGBHistProcess(job);
+    if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE && info.passId == 2) {
+        PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_MULTI_PASS],
+                    " RGBHistProc:ch=%ld, frame=%d, passId=%d, mpMode=%d", d.channel,
+                    info.frameCount, info.passId, info.mpMode);
+        RGBHistProcess(job);
+    }
     BHistProcess(job);
 }
 
@@ -167,6 +172,10 @@ void CAlgoControlFiske::FEStatProcess(const Job& job, std::size_t pipe, CBuffer*
 
 void CAlgoControlFiske::HITHStatProcess(const Job& job, CBuffer* buffer) {
     if (received(buffer) == nullptr) return;
+    const sAlgoControlProcessedFrame& info = job.info;
+    PELLUM_ALGO(shared_->dbgTopicLevel[TOPIC_MULTI_PASS],
+                " HITHStatProc:ch=%ld, frame=%d, passId=%d, mpMode=%d, msMode=%d", job.d.channel,
+                info.frameCount, info.passId, info.mpMode, info.msMode);
     PELLUM_CHECK_TEXT(ASSERT,
                       "((size_t)pStatBuff->globalHistStat + (HITH_GLOBAL_HISTOGRAM_BIN << 2)) <= "
                       "((size_t)hithStatBuf->DataPointer() + hithStatBuf->Size())",
@@ -318,6 +327,10 @@ void CAlgoControlFiske::CompressedSizeProcess(Descr& d, sEntry& entry) {
     const Job job(d, entry);
     auto* const to = job.host.section<sCIspMetaDataSharedOutput>();
     if (to == nullptr) return;
+    if (job.meta.format.compressed)
+        PELLUM_MESSAGE(debugLevel_,
+                       "SIF DMA compressed output: ch=%zu, framecount=%u, cmpSizeSif=0x%x\n",
+                       d.channel, job.info.frameCount, to->cmpSizeSif);
     const BESParams& bes = d.paramBES;
     const auto compresses = [&](std::size_t output) {
         return bes.outEnable[output] && bes.output[output].cmpEnable;

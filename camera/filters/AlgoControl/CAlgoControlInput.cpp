@@ -22,7 +22,9 @@ void HighlightRecoveryDecide(const sAlgoControlChDescr& d, sMetaData& meta, UseC
     }
     const bool inputs =
         ref.size() > CIC_BUFFER_STAT1 && ref[CIC_BUFFER_LTM] && ref[CIC_BUFFER_STAT1];
-    meta.hr.on = meta.hr.on && inputs && d.paramRaw.hrEnable[use];
+    const auto* const bracket = BracketOf(d, meta);
+    meta.hr.on = meta.hr.on && inputs && d.paramRaw.hrEnable[use] &&
+                 (bracket == nullptr || bracket->hrEnable != 0);
     AdjustAWBForHR(meta);
 }
 
@@ -70,13 +72,23 @@ void StepsDecide(const sAlgoControlChDescr& d, sMetaData& meta, bool still) {
     meta.tm.multiPass = passes.word();
 }
 
+/// Stills are rare, so they are always told of.
+int level_for(bool still, const Shared& shared) {
+    constexpr int with_details = 200;
+    return still ? with_details : shared.dbgTopicLevel[TOPIC_FRAME];
+}
+
 /// A slave is told what its master's preview shows.
 void FieldOfViewUpdate(sAlgoControlChDescr& d, const Shared& shared, sMetaData& meta) {
     if (!d.bMaster) {
         const std::size_t master =
             d.channel == IR_CAM_CH ? RGB_CAM_CH : CSystemConfigurator::MasterChannelGet(d.channel);
-        if (master < shared.chDescr.size())
-            meta.proc.previewMasterFOVInRaw = shared.chDescr[master].previewFOVInRaw;
+        if (master >= shared.chDescr.size()) return;
+        const sBTRect& seen = meta.proc.previewMasterFOVInRaw =
+            shared.chDescr[master].previewFOVInRaw;
+        PELLUM_ALGO(shared.debugLevel,
+                    " ch=%ld, frame=%d, masterCh=%ld, previewMasterFOVInRaw:%d %d %dx%d", d.channel,
+                    meta.frameCount, master, seen.x, seen.y, seen.width, seen.height);
         return;
     }
     if (CProcWindowService::instance == nullptr || !d.bInSync) return;
@@ -87,6 +99,9 @@ void FieldOfViewUpdate(sAlgoControlChDescr& d, const Shared& shared, sMetaData& 
         false);
     if (meta.binW != 0) view.width *= 2 * meta.binW;
     if (meta.binH != 0) view.height *= 2 * meta.binH;
+    PELLUM_ALGO(shared.debugLevel, " ch=%ld, frame=%d, binW/H=%d %d. previewFOVInRaw:%d %d %dx%d",
+                d.channel, meta.frameCount, meta.binW, meta.binH, view.x, view.y, view.width,
+                view.height);
 }
 
 /// Stills of a flash, of a bracket and of a slave take a white balance that was made for them.
@@ -104,12 +119,18 @@ void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData&
         meta.ae.gainDigi = 256;
         std::ranges::copy(meta.awb.normGains, meta.wbGains);
     }
-    if (meta.tm.bApplyReflowAWB && !d.bAWBSuspend && cached.frameCount <= meta.frameCount) {
+    if (!meta.tm.bApplyReflowAWB || d.bAWBSuspend) return;
+    const int level = shared.dbgTopicLevel[TOPIC_REFLOW];
+    if (cached.frameCount <= meta.frameCount) {
         ReplaceAWBwithOneFrame(meta, cached);
         PELLUM_ALGO(
-            shared.dbgTopicLevel[TOPIC_REFLOW],
+            level,
             " Reflow: Using previous single frame: %u awb for current frame %u with single pass\n",
             cached.frameCount, meta.frameCount);
+    } else {
+        PELLUM_ALGO(level,
+                    " Reflow: cached AWB is not ready. Cached awb frame %u, current frame %u \n",
+                    cached.frameCount, meta.frameCount);
     }
 }
 
@@ -125,7 +146,7 @@ bool CAlgoControl::ProcInputFrame(Descr& d, std::span<CBuffer*> ref, sFrameExtra
         extra.kind = shared_->reprocessAsStill ? FRAME_KIND_STILL : FRAME_KIND_PREVIEW;
     const bool still = extra.kind == FRAME_KIND_STILL;
     if (still) shared_->syncStillMask = extra.syncMask;
-    PELLUM_MESSAGE(shared_->dbgTopicLevel[TOPIC_FRAME],
+    PELLUM_MESSAGE(level_for(still, *shared_),
                    "ch=%ld,frame=%d,StatMS=%d,prevMS=%d,syncTag=%d,flash=%d,hrOn=%d,state=%d,"
                    "mpOnGoing=%d,msOnGoing=%d",
                    d.channel, meta.frameCount, meta.masterCam, meta.masterCamPreview,
@@ -168,7 +189,9 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     const std::size_t waiting = d.queue[INPUT_FRAME]->Size();
     if (!is_synchronised(meta) || !shared.bMSControlActive) {
         if (meta.tm.bDeferProcessing) return meta.tm.bDeferRelease || waiting > most_deferred;
-        return d.channel != TELE_CAM_CH || ahead.Size() == 0;
+        if (d.channel != TELE_CAM_CH || ahead.Size() == 0) return true;
+        PELLUM_ALGO(level_for(still, shared), " pOutgoingQ->Size() %zu", ahead.Size());
+        return false;
     }
 
     u8& last = shared.lastProcessedCh[still];
@@ -188,7 +211,12 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
         PELLUM_WARNING(debugLevel_, "more than 5 frames are accumulated");
         bOk = true;
     }
-    if (ahead.Size() != 0) bOk = ahead.PeekByIndex(0)->entry.buffRef.command != d.channel;
+    if (ahead.Size() != 0) {
+        const std::size_t leads = ahead.PeekByIndex(0)->entry.buffRef.command;
+        bOk = leads != d.channel;
+        PELLUM_ALGO(level_for(still, shared), " pMetaDataOutgoing->channel %d chId %zu", int(leads),
+                    d.channel);
+    }
     if (bOk && still && !meta.masterCamPreview && meta.syncTag.chInSync <= 2)
         shared.lastStillWasSlaves = true;
     // A slave's still needs results of its master's passes: the master's turn ends with the last.
@@ -196,6 +224,11 @@ bool CAlgoControl::MayStart(Descr& d, const sMetaData& meta, bool still) {
     if (bOk && mode != MULTI_PASS_MODE_FLASH_CAPTURE &&
         mode != MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)
         last = static_cast<u8>(d.channel);
+    PELLUM_ALGO(level_for(still, shared),
+                " frame=%d,ch=%zu,masterCh %d,lastProcessedChStill 0x%x,processedChMaskStill "
+                "0x%x,bOk %d,sync %d ",
+                meta.frameCount, d.channel, int(shared.masterCh), shared.lastProcessedCh[true],
+                shared.processedChMaskStill, bOk, meta.syncTag.tag);
     return bOk;
 }
 
@@ -254,6 +287,20 @@ bool CAlgoControl::StartOfFrameInit(Descr& d, bool still) {
     WhiteBalanceChoose(d, shared, meta);
     FieldOfViewUpdate(d, shared, meta);
     TopicLevelsSet(d);
+    const int level = level_for(still, shared);
+    PELLUM_MESSAGE(level,
+                   "frame=%d,ch=%ld,mp=%d,ms=%d,still=%d,prevMS=%d,statMS=%d,syncTag=%d,"
+                   "chInSync=%d,gdc=%d,skipDepth=%d",
+                   meta.frameCount, d.channel, pass_mode_of(meta), proc.msMode, still,
+                   meta.masterCamPreview, meta.masterCam, meta.syncTag.tag, meta.syncTag.chInSync,
+                   0, proc.skipDepth);
+    PELLUM_MESSAGE(level,
+                   "frame=%d,ch=%ld,flash=%d,%d,hrOn=%d,brM=%d,PB=%d,BC=%d,SIFR=%d,genHue=%d,"
+                   "bNightMode=%d,bGenPyramid=%d",
+                   meta.frameCount, d.channel, meta.strobeActive, d.bStillFlash, meta.hr.on,
+                   meta.ae.bracketMode, meta.ae.preBracket, meta.ae.bracketingCapture,
+                   meta.isSifrOn, proc.bGenHuemap, passes_of(meta).secondBracketForm,
+                   d.bGenPyramid);
     if (still && CRPCClient::instance != nullptr)
         CRPCClient::instance->TracePost2Host(d.channel, 7, 3, meta.frameCount, 0, 0);
     if (d.bMultiPassPrep)

@@ -2,8 +2,11 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/filters/AlgoControl/CAlgoControl.h"
+#include "camera/filters/AlgoControl/FlowRequest.h"
 #include "camera/filters/AlgoControl/passes.h"
+#include "camera/filters/Flow/CFlowBase.h"
 #include "pellum/filters/CPipe.h"
+#include "pellum/objects/CFSM.h"
 
 using namespace algo;
 
@@ -45,6 +48,13 @@ void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
         if (meta.masterCamPreview) shared.masterCh = d.channel;
         if (meta.masterCam) shared.statMasterCh = d.channel;
     }
+    // Of more than two cameras only the active one goes on averaging frames.
+    for (Descr& other : shared.chDescr)
+        if (std::popcount(shared.msChannelMask) > 2 && shared.msChannelMask >> other.channel & 1 &&
+            other.channel != meta.proc.activeCh && other.syncGroupMode != 0) {
+            StopTemporalFilter(other);
+            other.paramNoiClr.bypassTF = true;
+        }
     if (d.channel <= TELE_CAM_CH && meta.msFovRatio[d.channel] > 0)
         d.fovRatio = meta.msFovRatio[d.channel];
     const bool master = !d.bInSync || meta.masterCamPreview;
@@ -177,6 +187,12 @@ bool CAlgoControl::SendFrameBufferToFlow(Descr& d, sEntry& entry) {
     PELLUM_CHECK(ASSERT, rc == PELLUM_OK);
 
     if (!still) return true;
+    PELLUM_ALGO(job.last() ? shared_->dbgTopicLevel[TOPIC_FRAME]
+                           : shared_->dbgTopicLevel[TOPIC_MULTI_PASS],
+                " ch=%ld,frame=%d pass=%d,step=%d,latency=%d,syncTag=%d,MsMBNR=%d,Wait=%d",
+                d.channel, job.frameCount, job.passId, job.stepId,
+                int((IspTimeCodeGet() - meta.timestamp) * 1000 / ISP_TIME_CODES_PER_MS),
+                meta.syncTag.tag, job.bMsMbnr, extra.bWait);
     // The history wants its raw frame back as soon as the flow is done with it.
     if (CBuffer* const raw = std::exchange(entry.entry.buffRef.ref[CIC_BUFFER_RAW], nullptr))
         raw->Release();
@@ -209,6 +225,8 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
         JobEnded(d, entry);
     }
 
+    // The two flows share buffers, and only their own jobs wake them.
+    if (stillCaptureInQueue != 0 && d.pStillFlow != nullptr) d.pStillFlow->Continue();
     if (State(d) == ALGOCTRL_RESOURCE_WAITING) return Event(d, ALGOCTRL_RESOURCE_READY);
     for (Descr& other : shared_->chDescr)
         if (&other != &d) StartWaiting(other);
@@ -222,6 +240,10 @@ void CAlgoControl::JobEnded(Descr& d, sEntry* entry) {
     const bool from_memory = is_from_memory(metadata_of(*entry));
     BuffRefFree(entry);
     ReturnIspClientReq(d, job.reqId);
+    if (job.kind == FRAME_KIND_STILL)
+        PELLUM_ALGO(std::max(debugLevel_, shared_->dbgTopicMask & 1 ? 200 : 0),
+                    " done stillcap for ch=%ld, frame=%d,pass=%d,step=%d,state=%s", d.channel,
+                    job.frameCount, job.passId, job.stepId, CFSM::GetLabel(d.hFSM));
     if (job.last() && job.kind == FRAME_KIND_STILL) {
         PELLUM_CHECK(ASSERT, stillCaptureInQueue);
         --stillCaptureInQueue;

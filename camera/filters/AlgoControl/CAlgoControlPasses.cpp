@@ -63,6 +63,9 @@ void algo::MultiStepInfoInit(sAlgoControlChDescr& d, const sMetaData& meta, bool
     d.currMultiStepInfo = {mode, skips ? PICTURE_STEP : HUEMAP_GENERATION_STEP, meta.frameCount,
                            true};
     d.bMultiStepPrep = true;
+    PELLUM_ALGO(d.shared->dbgTopicLevel[TOPIC_MULTI_PASS],
+                " ch=%ld, frame=%d, s=%d, msMode=%d, bGenHuemap=%d", d.channel, meta.frameCount,
+                d.currMultiStepInfo.stepId, mode, bGenHuemap);
 }
 
 void CAlgoControl::ChannelMultiPassProcessInit(Descr& d, const Frame& frame) {

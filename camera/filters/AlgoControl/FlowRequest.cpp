@@ -168,6 +168,11 @@ FlowRequest::Streams FlowRequest::ScaledStreams() const {
     return streams;
 }
 
+bool FlowRequest::GoesToHost() const {
+    return type == ALGOCTRL_FLOW_STILL || !d.follows(frame.meta) ||
+           d.syncGroupMode == CISP_CAM_PROCESSING_MODE_COLOR;
+}
+
 FlowRequest::Streams FlowRequest::StreamsOf(eFlowBaseOutStrmSelect output) const {
     const sRect16 all = {0, 0, raw.rawOutWidth, raw.rawOutHeight};
     const bool picture = (mask & DEST_PICTURE) == DEST_PICTURE;
@@ -228,7 +233,7 @@ sFlowBaseAlgDataInfo FlowRequest::AlgData() const {
         .hithThumb = {Hith::thumbnailStart, Hith::thumbnailRoom},
         .hithLhist = {Hith::localHistStart, Hith::localHistRoom},
         .warpM3InSize = 4 * bes.warperM3BufWords,
-        .bFpcToHost = 0};
+        .bFpcToHost = d.tuning.fpcDataEnableCurr};
     return {static_cast<u16>(d.currHWConfigId), passId, stepId, buffers, 0};
 }
 
@@ -314,15 +319,18 @@ void FlowRequest::ModesUpdate() {
 
 void FlowRequest::StreamsUpdate() {
     bool new_scalers = false;
+    const bool b2Sink = GoesToHost();
     for (u32 i = 0; i < FLOW_OUT_STRM_SELECT_TOT; ++i) {
         const eFlowBaseOutStrmSelect output{i};
-        const Streams streams = StreamsOf(output);
+        Streams streams = StreamsOf(output);
+        for (sFlowBaseOutStrmConfig& it : std::span(streams.config, streams.count))
+            it.b2Sink = b2Sink;
         if (streams.count != 0 && changed(sent.streams[i], streams)) {
             flow.ConfigOutStream(output, streams.config, streams.count, ch);
             new_scalers = new_scalers || output == FLOW_OUT_STRM_BESPROC;
         }
         if (changed(sent.selected[passId][i], streams.count != 0))
-            flow.ConfigOutStreamSelect(output, passId, ch, streams.count != 0, true);
+            flow.ConfigOutStreamSelect(output, passId, ch, streams.count != 0, b2Sink);
     }
     // The flow works out from the streams which of the two scalers run.
     if (changed(sent.dstEn, Destinations()) || new_scalers)

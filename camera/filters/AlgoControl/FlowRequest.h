@@ -26,6 +26,8 @@ class FlowRequest {
     /// None: the job doesn't write this output.
     Streams StreamsOf(eFlowBaseOutStrmSelect output) const;
     Streams ScaledStreams() const;
+    /// False: only the depth engine or a pyramid wants this slave's picture, not the host.
+    bool GoesToHost() const;
     u32 Destinations() const;
     sFlowBaseAlgDataInfo AlgData() const;
 

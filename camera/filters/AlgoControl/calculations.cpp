@@ -2,6 +2,7 @@
 
 #include "arch/saturate.h"
 #include "camera/drivers/FE/lsc_grid.h"
+#include "pellum/objects/CLogger.h"
 
 #include <cmath>
 #include <numeric>
@@ -214,8 +215,30 @@ u32 GetKeySubsampleFactor(sSize16 size, sSize16 target) {
     return k;
 }
 
+namespace {
+
+/// What the lines take of the cache that the flow has for them.
+void LinesReport(const sMsMbnrM$ConfigInfo& it, int level) {
+    const auto blocks = [](u32 lines, u32 size) { return (lines * size + 63) / 64; };
+    const u32 last = it.NumMsMBNRLevels;
+    u32 total = 0;
+    for (u32 i = 0; i <= last; ++i) {
+        const u32 taken = blocks(it.sbsHP$Lines[i], it.sbsHP$LineSize[i]);
+        total += taken;
+        PELLUM_ALGO(level,
+                    " sbsHP$Lines[%d]=%d,sbsHP:W=%d,H=%d,sbsHP$LineSize[%d]=%d, NumBlocks=%d", i,
+                    it.sbsHP$Lines[i], it.width[i], it.height[i], i, it.sbsHP$LineSize[i], taken);
+    }
+    const u32 low = blocks(it.msSbsLP$Lines, it.msSbsLP$LineSize);
+    PELLUM_ALGO(level, " msSbsLP$Lines=%d,w=%d,h=%d,msSbsLP$LineSize=%d, NumBlocks=%d",
+                it.msSbsLP$Lines, it.width[last], it.height[last], it.msSbsLP$LineSize, low);
+    PELLUM_ALGO(level, " TotM$=%dKB\n", (total + low) / 16);
+}
+
+} // namespace
+
 sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHEn, bool bNFEn,
-                                          bool bLceEn, u32 maxLevels) {
+                                          bool bLceEn, u32 maxLevels, int debugLevel) {
     constexpr u32 smallest[] = {127, 253, 505, 1009, 2017};
     constexpr struct {
         u32 pyramid, noise, k, lines;
@@ -243,6 +266,11 @@ sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHE
     config.msSbsLP$Lines = static_cast<u16>((config.sbsHP$Lines[last] + 1) / 2);
     config.msSbsLP$LineSize = 8 * ((config.width[last] + 1u) / 2);
     config.msSbsLPHeight = static_cast<u16>((config.height[last] + 1u) / 2);
+    PELLUM_ALGO(debugLevel, " w=%d,h=%d,bmsMbnrTHEn=%d,bNFEn=%d,bLceEn=%d,NumMsMBNRLevels=%d",
+                width, height, bmsMbnrTHEn, bNFEn, bLceEn, last);
+    PELLUM_ALGO(debugLevel, " lastSBSLevel=%d,pyrThDelay=%d,mbnrThDelay=%d,mbnr3rdThLine=%d", last,
+                delay.pyramid, noise, noise + 4 * delay.k);
+    LinesReport(config, debugLevel);
     return config;
 }
 

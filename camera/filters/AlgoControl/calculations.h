@@ -111,7 +111,7 @@ u32 GetKeySubsampleFactor(sSize16 size, sSize16 target);
 
 /// The lines that multi-scale noise reduction keeps. No level at all for a picture too small.
 sMsMbnrM$ConfigInfo ComputeMsMbnrM$Config(u32 width, u32 height, bool bmsMbnrTHEn, bool bNFEn,
-                                          bool bLceEn, u32 maxLevels);
+                                          bool bLceEn, u32 maxLevels, int debugLevel = 0);
 
 /// How much a scene needs a high dynamic range, from 0 to 1, by its histograms of red, green and
 /// blue. -1 for a camera that has no weights.

@@ -64,6 +64,8 @@ struct FrameTuning {
     u32 toneCurveType = TONE_CURVE_709;
     bool bPreservePedestal = false;
     bool bSqrtToneCurveCurr = false;
+    // The host also gets the raw frame with its defects mended, and the focus pixels' values.
+    bool pdcRawEnableCurr = false, fpcDataEnableCurr = false;
     u32 frameTotalGain = 256, frameNormGain = 256, frameDGain = 256;
     float fsclScale = 1; ///< of the full-size scaler, along one side
 };

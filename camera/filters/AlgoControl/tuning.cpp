@@ -19,6 +19,8 @@ void BracketApply(FrameTuning& tuning, const sCIspBracketingTuningInfo::Bracket&
     tuning.mbnrConfigCurr.chromaEnable = bracket.mbnrChromaEnable != 0;
     std::memcpy(tuning.mbnrConfigCurr.strength, bracket.mbnrStrength, sizeof(bracket.mbnrStrength));
     tuning.bPreservePedestal = bracket.preservePedestal != 0;
+    tuning.pdcRawEnableCurr = bracket.pdcRawEnable != 0;
+    tuning.fpcDataEnableCurr = bracket.fpcDataEnable != 0;
 
     const u32 type = bracket.negativeEVMultiPass;
     if (tuning.bPreservePedestal) {
@@ -65,9 +67,10 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
               .lceKnobCurr = noi.lceKnob[use],
               .mbnrEnableCurr = raw.mbnrEnable[use],
               .mbnrConfigCurr = raw.mbnr[use]};
-    tuning.bSqrtToneCurveCurr = meta.strobeActive
-                                    ? d.bStillFlash
-                                    : d.bStillCap && !meta.ae.preBracket && noi.bSqrtToneCurve;
+    const bool still = d.bStillCap && !meta.ae.preBracket;
+    tuning.bSqrtToneCurveCurr = meta.strobeActive ? d.bStillFlash : still && noi.bSqrtToneCurve;
+    tuning.pdcRawEnableCurr = !d.bStillFlash && raw.pdcRawEnable[still];
+    tuning.fpcDataEnableCurr = !d.bStillFlash && raw.fpcDataEnable[still];
     meta.proc.sdofWord = noi.sdofWord;
 
     if (const auto* const bracket = BracketOf(d, meta)) {

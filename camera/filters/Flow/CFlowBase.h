@@ -55,6 +55,8 @@ class CFlowBase : public CMultiFilter {
     /// For all channels. While one of them runs, false only discards what this one has waiting.
     int EnableSyncOutput(bool enable, std::size_t chId);
     int PropertyWrite(std::size_t chId, std::uint32_t property, std::uint32_t value);
+    /// Frames that wait for a buffer try again: another flow may have given one back. Doesn't wait.
+    void Continue() { pellum::port::signal(jobSignal_); }
     int Cmd(sCIOObjectCmd* cmd, int timeout) override;
 
     int DbgLevelSet(int level) override;

@@ -158,11 +158,10 @@ void bracket_log(const sCIspBracketingTuningInfo::Bracket& it) {
     const auto bytes = std::as_bytes(std::span(&it, 1));
     CLogger::Log("tuning sh %d rnf %d lce %d hr %d t %d pdc %d fpc %d mnbr %d %d %d %d %d %d %d %d "
                  "%d %d %d %d %d %d bl %d ltm %d %d\n",
-                 it.yshKnob, it.rnfKnob, it.lceKnob, std::to_integer<int>(bytes[3]),
-                 it.negativeEVMultiPass, it.pdcRawEnable, it.fpcDataEnable,
-                 load<std::uint32_t>(&bytes[20]), it.mbnrMode, it.mbnrChromaEnable,
-                 it.mbnrChromaEnable, a[0], a[1], b[0], b[1], c[0], c[1], d[0], d[1], e[0], e[1],
-                 it.preservePedestal, it.sdofWord, it.multiPassOverride);
+                 it.yshKnob, it.rnfKnob, it.lceKnob, it.hrEnable, it.negativeEVMultiPass,
+                 it.pdcRawEnable, it.fpcDataEnable, load<std::uint32_t>(&bytes[20]), it.mbnrMode,
+                 it.mbnrChromaEnable, it.mbnrChromaEnable, a[0], a[1], b[0], b[1], c[0], c[1], d[0],
+                 d[1], e[0], e[1], it.preservePedestal, it.sdofWord, it.multiPassOverride);
 }
 
 int bracket_tuning_set(CreskCall& call, wire::Value<sCIspBracketingTuningInfo>& record) {

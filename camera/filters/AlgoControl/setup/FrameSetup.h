@@ -38,6 +38,8 @@ class FrameSetup {
   private:
     // --- order.cpp ---
     u32 GroupsChoose() const;
+    /// Of a capture's passes only one does.
+    bool MakesPicture() const;
     eCIspCamProcessingMode ProcessingMode() const;
     void MainProcessingDestSetup();
     u32 PassDestinations();
@@ -168,7 +170,7 @@ class FrameSetup {
     }
     /// The recorded frame has been through some of the corrections already.
     bool Corrected() const {
-        return frame.replayed() && hostInput != nullptr && hostInput->strideUnknown == 1;
+        return frame.replayed() && hostInput != nullptr && hostInput->rawProcessed == 1;
     }
     template <typename Section>
     const Section* Recorded(const Section* section) const {

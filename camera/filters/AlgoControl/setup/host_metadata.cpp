@@ -4,6 +4,7 @@
 #include "arch/saturate.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
 #include "camera/filters/AlgoControl/setup/host_tables.h"
+#include "camera/records/host_sections_3a.h"
 
 #include "pellum/link/CEnvironment.h"
 
@@ -88,6 +89,8 @@ void LtmTablesReport(const sAlgoControlChDescr& d, const HostBlock& host,
         GridReport(d, tables, *luts);
     if (auto* const place = host.section<sCIspMetaDataSharedLTMRegion>())
         place->sceneBrightness = header.sceneBrightness;
+    if (auto* const balance = host.section<sCIspMetaDataSharedAWB>())
+        balance->gamutRatio = header.gamutRatio;
     auto* const colour = host.section<sCIspMetaDataSharedRGBProc>();
     if (colour == nullptr || !header.valid) return;
     colour->ltmFilterStrength = header.filterStrength;
@@ -112,8 +115,13 @@ void FrameSetup::UpdateHostMetaData() {
         hostNoise->reserved = 0;
         std::ranges::copy(given.nrWords, hostNoise->nrWords);
     }
+    if (auto* const balance = frame.host.section<sCIspMetaDataSharedAWB>()) {
+        balance->manualTags[0] = meta.awb.manualParam;
+        balance->manualTags[1] = meta.awb.manualTint;
+    }
     if (auto* const sifr = frame.host.section<sCIspMetaDataSharedSifr>()) sifr->active = meta.hr.on;
-    if (auto* const keys = frame.host.section<sCIspMetaDataSharedKeypoints>())
+    if (auto* const keys = frame.host.section<sCIspMetaDataSharedKeypoints>();
+        keys != nullptr && !d.bM2MInput)
         KeyPointReport(*keys);
     ToneReport();
     if (hostInput != nullptr) InputReport(*hostInput);
@@ -146,6 +154,21 @@ void FrameSetup::LensReport(sCIspMetaDataSharedOpticalCenter& to) {
     copy(lens.second + 4, to.gravity);
     copy(lens.second + 7, to.PPffset);
     to.PFLScale = scaled(lens.second[9]);
+
+    const auto value = [](u32 word) { return double{std::bit_cast<float>(word)}; };
+    const u32 *const first = lens.first, *const second = lens.second;
+    PELLUM_ALGO(level, " ch=%ld,frame=%d,optCenter:%fx%f,%fx%f,ratio=%f", d.channel,
+                meta.frameCount, value(first[1]), value(first[2]), value(first[3]), value(first[4]),
+                value(first[7]));
+    PELLUM_ALGO(level, " ch=%ld,frame=%d,gravity:%f,%f,%f cxyCM[2]:%f,%f", d.channel,
+                meta.frameCount, value(second[4]), value(second[5]), value(second[6]),
+                value(second[2]), value(second[3]));
+    PELLUM_ALGO(level, " ch=%ld,frame=%d,apsPixPFL=%f,PFLScale=%f,PPffset:%f %f", d.channel,
+                meta.frameCount, value(first[0]), value(second[9]), value(second[7]),
+                value(second[8]));
+    PELLUM_ALGO(level, " ch=%ld,frame=%d,pdeCrop:%d %d %d %d, %d %d %d %d", d.channel,
+                meta.frameCount, to.pdeCrop.x, to.pdeCrop.y, to.pdeCrop.width, to.pdeCrop.height,
+                to.pdeCropAux.x, to.pdeCropAux.y, to.pdeCropAux.width, to.pdeCropAux.height);
 }
 
 void FrameSetup::DepthInputReport(sCIspMetaDataSharedDepthInput& to) {
@@ -190,6 +213,10 @@ void FrameSetup::RawProcReport(sCIspMetaDataSharedRawProc& to) {
     to.ctfEnabled = !drv.hNoiDrv.IsCTFBypass();
     to.ctfOffInReplay = 0;
     to.hrOn = meta.hr.on && !frame.pass_through();
+    std::ranges::copy(meta.blc.average[0], to.blackAverage);
+    std::ranges::copy(meta.blc.average[1], to.blackOthers[0]);
+    std::ranges::copy(meta.blc.latest[0], to.blackOthers[1]);
+    std::ranges::copy(meta.blc.latest[1], to.blackOthers[2]);
     to.cct = meta.awb.cct;
     const bool automatic =
         d.paramManual.mode[d.bStillFlash ? CONTROL_TYPE_FLASH_WB : CONTROL_TYPE_WB] ==
@@ -213,7 +240,9 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     if (noi.ctfMotionParams) std::memcpy(to.ctfMotion, &*noi.ctfMotionParams, sizeof(to.ctfMotion));
     std::ranges::copy(noi.colorRangeCurr.matrix, to.csc);
     std::ranges::copy(noi.colorRangeCurr.levels.outputOffset, to.cscOffset);
-    to.ltcEnabled = !block.IsLTMBypass() && block.IsLTCEnable();
+    // A replay's first frame has no tables yet: the recorded state stays.
+    if (!frame.replayed() || meta.frameCount > 1)
+        to.ltcEnabled = !block.IsLTMBypass() && block.IsLTCEnable();
     to.clutEnabled = !block.IsCLUTBypass();
     to.ltmCcmOn = noi.ltm.ltmCcmOn;
     to.tnrAverageDone =
@@ -226,10 +255,13 @@ void FrameSetup::RGBProcReport(sCIspMetaDataSharedRGBProc& to) {
     to.ltmValid = 0;
     std::ranges::fill(to.ltmGlobalCurve, 0);
     if (d.bM2MInput) return;
-    if (drv.toneCurve && !block.IsGammaBypass())
+    if (drv.toneCurve && !block.IsGammaBypass()) {
         std::ranges::copy(*drv.toneCurve, to.toneCurve);
-    else
+        PELLUM_ALGO(level, "save ToneCurve, toneFrame=%d, bSqrt=%d", noi.toneCurveFrame,
+                    tuning.bSqrtToneCurveCurr);
+    } else {
         std::ranges::fill(to.toneCurve, 0);
+    }
     to.sqrtToneCurve = tuning.bSqrtToneCurveCurr;
 }
 
@@ -287,6 +319,7 @@ void FrameSetup::InputReport(sCIspMetaDataSharedInput& to) {
     to.fodScore = finding ? fixed_16_16(shared.fod.score) : 0;
     to.fodFlag = finding ? shared.fod.flag : u8{0};
     to.sbsEnabled = sbs;
+    if (d.dmaEnable[DMA_PRESCALE0] || d.dmaEnable[DMA_PRESCALE1]) to.rawProcessed = 1;
 
     const sBTRect& delivered = meta.zoom.binningRect;
     const sRect16 all = {0, 0, u16(delivered.width), u16(delivered.height)};
@@ -326,6 +359,11 @@ void FrameSetup::OutputReport(sCIspMetaDataSharedOutput& to) {
         to.luxScale = scale;
         std::ranges::copy(noi.luxSuspended, to.luxSuspended);
         to.bStillCap = d.bStillCap;
+        for (int i = 0; i < 2; ++i) {
+            const sBTRect& valid = to.validRectYuv[i];
+            PELLUM_ALGO(level, " ch=%ld,frame=%d,validRectYuv[%d]:%d %d %d %d", d.channel,
+                        meta.frameCount, i, valid.x, valid.y, valid.width, valid.height);
+        }
     }
     const sBTRect mapped = Mapped(DOMAIN_SBS, DOMAIN_SENSOR, noi.ltm.grid.region.rect());
     const sBTRect first = d.bStillCap      ? bes.stillCropInIsp

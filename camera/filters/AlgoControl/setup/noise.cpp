@@ -57,7 +57,8 @@ void FrameSetup::MBNRSetup() {
     CISPMSProcDrvFiske& scales = drv.hMsProcDrv;
     const bool update = Recomputes(Slot::band_noise);
     if (d.bCurrFrameMsMBNREnabled) {
-        raw.msMbnrConfig = ComputeMsMbnrM$Config(noi.outWidth, noi.outHeight, false, true, true, 5);
+        raw.msMbnrConfig =
+            ComputeMsMbnrM$Config(noi.outWidth, noi.outHeight, false, true, true, 5, level);
         d.bCurrFrameMsMBNREnabled = raw.msMbnrConfig.NumMsMBNRLevels != 0;
     }
     const bool multi_scale = d.bCurrFrameMsMBNREnabled;

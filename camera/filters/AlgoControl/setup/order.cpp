@@ -61,8 +61,7 @@ void FrameSetup::Run() {
     bes.warperM3BufWords = 0;
     MiscSetup();
     const u32 groups = GroupsChoose();
-    const bool makes_picture =
-        !d.bMultiPassPrep || d.currMultiPassInfo.passId == picture_pass(d.currMultiPassInfo.mpMode);
+    const bool makes_picture = MakesPicture();
     d.bCurrFrameMsMBNREnabled =
         frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr && groups & DEMOSAIC && makes_picture;
     ImageSizeSetup();
@@ -80,7 +79,17 @@ void FrameSetup::Run() {
     SETUP_MESSAGE(level, " frame=%d, ch=%ld Done", meta.frameCount, d.channel);
 }
 
+bool FrameSetup::MakesPicture() const {
+    const MultiPassInfo& info = d.currMultiPassInfo;
+    return !d.bMultiPassPrep || info.passId == picture_pass(info.mpMode);
+}
+
 eCIspCamProcessingMode FrameSetup::ProcessingMode() const {
+    // The host may want a raw frame back for something that no block of the pipeline makes.
+    constexpr u16 first_foreign = 20, last_foreign = 24;
+    if (d.bM2MInput && hostOutput != nullptr && hostOutput->formatCode >= first_foreign &&
+        hostOutput->formatCode <= last_foreign)
+        return CISP_CAM_PROCESSING_MODE_ELSEWHERE;
     if (d.follows(meta) && !d.bStillCap) return eCIspCamProcessingMode{d.camProcModeCurr};
     return d.camProcMode;
 }
@@ -139,6 +148,7 @@ void FrameSetup::MainProcessingDestSetup() {
         mask = bes.bVIOReplay ? DEST_BES : picture;
     }
     if (!(mask & DEST_RSCL0)) std::fill(dma.begin(), dma.begin() + DMA_BES_PDE, false);
+    dma[DMA_PRESCALE0] = tuning.pdcRawEnableCurr && mask & DEST_RSCL0 && MakesPicture();
 
     // The second raw scaler writes an infrared frame as it comes.
     const u32 pattern = meta.projector.evaluation;

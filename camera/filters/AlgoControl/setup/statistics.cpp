@@ -11,8 +11,11 @@ void FrameSetup::FEStatSetup() {
     const bool reads_raw = frame.source() < DATA_SOURCE_VELMO_SENS0_DMA + ISP_CAMERA_CHANNEL_TOT &&
                            !bes.bVIOReplay &&
                            (!d.bMultiStepPrep || d.currMultiStepInfo.stepId == PICTURE_STEP);
+    // A frame from memory takes the first pipe, whichever the camera's own take.
+    const bool from_host = d.bM2MInput && (d.paramStat[0].bEnable || d.paramStat[1].bEnable);
     for (std::size_t i = 0; i < std::size(drv.stats); ++i) {
-        d.paramStat[i].bActive = d.paramStat[i].bEnable && frame.video() && reads_raw;
+        const bool wanted = d.paramStat[i].bEnable || (i == 0 && from_host);
+        d.paramStat[i].bActive = wanted && frame.video() && reads_raw;
         if (!d.paramStat[i].bActive) continue;
         StatsPipeSetup(i);
         drv.cfgDb.pipeSel[SELECT_STATS + i] = from_memory + (frame.infrared() ? u32(d.channel) : 0);

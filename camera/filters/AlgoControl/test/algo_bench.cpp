@@ -30,6 +30,7 @@ AlgoChannel::AlgoChannel(Filters& filters, std::size_t channel)
                   {VFLOWFISKE_BUFFER_POOL_FDMAP, 2, 1, 128 << 10, 0},
                   {VFLOWFISKE_BUFFER_POOL_PDE, 2, 1, 896 * 512, 896},
                   {VFLOWFISKE_BUFFER_POOL_RAW_RES, 2, 1, 448 * 256, 448},
+                  {VFLOWFISKE_BUFFER_POOL_PDC_RAW, 1, 1, 2 * picture, 2 * width},
                   {VFLOWFISKE_BUFFER_POOL_SBS_LOW, 1, 2, picture, 0},
                   {VFLOWFISKE_BUFFER_POOL_SBS_HIGH, 1, 4, picture, 0},
                   {VFLOWFISKE_BUFFER_POOL_AUXSCL_PYR_Y, 1, 4, picture / 2, Output::stride},
@@ -133,7 +134,7 @@ void AlgoChannel::Stop() {
     for (const auto* const pools : {&flowPools_, &algoPools_})
         for (const auto& [pin, pool] : *pools)
             EXPECT_TRUE(pool.IsFull()) << "pool " << pin;
-    EXPECT_TRUE(metas_.IsFull() && blocks_.IsFull() && tables_.IsFull());
+    EXPECT_TRUE(metas_.IsFull() && blocks_.IsFull() && largeBlocks_.IsFull() && tables_.IsFull());
     EXPECT_EQ(raw_->GetRetain(), 1);
     EXPECT_EQ(bundles_.BufferInPoolGet(), 12);
     std::vector<unsigned> requests;
@@ -146,7 +147,8 @@ void AlgoChannel::Stop() {
 }
 
 void AlgoChannel::Send(const Edit& edit, eFrameKind kind, std::span<const std::byte> recorded) {
-    const HeldBuffer buffer = metas_.Take(), block = blocks_.Take();
+    const bool large = layout.size() > 128 << 10;
+    const HeldBuffer buffer = metas_.Take(), block = (large ? largeBlocks_ : blocks_).Take();
     ASSERT_TRUE(buffer && block);
     std::memset(buffer->DataPointer(), 0, sizeof(sMetaData));
     sMetaData& meta = *buffer.as<sMetaData>();

@@ -111,6 +111,8 @@ class AlgoChannel {
     /// As one of those filters.
     void Give(eCAlgoControlInput pin, const std::function<void(void*)>& fill,
               std::uint32_t frame = 0);
+    /// What both flows take their buffers from.
+    TestPool& Lent(std::size_t pin) { return flowPools_.at(pin); }
     /// The video flow's answers wait.
     void HoldAnswers(bool hold);
     /// Only while the filter rests.
@@ -139,7 +141,8 @@ class AlgoChannel {
     std::map<std::size_t, CPipe> results_, measurements_;
     CFlowBundlePool bundles_{"Bundles", nullptr, 12};
     TestPool raws_{1, 1, 2 * width*height, 2 * width}, metas_{26, 1, sizeof(sMetaData), 0};
-    TestPool blocks_{26, 1, 128 << 10, 0}, tables_{4, 1, 128 << 10, 1024};
+    TestPool blocks_{26, 1, 128 << 10, 0}, largeBlocks_{1, 1, 1600 << 10, 0};
+    TestPool tables_{4, 1, 128 << 10, 1024};
     std::map<std::size_t, TestPool> flowPools_, algoPools_;
     HeldBuffer raw_ = raws_.Take();
     std::size_t sent_ = 0;

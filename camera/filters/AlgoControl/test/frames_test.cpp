@@ -166,6 +166,15 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
         channel.Process();
         EXPECT_EQ(std::exchange(jobs, 0), 5);
 
+        sCIspBracketingTuningInfo brackets = {};
+        brackets.bracketCount = 1;
+        for (const bool enable : {false, true}) {
+            brackets.brackets[0].hrEnable = enable;
+            channel.algo.BracketingTuningSet(0, &brackets);
+            channel.Process([](sMetaData& meta) { with_hue_map(meta), meta.ae.preBracket = 1; });
+            EXPECT_EQ(std::exchange(jobs, 0), 1 + enable);
+        }
+
         want_pyramid_and_large_output(channel);
         channel.Process();
         EXPECT_EQ(std::exchange(jobs, 0), 2);
@@ -186,6 +195,32 @@ void take_flash_still(AlgoChannel& channel, int results) {
     if (results < 2) return;
     channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(frame));
     EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
+}
+
+TEST_F(AlgoFrames, AStillGoesOnOnceAPreviewHasGivenItsBuffersBack) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{1}, CISP_MBNR_MODE_MULTI_SCALE, true);
+        HeldBuffer bands = channel.Lent(VFLOWFISKE_BUFFER_POOL_SBS_HIGH).Take();
+        channel.Send({}, FRAME_KIND_STILL);
+        EXPECT_THAT(channel.Receive(), IsEmpty());
+        bands.Release();
+        channel.Send();
+        EXPECT_THAT(numbers_of(channel.Receive()), testing::UnorderedElementsAre(0, 1));
+    });
+}
+
+TEST_F(AlgoFrames, OfThreeCamerasOnlyTheActiveOneGoesOnAveragingFrames) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto active = std::make_unique<AlgoChannel>(pipeline, 0),
+                   other = std::make_unique<AlgoChannel>(pipeline, 2);
+        pipeline.algo.TFEnable(2, true);
+        other->Process();
+        pipeline.algo.MSControlEnable(0b111);
+        pipeline.algo.SlaveCameraProcessingConfig(2, CISP_CAM_PROCESSING_MODE_INFRARED);
+        pipeline.video.heard.clear();
+        active->Process();
+        EXPECT_THAT(pipeline.video.heard, testing::Contains(flow_command::StopCTF.opcode));
+    });
 }
 
 TEST_F(AlgoFrames, AStopInAnyStateReturnsAllAndCostsTheOtherCameraNoFrame) {

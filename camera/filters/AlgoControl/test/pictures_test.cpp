@@ -304,6 +304,25 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
     });
 }
 
+TEST_F(AlgoPictures, AReplayIsMeasuredByTheFirstPipeWhicheverTheCameraUses) {
+    constexpr std::size_t first = 18, second = 19;
+    std::vector<std::array<bool, 2>> measured;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        measured.push_back({job.sections[first], job.sections[second]});
+    };
+    with_channel([&](AlgoChannel& channel) {
+        const std::vector<std::byte> recorded = block_of(channel.Process());
+        replay(channel, recorded);
+        channel.algo.StatEnable(0, 1, true);
+        channel.Process();
+        channel.Sent(CALGOCONTROL_OUTPUT_AE);
+        replay(channel, recorded);
+    });
+    using Pipes = std::array<bool, 2>;
+    EXPECT_THAT(measured, ElementsAre(Pipes{false, false}, Pipes{false, false}, Pipes{false, true},
+                                      Pipes{true, true}));
+}
+
 TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
     const int rounds = algo_rounds(25);
     int pictures = 0;
@@ -336,7 +355,9 @@ TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
             const std::vector<Output> outputs = replay(channel, bad);
             const bool picture = !outputs.empty() && outputs[0].message.buffers[FLOW_FRAME_STREAM0];
             const bool error = said().find("ERR") != std::string::npos;
-            ASSERT_TRUE(picture || error) << round;
+            const auto* const wanted = block.section<sCIspMetaDataSharedOutput>();
+            const bool none = wanted != nullptr && wanted->formatCode - 20u < 5;
+            ASSERT_TRUE(picture || error || none) << round;
             pictures += picture;
         }
         EXPECT_GT(pictures, rounds / 2);

@@ -61,7 +61,7 @@ void StatsPipe::ColourPathSet(sMetaData& meta, const HostBlock& host, bool borro
     // A frame that the host sends back may have been corrected already.
     const auto* const input = host.section<sCIspMetaDataSharedInput>();
     const bool corrected = meta.format.path == STREAMING_MODE_REPROCESS && input != nullptr &&
-                           input->strideUnknown == 1;
+                           input->rawProcessed == 1;
     if (corrected) {
         engine_.StageEnable(FESTAT_LSC, false);
         engine_.StageEnable(FESTAT_BLC, false);

@@ -158,6 +158,26 @@ TEST_F(FlowJobs, AnHDRCaptureLeavesWithItsFirstPassOrNotAtAll) {
     });
 }
 
+TEST_F(FlowJobs, AFirstPassIsNotKeptForASecondThatWasDroppedMeanwhile) {
+    with_channel([](FlowChannel& it) {
+        const TestPool& pictures = it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
+        it.setup.mpMode = MULTI_PASS_MODE_HDR_CAPTURE;
+        it.setup.maxPasses = 2;
+        it.Start();
+        it.flow.ConfigOutStreamSelect(FLOW_OUT_STRM_BESPROC, 0, 0, true, true);
+        it.Silence();
+        it.Send(frame(1, 0));
+        it.flow.EnableDma(FLOWFISKE_DMA_GROUP_CLR, 4, true, 0); // nobody has lent buffers for it
+        it.Send(frame(1, 1));
+        EXPECT_THAT(it.Answers(), ElementsAre(-1));
+        EXPECT_FALSE(pictures.IsFull());
+        it.Listen();
+        it.End(0x000);
+        EXPECT_THAT(it.Answers(), ElementsAre(1));
+        EXPECT_TRUE(pictures.IsFull());
+    });
+}
+
 TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);

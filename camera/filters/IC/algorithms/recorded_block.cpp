@@ -50,7 +50,7 @@ constexpr auto block_upgrades = [] {
         { 294, {output, 4134},  4, 0, {output, 4}},
         { 513, {output, 4138},  2, 0x101},          // chromaOffset
         { 773, {lux,     176},  8, 0, {ae, 28}},    // brightness and its target
-        {2076, {raw, black_offsets_at}, 16},
+        {2076, {raw,     312}, 16},                 // blackAverage
     });
     // clang-format on
 }();
@@ -175,7 +175,6 @@ std::uint16_t without_range_gain(std::uint64_t gain, std::uint32_t rangeGain) {
 
 void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
     constexpr std::uint16_t last_without_gain_factor = 2331;
-    constexpr std::size_t further_offsets_at = 348;
     constexpr std::int32_t plausible = 128;
     sAEMetaData& ae = meta.ae;
     const std::uint32_t range = meta.blackLevelRangeGain;
@@ -187,13 +186,11 @@ void replayed_settings_restore(const HostBlock& block, sMetaData& meta) {
             factor ? std::uint64_t{host->gainDigi32} * 256 / ae.gainFactor32 : host->gainDigi,
             range);
     }
-    if (const auto raw = block.bytes(CISP_META_DATA_RAWPROC); !raw.empty()) {
-        std::int32_t recorded[3][4];
-        std::memcpy(recorded, &raw[further_offsets_at], sizeof(recorded));
+    if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>()) {
         std::int32_t* const sets[] = {meta.blc.average[1], meta.blc.latest[0], meta.blc.latest[1]};
         for (std::size_t set = 0; set < std::size(sets); ++set)
             for (std::size_t colour = 0; colour < 4; ++colour) {
-                const std::int32_t it = recorded[set][colour];
+                const std::int32_t it = raw->blackOthers[set][colour];
                 sets[set][colour] =
                     it >= -plausible && it <= plausible ? it : meta.blc.average[0][colour];
             }

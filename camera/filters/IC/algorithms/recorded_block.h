@@ -7,9 +7,6 @@
 
 namespace ic {
 
-/// In the section of raw processing: four words that are added to the black level, by colour.
-inline constexpr std::size_t black_offsets_at = 312;
-
 /// Moves the sections to the places and sizes that they have now; what is new in them is 0. Those
 /// that `layout` has switched on are added. `scratch` has the block's size.
 /// Answers why it can't, and then changes nothing, or null.

@@ -31,8 +31,8 @@ std::int32_t CImageCaptureAbrin::BlackLevelMeasure(sMetaData& meta) {
         blc.readOverran = clock.frameCount != frame;
     }
     blc.history.Add(levels, meta.ae.gainAnalog);
-    if (auto* const host =
-            HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedRawProc>()) {
+    auto* const host = HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedRawProc>();
+    if (host != nullptr) {
         std::ranges::copy(levels, host->blackLevel);
         std::ranges::copy(detail, host->blackLevelDetail);
     }
@@ -43,9 +43,7 @@ std::int32_t CImageCaptureAbrin::BlackLevelMeasure(sMetaData& meta) {
         meta.blc.average[0][colour] = average[blc.useMonoBLC ? all : colour];
         meta.blc.latest[0][colour] = latest[blc.useMonoBLC ? all : colour];
     }
-    if (const auto host = HostBlock(pHostMetaDataBuf.get()).bytes(CISP_META_DATA_RAWPROC);
-        !host.empty())
-        std::memcpy(&host[ic::black_offsets_at], meta.blc.average[0], sizeof(meta.blc.average[0]));
+    if (host != nullptr) std::ranges::copy(meta.blc.average[0], host->blackAverage);
     return meta.blc.average[0][0];
 }
 

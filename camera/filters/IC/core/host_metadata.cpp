@@ -217,7 +217,7 @@ void CImageCaptureAbrin::HostInputFill(sCIspMetaDataSharedInput& input, const sM
     input.compandType = meta.format.compandType;
     input.compressed = meta.format.compressed;
     input.rawStride = static_cast<u16>(rawStride);
-    input.strideUnknown = rawStride == 0;
+    input.rawProcessed = rawStride == 0;
     if (hAutoFocus == nullptr) {
         bool valid = false;
         input.sensorValue = arch::saturate<std::int32_t>(hSensor->FrameValueGet(&valid) * 65536);

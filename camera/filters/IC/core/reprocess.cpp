@@ -49,7 +49,7 @@ void exposure_restore(sMetaData& meta, const sCIspMetaDataSharedAE& host, ic::u3
     ae.gainDigi = ic::without_range_gain(host.gainDigi32 != 0 ? host.gainDigi32 : host.gainDigi,
                                          meta.blackLevelRangeGain);
     ae.gainFactor32 = host.gainFactor32;
-    ae.ev0Ratio = static_cast<ic::u16>(host.ev0Ratio);
+    ae.ev0Ratio = static_cast<ic::u16>(std::clamp<ic::u32>(host.ev0Ratio, 256, 6 * 256 - 1));
     ae.luxLevel = ic::gain16(host.luxLevel);
     ae.brightness = host.brightness;
     ae.sceneBrightness = host.sceneBrightness;
@@ -81,11 +81,8 @@ void colour_restore(sMetaData& meta, const sCIspMetaDataSharedRawProc& host) {
     awb.gainUnity = 16384;
 
     meta.blc.gain = host.blackLevelGain;
-    std::memcpy(meta.blc.average[0],
-                reinterpret_cast<const std::byte*>(&host) + ic::black_offsets_at,
-                sizeof(meta.blc.average[0]));
-    for (std::int32_t& offset : meta.blc.average[0])
-        offset = std::clamp(offset, -0xFFFF, 0xFFFF);
+    std::ranges::transform(host.blackAverage, meta.blc.average[0],
+                           [](std::int32_t level) { return std::clamp(level, -0xFFFF, 0xFFFF); });
 }
 
 sBTRect rect_of(const sRect16& it) { return {it.x, it.y, it.width, it.height}; }

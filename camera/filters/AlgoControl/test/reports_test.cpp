@@ -1,0 +1,137 @@
+// What the host hears of a frame in its block of metadata, and gets besides the picture.
+
+#include "camera/common/services/CProcWindowService.h"
+#include "camera/filters/AlgoControl/test/algo_bench.h"
+#include "camera/records/host_sections_3a.h"
+#include "camera/records/host_sections_depth.h"
+
+namespace camera::test {
+namespace {
+
+using AlgoReports = AlgoBench;
+
+TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
+    with_channel([&](AlgoChannel& channel) {
+        const Output output = channel.Process([](sMetaData& meta) {
+            for (int colour = 0; colour < 4; ++colour) {
+                meta.blc.average[0][colour] = 10 + colour;
+                meta.blc.average[1][colour] = 20 + colour;
+                meta.blc.latest[0][colour] = 30 + colour;
+                meta.blc.latest[1][colour] = 40 + colour;
+            }
+            meta.awb.manualParam = 7;
+            meta.awb.manualTint = 8;
+        });
+        const auto& raw = *output.host().section<sCIspMetaDataSharedRawProc>();
+        EXPECT_THAT(raw.blackAverage, ElementsAre(10, 11, 12, 13));
+        for (int set = 0; set < 3; ++set)
+            EXPECT_EQ(raw.blackOthers[set][3], 23 + 10 * set);
+        EXPECT_THAT(output.host().section<sCIspMetaDataSharedAWB>()->manualTags, ElementsAre(7, 8));
+    });
+}
+
+TEST_F(AlgoReports, AStillBringsItsMendedRawFrameWhenTheHostWantsIt) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto mended = [&](eFrameKind kind) {
+            const Output output = channel.Process({}, kind);
+            const bool brought = bool(output.message.buffers[FLOW_FRAME_PRE_SCALE]);
+            EXPECT_EQ(output.host().section<sCIspMetaDataSharedInput>()->rawProcessed, brought);
+            return brought;
+        };
+        EXPECT_FALSE(mended(FRAME_KIND_STILL));
+        channel.algo.PDCRawEnable(0, false, true);
+        EXPECT_TRUE(mended(FRAME_KIND_STILL));
+        EXPECT_FALSE(mended(FRAME_KIND_PREVIEW));
+    });
+}
+
+TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
+    struct Picture {
+        bool made, sent;
+        bool operator==(const Picture&) const = default;
+    };
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        AlgoChannel& slave = *cameras[1];
+        pipeline.algo.MSControlEnable(0b11);
+        const auto in_mode = [&](std::uint32_t mode) {
+            pipeline.algo.SlaveCameraProcessingConfig(1, mode);
+            std::vector<Output> outputs;
+            for (const auto& camera : cameras) {
+                camera->Send([&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = camera->ch == 0;
+                    meta.syncTag = {
+                        .tag = meta.frameCount & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                });
+                outputs = camera->Receive();
+            }
+            const bool sent = std::ranges::any_of(outputs, [](const Output& output) {
+                return bool(output.message.buffers[FLOW_FRAME_STREAM0]);
+            });
+            return Picture{(slave.Descriptor().destMask[0] & algo::DEST_BES) != 0, sent};
+        };
+        EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_COLOR), (Picture{true, true}));
+        EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_INFRARED), (Picture{false, false}));
+        slave.algo.PDEEnable(1, true, false);
+        EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_INFRARED), (Picture{true, false}));
+        EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_COLOR), (Picture{true, true}));
+    });
+}
+
+TEST_F(AlgoReports, TheWideCameraTellsWhatTheTeleCameraSees) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 8);
+        sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
+        sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {};
+        crops[PROC_WINDOW_CROP_FES] = AlgoChannel::whole;
+        sizes[PROC_WINDOW_SIZE_SENSOR] =
+            sizes[PROC_WINDOW_SIZE_FES] = {AlgoChannel::width, AlgoChannel::height};
+        for (const std::uint8_t pipe : {0, 1})
+            windows->ProcWindowSet(pipe, 0, crops, sizes, false, 1 << PROC_WINDOW_CROP_FES, 0b11,
+                                   VISION_PIPE0_FROM_BES0, PDE_BESIDE_VISION0, true, false, false,
+                                   false);
+        const auto wide = std::make_unique<AlgoChannel>(pipeline, 0);
+        const auto corners = [&] {
+            const Output output = wide->Process([](sMetaData& meta) { meta.msFovRatio[0] = 2; });
+            const auto& seen = output.host().section<sCIspMetaDataSharedPairView>()->relativeFOV;
+            return std::array<int, 4>{seen[0][0], seen[0][1], seen[3][0], seen[3][1]};
+        };
+        EXPECT_THAT(corners(), ElementsAre(0, 0, 0, 0)) << "it is alone";
+        pipeline.algo.MSControlEnable(0b11);
+        EXPECT_THAT(corners(), ElementsAre(250, 250, 750, 750));
+    });
+}
+
+TEST_F(AlgoReports, NoOlderFramesBytesStayInTheSpareSection) {
+    constexpr std::size_t spare_section = 58, head = 36;
+    with_channel([&](AlgoChannel& channel) {
+        channel.layout.enable(spare_section, true);
+        std::vector<std::byte> old(channel.layout.size(), std::byte{0xAA});
+        channel.layout.write_directory(*HostBlock(old.data(), old.size()).header());
+        channel.Send({}, FRAME_KIND_PREVIEW, old);
+        const std::vector<Output> outputs = channel.Receive();
+        ASSERT_EQ(outputs.size(), 1u);
+        const auto section = outputs[0].host().bytes(spare_section);
+        EXPECT_EQ(std::ranges::count(section.first(head), std::byte{}), head);
+        EXPECT_EQ(section[head], std::byte{0xAA});
+    });
+}
+
+TEST_F(AlgoReports, TheDepthInputsSizeFollowsTheOutputsShape) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.layout.enable(sCIspMetaDataSharedDepthInput::section, true);
+        for (const auto& [width, height, expected] :
+             {std::array{280, 200, 512}, std::array{288, 200, 400}}) {
+            channel.algo.OutputSizeSet(0, std::uint16_t(width), std::uint16_t(height), 0,
+                                       std::uint16_t(height), IMAGE_BE_OUTPUT_0);
+            const Output output = channel.Process();
+            const auto& depth = *output.host().section<sCIspMetaDataSharedDepthInput>();
+            EXPECT_THAT((std::array{depth.size.width, depth.size.height}),
+                        ElementsAre(640, expected));
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test
