@@ -212,11 +212,11 @@ TEST_F(AlgoFrames, AStillGoesOnOnceAPreviewHasGivenItsBuffersBack) {
 TEST_F(AlgoFrames, OfThreeCamerasOnlyTheActiveOneGoesOnAveragingFrames) {
     with_pipeline([&](Pipeline& pipeline) {
         const auto active = std::make_unique<AlgoChannel>(pipeline, 0),
-                   other = std::make_unique<AlgoChannel>(pipeline, 2);
-        pipeline.algo.TFEnable(2, true);
+                   other = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.TFEnable(1, true);
         other->Process();
         pipeline.algo.MSControlEnable(0b111);
-        pipeline.algo.SlaveCameraProcessingConfig(2, CISP_CAM_PROCESSING_MODE_INFRARED);
+        pipeline.algo.SlaveCameraProcessingConfig(1, CISP_CAM_PROCESSING_MODE_INFRARED);
         pipeline.video.heard.clear();
         active->Process();
         EXPECT_THAT(pipeline.video.heard, testing::Contains(flow_command::StopCTF.opcode));
@@ -387,8 +387,61 @@ TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff
         };
         master->Send(metering(true, 77));
         const Output output = slave->Process(metering(false, 11));
+        master->Send(metering(true, 77));
+        slave->Process(metering(false, 11));
+        EXPECT_TRUE(master->Descriptor().sideOutputs & algo::SIDE_AWB);
+        EXPECT_EQ(slave->Descriptor().sideOutputs & (algo::SIDE_AE | algo::SIDE_AWB),
+                  algo::SIDE_AE);
         const auto& told = *output.host().section<sCIspMetaDataSharedAE>();
         EXPECT_THAT((std::array{told.aeStable, told.sceneBrightness}), ElementsAre(1, 77));
+    });
+}
+
+TEST_F(AlgoFrames, AFrameThatWaitsForAnotherGoesOnBeforeItsQueueFills) {
+    const struct {
+        AlgoChannel::Edit edit;
+        std::size_t together; ///< that many have to wait
+    } cases[] = {{[](sMetaData& meta) { meta.tm.bDeferProcessing = 1; }, 4},
+                 {[](sMetaData& meta) {
+                      meta.masterCam = meta.masterCamPreview = 0;
+                      meta.syncTag = {.tag = 9, .chInSync = 2, .msEnabled = 1};
+                  },
+                  6}};
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        for (const auto& [edit, together] : cases) {
+            slave->Process();
+            for (std::size_t frame = 1; frame < together; ++frame)
+                slave->Send(edit);
+            EXPECT_THAT(slave->Receive(), IsEmpty());
+            slave->Send(edit);
+            EXPECT_EQ(slave->Receive().size(), 1u) << together;
+            slave->Stop();
+            pipeline.algo.MSControlEnable(0b11);
+            slave->Start();
+            slave->Send(cases[1].edit); // the group's last turn was this camera's
+            slave->Receive();
+        }
+    });
+}
+
+TEST_F(AlgoFrames, OfTwoFramesWithOneTagTheLaterLeavesFirst) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        pipeline.algo.MSControlEnable(0b11);
+        cameras[1]->frameCount = 100;
+        for (const auto& camera : cameras)
+            camera->algo.PDEEnable(camera->ch, true, false);
+        for (std::uint32_t tag = 1; tag <= 3; ++tag)
+            for (const auto& camera : cameras) {
+                camera->Send([&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = camera->ch == 1;
+                    meta.syncTag = {.tag = tag & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                });
+                camera->Receive();
+            }
+        EXPECT_THAT(pipeline.video.frames, ElementsAre(100, 0, 101, 1, 102, 2));
     });
 }
 

@@ -206,6 +206,7 @@ TEST_F(AlgoPictures, TheColourBlockWritesItsOwnPictureFromAGivenFrameOn) {
         const Output both = channel.Process(left_half);
         ASSERT_TRUE(both.message.buffers[FLOW_FRAME_CLRPROC]);
         const Columns all = both.columns();
+        EXPECT_EQ(both.host().section<sCIspMetaDataSharedInput>()->yccCrop.width, 576);
         EXPECT_THAT(both.columns(576, FLOW_FRAME_CLRPROC),
                     ElementsAre(all[0], all[0], all[1], all[1], all[2], all[2], all[3], all[3]));
     });

@@ -73,7 +73,14 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
         };
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_COLOR), (Picture{true, true}));
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_INFRARED), (Picture{false, false}));
-        slave.algo.PDEEnable(1, true, false);
+        const auto measures_tones = [&] {
+            in_mode(CISP_CAM_PROCESSING_MODE_INFRARED);
+            return (slave.Descriptor().destMask[0] & algo::DEST_COLOUR) != 0;
+        };
+        EXPECT_FALSE(measures_tones()) << "it has done so just now";
+        pellum::port::sleep(300);
+        EXPECT_TRUE(measures_tones());
+        slave.algo.PDEEnable(0, true, false);
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_INFRARED), (Picture{true, false}));
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_COLOR), (Picture{true, true}));
     });
@@ -100,6 +107,100 @@ TEST_F(AlgoReports, TheWideCameraTellsWhatTheTeleCameraSees) {
         EXPECT_THAT(corners(), ElementsAre(0, 0, 0, 0)) << "it is alone";
         pipeline.algo.MSControlEnable(0b11);
         EXPECT_THAT(corners(), ElementsAre(250, 250, 750, 750));
+
+        const auto seen = [&](std::uint8_t binW) {
+            wide->Process([=](sMetaData& meta) { meta.binW = binW; });
+            return wide->Descriptor().previewFOVInRaw.width;
+        };
+        const std::uint32_t unbinned = seen(0);
+        EXPECT_EQ(seen(2), 4 * unbinned);
+    });
+}
+
+TEST_F(AlgoReports, AFingerOverTheLensIsReportedOnceByEachCameraOfAGroup) {
+    with_pipeline([&](Pipeline& pipeline) {
+        const std::unique_ptr<AlgoChannel> cameras[] = {std::make_unique<AlgoChannel>(pipeline, 0),
+                                                        std::make_unique<AlgoChannel>(pipeline, 1)};
+        CPipe findings("Findings", nullptr, 2);
+        pipeline.algo.BindInput(0, 0, CALGOCONTROL_INPUT_FOD, &findings);
+        const auto flags = [&] {
+            std::array<int, 2> all = {};
+            for (const auto& camera : cameras) {
+                const Output output = camera->Process([&](sMetaData& meta) {
+                    meta.masterCam = meta.masterCamPreview = camera->ch == 0;
+                    meta.syncTag = {
+                        .tag = meta.frameCount & 0xFFFFFF, .chInSync = 2, .msEnabled = 1};
+                });
+                all[camera->ch] = output.host().section<sCIspMetaDataSharedInput>()->fodFlag;
+            }
+            return all;
+        };
+        const auto find = [&] {
+            const struct {
+                std::uint32_t value;
+                float score;
+                std::uint8_t flag;
+            } finding = {5, 0.5f, 1};
+            pellumMsg message = {};
+            message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(finding));
+            std::memcpy(&message.data, &finding, sizeof(finding));
+            findings.Post(&message, 0);
+            pellum::port::sleep(1);
+        };
+        find();
+        EXPECT_THAT(flags(), ElementsAre(0, 0)) << "they run alone";
+        pipeline.algo.MSControlEnable(0b11);
+        find();
+        EXPECT_THAT(flags(), ElementsAre(1, 1));
+        EXPECT_THAT(flags(), ElementsAre(0, 0));
+        pipeline.algo.BindInput(0, 0, CALGOCONTROL_INPUT_FOD, nullptr);
+    });
+}
+
+TEST_F(AlgoReports, GainsAndCurveFollowTheFlashAndHighlightRecovery) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto colour_of = [&](const AlgoChannel::Edit& edit, eFrameKind kind) {
+            const Output output = channel.Process(edit, kind);
+            const auto& it = *output.host().section<sCIspMetaDataSharedRGBProc>();
+            return std::array<int, 3>{it.totalGain, it.normGain, it.sqrtToneCurve};
+        };
+        const auto lit = [](std::uint16_t byMainFlash) {
+            return [=](sMetaData& meta) {
+                meta.strobeActive = meta.flash.flashState = 1;
+                meta.flash.mainFlashFired = byMainFlash;
+                meta.ae.gainDigi = 512;
+            };
+        };
+        channel.algo.PropertyWrite(0, 0x140B, 1);
+        EXPECT_THAT(colour_of(lit(0), FRAME_KIND_STILL), ElementsAre(512, 275, 0));
+        EXPECT_THAT(colour_of(lit(1), FRAME_KIND_STILL), ElementsAre(256, 275, 1));
+        EXPECT_THAT(colour_of(with_hue_map, FRAME_KIND_PREVIEW), ElementsAre(256, 551, 0));
+    });
+}
+
+TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
+    with_channel([&](AlgoChannel& channel) {
+        sCIspBracketingTuningInfo brackets = {};
+        brackets.bracketCount = 2;
+        auto& second = brackets.brackets[1];
+        second.yshKnob = 200;
+        second.rnfKnob = 30;
+        second.mbnrMode = algo::MBNR_MODE_OFF;
+        channel.algo.BracketingTuningSet(0, &brackets);
+        const Output output = channel.Process(
+            [](sMetaData& meta) { meta.ae.preBracket = meta.tm.uBracketingCount = 1; },
+            FRAME_KIND_STILL);
+        EXPECT_EQ(output.host().section<sCIspMetaDataSharedLuxAdaptive>()->yshKnob, 200);
+        EXPECT_EQ(output.host().section<sCIspMetaDataSharedRawProc>()->rnfKnob, 30);
+        EXPECT_FALSE(channel.Descriptor().tuning.mbnrEnableCurr);
+    });
+}
+
+TEST_F(AlgoReports, AStillLiesInTheMiddleOfItsBuffer) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.OutputSizeSet(0, channel.width, 800, 0, 864, IMAGE_BE_OUTPUT_STILL);
+        channel.Process({}, FRAME_KIND_STILL);
+        EXPECT_EQ(channel.Descriptor().paramBES.stillOutStrmRect.y, 32);
     });
 }
 
