@@ -387,8 +387,12 @@ TEST_F(AlgoFrames, ASlavesBlockHasWhatItsMasterHasMeteredAndAbsentChannelsAreOff
         };
         master->Send(metering(true, 77));
         const Output output = slave->Process(metering(false, 11));
+        master->Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
         master->Send(metering(true, 77));
-        slave->Process(metering(false, 11));
+        slave->frameCount = 40;
+        const Output later = slave->Process(metering(false, 11));
+        EXPECT_EQ(later.host().section<sCIspMetaDataSharedRGBProc>()->ltmFrameDistance, 1u)
+            << "its tones are its master's";
         EXPECT_TRUE(master->Descriptor().sideOutputs & algo::SIDE_AWB);
         EXPECT_EQ(slave->Descriptor().sideOutputs & (algo::SIDE_AE | algo::SIDE_AWB),
                   algo::SIDE_AE);
