@@ -3,6 +3,7 @@
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CROIService.h"
+#include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 #include "camera/filters/AlgoControl/slaves.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
@@ -60,6 +61,97 @@ TEST_F(AlgoCommands, PropertiesReadBackAndUnknownOnesAreZero) {
             EXPECT_EQ(channel.algo.PropertyRead(0, id, &value), 0);
             EXPECT_EQ(value, expected) << std::hex << id;
         }
+    });
+}
+
+TEST_F(AlgoCommands, ValuesOutOfRangeAreRefusedAndChangeNothing) {
+    using Refused = int (*)(CAlgoControlCommands&);
+    constexpr Refused cases[] = {
+        [](auto& it) { return it.ScalerSharpnessKnobSet(0, 11); },
+        [](auto& it) { return it.VisionResEnable(0, true, 4); },
+        [](auto& it) { return it.SlaveCameraProcessingConfig(0, 3); },
+        [](auto& it) { return it.SHKnobSet(0, 3, 1); },
+        [](auto& it) { return it.LuxAdaptationSuspend(0, 5); },
+        [](auto& it) { return it.DualRsclEnable(0, true, false); },
+        [](auto& it) { return it.MBNRConfig(0, eCIspNoiseReductionUseCase{}, 1, 1, 5); },
+        [](auto& it) { return it.BLCConfig(0, COLOR_CHANNEL_R, 4096, 64, 0, 0, 1023, 17); },
+        [](auto& it) {
+            return it.RNFKnobGainAdaptationTableSet(0, {9, {}, {}});
+        },
+        [](auto& it) {
+            return it.ALSPolynomialTableSet(0, 0, {5, 4000, {}});
+        },
+        [](auto& it) {
+            static constexpr std::uint16_t values[MANUAL_LTM_LINES * 363] = {};
+            return it.ManualControlConfigLTM(0, false, 725, values) &
+                   it.ManualControlConfigLTM(0, false, 3926, values) &
+                   it.GammaMemAccess(0, values, 200, 0, 58, true) &
+                   it.DefectivePixelTableConfig(0, values, 2401, IMAGE_CAPTURE_VIDEO, 0);
+        },
+        [](auto& it) {
+            static sCIspBracketingTuningInfo tuning = {};
+            tuning.bracketCount = 22;
+            return it.BracketingTuningSet(0, &tuning);
+        },
+    };
+    with_channel([&](AlgoChannel& channel) {
+        for (std::size_t i = 0; const Refused refused : cases)
+            EXPECT_EQ(refused(channel.algo), -1) << "case " << i++;
+        std::uint8_t knob = 99;
+        EXPECT_EQ(channel.algo.ScalerSharpnessKnobGet(0, &knob), 0);
+        EXPECT_LE(knob, 10);
+        channel.Process();
+    });
+}
+
+TEST_F(AlgoCommands, WhatIsSetWaitsForItsFrame) {
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControl& it = channel.algo;
+        sAlgoControlChDescr& d = channel.Descriptor();
+        it.OutputSizeSet(0, 64, 48, 16, 64, IMAGE_BE_OUTPUT_1);
+        EXPECT_EQ(d.paramBES.output[1].paddingRows, 0);
+        it.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 5);
+        it.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, false, 0);
+        channel.frameCount = 5;
+        EXPECT_FALSE(channel.Process().message.buffers[FLOW_FRAME_STREAM1]);
+
+        const std::uint16_t gains[] = {100, 200, 300};
+        it.ManualControlConfigWB(0, gains, true);
+        EXPECT_THAT(d.paramManual.wbGains[1], testing::ElementsAre(100, 200, 200, 300));
+        EXPECT_NE(d.paramManual.wbGains[0][0], 100);
+
+        // A knob by hand counts from the next frame on, unless it is held.
+        const auto knob = [&] {
+            std::uint8_t value = 0;
+            it.CNFKnobGet(0, &value);
+            return int{value};
+        };
+        constexpr std::uint32_t by_hand = 0;
+        it.LuxAdaptationOpModeSet(0, LA_TABLE_ID_CNF, by_hand);
+        for (const auto& [set, held, before, after] :
+             {std::array{7, 0, knob(), 7}, {9, 1, 7, 7}, {9, 0, 7, 9}}) {
+            (held ? it.LuxAdaptationSuspend(0, LA_TABLE_ID_CNF)
+                  : it.LuxAdaptationResume(0, LA_TABLE_ID_CNF));
+            it.CNFKnobSet(0, std::uint8_t(set));
+            EXPECT_EQ(knob(), before);
+            channel.Process();
+            EXPECT_EQ(knob(), after);
+        }
+    });
+}
+
+TEST_F(AlgoCommands, WindowsOfExposureAreCutAtTheFrameAndThoseOfWhiteBalanceLater) {
+    with_channel([&](AlgoChannel& channel) {
+        CAlgoControlFEStat statistics("Stat", nullptr, 255, 1, 0);
+        statistics.InitHandle(&channel.algo, nullptr, nullptr, 0, 1);
+        statistics.InputSizeConfig(4032, 3024);
+        sBTRect exposure = {}, whiteBalance = {};
+        statistics.AEWindowSet(2, {4000, 0, 400, 100}, true);
+        EXPECT_EQ(statistics.AEWindowGet(2, &exposure), 0);
+        statistics.AWBWindowSet(2, {4000, 0, 400, 100}, true);
+        EXPECT_EQ(statistics.AWBWindowGet(2, &whiteBalance), 0);
+        EXPECT_EQ(exposure.width, 32u);
+        EXPECT_EQ(whiteBalance.width, 400u);
     });
 }
 
