@@ -108,12 +108,17 @@ TEST_F(AlgoCommands, WhatIsSetWaitsForItsFrame) {
     with_channel([&](AlgoChannel& channel) {
         CAlgoControl& it = channel.algo;
         sAlgoControlChDescr& d = channel.Descriptor();
-        it.OutputSizeSet(0, 64, 48, 16, 64, IMAGE_BE_OUTPUT_1);
+        it.OutputSizeSet(0, 576, 432, 16, 448, IMAGE_BE_OUTPUT_1);
         EXPECT_EQ(d.paramBES.output[1].paddingRows, 0);
         it.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 5);
         it.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, false, 0);
         channel.frameCount = 5;
         EXPECT_FALSE(channel.Process().message.buffers[FLOW_FRAME_STREAM1]);
+
+        constexpr eCIspMetaDataUseCase stills{1};
+        const std::uint64_t required = d.metaDataRequired[stills];
+        it.SetMetaDataRequired(0, stills, 104, true);
+        EXPECT_EQ(d.metaDataRequired[stills], required | std::uint64_t{1} << 40);
 
         const std::uint16_t gains[] = {100, 200, 300};
         it.ManualControlConfigWB(0, gains, true);
