@@ -185,7 +185,6 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
 
 /// As far as so many results let it come.
 void take_flash_still(AlgoChannel& channel, int results) {
-    measure_tones(channel);
     channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
     const std::uint32_t frame = channel.frameCount - 1;
     if (results > 0)
