@@ -219,6 +219,11 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             camera.Stop();
             camera.filter.StreamingModeSet(0, STREAMING_MODE_REPROCESS, true);
             camera.filter.CaptureStart(0);
+            // Other filters have written to the block meanwhile.
+            auto& colours = *taken.block().section<sCIspMetaDataSharedRawProc>();
+            std::ranges::copy(std::array{7000, 4096, 9000}, colours.awbGains);
+            std::ranges::copy(std::array{8192, 4096, 6000}, colours.wbGains);
+            taken.block().section<sCIspMetaDataSharedAF>()->windowScores[15] = 1ull << 40;
             const pellumMsg message = pellumMsgOfBuffers(
                 0, std::array<CBuffer*, 3>{taken.raw.get(), taken.host.get()}, taken.info);
             back.Post(&message, 0);
@@ -233,6 +238,9 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
             };
             EXPECT_EQ(gist(again), gist(taken));
             EXPECT_NE(taken->ae.gainDigi, 0x100);
+            EXPECT_THAT(again->wbGains, testing::ElementsAre(7000, 4096, 4096, 9000));
+            EXPECT_THAT(again->awb.normGains, testing::ElementsAre(4096, 2048, 2048, 3000));
+            EXPECT_EQ(again->af.windowScores[15], 1ll << 40);
         }
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_TRUE(camera.PoolsAreFull());
