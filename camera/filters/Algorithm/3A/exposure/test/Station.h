@@ -106,7 +106,9 @@ struct Station {
         if (result.updateFlags == 0) return;
         sAEMetaData one = result;
         if (one.updateFlags & AE_REQUEST_INFRARED) one.strobePattern = result.ir.pattern;
-        const bool bracket = result.bracketFrameCount != 0 && result.flashUpdate == 0;
+        const bool repeats = result.aeMode == AE_UPDATE_IR_REPEAT;
+        if (repeats) one.strobePattern = result.ir.irStrobe[0];
+        const bool bracket = result.bracketFrameCount != 0 && result.flashUpdate == 0 && !repeats;
         if (!bracket) return scene.Request(one);
 
         bracketModes.push_back(result.pair.masterFrames[0].bracketMode);

@@ -68,6 +68,21 @@ TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
     });
 }
 
+TEST_F(ExposureFilter, AFrameWithoutABufferForItsResultIsLeftOut) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        const u16 before = it.scene.meta.ae.counter;
+        it.scene.lux = 4000;
+        {
+            const auto first = HeldBuffer::From(&it.results),
+                       second = HeldBuffer::From(&it.results);
+            it.Frames(5);
+            EXPECT_EQ(it.scene.meta.ae.counter, before);
+        }
+        EXPECT_NEAR(it.Frames(15), 200, 8);
+    });
+}
+
 TEST_F(ExposureFilter, RefusesAndGoesOn) {
     with<RearStation>(1000, [](RearStation& it) {
         it.Frames(2);
@@ -170,6 +185,23 @@ TEST_F(ExposureFilter, AnAuthenticationRunsThroughItsCaptures) {
         ASSERT_EQ(it.filter.KVZStart(it.ch, KVZ_FLOW_ATTENTION, 0, 0, 0), 0);
         it.Frames(15);
         EXPECT_FALSE(it.projectorOn);
+    });
+}
+
+TEST_F(ExposureFilter, AProjectorSequenceLastsUntilItIsCancelled) {
+    with<InfraredStation>(1455, [](InfraredStation& it) {
+        constexpr sAEProjectorRepeatSequenceParams lit = {2, 0, 0, {3, 6}}, none = {};
+        it.Frames(10);
+        const u16 before = it.scene.meta.ae.counter;
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &lit, true), 0);
+        it.Frames();
+        EXPECT_EQ(it.result.aeMode, AE_UPDATE_IR_REPEAT);
+        EXPECT_EQ(it.result.counter, before + 2);
+        it.Frames(8);
+        EXPECT_EQ(it.scene.meta.ae.strobePattern, 3);
+        ASSERT_EQ(it.filter.ProjectorRepeatParamsSet(it.ch, &none, true), 0);
+        it.Frames();
+        EXPECT_EQ(it.result.aeMode, AE_UPDATE_IR_CANCEL);
     });
 }
 
