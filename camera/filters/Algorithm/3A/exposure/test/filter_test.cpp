@@ -55,6 +55,27 @@ TEST_F(ExposureFilter, AFlashIsExposedForItsDistanceAndTheRoomComesBack) {
     });
 }
 
+TEST_F(ExposureFilter, EachPreflashHasItsOwnLimitOfRuns) {
+    with<RearStation>(20, [](RearStation& it) {
+        sAEMainFlashParams params = {};
+        ASSERT_EQ(it.filter.MainFlashParamsGet(it.ch, &params), 0);
+        params.uMinRunCntPreflash1 = params.uMaxRunCntPreflash1 = 3;
+        params.uMinRunCntPreflash2 = params.uMaxRunCntPreflash2 = 1;
+        ASSERT_EQ(it.filter.MainFlashParamsSet(it.ch, &params, true), 0);
+        it.Frames(20);
+        it.Flash(FlashPhase::preflash1, 100);
+        it.Frames();
+        EXPECT_FALSE(it.result.flashUpdate);
+        while (!it.result.flashUpdate)
+            it.Frames();
+        it.Flash(FlashPhase::settle1, 100);
+        it.Frames(5);
+        it.Flash(FlashPhase::preflash2, 100);
+        it.Frames();
+        EXPECT_TRUE(it.result.flashUpdate);
+    });
+}
+
 TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
     with<RearStation>(1000, [](RearStation& it) {
         it.Frames(20);
@@ -65,6 +86,76 @@ TEST_F(ExposureFilter, ABracketOfThreeTakesFourNumbers) {
         it.Frames(2);
         EXPECT_EQ(it.result.counter, before + 4);
         EXPECT_NEAR(it.Frames(15), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, ANewMasterGoesOnFromTheNumberOfItsFrames) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        it.scene.meta.masterCam = 0;
+        it.scene.meta.ae.counter += 5; // the old master's results
+        it.Frames(3);
+        const u16 before = it.scene.meta.ae.counter;
+        it.scene.meta.masterCam = 1;
+        it.scene.lux = 4000;
+        it.Frames();
+        EXPECT_EQ(it.result.counter, before + 1);
+    });
+}
+
+TEST_F(ExposureFilter, ABracketThatIsCutOffLeavesNoLimits) {
+    with<RearStation>(300, [](RearStation& it) {
+        it.Frames(20);
+        sAEBracketingParams params = plan_of(AE_BRACKET_MODE_HDR, 3);
+        params.plan.maxIntegrationTime = 1;
+        ASSERT_EQ(it.filter.BracketingParamsSet(it.ch, &params, true), 0);
+        it.Stop();
+        it.filter.Start();
+        it.filter.ChannelStart(it.ch);
+        EXPECT_NEAR(it.Frames(20), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
+    with<RearStation>(1000, [](RearStation& it) {
+        constexpr std::size_t slave = 1;
+        it.Frames(20);
+        ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, slave, true), 0);
+        it.scene.lux = 2000;
+        EXPECT_NEAR(it.Frames(8), 400, 16);
+        it.scene.meta.syncTag.chInSync = 1 << slave;
+        EXPECT_NEAR(it.Frames(20), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, ItKeepsOutOfAFastFocusSearch) {
+    with<RearStation>(1000, [](RearStation& it) {
+        it.Frames(20);
+        it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_HIGH_FPS_BINNED;
+        it.scene.lux = 2000;
+        EXPECT_NEAR(it.Frames(8), 400, 16);
+        EXPECT_EQ(it.filter.UpdateSuspend(it.ch, true), -1);
+        it.scene.meta.binningKind = CONTEXT_SWITCH_CONFIG_NORMAL;
+        EXPECT_NEAR(it.Frames(20), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, ThePhotometerNamesTheMainsOnceTheLightIsSteady) {
+    with<RearStation>(1000, [](RearStation& it) {
+        const auto mains_after = [&](float hertz) {
+            const sAEPhotometerData data = {
+                .status = AE_PHOTOMETER_FLICKER, .count = 1, .freq = {u32(hertz * 65536)}};
+            EXPECT_EQ(it.filter.FlickerFreqSet(it.ch, data, true, true), 0);
+            it.Frames();
+            sAEControlParam limits = {};
+            EXPECT_EQ(it.filter.ControlParamGet(it.ch, &limits), 0);
+            return limits.flickerFreq / 65536.0;
+        };
+        it.Frames(5);
+        for (int ignored = 0; ignored < 4; ++ignored)
+            EXPECT_EQ(mains_after(50.3f), 60);
+        for (const auto& [hertz, mains] : {std::pair{50.3f, 50}, {100.2f, 50}, {59.7f, 60}})
+            EXPECT_EQ(mains_after(hertz), mains) << hertz;
     });
 }
 
