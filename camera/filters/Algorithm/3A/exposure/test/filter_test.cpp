@@ -1,5 +1,6 @@
 #include "camera/common/SysUtil.h"
 #include "camera/filters/Algorithm/3A/exposure/test/Station.h"
+#include "camera/system/CSystemConfigurator.h"
 #include "camera/test/rig.h"
 
 #include <gmock/gmock.h>
@@ -125,6 +126,19 @@ TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
         EXPECT_NEAR(it.Frames(8), 400, 16);
         it.scene.meta.syncTag.chInSync = 1 << slave;
         EXPECT_NEAR(it.Frames(20), 200, 8);
+    });
+}
+
+TEST_F(ExposureFilter, CamerasInStepGoOnWhenTheirTagsWrap) {
+    with<RearStation>(1000, [](RearStation& it) {
+        CSystemConfigurator system("System", nullptr, false);
+        system.SysConfigGet()->syncChannelMask = 1 << it.ch;
+        it.scene.meta.syncTag.tag = 0xFFFFF0;
+        for (int frame = 0; frame < 40; ++frame, ++it.scene.meta.syncTag.tag) {
+            if (frame == 20) it.scene.lux = 4000;
+            it.Frames();
+        }
+        EXPECT_NEAR(it.result.sceneBrightness, 200, 8);
     });
 }
 
