@@ -101,7 +101,9 @@ void CImageCaptureAbrin::FlashDescribe(sMetaData& meta) {
 /// One that the 3A don't answer would never end: its light would burn on, and a held sender would
 /// keep even the stop out.
 void CImageCaptureAbrin::FlashAge() {
-    constexpr double patience = 8; // seconds
+    constexpr u32 usualRate = 30 * 256;
+    // In seconds: 240 frames, but no less because the sensor is fast.
+    const double patience = 240 * 256.0 / std::clamp(currentFrameRate, 256u, usualRate);
     if (!flash.record.active || ic::seconds(IspTimeCodeGet() - flash.strobeTimes[0]) < patience)
         return;
     PELLUM_ERROR(debugLevel_, "%s: nobody measures the flash, it ends without a still", NameGet());
