@@ -118,6 +118,43 @@ TEST_F(LocalToneMapping, TablesGoHalfTheirWayEachFrameUnlessFrozenOrFlashed) {
     }
 }
 
+TEST_F(LocalToneMapping, AFlashCountsByTheRootOfItsLight) {
+    meta->ae.luxLevel = 100;
+    see(room);
+    for (const auto& [phase, light, seen_as] :
+         {std::tuple{6, 500, 120}, {6, 101, 110}, {1, 500, 120}, {1, 500, 100}}) {
+        meta->flash.exposurePhase = phase;
+        meta->ae.flashRecord.mainFlashBrightness = light;
+        see(room);
+        EXPECT_EQ(out->meta.sceneBrightness, seen_as) << phase;
+    }
+    // A pipeline without its filters doesn't smooth the tables, either.
+    see(room);
+    EXPECT_EQ(out->meta.filterStrength, 128);
+    meta->ltmPipelineFlags = 2;
+    see(room);
+    EXPECT_EQ(out->meta.filterStrength, 0);
+}
+
+TEST(ExposureRatio, CountsABracketsShareInStillsOnly) {
+    const auto meta = std::make_unique<sMetaData>();
+    meta->ae.hdrRatio = meta->ae.ev0Ratio = 512;
+    meta->ae.gainDigi = 384;
+    meta->ae.bracketingExpRatio = 128;
+    EXPECT_EQ(computeExposureRatio(*meta), 6);
+    meta->proc.hithUseCase = 1;
+    for (const int mode : {0, 1, 2, 5, 6, 7, 14, 15, 16, 17, 18}) {
+        meta->ae.bracketMode = std::uint8_t(mode);
+        const bool counts = mode == 1 || mode == 6 || (mode >= 15 && mode <= 17);
+        EXPECT_EQ(computeExposureRatio(*meta), counts ? 3 : 6) << mode;
+    }
+    meta->hr.on = 1;
+    for (const auto& [gain, factor] : {std::pair{1000, 1.0f}, {8192, 2.0f}, {65535, 15.999f}}) {
+        meta->hr.gain = std::uint16_t(gain);
+        EXPECT_FLOAT_EQ(computeExposureRatio(*meta), 6 * factor);
+    }
+}
+
 TEST_F(LocalToneMapping, StillsLeaveThePreviewsAlone) {
     Mapper undisturbed;
     for (Mapper* const it : {static_cast<Mapper*>(this), &undisturbed}) {
