@@ -32,6 +32,13 @@ TEST_F(ShadingFilter, NoisyFramesGetLessOfIt) {
         EXPECT_EQ(settled(), 160u);
         EXPECT_EQ(corner(it.frame(), LS_PLANE_GR), 8192 + 8192 * 160 / 256);
 
+        // To switch it off takes a frame.
+        it.filter.LSCModulationEnableSet(false, true);
+        EXPECT_EQ(it.frame()->state.strength, 160u);
+        EXPECT_EQ(it.frame()->state.strength, 256u);
+        it.filter.LSCModulationEnableSet(true, true);
+        EXPECT_EQ(settled(), 160u);
+
         // A bracket holds it for its frame and two more.
         it.meta.ae.gainAnalog = 8 * 256;
         it.meta.ae.bracketingCapture = 1;
@@ -105,6 +112,35 @@ TEST_F(ShadingFilter, RedStaysCorrectedAndAReplayGetsTheSameTable) {
             ASSERT_NE(it.frame(), nullptr);
         }
     });
+}
+
+TEST(RecordedShading, OlderBlocksHaveLessOfIt) {
+    alignas(8) std::byte bytes[0x1000] = {};
+    const HostBlock host(bytes, sizeof(bytes));
+    host.header()->count = CISP_META_DATA_TOT;
+    host.header()->offsets[CISP_META_DATA_AWB] = 1024;
+    sLSCState state = lsc::initial_state(CISP_ALS_METHOD_PROFILES);
+    state.strength = 100;
+    state.modulationSuspend = state.split = 1;
+    state.als2.history[0] = 7;
+    state.normSelect = LS_NORM_SELECT_GLOBAL;
+    lsc::record_state(state, host);
+    const struct {
+        std::uint16_t version;
+        std::uint32_t strength, suspend;
+        int profile, split, select;
+    } rows[] = {{18, 256, 0, -1, 0, 0},  {19, 100, 0, -1, 0, 0}, {22, 100, 1, -1, 0, 0},
+                {779, 100, 1, -1, 0, 0}, {780, 100, 1, 7, 0, 0}, {792, 100, 1, 7, 0, 0},
+                {793, 100, 1, 7, 1, 0},  {806, 100, 1, 7, 1, 3}};
+    for (const auto& row : rows) {
+        host.header()->version = row.version;
+        const sLSCState read = lsc::state_of(host).value();
+        EXPECT_EQ(read.strength, row.strength) << row.version;
+        EXPECT_EQ(read.modulationSuspend, row.suspend) << row.version;
+        EXPECT_EQ(read.als2.history[0], row.profile) << row.version;
+        EXPECT_EQ(read.split, row.split) << row.version;
+        EXPECT_EQ(read.normSelect, eLSNormSelect(row.select)) << row.version;
+    }
 }
 
 TEST_F(ShadingFilter, ThumbnailsChooseAProfile) {

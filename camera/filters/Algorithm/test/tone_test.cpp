@@ -1,6 +1,6 @@
 #include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
-#include "camera/drivers/Algorithm/LTM/CLTMDrv.h"
+#include "camera/drivers/Algorithm/LTM/CLTMDrvLTM51.h"
 #include "camera/filters/Algorithm/test/tone_filters.h"
 #include "camera/records/capture.h"
 #include "camera/records/exposure_settings.h"
@@ -34,6 +34,23 @@ TEST_F(ToneFilters, LocalTablesNeedShadingAndAStillsDisplaceOthers) {
         it.header.planes = 4;
         it.frame();
         EXPECT_EQ(it.answer(), nullptr);
+    });
+}
+
+TEST_F(ToneFilters, HalfOfThePixelsAreCountedAndAllOfThemMapped) {
+    run([] {
+        const auto it = std::make_unique<LtmStation>();
+        it->frame();
+        const sLTMMetaDataBuffer* const tables = it->answer();
+
+        const auto seen = std::make_unique<ltm_test::Gathered>();
+        seen->Of(ltm_test::room, 4);
+        const auto driver = std::make_unique<CLTMDrvLTM51>("Driver", nullptr);
+        const auto expected = std::make_unique<sLTMMetaDataBuffer>();
+        driver->InitParamsSet(1920, 1080, eLTMMode{4});
+        ASSERT_TRUE(driver->Process(it->meta, seen->statistics(), *expected));
+        for (const int entry : {384 + 33 + 2, 2 * 384 + 6 * 33 + 16, 5 * 384 + 2 * 33 + 1})
+            EXPECT_NEAR(tables->luts[entry], expected->luts[entry], 600) << entry;
     });
 }
 
@@ -100,6 +117,23 @@ TEST_F(ToneFilters, ACurveWaitsForTheHostAndForTheLastToArrive) {
         it.filter.Start();
         it.request.path = 0;
         EXPECT_EQ(it.frame()->hostSection.whiteWeight, 110) << "it follows the light again";
+    });
+}
+
+TEST_F(ToneFilters, UnderAFlashTheCurveGoesByTheLeastLightBeforeIt) {
+    run([] {
+        const auto it = std::make_unique<CurveStation>();
+        it->filter.UpdateResume(true);
+        it->gather(0, 255);
+        for (const auto& [phase, lux] : {std::pair{1, 800}, {2, 100}, {4, 300}}) {
+            it->meta.flash.exposurePhase = phase;
+            it->meta.ae.luxLevel = std::uint16_t(lux);
+            it->request.still = phase != 4;
+            it->meta.strobeActive = phase == 4;
+            it->request.lux = 50000;
+            it->frame();
+        }
+        EXPECT_EQ(it->last.as<sToneCurveMetaData>()->hostSection.whiteWeight, 182);
     });
 }
 
