@@ -58,13 +58,14 @@ struct Shading : testing::Test {
                                         gain_at(plane, x, y) /
                                         (plane == LS_PLANE_R ? lamp_gain(lamp, x, y) : 1));
         ASSERT_TRUE(als.prepareThumbnailGainMaps({width, height, 126, 126, 0, 0, 65536, 65536}));
-        if (als.WaitsForThumbnail()) als.TakeThumbnail(thumbnail, 3, 500, 256);
+        if (als.WaitsForThumbnail()) als.TakeThumbnail(thumbnail, 3, level, 256);
     }
 
     std::unique_ptr<lsc::Shader> shader = std::make_unique<lsc::Shader>();
     std::unique_ptr<sLensShadingMeta> record = std::make_unique<sLensShadingMeta>();
     CAdaptiveLS2& als = shader->als;
     sLSCState& state = record->state;
+    std::uint32_t level = 500;
 };
 
 TEST_F(Shading, EveryGeometryComesOutFlat) {
@@ -134,6 +135,13 @@ TEST_F(Shading, NormalisationDividesByWhatItReports) {
         EXPECT_EQ(record->normalisationType, it.type);
         EXPECT_NEAR(record->normalisation[0], 8192 * it.divisor, 1);
     }
+    // What follows the light may raise red and blue by a tenth.
+    shader->SetMode(LS_MODE_NORMALISED);
+    make();
+    const double plain = record->profile.layout.normGain;
+    state.alsOn = 1;
+    make();
+    EXPECT_NEAR(record->profile.layout.normGain / plain, 1.1, 0.001);
 }
 
 TEST_F(Shading, RedFollowsTheHostsTemperature) {
@@ -175,6 +183,21 @@ TEST_F(Shading, RedFollowsTheHostsTemperature) {
     EXPECT_EQ(red(8000, 1), 7534);
     als.EnableHalfALSC(1);
     EXPECT_EQ(red(6000, 4), 8192);
+}
+
+TEST_F(Shading, ABrightSceneHasProfilesOfItsOwnAndKeepsThemForAWhile) {
+    const auto set = profiles();
+    set->brightLevel = 1000;
+    set->brightLevelHold = 600;
+    set->bright = {1, {1}};
+    als.SetEnable(true, CISP_ALS_METHOD_PROFILES);
+    ASSERT_TRUE(als.ProfileSet(*set));
+    for (const auto& [light, profile] : {std::pair{500, 2}, {1000, 1}, {800, 1}, {500, 2}}) {
+        level = std::uint32_t(light);
+        for (int frame = 0; frame < 20; ++frame)
+            see(2);
+        EXPECT_EQ(state.als2.history[0], profile) << light;
+    }
 }
 
 TEST_F(Shading, TheProfileOfTheLampIsChosenAndGlidedTo) {

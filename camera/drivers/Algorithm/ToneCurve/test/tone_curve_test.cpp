@@ -107,6 +107,19 @@ TEST(ToneCurve, HazeIsRemovedInSmallStepsAndThenTheCurveRests) {
     EXPECT_GT(hazy[150] - hazy[30], 1.2 * (clear[150] - clear[30]));
 }
 
+TEST(ToneCurve, TheLightsAloneMoveItBothWays) {
+    Generator generator;
+    generator.SetCurveParam({4, 80, 256, 260, 256});
+    generator.SetManualControl(true);
+    generator.see(spread(0, 255, 1 << 20));
+    const double before = generator.curve()[128];
+    for (const auto& [lightest, change] : {std::pair{150, 1.12}, {255, 1.0}}) {
+        for (int frame = 0; frame < 60; ++frame)
+            generator.see(spread(0, lightest, 1 << 20));
+        EXPECT_NEAR(generator.curve()[128] / before, change, 0.05) << lightest;
+    }
+}
+
 TEST(ToneCurve, AnyHistogramAndAnyParametersGiveARisingCurve) {
     std::mt19937 random(1);
     Generator generator;
