@@ -73,6 +73,12 @@ TEST_F(AlgoPictures, ACropToTheMiddleHalfShowsThatHalfAndReportsItsZoom) {
         EXPECT_THAT(half.columns(),
                     ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4], all[5], all[5]));
         EXPECT_EQ(half.host().section<sCIspMetaDataSharedInput>()->zoomRatio[0], 2048);
+
+        const Output read = channel.Process([](sMetaData& meta) {
+            meta.zoom.rawDMASrcCropRect = {288, 216, 576, 432};
+            meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+        });
+        EXPECT_EQ(read.columns(), half.columns()) << "no more was read from memory";
     });
 }
 
@@ -119,11 +125,14 @@ TEST_F(AlgoPictures, DefectivePixelsAreMendedCountedAndListed) {
     };
     constexpr Defect hot = {500, 200, 1023}, dead = {451, 301, 0}, faint = {350, 100, 270};
     static constexpr std::uint32_t known[] = {faint.x | faint.y << 13};
+    constexpr std::uint32_t left = 64, top = 48; // of the part that is read
+    const auto place = [](const Defect& it) { return (it.x - left) | (it.y - top) << 13; };
     board.isp().set_detail(chip::Detail::exact);
     with_channel([&](AlgoChannel& channel) {
         const auto picture = [&] {
             const Output output = channel.Process([](sMetaData& meta) {
-                meta.zoom.rawDMASrcCropRect = meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+                meta.zoom.rawDMASrcCropRect = {left, top, 576, 432};
+                meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
             });
             const auto* const luma = output.message.buffers[FLOW_FRAME_STREAM0].as<std::uint8_t>();
             return std::vector(luma, luma + Output::stride * channel.previewHeight);
@@ -145,10 +154,10 @@ TEST_F(AlgoPictures, DefectivePixelsAreMendedCountedAndListed) {
         EXPECT_NE(picture(), clean) << "nobody has told the block what stands out";
         EXPECT_THAT(answer(), IsEmpty());
         picture();
-        EXPECT_THAT(answer(), ElementsAre(hot.x | hot.y << 13, dead.x | dead.y << 13));
+        EXPECT_THAT(answer(), ElementsAre(place(hot), place(dead)));
         channel.algo.DefectivePixelTableConfig(0, known, sizeof(known), IMAGE_CAPTURE_VIDEO, 0);
         EXPECT_EQ(picture(), clean);
-        EXPECT_THAT(answer(), ElementsAre(known[0], hot.x | hot.y << 13, dead.x | dead.y << 13));
+        EXPECT_THAT(answer(), ElementsAre(place(faint), place(hot), place(dead)));
     });
 }
 
