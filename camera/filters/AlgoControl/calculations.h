@@ -5,6 +5,7 @@
 #include "camera/records/focus_pixel_settings.h"
 #include "camera/records/shading_grid.h"
 
+#include <limits>
 #include <span>
 
 namespace algo {

@@ -126,6 +126,7 @@ class AlgoChannel {
     const std::size_t ch;
     std::uint32_t frameCount = 0; ///< of the next frame
     HostLayout layout;            ///< of its host block
+    CBuffer* shading = nullptr;   ///< of the frames to come
     CPipe toVideo{"ToVideo", nullptr, 4};
 
   private:

@@ -1,8 +1,10 @@
 // Commands that time or steer frames, and two cameras in a group.
 
+#include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CROIService.h"
+#include "camera/drivers/Algorithm/LensShading/test/grids.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 #include "camera/filters/AlgoControl/slaves.h"
@@ -157,6 +159,29 @@ TEST_F(AlgoCommands, WindowsOfExposureAreCutAtTheFrameAndThoseOfWhiteBalanceLate
         EXPECT_EQ(statistics.AWBWindowGet(2, &whiteBalance), 0);
         EXPECT_EQ(exposure.width, 32u);
         EXPECT_EQ(whiteBalance.width, 400u);
+    });
+}
+
+TEST_F(AlgoCommands, TheLenssSizeStretchesTheGainsOfTheRawNoiseFilter) {
+    constexpr std::uint16_t eight_pixels_a_step = 3;
+    std::vector<std::uint32_t> gains;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        const auto table = job.bank.table(isp::bayer::noise_filter::radial_gain_table);
+        gains.assign(table.begin(), table.end());
+    };
+    with_channel([&](AlgoChannel& channel) {
+        std::uint16_t rising[257];
+        for (std::uint16_t i = 0; i < 257; ++i)
+            rising[i] = static_cast<std::uint16_t>(4096 + 16 * i);
+        channel.algo.RNFEnable(0, true);
+        channel.algo.RNFRadiusScaleSet(0, eight_pixels_a_step);
+        channel.algo.RNFRadialGainsInit(0, rising);
+        channel.Process();
+        const auto plain = gains;
+        channel.algo.LsParamsFullImageSet(0, shading_test::calibration().get());
+        channel.Process([](sMetaData& meta) { meta.ae.gainAnalog = 512; });
+        EXPECT_GT(plain[208], plain[0]);
+        EXPECT_NEAR(gains[256], plain[208], 22) << "2,048 pixels of 2,520 from the axis";
     });
 }
 

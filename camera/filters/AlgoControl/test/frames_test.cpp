@@ -1,5 +1,6 @@
 // The way of frames: queues, passes, stops, and what the flow and the algorithms hear.
 
+#include "camera/IspEngine/registers/blocks/hue_map.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/common/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
@@ -144,6 +145,23 @@ TEST_F(AlgoFrames, AFlashWaitsForItsOwnTablesWhoseCurveSavesItAPass) {
     EXPECT_EQ(jobs, 2);
 }
 
+TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto tables_used = [&](bool flash) {
+            channel.Process([flash](sMetaData& meta) { meta.flash.active = flash; });
+            return channel.Descriptor()
+                .paramNoiClr.ltm.ltmBufCurr.as<sLTMMetaDataBuffer>()
+                ->meta.frameCount;
+        };
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(7));
+        EXPECT_EQ(tables_used(false), 7u);
+        EXPECT_EQ(tables_used(true), 7u);
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
+        EXPECT_EQ(tables_used(true), 9u);
+        EXPECT_EQ(tables_used(false), 7u);
+    });
+}
+
 TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
     with_channel([&](AlgoChannel& channel) {
         for (const eMultiPassMode mode : {MULTI_PASS_MODE_CAPTURE, MULTI_PASS_MODE_HDR_CAPTURE,
@@ -159,10 +177,22 @@ TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
 
 TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     int jobs = 0;
-    board.isp().on_start = [&](const chip::isp::Job&) { ++jobs; };
+    std::int32_t black = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        ++jobs;
+        std::int32_t offset;
+        get_row(job.bank, isp::hue_map::offset.in(isp::hue_map::base), &offset, 1);
+        black = std::min(black, offset);
+    };
     with_channel([&](AlgoChannel& channel) {
         for (const eFrameKind kind : {FRAME_KIND_PREVIEW, FRAME_KIND_STILL})
-            channel.Process(with_hue_map, kind);
+            channel.Process(
+                [](sMetaData& meta) {
+                    with_hue_map(meta);
+                    meta.hr.blackLevel = 4096;
+                },
+                kind);
+        EXPECT_EQ(black, -4096);
         channel.Process();
         EXPECT_EQ(std::exchange(jobs, 0), 5);
 

@@ -1,5 +1,6 @@
 // What the settings make of a frame.
 
+#include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/noise.h"
 #include "camera/IspEngine/registers/blocks/raw_scaler.h"
 #include "camera/filters/AlgoControl/Drivers.h"
@@ -64,21 +65,72 @@ TEST_F(AlgoPictures, BlackLevelAndMatrixAreStretchedToWhite) {
     EXPECT_THAT(row, ElementsAre(7893, -2781, -409));
 }
 
-TEST_F(AlgoPictures, ACropToTheMiddleHalfShowsThatHalfAndReportsItsZoom) {
-    with_channel([&](AlgoChannel& channel) {
-        const Columns all = channel.Process().columns();
-        const Output half = channel.Process([](sMetaData& meta) {
-            meta.zoom.windows.outputCrop[0] = {288, 216, 576, 432};
-        });
-        EXPECT_THAT(half.columns(),
-                    ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4], all[5], all[5]));
-        EXPECT_EQ(half.host().section<sCIspMetaDataSharedInput>()->zoomRatio[0], 2048);
+/// A lens that is to be made darker from left to right.
+void fill_shading(sLensShadingMeta& it) {
+    constexpr std::uint16_t nodes = 32;
+    it.config.intervalX = it.config.intervalY = 31;
+    it.config.tableAddress = reinterpret_cast<std::uintptr_t>(it.table[0]);
+    it.config.tableSize = 2 * nodes * sizeof(std::uint16_t);
+    auto* const gains = reinterpret_cast<std::uint16_t*>(it.table[0]);
+    for (std::size_t i = 0; i < LSC_TABLE_SIZE / sizeof(std::uint16_t); ++i)
+        gains[i] = static_cast<std::uint16_t>(LSC_UNIT_GAIN - 256 * (i % (2 * nodes) / 2));
+}
 
-        const Output read = channel.Process([](sMetaData& meta) {
+TEST_F(AlgoPictures, TheMiddleHalfIsTheSameWhereverItIsCutOut) {
+    constexpr int shading = 11;
+    with_pipeline([&](Pipeline& pipeline) {
+        TestPool grids(1, 1, sizeof(sLensShadingMeta), 0);
+        const HeldBuffer grid = grids.Take();
+        fill_shading(*grid.as<sLensShadingMeta>());
+        const auto own = std::make_unique<AlgoChannel>(pipeline, 0);
+        AlgoChannel& channel = *own;
+        const Columns all = channel.Process().columns();
+        const auto cut_at_the_end = [](sMetaData& meta) {
+            meta.zoom.windows.outputCrop[0] = {288, 216, 576, 432};
+        };
+        const auto cut_when_read = [](sMetaData& meta) {
             meta.zoom.rawDMASrcCropRect = {288, 216, 576, 432};
             meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
-        });
-        EXPECT_EQ(read.columns(), half.columns()) << "no more was read from memory";
+        };
+        {
+            const Output half = channel.Process(cut_at_the_end);
+            EXPECT_THAT(half.columns(), ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4],
+                                                    all[5], all[5]));
+            EXPECT_EQ(half.host().section<sCIspMetaDataSharedInput>()->zoomRatio[0], 2048);
+        }
+        EXPECT_THAT(channel.Process(cut_when_read).columns(),
+                    ElementsAre(all[2], all[2], all[3], all[3], all[4], all[4], all[5], all[5]));
+
+        channel.shading = grid.get();
+        channel.algo.ComponentEnable(0, shading, true);
+        const Columns shaded = channel.Process(cut_at_the_end).columns();
+        EXPECT_LT(shaded[5][0], shaded[4][0]);
+        EXPECT_THAT(channel.Process(cut_when_read).columns(), AreNear(shaded, 1));
+    });
+}
+
+TEST_F(AlgoPictures, AHalvedMatrixIsMadeUpForAndStillsHaveTheirOwnChromaFilter) {
+    constexpr std::uint32_t halved = 0x1404;
+    std::int32_t row[3] = {};
+    std::uint32_t shift = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        get_row(job.bank, isp::noise::colour_correction.coefficients, row, 3);
+        shift = get(job.bank, isp::colour::tone::luma_shift);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.CNFEnable(0, true, false);
+        channel.algo.CNFEnable(0, false, true);
+        const auto filters_chroma = [&](eFrameKind kind) {
+            const Output output = channel.Process(colourful, kind);
+            return output.host().section<sCIspMetaDataSharedLuxAdaptive>()->cnfEnabled;
+        };
+        EXPECT_TRUE(filters_chroma(FRAME_KIND_PREVIEW));
+        EXPECT_THAT(row, ElementsAre(7893, -2781, -409));
+        EXPECT_EQ(shift, 11u);
+        channel.algo.PropertyWrite(0, halved, 1);
+        EXPECT_FALSE(filters_chroma(FRAME_KIND_STILL));
+        EXPECT_THAT(row, ElementsAre(3946, -1391, -205));
+        EXPECT_EQ(shift, 10u);
     });
 }
 
@@ -263,6 +315,10 @@ TEST_F(AlgoPictures, AFirstFrameHasAWholeGainGridShiftedGainsAndNoTemporalRefere
         EXPECT_TRUE(d.drivers->hNoiDrv.IsCTFBypass());
         channel.Process();
         EXPECT_FALSE(d.drivers->hNoiDrv.IsCTFBypass());
+        channel.Process([](sMetaData& meta) {
+            meta.zoom.rawDMASrcCropRect = meta.zoom.windows.outputCrop[0] = {0, 0, 576, 432};
+        });
+        EXPECT_TRUE(d.drivers->hNoiDrv.IsCTFBypass()) << "the reference has another size";
     });
 }
 
