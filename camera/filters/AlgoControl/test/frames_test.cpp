@@ -1,6 +1,8 @@
 // The way of frames: queues, passes, stops, and what the flow and the algorithms hear.
 
+#include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/IspEngine/registers/blocks/hue_map.h"
+#include "camera/IspEngine/registers/blocks/multi_scale.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/common/controller/Cresk/tables.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
@@ -159,6 +161,26 @@ TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
         channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
         EXPECT_EQ(tables_used(true), 9u);
         EXPECT_EQ(tables_used(false), 7u);
+    });
+}
+
+TEST_F(AlgoFrames, TonesAreAppliedAndMeasuredAtTheExposureOfTheirTables) {
+    std::uint32_t weight = 0, measured = 0, undone = 0;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        weight = get(job.bank, isp::colour::tone::average_weights[0]);
+        measured = get(job.bank, isp::colour::local_histograms::scale);
+        undone = get(job.bank, isp::multi_scale::band_noise::second_matrix);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true);
+        channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            tables_for(0)(data);
+            static_cast<sLTMMetaDataBuffer*>(data)->meta.exposureProduct = 2 * 256 * 256 * 10'000;
+        });
+        channel.Process([](sMetaData& meta) { meta.wbGains[0] = 2 * 4096; });
+        EXPECT_EQ(weight, 872u);
+        EXPECT_EQ(measured, 1024u);
+        EXPECT_EQ(undone, 2048u) << "noise is as it was before white balance";
     });
 }
 
