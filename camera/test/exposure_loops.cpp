@@ -120,7 +120,7 @@ bool flashes_alike_at_two_distances(CameraSystem& system) {
     REQUIRE(system.camera.start(1 << wide) && it.start(at_60, 528, 378) && it.use_local_tones());
     for (const int metres : {1, 2}) {
         scene.surfaces = chip::subjects::grey_card(float(metres));
-        scene.surfaces[0].colour = chip::grey(0.8f); // a dark one at 2 m is beyond any phone
+        scene.surfaces[0].colour = chip::grey(0.8f); // a dark one at 2 m would need more light
         REQUIRE(it.stream.wait_for_pictures(14));
         const Shot before = it.shots.back();
         REQUIRE(it.flash() && it.stream.wait_for_pictures(6));
