@@ -16,7 +16,6 @@ class Photographer {
         bool still = false, metered = false;
         unsigned frame = 0, microseconds = 0;
         double gain = 0;
-        unsigned brightness = 0;  ///< as exposure has metered it
         unsigned luma = 0;        ///< in the middle
         double level = 0;         ///< of the raw frame there, above black; if it comes, too
         unsigned flashPhase = 0;  ///< 0 without a flash
@@ -100,7 +99,6 @@ class Photographer {
         if (!picture.raw.memory.empty()) shot.level = level_of(picture.raw, *input);
         shot.frame = block.header()->frameCount;
         shot.metered = ae->aeValid != 0;
-        shot.brightness = ae->sceneBrightness;
         shot.microseconds = ae->exposureTime;
         shot.gain = ae->gainAnalog / 256.0 * ae->gainSensor / 256 * ae->gainDigi / 256;
         shot.flashPhase = input->strobeRequest;

@@ -118,6 +118,7 @@ bool flashes_alike_at_two_distances(CameraSystem& system) {
     scene.light.lux = 0.2f;
     demo::Photographer it(system.camera, wide);
     REQUIRE(system.camera.start(1 << wide) && it.start(at_60, 528, 378) && it.use_local_tones());
+    double light[2];
     for (const int metres : {1, 2}) {
         scene.surfaces = chip::subjects::grey_card(float(metres));
         scene.surfaces[0].colour = chip::grey(0.8f); // a dark one at 2 m would need more light
@@ -128,12 +129,14 @@ bool flashes_alike_at_two_distances(CameraSystem& system) {
         const auto runs = std::ranges::count_if(it.shots, [](const Shot& shot) {
             return shot.metered && shot.flashPhase == first_preflash;
         });
-        std::printf("%d m: a pre-flash of %ld runs; %u us x %.2f gives %u, luma %u\n", metres, runs,
-                    still.microseconds, still.gain, still.brightness, still.luma);
+        std::printf("%d m: a pre-flash of %ld runs; %u us x %.2f gives luma %u\n", metres, runs,
+                    still.microseconds, still.gain, still.luma);
+        light[metres - 1] = still.exposure() / (metres * metres);
         REQUIRE(runs >= 4 && runs <= 10 && still.microseconds > 7900); // 8 ms is the longest
-        REQUIRE(std::abs(std::log2(still.brightness / 200.0)) < 0.25);
+        REQUIRE(still.luma > 100 && still.luma < 160);
         REQUIRE(is_near(it.shots.back().exposure() / before.exposure(), 0.1));
     }
+    REQUIRE(std::abs(std::log2(light[0] / light[1])) < 0.5);
     return it.stream.stop();
 }
 
