@@ -1,8 +1,8 @@
 // camera-exposure IMAGE: the light on a grey card changes, and the picture finds its level again.
 
 #include "camera/demo/ExposureWatch.h"
+#include "camera/demo/run.h"
 #include "chip/devices/scene/scene.h"
-#include "chip/monitor/core.h"
 
 #include <cstdio>
 
@@ -70,10 +70,7 @@ bool show(chip::CameraSystem& system) {
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
-    if (argc != 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    if (system.boot() && system.camera.start(1 << wide) && show(system)) return 0;
-    std::printf("The firmware hasn't done that.\n");
-    return 1;
+    return camera::demo::run(argc, argv, [](chip::CameraSystem& system) {
+        return system.camera.start(1 << wide) && show(system);
+    });
 }

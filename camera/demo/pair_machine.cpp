@@ -2,9 +2,9 @@
 // stills.
 
 #include "camera/demo/TwoCameras.h"
+#include "camera/demo/run.h"
 #include "chip/devices/scene/scene.h"
 #include "chip/host/camera/camera_system.h"
-#include "chip/monitor/core.h"
 
 #include <cstdio>
 
@@ -63,11 +63,4 @@ bool show(chip::CameraSystem& system) {
 
 } // namespace
 
-int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
-    if (argc != 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    if (system.boot() && show(system)) return 0;
-    std::printf("The firmware hasn't done that.\n");
-    return 1;
-}
+int main(int argc, char** argv) { return camera::demo::run(argc, argv, show); }

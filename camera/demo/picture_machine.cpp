@@ -2,9 +2,9 @@
 // scene.
 
 #include "camera/demo/Chart.h"
+#include "camera/demo/run.h"
 #include "chip/files.h"
 #include "chip/host/camera/camera_system.h"
-#include "chip/monitor/core.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -121,13 +121,8 @@ class Session {
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
-    if (argc < 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    std::string log;
-    system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
     const unsigned pictures = argc > 2 ? static_cast<unsigned>(std::atoi(argv[2])) : 30;
-    if (system.boot() && system.camera.start(1 << wide) && Session(system).run(pictures)) return 0;
-    std::printf("%sThe firmware hasn't done that.\n", log.c_str());
-    return 1;
+    return camera::demo::run(argc, argv, [&](chip::CameraSystem& system) {
+        return system.camera.start(1 << wide) && Session(system).run(pictures);
+    });
 }

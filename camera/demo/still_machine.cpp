@@ -4,9 +4,9 @@
 #include "camera/demo/Cinema.h"
 #include "camera/demo/Darkroom.h"
 #include "camera/demo/Photographer.h"
+#include "camera/demo/run.h"
 #include "chip/devices/scene/scene.h"
 #include "chip/host/camera/camera_system.h"
-#include "chip/monitor/core.h"
 
 #include <cstdio>
 
@@ -92,13 +92,9 @@ bool show_replay(chip::CameraSystem& system) {
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
-    if (argc != 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    const auto anew = [&] { return system.camera.stop() && system.camera.start(1 << wide); };
-    if (system.boot() && system.camera.start(1 << wide) && show_reprocessing(system) && anew() &&
-        show_replay(system) && anew() && show_stills(system))
-        return 0;
-    std::printf("The firmware hasn't done that.\n");
-    return 1;
+    return camera::demo::run(argc, argv, [](chip::CameraSystem& system) {
+        const auto anew = [&] { return system.camera.stop() && system.camera.start(1 << wide); };
+        return system.camera.start(1 << wide) && show_reprocessing(system) && anew() &&
+               show_replay(system) && anew() && show_stills(system);
+    });
 }

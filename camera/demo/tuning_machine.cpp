@@ -2,11 +2,11 @@
 // saves a picture after each. Then it takes a still with the flash, and one with both rear cameras.
 
 #include "camera/demo/TwoCameras.h"
+#include "camera/demo/run.h"
 #include "camera/records/white_balance_tables.h"
 #include "chip/host/camera/camera_system.h"
 #include "chip/host/camera/preview_stream.h"
 #include "chip/host/camera/shading.h"
-#include "chip/monitor/core.h"
 
 #include <cstdio>
 
@@ -189,14 +189,8 @@ bool take_pair(chip::CameraSystem& system) {
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
-    if (argc < 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    std::string log;
-    system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
-    if (system.boot() && system.camera.start(1 << wide) && Tuner(system.camera).run() &&
-        system.camera.stop() && take_pair(system))
-        return 0;
-    std::printf("%sThe firmware hasn't done that.\n", log.c_str());
-    return 1;
+    return camera::demo::run(argc, argv, [](chip::CameraSystem& system) {
+        return system.camera.start(1 << wide) && Tuner(system.camera).run() &&
+               system.camera.stop() && take_pair(system);
+    });
 }

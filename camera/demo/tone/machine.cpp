@@ -1,10 +1,10 @@
 // camera-tone IMAGE [measure]: lens shading, the tone curve and local tone mapping, held against
 // the scene. With the second word it saves no pictures.
 
+#include "camera/demo/run.h"
 #include "camera/demo/tone/Viewer.h"
 #include "camera/records/host_sections_pipeline.h"
 #include "chip/host/camera/shading.h"
-#include "chip/monitor/core.h"
 
 #include <cstdio>
 #include <cstring>
@@ -172,13 +172,7 @@ class Session {
 } // namespace
 
 int main(int argc, char** argv) {
-    chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x10000000});
-    if (argc < 2 || !core.load(argv[1])) return 2;
-    chip::CameraSystem system(core, *chip::read_version_record(core, 0));
-    std::string log;
-    system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
-    if (system.boot() && system.camera.start(1 << wide) && Session(system, argc == 2).run())
-        return 0;
-    std::printf("%sThe firmware hasn't done that.\n", log.c_str());
-    return 1;
+    return camera::demo::run(argc, argv, [&](chip::CameraSystem& system) {
+        return system.camera.start(1 << wide) && Session(system, argc == 2).run();
+    });
 }
