@@ -6,22 +6,13 @@
 // A frame passes the low-resolution search, the pipe and the transcode stage. Each stage takes its
 // registers when it starts, so that the next frame may be programmed while it runs.
 
+#include "arch/field.h"
+
 #include <cstdint>
 
 namespace encoder_reg {
 
-// Some bits of a word: field(value) puts a value there, field.of(word) takes it out.
-struct Field {
-    uint8_t first;
-    uint8_t bits = 1;
-
-    constexpr uint32_t mask() const { return ((1u << bits) - 1) << first; }
-    constexpr uint32_t operator()(uint32_t value) const { return value << first & mask(); }
-    constexpr uint32_t of(uint32_t word) const { return (word & mask()) >> first; }
-    constexpr int32_t signedOf(uint32_t word) const {
-        return static_cast<int32_t>(word << (32 - first - bits)) >> (32 - bits);
-    }
-};
+using arch::Field;
 
 // Like registers or blocks at a fixed distance.
 struct Array {

@@ -32,10 +32,6 @@ class CDebugUtility final : public CObject {
                                                ...);
     [[gnu::format(printf, 3, 4)]] int fileInfo(unsigned long& size, const char* fmt, ...);
 
-    // For those who number their dumps; theirs to count.
-    std::uint32_t frameCounter = 0;
-    std::uint32_t releaseCounter = 0;
-
     static inline CDebugUtility* instance = nullptr;
 
   private:

@@ -23,7 +23,6 @@ int CProfileUtility::startNode(std::uint32_t id, const char* name) {
     Node& node = Use(id, name);
     node.start = IspTimeCodeGet();
     node.active = true;
-    last_ = id;
     return 0;
 }
 

@@ -16,8 +16,6 @@ class CProfileUtility {
     /// Runs and mean time of each node, from debug level 50 on.
     int summary(std::uint32_t level) const;
 
-    std::uint32_t lastNode() const { return last_; } ///< that was started; -1: none
-
   private:
     struct Node {
         char name[15];
@@ -30,5 +28,4 @@ class CProfileUtility {
     Node& Use(std::uint32_t id, const char* name);
 
     Node nodes_[kMaxNodeNum] = {};
-    std::uint32_t last_ = ~0u;
 };

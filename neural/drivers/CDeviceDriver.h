@@ -24,7 +24,6 @@ class CDeviceDriver : public CObject {
     virtual std::uintptr_t BaseAddressGet() const { return baseAddr_; }
     virtual int Reset() = 0;
     virtual int Standby(bool enter) = 0;
-    virtual std::uint32_t StateGet() const { return state_; }
     /// Writes a table that is `size` bytes long, in its order.
     virtual void RegisterSettingsLoad(const Setting* table, std::size_t size);
 
@@ -37,5 +36,4 @@ class CDeviceDriver : public CObject {
     std::uint32_t id_ = noId;
     const std::uintptr_t baseAddr_;
     std::uint32_t counter_ = 0;
-    std::uint32_t state_ = 0;
 };

@@ -19,7 +19,6 @@ class CPlatformEnvironment final : public CEnvironment {
     std::uint32_t RestartCounter() const override { return 0; }
 
     /// Without a host the firmware plays both sides of its channels.
-    bool HostMode() const { return hostMode_; }
     static std::size_t HeapUsed();
 
   private:

@@ -24,12 +24,10 @@ class VemraZEPHAudioChain : public VemraZEPHAudioNodeBase {
     }
     virtual OSPRYResult getChannelControl(ZEPHChannelControl&) { return OSPRY_ERR_UNSUPPORTED; }
 
-    // Work of a chain's own, which is done if the chain wants it: the first when the system is
-    // ready, before the nodes are. Nothing asks for the second in this product.
+    // Work of a chain's own, which is done if the chain wants it: when the system is ready, before
+    // the nodes are.
     virtual bool wantsSystemReady() const { return false; }
     virtual OSPRYResult systemReady() { return OSPRY_ERR_UNSUPPORTED; }
-    virtual bool wantsSecondAction() const { return false; }
-    virtual OSPRYResult secondAction() { return OSPRY_ERR_UNSUPPORTED; }
 
     // For all members.
     bool canStartIO() const;

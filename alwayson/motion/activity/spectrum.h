@@ -8,7 +8,6 @@
 /// The latest 256 samples at one rate.
 struct VQWindowSet : VQStatWindow<VQVector, 256> {
     explicit VQWindowSet(int hertz) : kind(hertz) {}
-    float binWidth() const { return static_cast<float>(kind) / capacity; }
 
     const int kind;         ///< the rate
     std::uint64_t time = 0; ///< of the newest sample

@@ -83,7 +83,7 @@ void CConfigDrvFiske::DataDestinationConfig(eDataSource src, eDataDestination ta
     }
     const std::uint32_t bits = destination_bits(targetFld);
     word = (word & near_destinations.mask()) | near_destinations(bits) | source_bank(bank);
-    farDestinations_[src] |= bits >> near_destinations.width;
+    farDestinations_[src] |= bits >> near_destinations.bits;
     SelectInputFor(src, targetFld);
 }
 
@@ -99,7 +99,7 @@ void CConfigDrvFiske::SelectInputFor(eDataSource src, eDataDestination destinati
 int CConfigDrvFiske::SourceGo(eDataSource src, eRegisterBank bank, eRegisterBank) {
     check_data_source(src);
     const std::uint32_t far = std::exchange(farDestinations_[src], 0);
-    if ((far << near_destinations.width & destination_bit(to_counted)) != 0)
+    if ((far << near_destinations.bits & destination_bit(to_counted)) != 0)
         clear_frame_counters(src, bank);
     Registers().write(far_destinations(src), far);
     Registers().write(source_control(src),

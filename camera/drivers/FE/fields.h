@@ -1,21 +1,13 @@
 #pragma once
 // How fields lie in the front end's registers, for drivers and models.
 
+#include "arch/field.h"
+
 #include <cstdint>
 
 namespace fe {
 
-/// A run of bits in a word.
-struct Field {
-    unsigned shift, width;
-
-    constexpr std::uint32_t mask() const { return (~0u >> (32 - width)) << shift; }
-    constexpr std::uint32_t of(std::uint32_t word) const { return (word & mask()) >> shift; }
-    /// The value at its place; what doesn't fit is cut off.
-    constexpr std::uint32_t operator()(std::uint32_t value) const {
-        return value << shift & mask();
-    }
-};
+using arch::Field;
 
 /// A register with x or a width in its low half, and y or a height in its high half.
 struct Pair {

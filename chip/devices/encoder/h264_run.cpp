@@ -41,8 +41,8 @@ class H264Run final : public PipeRun {
         H264Coder::Settings settings{
             .kind = kind,
             .qp = syntax.qp,
-            .chroma_qp_offsets = {pps::cbQpOffset.signedOf(picture),
-                                  pps::crQpOffset.signedOf(picture)},
+            .chroma_qp_offsets = {pps::cbQpOffset.signed_of(picture),
+                                  pps::crQpOffset.signed_of(picture)},
             .intra =
                 (fabric_[intraModes[0]] | fabric_[intraModes[1]] | fabric_[intraModes[2]]) % 2 == 1,
             .skip = pSkip.of(fabric_[pipe + SkipDirectEnable]) != 0};

@@ -57,8 +57,8 @@ class HevcRun final : public PipeRun {
         using namespace reg::hevc;
         const std::uint32_t picture = fabric_[PPS], flags = fabric_[weighting];
         HevcCoder::Settings settings{.qp = syntax.qp,
-                                     .chroma_qp_offsets = {pps::cbQpOffset.signedOf(picture),
-                                                           pps::crQpOffset.signedOf(picture)},
+                                     .chroma_qp_offsets = {pps::cbQpOffset.signed_of(picture),
+                                                           pps::crQpOffset.signed_of(picture)},
                                      .intra = wants_intra_ && !pps::constrainedIntra.of(picture)};
         for (const unsigned inter : {0, 1})
             settings.scaling[inter] = {scaling(scaling8x8[2 * inter], 64),
@@ -68,7 +68,7 @@ class HevcRun final : public PipeRun {
                                  : syntax.kind == SliceKind::b ? weightedBipred.of(flags)
                                                                : false;
         if (is_weighted) {
-            const int luma = lumaDenom.of(flags), chroma = luma + chromaDenomDelta.signedOf(flags);
+            const int luma = lumaDenom.of(flags), chroma = luma + chromaDenomDelta.signed_of(flags);
             fault_.require(chroma >= 0 && chroma <= 7, weighting);
             settings.weight_shifts = {luma, chroma, chroma};
         }
@@ -76,8 +76,8 @@ class HevcRun final : public PipeRun {
              take_references(references, 0, syntax.kind, syntax.references)) {
             for (int plane = 0; plane < Samples::planes && is_weighted; ++plane) {
                 const std::uint32_t word = fabric_[weights[slot] + 4 * plane];
-                reference.weight[plane] = reg::weight::factor.signedOf(word);
-                reference.offset[plane] = reg::weight::offset.signedOf(word);
+                reference.weight[plane] = reg::weight::factor.signed_of(word);
+                reference.offset[plane] = reg::weight::offset.signed_of(word);
             }
             settings.references.push_back(reference);
         }

@@ -142,8 +142,7 @@ IspConfig::Route IspConfig::route(unsigned source) {
     using namespace isp_config;
     const std::uint32_t order = word(source_control(source));
     return {source, source_bank.of(order),
-            near_destinations.of(order) | word(far_destinations(source))
-                                              << near_destinations.width};
+            near_destinations.of(order) | word(far_destinations(source)) << near_destinations.bits};
 }
 
 void IspConfig::start(unsigned source) {

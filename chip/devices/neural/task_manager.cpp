@@ -118,7 +118,7 @@ void TaskManager::push(std::uint32_t queue) {
     std::uint32_t Hdr0 = 0;
     if (const std::span bytes = memory(address, 4, layer::Access::read); !bytes.empty())
         std::memcpy(&Hdr0, bytes.data(), sizeof(Hdr0));
-    if (td::NetID.get(Hdr0) != list.nid) list.size = 0; // it has no BARs, then, and makes no sense
+    if (td::NetID.of(Hdr0) != list.nid) list.size = 0; // it has no BARs, then, and makes no sense
     queues_[queue].push_back(list);
     ++counts_.pushed;
 }
@@ -187,7 +187,7 @@ std::optional<std::uint64_t> TaskManager::execute(const List& list, nexo_TD_HEAD
         if (place < words.size()) words[place] = value;
     };
     if (!td::parse(memory(list.address, list.size, layer::Access::read), header, write) ||
-        td::Last.get(header.Hdr0) != (list.left == 1))
+        td::Last.of(header.Hdr0) != (list.left == 1))
         return std::nullopt;
 
     const auto through_bar = [&](layer::Place place, std::uint64_t size, layer::Access access) {
@@ -206,18 +206,18 @@ void TaskManager::end() {
     if (!task_->makes_sense) {
         ++counts_.senseless;
         header = {};
-        td::TaskID.set(header.Hdr0, list.done);
+        td::TaskID.put(header.Hdr0, list.done);
         header.Hdr2 = 1 << NEXO_TM_EVENT_FINISH;
         header.Hdr3 = 1 << NEXO_TM_EVENT_DEBUG_FIRST;
         raise(NEXO_TM_EVENT_DEBUG_FIRST);
         list.left = 1;
     }
     raise(NEXO_TM_EVENT_FINISH);
-    at(tmr::last_committed) = _sEventInfo::of(0, list.nid, td::TaskID.get(header.Hdr0)).word;
+    at(tmr::last_committed) = _sEventInfo::of(0, list.nid, td::TaskID.of(header.Hdr0)).word;
 
     ++list.done;
     list.address = std::uint64_t{list.bar[0]} + header.Hdr5;
-    list.size = 4 * (td::NextSize.get(header.Hdr1) + 1);
+    list.size = 4 * (td::NextSize.of(header.Hdr1) + 1);
     if (--list.left == 0) {
         lists.pop_front();
         ++counts_.finished;
@@ -230,7 +230,7 @@ void TaskManager::end() {
 /// Of the TD that runs. A full FIFO loses the event.
 void TaskManager::raise(eNexoTMEvent type, std::uint32_t extra) {
     const nexo_TD_HEADER_t& header = task_->header;
-    const std::uint32_t nid = queues_[task_->queue].front().nid, tid = td::TaskID.get(header.Hdr0);
+    const std::uint32_t nid = queues_[task_->queue].front().nid, tid = td::TaskID.of(header.Hdr0);
     if ((header.Hdr3 >> type & 1) && debug_events_.size() < tmr::debug_count_mask)
         debug_events_.push_back(
             {_sEventInfo::of(type, nid, tid, extra), neural_time_code(coprocessor_.now())});

@@ -40,7 +40,6 @@ void IoReports::take(std::uint64_t payload) {
         ++answers_;
         break;
     case added:
-        ++additions_;
         host_.post(kor_endpoints::io_reporting, payload);
         break;
     case fresh_buffer:

@@ -29,8 +29,6 @@ class IoReports {
     std::vector<IoReport> refresh();
     /// The values as they were at the latest refresh.
     std::vector<IoReport> read() const;
-    /// How often the firmware has added a report.
-    unsigned additions() const { return additions_; }
 
   private:
     void take(std::uint64_t payload);
@@ -39,7 +37,6 @@ class IoReports {
     KorvoHost& host_;
     LentBuffer buffer_;
     kor_buffer_message place_{};
-    unsigned additions_ = 0;
     unsigned answers_ = 0;
 };
 

@@ -106,21 +106,21 @@ void Writer::add(const Procedure& procedure) {
 
 nexo_TD_HEADER_t Writer::header(std::uint32_t task, bool is_last) const {
     nexo_TD_HEADER_t it = {};
-    td::TaskID.set(it.Hdr0, task);
-    td::ENE.set(it.Hdr6, td::engine_enables(all_engines));
+    td::TaskID.put(it.Hdr0, task);
+    td::ENE.put(it.Hdr6, td::engine_enables(all_engines));
     if (options_.wrong_links) {
-        td::Last.set(it.Hdr0, !is_last);
+        td::Last.put(it.Hdr0, !is_last);
         it.Hdr5 = 4 * task;
         return it;
     }
-    td::Last.set(it.Hdr0, is_last);
+    td::Last.put(it.Hdr0, is_last);
     if (is_last) {
         it.Hdr2 = 1 << NEXO_TM_EVENT_FINISH;
         return it;
     }
     const std::size_t own = pellum::round_up(program_.tds.size(), td_alignment);
     it.Hdr5 = word(pellum::round_up(own + options_.td_size, td_alignment));
-    td::NextSize.set(it.Hdr1, options_.td_size / 4 - 1);
+    td::NextSize.put(it.Hdr1, options_.td_size / 4 - 1);
     return it;
 }
 
@@ -129,13 +129,13 @@ void Writer::add_td(const nexo_TD_HEADER_t& header, const layer::Registers& regi
     std::vector<std::uint32_t> words(head.begin(), head.begin() + header.size() / 4);
     const auto group = [&](std::uint32_t first, std::span<const std::uint32_t> values) {
         std::uint32_t command = 0;
-        td::FirstRegister.set(command, first);
-        td::MoreWords.set(command, word(values.size() - 1));
+        td::FirstRegister.put(command, first);
+        td::MoreWords.put(command, word(values.size() - 1));
         words.push_back(command);
         words.insert(words.end(), values.begin(), values.end());
     };
     std::uint32_t config = 0;
-    td::ActiveNE.set(config, all_engines);
+    td::ActiveNE.put(config, all_engines);
     group(td::common_config, {&config, 1});
     group(layer::first_register,
           std::bit_cast<std::array<std::uint32_t, layer::register_count>>(registers));
@@ -146,7 +146,7 @@ void Writer::add_td(const nexo_TD_HEADER_t& header, const layer::Registers& regi
         group(spare_register, {zeros, 1 + (end - words.size()) % 2});
 
     const std::uint32_t offset = append_all<std::uint32_t>(program_.tds, words, td_alignment);
-    tds_.push_back({td::TaskID.get(header.Hdr0), offset, word(4 * words.size()), {}});
+    tds_.push_back({td::TaskID.of(header.Hdr0), offset, word(4 * words.size()), {}});
 }
 
 /// The last record ends 4 bytes behind the section, as those of other compilers do.

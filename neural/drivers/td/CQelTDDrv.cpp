@@ -18,7 +18,7 @@ nexo_TD_HEADER_t short_header(const void* pTD, std::size_t tdSize) {
 } // namespace
 
 std::uint32_t CQelTDDrv::GetNID(const void* pTD, std::size_t tdSize) {
-    const std::uint32_t nid = td::NetID.get(short_header(pTD, tdSize).Hdr0);
+    const std::uint32_t nid = td::NetID.of(short_header(pTD, tdSize).Hdr0);
     PELLUM_CHECK_TEXT(ASSERT, "ptd->r.Hdr0.f.NetID", nid != 0);
     return nid;
 }
@@ -26,7 +26,7 @@ std::uint32_t CQelTDDrv::GetNID(const void* pTD, std::size_t tdSize) {
 bool CQelTDDrv::AssignNID(void* pTD, std::size_t tdSize, std::uint32_t nid) {
     PELLUM_CHECK(PRE, nid && nid < 0x100);
     std::uint32_t word = short_header(pTD, tdSize).Hdr0;
-    td::NetID.set(word, nid);
+    td::NetID.put(word, nid);
     std::memcpy(pTD, &word, sizeof(word));
     KOR_cache_clean(pTD, tdSize);
     return true;

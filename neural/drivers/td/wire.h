@@ -2,6 +2,8 @@
 // A task descriptor (TD), the engine's unit of work: a header, then groups of register writes up to
 // the TD's size. A group is a command word and its data words, for consecutive registers.
 
+#include "arch/field.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -9,15 +11,7 @@
 
 namespace neural::td {
 
-struct Field {
-    unsigned shift, bits;
-
-    constexpr std::uint32_t max() const { return (1u << bits) - 1; }
-    constexpr std::uint32_t get(std::uint32_t word) const { return word >> shift & max(); }
-    constexpr void set(std::uint32_t& word, std::uint32_t value) const {
-        word = (word & ~(max() << shift)) | (value & max()) << shift;
-    }
-};
+using arch::Field;
 
 // Hdr0
 inline constexpr Field TaskID{0, 16}; ///< its place in its list
@@ -45,7 +39,7 @@ inline constexpr Field ActiveNE{19, 2};           ///< 1, 2, 4 or 8 engines
 constexpr std::uint32_t engine_enables(std::uint32_t active) { return (1u << (1u << active)) - 1; }
 
 inline constexpr std::uint32_t size_min = 28;
-inline constexpr std::uint32_t size_max = 4 * (NextSize.max() + 1);
+inline constexpr std::uint32_t size_max = 4 * (NextSize.most() + 1);
 
 } // namespace neural::td
 
@@ -57,7 +51,7 @@ struct nexo_TD_HEADER_t {
     std::uint32_t Hdr5; ///< where the next TD lies, from BAR 0
     std::uint32_t Hdr6, Hdr7;
 
-    constexpr std::uint32_t size() const { return neural::td::TDE.get(Hdr4) ? 32 : 28; }
+    constexpr std::uint32_t size() const { return neural::td::TDE.of(Hdr4) ? 32 : 28; }
 };
 
 namespace neural::td {
@@ -76,12 +70,12 @@ bool parse(std::span<const std::byte> td, nexo_TD_HEADER_t& header, Write write)
     if (td.size() < size_min || td.size() % 4 != 0) return false;
     std::memcpy(&header, td.data(), size_min);
     if (td.size() < header.size()) return false;
-    if (TDE.get(header.Hdr4)) header.Hdr7 = word(7);
+    if (TDE.of(header.Hdr4)) header.Hdr7 = word(7);
 
     const std::size_t end = td.size() / 4;
     for (std::size_t at = header.size() / 4; at < end;) {
         const std::uint32_t command = word(at++);
-        const std::uint32_t first = FirstRegister.get(command), count = MoreWords.get(command) + 1;
+        const std::uint32_t first = FirstRegister.of(command), count = MoreWords.of(command) + 1;
         if (count > end - at || first + count > register_words) return false;
         for (std::uint32_t i = 0; i < count; ++i)
             write(first + i, word(at++));

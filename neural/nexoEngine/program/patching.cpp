@@ -67,7 +67,7 @@ bool CNexoProgramFiske::CheckOperation(std::span<const TD> chain, NEXORegs_t& im
 
         nexo_TD_HEADER_t header;
         if (!CQelTMDrv::ParseTD(bytes(it).data(), it.size, &image, &header)) return false;
-        const std::uint32_t taskId = td::TaskID.get(header.Hdr0);
+        const std::uint32_t taskId = td::TaskID.of(header.Hdr0);
         if (tdDebug && taskId != it.taskId) {
             PELLUM_ERROR(debugLevel_,
                          "TaskIDs are inconsisent between TD header and TDProp: %d vs %d", taskId,
@@ -80,8 +80,8 @@ bool CNexoProgramFiske::CheckOperation(std::span<const TD> chain, NEXORegs_t& im
                          taskId, i);
             return false;
         }
-        const std::uint32_t active = td::ActiveNE.get(image.word[td::common_config]);
-        if (td::ENE.get(header.Hdr6) != td::engine_enables(active)) return false;
+        const std::uint32_t active = td::ActiveNE.of(image.word[td::common_config]);
+        if (td::ENE.of(header.Hdr6) != td::engine_enables(active)) return false;
     }
     return true;
 }
@@ -96,21 +96,21 @@ void CNexoProgramFiske::updateTdPropOneOperation(std::span<const TD> chain, NEXO
         CQelTMDrv::ParseTD(memory.data(), memory.size(), &image, &header);
 
         if (is_last) {
-            td::Enables.set(header.Hdr2, last_td_events);
+            td::Enables.put(header.Hdr2, last_td_events);
             header.Hdr5 = 0;
         } else {
             header.Hdr2 = every_td_events;
             Link(header, chain[i + 1]);
         }
-        td::Last.set(header.Hdr0, is_last);
-        td::NetID.set(header.Hdr0, 1); // until the list is pushed
-        td::Follower.set(header.Hdr0, !is_first);
+        td::Last.put(header.Hdr0, is_last);
+        td::NetID.put(header.Hdr0, 1); // until the list is pushed
+        td::Follower.put(header.Hdr0, !is_first);
 
         const std::uint32_t events = (is_first || is_last || fullEvent_ ? timing_events : 0) |
                                      (tdDebug ? td_debug_events : 0);
-        td::Enables.set(header.Hdr3, events);
+        td::Enables.put(header.Hdr3, events);
         totDbgEvent_ += static_cast<std::uint32_t>(std::popcount(events));
-        numTSR += td::TSR.get(header.Hdr4);
+        numTSR += td::TSR.of(header.Hdr4);
         CQelTDDrv::UpdateTDHdr(memory.data(), memory.size(), &header);
     }
     NEURAL_TRACE(debugLevel_, "NetStat numTSR %d nTd %d", numTSR, static_cast<int>(tds().size()));
@@ -124,8 +124,8 @@ void CNexoProgramFiske::Link(nexo_TD_HEADER_t& header, const TD& next) const {
     header.Hdr5 = next.offset;
 
     const std::uint32_t size = next.size / 4 - 1;
-    if (td::NextSize.get(header.Hdr1) != size)
+    if (td::NextSize.of(header.Hdr1) != size)
         PELLUM_ERROR(debugLevel_, "TD Next Size is not consistent with TD Prop 0x%x 0x%x",
-                     td::NextSize.get(header.Hdr1), size);
-    td::NextSize.set(header.Hdr1, size);
+                     td::NextSize.of(header.Hdr1), size);
+    td::NextSize.put(header.Hdr1, size);
 }

@@ -102,10 +102,10 @@ bool CNexoProgramFiske::verifyTDs() const {
         for (std::uint32_t i = 0; i < chain.size(); ++i) {
             nexo_TD_HEADER_t header = {};
             std::memcpy(&header, bytes(chain[i]).data(), td::size_min);
-            if (td::TaskID.get(header.Hdr0) != i || chain[i].taskId != i) return false;
+            if (td::TaskID.of(header.Hdr0) != i || chain[i].taskId != i) return false;
             if (i + 1 == chain.size()) break;
             const TD& next = chain[i + 1];
-            if (header.Hdr5 != next.offset || 4 * td::NextSize.get(header.Hdr1) + 4 != next.size)
+            if (header.Hdr5 != next.offset || 4 * td::NextSize.of(header.Hdr1) + 4 != next.size)
                 return false;
         }
     }

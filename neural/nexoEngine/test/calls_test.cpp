@@ -127,7 +127,7 @@ TEST_F(NeuralEngine, ASenselessTdEndsItsListWithADebugEvent) {
         [&] { layer().weights.offset = 0x7000000; },
         [&] { layer().output.width = 5; },
         [&] { it.td(1).Hdr5 = 0xF0000000; },
-        [&] { neural::td::Last.set(it.td(2).Hdr0, 1); },
+        [&] { neural::td::Last.put(it.td(2).Hdr0, 1); },
     };
     const std::vector loaded(it.memory.data, it.memory.data + it.memory.size);
     auto& debug_events = host.back_channel().debug_events;
@@ -165,7 +165,7 @@ TEST_F(NeuralEngine, EventsArePrintedInTheModeThatTheHostHasChosen) {
         EXPECT_THAT(log, testing::ContainsRegex(wanted[mode])) << mode;
 
         // A task id beyond the tables is dropped.
-        neural::td::TaskID.set(it.td(2).Hdr0, 3);
+        neural::td::TaskID.put(it.td(2).Hdr0, 3);
         ASSERT_EQ(it.run(it.call()), ProgramEvent::completed);
         ASSERT_TRUE(it.stop());
     }

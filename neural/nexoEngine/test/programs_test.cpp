@@ -85,7 +85,7 @@ const Spoiled spoiled_programs[] = {
     SPOIL(always_refused, it.td_place(5).taskId = 1),
     SPOIL(always_refused, it.td(5).Hdr0 = it.td_place(5).taskId = 1),
     SPOIL(always_refused, it.td(5).Hdr6 = 0x0F0000),
-    SPOIL(always_refused, td::FirstRegister.set(it.td(5).Hdr7, td::register_words)),
+    SPOIL(always_refused, td::FirstRegister.put(it.td(5).Hdr7, td::register_words)),
     SPOIL(refused_when_verified, it.td_place(5) = it.td_place(2)),
 };
 

@@ -29,9 +29,7 @@ class CISPVisionStatsDrvFiske final : public CISPVisionStatsDrv {
                            bool write) override;
 
     CISPVisionResDrv& Pipe0ResGet() { return pipe0Res_; }
-    CISPVisionResDrv& KeyResGet() { return keyRes_; }
     CISPVisionDetKeyDrv& DetKeyGet() { return hDrvDetKey; }
-    CISPHueMapDrv& HueMapGet() { return hDrvHueMap; }
 
   private:
     const ImageRegisters regs_;

@@ -25,7 +25,6 @@ class CLensShading {
     /// Null before the first. All that follows needs one, and valid crops.
     const Calibration* calibration() const { return calibrated_ ? &calibration_ : nullptr; }
     void FlashLSCEnable(bool enable) { flashEnable_ = enable; }
-    bool IsFlashLSCEnabled() const { return flashEnable_; }
 
     /// `strength`, of 256, is how much of the loss of light is made up for; the colours are always
     /// corrected in full. To normalise is to make the largest gain times `scale` a gain of 1.

@@ -56,7 +56,6 @@ class CAEAFE : public CObject {
     void SetFlashRestorePending(bool pending) { s.flashRestorePending = pending; }
     void GetStability(bool& stable, bool& overexposed, bool& underexposed) const;
     u64 CurrentEIT() const { return s.curParams.currentEIT; }
-    bool ContextSwitchInProgress() const { return contextSwitch.csSwitching; }
 
     // --- results (CAEAFEMetaData.cpp). A request is handed out once. ---
     /// Adds to the record's flags. Its `aeMode` and `bracketingCapture` are the caller's.
