@@ -58,7 +58,9 @@ class Story {
     bool change_light() {
         std::printf("\nDaylight gives way to a lamp, a fifth as bright\n");
         scene_.light = lamplight;
-        return keep("dark") && await_light() && keep("bright");
+        // Exposure has yet to measure it: the first frame still counts as well lit.
+        return keep("dark") && until("exposure doesn't notice", [this] { return !is_lit(); }) &&
+               await_light() && keep("bright");
     }
 
     bool move_subject() {
@@ -99,12 +101,13 @@ class Story {
             if (!check(frames < patience, fault) || !step()) return false;
         return true;
     }
+    bool is_lit() const {
+        constexpr int aim = 200;
+        return std::abs(static_cast<int>(reading_.exposure.sceneBrightness) - aim) < aim / 10 &&
+               std::abs(reading_.balance.cct / scene_.light.kelvin - 1) < 0.15;
+    }
     bool await_light() {
-        return until("exposure and white balance don't follow", [this] {
-            constexpr int aim = 200;
-            return std::abs(static_cast<int>(reading_.exposure.sceneBrightness) - aim) < aim / 10 &&
-                   std::abs(reading_.balance.cct / scene_.light.kelvin - 1) < 0.15;
-        });
+        return until("exposure and white balance don't follow", [this] { return is_lit(); });
     }
     bool await_focus() {
         const auto searches = [this] { return reading_.focus.focusStatus != AF_STATUS_IDLE; };
