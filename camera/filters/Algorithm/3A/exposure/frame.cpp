@@ -107,9 +107,10 @@ void AEChannel::FollowBracket() {
 
 bool AEChannel::RunProcess(Purpose purpose) {
     const sMetaData& meta = frame->meta;
-    owner.AutoResume(meta.syncTag.chInSync, true);
+    const u32 together = aaa::firmware_services().sync_mask();
+    if (meta.syncTag.chInSync > 1) owner.AutoResume(together, true);
     const bool waits = !bFirstFrame && (bracketingActive || restorePending || lockPending);
-    const bool inStep = aaa::firmware_services().sync_mask() >> ch & 1;
+    const bool inStep = together >> ch & 1;
     const bool newest = !inStep || owner.IsNewest(meta.syncTag.tag);
     const u32 every = owner.processFreq_;
     const bool due = (every != 0 ? meta.frameCount % every : meta.frameCount) == 0;

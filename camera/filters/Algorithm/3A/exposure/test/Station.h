@@ -132,6 +132,7 @@ struct Station {
 };
 
 using RearStation = Station<CAEVemra, 0, AE_MULTICH_BACK_DUAL>;
+using TeleStation = Station<CAEVemra, 1, AE_MULTICH_BACK_DUAL>;
 using InfraredStation = Station<CAEVemraIR, 3, std::size_t{3}, AE_MULTICH_IR>;
 
 } // namespace aaa::test

@@ -117,16 +117,25 @@ TEST_F(ExposureFilter, ABracketThatIsCutOffLeavesNoLimits) {
     });
 }
 
+template <typename Station>
+void expect_to_wait_for_the_other(Station& it) {
+    CSystemConfigurator system("System", nullptr, false);
+    system.SysConfigGet()->syncChannelMask = 0b11;
+    it.scene.meta.syncTag.chInSync = 1;
+    it.Frames(20);
+    ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, 1 - it.ch, true), 0);
+    it.scene.lux = 2000;
+    EXPECT_NEAR(it.Frames(8), 400, 16);
+    it.scene.meta.syncTag.chInSync = 2;
+    EXPECT_NEAR(it.Frames(20), 200, 8);
+}
+
 TEST_F(ExposureFilter, AMasterHoldsItsExposureUntilTheSlaveIsInStep) {
-    with<RearStation>(1000, [](RearStation& it) {
-        constexpr std::size_t slave = 1;
-        it.Frames(20);
-        ASSERT_EQ(it.filter.UpdateSuspendAutoResume(it.ch, it.ch, slave, true), 0);
-        it.scene.lux = 2000;
-        EXPECT_NEAR(it.Frames(8), 400, 16);
-        it.scene.meta.syncTag.chInSync = 1 << slave;
-        EXPECT_NEAR(it.Frames(20), 200, 8);
-    });
+    with<RearStation>(1000, expect_to_wait_for_the_other);
+}
+
+TEST_F(ExposureFilter, ATeleCameraThatLeadsHoldsItsExposureToo) {
+    with<TeleStation>(1000, expect_to_wait_for_the_other);
 }
 
 TEST_F(ExposureFilter, CamerasInStepGoOnWhenTheirTagsWrap) {
