@@ -137,7 +137,8 @@ void switch_to_sifr(sMetaData& still, HostBlock block, const sCIspMetaDataShared
     }
 }
 
-/// The rows that the last result has told the frame.
+/// The rows that the last result has told the frame. They replace what exposure has since metered
+/// in the frame itself: these are what it is processed with, also when the host sends it back.
 void summarise(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
     host.aeStable = ae.isStable;
     host.flickerFreq = ae.flickerFreq;
