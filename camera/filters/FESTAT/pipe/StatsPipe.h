@@ -142,6 +142,7 @@ class StatsPipe {
     void ConfigAFWindow(u32 id, const sBTRect& rect);
     void ConfigAWBWindow(u32 id, sBTRect rect);
     void UpdateAFWindow(int id, const sBTRect& rect);
+    void TapMap(const sBTRect& first, const sBTRect& last);
     sBTRect AFWindowRead(u32 id) const;
     void ConfigAF4Floating(const sBTRect& rect);
     void ConfigAFWindow4BracketCapture(const sMetaData& meta);

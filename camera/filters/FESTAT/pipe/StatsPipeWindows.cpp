@@ -60,13 +60,13 @@ sBTRect StatsPipe::AFWindowRead(u32 id) const {
 }
 
 void StatsPipe::UpdateAFWindow(int id, const sBTRect& rect) {
-    constexpr int default_window = 0, touch_window = 15;
+    constexpr int first_window = 0, last_window = FE_NUM_AF_WINDOWS - 1;
     ConfigAFWindow(id, rect);
     given_.focusWindows[id] = rect;
     if (HasDenseTiles() && has_area(given_.regions[FESTAT_AF_TILES])) {
-        const bool touched = id == touch_window && has_area(rect);
-        if (id == default_window || touched) DenseGridPlace(true);
-        if (touched) MapAFRoi2DenseAFTileGrid(2, PlacedForFocus(rect), 4, 4);
+        const bool tapped = id == last_window && has_area(rect);
+        if (id == first_window || tapped) DenseGridPlace(true);
+        if (tapped) TapMap(given_.focusWindows[first_window], rect);
     }
     if (id == face_.window) {
         const bool faceless = festat::same(face_.focus, face_.focusDefault);
@@ -74,6 +74,13 @@ void StatsPipe::UpdateAFWindow(int id, const sBTRect& rect) {
         if (faceless) face_.focus = face_.focusDefault;
     }
     if (id == floatingWindow_) floatingRect_ = has_area(rect) ? AFWindowRead(id) : sBTRect{};
+}
+
+/// A tap has all sixteen windows, in four rows. Without a first one the last is all there is.
+void StatsPipe::TapMap(const sBTRect& first, const sBTRect& last) {
+    const Area from = PlacedForFocus(has_area(first) ? first : last), to = PlacedForFocus(last);
+    const Area tapped = {{from.x.start, to.x.end}, {from.y.start, to.y.end}};
+    if (tapped.x.size() > 0 && tapped.y.size() > 0) MapAFRoi2DenseAFTileGrid(2, tapped, 4, 4);
 }
 
 // --- each frame ----------------------------------------------------------------------------------

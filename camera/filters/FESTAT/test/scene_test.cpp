@@ -118,6 +118,27 @@ TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
     });
 }
 
+TEST_F(Statistics, ATapsFocusTilesCoverAllOfItsWindows) {
+    with_meter([&](Meter& meter) {
+        constexpr int side = 160;
+        const sBTRect corner = square_at(meter, -0.1f, 0, side);
+        streaming(meter, [&] {
+            meter.Next();
+            for (int id = 0; id < 16; ++id)
+                meter.FocusOn(id, {corner.x + id % 4 * side, corner.y + id / 4 * side, side, side});
+            const auto it = meter.After(3);
+            const sAFRoiMap& map = it->afRoi;
+            EXPECT_EQ(it->afRoiEnable[2], 1u);
+            EXPECT_EQ(map.cellCount[2], 16u);
+            const int width = it->denseGrid.tileWidth, height = it->denseGrid.tileHeight;
+            EXPECT_NEAR(int(map.columns[2]) * width, 4 * it->afWindowSize[0].width, 4 * width);
+            EXPECT_NEAR(int(map.rows[2]) * height, 4 * it->afWindowSize[0].height, 4 * height);
+            EXPECT_NEAR(it->denseGrid.startX + int(map.firstColumn[2] - 1) * width,
+                        it->afWindowStartX[0], 2 * width);
+        });
+    });
+}
+
 TEST_F(Statistics, TheColourHistogramPeaksWhereWhiteBalanceLooksForTheLight) {
     scene.light.lux = quarter_lux;
     with_meter([&](Meter& meter) {
