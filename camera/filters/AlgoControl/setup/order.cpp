@@ -62,8 +62,10 @@ void FrameSetup::Run() {
     MiscSetup();
     const u32 groups = GroupsChoose();
     const bool makes_picture = MakesPicture();
-    d.bCurrFrameMsMBNREnabled =
-        frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr && groups & DEMOSAIC && makes_picture;
+    // A frame in steps goes through all blocks, even one whose colours nobody wants.
+    const bool in_colour = !d.bMultiStepPrep || ProcessingMode() == CISP_CAM_PROCESSING_MODE_COLOR;
+    d.bCurrFrameMsMBNREnabled = frame.extra.bMsMbnrEn && sbs && tuning.mbnrEnableCurr &&
+                                groups & DEMOSAIC && makes_picture && in_colour;
     ImageSizeSetup();
     FEStatSetup();
     for (const auto& [group, set_up] : set_ups)

@@ -235,6 +235,21 @@ TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {
     });
 }
 
+TEST_F(AlgoFrames, OnlyColourFramesHaveTheirNoiseBandsFiltered) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.MBNREnable(0, eCIspNoiseReductionUseCase{0}, CISP_MBNR_MODE_MULTI_SCALE, true);
+        for (const auto mode : {CISP_CAM_PROCESSING_MODE_COLOR, CISP_CAM_PROCESSING_MODE_INFRARED})
+            for (const AlgoChannel::Edit& edit :
+                 {AlgoChannel::Edit(), AlgoChannel::Edit(with_hue_map)}) {
+                channel.algo.CameraProcessingConfig(0, mode);
+                channel.Send(edit);
+                channel.Receive();
+                EXPECT_EQ(channel.Descriptor().bCurrFrameMsMBNREnabled,
+                          mode == CISP_CAM_PROCESSING_MODE_COLOR);
+            }
+    });
+}
+
 /// As far as so many results let it come.
 void take_flash_still(AlgoChannel& channel, int results) {
     channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
