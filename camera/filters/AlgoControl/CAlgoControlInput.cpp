@@ -122,7 +122,7 @@ void WhiteBalanceChoose(sAlgoControlChDescr& d, const Shared& shared, sMetaData&
     if (!meta.tm.bApplyReflowAWB || d.bAWBSuspend) return;
     const int level = shared.dbgTopicLevel[TOPIC_REFLOW];
     if (cached.frameCount <= meta.frameCount) {
-        ReplaceAWBwithOneFrame(meta, cached);
+        ReplaceAWBwithOneFrame(meta, cached, level);
         PELLUM_ALGO(
             level,
             " Reflow: Using previous single frame: %u awb for current frame %u with single pass\n",

@@ -27,6 +27,8 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
     const eMultiPassMode mode = pass_mode_of(meta);
     const bool flash = mode == MULTI_PASS_MODE_FLASH_CAPTURE;
     const bool keeps_raw = passes_of(meta).multiPassCapture || mode == MULTI_PASS_MODE_CAPTURE;
+    PELLUM_ALGO(d.shared->dbgTopicLevel[TOPIC_MULTI_PASS], " mpMode=%d, frame=%d, bNokraRawCap=%d",
+                mode, meta.frameCount, keeps_raw);
     info = {};
     info.mpMode = mode;
     info.passId = keeps_raw ? 0 : 1;
@@ -49,6 +51,10 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
             info.dependency[1] = PASS_DATA_AWB;
         info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? PASS_DATA_LTM : PASS_DATA_TONE_CURVE;
     }
+    if (mode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)
+        PELLUM_ALGO(d.shared->dbgTopicLevel[TOPIC_REFLOW],
+                    " Reflow: pChInfo->awbData.frameCount %u, current frameCount %u",
+                    d.awbData.frameCount, meta.frameCount);
     const bool reflowed =
         d.awbData.frameCount != INVALID_FRAME_COUNT && d.awbData.frameCount >= meta.frameCount;
     if (mode == MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE && meta.tm.bGenerateReflowAWB &&
@@ -154,7 +160,7 @@ void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
     if (info.mpMode == MULTI_PASS_MODE_FLASH_CAPTURE)
         take_white_balance(meta, awb);
     else
-        ReplaceAWBwithOneFrame(meta, awb);
+        ReplaceAWBwithOneFrame(meta, awb, shared_->dbgTopicLevel[TOPIC_REFLOW]);
     PassDataArrived(d, PASS_DATA_AWB);
 }
 

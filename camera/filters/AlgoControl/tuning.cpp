@@ -95,8 +95,11 @@ void AdjustAWBForHR(sMetaData& meta) {
     if (!meta.hr.on) meta.lsGainForWBG = meta.lsNormGain;
 }
 
-void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference) {
+void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference, int debugLevel) {
     sAWBMetaData& awb = meta.awb;
+    const auto& [r, gr, gb, b] = awb.gains;
+    PELLUM_ALGO(debugLevel, " Preview AWB frame %u gains: r %u, gr %u, b %u, gb %u", awb.frameCount,
+                r, gr, b, gb);
     meta.proc.reflowFrame = reference.frameCount;
     std::ranges::copy(reference.wbGains, awb.wbGains);
     std::ranges::copy(reference.gains, awb.gains);
@@ -105,6 +108,8 @@ void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference) {
     std::ranges::copy(reference.ccm, awb.ccm);
     awb.gainSpread = reference.gainSpread;
     awb.cct = reference.cct;
+    PELLUM_ALGO(debugLevel, " It is replaced by frame %u AWB: r %u, gr %u, b %u, gb %u",
+                reference.frameCount, r, gr, b, gb);
     AdjustAWBForHR(meta);
 }
 

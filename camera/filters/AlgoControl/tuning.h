@@ -16,6 +16,6 @@ void TuningParamsUpdate(sAlgoControlChDescr& d, sMetaData& meta, int debugLevel)
 /// Highlight recovery applies a part of the white balance itself.
 void AdjustAWBForHR(sMetaData& meta);
 /// Gives a frame another's gains and matrix.
-void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference);
+void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference, int debugLevel);
 
 } // namespace algo
