@@ -10,9 +10,13 @@ namespace chip {
 
 class Alarms {
   public:
-    void set(Alarm& alarm, std::uint64_t time) {
+    void set(Alarm& alarm, std::uint64_t time, const void* owner = nullptr) {
         std::erase_if(entries_, [&](const Entry& entry) { return entry.alarm == &alarm; });
-        if (time != Clock::never) entries_.push_back({time, &alarm});
+        if (time != Clock::never) entries_.push_back({time, &alarm, owner});
+    }
+    /// None of the owner's rings any more.
+    void drop(const void* owner) {
+        std::erase_if(entries_, [owner](const Entry& entry) { return entry.owner == owner; });
     }
 
     /// When the next one rings.
@@ -38,6 +42,7 @@ class Alarms {
     struct Entry {
         std::uint64_t time;
         Alarm* alarm;
+        const void* owner;
     };
     std::vector<Entry> entries_;
 };

@@ -74,7 +74,7 @@ namespace {
 
 constexpr std::uint8_t audio_tx = 40;
 constexpr std::uint32_t audio_shim = 14;
-constexpr std::uint32_t bytes_a_second = 48'000 * 4, buffer_size = bytes_a_second / 50;
+constexpr std::uint32_t bytes_a_second = 48'000 * 4;
 
 /// A sawtooth whose period doesn't divide a buffer, so that a buffer out of turn shows.
 std::byte tone_at(std::size_t offset) {
@@ -84,11 +84,12 @@ std::byte tone_at(std::size_t offset) {
 
 } // namespace
 
-SoundChore::SoundChore(DmaSystem& dma)
+SoundChore::SoundChore(DmaSystem& dma, double seconds)
     : dma_(dma), port_(dma.hardware.channel(audio_shim, DmaDirection::to_device)),
-      stream_(dma.host, audio_tx) {
+      stream_(dma.host, audio_tx),
+      buffer_size_(static_cast<std::size_t>(seconds * 48'000) / buffers_.size() * 4) {
     for (SharedMemory& buffer : buffers_)
-        buffer = dma.core.lend(buffer_size);
+        buffer = dma.core.lend(buffer_size_);
 }
 
 bool SoundChore::tend() {
@@ -102,9 +103,9 @@ bool SoundChore::tend() {
         stream_.wait();
     for (is_playing_ = true; queued_ - returned_ < buffers_.size(); ++queued_) {
         const SharedMemory& buffer = buffers_[queued_ % buffers_.size()];
-        for (std::size_t n = 0; n < buffer_size; ++n)
-            buffer.data[n] = tone_at(queued_ * buffer_size + n);
-        if (!stream_.queue(std::array{dmaio::dma_segment{buffer.address, buffer_size}}))
+        for (std::size_t n = 0; n < buffer_size_; ++n)
+            buffer.data[n] = tone_at(queued_ * buffer_size_ + n);
+        if (!stream_.queue(std::array{dmaio::dma_segment{buffer.address, static_cast<std::uint32_t>(buffer_size_)}}))
             return check(false, "a buffer of sound is refused");
     }
     return take_played();
@@ -123,7 +124,7 @@ bool SoundChore::finish() {
     bool is_right = true;
     const bool is_whole = dma_.link.wait([&] {
         is_right = take_played();
-        return !is_right || played_ == queued_ * buffer_size;
+        return !is_right || played_ == queued_ * buffer_size_;
     });
     return is_right && check(is_whole, "the end of the sound is missing");
 }

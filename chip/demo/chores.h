@@ -49,10 +49,11 @@ class NeuralChore final : public Chore {
     unsigned turns_ = 0, calls_ = 0;
 };
 
-/// A tone in stereo at 48 kHz, through a ring of buffers to the audio port.
+/// A tone in stereo at 48 kHz, through a ring of buffers to the audio port. The ring holds so many
+/// seconds, for which nobody needs to tend it.
 class SoundChore final : public Chore {
   public:
-    explicit SoundChore(DmaSystem& dma);
+    explicit SoundChore(DmaSystem& dma, double seconds = 0.16);
     bool tend() override;
     bool finish() override;
     void report() const override;
@@ -64,6 +65,7 @@ class SoundChore final : public Chore {
     DmaChannel& port_;
     DmaStream stream_;
     std::array<SharedMemory, 8> buffers_;
+    const std::size_t buffer_size_;
     std::size_t queued_ = 0, returned_ = 0; ///< buffers
     std::size_t played_ = 0;                ///< bytes
     bool is_playing_ = false;

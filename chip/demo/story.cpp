@@ -66,22 +66,22 @@ class Story {
     bool move_subject() {
         std::printf("\nThe subject comes from 5 m to 18 cm, and the host asks for focus\n");
         scene_.surfaces = subject_at(near);
-        return keep("blurred") && recorder_.focus_once() && await_focus() && keep("sharp");
+        return keep("blurred") && recorder_.camera().focus_once() && await_focus() && keep("sharp");
     }
 
     bool sleep() {
         std::printf("\nAll but the hub lose their power, until the phrase is spoken again\n");
         const auto lens = static_cast<std::uint8_t>(reading_.focus.lensPosition);
         return rest() && chip_.sleep([this] { return listener_.sleep_until_called(10); }) &&
-               chip_.bind() && recorder_.start() && step() && recorder_.place_lens(lens) &&
+               chip_.bind() && recorder_.start() && step() && recorder_.camera().place_lens(lens) &&
                await_light() && keep("resumed");
     }
 
     bool end() {
         std::printf("\nWhat has been done\n");
         if (!rest()) return false;
-        std::printf("camera:   %zu frames of %ux%u, none dropped\n", recorder_.pictures().size(),
-                    Recorder::width, Recorder::height);
+        std::printf("camera:   %zu frames of %ux%u, none dropped\n", recorder_.camera().pictures().size(),
+                    Previews::width, Previews::height);
         std::printf("encoder:  all of them in %zu bytes of H.265\n", recorder_.stream().size());
         for (const Chore* const chore : chores_)
             chore->report();
@@ -96,7 +96,7 @@ class Story {
     }
 
     bool until(const char* fault, auto condition) {
-        constexpr unsigned patience = 2 * Recorder::frame_rate;
+        constexpr unsigned patience = 2 * Previews::frame_rate;
         for (unsigned frames = 0; !condition(); ++frames)
             if (!check(frames < patience, fault) || !step()) return false;
         return true;
@@ -117,17 +117,17 @@ class Story {
 
     /// One frame for the strip. Fine frames take the models long, so the others are coarse.
     bool keep(const char* label) {
-        recorder_.set_detail(Detail::fine);
+        recorder_.camera().set_detail(Detail::fine);
         if (!step()) return false;
-        recorder_.set_detail(Detail::coarse);
-        strip_.push_back(recorder_.pictures().back());
-        labels_ += label + (' ' + std::to_string(recorder_.pictures().size() - 1)) + '\n';
+        recorder_.camera().set_detail(Detail::coarse);
+        strip_.push_back(recorder_.camera().pictures().back());
+        labels_ += label + (' ' + std::to_string(recorder_.camera().pictures().size() - 1)) + '\n';
         say(label);
         return true;
     }
     void say(const char* label) const {
         std::printf("camera:   frame %3zu, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",
-                    recorder_.pictures().size() - 1, label, reading_.exposure.sceneBrightness,
+                    recorder_.camera().pictures().size() - 1, label, reading_.exposure.sceneBrightness,
                     reading_.exposure.exposureTime, reading_.balance.cct,
                     reading_.focus.lensPosition);
     }
@@ -136,7 +136,7 @@ class Story {
     Scene& scene_ = chip_.camera.board.scene();
     Listener listener_{chip_.hub};
     Recorder recorder_{chip_};
-    const Recorder::Reading& reading_ = recorder_.reading();
+    const Previews::Reading& reading_ = recorder_.camera().reading();
     GpuChore gpu_{chip_.gpu.driver};
     NeuralChore neural_{chip_.neural};
     SoundChore sound_{chip_.dma};
@@ -155,7 +155,7 @@ bool Story::save(const std::string& name, bool for_judge) {
     std::printf("host:     saves build/%s.265 and build/%s.png\n", name.c_str(), name.c_str());
     if (!for_judge) return saved;
     saved &= write(".txt", labels_) && write(".yuv", std::string());
-    for (const VideoPicture& picture : recorder_.pictures())
+    for (const VideoPicture& picture : recorder_.camera().pictures())
         saved &= append_file((name + ".yuv").c_str(), std::as_bytes(std::span(picture.samples)));
     return saved;
 }

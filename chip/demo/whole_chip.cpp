@@ -16,6 +16,13 @@ bool put_to_sleep(Coprocessor& core, KorvoHost& link) {
            (core.run_until(second, [&] { return core.stopped(); }) || core.stopped());
 }
 
+/// In the place of the old one: whoever knew that has the new one.
+template <typename T, typename... Arguments>
+void anew(T& object, Arguments&&... arguments) {
+    std::destroy_at(&object);
+    std::construct_at(&object, std::forward<Arguments>(arguments)...);
+}
+
 } // namespace
 
 bool check(bool holds, const char* fault) {
@@ -24,14 +31,19 @@ bool check(bool holds, const char* fault) {
 }
 
 bool Cores::load(std::span<char* const> images) {
+    std::ranges::copy(images, files.begin());
     return std::ranges::equal(
         all(), images, [](monitor::Core* core, const char* path) { return core->load(path); });
 }
 
-WholeChip::WholeChip(Cores& its_cores) : cores(its_cores) {
-    camera.host.log().listen([this](LogKind, std::string_view line) { camera_log += line; });
-    neural.link().log().listen([this](LogKind, std::string_view line) { neural_log += line; });
+bool Cores::renew(monitor::Core& core) {
+    const auto cores = all();
+    const auto number = std::ranges::find(cores, &core) - cores.begin();
+    anew(core, monitor::Core::Settings(core.settings()));
+    return core.load(files[number]);
 }
+
+WholeChip::WholeChip(Cores& its_cores) : cores(its_cores) {}
 
 WholeChip::~WholeChip() {
     for (monitor::Core* const core : cores.all())
@@ -41,11 +53,17 @@ WholeChip::~WholeChip() {
 // --- the start ---
 
 bool WholeChip::boot() {
-    return check(boot_hub(), "the hub doesn't start") &&
-           check(boot_camera(), "the camera doesn't start") &&
-           check(boot_neural(), "the accelerator doesn't start") &&
-           check(boot_encoder(), "the encoder doesn't start") &&
-           check(boot_gpu(), "the GPU doesn't start") && check(boot_dma(), "DMA doesn't start");
+    attention_.ring();
+    return std::ranges::all_of(cores.all(), [this](const auto* core) { return boot(*core); });
+}
+
+bool WholeChip::boot(const monitor::Core& core) {
+    if (&core == &cores.hub) return check(boot_hub(), "the hub doesn't start");
+    if (&core == &cores.camera) return check(boot_camera(), "the camera doesn't start");
+    if (&core == &cores.neural) return check(boot_neural(), "the accelerator doesn't start");
+    if (&core == &cores.encoder) return check(boot_encoder(), "the encoder doesn't start");
+    if (&core == &cores.gpu) return check(boot_gpu(), "the GPU doesn't start");
+    return check(boot_dma(), "DMA doesn't start");
 }
 
 bool WholeChip::boot_hub() {
@@ -57,6 +75,7 @@ bool WholeChip::boot_hub() {
 }
 
 bool WholeChip::boot_camera() {
+    camera.host.log().listen([this](LogKind, std::string_view line) { camera_log += line; });
     if (!camera.boot() || !camera.camera.ask<CISP_CMD_CONFIG_GET>()) return false;
     std::printf("camera:   is on board %u, with %u channels to its host\n", camera.offer.platform,
                 camera.host.wishes().channels);
@@ -64,6 +83,7 @@ bool WholeChip::boot_camera() {
 }
 
 bool WholeChip::boot_neural() {
+    neural.link().log().listen([this](LogKind, std::string_view line) { neural_log += line; });
     if (!neural.start()) return false;
     const auto config = neural.ask<sCQelCmdConfigGet>(CQEL_CMD_CONFIG_GET);
     if (config) std::printf("neural:   has %u streams\n", config->streams);
@@ -72,12 +92,19 @@ bool WholeChip::boot_neural() {
 
 bool WholeChip::boot_encoder() {
     constexpr std::uint32_t probe = 2; // a client beside the recording's
-    if (!encoder.boot() ||
+    if (!start_encoder() ||
         EncoderSession(encoder.host, {.client = probe, .codec = MIREL_CODEC_HEVC}).configure() !=
             MIREL_STATUS_SUCCESS)
         return false;
     std::printf("encoder:  takes its configuration\n");
     return true;
+}
+
+bool WholeChip::start_encoder() {
+    encoder_starts_ = true;
+    const bool is_up = encoder.boot();
+    encoder_starts_ = false;
+    return is_up;
 }
 
 bool WholeChip::boot_gpu() {
@@ -140,14 +167,67 @@ bool WholeChip::sleep(const std::function<bool()>& meanwhile) {
     return went_well && check(gpu.link.greet(), "the GPU sleeps on") &&
            check(dma.link.greet(), "DMA sleeps on") &&
            check(neural.resume(), "the accelerator sleeps on") &&
-           check(encoder.boot(), "the encoder stays off");
+           check(start_encoder(), "the encoder stays off");
+}
+
+// --- crashes ---
+
+std::string WholeChip::crash(monitor::Core& core) {
+    const std::array<std::string*, 3> logs{&camera_log, &neural_log, &encoder.log};
+    for (std::string* const log : logs)
+        log->clear();
+    core.fiq().set(true);
+    wait([&] { return core.stopped(); });
+    core.fiq().set(false);
+    poll();
+
+    for (KorvoServices* const services : {&hub.services, &gpu.services, &dma.services})
+        if (const auto log = services->crash_logs.latest())
+            return "a crash log of " + std::to_string(log->sections().size()) +
+                   " sections: " + crash_type_name(log->type());
+    for (std::string* const log : logs)
+        if (const std::size_t begin = log->find("Exception"); begin != std::string::npos)
+            return log->substr(begin);
+    return {};
+}
+
+bool WholeChip::restart(monitor::Core& core) {
+    core.switch_off();
+    auto held = std::make_optional<HeldTime>(&core == &cores.hub ? cores.dma : cores.hub);
+    const bool is_on_bus = &core == &cores.camera || &core == &cores.neural;
+    if (is_on_bus) std::destroy_at(&wiring_);
+    const auto renew = [&](auto& part, const auto&... more) {
+        std::destroy_at(&part);
+        const bool is_loaded = cores.renew(core);
+        std::construct_at(&part, core, more...);
+        return is_loaded;
+    };
+    const bool is_loaded = &core == &cores.hub       ? renew(hub)
+                           : &core == &cores.camera  ? renew(camera, neighbour::shared_window)
+                           : &core == &cores.neural  ? renew(neural)
+                           : &core == &cores.encoder ? renew(encoder)
+                           : &core == &cores.gpu     ? renew(gpu)
+                                                     : renew(dma);
+    if (is_on_bus)
+        std::construct_at(&wiring_, cores.camera, camera.wrapper.core(), cores.neural,
+                          neural.wrapper().core());
+    held.reset();
+    attention_.ring(); // the hub's core may have been new
+    return is_loaded && boot(core);
+}
+
+void WholeChip::Attention::ring() {
+    constexpr std::uint64_t millisecond = 24'000; // ticks
+    chip.poll();
+    chip.cores.hub.set_alarm(*this, chip.cores.hub.now() + millisecond);
 }
 
 void WholeChip::poll() {
     for (KorvoHost* const link : {&hub.link, &gpu.link, &dma.link})
         link->poll();
-    for (PellumHost* const link : {&camera.host, &neural.link(), &encoder.host.pellum()})
+    for (PellumHost* const link : {&camera.host, &neural.link()})
         link->poll();
+    if (!encoder_starts_) encoder.host.pellum().poll();
 }
 
 bool WholeChip::wait(const std::function<bool()>& condition) {

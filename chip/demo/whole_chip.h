@@ -21,6 +21,8 @@ bool check(bool holds, const char* fault);
 struct Cores {
     /// The images' files, in the order of the members.
     bool load(std::span<char* const> images);
+    /// A new one in the place of the old, with its image as it was.
+    bool renew(monitor::Core& core);
     std::array<monitor::Core*, 6> all() { return {&hub, &camera, &neural, &encoder, &gpu, &dma}; }
 
     monitor::Core hub{{.name = "always-on-fw"}};
@@ -30,6 +32,7 @@ struct Cores {
         {.name = "encoder-fw", .memory_size = encoder_board::ram_size, .lent_memory = 0x10000000}};
     monitor::Core gpu{{.name = "graphics-fw", .memory = GpuBoard::image_address}};
     monitor::Core dma{{.name = "dmaio-fw"}};
+    std::array<const char*, 6> files{};
 };
 
 struct HubSystem {
@@ -65,7 +68,13 @@ class WholeChip {
     /// or be bound, and the encoder, which keeps nothing, must have no session.
     bool sleep(const std::function<bool()>& meanwhile);
 
-    /// A driver that waits serves only its own firmware. This serves all, for a second at most.
+    /// Pulls the line that no firmware masks, and none survives. Answers its last words.
+    std::string crash(monitor::Core& core);
+    /// Loads and starts a firmware anew, with its devices and drivers as at first: what was opened
+    /// there must be gone. The camera must not be bound.
+    bool restart(monitor::Core& core);
+
+    /// For a second at most.
     bool wait(const std::function<bool()>& condition);
     double seconds() const { return seconds_of(cores.hub.now()); }
     /// All that the firmwares have said, for when something has gone wrong.
@@ -81,6 +90,15 @@ class WholeChip {
     std::string camera_log, neural_log;
 
   private:
+    /// A driver that waits serves only its own firmware. This serves all, every millisecond.
+    struct Attention final : Alarm {
+        explicit Attention(WholeChip& its_chip) : chip(its_chip) {}
+        void ring() override;
+        WholeChip& chip;
+    } attention_{*this};
+    bool start_encoder();
+    bool encoder_starts_ = false; ///< its handshake wants the doorbells for itself
+    bool boot(const monitor::Core& core);
     bool boot_hub();
     bool boot_camera();
     bool boot_neural();

@@ -91,6 +91,13 @@ std::span<std::byte> AddressMap::memory(std::uint64_t address, std::size_t size)
     return {};
 }
 
+std::size_t AddressMap::size() const {
+    std::size_t sum = 0;
+    for (const Memory& memory : memories_)
+        sum += memory.bytes.size();
+    return sum;
+}
+
 void AddressMap::attach(std::uint64_t address, std::uint64_t size, Device& device) {
     if (windows_.add({address, address + size, &device})) return;
     std::printf("two devices at %#lx\n", address);

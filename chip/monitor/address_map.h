@@ -26,6 +26,9 @@ class AddressMap {
     /// The host's view; empty where there is no such memory.
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) const;
 
+    /// All its memory, in bytes.
+    std::size_t size() const;
+
     void attach(std::uint64_t address, std::uint64_t size, Device& device);
     const Window* device_at(std::uint64_t address) { return windows_.find(address); }
 

@@ -6,6 +6,7 @@
 #include "chip/monitor/world.h"
 
 #include <cstdio>
+#include <optional>
 #include <vector>
 
 namespace chip::monitor {
@@ -34,17 +35,28 @@ void look_after_guests() {
 } // namespace
 
 Core::Core(const Settings& settings)
-    : map_(settings.lent_memory), memory_(map_.add_memory(settings.memory, settings.memory_size)),
+    : settings_(settings), map_(settings.lent_memory), memory_(map_.add_memory(settings.memory, settings.memory_size)),
       guest_({settings.name, settings.memory, settings.identification}, map_) {
     guests.push_back(&guest_);
 }
 
-Core::~Core() { std::erase(guests, &guest_); }
+Core::~Core() {
+    std::erase(guests, &guest_);
+    alarms.drop(this);
+}
 
 bool Core::load(const char* path) {
     const auto size = semihosting::file_size(path);
     return size >= 0 && static_cast<std::size_t>(size) <= memory_.size() &&
            semihosting::read_file(path, memory_.first(static_cast<std::size_t>(size)));
+}
+
+SharedMemory Core::lend(std::size_t size) {
+    // Clearing much memory takes this host milliseconds, in which it would serve no other core.
+    constexpr std::size_t much = 1 << 20;
+    std::optional<HeldTime> held;
+    if (size >= much && guests.size() > 1) held.emplace(*this);
+    return map_.lend(size);
 }
 
 std::uint64_t Core::now() { return world::now(); }
@@ -62,7 +74,7 @@ void Core::release() {
 }
 
 void Core::set_alarm(Alarm& alarm, std::uint64_t time) {
-    alarms.set(alarm, time);
+    alarms.set(alarm, time, this);
     world::wake_host_at(alarms.next());
 }
 

@@ -18,6 +18,7 @@ class Core final : public Coprocessor {
     };
     explicit Core(const Settings& settings);
     ~Core() override;
+    const Settings& settings() const { return settings_; }
 
     /// Puts a file of the machine's user at the start of the image's memory. False when it is
     /// missing or too big.
@@ -30,12 +31,15 @@ class Core final : public Coprocessor {
     Line& fiq() override { return guest_.fiq(); }
     void connect_timer(unsigned timer, Line& line) override { guest_.connect_timer(timer, line); }
 
-    SharedMemory lend(std::size_t size) override { return map_.lend(size); }
+    SharedMemory lend(std::size_t size) override;
     void take_back(const SharedMemory& memory) override { map_.take_back(memory.address); }
     SharedMemory share(const SharedMemory& memory) override { return map_.share(memory); }
     std::span<std::byte> memory(std::uint64_t address, std::size_t size) override {
         return map_.memory(address, size);
     }
+
+    /// Bytes of memory that the firmware can reach: its own, and what it has been lent.
+    std::size_t reach() const { return map_.size(); }
 
     void start(std::uint64_t argument = 0) override { guest_.start(argument); }
     bool stopped() override { return guest_.stopped(); }
@@ -52,10 +56,14 @@ class Core final : public Coprocessor {
     void switch_off() { guest_.switch_off(); }
     /// Prints where the firmware is and what is in its registers.
     void show() { guest_.show(); }
+    /// Calls the function on the firmware's processor, between two of its instructions. There it can
+    /// count them (instructions.h), and see memory as the firmware does (guest_memory.h).
+    void look_inside(const std::function<void()>& function) { guest_.look_inside(function); }
 
   private:
     [[noreturn]] static void give_up();
 
+    const Settings settings_;
     AddressMap map_;
     std::span<std::byte> memory_; ///< the image's
     Guest guest_;

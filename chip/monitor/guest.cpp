@@ -90,6 +90,12 @@ void Guest::show() {
     if (is_on_) call(Call::show);
 }
 
+void Guest::look_inside(const std::function<void()>& function) {
+    if (!is_on_) return;
+    function_ = &function;
+    call(Call::look_inside);
+}
+
 void Guest::look_after() {
     if (is_on_ && !stopped_ && interrupt_is_pending()) interrupts::wake(processor_);
 }
@@ -199,6 +205,10 @@ void Guest::answer_call(Frame& frame) {
     if (what == Call::show) {
         const world::Turn turn;
         print(frame, stopped_ ? "has stopped" : "is here");
+    }
+    if (what == Call::look_inside) {
+        const world::Turn turn;
+        (*function_)();
     }
     if (what == Call::switch_off) {
         stop_timers(); // a timer that is due would keep its line raised for the next firmware

@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <cstddef>
+#include <functional>
 
 namespace chip::monitor {
 
@@ -48,6 +49,8 @@ class Guest {
     void go_on();
     /// Prints where the firmware is and what is in its registers.
     void show();
+    /// Calls the function on the guest's processor while that is on.
+    void look_inside(const std::function<void()>& function);
 
     Line& irq() { return irq_; }
     Line& fiq() { return fiq_; }
@@ -59,7 +62,7 @@ class Guest {
 
   private:
     /// What the host wants of the processor, awake or asleep.
-    enum class Call : std::uint8_t { none, start, show, switch_off };
+    enum class Call : std::uint8_t { none, start, show, look_inside, switch_off };
     void call(Call what);
 
     /// An interrupt input. Any processor may raise it.
@@ -108,6 +111,7 @@ class Guest {
 
     bool is_on_ = false;
     std::uint64_t argument_ = 0;
+    const std::function<void()>* function_ = nullptr; ///< of a look inside
     std::atomic<Call> call_ = Call::none;
     std::atomic<bool> stopped_ = true;
     std::atomic<bool> in_firmware_ = false;

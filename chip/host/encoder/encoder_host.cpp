@@ -29,9 +29,7 @@ bool EncoderHost::is_firmwares(std::uint64_t address, std::size_t size) const {
     const auto overlaps = [=](const SharedMemory& memory) {
         return address < memory.address + memory.size && memory.address < address + size;
     };
-    // These two were lent first.
-    return address < std::min(region_.whole().address, extra_heap_.address) ||
-           overlaps(region_.whole()) || overlaps(extra_heap_);
+    return address < encoder_board::ram_size || overlaps(region_.whole()) || overlaps(extra_heap_);
 }
 
 // --- the start ---

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "arch/native/memory.h"
 #include "chip/native/machine.h"
 #include "encoder/target/main.h"
 #include "encoder/test/recording.h"
@@ -10,7 +11,13 @@
 // ctest, or one at a time.
 class EncoderFirmware : public testing::Test {
   protected:
-    void SetUp() override { ASSERT_TRUE(system.boot()) << machine.stop_text() << system.log; }
+    void SetUp() override {
+        // In this process the firmware's memory is wherever the host's isn't.
+        system.board.hardware().limit_reach([this](std::uint64_t address, std::size_t size) {
+            return address >= arch::native::memory_space.begin && !host.is_firmwares(address, size);
+        });
+        ASSERT_TRUE(system.boot()) << machine.stop_text() << system.log;
+    }
     void TearDown() override { EXPECT_FALSE(machine.stopped()) << machine.stop_text(); }
 
     static chip::SessionSettings small(std::uint32_t client = 1) {

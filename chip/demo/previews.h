@@ -1,0 +1,51 @@
+#pragma once
+// The camera's previews: what comes of each frame, with none missing.
+
+#include "camera/records/host_sections_3a.h"
+#include "chip/demo/whole_chip.h"
+#include "chip/host/camera/preview_stream.h"
+
+namespace chip::demo {
+
+class Previews {
+  public:
+    static constexpr std::uint32_t width = 352, height = 288, frame_rate = 30;
+
+    /// What the metadata of the newest frames say.
+    struct Reading {
+        std::uint64_t began_at = 0; ///< when the sensor began to send the frame, in time codes
+        sCIspMetaDataSharedAE exposure{};
+        sCIspMetaDataSharedAWB balance{};
+        sCIspMetaDataSharedAF focus{};
+    };
+
+    explicit Previews(CameraSystem& camera);
+
+    /// With exposure and white balance in the loop.
+    bool start();
+    /// Starts one search.
+    bool focus_once();
+    bool place_lens(std::uint8_t position);
+    bool stop();
+
+    /// How finely the models draw the frames that the sensor hasn't sent yet.
+    void set_detail(Detail detail);
+    const Reading& reading() const { return reading_; }
+    /// All that the camera has delivered.
+    const std::vector<VideoPicture>& pictures() const { return pictures_; }
+    /// Since the start the sensor's frames have come one after the other, and unspoilt.
+    bool is_whole() const { return is_whole_; }
+
+  private:
+    void take(const PreviewStream::Picture& picture);
+
+    CameraSystem& system_;
+    CameraHost& camera_ = system_.camera;
+    PreviewStream stream_;
+    Reading reading_{};
+    std::vector<VideoPicture> pictures_;
+    std::optional<std::uint32_t> last_frame_; ///< by the firmware's count
+    bool is_whole_ = true;
+};
+
+} // namespace chip::demo

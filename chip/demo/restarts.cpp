@@ -1,0 +1,191 @@
+// chip-restarts HUB CAMERA NEURAL ENCODER GPU DMA: all six images have work, and each in turn is
+// stopped in the middle of it. Its host hears its last words and starts it again. The others go on,
+// and lose nothing.
+
+#include "chip/demo/chores.h"
+#include "chip/demo/previews.h"
+
+#include <cstdio>
+#include <memory>
+
+namespace chip::demo {
+namespace {
+
+/// Accelerations a hundred times a second.
+class SensorChore final : public Chore {
+  public:
+    explicit SensorChore(HubSystem& hub) : hub_(hub.host) {
+        hub_.listen([this](const hub::Report& report) {
+            if (report.service.name != "accel") return;
+            // They have the numbers of the chip's own samples, of which the hub leaves most out.
+            constexpr unsigned usual = interval / 1250;
+            const auto number = hub::unpack<zeph::AxisSample>(report.payload).sequence;
+            is_whole_ &=
+                samples_++ == 0 || static_cast<std::uint16_t>(number - last_) < 2 * usual - 1;
+            last_ = number;
+        });
+        is_on_ = set_interval(interval);
+    }
+    bool tend() override { return check(is_on_ && is_whole_, "an acceleration is missing"); }
+    bool finish() override { return set_interval(0) && check(samples_ != 0, "the hub is numb"); }
+    void report() const override { std::printf("hub:      %u accelerations, none missing\n", samples_); }
+
+  private:
+    static constexpr std::uint32_t interval = 10'000; // microseconds
+
+    bool set_interval(std::uint32_t microseconds) {
+        return bool{hub_.set("accel", zeph::property::interval, microseconds)};
+    }
+
+    hub::HubHost& hub_;
+    bool is_on_ = false, is_whole_ = true;
+    unsigned samples_ = 0;
+    std::uint16_t last_ = 0;
+};
+
+class PreviewChore final : public Chore {
+  public:
+    explicit PreviewChore(CameraSystem& camera) : previews_(camera), is_on_(previews_.start()) {}
+    bool tend() override {
+        return is_on_ && check(previews_.is_whole(), "the camera has dropped a frame");
+    }
+    bool finish() override {
+        return previews_.stop() && check(!previews_.pictures().empty(), "the camera is blind");
+    }
+    void report() const override {
+        std::printf("camera:   %zu previews in a row\n", previews_.pictures().size());
+    }
+
+  private:
+    Previews previews_;
+    const bool is_on_;
+};
+
+/// The same film again after each start: it has to give the same stream.
+class FilmChore final : public Chore {
+  public:
+    FilmChore(EncoderHost& host, std::vector<std::uint8_t>& first_stream)
+        : host_(host), first_stream_(first_stream), is_on_(session_.open()) {}
+    ~FilmChore() override {
+        if (first_stream_.empty()) first_stream_ = session_.stream();
+    }
+    bool tend() override { return check(is_on_ && encode(), "the encoder takes no frame"); }
+    bool finish() override {
+        return check(session_.finish() && session_.stop() == MIREL_STATUS_SUCCESS &&
+                         session_.frames().size() == frames_,
+                     "the encoder has lost a frame") &&
+               check(is_the_same(), "the film has changed");
+    }
+    void report() const override { std::printf("encoder:  %u frames of the same film\n", frames_); }
+
+  private:
+    bool is_the_same() const {
+        const std::span<const std::uint8_t> one = session_.stream(), other = first_stream_;
+        const std::size_t both = std::min(one.size(), other.size());
+        return both != 0 && std::ranges::equal(one.first(both), other.first(both));
+    }
+    bool encode() {
+        VideoPicture picture;
+        {
+            const HeldTime held(host_.coprocessor());
+            picture = numbered_picture(176, 144, frames_++);
+        }
+        return session_.encode(picture);
+    }
+
+    EncoderHost& host_;
+    std::vector<std::uint8_t>& first_stream_;
+    EncoderSession session_{host_, {.codec = MIREL_CODEC_HEVC, .width = 176, .height = 144}};
+    const bool is_on_;
+    unsigned frames_ = 0;
+};
+
+class Show {
+  public:
+    explicit Show(WholeChip& chip) : chip_(chip) {}
+
+    bool run() {
+        for (Post& post : posts_)
+            post.chore = post.employ();
+        return work() && std::ranges::all_of(posts_, [this](Post& post) { return lose(post); }) &&
+               end();
+    }
+
+  private:
+    struct Post {
+        monitor::Core& core;
+        std::function<std::unique_ptr<Chore>()> employ;
+        std::unique_ptr<Chore> chore{};
+    };
+
+    /// A third of a second.
+    bool work() {
+        constexpr double turn = 1. / 30;
+        for (int turns = 0; turns < 10; ++turns) {
+            const double end = chip_.seconds() + turn;
+            chip_.wait([&] { return chip_.seconds() >= end; });
+            if (!tend()) return false;
+        }
+        return true;
+    }
+    bool tend() {
+        return std::ranges::all_of(posts_, [](const Post& post) { return post.chore->tend(); });
+    }
+
+    static void print_start(std::string_view words) {
+        for (int line = 0; line < 3 && !words.empty(); ++line) {
+            const std::string_view text = words.substr(0, words.find('\n'));
+            std::printf("  | %.*s\n", static_cast<int>(text.size()), text.data());
+            words.remove_prefix(std::min(text.size() + 1, words.size()));
+        }
+        if (!words.empty()) std::printf("  | and %td lines more\n", std::ranges::count(words, '\n'));
+    }
+
+    bool lose(Post& post) {
+        const char* const name = post.core.settings().name;
+        std::printf("\n%s is stopped in mid-work\n", name);
+        const std::string words = chip_.crash(post.core);
+        print_start(words);
+        post.chore.reset();
+        if (!check(!words.empty(), "it leaves no word") || !chip_.restart(post.core)) 
+            return false;
+        post.chore = post.employ();
+        return work();
+    }
+
+    bool end() {
+        std::printf("\nSince its start each has done\n");
+        for (const Post& post : posts_) {
+            if (!post.chore->finish()) return false;
+            post.chore->report();
+        }
+        return true;
+    }
+
+    WholeChip& chip_;
+    std::vector<std::uint8_t> first_stream_;
+    std::array<Post, 6> posts_{{
+        {chip_.cores.hub, [this] { return std::make_unique<SensorChore>(chip_.hub); }},
+        {chip_.cores.camera, [this] { return std::make_unique<PreviewChore>(chip_.camera); }},
+        {chip_.cores.neural, [this] { return std::make_unique<NeuralChore>(chip_.neural); }},
+        {chip_.cores.encoder,
+         [this] { return std::make_unique<FilmChore>(chip_.encoder.host, first_stream_); }},
+        {chip_.cores.gpu, [this] { return std::make_unique<GpuChore>(chip_.gpu.driver); }},
+        {chip_.cores.dma, [this] { return std::make_unique<SoundChore>(chip_.dma, 1); }},
+    }};
+};
+
+} // namespace
+} // namespace chip::demo
+
+int main(int argc, char** argv) {
+    using namespace chip::demo;
+    const auto cores = std::make_unique<Cores>();
+    if (argc != 7 || !cores->load({argv + 1, 6})) return 2;
+    const auto chip = std::make_unique<WholeChip>(*cores);
+    std::printf("Six images start, each on a core of its own\n");
+    Show& show = *new Show(*chip); // for good: until all are off, some may still have work
+    if (chip->boot() && show.run()) return 0;
+    chip->print_logs();
+    return 1;
+}

@@ -1,0 +1,91 @@
+// chip-rounds HUB CAMERA NEURAL ENCODER GPU DMA [ROUNDS]: the story in a small size, again and again.
+// After the last round each firmware must have what it had after the first: heap, pools, and memory
+// of its host's.
+
+#include "chip/demo/accounts.h"
+#include "chip/demo/chores.h"
+#include "chip/demo/listener.h"
+#include "chip/demo/recorder.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+namespace chip::demo {
+namespace {
+
+class Story {
+  public:
+    explicit Story(WholeChip& chip) : chip_(chip) {}
+    bool begin() { return listener_.prepare(); }
+    bool round() {
+        return listener_.sleep_until_called(10) && chip_.bind() && recorder_.start() && work() &&
+               recorder_.stop() && std::ranges::all_of(chores_, &Chore::finish) && chip_.unbind() &&
+               chip_.sleep([] { return true; });
+    }
+
+  private:
+    bool work() {
+        constexpr unsigned frames = 4;
+        for (unsigned frame = 0; frame < frames; ++frame)
+            if (!recorder_.next() || !std::ranges::all_of(chores_, &Chore::tend)) return false;
+        return true;
+    }
+
+    WholeChip& chip_;
+    Listener listener_{chip_.hub};
+    Recorder recorder_{chip_};
+    GpuChore gpu_{chip_.gpu.driver};
+    NeuralChore neural_{chip_.neural};
+    SoundChore sound_{chip_.dma};
+    const std::array<Chore*, 3> chores_{&gpu_, &neural_, &sound_};
+};
+
+/// What each firmware has, in a line of its own for each kind.
+using Holdings = std::vector<std::pair<std::string, std::size_t>>;
+Holdings holdings(WholeChip& chip) {
+    Holdings all;
+    const auto accounts = take_accounts(chip);
+    for (std::size_t n = 0; n < accounts.size(); ++n) {
+        monitor::Core& core = *chip.cores.all()[n];
+        const std::string name = core.settings().name;
+        all.emplace_back(name + ", heap in use", accounts[n].heap);
+        all.emplace_back(name + ", memory within reach", core.reach());
+        for (const auto& [kind, free] : accounts[n].objects)
+            all.emplace_back(name + ", free" + kind, free);
+    }
+    return all;
+}
+
+bool compare(const Holdings& first, const Holdings& last) {
+    std::printf("\n%-44s %10s %10s\n", "", "first", "last");
+    for (std::size_t n = 0; n < first.size(); ++n)
+        std::printf("%-44s %10zu %10zu%s\n", first[n].first.c_str(), first[n].second,
+                    last[n].second, first[n] == last[n] ? "" : "  DIFFERS");
+    return first == last;
+}
+
+} // namespace
+} // namespace chip::demo
+
+int main(int argc, char** argv) {
+    using namespace chip::demo;
+    const auto cores = std::make_unique<Cores>();
+    if (argc < 7 || !cores->load({argv + 1, 6})) return 2;
+    const int rounds = argc > 7 ? std::atoi(argv[7]) : 20;
+
+    const auto chip = std::make_unique<WholeChip>(*cores);
+    if (chip->boot()) {
+        const auto story = std::make_unique<Story>(*chip);
+        Holdings first;
+        bool good = story->begin();
+        for (int n = 0; good && n < rounds; ++n) {
+            std::printf("\nRound %d\n", n + 1);
+            good = story->round();
+            if (n == 0) first = holdings(*chip);
+        }
+        if (good && compare(first, holdings(*chip))) return 0;
+    }
+    chip->print_logs();
+    return 1;
+}
