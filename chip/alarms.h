@@ -10,13 +10,9 @@ namespace chip {
 
 class Alarms {
   public:
-    void set(Alarm& alarm, std::uint64_t time, const void* owner = nullptr) {
+    void set(Alarm& alarm, std::uint64_t time) {
         std::erase_if(entries_, [&](const Entry& entry) { return entry.alarm == &alarm; });
-        if (time != Clock::never) entries_.push_back({time, &alarm, owner});
-    }
-    /// None of the owner's rings any more.
-    void drop(const void* owner) {
-        std::erase_if(entries_, [owner](const Entry& entry) { return entry.owner == owner; });
+        if (time != Clock::never) entries_.push_back({time, &alarm});
     }
 
     /// When the next one rings.
@@ -42,7 +38,6 @@ class Alarms {
     struct Entry {
         std::uint64_t time;
         Alarm* alarm;
-        const void* owner;
     };
     std::vector<Entry> entries_;
 };

@@ -14,15 +14,14 @@ struct Window {
     std::uint64_t end = 0;
     Device* device = nullptr;
     bool contains(std::uint64_t address) const { return address >= begin && address < end; }
-    bool operator==(const Window&) const = default;
 };
 
 class Windows {
   public:
-    /// False when another device has some of these addresses. The same one may come there again.
+    /// False when another device has some of these addresses.
     bool add(const Window& window) {
         const auto next = std::ranges::upper_bound(windows_, window.begin, {}, &Window::end);
-        if (next != windows_.end() && next->begin < window.end) return *next == window;
+        if (next != windows_.end() && next->begin < window.end) return false;
         windows_.insert(next, window);
         last_ = 0;
         return true;

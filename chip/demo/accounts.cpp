@@ -28,6 +28,42 @@ Account account_of(KorvoServices& services) {
     return account;
 }
 
+/// A firmware without reports: its threads stand in every crash log, and its heap is read from
+/// outside.
+Account account_of(KorvoServices& services, monitor::Core& core, const Place& heap) {
+    struct Thread {
+        std::uint32_t unused[6];
+        std::uint64_t stack_size, stack_used;
+        std::uint32_t calls; ///< that many addresses follow
+        char name[28];
+    };
+    static_assert(sizeof(Thread) == 72);
+    Account account;
+    const auto log = services.crash_logs.snapshot();
+    const CrashLog::Section* const threads = log ? log->find(section_tag("Ckor")) : nullptr;
+    for (std::size_t at = 0; threads && at + sizeof(Thread) <= threads->data.size();) {
+        Thread thread;
+        std::memcpy(&thread, &threads->data[at], sizeof(thread));
+        account.stacks.push_back({thread.name, thread.stack_size, thread.stack_used});
+        at += sizeof(thread) + 8 * thread.calls;
+    }
+
+    // Blocks lie back to back. Each begins with its size, whose lowest bit says that it is free.
+    account.heap_size = heap.size;
+    core.look_inside([&] {
+        for (std::uint64_t at = 0; at < heap.size;) {
+            const std::byte* const place = monitor::place_of(heap.address + at);
+            std::uint64_t header = 0;
+            if (place != nullptr) std::memcpy(&header, place, sizeof(header));
+            const std::uint64_t size = header & ~std::uint64_t{7};
+            if (size == 0) return;
+            if ((header & 1) == 0) account.heap += size;
+            at += size;
+        }
+    });
+    return account;
+}
+
 // --- firmwares with a debug agent ---
 
 std::vector<std::string> lines_of(const std::optional<std::string>& text) {
@@ -46,7 +82,7 @@ std::size_t number_after(const std::string& text, std::string_view words) {
     return at == text.npos ? 0 : std::strtoull(&text[at + words.size()], nullptr, 0);
 }
 
-Account account_of(PellumHost& host, monitor::Core& core) {
+Account account_of(PellumHost& host, monitor::Core& core, const std::string& log) {
     using Command = DebugClient::Command;
     DebugClient agent(host);
     Account account;
@@ -59,13 +95,12 @@ Account account_of(PellumHost& host, monitor::Core& core) {
         const std::size_t name = line.rfind(" | "), stack = line.rfind(" | ", name - 1);
         std::uint64_t base = 0;
         unsigned size = 0, used = 0;
-        const int found =
-            name == line.npos || stack == line.npos
-                ? 0
-                : std::sscanf(&line[stack], " | %lx %x %x", &base, &size, &used);
+        const int found = name == line.npos || stack == line.npos
+                              ? 0
+                              : std::sscanf(&line[stack], " | %lx %x %x", &base, &size, &used);
         if (found < 2) continue;
         account.stacks.push_back(
-            {line.substr(name + 3), size, found == 3 ? used : touched_stack(core, base, size)});
+            {line.substr(name + 3), size, found == 3 ? used : touched_stack(core, {base, size})});
     }
 
     std::string heap = agent.report(Command::heap).value_or("");
@@ -73,7 +108,11 @@ Account account_of(PellumHost& host, monitor::Core& core) {
     account.heap_size = account.heap + number_after(heap, "free memory: ");
     account.peak_heap = number_after(heap, "allocated wm: ");
     if (account.heap != 0) return account;
-    heap = agent.report_on(Command::info, agent.environment().value().handle).value_or("");
+    const std::size_t before = log.size(); // the environment prints there
+    if (const auto environment = agent.environment())
+        agent.report_on(Command::info, environment->handle);
+    host.poll();
+    heap = log.substr(std::min(before, log.size()));
     account.heap = number_after(heap, "Heap allocated space : ");
     account.heap_size = account.heap + number_after(heap, "Heap free space : ");
     return account;
@@ -81,7 +120,8 @@ Account account_of(PellumHost& host, monitor::Core& core) {
 
 } // namespace
 
-std::size_t touched_stack(monitor::Core& core, std::uint64_t base, std::size_t size) {
+std::size_t touched_stack(monitor::Core& core, const Place& stack) {
+    const auto [base, size] = stack;
     std::size_t untouched = 0;
     core.look_inside([&] {
         std::uint64_t pattern = 0;
@@ -96,12 +136,18 @@ std::size_t touched_stack(monitor::Core& core, std::uint64_t base, std::size_t s
     return size - untouched;
 }
 
-std::array<Account, 6> take_accounts(WholeChip& chip) {
+Place::Place(const char* text) {
+    char* end;
+    address = std::strtoull(text, &end, 16);
+    size = *end == ':' ? std::strtoull(end + 1, nullptr, 16) : 0;
+}
+
+std::array<Account, 6> take_accounts(WholeChip& chip, const Place& gpu_heap) {
     return {account_of(chip.hub.services),
-            account_of(chip.camera.host, chip.cores.camera),
-            account_of(chip.neural.link(), chip.cores.neural),
-            account_of(chip.encoder.host.pellum(), chip.cores.encoder),
-            account_of(chip.gpu.services),
+            account_of(chip.camera.host, chip.cores.camera, chip.camera_log),
+            account_of(chip.neural.link(), chip.cores.neural, chip.neural_log),
+            account_of(chip.encoder.host.pellum(), chip.cores.encoder, chip.encoder.log),
+            account_of(chip.gpu.services, chip.cores.gpu, gpu_heap),
             account_of(chip.dma.services)};
 }
 

@@ -1,6 +1,7 @@
-// chip-bench HUB CAMERA NEURAL ENCODER GPU DMA STACK...: what each firmware costs while the camera
-// records and the others work beside it. The last words are the places of the interrupts' stacks,
-// each as ADDRESS:SIZE. Fails when a stack is more than three quarters full, or a frame is dropped.
+// chip-bench HUB CAMERA NEURAL ENCODER GPU DMA HEAP STACK...: what each firmware costs while the
+// camera records and the others work beside it. The last words are the places of the GPU's heap and
+// of the interrupts' stacks, each as ADDRESS:SIZE. Fails when a stack is more than three quarters
+// full, or a frame is dropped.
 
 #include "chip/demo/accounts.h"
 #include "chip/demo/chores.h"
@@ -19,7 +20,7 @@ constexpr double ticks_a_millisecond = 24'000;
 
 class Bench {
   public:
-    explicit Bench(WholeChip& chip) : chip_(chip) {
+    Bench(WholeChip& chip, const Place& gpu_heap) : chip_(chip), gpu_heap_(gpu_heap) {
         // Of all cameras; only one streams.
         for (unsigned number = 0; number < 4; ++number)
             chip.camera.board.front_end().interface(number).listen(
@@ -28,7 +29,7 @@ class Bench {
     }
 
     bool run(std::span<char* const> stacks) {
-        constexpr unsigned start = 15, measured = 60, observed = 15; // frames
+        constexpr unsigned observed = 15; // frames
         if (!listener_.prepare() || !chip_.bind() || !recorder_.start() || !work(start))
             return false;
         const Counts before = count();
@@ -37,7 +38,7 @@ class Bench {
 
         for (unsigned frame = 0; frame < observed; ++frame) {
             if (!work(1)) return false;
-            const auto accounts = take_accounts(chip_);
+            const auto accounts = take_accounts(chip_, gpu_heap_);
             for (std::size_t n = 0; n < accounts.size(); ++n) {
                 const std::size_t peak = std::max(peaks_[n], accounts[n].peak_heap);
                 peaks_[n] = std::max(peak, accounts[n].heap);
@@ -47,6 +48,8 @@ class Bench {
     }
 
   private:
+    static constexpr unsigned start = 15, measured = 60; // frames
+
     struct Counts {
         double seconds;
         std::array<std::uint32_t, 6> instructions;
@@ -73,25 +76,24 @@ class Bench {
     bool print(const Counts& before, const Counts& after, std::span<char* const> stacks) {
         std::printf("\n%-14s %14s %20s   %s\n", "", "instructions/s", "peak heap, KiB",
                     "deepest stack, bytes");
-        auto accounts = take_accounts(chip_);
+        auto accounts = take_accounts(chip_, gpu_heap_);
         bool is_good = true;
         for (std::size_t n = 0; n < accounts.size(); ++n) {
             monitor::Core& core = *chip_.cores.all()[n];
             if (n < stacks.size()) {
-                char* end;
-                const std::uint64_t base = std::strtoull(stacks[n], &end, 16);
-                const std::size_t size = std::strtoull(end + 1, nullptr, 16);
-                accounts[n].stacks.push_back({"interrupts", size, touched_stack(core, base, size)});
+                const Place place(stacks[n]);
+                accounts[n].stacks.push_back(
+                    {"interrupts", place.size, touched_stack(core, place)});
             }
             const auto fullness = [](const Account::Stack& stack) {
                 return static_cast<double>(stack.used) / static_cast<double>(stack.size);
             };
             const Account::Stack& worst =
                 *std::ranges::max_element(accounts[n].stacks, {}, fullness);
-            const double rate = (after.instructions[n] - before.instructions[n]) /
-                                (after.seconds - before.seconds);
-            std::printf("%-14s %14.0f %9zu of %7zu   %5zu of %5zu, %s\n", core.settings().name, rate,
-                        peaks_[n] >> 10, accounts[n].heap_size >> 10, worst.used, worst.size,
+            const double rate =
+                (after.instructions[n] - before.instructions[n]) / (after.seconds - before.seconds);
+            std::printf("%-14s %14.0f %9zu of %7zu   %5zu of %5zu, %s\n", core.settings().name,
+                        rate, peaks_[n] >> 10, accounts[n].heap_size >> 10, worst.used, worst.size,
                         worst.name.c_str());
             for (const Account::Stack& stack : accounts[n].stacks) {
                 if (fullness(stack) <= 0.75) continue;
@@ -105,21 +107,22 @@ class Bench {
 
     bool print_delay() const {
         double sum = 0, longest = 0;
-        const std::size_t frames = std::min(sent_at_.size(), coded_at_.size());
-        for (std::size_t n = 0; n < frames; ++n) {
+        for (std::size_t n = start; n < start + measured; ++n) {
             const double delay =
                 static_cast<double>(coded_at_[n] - sent_at_[n]) / ticks_a_millisecond;
             sum += delay;
             longest = std::max(longest, delay);
         }
-        std::printf("\nfrom the end of a sensor's frame to its coded bytes: %.1f ms, at most %.1f\n",
-                    sum / static_cast<double>(frames), longest);
-        std::printf("%zu frames at %u a second, none dropped\n", recorder_.camera().pictures().size(),
-                    Previews::frame_rate);
-        return frames != 0;
+        std::printf(
+            "\nfrom the end of a sensor's frame to its coded bytes: %.1f ms, at most %.1f\n",
+            sum / measured, longest);
+        std::printf("%zu frames at %u a second, none dropped\n",
+                    recorder_.camera().pictures().size(), Previews::frame_rate);
+        return true;
     }
 
     WholeChip& chip_;
+    const Place gpu_heap_;
     Listener listener_{chip_.hub};
     Recorder recorder_{chip_};
     GpuChore gpu_{chip_.gpu.driver};
@@ -139,9 +142,10 @@ int main(int argc, char** argv) {
     using namespace chip::demo;
     constexpr int images = 6;
     const auto cores = std::make_unique<Cores>();
-    if (argc <= images || !cores->load({argv + 1, images})) return 2;
+    if (argc < 2 + images || !cores->load({argv + 1, images})) return 2;
     const auto chip = std::make_unique<WholeChip>(*cores);
-    if (chip->boot() && std::make_unique<Bench>(*chip)->run({argv + 1 + images, argv + argc}))
+    if (chip->boot() && std::make_unique<Bench>(*chip, Place(argv[1 + images]))
+                            ->run({argv + 2 + images, argv + argc}))
         return 0;
     chip->print_logs();
     return 1;

@@ -105,7 +105,8 @@ bool SoundChore::tend() {
         const SharedMemory& buffer = buffers_[queued_ % buffers_.size()];
         for (std::size_t n = 0; n < buffer_size_; ++n)
             buffer.data[n] = tone_at(queued_ * buffer_size_ + n);
-        if (!stream_.queue(std::array{dmaio::dma_segment{buffer.address, static_cast<std::uint32_t>(buffer_size_)}}))
+        if (!stream_.queue(std::array{
+                dmaio::dma_segment{buffer.address, static_cast<std::uint32_t>(buffer_size_)}}))
             return check(false, "a buffer of sound is refused");
     }
     return take_played();

@@ -33,6 +33,13 @@ bool Listener::pass_until(double time) {
     return hub_.host.pass(static_cast<std::uint64_t>((time - now()) * 1e6));
 }
 
+// The gesture of raising the device may ring, too.
+bool Listener::is_called() const {
+    return std::ranges::any_of(hub_.host.wake_requests(), [this](const HubHost::Doorbell& it) {
+        return hub_.host.endpoint(it.endpoint).name == std::string_view("zeph-voicetrigger");
+    });
+}
+
 bool Listener::sleep_until_called(double degrees) {
     constexpr double rest = 0.3, raising = 0.5, afterwards = 0.2; // seconds
     phrase_began_.reset();
@@ -45,14 +52,13 @@ bool Listener::sleep_until_called(double degrees) {
     const double end = hub_.world.sound.play(spoken, audio_data::phrase(), 16000);
     std::printf("user:     raises the device by %.0f degrees, and says \"Hey Ellix\" at %.2f s\n",
                 degrees, spoken);
-    if (!pass_until(spoken) ||
-        !check(hub_.host.wake_requests().empty(), "the host is woken too early") ||
+    if (!pass_until(spoken) || !check(!is_called(), "the host is called too early") ||
         !pass_until(end + afterwards))
         return false;
     for (const HubHost::Doorbell& doorbell : hub_.host.wake_requests())
         std::printf("hub:      %s rings with reason %u\n",
                     hub_.host.endpoint(doorbell.endpoint).name, doorbell.value);
-    if (!check(!hub_.host.wake_requests().empty(), "the host isn't woken") || !hub_.host.wake() ||
+    if (!check(is_called(), "the host isn't called") || !hub_.host.wake() ||
         !check(phrase_began_.has_value(), "the hub hasn't heard the phrase"))
         return false;
     std::printf("hub:      wakes the host: the phrase began at %.2f s\n", *phrase_began_);

@@ -19,6 +19,7 @@ class Listener {
   private:
     bool set_microphones(std::uint32_t state);
     bool pass_until(double time);
+    bool is_called() const;
     double now() const { return seconds_of(hub_.core.now()); }
 
     HubSystem& hub_;

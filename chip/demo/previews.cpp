@@ -34,19 +34,16 @@ bool Previews::start() {
     constexpr unsigned buffers = 6;
     last_frame_.reset();
     reading_ = {};
-    return check(camera_.start(1 << wide) && start_shading_and_tones(camera_, wide) &&
-                     stream_.configure(binned, width, height) &&
-                     camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide,
-                                                                    {.value = frame_rate << 8}) &&
-                     camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide,
-                                                                    {.value = frame_rate << 8}) &&
-                     stream_.start(buffers),
-                 "the camera doesn't stream");
+    return check(
+        camera_.start(1 << wide) && start_shading_and_tones(camera_, wide) &&
+            stream_.configure(binned, width, height) &&
+            camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = frame_rate << 8}) &&
+            camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide, {.value = frame_rate << 8}) &&
+            stream_.start(buffers),
+        "the camera doesn't stream");
 }
 
-bool Previews::stop() {
-    return check(stream_.stop() && camera_.stop(), "the camera doesn't stop");
-}
+bool Previews::stop() { return check(stream_.stop() && camera_.stop(), "the camera doesn't stop"); }
 
 bool Previews::place_lens(std::uint8_t position) {
     return check(bool{camera_.ask<CISP_CMD_CH_FOCUS_POSITION_SET>(wide, {.position = position})},

@@ -28,7 +28,9 @@ class SensorChore final : public Chore {
     }
     bool tend() override { return check(is_on_ && is_whole_, "an acceleration is missing"); }
     bool finish() override { return set_interval(0) && check(samples_ != 0, "the hub is numb"); }
-    void report() const override { std::printf("hub:      %u accelerations, none missing\n", samples_); }
+    void report() const override {
+        std::printf("hub:      %u accelerations, none missing\n", samples_);
+    }
 
   private:
     static constexpr std::uint32_t interval = 10'000; // microseconds
@@ -138,7 +140,8 @@ class Show {
             std::printf("  | %.*s\n", static_cast<int>(text.size()), text.data());
             words.remove_prefix(std::min(text.size() + 1, words.size()));
         }
-        if (!words.empty()) std::printf("  | and %td lines more\n", std::ranges::count(words, '\n'));
+        if (!words.empty())
+            std::printf("  | and %td lines more\n", std::ranges::count(words, '\n'));
     }
 
     bool lose(Post& post) {
@@ -147,8 +150,7 @@ class Show {
         const std::string words = chip_.crash(post.core);
         print_start(words);
         post.chore.reset();
-        if (!check(!words.empty(), "it leaves no word") || !chip_.restart(post.core)) 
-            return false;
+        if (!check(!words.empty(), "it leaves no word") || !chip_.restart(post.core)) return false;
         post.chore = post.employ();
         return work();
     }

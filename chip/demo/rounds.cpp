@@ -1,6 +1,6 @@
-// chip-rounds HUB CAMERA NEURAL ENCODER GPU DMA [ROUNDS]: the story in a small size, again and again.
-// After the last round each firmware must have what it had after the first: heap, pools, and memory
-// of its host's.
+// chip-rounds HUB CAMERA NEURAL ENCODER GPU DMA HEAP [ROUNDS]: the story in a small size, again and
+// again. After the last round each firmware must have what it had after the first: heap, pools, and
+// memory of its host's. HEAP is the GPU's, as ADDRESS:SIZE.
 
 #include "chip/demo/accounts.h"
 #include "chip/demo/chores.h"
@@ -43,9 +43,9 @@ class Story {
 
 /// What each firmware has, in a line of its own for each kind.
 using Holdings = std::vector<std::pair<std::string, std::size_t>>;
-Holdings holdings(WholeChip& chip) {
+Holdings holdings(WholeChip& chip, const Place& gpu_heap) {
     Holdings all;
-    const auto accounts = take_accounts(chip);
+    const auto accounts = take_accounts(chip, gpu_heap);
     for (std::size_t n = 0; n < accounts.size(); ++n) {
         monitor::Core& core = *chip.cores.all()[n];
         const std::string name = core.settings().name;
@@ -71,8 +71,9 @@ bool compare(const Holdings& first, const Holdings& last) {
 int main(int argc, char** argv) {
     using namespace chip::demo;
     const auto cores = std::make_unique<Cores>();
-    if (argc < 7 || !cores->load({argv + 1, 6})) return 2;
-    const int rounds = argc > 7 ? std::atoi(argv[7]) : 20;
+    if (argc < 8 || !cores->load({argv + 1, 6})) return 2;
+    const Place gpu_heap(argv[7]);
+    const int rounds = argc > 8 ? std::atoi(argv[8]) : 20;
 
     const auto chip = std::make_unique<WholeChip>(*cores);
     if (chip->boot()) {
@@ -82,9 +83,9 @@ int main(int argc, char** argv) {
         for (int n = 0; good && n < rounds; ++n) {
             std::printf("\nRound %d\n", n + 1);
             good = story->round();
-            if (n == 0) first = holdings(*chip);
+            if (n == 0) first = holdings(*chip, gpu_heap);
         }
-        if (good && compare(first, holdings(*chip))) return 0;
+        if (good && compare(first, holdings(*chip, gpu_heap))) return 0;
     }
     chip->print_logs();
     return 1;

@@ -80,8 +80,8 @@ class Story {
     bool end() {
         std::printf("\nWhat has been done\n");
         if (!rest()) return false;
-        std::printf("camera:   %zu frames of %ux%u, none dropped\n", recorder_.camera().pictures().size(),
-                    Previews::width, Previews::height);
+        std::printf("camera:   %zu frames of %ux%u, none dropped\n",
+                    recorder_.camera().pictures().size(), Previews::width, Previews::height);
         std::printf("encoder:  all of them in %zu bytes of H.265\n", recorder_.stream().size());
         for (const Chore* const chore : chores_)
             chore->report();
@@ -127,9 +127,9 @@ class Story {
     }
     void say(const char* label) const {
         std::printf("camera:   frame %3zu, %-8s brightness %3u at %5u us, %4u K, lens at %3u\n",
-                    recorder_.camera().pictures().size() - 1, label, reading_.exposure.sceneBrightness,
-                    reading_.exposure.exposureTime, reading_.balance.cct,
-                    reading_.focus.lensPosition);
+                    recorder_.camera().pictures().size() - 1, label,
+                    reading_.exposure.sceneBrightness, reading_.exposure.exposureTime,
+                    reading_.balance.cct, reading_.focus.lensPosition);
     }
 
     WholeChip& chip_;

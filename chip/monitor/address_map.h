@@ -29,6 +29,7 @@ class AddressMap {
     /// All its memory, in bytes.
     std::size_t size() const;
 
+    /// A device may come again where it is already.
     void attach(std::uint64_t address, std::uint64_t size, Device& device);
     const Window* device_at(std::uint64_t address) { return windows_.find(address); }
 

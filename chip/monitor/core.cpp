@@ -5,6 +5,7 @@
 #include "chip/monitor/semihosting.h"
 #include "chip/monitor/world.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <optional>
 #include <vector>
@@ -35,14 +36,16 @@ void look_after_guests() {
 } // namespace
 
 Core::Core(const Settings& settings)
-    : settings_(settings), map_(settings.lent_memory), memory_(map_.add_memory(settings.memory, settings.memory_size)),
+    : settings_(settings), map_(settings.lent_memory),
+      memory_(map_.add_memory(settings.memory, settings.memory_size)),
       guest_({settings.name, settings.memory, settings.identification}, map_) {
     guests.push_back(&guest_);
 }
 
 Core::~Core() {
     std::erase(guests, &guest_);
-    alarms.drop(this);
+    for (Alarm* const alarm : alarms_)
+        alarms.set(*alarm, never); // its model may be gone
 }
 
 bool Core::load(const char* path) {
@@ -74,7 +77,8 @@ void Core::release() {
 }
 
 void Core::set_alarm(Alarm& alarm, std::uint64_t time) {
-    alarms.set(alarm, time, this);
+    if (std::ranges::find(alarms_, &alarm) == alarms_.end()) alarms_.push_back(&alarm);
+    alarms.set(alarm, time);
     world::wake_host_at(alarms.next());
 }
 

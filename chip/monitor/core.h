@@ -56,8 +56,8 @@ class Core final : public Coprocessor {
     void switch_off() { guest_.switch_off(); }
     /// Prints where the firmware is and what is in its registers.
     void show() { guest_.show(); }
-    /// Calls the function on the firmware's processor, between two of its instructions. There it can
-    /// count them (instructions.h), and see memory as the firmware does (guest_memory.h).
+    /// Calls the function on the firmware's processor, between two of its instructions. There it
+    /// can count them (instructions.h), and see memory as the firmware does (guest_memory.h).
     void look_inside(const std::function<void()>& function) { guest_.look_inside(function); }
 
   private:
@@ -67,6 +67,7 @@ class Core final : public Coprocessor {
     AddressMap map_;
     std::span<std::byte> memory_; ///< the image's
     Guest guest_;
+    std::vector<Alarm*> alarms_; ///< that were ever set here
 };
 
 } // namespace chip::monitor

@@ -7,7 +7,8 @@
 
 namespace chip::monitor {
 
-/// Where the firmware on the calling processor has an address of its own; null when it isn't mapped.
+/// Where the firmware on the calling processor has an address of its own; null when it isn't
+/// mapped.
 inline const std::byte* place_of(std::uint64_t address) {
     constexpr std::uint64_t page_offset = 0xfff, frame_bits = 0x0000fffffffff000;
     const auto own = ARCH_READ(par_el1); // the firmware may be using it
