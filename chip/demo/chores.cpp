@@ -103,8 +103,11 @@ bool SoundChore::tend() {
         stream_.wait();
     for (is_playing_ = true; queued_ - returned_ < buffers_.size(); ++queued_) {
         const SharedMemory& buffer = buffers_[queued_ % buffers_.size()];
-        for (std::size_t n = 0; n < buffer_size_; ++n)
-            buffer.data[n] = tone_at(queued_ * buffer_size_ + n);
+        {
+            const HeldTime held(dma_.core);
+            for (std::size_t n = 0; n < buffer_size_; ++n)
+                buffer.data[n] = tone_at(queued_ * buffer_size_ + n);
+        }
         if (!stream_.queue(std::array{
                 dmaio::dma_segment{buffer.address, static_cast<std::uint32_t>(buffer_size_)}}))
             return check(false, "a buffer of sound is refused");
@@ -113,6 +116,7 @@ bool SoundChore::tend() {
 }
 
 bool SoundChore::take_played() {
+    const HeldTime held(dma_.core);
     return check(std::ranges::all_of(port_.take(),
                                      [this](std::byte it) { return it == tone_at(played_++); }),
                  "the sound is garbled");

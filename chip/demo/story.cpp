@@ -107,7 +107,13 @@ class Story {
                std::abs(reading_.balance.cct / scene_.light.kelvin - 1) < 0.15;
     }
     bool await_light() {
-        return until("exposure and white balance don't follow", [this] { return is_lit(); });
+        // The tone curve follows exposure, and needs some frames more.
+        constexpr unsigned enough = 6;
+        unsigned settled = 0;
+        return until("exposure and white balance don't follow", [&] {
+            settled = is_lit() ? settled + 1 : 0;
+            return settled == enough;
+        });
     }
     bool await_focus() {
         const auto searches = [this] { return reading_.focus.focusStatus != AF_STATUS_IDLE; };
