@@ -61,7 +61,7 @@ void Previews::take(const PreviewStream::Picture& picture) {
     pictures_.push_back(planes_of(picture));
     const HostBlock block(picture.metadata.data(), picture.metadata.size());
     const std::uint32_t frame = block.header()->frameCount;
-    is_whole_ &= !picture.overrun && frame == last_frame_.value_or(frame - 1) + 1;
+    missing_ += picture.overrun + (frame - last_frame_.value_or(frame - 1) - 1);
     last_frame_ = frame;
     reading_.began_at = block.header()->timestamp.value();
     if (const auto* it = block.section<sCIspMetaDataSharedAE>()) reading_.exposure = *it;

@@ -33,8 +33,8 @@ class Previews {
     const Reading& reading() const { return reading_; }
     /// All that the camera has delivered.
     const std::vector<VideoPicture>& pictures() const { return pictures_; }
-    /// Since the start the sensor's frames have come one after the other, and unspoilt.
-    bool is_whole() const { return is_whole_; }
+    /// Frames of the sensor's that didn't come, or were spoilt.
+    unsigned missing() const { return missing_; }
 
   private:
     void take(const PreviewStream::Picture& picture);
@@ -45,7 +45,7 @@ class Previews {
     Reading reading_{};
     std::vector<VideoPicture> pictures_;
     std::optional<std::uint32_t> last_frame_; ///< by the firmware's count
-    bool is_whole_ = true;
+    unsigned missing_ = 0;
 };
 
 } // namespace chip::demo

@@ -18,7 +18,7 @@ bool Recorder::hand_over() {
         if (!check(session_->encode(camera_.pictures()[handed_over_++]),
                    "the encoder takes no frame"))
             return false;
-    return check(camera_.is_whole(), "the camera has dropped or spoilt a frame");
+    return check(camera_.missing() == 0, "the camera has dropped or spoilt a frame");
 }
 
 bool Recorder::next() {

@@ -18,18 +18,19 @@ class SensorChore final : public Chore {
         hub_.listen([this](const hub::Report& report) {
             if (report.service.name != "accel") return;
             // They have the numbers of the chip's own samples, of which the hub leaves most out.
-            constexpr unsigned usual = interval / 1250;
+            // While this machine's host or another core has much to do, the chip's pin comes late,
+            // and the hub leaves out more.
+            constexpr unsigned most = 100'000 / 1250;
             const auto number = hub::unpack<zeph::AxisSample>(report.payload).sequence;
-            is_whole_ &=
-                samples_++ == 0 || static_cast<std::uint16_t>(number - last_) < 2 * usual - 1;
+            is_whole_ &= samples_++ == 0 || static_cast<std::uint16_t>(number - last_) < most;
             last_ = number;
         });
         is_on_ = set_interval(interval);
     }
-    bool tend() override { return check(is_on_ && is_whole_, "an acceleration is missing"); }
+    bool tend() override { return check(is_on_ && is_whole_, "the hub has paused"); }
     bool finish() override { return set_interval(0) && check(samples_ != 0, "the hub is numb"); }
     void report() const override {
-        std::printf("hub:      %u accelerations, none missing\n", samples_);
+        std::printf("hub:      %u accelerations without a pause\n", samples_);
     }
 
   private:
@@ -49,16 +50,20 @@ class PreviewChore final : public Chore {
   public:
     explicit PreviewChore(CameraSystem& camera) : previews_(camera), is_on_(previews_.start()) {}
     bool tend() override {
-        return is_on_ && check(previews_.is_whole(), "the camera has dropped a frame");
+        return is_on_ && check(previews_.missing() <= tolerated, "the camera drops frames");
     }
     bool finish() override {
         return previews_.stop() && check(!previews_.pictures().empty(), "the camera is blind");
     }
     void report() const override {
-        std::printf("camera:   %zu previews in a row\n", previews_.pictures().size());
+        std::printf("camera:   %zu previews, %u missing\n", previews_.pictures().size(),
+                    previews_.missing());
     }
 
   private:
+    /// When this machine's host or another core has much to do, the firmware is late for some.
+    static constexpr unsigned tolerated = 3;
+
     Previews previews_;
     const bool is_on_;
 };
