@@ -1,5 +1,6 @@
 #include "chip/demo/accounts.h"
 
+#include "arch/tag.h"
 #include "chip/host/pellum/debug_client.h"
 #include "chip/monitor/guest_memory.h"
 
@@ -16,10 +17,10 @@ Account account_of(KorvoServices& services) {
     Account account;
     std::vector<IoReport::Value> sizes, uses;
     for (IoReport& report : services.io_reports.refresh()) {
-        if (report.key == report_key("KOHPALL\0")) account.heap_size = report.values[0].value;
-        if (report.key == report_key("KOHPFREE")) account.heap = report.values[0].value;
-        if (report.key == report_key("KOSTKA\0\0")) sizes = std::move(report.values);
-        if (report.key == report_key("KOSTKU\0\0")) uses = std::move(report.values);
+        if (report.key == arch::tag("KOHPALL\0")) account.heap_size = report.values[0].value;
+        if (report.key == arch::tag("KOHPFREE")) account.heap = report.values[0].value;
+        if (report.key == arch::tag("KOSTKA\0\0")) sizes = std::move(report.values);
+        if (report.key == arch::tag("KOSTKU\0\0")) uses = std::move(report.values);
     }
     account.heap = account.heap_size - account.heap;
     for (std::size_t n = 0; n < std::min(sizes.size(), uses.size()); ++n)
@@ -40,7 +41,7 @@ Account account_of(KorvoServices& services, monitor::Core& core, const Place& he
     static_assert(sizeof(Thread) == 72);
     Account account;
     const auto log = services.crash_logs.snapshot();
-    const CrashLog::Section* const threads = log ? log->find(section_tag("Ckor")) : nullptr;
+    const CrashLog::Section* const threads = log ? log->find(arch::tag("Ckor")) : nullptr;
     for (std::size_t at = 0; threads && at + sizeof(Thread) <= threads->data.size();) {
         Thread thread;
         std::memcpy(&thread, &threads->data[at], sizeof(thread));
