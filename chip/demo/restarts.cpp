@@ -17,12 +17,11 @@ class SensorChore final : public Chore {
     explicit SensorChore(HubSystem& hub) : hub_(hub.host) {
         hub_.listen([this](const hub::Report& report) {
             if (report.service.name != "accel") return;
-            // They have the numbers of the chip's own samples, of which the hub leaves most out.
-            // While this machine's host or another core has much to do, the chip's pin comes late,
-            // and the hub leaves out more.
-            constexpr unsigned most = 100'000 / 1250;
+            // They have the numbers of the chip's own samples, of which the hub takes every eighth.
+            constexpr unsigned next_but_one = 16;
             const auto number = hub::unpack<zeph::AxisSample>(report.payload).sequence;
-            is_whole_ &= samples_++ == 0 || static_cast<std::uint16_t>(number - last_) < most;
+            is_whole_ &=
+                samples_++ == 0 || static_cast<std::uint16_t>(number - last_) < next_but_one;
             last_ = number;
         });
         is_on_ = set_interval(interval);
@@ -50,7 +49,7 @@ class PreviewChore final : public Chore {
   public:
     explicit PreviewChore(CameraSystem& camera) : previews_(camera), is_on_(previews_.start()) {}
     bool tend() override {
-        return is_on_ && check(previews_.missing() <= tolerated, "the camera drops frames");
+        return is_on_ && check(previews_.missing() == 0, "the camera drops frames");
     }
     bool finish() override {
         return previews_.stop() && check(!previews_.pictures().empty(), "the camera is blind");
@@ -61,9 +60,6 @@ class PreviewChore final : public Chore {
     }
 
   private:
-    /// When this machine's host or another core has much to do, the firmware is late for some.
-    static constexpr unsigned tolerated = 3;
-
     Previews previews_;
     const bool is_on_;
 };

@@ -30,6 +30,10 @@ constexpr std::uint64_t reset_state = all_masked | 5;        // level 1 with its
 constexpr std::uint64_t reset_system_control = 0x30d00800;   // translation and caches off
 constexpr std::uint64_t timer_is_due = 5, timer_control = 7; // enabled, not masked, deadline passed
 
+/// The emulator lets a busy processor run until some timer is due, and then the next one. Without a
+/// timer of the monitor's own, one firmware's long calculation would keep all others waiting.
+constexpr std::uint64_t longest_turn = 24 * 250; // counter ticks
+
 enum class Trap : std::uint8_t {
     wait = 0x01,
     instruction = 0x20,
@@ -137,6 +141,7 @@ void Guest::run() {
     ARCH_WRITE(vmpidr_el2, 1u << 31);
     ARCH_WRITE(cnthctl_el2, 3); // the firmware uses its timers by itself
     ARCH_WRITE(cntvoff_el2, 0);
+    turn_is_limited_ = false;
     Frame frame;
     reset(frame);
     prepare_return(frame);
@@ -187,6 +192,13 @@ void Guest::prepare_return(Frame& frame) {
     world::catch_up();
     configure(guest_configuration | (irq_.raised() ? virtual_irq : 0) |
               (fiq_.raised() ? virtual_fiq : 0));
+    if (!turn_is_limited_ && processors::are_shared()) limit_turn();
+}
+
+void Guest::limit_turn() {
+    turn_is_limited_ = true;
+    ARCH_WRITE(cnthp_cval_el2, arch::counter() + ARCH_READ(cntvoff_el2) + longest_turn);
+    ARCH_WRITE(cnthp_ctl_el2, 1);
 }
 
 void Guest::wait_out_hold() {
@@ -230,6 +242,10 @@ void Guest::take_interrupts() {
          source = interrupts::take()) {
         const auto timer = std::ranges::find(timers_, source, &Timer::source);
         if (timer == timers_.end()) {
+            if (source == interrupts::Source::host_timer) {
+                ARCH_WRITE(cnthp_ctl_el2, 0);
+                turn_is_limited_ = false;
+            }
             interrupts::finish(source);
             continue;
         }

@@ -84,6 +84,7 @@ class Guest {
 
     void reset(Frame& frame);
     void prepare_return(Frame& frame);
+    void limit_turn();
     void wait_out_hold();
     void answer_call(Frame& frame);
     void configure(std::uint64_t configuration);
@@ -110,6 +111,7 @@ class Guest {
     std::uint64_t configuration_ = 0; ///< HCR_EL2 as it stands
 
     bool is_on_ = false;
+    bool turn_is_limited_ = false; ///< by the monitor's timer of this processor
     std::uint64_t argument_ = 0;
     const std::function<void()>* function_ = nullptr; ///< of a look inside
     std::atomic<Call> call_ = Call::none;

@@ -23,6 +23,7 @@ struct Stack {
 };
 std::array<Stack, count> stacks;
 std::array<bool, count> taken = {true};
+unsigned coprocessors = 0;
 
 // The machine's firmware switches processors: PSCI.
 enum class Call : std::uint64_t {
@@ -48,13 +49,19 @@ unsigned take() {
     for (unsigned processor = 0; processor < count; ++processor)
         if (!taken[processor]) {
             taken[processor] = true;
+            ++coprocessors;
             return processor;
         }
     std::printf("the machine has no processor left\n");
     std::abort();
 }
 
-void give_back(unsigned processor) { taken[processor] = false; }
+void give_back(unsigned processor) {
+    taken[processor] = false;
+    --coprocessors;
+}
+
+bool are_shared() { return coprocessors > 1; }
 
 void switch_on(unsigned processor, Guest& guest) {
     Stack& stack = stacks[processor];

@@ -10,6 +10,8 @@ namespace processors {
 /// Reserves one. Ends the run when all are taken.
 unsigned take();
 void give_back(unsigned processor);
+/// Several coprocessors have one each, and the machine's time is divided among them.
+bool are_shared();
 
 /// The processor enters guest.run().
 void switch_on(unsigned processor, Guest& guest);
