@@ -169,6 +169,7 @@ class CDSControllerCresk : public CDSControllerBase {
 
     // --- life_cycle.cpp ---
     Change StartChangeOf(const Channel& chDescr) const;
+    bool PreviewFitsSource(const Channel& chDescr) const;
     int PyramidRequest(const Channel& chDescr);
     void PowerSet(const Channel& chDescr, bool on);
     void StatisticsPipesChoose(const Channel& chDescr);

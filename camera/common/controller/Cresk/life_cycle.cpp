@@ -106,9 +106,6 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
                  ch, chDescr.streamingMode, chDescr.bAuxSclPyrEn);
     const Change change = StartChangeOf(chDescr);
     const bool replays = chDescr.rawReprocessEnable == FrameSource::replay;
-    const bool outputTooHigh =
-        chDescr.besOutputHeightCheck && chDescr.besOutSel < 2 &&
-        chDescr.outputConfig[chDescr.besOutSel].height > chDescr.fesMaxOutputHeight;
     if (chDescr.configNum == CIMAGESENSOR_CONFIG_INVALID)
         return Refuse(chDescr, "no configuration is selected");
     if (!SensorAvailable(ch) && !replays) return Refuse(chDescr, "there is no sensor");
@@ -117,7 +114,8 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     if (!RawPoolFits(chDescr)) return Refuse(chDescr, "frames don't fit the raw buffers");
     if (!LocalRawPoolSuffices(chDescr)) return Refuse(chDescr, "its history is too deep");
     if (const char* const obstacle = CropsObstacle(chDescr)) return Refuse(chDescr, obstacle);
-    if (outputTooHigh) return Refuse(chDescr, "the preview is higher than its source");
+    if (!PreviewFitsSource(chDescr))
+        return Refuse(chDescr, "the preview is higher than its source");
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))
         return Refuse(chDescr, "its stream slot is in use");
     if (PyramidRequest(chDescr) != 0) return Refuse(chDescr, "no buffers for the pyramid");
@@ -156,6 +154,16 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     if (!chDescr.standby) return rc;
     ChannelRest(chDescr); // the capture hasn't woken up
     return -1;
+}
+
+/// Only the correction of distortion in tiles needs that.
+bool CDSControllerCresk::PreviewFitsSource(const Channel& chDescr) const {
+    if (!chDescr.besOutputHeightCheck) return true;
+    const std::uint32_t most = chDescr.fesMaxOutputHeight;
+    const std::uint32_t height =
+        chDescr.besOutSel < 2 ? chDescr.outputConfig[chDescr.besOutSel].height : most;
+    PELLUM_TRACE(debugLevel_, " maxFESOutH=%d,BESOutH=%d", most, height);
+    return height <= most;
 }
 
 /// The pyramid is made of what the second scaler writes, when that is the preview.

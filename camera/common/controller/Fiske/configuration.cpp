@@ -124,7 +124,7 @@ void CDSControllerFiske::DecimationTableSelect(const Channel& chDescr) {
                      [&](const auto& it) { return static_cast<float>(slowest >> 8) <= it.rate; });
     CPipelineDecimationService::instance->TableSelect(chosen->table, chosen->rate);
     if (chosen->table != 0 && previewFrameRate != invalidFrameRate)
-        PreviewThinningSet(slowest > previewFrameRate ? chosen->rate : 0);
+        PreviewThinningSet(chosen->rate);
 }
 
 int CDSControllerFiske::FEStatPipeInit(std::size_t ch, CFEStat& stat) {

@@ -275,6 +275,7 @@ int CDSControllerBase::BufferReturn(Channel& chDescr) {
                      static_cast<long>(chDescr.id), NameGet(), i,
                      static_cast<std::size_t>(pool->BufferInPoolGet()),
                      static_cast<long>(hPoolMan->InFlight(pool->IDGet())));
+        pool->Info();
         rc = -1;
     }
     if (recycled) BufferRecycleStart(chDescr);

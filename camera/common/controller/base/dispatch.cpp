@@ -53,10 +53,12 @@ CDSControllerBase::MultiChannelCommandCheck(const sCIspControllerCmdHdrCh* pChHd
         const std::uint32_t mask = named != 0 ? named : all;
         PELLUM_MESSAGE(debugLevel_, "groupID %d mask %x chBitMask %x", syncGroupID[master], mask,
                        named);
-        for (const Channel& member : Channels())
-            if (camera::has_channel(mask, member.id) && member.id != master &&
-                is_valid_for(row, member))
-                channels[count++] = member.id;
+        for (const Channel& member : Channels()) {
+            if (!camera::has_channel(mask, member.id) || member.id == master) continue;
+            if (is_valid_for(row, member)) channels[count++] = member.id;
+            PELLUM_MESSAGE(debugLevel_, "chTot %zu mask %x ch %d", count, mask >> member.id,
+                           static_cast<int>(member.id));
+        }
     }
     if (count == 0)
         PELLUM_ERROR(debugLevel_, "MultiChannelCommandCheck chTot=0! id = 0x%x", row->id);

@@ -103,12 +103,29 @@ int compress_config(FiskeCall& call, const sCIspCmdChGeneralProcessCompressConfi
 
 // --- one picture ---------------------------------------------------------------------------------
 
+void sections_show(int level, const sCIspGeneralProcessParamHeader& header) {
+    constexpr const char* names[] = {"SENSOR", "IMAGE", "STABILIZATION", "VISION"};
+    for (std::size_t i = 0; i < std::size(names); ++i)
+        PELLUM_MESSAGE(level, "pGeneralProcessParam->offsets[CISP_GENERAL_PROCESS_PARAM_%s] = %d\n",
+                       names[i], header.offsets[i]);
+}
+
+void tile_show(int level, const sCBesWarpCmd& it) {
+    PELLUM_MESSAGE(level, "warpSliceCount=%d, warpSliceHeight=%d\n", it.warpSliceCount,
+                   it.warpSliceHeight);
+    PELLUM_MESSAGE(level, "inputW=%d, inputH=%d, inputStartX=%d, inputStartY=%d\n", it.inputW,
+                   it.inputH, it.inputStartX, it.inputStartY);
+    PELLUM_MESSAGE(level, "outputW=%d, outputH=%d, outputStartX=%d, outputStartY=%d\n", it.outputW,
+                   it.outputH, it.outputStartX, it.outputStartY);
+}
+
 /// Checks the tiles of a warp, if the block has one, and writes the pictures' formats to them.
-bool ValidateGeneralProcessInputParam(std::span<std::byte> block, std::uint8_t inputFormat,
-                                      std::uint8_t outputFormat) {
+bool ValidateGeneralProcessInputParam(int level, std::span<std::byte> block,
+                                      std::uint8_t inputFormat, std::uint8_t outputFormat) {
     using Info = _sCBesWarpPicTileInfo;
     sCIspGeneralProcessParamHeader header;
     if (!isp::copy_from(block, 0, header)) return false;
+    sections_show(level, header);
     const std::uint32_t at = header.offsets[CISP_GENERAL_PROCESS_PARAM_STABILIZATION];
     if (at == 0) return true;
     Info info;
@@ -116,7 +133,11 @@ bool ValidateGeneralProcessInputParam(std::span<std::byte> block, std::uint8_t i
     block[at + offsetof(Info, inputFormat)] = std::byte{inputFormat};
     block[at + offsetof(Info, outputFormat)] = std::byte{outputFormat};
     WriteBackDataCacheRange(&block[at], offsetof(Info, tiles));
-    return std::all_of(info.tiles, info.tiles + info.tileCount, [](const sCBesWarpCmd& it) {
+    PELLUM_MESSAGE(level, "pGeneralProcessVIS->tileCount = %d\n", info.tileCount);
+    PELLUM_MESSAGE(level, "pGeneralProcessVIS->inputFormat = %d\n", inputFormat);
+    PELLUM_MESSAGE(level, "pGeneralProcessVIS->outputFormat = %d\n", outputFormat);
+    return std::all_of(info.tiles, info.tiles + info.tileCount, [&](const sCBesWarpCmd& it) {
+        tile_show(level, it);
         return it.warpSliceCount <= MAX_BES_WARP_SLICES &&
                std::has_single_bit(it.warpSliceHeight) && it.warpSliceHeight >= 16 &&
                it.warpSliceHeight <= 128;
@@ -146,7 +167,8 @@ const char* fault_of(const FiskeCall& call, const sCIspCmdChGeneralProcess& it) 
         return "a picture has no such format, or is not the host's memory";
     const WiredHostMemory block(it.inputParameter.buffer, it.inputParameter.size);
     if (!ValidateGeneralProcessInputParam(
-            block.bytes(), static_cast<std::uint8_t>(it.inputImage.picture.format),
+            call.controller.DbgLevelGet(), block.bytes(),
+            static_cast<std::uint8_t>(it.inputImage.picture.format),
             static_cast<std::uint8_t>(it.outputData[0].picture.format)))
         return "the parameters are invalid";
     return nullptr;
@@ -160,9 +182,11 @@ bool strips_fill_the_queue(const FiskeCall& call) {
     const std::uint32_t frameInQueue =
         std::min(controller.stripProcessingFrameCnt - besProcessedCnt,
                  controller.stripProcessingFrameCnt - controller.stripsBeforeStop);
-    PELLUM_MESSAGE(controller.DbgLevelGet(),
-                   "stripProcessingFrameCnt = %d besProcessedCnt = %d frameInQueue = %d\n",
-                   controller.stripProcessingFrameCnt, besProcessedCnt, frameInQueue);
+    const int level = controller.DbgLevelGet();
+    PELLUM_MESSAGE(level, "stripProcessingFrameCnt = %d\n", controller.stripProcessingFrameCnt);
+    PELLUM_MESSAGE(level, "besProcessedCnt = %d\n", besProcessedCnt);
+    PELLUM_MESSAGE(level, "frameInQueue = %d\n", frameInQueue);
+    PELLUM_MESSAGE(level, "GENERAL_PROCESS_PIPE_DEPTH-2 = %d\n", GENERAL_PROCESS_PIPE_DEPTH - 2);
     return frameInQueue > GENERAL_PROCESS_PIPE_DEPTH - 2;
 }
 
@@ -192,7 +216,7 @@ int process(FiskeCall& call, sCIspCmdChGeneralProcess& it) {
     HeldBuffer outputs[MAX_GENERAL_PROCESS_OUTPUTS];
     for (std::size_t i = 0; i < it.outputTot; ++i) {
         outputs[i] = output_of(it.outputData[i]).Link(pool);
-        if (!outputs[i]) return fail(call, it, busy, "pGenProcessOutputBuffer[i] == 0");
+        if (!outputs[i]) return fail(call, it, busy, "pGenProcessOutputBuffer == 0");
         io.outputs[i] = {it.outputData[i].picture, outputs[i].get()};
     }
     const HeldBuffer descr(controller.generalProcessIODescrPool->Carry(io));
@@ -236,6 +260,9 @@ int generic_request(FiskeCall& call, Generic& it) {
                        meta = wantsMeta ? link(pool, it.outputMetaData) : nullptr;
     if (!operations) return flag(busy, "operationList == 0");
     if (!actions) return flag(busy, "actionList == 0");
+    PELLUM_MESSAGE(controller.DbgLevelGet(), "Received GPGP : operation 0x%llx %p paraBuf %p\n",
+                   static_cast<unsigned long long>(it.operationList.tag),
+                   static_cast<void*>(operations.get()), static_cast<void*>(actions.get()));
     if (wantsMeta && !meta) return flag(busy, "outputMetaData == 0");
 
     sGeneralProcessGPInfo info = {0,          it.bufferTot,    operations.get(), actions.get(),
@@ -243,7 +270,7 @@ int generic_request(FiskeCall& call, Generic& it) {
     HeldBuffer linked[sGeneralProcessGPInfo::max_gp_buffer_nbr];
     for (std::size_t i = 0; i < buffers.size(); ++i) {
         linked[i] = image_of(buffers[i]).Link(*controller.dummyVideoPool);
-        if (!linked[i]) return flag(busy, "pOutputBuffer[i] == 0");
+        if (!linked[i]) return flag(busy, "pOutputBuffer == 0");
         info.ioBufs[i] = linked[i].get();
     }
     const HeldBuffer record(controller.generalProcessGPInfoPool->Carry(info));
