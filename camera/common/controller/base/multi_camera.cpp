@@ -127,9 +127,12 @@ void CDSControllerBase::SlaveCameraFrameSkippingControl(const Channel& chDescr) 
 // --- how often the pipeline's stages run ---------------------------------------------------------
 
 void CDSControllerBase::SetPreviewFrameRate(std::uint16_t rate) {
-    previewFrameRate = rate;
     const float standardFrameRate = CPipelineDecimationService::instance->CurrentRateGet();
-    if (standardFrameRate > static_cast<float>(rate >> 8)) PreviewThinningSet(standardFrameRate);
+    const auto is_below = [&](std::uint16_t preview) {
+        return static_cast<float>(preview >> 8) < standardFrameRate;
+    };
+    const bool wasBelow = is_below(std::exchange(previewFrameRate, rate));
+    if (wasBelow || is_below(rate)) PreviewThinningSet(standardFrameRate);
 }
 
 /// A rate below one frame a second thins nothing out.

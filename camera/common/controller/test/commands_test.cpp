@@ -1,6 +1,7 @@
 // Channel commands as bytes: what they do to the board, and what comes back.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/standins/missing.h"
 
 namespace camera::test {
@@ -179,6 +180,24 @@ TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
     for (const auto& [property, value] : refused)
         EXPECT_EQ(write(property, value), failed) << property;
     EXPECT_EQ(read(0x0C03), 77u);
+}
+
+TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
+    const auto period = [] {
+        constexpr std::uint16_t preview_slot = 17;
+        int index = -1, table = -1;
+        std::uint32_t pattern = 0, every = 0;
+        CPipelineDecimationService::instance->GetConfigSetting(preview_slot, index, table, pattern,
+                                                               every);
+        return every;
+    };
+    constexpr std::pair<int, unsigned> rates[] = {{30, 1}, {15, 2}, {10, 3}, {30, 1}, {0, 1}};
+    for (const auto& [rate, expected] : rates) {
+        const auto fps = static_cast<std::uint16_t>(rate << 8);
+        ASSERT_TRUE(
+            camera.ask<CISP_CMD_PREVIEW_FRAME_RATE_SET>({.frameRate = fps, .pool = CISP_POOL_YCC}));
+        EXPECT_EQ(period(), expected) << rate;
+    }
 }
 
 TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
