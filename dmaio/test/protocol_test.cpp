@@ -1,5 +1,6 @@
 // Messages that move no data: what the firmware answers, what it refuses, and what stops it.
 
+#include "arch/wrapper/mailbox_registers.h"
 #include "dmaio/statistics.h"
 #include "dmaio/test/host.h"
 
@@ -76,9 +77,9 @@ TEST_F(Protocol, NobodyAnswersForNobody) {
 TEST_F(Protocol, RequestsWaitWhileAnswersFindNoRoom) {
     chip::Mailbox& mailbox = wrapper.mailbox();
     for (std::uint8_t tag = 1; tag <= 30; ++tag) {
-        while (mailbox.read(chip::Mailbox::inbox_control, 4) & chip::Mailbox::full)
+        while (mailbox.read(mailbox_registers::inbox_control, 4) & mailbox_registers::full)
             machine.pause();
-        mailbox.write128(chip::Mailbox::inbox_enqueue,
+        mailbox.write128(mailbox_registers::inbox_enqueue,
                          {to_word({0, tag, dma_request::hello, 0, 0}), mailbox_endpoint});
     }
     const auto later = machine.now() + 24'000;

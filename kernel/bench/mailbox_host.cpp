@@ -5,6 +5,7 @@
 // register accesses. So the messages are sent from there, too: by a timer that the firmware leaves
 // alone, while it sleeps.
 
+#include "arch/wrapper/mailbox_registers.h"
 #include "chip/devices/core/wrapper.h"
 #include "chip/host/korvo/korvo_services.h"
 #include "chip/monitor/core.h"
@@ -52,7 +53,7 @@ class Stopwatch final : public chip::Device, public chip::Line {
         ARCH_WRITE(cntp_ctl_el0, 0);
         ++sent_;
         sent_at_ = instructions();
-        mailbox_.write128(chip::Mailbox::inbox_enqueue, {sent_, endpoint});
+        mailbox_.write128(mailbox_registers::inbox_enqueue, {sent_, endpoint});
     }
 
     bool running = false;

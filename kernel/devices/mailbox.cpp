@@ -1,6 +1,7 @@
 #include "kernel/devices/mailbox.h"
 
 #include "arch/processor.h"
+#include "arch/wrapper/mailbox_registers.h"
 #include "kernel/power/power.h"
 #include "kernel/power/power_state.h"
 #include "kernel/sync/wait.h"
@@ -10,19 +11,9 @@
 
 namespace {
 
-constexpr std::size_t window = 0x4000;
-constexpr std::uint32_t mask_set = 0x100;
-constexpr std::uint32_t mask_clear = 0x104;
+using namespace mailbox_registers;
 
-// Of a control register.
-constexpr std::uint32_t draining = 1 << 0;
-constexpr std::uint32_t full = 1 << 16;
-constexpr std::uint32_t empty = 1 << 17;
-constexpr std::uint32_t overflow = 1 << 18;
-constexpr std::uint32_t underflow = 1 << 19;
-
-/// An entry that leaves the mailbox tells in its second word how many are left.
-constexpr std::uint64_t waiting = std::uint64_t{7} << 53;
+constexpr std::size_t window = 0x4000; // also the distance of what follows a mailbox
 
 dev_mailbox128& self(kor_device* device) { return *static_cast<dev_mailbox128*>(device); }
 
@@ -44,14 +35,18 @@ void mask(const dev_mailbox128& mailbox, std::uint32_t sources, bool masked) {
 // --- start and stop ---------------------------------------------------------------------------
 
 dev_mailbox128::Registers registers_of(const dev_mailbox128& mailbox) {
-    if (!is_receiving(mailbox)) return {0x10c, 0x820, 0x830, 1 << 8, 1 << 12};
-    dev_mailbox128::Registers first{0x108, 0x800, 0x810, 1 << 0, 1 << 4};
+    if (!is_receiving(mailbox))
+        return {outbox_control, outbox_enqueue, outbox_dequeue, outbox_space, outbox_data};
+    const dev_mailbox128::Registers first{inbox_control, inbox_enqueue, inbox_dequeue, inbox_space,
+                                          inbox_data};
     const std::uint32_t bank = mailbox.bank;
     if (bank == 0) return first;
     const std::uint32_t space_bit = 1u << (12 + 4 * bank), data_bit = 1u << (14 + 4 * bank);
     // Who shares a block sees its own bank as the first one.
     if (mailbox.shared) return {first.control, first.enqueue, first.dequeue, space_bit, data_bit};
-    return {0x10c + 4 * bank, 0x820 + 32 * bank, 0x830 + 32 * bank, space_bit, data_bit};
+    // The others follow the outbox.
+    return {outbox_control + 4 * bank, outbox_enqueue + 32 * bank, outbox_dequeue + 32 * bank,
+            space_bit, data_bit};
 }
 
 /// Whoever waits looks for room again, and asks anew if there is none.
@@ -260,7 +255,8 @@ void drain(dev_mailbox128& mailbox) {
 // --- the host's side --------------------------------------------------------------------------
 
 std::uint32_t ap_control(const dev_mailbox128& mailbox) {
-    return is_receiving(mailbox) && !mailbox.bank ? 0x108 : 0x10c + 4u * mailbox.bank;
+    return is_receiving(mailbox) && !mailbox.bank ? inbox_control
+                                                  : outbox_control + 4u * mailbox.bank;
 }
 
 kor_status set_ap_doorbell(dev_mailbox128& mailbox, bool on) {
@@ -354,8 +350,6 @@ KOR_METHOD_TABLE kor_method block[] = {
     KOR_METHOD(send),     KOR_METHOD(receive), KOR_METHOD(receive_many), KOR_METHOD(ask_for_room),
 };
 
-constexpr std::uint32_t next_block = 0x4000;
-
 } // namespace
 
 constexpr dev_mailbox128::dev_mailbox128(Direction which, const Interrupts& identifiers,
@@ -363,10 +357,12 @@ constexpr dev_mailbox128::dev_mailbox128(Direction which, const Interrupts& iden
     : kor_device(block), direction(which), interrupts(identifiers), remote_doorbell_reg(block),
       ap_distance(distance), ap_instance(block) {}
 
-constinit dev_mailbox128 _kor_inbox(dev_mailbox128::Direction::receiving,
-                                    {0x40000, 0x40001, 0x10065, 0x10066}, 0);
-constinit dev_mailbox128 _kor_outbox(dev_mailbox128::Direction::sending,
-                                     {0x40002, 0x40003, 0x10067, 0x10068}, next_block);
+constinit dev_mailbox128
+    _kor_inbox(dev_mailbox128::Direction::receiving,
+               {inbox_events, inbox_events + 1, inbox_errors, inbox_errors + 1}, 0);
+constinit dev_mailbox128
+    _kor_outbox(dev_mailbox128::Direction::sending,
+                {outbox_events, outbox_events + 1, outbox_errors, outbox_errors + 1}, window);
 constinit kor_device* const KOR_DEV_WRAPPER_INBOX = &_kor_inbox;
 constinit kor_device* const KOR_DEV_WRAPPER_OUTBOX = &_kor_outbox;
 constinit kor_device* const KOR_DEV_WISP_OUTBOX = &_kor_outbox;

@@ -1,3 +1,4 @@
+#include "arch/wrapper/mailbox_registers.h"
 #include "arch/wrapper/uart_registers.h"
 #include "chip/devices/core/uart.h"
 #include "chip/devices/core/wrapper.h"
@@ -197,10 +198,10 @@ TEST(MailboxDevice, AFullOneTakesNothingMore) {
 
         static chip::Mailbox& mailbox = wrapper.mailbox();
         static kor_timer host{};
-        host.callback = [](void*) { mailbox.read128(chip::Mailbox::outbox_dequeue); };
+        host.callback = [](void*) { mailbox.read128(mailbox_registers::outbox_dequeue); };
         KOR_timer_call_after(&host, 1000);
         EXPECT_EQ(send(8, KOR_FOREVER), KOR_ST_OK);
-        EXPECT_EQ(mailbox.read128(chip::Mailbox::outbox_dequeue).low, 1u);
+        EXPECT_EQ(mailbox.read128(mailbox_registers::outbox_dequeue).low, 1u);
     });
 }
 
@@ -219,7 +220,7 @@ TEST(MailboxDevice, TellsOnceOfRoomThatSomebodyAskedFor) {
         take_interrupts();
         EXPECT_EQ(told, 0);
         for (int i = 0; i < 2; ++i) {
-            wrapper.mailbox().read128(chip::Mailbox::outbox_dequeue);
+            wrapper.mailbox().read128(mailbox_registers::outbox_dequeue);
             take_interrupts();
             EXPECT_EQ(told, 1);
         }
@@ -230,7 +231,7 @@ TEST(MailboxDevice, ReadsAsManyEntriesAsThereIsRoomFor) {
     run([](chip::Wrapper& wrapper) {
         const auto fill = [&](std::uint64_t count) {
             for (std::uint64_t i = 0; i < count; ++i)
-                wrapper.mailbox().write128(chip::Mailbox::inbox_enqueue, {i, 6});
+                wrapper.mailbox().write128(mailbox_registers::inbox_enqueue, {i, 6});
         };
         arch::Word128 entries[8];
         std::uint32_t count = 0;
@@ -337,7 +338,7 @@ TEST(MailboxDevice, KeepsTheHostsInterruptsOverALossOfPower) {
 TEST(MailboxDevice, AnOverflowStopsTheKernel) {
     EXPECT_THAT(run([](chip::Wrapper& wrapper) {
                     for (int i = 0; i < 9; ++i)
-                        wrapper.mailbox().write128(chip::Mailbox::inbox_enqueue, {});
+                        wrapper.mailbox().write128(mailbox_registers::inbox_enqueue, {});
                     take_interrupts();
                 }),
                 AllOf(StartsWith("Mbox:overflow (h="), HasSubstr(" 108=")));

@@ -1,6 +1,7 @@
 // What a firmware tells of itself, as its host gets to read it.
 
 #include "arch/tag.h"
+#include "arch/wrapper/mailbox_registers.h"
 #include "kernel/abort.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/diagnostics/io_reporting.h"
@@ -217,7 +218,7 @@ TEST_F(CrashLog, AnOverflowOfTheInboxLeavesAWholeOne) {
     start_demo();
     ASSERT_TRUE(host->greet());
     for (int i = 0; i < 9; ++i)
-        wrapper->mailbox().write128(chip::Mailbox::inbox_enqueue, {});
+        wrapper->mailbox().write128(mailbox_registers::inbox_enqueue, {});
     expect_log(32, "Mbox:overflow");
     EXPECT_EQ(services->crash_logs.latest()->second_type(), std::nullopt);
 }

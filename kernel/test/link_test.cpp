@@ -1,6 +1,7 @@
 // Firmware and host as they meet: management, power, and messages.
 
 #include "arch/native/control.h"
+#include "arch/wrapper/mailbox_registers.h"
 #include "kernel/devices/timebase.h"
 #include "kernel/devices/wrapper.h"
 #include "kernel/interrupts/masking.h"
@@ -45,7 +46,7 @@ TEST_F(Link, ComesUpWordForWord) {
 TEST_F(Link, WhatAFormerHostLeftInTheInboxIsNotServed) {
     start_demo();
     for (const std::uint64_t stale : {0x0030000000000007u, 0x0090000000000000u})
-        wrapper->mailbox().write128(chip::Mailbox::inbox_enqueue, {stale, 0});
+        wrapper->mailbox().write128(mailbox_registers::inbox_enqueue, {stale, 0});
     ASSERT_TRUE(host->greet()) << machine->stop_text();
     EXPECT_THAT(take_heard(), testing::Not(testing::Contains(F(0x0040000000000007))));
 }
@@ -276,11 +277,11 @@ TEST_F(Link, LosesNothingWhenTheHostIsSlow) {
     std::uint64_t sent = 0, received = 0, full = 0;
     for (unsigned turn = 0; received < count; ++turn) {
         while (sent < count && sent - received < window &&
-               !shows(chip::Mailbox::inbox_control, chip::Mailbox::full))
-            mailbox.write128(chip::Mailbox::inbox_enqueue, {sent++, endpoint});
-        full += shows(chip::Mailbox::outbox_control, chip::Mailbox::full) != 0;
-        if (turn % 4 == 0 && !shows(chip::Mailbox::outbox_control, chip::Mailbox::empty)) {
-            ASSERT_EQ(mailbox.read128(chip::Mailbox::outbox_dequeue).low,
+               !shows(mailbox_registers::inbox_control, mailbox_registers::full))
+            mailbox.write128(mailbox_registers::inbox_enqueue, {sent++, endpoint});
+        full += shows(mailbox_registers::outbox_control, mailbox_registers::full) != 0;
+        if (turn % 4 == 0 && !shows(mailbox_registers::outbox_control, mailbox_registers::empty)) {
+            ASSERT_EQ(mailbox.read128(mailbox_registers::outbox_dequeue).low,
                       korvo_demo::answer_to(received++));
         }
         machine->pause();
@@ -326,10 +327,10 @@ TEST_F(Link, MailboxesOf64BitsCarryTheEndpointInTheMessage) {
         EXPECT_EQ(message, 0x00aabbccddeeff00u);
     });
     Mailbox& mailbox = wrapper->mailbox();
-    while (mailbox.read(chip::Mailbox::outbox_control, 4) & chip::Mailbox::empty)
+    while (mailbox.read(mailbox_registers::outbox_control, 4) & mailbox_registers::empty)
         machine->pause();
-    EXPECT_EQ(mailbox.read128(chip::Mailbox::outbox_dequeue).low, 0x0622334455667788u);
-    mailbox.write128(chip::Mailbox::inbox_enqueue, {0x06aabbccddeeff00, 0});
+    EXPECT_EQ(mailbox.read128(mailbox_registers::outbox_dequeue).low, 0x0622334455667788u);
+    mailbox.write128(mailbox_registers::inbox_enqueue, {0x06aabbccddeeff00, 0});
     finish();
 }
 

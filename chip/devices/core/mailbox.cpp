@@ -1,32 +1,19 @@
 #include "chip/devices/core/mailbox.h"
 
+#include "arch/wrapper/mailbox_registers.h"
 #include "chip/devices/core/refuse.h"
 
 namespace chip {
 
 namespace {
 
-constexpr std::uint64_t mask_set = 0x100;
-constexpr std::uint64_t mask_clear = 0x104;
-constexpr std::uint64_t host_enable = 0x10c;
-constexpr std::uint64_t inbox_dequeue = 0x810;
-constexpr std::uint64_t outbox_enqueue = 0x820;
-
-constexpr std::uint32_t drain = 1 << 0; ///< kept for the firmware, without effect here
-constexpr std::uint32_t overflow = 1 << 18;
-constexpr std::uint32_t underflow = 1 << 19;
-
-// A dequeued entry tells in its second word how many are still waiting.
-constexpr unsigned waiting_shift = 53;
-constexpr std::uint64_t waiting_bits = std::uint64_t{7} << waiting_shift;
+using namespace mailbox_registers;
 
 } // namespace
 
 Mailbox::Mailbox(const Events& inbox, const Events& outbox)
-    : inbox_{.events = inbox, .room_bit = 1 << 0, .data_bit = 1 << 4}, outbox_{.events = outbox,
-                                                                               .room_bit = 1 << 8,
-                                                                               .data_bit = 1
-                                                                                           << 12} {
+    : inbox_{.events = inbox, .room_bit = inbox_space, .data_bit = inbox_data},
+      outbox_{.events = outbox, .room_bit = outbox_space, .data_bit = outbox_data} {
     reset();
 }
 
@@ -59,7 +46,7 @@ Word128 Mailbox::Queue::take() {
     Word128 entry = entries[first];
     first = (first + 1) % capacity;
     --count;
-    entry.high = (entry.high & ~waiting_bits) | std::uint64_t{count} << waiting_shift;
+    entry.high = (entry.high & ~waiting) | std::uint64_t{count} << waiting_shift;
     return entry;
 }
 
@@ -102,10 +89,10 @@ void Mailbox::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
         masks_ &= ~bits;
         break;
     case inbox_control:
-        inbox_.control = bits & drain;
+        inbox_.control = bits & draining; // kept for the firmware, without effect here
         break;
     case outbox_control:
-        outbox_.control = bits & drain;
+        outbox_.control = bits & draining;
         break;
     default:
         refuse("mailbox", offset, "there is no such register");
@@ -130,7 +117,7 @@ void Mailbox::write128(std::uint64_t offset, Word128 value) {
 
 std::uint64_t MailboxHostWindow::read(std::uint64_t offset, unsigned bytes) {
     if (bytes == 4 && (offset == mask_set || offset == mask_clear)) return masks_;
-    if (bytes == 4 && offset == host_enable) return enable_;
+    if (bytes == 4 && offset == outbox_control) return enable_;
     refuse("mailbox's host window", offset, "there is no such register of 32 bits");
 }
 
@@ -140,7 +127,7 @@ void MailboxHostWindow::write(std::uint64_t offset, unsigned bytes, std::uint64_
         masks_ |= bits;
     else if (bytes == 4 && offset == mask_clear)
         masks_ &= ~bits;
-    else if (bytes == 4 && offset == host_enable)
+    else if (bytes == 4 && offset == outbox_control)
         enable_ = bits;
     else
         refuse("mailbox's host window", offset, "there is no such register of 32 bits");

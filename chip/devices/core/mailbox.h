@@ -27,14 +27,6 @@ class Mailbox final : public Device {
     /// As after power was lost.
     void reset();
 
-    // For the host's driver.
-    static constexpr std::uint64_t inbox_control = 0x108;
-    static constexpr std::uint64_t outbox_control = 0x10c;
-    static constexpr std::uint64_t inbox_enqueue = 0x800;
-    static constexpr std::uint64_t outbox_dequeue = 0x830;
-    static constexpr std::uint32_t full = 1 << 16;
-    static constexpr std::uint32_t empty = 1 << 17;
-
   private:
     static constexpr std::size_t capacity = 8;
 

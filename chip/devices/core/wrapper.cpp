@@ -1,5 +1,7 @@
 #include "chip/devices/core/wrapper.h"
 
+#include "arch/wrapper/mailbox_registers.h"
+
 namespace chip {
 
 namespace {
@@ -31,17 +33,14 @@ constexpr std::uint64_t mailbox_place = 0x4000;
 
 constexpr std::uint64_t host_window_place = 0x8000;
 
-// Identifiers of the mailbox: two levels and two errors for each direction.
-constexpr std::uint32_t inbox_levels = 0x40000, inbox_errors = 0x10065;
-constexpr std::uint32_t outbox_levels = 0x40002, outbox_errors = 0x10067;
-
 } // namespace
 
 Wrapper::Wrapper(Coprocessor& coprocessor, const Settings& settings)
     : core_("core control", core_registers),
       configuration_("wrapper configuration", configuration_registers),
       interrupts_(coprocessor.irq()),
-      mailbox_(events(inbox_levels, inbox_errors), events(outbox_levels, outbox_errors)) {
+      mailbox_(events(mailbox_registers::inbox_events, mailbox_registers::inbox_errors),
+               events(mailbox_registers::outbox_events, mailbox_registers::outbox_errors)) {
     coprocessor.attach(settings.core, core_size, core_);
     coprocessor.attach(settings.wrapper, page_size, page_);
     coprocessor.attach(settings.wrapper + mailbox_place, page_size, mailbox_);

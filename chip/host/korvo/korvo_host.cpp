@@ -1,5 +1,6 @@
 #include "chip/host/korvo/korvo_host.h"
 
+#include "arch/wrapper/mailbox_registers.h"
 #include "kernel/link/endpoint.h"
 
 namespace chip {
@@ -19,11 +20,11 @@ KorvoHost::KorvoHost(Coprocessor& coprocessor, Mailbox& mailbox, const Settings&
 void KorvoHost::poll() {
     for (; !outgoing_.empty() && !full(); outgoing_.pop_front()) {
         const Message& message = outgoing_.front();
-        mailbox_.write128(Mailbox::inbox_enqueue, {message.payload, message.endpoint});
+        mailbox_.write128(mailbox_registers::inbox_enqueue, {message.payload, message.endpoint});
         listener_(Sender::host, message);
     }
     while (!empty()) {
-        const Word128 entry = mailbox_.read128(Mailbox::outbox_dequeue);
+        const Word128 entry = mailbox_.read128(mailbox_registers::outbox_dequeue);
         take({entry.low, static_cast<std::uint32_t>(entry.high & endpoint_bits)});
     }
 }

@@ -3,6 +3,7 @@
 // power states. Calls that wait let the firmware run, answer what it asks meanwhile, and give up
 // after a second of its time.
 
+#include "arch/wrapper/mailbox_registers.h"
 #include "chip/coprocessor.h"
 #include "chip/devices/core/mailbox.h"
 #include "kernel/link/wire.h"
@@ -81,8 +82,12 @@ class KorvoHost {
     static constexpr std::uint64_t patience = 24'000'000; // counter ticks
     static constexpr std::size_t endpoint_count = 256;
 
-    bool full() const { return mailbox_.read(Mailbox::inbox_control, 4) & Mailbox::full; }
-    bool empty() const { return mailbox_.read(Mailbox::outbox_control, 4) & Mailbox::empty; }
+    bool full() const {
+        return mailbox_.read(mailbox_registers::inbox_control, 4) & mailbox_registers::full;
+    }
+    bool empty() const {
+        return mailbox_.read(mailbox_registers::outbox_control, 4) & mailbox_registers::empty;
+    }
     void post(kor_management::Type type, std::uint64_t content);
     void take(const Message& message);
     void manage(std::uint64_t message);

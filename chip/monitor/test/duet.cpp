@@ -1,5 +1,6 @@
 // duet IMAGE [trespass]: two coprocessors at once, each with the same image at the same address of
 // its own memory. With "trespass" one of them writes to memory that the host has taken back.
+#include "arch/wrapper/mailbox_registers.h"
 #include "chip/devices/core/wrapper.h"
 #include "chip/host/pellum/memory_server.h"
 #include "chip/monitor/core.h"
@@ -19,10 +20,10 @@ struct Player {
     }
     std::uint64_t ask(std::uint64_t value, std::uint64_t kind = 1) {
         auto& mailbox = wrapper.mailbox();
-        mailbox.write128(Mailbox::inbox_enqueue, {value, kind});
-        while (mailbox.read(Mailbox::outbox_control, 4) & Mailbox::empty)
+        mailbox.write128(mailbox_registers::inbox_enqueue, {value, kind});
+        while (mailbox.read(mailbox_registers::outbox_control, 4) & mailbox_registers::empty)
             core.pause();
-        return mailbox.read128(Mailbox::outbox_dequeue).low - value;
+        return mailbox.read128(mailbox_registers::outbox_dequeue).low - value;
     }
     void wait(std::uint64_t microseconds) {
         const auto end = core.now() + microseconds * microsecond;
@@ -70,7 +71,7 @@ int main(int, char** arguments) {
     if (arguments[2] != nullptr) first.ask(lent.address, 2);
 
     for (Player* player : {&first, &second}) {
-        player->wrapper.mailbox().write128(Mailbox::inbox_enqueue, {});
+        player->wrapper.mailbox().write128(mailbox_registers::inbox_enqueue, {});
         while (!player->core.stopped())
             player->core.pause();
         std::printf("%s has stopped\n", player->name);

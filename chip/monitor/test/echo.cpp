@@ -3,22 +3,22 @@
 // word there up by one, {value, 3} with the number of its fast interrupts. {0, 0} stops it.
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "arch/wrapper/interrupt_registers.h"
+#include "arch/wrapper/mailbox_registers.h"
 
 extern "C" volatile std::uint64_t guest_fiqs;
 
 namespace {
 
 constexpr std::uintptr_t wrapper = 0x236400000;
-constexpr std::uintptr_t event = wrapper + 0x81c;
-constexpr std::uintptr_t local_mask_clear = wrapper + 0xc18;
+constexpr std::uintptr_t event = wrapper + interrupt_registers::event;
+constexpr std::uintptr_t local_mask_clear = wrapper + interrupt_registers::local_mask_clear;
 constexpr std::uintptr_t mailbox = wrapper + 0x4000;
-constexpr std::uintptr_t mailbox_mask_clear = mailbox + 0x104;
-constexpr std::uintptr_t inbox_control = mailbox + 0x108;
-constexpr std::uintptr_t inbox = mailbox + 0x810;
-constexpr std::uintptr_t outbox = mailbox + 0x820;
+constexpr std::uintptr_t inbox_control = mailbox + mailbox_registers::inbox_control;
+constexpr std::uintptr_t inbox = mailbox + mailbox_registers::inbox_dequeue;
+constexpr std::uintptr_t outbox = mailbox + mailbox_registers::outbox_enqueue;
 
-constexpr std::uint32_t empty = 1 << 17;
-constexpr std::uint32_t inbox_data = 0x40000, timer = 0x70000;
+constexpr std::uint32_t timer = 0x70000;
 
 std::uint32_t tick_length; ///< in counter ticks, from the host
 std::uint64_t ticks;
@@ -31,7 +31,7 @@ void arm_timer() {
 }
 
 void answer() {
-    while (!(arch::read32(inbox_control) & empty)) {
+    while (!(arch::read32(inbox_control) & mailbox_registers::empty)) {
         const auto message = arch::read128(inbox);
         const auto kind = message.high & 0xffffffff;
         if (kind == 0) done = true;
@@ -47,7 +47,7 @@ void answer() {
 
 extern "C" void guest_interrupt() {
     for (auto next = arch::read32(event); next != 0; next = arch::read32(event)) {
-        if (next == inbox_data) answer();
+        if (next == mailbox_registers::inbox_events) answer();
         if (next == timer) {
             ++ticks;
             arm_timer();
@@ -58,7 +58,7 @@ extern "C" void guest_interrupt() {
 extern "C" void guest_main(std::uint64_t argument) {
     tick_length = static_cast<std::uint32_t>(argument);
     arm_timer();
-    arch::write32(mailbox_mask_clear, 1 << 4);
+    arch::write32(mailbox + mailbox_registers::mask_clear, mailbox_registers::inbox_data);
     arch::fiq_enable();
     // Masked while it looks, so that no interrupt comes between the look and the sleep.
     for (arch::irq_disable(); !done; arch::irq_disable()) {

@@ -3,24 +3,26 @@
 
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "arch/wrapper/mailbox_registers.h"
 
 #include <gtest/gtest.h>
 
 namespace firmware_side {
 
+using namespace mailbox_registers;
+
 inline constexpr std::uintptr_t mailbox = 0x236404000;
-inline constexpr std::uint32_t full = 1 << 16, empty = 1 << 17;
 
 inline void say(std::uint64_t payload, std::uint64_t endpoint = 0) {
-    while (arch::read32(mailbox + 0x10c) & full)
+    while (arch::read32(mailbox + outbox_control) & full)
         arch::relax();
-    arch::write128(mailbox + 0x820, {payload, endpoint});
+    arch::write128(mailbox + outbox_enqueue, {payload, endpoint});
 }
 
 inline arch::Word128 hear() {
-    while (arch::read32(mailbox + 0x108) & empty)
+    while (arch::read32(mailbox + inbox_control) & empty)
         arch::relax();
-    auto entry = arch::read128(mailbox + 0x810);
+    auto entry = arch::read128(mailbox + inbox_dequeue);
     entry.high &= 0xffffffff;
     return entry;
 }
