@@ -4,7 +4,7 @@
 #include <cstring>
 #include <span>
 
-#include "arch/mmio.h"
+#include "arch/change.h"
 
 // The encoder's registers, by their offsets in `registers.h`. Changing bits is not atomic: only the
 // flow controller's task does it.
@@ -14,8 +14,11 @@ inline uintptr_t window = 0; // where they are mapped; set once, before the firs
 
 inline uint32_t read(uint32_t offset) { return arch::read32(window + offset); }
 inline void write(uint32_t offset, uint32_t value) { arch::write32(window + offset, value); }
-inline void set(uint32_t offset, uint32_t bits) { write(offset, read(offset) | bits); }
-inline void clear(uint32_t offset, uint32_t bits) { write(offset, read(offset) & ~bits); }
+inline void change(uint32_t offset, uint32_t cleared, uint32_t set) {
+    arch::change32(window + offset, cleared, set);
+}
+inline void set(uint32_t offset, uint32_t bits) { change(offset, 0, bits); }
+inline void clear(uint32_t offset, uint32_t bits) { change(offset, bits, 0); }
 inline void pulse(uint32_t offset, uint32_t bits) {
     set(offset, bits);
     clear(offset, bits);

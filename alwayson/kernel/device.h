@@ -2,6 +2,7 @@
 // What the hub's platform devices share. The kernel's operations reach them through the method in
 // slot 0, as they reach every device; what only the hub asks of them are member functions.
 
+#include "arch/change.h"
 #include "kernel/devices/device.h"
 
 /// `Device` has `kor_status dispatch(operation, argument, out)`.
@@ -22,7 +23,7 @@ class kor_hub_device : public kor_device {
         arch::write32(registers + offset, value);
     }
     void change(std::uint32_t offset, std::uint32_t cleared, std::uint32_t set) const {
-        write(offset, (read(offset) & ~cleared) | set);
+        arch::change32(registers + offset, cleared, set);
     }
 
   protected:

@@ -2,7 +2,7 @@
 // A block of 32-bit registers, addressed by offset. Changes of single fields are read-modify-write
 // and not atomic.
 
-#include "arch/mmio.h"
+#include "arch/change.h"
 
 class RegisterBlock {
   public:
@@ -15,7 +15,7 @@ class RegisterBlock {
     }
     /// The bits of `mask` become those of `value`.
     void change(std::uintptr_t offset, std::uint32_t mask, std::uint32_t value) const {
-        write(offset, (read(offset) & ~mask) | (value & mask));
+        arch::change32(base_ + offset, mask, value & mask);
     }
     void set(std::uintptr_t offset, std::uint32_t bits, bool on = true) const {
         change(offset, bits, on ? bits : 0);

@@ -114,8 +114,7 @@ void CHEVCController::SetTranscodeCommon(const Run& run) const {
     const uint32_t lineSize = roundUp(4 * WidthInCtbs(), 128);
     for (const uint32_t channel : {dma::hevcNeighbourDataIn, dma::hevcNeighbourDataOut}) {
         hw::write(channel + dma::rowOffset, 0);
-        hw::write(channel + dma::rowStride, (hw::read(channel + dma::rowStride) & flagBits) |
-                                                (run.IsRestart() ? lineSize : 0));
+        hw::change(channel + dma::rowStride, ~flagBits, run.IsRestart() ? lineSize : 0);
         openChannel(channel, video.p_apsSrcNbrData, lineSize);
     }
     hw::writeAll(placement);

@@ -1,7 +1,7 @@
 #pragma once
 // Access to the GPU's registers, and waiting for them.
 
-#include "arch/mmio.h"
+#include "arch/change.h"
 #include "arch/processor.h"
 #include "graphics/registers.h"
 #include "graphics/wire/host_config.h"
@@ -28,7 +28,7 @@ void write(Register<T> reg, std::type_identity_t<T> value, wire::Window block = 
 template <typename T>
 void change(Register<T> reg, std::type_identity_t<T> mask, std::type_identity_t<T> value,
             wire::Window block = wire::Window::gpu) {
-    write(reg, static_cast<T>((read(reg, block) & ~mask) | value), block);
+    arch::change<T>(window(block) + reg.offset, mask, value);
 }
 
 /// Once set, for the rest of the run: nobody waits for the GPU any more.

@@ -1,5 +1,6 @@
 #include "kernel/console/uart.h"
 
+#include "arch/change.h"
 #include "arch/processor.h"
 #include "arch/wrapper/uart_registers.h"
 #include "kernel/devices/timebase.h"
@@ -54,7 +55,7 @@ class Port {
     /// The interrupt handler changes the control register too.
     kor_status change(std::uint32_t offset, std::uint32_t field, std::uint32_t value) const {
         const arch::IrqMask masked;
-        put(offset, (get(offset) & ~field) | (value & field));
+        arch::change32(KOR_DEV_REGISTER("uart", &uart_, offset), field, value & field);
         return KOR_ST_OK;
     }
     kor_status set(std::uint32_t offset, std::uint32_t bits, bool on) const {

@@ -1,7 +1,7 @@
 #pragma once
 // What the accelerator's drivers have in common: a block of registers.
 
-#include "arch/mmio.h"
+#include "arch/change.h"
 #include "pellum/objects/CObject.h"
 
 class CDeviceDriver : public CObject {
@@ -31,6 +31,9 @@ class CDeviceDriver : public CObject {
     std::uint32_t Read(std::uint32_t offset) const { return arch::read32(baseAddr_ + offset); }
     void Write(std::uint32_t offset, std::uint32_t value) const {
         arch::write32(baseAddr_ + offset, value);
+    }
+    void Change(std::uint32_t offset, std::uint32_t cleared, std::uint32_t set) const {
+        arch::change32(baseAddr_ + offset, cleared, set);
     }
 
     std::uint32_t id_ = noId;

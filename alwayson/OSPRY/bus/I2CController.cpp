@@ -250,7 +250,7 @@ void I2CController::completionHandler() {
         for (std::uint32_t i = 0; i < slot.to_read; ++i)
             slot.received[i] = static_cast<std::byte>(read(i2c::receive_fifo));
     } else {
-        write(i2c::control, read(i2c::control) | i2c::reset_fifos);
+        arch::change32(registers_ + i2c::control, 0, i2c::reset_fifos);
         clearStatus();
     }
     finishSlot(result);

@@ -31,12 +31,12 @@ void CConfigDrvFiske::IRQSet(unsigned source) { Write(At(source).set, At(source)
 
 void CConfigDrvFiske::IRQEnable(unsigned source, std::uint32_t bits) {
     const Source& it = At(source);
-    Write(it.enable, Read(it.enable) | (bits & it.mask));
+    Change(it.enable, 0, bits & it.mask);
 }
 
 void CConfigDrvFiske::IRQDisable(unsigned source, std::uint32_t bits) {
     const Source& it = At(source);
-    Write(it.enable, Read(it.enable) & ~(bits & it.mask));
+    Change(it.enable, bits & it.mask, 0);
 }
 
 void CConfigDrvFiske::Mask(unsigned source) {

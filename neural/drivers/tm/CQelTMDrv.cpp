@@ -168,8 +168,8 @@ void CQelTMDrv::RestoreQueuePriorityFromFlush(std::uint32_t queueId) {
     if (isQueueFlushing(queueId)) SetPriority(queueId, queuePriority[queueId]);
 }
 
-void CQelTMDrv::DisableTQs() { Write(tmr::config, Read(tmr::config) & ~tmr::queues_enabled); }
-void CQelTMDrv::EnableTQs() { Write(tmr::config, Read(tmr::config) | tmr::queues_enabled); }
+void CQelTMDrv::DisableTQs() { Change(tmr::config, tmr::queues_enabled, 0); }
+void CQelTMDrv::EnableTQs() { Change(tmr::config, 0, tmr::queues_enabled); }
 
 void CQelTMDrv::waitTMIdle() const {
     std::uint32_t status;
@@ -213,5 +213,5 @@ void CQelTMDrv::DrainDebugEvents(CInterruptBuffer& ring) const {
 }
 
 void CQelTMDrv::Acknowledge(std::uint32_t interrupt) const {
-    Write(tmr::interrupt_status, Read(tmr::interrupt_status) | interrupt);
+    Change(tmr::interrupt_status, 0, interrupt);
 }
