@@ -23,7 +23,7 @@ class dev_pmgr : public kor_hub_device<dev_pmgr> {
   public:
     enum State : std::uint32_t { off, gated, on, unknown };
 
-    /// Some bits of one of a block's registers.
+    /// Some bits of one of a block's registers. All that a block has are here, asked for or not.
     struct Field {
         std::int32_t kor_pmgr_entry::*where;
         std::uint32_t mask;

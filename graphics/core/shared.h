@@ -60,7 +60,6 @@ inline constexpr std::uint32_t going_off = 16;
 } // namespace power_state
 extern std::uint32_t kqoPowerState;
 extern std::uint32_t kqoInterruptPowerState; ///< the interrupt thread's
-inline bool is_on_and_stays() { return kqoPowerState == power_state::on; }
 
 /// Interrupts of the GPU that somebody still has to act on. The interrupt thread's.
 extern std::uint32_t kqoGPUEvents;

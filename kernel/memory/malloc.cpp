@@ -54,7 +54,8 @@ void _kor_malloc_init() {
     // A pool that is refused may be none: what counts is that there is memory in the end.
     (void)memory.heap.addToPool(_kor_heap_address(), KOR_image.layout.heap_size);
     gMemoryAllocator = &memory.heap;
-    KOR_ASSERT("heap", KOR_heap_size() >= KORHeap::kMinPoolBlockSize);
+    KOR_ASSERT_VALUES("heap", KOR_heap_size() >= KORHeap::kMinPoolBlockSize, KOR_heap_size(),
+                      KOR_image.layout.heap_size);
 }
 
 /// Nothing was free: if that is because there is no heap yet, makes it and tries again.

@@ -85,7 +85,8 @@ void join_free_neighbours(Region& region) {
             keep = merge;
             continue;
         }
-        KOR_ASSERT("vm", keep->end_page() == merge->first_page);
+        KOR_ASSERT_VALUES("vm", keep->end_page() == merge->first_page, keep->end_page(),
+                          merge->first_page);
         keep->page_count += merge->page_count;
         region.blocks.remove(merge);
         records.give_back(merge);
