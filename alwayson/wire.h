@@ -2,6 +2,7 @@
 // What the hub and its host tell each other: mailbox messages, rings, packets, commands and
 // reports. Everything is little-endian, and fields may be unaligned.
 
+#include "arch/round_up.h"
 #include "pellum/mediabus/ring_layout.h"
 
 #include <cstddef>
@@ -253,7 +254,7 @@ struct PingPongLayout {
         std::uint32_t length;
     };
     static constexpr std::uint64_t half_size(std::uint64_t capacity) {
-        return (capacity + sizeof(Header) + 63) / 64 * 64;
+        return arch::round_up(capacity + sizeof(Header), 64);
     }
     static constexpr std::uint64_t size(std::uint64_t capacity) {
         return control_size + 2 * half_size(capacity);

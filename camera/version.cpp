@@ -1,5 +1,5 @@
 #include "pellum/version.h"
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 #include "platform/lindu/memory.h"
 
 #include <span>
@@ -14,7 +14,7 @@ constexpr void fill_with_no_ops(std::span<char> slot, bool is_list = false) {
     while (end > 0 && slot[end - 1] == '\0')
         --end;
     end += is_list && end > 0 ? 2 : 1;
-    for (std::size_t at = pellum::round_up(end, 4); at < slot.size(); ++at)
+    for (std::size_t at = arch::round_up(end, 4); at < slot.size(); ++at)
         slot[at] = no_op[at % 4];
 }
 

@@ -3,6 +3,8 @@
 // library (pellum_camera, pellum_neural or pellum_encoder); the framework's code has no other way
 // to know whom it serves.
 
+#include "arch/round_up.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -24,7 +26,7 @@ struct StackRule {
     std::size_t factor;
     std::size_t granule; ///< also its alignment
     constexpr std::size_t size(std::size_t asked) const {
-        return (asked * factor + granule - 1) / granule * granule;
+        return arch::round_up(asked * factor, granule);
     }
 };
 

@@ -1,5 +1,7 @@
 // For images whose new and delete are their malloc and free.
 
+#include "arch/round_up.h"
+
 #include <cstdint>
 #include <cstdlib>
 #include <new>
@@ -17,7 +19,7 @@ void* operator new(std::size_t size, std::align_val_t alignment, const std::noth
     void* const block = std::malloc(size + granule + sizeof(void*));
     if (block == nullptr) return nullptr;
     const auto first = reinterpret_cast<std::uintptr_t>(block) + sizeof(void*);
-    auto** const memory = reinterpret_cast<void**>((first + granule - 1) & ~(granule - 1));
+    auto** const memory = reinterpret_cast<void**>(arch::round_up(first, granule));
     memory[-1] = block;
     return memory;
 }

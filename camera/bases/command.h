@@ -25,10 +25,10 @@
 //
 // CmdProcessor() itself always answers 0: anything else stops the task.
 
+#include "arch/round_up.h"
 #include "pellum/containers/CMsgQueue.h"
 #include "pellum/filters/CIOObject.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <array>
@@ -123,11 +123,11 @@ constexpr Layout<count> lay_out(std::size_t head, std::size_t alignment,
     Layout<count> layout{};
     std::size_t end = head;
     for (std::size_t i = 0; i < count; ++i) {
-        layout.place[i] = pellum::round_up(end, alignments[i]);
+        layout.place[i] = arch::round_up(end, alignments[i]);
         end = layout.place[i] + sizes[i];
         alignment = std::max(alignment, alignments[i]);
     }
-    layout.place[count] = pellum::round_up(end, alignment);
+    layout.place[count] = arch::round_up(end, alignment);
     return layout;
 }
 

@@ -1,11 +1,11 @@
 #include "camera/common/CAllocator.h"
 
+#include "arch/round_up.h"
 #include "arch/tag.h"
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/nexo/CNexoClient.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <span>
@@ -23,7 +23,7 @@ int CAllocatorLinear::request(std::uint64_t* slot, std::uint64_t size, std::uint
     PELLUM_CHECK(PRE, startAddr_ == nullptr);
     PELLUM_CHECK(PRE, totReq_ < kMaxRequests);
     requests_[totReq_++] = {totSize_, slot};
-    totSize_ += pellum::round_up(size, std::max(alignment, 1u));
+    totSize_ += arch::round_up(size, std::max(alignment, 1u));
     return 1;
 }
 

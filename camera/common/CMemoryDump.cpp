@@ -1,10 +1,10 @@
 #include "camera/common/CMemoryDump.h"
 
 #include "arch/cache.h"
+#include "arch/round_up.h"
 #include "arch/tag.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 
@@ -12,7 +12,7 @@ CMemoryDump::CMemoryDump(const char* name, CObject* parent, std::uint64_t memSiz
     : CObject(name, parent) {
     constexpr std::uint32_t tag = arch::tag("MEMD");
     PELLUM_CHECK(PRE, memSize > 0);
-    const std::size_t size = pellum::round_up(memSize, arch::data_cache_line());
+    const std::size_t size = arch::round_up(memSize, arch::data_cache_line());
     auto* const buffer = static_cast<std::uint32_t*>(CSharedMemory::Malloc(size, tag));
     if (buffer != nullptr) words_ = {buffer, size / sizeof(*buffer)};
     std::ranges::fill(words_, 0);

@@ -1,9 +1,9 @@
 #include "camera/common/SysUtil.h"
 
 #include "arch/big_endian.h"
+#include "arch/round_up.h"
 #include "pellum/check.h"
 #include "pellum/memory/stored_data.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <string_view>
@@ -37,7 +37,7 @@ std::uint64_t RawImageBufferSizeGet(std::uint64_t width, std::uint64_t height,
     const std::uint64_t row = packType == FE_PIXEL_PACKED
                                   ? bytes(bits * static_cast<std::uint32_t>(width))
                                   : bytes(bits) * width;
-    return pellum::round_up(row, row_alignment) * height;
+    return arch::round_up(row, row_alignment) * height;
 }
 
 std::uint32_t GetSensorConfigMode(std::uint16_t a, std::uint16_t b, std::uint8_t binning, bool hdr,

@@ -6,6 +6,8 @@
 // The block lies in the host's memory, so its directory is never trusted: reach sections through
 // HostBlock.
 
+#include "arch/round_up.h"
+
 #include <algorithm>
 #include <array>
 #include <cstddef>
@@ -114,7 +116,7 @@ class HostLayout {
     constexpr explicit HostLayout(std::uint32_t statisticsSize = 0) {
         for (std::size_t i = 0; i < entries_.size(); ++i)
             entries_[i] = {host_sections[i].byDefault, 0, host_sections[i].size};
-        entries_[CISP_META_DATA_STATS].size = (statisticsSize + 3) & ~3u;
+        entries_[CISP_META_DATA_STATS].size = arch::round_up(statisticsSize, 4);
         arrange();
     }
 

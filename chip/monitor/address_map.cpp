@@ -1,5 +1,7 @@
 #include "chip/monitor/address_map.h"
 
+#include "arch/round_up.h"
+
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -13,9 +15,7 @@ namespace {
 
 constexpr std::size_t largest_page = 0x4000; // that firmware shares with its host
 
-constexpr std::size_t whole_pages(std::size_t size) {
-    return (size + largest_page - 1) & ~(largest_page - 1);
-}
+constexpr std::size_t whole_pages(std::size_t size) { return arch::round_up(size, largest_page); }
 
 /// In how many further maps a piece of memory is.
 std::map<const std::byte*, unsigned> sharers;

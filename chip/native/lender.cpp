@@ -1,5 +1,7 @@
 #include "chip/native/lender.h"
 
+#include "arch/round_up.h"
+
 #include <stdexcept>
 
 namespace chip {
@@ -34,7 +36,7 @@ Range Lender::share(std::byte* memory, std::size_t size) {
 
 Range Lender::find_room(std::size_t size) {
     if (size == 0 || size > memory_space.size()) return {};
-    const std::size_t rounded = (size + granule - 1) / granule * granule;
+    const std::size_t rounded = arch::round_up(size, granule);
     std::uintptr_t begin = memory_space.begin;
     for (const auto& [address, range] : lent_) {
         if (address - begin >= rounded + gap) break;

@@ -1,5 +1,7 @@
 #include "chip/native/process.h"
 
+#include "arch/round_up.h"
+
 #include <stdexcept>
 #include <sys/mman.h>
 #include <sys/socket.h>
@@ -30,7 +32,7 @@ Memory& host_memory() {
 
 std::size_t whole_granules(std::size_t size) {
     constexpr std::size_t granule = 16 * 1024;
-    return (size + granule - 1) / granule * granule;
+    return arch::round_up(size, granule);
 }
 
 } // namespace

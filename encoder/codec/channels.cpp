@@ -1,5 +1,6 @@
 #include "encoder/codec/channels.h"
 
+#include "arch/round_up.h"
 #include "encoder/registers.h"
 #include "encoder/window.h"
 
@@ -40,7 +41,7 @@ uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight)
     const uint32_t left = height - startRow;
     const uint32_t rows =
         contextHeight == 0 || left < uint64_t{contextHeight} + 6 ? left : contextHeight;
-    return (rows + 3) & ~3u;
+    return arch::round_up(rows, 4);
 }
 
 // --- resets ---

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "arch/round_up.h"
 #include "encoder/records/picture_management.h"
 
 // The DMA channels, resets and measures that both codecs' runs have. Rows are of macroblocks.
@@ -12,7 +13,7 @@ uint32_t contextRows(uint32_t height, uint32_t startRow, uint32_t contextHeight)
 // For the units that count rows in nine bits. They take 0 for all that are left.
 constexpr uint32_t narrowRows(uint32_t rows) { return rows < 512 ? rows : 0; }
 // The row at which a search that has covered the picture stands.
-constexpr uint32_t lastSearchRow(uint32_t height) { return ((height + 3) & ~3u) - 1; }
+constexpr uint32_t lastSearchRow(uint32_t height) { return arch::round_up(height, 4) - 1; }
 
 // --- resets ---
 

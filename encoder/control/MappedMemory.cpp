@@ -1,8 +1,8 @@
 #include "encoder/control/MappedMemory.h"
 
+#include "arch/round_up.h"
 #include "encoder/board.h"
 #include "kernel/memory/vm.h"
-#include "pellum/round_up.h"
 #include "platform/korvo/port.h"
 
 MappedMemory::MappedMemory(uint64_t hostAddress, uint64_t size) : hostBase(hostAddress) {
@@ -14,7 +14,7 @@ MappedMemory::MappedMemory(uint64_t hostAddress, uint64_t size) : hostBase(hostA
     }
     const uint64_t offset = hostAddress % page;
     uintptr_t window;
-    if (KOR_mc_register_remote(hostAddress - offset, pellum::round_up(offset + size, page), &window,
+    if (KOR_mc_register_remote(hostAddress - offset, arch::round_up(offset + size, page), &window,
                                &cookie, kor_mc::direct) != KOR_ST_OK)
         return;
     KOR_mc_assume(cookie);

@@ -4,6 +4,7 @@
 #include <bit>
 #include <utility>
 
+#include "arch/round_up.h"
 #include "encoder/control/MappedMemory.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
@@ -37,7 +38,7 @@ bool StaticAreaMaps::Start(uint32_t itsSelector, const HEVC_SEQUENCE_HEADER_PARA
 
     selector = 0;
     if (itsSelector == 0) return true;
-    const uint32_t padded = (columns + 31) / 32 * 32;
+    const uint32_t padded = arch::round_up(columns, 32);
     if (itsSelector > kByHost || padded > widest || padded * valid.heightInMb > mostMacroblocks ||
         !areas.Start(width, height, itsSelector))
         return false;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 
+#include "arch/round_up.h"
 #include "arch/saturate.h"
 
 namespace {
@@ -232,7 +233,7 @@ FrameTypeDecision CFrameType::FrameOfGroup(const RCFrameInfo& info, uint32_t fra
 
     // Where frames are missing, the next half group starts early.
     const uint32_t missingHalves = framesPassed / halfGroup;
-    if (missingHalves != 0) p.position = (p.position + halfGroup - 1) / halfGroup * halfGroup;
+    if (missingHalves != 0) p.position = arch::round_up(p.position, halfGroup);
     if (missingHalves > 2) return {FRAME_TYPE_P, 0, 0, false};
 
     const uint32_t place = p.position % GroupSize();

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "arch/round_up.h"
 #include "encoder/records/frame.h"
 #include "encoder/records/picture_management.h"
 #include "encoder/records/rate_control.h"
@@ -132,6 +133,4 @@ class CMIRELCommonDPB {
     DPBContext m_contexts[MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES] = {};
 };
 
-constexpr uint32_t roundUp(uint32_t value, uint32_t step) {
-    return (value + step - 1) / step * step;
-}
+constexpr uint32_t roundUp(uint32_t value, uint32_t step) { return arch::round_up(value, step); }

@@ -1,6 +1,7 @@
 #pragma once
 // For tests of graphics/work/ that run inside the firmware and take the place of its threads.
 
+#include "arch/round_up.h"
 #include "graphics/core/gpu.h"
 #include "graphics/test/host.h"
 #include "graphics/work/priority.h"
@@ -28,7 +29,7 @@ struct Work : Inside {
     template <typename T>
     T& make() {
         std::byte* const data = arena + used_;
-        used_ += (sizeof(T) + 63) / 64 * 64;
+        used_ += arch::round_up(sizeof(T), 64);
         if (used_ > sizeof arena) std::abort();
         std::fill_n(data, sizeof(T), std::byte{0});
         return *reinterpret_cast<T*>(data);

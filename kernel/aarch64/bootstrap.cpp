@@ -1,6 +1,7 @@
 // From the first instruction in the kernel's own address space to the application's main.
 
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "arch/translation.h"
 #include "kernel/aarch64/stack_guard.h"
 #include "kernel/aarch64/start.h"
@@ -55,7 +56,7 @@ void relocate_data_segment(const kor_start_record& start, kor_translation_tables
     constexpr auto memory = *kor_descriptor::from_flags(kor_map::read | kor_map::write_back);
     const std::size_t page = KOR_image.layout.page_size();
     const auto image_end = reinterpret_cast<std::uintptr_t>(__image_end);
-    const std::uintptr_t window = (image_end + page - 1) & ~(page - 1);
+    const std::uintptr_t window = arch::round_up(image_end, page);
     const auto segment = reinterpret_cast<std::uintptr_t>(_kor_data_segment);
     for (std::size_t at = 0; at < length; at += page) {
         tables.map(segment + at + start.text_offset, window, page, memory);

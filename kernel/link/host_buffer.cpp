@@ -1,5 +1,6 @@
 #include "kernel/link/host_buffer.h"
 
+#include "arch/round_up.h"
 #include "kernel/memory/mmu.h"
 
 #include <limits>
@@ -11,7 +12,7 @@ kor_status kor_host_buffer::map(std::uint64_t physical, std::size_t bytes, std::
     if (physical % alignof(std::uint64_t) != 0) return KOR_ST_MISALIGNED;
     const std::size_t page = KOR_mmu_get_page_size();
     const std::size_t offset = physical & (page - 1);
-    const std::size_t whole = (offset + bytes + page - 1) & ~(page - 1);
+    const std::size_t whole = arch::round_up(offset + bytes, page);
     std::uintptr_t address = 0;
     if (const kor_status status =
             KOR_mc_register_remote(physical - offset, whole, &address, &cookie, flags))

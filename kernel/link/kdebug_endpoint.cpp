@@ -1,6 +1,7 @@
 #include "kernel/link/kdebug_endpoint.h"
 
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "kernel/diagnostics/kdebug.h"
 #include "kernel/image.h"
 #include "kernel/link/endpoint.h"
@@ -169,8 +170,8 @@ std::uint32_t run(void* argument) {
 std::byte* provide(std::span<std::byte> own, std::size_t size) {
     if (!own.empty()) return own.size() >= size ? own.data() : nullptr;
     const std::size_t page = KOR_mmu_get_page_size();
-    return static_cast<std::byte*>(_kor_aligned_alloc(std::max(_kor_mc_remote_alignment(), page),
-                                                      (size + page - 1) & ~(page - 1)));
+    return static_cast<std::byte*>(
+        _kor_aligned_alloc(std::max(_kor_mc_remote_alignment(), page), arch::round_up(size, page)));
 }
 
 kor_status start(Device& device, kor_kdebug_ring* ring) {

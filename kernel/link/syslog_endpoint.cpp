@@ -1,6 +1,7 @@
 #include "kernel/link/syslog_endpoint.h"
 
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "kernel/diagnostics/syslog.h"
 #include "kernel/image.h"
 #include "kernel/link/endpoint.h"
@@ -207,12 +208,12 @@ void power_changed(void* device, std::uint32_t previous, std::uint32_t next) {
 
 kor_status make_local_ring(Device& instance, const kor_diagnostics::Syslog& settings) {
     if (settings.message_size % 4 != 0) return KOR_ST_INVALID_ARGUMENT;
-    KOR_ASSERT("dev_syslog_mbi",
-               settings.shared || settings.local_entries <= settings.remote_entries);
+    KOR_ASSERT_VALUES("dev_syslog_mbi",
+                      settings.shared || settings.local_entries <= settings.remote_entries,
+                      settings.local_entries, settings.remote_entries);
     kor_syslog_ring ring{nullptr, settings.local_entries, settings.message_size};
     const std::size_t page = KOR_mmu_get_page_size();
-    const std::size_t size =
-        settings.shared ? (ring.bytes() + page - 1) & ~(page - 1) : ring.bytes();
+    const std::size_t size = settings.shared ? arch::round_up(ring.bytes(), page) : ring.bytes();
     if (!settings.buffer.empty()) {
         if (settings.buffer.size() < size) return KOR_ST_BUFFER_TOO_SMALL;
         ring.base = settings.buffer.data();

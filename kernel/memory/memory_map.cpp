@@ -1,5 +1,6 @@
 #include "kernel/memory/memory_map.h"
 
+#include "arch/round_up.h"
 #include "kernel/memory/vm.h"
 
 #include <algorithm>
@@ -7,10 +8,6 @@
 namespace {
 
 constexpr std::uintptr_t megabyte = 1 << 20;
-
-constexpr std::uintptr_t round_up(std::uintptr_t value, std::uintptr_t unit) {
-    return (value + unit - 1) & ~(unit - 1);
-}
 
 } // namespace
 
@@ -21,11 +18,11 @@ std::array<kor_vm_range, 8> _kor_default_memory_map(const kor_translation_tables
     const unsigned near = tables.size(0) ? 0 : 1, far = tables.size(1) ? 1 : 0;
     const auto end_of = [&](unsigned half) { return tables.start(half) + tables.size(half); };
 
-    const std::uintptr_t general = round_up(image.data_end, page_size) + page_size;
+    const std::uintptr_t general = arch::round_up(image.data_end, page_size) + page_size;
     const std::uintptr_t general_end = general + std::min(32 * megabyte, end_of(near) - general);
 
     // The rest counts from here, and may not fit into a small address space.
-    const std::uintptr_t e = both ? tables.start(1) : round_up(general_end, 1024 * megabyte);
+    const std::uintptr_t e = both ? tables.start(1) : arch::round_up(general_end, 1024 * megabyte);
     const std::size_t room = e - tables.start(far) < tables.size(far) ? end_of(far) - e : 0;
     const auto range = [&](unsigned kind, std::size_t from, std::size_t to) {
         return to <= room ? kor_vm_range{kind, e + from, e + to} : kor_vm_range{kind, 0, 0};

@@ -1,5 +1,6 @@
 #include "arch/cache.h"
 #include "arch/native/memory.h"
+#include "arch/round_up.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/mc.h"
 #include "kernel/memory/memory_map.h"
@@ -112,7 +113,7 @@ TEST(Mmu, BlocksAreSplitWhenAPartChanges) {
         kor_map::read_write | kor_map::write_back | kor_map::outer_shared;
     run(with_memory([] {
         const std::uintptr_t space = KOR_vm_allocate_virtual_space(kor_vm::remote, 3 * block);
-        const std::uintptr_t address = (space + block - 1) & ~(block - 1);
+        const std::uintptr_t address = arch::round_up(space, block);
         const std::uintptr_t middle = address + 5 * page;
         ASSERT_EQ(KOR_mmu_map(host_memory / page, address / page, block / page, flags), KOR_ST_OK);
         EXPECT_EQ(lookup(middle), flags | 21 << kor_map::shift_position);

@@ -1,9 +1,9 @@
 #include "pellum/buffers/CBufferPool.h"
 
 #include "arch/cache.h"
+#include "arch/round_up.h"
 #include "pellum/check.h"
 #include "pellum/port/port.h"
-#include "pellum/round_up.h"
 #include "pellum/tasks/CQueuePool.h"
 
 #include <algorithm>
@@ -53,11 +53,11 @@ CBuffer* CBufferPool::MakeBuffer(CBufferPool* owner, bool cached) {
 }
 
 std::size_t CBufferPool::AlignmentGet(std::size_t alignment) {
-    return pellum::round_up(std::max<std::size_t>(alignment, 1), arch::data_cache_line());
+    return arch::round_up(std::max<std::size_t>(alignment, 1), arch::data_cache_line());
 }
 
 std::size_t CBufferPool::ContainerGet(std::size_t size, std::size_t alignment) {
-    return pellum::round_up(size, AlignmentGet(alignment));
+    return arch::round_up(size, AlignmentGet(alignment));
 }
 
 void CBufferPool::CheckDescription(const std::size_t* size, const std::size_t* alignment) {

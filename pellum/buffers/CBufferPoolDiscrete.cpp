@@ -1,8 +1,8 @@
 #include "pellum/buffers/CBufferPoolDiscrete.h"
 
+#include "arch/round_up.h"
 #include "pellum/buffers/CBufferPoolStatic.h"
 #include "pellum/check.h"
-#include "pellum/round_up.h"
 
 CBufferPoolDiscrete::CBufferPoolDiscrete(const char* name, CObject* parent, std::size_t buffers,
                                          std::size_t bundledBlocks, const std::size_t* size,
@@ -36,7 +36,7 @@ void CBufferPoolDiscrete::Add(void* bufferStart, std::uint64_t tag) {
     auto* cursor = static_cast<std::byte*>(bufferStart);
     for (std::size_t j = 0; j < bundledBlocks_; ++j) {
         PELLUM_CHECK_TEXT(ASSERT, "size[j]", size_[j]);
-        cursor = pellum::round_up(cursor, alignment_[j]);
+        cursor = arch::round_up(cursor, alignment_[j]);
         plane[j] = cursor;
         cursor += ContainerGet(size_[j], alignment_[j]);
     }

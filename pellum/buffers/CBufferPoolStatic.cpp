@@ -1,9 +1,9 @@
 #include "pellum/buffers/CBufferPoolStatic.h"
 
 #include "arch/cache.h"
+#include "arch/round_up.h"
 #include "pellum/check.h"
 #include "pellum/memory/heap.h"
-#include "pellum/round_up.h"
 
 CBufferPoolStatic::CBufferPoolStatic(const char* name, CObject* parent, std::size_t buffers,
                                      std::size_t bundledBlocks, const std::size_t* size,
@@ -67,7 +67,7 @@ void CBufferPoolStatic::Configure(void* memory, std::size_t poolsize, std::size_
     auto* cursor = static_cast<std::byte*>(memory);
     for (std::size_t j = 0; j < bundledBlocks_; ++j) {
         if (size_[j] == 0 || memory == nullptr) continue;
-        cursor = pellum::round_up(cursor, alignment_[j]);
+        cursor = arch::round_up(cursor, alignment_[j]);
         plane[j] = cursor;
         container[j] = ContainerGet(size_[j], alignment_[j]);
         cursor += container[j] * buffers;

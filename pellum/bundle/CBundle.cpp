@@ -2,9 +2,9 @@
 
 #include "arch/cache.h"
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <new>
@@ -33,7 +33,7 @@ CBundle::CBundle(std::uint32_t maxDirectories, std::uint32_t maxFiles, std::uint
     const std::uint64_t directoryRecords = sizeof(sBundleHeader);
     const std::uint64_t fileRecords = directoryRecords + sizeof(sBundleDirectory) * maxDirectories;
     curFileOffset_ = fileRecords + sizeof(sBundleFile) * maxFiles;
-    maxTotBundleSize_ = pellum::round_up(curFileOffset_ + dataSize, size_granule);
+    maxTotBundleSize_ = arch::round_up(curFileOffset_ + dataSize, size_granule);
     // Whatever the host can grant has a size of 32 bits.
     pSharedMemory_ =
         static_cast<std::byte*>(CSharedMemory::Malloc(maxTotBundleSize_, pellum_bundle_tag));

@@ -1,13 +1,13 @@
 #include "pellum/containers/CPool.h"
 
+#include "arch/round_up.h"
 #include "pellum/check.h"
-#include "pellum/round_up.h"
 
 #include <new>
 
 CPool::CPool(int count, std::size_t size, std::size_t alignment)
     : CFifo(static_cast<std::size_t>(count)) {
-    const std::size_t stride = pellum::round_up(size, alignment);
+    const std::size_t stride = arch::round_up(size, alignment);
     const std::size_t bytes = static_cast<std::size_t>(count) * (stride + alignment - 1);
     pool_ = new (std::nothrow) std::byte[bytes]();
     PELLUM_CHECK(ASSERT, pool_ != 0);

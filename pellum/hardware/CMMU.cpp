@@ -1,9 +1,9 @@
 #include "pellum/hardware/CMMU.h"
 
 #include "arch/cache.h"
+#include "arch/round_up.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
-#include "pellum/round_up.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
 
@@ -69,7 +69,7 @@ int CMMU::Wire(std::uint64_t virtualAddr, std::uint64_t physicalAddr, std::size_
     const std::size_t offset = virtualAddr % wiringPageSize;
     return MMUReconfigure({.physical = physicalAddr - physicalAddr % wiringPageSize,
                            .virtualBase = virtualAddr - offset,
-                           .length = pellum::round_up(offset + length, wiringPageSize),
+                           .length = arch::round_up(offset + length, wiringPageSize),
                            .executable = false,
                            .blockMappable = true,
                            .attributes = attributes});
@@ -85,7 +85,7 @@ int CMMU::Unwire(std::uint64_t virtualAddr, std::size_t length, std::size_t kind
     if (!pageWiring_ || (found & CMMULogger::same) == 0) return 0;
     const std::size_t offset = virtualAddr % wiringPageSize;
     std::uint64_t begin = virtualAddr - offset;
-    std::uint64_t end = begin + pellum::round_up(offset + length, wiringPageSize);
+    std::uint64_t end = begin + arch::round_up(offset + length, wiringPageSize);
     if ((found & CMMULogger::last_shared) != 0) end -= wiringPageSize;
     if ((found & CMMULogger::first_shared) != 0) begin += wiringPageSize;
     if (begin >= end) return 0; // neighbours keep all of it

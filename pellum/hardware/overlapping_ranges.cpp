@@ -1,10 +1,10 @@
 // Wiring in images that aren't strict: ranges may lie anywhere in the shared window, in and across
 // each other. A page stays mapped as long as any wired range touches it.
 
+#include "arch/round_up.h"
 #include "pellum/board.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/round_up.h"
 #include "pellum/tasks/CScopedLock.h"
 
 #include <algorithm>
@@ -22,7 +22,7 @@ constexpr int no_memory = static_cast<int>(0x80000005);
 constexpr int mapping_failed = static_cast<int>(0x80020012);
 
 Pages pages_of(std::uint64_t address, std::size_t length, std::size_t page) {
-    return {address - address % page, pellum::round_up(address + length, page)};
+    return {address - address % page, arch::round_up(address + length, page)};
 }
 
 /// The firmware's own memory lies below the window and is always mapped.

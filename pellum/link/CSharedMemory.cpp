@@ -1,11 +1,11 @@
 #include "pellum/link/CSharedMemory.h"
 
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
 #include "pellum/port/port.h"
-#include "pellum/round_up.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -80,7 +80,7 @@ void* CSharedMemory::Allocate(std::size_t size, std::uint32_t word, std::uint32_
     const std::size_t page = CMMU::WiringPageSize();
     // The host reads sizes in 32 bits.
     if (size > std::numeric_limits<std::uint32_t>::max() - page) return nullptr;
-    const std::size_t rounded = pellum::round_up(size, page);
+    const std::size_t rounded = arch::round_up(size, page);
     const CScopedLock guard(instance->mutex_);
     const Message answer = instance->Ask({0, static_cast<std::uint32_t>(rounded), word}, wait);
     void* const pointer = instance->Take(answer, rounded);
@@ -133,7 +133,7 @@ void* CSharedMemory::Remap(std::uint32_t handle, std::size_t* pSize) {
     const Message answer = instance->Ask({0, 0, handle}, Wait::asleep);
     PELLUM_CHECK_TEXT(ASSERT, "handler == memHandler", answer.argument == handle, (void)0);
     *pSize = answer.size;
-    return instance->Take(answer, pellum::round_up(answer.size, CMMU::WiringPageSize()));
+    return instance->Take(answer, arch::round_up(answer.size, CMMU::WiringPageSize()));
 }
 
 void CSharedMemory::UnRemap(void* pointer) {

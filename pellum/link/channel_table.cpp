@@ -1,9 +1,9 @@
 #include "pellum/link/channel_table.h"
 
+#include "arch/round_up.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/CRealChannel.h"
-#include "pellum/round_up.h"
 
 #include <cstring>
 #include <new>
@@ -33,7 +33,7 @@ std::size_t ChannelTableSizeGet(std::size_t* total) {
 }
 
 std::byte* ChannelTableCreate(void* memory) {
-    std::byte* const table = pellum::round_up(static_cast<std::byte*>(memory), alignment);
+    std::byte* const table = arch::round_up(static_cast<std::byte*>(memory), alignment);
     auto* descriptor = reinterpret_cast<pellumIOPChannelDescriptor*>(table);
     for (std::size_t i = 0; i < board.channels.size(); ++i, ++descriptor) {
         const ChannelRow& row = board.channels[i];

@@ -3,10 +3,10 @@
 #include "arch/cache.h"
 #include "arch/mmio.h"
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "pellum/hardware/CISRManager.h"
 #include "pellum/mediabus/check.h"
 #include "pellum/port/port.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <bit>
@@ -21,7 +21,7 @@ constexpr std::size_t line = sIOPRingBuffer_t::line;
 
 /// What a message takes of the ring.
 constexpr std::uint64_t slot_of(std::uint64_t payload) {
-    return pellum::round_up(sizeof(Header) + payload, line);
+    return arch::round_up(sizeof(Header) + payload, line);
 }
 
 /// Everything in a ring starts a line. The other processor sees it before the next step begins.

@@ -1,8 +1,8 @@
 #include "pellum/memory/heap.h"
 
 #include "arch/cache.h"
+#include "arch/round_up.h"
 #include "arch/sanitizer.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -73,7 +73,7 @@ sHeapBlock* insert(sGeneralHeap& heap, std::byte* at, std::uint64_t flag, sHeapB
 
 /// A region that has no room for a block is left out.
 void add_region(sGeneralHeap& heap, void* base, std::size_t size) {
-    std::byte* const begin = pellum::round_up(static_cast<std::byte*>(base), heap.alignment);
+    std::byte* const begin = arch::round_up(static_cast<std::byte*>(base), heap.alignment);
     const std::size_t lost =
         static_cast<std::size_t>(begin - static_cast<std::byte*>(base)) + heap.alignment;
     if (size <= lost) return;
@@ -141,7 +141,7 @@ sGeneralHeap* general_heap_init(sGeneralHeap::CacheHook written, std::size_t ali
 }
 
 void* general_malloc(sGeneralHeap* heap, std::size_t size) {
-    const std::size_t need = pellum::round_up(size, heap->alignment);
+    const std::size_t need = arch::round_up(size, heap->alignment);
     if (need < size) return nullptr; // beyond all memory
     const HeapLock lock;
     sHeapBlock* const block = find(*heap, need);

@@ -1,9 +1,9 @@
 // The framework's memory manager on the kernel's page tables and heap.
 
+#include "arch/round_up.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/vm.h"
 #include "pellum/hardware/CMMU.h"
-#include "pellum/round_up.h"
 #include "platform/korvo/port.h"
 
 korvo::Range korvo::extra_heap;
@@ -41,7 +41,7 @@ std::uint64_t MMUPhysicalAddress(std::uint64_t virtualAddress) {
 }
 
 void CMMU::WireHeap(std::uint64_t address, std::size_t length) {
-    const std::uint64_t start = pellum::round_up(address, wiringPageSize);
+    const std::uint64_t start = arch::round_up(address, wiringPageSize);
     const std::uint64_t end = (address + length) / wiringPageSize * wiringPageSize;
     if (start >= end) return;
     const std::uintptr_t place = korvo::take_heap_space(start, end - start);

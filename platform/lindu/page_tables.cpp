@@ -1,6 +1,6 @@
 #include "platform/lindu/page_tables.h"
 
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 #include <array>
@@ -90,7 +90,7 @@ bool PageTables::allocate(std::span<const sMMURegion> regions) {
              }));
     memory_ = static_cast<std::byte*>(std::malloc((total_ + 1) * page_size));
     if (memory_ != nullptr) {
-        tables_ = reinterpret_cast<std::uint64_t*>(pellum::round_up(memory_, page_size));
+        tables_ = reinterpret_cast<std::uint64_t*>(arch::round_up(memory_, page_size));
         std::memset(tables_, 0, size());
         std::uint64_t next = root();
         for (std::size_t i = 0; i < entries; ++i)

@@ -2,6 +2,7 @@
 
 #include "alwayson/kernel/log.h"
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/vm.h"
@@ -21,8 +22,7 @@ void require_block(std::uint32_t line, kor_status status) {
 std::span<std::uint32_t> provide(SCMChannel::Area& area, std::size_t words,
                                  const std::array<std::uint32_t, 3>& lines) {
     const std::size_t line_size = std::max<std::size_t>(KOR_cache_get_line_size(), 4);
-    const std::size_t bytes =
-        (std::max<std::size_t>(words, 1) * 4 + line_size - 1) / line_size * line_size;
+    const std::size_t bytes = arch::round_up(std::max<std::size_t>(words, 1) * 4, line_size);
     if (bytes > 0xffff) OSPRY_abort("SCMController", lines[0], bytes);
     if (!area.lent.empty() && area.lent.size() < bytes)
         OSPRY_abort("SCMController", lines[1], bytes);

@@ -5,6 +5,7 @@
 
 #include "alwayson/audio/dsp/dsp.h"
 #include "alwayson/audio/dsp/lanes.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 #include <cmath>
@@ -22,7 +23,7 @@ std::uint32_t samples_in(float hundreds_of_ns, std::uint32_t sampleRate) {
 }
 
 /// The kernels are fastest on whole vectors: weights are padded with zeros.
-constexpr std::size_t padded(std::size_t count) { return (count + 3) / 4 * 4; }
+constexpr std::size_t padded(std::size_t count) { return arch::round_up(count, 4); }
 
 } // namespace
 

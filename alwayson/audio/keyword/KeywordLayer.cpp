@@ -4,6 +4,7 @@
 #include "alwayson/audio/dsp/lanes.h"
 #include "alwayson/audio/keyword/FrameStacker.h"
 #include "alwayson/audio/keyword/quantised.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 #include <numeric>
@@ -112,9 +113,9 @@ class QuantisedLayer final : public KeywordLayer {
     using Wrapping = std::uint32_t __attribute__((vector_size(16)));
 
     bool setup(Bytes data, Arena& arena) override {
-        row_ = (inputs_ + quantised_row_unit - 1) / quantised_row_unit * quantised_row_unit;
+        row_ = arch::round_up(inputs_, quantised_row_unit);
         weights_ = view<std::int8_t>(data, 0, (row_ + 4) * outputs_ + sizeof scale_);
-        if (!weights_ || !arena.take(biases_, (outputs_ + 3) / 4 * 4)) return false;
+        if (!weights_ || !arena.take(biases_, arch::round_up(outputs_, 4))) return false;
         read(data, data.size() - sizeof scale_, scale_);
         scale_ = static_cast<float>(scale_ / 255.0);
         for (std::uint32_t r = 0; r < outputs_; ++r) {

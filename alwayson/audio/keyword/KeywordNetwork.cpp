@@ -1,5 +1,7 @@
 #include "alwayson/audio/keyword/KeywordNetwork.h"
 
+#include "arch/round_up.h"
+
 #include <algorithm>
 
 namespace nde {
@@ -10,7 +12,7 @@ bool KeywordNetwork::setup(Bytes section, Arena& arena) {
     };
     if (!read(section, 0, header_) || !fits(header_.inputs)) return false;
     if (header_.layers == 0 || !arena.take(layers_, header_.layers)) return false;
-    const std::uint64_t table = sizeof header_ + (header_.commentLength + 3ull) / 4 * 4;
+    const std::uint64_t table = sizeof header_ + arch::round_up(header_.commentLength, 4);
     const std::uint64_t dataArea = table + layers_.size() * sizeof(LayerEntry);
 
     std::uint32_t dimension = largest_ = header_.inputs;

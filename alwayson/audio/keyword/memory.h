@@ -2,6 +2,8 @@
 // The detector's two kinds of memory: the blob, which nobody has checked, and the work area, from
 // which all tables are carved while a context is built.
 
+#include "arch/round_up.h"
+
 #include <cstdint>
 #include <cstring>
 #include <new>
@@ -47,7 +49,7 @@ class Arena {
     void* nde_arena_alloc(std::uint64_t size) {
         if (size > rest_.size() / granule * granule) return nullptr;
         void* const block = rest_.data();
-        rest_ = rest_.subspan((size + granule - 1) / granule * granule);
+        rest_ = rest_.subspan(arch::round_up(size, granule));
         return block;
     }
     template <typename T>

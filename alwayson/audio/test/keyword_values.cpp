@@ -4,6 +4,7 @@
 #include "alwayson/audio/dsp/dsp.h"
 #include "alwayson/audio/keyword/KeywordNetwork.h"
 #include "alwayson/audio/trainer/blob_writer.h"
+#include "arch/round_up.h"
 
 #include <bit>
 #include <cstdio>
@@ -46,7 +47,8 @@ int main() {
 
     for (const std::uint32_t inputs : {5, 48, 325}) {
         const std::uint32_t outputs = inputs % 7 + 3;
-        const auto weights = random_values<std::int8_t>((inputs + 15) / 16 * 16 * outputs, 255.9f);
+        const auto weights =
+            random_values<std::int8_t>(arch::round_up(inputs, 16) * outputs, 255.9f);
         const trainer::BlobDescription description{
             .network = {.inputs = inputs},
             .layers = {

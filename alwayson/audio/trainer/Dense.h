@@ -3,6 +3,7 @@
 
 #include "alwayson/audio/trainer/blob_writer.h"
 #include "alwayson/audio/trainer/speech.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 #include <array>
@@ -64,8 +65,7 @@ class Dense {
             for (const float weight : weights_[k])
                 largest = std::max(largest, std::abs(weight));
         const float step = largest / 127;
-        constexpr std::size_t unit = nde::quantised_row_unit,
-                              row = (Inputs + unit - 1) / unit * unit;
+        constexpr std::size_t unit = nde::quantised_row_unit, row = arch::round_up(Inputs, unit);
         std::vector<std::int8_t> bytes(row * Outputs);
         std::vector<std::int32_t> biases;
         for (std::size_t j = 0; j < Outputs; ++j) {

@@ -1,8 +1,8 @@
 #include "camera/IspEngine/Fiske/CIspOperationResKeyFiske.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
-#include "pellum/round_up.h"
 
 namespace {
 
@@ -13,8 +13,7 @@ constexpr _eISPHWFiskeDMAId res_key_channels[] = {182, 184, 183, 185, 186, 187};
 
 /// The points' buffer is one line, whatever shape it was given.
 std::uint64_t point_bytes(const CIspOperationFiske::_sBufferInfo& buffer) {
-    return pellum::round_up(std::uint64_t{buffer.width} * buffer.height,
-                            isp::dma::address_alignment);
+    return arch::round_up(std::uint64_t{buffer.width} * buffer.height, isp::dma::address_alignment);
 }
 
 constexpr std::uint32_t raw_pixel_size(std::uint32_t format) {

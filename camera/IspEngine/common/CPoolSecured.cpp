@@ -1,12 +1,12 @@
 #include "camera/IspEngine/common/CPoolSecured.h"
 
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 
 CPoolSecured::CPoolSecured(int count, std::size_t size, std::size_t alignment)
-    : CFifo(count), objectMallocSize(pellum::round_up(size, alignment)), nbrOfObject(count),
+    : CFifo(count), objectMallocSize(arch::round_up(size, alignment)), nbrOfObject(count),
       memory_(nbrOfObject * objectMallocSize + alignment - 1, "pool != 0") {
     const auto start = reinterpret_cast<std::uintptr_t>(memory_.get());
-    pool = memory_.get() + (pellum::round_up(start, alignment) - start);
+    pool = memory_.get() + (arch::round_up(start, alignment) - start);
     for (std::uint32_t id = 0; id < nbrOfObject; ++id)
         Put(SlotOf(id));
 }

@@ -1,7 +1,7 @@
 #pragma once
 // How large the buffers are that pools get when a channel is configured. Pure arithmetic.
 
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 #include <array>
@@ -31,7 +31,7 @@ struct Planes {
         return *this;
     }
     constexpr Planes& add_lines(std::size_t lines, std::size_t bytes) {
-        const std::size_t padded = pellum::round_up(bytes, dma_alignment);
+        const std::size_t padded = arch::round_up(bytes, dma_alignment);
         return add(lines * padded, padded);
     }
     /// Whether as many lines as `other` has, and as long ones, fit into these planes.
@@ -54,7 +54,7 @@ constexpr Planes raw_planes(std::size_t stride, std::size_t width, std::size_t h
     if (!compressed) return one_plane(stride * height, dma_alignment, stride);
     constexpr std::size_t alignment = 128, tile = 128, bytes_per_tile = 4;
     const std::size_t side_band =
-        pellum::round_up((width + tile - 1) / tile * bytes_per_tile, alignment);
+        arch::round_up((width + tile - 1) / tile * bytes_per_tile, alignment);
     Planes planes = one_plane((stride + side_band) * height, alignment, stride);
     planes.side_band = side_band;
     planes.side_band_total = side_band * height;
@@ -102,8 +102,8 @@ constexpr std::optional<Pyramid> pyramid_planes(std::size_t width, std::size_t h
     if (levels == 0 || levels > MAX_AUXSCL_PYR_LEVELS || !pyramid_line_bytes(format, 0)) return {};
     if (width > MAX_MBNR_IMG_WIDTH || height > MAX_MBNR_IMG_HEIGHT) return {};
     const bool given = width != 0 && height != 0;
-    const std::size_t w = pellum::round_up(given ? width : MAX_MBNR_IMG_WIDTH, 16);
-    const std::size_t h = pellum::round_up(given ? height : MAX_MBNR_IMG_HEIGHT, 16);
+    const std::size_t w = arch::round_up(given ? width : MAX_MBNR_IMG_WIDTH, 16);
+    const std::size_t h = arch::round_up(given ? height : MAX_MBNR_IMG_HEIGHT, 16);
     Pyramid pyramid;
     for (std::size_t level = 1; level <= levels; ++level) {
         pyramid.luma.add_lines(h >> level, *pyramid_line_bytes(format, w >> level));

@@ -2,6 +2,7 @@
 
 #include "arch/cache.h"
 #include "arch/processor.h"
+#include "arch/round_up.h"
 #include "camera/common/trace.h"
 #include "camera/drivers/FE/CConfigDrv.h"
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
@@ -238,7 +239,7 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
         PELLUM_CHECK_TEXT(ASSERT, "pBuff->entry.buffRef.ref[5] != 0", static_cast<bool>(output));
         // Two engines share the host's buffer. What doesn't fit into it stays in the record.
         const auto redirect = [&](void*& address, u32 size) {
-            const std::size_t offset = meta.channel == channel_ ? 0 : (size + 63) & ~63u;
+            const std::size_t offset = meta.channel == channel_ ? 0 : arch::round_up(size, 64);
             if (address != nullptr && offset + size <= output->Size())
                 address = static_cast<std::byte*>(output->DataPointer()) + offset;
         };

@@ -1,8 +1,8 @@
 #include "camera/filters/Flow/dma_paths.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/registers/routes.h"
 #include "camera/filters/Flow/flow_pins.h"
-#include "pellum/round_up.h"
 
 #include <bit>
 
@@ -57,7 +57,7 @@ Moved raw_input(const Job& job) {
 /// Both halves of the hue map's input lie in one plane.
 Moved hue_map_second_input(const Job& job) {
     Transfer it = *input(job);
-    it.offset = pellum::round_up(job.buf[IN_HUE_MAP]->Stride() * job.input.height, 64);
+    it.offset = arch::round_up(job.buf[IN_HUE_MAP]->Stride() * job.input.height, 64);
     return it;
 }
 Moved hue_map_output(const Job& job) {
@@ -143,7 +143,7 @@ Moved warp_table(const Job& job) {
 
 Transfer ring(const Job& job, std::uint32_t lineSize, std::uint32_t lines, std::uint32_t height) {
     return {.size = lineSize * height,
-            .stride = pellum::round_up(lineSize, 64),
+            .stride = arch::round_up(lineSize, 64),
             .ringBytes = lineSize * lines,
             .ringContext = static_cast<std::uint8_t>(flow_of(job.ispJobId))};
 }
@@ -274,7 +274,7 @@ Moved plain_depth(const Job& job) {
 }
 Moved dpm(const Job& job) { return vision_picture(job.vision.dpm, true); }
 /// The start of the buffer is left free for the key-point filter.
-Moved key_points(const Job&) { return bytes({pellum::round_up(132, 64), 4096}); }
+Moved key_points(const Job&) { return bytes({arch::round_up(132, 64), 4096}); }
 
 // --- the paths -----------------------------------------------------------------------------------
 

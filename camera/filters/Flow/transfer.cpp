@@ -1,5 +1,6 @@
 #include "camera/filters/Flow/transfer.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/driver/Fiske/CISPLogicalDMAFiske.h"
 #include "camera/IspEngine/registers/map.h"
 #include "pellum/buffers/CBufferPool.h"
@@ -42,7 +43,7 @@ std::optional<Extent> extent_of(const CISPLogicalDMA& dma, const isp::Channel& c
         rows = std::min<std::int64_t>(rows, dma.endY) - dma.startY;
     }
     if (sample.bits == 0 || columns <= 0 || rows <= 0) return {};
-    const std::uint64_t step = packed ? sample.bits : (sample.bits + 7) / 8 * 8;
+    const std::uint64_t step = packed ? sample.bits : arch::round_up(sample.bits, 8);
     const std::uint64_t samples =
         (columns + margins * dma.offsetX) * (channel.is_chroma ? 2 : sample.per_pixel);
     return Extent{static_cast<std::uint64_t>(rows) + dma.offsetY, (samples * step + 7) / 8};

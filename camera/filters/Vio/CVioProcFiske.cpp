@@ -1,5 +1,6 @@
 #include "camera/filters/Vio/CVioProcFiske.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/agent/CIspEngineSubAgent.h"
 #include "camera/IspEngine/agent/OperationRunner.h"
 #include "camera/IspEngine/common/owned.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t shared_size = 512, least_reserve = 2048;
 
-constexpr std::uint32_t in_lines(std::uint32_t size) { return (size + 63) / 64 * 64; }
+constexpr std::uint32_t in_lines(std::uint32_t size) { return arch::round_up(size, 64); }
 
 /// The first action's input is the frame's picture; all else lies in the output.
 struct FrameRequest final : OperationRunner::Request {

@@ -1,5 +1,7 @@
 #include "chip/devices/encoder/slice_headers.h"
 
+#include "arch/round_up.h"
+
 #include <algorithm>
 
 namespace chip::video {
@@ -52,7 +54,7 @@ SliceHeaders::SliceHeaders(std::span<const std::uint32_t> fifo, Fault& fault) {
         if (fault) return;
         take_whole({bits.begin() + at + preamble, bits.begin() + at + length}, reg::avc::headerFifo,
                    fault);
-        at += (length + 31) / 32 * 32;
+        at += arch::round_up(length, 32);
     }
     fault.require(!whole_.empty(), reg::avc::headerFifo);
     if (!fault) common_ = whole_.begin()->second;

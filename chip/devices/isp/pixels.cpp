@@ -1,5 +1,6 @@
 #include "chip/devices/isp/pixels.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/registers/channel.h"
 #include "camera/records/pixel_formats.h"
 #include "chip/devices/core/refuse.h"
@@ -169,7 +170,7 @@ bool can_move(Coprocessor& coprocessor, const Plane& plane, bool writes) {
 
 PixelMemory::PixelMemory(const Plane& plane)
     : plane_(plane),
-      step_(plane.packed || plane.compressed ? plane.bits : (plane.bits + 7) / 8 * 8),
+      step_(plane.packed || plane.compressed ? plane.bits : arch::round_up(plane.bits, 8)),
       row_bits_(std::uint64_t{plane.stride} * 8) {
     if (plane.left >= plane.right || plane.top >= plane.bottom)
         refuse_channel(plane.channel, "the picture is empty");

@@ -1,7 +1,7 @@
 #include "chip/host/camera/camera_host.h"
 
+#include "arch/round_up.h"
 #include "chip/devices/core/refuse.h"
-#include "pellum/round_up.h"
 
 namespace chip {
 
@@ -90,7 +90,7 @@ bool CameraHost::lend(std::uint32_t channel, std::uint32_t pool, unsigned count,
     description.pool = cisp_pool_id(channel, pool);
     std::size_t size = 0;
     for (const std::size_t plane : planes) {
-        size = pellum::round_up(size, plane_alignment);
+        size = arch::round_up(size, plane_alignment);
         description.address[description.planes++] = static_cast<std::uint32_t>(size);
         size += plane;
     }

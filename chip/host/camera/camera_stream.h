@@ -6,6 +6,7 @@
 //
 // Raw frames come one by one, as the pipeline lets go of them.
 
+#include "arch/round_up.h"
 #include "chip/host/camera/camera_host.h"
 
 namespace chip {
@@ -33,7 +34,7 @@ class RawBuffers {
     const sCIspCmdChCameraConfigGet& configuration() const { return configuration_; }
 
   private:
-    std::uint32_t stride() const { return (2 * configuration_.width + 63) / 64 * 64; }
+    std::uint32_t stride() const { return arch::round_up(2 * configuration_.width, 64); }
 
     CameraHost& camera_;
     const std::uint16_t channel_;

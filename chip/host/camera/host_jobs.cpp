@@ -1,5 +1,7 @@
 #include "chip/host/camera/host_jobs.h"
 
+#include "arch/round_up.h"
+
 namespace chip {
 
 HostJobs::HostJobs(CameraHost& camera, std::uint16_t channel) : camera_(camera), channel_(channel) {
@@ -40,7 +42,8 @@ sCIspHostData HostJobs::copy_of(const general_process::Bytes& bytes) {
 HostJobs::Picture HostJobs::picture(std::uint16_t width, std::uint16_t height,
                                     std::uint16_t format) {
     const bool ycc = format == CISP_INPUT_FORMAT_YCC420;
-    const std::uint32_t stride = (width * (ycc ? 1u : 2u) + 63) / 64 * 64, size = stride * height;
+    const std::uint32_t stride = arch::round_up(width * (ycc ? 1u : 2u), 64),
+                        size = stride * height;
     const SharedMemory memory = allocate(size + (ycc ? size / 2 : 0));
     const auto address = static_cast<std::uint32_t>(memory.address);
     Picture it = {{}, memory.data, ycc ? memory.data + size : nullptr, stride};

@@ -1,7 +1,7 @@
 #include "chip/host/camera/preview_stream.h"
 
+#include "arch/round_up.h"
 #include "chip/files.h"
-#include "pellum/round_up.h"
 
 namespace chip {
 
@@ -36,7 +36,7 @@ bool PreviewStream::configure(std::uint32_t configuration, std::uint32_t width,
 
 bool PreviewStream::set_output(Output output, std::uint32_t width, std::uint32_t height,
                                eCIspVOutputColorRangeModes range) {
-    const auto stride = static_cast<std::uint32_t>(pellum::round_up(width, 64));
+    const auto stride = static_cast<std::uint32_t>(arch::round_up(width, 64));
     const auto& it = output_[output] = {.width = width,
                                         .height = height,
                                         .colorRangeMode = range,

@@ -1,7 +1,7 @@
 #include "chip/host/encoder/session_memory.h"
 
+#include "arch/round_up.h"
 #include "encoder/registers.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 
@@ -10,8 +10,8 @@ namespace chip {
 SessionMemory::SessionMemory(Coprocessor& coprocessor, const SessionSettings& settings)
     : coprocessor_(coprocessor), settings_(settings) {
     // The hardware rounds sizes up to blocks of 32 samples, and of 64 for scaled pictures.
-    const std::size_t columns = (settings.columns() + 3) / 4 * 4,
-                      rows = (settings.rows() + 3) / 4 * 4;
+    const std::size_t columns = arch::round_up(settings.columns(), 4),
+                      rows = arch::round_up(settings.rows(), 4);
     const std::size_t macroblocks = columns * rows;
     const std::size_t output = settings.output_size ? settings.output_size : 1024 * macroblocks;
     for (Slot& slot : slots_)
@@ -45,7 +45,7 @@ SessionMemory::~SessionMemory() {
 SessionMemory::Buffer SessionMemory::reserve(std::size_t size) {
     constexpr std::size_t alignment = 512;
     const Buffer buffer{size_, size};
-    size_ += pellum::round_up(size, alignment);
+    size_ += arch::round_up(size, alignment);
     return buffer;
 }
 

@@ -1,6 +1,6 @@
 #include "chip/host/encoder/shared_region.h"
 
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 
@@ -17,7 +17,7 @@ void SharedRegion::place_at(std::uint64_t address) {
 
 SharedMemory SharedRegion::lend(std::size_t size) {
     constexpr std::size_t page = 0x4000;
-    const std::size_t whole_pages = pellum::round_up(std::max<std::size_t>(size, 1), page);
+    const std::size_t whole_pages = arch::round_up(std::max<std::size_t>(size, 1), page);
     std::size_t offset = 0;
     for (const auto& [first, length] : lent_) {
         if (first - offset >= whole_pages) break;

@@ -1,7 +1,7 @@
 #include "chip/host/gpu/shared_memory.h"
 
+#include "arch/round_up.h"
 #include "chip/devices/core/refuse.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 
@@ -16,7 +16,7 @@ constexpr std::size_t block_size = 1 << 20, cache_line = 64;
 } // namespace
 
 SharedMemory lend_for_gpu(Coprocessor& coprocessor, std::size_t size) {
-    const SharedMemory memory = coprocessor.lend(pellum::round_up(size, wire::host_page));
+    const SharedMemory memory = coprocessor.lend(arch::round_up(size, wire::host_page));
     if (!memory) refuse("GPU driver", size, "the host has no more memory");
     return memory;
 }
@@ -31,7 +31,7 @@ wire::MemoryDescriptor GpuSharedMemory::Block::description() const {
 }
 
 void* GpuSharedMemory::allocate(std::size_t size) {
-    used_ = pellum::round_up(used_, size >= wire::host_page ? wire::host_page : cache_line);
+    used_ = arch::round_up(used_, size >= wire::host_page ? wire::host_page : cache_line);
     if (blocks_.empty() || used_ + size > blocks_.back().memory.size) {
         const Block block{lend_for_gpu(coprocessor_, std::max(size, block_size)), next_address_};
         next_address_ += block.memory.size;

@@ -1,6 +1,6 @@
 #include "chip/host/hub/hub_ring.h"
 
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,7 +12,7 @@ using zeph::RingEntryHeader;
 namespace {
 
 std::uint64_t room_for(std::uint64_t payload) {
-    return pellum::round_up(sizeof(RingEntryHeader) + payload, zeph::wide_ring.granule);
+    return arch::round_up(sizeof(RingEntryHeader) + payload, zeph::wide_ring.granule);
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 #include "chip/host/neural/procedure.h"
 
+#include "arch/round_up.h"
 #include "chip/devices/neural/layer.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 
@@ -30,7 +30,7 @@ Procedure lay_out(const Network& network) {
     TensorShape shape = network.input;
     for (const NetworkLayer& it : network.layers) {
         shape = it.output(shape);
-        half = std::max<std::uint32_t>(half, pellum::round_up(shape.size(), alignment));
+        half = std::max<std::uint32_t>(half, arch::round_up(shape.size(), alignment));
     }
     Procedure procedure{{}, {network.input.size()}, shape.size(), 2 * half};
 
@@ -52,7 +52,7 @@ Procedure lay_out(const Network& network) {
 
 layer::Registers describe(const Step& step, std::vector<std::byte>& kernel) {
     const auto keep = [&](const auto& values) {
-        kernel.resize(pellum::round_up(kernel.size(), std::size_t{16}));
+        kernel.resize(arch::round_up(kernel.size(), std::size_t{16}));
         const layer::Place place{kernel_bar, static_cast<std::uint32_t>(kernel.size())};
         const std::span bytes = std::as_bytes(std::span(values));
         kernel.insert(kernel.end(), bytes.begin(), bytes.end());

@@ -1,8 +1,8 @@
 #include "chip/host/neural/program_writer.h"
 
+#include "arch/round_up.h"
 #include "neural/drivers/registers.h"
 #include "neural/drivers/td/wire.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 #include <array>
@@ -40,7 +40,7 @@ std::uint32_t word(std::size_t value) { return static_cast<std::uint32_t>(value)
 /// Answers where they begin.
 template <typename T>
 std::uint32_t append_all(Bytes& bytes, std::span<const T> values, std::size_t alignment = 1) {
-    const std::size_t start = pellum::round_up(bytes.size(), alignment);
+    const std::size_t start = arch::round_up(bytes.size(), alignment);
     bytes.resize(start + values.size_bytes());
     std::ranges::copy(std::as_bytes(values), bytes.data() + start);
     return word(start);
@@ -81,7 +81,7 @@ void Writer::add(const Procedure& procedure) {
     program_.sizes.push_back({procedure.inputs[0], procedure.output});
 
     const auto first_td = static_cast<std::uint16_t>(tds_.size());
-    program_.tds.resize(pellum::round_up(program_.tds.size(), options_.operation_alignment));
+    program_.tds.resize(arch::round_up(program_.tds.size(), options_.operation_alignment));
     for (std::uint32_t task = 0; const Step& step : procedure.steps) {
         add_td(header(task, task + 1 == procedure.steps.size()), describe(step, program_.kernel));
         ++task;
@@ -118,8 +118,8 @@ nexo_TD_HEADER_t Writer::header(std::uint32_t task, bool is_last) const {
         it.Hdr2 = 1 << NEXO_TM_EVENT_FINISH;
         return it;
     }
-    const std::size_t own = pellum::round_up(program_.tds.size(), td_alignment);
-    it.Hdr5 = word(pellum::round_up(own + options_.td_size, td_alignment));
+    const std::size_t own = arch::round_up(program_.tds.size(), td_alignment);
+    it.Hdr5 = word(arch::round_up(own + options_.td_size, td_alignment));
     td::NextSize.put(it.Hdr1, options_.td_size / 4 - 1);
     return it;
 }
@@ -205,7 +205,7 @@ NeuralProgram write_program(const std::vector<Network>& networks, const ProgramO
 std::size_t NeuralProgram::size() const {
     std::size_t total = 0;
     for (const SectionRow& row : section_rows)
-        total += pellum::round_up((this->*row.bytes).size(), section_alignment);
+        total += arch::round_up((this->*row.bytes).size(), section_alignment);
     return total;
 }
 
@@ -219,7 +219,7 @@ sCQelCmdProgramLoad NeuralProgram::place(const SharedMemory& memory) const {
         load.*row.descriptor = sCQelBufferDescriptor::of(
             row.index, row.index == kernel_index ? neural::kernel_buffer : neural::section_buffer,
             word(memory.address + offset), word(bytes.size()));
-        offset += pellum::round_up(bytes.size(), section_alignment);
+        offset += arch::round_up(bytes.size(), section_alignment);
     }
     return load;
 }

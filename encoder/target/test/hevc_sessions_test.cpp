@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "arch/round_up.h"
 #include "encoder/registers.h"
 #include "encoder/target/test/firmware.h"
 #include "encoder/test/judge.h"
@@ -208,7 +209,7 @@ TEST_F(HevcSessions, NothingIsWrittenBeyondTooSmallAnOutput) {
     Recording measured(system, settings);
     ASSERT_TRUE(measured.record(1) && measured.stop());
     const std::vector<uint32_t> runs = measured.frames()[0].slices;
-    const uint32_t needed = (runs.at(0) + 63) / 64 * 64 + runs.at(1);
+    const uint32_t needed = arch::round_up(runs.at(0), 64) + runs.at(1);
 
     for (const int way : {0, 1, 2})
         for (const uint32_t size : {needed, needed - 1, runs[0] - 1, 1u}) {

@@ -1,5 +1,6 @@
 #include "neural/nexoEngine/progManager/CNexoProgramManagerFiske.h"
 
+#include "arch/round_up.h"
 #include "arch/tag.h"
 #include "kernel/memory/cache.h"
 #include "kernel/sync/wait.h"
@@ -8,7 +9,6 @@
 #include "neural/nexoEngine/exeLoop/CNexoGraphEngine.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/round_up.h"
 #include "pellum/tasks/CScopedLock.h"
 
 using neural::no_id;
@@ -147,12 +147,12 @@ bool CNexoProgramManagerFiske::CopyFirstTDs(const CNexoProgramFiske& program, Pr
         largest = std::max<std::size_t>(largest, program.tds()[operation.nexo.firstTd].size);
     }
     if (largest == 0) return false;
-    const std::size_t stride = pellum::round_up(largest, td_alignment);
+    const std::size_t stride = arch::round_up(largest, td_alignment);
     const std::size_t size = operations.size() * stride * maxProcTdSection + td_alignment;
     process.block = CSharedMemory::Malloc(size, process_tag);
     if (process.block == nullptr) return false;
 
-    std::byte* copy = pellum::round_up(static_cast<std::byte*>(process.block), td_alignment);
+    std::byte* copy = arch::round_up(static_cast<std::byte*>(process.block), td_alignment);
     process.tdBase = pellum::board.address_of(copy);
     process.slotSize = static_cast<std::uint32_t>(stride);
     for (std::uint32_t slot = 0; slot < maxProcTdSection; ++slot) {

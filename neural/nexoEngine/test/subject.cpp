@@ -1,7 +1,7 @@
 #include "neural/nexoEngine/test/subject.h"
 
+#include "arch/round_up.h"
 #include "pellum/hardware/CMMU.h"
-#include "pellum/round_up.h"
 
 chip::Network counting_network(std::uint32_t layers) {
     const chip::NetworkLayer add_one{
@@ -24,7 +24,7 @@ std::size_t Subject::part_size(const chip::NeuralProgram& program) {
     std::uint32_t size = std::max(program.scratch_size, statistics_size);
     for (const auto [input, output] : program.sizes)
         size = std::max({size, input, output});
-    return pellum::round_up(size, 64);
+    return arch::round_up(size, 64);
 }
 
 void Subject::restore() { load = program.place(memory); }

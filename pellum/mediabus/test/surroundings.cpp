@@ -1,8 +1,8 @@
 #include "pellum/mediabus/test/surroundings.h"
 
+#include "arch/round_up.h"
 #include "pellum/link/CSharedMemory.h"
 #include "pellum/profile.h"
-#include "pellum/round_up.h"
 
 #include <gmock/gmock.h>
 #include <sys/mman.h>
@@ -43,7 +43,7 @@ std::uint32_t& far_register() {
         constexpr std::uintptr_t span = 1ull << 32, page = 4096;
         void* const space =
             mmap(nullptr, 2 * span, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        const auto start = pellum::round_up(reinterpret_cast<std::uintptr_t>(space), span);
+        const auto start = arch::round_up(reinterpret_cast<std::uintptr_t>(space), span);
         auto* const place = reinterpret_cast<std::uint32_t*>(start | 0xf1400000);
         EXPECT_EQ(mprotect(place, page, PROT_READ | PROT_WRITE), 0);
         return place;

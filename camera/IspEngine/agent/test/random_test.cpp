@@ -1,5 +1,6 @@
 // AGENT_ROUNDS sets how many requests the random host sends, AGENT_SEED which.
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/agent/test/agent_rig.h"
 #include "camera/IspEngine/registers/channel.h"
 #include "camera/IspEngine/test/engine_rig.h"
@@ -40,7 +41,7 @@ struct RandomHost : AgentRig {
         if (it.compressed)
             return inside(it.address, it.header_end) && inside(it.payload, it.payload_end);
         if (it.width == 0 || it.height == 0) return true;
-        const std::uint64_t bits = it.packed ? it.bits : (it.bits + 7) / 8 * 8;
+        const std::uint64_t bits = it.packed ? it.bits : arch::round_up(it.bits, 8);
         return inside(it.address + it.offset_x * bits / 8,
                       it.address + (it.offset_y + it.height - 1ul) * it.stride +
                           ((it.offset_x + it.width) * bits + 7) / 8);

@@ -1,12 +1,12 @@
 #include "camera/IspEngine/driver/Fiske/CISPLogicalDMAFiske.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/Fiske/CIspHWRegConfigFiske.h"
 #include "camera/IspEngine/driver/Fiske/CISPRegActionFiske.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/common/SysUtil.h"
 #include "pellum/bundle/CFile.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/round_up.h"
 
 namespace {
 
@@ -189,11 +189,11 @@ CISPLogicalDMAFiske::BufferLayout CISPLogicalDMAFiske::ComputedLayout() const {
 
     const std::uint32_t columns = width + 2 * offsetX, rows = height + 2 * offsetY;
     const std::uint32_t bits = columns * rows * DMAPixelCountGet(pixelFormat);
-    const std::size_t hdrStride = pellum::round_up(
+    const std::size_t hdrStride = arch::round_up(
         parts(columns, tiles[tileMode_].width) * (4ul << (hdrMode_ + hdrShift_)), alignment);
     const std::size_t hdrSize =
         parts(parts(rows, tiles[tileMode_].height), 1ul << hdrMode_) * hdrStride;
-    return {hdrStride, hdrSize, addr + hdrSize, pellum::round_up(parts(bits, 8), alignment), 0};
+    return {hdrStride, hdrSize, addr + hdrSize, arch::round_up(parts(bits, 8), alignment), 0};
 }
 
 /// Written for every channel that can compress: its control word says whether it does.

@@ -1,9 +1,10 @@
 #include "camera/IspEngine/driver/Fiske/CISPQHFD1p4Drv.h"
 
+#include "arch/round_up.h"
 #include "camera/IspEngine/registers/face_detector.h"
 #include "pellum/check.h"
-#include "pellum/round_up.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace pre = isp::face_detector::pre;
@@ -11,7 +12,7 @@ namespace pre = isp::face_detector::pre;
 namespace {
 
 constexpr std::uint32_t least_face_crop = 64, fifth_map_bytes = 3072;
-constexpr std::uint32_t align64(std::uint32_t bytes) { return pellum::round_up(bytes, 64); }
+constexpr std::uint32_t align64(std::uint32_t bytes) { return arch::round_up(bytes, 64); }
 constexpr std::uint32_t face_crop_width(std::uint32_t width) {
     return std::max(width & ~1u, least_face_crop);
 }
@@ -125,7 +126,7 @@ void CISPQHFD1p4Drv::ConfigPREOutputSize() {
 std::uint32_t CISPQHFD1p4Drv::GetPREMapSize() {
     const auto [w, h] = levels_[0];
     return align64(w * h) + align64(w) * h + levels_[1].width * levels_[1].height +
-           align64(w * h / 4) + pellum::round_up(align64(w / 2) * h, 128) + fifth_map_bytes;
+           align64(w * h / 4) + arch::round_up(align64(w / 2) * h, 128) + fifth_map_bytes;
 }
 
 void CISPQHFD1p4Drv::ComputePREMapsInfo(u32* offsets, u32* sizes, u16* strides, bool* enables) {

@@ -188,7 +188,7 @@ int CDSControllerCresk::TemporalFilterStart(std::size_t ch, std::size_t width, s
                  static_cast<long>(ch), static_cast<long>(width), static_cast<long>(height),
                  sharedPool, static_cast<long>(bitsPerChannel), cresk.bTFHistEnable);
 
-    const std::size_t stride = pellum::round_up((bitsPerChannel * width + 7) / 8 + row_margin, 64);
+    const std::size_t stride = arch::round_up((bitsPerChannel * width + 7) / 8 + row_margin, 64);
     cresk.tfRefBuffer = sharedPool
                             ? hFlow->CTFBufferMallocShared(ch, stride * height, stride, false)
                             : hFlow->CTFBufferMalloc(ch, stride * height, stride);

@@ -51,7 +51,7 @@ bool CDSControllerBase::PoolIsIdle(const Channel& chDescr, std::size_t pool) con
 
 std::uint32_t CDSControllerBase::MetaDataBufferSize(const Channel& chDescr) const {
     return static_cast<std::uint32_t>(
-        pellum::round_up(chDescr.hIC->MetaDataSizeGet(chDescr.id), metaDataAlignment));
+        arch::round_up(chDescr.hIC->MetaDataSizeGet(chDescr.id), metaDataAlignment));
 }
 
 // --- planes --------------------------------------------------------------------------------------
@@ -203,7 +203,7 @@ CDSControllerBase::BufferPoolInfoGet(const Channel& chDescr,
             return {hw.secondaryRawSize, 64};
         case CIMAGEFLOW_POOL_ID_META_DEPTH:
             return {
-                pellum::round_up(hFlow->GetDepthMetaDataBufferSize(chDescr.id), metaDataAlignment),
+                arch::round_up(hFlow->GetDepthMetaDataBufferSize(chDescr.id), metaDataAlignment),
                 1};
         default:
             return {0, 64};

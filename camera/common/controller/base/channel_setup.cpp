@@ -138,7 +138,7 @@ void CDSControllerBase::PoolsCreate(Channel& chDescr) {
     PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES, "FullResMeta", true, metaData);
     PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_FD, "BPFaceDet", false, hFlow->FDBufferOutputSize());
     PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_META_DEPTH, "DepthMeta", false,
-               pellum::round_up(hFlow->GetDepthMetaDataBufferSize(chDescr.id), metaDataAlignment));
+               arch::round_up(hFlow->GetDepthMetaDataBufferSize(chDescr.id), metaDataAlignment));
     for (const auto& row : image_pools)
         PoolCreate(chDescr, row.pool, row.suffix, row.synced);
     for (std::uint32_t pool = 0; pool < CISP_POOL_TOT; ++pool)

@@ -1,9 +1,9 @@
 #include "camera/common/controller/base/layouts.h"
 
+#include "arch/round_up.h"
 #include "camera/common/SysUtil.h"
 #include "pellum/lending/wire.h"
 #include "pellum/link/CEnvironment.h"
-#include "pellum/round_up.h"
 
 #include <algorithm>
 
@@ -69,7 +69,7 @@ std::size_t raw_row_bytes(const sDSCChannelInfo& chDescr, std::uint32_t width) {
 }
 
 std::size_t raw_stride(const sDSCChannelInfo& chDescr, std::uint32_t width) {
-    return pellum::round_up(raw_row_bytes(chDescr, width), chDescr.sifDmaCompress ? 128 : 64);
+    return arch::round_up(raw_row_bytes(chDescr, width), chDescr.sifDmaCompress ? 128 : 64);
 }
 
 bool replays_without_interface(const sDSCChannelInfo& chDescr) {

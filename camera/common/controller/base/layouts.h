@@ -1,6 +1,7 @@
 #pragma once
 // How pictures lie in buffers.
 
+#include "arch/round_up.h"
 #include "camera/common/controller/channel_info.h"
 
 #include <optional>
@@ -35,7 +36,7 @@ std::size_t raw_row_bytes(const sDSCChannelInfo& chDescr, std::uint32_t width);
 std::size_t raw_stride(const sDSCChannelInfo& chDescr, std::uint32_t width);
 /// For 16 bits a pixel, which holds any format.
 constexpr std::uint32_t wide_stride(std::uint32_t width, std::uint32_t bytesPerPixel = 2) {
-    return (width * bytesPerPixel + 63) / 64 * 64;
+    return arch::round_up(width * bytesPerPixel, 64);
 }
 
 /// A replay that goes past the sensor interface, which a boot argument asks for: frames keep the

@@ -74,7 +74,7 @@ int info_get(BaseCall& call, sCIspCmdChInfoGet& it) {
     it.stillMetaDataPool = cisp_pool_id(ch, CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES);
     it.ispCapability = controller.pSysConfigurator->ChannelInfoLimitGet();
     it.depthMetaDataPool = cisp_pool_id(ch, CIMAGEFLOW_POOL_ID_META_DEPTH);
-    it.depthMetaDataSize = static_cast<std::uint32_t>(pellum::round_up(
+    it.depthMetaDataSize = static_cast<std::uint32_t>(arch::round_up(
         controller.hFlow->GetDepthMetaDataBufferSize(ch), Limits::metaDataAlignment));
     std::ranges::fill(it.versions, 2);
     return 0;

@@ -47,7 +47,7 @@ int detection_disable(BaseCall& call) {
 int detection_config_get(BaseCall& call, wire::Answer<sCIspFaceDetectionState>& answer) {
     const sDSCChannelInfo& it = call.channel;
     answer.value = {it.fdState, it.fdMaxFaces, it.fdNumFaces,
-                    static_cast<std::uint32_t>(pellum::round_up(
+                    static_cast<std::uint32_t>(arch::round_up(
                         call.controller.hFlow->FDBufferOutputSize(), CMMU::cacheLineSize))};
     return 0;
 }

@@ -184,7 +184,7 @@ int StatPixelOutputBufferConfigure(CreskCall& call, const wire::Value<wire::u32>
         return call.Refuse("the channel has no such pool, or its buffers are lent");
     const sStatPixelOutputInfo info = StatPixelOutputWidthRatioGet(call.channel, source.value);
     if (info.width == 0 || info.height == 0) return call.Refuse("it has no configuration");
-    const std::size_t stride = pellum::round_up(std::size_t{info.bytesPerPixel} * info.width, 64);
+    const std::size_t stride = arch::round_up(std::size_t{info.bytesPerPixel} * info.width, 64);
     call.controller.PoolConfigure(*call.channel.dynPool[pool], stride * info.height, stride);
     return 0;
 }

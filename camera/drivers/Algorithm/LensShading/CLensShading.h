@@ -2,6 +2,7 @@
 // From the host's calibration of the whole sensor to profiles: grids of gains for one crop, binning
 // and strength.
 
+#include "arch/round_up.h"
 #include "camera/wire/shading_commands.h"
 
 #include <array>
@@ -48,7 +49,7 @@ class CLensShading {
   protected:
     /// Bytes from line to line of the hardware's table, which has two lines for a row of nodes.
     static constexpr std::uint32_t PitchOf(std::uint32_t columns) {
-        return (4 * columns + 63) / 64 * 64;
+        return arch::round_up(4 * columns, 64);
     }
     /// A gain as a share of the record's largest, with a tenth to spare.
     static std::uint16_t Normalised(std::uint32_t gain, const Calibration& record);

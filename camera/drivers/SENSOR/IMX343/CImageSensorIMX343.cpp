@@ -2,6 +2,7 @@
 
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 
+#include "arch/round_up.h"
 #include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
 
 #include <algorithm>
@@ -201,8 +202,8 @@ std::size_t CImageSensorIMX343::NonImageDataMaxSizeGet(unsigned int config) cons
 
 CImageSensorLinked::Rows CImageSensorIMX343::Aligned(unsigned int first, unsigned int count,
                                                      unsigned int alignment) {
-    return {first / alignment * alignment,
-            (first + count + alignment - 1) / alignment * alignment - 1};
+    const unsigned int end = arch::round_up(first + count, alignment);
+    return {first / alignment * alignment, end - 1};
 }
 
 bool CImageSensorIMX343::OverwriteRefused(bool overwrite) const {

@@ -2,6 +2,7 @@
 // The rear wide camera: 4224 x 3024 with focus pixels, on the low-power link. The IMX353 and its
 // relatives derive from it.
 
+#include "arch/round_up.h"
 #include "camera/drivers/NVMParser/CNVMParserBase.h"
 #include "camera/drivers/SENSOR/IMX343/IMX343RegSetting.h"
 #include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
@@ -88,7 +89,9 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     void SifrSkipRatioSet(unsigned int ratio) override;
     unsigned int SifrSkipRatioGet() override { return sifrSkipRatio_; }
     bool SifrInSensorSkipGet() override { return true; }
-    unsigned int SifrReadoutOffsetQuery(unsigned int lines) override { return (lines + 15) & ~15u; }
+    unsigned int SifrReadoutOffsetQuery(unsigned int lines) override {
+        return arch::round_up(lines, 16);
+    }
     unsigned int OffsetForSifrRDHeightGet() const override { return 57; }
 
     // The link.

@@ -1,6 +1,6 @@
 #include "camera/drivers/SENSOR/family/DefectList.h"
 
-#include "pellum/round_up.h"
+#include "arch/round_up.h"
 #include "rtxc/arm.h"
 
 #include <algorithm>
@@ -125,7 +125,7 @@ sCImageSensorStaticDefecTableInfo DefectList::Pack(std::span<const Pixel> pixels
     constexpr std::uint32_t separator = 0x00FFFFFF;
     if (list_.count == 0) return {};
     const auto memory = reinterpret_cast<std::uintptr_t>(tableMemory_.get());
-    auto* const words = reinterpret_cast<std::uint32_t*>(pellum::round_up(memory, table_alignment));
+    auto* const words = reinterpret_cast<std::uint32_t*>(arch::round_up(memory, table_alignment));
     std::uint32_t count = 0;
     bool separated = false;
     for (const Pixel& pixel : pixels) {

@@ -1,6 +1,7 @@
 #pragma once
 // The copy of a module's memory, for reading.
 
+#include "arch/round_up.h"
 #include "camera/drivers/NVMParser/layout/bytes.h"
 
 namespace imx {
@@ -22,7 +23,7 @@ class BitReader {
 
     /// Bit 7 is a byte's first.
     void MoveTo(std::size_t byte, unsigned bit) { position_ = 8 * byte + 7 - bit; }
-    void MoveToNextByte() { position_ = (position_ + 7) / 8 * 8; }
+    void MoveToNextByte() { position_ = arch::round_up(position_, 8); }
     bool Has(unsigned bits) const { return position_ + bits <= 8 * nvm_.size(); }
 
     /// At most 32.

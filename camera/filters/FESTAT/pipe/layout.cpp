@@ -1,5 +1,7 @@
 #include "camera/filters/FESTAT/pipe/layout.h"
 
+#include "arch/round_up.h"
+
 #include <cstring>
 
 namespace festat {
@@ -8,7 +10,6 @@ namespace {
 
 using Header = _FE_3A_Stats_Fiske;
 
-constexpr std::uint32_t round_up_64(std::uint32_t bytes) { return (bytes + 63) & ~63u; }
 constexpr std::uint32_t block_count(sStatSize size, std::uint32_t width, std::uint32_t height) {
     return width != 0 && height != 0 ? (size.width / width) * (size.height / height) : 0;
 }
@@ -48,29 +49,31 @@ std::uint32_t place_areas(Header& header, bool withDenseTiles) {
     header.tiles.offset = Header::firstAreaOffset;
     header.tiles.size =
         std::uint32_t{header.numTilesX} * header.numTilesY * sizeof(_TILE_Stat_Elem);
-    header.misc.offset = round_up_64(header.tiles.end());
+    header.misc.offset = arch::round_up(header.tiles.end(), 64);
     size_misc_area(header);
 
     // The windows' slots reach into the gap behind the misc area.
-    header.thumbnail.offset = round_up_64(header.misc.end() + Header::packedWindowBytes);
+    header.thumbnail.offset = arch::round_up(header.misc.end() + Header::packedWindowBytes, 64);
     header.thumbnail.size =
         2 * header.thumbnailTotal *
         block_count(header.thumbnailSize, header.thumbnailDownsampleX, header.thumbnailDownsampleY);
-    header.localHist.offset = round_up_64(header.thumbnail.end());
+    header.localHist.offset = arch::round_up(header.thumbnail.end(), 64);
     const std::uint32_t blocks =
         block_count(header.localHistSize, header.localHistBlockWidth, header.localHistBlockHeight);
     header.localHist.size =
-        header.localHistEnable ? round_up_64(2 * blocks * header.localHistBins) : 0;
+        header.localHistEnable ? arch::round_up(2 * blocks * header.localHistBins, 64) : 0;
     header.fpns = {header.localHist.end(), 0, {}};
 
-    header.statBufferSizeTotal = round_up_64(header.fpns.end());
+    header.statBufferSizeTotal = arch::round_up(header.fpns.end(), 64);
     if (withDenseTiles) {
         header.afTileOffset = header.statBufferSizeTotal;
         header.statBufferSizeTotal += Header::denseTileBytes;
     } else {
         header.afTileWidth = header.afTileHeight = header.afTileColumns = header.afTileRows = 0;
     }
-    const auto spare = [](bool on, std::uint32_t bytes) { return on ? (bytes + 126) & ~63u : 0; };
+    const auto spare = [](bool on, std::uint32_t bytes) {
+        return on ? arch::round_up(bytes + 63, 64) : 0;
+    };
     return header.statBufferSizeTotal + spare(header.lrsEnable, header.lrsHeight) +
            spare(header.lcsEnable, header.lcsWidth);
 }

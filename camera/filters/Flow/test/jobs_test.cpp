@@ -1,5 +1,6 @@
 // The order of jobs, drops and stops. Every test ends with the check that all pools are full.
 
+#include "arch/round_up.h"
 #include "camera/filters/Flow/test/flow_bench.h"
 
 #include <random>
@@ -278,7 +279,7 @@ TEST_F(FlowJobs, RandomSizesAndShortagesNeverLeaveABufferAndAreAllAnswered) {
         for (const Seen& job : jobs)
             for (const auto& [channel, plane] : job.planes) {
                 if (channel == 20) continue;
-                const std::size_t step = plane.packed ? plane.bits : (plane.bits + 7) / 8 * 8;
+                const std::size_t step = plane.packed ? plane.bits : arch::round_up(plane.bits, 8);
                 EXPECT_LE((plane.offset_x + plane.width) * step, 8 * stride);
                 EXPECT_LE((plane.offset_y + plane.height) * stride, bytes);
             }

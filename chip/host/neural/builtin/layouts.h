@@ -3,13 +3,14 @@
 // Outputs are stacks of planes, whose rows take a multiple of 64 bytes. A scale is what one step of
 // an 8-bit value stands for.
 
+#include "arch/round_up.h"
 #include "chip/host/neural/procedure.h"
 
 namespace chip::builtin {
 
 using layer::Element, layer::Tensor;
 
-constexpr std::uint32_t row_bytes(std::uint32_t bytes) { return (bytes + 63) / 64 * 64; }
+constexpr std::uint32_t row_bytes(std::uint32_t bytes) { return arch::round_up(bytes, 64); }
 
 /// An input of one byte a pixel, or of four: alpha, red, green and blue.
 constexpr Tensor picture(std::uint32_t width, std::uint32_t height, std::uint32_t channels) {

@@ -5,9 +5,9 @@
 //   NAME.input     for the camera's self-tests: the inputs of procedure 0, one behind the other,
 //   NAME.output    and what it makes of them
 
+#include "arch/round_up.h"
 #include "chip/host/neural/builtin/networks.h"
 #include "chip/host/neural/builtin/samples.h"
-#include "pellum/round_up.h"
 
 #include <cstdio>
 #include <cstring>
@@ -30,7 +30,7 @@ bool add_program(Bytes& image, std::uint32_t slot) {
     constexpr std::uint16_t load_size = sizeof(sCQelCmdProgramLoad);
     const std::optional program = chip::builtin::program_of(slot);
     if (!program) return false;
-    const std::size_t start = pellum::round_up(image.size(), std::size_t{256});
+    const std::size_t start = arch::round_up(image.size(), std::size_t{256});
     image.resize(start + program->size());
     const sCQelCmdProgramLoad load = program->place({&image[start], start, program->size()});
     std::memcpy(&image[slot * load_size], &load, load_size);

@@ -1,5 +1,6 @@
 #include "camera/drivers/Algorithm/3A/test/SmallScene.h"
 
+#include "arch/round_up.h"
 #include "camera/records/exposure_result.h"
 
 #include <numbers>
@@ -48,7 +49,7 @@ SmallScene::SmallScene(u32 focus_tiles) {
 }
 
 void SmallScene::LayOut(u32 focus_tiles) {
-    const auto aligned = [](u32 offset) { return (offset + 63) & ~63u; };
+    const auto aligned = [](u32 offset) { return arch::round_up(offset, 64); };
     constexpr u32 largest_misc = 65536;
     const sStatArea tiles = {
         StatsView::Header::firstAreaOffset, grid_side * grid_side * sizeof(_TILE_Stat_Elem), {}};

@@ -1,5 +1,6 @@
 // A frame's curves, smoothed with those before, as the hardware's tables.
 
+#include "arch/round_up.h"
 #include "arch/saturate.h"
 #include "camera/drivers/Algorithm/LTM/LTM51/CLTMCoreLTM51.h"
 #include "camera/drivers/Algorithm/LTM/LTM51/tone_model.h"
@@ -17,7 +18,7 @@ constexpr std::size_t grid_columns = LTM_BLOCKS_X + LTM_BORDER,
 
 /// In entries; rows start at multiples of 64 bytes.
 constexpr std::uint32_t ComputeLUTOutAlignedWidth(std::uint32_t entries) {
-    return (entries + 31) / 32 * 32;
+    return arch::round_up(entries, 32);
 }
 
 /// Rounding must not make a table fall.

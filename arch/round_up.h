@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace pellum {
+namespace arch {
 
 /// To a multiple of any granule but 0.
 constexpr std::size_t round_up(std::size_t value, std::size_t granule) {
@@ -14,4 +14,4 @@ inline std::byte* round_up(std::byte* address, std::size_t granule) {
     return address + (round_up(value, granule) - value);
 }
 
-} // namespace pellum
+} // namespace arch
