@@ -236,7 +236,8 @@ void CImageCaptureAbrin::ProjectorWrite(const sUpdateRow::Projector& unit) {
         mode.mode = time;
         hStrobe->ProjectorModeControl(&mode);
     } else {
-        const u32 level = unit.infrared.pattern == flood ? unit.infrared.probeMode : usualLevel;
+        const u32 level =
+            unit.infrared.pattern == flood && hProjector ? hProjector->FloodLevel() : usualLevel;
         hStrobe->ProjectorModeControl(static_cast<eStrobeType>(unit.infrared.pattern),
                                       unit.infrared.subMode, level, time, &mode);
     }

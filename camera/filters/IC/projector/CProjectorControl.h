@@ -72,6 +72,8 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerDown();
     /// The exposure control has chosen the next pulse, and will go on doing so.
     void ArmForExposure();
+    /// How bright the flood is to be, of 255.
+    u32 FloodLevel() const { return floodLevel_; }
     void FrameStart();
     void FrameEnd();
     void TimerExpired();
@@ -150,6 +152,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     CISPTimer* timer_ = nullptr;
     u64 frameStart_ = 0, armTime_ = 0;
     u32 period_ = 0;
+    u32 floodLevel_ = 0;
     u32 exposure_ = 0;      ///< µs that the sensor has been given for the next pulse's frame
     u32 described_ = 0;     ///< µs, as this class has left the frame's record
     u32 reportedWidth_ = 0; ///< to the host

@@ -23,6 +23,7 @@ constexpr ic::u32 strobe_type_of(ic::u32 pattern) {
 } // namespace
 
 void CProjectorControl::Start() {
+    constexpr float absoluteZero = -273, frost = -4;
     const CScopedLock guard(mutex_);
     if (timer_ == nullptr) timer_ = CSystemConfigurator::Instance()->ISPTimerGet();
     PELLUM_CHECK_TEXT(ASSERT, "pProjectorTimer != 0", timer_ != nullptr);
@@ -35,6 +36,9 @@ void CProjectorControl::Start() {
     PROJECTOR_TRACE(tracesFrames, "ProjectorStart - @ %llu uS\n", ic::now_us());
     driver_.Reset();
     if (Has(setsRecovery)) driver_.SetErrorRecovery(Has(recoversErrors));
+    // A cold flood gives more light.
+    const float degrees = Temperatures(!Has(silent), false).temperatures[0];
+    floodLevel_ = degrees > absoluteZero && degrees < frost ? ic::cold_level : ic::usual_level;
     driver_.GetProjectorSpec(&made_);
     filter_.projector.projectorMinExposure = filter_.ExposureOf(made_.pulseWidth[0]);
 

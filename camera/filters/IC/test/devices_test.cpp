@@ -100,16 +100,18 @@ TEST_F(Capture, AStabiliserThatTheHostDrivesIsReadEveryMillisecond) {
 }
 
 TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
-    constexpr std::uint32_t flood = 3, dots = 4, clocks_a_millisecond = 792'000;
+    constexpr std::uint32_t flood = 3, dots = 4, clocks_a_millisecond = 792'000,
+                            cold_flood = Projector::flood_current * 0xCC / 255;
     Projector* projector = nullptr;
     fit = [&](CImageCaptureAbrin& filter) {
         filter.AttachDevice(DEVICE_STROBE, projector = new Projector(&filter));
+        projector->degrees = -5;
     };
     with_camera([&](RawCamera& camera) {
-        std::map<std::uint32_t, std::tuple<std::uint32_t, double, double>> real;
+        std::map<std::uint32_t, std::tuple<std::uint32_t, double, double, std::uint32_t>> real;
         cameras[0].listen([&](const chip::SensorFrame& frame) {
             real[frame.number] = {projector->type, projector->mode.mode,
-                                  frame.exposure.seconds * 1e6};
+                                  frame.exposure.seconds * 1e6, projector->current()};
         });
         Results results(camera);
         camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
@@ -120,10 +122,11 @@ TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
             std::vector<std::pair<std::uint32_t, int>> seen;
             for (int i = 0; i < 10; ++i) {
                 const auto frame = camera.Next();
-                const auto [pattern, width, exposure] = real.at(frame->frameCount);
+                const auto [pattern, width, exposure, current] = real.at(frame->frameCount);
                 const auto time = static_cast<double>(frame->ae.integrationTimeUs);
                 if (frame->ae.strobePattern == 0) continue;
                 EXPECT_EQ(frame->ae.strobePattern, pattern) << frame->frameCount;
+                EXPECT_EQ(current, pattern == flood ? cold_flood : 0) << frame->frameCount;
                 EXPECT_NEAR(time, exposure, 20) << frame->frameCount;
                 EXPECT_NEAR(time, width, 20) << frame->frameCount;
                 seen.emplace_back(pattern, std::lround(time / 1000));

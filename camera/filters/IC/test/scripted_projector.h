@@ -7,7 +7,8 @@
 namespace camera::test {
 
 struct Projector final : CStrobeDriver {
-    static constexpr std::uint32_t longest = 4000, allowed = 5, flood_spacing = 14'882, floods = 7;
+    static constexpr std::uint32_t longest = 4000, allowed = 5, flood_spacing = 14'882, floods = 7,
+                                   flood_current = 500;
 
     explicit Projector(CObject* parent)
         : CStrobeDriver("Dots", parent, nullptr,
@@ -32,10 +33,15 @@ struct Projector final : CStrobeDriver {
         return true;
     }
 
-    int ProjectorModeControl(eStrobeType kind, unsigned int, unsigned int, unsigned int width,
+    int ProjectorModeControl(eStrobeType kind, unsigned int, unsigned int level, unsigned int width,
                              ProjectorMode*) override {
         type = kind, mode = {}, mode.mode = width;
+        if (kind == eStrobeType{3}) mode.flood = {flood_current * level / 255, 0, width};
         return 0;
+    }
+    bool ProjectorTemperatureReadGet(sProjectorTemperature* reading) override {
+        reading->temperatures[0] = degrees;
+        return true;
     }
     int ProjectorModeControl(const ProjectorMode* it) override { return mode = *it, 0; }
     const ProjectorMode* CurrentModeGet() override { return &mode; }
@@ -58,6 +64,7 @@ struct Projector final : CStrobeDriver {
         return powered && !protects ? mode.low.current + mode.flood.current : 0;
     }
 
+    float degrees = 20;
     std::uint32_t type = 0, fault_code = 0;
     ProjectorMode mode = {};
     ProjectorError fault = {};
