@@ -224,6 +224,8 @@ class CImageCaptureAbrin : public CICBase {
     void AwbControl(const sAWBMetaData& result);
 
     // --- debug.cpp ---
+    void ResultTrace(const sAEMetaData& ae) const;
+    void RowTrace(const sUpdateRow& row) const;
     void DebugHalt();
     void GenerateFakeMipiError(u32 count);
 

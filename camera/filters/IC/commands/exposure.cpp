@@ -30,9 +30,15 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::ExposureCommands() {
         exposable);
     static constexpr ic::CommandRow rows[] = {
         queued(cmd::InitExposureTimeSet,
-               [](IC& ic, u32 time) { ic.start.initExposureTime = time; }),
+               [](IC& ic, u32 time) {
+                   ic.start.initExposureTime = time;
+                   IC_MESSAGE("CmdInitExposureTimeSet =%d", time);
+               }),
         queued(cmd::InitFrameRateSet,
-               [](IC& ic, u32 rate) { ic.start.initFrameRate = ic.frameRate = rate; }),
+               [](IC& ic, u32 rate) {
+                   ic.start.initFrameRate = ic.frameRate = rate;
+                   IC_MESSAGE("CmdInitFrameRateSet =%d", rate);
+               }),
         queued(cmd::ManualExposureTimeSet, Method<&IC::CmdExposureTimeSet>{}, positive),
         queued(
             cmd::ManualAnalogGainSet,
@@ -119,6 +125,7 @@ void CImageCaptureAbrin::ManualUpdateEnd(u16 request) {
 }
 
 void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
+    PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureTimeSet =%d", NameGet(), time);
     if (!streaming) {
         start.hostExposureTime = time;
         PELLUM_MESSAGE(debugLevel_, "%s: %s setting delayed. Sensor not streaming", NameGet(),
@@ -135,6 +142,7 @@ void CImageCaptureAbrin::CmdExposureTimeSet(u32 time) {
 }
 
 void CImageCaptureAbrin::CmdGainSet(const char* name, eAERequest which, u16 gain) {
+    PELLUM_MESSAGE(debugLevel_, "%s: %s =%d", NameGet(), name, gain);
     if (!ManualUpdateAllowed(name)) return;
     sAEMetaDataExt& ae = ManualUpdateBegin();
     ae.updateFlags = which;
@@ -146,11 +154,11 @@ void CImageCaptureAbrin::CmdGainSet(const char* name, eAERequest which, u16 gain
         (which == AE_REQUEST_SENSOR_GAIN ? ae.gainSensor : ae.gainDigi) = gain;
     }
     ManualUpdateEnd(ae.updateFlags);
-    PELLUM_MESSAGE(debugLevel_, "%s: %s =%d", NameGet(), name, gain);
 }
 
 /// Mode 0 only ever raises the rate.
 void CImageCaptureAbrin::CmdFrameRateSet(u16 rate, eCICManualFrameRateMode mode) {
+    PELLUM_MESSAGE(debugLevel_, "%s: CmdFrameRateSet =%d", NameGet(), rate);
     if (!ManualUpdateAllowed("CmdFrameRateSet") || (mode == 0 && currentFrameRate >= rate)) return;
     frameRate = rate;
     PELLUM_MESSAGE(debugLevel_, "%s: Frame rate updated to %d.%d", NameGet(), rate >> 8,
@@ -182,7 +190,9 @@ void CImageCaptureAbrin::CmdExposureGainSet(u32 time, u16 gA, u16 gDS, u16 gD, u
 
 void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, u32 rate, u32 tag,
                                              const ProjectorMode* mode) {
-    if (!ManualUpdateAllowed("CmdExposureGainSet") ||
+    PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureGainSet expT %d, agc 0x%x, ispG 0x%x, sDG 0x%x",
+                   NameGet(), time, gA, gD, gDS);
+    if (!ManualUpdateAllowed(mode ? "CmdExposureGainProjectorSet" : "CmdExposureGainSet") ||
         hSensor->CurrentConfigGet() == CImageSensor::noConfig)
         return;
     sAEMetaDataExt& ae = ManualUpdateBegin();
@@ -212,8 +222,6 @@ void CImageCaptureAbrin::ManualExposureEnque(u32 time, u16 gA, u16 gDS, u16 gD, 
     AdjustExposure(ae, false);
     AdjustAEGains(ae);
     ManualUpdateEnd(ae.updateFlags);
-    PELLUM_MESSAGE(debugLevel_, "%s: CmdExposureGainSet expT %d, agc 0x%x, ispG 0x%x, sDG 0x%x",
-                   NameGet(), time, gA, gD, gDS);
 }
 
 void CImageCaptureAbrin::HdrRatioSet(u16 ratio) {

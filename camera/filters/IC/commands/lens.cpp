@@ -35,6 +35,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LensCommands() {
                 if (ic.hAutoFocus != nullptr && ic.captureStartState == ic::Progress::done &&
                     !ic.IsStopping())
                     ic.FocusPositionUpdate(position);
+                IC_MESSAGE("Focus Control mode=%d, pos=%d", mode, position);
             },
             [](IC& ic, u32, u16 position) {
                 return IC_REQUIRE(ic.hAutoFocus != nullptr, "%s: There is no AF driver!",

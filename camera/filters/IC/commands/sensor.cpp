@@ -42,6 +42,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::SensorCommands() {
             [](IC& ic, u16 on, u16 pattern) {
                 ic.config.testPattern = on ? pattern : ic::none32;
                 if (ic.streaming) ic.hSensor->TestPatternSet(on ? pattern : 0, on != 0);
+                IC_MESSAGE("CmdTestPatternConfig, enable=%d", on);
             },
             [](IC& ic, u16 on, u16 pattern) {
                 return IC_REQUIRE(!on || pattern < IC_SENSOR(NumTestPatternsGet()),

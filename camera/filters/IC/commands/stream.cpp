@@ -32,7 +32,10 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
                     (ic.sensorBootState == running || ic.captureStartState == running))
                     ic.Hold(ic::Awaited::device);
             }),
-        queued(cmd::WarmStartupSet, [](IC& ic, bool on) { ic.config.warmStartup = on; }),
+        queued(cmd::WarmStartupSet, [](IC& ic, bool on) {
+                   ic.config.warmStartup = on;
+                   IC_MESSAGE("CmdWarmStartupSet, enable=%d", on);
+               }),
 
         queued(cmd::ConfigurationSet, Method<&IC::CmdConfigurationSet>{},
                [](IC& ic, u32 index) {
@@ -84,9 +87,13 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
                [](IC& ic, u32 main, u32 sub) {
                    setfileMainVersion[ic.channel] = main;
                    setfileSubVersion[ic.channel] = sub;
+                   IC_MESSAGE("CmdSetfileInfoSet, main =%d, sub=%d", main, sub);
                }),
         queued(cmd::LSCTableSourceSet,
-               [](IC& ic, u8 source) { ic.options.lscTableSource = source; }),
+               [](IC& ic, u8 source) {
+                   ic.options.lscTableSource = source;
+                   IC_MESSAGE("CmdLSCTableSourceSet, source=%d", source);
+               }),
         queued(cmd::SetImageOrientation,
                [](IC& ic, std::int32_t how) { ic.options.orientation = static_cast<u32>(how); }),
         queued(cmd::PreviewStreamSet,

@@ -94,5 +94,7 @@ constexpr CommandRow held(auto command, auto... functions) {
 
 /// CAMERA_REFUSE for the functions of a row, whose filter is called `ic`.
 #define IC_REFUSE(...) (PELLUM_ERROR(ic.DbgLevelGet(), __VA_ARGS__), ic.CmdRefuse())
+#define IC_MESSAGE(text, ...)                                                                      \
+    PELLUM_MESSAGE(ic.DbgLevelGet(), "%s: " text, ic.NameGet(), __VA_ARGS__)
 /// Whether the condition holds; if not, the command is refused.
 #define IC_REQUIRE(condition, ...) ((condition) || (IC_REFUSE(__VA_ARGS__), false))

@@ -53,17 +53,89 @@ void CImageCaptureAbrin::DMAInfo(std::size_t) const {
         if (dma != nullptr) dma->Info();
 }
 
-std::uint64_t CImageCaptureAbrin::SpecialFn(u64 a, u64 b, u64 c, u64) {
-    enum : u64 { errors = 0, pauses = 1, testRequest = 2, machineLevel = 3513 };
-    enum : u64 { pauseCounts = 1, receiverError = 2 };
-    if (a == errors && b == pauseCounts)
+std::uint64_t CImageCaptureAbrin::SpecialFn(u64 a, u64 b, u64 c, u64 d) {
+    enum : u64 { checks = 0, projectorTests = 1, testRequest = 2, machineLevel = 3513 };
+    enum : u64 { pauseCounts = 1, receiverError, capacitanceWindow, proximityPeriod };
+    enum : u64 { streamPause = 0, pulses = 1 };
+    constexpr u64 windowGuard = 0xCA1B; // without it the windows go back to the proximity service
+    if (a == checks && b == pauseCounts)
         return u64{pause.counts[0]} << 32 | u64{pause.counts[1]} << 16 | pause.counts[2];
-    if (a == errors && b == receiverError) Signal(ic::mipiErrorSema);
-    if (a == pauses && b == 0 && c <= 1) PauseRequest(c == 0);
+    if (a == checks && b == receiverError) Signal(ic::mipiErrorSema);
+    if (a == checks && (b == capacitanceWindow || b == proximityPeriod) && hProjector != nullptr) {
+        if (c == windowGuard)
+            hProjector->WindowsTake(b == capacitanceWindow, static_cast<u32>(d));
+        else
+            hProjector->WindowsReturn();
+    }
+    if (a == projectorTests && b == streamPause && c <= 1) PauseRequest(c == 0);
+    if (a == projectorTests && b == pulses && hProjector != nullptr) hProjector->PulsesDump();
     if (a == testRequest)
         options.testRequest = b == 0 ? options.testRequest != 0 : options.testRequest == 2 ? 1 : 3;
     if (a == machineLevel) hFSM.DebugLevelSet(static_cast<int>(b));
     return 0;
+}
+
+/// Of a result whose rows have been queued.
+void CImageCaptureAbrin::ResultTrace(const sAEMetaData& ae) const {
+    PELLUM_MESSAGE(debugLevel_, "enque hdrR 0x%x, exp %u, v %u, gA 0x%x, gDS 0x%x, gD 0x%x\n",
+                   ae.hdrRatio, ae.exposure, ae.vFrameSize, ae.gainAnalog, ae.gainSensor,
+                   ae.gainDigi);
+    PELLUM_MESSAGE(debugLevel_,
+                   "enque invBG 0x%x, ev0R %u, biasTag %u, maetag %u, AECounter %u, request 0x%x",
+                   ae.inverseBinningGain, ae.ev0Ratio, ae.exposureBiasId, ae.manualExposureParam,
+                   ae.counter, ae.updateFlags);
+    if (ae.bracketingCapture)
+        PELLUM_MESSAGE(debugLevel_,
+                       "ch %zu:incoming BKT mode %u, oisType %u, [%u, %u, %u, %u, %u] capEV %u",
+                       channel, ae.bracketMode, ae.bracketTag, ae.bracketingCapture,
+                       ae.bracketIndex, ae.firstBracket, ae.lastBracket, ae.preBracket,
+                       ae.bracketEV);
+}
+
+/// Of a row that the sensor and the next frame's record have just got.
+void CImageCaptureAbrin::RowTrace(const sUpdateRow& row) const {
+#define SAY(...) PELLUM_MESSAGE(debugLevel_, __VA_ARGS__)
+    const auto& [hdrRatio, e, v, gain, unit, bracket, focusPosition, light, tag] = row;
+    if (hdrRatio) SAY("\t\t set hdrRatio 0x%x\n", *hdrRatio);
+    if (e && v)
+        SAY("\t\t ch %zu, set v %u rd %u, exp (%u, %u), spd %d\n", channel, v->v, v->rd,
+            e->exposure, e->sifrExposure, e->splitPDOn);
+    else if (e)
+        SAY("\t\t set exp (%u, %u), \n", e->exposure, e->sifrExposure);
+    else if (v)
+        SAY("\t\t set v %u, rd %u\n", v->v, v->rd);
+    if (gain) SAY("\t\t set gA 0x%x skipratio %d\n", gain->gA, gain->skipRatio);
+    if (focusPosition) SAY("\t\t set focusPos %u\n", *focusPosition);
+    if (light && light->mode)
+        SAY("\t\t ir test %d\n", light->exposure);
+    else if (light)
+        SAY("\t\t ir pattern (%d, %d)\n", light->infrared.pattern, light->infrared.subMode);
+
+    const sAEMetaData& ae = currSetting->ae;
+    if (unit) {
+        const u16 request = unit->request;
+        if (request & AE_REQUEST_FRAME_LENGTH)
+            SAY("\t\t set meta v %u, rd %u\n", ae.vFrameSize, ae.RDOffset);
+        if (request & AE_REQUEST_ANALOG_GAIN) SAY("\t\t set meta gA 0x%x\n", ae.gainAnalog);
+        if (request & (AE_REQUEST_ISP_GAIN | AE_REQUEST_SENSOR_GAIN))
+            SAY("\t\t set meta gD 0x%x(0x%x), gDigiSen 0x%x\n", ae.gainDigi, ae.sifrDG,
+                ae.gainSensor);
+        if (request & AE_REQUEST_BINNING_GAIN)
+            SAY("set meta invBinGain 0x%x", ae.inverseBinningGain);
+        if (request & AE_REQUEST_EXPOSURE)
+            SAY("\t\t set meta exposure %u, expT %u, hdrRatio 0x%x\n", ae.exposure,
+                ae.integrationTimeUs, ae.hdrRatio);
+        if (request & AE_REQUEST_INFRARED)
+            SAY("\t\t Set meta ir pattern %d, subMode %u, probeMode %u, validPDEFrame %d\n",
+                ae.strobePattern, ae.strobeSubMode, ae.probeMode, currSetting->projector.bPDEFrame);
+        SAY("set meta biasTag %u, manuExpTag %u", ae.exposureBiasId, ae.manualExposureParam);
+    }
+    if (bracket)
+        SAY("\t\t set bktM: mode %d, (%d,%d,%d,%d,%d), g %d, flow %d\n", ae.bracketMode,
+            ae.bracketingCapture, ae.bracketIndex, ae.firstBracket, ae.lastBracket, ae.preBracket,
+            ae.bracketingExpRatio, ae.bracketTag);
+    SAY("success # %u\n", ae.counter);
+#undef SAY
 }
 
 /// A debugger finds the filter as it is at a frame's start.

@@ -50,7 +50,11 @@ void CImageCaptureAbrin::RedundantRequestsDrop(sAEMetaDataExt& ae) const {
 
 void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
     CImageCaptureAEMultiQ& queue = exposure.aeUpdateQueue;
-    if (ae.updateFlags <= AE_REQUEST_FLASH && !ae.bracketingCapture) return;
+    if (ae.updateFlags <= AE_REQUEST_FLASH && !ae.bracketingCapture) {
+        PELLUM_TRACE(debugLevel_, " no update. Incoming ae counter %d vs. current counter %d",
+                     ae.counter, currSetting != nullptr ? currSetting->ae.counter : 0);
+        return;
+    }
     if (IsInfrared() && ae.bracketingCapture) exposure.irBracketing = true;
     RedundantRequestsDrop(ae);
     const bool dropped = ae.updateFlags & AE_REQUEST_BRACKET_DROP;
@@ -84,6 +88,12 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
                        (ae.aeMode == AE_UPDATE_SYNCHRONISED && (queued == 0 || !clock.inProgress)));
     const int newUpdateNum = (last += lead) + 1;
     PELLUM_CHECK(PRE, newUpdateNum <= IC_UPDATEUNIT_MAX_AECOUNT);
+    PELLUM_MESSAGE(debugLevel_,
+                   "ch: %zu: Req 0x%x, cQ %d, newUpd# %u, h %d, v %d, e %d, ir %d, g %d, m %d, "
+                   "expRsy %d\n",
+                   channel, ae.updateFlags, queued, newUpdateNum, last - hdrDelay,
+                   last - (exposes ? exposureDelay : gainDelay), last - exposureDelay, last - lit,
+                   last - gainDelay, last, lit);
     for (int i = 0; i < newUpdateNum; ++i)
         queue.UpdatePut();
     if (lead) queue[queued].tag = {true, false, 0};
@@ -124,9 +134,7 @@ void CImageCaptureAbrin::AEUpdateSplitAndEnque(sAEMetaDataExt& ae, bool) {
                                    false, ic::unity, ae.bracketingExpRatio, 0};
     }
     if (replaced) row_inherit(before(0), *replaced);
-    PELLUM_MESSAGE(debugLevel_, "enque hdrR 0x%x, exp %u, v %u, gA 0x%x, gDS 0x%x, gD 0x%x\n",
-                   ae.hdrRatio, ae.exposure, ae.vFrameSize, ae.gainAnalog, ae.gainSensor,
-                   ae.gainDigi);
+    ResultTrace(ae);
 }
 
 /// The frame before a new exposure gets as bright by gain alone.
@@ -143,6 +151,7 @@ void CImageCaptureAbrin::IntermediateGainPlace(sUpdateRow& row, const sAEMetaDat
 void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     // A sensor that hasn't sent a frame yet would show a write earlier than its delays say.
     if (currSetting == nullptr || (clock.risingVSyncTime == 0 && !IsReplaying())) return;
+    PELLUM_MESSAGE(debugLevel_, "trigger %s", risingEdge ? "Rsync\n" : "Fsync\n");
     if (!risingEdge) std::shift_right(exposure.written.begin(), exposure.written.end(), 1);
     const bool repeating = exposure.irUpdateQueue.UpdateQueueSize() != 0 && !exposure.irBracketing;
     CImageCaptureAEMultiQ& queue = repeating ? exposure.irUpdateQueue : exposure.aeUpdateQueue;
@@ -156,6 +165,7 @@ void CImageCaptureAbrin::AEUpdateTrigger(bool risingEdge) {
     }
     const sUpdateRow row = queue.UpdateGet();
     RowRecord(row);
+    RowTrace(row);
     if (exposure.slipped) SlipRecord();
     if (row.Repeats()) queue.UpdatePut(row);
     if (currSetting->ae.lastBracket) exposure.irBracketing = false;

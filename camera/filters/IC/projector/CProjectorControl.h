@@ -81,7 +81,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void Describe();
 
     // --- supervision.cpp ---
-    void HistoryDump();
+    void PulsesDump();
 
     // --- safety.cpp ---
     void FaultInterrupt();
@@ -93,6 +93,10 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     // --- proximity.cpp ---
     /// False: there are no windows while the projector is off.
     bool QuentiSignal(u32 id, Signal signal, u32 value = 0);
+    /// For the host's tools, which then measure capacitance for `value` µs of each frame, or have
+    /// the sensor told that the projector is on with that period.
+    void WindowsTake(bool capacitance, u32 value);
+    void WindowsReturn();
 
   private:
     using Row = ic::IRProjectorControl;
@@ -123,6 +127,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void UsageCount(const ProjectorMode& mode);
     void Latch();
     void FloodCheck(u64 nextStart);
+    void HistoryDump();
 
     void ErrorFilter(u32 code);
     void ErrorPoll();
@@ -132,6 +137,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void QuentiSafetyUpdate();
     void Notify(u32 code, u32 detail) const;
 
+    void WindowsPrint(const char* change) const;
     void ProximityStart();
     void ProximityStop();
     void SignalOff();

@@ -5,6 +5,12 @@
 
 #include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
 
+namespace {
+
+constexpr ic::u32 windows_taken = 0x70000000; ///< of ic::Projector::proximityWindow
+
+} // namespace
+
 void CProjectorControl::ProximityStart() {
     proximity_ = {};
     filter_.projector.windowRequest = noId;
@@ -56,9 +62,35 @@ void CProjectorControl::Announce() {
 
 /// Then the windows are the driver's own.
 bool CProjectorControl::MeasuresCapacitance() const {
-    constexpr u32 asked = 0x70000000, shortest = 200;
-    return Has(measuresCapacitance) && (filter_.projector.proximityWindow & asked) == asked &&
+    constexpr u32 shortest = 200;
+    return Has(measuresCapacitance) &&
+           (filter_.projector.proximityWindow & windows_taken) == windows_taken &&
            proximity_.window >= shortest;
+}
+
+void CProjectorControl::WindowsTake(bool capacitance, u32 value) {
+    const CScopedLock guard(mutex_);
+    if (capacitance) {
+        filter_.projector.controlWord |= measuresCapacitance;
+        proximity_.window = value;
+    } else if (value != 0 && CMotionCaptureZeph::instance != nullptr) {
+        CMotionCaptureZeph::instance->SendTarsaSignalToQuenti(1, on, value);
+    }
+    filter_.projector.controlWord |= ignoresDepth | ignoresProximity;
+    filter_.projector.proximityWindow |= windows_taken;
+    WindowsPrint("disable");
+}
+
+void CProjectorControl::WindowsReturn() {
+    const CScopedLock guard(mutex_);
+    filter_.projector.controlWord &= ~u32{ignoresDepth | ignoresProximity};
+    filter_.projector.proximityWindow &= ~windows_taken;
+    WindowsPrint("enable");
+}
+
+void CProjectorControl::WindowsPrint(const char* change) const {
+    CLogger::Print("%s: %s quenti window %x %x\n", filter_.NameGet(), change,
+                   filter_.projector.controlWord, filter_.projector.proximityWindow);
 }
 
 void CProjectorControl::WindowUpdate() {

@@ -86,6 +86,17 @@ void CProjectorControl::FloodCheck(u64 nextStart) {
     HistoryDump();
 }
 
+void CProjectorControl::PulsesDump() {
+    const CScopedLock guard(mutex_);
+    if (pulses_.count == 0) return;
+    const Supervision::Pulse& last = pulses_.Back();
+    CLogger::Print("pulse index: %d, ls %llu es %llu pw %d rv %llu\n",
+                   static_cast<int>(pulses_.count), static_cast<unsigned long long>(last.start),
+                   static_cast<unsigned long long>(last.start + last.period), last.width,
+                   static_cast<unsigned long long>(frameStart_));
+    HistoryDump();
+}
+
 void CProjectorControl::HistoryDump() {
     constexpr u32 slack = 8000;
     const std::size_t kept = std::min(pulses_.count, pulses_.history.size());

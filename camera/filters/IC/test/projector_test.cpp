@@ -235,6 +235,25 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     });
 }
 
+TEST_F(Pulses, AToolMayMeasureCapacitanceInTheProximityWindows) {
+    lit({{1, 1}}, [&] {
+        constexpr std::uint64_t take = 3, guard = 0xCA1B;
+        auto& steps = driver->capacitance_steps;
+        next(2);
+        EXPECT_THAT(steps, testing::IsEmpty());
+        camera->filter.SpecialFn(0, take, guard, 500);
+        next(1);
+        steps.clear();
+        next(2);
+        EXPECT_THAT(steps, ElementsAre(2, 1, 2, 1));
+        camera->filter.SpecialFn(0, take, 0, 0);
+        next(1);
+        steps.clear();
+        next(2);
+        EXPECT_THAT(steps, testing::IsEmpty());
+    });
+}
+
 TEST_F(Pulses, RandomCommandsLeaveEveryPulseWithinItsLimits) {
     lit({{1, 1}}, [&] {
         std::mt19937 random(3);

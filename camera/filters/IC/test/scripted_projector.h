@@ -57,6 +57,11 @@ struct Projector final : CStrobeDriver {
     bool EnterProtectionMode(bool on, unsigned int) override { return protects = on, true; }
     bool ProtectionModeGet() override { return protects; }
     unsigned int InterruptCheck(CStrobeDriver*) override { return fault_code; }
+    std::uint64_t SpecialFn(std::uint64_t a, std::uint64_t b, std::uint64_t c,
+                            std::uint64_t) override {
+        if (a == 9 && b == 3) capacitance_steps.push_back(c);
+        return 0;
+    }
     int GetProjectorErrors(ProjectorError* report) override { return *report = fault, 0; }
 
     /// Of the pulse that a frame would get now.
@@ -65,6 +70,7 @@ struct Projector final : CStrobeDriver {
     }
 
     float degrees = 20;
+    std::vector<std::uint64_t> capacitance_steps;
     std::uint32_t type = 0, fault_code = 0;
     ProjectorMode mode = {};
     ProjectorError fault = {};
