@@ -67,8 +67,11 @@ class ProjectorTable {
 
     bool Exists() const { return table_.count != 0; }
     bool HasScript() const { return script_.count != 0; }
+    std::size_t ScriptSize() const { return script_.count; }
     std::uint8_t IdleCount() const { return idleCount_; }
     const Row& Current() const { return table_.rows[current_]; }
+    std::span<const Row> Modes() const { return modes_; }
+    std::span<const Row> Frames() const { return {table_.rows.get(), table_.count}; }
     void Advance();
     void Rewind() { current_ = 0; }
     void Drop() { table_ = {}, current_ = 0; }

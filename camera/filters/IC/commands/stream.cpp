@@ -32,7 +32,8 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::StreamCommands() {
                     (ic.sensorBootState == running || ic.captureStartState == running))
                     ic.Hold(ic::Awaited::device);
             }),
-        queued(cmd::WarmStartupSet, [](IC& ic, bool on) {
+        queued(cmd::WarmStartupSet,
+               [](IC& ic, bool on) {
                    ic.config.warmStartup = on;
                    IC_MESSAGE("CmdWarmStartupSet, enable=%d", on);
                }),

@@ -85,11 +85,10 @@ void CImageCaptureAbrin::ResultTrace(const sAEMetaData& ae) const {
                    ae.inverseBinningGain, ae.ev0Ratio, ae.exposureBiasId, ae.manualExposureParam,
                    ae.counter, ae.updateFlags);
     if (ae.bracketingCapture)
-        PELLUM_MESSAGE(debugLevel_,
-                       "ch %zu:incoming BKT mode %u, oisType %u, [%u, %u, %u, %u, %u] capEV %u",
-                       channel, ae.bracketMode, ae.bracketTag, ae.bracketingCapture,
-                       ae.bracketIndex, ae.firstBracket, ae.lastBracket, ae.preBracket,
-                       ae.bracketEV);
+        PELLUM_MESSAGE(
+            debugLevel_, "ch %zu:incoming BKT mode %u, oisType %u, [%u, %u, %u, %u, %u] capEV %u",
+            channel, ae.bracketMode, ae.bracketTag, ae.bracketingCapture, ae.bracketIndex,
+            ae.firstBracket, ae.lastBracket, ae.preBracket, ae.bracketEV);
 }
 
 /// Of a row that the sensor and the next frame's record have just got.

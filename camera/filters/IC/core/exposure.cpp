@@ -294,9 +294,8 @@ void CImageCaptureAbrin::AdjustAEGainsHelper(u16& gA, u16& gD, u16& gDS, u16 min
     constexpr u32 maxIsp = ic::Exposure::maxDigitalGain - 1;
     u16 maxAnalog = std::max(sensorInfo.maxAnalogGain, ic::unity);
     if (gainLimit > 1) maxAnalog = std::min(maxAnalog, arch::saturate<u16>(gainLimit * 256));
-    PELLUM_MESSAGE(debugLevel_,
-                   "AEMETA Orig DG 0x%x AG 0x%x Sensor Max AGC %d, gainLimit %d\n", gD, gA,
-                   sensorInfo.maxAnalogGain, static_cast<int>(gainLimit * 256));
+    PELLUM_MESSAGE(debugLevel_, "AEMETA Orig DG 0x%x AG 0x%x Sensor Max AGC %d, gainLimit %d\n", gD,
+                   gA, sensorInfo.maxAnalogGain, static_cast<int>(gainLimit * 256));
     ic::Gains gains = {gA, gD, gDS};
     gains.Split(maxAnalog, maxIsp, minGD);
     PELLUM_MESSAGE(debugLevel_, "AEMETA 2 DG 0x%x AG 0x%x\n", ic::gain16(gains.isp),

@@ -158,7 +158,10 @@ void CImageCaptureAbrin::SensorCropApply() {
     PELLUM_MESSAGE(debugLevel_, "sifId %zu: %s: sifOutCropRect %d %d %d %d", sifIndex, NameGet(),
                    config.inputCrop.x, config.inputCrop.y, crop.width, crop.height);
     hSensor->SplitPDWindowSet(crop);
-    if (splitPDEnable) SplitPDDescribe(*currSetting);
+    if (!splitPDEnable) return;
+    SplitPDDescribe(*currSetting);
+    CLogger::Log("%s SplitPD zoom: Frame[%d] @%lld. rv %lld fv %lld\n", NameGet(), clock.frameCount,
+                 ic::now_us(), ic::us(clock.risingVSyncTime), ic::us(clock.fallingVSyncTime));
 }
 
 /// Whole rows.

@@ -26,7 +26,9 @@ void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, C
         PELLUM_CHECK(ASSERT, buffers >= 2);
         if (const auto* const result = first.as<sAWBMetaData>(); result != nullptr && capturing)
             AwbControl(*result);
-        if (held[1] && capturing) awbBuffer = std::move(held[1]);
+        if (!held[1] || !capturing) return;
+        if (awbBuffer) PELLUM_TRACE(debugLevel_, " %s: AWB buffer dropped!", NameGet());
+        awbBuffer = std::move(held[1]);
         return;
     case CIC_INPUT_REPROCESS:
         PELLUM_CHECK(PRE, buffers == 3, return );

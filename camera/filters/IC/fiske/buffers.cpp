@@ -188,6 +188,10 @@ void CImageCaptureFiske::VisionResizeSetup() {
 }
 
 void CImageCaptureFiske::SifCompressedSizeProcess(CBuffer* hostMetaData) {
-    if (auto* const output = HostBlock(hostMetaData).section<sCIspMetaDataSharedOutput>())
-        output->cmpSizeSif = config.format.compressed ? hDMAOut->DMACmpTileOffsetGet() : 0;
+    auto* const output = HostBlock(hostMetaData).section<sCIspMetaDataSharedOutput>();
+    if (output == nullptr) return;
+    output->cmpSizeSif = config.format.compressed ? hDMAOut->DMACmpTileOffsetGet() : 0;
+    if (config.format.compressed)
+        PELLUM_MESSAGE(debugLevel_, "SIF DMA compressed output: framecount=%u, cmpSizeSif=0x%x\n",
+                       clock.frameCount, output->cmpSizeSif);
 }

@@ -201,6 +201,9 @@ void CImageCaptureFiske::SignalProcess(ic::Signal signal) {
         break;
     case ic::strobeErrorSema:
         CLogger::Print("Strobe ERROR Triggerred %llu\n", ic::now_us());
+        if (const u32 waiting = clock.frameCount - lastStartedFrame; waiting != 0)
+            PELLUM_ERROR(debugLevel_, "%s RVsync(%d) skipped! last %d\n", NameGet(), waiting,
+                         lastStartedFrame);
         if (hProjector != nullptr) return hProjector->FaultInterrupt();
         projector.errorWord |= 1;
         return;

@@ -124,6 +124,12 @@ void CImageCaptureFiskeDualFront::SyncControlSet(u32 control) {
 
 // --- the frames' starts and ends -----------------------------------------------------------------
 
+/// The machines tell each other of the frames, and the log.
+#define POST(machine, event)                                                                       \
+    (machine.Active() ? (PELLUM_MESSAGE(debugLevel_, "%s post " #event "\n", NameGet()),           \
+                         machine.Post(Event::event))                                               \
+                      : void())
+
 int CImageCaptureFiskeDualFront::SignalProcessor(SEMA semaphore) {
     const auto found = SignalOf(semaphore);
     if (!found) return 0;
@@ -139,11 +145,9 @@ int CImageCaptureFiskeDualFront::SignalProcessor(SEMA semaphore) {
         if (ch == masterCam) {
             MasterFrameStart();
         } else {
-            if (slaves[ch].hFSM.In(ic::SlaveState::SLAVE_WAIT_FOR_FIRST_SYNC)) {
-                PELLUM_MESSAGE(debugLevel_, "%s post MASTER_SLAVE_SYNCED\n", NameGet());
-                hFSMMaster.Post(Event::MASTER_SLAVE_SYNCED);
-            }
-            slaves[ch].hFSM.PostIfActive(Event::SLAVE_RV);
+            if (slaves[ch].hFSM.In(ic::SlaveState::SLAVE_WAIT_FOR_FIRST_SYNC))
+                POST(hFSMMaster, MASTER_SLAVE_SYNCED);
+            POST(slaves[ch].hFSM, SLAVE_RV);
         }
     }
     camera.SignalProcess(signal);
@@ -154,9 +158,9 @@ void CImageCaptureFiskeDualFront::MasterFrameStart() {
     PELLUM_MESSAGE(debugLevel_, "%s post MASTER_RV continousSync %d\n", NameGet(), syncMode);
     // The slave has missed a frame. Its next end must not be taken for that one's.
     if (hFSMMaster.In(ic::MasterState::MASTER_WAIT_FOR_SLAVE)) {
-        hFSMMaster.Post(Event::MASTER_SLAVE_SYNCED);
+        POST(hFSMMaster, MASTER_SLAVE_SYNCED);
         if (slaves[slaveCam].hFSM.In(ic::SlaveState::SLAVE_WAIT_FV))
-            slaves[slaveCam].hFSM.Post(Event::SLAVE_FV);
+            POST(slaves[slaveCam].hFSM, SLAVE_FV);
     }
     hFSMMaster.Post(Event::MASTER_RV);
 }
@@ -168,8 +172,10 @@ void CImageCaptureFiskeDualFront::MasterFrameEnd() {
                    static_cast<int>(hFSMMaster.Get()));
     hFSMMaster.Post(Event::MASTER_FV);
     Camera(masterCam).SignalProcess(ic::frameDoneSema);
-    slave.PostIfActive(slave.In(SLAVE_DEFERRED, SLAVE_ERROR) ? Event::SLAVE_MASTER_PROCESSED
-                                                             : Event::SLAVE_MASTER_DONE);
+    if (slave.In(SLAVE_DEFERRED, SLAVE_ERROR))
+        POST(slave, SLAVE_MASTER_PROCESSED);
+    else
+        POST(slave, SLAVE_MASTER_DONE);
     SlaveRelease();
 }
 
@@ -180,12 +186,14 @@ void CImageCaptureFiskeDualFront::SlaveFrameEnd() {
     slave.Post(Event::SLAVE_FV);
     PELLUM_MESSAGE(debugLevel_, "%s posted SLAVE_FV state %d\n", NameGet(),
                    static_cast<int>(slave.Get()));
-    if (slave.In(SLAVE_DEFERRED)) hFSMMaster.Post(Event::MASTER_SLAVE_DONE);
+    if (slave.In(SLAVE_DEFERRED)) POST(hFSMMaster, MASTER_SLAVE_DONE);
     if (slave.In(SLAVE_DEFERRED, SLAVE_ERROR)) return SlaveHold(ic::frameDoneSema);
     Camera(slaveCam).SignalProcess(ic::frameDoneSema);
     FlashCatchUp();
-    if (slave.In(SLAVE_LOCKED)) hFSMMaster.Post(Event::MASTER_SLAVE_PROCESSED);
+    if (slave.In(SLAVE_LOCKED)) POST(hFSMMaster, MASTER_SLAVE_PROCESSED);
 }
+
+#undef POST
 
 void CImageCaptureFiskeDualFront::WatchdogRestart() {
     constexpr u32 frames = 3;
@@ -243,6 +251,11 @@ void CImageCaptureFiskeDualFront::ExposuresApply(std::size_t, bool both) {
         own.vFrameSize =
             ic::following_frame_length(master.Timing(), slave.Timing(), led.vFrameSize);
         own.updateFlags |= AE_REQUEST_FRAME_LENGTH;
+        PELLUM_TRACE(debugLevel_,
+                     " frameDuration %f adjusted (exp %d (%dms), ag 0x%x dg 0x%x, v %d, sdg 0x%x",
+                     slave.Timing().Seconds(own.vFrameSize), own.exposure,
+                     own.integrationTimeUs / 1000, own.gainAnalog, own.gainDigi, own.vFrameSize,
+                     own.gainSensor);
     } else if (own.updateFlags == 0) {
         own.updateFlags = AE_REQUEST_METADATA_ONLY;
     }

@@ -151,6 +151,10 @@ bool CImageCaptureFiskeDualPrime::MasterFrameIsOpen() const {
 
 void CImageCaptureFiskeDualPrime::HeldFrameEnd() {
     if (!SlaveIsHeld()) return;
+    const ic::FrameClock& clock = Camera(SlaveCam()).clock;
+    PELLUM_TRACE(debugLevel_, " %s:(Defer) RV %f FV %f ro %f fc %d", NameGet(),
+                 ic::seconds(clock.risingVSyncTime), ic::seconds(clock.fallingVSyncTime),
+                 ic::seconds(clock.fallingVSyncTime - clock.risingVSyncTime), clock.frameCount);
     if (Slave& slave = slaves[SlaveCam()]; slave.hFSM.In(ic::SlaveState::SLAVE_LOCKED))
         slave.hFSM.Post(Event::SLAVE_FV);
     SlaveRelease();

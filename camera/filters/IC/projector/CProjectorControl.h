@@ -108,6 +108,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u32 Of(ProjectorMode& mode) override;
     bool Has(Option option) const;
     void Build();
+    void RowsTrace(std::span<const Row> rows) const;
     u32 Exposed() const; ///< by the frame that a new table follows
     bool FrameTestLoad(std::string_view text);
     void FrameTestStep();

@@ -25,8 +25,12 @@ constexpr ic::u32 strobe_type_of(ic::u32 pattern) {
 void CProjectorControl::Start() {
     constexpr float absoluteZero = -273, frost = -4;
     const CScopedLock guard(mutex_);
-    if (timer_ == nullptr) timer_ = CSystemConfigurator::Instance()->ISPTimerGet();
-    PELLUM_CHECK_TEXT(ASSERT, "pProjectorTimer != 0", timer_ != nullptr);
+    if (timer_ == nullptr) {
+        timer_ = CSystemConfigurator::Instance()->ISPTimerGet();
+        PELLUM_CHECK_TEXT(ASSERT, "pProjectorTimer != 0", timer_ != nullptr);
+        CLogger::Print("Projector timer: %p (%zu %f %llu)\n", static_cast<void*>(timer_),
+                       filter_.channel, ic::seconds(IspTimeCodeGet()), ic::now_us());
+    }
     watchesTuskin_ = drivenByExposure_ = false;
     pulses_ = {};
     filter_.projector.usage = {};
@@ -59,8 +63,10 @@ void CProjectorControl::Start() {
 
 /// Dark, until the exposure control or the host asks for a pulse.
 void CProjectorControl::ManualStart() {
-    driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level,
-                                 std::min(filter_.start.hostExposureTime, ic::longest_pulse(made_)),
+    const u32 width = std::min(filter_.start.hostExposureTime, ic::longest_pulse(made_));
+    PROJECTOR_TRACE(tracesFrames, " %s ProjectorStart: s %x f %x e %d g %x\n", filter_.NameGet(),
+                    ic::no_pattern, filter_.currentFrameRate, width, filter_.start.hostAnalogGain);
+    driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, width,
                                  &filter_.currSetting->projector.mode);
 }
 
@@ -111,6 +117,11 @@ void CProjectorControl::PowerUp() {
     }
     if (!driver_.IsAllowedOn()) return PROJECTOR_ERROR("Projector on not allowed!\n");
     PROJECTOR_ERROR("Projector state invalid! %x.\n", driver_.ProjectorState(true));
+    ProjectorError report = {};
+    driver_.GetProjectorErrors(&report);
+    PROJECTOR_ERROR("Projector error: 0x%016llx 0x%016llx\n",
+                    camera::load<unsigned long long>(report.bytes),
+                    camera::load<unsigned long long>(report.bytes + 8));
     ErrorPoll();
 }
 
@@ -133,7 +144,12 @@ void CProjectorControl::ArmForExposure() {
 }
 
 void CProjectorControl::Arm() {
-    if (run_ == Run::stopped || run_ == Run::stopRequested) return;
+    if (run_ == Run::stopped || run_ == Run::stopRequested) {
+        const ProjectorMode& mode = Configured();
+        if ((mode.low.current | mode.high.current | mode.flood.current) != 0)
+            CLogger::Print("trying to config projector in OFF state!\n");
+        return;
+    }
     driver_.LEDTorchControl(arm);
     armTime_ = ic::now_us();
 }

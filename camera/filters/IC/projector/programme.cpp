@@ -52,12 +52,25 @@ ic::u32 CProjectorControl::Exposed() const { return filter_.streaming ? reported
 
 /// With nothing to play the projector rests, and is still watched.
 void CProjectorControl::Build() {
+    PROJECTOR_TRACE(tracesSignals, "%s: Projector Modes:\n", filter_.NameGet());
+    RowsTrace(table_.Modes());
     if (table_.Build(Exposed())) {
         drivenByExposure_ = false;
-        return;
+        return RowsTrace(table_.Frames());
     }
     if (run_ != Run::stopped) Standby(true);
     Idle();
+}
+
+void CProjectorControl::RowsTrace(std::span<const Row> rows) const {
+    if (!Has(tracesSignals)) return;
+    for (int number = 0; const Row& row : rows) {
+        const auto& [a, b, c] = std::tie(row.mode.low, row.mode.high, row.mode.flood);
+        CLogger::Print("%s - %d:  %x, %d, {%d %d, %d}, {%d, %d, %d}, {%d, %d, %d}\n",
+                       filter_.NameGet(), number++, row.mode.attributes, row.pulseWidth, a.current,
+                       a.delay, a.pulseWidth, b.current, b.delay, b.pulseWidth, c.current, c.delay,
+                       c.pulseWidth);
+    }
 }
 
 void CProjectorControl::Idle() {
@@ -92,16 +105,21 @@ bool CProjectorControl::ScriptSet(std::string_view text) {
     if (table_.HasScript())
         CLogger::Print("%s ERROR: Script of ch %zu not cleared yet, will dump anyway.\n",
                        filter_.NameGet(), filter_.channel);
-    return table_.ScriptLoad(text);
+    if (!table_.ScriptLoad(text)) return false;
+    PROJECTOR_TRACE(tracesSignals, "%s: %d proj params loaded.\n", filter_.NameGet(),
+                    static_cast<int>(table_.ScriptSize()));
+    return true;
 }
 
 void CProjectorControl::ScriptEnable() {
     const CScopedLock guard(mutex_);
     if (table_.HasScript()) drivenByExposure_ = false;
     table_.ScriptEnable(Exposed());
+    RowsTrace(table_.Frames());
 }
 
 bool CProjectorControl::FrameTestLoad(std::string_view text) {
+    CLogger::Print("%s misc script.\n", filter_.NameGet());
     const std::size_t lines = ic::count_lines(text);
     if (lines > ProjectorTable::maxRows) return false;
     FrameTest test = {{lines, std::nothrow}};
@@ -117,8 +135,11 @@ bool CProjectorControl::FrameTestLoad(std::string_view text) {
 /// As if the host had asked for it. A value of 0 stays as it is.
 void CProjectorControl::FrameTestStep() {
     if (frameTest_.count == 0) return;
-    const auto [rate, gain] = frameTest_.entries[frameTest_.next++ % frameTest_.count];
+    const std::size_t entry = frameTest_.next++ % frameTest_.count;
+    const auto [rate, gain] = frameTest_.entries[entry];
     const sAEMetaData& ae = filter_.currSetting->ae;
+    PROJECTOR_TRACE(tracesFrames, "TestMiscUpdate[%d] %x {%x %x} @%llu uS\n",
+                    static_cast<int>(entry), filter_.currentFrameRate, rate, gain, ic::now_us());
     filter_.CmdExposureGainSet(ae.integrationTimeUs != 0 ? ae.integrationTimeUs : ic::none32,
                                gain != 0 ? gain : ae.gainAnalog, ae.gainSensor, ae.gainDigi,
                                rate != 0 ? rate : filter_.currentFrameRate, ae.manualExposureParam);
