@@ -143,7 +143,6 @@ struct Exposure {
     bool slipped = false;                ///< a write has failed: rows are late
     // Records are too large for the task's stack.
     sAEMetaDataExt update = {}, restore = {};
-    std::array<u32, 4> message = {}; ///< the last that the AE filter has sent without a buffer
 };
 
 struct BlackLevel {

@@ -124,6 +124,14 @@ constexpr std::optional<u32> ProjectorModeConvert(u32 type) {
     return static_cast<u32>(modes[type]);
 }
 
+/// Tells a frame's record what the projector gives it.
+inline void pattern_describe(sMetaData& meta, u32 type) {
+    constexpr u32 flood = 3;
+    meta.ae.strobePattern = type;
+    meta.projector.evaluation = ProjectorModeConvert(type).value_or(0);
+    meta.projector.bPDEFrame = type != STROBE_TYPE_NONE && type != flood;
+}
+
 /// The rows of a record from one field up to another.
 #define IC_COPY_ROWS(to, from, first, end)                                                         \
     ic::copy_bytes(to, from, offsetof(std::remove_cvref_t<decltype(to)>, first),                   \

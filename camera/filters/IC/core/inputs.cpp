@@ -91,7 +91,7 @@ void CImageCaptureAbrin::AwbControl(const sAWBMetaData& result) {
 }
 
 void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* data) {
-    enum : u32 { projectorWindow = 1, exposureWords = 2, streamPause = 3 };
+    enum : u32 { projectorWindow = 1, firstExposure = 2, streamPause = 3 };
     std::array<u32, 4> words = {};
     std::memcpy(words.data(), data, std::min(size, sizeof(words)));
     if (pin == CIC_INPUT_PDE && hProjector != nullptr)
@@ -108,8 +108,10 @@ void CImageCaptureAbrin::DataProcessor(std::size_t pin, std::size_t size, void* 
         else
             projector.windowRequest = value;
         return;
-    case exposureWords:
-        exposure.message = words;
+    case firstExposure:
+        if (hProjector != nullptr)
+            hProjector->FirstPulseSet({static_cast<eStrobeType>(value >> 16 & 0xFF),
+                                       words[1] & 0xFFFF, words[1] >> 16, static_cast<u16>(value)});
         return;
     case streamPause:
         return PauseRequest(value == 0);

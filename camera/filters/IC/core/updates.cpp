@@ -306,12 +306,10 @@ void CImageCaptureAbrin::MetaRecord(const sUpdateRow::Meta& unit) {
     if (unit.request & AE_REQUEST_PROJECTOR) {
         meta.projector.mode = unit.projector;
     } else if (unit.request & AE_REQUEST_INFRARED) {
-        ae.strobePattern = unit.infrared.pattern;
+        ic::pattern_describe(meta, unit.infrared.pattern);
         ae.strobeSubMode = unit.infrared.subMode;
         ae.probeMode = unit.infrared.probeMode;
         ae.irMarker = unit.infrared.index;
-        meta.projector.evaluation = ic::ProjectorModeConvert(ae.strobePattern).value_or(0);
-        meta.projector.bPDEFrame = ae.strobePattern != 0 && ae.strobePattern != 3;
     }
     ae.updateFlags = unit.request;
     ae.status &= ~unit.request;

@@ -64,6 +64,14 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     void PowerOff(); ///< at the next frame
 
     // --- frames.cpp ---
+    /// The next stream's frames get it, if there is nothing to play, until the exposure control has
+    /// seen one. What is 0 stays as the host has it.
+    struct FirstPulse {
+        eStrobeType type = STROBE_TYPE_OFF;
+        u32 width = 0, frameRate = 0;
+        u16 analogGain = 0;
+    };
+    void FirstPulseSet(const FirstPulse& pulse);
     void Start();
     void StreamStarted();
     void StopRequest(); ///< for the next frame
@@ -160,6 +168,7 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u64 frameStart_ = 0, armTime_ = 0;
     u32 period_ = 0;
     u32 floodLevel_ = 0;
+    FirstPulse first_;
     u32 exposure_ = 0;      ///< µs that the sensor has been given for the next pulse's frame
     u32 described_ = 0;     ///< µs, as this class has left the frame's record
     u32 reportedWidth_ = 0; ///< to the host

@@ -61,12 +61,27 @@ void CProjectorControl::Start() {
     driver_.StrobePulseCountGet(true);
 }
 
-/// Dark, until the exposure control or the host asks for a pulse.
+void CProjectorControl::FirstPulseSet(const FirstPulse& pulse) {
+    const CScopedLock guard(mutex_);
+    first_ = pulse;
+}
+
+/// Until the exposure control or the host asks for a pulse.
 void CProjectorControl::ManualStart() {
-    const u32 width = std::min(filter_.start.hostExposureTime, ic::longest_pulse(made_));
+    const auto [type, width, frameRate, analogGain] = std::exchange(first_, {});
+    ic::StartValues& start = filter_.start;
+    if (width != 0) {
+        start.hostExposureTime = std::min(width, ic::longest_pulse(made_));
+        start.savedExposureValid = false;
+        ic::pattern_describe(*filter_.currSetting, type);
+    }
+    if (frameRate != 0) start.hostFrameRate = frameRate;
+    if (analogGain != 0) start.hostAnalogGain = analogGain;
     PROJECTOR_TRACE(tracesFrames, " %s ProjectorStart: s %x f %x e %d g %x\n", filter_.NameGet(),
-                    ic::no_pattern, filter_.currentFrameRate, width, filter_.start.hostAnalogGain);
-    driver_.ProjectorModeControl(ic::no_pattern, 0, ic::usual_level, width,
+                    type, frameRate, width, analogGain);
+    driver_.ProjectorModeControl(width != 0 ? type : ic::no_pattern, 0,
+                                 type == ic::flood_type ? floodLevel_ : ic::usual_level,
+                                 std::min(start.hostExposureTime, ic::longest_pulse(made_)),
                                  &filter_.currSetting->projector.mode);
 }
 

@@ -88,10 +88,10 @@ class Results {
         pipes_[pin].Post(&message, PELLUM_FOR_EVER);
     }
 
-    void say(std::uint32_t word) {
+    void say(const std::array<std::uint32_t, 4>& words) {
         pellumMsg message = {};
-        message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(word));
-        std::memcpy(&message.data, &word, sizeof(word));
+        message.header = pellumMsgHeader(pellumMsgKind::data, 0, sizeof(words));
+        std::memcpy(&message.data, &words, sizeof(words));
         pipes_[CIC_INPUT_AE].Post(&message, PELLUM_FOR_EVER);
     }
 

@@ -20,17 +20,17 @@ TEST_F(Capture, ThePausedSensorSendsNothingUntilItIsWoken) {
         Results results(camera);
         camera.Start();
         after(camera, 2);
-        results.say(pause);
+        results.say({pause});
         int frames = 0;
         while (frames < 9 && camera.Next(150))
             ++frames;
         EXPECT_EQ(frames, 3);
-        results.say(resume);
+        results.say({resume});
         EXPECT_TRUE(after(camera, 3));
         EXPECT_EQ(camera.filter.SpecialFn(0, 1, 0, 0), 1u << 16); // one of 100 to 250 ms
         EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
 
-        results.say(pause);
+        results.say({pause});
         after(camera, 4);
         EXPECT_EQ(camera.Stop(), 0);
         EXPECT_FALSE(cameras[0].is_streaming());
@@ -161,6 +161,37 @@ TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5A1, 4), 0);
         sCICProjectorTemp temperature;
         EXPECT_EQ(camera.filter.ProjectorTemperatureGet(0, &temperature), -1); // it is gone
+        cameras[0].listen({});
+    });
+}
+
+TEST_F(Capture, TheFirstFramesHaveTheLightThatTheExposureControlHasChosen) {
+    constexpr std::uint32_t flood = 3, fps = 256;
+    Projector* projector = nullptr;
+    fit = [&](CImageCaptureAbrin& filter) {
+        filter.AttachDevice(DEVICE_STROBE, projector = new Projector(&filter));
+    };
+    with_camera([&](RawCamera& camera) {
+        std::vector<std::uint32_t> currents;
+        cameras[0].listen(
+            [&](const chip::SensorFrame&) { currents.push_back(projector->current()); });
+        Results results(camera);
+        results.say({0x20000180 | flood << 16, 3000 | 20 * fps << 16, 0, 0});
+        for (const std::uint32_t pattern : {flood, 0u}) { // it holds for one stream
+            camera.Start();
+            const auto frame = camera.Next();
+            EXPECT_EQ(frame->ae.strobePattern, pattern);
+            if (pattern == flood) {
+                EXPECT_EQ(currents.front(), Projector::flood_current);
+                EXPECT_NEAR(frame->ae.integrationTimeUs, 3000, 20);
+                EXPECT_NEAR(frame->ae.gainAnalog, 0x180, 2);
+                EXPECT_NEAR(frame->frameRate, 20 * fps, 10);
+            } else {
+                EXPECT_THAT(currents, testing::Each(0));
+            }
+            EXPECT_EQ(camera.Stop(), 0);
+            currents.clear();
+        }
         cameras[0].listen({});
     });
 }
