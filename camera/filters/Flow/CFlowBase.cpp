@@ -268,6 +268,11 @@ void CFlowBase::FreePplResource(Channel& channel, Job& job) {
 void CFlowBase::CheckSyncBufferQ() {
     if (!sync_.enabled) return;
     while (const std::optional record = sync_.Next()) {
+        if (record->state == flow::sFlowSyncBuffer::DROPPED) {
+            PELLUM_MESSAGE(level_.buffers, "drop sync bufs: frame=%d, ch=%ld, orderId=%d",
+                           record->frame.frameCount, record->channel, !record->isFirst);
+            continue;
+        }
         const auto& [pde, meta, hostMeta, picture] = record->buffers;
         const bool sent = camera::post_buffers(
             OutputOf(record->channel, FLOWBASE_OUTPUT_SYNC_BUF), deliveredMessages_,

@@ -40,6 +40,7 @@ class CVideoFlowFiske : public CFlowBase {
     void ProcessIspEngJobDone(Channel& channel, std::uint32_t ispJobId) override;
     void Complete(Channel& channel, Job& job);
     std::uint32_t DropFrame(Channel& channel) override;
+    static void RestartTemporalFilter(Channel& channel);
     void CountDrop(Channel& channel, bool wholeFrame);
     void AbandonFrame(Channel& channel, std::uint32_t seqNum);
     /// `pictures` is the job's partner, or itself.

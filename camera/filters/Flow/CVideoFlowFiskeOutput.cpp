@@ -168,11 +168,18 @@ std::uint32_t CVideoFlowFiske::DropFrame(Channel& channel) {
     OutputAlgData(channel, job, true);
     CountDrop(channel, job.isLastPass);
     channel.pendingFrmCount -= job.isLastPass;
-    channel.settings.bCTFRestart = true;
+    RestartTemporalFilter(channel);
     if (job.isLastPass) channel.nokraRawBufOut.Release();
     AbandonFrame(channel, job.seqNum);
     FreePplResource(channel, job);
     return frame;
+}
+
+/// The next frame that it filters has lost its reference. That frame may be waiting already.
+void CVideoFlowFiske::RestartTemporalFilter(Channel& channel) {
+    flow::Settings* const waiting = channel.inputFrameBufQ.find(
+        [](const Job& job) { return job.ctf.enableLuTF || job.ctf.enableChTF; });
+    (waiting != nullptr ? *waiting : channel.settings).bCTFRestart = true;
 }
 
 void CVideoFlowFiske::CountDrop(Channel& channel, bool wholeFrame) {
@@ -197,6 +204,8 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
     const HeldBuffer kept = std::move(channel.nokraRawBufOut);
     const bool side_raw = meta != nullptr && meta->out.bStillSideRaw != 0;
     const Job& unscaled = &pictures == &others || is_from_memory(job) ? pictures : job;
+    CBuffer* const raw =
+        others.frame.bRetain ? nullptr : others.buf[side_raw ? IN_STILL_SIDE : IN_FRAME].get();
     CBuffer* const stream0 = to_sink(pictures.buf[OUT_STREAM0], pictures.Stream(0));
     const bool sent = camera::post_buffers(
         OutputOf(channel.chId, FLOWBASE_OUTPUT_FRAME), deliveredMessages_,
@@ -204,8 +213,7 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
          to_sink(others.buf[OUT_STREAM1], others.Stream(1)),
          to_sink((others.buf[OUT_CLRPROC] ? others : pictures).buf[OUT_CLRPROC],
                  pictures.Output(FLOW_OUT_STRM_CLRPROC)),
-         others.frame.bRetain ? nullptr : others.buf[side_raw ? IN_STILL_SIDE : IN_FRAME].get(),
-         others.buf[OUT_BAYER_RAW].get(),
+         raw, others.buf[OUT_BAYER_RAW].get(),
          pictures.buf[OUT_PRE_SCALE0] ? pictures.buf[OUT_PRE_SCALE0].get()
                                       : unscaled.buf[OUT_PRE_SCALE1].get(),
          pictures.algBufInfo.bFpcToHost ? pictures.buf[OUT_FPC0].get() : kept.get()},
@@ -221,9 +229,16 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
     const auto since = [](std::uint64_t then) {
         return static_cast<int>((IspTimeCodeGet() - then) * 1000 / ISP_TIME_CODES_PER_MS);
     };
-    PELLUM_MESSAGE(level_.buffers, "[%d] ch=%d,frame=%d,%d,latency=%d,%d us,bufOut=%p", flowId_,
-                   channel.chId, job.frame.frameCount, meta->syncTag.tag, since(meta->timestamp),
-                   since(meta->proc.arrivalTime), static_cast<void*>(stream0));
+    if (flowId_ == 0)
+        PELLUM_MESSAGE(level_.buffers, "[%d] ch=%d,frame=%d,%d,latency=%d,%d us,bufOut=%p", flowId_,
+                       channel.chId, job.frame.frameCount, meta->syncTag.tag,
+                       since(meta->timestamp), since(meta->proc.arrivalTime),
+                       static_cast<void*>(stream0));
+    else
+        PELLUM_FLOW(level_.buffers,
+                    " ch=%d,frame=%d,raw=%p,dynamic=%d,retain=%d,nokraRaw=%p type=%d", channel.chId,
+                    job.frame.frameCount, static_cast<void*>(raw), side_raw, others.frame.bRetain,
+                    static_cast<void*>(kept.get()), job.frame.kind);
     OutputSideImages(channel, job, pictures);
     OutputRawToHistory(channel, others, pictures);
 }
@@ -232,8 +247,10 @@ void CVideoFlowFiske::OutputFrame(Channel& channel, const Job& job, const Job& p
 void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
                                        const Job& pictures) {
     const sOutputMeta& wanted = job.Meta()->out;
-    const auto post = [&](std::size_t pin, std::initializer_list<CBuffer*> buffers,
-                          const sFrameExtraInfo& info) {
+    const auto post = [&](const char* name, const CBuffer& image, std::size_t pin,
+                          std::initializer_list<CBuffer*> buffers, const sFrameExtraInfo& info) {
+        PELLUM_FLOW(level_.buffers, " ch=%d,frame=%d,w=%d,h=%d %s:Y0=%p", channel.chId,
+                    info.frameCount, info.width, info.height, name, image.DataPointer());
         return camera::post_buffers(OutputOf(channel.chId, pin), deliveredMessages_, buffers, info);
     };
     CBuffer* const meta = job.buf[flow::IN_METADATA].get();
@@ -241,7 +258,8 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
     const sFrameExtraInfo base =
         image_info(job, job.pyramidConfig.inWidth, job.pyramidConfig.inHeight);
     if (luma != nullptr && wanted.pyramidEnable &&
-        !post(VFLOWFISKE_OUTPUT_PYR, {meta, nullptr, luma, job.buf[flow::OUT_PYR_UV].get()}, base))
+        !post("AuxSclPYR", *luma, VFLOWFISKE_OUTPUT_PYR,
+              {meta, nullptr, luma, job.buf[flow::OUT_PYR_UV].get()}, base))
         PELLUM_WARNING(debugLevel_, "AICam can not keep up, drop pyramid output ch=%d,frame=%d",
                        channel.chId, job.frame.frameCount);
 
@@ -254,12 +272,13 @@ void CVideoFlowFiske::OutputSideImages(const Channel& channel, const Job& job,
     sFrameExtraInfo scaled = image_info(job, job.vio.width, job.vio.height);
     scaled.vioLevel = job.vio.level;
     if (image != nullptr && wanted.vioEnable &&
-        !post(VFLOWFISKE_OUTPUT_VIO, {image, job.buf[flow::IN_HOST_METADATA].get()}, scaled))
+        !post("VIO", *image, VFLOWFISKE_OUTPUT_VIO, {image, job.buf[flow::IN_HOST_METADATA].get()},
+              scaled))
         PELLUM_WARNING(debugLevel_, "VIO can not keep up, drop pyramid output ch=%d,frame=%d",
                        channel.chId, job.frame.frameCount);
 
     if (luma != nullptr && wanted.blurRequest && wanted.blurEnable)
-        post(VFLOWFISKE_OUTPUT_BLURM, {luma, meta}, base);
+        post("BLURM", *luma, VFLOWFISKE_OUTPUT_BLURM, {luma, meta}, base);
 }
 
 void CVideoFlowFiske::OutputRawToHistory(const Channel& channel, const Job& job,

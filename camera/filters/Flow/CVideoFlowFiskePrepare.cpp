@@ -54,7 +54,12 @@ void CVideoFlowFiske::GetPplInfo(Channel& channel, Job& job) {
     depth.width = job.vision.pde.width;
     depth.height = job.vision.pde.height;
     job.syncRecord = sync_.Open(channel.chId, depth);
-    if (job.syncRecord == 0) PELLUM_ERROR(debugLevel_, "sync buffer is full already");
+    if (job.syncRecord == 0) {
+        PELLUM_ERROR(debugLevel_, "sync buffer is full already");
+        return;
+    }
+    PELLUM_FLOW(level_.buffers, " flow=%d, frame=%d, ch=%d, syncOrder=%d", flowId_,
+                depth.frameCount, channel.chId, sync_.Order());
 }
 
 /// What the temporal filter writes for this frame is the next one's reference.

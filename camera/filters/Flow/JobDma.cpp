@@ -7,12 +7,15 @@
 #include "camera/filters/Flow/flow_pins.h"
 #include "pellum/objects/CLogger.h"
 
+#include <cstring>
+
 namespace flow {
 
 namespace {
 
 constexpr eDataSource multi_scale_source{34};
 constexpr std::uint32_t aux_scaler = 585;
+constexpr int first_decimator = 168;
 
 } // namespace
 
@@ -33,8 +36,9 @@ std::optional<Buffer> JobDma::Prepare() {
     // A job never runs without a path that its masks ask for.
     for (std::size_t group = 0; group < checks_.size(); ++group) {
         if (checks_[group] == nullptr) continue;
-        PELLUM_FLOW(level_.traces, " group %ld dmaEn:%#x,%#x", group, job_.dmaEnInfo[group],
-                    served_[group]);
+        const auto mask_name = static_cast<int>(std::strcspn(checks_[group], " "));
+        PELLUM_FLOW(level_.traces, " %.*s:%#x,%#x", mask_name, checks_[group],
+                    job_.dmaEnInfo[group], served_[group]);
         PELLUM_CHECK_TEXT(ASSERT, checks_[group], served_[group] == job_.dmaEnInfo[group]);
     }
     if (job_.bCTFRestart && job_.Runs(FLOW_DST_NOI)) {
@@ -142,7 +146,7 @@ bool JobDma::Program(const Block& block, const char* name, int channel, Buffer b
 /// Each level has a plane of its own. The auxiliary scaler makes the first, unless it is busy with
 /// a stream; the decimators A to D make the others. A level that can't be made is left out.
 void JobDma::PreparePyramid() {
-    constexpr int aux_luma = 166, first_decimator = 168, decimators = 4;
+    constexpr int aux_luma = 166, decimators = 4;
     const sFlowBasePyramidConfig& config = job_.pyramidConfig;
     const bool all_decimated = config.numberOfPyrLevels == pyramid_levels(job_);
     const bool from_aux_stream = job_.pplMode != FLOW_PPL_MODE_YUV_REPLAY &&
@@ -177,6 +181,8 @@ void JobDma::PreparePyramid() {
 
 void JobDma::AddLevel(int channel, Buffer buffer, std::size_t level) const {
     static constexpr Block pyramid = {nullptr, FLOWFISKE_DMA_GROUP_BES, Block::SECOND, {}};
+    static constexpr const char* names[] = {"PYRLumaA", "PYRChromaA", "PYRLumaB", "PYRChromaB",
+                                            "PYRLumaC", "PYRChromaC", "PYRLumaD", "PYRChromaD"};
     const sFlowBasePyramidConfig& config = job_.pyramidConfig;
     if (!job_.buf[buffer] ||
         level >= std::min<std::size_t>(config.numberOfPyrLevels, CBuffer::idTot))
@@ -184,7 +190,8 @@ void JobDma::AddLevel(int channel, Buffer buffer, std::size_t level) const {
     const auto halved = [&](unsigned int size) {
         return static_cast<std::uint16_t>((size + (2u << level) - 1) >> (level + 1));
     };
-    Program(pyramid, buffer == OUT_PYR_Y ? "PYRLuma" : "PYRChroma", channel, buffer, level,
+    Program(pyramid, channel < first_decimator ? "AuxSclDstLuma" : names[channel - first_decimator],
+            channel, buffer, level,
             {{0, 0, halved(config.inWidth), halved(config.inHeight)},
              component_format(config.dmaFmt),
              config.packType});

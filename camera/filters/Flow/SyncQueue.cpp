@@ -50,10 +50,11 @@ bool SyncQueue::AddStill(std::size_t channel, const sFrameExtraInfo& frame,
 
 std::optional<sFlowSyncBuffer> SyncQueue::Next() {
     if (std::exchange(stillFollows_, false)) return stills_.take(0);
-    while (frames_.size != 0 && frames_.items[0].state != sFlowSyncBuffer::OPEN) {
+    if (frames_.size != 0 && frames_.items[0].state != sFlowSyncBuffer::OPEN) {
         sFlowSyncBuffer record = frames_.take(0);
-        if (record.state == sFlowSyncBuffer::COMPLETE && !dropPartner_) return record;
-        dropPartner_ = record.isFirst;
+        if (dropPartner_) record.state = sFlowSyncBuffer::DROPPED;
+        dropPartner_ = record.isFirst && record.state == sFlowSyncBuffer::DROPPED;
+        return record;
     }
     const bool betweenPairs = frames_.size == 0 || frames_.items[0].isFirst;
     if (!betweenPairs || stills_.size < 2) return {};

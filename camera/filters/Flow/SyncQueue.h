@@ -41,12 +41,14 @@ class SyncQueue {
     bool AddStill(std::size_t channel, const sFrameExtraInfo& frame,
                   sFlowSyncBuffer::Buffers buffers);
 
-    /// The next that is to be sent.
+    /// The next that is to be sent, or that was dropped.
     std::optional<sFlowSyncBuffer> Next();
     /// Discards a channel's records, and with them their partners.
     void Purge(std::size_t channel);
     void Clear();
 
+    /// The place of the next record in its pair.
+    int Order() const { return nextIsFirst_ ? 0 : 1; }
     std::size_t Size() const { return frames_.size; }
     std::size_t StillsSize() const { return stills_.size; }
 

@@ -226,9 +226,10 @@ template <std::size_t stream, int plane>
 Moved scaled(const Job& job) {
     Transfer it = placed(job.Stream(stream));
     if (plane == 0 || !chroma_is_level(job, stream)) return it;
+    it.picture.x /= 2;
+    it.picture.y /= is_420(it.format) ? 2 : 1;
     it.picture.width /= 2;
     it.picture.height /= 2;
-    it.picture.y /= is_420(it.format) ? 2 : 1;
     it.format = component_format(it.format);
     return it;
 }

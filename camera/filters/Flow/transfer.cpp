@@ -34,8 +34,10 @@ struct Extent {
 std::optional<Extent> extent_of(const CISPLogicalDMA& dma, const isp::Channel& channel, bool packed,
                                 std::uint32_t margins) {
     const Sample sample = sample_of(dma.pixelFormat);
-    // Also in the temporal filter's references, whose format tells only a sample's bits.
-    const std::uint32_t across = channel.is_chroma ? 2 : 1;
+    // A pyramid's chroma is programmed with its own size, all other chroma with the luma's: also in
+    // the temporal filter's references, whose format tells only a sample's bits.
+    const bool is_level = dma.pixelFormat >= DMA_PIXEL_FORMAT_COMPONENT8;
+    const std::uint32_t across = channel.is_chroma && !is_level ? 2 : 1;
     const std::uint32_t down = channel.is_chroma && is_420(dma.pixelFormat) ? 2 : 1;
     std::int64_t columns = dma.width / across, rows = dma.height / down;
     if (dma.endX != 0 && dma.endY != 0) {

@@ -70,6 +70,7 @@ int CVioProcFiske::CmdProcessor(std::size_t opcode, std::size_t size, std::size_
 
 void CVioProcFiske::CmdSetConfig(const Head& head, eCIspVioConfigType type, const std::byte* list,
                                  u32 size) {
+    ISP_LOG(30, "Set config type %d size %d addr %p\n", type, size, static_cast<const void*>(list));
     Channel& it = channels_[head.channel];
     isp::Refusal broken = nullptr;
     if (type == CISP_VIO_CONFIG_OPERATIONS) {
@@ -131,6 +132,12 @@ sCIspVioOutputHeader CVioProcFiske::Channel::Header() const {
     return header;
 }
 
+CVioProcFiske::u32 CVioProcFiske::GetOutputSize(std::size_t ch) const {
+    const u32 size = channels_[ch].Header().outputSize;
+    ISP_LOG(30, "OutputSize[%lu]: %d", ch, size);
+    return size;
+}
+
 bool CVioProcFiske::IsSetUp(std::size_t ch) const {
     const Channel& it = channels_[ch];
     if (!it.hasOperations || !it.hasActions)
@@ -160,8 +167,11 @@ void CVioProcFiske::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffe
 
     const HeldBuffer vioBufOut = HeldBuffer::From(buffPool_[pools_.index(ch, 0, 0)]);
     if (!vioBufOut) return void(PELLUM_ERROR(debugLevel_, "Can't get VIO out buffer[%lu]", ch));
+    ISP_LOG(40, "Got vioBufOut: %p", static_cast<void*>(vioBufOut.get()));
+    std::uint64_t running = start;
     const isp::Refusal broken =
-        Process(channel, *image.get(), frame, isp::bytes_of(vioBufOut.get()));
+        Process(ch, *image.get(), frame, isp::bytes_of(vioBufOut.get()), running);
+    const std::uint64_t done = IspTimeCodeGet();
     isp::log_refusal(*this, broken);
     if (broken != nullptr) return;
     vioBufOut->PayloadSet(channel.Header().outputSize);
@@ -169,21 +179,36 @@ void CVioProcFiske::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffe
                               {vioBufOut.get(), hostMeta.get()}))
         PELLUM_WARNING(debugLevel_, "%s: ch %lu has dropped %u outputs", NameGet(), ch,
                        ++channel.dropped);
-    ISP_LOG(30, "Vio exec %.3fms", CIspEngineSubAgent::Milliseconds(IspTimeCodeGet() - start));
+    ISP_LOG(30, "Vio init %.3fms exec %.3fms release %.3fms",
+            CIspEngineSubAgent::Milliseconds(running - start),
+            CIspEngineSubAgent::Milliseconds(done - running),
+            CIspEngineSubAgent::Milliseconds(IspTimeCodeGet() - done));
 }
 
-isp::Refusal CVioProcFiske::Process(Channel& channel, const CBuffer& image,
-                                    const sFrameExtraInfo& frame, std::span<std::byte> output) {
+/// Every point has to answer the channel's threshold, once the host has set one.
+void CVioProcFiske::UpdateThreshold(std::size_t ch) {
+    const u32 threshold = channels_[ch].shared.responseThreshold;
+    if (threshold == sCIspCmdChVioRunTimeParam::unchanged) return;
+    for (isp::ListedOperation& it : channels_[ch].operations.All()) {
+        ISP_LOG(30,
+                it.IsLocal() ? "LocalOp, updating threshold[%lu] %d\n"
+                             : "GlobalOp, updating threshold[%lu] %d\n",
+                ch, threshold);
+        for (auto& row : it.config.key.responseMapThreshold)
+            std::ranges::fill(row, static_cast<std::uint16_t>(threshold));
+    }
+}
+
+isp::Refusal CVioProcFiske::Process(std::size_t ch, const CBuffer& image,
+                                    const sFrameExtraInfo& frame, std::span<std::byte> output,
+                                    std::uint64_t& running) {
+    const Channel& channel = channels_[ch];
     sCIspVioOutputHeader header = channel.Header();
     ISP_REQUIRE(header.outputSize <= output.size());
     ISP_REQUIRE_TEXT("src != NULL", frame.vioLevel < image.Planes().size());
     const CBuffer::Plane& plane = image.Planes()[frame.vioLevel];
 
-    const u32 threshold = channel.shared.responseThreshold;
-    for (isp::ListedOperation& it : channel.operations.All())
-        for (auto& row : it.config.key.responseMapThreshold)
-            if (threshold != sCIspCmdChVioRunTimeParam::unchanged)
-                std::ranges::fill(row, static_cast<std::uint16_t>(threshold));
+    UpdateThreshold(ch);
     FrameRequest request;
     request.operations = channel.operations.All();
     request.actions = channel.actions.All();
@@ -197,14 +222,19 @@ isp::Refusal CVioProcFiske::Process(Channel& channel, const CBuffer& image,
         WriteBackDataCacheRange(output.data() + offset, size);
     };
     auto& dump = header.sections[CISP_VIO_SECTION_DUMP];
-    dump.size = static_cast<u32>(std::min<std::size_t>(dump.size, plane.size));
     if (dump.size != 0) {
+        ISP_LOG(30,
+                dump.size < plane.size ? "Vio dumpSize %d < image size %lu stride %lu"
+                                       : "Vio dumpSize %d >= image size %lu stride %lu",
+                dump.size, plane.size, plane.stride);
+        dump.size = static_cast<u32>(std::min<std::size_t>(dump.size, plane.size));
         InvalidateDataCacheRange(request.picture.data(), dump.size);
         write(dump.offset, request.picture.data(), dump.size);
     }
     header.frameCount = frame.frameCount;
     write(0, &header, sizeof(header));
     write(header.sections[CISP_VIO_SECTION_SHARED].offset, &channel.shared, sizeof(channel.shared));
+    running = IspTimeCodeGet();
     runner_->Run(request);
     ISP_LOG(40, "All actions done!\n");
     return nullptr;

@@ -49,7 +49,7 @@ class CVioProcFiske final : public CMultiFilter {
 
     // --- for the task that sets them ---
     u32 GetEnable(std::size_t ch) const { return channels_[ch].enable; }
-    u32 GetOutputSize(std::size_t ch) const { return channels_[ch].Header().outputSize; }
+    u32 GetOutputSize(std::size_t ch) const;
 
     void BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref, std::size_t size,
                          void* extra) override;
@@ -83,8 +83,10 @@ class CVioProcFiske final : public CMultiFilter {
     void CmdSetEnable(const Head& head, u32 control);
 
     bool IsSetUp(std::size_t ch) const;
-    isp::Refusal Process(Channel& channel, const CBuffer& image, const sFrameExtraInfo& frame,
-                         std::span<std::byte> output);
+    void UpdateThreshold(std::size_t ch);
+    /// `running` gets the time at which the host's actions begin.
+    isp::Refusal Process(std::size_t ch, const CBuffer& image, const sFrameExtraInfo& frame,
+                         std::span<std::byte> output, std::uint64_t& running);
 
     std::array<Channel, ISP_CAMERA_CHANNEL_TOT> channels_;
     std::unique_ptr<OperationRunner> runner_;

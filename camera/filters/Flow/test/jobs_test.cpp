@@ -197,6 +197,30 @@ TEST_F(FlowJobs, TheTemporalFilterSwapsItsReferencesAndGivesThemUpWhenItStops) {
     });
 }
 
+TEST_F(FlowJobs, AFrameBehindADroppedOneStartsTheTemporalFilterAfresh) {
+    with_channel([&](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
+        it.Lend(VFLOWFISKE_BUFFER_POOL_CTF, 2);
+        it.Start();
+        it.flow.StartCTF(DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, true, false, 64, 48,
+                         0);
+        it.Send(frame(1));
+        std::vector kept = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        for (std::uint32_t number = 2; number <= 6; ++number)
+            it.Send(frame(number));
+        EXPECT_THAT(it.Answers(), ElementsAre(1, -2));
+        kept.clear();
+        for (const std::uint32_t number : {3, 4}) {
+            it.flow.Continue();
+            pellum::port::sleep(2);
+            EXPECT_THAT(it.Frames(), ElementsAre(number));
+        }
+        ASSERT_EQ(jobs.size(), 3u);
+        EXPECT_THAT(jobs[1].channels, ElementsAre(20, 92, 158, 159));
+        EXPECT_THAT(jobs[2].channels, ElementsAre(20, 88, 92, 158, 159));
+    });
+}
+
 TEST_F(FlowJobs, DepthGetsWholePairsInTheOrderOfAdmission) {
     with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
         FlowChannel left(video, 0), right(video, 1);

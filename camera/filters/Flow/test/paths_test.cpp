@@ -146,6 +146,40 @@ TEST_F(FlowPaths, ChromaOf420LiesAtHalfTheRow) {
     });
 }
 
+// A chroma level has as many pairs as the luma's next level has pixels.
+TEST_F(FlowPaths, AStreamOfTheAuxiliaryScalerIsTheFirstLevelOfAChromaPyramid) {
+    with_channel([&](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        it.Lend(VFLOWFISKE_BUFFER_POOL_AUXSCL_PYR_Y, 8, 3, 64 * 32, 64);
+        it.Lend(VFLOWFISKE_BUFFER_POOL_AUXSCL_PYR_UV, 8, 3, 64 * 32, 64);
+        sFlowBaseOutStrmConfig& stream = it.setup.outStrmConfig[0];
+        stream.scalerId = VFLOWFISKE_AUX_SCL;
+        stream.x = 8;
+        stream.y = 4;
+        it.Start();
+        for (const int number : {15, 17, 18, 19})
+            it.flow.EnableDma(FLOWFISKE_DMA_GROUP_BES, number, true, 0);
+        const auto channels_of_a_frame = [&](std::uint16_t width) {
+            const sFlowBasePyramidConfig pyramid = {
+                DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, width, 24, true, true, 3};
+            it.flow.SetPyramidConfig(&pyramid, 0);
+            it.Send(it.Frame(1));
+            EXPECT_THAT(it.Frames(), ElementsAre(1));
+            return jobs.back().channels;
+        };
+        EXPECT_THAT(channels_of_a_frame(128), ElementsAre(20, 166, 168, 169, 170, 171, 172));
+        const auto& planes = jobs.back().planes;
+        const auto in_pairs = [](std::uint32_t samples) { return samples / 2; };
+        const chip::isp::Plane &first = planes.at(169), &second = planes.at(171);
+        EXPECT_EQ(std::tuple(in_pairs(first.width), first.height, in_pairs(first.offset_x),
+                             first.offset_y),
+                  std::tuple(16u, 12u, 4u, 2u));
+        EXPECT_EQ(std::pair(in_pairs(second.width), second.height), std::pair(32u, 6u));
+        EXPECT_THAT(channels_of_a_frame(132), ElementsAre(20, 166, 169, 170, 172))
+            << "two levels are wider than their planes";
+    });
+}
+
 TEST_F(FlowPaths, APyramidStepHalvesThePictureOfTheStepBefore) {
     with_channel([&](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1, 2, 1984 * 1081, 1984);
