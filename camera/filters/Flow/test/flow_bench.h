@@ -91,6 +91,13 @@ struct FlowChannel {
         flow.BindBufferPool(ch, 0, pin, &it.pool);
         return it;
     }
+    /// In a running channel, beside the scaled streams.
+    void Select(eFlowBaseOutStrmSelect output, eDMAPixelFormat format) {
+        sFlowBaseOutStrmConfig config = stream;
+        config.dmaFmt = format;
+        flow.ConfigOutStream(output, &config, 1, ch);
+        flow.ConfigOutStreamSelect(output, 0, ch, true, true);
+    }
     void Start() {
         flow.SetupFlow(&setup, ch);
         flow.StartFlow(&data, ch);
@@ -103,7 +110,9 @@ struct FlowChannel {
     }
 
     /// Sends a pass or step of a frame with the next request, and lets all tasks come to rest.
-    void Send(sFrameExtraInfo frame, const std::function<void(sMetaData&)>& edit = {}) {
+    /// `output` is the buffer that a reprocessed frame brings with it.
+    void Send(sFrameExtraInfo frame, const std::function<void(sMetaData&)>& edit = {},
+              CBuffer* output = nullptr) {
         const HeldBuffer raw = raws.Take(), meta = metas.Take(), other = tables.Take();
         std::memset(meta->DataPointer(), 0, sizeof(sMetaData));
         if (edit) edit(*meta.as<sMetaData>());
@@ -112,7 +121,7 @@ struct FlowChannel {
         std::uint32_t seqNum = 0;
         flow.UpdateAlgData(&data, 0, &seqNum, ch);
         post_buffers(&inputs[FLOWBASE_INPUT_FRAME], sent,
-                     {raw.get(), meta.get(), other.get(), nullptr, raw.get(), other.get()}, frame);
+                     {raw.get(), meta.get(), other.get(), output, raw.get(), other.get()}, frame);
         pellum::port::sleep(2);
     }
     static sFrameExtraInfo Frame(std::uint32_t number, std::uint8_t pass = 0,

@@ -38,12 +38,6 @@ struct FlowPaths : FlowBench {
         it.flow.SetVisProcDmaDstConfig(&vision, 0);
         it.flow.SetMsMBNRM$Config(&scales, 0);
     }
-    static void select(FlowChannel& it, eFlowBaseOutStrmSelect output, eDMAPixelFormat format) {
-        sFlowBaseOutStrmConfig config = FlowChannel::stream;
-        config.dmaFmt = format;
-        it.flow.ConfigOutStream(output, &config, 1, 0);
-        it.flow.ConfigOutStreamSelect(output, 0, 0, true, true);
-    }
 };
 
 TEST_F(FlowPaths, EachBlockAndModeRunsItsChannels) {
@@ -63,19 +57,25 @@ TEST_F(FlowPaths, EachBlockAndModeRunsItsChannels) {
              it.setup.input.rscl[0] = {0, 0, 40, 48};
              it.setup.input.rscl[1] = {24, 0, 40, 48};
              it.flow.UpdateInputConfig(&it.setup.input, 0);
-             select(it, FLOW_OUT_STRM_RSCL_PRESCALE0, DMA_PIXEL_FORMAT_RAW14);
-             select(it, FLOW_OUT_STRM_RSCL_PRESCALE1, DMA_PIXEL_FORMAT_RAW14);
+             it.Select(FLOW_OUT_STRM_RSCL_PRESCALE0, DMA_PIXEL_FORMAT_RAW14);
+             it.Select(FLOW_OUT_STRM_RSCL_PRESCALE1, DMA_PIXEL_FORMAT_RAW14);
          }},
         {"Bayer", raw, 18, plain, {{3, 0}, {3, 1}}, {{20, 74, 75, 77, 158, 159}},
-         [](FlowChannel& it) { select(it, FLOW_OUT_STRM_BAYERPROC, DMA_PIXEL_FORMAT_RAW14); }},
+         [](FlowChannel& it) { it.Select(FLOW_OUT_STRM_BAYERPROC, DMA_PIXEL_FORMAT_RAW14); }},
         {"colour", raw, 18, plain, {{6, 1}, {6, 3}, {6, 4}, {6, 5}, {7, 4}}, {{20, 133, 138, 139, 140, 145, 146, 153, 158, 159}},
-         [](FlowChannel& it) { select(it, FLOW_OUT_STRM_CLRPROC, DMA_PIXEL_FORMAT_YCC4208_2PLANE); }},
+         [](FlowChannel& it) { it.Select(FLOW_OUT_STRM_CLRPROC, DMA_PIXEL_FORMAT_YCC4208_2PLANE); }},
         {"multi-scale", raw, 18, plain | 0x30000, {{4, 4}, {6, 2}}, {{20, 83, 115, 118, 122}, {99, 102, 106, 134, 158, 159}}},
         {"two streams", raw, 18, plain, {}, {{20, 158, 159, 166}}, [](FlowChannel& it) {
              sFlowBaseOutStrmConfig two[] = {it.stream, it.stream};
              two[1].scalerId = two[1].strmId = 1;
              two[1].dmaFmt = DMA_PIXEL_FORMAT_YCC4228_1PLANE;
              it.flow.ConfigOutStream(FLOW_OUT_STRM_BESPROC, two, 2, 0);
+             it.flow.EnableOptionalPipeDst(plain, 0);
+         }},
+        {"one stream, on the auxiliary scaler", raw, 18, plain, {}, {{20, 166, 167}}, [](FlowChannel& it) {
+             sFlowBaseOutStrmConfig stream = it.stream;
+             stream.scalerId = VFLOWFISKE_AUX_SCL;
+             it.flow.ConfigOutStream(FLOW_OUT_STRM_BESPROC, &stream, 1, 0);
              it.flow.EnableOptionalPipeDst(plain, 0);
          }},
         {"vision", raw, 18, plain | 0x2800, {{8, 2}, {8, 7}, {8, 8}}, {{20, 158, 159, 178, 183, 184}}},

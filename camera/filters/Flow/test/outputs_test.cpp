@@ -1,0 +1,173 @@
+// Which buffers a frame takes, waits for and leaves with.
+
+#include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/filters/Flow/test/flow_bench.h"
+#include "camera/records/channels.h"
+
+namespace camera::test {
+namespace {
+
+struct FlowOutputs : FlowBench {
+    /// The second one on the auxiliary scaler.
+    static void lend_two_streams(FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV1);
+        it.setup.numOfOutputStreams = 2;
+        it.setup.outStrmConfig[1] = it.stream;
+        it.setup.outStrmConfig[1].strmId = it.setup.outStrmConfig[1].scalerId = 1;
+    }
+};
+
+TEST_F(FlowOutputs, OdometryGetsTheSecondStreamOrAPyramidByItsFactor) {
+    with_channel([](FlowChannel& it) {
+        lend_two_streams(it);
+        const TestPool& levels = it.Lend(VFLOWFISKE_BUFFER_POOL_AUXSCL_PYR_Y, 8, 4);
+        it.Start();
+        const sFlowBasePyramidConfig pyramid = {
+            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 64, 50, true, false, 1};
+        it.flow.SetPyramidConfig(&pyramid, 0);
+
+        constexpr struct {
+            int factor, level, width, height;
+        } rows[] = {{1, 0, 64, 50}, {2, 0, 32, 25}, {4, 1, 16, 13}, {8, 2, 8, 7}, {16, 3, 4, 4}};
+        for (const auto [factor, level, width, height] : rows) {
+            SCOPED_TRACE(factor);
+            it.flow.SetVIODownScaleFactor(static_cast<std::uint16_t>(factor << 10), 0);
+            it.Send(it.Frame(1), [](sMetaData& meta) { meta.out.vioEnable = 1; });
+            const std::vector out = it.Receive(VFLOWFISKE_OUTPUT_VIO);
+            ASSERT_EQ(out.size(), 1u);
+            EXPECT_EQ(out[0].buffers[0]->Owner(),
+                      &(factor == 1 ? it.pools.at(FLOWBASE_BUFFER_POOL_YUV1) : levels).pool);
+            EXPECT_EQ(std::tuple(out[0].frame.vioLevel, out[0].frame.width, out[0].frame.height),
+                      std::tuple(level, width, height));
+            it.Frames();
+        }
+    });
+}
+
+TEST_F(FlowOutputs, AReprocessedFrameIsWrittenIntoTheBufferThatItBrings) {
+    with_channel([](FlowChannel& it) {
+        it.Start();
+        const HeldBuffer output = it.raws.Take();
+        it.Send(
+            it.Frame(1), [](sMetaData& meta) { meta.out.bReprocess = 1; }, output.get());
+        const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        ASSERT_EQ(out.size(), 1u);
+        EXPECT_EQ(out[0].buffers[FLOW_FRAME_STREAM0].get(), output.get());
+    });
+}
+
+TEST_F(FlowOutputs, ADecimatedStreamIsLeftOutOfSomeFrames) {
+    with_channel([this](FlowChannel& it) {
+        constexpr std::uint16_t preview_slot = 17;
+        CPipelineDecimationService service("Decimation", nullptr, 1, 4);
+        service.AddOrModifyOneConfig(preview_slot, 1, 2);
+        lend_two_streams(it);
+        it.Start();
+        int made = 0;
+        for (const std::uint32_t number : {1, 2, 3, 4, 5, 6}) {
+            it.Send(it.Frame(number), [](sMetaData& meta) {
+                meta.out.mode = OUTPUT_MODE_DECIMATED_AUX;
+                meta.scaleRatio = 1;
+            });
+            const bool due = service.IsSlotReadyToRun(preview_slot, number, 1);
+            EXPECT_EQ(jobs.back().planes.contains(166), due) << number;
+            made += due;
+        }
+        EXPECT_NEAR(made, 3, 1);
+    });
+}
+
+TEST_F(FlowOutputs, AFrameWaitsForABufferAsLongAsNobodyStarves) {
+    constexpr auto video = FLOW_PPL_MODE_RAW2YUV, still = FLOW_PPL_MODE_STILL_CAPTURE;
+    const struct {
+        const char* name;
+        eFlowPipelineMode mode;
+        eFlowBaseOutStrmSelect missing;
+        std::vector<int> answers; ///< to six frames
+    } rows[] = {
+        {"a video that has made nothing yet",
+         video,
+         FLOW_OUT_STRM_BESPROC,
+         {-1, -2, -3, -4, -5, -6}},
+        {"a still: six wait, and no job will wake them", still, FLOW_OUT_STRM_BESPROC, {-1}},
+        {"a raw output: no more than five", video, FLOW_OUT_STRM_BAYERPROC, {-1, -2}},
+    };
+    with_channel([&](FlowChannel& it) {
+        for (const auto& row : rows) {
+            SCOPED_TRACE(row.name);
+            if (row.missing != FLOW_OUT_STRM_BESPROC) it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+            it.setup.pplMode = row.mode;
+            it.Start();
+            if (row.missing != FLOW_OUT_STRM_BESPROC)
+                it.Select(row.missing, DMA_PIXEL_FORMAT_RAW14);
+            for (const std::uint32_t number : {1, 2, 3, 4, 5, 6})
+                it.Send(it.Frame(number));
+            EXPECT_EQ(it.Answers(), row.answers);
+            it.Stop();
+            it.Answers();
+        }
+    });
+}
+
+TEST_F(FlowOutputs, TheInfraredCamerasDepthIsMadeFromItsRawPicture) {
+    with_flows([](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel it(video, IR_CAM_CH);
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        const TestPool& infrared = it.Lend(VFLOWFISKE_BUFFER_POOL_RAW_AUX);
+        it.setup.dstEn |= FLOW_DST_RSCL1;
+        it.Start();
+        it.Select(FLOW_OUT_STRM_RSCL_PRESCALE1, DMA_PIXEL_FORMAT_RAW14);
+        video.EnableSyncOutput(true, it.ch);
+        sFrameExtraInfo frame = it.Frame(1);
+        frame.syncCount = 2;
+        it.Send(frame);
+        const std::vector out = it.Receive(FLOWBASE_OUTPUT_SYNC_BUF);
+        ASSERT_EQ(out.size(), 1u);
+        EXPECT_EQ(out[0].buffers[0]->Owner(), &infrared.pool);
+    });
+}
+
+TEST_F(FlowOutputs, AFrameThatWasStreamedThroughMemoryReturnsToTheHistoryWhenItIsWanted) {
+    constexpr struct {
+        std::uint8_t path, forced, enable;
+        std::int32_t source;
+        bool all, returns;
+    } rows[] = {
+        {1, 1, 0, -1, false, true}, {1, 0, 1, 2, false, true},   {1, 0, 1, -1, true, true},
+        {1, 0, 0, 2, true, false},  {1, 0, 1, -1, false, false}, {0, 1, 1, 2, true, false},
+    };
+    with_channel([&](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        it.Start();
+        for (const auto& row : rows) {
+            it.flow.PropertyWrite(0, 0x2005, row.all);
+            it.Send(it.Frame(1), [&](sMetaData& meta) {
+                meta.format.path = row.path;
+                meta.out.forcedRaw = row.forced;
+                meta.out.rawEnable = row.enable;
+                meta.out.rawSource = row.source;
+            });
+            EXPECT_EQ(it.Frames(FLOWBASE_OUTPUT_RSCL_PRESCALE).size(), row.returns)
+                << "row " << &row - rows;
+            it.Frames();
+        }
+    });
+}
+
+TEST_F(FlowOutputs, DropsOfTheFirstSecondAreNotReported) {
+    with_flows([this](CVideoFlowFiske&, CVideoFlowFiske& still) {
+        FlowChannel it(still, 0);
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
+        it.Start();
+        it.Send(it.Frame(0), [](sMetaData& meta) { meta.frameRate = 7 << 8; });
+        const std::vector kept = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        for (std::uint32_t number = 1; number <= 11; ++number) // each from the fifth on costs one
+            it.Send(it.Frame(number));
+        it.Send(it.Frame(256));
+        EXPECT_THAT(said(), HasSubstr("seq=12: 5 frames dropped over last 256 frames"));
+    });
+}
+
+} // namespace
+} // namespace camera::test
