@@ -25,7 +25,7 @@ inline void apply_slave_match(sMetaData& frame, const sSlaveCameraAWBParam& matc
     awb.carriedWB.isMatchedSlave = 1;
 }
 
-/// False: the master's result has nothing for the frame's camera.
+/// False: the master's result has nothing for the frame's camera, which keeps its colours.
 inline bool match_to_master(sMetaData& frame, const sAWBMetaData& master) {
     const bool found =
         frame.channel < std::size(master.slaves) && master.slaves[frame.channel].valid;
@@ -36,6 +36,9 @@ inline bool match_to_master(sMetaData& frame, const sAWBMetaData& master) {
 
 /// For a result that was made for this very frame, perhaps from another camera's statistics.
 inline void take_white_balance(sMetaData& frame, const sAWBMetaData& result) {
-    if (frame.masterCam || !match_to_master(frame, result)) frame.awb = result;
+    if (frame.masterCam)
+        frame.awb = result;
+    else
+        match_to_master(frame, result);
     frame.awb.frameCount = result.frameCount;
 }

@@ -77,11 +77,11 @@ struct CAlgoControl::Machine {
     static void FSMChOutput(CAlgoControl& h, Descr& d) {
         PELLUM_CHECK_TEXT(ASSERT, "pDescr->pCurrBuff", d.pCurrBuff != nullptr);
         const Frame frame(*d.pCurrBuff);
-        // A frame that keeps its pedestal needs the hue map of its first pass for the second.
-        const bool last_step =
-            d.last_step() || (d.in_pass(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE, 1) &&
-                              d.currMultiStepInfo.msMode == MULTI_STEP_MODE_HUEMAP);
-        const bool complete = last_step && d.last_pass();
+        const bool last_step = d.last_step(), complete = last_step && d.last_pass();
+        // A frame that keeps its pedestal has its hue map made first; then its passes run whole.
+        const bool steps_end =
+            last_step || (d.in_pass(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE, 1) &&
+                          d.currMultiStepInfo.msMode == MULTI_STEP_MODE_HUEMAP);
         PELLUM_ALGO(
             h.shared_->dbgTopicLevel[TOPIC_FRAME],
             " ch=%ld,frame=%d,p=%d,s=%d,mpMode=%d,msMode=%d,lastPass=%d,LastStep=%d,MsMBNR=%d",
@@ -100,19 +100,21 @@ struct CAlgoControl::Machine {
         else
             h.OutputBufferToFlow(output);
 
-        if (!last_step)
+        if (!steps_end) {
             ++d.currMultiStepInfo.stepId;
-        else if (std::exchange(d.bMultiStepPrep, false))
+        } else if (std::exchange(d.bMultiStepPrep, false)) {
             d.currMultiStepInfo = {};
+            frame.meta.proc.msMode = MULTI_STEP_MODE_NONE;
+        }
         if (complete)
             Complete(h, d, frame);
         else if (last_step)
-            NextPassSet(d);
+            NextPassSet(h, d);
 
-        if (!last_step && d.stepBudget != 0u) {
+        if (!steps_end && d.stepBudget != 0u) {
             if (d.stepBudget) --*d.stepBudget;
             Event(d, ALGOCTRL_PROCESS_NEXT_STEP);
-        } else if (last_step && !complete &&
+        } else if (steps_end && !complete &&
                    d.currMultiPassInfo.dataExp == d.currMultiPassInfo.dataAct) {
             Event(d, ALGOCTRL_PROCESS_NEXT_PASS);
         } else if (d.queue[INPUT_FRAME]->Size() != 0) {
@@ -120,7 +122,7 @@ struct CAlgoControl::Machine {
         }
     }
 
-    static void NextPassSet(Descr& d) {
+    static void NextPassSet(CAlgoControl& h, Descr& d) {
         MultiPassInfo& info = d.currMultiPassInfo;
         // Tables that bring their own curve save the flash its pass for the histograms.
         const bool skips =
@@ -128,6 +130,8 @@ struct CAlgoControl::Machine {
         info.passId = static_cast<u16>(info.passId + 1 + skips);
         info.dataExp = info.dependency[info.passId];
         info.dataAct = 0;
+        // White balance may have come while the pass before still waited for the engine.
+        h.WhiteBalanceArrived(d, d.awbData);
     }
 
     static void Complete(CAlgoControl& h, Descr& d, const Frame& frame) {

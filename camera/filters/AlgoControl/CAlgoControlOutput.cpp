@@ -76,7 +76,7 @@ void CAlgoControl::ChannelProcessInit(Descr& d, const Frame& frame) {
         return is_due(slot, meta, false) ? outputs : 0;
     };
     int outputs = 0;
-    if (meta.frameCount != 0 && !d.bM2MInput && !d.bStillCap) {
+    if (meta.frameCount != 0 && !d.bM2MInput && frame.video()) {
         outputs = wanted(Slot::exposure, SIDE_AE) | wanted(Slot::white_balance, SIDE_AWB) |
                   wanted(Slot::focus, SIDE_AF) | wanted(Slot::shading, SIDE_LSC);
         if (meta.masterCamPreview)

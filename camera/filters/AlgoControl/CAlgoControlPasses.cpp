@@ -121,7 +121,6 @@ void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
     if (!tables.rgbToneCurveValid) return;
     noi.rgbToneBuf.Release();
     noi.toneCurveFrame = tables.frameCount;
-    noi.tcUpdate = true;
 }
 
 void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const std::byte> extra) {
@@ -138,7 +137,6 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
         noi.rgbToneBuf = HeldBuffer::Share(buffer);
         noi.toneCurveFrame = info.frameCount;
         noi.toneCurveSequence = info.sequence;
-        noi.tcUpdate = true;
     }
     if (awaited) PassDataArrived(d, PASS_DATA_TONE_CURVE);
 }

@@ -167,21 +167,18 @@ struct LtmState {
     HeldBuffer ltmBufCurr;   ///< those of the frame in hand
     HeldBuffer flashOffBuf;  ///< from before a flash, to return to
     HeldBuffer ltmTableCopy; ///< a grid of the host's
-    bool bNewLtmBuf = false, ltmInitDone = false, ltmHoldPrev = false;
-    bool ltmOn = false, ltmCcmOn = false, globalLutOn = false;
+    bool bNewLtmBuf = false;
+    bool ltmOn = false, ltmCcmOn = false;
     CBuffer* tableOwner = nullptr;
     sFlowTable table = {}; ///< no address: none
     LtmGrid grid;
     LtmGrid previewGrid; ///< over the whole picture; a master's slaves lay theirs out by it
     u32 previewFrame = 0;
 
-    // The exposure that the tables in use were made for.
-    u64 prevEit = 0;
-    float prevSoftGain = 1, prevExpRatio = 1;
-    u32 prevFrame = 0, frameDistance = 0;
+    u32 prevFrame = 0;           ///< whose statistics the tables in use were made from
+    u32 frameDistance = 0;       ///< and how long ago that was
     float msExposureProduct = 0; ///< a master's, for its slaves
     u16 goc1Gain = 256;
-    u16 ltmTotalGain = 4096; ///< 12 fraction bits
 };
 
 struct NoiClrStream {
@@ -200,10 +197,8 @@ struct NoiClrStream {
     } nfFrameParams;
 
     LtmState ltm;
-    bool dmaThumbnail = false;
     HeldBuffer rgbToneBuf;
     u32 toneCurveFrame = 0, toneCurveSequence = 0;
-    bool toneCurveInitDone = false, tcUpdate = false, tcPending = false;
     bool bSqrtToneCurve = false;
     bool bLastHithFromStill = false;
     bool sbsUpdate = true;

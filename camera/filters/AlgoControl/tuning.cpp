@@ -98,8 +98,11 @@ void AdjustAWBForHR(sMetaData& meta) {
 void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference, int debugLevel) {
     sAWBMetaData& awb = meta.awb;
     const auto& [r, gr, gb, b] = awb.gains;
+    const auto& [nr, ngr, ngb, nb] = awb.normGains;
     PELLUM_ALGO(debugLevel, " Preview AWB frame %u gains: r %u, gr %u, b %u, gb %u", awb.frameCount,
                 r, gr, b, gb);
+    PELLUM_ALGO(debugLevel, " Normgains: r %u, gr %u, b %u, gb %u. maxWBGainDown %u", nr, ngr, nb,
+                ngb, awb.gainSpread);
     meta.proc.reflowFrame = reference.frameCount;
     std::ranges::copy(reference.wbGains, awb.wbGains);
     std::ranges::copy(reference.gains, awb.gains);
@@ -110,6 +113,8 @@ void ReplaceAWBwithOneFrame(sMetaData& meta, const sAWBMetaData& reference, int 
     awb.cct = reference.cct;
     PELLUM_ALGO(debugLevel, " It is replaced by frame %u AWB: r %u, gr %u, b %u, gb %u",
                 reference.frameCount, r, gr, b, gb);
+    PELLUM_ALGO(debugLevel, " Normgain: r %u, gr %u, b %u, gb %u. maxWBGainDown %u", nr, ngr, nb,
+                ngb, awb.gainSpread);
     AdjustAWBForHR(meta);
 }
 

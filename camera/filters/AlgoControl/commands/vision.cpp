@@ -45,17 +45,25 @@ sRectSize BaseBeside(const Descr& d, sRectSize size, const sBTRect& crop) {
 /// Empty without an output.
 sRectSize PyramidBase(const Descr& d, bool reduced) {
     const BESParams& bes = d.paramBES;
-    const auto beside = [&](sRectSize size, const sBTRect& crop) {
+    const auto traced = [&](const char* from, const sBTRect& crop, sRectSize size) {
+        ALGO_TRACE(d, " InCrop[%s]:w=%d,h=%d,out:w=%d,h=%d", from, crop.width, crop.height,
+                   size.width, size.height);
+        return size;
+    };
+    const auto beside = [&](const char* from, const sBTRect& crop, sRectSize size) {
+        traced(from, crop, size);
         return reduced ? BaseBeside(d, size, crop) : size;
     };
     const sBTRect& tap = d.paramNoiClr.clrProcCroppedRect[ALGOCTRL_FLOW_VIDEO];
     const BESParams::Output &first = bes.output[0], &second = bes.output[1];
     if (bes.pyramid.inWidth != 0 && bes.pyramid.inHeight != 0)
         return {bes.pyramid.inWidth, bes.pyramid.inHeight};
-    if (bes.outEnable[1]) return {second.outWidth, second.outHeight};
-    if (d.paramNoiClr.streamYCCTapEnable) return beside({tap.width, tap.height}, tap);
+    if (bes.outEnable[1])
+        return traced("AuxScl", bes.cropRect[1], {second.outWidth, second.outHeight});
+    if (d.paramNoiClr.streamYCCTapEnable) return beside("ClrBe", tap, {tap.width, tap.height});
     if (!bes.outEnable[0]) return {};
-    return beside({first.outWidth, u32{first.outHeight} + first.paddingRows}, bes.cropRect[0]);
+    return beside("BesScl", bes.cropRect[0],
+                  {first.outWidth, u32{first.outHeight} + first.paddingRows});
 }
 
 /// The factor has 10 fraction bits.

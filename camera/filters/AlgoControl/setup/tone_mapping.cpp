@@ -11,7 +11,12 @@ namespace algo {
 void FrameSetup::LTMSetup() {
     CISPCLRProcDrvFiske& block = drv.hClrDrv;
     LtmState& ltm = noi.ltm;
-    const bool hith = HITHSetup();
+    const bool hith = HITHSetup(), fresh = std::exchange(ltm.bNewLtmBuf, false);
+    SETUP_MESSAGE(level,
+                  " ch=%ld,frame=%d,HITHEn=%d,bNewLtmBuf=%d,strobStatus=%d,FS=%d,replace=%d,"
+                  "msCtrlEn=%d,%d",
+                  d.channel, meta.frameCount, hith, fresh, meta.strobeActive, meta.flash.active,
+                  frame.extra.bUseRefFrame, shared.bMSControlActive, d.bMaster);
     ltm.ltmBufCurr = LTMBufferChoose();
     const auto* tables = ltm.ltmBufCurr.as<sLTMMetaDataBuffer>();
     if (tables != nullptr)

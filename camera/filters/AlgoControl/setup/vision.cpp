@@ -132,6 +132,8 @@ void FrameSetup::PDESetup() {
         d.paramVision.output = {u16(output.width), u16(output.height)};
         if (d.channel == WIDE_CAM_CH) DistortionWarpSet(seen, output);
     } else {
+        SETUP_MESSAGE(level, " besCrop:w=%d,h=%d, visCrop:w=%d,h=%d", seen.width, seen.height,
+                      crop.width, crop.height);
         drv.hVisionStats.SetPipe0SrcFrame(input.width, input.height);
         drv.hVisionStats.PreProcessingConfig(luma_pixels,
                                              eVisionDrvPreDownSize{scaling->subsamples}, false);

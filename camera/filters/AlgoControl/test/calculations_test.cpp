@@ -1,4 +1,5 @@
 #include "camera/filters/AlgoControl/calculations.h"
+#include "camera/records/white_balance_slave.h"
 
 #include <gmock/gmock.h>
 
@@ -50,6 +51,26 @@ TEST(AlgoCalculations, AShadingGridIsStretchedOverALargerPictureAndCentred) {
     ASSERT_TRUE(grid);
     EXPECT_THAT((std::array{grid->intervalX, grid->offsetX, grid->intervalY, grid->offsetY}),
                 testing::ElementsAre(63, 1100, 31, 0));
+}
+
+TEST(AlgoCalculations, AFlashsWhiteBalanceReachesASlaveOnlyThroughItsOwnRecord) {
+    const auto frame = std::make_unique<sMetaData>();
+    sAWBMetaData flash = {};
+    flash.frameCount = 7;
+    flash.gains[0] = 8000;
+    flash.slaves[1].valid = 1;
+    flash.slaves[1].colors.combo[0] = 6000;
+    const auto red_gain = [&](bool masterCam, u8 channel) {
+        frame->masterCam = masterCam;
+        frame->channel = channel;
+        frame->awb.gains[0] = 5000;
+        take_white_balance(*frame, flash);
+        EXPECT_EQ(frame->awb.frameCount, 7u);
+        return frame->awb.gains[0];
+    };
+    EXPECT_EQ(red_gain(true, 0), 8000);
+    EXPECT_EQ(red_gain(false, 1), 6000);
+    EXPECT_EQ(red_gain(false, 2), 5000) << "another sensor's gains don't suit it";
 }
 
 TEST(AlgoCalculations, EmptyHistogramsAndZeroDivisorsGiveZero) {

@@ -147,6 +147,27 @@ TEST_F(AlgoFrames, AFlashWaitsForItsOwnTablesWhoseCurveSavesItAPass) {
     EXPECT_EQ(jobs, 2);
 }
 
+TEST_F(AlgoFrames, AFlashTakesAWhiteBalanceThatCameWhileTheEngineWasBusy) {
+    with_channel([&](AlgoChannel& channel) {
+        channel.HoldAnswers(true);
+        for (int frame = 0; frame < 6; ++frame)
+            channel.Send();
+        channel.Send(
+            [](sMetaData& meta) {
+                in_passes(MULTI_PASS_MODE_FLASH_CAPTURE)(meta);
+                sMultiPassProcessing passes = sMultiPassProcessing::of(meta.tm.multiPass);
+                passes.multiPassCapture = 1; // its raw pixels are kept first
+                meta.tm.multiPass = passes.word();
+            },
+            FRAME_KIND_STILL);
+        channel.Give(CALGOCONTROL_INPUT_AWB,
+                     [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 6; });
+        EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_LTM), IsEmpty());
+        channel.HoldAnswers(false);
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.kind, FRAME_KIND_STILL);
+    });
+}
+
 TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
     with_channel([&](AlgoChannel& channel) {
         const auto tables_used = [&](bool flash) {
@@ -195,6 +216,27 @@ TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
             EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(frame)) << mode;
         }
     });
+}
+
+TEST_F(AlgoFrames, AStillThatKeepsItsPedestalHasOneHueMapForAllItsPasses) {
+    constexpr std::size_t hue_map = 37, colour = 25;
+    std::vector<std::size_t> jobs;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        jobs.push_back(job.sections[hue_map] ? hue_map : job.sections[colour] ? colour : 0);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.Send(
+            [](sMetaData& meta) {
+                with_hue_map(meta);
+                in_passes(MULTI_PASS_MODE_PRESERVE_PEDESTAL_CAPTURE)(meta);
+            },
+            FRAME_KIND_STILL);
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_LTM).size(), 1u);
+        EXPECT_THAT(jobs, ElementsAre(hue_map, colour));
+        channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(0));
+        EXPECT_THAT(numbers_of(channel.Receive()), ElementsAre(0));
+    });
+    EXPECT_THAT(jobs, ElementsAre(hue_map, colour, colour));
 }
 
 TEST_F(AlgoFrames, HighlightRecoveryTakesAStepForItsHueMap) {

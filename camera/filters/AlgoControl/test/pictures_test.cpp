@@ -281,9 +281,13 @@ TEST_F(AlgoPictures, AFrameOfTheHostsOwnIsProcessedWithTheSettingsThatItBrings) 
         thresholds.push_back(job.bank.table(isp::raw_scaler::defects::curve_table(0, 2))[16]);
     };
     with_channel([&](AlgoChannel& channel) {
+        channel.frameCount = 1;
         channel.Process();
+        EXPECT_EQ(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).size(), 1u);
         channel.Process([](sMetaData& meta) { std::ranges::fill(meta.proc.gpBlackLevel, 1024); },
                         FRAME_KIND_GENERAL_PROCESS);
+        EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST), IsEmpty())
+            << "the previews keep their tone curve";
     });
     EXPECT_THAT(gains, ElementsAre(algo::BlackLevelGain(4096), 3624));
     EXPECT_THAT(thresholds, ElementsAre(0, testing::Gt(0u))) << "of its noise";
