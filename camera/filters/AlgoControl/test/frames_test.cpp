@@ -205,6 +205,52 @@ TEST_F(AlgoFrames, TonesAreAppliedAndMeasuredAtTheExposureOfTheirTables) {
     });
 }
 
+TEST_F(AlgoFrames, GainsBeyondTheToneBlocksOwnAreLeftToTheStageBehindIt) {
+    // Both have 12 fraction bits.
+    struct {
+        std::uint32_t block, behind;
+    } gains = {};
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        gains = {std::uint32_t(get(job.bank, isp::colour::tone::linear_filter)),
+                 get(job.bank, isp::colour::first_gain.gain)};
+    };
+    with_channel([&](AlgoChannel& channel) {
+        channel.Give(CALGOCONTROL_INPUT_LTM, [](void* data) {
+            tables_for(0)(data);
+            static_cast<sLTMMetaDataBuffer*>(data)->meta.exposureProduct =
+                20ull * 256 * 256 * 10'000;
+        });
+        channel.Process();
+        EXPECT_EQ(gains.block, 5u * 4096);
+        EXPECT_EQ(gains.behind, 4u * 4096);
+        channel.Process(
+            [](sMetaData& meta) {
+                with_hue_map(meta);
+                meta.strobeActive = meta.flash.flashState = meta.flash.mainFlashFired = 1;
+                meta.lsNormGain = 2 * 8192;
+            },
+            FRAME_KIND_STILL);
+        EXPECT_EQ(gains.behind, 2u * 4096) << "a flash's still has no tone mapping to apply it";
+    });
+}
+
+TEST_F(AlgoFrames, NewerToneStatisticsReplaceThoseThatWaitButNotAStills) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto waiting = [&] {
+            return channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0).frame.frameCount;
+        };
+        channel.Process();
+        channel.Process();
+        EXPECT_EQ(waiting(), 1u);
+        channel.Send(in_passes(MULTI_PASS_MODE_FLASH_CAPTURE), FRAME_KIND_STILL);
+        channel.Give(CALGOCONTROL_INPUT_AWB,
+                     [](void* data) { static_cast<sAWBMetaData*>(data)->frameCount = 2; });
+        channel.Receive();
+        channel.Process();
+        EXPECT_EQ(waiting(), 2u);
+    });
+}
+
 TEST_F(AlgoFrames, OtherStillsOfSeveralPassesEndWithOnePicture) {
     with_channel([&](AlgoChannel& channel) {
         for (const eMultiPassMode mode : {MULTI_PASS_MODE_CAPTURE, MULTI_PASS_MODE_HDR_CAPTURE,
@@ -406,6 +452,26 @@ TEST_F(AlgoFrames, TheDepthEngineAndRawResizeGetSmallPicturesBesideTheOutputs) {
     EXPECT_THAT(written,
                 ElementsAre(Written{vision_output, 216}, Written{vision_output, 640},
                             Written{vision_output, 640}, Written{main_scaler_output, 640}));
+}
+
+TEST_F(AlgoFrames, TheInfraredCamerasRawFramesAreResizedInOneWay) {
+    using namespace isp::vision;
+    with_channel([&](AlgoChannel& channel) {
+        channel.algo.PropertyWrite(0, 0x1410, 1);
+        channel.algo.PropertyWrite(0, 0x1414, 1);
+        channel.Send([](sMetaData& meta) {
+            meta.zoom.rawDMASrcCropRect = meta.zoom.windows.outputCrop[0] = {0, 0, 1104, 1312};
+        });
+        channel.Receive(); // nothing: the test's raw buffers aren't as high
+        const auto written = [&](isp::Field<> field) {
+            field = field.in(pipe_bases[0] + resizer_stage);
+            return field.of(channel.Descriptor().drivers->cfgDb.Word(field.offset));
+        };
+        EXPECT_THAT((std::array{written(resizer::source_size.x), written(resizer::source_size.y),
+                                written(resizer::output_size.x), written(resizer::output_size.y),
+                                written(resizer::step_x), written(resizer::inverse_step_y)}),
+                    ElementsAre(276, 328, 216, 256, 0x14800, 0xC7CE));
+    });
 }
 
 TEST_F(AlgoFrames, ADecimatedSecondOutputSkipsFramesAndComesBack) {
@@ -631,6 +697,16 @@ TEST_F(AlgoFrames, StatisticsFromMemoryReachExposureWithTheHeaderOfTheirOwnFrame
             const _TILE_Stat_Elem& tile = tiles[i++];
             EXPECT_NEAR(double(tile.green[0]) / tile.count[0], green * 255 / 959, 1.5) << i;
         }
+
+        // Whoever leads the group from now on, white balance hears of the change once.
+        channel.algo.MSControlEnable(0b1);
+        std::vector<int> changes;
+        for (const bool leads : {true, false, true, true}) {
+            channel.Process([leads](sMetaData& meta) { meta.masterCamPreview = leads; });
+            const Message next = channel.Sent(CALGOCONTROL_OUTPUT_AE).at(0);
+            changes.push_back(next.buffers[1].as<sMetaData>()->proc.masterSwitched);
+        }
+        EXPECT_THAT(changes, ElementsAre(0, 1, 1, 0));
     });
 }
 

@@ -4,6 +4,7 @@
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/host_sections_3a.h"
 #include "camera/records/host_sections_depth.h"
+#include "camera/records/host_sections_slaves.h"
 
 namespace camera::test {
 namespace {
@@ -83,6 +84,51 @@ TEST_F(AlgoReports, ASlavesPictureThatOnlyTheDepthEngineWantsStaysHere) {
         slave.algo.PDEEnable(0, true, false);
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_INFRARED), (Picture{true, false}));
         EXPECT_EQ(in_mode(CISP_CAM_PROCESSING_MODE_COLOR), (Picture{true, true}));
+    });
+}
+
+TEST_F(AlgoReports, AMastersBlockHasCopiesFromItsSlaves) {
+    constexpr auto input = CISP_META_DATA_INPUT, ae = CISP_META_DATA_AE, af = CISP_META_DATA_AF;
+    constexpr struct {
+        std::size_t at, bytes;
+        eCIspMetaDataSection section;
+        std::size_t from;
+    } copies[] = {
+        {2, 2, input, 388},   {4, 4, input, 520},   {8, 4, input, 592}, {12, 4, input, 360},
+        {16, 12, input, 348}, {28, 4, input, 420},  {32, 4, input, 24}, {36, 4, input, 364},
+        {44, 2, ae, 4},       {46, 2, ae, 5252},    {48, 2, ae, 8},     {51, 1, input, 40},
+        {52, 4, ae, 0},       {56, 2, ae, 1716},    {58, 2, ae, 588},   {60, 4, ae, 28},
+        {64, 4, ae, 584},     {68, 4, ae, 36},      {72, 4, af, 2728},  {80, 2, af, 26},
+        {84, 4, af, 2736},    {88, 4, af, 3360},    {92, 24, af, 3364}, {116, 8, input, 524},
+        {124, 8, input, 612}, {132, 4, input, 428}, {180, 4, af, 2748}, {400, 4, ae, 5252}};
+    with_pipeline([&](Pipeline& pipeline) {
+        const auto master = std::make_unique<AlgoChannel>(pipeline, 0),
+                   slave = std::make_unique<AlgoChannel>(pipeline, 1);
+        pipeline.algo.MSControlEnable(0b11);
+        const auto together = [](bool leads) {
+            return [leads](sMetaData& meta) {
+                meta.masterCam = meta.masterCamPreview = leads;
+                meta.syncTag = {.tag = 1, .chInSync = 2, .msEnabled = 1};
+            };
+        };
+        std::vector<std::byte> recorded(slave->layout.size());
+        for (std::size_t i = 0; i < recorded.size(); ++i)
+            recorded[i] = std::byte(i * 37 + i / 256 * 11);
+        slave->layout.write_directory(*HostBlock(recorded.data(), recorded.size()).header());
+
+        const Output shown = master->Process(together(true));
+        slave->Send(together(false), FRAME_KIND_PREVIEW, recorded);
+        const std::vector<Output> others = slave->Receive();
+        ASSERT_EQ(others.size(), 1u);
+        const auto& slaves = *shown.host().section<sCIspMetaDataSharedMultiSlave>();
+        EXPECT_EQ(slaves.numSlaves, 1u);
+        EXPECT_EQ(slaves.slaves[0].channel, 1);
+        EXPECT_EQ(slaves.slaves[0].outputSize.width, slave->previewWidth);
+        const auto entry = std::as_bytes(std::span(slaves.slaves, 1));
+        for (const auto& [at, bytes, section, from] : copies)
+            EXPECT_TRUE(std::ranges::equal(entry.subspan(at, bytes),
+                                           others[0].host().bytes(section).subspan(from, bytes)))
+                << at;
     });
 }
 
