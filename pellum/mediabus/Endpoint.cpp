@@ -124,23 +124,23 @@ void Endpoint::Info(PellumPrinter printer) const {
 
 // --- commands to the peer --------------------------------------------------------------------
 
+/// No fault of this side: a peer that has crashed acknowledges nothing.
 bool Endpoint::HasTicket() const {
     if (tickets_.Size() != 0) return true;
     PELLUM_ERROR(DbgLevelGet(), "Run out of cmdDepth !!!\n");
-    give_up();
     return false;
 }
 
 /// Numbers the command that starts with this header and sends it. One that stays here has no
-/// ticket.
+/// ticket, and where there is none left, nobody waits for the acknowledgement.
 int Endpoint::Post(Header& hdr, std::size_t size, CIOPRingBuffer::Bytes tail) {
-    if (!HasTicket()) return -1;
     hdr.len = static_cast<std::uint32_t>(size + tail.size());
     hdr.seq = ++bus_.seq;
-    hdr.ticket = static_cast<std::uint16_t>(tickets_.Get());
+    const bool has_ticket = tickets_.Size() != 0;
+    hdr.ticket = has_ticket ? static_cast<std::uint16_t>(tickets_.Get()) : Header::noTicket;
     const int rc =
         pIpcRingBufferOut_->WriteMessage({reinterpret_cast<std::byte*>(&hdr), size}, tail);
-    if (rc != 0) tickets_.Return(hdr.ticket);
+    if (rc != 0 && has_ticket) tickets_.Return(hdr.ticket);
     return rc;
 }
 
@@ -156,13 +156,11 @@ int Endpoint::Ping() {
 
 int Endpoint::PostBlock(eCDMediaBusManagerEndPointCmd cmd, const Item& item) {
     RemapCmd message = {.hdr = {.cmd = cmd}, .handle = item.handle, .size = item.memSize};
-    const int rc = Post(message.hdr, sizeof(message));
-    PELLUM_CHECK(ASSERT, 0 == rc, (void)0);
-    return rc;
+    return Post(message.hdr, sizeof(message));
 }
 
 int Endpoint::CmdIpcSharedMemoryMalloc(Block& block) {
-    if (!HasRings() || !HasTicket()) return -1;
+    if (!HasRings()) return -1;
     if (shareMem_.nbrOfItem() == most_blocks) {
         PELLUM_ERROR(DbgLevelGet(), "Run out of Shared Mem Info !!!\n");
         return give_up();
@@ -173,17 +171,15 @@ int Endpoint::CmdIpcSharedMemoryMalloc(Block& block) {
                       PELLUM_ERROR(DbgLevelGet(), "Run out of CSharedMemory !!!\n");
                       return -1);
     Item& item = shareMem_.item.Add(handle, base, block.size);
-    if (PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item) != 0) {
-        Free(item);
-        return -1;
-    }
+    const int rc = PostBlock(CDMEDIABUSMANAGER_ENDPOINT_CMD_REMAP, item);
+    PELLUM_CHECK(ASSERT, 0 == rc, Free(item); return rc);
     block = {block.size, shareMem_.item.IndexOf(item), handle, base};
     return 0;
 }
 
-/// Doesn't wait for the peer: the host keeps the block until both have let go of it.
+/// Doesn't wait for the peer: the host keeps the block until both have let go of it. One of which
+/// the peer can't be told stays until the endpoint is unbound.
 int Endpoint::CmdIpcSharedMemoryFree(const Block& block) {
-    if (!HasTicket()) return -1;
     const auto unknown = [this] {
         PELLUM_ERROR(DbgLevelGet(), "Couldn't find ShareMemInfoItem to free !!!\n");
         return -1;
@@ -284,7 +280,7 @@ int Endpoint::CmdSendBufMsg(const Parcel& parcel) {
         return 0;
     }
     PELLUM_MESSAGE(DbgLevelGet(), "[ipc] Send %llu", TimeCode());
-    return Post(message.hdr, sizeof(message), parcel.subPacket) == 0 ? 0 : fail();
+    return HasTicket() && Post(message.hdr, sizeof(message), parcel.subPacket) == 0 ? 0 : fail();
 }
 
 // --- access points ---------------------------------------------------------------------------

@@ -86,7 +86,7 @@ class Endpoint {
     int CmdRegSAP(const AccessPoint& point);
     int CmdUnRegSAP(std::uint32_t sapId);
     int Ping();
-    bool HasTicket() const; ///< for one more command; a fault if not
+    bool HasTicket() const; ///< for one more command
     /// Everything that waits in the ring.
     void ProcessEndpointCmd();
 

@@ -125,6 +125,8 @@ int CNexoClient::IpcEndpointUnset(unsigned endpointId) {
     return rc;
 }
 
+/// A server that has crashed doesn't read what it is told. Blocks that the bus then can't free go
+/// with the endpoint.
 void CNexoClient::DeInitialize(unsigned endpointId) {
     pDMBus->UnRegSAP(endpointId, neural::link::sap);
     pellum::port::stop_timer(cmdTimeoutTimer);
@@ -137,15 +139,12 @@ void CNexoClient::DeInitialize(unsigned endpointId) {
             user.downCallback(user.context);
     for (SharedMem& it : sharedMem_) {
         if (it.address == nullptr) continue;
-        const int rc = pDMBus->IpcSharedMemoryFree(neural::link::endpoint, it.address, it.index);
-        PELLUM_CHECK(ASSERT, 0 == rc);
+        pDMBus->IpcSharedMemoryFree(neural::link::endpoint, it.address, it.index);
         it = {};
     }
     for (ProgramItem& item : nexoProgramTbl) {
         PELLUM_CHECK_TEXT(ASSERT, "nexoProgramTbl[i].memPtr", item.block.address != nullptr);
-        const int rc =
-            pDMBus->IpcSharedMemoryFree(endpointId, item.block.address, item.block.index);
-        PELLUM_CHECK(ASSERT, rc == 0);
+        pDMBus->IpcSharedMemoryFree(endpointId, item.block.address, item.block.index);
         WakeAll(item, true);
         item = {};
     }

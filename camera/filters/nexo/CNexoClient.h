@@ -47,7 +47,8 @@ class CNexoClient : public CFilter {
     int ReturnIpcSharedBuffer(void* address, std::uint32_t index);
     int RegIpcSapCallBack(std::uint32_t userId, std::uint32_t sapId, Callback callback,
                           void* context, DownCallback downCallback);
-    // These two wait for the server the first time. All three answer -1 when the link is gone.
+    // These two wait for the server the first time. All three answer -1 when the link is gone,
+    // or the server has stopped reading.
     int GetProgramDescription(std::uint32_t userId, std::uint32_t sapId,
                               std::uint32_t builtinProgramId, sNexoProgramDescription* pProgDesc);
     int LoadProgram(std::uint32_t userId, std::uint32_t sapId, std::uint32_t builtinProgramId,
@@ -127,10 +128,11 @@ class CNexoClient : public CFilter {
     void CmdCallProcedure(const Head&, Request* request);
     ProgramItem* FindProgram(std::uint32_t sapId, std::uint32_t builtinProgramId);
     ProgramItem& ProgramOf(const Request& request, const char* what);
-    void SendProgramRequest(neural::link::Command cmd, const Request& request, ProgramItem& item);
-    void Send(std::uint32_t sapId, const void* subPacket, unsigned size,
+    void Await(neural::link::Command cmd, bool& pending, Request& request, ProgramItem& item);
+    bool SendProgramRequest(neural::link::Command cmd, const Request& request,
+                            const ProgramItem& item);
+    bool Send(std::uint32_t sapId, const void* subPacket, unsigned size,
               const sNexoIpcProgramCallParam& buffers);
-    static void Enlist(Request& request, ProgramItem& item);
 
     // --- answers.cpp ---
     int SignalProcessor(SEMA semaphore) override;

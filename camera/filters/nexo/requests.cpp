@@ -71,18 +71,19 @@ CNexoClient::ProgramItem& CNexoClient::ProgramOf(const Request& it, const char* 
     return *pItem;
 }
 
-void CNexoClient::Enlist(Request& request, ProgramItem& item) {
+/// The answer to this request, or to another's that is still pending.
+void CNexoClient::Await(neural::link::Command cmd, bool& pending, Request& request,
+                        ProgramItem& item) {
+    request.rc = -1;
+    pending = pending || SendProgramRequest(cmd, request, item);
+    if (!pending) return;
     request.rc = static_cast<int>(request.builtinProgramId << 16 | 1);
     request.next = std::exchange(item.waiting, &request);
 }
 
 void CNexoClient::CmdGetProgramDescription(const Head&, Request* request) {
     ProgramItem* const pItem = &ProgramOf(*request, "GetProgDesc");
-    if (!pItem->valid) {
-        if (!std::exchange(pItem->validPending, true))
-            SendProgramRequest(neural::link::describe, *request, *pItem);
-        return Enlist(*request, *pItem);
-    }
+    if (!pItem->valid) return Await(neural::link::describe, pItem->validPending, *request, *pItem);
     PELLUM_CHECK(ASSERT, !pItem->validPending);
     *static_cast<sNexoProgramDescription*>(request->record) =
         static_cast<const sNexoProgramBlock*>(pItem->block.address)->description;
@@ -92,11 +93,7 @@ void CNexoClient::CmdGetProgramDescription(const Head&, Request* request) {
 void CNexoClient::CmdLoadProgram(const Head&, Request* request) {
     ProgramItem* const pItem = &ProgramOf(*request, "LoadProg");
     PELLUM_CHECK(ASSERT, pItem->valid);
-    if (!pItem->loaded) {
-        if (!std::exchange(pItem->loadPending, true))
-            SendProgramRequest(neural::link::load, *request, *pItem);
-        return Enlist(*request, *pItem);
-    }
+    if (!pItem->loaded) return Await(neural::link::load, pItem->loadPending, *request, *pItem);
     *static_cast<sNexoProgramContext*>(request->record) =
         static_cast<const sNexoProgramBlock*>(pItem->block.address)->context;
     request->rc = 0;
@@ -106,7 +103,7 @@ void CNexoClient::CmdUnloadProgram(const Head&, Request* request) {
     ProgramItem* const pItem = &ProgramOf(*request, "UnloadProg");
     PELLUM_CHECK(ASSERT, pItem->valid);
     PELLUM_CHECK(ASSERT, pItem->loaded);
-    SendProgramRequest(neural::link::unload, *request, *pItem);
+    if (!SendProgramRequest(neural::link::unload, *request, *pItem)) return CmdRefuse();
     pItem->loaded = false;
 }
 
@@ -121,37 +118,43 @@ void CNexoClient::CmdCallProcedure(const Head&, Request* request) {
     call.progCallPacket.hdr.cmd = neural::link::call;
     call.progCallPacket.hdr.userId = request->userId;
 
-    if (bypassFlagBits == 0)
-        Send(request->sapId, &call.progCallPacket, sizeof(call.progCallPacket), call);
-    else if (const SapInfo* const user = FindSap(request->userId, request->sapId))
+    if (bypassFlagBits == 0) {
+        if (!Send(request->sapId, &call.progCallPacket, sizeof(call.progCallPacket), call))
+            return CmdRefuse();
+    } else if (const SapInfo* const user = FindSap(request->userId, request->sapId)) {
         user->callback(&call, sizeof(call), user->context);
+    }
     ++requested_[neural::link::call];
     if (debugLevel_ >= 40)
         CLogger::Print("[NexoIpc] total requestCallProc+ %zu receiveCallProc %zu",
                        requested_[neural::link::call], received_[neural::link::call]);
 }
 
-void CNexoClient::SendProgramRequest(neural::link::Command cmd, const Request& request,
-                                     ProgramItem& item) {
+bool CNexoClient::SendProgramRequest(neural::link::Command cmd, const Request& request,
+                                     const ProgramItem& item) {
     const sNexoIpcProgDescSubPacket packet{
         .hdr = {.cmd = cmd, .userId = request.userId, .size = sizeof(packet)},
         .builtinProgramId = request.builtinProgramId};
-    Send(request.sapId, &packet, sizeof(packet),
-         {.bufNbr = 1,
-          .bufAddr = {item.block.address},
-          .bufSize = {item.block.size},
-          .bufIndex = {item.block.index}});
-    ++requested_[cmd];
+    const bool is_sent = Send(request.sapId, &packet, sizeof(packet),
+                              {.bufNbr = 1,
+                               .bufAddr = {item.block.address},
+                               .bufSize = {item.block.size},
+                               .bufIndex = {item.block.index}});
+    if (is_sent) ++requested_[cmd];
+    return is_sent;
 }
 
-void CNexoClient::Send(std::uint32_t sapId, const void* subPacket, unsigned size,
+/// False when the server has stopped reading, as after a crash.
+bool CNexoClient::Send(std::uint32_t sapId, const void* subPacket, unsigned size,
                        const sNexoIpcProgramCallParam& buffers) {
     pellum::port::stop_timer(cmdTimeoutTimer);
     pellum::port::start_timer(cmdTimeoutTimer, timeoutMs, 0, cmdTimeoutSema);
     ++outstanding_;
     ++unanswered_;
-    const int rc =
-        pDMBus->SendBufMsg(neural::link::endpoint, sapId, subPacket, size, buffers.bufNbr,
-                           buffers.bufAddr, buffers.bufSize, buffers.bufIndex);
-    PELLUM_CHECK(ASSERT, 0 == rc);
+    if (pDMBus->SendBufMsg(neural::link::endpoint, sapId, subPacket, size, buffers.bufNbr,
+                           buffers.bufAddr, buffers.bufSize, buffers.bufIndex) == 0)
+        return true;
+    CountDown();
+    --unanswered_;
+    return false;
 }

@@ -471,12 +471,6 @@ TEST(Manager, RefusesWhatCannotBe) {
          }},
         {"0",
          [](Link& link) {
-             for (std::size_t i = 0; i <= depth; ++i)
-                 EXPECT_EQ(link.send(pattern(1)), i < depth ? 0 : -1);
-         },
-         "Run out of cmdDepth !!!\n"},
-        {"0",
-         [](Link& link) {
              for (int i = 0; i <= 32; ++i)
                  EXPECT_EQ(link.lend().address != nullptr, i < 32);
          },
@@ -501,24 +495,44 @@ TEST(Manager, RefusesWhatCannotBe) {
     });
 }
 
-TEST(Manager, NeedsRoomForMemoryCommandsAndAcknowledgements) {
-    const auto on_full_ring = [](void (*commit)(Link&, const Link::Block&)) {
+TEST(Manager, NeedsRoomToLendAndToAcknowledge) {
+    const auto on_full_ring = [](void (*commit)(Link&)) {
         return [=] {
             Link link(0x1000);
-            const Link::Block block = link.lend();
             link.fill_ring();
-            commit(link, block);
-            EXPECT_EQ(host::blocks, 1);
+            commit(link);
+            EXPECT_EQ(host::blocks, 0);
         };
     };
-    const auto lend = [](Link& link, const Link::Block&) { EXPECT_FALSE(link.lend().address); };
-    const auto free = [](Link& link, const Link::Block& block) {
-        EXPECT_EQ(link.manager.IpcSharedMemoryFree(Link::endpoint, block.address, block.index), -1);
-    };
-    const auto answer = [](Link& link, const Link::Block&) { link.tell(command(ping, 76)); };
+    const auto lend = [](Link& link) { EXPECT_FALSE(link.lend().address); };
+    const auto answer = [](Link& link) { link.tell(command(ping, 76)); };
     expect_fault("0 == rc", on_full_ring(lend), "");
-    expect_fault("0 == rc", on_full_ring(free), "unremap WriteMessage failed\n");
     expect_fault("0 == rc", on_full_ring(answer), "IPC Endpoint cmd failed 0");
+}
+
+TEST(Manager, OutlivesAPeerThatHasCrashed) {
+    run([] {
+        constexpr std::size_t line = 64, head = 3 * line;
+        Link link(head + (2 * depth + 2 * 3 + 1) * line); // for all pings, and three about blocks
+        for (std::size_t i = 0; i < depth; ++i)
+            ASSERT_EQ(link.manager.PropertyWrite(1, 1), 0);
+        EXPECT_EQ(link.manager.PropertyWrite(1, 1), -1);
+        EXPECT_EQ(link.send(pattern(1)), -1);
+        EXPECT_THAT(log(), HasSubstr("Run out of cmdDepth !!!\n"));
+
+        const auto free = [&](const Link::Block& it) {
+            return link.manager.IpcSharedMemoryFree(Link::endpoint, it.address, it.index);
+        };
+        const Link::Block first = link.lend(), second = link.lend();
+        EXPECT_EQ(free(first), 0);
+        EXPECT_EQ(free(second), -1);
+        EXPECT_EQ(host::blocks, 1);
+        for (std::size_t i = 0; i < depth; ++i)
+            link.hear();
+        EXPECT_EQ(get<std::uint16_t>(link.hear(), ticket_at), 0xfffe);
+        EXPECT_EQ(link.manager.IpcEndpointUnset(Link::endpoint), 0);
+        EXPECT_EQ(std::pair(link.state(), host::blocks), std::pair(0u, 0));
+    });
 }
 
 TEST(Manager, ReachesNothingButItsOwnWhateverComes) {

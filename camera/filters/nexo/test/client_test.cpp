@@ -83,6 +83,27 @@ TEST_F(NexoClient, UnbindingWaits200msAndThenFailsItsCallers) {
     EXPECT_THAT(log, HasSubstr("NEXO IPC command 200ms timeout"));
 }
 
+TEST_F(NexoClient, OutlivesAServerThatHasCrashed) {
+    run_bound([&] {
+        constexpr int tickets = 80, blocks = 16;
+        answer(wire::described, user, 4);
+        answer(wire::loaded, user, 4);
+        std::uint32_t index;
+        void* const buffer = client->GetIpcSharedBuffer(64, index);
+        int taken = 0;
+        for (int n = 0; n < 2 * tickets; ++n) {
+            sNexoIpcProgramCallParam call{.bufNbr = 1};
+            taken += client->CallProcedure(user, 0, 4, &call) == 0;
+        }
+        EXPECT_EQ(taken, tickets - blocks);
+        ask_for_description(user);
+        EXPECT_THAT(results, ElementsAre(-1));
+        EXPECT_EQ(client->ReturnIpcSharedBuffer(buffer, index), 0);
+        EXPECT_EQ(camera::unbind_neural_link(0), 0);
+        EXPECT_EQ(link.bind(), 0);
+    });
+}
+
 TEST_F(NexoClient, BadBindingsChangeNothing) {
     run_bound([&] {
         EXPECT_EQ(camera::bind_neural_link(link.rings()), -1);
