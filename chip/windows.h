@@ -14,6 +14,7 @@ struct Window {
     std::uint64_t end = 0;
     Device* device = nullptr;
     bool contains(std::uint64_t address) const { return address >= begin && address < end; }
+    bool operator==(const Window&) const = default;
 };
 
 class Windows {
@@ -27,6 +28,10 @@ class Windows {
         return true;
     }
 
+    bool has(const Window& window) {
+        const Window* const there = find(window.begin);
+        return there != nullptr && *there == window;
+    }
     const Window* find(std::uint64_t address) {
         if (last_ < windows_.size() && windows_[last_].contains(address)) return &windows_[last_];
         const auto it = std::ranges::upper_bound(windows_, address, {}, &Window::end);

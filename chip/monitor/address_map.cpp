@@ -99,11 +99,8 @@ std::size_t AddressMap::size() const {
 }
 
 void AddressMap::attach(std::uint64_t address, std::uint64_t size, Device& device) {
-    const Window* const there = windows_.find(address);
-    if (there != nullptr && there->begin == address && there->end == address + size &&
-        there->device == &device)
-        return;
-    if (windows_.add({address, address + size, &device})) return;
+    const Window window{address, address + size, &device};
+    if (windows_.has(window) || windows_.add(window)) return;
     std::printf("two devices at %#lx\n", address);
     std::abort();
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -99,6 +100,12 @@ void Core::give_up() {
     for (Guest* const guest : guests)
         guest->show();
     semihosting::exit(1);
+}
+
+bool renew(Core& core, const char* path) {
+    const Core::Settings settings = core.settings();
+    std::destroy_at(&core);
+    return std::construct_at(&core, settings)->load(path);
 }
 
 } // namespace chip::monitor

@@ -70,4 +70,8 @@ class Core final : public Coprocessor {
     std::vector<Alarm*> alarms_; ///< that were ever set here
 };
 
+/// Puts a new one in its place, with this image. It is off, and has no devices any more; whoever
+/// knew it has the new one.
+bool renew(Core& core, const char* path);
+
 } // namespace chip::monitor

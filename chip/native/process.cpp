@@ -94,8 +94,9 @@ Word128 Process::serve(const Word& word) {
 }
 
 void Process::attach(std::uint64_t address, std::uint64_t size, Device& device) {
-    if (!windows_.add({address, address + size, &device}))
-        throw std::logic_error("two devices at one address");
+    const Window window{address, address + size, &device};
+    if (windows_.has(window)) return;
+    if (!windows_.add(window)) throw std::logic_error("two devices at one address");
     ask({Kind::attach, address, size});
 }
 

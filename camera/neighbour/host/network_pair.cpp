@@ -5,6 +5,14 @@
 
 namespace neighbour {
 
+namespace {
+
+chip::PellumHost::Link link_of(chip::CameraWrapper& wrapper) {
+    return {wrapper.scratch(), wrapper.doorbells()};
+}
+
+} // namespace
+
 sCIspRingPair camera_rings(const Wiring& wiring) {
     const Rings it = wiring.of_camera();
     return {it.read, it.read_length, it.write, it.write_length, it.doorbell, it.doorbell_bit};
@@ -17,15 +25,18 @@ sCQelCmdIpcEndpoint neural_endpoint(const Wiring& wiring) {
 }
 
 NetworkPair::NetworkPair(chip::Coprocessor& camera_core, chip::Coprocessor& neural_core)
-    : camera_wrapper(camera_core),
-      camera(camera_core, {camera_wrapper.scratch(), camera_wrapper.doorbells()}, shared_window),
+    : camera_wrapper(camera_core), camera(camera_core, link_of(camera_wrapper), shared_window),
       neural(neural_core),
       wiring(camera_core, camera_wrapper.core(), neural_core, neural.wrapper().core()) {
+    listen();
+}
+
+void NetworkPair::listen() {
     camera.log().listen([this](LogKind, std::string_view line) { camera_log += line; });
     neural.link().log().listen([this](LogKind, std::string_view line) { neural_log += line; });
 }
 
-bool NetworkPair::start() { return neural.start() && camera.start() && ask({}).result == 0; }
+bool NetworkPair::start() { return neural.start() && start_camera(); }
 
 bool NetworkPair::bind() {
     const auto answer = neural.ask(CQEL_CMD_IPC_ENDPOINT_SET, neural_endpoint(wiring));
@@ -121,14 +132,57 @@ std::optional<NetworkPair::Command::Arrival> NetworkPair::next_arrival() {
     return oldest;
 }
 
+// --- crashes ---
+
+bool NetworkPair::crash(chip::PellumHost& host) {
+    constexpr camera::TestCommand fault{camera::TestOpcode::fault, 0};
+    const bool is_camera = &host == &camera;
+    survivor_ = is_camera ? &neural.link() : &camera;
+    if (is_camera)
+        camera_commands.send(std::as_bytes(std::span(&fault, 1)), sizeof(fault), {});
+    else
+        host.coprocessor().fiq().set(true);
+    return wait([&] { return host.coprocessor().stopped(); });
+}
+
+bool NetworkPair::restart() {
+    chip::Coprocessor &of_camera = camera.coprocessor(), &of_neural = neural.coprocessor();
+    const bool is_camera = survivor_ != &camera;
+    {
+        const chip::HeldTime held(survivor_->coprocessor());
+        std::destroy_at(&wiring);
+        if (is_camera) {
+            renew(of_camera, [this] {
+                std::destroy_at(&camera_commands);
+                std::destroy_at(&camera);
+                std::destroy_at(&camera_wrapper);
+            });
+            std::construct_at(&camera_wrapper, of_camera);
+            std::construct_at(&camera, of_camera, link_of(camera_wrapper), shared_window);
+            std::construct_at(&camera_commands, camera, "IO");
+        } else {
+            renew(of_neural, [this] { std::destroy_at(&neural); });
+            std::construct_at(&neural, of_neural);
+        }
+        std::construct_at(&wiring, of_camera, camera_wrapper.core(), of_neural,
+                          neural.wrapper().core());
+        listen();
+    }
+    survivor_ = nullptr;
+    return is_camera ? start_camera() : neural.start();
+}
+
+// --- both ---
+
 bool NetworkPair::wait(const std::function<bool()>& condition) {
+    if (survivor_ != nullptr) return serve_both(*survivor_, *survivor_, condition);
     chip::Coprocessor& core = neural.coprocessor();
     return serve_both(camera, neural.link(), [&] { return condition() || core.stopped(); }) &&
            !core.stopped();
 }
 
 void NetworkPair::rest(unsigned milliseconds) {
-    chip::Coprocessor& core = camera.coprocessor();
+    chip::Coprocessor& core = (survivor_ != nullptr ? *survivor_ : camera).coprocessor();
     wait([&, end = core.now() + milliseconds * millisecond] { return core.now() >= end; });
 }
 

@@ -51,6 +51,15 @@ class NetworkPair {
     Bytes run(const Job& job, const std::vector<Bytes>& inputs, std::uint32_t procedure = 0);
     std::optional<Command::Arrival> next_arrival();
 
+    // --- crashes ---
+    /// Has the firmware meet what it can't survive. The other goes on, alone.
+    bool crash(chip::PellumHost& host);
+    /// Starts the one that has crashed anew, with its devices and its driver. The other is unbound.
+    bool restart();
+    /// Switches a coprocessor off, has it stripped of its devices, and puts a new one in its place,
+    /// with its firmware as at first.
+    std::function<void(chip::Coprocessor& core, const std::function<void()>& strip)> renew;
+
     // --- both ---
     bool wait(const std::function<bool()>& condition);
     void rest(unsigned milliseconds);
@@ -62,6 +71,11 @@ class NetworkPair {
     Wiring wiring;
     std::string camera_log, neural_log;
     std::deque<Command::Arrival> arrivals; ///< of which the camera has told
+
+  private:
+    void listen();
+    bool start_camera() { return camera.start() && ask({}).result == 0; }
+    chip::PellumHost* survivor_ = nullptr; ///< after a crash
 };
 
 } // namespace neighbour

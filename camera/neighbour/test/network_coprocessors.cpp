@@ -58,6 +58,13 @@ int main(int argc, char** argv) {
     for (const NetworkScene& scene : network_scenes)
         judge(scene.name, [&] {
             Cores<NetworkPair> cores;
+            cores.pair.renew = [&](chip::Coprocessor& core, const auto& strip) {
+                const bool is_camera = &core == &cores.camera;
+                chip::monitor::Core& it = is_camera ? cores.camera : cores.neural;
+                it.switch_off();
+                strip();
+                renew(it, argv[is_camera ? 1 : 2]);
+            };
             return cores.load(argc, argv) && perform(scene, cores.pair, false);
         });
     judge("TheCamerasControllerBindsAndUnbinds", [&] {

@@ -15,9 +15,15 @@ namespace {
 using ClientAndServer = testing::TestWithParam<NetworkScene>;
 
 TEST_P(ClientAndServer, Play) {
-    chip::Process camera = process_of("camera_test_process");
-    chip::Process neural = process_of("neural_fw_process");
+    constexpr const char* camera_program = "camera_test_process";
+    constexpr const char* neural_program = "neural_fw_process";
+    chip::Process camera = process_of(camera_program), neural = process_of(neural_program);
     NetworkPair pair(camera, neural);
+    pair.renew = [&](chip::Coprocessor& core, const auto& strip) {
+        const bool is_camera = &core == &camera;
+        strip();
+        renew(is_camera ? camera : neural, is_camera ? camera_program : neural_program);
+    };
     EXPECT_TRUE(perform(GetParam(), pair, std::getenv("NEURAL_LINK_IN_FULL") != nullptr));
 }
 

@@ -222,6 +222,51 @@ bool late_answer(NetworkPair& pair, unsigned) {
     return pair.next_arrival() && sample.is_in(pair.output(job));
 }
 
+/// Until its host has noticed, the camera goes on calling.
+bool lost_accelerator(NetworkPair& pair, unsigned) {
+    constexpr unsigned more_than_the_bus_takes = 100;
+    const Sample sample(pair, NEXO_NET_Z415_AD, 0, 0);
+    EXPECT(pair.unbind());
+    const std::size_t before = blocks(pair.camera);
+    EXPECT(pair.bind());
+    const Job job = pair.jobs(0, NEXO_NET_Z415_AD, 1).at(0);
+    engine(pair).set_td_time(millisecond);
+    EXPECT(pair.call(job, sample.inputs));
+    EXPECT(pair.wait([&] { return engine(pair).counts().tds != 0; }));
+    EXPECT(pair.crash(pair.neural.link()) && engine(pair).counts().finished == 0);
+    bool is_taken = true;
+    for (unsigned n = 0; n < more_than_the_bus_takes; ++n)
+        is_taken = pair.call(job, {});
+    EXPECT(!is_taken);
+
+    const std::uint64_t start = pair.camera.coprocessor().now();
+    const Command unbound = pair.ask({.verb = Command::unbind});
+    EXPECT(unbound.result == 0 && unbound.downs == 4 && blocks(pair.camera) == before);
+    EXPECT(pair.camera.coprocessor().now() - start < 250 * millisecond);
+    EXPECT(pair.restart() && pair.bind());
+    return sample.is_in(pair.run(pair.jobs(0, NEXO_NET_Z415_AD, 1).at(0), sample.inputs));
+}
+
+bool lost_camera(NetworkPair& pair, unsigned) {
+    const Sample sample(pair, NEXO_NET_Z415_AD, 0, 0);
+    chip::NeuralTask own(pair.neural, chip::random_network(1));
+    EXPECT(pair.unbind() && own.run());
+    const std::size_t before = blocks(pair.neural.link());
+    EXPECT(pair.bind());
+    const std::vector jobs = pair.jobs(0, NEXO_NET_Z415_AD, 6); // more than the engine gets
+    engine(pair).hold(true);
+    for (const Job& job : jobs)
+        EXPECT(pair.call(job, sample.inputs));
+    EXPECT(pair.crash(pair.camera));
+    engine(pair).hold(false);
+    EXPECT(own.run());
+    EXPECT(status_of(pair, CQEL_CMD_IPC_ENDPOINT_UNSET, {}) == success);
+    EXPECT(blocks(pair.neural.link()) == before);
+    EXPECT(pair.restart() && pair.bind());
+    return sample.is_in(pair.run(pair.jobs(0, NEXO_NET_Z415_AD, 1).at(0), sample.inputs)) &&
+           own.run();
+}
+
 /// A call as the client would send it, with a program block of the test's own.
 Command raw_call(NetworkPair& pair, std::uint32_t slot) {
     Command it = pair.jobs(0, slot, 1).at(0);
@@ -342,6 +387,8 @@ constexpr NetworkScene all_network_scenes[] = {
     {"TheCameraOvertakesTheHost", overtaking},
     {"RoundsOfBindingAndSleepLeaveNothing", rounds, 2, 100},
     {"ALateAnswerFollowsTheTimeOut", late_answer},
+    {"TheCameraOutlivesTheAccelerator", lost_accelerator},
+    {"TheAcceleratorOutlivesTheCamera", lost_camera},
     {"BadRequestsGoBackUnchanged", bad_requests},
     {"RandomRequestsNeverStopTheServer", random_requests, 300, 50'000},
 };

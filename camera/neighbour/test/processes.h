@@ -11,5 +11,10 @@ inline chip::Process process_of(const char* name) {
     return chip::Process(
         std::filesystem::read_symlink("/proc/self/exe").replace_filename(name).c_str());
 }
+/// A new one in its place.
+inline void renew(chip::Process& process, const char* name) {
+    std::destroy_at(&process);
+    new (&process) chip::Process(process_of(name));
+}
 
 } // namespace neighbour
