@@ -24,6 +24,8 @@ bool GpuChore::finish() {
     return !job || check(driver_.wait(*job) && *sum_ == wanted_, "a job of the GPU has failed");
 }
 
+bool GpuChore::is_busy() const { return running_ && *sum_ != wanted_; }
+
 void GpuChore::report() const {
     std::printf("GPU:      %u jobs, each with the right sum\n", jobs_);
 }
@@ -63,6 +65,8 @@ bool NeuralChore::finish() {
     }
     return check(is_right, "the accelerator has found other edges than its host");
 }
+
+bool NeuralChore::is_busy() const { return host_.hardware().tasks().has_work(); }
 
 void NeuralChore::report() const {
     std::printf("neural:   %u calls of an edge filter, every pixel right\n", calls_);
@@ -133,6 +137,8 @@ bool SoundChore::finish() {
     });
     return is_right && check(is_whole, "the end of the sound is missing");
 }
+
+bool SoundChore::is_busy() const { return stream_.outstanding() != 0; }
 
 void SoundChore::report() const {
     std::printf("DMA:      %.2f s of sound in %zu buffers, every byte right\n",

@@ -13,6 +13,8 @@ class Chore {
     virtual ~Chore() = default;
     virtual bool tend() = 0;
     virtual bool finish() = 0;
+    /// The firmware has something in hand.
+    virtual bool is_busy() const = 0;
     virtual void report() const = 0;
 };
 
@@ -22,6 +24,7 @@ class GpuChore final : public Chore {
     explicit GpuChore(GpuDriver& driver) : driver_(driver) {}
     bool tend() override;
     bool finish() override;
+    bool is_busy() const override;
     void report() const override;
 
   private:
@@ -40,6 +43,7 @@ class NeuralChore final : public Chore {
     explicit NeuralChore(NeuralHost& host);
     bool tend() override;
     bool finish() override;
+    bool is_busy() const override;
     void report() const override;
 
   private:
@@ -56,6 +60,7 @@ class SoundChore final : public Chore {
     explicit SoundChore(DmaSystem& dma, double seconds = 0.16);
     bool tend() override;
     bool finish() override;
+    bool is_busy() const override;
     void report() const override;
 
   private:

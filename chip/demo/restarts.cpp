@@ -1,6 +1,6 @@
 // chip-restarts HUB CAMERA NEURAL ENCODER GPU DMA: all six images have work, and each in turn is
 // stopped in the middle of it. Its host hears its last words and starts it again. The others go on,
-// and lose nothing.
+// and lose nothing. The camera and the accelerator are bound to each other, and meet again.
 
 #include "chip/demo/chores.h"
 #include "chip/demo/previews.h"
@@ -28,6 +28,7 @@ class SensorChore final : public Chore {
     }
     bool tend() override { return check(is_on_ && is_whole_, "the hub has paused"); }
     bool finish() override { return set_interval(0) && check(samples_ != 0, "the hub is numb"); }
+    bool is_busy() const override { return is_on_; }
     void report() const override {
         std::printf("hub:      %u accelerations without a pause\n", samples_);
     }
@@ -54,6 +55,7 @@ class PreviewChore final : public Chore {
     bool finish() override {
         return previews_.stop() && check(!previews_.pictures().empty(), "the camera is blind");
     }
+    bool is_busy() const override { return is_on_; }
     void report() const override {
         std::printf("camera:   %zu previews, %u missing\n", previews_.pictures().size(),
                     previews_.missing());
@@ -79,6 +81,7 @@ class FilmChore final : public Chore {
                      "the encoder has lost a frame") &&
                check(is_the_same(), "the film has changed");
     }
+    bool is_busy() const override { return session_.frames_on_their_way() != 0; }
     void report() const override { std::printf("encoder:  %u frames of the same film\n", frames_); }
 
   private:
@@ -110,8 +113,9 @@ class Show {
     bool run() {
         for (Post& post : posts_)
             post.chore = post.employ();
-        return work() && std::ranges::all_of(posts_, [this](Post& post) { return lose(post); }) &&
-               end();
+        return chip_.bind() && work() &&
+               std::ranges::all_of(posts_, [this](Post& post) { return lose(post); }) && end() &&
+               chip_.unbind();
     }
 
   private:
@@ -121,17 +125,15 @@ class Show {
         std::unique_ptr<Chore> chore{};
     };
 
-    /// A third of a second.
     bool work() {
-        constexpr double turn = 1. / 30;
-        for (int turns = 0; turns < 10; ++turns) {
-            const double end = chip_.seconds() + turn;
-            chip_.wait([&] { return chip_.seconds() >= end; });
-            if (!tend()) return false;
-        }
+        for (int turns = 0; turns < 10; ++turns)
+            if (!turn()) return false;
         return true;
     }
-    bool tend() {
+    bool turn() {
+        constexpr double length = 1. / 30;
+        const double end = chip_.seconds() + length;
+        chip_.wait([&] { return chip_.seconds() >= end; });
         return std::ranges::all_of(posts_, [](const Post& post) { return post.chore->tend(); });
     }
 
@@ -145,9 +147,17 @@ class Show {
             std::printf("  | and %td lines more\n", std::ranges::count(words, '\n'));
     }
 
+    /// Its calls take as long as those of a large network, so that one can be met.
+    std::unique_ptr<Chore> employ_neural() {
+        constexpr std::uint64_t milliseconds = 24'000; // ticks
+        chip_.neural.hardware().tasks().set_td_time(40 * milliseconds);
+        return std::make_unique<NeuralChore>(chip_.neural);
+    }
+
     bool lose(Post& post) {
-        const char* const name = post.core.settings().name;
-        std::printf("\n%s is stopped in mid-work\n", name);
+        while (!post.chore->is_busy())
+            if (!turn()) return false;
+        std::printf("\n%s is stopped in mid-work\n", post.core.settings().name);
         const std::string words = chip_.crash(post.core);
         print_start(words);
         post.chore.reset();
@@ -170,7 +180,7 @@ class Show {
     std::array<Post, 6> posts_{{
         {chip_.cores.hub, [this] { return std::make_unique<SensorChore>(chip_.hub); }},
         {chip_.cores.camera, [this] { return std::make_unique<PreviewChore>(chip_.camera); }},
-        {chip_.cores.neural, [this] { return std::make_unique<NeuralChore>(chip_.neural); }},
+        {chip_.cores.neural, [this] { return employ_neural(); }},
         {chip_.cores.encoder,
          [this] { return std::make_unique<FilmChore>(chip_.encoder.host, first_stream_); }},
         {chip_.cores.gpu, [this] { return std::make_unique<GpuChore>(chip_.gpu.driver); }},

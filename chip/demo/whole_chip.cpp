@@ -16,13 +16,6 @@ bool put_to_sleep(Coprocessor& core, KorvoHost& link) {
            (core.run_until(second, [&] { return core.stopped(); }) || core.stopped());
 }
 
-/// In the place of the old one: whoever knew that has the new one.
-template <typename T, typename... Arguments>
-void anew(T& object, Arguments&&... arguments) {
-    std::destroy_at(&object);
-    std::construct_at(&object, std::forward<Arguments>(arguments)...);
-}
-
 } // namespace
 
 bool check(bool holds, const char* fault) {
@@ -39,8 +32,7 @@ bool Cores::load(std::span<char* const> images) {
 bool Cores::renew(monitor::Core& core) {
     const auto cores = all();
     const auto number = std::ranges::find(cores, &core) - cores.begin();
-    anew(core, monitor::Core::Settings(core.settings()));
-    return core.load(files[number]);
+    return monitor::renew(core, files[number]);
 }
 
 WholeChip::WholeChip(Cores& its_cores) : cores(its_cores) {}
@@ -137,12 +129,17 @@ bool WholeChip::bind() {
                "the camera and the accelerator don't meet"))
         return false;
     std::printf("camera:   is bound to the accelerator\n");
-    return true;
+    return is_bound_ = true;
 }
 
-bool WholeChip::unbind() {
-    if (!check(bool{camera.camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>()}, "the camera stays bound"))
-        return false;
+bool WholeChip::unbind() { return unbind_camera() && unbind_neural(); }
+
+bool WholeChip::unbind_camera() {
+    is_bound_ = false;
+    return check(bool{camera.camera.ask<CISP_CMD_IPC_ENDPOINT_UNSET>()}, "the camera stays bound");
+}
+
+bool WholeChip::unbind_neural() {
     const auto answer = neural.ask<sCQelCmdIpcEndpoint>(CQEL_CMD_IPC_ENDPOINT_UNSET);
     return check(answer && answer->header.status == CQEL_STATUS_SUCCESS,
                  "the accelerator stays bound");
@@ -192,28 +189,35 @@ std::string WholeChip::crash(monitor::Core& core) {
 }
 
 bool WholeChip::restart(monitor::Core& core) {
+    const bool lost_camera = &core == &cores.camera, lost_neural = &core == &cores.neural;
+    const bool was_bound = is_bound_ && (lost_camera || lost_neural);
+    if (was_bound && !(lost_camera ? unbind_neural() : unbind_camera())) return false;
+    return renew(core) && boot(core) && (!was_bound || bind());
+}
+
+bool WholeChip::renew(monitor::Core& core) {
     core.switch_off();
     auto held = std::make_optional<HeldTime>(&core == &cores.hub ? cores.dma : cores.hub);
     const bool is_on_bus = &core == &cores.camera || &core == &cores.neural;
     if (is_on_bus) std::destroy_at(&wiring_);
-    const auto renew = [&](auto& part, const auto&... more) {
+    const auto rebuild = [&](auto& part, const auto&... more) {
         std::destroy_at(&part);
         const bool is_loaded = cores.renew(core);
         std::construct_at(&part, core, more...);
         return is_loaded;
     };
-    const bool is_loaded = &core == &cores.hub       ? renew(hub)
-                           : &core == &cores.camera  ? renew(camera, neighbour::shared_window)
-                           : &core == &cores.neural  ? renew(neural)
-                           : &core == &cores.encoder ? renew(encoder)
-                           : &core == &cores.gpu     ? renew(gpu)
-                                                     : renew(dma);
+    const bool is_loaded = &core == &cores.hub       ? rebuild(hub)
+                           : &core == &cores.camera  ? rebuild(camera, neighbour::shared_window)
+                           : &core == &cores.neural  ? rebuild(neural)
+                           : &core == &cores.encoder ? rebuild(encoder)
+                           : &core == &cores.gpu     ? rebuild(gpu)
+                                                     : rebuild(dma);
     if (is_on_bus)
         std::construct_at(&wiring_, cores.camera, camera.wrapper.core(), cores.neural,
                           neural.wrapper().core());
     held.reset();
     attention_.ring(); // the hub's core may have been new
-    return is_loaded && boot(core);
+    return is_loaded;
 }
 
 void WholeChip::Attention::ring() {

@@ -71,7 +71,7 @@ class WholeChip {
     /// Pulls the line that no firmware masks, and none survives. Answers its last words.
     std::string crash(monitor::Core& core);
     /// Loads and starts a firmware anew, with its devices and drivers as at first: what was opened
-    /// there must be gone. The camera must not be bound.
+    /// there must be gone. If it was bound, the other is unbound first, and they meet again.
     bool restart(monitor::Core& core);
 
     /// For a second at most.
@@ -98,6 +98,10 @@ class WholeChip {
     } attention_{*this};
     bool start_encoder();
     bool encoder_starts_ = false; ///< its handshake wants the doorbells for itself
+    bool renew(monitor::Core& core);
+    bool unbind_camera();
+    bool unbind_neural();
+    bool is_bound_ = false;
     bool boot(const monitor::Core& core);
     bool boot_hub();
     bool boot_camera();
