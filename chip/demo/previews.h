@@ -23,8 +23,8 @@ class Previews {
 
     /// With exposure and white balance in the loop.
     bool start();
-    /// Starts one search.
-    bool focus_once();
+    /// From now on the firmware itself decides when a search is due.
+    bool focus_continuously();
     bool place_lens(std::uint8_t position);
     bool stop();
 

@@ -52,7 +52,8 @@ class Story {
         std::printf("\nThe camera records; the GPU, the accelerator and DMA work beside it\n");
         scene_.light = daylight;
         scene_.surfaces = subject_at(far);
-        return chip_.bind() && recorder_.start() && await_light() && keep("settled");
+        return chip_.bind() && recorder_.start() && recorder_.camera().focus_continuously() &&
+               await_light() && keep("settled");
     }
 
     bool change_light() {
@@ -64,9 +65,9 @@ class Story {
     }
 
     bool move_subject() {
-        std::printf("\nThe subject comes from 5 m to 18 cm, and the host asks for focus\n");
+        std::printf("\nThe subject comes from 5 m to 18 cm, and focus follows\n");
         scene_.surfaces = subject_at(near);
-        return keep("blurred") && recorder_.camera().focus_once() && await_focus() && keep("sharp");
+        return keep("blurred") && await_focus() && keep("sharp");
     }
 
     bool sleep() {
