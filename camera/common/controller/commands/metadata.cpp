@@ -33,18 +33,20 @@ int section_enable(BaseCall& call, sCIspCmdChMetaDataEnable& record) {
     const bool enable = record.enable != 0;
     if (section > CISP_META_DATA_TOT) return call.Refuse("no such section");
 
-    std::uint32_t enabled = section; // the question, then its answer
+    int rc = 0;
     if (section < CISP_META_DATA_TOT) {
-        int rc = capture.PropertyRead(ch, property::metadata_section, &enabled);
+        metadata_pools_resize(call, 0); // an idle pool sets capture no limit
+        std::uint32_t enabled = section; // the question, then its answer
+        rc = capture.PropertyRead(ch, property::metadata_section, &enabled);
         if (rc == 0 && (enabled != 0) != enable)
             rc = capture.PropertyWrite(ch, property::metadata_section, section);
-        if (rc != 0) return rc;
     }
+    record.size = controller.MetaDataBufferSize(call.channel);
+    metadata_pools_resize(call, record.size);
+    if (rc != 0) return rc;
     if (std::ranges::count(lens_sections, section) != 0)
         controller.hLensController->HostMetaDataEnable(ch, section, enable);
     if (section == CISP_META_DATA_FOCUS_PIXELS) controller.hPDAF->setDebug(ch, 1, enable);
-    record.size = controller.MetaDataBufferSize(call.channel);
-    metadata_pools_resize(call, record.size);
     controller.Print("[%s] CH = %zu Meta Data [%d] On [%d], size %d\n", controller.NameGet(), ch,
                      section, enable, record.size);
     return 0;

@@ -2,6 +2,7 @@
 
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/common/services/CPipelineDecimationService.h"
+#include "camera/records/host_metadata.h"
 #include "camera/standins/missing.h"
 
 namespace camera::test {
@@ -124,6 +125,24 @@ TEST_F(Commands, AModulesMemoryIsReadAsFarAsTheAnswerHasRoom) {
     EXPECT_EQ(shading.payload[0], 1);
     EXPECT_EQ(std::ranges::max(shading.payload), 255); // the centre's light
     EXPECT_EQ(send(0x0508, {}, grid.bytes).status, failed);
+}
+
+TEST_F(Commands, SectionsOfTheMetadataAreAddedWhileTheHostHasLentNoBuffers) {
+    const auto add = [&](std::uint16_t section) {
+        return camera.ask<CISP_CMD_CH_META_DATA_ENABLE>(wide, {.section = section, .enable = 1});
+    };
+    const auto answer = add(CISP_META_DATA_CBAF_DEBUG);
+    ASSERT_TRUE(answer && stream.configure(small_configuration));
+    EXPECT_EQ(answer->size, stream.info().metaData.size);
+
+    bool arrives = false;
+    stream.on_delivery = [&](const chip::CameraHost::Delivery& delivery) {
+        const auto block = delivery.of(CISP_POOL_META);
+        arrives |= !HostBlock(block.data(), block.size()).bytes(CISP_META_DATA_CBAF_DEBUG).empty();
+    };
+    ASSERT_TRUE(stream.start() && stream.wait_for_frames(1));
+    EXPECT_TRUE(arrives);
+    EXPECT_FALSE(add(CISP_META_DATA_BLUR_AF_DEBUG));
 }
 
 TEST_F(Commands, TheBusesAreOpenToTheHost) {
