@@ -190,6 +190,7 @@ struct FlowBench : PoweredBoard {
         std::uint32_t source;
         std::vector<int> channels;
         std::map<int, chip::isp::Plane> planes;
+        std::map<int, std::pair<std::uint32_t, std::uint32_t>> lines; ///< address and size
     };
     struct Idle : chip::isp::Stage {
         void finish(const chip::isp::Job&, std::uint32_t) override {}
@@ -200,7 +201,7 @@ struct FlowBench : PoweredBoard {
              ++section)
             board.isp().plug(section, idle);
         board.isp().on_start = [this](const chip::isp::Job& job) {
-            Seen& seen = jobs.emplace_back(Seen{job.source, {}, {}});
+            Seen& seen = jobs.emplace_back(Seen{job.source, {}, {}, {}});
             for (std::uint32_t section = 0; section < job.sections.size(); ++section)
                 for (const int channel : isp::map.sections[section].channels) {
                     const isp::Channel& it = isp::map.channels[channel];
@@ -210,7 +211,12 @@ struct FlowBench : PoweredBoard {
                         !job.is_enabled(channel))
                         continue;
                     seen.channels.push_back(channel);
-                    if (picture) seen.planes[channel] = chip::isp::plane_of(job.bank, channel);
+                    if (picture)
+                        seen.planes[channel] = chip::isp::plane_of(job.bank, channel);
+                    else
+                        seen.lines[channel] = {
+                            get(job.bank, isp::dma::linear_address.in(it.offset)),
+                            get(job.bank, isp::dma::linear_size.in(it.offset)) << it.unit_shift};
                 }
             std::ranges::sort(seen.channels);
         };

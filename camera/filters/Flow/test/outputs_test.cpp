@@ -57,6 +57,30 @@ TEST_F(FlowOutputs, AReprocessedFrameIsWrittenIntoTheBufferThatItBrings) {
     });
 }
 
+TEST_F(FlowOutputs, FocusPixelsGoToTheHostOrToAlgorithmControl) {
+    with_channel([](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        TestPool& internal = it.Lend(VFLOWFISKE_BUFFER_POOL_FPC, 2, 1);
+        TestPool& lent = it.Lend(VFLOWFISKE_BUFFER_POOL_HOST_FPC, 2, 1);
+        it.data.algBufInfo.fpcSize[0] = 64;
+        it.Start();
+        it.flow.EnableDma(FLOWFISKE_DMA_GROUP_RSCL, 4, true, 0);
+        for (const bool to_host : {false, true}) {
+            it.data.algBufInfo.bFpcToHost = to_host;
+            it.Send(it.Frame(1));
+            const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME),
+                              answer = it.Receive(FLOWBASE_OUTPUT_ALG_DATA);
+            ASSERT_EQ(out.size() + answer.size(), 2u);
+            const CBuffer* const sent = out[0].buffers[FLOW_FRAME_FPC_OR_KEPT_RAW].get();
+            const CBuffer* const kept =
+                sFlowBundle::of(answer[0].buffers[0].get()).slot[FLOW_BUNDLE_FPC0];
+            EXPECT_EQ(sent != nullptr ? sent->Owner() : nullptr, to_host ? &lent.pool : nullptr);
+            EXPECT_EQ(kept != nullptr ? kept->Owner() : nullptr,
+                      to_host ? nullptr : &internal.pool);
+        }
+    });
+}
+
 TEST_F(FlowOutputs, ADecimatedStreamIsLeftOutOfSomeFrames) {
     with_channel([this](FlowChannel& it) {
         constexpr std::uint16_t preview_slot = 17;

@@ -115,13 +115,69 @@ TEST_F(FlowPaths, EachBlockAndModeRunsItsChannels) {
             it.Send(frame);
 
             std::vector<std::vector<int>> channels;
-            for (const Seen& job : std::exchange(jobs, {}))
+            std::map<int, chip::isp::Plane> planes;
+            for (Seen& job : std::exchange(jobs, {})) {
                 channels.push_back(job.channels);
+                planes.merge(job.planes);
+            }
             EXPECT_EQ(channels, row.channels) << said();
             EXPECT_THAT(it.Answers(), ElementsAre(1));
+            if (row.source == DATA_SOURCE_VELMO_HUE_MAP_PIPE_DMA) {
+                EXPECT_EQ(planes[203].address, planes[204].address + 256 * it.height)
+                    << "both halves of the map's input lie in one plane";
+            }
             it.Frames();
             it.Stop();
         }
+    });
+}
+
+TEST_F(FlowPaths, SideOutputsLieWhereTheirReadersLook) {
+    with_channel([&](FlowChannel& it) {
+        lend_all(it);
+        const HeldBuffer table = it.tables.Take();
+        it.setup.dstEn = 0x2BBF;
+        it.Start();
+        give_tables(it, table.get());
+        constexpr struct {
+            int channel, group, bit;
+            eFlowBundleSlot slot;
+            std::uint32_t offset, size;
+        } rows[] = {
+            {30, 1, 2, FLOW_BUNDLE_DPC_STAT0, 0, 64},
+            {31, 1, 3, FLOW_BUNDLE_AFE0, 0, 64},
+            {32, 1, 4, FLOW_BUNDLE_FPC0, 0, 64},
+            {38, 1, 10, FLOW_BUNDLE_DPC_STAT1, 0, 64},
+            {39, 1, 11, FLOW_BUNDLE_AFE1, 0, 64},
+            {40, 1, 12, FLOW_BUNDLE_FPC1, 0, 64},
+            {139, 6, 4, FLOW_BUNDLE_HITH, 0, 64},
+            {140, 6, 5, FLOW_BUNDLE_HITH, 64, 64},
+            {49, 2, 9, FLOW_BUNDLE_STATS0, 0, 64},
+            {50, 2, 10, FLOW_BUNDLE_STATS0, 64, 64},
+            {52, 2, 12, FLOW_BUNDLE_STATS0, 128, 64},
+            {53, 2, 13, FLOW_BUNDLE_STATS0, 192, 64},
+            {44, 2, 4, FLOW_BUNDLE_STATS0, 256, 64},
+            {51, 2, 11, FLOW_BUNDLE_STATS0, 320, 64},
+            {183, 8, 7, FLOW_BUNDLE_KEY_POINTS, 192, 4096},
+        };
+        it.flow.EnableDma(FLOWFISKE_DMA_GROUP_RSCL, 1, true, 0);
+        for (const auto& row : rows)
+            it.flow.EnableDma(row.group, row.bit, true, 0);
+        it.Send(it.Frame(1));
+        pellum::port::sleep(5); // a job with so many sections takes a while
+        const std::vector answer = it.Receive(FLOWBASE_OUTPUT_ALG_DATA);
+        ASSERT_EQ(answer.size(), 1u);
+        const sFlowBundle& bundle = sFlowBundle::of(answer[0].buffers[0].get());
+        const auto address_of = [](const CBuffer* buffer) {
+            return static_cast<std::uint32_t>(
+                reinterpret_cast<std::uintptr_t>(buffer->DataPointer()));
+        };
+        for (const auto& row : rows)
+            EXPECT_EQ(jobs[0].lines[row.channel],
+                      std::pair(address_of(bundle.slot[row.slot]) + row.offset, row.size))
+                << row.channel;
+        EXPECT_EQ(jobs[0].lines[29], std::pair(address_of(table.get()), 64u))
+            << "63 bytes are read as 64";
     });
 }
 
