@@ -2,6 +2,7 @@
 
 #include "arch/round_up.h"
 #include "camera/filters/Flow/test/flow_bench.h"
+#include "camera/records/stills.h"
 
 #include <random>
 
@@ -36,7 +37,10 @@ TEST_F(FlowJobs, AFrameLeavesWithItsPictureAndItsJobIsAnswered) {
             EXPECT_EQ(sFlowBundle::of(answer[0].buffers[0].get()).slot[FLOW_BUNDLE_HITH]->Owner(),
                       &histograms.pool);
         }
-        it.Send(frame(8));
+        sFrameExtraInfo alone = frame(8);
+        alone.bWait = true; // for no job: there is none
+        it.Send(alone);
+        EXPECT_THAT(it.Frames(), ElementsAre(8));
         EXPECT_FALSE(histograms.IsFull());
         it.outputs[FLOWBASE_OUTPUT_ALG_DATA].Drop();
         EXPECT_TRUE(histograms.IsFull());
@@ -61,6 +65,30 @@ TEST_F(FlowJobs, JobsThatEndOutOfOrderLeaveInOrder) {
         it.End(0x12000000);
         EXPECT_THAT(it.Frames(), ElementsAre(1, 2, 3, 4));
         EXPECT_THAT(it.Answers(), ElementsAre(1, 2, 3, 4));
+    });
+}
+
+TEST_F(FlowJobs, AChannelWhoseJobHasEndedLetsTheOthersGoFirst) {
+    with_flows([this](CVideoFlowFiske& video, CVideoFlowFiske&) {
+        FlowChannel busy(video, 0), other(video, 1);
+        for (FlowChannel* const it : {&busy, &other}) {
+            it->Lend(FLOWBASE_BUFFER_POOL_YUV0);
+            it->Start();
+            it->Silence();
+        }
+        for (const std::uint32_t number : {1, 2, 3})
+            busy.Send(frame(number));
+        other.Send(frame(1)); // now the flow has as many jobs as it may
+        busy.Send(frame(4));
+        other.Send(frame(2));
+        ASSERT_EQ(jobs.size(), 4u);
+        busy.End(0);
+        ASSERT_EQ(jobs.size(), 5u);
+        EXPECT_EQ(jobs[4].source, DATA_SOURCE_VELMO_SENS1_DMA);
+        for (FlowChannel* const it : {&busy, &other})
+            it->Listen();
+        for (const std::uint32_t id : {0x100, 0x200, 0x1000000, 0x1000100})
+            busy.End(id);
     });
 }
 
@@ -140,22 +168,30 @@ TEST_F(FlowJobs, AFullFramePipeCostsFramesAndNoAnswer) {
 TEST_F(FlowJobs, AnHDRCaptureLeavesWithItsFirstPassOrNotAtAll) {
     with_channel([](FlowChannel& it) {
         TestPool& pictures = it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
+        const TestPool& kept_raws = it.Lend(FLOWBASE_BUFFER_POOL_BAYERPROC, 1);
         it.setup.mpMode = MULTI_PASS_MODE_HDR_CAPTURE;
         it.setup.maxPasses = 2;
         it.Start();
         it.flow.ConfigOutStreamSelect(FLOW_OUT_STRM_BESPROC, 0, 0, true, true);
+        it.Select(FLOW_OUT_STRM_BAYERPROC, DMA_PIXEL_FORMAT_RAW14);
         {
             const HeldBuffer kept = pictures.Take();
             it.Send(frame(1, 0));
         }
         it.Send(frame(1, 1));
-        it.Send(frame(2, 0));
+        it.Send(frame(2, 0), [](sMetaData& meta) {
+            sMultiPassProcessing capture = {};
+            capture.multiPassCapture = 1;
+            meta.tm.multiPass = capture.word();
+        });
         EXPECT_THAT(it.Frames(), IsEmpty());
         it.Send(frame(2, 1));
         EXPECT_THAT(it.Answers(), ElementsAre(-1, -1, 2, 2));
         const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME);
         ASSERT_EQ(out.size(), 1u);
         EXPECT_TRUE(out[0].buffers[FLOW_FRAME_STREAM0]);
+        ASSERT_TRUE(out[0].buffers[FLOW_FRAME_FPC_OR_KEPT_RAW]);
+        EXPECT_EQ(out[0].buffers[FLOW_FRAME_FPC_OR_KEPT_RAW]->Owner(), &kept_raws.pool);
     });
 }
 

@@ -57,6 +57,33 @@ TEST_F(FlowOutputs, AReprocessedFrameIsWrittenIntoTheBufferThatItBrings) {
     });
 }
 
+TEST_F(FlowOutputs, ATableStaysInForceUntilANewOneComes) {
+    with_channel([this](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
+        const HeldBuffer table = it.tables.Take();
+        const auto address = reinterpret_cast<std::uintptr_t>(table->DataPointer());
+        it.data.algBufInfo.bufferLsc = table.get();
+        it.data.algBufInfo.lsc = {address, 1024, 64, 0, 0, 8, 8};
+        it.Start();
+        it.flow.EnableDma(FLOWFISKE_DMA_GROUP_BAYER, 0, true, 0);
+        it.data.algBufInfo = {};
+        it.Send(it.Frame(1));
+        ASSERT_EQ(jobs.size(), 1u);
+        EXPECT_EQ(jobs[0].planes[74].address, static_cast<std::uint32_t>(address));
+        EXPECT_EQ(jobs[0].planes[74].width, 8u);
+    });
+}
+
+TEST_F(FlowOutputs, ABufferThatTheHardwareCantWriteIsNotUsed) {
+    with_channel([this](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 2, 2, 256 * 64, 200);
+        it.Start();
+        it.Send(it.Frame(1));
+        EXPECT_THAT(it.Answers(), ElementsAre(-1));
+        EXPECT_THAT(jobs, IsEmpty());
+    });
+}
+
 TEST_F(FlowOutputs, FocusPixelsGoToTheHostOrToAlgorithmControl) {
     with_channel([](FlowChannel& it) {
         it.Lend(FLOWBASE_BUFFER_POOL_YUV0);
