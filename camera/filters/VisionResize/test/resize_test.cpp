@@ -5,6 +5,7 @@
 #include "camera/common/PooledSemaphore.h"
 #include "camera/filters/VisionResize/CVisionResizeFiske.h"
 #include "camera/filters/VisionResize/subsampling.h"
+#include "camera/records/channels.h"
 #include "camera/records/metadata.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/front_end/vision_pipe.h"
@@ -42,10 +43,13 @@ struct VisionResize : PoweredBoard {
                                  image_size = 256 * stride, alignment = 64;
 
     struct Parts {
-        Parts() {
+        explicit Parts(bool infrared = false)
+            : filter("VisionRes", nullptr, 60, 4, infrared ? IR_CAM_CH : WIDE_CAM_CH, infrared) {
             out.AttachFilter(&metas);
+            infraredOut.AttachFilter(&metas);
             filter.BindInput(0, &in);
             filter.BindOutput(CVISIONRESIZE_OUTPUT_0, &out);
+            filter.BindOutput(CVISIONRESIZE_OUTPUT_1, &infraredOut);
             filter.BindBufferPool(CVISIONRESIZE_POOL_OUTPUT_INTERNAL_0, &images);
             filter.InputCropSet({0, 0, width, height});
             filter.Start();
@@ -53,14 +57,16 @@ struct VisionResize : PoweredBoard {
         ~Parts() {
             filter.Stop();
             out.AttachFilter(nullptr);
+            infraredOut.AttachFilter(nullptr);
             EXPECT_EQ(metas.BufferInPoolGet() + images.BufferInPoolGet(), 6);
         }
         /// Whether the capture filter may arm the frame.
-        bool announce() {
+        bool announce(sRectSize sensor = {width, height}) {
             const HeldBuffer meta = HeldBuffer::From(&metas);
             sMetaData& it = *meta.as<sMetaData>() = {};
-            it.sensorWidth = width;
-            it.sensorHeight = height;
+            it.sensorWidth = sensor.width;
+            it.sensorHeight = sensor.height;
+            it.projector.kind = 1;
             it.statInputIndex = DATA_SOURCE_VELMO_SENS0;
             sFrameExtraInfo info = {};
             info.semaAckReady = ready;
@@ -70,20 +76,21 @@ struct VisionResize : PoweredBoard {
 
         CBufferPoolStatic metas{"Metas", nullptr, 4, 1, &meta_size, &alignment};
         CBufferPoolStatic images{"Images", nullptr, 2, 1, &image_size, &alignment, &stride};
-        CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4};
+        CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4}, infraredOut{"IROut", nullptr, 4};
         PooledSemaphore ready;
-        CVisionResizeFiske filter{"VisionRes", nullptr, 60, 4, 0, false};
+        CVisionResizeFiske filter;
         std::size_t sent = 0;
     };
 
-    void pass_frame(bool routed) {
+    static constexpr std::uint32_t elsewhere = 1, to_pipe = 1 << 10, to_infrared_pipe = 1 << 11;
+
+    void pass_frame(std::uint32_t destinations, sRectSize sensor = {width, height}) {
         chip::SensorFrame frame;
-        frame.array_width = frame.width = width;
-        frame.array_height = frame.height = height;
+        frame.array_width = frame.width = sensor.width;
+        frame.array_height = frame.height = sensor.height;
         frame.exposure.seconds = 0.004;
-        chip::resize_for_vision(
-            machine, wrapper.isp_config(), board.isp().bank(0), board.scene(),
-            {{DATA_SOURCE_VELMO_SENS0, 0, routed ? 1u << 10 : 1u}, frame, {}, {}});
+        chip::resize_for_vision(machine, wrapper.isp_config(), board.isp().bank(0), board.scene(),
+                                {{DATA_SOURCE_VELMO_SENS0, 0, destinations}, frame, {}, {}});
         pellum::port::sleep(2);
     }
 };
@@ -99,15 +106,41 @@ TEST_F(VisionResize, AFrameThatIsRoutedToThePipeBecomesASmallImageOfTheScene) {
         EXPECT_EQ(board.isp().bank(0).read(source.x.offset), source(1008, 756).bits);
 
         pellumMsg message;
-        pass_frame(false);
+        pass_frame(elsewhere);
         EXPECT_NE(it.out.Pend(&message, 0), 0);
-        pass_frame(true);
+        pass_frame(to_pipe);
         ASSERT_EQ(it.out.Pend(&message, 0), 0);
         const HeldBuffer meta(message.buffers()[1]), image(message.buffers()[3]);
         const auto* const row =
             static_cast<std::uint16_t*>(image->DataPointer()) + 255 * stride / 2;
         EXPECT_GT(row[106], 1000);
         EXPECT_EQ(row[109], 0);
+    });
+}
+
+TEST_F(VisionResize, TheInfraredCameraAlsoGivesItsWholeImage) {
+    constexpr sRectSize sensor = {1104, 1312};
+    constexpr std::size_t whole_stride = 2240, whole_size = whole_stride * sensor.height;
+    board.scene().surfaces = {{.colour = chip::grey(0.8f)}};
+    powered([&](Configurator&) {
+        CBufferPoolStatic whole("Whole", nullptr, 1, 1, &whole_size, &alignment, &whole_stride);
+        Parts it(true);
+        it.filter.BindBufferPool(CVISIONRESIZE_POOL_OUTPUT_INFRARED, &whole);
+        it.filter.PropertyWrite(IR_CAM_CH, it.filter.PROPERTY_INFRARED_OUTPUT, 1);
+        ASSERT_TRUE(it.announce(sensor));
+        const auto source = isp::vision::resizer::source_size.in(isp::vision::pipe_bases[0] +
+                                                                 isp::vision::resizer_stage);
+        EXPECT_EQ(board.isp().bank(0).read(source.x.offset), source(276, 328).bits)
+            << "whatever the crop: the detector knows only this size";
+
+        pass_frame(to_pipe | to_infrared_pipe, sensor);
+        pellumMsg message;
+        ASSERT_EQ(it.infraredOut.Pend(&message, 0), 0);
+        const HeldBuffer image(message.buffers()[0]), meta(message.buffers()[1]);
+        it.out.Drop();
+        const auto* const row = static_cast<std::uint16_t*>(image->DataPointer()) +
+                                (sensor.height - 1) * whole_stride / 2;
+        EXPECT_NE(row[sensor.width - 1], 0);
     });
 }
 
