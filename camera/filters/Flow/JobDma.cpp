@@ -132,13 +132,24 @@ bool JobDma::Program(const Block& block, const char* name, int channel, Buffer b
     if (!fits ? level_.errors >= 10 : level_.traces >= 200)
         CLogger::Error(fits ? "FLOW: " : "ERR: ", __FILE__, __LINE__,
                        " %s%s: dmaId=%d,baseAddr=%p+%ld,Stride=%ld,size=%ld of %ld,format=%d,x=%d,"
-                       "y=%d,w=%d,h=%d",
+                       "y=%d,w=%d,h=%d,numBlocks=%d",
                        name, fits ? "" : " doesn't fit its buffer", channel,
                        memory.DataPointer(plane), transfer.offset,
                        std::size_t{transfer.stride.value_or(memory.Stride(plane))},
                        std::size_t{transfer.size.value_or(0)}, memory.Size(plane), transfer.format,
-                       it.x, it.y, it.width, it.height);
+                       it.x, it.y, it.width, it.height, transfer.RingBlocks());
+    if (fits && transfer.compressed) LogCompression(memory, plane);
     return fits;
+}
+
+void JobDma::LogCompression(const CBuffer& memory, std::size_t plane) const {
+    const auto [tileMode, headerMode, headerOffset, headerStride, headerSize, dataOffset, dataSize,
+                prediction] = memory.Owner()->CompressConfigGet(plane).words;
+    const char* const name = plane == 0 ? "luma" : "chroma";
+    PELLUM_FLOW(level_.traces, " %s:TileHdr:size=%ld,stride=%ld,mode=%ld,pred=%ld,offset=%ld", name,
+                headerSize, headerStride, headerMode, prediction, headerOffset);
+    PELLUM_FLOW(level_.traces, " %s:TileData:mode=%ld, offset=%ld, bufSize=%ld", name, tileMode,
+                dataOffset, dataSize);
 }
 
 // --- the pyramid ---------------------------------------------------------------------------------

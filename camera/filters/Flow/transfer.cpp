@@ -109,11 +109,9 @@ bool compress(CISPLogicalDMAFiske& dma, const isp::Channel& channel, const CBuff
 
 bool program_linear(CISPLogicalDMAFiske& dma, const Transfer& transfer, std::uint64_t room) {
     if (transfer.ringBytes == 0) return dma.size <= room;
-    constexpr std::uint32_t block = 64;
-    const _sCmpnDmaParameterCmpn ring = {
-        transfer.ringContext, 1, (transfer.ringBytes + block - 1) / block, 0, {}};
+    const _sCmpnDmaParameterCmpn ring = {transfer.ringContext, 1, transfer.RingBlocks(), 0, {}};
     dma.DMACmpnConfig(&ring, nullptr);
-    return std::uint64_t{ring.numBlocks} * block <= room;
+    return std::uint64_t{ring.numBlocks} * Transfer::ringBlock <= room;
 }
 
 void describe(CISPLogicalDMA& dma, const isp::Channel& channel, const Transfer& transfer) {

@@ -39,6 +39,9 @@ struct Transfer {
     /// A companion channel moves `size` bytes through a ring of so many.
     std::uint32_t ringBytes = 0;
     std::uint8_t ringContext = 0;
+
+    static constexpr std::uint32_t ringBlock = 64;
+    constexpr std::uint32_t RingBlocks() const { return (ringBytes + ringBlock - 1) / ringBlock; }
 };
 
 /// Fills the channel in and enables it. False: the transfer doesn't fit the plane, or the hardware.

@@ -70,6 +70,8 @@ TEST_F(GraphStreaming, TearingDownAnIdleChannelLeavesTheOtherRunning) {
         flow.Open(1);
         flow.Start();
         flow.Stream(0);
+        EXPECT_EQ(that_say("START", flow, [&] { flow.GeneralProcessStart(0); }), "");
+        EXPECT_EQ(that_say("STOP", flow, [&] { flow.GeneralProcessStop(0); }), "");
         EXPECT_EQ(that_say("STOP", flow, [&] { flow.Close(1); }), "");
         EXPECT_EQ(blocks("STAT"), 1u);
         EXPECT_THAT(that_say("STOP", flow, [&] { flow.ChannelStop(0); }), HasSubstr("FEStat00"));
