@@ -122,24 +122,35 @@ bool JobDma::Program(const Block& block, const char* name, int channel, Buffer b
             get(ImageRegisters::At(channel_.pClient->ReqImage(job_.ispConfigId),
                                    isp::raw_scaler::bases[0]),
                 isp::raw_scaler::zero_bias));
-    const bool fits = block.group == FLOWFISKE_DMA_GROUP_FD_PROC
-                          ? program_bytes(*manager.GetFDDma(channel), memory, plane, transfer)
-                          : program(*manager.GetDma(channel, false), memory, plane, transfer);
-
+    const CISPLogicalDMA* dma = nullptr;
+    if (block.group == FLOWFISKE_DMA_GROUP_FD_PROC) {
+        CISPLogicalDMA* const it = manager.GetFDDma(channel);
+        program_bytes(*it, memory, plane, transfer);
+        dma = it;
+    } else {
+        CISPLogicalDMAFiske* const it = manager.GetDma(channel, false);
+        program(*it, memory, plane, transfer);
+        dma = it;
+    }
     // A host that lends no memory for the Bayer block's side output doesn't want it.
-    if (buffer == OUT_BAYER_RAW && memory.Size() == 0) return fits;
-    const sFlowWindow& it = transfer.picture;
-    if (!fits ? level_.errors >= 10 : level_.traces >= 200)
-        CLogger::Error(fits ? "FLOW: " : "ERR: ", __FILE__, __LINE__,
-                       " %s%s: dmaId=%d,baseAddr=%p+%ld,Stride=%ld,size=%ld of %ld,format=%d,x=%d,"
-                       "y=%d,w=%d,h=%d,numBlocks=%d",
-                       name, fits ? "" : " doesn't fit its buffer", channel,
-                       memory.DataPointer(plane), transfer.offset,
-                       std::size_t{transfer.stride.value_or(memory.Stride(plane))},
-                       std::size_t{transfer.size.value_or(0)}, memory.Size(plane), transfer.format,
-                       it.x, it.y, it.width, it.height, transfer.RingBlocks());
-    if (fits && transfer.compressed) LogCompression(memory, plane);
-    return fits;
+    if (buffer != OUT_BAYER_RAW || memory.Size() != 0) Log(name, channel, *dma);
+    if (dma->enabled && transfer.ringBytes != 0)
+        PELLUM_FLOW(level_.traces, " %s:numBlocks=%d", name, transfer.RingBlocks());
+    if (dma->enabled && transfer.compressed) LogCompression(memory, plane);
+    return dma->enabled;
+}
+
+/// A line of the log has 128 characters.
+void JobDma::Log(const char* name, int channel, const CISPLogicalDMA& it) const {
+    if (it.enabled)
+        PELLUM_FLOW(level_.traces,
+                    " %s: dmaId=%d, baseAddr=%#lx, Stride=%d x %d y %d w=%d h=%d size=%d format=%d",
+                    name, channel, it.addr, it.stride, it.offsetX, it.offsetY, it.width, it.height,
+                    it.size, it.pixelFormat);
+    else
+        PELLUM_ERROR(level_.errors, " %s doesn't fit: Stride=%d x %d y %d w=%d h=%d size=%d fmt=%d",
+                     name, it.stride, it.offsetX, it.offsetY, it.width, it.height, it.size,
+                     it.pixelFormat);
 }
 
 void JobDma::LogCompression(const CBuffer& memory, std::size_t plane) const {

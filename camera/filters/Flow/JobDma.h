@@ -28,6 +28,7 @@ class JobDma {
     bool Run(const Block& block, const Path& path, Buffer buffer);
     bool Program(const Block& block, const char* name, int channel, Buffer buffer,
                  std::size_t plane, Transfer transfer) const;
+    void Log(const char* name, int channel, const CISPLogicalDMA& it) const;
     void LogCompression(const CBuffer& memory, std::size_t plane) const;
     void PreparePyramid();
     void AddLevel(int channel, Buffer buffer, std::size_t level) const;
