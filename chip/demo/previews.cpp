@@ -74,7 +74,8 @@ void Previews::take(const PreviewStream::Picture& picture) {
 
 void Previews::set_detail(Detail detail) {
     system_.board.front_end().set_detail(detail);
-    system_.board.isp().set_detail(detail);
+    // More cells than the preview has columns would only refine what nobody looks at.
+    system_.board.isp().set_detail(std::min(detail, Detail{width}));
 }
 
 } // namespace chip::demo

@@ -224,6 +224,14 @@ bool PixelReader::rows_are_equal(std::uint32_t a, std::uint32_t b) const {
     return std::memcmp(one, other, bytes) == 0;
 }
 
+Grid::Grid(const PixelReader& reader)
+    : plane_(reader.plane()), last_column_(plane_.width - 1), last_row_(plane_.height - 1) {
+    samples_.reserve(std::size_t{plane_.width} * plane_.height);
+    for (std::uint32_t y = 0; y < plane_.height; ++y)
+        for (std::uint32_t x = 0; x < plane_.width; ++x)
+            samples_.push_back(reader.get(x, y));
+}
+
 PixelWriter::PixelWriter(Coprocessor& coprocessor, const Plane& plane) : PixelMemory(plane) {
     if (!plane.compressed) {
         open(coprocessor, plane.address, ~0ul);

@@ -113,6 +113,24 @@ class PixelReader : public PixelMemory {
     bool rows_are_equal(std::uint32_t a, std::uint32_t b) const;
 };
 
+/// A small picture that is read again and again, as the reader finds it now.
+class Grid {
+  public:
+    explicit Grid(const PixelReader& reader);
+    const Plane& plane() const { return plane_; }
+
+    /// Beyond the edges lie copies of them.
+    std::int32_t get(std::int32_t x, std::int32_t y) const {
+        return samples_[std::clamp(y, 0, last_row_) * (last_column_ + 1) +
+                        std::clamp(x, 0, last_column_)];
+    }
+
+  private:
+    Plane plane_;
+    std::int32_t last_column_, last_row_;
+    std::vector<std::uint16_t> samples_;
+};
+
 /// Takes the coordinates of the whole picture, and drops what the channel crops. Samples lose the
 /// low bits that the format has no room for.
 class PixelWriter : public PixelMemory {

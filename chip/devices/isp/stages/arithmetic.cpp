@@ -15,27 +15,38 @@ void check_size(std::uint32_t section, Point told, Point delivered) {
 Area::Area(const Bank& bank, Flag bypass, Region region, std::uint32_t base) {
     if (get(bank, bypass.in(base))) return;
     start_ = get(bank, region.start, base);
-    end_ = get(bank, region.end, base);
+    const Point end = get(bank, region.end, base);
+    width_ = std::max(end.x - start_.x, 0);
+    height_ = std::max(end.y - start_.y, 0);
 }
 
 Clipping::Clipping(const Bank& bank, const ClippingStage& stage, std::uint32_t base)
     : area_(bank, stage.bypass, stage.region, base) {
     get_row(bank, stage.first_offset.in(base), first_, stage.colours);
-    get_row(bank, stage.second_offset.in(base), second_, stage.colours);
-    get_row(bank, stage.clip_min.in(base), min_, stage.colours);
-    get_row(bank, stage.clip_max.in(base), max_, stage.colours);
+    for (std::uint32_t colour = 0; colour < stage.colours; ++colour) {
+        summands_[colour] =
+            std::int64_t{get(bank, stage.second_offset[colour].in(base))} * unit_gain +
+            unit_gain / 2;
+        ranges_[colour] = {get(bank, stage.clip_min[colour].in(base)),
+                           get(bank, stage.clip_max[colour].in(base))};
+    }
 }
 
 Gain::Gain(const Bank& bank, const GainStage& stage, std::uint32_t base)
     : Clipping(bank, stage, base) {
-    for (std::uint32_t colour = 0; colour < stage.colours; ++colour)
+    for (std::uint32_t colour = 0; colour < stage.colours; ++colour) {
         gain_[colour] = get(bank, stage.gain[colour].in(base))
                         << get(bank, stage.shift[colour].in(base));
+        summands_[colour] += first_[colour] * gain_[colour];
+    }
 }
 
 ColourMatrix::ColourMatrix(const Bank& bank, const MatrixStage& stage) : Clipping(bank, stage, 0) {
-    for (std::uint32_t row = 0; row < 3; ++row)
+    for (std::uint32_t row = 0; row < 3; ++row) {
         get_row(bank, stage.coefficients[3 * row], rows_[row], 3);
+        for (std::uint32_t column = 0; column < 3; ++column)
+            summands_[row] += std::int64_t{first_[column]} * rows_[row][column];
+    }
 }
 
 Curves::Curves(Bank& bank, Flag bypass, int table, std::uint32_t base)
@@ -64,7 +75,7 @@ Resampler::Resampler(const Bank& bank, const Scaler& scaler, bool on, Point inpu
             Phase& phase = banks_[n / 2][n % 2][index % phases_];
             phase.sum += phase.taps[index / phases_] = get(bank, banks[n / 2][n % 2][index]);
         }
-    if (detail == Detail::exact) known_.resize(std::size_t{1} * input_size.x * input_size.y);
+    if (detail == Detail::exact) known_.emplace(input_size);
 }
 
 // Beyond the input's edges lie copies of them.
@@ -80,10 +91,9 @@ Pixel Resampler::filtered(std::int64_t x, std::int64_t y,
     for (std::uint32_t down = 0; down < Scaler::taps; ++down) {
         if (luma_y.taps[down] == 0 && chroma_y.taps[down] == 0) continue;
         for (std::uint32_t across = 0; across < Scaler::taps; ++across) {
+            if (luma_x.taps[across] == 0 && chroma_x.taps[across] == 0) continue;
             const Point at = {under(across, x, input_size_.x), under(down, y, input_size_.y)};
-            std::optional<Pixel>& pixel = known_[at.y * input_size_.x + at.x];
-            if (!pixel) pixel = source(at);
-            const auto [luma, cb, cr] = *pixel;
+            const auto [luma, cb, cr] = (*known_)(at, source);
             const std::int64_t chroma = std::int64_t{chroma_x.taps[across]} * chroma_y.taps[down];
             sums[0] += std::int64_t{luma_x.taps[across]} * luma_y.taps[down] * luma;
             sums[1] += chroma * cb;

@@ -37,35 +37,45 @@ class Area {
   public:
     Area(const Bank& bank, Flag bypass, Region region, std::uint32_t base = 0);
     bool contains(Point at) const {
-        return at.x >= start_.x && at.x < end_.x && at.y >= start_.y && at.y < end_.y;
+        return distance(start_.x, at.x) < width_ && distance(start_.y, at.y) < height_;
     }
-    bool is_empty() const { return start_.x >= end_.x || start_.y >= end_.y; }
+    bool is_empty() const { return width_ == 0 || height_ == 0; }
     Point start() const { return start_; }
 
   private:
-    Point start_ = {}, end_ = {};
+    /// What lies before is very far.
+    static std::uint32_t distance(std::int32_t from, std::int32_t to) {
+        return static_cast<std::uint32_t>(to) - static_cast<std::uint32_t>(from);
+    }
+
+    Point start_ = {};
+    std::uint32_t width_ = 0, height_ = 0;
 };
 
+/// Its products have 12 fraction bits. What is added before and behind them is one summand.
 class Clipping {
   protected:
     Clipping(const Bank& bank, const ClippingStage& stage, std::uint32_t base);
-    /// From a sum of products with 12 fraction bits.
-    std::int32_t finish(std::int64_t sum, std::size_t colour) const {
-        const std::int64_t value = ((sum + unit_gain / 2) >> 12) + second_[colour];
+    std::int32_t finish(std::int64_t products, std::size_t colour) const {
+        const Range& it = ranges_[colour];
         return static_cast<std::int32_t>(
-            std::min<std::int64_t>(std::max<std::int64_t>(value, min_[colour]), max_[colour]));
+            std::min(std::max((products + summands_[colour]) >> 12, it.min), it.max));
     }
 
+    struct Range {
+        std::int64_t min, max;
+    };
     Area area_;
-    std::int32_t first_[4] = {}, second_[4] = {}, min_[4] = {}, max_[4] = {};
+    std::int32_t first_[4] = {};
+    std::int64_t summands_[4] = {};
+    Range ranges_[4] = {};
 };
 
 class Gain : Clipping {
   public:
     Gain(const Bank& bank, const GainStage& stage, std::uint32_t base = 0);
     std::int32_t operator()(Point at, std::int32_t value, std::size_t colour) const {
-        return area_.contains(at) ? finish((value + first_[colour]) * gain_[colour], colour)
-                                  : value;
+        return area_.contains(at) ? finish(value * gain_[colour], colour) : value;
     }
     Pixel operator()(Point at, Pixel in) const {
         return {(*this)(at, in[0], 0), (*this)(at, in[1], 1), (*this)(at, in[2], 2)};
@@ -80,7 +90,7 @@ class ColourMatrix : Clipping {
     ColourMatrix(const Bank& bank, const MatrixStage& stage);
     Pixel operator()(Point at, Pixel in) const {
         if (!area_.contains(at)) return in;
-        const std::int64_t a = in[0] + first_[0], b = in[1] + first_[1], c = in[2] + first_[2];
+        const std::int64_t a = in[0], b = in[1], c = in[2];
         const auto row = [&](std::size_t n) {
             return finish(a * rows_[n][0] + b * rows_[n][1] + c * rows_[n][2], n);
         };
@@ -114,6 +124,26 @@ class Curves {
     std::vector<std::int32_t> points_;
 };
 
+/// What has been worked out of a picture so far, for those that look at the same pixels again.
+class KnownPixels {
+  public:
+    explicit KnownPixels(Point size) : size_(size), rows_(size.y) {}
+
+    template <typename Source>
+    Pixel operator()(Point at, const Source& source) {
+        if (at.x >= size_.x || at.y >= size_.y) return source(at);
+        std::vector<std::optional<Pixel>>& row = rows_[at.y];
+        if (row.empty()) row.resize(size_.x);
+        std::optional<Pixel>& pixel = row[at.x];
+        if (!pixel) pixel = source(at);
+        return *pixel;
+    }
+
+  private:
+    Point size_;
+    std::vector<std::vector<std::optional<Pixel>>> rows_; ///< those without a known pixel are empty
+};
+
 /// A polyphase scaler. In exact detail it filters with all its taps. Otherwise it takes only the
 /// centre one, weighted as all the taps of the phase together.
 class Resampler {
@@ -124,7 +154,7 @@ class Resampler {
     Pixel operator()(Point at, const Source& source) const {
         if (!on_) return source(at);
         const std::int64_t x = crop_x_ + at.x * step_x_, y = crop_y_ + at.y * step_y_;
-        if (!known_.empty()) return filtered(x, y, std::cref(source));
+        if (known_) return filtered(x, y, std::cref(source));
         const auto nearest = [](std::int64_t place) {
             return static_cast<std::int32_t>(
                 std::min<std::int64_t>((place + 0x8000) >> 16, 0x7FFF));
@@ -155,7 +185,7 @@ class Resampler {
     std::uint32_t phases_;
     Phase banks_[2][2][16] = {}; ///< luma and chroma; across and down
     Point input_size_;
-    mutable std::vector<std::optional<Pixel>> known_; ///< of the input, in exact detail
+    mutable std::optional<KnownPixels> known_; ///< of the input, in exact detail
 };
 
 } // namespace chip::isp

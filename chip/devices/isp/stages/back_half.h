@@ -25,7 +25,7 @@ class ToneMapping {
     Triple weights_ = {};
     std::uint32_t luma_shift_;
     Curves global_;
-    std::optional<PixelReader> grid_;
+    std::optional<Grid> grid_;
     std::int32_t cell_entries_ = 0;
     std::int64_t grid_start_[2] = {}, grid_step_[2] = {};
 };

@@ -121,7 +121,12 @@ Picture Pipeline::scaled(const Job& job, std::size_t scaler) const {
 
 void Pipeline::scale(const Job& job, std::size_t scaler) const {
     const back_end_scaler::BackEndScaler& registers = back_end_scaler::scalers[scaler];
-    const Picture picture = scaled(job, scaler);
+    const Point size = get(job.bank, registers.output_size);
+    // The pyramid behind the second scaler looks at many of its pixels again.
+    KnownPixels known(scaler == 0 ? Point{} : size);
+    const Picture picture = [&known, pixel = scaled(job, scaler)](Point at) {
+        return known(at, pixel);
+    };
     // The host says how much room a warp's compressed output has: without enough, it is lost.
     const auto with_room = [&](std::uint32_t channel) {
         const bool from_memory =
@@ -133,15 +138,13 @@ void Pipeline::scale(const Job& job, std::size_t scaler) const {
     if (scaler == 0) return;
 
     // Each level of the pyramid shows all of the scaler's picture.
-    const std::int32_t width = get(job.bank, registers.output_size.x);
-    const std::int32_t height = get(job.bank, registers.output_size.y);
     for (std::uint32_t channel = first_level_output; channel <= last_level_output; ++channel) {
         if (!job.is_enabled(channel)) continue;
         const Plane plane = plane_of(job.bank, channel);
         const std::int32_t columns = plane.width >> map.channels[channel].is_chroma;
         const std::int32_t rows = plane.height;
         paint(job, detail, channel, no_channel, [&](Point at) {
-            return picture({at.x * width / columns, at.y * height / rows});
+            return picture({at.x * size.x / columns, at.y * size.y / rows});
         });
     }
 }

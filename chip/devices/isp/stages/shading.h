@@ -19,7 +19,7 @@ class Shading {
         if (area_.is_empty()) return;
         if (!is_enabled(bank, channel))
             refuse("ISP DMA", map.channels[channel].offset, "the job needs a channel that is off");
-        grid_.emplace(coprocessor, plane_of(bank, channel));
+        grid_.emplace(PixelReader(coprocessor, plane_of(bank, channel)));
         const auto value = [&](Field<> it) { return std::int64_t{get(bank, it.in(base))}; };
         axes_[0] = {value(stage.offset_x) << 17, value(stage.step_x), value(stage.spacing.x) << 31,
                     grid_->plane().offset_x};
@@ -32,7 +32,7 @@ class Shading {
         if (!area_.contains(at)) return value;
         const std::uint32_t phases = colour ^ first_pixel_;
         const Node x = axes_[0].node(at.x, phases & 1), y = axes_[1].node(at.y, phases >> 1);
-        const auto row = [&](std::int64_t index) {
+        const auto row = [&](std::int32_t index) {
             return blend(grid_->get(x.index, index), grid_->get(x.index + 2, index), x.fraction);
         };
         const std::int64_t gain = blend(row(y.index), row(y.index + 2), y.fraction);
@@ -41,7 +41,7 @@ class Shading {
 
   private:
     struct Node {
-        std::int64_t index;
+        std::int32_t index;
         std::int32_t fraction;
     };
     /// Places on the grid have 32 fraction bits.
@@ -51,14 +51,14 @@ class Shading {
         Node node(std::int32_t pixel, std::uint32_t odd) const {
             const std::int64_t place =
                 std::max<std::int64_t>(start + pixel * step - odd * spacing, 0);
-            return {(place >> 33 << 1) + odd - first,
+            return {static_cast<std::int32_t>((place >> 33 << 1) + odd - first),
                     static_cast<std::int32_t>(place >> 17 & 0xFFFF)};
         }
     };
 
     Area area_;
     std::uint32_t first_pixel_;
-    std::optional<PixelReader> grid_;
+    std::optional<Grid> grid_;
     Axis axes_[2] = {};
 };
 
