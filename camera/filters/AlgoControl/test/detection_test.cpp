@@ -69,6 +69,7 @@ TEST_F(AlgoDetection, TheCropBecomesMapsWhileItsConfigurationFits) {
             }
         }
         EXPECT_TRUE(maps_after([](sMetaData& it) { it.fdSuppress2 = 1; }).empty());
+        EXPECT_TRUE(maps_after([](sMetaData& it) { it.masterCamPreview = 0; }).empty());
         channel.Process({}, FRAME_KIND_STILL);
         EXPECT_TRUE(channel.Sent(CALGOCONTROL_OUTPUT_TME).empty());
         configure(64);

@@ -74,6 +74,17 @@ TEST_F(AlgoFrames, TheFlowHearsOnlyOfDifferences) {
         EXPECT_THAT(heard_for({}), least);
         EXPECT_THAT(heard_for([](sMetaData& meta) { meta.format.packType = FE_PIXEL_PACKED; }),
                     testing::Contains(flow_command::UpdateInputConfig.opcode));
+
+        // After a still its reference picture is too old.
+        channel->algo.TFEnable(0, true);
+        channel->Process();
+        EXPECT_THAT(heard_for({}), Not(testing::Contains(flow_command::StartCTF.opcode)));
+        channel->Process({}, FRAME_KIND_STILL);
+        EXPECT_THAT(heard_for({}), testing::IsSupersetOf({flow_command::StopCTF.opcode,
+                                                          flow_command::StartCTF.opcode}));
+        channel->algo.YUVReplayEnable(0, true);
+        EXPECT_THAT(heard_for({}), testing::IsSupersetOf({flow_command::StopFlow.opcode,
+                                                          flow_command::SetupFlow.opcode}));
     });
 }
 
@@ -182,6 +193,13 @@ TEST_F(AlgoFrames, BehindAFlashPreviewsHaveTheTonesFromBeforeIt) {
         channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(9));
         EXPECT_EQ(tables_used(true), 9u);
         EXPECT_EQ(tables_used(false), 7u);
+
+        constexpr int local_tone_mapping = 28;
+        for (const bool locked : {true, false}) {
+            channel.algo.SubBlockLock(0, local_tone_mapping, locked);
+            channel.Give(CALGOCONTROL_INPUT_LTM, tables_for(11));
+            EXPECT_EQ(tables_used(false), locked ? 7u : 11u);
+        }
     });
 }
 

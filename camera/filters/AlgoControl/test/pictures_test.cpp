@@ -368,9 +368,17 @@ TEST_F(AlgoPictures, AFrameIsReplayedWithTheCurveAndCropOfItsMetadata) {
         });
         load_curve(100);
         EXPECT_NE(channel.Process(colourful).columns()[4], original.columns()[0]);
-        const std::vector<Output> again = replay(channel, block_of(original));
-        ASSERT_EQ(again.size(), 1u);
-        EXPECT_EQ(again[0].columns(), original.columns());
+        std::vector<std::byte> recorded = block_of(original);
+        EXPECT_EQ(replay(channel, recorded).at(0).columns(), original.columns());
+
+        // The host may have shown the second output.
+        auto& input =
+            *HostBlock(recorded.data(), recorded.size()).section<sCIspMetaDataSharedInput>();
+        input.previewStream = 1;
+        input.validRect = {0, 0, 576, 432};
+        const Columns left = replay(channel, recorded).at(0).columns();
+        EXPECT_LT(left[0][0], 10);
+        EXPECT_GT(original.columns()[0][0], 200);
     });
 }
 

@@ -1,10 +1,13 @@
 // What the host hears of a frame in its block of metadata, and gets besides the picture.
 
 #include "camera/common/services/CProcWindowService.h"
+#include "camera/filters/AlgoControl/setup/host_tables.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/host_sections_3a.h"
 #include "camera/records/host_sections_depth.h"
 #include "camera/records/host_sections_slaves.h"
+
+#include <numeric>
 
 namespace camera::test {
 namespace {
@@ -28,6 +31,22 @@ TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
         for (int set = 0; set < 3; ++set)
             EXPECT_EQ(raw.blackOthers[set][3], 23 + 10 * set);
         EXPECT_THAT(output.host().section<sCIspMetaDataSharedAWB>()->manualTags, ElementsAre(7, 8));
+    });
+}
+
+TEST_F(AlgoReports, HistogramsOfWhichNobodyMakesACurveStillReachTheHost) {
+    with_channel([&](AlgoChannel& channel) {
+        constexpr int colour_histogram = 32;
+        channel.algo.ComponentEnable(0, colour_histogram, true);
+        const auto flags = [&] { return algo::HostHistogram(channel.Process().host())->flags[0]; };
+        EXPECT_EQ(flags(), 0);
+        channel.algo.LTMRGBToneCurveEnable(0, true);
+        const Output output = channel.Process();
+        const sCIspHistMetaData& it = *algo::HostHistogram(output.host());
+        EXPECT_THAT(it.flags, ElementsAre(1, 1, 0, 1));
+        const auto& red = it.histograms.bins[0];
+        EXPECT_GT(std::accumulate(std::begin(red), std::end(red), 0u), 100'000u);
+        EXPECT_GT(output.host().section<sCIspMetaDataSharedRGBProc>()->hdrScore, 0);
     });
 }
 
