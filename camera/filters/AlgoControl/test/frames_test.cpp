@@ -223,6 +223,23 @@ TEST_F(AlgoFrames, TonesAreAppliedAndMeasuredAtTheExposureOfTheirTables) {
     });
 }
 
+TEST_F(AlgoFrames, TheCurvesTakeOnlySoMuchOfTheIspsGainAsTheyWereMadeFor) {
+    with_channel([&](AlgoChannel& channel) {
+        const auto split_for = [&](float softGain) {
+            channel.Give(CALGOCONTROL_INPUT_LTM, [softGain](void* data) {
+                tables_for(0)(data);
+                static_cast<sLTMMetaDataBuffer*>(data)->meta.softGain = softGain;
+            });
+            channel.Process([](sMetaData& meta) { meta.ae.gainDigi = 512; });
+            const Message measured = channel.Sent(CALGOCONTROL_OUTPUT_LTM).at(0);
+            const auto& split = measured.buffers[1].as<sMetaData>()->proc.ltmExpSplit;
+            return std::array{split[0], split[1]};
+        };
+        EXPECT_THAT(split_for(1), ElementsAre(1.25f, 1.6f));
+        EXPECT_THAT(split_for(4), ElementsAre(3, 1));
+    });
+}
+
 TEST_F(AlgoFrames, GainsBeyondTheToneBlocksOwnAreLeftToTheStageBehindIt) {
     // Both have 12 fraction bits.
     struct {

@@ -45,7 +45,8 @@ TEST_F(AlgoReports, HistogramsOfWhichNobodyMakesACurveStillReachTheHost) {
         const sCIspHistMetaData& it = *algo::HostHistogram(output.host());
         EXPECT_THAT(it.flags, ElementsAre(1, 1, 0, 1));
         const auto& red = it.histograms.bins[0];
-        EXPECT_GT(std::accumulate(std::begin(red), std::end(red), 0u), 100'000u);
+        const std::uint32_t rows = channel.height / 2 * 9 / 10; // a preview's lowest don't count
+        EXPECT_EQ(std::accumulate(std::begin(red), std::end(red), 0u), channel.width / 2 * rows);
         EXPECT_GT(output.host().section<sCIspMetaDataSharedRGBProc>()->hdrScore, 0);
     });
 }
@@ -261,8 +262,12 @@ TEST_F(AlgoReports, AFrameOfABracketHasItsOwnKnobs) {
     });
 }
 
-TEST_F(AlgoReports, AStillLiesInTheMiddleOfItsBuffer) {
+TEST_F(AlgoReports, PicturesLieInTheMiddleOfTheirBuffers) {
     with_channel([&](AlgoChannel& channel) {
+        channel.algo.OutputSizeSet(0, channel.previewWidth, 208, 0, 215, IMAGE_BE_OUTPUT_0);
+        channel.Process();
+        EXPECT_EQ(channel.Descriptor().flowState[0].streams[FLOW_OUT_STRM_BESPROC].config[0].y, 2)
+            << "a row of chroma has two of luma";
         channel.algo.OutputSizeSet(0, channel.width, 800, 0, 864, IMAGE_BE_OUTPUT_STILL);
         channel.Process({}, FRAME_KIND_STILL);
         EXPECT_EQ(channel.Descriptor().paramBES.stillOutStrmRect.y, 32);
