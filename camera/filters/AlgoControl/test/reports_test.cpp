@@ -34,19 +34,25 @@ TEST_F(AlgoReports, TheBlockKeepsAllBlackLevelsAndTheHostsOwnTags) {
     });
 }
 
-TEST_F(AlgoReports, HistogramsOfWhichNobodyMakesACurveStillReachTheHost) {
+TEST_F(AlgoReports, AFramesHistogramsGoToTheToneCurveOrElseToTheHost) {
     with_channel([&](AlgoChannel& channel) {
         constexpr int colour_histogram = 32;
+        const std::uint32_t rows = channel.height / 2 * 9 / 10; // a preview's lowest don't count
+        const auto pixels_in = [](const sRGBHistStats& it) {
+            return std::accumulate(std::begin(it.bins[0]), std::end(it.bins[0]), 0u);
+        };
         channel.algo.ComponentEnable(0, colour_histogram, true);
-        const auto flags = [&] { return algo::HostHistogram(channel.Process().host())->flags[0]; };
-        EXPECT_EQ(flags(), 0);
+        channel.frameCount = 1;
+        EXPECT_EQ(algo::HostHistogram(channel.Process(with_hue_map).host())->flags[0], 0);
+        const Message measured = channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST).at(0);
+        EXPECT_EQ(pixels_in(*measured.buffers[0].as<sRGBHistStats>()), channel.width / 2 * rows);
+
         channel.algo.LTMRGBToneCurveEnable(0, true);
         const Output output = channel.Process();
+        EXPECT_THAT(channel.Sent(CALGOCONTROL_OUTPUT_RGBHIST), IsEmpty());
         const sCIspHistMetaData& it = *algo::HostHistogram(output.host());
         EXPECT_THAT(it.flags, ElementsAre(1, 1, 0, 1));
-        const auto& red = it.histograms.bins[0];
-        const std::uint32_t rows = channel.height / 2 * 9 / 10; // a preview's lowest don't count
-        EXPECT_EQ(std::accumulate(std::begin(red), std::end(red), 0u), channel.width / 2 * rows);
+        EXPECT_EQ(pixels_in(it.histograms), channel.width / 2 * rows);
         EXPECT_GT(output.host().section<sCIspMetaDataSharedRGBProc>()->hdrScore, 0);
     });
 }
