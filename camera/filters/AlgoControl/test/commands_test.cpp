@@ -3,6 +3,7 @@
 #include "camera/IspEngine/registers/blocks/bayer.h"
 #include "camera/IspEngine/registers/blocks/colour.h"
 #include "camera/common/SysUtil.h"
+#include "camera/common/services/CProcWindowService.h"
 #include "camera/common/services/CROIService.h"
 #include "camera/drivers/Algorithm/LensShading/test/grids.h"
 #include "camera/filters/AlgoControl/CAlgoControlFEStat.h"
@@ -281,6 +282,12 @@ TEST_F(AlgoCommands, ASlavesToneGridLiesOverWhatItsMastersDoes) {
 TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {
     with_pipeline([&](Pipeline&) {
         const auto regions = std::make_unique<CROIService>("Regions", nullptr, 0, 0);
+        const auto windows = std::make_unique<CProcWindowService>("Windows", nullptr, 4, 4);
+        sProcWindowRect crops[PROC_WINDOW_CROP_TOT] = {};
+        sProcWindowSize sizes[PROC_WINDOW_SIZE_TOT] = {{1000, 1000}, {1000, 1000}, {500, 500}};
+        crops[PROC_WINDOW_CROP_FES] = crops[PROC_WINDOW_CROP_BES0] = {0, 0, 1000, 1000};
+        windows->ProcWindowSet(1, 0, crops, sizes, false, 0b1111, 0b111, VISION_PIPE0_FROM_BES0,
+                               PDE_BESIDE_VISION0, false, false, false, false);
         const auto tele = std::make_unique<sAlgoControlChDescr>();
         tele->channel = 1;
         tele->fovRatio = 0.5f;
@@ -292,6 +299,8 @@ TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {
         found.descr.timeStamp[0] = 5;
         for (std::uint32_t id = 0; sCIspFDProcFaceDescr & face : found.faces) {
             face.normalized[0] = {450, 450, 100, 100};
+            face.normalized[1] = {450, 450, 40, 40};
+            face.normalized[2] = {500, 450, 20, 20};
             face.present = 1;
             face.id = id++;
         }
@@ -303,6 +312,10 @@ TEST_F(AlgoCommands, ThePartnerGetsTheFacesInItsOwnView) {
         EXPECT_EQ(result.descr.faceCount, 11u);
         EXPECT_EQ(result.faces[0].id, 1u);
         EXPECT_NEAR(result.faces[0].normalized[0].width, 200, 1);
+        const sCIspFDProcFaceDescr& first = result.faces[0];
+        EXPECT_THAT((std::array{first.rect.width, first.parts[0].width, first.parts[1].width}),
+                    ElementsAre(100, 40, 20))
+            << "in the first output, half the sensor's size";
         EXPECT_EQ(result.descr.focusFaceIndex, 2);
         _sROIInfoNode node;
         ASSERT_EQ(regions->GetLatest(eROIIndex_Face, &node, 1), 0);
