@@ -51,11 +51,10 @@ bool Previews::place_lens(std::uint8_t position) {
 }
 
 bool Previews::focus_continuously() {
-    return check(
-        camera_.ask<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>(wide, {.value = {1}}) &&
-            camera_.ask<CISP_CMD_VEMRA_CH_AF_CONTINUOUS_FOCUS_ENABLE>(
-                wide, {.first = 1, .second = AF_CONTINUOUS_ONE_SHOT}),
-        "the camera refuses continuous focus");
+    return check(camera_.ask<CISP_CMD_CH_AF_FOCUSNOWHINTFW_SET>(wide, {.value = {1}}) &&
+                     camera_.ask<CISP_CMD_VEMRA_CH_AF_CONTINUOUS_FOCUS_ENABLE>(
+                         wide, {.first = 1, .second = AF_CONTINUOUS_ONE_SHOT}),
+                 "the camera refuses continuous focus");
 }
 
 void Previews::take(const PreviewStream::Picture& picture) {
