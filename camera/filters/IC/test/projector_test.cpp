@@ -179,6 +179,15 @@ TEST_F(Pulses, ASequenceGivesItsPulsesInOrderUntilItIsSwitchedOff) {
         EXPECT_EQ(usage.counters[1], 3 * 3000u);
         EXPECT_EQ(usage.counters[4], 3 * 1000u);
 
+        // Of frames that the projector skips nobody hears.
+        camera->filter.PropertyWrite(0, 0x509, 3);
+        next(6);
+        const std::uint32_t before = camera->Next()->frameCount;
+        EXPECT_EQ(camera->Next()->frameCount, before + 3);
+        EXPECT_THAT(next(4), testing::Each(testing::Ne(0u)));
+        camera->filter.PropertyWrite(0, 0x509, 1);
+        next(4);
+
         EXPECT_EQ(sequence(Steps(2, {1, 4000})), -1);
         camera->filter.LEDTurnOff(0);
         next(2);
