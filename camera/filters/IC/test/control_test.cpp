@@ -78,6 +78,45 @@ TEST_F(Exposure, GainBeyondTheAmplifiersGoesToTheIsp) {
     });
 }
 
+TEST_F(Exposure, AManualRateOnlyRisesUnlessTheHostInsists) {
+    constexpr eCICManualFrameRateMode raise{0}, set{1};
+    with_camera([&](RawCamera& camera) {
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 20 * 256, 0, true);
+        camera.Start();
+        for (const auto& [rate, mode, real] :
+             {std::tuple{15, raise, 20}, {25, raise, 25}, {15, set, 15}}) {
+            camera.filter.ManualFrameRateSet(0, static_cast<std::uint16_t>(rate * 256), mode, true);
+            EXPECT_NEAR(after(camera, 5)->frameRate, real * 256, 10) << rate;
+        }
+    });
+}
+
+TEST_F(Exposure, ALargeStepIsHalvedByGain) {
+    with_camera([&](RawCamera& camera) {
+        Results results(camera);
+        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+        camera.Start();
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = after(camera, 2)->ae;
+        result.updateFlags =
+            AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_INTERMEDIATE_GAIN;
+        result.exposure *= 2;
+        result.gainAnalog = 0x200;
+        result.intermediateGain = 0x280;
+        results.post(result);
+        std::vector<std::pair<int, int>> steps;
+        for (int i = 0; i < 6; ++i) {
+            const auto frame = camera.Next();
+            expect_truthful(frame);
+            const std::pair step(static_cast<int>(frame->ae.integrationTimeUs + 100) / 1000,
+                                 (frame->ae.gainAnalog + 8) >> 6);
+            if (steps.empty() || steps.back() != step) steps.push_back(step);
+        }
+        EXPECT_THAT(steps,
+                    testing::ElementsAre(std::pair(8, 4), std::pair(8, 10), std::pair(16, 8)));
+    });
+}
+
 TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
     with_camera([&](RawCamera& camera) {
         Results results(camera);

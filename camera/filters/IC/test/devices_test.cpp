@@ -30,6 +30,13 @@ TEST_F(Capture, ThePausedSensorSendsNothingUntilItIsWoken) {
         EXPECT_EQ(camera.filter.SpecialFn(0, 1, 0, 0), 1u << 16); // one of 100 to 250 ms
         EXPECT_THAT(said(), Not(HasSubstr("Frame done timeout")));
 
+        // The sensor ends its frame first.
+        results.say({pause});
+        after(camera, 3);
+        results.say({resume});
+        EXPECT_TRUE(after(camera, 2));
+        EXPECT_THAT(said(), HasSubstr("stream pause too short"));
+
         results.say({pause});
         after(camera, 4);
         EXPECT_EQ(camera.Stop(), 0);
@@ -99,38 +106,78 @@ TEST_F(Capture, AStabiliserThatTheHostDrivesIsReadEveryMillisecond) {
     });
 }
 
-TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
-    constexpr std::uint32_t flood = 3, dots = 4, clocks_a_millisecond = 792'000,
-                            cold_flood = Projector::flood_current * 0xCC / 255;
-    Projector* projector = nullptr;
-    fit = [&](CImageCaptureAbrin& filter) {
-        filter.AttachDevice(DEVICE_STROBE, projector = new Projector(&filter));
-        projector->degrees = -5;
+/// With a projector, whose light each frame's record must tell of.
+struct Infrared : Capture {
+    static constexpr std::uint32_t dark = 0, flood = 3, dots = 4, clocks_a_millisecond = 792'000,
+                                   cold_flood = Projector::flood_current * 0xCC / 255;
+    struct Light {
+        std::uint32_t type, width, current;
+        double exposure;
     };
-    with_camera([&](RawCamera& camera) {
-        std::map<std::uint32_t, std::tuple<std::uint32_t, double, double, std::uint32_t>> real;
-        cameras[0].listen([&](const chip::SensorFrame& frame) {
-            real[frame.number] = {projector->type, projector->mode.mode,
-                                  frame.exposure.seconds * 1e6, projector->current()};
+
+    void lit(const std::function<void(RawCamera&, Results&)>& body) {
+        fit = [&](CImageCaptureAbrin& filter) {
+            filter.AttachDevice(DEVICE_STROBE, projector = new Projector(&filter));
+            projector->degrees = -5;
+        };
+        with_camera([&](RawCamera& camera) {
+            cameras[0].listen([&](const chip::SensorFrame& frame) {
+                real[frame.number] = {projector->type, projector->mode.mode, projector->current(),
+                                      frame.exposure.seconds * 1e6};
+            });
+            Results results(camera);
+            camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
+            camera.Start();
+            after(camera, 2);
+            body(camera, results);
+            cameras[0].listen({});
         });
-        Results results(camera);
-        camera.filter.ManualExposureGainSet(0, 8000, 0x100, 0x100, 0x100, 0, 0, true);
-        camera.Start();
-        after(camera, 2);
-        // The patterns and the milliseconds of the next frames, each of which must tell the truth.
+    }
+    /// Answers the frame's pattern and its milliseconds.
+    std::pair<std::uint32_t, int> next(RawCamera& camera) {
+        const auto frame = camera.Next();
+        const Light& light = real.at(frame->frameCount);
+        const std::uint32_t pattern = frame->ae.strobePattern;
+        const double time = frame->ae.integrationTimeUs;
+        EXPECT_NEAR(time, light.exposure, 20) << frame->frameCount;
+        EXPECT_EQ(light.current, pattern == flood ? cold_flood : 0) << frame->frameCount;
+        if (pattern != dark) {
+            EXPECT_EQ(light.type, pattern) << frame->frameCount;
+            EXPECT_NEAR(time, light.width, 20) << frame->frameCount;
+        }
+        return {pattern, static_cast<int>(std::lround(time / 1000))};
+    }
+
+    Projector* projector = nullptr;
+    std::map<std::uint32_t, Light> real;
+};
+
+TEST_F(Infrared, AnExposureMeetsItsLightInOneFrame) {
+    lit([&](RawCamera& camera, Results& results) {
+        static sAEMetaDataExt result;
+        static_cast<sAEMetaData&>(result) = camera.Next()->ae;
+        std::set<std::pair<std::uint32_t, int>> seen;
+        for (int i = 0; i < 16; ++i) {
+            // The last is shorter than any pulse.
+            const bool last = i > 10, shines = i % 2 != 0 || last;
+            result.updateFlags = AE_REQUEST_EXPOSURE | AE_REQUEST_ANALOG_GAIN | AE_REQUEST_INFRARED;
+            result.exposure = last ? 1000 : (shines ? 2 : 4) * clocks_a_millisecond;
+            result.ir = {};
+            result.ir.pattern = shines ? flood : dark;
+            results.post(result);
+            seen.insert(next(camera));
+        }
+        EXPECT_THAT(seen, testing::IsSupersetOf({std::pair(flood, 2), std::pair(dark, 4)}));
+        EXPECT_NEAR(camera.Next()->ae.integrationTimeUs, 220, 20);
+    });
+}
+
+TEST_F(Infrared, ASequenceRepeatsWithEachPatternAtItsOwnExposure) {
+    lit([&](RawCamera& camera, Results& results) {
         const auto watch = [&] {
             std::vector<std::pair<std::uint32_t, int>> seen;
-            for (int i = 0; i < 10; ++i) {
-                const auto frame = camera.Next();
-                const auto [pattern, width, exposure, current] = real.at(frame->frameCount);
-                const auto time = static_cast<double>(frame->ae.integrationTimeUs);
-                if (frame->ae.strobePattern == 0) continue;
-                EXPECT_EQ(frame->ae.strobePattern, pattern) << frame->frameCount;
-                EXPECT_EQ(current, pattern == flood ? cold_flood : 0) << frame->frameCount;
-                EXPECT_NEAR(time, exposure, 20) << frame->frameCount;
-                EXPECT_NEAR(time, width, 20) << frame->frameCount;
-                seen.emplace_back(pattern, std::lround(time / 1000));
-            }
+            for (int i = 0; i < 10; ++i)
+                if (const auto light = next(camera); light.first != dark) seen.push_back(light);
             return std::set(seen.end() - std::min<std::ptrdiff_t>(std::ssize(seen), 2), seen.end());
         };
 
@@ -161,7 +208,6 @@ TEST_F(Capture, AnInfraredSequenceRepeatsWithEachPatternAtItsOwnExposure) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5A1, 4), 0);
         sCICProjectorTemp temperature;
         EXPECT_EQ(camera.filter.ProjectorTemperatureGet(0, &temperature), -1); // it is gone
-        cameras[0].listen({});
     });
 }
 
@@ -214,6 +260,9 @@ TEST_F(Capture, TheSecondExposureFollowsTheFirstInTheSameBuffer) {
         EXPECT_EQ(frame.info.height, 2 * tele.sensor.rawHeight);
         EXPECT_EQ(frame.second.as<std::byte>() - frame.raw.as<std::byte>(),
                   frame.raw->Stride() * tele.sensor.rawHeight);
+        // There isn't always time for it.
+        tele.filter.ManualExposureGainSet(1, 20'000, 0x200, 0x100, 0x100, 30 * 256, 0, true);
+        EXPECT_FALSE(after(tele, 5)->sifrActive);
         EXPECT_THAT(said(), Not(HasSubstr("SIF errors")));
     });
 }

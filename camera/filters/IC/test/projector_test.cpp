@@ -244,6 +244,21 @@ TEST_F(Pulses, AFaultReachesTheHostAndRareOverCurrentsAreForgotten) {
     });
 }
 
+TEST_F(Pulses, FloodsThatFollowTooFastSwitchItOff) {
+    lit({{3, 1}}, [&] {
+        while (next(1)[0] != 500) {
+        }
+        EXPECT_EQ(flags, 0u);
+        driver->spacing = 40'000;
+        ProjectorMode flood = dots(3, 0, 0);
+        flood.flood = {500, 0, 1000};
+        camera->filter.ProjectorLUTSet(0, &flood, 0); // reads the driver's limits anew
+        next(3);
+        EXPECT_EQ(flags & CProjectorControl::floodTooClose, CProjectorControl::floodTooClose);
+        EXPECT_THAT(next(3), testing::Each(0));
+    });
+}
+
 TEST_F(Pulses, AToolMayMeasureCapacitanceInTheProximityWindows) {
     lit({{1, 1}}, [&] {
         constexpr std::uint64_t take = 3, guard = 0xCA1B;
