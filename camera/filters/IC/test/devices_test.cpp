@@ -164,6 +164,7 @@ TEST_F(Infrared, AnExposureMeetsItsLightInOneFrame) {
             result.exposure = last ? 1000 : (shines ? 2 : 4) * clocks_a_millisecond;
             result.ir = {};
             result.ir.pattern = shines ? flood : dark;
+            pellum::port::sleep(i % 4 * 8); // at either edge of a frame
             results.post(result);
             seen.insert(next(camera));
         }

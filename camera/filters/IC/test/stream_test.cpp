@@ -1,5 +1,6 @@
 #include "camera/filters/IC/test/capture_rig.h"
 
+#include "camera/records/shading_grid.h"
 #include "pellum/filters/buffer_message.h"
 
 namespace camera::test {
@@ -205,6 +206,40 @@ TEST_F(Capture, BinningForTheStatisticsLeavesTheFrameInMemoryWhole) {
         EXPECT_EQ(step, 2u);
         EXPECT_EQ(frame.info.width, tele.sensor.width);
         EXPECT_EQ(frame.info.height, tele.sensor.height);
+    });
+}
+
+TEST_F(Capture, AShadingTableIsAnsweredOnceAndAtANewCropAgain) {
+    constexpr std::size_t size = sizeof(sLensShadingMeta), alignment = 64;
+    with_camera([&](RawCamera& camera) {
+        CBufferPoolStatic tables("Tables", nullptr, 1, 1, &size, &alignment);
+        CPipe shading("LSC", nullptr, 2);
+        camera.filter.BindInput(0, 0, CIC_INPUT_LSC, &shading);
+        {
+            Tap answers(camera, CIC_OUTPUT_LSC);
+            const auto answered = [&] {
+                int count = 0;
+                for (int frame = 0; frame < 5; ++frame, camera.Next())
+                    count += static_cast<bool>(RawCamera::Take(answers.pipe, 0));
+                return count;
+            };
+            camera.Start();
+            const sBTRect crop = camera.Next()->zoom.crop;
+            HeldBuffer table = HeldBuffer::From(&tables);
+            std::memset(table->DataPointer(), 0, size);
+            table.as<sLensShadingMeta>()->crop = crop;
+            const pellumMsg message =
+                pellumMsgOfBuffers(0, std::array<CBuffer*, 1>{table.get()}, sFrameExtraInfo{});
+            shading.Post(&message, 0);
+            EXPECT_EQ(answered(), 1);
+            sZoomParam zoom = {};
+            zoom.valid.sensorReadOutCrop = true;
+            zoom.sensorReadOutCropRect = {256, 128, 1024, 768};
+            camera.filter.ZoomUpdate(0, &zoom);
+            EXPECT_EQ(answered(), 1);
+            camera.Stop();
+        }
+        camera.filter.BindInput(0, 0, CIC_INPUT_LSC, nullptr);
     });
 }
 
