@@ -35,7 +35,7 @@ int section_enable(BaseCall& call, sCIspCmdChMetaDataEnable& record) {
 
     int rc = 0;
     if (section < CISP_META_DATA_TOT) {
-        metadata_pools_resize(call, 0); // an idle pool sets capture no limit
+        metadata_pools_resize(call, 0);  // an idle pool sets capture no limit
         std::uint32_t enabled = section; // the question, then its answer
         rc = capture.PropertyRead(ch, property::metadata_section, &enabled);
         if (rc == 0 && (enabled != 0) != enable)
