@@ -91,7 +91,20 @@ class Story {
 
     // --- frame by frame ---
 
-    bool step() { return recorder_.next() && std::ranges::all_of(chores_, &Chore::tend); }
+    bool step() {
+        look();
+        return recorder_.next() && std::ranges::all_of(chores_, &Chore::tend);
+    }
+    /// The cameras look where the hub's sensors feel that the device points.
+    void look() {
+        const Rotation attitude = chip_.hub.world.pose(chip_.seconds()).attitude;
+        if (!ahead_) ahead_ = attitude;
+        const Rotation turned = ahead_->inverse() * attitude;
+        const Vector3 forward = turned(z_axis * -1), right = turned(x_axis);
+        scene_.pan = static_cast<float>(-forward.x / forward.z);
+        scene_.tilt = static_cast<float>(forward.y / forward.z);
+        scene_.roll = static_cast<float>(std::atan2(-right.y, right.x));
+    }
     bool rest() {
         return recorder_.stop() && std::ranges::all_of(chores_, &Chore::finish) && chip_.unbind();
     }
@@ -149,6 +162,7 @@ class Story {
     SoundChore sound_{chip_.dma};
     const std::array<Chore*, 3> chores_{&gpu_, &neural_, &sound_};
 
+    std::optional<Rotation> ahead_; ///< how the device lay when the subject was straight ahead
     std::vector<VideoPicture> strip_;
     std::string labels_; ///< a line for each frame of the strip
 };
