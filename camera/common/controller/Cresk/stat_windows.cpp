@@ -30,8 +30,13 @@ sBTRect mapped_area(const sDSCChannelInfo& chDescr) {
     };
     const auto x = static_cast<std::int32_t>(across(static_cast<std::uint32_t>(shown.x)));
     const auto y = static_cast<std::int32_t>(down(static_cast<std::uint32_t>(shown.y)));
-    return {(source.x + x) << chDescr.sbsShift, source.y + y,
-            across(shown.width) << chDescr.sbsShift, down(shown.height)};
+    sBTRect area = {(source.x + x) << chDescr.sbsShift, source.y + y,
+                    across(shown.width) << chDescr.sbsShift, down(shown.height)};
+    // A frame from the host hasn't been cropped for a zoom.
+    if (chDescr.rawReprocessEnable == FrameSource::reprocessing) return area;
+    area.x += chDescr.sensorReadOutCrop.x + chDescr.dmaSrcCrop.x;
+    area.y += chDescr.sensorReadOutCrop.y + chDescr.dmaSrcCrop.y;
+    return area;
 }
 
 sBTRect StatWindowMap(const sDSCChannelInfo& chDescr, const sCIspRectNormalized& window) {

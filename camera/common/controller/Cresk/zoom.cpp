@@ -149,10 +149,7 @@ int CDSControllerCresk::ApplySynchronziedZoomFactor(std::span<const ZoomOfMember
 int CDSControllerCresk::StatisticsFollowPreview(const Channel& chDescr) {
     const sDSCChannelInfoCresk& cresk = channelInfoCresk[chDescr.id];
     const sBTRect& frame = chDescr.sensorRect;
-    sBTRect area = camera::mapped_area(chDescr);
-    area.x += chDescr.sensorReadOutCrop.x + chDescr.dmaSrcCrop.x;
-    area.y += chDescr.sensorReadOutCrop.y + chDescr.dmaSrcCrop.y;
-    area = camera::moved_into(frame, area);
+    const sBTRect area = camera::moved_into(frame, camera::mapped_area(chDescr));
 
     const sBTRect tiles = camera::moved_into(frame, cresk.tiles.Over(area));
     const sRect16 blocks = sRect16::of(camera::moved_into(

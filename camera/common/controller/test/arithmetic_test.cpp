@@ -58,6 +58,12 @@ TEST(ControllerArithmetic, WindowsAreOfWhatThePreviewShows) {
               std::tuple(2000, 1500, 1000u, 200u));
     const sCIspRectNormalized back = StatWindow2User(channel, window);
     EXPECT_EQ(std::tuple(back.x, back.y, back.width, back.height), std::tuple(500, 500, 500, 100));
+
+    // The statistics count from the sensor's corner, whatever a zoom leaves out before them.
+    channel.sensorReadOutCrop.y = 64;
+    channel.dmaSrcCrop = {32, 400, 4000, 2000};
+    const sBTRect zoomed = StatWindowMap(channel, {500, 500, 900, 100});
+    EXPECT_EQ(std::pair(zoomed.x, zoomed.y), std::pair(2032, 1964));
 }
 
 TEST(ControllerArithmetic, ZoomEndsWhereAScalerWouldEnlarge) {
