@@ -33,6 +33,12 @@ TEST(ControllerArithmetic, APictureMustFitItsStrides) {
     EXPECT_EQ(layout->count, 2u);
     EXPECT_EQ(layout->size[0], 1920u * 1080);
     EXPECT_EQ(layout->size[1], 1920u * 540);
+    // The picture lies in the middle of a higher buffer, with its padding below.
+    sOutputConfig higher = video;
+    higher.bufferHeight = 1088;
+    higher.paddingRows = 16;
+    EXPECT_EQ(output_layout(higher)->size[0], 1920u * (1080 + 4 + 16));
+    EXPECT_EQ(output_layout(higher)->size[1], 1920u * (540 + 2 + 8));
 
     using Spoil = void (*)(sOutputConfig&);
     for (const Spoil spoil : std::initializer_list<Spoil>{

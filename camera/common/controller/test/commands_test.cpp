@@ -4,6 +4,7 @@
 #include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/records/host_metadata.h"
 #include "camera/standins/missing.h"
+#include "camera/system/CSystemConfigurator.h"
 
 namespace camera::test {
 
@@ -199,6 +200,31 @@ TEST_F(Commands, PropertiesGoWhereTheirNumberSays) {
     for (const auto& [property, value] : refused)
         EXPECT_EQ(write(property, value), failed) << property;
     EXPECT_EQ(read(0x0C03), 77u);
+
+    // At an end of its range the clock has no room to move.
+    constexpr struct {
+        std::uint32_t clock, asked;
+        int dither;
+    } steps[] = {{300, 4000, 0}, {400, 4000, 4000}, {533, 8000, 4000}};
+    for (const auto& it : steps) {
+        EXPECT_EQ(write(0x000D, it.clock << 8 | 1), done);
+        EXPECT_EQ(write(0x0010, it.asked), done);
+        EXPECT_EQ(CSystemConfigurator::Instance()->FreqDitherModeGet(), it.dither) << it.clock;
+    }
+}
+
+TEST_F(Commands, AWindowOfTheWideCamerasIsLargerInTheTelesView) {
+    constexpr std::uint32_t tele_of_group = tele | 1u << 31;
+    const auto window = [](std::initializer_list<std::uint16_t> thousandths) {
+        Bytes bytes = words({0});
+        for (const std::uint16_t it : thousandths) {
+            bytes.push_back(it & 0xFF);
+            bytes.push_back(it >> 8);
+        }
+        return bytes;
+    };
+    EXPECT_EQ(send(0x8200, window({400, 400, 200, 200}), 12, tele_of_group).status, done);
+    EXPECT_EQ(send(0x8204, words({0}), 12, tele).payload, window({300, 300, 400, 400}));
 }
 
 TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
@@ -219,6 +245,48 @@ TEST_F(Commands, ThePreviewLeavesFramesOutUntilItsRateIsTheStreamsAgain) {
     }
 }
 
+TEST_F(Commands, AConfigurationNamesThePoolsAndWhatTheyNeed) {
+    const auto word_at = [](const Bytes& payload, std::size_t offset) {
+        std::uint32_t word;
+        std::memcpy(&word, &payload.at(offset), sizeof(word));
+        return word;
+    };
+    const Reply current = send(0x0105, {}, 0xA0), asked = send(0x0106, words({0}), 0xA0, tele);
+    constexpr std::pair<std::size_t, std::uint32_t> pools[] = {
+        {0x14, 1}, {0x30, 3}, {0x3C, 5}, {0x54, 6}, {0x58, 7}, {0x60, 9}, {0x74, 20}, {0x78, 21}};
+    for (const auto& [offset, pool] : pools) {
+        EXPECT_EQ(word_at(current.payload, offset), pool);
+        EXPECT_EQ(word_at(asked.payload, offset), 31 + pool);
+    }
+    for (std::size_t offset : {0x18, 0x1C, 0x20, 0x24, 0x28, 0x2C, 0x34, 0x38})
+        EXPECT_EQ(word_at(current.payload, offset), 64u);
+    EXPECT_EQ(word_at(current.payload, 0), small_configuration);
+
+    // The shortest exposure is a line, to the nearest microsecond.
+    const sCIspCmdChCameraConfigGet& it = stream.configuration();
+    EXPECT_EQ(word_at(current.payload, 0x68), std::lround(1e6 * it.lineLength / it.pixelClock));
+}
+
+TEST_F(Commands, WhileCamerasRunInStepACommandReachesThoseItIsFor) {
+    constexpr std::uint32_t to_group = 1u << 31;
+    const auto ran_on = [&](std::uint16_t id, Bytes payload, std::uint32_t to) {
+        EXPECT_EQ(send(id, payload, 16, to).status, done);
+        const auto has = [&](const std::string& text) { return log.find(text) != log.npos; };
+        std::string channels;
+        for (const std::string each : {"0", "1"})
+            if (has("CH = " + each + " CMD") || has("CH = 8000000" + each + " CMD"))
+                channels += each;
+        return channels;
+    };
+    EXPECT_EQ(ran_on(0x0226, {}, tele | to_group), "1");
+    ASSERT_EQ(send(0x0138, words({1})).status, done);
+    EXPECT_EQ(ran_on(0x0226, {}, tele | to_group), "01"); // exposure rests on both
+    EXPECT_EQ(ran_on(0x0227, {}, tele), "1");
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "1");
+    ASSERT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = wide, .mode = 1}));
+    EXPECT_EQ(ran_on(0x8206, {1}, tele), "0"); // the wide camera measures for both
+}
+
 TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
     constexpr std::uint32_t to_group = 1u << 31;
     sCIspCmdMultiCamSessionCreate session = {.numCh = 2, .chMask = 3, .numGrps = 1};
@@ -233,6 +301,12 @@ TEST_F(Commands, ASessionBindsCamerasIntoAGroup) {
 
     ASSERT_TRUE(camera.ask<CISP_CMD_MULTICAM_SESSION_DESTROY>());
     EXPECT_EQ(send(0x3405, {1, 0}, 4, to_group).status, failed);
+
+    // Without a session the cameras that are enabled form one.
+    for (const std::uint32_t each : {wide, tele})
+        EXPECT_EQ(send(0x012C, {1}, 4, each).status, done);
+    EXPECT_EQ(send(0x3405, {1, 0}, 4, to_group).status, done);
+    EXPECT_THAT(log, testing::HasSubstr("totalChInGroup 2"));
 }
 
 TEST_F(Commands, ThoseForAMissingSubsystemFailUntilItIsThere) {
@@ -263,6 +337,7 @@ TEST_F(Commands, ThoseForAMissingSubsystemFailUntilItIsThere) {
         {0x0D0D, {}, done, {0xF4, 1, 0, 0, 0xF4, 1, 0xF4, 1}},
         {0x3000, words({5, 0, 0, 0}), failed, {}, "KVZ (INVALID)"},
         {0x3009, words({0, 128}), failed},
+        {0x014A, words({0, 16, 0x200, 0, 0, 0}), failed, {}, "SysCfgKey corrupted. 0 fe 200"},
     });
 }
 

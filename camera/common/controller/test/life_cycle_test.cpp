@@ -1,6 +1,7 @@
 // Channels from their set-up over their streams to their tear-down.
 
 #include "camera/common/controller/test/whole_camera.h"
+#include "camera/common/services/CPipelineDecimationService.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "chip/host/camera/preview_stream.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -81,6 +82,13 @@ TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     const auto few = camera.ask<CISP_CMD_CH_BUFFER_POOL_CONFIG_GET>(wide, {.count = 3});
     EXPECT_EQ(few->count, 3u);
     EXPECT_EQ(few->pools[3].size, 0u);
+    // In this list some types aren't the pools' own numbers.
+    std::vector<int> types;
+    for (const auto& pool : list->pools)
+        types.push_back(pool.type);
+    types.resize(list->count);
+    EXPECT_THAT(types, testing::ElementsAre(0, 1, 2, 3, 5, 6, 7, 8, 9, 14, 15, 16, 17, 21, 18, 12,
+                                            13, 19, 20, 22, 23, 24, 25, 26, 28));
 
     for (const auto& [configuration, level] :
          {std::pair(0u, "Vmid"), {small_configuration, "Vmin"}}) {
@@ -88,6 +96,41 @@ TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
         pass(10);
         EXPECT_THAT(std::exchange(log, ""), HasSubstr("reported freq: " + std::string(level)));
     }
+}
+
+TEST_F(LifeCycle, AFastStreamNeedsMoreRawBuffersAndThinsItsStagesOut) {
+    constexpr struct {
+        std::uint32_t configuration;
+        float rate;
+        int buffers;
+    } streams[] = {{small_configuration, 30, 6}, {7, 60, 6}, {4, 120, 10}, {3, 240, 10}};
+    ASSERT_TRUE(camera.start(0b0001));
+    for (const int history : {0, 2}) {
+        EXPECT_TRUE(camera.ask<CISP_CMD_CH_TIMEMACHINE_DEPTH_SET>(
+            wide, {.depth = static_cast<std::uint16_t>(history)}));
+        for (const auto& it : streams) {
+            ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(
+                wide, {.configuration = it.configuration}));
+            EXPECT_EQ(CPipelineDecimationService::instance->CurrentRateGet(), it.rate);
+            EXPECT_EQ(camera.ask<CISP_CMD_CH_RAW_BUFFER_COUNT_GET>(wide)->count,
+                      it.buffers + history);
+        }
+    }
+}
+
+TEST_F(LifeCycle, RecycledBuffersReachTheHostAgainWhenThatEnds) {
+    ASSERT_TRUE(camera.start(0b0001));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                stream.wait_for_frames(1));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RECYCLE_MODE_SET>(wide, {.emptyOnly = 0}));
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RECYCLE_START>(wide));
+    pass(50);
+    const unsigned before = stream.frames();
+    pass(200);
+    EXPECT_EQ(stream.frames(), before);
+    EXPECT_TRUE(camera.ask<CISP_CMD_CH_BUFFER_RECYCLE_STOP>(wide));
+    EXPECT_TRUE(stream.wait_for_frames(2) && stream.stop());
 }
 
 TEST_F(LifeCycle, WhatAStreamDependsOnCannotChangeUnderIt) {
