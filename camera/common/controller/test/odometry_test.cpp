@@ -119,6 +119,19 @@ TEST_F(Odometry, DotsReachTheHostWithTheirFrame) {
     EXPECT_TRUE(stream.stop());
 }
 
+TEST_F(Odometry, ASmallPictureIsTheRightLevelOfThePyramid) {
+    chip::Surfaces& surfaces = system.board.scene().surfaces = chip::subjects::grey_card();
+    for (int i = 0; i < 9; ++i)
+        surfaces.push_back({chip::Area::around(-0.15f * (i % 3), -0.12f * (i / 3), 0.01f, 0.01f),
+                            chip::grey(1), 1});
+    ASSERT_TRUE(start(sections(chip::general_process::key_bytes(most), 0, 0), 4));
+    next();
+    set_detail(chip::Detail::fine);
+    EXPECT_EQ(next(1).points, 9u);
+    set_detail(chip::Detail::coarse);
+    EXPECT_TRUE(stream.stop());
+}
+
 TEST_F(Odometry, SpoiltListsAndSizesCostOnlyTheirFrames) {
     const std::uint32_t blob = chip::general_process::key_bytes(most), size = sections(blob, 0, 0);
     set_detail(chip::Detail::none);
