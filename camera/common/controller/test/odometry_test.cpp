@@ -56,8 +56,9 @@ struct Odometry : WholeCamera {
             !stream.wait_for_pictures(1))
             return false;
         const sCIspVioInputConfig it = camera.ask<CISP_CMD_CH_VIO_INPUT_CONFIG_GET>(wide)->value;
-        const sCIspActionBuffer input = {0, 0, std::uint16_t(it.stride), std::uint16_t(it.height),
-                                         std::uint16_t(it.width)};
+        constexpr std::uint32_t ignored = 4096; // the picture begins where its buffer does
+        const sCIspActionBuffer input = {0, ignored, std::uint16_t(it.stride),
+                                         std::uint16_t(it.height), std::uint16_t(it.width)};
         const Operation operation[] = {{key_config(it.width, it.height, 6000, most)}};
         const Action action[] = {{local(0), key_slots(input, 0, 0, most)}};
         operations = operation_list(operation);
