@@ -13,10 +13,6 @@ namespace {
 using wire::DutyMode;
 using wire::DutyPhase;
 
-std::uint64_t period_ticks(const wire::PowerRecord& power) {
-    return std::uint64_t{power.period} * 1000 * ticks_per_microsecond;
-}
-
 /// The lower state comes first.
 void dither(wire::PowerRecord& power) {
     const std::uint32_t upper_part = power.limit % 100;
@@ -58,6 +54,10 @@ void switch_off_for_a_while(wire::PowerRecord& power) {
 }
 
 } // namespace
+
+std::uint64_t period_ticks(const wire::PowerRecord& power) {
+    return std::uint64_t{power.period} * 1000 * ticks_per_microsecond;
+}
 
 void follow_selected_step(wire::PowerRecord& power) {
     // Until the first period is over the steps are the host's, and state 0 would switch the GPU off

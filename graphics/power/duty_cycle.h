@@ -6,6 +6,8 @@
 
 namespace graphics {
 
+std::uint64_t period_ticks(const wire::PowerRecord& power);
+
 /// The lowest of all limits that somebody has set, and what it means for the next period.
 void kqoSelectPerformanceLimit(wire::PowerRecord& power);
 /// Brings the GPU to where it has to be now.

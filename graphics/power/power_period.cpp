@@ -17,10 +17,6 @@ namespace {
 using wire::DutyMode;
 using wire::DutyPhase;
 
-std::uint64_t period_ticks(const wire::PowerRecord& power) {
-    return std::uint64_t{power.period} * 1000 * ticks_per_microsecond;
-}
-
 /// The host sees an odd number while the record changes, and then how many periods were accounted.
 class Update {
   public:
