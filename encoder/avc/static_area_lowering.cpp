@@ -1,16 +1,15 @@
 #include "encoder/avc/static_area_lowering.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
-#include "encoder/control/MappedMemory.h"
+#include "encoder/codec/host_static_areas.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
 namespace {
 constexpr encoder_reg::Array kZeroCbpMap = encoder_reg::avc::zeroCbpMap;
-constexpr uint32_t kOnTask = 2, kByHost = 3; // selectors
+constexpr uint32_t kOnTask = StaticAreas::kOnTask, kByHost = StaticAreas::kByHost;
 } // namespace
 
 bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, uint32_t widthInMbs,
@@ -40,28 +39,17 @@ bool StaticAreaLowering::Start(const MIREL_FW_RC_PARAMS& rc, uint32_t widthInMbs
     return true;
 }
 
-bool StaticAreaLowering::UsesHostMap(const MIREL_PICMGMT_PARAMS& picture) const {
-    return selector == kByHost && picture.staticAreaSubMode == lower && picture.bHostStaticMap;
-}
-
 bool StaticAreaLowering::Accepts(const MIREL_PICMGMT_PARAMS& picture) const {
-    return !UsesHostMap(picture) || Mapped<uint32_t>::IsPossible(picture.staticAreaMap, mapWords);
+    return selector != kByHost || host_static_areas::accepts(picture, mapWords);
 }
 
 void StaticAreaLowering::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
     lowering.subMode = picture.staticAreaSubMode;
-    if (lowering.subMode == restart) bCbp0CntBufReset = true;
-    if (lowering.subMode != lower) return;
-    if (UsesHostMap(picture)) {
-        const Mapped<uint32_t> map(picture.staticAreaMap, mapWords);
-        if (!map) return;
-        flags.count = 0;
-        for (uint32_t i = 0; i < mapWords; ++i)
-            flags.count += static_cast<uint32_t>(std::popcount(flags.words[i] = map.get()[i]));
-    } else {
-        const uint32_t threshold = picture.staticAreaThreshold;
-        areas.CalculateLowerMbQpFlag(flags, threshold - 1 < 3 ? threshold : selector);
-    }
+    if (lowering.subMode == host_static_areas::restart) bCbp0CntBufReset = true;
+    if (lowering.subMode != host_static_areas::lower) return;
+    const uint32_t asked = picture.staticAreaThreshold;
+    const uint32_t threshold = asked - 1 < 3 ? asked : selector;
+    if (!host_static_areas::take(picture, mapWords, areas, threshold, flags)) return;
     const bool isTooMuch = uint64_t{picture.staticAreaPercent} * mapBits / 100 < flags.count;
     lowering.mode = lowering.byHost;
     lowering.LowerDeltaQP = isTooMuch ? 0 : std::min(picture.staticAreaValue, 51u);
@@ -102,8 +90,7 @@ void StaticAreaLowering::WriteFlags() const {
 }
 
 int32_t StaticAreaLowering::Adapted(int32_t delta, uint32_t lowered, uint32_t withResidual) {
-    for (const uint64_t percent : {15, 25, 50, 75})
-        delta += withResidual < lowered * percent / 100;
+    delta += furtherLowering(lowered, withResidual);
     delta -= withResidual > lowered * uint64_t{95} / 100;
     return std::clamp(delta, 0, 12);
 }

@@ -43,11 +43,8 @@ class StaticAreaLowering {
     static int32_t Adapted(int32_t delta, uint32_t lowered, uint32_t withResidual);
 
   private:
-    enum HostSubMode : uint32_t { restart = 1, lower = 2 };
-
     void FollowHost(const MIREL_PICMGMT_PARAMS& picture);
     bool IsSampled(const Frame& frame) const { return !hasDroppableFrames || frame.isReference; }
-    bool UsesHostMap(const MIREL_PICMGMT_PARAMS& picture) const;
     void Count(uint32_t frameNumber, bool restarts);
 
     uint32_t selector = 0;

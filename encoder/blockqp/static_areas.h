@@ -11,6 +11,8 @@ class StaticAreas {
   public:
     static constexpr uint32_t maxWords = _CavlcCbp0FlagBufQueueType::bufferBytes / sizeof(uint32_t);
     static constexpr uint32_t framesToCount = 3;
+    // Selectors of a session: counted on a task, or when the host says so. 1 counts at once.
+    static constexpr uint32_t kOnTask = 2, kByHost = 3;
 
     // One bit for each macroblock of the map, in rows of whole words.
     struct Flags {

@@ -1,17 +1,16 @@
 #include "encoder/hevc/static_area_maps.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 #include "arch/round_up.h"
-#include "encoder/control/MappedMemory.h"
+#include "encoder/codec/host_static_areas.h"
 #include "encoder/print.h"
 #include "encoder/window.h"
 
 namespace {
 constexpr encoder_reg::Array kZeroCbpMap = encoder_reg::hevc::zeroCbpMap;
-constexpr uint32_t kOnTask = 2, kByHost = 3; // selectors
+constexpr uint32_t kOnTask = StaticAreas::kOnTask, kByHost = StaticAreas::kByHost;
 } // namespace
 
 // --- the session ---
@@ -72,12 +71,8 @@ void StaticAreaMaps::BeginWithQp(int32_t qp) {
     LowerDeltaQP = firstDeltaQp = std::clamp(qp, 24, 30) - 21;
 }
 
-bool StaticAreaMaps::UsesHostMap(const MIREL_PICMGMT_PARAMS& picture) const {
-    return selector == kByHost && picture.staticAreaSubMode == lower && picture.bHostStaticMap;
-}
-
 bool StaticAreaMaps::Accepts(const MIREL_PICMGMT_PARAMS& picture) const {
-    return !UsesHostMap(picture) || Mapped<uint32_t>::IsPossible(picture.staticAreaMap, MapWords());
+    return selector != kByHost || host_static_areas::accepts(picture, MapWords());
 }
 
 // --- a frame's start ---
@@ -100,17 +95,9 @@ void StaticAreaMaps::Send(Sent by) {
 }
 
 void StaticAreaMaps::FollowHost(const MIREL_PICMGMT_PARAMS& picture) {
-    if (picture.staticAreaSubMode == restart) CountAnew();
-    if (picture.staticAreaSubMode != lower) return;
-    if (UsesHostMap(picture)) {
-        const Mapped<uint32_t> map(picture.staticAreaMap, MapWords());
-        if (!map) return;
-        flags.count = 0;
-        for (uint32_t i = 0; i < MapWords(); ++i)
-            flags.count += static_cast<uint32_t>(std::popcount(flags.words[i] = map.get()[i]));
-    } else {
-        areas.CalculateLowerMbQpFlag(flags, selector);
-    }
+    if (picture.staticAreaSubMode == host_static_areas::restart) CountAnew();
+    if (picture.staticAreaSubMode != host_static_areas::lower) return;
+    if (!host_static_areas::take(picture, MapWords(), areas, selector, flags)) return;
     CountAnew();
     Send(byHost);
     const bool isTooMuch =
@@ -210,12 +197,9 @@ void StaticAreaMaps::WriteMap() const {
 
 // --- a frame's end ---
 
-// The fewer lowered macroblocks still had a residual, the more they can take.
 void StaticAreaMaps::Adapt(const Frame& frame, uint32_t withResidual) {
-    for (const uint64_t percent : {15, 25, 50, 75})
-        LowerDeltaQP += withResidual < flags.count * percent / 100;
     const int32_t most = pattern.hasDataRateLimit ? std::clamp(12 - frame.qp / 4, 0, 6) : 12;
-    LowerDeltaQP = std::clamp(LowerDeltaQP, 0, most);
+    LowerDeltaQP = std::clamp(LowerDeltaQP + furtherLowering(flags.count, withResidual), 0, most);
 }
 
 void StaticAreaMaps::Count(const Frame& frame) {
@@ -251,7 +235,7 @@ void StaticAreaMaps::Collect(const Frame& frame, uint32_t totalLowQPMBHasCBP,
                  frame.info.frameNumber, frame.info.frameType, frame.qp, frame.previousQp,
                  LowerDeltaQP, flags.count, totalLowQPMBHasCBP);
 
-    if (selector == kByHost && frame.picture.staticAreaSubMode == pause) return;
+    if (selector == kByHost && frame.picture.staticAreaSubMode == host_static_areas::pause) return;
     for (const uint32_t sample : samples)
         if (sample == accumCbp0Cnts) Count(frame);
     if (selector == kByHost) header.accumulatedCbp0Count = areas.CalcAccumCPB0CntNMbs();

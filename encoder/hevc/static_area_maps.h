@@ -69,10 +69,8 @@ class StaticAreaMaps {
 
   private:
     enum IbMode : uint32_t { keep, again, REFERENCE_LOWERDELTAQP, RESET_LOWERDELTAQP };
-    enum HostSubMode : uint32_t { restart = 1, lower = 2, pause = 3 };
 
     uint32_t MapWords() const { return MapWidth() * height; }
-    bool UsesHostMap(const MIREL_PICMGMT_PARAMS& picture) const;
     IbMode ModeOf(const Frame& frame) const;
     void FollowHost(const MIREL_PICMGMT_PARAMS& picture);
     void FollowPattern(const Frame& frame);
