@@ -92,17 +92,8 @@ CMIRELCommonController::FrameChoice
 CMIRELCommonController::GetFrameType(const _sMIRELFrameInfo& frame,
                                      const MIREL_PICMGMT_RC_UPDATE_DATA& update) {
     encoderDebug(" + CMIRELCommonController::getFrameType thread:%ld\n", long{encoderTaskId()});
-    RCFrameInfo info = {};
-    info.frameNumber = frame.frameNumber;
-    info.frameType = frame.frameType;
-    info.pts = frame.timeStamp;
-    info.timescale = static_cast<int32_t>(frame.timeScale);
-    info.keyRequest = update.keyRequest;
-    info.nonReferenceRequest = update.nonReferenceRequest;
-    info.requestedBitrate = update.requestedBitrate;
+    RCFrameInfo info = describeFrame(frame, update);
     info.passIndex = update.passSelector == 1;
-    info.hold = update.hold;
-    info.reset = update.reset;
 
     frameType->SelectPass(update.passSelector == 2);
     if (rateControl) {

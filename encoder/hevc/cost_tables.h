@@ -5,21 +5,11 @@
 #include <cstdint>
 
 #include "encoder/hevc/quantisation_matrices.h"
+#include "encoder/ratecontrol/qscale.h"
 
 // What bits cost in the H.265 pipe's decisions, by QP, and the weights of its quantisers. All of it
 // is worked out by the compiler.
 namespace hevc_cost {
-
-// 2 ^ (n / 6): the quantiser step doubles with every six QPs.
-constexpr double sixthPower(uint32_t n) {
-    constexpr double roots[] = {1,
-                                1.122462048309373,
-                                1.2599210498948732,
-                                1.4142135623730951,
-                                1.5874010519681994,
-                                1.7817974362806785};
-    return roots[n % 6] * static_cast<double>(uint64_t{1} << n / 6);
-}
 
 // In sixteenths: for squared differences, and its root for absolute ones.
 struct Lambda {

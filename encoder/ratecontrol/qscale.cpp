@@ -7,18 +7,9 @@
 namespace {
 
 constexpr std::array<float, 64> steps = [] {
-    constexpr double sixthRootsOfTwo[6] = {1.0,
-                                           1.122462048309373,
-                                           1.2599210498948732,
-                                           1.4142135623730951,
-                                           1.5874010519681994,
-                                           1.7817974362806785};
     std::array<float, 64> table{};
-    double octave = 0.85 / 16; // entry 24 is 0.85
-    for (size_t i = 0; i < table.size(); ++i) {
-        table[i] = static_cast<float>(octave * sixthRootsOfTwo[i % 6]);
-        if (i % 6 == 5) octave *= 2;
-    }
+    for (uint32_t i = 0; i < table.size(); ++i)
+        table[i] = static_cast<float>(0.85 / 16 * sixthPower(i)); // entry 24 is 0.85
     return table;
 }();
 

@@ -2,6 +2,17 @@
 
 #include <cstdint>
 
+// 2 ^ (n / 6): the quantiser step doubles with every six QPs.
+constexpr double sixthPower(uint32_t n) {
+    constexpr double roots[] = {1,
+                                1.122462048309373,
+                                1.2599210498948732,
+                                1.4142135623730951,
+                                1.5874010519681994,
+                                1.7817974362806785};
+    return roots[n % 6] * static_cast<double>(uint64_t{1} << n / 6);
+}
+
 // The quantiser's step sizes. Six QPs double the step, and the bits of a frame are taken to be
 // inversely proportional to it. Steps of a deeper picture start below QP 0: its QPs are offset.
 class QScale {

@@ -95,6 +95,22 @@ struct MIREL_PICMGMT_RC_UPDATE_DATA {
     uint32_t passSelector; // 1 look-ahead pass, 2 second reference set
 };
 
+// What all that decide about a frame have to know of it. The pass is theirs to say.
+inline RCFrameInfo describeFrame(const _sMIRELFrameInfo& frame,
+                                 const MIREL_PICMGMT_RC_UPDATE_DATA& update) {
+    RCFrameInfo info = {};
+    info.frameNumber = frame.frameNumber;
+    info.frameType = frame.frameType;
+    info.pts = frame.timeStamp;
+    info.timescale = static_cast<int32_t>(frame.timeScale);
+    info.keyRequest = update.keyRequest;
+    info.nonReferenceRequest = update.nonReferenceRequest;
+    info.requestedBitrate = update.requestedBitrate;
+    info.hold = update.hold;
+    info.reset = update.reset;
+    return info;
+}
+
 // Where the bits of a frame were counted, and when.
 enum StatisticsMode : uint32_t {
     STATISTICS_ESTIMATE_CAVLC = 0, // after the pipe: estimated now, corrected two frames later

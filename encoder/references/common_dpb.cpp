@@ -152,20 +152,11 @@ void CMIRELCommonDPB::setRefPointers(MIREL_PICMGMT_PARAMS* picture,
 RCFrameInfo CMIRELCommonDPB::DescribeFrame(const ManageDPBBufferParams& call) {
     const _sMIRELFrameInfo& frame = *call.frame;
     const uint32_t place = call.idrPeriod ? frame.frameNumber % call.idrPeriod : frame.frameNumber;
-    RCFrameInfo info = {};
-    info.frameNumber = frame.frameNumber;
-    info.frameType = frame.frameType;
-    info.pts = frame.timeStamp;
-    info.timescale = int32_t(frame.timeScale);
-    info.keyRequest = call.update->keyRequest;
-    info.nonReferenceRequest = call.update->nonReferenceRequest;
-    info.requestedBitrate = call.update->requestedBitrate;
+    RCFrameInfo info = describeFrame(frame, *call.update);
     info.passIndex = call.passIndex;
-    info.hold = call.update->hold;
     info.followsIntraFrame = place == 1;
     info.intraCount = call.currentComplexity;
     info.temporalId = frame.temporalId;
-    info.reset = call.update->reset;
     return info;
 }
 
