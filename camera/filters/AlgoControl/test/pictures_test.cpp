@@ -213,7 +213,7 @@ TEST_F(AlgoPictures, DefectivePixelsAreMendedCountedAndListed) {
     });
 }
 
-/// The first output's buffers, as a host lends them for compressed pictures.
+/// An output's buffers, as a host lends them for compressed pictures.
 struct CompressedBuffers {
     static constexpr std::size_t header = 4096, payload = 128 << 10, size = header + payload;
     CompressedBuffers() {
@@ -229,31 +229,38 @@ struct CompressedBuffers {
     CBufferPoolDiscrete pool{"Compressed", nullptr, 1, 2, sizes, alignments, strides};
 };
 
-TEST_F(AlgoPictures, ACompressedOutputHasTheSamePictureAndTellsItsSize) {
-    constexpr int compressed_luma = 154;
-    std::optional<chip::isp::Plane> written;
+TEST_F(AlgoPictures, CompressedOutputsHaveTheSamePictureAndTellTheirSize) {
+    constexpr int compressed_luma[] = {154, 162};
+    std::optional<chip::isp::Plane> written[2];
     board.isp().on_start = [&](const chip::isp::Job& job) {
-        if (job.is_enabled(compressed_luma))
-            written = chip::isp::plane_of(job.bank, compressed_luma);
+        for (std::size_t i = 0; i < std::size(written); ++i)
+            if (job.is_enabled(compressed_luma[i]))
+                written[i] = chip::isp::plane_of(job.bank, compressed_luma[i]);
     };
     with_pipeline([&](Pipeline& pipeline) {
         const auto channel = std::make_unique<AlgoChannel>(pipeline, 0);
+        const std::uint16_t width = channel->previewWidth, height = channel->previewHeight;
         const Columns plain = channel->Process().columns();
-        CompressedBuffers buffers;
-        pipeline.video.BindBufferPool(0, 0, FLOWBASE_BUFFER_POOL_YUV0, &buffers.pool);
-        channel->algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_PACKED,
-                                      IMAGE_BE_OUTPUT_0, true);
+        CompressedBuffers buffers[2];
+        channel->algo.OutputSizeSet(0, width, height, 0, height, IMAGE_BE_OUTPUT_1);
+        channel->algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
+        for (const eBackEndOutput output : {IMAGE_BE_OUTPUT_0, IMAGE_BE_OUTPUT_1}) {
+            pipeline.video.BindBufferPool(0, 0, std::size_t{FLOWBASE_BUFFER_POOL_YUV0} + output,
+                                          &buffers[output].pool);
+            channel->algo.OutputFormatSet(0, BES_PROC_OUTPUT_YCC420, BES_PROC_OUTPUT_PACKED, output,
+                                          true);
+        }
         {
             const Output output = channel->Process();
-            ASSERT_TRUE(written);
-            const chip::isp::PixelReader luma(machine, *written);
-            for (std::size_t i = 0; i < plain.size(); ++i)
-                EXPECT_EQ(luma.get((2 * i + 1) * channel->previewWidth / 16, 100) >> 8,
-                          plain[i][0]);
-            const auto& [size, chroma] =
-                output.host().section<sCIspMetaDataSharedOutput>()->cmpSize[1];
-            EXPECT_EQ(size, channel->previewWidth * channel->previewHeight);
-            EXPECT_EQ(chroma, size / 2);
+            const auto& sizes = output.host().section<sCIspMetaDataSharedOutput>()->cmpSize;
+            for (std::size_t i = 0; i < std::size(written); ++i) {
+                ASSERT_TRUE(written[i]);
+                const chip::isp::PixelReader luma(machine, *written[i]);
+                for (std::size_t k = 0; k < plain.size(); ++k)
+                    EXPECT_EQ(luma.get((2 * k + 1) * width / 16, 100) >> 8, plain[k][0]);
+                EXPECT_EQ(sizes[1 + i][0], width * height);
+                EXPECT_EQ(sizes[1 + i][1], width * height / 2);
+            }
         }
         channel->Stop();
     });
