@@ -186,9 +186,12 @@ void Guest::interrupted(Frame& frame) {
 }
 
 void Guest::prepare_return(Frame& frame) {
-    if (call_ != Call::none) answer_call(frame);
-    for (in_firmware_ = true; world::time_is_held(); in_firmware_ = true)
+    for (;;) {
+        if (call_ != Call::none) answer_call(frame);
+        in_firmware_ = true;
+        if (!world::time_is_held()) break;
         wait_out_hold();
+    }
     world::catch_up();
     configure(guest_configuration | (irq_.raised() ? virtual_irq : 0) |
               (fiq_.raised() ? virtual_fiq : 0));
@@ -205,9 +208,9 @@ void Guest::wait_out_hold() {
     in_firmware_ = false;
     waits_out_hold_ = true;
     configure(guest_configuration); // a virtual interrupt would end every wfi here
-    // The interrupt that ends the wait stays pending, so that a call of the host's isn't missed.
+    // Whatever ends the wait from now on stays pending, so that neither is missed.
     take_interrupts();
-    if (world::time_is_held()) arch::wait_for_interrupt();
+    if (world::time_is_held() && call_ == Call::none) arch::wait_for_interrupt();
     waits_out_hold_ = false;
 }
 

@@ -52,14 +52,19 @@ struct Watched : chip::Device {
     std::uint64_t told[4] = {};
 };
 
+/// The busy one also reaches a coprocessor that stands still.
 struct Bell : chip::Alarm {
-    Bell(chip::Clock& clock_, bool calculates_) : clock(clock_), calculates(calculates_) {}
+    Bell(chip::monitor::Core& core, bool is_busy_) : clock(core), is_busy(is_busy_) {}
     void ring() override {
         rang = clock.now();
-        if (calculates) calculate(clock);
+        if (!is_busy) return;
+        const chip::HeldTime held{clock};
+        calculate(clock);
+        clock.look_inside([this] { ++visits; });
     }
-    chip::Clock& clock;
-    bool calculates;
+    chip::monitor::Core& clock;
+    bool is_busy;
+    unsigned visits = 0;
     std::uint64_t rang = 0;
 };
 
@@ -73,7 +78,8 @@ bool holds_time(const char* image) {
     second.core.start(1);
     const bool unnoticed = first.saw_no_hold() & second.saw_no_hold();
     std::printf("alarms after %lu and %lu ticks\n", busy.rang - start, later.rang - start);
-    return unnoticed && is_near(busy.rang - start, 12'000) && is_near(later.rang - start, 36'000);
+    return unnoticed && busy.visits == 1 && is_near(busy.rang - start, 12'000) &&
+           is_near(later.rang - start, 36'000);
 }
 
 bool keeps_files() {
