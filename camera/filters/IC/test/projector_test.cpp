@@ -259,6 +259,28 @@ TEST_F(Pulses, FloodsThatFollowTooFastSwitchItOff) {
     });
 }
 
+TEST_F(Pulses, TheProximitySensorHearsWhenItMayMeasureBetweenThem) {
+    lit({{1, 1}}, [&] {
+        constexpr std::uint32_t period = 33'336, width = 2000, margin = 1020;
+        next(2);
+        camera->filter.PropertyWrite(0, 0x5A2, CProjectorControl::tracesSignals);
+        next(1);
+        said();
+        next(2);
+        const std::string text = said();
+        int opened = 0, closed = 0;
+        for (std::size_t at = 0; (at = text.find("QuentiSignal ", at)) != std::string::npos; ++at) {
+            unsigned signal = 0, value = 0;
+            std::sscanf(&text[at], "QuentiSignal 1 %u %u", &signal, &value);
+            opened += signal == CProjectorControl::windowOpen &&
+                      std::abs(int(value) - int(period - width - margin)) < 200;
+            closed += signal == CProjectorControl::windowClosed;
+        }
+        EXPECT_EQ(opened, 2) << text;
+        EXPECT_EQ(closed, 2);
+    });
+}
+
 TEST_F(Pulses, AToolMayMeasureCapacitanceInTheProximityWindows) {
     lit({{1, 1}}, [&] {
         constexpr std::uint64_t take = 3, guard = 0xCA1B;
