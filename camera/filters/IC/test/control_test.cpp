@@ -135,12 +135,18 @@ TEST_F(Exposure, ABracketIsFollowedByTheExposureBeforeIt) {
         }
         results.post(bracket);
         std::vector<int> milliseconds;
+        std::set<std::uint16_t> colours; // of the bracket, which all have the same
         for (int i = 0; i < 7; ++i) {
+            sAWBMetaData colour = {};
+            std::ranges::fill(colour.wbGains, static_cast<std::uint16_t>(5000 + i));
+            results.post(colour);
             const auto frame = camera.Next();
             expect_truthful(frame);
+            if (frame->ae.bracketingCapture) colours.insert(frame->awb.wbGains[0]);
             if (frame->ae.bracketingCapture || !milliseconds.empty())
                 milliseconds.push_back((frame->ae.integrationTimeUs + 100) / 1000);
         }
+        EXPECT_EQ(colours.size(), 1u);
         milliseconds.resize(4);
         EXPECT_THAT(milliseconds, testing::ElementsAre(5, 2, 1, 10));
     });

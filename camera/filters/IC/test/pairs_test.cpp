@@ -331,8 +331,10 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
             write(PairFilter::SYNC_CONTROL, PairFilter::SYNC_START);
             expose(4000, 256, 0, 7672), expose(2000, 512, 1);
             std::uint32_t rate = 0;
+            std::array<std::uint32_t, 2> lines = {};
             on_frame = [&](unsigned i, const auto& frame) {
                 if (i == 1 && rate == 0) rate = frame->frameRate;
+                lines[i] = frame->ae.vFrameSize;
             };
             ASSERT_EQ(camera[1]->Start() + camera[0]->Start(), 0);
             pass(4), forget(), pass(4);
@@ -341,6 +343,7 @@ TEST_F(Pair, TheFrontCamerasKeepStepWithExposuresOfTheirOwn) {
             pass(5);
             expose(3000, 256, 1);
             pass(5);
+            EXPECT_EQ(lines[1], lines[0] - ic::follower_lead); // it is ready for the pulse
             EXPECT_EQ(sent[1].size(), sent[0].size());
             for (const Seen& colour : seen[0]) {
                 const Seen* const other = partner_of(colour, 1);
