@@ -14,6 +14,18 @@ constexpr _eISPHWFiskeDMAId grid_channel = 153;
 constexpr _eISPHWFiskeDMAId warp_channels[2][2][2] = {{{151, 152}, {147, 149}},
                                                       {{158, 159}, {154, 156}}};
 
+// By side and plane.
+constexpr const char* enabled_texts[2][2] = {
+    {"Enable the BES Input: addrY %p strideInY %d width %d height %d\n",
+     "Enable the BES Input: addrC %p strideInC %d width %d height %d\n"},
+    {"Enable the BES Output: addrY %p strideOutY %d width %d height %d\n",
+     "Enable the BES Output: addrC %p strideOutC %d width %d height %d\n"}};
+constexpr const char* tiled_texts[2][2] = {
+    {"Set up input tiled Luma: headersize %d datasize %d total %lu\n",
+     "Set up input tiled Chroma: headersize %d datasize %d total %lu\n"},
+    {"Set up output tiled Luma: headersize %d datasize %d total %lu\n",
+     "Set up output tiled Chroma: headersize %d datasize %d total %lu\n"}};
+
 /// Narrower pictures get more lines of the scaler's memory.
 constexpr std::uint32_t line_configuration(std::uint32_t width) {
     return width > 2304 ? 0 : width > 1536 ? 1 : width > 1152 ? 2 : 3;
@@ -22,9 +34,16 @@ constexpr std::uint32_t line_configuration(std::uint32_t width) {
 } // namespace
 
 CIspEngineAgentBesFiske::Sizes CIspEngineAgentBesFiske::PicWarpTileProcess(const WarpJob& job) {
-    const bool tileMode = job.info.tileMode != 0 || job.IsCompressed(WarpJob::INPUT);
+    const bool decompresses = job.IsCompressed(WarpJob::INPUT);
     const bool compresses = job.IsCompressed(WarpJob::OUTPUT);
+    const bool tileMode = job.info.tileMode != 0 || decompresses;
+    const sCBesWarpCmd& first = job.Tiles().front();
     ISP_LOG(50, "inputFormat=%d, outputFormat=%d\n", job.info.inputFormat, job.info.outputFormat);
+    ISP_LOG(30, "tileInfo: tCount %d compEn[%d %d] inW[0] %d inH[0] %d outW[0] %d outH[0] %d\n",
+            job.info.tileCount, decompresses, compresses, first.inputW, first.inputH, first.outputW,
+            first.outputH);
+    ISP_LOG(50, "original isTileMode=%d\n", job.info.tileMode);
+    if (decompresses) ISP_LOG(50, "inCompEn: %d, forcing isTileMode=%d\n", decompresses, tileMode);
     std::uint32_t written[2] = {};
     const sWarpMatrix* matrices = job.warpArray.All().data();
     for (const sCBesWarpCmd& tile : job.Tiles()) {
@@ -99,11 +118,12 @@ void CIspEngineAgentBesFiske::SetUpChannel(const WarpJob& job, const sCBesWarpCm
                                  static_cast<unsigned char>(cfg->dataP));
         dma.DMACompBfrConfig(cfg->headerStride, cfg->headerSize, it.payload, cfg->dataSize,
                              written);
+        ISP_LOG(50, tiled_texts[side][plane], cfg->headerSize, cfg->dataSize,
+                static_cast<unsigned long>(it.size));
     }
     dma.Enable(true);
-    ISP_LOG(50, "Enable the BES %s: addr%c %p stride %d width %d height %d\n",
-            side == WarpJob::INPUT ? "Input" : "Output", plane == 0 ? 'Y' : 'C',
-            reinterpret_cast<void*>(it.addr), it.stride, it.width, it.height);
+    ISP_LOG(50, enabled_texts[side][plane], reinterpret_cast<void*>(it.addr), it.stride, it.width,
+            it.height);
 }
 
 void CIspEngineAgentBesFiske::SetUpGrid(std::uint32_t words) {

@@ -144,7 +144,9 @@ void OperationRunner::Start(const Request& request, std::size_t index, Bank& ban
     const auto resultId = static_cast<std::uint16_t>(action.bufferList[RES_KEY_RESULT].bufferId);
     bank.result = {buffers[RES_KEY_RESULT].baseAddr, 1,         64, 1, 64,
                    CISP_INPUT_FORMAT_RAW8,           {resultId}};
+    ISP_LOG(50, "GPVis Prepare DMA");
     operation.PrepareDMANew(bank.pDmaManager, buffers);
+    ISP_LOG(50, "GPVis StarOp");
     pIspClient->StartAnOperatoin(&operation, bank.dmaId, bank.semaProcDone,
                                  buffers[RES_KEY_RESULT].active ? &bank.result : nullptr, 0, 1);
 }
@@ -159,7 +161,8 @@ void OperationRunner::Run(const Request& request) {
             static_cast<int>(count));
     for (std::size_t index = 0; index < count + ahead; ++index) {
         if (index < count) Start(request, index, banks_[index % 2]);
-        if (index >= ahead)
-            pellum::port::wait(banks_[(index - ahead) % 2].semaProcDone, PELLUM_FOR_EVER);
+        if (index < ahead) continue;
+        ISP_LOG(50, "GPVis WaitOP");
+        pellum::port::wait(banks_[(index - ahead) % 2].semaProcDone, PELLUM_FOR_EVER);
     }
 }

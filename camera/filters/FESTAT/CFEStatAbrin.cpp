@@ -62,21 +62,22 @@ void CFEStatAbrin::PassEnded() {
 }
 
 int CFEStatAbrin::SignalProcessor(SEMA semaphore) {
-    static constexpr const char* kinds[] = {"AE", "AWB", "AF", "LTM", "HR", "All"};
+    static constexpr const char* kinds[] = {"AE", "AWB", "AF", "LTM", "HR"};
     const auto signal = std::ranges::find(signals_, semaphore) - signals_.begin();
     PELLUM_CHECK_TEXT(ASSERT, "0", signal < signalCount);
+    const unsigned long long now = IspTimeCodeGet();
     if (signal == semaHWTimeout) {
         HardwareTimedOut();
     } else if (signal < semaFirstKind) {
         PELLUM_MESSAGE(debugLevel_, "%s: %s stat DONE @ %#llx", NameGet(),
-                       signal == semaTiledDone ? "Tile" : "Misc",
-                       static_cast<unsigned long long>(IspTimeCodeGet()));
+                       signal == semaTiledDone ? "Tile" : "Misc", now);
+    } else if (const auto kind = static_cast<int>(signal - semaFirstKind); kind != ALL) {
+        PELLUM_MESSAGE(debugLevel_, "%s: %s stats collected @ %#llx, src(%#08llx).", NameGet(),
+                       kinds[kind], now, InterruptsExpected(kind));
+        hFSM.Post(Event{static_cast<int>(Event::STAT_COLLECTED_AE) + kind});
     } else {
-        const auto kind = static_cast<int>(signal - semaFirstKind);
-        PELLUM_MESSAGE(debugLevel_, "%s: %s stats collected @ %#llx.", NameGet(), kinds[kind],
-                       static_cast<unsigned long long>(IspTimeCodeGet()));
-        if (kind != ALL) hFSM.Post(Event{static_cast<int>(Event::STAT_COLLECTED_AE) + kind});
-        for (int passes = kind == ALL ? passesEnded_.exchange(0) : 0; passes > 0; --passes)
+        PELLUM_MESSAGE(debugLevel_, "%s: All stats collected @ %#llx.", NameGet(), now);
+        for (int passes = passesEnded_.exchange(0); passes > 0; --passes)
             hFSM.Post(Event::STAT_COLLECTED);
     }
     return 0;

@@ -76,6 +76,8 @@ class CFEStatAbrin : public CFEStat {
     virtual void InterruptsUnmask() = 0;
     /// Chooses the interrupts that make each kind complete, and answers the kinds. Null: none.
     virtual u32 StatInterruptSelect(const _FE_3A_Stats_Fiske* header) = 0;
+    /// Those that make a kind of the current frame complete.
+    virtual unsigned long long InterruptsExpected(int kind) const = 0;
     virtual void InterruptsInfo(PellumPrinter print) const = 0;
     virtual void InputProcessPDP(const sMetaData& meta) = 0;
     virtual void ConfigRTDMAs(const sMetaData& meta) = 0;

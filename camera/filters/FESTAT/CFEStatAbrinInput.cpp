@@ -170,7 +170,7 @@ void CFEStatAbrin::InputProcessCommon(FrameDesc& frame) {
 
     const auto* const shading = frame.ref[CIC_BUFFER_LSC].as<sLensShadingMeta>();
     if (shading == nullptr && frameCounter_ == 0)
-        PELLUM_MESSAGE(debugLevel_, "lscBuffer is null, bypass LSC in stats pipe\n");
+        PELLUM_WARNING(debugLevel_, "lscBuffer is null, bypass LSC in stats pipe\n");
     pipe.ShadingProcess(shading != nullptr ? &shading->config : nullptr);
     TracePoint(KTRACE_EVENT_STATDMA);
     pipe.MetaDataProcess(meta, host, meta.channel != channel_);
@@ -274,9 +274,13 @@ void CFEStatAbrin::OutputsSet(FrameDesc& frame) {
 /// The engine's own pixels, at a quarter of the size; two responses of the focus filters at half.
 void CFEStatAbrin::PixelOutputSet(FrameDesc& frame, u32 source, bool reprocessed) {
     HeldBuffer buffer = frame.ref[reprocessed ? CIC_BUFFER_RAW_REF : CIC_BUFFER_STAT0];
-    if (!buffer) buffer = HeldBuffer::From(buffPool_[CFESTAT_POOL_RAW]);
+    CBufferPool* const pool = buffPool_[CFESTAT_POOL_RAW];
+    if (!buffer) buffer = HeldBuffer::From(pool);
     if (!buffer) {
-        PELLUM_MESSAGE(debugLevel_, "%s: Raw DMA Output buffer unavailable.", NameGet());
+        PELLUM_MESSAGE(debugLevel_,
+                       pool == nullptr ? "%s: Raw DMA Output buffer pool unavailable."
+                                       : "%s: Raw DMA Output buffer unavailable.",
+                       NameGet());
         return;
     }
     const auto format = eDMAPixelFormat{DMA_PIXEL_FORMAT_STATS_RGB + source};

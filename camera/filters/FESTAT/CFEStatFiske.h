@@ -26,6 +26,9 @@ class CFEStatFiske final : public CFEStatAbrin {
     void InterruptsMask() override;
     void InterruptsUnmask() override;
     u32 StatInterruptSelect(const _FE_3A_Stats_Fiske* header) override;
+    unsigned long long InterruptsExpected(int kind) const override {
+        return completions_[kind].mask;
+    }
     void InterruptsInfo(PellumPrinter print) const override;
     void InputProcessPDP(const sMetaData& meta) override;
     void ConfigRTDMAs(const sMetaData& meta) override;
