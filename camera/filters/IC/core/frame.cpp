@@ -197,6 +197,12 @@ void CImageCaptureAbrin::OneFrameDone() {
         SifCompressedSizeProcess(pHostMetaDataBuf.get());
     }
     BuffersRelease();
+    if (hProjector != nullptr) {
+        sProjectorMeta& next = currSetting->projector;
+        next.status = hProjector->SkipsNext();
+        PELLUM_MESSAGE(debugLevel_, "%s[%d]: %x %d\n", NameGet(), clock.frameCount, next.evaluation,
+                       next.status);
+    }
 
     if (IsReplaying() && !ReplayFrameDone()) return;
     if (hFSMContextSwitch.In(ic::SwitchState::CONTEXT_SWITCH_ARMED)) {

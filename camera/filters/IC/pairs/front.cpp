@@ -300,14 +300,9 @@ void CImageCaptureFiskeDualFront::BracketApply(std::size_t reference, sAEMetaDat
     PELLUM_TRACE(debugLevel_, " %s: Processed bracketing request", NameGet());
 }
 
-/// A frame that is for the depth engine has no partner.
+/// A frame that the projector skips has no partner.
 bool CImageCaptureFiskeDualFront::NextFrameCounts(std::size_t ch) const {
-    Stub& camera = Camera(ch);
-    const sUpdateRow* const row = camera.exposure.irUpdateQueue.UpdatePeek();
-    if (camera.IsInfrared() && row != nullptr && row->meta &&
-        row->meta->request & AE_REQUEST_INFRARED &&
-        row->meta->infrared.pattern != STROBE_TYPE_NONE &&
-        ic::ProjectorModeConvert(row->meta->infrared.pattern) != ic::flood_pattern)
-        return slaves[ch].framesRemaining != 0;
-    return CImageCaptureFiskePair::NextFrameCounts(ch);
+    const CProjectorControl* const projector = Camera(ch).hProjector;
+    return (projector == nullptr || !projector->SkipsNext()) &&
+           CImageCaptureFiskePair::NextFrameCounts(ch);
 }

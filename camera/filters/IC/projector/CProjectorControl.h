@@ -84,6 +84,10 @@ class CProjectorControl final : ic::ProjectorTable::Widths {
     u32 FloodLevel() const { return floodLevel_; }
     void FrameStart();
     void FrameEnd();
+    /// The next frame is one of those between the programme's, and isn't to be delivered.
+    bool SkipsNext() const {
+        return enabled_ && table_.Exists() && !drivenByExposure_ && status_.flags & Row::idle;
+    }
     void TimerExpired();
     /// Into the host's block, when its frame is prepared.
     void Describe();

@@ -205,14 +205,7 @@ void CProjectorControl::Control() {
     if (faults_.trackedFrames != 0) ++faults_.trackedFrames;
     const bool mayFire = SafetyCheck();
     if (filter_.projector.errorWord & 1) ErrorPoll();
-    u32& skipped = filter_.currSetting->projector.status;
-    skipped = 0;
-    if (table_.Exists() && !drivenByExposure_) {
-        Play(mayFire);
-        skipped = enabled_ && status_.flags & Row::idle;
-    }
-    PELLUM_MESSAGE(filter_.debugLevel_, "%s[%d]: %x %d\n", filter_.NameGet(),
-                   filter_.clock.frameCount, status_.flags, skipped);
+    if (table_.Exists() && !drivenByExposure_) Play(mayFire);
 
     const bool brell = std::exchange(proximity_.justOn, false) || table_.Exists();
     const sProjectorTemperature reading = Temperatures(brell && !Has(silent), false);
