@@ -21,6 +21,8 @@ TEST_F(FlowJobs, AFrameLeavesWithItsPictureAndItsJobIsAnswered) {
         it.data.algBufInfo.hithThumb = {128, 256};
         it.Start();
         it.flow.EnableDma(FLOWFISKE_DMA_GROUP_CLR, 4, true, 0);
+        // The modes that it has already: its outputs stay selected.
+        it.flow.ConfigureMultiPassMultiStep(MULTI_PASS_MODE_NONE, 1, MULTI_STEP_MODE_NONE, 1, 0);
         it.Send(frame(7));
 
         const std::vector out = it.Receive(FLOWBASE_OUTPUT_FRAME);
@@ -294,6 +296,29 @@ TEST_F(FlowJobs, DepthGetsWholePairsInTheOrderOfAdmission) {
         ASSERT_EQ(second.size(), 1u);
         EXPECT_EQ(second[0].frame.width, 16);
         EXPECT_EQ(second[0].buffers[0]->Owner(), &right.pools.at(VFLOWFISKE_BUFFER_POOL_PDE).pool);
+    });
+}
+
+TEST_F(FlowJobs, StillsForDepthGoBetweenTwoPairs) {
+    with_channel([](FlowChannel& it) {
+        const HeldBuffer any = it.tables.Take();
+        const flow::sFlowSyncBuffer::Buffers buffers = {any, any, any, any};
+        flow::SyncQueue queue;
+        const std::uint32_t first = queue.Open(0, frame(1)), second = queue.Open(1, frame(2));
+        const auto sent = [&] {
+            std::vector<std::uint32_t> frames;
+            while (const std::optional record = queue.Next())
+                frames.push_back(record->frame.frameCount);
+            return frames;
+        };
+        queue.Complete(first, buffers);
+        EXPECT_THAT(sent(), ElementsAre(1));
+        for (const std::uint32_t still : {11, 12, 13})
+            EXPECT_TRUE(queue.AddStill(0, frame(still), buffers));
+        EXPECT_THAT(sent(), IsEmpty()) << "a pair is half done";
+        queue.Complete(second, buffers);
+        EXPECT_THAT(sent(), ElementsAre(2, 11, 12));
+        queue.Clear();
     });
 }
 

@@ -42,6 +42,13 @@ TEST_F(FlowOutputs, OdometryGetsTheSecondStreamOrAPyramidByItsFactor) {
                       std::tuple(level, width, height));
             it.Frames();
         }
+        const sFlowBasePyramidConfig larger = {
+            DMA_PIXEL_FORMAT_YCC4208_2PLANE, FE_PIXEL_UNPACKED, 128, 100, true, false, 1};
+        it.flow.SetPyramidConfig(&larger, 0);
+        it.Send(it.Frame(2), [](sMetaData& meta) { meta.out.vioEnable = 1; });
+        const std::vector out = it.Receive(VFLOWFISKE_OUTPUT_VIO);
+        ASSERT_EQ(out.size(), 1u);
+        EXPECT_EQ(std::tuple(out[0].frame.width, out[0].frame.height), std::tuple(8, 7));
     });
 }
 
@@ -158,6 +165,22 @@ TEST_F(FlowOutputs, AFrameWaitsForABufferAsLongAsNobodyStarves) {
             it.Stop();
             it.Answers();
         }
+    });
+}
+
+TEST_F(FlowOutputs, AFrameDoesntWaitWithTheSensorsLastBuffer) {
+    with_channel([](FlowChannel& it) {
+        it.Lend(FLOWBASE_BUFFER_POOL_YUV0, 1);
+        it.Start();
+        it.Send(it.Frame(1));
+        const std::vector kept = it.Receive(FLOWBASE_OUTPUT_FRAME);
+        it.Send(it.Frame(2));
+        EXPECT_THAT(it.Answers(), ElementsAre(1)) << "it waits";
+        std::vector<HeldBuffer> others;
+        while (it.raws.pool.BufferInPoolGet() > 1)
+            others.push_back(it.raws.Take());
+        it.Send(it.Frame(3));
+        EXPECT_THAT(it.Answers(), ElementsAre(-2));
     });
 }
 
