@@ -112,9 +112,13 @@ void Shot::find_layers(std::int64_t row) {
     const float margin = pitch_ * static_cast<float>(frame_.bin_y);
     const float top = std::min(first, last) - margin, bottom = std::max(first, last) + margin;
     row_.layers.clear();
-    for (std::uint32_t index = 0; index < layers_.size(); ++index)
-        if (layers_[index].reach.top < bottom && layers_[index].reach.bottom > top)
-            row_.layers.push_back(index);
+    for (const Layer& layer : layers_) {
+        if (layer.reach.top >= bottom || layer.reach.bottom <= top) continue;
+        const Rgb light = row_.ambient * layer.lit + row_.daylight_a_lux * layer.daylight_lux +
+                          row_.flash_at_a_metre * (1 / squared(layer.metres));
+        row_.layers.push_back(layer);
+        row_.layers.back().colour = layer.colour * light;
+    }
 }
 
 float Shot::metres(float x, float y) const {
@@ -162,8 +166,7 @@ Rgb Shot::level(float x, float y) {
 
     Rgb sum;
     float uncovered = 1;
-    for (const std::uint32_t index : row_.layers) {
-        const Layer& layer = layers_[index];
+    for (const Layer& layer : row_.layers) {
         const Area& reach = layer.reach;
         if (!holds(reach, at)) continue;
         const float share = coverage(at.x - reach.left, reach.right - at.x, layer.per_edge) *
@@ -171,9 +174,7 @@ Rgb Shot::level(float x, float y) {
         float texture = 1;
         if (layer.coarse > 0) texture += layer.coarse * crossed_waves(at, Surface::coarse_period);
         if (layer.fine > 0) texture += layer.fine * crossed_waves(at, Surface::fine_period);
-        const Rgb light = row_.ambient * layer.lit + row_.daylight_a_lux * layer.daylight_lux +
-                          row_.flash_at_a_metre * (1 / squared(layer.metres));
-        sum = sum + layer.colour * light * (texture * share * uncovered);
+        sum = sum + layer.colour * (texture * share * uncovered);
         uncovered *= 1 - share;
         if (uncovered <= 0) break;
     }

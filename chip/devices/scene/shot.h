@@ -39,11 +39,11 @@ class Shot {
         Rgb colour;
         float coarse, fine, lit, daylight_lux, metres;
     };
-    /// What each kind of light adds to the level of a white surface.
     struct Row {
         std::int64_t number = -1;
+        /// What each kind of light adds to the level of a white surface.
         Rgb ambient, flash_at_a_metre, daylight_a_lux;
-        std::vector<std::uint32_t> layers; ///< those that the row may meet
+        std::vector<Layer> layers; ///< those that the row may meet, their colours in its light
     };
 
     Point from_centre(float x, float y) const;

@@ -127,21 +127,19 @@ class Curves {
 /// What has been worked out of a picture so far, for those that look at the same pixels again.
 class KnownPixels {
   public:
-    explicit KnownPixels(Point size) : size_(size), rows_(size.y) {}
+    explicit KnownPixels(Point size) : size_(size), pixels_(std::size_t{1} * size.x * size.y) {}
 
     template <typename Source>
     Pixel operator()(Point at, const Source& source) {
         if (at.x >= size_.x || at.y >= size_.y) return source(at);
-        std::vector<std::optional<Pixel>>& row = rows_[at.y];
-        if (row.empty()) row.resize(size_.x);
-        std::optional<Pixel>& pixel = row[at.x];
+        std::optional<Pixel>& pixel = pixels_[at.y * size_.x + at.x];
         if (!pixel) pixel = source(at);
         return *pixel;
     }
 
   private:
     Point size_;
-    std::vector<std::vector<std::optional<Pixel>>> rows_; ///< those without a known pixel are empty
+    std::vector<std::optional<Pixel>> pixels_;
 };
 
 /// A polyphase scaler. In exact detail it filters with all its taps. Otherwise it takes only the
