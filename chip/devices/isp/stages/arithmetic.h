@@ -6,6 +6,7 @@
 #include "chip/devices/isp/pixels.h"
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 namespace chip::isp {
@@ -127,19 +128,25 @@ class Curves {
 /// What has been worked out of a picture so far, for those that look at the same pixels again.
 class KnownPixels {
   public:
-    explicit KnownPixels(Point size) : size_(size), pixels_(std::size_t{1} * size.x * size.y) {}
+    explicit KnownPixels(Point size)
+        : size_(size), is_known_(std::size_t{1} * size.x * size.y),
+          pixels_(std::make_shared_for_overwrite<Pixel[]>(is_known_.size())) {}
 
     template <typename Source>
     Pixel operator()(Point at, const Source& source) {
         if (at.x >= size_.x || at.y >= size_.y) return source(at);
-        std::optional<Pixel>& pixel = pixels_[at.y * size_.x + at.x];
-        if (!pixel) pixel = source(at);
-        return *pixel;
+        const std::size_t place = std::size_t{1} * at.y * size_.x + at.x;
+        if (is_known_[place] == 0) {
+            pixels_[place] = source(at);
+            is_known_[place] = 1;
+        }
+        return pixels_[place];
     }
 
   private:
     Point size_;
-    std::vector<std::optional<Pixel>> pixels_;
+    std::vector<std::uint8_t> is_known_;
+    std::shared_ptr<Pixel[]> pixels_; ///< clearing so many would take long
 };
 
 /// A polyphase scaler. In exact detail it filters with all its taps. Otherwise it takes only the
