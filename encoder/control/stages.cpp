@@ -10,7 +10,12 @@
 
 namespace {
 
-constexpr const char* kStageNames[STAGE_COUNT] = {"Pipe", "Transcode", "LRME"};
+// What the lines of each stage call it, its statistics and its context.
+constexpr struct {
+    const char *name, *statistics, *context;
+} kWords[STAGE_COUNT] = {{"Pipe", "PIPE", "contextID"},
+                         {"Transcode", "TRANSCODE", "transcode_context_id"},
+                         {"LRME", "LRME", "lrme_context_id"}};
 
 void CmdQuickCallback(void*, int result) {
     if (result == CFSM_INVALID) encoderPrint("Invalid State Change!\n");
@@ -76,7 +81,7 @@ void CFlowControllerBase::EndWithoutHardware(Stage& stage) {
 void CFlowControllerBase::StartEvent(Stage& stage) {
     sCmdInformation& frame = FrameOf(stage);
     sMirelClientRecord& client = Client(frame.clientId);
-    encoderDebug("+ CFlowControllerBase::Start%sEvent client_id %d\n", kStageNames[stage.kind],
+    encoderDebug("+ CFlowControllerBase::Start%sEvent client_id %d\n", kWords[stage.kind].name,
                  frame.clientId);
     const uint32_t context = frame.context = stage.context ^= 1;
 
@@ -99,7 +104,7 @@ void CFlowControllerBase::StartEvent(Stage& stage) {
     }
     if (frame.error == MIREL_STATUS_SUCCESS) frame.error = status;
     stage.runs[context] = {.skipped = skipped || status != MIREL_STATUS_SUCCESS, .stats = {}};
-    encoderDebug("- CFlowControllerBase::Start%sEvent\n", kStageNames[stage.kind]);
+    encoderDebug("- CFlowControllerBase::Start%sEvent\n", kWords[stage.kind].name);
 }
 
 void CFlowControllerBase::DoneEvent(Stage& stage) {
@@ -115,7 +120,6 @@ void CFlowControllerBase::DoneEvent(Stage& stage) {
 }
 
 void CFlowControllerBase::NotificationProcessor(const pellumMsg& message) {
-    static constexpr const char* kNames[STAGE_COUNT] = {"PIPE", "TRANSCODE", "LRME"};
     encoderDebug("+ CFlowControllerBase::NotificationProcessor\n");
     uint32_t kind;
     std::memcpy(&kind, message.data.bytes, sizeof(kind));
@@ -123,8 +127,8 @@ void CFlowControllerBase::NotificationProcessor(const pellumMsg& message) {
         Stage& stage = stages[kind];
         sCMirelGetStatsDoneInternal& stats = stage.runs[stage.context].stats;
         std::memcpy(&stats, message.data.bytes + sizeof(kind), sizeof(stats));
-        encoderDebug("get NOTIFICATION_GET_%s_STATS_DONE signal, for client %d\n", kNames[kind],
-                     FrameOf(stage).clientId);
+        encoderDebug("get NOTIFICATION_GET_%s_STATS_DONE signal, for client %d\n",
+                     kWords[kind].statistics, FrameOf(stage).clientId);
         stage.Post(statisticsDone);
         if (&stage == &pipe && stats.lrmeDone == 1) lrme.Post(hardwareDone);
         if (&stage == &transcode) encoderDebug("xcode is idle now \n");
@@ -136,15 +140,15 @@ void CFlowControllerBase::GetStatsDoneEvent(Stage& stage) {
     const uint32_t context = stage.context;
     Stage::Run& run = stage.runs[context];
     sCmdInformation& frame = FrameOf(stage);
-    encoderDebug("+ CFlowControllerBase::Get%sStatsDoneEvent contextID %d\n",
-                 kStageNames[stage.kind], context);
+    encoderDebug("+ CFlowControllerBase::Get%sStatsDoneEvent %s %d\n", kWords[stage.kind].name,
+                 kWords[stage.kind].context, context);
     if (frame.error == MIREL_STATUS_SUCCESS) frame.error = run.stats.error;
     if (&stage == &transcode) Client(frame.clientId).bTranscodeIdle = true;
     run.done = true;
     if (run.stats.frameDone)
         ++stage.read;
     else
-        encoderDebug("Get%sStatsDoneEvent:: Frame is not done!\n", kStageNames[stage.kind]);
+        encoderDebug("Get%sStatsDoneEvent:: Frame is not done!\n", kWords[stage.kind].name);
 
     if (lrme.runs[context].done && pipe.runs[context].done && transcode.runs[context].done)
         ProcessEncDone(frame, context);
