@@ -152,7 +152,7 @@ constexpr Array avcEntropyOut{0x11303C0, 4, 0x40}, avcEntropyIn{0x11208C0, 4, 0x
 constexpr Array hevcEntropyOut{0x11304C0, 2, 0x40}, hevcEntropyIn{0x11209C0, 2, 0x40};
 constexpr uint32_t entropyBytesPerMacroblock = 912; // at most
 
-// Nothing is written beyond the size, but all bytes are counted.
+// They begin at multiples of 64. Nothing is written beyond the size, but all bytes are counted.
 constexpr uint32_t avcBitstream = 0x1130540;
 constexpr Array hevcBitstream{0x1130580, 2, 0x40};
 constexpr uint32_t threshold = 0x18, written = 0x1C;

@@ -69,6 +69,7 @@ Output::Output(Fabric& fabric, std::uint32_t channel) : buffer_(Plane::plain(fab
 
 void Output::write(std::span<const std::uint8_t> bytes, Fault& fault) {
     const std::uint32_t size = buffer_.stride, at = count_;
+    fault.require(buffer_.address % 64 == 0, buffer_.channel + reg::dma::address);
     count_ += bytes.size();
     if (at >= size || bytes.empty()) return;
     const auto place = buffer_.line(0, std::min(count_, size), fault);

@@ -98,6 +98,21 @@ std::vector<Interruption> interruptions() {
 
 INSTANTIATE_TEST_SUITE_P(, EncoderInterrupted, testing::ValuesIn(interruptions()));
 
+// Of five frames two are in flight then: one in the pipe, one behind its search.
+TEST_F(EncoderFirmware, AFlushIsAnsweredAfterAllOfTheClientsFrames) {
+    bool isPiped = false;
+    system.board.hardware().watch([&](uint32_t address, uint32_t value) {
+        isPiped |= address == encoder_reg::common::pipeStart && value & 1;
+    });
+    chip::SessionSettings settings = small();
+    settings.search = true;
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open() && recording.encodeNext(5));
+    ASSERT_TRUE(host.wait([&] { return isPiped; }));
+    EXPECT_EQ(recording.flush(), MIREL_STATUS_SUCCESS);
+    EXPECT_EQ(recording.frames().size(), 5u);
+}
+
 TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFramesNorLostInAFlush) {
     chip::SessionSettings settings = small();
     settings.b_frames = 3;

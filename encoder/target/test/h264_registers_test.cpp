@@ -1,0 +1,135 @@
+// What H.264 sessions tell the sub-processors, and take from them, where the model doesn't.
+
+#include "encoder/avc/mcpu_blocks.h"
+#include "encoder/target/test/firmware.h"
+
+namespace {
+
+namespace reg = encoder_reg;
+using chip::video_of;
+
+class H264Registers : public EncoderFirmware {
+  protected:
+    uint32_t inputWord(size_t offset) {
+        return hardware.peek(avc_block::at(reg::mcpu::mbInput, offset));
+    }
+    // What the sub-processors leave when the pipe has finished a run.
+    void atEachRunsEnd(std::function<void()> leave) {
+        hardware.watch([=](uint32_t address, uint32_t value) {
+            if (address == reg::common::interruptStatus && value == reg::common::done::avcPipe)
+                leave();
+        });
+    }
+
+    chip::EncoderHardware& hardware = system.board.hardware();
+};
+
+TEST_F(H264Registers, EachOptionIsAFeatureOfThePrograms) {
+    const struct {
+        void (*choose)(MIREL_VIDEO_PARAMS&);
+        uint32_t features, qpFeatures;
+        RateControlMode mode = MIREL_RC_FIXQP;
+    } cases[] = {
+        {[](auto&) {}, 0, 0},
+        {[](auto& v) { v.rc.bEnableLamdaMod = v.rc.vQPMod = 1; }, 1 << 0, 1 << 9},
+        {[](auto& v) { v.EnableSelStatsFlags = 1 << 27; }, 1 << 2, 0},
+        {[](auto& v) { v.EnableSelStatsFlags = 1 << 1; }, 1 << 6, 0},
+        {[](auto& v) { v.EnableSelStatsFlags = 1 << 0; }, 1 << 4, 0},
+        {[](auto& v) { v.EnableSelStatsFlags = 1 << 2; }, 1 << 7, 0},
+        {[](auto& v) { v.EnableSelStatsFlags = 1 << 3; }, 1 << 10, 0},
+        {[](auto& v) { v.bSkipThrdEn = 1; }, 1 << 8, 0},
+        {[](auto& v) { v.disable_intra_mode = v.bEnableFwOverride = 1; }, 1 << 9, 1 << 2},
+        {[](auto& v) { v.rc.bQPModOption = 1; }, 1 << 12, 0},
+        {[](auto& v) { v.bFeatureOption = v.rc.bEnableQPMod = 1; }, 1 << 18, 1 << 0},
+        {[](auto& v) { v.rc.bEnableQPMod = v.rc.eStaticAreasLowQpSel = 1; }, 0, 1 << 0 | 1 << 6},
+        {[](auto& v) { v.rc.bEnableQPMod = v.rc.bFlatAreaLowQpEn = 1; }, 1 << 1, 1 << 0 | 1 << 7,
+         MIREL_RC_ON},
+        {[](auto& v) {
+             v.rc.bEnableQPMod = v.rc.bFlatAreaLowQpEn = v.rc.bPerceptualQualityOptimization = 1;
+         },
+         1 << 1, 1 << 0 | 1 << 7 | 1 << 8, MIREL_RC_ON},
+    };
+    for (const auto& [choose, features, qpFeatures, mode] : cases) {
+        chip::SessionSettings settings = small();
+        settings.rate_control = mode;
+        settings.adjust_init = [&](uCMirelCmd& init) { choose(video_of(init)); };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(2) && recording.stop());
+        const auto index = &choose - &cases[0].choose;
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, features)), features) << index;
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, qpFeatures)), qpFeatures) << index;
+    }
+}
+
+TEST_F(H264Registers, ThresholdsFollowTheVarianceOfTheFramesBefore) {
+    uint32_t sum = 0;
+    atEachRunsEnd([&] { hardware.write(reg::mcpu::varianceSum, 4, sum); });
+    chip::SessionSettings settings = small();
+    settings.adjust_encode = [](uCMirelCmd& it) {
+        it.avcEncode.picture.averageVariance = 0xFFFFFFFF;
+    };
+    Recording recording(system, settings);
+    ASSERT_TRUE(recording.open());
+    for (const auto& [next, average] : {std::pair{2001u, 1000u}, {100, 1501}, {0, 801}}) {
+        sum = 9 * next;
+        ASSERT_TRUE(recording.encodeNext() && recording.finish());
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, qpModData.lut.listA)),
+                  (average * 882 + 512) / 1024);
+    }
+}
+
+TEST_F(H264Registers, ASecondRunBeginsASliceUnlessTheHostHasBegunOneThere) {
+    for (const unsigned slices : {1, 2}) {
+        Recording recording(system,
+                            {.width = 32, .height = 256, .slices = slices, .context_rows = 8});
+        ASSERT_TRUE(recording.record(1) && recording.stop());
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, sliceCount)), 2u) << slices;
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, sliceMap) + 4), 0u) << slices;
+        EXPECT_EQ(inputWord(offsetof(avc_block::MbInput, sliceMap) + 8), 0x01010101u) << slices;
+    }
+}
+
+// Each is the last record of its buffer, which the hardware doesn't get to write.
+TEST_F(H264Registers, TheLastMacroblocksRecordsReachTheHostsBuffers) {
+    constexpr uint32_t columns = 12, rows = 16, size = 16 * columns * rows;
+    constexpr uint32_t historyEntry = 0x12C58D8;
+    const chip::SharedMemory memory = machine.lend(2 * size);
+    uint32_t runs = 0, colocated = 0;
+    atEachRunsEnd([&] {
+        ++runs;
+        hardware.write(historyEntry, 4, runs);
+        hardware.write(
+            avc_block::at(reg::mcpu::modeDecision, offsetof(avc_block::ModeDecision, colocated)), 4,
+            100 * runs);
+    });
+    Recording recording(
+        system, {.width = 16 * columns,
+                 .height = 16 * rows,
+                 .rate_control = MIREL_RC_OFF,
+                 .context_rows = 8,
+                 .adjust_init =
+                     [&](uCMirelCmd& init) {
+                         video_of(init).rc.bMacroblockHistory = 1;
+                         video_of(init).historyBuffers[0] = static_cast<uint32_t>(memory.address);
+                         video_of(init).historyBuffers[1] =
+                             static_cast<uint32_t>(memory.address) + size;
+                     },
+                 .adjust_encode =
+                     [&](uCMirelCmd& it) { colocated = it.avcEncode.picture.coLocatedBuffer; }});
+    const auto wordAt = [](std::span<const std::byte> bytes, size_t offset) {
+        uint32_t word;
+        std::memcpy(&word, &bytes[offset], sizeof(word));
+        return word;
+    };
+    const std::span history(memory.data, 2 * size);
+    ASSERT_TRUE(recording.record(1));
+    EXPECT_EQ(runs, 2u);
+    EXPECT_EQ(wordAt(history, size - 16), 0u); // the first frame reads this one
+    EXPECT_EQ(wordAt(history, 2 * size - 16), 2u);
+    ASSERT_TRUE(recording.encodeNext() && recording.finish());
+    EXPECT_EQ(wordAt(history, size - 16), 4u);
+    // Where the first run stopped.
+    EXPECT_EQ(wordAt(machine.memory(colocated, 4 * size), 64 * (8 * columns - 1)), 300u);
+}
+
+} // namespace
