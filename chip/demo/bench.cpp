@@ -7,6 +7,7 @@
 #include "chip/demo/chores.h"
 #include "chip/demo/listener.h"
 #include "chip/demo/recorder.h"
+#include "chip/demo/run.h"
 #include "chip/monitor/instructions.h"
 
 #include <cstdio>
@@ -66,7 +67,7 @@ class Bench {
 
     bool work(unsigned frames) {
         for (; frames > 0; --frames) {
-            if (!recorder_.next() || !std::ranges::all_of(chores_, &Chore::tend)) return false;
+            if (!recorder_.next() || !chores_.tend()) return false;
             // The frame whose preview has just come is the last that the sensor has sent.
             sent_at_.resize(recorder_.camera().pictures().size(), frame_.end);
         }
@@ -125,10 +126,7 @@ class Bench {
     const Place gpu_heap_;
     Listener listener_{chip_.hub};
     Recorder recorder_{chip_};
-    GpuChore gpu_{chip_.gpu.driver};
-    NeuralChore neural_{chip_.neural};
-    SoundChore sound_{chip_.dma};
-    const std::array<Chore*, 3> chores_{&gpu_, &neural_, &sound_};
+    Chores chores_{chip_};
 
     SensorFrame frame_{};
     std::vector<std::uint64_t> sent_at_, coded_at_; ///< for each frame of the recording
@@ -140,13 +138,8 @@ class Bench {
 
 int main(int argc, char** argv) {
     using namespace chip::demo;
-    constexpr int images = 6;
-    const auto cores = std::make_unique<Cores>();
-    if (argc < 2 + images || !cores->load({argv + 1, images})) return 2;
-    const auto chip = std::make_unique<WholeChip>(*cores);
-    if (chip->boot() && std::make_unique<Bench>(*chip, Place(argv[1 + images]))
-                            ->run({argv + 2 + images, argv + argc}))
-        return 0;
-    chip->print_logs();
-    return 1;
+    return run(argc, argv, [](WholeChip& chip, std::span<char* const> words) {
+        if (!check(!words.empty(), "the place of the GPU's heap is missing")) return false;
+        return std::make_unique<Bench>(chip, Place(words[0]))->run(words.subspan(1));
+    });
 }

@@ -76,4 +76,20 @@ class SoundChore final : public Chore {
     bool is_playing_ = false;
 };
 
+/// All three.
+class Chores {
+  public:
+    explicit Chores(WholeChip& chip)
+        : gpu_(chip.gpu.driver), neural_(chip.neural), sound_(chip.dma) {}
+    bool tend() { return std::ranges::all_of(all_, &Chore::tend); }
+    bool finish() { return std::ranges::all_of(all_, &Chore::finish); }
+    void report() const { std::ranges::for_each(all_, &Chore::report); }
+
+  private:
+    GpuChore gpu_;
+    NeuralChore neural_;
+    SoundChore sound_;
+    const std::array<Chore*, 3> all_{&gpu_, &neural_, &sound_};
+};
+
 } // namespace chip::demo

@@ -4,6 +4,7 @@
 
 #include "chip/demo/chores.h"
 #include "chip/demo/previews.h"
+#include "chip/demo/run.h"
 
 #include <cstdio>
 #include <memory>
@@ -193,12 +194,8 @@ class Show {
 
 int main(int argc, char** argv) {
     using namespace chip::demo;
-    const auto cores = std::make_unique<Cores>();
-    if (argc != 7 || !cores->load({argv + 1, 6})) return 2;
-    const auto chip = std::make_unique<WholeChip>(*cores);
-    std::printf("Six images start, each on a core of its own\n");
-    Show& show = *new Show(*chip); // for good: until all are off, some may still have work
-    if (chip->boot() && show.run()) return 0;
-    chip->print_logs();
-    return 1;
+    return run(argc, argv, [](WholeChip& chip, std::span<char* const>) {
+        Show& show = *new Show(chip); // for good: until all are off, some may still have work
+        return show.run();
+    });
 }

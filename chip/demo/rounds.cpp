@@ -6,6 +6,7 @@
 #include "chip/demo/chores.h"
 #include "chip/demo/listener.h"
 #include "chip/demo/recorder.h"
+#include "chip/demo/run.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -20,7 +21,7 @@ class Story {
     bool begin() { return listener_.prepare(); }
     bool round() {
         return listener_.sleep_until_called(10) && chip_.bind() && recorder_.start() && work() &&
-               recorder_.stop() && std::ranges::all_of(chores_, &Chore::finish) && chip_.unbind() &&
+               recorder_.stop() && chores_.finish() && chip_.unbind() &&
                chip_.sleep([] { return true; });
     }
 
@@ -28,17 +29,14 @@ class Story {
     bool work() {
         constexpr unsigned frames = 4;
         for (unsigned frame = 0; frame < frames; ++frame)
-            if (!recorder_.next() || !std::ranges::all_of(chores_, &Chore::tend)) return false;
+            if (!recorder_.next() || !chores_.tend()) return false;
         return true;
     }
 
     WholeChip& chip_;
     Listener listener_{chip_.hub};
     Recorder recorder_{chip_};
-    GpuChore gpu_{chip_.gpu.driver};
-    NeuralChore neural_{chip_.neural};
-    SoundChore sound_{chip_.dma};
-    const std::array<Chore*, 3> chores_{&gpu_, &neural_, &sound_};
+    Chores chores_{chip_};
 };
 
 /// What each firmware has, in a line of its own for each kind.
@@ -70,23 +68,18 @@ bool compare(const Holdings& first, const Holdings& last) {
 
 int main(int argc, char** argv) {
     using namespace chip::demo;
-    const auto cores = std::make_unique<Cores>();
-    if (argc < 8 || !cores->load({argv + 1, 6})) return 2;
-    const Place gpu_heap(argv[7]);
-    const int rounds = argc > 8 ? std::atoi(argv[8]) : 20;
-
-    const auto chip = std::make_unique<WholeChip>(*cores);
-    if (chip->boot()) {
-        const auto story = std::make_unique<Story>(*chip);
+    return run(argc, argv, [](WholeChip& chip, std::span<char* const> words) {
+        if (!check(!words.empty(), "the place of the GPU's heap is missing")) return false;
+        const Place gpu_heap(words[0]);
+        const int rounds = words.size() > 1 ? std::atoi(words[1]) : 20;
+        const auto story = std::make_unique<Story>(chip);
         Holdings first;
         bool good = story->begin();
         for (int n = 0; good && n < rounds; ++n) {
             std::printf("\nRound %d\n", n + 1);
             good = story->round();
-            if (n == 0) first = holdings(*chip, gpu_heap);
+            if (n == 0) first = holdings(chip, gpu_heap);
         }
-        if (good && compare(first, holdings(*chip, gpu_heap))) return 0;
-    }
-    chip->print_logs();
-    return 1;
+        return good && compare(first, holdings(chip, gpu_heap));
+    });
 }

@@ -8,6 +8,7 @@
 #include "chip/demo/chores.h"
 #include "chip/demo/listener.h"
 #include "chip/demo/recorder.h"
+#include "chip/demo/run.h"
 #include "chip/files.h"
 
 #include <cstdio>
@@ -84,8 +85,7 @@ class Story {
         std::printf("camera:   %zu frames of %ux%u, none dropped\n",
                     recorder_.camera().pictures().size(), Previews::width, Previews::height);
         std::printf("encoder:  all of them in %zu bytes of H.265\n", recorder_.stream().size());
-        for (const Chore* const chore : chores_)
-            chore->report();
+        chores_.report();
         return true;
     }
 
@@ -93,7 +93,7 @@ class Story {
 
     bool step() {
         look();
-        return recorder_.next() && std::ranges::all_of(chores_, &Chore::tend);
+        return recorder_.next() && chores_.tend();
     }
     /// The cameras look where the hub's sensors feel that the device points.
     void look() {
@@ -105,9 +105,7 @@ class Story {
         scene_.tilt = static_cast<float>(forward.y / forward.z);
         scene_.roll = static_cast<float>(std::atan2(-right.y, right.x));
     }
-    bool rest() {
-        return recorder_.stop() && std::ranges::all_of(chores_, &Chore::finish) && chip_.unbind();
-    }
+    bool rest() { return recorder_.stop() && chores_.finish() && chip_.unbind(); }
 
     bool until(const char* fault, auto condition) {
         constexpr unsigned patience = 2 * Previews::frame_rate;
@@ -157,10 +155,7 @@ class Story {
     Listener listener_{chip_.hub};
     Recorder recorder_{chip_};
     const Previews::Reading& reading_ = recorder_.camera().reading();
-    GpuChore gpu_{chip_.gpu.driver};
-    NeuralChore neural_{chip_.neural};
-    SoundChore sound_{chip_.dma};
-    const std::array<Chore*, 3> chores_{&gpu_, &neural_, &sound_};
+    Chores chores_{chip_};
 
     std::optional<Rotation> ahead_; ///< how the device lay when the subject was straight ahead
     std::vector<VideoPicture> strip_;
@@ -186,18 +181,8 @@ bool Story::save(const std::string& name, bool for_judge) {
 
 int main(int argc, char** argv) {
     using namespace chip::demo;
-    constexpr int images = 6;
-    const auto cores = std::make_unique<Cores>();
-    if (argc <= images || !cores->load({argv + 1, images})) return 2;
-    const bool is_judged = argc > images + 1;
-
-    const auto chip = std::make_unique<WholeChip>(*cores);
-    std::printf("\nSix images start, each on a core of its own\n");
-    if (chip->boot()) {
-        const auto story = std::make_unique<Story>(*chip);
-        if (story->tell() && story->save(is_judged ? argv[images + 1] : "chip", is_judged))
-            return 0;
-    }
-    chip->print_logs();
-    return 1;
+    return run(argc, argv, [](WholeChip& chip, std::span<char* const> words) {
+        const auto story = std::make_unique<Story>(chip);
+        return story->tell() && story->save(words.empty() ? "chip" : words[0], !words.empty());
+    });
 }
