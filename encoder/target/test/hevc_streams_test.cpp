@@ -139,4 +139,20 @@ TEST_P(HevcStream, IsRight) {
 
 INSTANTIATE_TEST_SUITE_P(, HevcStream, testing::ValuesIn(kHevcCases));
 
+TEST_F(EncoderFirmware, APyramidCodesItsMiddleBFrameFirst) {
+    for (const bool isPyramid : {false, true}) {
+        chip::SessionSettings settings = small();
+        settings.codec = MIREL_CODEC_HEVC;
+        settings.b_frames = 3;
+        if (isPyramid) settings.adjust_init = makePyramid;
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(9));
+        std::string order;
+        for (const auto& frame : recording.frames())
+            order += std::to_string(frame.number);
+        EXPECT_EQ(order, isPyramid ? "042138657" : "041238567");
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
 } // namespace
