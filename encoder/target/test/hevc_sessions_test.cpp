@@ -173,6 +173,12 @@ TEST_P(HevcDrops, FramesOfABurstOfNoiseButNeverSixInARow) {
     EXPECT_THAT(types, testing::HasSubstr("-"));
     EXPECT_THAT(types, testing::Not(testing::HasSubstr("------")));
     EXPECT_THAT(types, testing::EndsWith("xxxxx"));
+    // The last of the B frames that have lost their reference becomes a P frame.
+    const auto& frames = recording.frames();
+    for (size_t i = 1; i < frames.size(); ++i)
+        if (types[i - 1] == '-' && types[i] == 'x' && frames[i].number < frames[i - 1].number) {
+            EXPECT_EQ(frames[i].type, FRAME_TYPE_P) << frames[i].number;
+        }
     recording.expectRight(51);
 }
 
