@@ -307,12 +307,22 @@ TEST_F(HevcSessions, APictureHasAtMost256Segments) {
 }
 
 TEST_F(HevcSessions, APictureTooLargeToReconstructIsCodedWithoutSearch) {
-    Recording recording(system,
-                        hevc({.width = 4128, .height = 32, .idr_period = 1, .search = true}));
-    recording.on_frame = nullptr;
-    ASSERT_TRUE(recording.record(2));
-    EXPECT_THAT(answersOf(recording), Each(kSuccess));
-    EXPECT_EQ(judge::pictures(judge::Codec::H265, recording.stream()).size(), 2u);
+    unsigned searched = 0, reconstructed = 0;
+    hardware.watch([&](uint32_t address, uint32_t value) {
+        searched += address == encoder_reg::common::lrmeStart;
+        reconstructed += address == encoder_reg::dma::reconLuma && value != 0;
+    });
+    for (const auto codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        Recording recording(
+            system, {.codec = codec, .width = 4128, .height = 32, .idr_period = 1, .search = true});
+        recording.on_frame = nullptr;
+        ASSERT_TRUE(recording.record(2));
+        EXPECT_THAT(answersOf(recording), Each(kSuccess));
+        const auto judged = codec == MIREL_CODEC_HEVC ? judge::Codec::H265 : judge::Codec::H264;
+        EXPECT_EQ(judge::pictures(judged, recording.stream()).size(), 2u);
+        ASSERT_EQ(recording.stop(), kSuccess);
+    }
+    EXPECT_EQ(searched + reconstructed, 0u);
 }
 
 TEST_F(HevcSessions, DamagedInitsAreRefused) {
