@@ -438,6 +438,7 @@ class CImageCaptureAbrin : public CICBase {
     void SensorBusSelect(u32 bus);
     void ProjectorErrorWordSet(u32 word);
     void FrameSkippingSet(u32 interval);
+    void IdleFramesSet(u32 count);
     void OisFudgeFactorSet(float factor);
     void ProjectorControlWordSet(u32 word);
     /// False: the command is refused.

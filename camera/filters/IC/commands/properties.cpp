@@ -106,7 +106,7 @@ ic::u32 CImageCaptureAbrin::PropertyAccess(u32 id, u32 request, bool write) {
         {0x5A1, READ(ic.projector.errorWord), WRITE(ic.ProjectorErrorWordSet(value))},
         {0x5A2, READ(ic.projector.controlWord), WRITE(ic.ProjectorControlWordSet(value))},
         {0x5A3, READ(ic.projector.proximityWindow - proximityOffset), WRITE(ic.projector.proximityWindow = value + proximityOffset)},
-        WORD(0x5A4, projector.patternIndex),
+        {0x5A4, READ(ic.projector.patternIndex), WRITE(ic.IdleFramesSet(value))},
         ACTION(0x731, if (value != 0 && ic.hProjector) ic.hProjector->ScriptEnable()),
         {0x10D, nullptr, WRITE(if (ic.HasProjector()) ic.hStrobe->SpecialFn(1, PROJECTOR_DEBUG_GUARD, 0, 1000))},
 
@@ -146,14 +146,15 @@ void CImageCaptureAbrin::HostSectionToggle(u32 section) {
 
 /// A projector skips frames by its choice of pattern.
 void CImageCaptureAbrin::FrameSkippingSet(u32 interval) {
-    if (hProjector != nullptr && interval != 0) {
-        if (interval > 256 || !hProjector->IdleCountSet(static_cast<u8>(interval - 1)))
-            return CAMERA_REFUSE("%s: too many idle frames", NameGet());
-        projector.patternIndex = static_cast<u8>(interval - 1);
-        return;
-    }
+    if (hProjector != nullptr && interval != 0) return IdleFramesSet(interval - 1);
     sync.skipCounter = 0;
     sync.frameSkippingInterval = sync.defaultInterval = static_cast<u16>(interval);
+}
+
+void CImageCaptureAbrin::IdleFramesSet(u32 count) {
+    if (count > 255 || (hProjector != nullptr && !hProjector->IdleCountSet(static_cast<u8>(count))))
+        return CAMERA_REFUSE("%s: too many idle frames", NameGet());
+    projector.patternIndex = static_cast<u8>(count);
 }
 
 void CImageCaptureAbrin::DeviceResetByType(u32 type) {

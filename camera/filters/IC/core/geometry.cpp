@@ -65,7 +65,8 @@ void CImageCaptureAbrin::CaptureDataConfig() {
 void CImageCaptureAbrin::SifBinParamGet(u32* sifBinH, u32* sifBinV) {
     PELLUM_CHECK(ASSERT, (sifBinH != NULL) && (sifBinV != NULL));
     *sifBinH = *sifBinV = 0;
-    if (hSensorTuning == nullptr) return;
+    // In that mode the statistics read their frames from memory.
+    if (hSensorTuning == nullptr || StreamingMode() == STREAMING_MODE_SIF_DMA) return;
     const sIspConfigurationParam& tuning =
         *hSensorTuning->IspConfigurationParamGet(static_cast<u16>(config.index));
     *sifBinH = tuning.horizontalShift;

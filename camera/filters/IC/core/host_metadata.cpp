@@ -309,6 +309,10 @@ void CImageCaptureAbrin::Host3AFill(const HostBlock& block, const sMetaData& met
                        channel, ae.exposure, ae.integrationTimeUs,
                        hSensor->MicrosecondPerHLineGet() * static_cast<double>(ae.vFrameSize),
                        ae.gainAnalog, ae.gainDigi, ae.gainSensor, ae.strobePattern);
+        if (meta.isSifrOn)
+            PELLUM_MESSAGE(debugLevel_, "--sifr:\t\t exp=%d (%dus), ag 0x%x, dg 0x%x, sdg 0x%x\n",
+                           ae.sifrShutter, ae.sifrTimeUs, ae.sifrAG, ae.sifrDG,
+                           ae.sifrSensorDigitalGain);
     }
     if (auto* const host = block.section<sCIspMetaDataSharedAF>()) {
         const CLensService* const lens = CLensService::instance;

@@ -180,11 +180,14 @@ TEST_F(Pulses, ASequenceGivesItsPulsesInOrderUntilItIsSwitchedOff) {
         EXPECT_EQ(usage.counters[4], 3 * 1000u);
 
         // Of frames that the projector skips nobody hears.
-        camera->filter.PropertyWrite(0, 0x509, 3);
-        next(6);
-        const std::uint32_t before = camera->Next()->frameCount;
-        EXPECT_EQ(camera->Next()->frameCount, before + 3);
-        EXPECT_THAT(next(4), testing::Each(testing::Ne(0u)));
+        for (const auto& [property, word, interval] :
+             {std::array{0x509u, 3u, 3u}, std::array{0x5A4u, 1u, 2u}}) {
+            camera->filter.PropertyWrite(0, property, word);
+            next(6);
+            const std::uint32_t before = camera->Next()->frameCount;
+            EXPECT_EQ(camera->Next()->frameCount, before + interval);
+            EXPECT_THAT(next(4), testing::Each(testing::Ne(0u)));
+        }
         camera->filter.PropertyWrite(0, 0x509, 1);
         next(4);
 

@@ -201,11 +201,15 @@ TEST_F(Capture, BinningForTheStatisticsLeavesTheFrameInMemoryWhole) {
         std::uint32_t step = 0;
         board.front_end().interface(1).listen([&](const auto& it) { step = it.binned.step_x; });
         RawCamera tele(*pair, 1, 1, 0);
-        tele.Start();
-        const auto frame = after(tele, 2);
-        EXPECT_EQ(step, 2u);
-        EXPECT_EQ(frame.info.width, tele.sensor.width);
-        EXPECT_EQ(frame.info.height, tele.sensor.height);
+        for (const auto& [mode, expected] :
+             {std::pair(STREAMING_MODE_DMA, 2u), std::pair(STREAMING_MODE_SIF_DMA, 1u)}) {
+            tele.Start(mode);
+            const auto frame = after(tele, 2);
+            EXPECT_EQ(step, expected);
+            EXPECT_EQ(frame.info.width, tele.sensor.width);
+            EXPECT_EQ(frame.info.height, tele.sensor.height);
+            tele.Stop();
+        }
     });
 }
 
