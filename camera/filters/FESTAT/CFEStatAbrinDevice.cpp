@@ -151,9 +151,8 @@ void CFEStatAbrin::OutputsDisable() {
 }
 
 void CFEStatAbrin::UpdateLocalHistogram() {
-    constexpr std::size_t local_histogram_section = 15;
     const _FE_3A_Stats_Fiske& record = *frameDescCurr.record;
-    const std::span section = frameDescCurr.Host().bytes(local_histogram_section);
+    const std::span section = frameDescCurr.Host().bytes(CISP_META_DATA_LOCAL_HIST);
     if (section.empty() || !pipe_->localHistToHost || record.localHist.size == 0) return;
     const std::uint16_t head[] = {
         record.localHistEnable,

@@ -71,12 +71,18 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
         meter.filter.PreScaleSet(0x10000, 0x10000, 0, 0);
         meter.filter.ModeSet(STREAMING_MODE_DMA, true);
         meter.Cover(area);
+        meter.filter.LocalhistConfigSet({FESTATS_THUMBNAIL_INPUT_GREEN, 128, 128}, true);
+        meter.filter.ComponentRegionSet(FESTAT_LOCAL_HISTOGRAM, area, true);
+        meter.filter.ComponentEnable(FESTAT_LOCAL_HISTOGRAM, true, true);
+        meter.filter.LocalHistMetaDataEnable(true);
         meter.Start(BANK_OP_MODE_DUAL);
         meter.filter.AWBWindowSet(0, square_at(meter, 0.02f, 0, 64), true);
         meter.filter.AEWindowSet(5, area, true);
         meter.filter.AEWindowEnable(5, true, true);
         frame.metadata.as<sMetaData>()->format.path = STREAMING_MODE_DMA;
         frame.info.semaAckReady = 0;
+        // Nobody else needs the start of this block any more.
+        frame.block().header()->offsets[CISP_META_DATA_LOCAL_HIST] = sizeof(sCIspMetaDataShared);
         for (std::size_t sent = 0; sent < 3; frame.info.bank ^= 1)
             post_buffers(&meter.input, sent,
                          {frame.raw.get(), frame.metadata.get(), frame.host.get()}, frame.info);
@@ -89,6 +95,15 @@ TEST_F(Statistics, AFrameFromMemoryMeasuresAsOnItsWayThereAndCommandsReachBothBa
             EXPECT_TRUE(it->aeWindowEnable[5]) << i;
         }
         EXPECT_EQ(meter.Stop(), 0);
+        const std::span told = frame.block().bytes(CISP_META_DATA_LOCAL_HIST);
+        ASSERT_FALSE(told.empty());
+        std::array<std::uint16_t, 6 + 2 * 64> histograms;
+        std::memcpy(histograms.data(), told.data(), sizeof(histograms));
+        EXPECT_EQ(histograms[1], 64);
+        EXPECT_EQ(histograms[4], 2);
+        const auto* const bins = &histograms[6];
+        EXPECT_GT(std::max_element(bins + 64, bins + 128) - bins - 64,
+                  std::max_element(bins, bins + 64) - bins);
     });
 }
 

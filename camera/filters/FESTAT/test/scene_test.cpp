@@ -100,7 +100,8 @@ TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
         };
         streaming(meter, [&] {
             const std::int32_t home = with_face(0)->afWindowStartX[3];
-            EXPECT_EQ(with_face(0.02f)->afWindowStartX[3], home) << "too small to focus on";
+            constexpr float between = 0.035f;
+            EXPECT_EQ(with_face(between)->afWindowStartX[3], home) << "too small to focus on";
             {
                 const auto it = with_face(0.25f);
                 const double across = it->inputWidth, down = it->inputHeight;
@@ -110,6 +111,7 @@ TEST_F(Statistics, WindowsFollowALargeFaceAndGoBackWhenItLeaves) {
                 EXPECT_NEAR(it->awbWindowSize[2].width, 0.4 * 0.25 * across, 4);
                 EXPECT_NEAR(it->awbWindowSize[3].height, 0.6 * 0.25 * down, 4);
                 EXPECT_EQ(it->afRoiEnable[1], 1u);
+                EXPECT_NEAR(with_face(between)->afWindowStartX[3], 0.1 * across, 4);
             }
             const auto it = with_face(0);
             EXPECT_NEAR(it->afWindowStartX[3], home, 4);
