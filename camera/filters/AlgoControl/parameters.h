@@ -81,7 +81,9 @@ struct RawStream {
     std::array<sIspMBNRConfigInfo, USE_CASE_TOT> mbnr =
         filled<sIspMBNRConfigInfo, USE_CASE_TOT>(neutral_bands);
     bool mbnrConfigChanged = false;
-    bool rnfComputed = false, rvfConfigured = false, demosaicInitDone = false;
+    bool rvfConfigured = false, demosaicInitDone = false;
+    /// How the raw noise filter was last applied. Empty: it has to be computed first.
+    std::optional<bool> rnfBesideTF;
 
     // The frame's way, from memory to the merge behind the two raw scalers.
     u16 inWidth = 0, inHeight = 0;

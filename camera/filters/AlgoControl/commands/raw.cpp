@@ -131,7 +131,8 @@ void EnableByFlow(Descr& d, bool video, bool still) {
 } // namespace
 
 void RNFRadialGainsLoad(Descr& d) {
-    const RawParams& raw = d.paramRaw;
+    RawParams& raw = d.paramRaw;
+    raw.rnfBesideTF.reset();
     if (d.drivers != nullptr)
         d.drivers->hRawDrv.RNFRadialGainsInit(
             ComputeRNFRadialGain(raw.rnfRadialGains, raw.fullImage, raw.rnfRadiusScale).data());

@@ -66,6 +66,7 @@ class FrameSetup {
     void PrepareStaticDPCBuffer(std::size_t scaler, const RawParams::DefectList* list);
     void FHSSetup();
     void RNFSetup();
+    void RNFCompute(const sCIspMetaDataSharedRawProc* recorded);
     void RVFSetup();
     void HRDSetup();
     void LSCSetup();

@@ -160,9 +160,22 @@ void FrameSetup::RNFSetup() {
     block.RNFBypass(!on);
     if (!on) return;
 
-    auto& given = raw.rnfFrameParams;
     tuning.rnfKnobCurr = recorded != nullptr ? recorded->rnfKnob : Knob(knob, tuning.rnfKnobCurr);
-    if (recorded != nullptr) {
+    const bool computes =
+        recorded != nullptr || Recomputes(Slot::raw_noise) || !raw.rnfBesideTF.has_value();
+    if (computes) RNFCompute(recorded);
+    // The temporal filter may come and go between two computations.
+    const bool besideTF = !noi.bypassTF && frame.video();
+    if (computes || raw.rnfBesideTF != besideTF)
+        block.RNFApply(besideTF, Knob(apply_strength, neutral_knob));
+    raw.rnfBesideTF = besideTF;
+}
+
+/// From the frame's gains, or from those of its record.
+void FrameSetup::RNFCompute(const sCIspMetaDataSharedRawProc* recorded) {
+    CISPRawProcDrvFiske& block = drv.hRawDrv;
+    auto& given = raw.rnfFrameParams;
+    if (recorded != nullptr)
         given = {recorded->totalGain,
                  recorded->gainAnalog,
                  recorded->gainSensor,
@@ -170,7 +183,7 @@ void FrameSetup::RNFSetup() {
                  std::to_array(recorded->awbNoiseWords),
                  u16(recorded->ev0Ratio),
                  u16(recorded->nrLevelWord)};
-    } else if (Recomputes(Slot::raw_noise) || !raw.rnfComputed) {
+    else
         given = {capped<u16>(u32{ae.gainAnalog} * ae.gainSensor >> 8),
                  ae.gainAnalog,
                  ae.gainSensor,
@@ -178,10 +191,6 @@ void FrameSetup::RNFSetup() {
                  {meta.awb.wbGains[0], meta.awb.wbGains[1], meta.awb.wbGains[3]},
                  ae.ev0Ratio,
                  ae.hdrRatio};
-    } else {
-        return;
-    }
-    raw.rnfComputed = true;
     block.RNFConfig(recorded == nullptr || recorded->rnfFirstFlag,
                     recorded == nullptr || recorded->rnfSecondFlag, true, true);
     block.RNFRadiusScaleSet(RadiusScale());
@@ -190,7 +199,6 @@ void FrameSetup::RNFSetup() {
                      given.awbNoiseWords.data(), given.ev0Ratio, given.nrLevelWord, meta.slin.isHDR,
                      frame.binned(), meta.configIndex, sbs, tuning.mbnrEnableCurr, ae.bracketMode,
                      tuning.bSqrtToneCurveCurr, false);
-    block.RNFApply(!noi.tfBypassSettings && frame.video(), Knob(apply_strength, neutral_knob));
 }
 
 void FrameSetup::RVFSetup() {

@@ -13,10 +13,13 @@ void FrameSetup::FEStatSetup() {
                            (!d.bMultiStepPrep || d.currMultiStepInfo.stepId == PICTURE_STEP);
     // A frame from memory takes the first pipe, whichever the camera's own take.
     const bool from_host = d.bM2MInput && (d.paramStat[0].bEnable || d.paramStat[1].bEnable);
+    const u16 lacking = meta.ae.intermediateGain;
     for (std::size_t i = 0; i < std::size(drv.stats); ++i) {
         const bool wanted = d.paramStat[i].bEnable || (i == 0 && from_host);
         d.paramStat[i].bActive = wanted && frame.video() && reads_raw;
         if (!d.paramStat[i].bActive) continue;
+        // Both pipes leave out the same gain, which the algorithms make up for once.
+        meta.ae.intermediateGain = lacking;
         StatsPipeSetup(i);
         drv.cfgDb.pipeSel[SELECT_STATS + i] = from_memory + (frame.infrared() ? u32(d.channel) : 0);
         drv.cfgDb.pipeSel[SELECT_STATS_BACK + i] = behind_decimation + u32(i);

@@ -186,6 +186,35 @@ TEST_F(AlgoCommands, TheLenssSizeStretchesTheGainsOfTheRawNoiseFilter) {
     });
 }
 
+TEST_F(AlgoCommands, TheRawNoiseFiltersGainsFollowTheHostAndTheTemporalFilterAtOnce) {
+    constexpr std::size_t entry = 100;
+    std::vector<std::uint32_t> gains;
+    board.isp().on_start = [&](const chip::isp::Job& job) {
+        gains.push_back(job.bank.table(isp::bayer::noise_filter::radial_gain_table)[entry]);
+    };
+    with_channel([&](AlgoChannel& channel) {
+        CPipelineDecimationService::instance->TableSelect(0, 30);
+        CPipelineDecimationService::instance->AddOrModifyOneConfig(
+            std::uint16_t(algo::Slot::raw_noise), 1, 100);
+        channel.algo.RNFEnable(0, true);
+        for (int frame = 0; frame < 3; ++frame)
+            channel.Process();
+        gains.clear();
+
+        std::uint16_t raised[257];
+        std::ranges::fill(raised, 4096 + 800);
+        channel.algo.RNFRadialGainsInit(0, raised);
+        channel.Process();
+        channel.algo.TFEnable(0, true);
+        channel.Process();
+        channel.Process({}, FRAME_KIND_STILL);
+        channel.Process(); // the temporal filter starts anew behind a still
+        channel.Process();
+    });
+    constexpr std::uint32_t alone = 4096 + 1000, beside = 4096 + 1100;
+    EXPECT_THAT(gains, testing::ElementsAre(alone, beside, alone, alone, beside));
+}
+
 TEST_F(AlgoCommands, AFramesStepsWaitUntilTheHostAllowsThem) {
     with_channel([&](AlgoChannel& channel) {
         channel.algo.PropertyWrite(0, 0x1415, 0);

@@ -408,6 +408,22 @@ TEST_F(AlgoPictures, AReplayIsMeasuredByTheFirstPipeWhicheverTheCameraUses) {
                                       Pipes{true, true}));
 }
 
+TEST_F(AlgoPictures, TheGainThatBothPipesOfStatisticsLackCountsOnce) {
+    constexpr std::uint16_t twice_what_a_pipe_holds = 9244;
+    with_channel([&](AlgoChannel& channel) {
+        const sMetaData* frame = nullptr;
+        for (const std::uint8_t pipe : {0, 1}) {
+            channel.algo.StatEnable(0, pipe, true);
+            const Output output = channel.Process([&](sMetaData& meta) {
+                meta.ae.gainDigi = twice_what_a_pipe_holds;
+                meta.ae.intermediateGain = 256;
+                frame = &meta;
+            });
+            EXPECT_EQ(frame->ae.intermediateGain, 511);
+        }
+    });
+}
+
 TEST_F(AlgoPictures, RandomHostMetadataGiveAPictureOrAnError) {
     const int rounds = algo_rounds(25);
     int pictures = 0;
