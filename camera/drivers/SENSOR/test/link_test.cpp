@@ -126,6 +126,27 @@ TEST_F(SensorLink, TheRateChangesWhileItStreams) {
     });
 }
 
+TEST_F(SensorLink, TheIMX353sLinkStaysAwakeUntilARateIsChosen) {
+    with_bus([&] {
+        attach(chip::imx353);
+        stream(0);
+        EXPECT_EQ(reg(0x0550), 1u);
+        EXPECT_EQ(sensor->MipiFreqConfigSet(0xFFFF), 0);
+        EXPECT_EQ(reg(0x0550), 0u);
+        EXPECT_EQ(reg(0x0528, 2), 31080u); // as it was
+        sensor->StreamingStop();
+
+        model->set_number(0x0550, 1, 1);
+        sensor->ConfigSet(1);
+        EXPECT_EQ(reg(0x0550), 0u);
+        EXPECT_NE(reg(0x0528, 2), 31080u); // the reset has cleared it
+        EXPECT_EQ(sensor->MipiFreqConfigSet(2), 0);
+        sensor->ConfigSet(1);
+        EXPECT_EQ(reg(0x0550), 1u);
+        EXPECT_EQ(reg(0x0528, 2), 30020u);
+    });
+}
+
 TEST_F(SensorLink, AnIndexBeyondTheTableHasNoRate) {
     offer.platform = 180;
     with_bus([&] {

@@ -184,6 +184,10 @@ TEST_F(SensorStreaming, TheSecondExposure) {
         EXPECT_EQ(frame.second->analog_gain, 4.0);
         sensor->UpdateQuietTime();
         EXPECT_EQ(reg(0x0371, 3), 3023u + 3198 + 121);
+        EXPECT_EQ(reg(0x0375, 3), 3198u - 128);
+        sensor->UpdateHdrWB(4096, 8192);
+        EXPECT_EQ(reg(0x01E0, 2), 1023u);
+        EXPECT_EQ(reg(0x01E6, 2), 520u);
 
         // The IMX303's follows from the first, by a ratio of 8.
         attach(chip::imx303);
@@ -230,6 +234,28 @@ TEST_F(SensorStreaming, TheReadoutWindowShrinksAndComesBack) {
     });
 }
 
+TEST_F(SensorStreaming, TheQuietTimeFollowsModeAndWindow) {
+    constexpr struct {
+        unsigned mode, whole, cut; ///< `cut` ends at row 2003
+    } cases[] = {{0, 3096, 2076}, {3, 1320, 0}, {4, 1320, 972}, {5, 2516, 1820}, {6, 3112, 2092}};
+    with_bus([&] {
+        attach(chip::imx353);
+        sensor->PixFreqConfigSet(1); // the other clock's modes 6 and 7 are twice as high
+        for (const auto& it : cases) {
+            SCOPED_TRACE(it.mode);
+            sensor->ConfigSet(it.mode);
+            sensor->ReadOutSizeSet(false, 0, 0, 0, 1, false);
+            sensor->UpdateQuietTime();
+            EXPECT_EQ(reg(0x0369, 3), it.whole);
+            EXPECT_EQ(reg(0x0371, 3), 4u); // there is no second exposure
+            if (it.cut == 0) continue;     // a binned mode keeps its window
+            sensor->ReadOutSizeSet(true, 0, 0, 400, 2003, false);
+            sensor->UpdateQuietTime();
+            EXPECT_EQ(reg(0x0369, 3), it.cut);
+        }
+    });
+}
+
 TEST_F(SensorStreaming, WhatASiliconLacksIsRefused) {
     with_bus([&] {
         attach(chip::imx353, {.revision = 1});
@@ -259,6 +285,7 @@ TEST_F(SensorStreaming, AModeBeyondTheTableStopsTheFirmware) {
 }
 
 TEST_F(SensorStreaming, TheModuleChoosesItsTables) {
+    offer.platform = 161; // whose modules may need trims of their own
     const auto module = [](int project, int version, int code, int build) {
         return NvmImage{1}.put(1, project).put(2, version).put(4, code, 2).put(7, build);
     };
@@ -287,6 +314,14 @@ TEST_F(SensorStreaming, TheModuleChoosesItsTables) {
          {module(26, 0, 0x2F00, 0), 2, 0xC0},
          "GDY ES2 Sensor C2F00 Config FW Ver: 3.2.2",
          true},
+        {chip::imx353,
+         {module(26, 15, 0x3000, 0).put(0x20, 3).put(0x3D, 1), 2, 0xC0},
+         "GDY ES2 Sensor PSRR PRQ C3000 Config FW Ver: 3.2.0",
+         true},
+        {chip::imx353,
+         {module(26, 15, 0x3000, 0).put(0x20, 2).put(0x3D, 1), 2, 0xC0},
+         "GDY ES2 Sensor C3000 Config FW Ver: 2.7.2",
+         false},
         {chip::imx356,
          {module(0, 2, 0, 0).put(50, 0xABCD, 2), 2, 0x80},
          "GCPO 198 Sensor CABCD Config FW Ver: 4.2.7",
