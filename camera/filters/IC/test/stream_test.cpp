@@ -291,6 +291,28 @@ TEST_F(Capture, AFrameThatIsSentBackGetsTheRecordThatItHad) {
     });
 }
 
+TEST_F(Capture, AnExposureOutlivesItsStreamIfTheHostAsks) {
+    constexpr std::uint32_t keep = 0x53C, fps = 256;
+    with_camera([&](RawCamera& camera) {
+        const auto first = [&](std::uint32_t rate) {
+            camera.filter.InitFrameRateSet(0, rate);
+            camera.Start();
+            return std::pair(camera.Next()->ae.integrationTimeUs, camera.Next()->ae.gainAnalog);
+        };
+        camera.filter.PropertyWrite(0, keep, 1);
+        first(15 * fps);
+        camera.filter.ManualExposureGainSet(0, 50'000, 0x180, 0x100, 0x100, 0, 0, true);
+        after(camera, 6);
+        camera.Stop();
+        const auto [time, gain] = first(30 * fps); // a frame is too short for it
+        EXPECT_NEAR(time, 33'333, 100);
+        EXPECT_NEAR(gain, 0x180 * 50'000 / 33'333, 4);
+        camera.Stop();
+        camera.filter.PropertyWrite(0, keep, 0);
+        EXPECT_EQ(first(30 * fps).second, 0x100);
+    });
+}
+
 TEST_F(Capture, TheDummySensorStreamsWithoutHardware) {
     with_camera([&](RawCamera& camera) {
         EXPECT_EQ(camera.filter.PropertyWrite(0, 0x5B0, 0x1234), -1);
