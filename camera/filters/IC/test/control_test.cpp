@@ -176,6 +176,21 @@ TEST_F(Capture, APositionIsInTheMetadataWhenTheLensIsThere) {
                 results.post(result); // more than the queue holds
             EXPECT_EQ(after(camera, 4)->af.lensPosition, 141);
 
+            const auto frames_until = [&](std::uint16_t position) {
+                camera.Next();
+                pellum::port::sleep(10); // the next frame is being read out
+                result.lensPosition = position;
+                results.post(result);
+                int frames = 1;
+                while (frames < 10 && camera.Next()->af.lensPosition != position)
+                    ++frames;
+                return frames;
+            };
+            result.largeMoveThreshold = 255;
+            const int usual = frames_until(160);
+            result.lensMode = 4;
+            EXPECT_EQ(frames_until(180), usual + 1);
+
             camera.filter.FocusPositionSet(0, 2, 250, true);
             EXPECT_EQ(camera.Stop(), 0);
             EXPECT_EQ(lens.CurrentPositionGet(), 0);
