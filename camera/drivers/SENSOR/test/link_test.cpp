@@ -137,9 +137,15 @@ TEST_F(SensorLink, TheIMX353sLinkStaysAwakeUntilARateIsChosen) {
         sensor->StreamingStop();
 
         model->set_number(0x0550, 1, 1);
+        bool rate_written = false;
+        board.bus(bus_number).listen([&](const chip::SmbusWire::Transfer& transfer) {
+            rate_written |= transfer.written.size() > 2 && transfer.written[0] == 0x05 &&
+                            transfer.written[1] == 0x28;
+        });
         sensor->ConfigSet(1);
         EXPECT_EQ(reg(0x0550), 0u);
-        EXPECT_NE(reg(0x0528, 2), 31080u); // the reset has cleared it
+        EXPECT_FALSE(rate_written);
+        board.bus(bus_number).listen(nullptr);
         EXPECT_EQ(sensor->MipiFreqConfigSet(2), 0);
         sensor->ConfigSet(1);
         EXPECT_EQ(reg(0x0550), 1u);
