@@ -65,6 +65,26 @@ TEST_F(AlgoPictures, BlackLevelAndMatrixAreStretchedToWhite) {
     EXPECT_THAT(row, ElementsAre(7893, -2781, -409));
 }
 
+TEST_F(AlgoPictures, AnExpansionThatTheGainStageCantHoldGoesOnInTheLinearisation) {
+    constexpr std::uint16_t last_held = 4698, first_beyond = 4711; // about 18.4
+    with_channel([&](AlgoChannel& channel) {
+        for (std::size_t y = 0; y < channel.height; ++y)
+            for (std::size_t x = 0; x < channel.width; ++x)
+                channel.Pixel(x, y) = std::uint16_t(channel.black + 6 * (x / 144));
+        const auto expanded_by = [&](std::uint16_t factor) {
+            return channel
+                .Process([=](sMetaData& meta) {
+                    meta.slin.isHDR = 1;
+                    meta.slin.rangeExpansion[0] = factor;
+                })
+                .columns();
+        };
+        const Columns held = expanded_by(last_held);
+        EXPECT_GT(held[7][0], held[1][0] + 100);
+        EXPECT_THAT(expanded_by(first_beyond), AreNear(held, 1));
+    });
+}
+
 /// A lens that is to be made darker from left to right.
 void fill_shading(sLensShadingMeta& it) {
     constexpr std::uint16_t nodes = 32;
