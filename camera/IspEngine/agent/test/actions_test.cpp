@@ -92,6 +92,8 @@ TEST_F(Actions, GlobalOperationsKeepTheirOwnSettingsAndAllCanBeThereAtOnce) {
         run(locals, actions, out);
         EXPECT_EQ(points_in(out).points.size(), 255u % 11);
         EXPECT_EQ(points_in(out, part).points.size(), 255u % 20);
+        run({{Dots::config(2)}}, {search(gp::local(0))}, out);
+        EXPECT_EQ(points_in(out).points.size(), 2u) << "each request brings its own local ones";
     });
 }
 

@@ -22,6 +22,9 @@ TEST_F(Operations, TheVisionPipeResizesAndSumsWhatItHasWritten) {
         VisPipe::getResizeConfig(res, {1280 | 720 << 16, 640, 360, 0, 0, 1280, 720});
         EXPECT_THAT((std::array{res.stepX, res.stepY, res.invStepX, 0u + res.downScaleY}),
                     testing::ElementsAre(131072, 131072, 32768, 1));
+        VisPipe::ResizeConfig lower;
+        VisPipe::getResizeConfig(lower, {640 | 720 << 16, 640, 360, 0, 0, 640, 720});
+        EXPECT_TRUE(lower.downScaleX) << "one flag for both ways";
 
         const auto cfg = std::make_unique<VisPipe::Config>();
         VisPipe::configReset(*cfg);
@@ -46,6 +49,42 @@ TEST_F(Operations, TheVisionPipeResizesAndSumsWhatItHasWritten) {
                   std::tuple(230'400, 100, 100, 23'040'000, 2'304'000'000));
         EXPECT_THAT(model.bank(operation.LastBankGet()).table(120),
                     testing::ElementsAreArray(pdp.gainMem, 1156));
+    });
+}
+
+TEST_F(Operations, ProgramsHoldEachSettingInItsOwnRegister) {
+    with_engine([&] {
+        const Lent memory(VisPipe::GetPIOMemroySize());
+        const auto word = [&](std::uint32_t at) {
+            return *reinterpret_cast<const std::uint32_t*>(&memory.bytes[at]);
+        };
+        const auto vision = std::make_unique<VisPipe::Config>();
+        VisPipe::configReset(*vision);
+        vision->usingVisPipe1 = 1;
+        vision->inputWidth = 1280, vision->inputHeight = 720;
+        auto& preIn = vision->pipe[1].preIn;
+        preIn.pixType = 0, preIn.rawHBinEn = 1;
+        preIn.subFactPowH = 1, preIn.subFactPowV = 2;
+        preIn.x = 1, preIn.y = 3;
+        VisPipe("VisPipe", nullptr, vision.get(), memory.bytes.data(), memory.bytes.size());
+        const auto of_vision = [&](std::uint32_t at) { return word(72 + at - 0x6002C); };
+        EXPECT_EQ(of_vision(0x601F8), 0x910u);
+        EXPECT_EQ(of_vision(0x601FC), 0x31u);
+        EXPECT_EQ(of_vision(0x603B4), 320u | 180 << 16);
+
+        CvPipe::Config cv = {};
+        cv.xInitC = 5, cv.yInitC = 6;
+        cv.csc.offsetOut[0] = -2;
+        cv.csc.max[2] = 0x1234;
+        cv.csc.coefficients[8] = -1;
+        cv.mms.validValMin[1] = 7, cv.mms.validValMax[1] = 8;
+        CvPipe("CvPipe", nullptr, &cv, memory.bytes.data(), CvPipe::GetPIOMemroySize());
+        const auto of_cv = [&](std::uint32_t at) { return word(72 + at - 0x24028); };
+        EXPECT_EQ(of_cv(0x24034), 5u | 6 << 16);
+        EXPECT_EQ(of_cv(0x2407C), 0xFFFFu);
+        EXPECT_EQ(of_cv(0x24080), 0x1FFFEu);
+        EXPECT_EQ(of_cv(0x240A0), 0x1234u);
+        EXPECT_EQ(of_cv(0x240D4), 7u | 8 << 16);
     });
 }
 

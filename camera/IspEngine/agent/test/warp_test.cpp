@@ -191,7 +191,10 @@ TEST_F(Warps, CompressedTilesLieBackToBackAndCanBeReadAgain) {
         const sCIspCmdChGeneralProcessCompressConfig command = {{},
                                                                 compression(true, width * height)};
         user->agent.StripProcessingCompressConfigSet(&command);
+        std::uint32_t source = 0;
+        model.on_start = [&](const chip::isp::Job& started) { source = started.source; };
         warp({.warp = whole}, packed, out, &hostMeta);
+        EXPECT_EQ(source, 38u) << "only tiles can be compressed";
         EXPECT_EQ(rows_that_differ(in, out, width, height), 0);
         EXPECT_EQ(std::pair(sizes(8), sizes(9)), std::pair(0u, 0u));
     });
