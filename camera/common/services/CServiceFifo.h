@@ -107,7 +107,7 @@ class CServiceFifo {
         std::uint64_t low = window.first, high = window.end - 1;
         const Record &oldest = (*this)[low], &newest = (*this)[high];
 
-        if (ts == 0) return exactly(high);
+        if (ts == 0) return usable(newest) ? std::optional(exactly(high)) : std::nullopt;
         if (usable(oldest) && oldest.*time == ts) return exactly(low);
         if (low == high && prediction != Prediction::from_one_record) return std::nullopt;
         if (!usable(newest)) return std::nullopt;

@@ -74,6 +74,7 @@ inline constexpr Command<sLCApsGldIntrCalibration> ApsGldIntrCalibrationSet{53};
 inline constexpr Command<Answer<sLCGldEndStopCalibration>> GldEndStopCalibration{54};
 inline constexpr Command<sLCGldEndStopCalibration> GldEndStopCalibrationSet{55};
 inline constexpr Command<bool> CaptureStart{58};
+inline constexpr Command<> ChannelPrepareToStop{59};
 inline constexpr Command<bool> ApsMotionProcessStart{60};
 inline constexpr Command<bool> OisMotionProcessStart{61};
 inline constexpr Command<std::uint16_t, std::uint16_t, bool> MoveToPosition{62};
@@ -102,6 +103,9 @@ class CLensController : public CMultiFilter {
     }
     int CaptureStart(std::size_t channel, bool start) {
         return lc_command::CaptureStart.send(*this, {channel, true}, start);
+    }
+    int ChannelPrepareToStop(std::size_t channel) {
+        return lc_command::ChannelPrepareToStop.send(*this, {channel, true});
     }
     int ApsMotionProcessStart(std::size_t channel, bool start) {
         return lc_command::ApsMotionProcessStart.send(*this, {channel, true}, start);

@@ -323,7 +323,7 @@ TEST_F(Commands, ThoseForAMissingSubsystemFailUntilItIsThere) {
     expect({
         {0x0681, {0x80, 0xFE}, done, {}, "Margin to  [-1.500000]"},
         {0x0740, words({256, 0}), failed}, // the module has no stabiliser
-        {0x0791, words({7}), done, {}, "Invalid APS clamping mode  0x00000007"},
+        {0x0791, words({7}), failed, {}, "Invalid APS clamping mode  0x00000007"},
         {0x061D, {}, done, {0x01, 0x10}},
         {0x0D05, {0}},
         {0x0D00, {}},

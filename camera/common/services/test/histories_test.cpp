@@ -99,6 +99,10 @@ TEST_F(Histories, OnlyTheNewestProcessedMotionRecordsAreReadable) {
                   -1); // the raw one is in the way
         EXPECT_EQ(motion().GetIndexByTs(14991, index, upper, predict), 0);
         EXPECT_EQ(std::tuple(index, upper, predict), std::tuple(1499u, 0u, true));
+        _sVector3d gravity;
+        EXPECT_EQ(motion().GetGravityByTs(0, &gravity, true), 0);
+        add_motion(15'000, {}, {}, MOTION_DATA_RAW);
+        EXPECT_EQ(motion().GetGravityByTs(0, &gravity, true), -1);
         motion().Reset();
         EXPECT_FALSE(motion().GetLatestIndex(index));
     });

@@ -1,0 +1,173 @@
+#include "camera/common/PooledSemaphore.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/devices/COisDevice.h"
+#include "camera/drivers/I2C/CSMBusControllerDummy.h"
+#include "camera/filters/LensController/CLensControllerFiske.h"
+#include "camera/records/frame_info.h"
+#include "camera/records/metadata.h"
+#include "camera/system/test/board.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+#include "pellum/filters/CPipe.h"
+
+namespace camera::test {
+namespace {
+
+/// Writes down what it is told.
+struct RecordedActuator : CAutoFocusDevice {
+    explicit RecordedActuator(CSMBusController* bus)
+        : CAutoFocusDevice("Focus", nullptr, bus, 0x0C) {}
+    int MoveToPosition(unsigned short position) override { return MoveToPosition(position, 0); }
+    int MoveToPosition(unsigned short position, unsigned short fraction) override {
+        return say(std::to_string(position) + "." + std::to_string(fraction));
+    }
+    int Reset() override { return say("reset"); }
+    int Start() override { return say("start"); }
+    void APSMoveToPositionOL(int z, int* applied) override {
+        say("z" + std::to_string(*applied = z));
+    }
+    void APSGetPosition(int* z, int, int, float, bool) override { *z = -1234; }
+    void APSGetRawActuatorValue(short* code) override { *code = drive; }
+
+    int say(const std::string& what) { return told += what + " ", 0; }
+    std::string take() { return std::exchange(told, ""); }
+    std::string told;
+    short drive = 0;
+};
+
+struct Lenses : CLensControllerEsko {
+    Lenses() : CLensControllerEsko("Lens", nullptr, 100, 4, {1, lens::fiske_supplies}) {}
+    int SignalProcessor(SEMA semaphore) override {
+        ++signals;
+        return CLensControllerEsko::SignalProcessor(semaphore);
+    }
+    int signals = 0;
+};
+
+struct LensController : PoweredBoard {
+    LensController() {
+        offer.platform = 194;
+        board.wire_as(194);
+    }
+    /// With a lens on channel 1, whose focus somebody else steers.
+    void with_lens(const std::function<void(Lenses&, RecordedActuator&)>& body) {
+        powered([&](Configurator& system) {
+            RecordedActuator actuator(system.DummyInstanceGet());
+            Lenses lenses;
+            lenses.SetupLensDeviceByChannel(1, &actuator, nullptr, nullptr, this);
+            lenses.Start();
+            body(lenses, actuator);
+            lenses.Stop();
+        });
+    }
+};
+
+/// A frame whose metadata and extra record both name a semaphore. Answers whether the filter has
+/// signalled it and let go of the buffer.
+bool acknowledges(CPipe& pipe) {
+    const std::size_t size = sizeof(sMetaData), alignment = 8;
+    CBufferPoolStatic pool("Pool", nullptr, 1, 1, &size, &alignment);
+    const PooledSemaphore done;
+    CBuffer* const metadata = pool.Get(0);
+    static_cast<sMetaData*>(metadata->DataPointer())->afMetaDoneSema = done;
+    sFrameExtraInfo info = {};
+    info.semaAckReady = done;
+
+    pellumMsg message = {};
+    message.header = pellumMsgHeader(pellumMsgKind::buffer_reference, 0, sizeof(pellumMsgBuffRef));
+    message.references = {.count = 7, .buffers = {nullptr, metadata}, .extra = {}};
+    std::memcpy(message.references.extra, &info, sizeof(info));
+    pipe.Post(&message, 0);
+    metadata->Release();
+    const bool signalled = pellum::port::wait(done, 3) == PELLUM_OK;
+    pellum::port::sleep(1);
+    return signalled && pool.BufferInPoolGet() == 1;
+}
+
+TEST_F(LensController, MovesTheLensInOrderAndAcknowledgesFrames) {
+    with_lens([](Lenses& lenses, RecordedActuator& actuator) {
+        CPipe frames("Frames", nullptr, 1);
+        lenses.MoveToPosition(1, 300);
+        lenses.MoveToPosition(0, 5); // has no actuator
+        lenses.MoveToPosition(1, 301, 7);
+        lenses.BindInput(1, 0, LC_INPUT_FRAME_DONE, &frames);
+        EXPECT_EQ(actuator.take(), "300.0 301.7 ");
+        lenses.ChannelStart(1);
+        EXPECT_TRUE(acknowledges(frames));
+        lenses.ChannelStop(1);
+        lenses.BindInput(1, 0, LC_INPUT_FRAME_DONE, nullptr);
+        lenses.Stop();
+        lenses.TearDown();
+        lenses.MoveToPosition(1, 9);
+        lenses.Stop();
+        EXPECT_EQ(actuator.take(), "");
+    });
+}
+
+TEST_F(LensController, TicksAThousandTimesASecondWhileACameraCaptures) {
+    with_lens([](Lenses& lenses, RecordedActuator& actuator) {
+        RecordedActuator second(CSystemConfigurator::Instance()->DummyInstanceGet());
+        lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr, nullptr);
+        const auto ticks = [&] {
+            lenses.signals = 0;
+            pellum::port::sleep(100);
+            return lenses.signals;
+        };
+        EXPECT_EQ(ticks(), 0);
+        lenses.CaptureStart(1, true);
+        lenses.CaptureStart(0, true);
+        EXPECT_EQ(actuator.take(), "reset start ");
+        EXPECT_NEAR(ticks(), 100, 2);
+        lenses.ChannelPrepareToStop(1);
+        lenses.CaptureStart(1, false);
+        EXPECT_NEAR(ticks(), 100, 2);
+        lenses.SetupLensDeviceByChannel(0, &second, nullptr, nullptr, nullptr); // once more
+        EXPECT_EQ(ticks(), 0);
+    });
+}
+
+TEST_F(LensController, SetsTheSupplyToWhatTheCoilsDraw) {
+    with_lens([&](Lenses& lenses, RecordedActuator& actuator) {
+        actuator.drive = 683;
+        lenses.CaptureStart(1, true);
+        pellum::port::sleep(20);
+        const int code = board.power_chip()[0x1901];
+        EXPECT_EQ(code, 13); // 1.88 V
+        lenses.DynamicVoltageMarginSet(256 + 51);
+        pellum::port::sleep(20);
+        EXPECT_NEAR(board.power_chip()[0x1901], code + 160, 1);
+        lenses.DynamicVoltageEnable(false);
+        actuator.drive = 0;
+        pellum::port::sleep(20);
+        EXPECT_NEAR(board.power_chip()[0x1901], code + 160, 1);
+        lenses.CaptureStart(1, false);
+    });
+}
+
+TEST_F(LensController, DoesWhatTheHostAsksAndRefusesWhatItCannot) {
+    with_lens([](Lenses& lenses, RecordedActuator& actuator) {
+        EXPECT_EQ(lenses.ApsPositionSet(1, 300'000), 0);
+        EXPECT_EQ(actuator.take(), "z256000 ");
+        sLCApsPosition position = {};
+        EXPECT_EQ(lenses.ApsPositionGet(1, &position), 0);
+        EXPECT_EQ(static_cast<int>(position.words[0]), -1234);
+        EXPECT_EQ(position.words[6], 25u << 8);
+
+        // Somebody else steers the focus: no second driver may.
+        EXPECT_EQ(lenses.FocusPositionSet(1, 2, 3), 0);
+        EXPECT_EQ(lenses.FocusGravityZOverride(1, true, 256), 0);
+        EXPECT_EQ(actuator.take(), "");
+
+        eLCOpticalImageStabilizationMode mode{7};
+        EXPECT_EQ(lenses.OisRunModeGet(1, &mode), -1); // has no loops yet
+        EXPECT_EQ(mode, 7);
+        EXPECT_EQ(lenses.OisRunModeGet(2, &mode), 0); // has no lens
+        std::uint32_t value = 5;
+        for (std::uint32_t id = 1300; id < 1850; ++id) {
+            EXPECT_EQ(lenses.PropertyWrite(1, id, 1), 0);
+            EXPECT_EQ(lenses.PropertyRead(1, id, &value), 0);
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test
