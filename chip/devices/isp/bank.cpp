@@ -7,7 +7,7 @@ namespace chip::isp {
 
 Bank::Bank(unsigned number, Device* first_page)
     : number_(number), first_page_(first_page), words_(register_space / 4),
-      traits_(register_space / 4) {
+      traits_(register_space / 4), port_of_(register_space / 4) {
     for (const SectionInfo& section : map.sections)
         for (const Range& item : section.copyItems)
             mark(item, is_hole);
@@ -21,6 +21,8 @@ Bank::Bank(unsigned number, Device* first_page)
     for (std::size_t id = 0; id < tables_.size(); ++id) {
         tables_[id].entries.resize(map.tables[id].entries());
         mark({map.tables[id].port + port::data, map.tables[id].port + port::data}, is_port);
+        port_of_[(map.tables[id].port + port::data) / 4] =
+            static_cast<std::uint8_t>(map.table_at(map.tables[id].port + port::data));
     }
     reset();
 }
@@ -53,7 +55,7 @@ std::span<std::uint32_t> Bank::table(std::uint32_t id, std::uint32_t component) 
 std::uint32_t Bank::load(std::uint32_t offset) {
     const std::uint8_t traits = traits_at(offset);
     if ((traits & in_back_end) != 0 && !back_end_on_) return 0;
-    return (traits & is_port) != 0 ? through_port(map.table_at(offset), nullptr) : read(offset);
+    return (traits & is_port) != 0 ? through_port(port_of_[offset / 4], nullptr) : read(offset);
 }
 
 void Bank::store(std::uint32_t offset, std::uint32_t value) {
@@ -61,7 +63,7 @@ void Bank::store(std::uint32_t offset, std::uint32_t value) {
     stores_ += offset >= page;
     if ((traits & is_hole) != 0 || ((traits & in_back_end) != 0 && !back_end_on_)) return;
     if ((traits & is_port) != 0)
-        through_port(map.table_at(offset), &value);
+        through_port(port_of_[offset / 4], &value);
     else
         write(offset, value);
     if ((traits & is_watched) == 0) return;

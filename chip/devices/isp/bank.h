@@ -72,7 +72,8 @@ class Bank {
     const unsigned number_;
     Device* const first_page_;
     std::vector<std::uint32_t> words_;
-    std::vector<std::uint8_t> traits_; ///< for each word
+    std::vector<std::uint8_t> traits_;  ///< for each word
+    std::vector<std::uint8_t> port_of_; ///< the table behind each word that is a port
     std::array<Memory, ISPHWFISKETableId_MaxNbr> tables_;
     std::vector<Watch> watches_;
     bool back_end_on_ = true;

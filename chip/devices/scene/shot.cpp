@@ -105,19 +105,19 @@ Shot::Point Shot::locate(float view_x, float view_y) const {
             (y * cosine_ - x * sine_ - first.y) / static_cast<float>(frame_.bin_y)};
 }
 
-void Shot::find_layers(std::int64_t row) {
-    const float middle = static_cast<float>(row) + 0.5f;
+void Shot::find_layers(Row& row) const {
+    const float middle = static_cast<float>(row.number) + 0.5f;
     const float first = in_view(from_centre(0, middle)).y;
     const float last = in_view(from_centre(static_cast<float>(frame_.width), middle)).y;
     const float margin = pitch_ * static_cast<float>(frame_.bin_y);
     const float top = std::min(first, last) - margin, bottom = std::max(first, last) + margin;
-    row_.layers.clear();
+    row.layers.clear();
     for (const Layer& layer : layers_) {
         if (layer.reach.top >= bottom || layer.reach.bottom <= top) continue;
-        const Rgb light = row_.ambient * layer.lit + row_.daylight_a_lux * layer.daylight_lux +
-                          row_.flash_at_a_metre * (1 / squared(layer.metres));
-        row_.layers.push_back(layer);
-        row_.layers.back().colour = layer.colour * light;
+        const Rgb light = row.ambient * layer.lit + row.daylight_a_lux * layer.daylight_lux +
+                          row.flash_at_a_metre * (1 / squared(layer.metres));
+        row.layers.push_back(layer);
+        row.layers.back().colour = layer.colour * light;
     }
 }
 
@@ -130,7 +130,8 @@ float Shot::metres(float x, float y) const {
 
 // --- light --------------------------------------------------------------------------------------
 
-void Shot::expose_row(std::int64_t number) {
+void Shot::expose(Row& row) const {
+    const std::int64_t number = row.number;
     const bool is_second = frame_.second && number >= frame_.height;
     const Exposure& exposure = is_second ? *frame_.second : frame_.exposure;
     const std::int64_t line = is_second ? number - frame_.height + frame_.second_lag : number;
@@ -143,30 +144,31 @@ void Shot::expose_row(std::int64_t number) {
     };
 
     const Light& light = scene_.light;
-    row_.number = number;
-    row_.ambient = effect(ambient_white_, light.lux * exposure.seconds *
-                                              mean_brightness(light, end, exposure.seconds));
-    row_.daylight_a_lux = effect(daylight_white_, exposure.seconds);
-    row_.flash_at_a_metre = {};
+    row.ambient = effect(ambient_white_, light.lux * exposure.seconds *
+                                             mean_brightness(light, end, exposure.seconds));
+    row.daylight_a_lux = effect(daylight_white_, exposure.seconds);
+    row.flash_at_a_metre = {};
     for (const Lamp* const lamp : scene_.lamps) {
         const Lamp::Dose dose = lamp->dose(ticks_of(end - exposure.seconds), ticks_of(end));
         if (dose.lux_seconds <= 0) continue;
-        row_.flash_at_a_metre =
-            row_.flash_at_a_metre + effect(sensor_white(dose.kelvin), dose.lux_seconds);
+        row.flash_at_a_metre =
+            row.flash_at_a_metre + effect(sensor_white(dose.kelvin), dose.lux_seconds);
     }
 }
 
 Rgb Shot::level(float x, float y) {
-    const auto row = static_cast<std::int64_t>(std::max(y, 0.0f));
-    if (row != row_.number) {
-        expose_row(row);
+    const auto number = static_cast<std::int64_t>(std::max(y, 0.0f));
+    Row& row = rows_[number % rows_.size()];
+    if (row.number != number) {
+        row.number = number;
+        expose(row);
         find_layers(row);
     }
     const Point on_array = from_centre(x, y), at = in_view(on_array);
 
     Rgb sum;
     float uncovered = 1;
-    for (const Layer& layer : row_.layers) {
+    for (const Layer& layer : row.layers) {
         const Area& reach = layer.reach;
         if (!holds(reach, at)) continue;
         const float share = coverage(at.x - reach.left, reach.right - at.x, layer.per_edge) *

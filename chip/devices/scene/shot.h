@@ -48,8 +48,8 @@ class Shot {
 
     Point from_centre(float x, float y) const;
     Point in_view(Point from_centre) const;
-    void find_layers(std::int64_t row);
-    void expose_row(std::int64_t number);
+    void find_layers(Row& row) const;
+    void expose(Row& row) const;
     std::array<std::uint16_t, 4> pattern(float x, float y) const;
 
     const Scene& scene_;
@@ -60,7 +60,8 @@ class Shot {
     const float cosine_, sine_;
     const Rgb ambient_white_, daylight_white_;
     std::vector<Layer> layers_; ///< the foremost first
-    Row row_;
+    /// Neighbouring places are read again and again: the latest rows are kept, by their number.
+    std::array<Row, 16> rows_;
 };
 
 } // namespace chip

@@ -10,14 +10,6 @@ Point pixel_at(float x, float y) {
 
 } // namespace
 
-std::int32_t ColourPath::Matrix::operator()(Pixel in, std::size_t row) const {
-    std::int64_t sum = 2048;
-    for (std::size_t i = 0; i < in.size(); ++i)
-        sum += std::int64_t{in[i] + first[i]} * rows[row][i];
-    return static_cast<std::int32_t>(std::min<std::int64_t>(
-        std::max<std::int64_t>((sum >> 12) + second[row], lowest[row]), highest[row]));
-}
-
 ColourPath::Matrix ColourPath::matrix_of(Settings settings, const Converter& converter) {
     constexpr std::int32_t unit_scale = 0x2000;
     const bool scales = get(settings, converter.option);

@@ -41,8 +41,14 @@ class ColourPath {
         std::int32_t rows[3][3] = {};
         Pixel first = {}, second = {}, lowest = {}, highest = isp::all(0xFFFF);
 
-        std::int32_t operator()(Pixel in, std::size_t row) const;
-        Pixel operator()(Pixel in) const {
+        std::int32_t operator()(const Pixel& in, std::size_t row) const {
+            std::int64_t sum = 2048;
+            for (std::size_t i = 0; i < in.size(); ++i)
+                sum += std::int64_t{in[i] + first[i]} * rows[row][i];
+            return static_cast<std::int32_t>(std::min<std::int64_t>(
+                std::max<std::int64_t>((sum >> 12) + second[row], lowest[row]), highest[row]));
+        }
+        Pixel operator()(const Pixel& in) const {
             return {(*this)(in, 0), (*this)(in, 1), (*this)(in, 2)};
         }
     };
