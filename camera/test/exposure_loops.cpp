@@ -87,6 +87,7 @@ bool learns_the_mains(CameraSystem& system) {
     scene.light.mains_hertz = 50;
     it.watch(60, [](const Reading& r) { return r.flickerHertz == 50; });
     REQUIRE(!it.watch(10).empty() && off_by(1 / 100.0) < 1e-4);
+    REQUIRE(std::ranges::count(it.watch(80), 50u, &Reading::flickerHertz) == 80);
     const std::vector<Reading> calm = it.watch(10);
     const auto [darkest, brightest] = std::ranges::minmax(calm, {}, &Reading::luma);
     REQUIRE(brightest.luma - darkest.luma <= 2);
