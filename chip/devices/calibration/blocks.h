@@ -23,6 +23,15 @@ BlockWriter write_focus_sensor;
 /// For the builds that keep their coil's polynomial at a fixed place of the image.
 void write_coil_apart(const Sheet& image, Module& module, const Revisions& revisions);
 
+// focus_pixel_blocks.cpp
+/// The crosstalk lies behind the gains.
+struct FocusPixelPlaces {
+    std::size_t at, gain_pointer, crosstalk_pointer;
+    std::size_t head; ///< bytes before the data of either
+};
+void write_focus_pixels(const Sheet& image, const FocusPixelPlaces& places,
+                        const FocusPixelTables& tables);
+
 // stabiliser_blocks.cpp
 BlockWriter write_stabiliser, write_later_stabiliser;
 

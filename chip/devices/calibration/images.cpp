@@ -69,9 +69,11 @@ void write_blocks(const Sheet& image, std::span<const Place> places, Module& mod
 }
 
 void write_first_header(const Sheet& image, Module& module, const Revisions& revisions) {
-    // The tables of the focus pixels stay empty.
+    // Without tables of the focus pixels, these places stay empty.
     image.set(18, u16, 1540);
     image.set(20, u16, 1760);
+    if (module.focus_pixels.pairs != FocusPixelTables::none)
+        write_focus_pixels(image, {3072, 18, 20, 0}, module.focus_pixels);
     image.set(26, u16, dual_header);
     image.set(dual_header, u8, revisions.dual_header);
     write_blocks(image, first_places, module, revisions);
@@ -87,6 +89,12 @@ void write_first_header(const Sheet& image, Module& module, const Revisions& rev
         image.set(dual_header + 8, u16, 1116);
 }
 
+void write_later_header(const Sheet& image, Module& module, const Revisions& revisions) {
+    write_blocks(image, later_places, module, revisions);
+    if (module.focus_pixels.pairs != FocusPixelTables::none)
+        write_focus_pixels(image, {1280, 30, 32, 2}, module.focus_pixels);
+}
+
 } // namespace
 
 Image image_with_header(Module& module, const Revisions& revisions,
@@ -98,7 +106,7 @@ Image image_with_header(Module& module, const Revisions& revisions,
     if (revisions.header == 1)
         write_first_header(image, module, revisions);
     else
-        write_blocks(image, later_places, module, revisions);
+        write_later_header(image, module, revisions);
     return bytes;
 }
 

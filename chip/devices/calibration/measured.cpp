@@ -76,6 +76,14 @@ void measure_lens(Module& module, const Optics& optics, double pixel_microns, un
     }
 }
 
+/// A focus pixel sees half of the light, and keeps it to itself.
+FocusPixelTables focus_pixels(FocusPixelTables::Pairs pairs) {
+    FocusPixelTables tables{.pairs = pairs};
+    for (auto& gains : tables.gains)
+        gains.fill(2048);
+    return tables;
+}
+
 } // namespace
 
 Module measured_module(Position position, const Optics& optics) {
@@ -94,6 +102,8 @@ Module measured_module(Position position, const Optics& optics) {
     module.shading = shading_at(rear_columns, rear_rows, optics);
     module.focus.ends = rear_focus_limits;
     module.focus.peaks = {rear_focus_limits[0], rear_focus_limits[1], 0};
+    module.focus_pixels =
+        focus_pixels(wide ? FocusPixelTables::both_ways : FocusPixelTables::across);
     measure_lens(module, optics, wide ? 1.22 : 1.0, 4032);
     return module;
 }

@@ -101,6 +101,18 @@ struct LoneDefects {
     std::array<std::uint8_t, 19> packed = {};
 };
 
+/// By kind of focus pixel, H0 to V1, on the points that the factory measures, row after row.
+struct FocusPixelTables {
+    enum Pairs { none, across, both_ways } pairs = none;
+    enum Kind { h0, h1, v0, v1 };
+    enum Side { above, left, right, below };
+    /// 1,024 leaves a pixel as it is. There are 16 x 6 points, or 6 x 16 for the pairs down.
+    std::array<std::array<std::uint16_t, 96>, 4> gains = {};
+    /// By the neighbour from which light comes, too. There are 8 x 6 points, and
+    /// 4 x 3 or 3 x 4 where pairs lie both ways.
+    std::array<std::array<std::array<std::int8_t, 48>, 4>, 4> crosstalk = {};
+};
+
 struct Module {
     Identity identity;
     Colours colours;
@@ -118,6 +130,7 @@ struct Module {
     Poses poses;
 
     std::array<float, 14> focus_pixel_correction = {};
+    FocusPixelTables focus_pixels;
     LoneDefects defects_d50, defects_dark;
 };
 

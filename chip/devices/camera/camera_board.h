@@ -40,6 +40,13 @@ class CameraBoard {
     Statistics& statistics() { return statistics_; }
     Scene& scene() { return scene_; }
 
+    /// For those who look at phase detection: from now on the sensors' focus pixels are in their
+    /// pictures, and the ISP corrects and collects them. That makes frames expensive.
+    void show_focus_pixels(bool on = true) {
+        front_end_.show_focus_pixels(on);
+        isp_.show_focus_pixels(on);
+    }
+
     /// Makes this the board with that identifier: some have no power chip.
     void wire_as(std::uint32_t board_id);
     const BoardWiring& wiring() const { return *wiring_; }

@@ -29,6 +29,11 @@ void FrontEnd::set_detail(Detail detail) {
         it.detail = detail;
 }
 
+void FrontEnd::show_focus_pixels(bool on) {
+    for (SensorInterface& it : interfaces_)
+        it.shows_focus_pixels = on;
+}
+
 void FrontEnd::frame_starts(const SensorFrame& frame) {
     for (const unsigned number : on_first_receiver)
         interfaces_[number].csi_input().frame_starts(frame);

@@ -16,6 +16,7 @@ class FrontEnd final : private FrameSink {
     SensorInterface& interface(unsigned number) { return interfaces_.at(number); }
     /// Of all four.
     void set_detail(Detail detail);
+    void show_focus_pixels(bool on);
 
   private:
     void frame_starts(const SensorFrame& frame) override;

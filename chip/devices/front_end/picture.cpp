@@ -83,4 +83,45 @@ void write_picture(isp::PixelWriter& writer, const Scene& scene, const SensorFra
     write_stuck_pixels(writer, frame, cutout, shot);
 }
 
+void write_focus_pixels(isp::PixelWriter& writer, const Scene& scene, const SensorFrame& frame,
+                        const Cutout& cutout) {
+    if (frame.focus_pixels == nullptr || frame.pattern != SensorFrame::Pattern::none ||
+        cutout.step_x != 1 || cutout.step_y != 1)
+        return;
+    const isp::Plane& plane = writer.plane();
+    const std::uint32_t bottom = std::min(plane.bottom, frame.height - cutout.y);
+    const auto range = static_cast<float>((1u << frame.bits) - 1 - frame.pedestal);
+    const auto put = [&](std::uint32_t x, std::uint32_t y, float level) {
+        const float above_black = std::clamp(level, 0.0f, 1.0f) * range + 0.5f;
+        writer.put(
+            x, y,
+            static_cast<std::uint16_t>((frame.pedestal + static_cast<std::uint32_t>(above_black))
+                                       << (16 - frame.bits)));
+    };
+    Shot shot(scene, frame);
+    for (const FocusPixels::Pattern& it : frame.focus_pixels->patterns) {
+        const bool across = it.kind == HalfPixel::h0 || it.kind == HalfPixel::h1;
+        const bool is_second = frame.focus_pixels->share_lenses && it.kind == HalfPixel::h1;
+        const std::uint32_t dx = across ? 2 : 0, dy = 2 - dx;
+        for (std::uint32_t row = 0; row < it.rows; ++row) {
+            // What lies before the window wraps around, far beyond its end.
+            const std::uint32_t in_frame = it.y + row * it.step_y - frame.y,
+                                y = in_frame - cutout.y;
+            if (y < plane.top + dy || y >= bottom - dy) continue;
+            for (std::uint32_t column = 0; column < it.columns; ++column) {
+                const std::uint32_t x = it.x + column * it.step_x - frame.x - cutout.x;
+                if (x < dx || x >= plane.right - dx) continue;
+                const std::uint32_t lens = x - is_second;
+                const Shot::HalfView seen =
+                    shot.through_half(static_cast<float>(cutout.x + lens) + 0.5f,
+                                      static_cast<float>(in_frame) + 0.5f, it.kind);
+                put(x, y, seen.half / 2);
+                if (is_second) continue;
+                put(x - dx, y - dy, seen.whole - 2 * seen.slope);
+                put(x + dx, y + dy, seen.whole + 2 * seen.slope);
+            }
+        }
+    }
+}
+
 } // namespace chip

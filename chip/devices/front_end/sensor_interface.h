@@ -3,7 +3,7 @@
 // its input. One that it was armed for goes on: through the crop to memory, and to whoever listens.
 // Arming during a frame takes effect when that frame has ended.
 //
-// Side bands, phase-detection pixels, companding and the pixel scale aren't modelled.
+// Side bands, companding and the pixel scale aren't modelled.
 
 #include "chip/devices/front_end/picture.h"
 #include "chip/devices/isp/isp.h"
@@ -43,6 +43,8 @@ class SensorInterface final : private Alarm, private isp::Stage {
     void report(std::uint32_t errors) { raise(errors); }
 
     Detail detail = Detail::coarse;
+    /// Whether pictures show the sensor's focus pixels. There are some 400,000.
+    bool shows_focus_pixels = false;
     /// A written frame ends with two interrupts, a few microseconds apart.
     enum class Order { dma_first, source_first } order = Order::dma_first;
 

@@ -33,6 +33,8 @@ class Isp final : private Alarm {
     }
     /// Of the pictures that jobs write from now on.
     void set_detail(Detail detail) { pipeline_.detail = detail; }
+    /// Whether the sensors' pictures show them.
+    void show_focus_pixels(bool on) { pipeline_.shows_focus_pixels = on; }
 
     /// For the power manager: the domain of the sections from demosaic to the face detector.
     Line& back_end_power() { return back_end_power_; }

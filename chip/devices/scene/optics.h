@@ -40,9 +40,10 @@ struct Optics {
         const Rgb loss = grey(1) + vignetting * Rgb{1 + warmth, 1, 1} * radius_squared;
         return {1 / loss.r, 1 / loss.g, 1 / loss.b};
     }
-    /// The angle across a point's blur circle, by the thin-lens equation.
-    float blur(float metres, double dioptres) const {
-        return aperture * std::abs(1 / metres - static_cast<float>(dioptres));
+    /// The angle across a point's blur circle, by the thin-lens equation. It is negative while the
+    /// lens is too far out.
+    float defocus(float metres, double dioptres) const {
+        return aperture * (1 / metres - static_cast<float>(dioptres));
     }
 };
 

@@ -60,9 +60,11 @@ Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
     const double dioptres = optics_.lens != nullptr ? optics_.lens->dioptres(opened, middle) : 0;
     const float point = footprint * pitch_ * static_cast<float>(std::max(frame.bin_x, frame.bin_y));
 
+    const FocusPixels halves = frame.focus_pixels != nullptr ? *frame.focus_pixels : FocusPixels{};
+
     layers_.reserve(scene.surfaces.size());
     for (auto it = scene.surfaces.rbegin(); it != scene.surfaces.rend(); ++it) {
-        const float defocus = optics_.lens != nullptr ? optics_.blur(it->metres, dioptres) : 0;
+        const float defocus = optics_.lens != nullptr ? optics_.defocus(it->metres, dioptres) : 0;
         const float blur = std::hypot(defocus, point);
         const Area& area = it->area;
         layers_.push_back({
@@ -75,6 +77,7 @@ Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
             .lit = it->lit,
             .daylight_lux = it->daylight_lux,
             .metres = it->metres,
+            .half_shift = (halves.sharp_shift * pitch_ + halves.shift_by_blur * defocus) / 2,
         });
     }
 }
@@ -156,7 +159,7 @@ void Shot::expose(Row& row) const {
     }
 }
 
-Rgb Shot::level(float x, float y) {
+const Shot::Row& Shot::row_at(float y) {
     const auto number = static_cast<std::int64_t>(std::max(y, 0.0f));
     Row& row = rows_[number % rows_.size()];
     if (row.number != number) {
@@ -164,24 +167,64 @@ Rgb Shot::level(float x, float y) {
         expose(row);
         find_layers(row);
     }
-    const Point on_array = from_centre(x, y), at = in_view(on_array);
+    return row;
+}
 
-    Rgb sum;
+inline auto Shot::seen(const Row& row, auto place, auto colour) {
+    decltype(colour(row.layers[0])) sum = {};
     float uncovered = 1;
     for (const Layer& layer : row.layers) {
         const Area& reach = layer.reach;
+        const Point at = place(layer);
         if (!holds(reach, at)) continue;
         const float share = coverage(at.x - reach.left, reach.right - at.x, layer.per_edge) *
                             coverage(at.y - reach.top, reach.bottom - at.y, layer.per_edge);
         float texture = 1;
         if (layer.coarse > 0) texture += layer.coarse * crossed_waves(at, Surface::coarse_period);
         if (layer.fine > 0) texture += layer.fine * crossed_waves(at, Surface::fine_period);
-        sum = sum + layer.colour * (texture * share * uncovered);
+        sum = sum + colour(layer) * (texture * share * uncovered);
         uncovered *= 1 - share;
         if (uncovered <= 0) break;
     }
-    return sum * optics_.shading((squared(on_array.x) + squared(on_array.y)) * per_corner_squared_,
-                                 static_cast<float>(scene_.light.kelvin));
+    return sum;
+}
+
+Rgb Shot::shading(Point on_array) const {
+    return optics_.shading((squared(on_array.x) + squared(on_array.y)) * per_corner_squared_,
+                           static_cast<float>(scene_.light.kelvin));
+}
+
+Rgb Shot::level(float x, float y) {
+    const Row& row = row_at(y);
+    const Point on_array = from_centre(x, y), at = in_view(on_array);
+    return seen(
+               row, [&](const Layer&) { return at; },
+               [](const Layer& layer) { return layer.colour; }) *
+           shading(on_array);
+}
+
+Shot::HalfView Shot::through_half(float x, float y, HalfPixel kind) {
+    constexpr float step = 0.125f; // small against any texture, and large against rounding
+    const Row& row = row_at(y);
+    const Point on_array = from_centre(x, y), at = in_view(on_array);
+    const bool across = kind == HalfPixel::h0 || kind == HalfPixel::h1;
+    const Point way = across ? Point{cosine_, sine_} : Point{-sine_, cosine_};
+    const float side = kind == HalfPixel::h0 || kind == HalfPixel::v0 ? -1 : 1;
+    const float left = shading(on_array).g;
+    const auto green = [&](auto distance) {
+        return left * seen(
+                          row,
+                          [&](const Layer& layer) {
+                              const float moved = distance(layer);
+                              return Point{at.x + way.x * moved, at.y + way.y * moved};
+                          },
+                          [](const Layer& layer) { return layer.colour.g; });
+    };
+    const float before = green([&](const Layer&) { return -step * pitch_; });
+    const float behind = green([&](const Layer&) { return step * pitch_; });
+    return {.half = green([&](const Layer& layer) { return side * layer.half_shift; }),
+            .whole = (before + behind) / 2,
+            .slope = (behind - before) / (2 * step)};
 }
 
 // --- pixels -------------------------------------------------------------------------------------

@@ -22,6 +22,13 @@ class Shot {
     /// The same before it is clipped and rounded: 0 is black, 1 is full scale. It knows nothing of
     /// test patterns.
     Rgb level(float x, float y);
+    /// The green light, in the units of level(), that a pixel sees through one half of the lens and
+    /// would see through both, and by how much the latter grows to the next pixel: to the right
+    /// for the kinds H0 and H1, and down for the others.
+    struct HalfView {
+        float half, whole, slope;
+    };
+    HalfView through_half(float x, float y, HalfPixel kind);
     /// Of the foremost surface there; 0 where there is none.
     float metres(float x, float y) const;
 
@@ -38,6 +45,7 @@ class Shot {
         float per_edge; ///< one over that edge's width
         Rgb colour;
         float coarse, fine, lit, daylight_lux, metres;
+        float half_shift; ///< by which half of the lens moves it, in the view
     };
     struct Row {
         std::int64_t number = -1;
@@ -50,6 +58,11 @@ class Shot {
     Point in_view(Point from_centre) const;
     void find_layers(Row& row) const;
     void expose(Row& row) const;
+    const Row& row_at(float y);
+    Rgb shading(Point on_array) const;
+    /// The light of a row's surfaces, without the optics' shading. `place` tells for each where it
+    /// is looked at, and `colour` what its colour is.
+    static auto seen(const Row& row, auto place, auto colour);
     std::array<std::uint16_t, 4> pattern(float x, float y) const;
 
     const Scene& scene_;

@@ -31,6 +31,24 @@ struct StuckPixel {
     float level = 1;
 };
 
+/// A kind of focus pixel. Each sees through one half of the lens: H0 and H1 through the sides, V0
+/// and V1 through top and bottom.
+enum class HalfPixel { h0, h1, v0, v1 };
+
+/// Where a sensor has focus pixels in its array. They are green.
+struct FocusPixels {
+    struct Pattern {
+        HalfPixel kind;
+        std::uint32_t x, y, columns, rows, step_x, step_y;
+    };
+    std::span<const Pattern> patterns;
+    /// By how many pixels the two kinds of a pair see a point apart while it is sharp, and by how
+    /// many more for each pixel that its blur circle is wide.
+    float sharp_shift = 0.3f, shift_by_blur = 0.4244f;
+    /// The two of a pair lie side by side under one lens, and see what is in the first one's place.
+    bool share_lenses = false;
+};
+
 /// How a sensor drives its lanes.
 struct LaneSignal {
     unsigned lanes = 0;
@@ -62,6 +80,7 @@ struct SensorFrame {
     std::optional<Exposure> second;
     std::uint32_t second_lag = 0; ///< in lines
     std::vector<StuckPixel> stuck;
+    const FocusPixels* focus_pixels = nullptr; ///< null also where binning joins them with others
 
     enum class Pattern { none, solid, bars, noise } pattern = Pattern::none;
     std::array<std::uint16_t, 4> solid = {}; ///< by Bayer

@@ -103,6 +103,7 @@ std::optional<SensorFrame> ImageSensor::programmed() const {
 
     frame.pedestal = chip_.pedestal;
     frame.stuck = module.stuck;
+    if (frame.bin_x == 1 && frame.bin_y == 1) frame.focus_pixels = chip_.focus_pixels;
     frame.exposure = exposure_of(layout_.exposure, *timing);
     const std::uint32_t interval = get(layout_.second_interval);
     if (get(layout_.second_lag) != 0 && interval != 0 && interval != 0xff &&

@@ -1,8 +1,7 @@
 #pragma once
 // What tells one image sensor from another: its identity, its array, and where its registers lie.
 
-#include <array>
-#include <cstdint>
+#include "chip/devices/sensor/frame.h"
 
 namespace chip {
 
@@ -85,6 +84,7 @@ struct SensorChip {
         std::uint32_t line_length = 0, clocks = 0;
     };
     std::array<Fine, 2> fine = {};
+    const FocusPixels* focus_pixels = nullptr;
 
     bool has_link() const { return layout.link.auxiliary != 0; }
 };

@@ -70,6 +70,22 @@ constexpr SensorLayout imx257_layout = {
     .ready = {0x5a33, 1},
 };
 
+using enum HalfPixel;
+
+constexpr FocusPixels::Pattern imx343_patterns[] = {
+    {h0, 18, 19, 262, 374, 16,  8},
+    {h1, 26, 19, 262, 374, 16,  8},
+    {v0, 22, 23, 524, 187,  8, 16},
+    {v1, 22, 31, 524, 187,  8, 16},
+};
+constexpr FocusPixels imx343_focus_pixels = {imx343_patterns};
+
+constexpr FocusPixels::Pattern imx353_patterns[] = {
+    {h0, 2, 3, 528, 378, 8, 8},
+    {h1, 3, 3, 528, 378, 8, 8},
+};
+constexpr FocusPixels imx353_focus_pixels = {imx353_patterns, 0.55f, 0.22f, true};
+
 } // namespace
 
 //                           name     bus   model   hidden  array       black coldest
@@ -79,8 +95,10 @@ const SensorChip imx303 = {"IMX303", 0x10, 0x0303, 0,      4096, 3072, 64,  -9, 
 const SensorChip imx313 = {"IMX313", 0x20, 0x0313, 0,      4096, 3072, 64,  -9, imx303_layout};
 const SensorChip imx314 = {"IMX314", 0x10, 0x0314, 0x0314, 3856, 2340, 64,  -9, imx314_layout};
 const SensorChip imx354 = {"IMX354", 0x10, 0x0314, 0x0354, 3856, 2340, 64,  -9, imx314_layout};
-const SensorChip imx343 = {"IMX343", 0x10, 0x0343, 0,      4224, 3024, 16,  -9, imx343_layout};
-const SensorChip imx353 = {"IMX353", 0x20, 0x0353, 0,      4224, 3024, 16,  -9, imx343_layout};
+const SensorChip imx343 = {"IMX343", 0x10, 0x0343, 0,      4224, 3024, 16,  -9, imx343_layout, {},
+                           &imx343_focus_pixels};
+const SensorChip imx353 = {"IMX353", 0x20, 0x0353, 0,      4224, 3024, 16,  -9, imx343_layout, {},
+                           &imx353_focus_pixels};
 const SensorChip imx356 = {"IMX356", 0x20, 0x0356, 0,      4224, 3024, 16, -10, imx343_layout,
                            {{{4128, 724}, {2216, 366}}}};
 // clang-format on

@@ -23,6 +23,7 @@ constexpr int table(int unit) { return 24 + 16 * unit; }
 
 inline constexpr Flag fixed_pattern_bypass = {0x6C, 0};
 inline constexpr std::uint32_t phase_pixel_stage = 0xEC;
+constexpr int phase_pixel_table(int unit) { return 28 + 16 * unit; }
 inline constexpr std::uint32_t black_level_stage = 0x200;
 inline constexpr GainStage black_level = GainStage::raw(black_level_stage);
 
@@ -110,7 +111,7 @@ constexpr Section section(int unit) {
                 {table + 1, 0x0D0, 64},                          // spare
                 {table + 2, 0x0D8, 64},                          // spare
                 {table + 3, 0x0E0, 64},                          // spare
-                phase_pixels::gain_table(table + 4, 0xEC),
+                phase_pixels::gain_table(phase_pixel_table(unit), phase_pixel_stage),
                 {table + 5, 0x490, 33, 4}, // seven curves of the defect correction
                 {table + 6, 0x498, 33, 4},
                 {table + 7, 0x4A0, 33, 4},

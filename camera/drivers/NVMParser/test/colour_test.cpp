@@ -223,6 +223,34 @@ TEST_F(ModuleColours, WhatIsKnownOfSinglePixelsComesBack) {
     });
 }
 
+TEST_F(ModuleColours, TheTablesOfFocusPixelsAreWhereTheHeaderSays) {
+    using Tables = chip::calibration::FocusPixelTables;
+    check([&] {
+        for (const unsigned header : {1, 2}) {
+            invent({54}, {.header = header});
+            Tables& tables = module.focus_pixels;
+            tables = {.pairs = Tables::across};
+            tables.gains[Tables::h1][0] = 0x1FFF; // of 13 bits
+            tables.crosstalk[Tables::h1][Tables::left][0] = -128;
+            write({.header = header});
+            parse(sectioned);
+            EXPECT_THAT(parser->GetFocusPixelGainMap().first(3), ElementsAre(0xFF, 0xF8, 0));
+            EXPECT_THAT(parser->GetFocusPixelXtalk().subspan(4 * 48 - 1, 3),
+                        ElementsAre(0, 0x80, 0));
+
+            tables = {.pairs = Tables::both_ways};
+            tables.gains[Tables::v0][0] = 0xABC;
+            tables.gains[Tables::v1][0] = 0x123;
+            tables.crosstalk[Tables::h0][Tables::left][0] = -16; // of five bits, from the fifth on
+            write({.header = header});
+            parse(sectioned);
+            EXPECT_THAT(parser->GetFocusPixelGainMap().subspan(288, 3),
+                        ElementsAre(0xAB, 0xC1, 0x23));
+            EXPECT_THAT(parser->GetFocusPixelXtalk().subspan(37, 2), ElementsAre(0x08, 0));
+        }
+    });
+}
+
 TEST_F(ModuleColours, EachKnownMistakeIsCorrectedInItsOwnBuildOnly) {
     const auto word = [&](std::size_t at) { return image[at] | image[at + 1] << 8; };
     const auto has_later_factor = [&] { return ois().calFudgeFactor == 2; };

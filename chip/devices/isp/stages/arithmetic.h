@@ -15,6 +15,7 @@ struct Point {
     std::int32_t x, y;
     bool operator==(const Point&) const = default;
 };
+using ::isp::get;
 inline Point get(const Bank& bank, Pair pair, std::uint32_t base = 0) {
     return {static_cast<std::int32_t>(get(bank, pair.x.in(base))),
             static_cast<std::int32_t>(get(bank, pair.y.in(base)))};

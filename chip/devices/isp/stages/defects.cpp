@@ -13,8 +13,9 @@ constexpr std::int32_t rows_of_a_part = 2048, column_bits = 13;
 } // namespace
 
 MendedReader::MendedReader(const Job& job, int unit, std::uint32_t channel,
-                           std::uint32_t first_pixel)
+                           std::uint32_t first_pixel, bool has_focus_pixels)
     : reader_(job.reader(channel)), unit_(unit), first_pixel_(first_pixel) {
+    if (has_focus_pixels) focus_pixels_.emplace(job, unit);
     namespace stage = raw_scaler::defects;
     constexpr int texture_curve = 1, noise_curve = 2;
     const std::uint32_t base = raw_scaler::bases[unit];
@@ -58,6 +59,9 @@ std::int32_t MendedReader::replaced(const Defects& all, std::int32_t value, std:
 
 std::array<std::int32_t, 3> MendedReader::get_three(std::int32_t x, std::int32_t y) const {
     std::array<std::int32_t, 3> values = reader_.get_three(x, y);
+    if (focus_pixels_)
+        for (std::int32_t i = 0; std::int32_t & value : values)
+            value = focus_pixels_->corrected(reader_, {x + i++, y}, value);
     if (!defects().empty())
         for (std::int32_t& value : values)
             value = replaced(defects_, value, x++, y);
@@ -98,7 +102,8 @@ void MendedReader::search_row(std::int32_t y) const {
     for (std::int32_t x = 0; x < width; ++x) {
         const auto [least, most] =
             std::minmax(row[x < 2 ? x + 2 : x - 2], row[x + 2 < width ? x + 2 : x - 2]);
-        if ((row[x] < least || row[x] > most) && stands_out(x, y, row[x]))
+        if ((row[x] < least || row[x] > most) && !(focus_pixels_ && focus_pixels_->include(x, y)) &&
+            stands_out(x, y, row[x]))
             defects_.push_back({y, x, made_up(x, y)});
     }
 }

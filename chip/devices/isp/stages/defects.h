@@ -4,22 +4,28 @@
 // same colour: what lies beyond all of them by more than the noise and a share of their own range
 // is defective. While the curve of the noise is empty, nothing is.
 
-#include "chip/devices/isp/job.h"
+#include "chip/devices/isp/stages/focus_pixels.h"
 
 namespace chip::isp {
 
-/// Reads a picture without its defects. The first question searches it.
+/// Reads a picture without its defects, and with its focus pixels corrected. The first question
+/// searches it.
 class MendedReader {
   public:
-    MendedReader(const Job& job, int unit, std::uint32_t channel, std::uint32_t first_pixel);
+    MendedReader(const Job& job, int unit, std::uint32_t channel, std::uint32_t first_pixel,
+                 bool has_focus_pixels);
 
     const Plane& plane() const { return reader_.plane(); }
     std::int32_t get(std::int32_t x, std::int32_t y) const { return mend(reader_.get(x, y), x, y); }
     /// From `x` on.
     std::array<std::int32_t, 3> get_three(std::int32_t x, std::int32_t y) const;
 
-    /// Writes their numbers into the scaler's registers, and their places through its channel.
+    /// Writes the defects' numbers into the scaler's registers, and their places through its
+    /// channel.
     void report(const Job& job) const;
+    void collect_focus_pixels(const Job& job) const {
+        if (focus_pixels_) focus_pixels_->collect(job, reader_);
+    }
 
   private:
     struct Defect {
@@ -38,6 +44,7 @@ class MendedReader {
         return first_pixel_ ^ (x & 1) ^ (y & 1) << 1;
     }
     std::int32_t mend(std::int32_t value, std::int32_t x, std::int32_t y) const {
+        if (focus_pixels_) value = focus_pixels_->corrected(reader_, {x, y}, value);
         const Defects& all = defects();
         return all.empty() ? value : replaced(all, value, x, y);
     }
@@ -55,6 +62,7 @@ class MendedReader {
     std::int32_t made_up(std::int32_t x, std::int32_t y) const;
 
     const PixelReader reader_;
+    std::optional<FocusPixelStage> focus_pixels_;
     const int unit_;
     const std::uint32_t first_pixel_;
     std::vector<Settings> settings_; ///< none: the stage is off

@@ -30,8 +30,8 @@ Point merged_size(const Bank& bank, bool merges) {
 
 } // namespace
 
-RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
-    : input(job, unit, channel, get(job.bank, demosaic::first_pixel)),
+RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel, bool has_focus_pixels)
+    : input(job, unit, channel, get(job.bank, demosaic::first_pixel), has_focus_pixels),
       linearisation(job.bank, raw_scaler::linearisation::bypass,
                     raw_scaler::linearisation::table(unit), raw_scaler::bases[unit]),
       black_level(job.bank, raw_scaler::black_level, raw_scaler::bases[unit]), step(unit_step),
@@ -45,15 +45,15 @@ RawStages::Scaler::Scaler(const Job& job, int unit, std::uint32_t channel)
         step = get(job.bank, raw_scaler::horizontal::step.in(base)) & 0xFFFFFF;
 }
 
-RawStages::RawStages(const Job& job)
+RawStages::RawStages(const Job& job, bool has_focus_pixels)
     : size_(get(job.bank, bayer::source_size)), first_pixel_(get(job.bank, demosaic::first_pixel)),
       shading_(job.coprocessor, job.bank, bayer::shading, shading_grid_channel),
       white_balance_(job.bank, bayer::white_balance) {
     const Bank& bank = job.bank;
     scalers_.reserve(2);
-    scalers_.emplace_back(job, 0, job.input());
+    scalers_.emplace_back(job, 0, job.input(), has_focus_pixels);
     if (get(bank, raw_scaler::merge_control) == raw_scaler::merge_on) {
-        scalers_.emplace_back(job, 1, second_raw_input);
+        scalers_.emplace_back(job, 1, second_raw_input, has_focus_pixels);
         for (std::uint32_t unit = 0; unit < 2; ++unit)
             scalers_[unit].first = get(bank, raw_scaler::merge_columns[unit].x);
         seam_ = get(bank, raw_scaler::merge_columns[0].y) - scalers_[0].first;

@@ -12,7 +12,7 @@ namespace chip::isp {
 /// Up to the end of the Bayer block.
 class RawStages {
   public:
-    explicit RawStages(const Job& job);
+    RawStages(const Job& job, bool has_focus_pixels);
 
     /// A pixel in its own colour.
     std::int32_t operator()(Point at) const {
@@ -24,10 +24,14 @@ class RawStages {
         for (const Scaler& scaler : scalers_)
             scaler.input.report(job);
     }
+    void collect_focus_pixels(const Job& job) const {
+        for (const Scaler& scaler : scalers_)
+            scaler.input.collect_focus_pixels(job);
+    }
 
   private:
     struct Scaler {
-        Scaler(const Job& job, int unit, std::uint32_t channel);
+        Scaler(const Job& job, int unit, std::uint32_t channel, bool has_focus_pixels);
         MendedReader input;
         Curves linearisation;
         std::int32_t offset[4] = {};

@@ -50,8 +50,8 @@ bool writes_pictures(const Job& job, std::uint32_t section) {
 // The second part of a job may end before the first, or after its bank has moved on.
 void Pipeline::prepare(const Job& job, std::uint32_t section) {
     if (section == split_bands && job.is_enabled(low_band_output))
-        first_parts_[address_of(job, low_band_output)] =
-            std::make_shared<FrontHalf>(job, std::make_shared<RawStages>(job), detail);
+        first_parts_[address_of(job, low_band_output)] = std::make_shared<FrontHalf>(
+            job, std::make_shared<RawStages>(job, shows_focus_pixels), detail);
 }
 
 void Pipeline::finish(const Job& job, std::uint32_t section) {
@@ -75,7 +75,9 @@ void Pipeline::finish_bayer(const Job& job) {
     const auto it = job.sections[split_bands] && job.is_enabled(low_band_output)
                         ? first_parts_.find(address_of(job, low_band_output))
                         : first_parts_.end();
-    raw_ = it != first_parts_.end() ? it->second->raw() : std::make_shared<RawStages>(job);
+    raw_ = it != first_parts_.end() ? it->second->raw()
+                                    : std::make_shared<RawStages>(job, shows_focus_pixels);
+    raw_->collect_focus_pixels(job);
     if (detail == Detail::none) return;
     raw_->report_defects(job);
     if (job.is_enabled(bayer_output))

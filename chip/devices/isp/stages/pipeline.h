@@ -27,6 +27,8 @@ class Pipeline final : public Stage {
     Picture developed(const Job& job) const;
 
     Detail detail = Detail::coarse;
+    /// Whether the raw pictures show focus pixels. Else their settings have no effect.
+    bool shows_focus_pixels = false;
 
   private:
     void finish_bayer(const Job& job);
