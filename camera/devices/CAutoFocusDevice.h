@@ -12,7 +12,6 @@
 class CSMBusController;
 struct CAutoFocusApsMetaDataSample;
 struct sApsCalData;
-struct sInnerLoopParams;
 
 class CAutoFocusDevice : public CDeviceDriverPeripheral {
   public:
@@ -199,6 +198,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
 
     virtual void AuxHandleSet(std::uint64_t handle) { auxHandle_ = handle; }
     virtual std::uint64_t AuxHandleGet() { return auxHandle_; }
+
+    sApsControl apsControl;
 
     bool InitFailed() const { return initFailed_; }
     bool HasSensitivity() const { return vcmSensitivity_um_per_mA_ != 0.0f; }

@@ -41,7 +41,7 @@ class COisDevice : public CAutoFocusDevice {
 
     virtual void OisCalibrationDataGet(sOisCalData* data) = 0;
     virtual void OisCalibrationDataSet(const sOisCalData* data) = 0;
-    virtual void OisPositionConstrained(int& x, int& y) = 0;
+    virtual void OisPositionConstrained(int& /*x*/, int& /*y*/) {}
     virtual void GaldrinBoostEnable(bool) {}
     virtual void GetNeutralOisPosition(float* /*x*/, float* /*y*/) {}
     virtual void OisHardStopLimitsGet(int* xMax, int* xMin, int* yMax, int* yMin, bool video) = 0;

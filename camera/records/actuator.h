@@ -34,3 +34,46 @@ struct sApsGaldrinCalData {
     std::int16_t coefficient[8];
 };
 static_assert(sizeof(sApsGaldrinCalData) == 16);
+
+/// What the lens's control and the driver of a chip with position sensors tell each other. Heights
+/// have 8 fraction bits.
+struct sApsControl {
+    // The control's decisions.
+    bool apsGravityLimitEnable = false;  ///< moves to a height keep to gravity's window of codes
+    bool endStopGravityTracking = false; ///< the coil's field follows the measured stops' codes
+    bool useOffsetEstimate = false;
+    float offsetEstimate = 0, offsetEstimateExtra = 0; ///< counts of the sensor; µm
+
+    // What the driver knows from the module's calibration.
+    bool apsSumPolarity = true; ///< West and East are added, not subtracted
+    float endstopOffset = 0;    ///< counts, by which the sensor has shifted since the factory
+    std::int32_t bottomEndstop = 0;
+    std::int32_t dualHeightN = 0, dualHeightM = 0; ///< where the stabiliser's field was measured
+};
+
+/// A measurement of the focus position, and how it came about: the stabiliser's influence, that of
+/// its drives, the object's distance, the optical position, the height on the linear scale, the one
+/// that the code stands for, gravity, three steps of the sensor's counts, two offsets, the focus
+/// coil's influence, and 0. Each has 8 fraction bits but the optical position, which has 16.
+struct CAutoFocusApsMetaDataSample {
+    std::int32_t words[14];
+};
+
+/// The focus coil's influence on the stabiliser's two sensors, then the matrices from sensors and
+/// from codes to places, column after column; 8 fraction bits.
+struct COisMetaDataSample {
+    std::int32_t words[10];
+};
+
+struct sInnerLoopNotchParams {
+    std::uint8_t enable;
+    float coefficient[4];
+};
+
+/// A control loop that the actuator's chip closes by itself, for one axis.
+struct sInnerLoopParams {
+    std::uint8_t used;
+    float gain, highPass;
+    sInnerLoopNotchParams notch[2];
+};
+static_assert(sizeof(sInnerLoopParams) == 52);

@@ -54,7 +54,8 @@ struct sApsCalData {
     std::uint8_t ApsSectionFlags; ///< see the constants below
     float AFResFrequency, AFResFrequencyQ, AFResFrequencyHTemp, AFResFrequencyQHTemp;
     float dynamicDistortionFactor_m, dynamicDistortionFactor_b;
-    std::uint16_t ApsAuxWord4, ApsAuxWord5, ApsAuxWord6, ApsAuxWord7;
+    /// The codes that pressed the lens onto its bottom stop; A and B count, as signed words.
+    std::uint16_t endStopDriveA, ApsAuxWord5, endStopDriveB, ApsAuxWord7;
     std::int16_t Bottom_endStop_DAC, Top_endStop_DAC;
     float aps_bottomEndStop_zPos, aps_topEndStop_zPos, pAps_B_zPos;
     std::int16_t linear_Bottom_Delta_DAC, linear_Top_Delta_DAC;
@@ -75,27 +76,27 @@ struct sApsCalData {
     float aps_vcm_c_ummA[4]; ///< position from current
     std::uint16_t ApsReservedWord;
     std::uint32_t ApsReservedLong;
-    std::uint16_t endstop_MI_1, endstop_MI_2;
-    float endstop_APS_temp_1, endstop_APS_temp_2;
+    std::uint16_t linearBottomRaw, linearTopRaw;
+    float linearBottomTemp, linearTopTemp;
     std::int32_t linear_zLaser_BottomLin, linear_zLaser_TopLin; ///< 8 fraction bits
     std::int16_t endstop_MI_Delta;
     float endstop_APS_Delta_temp;
-    std::uint16_t endstop_MI_3;
-    float endstop_APS_temp_3;
+    std::uint16_t topEndStopRaw;
+    float topEndStopTemp;
 
     std::uint16_t PFL_raw;
     float EFL_Temp_Delta, PFL_Temp_Delta;
     std::int32_t EFL; ///< mm, 16 fraction bits
     float SingleModulePFL, PFL_chart_distance;
-    std::int32_t PFLOffsetNVM; ///< 8 fraction bits
+    std::int32_t pflInfinityPosition; ///< 8 fraction bits
     std::int16_t bottomEndStopZDAC, topEndStopZDAC;
     // Where the lens was for each of five charts.
     float AFCalZPos[5];
-    float AFCalDistance[5]; ///< mm
-    float DistFocusOffset;  ///< mm
+    float AFCalDistance[5];    ///< mm
+    float focusOffsetOverride; ///< mm
     std::int16_t AFCalDAC[5];
-    std::uint16_t infdPeak, mcupPeak, ApsPeakLimitAux;
-    float ApsMacroDistance; ///< mm
+    std::uint16_t infdPeak, mcupPeak, infUpPeak;
+    float macroLimitDistance; ///< mm
     std::uint16_t vcmStartStepDAC;
     std::uint8_t vcmStartStepValid;
     std::uint16_t vcmEndStepDAC;
@@ -105,21 +106,21 @@ struct sApsCalData {
     float VCMSag_um, VCMSag_um_Stereo;
 
     float AFResFrequencyQSaddle, AFResFrequencyQSaddleHTemp, AFResFrequencyPhaseSaddle;
-    std::int8_t ApsPolarity;
-    std::uint8_t ApsVcmScaleEnable;
+    std::int8_t focusGainMultiplier;
+    std::uint8_t useCalGain;
     float aps_bottomFullLinearRegionZPos, aps_topFullLinearRegionZPos; ///< times 256
     std::int16_t aps_bottomFullLinearRegionADC, aps_topFullLinearRegionADC;
     std::int16_t aps_bottomFullLinearRegionDAC, aps_topFullLinearRegionDAC;
-    std::uint8_t ApsMoveFlag, ApsBottomStopFlag, ApsViscoElasticEnable;
+    std::uint8_t useOffsetFeedback, useBescDirect, ApsViscoElasticEnable;
     sApsViscoElastic ViscoElasticLowTemp, ViscoElasticHighTemp;
     std::uint8_t ApsViscoElasticValid;
-    float ApsMoveScaleLow, ApsMoveScaleHigh, EFL_Temp_Delta_Offset;
+    float gainClampLow, gainClampHigh, EFL_Temp_Delta_Offset;
     std::uint8_t ApsOptionByte0;
-    std::uint16_t ApsOptionWord0, ApsDistWord;
+    std::uint16_t bottomStopRawAlt, ApsDistWord;
     float ApsDistValue;
-    std::uint16_t ApsOptionWord1;
-    float ApsVcmScale;
-    std::uint8_t ApsBzNearEndStopFlag, ApsDeltaSelfInterEnable;
+    std::uint8_t useHybridZFeedback, adaptiveGain;
+    float calGain;
+    std::uint8_t topStopSide, hwSelfInterComp;
 
     // With the module facing down.
     float aps_vcm_down_c_mAum[4], aps_vcm_down_c_ummA[4];
@@ -141,7 +142,7 @@ static_assert(offsetof(sApsCalData, APS_Delta_C) == 400);
 static_assert(offsetof(sApsCalData, beta_Delta) == 452);
 static_assert(offsetof(sApsCalData, ois_inter_c) == 496);
 static_assert(offsetof(sApsCalData, Bz_emCoupling_p_Delta) == 624);
-static_assert(offsetof(sApsCalData, endstop_MI_1) == 688);
+static_assert(offsetof(sApsCalData, linearBottomRaw) == 688);
 static_assert(offsetof(sApsCalData, EFL) == 736);
 static_assert(offsetof(sApsCalData, infdPeak) == 810);
 static_assert(offsetof(sApsCalData, AFCalDistanceInf) == 836);

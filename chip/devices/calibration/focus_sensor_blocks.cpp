@@ -56,11 +56,11 @@ void write_first_generation(const Sheet& block, sApsCalData& it, bool tele) {
     block.put(at(0x5A, 0x54), f24, it.alpha_Delta, it.beta_Delta, some(it.APS_Delta_A, 2),
               it.rho_Delta);
     block.put(0x69, f24, it.Cross_AF_emCoupling_C);
-    block.put(at(0x75, 0x6F), u16, it.endstop_MI_1, it.endstop_MI_2);
+    block.put(at(0x75, 0x6F), u16, it.linearBottomRaw, it.linearTopRaw);
     block.also(at(0x75, 0x6F), u16, it.endstop_MI_Delta);
     block.put(at(0x7B, 0x75), u16, it.endstop_coil_res);
     block.put(at(0x7D, 0x77), s8_8, it.endstop_APS_Delta_temp);
-    block.put(at(0x81, 0x7B), f24, it.endstop_APS_temp_1, it.endstop_APS_temp_2);
+    block.put(at(0x81, 0x7B), f24, it.linearBottomTemp, it.linearTopTemp);
     block.put(at(0x99, 0x93), f24, it.Bz_emCoupling_p_Delta, it.Bz_emCoupling_n_Delta,
               it.ois_inter_b1, it.ois_inter_b2);
     write_both_interactions(block.from(at(0xA5, 0x9F)), it, false);
@@ -84,7 +84,7 @@ void write_head(const Sheet& block, sApsCalData& it, bool short_registers) {
     block.also(0x18, f16, it.aps_EFL_Model_T);
     block.put(0x1A, u16, it.PFL_raw);
     block.put(0x1C, f16, it.PFL_Temp_Delta);
-    block.put(0x1E, f16_times_256, it.PFLOffsetNVM);
+    block.put(0x1E, f16_times_256, it.pflInfinityPosition);
 }
 
 void write_chart_temperatures(const Sheet& block, std::size_t macro, sApsCalData& it, bool whole) {
@@ -104,9 +104,9 @@ void write_model(const Sheet& from, sApsCalData& it) {
 /// From the first reading at an end stop to the coupling of the coil's field.
 void write_end_stops(const Sheet& from, sApsCalData& it) {
     from.put(0, u16, it.endstop_MI_Delta);
-    from.put(6, u16, it.endstop_MI_1, it.endstop_MI_2, it.endstop_MI_3);
-    from.put(16, f16, it.endstop_APS_Delta_temp, it.endstop_APS_temp_1, it.endstop_APS_temp_2,
-             it.endstop_APS_temp_3);
+    from.put(6, u16, it.linearBottomRaw, it.linearTopRaw, it.topEndStopRaw);
+    from.put(16, f16, it.endstop_APS_Delta_temp, it.linearBottomTemp, it.linearTopTemp,
+             it.topEndStopTemp);
     from.put(24, u16, it.Bottom_endStop_DAC, it.linear_Bottom_Delta_DAC, it.linear_Top_Delta_DAC,
              it.Top_endStop_DAC);
     from.put(32, f16, it.aps_bottomEndStop_zPos);
@@ -140,8 +140,8 @@ void write_appendices(const Sheet& from, sApsCalData& it, unsigned count) {
 
 void write_revisions_3_and_4(const Sheet& block, sApsCalData& it, bool tele) {
     write_chart_temperatures(block, 0x28, it, false);
-    block.put(0x80, u16, it.endstop_MI_Delta, it.endstop_MI_1, it.endstop_MI_2);
-    block.put(0x88, f16, it.endstop_APS_Delta_temp, it.endstop_APS_temp_1, it.endstop_APS_temp_2);
+    block.put(0x80, u16, it.endstop_MI_Delta, it.linearBottomRaw, it.linearTopRaw);
+    block.put(0x88, f16, it.endstop_APS_Delta_temp, it.linearBottomTemp, it.linearTopTemp);
     block.put(0x90, u16, it.Bottom_endStop_DAC);
     block.put(0x98, f24, it.Bz_emCoupling_p_Delta, it.Bz_emCoupling_n_Delta, it.ois_inter_b1,
               it.ois_inter_b2, it.Cross_AF_emCoupling_C);
@@ -152,8 +152,8 @@ void write_revisions_3_and_4(const Sheet& block, sApsCalData& it, bool tele) {
 
 void write_revision_5(const Sheet& block, sApsCalData& it) {
     block.put(0x80, u16, it.endstop_MI_Delta);
-    block.put(0x86, u16, it.endstop_MI_1, it.endstop_MI_2);
-    block.put(0x90, f16, it.endstop_APS_Delta_temp, it.endstop_APS_temp_1, it.endstop_APS_temp_2);
+    block.put(0x86, u16, it.linearBottomRaw, it.linearTopRaw);
+    block.put(0x90, f16, it.endstop_APS_Delta_temp, it.linearBottomTemp, it.linearTopTemp);
     block.put(0x98, u16, it.Bottom_endStop_DAC);
     block.put(0xA2, scaled(i16, 256), it.linear_zLaser_BottomLin, it.linear_zLaser_TopLin);
     block.put(0xA8, f24, it.Bz_emCoupling_p_Delta, it.Bz_emCoupling_n_Delta);
@@ -214,8 +214,8 @@ void write_second_series(const Sheet& block, Module& module, unsigned revision) 
                    : write_interaction)(block.from(is_shortest ? 182 : 190), it, tele);
     write_coil(block.from(is_shortest ? 254 : has_both_sets ? 262 : 226), it);
     write_appendices(block.from(is_shortest ? 284 : has_both_sets ? 292 : 256), it, 3);
-    if (revision == 7 && tele) block.put(342, u16, it.ApsOptionWord0);
-    if (is_among(revision, {16, 17, 18})) block.put(350, u16, it.ApsOptionWord0);
+    if (revision == 7 && tele) block.put(342, u16, it.bottomStopRawAlt);
+    if (is_among(revision, {16, 17, 18})) block.put(350, u16, it.bottomStopRawAlt);
 }
 
 } // namespace

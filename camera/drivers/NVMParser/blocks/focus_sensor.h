@@ -13,7 +13,7 @@ inline constexpr Row lens[] = {
     {0x02, u8, APS(apsCalibrationOption)}, {0x12, s16, APS(PFL_chart_distance)},
     {0x14, f32, APS(SingleModulePFL)},     {0x18, f16, APS(aps_EFL_Model_T)},
     {0x18, f16, APS(EFL_Temp_Delta)},      {0x1A, u16, APS(PFL_raw)},
-    {0x1C, f16, APS(PFL_Temp_Delta)},      {0x1E, f16_q8, APS(PFLOffsetNVM)},
+    {0x1C, f16, APS(PFL_Temp_Delta)},      {0x1E, f16_q8, APS(pflInfinityPosition)},
 };
 
 // Header revision 1. Each revision reads the tables of those before it, too, unless it has moved
@@ -40,8 +40,8 @@ inline constexpr Row chart_conditions[] = {
     {0x28, f16, APS(AFCalTempMacro)},
 };
 inline constexpr Row from_revision_5[] = {
-    {0x34, f16, APS(AFResFrequencyQ)},        {0x86, u16, APS(endstop_MI_1).run(2)},
-    {0x90, f16, APS(endstop_APS_Delta_temp)}, {0x92, f16, APS(endstop_APS_temp_1).run(2)},
+    {0x34, f16, APS(AFResFrequencyQ)},        {0x86, u16, APS(linearBottomRaw).run(2)},
+    {0x90, f16, APS(endstop_APS_Delta_temp)}, {0x92, f16, APS(linearBottomTemp).run(2)},
     {0x98, u16, APS(Bottom_endStop_DAC)},     {0xA8, f24, APS(Bz_emCoupling_p_Delta).run(2)},
     {0x10C, f24, APS(aps_vcm_c_mAum)},
 };
@@ -50,8 +50,8 @@ inline constexpr Row from_revision_6[] = {
     {0x18, f16, APS(AFCalTempInfInt)},
     {0x28, f16, APS(AFCalTempMacroInt)},
     {0x67, f16, APS(pAps_B_zPos)},
-    {0x8A, u16, APS(endstop_MI_3)},
-    {0x96, f16, APS(endstop_APS_temp_3)},
+    {0x8A, u16, APS(topEndStopRaw)},
+    {0x96, f16, APS(topEndStopTemp)},
     {0x9A, u16, APS(linear_Bottom_Delta_DAC).run(2)},
     {0x9E, u16, APS(Top_endStop_DAC)},
     {0xA0, f16, APS(aps_bottomEndStop_zPos)},

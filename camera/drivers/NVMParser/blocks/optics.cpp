@@ -106,7 +106,7 @@ void read_focus_from_distortion(Bytes block, sApsCalData& record) {
 void read_focus_from_distortion_v5(Bytes block, sApsCalData& record) {
     read_focus_from_distortion(block, record);
     record.AFCalZPos[3] = record.AFCalZPos[2];
-    record.DistFocusOffset = single(f32, block, 401);
+    record.focusOffsetOverride = single(f32, block, 401);
 }
 
 } // namespace nvm

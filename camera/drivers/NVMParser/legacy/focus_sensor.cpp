@@ -38,11 +38,11 @@ constexpr Row first_tail[] = {
     {0x57, f24, APS(beta_Delta)},
     {0x5A, f24, APS(APS_Delta_A).first(2)},
     {0x60, f24, APS(rho_Delta)},
-    {0x6F, u16, APS(endstop_MI_1).run(2)},
+    {0x6F, u16, APS(linearBottomRaw).run(2)},
     {0x6F, u16, APS(endstop_MI_Delta)},
     {0x75, u16, APS(endstop_coil_res)},
     {0x77, s8_8, APS(endstop_APS_Delta_temp)},
-    {0x7B, f24, APS(endstop_APS_temp_1).run(2)},
+    {0x7B, f24, APS(linearBottomTemp).run(2)},
     {0x93, f24, APS(Bz_emCoupling_p_Delta).run(2)},
     {0xE7, f24, APS(aps_vcm_c_mAum)},
     {0xF6, u16, APS(Bottom_endStop_DAC)},
@@ -54,8 +54,8 @@ constexpr Row from_first_distortion[] = {
 };
 
 constexpr Row revisions_3_and_4[] = {
-    {0x82, u16, APS(endstop_MI_1).run(2)},          {0x88, f16, APS(endstop_APS_Delta_temp)},
-    {0x8A, f16, APS(endstop_APS_temp_1).run(2)},    {0x90, u16, APS(Bottom_endStop_DAC)},
+    {0x82, u16, APS(linearBottomRaw).run(2)},       {0x88, f16, APS(endstop_APS_Delta_temp)},
+    {0x8A, f16, APS(linearBottomTemp).run(2)},      {0x90, u16, APS(Bottom_endStop_DAC)},
     {0x98, f24, APS(Bz_emCoupling_p_Delta).run(2)}, {0xF2, f24, APS(aps_vcm_c_mAum)},
 };
 constexpr std::size_t revision_3_interaction = 0x9E, revision_3_sensitivity = 0xFE;
@@ -96,7 +96,7 @@ class LegacyReader {
     bool run() {
         const std::uint8_t config = record_.ConfigNumber;
         set_identity(module_, record_);
-        record_.ApsMacroDistance = project_ ? project_->macro_distance : 0;
+        record_.macroLimitDistance = project_ ? project_->macro_distance : 0;
         if (generation_ == 1) {
             record_.ConfigNumber = config;
             read_first_generation();

@@ -86,7 +86,7 @@ void GetAPSCalFromColorAFCal(const Section& section, sApsCalData& record) {
     record.VCMSag_um = is_26 && !(record.ApsSectionFlags & sApsCalData::noSagFit)
                            ? record.VCMSag_um_Stereo
                            : single(f16, section.data, section.Body<Places>().sag);
-    GetAFPeakLimits(section, &record.infdPeak, &record.mcupPeak, &record.ApsPeakLimitAux);
+    GetAFPeakLimits(section, &record.infdPeak, &record.mcupPeak, &record.infUpPeak);
 }
 
 } // namespace nvm::colour_af

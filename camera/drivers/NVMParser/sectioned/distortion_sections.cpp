@@ -36,7 +36,7 @@ constexpr Row focus_rows[] = {
     {226, f16, APS(AFCalZPos).slice(3, 2)},
     {226, f16, APS(PFL_zEstimate)},
     {238, f32, APS(dynamicDistortionFactor_m).run(2)},
-    {246, f32, APS(DistFocusOffset)},
+    {246, f32, APS(focusOffsetOverride)},
 };
 constexpr Row focus_rows_of_3[] = {{433, u16, APS(ApsDistWord)}, {435, f16, APS(ApsDistValue)}};
 
@@ -180,8 +180,8 @@ void GetAPSCalData(const Section& section, sApsCalData& record) {
     decode(focus_rows, section.data, record);
     if (section.revision.number == 3) decode(focus_rows_of_3, section.data, record);
     const Module module = section.Module();
-    if (record.DistFocusOffset == 0 && module.is_of({0x2C, 0x36}) && module.build == 0x50)
-        record.DistFocusOffset = estimate_focus_offset(section.data, record.AFCalZPos);
+    if (record.focusOffsetOverride == 0 && module.is_of({0x2C, 0x36}) && module.build == 0x50)
+        record.focusOffsetOverride = estimate_focus_offset(section.data, record.AFCalZPos);
 }
 
 } // namespace nvm::distortion

@@ -52,11 +52,11 @@ constexpr Row second_middle[] = {
     {112, f16, APS(ApsInitialTemp_Delta)},
     {112, f16, APS(coilInitialTemp_Delta)},
     {114, u16, APS(endstop_MI_Delta)},
-    {120, u16, APS(endstop_MI_1).run(2)},
-    {124, u16, APS(endstop_MI_3)},
+    {120, u16, APS(linearBottomRaw).run(2)},
+    {124, u16, APS(topEndStopRaw)},
     {130, f16, APS(endstop_APS_Delta_temp)},
-    {132, f16, APS(endstop_APS_temp_1).run(2)},
-    {136, f16, APS(endstop_APS_temp_3)},
+    {132, f16, APS(linearBottomTemp).run(2)},
+    {136, f16, APS(topEndStopTemp)},
     {138, u16, APS(Bottom_endStop_DAC)},
     {140, u16, APS(linear_Bottom_Delta_DAC).run(2)},
     {144, u16, APS(Top_endStop_DAC)},
@@ -111,15 +111,16 @@ void set_controllers(const std::uint8_t (&controllers)[3], sApsCalData& record) 
 
 void apply(const Settings& settings, sApsCalData& record) {
     set_controllers(settings.controllers, record);
-    record.ApsMacroDistance = settings.macro_distance;
-    record.ApsMoveFlag = settings.moves;
-    record.ApsBottomStopFlag = settings.bottom_stop;
-    record.ApsMoveScaleLow = settings.move_scale_low;
-    record.ApsMoveScaleHigh = settings.move_scale_high;
-    record.ApsPolarity = 1;
-    record.ApsDeltaSelfInterEnable = 1;
-    record.ApsBzNearEndStopFlag = record.ApsOptionByte0 = 0;
-    record.ApsOptionWord0 = record.ApsOptionWord1 = 0;
+    record.macroLimitDistance = settings.macro_distance;
+    record.useOffsetFeedback = settings.moves;
+    record.useBescDirect = settings.bottom_stop;
+    record.gainClampLow = settings.move_scale_low;
+    record.gainClampHigh = settings.move_scale_high;
+    record.focusGainMultiplier = 1;
+    record.hwSelfInterComp = 1;
+    record.topStopSide = record.ApsOptionByte0 = 0;
+    record.bottomStopRawAlt = 0;
+    record.useHybridZFeedback = record.adaptiveGain = 0;
     record.EFL_Temp_Delta_Offset = 0;
 }
 
@@ -127,8 +128,8 @@ void read_saddle(Bytes from_coil, const Settings& settings, sApsCalData& record)
     decode(saddle, from_coil.from(to_saddle), record);
     const float quality = record.AFResFrequencyQSaddle;
     const bool applies = quality > 0.75f && quality < settings.saddle_limit;
-    record.ApsVcmScale = applies ? settings.saddle_target / quality : 1;
-    if (settings.saddle_target != 0) record.ApsVcmScaleEnable = 1;
+    record.calGain = applies ? settings.saddle_target / quality : 1;
+    if (settings.saddle_target != 0) record.useCalGain = 1;
 }
 
 void read_creep(Bytes from_coil, sApsCalData& record) {
@@ -142,8 +143,8 @@ void set_common(sApsCalData& record) {
 }
 
 void take_peak_limits(const Section& section, sApsCalData& record) {
-    record.infdPeak = record.mcupPeak = record.ApsPeakLimitAux = 0;
-    section.parser.GetAFPeakLimits(&record.infdPeak, &record.mcupPeak, &record.ApsPeakLimitAux);
+    record.infdPeak = record.mcupPeak = record.infUpPeak = 0;
+    section.parser.GetAFPeakLimits(&record.infdPeak, &record.mcupPeak, &record.infUpPeak);
 }
 
 Status refuse(const Section& section, const char* what, int value) {
@@ -164,11 +165,11 @@ Status read_first_6(const Section& section, sApsCalData& record) {
     read_revision_6(section.data, section.parser.Image(), module,
                     {in_image, module.is_of({23, 24})}, record);
     set_common(record);
-    record.ApsMacroDistance = 0;
+    record.macroLimitDistance = 0;
     if (settings == nullptr) return 0;
     record.ApsControllerVersion = is_prototype ? 8 : settings->controllers[0];
     if (module.project == 36) return 0;
-    record.ApsMacroDistance = settings->macro_distance;
+    record.macroLimitDistance = settings->macro_distance;
     decode(module.project == 26 ? Layout(registers_short) : registers_full, section.data, record);
     read_interaction(section.data.from(interaction_place), settings->camera, record);
     return 0;
@@ -236,8 +237,8 @@ Status read_second(const Section& section, sApsCalData& record) {
     if (!is_tele && module.version != 21 && module.version != 16)
         return refuse(section, "project version", module.version);
     apply(*settings, record);
-    record.ApsOptionWord1 = 1;
-    record.ApsBzNearEndStopFlag = is_tele;
+    record.useHybridZFeedback = 1;
+    record.topStopSide = is_tele;
 
     const Bytes data = section.data, middle = data.from(layout.middle_shift);
     const Bytes from_coil = data.from(layout.coil);
@@ -259,7 +260,7 @@ Status read_second(const Section& section, sApsCalData& record) {
 
     record.ApsOptionByte0 = layout.is_revised;
     if (layout.option_word == Second::all || (layout.option_word == Second::tele && is_tele))
-        record.ApsOptionWord0 = from_coil.word(to_end);
+        record.bottomStopRawAlt = from_coil.word(to_end);
     // One plant measured the creep at the position sensor's temperature, whatever it wrote.
     if (layout.is_revised && module.is({.project = 44, .version = 16, .plant = 11}))
         record.ViscoElasticLowTemp.Temp = record.ViscoElasticHighTemp.Temp =

@@ -14,12 +14,12 @@ struct ModuleFocusSensor : Calibration {
         using R = sApsCalData;
         take(&R::CameraProject, &R::ProjectVersion, &R::CameraBuild, &R::ConfigNumber,
              &R::IntegratorPlantCode, &R::ApsControllerVersion, &R::ApsControllerVersionIL,
-             &R::ApsControllerVersionParvo, &R::ApsMacroDistance, &R::AFCalDistance, &R::infdPeak,
-             &R::mcupPeak, &R::ApsPeakLimitAux, &R::VCMSag_um, &R::oisBiasReg, &R::ApsPolarity,
-             &R::ApsMoveFlag, &R::ApsBottomStopFlag, &R::ApsMoveScaleLow, &R::ApsMoveScaleHigh,
-             &R::ApsVcmScale, &R::ApsVcmScaleEnable, &R::ApsViscoElasticEnable,
-             &R::ApsViscoElasticValid, &R::EFL_Temp_Delta_Offset, &R::ApsOptionByte0,
-             &R::ApsOptionWord1, &R::ApsBzNearEndStopFlag, &R::ApsDeltaSelfInterEnable);
+             &R::ApsControllerVersionParvo, &R::macroLimitDistance, &R::AFCalDistance, &R::infdPeak,
+             &R::mcupPeak, &R::infUpPeak, &R::VCMSag_um, &R::oisBiasReg, &R::focusGainMultiplier,
+             &R::useOffsetFeedback, &R::useBescDirect, &R::gainClampLow, &R::gainClampHigh,
+             &R::calGain, &R::useCalGain, &R::ApsViscoElasticEnable, &R::ApsViscoElasticValid,
+             &R::EFL_Temp_Delta_Offset, &R::ApsOptionByte0, &R::useHybridZFeedback,
+             &R::adaptiveGain, &R::topStopSide, &R::hwSelfInterComp);
         it.ApsReservedWord = 0;
         it.ApsReservedLong = 0;
         return it;
@@ -67,7 +67,7 @@ TEST_F(ModuleFocusSensor, EveryLegacyRevisionComesBackAndLeavesOtherBytesAlone) 
                         &untouched.aps_bottomFullLinearRegionZPos, 16);
             EXPECT_SAME_BYTES(read, expected);
             EXPECT_EQ(
-                std::tuple(read.CameraProject, read.ApsControllerVersion, read.ApsMacroDistance),
+                std::tuple(read.CameraProject, read.ApsControllerVersion, read.macroLimitDistance),
                 std::tuple(identity.project, controller, macro));
             EXPECT_EQ(read.oisBiasReg,
                       identity.project == 26 ? untouched.oisBiasReg : module.stabiliser.bias);
@@ -106,12 +106,12 @@ TEST_F(ModuleFocusSensor, EverySectionRevisionComesBackAndLeavesOtherBytesAlone)
             const sApsCalData read = aps();
             sApsCalData expected = written_but_for_rules(read);
             expected.Cross_AF_emCoupling_C[0] = expected.Cross_AF_emCoupling_C[1] = 0;
-            if (expected.ApsOptionWord0 == 0x5A5A && revision != 6) expected.ApsOptionWord0 = 0;
+            if (expected.bottomStopRawAlt == 0x5A5A && revision != 6) expected.bottomStopRawAlt = 0;
             EXPECT_SAME_BYTES(read, expected);
             EXPECT_EQ((std::array{read.ApsControllerVersion, read.ApsControllerVersionIL,
                                   read.ApsControllerVersionParvo}),
                       controllers);
-            EXPECT_EQ(read.ApsMacroDistance, macro);
+            EXPECT_EQ(read.macroLimitDistance, macro);
             EXPECT_THAT(read.AFCalDistance, ElementsAre(400, 700, 1000, 1000, 2000));
         }
         invent({54}, {.header = 2, .build = 1, .focus_sensor = 1});
@@ -151,7 +151,7 @@ TEST_F(ModuleFocusSensor, TheCoilsScaleFollowsTheSaddleWithinItsProjectsBounds) 
             module.focus_sensor.AFResFrequencyQSaddle = it.saddle;
             write(with_block(it.header, it.revision));
             parse(sectioned);
-            EXPECT_FLOAT_EQ(aps().ApsVcmScale, it.scale) << &it - cases;
+            EXPECT_FLOAT_EQ(aps().calGain, it.scale) << &it - cases;
         }
     });
 }

@@ -103,7 +103,7 @@ TEST_F(ModuleOptics, TheLaterDistortionComesBackWithItsProjectsWindow) {
             const sApsCalData focus = aps();
             EXPECT_THAT(focus.AFCalZPos, ElementsAre(z[0], z[1], z[2], z[2], z[3]));
             EXPECT_EQ(std::tuple(focus.EFL, focus.PFL_zEstimate, focus.dynamicDistortionFactor_b,
-                                 focus.DistFocusOffset, focus.ApsDistWord, focus.ApsDistValue),
+                                 focus.focusOffsetOverride, focus.ApsDistWord, focus.ApsDistValue),
                       std::tuple(static_cast<int>(lens.efl * 65536), z[2], lens.aps_model_linear_b,
                                  lens.apsOpticalOffset, module.focus_sensor.ApsDistWord,
                                  module.focus_sensor.ApsDistValue));
@@ -124,7 +124,7 @@ TEST_F(ModuleOptics, WhatASectionLeavesOutIsWorkedOut) {
         parse(sectioned);
         const sDistortionH2V1 lens = distortion().h2;
         EXPECT_EQ(std::tuple(+lens.pixelSize, +lens.oc_X, +lens.oc_Y), std::tuple(1.4f, -1, 2));
-        EXPECT_FLOAT_EQ(aps().DistFocusOffset, 4 - 0.024f);
+        EXPECT_FLOAT_EQ(aps().focusOffsetOverride, 4 - 0.024f);
     });
 }
 

@@ -158,7 +158,8 @@ std::uint32_t Answers::digest(std::uint32_t so_far) const {
     add(ois.flags, ois.hToMicrons, ois.emCoupling, ois.neutralHallPosition, ois.micronsToB,
         ois.hardStop, ois.contactHardStop, ois.signHx, ois.controllerVersion);
     add(aps.ApsControllerVersion, aps.AFCalTempInfInt, aps.AFCalTempMacroInt, aps.EFL,
-        aps.PFLOffsetNVM, aps.linear_zLaser_BottomLin, aps.linear_zLaser_TopLin, aps.AFCalDAC);
+        aps.pflInfinityPosition, aps.linear_zLaser_BottomLin, aps.linear_zLaser_TopLin,
+        aps.AFCalDAC);
     return so_far;
 }
 

@@ -112,7 +112,7 @@ void CImageSensorIMX343::ApsCalDataLoadFromNVM() {
         aps.SingleModulePFL = (aps.EFL + static_cast<std::int16_t>(2 * nvm.be16(1316))) / 65536.0f;
     }
     imx::set_focus_peaks(first ? wide : kind, nvm.be16(58), nvm.be16(60), aps);
-    if (project == 24) aps.ApsMacroDistance = 400;
+    if (project == 24) aps.macroLimitDistance = 400;
 }
 
 // --- handing it out ------------------------------------------------------------------------------

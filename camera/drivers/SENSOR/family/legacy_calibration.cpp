@@ -90,7 +90,7 @@ constexpr Row aps_rows[] = {
     {1370, s16be, APS(endstop_offset_W).run(2), 4},
     {1378, s16be, APS(endstop_coil_res)},
     {1382, s16be, APS(endstop_sensor_temp)},
-    {1386, u16be, APS(ApsAuxWord4).run(4)},
+    {1386, u16be, APS(endStopDriveA).run(4)},
     {1457, qs(10, 14), APS(aps_vcm_c[0])},
     {1460, qs(4, 20), APS(aps_vcm_c[1])},
     {1463, qs(6, 18, 10), APS(aps_vcm_c[2])},
@@ -98,7 +98,7 @@ constexpr Row aps_rows[] = {
     {2118, qs(2, 14, 8), APS(dynamicDistortionFactor_m)},
     {2120, qs(4, 12), APS(dynamicDistortionFactor_b)},
     {2208, u16be, APS(ApsReservedWord)},
-    {2272, u16be, APS(endstop_MI_1).run(2)},
+    {2272, u16be, APS(linearBottomRaw).run(2)},
     {2347, u8, APS(vcmEndStepFlag)},
 };
 
@@ -116,7 +116,7 @@ constexpr Row aps_model_rows[] = {
     {1326, qs(4, 12), APS(AF_emCoupling_Delta)},
     {1328, u16be, APS(endstop_MI_Delta)},
     {1336, qs(8, 8), APS(endstop_APS_Delta_temp)},
-    {1352, qs(8, 8), APS(endstop_APS_temp_1).run(2)},
+    {1352, qs(8, 8), APS(linearBottomTemp).run(2)},
     {1360, qs(1, 15), APS(Bz_emCoupling_p_Delta).run(2)},
     {1364, qs(1, 15), APS(ois_inter_b1).run(2)},
 };
@@ -203,7 +203,7 @@ void set_focus_peaks(ApsRules::Kind kind, std::uint16_t far, std::uint16_t near,
     const bool known = kind != ApsRules::other;
     aps.infdPeak = known ? far + offset : 0;
     aps.mcupPeak = known ? near + offset : 0;
-    aps.ApsMacroDistance = !known ? 0.0f : kind == ApsRules::wide ? 100.0f : 400.0f;
+    aps.macroLimitDistance = !known ? 0.0f : kind == ApsRules::wide ? 100.0f : 400.0f;
 }
 
 std::int32_t focal_length(Nvm nvm, std::size_t at, float nominal) {
