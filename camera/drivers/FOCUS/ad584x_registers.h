@@ -1,0 +1,78 @@
+#pragma once
+// The actuators AD5843 and AD5844 on the bus. A chip answers at three addresses: the first takes a
+// register's number and two bytes, high byte first; the second, the stream's, takes and gives bytes
+// without a number; the third isn't used.
+
+#include <cstdint>
+
+namespace focus::ad584x {
+
+inline constexpr std::uint8_t usual_address = 0x3C, other_address = 0x1C;
+
+/// The registers that all chips have at the same place.
+enum : std::uint8_t {
+    identification = 0x00, ///< its low byte names the chip
+    revision = 0x01,       ///< 0: a sample that nobody supports
+    control = 0x02,        ///< supplies of the sensors; 0x0800 resets the chip
+    start = 0x03,
+    ois_x = 0x04, ///< a code in bits 0 to 10, the drives' mode in bits 11 and 12
+    ois_y = 0x05,
+    focus_drive = 0x06, ///< like ois_x
+};
+
+struct Registers {
+    std::uint8_t identity;
+    std::uint8_t hall_trims, afe_offset, ois_bias, aps_current, afe_gain;
+    /// How the coil's steps are softened: a period in bits 0 to 7, a mode in bits 8 and 9.
+    std::uint8_t ringing;
+    std::uint16_t ois_supply, aps_supply; ///< bits of `control`
+    std::uint8_t stream_bytes;
+};
+
+inline constexpr Registers ad5843 = {.identity = 0x04,
+                                     .hall_trims = 0x07,
+                                     .afe_offset = 0x08,
+                                     .ois_bias = 0x09,
+                                     .aps_current = 0x0A,
+                                     .afe_gain = 0x0E,
+                                     .ringing = 0x0F,
+                                     .ois_supply = 0x00A0,
+                                     .aps_supply = 0x0110,
+                                     .stream_bytes = 6};
+inline constexpr Registers ad5844 = {.identity = 0x05,
+                                     .hall_trims = 0x0A,
+                                     .afe_offset = 0x0B,
+                                     .ois_bias = 0x0C,
+                                     .aps_current = 0x0D,
+                                     .afe_gain = 0x11,
+                                     .ringing = 0x12,
+                                     .ois_supply = 0x0090,
+                                     .aps_supply = 0x0120,
+                                     .stream_bytes = 14};
+
+/// The loops that the AD5844 closes by itself.
+namespace loops {
+
+enum : std::uint8_t {
+    focus_target = 0x09,
+    prepare = 0x1B,
+    ois_words = 0x1C, ///< twelve
+    x_gain = 0x28,    ///< a gain and a high pass, in three registers
+    x_notches = 0x2B, ///< two, of five registers each
+    y_gain = 0x35,
+    y_notches = 0x38,
+    sensor_scale = 0x42, ///< 20 bits, in two registers
+    self_interaction = 0x44,
+    x_interaction = 0x45,
+    y_interaction = 0x46,
+    focus_gain = 0x47,
+    focus_notches = 0x4A,
+    ois_mode = 0x54,
+    focus_mode = 0x55,
+    switches = 0x56, ///< bit 0: the stabiliser's loop is open; bit 1: the focus loop; bit 15: swap
+    status = 0xFF,   ///< bit 6: shut down by heat
+};
+
+} // namespace loops
+
+} // namespace focus::ad584x

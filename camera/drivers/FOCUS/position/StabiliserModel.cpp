@@ -1,0 +1,96 @@
+#include "camera/drivers/FOCUS/position/StabiliserModel.h"
+
+#include <cmath>
+
+namespace focus {
+
+namespace {
+
+constexpr float farthest = 500 * 256;
+
+/// Each column points along an axis of a sensor or coil.
+Matrix axes(const float (&radians)[2], float lengthX, float lengthY) {
+    return {std::cos(radians[0]) * lengthX, std::cos(radians[1]) * lengthY,
+            std::sin(radians[0]) * lengthX, std::sin(radians[1]) * lengthY};
+}
+
+float beside(float value, float centre, float share) {
+    if (centre == 0) return value;
+    return centre * limit(value / centre, 1 - share, 1 + share);
+}
+
+} // namespace
+
+Matrix Matrix::inverse() const {
+    const float determinant = xx * yy - xy * yx;
+    if (determinant == 0 || !std::isfinite(determinant)) return {};
+    return {yy / determinant, -xy / determinant, -yx / determinant, xx / determinant};
+}
+
+void StabiliserModel::Calibrate(const sOisCalData& data, Bends bends) {
+    bends_ = bends;
+    fudge_ = data.calFudgeFactor != 0 ? data.calFudgeFactor : 1;
+    hallToPlace_ = axes(data.radiansFromXtoH, static_cast<float>(data.hToMicrons[0]) / 256,
+                        static_cast<float>(data.hToMicrons[1]) / 256);
+    const bool drives = data.micronsToB[0] != 0 && data.micronsToB[1] != 0;
+    toPlace_ = drives ? axes(data.radiansFromXtoB, 65536.0f / data.micronsToB[0],
+                             65536.0f / data.micronsToB[1])
+                      : Matrix{};
+    toCodes_ = toPlace_.inverse();
+    hallAtCentre_ = hallToPlace_;
+    coilsAtCentre_ = toPlace_;
+
+    const auto pair = [](const float(&terms)[2]) { return Bend{terms[0], terms[1]}; };
+    if (bends == Bends::everywhere) {
+        hallBends_ = {pair(data.gld_H0_quad_x), pair(data.gld_H1_quad_x), pair(data.gld_H0_quad_y),
+                      pair(data.gld_H1_quad_y)};
+        coilBends_ = {{}, pair(data.gld_B2_quad_x), pair(data.gld_B1_quad_y), {}};
+    } else {
+        hallBends_ = {{}, {data.gld_H1_quad_x[0]}, {data.gld_H0_quad_y[0]}, {}};
+        coilBends_ = {{}, {data.gld_B2_quad_x[0]}, {data.gld_B1_quad_y[0]}, {}};
+    }
+}
+
+Matrix StabiliserModel::Bending::of(const Matrix& centre, Pair at, bool narrow) const {
+    Matrix it = {centre.xx + xx.at(at.x), centre.xy + xy.at(at.x), centre.yx + yx.at(at.y),
+                 centre.yy + yy.at(at.y)};
+    if (narrow) {
+        it.xy = beside(it.xy, centre.xy, 0.1f);
+        it.yx = beside(it.yx, centre.yx, 0.02f);
+    }
+    return it;
+}
+
+void StabiliserModel::Bend_(Pair place) {
+    const Pair at = {place.x / 256 / fudge_, place.y / 256 / fudge_};
+    const bool narrow = bends_ == Bends::crosswise;
+    hallToPlace_ = hallBends_.of(hallAtCentre_, at, narrow);
+    toPlace_ = coilBends_.of(coilsAtCentre_, at, narrow);
+}
+
+Pair StabiliserModel::Held(Pair place) const {
+    return {limit(place.x, -farthest, farthest), limit(place.y, -farthest, farthest)};
+}
+
+Pair StabiliserModel::PlaceOf(Pair hall) {
+    Pair place = Held(hallToPlace_ * hall);
+    if (bends_ == Bends::never) return place;
+    Bend_(place);
+    place = Held(hallToPlace_ * hall);
+    Bend_(place);
+    toCodes_ = toPlace_.inverse();
+    return place;
+}
+
+Pair StabiliserModel::CodesFor(Pair place, bool boost, int budget) const {
+    const float most = boost ? fullScale : usualLimit;
+    const Pair wanted = toCodes_ * place;
+    Pair codes = {std::trunc(limit(wanted.x, -most, most)),
+                  std::trunc(limit(wanted.y, -most, most))};
+    const float sum = std::fabs(codes.x) + std::fabs(codes.y);
+    if (sum <= static_cast<float>(budget)) return codes;
+    const float share = static_cast<float>(budget) / sum;
+    return {std::trunc(codes.x * share), std::trunc(codes.y * share)};
+}
+
+} // namespace focus

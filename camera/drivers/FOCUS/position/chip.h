@@ -1,0 +1,52 @@
+#pragma once
+// What the arithmetic of a lens's position needs to know of a chip, and of the modules that carry
+// it. Positions are µm, currents mA, optical lengths mm.
+
+#include <cstdint>
+#include <span>
+
+namespace focus {
+
+enum class Camera : std::uint8_t { other, wide, tele };
+
+struct Module {
+    std::uint8_t project; ///< as the module says; 0 in the row for all others, which is the last
+    Camera camera;
+    float focalLength;      ///< of a module that doesn't say
+    float macroFocalLength; ///< and the one that its macro limit is computed with
+    float blur;             ///< the f-number times the circle of confusion
+    float infinityChart, macroChart;
+    /// So little room above the macro peak that a fixed share of the travel is given up.
+    bool shortTravel;
+};
+
+struct PositionChip {
+    float codesPerMilliampere = 6.8233333f;
+    std::span<const Module> modules;
+    /// Modules of this project and version were focused on one chart instead of four.
+    std::uint8_t singleChartProject = 0, singleChartVersion = 0;
+    /// A few early modules of project 25 subtract their sensor's halves, whatever they say.
+    bool earlyModulesSubtract = false;
+    /// The modules' later fields count: a gain of the moves, a reference at the stops, hybrid
+    /// feedback, the focal length's own temperature.
+    bool laterFields = false;
+    bool neighbourDisturbs = false;  ///< the focus coil of the lens beside it
+    bool restsWhereCoilSays = false; ///< the neutral position is the coil's curve at no current
+
+    /// The range of the search in open loop: how far it goes beyond the peaks, and stays away from
+    /// the top stop.
+    float beyondInfinity = 25, beyondMacro = 30, belowTopStop = 5;
+    bool searchByLimits = false; ///< from the codes' limits, not from the peaks
+
+    /// Moves in open loop take a slope of at most so much beside the nominal one; 0: any.
+    float openLoopSlopeBand = 0;
+    /// Moves in closed loop may leave gravity's window by this share of its limits.
+    float closedLoopWidening = 0;
+    bool tangentSlope = false;  ///< in closed loop, where others take the secant from neutral
+    bool reportsRequest = true; ///< a move that isn't limited reports what it was asked for
+
+    float nearestObject = 0;          ///< mm; nothing is reported as closer
+    bool clampsToCalibration = false; ///< the stops' clamp begins with the calibrated ones
+};
+
+} // namespace focus

@@ -1,0 +1,58 @@
+#include "camera/drivers/FOCUS/position/chips.h"
+
+namespace focus {
+
+namespace {
+
+using enum Camera;
+
+// clang-format off
+constexpr Module ad5843_modules[] = {
+    {23, wide, 4.0f, 4.0f, 0.004392f, 3600, 100, true},
+    {24, tele, 6.0f, 6.6f, 0.0048f,   7500, 400, false},
+    {25, wide, 4.0f, 4.0f, 0.004392f, 3600, 100, false},
+    {26, other, 6.6f, 6.6f, 0.0056f,  3600, 100, false},
+    {35, wide, 4.0f, 4.0f, 0.004392f, 3600, 100, true},
+    {36, tele, 6.0f, 6.6f, 0.0048f,   7500, 400, false},
+    {0, other, 4.0f, 4.0f, 0.004392f, 3600, 100, false}};
+
+constexpr Module ad5844_modules[] = {
+    {13, wide, 4.25f, 4.25f, 0.00504f, 3600, 100, true},
+    {23, wide, 4.25f, 4.25f, 0.00504f, 3600, 100, true},
+    {25, wide, 4.25f, 4.25f, 0.00504f, 3600, 100, true},
+    {35, wide, 4.25f, 4.25f, 0.00504f, 3600, 100, true},
+    {44, wide, 4.25f, 4.25f, 0.00504f, 3600, 100, true},
+    {14, tele, 4.25f, 4.25f, 0.00504f, 7500, 400, false},
+    {24, tele, 4.25f, 4.25f, 0.00504f, 7500, 400, false},
+    {26, tele, 4.25f, 4.25f, 0.00504f, 7500, 400, false},
+    {36, tele, 6.6f,  6.6f,  0.0048f,  7500, 400, false},
+    {54, tele, 6.25f, 6.25f, 0.004f,   7500, 400, false},
+    {0, other, 4.25f, 4.25f, 0.00504f, 3600, 100, false}};
+// clang-format on
+
+} // namespace
+
+constexpr PositionChip ad5843_position = {.modules = ad5843_modules,
+                                          .singleChartProject = 25,
+                                          .singleChartVersion = 0x0E,
+                                          .earlyModulesSubtract = true,
+                                          .neighbourDisturbs = true,
+                                          .openLoopSlopeBand = 0.2f,
+                                          .closedLoopWidening = 0.1f};
+
+constexpr PositionChip ad5844_position = {.modules = ad5844_modules,
+                                          .singleChartProject = 35,
+                                          .singleChartVersion = 27,
+                                          .laterFields = true,
+                                          .restsWhereCoilSays = true,
+                                          .beyondInfinity = 40,
+                                          .beyondMacro = 45,
+                                          .belowTopStop = 10,
+                                          .searchByLimits = true,
+                                          .closedLoopWidening = 1,
+                                          .tangentSlope = true,
+                                          .reportsRequest = false,
+                                          .nearestObject = 39.0625f,
+                                          .clampsToCalibration = true};
+
+} // namespace focus

@@ -1,0 +1,10 @@
+#pragma once
+// The chips that measure where their lens is.
+
+#include "camera/drivers/FOCUS/position/chip.h"
+
+namespace focus {
+
+extern const PositionChip ad5843_position, ad5844_position;
+
+} // namespace focus

@@ -1,0 +1,96 @@
+#include "camera/drivers/FOCUS/position/code_window.h"
+
+#include "arch/saturate.h"
+#include "camera/drivers/FOCUS/position/curve.h"
+
+#include <algorithm>
+
+namespace focus {
+
+namespace {
+
+constexpr int positions = 256;
+constexpr float zero_code = 1024;
+constexpr float least_macro_room = 15, short_travel_cut = 85; // µm
+constexpr float below_linear_range = 25;                      // µm
+constexpr std::int32_t usual_linear_bottom = 20 << 8;
+
+float middle(float from, float to, float gravity) {
+    return (from + to) / 2 + gravity * (to - from) / 2;
+}
+
+} // namespace
+
+void CodeWindow::Limit(std::uint16_t low, std::uint16_t high) {
+    min = gravityInfinity = low;
+    max = gravityMacro = high;
+}
+
+void CodeWindow::Calibrate(const PositionChip& chip, const Module& module,
+                           const sApsCalData& data) {
+    infinity = min;
+    macro = max;
+    const float distance = data.macroLimitDistance;
+    if (!calibrated || distance == 0) return;
+
+    // Without the coil's sensitivity nobody knows where the macro peak is needed.
+    if (const float step = data.vcmSensitivity / chip.codesPerMilliampere; step > 0) {
+        const float focal =
+            data.EFL != 0 ? static_cast<float>(data.EFL) / 65536 : module.macroFocalLength;
+        const float travel =
+            distance > focal ? 1000 * (distance * focal / (distance - focal) - focal) : 0;
+        float cut = data.mcupPeak - travel / step - data.infdPeak;
+        if (macroLimiting && module.shortTravel && step * (max - data.mcupPeak) < least_macro_room)
+            cut = short_travel_cut / step;
+        macro = arch::saturate<std::uint16_t>(max - std::trunc(cut + 0.5f));
+    }
+    const std::int32_t bottom =
+        data.linear_zLaser_BottomLin != 0 ? data.linear_zLaser_BottomLin : usual_linear_bottom;
+    const Cubic current = {{data.aps_vcm_c_mAum[0], data.aps_vcm_c_mAum[1], data.aps_vcm_c_mAum[2],
+                            data.aps_vcm_c_mAum[3]}};
+    float lowest = chip.codesPerMilliampere *
+                   current.at(static_cast<float>(bottom) / 256 - below_linear_range);
+    if (data.linear_Bottom_Delta_DAC != 0)
+        lowest = std::min<float>(lowest, data.linear_Bottom_Delta_DAC);
+    infinity = std::max(min, arch::saturate<std::uint16_t>(lowest + 0.5f + zero_code));
+}
+
+void CodeWindow::Follow(float gravity) {
+    gravity = std::clamp(gravity, -1.0f, 1.0f);
+    gravityInfinity =
+        infinity < min ? min : arch::saturate<std::uint16_t>(middle(min, infinity, gravity));
+    gravityMacro = macro > max ? max : arch::saturate<std::uint16_t>(middle(macro, max, gravity));
+}
+
+std::uint16_t CodeWindow::Hold(int code) const {
+    return static_cast<std::uint16_t>(code < gravityInfinity ? gravityInfinity
+                                                             : std::min<int>(code, gravityMacro));
+}
+
+std::uint16_t CodeWindow::Hold(int code, float widening) const {
+    if (code < static_cast<int>((1 - widening) * gravityInfinity)) return gravityInfinity;
+    if (code > static_cast<int>((1 + widening) * gravityMacro)) return gravityMacro;
+    return static_cast<std::uint16_t>(code);
+}
+
+std::uint16_t CodeWindow::CodeOf(float position) const {
+    return static_cast<std::uint16_t>(min +
+                                      static_cast<int>(std::min(position, 255.99f) * Span() / 256));
+}
+
+std::uint16_t CodeWindow::PositionOf(int code) const {
+    return static_cast<std::uint16_t>((limit<int>(code, min, max) - min) * positions / Span());
+}
+
+std::uint16_t CodeWindow::OpenLoopPosition(std::uint16_t position, float gravity) const {
+    const auto share = [this](int code) {
+        return static_cast<float>(std::max(code - min, 0) * positions / Span());
+    };
+    const float up = limit(gravity, -1.0f, 1.0f) + 1, lost = share(infinity);
+    const auto low = static_cast<int>(up * lost / 2);
+    if (position <= low) return 0;
+    const auto high = static_cast<int>(up * (255 - lost) / 2 + share(macro));
+    return static_cast<std::uint16_t>(position >= high ? 255 : position - low);
+}
+
+} // namespace focus
