@@ -167,9 +167,14 @@ void CImageCaptureAbrin::FSMFocusMovement2ParkDone() {
     if (!move.landing && FocusStepAgain()) return;
     move.landing = true;
     if (hAutoFocus->CurrentPositionGet() != 0) hAutoFocus->Standby(true); // stuck: no ramp
-    for (u32 delay = 0, tries = 0;
-         !FocusIsParked() && tries < 0x10000 && !hAutoFocus->InfinityToStandby(&delay); ++tries)
+    // Some actuators say that it is done while the lens is still under way, and rest at the next
+    // call.
+    bool done = FocusIsParked();
+    for (u32 tries = 0; !done && tries < 0x10000; ++tries) {
+        u32 delay = 0;
+        done = hAutoFocus->InfinityToStandby(&delay);
         if (delay != 0) return FocusTimerStart(delay);
+    }
     FocusSettled();
 }
 

@@ -37,10 +37,11 @@ struct Lens : CAutoFocusDevice {
     }
     bool InfinityToStandby(unsigned int* delay) override {
         *delay = ++parking_steps % 3 != 0 ? 2'000'000 : 0;
-        return *delay == 0;
+        return hasty || *delay == 0;
     }
 
     bool stuck = false;
+    bool hasty = false; ///< says that it rests while it is still under way
     int parking_steps = 0;
 };
 

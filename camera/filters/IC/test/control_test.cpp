@@ -241,6 +241,21 @@ TEST_F(Capture, ALensThatIsStuckHoldsUpNoStop) {
         new_lens);
 }
 
+TEST_F(Capture, ALensThatClaimsToRestIsGivenItsTime) {
+    with_camera(
+        [&](RawCamera& camera) {
+            camera.filter.FocusPositionSet(0, 2, 77, true);
+            camera.Start();
+            EXPECT_EQ(after(camera, 4)->af.lensPosition, 77);
+            Lens& lens = lens_of(camera);
+            lens.hasty = true;
+            lens.parking_steps = 0;
+            EXPECT_EQ(camera.Stop(), 0);
+            EXPECT_EQ(lens.parking_steps, 3);
+        },
+        new_lens);
+}
+
 TEST_F(Capture, NoFrameGoesIntoABufferThatIsTooSmall) {
     with_camera([&](RawCamera&) {
         RawCamera tele(*pair, 1, 1, 3);
