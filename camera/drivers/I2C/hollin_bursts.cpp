@@ -49,7 +49,7 @@ void Bridge::EnqueueOps(sSMBRequest request, Priority priority) {
     }
     PELLUM_CHECK_TEXT(ASSERT, "pElem != 0", PendingRequests() < poolSize);
     request.priority = priority;
-    triggerQueue.push(request);
+    triggerQueue.push(request).owner = pellum::port::self();
 }
 
 int Bridge::EnqueueWrite(unsigned short dev, const unsigned char* reg, unsigned long regLen,
@@ -69,7 +69,11 @@ int Bridge::Trigger(bool checkTime, eDeviceI2CUpdateType type, SEMA semaphore) {
     if (triggerQueue.empty()) return SMB_OK;
     for (const Priority priority : {HOLLIN_SIB_LP, HOLLIN_SIB_HP})
         if (lanes_[priority].outOfStep) QueueFlush(priority);
-    int result = Admit(checkTime, type);
+    int result = Admit(checkTime, type); // a refusal concerns only who asked
+    if (result != SMB_OK) {
+        triggerQueue.drop(pellum::port::self());
+        return result;
+    }
     triggerQueue.back().notiSema = semaphore;
     while (result == SMB_OK && !triggerQueue.empty())
         if (!Dispatch(triggerQueue.pop())) result = SMB_FAILED;

@@ -40,7 +40,7 @@ void CSMBusController::EnqueueOps(const sSMBRequest& request) {
     }
     const CScopedLock queueLock(master.queueMutex);
     PELLUM_CHECK_TEXT(ASSERT, "pElem != 0", !full());
-    master.triggerQueue.push(request);
+    master.triggerQueue.push(request).owner = pellum::port::self();
 }
 
 int CSMBusController::EnqueueWrite(unsigned short dev, const unsigned char* reg,
@@ -84,12 +84,12 @@ int CSMBusController::Trigger(bool checkTime, eDeviceI2CUpdateType type, SEMA se
     for (std::size_t i = 0; i < burst.size(); ++i)
         words += fifo_words(burst[i]);
     if (words + (Registers().read(smb::fifo_status) >> 8) > smb::transmit_capacity) {
-        burst.clear();
+        burst.drop(pellum::port::self());
         PELLUM_ERROR(debugLevel_, "%s: (Trigger) FIFO full.", NameGet());
         return SMB_FIFO_FULL;
     }
     if (checkTime && !FitsBlanking(static_cast<std::uint32_t>(words), type)) {
-        burst.clear();
+        burst.drop(pellum::port::self());
         return SMB_NO_TIME;
     }
     for (std::size_t i = 0; debugLevel_ >= traceLevel && i < burst.size(); ++i)

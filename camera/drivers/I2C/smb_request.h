@@ -28,6 +28,7 @@ struct sSMBRequest {
     std::uint32_t Register(std::uint32_t none) const;
 
     std::uint64_t enqueued = 0; ///< time code
+    TASK owner = 0;
     const unsigned char* subAddr = nullptr;
     const unsigned char* source = nullptr;
     unsigned char* destination = nullptr;
@@ -64,6 +65,11 @@ class SmbQueue {
         return oldest;
     }
     void clear() { size_ = 0; }
+    /// The others keep their order.
+    void drop(TASK owner) {
+        for (std::size_t left = size_; left != 0; --left)
+            if (const sSMBRequest request = pop(); request.owner != owner) push(request);
+    }
 
   private:
     std::array<sSMBRequest, capacity> requests_;

@@ -42,6 +42,31 @@ struct Bus : PoweredBoard {
     std::vector<Bytes> seen;
 };
 
+TEST_F(Bus, ARefusedBurstTakesNobodyElsesWritesAlong) {
+    static CSMBusController* shared;
+    static int refusal;
+    with_bus([&](CSMBusController& bus) {
+        shared = &bus;
+        refusal = SMB_OK;
+        const auto margin = [](void*, eDeviceI2CUpdateType type) {
+            return type == I2C_UPDATE_UNTIMED ? ~0u : 0u;
+        };
+        bus.RegisterVBlankMargin(margin, nullptr);
+        bus.EnqueueQuickWrite(present, 0x0300, 2, 0x55, 1, 0);
+        const auto exposure = [] {
+            shared->EnqueueQuickWrite(present, 0x0202, 2, 1, 2, 0);
+            refusal = shared->Trigger(true, I2C_UPDATE_EXPOSURE, 0);
+            CTaskPool::Instance()->Terminate(0);
+        };
+        CTaskPool::Instance()->Spawn("SENSOR", 30, 4096, exposure, nullptr, true);
+        pellum::port::sleep(3);
+        EXPECT_EQ(refusal, SMB_NO_TIME);
+        EXPECT_EQ(bus.Trigger(false, I2C_UPDATE_UNTIMED, 0), SMB_OK);
+        pellum::port::sleep(3);
+        EXPECT_THAT(seen, ElementsAre(Bytes{3, 0, 0x55}));
+    });
+}
+
 TEST_F(Bus, ValuesGoHighByteFirstAndComeBack) {
     with_bus([&](CSMBusController& bus) {
         EXPECT_EQ(bus.Write(present, 0x0102, 0xA1B2C3D4u, 0), SMB_OK);
