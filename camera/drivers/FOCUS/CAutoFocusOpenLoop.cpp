@@ -1,27 +1,16 @@
 #include "camera/drivers/FOCUS/CAutoFocusOpenLoop.h"
 
-#include "arch/big_endian.h"
 #include "arch/saturate.h"
 #include "camera/devices/CImageSensor.h"
+#include "camera/drivers/FOCUS/transfers.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/objects/CLogger.h"
-#include "pellum/port/port.h"
 
 namespace {
 
 constexpr int nominal_efl = 0x34CCC; // 3.3 mm
 // The f-number times the circle of confusion: 0.005376 mm.
 constexpr float blur_product = 0x1.605252p-8f;
-
-std::optional<std::uint16_t> read_chip(CSMBusController* bus, std::uint8_t address, int reg,
-                                       unsigned bytes) {
-    const auto number = static_cast<unsigned char>(reg);
-    unsigned char data[2] = {};
-    if (bus->Read(address, &number, reg != focus::no_register, data, bytes,
-                  CIOController::defaultTimeout) != 0)
-        return std::nullopt;
-    return arch::big_endian({data, bytes});
-}
 
 } // namespace
 
@@ -31,7 +20,7 @@ bool CAutoFocusOpenLoop::Answers(const focus::Chip& chip, CSMBusController* ioCt
     if (chip.gate.size() != 0 && std::ranges::count(chip.gate, sensorInfo->moduleInfo.FocusId) == 0)
         return false;
     const focus::Question& question = chip.question;
-    const auto answer = read_chip(ioCtrl, chip.address, question.reg, question.bytes);
+    const auto answer = focus::read(*ioCtrl, chip.address, question.reg, question.bytes);
     if (!answer) ioCtrl->CounterAdd(-1); // an absent chip is no error of the bus
     return answer && (question.identity == 0 || *answer == question.identity);
 }
@@ -100,24 +89,9 @@ void CAutoFocusOpenLoop::GetHyperFocalObjectDistance(int efl, float* nc, int* di
 }
 
 int CAutoFocusOpenLoop::Send(const focus::Write& write) {
-    using enum focus::Write::How;
-    const auto reg = static_cast<unsigned char>(write.reg);
-    const bool hasRegister = write.reg != focus::no_register;
-    int err;
-    if (write.how == awaited) {
-        const unsigned char data[] = {static_cast<unsigned char>(write.value >> 8),
-                                      static_cast<unsigned char>(write.value)};
-        err = smbusCtrl_->Write(chip_.address, &reg, hasRegister, std::end(data) - write.bytes,
-                                write.bytes, CIOController::defaultTimeout);
-    } else {
-        err =
-            smbusCtrl_->EnqueueQuickWrite(chip_.address, hasRegister ? reg : 0, hasRegister,
-                                          write.value, write.bytes, CIOController::defaultTimeout);
-        if (err == 0 && write.how == triggered)
-            err = smbusCtrl_->Trigger(false, I2C_UPDATE_UNTIMED, 0);
-        PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS", err == 0);
-    }
-    if (write.pause != 0) pellum::port::sleep(write.pause);
+    const int err = focus::send(*smbusCtrl_, chip_.address, write);
+    PELLUM_CHECK_TEXT(ASSERT, "err == PELLUM_SUCCESS",
+                      err == 0 || write.how == focus::Write::How::awaited);
     return err;
 }
 
@@ -127,5 +101,5 @@ void CAutoFocusOpenLoop::Send(focus::Script script) {
 }
 
 std::optional<std::uint16_t> CAutoFocusOpenLoop::Read(int reg) {
-    return read_chip(smbusCtrl_, chip_.address, reg, 1);
+    return focus::read(*smbusCtrl_, chip_.address, reg, 1);
 }

@@ -1,6 +1,8 @@
 #include "camera/filters/IC/probe_lists.h"
 
 #include "camera/common/services/sensor_tunings.h"
+#include "camera/drivers/FOCUS/CAutoFocusAD5843.h"
+#include "camera/drivers/FOCUS/CAutoFocusAD5844.h"
 #include "camera/drivers/FOCUS/CAutoFocusSTAMFI.h"
 #include "camera/drivers/FOCUS/CAutoFocusSX8750.h"
 #include "camera/drivers/FOCUS/voice_coils.h"
@@ -39,8 +41,7 @@ CAutoFocusDevice* no_focus_driver(CSMBusController*, const char*, CObject*,
 // Chips with position sensors, which have no driver.
 constexpr FocusProbe ROHM64305 = no_focus_driver, ROHM64303 = no_focus_driver,
                      ROHM64293 = no_focus_driver, AD5840 = no_focus_driver,
-                     AD5841 = no_focus_driver, AD5842 = no_focus_driver, AD5843 = no_focus_driver,
-                     AD5844 = no_focus_driver;
+                     AD5841 = no_focus_driver, AD5842 = no_focus_driver;
 
 } // namespace
 
@@ -84,7 +85,8 @@ const FocusProbe focusArray[] = {ROHM64305,
                                  CAutoFocusSTAMFI::IsAttached,
                                  CAutoFocusSX8750::IsAttached,
                                  nullptr};
-const FocusProbe oisArray[] = {AD5844, AD5843, AD5842, AD5841, AD5840, nullptr};
+const FocusProbe oisArray[] = {
+    CAutoFocusAD5844::IsAttached, CAutoFocusAD5843::IsAttached, AD5842, AD5841, AD5840, nullptr};
 const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached,
                                    CStrobeLM3566::IsAttached,
                                    CStrobeBosk::IsAttached,

@@ -1,0 +1,384 @@
+// The lens's height: measuring it, moving to it, and what is sharp there.
+
+#include "camera/drivers/FOCUS/CAutoFocusAD584x.h"
+
+#include "arch/saturate.h"
+#include "camera/drivers/I2C/CSMBusController.h"
+#include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
+
+#include <algorithm>
+
+namespace {
+
+int z(float micrometres) { return arch::saturate<int>(micrometres * 256); }
+
+float um(int height) { return static_cast<float>(height) / 256; }
+
+template <typename T>
+void give(T* output, T value) {
+    if (output != nullptr) *output = value;
+}
+
+} // namespace
+
+// --- calibration ---------------------------------------------------------------------------------
+
+void CAutoFocusAD584x::APSCalibrationDataSet(const sApsCalData* data) {
+    // Ringing at the coil's resonance is softened; without one the chip keeps its period.
+    constexpr float period = 0.0000512f;
+    const auto take = [](std::uint16_t& image, std::uint16_t value) {
+        if (value != 0) image = value;
+    };
+    take(afeGainReg_, data->afeGainReg);
+    take(apsCurrentBiasReg_, data->apsCurrentBiasReg);
+    take(afeOffsetReg_, data->afeOffsetReg);
+    take(oisBiasReg_, data->oisBiasReg);
+    if (data->AFResFrequency > 0) {
+        arcBase_ = std::min<std::uint16_t>(
+            arch::saturate<std::uint8_t>(1 / (data->AFResFrequency * period) - 128), 0xFF);
+        arcRegister_ = static_cast<std::uint16_t>(arcBase_ | arcMode_ << 8);
+    }
+
+    model_.Calibrate(*data);
+    model_.Follow(currentGravityZ_, apsControl.endStopGravityTracking);
+    eflTemperatureCoe_ = optics_.perDegree = data->EFL_Model_Temp_COE;
+    optics_.Calibrate(model_.Data());
+    offsetEstimateBESC_ = 0;
+    velocity_.Restart();
+    apsLastPosition_ = apsLastZ_ = feedback_ = z(Neutral());
+
+    const focus::Module& module = model_.ModuleRow();
+    vcmSensitivity_um_per_mA_ = data->vcmSensitivity;
+    afDriverSensitivity_mA_per_hwdac_ = 1 / row_.position.codesPerMilliampere;
+    const auto chart = [](float measured, float usual) { return measured != 0 ? measured : usual; };
+    sfr_inf_ChartDistance_mm_ = chart(data->AFCalDistanceInf, module.infinityChart);
+    sfr_macro_ChartDistance_mm_ = chart(data->AFCalDistanceMacro, module.macroChart);
+    peakInfDown_ = data->infdPeak;
+    peakMacroUp_ = data->mcupPeak;
+    apsControl.apsSumPolarity = model_.SumsHalves();
+    apsControl.bottomEndstop = z(model_.BottomStop());
+    apsControl.dualHeightN = z(model_.LowerHeight());
+    apsControl.dualHeightM = z(model_.UpperHeight());
+    LimitsChanged();
+    PositionCalibrated();
+}
+
+/// For the base's own answers.
+void CAutoFocusAD584x::Publish() {
+    neutralPosition_ = z(Neutral());
+    gravitySag_ = z(model_.HalfSag());
+    linearTop_ = z(model_.Linear().top);
+    linearBottom_ = z(model_.Linear().bottom);
+    linearGCOLTop_ = z(model_.OpenLoop().top);
+    linearGCOLBottom_ = z(model_.OpenLoop().bottom);
+    infDown_ = window_.infinity;
+    macroUp_ = window_.macro;
+    moveGain_ = model_.MoveGain();
+}
+
+void CAutoFocusAD584x::APSCalibrationDataGet(sApsCalData* data) { *data = model_.Data(); }
+
+void CAutoFocusAD584x::APSGldCalibrationDataGet(float* low, float* high) {
+    const sApsCalData& data = model_.Data();
+    const focus::Camera camera = model_.ModuleRow().camera;
+    if (camera == focus::Camera::other) return;
+    const bool tele = camera == focus::Camera::tele;
+    std::ranges::copy(tele ? data.ois_inter_tele_c : data.ois_inter_c, low);
+    std::ranges::copy(tele ? data.ois_inter_tele_c_M : data.ois_inter_c_M, high);
+}
+
+void CAutoFocusAD584x::ApsGetGravitySag() { gravitySag_ = z(model_.HalfSag()); }
+
+void CAutoFocusAD584x::APSGainGet(float* gain) {
+    *gain = model_.Data().vcmSensitivityHighPrecision / row_.position.codesPerMilliampere;
+}
+
+/// The codes that bring the lens near its bottom stop, and onto it.
+bool CAutoFocusAD584x::ApsGetBzNearEndStop(short* code, short* stopCode, bool wantGravity) {
+    const sApsCalData& data = model_.Data();
+    const float sag = gravityReceived_ ? model_.Lens().Sag(currentGravityZ_)
+                      : wantGravity    ? model_.Lens().FullSag()
+                                       : 0;
+    give(code, arch::saturate<short>(data.linear_Bottom_Delta_DAC + sag));
+    give(stopCode, arch::saturate<short>(data.Bottom_endStop_DAC + sag));
+    return gravityReceived_;
+}
+
+void CAutoFocusAD584x::ApsGetValueAtStops(short* a, short* b, short* c, short* d) {
+    const sApsCalData& data = model_.Data();
+    *a = *b = data.endstop_MI_Delta;
+    *c = *d = static_cast<short>(data.topEndStopRaw);
+}
+
+// --- measurement ---------------------------------------------------------------------------------
+
+void CAutoFocusAD584x::ReadFrame() {
+    std::array<unsigned char, sizeof(frame_)> fresh = frame_;
+    if (smbusCtrl_->Read(StreamAddress(), nullptr, 0, fresh.data(), row_.registers.stream_bytes,
+                         CIOController::defaultTimeout) == 0)
+        frame_ = fresh;
+    else
+        PELLUM_ERROR(debugLevel_, "%s: the sensors don't answer", NameGet());
+}
+
+CAutoFocusAD584x::Drives CAutoFocusAD584x::Halves() const {
+    return {TwelveBits(frame_[3] << 4 | frame_[4] >> 4),
+            TwelveBits((frame_[4] & 0x0Fu) << 8 | frame_[5])};
+}
+
+float CAutoFocusAD584x::Counts(Drives halves) const {
+    return static_cast<float>(model_.SumsHalves() ? halves.x + halves.y : halves.x - halves.y) / 2;
+}
+
+float CAutoFocusAD584x::CountsOf(Drives halves,
+                                 const focus::PositionModel::Disturbance& disturbance, bool) const {
+    return Counts(halves) - disturbance.Sum();
+}
+
+void CAutoFocusAD584x::APSDeltaGetPosition(int* out, int oisX, int oisY, float neighbour,
+                                           bool readNow, bool stored) {
+    const focus::PositionModel::Surroundings around = {.code = lastCode_,
+                                                       .x = um(oisX),
+                                                       .y = um(oisY),
+                                                       .driveX = drives_.x,
+                                                       .driveY = drives_.y,
+                                                       .neighbour = neighbour,
+                                                       .height = LastHeight()};
+    const focus::PositionModel::Disturbance disturbance = model_.Disturb(around);
+    Compensate(around);
+    const auto openLoop = model_.Lens().HeightOf(lastCode_, currentGravityZ_);
+    if (readNow) ReadFrame();
+    const focus::PositionModel::Offsets offsets = {
+        .stop = apsControl.endstopOffset,
+        .estimated = model_.ToCounts(apsControl.offsetEstimateExtra) + offsetEstimateBESC_,
+        .unexplained = apsControl.offsetEstimate};
+    const focus::PositionModel::Reading reading =
+        model_.HeightOf(CountsOf(Halves(), disturbance, stored && !readNow), temperature_, offsets,
+                        apsControl.useOffsetEstimate);
+
+    apsOisInterOffset_ = model_.Between(LastHeight());
+    apsLastPosition_ = z(reading.height);
+    apsLastZ_ = z(reading.linear);
+    apsLastScaled_ = z(reading.heightWithoutOffset);
+    feedback_ = z(reading.feedback);
+    apsLastTarget_ = z(openLoop.height);
+    apsLastDirection_ = static_cast<std::int16_t>(openLoop.status);
+    apsLastDrive_ = deviceInfo_.rawDrive = lastCode_;
+    lastCounts_ = reading.countsAtCalibration;
+    if (out != nullptr) *out = static_cast<int>(apsLastPosition_);
+
+    const float linearGain = model_.Data().APS_Lin_C[1];
+    const int distance = sample_.words[2], optical = sample_.words[3];
+    sample_ = {{z(disturbance.stabiliser), z(disturbance.drives), distance, optical,
+                static_cast<int>(apsLastZ_), static_cast<int>(apsLastTarget_), z(currentGravityZ_),
+                z(reading.counts), z(reading.countsInTheWarm), z(reading.countsAtCalibration),
+                z(linearGain * apsControl.offsetEstimate), z(linearGain * offsetEstimateBESC_),
+                z(disturbance.coil), 0}};
+}
+
+void CAutoFocusAD584x::APSDeltaGetTempCorrZ(int* counts) { *counts = z(lastCounts_); }
+
+void CAutoFocusAD584x::APSInternalDataGet(CAutoFocusApsMetaDataSample* apsSample) const {
+    PELLUM_CHECK_TEXT(PRE, "apsSample != NULL", apsSample != nullptr, return );
+    *apsSample = sample_;
+}
+
+void CAutoFocusAD584x::SetAPSRaw(short west, short east, float temperature) {
+    frame_[3] = static_cast<unsigned char>(west >> 4);
+    frame_[4] = static_cast<unsigned char>((west & 0xF) << 4 | (east >> 8 & 0xF));
+    frame_[5] = static_cast<unsigned char>(east);
+    TemperatureSet(temperature);
+}
+
+/// The coil's resistance is nobody's to measure.
+void CAutoFocusAD584x::ApsGetRawSensorMeasurement(short* west, short* east, int* resistance, bool) {
+    const Drives halves = Halves();
+    give(west, halves.x);
+    give(east, halves.y);
+    give(resistance, 0);
+}
+
+void CAutoFocusAD584x::ApsGetCoilTemp(int* af_res, int* coil_temp) {
+    PELLUM_CHECK_TEXT(PRE, "af_res != NULL", af_res != nullptr, return );
+    PELLUM_CHECK_TEXT(PRE, "coil_temp != NULL", coil_temp != nullptr, return );
+    *af_res = *coil_temp = 0;
+}
+
+// --- what has shifted since the factory ----------------------------------------------------------
+
+void CAutoFocusAD584x::ApsSetZOffsetEst(float micrometres) {
+    apsControl.offsetEstimate = model_.ToCounts(micrometres);
+}
+
+void CAutoFocusAD584x::ApsGetZOffsetEstBesc(float* estimate, float* a, float* b) const {
+    const float perCount = model_.Data().APS_Lin_C[1];
+    const float besc = offsetEstimateBESC_ * perCount, stop = apsControl.endstopOffset * perCount;
+    give(estimate, besc + stop);
+    give(a, besc);
+    give(b, besc + stop - sysCfgOffset_ * perCount);
+}
+
+void CAutoFocusAD584x::ApsGetZOffsetEst(float* estimate, float* a, float* b) const {
+    ApsGetZOffsetEstBesc(estimate, a, b);
+    if (!apsControl.useOffsetEstimate) return;
+    for (float* const output : {estimate, a, b})
+        if (output != nullptr) *output += apsControl.offsetEstimate * model_.Data().APS_Lin_C[1];
+}
+
+void CAutoFocusAD584x::ApsSetZOffsetBottomStop(float micrometres) {
+    const auto gravity = gravityReceived_ ? std::optional(currentGravityZ_) : std::nullopt;
+    offsetEstimateBESC_ = model_.ToCounts(micrometres - model_.StopReference(gravity));
+}
+
+void CAutoFocusAD584x::SetRecalibratedOffsetValue(int offset, bool relative) {
+    z_offset_ = relative ? arch::saturate<int>(static_cast<double>(offset) - optics_.offset()) : 0;
+    if (!relative) optics_.Recalibrate(offset);
+}
+
+void CAutoFocusAD584x::SetRecalibratedApsRawOffsetValue(short west, short east, float temperature,
+                                                        short drive, int oisX, int oisY,
+                                                        bool apply) {
+    const float shift = model_.ShiftAtStop(Counts({west, east}), temperature,
+                                           {.code = drive, .x = um(oisX), .y = um(oisY)});
+    apsControl.endstopOffset = shift;
+    if (apply) sysCfgOffset_ = shift;
+}
+
+// --- moves ---------------------------------------------------------------------------------------
+
+float CAutoFocusAD584x::HeldHeight(int height) const {
+    const auto stops = focus::stops_of(model_.Data());
+    return stops ? stops->Hold(um(height)) : um(height);
+}
+
+void CAutoFocusAD584x::Move(float code, float slope, int requested, float widening, int* applied,
+                            bool repeats) {
+    const int wanted = arch::saturate<int>(code);
+    int held = Limited(wanted);
+    if (apsControl.apsGravityLimitEnable)
+        held = Limited(window_.Hold(held + zeroCode, widening) - zeroCode);
+    currentDac_ = static_cast<std::uint16_t>(held + zeroCode);
+    if (repeats || held != lastCode_) WriteCode(held);
+    const float perCode = slope * row_.position.codesPerMilliampere;
+    lastDrive_ = held == wanted && row_.position.reportsRequest ? requested
+                 : perCode != 0                                 ? z(lastCode_ / perCode)
+                                                                : 0;
+    give(applied, lastDrive_);
+}
+
+int CAutoFocusAD584x::APSMoveToPosition(int step, int* applied) {
+    const focus::CoilModel& coil = model_.Lens();
+    const bool byTarget = row_.position.laterFields && model_.Data().useOffsetFeedback != 0;
+    const float at =
+        focus::limit(byTarget ? um(clampTarget_) : LastLinear(),
+                     um(static_cast<int>(linearBottom_)), um(static_cast<int>(linearTop_)));
+    const float slope = ClosedLoopSlope(at);
+    Move(slope * coil.CodesPerMilliampere() * um(step), slope, step,
+         row_.position.closedLoopWidening, applied);
+    return 0;
+}
+
+/// Within what the module allows beside its nominal slope.
+float CAutoFocusAD584x::ClosedLoopSlope(float height) const {
+    const focus::CoilModel& coil = model_.Lens();
+    const sApsCalData& data = model_.Data();
+    const float slope = row_.position.tangentSlope ? coil.Tangent(height) : coil.Secant(height);
+    const bool bounded = data.gainClampHigh > 0;
+    return moveGain_ *
+           (bounded ? coil.Bounded(slope, data.gainClampLow, data.gainClampHigh) : slope);
+}
+
+float CAutoFocusAD584x::OpenLoopSlope(float height) const {
+    const float slope = model_.Lens().Secant(height), band = row_.position.openLoopSlopeBand;
+    return band == 0 ? slope : model_.Lens().Bounded(moveGain_ * slope, 1 - band, 1 + band);
+}
+
+void CAutoFocusAD584x::GetOLTargetPosition(short code, int* height, float gravityZ) {
+    const auto predicted = model_.Lens().HeightOf(code, focus::limit(gravityZ, -1.0f, 1.0f));
+    apsLastDirection_ = static_cast<std::int16_t>(predicted.status);
+    *height = z(predicted.height);
+}
+
+void CAutoFocusAD584x::APSPositionToDAC(int height, int from, short* code) {
+    // The curve is taken at the height itself, not at its distance from the neutral position.
+    const focus::CoilModel& coil = model_.Lens();
+    *code = Limited(arch::saturate<int>(moveGain_ * coil.AroundNeutral().secant(um(height)) *
+                                        coil.CodesPerMilliampere() * (um(height) - um(from))));
+}
+
+void CAutoFocusAD584x::APSMoveToPositionOL(int height, int* applied) {
+    const focus::CoilModel& coil = model_.Lens();
+    const float target = HeldHeight(height), slope = OpenLoopSlope(target);
+    Move(slope * coil.CodesPerMilliampere() * (target - coil.Rest(currentGravityZ_)), slope,
+         z(target), 0, applied, false);
+}
+
+void CAutoFocusAD584x::APSMoveToPositionVelOL(int height, int* applied) {
+    const focus::CoilModel& coil = model_.Lens();
+    const float target = HeldHeight(height), smooth = velocity_.Smooth(target);
+    float drive = smooth;
+    if (velocity_.Ready())
+        drive += velocity_.Damp(LastLinear(), velGain_);
+    else
+        velocity_.Begin(LastLinear());
+    const float slope = OpenLoopSlope(smooth);
+    Move(velocity_.Ready()
+             ? slope * coil.CodesPerMilliampere() * (drive - coil.Rest(currentGravityZ_))
+             : 0,
+         slope, z(target), 0, applied);
+}
+
+void CAutoFocusAD584x::APSMaintainDACVelOL() {
+    const focus::CoilModel& coil = model_.Lens();
+    const float smooth = velocity_.Smooth(velOLTargetCode_);
+    if (!velocity_.Ready()) velocity_.Begin(LastLinear());
+    const float damping = velocity_.Damp(LastLinear(), velGain_);
+    const float slope = coil.Bounded(
+        moveGain_ * coil.AroundNeutral().secant(um(static_cast<int>(apsLastTarget_))), 0.8f, 1.2f);
+    const int code =
+        velocity_.Ready()
+            ? Limited(arch::saturate<int>(slope * coil.CodesPerMilliampere() * damping + smooth))
+            : 0;
+    if (code != lastCode_) WriteCode(code);
+}
+
+void CAutoFocusAD584x::APSEndStopClampCompute(int height, int measured, int* clamped) {
+    clampTarget_ = height;
+    *clamped =
+        clamp_.Hold(row_.position.clampsToCalibration ? z(HeldHeight(height)) : height, measured);
+}
+
+void CAutoFocusAD584x::setEndStopClampFlag(int mode) {
+    endStopClampFlag_ = mode;
+    clamp_.ModeSet(mode);
+    CLogger::Print("the new clamping mode is %d \n", mode);
+}
+
+// --- optics --------------------------------------------------------------------------------------
+
+int CAutoFocusAD584x::APSGetOpticalFocusPosition(int height) {
+    return sample_.words[3] = optics_.ImageDistance(height);
+}
+
+int CAutoFocusAD584x::APSGetObjectDistance(int opticalPosition) {
+    return sample_.words[2] = optics_.ObjectDistance(opticalPosition, temperature_);
+}
+
+int CAutoFocusAD584x::APSGetPositionFromObjectDistance(int reciprocal) {
+    return optics_.HeightForObject(reciprocal, temperature_);
+}
+
+void CAutoFocusAD584x::GetHyperFocalObjectDistance(int efl, float* nc, int* distance) {
+    give(nc, optics_.Blur());
+    give(distance, optics_.Hyperfocal(efl));
+}
+
+void CAutoFocusAD584x::SetEFLTemperatureCoe(float micrometres) {
+    eflTemperatureCoe_ = optics_.perDegree = micrometres;
+}
+
+void CAutoFocusAD584x::UseNominalEFL() {
+    model_.Data().EFL = 4 << 16;
+    APSGetFocusOffset();
+}
