@@ -239,8 +239,9 @@ void CAutoFocusAD584x::SetRecalibratedOffsetValue(int offset, bool relative) {
 void CAutoFocusAD584x::SetRecalibratedApsRawOffsetValue(short west, short east, float temperature,
                                                         short drive, int oisX, int oisY,
                                                         bool apply) {
-    const float shift = model_.ShiftAtStop(Counts({west, east}), temperature,
-                                           {.code = drive, .x = um(oisX), .y = um(oisY)});
+    const float shift = model_.ShiftAtStop(
+        Counts({west, east}), temperature,
+        {.code = drive, .x = um(oisX), .y = um(oisY), .driveX = drives_.x, .driveY = drives_.y});
     apsControl.endstopOffset = shift;
     if (apply) sysCfgOffset_ = shift;
 }
