@@ -48,14 +48,14 @@ void CBufferPoolDynamic::CBufferPoolDynamicInit(std::size_t id, bool noWiring) {
     hManager_->Attach(id, this);
 }
 
+// The host may have lent something until this moment.
 CBufferPoolDynamic::~CBufferPoolDynamic() {
-    PELLUM_CHECK_TEXT(PRE, "(size_t) pellumQueueCount (queueEmptyBuffer) == buffers",
-                      EmptyQueue().count() == buffers_,
-                      hManager_->Recycle(id_, CBufferPoolDynamicManager::RECYCLE_NONE));
+    hManager_->Recycle(id_, CBufferPoolDynamicManager::RECYCLE_NONE);
     hManager_->Detach(id_);
-    // Where that hasn't stopped the firmware, the host gets what is free, and the rest in time.
     while (CBuffer* const buffer = Get(0))
         buffer->Release();
+    PELLUM_CHECK_TEXT(PRE, "(size_t) pellumQueueCount (queueEmptyBuffer) == buffers",
+                      EmptyQueue().count() == buffers_, (void)0); // the rest comes in time
     DeleteAll();
 }
 
@@ -84,9 +84,11 @@ int CBufferPoolDynamic::Reconfigure(std::size_t bundledBlocks, const std::size_t
 
 // --- in ---
 
-void CBufferPoolDynamic::Add(std::uint64_t tag, const void* const* blockArray) {
-    PELLUM_CHECK(PRE, blockArray != 0, return );
-    Fill(EmptyGet(PELLUM_FOR_EVER), tag, blockArray);
+bool CBufferPoolDynamic::Add(std::uint64_t tag, const void* const* blockArray, int timeout) {
+    PELLUM_CHECK(PRE, blockArray != 0, return false);
+    CBuffer* const buffer = EmptyGet(timeout);
+    if (buffer != nullptr) Fill(buffer, tag, blockArray);
+    return buffer != nullptr;
 }
 
 void CBufferPoolDynamic::Refill(CBuffer* buffer) {

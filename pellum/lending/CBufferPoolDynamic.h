@@ -22,7 +22,7 @@ class CBufferPoolDynamic : public CBufferPool {
     CBufferPoolDynamic(const char* name, CObject* parent, CBufferPoolDynamicManager* manager,
                        bool cached, std::size_t id, std::size_t buffers, bool noWiring, bool synced,
                        bool perBufferSizes);
-    ~CBufferPoolDynamic() override; ///< when the host has all buffers back
+    ~CBufferPoolDynamic() override; ///< when nobody holds a buffer; the host gets what is free
 
     /// The planes of the buffers that come from now on. The host lends none meanwhile. 0, or -1.
     int Configure(std::size_t bundledBlocks, const std::size_t* size, const std::size_t* alignment,
@@ -34,8 +34,8 @@ class CBufferPoolDynamic : public CBufferPool {
     bool ToBeSynced() const { return toBeSynced_; }
 
     // --- for the manager ---
-    /// One address for each plane of the pool. Waits for a descriptor.
-    void Add(std::uint64_t tag, const void* const* blockArray);
+    /// One address for each plane of the pool. False: no descriptor has come free in that time.
+    bool Add(std::uint64_t tag, const void* const* blockArray, int timeout);
 
     /// What a buffer had of the host's.
     struct Memory {

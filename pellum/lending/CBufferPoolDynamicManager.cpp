@@ -3,6 +3,8 @@
 #include "arch/processor.h"
 #include "pellum/board.h"
 #include "pellum/check.h"
+#include "pellum/link/host_check.h"
+#include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CMailboxPool.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -145,7 +147,7 @@ void CBufferPoolDynamicManager::TakeLendings() {
     std::uint64_t pointer;
     std::uint32_t size, argument;
     while (IOProcessorChannelReceive(chH2T_, &pointer, &size, &argument) == 0) {
-        PELLUM_CHECK(ASSERT, pointer != 0, (void)0);
+        PELLUM_HOST_CHECK(pointer != 0);
         if (pointer != 0) ProcessH2T(pointer, size, argument);
         ++messages_;
         const auto message =
@@ -155,15 +157,35 @@ void CBufferPoolDynamicManager::TakeLendings() {
     }
 }
 
+/// The host can lend at any time, so a pool may be about to go, or gone. Or it is full, and perhaps
+/// nobody takes what is in it: whoever wants something of this task doesn't wait for that.
 void CBufferPoolDynamicManager::AddBuffer(const pellumInterProcBuffDescr& descr) {
+    constexpr int patience = 100; // tries
     const std::size_t id = descr.pool;
-    PELLUM_CHECK_TEXT(ASSERT, "id < max", id < maxBuff_, (void)0);
-    PELLUM_CHECK_TEXT(ASSERT, "poolArray[id] != 0", Pool(id) != nullptr,
-                      return SendBack(toHost_.Take(), descr));
+    PELLUM_HOST_CHECK(id < maxBuff_);
+    if (Pool(id) != nullptr && !LiesInHostMemory(descr)) return;
     const void* blockArray[CBuffer::idTot];
     std::ranges::transform(descr.address, blockArray, board.pointer_to);
-    Pool(id)->Add(descr.tag, blockArray);
-    ++accounts_[id].received;
+    for (int i = 0; i < patience && Pool(id) != nullptr; ++i) {
+        if (Pool(id)->Add(descr.tag, blockArray, pellum::retry_time())) {
+            ++accounts_[id].received;
+            return;
+        }
+        CmdProcess();
+    }
+    SendBack(toHost_.Take(), descr);
+}
+
+/// Such a buffer doesn't go back: a host that lends again whatever returns would do nothing else.
+bool CBufferPoolDynamicManager::LiesInHostMemory(const pellumInterProcBuffDescr& descr) const {
+    const CBufferPool& pool = *Pool(descr.pool);
+    for (std::size_t plane = 0; plane < pool.BundledBlocksGet(); ++plane) {
+        const std::uint32_t address = descr.address[plane];
+        if (address == 0 || board.takes(address, pool.BufferSizeGet(plane))) continue;
+        PELLUM_ERROR(DbgLevelGet(), "refused a buffer at %#x\n", address);
+        return false;
+    }
+    return true;
 }
 
 // --- to the host ---

@@ -43,7 +43,7 @@ class CBufferPoolDynamicManager : public CObject {
 
     /// One slot of the host's.
     virtual void ProcessH2T(std::uint64_t pointer, std::uint32_t param1, std::uint32_t param2) = 0;
-    /// A lent buffer. What no pool is there for goes back at once.
+    /// A lent buffer. What no pool has a place for goes back.
     void AddBuffer(const pellumInterProcBuffDescr& descr);
     void CountReturned(std::size_t id);
     CBufferPoolDynamic* Pool(std::size_t id) const {
@@ -66,6 +66,7 @@ class CBufferPoolDynamicManager : public CObject {
         std::size_t returned = 0;
     };
 
+    bool LiesInHostMemory(const pellumInterProcBuffDescr& descr) const;
     void Task();
     void TakeLendings();
     void Call(Command& command);

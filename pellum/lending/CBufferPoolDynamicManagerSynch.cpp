@@ -3,6 +3,7 @@
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/HostMemory.h"
+#include "pellum/link/host_check.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -44,14 +45,14 @@ void CBufferPoolDynamicManagerSynch::InstallCallback(Callback callback, void* co
 
 void CBufferPoolDynamicManagerSynch::ProcessH2T(std::uint64_t pointer, std::uint32_t param1,
                                                 std::uint32_t param2) {
-    PELLUM_CHECK(ASSERT, PELLUM_INTERPROC_BUFF_EXCHANGE_FLAG_CHECK(param2), (void)0);
+    PELLUM_HOST_CHECK(PELLUM_INTERPROC_BUFF_EXCHANGE_FLAG_CHECK(param2));
     if ((param2 & lending::message) == 0)
         return AddBuffer({.address = {static_cast<std::uint32_t>(pointer)},
                           .length = {},
                           .planes = 1,
                           .pool = param2 & lending::number,
                           .tag = param1});
-    PELLUM_CHECK(ASSERT, param1 >= sizeof(struct pellumInterProcMsg), (void)0);
+    PELLUM_HOST_CHECK(param1 >= sizeof(struct pellumInterProcMsg));
     ProcessExchange(pointer);
 }
 
@@ -64,11 +65,9 @@ void CBufferPoolDynamicManagerSynch::ProcessExchange(std::uint64_t pointer) {
                      static_cast<unsigned long long>(pointer));
         return;
     }
-    PELLUM_CHECK_TEXT(ASSERT, "pMyMsg->id == PELLUM_INTERPROC_MSG_EXCHANGE",
-                      message.id == PELLUM_INTERPROC_MSG_EXCHANGE, (void)0);
+    PELLUM_HOST_CHECK(message.id == PELLUM_INTERPROC_MSG_EXCHANGE);
     std::int32_t buffers = message.buff.buffers;
-    PELLUM_CHECK_TEXT(ASSERT, "pExchange->buffers > 0",
-                      buffers != 0 && buffers <= PELLUM_INTERPROC_BUFF_TOT,
+    PELLUM_HOST_CHECK(buffers > 0 && buffers <= PELLUM_INTERPROC_BUFF_TOT,
                       buffers = std::min(buffers, PELLUM_INTERPROC_BUFF_TOT));
     for (std::int32_t i = 0; i < buffers; ++i)
         if (message.buff.descr[i].planes != 0) AddBuffer(message.buff.descr[i]);

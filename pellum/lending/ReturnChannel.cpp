@@ -5,6 +5,7 @@
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/link/CSharedMemory.h"
+#include "pellum/link/host_check.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CQueuePool.h"
 #include "pellum/tasks/CSemaphorePool.h"
@@ -89,21 +90,17 @@ void ReturnChannel::Collect() {
 }
 
 void ReturnChannel::Acknowledged(std::uint64_t pointer, std::uint32_t param2) {
-    PELLUM_CHECK(ASSERT, PELLUM_INTERPROC_BUFF_ACK_FLAG_CHECK(param2) != 0, (void)0);
+    PELLUM_HOST_CHECK(PELLUM_INTERPROC_BUFF_ACK_FLAG_CHECK(param2));
     if (pointer == 0) return;
     const std::uint64_t first = board.address_of(pMsg_);
-    PELLUM_CHECK_TEXT(ASSERT, "((size_t)pointer) >= ((size_t)(h->pMsg))", pointer >= first,
-                      return );
+    PELLUM_HOST_CHECK(pointer >= first, return );
     const Ticket ticket = (pointer - first) / sizeof(pellumInterProcMsg);
-    PELLUM_CHECK_TEXT(ASSERT,
-                      "((size_t)pointer) < ((size_t)(h->pMsg)) + h->queueDepth * sizeof(struct "
-                      "pellumInterProcMsg)",
-                      ticket < queueDepth_, return );
+    PELLUM_HOST_CHECK(ticket < queueDepth_, return );
     const bool messageIsOut = [&] {
         const arch::IrqMask mask;
         return pointer == board.address_of(&pMsg_[ticket]) && std::exchange(out_[ticket], false);
     }();
-    PELLUM_CHECK(ASSERT, messageIsOut, return );
+    PELLUM_HOST_CHECK(messageIsOut, return );
     Give(ticket);
 }
 

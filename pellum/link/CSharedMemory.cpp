@@ -5,6 +5,7 @@
 #include "pellum/board.h"
 #include "pellum/check.h"
 #include "pellum/hardware/CMMU.h"
+#include "pellum/link/host_check.h"
 #include "pellum/port/port.h"
 #include "pellum/tasks/CResourcePool.h"
 #include "pellum/tasks/CScopedLock.h"
@@ -67,7 +68,8 @@ CSharedMemory::Message CSharedMemory::Ask(const Message& request, Wait wait) {
 void* CSharedMemory::Take(const Message& answer, std::size_t size) {
     if (answer.address == 0) return nullptr;
     void* const pointer = board.pointer_to(answer.address);
-    PELLUM_CHECK_TEXT(ASSERT, alignment_text, is_aligned(pointer));
+    PELLUM_HOST_CHECK(is_aligned(pointer), Ask({answer.address, 0, 0}, Wait::polling);
+                      return nullptr);
     const int rc = CMMU::Instance()->WireShared(pointer, size, pellum::wire_kind::top, __LINE__);
     PELLUM_CHECK(ASSERT, rc == 0, Ask({answer.address, 0, 0}, Wait::polling); return nullptr);
     ++successful_;

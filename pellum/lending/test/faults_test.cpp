@@ -1,6 +1,7 @@
-// What stops a strict image, and what the others do instead: they lose no buffer over it.
+// What a host does wrong, and what stops a strict image and no other. No buffer is lost over it.
 
 #include "pellum/lending/test/lending.h"
+#include "pellum/port/port.h"
 #include "pellum/profile.h"
 
 #include <gmock/gmock.h>
@@ -13,7 +14,7 @@ using Pool = CBufferPoolDynamic;
 
 struct Case {
     const char* name;
-    const char* text;
+    const char* text; ///< with which a strict image stops; the host's faults stop none
     void (*commit)(Lending& it, Pool& pool); ///< pool 5 has 16 descriptors
     std::size_t messages; ///< that the host gets afterwards, with all that is free in the pool
 };
@@ -67,35 +68,30 @@ void acknowledge(Lending& it, Pool& pool, std::int32_t from_first,
 }
 
 const Case cases[] = {
-    {"NoExchangeFlag", "PELLUM_INTERPROC_BUFF_EXCHANGE_FLAG_CHECK(param2)",
+    {"NoExchangeFlag", "",
      [](Lending& it, Pool&) {
          EXPECT_EQ(it.h2t.ask({it.address(0), 0x1234, 5}), (Slot{0, 0, 0x80000000}));
      },
      1},
-    {"NullBuffer", "pointer != 0",
+    {"NullBuffer", "",
      [](Lending& it, Pool&) {
          it.lend({0, 0, 0x20000005});
      },
      0},
-    {"IdentifierTooHigh", "id < max", [](Lending& it, Pool&) { comes_back(it, 31); }, 0},
-    {"NoSuchPool", "poolArray[id] != 0", [](Lending& it, Pool&) { comes_back(it, 6); }, 0},
-    {"ShortMessage", "param1 >= sizeof(struct pellumInterProcMsg)",
-     [](Lending& it, Pool&) { lend_list(it, 2, 1, 447); }, 2},
-    {"OtherMessage", "pMyMsg->id == PELLUM_INTERPROC_MSG_EXCHANGE",
-     [](Lending& it, Pool&) { lend_list(it, 2, 2); }, 2},
-    {"EmptyMessage", "pExchange->buffers > 0", [](Lending& it, Pool&) { lend_list(it, 0); }, 0},
-    {"OverfullMessage", "pExchange->buffers > 0", [](Lending& it, Pool&) { lend_list(it, 9); }, 8},
-    {"NoAcknowledgementFlag", "PELLUM_INTERPROC_BUFF_ACK_FLAG_CHECK(param2) != 0",
-     [](Lending& it, Pool& pool) { acknowledge(it, pool, 448, 0); }, 0},
-    {"AcknowledgementBelow", "((size_t)pointer) >= ((size_t)(h->pMsg))",
-     [](Lending& it, Pool& pool) { acknowledge(it, pool, -448); }, 0},
-    {"AcknowledgementBeyond",
-     "((size_t)pointer) < ((size_t)(h->pMsg)) + h->queueDepth * sizeof(struct pellumInterProcMsg)",
-     [](Lending& it, Pool& pool) { acknowledge(it, pool, 65 * 448); }, 0},
-    {"AcknowledgedTwice", "messageIsOut", [](Lending& it, Pool& pool) { acknowledge(it, pool, 0); },
+    {"IdentifierTooHigh", "", [](Lending& it, Pool&) { comes_back(it, 31); }, 0},
+    {"NoSuchPool", "", [](Lending& it, Pool&) { comes_back(it, 6); }, 0},
+    {"ShortMessage", "", [](Lending& it, Pool&) { lend_list(it, 2, 1, 447); }, 2},
+    {"OtherMessage", "", [](Lending& it, Pool&) { lend_list(it, 2, 2); }, 2},
+    {"EmptyMessage", "", [](Lending& it, Pool&) { lend_list(it, 0); }, 0},
+    {"OverfullMessage", "", [](Lending& it, Pool&) { lend_list(it, 9); }, 8},
+    {"NoAcknowledgementFlag", "", [](Lending& it, Pool& pool) { acknowledge(it, pool, 448, 0); },
      0},
-    {"AcknowledgedInTheMiddle", "messageIsOut",
-     [](Lending& it, Pool& pool) { acknowledge(it, pool, 448 + 4); }, 0},
+    {"AcknowledgementBelow", "", [](Lending& it, Pool& pool) { acknowledge(it, pool, -448); }, 0},
+    {"AcknowledgementBeyond", "", [](Lending& it, Pool& pool) { acknowledge(it, pool, 65 * 448); },
+     0},
+    {"AcknowledgedTwice", "", [](Lending& it, Pool& pool) { acknowledge(it, pool, 0); }, 0},
+    {"AcknowledgedInTheMiddle", "", [](Lending& it, Pool& pool) { acknowledge(it, pool, 448 + 4); },
+     0},
     {"NineShown", "buffers <= PELLUM_INTERPROC_BUFF_TOT",
      [](Lending& it, Pool& pool) {
          const auto all = nine(it, pool);
@@ -121,7 +117,18 @@ const Case cases[] = {
      0},
     {"AskedForNoIdentifier", "id < max",
      [](Lending& it, Pool&) { EXPECT_EQ(it.manager.InFlight(31), 0u); }, 0},
-    {"PoolGoesWithABuffer", "(size_t) pellumQueueCount (queueEmptyBuffer) == buffers",
+    {"MoreThanThePoolHolds", "",
+     [](Lending& it, Pool&) {
+         for (std::uint32_t number = 0; number < 16; ++number)
+             it.lend(5, number);
+         EXPECT_EQ(it.h2t.ask({it.address(16), 16, 0x20000005}), std::nullopt);
+         EXPECT_EQ(it.manager.InFlight(5), 16u);
+         pellum::port::sleep(milliseconds(200));
+         EXPECT_EQ(it.h2t.receive(), (Slot{0, 0, 0x80000000}));
+         EXPECT_EQ(it.returns().at(0)[0].address[0], it.address(16));
+     },
+     16},
+    {"PoolGoesWithABuffer", "",
      [](Lending& it, Pool&) {
          const Pool other = it.pool(6, 1);
          it.manager.Recycle(6, CBufferPoolDynamicManager::RECYCLE_ALL);
@@ -166,6 +173,19 @@ TEST(Lending, ListsOutsideTheHostsMemoryAreNotRead) {
             it.lend({address, 448, 0x30000000});
     });
     EXPECT_THAT(log(), testing::HasSubstr("refused a list of buffers at 0x10\n"));
+}
+
+TEST(Lending, BuffersOutsideTheHostsMemoryAreNotTaken) {
+    run([] {
+        Lending it;
+        const Pool pool = it.pool(5, 4);
+        const std::uint32_t end = it.firmware.host_address(it.firmware.host_memory().size());
+        for (const std::uint32_t address : {16u, it.firmware.kept_address(), end - 4})
+            it.h2t.ask({address, 1, 0x20000005});
+        EXPECT_EQ(pool.BufferInPoolGet(), 0);
+        EXPECT_TRUE(it.returns().empty());
+    });
+    EXPECT_THAT(log(), testing::HasSubstr("refused a buffer at 0x10\n"));
 }
 
 TEST(Lending, NothingIsReadBackFromTheHostsMemory) {
