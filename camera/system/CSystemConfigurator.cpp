@@ -95,7 +95,8 @@ void CSystemConfigurator::ResetParams() {
 
 void CSystemConfigurator::StatsMasterSet(int chId) {
     const auto channel = static_cast<std::uint32_t>(chId);
-    PELLUM_CHECK_TEXT(ASSERT, "chId < ISP_CAMERA_CHANNEL_TOT", channel < ISP_CAMERA_CHANNEL_TOT);
+    PELLUM_CHECK_TEXT(ASSERT, "chId < ISP_CAMERA_CHANNEL_TOT",
+                      channel < ISP_CAMERA_CHANNEL_TOT || channel == noStatsMaster);
     statsMaster_ = channel;
 }
 

@@ -49,6 +49,11 @@ bool CommandGate::Admit(const CObject& owner) const {
     return true;
 }
 
+std::uint32_t CommandGate::answer_size() const {
+    return row_->is(wire::system) && row_->is(wire::query) ? std::min(outsize_, row_->size)
+                                                           : outsize_;
+}
+
 void CommandGate::Store(void* message, eCIspCmdStatus status) const {
     if (std::max(insize_, outsize_) < header_size) return;
     if (status == CISP_STATUS_DONE || row_->is(wire::flagged))

@@ -24,6 +24,9 @@ class CommandGate {
     const wire::CommandRow& row() const { return *row_; }
     std::uint32_t insize() const { return insize_; }
     std::uint32_t outsize() const { return outsize_; }
+    /// What the camera as a whole says of itself has a length of its own, however much room there
+    /// is.
+    std::uint32_t answer_size() const;
 
   private:
     HeapArray<std::byte> copy_{wire::largest_record, "commandCopy != 0"};

@@ -106,7 +106,7 @@ struct sDSCChannelSession {
     bool bForceM2M = false;
     bool localRawBufferEnabled = true;
     std::uint32_t sifrMode = 0;
-    bool capturePrepared = false; ///< until the next flash
+    bool capturePrepared = false; ///< until the next flash or the stop
     bool outOfBoundDepthEnabled = false;
 
     // As the slave of another camera.
@@ -114,7 +114,8 @@ struct sDSCChannelSession {
     std::uint32_t frameSkipHostRatio = 0, minFrameSkipRatio = 1;
     std::uint16_t maxNumActiveSlaveCams = 0, maxNumActiveTimeMachine = 0; ///< in its group
 
-    bool aeEnabled = true, aeSuspended = false, awbEnabled = true, highFpsAF = false;
+    bool aeEnabled = true, aeSuspended = false, highFpsAF = false;
+    bool awbEnabled = true, awbSuspended = false;
     bool ltmEnabled = true, ltmRgbToneCurveEnabled = false;
     bool toneCurveEnabled = false, toneCurveSuspended = false;
     bool bLSParamsSet = false; ///< the host has given the lens's shading
@@ -127,6 +128,11 @@ struct sDSCChannelSession {
 
     std::uint16_t binningH = 0, binningV = 0; ///< shifts
     PDAF::Sensor pdafInfo = {};
+
+    // For the next bracket.
+    std::uint32_t bracketingMode = camera::no_override, oisBracketingMode = 0;
+    std::uint32_t bracketState = 0; ///< a count of brackets in four bits, and the history's flags
+    sAEBracketingParams::Focus bracketFocusDelta = {};
 
     // A zoom that waits for the start.
     camera::ZoomFactors zoomFactor = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
@@ -238,6 +244,8 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
     bool zoomPending = false;              ///< it shrinks by itself to what the outputs show
     std::uint32_t yccBufferStride = 0;     ///< 0: the host hasn't configured that output
     bool bYccCompression = false;
+    /// Of the YCC outputs for video and for stills, once the host has configured them.
+    std::array<std::optional<std::uint32_t>, 2> yccFormat;
 
     struct LastZoom {
         camera::ZoomFactors factors = {camera::zoom_1x, camera::zoom_1x, camera::zoom_1x};
@@ -271,11 +279,6 @@ struct sDSCChannelInfo : sDSCChannelDefaults, sDSCChannelSession {
         std::uint16_t count = 0;
         std::array<sCAEExpGainEntry, EXP_GAIN_LUT_MAX_COUNT> entries = {};
     } aeCustomTable;
-
-    // For the next bracket.
-    std::uint32_t bracketingMode = camera::no_override, oisBracketingMode = 0;
-    std::uint32_t bracketState = 0; ///< a count of brackets in four bits, and the history's flags
-    sAEBracketingParams::Focus bracketFocusDelta = {};
 
     std::uint16_t ltmWidth = 0, ltmHeight = 0, ltmAppliedMode = LTM_MODE_INVALID; ///< as last sent
 };

@@ -19,6 +19,8 @@ inline constexpr std::uint32_t metadata_section = 0x502; ///< writing a section'
 inline constexpr std::uint32_t statistics_on = 0x507;
 inline constexpr std::uint32_t frame_skipping = 0x509;
 inline constexpr std::uint32_t metadata_reset = 0x50E;
+inline constexpr std::uint32_t sync = 0x533; ///< 2: alone; 3: in step with its partner
+inline constexpr std::uint32_t sensor_sync = 0x540;
 inline constexpr std::uint32_t wake_up = 0x541;
 inline constexpr std::uint32_t statistics_master = 0x545;
 

@@ -222,7 +222,8 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     virtual int GeneralProcessStop(std::size_t ch) = 0;
     virtual int Reset(std::size_t ch);
 
-    // --- memory for pools; whatever frees some waits until its buffers are back ---
+    // --- memory for pools; whatever frees some waits until its buffers are back, and what asks for
+    // some answers -1 or null when the host refuses it ---
     virtual int StatsBufferMalloc(std::size_t ch) = 0;
     virtual void LocalRawPoolSelect(std::size_t ch, eLocalRawPool pool) = 0;
     virtual int ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t stride, std::size_t width,
@@ -238,14 +239,16 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
         return nullptr;
     }
     virtual int CTFBufferFree(std::size_t ch) = 0;
-    /// Until the last channel that asked has stopped. -1: the host has refused memory.
+    /// Until the last channel that asked has stopped.
     virtual int RequestMBNRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight) = 0;
     /// Likewise. Also -1, with nothing changed, for a pyramid that the hardware can't make or that
     /// doesn't fit the buffers in use.
     virtual int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight,
                                         bool uv, std::uint32_t numberOfLevels, int format,
                                         bool = false) = 0;
-    virtual void AllocatePDEBuffers() = 0;
+    /// All that a channel has been given for a start that doesn't come.
+    virtual void ChannelBuffersReturn(std::size_t ch) = 0;
+    virtual int AllocatePDEBuffers() = 0;
     virtual void PDEBuffersFree() {}
     void EnableCommonHRBuffer(std::size_t ch, bool enable) { Channel(ch).bCommonHRBuffer = enable; }
     virtual void ThumbnailBufCountSet(std::size_t ch, std::size_t count) = 0;

@@ -151,7 +151,8 @@ class CImageFlowFiske : public CImageFlow {
     int RequestAuxsclPYRBuffers(std::size_t ch, std::size_t imgWidth, std::size_t imgHeight,
                                 bool uv, std::uint32_t numberOfLevels, int format,
                                 bool = false) override;
-    void AllocatePDEBuffers() override;
+    void ChannelBuffersReturn(std::size_t ch) override;
+    int AllocatePDEBuffers() override;
     void ThumbnailBufCountSet(std::size_t ch, std::size_t count) override;
     int AllocateBufForSifr(std::size_t ch, std::size_t width, std::size_t height) override;
     void ReleaseBufForSifr(std::size_t ch) override;
@@ -219,16 +220,17 @@ class CImageFlowFiske : public CImageFlow {
                  const imageflow::Planes& planes);
     int ProvideOrLog(eImageFlowBuffPool index, const imageflow::MemorySource& source,
                      std::size_t count, const imageflow::Planes& planes, const char* name);
-    void StreamBuffersMalloc(std::size_t ch);
+    int Granted(std::size_t ch, bool ok, const char* buffers) const;
+    int StreamBuffersMalloc(std::size_t ch);
     void StreamBuffersFree(std::size_t ch);
-    void HITHBufferMalloc(std::size_t ch);
-    void FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
-                                std::uint64_t sCICConfigurationGet::*size,
-                                const imageflow::MemorySource& source, const char* check);
+    int HITHBufferMalloc(std::size_t ch);
+    int FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
+                               std::uint64_t sCICConfigurationGet::*size,
+                               const imageflow::MemorySource& source, const char* name);
     /// Takes back the requests of the channels in the mask, and frees what nobody else has asked
     /// for.
     void ReleaseRequestedBuffers(std::uint64_t channels);
-    void AllocateFDMapPool();
+    int AllocateFDMapPool();
     void FreeFDMapPool();
 
     const HeapArray<sImageFlowChDescrFiske> chDescrFiske_;

@@ -194,8 +194,9 @@ int CImageFlowFiske::FDEnable(std::size_t ch, std::uint32_t fdOption) {
     PELLUM_TRACE(debugLevel_, " ch %d fdOption 0x%x QHFDEnabled %d useQHFD %d fdCnt %d",
                  static_cast<int>(ch), fdOption, channel.QHFDEnabled, channel.useQHFD, fdActiveCnt);
     if ((fdOption & FD_OPTION_HARDWARE) != 0 && !channel.QHFDEnabled && channel.useQHFD) {
+        if (fdActiveCnt == 0 && AllocateFDMapPool() != 0) return -1;
+        ++fdActiveCnt;
         channel.QHFDEnabled = true;
-        if (fdActiveCnt++ == 0) AllocateFDMapPool();
         backEnd_.mpAlgoControl->FDEnable(ch, true);
     }
     if ((fdOption & FD_OPTION_DEPTH) != 0) {

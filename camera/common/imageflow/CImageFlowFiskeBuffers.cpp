@@ -30,15 +30,22 @@ bool CImageFlowFiske::Provide(eImageFlowBuffPool index, const MemorySource& sour
                                              planes);
 }
 
+/// The host may refuse memory. What asks for it fails then, and the camera goes on.
+int CImageFlowFiske::Granted(std::size_t ch, bool ok, const char* buffers) const {
+    if (ok) return 0;
+    PELLUM_ERROR(debugLevel_, "ch=%ld: there is no memory for %s", ch, buffers);
+    return -1;
+}
+
 // --- from a channel's start to its stop ----------------------------------------------------------
 
-void CImageFlowFiske::StreamBuffersMalloc(std::size_t ch) {
-    FocusPixelBufferMalloc(ch, icFPCBuffers_, &sCICConfigurationGet::fpcBufferSize,
-                           shared(arch::tag("FPC")), "icFPCBufferMem != 0");
-    FocusPixelBufferMalloc(ch, icAFEBuffers_, &sCICConfigurationGet::afeBufferSize,
-                           shared(arch::tag("AFE")), "icAFEBufferMem != 0");
-    StatsBufferMalloc(ch);
-    HITHBufferMalloc(ch);
+int CImageFlowFiske::StreamBuffersMalloc(std::size_t ch) {
+    const int rc = FocusPixelBufferMalloc(ch, icFPCBuffers_, &sCICConfigurationGet::fpcBufferSize,
+                                          shared(arch::tag("FPC")), "focus pixels") |
+                   FocusPixelBufferMalloc(ch, icAFEBuffers_, &sCICConfigurationGet::afeBufferSize,
+                                          shared(arch::tag("AFE")), "focus statistics") |
+                   StatsBufferMalloc(ch) | HITHBufferMalloc(ch);
+    return Fiske(ch).bUseDualStatPipe ? rc | StatsBufferMalloc(Partner(ch)) : rc;
 }
 
 void CImageFlowFiske::StreamBuffersFree(std::size_t ch) {
@@ -63,32 +70,30 @@ int CImageFlowFiske::StatsBufferMalloc(std::size_t ch) {
     if (config.size <= memory.PlanesGet().size[0]) return 0;
     const bool ok = memory.Provide(as_static(buffers), shared(arch::tag("STAT")),
                                    statistics_buffers, one_plane(config.size, config.alignment));
-    PELLUM_CHECK_TEXT(ASSERT, "chEntryVemra->statsOutputBuffer != 0", ok);
-    return 0;
+    return Granted(ch, ok, "statistics");
 }
 
-void CImageFlowFiske::HITHBufferMalloc(std::size_t ch) {
+int CImageFlowFiske::HITHBufferMalloc(std::size_t ch) {
     sImageFlowChDescrFiske& fiske = Fiske(ch);
     std::uint32_t size = 0;
     const int rc = backEnd_.hNoiClrProc->HITHBufferSizeGet(ch, &size);
     PELLUM_CHECK(ASSERT, rc == 0);
-    if (size <= fiske.hithOutputBuffer.PlanesGet().size[0]) return;
-    const auto provide = [&](PoolMemory& memory, eImageFlowFilter flow, const char* check) {
+    if (size <= fiske.hithOutputBuffer.PlanesGet().size[0]) return 0;
+    const auto provide = [&](PoolMemory& memory, eImageFlowFilter flow) {
         CBufferPool* const buffers = graph_.Pool(ch, pool(flow, VFLOWFISKE_BUFFER_POOL_HITH));
-        PELLUM_CHECK_TEXT(ASSERT, check,
-                          memory.Provide(as_static(buffers), {}, hith_buffers, one_plane(size)));
+        return memory.Provide(as_static(buffers), {}, hith_buffers, one_plane(size));
     };
-    provide(fiske.hithOutputBuffer, FILTER_VIDEOFLOW, "chEntryVemra->hithOutputBuffer != 0");
-    if (backEnd_.mpStillFlow != nullptr)
-        provide(fiske.hithOutputBufferStill, FILTER_STILLFLOW,
-                "chEntryVemra->hithOutputBufferStill");
+    const bool ok =
+        provide(fiske.hithOutputBuffer, FILTER_VIDEOFLOW) &&
+        (backEnd_.mpStillFlow == nullptr || provide(fiske.hithOutputBufferStill, FILTER_STILLFLOW));
+    return Granted(ch, ok, "highlights");
 }
 
 /// The first channel that needs the buffers makes them large enough for any.
-void CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
-                                             std::uint64_t sCICConfigurationGet::*size,
-                                             const MemorySource& source, const char* check) {
-    if (shared.memory) return;
+int CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
+                                            std::uint64_t sCICConfigurationGet::*size,
+                                            const MemorySource& source, const char* name) {
+    if (shared.memory) return 0;
     const auto size_of = [&](std::size_t channel, std::uint32_t index) {
         sCICConfigurationGet config = {};
         const int rc =
@@ -99,15 +104,15 @@ void CImageFlowFiske::FocusPixelBufferMalloc(std::size_t ch, SharedPool& shared,
     const int rc = ICGet(ch)->ConfigurationCurrentGet(ch, &current);
     PELLUM_CHECK(ASSERT, rc == 0);
     std::uint64_t largest = size_of(ch, current);
-    if (largest == 0) return;
+    if (largest == 0) return 0;
     for (std::size_t channel = 0; channel < chTot_; ++channel)
         largest = std::max(largest, size_of(channel, 0));
     const Planes planes = one_plane(largest);
     PELLUM_TRACE(debugLevel_, " CImageFlowFiske, mallocSize=%ld",
                  PoolMemory::BytesFor(focus_pixel_buffers, planes));
-    PELLUM_CHECK_TEXT(
-        ASSERT, check,
-        shared.memory.Provide(as_static(shared.pool), source, focus_pixel_buffers, planes));
+    return Granted(
+        ch, shared.memory.Provide(as_static(shared.pool), source, focus_pixel_buffers, planes),
+        name);
 }
 
 // --- raw frames ----------------------------------------------------------------------------------
@@ -127,20 +132,22 @@ int CImageFlowFiske::ImageCaptureLocalRawOutEnable(std::size_t ch, std::size_t s
                        PoolMemory::BytesFor(1, planes), count, fiske.localRawPool, compressed);
         const bool ok =
             memory.Provide(as_discrete(buffers), shared(tag, CACHE_MODE_PACKED), count, planes);
-        PELLUM_CHECK_TEXT(ASSERT, "rawBuf[i] != 0", ok);
+        if (!ok) memory.Free();
+        return Granted(ch, ok, "raw frames");
     };
 
     if (fiske.localRawPool != RAW_POOL_COMMON) {
         PELLUM_CHECK_TEXT(PRE, "count <= CImageFlow::rawBuffers",
                           count <= (still ? still_raw_buffers : rawBuffers));
-        allocate(still ? fiske.icStillRawBufferOut : fiske.icRawBufferOut, graph_.Pool(ch, pin),
-                 arch::tag("SRAW"));
+        if (allocate(still ? fiske.icStillRawBufferOut : fiske.icRawBufferOut, graph_.Pool(ch, pin),
+                     arch::tag("SRAW")) != 0)
+            return -1;
         graph_.Bind(ch, pin, ch, pin);
         return 0;
     }
     PELLUM_CHECK(PRE, count <= CImageFlow::rawBuffers * MAX_CH_PER_COMMON_RAW_POOL);
     SharedPool& common = commonRaw_[still];
-    if (!common.memory) allocate(common.memory, common.pool, arch::tag("LRAW"));
+    if (!common.memory && allocate(common.memory, common.pool, arch::tag("LRAW")) != 0) return -1;
     PELLUM_CHECK_TEXT(PRE, "bufferSize <= commonRawBufSize[localRawPool]",
                       !common.memory || planes.size[0] <= common.memory.PlanesGet().size[0]);
     graph_.Bind(ch, pin, common.pool);
@@ -183,18 +190,12 @@ int CImageFlowFiske::AllocateBufForSifr(std::size_t ch, std::size_t width, std::
         }
         return true;
     };
-    const bool is_common = Channel(ch).bCommonHRBuffer;
     const std::size_t count = common.thumbnailBufCount;
-    bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL,
-                      arch::tag("HRTN"), count, thumbnail_planes(width, height));
-    PELLUM_CHECK_TEXT(
-        ASSERT,
-        is_common ? "descrCommon->thumbnailBuffer != 0" : "chEntryFiske->thumbnailBuffer != 0", ok);
-    ok = provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP, arch::tag("HRHM"),
-                 hue_map_count(count), hue_map_planes(width, height));
-    PELLUM_CHECK_TEXT(
-        ASSERT, is_common ? "descrCommon->hueMapBuffer" : "chEntryFiske->hueMapBuffer != 0", ok);
-    return 0;
+    const bool ok = provide(thumbnail_pool, Fiske(ch).thumbnailBuffer, BUFFPOOL_THUMBNAIL,
+                            arch::tag("HRTN"), count, thumbnail_planes(width, height)) &&
+                    provide(hue_map_pool, Fiske(ch).hueMapBuffer, BUFFPOOL_HUEMAP,
+                            arch::tag("HRHM"), hue_map_count(count), hue_map_planes(width, height));
+    return Granted(ch, ok, "thumbnails and hue maps");
 }
 
 void CImageFlowFiske::ReleaseBufForSifr(std::size_t ch) {
@@ -214,9 +215,8 @@ void* CImageFlowFiske::CTFBufferMalloc(std::size_t ch, std::size_t size, std::si
     PoolMemory& memory = Fiske(ch).ctfRefBuffer;
     CBufferPool* const buffers =
         graph_.Pool(ch, pool(FILTER_VIDEOFLOW, VFLOWFISKE_BUFFER_POOL_CTF));
-    const bool ok =
-        memory.Provide(as_discrete(buffers), shared(arch::tag("TFRE")), reference_frames, planes);
-    PELLUM_CHECK_TEXT(ASSERT, "pRefBuf", ok);
+    if (!memory.Provide(as_discrete(buffers), shared(arch::tag("TFRE")), reference_frames, planes))
+        memory.Free();
     return memory ? memory.LastBlock() : nullptr;
 }
 
@@ -323,6 +323,12 @@ void CImageFlowFiske::ReleaseRequestedBuffers(std::uint64_t channels) {
     release(pyramidBufReqdBitMask_, FISKEBUFFPOOL_AUXSCL_PYR_Y, FISKEBUFFPOOL_AUXSCL_PYR_UV);
 }
 
+void CImageFlowFiske::ChannelBuffersReturn(std::size_t ch) {
+    ReleaseRequestedBuffers(std::uint64_t{1} << ch);
+    ReleaseBufForSifr(ch);
+    ImageCaptureLocalRawOutDisable(ch);
+}
+
 std::size_t CImageFlowFiske::AuxSclPYRYOutputStrideGet(std::size_t level) const {
     PELLUM_CHECK(PRE, level < MAX_AUXSCL_PYR_LEVELS);
     return CommonGet().memory[FISKEBUFFPOOL_AUXSCL_PYR_Y].PlanesGet().stride[level];
@@ -338,16 +344,16 @@ std::size_t CImageFlowFiske::PreviewOutputStrideGet(std::size_t ch, ePreviewScal
 
 // --- depth and faces -----------------------------------------------------------------------------
 
-void CImageFlowFiske::AllocatePDEBuffers() {
+int CImageFlowFiske::AllocatePDEBuffers() {
     const bool ok = Provide(FISKEBUFFPOOL_PDE, shared(arch::tag("PDE")), depth_buffers,
                             depth_planes(HasInfraredCamera()));
-    PELLUM_CHECK_TEXT(ASSERT, "descrCommon->pdeBuffer", ok);
+    return Granted(0, ok, "depth");
 }
 
 // The memory is that of five maps of the largest kind; the buffers use less of it.
-void CImageFlowFiske::AllocateFDMapPool() {
+int CImageFlowFiske::AllocateFDMapPool() {
     constexpr std::size_t map_size = 1054624;
-    if (fdMap.pool == nullptr) return;
+    if (fdMap.pool == nullptr) return 0;
     MemorySource source = shared(arch::tag("FD--"));
     source.cached = true;
     const std::size_t fdMapPoolSize =
@@ -355,8 +361,8 @@ void CImageFlowFiske::AllocateFDMapPool() {
     const bool ok = fdMap.memory.Provide(as_static(fdMap.pool), source, face_maps,
                                          one_plane(map_size, fdAlignment),
                                          CBufferPool::ContainerGet(fdMapPoolSize, 1));
-    PELLUM_CHECK_TEXT(ASSERT, "pFDMapMem != 0", ok);
     PELLUM_TRACE(debugLevel_, " FDMapAllocated");
+    return Granted(0, ok, "face maps");
 }
 
 void CImageFlowFiske::FreeFDMapPool() {

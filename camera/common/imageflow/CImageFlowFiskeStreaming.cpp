@@ -119,10 +119,13 @@ int CImageFlowFiske::ChannelStart(std::size_t ch, eStreamingMode mode) {
     // Only the place that gathers the statistics knows how large they are.
     const bool from_memory = channel.flowStreamingMode == IMAGEFLOW_STREAMING_M2M;
     if (from_memory || channel.bStatsM2M) StatAlgoControlEnable(ch, true);
-    StreamBuffersMalloc(ch);
+    if (StreamBuffersMalloc(ch) != 0) {
+        channel.bStreaming = true; // so that the stop takes back what has begun
+        ChannelStop(ch);
+        return -1;
+    }
     StartAll(ch, {FILTER_AF, FILTER_FESTAT});
     if (fiske.bUseDualStatPipe) {
-        StatsBufferMalloc(Partner(ch));
         StartAll(Partner(ch), {FILTER_FESTAT});
         if (fiske.bSecondaryStatPipe) StartAll(Partner(ch), {FILTER_AF});
     }

@@ -211,7 +211,7 @@ const Misuse misuses[] = {
     {"FifthCamera", "(size_t)vc < totVCs", [](auto& it) { it.ConnectivitiesGet(4); }},
     {"MasterOfFifth", "channel < totVCs", [](auto& it) { it.MasterChannelSet(4, 0); }},
     {"FifthResetLine", "ch <= 3", [](auto& it) { it.GetDeviceSensorResetMap(4); }},
-    {"StatsMaster", "chId < ISP_CAMERA_CHANNEL_TOT", [](auto& it) { it.StatsMasterSet(-1); }},
+    {"StatsMaster", "chId < ISP_CAMERA_CHANNEL_TOT", [](auto& it) { it.StatsMasterSet(4); }},
     {"Gpio", "gpio < gpioCfg.sizeLUT", [](auto& it) { it.GpioSet(26, true); }},
     {"Bus", "bus < ISP_SMB_CONTROLLER_TOT", [](auto& it) { it.SMBInstanceGet(16); }},
     {"SpmiBus", "bus < ISP_SPMI_CONTROLLER_TOT", [](auto& it) { it.SpmiInstanceGet(3); }},

@@ -159,13 +159,29 @@ class CDSControllerCresk : public CDSControllerBase {
 
   private:
     friend struct DscActions;
-    enum class Change : std::uint8_t { start, start_dma, stop, standby, start_raw, stop_raw };
+    /// `abandon` ends a start that has failed, whatever the machine's state.
+    enum class Change : std::uint8_t {
+        start,
+        start_dma,
+        stop,
+        standby,
+        start_raw,
+        stop_raw,
+        abandon
+    };
+    static constexpr bool is_start(Change change) {
+        return change == Change::start || change == Change::start_dma ||
+               change == Change::start_raw;
+    }
 
     // --- dsc_machine.cpp ---
     bool IsPosted(Change change) const;
     /// Whether the machine's state has a transition for it.
     bool DscAccepts(std::size_t ch, Change change) const;
+    /// Two cameras in one slot would write to the same statistics engine. Resting ones don't.
+    bool SlotIsFree(std::size_t ch) const;
     int DscRun(std::size_t ch, Change change);
+    static void StartEnded(void* controller, int result);
 
     // --- life_cycle.cpp ---
     Change StartChangeOf(const Channel& chDescr) const;
@@ -175,6 +191,7 @@ class CDSControllerCresk : public CDSControllerBase {
     void StatisticsPipesChoose(const Channel& chDescr);
     void MasterExposureHold(const Channel& chDescr);
     void ChannelRest(Channel& chDescr); ///< its lens and motion
+    void StartUndo(Channel& chDescr);
     void ActiveChannelLeave(Channel& chDescr);
 
     // --- sessions.cpp ---
@@ -225,4 +242,5 @@ class CDSControllerCresk : public CDSControllerBase {
     void LocalHistogramWindowSet(std::size_t ch, CFEStat& stat);
 
     std::size_t dscCh_[2] = {}; ///< the channel that was last started in each slot
+    int dscResult_ = 0;         ///< of the machine's last start
 };

@@ -88,7 +88,7 @@ struct DscActions {
             return;
         }
         must(it.ChannelConfigurationApply(own));
-        must(it.hFlow->ChannelStart(own.id, mode));
+        rc |= it.hFlow->ChannelStart(own.id, mode);
         own.captureMode = own.streamingMode == camera::memory_to_memory ? STREAMING_MODE_SIF_DMA
                           : mode == STREAMING_MODE_OTF                  ? STREAMING_MODE_DMA_OTF
                                                                         : mode;
@@ -103,7 +103,7 @@ struct DscActions {
 
     void RawStartEvent() {
         must(it.RawReprocessConfigurationApply(own));
-        must(it.hFlow->ChannelStart(own.id, STREAMING_MODE_REPROCESS));
+        rc |= it.hFlow->ChannelStart(own.id, STREAMING_MODE_REPROCESS);
     }
     void RawStartBesideRun() {
         PartnerThroughMemory();
@@ -272,11 +272,20 @@ constinit const sCFSMElem CDSControllerCresk::fsmDSC[] = {
 #undef DO
 
 bool CDSControllerCresk::IsPosted(Change change) const {
+    if (change == Change::abandon) return false;
     return !pSysConfigurator->SysConfigGet()->directMode || change == Change::start_raw ||
            change == Change::stop_raw;
 }
 
+bool CDSControllerCresk::SlotIsFree(std::size_t ch) const {
+    return std::ranges::none_of(Channels(), [ch](const Channel& other) {
+        return other.id != ch && slot_of(other.id) == slot_of(ch) &&
+               (other.started || other.rawReprocessEnable == camera::FrameSource::reprocessing);
+    });
+}
+
 bool CDSControllerCresk::DscAccepts(std::size_t ch, Change change) const {
+    if (is_start(change) && !SlotIsFree(ch)) return false;
     if (!IsPosted(change)) return true;
     const int event = dsc::events[static_cast<int>(change)][slot_of(ch)];
     bool current = false;
@@ -287,14 +296,20 @@ bool CDSControllerCresk::DscAccepts(std::size_t ch, Change change) const {
     return false;
 }
 
+void CDSControllerCresk::StartEnded(void* controller, int result) {
+    static_cast<CDSControllerCresk*>(controller)->dscResult_ = result;
+}
+
 int CDSControllerCresk::DscRun(std::size_t ch, Change change) {
-    const bool starts =
-        change == Change::start || change == Change::start_dma || change == Change::start_raw;
+    const bool starts = is_start(change);
     currentCh = ch;
     if (starts) dscCh_[slot_of(ch)] = ch;
-    if (IsPosted(change))
-        return CFSM::PostCallback(hFSM, dsc::events[static_cast<int>(change)][slot_of(ch)],
-                                  nullptr);
+    if (IsPosted(change)) {
+        dscResult_ = CFSM_DONE;
+        const int rc = CFSM::PostCallback(hFSM, dsc::events[static_cast<int>(change)][slot_of(ch)],
+                                          starts ? StartEnded : nullptr);
+        return rc != 0 ? rc : dscResult_;
+    }
     return starts ? DscActions::run<&DscActions::StartEventDMA>(this)
                   : DscActions::run<&DscActions::StopEvent>(this);
 }

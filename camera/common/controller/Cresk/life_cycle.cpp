@@ -40,6 +40,9 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
     sDSCChannelInfoCresk& cresk = channelInfoCresk[ch] = {};
     cresk.hFEStat = hFlow->AlgoCtrlFEStatGet(ch);
     cresk.hDPC = filters.hDpc;
+    // The filters may have gone on for another channel.
+    must(chDescr.hAE->Reset(ch, true));
+    if (chDescr.hAWB != nullptr) must(chDescr.hAWB->Reset(ch, true));
 
     // The raw noise filter starts with one strength for every gain.
     const std::uint8_t knob = Tuning(ch).SNFDefaultKnobGet();
@@ -64,6 +67,9 @@ int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
     must(FDEnd(chDescr));
+    // Its sensor would wait for its master in the next session, too.
+    if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))
+        StepLeave(chDescr);
     TemporalFilterStop(ch, chDescr.sensorRect.width, chDescr.sensorRect.height);
     ChannelTearDownBase(chDescr);
     chDescr.multiCamEnabled = chDescr.statsLentToPartner = false;
@@ -118,9 +124,12 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
         return Refuse(chDescr, "the preview is higher than its source");
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing || !DscAccepts(ch, change))
         return Refuse(chDescr, "its stream slot is in use");
-    if (PyramidRequest(chDescr) != 0) return Refuse(chDescr, "no buffers for the pyramid");
-
     const bool resumes = chDescr.standby;
+    if (PyramidRequest(chDescr) != 0 || (!resumes && ImageCaptureInit(ch) != 0)) {
+        if (!resumes) hFlow->ChannelBuffersReturn(ch);
+        return Refuse(chDescr, "there is no memory for its buffers");
+    }
+
     if (!resumes) PowerSet(chDescr, true);
     if (!AnyStarted() || bMirrokPair) StatisticsPipesChoose(chDescr);
     TunableManager::GetInstance()->InitRTDmaConfig(ch, false);
@@ -145,15 +154,21 @@ int CDSControllerCresk::ChannelStart(std::size_t ch) {
     MasterExposureHold(chDescr);
 
     TracePoint(KTRACE_EVENT_CaptureStart);
-    if (!resumes) {
-        chDescr.hIC->CaptureStart(ch);
-        must(ImageCaptureInit(ch));
-    }
+    if (!resumes) chDescr.hIC->CaptureStart(ch);
     const int rc = DscRun(ch, change);
     hLensController->OisMotionProcessStart(ch, true);
-    if (!chDescr.standby) return rc;
-    ChannelRest(chDescr); // the capture hasn't woken up
+    if (rc == 0 && !chDescr.standby) return 0;
+    ChannelRest(chDescr);
+    if (!resumes) StartUndo(chDescr); // otherwise the capture hasn't woken up
     return -1;
+}
+
+void CDSControllerCresk::StartUndo(Channel& chDescr) {
+    chDescr.bStandbyRequested = false;
+    DscRun(chDescr.id, Change::abandon);
+    hFlow->RestoreDefautFlowConnection(chDescr.id, eImageFlowConnectionType{chDescr.flowType});
+    TunableManager::GetInstance()->InitRTDmaConfig(chDescr.id, true);
+    PowerSet(chDescr, false);
 }
 
 /// Only the correction of distortion in tiles needs that.
@@ -261,6 +276,8 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
 
     if (chDescr.started) ChannelRest(chDescr); // in standby it does already
     chDescr.besOutSel = 0;
+    chDescr.capturePrepared = false;
+    if (!standby) chDescr.yccFormat = {};
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
 
@@ -303,6 +320,11 @@ int CDSControllerCresk::RawReprocessEnable(std::size_t ch, bool enable) {
     chDescr.rawReprocessEnable = enable ? FrameSource::reprocessing : FrameSource::sensor;
     chDescr.bStandbyRequested = false;
     const int rc = DscRun(ch, change);
+    if (enable && rc != 0) {
+        chDescr.rawReprocessEnable = FrameSource::sensor;
+        DscRun(ch, Change::abandon);
+        return rc;
+    }
     if (enable) {
         chDescr.hIC->CaptureStart(ch);
         if (!chDescr.standby) pSysConfigurator->LoadRawReprocessingTunables(ch);

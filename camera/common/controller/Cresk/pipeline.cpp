@@ -81,7 +81,8 @@ void CDSControllerCresk::ProcessingPipeInit(std::size_t ch) {
 int CDSControllerCresk::ChannelConfigurationApply(Channel& chDescr) {
     if (chDescr.camProcMode == CISP_CAM_PROCESSING_MODE_ELSEWHERE)
         return hAlgoControl->CameraProcessingConfig(chDescr.id, CISP_CAM_PROCESSING_MODE_ELSEWHERE);
-    const bool zooms = ZoomIsPending(chDescr);
+    const bool zooms = ZoomIsPending(chDescr), halved = chDescr.sbsShift != 0;
+    hAlgoControl->DualRsclEnable(chDescr.id, halved, halved); // which a stop makes it forget
     StatisticsApply(chDescr);
     must(CDSControllerBase::ChannelConfigurationApply(chDescr));
     if (zooms) PendingZoomApply(chDescr);
@@ -111,6 +112,7 @@ void CDSControllerCresk::AlgorithmsStart(Channel& chDescr) {
     TracePoint(KTRACE_EVENT_DSC_3A_ENABLE);
     must(AEEnable(chDescr.id, chDescr.aeEnabled));
     must(AWBEnable(chDescr.id, chDescr.awbEnabled));
+    if (chDescr.awbSuspended) must(AWBSuspend(chDescr.id, true)); // its start has ended the hold
     must(chDescr.hAF->Start());
 }
 

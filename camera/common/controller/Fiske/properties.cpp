@@ -263,6 +263,10 @@ int scene_analysis(Access& it) {
     return rc | it.controller.PropertyWrite(it.channel.id, analysis_property, it.value);
 }
 
+int depth_buffers(Access& it) {
+    return it.value != 0 ? it.controller.hFlow->AllocatePDEBuffers() : 0;
+}
+
 int odometry_suspend(Access& it) {
     CImageFlow& flow = *it.controller.hFlow;
     const std::size_t ch = it.channel.id;
@@ -365,7 +369,7 @@ constexpr Route routes[] = {
 
     // The pipeline.
     {both<in_channel<&Channel::bForceM2M>, algorithm_control>, {{0x0802}}, {}, wire::stabilisation},
-    {both<DO(it.value != 0 ? it.controller.hFlow->AllocatePDEBuffers() : void()), algorithm_control>, {{0x1400}}, {}, wire::depth},
+    {both<depth_buffers, algorithm_control>, {{0x1400}}, {}, wire::depth},
     {noise_reduction, {{0x1411}}},
     {noise_band, {{0x1412}}},
     {whole_pyramid, {{pyramid}}},

@@ -157,6 +157,7 @@ class CDSControllerBase : public CObject {
 
     // --- white_balance.cpp ---
     int AWBEnable(std::size_t ch, bool on);
+    int AWBSuspend(std::size_t ch, bool suspend);
     /// False when the module has no absolute calibration.
     bool GetAbsColorCalBias(const Channel& chDescr, const sCICHwInfo& hw,
                             sCIspColorCalRatios& bias) const;
@@ -197,6 +198,8 @@ class CDSControllerBase : public CObject {
     /// Which cameras the pipeline, and which the history, treat as master and slaves.
     int MasterSlaveControlSet(std::uint32_t inPipeline, std::optional<std::uint32_t> inHistory);
     int SetStatsMaster(std::size_t ch, std::uint32_t mode);
+    /// The channel runs alone from now on.
+    int StepLeave(const Channel& chDescr);
     /// The group's channels; without a group, the board's rear cameras.
     std::uint32_t SyncGroupMask(std::size_t ch) const;
     std::uint8_t GetNumberOfChannelsInSync(std::size_t ch) const;

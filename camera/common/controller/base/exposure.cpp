@@ -87,7 +87,7 @@ void CDSControllerBase::DefaultSetupAE(std::size_t ch) {
 void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
     constexpr eContextSwitchConfiguration usual_context{0};
     constexpr std::int32_t custom_table = 4;
-    constexpr std::uint32_t high_rate_property = 264;
+    constexpr std::uint32_t table_property = 264, high_rate_table = 14;
     CAEVemra& exposure = *chDescr.hAE;
     const std::size_t ch = chDescr.id;
 
@@ -103,8 +103,10 @@ void CDSControllerBase::AEConfigure(Channel& chDescr, std::uint32_t configNum) {
         must(exposure.ExpGainTableSet(ch, eCAETableType{type}, table.count, table.entries.data(),
                                       table.format, true));
     }
-    if (chDescr.frameRateMax > 120 << 8)
-        must(exposure.PropertyWrite(ch, high_rate_property, 14, PELLUM_FOR_EVER));
+    const bool fast = chDescr.frameRateMax > 120 << 8;
+    must(exposure.PropertyWrite(ch, table_property,
+                                fast ? high_rate_table : std::uint32_t{CAE_TABLE_NONE},
+                                PELLUM_FOR_EVER));
 
     chDescr.contextSwitchEnabled = false;
     if (chDescr.contextSwitchConfigNum != CIMAGESENSOR_CONFIG_INVALID)

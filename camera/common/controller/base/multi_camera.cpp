@@ -103,6 +103,23 @@ int CDSControllerBase::SetStatsMaster(std::size_t ch, std::uint32_t mode) {
     return channelInfo[ch].hIC->PropertyWrite(ch, camera::property::statistics_master, mode);
 }
 
+/// The others stay in step, unless it has been one of them.
+int CDSControllerBase::StepLeave(const Channel& chDescr) {
+    constexpr unsigned long none = -1ul;
+    const std::size_t ch = chDescr.id;
+    std::uint32_t& synchronised = pSysConfigurator->SysConfigGet()->syncChannelMask;
+    const bool othersStay = synchronised != 0 && !has_channel(synchronised, ch);
+    synchronised &= ~(1u << ch);
+    chDescr.hIC->PropertyWrite(ch, camera::property::sync, 2);
+    chDescr.hIC->PropertyWrite(ch, camera::property::sensor_sync, 0);
+    CSystemConfigurator::MasterChannelSet(ch, none);
+    CSystemConfigurator::Master3AChannelSet(ch, none);
+    const int rc = chDescr.hLTM->MSControlEnable(false);
+    if (othersStay) return rc;
+    msSyncActive = false;
+    return bMultiCamSession ? rc : rc | MasterSlaveControlSet(0, std::nullopt);
+}
+
 void CDSControllerBase::MasterChannelReset(std::size_t ch) {
     constexpr unsigned long none = -1ul;
     CSystemConfigurator::MasterChannelSet(ch, none);

@@ -3,6 +3,7 @@
 #include "camera/bases/CICBase.h"
 #include "camera/common/controller/base/CDSControllerBase.h"
 #include "camera/devices/CSensorTuningParam.h"
+#include "camera/filters/AlgoControl/CAlgoControl.h"
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
 #include "camera/filters/Algorithm/3A/CAWBVemra.h"
 
@@ -35,7 +36,15 @@ int CDSControllerBase::AWBEnable(std::size_t ch, bool on) {
     Channel& chDescr = channelInfo[ch];
     chDescr.awbEnabled = on;
     if (chDescr.hAWB == nullptr) return 0;
-    return on ? chDescr.hAWB->ChannelStart(ch) : chDescr.hAWB->ChannelStop(ch, PELLUM_FOR_EVER);
+    const int rc =
+        on ? chDescr.hAWB->ChannelStart(ch) : chDescr.hAWB->ChannelStop(ch, PELLUM_FOR_EVER);
+    return rc | hAlgoControl->SuspendAWB(ch, !on);
+}
+
+int CDSControllerBase::AWBSuspend(std::size_t ch, bool suspend) {
+    CAWBVemra& filter = *channelInfo[ch].hAWB;
+    const int rc = suspend ? filter.UpdateSuspend(ch, true) : filter.UpdateResume(ch, true);
+    return rc != 0 ? rc : hAlgoControl->SuspendAWB(ch, suspend);
 }
 
 void CDSControllerBase::DefaultSetupAWB(std::size_t ch) {

@@ -27,7 +27,7 @@ int pool_configure(BaseCall& call, const sCIspCmdChBufferPoolInfoSet& record) {
 
 int buffers_return(BaseCall& call) {
     CDSControllerBase& it = call.controller;
-    if (!call.channel.IsSetUp()) return call.Refuse("it has no pools");
+    if (!call.channel.IsSetUp()) return 0; // nothing is lent to it
     const int rc = it.BufferReturn(call.channel);
     return call.channel.dualFlow ? rc | it.BufferReturn(it.channelInfo[partner_of(call.channel.id)])
                                  : rc;
@@ -51,7 +51,7 @@ int recycle_mode_set(BaseCall& call, const sCIspCmdChBufferRecycleModeSet& recor
 }
 
 int recycle_switch(BaseCall& call) {
-    if (!call.channel.IsSetUp()) return call.Refuse("it has no pools");
+    if (!call.channel.IsSetUp()) return 0; // it has no pools
     if (call.command.hdr.id == CISP_CMD_CH_BUFFER_RECYCLE_START)
         call.controller.BufferRecycleStart(call.channel);
     else

@@ -34,15 +34,15 @@ std::uint32_t cameras_in_step_with(const BaseCall& call) {
 }
 
 int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
-    constexpr std::uint32_t sync_property = 0x533, sensor_sync_property = 0x540;
     CDSControllerBase& it = call.controller;
     CICBase& capture = *call.channel.hIC;
     const std::size_t ch = call.channel.id;
     const SyncMode mode{asked.value};
     if (mode > sensor_leads || (mode == with_front_pair && is_rear(ch)))
         return call.Refuse("it has no such way to run in step");
+    if (mode == alone) return it.StepLeave(call.channel);
     const bool inStep = mode == with_group || mode == with_front_pair;
-    if (capture.PropertyWrite(ch, sync_property, inStep ? 3 : 2) != 0 && inStep) return -1;
+    if (capture.PropertyWrite(ch, property::sync, inStep ? 3 : 2) != 0 && inStep) return -1;
 
     std::uint32_t& synchronised = it.pSysConfigurator->SysConfigGet()->syncChannelMask;
     int rc = call.channel.hLTM->MSControlEnable(mode == with_group);
@@ -52,15 +52,12 @@ int sync_mode_set(BaseCall& call, const wire::Value<wire::u32>& asked) {
         if (!it.bMultiCamSession) rc |= it.MasterSlaveControlSet(is_rear(ch) ? mask : 0, mask);
     } else {
         constexpr unsigned long none = -1ul;
-        if (mode == alone) synchronised &= ~(1u << ch);
         CSystemConfigurator::MasterChannelSet(ch, none);
         CSystemConfigurator::Master3AChannelSet(ch, none);
         if (!it.bMultiCamSession)
-            rc |= mode == alone
-                      ? it.MasterSlaveControlSet(0, std::nullopt)
-                      : it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
+            rc |= it.hTimeMachine->PropertyWrite(ch, ISP_PROPERTY_TM_MS_SYNC_ENABLE, 0);
     }
-    capture.PropertyWrite(ch, sensor_sync_property,
+    capture.PropertyWrite(ch, property::sensor_sync,
                           mode == sensor_leads     ? 1
                           : mode == sensor_follows ? 3
                                                    : 0);

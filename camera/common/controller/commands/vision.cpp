@@ -63,7 +63,7 @@ int raw_output_set(FiskeCall& call, const sCIspCmdChVisionRawResizeOutputSet& it
 
 int depth_enable(FiskeCall& call, const wire::Pair<wire::u8>& it) {
     const bool preview = it.first != 0, still = it.second != 0;
-    if (preview || still) call.controller.hFlow->AllocatePDEBuffers();
+    if ((preview || still) && call.controller.hFlow->AllocatePDEBuffers() != 0) return -1;
     call.controller.hAlgoControl->PDEEnable(call.channel.id, preview, still);
     return call.controller.hTimeMachine->PDEEnable(call.channel.id, preview, still);
 }

@@ -12,16 +12,14 @@ namespace {
 
 template <bool on>
 int awb_enable(BaseCall& call) {
+    if (on) call.channel.awbSuspended = false;
     return call.controller.AWBEnable(call.channel.id, on);
 }
 
-/// Algorithm control mustn't wait for a result that a held white balance won't make.
 template <bool suspend>
 int awb_suspend(BaseCall& call) {
-    const std::size_t ch = call.channel.id;
-    CAWBVemra& filter = *call.channel.hAWB;
-    const int rc = suspend ? filter.UpdateSuspend(ch, true) : filter.UpdateResume(ch, true);
-    return rc != 0 ? rc : call.controller.hAlgoControl->SuspendAWB(ch, suspend);
+    call.channel.awbSuspended = suspend;
+    return call.controller.AWBSuspend(call.channel.id, suspend);
 }
 
 /// For the methods that take a value by its address.

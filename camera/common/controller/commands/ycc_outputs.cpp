@@ -30,6 +30,8 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
     if (!call.NeedsConfiguration()) return 0;
     if (!layout) return call.Refuse("no picture has that format, size and stride");
     if (!controller.PoolIsIdle(chDescr, pool)) return call.Refuse("the output's buffers are lent");
+    if (chDescr.yccFormat[!still].value_or(it.format) != it.format)
+        return call.Refuse("the other YCC output has another format");
     if (compress && !same(crop, on_compression_grid(crop))) {
         PELLUM_ERROR(controller.DbgLevelGet(),
                      "YCC compression constraint not met! crop = [%d %d %d %d] ch = %d", crop.x,
@@ -41,6 +43,7 @@ int ycc_output_set(CreskCall& call, sCIspCmdChOutputConfigSet& it) {
 
     must(chDescr.dynPool[pool]->Configure(layout->count, layout->size, alignments, layout->stride));
     chDescr.bYccCompression = compress;
+    chDescr.yccFormat[still] = it.format;
     if (!still) {
         chDescr.yccBufferStride = static_cast<std::uint32_t>(layout->stride[0]);
         chDescr.fes.bFESZoomYcc = true;

@@ -64,7 +64,7 @@ void CDualStreamControllerBase::Answer() {
     void* const message = std::exchange(unanswered_, nullptr);
     if (message == nullptr) return;
     gate_.Store(message, status_);
-    const int rcLocal = Post(message, gate_.outsize());
+    const int rcLocal = Post(message, gate_.answer_size());
     PELLUM_CHECK(ASSERT, rcLocal == 0);
 }
 

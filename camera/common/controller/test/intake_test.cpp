@@ -74,6 +74,26 @@ TEST_F(Intake, TellsItsConfiguration) {
     EXPECT_THAT(config->protocol, testing::ElementsAre(7, 0, 1));
 }
 
+TEST_F(Intake, WhatTheCameraTellsOfItselfIsAsLongAsItsRecord) {
+    for (const std::uint16_t id : {0x03, 0x04, 0x06, 0x0F, 0x16, 0x19, 0x1A, 0x1B, 0x1D}) {
+        std::vector<std::byte> command(wire::find(id)->size);
+        const sCIspControllerCmdHdr header = {.id = id};
+        std::memcpy(command.data(), &header, sizeof(header));
+        std::size_t size = 0;
+        camera.commands().send(command, command.size() + 100,
+                               [&](std::span<const std::byte> answer) { size = answer.size(); });
+        EXPECT_TRUE(system.host.wait([&] { return size != 0; }));
+        EXPECT_EQ(size, command.size()) << wire::find(id)->name;
+    }
+}
+
+TEST_F(Intake, WithoutAStatisticsMasterOrBuffersThereIsNothingToDo) {
+    EXPECT_TRUE(camera.ask<CISP_CMD_STATS_MASTER_SET>({.channel = 0xFFFFFFFF, .mode = 1}));
+    for (const eCIspCmdID id : {CISP_CMD_CH_BUFFER_RETURN, CISP_CMD_CH_BUFFER_RECYCLE_START,
+                                CISP_CMD_CH_BUFFER_RECYCLE_STOP})
+        EXPECT_EQ(ask_blank(id, tele), done) << wire::find(id)->name;
+}
+
 TEST_F(Intake, WrongSizesChannelsAndMissingSubsystemsFailAndLeaveThePayload) {
     ASSERT_TRUE(camera.start(0b0001));
     auto select = bytes_of<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide, {});

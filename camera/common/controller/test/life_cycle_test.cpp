@@ -72,6 +72,68 @@ TEST_F(LifeCycle, AllFourChannelsAreSetUpWithOrWithoutASensor) {
     EXPECT_TRUE(camera.stop());
 }
 
+TEST_F(LifeCycle, CamerasOfOneSlotDontStreamAtOnce) {
+    ASSERT_TRUE(camera.start(1 << tele | 1 << front));
+    CameraStream one(camera, tele), other(camera, front);
+    ASSERT_TRUE(one.configure(0) && other.configure(0) && one.start() && one.wait_for_frames(1));
+    EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(front).status, failed);
+    ASSERT_TRUE(one.standby(true));
+    EXPECT_TRUE(other.start() && other.wait_for_frames(1));
+    EXPECT_FALSE(one.standby(false));
+    EXPECT_TRUE(other.stop() && one.standby(false) && one.wait_for_frames(1) && one.stop());
+}
+
+TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    unsigned granted = 0; ///< requests; the host refuses the others
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && granted == 0) return chip::RingMessage{0, 0, request.argument};
+        granted -= asks;
+        return system.host.memory().answer(request);
+    });
+    const auto lent = [&] { return system.host.memory().blocks().size(); };
+    const auto refusals_of = [&](auto ask) {
+        const std::size_t before = lent();
+        for (unsigned refusals = 0; refusals < 100; granted = ++refusals) {
+            if (ask()) return refusals;
+            EXPECT_EQ(lent(), before) << refusals;
+        }
+        return 100u;
+    };
+
+    chip::PreviewStream stream(camera, wide);
+    const auto configure = [&] { return stream.configure(small_configuration, 1008, 756); };
+    ASSERT_TRUE(configure());
+    EXPECT_GT(refusals_of([&] {
+                  return camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_START>(wide).status == done;
+              }),
+              0u);
+    camera.ask<CISP_CMD_VEMRA_CH_TEMPORAL_FILTER_STOP>(wide);
+    granted = 0;
+    EXPECT_GT(refusals_of([&] {
+                  return configure() && camera.ask<CISP_CMD_CH_START>(wide).status == done;
+              }),
+              0u);
+    granted = 100;
+    EXPECT_TRUE(stream.start() && stream.wait_for_pictures(2) && stream.stop());
+}
+
+TEST_F(LifeCycle, ABufferThatIsLentTooLateComesBackUnused) {
+    ASSERT_TRUE(camera.start(1 << wide));
+    CameraStream stream(camera, wide);
+    ASSERT_TRUE(stream.configure(small_configuration));
+    bool stopped = false;
+    const sCIspCmdStop stop = {.header = {.id = CISP_CMD_STOP}, .mode = 1, .channelMask = 0xF};
+    camera.commands().send(std::as_bytes(std::span(&stop, 1)), sizeof(stop),
+                           [&](auto) { stopped = true; });
+    for (int i = 0; i < 40; ++i) {
+        ASSERT_TRUE(camera.lend(wide, CISP_POOL_META, 1, {stream.info().metaData.size}));
+        pass(1);
+    }
+    EXPECT_TRUE(system.host.wait([&] { return stopped && camera.lent(wide) == 0; }));
+}
+
 TEST_F(LifeCycle, ListsItsPoolsAndAsksForAClock) {
     ASSERT_TRUE(camera.start(0b0001));
     CameraStream stream(camera, wide);

@@ -1,4 +1,5 @@
-// A host that sends whatever comes to its mind.
+// A host that sends whatever comes to its mind, much at once, looks at the answers late, and is
+// short of memory.
 
 #include "camera/bases/command.h"
 #include "camera/common/controller/test/whole_camera.h"
@@ -9,6 +10,33 @@ namespace camera::test {
 namespace {
 
 struct RandomHost : WholeCamera {
+    void SetUp() override {
+        WholeCamera::SetUp();
+        std::cout << "CAMERA_SEED=" << seed << std::endl;
+        system.host.serve("SHAREDMALLOC", [this](const chip::RingMessage& request) {
+            const bool asks = request.address == 0 && request.size != 0;
+            if (isShort && asks && ++requests % 2 == 0)
+                return chip::RingMessage{0, 0, request.argument};
+            return system.host.memory().answer(request);
+        });
+    }
+    void look_away() {
+        machine.run_until(below(50) * 24'000ull, [] { return false; });
+    }
+    /// Sends them all before it looks. False: some answer is missing. A second one for the same
+    /// command stops the host.
+    bool ask_all(const std::vector<std::vector<std::byte>>& commands) {
+        for (const auto& it : commands)
+            waitsFor += camera.commands().send(it, it.size(), [this](auto) { --waitsFor; });
+        if (below(4) == 0) look_away();
+        return system.host.wait([this] { return waitsFor == 0; });
+    }
+    std::vector<std::vector<std::byte>> several() {
+        std::vector<std::vector<std::byte>> commands(1 + below(4));
+        std::ranges::generate(commands, [this] { return command(); });
+        return commands;
+    }
+
     std::uint32_t below(std::uint32_t limit) {
         return static_cast<std::uint32_t>(random() % limit);
     }
@@ -56,7 +84,10 @@ struct RandomHost : WholeCamera {
         return {bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(size)};
     }
 
-    std::mt19937 random{count_from("CAMERA_SEED", 1)};
+    const unsigned seed = count_from("CAMERA_SEED", 1);
+    std::mt19937 random{seed};
+    unsigned requests = 0, waitsFor = 0;
+    bool isShort = false; ///< it refuses every second request for memory
 };
 
 } // namespace
@@ -68,11 +99,10 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
             camera.ask<CISP_CMD_CH_CAMERA_CONFIG_SELECT>(wide,
                                                          {.configuration = small_configuration});
         }
-        std::vector<std::byte> next = command();
-        const auto status = below(10) == 0
-                                ? camera.load_set_file(wide, {}, std::vector{next, command()})
-                                : camera.ask(next);
-        ASSERT_TRUE(status.has_value()) << "step " << step << ": " << testing::PrintToString(next);
+        const auto next = several();
+        ASSERT_TRUE(below(10) == 0 ? camera.load_set_file(wide, {}, next).has_value()
+                                   : ask_all(next))
+            << "step " << step << ": " << testing::PrintToString(next);
     }
 
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
@@ -111,6 +141,48 @@ TEST_F(RandomHost, SettingsDontStopAStream) {
     }
     EXPECT_GT(stream.pictures(), 0u);
     EXPECT_TRUE(camera.stop());
+}
+
+TEST_F(RandomHost, BuffersComeBackOnceWhateverBecomesOfTheirStream) {
+    ASSERT_TRUE(camera.start(1 << wide | 1 << tele));
+    std::deque<chip::CameraStream> streams;
+    for (const std::uint16_t channel : {wide, tele})
+        ASSERT_TRUE(streams.emplace_back(camera, channel)
+                        .configure(channel == wide ? small_configuration : 0));
+    const auto bare = [](eCIspCmdID id, std::uint16_t channel) {
+        std::vector<std::byte> bytes(wire::find(id)->size);
+        const sCIspControllerCmdHdrCh header = {.id = id, .dest = {channel}};
+        std::memcpy(bytes.data(), &header, sizeof(header));
+        return bytes;
+    };
+    constexpr eCIspCmdID orders[] = {CISP_CMD_CH_START,
+                                     CISP_CMD_CH_STOP,
+                                     CISP_CMD_CH_BUFFER_RETURN,
+                                     CISP_CMD_CH_BUFFER_RECYCLE_START,
+                                     CISP_CMD_CH_BUFFER_RECYCLE_STOP,
+                                     CISP_CMD_CH_STANDBY};
+    isShort = true;
+    for (unsigned step = 0; step < count_from("CAMERA_COMMANDS", 1500); ++step) {
+        const std::uint16_t channel = below(2) ? wide : tele;
+        if (below(3) == 0 && camera.lent(channel) < 24) {
+            ASSERT_TRUE(camera.lend(channel, CISP_POOL_META, 1 + below(3),
+                                    {streams[channel].info().metaData.size}));
+        }
+        std::vector<std::vector<std::byte>> next(1 + below(3));
+        for (auto& each : next)
+            each = bare(orders[below(std::size(orders))], channel);
+        ASSERT_TRUE(ask_all(next)) << "step " << step;
+        look_away();
+    }
+    isShort = false;
+    for (const std::uint16_t channel : {wide, tele}) {
+        EXPECT_TRUE(ask_all({bare(CISP_CMD_CH_BUFFER_RECYCLE_STOP, channel)}));
+        EXPECT_TRUE(camera.stop_channel(channel));
+    }
+    ASSERT_TRUE(camera.stop() && camera.start(1 << wide));
+    chip::CameraStream stream(camera, wide);
+    EXPECT_TRUE(stream.configure(small_configuration) && stream.start() &&
+                stream.wait_for_frames(3) && stream.stop());
 }
 
 } // namespace camera::test

@@ -95,6 +95,28 @@ TEST_F(GraphBuffers, ARefusedRequestIsCompletedByTheNext) {
     });
 }
 
+TEST_F(GraphBuffers, WithoutMemoryAChannelDoesntStartAndKeepsNothing) {
+    with_channels([&](Flow& flow) {
+        const auto lent = [&] { return host.memory().blocks().size(); };
+        const std::size_t before = lent();
+        int refusals = 0;
+        for (grants = 0; flow.ChannelStart(0, STREAMING_MODE_OTF) != 0; grants = ++refusals) {
+            EXPECT_EQ(lent(), before);
+            ASSERT_LT(refusals, 9);
+        }
+        EXPECT_GT(refusals, 0);
+        flow.ChannelStop(0);
+
+        grants = 1;
+        EXPECT_NE(flow.ImageCaptureLocalRawOutEnable(0, 640, 512, 48, 3, false, false), 0);
+        grants = 1;
+        EXPECT_EQ(flow.CTFBufferMalloc(0, 4096, 64), nullptr);
+        grants = 0;
+        EXPECT_NE(flow.FDEnable(0, FD_OPTION_HARDWARE), 0);
+        EXPECT_EQ(lent(), before);
+    });
+}
+
 TEST_F(GraphBuffers, RawBuffersFollowTheirCountAndSize) {
     with_channels([&](Flow& flow) {
         CBufferPool& pool = pool_of_capture(flow, "LocalRaw");

@@ -39,6 +39,8 @@ bool AEChannel::HasConverged() {
 /// A locked or biased exposure doesn't tell the room's light, so that has to be found first.
 void AEChannel::CmdConvergeSaveAEParam(bool immediate) {
     constexpr u8 longest = 4;
+    const bool flashes = State() >= STATE_AE_PREFLASH1 && State() <= STATE_AE_MAINFLASH;
+    if (flashes && !stopped) return; // what it has saved is still needed
     pCAE->StoreAEParamsAmbient();
     const bool settled = !suspended && !immediate && pCAE->GetExposureBias() == unity;
     if (stopped || settled || State() != STATE_AE_NORMAL || !owner.WaitForFrames(*this))
