@@ -151,6 +151,15 @@ void summarise(const sAEMetaData& ae, sCIspMetaDataSharedAE& host) {
     host.exposureBias = ae.exposureBias;
     host.meteringMode = ae.meteringMode;
     host.aeLockEITRatio = ae.aeLockRatio;
+    host.prevSceneBrightness = ae.sceneBrightness;
+    const auto words = [](std::uint32_t(&to)[2], std::uint64_t value) {
+        std::memcpy(to, &value, sizeof(to));
+    };
+    words(host.prevEIT, ae.currentEIT);
+    words(host.aeLockRefEIT, ae.currentEIT * ae.aeLockRatio / 256);
+    // A result doesn't tell these. Whether exposure is held, the frame's block knows already.
+    host.flickerFreqChanged = host.exposureMode = host.exposureAtLimit = host.atMaxFrame = 0;
+    host.aeMode = ae.aeLockRatio != 0 ? AE_MODE_EV_LOCK : AE_MODE_NORMAL;
     host.maxTileLumaChange = ae.maxTileLumaChange;
     std::memcpy(host.fdExposureDebug, &ae.fdExposureDebug, sizeof(host.fdExposureDebug));
 
@@ -210,6 +219,10 @@ void FillHostMetaData(const sMetaData& meta, HostBlock block) {
     if (auto* const awb = block.section<sCIspMetaDataSharedAWB>()) {
         summarise(meta.awb, *awb);
         awb->filled = 1;
+        awb->relEntropyQ12 = 0;
+        awb->locked = meta.awb.suspended;
+        awb->manualTags[0] = meta.awb.manualParam;
+        awb->manualTags[1] = meta.awb.manualTint;
         awb->wbGain[0] = meta.wbGains[0];
         awb->wbGain[1] = meta.wbGains[1];
         awb->wbGain[2] = meta.wbGains[3];

@@ -113,6 +113,7 @@ bool CTimeMachine::FramesProcess(Descr& descr, std::size_t index, std::size_t re
     const bool keeping = descr.bStillCap;
     for (std::size_t i = 0; i <= end; ++i) {
         const sFrameDescriptor frame = keeping ? history[i] : history.TakeOldest();
+        if (!frame) break; // one that has no partner has emptied the histories
         if (i < start) continue;
         sMetaData& meta = frame.metadata();
         meta.tm.bSyncDone = 1;
@@ -177,8 +178,11 @@ int CTimeMachine::Output(Descr& descr, const sFrameDescriptor& frame, sMultiPass
     const sMetaData& meta = frame.metadata();
     const bool sent = StillSend(descr, frame, passes, frameType);
     descr.framesDroppedTotal += !sent;
-    CaptureEnd(descr, meta,
-               meta.tm.bFlashCapture && !passes.secondFlashOutput && HasSecondFlashOutput(meta));
+    const bool moreFollow = meta.tm.bFlashCapture
+                                ? !passes.secondFlashOutput && HasSecondFlashOutput(meta)
+                                : frameType == CISP_CAPTURE_FRAME_MAIN &&
+                                      meta.tm.reqCaptureFrameType == CISP_CAPTURE_FRAME_BOTH;
+    CaptureEnd(descr, meta, moreFollow);
     return sent ? 0 : -1;
 }
 
@@ -311,7 +315,7 @@ sFrameExtraInfo CTimeMachine::StillInfo(Descr& descr, const sFrameDescriptor& fr
 }
 
 void CTimeMachine::CaptureEnd(Descr& descr, const sMetaData& meta, bool moreFollow) {
-    const bool bracket_ends = meta.ae.lastBracket || meta.tm.bBracketEnd;
+    const bool bracket_ends = (meta.ae.lastBracket || meta.tm.bBracketEnd) && !moreFollow;
     if (bracket_ends && descr.captureFlags & CAPTURE_FLAG_MORE_REQUESTS) descr.ResetCaptureParams();
     if (bracket_ends || (meta.tm.bFlashCapture && !moreFollow)) {
         multiCamsSyncBitMask &= ~(1u << descr.ch);

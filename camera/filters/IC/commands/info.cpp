@@ -127,7 +127,9 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::InfoCommands() {
         // The module's memories.
         now(cmd::DeviceNVMGet,
             [](IC& ic, eCICDevice device, u8* data, u64 offset, u64& length) {
-                length = ic.NVMRead(device, data, offset, length, false);
+                if (device != eeprom_device ||
+                    IC_REQUIRE(length != 0, "%s: no bytes are asked for", ic.NameGet()))
+                    length = ic.NVMRead(device, data, offset, length, false);
             }),
         now(cmd::DeviceNVMReload,
             [](IC& ic, eCICDevice device, u64 offset, u64 length) {

@@ -341,7 +341,7 @@ TEST_F(Capture, TheBlackLevelThatTheSensorMeasuresIsAveraged) {
 }
 
 TEST_F(Capture, ASectionOfTheEepromComesFromTheFirstBankWhereItIsSound) {
-    constexpr std::uint8_t eeprom_address = 0x51, serial_number = 5;
+    constexpr std::uint8_t eeprom_address = 0x51, whole_eeprom = 4, serial_number = 5;
     std::array<std::uint8_t, 30> serial = {1, 2, 3, 4, 5};
     serial[28] = static_cast<std::uint8_t>(CRC32(serial.data(), 28));
     chip::SmbusRegisters eeprom;
@@ -361,6 +361,10 @@ TEST_F(Capture, ASectionOfTheEepromComesFromTheFirstBankWhereItIsSound) {
         ic_command::DeviceNVMGet.send(camera.filter, {0, true}, eCICDevice{serial_number},
                                       read.data(), 0, &length);
         EXPECT_EQ(read, serial);
+        length = 0;
+        EXPECT_NE(ic_command::DeviceNVMGet.send(camera.filter, {0, true}, eCICDevice{whole_eeprom},
+                                                read.data(), 0, &length),
+                  0);
     });
 }
 
