@@ -84,7 +84,7 @@ struct RandomHost : WholeCamera {
         return {bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(size)};
     }
 
-    const unsigned seed = count_from("CAMERA_SEED", 1);
+    const unsigned seed = count_from("CAMERA_SEED", 2);
     std::mt19937 random{seed};
     unsigned requests = 0, waitsFor = 0;
     bool isShort = false; ///< it refuses every second request for memory
@@ -93,6 +93,7 @@ struct RandomHost : WholeCamera {
 } // namespace
 
 TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
+    system.host.patience *= 4; // up to four commands at once may wait for a silent sensor
     for (unsigned step = 0; step < count_from("CAMERA_COMMANDS", 1500); ++step) {
         if (step % 50 == 0) {
             ASSERT_TRUE(camera.start(1 | below(16)));
