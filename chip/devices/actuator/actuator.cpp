@@ -88,13 +88,4 @@ double Actuator::height(std::uint64_t time) const {
     return moves_.back().from;
 }
 
-double Actuator::dioptres(std::uint64_t from, std::uint64_t until) const {
-    constexpr unsigned samples = 16;
-    double mean = 0;
-    for (unsigned i = 0; i < samples; ++i)
-        mean += height(from + (until - from) * (2 * i + 1) / (2 * samples)) / samples;
-    // The thin-lens equation: 1 / f = 1 / object + 1 / image.
-    return 1000 * (1 / focal_millimetres_ - 1 / (focal_millimetres_ + mean / 1000));
-}
-
 } // namespace chip

@@ -3,27 +3,25 @@
 
 #include "chip/device.h"
 #include "chip/devices/actuator/actuator_chips.h"
+#include "chip/devices/actuator/thin_lens.h"
 #include "chip/devices/i2c/powered_chip.h"
-#include "chip/devices/scene/optics.h"
 
 #include <deque>
 
 namespace chip {
 
-class Actuator : public PoweredChip, public Lens {
+class Actuator : public PoweredChip, public ThinLens {
   public:
     Actuator(Clock& clock, const ActuatorChip& chip, double focal_millimetres);
 
     const ActuatorChip& chip() const { return chip_; }
-    double focal_millimetres() const { return focal_millimetres_; }
+    double focal_millimetres() const override { return focal_millimetres_; }
     /// 0 without power and when switched off.
     unsigned code() const { return code_; }
     /// In g along the optical axis; at 1 the lens faces up and sags towards the sensor.
     void set_gravity(double z);
 
-    /// Micrometres above the place that is sharp at infinity.
-    double height(std::uint64_t time) const;
-    double dioptres(std::uint64_t from, std::uint64_t until) const override;
+    double height(std::uint64_t time) const override;
 
     void receive(std::span<const std::uint8_t> bytes) override;
 

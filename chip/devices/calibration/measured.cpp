@@ -108,16 +108,32 @@ Module measured_module(Position position, const Optics& optics) {
     return module;
 }
 
-Image measured_image(Position position, const Optics& optics) {
-    Module module = measured_module(position, optics);
-    if (position == Position::front) return front_image(module);
+namespace {
+
+Image rear_image(Module& module, unsigned focus_sensor = 0, unsigned stabiliser = 0) {
     return image_with_header(module, {.build = 2,
                                       .group_build = 1,
                                       .colour = 3,
                                       .colour_override = 2,
                                       .shading = 33,
+                                      .focus_sensor = focus_sensor,
+                                      .stabiliser = stabiliser,
                                       .distortion = 5,
                                       .extrinsic = 2});
+}
+
+} // namespace
+
+Image measured_image(Position position, const Optics& optics) {
+    Module module = measured_module(position, optics);
+    return position == Position::front ? front_image(module) : rear_image(module);
+}
+
+Image measured_image(Position position, const Optics& optics, const LensModule& lens,
+                     double codes_a_milliampere) {
+    Module module = measured_module(position, optics, lens, codes_a_milliampere);
+    // Only the tele module's project has room for the gel.
+    return rear_image(module, position == Position::wide ? 8 : 16, 6);
 }
 
 } // namespace chip::calibration

@@ -3,6 +3,7 @@
 // a field that the firmware misreads shows in the picture.
 
 #include "chip/devices/actuator/actuator_chips.h"
+#include "chip/devices/actuator/lens_module.h"
 #include "chip/devices/calibration/images.h"
 #include "chip/devices/scene/optics.h"
 
@@ -17,5 +18,13 @@ enum class Position { wide, tele, front };
 Module measured_module(Position position, const Optics& optics);
 /// The rear ones have header revision 1, with the blocks that both families of parsers read.
 Image measured_image(Position position, const Optics& optics);
+
+/// The same for a rear module with a floating lens, whose chip gives the coils so many codes a
+/// milliampere. Both blocks, of the focus sensor and of the stabiliser, come from what the lens
+/// did.
+Module measured_module(Position position, const Optics& optics, const LensModule& lens,
+                       double codes_a_milliampere);
+Image measured_image(Position position, const Optics& optics, const LensModule& lens,
+                     double codes_a_milliampere);
 
 } // namespace chip::calibration

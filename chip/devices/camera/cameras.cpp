@@ -113,7 +113,30 @@ Actuator& Cameras::fit(unsigned camera, const ActuatorChip& chip, double focal_m
     return actuator;
 }
 
+PositionActuator& Cameras::fit(unsigned camera, const PositionChip& chip, LensModule lens) {
+    remove_actuator(camera);
+    Optics& optics = board_.scene().optics[camera];
+    if (camera < 2) {
+        const Position position = camera == 0 ? Position::wide : Position::tele;
+        lens.focal_millimetres = measured_module(position, optics).distortion.efl;
+        if (has(camera))
+            (*this)[camera].module.nvm =
+                measured_image(position, optics, lens, chip.codes_a_milliampere);
+    }
+    PositionActuator& actuator = floating_lenses_[camera].emplace(board_.clock(), chip, lens);
+    actuator.connect(bus_of(camera));
+    board_.supplies().connect(board_.wiring().focus, actuator);
+    optics.lens = &actuator.lens();
+    return actuator;
+}
+
 void Cameras::remove_actuator(unsigned camera) {
+    if (auto& floating = floating_lenses_.at(camera)) {
+        board_.scene().optics[camera].lens = nullptr;
+        floating->disconnect(bus_of(camera));
+        board_.supplies().disconnect(*floating);
+        floating.reset();
+    }
     auto& actuator = actuators_.at(camera);
     if (!actuator) return;
     board_.scene().optics[camera].lens = nullptr;
