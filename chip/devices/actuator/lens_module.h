@@ -40,7 +40,7 @@ struct LensModule {
         double stray = 30; ///< what both cells see alike, or against each other
         bool is_difference = false;
         double drift = 0.2, fading = 3e-4; ///< counts a degree, and the field's share
-        std::array<double, 2> coil_field = {0.340, 0.343}; ///< counts a milliampere, at either stop
+        std::array<double, 2> coil_field = {0.340, 0.342}; ///< counts a milliampere, at either stop
         std::array<double, 2> sideways_coil_field = {0.030, -0.022};
         /// The stabiliser's magnets: x, x², y, xy and y², at the neutral height and at another.
         std::array<double, 5> stabiliser = {0.060, 1.5e-4, -0.045, -8e-5, 1.1e-4};

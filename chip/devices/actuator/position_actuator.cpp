@@ -112,7 +112,7 @@ std::uint8_t PositionActuator::send() {
 void PositionActuator::Port::receive(std::span<const std::uint8_t> bytes) {
     next_ = 0;
     if (bytes.size() == 3)
-        chip_.take_sideways({code_of(unsigned{bytes[0]} << 5 | bytes[1]),
+        chip_.take_sideways({code_of(unsigned{bytes[0]} >> 3 << 8 | bytes[1]),
                              code_of(unsigned{bytes[0]} << 8 | bytes[2])});
     else
         chip_.measure(std::span(block_).first(chip_.chip().measurement_bytes));

@@ -242,11 +242,17 @@ class Station {
                               static_cast<float>(degrees(moved.x, moved.y))};
         }
 
+        // Where the lens goes for a count more of one sensor and none of the other: x, then y.
         const auto still = halls(centre);
         const auto right = halls(centre + x_axis), back = halls(centre + y_axis);
+        const double a = right[0] - still[0], b = back[0] - still[0];
+        const double c = right[1] - still[1], d = back[1] - still[1];
+        const double determinant = a * d - b * c;
+        const double ways[2][2] = {{d / determinant, -c / determinant},
+                                   {-b / determinant, a / determinant}};
         for (std::size_t hall = 0; hall < still.size(); ++hall) {
-            const double x = right[hall] - still[hall], y = back[hall] - still[hall];
-            const double counts = std::hypot(x, y); ///< a µm
+            const auto [x, y] = ways[hall];
+            const double counts = 1 / std::hypot(x, y); ///< a µm
             double own_share = 1;
             for (std::size_t coil = 0; coil < steps.size(); ++coil) {
                 const double field =
