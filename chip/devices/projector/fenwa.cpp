@@ -1,0 +1,117 @@
+#include "chip/devices/projector/fenwa.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace chip {
+
+namespace {
+
+enum : std::uint16_t {
+    state = 0x07,
+    pulse_count = 0x08,
+    otp_access = 0x24,
+    arm = 0x2E,
+    wake = 0x31,
+    follower_enables = 0x48, ///< of S0 and S1
+    selection = 0x49,
+    group_codes = 0x4B,
+    repeats = 0x54,
+    otp_window = 0xB0,
+    follower_codes = 0xE0
+};
+constexpr std::array<std::uint16_t, 5> faults = {0x7C, 0x7E, 0x80, 0x82, 0x84};
+/// The thermometers' results: three numbers of ten bits each, back to back.
+constexpr std::uint16_t chip_thermometer = 0x03, module_thermometer = 0x0E;
+
+constexpr unsigned asleep = 0, idle = 1, active = 12;
+
+/// By the chip's own silicon, and by a resistor of 10 kΩ at 25 °C in the module.
+double chip_code(double celsius) { return 709 - 2.4213 * (celsius - 27); }
+double module_code(double celsius) {
+    const double resistance = 10'000 * std::exp(3400 * (1 / (celsius + 273) - 1.0 / 298));
+    constexpr double supply = 1.8, bias = 0.01494140625; // V, and V a code and kΩ
+    return supply * resistance / (1000 * bias + supply * resistance / 1024);
+}
+
+} // namespace
+
+void Fenwa::fill_otp() {
+    // Limits of 8 bits each: 200 codes for either group of dots, 60 for the flood.
+    constexpr std::uint8_t dots = 200, flood = 60;
+    otp[0x35] = static_cast<std::uint8_t>(dots << 4);
+    otp[0x36] = static_cast<std::uint8_t>(dots >> 4 | dots << 4);
+    otp[0x37] = static_cast<std::uint8_t>(dots >> 4 | flood << 4);
+    otp[0x38] = flood >> 4;
+    otp[0x3F] = 4;
+}
+
+void Fenwa::restart() {
+    is_armed_ = is_awake_ = false;
+    follow_registers();
+}
+
+void Fenwa::raise_fault(unsigned register_number, std::uint8_t bits) {
+    (*this)[faults.at(register_number)] |= bits;
+    is_armed_ = false;
+    follow_registers();
+}
+
+bool Fenwa::has_fault() const {
+    return std::ranges::any_of(faults, [&](std::uint16_t address) { return number(address) != 0; });
+}
+
+void Fenwa::store(std::uint16_t address, std::uint8_t value) {
+    PoweredChip::store(address, value);
+    if (address == arm) is_armed_ = value == arm_key && !has_fault();
+    if (address == arm || address == wake) is_awake_ = true;
+    follow_registers();
+}
+
+std::uint8_t Fenwa::fetch(std::uint16_t address) {
+    if (address < std::size(identity)) return identity[address];
+    if (address == state)
+        return static_cast<std::uint8_t>((is_armed_ ? active : is_awake_ ? idle : asleep) << 2);
+    if (address == pulse_count) return static_cast<std::uint8_t>(laser.pulses << 2);
+    if (address >= chip_thermometer && address < chip_thermometer + 4)
+        return temperature_byte(address - chip_thermometer, false);
+    if (address >= module_thermometer && address < module_thermometer + 4)
+        return temperature_byte(address - module_thermometer, true);
+    if (address >= otp_window && address < otp_window + otp.size() && number(otp_access) != 0)
+        return otp[address - otp_window];
+    const std::uint8_t value = PoweredChip::fetch(address);
+    if (std::ranges::count(faults, address) != 0) (*this)[address] = 0;
+    return value;
+}
+
+std::uint8_t Fenwa::temperature_byte(unsigned place, bool of_module) const {
+    if (are_thermometers_silent()) return 0;
+    const double code = of_module ? module_code(celsius()) : chip_code(celsius());
+    const auto ten_bits = static_cast<std::uint32_t>(std::clamp(std::lround(code), 1l, 1023l));
+    return static_cast<std::uint8_t>((ten_bits | ten_bits << 10 | ten_bits << 20) >> 8 * place);
+}
+
+void Fenwa::follow_registers() {
+    PulsedLaser::Currents currents = {};
+    if (is_armed_ && number(repeats) != 0) {
+        const unsigned selected = number(selection);
+        const unsigned codes[] = {number(group_codes), number(group_codes + 1),
+                                  number(group_codes + 2)};
+        if (selected & 1) currents[A0] = 9.86 * codes[A0];
+        if (selected & 2) currents[B0] = 9.86 * codes[B0];
+        if (selected & 4) currents[B1] = std::max(0.0, 8.297 * codes[B1] - 82.108);
+        const bool has_dots = (selected & 3) != 0;
+        if (has_dots && (number(follower_enables) & 0x20))
+            currents[S0] = 5.254 * number(follower_codes);
+        if (has_dots && (number(follower_enables) & 0x10))
+            currents[S1] = 5.254 * number(follower_codes + 1);
+    }
+    laser.drive(currents);
+}
+
+Lamp::Dose Fenwa::dose(std::uint64_t from, std::uint64_t until) const {
+    constexpr double lux_a_milliampere = 0.5, kelvin = 2300; // stand-ins for infrared light
+    return {lux_a_milliampere * laser.charge(from, until)[B1], kelvin};
+}
+
+} // namespace chip

@@ -1,0 +1,66 @@
+#pragma once
+// What both projectors have in common: lasers that shine only under a sensor's pulse, and warm
+// their module.
+
+#include "chip/device.h"
+
+#include <array>
+#include <deque>
+#include <functional>
+
+namespace chip {
+
+class PulsedLaser : private Alarm {
+  public:
+    static constexpr std::size_t channels = 5;
+    using Currents = std::array<double, channels>; ///< mA
+
+    struct Light {
+        std::uint64_t from, until;
+        Currents charges; ///< mA s
+        double charge;    ///< of all channels
+
+        /// As a mean over the pulse.
+        double milliamperes(std::size_t channel) const {
+            return charges[channel] * 24e6 / static_cast<double>(until - from);
+        }
+    };
+
+    explicit PulsedLaser(Clock& clock) : clock_(clock) {}
+
+    /// At the strobe input. A pulse that overlaps the one before lengthens it.
+    void strobe(std::uint64_t from, std::uint64_t until);
+    /// What flows from now on while a pulse lasts.
+    void drive(const Currents& currents);
+    const Currents& currents() const { return states_.front().currents; }
+
+    /// What has flowed in the latest pulse between these ticks, in mA s by channel.
+    Currents charge(std::uint64_t from, std::uint64_t until) const;
+
+    /// How much warmer than its surroundings the module is.
+    double warmth() const;
+    void set_warmth(double degrees);
+
+    /// At the end of each pulse that gave light.
+    std::function<void(const Light&)> on_light;
+    unsigned pulses = 0; ///< such ones
+
+    // Stand-ins: at 30 pulses of 1,529 mA and 2,940 µs a second it gets 60 degrees warmer.
+    double degrees_a_charge = 0.022, cooling_seconds = 20;
+
+  private:
+    struct State {
+        std::uint64_t start = 0;
+        Currents currents = {};
+    };
+
+    void ring() override;
+
+    Clock& clock_;
+    std::deque<State> states_ = {State{}}; ///< the newest first
+    std::uint64_t from_ = 0, until_ = 0;
+    double warmth_ = 0;
+    std::uint64_t warmed_ = 0;
+};
+
+} // namespace chip
