@@ -132,8 +132,8 @@ Image measured_image(Position position, const Optics& optics) {
 Image measured_image(Position position, const Optics& optics, const LensModule& lens,
                      double codes_a_milliampere) {
     Module module = measured_module(position, optics, lens, codes_a_milliampere);
-    // Only the tele module's project has room for the gel.
-    return rear_image(module, position == Position::wide ? 8 : 16, 6);
+    // The newest revisions that exist for each project. The wide module's have no room for the gel.
+    return position == Position::wide ? rear_image(module, 8, 4) : rear_image(module, 16, 6);
 }
 
 } // namespace chip::calibration
