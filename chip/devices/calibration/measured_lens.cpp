@@ -165,11 +165,11 @@ class Station {
         // A fixture pushed the lens to the stops, so no coil's field is in these readings.
         it_.apsCalibrationOption = 1;
         it_.endstop_MI_Delta = counts(bottom);
-        it_.endstop_MI_1 = static_cast<std::uint16_t>(counts(lowest_used));
-        it_.endstop_MI_2 = static_cast<std::uint16_t>(counts(highest_used));
-        it_.endstop_MI_3 = static_cast<std::uint16_t>(counts(top));
-        it_.endstop_APS_Delta_temp = it_.endstop_APS_temp_1 = it_.endstop_APS_temp_2 =
-            it_.endstop_APS_temp_3 = LensModule::calibrated_at;
+        it_.linearBottomRaw = static_cast<std::uint16_t>(counts(lowest_used));
+        it_.linearTopRaw = static_cast<std::uint16_t>(counts(highest_used));
+        it_.topEndStopRaw = static_cast<std::uint16_t>(counts(top));
+        it_.endstop_APS_Delta_temp = it_.linearBottomTemp = it_.linearTopTemp = it_.topEndStopTemp =
+            LensModule::calibrated_at;
         it_.Bottom_endStop_DAC = drive(bottom);
         it_.Top_endStop_DAC = drive(top);
         it_.linear_Bottom_Delta_DAC = drive(lowest_used);
@@ -212,7 +212,7 @@ class Station {
         optics.apsOpticalOffset = optics.efl - lens_.infinity / 1000;
         it_.PFL_chart_distance = static_cast<float>(farthest);
         it_.SingleModulePFL = static_cast<float>(image(farthest));
-        it_.PFLOffsetNVM = static_cast<std::int32_t>(256 * height(farthest));
+        it_.pflInfinityPosition = static_cast<std::int32_t>(256 * height(farthest));
         it_.AFCalDistanceMacro = static_cast<float>(nearest);
         it_.EFL_Temp_Delta = it_.PFL_Temp_Delta = it_.AFCalTempMacro = LensModule::calibrated_at;
 
