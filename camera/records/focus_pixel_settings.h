@@ -34,6 +34,13 @@ static_assert(sizeof(PDP) == 4856);
 
 /// Crosstalk between a focus pixel and its four neighbours.
 struct FPX {
+    struct Input {
+        std::int32_t startX, startY, binningX, binningY;
+        bool enable, loadTables;
+    };
+    void Gen(const Sensor& sensor, const Input& input);
+    /// Without a unit there is no crosstalk.
+    void GenTables(const SensorUnit* unit);
     void GenBypass() { control &= ~3u; }
 
     std::uint32_t control;
@@ -45,6 +52,16 @@ static_assert(sizeof(FPX) == 5204);
 
 /// Replaces focus pixels by a mean of their neighbours.
 struct FPC {
+    struct Input : Window {
+        std::uint8_t binPhase;
+        std::uint32_t strengthLevel;
+        std::uint16_t gainA, gainB;
+        std::uint32_t gainC;
+        std::uint16_t colorGain0, colorGain1, colorGain2;
+        bool enable, dmaEnable, forceLimit;
+    };
+    /// `noiseTable` has 65 levels, as PDC's.
+    void Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noiseTable);
     void GenBypass() {
         control &= ~6u;
         dmaByteSize = 0;
@@ -61,6 +78,17 @@ static_assert(sizeof(FPC) == 836 && offsetof(FPC, mixLevel) == 4 * 134);
 
 /// Collects the focus pixels of a region.
 struct AFE {
+    struct Input : Window {
+        std::uint32_t strengthLevel;
+        std::int16_t blackLevel;
+        std::uint16_t gain;
+        bool enable, dmaEnable;
+        Rect roi; ///< of the whole sensor; without a size it has no limit
+        std::int16_t afeMode;
+        std::uint16_t alignMultipleX, borderX, borderY;
+        std::uint32_t dmaBytesPerPixel, dmaByteAlign;
+    };
+    void Gen(const Sensor& sensor, const Input& input, const std::uint32_t* noiseTable);
     void GenBypass() {
         control &= ~3u;
         AFERegionStart &= 0xE000E000;

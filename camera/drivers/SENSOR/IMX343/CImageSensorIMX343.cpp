@@ -3,7 +3,7 @@
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 
 #include "arch/round_up.h"
-#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
 
 #include <algorithm>
 

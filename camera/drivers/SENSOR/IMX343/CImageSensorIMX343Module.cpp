@@ -5,7 +5,7 @@
 #include "camera/drivers/NVMParser/legacy/CNVMParserY37V1.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
-#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
 
 #include <algorithm>
 
@@ -183,13 +183,27 @@ void CImageSensorIMX343::LoadDefectTable(unsigned short nvmBase, unsigned short 
 // --- focus pixels --------------------------------------------------------------------------------
 
 void CImageSensorIMX343::FocusPixelsDecode(const CNVMParserBase* parser) {
-    if (!pPDAFUnit_) pPDAFUnit_ = {sizeof(PDAF::SensorUnit), "pPDAFUnit != nullptr"};
-    const std::uint8_t* const gains =
-        parser != nullptr ? parser->GetFocusPixelGainMap().data() : nvmData_ + 0x7C0;
-    const std::uint8_t* const crosstalk =
-        parser != nullptr ? parser->GetFocusPixelXtalk().data() : nvmData_ + 0x900;
-    PDAF::SensorUnit::Decode(*pPDAFDescr_, gains, 0, crosstalk, 0,
-                             *reinterpret_cast<PDAF::SensorUnit*>(pPDAFUnit_.get()));
+    constexpr std::uint32_t gains_at = 0x7C0, crosstalk_at = 0x900;
+    std::span<const std::uint8_t> gains, crosstalk;
+    if (parser != nullptr) {
+        gains = parser->GetFocusPixelGainMap();
+        crosstalk = parser->GetFocusPixelXtalk();
+    } else if (nvmDataSize_ > crosstalk_at) {
+        const std::span<const std::uint8_t> nvm(nvmData_, nvmDataSize_);
+        gains = nvm.subspan(gains_at, crosstalk_at - gains_at);
+        crosstalk = nvm.subspan(crosstalk_at);
+    }
+    HeapArray<std::uint8_t> unit = {sizeof(PDAF::SensorUnit), "pPDAFUnit != nullptr"};
+    if (!PDAF::SensorUnit::Decode(*pPDAFDescr_, gains.data(),
+                                  static_cast<std::uint32_t>(gains.size()), crosstalk.data(),
+                                  static_cast<std::uint32_t>(crosstalk.size()),
+                                  *reinterpret_cast<PDAF::SensorUnit*>(unit.get())))
+        return;
+    // Once handed out, it stays where it is.
+    if (pPDAFUnit_)
+        std::copy_n(unit.get(), sizeof(PDAF::SensorUnit), pPDAFUnit_.get());
+    else
+        pPDAFUnit_ = std::move(unit);
 }
 
 void CImageSensorIMX343::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSensor) const {
@@ -198,6 +212,8 @@ void CImageSensorIMX343::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAF
     PELLUM_CHECK(PRE, pPDAFSensor != nullptr);
     const sSensorModeConfig& mode = table.modes[configNum];
     const imx::Readout& readout = table.readout[configNum];
+    *pPDAFSensor = {};
+    if (!pPDAFUnit_) return; // without its calibration a focus pixel is of no use
     const int stepX = mode.binW + 1, stepY = mode.binH + 1;
     PDAF::Rect rect = {{readout.xStart + stepX * readout.digScopeXStart,
                         readout.yStart + stepY * readout.digScopeYStart},
@@ -210,6 +226,7 @@ void CImageSensorIMX343::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAF
 }
 
 std::size_t CImageSensorIMX343::FocusPixelMaxCountGet(bool alternate) const {
+    if (!pPDAFUnit_) return 0;
     const PDAF::SensorDescr& sensor = *pPDAFDescr_;
     const auto& window = sensor.focusTuning.afeTuning[alternate];
     const auto cells = [](int limit, int whole, int spacing) {

@@ -2,7 +2,7 @@
 
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX353/IMX353RegSetting.h"
-#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
 
 using namespace imx::linked;
 

@@ -101,6 +101,15 @@ TEST_F(SensorServices, ThumbnailsAndFocusPixelsFollowTheMode) {
 
         PDAF::Sensor focus;
         sensor->PDAFInfoGet(3, &focus);
+        EXPECT_EQ(focus.pDescr, nullptr); // its module has no calibration of them
+        EXPECT_EQ(sensor->FocusPixelMaxCountGet(false), 0u);
+
+        NvmImage calibrated = {0, 0, 1};
+        calibrated[19] = 8; // the gains at 0x800, and the crosstalk at 0xA00
+        calibrated[21] = 10;
+        attach(chip::imx353, {.nvm = calibrated});
+        EXPECT_EQ(sensor->FocusPixelMaxCountGet(false), 153'600u);
+        sensor->PDAFInfoGet(3, &focus);
         EXPECT_EQ(focus.config.rect.start.y, 324);
         EXPECT_EQ(focus.config.rect.size.y, 2376);
         sensor->PDAFInfoGet(9, &focus);

@@ -7,7 +7,7 @@
 #include "camera/filters/AlgoControl/Drivers.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
-#include "camera/filters/Algorithm/PDAF/config/SensorDescr.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
 
 namespace camera::test {
 namespace {

@@ -1,6 +1,6 @@
 #include "camera/drivers/Algorithm/3A/focus/Positioning.h"
 
-#include "camera/filters/Algorithm/PDAF/curve.h"
+#include "camera/records/focus_pixels/curve.h"
 
 namespace aaa::focus {
 

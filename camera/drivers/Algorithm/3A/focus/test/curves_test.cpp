@@ -1,5 +1,5 @@
 #include "camera/drivers/Algorithm/3A/focus/curves.h"
-#include "camera/filters/Algorithm/PDAF/curve.h"
+#include "camera/records/focus_pixels/curve.h"
 
 #include <numbers>
 

@@ -18,4 +18,14 @@ inline float EstimateCurve(const CurvePoint* points, std::size_t count, float x)
     return t * b.y + (1 - t) * a.y;
 }
 
+template <std::size_t count>
+float EstimateCurve(const CurvePoint (&points)[count], float x) {
+    return EstimateCurve(points, count, x);
+}
+
+using LinearPoint = CurvePoint;
+inline float LinearInterp(const LinearPoint* points, std::size_t count, float x) {
+    return EstimateCurve(points, count, x);
+}
+
 } // namespace PDAF

@@ -1,0 +1,19 @@
+#pragma once
+// The records of all sensors with focus pixels.
+
+#include "camera/records/focus_pixels/SensorDescr.h"
+
+namespace PDAF {
+
+extern const SensorDescr SENSORDESCR_ModB_IMX343_1X1HVC, SENSORDESCR_ModA_IMX353_2X1HHC,
+    SENSORDESCR_ModD_VD56G0_1x1HV, SENSORDESCR_ModE_IMX403_1X1HVD, SENSORDESCR_ModC_IMX405_2X1HHC,
+    SENSORDESCR_ModA_IMX353_2X1HHC_Esko, SENSORDESCR_ModF_IMX503_1X1HVD;
+
+/// By SensorID.
+inline constexpr const SensorDescr* sensors[SENSOR_IDS] = {
+    &SENSORDESCR_ModB_IMX343_1X1HVC, &SENSORDESCR_ModA_IMX353_2X1HHC,
+    &SENSORDESCR_ModD_VD56G0_1x1HV,  &SENSORDESCR_ModE_IMX403_1X1HVD,
+    &SENSORDESCR_ModC_IMX405_2X1HHC, &SENSORDESCR_ModA_IMX353_2X1HHC_Esko,
+    &SENSORDESCR_ModF_IMX503_1X1HVD};
+
+} // namespace PDAF
