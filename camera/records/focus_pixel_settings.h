@@ -12,6 +12,9 @@ namespace PDAF::ISP {
 struct Window {
     std::int32_t startX, startY, sizeX, sizeY;
     std::int32_t binningX, binningY;
+
+    /// The generators take no other.
+    constexpr bool is_even() const { return ((startX | startY | sizeX | sizeY) & 1) == 0; }
 };
 
 /// Gains that make focus pixels look like the others.

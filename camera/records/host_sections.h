@@ -239,7 +239,8 @@ struct sCIspMetaDataSharedRawProc {
     FIXED(  292, algorithm_control, u16[3],   gravityAngles); ///< degrees from each axis
     FIXED(  298, algorithm_control, u16,      lensPosition);
     FIXED(  300, algorithm_control, float[2], lensShift);     ///< across the axis, while the frame was exposed
-    FREE(   308, 312);
+    FIXED(  308, algorithm_control, s16,      focusDistance); ///< 0: unknown
+    FIXED(  310, algorithm_control, u16,      focusDistanceModel); ///< all ones: none fits
     FIXED(  312, capture, s32[4], blackAverage);     ///< as the frame is processed with it, in 11 bits
     FIXED(  328, capture, s32[5], blackLevelSecond); ///< as measured
     FIXED(  348, algorithm_control, s32[3][4], blackOthers); ///< a second exposure's average, then the latest of both

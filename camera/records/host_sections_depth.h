@@ -73,5 +73,23 @@ struct sCIspMetaDataSharedFocusPixelDump {
     FIXED(33856, algorithm_control, std::byte[10000032], data);
 };
 
+/// A lattice of focus pixels, in pixels of the frame.
+struct sFocusPixelPattern {
+    BLOCK(sFocusPixelPattern, 0);
+    FIELD(    0, algorithm_control, u32,          touching);                ///< both pixels of a pair lie side by side
+    FIELD(    4, algorithm_control, u32,          bank);                    ///< of gains, from 1 on
+    FIELD(    8, algorithm_control, u16[2],       first);
+    FIELD(   12, algorithm_control, u16[2],       spacing);
+    FIELD(   16, algorithm_control, u32[2],       count);
+};
+
+struct sCIspMetaDataSharedFocusPixelPatterns {
+    SECTION(sCIspMetaDataSharedFocusPixelPatterns, eCIspMetaDataSection{55});
+    FIXED(    0, algorithm_control, u32,          valid);
+    FIXED(    4, algorithm_control, u32,          count);
+    FIXED(    8, algorithm_control, sFocusPixelPattern[8], patterns);
+    FIXED(  200, algorithm_control, u32,          fpcByteSize);             ///< what the first raw scaler writes of them
+};
+
 #include "camera/records/rows_end.inc"
 // clang-format on

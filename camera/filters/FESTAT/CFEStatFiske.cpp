@@ -183,6 +183,10 @@ void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
         true,
         false,
         true};
+    // The block knows the shares of pixels that are halved once in both directions, and even
+    // windows.
+    const bool known = input.weightedBinning == 0 || (input.binningX == 2 && input.binningY == 2);
+    if (!known || !input.is_even()) return stage.PDPBypass(true);
     stage.PDPSet(sensor, input, focusPixels_);
     stage.PDPBypass(false);
 }

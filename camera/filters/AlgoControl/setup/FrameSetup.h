@@ -26,6 +26,12 @@ namespace algo {
 /// Across the lens's axis.
 using LensShift = std::array<float, 2>;
 
+/// Where the lens was while the frame was exposed, and the distance that was sharp (0: unknown).
+struct LensState {
+    LensShift shift = {};
+    s16 focusDistance = 0;
+};
+
 class FrameSetup {
   public:
     struct Pools {
@@ -79,7 +85,7 @@ class FrameSetup {
     template <typename Block>
     bool PDPPresetSet(Block& block, const sBTRect& crop, s16 blackLevel) const;
     void StatsPDPSetup(std::size_t index, const sBTRect& crop);
-    LensShift LensShiftFind();
+    LensState LensStateFind();
     void PDPSetup();
     PDAF::ISP::PDC::Input PDCInput() const;
     void FocusPixelCorrectionSet(bool correctsDefects);

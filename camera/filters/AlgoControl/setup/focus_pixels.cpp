@@ -8,6 +8,8 @@
 #include "camera/common/services/CNoiseModel.h"
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/setup/FrameSetup.h"
+#include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/host_sections_depth.h"
 #include "camera/records/stills.h"
 #include "pellum/link/CEnvironment.h"
 
@@ -50,7 +52,8 @@ std::optional<u16> lens_position_during(const Exposing& time, u8 channel) {
     return u16(arch::saturate<s16>(position + 0.5f));
 }
 
-std::array<u16, 3> gravity_angles_at(u64 timestamp) {
+/// Degrees to each axis, if it is known.
+std::optional<std::array<u16, 3>> gravity_angles_at(u64 timestamp) {
     _sVector3d gravity;
     const CMotionService* const motion = CMotionService::instance;
     if (motion == nullptr || motion->GetGravityByTs(timestamp, &gravity, false) != 0) return {};
@@ -58,7 +61,15 @@ std::array<u16, 3> gravity_angles_at(u64 timestamp) {
         const float radians = std::acos(std::clamp(axis, -1.0f, 1.0f));
         return arch::saturate<u16>(radians * 180 / std::numbers::pi_v<float> + 0.5f);
     };
-    return {angle(gravity.x), angle(gravity.y), angle(gravity.z)};
+    return std::array{angle(gravity.x), angle(gravity.y), angle(gravity.z)};
+}
+
+/// Which of a sensor's models of the lens holds, by how the actuator is run.
+constexpr u16 no_model = 0xFFFF;
+u16 distance_model_of(u8 channel) {
+    constexpr u16 models[LC_APS_MODE_TOT] = {0, 1, 0, no_model, 0, no_model, 2, 2, no_model, 0};
+    const auto mode = CLensService::instance->GetApsRunMode(channel);
+    return mode < LC_APS_MODE_TOT ? models[mode] : no_model;
 }
 
 /// With 8 fraction bits.
@@ -75,31 +86,64 @@ bool continues(const sBTRect& first, const sBTRect& second) {
            (second.x < first.x || second.x + s32(second.width) > right);
 }
 
+/// Tells the host where the focus pixels lie in the frame.
+void PatternsDescribe(const PDAF::Sensor& sensor, const PDAF::ISP::PDP& pdp, const sBTRect& crop,
+                      sCIspMetaDataSharedFocusPixelPatterns& to) {
+    u32 count = 0;
+    for (std::size_t k = 0; k < std::size(to.patterns); ++k) {
+        const u32 config = pdp.patternConfig[k], start = pdp.patternStart[k];
+        if ((config & 1) == 0) continue;
+        sFocusPixelPattern& pattern = to.patterns[count++];
+        pattern.touching = sensor.pDescr->arrangement == 2;
+        pattern.bank = (config >> 1 & 3) + 1;
+        pattern.first[0] = u16((start & 0x1FFF) + u32(crop.x));
+        pattern.first[1] = u16((start >> 16 & 0x1FFF) + u32(crop.y));
+        pattern.spacing[0] = config >> 4 & 0xFFF;
+        pattern.spacing[1] = config >> 16 & 0x1FFF;
+        pattern.count[0] = pdp.patternCount[k] & 0x7FF;
+        pattern.count[1] = pdp.patternCount[k] >> 16 & 0x7FF;
+    }
+    to.valid = 1;
+    to.count = count;
+}
+
 } // namespace
 
 /// A recorded frame had its lens where its record says. The short exposure of a frame is collected
 /// later than the main one.
-LensShift FrameSetup::LensShiftFind() {
+LensState FrameSetup::LensStateFind() {
     constexpr u32 replayed_origin = 2;
     const bool is_short = meta.tm.captureFrameType == CISP_CAPTURE_FRAME_SIFR;
     auto* const sifr = frame.host.section<sCIspMetaDataSharedSifr>();
-    if (frame.replayed() || (hostInput != nullptr && hostInput->origin == replayed_origin)) {
-        if (is_short && sifr != nullptr) return std::to_array(sifr->lensShift);
-        if (hostRaw != nullptr) return std::to_array(hostRaw->lensShift);
-    }
+    if (hostRaw != nullptr &&
+        (frame.replayed() || (hostInput != nullptr && hostInput->origin == replayed_origin)))
+        return {std::to_array(is_short && sifr != nullptr ? sifr->lensShift : hostRaw->lensShift),
+                hostRaw->focusDistance};
+
     const Exposing time(meta, meta.timestamp, ae.integrationTimeUs);
     const LensShift main = lens_shift_during(time, meta.channel);
     LensShift second = {};
     if (sifr != nullptr && meta.isSifrOn && ae.sifrTimeUs != 0)
         second = lens_shift_during({meta, sifr->timestamp.value(), ae.sifrTimeUs}, meta.channel);
+    const u16 position = lens_position_during(time, meta.channel).value_or(meta.af.lensPosition);
+    const auto gravity = gravity_angles_at(meta.timestamp);
+    u16 model = 0;
+    s16 distance = 0;
+    if (gravity && CLensService::instance != nullptr) {
+        model = distance_model_of(meta.channel);
+        if (model != no_model)
+            distance = raw.pdafSensor.pDescr->focusDistanceModel[model].PositionToDistance(
+                s16((*gravity)[2]), s16(position));
+    }
     if (hostRaw != nullptr) {
-        std::ranges::copy(gravity_angles_at(meta.timestamp), hostRaw->gravityAngles);
-        hostRaw->lensPosition =
-            lens_position_during(time, meta.channel).value_or(meta.af.lensPosition);
+        std::ranges::copy(gravity.value_or(std::array<u16, 3>{}), hostRaw->gravityAngles);
+        hostRaw->lensPosition = position;
         std::ranges::copy(main, hostRaw->lensShift);
+        hostRaw->focusDistance = distance;
+        hostRaw->focusDistanceModel = model;
     }
     if (sifr != nullptr) std::ranges::copy(second, sifr->lensShift);
-    return is_short ? second : main;
+    return {is_short ? second : main, distance};
 }
 
 /// The sensor's own settings, moved to `crop` of the frame. False: the block can't move them there.
@@ -124,8 +168,10 @@ void FrameSetup::StatsPDPSetup(std::size_t index, const sBTRect& crop) {
     PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
     const auto [x, y] =
         fixed(lens_shift_during({meta, meta.timestamp, ae.integrationTimeUs}, meta.channel));
-    block.PDPSet(pdaf, {PhaseWindow(pdaf, crop), 0, black, lens_shift_of(x), lens_shift_of(y), 0,
-                        true, true, false, true});
+    const PDAF::ISP::Window window = PhaseWindow(pdaf, crop);
+    if (!window.is_even()) return;
+    block.PDPSet(
+        pdaf, {window, 0, black, lens_shift_of(x), lens_shift_of(y), 0, true, true, false, true});
 }
 
 void FrameSetup::PDPSetup() {
@@ -134,7 +180,9 @@ void FrameSetup::PDPSetup() {
         raw.bRawPdpEnable && !(Corrected() && hostRaw != nullptr && hostRaw->pdpOffInReplay);
     auto* const dump = frame.host.section<sCIspMetaDataSharedFocusPixelDump>();
     const bool generates = on && meta.pdpPreset == 0 && pdaf.pDescr != nullptr;
-    const auto [x, y] = fixed(generates ? LensShiftFind() : LensShift{});
+    const LensState lens = generates ? LensStateFind() : LensState{};
+    const auto [x, y] = fixed(lens.shift);
+    auto* const patterns = frame.host.section<sCIspMetaDataSharedFocusPixelPatterns>();
     for (std::size_t i = 0; i < std::size(raw.rsclCrop); ++i) {
         CISPRawScaleDrvFiske& scaler = *drv.hRScl[i];
         sBTRect crop = raw.rsclCrop[i];
@@ -150,16 +198,19 @@ void FrameSetup::PDPSetup() {
         if (pdaf.pDescr == nullptr) continue;
         PELLUM_CHECK_TEXT(ASSERT, "sensor.pDescr && sensor.pUnit", pdaf.pUnit != nullptr);
 
-        crop.x += meta.zoom.binningRect.x;
-        crop.y += meta.zoom.binningRect.y;
-        const PDAF::ISP::Window window = PhaseWindow(pdaf, crop);
+        sBTRect pixels = crop;
+        pixels.x += meta.zoom.binningRect.x;
+        pixels.y += meta.zoom.binningRect.y;
+        const PDAF::ISP::Window window = PhaseWindow(pdaf, pixels);
+        if (!window.is_even()) continue;
         meta.rawPdpRect[i] = {window.startX, window.startY, u32(window.sizeX), u32(window.sizeY)};
         meta.pdpLensPosX = x;
         meta.pdpLensPosY = y;
         PDAF::ISP::PDP& settings = drv.scratch.pdp;
-        settings.Gen(pdaf, {window, 0, s16(meta.blackLevel), lens_shift_of(x), lens_shift_of(y), 0,
-                            true, false, true, true});
+        settings.Gen(pdaf, {window, 0, s16(meta.blackLevel), lens_shift_of(x), lens_shift_of(y),
+                            lens.focusDistance, true, false, true, true});
         scaler.PDPSetParams(settings, 0, 0);
+        if (i == 0 && patterns != nullptr) PatternsDescribe(pdaf, settings, crop, *patterns);
         if (dump != nullptr) dump->scalers[i].pdp = settings;
     }
 }
@@ -211,6 +262,7 @@ PDAF::ISP::PDC::Input FrameSetup::PDCInput() const {
 void FrameSetup::FocusPixelCorrectionSet(bool correctsDefects) {
     const bool on = raw.focusPixels.bFPXEnable || raw.focusPixels.bFPCEnable;
     auto* const dump = frame.host.section<sCIspMetaDataSharedFocusPixelDump>();
+    auto* const patterns = frame.host.section<sCIspMetaDataSharedFocusPixelPatterns>();
     PDAF::ISP::PDC& settings = drv.scratch.pdc;
     std::memset(meta.pdcOutRect, 0, sizeof(meta.pdcOutRect));
     meta.pdcOutFlag = 0;
@@ -238,6 +290,7 @@ void FrameSetup::FocusPixelCorrectionSet(bool correctsDefects) {
             scaler.PDCSetConfigFP(settings);
         }
         raw.fpcDmaSize[i] = settings.fpc.dmaByteSize;
+        if (i == 0 && patterns != nullptr) patterns->fpcByteSize = raw.fpcDmaSize[0];
         raw.afeDmaSize[i] = settings.afe.dmaByteSize;
         d.dmaEnable[i * DMA_PER_SCALER + DMA_FPC] = raw.fpcDmaSize[i] != 0;
         d.dmaEnable[i * DMA_PER_SCALER + DMA_AFE] = raw.afeDmaSize[i] != 0;

@@ -8,6 +8,7 @@
 #include "camera/filters/AlgoControl/focus_pixel_dump.h"
 #include "camera/filters/AlgoControl/test/algo_bench.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
+#include "camera/records/host_sections_depth.h"
 
 namespace camera::test {
 namespace {
@@ -109,14 +110,22 @@ TEST_F(AlgoLenses, FocusPixelsFollowTheHostsSwitchesAndASensorsOwnSettings) {
             EXPECT_EQ(scaler.IsPDPBypass(), x != 8) << x;
         }
 
-        // Their correction runs in the block of the defects, which stay as they are.
+        // Their correction runs in the block of the defects, which stay as they are. The host
+        // learns where they lie.
+        channel.layout.enable(sCIspMetaDataSharedFocusPixelPatterns::section, true);
         channel.algo.DPCEnable(0, false);
         channel.Process();
         EXPECT_TRUE(scaler.IsPDCBypass());
         channel.algo.PDAFSensorSet(
             0, {PDAF::SensorDescr::Get(PDAF::ModB_IMX343_1x1HVC), &unit, {{}, 1, 1}, PDAF::VIDEO});
-        channel.Process();
+        const Output output = channel.Process();
         EXPECT_FALSE(scaler.IsPDCBypass() || scaler.IsDPCEnabled());
+        const auto& found = *output.host().section<sCIspMetaDataSharedFocusPixelPatterns>();
+        EXPECT_EQ(found.count, 4u);
+        EXPECT_THAT(
+            (std::array<int, 4>{found.patterns[0].first[0], found.patterns[0].first[1],
+                                found.patterns[0].spacing[0], found.patterns[0].spacing[1]}),
+            ElementsAre(18, 19, 16, 8));
     });
 }
 
