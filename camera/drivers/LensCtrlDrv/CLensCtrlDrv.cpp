@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <new>
 
 CLensCtrlDrv::CLensCtrlDrv(const char* name, CObject* parent, CAutoFocusDevice* af, COisDevice* ois,
                            CImageSensor* sensor, void*, Semaphores semas, std::uint32_t,
@@ -23,10 +24,11 @@ CLensCtrlDrv::CLensCtrlDrv(const char* name, CObject* parent, CAutoFocusDevice* 
     if (pSensor == nullptr) return;
 
     // The stabiliser's record comes second: its chip's start writes what the first has brought.
-    if (const auto aps = std::make_unique<sApsCalData>(); pSensor->ApsCalDataGet(aps.get()) == 0)
+    const std::unique_ptr<sApsCalData> aps(new (std::nothrow) sApsCalData());
+    if (aps != nullptr && pSensor->ApsCalDataGet(aps.get()) == 0)
         pAF->APSCalibrationDataSet(aps.get());
-    if (pOis == nullptr) return;
-    const auto calibration = std::make_unique<sOisCalData>();
+    const std::unique_ptr<sOisCalData> calibration(new (std::nothrow) sOisCalData());
+    if (pOis == nullptr || calibration == nullptr) return;
     pSensor->OisCalDataGet(calibration.get());
     pOis->OisCalibrationDataSet(calibration.get());
 }

@@ -13,6 +13,7 @@
 #include "pellum/port/port.h"
 
 #include <cstdio>
+#include <new>
 
 struct CLensControllerEsko::Commands {
     /// The handler that calls an operation of the driver with the command's values.
@@ -128,14 +129,16 @@ void CLensControllerEsko::CmdSetupLensDeviceByChannel(const Head& head, CAutoFoc
     ChannelRelease(ch); // a host may take a camera apart and set it up again
     char name[24];
     std::snprintf(name, sizeof(name), "LensDrv%zu", ch);
-    channel.driver = std::make_unique<CLensCtrlDrv>(
+    channel.driver.reset(new (std::nothrow) CLensCtrlDrv(
         name, this, focus, stabiliser, sensor, context,
         CLensCtrlDrv::Semaphores{Signal(ch, measured), Signal(ch, modeSwitched)},
-        static_cast<std::uint32_t>(ch), timer_rate, nullptr);
+        static_cast<std::uint32_t>(ch), timer_rate, nullptr));
+    PELLUM_CHECK_TEXT(ASSERT, "pCtrlDrvArray", channel.driver != nullptr);
     if (context != nullptr) return;
     std::snprintf(name, sizeof(name), "LensAfDrv%zu", ch);
-    channel.afDriver = std::make_unique<CLensCtrlAfDrv>(name, this, static_cast<std::uint32_t>(ch),
-                                                        channel.driver.get(), Signal(ch, delayed));
+    channel.afDriver.reset(new (std::nothrow) CLensCtrlAfDrv(
+        name, this, static_cast<std::uint32_t>(ch), channel.driver.get(), Signal(ch, delayed)));
+    PELLUM_CHECK_TEXT(ASSERT, "pAfDrvArray", channel.afDriver != nullptr);
 }
 
 void CLensControllerEsko::CmdCaptureStart(const Head& head, bool start) {
@@ -258,12 +261,13 @@ void CLensControllerEsko::NVMDataExchange() {
     if (wide == nullptr || tele == nullptr || wide->Sensor() == nullptr ||
         tele->Sensor() == nullptr)
         return;
-    const auto pair = std::make_unique<sExtBaseCalData>();
+    const std::unique_ptr<sExtBaseCalData> pair(new (std::nothrow) sExtBaseCalData());
+    const std::unique_ptr<sApsCalData> aps(new (std::nothrow) sApsCalData());
+    if (pair == nullptr || aps == nullptr) return;
     if (wide->Sensor()->ExtBaseCalDataGet(pair.get()) == 0) {
         CLogger::Print("%s: Valid WIDE Extrinsic Cal data, void exchange\n", name);
     } else if (tele->Sensor()->ExtBaseCalDataGet(pair.get()) == 0) {
         wide->Sensor()->ExtBaseCalDataSet(pair.get());
-        const auto aps = std::make_unique<sApsCalData>();
         if (wide->Sensor()->ApsCalDataGet(aps.get()) == 0)
             wide->Focus()->APSCalibrationDataSet(aps.get());
     } else {
