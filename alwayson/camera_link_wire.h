@@ -2,10 +2,10 @@
 // The three links between the hub and the camera's firmware: what crosses them behind the headers
 // of wire.h, and how the host sets them up.
 
-#include "alwayson/wire.h"
+#include "alwayson/motion/wire.h"
 
 /// What the proximity service tells the camera.
-struct [[gnu::packed]] sQuentiState {
+struct sQuentiState {
     enum Type : std::uint8_t { proximity_report, detection_mode };
 
     std::uint64_t timestamp = 0;
@@ -15,7 +15,7 @@ struct [[gnu::packed]] sQuentiState {
     std::uint8_t mode = 0;
     std::uint8_t unused_2[8] = {};
 };
-static_assert(sizeof(sQuentiState) == 24);
+static_assert(sizeof(sQuentiState) == 24 && offsetof(sQuentiState, type) == 14);
 
 inline constexpr std::uint16_t kOspryPacketTypeQuentiStateReport = 234;
 
@@ -35,6 +35,8 @@ inline constexpr std::uint16_t subscribe_proximity = 32, unsubscribe_proximity =
                                subscribe_detection = 34, unsubscribe_detection = 35;
 inline constexpr std::uint16_t projector_message = 196;
 
+using MotionSample = zeph::motion::StabilisationRecord;
+
 /// A write's bytes follow.
 struct [[gnu::packed]] I2CRequest {
     std::uint32_t flags;
@@ -42,6 +44,23 @@ struct [[gnu::packed]] I2CRequest {
     std::uint16_t address;
     std::uint8_t count;
 };
+
+/// Of a projector, for the proximity service.
+struct ProjectorMessage {
+    std::uint64_t time = 0; ///< microseconds by the camera's clock
+    std::uint16_t kind = 2;
+    std::uint8_t id = 0, state = 0;
+    std::uint32_t value = 0;
+};
+static_assert(sizeof(ProjectorMessage) == 16);
+
+/// An older hub's packets, on the link for motion only. A CRC-16 of all before it ends them.
+struct UmbelPacketHeader2 {
+    std::uint8_t unused[3] = {}, type = 0;
+    std::uint16_t size = 0; ///< of the whole packet
+    std::uint8_t unused_2 = 0, sequence = 0;
+};
+static_assert(sizeof(UmbelPacketHeader2) == 8);
 
 // --- for the host, through the service "galdrincontrol" ---
 

@@ -45,20 +45,3 @@ static_assert(sizeof(sMotionDataMeta) == 168);
 static_assert(offsetof(sMotionDataMeta, kind) == 16);
 static_assert(offsetof(sMotionDataMeta, attitude) == 40);
 static_assert(offsetof(sMotionDataMeta, gravity) == 72);
-
-enum eMotionCaptureQuentiMessageType : std::uint8_t {
-    QUENTI_MESSAGE_TYPE_REPORT,
-    QUENTI_MESSAGE_TYPE_DETECTION_MODE,
-    QUENTI_MESSAGE_TYPE_TOT,
-};
-
-/// The state of the proximity service.
-struct sQuentiState {
-    std::uint64_t timeStamp;
-    std::uint16_t proximity; ///< bit 4: in a pocket
-    std::uint8_t reserved0[4];
-    eMotionCaptureQuentiMessageType msgType;
-    std::uint8_t detectionMode;
-    std::uint8_t reserved1[8];
-};
-static_assert(sizeof(sQuentiState) == 24 && offsetof(sQuentiState, msgType) == 14);

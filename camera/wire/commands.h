@@ -56,7 +56,6 @@ enum Route : std::uint16_t {
 /// Parts of the firmware that a build may lack. Their commands are refused then.
 enum Need : std::uint8_t {
     nothing,
-    motion_link,
     neural_client,
     lens_loops,    ///< the closed loops of focus and stabiliser
     stabilisation, ///< of video, and the lenses' distortion

@@ -20,6 +20,9 @@ class CISRManager : public CObject {
     std::uint32_t Register(unsigned source, Callback callback, void* argument);
     std::uint32_t Register(unsigned source, CallbackWithSource callback, void* argument);
     void Unregister(std::uint32_t handle); ///< ignores an unknown one
+    bool HasCallbacks(unsigned source) const {
+        return irqLine_[source / perBank].sources[source % perBank].active != nullptr;
+    }
 
     virtual void Mask(unsigned source) = 0;
     virtual void Unmask(unsigned source) = 0;

@@ -46,6 +46,14 @@ void publish(std::uint32_t& position, std::uint32_t value) {
     clean(&position, sizeof(position));
 }
 
+/// What the other side has to keep to.
+#define PEER_CHECK(text, condition)                                                                \
+    if (!(condition)) {                                                                            \
+        if (!forgiving_) MEDIABUS_CHECK(ASSERT, text, false, return false);                        \
+        PELLUM_ERROR(DbgLevelGet(), "%s: %s\n", NameGet(), text);                                  \
+        return false;                                                                              \
+    }
+
 void put_header(std::byte* place, const Header& header) {
     std::memcpy(place, &header, offsetof(Header, reserved));
 }
@@ -77,8 +85,11 @@ CIOPRingBuffer::CIOPRingBuffer(const char* name, CObject* parent, void* pRingBuf
 
 CIOPRingBuffer::~CIOPRingBuffer() {
     if (isrHandle_ == 0) return;
-    CISRManager::Instance()->Mask(static_cast<unsigned>(isrNbr_));
-    CISRManager::Instance()->Unregister(isrHandle_);
+    CISRManager& interrupts = *CISRManager::Instance();
+    const auto source = static_cast<unsigned>(isrNbr_);
+    interrupts.Mask(source);
+    interrupts.Unregister(isrHandle_);
+    if (interrupts.HasCallbacks(source)) interrupts.Unmask(source);
 }
 
 void CIOPRingBuffer::Initialise() {
@@ -106,16 +117,19 @@ void CIOPRingBuffer::Listen(int irq) {
              .version = read_once(pBuffer_->_version) >> sIOPRingBuffer_t::versionShift,
              .read = read_once(pBuffer_->_rdptr),
              .write = read_once(pBuffer_->_wrptr)};
-    MEDIABUS_CHECK(
-        ASSERT, "version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2",
-        state.version == IOP_RINGBUFFER_VERSION || state.version == IOP_RINGBUFFER_VERSION_V2,
-        return false);
-    MEDIABUS_CHECK(ASSERT, "pBuf->_header._size <= granted", state.size <= granted_, return false);
-    MEDIABUS_CHECK(ASSERT, "pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size",
-                   state.read < state.size && state.write < state.size &&
-                       (state.read | state.write) % line == 0,
-                   return false);
+    PEER_CHECK("version == IOP_RINGBUFFER_VERSION || version == IOP_RINGBUFFER_VERSION_V2",
+               state.version == IOP_RINGBUFFER_VERSION ||
+                   state.version == IOP_RINGBUFFER_VERSION_V2);
+    PEER_CHECK("pBuf->_header._size <= granted", state.size <= granted_);
+    PEER_CHECK("pBuf->_header._rdptr and _wrptr are slots below pBuf->_header._size",
+               state.read < state.size && state.write < state.size &&
+                   (state.read | state.write) % line == 0);
     return true;
+}
+
+bool CIOPRingBuffer::IsSound() const {
+    State state;
+    return Look(state);
 }
 
 // --- the writer ------------------------------------------------------------------------------
@@ -229,10 +243,9 @@ inline Header CIOPRingBuffer::HeaderAt(const State& state, std::uint32_t place) 
     const bool wrapped = state.read > state.write;
     const bool found = lies_at(state.read, wrapped ? state.size : state.write) ||
                        (wrapped && lies_at(0, state.write));
-    MEDIABUS_CHECK(ASSERT,
-                   "pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
-                   "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr",
-                   found, return false);
+    PEER_CHECK("pBuf->_header._rdptr + GET_CACHE_LINE_ALGIN_SIZE(payloadSize + "
+               "sizeof(sIOPRingBufferMsgHeaderV2_t)) <= pBuf->_header._wrptr",
+               found);
     return true;
 }
 
@@ -271,7 +284,7 @@ int CIOPRingBuffer::ReadMessage(void* pMsg, std::size_t& msgLen, bool wait,
     return 0;
 }
 
-std::int64_t CIOPRingBuffer::TakeMessage(std::span<std::byte> room) {
+std::int64_t CIOPRingBuffer::TakeMessage(std::span<std::byte> room, std::uint32_t* version) {
     State state;
     Message message;
     if (!Await(state, room.size(), false) || !Locate(state, message)) return -1;
@@ -280,6 +293,7 @@ std::int64_t CIOPRingBuffer::TakeMessage(std::span<std::byte> room) {
     else
         PELLUM_WARNING(debugLevel_, "IOP Ring buffer skip item with larger size");
     Consume(state, message);
+    if (version != nullptr) *version = state.version;
     return message.header.payloadSize;
 }
 

@@ -3,7 +3,8 @@
 // its position and rings the other's doorbell; the reader's interrupt wakes the task that copies it
 // out. There is no lock: one task may use each side.
 //
-// All that the ring says may be wrong. Strict images stop then, the others answer -1.
+// All that the ring says may be wrong. Strict images stop then, the others answer -1. Several rings
+// may share an interrupt.
 
 #include "pellum/mediabus/ring_layout.h"
 #include "pellum/objects/CObject.h"
@@ -30,6 +31,11 @@ class CIOPRingBuffer final : public CObject {
                    std::size_t grantedLen = 0);
     ~CIOPRingBuffer() override;
 
+    /// A bad ring is only an error from now on, in strict images as well.
+    void Forgive() { forgiving_ = true; }
+    /// Whether its header can be true.
+    bool IsSound() const;
+
     // --- the writer; -1: no room ---
     int WriteMessage(const void* pMsg, std::size_t msgLen, std::uint32_t secondUserWord,
                      std::uint32_t firstUserWord);
@@ -47,7 +53,7 @@ class CIOPRingBuffer final : public CObject {
                     std::uint32_t* version = nullptr);
     /// The length of the oldest message, which leaves the ring; it is copied only if it fits. -1:
     /// there is none.
-    std::int64_t TakeMessage(std::span<std::byte> room);
+    std::int64_t TakeMessage(std::span<std::byte> room, std::uint32_t* version = nullptr);
     void DiscardAllMessage();
     static int NewMessageInterruptHandler(void* ring);
 
@@ -86,6 +92,7 @@ class CIOPRingBuffer final : public CObject {
     std::size_t bufLen_;
     std::size_t granted_ = 0; ///< the most that the data area can be
     const bool reader_;
+    bool forgiving_ = false;
     void (*peerNotifier_)() = nullptr;
     const TimeStamp timeStamp_;
     const SEMA newMsgSema_;

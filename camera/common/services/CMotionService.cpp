@@ -88,9 +88,9 @@ int CMotionService::GetQuaternionByTs(std::uint64_t ts, _sQuaternion* pQ, bool p
 
 int CMotionService::AddQuentiState(const sQuentiState* pNode) {
     PELLUM_CHECK(ASSERT, pNode != NULL);
-    PELLUM_CHECK(ASSERT, pNode->msgType < QUENTI_MESSAGE_TYPE_TOT);
+    PELLUM_CHECK(ASSERT, pNode->type < QUENTI_MESSAGE_TYPE_TOT);
     const CScopedLock guard(mutex_);
-    return states_[pNode->msgType].AddIfLater(*pNode) ? 0 : -1;
+    return states_[pNode->type].AddIfLater(*pNode) ? 0 : -1;
 }
 
 int CMotionService::GetLatestQuentiState(sQuentiState* pNode,

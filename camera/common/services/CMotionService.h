@@ -2,11 +2,19 @@
 // The device's recent motion, and the proximity service's states. One task adds motion records;
 // any may read them, without a lock. Results are 0, or -1 with the outputs as they were.
 
+#include "alwayson/camera_link_wire.h"
 #include "camera/common/PooledMutex.h"
 #include "camera/common/services/CServiceFifo.h"
 #include "camera/common/services/Singleton.h"
 #include "camera/records/motion.h"
 #include "pellum/objects/CObject.h"
+
+using eMotionCaptureQuentiMessageType = sQuentiState::Type;
+inline constexpr eMotionCaptureQuentiMessageType QUENTI_MESSAGE_TYPE_REPORT =
+                                                     sQuentiState::proximity_report,
+                                                 QUENTI_MESSAGE_TYPE_DETECTION_MODE =
+                                                     sQuentiState::detection_mode;
+inline constexpr std::size_t QUENTI_MESSAGE_TYPE_TOT = 2;
 
 class CMotionService final : public CObject, public Singleton<CMotionService> {
   public:
@@ -33,7 +41,7 @@ class CMotionService final : public CObject, public Singleton<CMotionService> {
     int GetLatestQuentiState(sQuentiState* pNode, eMotionCaptureQuentiMessageType msgType) const;
 
   private:
-    using States = CServiceFifo<sQuentiState, &sQuentiState::timeStamp>;
+    using States = CServiceFifo<sQuentiState, &sQuentiState::timestamp>;
 
     CMotionService(const char* name, CObject* parent, HistorySize size);
     std::optional<HistoryBracket> Find(std::uint64_t ts, bool predict) const;

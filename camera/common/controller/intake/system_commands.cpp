@@ -10,6 +10,7 @@
 #include "camera/common/controller/milestone.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/common/trace.h"
+#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
 #include "camera/filters/nexo/link.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "camera/system/boards.h"
@@ -73,6 +74,12 @@ class SystemCommands {
     int EndpointUnset(const sCIspCmdIpcEndpoint& record);
     void EchoRings(const sCIspRingPair& rings) const;
 
+    // --- the links to the always-on processor ---
+    int MotionEndpointSet(const sCIspCmdMcEndpointInfoSet& record);
+    int AccelerateSet(const sCIspCmdMcAccelerateSet& record);
+    int MotionRateSet(sCIspCmdMcDataRate& record);
+    int MotionRateGet(sCIspCmdMcDataRate& record);
+
     // --- several cameras at once ---
     int MultiSessionCreate(const sCIspCmdMultiCamSessionCreate& record);
     int MultiSessionDestroy();
@@ -124,7 +131,11 @@ int SystemCommands::Run() {
         on<CISP_CMD_MULTICAM_SESSION_DESTROY, &It::MultiSessionDestroy>,
         on<CISP_CMD_MULTICAM_ZOOM, &It::MultiCamZoom>,
         on<CISP_CMD_MULTICAM_SESSION_STATUS, &It::MultiSessionStatus>,
+        on<CISP_CMD_CH_MC_ACCELERATE_SET, &It::AccelerateSet>,
         on<CISP_CMD_CH_MC_ZEPH_ISP_INFO_SET, &It::Obsolete>,
+        on<CISP_CMD_CH_MC_ZEPH_ISP_ENDPOINT_INFO_SET, &It::MotionEndpointSet>,
+        on<CISP_CMD_CH_MC_DATARATE_SET, &It::MotionRateSet>,
+        on<CISP_CMD_CH_MC_DATARATE_GET, &It::MotionRateGet>,
     };
     uCIspCmd& record = it.gate_.command();
     if (const auto* const own = camera::find_handler<It>({handlers}, id))
@@ -372,6 +383,31 @@ int SystemCommands::EndpointUnset(const sCIspCmdIpcEndpoint& record) {
     CLogger::Log("IPC: Endpoint Config Unset **********\n");
     EchoRings(record.rings);
     return camera::unbind_neural_link(record.endpoint);
+}
+
+// --- the links to the always-on processor --------------------------------------------------------
+
+int SystemCommands::MotionEndpointSet(const sCIspCmdMcEndpointInfoSet& record) {
+    CLogger::Log("ZEPH: Endpoint Config\n");
+    it.Print("[%s] CMD = %#04x endPointId %d\n", it.NameGet(), id, record.endpoint);
+    EchoRings(record.rings);
+    const sCIspRingPair& rings = record.rings;
+    return it.hCtrl_->hMotionCapture->ZephRingBufferSet(
+        {rings.readAddress, rings.readLength, rings.writeAddress, rings.writeLength,
+         rings.notifierAddress, rings.notifierValue},
+        record.endpoint);
+}
+
+int SystemCommands::AccelerateSet(const sCIspCmdMcAccelerateSet& record) {
+    return it.hCtrl_->hMotionCapture->AccelerateSet(record.timeStamp, record.x, record.y, record.z);
+}
+
+int SystemCommands::MotionRateSet(sCIspCmdMcDataRate& record) {
+    return it.hCtrl_->hMotionCapture->SetMotionDataRate(&record.rate);
+}
+
+int SystemCommands::MotionRateGet(sCIspCmdMcDataRate& record) {
+    return it.hCtrl_->hMotionCapture->GetMotionDataRate(&record.rate);
 }
 
 // --- several cameras at once ---------------------------------------------------------------------

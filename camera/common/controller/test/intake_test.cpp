@@ -104,7 +104,7 @@ TEST_F(Intake, WrongSizesChannelsAndMissingSubsystemsFailAndLeaveThePayload) {
               failed);
     EXPECT_EQ(camera.ask<CISP_CMD_CH_START>(wide).status, failed); // without a configuration
 
-    for (const std::uint16_t id : {0x4601, 0x4603, 0x4604, 0x4605, 0x300A, 0x300B}) {
+    for (const std::uint16_t id : {0x4603, 0x4604, 0x4605, 0x300A, 0x300B}) {
         std::vector<std::byte> command(wire::find(id)->size + 16, std::byte{0x5A});
         const sCIspControllerCmdHdrCh header = {.id = id};
         std::memcpy(command.data(), &header, sizeof(header));

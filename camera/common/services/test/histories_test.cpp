@@ -137,7 +137,7 @@ TEST_F(Histories, ProximityStatesAreKeptByTypeAndAnEmptyHistoryLeavesTheLockFree
             EXPECT_EQ(motion().AddQuentiState(&it), 0);
             it.proximity = 2;
             EXPECT_EQ(motion().AddQuentiState(&it), -1);
-            it.msgType = QUENTI_MESSAGE_TYPE_DETECTION_MODE;
+            it.type = QUENTI_MESSAGE_TYPE_DETECTION_MODE;
             EXPECT_EQ(motion().AddQuentiState(&it), 0);
             CTaskPool::Instance()->Terminate(0);
         };

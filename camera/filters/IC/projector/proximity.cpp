@@ -3,7 +3,7 @@
 
 #include "camera/filters/IC/projector/common.h"
 
-#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/filters/MotionCapture/CMotionCaptureBase.h"
 
 namespace {
 
@@ -14,9 +14,9 @@ constexpr ic::u32 windows_taken = 0x70000000; ///< of ic::Projector::proximityWi
 void CProjectorControl::ProximityStart() {
     proximity_ = {};
     filter_.projector.windowRequest = noId;
-    CMotionCaptureZeph* const link = CMotionCaptureZeph::instance;
+    CMotionCaptureBase* const link = CMotionCaptureBase::pInstance;
     if (link == nullptr || Has(ignoresProximity)) return;
-    link->SendTarsaCmdToZeph(CMotionCaptureZeph::QuentiReportSubscribe);
+    link->QuentiReportSubscribe();
     proximity_.subscribed = true;
     proximity_.sentPeriod = period_;
     if (enabled_ && table_.Exists()) QuentiSignal(1, on, period_);
@@ -24,9 +24,9 @@ void CProjectorControl::ProximityStart() {
 
 void CProjectorControl::ProximityStop() {
     SignalOff();
-    CMotionCaptureZeph* const link = CMotionCaptureZeph::instance;
+    CMotionCaptureBase* const link = CMotionCaptureBase::pInstance;
     if (std::exchange(proximity_.subscribed, false) && link != nullptr)
-        link->SendTarsaCmdToZeph(CMotionCaptureZeph::QuentiReportUnsubscribe);
+        link->QuentiReportUnsubscribe();
 }
 
 void CProjectorControl::SignalOff() {
@@ -44,8 +44,8 @@ bool CProjectorControl::QuentiSignal(u32 id, Signal signal, u32 value) {
     proximity_.last = signal;
     PROJECTOR_TRACE(tracesSignals, "ProjectorQuentiSignal %d %d %d @ %llu\n", id, signal, value,
                     ic::now_us());
-    if (CMotionCaptureZeph::instance != nullptr && !Has(silent))
-        CMotionCaptureZeph::instance->SendTarsaSignalToQuenti(id, signal, value);
+    if (CMotionCaptureBase::pInstance != nullptr && !Has(silent))
+        CMotionCaptureBase::pInstance->SendTarsaSignalToQuenti(id, signal, value);
     return true;
 }
 
@@ -73,8 +73,8 @@ void CProjectorControl::WindowsTake(bool capacitance, u32 value) {
     if (capacitance) {
         filter_.projector.controlWord |= measuresCapacitance;
         proximity_.window = value;
-    } else if (value != 0 && CMotionCaptureZeph::instance != nullptr) {
-        CMotionCaptureZeph::instance->SendTarsaSignalToQuenti(1, on, value);
+    } else if (value != 0 && CMotionCaptureBase::pInstance != nullptr) {
+        CMotionCaptureBase::pInstance->SendTarsaSignalToQuenti(1, on, value);
     }
     filter_.projector.controlWord |= ignoresDepth | ignoresProximity;
     filter_.projector.proximityWindow |= windows_taken;

@@ -141,12 +141,12 @@ void CProjectorControl::QuentiSafetyUpdate() {
     sQuentiState state = {};
     if (service->GetLatestQuentiState(&state, QUENTI_MESSAGE_TYPE_REPORT) != 0) return;
     PROJECTOR_TRACE(tracesSafety, "QuentiSafe: %x @ %llu\n", state.proximity,
-                    static_cast<unsigned long long>(state.timeStamp));
+                    static_cast<unsigned long long>(state.timestamp));
     const bool in = state.proximity & inPocket;
     if (std::exchange(safety_.inPocket, in) != in)
         CLogger::Log("%s: Quenti in pocket state %s\n", filter_.NameGet(),
                      in ? "detected" : "cleared");
-    if (in) safety_.earliest = std::min(safety_.earliest, state.timeStamp);
+    if (in) safety_.earliest = std::min(safety_.earliest, state.timestamp);
 }
 
 void CProjectorControl::PDESafetyUpdate(u32 status, u64 time) {

@@ -155,7 +155,7 @@ struct Pulses : Capture {
     }
     void pocket(bool in) {
         sQuentiState state = {};
-        state.timeStamp = ++reports;
+        state.timestamp = ++reports;
         state.proximity = in ? 0x10 : 0;
         CMotionService::instance->AddQuentiState(&state);
     }

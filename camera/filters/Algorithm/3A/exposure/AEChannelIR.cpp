@@ -4,7 +4,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/common/services/CMotionService.h"
-#include "camera/filters/MotionCapture/CMotionCaptureZeph.h"
+#include "camera/filters/MotionCapture/CMotionCaptureBase.h"
 #include "camera/records/capture.h"
 #include "camera/records/face_sections.h"
 #include "camera/records/host_sections.h"
@@ -17,9 +17,8 @@ double seconds_of(std::uint64_t timeCode) {
     return aaa::quotient(double(timeCode), IspTimestampFrequency());
 }
 
-void tell_always_on(CMotionCaptureZeph::TarsaCmd command) {
-    if (CMotionCaptureZeph::instance != nullptr)
-        CMotionCaptureZeph::instance->SendTarsaCmdToZeph(command);
+void tell_always_on(int (CMotionCaptureBase::*request)()) {
+    if (CMotionCaptureBase::pInstance != nullptr) (CMotionCaptureBase::pInstance->*request)();
 }
 
 /// The proximity sensor needs time of its own between the frames.
@@ -29,7 +28,7 @@ bool shares_time_with_proximity() {
     sQuentiState state;
     return motion != nullptr &&
            motion->GetLatestQuentiState(&state, QUENTI_MESSAGE_TYPE_DETECTION_MODE) == 0 &&
-           state.detectionMode == interleaved;
+           state.mode == interleaved;
 }
 
 } // namespace
@@ -118,13 +117,13 @@ bool AEChannelIR::CmdKVZStart(u8 type, u32, u32, u32 argument) {
     coachingFirstTimeout = Coaching() && argument == 3;
     gmcSkipAllowed = argument == 1 || argument == 2;
     Infrared().SetMiscAEParams({sAEIRMiscParam::FLOW_VALUES, flowType, flowArgument});
-    tell_always_on(CMotionCaptureZeph::QuentiDetectionModeSubscribe);
+    tell_always_on(&CMotionCaptureBase::QuentiDetectionModeSubscribe);
     Post(starts[type]);
     return true;
 }
 
 void AEChannelIR::CmdKVZStop() {
-    tell_always_on(CMotionCaptureZeph::QuentiDetectionModeUnsubscribe);
+    tell_always_on(&CMotionCaptureBase::QuentiDetectionModeUnsubscribe);
     coachingFirstTimeout = gmcSkipAllowed = gmcCollected = false;
     flowType = KVZ_FLOW_NONE;
     if (KVZState() != kvz::OFF) Post(kvz::STOP);
