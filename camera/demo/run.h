@@ -8,18 +8,25 @@
 
 namespace camera::demo {
 
-/// Boots the image that the command line names and calls show(system). Where that fails, it prints
-/// what the firmware has logged. Answers what main() returns.
+/// Loads the image that the command line names and calls show(system), which boots it. Where that
+/// fails, it prints what the firmware has logged. Answers what main() returns.
 template <typename Show>
-int run(int argc, char** argv, Show show) {
+int run_unbooted(int argc, char** argv, Show show) {
     chip::monitor::Core core({.name = "camera-fw", .lent_memory = 0x20000000});
     if (argc < 2 || !core.load(argv[1])) return 2;
     chip::CameraSystem system(core, *chip::read_version_record(core, 0));
     std::string log;
     system.host.log().listen([&](LogKind, std::string_view line) { log += line; });
-    if (system.boot() && show(system)) return 0;
+    if (show(system)) return 0;
     std::printf("%sThe firmware hasn't done that.\n", log.c_str());
     return 1;
+}
+
+/// The same, already booted.
+template <typename Show>
+int run(int argc, char** argv, Show show) {
+    return run_unbooted(argc, argv,
+                        [&](chip::CameraSystem& system) { return system.boot() && show(system); });
 }
 
 } // namespace camera::demo

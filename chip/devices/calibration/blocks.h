@@ -12,6 +12,7 @@ using BlockWriter = void(const Sheet& block, Module& module, const Revisions& re
 // identity_blocks.cpp
 BlockWriter write_build, write_group_build;
 void write_y37_build(const Sheet& image, Identity& identity);
+void write_wide_build(const Sheet& block, Identity& identity);
 void write_serial(const Sheet& at, std::array<std::uint32_t, 3>& serial);
 
 // colour_blocks.cpp
@@ -22,6 +23,8 @@ BlockWriter write_shading, write_focus_pixel_correction, write_defects;
 BlockWriter write_focus_sensor;
 /// For the builds that keep their coil's polynomial at a fixed place of the image.
 void write_coil_apart(const Sheet& image, Module& module, const Revisions& revisions);
+
+void write_wide_focus_sensor(const Sheet& image, sApsCalData& record);
 
 // focus_pixel_blocks.cpp
 /// The crosstalk lies behind the gains.

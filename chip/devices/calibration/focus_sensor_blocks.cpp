@@ -241,4 +241,32 @@ void write_coil_apart(const Sheet& image, Module& module, const Revisions& revis
     write_sensitivity(image.from(0x4D4), module.focus_sensor);
 }
 
+void write_wide_focus_sensor(const Sheet& image, sApsCalData& it) {
+    const Code q16 = scaled(f32, 65536);
+    image.put(130, f16, it.InfDownPeakZPos, it.MacroUpZPos);
+    image.put(158, i16, it.AFCalDistanceInf, it.AFCalDistanceMacro);
+    image.also(158, i16, it.PFL_chart_distance);
+    image.put(162, f32, it.SingleModulePFL);
+    image.also(162, q16, it.EFL);
+    image.put(166, q16, it.aps_EFL);
+    image.put(170, f16, it.EFL_Temp_Delta);
+    image.also(170, f16, it.aps_EFL_Model_T, it.AFCalTempInfInt);
+    image.put(172, f16, it.AFCalTempMacroInt);
+    image.put(174, f16, it.AFResFrequency, it.AFResFrequencyQ);
+
+    const Sheet block = image.from(976);
+    block.put(2, u16, it.Bottom_endStop_DAC, it.linear_Bottom_Delta_DAC, it.linear_Top_Delta_DAC,
+              it.Top_endStop_DAC);
+    block.put(14, f16, it.aps_bottomEndStop_zPos);
+    block.put(18, f16_times_256, it.linear_zLaser_BottomLin, it.linear_zLaser_TopLin);
+    block.put(24, f16, it.aps_topEndStop_zPos);
+    block.put(26, f24, it.aps_vcm_c_ummA, it.vcmSensitivityHighPrecision, it.aps_vcm_c_mAum,
+              it.vcmSensitivityInverse);
+    block.put(58, u16, it.ApsDownWord0, it.ApsDownWord1);
+    block.put(68, f16, it.aps_down_bottomEndStop_zPos);
+    block.put(78, f16, it.aps_down_topEndStop_zPos);
+    block.put(80, f24, it.aps_vcm_down_c_ummA);
+    block.put(95, f24, it.aps_vcm_down_c_mAum);
+}
+
 } // namespace chip::calibration

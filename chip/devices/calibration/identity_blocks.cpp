@@ -59,6 +59,19 @@ void write_y37_build(const Sheet& image, Identity& it) {
     write_serial(image.from(19), it.serial);
 }
 
+void write_wide_build(const Sheet& block, Identity& it) {
+    block.set(0, u8, 3);
+    block.set(2, u8, it.project);
+    block.set(3, u8, it.version);
+    block.set(4, above(3), it.plant);
+    block.set(5, u8, it.build);
+    block.set(6, u8, it.config);
+    write_serial(block.from(7), it.serial);
+    block.put(18, above(5), it.ir_filter);
+    block.put(21, above(5), it.actuator, it.lens);
+    block.put(23, u8, it.driver);
+}
+
 void write_group_build(const Sheet& block, Module& module, const Revisions& revisions) {
     constexpr std::size_t later_posture[] = {37, 26, 48, 15};
     block.set(0, u8, revisions.group_build);

@@ -137,4 +137,18 @@ Image front_image(Module& module) {
     return bytes;
 }
 
+Image wide_image(Module& module, const Sheet::Inventor& inventor) {
+    constexpr std::size_t shading = 1280;
+    Image bytes(6144);
+    const Sheet image(bytes, inventor);
+    write_wide_build(image.from(32), module.identity);
+    Colours& colours = module.colours;
+    image.put(114, scaled(u16, 8), colours.a.red, colours.a.blue, colours.d50.red,
+              colours.d50.blue);
+    write_shading(image.from(shading), module, {.shading = 3});
+    image.put(122, u16, module.focus.ends, some(module.focus.peaks.data(), 2));
+    write_wide_focus_sensor(image, module.focus_sensor);
+    return bytes;
+}
+
 } // namespace chip::calibration

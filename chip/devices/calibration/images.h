@@ -16,5 +16,8 @@ Image image_with_header(Module& module, const Revisions& revisions,
 Image y37_image(Module& module, bool wide, const Sheet::Inventor& inventor = {});
 /// The fixed layout of the IMX314's and IMX354's modules: identity, colours and shading.
 Image front_image(Module& module);
+/// The fixed layout of the IMX405's modules: identity, colours, shading of 17 x 13 points, focus
+/// and its sensor.
+Image wide_image(Module& module, const Sheet::Inventor& inventor = {});
 
 } // namespace chip::calibration

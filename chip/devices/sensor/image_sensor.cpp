@@ -12,7 +12,10 @@ namespace {
 constexpr Place pixel_divider = {0x0301, 1}, pixel_predivider = {0x0304, 1};
 constexpr Place pixel_multiplier = {0x0306, 2};
 constexpr Place lane_predivider = {0x0305, 1}, lane_multiplier = {0x030c, 2};
-constexpr std::uint64_t input_clock = 12'000'000, pixels_a_cycle = 2;
+constexpr std::uint64_t pixels_a_cycle = 2;
+/// MHz with 8 fraction bits. Most boards feed 12 MHz, and their drivers don't say so.
+constexpr Place input_clock_place = {0x0124, 2};
+constexpr std::uint64_t usual_input_clock = 12 << 8;
 constexpr std::uint64_t link_rate_step = 200'000;
 
 constexpr Place pattern_mode = {0x0600, 2};
@@ -52,9 +55,16 @@ void ImageSensor::mute(bool muted) {
 
 // --- what the registers say ---------------------------------------------------------------------
 
+std::uint64_t ImageSensor::input_clock() const {
+    const std::uint64_t said = get(input_clock_place);
+    return (said != 0 ? said : usual_input_clock) * 1'000'000 / 256;
+}
+
 std::optional<ImageSensor::Timing> ImageSensor::timing() const {
-    const std::uint64_t divider = get(pixel_predivider) * get(pixel_divider);
-    const std::uint64_t rate = pixels_a_cycle * input_clock * get(pixel_multiplier);
+    const bool has_pll = !layout_.pixel_clock;
+    const std::uint64_t divider = has_pll ? get(pixel_predivider) * get(pixel_divider) : 1;
+    const std::uint64_t rate =
+        has_pll ? pixels_a_cycle * input_clock() * get(pixel_multiplier) : get(layout_.pixel_clock);
     const bool in_pairs = layout_.bins_in_pairs && (get(layout_.bin_y.place) & layout_.bin_y.bits);
     const std::uint32_t line =
         get(layout_.line_length) / (in_pairs || layout_.doubled_line ? 2 : 1);
@@ -64,22 +74,23 @@ std::optional<ImageSensor::Timing> ImageSensor::timing() const {
 }
 
 Exposure ImageSensor::exposure_of(const ExposurePlaces& places, const Timing& timing) const {
-    const std::uint32_t lines = get(places.lines);
-    double clocks = static_cast<double>(lines) * timing.line_clocks;
+    const std::uint32_t parts = get(places.lines);
+    double clocks = static_cast<double>(parts) * timing.line_clocks / layout_.exposure_parts;
     for (const SensorChip::Fine& fine : chip_.fine)
         if (fine.line_length == timing.line_clocks) clocks += fine.clocks;
-    return {.lines = lines,
+    const std::uint32_t digital_gain =
+        places.digital_gain ? get(places.digital_gain) : layout_.unit_digital_gain;
+    return {.lines = parts / layout_.exposure_parts,
             .seconds = clocks * timing.clock_seconds,
-            .analog_gain = 256.0 / (256 - get(places.analog_gain)),
-            .digital_gain =
-                static_cast<double>(get(places.digital_gain)) / layout_.unit_digital_gain};
+            .analog_gain = layout_.analog_gain(get(places.analog_gain)),
+            .digital_gain = static_cast<double>(digital_gain) / layout_.unit_digital_gain};
 }
 
 LaneSignal ImageSensor::signal() const {
     const unsigned lanes = (get(layout_.lanes) & 7) + layout_.lanes_added;
     if (chip_.has_link()) return {lanes, get(layout_.link.rate) * link_rate_step};
     const std::uint32_t divider = std::max(get(lane_predivider), 1u);
-    return {lanes, input_clock * get(lane_multiplier) / divider};
+    return {lanes, input_clock() * get(lane_multiplier) / divider};
 }
 
 std::optional<SensorFrame> ImageSensor::programmed() const {
@@ -134,7 +145,8 @@ bool ImageSensor::follows() const { return get(layout_.sync_mode) == sync_follow
 
 /// A follower, too, has to be started before it heeds its leader's pulse.
 bool ImageSensor::is_streaming() const {
-    return select_ == Select::streaming && has_power() && is_open() && lanes_are_on() && !muted_;
+    return select_ == Select::streaming && has_power() && is_open() && lanes_are_on() &&
+           !(layout_.halt.address != 0 && is_on(layout_.halt)) && !muted_;
 }
 
 // --- the cycle of frames ------------------------------------------------------------------------

@@ -61,6 +61,7 @@ class ImageSensor final : public PoweredChip, private Alarm {
     void store(std::uint16_t address, std::uint8_t value) override;
     std::uint8_t fetch(std::uint16_t address) override;
     std::uint32_t get(Place place) const { return number(place.address, place.bytes); }
+    bool is_on(Switch it) const { return it.is_on(static_cast<std::uint8_t>(number(it.address))); }
     bool is_open() const;
     void follow_access_sequence(std::uint16_t address, std::uint8_t value);
     void run_auxiliary_command(std::uint8_t command);
@@ -74,6 +75,7 @@ class ImageSensor final : public PoweredChip, private Alarm {
         std::uint32_t line_clocks, frame_lines;
         double clock_seconds;
     };
+    std::uint64_t input_clock() const; ///< Hz
     std::optional<Timing> timing() const;
     Exposure exposure_of(const ExposurePlaces& places, const Timing& timing) const;
     LaneSignal signal() const;

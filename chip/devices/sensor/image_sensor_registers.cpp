@@ -9,12 +9,10 @@ namespace chip {
 
 namespace {
 
-constexpr Place model_place = {0x0000, 2}, fab_revision_place = {0x0002, 1};
+constexpr Place fab_revision_place = {0x0002, 1};
 constexpr Place revision_place = {0x0008, 1}, silicon_place = {0x1007, 1};
 constexpr Place hidden_model_place = {0xd400, 2};
 constexpr std::uint8_t first_silicon = 0x10, later_silicon = 0x16;
-
-constexpr std::uint16_t mode_select = 0x0100, software_reset = 0x0103;
 
 constexpr std::uint16_t nvm_command = 0x3200, nvm_status = 0x3201, nvm_page = 0x3202;
 constexpr std::uint16_t nvm_data = 0x3204, nvm_page_size = 64;
@@ -56,15 +54,21 @@ void ImageSensor::restart() {
 // --- writing ------------------------------------------------------------------------------------
 
 void ImageSensor::store(std::uint16_t address, std::uint8_t value) {
-    if (address == software_reset && value != 0) {
+    if (address == layout_.reset.address && layout_.reset.is_on(value)) {
         forget();
         return restart();
     }
     SmbusRegisters::store(address, value);
     follow_access_sequence(address, value);
 
-    if (address == mode_select || (is_at(layout_.early_start, address) && module.revision < 2))
+    if (address == layout_.start.address)
+        select_ = layout_.start.is_on(value) ? Select::streaming : Select::standby;
+    if (is_at(layout_.early_start, address) && module.revision < 2)
         select_ = value != 0 ? Select::streaming : Select::standby;
+    if (layout_.fuses.bytes != 0 && address == layout_.fuses.command && value == 1)
+        for (std::uint8_t i = 0; i < layout_.fuses.bytes; ++i)
+            (*this)[static_cast<std::uint16_t>(layout_.fuses.first + i)] =
+                i < module.nvm.size() ? module.nvm[i] : 0;
     if (address == nvm_command || (address == nvm_page && !layout_.fetches_pages))
         page_ =
             number(nvm_command) != 0 ? std::optional<std::uint8_t>(number(nvm_page)) : std::nullopt;
@@ -77,14 +81,17 @@ void ImageSensor::store(std::uint16_t address, std::uint8_t value) {
     if (select_ != Select::untouched || phase_ != Phase::idle) update();
 }
 
-bool ImageSensor::is_open() const { return access_steps_ == std::size(access_sequence); }
+bool ImageSensor::is_open() const {
+    return !layout_.is_locked || access_steps_ == std::size(access_sequence);
+}
 
 /// Once the sequence is complete, the chip stays open until its reset.
 void ImageSensor::follow_access_sequence(std::uint16_t address, std::uint8_t value) {
     const auto is_step = [&](std::size_t step) {
         return access_sequence[step].address == address && access_sequence[step].value == value;
     };
-    if (!is_open()) access_steps_ = is_step(access_steps_) ? access_steps_ + 1 : is_step(0);
+    if (access_steps_ < std::size(access_sequence))
+        access_steps_ = is_step(access_steps_) ? access_steps_ + 1 : is_step(0);
 }
 
 /// A transaction is over before the next transfer can ask for it.
@@ -127,7 +134,8 @@ std::optional<std::uint8_t> ImageSensor::identity_byte(std::uint16_t address) co
         return module.revision < 2 ? first_silicon : later_silicon;
     if (const auto byte = byte_of(hidden_model_place, is_open() ? chip_.hidden_model : 0, address))
         return byte;
-    return byte_of(model_place, module.model != 0 ? module.model : chip_.model, address);
+    if (chip_.mark.address != 0 && address == chip_.mark.address) return chip_.mark.value;
+    return byte_of(layout_.model, module.model != 0 ? module.model : chip_.model, address);
 }
 
 std::optional<std::uint8_t> ImageSensor::nvm_byte(std::uint16_t address) const {
@@ -140,10 +148,10 @@ std::optional<std::uint8_t> ImageSensor::nvm_byte(std::uint16_t address) const {
 }
 
 std::optional<std::uint8_t> ImageSensor::measured_byte(std::uint16_t address) const {
-    if (is_at(layout_.thermometer.place, address)) {
-        const double span = layout_.thermometer.span;
-        return std::lround(std::clamp((celsius - chip_.coldest) * span / 105, 0.0, span));
-    }
+    const double span = layout_.thermometer.span;
+    const auto counts = static_cast<std::uint32_t>(
+        std::lround(std::clamp((celsius - chip_.coldest) * span / 105, 0.0, span)));
+    if (const auto byte = byte_of(layout_.thermometer.place, counts, address)) return byte;
     const SensorLayout::Black& black =
         module.revision < 2 ? layout_.first_silicon_black : layout_.black;
     if (black.total == 0) return std::nullopt;

@@ -16,10 +16,35 @@ struct ExposurePlaces {
     Place lines, analog_gain, digital_gain;
 };
 
+/// Some bits of a register that mean something when they have this value.
+struct Switch {
+    std::uint16_t address = 0;
+    std::uint8_t bits = 0, value = 0;
+    constexpr bool is_on(std::uint8_t content) const { return (content & bits) == value; }
+};
+
+/// The usual gain of a code, by steps of 1/256.
+constexpr double falling_divisor(std::uint32_t code) { return 256.0 / (256 - code); }
+
 struct SensorLayout {
+    // --- who it is, and how it is started ---
+    Place model = {0x0000, 2};
+    Switch reset = {0x0103, 1, 1}, start = {0x0100, 1, 1};
+    Switch halt = {0, 1, 1}; ///< holds the output back although it is started
+    /// It heeds the start only after the access sequence.
+    bool is_locked = true;
+    /// Memory of a few bytes, which a command of 1 copies to the registers from there on.
+    struct Fuses {
+        std::uint16_t command = 0, first = 0;
+        std::uint8_t bytes = 0;
+    } fuses = {};
+
     // --- timing ---
     ExposurePlaces exposure;
+    std::uint32_t exposure_parts = 1; ///< of a line, in which exposures are counted
+    double (*analog_gain)(std::uint32_t code) = falling_divisor;
     std::uint32_t unit_digital_gain;
+    Place pixel_clock = {}; ///< Hz; most have a PLL instead
     Place frame_length, line_length;
     /// The line's register holds twice its pixel clocks.
     bool doubled_line = false;
@@ -73,7 +98,7 @@ struct SensorLayout {
 struct SensorChip {
     const char* name;
     std::uint8_t bus_address;
-    std::uint16_t model;        ///< in register 0
+    std::uint16_t model;        ///< in its layout's place
     std::uint16_t hidden_model; ///< in register 0xD400, after the access sequence
     std::uint32_t array_width, array_height;
     std::uint16_t pedestal;
@@ -85,10 +110,16 @@ struct SensorChip {
     };
     std::array<Fine, 2> fine = {};
     const FocusPixels* focus_pixels = nullptr;
+    /// A register that always reads the same, where that tells the chip from its relatives.
+    struct Mark {
+        std::uint16_t address = 0;
+        std::uint8_t value = 0;
+    } mark = {};
 
     bool has_link() const { return layout.link.auxiliary != 0; }
 };
 
-extern const SensorChip imx229, imx257, imx303, imx313, imx314, imx343, imx353, imx354, imx356;
+extern const SensorChip imx229, imx257, imx303, imx313, imx314, imx343, imx353, imx354, imx356,
+    imx403, imx405, imx505, ov7736, ov7739;
 
 } // namespace chip

@@ -1,5 +1,7 @@
 #include "chip/devices/sensor/sensor_chip.h"
 
+#include "camera/drivers/SENSOR/OV7739/clock_registers.h"
+
 namespace chip {
 
 namespace {
@@ -31,6 +33,24 @@ constexpr SensorLayout imx303_layout = [] {
     it.link.passed = 0x4d000200;
     it.early_start = {};
     it.ready = {0xaa33, 1};
+    it.first_silicon_black = {0x0418, 0x041c, 2};
+    return it;
+}();
+
+/// Their thermometers have two bytes.
+constexpr SensorLayout imx403_layout = [] {
+    SensorLayout it = imx343_layout;
+    it.margin = 64;
+    it.early_start = {};
+    it.thermometer = {{0x012a, 2}, 2047};
+    return it;
+}();
+
+constexpr SensorLayout imx405_layout = [] {
+    SensorLayout it = imx343_layout;
+    it.margin = 32;
+    it.early_start = {};
+    it.thermometer = {{0x012a, 2}, 2032};
     it.first_silicon_black = {0x0418, 0x041c, 2};
     return it;
 }();
@@ -70,6 +90,22 @@ constexpr SensorLayout imx257_layout = {
     .ready = {0x5a33, 1},
 };
 
+/// Codes have four fraction bits, and a bit more for each doubling.
+double doubling_gain(std::uint32_t code) {
+    return (1 + (code & 0xf) / 16.0) * (1u << __builtin_popcount(code >> 4));
+}
+
+/// It has one lane, and sends as fast as its receiver expects.
+constexpr SensorLayout ov7739_layout = {
+    .model = {0x300a, 2}, .reset = {0x3008, 0x80, 0x80}, .start = {0x3008, 0xc2, 0x02},
+    .halt = {0x3000, 0x03, 0x03}, .is_locked = false, .fuses = {0x3d10, 0x3d00, 16},
+    .exposure = {{0x3500, 3}, {0x350b, 1}, {}}, .exposure_parts = 16, .analog_gain = doubling_gain,
+    .unit_digital_gain = 1,
+    .pixel_clock = {ov_pixel_clock, 4}, .frame_length = {0x380e, 2}, .line_length = {0x380c, 2}, .margin = 4,
+    .x_start = {0x3800, 2}, .y_start = {0x3802, 2}, .width = {0x3804, 2}, .height = {0x3806, 2},
+    .lanes_added = 1,
+};
+
 using enum HalfPixel;
 
 constexpr FocusPixels::Pattern imx343_patterns[] = {
@@ -101,6 +137,15 @@ const SensorChip imx353 = {"IMX353", 0x20, 0x0353, 0,      4224, 3024, 16,  -9, 
                            &imx353_focus_pixels};
 const SensorChip imx356 = {"IMX356", 0x20, 0x0356, 0,      4224, 3024, 16, -10, imx343_layout,
                            {{{4128, 724}, {2216, 366}}}};
+const SensorChip imx403 = {"IMX403", 0x10, 0x0403, 0,      4224, 3176, 16, -10, imx403_layout,
+                           {{{2532, 6496}, {2476, 6456}}}};
+const SensorChip imx405 = {"IMX405", 0x10, 0x0405, 0,      4224, 3176, 16,  -9, imx405_layout,
+                           {{{4712, 6128}, {2556, 6632}}}};
+const SensorChip imx505 = {"IMX505", 0x20, 0x0505, 0,      4160, 2808, 16,  -9, imx405_layout,
+                           {{{4712, 6128}, {2556, 6128}}}};
+const SensorChip ov7736 = {"OV7736", 0x3c, 0x7736, 0,       656,  488,  0,   0, ov7739_layout,
+                           {}, nullptr, {0x501f, 1}};
+const SensorChip ov7739 = {"OV7739", 0x3c, 0x7739, 0,       656,  488,  0,   0, ov7739_layout};
 // clang-format on
 
 } // namespace chip

@@ -1,5 +1,7 @@
 #include "camera/drivers/NVMParser/blocks/optics.h"
 
+#include "camera/drivers/NVMParser/blocks/coordinates.h"
+
 namespace nvm {
 
 namespace {
@@ -57,6 +59,26 @@ constexpr Row lens_temperature_v5[] = {
     {438, f16, DISTORTION(c3.lensTempChangedegC).run(2)},
 };
 
+constexpr Row distortion_h2[] = {
+    {11, f32, DISTORTION(h2.efl)},
+    {15, f24, DISTORTION(h2.radius)},
+    {18, f24, DISTORTION(h2.dis_OC_X).run(2)},
+    {24, f24, DISTORTION(h2.oc_X).run(2)},
+    {30, f32, DISTORTION(h2.baseCoef).first(5)},
+    {50, f64, DISTORTION(h2.baseCoef).slice(5, 3)},
+    {74, f32, DISTORTION(h2.dynCoef).first(5)},
+    {94, f64, DISTORTION(h2.dynCoef).slice(5, 3)},
+    {118, f32, DISTORTION(h2.baseInverseCoef).first(5)},
+    {138, f64, DISTORTION(h2.baseInverseCoef).slice(5, 3)},
+    {162, f32, DISTORTION(h2.dynInverseCoef).first(5)},
+    {182, f64, DISTORTION(h2.dynInverseCoef).slice(5, 3)},
+    {206, u8, DISTORTION(h2.basePolynomialOrder)},
+    {214, u8, DISTORTION(h2.dynPolynomialOrder)},
+    {222, f16, DISTORTION(h2.pflZEstimate)},
+    {230, f16, DISTORTION(h2.sensorTemp)},
+    {238, f32, DISTORTION(h2.aps_model_linear_m).run(5)},
+};
+
 } // namespace
 
 const DistortionLayout distortion_v1 = {DISTORTION_V1, {distortion_head, body_v1}, chart_v1, 5};
@@ -107,6 +129,41 @@ void read_focus_from_distortion_v5(Bytes block, sApsCalData& record) {
     read_focus_from_distortion(block, record);
     record.AFCalZPos[3] = record.AFCalZPos[2];
     record.focusOffsetOverride = single(f32, block, 401);
+}
+
+void read_distortion_h2(Bytes block, std::uint8_t coordinate_model, sDistortionCalData& record) {
+    record.version = DISTORTION_H2;
+    decode(distortion_h2, block, record);
+    sDistortionH2V1& lens = record.h2;
+    if (coordinate_model == 1) {
+        lens.oc_X = -lens.oc_X;
+        lens.dis_OC_X = -lens.dis_OC_X;
+    }
+    record.calSensorTemp = lens.sensorTemp[2];
+}
+
+void read_pose_pairs(const CObject& owner, Bytes block, const PosePairs& layout,
+                     sExtBaseCalData& record) {
+    constexpr std::size_t first_pair = 12, pair_length = 18;
+    record.version = EXTRINSIC_DUAL_PAIR;
+    sExtDualPair& pairs = record.dual;
+    for (unsigned pair = 0; pair < 2; ++pair) {
+        pairs.pairValid[pair] = layout.has_pair[pair];
+        if (!layout.has_pair[pair]) continue;
+        const Bytes pose = block.from(first_pair + pair * pair_length);
+        Coordinate3D translation = {f24.read(pose, 0), f24.read(pose, 3), f24.read(pose, 6)};
+        Coordinate3D rotation = {f24.read(pose, 9), f24.read(pose, 12), f24.read(pose, 15)};
+        pairs.modelNumber =
+            CoordinateConvertByModel(owner, block[coordinate_model_at], translation, rotation);
+        pairs.transX[pair] = translation.x;
+        pairs.transY[pair] = translation.y;
+        pairs.transZ[pair] = translation.z;
+        pairs.rotX[pair] = rotation.x;
+        pairs.rotY[pair] = rotation.y;
+        pairs.rotZ[pair] = rotation.z;
+    }
+    decode(focal_drift, block.from(layout.drift), record);
+    pairs.refTemp = f16.read(block, layout.reference_temperature);
 }
 
 } // namespace nvm

@@ -1,7 +1,8 @@
 #pragma once
-// The distortion and extrinsic blocks of header revision 1.
+// The distortion and extrinsic blocks of header revision 1, and what later ones have in common.
 
 #include "camera/drivers/NVMParser/layout/fields.h"
+#include "pellum/objects/CObject.h"
 
 #include <array>
 
@@ -57,5 +58,28 @@ inline constexpr Row extrinsic_v2[] = {
 };
 /// The measured distances of the four charts, in an extrinsic block of revision 2.
 inline constexpr Row chart_distances_from_extrinsic[] = {{20, f24, APS(AFCalDistance).first(4)}};
+
+// From header revision 2 on.
+
+/// Coordinate model 1 counts X the other way.
+void read_distortion_h2(Bytes block, std::uint8_t coordinate_model, sDistortionCalData& record);
+
+/// The poses of two pairs of cameras; where a block has terms for the focal length's drift.
+struct PosePairs {
+    bool has_pair[2];
+    std::uint8_t drift, reference_temperature;
+};
+inline constexpr PosePairs pose_pairs_h3 = {{true, true}, 51, 60};
+inline constexpr std::size_t coordinate_model_at = 11;
+constexpr std::size_t length_of(const PosePairs& layout) {
+    return layout.reference_temperature + f16.bytes;
+}
+void read_pose_pairs(const CObject& owner, Bytes block, const PosePairs& layout,
+                     sExtBaseCalData& record);
+inline constexpr Row focal_drift[] = {
+    {0, f24, EXTRINSIC(dual.DEFLdt)},
+    {3, f32, EXTRINSIC(dual.tempCorrectedEFL)},
+    {7, f16, EXTRINSIC(dual.tempCorrectedTemp)},
+};
 
 } // namespace nvm

@@ -11,25 +11,6 @@ namespace nvm::distortion {
 
 namespace {
 
-constexpr Row rows[] = {
-    {11, f32, DISTORTION(h2.efl)},
-    {15, f24, DISTORTION(h2.radius)},
-    {18, f24, DISTORTION(h2.dis_OC_X).run(2)},
-    {24, f24, DISTORTION(h2.oc_X).run(2)},
-    {30, f32, DISTORTION(h2.baseCoef).first(5)},
-    {50, f64, DISTORTION(h2.baseCoef).slice(5, 3)},
-    {74, f32, DISTORTION(h2.dynCoef).first(5)},
-    {94, f64, DISTORTION(h2.dynCoef).slice(5, 3)},
-    {118, f32, DISTORTION(h2.baseInverseCoef).first(5)},
-    {138, f64, DISTORTION(h2.baseInverseCoef).slice(5, 3)},
-    {162, f32, DISTORTION(h2.dynInverseCoef).first(5)},
-    {182, f64, DISTORTION(h2.dynInverseCoef).slice(5, 3)},
-    {206, u8, DISTORTION(h2.basePolynomialOrder)},
-    {214, u8, DISTORTION(h2.dynPolynomialOrder)},
-    {222, f16, DISTORTION(h2.pflZEstimate)},
-    {230, f16, DISTORTION(h2.sensorTemp)},
-    {238, f32, DISTORTION(h2.aps_model_linear_m).run(5)},
-};
 constexpr Row focus_rows[] = {
     {11, f32_q16, APS(EFL)},
     {222, f16, APS(AFCalZPos).first(3)},
@@ -147,13 +128,8 @@ Status ParseDistCalData(const Section& section, sDistortionCalData& record) {
     std::ranges::copy(window.height, record.outputWindowHeight);
     std::ranges::copy(window.wide_height, record.outputWindowHeightWide);
 
-    record.version = DISTORTION_H2;
-    decode(rows, data, record);
+    read_distortion_h2(data, section.modelNumber, record);
     sDistortionH2V1& lens = record.h2;
-    if (section.modelNumber == 1) {
-        lens.oc_X = -lens.oc_X;
-        lens.dis_OC_X = -lens.dis_OC_X;
-    }
     // Only project 0x35 falls back on the older place of the pixel size.
     const bool has_later_size = form.later_pixel_size != 0 &&
                                 (data.word(form.later_pixel_size) != 0 || project->project != 0x35);
@@ -161,7 +137,6 @@ Status ParseDistCalData(const Section& section, sDistortionCalData& record) {
     lens.pixelSize = data.word(size_place) != 0 ? f16.read(data, size_place) : project->pixel_size;
     lens.scaleFactor =
         form.scale_factor != 0 ? f16.read(data, form.scale_factor) : project->scale_factor;
-    record.calSensorTemp = lens.sensorTemp[2];
     return 0;
 }
 

@@ -1,6 +1,5 @@
 // Where the module's camera stands relative to the others, and how its focal length drifts.
 
-#include "camera/drivers/NVMParser/blocks/coordinates.h"
 #include "camera/drivers/NVMParser/blocks/optics.h"
 #include "camera/drivers/NVMParser/layout/printing.h"
 #include "camera/drivers/NVMParser/sectioned/sections.h"
@@ -12,27 +11,18 @@ namespace nvm::extrinsic {
 
 namespace {
 
-constexpr std::size_t model_place = 11, first_pair = 12, pair_length = 18;
 constexpr const char* pair_names[] = {"TELE_WIDE", "WIDE_SWIDE"};
 
-/// Counted from their first byte.
-constexpr Row drift[] = {
-    {0, f24, EXTRINSIC(dual.DEFLdt)},
-    {3, f32, EXTRINSIC(dual.tempCorrectedEFL)},
-    {7, f16, EXTRINSIC(dual.tempCorrectedTemp)},
-};
-
 struct Pairs : Body {
-    bool has_pair[2];
-    std::uint8_t drift, reference_temperature;
+    PosePairs places;
     std::uint8_t serial = 0; ///< 0: the section doesn't name its module
 };
 constexpr Body v2 = {length(extrinsic_v2)};
-constexpr Pairs h2v2 = {{77}, {false, true}, 51, 75};
-constexpr Pairs h2v3 = {{62}, {true, true}, 51, 60};
-constexpr Pairs h2v4 = {{50}, {true, false}, 33, 48};
-constexpr Pairs h2v5 = {{72}, {true, false}, 33, 42};
-constexpr Pairs h2v7 = {{73}, {true, true}, 51, 60, 62};
+constexpr Pairs h2v2 = {{77}, {{false, true}, 51, 75}};
+constexpr Pairs h2v3 = {{62}, {{true, true}, 51, 60}};
+constexpr Pairs h2v4 = {{50}, {{true, false}, 33, 48}};
+constexpr Pairs h2v5 = {{72}, {{true, false}, 33, 42}};
+constexpr Pairs h2v7 = {{73}, {{true, true}, 51, 60}, 62};
 
 constexpr Revision revisions[] = {
     {"CNVMParserExtCalV2", 2, H1, v2},
@@ -88,25 +78,7 @@ void read_single_pair(const Section& section, sExtBaseCalData& record) {
 void read_pairs(const Section& section, sExtBaseCalData& record) {
     const auto& layout = section.Body<Pairs>();
     if (layout.serial != 0) record = {};
-    record.version = EXTRINSIC_DUAL_PAIR;
-    sExtDualPair& pairs = record.dual;
-    for (unsigned pair = 0; pair < 2; ++pair) {
-        pairs.pairValid[pair] = layout.has_pair[pair];
-        if (!layout.has_pair[pair]) continue;
-        const Bytes pose = section.data.from(first_pair + pair * pair_length);
-        Coordinate3D translation = {f24.read(pose, 0), f24.read(pose, 3), f24.read(pose, 6)};
-        Coordinate3D rotation = {f24.read(pose, 9), f24.read(pose, 12), f24.read(pose, 15)};
-        pairs.modelNumber =
-            CoordinateConvertByModel(section, GetModelNumber(section), translation, rotation);
-        pairs.transX[pair] = translation.x;
-        pairs.transY[pair] = translation.y;
-        pairs.transZ[pair] = translation.z;
-        pairs.rotX[pair] = rotation.x;
-        pairs.rotY[pair] = rotation.y;
-        pairs.rotZ[pair] = rotation.z;
-    }
-    decode(drift, section.data.from(layout.drift), record);
-    pairs.refTemp = f16.read(section.data, layout.reference_temperature);
+    read_pose_pairs(section, section.data, layout.places, record);
 }
 
 void print(const Section& section) {
@@ -157,7 +129,7 @@ bool Valid(const Section& section) {
 }
 
 std::uint8_t GetModelNumber(const Section& section) {
-    return section.IsUnderHeader1() ? 0 : section.data[model_place];
+    return section.IsUnderHeader1() ? 0 : section.data[coordinate_model_at];
 }
 
 void ParseExtBaseCalData(const Section& section, sExtBaseCalData& record) {
@@ -169,9 +141,9 @@ void ParseExtBaseCalData(const Section& section, sExtBaseCalData& record) {
 void GetAPSCalData(const Section& section, sApsCalData& record) {
     if (!section.IsUnderHeader1()) {
         warn_if_invalid(section, __func__);
-        const Bytes terms = section.data.from(section.Body<Pairs>().drift);
-        record.EFL_Model_Temp_COE = single(f24, terms, drift[0].offset) * 1000;
-        record.aps_EFL_Model_T = record.EFL_Temp_Delta = single(f16, terms, drift[2].offset);
+        const Bytes terms = section.data.from(section.Body<Pairs>().places.drift);
+        record.EFL_Model_Temp_COE = single(f24, terms, focal_drift[0].offset) * 1000;
+        record.aps_EFL_Model_T = record.EFL_Temp_Delta = single(f16, terms, focal_drift[2].offset);
         return;
     }
     decode(chart_distances_from_extrinsic, section.data, record);

@@ -46,13 +46,6 @@ CImageSensorIMX303::CImageSensorIMX303(const char* name, CObject* parent, CSMBus
 
 // --- streaming -----------------------------------------------------------------------------------
 
-int CImageSensorIMX303::Reset() {
-    Send(link_off);
-    Send({imx::software_reset(1), imx::pause(2), imx::software_reset(0), imx::pause(2)});
-    Send(imx::access_sequence);
-    return 0;
-}
-
 int CImageSensorIMX303::Standby(bool) {
     Send({{0xD540, 1}});
     Send(link_off);
@@ -76,8 +69,7 @@ int CImageSensorIMX303::StreamingStart(unsigned int totalV, unsigned int exposur
 /// Returns when the frame that was under way has been read out.
 int CImageSensorIMX303::StreamingStop() {
     Standby(true);
-    const std::uint64_t clocks = (std::uint64_t{totalV_} + ModeOrFirst().height) * totalH_;
-    Send({imx::pause(static_cast<unsigned>(mainClock_ != 0 ? clocks * 1000 / mainClock_ : 0) + 1)});
+    FramePass();
     isStreaming_ = false;
     return 0;
 }
@@ -182,40 +174,11 @@ unsigned int CImageSensorIMX303::SensorShutterValueQuery(unsigned int exposure) 
     return LinesOf(exposure, step, INT32_MAX) / step * step * totalH_;
 }
 
-// --- test pattern, flash, temperature and black level --------------------------------------------
-
-bool CImageSensorIMX303::LongPatternPrepare() {
-    if (!isStreaming_) {
-        CLogger::Print("PN31 Test Pattern not available unless streaming started.\n");
-        return false;
-    }
-    CLogger::Print("PN31 selected.\n");
-    Send({imx::pause(300)});
-    return true;
-}
-
-int CImageSensorIMX303::FlashOutRequest(bool on) {
-    if (!on) return Burst({flash_enable(0), flash_trigger(0), flash_output(0)});
-    return Burst({flash_line_period(0),
-                  flash_width(FlashLines()),
-                  flash_enable(1),
-                  {0x034F, 1},
-                  {0x0360, 1},
-                  flash_output(1),
-                  flash_trigger(1)});
-}
+// --- temperature ---------------------------------------------------------------------------------
 
 float CImageSensorIMX303::SensorTemperatureReadGet() {
     if (!isStreaming_ && !temperatureForced_) return temperature_;
     if (const auto reading = TryRead(temperature)) temperature_ = Celsius(*reading, -9);
     Send({temperature_start(1)});
     return temperature_;
-}
-
-void CImageSensorIMX303::ReadBlackLevel(int* levels, int* second, bool total, bool colors,
-                                        bool readSecond) {
-    constexpr imx::BlackLevelRegisters es1 = {{0x0418}, {0x041C}},
-                                       es1_second = {{0x0471, 3}, {0x0479, 3}};
-    ReadLevels(IsES1() ? es1 : black_level, levels, total, colors);
-    ReadLevels(IsES1() ? es1_second : second_black_level, second, readSecond, readSecond);
 }

@@ -41,7 +41,6 @@ class CImageSensorIMX303 : public CImageSensorLinked {
 
     using CImageSensorLinked::ExposureWithTotalVUpdate, CImageSensorLinked::StreamingStart;
 
-    int Reset() override;
     int Standby(bool) override;
     int StreamingStart() override;
     int StreamingStart(unsigned int totalV, unsigned int exposure, unsigned int gain) override;
@@ -61,11 +60,7 @@ class CImageSensorIMX303 : public CImageSensorLinked {
                         unsigned short yEnd, bool shortPosition) override;
     std::size_t NonImageDataMaxSizeGet(unsigned int config) const override;
 
-    int FlashOutRequest(bool on) override;
     float SensorTemperatureReadGet() override;
-    int BlackLevelClampEnable(bool on) override { return Burst({{0xD907, 0x76}, {0x7140, on}}); }
-    void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
-                        bool readSecond) override;
 
     // The link.
     int FullLinkTraining() override;
@@ -101,7 +96,6 @@ class CImageSensorIMX303 : public CImageSensorLinked {
     bool IsFollower() const override { return syncRole_ == 2; }
     unsigned short DefaultHsOutputLevel() const override { return Nvm()[2] == 12 ? 275 : 400; }
     bool ShadingRead(std::span<std::uint8_t> grid) override;
-    bool LongPatternPrepare() override;
     void FocusCalibrationDump() override;
     void OisCalDataLoadFromNVM() override;
 
@@ -117,9 +111,6 @@ class CImageSensorIMX303 : public CImageSensorLinked {
   private:
     /// The mode whose two exposures each have a frame of their own.
     bool IsSifrS() const { return currentConfig_ == 7 && !IsES1(); }
-    const sSensorModeConfig& ModeOrFirst() const {
-        return *ConfigGet(std::max<int>(currentConfig_, 0));
-    }
     void UpdateLpdpOutPatch();
     void ThumbnailStreamsAllocate();
     void ModuleInfoGetGE();

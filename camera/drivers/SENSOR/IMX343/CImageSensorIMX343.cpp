@@ -2,7 +2,6 @@
 
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
 
-#include "arch/round_up.h"
 #include "camera/records/focus_pixels/SensorDescr.h"
 
 #include <algorithm>
@@ -39,16 +38,15 @@ CImageSensorIMX343::CImageSensorIMX343(const char* name, CObject* parent, CSMBus
 CImageSensorIMX343::CImageSensorIMX343(const imx::Chip& ownChip, PDAF::SensorID focusPixels,
                                        const char* name, CObject* parent, CSMBusController* bus,
                                        const sSensorModuleDeviceData* module, bool fake)
-    : CImageSensorLinked(ownChip, imx343_link, name, parent, bus, module, fake) {
+    : CImageSensorSifr(ownChip, imx343_link, name, parent, bus, module, fake) {
     currentConfig_ = 0;
     configTot_ = imx343::SENSORIMX343_MAX;
     pBaseCalData_ = {1, "pBaseCalData"};
-    pPDAFDescr_ = PDAF::SensorDescr::Get(focusPixels);
-    PELLUM_CHECK_TEXT(ASSERT, "pPDAFDescr != nullptr", pPDAFDescr_ != nullptr);
+    FocusPixelsDescribe(focusPixels);
 }
 
 void CImageSensorIMX343::InfoGet(sCImageSensorInfo* pInfo) const {
-    CImageSensorLinked::InfoGet(pInfo);
+    CImageSensorSifr::InfoGet(pInfo);
     pInfo->maxFrameTime = 1'000'000 * unity / Mode().minFps;
 }
 
@@ -81,22 +79,6 @@ int CImageSensorIMX343::Start() {
 int CImageSensorIMX343::StreamingStart() {
     ForgetGains();
     return syncRole_ == 2 ? 0 : Start(); // this follower is started by its leader
-}
-
-int CImageSensorIMX343::StreamingStart(unsigned int totalV, unsigned int exposure,
-                                       unsigned int gain) {
-    return StreamingStart(totalV, exposure, gain, 0);
-}
-
-int CImageSensorIMX343::StreamingStart(unsigned int totalV, unsigned int exposure,
-                                       unsigned int gain, unsigned int secondExposure) {
-    IMX_MUST_SUCCEED(
-        ASSERT, IsSifrOnGet(currentConfig_)
-                    ? ExposureWithTotalVUpdate(totalV, secondFrameLength_, exposure, secondExposure)
-                    : ExposureWithTotalVUpdate(totalV, exposure));
-    ForgetGains();
-    IMX_MUST_SUCCEED(ASSERT, AnalogGainUpdate(static_cast<uBTColorEntry16>(gain)));
-    return Start();
 }
 
 int CImageSensorIMX343::StreamingStop() {
@@ -140,7 +122,7 @@ int CImageSensorIMX343::ConfigSet(unsigned long number) {
         return 1;
     }
     ExposureLimitsSet(number);
-    CImageSensorLinked::ConfigSet(number);
+    CImageSensorSifr::ConfigSet(number);
     ImageStreamSet();
     ModeLoaded();
     ThumbnailSet(downsampleX_, downsampleY_);
@@ -170,6 +152,13 @@ int CImageSensorIMX343::InitSettingsSet(unsigned int number) {
     return Send({{0x300F, 0x15}, {0x5204, 0x00}});
 }
 
+unsigned int CImageSensorIMX343::MaxIntegrationTimeGet(unsigned int configNum) {
+    PELLUM_CHECK_TEXT(PRE, "configNum < configTot", configNum < configTot_);
+    const sSensorModeConfig& mode = *ConfigGet(configNum);
+    return static_cast<unsigned int>(std::uint64_t{maxCoarse_} * mode.lineLength * 1'000'000 /
+                                     mode.pixClk);
+}
+
 /// A still of the whole array is bracketed at 50 frames a second at most.
 unsigned int CImageSensorIMX343::GetMinVSizeForBracketing() {
     const sSensorModeConfig& mode = Mode();
@@ -186,48 +175,6 @@ void CImageSensorIMX343::FrameSkipIntervalSet(unsigned int interval) {
 }
 
 // --- readout: the height of a mode with SIFR is that of both exposures ---------------------------
-
-int CImageSensorIMX343::OutputSizeSet(unsigned short width, unsigned short height) {
-    return CImageSensorLinked::OutputSizeSet(width, height >> IsSifrOnGet(currentConfig_));
-}
-
-void CImageSensorIMX343::ImageDataRegionGet(unsigned long config, sBTRect* rawCropRect) {
-    CImageSensor::ImageDataRegionGet(config, rawCropRect);
-    if (IsSifrOnGet(config)) rawCropRect->height /= 2;
-}
-
-std::size_t CImageSensorIMX343::NonImageDataMaxSizeGet(unsigned int config) const {
-    return IsSifrOnGet(config) ? 4 * ThumbnailPixels(*ConfigGet(config)) : 0;
-}
-
-CImageSensorLinked::Rows CImageSensorIMX343::Aligned(unsigned int first, unsigned int count,
-                                                     unsigned int alignment) {
-    const unsigned int end = arch::round_up(first + count, alignment);
-    return {first / alignment * alignment, end - 1};
-}
-
-bool CImageSensorIMX343::OverwriteRefused(bool overwrite) const {
-    if (!overwrite || !imx::is_binned(Mode())) return false;
-    PELLUM_MESSAGE(debugLevel_, "Can not overwrite binned config %u readout", currentConfig_);
-    return true;
-}
-
-void CImageSensorIMX343::QueueWindow(Rows rows, unsigned int height, bool overwrite) {
-    const std::uint32_t both = rows.first << 16 | (rows.last & 0xFFFF);
-    Queue({output_height(height)});
-    if (!overwrite) Queue({{y_start.address, both, 4}});
-    Queue({{scope_y_start.address, both, 4}});
-    sent_ = rows;
-}
-
-void CImageSensorIMX343::PrintWindow(bool overwrite, unsigned xStart, unsigned xEnd, Rows rows,
-                                     unsigned scopeStart, unsigned height) const {
-    PELLUM_MESSAGE(
-        debugLevel_,
-        "Cfg %u %s: xSta %u, xEnd %u, ySta %u->%u, yEnd %u->%u, digScope: ySta %u, ySize %u",
-        currentConfig_, overwrite ? "Overwrite" : "", xStart, xEnd, window_.first, rows.first,
-        window_.last, rows.last, scopeStart, height);
-}
 
 void CImageSensorIMX343::ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
                                         unsigned short yStart, unsigned short yEnd, bool sifr) {

@@ -2,29 +2,16 @@
 // The rear wide camera: 4224 x 3024 with focus pixels, on the low-power link. The IMX353 and its
 // relatives derive from it.
 
-#include "arch/round_up.h"
-#include "camera/drivers/NVMParser/CNVMParserBase.h"
 #include "camera/drivers/SENSOR/IMX343/IMX343RegSetting.h"
-#include "camera/drivers/SENSOR/family/CImageSensorLinked.h"
+#include "camera/drivers/SENSOR/family/CImageSensorSifr.h"
 
-namespace PDAF {
-enum SensorID : std::uint32_t;
-}
-
-class CImageSensorIMX343 : public CImageSensorLinked {
+class CImageSensorIMX343 : public CImageSensorSifr {
   public:
     static constexpr imx::Chip chip = {.id = 0x343,
                                        .address = 0x10,
                                        .busClock = 1'000'000,
                                        .interface = imx::Interface::lpdp,
-                                       .registers = {{0x014D, 3},
-                                                     {0x0155, 3},
-                                                     {0x0149},
-                                                     {0x014B},
-                                                     imx::linked::x_start,
-                                                     imx::linked::scope_y_start,
-                                                     imx::linked::output_width,
-                                                     imx::linked::output_height},
+                                       .registers = imx::linked::frame_registers,
                                        .lineLength = 4224,
                                        .frameLength = 3024,
                                        .hdrRatio = 1024,
@@ -38,15 +25,14 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     static CImageSensor* IsAttached(CSMBusController* bus, const char* name, CObject* parent,
                                     const sSensorModuleDeviceData* module, std::uint8_t,
                                     unsigned long channel);
-    static bool NVMDataAccessible(unsigned short busAddress, CSMBusController* bus);
 
     CImageSensorIMX343(const char* name, CObject* parent, CSMBusController* bus,
                        const sSensorModuleDeviceData* module, bool fake);
     ~CImageSensorIMX343() override { ParsersDelete(); }
 
-    using CImageSensorLinked::AnalogGainUpdate, CImageSensorLinked::DigitalGainUpdate;
-    using CImageSensorLinked::ExposureUpdate, CImageSensorLinked::ExposureWithTotalVUpdate;
-    using CImageSensorLinked::TotalVSizeSet;
+    using CImageSensorSifr::AnalogGainUpdate, CImageSensorSifr::DigitalGainUpdate;
+    using CImageSensorSifr::ExposureUpdate, CImageSensorSifr::ExposureWithTotalVUpdate;
+    using CImageSensorSifr::StreamingStart, CImageSensorSifr::TotalVSizeSet;
 
     void InfoGet(sCImageSensorInfo* pInfo) const override;
     void PowerOn() override { imx::PowerOnSequence.Run(&powerRailMap_); }
@@ -54,9 +40,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     int Reset() override;
     int Standby(bool enable) override;
     int StreamingStart() override;
-    int StreamingStart(unsigned int totalV, unsigned int exposure, unsigned int gain) override;
-    int StreamingStart(unsigned int totalV, unsigned int exposure, unsigned int gain,
-                       unsigned int secondExposure) override;
     int StreamingStop() override;
 
     // Modes and readout.
@@ -64,30 +47,13 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     int InitSettingsSet(unsigned int number) override;
     bool IsPhotoConfiguration(unsigned int config) const override { return config < 2; }
     unsigned int GetMinVSizeForBracketing() override;
-    int OutputSizeSet(unsigned short width, unsigned short height) override;
     void ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
                         unsigned short yStart, unsigned short yEnd, bool sifr) override;
-    void ImageDataRegionGet(unsigned long config, sBTRect* rawCropRect) override;
-    std::size_t NonImageDataMaxSizeGet(unsigned int config) const override;
     void FrameSkipIntervalSet(unsigned int interval) override;
-    /// Queues the lines within a frame in which the sensor keeps still, and returns them.
-    virtual unsigned int ComputeQuietTime(unsigned int yReadOutSize, bool sifr);
-    virtual void UpdateSifrQuietTime() {}
+    unsigned int ComputeQuietTime(unsigned int yReadOutSize, bool sifr) override;
 
     // Exposure and gains.
-    unsigned int coarseIntLinesMinGet(unsigned int) const override { return 4; }
-    unsigned int MinEITGet(unsigned int configNum) override;
     unsigned int MaxIntegrationTimeGet(unsigned int configNum) override;
-    unsigned int SensorShutterValueQuery(unsigned int exposure) override;
-    unsigned int FrameSizeQuery(unsigned int lines, bool roundUp) const override;
-    int ExposureUpdate(unsigned int exposure, unsigned int second) override;
-    int ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,
-                                 unsigned int exposure, unsigned int second) override;
-    int TotalVSizeSet(unsigned int totalV, unsigned int secondTotalV) override;
-    int AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) override;
-    int DigitalGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) override;
-    void SifrSkipRatioSet(unsigned int ratio) override;
-    unsigned int SifrSkipRatioGet() override { return sifrSkipRatio_; }
     bool SifrInSensorSkipGet() override { return true; }
     unsigned int SifrReadoutOffsetQuery(unsigned int lines) override {
         return arch::round_up(lines, 16);
@@ -102,7 +68,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     // Flash, temperature and black level.
     int FlashOutRequest(bool on) override;
     void FlashOutPulseConfig(float delayUs, float widthUs) override;
-    void FlashOutTrigger() override;
     float SensorTemperatureReadGet() override;
     int BlackLevelClampEnable(bool on) override;
     void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
@@ -122,8 +87,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     int ExtBaseCalDataGet(sExtBaseCalData* data) override;
     int ExtBaseCalDataSet(sExtBaseCalData* data) override;
     int DacFromPFL() override;
-    void PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSensor) const override;
-    std::size_t FocusPixelMaxCountGet(bool alternate) const override;
 
   protected:
     CImageSensorIMX343(const imx::Chip& ownChip, PDAF::SensorID focusPixels, const char* name,
@@ -132,13 +95,9 @@ class CImageSensorIMX343 : public CImageSensorLinked {
 
     const imx::ModeTable& Modes() const override { return ModesAt(pixFreqConfig_); }
     const sSensorRegCfgPtrs& RegisterSets() const override { return TablesGet().sets; }
-    unsigned int QueueExposure(unsigned int totalV, unsigned int exposure) override;
     unsigned int ExposureRoom() const override { return totalV_ / 2; }
-    unsigned int FrameLengthCode(unsigned int totalV) const override;
-    void QueueAnalogGain(unsigned int code) override;
-    void ForgetGains() override { analogGainCode_ = secondGainCode_ = noGainCode; }
     bool ShadingRead(std::span<std::uint8_t> grid) override;
-    bool IsFollower() const override { return syncRole_ == 2 || syncRole_ == 3; }
+    int Start() override;
     unsigned short DefaultHsOutputLevel() const override { return BoardHsOutputLevel(1); }
     void PseudoRandomPatternPrepare() override { Send({{0x05D4, 0x0F}}); }
     bool LongPatternPrepare() override;
@@ -160,22 +119,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     bool IsProjectGA() const {
         return newLayout_ ? Nvm()[34] == 25 : Nvm()[1] == 25 || Nvm()[1] == 14;
     }
-    void SetHSOutputReg(int millivolts);
-    static unsigned short BoardHsOutputLevel(int channel);
-
-    /// Rounded outwards to whole multiples.
-    static Rows Aligned(unsigned int first, unsigned int count, unsigned int alignment);
-    /// The rows of the array that make the current mode's picture.
-    unsigned int ArrayRows() const {
-        return Mode().height << Mode().binH >> IsSifrOnGet(currentConfig_);
-    }
-    /// True, with a line in the log: the current mode's window has to stay.
-    bool OverwriteRefused(bool overwrite) const;
-    /// The rows that are sent and the output's height; unless `overwrite`, the scanned rows, too.
-    void QueueWindow(Rows rows, unsigned int height, bool overwrite);
-    void PrintWindow(bool overwrite, unsigned xStart, unsigned xEnd, Rows rows, unsigned scopeStart,
-                     unsigned height) const;
-
     /// Reads revision and memory, and finds the memory's layout.
     void ModuleLoad();
     /// The oldest modules get their own parser. Others get the general ones, if they are `wanted`.
@@ -194,9 +137,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     CNVMParserBase *pNVMParser_ = nullptr, *pNVMParserDual_ = nullptr; ///< its own
     bool newLayout_ = false; ///< of the module's memory: in sections
     std::uint8_t linkSetting_ = 0x11;
-    std::uint32_t coarseStep_ = 2;
-    std::uint32_t maxCoarse_ = 0x3FFFE;
-    Rows sent_ = {0, 0}; ///< the window that was last asked for
 
   private:
     bool WantsLatePatch() const;
@@ -205,10 +145,6 @@ class CImageSensorIMX343 : public CImageSensorLinked {
     /// 0 in a module that was never programmed.
     std::uint8_t NvmRevision() const { return Nvm()[newLayout_ ? 2 : 0]; }
     void ApsCalDataLoadFromNVM();
-    unsigned int CoarseLines(unsigned int totalV, unsigned int exposure, unsigned int step) const;
-    int Start();
     void LevelsRead(const imx::BlackLevelRegisters& where, const char* exposure, int* levels,
                     bool total, bool colors);
-
-    unsigned int secondGainCode_ = noGainCode;
 };

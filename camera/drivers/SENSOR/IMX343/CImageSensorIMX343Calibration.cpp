@@ -118,7 +118,7 @@ void CImageSensorIMX343::ApsCalDataLoadFromNVM() {
 // --- handing it out ------------------------------------------------------------------------------
 
 int CImageSensorIMX343::ApsCalDataGet(sApsCalData* data) {
-    const int result = CImageSensorLinked::ApsCalDataGet(data);
+    const int result = CImageSensorSifr::ApsCalDataGet(data);
     if (result != 0) CLogger::Print("ApsCalDataGet() failed %s !!!!\n", NameGet());
     return result;
 }
@@ -201,10 +201,7 @@ int CImageSensorIMX343::DacFromPFL() {
 }
 
 void CImageSensorIMX343::FocusCalibrationDump() {
-    const int project = GetProjectID();
-    const char* const label = project == 23 || project == 25   ? "Wide"
-                              : project == 24 || project == 26 ? "Tele"
-                                                               : "?";
+    const char* const label = ProjectLabel(GetProjectID());
     const sApsCalData& aps = Aps();
     const PellumPrinter print = Outputter();
     PrintFocusCodes(label, moduleInfo_->VCMInfUp, moduleInfo_->VCMMacroDown);

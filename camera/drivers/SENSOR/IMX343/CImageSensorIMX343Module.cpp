@@ -1,11 +1,9 @@
 // The module's memory, and what it says.
 
-#include "camera/common/SysUtil.h"
 #include "camera/drivers/NVMParser/legacy/CNVMParserV6.h"
 #include "camera/drivers/NVMParser/legacy/CNVMParserY37V1.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
-#include "camera/records/focus_pixels/SensorDescr.h"
 
 #include <algorithm>
 
@@ -15,21 +13,7 @@ namespace {
 
 constexpr std::uint16_t imx343_focus_id = 0x5843, largest_focus_code = 2047;
 
-constexpr auto follows = imx::DefectSection::follows;
 // clang-format off
-constexpr imx::DefectSection imx343_defects[] = {
-//   count   most    entries  bits
-    {0x0B00,    255, 0x0B0B,  25, 0, imx::Cluster::block_2x4},
-    {0x0B01,    255, follows, 27},
-    {0x0B02,    255, follows, 27},
-    {0x0B03,    255, follows, 26},
-    {0x0B04,    255, follows, 25},
-    {.countAt = 0x0B05, .maximum = 0xFFFF, .entriesAt = follows, .entryBits = 25, .wideCount = true},
-    {0x0B07,    255, follows, 25},
-    {0x0B08,    255, follows, 25},
-    {0x0B09,    255, follows, 25},
-    {0x0B0A,    255, follows, 25},
-};
 constexpr imx::DefectSection hermit_defects[] = {
     {.countAt = 0x0A85, .maximum = 255, .entriesAt = 0x0A86, .entryBits = 25, .firstBit = 5},
     {.countAt = 0x0A9C, .maximum = 255, .entriesAt = 0x0A9D, .entryBits = 25, .firstBit = 5},
@@ -39,14 +23,6 @@ constexpr imx::DefectSection hermit_defects[] = {
 } // namespace
 
 // --- reading it ----------------------------------------------------------------------------------
-
-bool CImageSensorIMX343::NVMDataAccessible(unsigned short busAddress, CSMBusController* bus) {
-    if (imx::run_script(bus, busAddress, {imx::nvm_page(0), imx::nvm_start(1)}) == SMB_OK &&
-        (imx::read_field(bus, busAddress, imx::nvm_status).value_or(0) & 1) != 0)
-        return true;
-    CLogger::Error("ERR: ", __FILE__, __LINE__, "Sensor NVM Data not accessible\n");
-    return false;
-}
 
 void CImageSensorIMX343::NVMDataLoadFromSensor(unsigned int offset, unsigned int size) {
     if (!NvmIsInSensor(offset, size) || bFakeSensor_ || nvmLoadedWhole_) return;
@@ -146,25 +122,17 @@ void CImageSensorIMX343::ModuleInfoGet_New() {
 }
 
 int CImageSensorIMX343::getSensorSerialNumString() {
-    if (!IsParsed()) return CImageSensorLinked::getSensorSerialNumString();
-    const imx::Write groups[] = {{0, Parser()->GetBuildInfoPPPYWW(), 4},
-                                 {0, Parser()->GetBuildInfoDSSSS(), 3},
-                                 {0, Parser()->GetBuildInfoEEEERX(), 4}};
-    std::uint8_t code[11];
-    for (std::uint8_t* next = code; const imx::Write& group : groups)
-        for (unsigned i = 0; i < group.size; ++i)
-            *next++ = group.byte(i);
-    auto& text = moduleInfo_->SerialNumberString;
-    return Base34SNString(code, text, sizeof(text)) ? 0 : 1;
+    if (!IsParsed()) return CImageSensorSifr::getSensorSerialNumString();
+    return SerialNumberOf(*Parser());
 }
 
 int CImageSensorIMX343::GetProjectID() {
-    if (!IsParsed()) return CImageSensorLinked::GetProjectID();
+    if (!IsParsed()) return CImageSensorSifr::GetProjectID();
     return static_cast<std::int8_t>(Parser()->GetBuildInfoCameraProject());
 }
 
 int CImageSensorIMX343::GetProjectVer() {
-    if (!IsParsed()) return CImageSensorLinked::GetProjectVer();
+    if (!IsParsed()) return CImageSensorSifr::GetProjectVer();
     return static_cast<std::int8_t>(Parser()->GetBuildInfoProjectVersion());
 }
 
@@ -176,63 +144,18 @@ void CImageSensorIMX343::LoadDefectTable(unsigned short nvmBase, unsigned short 
                                          unsigned short columnOffset, unsigned short rowOffset) {
     const imx::DefectOrigin origin = {13, columnOffset, rowOffset};
     defects_.Reset(500);
-    defects_.Load(Nvm(), imx343_defects, origin, nvmBase);
+    defects_.Load(Nvm(), imx::linked_defects, origin, nvmBase);
     defects_.Load(Nvm(), hermit_defects, origin, hermitBase);
 }
 
 // --- focus pixels --------------------------------------------------------------------------------
-
 void CImageSensorIMX343::FocusPixelsDecode(const CNVMParserBase* parser) {
     constexpr std::uint32_t gains_at = 0x7C0, crosstalk_at = 0x900;
-    std::span<const std::uint8_t> gains, crosstalk;
-    if (parser != nullptr) {
-        gains = parser->GetFocusPixelGainMap();
-        crosstalk = parser->GetFocusPixelXtalk();
-    } else if (nvmDataSize_ > crosstalk_at) {
-        const std::span<const std::uint8_t> nvm(nvmData_, nvmDataSize_);
-        gains = nvm.subspan(gains_at, crosstalk_at - gains_at);
-        crosstalk = nvm.subspan(crosstalk_at);
-    }
-    HeapArray<std::uint8_t> unit = {sizeof(PDAF::SensorUnit), "pPDAFUnit != nullptr"};
-    if (!PDAF::SensorUnit::Decode(*pPDAFDescr_, gains.data(),
-                                  static_cast<std::uint32_t>(gains.size()), crosstalk.data(),
-                                  static_cast<std::uint32_t>(crosstalk.size()),
-                                  *reinterpret_cast<PDAF::SensorUnit*>(unit.get())))
-        return;
-    // Once handed out, it stays where it is.
-    if (pPDAFUnit_)
-        std::copy_n(unit.get(), sizeof(PDAF::SensorUnit), pPDAFUnit_.get());
-    else
-        pPDAFUnit_ = std::move(unit);
-}
-
-void CImageSensorIMX343::PDAFInfoGet(unsigned int configNum, PDAF::Sensor* pPDAFSensor) const {
-    const imx::ModeTable& table = Modes();
-    PELLUM_CHECK_TEXT(PRE, table.configNumCheck, configNum < table.modes.size());
-    PELLUM_CHECK(PRE, pPDAFSensor != nullptr);
-    const sSensorModeConfig& mode = table.modes[configNum];
-    const imx::Readout& readout = table.readout[configNum];
-    *pPDAFSensor = {};
-    if (!pPDAFUnit_) return; // without its calibration a focus pixel is of no use
-    const int stepX = mode.binW + 1, stepY = mode.binH + 1;
-    PDAF::Rect rect = {{readout.xStart + stepX * readout.digScopeXStart,
-                        readout.yStart + stepY * readout.digScopeYStart},
-                       {stepX * mode.width, stepY * mode.height}};
-    if (rect.size.y > pPDAFDescr_->sizeY) rect.size.y /= 2; // two exposures
-    *pPDAFSensor = {pPDAFDescr_,
-                    reinterpret_cast<const PDAF::SensorUnit*>(pPDAFUnit_.get()),
-                    {rect, stepX, stepY},
-                    IsPhotoConfiguration(configNum) ? PDAF::PHOTO : PDAF::VIDEO};
-}
-
-std::size_t CImageSensorIMX343::FocusPixelMaxCountGet(bool alternate) const {
-    if (!pPDAFUnit_) return 0;
-    const PDAF::SensorDescr& sensor = *pPDAFDescr_;
-    const auto& window = sensor.focusTuning.afeTuning[alternate];
-    const auto cells = [](int limit, int whole, int spacing) {
-        return static_cast<std::size_t>(((limit > 0 ? limit : whole) + spacing - 1) / spacing);
-    };
-    return cells(window.sizeMaxX, sensor.sizeX, sensor.focusGrid.spacingX) *
-           cells(window.sizeMaxY, sensor.sizeY, sensor.focusGrid.spacingY) *
-           sensor.focusPixelsPerCell;
+    if (parser != nullptr)
+        return CImageSensorSifr::FocusPixelsDecode(parser->GetFocusPixelGainMap(),
+                                                   parser->GetFocusPixelXtalk());
+    const std::span<const std::uint8_t> nvm(nvmData_, nvmDataSize_);
+    if (nvm.size() > crosstalk_at)
+        CImageSensorSifr::FocusPixelsDecode(nvm.subspan(gains_at, crosstalk_at - gains_at),
+                                            nvm.subspan(crosstalk_at));
 }

@@ -1,32 +1,12 @@
 // The link, the flash output, temperature and black level.
 
-#include "arch/saturate.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
-#include "camera/system/CSystemConfigurator.h"
 
 #include <algorithm>
 
 using namespace imx::linked;
 
 // --- the link ------------------------------------------------------------------------------------
-
-unsigned short CImageSensorIMX343::BoardHsOutputLevel(int channel) {
-    const sConnectivities* const camera = CSystemConfigurator::ConnectivitiesGet(channel);
-    return camera != nullptr ? static_cast<unsigned short>(camera->outputLevel) : 0;
-}
-
-void CImageSensorIMX343::SetHSOutputReg(int millivolts) {
-    if (millivolts < 200 || millivolts > link_.highestLevel) {
-        CLogger::Print("HsOutputVoltage Illegal voltage IMX%x:sensorHsOutputVoltage: %d mV\n",
-                       chip_.id, millivolts);
-        return;
-    }
-    const int code = (millivolts - 100) / 25;
-    for (unsigned lane = 0; lane < link_.lanes; ++lane)
-        Send({{0x0518 + lane, code}});
-    CLogger::Print("HsOutputVoltage (indv) IMX%x: %d mV: reg: 0x%02x%02x%02x%02x\n", chip_.id,
-                   millivolts, code, code, code, code);
-}
 
 int CImageSensorIMX343::FullLinkTraining() {
     PELLUM_CHECK_TEXT(ASSERT, "0", Mode().lanes < link_.lanes);
@@ -64,7 +44,7 @@ bool CImageSensorIMX343::LongPatternPrepare() {
 
 namespace {
 
-constexpr imx::Field flash_delay{0x0365, 3}, flash_mode{0x034C}, flash_arm{0x0360};
+constexpr imx::Field flash_mode{0x034C}, flash_arm{0x0360};
 
 } // namespace
 
@@ -74,25 +54,13 @@ int CImageSensorIMX343::FlashOutRequest(bool on) {
                   IsES1() ? flash_arm(1) : flash_mode(1), flash_output(1), flash_trigger(1)});
 }
 
-/// A negative delay starts the pulse before the frame.
 void CImageSensorIMX343::FlashOutPulseConfig(float delayUs, float widthUs) {
-    const int width = std::max(arch::saturate<int>(widthUs / microsecondPerHLine_), 2);
-    const int delay = arch::saturate<int>(delayUs / microsecondPerHLine_);
-    if (delay >= static_cast<int>(totalV_))
-        PELLUM_ERROR(debugLevel_, "%s: Delay time too long %d > %d", NameGet(), delay, totalV_);
-    Queue({flash_line_period(0),
-           flash_width(width),
-           {0x5211, 1},
-           flash_output(1),
-           flash_enable(1),
-           flash_delay(delay & 0x3FFFF)});
+    QueueFlashPulse(delayUs, widthUs, 0x3FFFF);
     if (IsES1())
         Burst({flash_mode(0), {0x034F, 0}, {0x034D, 1}, flash_arm(1)});
     else
         Burst({flash_mode(2), flash_arm(1)});
 }
-
-void CImageSensorIMX343::FlashOutTrigger() { Burst({flash_trigger(1)}); }
 
 // --- temperature and black level -----------------------------------------------------------------
 

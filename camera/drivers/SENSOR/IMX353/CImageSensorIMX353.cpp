@@ -124,7 +124,7 @@ void CImageSensorIMX353::SupplySet(unsigned int number) {
 }
 
 int CImageSensorIMX353::InitSettingsFinish() {
-    Send({link_update(1), alpm_enable(alpm_)});
+    Send({LinkUpdate(), alpm_enable(alpm_)});
     if (alpm_) Send({link_rate(LinkRateCode(mipiFreqConfig_))});
     ModeReadBack();
     sent_ = scanned_;
@@ -150,30 +150,33 @@ void CImageSensorIMX353::ThumbnailGet(unsigned int config, unsigned int* downsam
 // --- the link's rate -----------------------------------------------------------------------------
 
 int CImageSensorIMX353::MipiFreqConfigSet(unsigned long value) {
-    constexpr std::uint16_t stay_awake = 0xFFFF;
     const auto wanted = static_cast<std::uint16_t>(value);
     if (wanted == mipiFreqConfig_) return 0;
-    const bool isIndex = wanted < link_.rates.size();
-    if (!isIndex && wanted < firstRateCode) return 1;
+    return wanted >= LinkRates().size() && wanted < firstRateCode ? 1 : LinkRateApply(wanted);
+}
+
+int CImageSensorIMX353::LinkRateApply(std::uint16_t wanted) {
     mipiFreqConfig_ = wanted;
     alpm_ = wanted != stay_awake;
-    linkRateOverride_ = isIndex ? link_.rates[wanted] : alpm_ ? wanted : 0;
+    const auto rates = LinkRates();
+    linkRateOverride_ = wanted < rates.size() ? rates[wanted] : alpm_ ? wanted : 0;
     if (alpm_)
         PrintOverride(linkRateOverride_);
     else
         CLogger::Print("%s: DEBUG Override: ALPM disable\n", "MipiFreqConfigSet");
     if (!isStreaming_) return 0;
     if (alpm_) Queue({link_rate(linkRateOverride_)});
-    return Burst({link_update(1), alpm_enable(alpm_)});
+    return Burst({LinkUpdate(), alpm_enable(alpm_)});
 }
 
 std::uint64_t CImageSensorIMX353::LinkRate(unsigned long index, const char* caller) const {
-    const std::size_t count = link_.rates.size();
+    const auto rates = LinkRates();
+    const std::size_t count = rates.size();
     const bool overridden = mipiFreqConfig_ >= count;
     if (!overridden && index >= count)
         CLogger::Print("%s: Invalid out of bound index %zi\n", caller, index);
     return std::uint64_t{200'000} *
-           (overridden || index >= count ? linkRateOverride_ : link_.rates[index]);
+           (overridden || index >= count ? linkRateOverride_ : rates[index]);
 }
 
 unsigned int CImageSensorIMX353::MipiFreqGet(unsigned long index) {

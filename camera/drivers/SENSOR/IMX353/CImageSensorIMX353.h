@@ -45,6 +45,11 @@ class CImageSensorIMX353 : public CImageSensorIMX343 {
     const imx343::Tables& TablesGet() const override;
     void ModeLoaded() override { SifrSkipRatioSet(sifrOn_); }
 
+    virtual imx::Write LinkUpdate() const { return imx::linked::link_update(1); }
+    /// An index, a rate's code or `stay_awake`, also if nothing changes.
+    int LinkRateApply(std::uint16_t wanted);
+    static constexpr std::uint16_t stay_awake = 0xFFFF;
+
     unsigned int FabId() const { return revisionByte_ >> 6; }
     /// Module information, by the memory's layout.
     void ModuleDecode();

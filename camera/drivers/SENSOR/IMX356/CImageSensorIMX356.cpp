@@ -97,47 +97,6 @@ void CImageSensorIMX356::ModeLoaded() {
     CImageSensorIMX353::ModeLoaded();
 }
 
-// --- readout -------------------------------------------------------------------------------------
-
-CImageSensorLinked::Rows CImageSensorIMX356::TableWindowQueue() {
-    using imx356::IMX356_Readout_Position;
-    const int configNumber = currentConfig_;
-    const imx::Readout& expected = IMX356_Readout_Position[configNumber];
-    const Rows rows = Aligned(Mode().yOffset, ArrayRows(), expected.yAlignment);
-    const unsigned int yAddSta = rows.first, yAddEnd = rows.last;
-    const unsigned int digScopeYSta = (Mode().yOffset - yAddSta) >> Mode().binH;
-    PELLUM_MESSAGE(debugLevel_, "%s: yAddSta: expected %u, actual %u", NameGet(), expected.yStart,
-                   yAddSta);
-    PELLUM_MESSAGE(debugLevel_, "%s: yAddEnd: expected %u, actual %u", NameGet(), expected.yEnd,
-                   yAddEnd);
-    PELLUM_MESSAGE(debugLevel_, "%s: digScopeYSta: expected %u, actual %u", NameGet(),
-                   expected.digScopeYStart, digScopeYSta);
-    PELLUM_CHECK(ASSERT, yAddSta == IMX356_Readout_Position[configNumber].yStart);
-    PELLUM_CHECK(ASSERT, yAddEnd == IMX356_Readout_Position[configNumber].yEnd);
-    PELLUM_CHECK(ASSERT, digScopeYSta == IMX356_Readout_Position[configNumber].digScopeYStart);
-    Queue({crop_y(digScopeYSta)});
-    yScanSize_ = rows.count();
-    return rows;
-}
-
-void CImageSensorIMX356::ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
-                                        unsigned short yStart, unsigned short yEnd, bool sifr) {
-    if (OverwriteRefused(overwrite)) return;
-    if (overwrite) PELLUM_CHECK(PRE, yEnd > yStart);
-    const imx::Readout& readout = Modes().readout[currentConfig_];
-    const unsigned int asked = yEnd + 1 - yStart;
-    const Rows rows = overwrite ? Aligned(yStart, asked, readout.yAlignment) : TableWindowQueue();
-    const unsigned int height = !overwrite ? ArrayRows() >> Mode().binH
-                                : sifr     ? asked
-                                           : rows.count() - 2 * readout.digScopeYStart;
-    if (rows == window_) return;
-    QueueWindow(rows, height, overwrite);
-    IMX_MUST_SUCCEED(POST, Trigger(I2C_UPDATE_UNTIMED));
-    ComputeQuietTime(rows.count(), sifr);
-    PrintWindow(overwrite, xStart, xEnd, rows, readout.digScopeYStart, height);
-    window_ = rows;
-}
-
 /// The thermometer needs the link's clock.
 float CImageSensorIMX356::SensorTemperatureReadGet() {
     if (!isStreaming_) {

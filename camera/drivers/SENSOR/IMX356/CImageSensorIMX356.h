@@ -22,7 +22,9 @@ class CImageSensorIMX356 : public CImageSensorIMX353 {
     int InitSettingsSet(unsigned int number) override;
     virtual void InputClockFreqSet();
     void ReadOutSizeSet(bool overwrite, unsigned short xStart, unsigned short xEnd,
-                        unsigned short yStart, unsigned short yEnd, bool sifr) override;
+                        unsigned short yStart, unsigned short yEnd, bool sifr) override {
+        CImageSensorSifr::ReadOutSizeSet(overwrite, xStart, xEnd, yStart, yEnd, sifr);
+    }
     bool IsSifrOnGet(unsigned long config) const override { return config == 7 || config == 9; }
     unsigned int FineIntegrationGet(unsigned int config) const override;
     unsigned int coarseIntLinesMinGet(unsigned int config) const override {
@@ -40,8 +42,4 @@ class CImageSensorIMX356 : public CImageSensorIMX353 {
     void ExposureLimitsSet(unsigned long number) override;
     void ModeLoaded() override;
     bool IsES1() const override { return false; }
-
-  private:
-    /// The mode's own, checked against the readout table.
-    Rows TableWindowQueue();
 };

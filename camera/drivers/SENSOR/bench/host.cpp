@@ -1,5 +1,5 @@
-// sensors-bench-host IMAGE: gives the benchmark's firmware an IMX343, and prints what it has
-// counted. Fails when a figure is above its limit.
+// sensors-bench-host IMAGE: gives the benchmark's firmware an IMX343 and an IMX405, and prints what
+// it has counted. Fails when a figure is above its limit.
 
 #include "camera/bench/reader.h"
 #include "chip/devices/calibration/measured.h"
@@ -22,6 +22,10 @@ int main(int argc, char** argv) {
     chip::ImageSensor sensor(board.clock(), chip::imx343, module);
     sensor.set(true);
     board.bus(0).connect(chip::imx343.bus_address, &sensor);
+
+    chip::ImageSensor wide(board.clock(), chip::imx405);
+    wide.set(true);
+    board.bus(1).connect(chip::imx405.bus_address, &wide);
 
     read_figures(core, wrapper, argc, argv);
 }

@@ -3,12 +3,13 @@
 #include "camera/bench/figures.h"
 #include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "camera/drivers/SENSOR/IMX405/CImageSensorIMX405.h"
 #include "camera/system/CSystemConfiguratorFiske.h"
 #include "pellum/port/port.h"
 
 namespace {
 
-constexpr unsigned long fastest_mode = 3;
+constexpr unsigned long fastest_mode = 3, fastest_mode_405 = 6;
 
 /// Each call on an idle bus, so that no time on the wire is counted; the bus's task is more urgent,
 /// and so its share is.
@@ -26,9 +27,10 @@ std::size_t one_frames_settings(CImageSensor& sensor, CSMBusController& bus) {
 }
 
 void measure() {
-    CSMBusController& bus =
-        *(new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false))->SMBInstanceGet(0);
+    auto& system = *new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false);
+    CSMBusController &bus = *system.SMBInstanceGet(0), &second = *system.SMBInstanceGet(1);
     CPowerSupply::Instance()->WaitHWReady();
+    second.SetSMBRegisters(1, false);
     bus.SetSMBRegisters(0, false);
     CImageSensor& sensor = *CImageSensorIMX343::IsAttached(&bus, "Sensor", nullptr, nullptr, 0, 0);
     report("microseconds: reading and decoding a module's 4,096 bytes",
@@ -36,6 +38,11 @@ void measure() {
     sensor.ConfigSet(fastest_mode);
     report("instructions: a frame's exposure, length and gains", one_frames_settings(sensor, bus),
            83'000);
+
+    CImageSensor& wide = *CImageSensorIMX405::IsAttached(&second, "Wide", nullptr, nullptr, 0, 1);
+    wide.ModuleInfoGet();
+    wide.ConfigSet(fastest_mode_405);
+    report("instructions: the same of an IMX405", one_frames_settings(wide, second), 30'000);
 }
 
 } // namespace

@@ -165,13 +165,18 @@ unsigned int CImageSensorFamily::LinesOf(unsigned int exposure, int least, int m
     return std::max(std::min(lines, most), least);
 }
 
-unsigned short CImageSensorFamily::FrameRateSet(unsigned short fps) {
+unsigned short CImageSensorFamily::FrameLengthFind(unsigned short fps) {
     PELLUM_CHECK_TEXT(PRE, "configNumber != -1", currentConfig_ != noConfig);
     PELLUM_CHECK(PRE, fps > 0);
     const sSensorModeConfig& mode = Mode();
     const unsigned short rate = std::clamp(fps, mode.minFps, mode.maxFps);
     totalV_ = static_cast<std::uint32_t>(std::uint64_t{mode.pixClk} * unity /
                                          (std::uint64_t{mode.lineLength} * rate));
+    return rate;
+}
+
+unsigned short CImageSensorFamily::FrameRateSet(unsigned short fps) {
+    const unsigned short rate = FrameLengthFind(fps);
     Send({registers_.frameLength(FrameLengthCode(totalV_))});
     return rate;
 }

@@ -86,6 +86,8 @@ class CImageSensorFamily : public CImageSensor {
     virtual unsigned int FrameLengthCode(unsigned int totalV) const { return totalV; }
     virtual void QueueAnalogGain(unsigned int code);
     virtual unsigned int BinningTypes(const sSensorModeConfig&) const { return 0; }
+    /// Of this module.
+    virtual const imx::ShadingGrid& Shading() const { return chip_.shading; }
     /// Copies the grid; false: it isn't valid.
     virtual bool ShadingRead(std::span<std::uint8_t> grid) = 0;
 
@@ -110,6 +112,8 @@ class CImageSensorFamily : public CImageSensor {
                             std::span<const std::uint8_t> from);
 
     // --- help for the drivers ---
+    /// Of the rate within the mode's limits that is nearest, which it returns; into totalV_.
+    unsigned short FrameLengthFind(unsigned short fps);
     const sSensorModeConfig& Mode() const { return *ConfigGet(currentConfig_); }
     /// Whole lines of the exposure, within the limits; the lower limit wins.
     unsigned int LinesOf(unsigned int exposure, int least, int most) const;

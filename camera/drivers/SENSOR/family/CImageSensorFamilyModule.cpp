@@ -55,15 +55,15 @@ void CImageSensorFamily::BuildDateFromSerialNumber() {
 void CImageSensorFamily::PerModuleLSCInfoGet(unsigned char* numXGrid, unsigned char* numYGrid,
                                              unsigned short* numBytes) {
     CImageSensor::PerModuleLSCInfoGet(numXGrid, numYGrid, numBytes);
-    *numXGrid = chip_.shading.columns;
-    *numYGrid = chip_.shading.rows;
-    *numBytes = chip_.shading.bytes();
+    *numXGrid = Shading().columns;
+    *numYGrid = Shading().rows;
+    *numBytes = Shading().bytes();
 }
 
 void CImageSensorFamily::PerModuleLSCGet(unsigned char* valid, unsigned char* lsc, float* xs,
                                          float* ys) {
     CImageSensor::PerModuleLSCGet(valid, lsc, xs, ys);
-    const imx::ShadingGrid& grid = chip_.shading;
+    const imx::ShadingGrid& grid = Shading();
     *valid = ShadingRead({lsc, grid.bytes()});
     if (grid.xs.empty()) {
         PerModuleComputeUniformLSCGridPos(grid.columns, grid.rows, 0.01f, 0.99f, 0.01f, 0.99f, xs,

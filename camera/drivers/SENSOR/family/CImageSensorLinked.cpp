@@ -39,6 +39,18 @@ int CImageSensorLinked::DbgLevelSet(int level) {
     return debugLevel_;
 }
 
+int CImageSensorLinked::Reset() {
+    Send(link_off);
+    Send({imx::software_reset(1), imx::pause(2), imx::software_reset(0), imx::pause(2)});
+    Send(imx::access_sequence);
+    return 0;
+}
+
+void CImageSensorLinked::FramePass() {
+    const std::uint64_t clocks = (std::uint64_t{totalV_} + ModeOrFirst().height) * totalH_;
+    Send({imx::pause(static_cast<unsigned>(mainClock_ != 0 ? clocks * 1000 / mainClock_ : 0) + 1)});
+}
+
 // --- modes ---------------------------------------------------------------------------------------
 
 void CImageSensorLinked::ConfigUpdate(unsigned long number) {
@@ -56,19 +68,23 @@ imx::RegisterList CImageSensorLinked::CommonList(const sSensorRegCfgPtrs& sets) 
     return list;
 }
 
-imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets,
-                                               unsigned int set) const {
+imx::RegisterList CImageSensorLinked::ModeList(const sSensorRegCfgPtrs& sets, unsigned int set,
+                                               imx::Script start) const {
     const sSensorModeConfig& mode = sets.table->modes[set];
-    const imx::Readout& readout = sets.table->readout[set];
+    const imx::Readout whole = {0, static_cast<std::uint16_t>(mode.width - 1), 0,
+                                static_cast<std::uint16_t>(mode.height - 1)};
+    const imx::Readout& readout =
+        set < sets.table->readout.size() ? sets.table->readout[set] : whole;
     const bool binned = imx::is_binned(mode);
     const unsigned int height = mode.height >> IsSifrOnGet(set);
     // The second exposure is read half a frame later, or as late as it still fits.
     const unsigned int lag =
         std::min(mode.frameLength / 2, mode.frameLength - height - integrationMargin_);
+    const imx::Write own[] = {chip_.registers.exposure(imx::initial_exposure),
+                              chip_.registers.frameLength(mode.frameLength)};
     imx::RegisterList list(sets.modeCounts[set]);
-    list.add({chip_.registers.exposure(imx::initial_exposure),
-              chip_.registers.frameLength(mode.frameLength),
-              line_length(2 * mode.lineLength),
+    list.add(start.empty() ? own : start)
+        .add({line_length(2 * mode.lineLength),
               x_start(readout.xStart),
               x_end(readout.xEnd),
               y_start(readout.yStart),
@@ -222,8 +238,27 @@ unsigned int CImageSensorLinked::FlashLines() const {
     return arch::saturate<unsigned int>(totalV_ * 1.2 * CStrobeDriver::strobe_hi_period_frames);
 }
 
+int CImageSensorLinked::FlashOutRequest(bool on) {
+    if (!on) return Burst({flash_enable(0), flash_trigger(0), flash_output(0)});
+    return Burst({flash_line_period(0),
+                  flash_width(FlashLines()),
+                  flash_enable(1),
+                  {0x034F, 1},
+                  {0x0360, 1},
+                  flash_output(1),
+                  flash_trigger(1)});
+}
+
 float CImageSensorLinked::Celsius(unsigned int reading, double offset) {
     return static_cast<float>(reading * 105 / 254.0 + offset);
+}
+
+void CImageSensorLinked::ReadBlackLevel(int* levels, int* second, bool total, bool colors,
+                                        bool readSecond) {
+    constexpr imx::BlackLevelRegisters es1 = {{0x0418}, {0x041C}},
+                                       es1_second = {{0x0471, 3}, {0x0479, 3}};
+    ReadLevels(esRevision_ == 1 ? es1 : black_level, levels, total, colors);
+    ReadLevels(esRevision_ == 1 ? es1_second : second_black_level, second, readSecond, readSecond);
 }
 
 // --- test patterns -------------------------------------------------------------------------------
@@ -307,4 +342,14 @@ void CImageSensorLinked::LinkPatternStop() {
         {0xA544, 0},    settle,         {0xA554, 0}};
     CLogger::Print("PRBS7/10.2 deselected.\n");
     Send(stop);
+}
+
+bool CImageSensorLinked::LongPatternPrepare() {
+    if (!isStreaming_) {
+        CLogger::Print("PN31 Test Pattern not available unless streaming started.\n");
+        return false;
+    }
+    CLogger::Print("PN31 selected.\n");
+    Send({imx::pause(300)});
+    return true;
 }

@@ -24,7 +24,7 @@ inline constexpr Field quiet_time{0x0369, 3};
 inline constexpr Field link_enable{0x0500}, lanes_enable{0x0510}, lane_setting{0x0511};
 inline constexpr Field link_update{0x0525}, link_rate{0x0528, 2}, alpm_enable{0x0550};
 inline constexpr Field flash_enable{0x012F}, flash_trigger{0x0340}, flash_line_period{0x0347};
-inline constexpr Field flash_output{0x0348}, flash_width{0x0359, 3};
+inline constexpr Field flash_output{0x0348}, flash_width{0x0359, 3}, flash_delay{0x0365, 3};
 
 inline constexpr Field nvm_ecc{0x3300};
 inline constexpr unsigned ecc_on = 0x21, ecc_off = 0x29;
@@ -41,7 +41,9 @@ struct Link {
     std::uint8_t lockedBits; ///< of the receiver's first status byte, once it has locked
     std::uint8_t lockedMask;
     std::uint16_t lockPolls;
-    std::uint8_t passedCode; ///< the third byte of the sensor's verdict on a good training
+    std::uint8_t passedCode;   ///< the third byte of the sensor's verdict on a good training
+    std::uint8_t settling = 2; ///< ticks, before the first poll
+    std::uint8_t levelRegisters = 4;
 };
 
 } // namespace imx::linked
@@ -50,6 +52,7 @@ class CImageSensorLinked : public CImageSensorFamily {
   public:
     using CImageSensorFamily::DigitalGainUpdate;
 
+    int Reset() override;
     void ConfigUpdate(unsigned long number) override;
     int DigitalGainUpdate(uBTColorEntry16 gain) override;
     void UpdateHdrWB(unsigned short first, unsigned short second) override;
@@ -60,6 +63,10 @@ class CImageSensorLinked : public CImageSensorFamily {
     void ThumbnailEnable(eImageSensorDataType type, bool on) override;
     int TestPatternSet(unsigned int index, bool enable) override;
     int DbgLevelSet(int level) override;
+    int FlashOutRequest(bool on) override;
+    int BlackLevelClampEnable(bool on) override { return Burst({{0xD907, 0x76}, {0x7140, on}}); }
+    void ReadBlackLevel(int* levels, int* second, bool total, bool colors,
+                        bool readSecond) override;
 
     unsigned int MipiFreqGet(unsigned long index) override;
     std::uint64_t LpdpFreqGet(unsigned long index) override;
@@ -104,13 +111,21 @@ class CImageSensorLinked : public CImageSensorFamily {
     virtual unsigned short DefaultHsOutputLevel() const = 0;
     virtual void PseudoRandomPatternPrepare() {}
     /// False: not now.
-    virtual bool LongPatternPrepare() { return true; }
+    virtual bool LongPatternPrepare();
     virtual void FocusCalibrationDump() = 0;
     virtual void OisCalDataLoadFromNVM() = 0;
 
+    const sSensorModeConfig& ModeOrFirst() const {
+        return *ConfigGet(std::max<int>(currentConfig_, 0));
+    }
+    /// Waits until the frame that was under way has been read out.
+    void FramePass();
+
     // --- loading a mode ---
     static imx::RegisterList CommonList(const sSensorRegCfgPtrs& sets);
-    imx::RegisterList ModeList(const sSensorRegCfgPtrs& sets, unsigned int set) const;
+    /// `start` takes the place of the mode's own exposure and frame length.
+    imx::RegisterList ModeList(const sSensorRegCfgPtrs& sets, unsigned int set,
+                               imx::Script start = {}) const;
     /// Takes the second frame length and the scanned rows from the sensor.
     int ModeReadBack();
     void ImageStreamSet();
@@ -119,13 +134,14 @@ class CImageSensorLinked : public CImageSensorFamily {
         return (mode.width / downsampleX_ & ~1u) * (mode.height / downsampleY_ & ~1u);
     }
     void FlashHiPeriod1Line();
-    void MultiDeviceSyncConfig();
+    virtual void MultiDeviceSyncConfig();
     /// The lines for which a flash stays on.
     unsigned int FlashLines() const;
     static unsigned int DigitalGainCode(uBTColorEntry16 gain);
     static float Celsius(unsigned int reading, double offset);
 
     // --- the link ---
+    virtual std::span<const std::uint16_t> LinkRates() const { return link_.rates; }
     /// The override if there is one; 0 for an index that isn't there.
     unsigned int LinkRateCode(unsigned long index) const;
     /// While streaming, and by 5 % at most. False: it is refused.
@@ -145,6 +161,7 @@ class CImageSensorLinked : public CImageSensorFamily {
     /// What all modules of the older layout say in the same way.
     void LegacyModuleInfoRead(std::uint16_t focusId);
     std::size_t LegacyFocusLimitsAt() const { return Nvm().bit(80, 1) ? 89 : 64; }
+    static const char* ProjectLabel(int project);
     void PrintFocusCodes(const char* label, int infinity, int macro) const;
     void PrintFocusPeaks(const char* label, int infinity, int macro) const;
     sOisCalData& Ois() { return pOisCalData_[0]; }

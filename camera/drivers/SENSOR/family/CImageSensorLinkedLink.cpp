@@ -14,7 +14,8 @@ constexpr long long bits_in_rate_step = 200'000;
 
 unsigned int CImageSensorLinked::LinkRateCode(unsigned long index) const {
     if (linkRateOverride_ != 0) return linkRateOverride_;
-    return index < link_.rates.size() ? link_.rates[index] : 0;
+    const auto rates = LinkRates();
+    return index < rates.size() ? rates[index] : 0;
 }
 
 std::uint64_t CImageSensorLinked::LpdpFreqGet(unsigned long index) {
@@ -84,7 +85,7 @@ void CImageSensorLinked::LinkTrain(std::uint8_t setting) {
           {0x0524, 1},
           link_enable(1),
           lanes_enable(1),
-          imx::pause(2)});
+          imx::pause(link_.settling)});
 
     constexpr unsigned lane_status = 0x00202;
     std::uint8_t lanes[6] = {};

@@ -57,6 +57,10 @@ int CImageSensorLinked::OisCalFudgeFactorSet(float factor) {
     return 0;
 }
 
+const char* CImageSensorLinked::ProjectLabel(int project) {
+    return project == 23 || project == 25 ? "Wide" : project == 24 || project == 26 ? "Tele" : "?";
+}
+
 void CImageSensorLinked::PrintFocusCodes(const char* label, int infinity, int macro) const {
     Outputter()("%s AF Infinity Down plus Offset (INFD+) 11 bit unsigned DAC: %8d\n", label,
                 infinity);

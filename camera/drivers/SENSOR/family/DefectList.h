@@ -27,6 +27,23 @@ struct DefectSection {
     bool wideCount = false;      ///< 16 bits
 };
 
+/// On the low-power link; some modules have the whole of it further on.
+// clang-format off
+inline constexpr DefectSection linked_defects[] = {
+//   count   most    entries  bits
+    {0x0B00,    255, 0x0B0B,  25, 0, Cluster::block_2x4},
+    {0x0B01,    255, DefectSection::follows, 27},
+    {0x0B02,    255, DefectSection::follows, 27},
+    {0x0B03,    255, DefectSection::follows, 26},
+    {0x0B04,    255, DefectSection::follows, 25},
+    {.countAt = 0x0B05, .maximum = 0xFFFF, .entriesAt = DefectSection::follows, .entryBits = 25, .wideCount = true},
+    {0x0B07,    255, DefectSection::follows, 25},
+    {0x0B08,    255, DefectSection::follows, 25},
+    {0x0B09,    255, DefectSection::follows, 25},
+    {0x0B0A,    255, DefectSection::follows, 25},
+};
+// clang-format on
+
 /// How the factory counts pixels.
 struct DefectOrigin {
     std::uint8_t columnBits;

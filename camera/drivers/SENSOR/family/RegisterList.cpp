@@ -10,14 +10,27 @@ RegisterList::RegisterList(std::size_t count) : pairs_(2 * count, "pairs != 0"),
         pairs_[2 * i] = static_cast<unsigned short>(first_filler + i);
 }
 
-RegisterList& RegisterList::add(Script writes) {
+void RegisterList::put(std::size_t& place, Script writes) {
     for (const Write& write : writes) {
-        PELLUM_CHECK(ASSERT, added_ + write.size <= count_);
-        for (unsigned i = 0; i < write.size; ++i, ++added_) {
-            pairs_[2 * added_] = static_cast<unsigned short>(write.address + i);
-            pairs_[2 * added_ + 1] = write.byte(i);
+        PELLUM_CHECK(ASSERT, place + write.size <= count_);
+        for (unsigned i = 0; i < write.size; ++i, ++place) {
+            pairs_[2 * place] = static_cast<unsigned short>(write.address + i);
+            pairs_[2 * place + 1] = write.byte(i);
         }
     }
+}
+
+RegisterList& RegisterList::add(Script writes) {
+    put(added_, writes);
+    return *this;
+}
+
+RegisterList& RegisterList::end_with(Script writes) {
+    std::size_t place = count_;
+    for (const Write& write : writes)
+        place -= write.size;
+    PELLUM_CHECK(ASSERT, added_ <= place);
+    put(place, writes);
     return *this;
 }
 

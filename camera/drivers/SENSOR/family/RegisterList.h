@@ -18,6 +18,8 @@ class RegisterList {
     explicit RegisterList(std::size_t count);
 
     RegisterList& add(Script writes);
+    /// Behind the filler.
+    RegisterList& end_with(Script writes);
     /// The PLL's settings for that many pixels a second, from an input clock of 12 MHz.
     RegisterList& add_pixel_clock(std::uint32_t hz);
 
@@ -25,6 +27,8 @@ class RegisterList {
     const unsigned short* pairs() const { return pairs_.get(); }
 
   private:
+    void put(std::size_t& place, Script writes);
+
     HeapArray<unsigned short> pairs_;
     std::size_t count_;
     std::size_t added_ = 0;

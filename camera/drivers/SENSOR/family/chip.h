@@ -28,6 +28,13 @@ inline constexpr float shading_ys_11[] = {0.01f, 0.05f, 0.17f, 0.28f, 0.4f, 0.5f
                                           0.6f,  0.72f, 0.83f, 0.95f, 0.99f};
 inline constexpr ShadingGrid shading_15x11 = {15, 11, shading_xs_15, shading_ys_11};
 
+inline constexpr float shading_xs_17[] = {0.01f, 0.03f, 0.05f, 0.1f,  0.18f, 0.26f,
+                                          0.34f, 0.42f, 0.5f,  0.58f, 0.66f, 0.74f,
+                                          0.82f, 0.9f,  0.95f, 0.97f, 0.99f};
+inline constexpr float shading_ys_13[] = {0.01f, 0.04f, 0.07f, 0.14f, 0.26f, 0.38f, 0.5f,
+                                          0.62f, 0.74f, 0.86f, 0.93f, 0.96f, 0.99f};
+inline constexpr ShadingGrid shading_17x13 = {17, 13, shading_xs_17, shading_ys_13};
+
 enum class Interface : std::uint8_t { mipi, lpdp };
 
 struct Chip {

@@ -13,7 +13,8 @@ namespace imx {
 struct Readout {
     std::uint16_t xStart, xEnd, yStart, yEnd;
     std::uint16_t digScopeXStart = 0, digScopeYStart = 0;
-    std::uint16_t yAlignment = 4; ///< of a window that the driver chooses
+    // Of a window that the driver chooses: its end lies `yEndPhase` rows behind a multiple.
+    std::uint16_t yAlignment = 4, yEndPhase = 0;
 };
 
 struct ModeTable {
@@ -22,12 +23,17 @@ struct ModeTable {
     /// What the firmware stops with for a mode that isn't there.
     const char* numberCheck;
     const char* configNumCheck;
+    const char* windowChecks[3]; ///< or for a window that isn't the table's
 };
 
 #define IMX_MODE_TABLE(modes, readout)                                                             \
     imx::ModeTable {                                                                               \
         modes, readout, "number < sizeof(" #modes ")/sizeof(" #modes "[0])",                       \
-            "configNum < sizeof(" #modes ")/sizeof(" #modes "[0])"                                 \
+            "configNum < sizeof(" #modes ")/sizeof(" #modes "[0])", {                              \
+            "yAddSta == " #readout "[configNumber].yStart",                                        \
+                "yAddEnd == " #readout "[configNumber].yEnd",                                      \
+                "digScopeYSta == " #readout "[configNumber].digScopeYStart"                        \
+        }                                                                                          \
     }
 
 constexpr bool is_binned(const sSensorModeConfig& mode) { return mode.binW != 0 || mode.binH != 0; }

@@ -52,8 +52,8 @@ int run_script(CSMBusController* bus, std::uint16_t device, Script script) {
     return failure;
 }
 
-std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device) {
-    const auto id = read_field(bus, device, model_id);
+std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device, Field place) {
+    const auto id = read_field(bus, device, place);
     if (!id) bus->CounterAdd(-1);
     return static_cast<std::uint16_t>(id.value_or(0));
 }

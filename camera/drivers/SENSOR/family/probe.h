@@ -22,7 +22,7 @@ inline bool fake_is_wanted(const sSensorModuleDeviceData* module, std::uint16_t 
     return module != nullptr && module->fake != 0 && may_be(module, id);
 }
 /// 0 when nobody answers, which doesn't count as an error of the bus.
-std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device);
+std::uint16_t chip_id(CSMBusController* bus, std::uint16_t device, Field place = model_id);
 CSMBusController* bus_of_fakes();
 std::uint32_t platform_id();
 

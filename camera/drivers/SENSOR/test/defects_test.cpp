@@ -53,6 +53,18 @@ TEST_F(SensorDefects, ASeparatorStandsBeforeRow2048) {
     });
 }
 
+TEST_F(SensorDefects, ADefectOfTheIMX405LiesWhereEachModeShowsIt) {
+    with_bus([&] {
+        NvmImage nvm;
+        nvm.resize(6144);
+        nvm.put(3589, 1, 2).put_bits(8 * 3595, 108 << 12 | 144, 25);
+        attach(chip::imx405, {nvm});
+        EXPECT_EQ(records(0), (Pixels{{100, 100}}));
+        EXPECT_EQ(records(7), (Pixels{{50, 50}}));
+        EXPECT_EQ(records(6), Pixels{});
+    });
+}
+
 TEST_F(SensorDefects, EachModuleHasItsOwnSectionsAndClusters) {
     const auto entry = [](int row, int column, int flagBits = 0, int flag = 0) {
         return (std::uint64_t(column) << 12 | row) << flagBits | flag;

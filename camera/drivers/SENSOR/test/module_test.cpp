@@ -4,6 +4,7 @@
 #include "camera/records/focus_calibration.h"
 #include "camera/records/lens_calibration.h"
 #include "camera/records/stabiliser_calibration.h"
+#include "chip/devices/calibration/images.h"
 
 #include <numeric>
 
@@ -64,12 +65,12 @@ struct SensorModuleData : SensorRig {
         sensor->DistCalDataGet(&records.distortion);
         sensor->ExtBaseCalDataGet(&records.base);
         sensor->ExtBaseCalDataSet(&records.base);
-        for (unsigned mode = 0; mode < (sensor->IDGet() == 0x257 ? 1 : 5); ++mode) {
+        for (unsigned mode = 0; mode < sensor->TotalConfigsGet(); ++mode) {
             sCImageSensorStaticDefecTableInfo table;
             unsigned count;
             sensor->StaticDefectTableGet(mode, &table, &count, records.defects);
         }
-        sensor->ConfigSet(1);
+        sensor->ConfigSet(sensor->TotalConfigsGet() - 1);
     }
 };
 
@@ -164,6 +165,170 @@ TEST_F(SensorModuleData, TheNewerLayoutComesThroughEitherParser) {
             attach(*kind, {NvmImage(nvm).put(shadingAt + 100, 0)});
             EXPECT_EQ(shading(), std::nullopt);
         }
+    });
+}
+
+struct WideModule : SensorModuleData {
+    /// Every number is made up, but for the serial's check character.
+    static chip::calibration::Module made() {
+        chip::calibration::Module module;
+        module.identity = {.project = 0x2C,
+                           .version = 3,
+                           .plant = 3,
+                           .build = 0x51,
+                           .config = 2,
+                           .ir_filter = 5,
+                           .actuator = 6,
+                           .lens = 7,
+                           .driver = 8};
+        module.colours = {{800, 1600}, {2400, 3200}};
+        module.focus.ends = {300, 0};
+        module.focus.peaks = {400, 500, 0};
+        module.shading = {17, 13, std::vector<std::uint8_t>(884)};
+        std::iota(module.shading.grid.begin(), module.shading.grid.end(), 3);
+        double next = 1;
+        for (float* const field :
+             {&module.focus_sensor.AFResFrequency, &module.focus_sensor.AFResFrequencyQ,
+              &module.focus_sensor.SingleModulePFL, &module.focus_sensor.EFL_Temp_Delta,
+              &module.focus_sensor.vcmSensitivityHighPrecision,
+              &module.focus_sensor.vcmSensitivityInverse, &module.focus_sensor.aps_vcm_c_ummA[1],
+              &module.focus_sensor.aps_vcm_down_c_mAum[3], &module.focus_sensor.MacroUpZPos})
+            *field = static_cast<float>(next *= 1.5);
+        return module;
+    }
+};
+
+TEST_F(WideModule, ComesBackAsWritten) {
+    with_bus([&] {
+        chip::calibration::Module module = made();
+        attach(chip::imx405, {wide_image(module)});
+        const sCImageSensorModuleInfo info = module_info();
+        EXPECT_EQ(info.CameraProject, 0x2C);
+        EXPECT_EQ(info.CameraBuild, 0x5102);
+        EXPECT_EQ((std::array{info.IntegratorId, info.IRCFId, info.ActuatorId, info.LensId,
+                              info.DriverId}),
+                  (std::array<std::uint16_t, 5>{3, 5, 6, 7, 8}));
+        const sSensorColorCal& colors = info.ColorCal[1];
+        EXPECT_THAT((std::array{colors.ARG, colors.ABG, colors.D50RG, colors.D50BG}),
+                    testing::ElementsAre(800, 1600, 2400, 3200));
+        EXPECT_EQ((std::array{info.VCMInfUp, info.VCMMacroDown, info.VCMInfUpPeak,
+                              info.VCMMacroDownPeak}),
+                  (std::array<std::uint16_t, 4>{300, 1023, 400, 500}));
+        EXPECT_EQ(shading(), module.shading.grid);
+        sApsCalData aps;
+        ASSERT_EQ(sensor->ApsCalDataGet(&aps), 0);
+        const sApsCalData& wanted = module.focus_sensor;
+        EXPECT_EQ(aps.AFResFrequency, wanted.AFResFrequency);
+        EXPECT_EQ(aps.SingleModulePFL, wanted.SingleModulePFL);
+        EXPECT_EQ(aps.EFL, wanted.EFL);
+        EXPECT_EQ(aps.EFL_Temp_Delta, wanted.EFL_Temp_Delta);
+        EXPECT_EQ(aps.vcmSensitivityInverse, wanted.vcmSensitivityInverse);
+        EXPECT_EQ(aps.aps_vcm_c_ummA[1], wanted.aps_vcm_c_ummA[1]);
+        EXPECT_EQ(aps.aps_vcm_down_c_mAum[3], wanted.aps_vcm_down_c_mAum[3]);
+        EXPECT_EQ(aps.MacroUpZPos, wanted.MacroUpZPos);
+        EXPECT_EQ(aps.infdPeak, 400);
+        sDistortionCalData distortion;
+        EXPECT_EQ(sensor->DistCalDataGet(&distortion), 1);
+    });
+}
+
+TEST_F(WideModule, TheHostAddsOpticsAndRatios) {
+    using namespace chip::calibration;
+    Module module = made();
+    module.later_distortion.efl = 5.5;
+    module.later_distortion.oc_Y = -0.25;
+    module.later_distortion.baseCoef[6] = 0.1;
+    module.later_distortion.sensorTemp[2] = 31;
+    module.poses.pose[1][2] = 12.5;
+    module.poses.focal_drift = 0.0009765625;
+    module.poses.reference_temperature = 25;
+    module.match_d50 = {{4000, 4800}, 0.5f};
+    Image area = image_with_header(
+        module, {.header = 3, .colour_match = 1, .distortion = 9, .extrinsic = 3});
+    const auto place = [&](const Image& payload, std::uint32_t size) {
+        constexpr std::size_t prefix = 36, largest = 0x10000;
+        const chip::SharedMemory memory = machine.lend(prefix + largest);
+        std::memcpy(&memory.data[32], &size, sizeof(size));
+        std::memcpy(&memory.data[prefix], payload.data(), payload.size());
+        offer.words.resize(18);
+        offer.words[17] = static_cast<std::uint32_t>(memory.address);
+        return memory;
+    };
+    const chip::SharedMemory memory = place(area, static_cast<std::uint32_t>(area.size()));
+    with_bus([&] {
+        const Image nvm = wide_image(module);
+        attach(chip::imx405, {nvm});
+        sDistortionCalData distortion;
+        sExtBaseCalData extrinsic;
+        ASSERT_EQ(sensor->DistCalDataGet(&distortion), 0);
+        ASSERT_EQ(sensor->ExtBaseCalDataGet(&extrinsic), 0);
+        EXPECT_EQ(+distortion.version, DISTORTION_H2);
+        EXPECT_EQ(+distortion.h2.efl, 5.5);
+        EXPECT_EQ(+distortion.h2.oc_Y, -0.25);
+        EXPECT_EQ(+distortion.h2.baseCoef[6], 0.1);
+        EXPECT_EQ(+distortion.h2.pixelSize, double{0.9f});
+        EXPECT_EQ(+distortion.calSensorTemp, 31);
+        EXPECT_EQ(+distortion.outputWindowWidth[1], 1152);
+        EXPECT_EQ(+extrinsic.version, EXTRINSIC_DUAL_PAIR);
+        EXPECT_EQ(+extrinsic.dual.transZ[1], 12.5);
+        EXPECT_EQ(+extrinsic.dual.refTemp, 25);
+        const sDualColorReCalData ratios = module_info().DualColorReCal;
+        EXPECT_EQ(ratios.Mode, 1u);
+        EXPECT_EQ(ratios.D50RG, 4000);
+        EXPECT_EQ(ratios.D50AERatio, 0.5f);
+        sApsCalData aps;
+        sensor->ApsCalDataGet(&aps);
+        EXPECT_EQ(aps.EFL, static_cast<std::int32_t>(5.5 * 65536));
+        EXPECT_EQ(aps.EFL_Model_Temp_COE, 0.9765625f);
+
+        // An area that isn't what it says: each block by itself is absent.
+        std::mt19937 random(1);
+        for (unsigned round = 0; round < 2 + sensor_test_rounds(20); ++round) {
+            std::ranges::copy(std::as_bytes(std::span(area)), &memory.data[36]);
+            for (int i = 0; i < 8; ++i)
+                memory.data[36 + 16 + random() % 16] = static_cast<std::byte>(random());
+            memory.data[33] = static_cast<std::byte>(round == 0 ? 0xFF : random() % 16);
+            attach(chip::imx405, {nvm});
+            use_everything();
+            log.clear();
+        }
+    });
+}
+
+TEST_F(WideModule, TheOthersHaveSections) {
+    with_bus([&] {
+        chip::calibration::Module module = made();
+        module.identity.project = 0x36;
+        const auto nvm =
+            image_with_header(module, {.header = 2, .build = 1, .colour = 2, .shading = 3});
+        for (const auto* kind : {&chip::imx505, &chip::imx403}) {
+            SCOPED_TRACE(kind->name);
+            attach(*kind, {nvm});
+            EXPECT_EQ(sensor->GetProjectID(), 0x36);
+            EXPECT_EQ(module_info().CameraBuild >> 8, kind == &chip::imx505 ? 0x51 : 0);
+            EXPECT_EQ(module_info().ColorCal[1].D50BG, 3200);
+        }
+    });
+}
+
+TEST_F(SensorModuleData, TheSmallestSensorsHaveSixteenBytes) {
+    with_bus([&] {
+        const std::vector<std::uint8_t> nvm = {1, 2, 3, 4, 5,  0x0F, 0x23, 0,
+                                               0, 0, 6, 9, 10, 7,    11,   12};
+        attach(chip::ov7739, {nvm});
+        sCImageSensorModuleInfo info = module_info();
+        EXPECT_EQ((std::array{info.BuildYear, info.BuildWeek, info.BuildDay, info.IntegratorId,
+                              info.LensId, info.IRCFId}),
+                  (std::array<std::uint16_t, 6>{7, 36, 3, 2, 1, 7}));
+        EXPECT_EQ(info.SerialBytes[6], 5);
+        EXPECT_EQ(info.ColorCal[0].ARG, 9 << 7);
+
+        // This one's chip gives its sibling's identity.
+        std::vector<std::uint8_t> later = nvm;
+        later[13] |= 0x80;
+        attach(chip::ov7736, {.nvm = later, .model = 0x7739});
+        EXPECT_EQ(sensor->IDGet(), 0x7736u);
+        EXPECT_EQ(module_info().ColorCal[0].ARG, 11 << 7);
     });
 }
 

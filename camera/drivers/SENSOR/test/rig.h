@@ -110,9 +110,10 @@ struct SensorRig : PoweredBoard {
     std::unique_ptr<CImageSensor> sensor;
 };
 
-inline const chip::SensorChip* const all_chips[] = {&chip::imx229, &chip::imx257, &chip::imx303,
-                                                    &chip::imx313, &chip::imx314, &chip::imx343,
-                                                    &chip::imx353, &chip::imx354, &chip::imx356};
+inline const chip::SensorChip* const all_chips[] = {
+    &chip::imx229, &chip::imx257, &chip::imx303, &chip::imx313, &chip::imx314,
+    &chip::imx343, &chip::imx353, &chip::imx354, &chip::imx356, &chip::imx403,
+    &chip::imx405, &chip::imx505, &chip::ov7736, &chip::ov7739};
 
 /// How often a random test goes round: SENSOR_TEST_ROUNDS, or `usually`.
 inline unsigned sensor_test_rounds(unsigned usually) {

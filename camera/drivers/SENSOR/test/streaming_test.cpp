@@ -55,7 +55,11 @@ INSTANTIATE_TEST_SUITE_P(
                     Silicon{chip::imx303, 2, 0, 8}, Silicon{chip::imx313, 1, 0, 8},
                     Silicon{chip::imx313, 2, 0, 8}, Silicon{chip::imx314, 1, 0, 5},
                     Silicon{chip::imx314, 2, 0, 5}, Silicon{chip::imx354, 2, 0, 5},
-                    Silicon{chip::imx229, 2, 0, 5}),
+                    Silicon{chip::imx229, 2, 0, 5}, Silicon{chip::imx403, 1, 0, 8},
+                    Silicon{chip::imx403, 2, 0, 8}, Silicon{chip::imx405, 1, 0, 8},
+                    Silicon{chip::imx405, 2, 0, 8}, Silicon{chip::imx405, 2, 0, 8, 164},
+                    Silicon{chip::imx505, 2, 0, 8}, Silicon{chip::ov7736, 2, 0, 1},
+                    Silicon{chip::ov7739, 2, 0, 2}),
     testing::PrintToStringParamName());
 
 TEST_F(SensorStreaming, RateExposureAndGainShowInTheFramesThatTheDelaysName) {
@@ -88,13 +92,15 @@ TEST_F(SensorStreaming, ARefusedBurstChangesNothingAndItsRetryArrives) {
         bus->RegisterVBlankMargin(
             [](void* left, eDeviceI2CUpdateType) { return *static_cast<std::uint32_t*>(left); },
             &margin);
-        for (const auto* kind : {&chip::imx343, &chip::imx303, &chip::imx314, &chip::imx229}) {
+        for (const auto* kind :
+             {&chip::imx343, &chip::imx405, &chip::imx303, &chip::imx314, &chip::imx229}) {
             SCOPED_TRACE(kind->name);
             margin = 100'000;
             attach(*kind);
             stream(0);
             const chip::SensorFrame before = model->frame();
-            const unsigned lines = sensor->TotalVGet(), clocks = 500 * sensor->TotalHGet();
+            const unsigned lines = sensor->TotalVGet(),
+                           clocks = 500 * sensor->TotalHGet() + sensor->FineIntegrationGet(0);
             margin = 1;
             EXPECT_EQ(sensor->AnalogGainUpdate(512), SMB_NO_TIME);
             EXPECT_EQ(sensor->AnalogGainUpdate(512, 512), SMB_NO_TIME);
@@ -134,6 +140,12 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
         {chip::imx314, 0, longest, 2528 - 8},
         {chip::imx229, 2, longest, 1306},
         {chip::imx229, 2, longest, 653, NvmImage{}.put(17, 1)},
+        {chip::imx403, 0, longest, 6716 / 2 - 64},
+        {chip::imx405, 0, 0, 2},
+        {chip::imx405, 0, longest, 3608 - 32},
+        {chip::ov7739, 1, 0, 16}, // sixteenths of a line
+        {chip::ov7739, 1, 128'250, 2592},
+        {chip::ov7739, 1, longest, (543 - 4) * 16},
     };
     with_bus([&] {
         for (const auto& it : cases) {
@@ -144,6 +156,19 @@ TEST_F(SensorStreaming, ExposuresKeepWithinTheirLimits) {
             EXPECT_EQ(reg(place.address, place.bytes), it.lines)
                 << it.chip.name << " " << it.clocks;
         }
+    });
+}
+
+/// The frame length has more than 16 bits, and so has the exposure's limit.
+TEST_F(SensorStreaming, LongExposuresKeepTheirLines) {
+    with_bus([&] {
+        attach(chip::imx405);
+        stream(0);
+        EXPECT_EQ(sensor->FrameRateSet(256), 256);
+        const unsigned lines = sensor->TotalVGet();
+        EXPECT_EQ(sensor->ExposureWithTotalVUpdate(lines, 918'000'000), 0); // 900 ms
+        EXPECT_EQ(reg(0x014D, 3), 194'820u);
+        EXPECT_EQ(reg(0x0155, 3), lines & ~1u);
     });
 }
 
@@ -159,6 +184,16 @@ TEST_F(SensorStreaming, GainsAreRoundedDownToTheirCodes) {
             EXPECT_EQ(sensor->SensorAnalogGainQuery(gain), it.code);
             EXPECT_EQ(gain, it.given);
         }
+        attach(chip::ov7739);
+        constexpr struct {
+            unsigned short asked, code, given;
+        } table[] = {{256, 0, 256}, {505, 14, 493}, {1041, 48, 1041}, {4092, 127, 4092}};
+        for (const auto& it : table) {
+            unsigned short gain = it.asked;
+            EXPECT_EQ(sensor->SensorAnalogGainQuery(gain), it.code);
+            EXPECT_EQ(gain, it.given);
+        }
+        attach(chip::imx343);
         sensor->DigitalGainUpdate(4096);
         sensor->AnalogGainUpdate(300);
         EXPECT_EQ(reg(0x014B), 255u);

@@ -3,6 +3,7 @@
 
 #include "camera/filters/IC/demo/script.h"
 #include "chip/devices/camera/cameras.h"
+#include "chip/devices/sensor/depth_sensor.h"
 #include "chip/files.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/core.h"
@@ -47,6 +48,14 @@ int main(int argc, char** argv) {
     chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},
                           *chip::read_version_record(core, 0));
 
+    chip::DepthSensor depth(board.clock());
+    const auto fit_depth = [&] {
+        const chip::CameraWiring& tele = board.wiring().cameras[1];
+        depth.set(true);
+        depth.connect(&board.link_receiver().plug(tele.lanes, tele.auxiliary_lane));
+        board.bus(static_cast<std::size_t>(tele.bus)).connect(depth.bus_address, &depth);
+    };
+
     std::string log;
     // The wait below is asked after every register that the firmware writes, on the firmware's
     // time: it must not search the log.
@@ -61,6 +70,7 @@ int main(int argc, char** argv) {
         if (line.starts_with(raw_text_mark))
             std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
         if (line == raw_mute || line == raw_unmute) cameras[0].mute(line == raw_mute);
+        if (line == raw_depth) fit_depth();
         if (line == raw_look) tell_of_lens_and_flash(cameras, board.clock().now());
         if (unsigned millimetres, lux;
             std::sscanf(line.c_str(), raw_card_format, &millimetres, &lux) == 2) {

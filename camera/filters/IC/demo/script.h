@@ -10,6 +10,8 @@ inline constexpr char raw_card_format[] = "card %u %u\n";
 /// The subject, by its number; then lux, kelvin, and the hertz of the mains or 0.
 inline constexpr char raw_scene_format[] = "scene %u %u %u %u\n";
 enum RawSubject : unsigned { RAW_GREY_CARD, RAW_CHART, RAW_TWO_CARDS };
+/// A time-of-flight sensor is there, too, on the tele camera's bus and link.
+inline constexpr char raw_depth[] = "depth\n";
 inline constexpr char raw_look[] = "look\n"; ///< the host tells what lens and flash do
 inline constexpr char raw_count_begins[] = "count\n";
 inline constexpr char raw_count_mark[] = "counted: "; ///< the limit follows, and what was counted

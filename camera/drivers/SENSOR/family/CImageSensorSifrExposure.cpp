@@ -1,6 +1,6 @@
 // Exposure, frame length and gains, also of the second exposure.
 
-#include "camera/drivers/SENSOR/IMX343/CImageSensorIMX343.h"
+#include "camera/drivers/SENSOR/family/CImageSensorSifr.h"
 
 #include <algorithm>
 
@@ -12,52 +12,46 @@ constexpr imx::Field second_exposure{0x0195, 3}, sifr_skip_ratio{0x0111};
 
 } // namespace
 
-unsigned int CImageSensorIMX343::MinEITGet(unsigned int configNum) {
+unsigned int CImageSensorSifr::MinEITGet(unsigned int configNum) {
     return FineIntegrationGet(configNum) +
            coarseIntLinesMinGet(configNum) * ConfigGet(configNum)->lineLength;
 }
 
-unsigned int CImageSensorIMX343::MaxIntegrationTimeGet(unsigned int configNum) {
-    PELLUM_CHECK_TEXT(PRE, "configNum < configTot", configNum < configTot_);
-    const sSensorModeConfig& mode = *ConfigGet(configNum);
-    return static_cast<unsigned int>(std::uint64_t{maxCoarse_} * mode.lineLength * 1'000'000 /
-                                     mode.pixClk);
-}
-
-unsigned int CImageSensorIMX343::SensorShutterValueQuery(unsigned int exposure) {
+unsigned int CImageSensorSifr::SensorShutterValueQuery(unsigned int exposure) {
     const unsigned int lines = LinesOf(exposure, 0, INT32_MAX) / 4 * 4;
     return FineIntegrationGet(currentConfig_) +
            std::max(lines, coarseIntLinesMinGet(currentConfig_)) * totalH_;
 }
 
-unsigned int CImageSensorIMX343::FrameSizeQuery(unsigned int lines, bool roundUp) const {
+unsigned int CImageSensorSifr::FrameSizeQuery(unsigned int lines, bool roundUp) const {
     return roundUp ? (lines + 1) & ~1u : lines & 0x7FFFE;
 }
 
-unsigned int CImageSensorIMX343::FrameLengthCode(unsigned int totalV) const {
+unsigned int CImageSensorSifr::FrameLengthCode(unsigned int totalV) const {
     return FrameSizeQuery(totalV, false);
 }
 
-unsigned int CImageSensorIMX343::CoarseLines(unsigned int totalV, unsigned int exposure,
-                                             unsigned int step) const {
+unsigned int CImageSensorSifr::CoarseLines(unsigned int totalV, unsigned int exposure,
+                                           unsigned int step) const {
     const int most = std::min<int>(static_cast<int>(totalV - integrationMargin_), maxCoarse_);
     return LinesOf(exposure, step, most) / step * step;
 }
 
-unsigned int CImageSensorIMX343::QueueExposure(unsigned int totalV, unsigned int exposure) {
+unsigned int CImageSensorSifr::QueueExposure(unsigned int totalV, unsigned int exposure) {
     const unsigned int lines = CoarseLines(totalV, exposure, coarseStep_);
     Queue({registers_.exposure(lines)});
     return lines;
 }
 
-int CImageSensorIMX343::ExposureUpdate(unsigned int exposure, unsigned int second) {
-    QueueExposure(ExposureRoom(), exposure);
-    if (second != 0) Queue({second_exposure(CoarseLines(ExposureRoom(), second, 2))});
+int CImageSensorSifr::ExposureUpdate(unsigned int exposure, unsigned int second) {
+    const unsigned int room = totalV_ / 2;
+    QueueExposure(room, exposure);
+    if (second != 0) Queue({second_exposure(CoarseLines(room, second, 2))});
     return Trigger(I2C_UPDATE_EXPOSURE);
 }
 
-int CImageSensorIMX343::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,
-                                                 unsigned int exposure, unsigned int second) {
+int CImageSensorSifr::ExposureWithTotalVUpdate(unsigned int totalV, unsigned int secondTotalV,
+                                               unsigned int exposure, unsigned int second) {
     QueueExposure(totalV, exposure);
     if (secondTotalV != 0 && second != 0)
         Queue({second_exposure(CoarseLines(totalV, second, 2)),
@@ -69,7 +63,7 @@ int CImageSensorIMX343::ExposureWithTotalVUpdate(unsigned int totalV, unsigned i
     return 0;
 }
 
-int CImageSensorIMX343::TotalVSizeSet(unsigned int totalV, unsigned int secondTotalV) {
+int CImageSensorSifr::TotalVSizeSet(unsigned int totalV, unsigned int secondTotalV) {
     Queue({registers_.frameLength(FrameLengthCode(totalV))});
     if (secondTotalV != 0) Queue({second_frame_length(secondTotalV & 0xFFFFFF)});
     if (const int failure = Trigger(I2C_UPDATE_FRAME_LENGTH)) return failure;
@@ -78,12 +72,12 @@ int CImageSensorIMX343::TotalVSizeSet(unsigned int totalV, unsigned int secondTo
     return 0;
 }
 
-void CImageSensorIMX343::QueueAnalogGain(unsigned int code) {
+void CImageSensorSifr::QueueAnalogGain(unsigned int code) {
     CImageSensorLinked::QueueAnalogGain(code);
     if (sifrOn_) secondGainCode_ = noGainCode; // it goes with the first
 }
 
-int CImageSensorIMX343::AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) {
+int CImageSensorSifr::AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) {
     const unsigned int code = SensorAnalogGainQuery(gain);
     const unsigned int secondCode = second != 0 ? SensorAnalogGainQuery(second) : secondGainCode_;
     if (code != analogGainCode_) Queue({registers_.analogGain(code)});
@@ -95,13 +89,13 @@ int CImageSensorIMX343::AnalogGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 s
     return 0;
 }
 
-int CImageSensorIMX343::DigitalGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) {
+int CImageSensorSifr::DigitalGainUpdate(uBTColorEntry16 gain, uBTColorEntry16 second) {
     Queue({registers_.digitalGain(DigitalGainCode(gain))});
     if (second != 0) Queue({second_digital_gain(DigitalGainCode(second))});
     return Trigger(I2C_UPDATE_DIGITAL_GAIN);
 }
 
-void CImageSensorIMX343::SifrSkipRatioSet(unsigned int ratio) {
+void CImageSensorSifr::SifrSkipRatioSet(unsigned int ratio) {
     if (ratio == sifrSkipRatio_) return;
     sifrSkipRatio_ = ratio;
     sifrOn_ = ratio != 0;

@@ -1,0 +1,135 @@
+// camera-sensors IMAGE: the host powers the camera up with other modules each time, asks what they
+// are, and streams raw frames of a grey card from each.
+
+#include "camera/demo/run.h"
+#include "chip/devices/calibration/measured.h"
+#include "chip/devices/scene/scene.h"
+#include "chip/host/camera/camera_stream.h"
+
+#include <cmath>
+#include <cstdio>
+
+namespace {
+
+using namespace chip::calibration;
+
+/// A configuration, and its frames a second.
+struct Mode {
+    std::uint32_t configuration;
+    double rate;
+};
+struct Fitted {
+    unsigned camera;
+    const chip::SensorChip& chip;
+    std::vector<Mode> modes;
+    std::vector<std::uint8_t> nvm = {};
+};
+using PowerUp = std::vector<Fitted>;
+
+std::vector<PowerUp> power_ups(const chip::Scene& scene) {
+    Module wide = measured_module(Position::wide, scene.optics[0]);
+    Module tele = measured_module(Position::tele, scene.optics[1]);
+    wide.shading = {17, 13, std::vector<std::uint8_t>(4 * 17 * 13, 255)};
+    const Image fixed = wide_image(wide);
+    const Image sections = image_with_header(tele, {.header = 2, .build = 1, .colour = 2});
+    return {
+        {{0, chip::imx405, {{0, 60}, {6, 240}}, fixed},
+         {1, chip::imx505, {{3, 240}}, sections},
+         {2, chip::ov7739, {{1, 29.97}}}},
+        {{0, chip::imx403, {{0, 59.99}}, sections}, {2, chip::ov7736, {{0, 29.97}}}},
+    };
+}
+
+// Short enough for every configuration, and far from white.
+constexpr std::uint32_t microseconds = 2000;
+constexpr std::uint16_t gain = 512;
+
+/// Of green in the middle, above black, in the sensor's own 10 bits of a frame's 14.
+double level_of(const chip::RawFrame& raw, unsigned black) {
+    constexpr std::uint32_t side = 32, unit = 16;
+    double sum = 0;
+    for (std::uint32_t y = 0; y < side; ++y)
+        for (std::uint32_t x = y % 2 ^ 1; x < side; x += 2)
+            sum += raw.at((raw.width / 2 & ~1u) + x, (raw.height / 2 & ~1u) + y);
+    return 2 * sum / (side * side) / unit - black;
+}
+
+/// What the scene says that such an exposure gives: see chip::Optics.
+double expected_level(const chip::Scene& scene, unsigned camera, const chip::Exposure& exposure) {
+    constexpr double reference_lux = 3021, reference_seconds = 0.010, reference_level = 200;
+    return reference_level * scene.optics[camera].sensitivity * scene.light.lux / reference_lux *
+           exposure.seconds / reference_seconds * exposure.analog_gain * exposure.digital_gain;
+}
+
+bool identify(chip::CameraHost& host, const Fitted& it) {
+    const auto info = host.ask<CISP_CMD_CH_INFO_GET>(std::uint16_t(it.camera));
+    if (!info) return false;
+    const char* const serial = info->moduleSerialString;
+    std::printf("firmware: camera %u has sensor %#x%s%s\n", it.camera, info->sensorId,
+                *serial != 0 ? ", module " : "", serial);
+    return info->sensorId == it.chip.model;
+}
+
+bool stream(chip::CameraSystem& system, const Fitted& it, const Mode& mode) {
+    constexpr unsigned settling = 4, measured = 8;
+    const auto channel = std::uint16_t(it.camera);
+    const auto rate_wanted = static_cast<std::uint16_t>(mode.rate * 256);
+    chip::CameraStream stream(system.camera, channel);
+    if (!stream.configure(mode.configuration) ||
+        !system.camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(channel, {.value = rate_wanted}) ||
+        !system.camera.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(channel, {.value = rate_wanted}) ||
+        !system.camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(channel) ||
+        !system.camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(
+            channel, {.time = microseconds, .analogGain = gain}) ||
+        !stream.start() || !stream.wait_for_frames(settling))
+        return false;
+
+    const chip::ImageSensor& sensor = system.cameras[it.camera];
+    const chip::SensorFrame before = sensor.frame();
+    double level = 0;
+    stream.on_frame = [&](const chip::RawFrame& raw) {
+        level = level_of(raw, sensor.chip().pedestal);
+    };
+    if (!stream.wait_for_frames(measured)) return false;
+    const chip::SensorFrame after = sensor.frame();
+    const double rate =
+        chip::ticks_a_second * (after.number - before.number) / double(after.start - before.start);
+    const double expected = expected_level(system.board.scene(), it.camera, after.exposure);
+    std::printf("host:     %ux%u at %.2f frames a second; %.2f ms x %.2f give a level of %.0f, and "
+                "%.0f is expected\n",
+                stream.configuration().width, stream.configuration().height, rate,
+                after.exposure.seconds * 1000, after.exposure.analog_gain, level, expected);
+    return std::abs(rate / mode.rate - 1) < 0.002 && std::abs(level / expected - 1) < 0.05 &&
+           stream.stop();
+}
+
+bool show(chip::CameraSystem& system) {
+    system.board.scene().surfaces = chip::subjects::grey_card();
+    unsigned number = 0;
+    for (const PowerUp& modules : power_ups(system.board.scene())) {
+        std::printf("%sPower-up %u\n", number == 0 ? "" : "\n", number + 1);
+        const auto fit = [&] {
+            for (unsigned camera = 0; camera < 4; ++camera)
+                system.cameras.remove(camera);
+            for (const Fitted& it : modules)
+                system.cameras.fit(it.camera, it.chip, {it.nvm});
+        };
+        if (number++ == 0 ? (fit(), !system.boot()) : !system.sleep(fit)) return false;
+
+        std::uint32_t channels = 0;
+        for (const Fitted& it : modules)
+            channels |= 1u << it.camera;
+        if (!system.camera.start(channels)) return false;
+        for (const Fitted& it : modules) {
+            if (!identify(system.camera, it)) return false;
+            for (const Mode& mode : it.modes)
+                if (!stream(system, it, mode)) return false;
+        }
+        if (!system.camera.stop()) return false;
+    }
+    return true;
+}
+
+} // namespace
+
+int main(int argc, char** argv) { return camera::demo::run_unbooted(argc, argv, show); }
