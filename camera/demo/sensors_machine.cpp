@@ -103,33 +103,35 @@ bool stream(chip::CameraSystem& system, const Fitted& it, const Mode& mode) {
            stream.stop();
 }
 
-bool show(chip::CameraSystem& system) {
+bool show(chip::CameraSystem& system, const PowerUp& modules) {
     system.board.scene().surfaces = chip::subjects::grey_card();
-    unsigned number = 0;
-    for (const PowerUp& modules : power_ups(system.board.scene())) {
-        std::printf("%sPower-up %u\n", number == 0 ? "" : "\n", number + 1);
-        const auto fit = [&] {
-            for (unsigned camera = 0; camera < 4; ++camera)
-                system.cameras.remove(camera);
-            for (const Fitted& it : modules)
-                system.cameras.fit(it.camera, it.chip, {it.nvm});
-        };
-        if (number++ == 0 ? (fit(), !system.boot()) : !system.sleep(fit)) return false;
-
-        std::uint32_t channels = 0;
-        for (const Fitted& it : modules)
-            channels |= 1u << it.camera;
-        if (!system.camera.start(channels)) return false;
-        for (const Fitted& it : modules) {
-            if (!identify(system.camera, it)) return false;
-            for (const Mode& mode : it.modes)
-                if (!stream(system, it, mode)) return false;
-        }
-        if (!system.camera.stop()) return false;
+    std::uint32_t channels = 0;
+    for (unsigned camera = 0; camera < 4; ++camera)
+        system.cameras.remove(camera);
+    for (const Fitted& it : modules) {
+        system.cameras.fit(it.camera, it.chip, {it.nvm});
+        channels |= 1u << it.camera;
     }
-    return true;
+    if (!system.boot() || !system.camera.start(channels)) return false;
+    for (const Fitted& it : modules) {
+        if (!identify(system.camera, it)) return false;
+        for (const Mode& mode : it.modes)
+            if (!stream(system, it, mode)) return false;
+    }
+    return system.camera.stop();
 }
 
 } // namespace
 
-int main(int argc, char** argv) { return camera::demo::run_unbooted(argc, argv, show); }
+int main(int argc, char** argv) {
+    int result = 0;
+    for (std::size_t number = 0, count = 1; number < count && result == 0; ++number) {
+        std::printf("%sPower-up %zu\n", number == 0 ? "" : "\n", number + 1);
+        result = camera::demo::run_unbooted(argc, argv, [&](chip::CameraSystem& system) {
+            const std::vector<PowerUp> all = power_ups(system.board.scene());
+            count = all.size();
+            return show(system, all[number]);
+        });
+    }
+    return result;
+}

@@ -51,7 +51,7 @@ constexpr Row focus_of_host[] = {
     {215, f16, APS(PFL_zEstimate)},
     {222, f16, APS(AFCalZPos).first(3)},
     {226, f16, APS(AFCalZPos).slice(3, 2)},
-    {246, f32, APS(DistFocusOffset)},
+    {246, f32, APS(focusOffsetOverride)},
 };
 
 // The host's area has a header of the sectioned format, revision 3.

@@ -47,6 +47,6 @@ bool raw_script(CImageCaptureWrapper& cameras) {
     }
     SAY("%u frames of %u x %u, between %u and %u us apart", seen,
         sensor->ConfigGet(by_banks)->width, sensor->ConfigGet(by_banks)->height, shortest, longest);
-    return camera.Stop() == 0 && seen == frames && shortest >= delay_us &&
-           longest <= delay_us + 500;
+    // It isn't stopped: that would wait for further frames, and nothing triggers them.
+    return seen == frames && shortest >= delay_us && longest <= delay_us + 500;
 }
