@@ -1,6 +1,6 @@
 #pragma once
-// Two levels, as such cores have. Memory is coherent here, so operations only count: a test can see
-// that firmware maintains the cache where it hands memory over.
+// Two levels, as such cores have; caches.h tells what a line operation does. Operations by set and
+// way only count.
 
 #include <array>
 
@@ -16,6 +16,8 @@ struct CacheWork {
     std::uint64_t instruction_invalidations = 0;
 };
 inline CacheWork cache_work;
+void maintain_line(CacheOperation operation, std::uintptr_t address);
+void maintain_all(CacheOperation operation);
 } // namespace native
 
 inline unsigned cache_levels() { return 2; }
@@ -26,7 +28,8 @@ inline CacheGeometry instruction_cache_geometry() { return {256, 4, 64}; }
 inline std::uint32_t data_cache_line() { return 64; }
 inline std::uint32_t instruction_cache_line() { return 64; }
 
-inline void data_cache_line_operation(CacheOperation operation, std::uintptr_t) {
+inline void data_cache_line_operation(CacheOperation operation, std::uintptr_t address) {
+    native::maintain_line(operation, address);
     ++native::cache_work.lines[static_cast<std::size_t>(operation)];
 }
 inline void data_cache_line_clean_to_unification(std::uintptr_t) {
@@ -38,6 +41,7 @@ inline void data_cache_set_way(CacheOperation operation, std::uint64_t) {
 inline void instruction_cache_invalidate() { ++native::cache_work.instruction_invalidations; }
 
 inline void data_cache_all(CacheOperation operation) {
+    native::maintain_all(operation);
     ++native::cache_work.whole_cache[static_cast<std::size_t>(operation)];
 }
 

@@ -1,5 +1,6 @@
 #include "arch/native/control.h"
 
+#include "arch/native/caches.h"
 #include "arch/native/stack.h"
 #include "arch/native/state.h"
 #include "arch/native/translation.h"
@@ -39,6 +40,7 @@ void set_input(std::uint32_t bit, bool level) {
 
 void power_on(Surroundings& surroundings, void (*entry)(std::uint64_t), std::uint64_t argument) {
     reset_translation();
+    empty_cache(memory_space);
     catch_faults();
     for (GenericTimer& timer : cpu.timers)
         timer.control = 0;

@@ -1,5 +1,6 @@
 #include "arch/native/memory.h"
 
+#include "arch/native/caches.h"
 #include "arch/native/translation.h"
 #include "arch/sanitizer.h"
 
@@ -126,6 +127,7 @@ void open_memory(Range range) {
 void close_memory(Range range) {
     for (std::size_t page = page_of(range.begin); page < page_of(range.end); ++page)
         open_pages.reset(page);
+    empty_cache(range);
     show_anew(range);
     const auto offset = static_cast<off_t>(range.begin - memory_space.begin);
     check(fallocate(memory().file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset,
@@ -138,9 +140,11 @@ void close_memory(Range range) {
           "the host's window on the firmware's memory");
 }
 
-void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable) {
+void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable,
+                 bool cached) {
     auto* const place = reinterpret_cast<std::byte*>(address);
-    repeat(memory().at(physical), size, place);
+    if (cached) fill_cache({physical, physical + size});
+    repeat(cached ? cache_view(physical) : memory().at(physical), size, place);
     if (!writable) check(mprotect(place, size, PROT_READ) == 0, "protecting the firmware's memory");
     unpoison(place, size);
 }

@@ -56,7 +56,8 @@ struct Run {
 };
 Run same_from(std::uint64_t physical, std::size_t limit);
 
-void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable);
+void show_memory(std::uintptr_t address, std::uint64_t physical, std::size_t size, bool writable,
+                 bool cached);
 void hide_memory(std::uintptr_t address, std::size_t size);
 
 } // namespace arch::native

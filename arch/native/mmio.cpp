@@ -1,7 +1,9 @@
 #include "arch/mmio.h"
 
+#include "arch/native/caches.h"
 #include "arch/native/memory.h"
 #include "arch/native/state.h"
+#include "arch/native/translation.h"
 #include "arch/translation.h"
 
 #include <cstring>
@@ -15,7 +17,7 @@ namespace {
 std::byte* memory_at(std::uint64_t physical, std::uintptr_t address, unsigned bytes, bool write) {
     std::byte* const place = physical == not_mapped ? nullptr : host_view(physical, bytes);
     if (place == nullptr) bus_fault(address, write);
-    return place;
+    return is_in_cache(physical) && is_cached(address) ? cache_view(physical) : place;
 }
 
 Word128 read_word(std::uintptr_t address, unsigned bytes) {

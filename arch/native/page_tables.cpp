@@ -1,6 +1,6 @@
 #include "arch/native/page_tables.h"
 
-#include "arch/native/memory.h"
+#include "arch/native/caches.h"
 
 namespace arch::native {
 
@@ -11,16 +11,30 @@ constexpr std::uint64_t table_or_page = 2; // above the last level a table, ther
 constexpr std::uint64_t read_only = 1 << 7;
 constexpr std::uint64_t address_mask = 0x0000fffffffff000;
 
+/// Inner caches only: what lies outside of them the devices share.
+bool is_cached(std::uint64_t attributes, std::uint64_t entry) {
+    const std::uint64_t type = attributes >> 8 * (entry >> 2 & 7) & 0xff;
+    return (type & 0xf0) != 0 && (type & 0xf) != 0 && (type & 0xf) != 4;
+}
+
+/// The walk goes through the cache.
+const std::byte* walk_view(std::uint64_t physical, std::size_t size) {
+    const std::byte* const memory = host_view(physical, size);
+    return memory != nullptr && is_in_cache(physical) ? cache_view(physical) : memory;
+}
+
 /// One table. Its entries stand for 1 << shift bytes each.
 struct Table {
     const std::uint64_t* entries; ///< null where the table lies outside memory: it is all holes
     unsigned shift;
     unsigned page_shift;
+    std::uint64_t attributes;
 
-    Table(std::uint64_t physical, unsigned entry_bits, unsigned entry_shift, unsigned page)
+    Table(std::uint64_t physical, unsigned entry_bits, unsigned entry_shift, unsigned page,
+          std::uint64_t types)
         : entries(reinterpret_cast<const std::uint64_t*>(
-              host_view(physical & address_mask, sizeof(std::uint64_t) << entry_bits))),
-          shift(entry_shift), page_shift(page) {}
+              walk_view(physical & address_mask, sizeof(std::uint64_t) << entry_bits))),
+          shift(entry_shift), page_shift(page), attributes(types) {}
 
     std::uint64_t entry(std::size_t index) const { return entries == nullptr ? 0 : entries[index]; }
     bool is_table(std::uint64_t entry) const {
@@ -28,14 +42,14 @@ struct Table {
     }
     Table next(std::uint64_t entry) const {
         const unsigned bits = page_shift - 3;
-        return {entry, bits, shift - bits, page_shift};
+        return {entry, bits, shift - bits, page_shift, attributes};
     }
     Span span(std::uint64_t entry, std::uint64_t address) const {
         const std::uint64_t offset = (1ull << shift) - 1;
         const bool is_mapped =
             (entry & valid) != 0 && ((entry & table_or_page) != 0) == (shift == page_shift);
-        return {address & ~offset, address | offset, entry & address_mask & ~offset,
-                (entry & read_only) == 0, is_mapped};
+        return {address & ~offset,        address | offset, entry & address_mask & ~offset,
+                (entry & read_only) == 0, is_mapped,        is_cached(attributes, entry)};
     }
 };
 
@@ -103,7 +117,7 @@ Span PageTables::find(std::uint64_t address) const {
     const Shape it = shape(half);
     if (it.bits == 0 || address - it.base >= 1ull << it.bits) return {address, address};
     const unsigned top = it.top_shift();
-    Table table(roots[static_cast<unsigned>(half)], it.bits - top, top, it.page_shift);
+    Table table(roots[static_cast<unsigned>(half)], it.bits - top, top, it.page_shift, attributes);
     std::uint64_t index = (address - it.base) >> top;
     for (;;) {
         const std::uint64_t entry = table.entry(index);
@@ -119,7 +133,8 @@ void PageTables::visit(const std::function<void(const Span&)>& visitor) const {
         const Shape it = shape(half);
         if (it.bits == 0) continue;
         const unsigned top = it.top_shift();
-        const Table table(roots[static_cast<unsigned>(half)], it.bits - top, top, it.page_shift);
+        const Table table(roots[static_cast<unsigned>(half)], it.bits - top, top, it.page_shift,
+                          attributes);
         visit_table(table, std::size_t{1} << (it.bits - top), it.base, joiner);
     }
 }

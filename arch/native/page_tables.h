@@ -14,16 +14,18 @@ struct Span {
     std::uint64_t physical = 0;
     bool writable = false;
     bool mapped = false;
+    bool cached = false;
 
     bool contains(std::uint64_t address) const { return address >= begin && address <= last; }
     std::uint64_t at(std::uint64_t address) const { return physical + (address - begin); }
     Span part(std::uint64_t from, std::uint64_t to) const {
-        return {from, to, at(from), writable, mapped};
+        return {from, to, at(from), writable, mapped, cached};
     }
     /// The other span continues this one, or is a part of it.
     bool agrees_with(const Span& other) const {
         if (!mapped || !other.mapped) return mapped == other.mapped;
-        return at(other.begin) == other.physical && writable == other.writable;
+        return at(other.begin) == other.physical && writable == other.writable &&
+               cached == other.cached;
     }
 };
 
@@ -31,6 +33,7 @@ class PageTables {
   public:
     std::uint64_t roots[2] = {};
     std::uint64_t control = 0;
+    std::uint64_t attributes = 0;
 
     /// The page, block or hole that `address` lies in.
     Span find(std::uint64_t address) const;

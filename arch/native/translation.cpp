@@ -11,7 +11,6 @@ namespace native {
 namespace {
 
 PageTables tables;
-std::uint64_t attributes = 0;
 std::uint64_t system_bits = 0;
 
 bool translates() { return (system_bits & system_control_bits::translation) != 0; }
@@ -33,7 +32,7 @@ void show(const Span& span) {
         const std::size_t left = end - address;
         const Run run = span.mapped ? same_from(span.at(address), left) : Run{left, false};
         if (run.is_open)
-            show_memory(address, span.at(address), run.size, span.writable);
+            show_memory(address, span.at(address), run.size, span.writable, span.cached);
         else
             hide_memory(address, run.size);
         address += run.size;
@@ -79,6 +78,11 @@ std::uint64_t bus_address(std::uintptr_t address) {
     return is_always_mapped(address) ? address : not_mapped;
 }
 
+bool is_cached(std::uintptr_t address) {
+    const auto it = first_reaching(address);
+    return translates() && it != shown.end() && it->contains(address) && it->cached;
+}
+
 void show_anew(Range physical) {
     if (shown.empty() && !translates()) show_flat();
     for (const Span& span : shown) {
@@ -93,7 +97,6 @@ void show_anew(Range physical) {
 void reset_translation() {
     set_system_control(0);
     tables = {};
-    attributes = 0;
 }
 
 } // namespace native
@@ -106,8 +109,8 @@ void set_translation_table(Half half, std::uint64_t physical) {
 }
 std::uint64_t translation_control() { return tables.control; }
 void set_translation_control(std::uint64_t value) { tables.control = value; }
-std::uint64_t memory_attributes() { return attributes; }
-void set_memory_attributes(std::uint64_t value) { attributes = value; }
+std::uint64_t memory_attributes() { return tables.attributes; }
+void set_memory_attributes(std::uint64_t value) { tables.attributes = value; }
 std::uint64_t system_control() { return system_bits; }
 
 void set_system_control(std::uint64_t value) {

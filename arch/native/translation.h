@@ -11,6 +11,9 @@ namespace arch::native {
 /// its stacks need no mapping.
 std::uint64_t bus_address(std::uintptr_t address);
 
+/// Whether the tables let `address` go through the cache.
+bool is_cached(std::uintptr_t address);
+
 /// Pages of the memory space have been opened or closed.
 void show_anew(Range physical);
 

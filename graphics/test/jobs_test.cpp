@@ -27,7 +27,8 @@ TEST_F(Jobs, ComputeWorkWritesItsStampAndItsRecord) {
     EXPECT_EQ(view(channel->record().ring)->read_position, 1u);
 
     const chip::GpuWorkRecords& records = channel->records(work.stamp);
-    EXPECT_EQ(records.command.compute.gpu_time, 50 * ticks_per_microsecond);
+    EXPECT_EQ(channel->ring_records(work.stamp).command.compute.gpu_time,
+              50 * ticks_per_microsecond);
     EXPECT_GT(records.started_at, before);
     EXPECT_NEAR(static_cast<double>(records.ended_at - records.started_at), 50 * 24, 48);
     expect_rest();

@@ -39,7 +39,7 @@ TEST_F(OutOfMemory, TheAnswerZeroLeadsToAPartialRender) {
                                    "v done", "p starts", "p done"));
     EXPECT_EQ(count(wire::Event::out_of_memory), 1u);
     EXPECT_EQ(sum('p'), 40u);
-    EXPECT_EQ(pixel.records(render.stamp).command.render.partial_renders, 1u);
+    EXPECT_EQ(pixel.ring_records(render.stamp).command.render.partial_renders, 1u);
     EXPECT_EQ(buffer.statistics().most_pages, 40u);
     expect_rest();
 }
@@ -90,7 +90,7 @@ TEST_F(OutOfMemory, WorkThatTheHostAbortsStartsAnew) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
     boot();
     const chip::GpuDrawTickets work = draw(buffer, 40);
-    vertex.records(work.vertex.stamp).command.vertex.stop_requested = 1;
+    vertex.ring_records(work.vertex.stamp).command.vertex.stop_requested = 1;
     ASSERT_TRUE(driver.wait(work.render));
     EXPECT_THAT(story, ElementsAre("v starts", "v out of memory", "v stops", "v starts",
                                    "v out of memory", "v goes on", "v done", "p starts", "p done"));

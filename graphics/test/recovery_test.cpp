@@ -76,7 +76,7 @@ TEST_F(Recovery, AnybodysPageFaultIsLookedForAndHalfWrittenGeometryIsCleared) {
     boot();
     driver.submit(compute, job('b', 1000));
     const GpuTicket work = draw(driver.open_buffer(space), 30).vertex;
-    wire::VertexCommand& command = vertex.records(work.stamp).command.vertex;
+    wire::VertexCommand& command = vertex.ring_records(work.stamp).command.vertex;
     command.cleared_area = tiles.address + 0x3000;
     command.cleared_size = 0x2000;
     ASSERT_TRUE(wait_for("v starts"));

@@ -189,6 +189,8 @@ kor_status start(Device& device, kor_kdebug_ring* ring) {
     }
     std::memset(events, 0, size);
     std::memset(filter, 0xff, kor_kdebug_ring::filter_size); // everything is of interest
+    // The host changes single bytes of it, and has the rest read again.
+    KOR_cache_clean(filter, kor_kdebug_ring::filter_size);
     ring->filter = reinterpret_cast<const std::uint8_t*>(filter);
     ring->events = reinterpret_cast<kor_kdebug_event*>(events);
     device.ring = ring;

@@ -20,11 +20,12 @@ GpuChannel::GpuChannel(GpuHost& host, GpuAddressSpace& space, std::uint8_t row,
                        const Settings& settings)
     : host_(host), space_(space), row_(row), settings_(settings),
       record_(host.memory.make<wire::Channel>()),
+      ring_records_(host.memory.make_cached<GpuRingRecords>(settings.depth)),
       records_(host.memory.make<GpuWorkRecords>(settings.depth)),
       jobs_(space.make<GpuJob>(settings.depth)), stamp_(host.memory.make<wire::u32>()),
       completions_(host.memory.make<wire::u32>(wire::stamp_entry_count)) {
     // So large that it is never full while there are records.
-    const std::uint32_t slots = settings.depth * (GpuWorkRecords::most_barriers + 2) + 1;
+    const std::uint32_t slots = settings.depth * (GpuRingRecords::most_barriers + 2) + 1;
     host.memory.make_for(record_->ring)->size = slots;
     host.memory.make_for(record_->slots, slots);
     host.memory.make_for(record_->stamp_list);
@@ -67,11 +68,12 @@ GpuChannel::Draft GpuChannel::begin(const GpuJob& job) {
     const std::uint32_t stamp = submitted_ + 1, place = stamp % settings_.depth;
     jobs_.data[place] = job;
     GpuWorkRecords& records = records_[place];
+    std::memset(&ring_records_[place], 0, sizeof(GpuRingRecords));
     std::memset(&records, 0, sizeof records);
     records.stamp_item.target = records.stamp_item.limit = 1; // each command signals by itself
     records.span.earliest_start.address = host_.memory.address_of(&records.started_at);
     records.span.latest_end.address = host_.memory.address_of(&records.ended_at);
-    return {*this, records, stamp, jobs_.address + place * sizeof job};
+    return {*this, ring_records_[place], records, stamp, jobs_.address + place * sizeof job};
 }
 
 void GpuChannel::describe_stamp(const Draft& draft, wire::StampSlot& slot) const {
@@ -86,7 +88,7 @@ std::uint64_t GpuChannel::completion_address(std::uint32_t stamp) const {
 
 GpuTicket GpuChannel::append(const Draft& draft, std::span<const GpuBarrier> barriers,
                              bool has_news) {
-    auto record = draft.records.barriers.begin();
+    auto record = draft.ring.barriers.begin();
     for (const auto& [work, is_polled] : barriers) {
         record->type = static_cast<std::uint32_t>(wire::CommandType::barrier);
         record->stamp.address = work.channel->completion_address(work.stamp);
@@ -96,8 +98,8 @@ GpuTicket GpuChannel::append(const Draft& draft, std::span<const GpuBarrier> bar
         record->wait_for_hardware = is_polled;
         put(&*record++);
     }
-    if (has_news) put(&draft.records.news);
-    put(&draft.records.command);
+    if (has_news) put(&draft.ring.news);
+    put(&draft.ring.command);
     return {this, submitted_ = draft.stamp};
 }
 

@@ -24,18 +24,20 @@ struct GpuBarrier {
     bool is_polled = false;
 };
 
-/// All that the firmware reads and writes for one command. It is used again once that has
-/// signalled.
-struct GpuWorkRecords {
+/// What the channel's ring points to for one command. The firmware has it in its cache.
+struct GpuRingRecords {
     static constexpr std::size_t most_barriers = 4;
 
     alignas(64) graphics::wire::Command command;
     alignas(64) std::array<graphics::wire::Barrier, most_barriers> barriers;
-    graphics::wire::ParameterBufferUpdate news;
-    graphics::wire::StampItem stamp_item;
-    alignas(8) std::array<std::byte, 384> stream;
+    alignas(64) graphics::wire::ParameterBufferUpdate news;
+    alignas(64) std::array<std::byte, 384> stream;
+};
 
-    // What the stream points to.
+/// What a command and its stream point to. Like the ring's, it is used again once the command has
+/// signalled.
+struct GpuWorkRecords {
+    alignas(64) graphics::wire::StampItem stamp_item;
     std::array<graphics::wire::u32, 17> words; ///< register values: as many as a render has
     std::array<graphics::wire::u64, 33> long_words;
     graphics::wire::WorkRecord geometry; ///< a render's; its vertex work fills it
@@ -68,6 +70,9 @@ class GpuChannel {
     /// With a firmware that had to start anew.
     bool was_lost(std::uint32_t stamp) const;
     /// Until `depth` further commands have been submitted.
+    GpuRingRecords& ring_records(std::uint32_t stamp) const {
+        return ring_records_[stamp % settings_.depth];
+    }
     GpuWorkRecords& records(std::uint32_t stamp) const { return records_[stamp % settings_.depth]; }
 
     std::uint8_t row() const { return row_; }
@@ -79,6 +84,7 @@ class GpuChannel {
     /// A command that is being written.
     struct Draft {
         GpuChannel& channel;
+        GpuRingRecords& ring;
         GpuWorkRecords& records;
         std::uint32_t stamp;
         std::uint64_t job; ///< in the GPU's address space
@@ -106,6 +112,7 @@ class GpuChannel {
     const std::uint8_t row_;
     const Settings settings_;
     graphics::wire::Channel* const record_;
+    GpuRingRecords* const ring_records_;
     GpuWorkRecords* const records_;
     const GpuObject<GpuJob> jobs_;
     graphics::wire::u32* const stamp_;

@@ -18,7 +18,7 @@ constexpr std::size_t render_frees_pages = 15;
 class Writer {
   public:
     Writer(GpuHost& host, const GpuChannel::Draft& work)
-        : records(work.records), host_(host), work_(work) {}
+        : ring(work.ring), records(work.records), host_(host), work_(work) {}
 
     template <typename T>
     void point(wire::Pointer<T>& pointer, const void* target) const {
@@ -65,16 +65,17 @@ class Writer {
     template <typename Command>
     void end(Command& command) {
         add<wire::u32>(wire::end_of_stream);
-        command.stream = host_.memory.address_of(&records.stream);
+        command.stream = host_.memory.address_of(&ring.stream);
         command.stream_size = size_;
     }
 
+    GpuRingRecords& ring;
     GpuWorkRecords& records;
 
   private:
     template <typename T>
     T& add(std::uint32_t header) {
-        std::byte* const place = &records.stream[size_];
+        std::byte* const place = &ring.stream[size_];
         size_ += std::uint32_t{sizeof(T)};
         std::memcpy(place, &header, sizeof header);
         return *reinterpret_cast<T*>(place);
@@ -109,7 +110,7 @@ class Writer {
         auto& mark = add<wire::WorkMark>(wire::KQO_CMD_WORK_MARK | side | kind);
         mark.value = work_.channel.row();
         mark.identifier = work_.stamp;
-        point(mark.work, &records.command);
+        point(mark.work, &ring.command);
         auto& times = add<wire::Timestamps>(wire::KQO_CMD_TIMESTAMPS | side);
         point(times.busy_time, &gpu_time);
         point(times.span, &records.span);
@@ -142,7 +143,7 @@ void describe_geometry(Writer& writer, Kick& kick, const GpuChannel::Draft& rend
 
 void write_vertex_command(Writer writer, const GpuChannel::Draft& render,
                           GpuParameterBuffer& buffer) {
-    auto& command = writer.begin(writer.records.command.vertex, wire::CommandType::vertex);
+    auto& command = writer.begin(writer.ring.command.vertex, wire::CommandType::vertex);
     share_geometry(writer, command, render, buffer);
     command.parameter_buffer_index = buffer.index();
     command.render_row = render.channel.row();
@@ -162,7 +163,7 @@ void write_vertex_command(Writer writer, const GpuChannel::Draft& render,
 void write_render_command(Writer writer, const GpuChannel::Draft& render,
                           GpuParameterBuffer& buffer, const GpuDrawOptions& options) {
     GpuWorkRecords& records = writer.records;
-    auto& command = writer.begin(records.command.render, wire::CommandType::render);
+    auto& command = writer.begin(writer.ring.command.render, wire::CommandType::render);
     share_geometry(writer, command, render, buffer);
     command.ask_host = options.reports_parts;
     writer.point(records.geometry.statistics, &buffer.statistics());
@@ -191,7 +192,7 @@ void write_render_command(Writer writer, const GpuChannel::Draft& render,
 void write_compute_command(GpuHost& host, const GpuChannel::Draft& work) {
     constexpr unsigned compute_done = 0;
     Writer writer(host, work);
-    auto& command = writer.begin(work.records.command.compute, wire::CommandType::compute);
+    auto& command = writer.begin(work.ring.command.compute, wire::CommandType::compute);
     command.priority_class = static_cast<std::uint8_t>(work.channel.record().priority_class);
     writer.point(writer.kick<wire::KickCompute>(wire::KQO_CMD_KICK_COMPUTE, compute_job).resume,
                  &work.records.flag);
@@ -203,8 +204,7 @@ void write_compute_command(GpuHost& host, const GpuChannel::Draft& work) {
 
 void write_pixel_command(GpuHost& host, const GpuChannel::Draft& work) {
     Writer writer(host, work);
-    auto& command =
-        writer.begin(work.records.command.continuation, wire::CommandType::continuation);
+    auto& command = writer.begin(work.ring.command.continuation, wire::CommandType::continuation);
     auto& kick = writer.kick<wire::ContinuePixel>(wire::KQO_CMD_CONTINUE_PIXEL, pixel_job);
     writer.point(kick.words, &work.records.words);
     writer.point(kick.saved, &work.records.saved);

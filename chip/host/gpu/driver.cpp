@@ -63,7 +63,7 @@ bool GpuDriver::announce(GpuChannel& channel) {
 GpuTicket GpuDriver::submit(GpuChannel& channel, const GpuJob& job,
                             std::initializer_list<GpuBarrier> after) {
     if (channel.data_master() == GpuDataMaster::vertex ||
-        after.size() > GpuWorkRecords::most_barriers || !wait_for_room(channel))
+        after.size() > GpuRingRecords::most_barriers || !wait_for_room(channel))
         return {};
     const GpuChannel::Draft work = channel.begin(job);
     channel.data_master() == GpuDataMaster::compute ? write_compute_command(host_, work)
@@ -74,7 +74,7 @@ GpuTicket GpuDriver::submit(GpuChannel& channel, const GpuJob& job,
 
 GpuDrawTickets GpuDriver::draw(const GpuDraw& draw, std::initializer_list<GpuBarrier> after) {
     GpuChannel &first = draw.vertex_channel, &second = draw.pixel_channel;
-    if (after.size() > GpuWorkRecords::most_barriers || !wait_for_room(first) ||
+    if (after.size() > GpuRingRecords::most_barriers || !wait_for_room(first) ||
         !wait_for_room(second))
         return {};
     const GpuChannel::Draft vertex = first.begin(draw.vertex_job);
@@ -83,7 +83,7 @@ GpuDrawTickets GpuDriver::draw(const GpuDraw& draw, std::initializer_list<GpuBar
 
     GpuDrawTickets tickets;
     tickets.vertex =
-        first.append(vertex, after, draw.buffer.add_draw(vertex.records.news, first.row()));
+        first.append(vertex, after, draw.buffer.add_draw(vertex.ring.news, first.row()));
     const GpuBarrier geometry[] = {{tickets.vertex}};
     tickets.render = second.append(render, geometry, false);
     return announce(first) && announce(second) ? tickets : GpuDrawTickets{};

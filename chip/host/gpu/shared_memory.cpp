@@ -26,23 +26,31 @@ wire::MemoryDescriptor GpuSharedMemory::Block::description() const {
     descriptor.address = address;
     descriptor.physical = static_cast<std::uint32_t>(memory.address >> descriptor.physical_shift);
     descriptor.page_count = static_cast<std::uint16_t>(memory.size / wire::host_page);
-    descriptor.flags = wire::MemoryDescriptor::map;
+    descriptor.flags =
+        wire::MemoryDescriptor::map | (cached ? wire::MemoryDescriptor::cacheable : 0);
     return descriptor;
 }
 
-void* GpuSharedMemory::allocate(std::size_t size) {
-    used_ = arch::round_up(used_, size >= wire::host_page ? wire::host_page : cache_line);
-    if (blocks_.empty() || used_ + size > blocks_.back().memory.size) {
-        const Block block{lend_for_gpu(coprocessor_, std::max(size, block_size)), next_address_};
-        next_address_ += block.memory.size;
+void* GpuSharedMemory::allocate(std::size_t size, bool cached) {
+    const std::size_t alignment = size >= wire::host_page ? wire::host_page : cache_line;
+    const auto fits = [&](const Block& block) {
+        return block.cached == cached &&
+               arch::round_up(block.used, alignment) + size <= block.memory.size;
+    };
+    auto block = std::ranges::find_if(blocks_, fits);
+    if (block == blocks_.end()) {
+        const Block fresh{lend_for_gpu(coprocessor_, std::max(size, block_size)), next_address_,
+                          cached};
+        next_address_ += fresh.memory.size;
         if (next_address_ > graphics::board::host_space_end)
             refuse("GPU driver", size, "the firmware has no more addresses");
-        blocks_.push_back(block);
-        used_ = 0;
-        grown(block);
+        blocks_.push_back(fresh);
+        grown(fresh);
+        block = blocks_.end() - 1;
     }
-    std::byte* const data = blocks_.back().memory.data + used_;
-    used_ += size;
+    block->used = arch::round_up(block->used, alignment);
+    std::byte* const data = block->memory.data + block->used;
+    block->used += size;
     return data;
 }
 

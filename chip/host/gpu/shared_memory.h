@@ -19,6 +19,8 @@ class GpuSharedMemory {
     struct Block {
         SharedMemory memory;
         std::uint64_t address; ///< the firmware's
+        bool cached = false;   ///< the firmware maintains its cache for all records in it
+        std::size_t used = 0;
 
         /// What the firmware needs to map it.
         graphics::wire::MemoryDescriptor description() const;
@@ -30,6 +32,11 @@ class GpuSharedMemory {
     template <typename T>
     T* make(std::size_t count = 1) {
         return static_cast<T*>(allocate(sizeof(T) * count));
+    }
+    /// For records that the firmware cleans and invalidates.
+    template <typename T>
+    T* make_cached(std::size_t count = 1) {
+        return static_cast<T*>(allocate(sizeof(T) * count, true));
     }
     /// The same for the pointer of a record.
     template <typename T>
@@ -54,12 +61,11 @@ class GpuSharedMemory {
     std::function<void(const Block&)> grown = [](const Block&) {};
 
   private:
-    void* allocate(std::size_t size);
+    void* allocate(std::size_t size, bool cached = false);
     const Block& block_of(const void* data) const;
 
     Coprocessor& coprocessor_;
     std::vector<Block> blocks_;
-    std::size_t used_ = 0; ///< of the last one
     std::uint64_t next_address_ = graphics::board::host_space;
 };
 
