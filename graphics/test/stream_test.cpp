@@ -131,7 +131,7 @@ TEST_F(Streams, ReachPhysicalMemory) {
     set_up = [&](Graphics& host) { word = reinterpret_cast<u32*>(host.make_page()); };
     run([&] {
         Stream& program = stream();
-        program(KQO_CMD_MAP_REGION | 1 << 6 | 0x11b << 14 | 1 << 28 | 1 << 29,
+        program(KQO_CMD_MAP_REGION | 1 << 6 | 0x41b << 14 | 1 << 28 | 1 << 29,
                 graphics->physical_of(word));
         const uint64_t mapped =
             process(program(KQO_CMD_STORE_INDEXED | immediate << 24 | 1 << 28, 4u, 77u).show(1))

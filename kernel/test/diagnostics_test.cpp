@@ -330,10 +330,15 @@ TEST_F(Link, AReportOfOnesOwn) {
         EXPECT_EQ(_kor_ioreporting_update(1, 0, names), KOR_ST_OK);
         EXPECT_EQ(_kor_ioreporting_update(1, 1, names), KOR_ST_INVALID_ARGUMENT);
         EXPECT_EQ(_kor_ioreporting_update_one(arch::tag("KODutyCl"), 0, "x"), KOR_ST_NOT_SUPPORTED);
+        KOR_mbi_endpoint_send_msg(endpoint, 0, KOR_FOREVER);
+        std::uint64_t unused;
+        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
     });
     ASSERT_TRUE(host->greet());
+    ASSERT_TRUE(host->receive(endpoint)) << "the report has its names";
+    const chip::IoReport report = services->io_reports.refresh().back();
+    ASSERT_TRUE(host->send(endpoint, 0));
     EXPECT_EQ(finish(), "done");
-    const chip::IoReport report = services->io_reports.read().back();
     EXPECT_EQ(report.group, "Test");
     ASSERT_EQ(report.values.size(), 2u);
     EXPECT_EQ(report.values[0].name, "red");
@@ -396,15 +401,27 @@ TEST_F(Trace, TheHostReadsTheRing) {
 }
 
 TEST_F(Trace, TheHostMayLendTheRingAndSayMuchAtOnce) {
-    start_tracing(10);
+    start_thread([] {
+        KOR_kdebug_init(10, KOR_DEV_KDEBUG);
+        KOR_mgmt_wait_for_services();
+        std::uint64_t unused;
+        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
+        EXPECT_EQ(_kor_kdebug_record(0x81000008, 0), KOR_ST_OK);
+        KOR_mbi_endpoint_send_msg(endpoint, 0, KOR_FOREVER);
+        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
+    });
+    ASSERT_TRUE(host->greet());
     const chip::SharedMemory ring = machine->lend(4096);
     for (const std::uint64_t word : {message(5), message(1, ring.address + 8), message(6)})
         host->post(3, word);
-    ASSERT_TRUE(host->ping(1) && host->send(endpoint, 0));
-    EXPECT_EQ(finish(), "done");
+    ASSERT_TRUE(host->ping(1) && host->send(endpoint, 0) && host->receive(endpoint));
+    ASSERT_TRUE(host->send(3, message(7)));
+    EXPECT_EQ(host->receive(3), message(4, 1));
     kor_kdebug_event event;
     std::memcpy(&event, ring.data + 8, sizeof event);
     EXPECT_EQ(event.code, 0x81000008u);
+    ASSERT_TRUE(host->send(endpoint, 0));
+    EXPECT_EQ(finish(), "done");
 }
 
 TEST_F(Trace, ARingWhoseWordsAreNotAlignedStopsTheFirmware) {

@@ -50,6 +50,7 @@ TEST(Vm, MapsARangeOnceAndCountsItsUses) {
         const std::uintptr_t first = KOR_vm_map_memory(host_memory + 0x10, 2 * page);
         ASSERT_NE(first, 0u);
         at<int>(first) = 1234;
+        arch::data_cache_range(arch::CacheOperation::clean, first, sizeof(int));
         EXPECT_EQ(host_reads(host_memory + 0x10), 1234);
         EXPECT_EQ(KOR_vm_map_memory(host_memory + page, 8), first - 0x10 + page);
         EXPECT_NE(KOR_vm_map_device(host_memory, page), first - 0x10);
