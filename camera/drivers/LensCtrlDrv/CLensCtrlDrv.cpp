@@ -57,7 +57,10 @@ int CLensCtrlDrv::ApsPositionGet(sLCApsPosition& position) {
     int x = 0, y = 0, height = 0, resistance = 0;
     std::int16_t west = 0, east = 0;
     if (pOis != nullptr) pOis->OisGetPosition(&x, &y, true);
-    pAF->APSGetPosition(&height, x, y, 0.0f, pOis == nullptr);
+    // A chip without a thermometer of its own answers 0.
+    const float warmth = pAF->GetLensTemperture();
+    pAF->TemperatureSet(std::max(warmth != 0 ? warmth : temperature, 1.0f));
+    pAF->APSDeltaGetPosition(&height, x, y, 0.0f, pOis == nullptr, false);
     pAF->ApsGetRawSensorMeasurement(&west, &east, &resistance, false);
     const auto word = [](std::int32_t value) { return static_cast<std::uint32_t>(value); };
     position = {

@@ -132,8 +132,9 @@ Image measured_image(Position position, const Optics& optics) {
 Image measured_image(Position position, const Optics& optics, const LensModule& lens,
                      double codes_a_milliampere) {
     Module module = measured_module(position, optics, lens, codes_a_milliampere);
-    // The newest revisions that exist for each project. The wide module's have no room for the gel.
-    return position == Position::wide ? rear_image(module, 8, 4) : rear_image(module, 16, 6);
+    // The newest revisions that the project's readers know. The wide module's has no room for the
+    // gel.
+    return position == Position::wide ? rear_image(module, 7, 4) : rear_image(module, 16, 6);
 }
 
 } // namespace chip::calibration

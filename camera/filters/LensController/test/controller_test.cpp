@@ -25,7 +25,7 @@ struct RecordedActuator : CAutoFocusDevice {
     void APSMoveToPositionOL(int z, int* applied) override {
         say("z" + std::to_string(*applied = z));
     }
-    void APSGetPosition(int* z, int, int, float, bool) override { *z = -1234; }
+    void APSDeltaGetPosition(int* z, int, int, float, bool, bool) override { *z = -1234; }
     void APSGetRawActuatorValue(short* code) override { *code = drive; }
 
     int say(const std::string& what) { return told += what + " ", 0; }
