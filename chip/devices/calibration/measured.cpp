@@ -59,13 +59,16 @@ Shading shading_at(std::span<const float> columns, std::span<const float> rows,
     return shading;
 }
 
-/// A thin lens without distortion, on a sensor of this many pixels across.
+/// A thin lens on a sensor of this many pixels across.
 void measure_lens(Module& module, const Optics& optics, double pixel_microns, unsigned pixels) {
     sDistortionC3& lens = module.distortion;
     const double half_width = pixels * pixel_microns / 2000;
     lens.pixSize_um = pixel_microns;
     lens.efl = half_width / optics.field;
     lens.radius = half_width * std::hypot(1, aspect);
+    // Per cent for each square millimetre. The optics count from the corner of the whole array.
+    const double corner = std::hypot(4224, 3024) * pixel_microns / 2000;
+    lens.base_approx_inverse_coef[0] = optics.distortion / (corner * corner);
     for (std::size_t i = 0; i < std::size(lens.charts); ++i) {
         const double principal = 1 / (1 / lens.efl - 1.0 / distortionChartDistances[i]);
         for (std::size_t focus = 0; focus < 5; ++focus) {

@@ -3,6 +3,7 @@
 
 #include "chip/devices/scene/colour.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -31,6 +32,9 @@ struct Optics {
     /// That holds at 4,000 K. Red loses so much more for each mired that the light is warmer, since
     /// the infrared filter cuts earlier for slanting rays.
     float red_vignetting_by_mired = 0.0005f;
+    /// Per cent at a corner; it grows with the square of the distance from the centre. What belongs
+    /// at a radius r lies at r / (1 + distortion / 100).
+    float distortion = 0;
     /// Null: everything is sharp.
     const Lens* lens = nullptr;
 
@@ -39,6 +43,14 @@ struct Optics {
         const float warmth = red_vignetting_by_mired * (1e6f / kelvin - 250);
         const Rgb loss = grey(1) + vignetting * Rgb{1 + warmth, 1, 1} * radius_squared;
         return {1 / loss.r, 1 / loss.g, 1 / loss.b};
+    }
+    /// By how much the lens brings a point nearer that belongs at this radius; a corner's is 1.
+    constexpr float distorted(float radius_squared) const {
+        return 1 / (1 + distortion / 100 * radius_squared);
+    }
+    /// And how much further out a point belongs that lies at this one.
+    float straightened(float radius_squared) const {
+        return 2 / (1 + std::sqrt(std::max(1 - distortion / 25 * radius_squared, 0.0f)));
     }
     /// The angle across a point's blur circle, by the thin-lens equation. It is negative while the
     /// lens is too far out.

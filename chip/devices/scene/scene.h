@@ -3,8 +3,10 @@
 // then on show it. `Shot` turns it into pixels.
 
 #include "chip/devices/scene/optics.h"
+#include "chip/surroundings/geometry.h"
 
 #include <array>
+#include <functional>
 #include <vector>
 
 namespace chip {
@@ -89,6 +91,10 @@ struct Scene {
     /// Where the device points, in the units of the view, and by how many radians it is turned
     /// clockwise.
     float pan = 0, tilt = 0, roll = 0;
+    /// How a device that moves has turned since it looked there, at any time: each row shows that
+    /// of its own exposure. The cameras look along the device's -z; the picture's right is its -y,
+    /// and down is its -x. Null: it rests.
+    std::function<Rotation(double seconds)> turn;
 
     /// By camera: wide, tele, front, infrared. All four look the same way.
     std::array<Optics, 4> optics = {

@@ -96,24 +96,83 @@ Shot::Point Shot::from_centre(float x, float y) const {
                   frame_.array_height)};
 }
 
-Shot::Point Shot::in_view(Point at) const {
+const Exposure& Shot::row_exposure(std::int64_t row) const {
+    return frame_.second && row >= frame_.height ? *frame_.second : frame_.exposure;
+}
+
+double Shot::row_end(std::int64_t row) const {
+    const bool is_second = frame_.second && row >= frame_.height;
+    const std::int64_t line = is_second ? row - frame_.height + frame_.second_lag : row;
+    return static_cast<double>(frame_.start) / ticks_a_second +
+           static_cast<double>(line) * frame_.line_seconds;
+}
+
+std::optional<Shot::Turn> Shot::turn_at(std::int64_t row) const {
+    if (!scene_.turn) return {};
+    const Rotation turn = scene_.turn(row_end(row) - row_exposure(row).seconds / 2);
+    // The picture's right, down and ahead in the device's axes.
+    const Vector3 axes[] = {y_axis * -1, x_axis * -1, z_axis * -1};
+    Turn result;
+    for (int column = 0; column < 3; ++column)
+        for (int line = 0; line < 3; ++line)
+            result.rows[line][column] = static_cast<float>(turn(axes[column]).dot(axes[line]));
+    return result;
+}
+
+float Shot::radius_squared(Point at) const {
+    return (squared(at.x) + squared(at.y)) * per_corner_squared_;
+}
+
+Shot::Point Shot::in_view(Point at, const std::optional<Turn>& turn) const {
+    if (optics_.distortion != 0) {
+        const float further = optics_.straightened(radius_squared(at));
+        at = {at.x * further, at.y * further};
+    }
+    if (turn) {
+        const auto along = [&](const float(&row)[3]) {
+            return (row[0] * at.x + row[1] * at.y) * pitch_ + row[2];
+        };
+        const float ahead = std::max(along(turn->rows[2]), 0.01f) * pitch_;
+        at = {along(turn->rows[0]) / ahead, along(turn->rows[1]) / ahead};
+    }
     return {scene_.pan + (at.x * cosine_ - at.y * sine_) * pitch_,
             scene_.tilt + (at.x * sine_ + at.y * cosine_) * pitch_};
 }
 
 Shot::Point Shot::locate(float view_x, float view_y) const {
-    const float x = (view_x - scene_.pan) / pitch_, y = (view_y - scene_.tilt) / pitch_;
     const Point first = from_centre(0, 0);
-    return {(x * cosine_ + y * sine_ - first.x) / static_cast<float>(frame_.bin_x),
-            (y * cosine_ - x * sine_ - first.y) / static_cast<float>(frame_.bin_y)};
+    const auto place = [&](const std::optional<Turn>& turn) {
+        const float x = (view_x - scene_.pan) / pitch_, y = (view_y - scene_.tilt) / pitch_;
+        Point at = {x * cosine_ + y * sine_, y * cosine_ - x * sine_};
+        if (turn) {
+            const auto& m = turn->rows;
+            const auto back = [&](int column) {
+                return (m[0][column] * at.x + m[1][column] * at.y) * pitch_ + m[2][column];
+            };
+            const float ahead = back(2) * pitch_;
+            at = {back(0) / ahead, back(1) / ahead};
+        }
+        const float nearer = optics_.distorted(radius_squared(at));
+        return Point{(at.x * nearer - first.x) / static_cast<float>(frame_.bin_x),
+                     (at.y * nearer - first.y) / static_cast<float>(frame_.bin_y)};
+    };
+    if (!scene_.turn) return place({});
+    // The row tells the time, and the time the row.
+    Point at = place(turn_at(frame_.height / 2));
+    for (int i = 0; i < 4; ++i)
+        at = place(turn_at(static_cast<std::int64_t>(at.y)));
+    return at;
 }
 
 void Shot::find_layers(Row& row) const {
     const float middle = static_cast<float>(row.number) + 0.5f;
-    const float first = in_view(from_centre(0, middle)).y;
-    const float last = in_view(from_centre(static_cast<float>(frame_.width), middle)).y;
-    const float margin = pitch_ * static_cast<float>(frame_.bin_y);
-    const float top = std::min(first, last) - margin, bottom = std::max(first, last) + margin;
+    const auto width = static_cast<float>(frame_.width);
+    const auto height_at = [&](float x) { return in_view(from_centre(x, middle), row.turn).y; };
+    const auto [low, high] = std::minmax({height_at(0), height_at(width / 2), height_at(width)});
+    // A distorted row bends a little more between these.
+    const float margin = pitch_ * static_cast<float>(frame_.bin_y) +
+                         std::abs(optics_.distortion) / 100 * (high - low);
+    const float top = low - margin, bottom = high + margin;
     row.layers.clear();
     for (const Layer& layer : layers_) {
         if (layer.reach.top >= bottom || layer.reach.bottom <= top) continue;
@@ -125,7 +184,7 @@ void Shot::find_layers(Row& row) const {
 }
 
 float Shot::metres(float x, float y) const {
-    const Point at = in_view(from_centre(x, y));
+    const Point at = in_view(from_centre(x, y), turn_at(static_cast<std::int64_t>(y)));
     for (const Layer& layer : layers_)
         if (holds(layer.reach, at)) return layer.metres;
     return 0;
@@ -134,12 +193,8 @@ float Shot::metres(float x, float y) const {
 // --- light --------------------------------------------------------------------------------------
 
 void Shot::expose(Row& row) const {
-    const std::int64_t number = row.number;
-    const bool is_second = frame_.second && number >= frame_.height;
-    const Exposure& exposure = is_second ? *frame_.second : frame_.exposure;
-    const std::int64_t line = is_second ? number - frame_.height + frame_.second_lag : number;
-    const double end = static_cast<double>(frame_.start) / ticks_a_second +
-                       static_cast<double>(line) * frame_.line_seconds;
+    const Exposure& exposure = row_exposure(row.number);
+    const double end = row_end(row.number);
     const double gain =
         level_a_lux_second * optics_.sensitivity * exposure.analog_gain * exposure.digital_gain;
     const auto effect = [&](Rgb white, double lux_seconds) {
@@ -147,6 +202,7 @@ void Shot::expose(Row& row) const {
     };
 
     const Light& light = scene_.light;
+    row.turn = turn_at(row.number);
     row.ambient = effect(ambient_white_, light.lux * exposure.seconds *
                                              mean_brightness(light, end, exposure.seconds));
     row.daylight_a_lux = effect(daylight_white_, exposure.seconds);
@@ -190,13 +246,12 @@ inline auto Shot::seen(const Row& row, auto place, auto colour) {
 }
 
 Rgb Shot::shading(Point on_array) const {
-    return optics_.shading((squared(on_array.x) + squared(on_array.y)) * per_corner_squared_,
-                           static_cast<float>(scene_.light.kelvin));
+    return optics_.shading(radius_squared(on_array), static_cast<float>(scene_.light.kelvin));
 }
 
 Rgb Shot::level(float x, float y) {
     const Row& row = row_at(y);
-    const Point on_array = from_centre(x, y), at = in_view(on_array);
+    const Point on_array = from_centre(x, y), at = in_view(on_array, row.turn);
     return seen(
                row, [&](const Layer&) { return at; },
                [](const Layer& layer) { return layer.colour; }) *
@@ -206,7 +261,7 @@ Rgb Shot::level(float x, float y) {
 Shot::HalfView Shot::through_half(float x, float y, HalfPixel kind) {
     constexpr float step = 0.125f; // small against any texture, and large against rounding
     const Row& row = row_at(y);
-    const Point on_array = from_centre(x, y), at = in_view(on_array);
+    const Point on_array = from_centre(x, y), at = in_view(on_array, row.turn);
     const bool across = kind == HalfPixel::h0 || kind == HalfPixel::h1;
     const Point way = across ? Point{cosine_, sine_} : Point{-sine_, cosine_};
     const float side = kind == HalfPixel::h0 || kind == HalfPixel::v0 ? -1 : 1;

@@ -47,15 +47,26 @@ class Shot {
         float coarse, fine, lit, daylight_lux, metres;
         float half_shift; ///< by which half of the lens moves it, in the view
     };
+    /// Takes a ray of the camera into the view.
+    struct Turn {
+        float rows[3][3];
+    };
     struct Row {
         std::int64_t number = -1;
+        std::optional<Turn> turn;
         /// What each kind of light adds to the level of a white surface.
         Rgb ambient, flash_at_a_metre, daylight_a_lux;
         std::vector<Layer> layers; ///< those that the row may meet, their colours in its light
     };
 
     Point from_centre(float x, float y) const;
-    Point in_view(Point from_centre) const;
+    /// When the row's exposure ends, in seconds.
+    double row_end(std::int64_t row) const;
+    const Exposure& row_exposure(std::int64_t row) const;
+    /// Of the device, while the row was exposed.
+    std::optional<Turn> turn_at(std::int64_t row) const;
+    float radius_squared(Point from_centre) const;
+    Point in_view(Point from_centre, const std::optional<Turn>& turn) const;
     void find_layers(Row& row) const;
     void expose(Row& row) const;
     const Row& row_at(float y);

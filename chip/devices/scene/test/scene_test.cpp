@@ -78,6 +78,54 @@ TEST_F(Shots, APatchIsFoundUnderCropBinningAndTurn) {
     EXPECT_NEAR(Shot(scene, frame).locate(0, 0).y, (1512 - 324) / 2, 0.01);
 }
 
+TEST_F(Shots, EachRowOfAMovingDeviceShowsItsOwnTime) {
+    // 10 degrees a second about the device's y, from the middle row on: the picture's down is -x,
+    // so that leaves the columns alone.
+    constexpr double speed = 10 * degree;
+    const double middle = 1 + 1512 * frame.line_seconds - frame.exposure.seconds / 2;
+    const auto turning = [&](const Vector3& axis) {
+        return [=](double time) { return Rotation::about(axis, speed * (time - middle)); };
+    };
+    const float focal = 2112 / scene.optics[0].field;
+    const auto moved = [&](float view_y) {
+        const auto [x, y] = Shot(scene, frame).locate(0, view_y);
+        const double seconds = (y - 1512) * frame.line_seconds;
+        return std::pair(x - 2112, focal * std::tan(speed * seconds));
+    };
+    scene.turn = turning(x_axis);
+    for (const float height : {-0.3f, 0.0f, 0.3f}) {
+        const auto [across, expected] = moved(height);
+        EXPECT_NEAR(across, expected * std::hypot(1, height), 0.1 + std::abs(expected) / 20);
+    }
+    scene.turn = turning(y_axis);
+    EXPECT_NEAR(moved(0.3f).first, 0, 0.01);
+
+    // What lies there is what has been looked for.
+    scene.surfaces = subjects::grey_card() + subjects::face_card(0.2f, 0.1f, 0.05f, 0.25f);
+    Shot shot(scene, frame);
+    const auto [x, y] = shot.locate(0.2f, 0.1f);
+    EXPECT_EQ(shot.metres(x, y), 0.25f);
+    EXPECT_EQ(shot.metres(x + 100, y), 1);
+}
+
+TEST_F(Shots, ALensBendsStraightLines) {
+    scene.optics[0].distortion = 3;
+    const float half = 0.8f * scene.optics[0].field * 3024 / 4224;
+    const float corner = scene.optics[0].field;
+    Shot shot(scene, frame);
+    const auto middle = shot.locate(0, half), end = shot.locate(0.9f * corner, half);
+    const auto place = [&](float x, float y) {
+        const float focal = 2112 / corner, r = std::hypot(x, y) * focal;
+        return 1512 + y * focal / (1 + 0.03f * r * r / (2112.0f * 2112 + 1512 * 1512));
+    };
+    EXPECT_NEAR(middle.y, place(0, half), 0.01);
+    EXPECT_NEAR(end.y, place(0.9f * corner, half), 0.01);
+    EXPECT_GT(middle.y - end.y, 15);
+    // And back.
+    scene.surfaces = subjects::grey_card() + subjects::face_card(0.9f * corner, half, 0.01f, 0.25f);
+    EXPECT_EQ(Shot(scene, frame).metres(end.x, end.y), 0.25f);
+}
+
 TEST_F(Shots, MainsGiveBandsUnlessTheExposureIsWholeSwings) {
     scene.optics[0].vignetting = {};
     scene.light.mains_hertz = 50;
