@@ -47,16 +47,24 @@ static_assert(sizeof(_sLenPositionXY) == 80 && offsetof(_sLenPositionXY, x) == 5
 
 inline constexpr std::size_t LENS_COEFFICIENT_TOT = 5;
 
+/// The video stabiliser shows it to the host as it is.
+#pragma pack(push, 4)
 struct sLensCharacterizationData {
-    std::uint8_t reserved[16];
+    double centerX, centerY; ///< pixels of the stabiliser's input
     std::uint32_t sensorID;
     std::uint8_t integratorInfo;
     std::uint8_t lensCoefficientsValid;
     /// From lens code to position, two lines: the code at which they meet, then offset and slope
     /// below it, then offset and slope from it on.
     float lensCoefficients[LENS_COEFFICIENT_TOT];
-    float gravityFactor; ///< codes per g
+    float lensPositionScalingFactor; ///< pixels of that input for one of the sensor
+    float gravityFactor;             ///< codes per g
+    std::uint8_t frontCamera;
+    std::uint8_t reserved[3];
 };
+#pragma pack(pop)
+static_assert(sizeof(sLensCharacterizationData) == 56);
+static_assert(offsetof(sLensCharacterizationData, gravityFactor) == 48);
 
 /// An identifier of 0 fits every module.
 struct sLensCharacterizationEntry {

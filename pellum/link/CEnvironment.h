@@ -5,6 +5,7 @@
 #include "pellum/objects/CObject.h"
 
 #include <atomic>
+#include <optional>
 #include <span>
 
 class CChannelManager;
@@ -62,15 +63,19 @@ class CEnvironment : public CObject {
             std::uint64_t first, second;
         };
         void Add(const Pair& pair) {
-            pairs_[latest_ ^ 1] = pair;
+            const int next = latest_ == 0;
+            pairs_[next] = pair;
             std::atomic_signal_fence(std::memory_order_release);
-            latest_ ^= 1;
+            latest_ = next;
         }
-        Pair Latest() const { return pairs_[latest_]; }
+        std::optional<Pair> Latest() const {
+            const int latest = latest_;
+            return latest >= 0 ? std::optional(pairs_[latest]) : std::nullopt;
+        }
 
       private:
         Pair pairs_[2] = {};
-        unsigned latest_ = 0;
+        int latest_ = -1; ///< nobody has said yet
     };
     ClockPairs clockPairs;
     std::uint64_t hostClock = 0;

@@ -4,6 +4,7 @@
 #include "pellum/link/CEnvironment.h"
 #include "pellum/objects/CLogger.h"
 
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -12,7 +13,13 @@ namespace {
 constexpr sLensCharacterizationEntry built_in(std::uint32_t lens, std::uint32_t actuator,
                                               std::uint32_t sensor, std::uint8_t integrator,
                                               std::array<float, LENS_COEFFICIENT_TOT> c) {
-    return {lens, actuator, {{}, sensor, integrator, 1, {c[0], c[1], c[2], c[3], c[4]}, 36.67f}};
+    sLensCharacterizationEntry entry = {lens, actuator, {}};
+    entry.value.sensorID = sensor;
+    entry.value.integratorInfo = integrator;
+    entry.value.lensCoefficientsValid = 1;
+    std::ranges::copy(c, entry.value.lensCoefficients);
+    entry.value.gravityFactor = 36.67f;
+    return entry;
 }
 
 constexpr sLensCharacterizationEntry sets_of_imx229_boards[] = {

@@ -378,9 +378,10 @@ void CImageCaptureAbrin::HostExtrasFill(const HostBlock& block) {
         CLensService::instance->GetLenServiceDebugInfo(debug.data(), debug.size(), 0);
     if (auto* const system = block.section<sCIspMetaDataSharedSystem>()) {
         *system = {};
-        const auto [first, second] = CEnvironment::instance->clockPairs.Latest();
-        system->clockPair[0] = sWordPair::of(first);
-        system->clockPair[1] = sWordPair::of(second);
+        if (const auto pair = CEnvironment::instance->clockPairs.Latest()) {
+            system->clockPair[0] = sWordPair::of(pair->first);
+            system->clockPair[1] = sWordPair::of(pair->second);
+        }
         if (sOisCalData calibration = {}; hSensor->OisCalDataGet(&calibration) == 0)
             stabiliser_describe(*system, calibration);
     }
