@@ -57,8 +57,7 @@ enum Route : std::uint16_t {
 enum Need : std::uint8_t {
     nothing,
     neural_client,
-    lens_loops,    ///< the closed loops of focus and stabiliser
-    stabilisation, ///< of video, and the lenses' distortion
+    lens_loops, ///< the closed loops of focus and stabiliser
     phase_detection,
     projector,
     time_of_flight,

@@ -2,16 +2,17 @@
 // Video stabilisation for one channel: from the motion during a frame it makes the table by which
 // the back end's scaler warps that frame. Runs on algorithm control's task.
 
+#include "camera/drivers/VIS/stabiliser.h"
 #include "pellum/objects/CObject.h"
 
-#include <cstdint>
+#include <array>
+#include <optional>
 
 class CISPBESProcDrv;
-struct GDCHeader;
-struct GDCTable;
-struct sCIspMetaDataShared;
-struct sGdcMetaInfo;
+class CLensService;
+class CMotionService;
 struct sMetaData;
+struct sMotionDataMeta;
 
 class CVisCtrlDrv : public CObject {
   public:
@@ -31,17 +32,55 @@ class CVisCtrlDrv : public CObject {
     /// Forgets the last stream's motion.
     void StreamReset();
 
-    /// `outWords` gets the table's size; with 0 the frame isn't warped. `pMetaShared` may be null,
-    /// and so may the last three, which add the lens's distortion to the warp.
-    virtual void Process(sCIspMetaDataShared* pMetaShared, sMetaData* pMetaData,
-                         CISPBESProcDrv* pDrv, _sVisProcessFrameInfo* pFrameInfo,
-                         std::int32_t* pWarpM3DmaBuffer, std::uint32_t bufferWords,
-                         std::uint32_t* outWords, GDCHeader* m3GdcHeader, GDCTable* m3GdcTbl,
-                         sGdcMetaInfo* metaInfo);
+    /// `outWords` gets the table's size; with 0 the frame isn't warped. The host's block may lack
+    /// the stabiliser's sections.
+    virtual void Process(const HostBlock& host, const sMetaData* pMetaData, CISPBESProcDrv* pDrv,
+                         const _sVisProcessFrameInfo* pFrameInfo, std::int32_t* pWarpM3DmaBuffer,
+                         std::uint32_t bufferWords, std::uint32_t* outWords);
 
     bool algOn = false;  ///< the motion is followed
     bool warpOn = false; ///< and made up for
 
   protected:
     const std::uint32_t channel;
+
+  private:
+    using Job = _sVisProcessFrameInfo;
+    struct Sample {
+        sGyroSample motion;
+        float accelerationZ;
+    };
+
+    // --- motion ---
+    void MotionAwait(const CMotionService& motion, const sMetaData& meta, const Job& job);
+    void MotionRead(const CMotionService& motion, const sMetaData& meta);
+    double SampleTime(const sMotionDataMeta& sample, bool log) const;
+    std::uint64_t OldestSample() const;
+    float MeanAccelerationZ(double time) const;
+
+    // --- the frame ---
+    bool GeometrySet(const sMetaData& meta, const Job& job);
+    void CoreStart(const sMetaData& meta);
+    void LensModeFollow(std::uint32_t mode);
+    void LensDataLoad(const sMetaData& meta);
+    void MetaInFill(const sMetaData& meta, const Job& job);
+    void GyroFeed();
+    void HallFeed(const CLensService& lens);
+    void TableMake(CISPBESProcDrv& scaler, const Job& job, std::int32_t* table, std::uint32_t room,
+                   std::uint32_t& words, sCIspMetaDataSharedVisDebug* debug);
+
+    std::array<Sample, GVS_MAX_SAMPLES> samples_ = {};
+    std::uint64_t rawSampleNbrWr = 0, rawSampleNbrVISIn = 0; ///< counts: read, given to the core
+    std::optional<std::uint64_t> nextMotionIndex;
+    std::uint64_t nextLenXYServiceIndex = 0;
+    std::uint32_t maxWaitMs = 0;
+
+    bool initialised = false, lensDataLoaded = false;
+    std::optional<bool> galdrinControlOverride; ///< whether the lens's shifts count
+    std::uint32_t galdrinMode = 0;
+    _sGVSOptionIn visOption = {};
+    _sGVSStorageCore gvsCore = {};
+    _sGVSMetaIn metaIn = {};
+    _sGVSPicInData picIn = {};
+    std::array<sHomography, 256> slices_ = {}; ///< as many as the host sees
 };

@@ -73,6 +73,7 @@ class CAlgoControl : public CAlgoControlCommands {
     // On the caller's task.
     bool IsChannelStarted(std::size_t channel) const { return channelStarted_[channel]; }
     void DistortionDriverSet(CDistDrv* driver) { hDist_ = driver; }
+    CDistDrv* DistortionDriverGet() const { return hDist_; }
 
     // On the filter's task.
     void ChannelStarted(std::size_t ch) override;

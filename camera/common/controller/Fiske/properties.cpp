@@ -368,7 +368,7 @@ constexpr Route routes[] = {
     {of_camera<&Controller::hMotionCapture>, {{0x0900, 0x090B}}, {{0x0900, 0x0903}}},
 
     // The pipeline.
-    {both<in_channel<&Channel::bForceM2M>, algorithm_control>, {{0x0802}}, {}, wire::stabilisation},
+    {both<in_channel<&Channel::bForceM2M>, algorithm_control>, {{0x0802}}},
     {both<depth_buffers, algorithm_control>, {{0x1400}}, {}, wire::depth},
     {noise_reduction, {{0x1411}}},
     {noise_band, {{0x1412}}},

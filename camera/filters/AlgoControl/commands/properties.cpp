@@ -1,5 +1,6 @@
 // Properties. One that isn't in the table is ignored, and reads as 0.
 
+#include "camera/drivers/Distortion/CDistDrv.h"
 #include "camera/filters/AlgoControl/commands/handlers.h"
 
 namespace algo {
@@ -59,6 +60,14 @@ void TopicSwitch(Descr& d, u32 value) {
         CLogger::Print("  0x%x: %s\n", code++, topic);
 }
 
+/// A fixed crop for the wide camera's depth input: its place, or its size.
+template <bool size>
+void CropFix(Descr& d, u32 value) {
+    constexpr u32 unchanged = ~0u;
+    if (CDistDrv* const distortion = d.owner->DistortionDriverGet())
+        distortion->DbgFixedCropWindow(size ? unchanged : value, size ? value : unchanged);
+}
+
 constexpr Property algo_properties[] = {
     readable<ALGO_FIELD(paramBES.visOn)>(0x802),
     readable<ALGO_FIELD(paramBES.visEffect)>(0x80B),
@@ -68,6 +77,8 @@ constexpr Property algo_properties[] = {
     readable<ALGO_FIELD(paramVision.bDynamicGDC)>(0x1402),
     readable<ALGO_FIELD(paramVision.options[0])>(0x1403),
     readable<ALGO_FIELD(paramNoiClr.ccmHalfScale)>(0x1404),
+    {0x1405, CropFix<false>},
+    {0x1406, CropFix<true>},
     {0x140B, assign<ALGO_FIELD(paramNoiClr.bSqrtToneCurve)>},
     readable<ALGO_FIELD(paramVision.options[1])>(0x140C),
     readable<ALGO_FIELD(paramNoiClr.ltmMetaDataPadded)>(0x140D),

@@ -48,8 +48,8 @@ void FrameSetup::StabilisationSet() {
     stabiliser.warpOn = bes.visOn & 2;
     const std::span<s32> table = WarpTableTake();
     u32 words = 0;
-    stabiliser.Process(frame.host.header(), &meta, &drv.hBESDrv, &job, table.data(),
-                       u32(table.size()), &words, nullptr, nullptr, nullptr);
+    stabiliser.Process(frame.host, &meta, &drv.hBESDrv, &job, table.data(), u32(table.size()),
+                       &words);
     WarpTableUse(words);
 }
 
@@ -64,10 +64,11 @@ bool FrameSetup::DistortionTableFetch() {
                                           true) == 0;
     }
     if (distortion->NewStaticGDCTable(wide_lens) || !vision.bStaticGDCTableValid) {
+        // The capture filter may make another one meanwhile, which counts for the next frame.
+        distortion->StaticGDCTableDone(wide_lens);
         vision.bStaticGDCTableValid =
             distortion->GetStaticGDCMemTable(vision.gdcTable.data(), wide_lens,
                                              &vision.gdcRadius) == 0;
-        distortion->StaticGDCTableDone(wide_lens);
     }
     return vision.bStaticGDCTableValid;
 }

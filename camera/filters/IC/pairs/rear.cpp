@@ -38,7 +38,7 @@ CImageCaptureFiskeDualPrime::CImageCaptureFiskeDualPrime(const char* name, CObje
     : CImageCaptureFiskePair(
           name, parent, priority, channelBase, chTot,
           {{"BackWide", "BackTele"}, true, 3, MasterFSMDefinition, SlaveFSMDefinition}),
-      hDist(new (std::nothrow) CDistDrv("DistDrv", nullptr, LENS_PAIR_WIDE_TELE, true)) {
+      hDist(new (std::nothrow) CDistDrv("DistDrv", nullptr, LENS_PAIR_WIDE_TELE)) {
     PELLUM_CHECK(ASSERT, hDist != 0);
 }
 

@@ -83,7 +83,6 @@ void CImageCaptureFiskeDualPrime::CentresUpdate() {
 
 void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
     std::array<sBTRect, cameras> crops;
-    std::array<int, cameras> zooms;
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         const Stub& camera = Camera(ch);
         if (camera.hAutoFocus == nullptr || camera.currSetting == nullptr) return;
@@ -91,12 +90,11 @@ void CImageCaptureFiskeDualPrime::CropWindowsUpdate() {
         hDist->SetImageSize(LensOf(ch), static_cast<ic::u16>(size.width),
                             static_cast<ic::u16>(size.height));
         crops[ch] = camera.zoom.windows.outputCrop[0];
-        zooms[ch] =
-            static_cast<int>(ic::quotient(camera.zoom.scale[0], camera.zoom.scale[1]) * 125 / 32);
     }
     if (Camera(ClockSyncMasterCam).zoom.keepCrop) return;
-    hDist->GetCropWindow(&crops[CICWRAPPER_CAM_WIDE], &crops[CICWRAPPER_CAM_TELE],
-                         zooms[CICWRAPPER_CAM_WIDE], zooms[CICWRAPPER_CAM_TELE], nullptr, 0);
+    // The lenses' distances to their images are those that the driver knows.
+    hDist->GetCropWindow(&crops[CICWRAPPER_CAM_WIDE], &crops[CICWRAPPER_CAM_TELE], 0, 0, nullptr,
+                         0);
     for (std::size_t ch = 0; ch < cameras; ++ch)
         if (sDistortion now; hDist->GetDistortionParams(LensOf(ch), &now) == 0)
             ic::frame_crop_fill(Camera(ch).currSetting->distortion, now);

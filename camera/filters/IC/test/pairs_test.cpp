@@ -252,7 +252,7 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
 }
 
 struct ScriptedDistortion final : CDistDrv {
-    ScriptedDistortion() : CDistDrv("Scripted", nullptr, LENS_PAIR_WIDE_TELE, true) {
+    ScriptedDistortion() : CDistDrv("Scripted", nullptr, LENS_PAIR_WIDE_TELE) {
         params_[0].optical_cxy[0] = 100, params_[1].optical_cxy[0] = 200;
         static_[1].extrinsicMatrix[0][3] = -9.5;
     }

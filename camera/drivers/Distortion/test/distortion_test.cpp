@@ -1,0 +1,168 @@
+// The driver for a tele and a wide camera: 6,000 and 3,000 pixels of focal length on equal sensors.
+
+#include "camera/drivers/Distortion/CDistDrv.h"
+#include "camera/records/motion.h"
+#include "camera/test/rig.h"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <random>
+
+namespace camera::test {
+namespace {
+
+using testing::ElementsAre;
+
+sDistortionCalData lens_of(double focal_pixels) {
+    sDistortionCalData it = {};
+    it.version = DISTORTION_V5;
+    it.c3.pixSize_um = 1;
+    it.c3.efl = focal_pixels / 1000;
+    it.c3.radius = 4;
+    return it;
+}
+
+sExtBaseCalData standing_at(const PairPose& pose) {
+    sExtBaseCalData it = {};
+    it.version = EXTRINSIC_V2;
+    std::memcpy(it.bytes, pose.data(), sizeof(pose));
+    return it;
+}
+
+struct Pair : CDistDrv {
+    explicit Pair(const sExtBaseCalData* placed = nullptr,
+                  const sDistortionCalData& src = lens_of(6000),
+                  const sDistortionCalData& dst = lens_of(3000),
+                  eLensPair kind = LENS_PAIR_WIDE_TELE)
+        : CDistDrv("Dist", nullptr, kind) {
+        SetCalibrationData(0, &src, placed);
+        SetCalibrationData(1, &dst, placed);
+        for (const unsigned lens : {0, 1})
+            SetSensorSize(lens, 4032, 3024);
+        CenterXYAdjust(nullptr, nullptr, nullptr);
+    }
+    std::array<int, 4> window(sBTRect* field = nullptr) {
+        sBTRect dst = {}, src = {};
+        GetCropWindow(&dst, &src, 0, 0, field, 0);
+        return {dst.x, dst.y, int(dst.width), int(dst.height)};
+    }
+    int table() {
+        short values[gdc_entries];
+        return GetStaticGDCMemTable(values, 1, nullptr);
+    }
+    void centre_move(float rows) { params_[1].optical_cxy[1] += rows; }
+};
+
+struct Distortion : Rig {
+    Distortion() { offer.platform = 194; }
+};
+
+TEST_F(Distortion, TheWideCamerasWindowShowsWhatTheTeleCameraSees) {
+    run([] {
+        const auto window_at = [](const PairPose& pose) {
+            const sExtBaseCalData placed = standing_at(pose);
+            return Pair(&placed).window();
+        };
+        EXPECT_THAT(window_at({}), ElementsAre(958, 756, 2117, 1512));
+        EXPECT_EQ(window_at({0, 0, 0, 0, 1, 0})[0], 905);
+        EXPECT_EQ(window_at({0, 0, 0, 1, 0, 0})[1], 809);
+        EXPECT_EQ(window_at({10, 0, 0, 0, 0, 0})[0], 988);
+
+        const sExtBaseCalData placed = standing_at({});
+        Pair pair(&placed);
+        pair.window();
+        for (const auto& [moved, y] : {std::pair{2, 756}, {3, 759}, {-7, 756}}) {
+            pair.centre_move(static_cast<float>(moved));
+            EXPECT_EQ(pair.window()[1], y)
+                << moved << ": small moves don't count, larger ones less";
+        }
+        // Half the field of view needs half the window.
+        sBTRect field = {0, 0, 640, 480};
+        EXPECT_EQ(pair.window(&field)[2], 335);
+        pair.DbgFixedCropWindow(7 << 16 | 9, 100 << 16 | 50);
+        EXPECT_THAT(pair.window(), ElementsAre(7, 9, 100, 50));
+        pair.DbgFixedCropWindow(~0u, 0);
+        EXPECT_EQ(pair.window()[2], 2117);
+    });
+}
+
+TEST_F(Distortion, WithoutAWholeCalibrationThereAreDefaultWindowsAndNoTable) {
+    offer.platform = 77; // nobody knows this board
+    run([] {
+        const auto expect_defaults = [](Pair& pair) {
+            EXPECT_THAT(pair.window(), ElementsAre(1680, 1272, 672, 480));
+            EXPECT_EQ(pair.table(), -1);
+        };
+        Pair alone;
+        expect_defaults(alone);
+
+        const sExtBaseCalData placed = standing_at({});
+        sDistortionCalData two_centres = {};
+        two_centres.version = DISTORTION_H2;
+        two_centres.h2.efl = 6, two_centres.h2.oc_X = 0.1;
+        Pair odd(&placed, two_centres);
+        expect_defaults(odd);
+    });
+}
+
+TEST_F(Distortion, ATableIsNewOnceForEachImageSize) {
+    run([] {
+        const sExtBaseCalData placed = standing_at({});
+        Pair pair(&placed);
+        for (const auto& [width, height, is_new] :
+             {std::tuple{1440, 1080, true}, {1440, 1080, false}, {1440, 810, true}}) {
+            pair.SetImageSize(1, static_cast<unsigned short>(width),
+                              static_cast<unsigned short>(height));
+            EXPECT_EQ(pair.NewStaticGDCTable(1), is_new) << height;
+            EXPECT_EQ(pair.table(), 0);
+            pair.StaticGDCTableDone(1);
+        }
+        sDistortion now;
+        EXPECT_EQ(pair.GetDistortionParams(1, &now), 0);
+        EXPECT_FLOAT_EQ(now.scale, 2.8f);
+        EXPECT_EQ(pair.GetDistortionParams(3, &now), 1);
+    });
+}
+
+TEST_F(Distortion, NoModulesMemoryStopsIt) {
+    run([] {
+        std::mt19937 random(1);
+        const auto filled = [&]<typename Record>(Record it,
+                                                 std::initializer_list<unsigned> versions) {
+            const std::size_t from = random() % 4 == 0 ? 4 : 4 + random() % (sizeof(it) - 4);
+            auto* const bytes = reinterpret_cast<std::uint8_t*>(&it);
+            for (std::size_t i = from; i < sizeof(it); ++i)
+                bytes[i] = static_cast<std::uint8_t>(random());
+            it.version = versions.begin()[random() % versions.size()];
+            return it;
+        };
+        const auto lens = [&](double focal) {
+            return filled(lens_of(focal),
+                          {DISTORTION_V1, DISTORTION_V5, DISTORTION_H2, DISTORTION_SENSOR_C4, 0u});
+        };
+        for (int round = 0; round < 300; ++round) {
+            const sExtBaseCalData placed =
+                filled(standing_at({}), {EXTRINSIC_V2, EXTRINSIC_DUAL_PAIR, EXTRINSIC_SENSOR_C3,
+                                         EXTRINSIC_SENSOR_C4});
+            Pair pair(&placed, lens(6000), lens(3000),
+                      random() % 2 ? LENS_PAIR_PROJECTED : LENS_PAIR_WIDE_TELE);
+            for (int step = 0; step < 6; ++step) {
+                const auto size = [&] {
+                    return static_cast<unsigned short>(random() >> random() % 32);
+                };
+                const _sVector3d gravity = {static_cast<float>(random() % 3), 0, -1};
+                pair.SetImageSize(random() % 3, size(), size());
+                pair.SetSensorSize(random() % 3, size(), size());
+                pair.CenterXYAdjust(nullptr, nullptr, &gravity);
+                pair.UpdatePrincipalOffsetAndPFLScale(0, 0, static_cast<float>(random() % 3), 1);
+                sBTRect field = {0, 0, size(), size()};
+                pair.window(random() % 2 ? &field : nullptr);
+                pair.table();
+            }
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test

@@ -1,0 +1,33 @@
+#pragma once
+// A frame's times and rows as the stabiliser counts them.
+
+#include "camera/common/SysUtil.h"
+#include "camera/drivers/VIS/CVisCtrlDrv.h"
+#include "camera/records/metadata.h"
+
+#include <algorithm>
+
+constexpr std::uint16_t frames_a_second(unsigned rate) {
+    return static_cast<std::uint16_t>(rate << 8);
+}
+
+inline double seconds_of(std::uint64_t timestamp) {
+    return static_cast<double>(timestamp) / IspTimestampFrequency();
+}
+
+/// What of the sensor's rows the stabiliser gets. The readout takes its time for `readOutRows`.
+struct VisCrop {
+    std::uint16_t y, rows, readOutRows;
+};
+inline VisCrop crop_of(const sMetaData& meta) {
+    using u16 = std::uint16_t;
+    const sZoomMeta& zoom = meta.zoom;
+    return {u16(zoom.windows.fes.rect.y + zoom.rawDMASrcCropRect.y),
+            u16(zoom.windows.fes.rect.height), u16(zoom.sensorReadOutCropRect.height)};
+}
+
+/// What the warp magnifies by. It leaves room at the edges.
+inline double zoom_of(const CVisCtrlDrv::_sVisProcessFrameInfo& job) {
+    constexpr double room = 1.1;
+    return std::max(1.0 * job.outW / job.cropW, 1.0 * job.outH / job.cropH) * room;
+}
