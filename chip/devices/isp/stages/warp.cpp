@@ -13,7 +13,8 @@ namespace chip::isp {
 
 namespace {
 
-constexpr std::uint32_t strip_channel = 153, grid_from_core = 3, kind_strips = 1, grid_cell = 32;
+constexpr std::uint32_t strip_channel = 153, grid_from_core = 3, grid_cell = 32;
+constexpr std::uint32_t kind_strips = 1, kind_lens = 6;
 
 struct StripHeader {
     std::uint16_t kind;
@@ -26,6 +27,49 @@ struct StripHeader {
 struct StripEdge {
     std::int32_t left[3], right[3];
 };
+
+/// A lens's distortion: by how much further out each point is to be looked for.
+struct LensTable {
+    StripHeader header;
+    std::int32_t centre[2]; ///< this and the corners with 4 fraction bits
+    std::uint16_t spacing;
+    std::uint8_t radius_scale, shift;
+    std::int16_t offsets[256]; ///< 8 fraction bits
+    std::uint32_t corners[4][2];
+};
+
+/// The offsets reach to the corners of a picture of 4,080, 2,040 or 1,020 pixels' radius. The
+/// buffer doesn't say which, so this model goes by the picture's size.
+double offset_spacing(Point size) {
+    const double radius = std::hypot(size.x, size.y) / 2;
+    return radius <= 1020 ? 4 : radius <= 2040 ? 8 : 16;
+}
+
+Picture straightened(const LensTable& table, Point size, Picture input) {
+    const double spacing = offset_spacing(size);
+    const auto offset_at = [=](double radius) {
+        const double place = std::min(radius / spacing, 254.999);
+        const auto i = static_cast<std::size_t>(place);
+        return std::lerp(table.offsets[i], table.offsets[i + 1], place - static_cast<double>(i)) /
+               256;
+    };
+    return [=](Point at) {
+        const auto from_centre = [&](std::size_t axis, std::int32_t place, unsigned cells,
+                                     std::size_t far_corner) {
+            const double first = table.corners[0][axis], last = table.corners[far_corner][axis];
+            const double part = 1.0 * place / (cells * grid_cell);
+            return (std::lerp(first, last, part) - table.centre[axis]) / 16;
+        };
+        const double x = from_centre(0, at.x, table.header.columns, 1);
+        const double y = from_centre(1, at.y, table.header.rows, 2);
+        const double radius = std::hypot(x, y);
+        const double further = radius > 0 ? 1 + offset_at(radius) / radius : 1;
+        const auto place = [&](std::size_t axis, double away) {
+            return std::llround((table.centre[axis] / 16.0 + away * further) * 65536);
+        };
+        return interpolate(input, size, place(0, x), place(1, y));
+    };
+}
 
 } // namespace
 
@@ -42,6 +86,14 @@ std::optional<Picture> warped(const Job& job, Picture input) {
     };
     StripHeader header;
     fetch(0, &header, sizeof(header));
+    const Point size = get(job.bank, back_end_scaler::scalers[0].source_size);
+    if (header.kind == kind_lens) {
+        LensTable table;
+        fetch(0, &table, sizeof(table));
+        if (header.columns == 0 || header.rows == 0)
+            refuse("ISP DMA", channel, "the lens's table has no grid");
+        return straightened(table, size, input);
+    }
     if (header.kind != kind_strips) return {};
 
     const std::size_t bytes = 4 * std::size_t{get(job.bank, dma::linear_size.in(channel))};
@@ -53,7 +105,6 @@ std::optional<Picture> warped(const Job& job, Picture input) {
     const double width = header.strip_columns * grid_cell;
     const std::size_t height =
         header.strip_rows != 0 ? header.strip_rows * grid_cell : grid_cell / 2;
-    const Point size = get(job.bank, back_end_scaler::scalers[0].source_size);
     return [=](Point at) {
         // The last strip goes on to the picture's end.
         const std::size_t strip = std::min(at.y / height, edges.size() - 2);

@@ -1,6 +1,7 @@
 #pragma once
 // The main scaler with a grid from its core. Each strip of the output has four corners in the
-// input; between them x, y and w are interpolated, and then x and y divided by w.
+// input; between them x, y and w are interpolated, and then x and y divided by w. Or a table undoes
+// the lens's distortion.
 
 #include "chip/devices/isp/stages/painter.h"
 
@@ -8,8 +9,7 @@
 
 namespace chip::isp {
 
-/// Nothing unless the job brings a buffer of strips: a table of distortion leaves the picture as
-/// the scaler makes it.
+/// Nothing unless the job brings a buffer of one of the two.
 std::optional<Picture> warped(const Job& job, Picture input);
 
 } // namespace chip::isp
