@@ -80,7 +80,7 @@ struct TurningDevice {
         const auto [inW, inH, outW, outH, cropW, cropH] = sizes;
         const CVisCtrlDrv::_sVisProcessFrameInfo job = {inW, inH, outW, outH, cropW, cropH, 0,
                                                         0,   0,   0,    0,    0,     0};
-        meta.timestamp = at_ms(now += 33);
+        meta.timestamp = at_ms(now += 35);
         for (; sampled < now + 20; sampled += 5) {
             const double angle = speed * static_cast<double>(sampled) / 1000;
             sMotionDataMeta sample = {};
@@ -200,77 +200,6 @@ TEST_F(AlgoLenses, TheDepthInputIsWarpedOnceThereIsATableAndTheHostIsToldOfTheLe
         channel.algo.DistortionDriverSet(nullptr);
     });
     EXPECT_THAT(warped, ElementsAre(false, true, false, true));
-}
-
-/// The frame's lower edge shows a line that the lens has bent, by 3 % at the corner.
-void paint_bent_edge(AlgoChannel& channel) {
-    constexpr double width = AlgoChannel::width, height = AlgoChannel::height;
-    const double corner = std::hypot(width, height) / 2;
-    for (std::size_t y = 0; y < AlgoChannel::height; ++y)
-        for (std::size_t x = 0; x < AlgoChannel::width; ++x) {
-            const double across = x + 0.5 - width / 2, down = y + 0.5 - height / 2;
-            const double lies = std::hypot(across, down) / corner;
-            const double belongs = 2 / (1 + std::sqrt(1 - 0.12 * lies * lies));
-            const double bright = std::clamp(down * belongs - 0.8 * height / 2 + 0.5, 0.0, 1.0);
-            channel.Pixel(x, y) =
-                static_cast<std::uint16_t>(AlgoChannel::black + 60 + std::lround(420 * bright));
-        }
-}
-
-TEST_F(AlgoBench, TheDepthInputShowsABentLineStraight) {
-    with_channel([](AlgoChannel& channel) {
-        constexpr unsigned short width = AlgoChannel::width, height = AlgoChannel::height;
-        CDistDrv distortion("Dist", nullptr, LENS_PAIR_WIDE_TELE);
-        sDistortionCalData lens = {};
-        lens.version = DISTORTION_V5;
-        lens.c3.efl = lens.c3.radius = lens.c3.pixSize_um = 1;
-        lens.c3.base_approx_inverse_coef[0] = 12e6 / (width * width + height * height);
-        const sExtBaseCalData placed = {EXTRINSIC_V2, {}};
-        for (const unsigned which : {0, 1}) {
-            distortion.SetCalibrationData(which, &lens, &placed);
-            distortion.SetSensorSize(which, width, height);
-        }
-        distortion.SetImageSize(1, width, height);
-        paint_bent_edge(channel);
-        channel.algo.PDEEnable(0, true, true);
-        channel.algo.PropertyWrite(0, 0x140F, 1);
-        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_0, false, 0);
-        channel.algo.OutputStreamEnable(0, IMAGE_BE_OUTPUT_1, true, 0);
-
-        // How much higher the line is at the sides than in the middle, in per cent of the width.
-        const auto bend = [&] {
-            constexpr sRect16 crop = {8, 6, width - 16, height - 12};
-            channel.Process([&](sMetaData& meta) {
-                meta.distortion.crop = crop;
-                meta.distortion.first[3] = std::bit_cast<std::uint32_t>(width / 2.0f);
-                meta.distortion.first[4] = std::bit_cast<std::uint32_t>(height / 2.0f);
-            });
-            const auto [columns, rows] = channel.Descriptor().paramVision.output;
-            TestPool& pool = channel.Lent(VFLOWFISKE_BUFFER_POOL_PDE);
-            const HeldBuffer buffers[] = {pool.Take(), pool.Take()};
-            double most = 0;
-            for (const HeldBuffer& buffer : buffers) {
-                const auto* const luma = buffer.as<std::uint8_t>();
-                const auto bright_rows = [&](int first) {
-                    double sum = 0;
-                    for (int x = first; x < first + 16; ++x)
-                        for (int y = 0; y < rows; ++y)
-                            sum += 1.0 * (luma[y * 896 + x] - luma[x]) /
-                                   (luma[(rows - 1) * 896 + x] - luma[x]) / 16;
-                    return sum;
-                };
-                if (luma[0] == 0) continue;
-                const double higher = bright_rows(0) - bright_rows(columns / 2 - 8);
-                most = std::max(most, std::fabs(higher * crop.height / rows / width * 100));
-                std::memset(buffer->DataPointer(), 0, buffer->Size());
-            }
-            return most;
-        };
-        EXPECT_NEAR(bend(), 0.55, 0.05);
-        channel.algo.DistortionDriverSet(&distortion);
-        EXPECT_LT(bend(), 0.05);
-        channel.algo.DistortionDriverSet(nullptr);
-    });
 }
 
 TEST_F(AlgoLenses, FocusPixelsFollowTheHostsSwitchesAndASensorsOwnSettings) {

@@ -252,9 +252,14 @@ TEST_F(Pair, TheSlaveGetsItsMastersColoursAndAPlaceForItsLens) {
 }
 
 struct ScriptedDistortion final : CDistDrv {
-    ScriptedDistortion() : CDistDrv("Scripted", nullptr, LENS_PAIR_WIDE_TELE) {
+    ScriptedDistortion() : CDistDrv("Scripted", nullptr, LENS_PAIR_WIDE_TELE) {}
+    void CenterXYAdjust(const sCenterCorrection*, const sCenterCorrection*,
+                        const _sVector3d*) override {
         params_[0].optical_cxy[0] = 100, params_[1].optical_cxy[0] = 200;
+    }
+    int GetDistortionStatic(unsigned lens, sDistStatic* out) override {
         static_[1].extrinsicMatrix[0][3] = -9.5;
+        return CDistDrv::GetDistortionStatic(lens, out);
     }
     void GetCropWindow(sBTRect*, sBTRect*, int, int, sBTRect*, float) override {
         params_[1].crop = {8, 16, 640, 480};
