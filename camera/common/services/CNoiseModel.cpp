@@ -19,7 +19,7 @@ void CNoiseModel::SensorNoiseModelSet(std::uint8_t ch, std::uint32_t sensorId,
 
     const CScopedLock guard(mutex_);
     Channel& channel = chParam[ch];
-    channel.sensorId = sensorId;
+    (secondModel ? channel.secondSensorId : channel.sensorId) = sensorId;
     channel.nonMonotonic = tuning != nullptr && tuning->NoiseModelNonMonotonicGet();
     Model& target = secondModel ? channel.second : channel.first;
     target.model = *model;
@@ -52,8 +52,9 @@ void CNoiseModel::GetStdTable(std::uint8_t ch, const noise::Request& request,
 void CNoiseModel::GetStdTableByID(std::uint32_t sensorId, const noise::Request& request,
                                   std::span<const std::uint16_t> levels, std::uint32_t* out,
                                   bool forceResample) {
+    const auto id = request.useSecondModel ? &Channel::secondSensorId : &Channel::sensorId;
     for (std::uint8_t ch = 0; ch < chTot; ++ch)
-        if (chParam[ch].sensorId == sensorId)
+        if (chParam[ch].*id == sensorId)
             return GetStdTable(ch, request, levels, out, forceResample);
     PELLUM_ERROR(debugLevel_, "No matched sensor found for ID=%#x! Choose the default sensorID=%#x",
                  sensorId, chParam[0].sensorId);

@@ -26,7 +26,7 @@ class CNoiseModel final : public CObject, public Singleton<CNoiseModel> {
     void GetStdTable(std::uint8_t ch, const noise::Request& request,
                      std::span<const std::uint16_t> levels, std::uint32_t* out,
                      bool forceResample = false);
-    /// For the first channel that has this sensor, or else for channel 0.
+    /// For the first channel whose model of that kind is for this sensor, or else for channel 0.
     void GetStdTableByID(std::uint32_t sensorId, const noise::Request& request,
                          std::span<const std::uint16_t> levels, std::uint32_t* out,
                          bool forceResample = false);
@@ -39,7 +39,7 @@ class CNoiseModel final : public CObject, public Singleton<CNoiseModel> {
     struct Channel {
         Model first, second;
         bool nonMonotonic;
-        std::uint32_t sensorId = 0xFFFFFFFF;
+        std::uint32_t sensorId = 0xFFFFFFFF, secondSensorId = 0xFFFFFFFF;
         std::optional<noise::Request> cacheKey;
         noise::Result cached;
     };

@@ -11,6 +11,8 @@ namespace {
 constexpr std::uint16_t slot_without_memory = 10; ///< is decided anew at every question
 constexpr std::uint32_t remembered_frames = 32;
 
+using Place = sDecimationConfig::Place;
+
 /// How many of the positions before `end` run.
 std::uint64_t runs_before(const sDecimationConfig& config, std::uint64_t end) {
     const auto within_period = [&](std::uint64_t positions) {
@@ -21,23 +23,24 @@ std::uint64_t runs_before(const sDecimationConfig& config, std::uint64_t end) {
 }
 
 /// Earns a credit for each running position that the frame's time passes.
-void advance_pattern(sDecimationConfig& config, double frameTime) {
-    const double reached = config.phase + frameTime;
+void advance_pattern(const sDecimationConfig& config, Place& place, double frameTime) {
+    const double reached = place.phase + frameTime;
     const std::uint64_t end = std::uint64_t{arch::saturate<std::uint32_t>(reached)} + 1;
-    if (end > config.nextPosition)
-        config.credits += static_cast<std::uint32_t>(runs_before(config, end) -
-                                                     runs_before(config, config.nextPosition));
-    config.phase = reached - std::floor(reached / config.period) * config.period;
-    config.nextPosition = arch::saturate<std::uint32_t>(config.phase) + 1;
+    if (end > place.nextPosition)
+        place.credits += static_cast<std::uint32_t>(runs_before(config, end) -
+                                                    runs_before(config, place.nextPosition));
+    place.phase = reached - std::floor(reached / config.period) * config.period;
+    place.nextPosition = arch::saturate<std::uint32_t>(place.phase) + 1;
 }
 
-void decide_frame(sDecimationConfig& config, std::uint32_t frame, float frameTime) {
-    advance_pattern(config, std::isfinite(frameTime) && frameTime > 0 ? frameTime : 0);
+void decide_frame(const sDecimationConfig& config, Place& place, std::uint32_t frame,
+                  float frameTime) {
+    advance_pattern(config, place, std::isfinite(frameTime) && frameTime > 0 ? frameTime : 0);
     const bool slowFrame = config.threshold <= frameTime; // every such frame is due
-    const bool runs = slowFrame || config.credits != 0;
-    config.credits = slowFrame ? 0 : config.credits - runs;
-    config.history = config.history << 1 | runs;
-    config.lastFrame = frame;
+    const bool runs = slowFrame || place.credits != 0;
+    place.credits = slowFrame ? 0 : place.credits - runs;
+    place.history = place.history << 1 | runs;
+    place.lastFrame = frame;
 }
 
 } // namespace
@@ -114,16 +117,16 @@ int CPipelineDecimationService::GetConfigSetting(std::uint16_t slot, int& config
 bool CPipelineDecimationService::IsSlotReadyToRun(std::uint16_t slot, std::uint8_t subId,
                                                   std::uint32_t frame, float& threshold,
                                                   int& configIndex, float frameTime,
-                                                  int& configTable) {
+                                                  int& configTable, std::size_t channel) {
     sDecimationConfig* const config = FindConfigHandler(slot, subId, configIndex, configTable);
     if (config == nullptr) {
         threshold = -1;
         return true;
     }
-    const bool decided =
-        frame <= config->lastFrame && config->lastFrame - frame < remembered_frames;
-    if (!decided || slot == slot_without_memory) decide_frame(*config, frame, frameTime);
-    const bool runs = (config->history >> (config->lastFrame - frame) & 1) != 0;
+    Place& place = config->places[std::min(channel, config->places.size() - 1)];
+    const bool decided = frame <= place.lastFrame && place.lastFrame - frame < remembered_frames;
+    if (!decided || slot == slot_without_memory) decide_frame(*config, place, frame, frameTime);
+    const bool runs = (place.history >> (place.lastFrame - frame) & 1) != 0;
     if (runs) threshold = config->threshold;
     return runs;
 }

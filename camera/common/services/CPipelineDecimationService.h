@@ -2,13 +2,17 @@
 // Decides on which frames a decimated stage, a slot, runs. A slot has a pattern of positions on
 // which it runs; each frame moves it on by the frame's time, measured in positions, so that the
 // stage keeps its rate at any frame rate. There is a table of slots for each class of frame rates.
+// Cameras share the patterns, and each has its own place in them.
 //
 // No lock: slots are configured at set-up, and each is asked by one task. A caller may keep the two
 // indices to save the search; -1 stands for "not known" and for the current table.
 
 #include "camera/common/HeapArray.h"
 #include "camera/common/services/Singleton.h"
+#include "camera/records/channels.h"
 #include "pellum/objects/CObject.h"
+
+#include <array>
 
 struct sDecimationConfig {
     std::uint16_t slot;
@@ -16,10 +20,15 @@ struct sDecimationConfig {
     bool valid;
     std::uint32_t period, pattern;
     float threshold; ///< positions from run to run, on average
-    double phase;
-    std::uint32_t nextPosition, credits;
-    std::uint32_t lastFrame;
-    std::uint32_t history; ///< bit k: it ran k decisions ago
+
+    /// Where a camera's frames are in the pattern.
+    struct Place {
+        double phase;
+        std::uint32_t nextPosition, credits;
+        std::uint32_t lastFrame;
+        std::uint32_t history; ///< bit k: it ran k decisions ago
+    };
+    std::array<Place, ISP_CAMERA_CHANNEL_TOT> places;
 };
 
 class CPipelineDecimationService final : public CObject,
@@ -51,11 +60,13 @@ class CPipelineDecimationService final : public CObject,
     /// A slot without a configuration always runs, with a threshold of -1. The last 32 frames get
     /// the same answer again; frame 0 counts as decided, against.
     bool IsSlotReadyToRun(std::uint16_t slot, std::uint8_t subId, std::uint32_t frame,
-                          float& threshold, int& configIndex, float frameTime, int& configTable);
-    bool IsSlotReadyToRun(std::uint16_t slot, std::uint32_t frame, float frameTime) {
+                          float& threshold, int& configIndex, float frameTime, int& configTable,
+                          std::size_t channel = 0);
+    bool IsSlotReadyToRun(std::uint16_t slot, std::uint32_t frame, float frameTime,
+                          std::size_t channel = 0) {
         float threshold;
         int index = -1, table = -1;
-        return IsSlotReadyToRun(slot, 0, frame, threshold, index, frameTime, table);
+        return IsSlotReadyToRun(slot, 0, frame, threshold, index, frameTime, table, channel);
     }
 
   private:

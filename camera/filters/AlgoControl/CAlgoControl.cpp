@@ -120,6 +120,7 @@ void CAlgoControl::StreamStopParamReset(Descr& d) {
     static_cast<BESStream&>(d.paramBES) = BESStream();
     static_cast<Stream&>(d) = Stream();
     d.paramManual.ltmChanged = true; // its copy has gone
+    d.paramNoiClr.ltmLocked = false; // there are no tables left to stay with
 
     FrameAwaitAbandon(d);
 

@@ -94,6 +94,8 @@ class CAlgoControl : public CAlgoControlCommands {
 
     /// The sender of the current command waits for a frame, which has a second to come.
     void FrameAwait();
+    /// While white balance is held or stopped, nothing new comes from it.
+    void WhiteBalanceSuspend(sAlgoControlChDescr& d, bool suspend);
 
   protected:
     using Descr = sAlgoControlChDescr;

@@ -47,7 +47,7 @@ void algo::MultiPassInfoInit(sAlgoControlChDescr& d, sMetaData& meta) {
         }
         if (belongs_to(d.awbData, info.frameCount, info.syncTag))
             take_white_balance(meta, d.awbData);
-        else
+        else if (!d.bAWBSuspend)
             info.dependency[1] = PASS_DATA_AWB;
         info.dependency[3] = d.paramNoiClr.bUseLtmRgbGTC ? PASS_DATA_LTM : PASS_DATA_TONE_CURVE;
     }
@@ -160,6 +160,12 @@ void CAlgoControl::WhiteBalanceArrived(Descr& d, const sAWBMetaData& awb) {
     else
         ReplaceAWBwithOneFrame(meta, awb, shared_->dbgTopicLevel[TOPIC_REFLOW]);
     PassDataArrived(d, PASS_DATA_AWB);
+}
+
+/// A capture that waits for its own white balance keeps the one that it has.
+void CAlgoControl::WhiteBalanceSuspend(Descr& d, bool suspend) {
+    d.bAWBSuspend = suspend;
+    if (suspend && awaits(d, PASS_DATA_AWB)) PassDataArrived(d, PASS_DATA_AWB);
 }
 
 void CAlgoControl::PassDataArrived(Descr& d, std::uint32_t data) {

@@ -89,7 +89,8 @@ inline bool is_due(Slot slot, const sMetaData& meta, bool otherwise) {
     if (service == nullptr) return otherwise;
     const float frameTime =
         meta.frameRate != 0 ? service->CurrentRateGet() * 256.0f / meta.frameRate : 1;
-    return service->IsSlotReadyToRun(static_cast<u16>(slot), meta.frameCount, frameTime);
+    return service->IsSlotReadyToRun(static_cast<u16>(slot), meta.frameCount, frameTime,
+                                     meta.channel);
 }
 
 /// Of an entry that has yet to be prepared.

@@ -47,7 +47,7 @@ bool CFEStatAbrin::IsDue(Kind kind) const {
     if (service == nullptr) return true;
     const float frameTime =
         meta.frameRate != 0 ? service->CurrentRateGet() * 256 / meta.frameRate : 1;
-    return service->IsSlotReadyToRun(slots[kind], meta.frameCount, frameTime);
+    return service->IsSlotReadyToRun(slots[kind], meta.frameCount, frameTime, meta.channel);
 }
 
 /// With two banks the registers may be the next frame's already: the results come from memory.

@@ -153,9 +153,8 @@ void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
     const std::int32_t offsetX = meta.imageDataRegion.x - x.cropStart,
                        offsetY = meta.imageDataRegion.y - y.cropStart;
     if (preset != nullptr && offsetX >= 0 && offsetY >= 0) {
-        stage.PDPSetParams(*preset, offsetX, offsetY);
-        stage.PDPSetBlackLevel(blackLevel);
-        return stage.PDPBypass(false);
+        stage.PDPSetParams(*preset, offsetX, offsetY); // which say, too, whether it is bypassed
+        return stage.PDPSetBlackLevel(blackLevel);
     }
     if (sensor.pDescr == nullptr) return stage.PDPBypass(true);
 
@@ -188,7 +187,6 @@ void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
     const bool known = input.weightedBinning == 0 || (input.binningX == 2 && input.binningY == 2);
     if (!known || !input.is_even()) return stage.PDPBypass(true);
     stage.PDPSet(sensor, input, focusPixels_);
-    stage.PDPBypass(false);
 }
 
 void CFEStatFiske::ConfigRTDMAs(const sMetaData& meta) {

@@ -211,10 +211,12 @@ bool CFlowBase::IsReadyToPrepare(Channel& channel) {
     return true;
 }
 
-bool CFlowBase::ShouldOutputPreivewStrm(std::uint32_t frame, float rate) const {
+bool CFlowBase::ShouldOutputPreivewStrm(std::size_t channel, std::uint32_t frame,
+                                        float rate) const {
     constexpr std::uint16_t preview_slot = 17;
     CPipelineDecimationService* const service = CPipelineDecimationService::instance;
-    const bool ok2run = service == nullptr || service->IsSlotReadyToRun(preview_slot, frame, rate);
+    const bool ok2run =
+        service == nullptr || service->IsSlotReadyToRun(preview_slot, frame, rate, channel);
     PELLUM_MESSAGE(debugLevel_, "ok2run=%d", ok2run);
     return ok2run;
 }

@@ -127,7 +127,7 @@ class CFlowBase : public CMultiFilter {
     /// Jobs of all channels that have been prepared, and haven't left.
     std::size_t InFlight() const;
     bool IsReadyToPrepare(Channel& channel);
-    bool ShouldOutputPreivewStrm(std::uint32_t frame, float rate) const;
+    bool ShouldOutputPreivewStrm(std::size_t channel, std::uint32_t frame, float rate) const;
     void SendIspEngJobDoneAck(std::uint32_t ispJobId);
     /// Releases all that the job holds.
     void FreePplResource(Channel& channel, Job& job);

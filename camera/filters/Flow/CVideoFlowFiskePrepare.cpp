@@ -152,7 +152,7 @@ std::optional<flow::Buffer> CVideoFlowFiske::TakeOutputs(Channel& channel, Job& 
     const bool isReprocess = meta != nullptr && meta->out.bReprocess != 0;
     const auto skipped = [&](std::uint32_t mode) {
         return meta != nullptr && meta->out.mode == mode &&
-               !ShouldOutputPreivewStrm(job.frame.frameCount, meta->scaleRatio);
+               !ShouldOutputPreivewStrm(meta->channel, job.frame.frameCount, meta->scaleRatio);
     };
     const auto take = [&](flow::Buffer output, std::size_t pool) {
         job.buf[output] = flow::take_buffer(PoolsOf(channel)[pool]);

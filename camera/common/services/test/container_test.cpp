@@ -80,6 +80,18 @@ TEST_F(Decimation, SlotsFollowTheirPatternsAtAnyFrameRate) {
     });
 }
 
+TEST_F(Decimation, CamerasDontTakeEachOthersTurns) {
+    serve([] {
+        ASSERT_EQ(service().AddOrModifyOneConfig(0, 0b1, 2), 0);
+        int runs[2] = {};
+        for (std::uint32_t frame = 1; frame <= 100; ++frame)
+            for (const std::size_t channel : {0, 1})
+                runs[channel] += service().IsSlotReadyToRun(0, frame + 50 * channel, 1, channel);
+        EXPECT_EQ(runs[0], 51); // the first two positions are passed at once
+        EXPECT_EQ(runs[1], 51);
+    });
+}
+
 TEST_F(Decimation, ASlowFrameLeavesNoCreditsForTheFramesAfterIt) {
     serve([] {
         ASSERT_EQ(service().AddOrModifyOneConfig(0, 0b1, 2), 0);

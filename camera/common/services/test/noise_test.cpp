@@ -50,6 +50,18 @@ TEST_F(Noise, BothPathsMeetTheClosedForm) {
     });
 }
 
+TEST_F(Noise, AHostsPictureLeavesTheCamerasModelAlone) {
+    serve([] {
+        constexpr std::uint32_t unknown = 0;
+        service().SensorNoiseModelSet(1, 0x343, &simple, 0, false);
+        service().SensorNoiseModelSet(1, unknown, &louder, 0, true);
+        noise::Request picture = request(true, 256);
+        picture.useSecondModel = true;
+        EXPECT_NEAR(deviation(request(true, 256), 0), 2, 1e-5);
+        EXPECT_NEAR(deviation(picture, 0, unknown), 3, 1e-5);
+    });
+}
+
 TEST_F(Noise, EveryNewModelClearsTheCacheAndTablesStayThoseOfMode0) {
     serve([] {
         noise::Request second = request(true, 256);

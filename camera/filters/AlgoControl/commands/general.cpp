@@ -59,6 +59,8 @@ void SlaveCameraProcessingConfig(Descr& d, u32 mode) {
     d.syncGroupMode = mode;
 }
 
+void SuspendAWB(Descr& d, bool suspend) { d.owner->WhiteBalanceSuspend(d, suspend); }
+
 void BracketingTuningSet(Descr& d, const sCIspBracketingTuningInfo* tuning) {
     ALGO_REQUIRE(d, tuning->bracketCount <= tuning->maxBrackets);
     d.bracketingTuningInfo = *tuning;
@@ -81,7 +83,7 @@ constinit const Handlers general_handlers{
     row<Reset>(algo_command::Reset),
     row<SlaveCameraProcessingConfig>(algo_command::SlaveCameraProcessingConfig),
     row<stores<ALGO_FIELD(msSlaveDefaultRatio)>>(algo_command::AEMasterSlaveRatioSet),
-    row<stores<ALGO_FIELD(bAWBSuspend)>>(algo_command::SuspendAWB),
+    row<SuspendAWB>(algo_command::SuspendAWB),
     row<BracketingTuningSet>(algo_command::BracketingTuningSet),
     row<BracketingTuningGet>(algo_command::BracketingTuningGet),
 };

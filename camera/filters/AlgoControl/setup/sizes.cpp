@@ -52,8 +52,9 @@ void FrameSetup::MiscSetup() {
                            !noi.streamYCCTapEnable && frame.video() &&
                            meta.proc.msMode != MULTI_STEP_MODE_PYRAMID;
     CPipelineDecimationService* const decimation = CPipelineDecimationService::instance;
-    bes.auxOutSkipped = decimated && decimation != nullptr &&
-                        !decimation->IsSlotReadyToRun(u16(Slot::second_output), meta.frameCount, 1);
+    bes.auxOutSkipped =
+        decimated && decimation != nullptr &&
+        !decimation->IsSlotReadyToRun(u16(Slot::second_output), meta.frameCount, 1, meta.channel);
     meta.out.mode = decimated                              ? OUTPUT_MODE_DECIMATED_AUX
                     : !noi.streamYCCTapEnable              ? OUTPUT_MODE_SCALERS
                     : bes.outEnable[0] || bes.outEnable[1] ? OUTPUT_MODE_YCC_AND_SCALERS

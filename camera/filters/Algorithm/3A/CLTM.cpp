@@ -107,7 +107,11 @@ void CLTM::CmdModeSet(const Head&, eLTMMode mode) {
 void CLTM::CmdParamsReset(const Head&, std::uint16_t width, std::uint16_t height) {
     pLTMDrv->ResetParams(width, height);
 }
-void CLTM::CmdDeInit(const Head&) { pLTMDrv->DeInit(); }
+/// The next stream needs tables of its own, so the stop ends a hold.
+void CLTM::CmdDeInit(const Head&) {
+    bUpdateSuspended_ = false;
+    pLTMDrv->DeInit();
+}
 void CLTM::CmdFilterStrengthSet(const Head&, std::uint16_t strength) {
     pLTMDrv->SetIIRStrength(strength);
 }

@@ -128,9 +128,10 @@ void CImageCaptureAbrin::ShadingSend(CBuffer* metaDataBuf) {
     const float frameTime = decimation != nullptr && meta.frameRate != 0
                                 ? decimation->CurrentRateGet() * 256.0f / meta.frameRate
                                 : 0;
-    const bool due = (decimation == nullptr ||
-                      decimation->IsSlotReadyToRun(shadingSlot, meta.frameCount, frameTime)) &&
-                     lscPending && meta.lscUpdate == 1;
+    const bool due =
+        (decimation == nullptr ||
+         decimation->IsSlotReadyToRun(shadingSlot, meta.frameCount, frameTime, channel)) &&
+        lscPending && meta.lscUpdate == 1;
     if (!due && (!stale || lscForwarded)) return;
     if (!Post(CIC_OUTPUT_LSC, {metaDataBuf, lscBuffer.get()})) {
         PELLUM_TRACE(debugLevel_, " IC: CIC_OUTPUT_LSC error\n");
