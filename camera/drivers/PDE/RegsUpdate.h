@@ -1,0 +1,128 @@
+#pragma once
+// Computes the depth engine's registers from a module's calibration and a configuration. One
+// producer makes each block, in a fixed order: the later ones use what the earlier ones have found.
+
+#include "camera/drivers/PDE/PCEDepthConfig.h"
+#include "camera/drivers/PDE/geometry.h"
+#include "camera/drivers/PDE/tarsa_registers.h"
+#include "camera/records/depth/calibration.h"
+
+/// Travels to the host as it is.
+#pragma pack(push, 4)
+struct sShiftParams {
+    std::int16_t shiftX = 0, shiftY = 0; ///< of the secondary picture, in pixels
+    double irScale = 0;                  ///< at which the infrared picture is processed
+    /// One over a distance is this offset minus the scale times the normalised disparity.
+    double s2dOffset = 0, s2dScale = 0;
+};
+#pragma pack(pop)
+static_assert(sizeof(sShiftParams) == 28);
+
+/// Why a build fails. Its registers must not be used.
+enum RegsUpdateError : int {
+    REGS_INPUT_BITS = -1,
+    REGS_OUTPUT_SCALE = -100, ///< more than twice as large
+    REGS_WINDOW_SIZE = -101,  ///< odd
+    REGS_CALIBRATION = -102,  ///< larger than the buffers that hold the pictures
+    REGS_REAR_STEREO = -103,  ///< that preset has no registers yet
+};
+
+/// Whether buffers can hold the pictures of such a module.
+bool calibration_fits(const sCIspCmdChTarsaCalibration& calibration);
+
+/// Both arguments of a build are read only during the call.
+class RegsUpdate {
+  public:
+    RegsUpdate() { tarsaResetValues(&regs_); }
+
+    /// Everything. 0, or what is wrong.
+    int CreateRegistersList(const sCIspCmdChTarsaCalibration& calibration,
+                            const PCEDepthConfig& config);
+    /// Only what another size or crop of the output changes, after a whole build.
+    int UpdateRegistersForTargetCamera(const sCIspCmdChTarsaCalibration& calibration,
+                                       const PCEDepthConfig& config);
+    void CopyToRegs(tarsaRegs_t* window, bool cropOnly) const {
+        tarsaRegs_memcpy(window, &regs_, cropOnly);
+    }
+    const tarsaRegs_t& registers() const { return regs_; }
+
+    /// How the next build's input lies in memory. `variant` is the other packing of as many bits.
+    void SetPackMode(std::int32_t bits, bool unpacked, bool variant, std::int32_t stride) {
+        inputBits_ = bits;
+        unpackedInput_ = unpacked;
+        packVariant_ = variant;
+        inputStride_ = stride;
+    }
+    void SetFp16(bool on) { fp16Output_ = on; }
+
+    /// The engine's normalised disparity times the scale, plus the offset, is one over the distance
+    /// in metres.
+    void GetNormalizedDxToCanoncialDisparity(double& offset, double& scale) const;
+    sShiftParams getShiftParams() const { return shift_; }
+
+  private:
+    // Each returns 0, or what is wrong.
+    int ProduceDefaultChipConfig(const sCIspCmdChTarsaCalibration& calibration);
+    int ProduceDmaConfig();
+
+    void ProduceBaseConfig();
+    void ProduceExtractedPreset();
+    void ProduceDrConfig();
+    void ProducePredictionConfig();
+    void ProduceRgConfig();
+    void ProduceGmsConfig();
+    void ProduceDscConfig();
+    void ProduceDxcConfig();
+    /// One bank carries disparities to pixels that the secondary camera sees, the other to the
+    /// output's.
+    enum RgsRfvMode_t { RGS_OUTPUT, RGS_SECONDARY };
+    void ProduceRgsRfvConfig(const CamParams& source, const CamParams& target, RgsRfvMode_t mode,
+                             std::uint32_t bank);
+    void ProduceS2dConfig();
+    void ProducePsbConfig();
+
+    CamParams ColorView(const sCIspCmdChTarsaCalibration& calibration, double width) const;
+    void PrepareBanks();
+    int CheckOutputScale() const;
+    int ProduceOutputBank(int result);
+    void FitLineBudget();
+
+    struct SearchWindow {
+        double xmin, xmax, ymin, ymax;
+    };
+    SearchWindow FindSearchWindow() const;
+    Pixel MatchAtDistance(Pixel pixel, double distance) const;
+    void ProduceMatchingMatrices(const CamParams& secondary);
+    void ProduceNeighbours();
+    void ProducePredictionLenses();
+
+    void ProduceSoftTaps(std::uint32_t scaler);
+
+    void ProduceIdleChannels();
+    void ProduceOutputs(std::uint32_t width, std::uint32_t height, std::uint32_t cells,
+                        std::uint32_t rows);
+    void ProducePairDma(const CamParams& infrared, const CamParams& color);
+    void ProduceScalingDma();
+
+    tarsaRegs_t regs_;
+    const PCEDepthConfig* config_ = nullptr; ///< of the build under way
+    sCIspCmdChTarsaCalibration calibration_; ///< of the last whole build
+    sShiftParams shift_;
+
+    // What the producers work on: the primary view, the secondary one, the projector as a camera
+    // with an ideal lens, and the same where the reference was recorded; the depth map's view, and
+    // source and target of both banks that carry disparities.
+    CamParams camsA_[4], camsB_[5];
+    double referenceDistance_ = 0;
+    Normal3 referencePlaneNormal_;
+    std::uint8_t projectorPadLeft_ = 0, projectorPadRight_ = 0;
+    double baseline_ = 0;
+    std::uint16_t disparityOffset_ = 0;
+    std::uint8_t rgThreshold0_ = 0, rgThreshold1_ = 0;
+    /// One over the distance in mm, by the normalised disparity.
+    double dxToDisparityOffset_ = 0, dxToDisparityScale_ = 0;
+    std::uint32_t baseInputWidth_ = 0, baseInputHeight_ = 0;
+
+    std::int32_t inputBits_ = 0, inputStride_ = 0;
+    bool unpackedInput_ = false, packVariant_ = false, fp16Output_ = false;
+};

@@ -1,0 +1,140 @@
+#include "camera/drivers/PDE/tarsa_registers.h"
+
+namespace {
+
+/// Registers that get the same value, `stride` bytes apart.
+struct Setting {
+    std::uint32_t offset, value;
+    std::uint32_t count = 1, stride = 4;
+    std::uint32_t mask = ~0u; ///< the other bits stay
+};
+
+template <std::size_t Size>
+void apply(tarsaRegs_t& image, const Setting (&settings)[Size], std::uint32_t base = 0) {
+    for (const Setting& setting : settings)
+        for (std::uint32_t i = 0; i < setting.count; ++i) {
+            std::uint32_t& word = image.at(base + setting.offset + i * setting.stride);
+            word = (word & ~setting.mask) | setting.value;
+        }
+}
+
+// clang-format off
+
+// --- after a reset; what isn't here is 0 ---
+
+constexpr Setting reset_values[] = {
+    {0x00074, 0x00000180}, {0x00078, 0x00000180}, {0x0007C, 0x00000100}, {0x00080, 0x00000180, 4},
+    {0x000B0, 0x051E0450, 8, 0x14}, {0x000B8, 0xFFFFFFFF, 8, 0x14},
+    {0x00160, 0x051E0450}, {0x00168, 0xFFFFFFFF},
+
+    {0x0900C, 0x00000006}, {0x09040, 0x50015801}, {0x09044, 0x0000016B}, {0x09058, 0x00080002},
+    {0x0905C, 0x00800020}, {0x09060, 0x00000555}, {0x090A0, 0x03006918}, {0x090A4, 0x0AC00169},
+    {0x090A8, 0x8484016A}, {0x090AC, 0x1212AA00}, {0x090B0, 0x03780000}, {0x090B4, 0x02C80000},
+    {0x090B8, 0x02CF037F}, {0x090BC, 0x0000000F}, {0x090C0, 0x07FF0000}, {0x090C4, 0x05DB0000},
+    {0x090D0, 0x007F0000, 2}, {0x090EC, 0x05000032}, {0x090FC, 0x04020000}, {0x0911C, 0x82800F06},
+    {0x09128, 0x00010001}, {0x09154, 0x5F0F0F1F}, {0x09158, 0x80202040}, {0x0915C, 0x00800080},
+    {0x09160, 0x00000101}, {0x09180, 0x20A38400}, {0x09264, 0x037F0000}, {0x09268, 0x02CF0000},
+    {0x09280, 0xFFFFFFFF, 16},
+
+    {0x0C000, 0x00000002}, {0x0C020, 0x07800450}, {0x0E000, 0x0000100C},
+    {0x1005C, 0x00000001},
+    {0x15000, 0x00020220}, {0x15004, 0x00000FFF}, {0x1500C, 0x00000044}, {0x15018, 0x00000001},
+    {0x1503C, 0x0000001F},
+    {0x16004, 0x000DD800, 2, 8}, {0x16008, 0x000D7000, 2, 8}, {0x16014, 0x00100000},
+    {0x16030, 0x00800000}, {0x16038, 0x00FF0000}, {0x16040, 0x01000000}, {0x16058, 0x01000000},
+    {0x16068, 0x01000000}, {0x16054, 0x00400000}, {0x16078, 0x00400000},
+    {0x17010, 0x01010001, 2}, {0x19010, 0x01010001, 2},
+    {0x1A14C, 0xFFFFFFFF},
+    {0x1B01C, 0x2201FF7C}, {0x1B024, 0x00000004, 2},
+    {0x1C004, 0x00000280, 3, 0x800}, {0x1C00C, 0x00010001, 3, 0x800},
+    {0x1C010, 0xFFFF0000, 3, 0x800}, {0x1C018, 0x0000FFFF, 3, 0x800},
+
+    {0x1E004, 0x0000CD36}, {0x1E00C, 0x00000003},
+    {0x1E040, 0x08000000, 7, 0x28}, {0x1E04C, 0x00000400, 7, 0x28}, {0x1E050, 0x80000000, 7, 0x28},
+    {0x1E05C, 0x01E00280, 7, 0x28},
+    {0x1F040, 0x08000000, 15, 0x30}, {0x1F054, 0x80000000, 15, 0x30},
+    {0x1F060, 0x01E00280, 15, 0x30}, {0x1F06C, 0x00000003, 15, 0x30},
+};
+
+/// Of each scaler, and the filter behind it.
+constexpr Setting scaler_reset_values[] = {
+    {0x00C, 0x001FFCFF}, {0x010, 0x005996FF}, {0x014, 0x3FFDB6DB, 2}, {0x01C, 0x00016DB7, 2},
+    {0x024, 0x001FF800}, {0x02C, 0x01010000, 2}, {0x054, 0x01010004},
+    {0x800, 0xFFF06000}, {0x804, 0x00000099}, {0x808, 0x83FF3FFF, 2}, {0x810, 0x00380638},
+    {0x814, 0x00FE06FE}, {0x81C, 0x00380638}, {0x820, 0x03FF050F}, {0x824, 0x0101000B},
+    {0x998, 0x00401004, 45}, {0x9B8, 0x00000004, 5, 0x24},
+};
+
+/// Of each of the ten units, both times.
+constexpr Setting unit_values[] = {{0x10, 0x05000000, 4}, {0x20, 0x03FF0000, 4}};
+
+// --- this generation's defaults. STAND-IN: the vendor's list has a thousand registers. Here are those
+// --- whose values are known; the others keep what they have after a reset. They belong to the
+// --- scalers (the rest of the tables at 0x060, and 0x800 to 0x994), RG (0x09000), the
+// --- prediction (0x0A048 to 0x0A134), GMS, DXC and both RGS banks.
+
+constexpr Setting velmo[] = {
+    {0x00074, 0, 2, 4, 0x80}, {0x00080, 0, 4, 4, 0x80},
+
+    {0x09008, 0x00000C00, 1, 4, 0x0000FFFF}, {0x0900C, 0x0000000C, 1, 4, 0x000007FF},
+    {0x090B0, 0x01F70000, 1, 4, 0x03FF03FF}, {0x090B4, 0x01780000, 1, 4, 0x03FF03FF},
+    {0x090B8, 0x017F01FF, 1, 4, 0x03FF03FF},
+    {0x091C0, 0x283287FF, 16}, {0x09200, 0x00000000, 16},
+    {0x09264, 0x00000000, 2, 4, 0x07FF07FF}, {0x09280, 0xFFFFFFFF, 16},
+
+    {0x0A078, 0x00080000, 2, 0x10, 0x7FFFFFFF}, {0x0A09C, 0x00080000, 2, 0x10, 0x7FFFFFFF},
+    {0x0A10C, 0x07D007D0, 1, 4, 0x1FFF1FFF},
+    {0x15020, 0x0190000A}, {0x15024, 0x012C000A}, {0x15028, 0x00000000, 2},
+
+    {0x17000, 0x000C70A3, 1, 4, 0x000FF0FF}, {0x19000, 0x00007023, 1, 4, 0x000FF0FF},
+    {0x19008, 0x028F0227, 1, 4, 0x03FF03FF},
+    {0x18000, 0x010C0804, 1, 4, 0x011F1F1F}, {0x18004, 0x1C181410, 1, 4, 0x1F1F1F1F},
+    {0x1A0AC, 0x00000002, 1, 4, 0x00000002}, {0x1B00C, 0x00000021, 1, 4, 0x0000003F},
+    {0x1B018, 0x00000002, 1, 4, 0x00000002}, {0x1B01C, 0x2201FF7C, 1, 4, 0x2201FF7C},
+    {0x1B020, 0x00000001, 1, 4, 0x00000001}, {0x1B02C, 0x00000010, 1, 4, 0x0000003F},
+    {0x1B034, 0x00000001, 1, 4, 0x00000001}, {0x1E000, 0x00000001, 1, 4, 0x00000001},
+    {0x1E004, 0x00000036, 1, 4, 0x000000FF},
+};
+
+constexpr Setting scaler_velmo[] = {
+    {0x000, 0x20000001, 1, 4, 0xE0000001}, {0x00C, 0x000EFA7F, 1, 4, 0x003FFFFF},
+    {0x010, 0x002FF3FF, 1, 4, 0x00FFFFFF}, {0x014, 0x3FFD9697, 2, 4, 0x3FFFFFFF},
+    {0x01C, 0x00014000, 2, 4, 0x0003FFFF}, {0x024, 0x000EF800, 1, 4, 0x003FFFFF},
+    {0x060, 0x000}, {0x064, 0x7A9}, {0x068, 0x778}, {0x06C, 0x74E},
+    {0x0E0, 0x1000}, {0x0E4, 0xFEA}, {0x0E8, 0xFC4}, {0x0EC, 0xF8E},
+};
+
+constexpr Setting unit_velmo[] = {{0x00, 0, 1, 4, ~0xFEu}, {0x10, 0, 16}};
+/// Four of the units see only their first window.
+constexpr Setting narrow_unit_velmo[] = {{0x10, 0x05000000}, {0x20, 0x03FF0000}};
+
+// clang-format on
+
+} // namespace
+
+void tarsaResetValues(tarsaRegs_t* image) {
+    *image = {};
+    apply(*image, reset_values);
+    for (const std::uint32_t scaler : {TARSA_SCALER_0, TARSA_SCALER_1})
+        apply(*image, scaler_reset_values, scaler);
+    for (std::uint32_t unit = 0; unit < 10; ++unit)
+        apply(*image, unit_values, TARSA_UNITS + unit * 0x800);
+    for (std::uint32_t channel = 0; channel < 15; ++channel) {
+        image->at(TARSA_WRITE_CHANNELS + channel * 0x30 + 4) = channel << 17 | 0x08;
+        if (channel < 7) image->at(TARSA_READ_CHANNELS + channel * 0x28 + 4) = channel << 17 | 0x20;
+    }
+}
+
+void PresetVelmo(tarsaRegs_t* image) {
+    apply(*image, velmo);
+    for (const std::uint32_t scaler : {TARSA_SCALER_0, TARSA_SCALER_1})
+        apply(*image, scaler_velmo, scaler);
+    for (const std::uint32_t unit : {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}) {
+        const std::uint32_t base = TARSA_UNITS + unit * 0x800;
+        apply(*image, unit_velmo, base);
+        if (unit == 2 || unit == 3 || unit == 6 || unit == 7)
+            apply(*image, narrow_unit_velmo, base);
+        else
+            apply(*image, unit_values, base);
+    }
+}
