@@ -1,6 +1,7 @@
 // What closed_forms.cpp doesn't reach: refusals, and values out of range.
 
 #include "camera/numerics/filter_design.h"
+#include "camera/numerics/heapsort.h"
 #include "camera/numerics/matrix.h"
 #include "camera/numerics/noise_curve.h"
 #include "pellum/test/firmware.h"
@@ -29,6 +30,38 @@ TEST(Numerics, MatricesThatDontFitAreLoggedAndLeftAlone) {
         EXPECT_THAT(out, Each(0));
         EXPECT_EQ(in[0], 1);
     });
+}
+
+/// Sorts by the first byte, and knows each record by its last.
+template <std::size_t size>
+void expect_sorted(std::size_t count, bool stable) {
+    using Record = std::array<std::uint8_t, size>;
+    std::vector<Record> records(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        records[i].front() = static_cast<std::uint8_t>(i * 37 % 5);
+        records[i].back() = static_cast<std::uint8_t>(i);
+    }
+    std::vector<Record> expected = records;
+    const auto key = [](const Record& record) { return record.front(); };
+    std::ranges::stable_sort(expected, {}, key);
+    EXPECT_EQ(bmHeapsort(records.data(), static_cast<std::int64_t>(count), size,
+                         [](const void* a, const void* b) {
+                             return *static_cast<const std::uint8_t*>(a) -
+                                    *static_cast<const std::uint8_t*>(b);
+                         }),
+              0);
+    EXPECT_TRUE(std::ranges::is_sorted(records, {}, key));
+    if (!stable) std::ranges::sort(records);
+    EXPECT_EQ(records, expected) << count << " records of " << size;
+}
+
+TEST(Numerics, HeapsortKeepsEveryRecordAndTheOrderOfAFew) {
+    for (std::size_t count = 0; count < 60; ++count) {
+        expect_sorted<2>(count, count < 7);
+        expect_sorted<12>(count, count < 7);
+    }
+    int one = 1;
+    EXPECT_EQ(bmHeapsort(&one, 5, 0, nullptr), -1);
 }
 
 TEST(Numerics, NoiseCurveOfGoodAndOfSenselessModels) {
