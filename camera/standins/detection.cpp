@@ -7,13 +7,13 @@
 #include "camera/filters/Detection/CKeypointFiske.h"
 #include "camera/filters/Detection/FOD.h"
 
-CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t,
-                                 std::size_t channels)
-    : StandIn(name, parent, priority, channels, channels, 1, 1, 4, 2, 1) {}
+CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority,
+                                 std::size_t msgCount, std::size_t channels)
+    : StandIn(name, parent, priority, msgCount, channels) {}
 
-CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t,
+CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
                              std::size_t channels)
-    : StandIn(name, parent, priority, channels, channels, 1, 1, 4, 2, 1) {}
+    : StandIn(name, parent, priority, msgCount, channels) {}
 
 CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
                                    std::size_t channels)

@@ -62,7 +62,9 @@ enum Need : std::uint8_t {
     projector,
     time_of_flight,
     depth,
-    detection,
+    face_detection,     ///< in pictures of what the eye sees
+    infrared_detection, ///< faces and their attention, in infrared ones
+    scene_details,      ///< sharpness, key points, a covered lens
 };
 
 struct CommandRow {

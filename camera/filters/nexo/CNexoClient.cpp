@@ -110,6 +110,7 @@ int CNexoClient::IpcEndpointUnset(unsigned endpointId) {
     PELLUM_CHECK(ASSERT, pDMBus == CDMediaBusManager::Instance());
     const CScopedLock guard(mutex_);
     if (endpointId >= std::size(inited) || !inited[endpointId]) return -1;
+    isUnbinding_ = true;
     pDMBus->UnbindingSet(true);
     for (std::uint32_t waited = 0; unanswered_ != 0 && waited < timeoutMs; ++waited)
         pellum::port::sleep(1);
@@ -118,7 +119,7 @@ int CNexoClient::IpcEndpointUnset(unsigned endpointId) {
     pDMBus->Stop();
     Stop();
     DeInitialize(endpointId);
-    inited[endpointId] = false;
+    inited[endpointId] = isUnbinding_ = false;
     const int rc = pDMBus->IpcEndpointUnset(endpointId);
     pDMBus->UnbindingSet(false);
     pDMBus->Start();
@@ -165,6 +166,7 @@ int CNexoClient::PropertyRead(std::uint32_t id, std::uint32_t* value) {
 void* CNexoClient::GetIpcSharedBuffer(std::uint64_t size, std::uint32_t& index) {
     const CScopedLock guard(mutex_);
     SharedMem buffer{.size = size};
+    if (!inited[neural::link::endpoint]) return nullptr;
     Commands::GetIpcSharedBuffer.send(*this, Commands::now, &buffer);
     index = buffer.index;
     return buffer.address;
@@ -183,6 +185,11 @@ int CNexoClient::RegIpcSapCallBack(std::uint32_t userId, std::uint32_t sapId, Ca
     const CScopedLock guard(mutex_);
     return Commands::RegIpcSap.send(*this, Commands::now,
                                     {userId, sapId, callback, downCallback, context, true});
+}
+
+void CNexoClient::UnRegIpcSapCallBack(void* context) {
+    const CScopedLock guard(mutex_);
+    Commands::UnRegIpcSap.send(*this, Commands::now, context);
 }
 
 int CNexoClient::GetProgramDescription(std::uint32_t userId, std::uint32_t sapId,
@@ -217,8 +224,12 @@ int CNexoClient::AskUntilAnswered(std::int32_t opcode, Request& request) {
             Commands::Command<Request*>{opcode}.send(*this, Commands::now, &request);
         return request.rc;
     };
-    while (ask() > 0)
-        pellum::port::wait(request.sema, PELLUM_FOR_EVER);
+    while (ask() > 0) {
+        if (pellum::port::wait(request.sema, patienceMs) == PELLUM_OK) continue;
+        const CScopedLock guard(mutex_);
+        Commands::Withdraw.send(*this, Commands::now, &request);
+    }
+    pellum::port::clear(request.sema);
     CSemaphorePool::Instance()->Return(request.sema);
     return request.rc;
 }
@@ -238,7 +249,7 @@ int CNexoClient::CallProcedure(std::uint32_t userId, std::uint32_t sapId,
 int CNexoClient::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t replyCapacity,
                               void* arguments) {
     using It = CNexoClient;
-    static constexpr camera::Handlers<9> handlers{
+    static constexpr camera::Handlers<11> handlers{
         Commands::PropertyWrite.on<&It::CmdPropertyWrite>(),
         Commands::PropertyRead.on<&It::CmdPropertyRead>(),
         Commands::GetIpcSharedBuffer.on<&It::CmdGetIpcSharedBuffer>(),
@@ -248,6 +259,8 @@ int CNexoClient::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t 
         Commands::LoadProgram.on<&It::CmdLoadProgram>(),
         Commands::UnloadProgram.on<&It::CmdUnloadProgram>(),
         Commands::CallProcedure.on<&It::CmdCallProcedure>(),
+        Commands::Withdraw.on<&It::CmdWithdraw>(),
+        Commands::UnRegIpcSap.on<&It::CmdUnRegIpcSap>(),
     };
     if (const auto handler = handlers[opcode]) {
         handler(static_cast<CIOObject*>(this), size, replyCapacity, arguments);

@@ -38,17 +38,22 @@ class CNexoClient : public CFilter {
                        std::uintptr_t readAckRegisterAddr, unsigned readAckValue);
     /// Waits up to 200 ms for the answers that are still to come.
     int IpcEndpointUnset(unsigned endpointId);
+    /// The link's users are about to be told of its end.
+    bool IsUnbinding() const { return isUnbinding_; }
     int PropertyWrite(std::uint32_t id, std::uint32_t value);
     int PropertyRead(std::uint32_t id, std::uint32_t* value);
 
     // --- for filters; what they have built ends with the binding ---
-    /// Memory for both firmwares, never null. A call names it by `index`. There are 17 of these.
+    /// Memory for both firmwares; null when the link is gone. A call names it by `index`. There are
+    /// 17 of these.
     void* GetIpcSharedBuffer(std::uint64_t size, std::uint32_t& index);
     int ReturnIpcSharedBuffer(void* address, std::uint32_t index);
     int RegIpcSapCallBack(std::uint32_t userId, std::uint32_t sapId, Callback callback,
                           void* context, DownCallback downCallback);
-    // These two wait for the server the first time. All three answer -1 when the link is gone,
-    // or the server has stopped reading.
+    /// A user that goes before the binding ends: nothing is told to this context any more.
+    void UnRegIpcSapCallBack(void* context);
+    // These two wait for the server the first time, up to a second. All three answer -1 when the
+    // link is gone or bound anew, or the server is silent or has stopped reading.
     int GetProgramDescription(std::uint32_t userId, std::uint32_t sapId,
                               std::uint32_t builtinProgramId, sNexoProgramDescription* pProgDesc);
     int LoadProgram(std::uint32_t userId, std::uint32_t sapId, std::uint32_t builtinProgramId,
@@ -70,6 +75,7 @@ class CNexoClient : public CFilter {
     using Head = camera::NowHead;
     using Letter = pellum::mediabus::Inbox::Letter;
     static constexpr std::uint32_t timeoutMs = 200;
+    static constexpr int patienceMs = 1000; ///< of a caller
 
     /// The first of two is the beginning, the next number the end.
     enum TracePoint : std::uint32_t {
@@ -98,7 +104,7 @@ class CNexoClient : public CFilter {
         void* record = nullptr; ///< description, context or call
         int rc = 0;             ///< not 0: it waits for an answer
         SEMA sema = 0;          ///< signalled by that answer, or by the link's end
-        bool linkGone = false;
+        bool linkGone = false;  ///< or its caller waits no longer
         Request* next = nullptr;
     };
     struct ProgramItem {
@@ -126,6 +132,8 @@ class CNexoClient : public CFilter {
     void CmdLoadProgram(const Head&, Request* request);
     void CmdUnloadProgram(const Head&, Request* request);
     void CmdCallProcedure(const Head&, Request* request);
+    void CmdWithdraw(const Head&, Request* request);
+    void CmdUnRegIpcSap(const Head&, void* context);
     ProgramItem* FindProgram(std::uint32_t sapId, std::uint32_t builtinProgramId);
     ProgramItem& ProgramOf(const Request& request, const char* what);
     void Await(neural::link::Command cmd, bool& pending, Request& request, ProgramItem& item);
@@ -152,6 +160,7 @@ class CNexoClient : public CFilter {
     std::uint32_t bypassFlagBits = 0;
     std::uint32_t outstanding_ = 0;             ///< requests whose time runs
     std::atomic<std::uint32_t> unanswered_ = 0; ///< also those whose time is up
+    std::atomic<bool> isUnbinding_ = false;
     SharedMem sharedMem_[maxNexoSharedMem];
     SapInfo sapInfo_[16];
     ProgramItem nexoProgramTbl[maxNexoProgramItem];

@@ -16,5 +16,6 @@ struct CNexoClient::Commands {
     static constexpr Command<void*, Word, camera::Answer<int>> ReturnIpcSharedBuffer{3};
     static constexpr Command<SapInfo> RegIpcSap{4};
     static constexpr Command<Request*> GetProgramDescription{5}, LoadProgram{6}, UnloadProgram{7},
-        CallProcedure{8};
+        CallProcedure{8}, Withdraw{9};
+    static constexpr Command<void*> UnRegIpcSap{10};
 };

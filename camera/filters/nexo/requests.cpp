@@ -2,6 +2,7 @@
 
 #include "camera/common/SysUtil.h"
 #include "camera/filters/nexo/commands.h"
+#include "pellum/check.h"
 #include "pellum/mediabus/CDMediaBusManager.h"
 
 // --- properties, buffers and users ---------------------------------------------------------------
@@ -52,6 +53,11 @@ void CNexoClient::CmdRegIpcSap(const Head&, const SapInfo& info) {
     *entry = info;
 }
 
+void CNexoClient::CmdUnRegIpcSap(const Head&, void* context) {
+    for (SapInfo& it : sapInfo_)
+        if (it.context == context) it = {};
+}
+
 // --- programs ------------------------------------------------------------------------------------
 
 CNexoClient::ProgramItem* CNexoClient::FindProgram(std::uint32_t sapId,
@@ -90,13 +96,27 @@ void CNexoClient::CmdGetProgramDescription(const Head&, Request* request) {
     request->rc = 0;
 }
 
+// The host may have bound the link anew since the caller's last request. Nothing is loaded then.
+
 void CNexoClient::CmdLoadProgram(const Head&, Request* request) {
     ProgramItem* const pItem = &ProgramOf(*request, "LoadProg");
-    PELLUM_CHECK(ASSERT, pItem->valid);
+    request->rc = -1;
+    if (!pItem->valid) return CAMERA_REFUSE("%s: a program without its description", NameGet());
     if (!pItem->loaded) return Await(neural::link::load, pItem->loadPending, *request, *pItem);
     *static_cast<sNexoProgramContext*>(request->record) =
         static_cast<const sNexoProgramBlock*>(pItem->block.address)->context;
     request->rc = 0;
+}
+
+/// One that has been woken meanwhile isn't there any more, and asks again.
+void CNexoClient::CmdWithdraw(const Head&, Request* request) {
+    for (Request** it = &nexoProgramTbl[request->builtinProgramId].waiting; *it != nullptr;
+         it = &(*it)->next) {
+        if (*it != request) continue;
+        *it = request->next;
+        request->linkGone = true;
+        return;
+    }
 }
 
 void CNexoClient::CmdUnloadProgram(const Head&, Request* request) {
@@ -109,8 +129,7 @@ void CNexoClient::CmdUnloadProgram(const Head&, Request* request) {
 
 void CNexoClient::CmdCallProcedure(const Head&, Request* request) {
     const ProgramItem* const pItem = &ProgramOf(*request, "CallProc");
-    PELLUM_CHECK(ASSERT, pItem->valid);
-    PELLUM_CHECK(ASSERT, pItem->loaded);
+    if (!pItem->loaded) return CAMERA_REFUSE("%s: a program that isn't loaded", NameGet());
     auto& call = *static_cast<sNexoIpcProgramCallParam*>(request->record);
     call.bufAddr[0] = pItem->block.address;
     call.bufSize[0] = pItem->block.size;

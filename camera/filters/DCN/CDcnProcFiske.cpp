@@ -1,0 +1,119 @@
+#include "camera/filters/DCN/CDcnProcFiske.h"
+
+#include "camera/common/CDebugUtility.h"
+#include "camera/common/SysUtil.h"
+#include "pellum/filters/CPipe.h"
+#include "pellum/tasks/CSemaphorePool.h"
+#include "pellum/tasks/CSignalPool.h"
+
+#include <cstring>
+#include <new>
+
+namespace {
+// Where finished contexts come in.
+constexpr std::size_t finished_channel = 3, finished_pin = 3;
+constexpr int finished_depth = 2 * CDcnProcFiske::kQueueSize;
+} // namespace
+
+CDcnProcFiske::CDcnProcFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
+                             std::size_t channels)
+    : CDcnProc(name, parent, priority, msgCount, channels),
+      semaProcDone_(CSemaphorePool::Instance()->ObjectAcquire()) {
+    const bool signalAvail = CSignalPool::Instance()->Acquire();
+    PELLUM_CHECK(ASSERT, signalAvail == true);
+    PELLUM_CHECK(ASSERT, semaProcDone_ != (SEMA)0);
+    Spawn(4096, 1, &semaProcDone_, true);
+    Setup();
+    hPipe_ = new (std::nothrow) CPipe("PostProcPipe", this, finished_depth);
+    PELLUM_CHECK(ASSERT, hPipe_ != 0);
+    const int ret = BindInput(finished_channel, 0, finished_pin, hPipe_);
+    PELLUM_CHECK(ASSERT, ret == 0);
+    pCtxPool_.emplace(kQueueSize);
+}
+
+CDcnProcFiske::~CDcnProcFiske() {
+    if (CNexoClient::instance != nullptr) CNexoClient::instance->UnRegIpcSapCallBack(this);
+    pCtxPool_.reset();
+    if (BindInput(finished_channel, 0, finished_pin, nullptr) != 0)
+        CLogger::Print("BindInput failed");
+    delete hPipe_;
+}
+
+void CDcnProcFiske::ChannelStarted(std::size_t ch) {
+    PELLUM_CHECK(ASSERT, ch < CDCNPROC_CHANNEL_TOT);
+    completedCalls_ = 0;
+    CDcnProc::ChannelStarted(ch);
+}
+
+void CDcnProcFiske::ChannelStopped(std::size_t ch) {
+    PELLUM_CHECK(ASSERT, ch < CDCNPROC_CHANNEL_TOT);
+    CDcnProc::ChannelStopped(ch);
+}
+
+int CDcnProcFiske::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t,
+                                void* arguments) {
+    static constexpr camera::Handlers<3> handlers{
+        dcn_command::PropertyWrite.on<&CDcnProcFiske::CmdPropertyWrite>(),
+        dcn_command::PropertyRead.on<&CDcnProcFiske::CmdPropertyRead>(),
+    };
+    if (const auto handler = handlers[opcode])
+        handler(static_cast<CIOObject*>(this), opcode, size, arguments);
+    else
+        CLogger::Print("DCN Unrecognized CMD\n");
+    return 0;
+}
+
+// --- contexts ------------------------------------------------------------------------------------
+
+int CDcnProcFiske::PostProcContextAcquire() {
+    const std::size_t index = pCtxPool_->Get();
+    return index == CIndexPool::invalidIndex ? -1 : static_cast<int>(index);
+}
+
+int CDcnProcFiske::PostProcContextOutstanding() const {
+    if (pCtxPool_) return static_cast<int>(pCtxPool_->Outstanding());
+    CLogger::Print("DCN: context pool not init.");
+    return -1;
+}
+
+void CDcnProcFiske::NetProcDone(void* pData, std::size_t, void* pContext) {
+    PELLUM_CHECK(ASSERT, NULL != pData);
+    PELLUM_CHECK(ASSERT, NULL != pContext);
+    if (CDebugUtility::InstanceDbgLevel() >= 40) CLogger::Print("CDcnProcFiske::NetProcDone");
+    static_cast<CDcnProcFiske*>(pContext)->NetDone(
+        static_cast<const sNexoIpcProgramCallParam*>(pData)->progCallPacket);
+}
+
+/// On the client's task. What an answer names comes from another firmware.
+void CDcnProcFiske::NetDone(const sNexoIpcProgCallSubPacket& answer) {
+    const std::uint32_t netId = answer.builtinProgramId, ctxIdx = answer.frmCtxId;
+    ++completedCalls_;
+    if (ctxIdx >= kQueueSize || netId >= NEXO_NET_TOT) {
+        PELLUM_ERROR(debugLevel_, "%s: an answer of network %d for context %d", NameGet(), netId,
+                     ctxIdx);
+        return;
+    }
+    FrameContext& ctx = ctxs(ctxIdx);
+    ctx.doneTime = IspTimeCodeGet();
+    ctx.netDone[netId] = true;
+    if (CDebugUtility::InstanceDbgLevel() >= 30)
+        CLogger::Print("AD NetProcDone Msg ctx %zu netId %d fr %d", std::size_t{ctxIdx}, netId,
+                       answer.frameNbr);
+
+    for (const std::uint32_t id : std::span(ctx.netIds, ctx.numOfNetworks)) {
+        PELLUM_CHECK_TEXT(ASSERT, "ctx.netIds[i] < NEXO_NET_TOT", id < NEXO_NET_TOT);
+        if (!ctx.netDone[id]) return;
+    }
+    // It has room for every context, so the client never waits for a filter.
+    if (hPipe_->Post(&ctx.msg, 0) != 0)
+        PELLUM_WARNING(debugLevel_, "Dcn post processing pipe full");
+}
+
+void CDcnProcFiske::DataProcessor(std::size_t, std::size_t size, void* data) {
+    PELLUM_CHECK(PRE, size == sizeof(FrameContext::Id));
+    const auto [ctxIdx, frameId] = camera::load<FrameContext::Id>(data);
+    PELLUM_CHECK_TEXT(ASSERT, "ctxIdx >=0 && ctxIdx < kQueueSize", ctxIdx < kQueueSize);
+    const FrameContext& ctx = ctxs(ctxIdx);
+    PELLUM_CHECK(ASSERT, ctx.frameId == frameId);
+    if (PostProcessor(ctxIdx) < 0) CLogger::Print("Net post-processing failed");
+}
