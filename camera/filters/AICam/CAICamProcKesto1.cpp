@@ -1,0 +1,167 @@
+// The filter's life: its task, its channels, and the networks that come and go.
+
+#include "camera/filters/AICam/CAICamProcKesto1.h"
+
+#include "arch/cache.h"
+#include "arch/processor.h"
+#include "camera/common/SysUtil.h"
+#include "camera/common/rpc/CRPCClient.h"
+#include "camera/filters/AICam/Resource.h"
+#include "pellum/board.h"
+#include "pellum/link/CSharedMemory.h"
+
+namespace {
+
+void cache_operation(arch::CacheOperation operation, std::uint64_t address, std::size_t size) {
+    arch::data_cache_range(operation, address, size);
+    arch::barrier();
+}
+
+} // namespace
+
+CachedOutput::CachedOutput(std::uint64_t shared, std::size_t size)
+    : address(pellum::board.cached_alias(shared)), size_(size) {
+    cache_operation(arch::CacheOperation::invalidate, address, size_);
+}
+CachedOutput::~CachedOutput() {
+    cache_operation(arch::CacheOperation::clean_invalidate, address, size_);
+}
+
+CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
+                                   std::size_t channels)
+    : CAICamProc(name, parent, priority, channels), pRes(std::make_unique<Resource>()),
+      numChls(std::min(channels, kAICamV1MaxChl)) {
+    constexpr std::size_t stack = 4096;
+    Spawn(stack, 0, nullptr, true);
+    Setup();
+}
+
+CAICamProcKesto1::~CAICamProcKesto1() {
+    TearDown();
+    Release();
+    if (pRes->replayFile != nullptr) CSharedMemory::Free(pRes->replayFile);
+}
+
+void CAICamProcKesto1::Trace(std::uint32_t event, std::uint32_t value) {
+    constexpr std::size_t group = 6;
+    if (CRPCClient::instance != nullptr)
+        CRPCClient::instance->TracePost2Host(group, event, value, 0, 0, 0);
+}
+
+std::size_t CAICamProcKesto1::MetaDataSize(std::size_t channel) const {
+    const bool has_debug_data = channel < numChls && pCBlks[channel].metaEnableReplay;
+    return has_debug_data ? kesto::size_with_debug_data : sizeof(sCIspKestoResults);
+}
+
+// --- the networks --------------------------------------------------------------------------------
+
+/// 0: they are ready now; 1: they were. -1: there is no accelerator; the next frame asks again.
+int CAICamProcKesto1::Enable() {
+    if (inited && pRes->link.IsUp()) return 1;
+    if (inited) Release();
+    if (!CNexoClient::inited[neural::link::endpoint] || Initialize() != 0) return -1;
+    PELLUM_MESSAGE(debugLevel_, "AICam init. done.");
+    return 0;
+}
+
+int CAICamProcKesto1::Initialize() {
+    Resource& it = *pRes;
+    NeuralLink& link = it.link;
+    Trace(AICAM_TRACE_INIT);
+    if (it.cutPipe.Create(this) != 0 || link.Load() != 0) return -1;
+    inited = true;
+    PELLUM_CHECK_TEXT(ASSERT,
+                      "mInfo[0].inputBufSize >= kAICamV1DetInputHeight * "
+                      "ADDR_ALIGN_UP(kAICamV1DetInputWidth*4, 64)",
+                      link.mInfo[0].inputBufSize >=
+                          kAICamV1DetInputHeight * CutPipe::Stride(kAICamV1DetInputWidth));
+    std::uint64_t intermediate = 0;
+    for (const CNexoModelInfo& model : link.mInfo)
+        intermediate = std::max(intermediate, model.intermediateBufSize);
+
+    for (std::size_t ch = 0; ch < numChls; ++ch) {
+        AcV1AlgorithmContainer& nodes = it.pCtn[ch].emplace(pCBlks[ch].enableDaOnly != 0);
+        nodes.StartDet();
+        nodes.StartTrk();
+        nodes.StartAttr();
+        nodes.SetOffset({0, 0, detection_outputs});
+        pCBlks[ch].attrMpEn = 0x3FF;
+        pCBlks[ch].trkMpEn = 0x1F;
+    }
+
+    Resource::Buffers& buffers = it.buffers;
+    const AcTrkV1NetBufferPointers& trk = it.pCtn[0]->TrkBufferPointers();
+    const AcAttrV1NetBufferPointers& attr = it.pCtn[0]->AttrBufferPointers();
+    const std::uint64_t attrOutput = link.mInfo[AC_V1_NET_UID_ATTR].outputBufSize;
+    NeuralLink::Request requests[7 + 2 * kAICamV1MaxChl] = {
+        {&buffers.detInput, link.mInfo[0].inputBufSize},
+        {&buffers.detOutput, link.mInfo[0].outputBufSize},
+        {&buffers.intermediate, intermediate},
+        {&buffers.instanceCrops, trk.instanceCrops.bytes},
+        {&buffers.exemplarCrops, trk.exemplarCrops.bytes},
+        {&buffers.attrInput, attr.inputCrops.bytes},
+        {&buffers.attrOutput, attrOutput}};
+    std::size_t count = 7;
+    for (std::size_t ch = 0; ch < numChls; ++ch) {
+        requests[count++] = {&buffers.templates[ch], trk.templates.bytes};
+        requests[count++] = {&buffers.netOutputs[ch], trk.netOutputs.bytes};
+    }
+    if (link.Allocate({requests, count}) != 0) return -1;
+
+    for (std::size_t ch = 0; ch < numChls; ++ch) {
+        AcTrkV1NetBufferPointers& tracker = it.pCtn[ch]->TrkBufferPointers();
+        tracker.instanceCrops.address = buffers.instanceCrops;
+        tracker.exemplarCrops.address = buffers.exemplarCrops;
+        tracker.templates.address = buffers.templates[ch];
+        tracker.netOutputs.address = buffers.netOutputs[ch];
+        AcAttrV1NetBufferPointers& attributes = it.pCtn[ch]->AttrBufferPointers();
+        attributes.inputCrops.address = buffers.attrInput;
+        attributes.netOutputs = {buffers.attrOutput, static_cast<std::uint32_t>(attrOutput)};
+    }
+    Trace(AICAM_TRACE_INIT_DONE);
+    return 0;
+}
+
+void CAICamProcKesto1::Release() {
+    for (auto& nodes : pRes->pCtn) {
+        if (!nodes) continue;
+        nodes->StopTrk();
+        nodes->StopDet();
+        nodes->StopAttr();
+        nodes.reset();
+    }
+    pRes->link.Release();
+    inited = false;
+}
+
+// --- channels ------------------------------------------------------------------------------------
+
+void CAICamProcKesto1::ChannelStarted(std::size_t ch) {
+    PELLUM_CHECK_TEXT(ASSERT, "ch < pRes->numChls", ch < numChls);
+    ControlBlock& cb = pCBlks[ch];
+    if (cb.startCount++ == 0) {
+        cb.framesIn = cb.framesAccepted = cb.lastFrameNumber = cb.scheduleCounter = 0;
+        cb.lastFrameTime = 0;
+        cb.startTime = IspTimeCodeGet();
+        cb.isTracking = false;
+    }
+    CAICamProc::ChannelStarted(ch);
+    if (debugLevel_ >= 40) CLogger::Print("AiCam ch %zu start", ch);
+}
+
+void CAICamProcKesto1::ChannelStopped(std::size_t ch) {
+    PELLUM_CHECK_TEXT(ASSERT, "ch < pRes->numChls", ch < numChls);
+    ControlBlock& cb = pCBlks[ch];
+    if (cb.startCount != 0) --cb.startCount;
+    if (debugLevel_ >= 50) {
+        const std::uint64_t now = IspTimeCodeGet();
+        const double elapsed = double(now - cb.startTime) / ISP_TIME_CODES_PER_MS;
+        CLogger::Print("KESTO stop %llx (ch %zu), elapsed %.3fms, Rsvd %d, frameCount %d, "
+                       "%.3fms/frame\n",
+                       static_cast<unsigned long long>(now), ch, elapsed, cb.framesIn,
+                       cb.scheduleCounter, elapsed / (cb.scheduleCounter + 1));
+    }
+    if (cb.privDebug) pRes->profile.summary(50);
+    pRes->profile.clear();
+    CAICamProc::ChannelStopped(ch);
+}

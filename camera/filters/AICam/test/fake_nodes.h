@@ -1,0 +1,13 @@
+#pragma once
+// Nodes that find what a test tells them to. The tracker keeps its faces for five frames, as the
+// real one does, and says when it is used in the wrong order.
+
+#include "camera/filters/AICam/nodes/nodes.h"
+
+#include <vector>
+
+struct FakeNodes {
+    std::vector<AcV1Object> faces; ///< in the next pictures
+    int detections = 0, tracked = 0;
+    static inline FakeNodes* now = nullptr;
+};

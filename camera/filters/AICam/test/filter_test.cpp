@@ -1,0 +1,322 @@
+// The filter on the engine's model. Its nodes find what they are told to; the networks end at once,
+// or never.
+
+#include "camera/IspEngine/agent/test/agent_rig.h"
+#include "camera/bases/post.h"
+#include "camera/common/services/CROIService.h"
+#include "camera/filters/AICam/AcV1FrameInput.h"
+#include "camera/filters/AICam/CAICamProcKesto1.h"
+#include "camera/filters/AICam/procedures.h"
+#include "camera/filters/AICam/test/fake_nodes.h"
+#include "camera/filters/nexo/test/lonely_link.h"
+#include "camera/records/frame_info.h"
+#include "camera/records/metadata.h"
+#include "pellum/buffers/CBufferPoolStatic.h"
+
+#include <cmath>
+#include <gmock/gmock.h>
+#include <random>
+
+namespace camera::test {
+namespace {
+
+using testing::ElementsAre, testing::HasSubstr;
+
+TEST(FaceProcedures, TheSmallestThatIsLargeEnoughIsTaken) {
+    const struct {
+        std::uint32_t objects, procedures, enabled, expected;
+    } cases[] = {{3, 10, 0x3FF, 2}, {3, 10, 0x208, 3}, {5, 10, 0x208, 9}, {3, 10, 1, 0},
+                 {3, 10, 0, 9},     {7, 5, 0x1F, 4},   {0, 10, 0x3FF, 0}, {5, 10, 6, 2}};
+    for (const auto& [objects, procedures, enabled, expected] : cases)
+        EXPECT_EQ(procedure_for(objects, procedures, enabled), expected) << objects << enabled;
+}
+
+TEST(FaceInput, AFrameFitsIntoTheNetworksInput) {
+    const struct {
+        std::uint32_t width, height, detWidth, detHeight, level;
+    } cases[] = {{1920, 1080, 597, 335, 0},
+                 {4032, 3024, 597, 447, 1},
+                 {3024, 4032, 336, 448, 1},
+                 {9600, 5400, 597, 335, AcV1FrameInput::numLevels}};
+    for (const auto& [width, height, detWidth, detHeight, level] : cases) {
+        AcV1FrameInput it;
+        it.pyrInputFrameWidth = width;
+        it.pyrInputFrameHeight = height;
+        for (std::uint32_t l = 0; l < AcV1FrameInput::numLevels; ++l)
+            it.pyr.widths[l] = width >> (l + 1);
+        it.Complete();
+        EXPECT_EQ(it.detWidth, detWidth) << width;
+        EXPECT_EQ(it.detHeight, detHeight) << width;
+        EXPECT_EQ(it.DetectionLevel(), level) << width;
+    }
+}
+
+TEST(FaceTracker, ARecordedStateIsPutBackOnlyWhenItIsOne) {
+    AcV1AlgorithmContainer nodes(false);
+    nodes.StartTrk();
+    const auto file = std::make_unique<sCIspKestoDebugTrkExtState>();
+    nodes.TrkSaveExtState(*file);
+    EXPECT_EQ(nodes.TrkRestoreExtState(*file), 0);
+    AcTrkV1NodeState state;
+    std::memcpy(&state, file->data, sizeof(state));
+    const auto refused = [&](auto change) {
+        auto changed = std::make_unique<sCIspKestoDebugTrkExtState>(*file);
+        AcTrkV1NodeState it = state;
+        it.numTrkObjects = 1;
+        it.trkObjects[0].object.width = it.trkObjects[0].object.height = 9;
+        change(it, changed->header);
+        std::memcpy(changed->data, &it, sizeof(it));
+        return nodes.TrkRestoreExtState(*changed) != 0;
+    };
+    EXPECT_FALSE(refused([](auto&, auto&) {}));
+    EXPECT_TRUE(refused([](auto& it, auto&) { it.numTrkObjects = 11; }));
+    EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].trackInd = 5; }));
+    EXPECT_TRUE(refused([](auto& it, auto&) { it.trkObjects[0].object.x = NAN; }));
+    EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].offset = 368000; }));
+    EXPECT_TRUE(refused([](auto&, auto& header) { header.memBlocks[0].numBytes = 8; }));
+    nodes.StopAttr();
+}
+
+struct FaceFilter : AgentRig {
+    static constexpr std::uint32_t width = 256, height = 192;
+    static constexpr std::size_t meta_size = sizeof(sMetaData), alignment = 64;
+    // A level's chroma is the next plane, which is as wide.
+    static constexpr std::size_t strides[] = {128, 64, 64, 64},
+                                 chroma_strides[] = {256, 128, 64, 64};
+    static constexpr std::size_t sizes[] = {128 * 96, 64 * 48, 64 * 24, 64 * 12},
+                                 chroma_sizes[] = {256 * 96, 128 * 48, 64 * 24, 64 * 12};
+    static constexpr std::size_t alignments[] = {64, 64, 64, 64};
+
+    struct Parts {
+        explicit Parts(std::size_t resultSize = sizeof(sCIspKestoResults))
+            : results("Results", nullptr, 2, 1, &resultSize, &alignment) {
+            out.AttachFilter(&metas);
+            filter.BindInput(0, 0, 0, &in);
+            filter.BindOutput(0, 0, 0, &out);
+            filter.BindBufferPool(0, 0, 0, &results);
+            filter.Start();
+            filter.ChannelStart(0);
+        }
+        ~Parts() {
+            filter.ChannelStop(0);
+            filter.Stop();
+            out.AttachFilter(nullptr);
+            EXPECT_EQ(metas.BufferInPoolGet() + lumas.BufferInPoolGet() +
+                          chromas.BufferInPoolGet() + results.BufferInPoolGet(),
+                      8);
+        }
+        void send() {
+            const HeldBuffer meta = HeldBuffer::From(&metas), luma = HeldBuffer::From(&lumas),
+                             chroma = HeldBuffer::From(&chromas);
+            sMetaData& it = *meta.as<sMetaData>();
+            std::memset(static_cast<void*>(&it), 0, sizeof(it));
+            it.frameCount = ++frame;
+            it.timestamp = frame * 200'000;
+            sFrameExtraInfo info = {};
+            info.width = width;
+            info.height = height;
+            post_buffers(&in, sent, {meta.get(), nullptr, luma.get(), chroma.get()}, info);
+        }
+        /// How many faces the host is told; -1: nothing comes.
+        int receive(int timeout = 10) {
+            pellumMsg message;
+            if (out.Pend(&message, timeout) != 0) return -1;
+            const HeldBuffer result(message.buffers()[0]);
+            return static_cast<int>(result.as<sCIspKestoResults>()->numFaces);
+        }
+        int pass() { return send(), receive(); }
+
+        CBufferPoolStatic metas{"Metas", nullptr, 2, 1, &meta_size, &alignment};
+        CBufferPoolStatic lumas{"Lumas", nullptr, 2, 4, sizes, alignments, strides};
+        CBufferPoolStatic chromas{"Chromas",  nullptr,       2, 4, chroma_sizes,
+                                  alignments, chroma_strides};
+        CBufferPoolStatic results;
+        CPipe in{"In", nullptr, 4}, out{"Out", nullptr, 4};
+        CAICamProcKesto1 filter{"AICam", nullptr, 60, 96, 4};
+        std::size_t sent = 0;
+        std::uint32_t frame = 0;
+    };
+
+    void run_with_client(const std::function<void()>& body) {
+        FakeNodes::now = &nodes;
+        nodes.faces.resize(2);
+        nodes.faces[0].id = 7;
+        nodes.faces[0].width = nodes.faces[0].height = 50;
+        with_engine([&] {
+            const auto regions = std::make_unique<CROIService>("ROI", nullptr, 0, 0);
+            client = new CNexoClient("NexoClient", nullptr, 50);
+            body();
+            delete client;
+        });
+    }
+
+    /// Binds an accelerator that has the networks. Its calls end at once.
+    void bind() {
+        ASSERT_EQ(neighbour.bind(), 0);
+        client->PropertyWrite(CNexoClient::bypassProperty, 1);
+        constexpr std::uint32_t user = 1;
+        sNexoProgramBlock* block = nullptr;
+        client->RegIpcSapCallBack(
+            user, 0,
+            [](void* record, std::size_t, void* to) {
+                *static_cast<void**>(to) =
+                    static_cast<sNexoIpcProgramCallParam*>(record)->bufAddr[0];
+            },
+            &block, nullptr);
+        for (std::uint32_t slot = 4; slot < 8; ++slot) {
+            for (const auto cmd : {neural::link::described, neural::link::loaded}) {
+                sCDMediaBusManagerRecvBufMsg message = {};
+                sNexoIpcProgDescSubPacket packet{.hdr = {0, cmd, user, sizeof(packet)},
+                                                 .builtinProgramId = slot};
+                CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &packet,
+                                                    sizeof(packet), client);
+                pellum::port::sleep(2);
+            }
+            sNexoIpcProgramCallParam call{.bufNbr = 1};
+            ASSERT_EQ(client->CallProcedure(user, 0, slot, &call), 0);
+            ASSERT_NE(block, nullptr);
+            std::memset(static_cast<void*>(block), 0, sizeof(*block));
+            sNexoProgramDescription& it = block->description;
+            using neural::input_buffer, neural::output_buffer, neural::scratch_buffer;
+            it.version = neural::link::slots[slot].version;
+            it.numIoBuffers = neural::link::slots[slot].buffers + 1;
+            const std::uint32_t size = slot == 4 ? 1'089'536 : 64;
+            for (std::uint32_t i = 0; i < it.numIoBuffers; ++i)
+                it.iobufs[i] = sCQelBufferDescriptor::of(i,
+                                                         i == 0                     ? scratch_buffer
+                                                         : i + 1 == it.numIoBuffers ? output_buffer
+                                                                                    : input_buffer,
+                                                         0, size);
+        }
+    }
+
+    LonelyLink neighbour{machine};
+    CNexoClient* client = nullptr;
+    FakeNodes nodes;
+};
+
+TEST_F(FaceFilter, FramesPassWithoutTheAcceleratorAndFacesComeWithIt) {
+    run_with_client([&] {
+        Parts it;
+        EXPECT_EQ(it.pass(), 0);
+        EXPECT_EQ(it.pass(), 0);
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+        _sROIInfoNode node;
+        ASSERT_EQ(CROIService::instance->GetLatest(eROIIndex_Face, &node, 0), 0);
+        EXPECT_EQ(node.frameNo, 3u);
+
+        // Four frames are only followed, then faces are looked for again.
+        for (int n = 0; n < 5; ++n)
+            EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(nodes.detections, 2);
+
+        unbind_neural_link(0);
+        EXPECT_EQ(it.pass(), 0);
+        ASSERT_EQ(CROIService::instance->GetLatest(eROIIndex_Face, &node, 0), 0);
+        EXPECT_EQ(node.numWindows, 0u);
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+    });
+}
+
+TEST_F(FaceFilter, AFrameAtWorkOutlivesTheEndOfTheLink) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+        for (int round = 0; round < 3; ++round) {
+            client->PropertyWrite(CNexoClient::bypassProperty, 0); // the accelerator has crashed
+            it.send();
+            EXPECT_EQ(it.receive(900), -1);
+            const std::uint64_t start = machine.now();
+            unbind_neural_link(0);
+            EXPECT_EQ(it.receive(), 0);
+            EXPECT_LT(double(machine.now() - start) / 24'000, 250);
+            EXPECT_EQ(it.pass(), 0);
+            bind();
+            EXPECT_EQ(it.pass(), 2);
+        }
+    });
+}
+
+TEST_F(FaceFilter, ABoundAcceleratorThatIsSilentStopsTheFirmware) {
+    FakeNodes::now = &nodes;
+    EXPECT_THAT(stop_with_engine([&] {
+                    client = new CNexoClient("NexoClient", nullptr, 50);
+                    Parts it;
+                    bind();
+                    client->PropertyWrite(CNexoClient::bypassProperty, 0);
+                    it.send();
+                    pellum::port::sleep(1200);
+                }),
+                HasSubstr("0"));
+    EXPECT_THAT(log, HasSubstr("detNet timeout 1"));
+}
+
+TEST_F(FaceFilter, WithoutTrackingFacesAreLookedForInEveryFrame) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        EXPECT_EQ(it.pass(), 2);
+        EXPECT_EQ(it.pass(), 2);
+        it.filter.PropertyWrite(0, 0x1B15, 0);
+        nodes.faces.clear();
+        EXPECT_EQ(it.pass(), 0);
+        nodes.faces.resize(3);
+        EXPECT_EQ(it.pass(), 3);
+        EXPECT_EQ(nodes.detections, 3);
+        EXPECT_EQ(nodes.tracked, 2);
+        it.filter.PropertyWrite(0, 0x1B15, 1);
+        EXPECT_EQ(it.pass(), 3) << "the tracker begins anew";
+        EXPECT_EQ(nodes.detections, 4);
+    });
+}
+
+TEST_F(FaceFilter, DebugDataGoesIntoBuffersThatHaveRoomForIt) {
+    run_with_client([&] {
+        bind();
+        {
+            Parts small;
+            small.filter.PropertyWrite(0, 0x1B02, 1 << 4);
+            EXPECT_EQ(small.filter.MetaDataSize(0), 3019264u);
+            EXPECT_EQ(small.filter.MetaDataSize(1), 12672u);
+            EXPECT_EQ(small.pass(), 2);
+        }
+        Parts it(3019264);
+        it.filter.PropertyWrite(0, 0x1B02, 1 << 3);
+        it.send();
+        pellumMsg message;
+        ASSERT_EQ(it.out.Pend(&message, 10), 0);
+        const HeldBuffer buffer(message.buffers()[0]);
+        const auto& results = *buffer.as<sCIspKestoResults>();
+        const auto& debug = *reinterpret_cast<const sCIspKestoDebugData*>(&results + 1);
+        EXPECT_EQ(results.dbgDataOffset, 12672u);
+        EXPECT_EQ(debug.version, 1);
+        EXPECT_EQ(debug.sections[KESTO_DEBUG_TRK_EXT_STATE].offset, 2637824u);
+        const auto& stages = *reinterpret_cast<const sCIspKestoDebugAcResult*>(
+            reinterpret_cast<const std::byte*>(&debug) +
+            debug.sections[KESTO_DEBUG_AC_RESULT].offset);
+        EXPECT_THAT(stages.isWritten, ElementsAre(1, 1, 1, 1, 0, 0));
+    });
+}
+
+TEST_F(FaceFilter, AnyPropertyAndAnyFrameIsTaken) {
+    run_with_client([&] {
+        Parts it;
+        bind();
+        std::mt19937 random(1);
+        for (int n = 0; n < 300; ++n) {
+            it.filter.PropertyWrite(random() % 5, 0x1B00 + random() % 0x62,
+                                    random() % 2 ? random() : random() % 4);
+            if (n % 6 != 0) continue;
+            it.send();
+            it.receive();
+        }
+        while (it.receive() >= 0) {
+        }
+    });
+}
+
+} // namespace
+} // namespace camera::test
