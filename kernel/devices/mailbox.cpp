@@ -280,7 +280,7 @@ void power_changed(void* device, std::uint32_t previous, std::uint32_t next) {
     if (next != KOR_POWER_ON) {
         mailbox.ap_enable = read(host, ap_control(mailbox));
         mailbox.ap_masks = read(host, mask_set);
-    } else if (mailbox.ap_enable) {
+    } else if (mailbox.ap_enable && !read(host, ap_control(mailbox))) { // they are lost
         write(host, ap_control(mailbox), mailbox.ap_enable);
         write(host, mask_set, mailbox.ap_masks & mailbox.at.sources());
         write(host, mask_clear, ~mailbox.ap_masks & mailbox.at.sources());

@@ -55,13 +55,13 @@ kor_status write(std::uint32_t code, std::uint32_t argument_count, std::va_list 
     return KOR_ST_OK;
 }
 
-/// The host can't read while the coprocessor sleeps deeply.
+/// The host can't read while the coprocessor sleeps deeply, or its endpoints are stopped.
 void power_changed(void* device, std::uint32_t previous, std::uint32_t next) {
-    const bool wakes = next == KOR_POWER_ON && previous < KOR_POWER_IDLE;
-    const bool sleeps = previous == KOR_POWER_ON && next < KOR_POWER_IDLE;
-    if (wakes || sleeps)
+    if (previous == next || previous == KOR_POWER_IDLE || next == KOR_POWER_IDLE) return;
+    const bool wakes = next == KOR_POWER_ON;
+    if (wakes || previous == KOR_POWER_ON)
         KOR_DEV_CALL("kdebug", kor_dispatch, static_cast<kor_device*>(device),
-                     wakes ? KOR_DEV_RESUME : KOR_DEV_HIBERNATE, 0, nullptr);
+                     wakes ? KOR_DEV_RESUME : KOR_DEV_HIBERNATE, next, nullptr);
 }
 
 } // namespace

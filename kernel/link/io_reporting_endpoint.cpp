@@ -112,13 +112,11 @@ void refresh(const kor_reporter& reporter) {
 
 void refresh_all() {
     const kor_lock_guard guard(state.lock);
-    kor_status status = KOR_ST_NOT_PRESENT;
-    if (state.buffer.data) {
-        for (const kor_reporter* reporter = state.reporters.first(); reporter;
-             reporter = state.reporters.next(reporter))
-            refresh(*reporter);
-        status = release_buffer();
-    }
+    if (!state.buffer.data) return; // the host has taken it back
+    for (const kor_reporter* reporter = state.reporters.first(); reporter;
+         reporter = state.reporters.next(reporter))
+        refresh(*reporter);
+    kor_status status = release_buffer();
     if (status == KOR_ST_OK) status = send(ToHost::refreshed);
     KOR_ASSERT("io_reporting", KOR_ST_OK == status);
 }

@@ -10,6 +10,7 @@
 #include "kernel/memory/cache.h"
 #include "kernel/memory/malloc.h"
 #include "kernel/memory/vm.h"
+#include "kernel/power/power_state.h"
 #include "kernel/threads/scheduler.h"
 #include "kernel/threads/workloop.h"
 
@@ -25,6 +26,8 @@ struct Device : kor_device {
     kor_kdebug_ring* ring = nullptr;
     kor_event_source loop{};
     kor_host_buffer host_ring{}, host_filter{};
+    kor_kdebug_event* own_events = nullptr;   ///< while the host lends no ring
+    const std::uint8_t* own_filter = nullptr; ///< the same for its filter
     std::uint32_t sent_time_type = 0;
     bool forwarding = false; ///< the host has asked for events
     bool flushing = false;   ///< the host reads
@@ -194,6 +197,8 @@ kor_status start(Device& device, kor_kdebug_ring* ring) {
     ring->filter = reinterpret_cast<const std::uint8_t*>(filter);
     ring->events = reinterpret_cast<kor_kdebug_event*>(events);
     device.ring = ring;
+    device.own_events = ring->events;
+    device.own_filter = ring->filter;
     device.loop.owner = &device;
     device.loop.handler = run;
     device.loop.pending = 1;
@@ -212,6 +217,20 @@ std::uint32_t suspend(void* argument) {
     Device& device = *static_cast<Device*>(argument);
     device.stopped = true;
     _kor_workloop_sleep(&device, [&] { return !device.flushing; });
+    return 0;
+}
+
+/// The host lends some anew when it has woken the firmware.
+std::uint32_t give_memory_back(void* argument) {
+    Device& device = *static_cast<Device*>(argument);
+    {
+        const arch::IrqMask masked;
+        device.ring->filter = device.own_filter;
+        if (std::exchange(device.ring->events, device.own_events) != device.own_events)
+            reset(*device.ring);
+    }
+    device.host_ring.unmap();
+    device.host_filter.unmap();
     return 0;
 }
 
@@ -235,7 +254,10 @@ kor_status KOR_dev_kdebug_mbi_dispatch(kor_device* handle, std::uint32_t operati
     case KOR_DEV_RESTART:
         return KOR_ST_OK;
     case KOR_DEV_HIBERNATE:
-        return KOR_workloop_run_gated(suspend, &device);
+        KOR_workloop_run_gated(suspend, &device);
+        if (_kor_power_state_loses_buffers(static_cast<std::uint32_t>(argument)))
+            KOR_workloop_run_gated(give_memory_back, &device);
+        return KOR_ST_OK;
     case KOR_DEV_RESUME:
         device.stopped = false;
         _kor_workloop_signal(&device.loop);

@@ -2,6 +2,7 @@
 
 #include "arch/processor.h"
 #include "kernel/link/route.h"
+#include "kernel/threads/workloop.h"
 
 namespace {
 
@@ -51,8 +52,10 @@ kor_status KOR_mbi_endpoint_send_msg(std::uint32_t handle, std::uint64_t message
     if (time != 0 && !arch::in_thread_context()) return KOR_ST_INVALID_ARGUMENT;
 
     const kor_time_limit limit(time);
+    // The host's request to start an endpoint comes to the endpoints' workloop itself.
+    const bool may_wait = time != 0 && !KOR_workloop_in_gate(&_kor_endpoint_workloop);
     if (!endpoint->may_send() &&
-        (time == 0 || !_kor_wait_until(endpoint, limit, [&] { return endpoint->may_send(); })))
+        (!may_wait || !_kor_wait_until(endpoint, limit, [&] { return endpoint->may_send(); })))
         return KOR_ST_NOT_ACTIVE;
 
     const std::uint32_t number = _kor_mbi_number_of(handle);

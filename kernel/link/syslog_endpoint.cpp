@@ -28,6 +28,7 @@ struct Device : kor_device {
     kor_host_buffer host_buffer{}; ///< the remote ring's
     bool shared = false;           ///< the host reads the local ring: there is no other
     bool is_remote_awake = false;
+    bool is_host_slow = false; ///< somebody has waited in vain, and it hasn't read all since
     std::uint32_t handle = 0;
     std::uint32_t host_settings[2] = {}; ///< kept for the host, without a meaning here
     kor_event_source loop{};
@@ -59,28 +60,37 @@ bool may_wait() {
            !KOR_workloop_in_gate(&_kor_endpoint_workloop);
 }
 
+/// Microseconds that a line waits for a slow host. A watched loop may log much at once, or wait for
+/// a thread that does: so nobody waits again before the host has read everything.
+constexpr std::uint32_t patience = 20'000;
+
+void lose_line() { __atomic_fetch_add(&_kor_syslog_lost_lines, 1, __ATOMIC_RELAXED); }
+
 void write(Device& instance, bool waits, std::uint32_t flags, const char* file, std::uint32_t line,
            const char* format, std::va_list* arguments) {
     const bool awake = instance.is_remote_awake;
     kor_syslog_ring& ring = awake ? instance.active() : instance.local;
-    waits = waits && awake && !(flags & kor_syslog::never_wait);
-    if (waits) _kor_wait_until(&instance, [&] { return !ring.full(); });
-    if (ring.full()) return;
+    const kor_time_limit limit(waits && awake && !instance.is_host_slow ? patience : 0);
+    if (limit.left() != 0)
+        instance.is_host_slow = !_kor_wait_until(&instance, limit, [&] { return !ring.full(); });
+    if (ring.full()) return lose_line();
     const std::uint32_t index = ring.write(flags, file, line, format, arguments);
-    if (awake && send(instance, line_type, index, waits ? KOR_FOREVER : 0) != KOR_ST_OK)
-        ring.release(index);
+    if (!awake || send(instance, line_type, index, limit.left()) == KOR_ST_OK) return;
+    instance.is_host_slow = true;
+    ring.release(index);
+    lose_line();
 }
 
 void log(kor_device* device, std::uint32_t flags, const char* file, std::uint32_t line,
          const char* format, std::va_list* arguments) {
     Device& instance = self(device);
     if (!instance.local.base) return;
-    const bool waits = may_wait();
+    const bool waits = may_wait() && !(flags & kor_syslog::never_wait);
     if (!arch::in_thread_context()) { // nobody can come between
-        if (!instance.lock.owner()) write(instance, false, flags, file, line, format, arguments);
-        return;
+        if (instance.lock.owner()) return lose_line();
+        return write(instance, false, flags, file, line, format, arguments);
     }
-    if ((waits ? KOR_lock_lock : KOR_lock_try)(&instance.lock) != KOR_ST_OK) return;
+    if ((waits ? KOR_lock_lock : KOR_lock_try)(&instance.lock) != KOR_ST_OK) return lose_line();
     write(instance, waits, flags, file, line, format, arguments);
     KOR_lock_unlock(&instance.lock);
 }
@@ -110,6 +120,7 @@ void consume(Device& instance, std::uint32_t index) {
     const kor_syslog_entry* const entry = ring.at(index);
     KOR_ASSERT("dev_syslog_mbi", entry->type != SYSLOG_ENTRY_TYPE_UNUSED);
     ring.release(index);
+    if (ring.empty()) instance.is_host_slow = false;
     _kor_thread_wakeup(&instance);
 }
 
@@ -270,6 +281,7 @@ constinit Device KOR_dev_syslog_mbi(block);
 
 } // namespace
 
+constinit std::uint32_t _kor_syslog_lost_lines = 0;
 constinit kor_device* const KOR_DEV_SYSLOG = &KOR_dev_syslog_mbi;
 
 kor_status _kor_syslog_endpoint_start(std::uint32_t handle) {

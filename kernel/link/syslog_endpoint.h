@@ -9,4 +9,7 @@
 /// An operation of the device besides the common ones: waits until the host has read everything.
 inline constexpr std::uint32_t KOR_SYSLOG_FLUSH = 22;
 
+/// Lines that had no room, because the host is slow or sleeps.
+extern std::uint32_t _kor_syslog_lost_lines;
+
 kor_status _kor_syslog_endpoint_start(std::uint32_t handle);

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 constinit kor_power _kor_power;
 
@@ -26,7 +27,10 @@ constexpr std::uint32_t working_priority = 63;
 constexpr std::uint32_t idle_priority = 0;
 constexpr std::uintptr_t thread_mode = 2;
 
-bool host_has_changed() { return _kor_power.requested_host_state != _kor_power.host_state; }
+bool host_has_changed() {
+    return _kor_power.overtaken_host_state != 0 ||
+           _kor_power.requested_host_state != _kor_power.host_state;
+}
 bool shall_change() { return _kor_power.requested_state != _kor_power.state; }
 
 /// The host may announce something at any moment, which makes the thread urgent: that must not be
@@ -40,10 +44,17 @@ void become_idle() {
     _kor_scheduler_resume(was_paused);
 }
 
+/// The host waits for an answer to each of its announcements.
+std::uint32_t next_host_state() {
+    const arch::IrqMask masked;
+    const std::uint32_t overtaken = std::exchange(_kor_power.overtaken_host_state, 0);
+    return _kor_power.followed_host_state = overtaken ? overtaken : _kor_power.requested_host_state;
+}
+
 void follow_host() {
     kor_power& power = _kor_power;
     _kor_thread_set_base_priority(nullptr, working_priority);
-    const std::uint32_t previous = power.host_state, next = power.requested_host_state;
+    const std::uint32_t previous = power.host_state, next = next_host_state();
     {
         const kor_lock_guard guard(power.lock);
         if (power.host_hook) power.host_hook(power.host_hook_argument, previous, next);
@@ -189,6 +200,8 @@ void _kor_power_request(std::uint32_t state) {
 void _kor_power_set_host_state(std::uint32_t state) {
     if (state == _kor_power.requested_host_state)
         KOR_abort("Invalid AP power: %d\n", static_cast<int>(state));
+    if (_kor_power.requested_host_state != _kor_power.followed_host_state)
+        _kor_power.overtaken_host_state = _kor_power.requested_host_state;
     _kor_power.requested_host_state = state;
     if (!_kor_power.thread) return;
     _kor_thread_set_base_priority(_kor_power.thread, working_priority);

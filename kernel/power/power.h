@@ -41,6 +41,8 @@ struct kor_power {
 
     std::uint32_t host_state = KOR_POWER_OFF;           ///< that everybody knows of
     std::uint32_t requested_host_state = KOR_POWER_OFF; ///< that the host has announced
+    std::uint32_t followed_host_state = KOR_POWER_OFF;  ///< that everybody knows of, or hears now
+    std::uint32_t overtaken_host_state = 0; ///< announced before the latest, and not followed yet
     kor_power_callbacks host_callbacks{};
     /// Hears of a change of the host before and after everybody else.
     kor_power_callback host_hook = nullptr;

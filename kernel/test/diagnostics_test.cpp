@@ -12,6 +12,7 @@
 #include "kernel/link/mbi.h"
 #include "kernel/link/syslog_endpoint.h"
 #include "kernel/test/link.h"
+#include "kernel/threads/heartbeat.h"
 #include "kernel/threads/thread.h"
 
 #include <cstdarg>
@@ -101,24 +102,43 @@ TEST_F(Syslog, KeepsAFewLinesWhileTheHostSleeps) {
     EXPECT_THAT(lines, ElementsAre("0", "1", "2", "3", "4", "5", "6", "last"));
 }
 
-TEST_F(Syslog, AFullRingHoldsUpWritersButNotTheLink) {
-    static int written;
+/// A loop that a heartbeat watches logs as much as other threads do, and one can't wait at all.
+TEST_F(Syslog, AHostThatReadsNothingHoldsUpWritersForAMoment) {
+    static bool is_over;
     start_thread([] {
+        static kor_workloop loop;
+        static kor_heartbeat heartbeat{.period = 100'000};
+        static kor_pulse pulse;
+        static kor_event_source work;
         KOR_mgmt_wait_for_services();
-        for (; written < 20; ++written)
-            log(3, "writer.c", 1, "%d", written);
+        _kor_workloop_init(&loop, "watched", nullptr, 8192, 20);
+        work.handler = [](void*) {
+            for (int i = 0; i < 100; ++i)
+                log(3, "loop.c", 1, "%d", i);
+            return 0u;
+        };
+        _kor_workloop_add_source(&loop, &work);
+        _kor_heartbeat_watch(&heartbeat, &pulse, &loop);
+        _kor_workloop_signal(&work);
+        for (int i = 0; i < 100; ++i)
+            log(3, "writer.c", 1, "%d", i);
+        _kor_sleep(300'000);
+        is_over = true;
+        std::uint64_t unused;
+        KOR_mbi_endpoint_receive_msg(endpoint, &unused, KOR_FOREVER);
+        log(3, "writer.c", 2, "the host has read all");
     });
     ignore_lines();
     ASSERT_TRUE(host->greet());
-    ASSERT_TRUE(host->wait([] { return written == 15; }));
     for (int i = 0; i < 10; ++i)
         ASSERT_TRUE(host->send(2, unknown_command)) << "nobody can wait for room here";
-    EXPECT_TRUE(host->ping(1));
-    EXPECT_EQ(written, 15);
-    for (std::uint64_t i = 0; i < 20; ++i)
-        ASSERT_TRUE(host->send(2, 0x0050000000000000 + i % 16) &&
-                    host->wait([&] { return written > 15 + static_cast<int>(std::min(i, 3ul)); }));
+    ASSERT_TRUE(host->wait([] { return is_over; }));
+    EXPECT_EQ(_kor_syslog_lost_lines, 195u) << "of 210, the ring holds 15";
+    for (std::uint64_t i = 0; i < 15; ++i)
+        ASSERT_TRUE(host->send(2, 0x0050000000000000 + i));
+    ASSERT_TRUE(host->ping(1) && host->send(endpoint, 0));
     EXPECT_EQ(finish(), "done");
+    EXPECT_EQ(_kor_syslog_lost_lines, 195u);
 }
 
 TEST_F(Syslog, ReadingWhatWasNeverWrittenStopsTheFirmware) {

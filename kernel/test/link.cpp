@@ -58,12 +58,15 @@ void Link::meet(const chip::KorvoHost::Settings& settings) {
     });
 }
 
-void Link::sleep_and_wake(Power power) {
+void Link::sleep_and_wake(Power power, std::chrono::seconds asleep) {
     ASSERT_TRUE(host->set_firmware_power(power));
     while (!machine->stopped())
         machine->pause();
     host->poll();
     wrapper->reset();
+    constexpr std::uint64_t ticks_per_second = 24'000'000;
+    const auto ticks = static_cast<std::uint64_t>(asleep.count()) * ticks_per_second;
+    arch::native::advance_to(arch::native::now() + ticks);
     machine->start();
 }
 

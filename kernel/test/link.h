@@ -6,6 +6,7 @@
 #include "chip/native/machine.h"
 #include "kernel/demo/demo.h"
 
+#include <chrono>
 #include <functional>
 #include <gmock/gmock.h>
 #include <optional>
@@ -45,8 +46,8 @@ struct Link : testing::Test {
     /// From now on another host drives the firmware.
     void meet(const chip::KorvoHost::Settings& settings);
 
-    /// Has the firmware sleep until it has no power, and starts it again.
-    void sleep_and_wake(Power power);
+    /// Has the firmware sleep until it has no power, and starts it again after some time.
+    void sleep_and_wake(Power power, std::chrono::seconds asleep = {});
     /// Lets the firmware run to its end. Answers with its last words.
     std::string finish();
     /// What was said since the last call.

@@ -1,5 +1,7 @@
 #include "kernel/threads/heartbeat.h"
 
+#include "kernel/devices/timebase.h"
+
 namespace {
 
 void _kor_heartbeat_check(void* argument);
@@ -15,8 +17,17 @@ void begin_period(kor_heartbeat& heartbeat) {
     KOR_timer_call_after(&heartbeat.timer, heartbeat.period);
 }
 
+/// Time goes on while the coprocessor is off, but no loop can answer: the check comes late then.
+bool has_slept(const kor_heartbeat& heartbeat) {
+    const std::uint64_t late =
+        KOR_DEV_CALL("heartbeat", kor_time::get_ticks, KOR_DEV_TIMEBASE) - heartbeat.timer.deadline;
+    return late >
+           KOR_DEV_CALL("heartbeat", kor_time::to_ticks, KOR_DEV_TIMEBASE, heartbeat.period / 2);
+}
+
 void _kor_heartbeat_check(void* argument) {
     kor_heartbeat& heartbeat = *static_cast<kor_heartbeat*>(argument);
+    if (has_slept(heartbeat)) return begin_period(heartbeat);
     const kor_pulse* pulse = heartbeat.pulses.first();
     while (pulse && pulse->pulsed)
         pulse = heartbeat.pulses.next(pulse);

@@ -71,7 +71,9 @@ void expire(void*) {
         if (timer->deadline > now()) return program_for(timer);
         unlink(timer);
         if (timer->period) {
-            timer->deadline += timer->period;
+            // After a sleep it isn't called for each period that has passed meanwhile.
+            const std::uint64_t missed = (now() - timer->deadline) / timer->period;
+            timer->deadline += (missed + 1) * timer->period;
             insert(timer);
         }
         if (timers.empty()) enable_decrementer(false);
