@@ -105,6 +105,23 @@ TEST_F(HubScripts, ARefusalAndASilenceFailOneTransferOnly) {
     }));
 }
 
+/// A chip that holds the bus hangs the script of whoever reads it then.
+TEST(HubBus, IsFreeAgainWhenItsChipLetsGo) {
+    HubRig rig;
+    ASSERT_TRUE(rig.start());
+    rig.hub.set("als", zeph::property::interval, 500'000);
+    rig.hub.pass(3'000'000);
+    rig.board.scripts[0].stall(true);
+    rig.hub.pass(1'000'000);
+    rig.board.scripts[0].stall(false);
+    const auto read = [&] {
+        return rig.hub.command("als2", zeph::command::read_registers,
+                               pack(zeph::RegisterAccess{0, 2}));
+    };
+    read(); // this one finds the block at work, and halts it
+    EXPECT_EQ(read().status, OSPRY_OK);
+}
+
 TEST_F(HubScripts, ScriptsRunByPinAndByPeriodAndOutliveALossOfPower) {
     static int interrupts;
     const dev_scm::Handler count{[](void*) { ++interrupts; }};

@@ -3,6 +3,7 @@
 #include "alwayson/OSPRY/power/OSPRYPowerState.h"
 #include "alwayson/test/rig.h"
 #include "kernel/memory/mmu.h"
+#include "kernel/sync/wait.h"
 
 namespace {
 
@@ -19,6 +20,7 @@ struct Echo final : OSPRYService {
     OSPRYResult processCommand(std::uint32_t code, OSPRYRequest& request) override {
         if (code == OSPRY_command::data_packet)
             unparsed.assign(request.data.begin(), request.data.end());
+        _kor_delay_us(takes);
         return code == echo ? request.answerBytes(request.data) : OSPRY_ERR_UNSUPPORTED;
     }
     OSPRYResult getPropertyByName(const char* name, OSPRYRequest& request) override {
@@ -33,6 +35,7 @@ struct Echo final : OSPRYService {
         OSPRY_service_publish_event(record, flags, 0, payload.data(), payload.size());
     }
 
+    std::uint32_t takes = 0; ///< microseconds for each command
     OSPRYCommandCompletion* pending = nullptr;
     Bytes unparsed;
     std::string power;
@@ -131,6 +134,32 @@ TEST_F(HubEndpoints, ASecondCommandFindsTheChannelBusy) {
     EXPECT_EQ(hub.await(*first).word(), 77u);
     inside([&] { OSPRY_command_complete(plain.pending, OSPRY_OK); });
     EXPECT_EQ(last_words(), "command already completed");
+}
+
+/// So many that the loop's heartbeat would stop if they were one piece of work.
+TEST_F(HubEndpoints, AHostMaySendAsMuchAsTheRingHolds) {
+    plain.takes = 3000;
+    std::vector<std::uint16_t> tags;
+    for (int i = 0; i < 60; ++i)
+        if (const auto tag =
+                hub.post(*hub.find("prox"), ZephPacketKind::command, Echo::echo, pack(0u, i)))
+            tags.push_back(*tag);
+    ASSERT_EQ(tags.size(), 60u);
+    for (std::uint32_t i = 0; i < tags.size(); ++i)
+        ASSERT_EQ(hub.await(tags[i]).word(), i) << machine.stop_text();
+}
+
+/// There is always one in the ring, so the endpoint never runs out of work.
+TEST_F(HubEndpoints, AHostMayTellOfEachCommand) {
+    plain.takes = 200;
+    const auto post = [this] {
+        return hub.post(*hub.find("prox"), ZephPacketKind::command, Echo::echo, pack(0u, 1u));
+    };
+    auto older = post(), newer = post();
+    for (int i = 0; i < 300; ++i) {
+        ASSERT_TRUE(older && hub.await(*older)) << i << machine.stop_text();
+        older = std::exchange(newer, post());
+    }
 }
 
 TEST_F(HubEndpoints, ACallRunsItsLoopUntilAnotherThreadCompletesIt) {
@@ -320,7 +349,7 @@ TEST(HubCameraLink, ServesCommandsByInterruptWhateverChannelTheyName) {
     rig.inside([&] {
         rig.board.wrapper.interrupt(line).set(true);
         rig.board.wrapper.interrupt(line).set(false);
-        OSPRY_galdrin_endpoint.drainCommands();
+        OSPRY_galdrin_endpoint.serveCommand();
     });
     const auto response = Ring(to_camera).read();
     ASSERT_TRUE(response);

@@ -31,8 +31,10 @@ class Hostile {
             else if (!ask(service) && !rig_.machine.stopped())
                 return "a command got no answer";
             if (below(200) == 0) rig_.hub.pass(below(30'000));
+            if (below(500) == 0 && await_answers()) ignore_all(below(1'500'000));
             if (below(2000) == 0)
-                rig_.hub.sleep() && rig_.hub.pass(below(300'000)) && rig_.hub.wake();
+                await_answers() && rig_.hub.sleep() && rig_.hub.pass(below(300'000)) &&
+                    rig_.hub.wake();
             rig_.log.clear();
         }
         return rig_.machine.stop_text();
@@ -72,7 +74,23 @@ class Hostile {
         const auto tag = rig_.hub.post(
             service, is_shared ? ZephPacketKind::shared_command : ZephPacketKind::command, code,
             is_shared ? pack(regions) : pack(0u, data));
-        return tag && rig_.hub.await(*tag).status != OSPRY_ERR_TIMEOUT;
+        if (tag) unanswered_.push_back(*tag);
+        if (tag && !is_shared && unanswered_.size() < patience_) return true;
+        patience_ = below(3) ? 1 : below(60);
+        return await_answers();
+    }
+
+    bool await_answers() {
+        return std::ranges::all_of(std::exchange(unanswered_, {}), [this](std::uint16_t each) {
+            return rig_.hub.await(each).status != OSPRY_ERR_TIMEOUT;
+        });
+    }
+
+    /// It takes neither messages nor log lines.
+    void ignore_all(std::uint64_t microseconds) {
+        const double end = rig_.now() + static_cast<double>(microseconds) / 1e6;
+        while (rig_.now() < end && !rig_.machine.stopped())
+            rig_.machine.pause();
     }
 
     /// Changes some words in a sound entry, its headers, or the rings' own.
@@ -103,6 +121,8 @@ class Hostile {
     }
 
     std::mt19937 random_;
+    std::vector<std::uint16_t> unanswered_;
+    std::size_t patience_ = 1; ///< how many commands it sends before it waits
     HubRig rig_;
     chip::SharedMemory region_;
 };

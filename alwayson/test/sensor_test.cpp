@@ -2,6 +2,7 @@
 #include "alwayson/OSPRY/sensors/VemraAccelGyroCombo.h"
 #include "alwayson/test/rig.h"
 #include "chip/host/hub/ping_pong.h"
+#include "kernel/sync/wait.h"
 
 #include <complex>
 
@@ -130,6 +131,32 @@ TEST_F(HubSensors, LatencyBatchesFramesAndDoorbells) {
         [&](chip::Sender, const chip::Message& message) { doorbells += message.endpoint == 8; });
     EXPECT_EQ(during("gyro", 1'000'000).size(), 100u);
     EXPECT_EQ(doorbells, 10);
+
+    // Another client's latency keeps the chip's batches as they are.
+    inside([] {
+        constexpr std::uint32_t latency = 20'000, period = 10'000;
+        for (const auto& [id, value] :
+             {std::pair(property::latency, latency), {property::interval, period}})
+            OSPRY_service_set_property(OSPRY_services::gyro->record, id, &value, sizeof value,
+                                       OSPRY_services::systick);
+    });
+    hub.set("gyro", property::latency, 0);
+    hub.pass(250'000);
+    doorbells = 0;
+    during("gyro", 1'000'000);
+    EXPECT_NEAR(doorbells, 50, 1);
+}
+
+TEST_F(HubSensors, ABusyLoopLosesNoSamples) {
+    hub.set("accel", property::interval, 1250);
+    during("accel", 100'000);
+    for (int i = 0; i < 10; ++i)
+        inside([] { _kor_delay_us(24'000); });
+    hub.pass(60'000);
+    const std::vector<Heard> samples = take("accel");
+    ASSERT_GT(samples.size(), 200u);
+    EXPECT_NEAR(static_cast<double>(samples.back().time() - samples.front().time()) / 1250 + 1,
+                static_cast<double>(samples.size()), 1);
 }
 
 TEST_F(HubSensors, APingPongClientSeesEverySampleWhole) {
@@ -221,6 +248,14 @@ TEST_F(HubSensors, TestModesAndTheLock) {
         unpack<zeph::AxisStatistics>(hub.get("gyro", property::statistics).reply);
     EXPECT_EQ(statistics.axes[0].most, 5 << 16);
     EXPECT_NEAR(statistics.interval.least, 10'000, 1);
+
+    // A wish in the suspended mode is one for later.
+    hub.set("gyro", property::test_mode, 2);
+    hub.set("gyro", property::interval, 5000);
+    EXPECT_EQ(board.inertial->period(), 0u);
+    hub.set("gyro", property::test_mode, 0);
+    EXPECT_NEAR(during("gyro", 145'000).size(), 20, 2);
+    hub.set("gyro", property::interval, 10'000);
 
     ASSERT_TRUE(hub.set("gyro", property::locked, 1));
     EXPECT_EQ(board.inertial->period(), 0u);

@@ -251,8 +251,9 @@ kor_status SCMController::transfer(SCMChannel& channel, BusOperations steps,
     }
     if (status == KOR_ST_TIMED_OUT) {
         block_.abandon(channel.index);
-        // A run that never ends has to be halted before its channel can be stopped.
-        if (recovers || !block_.is_idle(channel.index)) block_.operate(KOR_SCM_RECOVER, recovers);
+        // A run that never ends has to be halted: its channel can't be stopped before, and if it is
+        // another's, the bus is held up.
+        if (recovers || !block_.is_idle()) block_.operate(KOR_SCM_RECOVER, recovers);
     }
     stop(channel);
     return status;

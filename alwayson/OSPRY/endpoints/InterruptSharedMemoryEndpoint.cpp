@@ -37,7 +37,9 @@ void InterruptSharedMemoryEndpoint::start(RunLoop* loop) {
     adapter.registerServices();
 }
 
-void InterruptSharedMemoryEndpoint::serve() { drainCommands(); }
+void InterruptSharedMemoryEndpoint::serve() {
+    if (serveCommand()) source_.signal();
+}
 
 void InterruptSharedMemoryEndpoint::power(bool on) {
     const kor_lock_guard guard(lock_);

@@ -54,6 +54,7 @@ void MailboxSharedMemoryEndpoint::start(RunLoop* loop) {
         this);
     loop->addEventSource(&source_);
     source_.attach();
+    KOR_mbi_endpoint_attach(source_.handle, messageArrived, this);
     if (!(flags & host_speaks_first)) tell(MessageType::hello, zeph::protocol_version);
 }
 
@@ -62,6 +63,17 @@ void MailboxSharedMemoryEndpoint::ringDoorbell(std::uint32_t value) {
 }
 
 // --- messages from the host -------------------------------------------------------------------
+
+/// A host may tell of each of its commands, and there are more of them than messages can wait. One
+/// such message stands for all until another kind comes.
+std::uint32_t MailboxSharedMemoryEndpoint::messageArrived(void* endpoint, std::uint64_t word) {
+    auto& self = *static_cast<MailboxSharedMemoryEndpoint*>(endpoint);
+    self.source_.signal();
+    const bool tells = zeph::Message{word}.type() == MessageType::commands_waiting;
+    const bool is_new = !tells || !self.is_told_;
+    self.is_told_ = tells;
+    return is_new ? 0 : 1;
+}
 
 void MailboxSharedMemoryEndpoint::takeTurn() {
     if (const kor_lock_guard guard(turn_lock); std::exchange(turn_is_taken, true)) {
@@ -79,12 +91,21 @@ void MailboxSharedMemoryEndpoint::takeTurn() {
     }
 }
 
+/// True when the rest has to wait for the loop's next turn.
+bool MailboxSharedMemoryEndpoint::serveCommands() {
+    commands_wait_ = serveCommand();
+    if (commands_wait_) source_.signal();
+    return commands_wait_;
+}
+
 void MailboxSharedMemoryEndpoint::drainMessages() {
     zeph::Message message{};
+    if (commands_wait_ && serveCommands()) return;
     while (KOR_mbi_endpoint_receive_msg(source_.handle, &message.word, 0) == KOR_ST_OK) {
+        is_told_ = false;
         switch (message.type()) {
         case MessageType::commands_waiting:
-            drainCommands();
+            if (serveCommands()) return;
             break;
         case MessageType::start:
             hostStarts();

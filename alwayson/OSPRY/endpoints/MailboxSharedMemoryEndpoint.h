@@ -44,7 +44,9 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
     std::uint32_t areaSize() const {
         return config.storeSize + config.fromHostSize + config.toHostSize;
     }
+    static std::uint32_t messageArrived(void* endpoint, std::uint64_t word);
     void takeTurn();
+    bool serveCommands();
     void drainMessages();
     void handshake(zeph::Message message);
     void layOutArea(std::uint64_t address);
@@ -52,6 +54,8 @@ class MailboxSharedMemoryEndpoint : public SharedMemoryEndpoint {
 
     EndpointRunLoopEventSource source_;
     Awaits awaits_ = Awaits::hello;
+    bool commands_wait_ = false;    ///< and hold up the messages behind the one that told of them
+    volatile bool is_told_ = false; ///< the newest message that waits tells of commands
     kor_host_buffer area_{};
     MailboxSharedMemoryEndpoint* next_in_turn_ = nullptr;
     bool waits_for_turn_ = false;

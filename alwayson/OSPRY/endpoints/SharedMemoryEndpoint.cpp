@@ -34,20 +34,21 @@ void SharedMemoryEndpoint::setDoorbellBatching(std::uint32_t reports) {
         static_cast<std::int16_t>(std::min<std::uint32_t>(reports, INT16_MAX)));
 }
 
-void SharedMemoryEndpoint::drainCommands() {
+bool SharedMemoryEndpoint::serveCommand() {
     // A service that waits for something runs the loop, and with it this handler once more.
-    if (std::exchange(draining_, true)) return;
-    while (const auto entry = command_ring_.peek()) {
+    if (std::exchange(serving_, true)) return false;
+    if (const auto entry = command_ring_.peek()) {
         // The other side could change the packet between a check and a use.
         const std::size_t size = entry->payload.size();
         auto* const copy = static_cast<std::byte*>(_kor_malloc(size));
         if (!copy) OSPRY_abort("SharedMemoryEndpoint", __LINE__, size);
         std::memcpy(copy, entry->payload.data(), size);
-        command_ring_.consume();
         adapter.receive(entry->channel, {copy, size}, entry->flags);
+        command_ring_.consume(); // not before: the other side rings when it finds the ring empty
         _kor_free(copy);
     }
-    draining_ = false;
+    serving_ = false;
+    return command_ring_.peek().has_value();
 }
 
 bool SharedMemoryEndpoint::writeReport(std::uint32_t channel, OSPRYPieces pieces,

@@ -48,8 +48,9 @@ class SharedMemoryEndpoint {
     virtual void wakeHost(std::uint32_t /*reason*/) {}
     void setDoorbellBatching(std::uint32_t reports);
     void flushDoorbell() { report_ring_.flush(); }
-    /// Serves all that waits in the command ring. On the endpoint's run loop.
-    void drainCommands();
+    /// Serves the oldest command in the ring; true when more wait. Each takes a turn of the
+    /// endpoint's run loop: a host may send many at once, and some of them take long.
+    bool serveCommand();
 
     State state() const { return state_; }
     bool isInterruptEndpoint() const { return flags & interrupt_driven; }
@@ -79,7 +80,7 @@ class SharedMemoryEndpoint {
     bool writeReport(std::uint32_t channel, OSPRYPieces pieces, std::uint32_t reportFlags);
 
     volatile State state_ = State::constructed;
-    bool draining_ = false;
+    bool serving_ = false;
 };
 
 /// The data callback through which a service's reports reach its endpoint.

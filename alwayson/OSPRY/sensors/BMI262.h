@@ -76,7 +76,7 @@ class BMI262 final : public VemraAccelGyroCombo {
 
     RunLoopEventSource fifo_source_;
     BusOperation read_steps_[2];
-    // A word for each byte on the bus: the most frames once, and two results of them.
+    // A word for each byte on the bus: the most frames once, and at least two results.
     alignas(64) std::byte commands_[3904];
     alignas(64) std::byte results_[7744];
 };

@@ -98,7 +98,11 @@ void BMI262::armScript() {
     read_steps_[1] = BusOperation::reading(static_cast<std::uint16_t>(watermark_ * sizeof(Frame)));
     fifo_source_.enable();
     const auto signal = [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
-    bus_.startScript({read_steps_, {signal, &fifo_source_}, 1, 2, true});
+    // Frames that wait in the chip while the loop is busy would get the time of their late reading.
+    constexpr std::size_t other_words = 3; // the reading's time, and the register's address
+    const std::size_t entry = sizeof(std::uint32_t) * (read_steps_[1].length + other_words);
+    const auto entries = static_cast<std::uint32_t>(sizeof results_ / entry);
+    bus_.startScript({read_steps_, {signal, &fifo_source_}, 1, entries, true});
 }
 
 void BMI262::drainFifo() {

@@ -13,7 +13,7 @@ std::uint64_t earlier_by(std::uint64_t time, std::uint64_t span) {
 // --- the clients' wishes ----------------------------------------------------------------------
 
 std::uint32_t SensorController::effectivePeriod() {
-    if (mode == SensorTestMode::no_clients) return 0;
+    if (mode == SensorTestMode::no_clients || mode == SensorTestMode::suspended) return 0;
     if (mode == SensorTestMode::host_only) return clients.query(Value::period, primaryClient);
     return minimumInterval();
 }

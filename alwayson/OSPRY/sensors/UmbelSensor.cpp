@@ -130,8 +130,10 @@ void UmbelSensor::setClientPeriod(std::uint32_t period, const void* client) {
 OSPRYResult UmbelSensor::setLatency(OSPRYRequest& request) {
     controller.setClientLatency(request.word(), request.sender);
     const std::uint32_t wanted = controller.effectiveLatency();
-    if (std::exchange(latency_, wanted) == wanted) return OSPRY_OK;
-    if (period_ != 0) requestPeriodAndLatency(period_, latency_);
+    if (std::exchange(latency_, wanted) != wanted && period_ != 0)
+        requestPeriodAndLatency(period_, latency_);
+    else
+        setBatchInterval(batch_interval_); // the host's own latency counts for its doorbells
     if (endpoint && request.sender == endpoint) endpoint->flushDoorbell();
     return OSPRY_OK;
 }
