@@ -37,6 +37,8 @@ OSPRYResult ALSCT720::setUp(RunLoop* loop) {
     ALS_LOG("%s", "start");
     interrupt_.init<&ALSCT720::handleInterrupt>(this);
     loop->addEventSource(&interrupt_);
+    retry_.init<&ALSCT720::configureAgain>(this);
+    loop->addEventSource(&retry_);
     bus_->queueRegisterRead(ct720::status, 1 + sizeof(Counts));
     bus_->queueWrite(ct720::clear_interrupt, ct720::both_interrupts);
     const auto signal = [](void* source) { static_cast<RunLoopEventSource*>(source)->signal(); };
@@ -117,6 +119,7 @@ std::uint32_t ALSCT720::boostedTime(std::uint8_t level) const {
 }
 
 OSPRYResult ALSCT720::setSensorEnabled(bool on) {
+    retry_.cancel();
     if (on) {
         ALS_LOG("%s - Enabling the sensor.", record->name);
         if (const OSPRYResult result = put(ct720::wait, 0)) return result;
@@ -200,9 +203,9 @@ OSPRYResult ALSCT720::applyGain() {
 }
 
 OSPRYResult ALSCT720::applyBoost(std::uint8_t level) {
-    if (const OSPRYResult result = stop()) return result;
     boost_ = level;
     cycles_ = cyclesIn(boostedTime(level));
+    if (const OSPRYResult result = stop()) return result;
     return configureSensor();
 }
 

@@ -55,7 +55,14 @@ class ALSCT720 final : public ALSZephDriver {
     bool switchGain(int step);
     bool switchBoost(int level);
 
+    void configureAgain() { takeUp(applyGain()); }
+    void takeUp(OSPRYResult result) {
+        constexpr std::uint64_t microseconds = 20'000;
+        if (result != OSPRY_OK) retry_.arm(microseconds, 0);
+    }
+
     RunLoopEventSource interrupt_;
+    TimerRunLoopEventSource retry_; ///< after a failed change of the gain or the time
     std::uint32_t sequence_ = 0, interval_ = 0, cycles_ = 220;
     std::uint8_t highest_gain_ = gain_, lowest_gain_ = 0, boost_ = 0, boost_limit_ = 0;
     std::uint32_t high_threshold_ = 58981, low_threshold_ = 40;

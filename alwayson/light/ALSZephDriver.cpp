@@ -123,6 +123,7 @@ OSPRYResult ALSZephDriver::setInterval(OSPRYRequest& request) {
     const std::uint32_t interval = request.word();
     ALS_LOG("%s: set report interval %d, _wakeHintMode = %d", record->name, interval,
             wake_hint_mode_);
+    next_interval_ = wake_hint_mode_ ? interval : 0;
     if (interval != 0 && (wake_hint_mode_ || (powered_ && integratesFor(interval))))
         return OSPRY_OK;
     wake_hint_mode_ = false;

@@ -95,6 +95,8 @@ class QuentiService final : public OSPRYService {
     Timing chooseTiming();
     void schedule(bool atOnce);
     std::uint64_t scanPeriod() const;
+    /// Whose end hasn't come by then, it has got lost.
+    std::uint64_t longestScan() const { return 2 * front_end_.scanDuration() + 20'000; }
 
     // --- scan_results.cpp; the caller holds the lock, but for the first two ---
     void scanFinished();

@@ -191,10 +191,14 @@ OSPRYResult VL62L0::powerDown() {
 OSPRYResult VL62L0::readSerialNumber(VL62L0Nvm::SerialNumber& serial) {
     constexpr std::size_t first = tof::nvm::serial_number, size = 13;
     VL62L0Nvm::Image image = nvm_.image;
-    Sequence steps = sequence();
-    steps.oscillator(true).nvm(true).readNvm(first, first + size, image).nvm(false);
+    const OSPRYResult result =
+        sequence().oscillator(true).nvm(true).readNvm(first, first + size, image).result;
     serial = VL62L0Nvm::parse(image).serialNumber;
-    return steps.oscillator(false).standby().result;
+    // Scans would go wrong in what mode a failure leaves behind: each step is tried.
+    for (const OSPRYResult end : {sequence().nvm(false).result, sequence().oscillator(false).result,
+                                  sequence().standby().result})
+        if (end != OSPRY_OK) errors_.count(zeph::proximity::write_errors);
+    return result;
 }
 
 bool VL62L0::isProtected(std::size_t number) {
@@ -349,11 +353,14 @@ void VL62L0::trimOscillator() {
         errors_.count(zeph::proximity::trim_errors);
         errors_.set(zeph::proximity::error_flag::trim);
     }
-    Sequence steps = sequence();
-    steps.write({{tof::pulse_enable, 0}, {tof::operating_mode, tof::normal_mode}});
+    // As after reading the serial number.
+    const OSPRYResult normal =
+        sequence().write({{tof::pulse_enable, 0}, {tof::operating_mode, tof::normal_mode}}).result;
     bus.releasePin();
-    steps.write({{tof::pulse_route_a, 0}, {tof::pulse_route_b, 0}}).oscillator(false).standby();
-    if (steps.result != OSPRY_OK) errors_.count(zeph::proximity::write_errors);
+    for (const OSPRYResult end :
+         {normal, sequence().write({{tof::pulse_route_a, 0}, {tof::pulse_route_b, 0}}).result,
+          sequence().oscillator(false).result, sequence().standby().result})
+        if (end != OSPRY_OK) errors_.count(zeph::proximity::write_errors);
 }
 
 // --- scans ------------------------------------------------------------------------------------

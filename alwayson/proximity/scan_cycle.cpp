@@ -26,7 +26,10 @@ constexpr bool needs_new_baseline(zeph::proximity::Mode from, zeph::proximity::M
 } // namespace
 
 void QuentiService::runCycle() {
-    if (state_ == ScanState::running) return;
+    if (state_ == ScanState::running) {
+        if (OSPRY_get_current_timestamp() < scan_start_ + longestScan()) return;
+        return scanFinished();
+    }
     if (wants_configuration_) return configure();
     if (state_ != ScanState::waiting) return;
     coexistence_.mayStart() ? startScan() : schedule(false);
@@ -39,7 +42,7 @@ void QuentiService::startScan() {
     ++scan_count_;
     QUENTI_LOG(debug, "Quenti scan %u start = %llu", scan_count_, Quenti_llu(scan_start_));
     state_ = front_end_.startScan() == OSPRY_OK ? ScanState::running : ScanState::waiting;
-    if (state_ == ScanState::waiting) scan_timer_.arm(scanPeriod(), 0);
+    scan_timer_.arm(state_ == ScanState::waiting ? scanPeriod() : longestScan(), 0);
     const kor_lock_guard guard(lock_);
     snapshot_ = coexistence_.snapshot();
 }
@@ -71,7 +74,6 @@ QuentiService::Mode QuentiService::chooseMode() {
 
 void QuentiService::switchPower(Mode next) {
     if (next == Mode::off) return noteFailure(front_end_.powerDown());
-    if (mode_ != Mode::off) return;
     noteFailure(front_end_.powerUp());
     if (!front_end_.isPowered()) return;
     front_end_.recalibrateTiming();
@@ -79,7 +81,6 @@ void QuentiService::switchPower(Mode next) {
 }
 
 void QuentiService::enter(Mode next) {
-    switchPower(next);
     const kor_lock_guard guard(lock_);
     const Mode before = mode_.exchange(next);
     const std::uint64_t now = OSPRY_get_current_timestamp();
@@ -188,6 +189,8 @@ void QuentiService::configure() {
     scan_timer_.cancel();
     const Mode next = chooseMode();
     const bool changes_mode = next != mode_;
+    // A power-up that has failed is tried again.
+    if (next == Mode::off ? changes_mode : !front_end_.isPowered()) switchPower(next);
     if (changes_mode) enter(next);
 
     VL62L0::Settings wanted = chooseSettings();

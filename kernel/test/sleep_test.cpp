@@ -162,7 +162,9 @@ TEST_F(Link, TheTraceWritesNoMemoryThatIsTheHostsAgain) {
         const std::uint64_t start = machine->now();
         host->wait([&] { return machine->now() - start > 240'000; });
         EXPECT_TRUE(host->send(kor_endpoints::kdebug, 0x0307000000000000));
-        EXPECT_TRUE(host->receive(kor_endpoints::kdebug));
+        const auto events = host->receive(kor_endpoints::kdebug);
+        ASSERT_TRUE(events);
+        EXPECT_TRUE(host->send(kor_endpoints::kdebug, 0x0303000000000000 | (*events & 0xffffffff)));
     };
     const auto is_written = [&] {
         return std::ranges::any_of(machine->memory(ring.address, 0x1000),

@@ -61,21 +61,27 @@ OSPRYResult GaldrinService::configure(OSPRYRequest& request) {
 }
 
 void GaldrinService::setRunning(bool on) {
-    const kor_lock_guard guard(lock_);
-    if (on) {
+    bool was_enabled;
+    {
+        const kor_lock_guard guard(lock_);
+        was_enabled = std::exchange(enabled_, false);
         link_->power(false); // nobody may write a ring while it is reset
-        link_->resetRings();
+        if (on) link_->resetRings();
     }
-    enabled_ = on;
-    link_->power(on);
+    // Whatever the camera has begun ends with its link, also when that is there again at once.
+    constexpr std::uint32_t disabled = 0;
+    if (was_enabled || !on)
+        OSPRY_service_notify(record, link_disabled, 0, OSPRY_bytes_of(disabled), record);
+    if (!on) return;
+    const kor_lock_guard guard(lock_);
+    enabled_ = true;
+    link_->power(true);
 }
 
 OSPRYResult GaldrinService::enable(OSPRYRequest& request) {
     if (!link_->isReady()) return OSPRY_fail("Galdrin", 72, OSPRY_ERR_NOT_READY);
     if (!std::exchange(started_, true)) link_->start(loop_);
-    const std::uint32_t on = request.word(1);
-    setRunning(on != 0);
-    if (!on) OSPRY_service_notify(record, link_disabled, 0, OSPRY_bytes_of(on), record);
+    setRunning(request.word(1) != 0);
     return OSPRY_OK;
 }
 

@@ -111,6 +111,15 @@ TEST_F(Light, TheHostCanOverruleAWakeHintOnlyBySwitchingOff) {
     EXPECT_EQ(+shine(300, 310'000).at(0).integration_time, 107 * 2780u);
 }
 
+TEST_F(Light, AnIntervalThatComesDuringAWakeHintHoldsAfterIt) {
+    calibrate();
+    board.touch->tap(1, 1);
+    hub.pass(10'000);
+    EXPECT_TRUE(hub.set("als", property::interval, 500'000));
+    shine(1000, 1'000'000);
+    EXPECT_LE(shine(1000, 5'000'000).size(), 10u);
+}
+
 TEST_F(Light, TheTestModeWorksWithoutACalibration) {
     hub.set("als", property::interval, 1000);
     EXPECT_THAT(shine(1000, 20'000), IsEmpty());

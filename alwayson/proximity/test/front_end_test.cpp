@@ -96,6 +96,20 @@ TEST_F(Proximity, ScansGoOnAfterTheBusHasFailed) {
     expect_a_hand_to_come_and_go();
 }
 
+TEST_F(Proximity, ScansBeginWhenTheBusWorksAgain) {
+    set_mode(Mode::off);
+    hold(nothing, 100'000);
+    part.is_silent = true;
+    set_mode(Mode::active);
+    hub.pass(60'000);
+    part.is_silent = false;
+    hold(nothing, 1'000'000);
+    EXPECT_GT(scans.size(), 10u);
+    const auto near = hold(30, 1'000'000);
+    ASSERT_FALSE(near.empty());
+    EXPECT_NEAR(+near.back().distance, 30, 3);
+}
+
 TEST(ProximityFrontEnd, WorksOnAPlainController) {
     static I2CController controller({"i2c0", 0x24a8f0000, zeph::board::line(60), 2, 4, {}});
     ProximityRig rig({.oscillator_error = -0.02});

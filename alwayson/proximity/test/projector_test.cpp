@@ -81,6 +81,16 @@ TEST_F(ProximityAndProjector, AShortPacketBeginsNoSession) {
     EXPECT_EQ(logged("Invalid Tarsa packet size 15 16"), 1u);
 }
 
+TEST_F(ProximityAndProjector, ASessionEndsWithItsLink) {
+    set_mode(Mode::active);
+    hold(nothing, 200'000);
+    tell(CoexistencePacket::session_on, 33'333);
+    hold(nothing, 100'000);
+    ASSERT_TRUE(hub.set("galdrincontrol", isp::enabled, isp::tarsa, 1u));
+    hold(nothing, 1'000'000);
+    EXPECT_GT(scans.size(), 10u) << "the camera has started anew";
+}
+
 TEST_F(ProximityAndProjector, ScansKeepToSimulatedWindows) {
     EXPECT_EQ(set(feature::simulated_windows, SimulatedWindows{1, 0, 0, 45}), OSPRY_ERR_GENERAL);
     EXPECT_EQ(set(feature::simulated_windows, SimulatedWindows{1, 0, 30, 100}), OSPRY_ERR_GENERAL);
