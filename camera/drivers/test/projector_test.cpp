@@ -1,9 +1,9 @@
 // The projector's two chips against their models.
 
-#include "camera/drivers/CAPACITY/AlwaysOnBus.h"
 #include "camera/drivers/CAPACITY/CBrell.h"
 #include "camera/drivers/CAPACITY/CTuskin.h"
 #include "camera/drivers/I2C/CSMBusController.h"
+#include "camera/drivers/test/hub_bus.h"
 #include "camera/drivers/test/random_run.h"
 #include "camera/system/test/board.h"
 #include "chip/devices/projector/brell.h"
@@ -129,32 +129,13 @@ TEST_F(Tuskin, AnyImageGivesAReport) {
 }
 
 struct Brell : PoweredBoard {
-    /// Stands in for the always-on processor.
-    struct Hub final : AlwaysOnBus {
-        int carry(chip::SmbusWire::Transfer transfer, std::uint8_t* read) {
-            wire.carry(transfer);
-            std::ranges::copy(transfer.read, read);
-            return transfer.acknowledged ? 0 : -1;
-        }
-        int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device,
-                                 std::uint16_t reg, std::uint8_t count,
-                                 std::uint8_t* data) override {
-            return carry({device, {std::uint8_t(reg)}, Bytes(count)}, data);
-        }
-        int SendI2CWriteMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device,
-                                  std::uint16_t reg, std::uint8_t,
-                                  const std::uint8_t* data) override {
-            return carry({device, {std::uint8_t(reg), *data}}, nullptr);
-        }
-        chip::SmbusWire wire;
-    };
     chip::Brell model{machine};
 };
 
 TEST_F(Brell, IsFoundLateAndConvertsSinglyOrPipelined) {
     run([&] {
         EXPECT_EQ(CBrell::IsAttached(nullptr, "BL", nullptr), nullptr);
-        Hub hub;
+        HubBus hub;
         hub.wire.connect(model.bus_address, &model);
         const std::unique_ptr<CBrell> driver(CBrell::IsAttached(nullptr, "BL", nullptr));
         EXPECT_EQ(driver->Status(), ~0u);

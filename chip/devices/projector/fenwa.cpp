@@ -24,7 +24,8 @@ constexpr std::array<std::uint16_t, 5> faults = {0x7C, 0x7E, 0x80, 0x82, 0x84};
 /// The thermometers' results: three numbers of ten bits each, back to back.
 constexpr std::uint16_t chip_thermometer = 0x03, module_thermometer = 0x0E;
 
-constexpr unsigned asleep = 0, idle = 1, active = 12;
+constexpr unsigned asleep = 0, idle = 1, ready = 14;
+constexpr std::uint8_t selection_c_holds = 0x80; ///< of the register after the selection
 
 /// By the chip's own silicon, and by a resistor of 10 kΩ at 25 °C in the module.
 double chip_code(double celsius) { return 709 - 2.4213 * (celsius - 27); }
@@ -71,7 +72,7 @@ void Fenwa::store(std::uint16_t address, std::uint8_t value) {
 std::uint8_t Fenwa::fetch(std::uint16_t address) {
     if (address < std::size(identity)) return identity[address];
     if (address == state)
-        return static_cast<std::uint8_t>((is_armed_ ? active : is_awake_ ? idle : asleep) << 2);
+        return static_cast<std::uint8_t>((is_armed_ ? ready : is_awake_ ? idle : asleep) << 2);
     if (address == pulse_count) return static_cast<std::uint8_t>(laser.pulses << 2);
     if (address >= chip_thermometer && address < chip_thermometer + 4)
         return temperature_byte(address - chip_thermometer, false);
@@ -79,7 +80,8 @@ std::uint8_t Fenwa::fetch(std::uint16_t address) {
         return temperature_byte(address - module_thermometer, true);
     if (address >= otp_window && address < otp_window + otp.size() && number(otp_access) != 0)
         return otp[address - otp_window];
-    const std::uint8_t value = PoweredChip::fetch(address);
+    std::uint8_t value = PoweredChip::fetch(address);
+    if (address == selection + 1) value |= selection_c_holds;
     if (std::ranges::count(faults, address) != 0) (*this)[address] = 0;
     return value;
 }

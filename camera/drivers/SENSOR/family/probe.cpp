@@ -1,9 +1,7 @@
 #include "camera/drivers/SENSOR/family/probe.h"
 
 #include "arch/big_endian.h"
-#include "camera/common/SysUtil.h"
 #include "camera/drivers/I2C/CSMBusController.h"
-#include "camera/drivers/POWER/CPowerSupply.h"
 #include "camera/system/CSystemConfigurator.h"
 #include "pellum/link/CEnvironment.h"
 #include "pellum/port/port.h"
@@ -67,38 +65,5 @@ CSMBusController* bus_of_fakes() {
 }
 
 std::uint32_t platform_id() { return CEnvironment::instance->PlatformIdGet(); }
-
-void PowerSequence::Run(const sPowerRailInfo* powerRailMap) const {
-    PELLUM_CHECK(PRE, powerRailMap);
-    PELLUM_CHECK(PRE, CSystemConfigurator::Instance());
-    for (const Step& step : steps) {
-        const std::uint16_t gpio = powerRailMap->gpio[step.rail];
-        if (gpio == sPowerRailInfo::absent) continue;
-        if (step.before != 0) ISP_delay(0, step.before);
-        CSystemConfigurator::Instance()->GpioSet(gpio, level);
-        if (step.after != 0) ISP_delay(0, step.after);
-    }
-    ISP_delay(0, settle);
-}
-
-ProbePower::ProbePower(unsigned long channel, const PowerSequence& on, const PowerSequence& off)
-    : channel_(channel), off_(&off) {
-    CPowerSupply* const supply = CPowerSupply::Instance();
-    const void* descriptor = nullptr;
-    if (supply == nullptr || supply->GetPowerRail(channel, 0, &descriptor) == 0) return;
-    supply->PowerRailMapping(descriptor, &rails_);
-    on.Run(&rails_);
-}
-
-ProbePower::~ProbePower() {
-    if (off_ != nullptr) off_->Run(&rails_);
-}
-
-CImageSensor* ProbePower::HandOver(CImageSensor* sensor) {
-    off_ = nullptr;
-    sensor->ChannelSet(channel_);
-    sensor->PowerRailUpdate(&rails_);
-    return sensor;
-}
 
 } // namespace imx

@@ -2,6 +2,7 @@
 // What the drivers' probes share: asking for a chip's identity, and switching its supplies.
 
 #include "camera/devices/CImageSensor.h"
+#include "camera/drivers/POWER/ProbePower.h"
 #include "camera/drivers/SENSOR/family/script.h"
 
 #include <new>
@@ -33,34 +34,23 @@ Driver* create(auto... arguments) {
     return hSensor;
 }
 
-/// The order in which the GPIOs of a module are switched. Times are in milliseconds.
-struct PowerSequence {
-    struct Step {
-        std::uint8_t rail; ///< an entry of sPowerRailInfo; skipped with its waits when absent
-        std::uint8_t before = 0, after = 0;
-    };
-    std::span<const Step> steps;
-    bool level;
-    int settle;
-
-    void Run(const sPowerRailInfo* powerRailMap) const;
-};
+using ::PowerSequence;
 extern const PowerSequence PowerOnSequence, PowerOffSequence;
 
-/// A module's supplies during a probe: they go off again unless a driver takes them over.
-class ProbePower {
+class ProbePower : public ::ProbePower {
   public:
     explicit ProbePower(unsigned long channel, const PowerSequence& on = PowerOnSequence,
-                        const PowerSequence& off = PowerOffSequence);
-    ~ProbePower();
-    ProbePower(const ProbePower&) = delete;
+                        const PowerSequence& off = PowerOffSequence)
+        : ::ProbePower(channel, 0, on, off), channel_(channel) {}
 
-    CImageSensor* HandOver(CImageSensor* sensor);
+    CImageSensor* HandOver(CImageSensor* sensor) {
+        ::ProbePower::HandOver(*sensor);
+        sensor->ChannelSet(channel_);
+        return sensor;
+    }
 
   private:
     const unsigned long channel_;
-    const PowerSequence* off_;
-    sPowerRailInfo rails_;
 };
 
 } // namespace imx

@@ -113,7 +113,7 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
         now(cmd::ProjectorForceOff,
             [](IC& ic) {
                 if (ic.hProjector != nullptr) ic.hProjector->PowerOff();
-                IC_PROJECTOR(LockDown());
+                IC_LIGHT(ic.HasProjector() || ic.HasTofProjector(), LockDown());
             }),
         now(cmd::ProjectorWDTSet,
             [](IC& ic, u32 seconds) {
@@ -134,8 +134,15 @@ std::span<const ic::CommandRow> CImageCaptureAbrin::LightCommands() {
             [](IC& ic, u32* currents) { IC_PROJECTOR(SetCalCurrents(currents)); }),
         now(cmd::ProjectorSerialNumSet,
             [](IC& ic, u32 type, u32 length, const void* serial) {
-                if (type == 0 && length != 0 && serial != nullptr)
-                    IC_PROJECTOR(SetGavrelSN(static_cast<u8*>(const_cast<void*>(serial))));
+                constexpr u32 shortest = 15;
+                if (type != 0 || !ic.HasProjector()) return;
+                if (!IC_REQUIRE(serial != nullptr && length >= shortest,
+                                "%s: no serial number of a projector", ic.NameGet()))
+                    return;
+                u8 text[64] = {}; // the host's needn't end
+                std::copy_n(static_cast<const u8*>(serial), std::min<std::size_t>(length, 63),
+                            text);
+                ic.hStrobe->SetGavrelSN(text);
             }),
         now(cmd::BexilParamsSet,
             [](IC& ic, u32 size, u8* data) { IC_PROJECTOR(SetBexilParams(data, size)); }),

@@ -1,0 +1,112 @@
+#pragma once
+// The dot projector's chip in numbers: its modes, currents, temperatures and limits. Currents are
+// in mA unless a name says otherwise, pulse widths in µs.
+
+#include "camera/records/strobe.h"
+
+#include <array>
+#include <span>
+
+namespace fenwa {
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+
+// --- currents ------------------------------------------------------------------------------------
+
+/// The emitters, in the order of their registers: two groups of dots, the flood, and two that
+/// follow the dots.
+enum Channel { A0, B0, B1, S0, S1, channels };
+using Currents = std::array<u32, channels>;
+
+inline constexpr u32 most_dots = 2'514'300, most_flood = 2'032'760, most_follower = 163'000; // µA
+
+/// What the register of A0, B0 or B1 gets for a current in µA.
+u8 current_code(Channel channel, u32 microamperes);
+constexpr u8 follower_code(u32 microamperes) {
+    return static_cast<u8>((microamperes + 2627) / 5254);
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+/// What a projector can be told to do by itself. The last are weak dots, for one that is hot.
+extern const std::array<ProjectorMode, 7> modes;
+inline constexpr std::size_t dark = 0, flood = 5, weak_dots = 6;
+inline constexpr ProjectorMode off = {};
+
+/// What a mode's channels get. A current of 0xFFFF means off.
+Currents currents_of(const ProjectorMode& mode);
+u32 pulse_width_of(const ProjectorMode& mode);
+
+struct FloodCalibration {
+    u32 microamperes = 0; ///< 0: not known
+    u32 width = 9000;
+
+    u32 current() const { return static_cast<u32>((std::uint64_t{microamperes} + 990) / 1000); }
+};
+/// At a level of 255 at most. Nothing for a pattern that doesn't exist.
+const ProjectorMode* pattern(u32 type, u32 level, const FloodCalibration& flood,
+                             ProjectorMode& mode);
+
+/// How the depth engine calls a mode.
+struct Pattern {
+    u32 type;
+    u16 pattern, followers;
+    bool is_known;
+};
+Pattern pattern_of(const ProjectorMode& mode);
+
+// --- limits --------------------------------------------------------------------------------------
+
+struct Limits {
+    std::array<u32, 5> currents = {}; ///< of A0, B0 and B1; two more have no channel
+    FloodCalibration flood;
+};
+/// What the chip's memory allows, of 64 bytes.
+std::array<u32, 3> limits_of(std::span<const u8> memory);
+
+/// Lets a projector that must be spared fire only now and then, and weakly.
+class Protection {
+  public:
+    void Restart() { requests_ = 1; }
+    /// What is to be done in place of the next mode.
+    const ProjectorMode& Pass(const ProjectorMode& mode);
+    u32 Requests() const { return requests_; }
+
+  private:
+    static constexpr u32 period = 11;
+    u32 requests_ = 1; ///< since the last pulse
+};
+
+/// So many pulses may reach an eye that is too close. `rate` is 256 times the frames in a second.
+u32 pulses_allowed(const Currents& currents, u32 width, u32 rate, bool is_moskar);
+
+// --- temperatures --------------------------------------------------------------------------------
+
+inline constexpr float unread = -999, absolute_zero = -273;
+inline constexpr float too_hot = 70, cool_again = 60, frost = -10;
+
+/// Three numbers of ten bits, back to back.
+std::array<unsigned, 3> unpack(std::span<const u8, 4> bytes);
+float chip_celsius(unsigned code);
+/// Of a nominal thermistor.
+float module_celsius(unsigned code);
+constexpr bool is_read(float celsius) { return celsius > absolute_zero; }
+/// For a module whose thermistor has been measured.
+constexpr int ohms_of(unsigned code) { return static_cast<int>(code * 3825 >> 8); }
+
+/// The mean of the latest three readings. Those that failed don't count.
+class Smoothed {
+  public:
+    float Add(float celsius);
+    /// A projector that was hot is believed to be so until it has been measured.
+    void Restart(bool wasHot);
+    bool IsBlind() const { return failures_ >= readings_.size(); }
+
+  private:
+    std::array<float, 3> readings_ = {unread, unread, unread};
+    unsigned failures_ = 0; ///< in a row
+};
+
+} // namespace fenwa

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "camera/drivers/CAPACITY/AlwaysOnBus.h"
+#include "chip/devices/i2c/smbus_wire.h"
+
+#include <algorithm>
+
+namespace camera::test {
+
+/// Stands in for the always-on processor.
+struct HubBus final : AlwaysOnBus {
+    using Bytes = std::vector<std::uint8_t>;
+
+    int carry(chip::SmbusWire::Transfer transfer, std::uint8_t* read) {
+        wire.carry(transfer);
+        std::ranges::copy(transfer.read, read);
+        return transfer.acknowledged ? 0 : -1;
+    }
+    int SendI2CReadMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device, std::uint16_t reg,
+                             std::uint8_t count, std::uint8_t* data) override {
+        return carry({device, {std::uint8_t(reg)}, Bytes(count)}, data);
+    }
+    int SendI2CWriteMsgToZeph(std::uint32_t, std::uint8_t, std::uint8_t device, std::uint16_t reg,
+                              std::uint8_t, const std::uint8_t* data) override {
+        return carry({device, {std::uint8_t(reg), *data}}, nullptr);
+    }
+    chip::SmbusWire wire;
+};
+
+} // namespace camera::test
