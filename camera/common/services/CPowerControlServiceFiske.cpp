@@ -63,7 +63,10 @@ void CPowerControlServiceFiske::PowerDown(_ePowerDomainId powerDomain) {
 }
 
 int CPowerControlServiceFiske::PowerControl(_ePowerDomainId powerDomain, bool on) {
-    if (!CanSwitch(powerDomain)) return 0;
+    // A disabled service still switches on what it has switched off.
+    const bool owed = on && IsPMUValid() && powerDomain == PowerDomain_Id_Fiske_BACK_END &&
+                      !domainPowerOn_[powerDomain];
+    if (!owed && !CanSwitch(powerDomain)) return 0;
     const CScopedLock guard(mutex_);
     const std::uint32_t status = arch::read32(Register(powerDomain));
     PELLUM_MESSAGE(debugLevel_, "PowerControlSet: Pre-set status: 0x%x, Target %s", status,

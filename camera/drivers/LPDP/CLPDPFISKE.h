@@ -2,6 +2,7 @@
 // This generation's link receiver: eight PHY lanes, and four each of front ends, single-stream
 // decoders and side-band paths. It has power while a link is up.
 
+#include "camera/common/PooledMutex.h"
 #include "camera/drivers/LPDP/CLPDP.h"
 
 #include <array>
@@ -20,6 +21,10 @@ class CLPDPFISKE final : public CLPDP {
     using Lanes = std::span<const std::int32_t>; ///< PHY lanes, in the link's order
 
     CLPDPFISKE(const char* name, CObject* parent, void* base, int intSrcLine);
+
+    /// All links share one frame size, one rate and one way to power. Whoever sets a link up, or
+    /// switches it off, holds this meanwhile.
+    PooledMutex turn;
 
     int Reset() override;
 

@@ -139,6 +139,31 @@ TEST_F(Power, AGroupThatWasLeftOnIsCycledAndAShortIsSwitchedOff) {
     });
 }
 
+TEST_F(Power, TheRailThatAFlashHasSwitchedOffComesBackWithTheNext) {
+    on_board(162, [&](CPowerSupply& supply) {
+        supply.TurnOnPower(0, POWER_RAIL_ALL);
+        supply.TurnOffPower(0, POWER_RAIL_FLASH);
+        EXPECT_FALSE(chip.is_on(0x309));
+        supply.TurnOnPower(0, POWER_RAIL_FLASH);
+        EXPECT_TRUE(chip.is_on(0x309));
+    });
+}
+
+struct Asleep : Power, testing::WithParamInterface<unsigned> {};
+TEST_P(Asleep, NoRegulatorStaysOn) {
+    on_board(GetParam(), [&](CPowerSupply& supply) {
+        for (int sleep = 0; sleep < 2; ++sleep) {
+            supply.TurnOnPower(3, POWER_RAIL_ALL);
+            supply.TurnOffPower(3, POWER_RAIL_ALL);
+            supply.TurnOffAllRail();
+            for (std::uint16_t regulator = 0x302; regulator <= 0x30E; ++regulator)
+                EXPECT_FALSE(chip.is_on(regulator)) << std::hex << regulator;
+            supply.Reset();
+        }
+    });
+}
+INSTANTIATE_TEST_SUITE_P(, Asleep, testing::Values(162, 194));
+
 TEST_F(Power, Board164KeepsItsFrontCameraOnAndHasItsOwnTeleSwitch) {
     on_board(164, [&](CPowerSupply& supply) {
         supply.TurnOnPower(2, POWER_RAIL_ALL);

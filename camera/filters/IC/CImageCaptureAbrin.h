@@ -236,6 +236,7 @@ class CImageCaptureAbrin : public CICBase {
     void FSMProcessOneFrame() { NewFrameProcessing(StreamingMode()); }
     virtual void NewFrameProcessing(eStreamingMode mode);
     void FrameDescribe();
+    void StillRequestTake(sMetaData& meta);
     void DMAModeGo();
     void SifDMAModeGo();
     void OTFModeGo();

@@ -52,15 +52,29 @@ TEST_F(PowerDomains, TwoUsersOfTheDepthBlockSwitchItOnAndOffOnce) {
 }
 
 TEST_F(PowerDomains, AfterSleepTheDepthBlockIsOnUntilResume) {
+    bool resumed = false;
     EXPECT_EQ(stop_while_serving([&] {
                   name_base();
                   manager.sleep();
-                  EXPECT_EQ(service().Resume(), 1);
-                  EXPECT_FALSE(manager.on(depth));
+                  resumed = service().Resume() == 1 && !manager.on(depth);
                   manager.sleep();
                   service().GetPowerStatus(depth);
               }),
               "0x00 == (powerstatus & 0xFF)");
+    EXPECT_TRUE(resumed);
+}
+
+TEST_F(PowerDomains, ADisabledServiceStillSwitchesOnWhatItHasSwitchedOff) {
+    serve([&] {
+        name_base();
+        service().PowerServiceEnable(true);
+        service().PowerControl(back_end, false);
+        service().PowerServiceEnable(false);
+        service().PowerControl(back_end, true);
+        EXPECT_TRUE(manager.on(back_end));
+        service().PowerControl(back_end, false);
+        EXPECT_TRUE(manager.on(back_end));
+    });
 }
 
 TEST_F(PowerDomains, ASlowBackEndIsWaitedForAndGetsItsWarpCoreBack) {

@@ -111,6 +111,7 @@ int CPowerSupplyPirolQ57::CmdTurnOffDevicePower(std::uint32_t bits) {
         Play({put(0x900, 0x80), put(0x302, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
     }
+    cameraPowerBitEnable &= ~(bits & POWER_GROUP_AUXILIARY);
     if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
     Play({delay(1)});
     TimeCodesSet(bits & timedGroups, false);

@@ -55,7 +55,7 @@ int CPowerSupplyPirol::CmdTurnOnDevicePower(std::uint32_t bits) {
     if (bits & POWER_GROUP_AUXILIARY)
         Play({put(0x30B, 1), delay(2), put(0x90A, 0x81), start_clock(2)});
     if (bits & POWER_GROUP_SHARED) Play({put(0x900, 0x81)});
-    if ((bits & POWER_GROUP_FLASH) && !AnyOn(POWER_GROUP_SHARED)) Play({put(0x309, 0x81)});
+    if (bits & POWER_GROUP_FLASH) Play({put(0x309, 0x81)}); // which its end has switched off
 
     cameraPowerBitEnable |= bits & POWER_GROUPS_ALL;
     if (bits != POWER_GROUP_FLASH) Play({delay(2)});
@@ -139,7 +139,7 @@ void CPowerSupplyPirol::CorviOn() {
 
 // --- off -----------------------------------------------------------------------------------------
 
-/// The bits of the auxiliary output and of the flash stay set.
+/// The flash's bit stays set.
 int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
     CLogger::Print(" %s Start: TS: %f bitfield: 0x%x\n", __func__, TimeCodeSeconds(), bits);
     if (board_ == 164) bits &= ~POWER_GROUP_FCAM; // its front camera stays on
@@ -151,9 +151,12 @@ int CPowerSupplyPirol::CmdTurnOffDevicePower(std::uint32_t bits) {
     CamerasOff(bits);
     if ((bits & POWER_GROUPS_REAR) && !AnyOn(POWER_GROUPS_REAR)) {
         Play({put(0x900, 0x80), put(0x30E, 0), put(0x302, 0)});
-        if (!AnyOn(POWER_GROUP_FCAM | POWER_GROUP_CORVI)) Play({put(0x309, 0)});
         cameraPowerBitEnable &= ~POWER_GROUP_SHARED;
     }
+    if (bits != POWER_GROUP_FLASH &&
+        !AnyOn(POWER_GROUPS_REAR | POWER_GROUP_FCAM | POWER_GROUP_CORVI))
+        Play({put(0x309, 0)});
+    cameraPowerBitEnable &= ~(bits & POWER_GROUP_AUXILIARY);
     if (!AnyOn(POWER_GROUPS_REAR | POWER_GROUP_AUXILIARY)) Play({put(0x30B, 0)});
     if (bits != POWER_GROUP_FLASH) Play({delay(2)});
     TimeCodesSet(bits, false);

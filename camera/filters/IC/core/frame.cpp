@@ -63,12 +63,12 @@ void CImageCaptureAbrin::FrameDescribe() {
                                            static_cast<float>(zoom.sensorReadOutCropRect.height));
     meta.pdpPreset = hSensor->PDPPresetGet(config.index);
     meta.statInputIndex = static_cast<u32>(sifIndex) + DATA_SOURCE_VELMO_SENS0;
-    if (options.captureNow > 0) --options.captureNow, meta.tm.bCaptureNow = 1;
     if (const u8 index = meta.ae.bracketIndex;
         meta.ae.bracketingCapture && index < options.bracketFrames.count) {
         meta.tm.reqCaptureFrameType = options.bracketFrames.properties[index];
         meta.tm.bGenerateReflowAWB = options.bracketFrames.reflow[index].bGenerateReflowAWB;
         meta.tm.bApplyReflowAWB = options.bracketFrames.reflow[index].bApplyReflowAWB;
+        if (meta.ae.lastBracket) options.bracketFrames = {};
     }
 
     frameInfo = {};
@@ -77,6 +77,11 @@ void CImageCaptureAbrin::FrameDescribe() {
     frameInfo.height = config.rawHeight;
     frameInfo.semaAckReady = semaArray[ic::semaAckReady];
     frameInfo.semaAckDrop = semaArray[ic::semaAckDrop];
+}
+
+/// Only a frame that is captured can be the still that the host has asked for.
+void CImageCaptureAbrin::StillRequestTake(sMetaData& meta) {
+    if (options.captureNow > 0) --options.captureNow, meta.tm.bCaptureNow = 1;
 }
 
 void CImageCaptureAbrin::DMAModeGo() {
@@ -103,6 +108,7 @@ void CImageCaptureAbrin::SifDMAModeGo() {
 // In these two the hand-shake has taken the statistics' signal, or has waited for it long enough.
 
 void CImageCaptureAbrin::OTFModeGo() {
+    StillRequestTake(*currSetting);
     CaptureDataSend2Stat();
     CaptureDataSend2AFEProc();
     CaptureDataSend(pMetaDataBuf.get());

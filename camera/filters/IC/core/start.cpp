@@ -31,6 +31,7 @@ void CImageCaptureAbrin::FSMStart() {
     clock = {};
     lastStartedFrame = ic::none32;
     streamingStartPending = false;
+    options.captureNow = 0;
     currSetting = nullptr;
     for (const ic::Signal stale : {ic::risingVSynch, ic::frameDoneSema, ic::dmaDoneSema})
         port::clear(semaArray[stale]);
@@ -150,6 +151,7 @@ void CImageCaptureAbrin::ReceiverPrepare() {
         CLogger::Print("%s: sensW: %d, sensH: %d\n", "CaptureDataStartExecute", config.sensorWidth,
                        config.sensorHeight);
         const int link = static_cast<int>(channel);
+        const CScopedLock turn(hLPDP->turn);
         hLPDP->ResolSet(config.sensorWidth, config.sensorHeight);
         hLPDP->LinkRateSet(hSensor->LpdpFreqGet(0));
         hLPDP->LinkTraining(link, static_cast<u16>(config.index),

@@ -156,8 +156,10 @@ void CImageCaptureAbrin::CaptureDataStop(bool keepQuadraState) {
         hMipiDrv->OnOff(false);
         hMipiDrv->Reset();
     }
-    if (real && hLPDP != nullptr && hSensor->InterfaceType() == ic::interface_lpdp)
+    if (real && hLPDP != nullptr && hSensor->InterfaceType() == ic::interface_lpdp) {
+        const CScopedLock turn(hLPDP->turn);
         hLPDP->PowerOnOff(false, static_cast<int>(channel), static_cast<u16>(config.index));
+    }
     if (hStrobe != nullptr) {
         if (hProjector != nullptr) hProjector->Stop();
         hStrobe->PowerOff();

@@ -65,6 +65,7 @@ bool CImageCaptureFiske::RawBufferRequest(bool fallback) {
     }
     rawStride = pCapturedFrame ? static_cast<u32>(pCapturedFrame->Stride()) : 0;
     if (pCapturedFrame) {
+        StillRequestTake(meta);
         RawDMAProgram(rows);
     } else {
         hDMAOut->Enable(false);
