@@ -25,6 +25,7 @@ void VQEmbeddedBiasEstimation::processCommand(const VQCommand& command) {
     const auto charge = command.as<vq::ChargeState>();
     fCoexEnabled = charge.wireless;
     fCoexPossible = charge.wireless && !charge.wired;
+    if (fChargerKnown) chargingChanged(); // the two come in any order
 }
 
 void VQBiasFitModule::processCommand(const VQCommand& command) {
@@ -176,6 +177,7 @@ void VQEmbeddedBiasEstimation::relaxMean(const VQActivityRecord& activity) {
 }
 
 void VQEmbeddedBiasEstimation::chargingChanged() {
+    fChargerKnown = true;
     const vq::Charger charger = fCharger.read();
     VQ_log("SENSOR,[GBE],charge status %u,%u,%u", fCoexEnabled, charger.state, charger.value > 0);
     const bool cloaked =

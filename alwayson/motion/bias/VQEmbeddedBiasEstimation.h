@@ -70,7 +70,7 @@ class VQEmbeddedBiasEstimation : public VQServiceModule {
     std::optional<std::uint64_t> fRestingSince;
 
     // A wireless charger disturbs the gyroscope unless it is cloaked.
-    bool fCoexEnabled = false, fCoexPossible = false, fCloaked = false;
+    bool fCoexEnabled = false, fCoexPossible = false, fCloaked = false, fChargerKnown = false;
 };
 
 class VQBiasFitModule final : public VQEmbeddedBiasEstimation {

@@ -67,7 +67,7 @@ float VQFloorEpisode::valueAt(Point point, std::uint16_t& flags) const {
 
 void VQFloorEpisode::end(Point point, std::uint16_t& flags) {
     const float change = std::max(valueAt(point, flags), fLargestChange);
-    if (fLargestChange > 0) (fDirection > 0 ? fUp : fDown).add(change);
+    if (change > 0) (fDirection > 0 ? fUp : fDown).add(change);
     fLargestChange = 0;
 }
 

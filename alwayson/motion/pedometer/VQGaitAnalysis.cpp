@@ -261,6 +261,14 @@ VQGaitAnalysis::WindowClass VQGaitAnalysis::classifyWindow() {
         if (const WindowClass found = candidateTest(fPeaks.at25.combined, fPeaksB.fundamental);
             found > unclear)
             return found;
+    // Strides are the slower of the two: a sway at half the frequency shows that these are steps.
+    const auto sways = [&](const VQPeaks& list) {
+        return std::ranges::any_of(list, [&](const VQPeak& peak) {
+            return peak.prominence > noticeable && peak.frequency >= slowest_gait &&
+                   is_near(peak.frequency, step().frequency / 2, 0.1f);
+        });
+    };
+    if (std::ranges::any_of(fPeaks.at25.axes, sways)) return steps;
     if (halfFrequencyTest(own) || halfFrequencyTest(wide)) return strides;
 
     const bool goes_on =

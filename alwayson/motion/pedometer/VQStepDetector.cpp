@@ -7,6 +7,7 @@ void VQStepDetector::abandonWalk() {
     fWalkState = idle;
     fCandidates = 0;
     fEarly = fLateness = 0;
+    fAmplitudeThreshold = base_threshold; // who has run may walk now
 }
 
 void VQStepDetector::reset() {

@@ -102,6 +102,16 @@ TEST_F(MotionHub, NothingIsLearntBesideAWirelessChargerUntilItIsCloaked) {
     EXPECT_NEAR(bias_with(0), -0.5, 0.05) << "what was learnt before is forgotten";
 }
 
+TEST_F(MotionHub, TheChargerMayBeThereBeforeItsKindIsKnown) {
+    board.inertial->gyro_bias = {0.5, 0, 0};
+    ASSERT_TRUE(motion.introduce() && motion.send(vq::Opcode::bias_reports, std::uint8_t{1}));
+    ASSERT_TRUE(
+        hub.set("vqa", vq::charger, vq::Charger{.state = vq::Charger::transferring, .value = 5}) &&
+        wait(0.1));
+    ASSERT_TRUE(motion.send(vq::ChargeState{.connected = 1, .wireless = 1}) && wait(3));
+    EXPECT_EQ(motion.latest<vq::BiasReport>().bias.x, 0);
+}
+
 TEST_F(MotionHub, TumblingFindsTheHardIronAndNorth) {
     world.hard_iron = {100, -20, 30};
     world.world_field.set(0, {24, 0, -41.57});

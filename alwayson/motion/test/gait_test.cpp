@@ -55,6 +55,30 @@ TEST(MotionGaits, RunningIsNamedAndCounted) {
         expect_200_steps(chip::Gait::running(seed), word::running);
 }
 
+TEST(MotionGaits, AWalkRightAfterARunIsCounted) {
+    for (std::uint64_t seed = 1; seed <= people(); ++seed) {
+        Wearer user;
+        chip::stow(user.world, 0, seed);
+        const double start = chip::go(user.world, 6, 300, chip::Gait::running(seed));
+        user.word_at(start);
+        const std::uint32_t before = user.analysis->pedometer.count();
+        user.word_at(chip::go(user.world, start, 600, {1.8, 0.3, seed}) + 10);
+        EXPECT_NEAR(user.analysis->pedometer.count() - before, 600, 20) << seed;
+    }
+}
+
+/// In a session, too, where a calm moment once counted as a stop.
+TEST(MotionGaits, ASlowWalkIsCountedOnce) {
+    for (const std::int32_t type : {VQPedometer::usual_type, VQPedometer::session_type})
+        for (const double cadence : {1.0, 1.2, 1.4}) {
+            Wearer user;
+            chip::stow(user.world, 0, 1);
+            user.analysis->pedometer.setActivityType(type);
+            user.word_at(chip::go(user.world, 6, 200, {cadence, 0.2, 1}) + 10);
+            EXPECT_NEAR(user.analysis->pedometer.count(), 200, 20) << type << ", " << cadence;
+        }
+}
+
 TEST(MotionGaits, OnlyADriveIsOneAndNoneOfTheseHasSteps) {
     for (const std::uint32_t code :
          {Types::kTypeDrivingStowed, Types::kTypeDrivingArm, Types::kTypeSemiStationary})
