@@ -3,7 +3,15 @@
 int RegsUpdate::CreateRegistersList(const sCIspCmdChTarsaCalibration& calibration,
                                     const PCEDepthConfig& config) {
     const std::uint8_t preset = config.depthPreset;
-    if (preset == 14 || preset == 15) return REGS_REAR_STEREO;
+    if (preset == 14 || preset == 15) {
+        config_ = &config;
+        // Of the map that the list's registers make.
+        dxToDisparityOffset_ = -0.004518248175182481;
+        dxToDisparityScale_ = 0.00007664233576642335;
+        ProduceRearSDoFConfig();
+        ProduceRearSDoFDmaConfig();
+        return 0;
+    }
     if (!calibration_fits(calibration)) return REGS_CALIBRATION;
     calibration_ = calibration;
     config_ = &config;

@@ -24,7 +24,6 @@ enum RegsUpdateError : int {
     REGS_OUTPUT_SCALE = -100, ///< more than twice as large
     REGS_WINDOW_SIZE = -101,  ///< odd
     REGS_CALIBRATION = -102,  ///< larger than the buffers that hold the pictures
-    REGS_REAR_STEREO = -103,  ///< that preset has no registers yet
 };
 
 /// Whether buffers can hold the pictures of such a module.
@@ -65,6 +64,8 @@ class RegsUpdate {
     int ProduceDefaultChipConfig(const sCIspCmdChTarsaCalibration& calibration);
     int ProduceDmaConfig();
 
+    void ProduceRearSDoFConfig();
+    void ProduceRearSDoFDmaConfig();
     void ProduceBaseConfig();
     void ProduceExtractedPreset();
     void ProduceDrConfig();

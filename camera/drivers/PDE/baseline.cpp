@@ -1,28 +1,12 @@
-#include "camera/drivers/PDE/tarsa_registers.h"
+#include "camera/drivers/PDE/register_settings.h"
 
 namespace {
-
-/// Registers that get the same value, `stride` bytes apart.
-struct Setting {
-    std::uint32_t offset, value;
-    std::uint32_t count = 1, stride = 4;
-    std::uint32_t mask = ~0u; ///< the other bits stay
-};
-
-template <std::size_t Size>
-void apply(tarsaRegs_t& image, const Setting (&settings)[Size], std::uint32_t base = 0) {
-    for (const Setting& setting : settings)
-        for (std::uint32_t i = 0; i < setting.count; ++i) {
-            std::uint32_t& word = image.at(base + setting.offset + i * setting.stride);
-            word = (word & ~setting.mask) | setting.value;
-        }
-}
 
 // clang-format off
 
 // --- after a reset; what isn't here is 0 ---
 
-constexpr Setting reset_values[] = {
+constexpr TarsaSetting reset_values[] = {
     {0x00074, 0x00000180}, {0x00078, 0x00000180}, {0x0007C, 0x00000100}, {0x00080, 0x00000180, 4},
     {0x000B0, 0x051E0450, 8, 0x14}, {0x000B8, 0xFFFFFFFF, 8, 0x14},
     {0x00160, 0x051E0450}, {0x00168, 0xFFFFFFFF},
@@ -57,7 +41,7 @@ constexpr Setting reset_values[] = {
 };
 
 /// Of each scaler, and the filter behind it.
-constexpr Setting scaler_reset_values[] = {
+constexpr TarsaSetting scaler_reset_values[] = {
     {0x00C, 0x001FFCFF}, {0x010, 0x005996FF}, {0x014, 0x3FFDB6DB, 2}, {0x01C, 0x00016DB7, 2},
     {0x024, 0x001FF800}, {0x02C, 0x01010000, 2}, {0x054, 0x01010004},
     {0x800, 0xFFF06000}, {0x804, 0x00000099}, {0x808, 0x83FF3FFF, 2}, {0x810, 0x00380638},
@@ -66,14 +50,14 @@ constexpr Setting scaler_reset_values[] = {
 };
 
 /// Of each of the ten units, both times.
-constexpr Setting unit_values[] = {{0x10, 0x05000000, 4}, {0x20, 0x03FF0000, 4}};
+constexpr TarsaSetting unit_values[] = {{0x10, 0x05000000, 4}, {0x20, 0x03FF0000, 4}};
 
 // --- this generation's defaults. STAND-IN: the vendor's list has a thousand registers. Here are those
 // --- whose values are known; the others keep what they have after a reset. They belong to the
 // --- scalers (the rest of the tables at 0x060, and 0x800 to 0x994), RG (0x09000), the
 // --- prediction (0x0A048 to 0x0A134), GMS, DXC and both RGS banks.
 
-constexpr Setting velmo[] = {
+constexpr TarsaSetting velmo[] = {
     {0x00074, 0, 2, 4, 0x80}, {0x00080, 0, 4, 4, 0x80},
 
     {0x09008, 0x00000C00, 1, 4, 0x0000FFFF}, {0x0900C, 0x0000000C, 1, 4, 0x000007FF},
@@ -96,7 +80,7 @@ constexpr Setting velmo[] = {
     {0x1E004, 0x00000036, 1, 4, 0x000000FF},
 };
 
-constexpr Setting scaler_velmo[] = {
+constexpr TarsaSetting scaler_velmo[] = {
     {0x000, 0x20000001, 1, 4, 0xE0000001}, {0x00C, 0x000EFA7F, 1, 4, 0x003FFFFF},
     {0x010, 0x002FF3FF, 1, 4, 0x00FFFFFF}, {0x014, 0x3FFD9697, 2, 4, 0x3FFFFFFF},
     {0x01C, 0x00014000, 2, 4, 0x0003FFFF}, {0x024, 0x000EF800, 1, 4, 0x003FFFFF},
@@ -104,9 +88,9 @@ constexpr Setting scaler_velmo[] = {
     {0x0E0, 0x1000}, {0x0E4, 0xFEA}, {0x0E8, 0xFC4}, {0x0EC, 0xF8E},
 };
 
-constexpr Setting unit_velmo[] = {{0x00, 0, 1, 4, ~0xFEu}, {0x10, 0, 16}};
+constexpr TarsaSetting unit_velmo[] = {{0x00, 0, 1, 4, ~0xFEu}, {0x10, 0, 16}};
 /// Four of the units see only their first window.
-constexpr Setting narrow_unit_velmo[] = {{0x10, 0x05000000}, {0x20, 0x03FF0000}};
+constexpr TarsaSetting narrow_unit_velmo[] = {{0x10, 0x05000000}, {0x20, 0x03FF0000}};
 
 // clang-format on
 

@@ -138,6 +138,33 @@ int RegsUpdate::ProduceDmaConfig() {
     return 0;
 }
 
+/// All sizes are in the registers already.
+void RegsUpdate::ProduceRearSDoFDmaConfig() {
+    ProduceIdleChannels();
+    const std::uint32_t format = fp16Output_ ? 3 : 0, range = fp16Output_ ? 0xFFFF : 0x1FFF;
+    regs_.put({{0x1A018, {0, 2}, format},
+               {0x1A008, {0, 2}, format},
+               {0x1A014, {0, 16}, range},
+               {0x1A024, {0, 16}, fp16Output_ ? 0xFFFFu : 0u},
+               {0x1A01C, {24, 2}, fp16Output_ ? 0u : 2u},
+               {0x1A00C, {24, 2}, 1}});
+    if ((config_->outputMask & 1 << 3) != 0)
+        for (const std::uint32_t picture : {0, 1}) {
+            const std::uint32_t size =
+                regs_.at(picture == 0 ? TARSA_READ_SIZE_0 : TARSA_READ_SIZE_1);
+            const std::uint32_t width = (size & 0xFFFF) / 2, height = (size >> 16) / 2;
+            const std::uint32_t block = write_channel(3 + picture);
+            regs_.put({{block, {0}, 1}, stride_field(block + 0x18, width)});
+            put_size(regs_, block + 0x20, width, height);
+        }
+    const auto size = [this](std::uint32_t offset, unsigned first) {
+        const std::int32_t last = arch::Field{first, 10}.signed_of(regs_.at(offset));
+        return static_cast<std::uint32_t>(last + 1);
+    };
+    ProduceOutputs(size(TARSA_RGS_1 + 0x008, 0), size(TARSA_RGS_1 + 0x008, 16),
+                   size(TARSA_RG_SIZE, 0), size(TARSA_RG_SIZE, 16));
+}
+
 /// Two cameras: the infrared picture is written back as it is scaled, for the next pass.
 void RegsUpdate::ProducePairDma(const CamParams& infrared, const CamParams& color) {
     const std::uint32_t width = (color.width + 15) / 16 * 16;

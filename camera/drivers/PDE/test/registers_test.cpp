@@ -104,6 +104,46 @@ TEST(DepthRegisters, TellHowDisparitiesBecomeDistances) {
     }
 }
 
+// The rear cameras' depth map is as large as the host wants it, whatever was built before.
+TEST(DepthRegisters, FitTheRearPairToItsRequest) {
+    const struct {
+        unsigned preset;
+        std::uint16_t width, height;
+        std::vector<TarsaField> expected;
+    } requests[] = {
+        {14,
+         640,
+         480,
+         {{0x19098, {0, 26}, 0x2000000},
+          {0x190A0, {0, 25}, 0x7000},
+          {0x190AC, {0, 25}, 0x7000},
+          {0x19214, {0, 23}, 0x40000},
+          {0x19008, whole_word, 0x01DF027F},
+          {0x19090, whole_word, 0x028907F6},
+          {0x19054, {0, 18}, 320},
+          {0x1902C, {16, 11}, 120}}},
+        {14, 600, 480, {{0x190A0, {0, 25}, 0x1FF3000}, {0x190AC, {0, 25}, 0x7000}}},
+        {15,
+         960,
+         540,
+         {{0x190F4, {0, 26}, 0x3000000},
+          {0x190FC, {0, 25}, 0xA800},
+          {0x1903C, {16, 10}, 90},
+          {0x19008, whole_word, 0x021B03BF},
+          {0x1F1E0, whole_word, 0x00B40140}}},
+    };
+    const auto build = builder();
+    for (const auto& request : requests) {
+        ASSERT_EQ(build->CreateRegistersList(module(1104, 1312), depthPresets[1]), 0);
+        PCEDepthConfig config = depthPresets[request.preset];
+        config.depthWidth = config.colorWidth = request.width;
+        config.depthHeight = config.colorHeight = request.height;
+        config.outputMask = 1 << 8;
+        ASSERT_EQ(build->CreateRegistersList({}, config), 0);
+        expect(build->registers(), request.expected);
+    }
+}
+
 TEST(DepthRegisters, RefuseWhatCannotBe) {
     const auto large = module(1105, 1312), usual = module(1104, 1312);
     auto padded = usual;
@@ -122,6 +162,28 @@ TEST(DepthRegisters, RefuseWhatCannotBe) {
     EXPECT_EQ(build->CreateRegistersList(usual, stretched), 0);
     build->SetPackMode(11, false, false, 2208);
     EXPECT_EQ(build->CreateRegistersList(usual, depthPresets[0]), REGS_INPUT_BITS);
+}
+
+// The calibration is a file of the host's. What is wrong in it makes wrong registers, no more.
+TEST(DepthRegisters, AnyCalibrationCanBeBuilt) {
+    std::mt19937 random(3);
+    const auto build = builder();
+    for (int round = 0; round < 300; ++round) {
+        sCIspCmdChTarsaCalibration calibration = module(1104, 1312);
+        auto* const bytes = reinterpret_cast<unsigned char*>(&calibration);
+        const bool zeros = round % 3 == 0;
+        for (int i = 0; i < 30; ++i) {
+            const std::size_t place = random() % (sizeof(calibration) / 8) * 8;
+            for (std::size_t k = 0; k < 8; ++k)
+                bytes[place + k] = zeros ? 0 : random() & 0xFF;
+        }
+        for (double* field : {&calibration.ir.efl, &calibration.projectorT[0],
+                              &calibration.referenceDistance, &calibration.ir.pixelSize})
+            if (random() % 4 == 0) *field = random() % 2 == 0 ? 0 : std::nan("");
+        const PCEDepthConfig& config = depthPresets[random() % depth_preset_count];
+        const int result = build->CreateRegistersList(calibration, config);
+        EXPECT_TRUE(result == 0 || result == REGS_CALIBRATION);
+    }
 }
 
 // The engine gets only two blocks after a new crop: nothing else may have changed.
