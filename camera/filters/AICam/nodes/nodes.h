@@ -36,6 +36,10 @@ int AcDetV1GetParams(AcDetV1Handle* handle, AcDetV1NodeState* state, AcDetV1Para
 int AcDetV1PostProcess(AcDetV1Handle* handle, const AcDetV1Control* control, const void* netOutput,
                        std::uint32_t netOutputBytes, const std::uint32_t* netOutputOffsets,
                        std::uint32_t numNetOutputs, AcDetV1NodeState* state, AcV1Result* result);
+/// The same for outputs that lie anywhere.
+int AcDetV1PostProcessMultiNetOutputs(AcDetV1Handle* handle, const AcDetV1Control* control,
+                                      const BmBuffer* netOutputs, AcDetV1NodeState* state,
+                                      AcV1Result* result);
 
 // --- tracking ------------------------------------------------------------------------------------
 
