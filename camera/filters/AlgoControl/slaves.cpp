@@ -230,6 +230,7 @@ bool GenerateSlaveFDResult(std::size_t from, const sAlgoControlChDescr& to,
     const std::size_t count = std::min<std::size_t>(std::exchange(descr.faceCount, 0),
                                                     (found.size() - sizeof(descr)) / sizeof(Face));
     descr.focusFaceIndex = FD_NO_FACE;
+    descr.faceMetric = 0; // the detector says there where its debug data is, which stays behind
     if (const CProcWindowService* const windows = CProcWindowService::instance) {
         const sProcWindowSize size =
             *windows->ProcWindowOutputSizeGet(u8(to.channel), PROC_WINDOW_SIZE_FES, descr.frameNo);

@@ -145,6 +145,8 @@ TEST_F(Operations, TheCvPipeConvertsColourAndItsWideSumsComeFromTheBankThatRan) 
         const std::uint64_t pixels = width * height, red = (230 << 8) + (12 * 5743 + 8) / 16;
         EXPECT_EQ(operation.LastBankGet(), 1u);
         EXPECT_THAT(mms.count, testing::ElementsAre(pixels, pixels, 0));
+        EXPECT_EQ(out.bytes[1], 0xFF) << "alpha comes first, then red";
+        EXPECT_EQ(out.bytes[3], red >> 8);
         EXPECT_EQ(std::tuple(mms.min[0], mms.sum[0], mms.sumsq[0]),
                   std::tuple(red, pixels * red, pixels * red * red));
         EXPECT_GT(mms.sum[0] >> 32, 0u);

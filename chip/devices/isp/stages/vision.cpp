@@ -20,6 +20,7 @@ struct Measuring {
 void measure(const Job& job, std::uint32_t channel, std::uint32_t base, const Measuring& it,
              std::uint32_t component, std::uint32_t components) {
     if (!it.on) return;
+    const std::uint32_t alpha = components == 4;
     std::uint32_t count = 0, least = 0xFFFF, most = 0;
     std::uint64_t sum = 0, squares = 0;
     if (job.moves(channel) && component < components) {
@@ -34,7 +35,7 @@ void measure(const Job& job, std::uint32_t channel, std::uint32_t base, const Me
         for (std::int32_t y = start.y; y < bottom; ++y)
             for (std::int32_t x = start.x; x < right; ++x) {
                 const std::uint32_t value =
-                    written.get(x * components + component, y) >> (16 - plane.bits);
+                    written.get(x * components + alpha + component, y) >> (16 - plane.bits);
                 if (std::cmp_less(value, valid.x) || std::cmp_greater(value, valid.y)) continue;
                 ++count;
                 least = std::min(least, value);
@@ -161,7 +162,7 @@ std::uint32_t write_cv_output(const Job& job, int unit) {
             const Pixel colour = sample(x, y, 1);
             const Pixel it = convert({sample(x, y, 0)[0], colour[1], colour[2]});
             for (std::uint32_t n = 0; n < std::min(samples, 3u); ++n)
-                row[x * samples + n] = static_cast<std::uint16_t>(
+                row[x * samples + (samples == 4) + n] = static_cast<std::uint16_t>(
                     std::clamp(it[n] + (0x8000 >> plane.bits), 0, 0xFFFF));
         }
         writer.put_row(y, row);
