@@ -2,6 +2,7 @@
 
 #include "camera/neighbour/host/network_pair.h"
 #include "chip/host/hub/hub_boot.h"
+#include "chip/host/hub/motion_host.h"
 
 #include <cstdio>
 
@@ -145,6 +146,23 @@ bool WholeChip::unbind_neural() {
                  "the accelerator stays bound");
 }
 
+bool WholeChip::link_motion() {
+    // Both clocks at one moment: the camera's time codes, and the hub's microseconds.
+    const auto clocks = [this] {
+        const HeldTime held(cores.hub);
+        return sCIspCmdClockPairSet{.first = camera.wrapper.isp_config().time_code(),
+                                    .second = cores.hub.now() / 24};
+    };
+    const hub::motion::BiasFit fit;
+    return is_linked_ =
+               check(links_.open(hub.host, camera.camera) &&
+                         camera.camera.ask<CISP_CMD_UMBEL2_CLOCK_SET>(clocks()) &&
+                         hub.host.command("vqa", hub::motion::service_command, hub::pack(fit)) &&
+                         hub.host.set("galdrincontrol", zeph::link::motion_option,
+                                      zeph::link::motion, 1u),
+                     "the hub and the camera don't meet");
+}
+
 bool WholeChip::sleep(const std::function<bool()>& meanwhile) {
     if (!check(encoder.host.power_down(), "the encoder stays on") ||
         !check(neural.suspend(), "the accelerator stays awake") ||
@@ -155,13 +173,15 @@ bool WholeChip::sleep(const std::function<bool()>& meanwhile) {
     dma.wrapper.reset();
     dma.hardware.reset();
 
+    if (is_linked_ && !check(links_.close(hub.host), "the hub's links stay open")) return false;
     bool went_well = false;
     if (!check(camera.sleep([&] { went_well = meanwhile(); }), "the camera's sleep fails"))
         return false;
 
     cores.gpu.start();
     cores.dma.start();
-    return went_well && check(gpu.link.greet(), "the GPU sleeps on") &&
+    return went_well && (!is_linked_ || link_motion()) &&
+           check(gpu.link.greet(), "the GPU sleeps on") &&
            check(dma.link.greet(), "DMA sleeps on") &&
            check(neural.resume(), "the accelerator sleeps on") &&
            check(start_encoder(), "the encoder stays off");
@@ -192,7 +212,9 @@ bool WholeChip::restart(monitor::Core& core) {
     const bool lost_camera = &core == &cores.camera, lost_neural = &core == &cores.neural;
     const bool was_bound = is_bound_ && (lost_camera || lost_neural);
     if (was_bound && !(lost_camera ? unbind_neural() : unbind_camera())) return false;
-    return renew(core) && boot(core) && (!was_bound || bind());
+    const bool was_linked = is_linked_ && (lost_camera || &core == &cores.hub);
+    if (was_linked && lost_camera) links_.close(hub.host);
+    return renew(core) && boot(core) && (!was_linked || link_motion()) && (!was_bound || bind());
 }
 
 bool WholeChip::renew(monitor::Core& core) {
@@ -200,6 +222,8 @@ bool WholeChip::renew(monitor::Core& core) {
     auto held = std::make_optional<HeldTime>(&core == &cores.hub ? cores.dma : cores.hub);
     const bool is_on_bus = &core == &cores.camera || &core == &cores.neural;
     if (is_on_bus) std::destroy_at(&wiring_);
+    const bool is_linked = &core == &cores.camera || &core == &cores.hub;
+    if (is_linked) links_.leave(core);
     const auto rebuild = [&](auto& part, const auto&... more) {
         std::destroy_at(&part);
         const bool is_loaded = cores.renew(core);
@@ -215,6 +239,7 @@ bool WholeChip::renew(monitor::Core& core) {
     if (is_on_bus)
         std::construct_at(&wiring_, cores.camera, camera.wrapper.core(), cores.neural,
                           neural.wrapper().core());
+    if (is_linked) links_.meet(core);
     held.reset();
     attention_.ring(); // the hub's core may have been new
     return is_loaded;

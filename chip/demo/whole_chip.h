@@ -2,6 +2,7 @@
 // The six coprocessors under one monitor, each with its devices and its host's driver.
 
 #include "camera/neighbour/host/wiring.h"
+#include "chip/demo/camera_links.h"
 #include "chip/devices/dma/dma_io.h"
 #include "chip/devices/hub/hub_board.h"
 #include "chip/host/camera/camera_system.h"
@@ -64,6 +65,8 @@ class WholeChip {
     /// Joins the camera and the accelerator on the media bus, and parts them.
     bool bind();
     bool unbind();
+    /// Lets the hub tell the camera how the device moves. That lasts over sleep and restarts.
+    bool link_motion();
     /// The five that can lose their power do so; the hub is always on. The camera must not stream
     /// or be bound, and the encoder, which keeps nothing, must have no session.
     bool sleep(const std::function<bool()>& meanwhile);
@@ -111,6 +114,8 @@ class WholeChip {
     bool boot_dma();
     void poll();
 
+    CameraLinks links_{{cores.hub, hub.board.wrapper}, {cores.camera, camera.wrapper.core()}};
+    bool is_linked_ = false;
     neighbour::Wiring wiring_{cores.camera, camera.wrapper.core(), cores.neural,
                               neural.wrapper().core()};
 };
