@@ -26,7 +26,8 @@ VideoPicture planes_of(const PreviewStream::Picture& preview) {
 
 } // namespace
 
-Previews::Previews(CameraSystem& camera) : system_(camera), stream_(camera_, wide) {
+Previews::Previews(CameraSystem& camera, Size size)
+    : system_(camera), stream_(camera_, wide), size_(size) {
     stream_.on_picture = [this](const PreviewStream::Picture& picture) { take(picture); };
 }
 
@@ -36,11 +37,22 @@ bool Previews::start() {
     reading_ = {};
     return check(
         camera_.start(1 << wide) && start_shading_and_tones(camera_, wide) &&
-            stream_.configure(binned, width, height) &&
+            stream_.configure(binned, size_.width, size_.height) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MAX_SET>(wide, {.value = frame_rate << 8}) &&
             camera_.ask<CISP_CMD_CH_AE_FRAME_RATE_MIN_SET>(wide, {.value = frame_rate << 8}) &&
-            stream_.start(buffers),
+            (!is_steady_ || switch_stabiliser()) && stream_.start(buffers),
         "the camera doesn't stream");
+}
+
+bool Previews::switch_stabiliser() {
+    // The firmware knows no focal length for this lens: the host has it from the factory.
+    constexpr unsigned unit = 65536, half_width = 4224 / 2;
+    const auto pixels =
+        static_cast<std::int32_t>(half_width / system_.board.scene().optics[wide].field * unit);
+    sLensCalibrationWords lens = {};
+    lens.lensCoefficients[1] = lens.lensCoefficients[3] = pixels;
+    return camera_.ask<CISP_CMD_CH_SENSOR_LENS_CALIBRATION_DATA_SET>(wide, {.value = lens}) &&
+           camera_.ask<CISP_CMD_CH_VIS_CONTROL>(wide, {.first = 1, .second = 1});
 }
 
 bool Previews::stop() { return check(stream_.stop() && camera_.stop(), "the camera doesn't stop"); }
@@ -74,7 +86,7 @@ void Previews::take(const PreviewStream::Picture& picture) {
 void Previews::set_detail(Detail detail) {
     system_.board.front_end().set_detail(detail);
     // More cells than the preview has columns would only refine what nobody looks at.
-    system_.board.isp().set_detail(std::min(detail, Detail{width}));
+    system_.board.isp().set_detail(std::min(detail, Detail{size_.width}));
 }
 
 } // namespace chip::demo

@@ -19,7 +19,12 @@ class Previews {
         sCIspMetaDataSharedAF focus{};
     };
 
-    explicit Previews(CameraSystem& camera);
+    struct Size {
+        std::uint32_t width = Previews::width, height = Previews::height;
+    };
+
+    explicit Previews(CameraSystem& camera) : Previews(camera, Size()) {}
+    Previews(CameraSystem& camera, Size size);
 
     /// With exposure and white balance in the loop.
     bool start();
@@ -28,6 +33,9 @@ class Previews {
     bool place_lens(std::uint8_t position);
     bool stop();
 
+    /// Whether the next streams' frames are warped against the shaking of the hand. The hub has to
+    /// tell the camera how the device moves.
+    void steady(bool on) { is_steady_ = on; }
     /// How finely the models draw the frames that the sensor hasn't sent yet.
     void set_detail(Detail detail);
     const Reading& reading() const { return reading_; }
@@ -38,10 +46,13 @@ class Previews {
 
   private:
     void take(const PreviewStream::Picture& picture);
+    bool switch_stabiliser();
 
     CameraSystem& system_;
     CameraHost& camera_ = system_.camera;
     PreviewStream stream_;
+    const Size size_;
+    bool is_steady_ = false;
     Reading reading_{};
     std::vector<VideoPicture> pictures_;
     std::optional<std::uint32_t> last_frame_; ///< by the firmware's count

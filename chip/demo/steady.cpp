@@ -1,129 +1,115 @@
-// chip-steady HUB CAMERA NEURAL ENCODER GPU DMA: the hub's gyroscope tells the camera's firmware
-// how the device shakes, also after the camera's sleep and after a crash of either.
+// chip-steady HUB CAMERA: the device shakes while the camera records, without and with its
+// stabiliser. Then it turns.
+//
+// Each take leaves its luma as steady-NAME.y, and in steady-NAME.txt by how many degrees the device
+// had turned at each frame.
 
 #include "chip/demo/previews.h"
 #include "chip/demo/run.h"
+#include "chip/files.h"
 
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
+#include <random>
 
 namespace chip::demo {
 namespace {
 
-/// What the firmware prints of its link.
-struct Account {
-    unsigned captures = 0, received = 0, skipped = 0, errors = 0;
-};
+constexpr Previews::Size size{704, 504};
+
+/// Posters of all sizes, which look nowhere alike.
+Surfaces covered_wall() {
+    std::minstd_rand random(1);
+    const auto between = [&](double low, double high) {
+        return static_cast<float>(low + (high - low) * random() / std::minstd_rand::max());
+    };
+    Surfaces wall = subjects::grey_card();
+    for (unsigned i = 0; i < 400; ++i)
+        wall.push_back({.area = Area::around(between(-1.3, 1.3), between(-0.9, 0.9),
+                                             between(0.03, 0.2), between(0.03, 0.2)),
+                        .colour = grey(between(0.05, 0.6)),
+                        .metres = 1});
+    return wall;
+}
 
 class Show {
   public:
     explicit Show(WholeChip& chip) : chip_(chip) {}
 
     bool run() {
+        Scene& scene = chip_.camera.board.scene();
+        scene.light.lux = 2000;
+        scene.surfaces = covered_wall();
+        chip_.look_ahead();
+        if (!chip_.link_motion()) return false;
         shake();
-        if (!chip_.link_motion() || !chip_.camera.camera.start(1) ||
-            !check(identify(), "the companion chip doesn't answer"))
-            return false;
-        std::printf("camera:   reads its companion chip through the hub\n");
-        return samples_arrive("at first", 10) && check(times_are_right(), "times are wrong") &&
-               chip_.camera.camera.stop() && chip_.sleep([] { return true; }) &&
-               samples_arrive("after the camera's sleep", 1) && lose(chip_.cores.camera) &&
-               lose(chip_.cores.hub);
+        if (!record("shaken", false, 20, 31) || !record("steadied", true, 60, 31)) return false;
+        calm_ = chip_.seconds();
+        return record("turned", true, 30, 85,
+                      [this] { chip_.hub.world.turn(chip_.seconds() + 0.2, 2, x_axis, 20); });
     }
 
   private:
     /// A hand's: half a degree about one axis, and less and slower about the other.
     void shake() {
-        chip_.hub.world.add([](double time) {
-            constexpr double tau = 2 * 3.14159265358979;
-            return Pose{Rotation::about(x_axis, 0.5 * degree * std::sin(tau * 4 * time)) *
-                        Rotation::about(y_axis, 0.3 * degree * std::sin(tau * 3 * time))};
+        chip_.hub.world.add([this, start = chip_.seconds()](double time) {
+            constexpr double swell = 0.3, tau = 360 * degree;
+            const double part = degree * (ease(time, start, swell) - ease(time, calm_, swell));
+            return Pose{Rotation::about(x_axis, part * 0.5 * std::sin(tau * 4 * time)) *
+                        Rotation::about(y_axis, part * 0.3 * std::sin(tau * 3 * time))};
         });
     }
 
-    bool lose(monitor::Core& core) {
-        std::printf("%s crashes\n", core.settings().name);
-        return check(!chip_.crash(core).empty(), "it leaves no word") && chip_.restart(core) &&
-               samples_arrive("again", 1);
-    }
-
-    void pass(double seconds) {
-        const double end = chip_.seconds() + seconds;
-        while (chip_.seconds() < end)
-            chip_.wait([&] { return chip_.seconds() >= end; });
-    }
-
-    /// What the firmware has said since the call began.
-    std::string words_of(const std::function<void()>& act) {
-        pass(0.01);
-        chip_.camera_log.clear();
+    /// Keeps so many frames behind the first ones. `act` is called between them.
+    bool record(
+        const char* name, bool steady, unsigned before, unsigned kept,
+        const std::function<void()>& act = [] {}) {
+        previews_.set_detail(Detail::coarse);
+        previews_.steady(steady);
+        const std::size_t first = previews_.pictures().size() + before;
+        angles_.clear();
+        if (!previews_.start() || !await(first)) return false;
+        angles_.clear();
         act();
-        pass(0.02);
-        return chip_.camera_log;
+        // What the stabiliser shows lies anywhere between the sensor's pixels, so these are finer.
+        chip_.camera.board.front_end().set_detail(Detail{size.width});
+        chip_.camera.board.isp().set_detail(Detail{size.width / 4});
+        return await(first + kept) && previews_.stop() && save(name, first, kept);
     }
-    bool set(std::uint32_t property, std::uint32_t value) {
-        return bool{chip_.camera.camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(
-            0, {.property = property, .value = value})};
-    }
-
-    Account account() {
-        const std::string words =
-            words_of([this] { chip_.camera.camera.ask<CISP_CMD_FW_RUN_MODE>({.mode = 1}); });
-        Account it;
-        const std::size_t at = words.find("  Receiving");
-        if (at == std::string::npos ||
-            std::sscanf(&words[at], "  Receiving = %u, frames = %u, skipped = %u, errors = %u",
-                        &it.captures, &it.received, &it.skipped, &it.errors) != 4)
-            return {};
-        return it;
-    }
-
-    bool samples_arrive(const char* when, double seconds) {
-        constexpr double rate = 200;
-        pass(0.5); // the hub has to learn its gyroscope's bias
-        const double begin = chip_.seconds();
-        const Account first = account();
-        pass(seconds);
-        const Account last = account();
-        const double time = chip_.seconds() - begin;
-        const unsigned samples = last.received - first.received;
-        std::printf("camera:   %u samples of motion in %.2f s, %u missing, %s\n", samples, time,
-                    last.skipped - first.skipped, when);
-        return check(std::abs(samples - rate * time) < 0.05 * rate * time + 8 &&
-                         last.skipped == first.skipped,
-                     "motion doesn't arrive whole");
-    }
-
-    /// By the firmware's own comparison of each sample's time with the present.
-    bool times_are_right() {
-        constexpr std::uint32_t log_flag = 2305, samples = 2;
-        const std::string words = words_of([&] {
-            set(log_flag, samples);
-            pass(0.1);
-            set(log_flag, 0);
-        });
-        constexpr std::string_view label = "Delay by ISP ";
-        unsigned count = 0;
-        double latest = 0, earliest = 1000;
-        for (std::size_t at = 0; (at = words.find(label, at)) != std::string::npos; ++count) {
-            at += label.size();
-            const double delay = std::strtod(&words[at], nullptr);
-            earliest = std::min(earliest, delay);
-            latest = std::max(latest, delay);
+    bool await(std::size_t pictures) {
+        while (previews_.pictures().size() < pictures) {
+            const std::size_t before = previews_.pictures().size();
+            if (!check(chip_.wait([&] { return previews_.pictures().size() != before; }),
+                       "no picture comes"))
+                return false;
+            angles_ += std::to_string(angle()) + '\n';
         }
-        std::printf("camera:   takes a sample %.2f to %.2f ms after its time\n", earliest, latest);
-        return count > 10 && earliest > -1 && latest < 5;
+        return check(previews_.missing() == 0, "the camera drops frames");
     }
-
-    /// Its identity's two bytes, by a property that reads one.
-    bool identify() {
-        constexpr std::uint32_t read_companion = 2309;
-        return words_of([&] { set(read_companion, 0); }).find("return = 0, readData = 14") !=
-               std::string::npos;
+    /// By how many degrees the device had turned about its x when the newest picture was taken.
+    double angle() {
+        constexpr double codes_a_second = 6e6, middle = 0.006;
+        const HeldTime held(chip_.cores.hub);
+        const std::uint64_t age =
+            chip_.camera.wrapper.isp_config().time_code() - previews_.reading().began_at;
+        const double taken = chip_.seconds() - static_cast<double>(age) / codes_a_second + middle;
+        return chip_.camera.board.scene().turn(taken).as_vector().x / degree;
+    }
+    bool save(const std::string& name, std::size_t first, std::size_t kept) {
+        const HeldTime held(chip_.cores.hub);
+        std::vector<std::uint8_t> luma;
+        for (const VideoPicture& it : std::span(previews_.pictures()).subspan(first, kept))
+            luma.insert(luma.end(), it.samples.begin(),
+                        it.samples.begin() + size.width * size.height);
+        std::printf("camera:   records %zu frames, %s\n", kept, name.c_str());
+        return write_file(("steady-" + name + ".y").c_str(), std::as_bytes(std::span(luma))) &&
+               write_file(("steady-" + name + ".txt").c_str(), std::as_bytes(std::span(angles_)));
     }
 
     WholeChip& chip_;
+    Previews previews_{chip_.camera, size};
+    double calm_ = 1e9; ///< since when the device doesn't shake
+    std::string angles_;
 };
 
 } // namespace
@@ -131,6 +117,6 @@ class Show {
 
 int main(int argc, char** argv) {
     using namespace chip::demo;
-    return run(argc, argv,
-               [](WholeChip& chip, std::span<char* const>) { return Show(chip).run(); });
+    return run(
+        argc, argv, [](WholeChip& chip, std::span<char* const>) { return Show(chip).run(); }, 2);
 }

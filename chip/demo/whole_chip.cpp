@@ -26,15 +26,12 @@ bool check(bool holds, const char* fault) {
 
 bool Cores::load(std::span<char* const> images) {
     std::ranges::copy(images, files.begin());
-    return std::ranges::equal(
-        all(), images, [](monitor::Core* core, const char* path) { return core->load(path); });
+    return std::ranges::all_of(all(), [this](monitor::Core* core) {
+        return !has_image(*core) || core->load(file_of(*core));
+    });
 }
 
-bool Cores::renew(monitor::Core& core) {
-    const auto cores = all();
-    const auto number = std::ranges::find(cores, &core) - cores.begin();
-    return monitor::renew(core, files[number]);
-}
+bool Cores::renew(monitor::Core& core) { return monitor::renew(core, file_of(core)); }
 
 WholeChip::WholeChip(Cores& its_cores) : cores(its_cores) {}
 
@@ -47,7 +44,8 @@ WholeChip::~WholeChip() {
 
 bool WholeChip::boot() {
     attention_.ring();
-    return std::ranges::all_of(cores.all(), [this](const auto* core) { return boot(*core); });
+    return std::ranges::all_of(
+        cores.all(), [this](const auto* core) { return !cores.has_image(*core) || boot(*core); });
 }
 
 bool WholeChip::boot(const monitor::Core& core) {
@@ -147,11 +145,11 @@ bool WholeChip::unbind_neural() {
 }
 
 bool WholeChip::link_motion() {
-    // Both clocks at one moment: the camera's time codes, and the hub's microseconds.
+    // Both clocks at one moment: the hub's microseconds, and the camera's time codes.
     const auto clocks = [this] {
         const HeldTime held(cores.hub);
-        return sCIspCmdClockPairSet{.first = camera.wrapper.isp_config().time_code(),
-                                    .second = cores.hub.now() / 24};
+        return sCIspCmdClockPairSet{.first = cores.hub.now() / 24,
+                                    .second = camera.wrapper.isp_config().time_code()};
     };
     const hub::motion::BiasFit fit;
     return is_linked_ =
@@ -161,6 +159,13 @@ bool WholeChip::link_motion() {
                          hub.host.set("galdrincontrol", zeph::link::motion_option,
                                       zeph::link::motion, 1u),
                      "the hub and the camera don't meet");
+}
+
+void WholeChip::look_ahead() {
+    camera.board.scene().turn = [&world = hub.world,
+                                 ahead = hub.world.pose(seconds()).attitude](double time) {
+        return ahead.inverse() * world.pose(time).attitude;
+    };
 }
 
 bool WholeChip::sleep(const std::function<bool()>& meanwhile) {
@@ -173,18 +178,21 @@ bool WholeChip::sleep(const std::function<bool()>& meanwhile) {
     dma.wrapper.reset();
     dma.hardware.reset();
 
-    if (is_linked_ && !check(links_.close(hub.host), "the hub's links stay open")) return false;
-    bool went_well = false;
-    if (!check(camera.sleep([&] { went_well = meanwhile(); }), "the camera's sleep fails"))
-        return false;
+    if (!sleep_camera(meanwhile)) return false;
 
     cores.gpu.start();
     cores.dma.start();
-    return went_well && (!is_linked_ || link_motion()) &&
-           check(gpu.link.greet(), "the GPU sleeps on") &&
+    return check(gpu.link.greet(), "the GPU sleeps on") &&
            check(dma.link.greet(), "DMA sleeps on") &&
            check(neural.resume(), "the accelerator sleeps on") &&
            check(start_encoder(), "the encoder stays off");
+}
+
+bool WholeChip::sleep_camera(const std::function<bool()>& meanwhile) {
+    if (is_linked_ && !check(links_.close(hub.host), "the hub's links stay open")) return false;
+    bool went_well = false;
+    return check(camera.sleep([&] { went_well = meanwhile(); }), "the camera's sleep fails") &&
+           went_well && (!is_linked_ || link_motion());
 }
 
 // --- crashes ---

@@ -20,8 +20,9 @@ namespace chip::demo {
 bool check(bool holds, const char* fault);
 
 struct Cores {
-    /// The images' files, in the order of the members.
+    /// The images' files, in the order of the members. The cores without one rest.
     bool load(std::span<char* const> images);
+    bool has_image(const monitor::Core& core) { return file_of(core) != nullptr; }
     /// A new one in the place of the old, with its image as it was.
     bool renew(monitor::Core& core);
     std::array<monitor::Core*, 6> all() { return {&hub, &camera, &neural, &encoder, &gpu, &dma}; }
@@ -34,6 +35,12 @@ struct Cores {
     monitor::Core gpu{{.name = "graphics-fw", .memory = GpuBoard::image_address}};
     monitor::Core dma{{.name = "dmaio-fw"}};
     std::array<const char*, 6> files{};
+
+  private:
+    const char* file_of(const monitor::Core& core) {
+        const auto cores = all();
+        return files[std::ranges::find(cores, &core) - cores.begin()];
+    }
 };
 
 struct HubSystem {
@@ -60,16 +67,20 @@ class WholeChip {
     explicit WholeChip(Cores& its_cores);
     ~WholeChip();
 
-    /// Starts all six, and says what each answers.
+    /// Starts all that have an image, and says what each answers.
     bool boot();
     /// Joins the camera and the accelerator on the media bus, and parts them.
     bool bind();
     bool unbind();
     /// Lets the hub tell the camera how the device moves. That lasts over sleep and restarts.
     bool link_motion();
+    /// From now on the cameras look where the hub's sensors feel that the device points. The scene
+    /// is straight ahead of it as it lies now.
+    void look_ahead();
     /// The five that can lose their power do so; the hub is always on. The camera must not stream
     /// or be bound, and the encoder, which keeps nothing, must have no session.
     bool sleep(const std::function<bool()>& meanwhile);
+    bool sleep_camera(const std::function<bool()>& meanwhile);
 
     /// Pulls the line that no firmware masks, and none survives. Answers its last words.
     std::string crash(monitor::Core& core);

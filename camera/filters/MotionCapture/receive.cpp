@@ -128,8 +128,8 @@ void CMotionCaptureZeph::SamplePrint(const sMotionDataMeta& record) const {
     }
     const double frequency = IspTimestampFrequency();
     // The sample may be older than the pair.
-    const auto since = static_cast<std::int64_t>(record.zephTime - pair->second);
-    const double taken = static_cast<double>(pair->first) / frequency + since / 1e6,
+    const auto since = static_cast<std::int64_t>(record.zephTime - pair->first);
+    const double taken = static_cast<double>(pair->second) / frequency + since / 1e6,
                  now = static_cast<double>(record.ispTimeStamp) / frequency;
     CLogger::Print("Sample Time in Zeph Clock %f sec, in ISP Clock %f sec, now %f, "
                    "Delay by ISP %f ms\n",

@@ -168,7 +168,8 @@ void Shot::find_layers(Row& row) const {
     const float middle = static_cast<float>(row.number) + 0.5f;
     const auto width = static_cast<float>(frame_.width);
     const auto height_at = [&](float x) { return in_view(from_centre(x, middle), row.turn).y; };
-    const auto [low, high] = std::minmax({height_at(0), height_at(width / 2), height_at(width)});
+    const float heights[] = {height_at(0), height_at(width / 2), height_at(width)};
+    const float low = std::ranges::min(heights), high = std::ranges::max(heights);
     // A distorted row bends a little more between these.
     const float margin = pitch_ * static_cast<float>(frame_.bin_y) +
                          std::abs(optics_.distortion) / 100 * (high - low);
