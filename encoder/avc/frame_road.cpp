@@ -135,6 +135,7 @@ bool CAVCController::BeginFrame(sCMirelCmdAvcEncode& command, Run& run) {
            .slice = &slice,
            .encodeOrder = pass.pipedFrames,
            .contextHeight = command.context.context_height_in_mb};
+    if (pDpb) pDpb->BeginFrame(EncCommParams.dpbPassIndex);
     if (!PrepareSlice(pDpb.get(), slice, picture, pipeContext, false)) return false;
     if (slice.slice_type != SLICE_TYPE_I && !RefersToReconstruction(picture)) return false;
     run.qp = ChooseQp(run, picture.sFrameInfo.frameNumber);
@@ -240,6 +241,7 @@ void CAVCController::ProcessPipeStart(void* record) {
         run = runs[before];
         EncCommParams.contexts[pipeContext] = EncCommParams.contexts[before];
     } else if (!BeginFrame(command, run)) {
+        if (pDpb) pDpb->RefuseFrame();
         search.startRow = 0; // it won't go on with this frame either
         request.status = MIREL_STATUS_INVALID_PARAMETERS;
         return;

@@ -156,7 +156,7 @@ void HEVC_SPS::vui_parameters() {
     }
 }
 
-uint32_t HEVC_PPS::pic_parameter_set_rbsp() {
+uint32_t HEVC_PPS::pic_parameter_set_rbsp(uint32_t offsets) {
     writer_.startUnit();
     writer_.hevc_nal_header(kNalPps, 0, 1);
     writer_.write_ue(params_.pps_pic_parameter_set_id);
@@ -171,8 +171,9 @@ uint32_t HEVC_PPS::pic_parameter_set_rbsp() {
     writer_.write_flag(params_.constrained_intra_pred_flag, params_.transform_skip_enabled_flag,
                        params_.cu_qp_delta_enabled_flag);
     if (params_.cu_qp_delta_enabled_flag) writer_.write_ue(params_.diff_cu_qp_delta_depth);
-    writer_.write_se(params_.pps_cb_qp_offset[0]);
-    writer_.write_se(params_.pps_cr_qp_offset[0]);
+    const bool hasOffsets = offsets < std::size(params_.pps_cb_qp_offset);
+    writer_.write_se(hasOffsets ? params_.pps_cb_qp_offset[offsets] : 0);
+    writer_.write_se(hasOffsets ? params_.pps_cr_qp_offset[offsets] : 0);
     writer_.write_flag(params_.pps_slice_chroma_qp_offsets_present_flag, params_.weighted_pred_flag,
                        params_.weighted_bipred_flag, params_.transquant_bypass_enabled_flag,
                        params_.tiles_enabled_flag, params_.entropy_coding_sync_enabled_flag);

@@ -40,7 +40,8 @@ class HEVC_PPS {
     HEVC_PPS(HEVC_PICTURE_HEADER_PARAMS& params, WriteBits& writer)
         : HEVC_PPS(params, writer, params.header_bytes) {}
 
-    uint32_t pic_parameter_set_rbsp();
+    // With the chroma QP offsets of that entry in the record's table.
+    uint32_t pic_parameter_set_rbsp(uint32_t offsets = 0);
 
   private:
     void tiles();

@@ -125,8 +125,9 @@ void CCodecController::PostInit(uint8_t postInitArg0, uint8_t postInitArg1) {
 
 CCodecController::Session CCodecController::GetSession() const {
     if (!hasSession) return {};
-    return {video.rc.ui32RCFlag, video.rc.bUseCAVLCBits != 0, bLrmeEnabled,
-            video.bContextRows != 0};
+    // With low delay and no wish for B frames, those that come refer back only.
+    return {video.rc.ui32RCFlag, video.rc.bUseCAVLCBits != 0, bLrmeEnabled, video.bContextRows != 0,
+            video.rc.ui32RCFlag != MIREL_RC_OFF && (video.BFrames != 0 || !video.LowDelay)};
 }
 
 MirelStatus CCodecController::TakeVideoParameters(const InitRecord& request, uint32_t codec) {
@@ -197,9 +198,11 @@ MirelStatus CCodecController::StartRateControl(const sCRCInitParams& params) {
 }
 
 MirelStatus CCodecController::StartFrameTypes(const sCFrameTypeInitParams& params, bool anew) {
-    if (frameType && !anew) return MIREL_STATUS_SUCCESS;
+    if (frameType && !anew && params == frameTypeParams) return MIREL_STATUS_SUCCESS;
     auto decision = std::make_unique<CFrameType>();
     const MirelStatus status = decision->init(params);
+    if (frameType && !anew) decision->StartAnew();
+    frameTypeParams = params;
     delete frameType;
     frameType = status == MIREL_STATUS_SUCCESS ? decision.release() : nullptr;
     return status;
@@ -219,6 +222,10 @@ MirelStatus CCodecController::PublishHeaders(const SessionHeaders& headers) {
 }
 
 // --- frames ---
+
+void CCodecController::StartAnew() {
+    if (frameType) frameType->StartAnew();
+}
 
 void CCodecController::SelectPass(const MIREL_PICMGMT_PARAMS& picture) {
     EncCommParams.dpbPassIndex = picture.passSelector == PASS_SECOND;

@@ -36,6 +36,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
         return Common::RateControlAccumulateBits(channel);
     }
     bool GetFrameDropStatus() final { return Common::GetFrameDropStatus(); }
+    void StartAnew() final;
     bool GetDataRateLimitModeFlag() final { return hasSession && IsDataRateLimitMode(); }
 
     int CmdProcessor(size_t opcode, size_t size, size_t replyCapacity, void* arguments) final;
@@ -126,6 +127,7 @@ class CCodecController : public CMIRELControllerBase, protected CMIRELCommonCont
                            const sCmdInformation& frame, int32_t channel);
 
     const char* const logName;
+    sCFrameTypeInitParams frameTypeParams = {};
     bool hasSession = false;
     CMIRELPipeMcpuController* pMcpuController = nullptr;
     std::unique_ptr<CRateControlTask> rateControlTask;

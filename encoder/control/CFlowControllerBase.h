@@ -78,6 +78,9 @@ class CFlowControllerBase : public CController {
     MirelStatus CopyEncode(const sCMirelCmdHeader& header, const void* message,
                            EncodeCommand** copy);
     MirelStatus ProcessEncode(EncodeCommand& command);
+    MirelStatus QueueFrame(EncodeCommand& command);
+    void QueueFramesAwaitingInit(uint32_t clientId);
+    static sCmdInformation Describe(EncodeCommand& frame);
     void ProcessFlush(const sCMirelCmdFlush& flush);
     void ProcessStop(const sCMirelCmdHeader& header);
     void ProcessComplete(const sCMirelCmdComplete& complete);

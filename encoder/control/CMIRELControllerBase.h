@@ -23,6 +23,7 @@ class CMIRELControllerBase : public CMIRELFilterBase {
         bool bUseCAVLCBits = false;
         bool bLrmeEnabled = false; // else the pipe starts the search beside itself
         bool bSliceNotify = false;
+        bool bReorder = false; // B frames wait for the frame behind them
     };
 
     // What a frame's type implies, when the firmware has decided it.
@@ -58,5 +59,7 @@ class CMIRELControllerBase : public CMIRELFilterBase {
 
     virtual int32_t RateControlAccumulateBits(int32_t channel) = 0;
     virtual bool GetFrameDropStatus() = 0;
+    // A frame has been dropped: the next one mustn't refer to it.
+    virtual void StartAnew() = 0;
     virtual bool GetDataRateLimitModeFlag() = 0;
 };

@@ -1,6 +1,7 @@
 #include "encoder/control/CMIRELPriorityQueue.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "encoder/print.h"
 
@@ -248,14 +249,19 @@ bool CMIRELPriorityQueue::Dequeue(sCmdInformation* info) {
     return true;
 }
 
-bool CMIRELPriorityQueue::Flush(uint32_t clientId, sCmdInformation* info) {
+bool CMIRELPriorityQueue::Flush(uint32_t clientId, sCmdInformation* info, bool onlyFrames) {
     Client* const client = Find(clientId);
     if (!client) {
         encoderPrint("Client not found:%d\n", clientId);
         return false;
     }
     for (CommandQueue& queue : client->queues) {
-        if (queue.IsEmpty()) continue;
+        uint32_t index = queue.tail;
+        while (onlyFrames && index != queue.head && !IsEncodeCommand(queue.At(index).id))
+            ++index;
+        if (index == queue.head) continue;
+        for (; index != queue.tail; --index)
+            std::swap(queue.At(index), queue.At(index - 1));
         *info = Describe({client, &queue});
         ++queue.tail;
         encoderDebug("CMIRELPriorityQueue::Flush client_id:%d, cmdID:%d\n", clientId, info->id);

@@ -40,8 +40,8 @@ class CMIRELPriorityQueue {
                  const FrameInfo* frameInfo);
     bool Peek(sCmdInformation* info);
     bool Dequeue(sCmdInformation* info);
-    // Takes the client's oldest command, ready or not.
-    bool Flush(uint32_t clientId, sCmdInformation* info);
+    // Takes the client's oldest command, ready or not; or its oldest frame.
+    bool Flush(uint32_t clientId, sCmdInformation* info, bool onlyFrames = false);
 
     // No later frame will come: a waiting B frame of this number becomes a P frame.
     bool Complete(uint32_t clientId, uint32_t frameNumber, uint32_t plane);

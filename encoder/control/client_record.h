@@ -2,6 +2,8 @@
 
 #include <bit>
 #include <cstdint>
+#include <span>
+#include <utility>
 
 #include "encoder/control/CMIRELControllerBase.h"
 
@@ -20,6 +22,9 @@ struct sMirelClientState {
     CMIRELControllerBase::Session session;
     bool hasSession = false; // its last INIT has succeeded
     uint32_t initsQueued = 0;
+    // Frames whose type the next session decides, and those behind them.
+    EncodeCommand* framesAwaitingInit[MIREL_MAX_ENCODES_PER_CLIENT] = {};
+    uint32_t awaitingInit = 0;
     bool bTranscodeIdle = true;
 
     uint32_t encodesQueued[MIREL_PLANES] = {};
@@ -42,6 +47,10 @@ struct sMirelClientRecord : sMirelClientState {
         if (index == MIREL_MAX_ENCODES_PER_CLIENT) return nullptr;
         buffersInUse |= 1u << index;
         return &cmdBuffers[index];
+    }
+    // They are the caller's now.
+    std::span<EncodeCommand* const> TakeFramesAwaitingInit() {
+        return {framesAwaitingInit, std::exchange(awaitingInit, 0)};
     }
     void ReturnBuffer(const EncodeCommand& buffer) {
         buffersInUse &= ~(1u << (&buffer - cmdBuffers));

@@ -69,6 +69,7 @@ void CFlowControllerBase::AnswerFrame(const sCmdInformation& frame, bool dropped
     if (dropped && !markAsDropped(frame.Encode().Picture()) && error == MIREL_STATUS_SUCCESS)
         error = MIREL_STATUS_INVALID_PARAMETERS;
     Answer(CMIREL_DONE_ENCODE, frame.clientId, frame.tag, error);
+    if (dropped) client.pController->StartAnew();
     client.ReturnBuffer(frame.Encode());
     ++client.encodesDone[frame.plane];
     encoderDebug("ProcessEncDone1:: client %d, totalDoneFrame %d CompleteFrame %d\n",
@@ -128,23 +129,21 @@ void CFlowControllerBase::ProcessEncDone(sCmdInformation& frame, uint32_t contex
         stage.runs[context].done = false;
 }
 
-// Answers the client's queued commands without running them. A STOP stays, unless the client is
-// leaving anyway.
+// Answers the client's queued frames without running them, and all of its commands when it leaves.
 void CFlowControllerBase::FlushQueueForClient(uint32_t clientId, bool isLeaving) {
-    sCmdInformation command, stop;
-    while (queue.Flush(clientId, &command)) {
+    for (EncodeCommand* const frame : Client(clientId).TakeFramesAwaitingInit())
+        AnswerFrame(Describe(*frame), true);
+    sCmdInformation command;
+    while (queue.Flush(clientId, &command, !isLeaving)) {
         if (IsEncodeCommand(command.id)) {
             AnswerFrame(command, true);
         } else if (command.id == CMIREL_CMD_AVC_INIT || command.id == CMIREL_CMD_HEVC_INIT) {
             --Client(clientId).initsQueued;
             Answer(CMIREL_DONE_INIT, clientId, command.tag, MIREL_STATUS_SUCCESS);
-        } else if (command.id != CMIREL_CMD_STOP) {
-            encoderPrint("FlushQueueForClient: unexpected command ID:%d\n", command.id);
-        } else if (isLeaving || stop.id != 0) {
+        } else if (command.id == CMIREL_CMD_STOP) {
             Answer(CMIREL_DONE_STOP, clientId, command.tag, MIREL_STATUS_NOT_REGISTERED);
         } else {
-            stop = command;
+            encoderPrint("FlushQueueForClient: unexpected command ID:%d\n", command.id);
         }
     }
-    if (stop.id != 0) queue.Enqueue(clientId, cmdHistoryIndex, stop.id, stop.tag, nullptr, nullptr);
 }

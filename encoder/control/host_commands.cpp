@@ -36,6 +36,10 @@ uint32_t codecOf(uint32_t id) {
                                                                       : MIREL_CODEC_AVC;
 }
 
+uint32_t planeOf(EncodeCommand& frame) {
+    return frame.IsHevc() && frame.Picture().passSelector == PASS_SECOND;
+}
+
 void copyRange(void* to, const void* from, size_t begin, size_t end) {
     std::memcpy(static_cast<std::byte*>(to) + begin, static_cast<const std::byte*>(from) + begin,
                 end - begin);
@@ -256,7 +260,41 @@ MirelStatus CFlowControllerBase::CopyEncode(const sCMirelCmdHeader& header, cons
     return MIREL_STATUS_SUCCESS;
 }
 
+sCmdInformation CFlowControllerBase::Describe(EncodeCommand& frame) {
+    return {.codec = frame.header.codec,
+            .clientId = frame.header.clientId,
+            .id = frame.header.id,
+            .tag = frame.header.tag,
+            .pCmd = &frame,
+            .plane = planeOf(frame)};
+}
+
+// A host needn't wait for its INIT to be answered. That decides the type of the frames behind it.
 MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
+    sMirelClientRecord& client = Client(command.header.clientId);
+    const bool isUndecided = command.Picture().sFrameInfo.frameType == FRAME_TYPE_UNDECIDED;
+    if (client.initsQueued != 0 && (isUndecided || client.awaitingInit != 0))
+        client.framesAwaitingInit[client.awaitingInit++] = &command;
+    else if (const MirelStatus status = QueueFrame(command); status != MIREL_STATUS_SUCCESS)
+        return status;
+    ++client.encodesQueued[planeOf(command)];
+    return MIREL_STATUS_SUCCESS;
+}
+
+void CFlowControllerBase::QueueFramesAwaitingInit(uint32_t clientId) {
+    sMirelClientRecord& client = Client(clientId);
+    for (EncodeCommand* const frame : client.TakeFramesAwaitingInit()) {
+        sCmdInformation info = Describe(*frame);
+        info.error = QueueFrame(*frame);
+        if (info.error != MIREL_STATUS_SUCCESS) AnswerFrame(info, false);
+    }
+    for (uint32_t index = client.completeRead; index != client.completeWrite; ++index) {
+        const PendingComplete& complete = client.pendingComplete[index % client.kMaxCompletes];
+        queue.Complete(clientId, complete.frameNumber, complete.plane);
+    }
+}
+
+MirelStatus CFlowControllerBase::QueueFrame(EncodeCommand& command) {
     sMirelClientRecord& client = Client(command.header.clientId);
     MIREL_PICMGMT_PARAMS& picture = command.Picture();
     CMIRELControllerBase::FramePlace place;
@@ -269,11 +307,9 @@ MirelStatus CFlowControllerBase::ProcessEncode(EncodeCommand& command) {
     const CMIRELPriorityQueue::FrameInfo frame = {.temporalId = place.temporalId,
                                                   .virtualTemporalId = place.virtualTemporalId,
                                                   .referenceWord = place.referenceWord,
-                                                  .plane = command.IsHevc() &&
-                                                           picture.passSelector == PASS_SECOND};
-    if (!Enqueue(command.header, &command, &frame)) return MIREL_STATUS_NOT_QUEUED;
-    ++client.encodesQueued[frame.plane];
-    return MIREL_STATUS_SUCCESS;
+                                                  .plane = planeOf(command)};
+    return Enqueue(command.header, &command, &frame) ? MIREL_STATUS_SUCCESS
+                                                     : MIREL_STATUS_NOT_QUEUED;
 }
 
 void CFlowControllerBase::ProcessFlush(const sCMirelCmdFlush& flush) {

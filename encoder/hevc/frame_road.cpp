@@ -194,6 +194,7 @@ bool CHEVCController::BeginFrame(const sCmdInformation& request, Run& run) {
            .sets = &command.rps,
            .encodeOrder = pass.pipedFrames,
            .contextHeight = ContextHeight(command.context)};
+    if (pDpb) pDpb->BeginFrame(EncCommParams.dpbPassIndex);
     if (!TakeFrame(request, pipeContext)) return false;
     if (ManagesPictures() && !ChooseReferences(request, run)) return false;
     if (!ChooseQp(run)) return false;
@@ -259,6 +260,7 @@ void CHEVCController::ProcessPipeStart(void* record) {
                      runs[before].contextHeight, picHeightInMb);
         ResumeFrame(run, before);
     } else if (!BeginFrame(request, run)) {
+        if (pDpb) pDpb->RefuseFrame();
         search.startRow = 0; // it won't go on with this frame either
         request.status = MIREL_STATUS_INVALID_PARAMETERS;
         return;

@@ -8,12 +8,13 @@
 MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
                                        HEVC_SEQUENCE_HEADER_PARAMS& sps,
                                        HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
-                                       const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps) {
+                                       const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps,
+                                       bool sharesOffsets) {
     headers_.clear();
     if (!sps.bFWCreatesHeader != !pps.bFWCreatesHeader) return MIREL_STATUS_INVALID_PARAMETERS;
     const bool ownHeaders = sps.bFWCreatesHeader;
     if (ownHeaders)
-        if (const MirelStatus status = write(vps, sps, pps, rps, pps_ids, num_pps);
+        if (const MirelStatus status = write(vps, sps, pps, rps, pps_ids, num_pps, sharesOffsets);
             status != MIREL_STATUS_SUCCESS)
             return status;
 
@@ -32,7 +33,8 @@ MirelStatus HevcParameterSets::prepare(HEVC_VIDEO_HEADER_PARAMS& vps,
 MirelStatus HevcParameterSets::write(HEVC_VIDEO_HEADER_PARAMS& vps,
                                      HEVC_SEQUENCE_HEADER_PARAMS& sps,
                                      HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
-                                     const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps) {
+                                     const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps,
+                                     bool sharesOffsets) {
     if (num_pps > kMaxPps) return MIREL_STATUS_INVALID_PARAMETERS;
     WriteBits writer(true);
     HEVC_VPS(vps, writer).video_header_parameter_set_rbsp();
@@ -50,7 +52,7 @@ MirelStatus HevcParameterSets::write(HEVC_VIDEO_HEADER_PARAMS& vps,
         // Where the sequence has no scaling lists, a picture can't have any.
         pps.pps_scaling_list_data_present_flag = sps.scaling_list_enabled_flag != 0;
         GenerateScalingListDataPPS(pps);
-        ppsWriter.pic_parameter_set_rbsp();
+        ppsWriter.pic_parameter_set_rbsp(sharesOffsets ? 0 : i);
         encoderDebug("pps 2 header_len bits = %d bytes = %d pps_pic_parameter_set_id = %d\n",
                      pps.header_len, pps.header_len / 8, pps.pps_pic_parameter_set_id);
     }

@@ -15,9 +15,10 @@ class HevcParameterSets {
 
     // Writes one picture parameter set for each of the first identifiers. All but the first bring
     // the encoder's own scaling lists, so a frame chooses its quantisation by choosing its set.
+    // Each has chroma QP offsets of its own unless they share the first one's.
     MirelStatus prepare(HEVC_VIDEO_HEADER_PARAMS& vps, HEVC_SEQUENCE_HEADER_PARAMS& sps,
                         HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
-                        const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps);
+                        const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps, bool sharesOffsets);
 
     // Valid as long as this object and the records stay.
     const SessionHeaders& headers() const { return headers_; }
@@ -25,7 +26,7 @@ class HevcParameterSets {
   private:
     MirelStatus write(HEVC_VIDEO_HEADER_PARAMS& vps, HEVC_SEQUENCE_HEADER_PARAMS& sps,
                       HEVC_PICTURE_HEADER_PARAMS& pps, const HEVC_RPS_PARAMS& rps,
-                      const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps);
+                      const uint32_t (&pps_ids)[kMaxPps], uint32_t num_pps, bool sharesOffsets);
 
     // Nine sets with scaling lists take 3.4 KB, more than the host's record has room for.
     std::array<uint8_t, 4096> ppsBytes_;

@@ -218,7 +218,8 @@ MirelStatus CHEVCController::WriteParameterSets(const InitRecord& request) {
     const auto scratch = std::make_unique<Scratch>();
     auto& [vps, sets] = *scratch;
     TakeRecord(vps, request, offsetof(sCMirelCmdHevcInit, vps));
-    MirelStatus status = sets.prepare(vps, sps, pps, rps, video.pps_ids, video.num_pps);
+    MirelStatus status =
+        sets.prepare(vps, sps, pps, rps, video.pps_ids, video.num_pps, video.rc.bQPModOption != 0);
     if (status == MIREL_STATUS_SUCCESS) status = PublishHeaders(sets.headers());
     headerPayload = headerLength - std::min(headerLength, vps.epc + sps.epc + pps.epc);
     return status;

@@ -34,6 +34,14 @@ MirelStatus CFrameType::init(const sCFrameTypeInitParams& newParams) {
     return MIREL_STATUS_SUCCESS;
 }
 
+void CFrameType::StartAnew() {
+    for (Pass& p : passes) {
+        p.keyRequest = KEY_REQUEST_IDR;
+        p.inBRun = false; // what has waited for a closing frame is lost, too
+        p.isClosed = true;
+    }
+}
+
 void CFrameType::UpdateFpsAndDuration(float, float duration) { averageDuration = duration; }
 
 FrameTypeDecision CFrameType::FrameType(RCFrameInfo* info, uint32_t& lowDelay) {

@@ -21,6 +21,9 @@ class CFrameType {
     // Refuses more than three layers above the base.
     MirelStatus init(const sCFrameTypeInitParams& params);
 
+    // Frames that others would refer to are lost: the next one is an IDR frame.
+    void StartAnew();
+
     // The average distance of frames in ticks, measured from time stamps.
     void UpdateFpsAndDuration(float fps, float duration);
     // Two passes over the same frames decide separately.

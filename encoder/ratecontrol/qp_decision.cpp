@@ -239,7 +239,7 @@ void QpDecision::ForgiveStuckAccount(double& overflow) {
         p.overflow = {1, 1};
         overflow = 1;
     }
-    if (overflow >= 1.6) p.vbvResetCount = 0;
+    if (overflow < 1 || overflow >= 1.6) p.vbvResetCount = 0;
     p.lastOverflow = overflow;
 }
 

@@ -35,6 +35,7 @@ MirelStatus CRateControl::Init(const sCRCInitParams& params) {
                                ? static_cast<int32_t>(session.frameRate / session.baseFrameRate) - 1
                                : -1;
     baseFrame = 0;
+    baseOrders[0] = baseOrders[1] = 0;
     isInitialised = true;
     for (PassState& pass : passes)
         pass.clock.Start(static_cast<float>(session.frameRate));
@@ -46,6 +47,7 @@ MirelStatus CRateControl::Init(const sCRCInitParams& params) {
 void CRateControl::Reset(const RCFrameInfo& info) {
     if (!isInitialised) return;
     baseFrame = info.frameNumber;
+    baseOrders[0] = baseOrders[1] = {};
     for (PassState& pass : passes)
         pass.clock.TruncateRate();
     ProcessInit();
@@ -166,8 +168,10 @@ uint32_t CRateControl::ProcessRateControl(const QpRequest& request) {
         rcIndex, !session.IsTwoPass(), request.sliceType, request.encodeOrder, request.displayOrder,
         session.rcMode);
     QpRequest relative = request;
-    relative.encodeOrder -= baseFrame;
     relative.displayOrder -= baseFrame;
+    if (!baseOrders[rcIndex] && static_cast<int32_t>(relative.displayOrder) >= 0)
+        baseOrders[rcIndex] = request.encodeOrder;
+    relative.encodeOrder = OrderInStream(request.encodeOrder, rcIndex);
 
     uint32_t qp = session.cqp;
     if (session.rcMode == MIREL_RC_FIXQP)
@@ -193,7 +197,7 @@ uint32_t CRateControl::FixedQp(const QpRequest& request) {
 void CRateControl::UpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
                               uint32_t engine, uint32_t pass) {
     encoderDebug("+ CRateControl::UpdateBits: thread id:%d\n", encoderTaskId());
-    ProcessUpdateBits(encodeOrder - baseFrame, statistics, engine, pass & 1);
+    ProcessUpdateBits(OrderInStream(encodeOrder, pass), statistics, engine, pass & 1);
     encoderDebug("- CRateControl::UpdateBits\n");
 }
 
@@ -223,7 +227,8 @@ void CRateControl::ProcessUpdateBits(uint32_t encodeOrder, const sCRCStatPerFram
 void CRateControl::Accumulate(SliceType sliceType, uint32_t encodeOrder, uint32_t displayOrder,
                               const sCRCStatPerFrame& statistics) {
     encoderDebug("+ CRateControl::Accumulate: thread id:%d\n", encoderTaskId());
-    ProcessAccumulate({sliceType, encodeOrder - baseFrame, displayOrder - baseFrame, statistics});
+    ProcessAccumulate(
+        {sliceType, OrderInStream(encodeOrder, rcIndex), displayOrder - baseFrame, statistics});
     encoderDebug("- CRateControl::Accumulate\n");
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "encoder/ratecontrol/bit_accounting.h"
 #include "encoder/ratecontrol/lookahead_window.h"
@@ -71,6 +72,9 @@ class CRateControl {
 
   private:
     void ProcessInit();
+    uint32_t OrderInStream(uint32_t encodeOrder, uint32_t pass) const {
+        return encodeOrder - baseOrders[pass & 1].value_or(0);
+    }
     uint32_t ProcessRateControl(const QpRequest& request);
     void ProcessUpdateBits(uint32_t encodeOrder, const sCRCStatPerFrame& statistics,
                            uint32_t engine, uint32_t pass);
@@ -85,7 +89,10 @@ class CRateControl {
     SessionSettings session = {};
     PassState passes[2];
     LookaheadWindow window;
-    uint32_t baseFrame = 0; // number of the stream's first frame
+    // The stream's first frame: its number, and how many frames each pass had coded before it since
+    // the last INIT. Not known before its turn comes.
+    uint32_t baseFrame = 0;
+    std::optional<uint32_t> baseOrders[2];
     uint32_t rcIndex = 0;
     bool isInitialised = false;
 };

@@ -147,6 +147,8 @@ struct sCFrameTypeInitParams {
     uint32_t baseFrameRate; // or NOT_GIVEN
     uint32_t hierMode;      // HierarchicalMode
     uint32_t maxPicOrderCntLsb;
+
+    bool operator==(const sCFrameTypeInitParams&) const = default;
 };
 static_assert(sizeof(sCFrameTypeInitParams) == 56);
 

@@ -98,6 +98,13 @@ class CMIRELCommonDPB {
 
     void SelectPass(uint32_t pass) { m_pass = pass; }
 
+    // A frame that is refused after its references were chosen must leave no trace in its pass.
+    void BeginFrame(uint32_t pass) {
+        SelectPass(pass);
+        m_beforeFrame = Context();
+    }
+    void RefuseFrame() { Context() = m_beforeFrame; }
+
   protected:
     CMIRELCommonDPB(int32_t maximumFrames, uint32_t clientId, bool alternateBuffers)
         : m_MaxDpbSizeForThisProfileAndLevel(maximumFrames), m_clientId(clientId),
@@ -131,6 +138,7 @@ class CMIRELCommonDPB {
     uint32_t m_secondPlaneSize = 0;
     uint32_t m_pass = 0;
     DPBContext m_contexts[MIRELVIDEOENCODER_LOOKAHEAD_MAX_PASSES] = {};
+    DPBContext m_beforeFrame = {};
 };
 
 constexpr uint32_t roundUp(uint32_t value, uint32_t step) { return arch::round_up(value, step); }

@@ -29,7 +29,8 @@ class HevcSession : public testing::Test {
     }
 
     MirelStatus prepare(uint32_t num_pps) {
-        return sets->prepare(*stream.vps, *stream.sps, *stream.pps, *stream.rps, kIds, num_pps);
+        return sets->prepare(*stream.vps, *stream.sps, *stream.pps, *stream.rps, kIds, num_pps,
+                             false);
     }
 
     // The session's parameter sets with the slices of the original.

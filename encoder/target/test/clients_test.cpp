@@ -1,5 +1,6 @@
 // Several clients, and the order in which their frames are served.
 
+#include <deque>
 #include <list>
 
 #include "encoder/target/test/firmware.h"
@@ -107,6 +108,84 @@ TEST_F(EncoderFirmware, ASecondInitKeepsTheStreamUnlessItsBuffersAreOthers) {
     Recording second(system, {.width = 96, .height = 64});
     ASSERT_TRUE(second.record(3));
     second.expectRight();
+}
+
+TEST_F(EncoderFirmware, ASecondInitMayChangeThePatternOfFrames) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        SCOPED_TRACE(codec);
+        uint32_t idrPeriod = 300;
+        chip::SessionSettings settings = small();
+        settings.codec = codec;
+        settings.adjust_init = [&](uCMirelCmd& it) {
+            chip::video_of(it).rc.ui32IdrPeriod = idrPeriod;
+        };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(5));
+        idrPeriod = 1;
+        ASSERT_EQ(recording.initialise(), MIREL_STATUS_SUCCESS);
+        ASSERT_TRUE(recording.encodeNext(3) && recording.finish());
+        for (size_t i = 5; i < 8; ++i)
+            EXPECT_EQ(recording.frames()[i].type, FRAME_TYPE_IDR);
+        recording.expectRight();
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
+TEST_F(EncoderFirmware, WithLowDelayNoFrameWaits) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        SCOPED_TRACE(codec);
+        chip::SessionSettings settings = small();
+        settings.codec = codec;
+        settings.adjust_init = [](uCMirelCmd& it) { chip::video_of(it).LowDelay = 1; };
+        Recording recording(system, settings);
+        ASSERT_TRUE(recording.record(12));
+        recording.expectRight();
+        ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+    }
+}
+
+// The INIT has to wait for another client's frames, and those behind it for their types.
+TEST_F(EncoderFirmware, AHostNeedntWaitForItsInit) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC}) {
+        SCOPED_TRACE(codec);
+        const auto init = std::make_unique<uCMirelCmd>();
+        std::deque<uCMirelCmd> frames;
+        chip::SessionSettings settings = small(1);
+        settings.codec = codec;
+        settings.adjust_init = [&](uCMirelCmd& it) { *init = it; };
+        settings.adjust_encode = [&](uCMirelCmd& it) { frames.push_back(it); };
+        Recording model(system, settings); // whose buffers serve the hasty client, too
+        ASSERT_TRUE(model.record(3));
+        Recording busy(system, small(2));
+        ASSERT_TRUE(busy.open());
+
+        const auto send = [&](uCMirelCmd& it, bool isInit) {
+            if (codec == MIREL_CODEC_AVC)
+                return isInit ? host.send(it.avcInit) : host.send(it.avcEncode);
+            return isInit ? host.send(it.hevcInit) : host.send(it.hevcEncode);
+        };
+        for (const bool isFlushed : {false, true}) {
+            ASSERT_EQ(model.stop(), MIREL_STATUS_SUCCESS);
+            ASSERT_TRUE(busy.encodeNext(4));
+            sCMirelCmdHeader start = bare(CMIREL_CMD_START, 1, codec);
+            sCMirelCmdFlush flush{bare(CMIREL_CMD_FLUSH, 1), 0};
+            std::vector<std::uint32_t> tags = {host.send(start), send(*init, true)};
+            for (uCMirelCmd& frame : frames)
+                tags.push_back(send(frame, false));
+            if (isFlushed) tags.push_back(host.send(flush));
+            for (const std::uint32_t tag : tags) {
+                const auto answer = host.wait_for(tag);
+                ASSERT_TRUE(answer);
+                EXPECT_EQ(answer->error, MIREL_STATUS_SUCCESS) << tag - tags.front();
+            }
+        }
+        EXPECT_EQ(host.wait_for(send(frames.front(), false)).value().error, MIREL_STATUS_SUCCESS)
+            << "the flush has left the INIT";
+        ASSERT_TRUE(busy.finish());
+        ASSERT_EQ(model.stop(), MIREL_STATUS_SUCCESS);
+        ASSERT_EQ(busy.stop(), MIREL_STATUS_SUCCESS);
+    }
+    expectEachAnsweredOnce(host.answers().back().tag);
 }
 
 // The kernel has 128 mappings: one left behind by each session would fail the last ones.

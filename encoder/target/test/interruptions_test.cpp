@@ -113,6 +113,24 @@ TEST_F(EncoderFirmware, AFlushIsAnsweredAfterAllOfTheClientsFrames) {
     EXPECT_EQ(recording.frames().size(), 5u);
 }
 
+// What a FLUSH drops others may refer to: a frame in the pipe, or B frames that wait.
+TEST_F(EncoderFirmware, TheStreamIsRightAfterAFlush) {
+    for (const MIREL_VIDEO_CODEC_TYPE codec : {MIREL_CODEC_AVC, MIREL_CODEC_HEVC})
+        for (const unsigned bFrames : {0, 2}) {
+            SCOPED_TRACE(codec);
+            chip::SessionSettings settings = small();
+            settings.codec = codec;
+            settings.b_frames = bFrames;
+            Recording recording(system, settings);
+            ASSERT_TRUE(recording.open() && recording.encodeNext(5));
+            ASSERT_TRUE(host.wait([&] { return !recording.frames().empty(); }));
+            ASSERT_EQ(recording.flush(), MIREL_STATUS_SUCCESS);
+            ASSERT_TRUE(recording.encodeNext(6) && recording.finish());
+            recording.expectRight();
+            ASSERT_EQ(recording.stop(), MIREL_STATUS_SUCCESS);
+        }
+}
+
 TEST_F(EncoderFirmware, AStopIsNotHeldUpByWaitingBFramesNorLostInAFlush) {
     chip::SessionSettings settings = small();
     settings.b_frames = 3;
