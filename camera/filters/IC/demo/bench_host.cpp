@@ -1,11 +1,13 @@
 // camera-raw-bench-host IMAGE: counts the firmware's instructions from the end of a frame of board
 // 194's wide camera to the arming of the next, its partner's too, or from a mark to the next
-// transfer on its bus, and tells the worst of each run.
+// transfer on its bus, and tells the worst of each run. With a projector it counts from a frame's
+// start to each transfer with the lasers' chip.
 
 #include "camera/drivers/FE/config_registers.h"
 #include "camera/drivers/bench/marks.h"
 #include "camera/filters/IC/demo/script.h"
 #include "chip/devices/camera/cameras.h"
+#include "chip/devices/projector/dot_projector.h"
 #include "chip/host/pellum/pellum_host.h"
 #include "chip/monitor/counted_core.h"
 
@@ -19,19 +21,23 @@ class Stopwatch final : chip::Device {
   public:
     Stopwatch(chip::monitor::CountedCore& core, chip::CameraWrapper& wrapper,
               chip::CameraBoard& board) {
-        board.front_end().interface(0).listen([this](const auto&) { ended_ = true; });
-        board.bus(0).listen([this](const auto&) { carried_ = marked_; });
+        board.front_end().interface(0).listen([this](const auto&) { ended_ = !hasProjector_; });
+        board.bus(0).listen([this](const chip::SmbusWire::Transfer& transfer) {
+            carried_ = marked_ || (hasProjector_ && transfer.address == chip::Fenwa::bus_address);
+        });
         core.attach(marks_address, 4, *this);
         core.listener = [&, this](const chip::Device& device, std::uint64_t offset, bool writes) {
             if (std::exchange(ended_, false) || &device == this) start_ = core.instructions();
             const bool arms = writes && &device == &wrapper.isp_config() &&
                               offset >= isp_config::source_control(isp_config::first_source) &&
                               offset <= isp_config::source_control(isp_config::first_source + 3);
-            if ((arms || carried_) && start_ != 0)
+            if (((arms && !hasProjector_) || carried_) && start_ != 0)
                 worst = std::max(worst, core.instructions() - start_);
             if (std::exchange(carried_, false)) marked_ = false;
         };
     }
+
+    void begin_frame() { ended_ = hasProjector_ = true; }
 
     std::uint64_t worst = 0;
 
@@ -39,7 +45,7 @@ class Stopwatch final : chip::Device {
     std::uint64_t read(std::uint64_t, unsigned) override { return 0; }
     void write(std::uint64_t, unsigned, std::uint64_t) override { marked_ = true; }
 
-    bool ended_ = false, marked_ = false, carried_ = false;
+    bool ended_ = false, marked_ = false, carried_ = false, hasProjector_ = false;
     std::uint64_t start_ = 0;
 };
 
@@ -59,6 +65,15 @@ int main(int argc, char** argv) {
     chip::PellumHost host(core, {wrapper.scratch(), wrapper.doorbells()},
                           *chip::read_version_record(core, 0));
 
+    std::optional<chip::DotProjector> projector;
+    const auto fit_projector = [&] {
+        projector.emplace(board.clock(), board.bus(0), board.bus(3));
+        cameras[0].listen([&](const auto&) {
+            stopwatch.begin_frame();
+            projector->follow(cameras[0]);
+        });
+    };
+
     std::string log;
     bool ended = false, good = true;
     host.log().listen([&](LogKind, std::string_view text) {
@@ -66,6 +81,7 @@ int main(int argc, char** argv) {
         log += line;
         if (line.starts_with(raw_text_mark))
             std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
+        if (line == raw_projector) fit_projector();
         if (line == raw_count_begins) stopwatch.worst = 0;
         if (line.starts_with(raw_count_mark)) {
             char* what;

@@ -3,6 +3,8 @@
 
 #include "camera/filters/IC/demo/script.h"
 #include "chip/devices/camera/cameras.h"
+#include "chip/devices/projector/dot_projector.h"
+#include "chip/devices/projector/light_meter.h"
 #include "chip/devices/sensor/depth_sensor.h"
 #include "chip/files.h"
 #include "chip/host/pellum/pellum_host.h"
@@ -56,6 +58,17 @@ int main(int argc, char** argv) {
         board.bus(static_cast<std::size_t>(tele.bus)).connect(depth.bus_address, &depth);
     };
 
+    std::optional<chip::DotProjector> projector;
+    std::optional<chip::LightMeter> meter;
+    const auto fit_projector = [&] {
+        projector.emplace(board.clock(), board.bus(0), board.bus(3));
+        meter.emplace(projector->lasers).on_their_way = 5;
+        cameras[0].listen([&](const auto&) { projector->follow(cameras[0]); });
+        board.scene().lamps.push_back(&projector->lasers);
+        board.scene().surfaces = chip::subjects::wall(0.3f);
+        board.scene().light.lux = 0;
+    };
+
     std::string log;
     // The wait below is asked after every register that the firmware writes, on the firmware's
     // time: it must not search the log.
@@ -71,6 +84,9 @@ int main(int argc, char** argv) {
             std::printf("%s", line.c_str() + std::size(raw_text_mark) - 1);
         if (line == raw_mute || line == raw_unmute) cameras[0].mute(line == raw_mute);
         if (line == raw_depth) fit_depth();
+        if (line == raw_projector) fit_projector();
+        if (unsigned celsius; std::sscanf(line.c_str(), raw_heat_format, &celsius) == 1)
+            projector->lasers.surroundings = celsius;
         if (line == raw_look) tell_of_lens_and_flash(cameras, board.clock().now());
         if (unsigned millimetres, lux;
             std::sscanf(line.c_str(), raw_card_format, &millimetres, &lux) == 2) {

@@ -1,0 +1,28 @@
+#pragma once
+// A depth camera's dot projector as its board has it: the lasers and the chip beside them, under
+// the pulses of one sensor.
+
+#include "chip/devices/projector/fenwa.h"
+#include "chip/devices/projector/tuskin.h"
+#include "chip/devices/sensor/image_sensor.h"
+
+namespace chip {
+
+class DotProjector {
+  public:
+    /// With power. The buses may be the same.
+    DotProjector(Clock& clock, SmbusWire& bus, SmbusWire& tuskin_bus);
+    ~DotProjector();
+    DotProjector(const DotProjector&) = delete;
+
+    /// At the start of each frame of the sensor: the next exposure gets its pulse.
+    void follow(const ImageSensor& sensor);
+
+    Fenwa lasers;
+    Tuskin tuskin;
+
+  private:
+    SmbusWire &bus_, &tuskin_bus_;
+};
+
+} // namespace chip
