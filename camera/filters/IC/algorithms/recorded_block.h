@@ -4,6 +4,7 @@
 
 #include "camera/records/host_sections.h"
 #include "camera/records/metadata.h"
+#include "camera/records/pixel_formats.h"
 
 namespace ic {
 

@@ -21,7 +21,10 @@ class Stopwatch final : chip::Device {
   public:
     Stopwatch(chip::monitor::CountedCore& core, chip::CameraWrapper& wrapper,
               chip::CameraBoard& board) {
-        board.front_end().interface(0).listen([this](const auto&) { ended_ = !hasProjector_; });
+        board.front_end().interface(0).listen([this](const auto&) {
+            ended_ = !hasProjector_;
+            if (hasProjector_) start_ = 0; // what follows is the next frame's preparation
+        });
         board.bus(0).listen([this](const chip::SmbusWire::Transfer& transfer) {
             carried_ = marked_ || (hasProjector_ && transfer.address == chip::Fenwa::bus_address);
         });

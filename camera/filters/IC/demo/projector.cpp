@@ -1,4 +1,4 @@
-// ./run camera-projector: a wall in the dark, and then a projector that gets too hot.
+// ./run camera-projector: a flood in every other frame, and then a projector that gets too hot.
 
 #include "camera/filters/IC/demo/projector.h"
 
@@ -12,18 +12,16 @@ const sCIspMetaDataSharedProjector& told(const RawCamera::Frame& frame) {
 
 bool show_flood(RawCamera& camera) {
     SAY("Every other frame has a flood of 1 ms:");
-    for (int i = 0; i < 6; ++i)
-        camera.Next();
-    double lit = 0, unlit = 1e9;
-    for (int i = 0; i < 6; ++i) {
+    unsigned lit = 0; // a bit for each frame
+    for (unsigned i = 0; i < 12; ++i) {
         const RawCamera::Frame frame = camera.Next();
         if (!frame) return false;
-        const unsigned current = told(frame).currents[2];
-        const double level = middle_of(frame).level;
-        (current != 0 ? lit : unlit) = level;
-        SAY("    frame %2u: %3u mA, level %5.1f", frame->frameCount, current, level);
+        const auto& it = told(frame);
+        lit = lit << 1 | (it.currents[2] != 0);
+        if (i >= 6)
+            SAY("    frame %2u: %3u mA, %4u us", frame->frameCount, it.currents[2], it.pulseWidth);
     }
-    return lit > 20 && unlit < 2;
+    return (lit & 0x3F) == 0b010101 || (lit & 0x3F) == 0b101010;
 }
 
 /// In how many of so many frames there were dots, and how strong the last were.
@@ -49,7 +47,7 @@ bool show_heat(RawCamera& camera) {
     SAY("Now each frame has dots, and the device lies in the sun:");
     play(camera, {fenwa::modes[1]});
     watch(camera, 4);
-    ask_host(raw_heat_format, 67u);
+    ask_host(raw_heat_format, 64u);
     Dots seen;
     bool wasStrong = false;
     do {

@@ -42,17 +42,7 @@ struct LaserStream : Capture {
         with_camera([&](RawCamera& it) {
             camera = &it;
             cameras[0].listen([this](const chip::SensorFrame& frame) { follow(frame); });
-            std::uint16_t order[64], repeats[64] = {};
-            std::ranges::fill(order, 64);
-            for (std::uint16_t i = 0; const ProjectorMode& mode : modes) {
-                ProjectorMode entry = mode;
-                entry.mode = i + 10;
-                it.filter.ProjectorLUTSet(0, &entry, 0);
-                order[i] = static_cast<std::uint16_t>(entry.mode);
-                repeats[i++] = 1;
-            }
-            EXPECT_EQ(it.filter.ProjectorSequenceSet(0, order, repeats), 0);
-            it.filter.LEDTorchSet(0, 1);
+            play(modes);
             it.Start();
             body();
             EXPECT_EQ(it.Stop(), 0);
@@ -62,6 +52,19 @@ struct LaserStream : Capture {
         delete hub;
     }
 
+    void play(std::initializer_list<ProjectorMode> modes) {
+        std::uint16_t order[64], repeats[64] = {};
+        std::ranges::fill(order, 64);
+        for (std::uint16_t i = 0; const ProjectorMode& mode : modes) {
+            ProjectorMode entry = mode;
+            entry.mode = i + 10;
+            camera->filter.ProjectorLUTSet(0, &entry, 0);
+            order[i] = static_cast<std::uint16_t>(entry.mode);
+            repeats[i++] = 1;
+        }
+        EXPECT_EQ(camera->filter.ProjectorSequenceSet(0, order, repeats), 0);
+        camera->filter.LEDTorchSet(0, 1);
+    }
     /// The next frame's exposure ends when it starts.
     void follow(const chip::SensorFrame& frame) {
         const unsigned pulses = std::exchange(pulses_, model.laser.pulses);
@@ -111,6 +114,9 @@ TEST_F(LaserStream, EachExposureGetsItsOwnLight) {
             EXPECT_EQ(std::pair(none.dots, none.flood), std::pair(0l, 0l));
             EXPECT_THAT(none.told, ElementsAre(0, 0, 0));
         }
+        const std::uint8_t serial[15] = {};
+        EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 14), -1);
+        EXPECT_EQ(camera->filter.ProjectorSerialNumSet(0, 0, serial, 15), 0);
     });
 }
 
@@ -140,7 +146,7 @@ constexpr Blow blows[] = {
          strong.low.current = 1973;
          strong.mode = 10;
          it.camera->filter.ProjectorLUTSet(0, &strong, 0);
-         const std::uint16_t order[64] = {10, 64}, repeats[64] = {1};
+         std::uint16_t order[64] = {10, 64}, repeats[64] = {1};
          it.camera->filter.ProjectorSequenceSet(0, order, repeats);
      },
      false},
@@ -163,7 +169,7 @@ TEST_P(StruckStream, EndsInOrder) {
     });
 }
 INSTANTIATE_TEST_SUITE_P(By, StruckStream, testing::ValuesIn(blows),
-                         [](const auto& info) { return info.param.name; });
+                         [](const auto& blow) { return std::string(blow.param.name); });
 
 TEST_F(LaserStream, HeatLeavesItWeakPulsesAndAHotStartIsDark) {
     meter.on_their_way = 5; // of three averaged readings, and one frame's way
@@ -182,6 +188,8 @@ TEST_F(LaserStream, HeatLeavesItWeakPulsesAndAHotStartIsDark) {
             EXPECT_EQ(next().dots, 394);
         }
         EXPECT_EQ(camera->Stop(), 0);
+        lights.clear(); // frames are counted from 0 again
+        play({fenwa::modes[1]});
         camera->Start();
         for (int i = 0; i < 10; ++i)
             EXPECT_EQ(next().dots, 0);
