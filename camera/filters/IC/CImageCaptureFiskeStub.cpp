@@ -44,6 +44,10 @@ void CImageCaptureFiskeStub::SensorRoleSet(u32 role) {
     config.lastIndex = ic::none32; // a sensor learns its role with its configuration
 }
 
+void CImageCaptureFiskeStub::SensorRoleApply() {
+    if (streaming) hFSM.Post(Event::MIPI_ERR);
+}
+
 /// A slave waits in IDLE, where commands run at once and a stop needs no frame: its master's start
 /// may lie behind them in the mailbox.
 void CImageCaptureFiskeStub::StartStreaming() {

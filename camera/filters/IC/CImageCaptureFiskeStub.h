@@ -37,6 +37,8 @@ class CImageCaptureFiskeStub final : public CImageCaptureFiske {
     void Reprogram();
     /// Counts from the sensor's next start.
     void SensorRoleSet(u32 role);
+    /// Starts a running sensor anew after this frame, as after a fault of its link.
+    void SensorRoleApply();
     /// Its frames come, and will go on coming.
     bool IsRunning() const;
     ic::SensorTiming Timing() const;

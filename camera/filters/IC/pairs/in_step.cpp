@@ -13,12 +13,14 @@ enum SensorRole : ic::u32 { sensor_alone, sensor_leads, sensor_follows };
 
 void CImageCaptureFiskePair::TriggerSyncStart() {
     if (syncMode == SYNC_OFF || Camera(ClockSyncMasterCam).hDetectedSensor == nullptr) return;
-    if (!hFSMMaster.Active()) hFSMMaster.Post(Event::HW_SYNC_TRIGGER);
+    const bool enters = !hFSMMaster.Active();
+    if (enters) hFSMMaster.Post(Event::HW_SYNC_TRIGGER);
     if (Slave& slave = slaves[SlaveCam()];
         Camera(slave.camera).hDetectedSensor != nullptr && !slave.hFSM.Active())
         slave.hFSM.Post(Event::HW_SYNC_TRIGGER);
     for (std::size_t ch = 0; ch < cameras; ++ch) {
         PeriodSet(ch, ch == masterCamPreview);
+        if (enters) Camera(ch).SensorRoleApply();
         // The first frames are prepared before any has ended.
         if (!Camera(ch).streaming)
             Camera(ch).sync.statisticsMaster = Camera(ch).sync.previewMaster =

@@ -54,6 +54,12 @@ bool CImageCaptureFiskeDualPrime::GroupCommand(std::size_t ch, std::int32_t opco
     if (opcode == ic_command::CaptureStart.opcode) {
         hDist->Reset();
         if (ch == ClockSyncMasterCam) masterFrameEnded_ = ic::none32;
+        if (ch == ClockSyncMasterCam && syncMode == SYNC_HARDWARE) TriggerSyncStart();
+    }
+    // Without its master's pulses the other sensor would send nothing.
+    if (opcode == ic_command::CaptureStop.opcode && ch == ClockSyncMasterCam && InStep()) {
+        SyncStop();
+        Camera(SlaveCam()).SensorRoleApply();
     }
     return CImageCaptureFiskePair::GroupCommand(ch, opcode, arguments);
 }
@@ -101,7 +107,8 @@ int CImageCaptureFiskeDualPrime::SignalProcessor(SEMA semaphore) {
     if (ch == ClockSyncMasterCam && signal == ic::frameDoneSema) CentresUpdate();
     if (!InStep()) return Camera(ch).SignalProcess(signal), 0;
 
-    if (ch == masterCamPreview && signal == ic::risingVSynch) ApplySynchronizedZoom();
+    const bool leads = ch == masterCamPreview || !Camera(masterCamPreview).IsRunning();
+    if (leads && signal == ic::risingVSynch) ApplySynchronizedZoom();
     if (ch == ClockSyncMasterCam)
         MasterSignal(signal);
     else

@@ -11,6 +11,7 @@ void CImageCaptureFiskeDualPrime::AllChannelsReady() {
     for (std::size_t ch = 0; ch < cameras; ++ch)
         CalibrationLoad(ch, *distCalData);
     EstimatorDefaultsLoad();
+    EstimatorStart(); // they may get into step when both already stream
 }
 
 void CImageCaptureFiskeDualPrime::CalibrationLoad(std::size_t ch, sDistortionCalData& calibration) {

@@ -50,8 +50,9 @@ struct Pair : PoweredBoard {
             RawCamera first(*wrapper, 0, base, mode), second(*wrapper, 1, base + 1, mode);
             camera = {&first, &second};
             for (const RawCamera* const it : camera)
-                controller.SetupLensDeviceByChannel(it->channel, it->filter.DevicesGet().focus,
-                                                    nullptr, nullptr, nullptr);
+                if (CAutoFocusDevice* const focus = it->filter.DevicesGet().focus)
+                    controller.SetupLensDeviceByChannel(it->channel, focus, nullptr, nullptr,
+                                                        nullptr);
             body();
             for (RawCamera* const it : {&second, &first}) {
                 EXPECT_EQ(it->Stop(), 0);
