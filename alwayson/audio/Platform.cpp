@@ -114,7 +114,7 @@ struct Graph {
         inputTable,
         {&mClientVector, &sLPAudioInputChain, sinks, toMicrophones, true},
         sLPAudioInputChain.channels,
-        {transfer_buffer, 1},
+        {transfer_buffer, 2},
         transfer_period};
     VemraZEPHAudioMailbox mbx0{
         mailboxTable, {&mClientVector, &sLPAudioInputChain, {}, toInput}, history_storage};

@@ -32,6 +32,8 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
   protected:
     ~VemraZEPHAudioDunvoPDM2Device() = default;
 
+    OSPRYResult _configurePDMClockOff() override { return _follow({false}); }
+
   private:
     using Self = VemraZEPHAudioDunvoPDM2Device;
     /// In hertz, despite their names.
@@ -45,7 +47,6 @@ class VemraZEPHAudioDunvoPDM2Device : public VemraZEPHAudioPDM2BaseDevice {
     OSPRYResult _performStateChange(Transition inTy, bool& outPending) override;
     OSPRYResult _configurePowerup() override;
     OSPRYResult _configurePDMC(bool on) override;
-    OSPRYResult _configurePDMClockOff() override { return _follow({false}); }
     OSPRYResult _configurePDMClockFast(std::uint32_t inClockFrequency) override {
         return _startClock(regs::clocks::kRefFinalClk, REF_CLK_DEFAULT_FREQ_MHZ, inClockFrequency);
     }
@@ -85,6 +86,11 @@ class Slabo8DunvoPDM2Device final : public VemraZEPHAudioDunvoPDM2Device {
 
   private:
     OSPRYResult _setProperty(std::uint32_t inProperty, OSPRYBytes inPropertyData) override;
+    /// The pins and the last gates are the peer's too.
+    OSPRYResult _configurePDMClockOff() override {
+        if (const OSPRYResult result = super::_configurePDMClockOff()) return result;
+        return peer ? peer->renewClock() : OSPRY_OK;
+    }
 };
 
 } // namespace audio

@@ -102,8 +102,10 @@ OSPRYResult PDMDevice::_setHighPowerConfig(OSPRYBytes data) {
     }
     PDM_INFO("powering %s high power clock. Prev state %d", on ? "on" : "off", highPower_);
     const bool wasOn = std::exchange(highPower_, on);
+    const PDMHighPowerConfig acceptedBefore = std::exchange(accepted_, mHighPowerConfig);
     const OSPRYResult result = _updatePDMClockConfig();
     if (result != OSPRY_OK) {
+        accepted_ = acceptedBefore;
         highPower_ = wasOn;
         mHighPowerConfig = before;
     }
@@ -133,9 +135,9 @@ Code PDMDevice::_getLowPowerClockSource() const {
 }
 
 OSPRYResult PDMDevice::_updatePDMClockConfig() {
-    const Clock wanted = highPower_ ? Clock{mHighPowerConfig.source, mHighPowerConfig.pdmFrequency}
+    const Clock wanted = highPower_ ? Clock{accepted_.source, accepted_.pdmFrequency}
                          : mLowPowerEnableCount > 0
-                             ? Clock{_getLowPowerClockSource(), mLowPowerConfig.pdmFrequency}
+                             ? Clock{_getLowPowerClockSource(), decimatedFrequency_}
                              : Clock{clock_source::off, 0};
     if (wanted == clock_) return OSPRY_OK;
     const auto [clockSource, clockFrequency] = wanted;
@@ -175,6 +177,7 @@ OSPRYResult PDMDevice::_enableLowPower() {
     if (highPower_)
         AUDIO_REQUIRE_AS("!(mHighPowerConfig->pdmFrequency != mLowPowerConfig->pdmFrequency)",
                          !_frequenciesDiffer(), OSPRY_ERR_BUSY);
+    decimatedFrequency_ = mLowPowerConfig.pdmFrequency;
     if (!mClockOnly) PDM_INFO("enable low power clocks");
     AUDIO_TRY(_updatePDMClockConfig());
     if (mClockOnly) return OSPRY_OK;

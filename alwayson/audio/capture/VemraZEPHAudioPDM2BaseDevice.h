@@ -32,6 +32,12 @@ class VemraZEPHAudioPDM2BaseDevice : public VemraZEPHAudioNode {
                                      std::uint64_t argument) override;
     /// Which decimators the next power-up starts. A change is refused while they have power.
     OSPRYResult setDecimatorMask(std::uint32_t mask);
+    /// Sets up again what another node has switched off.
+    OSPRYResult renewClock() {
+        const kor_lock_guard guard(mLock);
+        if (clock_.source == clock_source::off) return OSPRY_OK;
+        return _configurePDMClock(clock_.source, clock_.frequency);
+    }
 
   protected:
     ~VemraZEPHAudioPDM2BaseDevice() = default;
@@ -85,7 +91,9 @@ class VemraZEPHAudioPDM2BaseDevice : public VemraZEPHAudioNode {
 
     const std::span<const Pin> mGPIOConfig;
     PDMLowPowerConfig mLowPowerConfig;
-    PDMHighPowerConfig mHighPowerConfig;
+    PDMHighPowerConfig mHighPowerConfig; ///< as the host reads it, also when it was refused
+    PDMHighPowerConfig accepted_;
+    std::uint32_t decimatedFrequency_ = 0; ///< for which the decimators have been set up
     int mStartAudioCount = 0, mLowPowerEnableCount = 0;
     bool highPower_ = false, hostAwake_ = true, shimInitialised_ = false;
     Clock clock_;

@@ -307,6 +307,22 @@ TEST_F(Audio, AWakeHintStartsCaptureAndWakesTheHost) {
     EXPECT_EQ(board.audio_clocks.microphone_hertz(), 0);
 }
 
+/// The host clears the two switches after the hint, whatever the chain did before.
+TEST_F(Audio, AWakeHintLeavesAChainAsItWas) {
+    using namespace IOHandlerProperties;
+    ASSERT_TRUE(sound.set(node::input, kSupportsListeningOnGestureProp, 1));
+    ASSERT_TRUE(sound.set(node::input, kListenOnGesture, 1));
+    ASSERT_TRUE(capture() && hub.sleep());
+    ASSERT_TRUE(inside([] { OSPRY_wakehint_send(); }) && hub.pass(100'000) && hub.wake());
+    EXPECT_TRUE(sound.set(node::input, kIORunning, 0));
+    EXPECT_TRUE(sound.set(node::input, AudioNodeProperties::kPreWarmed, 0));
+    for (const Code state : {AudioNodeStates::kReady, AudioNodeStates::kRunning})
+        EXPECT_EQ(go(node::low_power_chain, state), OSPRY_OK);
+    take(sound.audio_service); // the hint's own report is among them
+    ASSERT_TRUE(hub.pass(300'000));
+    EXPECT_GT(blocks().size(), 10u);
+}
+
 TEST(AudioExtractor, AgreesWithAPlainLoopAndStaysInsideItsBuffers) {
     for (const unsigned channels : {1, 2, 3, 4, 8})
         for (unsigned mask = 1; mask < 1u << channels; mask += channels == 8 ? 37 : 1)

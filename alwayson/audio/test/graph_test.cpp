@@ -217,6 +217,35 @@ struct PlainProvider final : AudioProvider {
     OSPRYResult registerForWakeHint() override { return OSPRY_OK; }
 };
 
+TEST_F(Audio, OneChainLeavesTheMicrophonesClockToTheOther) {
+    world.sound.tone(0, 1000, 1000, 0.5);
+    ASSERT_TRUE(capture());
+    for (const Code state : {kRunning, kReady}) {
+        ASSERT_EQ(go(node::high_performance_chain, state), OSPRY_OK);
+        blocks();
+        ASSERT_TRUE(hub.pass(300'000));
+        EXPECT_GT(blocks().size(), 10u);
+        EXPECT_EQ(board.audio_clocks.microphone_hertz(), 2'400'000);
+    }
+}
+
+/// The decimators keep their factors until the next power-up, and so the clock keeps its frequency.
+TEST_F(Audio, ANewFrequencyHoldsFromTheNextPowerUp) {
+    ASSERT_TRUE(capture());
+    ASSERT_TRUE(sound.configure_microphones({768'000, {8, 3, 2}}));
+    EXPECT_EQ(board.audio_clocks.microphone_hertz(), 2'400'000);
+    ASSERT_TRUE(sound.configure_microphones());
+    const auto high_power = [&](std::uint32_t hertz) {
+        return sound
+            .set(node::low_power_pdm, PDMProperties::kHighPowerConfig, clock_source::pll, hertz)
+            .status;
+    };
+    EXPECT_EQ(high_power(2'400'000), OSPRY_OK);
+    EXPECT_EQ(high_power(3'072'000), OSPRY_ERR_BUSY);
+    ASSERT_TRUE(hub.sleep() && hub.wake());
+    EXPECT_EQ(board.audio_clocks.microphone_hertz(), 2'400'000) << "what was refused stays so";
+}
+
 TEST_F(Audio, ANodeServesTheHighestOfTwoChainsAndItsOwnSwitches) {
     ASSERT_TRUE(inside([] {
         StaticPropertyTable<30> tables[3];
