@@ -41,7 +41,7 @@ class FirstTables {
     std::uint32_t entry(std::uint32_t context, std::uint64_t index) {
         Table& table = tables_[context];
         const std::uint64_t physical = (*kqoFirmwareArea->page_tables)[context];
-        if (table.physical != physical) map(table, physical);
+        if (table.physical != physical || physical == 0) map(table, physical);
         constexpr std::size_t entries = wire::host_page / sizeof(wire::u32);
         return reinterpret_cast<const wire::u32*>(table.address)[index % entries];
     }
@@ -58,8 +58,10 @@ class FirstTables {
             KOR_mc_release(table.cookie);
             _kor_mc_unregister(table.cookie);
         }
-        const kor_status status = KOR_mc_register_remote(physical, wire::host_page, &table.address,
-                                                         &table.cookie, table_flags);
+        const kor_status status =
+            physical == 0 ? KOR_ST_INVALID_ARGUMENT
+                          : KOR_mc_register_remote(physical, wire::host_page, &table.address,
+                                                   &table.cookie, table_flags);
         if (status != KOR_ST_OK)
             KOR_abort("Error mapping firmware GART physical address PA_%llX size:%u, status:0x%X",
                       static_cast<unsigned long long>(physical),

@@ -15,6 +15,8 @@
 #include "graphics/work/work_handlers.h"
 #include "kernel/memory/cache.h"
 
+#include <algorithm>
+
 namespace graphics {
 
 namespace {
@@ -34,12 +36,12 @@ class Pass {
     /// For the trace.
     std::uint32_t indices() const { return read_ << 16 | (end_ & 0xffff); }
 
-    /// True when entries are left.
+    /// True when entries are left. The handler may leave one where it is, by answering false.
     template <typename Handler>
     bool serve(std::uint32_t most, Handler handler) {
         for (; read_ != end_ && most != 0; --most) {
             const Entry entry = entries_[read_];
-            handler(entry);
+            if (!handler(entry)) break;
             read_ = wire::next_index(read_);
             control_.read = read_;
         }
@@ -52,17 +54,19 @@ class Pass {
     std::uint32_t read_, end_;
 };
 
-void take_work(const wire::WorkEntry& entry, DataMaster kind) {
+/// False when its channel has to wait until another has nothing left.
+bool take_work(const wire::WorkEntry& entry, DataMaster kind) {
     wire::Channel* const channel = entry.channel;
-    if (entry.kind != static_cast<std::uint32_t>(kind) || !channel) return;
+    if (entry.kind != static_cast<std::uint32_t>(kind) || !channel) return true;
     if (entry.invalidate) KOR_cache_clean_invalidate(channel, sizeof *channel);
     const std::uint32_t position = entry.write_position;
+    if (!kqoPriorityInsert(priorities(kind), *channel)) return false;
     trace(0x111, kind, channel, position);
-    if (!kqoPriorityInsert(priorities(kind), *channel)) return;
     channel->write_position = position;
     channel->ring->write_position = position;
     channel->ring_busy = 1;
     kqoConsumeChannels(channel, entry.row, kind);
+    return true;
 }
 
 /// Data masters that could take another queue.
@@ -83,35 +87,39 @@ void set_busy(bool busy) {
     arch::barrier();
 }
 
-/// True when a work queue has more than belongs into one pass.
-bool serve_queues() {
+/// Answers which work queues (bit n: data master n) have more than belongs into one pass.
+std::uint32_t serve_queues() {
     Pass control(kqoInitRecord->control_queue);
     Pass<wire::WorkEntry> work[] = {Pass(kqoInitRecord->work_queues[0]),
                                     Pass(kqoInitRecord->work_queues[1]),
                                     Pass(kqoInitRecord->work_queues[2])};
     trace(0x112, control.indices(), work[0].indices(), work[1].indices(), work[2].indices());
     kqoProcessMapRequests();
-    control.serve(wire::ring_size, handle_control_entry);
+    control.serve(wire::ring_size,
+                  [](const auto& entry) { return handle_control_entry(entry), true; });
 
     // The main thread has decisions to make between bursts.
     constexpr std::uint32_t most[] = {10, 10, 2};
-    bool is_left = false;
+    std::uint32_t left = 0;
     for (const DataMaster kind : all_data_masters) {
         const auto index = static_cast<std::size_t>(kind);
-        is_left |= work[index].serve(most[index],
-                                     [&](const wire::WorkEntry& entry) { take_work(entry, kind); });
+        const auto take = [&](const wire::WorkEntry& entry) { return take_work(entry, kind); };
+        left |= std::uint32_t{work[index].serve(most[index], take)} << index;
     }
-    return is_left;
+    return left;
 }
 
 void process() {
     KQOAInitSequence();
     set_busy(true);
-    const bool is_left = serve_queues();
+    const std::uint32_t left = serve_queues();
     let_sampler_finish();
     kqoAccountActiveTime(false, 0);
     keep_data_masters_busy();
-    if (kqoStamps.run_again || is_left) kqoPostEvent(kqoMainEvents, main_event::all_queues);
+    const bool goes_on = std::ranges::any_of(all_data_masters, [left](DataMaster kind) {
+        return (left >> index_of(kind) & 1) && priorities(kind).free_positions;
+    });
+    if (kqoStamps.run_again || goes_on) kqoPostEvent(kqoMainEvents, main_event::all_queues);
     if (kqoStamps.run_again) arch::relax(); // a barrier is being polled
     kqoStamps.run_again = false;
     kqoAccountActiveTime(false, 0);
@@ -122,7 +130,7 @@ void process() {
 
 void kqoProcessHostQueue(std::uint32_t queue, std::uint32_t*) {
     trace(0x100, queue);
-    if (kqoPowerState & power_state::off) post(PowerEvent::power_up_requested);
+    if ((kqoPowerState & power_state::off) && !has_failed()) post(PowerEvent::power_up_requested);
     if (kqoCanStartWork(static_cast<DataMaster>(queue)))
         process();
     else

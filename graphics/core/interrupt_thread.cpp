@@ -23,10 +23,13 @@ void traced(std::uint32_t kind, Step step) {
 
 void kqoHandleGPUInterrupt(std::uint32_t, std::uint32_t*) {
     kqoGPUEvents |= read(gpu::interrupt_status) & interrupt_mask();
-    // A fault keeps the line masked: the recovery thread takes over.
     if ((kqoGPUEvents & fault_bits()) == 0) {
         write(gpu::interrupt_acknowledge, kqoGPUEvents);
         enable_gpu_interrupt();
+    } else if (!has_failed()) {
+        // A fault keeps the line masked: the recovery thread takes over. If it came right behind
+        // another event, the interrupt's handler hasn't seen it.
+        kqoPostEvent(kqoRecoveryEvents, recovery_event::fault);
     }
     if (kqoGPUEvents & gpu::interrupt::vertex_slots)
         traced(0, [] { kqoHandleDataMasterEvents(EventKind::vertex_slots, false); });

@@ -47,7 +47,7 @@ void come_up(std::uint32_t from) {
     reload_time_offset();
     report(true, from);
     if (from == asleep && !vote_held) {
-        const bool is_needed = !are_host_queues_empty();
+        const bool is_needed = !are_host_queues_empty() && !has_failed();
         _kor_power_vote(is_needed);
         if (!is_needed) return;
     }
@@ -73,10 +73,13 @@ void wait_for_gpu_to_go_off() {
 }
 
 void go_down(std::uint32_t to) {
-    if (to == off) {
+    // After a failure the GPU is off for good: its work isn't waited for, and nobody would say that
+    // it is done.
+    const bool has_gpu = !has_failed() || power_record().performance_state != 0;
+    if (has_gpu && to == off) {
         wait_for_gpu_to_go_off();
-    } else if (has_unfinished_work() ||
-               power_record().duty_phase == wire::DutyPhase::off_requested) {
+    } else if (has_gpu && (has_unfinished_work() ||
+                           power_record().duty_phase == wire::DutyPhase::off_requested)) {
         vote_held = true;
         _kor_power_vote(true);
     }

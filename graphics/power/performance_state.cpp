@@ -46,6 +46,7 @@ void kqoSetPerformanceState(std::uint32_t state, Poll poll, std::uint32_t micros
     wire::PowerRecord& power = power_record();
     constexpr std::uint32_t number = 0xf;
     state &= number;
+    if (state != 0 && has_failed()) return; // it would switch the GPU on again
     if (poll != Poll::after) poll_manager(power_manager::changing, 0, microseconds);
     power.performance_state = state;
     arch::barrier();
@@ -65,6 +66,7 @@ void kqoSetPerformanceState(std::uint32_t state, Poll poll, std::uint32_t micros
 }
 
 void kqoChangePerformanceState(std::uint32_t state) {
+    if (has_failed()) return;
     wire::PowerRecord& power = power_record();
     const std::uint32_t previous = performance_state();
     {

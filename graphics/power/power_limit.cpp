@@ -54,6 +54,7 @@ void reload(wire::PowerSaving& saving) {
     saving.proportional_gain.normal = area.proportional_gain;
     saving.result_minimum = area.result_minimum;
     saving.average = 0;
+    saving.integral = 0;
     saving.target = saving.default_limit;
 }
 

@@ -121,6 +121,7 @@ void release_compute() {
 }
 
 void KQOAcceleratorCheckGPUProgress(std::uint32_t, std::uint32_t*) {
+    if (has_failed()) return kqoProgressTimer.cancel();
     if (!(kqoPowerState & power_state::on) || !kqoProgressTimer.is_armed()) return;
     ++checks;
     trace(0x105);

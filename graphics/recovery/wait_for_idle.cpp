@@ -84,8 +84,10 @@ void wait_for_host() {
     arch::barrier();
     ring.token += 1;
     arch::barrier();
-    while (!ring.reset_acknowledge)
+    while (!ring.reset_acknowledge) {
+        repeat_event_records(); // the main thread can't
         arch::relax();
+    }
     ring.reset_acknowledge = 0;
 }
 

@@ -62,6 +62,7 @@ class Crowd {
             tickets_.push_back(submit_something(programs_[below(programs_.size())]));
             if (!tickets_.back()) return false;
             if (below(3) == 0) board_.run_for(below(20) ? 100 : 5000);
+            if (below(10) == 0) board_.ignore_for(below(5000));
         }
         return std::ranges::all_of(tickets_,
                                    [this](const auto& work) { return driver_.wait(work); });

@@ -75,6 +75,35 @@ TEST_F(Jobs, RingsAndRowsGoRound) {
     expect_rest();
 }
 
+TEST_F(Jobs, WorkNeedsNoHostThatReads) {
+    constexpr std::uint32_t jobs = 300; // more than the ring of events holds
+    area->options.trace_categories = ~0u;
+    GpuChannel& deep =
+        driver.open_channel(space, {.data_master = GpuDataMaster::compute, .depth = jobs});
+    boot();
+    GpuTicket last;
+    for (std::uint32_t i = 0; i < jobs; ++i)
+        last = driver.submit(deep, job('a', 1));
+    ignore_for(100'000);
+    EXPECT_EQ(sum('a'), jobs);
+    ASSERT_TRUE(driver.wait(last)) << "it hears of all in the end";
+    expect_rest();
+}
+
+TEST_F(Jobs, MoreChannelsThanADataMasterCanOrderTakeTurns) {
+    std::vector<GpuChannel*> channels;
+    while (channels.size() < 40)
+        channels.push_back(&open(GpuDataMaster::compute));
+    boot();
+    std::vector<GpuTicket> work;
+    for (GpuChannel* const channel : channels)
+        work.push_back(driver.submit(*channel, job('a', 100)));
+    for (const GpuTicket& each : work)
+        ASSERT_TRUE(driver.wait(each));
+    EXPECT_EQ(sum('a'), 4000u);
+    expect_rest();
+}
+
 TEST_F(Jobs, WhatIsOpenedWhileTheGpuRunsCanBeUsed) {
     area->keep_on = 1;
     boot();

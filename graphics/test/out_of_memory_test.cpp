@@ -60,6 +60,22 @@ TEST_F(OutOfMemory, AHostThatHasNoMoreIsNotAskedButMayWantToKnow) {
     expect_rest();
 }
 
+TEST_F(OutOfMemory, TwoFramesMayFillOneBufferTogether) {
+    chip::GpuParameterBuffer& buffer = driver.open_buffer(space, {.most_blocks = 1});
+    GpuChannel &other_vertex = open(GpuDataMaster::vertex),
+               &other_pixel = open(GpuDataMaster::pixel);
+    boot();
+    GpuJob render = job('q');
+    render.value = 0;
+    const GpuTicket other =
+        driver.draw({other_vertex, other_pixel, buffer, job('u', 60), render}).render;
+    const GpuTicket own = draw(buffer, 60).render;
+    ASSERT_TRUE(driver.wait(own) && driver.wait(other));
+    EXPECT_EQ(sum('p') + sum('q'), 120u);
+    EXPECT_EQ(count(wire::Event::out_of_memory), 0u);
+    expect_rest();
+}
+
 TEST_F(OutOfMemory, PagesThatAnEarlierRenderWillFreeAreWaitedFor) {
     chip::GpuParameterBuffer& buffer = driver.open_buffer(space);
     boot();

@@ -79,7 +79,6 @@ TEST_F(Priority, AFullTableSortsAndRefusesAnotherChannel) {
             kqoPriorityCharge(table(), kind, i * 11 % 32 * 100, *channels.back(), 1);
         }
         EXPECT_FALSE(kqoPriorityInsert(table(), make<wire::Channel>()));
-        EXPECT_EQ(errors(), 1u);
         kqoPrioritySort(table());
         std::ranges::sort(channels, {},
                           [](auto* each) { return class_of(*each) << 10 | each->saved_cost; });

@@ -62,6 +62,37 @@ TEST_F(Recovery, APageFaultOfComputeWorkNamesIt) {
     EXPECT_EQ(gpu.accesses_while_off(), 0u);
 }
 
+TEST_F(Recovery, AFirmwareThatHasGivenUpStartsNothingAndSleeps) {
+    config->follow_local_power = config->random_state_interval = 1;
+    boot();
+    expect_failure_of(driver.submit(compute, stray()));
+    for (std::uint32_t queue = 0; queue < 3; ++queue)
+        kick(queue);
+    run_for(50'000);
+    EXPECT_EQ(gpu.power_manager().state(), 0u);
+    EXPECT_EQ(gpu.accesses_while_off(), 0u);
+    EXPECT_EQ(status->failures, 1u);
+    EXPECT_TRUE(link.set_firmware_power(chip::KorvoHost::Power::sleep_8));
+}
+
+/// The first interrupt's handler doesn't see it, and the line is masked from then on.
+TEST_F(Recovery, AFaultRightBehindAnotherEventIsSeen) {
+    struct Fault final : chip::Alarm {
+        explicit Fault(chip::Gpu& subject) : gpu(subject) {}
+        void ring() override { gpu.page_fault(6, 0); }
+        chip::Gpu& gpu;
+    } fault{gpu};
+    gpu.listeners.activity = [&](const chip::GpuActivity& activity) {
+        if (activity.what == chip::GpuActivity::What::finished)
+            machine.set_alarm(fault, machine.now() + 1);
+    };
+    area->keep_on = 1;
+    boot();
+    driver.submit(compute, job('a'));
+    ASSERT_TRUE(host.acknowledge_reset());
+    EXPECT_EQ(status->failures, 1u);
+}
+
 TEST_F(Recovery, APageFaultNamesTheSlotThatWorksInItsAddressSpace) {
     GpuChannel& other = driver.open_channel(driver.open_address_space(), {GpuDataMaster::pixel});
     boot();

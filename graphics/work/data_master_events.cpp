@@ -8,6 +8,7 @@
 #include "graphics/work/contexts.h"
 #include "graphics/work/handshake.h"
 #include "graphics/work/parameter_buffers.h"
+#include "graphics/work/partial_render.h"
 #include "graphics/work/queues.h"
 #include "graphics/work/scheduler.h"
 #include "graphics/work/stamps.h"
@@ -97,7 +98,7 @@ class StalledSlot {
 
     void look() {
         if (state_ == SlotStatus::saved) {
-            if (buffer_.saves == buffer_.partial_renders) restore();
+            if (is_partial_render_done(group_of(slot_))) restore();
         } else if (record_.answer != OutOfMemory::asked) {
             work_.vertex.stop_requested ? abort() : find_memory();
         }
@@ -136,7 +137,7 @@ class StalledSlot {
         buffer_.questions += 1;
         record_.answer = OutOfMemory::asked;
         trace(31, work_.vertex.submission, event.context, event.parameter_buffer, event.question);
-        post_event_record(event);
+        if (!post_event_record(event)) record_.answer = OutOfMemory::render;
     }
 
     void abort() {
@@ -155,6 +156,7 @@ class StalledSlot {
         buffer_.saves += 1;
         render_.waiting_vertex_work = command.render_row;
         render_.started += 1;
+        wait_for_partial_render(group_of(slot_), nullptr);
         request_partial_render(
             slot_, {command.render_row, command.render_entry, command.stamp.row, group_of(slot_)});
         kqoPostEvent(kqoMainEvents, main_event::queue_1);

@@ -2,9 +2,14 @@
 
 #include "graphics/work/execution.h"
 
+#include <array>
+#include <atomic>
+
 namespace graphics {
 
 namespace {
+
+std::array<std::atomic<const wire::RenderCommand*>, 8> awaited; ///< by group
 
 constexpr std::uint64_t bit_if(std::uint64_t value, unsigned number) {
     return std::uint64_t{value != 0} << number;
@@ -64,6 +69,15 @@ void kqoLoadPixelRenderRegisters(wire::RenderCommand& render) {
 void end_partial_render(wire::RenderCommand& render) {
     render.parameter_buffer->partial_renders += 1;
     render.started = 0;
+}
+
+void wait_for_partial_render(std::uint32_t group, const wire::RenderCommand* render) {
+    awaited[group % awaited.size()] = render;
+}
+
+bool is_partial_render_done(std::uint32_t group) {
+    const wire::RenderCommand* const render = awaited[group % awaited.size()];
+    return render && !render->started;
 }
 
 Flow set_up_partial_render(Execution& run) {

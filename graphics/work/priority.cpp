@@ -102,10 +102,7 @@ bool kqoPriorityInsert(kqoPriorityTable& table, Channel& channel) {
     if (channel.outstanding || channel.in_table) return true;
     const std::uint32_t position = lowest<std::uint32_t>(table.free_positions);
     const std::uint32_t place = lowest<std::uint32_t>(table.free_entries);
-    if (position == wire::priority_positions || place == no_entry) {
-        kqoLogPrintf("ERROR: no room for more than %u channels", wire::priority_positions);
-        return false;
-    }
+    if (position == wire::priority_positions || place == no_entry) return false;
     table.free_positions &= ~(1u << position);
     table.free_entries &= ~(1u << place);
     table.channels[position].address = as_word(&channel);

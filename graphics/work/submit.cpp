@@ -8,6 +8,7 @@
 #include "graphics/wire/stream.h"
 #include "graphics/work/arbitration.h"
 #include "graphics/work/parameter_buffers.h"
+#include "graphics/work/partial_render.h"
 #include "graphics/work/preemption.h"
 #include "graphics/work/priority.h"
 #include "graphics/work/queues.h"
@@ -140,8 +141,10 @@ Submission start_partial_render(Channel& channel, wire::RenderCommand& render,
     wire::QueueTable& table = queue_table(work.kind);
     if (!stage(work, table)) return Submission::refused;
     render.started = 1;
+    const std::uint32_t group = entry.partial_render >> 1;
+    wait_for_partial_render(group, &render);
     auto& groups = pixel_record().partial_renders;
-    groups[(entry.partial_render >> 1) % groups.size()].deferred += 1;
+    groups[group % groups.size()].deferred += 1;
     end_idle_period(work.kind);
     kqoPublishQueue(table, work.submission);
     make_room_for(work);

@@ -63,6 +63,7 @@ void kqoResetWorkHandlers() {
 
 bool kqoCanStartWork(DataMaster kind) {
     using wire::FirmwareStatus;
+    if (has_failed()) return false;
     if (!(kqoPowerState & (power_state::draining | power_state::going_off))) {
         if (firmware_status().state == FirmwareStatus::stopping) drop_suspicions();
         if (firmware_status().state == FirmwareStatus::normal && !is_anything_raised()) return true;

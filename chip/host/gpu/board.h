@@ -23,6 +23,12 @@ struct GpuBoard {
         const std::uint64_t end = host.coprocessor.now() + 24 * microseconds;
         link.wait([&] { return host.coprocessor.now() >= end; });
     }
+    /// The same with a host that is busy: it takes no messages and reads no rings.
+    void ignore_for(std::uint64_t microseconds) {
+        const std::uint64_t end = host.coprocessor.now() + 24 * microseconds;
+        while (host.coprocessor.now() < end && !host.coprocessor.stopped())
+            host.coprocessor.pause();
+    }
     bool wait_for_gpu_to_go_off() {
         return link.wait([this] { return gpu.power_manager().state() == 0; });
     }
