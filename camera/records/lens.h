@@ -49,6 +49,15 @@ inline constexpr std::size_t LENS_COEFFICIENT_TOT = 5;
 
 /// The video stabiliser shows it to the host as it is.
 #pragma pack(push, 4)
+/// A sample of a focus, for the loops of the modules beside it.
+struct sApsPositionSample {
+    float current; ///< mA, of the focus coil
+    std::int16_t oisDrive1, oisDrive2;
+    float oisInteraction;
+    std::uint64_t ispTimeStamp;
+    float focalLength, focusPosition; ///< mm
+};
+
 struct sLensCharacterizationData {
     double centerX, centerY; ///< pixels of the stabiliser's input
     std::uint32_t sensorID;

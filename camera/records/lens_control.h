@@ -18,17 +18,58 @@ struct sLCWords {
 };
 struct sLCOisPosition : sLCWords<12> {};
 struct sLCOisEndstop : sLCWords<16> {};
-struct sLCApsPosition : sLCWords<36> {};
-struct sLCApsDistance : sLCWords<8> {};
 struct sLCPflDacGet : sLCWords<12> {};
 struct sLCApsFieldCalibration : sLCWords<120> {};
 struct sLCGldIdentCalibration : sLCWords<68> {};
 struct sLCAfIdentCalibration : sLCWords<64> {};
 struct sLCApsGldIntrCalibration : sLCWords<84> {};
 struct sLCGldEndStopCalibration : sLCWords<60> {};
-struct sLCApsOffsetEstCal : sLCWords<44> {};
-struct sLCApsStartupCalStats : sLCWords<60> {};
 
 struct sLCOisActuator {
     std::int16_t a, b;
 };
+
+/// Heights and the stabiliser's place are µm, the temperature °C, all with 8 fraction bits.
+struct sLCApsPosition {
+    std::int32_t position, endStopFeedback;
+    std::int16_t east, west; ///< the sensors' codes
+    std::uint32_t reserved[2];
+    std::uint32_t status;
+    std::int32_t temperature, oisX, oisY;
+};
+static_assert(sizeof(sLCApsPosition) == 36);
+
+struct sLCApsDistance {
+    std::int32_t objectDistance;
+    std::int32_t focusPosition; ///< 16 fraction bits
+};
+
+/// How a focus finds out by how much its sensors have shifted. Durations are samples.
+struct sLCApsOffsetEstCal {
+    eLCAPSOffsetCorrScheme mode;
+    std::uint8_t forceBackupMode, requestEndStop;
+    std::uint8_t reserved[2];
+    std::uint32_t timeout;
+    std::int32_t offsetLimit;           ///< µm, 8 fraction bits; read back without them
+    std::int32_t marginHigh, marginLow; ///< codes, from the sensors' ends
+    std::uint32_t duration, firstCommand, wait;
+    std::uint32_t coarseStep;
+    std::uint32_t stillVariance; ///< 8 fraction bits; read back without them
+};
+static_assert(sizeof(sLCApsOffsetEstCal) == 44);
+
+/// What the start of a focus has found.
+struct sLCApsStartupCalStats {
+    std::uint8_t reserved0[2];
+    std::uint8_t done;
+    std::uint8_t reserved1;
+    eLCAbsolutePositionSystemMode runMode;
+    std::uint8_t hardSaturation;
+    std::uint8_t reserved2[3];
+    float offset, sameOffset, offsetA, offsetB;   ///< µm
+    float rotationVariance, accelerationVariance; ///< of the last 24 samples
+    float accelerationMax, gravityRange;          ///< g
+    std::uint32_t status;
+    std::int32_t largestCode, largestEast, largestWest; ///< of the sensors
+};
+static_assert(sizeof(sLCApsStartupCalStats) == 60);

@@ -128,6 +128,33 @@ void CLensService::GetLenServiceDebugInfo(void* buffer, std::size_t size, std::s
     put(offsetof(Info, count), count);
 }
 
+int CLensService::AddApsPos(std::size_t ch, const sApsPositionSample* apsZ) {
+    PELLUM_CHECK_TEXT(ASSERT, "apsIndex < nbrOfAPS", ch < ISP_CAMERA_CHANNEL_TOT);
+    PELLUM_CHECK(ASSERT, NULL != apsZ);
+    const CScopedLock guard(mutex);
+    return channels_[ch].aps.AddIfLater(*apsZ) ? 0 : -1;
+}
+
+int CLensService::GetApsPosByIndex(std::size_t ch, std::uint64_t index,
+                                   sApsPositionSample* node) const {
+    PELLUM_CHECK_TEXT(ASSERT, "apsIndex < nbrOfAPS", ch < ISP_CAMERA_CHANNEL_TOT);
+    PELLUM_CHECK(ASSERT, NULL != node);
+    const CScopedLock guard(mutex);
+    const sApsPositionSample* const sample = channels_[ch].aps.At(index);
+    if (sample == nullptr) return -1;
+    *node = *sample;
+    return 0;
+}
+
+int CLensService::GetLatestApsPos(std::size_t ch, sApsPositionSample* node) const {
+    PELLUM_CHECK_TEXT(ASSERT, "apsIndex < nbrOfAPS", ch < ISP_CAMERA_CHANNEL_TOT);
+    const CScopedLock guard(mutex);
+    const sApsPositionSample* const sample = channels_[ch].aps.Newest();
+    if (sample == nullptr) return -1;
+    *node = *sample;
+    return 0;
+}
+
 // --- across the axis -----------------------------------------------------------------------------
 
 int CLensService::AddLenXYPos(std::size_t ch, const _sLenPositionXY* lenXY) {

@@ -54,6 +54,11 @@ class CLensService final : public CObject, public Singleton<CLensService> {
                     float* y) const;
     void ResetLenXY();
 
+    int AddApsPos(std::size_t ch, const sApsPositionSample* apsZ);
+    int GetApsPosByIndex(std::size_t ch, std::uint64_t index, sApsPositionSample* node) const;
+    // The newest of each; -1 when there is none.
+    int GetLatestApsPos(std::size_t ch, sApsPositionSample* node) const;
+
     // --- settings of the absolute position system ---
     void SetLogicalOLPosFromDAC(std::size_t ch, std::uint16_t position);
     std::uint16_t GetLogicalOLPosFromDAC(std::size_t ch) const;
@@ -72,12 +77,13 @@ class CLensService final : public CObject, public Singleton<CLensService> {
         std::uint64_t xIntegral, yIntegral;
     };
     struct Channel {
-        explicit Channel(HistorySize size) : xy(size, "NULL != pData[ch]"), z(size) {}
+        explicit Channel(HistorySize size) : xy(size, "NULL != pData[ch]"), z(size), aps(size) {}
 
         std::optional<Module> module;
         std::optional<sLensCharacterizationEntry> calibration;
         CServiceFifo<XYRecord, &XYRecord::ispTimeStamp> xy;
         CServiceFifo<_sLenPositionZ, &_sLenPositionZ::ispTimeStamp> z;
+        CServiceFifo<sApsPositionSample, &sApsPositionSample::ispTimeStamp> aps;
         std::uint64_t debugReadIdx = 0;
         eLCAbsolutePositionSystemMode apsRunMode = {};
         std::uint16_t logicalOLPos = 0;

@@ -81,7 +81,7 @@ void CApsModelDrv::SetCalibrationData(const sApsCalData* cal) {
         innerLoopParams_ = innerLoop_->getInnerLoopParams();
         if (veModel_) innerLoop_->setPlantModel(veModel_->getUpdatedModelCoeff());
     }
-    SelectController(cal->ApsControllerVersion);
+    SelectController(baseVersion_ = cal->ApsControllerVersion);
 }
 
 CApsController* CApsModelDrv::Controller(eAbsolutePositionSystemController version) const {

@@ -27,6 +27,8 @@ class CApsModelDrv final : public CObject {
     bool HasController(eAbsolutePositionSystemController version) const {
         return Controller(version) != nullptr;
     }
+    /// Whether the module's own choice can close the loop.
+    bool HasBaseController() const { return HasController(baseVersion_); }
     bool QueryFFWDEnabled() const { return feedForwardEnabled_; }
     bool QueryUseWithInnerLoop() const { return useWithInnerLoop_; }
     const sInnerLoopParams& QueryInnerLoopParam() const { return innerLoopParams_; }
@@ -53,7 +55,7 @@ class CApsModelDrv final : public CObject {
     CApsController* selected_ = nullptr;
     std::unique_ptr<CApsController> base_, innerLoop_, parvo_;
     std::optional<CApsPARVOModel> veModel_;
-    eAbsolutePositionSystemController selectedVersion_ = none;
+    eAbsolutePositionSystemController selectedVersion_ = none, baseVersion_ = none;
     bool useWithInnerLoop_ = false, feedForwardEnabled_ = false;
     sInnerLoopParams innerLoopParams_ = {};
     APSControlArchTypes controlArch_ = 1;

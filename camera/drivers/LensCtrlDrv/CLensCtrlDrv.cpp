@@ -62,12 +62,15 @@ int CLensCtrlDrv::ApsPositionGet(sLCApsPosition& position) {
     pAF->TemperatureSet(std::max(warmth != 0 ? warmth : temperature, 1.0f));
     pAF->APSDeltaGetPosition(&height, x, y, 0.0f, pOis == nullptr, false);
     pAF->ApsGetRawSensorMeasurement(&west, &east, &resistance, false);
-    const auto word = [](std::int32_t value) { return static_cast<std::uint32_t>(value); };
-    position = {
-        {{word(height), pAF->EndStopClampFlagGet(),
-          static_cast<std::uint32_t>(static_cast<std::uint16_t>(west)) << 16 |
-              static_cast<std::uint16_t>(east),
-          0, 0, 0, word(arch::saturate<std::int32_t>(temperature * 256)), word(x), word(y)}}};
+    position = {.position = height,
+                .endStopFeedback = static_cast<std::int32_t>(pAF->EndStopClampFlagGet()),
+                .east = east,
+                .west = west,
+                .reserved = {},
+                .status = 0,
+                .temperature = arch::saturate<std::int32_t>(temperature * 256),
+                .oisX = x,
+                .oisY = y};
     return 0;
 }
 

@@ -149,8 +149,8 @@ TEST_F(LensController, DoesWhatTheHostAsksAndRefusesWhatItCannot) {
         EXPECT_EQ(actuator.take(), "z256000 ");
         sLCApsPosition position = {};
         EXPECT_EQ(lenses.ApsPositionGet(1, &position), 0);
-        EXPECT_EQ(static_cast<int>(position.words[0]), -1234);
-        EXPECT_EQ(position.words[6], 25u << 8);
+        EXPECT_EQ(position.position, -1234);
+        EXPECT_EQ(position.temperature, 25 << 8);
 
         // Somebody else steers the focus: no second driver may.
         EXPECT_EQ(lenses.FocusPositionSet(1, 2, 3), 0);

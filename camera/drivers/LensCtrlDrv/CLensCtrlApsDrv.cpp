@@ -1,0 +1,409 @@
+// With the lens and its capture, and the modes. The samples, the start's calibrations and the
+// host's commands are in files of their own.
+
+#include "camera/drivers/LensCtrlDrv/CLensCtrlApsDrv.h"
+
+#include "camera/common/services/CLensService.h"
+#include "camera/devices/CImageSensor.h"
+#include "camera/devices/COisDevice.h"
+#include "camera/records/focus_calibration.h"
+#include "camera/records/lens_calibration.h"
+#include "pellum/check.h"
+#include "pellum/objects/CFSM.h"
+#include "pellum/objects/CLogger.h"
+
+#include <algorithm>
+#include <cmath>
+#include <new>
+
+namespace {
+
+constexpr std::uint32_t no_controller = CApsModelDrv::none;
+
+/// In these the lens is held by what its sensors say.
+bool is_closed(std::uint32_t mode) { return mode % 2 != 0; }
+
+} // namespace
+
+#define STATE(name) sCFSMElem::State(name, #name)
+#define ON(event, next, ...)                                                                       \
+    sCFSMElem::Transition(event, "INNER_LOOP_" #event, next, #next __VA_OPT__(, ) __VA_ARGS__)
+#define DO(operation) [](void* it) { return static_cast<CLensCtrlApsDrv*>(it)->operation(); }
+// clang-format off
+const sCFSMElem CLensCtrlApsDrv::m_apsInnerLoopFSMDefinition[] = {
+    sCFSMElem::Header("FSMApsInnerLoop"),
+    STATE(INNER_LOOP_STOPPED_OPEN),
+        ON(POWERON, INNER_LOOP_OPEN),
+        ON(ENABLE,  INNER_LOOP_STOPPED_CLOSED),
+        ON(DISABLE, INNER_LOOP_STOPPED_OPEN),
+    STATE(INNER_LOOP_STOPPED_CLOSED),
+        ON(POWERON, INNER_LOOP_SETTLING, DO(ApsInnerLoopEnable)),
+        ON(ENABLE,  INNER_LOOP_STOPPED_CLOSED),
+        ON(CLOSE,   INNER_LOOP_STOPPED_CLOSED),
+        ON(DISABLE, INNER_LOOP_STOPPED_OPEN),
+    STATE(INNER_LOOP_OPEN),
+        ON(POWEROFF, INNER_LOOP_STOPPED_OPEN),
+        ON(ENABLE,   INNER_LOOP_SETTLING, DO(ApsInnerLoopEnable)),
+        ON(CLOSE,    INNER_LOOP_OPEN),
+        ON(DISABLE,  INNER_LOOP_OPEN),
+    STATE(INNER_LOOP_SETTLING),
+        ON(POWEROFF, INNER_LOOP_STOPPED_CLOSED),
+        ON(ENABLE,   INNER_LOOP_SETTLING),
+        ON(CLOSE,    INNER_LOOP_CLOSED, DO(ApsInnerLoopClose)),
+        ON(DISABLE,  INNER_LOOP_OPEN, DO(ApsInnerLoopDisable)),
+    STATE(INNER_LOOP_CLOSED),
+        ON(POWEROFF, INNER_LOOP_STOPPED_CLOSED),
+        ON(ENABLE,   INNER_LOOP_CLOSED),
+        ON(DISABLE,  INNER_LOOP_OPEN, DO(ApsInnerLoopDisable)),
+    sCFSMElem::End(),
+};
+// clang-format on
+#undef DO
+#undef ON
+#undef STATE
+
+CLensCtrlApsDrv::CLensCtrlApsDrv(const char* name, CObject* parent, CAutoFocusDevice* af,
+                                 COisDevice* ois, CImageSensor* sensor, std::uint32_t ch)
+    : CObject(name, parent), pAF(af), pOis(ois), pSensor(sensor), channel(ch) {
+    PELLUM_CHECK(ASSERT, pAF);
+    if (!pAF->HasAps()) return;
+    char model[nameSize];
+    std::snprintf(model, sizeof(model), "ApsModel%u", channel);
+    pApsModel.reset(new (std::nothrow) CApsModelDrv(model, this));
+}
+
+CLensCtrlApsDrv::~CLensCtrlApsDrv() {
+    if (m_apsFSMInnerLoop != nullptr) CFSM::instance->Delete(m_apsFSMInnerLoop);
+}
+
+bool CLensCtrlApsDrv::HasAps() const { return pAF->HasAps() && pApsModel != nullptr; }
+
+std::int32_t CLensCtrlApsDrv::Neutral() const {
+    return std::clamp(static_cast<std::int32_t>(pAF->ApsGetNeutralPositionValue(false)), -farthest,
+                      farthest);
+}
+
+void CLensCtrlApsDrv::Trace(const char* operation) const {
+    PELLUM_MESSAGE(debugLevel_, "%s *****LC DEBUG***** %s\n", NameGet(), operation);
+}
+
+// --- with the lens and its capture ---------------------------------------------------------------
+
+void CLensCtrlApsDrv::ApsInit() {
+    hasGcol_ = HasAps();
+    if (!hasGcol_) {
+        CLogger::Print("ch %d APS/GCOL not available !!!!\n", channel);
+        return;
+    }
+    const std::unique_ptr<sApsCalData> cal(new (std::nothrow) sApsCalData());
+    if (cal == nullptr) return;
+    if (pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0) {
+        pAF->APSCalibrationDataSet(cal.get());
+    } else if (cal->ProjectVersion == 0 && cal->CameraBuild == 0) {
+        CLogger::Print("ch %d APS Cal data blank. Disabling APS !!!!\n", channel);
+        pAF->ApsEnabledSet(0);
+    } else {
+        CLogger::Print("ch %d GCOL Cal data blank. Disabling GCOL !!!!\n", channel);
+        hasGcol_ = false;
+    }
+    if (!HasAps()) return;
+
+    const std::unique_ptr<sExtBaseCalData> extrinsic(new (std::nothrow) sExtBaseCalData());
+    if (pSensor == nullptr || extrinsic == nullptr ||
+        pSensor->ExtBaseCalDataGet(extrinsic.get()) != 0)
+        CLogger::Print("ch %d Blank Extrinsic Cal data\n", channel);
+    else
+        pSensor->ExtBaseCalDataSet(extrinsic.get());
+    pApsModel->SetCalibrationData(cal.get());
+    if (debugLevel_ == 50) pApsModel->Info();
+    if (pAF->ApsInnerLoopControllerGet() != CAutoFocusDevice::noApsController &&
+        m_apsFSMInnerLoop == nullptr) {
+        m_apsFSMInnerLoop = CFSM::instance->Create(m_apsInnerLoopFSMDefinition, this, 0, 8, 64, 10);
+        PELLUM_CHECK(ASSERT, m_apsFSMInnerLoop != 0);
+    }
+    if (debugLevel_ == 50) pAF->Info();
+}
+
+void CLensCtrlApsDrv::ResetInnerLoopState() {
+    apsILReference = apsDriveBase = apsILTarget = 0;
+    apsILSettleCount = 0;
+}
+
+void CLensCtrlApsDrv::ApsInitParameter() {
+    if (HasAps()) {
+        sInnerLoopParams loop = pApsModel->QueryInnerLoopParam();
+        if (loop.used != 0) {
+            // The full gain comes when the loop closes.
+            apsInnerLoopGain = loop.gain /= 3;
+            pAF->ApsInnerLoopParamSet(&loop);
+        }
+        const std::unique_ptr<sApsCalData> cal(new (std::nothrow) sApsCalData());
+        if (cal != nullptr && pSensor != nullptr && pSensor->ApsCalDataGet(cal.get()) == 0) {
+            apsArcControlDisable = cal->useOffsetFeedback != 0;
+            endStop_.isFast = cal->useBescDirect != 0;
+            endStop_.isUpward = cal->topStopSide != 0;
+        }
+        saturation_ = {};
+        ResetCalibrations();
+        apsStartupCalStats = {};
+        apsStartupCalDone = false;
+        pAF->ApsSetZOffsetEst(0);
+    }
+    if (!HasApsOrGcol()) {
+        CLogger::Print("ch %d APS not available !!!!\n", channel);
+        return;
+    }
+    apsVerbose = false;
+    const auto creep = static_cast<std::uint32_t>(pAF->ApsGcolControllerGet());
+    apsOLModelEnable = pApsModel->HasController(creep);
+    apsFeedForwardEnable = pApsModel->QueryFFWDEnabled();
+    apsTarget = apsTargetOL = Neutral();
+    apsObjectDistanceTarget = 25600;
+    apsOutputDisturbance = apsInputDisturbance = apsDriveError = 0;
+    apsTargetSet = false;
+    apsFocusPosition = apsObjectDistance = 0;
+    apsRawWest = apsRawEast = 0;
+    temperatureFiltered = -200;
+    ResetInnerLoopState();
+    apsForceBackupMode = apsInnerLoopOpened = false;
+    apsStatusFlags = calibrationPending;
+    apsILGainOverride = false;
+    apsILGainOverrideValue = 0;
+    afTestScriptRunning = false;
+}
+
+void CLensCtrlApsDrv::ApsStart(bool keepTarget) {
+    if (!HasAps()) return;
+    ApsSelectControllerRunTime();
+    const sInnerLoopParams& loop = pApsModel->QueryInnerLoopParam();
+    if (loop.used != 0) pAF->ApsInnerLoopGainSet(apsInnerLoopGain = loop.gain / 3);
+    ResetInnerLoopState();
+    if (!keepTarget) apsTarget = Neutral();
+    pApsModel->InitController(static_cast<float>(apsTarget));
+    if (!apsStartupCalDone && (endStop_.requested || monitor_.enabled))
+        apsStatusFlags &= 0xFFFF & ~calibrationPending;
+    apsOutputDisturbance = apsInputDisturbance = 0;
+    CAutoFocusDeviceInfoGet info = {};
+    pAF->AFDeviceInfoGet(&info);
+    apsRawActuatorValue = info.rawDrive;
+    isStarted_ = true;
+    if (RunMode() != 0) PowerInnerLoop();
+}
+
+void CLensCtrlApsDrv::ApsStop() {
+    isStarted_ = false;
+    if (!HasAps()) return;
+    InnerLoopPost(POWEROFF);
+    pApsModel->ResetController();
+    if (tsdCount == 0) return;
+    apsForceBackupMode = false;
+    ApsModeSet(LC_APS_MODE_AUTO);
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+eLCAbsolutePositionSystemMode CLensCtrlApsDrv::RunMode() const {
+    return CLensService::instance != nullptr ? CLensService::instance->GetApsRunMode(channel)
+                                             : eLCAbsolutePositionSystemMode{};
+}
+
+int CLensCtrlApsDrv::ApsModeSet(eLCAbsolutePositionSystemMode mode) {
+    if (mode >= LC_APS_MODE_TOT) return -1;
+    apsMode = mode;
+    Trace("ApsModeSet");
+    return ApsAutoModeUpdate(mode);
+}
+
+int CLensCtrlApsDrv::ApsRequestedModeGet(eLCAbsolutePositionSystemMode& mode) const {
+    mode = apsMode;
+    return 0;
+}
+
+int CLensCtrlApsDrv::ApsModeGet(eLCAbsolutePositionSystemMode& mode) const {
+    mode = RunMode();
+    return 0;
+}
+
+int CLensCtrlApsDrv::ApsAutoModeUpdate(std::uint32_t value) {
+    if (value >= LC_APS_MODE_TOT) return -1;
+    eLCAbsolutePositionSystemMode mode{value};
+    // A module whose memory names no controller stays in open loop.
+    const bool closes = HasAps() && pApsModel->HasBaseController();
+    if (!closes && (value == LC_APS_MODE_AUTO || value == 1 || value == 3)) mode = LC_APS_MODE_GCOL;
+    if (mode == LC_APS_MODE_AUTO) {
+        if (!apsStartupCalDone) {
+            ApsOffsetSelectCorrMode(1);
+            apsModeSwitchPending = true;
+        }
+        ApsInnerLoopSet(!apsInnerLoopOpened);
+        mode = apsInnerLoopOpened ? LC_APS_MODE_GCOL : LC_APS_MODE_CLOSED_LOOP;
+    }
+    if (apsForceBackupMode) {
+        CLogger::Print("%s Force backup mode\n", NameGet());
+        mode = LC_APS_MODE_GCOL;
+    }
+    ApplyMode(mode);
+    return 0;
+}
+
+void CLensCtrlApsDrv::RingingControl(bool on) {
+    pAF->ARCOnOff(on);
+    pAF->FocusISRCEnableSet(on);
+}
+
+void CLensCtrlApsDrv::ApplyMode(eLCAbsolutePositionSystemMode mode) {
+    const eLCAbsolutePositionSystemMode old = RunMode();
+    if (mode == old || CLensService::instance == nullptr) return;
+    CLensService::instance->SetApsRunMode(channel, mode);
+    if (pApsModel != nullptr) pApsModel->SetMode(mode);
+    if (old == 0 && HasAps()) {
+        pAF->SetAPSBias(true);
+        // The host may choose a mode before the capture starts, or after.
+        if (isStarted_) PowerInnerLoop();
+    }
+    if (mode == 0) {
+        pAF->SetAPSBias(false);
+        ApsOffsetSelectCorrMode(0);
+        InnerLoopPost(DISABLE);
+    }
+
+    // A controller damps the lens by itself; otherwise the chip does.
+    const bool controls = is_closed(mode) || (apsOLModelEnable && mode != 0 &&
+                                              (!is_closed(old) || mode == LC_APS_MODE_GCOL));
+    if (controls && !(is_closed(old) && is_closed(mode))) {
+        RingingControl(false);
+        ApsSelectControllerRunTime();
+    } else if (!controls && (mode != 0 || is_closed(old))) {
+        RingingControl(true);
+    }
+}
+
+void CLensCtrlApsDrv::APSDoModeSwitch(bool force) {
+    if (!force && !(apsModeSwitchPending && apsMode == LC_APS_MODE_AUTO)) return;
+    apsModeSwitchPending = false;
+    if (RunMode() != LC_APS_MODE_GCOL) {
+        if (!force) {
+            apsInnerLoopOpened = true;
+            InnerLoopPost(DISABLE);
+        }
+        if (printsModeSwitches_)
+            CLogger::Print("%s: ********** ch %d aps mode switched to %d\n", "APSDoModeSwitch",
+                           channel, LC_APS_MODE_GCOL);
+        ApsAutoModeUpdate(LC_APS_MODE_GCOL);
+    }
+    monitor_.z = monitor_.zG = {};
+    monitor_.enabled = monitor_.corrects = false;
+    endStop_.requested = endStop_.running = false;
+    saturation_.requested = saturation_.running = false;
+    apsStartupCalDone = true;
+}
+
+// --- controllers ---------------------------------------------------------------------------------
+
+void CLensCtrlApsDrv::ApsSelectControllerRunTime() {
+    if (!HasAps()) return;
+    const auto creep = static_cast<std::uint32_t>(pAF->ApsGcolControllerGet());
+    const auto inner = static_cast<std::uint32_t>(pAF->ApsInnerLoopControllerGet());
+    const int state = InnerLoopState();
+    const bool loops = state == INNER_LOOP_STOPPED_CLOSED || state == INNER_LOOP_CLOSED;
+    const std::uint32_t version = RunMode() == LC_APS_MODE_GCOL && creep != no_controller ? creep
+                                  : loops && inner != no_controller
+                                      ? inner
+                                      : static_cast<std::uint32_t>(pAF->ApsControllerGet());
+    if (version != no_controller) ApsSelectController(version);
+}
+
+void CLensCtrlApsDrv::ApsSelectController(std::uint32_t version) {
+    Trace("ApsSelectController");
+    if (version >= no_controller) {
+        CLogger::Print("%s: Ver %d out of range\n", "ApsSelectController", version);
+    } else if (pApsModel == nullptr) {
+        CLogger::Print("%s: Model not avaliable\n", "ApsSelectController");
+    } else if (pApsModel->SelectedControllerVer() != version) {
+        pApsModel->SelectController(version);
+        apsFeedForwardEnable = pApsModel->QueryFFWDEnabled();
+        pApsModel->ResetController();
+    }
+}
+
+// --- the chip's own loop -------------------------------------------------------------------------
+
+int CLensCtrlApsDrv::InnerLoopState() const {
+    return m_apsFSMInnerLoop != nullptr ? CFSM::Get(m_apsFSMInnerLoop) : 0x7FFFFFFF;
+}
+
+int CLensCtrlApsDrv::InnerLoopPost(InnerLoopEvent event) {
+    return m_apsFSMInnerLoop != nullptr ? CFSM::PostCallback(m_apsFSMInnerLoop, event, nullptr) : 0;
+}
+
+void CLensCtrlApsDrv::PowerInnerLoop() {
+    const int state = InnerLoopState();
+    if (state == INNER_LOOP_STOPPED_OPEN || state == INNER_LOOP_STOPPED_CLOSED)
+        InnerLoopPost(POWERON);
+}
+
+int CLensCtrlApsDrv::ApsInnerLoopSet(bool close) {
+    if (close && (apsInnerLoopOpened || apsForceBackupMode)) return 0;
+    const int result = InnerLoopPost(close ? ENABLE : DISABLE);
+    ApsSelectControllerRunTime();
+    return result;
+}
+
+int CLensCtrlApsDrv::ApsInnerLoopEnable() {
+    if (!pApsModel->QueryUseWithInnerLoop())
+        CLogger::Print("%s: invalid CLOSE Loop controller %d\n", __func__,
+                       pApsModel->SelectedControllerVer());
+    if (pAF->ApsInnerLoopEnable(true) != 0) {
+        CLogger::Print("%s: ENABLE failed\n", __func__);
+        return -1;
+    }
+    apsInnerLoopSettleCount = 0;
+    return 0;
+}
+
+int CLensCtrlApsDrv::ApsInnerLoopDisable() {
+    if (pApsModel->QueryUseWithInnerLoop())
+        CLogger::Print("%s: invalid OPEN Loop controller %d\n", __func__,
+                       pApsModel->SelectedControllerVer());
+    const int opened = pAF->ApsInnerLoopClose(false);
+    if (opened != 0) CLogger::Print("%s: OPEN failed\n", "ApsInnerLoopOpen");
+    const int disabled = pAF->ApsInnerLoopEnable(false);
+    if (disabled != 0) CLogger::Print("%s: DISABLE failed\n", __func__);
+    return opened == 0 && disabled == 0 ? 0 : -1;
+}
+
+int CLensCtrlApsDrv::ApsInnerLoopClose() {
+    if (pAF->ApsInnerLoopClose(true) == 0) return 0;
+    CLogger::Print("%s: CLOSE failed\n", __func__);
+    return -1;
+}
+
+void CLensCtrlApsDrv::ApsInnerLoopCheckSettle(bool force) {
+    constexpr unsigned patience = 20;
+    if (!HasAps() || InnerLoopState() != INNER_LOOP_SETTLING) return;
+    const bool asks = force || (apsInnerLoopSettleCount % patience == 0 && !IsCalibrating());
+    if (!asks || !pAF->ApsInnerLoopSettled(apsInnerLoopSettleCount)) {
+        ++apsInnerLoopSettleCount;
+        return;
+    }
+    apsInnerLoopGain =
+        apsILGainOverride ? apsILGainOverrideValue / 256 : pApsModel->QueryInnerLoopParam().gain;
+    pAF->ApsInnerLoopGainSet(apsInnerLoopGain);
+    InnerLoopPost(CLOSE);
+    ApsSelectControllerRunTime();
+    apsInnerLoopSettleCount = 0;
+}
+
+void CLensCtrlApsDrv::ApsILGainSet(std::uint32_t gainQ8) {
+    constexpr float noticeable_gain = 0.2f;
+    if (!HasAps() || InnerLoopState() != INNER_LOOP_CLOSED) return;
+    float gain = static_cast<float>(gainQ8) / 256;
+    if (apsILGainOverride) {
+        PELLUM_WARNING(debugLevel_, "%s: %s: Override enabled: IL gain new %f override %f\n",
+                       NameGet(), __func__, static_cast<double>(gain),
+                       static_cast<double>(apsILGainOverrideValue / 256));
+        gain = apsILGainOverrideValue / 256;
+    }
+    if (std::abs(gain - apsInnerLoopGain) > noticeable_gain)
+        pAF->ApsInnerLoopGainSet(apsInnerLoopGain = gain);
+}
