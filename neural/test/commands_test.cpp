@@ -23,7 +23,10 @@ TEST_F(NeuralCommands, TellWhatTheFirmwareIs) {
                             limits.maxRequestPerPriority, limits.maxProcPerProg}),
                 testing::ElementsAre(240, 496, 32, 32, 128));
     EXPECT_EQ(host.ask<sCQelCmdWord>(CQEL_CMD_MCACHE_SIZE_GET)->value, 0x300000u);
-    const auto build = host.ask<sCQelCmdBuildInfo>(CQEL_CMD_BUILDINFO).value();
+    sCQelCmdBuildInfo question{};
+    std::ranges::fill(question.platform, 'x');
+    const auto build = host.ask(CQEL_CMD_BUILDINFO, question).value();
+    EXPECT_EQ(build.platform[31], 0);
     EXPECT_STREQ(build.platform, "kedri");
     EXPECT_STREQ(build.toolChainName, "gcc");
 }

@@ -98,6 +98,7 @@ void CChannelManager::Spawn(int priority, int interrupt) {
 
 void CChannelManager::Start() {
     if (interrupt_ != none) CISRManager::Instance()->Unmask(static_cast<unsigned>(interrupt_));
+    port::signal(task_.Signal()); // for what has come before
 }
 void CChannelManager::Stop() {
     if (interrupt_ != none) CISRManager::Instance()->Mask(static_cast<unsigned>(interrupt_));

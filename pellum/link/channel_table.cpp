@@ -78,7 +78,14 @@ const ChannelPlace* ChannelPlaces::Find(const char* name) const {
     return nullptr;
 }
 
+void ChannelPlaces::Resume() const {
+    for (const ChannelPlace& place : places_)
+        if (place.manager != nullptr && place.index == 0) place.manager->Start();
+}
+
 } // namespace pellum
+
+void RealChannelResume() { served.Resume(); }
 
 void RealChannelCreate(CObject* parent, std::byte* table, bool host_view, int priority) {
     for (std::size_t first = 0; first < board.channels.size(); ++first) {

@@ -45,6 +45,7 @@ class ChannelPlaces {
     void Add(const ChannelGroup& group, CChannelManager* manager);
     /// Null for an unknown name.
     const ChannelPlace* Find(const char* name) const;
+    void Resume() const;
 
   private:
     static constexpr std::size_t most = 16;
@@ -55,6 +56,8 @@ class ChannelPlaces {
 
 /// Builds a manager for each group of the table.
 void RealChannelCreate(CObject* parent, std::byte* table, bool host_view, int priority);
+/// After a sleep: a doorbell that rang before the power went is lost with it.
+void RealChannelResume();
 int RealChannelGet(const char* name, CChannelManager** manager, std::size_t* index); ///< 0 or -1
 CChannelManager* RealChannelManagerTargetGet(const char* name); ///< null for an unknown name
 std::size_t RealChannelIndexTargetGet(const char* name);        ///< 0 for an unknown name

@@ -6,6 +6,7 @@
 #include "kernel/power/sleep.h"
 #include "pellum/hardware/CGPIOManager.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/channel_table.h"
 #include "pellum/link/wire.h"
 #include "platform/korvo/CPlatformEnvironment.h"
 #include "platform/korvo/CPlatformISRManager.h"
@@ -52,5 +53,6 @@ void CPlatformEnvironment::Suspend() {
     KOR_restore_all_interrupts(irq_was_enabled);
     interrupts.Init(true);
     if (suspendHook != nullptr) suspendHook(suspendArgument, 1);
+    RealChannelResume();
     CGPIOManager::Instance()->Write(pellum::scratch::handshake, pellum_handshake_word);
 }

@@ -3,6 +3,7 @@
 #include "arch/change.h"
 #include "arch/mmio.h"
 #include "pellum/hardware/CTimerManager.h"
+#include "pellum/link/channel_table.h"
 #include "pellum/link/wire.h"
 #include "pellum/objects/CLogger.h"
 #include "pellum/port/port.h"
@@ -90,6 +91,7 @@ void CPlatformEnvironment::Suspend() {
     if (timed) gpTimer_->Resume();
     if (ticked) rtosTimer_->Resume();
     if (suspendHook != nullptr) suspendHook(suspendArgument, 1);
+    RealChannelResume();
     CLogger::Print("------- Resumed -------\n");
     pellum::port::sleep(1);
     tell_host(scratch::handshake);

@@ -65,6 +65,7 @@ std::uint32_t TaskManager::pending(std::uint32_t queue) const {
     std::uint32_t tds = 0;
     for (const List& list : queues_[queue])
         tds += list.left;
+    if (task_ && task_->queue == queue && !counts_running_) --tds;
     return std::min(tds, 0xffffu);
 }
 

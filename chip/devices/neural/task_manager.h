@@ -36,6 +36,8 @@ class TaskManager final : private Alarm {
     void confine(Reach reach) { reach_ = std::move(reach); }
     /// While it is held, no TD starts.
     void hold(bool held);
+    /// A queue's count of pending TDs leaves out the one that runs.
+    void count_only_waiting(bool on) { counts_running_ = !on; }
     /// Counter ticks that every TD takes beside its arithmetic.
     void set_td_time(std::uint64_t ticks) { td_time_ = ticks; }
 
@@ -86,7 +88,7 @@ class TaskManager final : private Alarm {
     Line& debug_line_;
     const std::function<bool()> ready_;
     Reach reach_;
-    bool held_ = false;
+    bool held_ = false, counts_running_ = true;
     std::uint64_t td_time_ = 48; ///< 2 µs
     Counts counts_;
 

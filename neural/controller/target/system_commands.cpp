@@ -111,6 +111,7 @@ eCQelCmdStatus CNEXOController::CmdConfigGet() {
 eCQelCmdStatus CNEXOController::CmdBuildInfo() {
     sCQelCmdBuildInfo& it = cmd_.buildInfo;
     std::snprintf(it.platform, sizeof(it.platform), "%s", CEnvironment::instance->NameGet());
+    it.platform[sizeof(it.platform) - 1] = '\0'; // whatever the host has sent there
     CEnvironment::LinkTime(it.linkTime, sizeof(it.linkTime));
     CEnvironment::Release(it.release, sizeof(it.release));
     CEnvironment::ToolChainName(it.toolChainName, sizeof(it.toolChainName));

@@ -136,6 +136,9 @@ class CNexoEngineExeLoopFiske final : public CNexoEngineExeLoop {
     void flushJobQueue(Job job);
     void Flushed(sNexoRequest* pReq);
     bool Holds(Place place, Job job) { return IsBusy(place) && Running(place).job == job; }
+    bool IsShared(std::uint32_t queue, Job job) {
+        return IsFull(queue) && (Running({queue, 0}).job != job || Running({queue, 1}).job != job);
+    }
     void handleAbort_raisePriority(Job job, std::uint32_t queue);
     void handleAbort_abortRaisePriority(Job job, std::uint32_t queue);
     void AbortQueue(Job job, std::uint32_t queue);

@@ -83,13 +83,17 @@ void CNexoEngineExeLoopFiske::handleAbort_abortRaisePriority(Job job, std::uint3
 void CNexoEngineExeLoopFiske::AbortQueue(Job job, std::uint32_t queue) {
     pQelDrv->DisableTQs();
     pQelDrv->waitTMIdle();
-    pQelDrv->AbortTQ(queue);
-    for (sNexoRequest& request : reqRunning[queue])
-        request.isAborting = false; // the queue has its own priority again
-    std::uint32_t nid, tid;
-    pQelDrv->GetLastCommittedTDInfo(&nid, &tid);
-    const std::optional<Place> last = findRunningByNid(nid);
-    const bool interrupted = last && Holds(*last, job);
+    bool interrupted = false;
+    // Another job's list has ended by now, or goes on: it stays.
+    if (!IsShared(queue, job)) {
+        pQelDrv->AbortTQ(queue);
+        for (sNexoRequest& request : reqRunning[queue])
+            request.isAborting = false; // the queue has its own priority again
+        std::uint32_t nid, tid;
+        pQelDrv->GetLastCommittedTDInfo(&nid, &tid);
+        const std::optional<Place> last = findRunningByNid(nid);
+        interrupted = last && Holds(*last, job);
+    }
     if (interrupted && pQelNeDrv->isRewindMode()) pQelNeDrv->Reset();
     pQelDrv->EnableTQs();
     NEURAL_TRACE(debugLevel_, "\033[31m\"[ABORT] queue %d reqMatched ? %d\"\033[39m", queue,

@@ -152,6 +152,19 @@ TEST_F(NeuralLoop, AHurriedListIsAbortedOnceItIsAloneInItsQueue) {
     EXPECT_EQ(queue_priority(), 4u);
 }
 
+TEST_F(NeuralLoop, TerminationLeavesAListAloneWhoseLastLayerRuns) {
+    tasks().count_only_waiting(true);
+    a->td(9).Hdr2 = 0; // its list keeps its slot
+    a->send();
+    host.rest(20);
+    tasks().set_td_time(20 * millisecond);
+    const std::uint64_t others = b->send();
+    host.rest(50);
+    ASSERT_TRUE(a->stop());
+    EXPECT_EQ(host.wait_for_end(others), ProgramEvent::completed);
+    EXPECT_EQ(b->result(), 3);
+}
+
 TEST_F(NeuralLoop, TerminationEndsListsThatNeverReportTheirEnd) {
     a->td(9).Hdr2 = b->td(2).Hdr2 = 0;
     const std::vector sent{a->send(), b->send()};

@@ -60,6 +60,8 @@ TEST_F(NeuralEngine, EveryAcceptedCallEndsOnceAmongRandomTerminations) {
             Subject& it = programs[dice.below(programs.size())];
             if (dice.one_in(50)) tasks().set_td_time(1u << dice.below(16));
             if (dice.one_in(200)) set(Manager::abort_mode, dice.below(2));
+            // A busy host leaves what it is told unread, so that the firmware runs out of messages.
+            if (dice.one_in(20)) host.back_channel().stall(dice.one_in(2));
             if (dice.one_in(10)) {
                 ASSERT_TRUE(it.stop()) << machine.stop_text();
             }
@@ -70,6 +72,7 @@ TEST_F(NeuralEngine, EveryAcceptedCallEndsOnceAmongRandomTerminations) {
             ASSERT_TRUE(host.call(call));
             ends[call.uuid] = 0;
         }
+        host.back_channel().stall(false);
         for (Subject& it : programs)
             ASSERT_TRUE(it.stop());
         host.rest(20);

@@ -156,6 +156,30 @@ TEST_F(NeuralEngine, TheHardwareStateListsItsSectionsAndBanks) {
     EXPECT_THAT(log, HasSubstr("sectionState[0] = 0\nbankState[0][0] = 0\nbankState[0][1] = 0\n"));
 }
 
+/// The firmware has masked its interrupts, and the doorbell goes with the power.
+TEST_F(NeuralEngine, WhatTheHostHandsBackOnTheWayToSleepIsFoundAfterTheWake) {
+    Subject it(host, 2);
+    ASSERT_TRUE(it.start());
+    chip::BackChannel& back = host.back_channel();
+    back.stall(true);
+    std::vector<std::uint64_t> sent;
+    while (sent.size() < 4)
+        sent.push_back(it.send());
+    host.rest(30);
+    const sCQelCmdHeader command{0, CQEL_CMD_SUSPEND, 0};
+    bool is_answered = false;
+    ASSERT_TRUE(host.commands().send(std::as_bytes(std::span(&command, 1)), sizeof command,
+                                     [&](chip::CommandSender::Answer) { is_answered = true; }));
+    ASSERT_TRUE(host.link().wait_for_sleep());
+    back.stall(false);
+    host.wrapper().reset();
+    host.hardware().power_on();
+    ASSERT_TRUE(host.link().resume() && host.wait([&] { return is_answered; }));
+    host.rest(50);
+    EXPECT_EQ(ended(), sent);
+    EXPECT_EQ(it.run(it.call()), ProgramEvent::completed);
+}
+
 TEST_F(NeuralEngine, DeletingTheControllerEndsWhatRunsAndGivesEverythingBack) {
     Subject it(host, 3);
     ASSERT_TRUE(it.start());
