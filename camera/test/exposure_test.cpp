@@ -113,6 +113,37 @@ TEST_F(Exposure, ALockHoldsAndTakesABias) {
     EXPECT_TRUE(settles(watch));
 }
 
+TEST_F(Exposure, ALockOutlivesItsStreamAndASecondLock) {
+    ASSERT_TRUE(begin());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    watch.watch(5);
+    const double held = watch.last.exposure();
+    ASSERT_TRUE(watch.stream.stop() && watch.configure(at_60) && watch.stream.start());
+    watch.watch(20);
+    EXPECT_NEAR(watch.last.exposure() / held, 1, 0.02);
+
+    for (int lock = 0; lock < 2; ++lock) {
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_BIAS_EXPOSURE_SET>(wide, {.bias = 512}));
+        watch.watch(6);
+        EXPECT_NEAR(watch.last.exposure() / held, 2, 0.05);
+        ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+        watch.watch(3);
+    }
+}
+
+TEST_F(Exposure, WhatTheHostHasSetByHandEndsWithTheLock) {
+    ASSERT_TRUE(begin());
+    const double before = watch.last.exposure();
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    ASSERT_TRUE(
+        camera.ask<CISP_CMD_CH_AE_INTEGRATION_GAIN_SET>(wide, {.time = 1000, .analogGain = 256}));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_RESUME>(wide));
+    watch.watch(40);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_AE_UPDATE_SUSPEND>(wide));
+    watch.watch(10);
+    EXPECT_NEAR(watch.last.exposure() / before, 1, 0.1);
+}
+
 TEST_F(Exposure, TheHostSetsItByHandOnlyWhileItIsLocked) {
     const sCIspCmdChAEIntegrationGainSet manual = {.time = 10'000, .analogGain = 512};
     ASSERT_TRUE(begin());

@@ -38,13 +38,11 @@ void CAEAFE::Initialize() {
 
 void CAEAFE::Reset() {
     flash.Finish(); // the stream may have ended under a flash's limits
-    s.tableType = CAE_TABLE_NONE;
     s.contextSwitchConfigNext = CONTEXT_SWITCH_CONFIG_NONE;
     // The next stream starts in the usual configuration, where the host's limits still hold.
     if (s.limits.contextSwitchConfigCurr != CONTEXT_SWITCH_CONFIG_NORMAL)
         s.limits.contextSwitchConfigCurr = CONTEXT_SWITCH_CONFIG_NONE;
     s.limits.maxITimeFromHost = false;
-    s.contextSwitchMode = CONTEXT_SWITCH_MODE_OFF;
     contextSwitch.RestoreTuning();
     s.faces.fdResetRequest = true;
     s.ev0Ratio = s.hdrExposureRatio = unity;

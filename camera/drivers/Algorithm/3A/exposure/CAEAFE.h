@@ -238,6 +238,8 @@ class CAEAFE : public CObject {
     virtual bool PropertyWrite(u32 id, u32 value);
     virtual bool PropertyRead(u32 id, u32& value) const;
 
+    /// What has to be on target before exposure rests.
+    virtual u32 JudgedBrightness() const { return s.meter.curSceneBrightnessEstimate; }
     /// The limit solver. A frame height of 0 is the nominal one.
     virtual void SetParamsToMeetTargetEIT(u64 eit, EITUpdateParams& set, u32 frameHeight);
 

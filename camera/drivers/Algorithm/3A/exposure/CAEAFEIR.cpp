@@ -105,8 +105,10 @@ void CAEAFEIR::EstimateCurrentBrightness() {
     const u32 brightness = meter.ComputedWeightedSum(meter.tileLuma, s.weights.tileWeights);
     meter.prevSceneBrightnessEstimate =
         std::exchange(meter.curSceneBrightnessEstimate, std::max(brightness, 1u));
-    if (is_metered(curMeta->ae.strobePattern) && !curMeta->fdSuppress) fdIrAE(*curMeta);
-    s.target.inputTargetBrightness = s.target.targetSceneBrightness = irMeta.irTarget;
+    if (is_metered(curMeta->ae.strobePattern) && !curMeta->fdSuppress) {
+        fdIrAE(*curMeta);
+        s.target.inputTargetBrightness = s.target.targetSceneBrightness = irMeta.irTarget;
+    }
     meter.meteredBrightness = irMeta.irMetered;
 }
 

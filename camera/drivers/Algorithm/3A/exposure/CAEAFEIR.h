@@ -22,6 +22,7 @@ class CAEAFEIR final : public CAEAFE {
     void SetFaceData(const sCIspFDProcDescr& descr, const sCIspFDProcFaceDescr* faces,
                      HostSection* host = nullptr) override;
     void EstimateCurrentBrightness() override;
+    u32 JudgedBrightness() const override { return std::max(irMeta.irMetered, 1u); }
     /// The law finds its own target, and the frame's length.
     void SetParamsToMeetTargetEIT(u64, EITUpdateParams& set, u32) override;
 

@@ -342,7 +342,7 @@ void CAEAFE::Process(u32 flickerFreq, const sMetaData& meta, bool hold, bool kee
     const Steps steps =
         switched ? Steps{eit, eit, eit} : PlanSteps(reference, latencies, keepConfiguration);
 
-    const bool settled = s.target.InRange(brightness, s.isStable) && !s.flickerChanged;
+    const bool settled = s.target.InRange(JudgedBrightness(), s.isStable) && !s.flickerChanged;
     const bool due = s.limits.paramsChanged || s.evMinus.evMinusConverging || s.firstFrame;
     bool putOff = false;
     if (hold || (settled && !due))

@@ -23,6 +23,9 @@ u64 Limits::GetEITWithFlickerConstrained(u64 time, u64 band) const {
 }
 
 void Limits::InitExposureModeRanges() {
+    shutterLimit = Ticks(shutterLimitUs);
+    const u64 limitBands = quotient(shutterLimit + unitFlickerEIT / 50, unitFlickerEIT);
+    shutterLimitBanded = std::max<u64>(limitBands * unitFlickerEIT, 1);
     const u64 nominal = GetEITWithFlickerConstrained(maxEITOfOneFrame, unitFlickerEIT);
     const u64 longest = GetEITWithFlickerConstrained(maxITimeAtMaxFrame, unitFlickerEIT);
     const u32 growingGain = std::max(minAG, maxGainCapInIntegration);
@@ -51,16 +54,16 @@ void Limits::CheckFlickerFreq() const {
 void Limits::SetFlickerFreq(u32 frequency) {
     flickerFreq = frequency;
     CheckFlickerFreq();
-    unitFlickerEIT = FlickerBands().one();
+    // Without a frequency there are no bands, only lines.
+    unitFlickerEIT = frequency != 0 ? FlickerBands().one() : TicksOfLines(1);
     InitExposureModeRanges();
 }
 
 void Limits::Configure() {
     const u64 nominal = minEIT + TicksOfLines(virtFrmHeight);
     const u64 longest = minEIT + TicksOfLines(maxVirtFrmHeight);
-    // A limit of the host's is never lengthened.
-    maxEITOfOneFrame = maxITimeFromHost ? std::min(maxEITOfOneFrame, nominal) : nominal;
-    maxITimeAtMaxFrame = maxITimeFromHost ? std::min(maxITimeAtMaxFrame, longest) : longest;
+    maxEITOfOneFrame = WithinHosts(nominal);
+    maxITimeAtMaxFrame = WithinHosts(longest);
     maxFrameTicks = limit32(TicksOfLines(maxVirtFrmHeight));
     SetFlickerFreq(flickerFreq);
     paramsChanged = true;
@@ -75,9 +78,6 @@ void Limits::LimitIntegrationTime(u64 ticks) {
 
 void Limits::SetShutterLimit(u32 microseconds) {
     shutterLimitUs = microseconds;
-    shutterLimit = Ticks(microseconds);
-    const u64 bands = quotient(shutterLimit + unitFlickerEIT / 50, unitFlickerEIT);
-    shutterLimitBanded = std::max<u64>(bands * unitFlickerEIT, 1);
     InitExposureModeRanges();
     paramsChanged = true;
 }
@@ -102,8 +102,8 @@ void Limits::Adopt(eContextSwitchConfiguration context, const sEITParams& params
     gainFactor = gainFactorConfig = params.uGainFactor;
 
     maxFrameTicks = limit32(TicksOfLines(maxVirtFrmHeight));
-    maxEITOfOneFrame = TicksOfLines(virtFrmHeight) + minEIT;
-    maxITimeAtMaxFrame = TicksOfLines(maxVirtFrmHeight) + minEIT;
+    maxEITOfOneFrame = WithinHosts(TicksOfLines(virtFrmHeight) + minEIT);
+    maxITimeAtMaxFrame = WithinHosts(TicksOfLines(maxVirtFrmHeight) + minEIT);
     SetFlickerFreq(flickerFreq);
     convNormLines = u32(quotient(pixelClock, TicksOfLines(30))) + 1;
     contextSwitchConfigCurr = context;

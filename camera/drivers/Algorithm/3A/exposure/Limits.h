@@ -68,6 +68,10 @@ struct Limits : Part {
     }
     u64 Lines(u64 ticks) const { return quotient(ticks, virtFrmWidth); }
     u64 LinesRoundedUp(u64 ticks) const { return Lines(ticks + virtFrmWidth - 1); }
+    /// A time, unless the host allows only a shorter one.
+    u64 WithinHosts(u64 ticks) const {
+        return maxITimeFromHost ? std::min(ticks, Ticks(maxIntegrationTimeUs)) : ticks;
+    }
     u64 TicksOfLines(u64 lines) const { return lines * virtFrmWidth; }
     Bands FlickerBands() const { return {pixelClock, flickerFreq}; }
     /// The mains frequency whose band is four lines: with it, flicker doesn't count.

@@ -81,7 +81,12 @@ class AEChannelIR final : public AEChannel {
 
     bool RunProcess(Purpose purpose) override;
     void ProcessFDInput(const sMetaData&) override {} ///< its faces come through their own pin
-    void CounterReset() override { updatesSent = Coaching(); }
+    void CounterReset() override {
+        updatesSent = Coaching();
+        // The capture filter has dropped the sequence with its stream.
+        if (operationMode == eAEMode{aaa::exposure::ir_mode_follow})
+            CmdOperationModeSet(eAEMode{aaa::exposure::ir_mode_unlit});
+    }
     void PostExposureControlProcess(bool skipped) override;
     void PreExposureControlProcess() override;
     void ProcessRepeatSequence() override;

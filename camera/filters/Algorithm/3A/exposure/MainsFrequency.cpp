@@ -31,7 +31,7 @@ MainsFrequency::u32 MainsFrequency::Measure(const aaa::StatsView& stats,
     TracePoint(KTRACE_EVENT_B_LRS);
     if (auto profile = FlickerProfile::Of(stats))
         detected_ = hertz * pAntiFlickering.Process(profile->rows, profile->lineCount, applied,
-                                                    std::exchange(hint_, 0) / hertz);
+                                                    (std::exchange(hint_, 0) + hertz / 2) / hertz);
     TracePoint(KTRACE_EVENT_E_LRS);
     return detected_;
 }

@@ -150,8 +150,7 @@ void AEChannel::CmdReset() {
 // --- the lock ------------------------------------------------------------------------------------
 
 void AEChannel::LockNow() {
-    suspended = true;
-    heldEIT = pCAE->CurrentEIT();
+    if (!std::exchange(suspended, true)) heldEIT = pCAE->CurrentEIT();
 }
 
 void AEChannel::CompleteLock() {
@@ -178,6 +177,7 @@ bool AEChannel::CmdUpdateSuspend() {
 }
 
 void AEChannel::Resume(bool keepExposure) {
+    manualRequest.reset();
     if (!std::exchange(suspended, false)) return;
     if (keepExposure) pCAE->StoreAEParams(savedParams);
     if (State() <= STATE_AE_NORMAL) pCAE->RestoreAEParams(savedParams);

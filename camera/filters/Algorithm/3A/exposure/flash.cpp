@@ -58,7 +58,9 @@ int AEChannel::FSMForceToStable() {
     if (converged) {
         pCAE->StoreAEParamsWithFlashOff();
         pCAE->SetFlashRestorePending(false);
+        pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
         Post(EV_FORCE_TO_STABLE_DONE);
+        biasPending = suspended; // back to the held exposure
     }
     if (runsLeft.most + 1 == preflashRuns[0].most) frame->result.updateFlags |= request_all;
     PostResult();
@@ -73,7 +75,8 @@ void AEChannel::InitForPreflash(bool first) {
     runsLeft = preflashRuns[!first];
     flashRatioA = frame->meta.flash.flashRatioA;
     flashRatioB = frame->meta.flash.flashRatioB;
-    restoreQueued = false;
+    restoreQueued = biasPending = false;
+    pCAE->SetExposureBiasInternal(unity, biasTransition, false);
     pCAE->SetFlashRestorePending(true);
 }
 
@@ -140,13 +143,14 @@ int AEChannel::FSMSkipFrameUnderMainFlash() {
 int AEChannel::FSMFlashRestore() {
     sAEMetaDataExt& result = frame->result;
     pCAE->SetFlashRestorePending(false);
-    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, suspended);
+    pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
     EstimateSceneBrightness();
     HostLockedSet(false);
     pCAE->SetRequestCounter(updatesSent);
     pCAE->RestoreFlashOffAEParams(frame->meta, result, frame->hostAE,
                                   suspended ? &savedParams : nullptr, &frame->meta.flash);
     restorePending = true;
+    if (suspended) heldEIT = pCAE->CurrentEIT();
     if (std::exchange(restoreQueued, false)) {
         result.updateFlags = 0;
         result.ev0Ratio = unity;

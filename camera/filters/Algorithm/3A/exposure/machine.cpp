@@ -125,7 +125,8 @@ void AEChannel::Trace(u32 code) {
 
 void AEChannel::Start() {
     if (!stopped) return;
-    stopped = biasPending = false;
+    stopped = false;
+    biasPending = suspended; // the sensor has to get the held exposure
     bFirstFrame = true;
     framesReceived = framesSkipped = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
@@ -146,6 +147,7 @@ void AEChannel::ChannelCleanUp() {
     lockPending = restorePending = restoreQueued = bracketingActive = false;
     if (State() == STATE_AE_BRACKETING) pCAE->RestoreBracketingConstraints();
     pCAE->Reset();
+    if (!suspended) pCAE->SetExposureBiasInternal(pCAE->GetExposureBias(), biasTransition, false);
     Post(EV_AE_STOP);
 }
 
