@@ -1,6 +1,5 @@
 // Nothing is detected.
 
-#include "camera/filters/Detection/CAICamProcKesto1.h"
 #include "camera/filters/Detection/CBlurM.h"
 #include "camera/filters/Detection/CDcnAttnFiske.h"
 #include "camera/filters/Detection/CFDDcnProcFiske.h"
@@ -14,10 +13,6 @@ CFDDcnProcFiske::CFDDcnProcFiske(const char* name, CObject* parent, int priority
 CDcnAttnFiske::CDcnAttnFiske(const char* name, CObject* parent, int priority, std::size_t msgCount,
                              std::size_t channels)
     : StandIn(name, parent, priority, msgCount, channels) {}
-
-CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
-                                   std::size_t channels)
-    : StandIn(name, parent, priority, channels, channels, 1, 1, 2, 1, 2) {}
 
 CKeypointFiske::CKeypointFiske(const char* name, CObject* parent, int priority, std::size_t,
                                std::size_t channels)

@@ -194,7 +194,7 @@ class CImageFlow : public CObject, protected imageflow::Nodes {
     virtual int RestoreDefautFlowConnection(std::size_t ch, eImageFlowConnectionType type) = 0;
 
     // --- detection ---
-    virtual std::size_t FDBufferOutputSize() const = 0;
+    virtual std::size_t FDBufferOutputSize(std::size_t ch) const = 0;
     virtual int FDEnable(std::size_t ch, std::uint32_t fdOption) = 0;
     virtual int FDDisable(std::size_t ch, std::uint32_t fdOption) = 0;
     virtual int FDStart(std::size_t ch, std::uint32_t fdOption) = 0;

@@ -119,7 +119,7 @@ class CImageFlowFiske : public CImageFlow {
     int UnbindAiCam(std::size_t ch);
 
     // --- detection: CImageFlowFiskeBind.cpp ---
-    std::size_t FDBufferOutputSize() const override;
+    std::size_t FDBufferOutputSize(std::size_t ch) const override;
     int FDEnable(std::size_t ch, std::uint32_t fdOption) override;
     int FDDisable(std::size_t ch, std::uint32_t fdOption) override;
     int FDStart(std::size_t ch, std::uint32_t fdOption) override;

@@ -1,7 +1,10 @@
 // Which tables of wires.h are carried out when, and the bindings between two channels.
 
 #include "camera/common/imageflow/CImageFlowFiske.h"
+#include "camera/common/imageflow/filters.h"
 #include "camera/common/imageflow/wires.h"
+#include "camera/common/services/CROIService.h"
+#include "camera/filters/AICam/wire.h"
 #include "pellum/filters/CPipe.h"
 
 using namespace imageflow;
@@ -172,7 +175,17 @@ int CImageFlowFiske::BindAiCam(std::size_t ch) {
 }
 
 int CImageFlowFiske::UnbindAiCam(std::size_t ch) {
-    return std::exchange(Channel(ch).aiCamBound, false) ? graph_.Unbind(ch, scene_detection) : 0;
+    if (!std::exchange(Channel(ch).aiCamBound, false)) return 0;
+    const int rc = graph_.Unbind(ch, scene_detection);
+    // Exposure, focus and white balance would keep to the last faces, as would those of the partner
+    // that is told of them.
+    const std::size_t partner = ch ^ 1;
+    if (CROIService* const regions = CROIService::instance) {
+        regions->ResetROIByChannel(static_cast<std::uint32_t>(ch));
+        if (ch <= TELE_CAM_CH && !Channel(partner).aiCamBound)
+            regions->ResetROIByChannel(static_cast<std::uint32_t>(partner));
+    }
+    return rc;
 }
 
 int CImageFlowFiske::ConfigKesto(int enable, std::size_t ch) {
@@ -186,7 +199,11 @@ int CImageFlowFiske::ConfigKesto(int enable, std::size_t ch) {
     return 0;
 }
 
-std::size_t CImageFlowFiske::FDBufferOutputSize() const { return CAICamProcKesto1::MetaDataSize(); }
+std::size_t CImageFlowFiske::FDBufferOutputSize(std::size_t ch) const {
+    // The host may ask before the camera's first start.
+    const CAICamProcKesto1* const faces = backEnd_.hAICamProc;
+    return faces != nullptr ? faces->MetaDataSize(ch) : sizeof(sCIspKestoResults);
+}
 
 int CImageFlowFiske::FDEnable(std::size_t ch, std::uint32_t fdOption) {
     constexpr std::uint32_t faces_use_depth = 0x1808, attention_uses_depth = 0x1908;

@@ -40,10 +40,10 @@ int AcV1AlgorithmContainer::StartDet() {
     const int status = AcDetV1GetParams(detHandle_, &detState_, &detParams_);
     if (dbgLevel >= 30) {
         const AcDetV1Params& it = detParams_;
-        CLogger::Print("net (%d %d)", it.inputWidth, it.inputHeight);
+        CLogger::Debug("MSG: ", nullptr, 0, "net (%d %d)", it.inputWidth, it.inputHeight);
         for (std::uint32_t i = 0; i < kAICamV1NumSym; ++i)
-            CLogger::Print(" output[%d] (c %d w %d h %d f %d)", i, it.channels[i], it.widths[i],
-                           it.heights[i], it.formats[i]);
+            CLogger::Debug("MSG: ", nullptr, 0, " output[%d] (c %d w %d h %d f %d)", i,
+                           it.channels[i], it.widths[i], it.heights[i], it.formats[i]);
     }
     if (Report(status, "AcDetV1GetParams") != 0) return status;
     return Report(AcDetV1Start(detHandle_, &detState_), "AcDetV1Start");

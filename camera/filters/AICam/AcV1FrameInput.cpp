@@ -27,7 +27,8 @@ int AcV1FrameInput::Initialize(const CBuffer& lumas, const CBuffer& chromas, std
         if (y.block == nullptr || c.block == nullptr || y.stride < width || c.stride < width ||
             !hasRoom) {
             if (level >= 40)
-                CLogger::Print("pyramid null input Y[%d] %p C[%d] %p", l, y.block, l, c.block);
+                CLogger::Debug("MSG: ", nullptr, 0, "pyramid null input Y[%d] %p C[%d] %p", l,
+                               y.block, l, c.block);
             return -1;
         }
         luma[l] = {reinterpret_cast<std::uintptr_t>(y.block), y.size};
@@ -68,12 +69,12 @@ std::uint32_t AcV1FrameInput::DetectionLevel() const {
 
 void AcV1FrameInput::Info(int level) const {
     if (level < 50) return;
-    CLogger::Print("pyr [%d %d]", pyrInputFrameWidth, pyrInputFrameHeight);
-    CLogger::Print("cvPipe [%d %d]", detWidth, detHeight);
+    CLogger::Debug("MSG: ", nullptr, 0, "pyr [%d %d]", pyrInputFrameWidth, pyrInputFrameHeight);
+    CLogger::Debug("MSG: ", nullptr, 0, "cvPipe [%d %d]", detWidth, detHeight);
     for (std::uint32_t l = 0; l < numLevels; ++l) {
-        CLogger::Print("Y%d (%d %d s%d) %zu", l, pyr.widths[l], pyr.heights[l], pyr.strides[l][0],
-                       std::size_t{luma[l].size});
-        CLogger::Print("C%d (%d %d s%d) %zu", l, pyr.widths[l], (pyr.heights[l] + 1) / 2,
-                       pyr.strides[l][1], std::size_t{chroma[l].size});
+        CLogger::Debug("MSG: ", nullptr, 0, "Y%d (%d %d s%d) %zu", l, pyr.widths[l], pyr.heights[l],
+                       pyr.strides[l][0], std::size_t{luma[l].size});
+        CLogger::Debug("MSG: ", nullptr, 0, "C%d (%d %d s%d) %zu", l, pyr.widths[l],
+                       (pyr.heights[l] + 1) / 2, pyr.strides[l][1], std::size_t{chroma[l].size});
     }
 }

@@ -79,8 +79,8 @@ int CAICamMetaKesto1::AcquireKestoMeta(CBufferPool* pool, bool wantsDebug) {
         return -1;
     }
     if (dbgLevel >= 30)
-        CLogger::Print("fdMeta acquire %p size %zu", static_cast<void*>(fdMeta.get()),
-                       fdMeta->Size());
+        CLogger::Debug("MSG: ", nullptr, 0, "fdMeta acquire %p size %zu",
+                       static_cast<void*>(fdMeta.get()), fdMeta->Size());
     std::memset(static_cast<void*>(results()), 0, sizeof(sCIspKestoResults));
     if (!wantsDebug || fdMeta->Size() < kesto::size_with_debug_data) return 0;
     results()->dbgDataOffset = sizeof(sCIspKestoResults);
@@ -141,8 +141,9 @@ int CAICamMetaKesto1::WriteResult(const AcV1Result& found, sCIspFDProcMsgExtraIn
         face.confidence = it.confidence;
         face.id = it.id;
         if (dbgLevel >= 200)
-            CLogger::Print("Face[%d] %d %d %d %d %d", to.numFaces - 1, face.face.x, face.face.y,
-                           face.face.width, face.face.height, face.confidence);
+            CLogger::Debug("MSG: ", nullptr, 0, "Face[%d] %d %d %d %d %d", to.numFaces - 1,
+                           face.face.x, face.face.y, face.face.width, face.face.height,
+                           face.confidence);
     }
     std::memcpy(to.unscaledFaces, to.faces, sizeof(to.faces));
     for (std::size_t i = 0; i < found.numObjects; ++i) {
@@ -196,7 +197,8 @@ void CAICamMetaKesto1::ReportROI(const AcV1Result& found, std::size_t channel) {
         window.color = kind;
     }
     if (dbgLevel >= 45 && node_.primaryWindow == ROI_NO_WINDOW)
-        CLogger::Print("ROI: fr %d num %d <no frontal faces>", frameNumber_, node_.numWindows);
+        CLogger::Debug("MSG: ", nullptr, 0, "ROI: fr %d num %d <no frontal faces>", frameNumber_,
+                       node_.numWindows);
     if (CROIService::instance != nullptr) CROIService::instance->AddROI(eROIIndex_Face, &node_);
 }
 

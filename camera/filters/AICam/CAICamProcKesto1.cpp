@@ -10,6 +10,8 @@
 #include "pellum/board.h"
 #include "pellum/link/CSharedMemory.h"
 
+#include <new>
+
 namespace {
 
 void cache_operation(arch::CacheOperation operation, std::uint64_t address, std::size_t size) {
@@ -29,9 +31,10 @@ CachedOutput::~CachedOutput() {
 
 CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
                                    std::size_t channels)
-    : CAICamProc(name, parent, priority, channels), pRes(std::make_unique<Resource>()),
+    : CAICamProc(name, parent, priority, channels), pRes(new (std::nothrow) Resource),
       numChls(std::min(channels, kAICamV1MaxChl)) {
     constexpr std::size_t stack = 4096;
+    PELLUM_CHECK(ASSERT, pRes);
     Spawn(stack, 0, nullptr, true);
     Setup();
 }
@@ -93,18 +96,27 @@ int CAICamProcKesto1::Initialize() {
     const AcTrkV1NetBufferPointers& trk = it.pCtn[0]->TrkBufferPointers();
     const AcAttrV1NetBufferPointers& attr = it.pCtn[0]->AttrBufferPointers();
     const std::uint64_t attrOutput = link.mInfo[AC_V1_NET_UID_ATTR].outputBufSize;
+    // A buffer is as large as the nodes and all its networks want it.
+    const auto room = [&link](std::uint64_t size,
+                              std::initializer_list<std::pair<eAcV1Net, std::size_t>> uses) {
+        for (const auto& [net, buffer] : uses)
+            size = std::max<std::uint64_t>(size, link.mInfo[net].desc.iobufs[buffer].size);
+        return size;
+    };
+    constexpr eAcV1Net exemplar = AC_V1_NET_UID_TRK_EXEMPLAR, xcorr = AC_V1_NET_UID_TRK_XCORR;
     NeuralLink::Request requests[7 + 2 * kAICamV1MaxChl] = {
         {&buffers.detInput, link.mInfo[0].inputBufSize},
         {&buffers.detOutput, link.mInfo[0].outputBufSize},
         {&buffers.intermediate, intermediate},
-        {&buffers.instanceCrops, trk.instanceCrops.bytes},
-        {&buffers.exemplarCrops, trk.exemplarCrops.bytes},
-        {&buffers.attrInput, attr.inputCrops.bytes},
+        {&buffers.instanceCrops, room(trk.instanceCrops.bytes, {{xcorr, 1}})},
+        {&buffers.exemplarCrops, room(trk.exemplarCrops.bytes, {{exemplar, 1}})},
+        {&buffers.attrInput, room(attr.inputCrops.bytes, {{AC_V1_NET_UID_ATTR, 1}})},
         {&buffers.attrOutput, attrOutput}};
     std::size_t count = 7;
     for (std::size_t ch = 0; ch < numChls; ++ch) {
-        requests[count++] = {&buffers.templates[ch], trk.templates.bytes};
-        requests[count++] = {&buffers.netOutputs[ch], trk.netOutputs.bytes};
+        requests[count++] = {&buffers.templates[ch],
+                             room(trk.templates.bytes, {{exemplar, 2}, {xcorr, 2}})};
+        requests[count++] = {&buffers.netOutputs[ch], room(trk.netOutputs.bytes, {{xcorr, 3}})};
     }
     if (link.Allocate({requests, count}) != 0) return -1;
 
@@ -146,7 +158,7 @@ void CAICamProcKesto1::ChannelStarted(std::size_t ch) {
         cb.isTracking = false;
     }
     CAICamProc::ChannelStarted(ch);
-    if (debugLevel_ >= 40) CLogger::Print("AiCam ch %zu start", ch);
+    if (debugLevel_ >= 40) CLogger::Debug("MSG: ", nullptr, 0, "AiCam ch %zu start", ch);
 }
 
 void CAICamProcKesto1::ChannelStopped(std::size_t ch) {

@@ -3,6 +3,8 @@
 #include "arch/tag.h"
 #include "pellum/link/CSharedMemory.h"
 
+#include <new>
+
 CutPipe::~CutPipe() {
     resource_.reset();
     operation_.reset();
@@ -16,8 +18,8 @@ int CutPipe::Create(CObject* parent) {
     memory_ = CSharedMemory::Malloc(size, arch::tag("MISC"));
     if (memory_ == nullptr) return -1;
     Operation::resetConfig(config_);
-    operation_ = std::make_unique<Operation>("CVOp", parent, nullptr, memory_, size);
-    resource_ = std::make_unique<Operation::RunTimeResource>();
+    operation_.reset(new (std::nothrow) Operation("CVOp", parent, nullptr, memory_, size));
+    resource_.reset(new (std::nothrow) Operation::RunTimeResource);
     const int rc = resource_->Acquire();
     PELLUM_CHECK(ASSERT, rc == 0);
     return 0;

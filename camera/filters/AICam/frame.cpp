@@ -98,7 +98,8 @@ void CAICamProcKesto1::SetFrameInfo(const ControlBlock& cb, std::size_t ch) {
     it.detControl = {width, height, orientation};
     it.trkControl = {width, height, it.input.pyr, orientation, cb.restartTrk, 0, 0};
     it.attrControl = {width, height, it.input.pyr, orientation};
-    if (debugLevel_ >= 40) CLogger::Print("orientation %d (%d %d)", orientation, height, width);
+    if (debugLevel_ >= 40)
+        CLogger::Debug("MSG: ", nullptr, 0, "orientation %d (%d %d)", orientation, height, width);
 }
 
 /// Whatever goes wrong with the link leaves a frame without faces.
@@ -119,8 +120,8 @@ void CAICamProcKesto1::FindFaces(ControlBlock& cb, std::size_t ch) {
     // The schedule is the tracker's, and stands still without it.
     const bool runDet = !follows || schedule.isDetRunningThisFrame != 0;
     if (debugLevel_ >= 40)
-        CLogger::Print("[%d] det %d trk %d trk %d dta %d ", cb.scheduleCounter, runDet, follows,
-                       cb.enableTrk, cb.enableDaOnly);
+        CLogger::Debug("MSG: ", nullptr, 0, "[%d] det %d trk %d trk %d dta %d ", cb.scheduleCounter,
+                       runDet, follows, cb.enableTrk, cb.enableDaOnly);
     ++cb.scheduleCounter;
 
     const bool is_whole = (!runDet || Detect(cb, ch)) && (!follows || Track(cb, ch, runDet)) &&
@@ -175,7 +176,8 @@ bool CAICamProcKesto1::Detect(ControlBlock& cb, std::size_t ch) {
     }
     it.profile.stopNode(PROFILE_DET_POST);
     if (debugLevel_ >= 40)
-        CLogger::Print("Detector found %d faces (pre-trk)", it.result.numObjects);
+        CLogger::Debug("MSG: ", nullptr, 0, "Detector found %d faces (pre-trk)",
+                       it.result.numObjects);
     if (cb.saveIntermediateOutput != 0) DumpOutputs(ch);
     if (cb.appendCornerFaces != 0) AppendCornerFaces();
     it.meta.SaveResult(it.result, KESTO_AC_RESULT_DET_POST);
@@ -210,13 +212,15 @@ void CAICamProcKesto1::FrameDone(const ControlBlock& cb, std::size_t ch) {
         it.meta.fdMeta.Release();
     }
     it.profile.stopNode(PROFILE_META);
-    if (debugLevel_ >= 30) CLogger::Print("frDone %d faces", it.result.numObjects);
+    if (debugLevel_ >= 30)
+        CLogger::Debug("MSG: ", nullptr, 0, "frDone %d faces", it.result.numObjects);
 }
 
 void CAICamProcKesto1::PrintResult() const {
     if (debugLevel_ < 40) return;
     for (const AcV1Object& it : pRes->result.Objects())
-        CLogger::Print("\tId: %d, type: %d (%.1f %.1f %.1f %.1f) c %d pose (%d %d) s %d", it.id,
+        CLogger::Debug("MSG: ", nullptr, 0,
+                       "\tId: %d, type: %d (%.1f %.1f %.1f %.1f) c %d pose (%d %d) s %d", it.id,
                        it.type, double{it.x}, double{it.y}, double{it.width}, double{it.height},
                        it.confidence, it.roll, it.yaw, it.smile);
 }

@@ -65,7 +65,8 @@ int CAICamProcKesto1::ReplayLoad(std::size_t ch) {
         file =
             static_cast<std::byte*>(CSharedMemory::Malloc(size + metaPadSize, arch::tag("MISC")));
     if (file == nullptr) return -1;
-    CLogger::Print("Look for /Replay/ac-%zu.kstm, expect %zu bytes", std::size_t{frame}, size);
+    CLogger::Debug("MSG: ", nullptr, 0, "Look for /Replay/ac-%zu.kstm, expect %zu bytes",
+                   std::size_t{frame}, size);
     unsigned long sz = 0;
     if (files->fileInfo(sz, "/Replay/ac-%zu.kstm", std::size_t{frame}) != 0 || sz < size ||
         sz >= size + metaPadSize ||
@@ -110,7 +111,7 @@ void CAICamProcKesto1::ReplaySave() const {
 
 void CAICamProcKesto1::LoadExternalInput() const {
     const int frame = static_cast<int>(pRes->meta.FrameNumber());
-    CLogger::Print("AiCam try to load /Replay/ac-net-input-%d.argb", frame);
+    CLogger::Debug("MSG: ", nullptr, 0, "AiCam try to load /Replay/ac-net-input-%d.argb", frame);
     CDebugUtility* const files = CDebugUtility::instance;
     unsigned long sz = 0;
     if (files == nullptr || files->fileInfo(sz, "Replay/ac-net-input-%d.argb", frame) != 0 ||

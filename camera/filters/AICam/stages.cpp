@@ -48,7 +48,7 @@ bool CAICamProcKesto1::Track(ControlBlock& cb, std::size_t ch, bool runDet) {
             if (count == 0) return true;
             const std::uint32_t procedure =
                 procedure_for(count, kAICamV1TrkNumProcedure, cb.trkMpEn);
-            if (debugLevel_ >= 30) CLogger::Print(text, count, procedure);
+            if (debugLevel_ >= 30) CLogger::Debug("MSG: ", nullptr, 0, text, count, procedure);
             return it.link.Run(net, buffers, procedure, frame, cb.errorNotify != 0);
         };
         if (!run(AC_V1_NET_UID_TRK_EXEMPLAR, crops.numExemplarCrops, "trk_E_MP [%d vs. %d]",
@@ -86,7 +86,8 @@ bool CAICamProcKesto1::Describe(ControlBlock& cb, std::size_t ch) {
     const std::uint32_t frame = it.meta.FrameNumber();
     const std::uint32_t procedure =
         procedure_for(it.result.numObjects, kAICamV1AttrNumProcedure, cb.attrMpEn);
-    if (debugLevel_ >= 30) CLogger::Print("attrMP [%d vs. %d]", it.result.numObjects, procedure);
+    if (debugLevel_ >= 30)
+        CLogger::Debug("MSG: ", nullptr, 0, "attrMP [%d vs. %d]", it.result.numObjects, procedure);
     {
         const NeuralLink::Use use(it.link);
         if (!use) return false;

@@ -35,7 +35,7 @@ CDcnProcFiske::~CDcnProcFiske() {
     if (CNexoClient::instance != nullptr) CNexoClient::instance->UnRegIpcSapCallBack(this);
     pCtxPool_.reset();
     if (BindInput(finished_channel, 0, finished_pin, nullptr) != 0)
-        CLogger::Print("BindInput failed");
+        CLogger::Debug("MSG: ", nullptr, 0, "BindInput failed");
     delete hPipe_;
 }
 
@@ -72,14 +72,15 @@ int CDcnProcFiske::PostProcContextAcquire() {
 
 int CDcnProcFiske::PostProcContextOutstanding() const {
     if (pCtxPool_) return static_cast<int>(pCtxPool_->Outstanding());
-    CLogger::Print("DCN: context pool not init.");
+    CLogger::Debug("MSG: ", nullptr, 0, "DCN: context pool not init.");
     return -1;
 }
 
 void CDcnProcFiske::NetProcDone(void* pData, std::size_t, void* pContext) {
     PELLUM_CHECK(ASSERT, NULL != pData);
     PELLUM_CHECK(ASSERT, NULL != pContext);
-    if (CDebugUtility::InstanceDbgLevel() >= 40) CLogger::Print("CDcnProcFiske::NetProcDone");
+    if (CDebugUtility::InstanceDbgLevel() >= 40)
+        CLogger::Debug("MSG: ", nullptr, 0, "CDcnProcFiske::NetProcDone");
     static_cast<CDcnProcFiske*>(pContext)->NetDone(
         static_cast<const sNexoIpcProgramCallParam*>(pData)->progCallPacket);
 }
@@ -97,8 +98,8 @@ void CDcnProcFiske::NetDone(const sNexoIpcProgCallSubPacket& answer) {
     ctx.doneTime = IspTimeCodeGet();
     ctx.netDone[netId] = true;
     if (CDebugUtility::InstanceDbgLevel() >= 30)
-        CLogger::Print("AD NetProcDone Msg ctx %zu netId %d fr %d", std::size_t{ctxIdx}, netId,
-                       answer.frameNbr);
+        CLogger::Debug("MSG: ", nullptr, 0, "AD NetProcDone Msg ctx %zu netId %d fr %d",
+                       std::size_t{ctxIdx}, netId, answer.frameNbr);
 
     for (const std::uint32_t id : std::span(ctx.netIds, ctx.numOfNetworks)) {
         PELLUM_CHECK_TEXT(ASSERT, "ctx.netIds[i] < NEXO_NET_TOT", id < NEXO_NET_TOT);
@@ -115,5 +116,6 @@ void CDcnProcFiske::DataProcessor(std::size_t, std::size_t size, void* data) {
     PELLUM_CHECK_TEXT(ASSERT, "ctxIdx >=0 && ctxIdx < kQueueSize", ctxIdx < kQueueSize);
     const FrameContext& ctx = ctxs(ctxIdx);
     PELLUM_CHECK(ASSERT, ctx.frameId == frameId);
-    if (PostProcessor(ctxIdx) < 0) CLogger::Print("Net post-processing failed");
+    if (PostProcessor(ctxIdx) < 0)
+        CLogger::Debug("MSG: ", nullptr, 0, "Net post-processing failed");
 }

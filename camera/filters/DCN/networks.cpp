@@ -38,13 +38,14 @@ int CDcnProcFiske::NetInitialize(CNexoModelInfo& mInfo, CNexoClient::Callback ca
         progDesc.version != expected)
         PELLUM_WARNING(level, "Net %d Ver. mismatch 0x%x (need) vs. 0x%x (get)", id, expected,
                        progDesc.version);
-    if (level >= 30) CLogger::Print("Prog Desc, numBuf %d", progDesc.numIoBuffers);
+    if (level >= 30)
+        CLogger::Debug("MSG: ", nullptr, 0, "Prog Desc, numBuf %d", progDesc.numIoBuffers);
     PELLUM_CHECK(ASSERT, progDesc.numIoBuffers < maxNexoIpcProgCallBufNbr);
 
     if (nexo->LoadProgram(user, sap, id, &mInfo.ctx) != 0) return -1;
     if (level >= 30)
-        CLogger::Print("Load Programe, progId %d procId %d", mInfo.ctx.programId,
-                       mInfo.ctx.processId);
+        CLogger::Debug("MSG: ", nullptr, 0, "Load Programe, progId %d procId %d",
+                       mInfo.ctx.programId, mInfo.ctx.processId);
     InfoProgramDesc(progDesc, mInfo, level >= 30 ? 50 : 0);
     PELLUM_CHECK(ASSERT, mInfo.ctx.programId >= 0);
     PELLUM_CHECK(ASSERT, mInfo.ctx.processId >= 0);
@@ -103,7 +104,7 @@ int CDcnProcFiske::NetProcessor(FrameContext& ctx, std::uint32_t ctxIdx,
                        "%d\n",
                        packet.hdr.cmd, packet.hdr.userId, packet.hdr.size, packet.builtinProgramId,
                        packet.frmCtxId, packet.frameNbr);
-        CLogger::Print("Start CallProc");
+        CLogger::Debug("MSG: ", nullptr, 0, "Start CallProc");
     }
     return nexo->CallProcedure(mInfo.userId, neural::link::sap, mInfo.builtinProgramId, &ipcCfg);
 }

@@ -250,7 +250,7 @@ int face_pool_fit(Access& it) {
         return it.Refuse("the faces' buffers are lent");
     const int rc = scene(it);
     it.controller.PoolConfigure(*it.channel.dynPool[CIMAGEFLOW_POOL_ID_FD],
-                                it.controller.hFlow->FDBufferOutputSize(), 1);
+                                it.controller.hFlow->FDBufferOutputSize(it.channel.id), 1);
     return rc;
 }
 

@@ -185,7 +185,7 @@ CDSControllerBase::BufferPoolInfoGet(const Channel& chDescr,
         case CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES:
             return {metaData, 1};
         case CIMAGEFLOW_POOL_ID_FD:
-            return {hFlow->FDBufferOutputSize(), 1};
+            return {hFlow->FDBufferOutputSize(chDescr.id), 1};
         case CIMAGEFLOW_POOL_ID_RAW:
         case CIMAGEFLOW_POOL_ID_RAW_AUX:
             return {wide_stride(full.width) * full.height, 64};

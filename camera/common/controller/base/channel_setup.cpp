@@ -136,7 +136,8 @@ void CDSControllerBase::PoolsCreate(Channel& chDescr) {
     const std::size_t metaData = MetaDataBufferSize(chDescr);
     PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_META, "BPMeta", false, metaData);
     PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES, "FullResMeta", true, metaData);
-    PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_FD, "BPFaceDet", false, hFlow->FDBufferOutputSize());
+    PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_FD, "BPFaceDet", false,
+               hFlow->FDBufferOutputSize(chDescr.id));
     PoolCreate(chDescr, CIMAGEFLOW_POOL_ID_META_DEPTH, "DepthMeta", false,
                arch::round_up(hFlow->GetDepthMetaDataBufferSize(chDescr.id), metaDataAlignment));
     for (const auto& row : image_pools)

@@ -69,7 +69,7 @@ int info_get(BaseCall& call, sCIspCmdChInfoGet& it) {
                    controller.MetaDataBufferSize(call.channel), Limits::metaDataAlignment,
                    Limits::metaDataStrideDivider};
     it.faces = {cisp_pool_id(ch, CIMAGEFLOW_POOL_ID_FD),
-                static_cast<std::uint32_t>(controller.hFlow->FDBufferOutputSize()),
+                static_cast<std::uint32_t>(controller.hFlow->FDBufferOutputSize(ch)),
                 Limits::fdDataAlignment, Limits::fdDataStrideDivider};
     it.stillMetaDataPool = cisp_pool_id(ch, CIMAGEFLOW_POOL_ID_META_CAPTURE_FULL_RES);
     it.ispCapability = controller.pSysConfigurator->ChannelInfoLimitGet();

@@ -48,7 +48,7 @@ int detection_config_get(BaseCall& call, wire::Answer<sCIspFaceDetectionState>& 
     const sDSCChannelInfo& it = call.channel;
     answer.value = {it.fdState, it.fdMaxFaces, it.fdNumFaces,
                     static_cast<std::uint32_t>(arch::round_up(
-                        call.controller.hFlow->FDBufferOutputSize(), CMMU::cacheLineSize))};
+                        call.controller.hFlow->FDBufferOutputSize(it.id), CMMU::cacheLineSize))};
     return 0;
 }
 
