@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <new>
 
 struct AcAttrV1Handle {
     AcAttrV1NetBuffers buffers; ///< of a call; too large for a task's stack
@@ -199,7 +200,8 @@ void describe(const BmBuffer* views, AcV1Object& face) {
 int AcAttrV1Create(AcAttrV1Handle** handle, const void* configuration, AcAttrV1NodeState* state) {
     if (handle == nullptr || configuration == nullptr || state == nullptr)
         return kAcV1Return_InvalidArgument;
-    *handle = new AcAttrV1Handle;
+    *handle = new (std::nothrow) AcAttrV1Handle;
+    if (*handle == nullptr) return kAcV1Return_Rejected;
     state->version = state_version;
     return kAcV1Return_NoError;
 }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <new>
 
 struct AcDetV1Handle {
     AcDetV1Rect candidates[detection::candidate_count];
@@ -67,7 +68,8 @@ AcV1Object object_of(const AcDetV1Rect& rect, float scale) {
 int AcDetV1Create(AcDetV1Handle** handle, const void* configuration, AcDetV1NodeState* state) {
     if (handle == nullptr || configuration == nullptr || state == nullptr)
         return kAcV1Return_InvalidArgument;
-    *handle = new AcDetV1Handle;
+    *handle = new (std::nothrow) AcDetV1Handle;
+    if (*handle == nullptr) return kAcV1Return_Rejected;
     *state = {state_version, initialised, first_frame};
     return kAcV1Return_NoError;
 }

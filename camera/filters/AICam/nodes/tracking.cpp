@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <new>
 
 namespace {
 
@@ -277,7 +278,8 @@ int AcTrkV1Handle::PostProcess(AcTrkV1NodeState& state, const BmBuffer* netOutpu
 int AcTrkV1Create(AcTrkV1Handle** handle, const void* createParams, AcTrkV1NodeState* state) {
     if (handle == nullptr || createParams == nullptr || state == nullptr)
         return kAcV1Return_InvalidArgument;
-    *handle = new AcTrkV1Handle;
+    *handle = new (std::nothrow) AcTrkV1Handle;
+    if (*handle == nullptr) return kAcV1Return_Rejected;
     if (*static_cast<const std::uint8_t*>(createParams) != 0)
         (*handle)->detectionPeriod = (*handle)->association.maxMissCount = 1;
     *state = {};
