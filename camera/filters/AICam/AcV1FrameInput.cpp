@@ -49,8 +49,7 @@ bool AcV1FrameInput::IsWide() const {
 }
 
 void AcV1FrameInput::Complete() {
-    // Rows are whole cache lines.
-    pyr.format = pyr.widths[0] > 64 && pyr.strides[0][0] >= 2 * pyr.widths[0];
+    pyr.format = 0; // previews have 8 bits; the buffers' rows may be those of larger ones
     const float width = float(pyrInputFrameWidth), height = float(pyrInputFrameHeight);
     detWidth = kAICamV1DetInputWidth;
     detHeight = kAICamV1DetInputHeight;
