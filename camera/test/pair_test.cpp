@@ -76,6 +76,23 @@ TEST_F(WholePair, ASnapshotAndABracketGivePairs) {
     EXPECT_TRUE(it.pass(3) && it.stop());
 }
 
+TEST_F(WholePair, TheTeleCameraGoesOnWithoutItsClockAndFallsInStepAgain) {
+    ASSERT_NO_FATAL_FAILURE(begin(1));
+    ASSERT_TRUE(it.cameras[wide].stream.stop());
+    previews(tele).clear();
+    pass(1000);
+    EXPECT_GT(previews(tele).size(), 40u);
+
+    ASSERT_TRUE(it.cameras[wide].stream.configure(binned, 528, 378) &&
+                it.cameras[wide].stream.start(6));
+    pass(1000);
+    const auto last = previews(wide).back().tag;
+    EXPECT_TRUE(last.msEnabled);
+    EXPECT_TRUE(std::ranges::any_of(previews(tele),
+                                    [&](const Shot& shot) { return shot.tag.tag == last.tag; }));
+    EXPECT_TRUE(it.stop());
+}
+
 TEST_F(WholePair, ThePreviewGoesOnWithoutTheTeleCamera) {
     ASSERT_NO_FATAL_FAILURE(begin(3));
     ASSERT_TRUE(it.cameras[tele].stream.stop() && it.pass(2));

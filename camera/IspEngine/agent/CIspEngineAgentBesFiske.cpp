@@ -4,6 +4,7 @@
 #include "camera/IspEngine/Fiske/CIspOperationRuntimeResourceFiske.h"
 #include "camera/IspEngine/agent/requests.h"
 #include "camera/IspEngine/common/owned.h"
+#include "camera/IspEngine/common/shared_memory.h"
 #include "camera/bases/HeldBuffer.h"
 #include "camera/bases/command.h"
 #include "camera/common/trace.h"
@@ -16,7 +17,7 @@ CIspEngineAgentBesFiske::CIspEngineAgentBesFiske(const char* name, CObject* pare
                                                  std::size_t channels)
     : CIspEngineSubAgent(name, parent, priority, channels),
       pWarpM3DmaBuffer(
-          static_cast<std::int32_t*>(CSharedMemory::Malloc(4 * stripWords, arch::tag("WARP")))) {
+          static_cast<std::int32_t*>(isp::shared_memory(4 * stripWords, arch::tag("WARP")))) {
     char childName[nameSize];
     PELLUM_CHECK(ASSERT, NULL != pWarpM3DmaBuffer);
     pIspClient = make_owned<CIspEngineClientFiske>(

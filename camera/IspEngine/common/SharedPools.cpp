@@ -3,6 +3,7 @@
 #include "arch/cache.h"
 #include "arch/processor.h"
 #include "camera/IspEngine/common/owned.h"
+#include "camera/IspEngine/common/shared_memory.h"
 #include "pellum/link/CSharedMemory.h"
 #include "platform/lindu/memory.h"
 
@@ -11,7 +12,7 @@ std::size_t SharedPools::SizeOf(std::size_t bufferSize, std::size_t depth) {
 }
 
 SharedPools::SharedPools(std::size_t size, std::uint32_t tag)
-    : shareMemorySize(size), pSharedMemory(CSharedMemory::Malloc(size, tag)),
+    : shareMemorySize(size), pSharedMemory(isp::shared_memory(size, tag)),
       cached_(reinterpret_cast<std::byte*>(
           BSP_SHARED_CACHED_VIRTUAL_VP(reinterpret_cast<std::uintptr_t>(pSharedMemory)))) {
     PELLUM_CHECK(ASSERT, NULL != pSharedMemory);

@@ -2,6 +2,7 @@
 
 #include "camera/common/imageflow/CImageFlowFiske.h"
 
+#include "camera/IspEngine/common/shared_memory.h"
 #include "camera/common/CMemoryDump.h"
 #include "camera/common/imageflow/pools.h"
 #include "camera/common/imageflow/wires.h"
@@ -276,8 +277,9 @@ void CImageFlowFiske::SetupPools() {
         CommonGet().buffPools[row.index] = created;
         if (!is_shared) continue;
         const Planes planes = one_plane(row.shape.size, shape.alignment, shape.stride);
-        PELLUM_CHECK_TEXT(ASSERT, row.memory_check,
-                          Provide(row.index, row.memory, shape.buffers.fixed, planes));
+        const bool provided = isp::insist(
+            [&] { return Provide(row.index, row.memory, shape.buffers.fixed, planes); });
+        PELLUM_CHECK_TEXT(ASSERT, row.memory_check, provided);
     }
 }
 

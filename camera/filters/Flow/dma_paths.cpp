@@ -442,11 +442,12 @@ constexpr const char *rscl_check = "rsclProcDmaEn == rsclProcDmaEnabled",
                      *vis_check = "visProcDmaEn == visProcDmaEnabled",
                      *stats_check = "statsDmaEn == statsDmaEnabled";
 constexpr std::uint32_t raw_scalers = FLOW_DST_RSCL0 | FLOW_DST_RSCL1,
-                        multi_scale = FLOW_DST_MS_DOWN | FLOW_DST_MS_UP;
+                        multi_scale = FLOW_DST_MS_DOWN | FLOW_DST_MS_UP,
+                        statistics = FLOW_DST_STATS0 | FLOW_DST_STATS1;
 
 constexpr Block
     //                condition                    group  part    paths         destinations
-    RawIn          = {runs<raw_scalers>,           RSCL,  FIRST,  raw_in},
+    RawIn          = {runs<raw_scalers | statistics>, RSCL, FIRST, raw_in},
     RsclProc0      = {runs<FLOW_DST_RSCL0>,        RSCL,  FIRST,  raw_scaler0,  {576}, rscl_check},
     RsclProc1      = {runs<FLOW_DST_RSCL1>,        RSCL,  FIRST,  raw_scaler1,  {577}, rscl_check},
     BayerProc      = {runs<FLOW_DST_BAYER>,        BAYER, FIRST,  bayer,        {578}, bayer_check},

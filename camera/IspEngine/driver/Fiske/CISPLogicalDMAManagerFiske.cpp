@@ -2,6 +2,7 @@
 
 #include "arch/tag.h"
 #include "camera/IspEngine/common/owned.h"
+#include "camera/IspEngine/common/shared_memory.h"
 #include "camera/IspEngine/registers/blocks/vision.h"
 #include "camera/IspEngine/registers/routes.h"
 #include "camera/drivers/PIODMA/CPIODMA.h"
@@ -24,7 +25,7 @@ const auto& channels_of(unsigned int sectionId) {
 CISPLogicalDMAManagerFiske::CISPLogicalDMAManagerFiske(const char* name, CObject* parent)
     : CObject(name, parent) {
     const unsigned int size = CPIODMA::GenPIOTableWriteMaximumSize(isp::vision::patch_table);
-    pPatchDmaSettingSharedMemory = CSharedMemory::Malloc(size, arch::tag("PDMA"));
+    pPatchDmaSettingSharedMemory = isp::shared_memory(size, arch::tag("PDMA"));
     PELLUM_CHECK(ASSERT, NULL != pPatchDmaSettingSharedMemory);
     pAction = make_owned<CISPRegActionFiske>(
         "NULL != pAction", name, this, max_action_pairs, isp::register_space,

@@ -66,6 +66,9 @@ int CDSControllerCresk::ChannelSetup(std::size_t ch) {
 int CDSControllerCresk::ChannelTearDown(std::size_t ch) {
     Channel& chDescr = channelInfo[ch];
     if (chDescr.rawReprocessEnable == FrameSource::reprocessing) RawReprocessEnable(ch, false);
+    // One that was never started would take the next session's first stream.
+    if (chDescr.rawReprocessEnable == FrameSource::replay)
+        chDescr.hIC->Replay(ch, "", 0, false, REPLAY_INPUT_NUMBERED_FILES, "", nullptr, nullptr);
     must(FDEnd(chDescr));
     // Its sensor would wait for its master in the next session, too.
     if (camera::has_channel(pSysConfigurator->SysConfigGet()->syncChannelMask, ch))

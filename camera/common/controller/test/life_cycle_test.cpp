@@ -83,6 +83,24 @@ TEST_F(LifeCycle, CamerasOfOneSlotDontStreamAtOnce) {
     EXPECT_TRUE(other.stop() && one.standby(false) && one.wait_for_frames(1) && one.stop());
 }
 
+TEST_F(LifeCycle, AHostWithoutMemoryHasNoCamerasUntilItHasSome) {
+    enum { refuses, refuses_every_second, gives } host = refuses;
+    unsigned requests = 0;
+    system.host.serve("SHAREDMALLOC", [&](const chip::RingMessage& request) {
+        const bool asks = request.address == 0 && request.size != 0;
+        if (asks && (host == refuses || (host == refuses_every_second && ++requests % 2 != 0)))
+            return chip::RingMessage{0, 0, request.argument};
+        return system.host.memory().answer(request);
+    });
+    EXPECT_FALSE(camera.start(1 << wide));
+    host = refuses_every_second;
+    ASSERT_TRUE(camera.start(1 << wide));
+    host = gives;
+    chip::PreviewStream stream(camera, wide);
+    EXPECT_TRUE(stream.configure(small_configuration, 1008, 756) && stream.start() &&
+                stream.wait_for_pictures(2) && stream.stop());
+}
+
 TEST_F(LifeCycle, AStartWithoutTheHostsMemoryFailsAndLeavesNothing) {
     ASSERT_TRUE(camera.start(1 << wide));
     unsigned granted = 0; ///< requests; the host refuses the others

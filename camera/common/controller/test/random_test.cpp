@@ -109,8 +109,10 @@ TEST_F(RandomHost, NothingStopsTheFirmwareAndTheCameraStillStreams) {
     ASSERT_TRUE(camera.stop() && system.sleep() && camera.start(0b0001));
     chip::CameraStream stream(camera, wide);
     EXPECT_TRUE(stream.configure(small_configuration));
-    // The capture filter keeps its skipping ratio through a stop, and a slave stays one. While
+    // The capture filter keeps the host's wishes through a stop, and a slave stays one. While
     // its light counts as a projector, the ratio can't be set.
+    constexpr std::uint32_t recovery = 0x500; // some of its bits ask for no frames
+    camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {{}, recovery, 1});
     camera.ask<CISP_CMD_CH_LED_PARAMETERS_SET>(wide);
     camera.ask<CISP_CMD_CH_MS_SYNC_SET>(wide, {.value = 0});
     EXPECT_TRUE(camera.ask<CISP_CMD_CH_FRAME_SKIPPING_RATIO>(wide, {.value = 1}) &&

@@ -2,6 +2,7 @@
 
 #include "camera/common/controller/test/whole_camera.h"
 #include "camera/records/host_sections.h"
+#include "camera/records/outputs.h"
 #include "chip/host/camera/preview_stream.h"
 
 #include <cmath>
@@ -92,6 +93,15 @@ TEST_F(Zooming, WhatIsSetWhileTheStreamRestsComesWithItsStart) {
     EXPECT_GT(likeness(doubled), 0.9);
 }
 
+TEST_F(Zooming, FramesForElsewhereAreOnlyMeasured) {
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_PROCESSING_CONFIG>(
+        wide, {.value = CISP_CAM_PROCESSING_MODE_ELSEWHERE}));
+    pass(300);
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_CAMERA_PROCESSING_CONFIG>(
+        wide, {.value = CISP_CAM_PROCESSING_MODE_COLOR}));
+    EXPECT_GT(likeness({}), 0.95);
+}
+
 TEST_F(Zooming, ACropMovesTheViewAndTheFrontEndShrinksToItOnRequest) {
     ASSERT_TRUE(camera.ask<CISP_CMD_CH_CROP_SET>(wide, {.value = {2112, 756, 2112, 1512}}));
     EXPECT_GT(likeness({0.5f, 0.25f, 0.5f}), 0.9);
@@ -111,7 +121,7 @@ TEST_F(Zooming, ThePairZoomsAsOneCameraOrEachByItsOwnFactor) {
     ASSERT_TRUE(stream.stop() && stream.configure(small_configuration, 504, 378));
     stream.on_picture = nullptr;
     // The native machine has no memory for the whole of the second sensor.
-    ASSERT_TRUE(other.configure(1, 1008, 756) && stream.start() && other.start());
+    ASSERT_TRUE(other.configure(binned, 504, 378) && stream.start() && other.start());
     const auto factors = [&] {
         const auto of = [&](std::uint16_t ch) {
             return camera.ask<CISP_CMD_CH_CURRENT_ZOOM_FACTOR_GET>(ch)->value.factor[0];
