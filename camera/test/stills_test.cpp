@@ -64,6 +64,14 @@ TEST_P(StillsByConfiguration, AFlashLightsTheDark) {
     expect_the_old_preview();
 }
 
+TEST_F(Stills, AFlashDoesntNeedLocalToneMapping) {
+    ASSERT_NO_FATAL_FAILURE(begin(0.2f));
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_STOP>(wide));
+    EXPECT_TRUE(it.flash() && it.flash());
+    ASSERT_TRUE(camera.ask<CISP_CMD_CH_LTM_START>(wide));
+    EXPECT_TRUE(it.flash() && it.stream.stop());
+}
+
 TEST_F(Stills, AFlashThatFocusesFirstAndRemovesRedEyesGivesTwo) {
     ASSERT_NO_FATAL_FAILURE(begin(0.2f));
     ASSERT_TRUE(it.flash(true, true));

@@ -40,6 +40,13 @@ Processed::Hith FillHITHInfo(const NoiClrParams& noi) {
             layout.statisticsShift};
 }
 
+/// The data that a capture has awaited for too long.
+u32 given_up(const MultiPassInfo& info, u32 frameNow) {
+    constexpr u32 most_ahead = 20;
+    const bool late = info.bOnGoing && frameNow > u64{info.frameCount} + most_ahead;
+    return late ? info.dataExp & ~info.dataAct : 0;
+}
+
 } // namespace
 
 void CAlgoControl::MasterUpdate(Descr& d, const sMetaData& meta) {
@@ -223,6 +230,13 @@ void CAlgoControl::ProcInputStat(Descr& d, bool stillFlow, const sFlowBundle& bu
             if (job.last()) CompressedSizeProcess(d, *entry);
         }
         JobEnded(d, entry);
+    }
+    // The host may have stopped the filter that would answer, or it has nothing to go by. The
+    // capture then takes what there is.
+    if (const u32 missing = stillFlow ? 0 : given_up(d.currMultiPassInfo, info.frameNum)) {
+        PELLUM_ALGO_ERROR(debugLevel_, "ch=%ld, frame=%d goes on without %#x", d.channel,
+                          d.currMultiPassInfo.frameCount, missing);
+        PassDataArrived(d, missing);
     }
 
     // The two flows share buffers, and only their own jobs wake them.

@@ -107,9 +107,7 @@ void CAlgoControl::ProcInputLTM(Descr& d, CBuffer* buffer) {
         if (missed)
             PELLUM_ALGO_ERROR(debugLevel_, "expected LTM data for frame=%d (%d) is missed!!",
                               info.frameCount, tables.frameCount);
-        PELLUM_CHECK_TEXT(ASSERT,
-                          "pLTMLuts->rgbToneCurveValid || !pChInfo->paramNoiClr.bUseLtmRgbGTC",
-                          tables.rgbToneCurveValid || !noi.bUseLtmRgbGTC);
+        // They may be older than the host's wish for a curve in them.
         info.ltmBuf = HeldBuffer::Share(buffer);
         if (info.mpMode != MULTI_PASS_MODE_FLASH_CAPTURE)
             LtmTablesReport(d, Frame(capture_of(d)).host, *pLTMLuts, true);
@@ -133,10 +131,13 @@ void CAlgoControl::ProcInputToneCurve(Descr& d, CBuffer* buffer, std::span<const
         if (awaited)
             PELLUM_ALGO_ERROR(debugLevel_, "ch=%ld,No ToneCurve updated for frame=%d", d.channel,
                               info.frameCount);
-    } else if (awaited || !noi.ltmLocked) {
-        noi.rgbToneBuf = HeldBuffer::Share(buffer);
-        noi.toneCurveFrame = info.frameCount;
+    } else {
+        // The next curve is made once a request names this one.
         noi.toneCurveSequence = info.sequence;
+        if (awaited || !noi.ltmLocked) {
+            noi.rgbToneBuf = HeldBuffer::Share(buffer);
+            noi.toneCurveFrame = info.frameCount;
+        }
     }
     if (awaited) PassDataArrived(d, PASS_DATA_TONE_CURVE);
 }

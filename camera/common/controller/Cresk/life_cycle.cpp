@@ -280,7 +280,10 @@ int CDSControllerCresk::ChannelStop(std::size_t ch, bool standby) {
     if (chDescr.started) ChannelRest(chDescr); // in standby it does already
     chDescr.besOutSel = 0;
     chDescr.capturePrepared = false;
-    if (!standby) chDescr.yccFormat = {};
+    if (!standby) {
+        chDescr.yccFormat = {};
+        chDescr.ltmWidth = chDescr.ltmHeight = 0; // local tone mapping forgets its size
+    }
     chDescr.bStandbyRequested = standby;
     const int rc = DscRun(ch, change);
 

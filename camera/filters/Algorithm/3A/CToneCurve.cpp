@@ -92,7 +92,6 @@ void CToneCurve::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffe
     if (made && !bUpdateSuspended_) {
         ++sequence_;
         PostCurve(output.get(), *meta);
-        if (is_forced(request)) freeRunning_ = false;
     } else if (sMultiPassProcessing::of(meta->tm.multiPass).multiPassMode ==
                MULTI_PASS_MODE_FLASH_CAPTURE) {
         PostCurve(nullptr, *meta); // the next pass waits for an answer
@@ -103,8 +102,9 @@ void CToneCurve::BufferProcessor(std::size_t, std::size_t count, CBuffer** buffe
 
 bool CToneCurve::MakeCurve(const sRGBHistStats& stats, const sMetaData& meta, const HostBlock& host,
                            const sToneCurveRequest& request) {
-    // The frame after the last that asks for it starts afresh, too.
-    const bool before = std::exchange(reinitialising_, request.reinitialise != 0);
+    // The frame after the last that asks for it, or that had the flash's light, starts afresh, too.
+    const bool before =
+        std::exchange(reinitialising_, request.reinitialise != 0 || meta.strobeActive);
     if (request.reinitialise == 1 || (request.reinitialise == 0 && before))
         generator_.Initialize(Light::ambient);
     if (meta.strobeActive) generator_.Initialize(Light::flash);

@@ -105,7 +105,8 @@ TEST_F(ToneFilters, ACurveWaitsForTheHostAndForTheLastToArrive) {
         EXPECT_NE(it.frame(), nullptr);
         it.request.sequence = 42;
         it.request.bracket = 0;
-        EXPECT_EQ(it.frame(), nullptr) << "after a bracket only forced curves are made";
+        EXPECT_NE(it.frame(), nullptr) << "after a bracket it follows the light again";
+        it.request.sequence = 43;
 
         it.request.path = STREAMING_MODE_REPROCESS;
         it.filter.HistogramOutputEnable(true);
