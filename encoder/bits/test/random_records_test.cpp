@@ -91,8 +91,8 @@ TEST(RandomRecords, ofH265AreRefusedOrFitTheirAreas) {
         pps.change();
         slice.change();
         rps.change();
-        const bool ok = parameterSets->prepare(*vps, *sps, *pps, *rps, ids, uint32_t(i) % 3 + 1) ==
-                        MIREL_STATUS_SUCCESS;
+        const bool ok = parameterSets->prepare(*vps, *sps, *pps, *rps, ids, uint32_t(i) % 3 + 1,
+                                               i % 2 != 0) == MIREL_STATUS_SUCCESS;
         sets.count(ok);
         HEVC_RPS sliceSets(*rps, uint32_t(i) % 66);
         sliceSets.updateNumPocTotalCurr();

@@ -329,8 +329,9 @@ void write_hevc_picture(Film& film, HevcSets& sets, HevcWriter& writer,
 void code_hevc_sequence(Film& film, const HevcCase& test, int qp) {
     const auto sets = std::make_unique<HevcSets>(test);
     HevcParameterSets written;
-    ASSERT_EQ(written.prepare(sets->vps, sets->sps, sets->pps, sets->rps, {0, 1}, 1 + test.tools),
-              MIREL_STATUS_SUCCESS);
+    ASSERT_EQ(
+        written.prepare(sets->vps, sets->sps, sets->pps, sets->rps, {0, 1}, 1 + test.tools, true),
+        MIREL_STATUS_SUCCESS);
     Bytes headers(written.headers().bits() / 8);
     written.headers().copy(headers);
     film.add(headers);
