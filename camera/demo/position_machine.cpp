@@ -32,7 +32,7 @@ bool show(chip::CameraSystem& system) {
             return false;
         const auto answer = camera.ask<CISP_CMD_CH_APS_POSITION_GET>(wide);
         if (!answer) return false;
-        const double told = static_cast<std::int32_t>(answer->value.words[0]) / q8;
+        const double told = answer->value.position / q8;
         const double truth = system.cameras.floating_lens(wide).lens().place().z;
         std::printf("%8d um %7.1f um %9.1f um\n", height, told, truth);
         agree = agree && std::abs(told - truth) < 2 && std::abs(truth - height) < 3;
