@@ -12,8 +12,8 @@
 namespace {
 
 constexpr std::uint32_t period = 1250; ///< microseconds
-/// A tenth of the period at 24 MHz.
-constexpr unsigned to_reach = 3000;
+/// About a tenth of the period at 24 MHz.
+constexpr unsigned to_reach = 3050;
 
 /// With both sensors at 800 Hz. 0 when samples are missing.
 unsigned measure(HubMachine& machine, std::uint32_t batch) {

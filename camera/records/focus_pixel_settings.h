@@ -15,6 +15,7 @@ struct Window {
 
     /// The generators take no other.
     constexpr bool is_even() const { return ((startX | startY | sizeX | sizeY) & 1) == 0; }
+    bool operator==(const Window&) const = default;
 };
 
 /// Gains that make focus pixels look like the others.
@@ -23,6 +24,7 @@ struct PDP {
         std::int16_t weightedBinning, blackLevel;
         std::int16_t oisShiftX, oisShiftY, focusDistance;
         bool enable, forceBinnedMode, applyFocus, applyOis;
+        bool operator==(const Input&) const = default;
     };
     void Gen(const Sensor& sensor, const Input& input);
 

@@ -79,7 +79,9 @@ class CFEStatAbrin : public CFEStat {
     /// Those that make a kind of the current frame complete.
     virtual unsigned long long InterruptsExpected(int kind) const = 0;
     virtual void InterruptsInfo(PellumPrinter print) const = 0;
-    virtual void InputProcessPDP(const sMetaData& meta) = 0;
+    /// `isFirst`: of a stream, when nothing is known of what the registers hold.
+    virtual void InputProcessPDP(const sMetaData& meta, eRegisterBankSelection bank,
+                                 bool isFirst) = 0;
     virtual void ConfigRTDMAs(const sMetaData& meta) = 0;
     /// Which bank of the hardware a channel's bank is.
     virtual eRegisterBank HardwareBank(std::size_t channel, u32 bank) const = 0;

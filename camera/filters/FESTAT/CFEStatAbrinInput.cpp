@@ -175,7 +175,7 @@ void CFEStatAbrin::InputProcessCommon(FrameDesc& frame) {
     TracePoint(KTRACE_EVENT_STATDMA);
     pipe.MetaDataProcess(meta, host, meta.channel != channel_);
     TracePoint(KTRACE_EVENT_STATMETAPROCESS);
-    InputProcessPDP(meta);
+    InputProcessPDP(meta, frame.bank, frameCounter_ == 0);
     pipe.HeaderUpdate();
     pipe.UpdateHostMetaAFWindow(meta, host);
 

@@ -7,6 +7,7 @@
 #include "camera/system/tunables/TunableManager.h"
 
 #include <cstdio>
+#include <utility>
 
 namespace done = isp::statistics::done;
 
@@ -143,7 +144,10 @@ void CFEStatFiske::InterruptsInfo(PellumPrinter print) const {
 
 // --- each frame ----------------------------------------------------------------------------------
 
-void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
+void CFEStatFiske::InputProcessPDP(const sMetaData& meta, eRegisterBankSelection bank,
+                                   bool isFirst) {
+    if (isFirst) focusPixelInputs_ = {};
+    const auto before = std::exchange(focusPixelInputs_[bank], std::nullopt);
     CPDPDrvFiske& stage = *driver_.PDPDrvGet();
     const PDAF::Sensor& sensor = pipe_->pdafSensor;
     const auto* const preset = reinterpret_cast<const PDAF::ISP::PDP*>(meta.pdpPreset);
@@ -186,7 +190,8 @@ void CFEStatFiske::InputProcessPDP(const sMetaData& meta) {
     // windows.
     const bool known = input.weightedBinning == 0 || (input.binningX == 2 && input.binningY == 2);
     if (!known || !input.is_even()) return stage.PDPBypass(true);
-    stage.PDPSet(sensor, input, focusPixels_);
+    if (before != input) stage.PDPSet(sensor, input, focusPixels_);
+    focusPixelInputs_[bank] = input;
 }
 
 void CFEStatFiske::ConfigRTDMAs(const sMetaData& meta) {

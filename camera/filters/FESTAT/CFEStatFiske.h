@@ -4,6 +4,9 @@
 #include "camera/drivers/STAT/CFEStatsDrvFiske.h"
 #include "camera/filters/FESTAT/CFEStatAbrin.h"
 
+#include <array>
+#include <optional>
+
 class CFEStatFiske final : public CFEStatAbrin {
   public:
     CFEStatFiske(const char* name, CObject* parent, int priority, std::size_t cmdDepth,
@@ -30,7 +33,7 @@ class CFEStatFiske final : public CFEStatAbrin {
         return completions_[kind].mask;
     }
     void InterruptsInfo(PellumPrinter print) const override;
-    void InputProcessPDP(const sMetaData& meta) override;
+    void InputProcessPDP(const sMetaData& meta, eRegisterBankSelection bank, bool isFirst) override;
     void ConfigRTDMAs(const sMetaData& meta) override;
     eRegisterBank HardwareBank(std::size_t channel, u32 bank) const override {
         return eRegisterBank{(bank != 0) != CFEStatsDrvFiske::BanksSwapped(channel)};
@@ -42,4 +45,7 @@ class CFEStatFiske final : public CFEStatAbrin {
     std::array<Completion, ALL> completions_;
     bool waiting_ = false;
     PDAF::ISP::PDP focusPixels_ = {};
+    /// What each bank's settings for focus pixels were made from. They have a table of a thousand
+    /// words, for which there is no time between two frames at 60 a second.
+    std::array<std::optional<PDAF::ISP::PDP::Input>, 2> focusPixelInputs_;
 };

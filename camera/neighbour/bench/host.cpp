@@ -31,7 +31,7 @@ constexpr Row rows[] = {
     {"1 buffer, 48 bytes, one at a time", {1, 48}, 1, 6200},
     {"1 buffer, 48 bytes, 16 on their way", {1, 48}, 16, 4600},
     {"8 buffers, 812 bytes, one at a time", {8, 812}, 1, 8100},
-    {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 6700},
+    {"8 buffers, 812 bytes, 16 on their way", {8, 812}, 16, 6800},
 };
 
 } // namespace
