@@ -129,8 +129,13 @@ TEST_F(PoweredBoard, TheSensorSaysWhichStrobeToLookFor) {
         };
         EXPECT_EQ(find(0x343).first, 0u) << "its chip isn't there";
         chip[0x0C] = 3; // the flash's revision
-        for (const std::uint8_t address : {0x63, 0x55, 0x30})
-            board.bus(1).connect(address, &chip);
+        board.bus(1).connect(0x63, &chip);
+        chip::SmbusRegisters dots(1), timeOfFlight(1), depthSensor(2);
+        dots.set_number(0, 3, 0x00B610);
+        timeOfFlight.set_number(0, 2, 0x0E75);
+        board.bus(1).connect(0x55, &dots);
+        board.bus(1).connect(0x30, &timeOfFlight);
+        board.bus(1).connect(0x10, &depthSensor);
         for (const unsigned short sensor : {0x337, 0x343, 0x353, 0x356, 0x372, 0x403, 0x405, 0x505})
             EXPECT_EQ(find(sensor), std::pair(0x3566ul, eFlashLEDType{10}));
         EXPECT_EQ(find(0xD56), std::pair(0x00B6ul, eFlashLEDType{4}));

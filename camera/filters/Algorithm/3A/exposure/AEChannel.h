@@ -91,7 +91,10 @@ class AEChannel : protected aaa::exposure::Part {
     void CmdExposureBiasSet(u16 bias, u32 transition);
     bool CmdExposureGainSet(u32 time, u16 analogGain, u16 sensorGain, u16 ispGain, u32 frameRate,
                             u32 tag);
-    void CmdIntegrationTimeSet(u32 time) { pCAE->SetIntegrationTime(time, stopped); }
+    void CmdIntegrationTimeSet(u32 time) {
+        pCAE->SetIntegrationTime(time, stopped);
+        setByHand = stopped;
+    }
     void CmdOperationModeSet(eAEMode mode) { CoreModeSet(operationMode = mode); }
     void CmdOperationModeGet(eAEMode& mode) const;
     bool CmdVirtualFrameSizeSet(u32 width, u32 height, u32 maxHeight, u32 clock);
@@ -241,6 +244,7 @@ class AEChannel : protected aaa::exposure::Part {
     bool biasPending = false, resumeReport = false;
     u32 biasTransition = 0;
     std::optional<CAEManualExposureGainSet> manualRequest;
+    bool setByHand = false; ///< before the stream starts: the sensor has that exposure already
 
     // Flash.
     static constexpr Runs usual_runs = {2, 6};

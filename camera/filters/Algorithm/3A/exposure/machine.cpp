@@ -126,7 +126,9 @@ void AEChannel::Trace(u32 code) {
 void AEChannel::Start() {
     if (!stopped) return;
     stopped = false;
-    biasPending = suspended; // the sensor has to get the held exposure
+    // The sensor has to get the held exposure, unless the host has set another one since.
+    biasPending = suspended && !setByHand;
+    if (std::exchange(setByHand, false)) heldEIT = pCAE->CurrentEIT();
     bFirstFrame = true;
     framesReceived = framesSkipped = lastRequest = 0;
     biasTransition = 0xDEADBEEF;
