@@ -139,7 +139,7 @@ TEST_F(PoweredBoard, TheSensorSaysWhichStrobeToLookFor) {
         for (const unsigned short sensor : {0x337, 0x343, 0x353, 0x356, 0x372, 0x403, 0x405, 0x505})
             EXPECT_EQ(find(sensor), std::pair(0x3566ul, eFlashLEDType{10}));
         EXPECT_EQ(find(0xD56), std::pair(0x00B6ul, eFlashLEDType{4}));
-        EXPECT_EQ(find(0x590), std::pair(0x0E75ul, FLASH_LED_TYPE_NONE));
+        EXPECT_EQ(find(0x590), std::pair(0x0E75ul, FLASH_LED_TYPE_TOF_PROJECTOR));
         EXPECT_EQ(find(0x229).first, 0u);
         EXPECT_THAT(said(), Not(HasSubstr("Unknown")));
         EXPECT_EQ(find(0x123).first, 0u);
