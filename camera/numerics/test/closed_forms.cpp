@@ -2,6 +2,7 @@
 // subject tells how many values were compared, and a digest of their bits.
 
 #include "camera/numerics/blaslite.h"
+#include "camera/numerics/exponential.h"
 #include "camera/numerics/filter_design.h"
 #include "camera/numerics/matrix.h"
 #include "camera/numerics/noise_curve.h"
@@ -301,11 +302,30 @@ void first_order() {
     subject.near(lead.a, std::exp(-2500 * period), 1e-6);
 }
 
+/// Also where one value is left over.
+void exponentials() {
+    Subject subject("exponentials");
+    float from[401], to[401];
+    for (int i = 0; i < 401; ++i)
+        from[i] = 0.217f * static_cast<float>(i - 200) + 0.3f;
+    numerics::by_fours(401, to, numerics::exponential, from);
+    for (int i = 0; i < 401; ++i)
+        subject.near(to[i] / std::exp(double{from[i]}), 1, 2e-7);
+    numerics::by_fours(401, to, numerics::hyperbolic_tangent, from);
+    for (int i = 0; i < 401; ++i)
+        subject.near(to[i], std::tanh(double{from[i]}), 2e-7);
+    for (int i = 0; i < 401; ++i)
+        from[i] *= 100;
+    numerics::by_fours(401, to, numerics::logistic, from);
+    for (int i = 0; i < 401; ++i)
+        subject.near(to[i], 1 / (1 + std::exp(-double{from[i]})), 2e-7);
+}
+
 } // namespace
 
 int main(int, char**) {
     for (const auto subject : {noise, complex_numbers, matrices, kernels, second_order, held_input,
-                               inner_loop, first_order})
+                               inner_loop, first_order, exponentials})
         subject();
     return failures != 0;
 }

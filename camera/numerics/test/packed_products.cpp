@@ -2,10 +2,10 @@
 // shows in which order terms are summed, by numbers that lose a 1 beside them.
 
 #include "camera/numerics/packed_products.h"
+#include "camera/numerics/packing.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdio>
 #include <iterator>
 
@@ -22,57 +22,6 @@ float any() {
     static std::uint32_t state = 1;
     state = state * 1664525 + 1013904223;
     return static_cast<float>(static_cast<int>(state >> 28) - 7);
-}
-
-/// A matrix, row after row, as the product reads it.
-void pack_rows(int rows, int depth) {
-    float* next = packed;
-    for (int row = 0; row < rows;) {
-        const int left = rows - row, panel = std::min(8, 1 << (std::bit_width(unsigned(left)) - 1));
-        int k = 0;
-        const auto append = [&](int count) {
-            for (int i = 0; i < panel; ++i)
-                next = std::copy_n(weights + (row + i) * depth + k, count, next);
-            k += count;
-        };
-        while (panel == 2 && depth - k >= 16)
-            append(16);
-        while (k < depth)
-            append(1);
-        row += panel;
-    }
-}
-
-/// The weights of one input vector's outputs, as the dot products read them.
-float* pack_outputs(int outputs, int inputs, float* next) {
-    for (int output = 0; output < outputs;) {
-        const int left = outputs - output;
-        const int block = left >= 16 ? 16 : left >= 8 ? 8 : left >= 4 ? 4 : left;
-        int k = 0;
-        const auto append = [&](int first, int last, int count) {
-            for (int i = first; i < last; ++i)
-                next = std::copy_n(weights + (output + i) * inputs + k, count, next);
-        };
-        while (k < inputs) {
-            const int rest = inputs - k, tile = rest >= 4 ? 4 : rest >= 2 ? 2 : 1;
-            if (block < 4) {
-                append(0, block, tile);
-                k += tile;
-            } else if (block == 8 && tile == 4) {
-                for (const int half : {0, 4}) {
-                    for (int i = 0; i < 4; ++i, ++k)
-                        append(half, half + 4, 1);
-                    k -= 4;
-                }
-                k += 4;
-            } else {
-                append(0, block, 1);
-                ++k;
-            }
-        }
-        output += block;
-    }
-    return next;
 }
 
 void expect(const char* what, int a, int b, int c, float value, float expected) {
@@ -95,7 +44,7 @@ void compare_products() {
                 std::generate_n(weights, m * k, any);
                 std::generate_n(from, n * k, any);
                 std::fill(std::begin(to), std::end(to), 5.0f);
-                pack_rows(m, k);
+                pack_rows(weights, m, k, packed);
                 blaslite_lstm_sgemm_arm64(n, m, k, packed, from, to);
                 for (int i = 0; i < n * m; ++i)
                     expect("product", m, n, k, to[i] - 5, plain(i % m, i / m, k));
@@ -109,7 +58,7 @@ void compare_dots() {
             std::generate_n(weights, outputs * inputs, any);
             std::generate_n(from, 2 * inputs, any);
             std::fill(std::begin(to), std::end(to), 5.0f);
-            pack_outputs(outputs, inputs, pack_outputs(outputs, inputs, packed));
+            pack_outputs(weights, outputs, inputs, pack_outputs(weights, outputs, inputs, packed));
             blaslite_lstm_sdot_arm64(inputs, 2 * outputs, 2, packed, from, to);
             for (int i = 0; i < 2 * outputs; ++i)
                 expect("dots", outputs, 2, inputs, to[i], plain(i % outputs, i / outputs, inputs));
@@ -140,7 +89,7 @@ using Sum = float(int row, int columns, int depth);
 
 float product(int m, int columns, int depth) {
     std::fill_n(weights, m * depth, 1.0f);
-    pack_rows(m, depth);
+    pack_rows(weights, m, depth, packed);
     for (int i = 1; i < columns; ++i)
         std::copy_n(from, depth, from + i * depth);
     std::fill(std::begin(to), std::end(to), 0.0f);
