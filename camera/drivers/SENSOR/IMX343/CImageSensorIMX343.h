@@ -121,8 +121,9 @@ class CImageSensorIMX343 : public CImageSensorSifr {
     }
     /// Reads revision and memory, and finds the memory's layout.
     void ModuleLoad();
-    /// The oldest modules get their own parser. Others get the general ones, if they are `wanted`.
-    void ParsersCreate(bool wanted, bool knowsOldest = true);
+    /// The oldest modules get their own parser. Others get the general ones, if they are `wanted`;
+    /// that for sections only if the memory may have some.
+    void ParsersCreate(bool wanted, bool knowsOldest = true, bool maybeSectioned = true);
     /// The better of the two, or null.
     CNVMParserBase* Parser() const { return pNVMParserDual_ ? pNVMParserDual_ : pNVMParser_; }
     void ModuleInfoGet_New();

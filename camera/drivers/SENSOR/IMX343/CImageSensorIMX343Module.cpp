@@ -60,7 +60,7 @@ void CImageSensorIMX343::ParsersDelete() {
     delete std::exchange(pNVMParserDual_, nullptr);
 }
 
-void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest) {
+void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest, bool maybeSectioned) {
     const std::span image(nvmData_, nvmDataSize_);
     const bool oldest = knowsOldest && (image[0] == 20 || image[0] == 243) && image[4] == 'P';
     ParsersDelete();
@@ -69,8 +69,9 @@ void CImageSensorIMX343::ParsersCreate(bool wanted, bool knowsOldest) {
     if (oldest) {
         pNVMParser_ = new (std::nothrow) CNVMParserY37V1(NameAppend(name, "NVM"), this, image);
     } else {
-        pNVMParserDual_ =
-            CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id);
+        if (maybeSectioned)
+            pNVMParserDual_ =
+                CNVMParserDualCamera::IsSupported(NameAppend(name, "NVMV2"), this, image, chip_.id);
         pNVMParser_ = new (std::nothrow) CNVMParserV6(NameAppend(name, "NVM"), this, image);
     }
     PELLUM_CHECK_TEXT(ASSERT, "pNVMParser", pNVMParser_ != nullptr);

@@ -202,7 +202,7 @@ int CImageSensorIMX403::FullLinkTraining() {
 }
 
 void CImageSensorIMX403::SetHSOutputReg(int millivolts) {
-    CImageSensorIMX353::SetHSOutputReg(millivolts);
+    HSOutputWrite(millivolts, 2);
     Send({{0x051A, 2}, {0x051B, 2}});
 }
 
@@ -223,7 +223,8 @@ void CImageSensorIMX403::ModuleInfoGet() {
     ModuleLoad();
     mipiFreqConfigTot_ = static_cast<std::uint16_t>(LinkRates().size());
     pixFreqConfigTot_ = 1;
-    ParsersCreate(true);
+    constexpr std::uint8_t latest_sections = 2; // older layouts have the project's version there
+    ParsersCreate(true, true, Nvm()[2] <= latest_sections);
     if (newLayout_)
         ModuleInfoGet_New();
     else

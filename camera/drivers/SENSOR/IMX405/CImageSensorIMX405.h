@@ -51,6 +51,10 @@ class CImageSensorIMX405 : public CImageSensorSifr {
     void ConfigUpdate(unsigned long number) override;
     int ConfigSet(unsigned long number) override;
     int InitSettingsSet(unsigned int set) override;
+    /// It doesn't clip by the white balance.
+    void UpdateHdrWB(unsigned short first, unsigned short second) override {
+        CImageSensor::UpdateHdrWB(first, second);
+    }
     bool IsSifrOnGet(unsigned long config) const override { return config == 4 || config == 5; }
     bool IsPhotoConfiguration(unsigned int config) const override {
         return config < 32 && (kind_.photoModes >> config & 1) != 0;

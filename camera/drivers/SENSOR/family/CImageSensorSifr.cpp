@@ -128,7 +128,7 @@ unsigned short CImageSensorSifr::BoardHsOutputLevel(int channel) {
     return camera != nullptr ? static_cast<unsigned short>(camera->outputLevel) : 0;
 }
 
-void CImageSensorSifr::SetHSOutputReg(int millivolts) {
+void CImageSensorSifr::HSOutputWrite(int millivolts, unsigned registers) {
     if (millivolts < 200 || millivolts > link_.highestLevel) {
         CLogger::Print("HsOutputVoltage Illegal voltage IMX%x:sensorHsOutputVoltage: %d mV\n",
                        chip_.id, millivolts);
@@ -136,7 +136,7 @@ void CImageSensorSifr::SetHSOutputReg(int millivolts) {
     }
     const int code = (millivolts - 100) / 25;
     char codes[16] = {};
-    for (unsigned i = 0; i < link_.levelRegisters; ++i) {
+    for (unsigned i = 0; i < registers; ++i) {
         Send({{0x0518 + i, code}});
         std::snprintf(codes + 2 * i, sizeof(codes) - 2 * i, "%02x", code);
     }

@@ -69,7 +69,8 @@ class CImageSensorSifr : public CImageSensorLinked {
     bool IsFollower() const override { return syncRole_ == 2 || syncRole_ == 3; }
     virtual int Start() { return CImageSensorFamily::StreamingStart(); }
 
-    virtual void SetHSOutputReg(int millivolts);
+    virtual void SetHSOutputReg(int millivolts) { HSOutputWrite(millivolts, link_.levelRegisters); }
+    void HSOutputWrite(int millivolts, unsigned registers);
     static unsigned short BoardHsOutputLevel(int channel);
     /// A negative delay starts the pulse before the frame.
     void QueueFlashPulse(float delayUs, float widthUs, int delayMask);
