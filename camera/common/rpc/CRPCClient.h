@@ -70,6 +70,8 @@ class CRPCClient : public CFilter {
     ~CRPCClient() override;
 
     void Enable(std::uint32_t enabled) { enabled_ = enabled; }
+    /// Each bit stands for something that the host serves.
+    std::uint32_t Enabled() const { return enabled_; }
 
     /// -1, and nothing is sent, for more buffers than a call has room for. The caches over the
     /// buffers are the sender's business.

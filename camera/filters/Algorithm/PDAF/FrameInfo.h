@@ -9,6 +9,10 @@
 
 namespace PDAF {
 
+/// How the lens is being led to where the scene is sharp.
+enum class FocusMethod : std::uint32_t { NONE, PDAF, CBAF_ONESHOT, CBAF_PEAKTRACKING };
+enum class FlashState : std::uint8_t { OFF, TORCH, PREFLASH, STROBE };
+
 struct FrameInfo {
     std::uint8_t channel;
     TwoWords<std::uint64_t> frameNumber;
@@ -19,9 +23,11 @@ struct FrameInfo {
     std::uint8_t active, focusMapRequest;
     std::uint16_t focusPosition;
     std::int16_t lensGoal;
-    std::uint8_t lensMoving, flashState, flashFocusCanStart, shiftMapExpected;
+    std::uint8_t lensMoving;
+    FlashState flashState;
+    std::uint8_t flashFocusCanStart, shiftMapExpected;
     std::uint8_t reserved;
-    std::uint32_t method;
+    FocusMethod method;
     float noiseModel[3];
     float sensorGain, totalGain;
     float exposure; ///< ms
@@ -45,6 +51,14 @@ struct FrameInfo {
         std::uint32_t columns, rows;
         std::uint16_t offset, gain;
     } shiftMap;
+
+    float noise() const { return noiseModel[2] * sensorGain * totalGain; }
+    int fps() const { return frameRate >> 8; }
+    bool hasShiftMap() const { return shiftMap.columns != 0 && shiftMap.rows != 0; }
+    /// The lens searches for the best contrast, because phase detection couldn't lead it.
+    bool searches() const {
+        return method == FocusMethod::CBAF_ONESHOT || method == FocusMethod::CBAF_PEAKTRACKING;
+    }
 };
 static_assert(sizeof(FrameInfo) == 244 && offsetof(FrameInfo, focusPosition) == 50 &&
               offsetof(FrameInfo, noiseModel) == 64 && offsetof(FrameInfo, lux) == 96 &&

@@ -107,7 +107,7 @@ bool PhaseViewer::evaluate(const sCIspMetaDataSharedFocusPixelDump& collected) {
 }
 
 std::optional<float> PhaseViewer::defocus(int column, int row) const {
-    const TileResult& tile = update_->context.output.tiles[row * columns + column];
+    const Measure& tile = update_->context.output.tiles[row * columns + column].measures[0];
     return (tile.flags & VALID) != 0 ? std::optional(tile.defocus) : std::nullopt;
 }
 

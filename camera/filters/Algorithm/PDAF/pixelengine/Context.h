@@ -175,17 +175,19 @@ struct LevelResult {
     std::uint32_t valid; ///< of a window: how many of its tiles are
 };
 
-struct TileResult {
-    std::uint32_t count, weight;
+struct Measure {
+    std::uint32_t count; ///< of the profiles: how sure they are, in thousandths
+    std::uint32_t confidence;
     float defocus;   ///< in lens positions
     float gainError; ///< -1: unknown
-    float blend;     ///< the correlation's share
-    std::uint8_t flags, reserved1[3];
-    std::uint32_t corrConfidence, corrContrast;
-    float corrDefocus;
-    std::uint32_t reserved2[2];
-    std::uint8_t corrFlags, reserved3[3];
-    std::uint8_t weight8, reserved4[3]; ///< from the mini map
+    float blend;     ///< the profiles' share
+    std::uint8_t flags, reserved[3];
+};
+
+struct TileResult {
+    Measure measures[2];  ///< of the cells, with the profiles mixed in; of the profiles alone
+    std::uint8_t weight8; ///< from the mini map
+    std::uint8_t reserved[3];
 };
 static_assert(sizeof(TileResult) == 52);
 

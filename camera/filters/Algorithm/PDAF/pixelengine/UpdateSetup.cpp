@@ -155,7 +155,7 @@ void set_params(const SensorDescr& descr, RoiType roiType, unsigned char mergeMo
     const FocusTuning::Engine& tuning = descr.focusTuning.engine;
     const Expectations& expected = expectations[descr.arrangement];
     const auto& [dc0, dc1, dc2, dc3] = descr.defocusConversion;
-    const float noise = frame.noiseModel[2] * frame.sensorGain * frame.totalGain;
+    const float noise = frame.noise();
     Context& context = update.context;
     Params& params = context.params;
 

@@ -249,7 +249,7 @@ void pool(CorrelationRecord& to, const CorrelationRecord& from) {
 }
 
 /// The chunks of a tile and of its neighbours, taken together.
-void correlate_tile(const Context& context, int directions, int tx, int ty, TileResult& result) {
+void correlate_tile(const Context& context, int directions, int tx, int ty, Measure& result) {
     const Params& params = context.params;
     const Geometry& geometry = context.geometry;
     const int reach = params.neighbourhood / 2;
@@ -283,12 +283,12 @@ void correlate_tile(const Context& context, int directions, int tx, int ty, Tile
         confidence > params.minConfidence &&
         static_cast<float>(contrasts) > static_cast<float>(params.contrastAtMinConfidence) - relief;
     const auto sampling = static_cast<float>(8 / geometry.corr[0].profileUpsampling / 2);
-    result.corrConfidence = static_cast<std::uint32_t>(confidence * 1000);
-    result.corrContrast =
+    result.count = static_cast<std::uint32_t>(confidence * 1000);
+    result.confidence =
         valid ? static_cast<std::uint32_t>(std::min<std::uint64_t>(contrasts, 0xFFFFFFFF)) : 0;
-    result.corrDefocus =
+    result.defocus =
         context.defocusScale * context.shiftGain * (shift * sampling - context.shiftOffset);
-    result.corrFlags = FROM_CORRELATION | (valid ? VALID : LOW_CONFIDENCE);
+    result.flags = FROM_CORRELATION | (valid ? VALID : LOW_CONFIDENCE);
 }
 
 } // namespace
@@ -359,7 +359,7 @@ void correlate(const Rows& rows, const Decoder& decoder, Context& context) {
     for (int ty = 0; ty < geometry.tile.countY; ++ty)
         for (int tx = 0; tx < geometry.tile.countX; ++tx)
             correlate_tile(context, directions, tx, ty,
-                           context.output.tiles[ty * geometry.tile.countX + tx]);
+                           context.output.tiles[ty * geometry.tile.countX + tx].measures[1]);
 }
 
 } // namespace PDAF::PixelEngine

@@ -84,13 +84,13 @@ void offer(const Context& context, const LevelResult& window, int size, int x, i
     const float defocus = static_cast<float>(window.defocus16) / 16;
     for (int row = y; row < y + size; ++row)
         for (int column = x; column < x + size; ++column) {
-            TileResult& tile = tiles[row * context.geometry.tile.countX + column];
+            Measure& tile = tiles[row * context.geometry.tile.countX + column].measures[0];
             if ((tile.flags & barred) != 0 && params.overrideFlagged == 0) continue;
             if ((tile.flags & VALID) != 0 &&
                 (params.mergeMode == 0 ? tile.defocus >= defocus : tile.defocus <= defocus))
                 continue;
             tile.count = window.count;
-            tile.weight = window.weight;
+            tile.confidence = window.weight;
             tile.defocus = defocus;
             tile.flags =
                 (tile.flags & (NOT_MEASURED | NO_CORRELATION | FLARED)) | VALID | FROM_WINDOW;
@@ -98,11 +98,12 @@ void offer(const Context& context, const LevelResult& window, int size, int x, i
 }
 
 /// Moves a tile's defocus towards that of its correlation, where the two agree.
-void fuse(const Fusion& fusion, TileResult& tile) {
-    if (fusion.requireCorrelation != 0 && (tile.corrFlags & VALID) == 0)
+void fuse(const Fusion& fusion, TileResult& result) {
+    auto& [tile, correlation] = result.measures;
+    if (fusion.requireCorrelation != 0 && (correlation.flags & VALID) == 0)
         tile.flags = (tile.flags & ~VALID) | NO_CORRELATION;
     if ((tile.flags & VALID) == 0) return;
-    const float a = tile.defocus, c = tile.corrDefocus;
+    const float a = tile.defocus, c = correlation.defocus;
     const float own = std::abs(a), other = std::abs(c);
     if (a * c < 0 || own <= 1) return;
     const bool larger = other > own;
@@ -110,7 +111,7 @@ void fuse(const Fusion& fusion, TileResult& tile) {
         EstimateCurve(larger ? fusion.ratioCurveCorr : fusion.ratioCurveAfe, own);
     const float ratio = larger ? other / own : own / (other == 0 ? 1 : other);
     const float w = std::pow(ratio, exponent) *
-                    EstimateCurve(fusion.confidenceCurve, static_cast<float>(tile.corrConfidence));
+                    EstimateCurve(fusion.confidenceCurve, static_cast<float>(correlation.count));
     tile.blend = w;
     tile.defocus = a * (1 - w) + c * w;
 }
@@ -131,9 +132,9 @@ void grade(Context& context) {
                                      : params.flareThreshold;
     for (int t = 0; t < geometry.tiles(); ++t) {
         const LevelResult& result = output.levels[0][t];
-        TileResult& tile = output.tiles[t];
+        Measure& tile = output.tiles[t].measures[0];
         tile.count = result.count;
-        tile.weight = result.weight;
+        tile.confidence = result.weight;
         tile.defocus = static_cast<float>(result.defocus16) / 16;
         tile.gainError = gainErrors[t];
         tile.blend = 0;

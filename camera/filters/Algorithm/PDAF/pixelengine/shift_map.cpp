@@ -71,10 +71,11 @@ void evaluate_shift_map(const std::uint8_t* map, Context& context) {
                                            : -static_cast<float>(params.gain) / 32768 *
                                                  (mean + static_cast<float>(params.offset));
             const bool enough = count >= params.minCount;
-            TileResult& tile = context.output.tiles[ty * countX + tx];
-            tile = {};
+            TileResult& result = context.output.tiles[ty * countX + tx];
+            result = {};
+            Measure& tile = result.measures[0];
             tile.count = count;
-            tile.weight = enough ? 16383 : 0;
+            tile.confidence = enough ? 16383 : 0;
             tile.defocus =
                 context.defocusScale * (context.shiftGain * (value - context.shiftOffset));
             tile.flags = FROM_CORRELATION | (enough ? VALID : LOW_CONFIDENCE);

@@ -18,6 +18,10 @@ enum class RoiType : std::uint8_t {
     SALIENCY = 35,
 };
 
+enum RoiClass : std::uint8_t { DEFAULT_CLASS, USER_CLASS, OBJECT_CLASS, ROI_CLASSES };
+constexpr int class_of(RoiType type) { return static_cast<int>(type) >> 4; }
+constexpr int category_of(RoiType type) { return static_cast<int>(type) & 15; }
+
 /// The weights of a part of the sensor, row by row.
 struct MiniMap {
     std::uint64_t header[2];

@@ -11,7 +11,8 @@ using PixelEngine::TileResult;
 
 /// The cells' part of a tile that its correlation has been mixed into.
 double cells_defocus(const TileResult& it) {
-    return (it.defocus - it.blend * it.corrDefocus) / (1 - it.blend);
+    const auto& [mixed, profiles] = it.measures;
+    return (mixed.defocus - mixed.blend * profiles.defocus) / (1 - mixed.blend);
 }
 
 /// A place on the focus grid, away from the sensor's edges.
@@ -33,13 +34,15 @@ TEST(PixelEngine, SeesHowFarTheHalvesOfALensAreApart) {
             // In pixels, so that the sensors compare.
             const double factor = gain * scale;
             const double cells = tiles.median(cells_defocus) / factor + offset;
-            const double correlated =
-                tiles.median([](const TileResult& it) { return it.corrDefocus; }) / factor + offset;
+            const double correlated = tiles.median([](const TileResult& it) {
+                return it.measures[1].defocus;
+            }) / factor + offset;
             EXPECT_NEAR(correlated, shift, 0.24) << descr->id;
             EXPECT_NEAR(cells, shift, std::abs(shift) > 8 ? 2 : 0.6) << descr->id;
-            EXPECT_EQ(
-                tiles.median([](const TileResult& it) { return it.flags & PixelEngine::VALID; }),
-                PixelEngine::VALID);
+            EXPECT_EQ(tiles.median([](const TileResult& it) {
+                return it.measures[0].flags & PixelEngine::VALID;
+            }),
+                      PixelEngine::VALID);
         }
     }
 }
@@ -198,16 +201,17 @@ TEST(PixelEngine, ReadsShiftMapsAndWeighsTiles) {
         PixelEngine::Context& context = update->context;
         Process_x1(map.get(), &context);
         for (int t = 0; t < update->tileCount.x * update->tileCount.y; ++t) {
-            const TileResult& tile = context.output.tiles[t];
+            const PixelEngine::Measure& tile = context.output.tiles[t].measures[0];
+            const int weight = context.output.tiles[t].weight8;
             EXPECT_EQ(tile.flags, tile.count >= 24 ? 0xA0 : 0x88);
             if (tile.count != 0) {
                 EXPECT_NEAR(tile.defocus, 3.7 * 2.5 * (-level - 0.15), 0.01);
             }
             const int x = update->sensorRect.start.x + 160 * (t % update->tileCount.x);
             if (x + 160 <= 2112) {
-                EXPECT_EQ(tile.weight8, 0);
+                EXPECT_EQ(weight, 0);
             } else if (x >= 2112 && x + 160 <= 4224) {
-                EXPECT_EQ(tile.weight8, 127);
+                EXPECT_EQ(weight, 127);
             }
         }
     }

@@ -19,9 +19,11 @@ int main() {
         for (const bool vectors : {false, true}) {
             std::printf("sensor %u, %s:", unsigned{descr->id}, vectors ? "vectors" : "plain");
             const Measurement tiles = measure(*descr, {&slice, 1}, part, {.vectors = vectors});
-            for (int t = 0; t < tiles.tiles; ++t)
-                std::printf(" %.2f/%.2f/%u/%x", tiles[t].defocus, tiles[t].corrDefocus,
-                            tiles[t].weight, tiles[t].flags);
+            for (int t = 0; t < tiles.tiles; ++t) {
+                const auto& [mixed, profiles] = tiles[t].measures;
+                std::printf(" %.2f/%.2f/%u/%x", mixed.defocus, profiles.defocus, mixed.confidence,
+                            mixed.flags);
+            }
             std::printf("\n");
         }
     }
