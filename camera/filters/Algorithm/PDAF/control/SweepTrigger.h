@@ -10,23 +10,35 @@ class SweepTrigger {
   public:
     /// Phase detection leads, or there is another reason not to look.
     void bypass(Intent intent, const SceneDefocus& profiles);
-    /// May add a request for a search to the output.
+    /// May ask for a search in the output, which has no target.
     void run(std::uint32_t logFlags, Intent intent, const SceneDefocus& profiles, Output& output);
 
-    std::uint32_t counter = 0;      ///< frames since it has begun to watch
-    std::uint32_t triggerCount = 0; ///< in a row that spoke for a search
-    std::int32_t minConf = 1500, minValid = 4;
-    // For those who read the records.
-    std::int32_t range = 0, max = 0, min = 0, maxStable = 0, minStable = 0;
+    /// What debug records tell about it.
+    struct Watch {
+        std::uint32_t counter = 0;                 ///< frames since it has begun
+        std::uint32_t triggerCount = 0;            ///< those in a row that spoke for a search
+        std::int32_t range = 0;                    ///< what counts as moved away
+        std::int32_t max = 0, min = 0;             ///< of the first frames
+        std::int32_t maxStable = 0, minStable = 0; ///< of the last ones
+    };
+    const Watch& watch() const { return watch_; }
+    /// What the profiles must have to be believed.
+    struct Confidence {
+        std::int32_t minConf, minValid;
+    };
+    const Confidence& needed() const { return needed_; }
 
   private:
     void restart();
-    void watch(std::uint32_t logFlags, Intent intent, const SceneDefocus& profiles, Output& output);
+    void look(const class Lines& lines, Intent intent, const SceneDefocus& profiles,
+              Output& output);
 
     static constexpr int historySize = 5, stableSize = 4;
+    Watch watch_;
     float history_[historySize] = {}; ///< the first frames'
     float stable_[stableSize] = {};   ///< the last ones', in a ring
     std::uint32_t stableCount_ = 0;
+    Confidence needed_ = {1500, 4};
     std::int32_t lastConf_ = 0, lastValid_ = 0;
 };
 

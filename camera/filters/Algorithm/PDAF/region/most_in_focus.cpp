@@ -20,11 +20,12 @@ float mildness(std::uint32_t confidence) {
     return 1;
 }
 
-/// The tiles that a block covers along one axis. The last ones may be cut off.
+/// The tiles that a block touches along one axis. It doesn't touch the one that begins at its end:
+/// blocks are compared by sums, so that they should have equally many.
 struct Span {
     Span(int index, int blockSize, int length, int tileSize, int tileCount) {
         const int from = index * blockSize, to = std::clamp(from + blockSize, 0, length);
-        last = std::min(to / tileSize, tileCount - 1);
+        last = std::min(std::max(to - 1, 0) / tileSize, tileCount - 1);
         first = std::min(std::clamp(from, 0, to) / tileSize, last);
     }
     int first, last;

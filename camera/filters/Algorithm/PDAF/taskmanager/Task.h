@@ -48,13 +48,15 @@ class Task {
     void take(std::uint32_t channel, std::uint64_t frame, CBuffer* update);
     void give_back();
 
-    void run_here(Context& context, std::span<CBuffer* const> planes);
-    void run_on_host(CRPCClient& rpc, Context& context, std::span<CBuffer* const> planes);
+    void run_here(std::span<CBuffer* const> planes);
+    void run_on_host(CRPCClient& rpc, std::uint32_t procedure, std::span<CBuffer* const> planes,
+                     bool waits);
     static void remoteDone(_sRPCUserRequestCmd* request, rpc::Status status);
     void releaseBuffers();
     bool isHoldingBuffers() const;
     void log_update() const;
-    [[gnu::format(printf, 3, 4)]] void log(const char* what, const char* format = "", ...) const;
+    [[gnu::format(printf, 3, 4)]] void log(const char* what, const char* format, ...) const;
+    void log(const char* what) const { log(what, "%s", ""); }
 
     static constexpr int planesMax = 4, states = 5;
 
@@ -68,9 +70,8 @@ class Task {
     SEMA semaWait_ = 0;
     std::uint64_t timestamps_[states] = {}; ///< us, when it has last entered each state
     SEMA signal_ = 0;
-    bool remote_ = false; ///< the last work was the host's
-    /// Written by the RPC client's task before it signals.
-    rpc::Status remoteStatus_ = EXE_STATUS_OK;
+    rpc::Status remoteStatus_ =
+        EXE_STATUS_OK; ///< written by the RPC client's task before it signals
 };
 
 } // namespace PDAF::PixelEngine
