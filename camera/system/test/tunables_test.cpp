@@ -60,7 +60,7 @@ TEST_F(Tunables, AllAreLoadedForTheChipsRevision) {
         EXPECT_EQ(mode(), 0);
 
         manager().ReLoadStaticTunables(STATIC_TUNABLES_TARSA);
-        EXPECT_EQ(board.writes(0x22BA10000), 3u * 45);
+        EXPECT_EQ(board.depth_engine().writes(), 2u * 3 * 45);
     });
 }
 

@@ -6,14 +6,13 @@ namespace {
 
 constexpr std::uint64_t first_bus = 0x22bab0000, bus_stride = 0x1000;
 constexpr unsigned back_end_domain = 5;
+constexpr std::uint32_t depth_line = InterruptController::external + 14;
 
 constexpr struct {
     const char* name;
     std::uint64_t address;
     std::uint64_t size;
 } plain_blocks[] = {
-    {"depth engine 0", 0x22ba00000, 0x1000},
-    {"depth engine 1", 0x22ba10000, 0x1000},
     {"fabric bridge", 0x22a000000, 0x1000},
     {"MIPI receiver 2", 0x22babc000, 0x100},
     {"performance manager", CameraBoard::performance_manager, 0x10},
@@ -39,7 +38,8 @@ CameraBoard::CameraBoard(Coprocessor& coprocessor, CameraWrapper& wrapper)
                                                 make_csi_receiver(coprocessor, wrapper, 1)},
       link_receiver_(coprocessor), isp_(coprocessor, wrapper.isp_config(), wrapper.core()),
       front_end_(coprocessor, wrapper.isp_config(), isp_, scene_, csi_receivers_, link_receiver_),
-      statistics_(coprocessor, wrapper.isp_config(), isp_, front_end_, scene_) {
+      statistics_(coprocessor, wrapper.isp_config(), isp_, front_end_, scene_),
+      depth_engine_(coprocessor, power_manager_, wrapper.core().interrupt(depth_line)) {
     for (std::size_t number = 0; number < buses_.size(); ++number)
         coprocessor.attach(first_bus + number * bus_stride, Smbus::size, buses_[number]);
     wire_as(0);

@@ -6,6 +6,7 @@
 #include "chip/devices/camera/camera_wrapper.h"
 #include "chip/devices/camera/wiring.h"
 #include "chip/devices/core/register_memory.h"
+#include "chip/devices/depth/depth_engine.h"
 #include "chip/devices/front_end/front_end.h"
 #include "chip/devices/i2c/smbus.h"
 #include "chip/devices/isp/isp.h"
@@ -38,6 +39,7 @@ class CameraBoard {
     LinkReceiver& link_receiver() { return link_receiver_; }
     FrontEnd& front_end() { return front_end_; }
     Statistics& statistics() { return statistics_; }
+    DepthEngine& depth_engine() { return depth_engine_; }
     Scene& scene() { return scene_; }
 
     /// For those who look at phase detection: from now on the sensors' focus pixels are in their
@@ -76,6 +78,7 @@ class CameraBoard {
     Scene scene_;
     FrontEnd front_end_;
     Statistics statistics_;
+    DepthEngine depth_engine_;
     const BoardWiring* wiring_ = nullptr;
     std::vector<Block> blocks_;
 };

@@ -2,6 +2,7 @@
 // What lies between the scene and a camera's pixels. All figures are placeholders.
 
 #include "chip/devices/scene/colour.h"
+#include "chip/devices/scene/dots.h"
 
 #include <algorithm>
 #include <cmath>
@@ -37,6 +38,9 @@ struct Optics {
     float distortion = 0;
     /// Null: everything is sharp.
     const Lens* lens = nullptr;
+    /// A surface is seen so much aside, over its distance.
+    Mount place = {};
+    bool is_monochrome = false; ///< all its pixels see alike
 
     /// What is left of the light, by the square of the distance from the centre; a corner's is 1.
     constexpr Rgb shading(float radius_squared, float kelvin = 4000) const {

@@ -2,6 +2,7 @@
 // What the cameras look at. It is plain data: change it at any time, and the frames that end from
 // then on show it. `Shot` turns it into pixels.
 
+#include "chip/devices/scene/dots.h"
 #include "chip/devices/scene/optics.h"
 #include "chip/surroundings/geometry.h"
 
@@ -87,6 +88,7 @@ struct Scene {
     Light light;
     Surfaces surfaces = subjects::wall() + subjects::colour_chart();
     std::vector<const Lamp*> lamps;
+    Dots dots;
 
     /// Where the device points, in the units of the view, and by how many radians it is turned
     /// clockwise.
@@ -105,7 +107,7 @@ struct Scene {
                .tint = {1.04f, 1, 0.97f},
                .vignetting = {0.5f, 0.4f, 0.35f}},
         Optics{.field = 0.75f, .aperture = 0.0013f},
-        Optics{.field = 0.75f, .aperture = 0.0013f},
+        Optics{.field = 0.75f, .aperture = 0.0013f, .is_monochrome = true},
     };
 };
 

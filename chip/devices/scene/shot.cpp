@@ -51,27 +51,30 @@ Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
       pitch_(2 * optics_.field / static_cast<float>(frame.array_width)),
       per_corner_squared_(4 / (squared(static_cast<float>(frame.array_width)) +
                                squared(static_cast<float>(frame.array_height)))),
-      cosine_(std::cos(scene.roll)), sine_(std::sin(scene.roll)),
+      point_(footprint * pitch_ * static_cast<float>(std::max(frame.bin_x, frame.bin_y))),
+      dot_spread_(scene.dots.spread()), cosine_(std::cos(scene.roll)), sine_(std::sin(scene.roll)),
       ambient_white_(sensor_white(scene.light.kelvin)),
       daylight_white_(sensor_white(daylight_kelvin)) {
     // The lens counts as it stood while the middle row was exposed.
     const std::uint64_t middle = (frame.start + frame.end) / 2;
     const std::uint64_t opened = middle - std::min(middle, ticks_of(frame.exposure.seconds));
     const double dioptres = optics_.lens != nullptr ? optics_.lens->dioptres(opened, middle) : 0;
-    const float point = footprint * pitch_ * static_cast<float>(std::max(frame.bin_x, frame.bin_y));
 
     const FocusPixels halves = frame.focus_pixels != nullptr ? *frame.focus_pixels : FocusPixels{};
 
     layers_.reserve(scene.surfaces.size());
     for (auto it = scene.surfaces.rbegin(); it != scene.surfaces.rend(); ++it) {
         const float defocus = optics_.lens != nullptr ? optics_.defocus(it->metres, dioptres) : 0;
-        const float blur = std::hypot(defocus, point);
+        const float blur = std::hypot(defocus, point_);
         const Area& area = it->area;
+        const Point aside = parallax(it->metres);
         layers_.push_back({
-            .reach = {area.left - blur / 2, area.top - blur / 2, area.right + blur / 2,
-                      area.bottom + blur / 2},
+            .reach = {area.left - aside.x - blur / 2, area.top - aside.y - blur / 2,
+                      area.right - aside.x + blur / 2, area.bottom - aside.y + blur / 2},
+            .aside = aside,
             .per_edge = 1 / blur,
-            .colour = sensor_colour(it->colour),
+            .reflectance = sensor_colour(it->colour),
+            .colour = {},
             .coarse = it->coarse * contrast_left(blur, Surface::coarse_period),
             .fine = it->fine * contrast_left(blur, Surface::fine_period),
             .lit = it->lit,
@@ -123,11 +126,20 @@ float Shot::radius_squared(Point at) const {
     return (squared(at.x) + squared(at.y)) * per_corner_squared_;
 }
 
+Shot::Point Shot::straightened(Point at) const {
+    if (optics_.distortion == 0) return at;
+    const float further = optics_.straightened(radius_squared(at));
+    return {at.x * further, at.y * further};
+}
+
+Shot::Point Shot::parallax(float metres) const {
+    const Mount& place = optics_.place;
+    return {(place.x * cosine_ - place.y * sine_) / metres,
+            (place.x * sine_ + place.y * cosine_) / metres};
+}
+
 Shot::Point Shot::in_view(Point at, const std::optional<Turn>& turn) const {
-    if (optics_.distortion != 0) {
-        const float further = optics_.straightened(radius_squared(at));
-        at = {at.x * further, at.y * further};
-    }
+    at = straightened(at);
     if (turn) {
         const auto along = [&](const float(&row)[3]) {
             return (row[0] * at.x + row[1] * at.y) * pitch_ + row[2];
@@ -139,7 +151,10 @@ Shot::Point Shot::in_view(Point at, const std::optional<Turn>& turn) const {
             scene_.tilt + (at.x * sine_ + at.y * cosine_) * pitch_};
 }
 
-Shot::Point Shot::locate(float view_x, float view_y) const {
+Shot::Point Shot::locate(float view_x, float view_y, float metres) const {
+    const Point aside = parallax(metres);
+    view_x -= aside.x;
+    view_y -= aside.y;
     const Point first = from_centre(0, 0);
     const auto place = [&](const std::optional<Turn>& turn) {
         const float x = (view_x - scene_.pan) / pitch_, y = (view_y - scene_.tilt) / pitch_;
@@ -180,7 +195,7 @@ void Shot::find_layers(Row& row) const {
         const Rgb light = row.ambient * layer.lit + row.daylight_a_lux * layer.daylight_lux +
                           row.flash_at_a_metre * (1 / squared(layer.metres));
         row.layers.push_back(layer);
-        row.layers.back().colour = layer.colour * light;
+        row.layers.back().colour = layer.reflectance * light;
     }
 }
 
@@ -214,6 +229,30 @@ void Shot::expose(Row& row) const {
         row.flash_at_a_metre =
             row.flash_at_a_metre + effect(sensor_white(dose.kelvin), dose.lux_seconds);
     }
+    row.has_dots = false;
+    for (std::size_t group = 0; group < row.dots_at_a_metre.size(); ++group) {
+        const Lamp* const lamp = scene_.dots.groups[group];
+        const Lamp::Dose dose = lamp != nullptr
+                                    ? lamp->dose(ticks_of(end - exposure.seconds), ticks_of(end))
+                                    : Lamp::Dose{};
+        row.dots_at_a_metre[group] = effect(sensor_white(dose.kelvin), dose.lux_seconds);
+        row.has_dots |= dose.lux_seconds > 0;
+    }
+}
+
+Rgb Shot::dots(const Row& row, Point on_array, float metres) const {
+    const Point ideal = straightened(on_array);
+    const Mount &camera = optics_.place, &projector = scene_.dots.place;
+    const float x = ideal.x * pitch_ + (camera.x - projector.x) / metres;
+    const float y = ideal.y * pitch_ + (camera.y - projector.y) / metres;
+    Rgb sum;
+    for (std::size_t group = 0; group < row.dots_at_a_metre.size(); ++group)
+        if (row.dots_at_a_metre[group].g > 0)
+            sum = sum + row.dots_at_a_metre[group] *
+                            (point_ > dot_radius
+                                 ? mean_dot_light
+                                 : dot_light(group, x / dot_spread_, y / dot_spread_));
+    return sum * (1 / squared(metres));
 }
 
 const Shot::Row& Shot::row_at(float y) {
@@ -236,9 +275,11 @@ inline auto Shot::seen(const Row& row, auto place, auto colour) {
         if (!holds(reach, at)) continue;
         const float share = coverage(at.x - reach.left, reach.right - at.x, layer.per_edge) *
                             coverage(at.y - reach.top, reach.bottom - at.y, layer.per_edge);
+        const Point on_surface = {at.x + layer.aside.x, at.y + layer.aside.y};
         float texture = 1;
-        if (layer.coarse > 0) texture += layer.coarse * crossed_waves(at, Surface::coarse_period);
-        if (layer.fine > 0) texture += layer.fine * crossed_waves(at, Surface::fine_period);
+        if (layer.coarse > 0)
+            texture += layer.coarse * crossed_waves(on_surface, Surface::coarse_period);
+        if (layer.fine > 0) texture += layer.fine * crossed_waves(on_surface, Surface::fine_period);
         sum = sum + colour(layer) * (texture * share * uncovered);
         uncovered *= 1 - share;
         if (uncovered <= 0) break;
@@ -253,10 +294,15 @@ Rgb Shot::shading(Point on_array) const {
 Rgb Shot::level(float x, float y) {
     const Row& row = row_at(y);
     const Point on_array = from_centre(x, y), at = in_view(on_array, row.turn);
-    return seen(
-               row, [&](const Layer&) { return at; },
-               [](const Layer& layer) { return layer.colour; }) *
-           shading(on_array);
+    const Rgb light =
+        seen(
+            row, [&](const Layer&) { return at; },
+            [&](const Layer& layer) {
+                if (!row.has_dots) return layer.colour;
+                return layer.colour + layer.reflectance * dots(row, on_array, layer.metres);
+            }) *
+        shading(on_array);
+    return optics_.is_monochrome ? grey(light.g) : light;
 }
 
 Shot::HalfView Shot::through_half(float x, float y, HalfPixel kind) {

@@ -8,6 +8,8 @@
 #include "chip/devices/scene/scene.h"
 #include "chip/devices/sensor/frame.h"
 
+#include <limits>
+
 namespace chip {
 
 class Shot {
@@ -35,15 +37,18 @@ class Shot {
     struct Point {
         float x, y;
     };
-    /// Where a direction of the view lies in the frame.
-    Point locate(float view_x, float view_y) const;
+    static constexpr float infinity = std::numeric_limits<float>::infinity();
+    /// Where a direction of the view lies in the frame, for things so far away.
+    Point locate(float view_x, float view_y, float metres = infinity) const;
 
   private:
     /// A surface as this camera sees it.
     struct Layer {
         Area reach;     ///< with its blurred edge
+        Point aside;    ///< from there to its place in the view
         float per_edge; ///< one over that edge's width
-        Rgb colour;
+        Rgb reflectance;
+        Rgb colour; ///< in a row's light
         float coarse, fine, lit, daylight_lux, metres;
         float half_shift; ///< by which half of the lens moves it, in the view
     };
@@ -56,7 +61,9 @@ class Shot {
         std::optional<Turn> turn;
         /// What each kind of light adds to the level of a white surface.
         Rgb ambient, flash_at_a_metre, daylight_a_lux;
-        std::vector<Layer> layers; ///< those that the row may meet, their colours in its light
+        std::array<Rgb, 2> dots_at_a_metre; ///< by group
+        bool has_dots = false;
+        std::vector<Layer> layers; ///< those that the row may meet
     };
 
     Point from_centre(float x, float y) const;
@@ -66,7 +73,13 @@ class Shot {
     /// Of the device, while the row was exposed.
     std::optional<Turn> turn_at(std::int64_t row) const;
     float radius_squared(Point from_centre) const;
+    /// Through an ideal lens.
+    Point straightened(Point from_centre) const;
     Point in_view(Point from_centre, const std::optional<Turn>& turn) const;
+    /// By how much a surface is seen aside.
+    Point parallax(float metres) const;
+    /// That a white surface gets from the projector where the camera sees it.
+    Rgb dots(const Row& row, Point from_centre, float metres) const;
     void find_layers(Row& row) const;
     void expose(Row& row) const;
     const Row& row_at(float y);
@@ -81,6 +94,8 @@ class Shot {
     const Optics& optics_;
     const float pitch_; ///< of the array's pixels, in the view
     const float per_corner_squared_;
+    const float point_; ///< that a value stands for, in the view
+    const float dot_spread_;
     const float cosine_, sine_;
     const Rgb ambient_white_, daylight_white_;
     std::vector<Layer> layers_; ///< the foremost first

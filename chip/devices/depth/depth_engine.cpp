@@ -1,0 +1,361 @@
+#include "chip/devices/depth/depth_engine.h"
+
+#include "chip/devices/depth/registers.h"
+#include "chip/devices/isp/pixels.h"
+#include "chip/devices/neural/half.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace chip {
+
+namespace {
+
+using namespace depth;
+
+constexpr const char* name = "depth engine";
+/// How a picture's pixels lie in memory, by the low bits of its format.
+constexpr std::uint32_t dot_codes = 0xD;
+constexpr std::uint32_t bits_of_format[] = {10, 10, 0, 0, 12, 12, 13, 13, 14, 14, 15, 15};
+
+constexpr std::uint32_t address_bits = ~63u, stride_bits = 0x3FFF'FFC0;
+constexpr std::uint64_t pixels_a_tick = 533 / 24;
+
+// What a cell without a match gets.
+constexpr std::uint16_t no_dx = 0xFFFF, no_dy = 0x1000;
+
+std::uint16_t in_32nds(double pixels) {
+    return static_cast<std::uint16_t>(std::lround(32 * pixels));
+}
+
+std::span<std::byte> reach(Coprocessor& coprocessor, std::uint32_t channel, std::uint32_t at,
+                           std::size_t bytes) {
+    const std::span<std::byte> memory = coprocessor.memory(at, bytes);
+    if (memory.empty()) refuse(name, channel, "the channel leaves the memory that was lent");
+    return memory;
+}
+
+} // namespace
+
+/// What a write channel fills.
+struct DepthEngine::Output {
+    int width, height; ///< in units of two bytes
+    std::size_t stride;
+    std::span<std::byte> memory;
+
+    std::byte* at(int x, int y) const {
+        return memory.data() + static_cast<std::size_t>(y) * stride + 2 * x;
+    }
+    void put(int x, int y, std::uint16_t value) const {
+        std::memcpy(at(x, y), &value, sizeof(value));
+    }
+};
+
+DepthEngine::DepthEngine(Coprocessor& coprocessor, IspPowerManager& power, Line& interrupt)
+    : coprocessor_(coprocessor), power_manager_(power), interrupt_(interrupt), words_(size / 4),
+      before_(*this, 0),
+      behind_(*this, static_cast<std::uint32_t>(power_manager::depth_smmu + 4 - address)) {
+    coprocessor.attach(address, power_manager::depth_smmu - address, before_);
+    coprocessor.attach(address + behind_.first, size - behind_.first, behind_);
+    power.connect(power_manager::depth, power_);
+}
+
+// --- registers ----------------------------------------------------------------------------------
+
+void DepthEngine::Power::set(bool on) {
+    if (on) return;
+    std::ranges::fill(engine.words_, 0);
+    engine.is_running_ = false;
+    engine.coprocessor_.set_alarm(engine, Clock::never);
+    engine.interrupt_.set(false);
+}
+
+std::uint64_t DepthEngine::Window::read(std::uint64_t offset, unsigned bytes) {
+    engine.power_manager_.require(power_manager::depth, name, first + offset);
+    if (bytes != 4) refuse(name, first + offset, "its registers have 32 bits");
+    return engine.words_[(first + offset) / 4];
+}
+
+void DepthEngine::Window::write(std::uint64_t offset, unsigned bytes, std::uint64_t value) {
+    engine.power_manager_.require(power_manager::depth, name, first + offset);
+    if (bytes != 4) refuse(name, first + offset, "its registers have 32 bits");
+    engine.store(static_cast<std::uint32_t>(first + offset), static_cast<std::uint32_t>(value));
+}
+
+void DepthEngine::store(std::uint32_t offset, std::uint32_t value) {
+    ++writes_;
+    if (offset == write_status) {
+        word(offset) &= ~value;
+        return interrupt_.set(word(offset) != 0);
+    }
+    word(offset) = value;
+    if (std::ranges::count(starts, offset) != 0 && (value & 1) != 0) start_when_complete();
+}
+
+/// A pass begins once all channels that it reads have been started.
+void DepthEngine::start_when_complete() {
+    for (unsigned i = 0; i < std::size(starts); ++i)
+        if ((word(read_channel(i)) & 1) != 0 && (word(starts[i]) & 1) == 0) return;
+    if (is_running_) refuse(name, starts[0], "it is started while it runs");
+    is_running_ = true;
+    const std::uint32_t picture = word(read_sizes[0]);
+    coprocessor_.set_alarm(*this, coprocessor_.now() + 1 +
+                                      (picture & 0xFFFF) * (picture >> 16) / pixels_a_tick);
+}
+
+void DepthEngine::ring() {
+    const HeldTime held(coprocessor_);
+    run();
+    for (const std::uint32_t start : starts)
+        word(start) = 0;
+    is_running_ = false;
+    ++passes_;
+    word(write_status) = word(write_enables);
+    interrupt_.set(word(write_status) != 0);
+}
+
+// --- pictures -----------------------------------------------------------------------------------
+
+Codes DepthEngine::infrared() const {
+    const RegisterWords registers(words_);
+    const std::uint32_t channel = read_channel(0);
+    const std::uint32_t width = registers.bits(read_sizes[0], 0, 16);
+    const std::uint32_t height = registers.bits(read_sizes[0], 16, 16);
+    const std::uint32_t at = registers.word(channel + read_address) & address_bits;
+    const std::uint32_t stride = registers.word(channel + read_stride) & stride_bits;
+    const std::uint32_t format = registers.bits(formats[0], 0, 4);
+    if (width == 0 || height == 0) refuse(name, read_sizes[0], "the picture is empty");
+    if (format == dot_codes) {
+        Codes codes{static_cast<int>(width), static_cast<int>(height)};
+        for (std::uint32_t y = 0; y < height; ++y)
+            unpack(reach(coprocessor_, channel, at + y * stride, width / 2),
+                   codes.row(static_cast<int>(y)));
+        return codes;
+    }
+    const std::uint32_t bits = format < std::size(bits_of_format) ? bits_of_format[format] : 0;
+    if (bits == 0) refuse(name, formats[0], "no such format");
+
+    const isp::PixelReader reader(coprocessor_,
+                                  {.channel = channel,
+                                   .bits = bits,
+                                   .packed = registers.bits(channel + read_packing, 16, 1) == 0,
+                                   .address = at,
+                                   .stride = stride,
+                                   .width = width,
+                                   .height = height,
+                                   .right = width,
+                                   .bottom = height});
+    Light picture{static_cast<int>(width), static_cast<int>(height)};
+    std::uint16_t* pixel = picture.samples.data();
+    for (std::uint32_t y = 0; y < height; ++y)
+        for (std::uint32_t x = 0; x < width; ++x)
+            *pixel++ = reader.get(x, y);
+
+    // Its phase is that of the first of four taps.
+    constexpr std::uint32_t out = scaler + 0x10, phase = scaler + 0x14, step = scaler + 0x1C;
+    constexpr std::uint32_t bypass = 2;
+    const int new_width = static_cast<int>(registers.bits(out, 0, 12)) + 1;
+    const int new_height = static_cast<int>(registers.bits(out, 12, 12)) + 1;
+    if (registers.bits(scaler, 29, 3) == bypass && new_width == picture.width &&
+        new_height == picture.height)
+        return against_surroundings(picture);
+    return against_surroundings(
+        resampled(picture, new_width, new_height,
+                  {.first_x = registers.number(phase, 30, 17) + 1,
+                   .first_y = registers.number(phase + 4, 30, 17) + 1,
+                   .step_x = std::ldexp(registers.bits(step, 0, 18), -17),
+                   .step_y = std::ldexp(registers.bits(step + 4, 0, 18), -17)}));
+}
+
+Codes DepthEngine::reference() const {
+    const RegisterWords registers(words_);
+    const std::uint32_t channel = read_channel(1);
+    Codes codes{static_cast<int>(registers.bits(read_sizes[1], 0, 16)),
+                static_cast<int>(registers.bits(read_sizes[1], 16, 16))};
+    if (registers.bits(formats[1], 0, 4) != dot_codes || codes.samples.empty())
+        refuse(name, formats[1], "the second picture is no reference");
+    unpack(reach(coprocessor_, channel, registers.word(channel + read_address) & address_bits,
+                 codes.samples.size() / 2),
+           codes.samples.data());
+    return codes;
+}
+
+std::optional<DepthEngine::Output> DepthEngine::output(unsigned number) {
+    const std::uint32_t channel = write_channel(number);
+    if ((word(write_enables) >> number & 1) == 0 || (word(channel) & 1) == 0) return std::nullopt;
+    const RegisterWords registers(words_);
+    Output it = {static_cast<int>(registers.bits(channel + write_size, 0, 14)),
+                 static_cast<int>(registers.bits(channel + write_size, 16, 14)),
+                 word(channel + write_stride) & stride_bits,
+                 {}};
+    if (it.width == 0 || it.height == 0) return std::nullopt;
+    const std::size_t row = 2 * static_cast<std::size_t>(it.width);
+    if (it.height > 1 && it.stride < row) refuse(name, channel, "a row is longer than the stride");
+    it.memory = reach(coprocessor_, channel, word(channel + write_address) & address_bits,
+                      (it.height - 1) * it.stride + row);
+    word(data_counter(number)) = static_cast<std::uint32_t>(row * it.height / 8);
+    return it;
+}
+
+// --- a pass -------------------------------------------------------------------------------------
+
+void DepthEngine::run() {
+    for (unsigned channel = 0; channel < 15; ++channel)
+        word(data_counter(channel)) = 0;
+    const RegisterWords registers(words_);
+    const Codes picture = infrared(), dots = reference();
+    const bool swapped = registers.bits(swapped_pictures, 12, 2) == 2;
+    const Codes &primary = swapped ? dots : picture, &secondary = swapped ? picture : dots;
+
+    const auto last = [&](std::uint32_t range, int pixels) {
+        return std::min(static_cast<int>(registers.bits(range, 16, 10)),
+                        (pixels - window_size) / cell_pitch) +
+               1;
+    };
+    const CellRange range = {static_cast<int>(registers.bits(cell_range_x, 0, 10)),
+                             static_cast<int>(registers.bits(cell_range_y, 0, 10)),
+                             last(cell_range_x, primary.width), last(cell_range_y, primary.height)};
+    if (range.left >= range.right || range.top >= range.bottom)
+        refuse(name, cell_range_x, "no cell is in its range");
+    const Matches matches = find_matches(primary, secondary, Prediction(registers), range, step_);
+    const auto found =
+        std::ranges::count_if(matches.all, [](const Match& it) { return it.score != 0; });
+    word(match_count) = static_cast<std::uint32_t>(found * step_ * step_);
+
+    write_cells(matches, range);
+    write_points(matches, range);
+    write_maps(matches, range);
+    write_codes(picture);
+}
+
+void DepthEngine::write_cells(const Matches& matches, const CellRange& range) {
+    const RegisterWords registers(words_);
+    const Place first = first_match(registers);
+    const auto dx = output(cells_dx), dy = output(cells_dy), score = output(cells_score);
+    const auto fill = [&](const std::optional<Output>& map, int columns, auto value) {
+        if (!map) return;
+        for (int y = 0; y < map->height; ++y)
+            for (int x = 0; x < columns; ++x) {
+                const bool is_inside =
+                    x >= range.left && x < range.right && y >= range.top && y < range.bottom;
+                value(x, y, is_inside ? matches.at(x - range.left, y - range.top) : Match{});
+            }
+    };
+    fill(dx, dx ? dx->width : 0, [&](int x, int y, const Match& it) {
+        dx->put(x, y, it.score != 0 ? in_32nds(it.dx - first.x) : no_dx);
+    });
+    fill(dy, dy ? dy->width : 0, [&](int x, int y, const Match& it) {
+        dy->put(x, y, it.score != 0 ? in_32nds(it.dy - first.y) & 0x1FFF : no_dy);
+    });
+    fill(score, score ? 2 * score->width : 0,
+         [&](int x, int y, const Match& it) { *(score->at(0, y) + x) = std::byte{it.score}; });
+}
+
+/// A list of matches from all over the picture.
+void DepthEngine::write_points(const Matches& matches, const CellRange& range) {
+    const RegisterWords registers(words_);
+    // Eight bytes each, one row of them.
+    const std::uint32_t channel = write_channel(points);
+    if ((word(write_enables) >> points & 1) == 0 || (word(channel) & 1) == 0) return;
+    constexpr int pitch = 8;
+    const std::size_t most = registers.bits(channel + write_size, 0, 14);
+    const Place first = first_match(registers);
+    std::vector<std::uint64_t> list;
+    const auto edge = [&](std::uint32_t window, unsigned bit) {
+        return static_cast<int>(registers.bits(window, bit, 16));
+    };
+    for (int y = std::max(range.top, edge(point_window_y, 0));
+         y < std::min(range.bottom, edge(point_window_y, 16)); y += pitch)
+        for (int x = std::max(range.left, edge(point_window_x, 0));
+             x < std::min(range.right, edge(point_window_x, 16)); x += pitch) {
+            const Match& it = matches.at(x - range.left, y - range.top);
+            if (it.score == 0 || list.size() == most) continue;
+            const Place middle = window_middle_of(x, y);
+            list.push_back(static_cast<std::uint64_t>(middle.x / 2) |
+                           static_cast<std::uint64_t>(middle.y / 2) << 16 |
+                           std::uint64_t{in_32nds(it.dx - first.x) & 0x3FFFu} << 28 |
+                           std::uint64_t{in_32nds(it.dy - first.y) & 0x1FFFu} << 42);
+        }
+    word(data_counter(points)) = static_cast<std::uint32_t>(list.size());
+    if (list.empty()) return;
+    const auto memory = reach(coprocessor_, channel, word(channel + write_address) & address_bits,
+                              list.size() * sizeof(list[0]));
+    std::memcpy(memory.data(), list.data(), memory.size());
+}
+
+void DepthEngine::write_maps(const Matches& matches, const CellRange& range) {
+    const auto disparities = output(disparity_map), distances = output(distance_map);
+    if (!disparities && !distances) return;
+    const Output& size = distances ? *distances : *disparities;
+    const RegisterWords registers(words_);
+    const Disparities disparity_of(registers);
+    const Carrier carriers[] = {{registers, depth::carriers[0]}, {registers, depth::carriers[1]}};
+    const auto carried = [&](Place at, double disparity) {
+        for (const Carrier& carry : carriers)
+            if (carry.is_on) at = carry(at, disparity);
+        return at;
+    };
+
+    // The nearest surface covers the others.
+    struct Point {
+        float disparity = 0, nearness = 0;
+    };
+    Picture<Point> map{size.width, size.height};
+    for (int row = 0; row < matches.rows; ++row)
+        for (int column = 0; column < matches.columns; ++column) {
+            const Match& it = matches.at(column * matches.step, row * matches.step);
+            if (it.score == 0) continue;
+            const int x = range.left + column * matches.step, y = range.top + row * matches.step;
+            const Place middle = window_middle_of(x, y);
+            const double disparity = disparity_of(middle, {middle.x + it.dx, middle.y + it.dy});
+            const auto nearness = static_cast<float>(disparity_of.per_millimetre(disparity));
+            if (!(nearness > 0)) continue;
+            // A little more than its squares, so that no seams stay open.
+            constexpr double seam = 0.7;
+            const double far = matches.step - 1 + seam;
+            const Place start = carried({x - seam, y - seam}, disparity);
+            const Place end = carried({x + far, y + far}, disparity);
+            const auto pixels = [](double from, double to, int most) {
+                const auto place = [&](double edge) {
+                    return static_cast<int>(std::clamp(std::ceil(edge - 0.5), 0.0, 1.0 * most));
+                };
+                return std::array{place(std::min(from, to)), place(std::max(from, to))};
+            };
+            const auto [left, right] = pixels(start.x, end.x, map.width);
+            const auto [top, bottom] = pixels(start.y, end.y, map.height);
+            for (int v = top; v < bottom; ++v)
+                for (int u = left; u < right; ++u)
+                    if (Point& point = map.row(v)[u]; nearness > point.nearness)
+                        point = {static_cast<float>(disparity), nearness};
+        }
+
+    const bool is_half = registers.bits(disparity_format, 0, 2) == 3;
+    const auto write = [&](const std::optional<Output>& to, auto value_of, double unit) {
+        if (!to) return;
+        for (int y = 0; y < std::min(to->height, map.height); ++y)
+            for (int x = 0; x < std::min(to->width, map.width); ++x) {
+                const Point& point = map.row(y)[x];
+                const float value = point.nearness > 0 ? value_of(point) : 0;
+                if (is_half)
+                    layer::write_half(to->at(x, y), value);
+                else
+                    to->put(x, y,
+                            static_cast<std::uint16_t>(
+                                std::clamp(std::lround(unit * value), 0l, 65535l)));
+            }
+    };
+    write(
+        distances, [](const Point& it) { return 1 / it.nearness; }, 1);
+    write(
+        disparities, [](const Point& it) { return it.disparity; }, 32);
+}
+
+void DepthEngine::write_codes(const Codes& codes) {
+    const auto to = output(picture_codes);
+    if (!to) return;
+    const auto bytes = static_cast<std::size_t>(std::min(2 * to->width, codes.width / 2));
+    for (int y = 0; y < std::min(to->height, codes.height); ++y)
+        pack(codes.row(y), std::span(to->at(0, y), bytes));
+}
+
+} // namespace chip

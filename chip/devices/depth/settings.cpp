@@ -1,0 +1,177 @@
+#include "chip/devices/depth/settings.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace chip::depth {
+
+namespace {
+
+/// How a number stands in the low bits of a register.
+struct Format {
+    unsigned bits;
+    int fraction;
+    bool is_signed = true;
+};
+
+template <std::size_t count>
+Projection projection(const RegisterWords& registers, std::uint32_t offset,
+                      const Format (&formats)[count]) {
+    Projection result;
+    for (std::size_t i = 0; i < count; ++i, offset += 4)
+        result.rows[i] =
+            formats[i].is_signed
+                ? registers.number(offset, formats[i].bits, formats[i].fraction)
+                : std::ldexp(registers.bits(offset, 0, formats[i].bits), -formats[i].fraction);
+    return result;
+}
+
+constexpr RadialTable::Form match_lens = {316, 12, 4, 2, 20, 19, 20, 10};
+constexpr RadialTable::Form bank_lens = {76, 14, 2, 2, 20, 19, 20, 10};
+constexpr RadialTable::Form prediction_lens = {64, 14, 1, 1, 16, 15, 15, 11};
+
+/// Two numbers, in the low and the high half of a word.
+Place pair(const RegisterWords& registers, std::uint32_t offset, unsigned x_bits, unsigned y_bits) {
+    return {registers.number(offset, x_bits), registers.number(offset, y_bits, 0, 16)};
+}
+/// Two numbers, one behind the other.
+Place two(const RegisterWords& registers, std::uint32_t offset, Format format) {
+    return {registers.number(offset, format.bits, format.fraction),
+            registers.number(offset + 4, format.bits, format.fraction)};
+}
+
+constexpr Place operator+(Place a, Place b) { return {a.x + b.x, a.y + b.y}; }
+constexpr Place operator-(Place a, Place b) { return {a.x - b.x, a.y - b.y}; }
+
+constexpr std::uint32_t shift = 0x90CC, neighbour_ranges = 0xA000, prediction = 0xA000,
+                        match_lenses = 0x10000, rectification = 0x16000, distances = 0x1B034;
+
+/// The engine compares windows of so many pixels; a match belongs to their middle.
+constexpr Place window_middle = {8, 8};
+/// The secondary picture's places are so much off.
+constexpr Place half_pixel = {0.5, 0.5};
+
+} // namespace
+
+Place first_match(const RegisterWords& registers) {
+    return pair(registers, shift, 12, 11) - half_pixel;
+}
+
+double RegisterWords::number(std::uint32_t offset, unsigned count, int fraction,
+                             unsigned first) const {
+    const auto value = static_cast<std::int32_t>(word(offset) << (32 - first - count));
+    return std::ldexp(value >> (32 - count), -fraction);
+}
+
+RadialTable::RadialTable(const RegisterWords& registers, const Form& form, Place centre,
+                         std::uint32_t scale, std::uint32_t table)
+    : form_(form), centre_(centre),
+      scale_(std::ldexp(registers.bits(scale, 0, form.scale_bits), -int(form.scale_fraction))) {
+    for (unsigned i = 0; i < form.entries; ++i)
+        shares_.push_back(static_cast<float>(
+            registers.number(table + 4 * i, form.entry_bits, int(form.entry_fraction))));
+    if (std::ranges::all_of(shares_, [](float it) { return it == 0; })) shares_.clear();
+}
+
+Place RadialTable::operator()(Place at) const {
+    if (shares_.empty()) return at;
+    const Place away = at - centre_;
+    const double index = (away.x * away.x + away.y * away.y) * scale_;
+    // The first entries lie closer together.
+    const double coarse = std::ldexp(index, -int(form_.coarse_bits));
+    const unsigned segment = 1u << form_.segment_bits, fine = segment << form_.fine_bits;
+    const double entry = std::min(coarse < segment ? std::ldexp(coarse, int(form_.fine_bits))
+                                                   : coarse - segment + fine,
+                                  static_cast<double>(form_.entries - 1));
+    const auto low = static_cast<unsigned>(entry);
+    const double share = std::lerp(shares_[low], shares_[std::min(low + 1, form_.entries - 1)],
+                                   static_cast<float>(entry - low));
+    return {at.x + away.x * share, at.y + away.y * share};
+}
+
+// --- where a match may lie ----------------------------------------------------------------------
+
+Prediction::Prediction(const RegisterWords& registers)
+    : rows(static_cast<int>(registers.bits(neighbour_ranges + 16, 8, 8))),
+      shift_(pair(registers, shift, 12, 11)),
+      straight_(registers, prediction_lens, pair(registers, prediction + 0x108, 12, 12),
+                prediction + 0x114, prediction + 0x200),
+      bent_(registers, prediction_lens, pair(registers, prediction + 0x118, 12, 12),
+            prediction + 0x124, prediction + 0x400) {
+    constexpr Format formats[] = {{31, 19}, {31, 19}, {22, 8},  {31, 19}, {31, 19},
+                                  {22, 8},  {32, 35}, {32, 35}, {24, 22}};
+    for (unsigned i = 0; i < ends_.size(); ++i)
+        ends_[i] = projection(registers, prediction + 0x78 + 0x24 * i, formats);
+}
+
+Prediction::Line Prediction::operator()(Place primary) const {
+    const Place ideal = straight_(primary);
+    return {bent_(ends_[0](ideal)) + shift_, bent_(ends_[1](ideal)) + shift_};
+}
+
+// --- from matches to distances ------------------------------------------------------------------
+
+Disparities::Disparities(const RegisterWords& registers)
+    : primary_lens_(registers, match_lens, two(registers, match_lenses + 0x04, {20, 9}),
+                    match_lenses + 0x34, match_lenses + 0x200),
+      secondary_lens_(registers, match_lens, two(registers, match_lenses + 0x1C, {20, 9}),
+                      match_lenses + 0x3C, match_lenses + 0x800),
+      primary_corner_(window_middle + two(registers, rectification + 0x0C, {20, 8})),
+      secondary_corner_(window_middle + two(registers, rectification + 0x04, {20, 8})),
+      shift_(first_match(registers)), most_(registers.number(rectification + 0x20, 21, 10)),
+      factor_(registers.number(rectification + 0x14, 24, 20)),
+      gain_{registers.number(rectification + 0x24, 19, 28),
+            registers.number(rectification + 0x28, 19, 28),
+            std::ldexp(registers.bits(rectification + 0x30, 0, 24), -23)},
+      offset_(registers.number(distances + 8, 32, 29)),
+      slope_(registers.number(distances + 4, 32, 38)) {
+    constexpr Format first[] = {{26, 24}, {26, 24}, {27, 14}, {26, 24},       {26, 24},
+                                {27, 14}, {31, 34}, {31, 34}, {23, 22, false}};
+    constexpr Format second[] = {{26, 24}, {26, 24}, {27, 14}, {31, 34}, {31, 34}, {23, 22, false}};
+    primary_ = projection(registers, rectification + 0x58, first);
+    secondary_ = projection(registers, rectification + 0x40, second);
+}
+
+double Disparities::operator()(Place primary, Place secondary) const {
+    // The lenses' centres count from the first window's middle.
+    const Place a = primary_lens_(primary - window_middle);
+    const Place b = secondary_lens_(secondary - shift_ - window_middle);
+    const Place x = primary_(a + primary_corner_);
+    const Projection::Point other = secondary_.homogeneous(b + secondary_corner_);
+    const double depth = gain_[0] * x.x + gain_[1] * x.y + gain_[2];
+    // Only the horizontal place of the secondary picture counts: its second row is the divisor.
+    return most_ - factor_ * (x.x - other.x / other.y) / depth;
+}
+
+// --- to other pictures --------------------------------------------------------------------------
+
+Carrier::Carrier(const RegisterWords& registers, std::uint32_t bank)
+    : is_on(registers.bits(bank, 0, 1) != 0),
+      straight_(registers, bank_lens, pair(registers, bank + 0x3C, 10, 10), bank + 0x48,
+                bank + 0x480),
+      bent_(registers, bank_lens, two(registers, bank + 0x54, {18, 7}), bank + 0x6C, bank + 0x300),
+      by_disparity_{registers.number(bank + 0xC4, 25, 30), registers.number(bank + 0xC8, 28, 25),
+                    registers.number(bank + 0xCC, 23, 12)},
+      parallax_{registers.number(bank + 0xDC, 26, 23), registers.number(bank + 0xE0, 26, 23)} {
+    constexpr Format formats[] = {{26, 24}, {26, 24}, {25, 12}, {26, 24}, {26, 24},
+                                  {25, 12}, {31, 34}, {31, 34}, {24, 22}};
+    map_ = projection(registers, bank + 0x98, formats);
+    for (unsigned i = 0; i < forward_.size(); ++i)
+        forward_[i] = {registers.number(bank + 0xE4 + 8 * i, 30, 34),
+                       registers.number(bank + 0xE8 + 8 * i, 30, 34),
+                       registers.number(bank + 0xD0 + 4 * i, 26, 23)};
+}
+
+Place Carrier::operator()(Place at, double disparity) const {
+    at = straight_(at);
+    const Projection::Point it = map_.homogeneous(at);
+    const auto& [square, linear, constant] = by_disparity_;
+    const double nearness = (square * disparity + linear) * disparity + constant;
+    const auto moved = [&](int i, double place) {
+        const auto& [x, y, one] = forward_[i];
+        return (place + nearness * (x * at.x + y * at.y + one)) / it.w + nearness * parallax_[i];
+    };
+    return bent_({moved(0, it.x), moved(1, it.y)});
+}
+
+} // namespace chip::depth

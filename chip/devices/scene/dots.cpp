@@ -1,0 +1,45 @@
+#include "chip/devices/scene/dots.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+namespace chip {
+
+namespace {
+
+/// Each square of the view has one dot, anywhere in it.
+constexpr float pitch = 0.011f;
+static_assert(dot_radius < pitch / 2);
+
+std::uint32_t scramble(std::size_t group, std::int32_t column, std::int32_t row) {
+    std::uint32_t hash = static_cast<std::uint32_t>(column) * 0x9E3779B1 ^
+                         static_cast<std::uint32_t>(row) * 0x85EBCA77 ^
+                         (static_cast<std::uint32_t>(group) + 1) * 0xC2B2AE3D;
+    hash = (hash ^ hash >> 15) * 0x2C1B3C6D;
+    hash = (hash ^ hash >> 12) * 0x297A2D39;
+    return hash ^ hash >> 15;
+}
+
+} // namespace
+
+float dot_light(std::size_t group, float x, float y) {
+    x /= pitch;
+    y /= pitch;
+    const float left = std::floor(x - 0.5f), top = std::floor(y - 0.5f);
+    float light = 0;
+    for (int i = 0; i < 4; ++i) {
+        const float column = left + static_cast<float>(i % 2),
+                    row = top + static_cast<float>(i / 2);
+        const std::uint32_t place =
+            scramble(group, static_cast<std::int32_t>(column), static_cast<std::int32_t>(row));
+        const float dx = column + static_cast<float>(place & 0xFFFF) / 0x10000 - x;
+        const float dy = row + static_cast<float>(place >> 16) / 0x10000 - y;
+        constexpr float per_radius_squared = pitch * pitch / (dot_radius * dot_radius);
+        const float left_over = 1 - (dx * dx + dy * dy) * per_radius_squared;
+        if (left_over > 0) light += left_over * left_over;
+    }
+    return std::min(light, 1.0f);
+}
+
+} // namespace chip
