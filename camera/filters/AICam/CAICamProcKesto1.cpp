@@ -2,32 +2,12 @@
 
 #include "camera/filters/AICam/CAICamProcKesto1.h"
 
-#include "arch/cache.h"
-#include "arch/processor.h"
 #include "camera/common/SysUtil.h"
 #include "camera/common/rpc/CRPCClient.h"
 #include "camera/filters/AICam/Resource.h"
-#include "pellum/board.h"
 #include "pellum/link/CSharedMemory.h"
 
 #include <new>
-
-namespace {
-
-void cache_operation(arch::CacheOperation operation, std::uint64_t address, std::size_t size) {
-    arch::data_cache_range(operation, address, size);
-    arch::barrier();
-}
-
-} // namespace
-
-CachedOutput::CachedOutput(std::uint64_t shared, std::size_t size)
-    : address(pellum::board.cached_alias(shared)), size_(size) {
-    cache_operation(arch::CacheOperation::invalidate, address, size_);
-}
-CachedOutput::~CachedOutput() {
-    cache_operation(arch::CacheOperation::clean_invalidate, address, size_);
-}
 
 CAICamProcKesto1::CAICamProcKesto1(const char* name, CObject* parent, int priority, std::uint32_t,
                                    std::size_t channels)

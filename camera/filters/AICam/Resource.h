@@ -6,7 +6,7 @@
 #include "camera/filters/AICam/CAICamMetaKesto1.h"
 #include "camera/filters/AICam/CAICamProcKesto1.h"
 #include "camera/filters/AICam/CutPipe.h"
-#include "camera/filters/AICam/NeuralLink.h"
+#include "camera/filters/AICam/FaceNetworks.h"
 #include "camera/filters/AICam/procedures.h"
 
 #include <optional>
@@ -21,7 +21,7 @@ struct CAICamProcKesto1::Resource {
         std::uint64_t templates[kAICamV1MaxChl], netOutputs[kAICamV1MaxChl];
     };
 
-    NeuralLink link;
+    FaceNetworks link;
     CutPipe cutPipe;
     Buffers buffers = {};
     std::optional<AcV1AlgorithmContainer> pCtn[kAICamV1MaxChl];
@@ -39,21 +39,6 @@ struct CAICamProcKesto1::Resource {
     std::byte* replayFile = nullptr; ///< a recorded buffer of the host's
     std::uint32_t cropsDumped = 0;
     CProfileUtility profile;
-};
-
-/// A network's output as the processor's cache sees it. The accelerator has written it, and will
-/// again.
-class CachedOutput {
-  public:
-    CachedOutput(std::uint64_t address, std::size_t size);
-    ~CachedOutput();
-    CachedOutput(const CachedOutput&) = delete;
-    CachedOutput& operator=(const CachedOutput&) = delete;
-
-    const std::uint64_t address;
-
-  private:
-    const std::size_t size_;
 };
 
 /// Events for the host's traces.

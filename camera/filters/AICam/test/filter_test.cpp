@@ -150,44 +150,9 @@ struct FaceFilter : AgentRig {
         });
     }
 
-    /// Binds an accelerator that has the networks. Its calls end at once.
     void bind() {
-        ASSERT_EQ(neighbour.bind(), 0);
-        client->PropertyWrite(CNexoClient::bypassProperty, 1);
-        constexpr std::uint32_t user = 1;
-        sNexoProgramBlock* block = nullptr;
-        client->RegIpcSapCallBack(
-            user, 0,
-            [](void* record, std::size_t, void* to) {
-                *static_cast<void**>(to) =
-                    static_cast<sNexoIpcProgramCallParam*>(record)->bufAddr[0];
-            },
-            &block, nullptr);
-        for (std::uint32_t slot = 4; slot < 8; ++slot) {
-            for (const auto cmd : {neural::link::described, neural::link::loaded}) {
-                sCDMediaBusManagerRecvBufMsg message = {};
-                sNexoIpcProgDescSubPacket packet{.hdr = {0, cmd, user, sizeof(packet)},
-                                                 .builtinProgramId = slot};
-                CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &packet,
-                                                    sizeof(packet), client);
-                pellum::port::sleep(2);
-            }
-            sNexoIpcProgramCallParam call{.bufNbr = 1};
-            ASSERT_EQ(client->CallProcedure(user, 0, slot, &call), 0);
-            ASSERT_NE(block, nullptr);
-            std::memset(static_cast<void*>(block), 0, sizeof(*block));
-            sNexoProgramDescription& it = block->description;
-            using neural::input_buffer, neural::output_buffer, neural::scratch_buffer;
-            it.version = neural::link::slots[slot].version;
-            it.numIoBuffers = neural::link::slots[slot].buffers + 1;
-            const std::uint32_t size = slot == 4 ? 1'089'536 : 64;
-            for (std::uint32_t i = 0; i < it.numIoBuffers; ++i)
-                it.iobufs[i] = sCQelBufferDescriptor::of(i,
-                                                         i == 0                     ? scratch_buffer
-                                                         : i + 1 == it.numIoBuffers ? output_buffer
-                                                                                    : input_buffer,
-                                                         0, size);
-        }
+        neighbour.bind_with_networks(
+            *client, {4, 5, 6, 7}, [](std::uint32_t slot) { return slot == 4 ? 1'089'536u : 64u; });
     }
 
     LonelyLink neighbour{machine};

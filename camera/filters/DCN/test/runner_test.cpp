@@ -2,6 +2,7 @@
 
 #include "camera/common/CDebugUtility.h"
 #include "camera/filters/DCN/CDcnProcFiske.h"
+#include "camera/filters/DCN/CKvzDebugUtils.h"
 #include "camera/filters/nexo/test/lonely_link.h"
 #include "pellum/tasks/CTaskPool.h"
 
@@ -164,6 +165,49 @@ TEST_F(NetworkRunner, NobodyWaitsForALinkThatIsGone) {
         EXPECT_EQ(client->LoadProgram(user, 0, 2, &mInfo.ctx), -1);
     });
     EXPECT_THAT(log, HasSubstr("nexoclient not ready"));
+}
+
+TEST_F(NetworkRunner, ANetworkIsTestedForAsLongAsItTakes) {
+    run([&] {
+        client = new CNexoClient("NexoClient", nullptr, 50);
+        std::byte input[64] = {}, expected[64] = {};
+        const auto verify = [&](std::size_t size = 64, std::size_t output = 64) {
+            log.clear();
+            const int rc = CKvzNetworkTest::verifyNet({8, {input, size}, {expected, output}});
+            pellum::port::sleep(2); // the log takes its time
+            return rc;
+        };
+        EXPECT_EQ(verify(), -1);
+        const auto bind = [&] {
+            neighbour.bind_with_networks(*client, {8}, [](std::uint32_t) { return 64u; });
+        };
+        bind();
+        EXPECT_EQ(verify(), 0);
+        EXPECT_THAT(log, AllOf(HasSubstr("Network done"), HasSubstr("0 out of 64")));
+        expected[3] = std::byte{5};
+        EXPECT_EQ(verify(), 0);
+        EXPECT_THAT(log, HasSubstr("1 out of 64"));
+        EXPECT_EQ(verify(63), -1);
+        EXPECT_EQ(verify(64, 65), -1);
+
+        // The silent one may still write, so its memory isn't given to anybody else.
+        const auto next_index = [&] {
+            std::uint32_t index = 0;
+            void* const buffer = client->GetIpcSharedBuffer(64, index);
+            client->ReturnIpcSharedBuffer(buffer, index);
+            return index;
+        };
+        const std::uint32_t index = next_index();
+        client->PropertyWrite(CNexoClient::bypassProperty, 0);
+        EXPECT_EQ(verify(), -1);
+        EXPECT_THAT(log, HasSubstr("doesn't answer"));
+        EXPECT_NE(next_index(), index);
+        camera::unbind_neural_link(0);
+        bind();
+        EXPECT_EQ(next_index(), index);
+        EXPECT_EQ(verify(), 0);
+        delete client;
+    });
 }
 
 } // namespace

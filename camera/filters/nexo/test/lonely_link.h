@@ -7,6 +7,10 @@
 #include "camera/test/rig.h"
 #include "pellum/mediabus/CIOPRingBuffer.h"
 
+#include <gtest/gtest.h>
+
+#include <cstring>
+
 namespace camera::test {
 
 /// Before the firmware starts.
@@ -24,6 +28,46 @@ class LonelyLink final : chip::Device {
             CIOPRingBuffer("Neighbour", nullptr, ring, length, false, CIOPRingBuffer::noInterrupt,
                            0, rings().notifierAddress, 1, true, nullptr);
         return bind_neural_link(rings());
+    }
+
+    /// To one that has these networks, with buffers of this size. Their calls end at once.
+    void bind_with_networks(CNexoClient& client, std::initializer_list<std::uint32_t> slots,
+                            std::uint32_t (*size_of)(std::uint32_t slot)) {
+        ASSERT_EQ(bind(), 0);
+        client.PropertyWrite(CNexoClient::bypassProperty, 1);
+        constexpr std::uint32_t user = 1;
+        sNexoProgramBlock* block = nullptr;
+        client.RegIpcSapCallBack(
+            user, 0,
+            [](void* record, std::size_t, void* to) {
+                *static_cast<void**>(to) =
+                    static_cast<sNexoIpcProgramCallParam*>(record)->bufAddr[0];
+            },
+            &block, nullptr);
+        for (const std::uint32_t slot : slots) {
+            for (const auto cmd : {neural::link::described, neural::link::loaded}) {
+                sCDMediaBusManagerRecvBufMsg message = {};
+                sNexoIpcProgDescSubPacket packet{.hdr = {0, cmd, user, sizeof(packet)},
+                                                 .builtinProgramId = slot};
+                CNexoClient::SAPServiceCallBackFunc(&message, sizeof(message), &packet,
+                                                    sizeof(packet), &client);
+                pellum::port::sleep(2);
+            }
+            sNexoIpcProgramCallParam call{.bufNbr = 1};
+            ASSERT_EQ(client.CallProcedure(user, 0, slot, &call), 0);
+            ASSERT_NE(block, nullptr);
+            std::memset(static_cast<void*>(block), 0, sizeof(*block));
+            sNexoProgramDescription& it = block->description;
+            using neural::input_buffer, neural::output_buffer, neural::scratch_buffer;
+            it.version = neural::link::slots[slot].version;
+            it.numIoBuffers = neural::link::slots[slot].buffers + 1;
+            for (std::uint32_t i = 0; i < it.numIoBuffers; ++i)
+                it.iobufs[i] = sCQelBufferDescriptor::of(i,
+                                                         i == 0                     ? scratch_buffer
+                                                         : i + 1 == it.numIoBuffers ? output_buffer
+                                                                                    : input_buffer,
+                                                         0, size_of(slot));
+        }
     }
 
   private:

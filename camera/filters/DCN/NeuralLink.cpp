@@ -1,20 +1,32 @@
-#include "camera/filters/AICam/NeuralLink.h"
+#include "camera/filters/DCN/NeuralLink.h"
 
+#include "arch/cache.h"
+#include "arch/processor.h"
 #include "arch/round_up.h"
-#include "arch/tag.h"
 #include "camera/common/SysUtil.h"
-#include "camera/common/rpc/CRPCClient.h"
+#include "pellum/board.h"
 
 namespace {
-
-constexpr std::uint32_t networks[] = {NEXO_NET_AICAM_SSD, NEXO_NET_KESTO_TRK_EXEMPLAR,
-                                      NEXO_NET_KESTO_TRK_XCORR, NEXO_NET_KESTO_ATTR};
 
 constexpr std::uint32_t call_id(std::uint32_t network, std::uint32_t frame) {
     return network << 16 | (frame & 0xFFFF);
 }
 
+void cache_operation(arch::CacheOperation operation, std::uint64_t address, std::size_t size) {
+    arch::data_cache_range(operation, address, size);
+    arch::barrier();
+}
+
 } // namespace
+
+NeuralLink::NeuralLink(std::uint32_t userId, std::initializer_list<std::uint32_t> builtinProgramIds)
+    : networks_(builtinProgramIds.size()) {
+    PELLUM_CHECK(ASSERT, networks_ <= most_networks);
+    for (CNexoModelInfo* model = mInfo; const std::uint32_t id : builtinProgramIds) {
+        model->builtinProgramId = id;
+        model++->userId = userId;
+    }
+}
 
 NeuralLink::~NeuralLink() {
     if (CNexoClient::instance != nullptr) CNexoClient::instance->UnRegIpcSapCallBack(this);
@@ -22,14 +34,11 @@ NeuralLink::~NeuralLink() {
 
 int NeuralLink::Load() {
     isDown_ = false;
-    for (std::uint32_t i = 0; i < AC_V1_NET_UID_TOT; ++i) {
-        mInfo[i].builtinProgramId = networks[i];
-        mInfo[i].userId = arch::tag("acam");
+    for (std::size_t i = 0; i < networks_; ++i)
         if (CDcnProcFiske::NetInitialize(mInfo[i], NetProcDone, this, IpcDownCb) != 0) {
             isDown_ = true;
             return -1;
         }
-    }
     return isDown_ ? -1 : 0;
 }
 
@@ -72,8 +81,8 @@ void NeuralLink::NetProcDone(void* pData, std::size_t, void* link) {
         pellum::port::signal(it.done_);
 }
 
-bool NeuralLink::Run(eAcV1Net net, std::initializer_list<std::uint64_t> buffers,
-                     std::uint32_t procedure, std::uint32_t frame, bool errorNotify) {
+NeuralLink::Answer NeuralLink::Run(std::uint32_t net, std::span<const std::uint64_t> buffers,
+                                   std::uint32_t procedure, std::uint32_t frame) {
     constexpr int timeout = 1000;
     CNexoClient* const client = CNexoClient::instance;
     const CNexoModelInfo& model = mInfo[net];
@@ -84,18 +93,19 @@ bool NeuralLink::Run(eAcV1Net net, std::initializer_list<std::uint64_t> buffers,
     const std::uint64_t start = IspTimeCodeGet();
     if (isDown_ ||
         client->CallProcedure(model.userId, neural::link::sap, model.builtinProgramId, &call) != 0)
-        return false;
+        return Answer::gone;
     // Whoever unbinds gives the last answers their time, too.
-    while (pellum::port::wait(done_, timeout) != PELLUM_OK && !isDown_) {
-        if (client->IsUnbinding()) continue;
-        constexpr const char* names[] = {"detNet timeout %d", "trkNet timeout Ex %d",
-                                         "trkNet timeout xcorr %d", "attrNet timeout Ex %d"};
-        PELLUM_ERROR(client->DbgLevelGet(), names[net], frame);
-        if (errorNotify && CRPCClient::instance != nullptr)
-            CRPCClient::instance->ErrorNotification(10, 0, 0);
-        PELLUM_CHECK(ASSERT, 0);
-    }
+    while (pellum::port::wait(done_, timeout) != PELLUM_OK && !isDown_)
+        if (!client->IsUnbinding()) return Answer::silent;
     awaited_ = 0;
     netTime = IspTimeCodeGet() - start;
-    return !isDown_;
+    return isDown_ ? Answer::gone : Answer::done;
+}
+
+CachedOutput::CachedOutput(std::uint64_t shared, std::size_t size)
+    : address(pellum::board.cached_alias(shared)), size_(size) {
+    cache_operation(arch::CacheOperation::invalidate, address, size_);
+}
+CachedOutput::~CachedOutput() {
+    cache_operation(arch::CacheOperation::clean_invalidate, address, size_);
 }

@@ -1,6 +1,6 @@
 #pragma once
-// The filter's networks on the neural accelerator, and the memory that it shares with them. The
-// host may take the link away at any time, on another task, and the memory goes with it. So a frame
+// A user's networks on the neural accelerator, and the memory that it shares with them. The host
+// may take the link away at any time, on another task, and the memory goes with it. So a user
 // touches that memory only while it holds a Use:
 //
 //     if (const NeuralLink::Use use(link); use) { ... }
@@ -14,17 +14,12 @@
 #include <atomic>
 #include <initializer_list>
 
-enum eAcV1Net : std::uint32_t {
-    AC_V1_NET_UID_DET,
-    AC_V1_NET_UID_TRK_EXEMPLAR,
-    AC_V1_NET_UID_TRK_XCORR,
-    AC_V1_NET_UID_ATTR,
-    AC_V1_NET_UID_TOT,
-};
-
 class NeuralLink {
   public:
-    NeuralLink() = default;
+    static constexpr std::size_t most_networks = 4;
+
+    /// Networks are numbered in this order.
+    NeuralLink(std::uint32_t userId, std::initializer_list<std::uint32_t> builtinProgramIds);
     ~NeuralLink();
     NeuralLink(const NeuralLink&) = delete;
     NeuralLink& operator=(const NeuralLink&) = delete;
@@ -51,21 +46,43 @@ class NeuralLink {
     void Release();
     bool IsUp() const { return !isDown_; }
 
-    /// Runs a network and waits for it. `buffers` are in the order of its description. False: the
-    /// link has gone. A bound accelerator that stays silent stops the firmware.
-    bool Run(eAcV1Net net, std::initializer_list<std::uint64_t> buffers, std::uint32_t procedure,
-             std::uint32_t frame, bool errorNotify);
+    enum class Answer {
+        done,
+        silent, ///< for a second: the network may still write
+        gone,   ///< the link has
+    };
+    /// Runs a network and waits for it. `buffers` are in the order of its description.
+    Answer Run(std::uint32_t net, std::span<const std::uint64_t> buffers, std::uint32_t procedure,
+               std::uint32_t frame);
+    /// Leaves the block to the link's end, since a silent network may still write to it.
+    void Abandon() { memory_ = {}; }
 
-    CNexoModelInfo mInfo[AC_V1_NET_UID_TOT] = {};
+    CNexoModelInfo mInfo[most_networks] = {};
     std::uint64_t netTime = 0; ///< the last run's, in time codes
 
   private:
     static void NetProcDone(void* record, std::size_t size, void* link);
     static void IpcDownCb(void* link);
 
+    const std::size_t networks_;
     PooledMutex mutex_;
     PooledSignal done_{"detDone != (SEMA)0", "signalAvail == true"};
     std::atomic<bool> isDown_ = true;
     std::atomic<std::uint32_t> awaited_ = 0; ///< network and frame
     CNexoSharedMemoryHandle memory_;
+};
+
+/// A network's output as the processor's cache sees it. The accelerator has written it, and will
+/// again.
+class CachedOutput {
+  public:
+    CachedOutput(std::uint64_t address, std::size_t size);
+    ~CachedOutput();
+    CachedOutput(const CachedOutput&) = delete;
+    CachedOutput& operator=(const CachedOutput&) = delete;
+
+    const std::uint64_t address;
+
+  private:
+    const std::size_t size_;
 };
