@@ -10,6 +10,7 @@
 namespace {
 
 constexpr std::uint16_t wide = 0;
+constexpr std::uint32_t closed_loop = 1;
 constexpr double q8 = 256;                    ///< heights have so many steps in a µm
 constexpr std::uint32_t direct_focus = 0x710; // positions go past the focus filter
 
@@ -21,6 +22,7 @@ bool show(chip::CameraSystem& system) {
         !stream.wait_for_frames(2))
         return false;
     camera.ask<CISP_CMD_CH_PROPERTY_WRITE>(wide, {.property = direct_focus, .value = 1});
+    if (!camera.ask<CISP_CMD_CH_APS_RUN_MODE_SET>(wide, {.value = closed_loop})) return false;
 
     std::printf("An AD5844 moves the wide camera's lens.\n"
                 "      asked      told     it is at\n");

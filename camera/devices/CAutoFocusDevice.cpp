@@ -187,6 +187,11 @@ void CAutoFocusDevice::APSGetGCOLLinearEnds(int* top, int* bottom) const {
     if (bottom != nullptr) *bottom = static_cast<int>(linearGCOLBottom_);
 }
 
+void CAutoFocusDevice::APSGetLinearEnds(int* top, int* bottom) const {
+    *top = static_cast<int>(linearTop_);
+    *bottom = static_cast<int>(linearBottom_);
+}
+
 void CAutoFocusDevice::GetAFSensitivityUmPerFwDac(eLCAbsolutePositionSystemMode mode,
                                                   float* sensitivity) const {
     const bool calibrated =

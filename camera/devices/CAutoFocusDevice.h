@@ -204,6 +204,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     bool InitFailed() const { return initFailed_; }
     bool HasSensitivity() const { return vcmSensitivity_um_per_mA_ != 0.0f; }
     bool HasAps() const { return apsEnabled_ != 0; }
+    /// It moves to heights in open loop.
+    virtual bool HasGcol() const { return HasAps(); }
 
     /// Where the lens rests, or a usual height if the calibration's can't be true.
     unsigned int ApsGetNeutralPositionValue(bool) const;
@@ -211,6 +213,8 @@ class CAutoFocusDevice : public CDeviceDriverPeripheral {
     int APSGetZLogicalFocusPosFromObjectDist(int distance, eLCAbsolutePositionSystemMode mode,
                                              int* position);
     void APSGetGCOLLinearEnds(int* top, int* bottom) const;
+    /// The same for the closed loop.
+    void APSGetLinearEnds(int* top, int* bottom) const;
     /// How far the lens moves for one logical position.
     void GetAFSensitivityUmPerFwDac(eLCAbsolutePositionSystemMode mode, float* sensitivity) const;
     /// In logical positions: how far an image plane `a` mm behind the focal plane is from that of

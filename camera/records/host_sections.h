@@ -9,10 +9,28 @@
 inline constexpr std::size_t CISP_MSAF_MAX_UPDATES = 64;
 inline constexpr std::size_t CISP_MOTION_MAX_SAMPLES = 110;
 
-// What the lens control and the pair's focus estimator write; others only copy them.
+/// How the device moved, as the host gets it: a record of motion.h with integers.
 struct sMotionSample {
-    std::uint32_t words[25];
+    struct Moved {
+        std::uint16_t tag, state;
+        std::int32_t attitude[4];          ///< 30 fraction bits
+        std::int32_t gravity[3];           ///< 16, as all that follows but the next
+        std::int32_t predictedAttitude[4]; ///< 30
+        std::int32_t acceleration[3];
+        std::uint32_t accelerationFlag;
+        std::int32_t bias, rotation[3];
+    };
+
+    sWordPair ispTimeStamp, zephTime;
+    std::uint32_t kind; ///< eMotionDataKind
+    union {
+        Moved moved;
+        std::uint8_t raw[64];
+    };
 };
+static_assert(sizeof(sMotionSample) == 100);
+
+/// What the pair's focus estimator writes.
 struct sMultiStepAFUpdate {
     struct Lens {
         float position, corrected; ///< µm; the second as at 25 degrees
@@ -98,51 +116,64 @@ struct sCIspMetaDataSharedInput {
     FIXED(  404, capture,           sRect16,      window);
     FIXED(  412, capture,           sSize16,      windowOutput);
     FIXED(  416, capture,           u32,          orientation);
-    FREE(   420, 428);
-    FIXED(  428, capture,           u32,          oisMode);
+    FIXED(  420, lens,              u32,          lensMotionStatus);      ///< eLensMotionStatus
+    FIXED(  424, lens,              u32,          lensOisStatus);
+    FIXED(  428, capture,           u32,          oisMode);               ///< the lens's driver knows better
     FIXED(  432, capture,           sSize16,      fullSize);              ///< of configuration 0
     FIXED(  436, algorithm_control, sRect16,      validRect);
     FIXED(  444, algorithm_control, u16[2],       zoomRatio);             ///< of the first two outputs; 10 fraction bits
-    FREE(   448, 458);
+    FIXED(  448, lens,              u32[2],       lensOisTrackingError);
+    FIXED(  456, lens,              u16,          lensOisCoilCurrent);    ///< mA
     FIXED(  458, capture,           u16,          channel);
     FIXED(  460, capture,           u8,           strobeNTCStatus);
     FIXED(  461, capture,           u8,           isHDR);
-    FREE(   462, 468);
+    FREE(   462, 464);
+    FIXED(  464, lens,              u32,          lensOisBoost);
     FIXED(  468, capture,           sWordPair[2], oisTimes);
-    FREE(   484, 492);
+    FIXED(  484, lens,              s32[2],       lensOisGravityOffset);  ///< 8 fraction bits, as are places and heights below
     FIXED(  492, capture,           sRect16,      rawDMASrcCropRect);
     FIXED(  500, algorithm_control, u8[2],        statBinning);
     FREE(   502, 504);
     FIXED(  504, capture,           u32,          syncTag);
     FIXED(  508, capture,           sRect16,      sensorReadOutCropRect);
-    FREE(   516, 544);
+    FIXED(  516, lens,              s32,          lensApsPosition);       ///< these are means of the frame
+    FIXED(  520, lens,              u32[3],       lensApsMeans);          ///< object distance, focal length, focus position
+    FIXED(  532, lens,              s32,          lensApsTemperature);    ///< degrees Celsius, 16 fraction bits
+    FIXED(  536, lens,              u32,          lensApsDdf);
+    FIXED(  540, lens,              u32,          lensApsOpticalOffset);
     FIXED(  544, algorithm_control, u16[2],       pairScale);
     FIXED(  548, capture,           sWordPair[2], strobeTimes);
     FREE(   564, 580);
     FIXED(  580, algorithm_control, u32[2],       statScale);             ///< 16 fraction bits
     FIXED(  588, capture,           u16,          sensorRevision);
-    FREE(   590, 596);
+    FREE(   590, 592);
+    FIXED(  592, lens,              u32,          lensApsMode);           ///< as the host has asked for it
     FIXED(  596, algorithm_control, u32,          fodValue);
     FIXED(  600, algorithm_control, u32,          fodScore);              ///< 16 fraction bits
     FIXED(  604, algorithm_control, u8,           fodFlag);
     FIXED(  605, algorithm_control, u8,           sbsEnabled);
     FREE(   606, 608);
-    FIXED(  608, capture,           s32,          sensorValue);           ///< 16 fraction bits; of a module without an actuator
-    FREE(   612, 620);
+    FIXED(  608, capture,           s32,          sensorValue);           ///< 16 fraction bits; of a module without an actuator, else lensApsDdf
+    FIXED(  612, lens,              s32[2],       lensOisMeanPosition);
     FIXED(  620, capture,           u32,          strobeStatus);
     FIXED(  624, capture,           sRect16,      inputCrop);
     FIXED(  632, capture,           u8,           fhsEnabled);
     FIXED(  633, capture,           u8,           projectorState);        ///< 255 without a projector
     FIXED(  634, capture,           u16,          frameErrors);           ///< bit 0: the receiver's
-    FREE(   636, 640);
+    FIXED(  636, lens,              u32,          lensApsRunMode);
     FIXED(  640, capture,           s16[4],       ledCalibration);        ///< 14 fraction bits
     FIXED(  648, capture,           u32,          origin);                ///< 0: the sensor; 1: processed anew; 2: replayed
     FIXED(  652, capture,           sRect16,      readOutCrop2);
     FIXED(  660, capture,           u8,           compressed);
     FIXED(  661, capture,           u8,           previewStream);
-    FREE(   662, 676);
+    FREE(   662, 664);
+    FIXED(  664, lens,              float,        lensApsZOffset);        ///< counts of the sensors
+    FIXED(  668, lens,              u32,          lensApsStatus);
+    FIXED(  672, lens,              u32,          lensApsOLPosition);
     FIXED(  676, capture,           sRect16,      readOutCrop3);
-    FREE(   684, 696);
+    FIXED(  684, lens,              float,        lensApsZOffsetA);
+    FIXED(  688, lens,              float,        lensApsAuxValue);
+    FIXED(  692, lens,              u32,          lensApsRawMean);
     FIXED(  696, capture,           sRect16,      imageDataRegion);
     FIXED(  704, algorithm_control, u16[2],       videoZoomRatio);
     FIXED(  708, algorithm_control, sSize16[2],   outputSize);            ///< 0 for an output that is off
@@ -151,7 +182,7 @@ struct sCIspMetaDataSharedInput {
     FIXED(  732, algorithm_control, sRect16,      stillCrop);             ///< in sensor pixels
     FIXED(  740, algorithm_control, sRect16,      stillRect);
     FIXED(  748, history,           u8,           captureFrameType);
-    FREE(   749, 750);
+    FIXED(  749, lens,              u8,           lensApsCalState);       ///< 1: the start's calibration is over
     FIXED(  750, history,           s16[2],       requestIndex);          ///< all ones: none
     FIXED(  754, algorithm_control, u16,          fsclZoom);              ///< 10 fraction bits
     FIXED(  756, capture,           u8,           sensorValueValid);

@@ -187,8 +187,9 @@ struct sCIspMetaDataSharedAF {
     FIXED( 3364, focus,   sRect16[3], focusRegions);       ///< thousandths of the frame
     FIXED( 3388, focus,   u16,        metaDataValid);
     FIXED( 3390, capture, u16,        logicalPosition);
-    FIELD( 3392, history, u16,        late);               ///< the lens control wasn't done in time
-    FREE(  3394, 3396);
+    FIXED( 3392, lens,    u8,         thermalShutdown);    ///< the actuator has had one since the last frame
+    FREE(  3393, 3394);
+    FIELD( 3394, history, u16,        late);               ///< the lens control wasn't done in time
     FIXED( 3396, focus,   sScore[16], rawWindowScores);    ///< of the filter on Gb
     FIXED( 3524, focus,   sRect16[16], windows);           ///< thousandths of the frame
 };

@@ -508,6 +508,22 @@ struct sDistortionMeta {
     FIELD(  8320, capture, u32[15], second);    ///< 19, 20, 15, 16, 21, 22, 23, 29, 30, 31, four none, 35
 };
 
+/// What the lens's driver knows of the frame. Places and heights have 8 fraction bits of a µm.
+struct sLensMeta {
+    BLOCK(sLensMeta, 8812);
+    FIELD(  8812, lens,    u32,    oisMode);
+    FIELD(  8816, lens,    u32,    motionStatus);  ///< as in the host's section, as are the next two
+    FIELD(  8820, lens,    u32,    oisStatus);
+    FIELD(  8824, lens,    u32,    oisBoost);
+    FIELD(  8828, lens,    u16,    oisCoilCurrent); ///< mA
+    FIELD(  8830, capture, u8,     oisModeSwitch); ///< a temporary mode of the stabiliser ends with the frame after this
+    FREE(   8831, 8832);
+    FIELD(  8832, lens,    u32[2], oisTrackingError);
+    FIELD(  8840, lens,    s32[2], oisGravityOffset);
+    FIELD(  8848, lens,    s32[2], oisPosition);
+    FIELD(  8856, lens,    s32,    objectDistance);
+};
+
 /// Where a slave camera's lens should be, by its master's. All have 8 fraction bits.
 struct sFocusSyncMeta {
     BLOCK(sFocusSyncMeta, 10172);
@@ -722,7 +738,8 @@ struct sMetaData {
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
     FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
-    FREE(   8812, 10172);
+    NESTED( 8812, lens,              sLensMeta,      lens);
+    FREE(   8860, 10172);
     NESTED(10172, capture,           sFocusSyncMeta, focusSync);
     NESTED(10200, algorithm_control, sProcessingMeta, proc);
     FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none

@@ -155,6 +155,31 @@ int CLensService::GetLatestApsPos(std::size_t ch, sApsPositionSample* node) cons
     return 0;
 }
 
+int CLensService::AddSensorTemp(std::size_t ch, std::uint64_t ts, float celsius) {
+    PELLUM_CHECK_TEXT(ASSERT, "sensorIndex < nbrofSensor", ch < ISP_CAMERA_CHANNEL_TOT);
+    const CScopedLock guard(mutex);
+    return channels_[ch].temperature.AddIfLater({ts, celsius}) ? 0 : -1;
+}
+
+int CLensService::GetSensorTempByIndex(std::size_t ch, std::uint64_t index, float* celsius) const {
+    PELLUM_CHECK_TEXT(ASSERT, "sensorIndex < nbrofSensor", ch < ISP_CAMERA_CHANNEL_TOT);
+    PELLUM_CHECK_TEXT(ASSERT, "NULL != node", celsius != nullptr);
+    const CScopedLock guard(mutex);
+    const Temperature* const record = channels_[ch].temperature.At(index);
+    if (record == nullptr) return -1;
+    *celsius = record->celsius;
+    return 0;
+}
+
+int CLensService::GetSensorTempIndexByTs(std::size_t ch, std::uint64_t ts, std::uint64_t& lower,
+                                         std::uint64_t& upper, bool& predict) const {
+    PELLUM_CHECK_TEXT(ASSERT, "sensorIndex < nbrofSensor", ch < ISP_CAMERA_CHANNEL_TOT);
+    const CScopedLock guard(mutex);
+    return report_bracket(channels_[ch].temperature.Find(ts, predict ? Prediction::from_one_record
+                                                                     : Prediction::never),
+                          lower, upper, predict);
+}
+
 // --- across the axis -----------------------------------------------------------------------------
 
 int CLensService::AddLenXYPos(std::size_t ch, const _sLenPositionXY* lenXY) {
@@ -244,6 +269,18 @@ void CLensService::ResetLenXY() {
     const CScopedLock guard(mutex);
     for (Channel& channel : channels_)
         channel.xy.Reset();
+}
+
+void CLensService::SetOisNeutralPosition(float x, float y) {
+    const CScopedLock guard(mutex);
+    oisNeutral_[0] = x;
+    oisNeutral_[1] = y;
+}
+
+void CLensService::GetOisNeutralPosition(float* x, float* y) const {
+    const CScopedLock guard(mutex);
+    *x = oisNeutral_[0];
+    *y = oisNeutral_[1];
 }
 
 // --- settings ------------------------------------------------------------------------------------

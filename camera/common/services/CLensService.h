@@ -59,6 +59,16 @@ class CLensService final : public CObject, public Singleton<CLensService> {
     // The newest of each; -1 when there is none.
     int GetLatestApsPos(std::size_t ch, sApsPositionSample* node) const;
 
+    /// The module's temperature, in degrees Celsius.
+    int AddSensorTemp(std::size_t ch, std::uint64_t ts, float celsius);
+    int GetSensorTempByIndex(std::size_t ch, std::uint64_t index, float* celsius) const;
+    int GetSensorTempIndexByTs(std::size_t ch, std::uint64_t ts, std::uint64_t& lower,
+                               std::uint64_t& upper, bool& predict) const;
+
+    /// Where the stabiliser rests, in µm: one place for all channels.
+    void SetOisNeutralPosition(float x, float y);
+    void GetOisNeutralPosition(float* x, float* y) const;
+
     // --- settings of the absolute position system ---
     void SetLogicalOLPosFromDAC(std::size_t ch, std::uint16_t position);
     std::uint16_t GetLogicalOLPosFromDAC(std::size_t ch) const;
@@ -76,14 +86,20 @@ class CLensService final : public CObject, public Singleton<CLensService> {
         /// Of position over time, in steps of 2^-18 s. They may wrap: only differences are used.
         std::uint64_t xIntegral, yIntegral;
     };
+    struct Temperature {
+        std::uint64_t ispTimeStamp;
+        float celsius;
+    };
     struct Channel {
-        explicit Channel(HistorySize size) : xy(size, "NULL != pData[ch]"), z(size), aps(size) {}
+        explicit Channel(HistorySize size)
+            : xy(size, "NULL != pData[ch]"), z(size), aps(size), temperature({64, 20}) {}
 
         std::optional<Module> module;
         std::optional<sLensCharacterizationEntry> calibration;
         CServiceFifo<XYRecord, &XYRecord::ispTimeStamp> xy;
         CServiceFifo<_sLenPositionZ, &_sLenPositionZ::ispTimeStamp> z;
         CServiceFifo<sApsPositionSample, &sApsPositionSample::ispTimeStamp> aps;
+        CServiceFifo<Temperature, &Temperature::ispTimeStamp> temperature;
         std::uint64_t debugReadIdx = 0;
         eLCAbsolutePositionSystemMode apsRunMode = {};
         std::uint16_t logicalOLPos = 0;
@@ -96,6 +112,7 @@ class CLensService final : public CObject, public Singleton<CLensService> {
     std::optional<HistoryBracket> FindXY(std::size_t ch, std::uint64_t ts, bool predict) const;
 
     PooledMutex mutex;
+    float oisNeutral_[2] = {};
     Channel channels_[ISP_CAMERA_CHANNEL_TOT];
     sLensCharacterizationEntry pSetFileList[MAXSETFILENBRFORLENSCHARACTER] = {};
     std::uint32_t nbrOfSetFileSet = 0;

@@ -74,6 +74,7 @@ class CAutoFocusAD584x : public COisDevice {
     void APSGetLastDriveValue(int* z) override;
 
     // The lens's height.
+    void APSTriggerPositionRead() override { OisTriggerPositionRead(); } ///< one for all sensors
     void APSCalibrationDataSet(const sApsCalData* data) override;
     void APSCalibrationDataGet(sApsCalData* data) override;
     void APSGldCalibrationDataGet(float* low, float* high) override;

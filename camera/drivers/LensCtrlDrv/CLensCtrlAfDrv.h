@@ -4,6 +4,7 @@
 //
 // It is still to come: on this chip the capture filters steer, so none is ever built there.
 
+#include "camera/records/host_metadata.h"
 #include "pellum/objects/CObject.h"
 #include "pellum/port/port.h"
 
@@ -25,8 +26,8 @@ class CLensCtrlAfDrv : public CObject {
     int Stop() { return 0; }
     int FocusStart(sMetaData*) { return 0; }
     int UpdateInternalMetaData(sMetaData* /*previous*/, sMetaData*) { return 0; }
-    int UpdateHostMetaData(void*) { return 0; }
-    int CopyHostMetaData(void* /*to*/, const void* /*from*/) { return 0; }
+    int UpdateHostMetaData(const HostBlock&) { return 0; }
+    int CopyHostMetaData(const HostBlock& /*to*/, const HostBlock& /*from*/) { return 0; }
     int AfControl(std::uint64_t /*size*/, const void*) { return 0; }
     int FocusPositionSet(std::uint32_t /*motion*/, std::uint16_t /*position*/) { return 0; }
     int FocusGravityZOverride(bool, std::int16_t) { return 0; }

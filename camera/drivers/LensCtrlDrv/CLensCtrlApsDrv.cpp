@@ -66,7 +66,7 @@ const sCFSMElem CLensCtrlApsDrv::m_apsInnerLoopFSMDefinition[] = {
 CLensCtrlApsDrv::CLensCtrlApsDrv(const char* name, CObject* parent, CAutoFocusDevice* af,
                                  COisDevice* ois, CImageSensor* sensor, std::uint32_t ch)
     : CObject(name, parent), pAF(af), pOis(ois), pSensor(sensor), channel(ch) {
-    PELLUM_CHECK(ASSERT, pAF);
+    PELLUM_CHECK(ASSERT, NULL != pAF);
     if (!pAF->HasAps()) return;
     char model[nameSize];
     std::snprintf(model, sizeof(model), "ApsModel%u", channel);
@@ -91,8 +91,8 @@ void CLensCtrlApsDrv::Trace(const char* operation) const {
 // --- with the lens and its capture ---------------------------------------------------------------
 
 void CLensCtrlApsDrv::ApsInit() {
-    hasGcol_ = HasAps();
-    if (!hasGcol_) {
+    hasGcol_ = pAF->HasGcol();
+    if (!HasApsOrGcol()) {
         CLogger::Print("ch %d APS/GCOL not available !!!!\n", channel);
         return;
     }
@@ -109,6 +109,11 @@ void CLensCtrlApsDrv::ApsInit() {
     }
     if (!HasAps()) return;
 
+    if (const CLensService* const lenses = CLensService::instance) {
+        float x = 0, y = 0;
+        lenses->GetOisNeutralPosition(&x, &y);
+        pAF->SetOisNeutralPosition(x, y);
+    }
     const std::unique_ptr<sExtBaseCalData> extrinsic(new (std::nothrow) sExtBaseCalData());
     if (pSensor == nullptr || extrinsic == nullptr ||
         pSensor->ExtBaseCalDataGet(extrinsic.get()) != 0)
@@ -126,7 +131,7 @@ void CLensCtrlApsDrv::ApsInit() {
 }
 
 void CLensCtrlApsDrv::ResetInnerLoopState() {
-    apsILReference = apsDriveBase = apsILTarget = 0;
+    apsILReference = apsDriveBase = apsILTarget = apsTargetOLCorrection = 0;
     apsILSettleCount = 0;
 }
 
@@ -156,8 +161,8 @@ void CLensCtrlApsDrv::ApsInitParameter() {
     }
     apsVerbose = false;
     const auto creep = static_cast<std::uint32_t>(pAF->ApsGcolControllerGet());
-    apsOLModelEnable = pApsModel->HasController(creep);
-    apsFeedForwardEnable = pApsModel->QueryFFWDEnabled();
+    apsOLModelEnable = pApsModel != nullptr && pApsModel->HasController(creep);
+    apsFeedForwardEnable = pApsModel != nullptr && pApsModel->QueryFFWDEnabled();
     apsTarget = apsTargetOL = Neutral();
     apsObjectDistanceTarget = 25600;
     apsOutputDisturbance = apsInputDisturbance = apsDriveError = 0;

@@ -9,7 +9,7 @@
 #include "camera/drivers/APS/CApsModelDrv.h"
 #include "camera/drivers/LensCtrlDrv/SaturationCheck.h"
 #include "camera/drivers/LensCtrlDrv/Window.h"
-#include "camera/records/focus_log.h"
+#include "camera/records/host_sections_lens.h"
 #include "camera/records/lens_control.h"
 #include "pellum/objects/CObject.h"
 
@@ -27,6 +27,8 @@ struct FrameTally {
     std::uint32_t count = 0;
 
     void Add(float value);
+    float Mean() const;      ///< 0 without a value, as is the deviation
+    float Deviation() const; ///< the standard one
 };
 
 class CLensCtrlApsDrv : public CObject {
@@ -121,6 +123,14 @@ class CLensCtrlApsDrv : public CObject {
     std::uint32_t ApsStatusFlags() const { return apsStatusFlags; }
 
   protected:
+    /// Of a measurement that the chip has been asked for.
+    enum class ReadState : std::uint8_t { none, outstanding, handled };
+
+    bool HasAps() const;
+    bool HasApsOrGcol() const { return HasAps() || hasGcol_; }
+    eLCAbsolutePositionSystemMode RunMode() const;
+    void Trace(const char* operation) const;
+
     /// A script that changes the loop's inputs sample by sample runs here.
     virtual void RunAFTestScript() {}
     /// Where the stabiliser has the lens, for the host.
@@ -137,7 +147,9 @@ class CLensCtrlApsDrv : public CObject {
     std::uint32_t apsStatusFlags = calibrationPending;
     std::uint32_t tsdCount = 0;                 ///< thermal shutdowns since the start
     eLCAbsolutePositionSystemMode apsMode = {}; ///< what the host has asked for
+    static constexpr std::int32_t farthest = 1000 << 8;
     std::int32_t apsTarget = 0, apsTargetOL = 0, apsObjectDistanceTarget = 25600;
+    std::int32_t apsTargetOLCorrection = 0; ///< by which the open loop had gone astray
     std::int32_t apsPosition = 0, apsOLPosition = 0, apsEndStopFeedback = 0;
     std::int32_t apsFocusPosition = 0, apsObjectDistance = 0;
     std::int32_t apsDriveError = 0, apsTrackingErrorFiltered = 0;
@@ -145,6 +157,8 @@ class CLensCtrlApsDrv : public CObject {
     std::int16_t apsRawWest = 0, apsRawEast = 0, apsDriveCurrent = 0, apsRawActuatorValue = 0;
     std::uint64_t apsSampleCount = 0;
     bool apsTargetSet = false, apsForceBackupMode = false, afTestScriptRunning = false;
+    bool apsStartupCalDone = false;
+    sLCApsStartupCalStats apsStartupCalStats = {};
 
     /// During a frame. Heights and distances are µm, as they are where they have fraction bits.
     struct FrameSums {
@@ -155,12 +169,16 @@ class CLensCtrlApsDrv : public CObject {
         bool isClosedLoop = false;
     } frame;
 
-    sApsLog* pApsMetaLog = nullptr; ///< of the channel's driver, or none
-    sApsReducedLog* pApsReducedMetaLog = nullptr;
+    ReadState apsReadState = ReadState::none;
+    std::uint16_t apsReadMissCount = 0;
+
+    // Each sample goes here while the host wants them.
+    sCIspMetaDataSharedAps* pApsMetaLog = nullptr;
+    sCIspMetaDataSharedApsReduced* pApsReducedMetaLog = nullptr;
+    bool apsMetaEnable = false, apsReducedMetaEnable = false;
 
   private:
     static const sCFSMElem m_apsInnerLoopFSMDefinition[];
-    static constexpr std::int32_t farthest = 1000 << 8;
 
     enum InnerLoopEvent : int { POWEROFF, POWERON, ENABLE, CLOSE, DISABLE };
     int InnerLoopPost(InnerLoopEvent event);
@@ -170,14 +188,10 @@ class CLensCtrlApsDrv : public CObject {
     int ApsInnerLoopClose();
     void ApsSelectControllerRunTime();
 
-    bool HasAps() const;
-    bool HasApsOrGcol() const { return HasAps() || hasGcol_; }
     std::int32_t Neutral() const;
     void ResetInnerLoopState();
-    eLCAbsolutePositionSystemMode RunMode() const;
     void ApplyMode(eLCAbsolutePositionSystemMode mode);
     void RingingControl(bool on);
-    void Trace(const char* operation) const;
 
     // A sample.
     struct Sample {
@@ -229,9 +243,8 @@ class CLensCtrlApsDrv : public CObject {
     } motion_;
 
     std::uint32_t apsOffsetCorrMode = 0;
-    bool apsStartupCalDone = false, hardSaturation_ = false;
+    bool hardSaturation_ = false;
     SaturationCheck saturation_;
-    sLCApsStartupCalStats apsStartupCalStats = {};
 
     struct EndStop {
         bool requested = false, running = false;

@@ -35,6 +35,14 @@ void FrameTally::Add(float value) {
     ++count;
 }
 
+float FrameTally::Mean() const { return count != 0 ? static_cast<float>(sum / count) : 0.0f; }
+
+float FrameTally::Deviation() const {
+    if (count == 0) return 0;
+    const double mean = sum / count;
+    return static_cast<float>(std::sqrt(std::max(squares / count - mean * mean, 0.0)));
+}
+
 void CLensCtrlApsDrv::ApsFrameStart() {
     frame = {};
     motion_.accelerationMax = 0;
@@ -73,6 +81,7 @@ void CLensCtrlApsDrv::ApsMotionDataProcess(const sMotionDataMeta* motion) {
 // --- the sample ----------------------------------------------------------------------------------
 
 int CLensCtrlApsDrv::I2CEventApsOnly() {
+    apsReadState = ReadState::handled;
     const std::uint64_t timeCode = IspTimeCodeGet();
     const eLCAbsolutePositionSystemMode mode = RunMode();
     if (afTestScriptRunning) RunAFTestScript();
@@ -107,8 +116,8 @@ void CLensCtrlApsDrv::RunAps(eLCAbsolutePositionSystemMode mode, int oisX, int o
                              float crossAfCurrent, std::int16_t west, std::int16_t east,
                              std::uint64_t timeCode, CLensService* publishTo,
                              std::int16_t oisDrive1, std::int16_t oisDrive2) {
-    if (pApsModel == nullptr) return;
-    pApsModel->SetTemperature(temperatureFiltered);
+    if (!HasApsOrGcol()) return;
+    if (pApsModel != nullptr) pApsModel->SetTemperature(temperatureFiltered);
 
     int position = 0;
     pAF->APSDeltaGetPosition(&position, oisX, oisY, crossAfCurrent, false, false);
@@ -283,19 +292,19 @@ void CLensCtrlApsDrv::PrintSample(eLCAbsolutePositionSystemMode mode, const Samp
 
 void CLensCtrlApsDrv::Log(eLCAbsolutePositionSystemMode mode, const Sample& it,
                           std::uint64_t timeCode) {
-    sApsLogEntry* const entry = pApsMetaLog != nullptr ? pApsMetaLog->Next() : nullptr;
-    sApsReducedLogEntry* const brief =
-        pApsReducedMetaLog != nullptr ? pApsReducedMetaLog->Next() : nullptr;
+    sApsLogEntry* const entry =
+        pApsMetaLog != nullptr && apsMetaEnable ? NextEntry(*pApsMetaLog) : nullptr;
+    sApsReducedLogEntry* const brief = pApsReducedMetaLog != nullptr && apsReducedMetaEnable
+                                           ? NextEntry(*pApsReducedMetaLog)
+                                           : nullptr;
     if (entry == nullptr && brief == nullptr) return;
 
-    const std::uint32_t low = static_cast<std::uint32_t>(timeCode),
-                        high = static_cast<std::uint32_t>(timeCode >> 32);
     CAutoFocusApsMetaDataSample device = {};
     pAF->APSInternalDataGet(&device);
-    if (brief != nullptr) *brief = {{low, high}, device.words[3]};
+    if (brief != nullptr) *brief = {sWordPair::of(timeCode), device.words[3]};
     if (entry == nullptr) return;
     const auto degrees = [](float celsius) { return arch::saturate<std::int16_t>(celsius * 256); };
-    *entry = {.timeCode = {low, high},
+    *entry = {.timeCode = sWordPair::of(timeCode),
               .target = mode == LC_APS_MODE_GCOL ? apsTargetOL : apsTarget,
               .position = apsPosition,
               .west = apsRawWest,

@@ -1,27 +1,15 @@
 #pragma once
 // Drives the lens of one channel: its focus, and the stabiliser if the same chip has one. The lens
-// controller owns it and calls it, with few exceptions on its own task.
-//
-// The closed loops are still to come. Until then the driver hands the module's calibration to the
-// chip, starts it with each capture, and moves the lens where it is told.
+// controller owns it, gives it a tick a thousand times a second and each measurement that a tick
+// has asked for, and calls it on its own task, with few exceptions.
 
-#include "camera/records/lens_control.h"
-#include "pellum/objects/CObject.h"
-#include "pellum/port/port.h"
+#include "camera/drivers/LensCtrlDrv/AFTestScript.h"
+#include "camera/drivers/LensCtrlDrv/CLensCtrlOisDrv.h"
 
-class CAutoFocusDevice;
-class CImageSensor;
-class COisDevice;
 struct _sLensCtrlDrvEventHandler;
 struct sMetaData;
-struct sMotionDataMeta;
 
-/// A place of the lens across its axis, in micrometres with 8 fraction bits.
-struct sLCOISPosition {
-    std::int32_t x, y;
-};
-
-class CLensCtrlDrv : public CObject {
+class CLensCtrlDrv : public CLensCtrlOisDrv {
   public:
     struct Semaphores {
         SEMA notify;        ///< the chip has brought what it was asked to measure
@@ -32,6 +20,7 @@ class CLensCtrlDrv : public CObject {
     CLensCtrlDrv(const char* name, CObject* parent, CAutoFocusDevice* af, COisDevice* ois,
                  CImageSensor* sensor, void* context, Semaphores semas, std::uint32_t channel,
                  std::uint32_t timerPeriodInMs, _sLensCtrlDrvEventHandler* handler);
+    ~CLensCtrlDrv() override;
 
     CAutoFocusDevice* Focus() const { return pAF; }
     COisDevice* Stabiliser() const { return pOis; }
@@ -39,83 +28,49 @@ class CLensCtrlDrv : public CObject {
 
     // --- with the capture ---
     void Start(bool keepState); ///< the chip may have lost its power
-    void Stop() {}
-    void Suspend() {}
-    bool InSafeMode() const { return false; }
-    void RecoverFromSafeMode() { Start(false); }
+    void Stop();
+    void Suspend(); ///< both loops are as they were before the first capture
+    bool InSafeMode() const { return oisSafeMode || apsBackupMode; }
+    void RecoverFromSafeMode();
 
     // --- the loops' beat ---
-    void TimerEvent(void*, std::uint32_t) {}
-    int I2CEvent(void*, std::uint32_t) { return 0; }
-    int ProcessRVSync() { return 0; }
-    int ProcessFVSync() { return 0; }
+    void TimerEvent();
+    int I2CEvent();
+    int ProcessRVSync();
+    int ProcessFVSync(); ///< works out what the frame was like; once a frame
     void TemperatureReadout();
     float TemperatureGet() const { return temperature; } ///< degrees Celsius
-    /// What the stabiliser's coils draw: x in the low 16 bits, y in the next.
-    std::uint64_t getCurret() const { return 0; }
-    void MotionDataProcess(const sMotionDataMeta*, bool /*aps*/, bool /*ois*/) {}
+    /// The codes of the stabiliser's coils, x in the low 16 bits and y in the next, then the
+    /// focus's.
+    std::uint64_t getCurret() const;
+    void MotionDataProcess(const sMotionDataMeta* motion, bool aps, bool ois);
 
     // --- each frame's metadata ---
-    void UpdateInternalMetaData(sMetaData*) {}
-    void UpdateHostMetaData(void*, std::uint64_t /*endOfFrame*/) {}
-    void CopyHostMetaData(void* /*to*/, const void* /*from*/) {}
-    int NewFrame(sMetaData*) { return 0; }
-    void EnableApsMetaData(bool) {}
-    void EnableApsReducedMetaData(bool) {}
-    void EnableOisMetaData(bool) {}
-    void EnableStatsMetaData(bool) {}
+    int UpdateInternalMetaData(sMetaData* meta);
+    /// The frame gets the samples that are no later than its end.
+    int UpdateHostMetaData(const HostBlock& host, std::uint64_t endOfFrame);
+    int CopyHostMetaData(const HostBlock& to, const HostBlock& from);
+    int NewFrame(const sMetaData* meta);
+    void EnableApsMetaData(bool on) { apsMetaEnable = on; }
+    void EnableApsReducedMetaData(bool on) { apsReducedMetaEnable = on; }
+    void EnableOisMetaData(bool on) { oisMetaEnable = on; }
+    void EnableStatsMetaData(bool on) { statsMetaEnable = on; }
+    void MetaLogCollectSet(bool on);
+    std::uint32_t MetaLogCounterGet(unsigned which) const; ///< of four
 
-    // --- moves: 0, or what the chip says ---
+    // --- the host's commands: 0, -1 where the lens has no such thing, or what the chip says ---
     int MoveToPosition(std::uint16_t position, std::uint16_t fraction, bool fine);
-    int ApsPositionSet(std::int32_t height);
-    int ApsPositionGet(sLCApsPosition& position);
     int PWMModeset(std::int8_t ois, std::int8_t af);
     int EnableAFRingingControlSet(std::uint8_t on);
     int EnableAFRingingControlGet(std::uint8_t& on);
-    /// Where the stabiliser holds the lens, measured now, with the chip at rest before and after.
-    sLCOISPosition GetLensPosition();
     void AdjacentLensPositionSet(sLCOISPosition position) { apsFieldCalOisPos = position; }
+    int AFTestScriptSet(const void* text, std::uint64_t size, bool append);
 
-    // --- the closed loops answer all of these with -1 until they are there ---
-    int OisModeSet(eLCOpticalImageStabilizationMode) { return missing; }
-    int OisModeGet(eLCOpticalImageStabilizationMode&) { return missing; }
-    int OisPositionSet(std::int32_t, std::int32_t) { return missing; }
-    int OisPositionGet(sLCOisPosition&) { return missing; }
-    int OisActuatorSet(std::int16_t, std::int16_t) { return missing; }
-    int OisActuatorGet(sLCOisActuator&) { return missing; }
-    int OisBoostModeSet(eLCOpticalImageStabilizationBoostMode) { return missing; }
-    int OisBoostModeGet(eLCOpticalImageStabilizationBoostMode&) { return missing; }
-    int OisAfeBiasOn(bool) { return missing; }
-    int OisTemperatureGet(std::uint16_t&) { return missing; }
-    int OisEndstopGet(sLCOisEndstop&) { return missing; }
-    int OisActivePreviewLimitSet(std::int32_t) { return missing; }
-    void OisModeSwitchEnter(std::uint32_t /*mode*/) {}
-    void OisModeSwitchExit() {}
-    void OisModeSwitchDone() {}
-    int ApsModeSet(eLCAbsolutePositionSystemMode) { return missing; }
-    int ApsRequestedModeGet(eLCAbsolutePositionSystemMode&) { return missing; }
-    int ApsModeGet(eLCAbsolutePositionSystemMode&) { return missing; }
-    int ApsActuatorSet(std::int16_t) { return missing; }
-    int ApsActuatorGet(std::int16_t&) { return missing; }
-    int ApsAfeBiasOn(bool) { return missing; }
-    int ApsDistanceSet(std::int32_t) { return missing; }
-    int ApsDistanceGet(sLCApsDistance&) { return missing; }
-    int ApsGetEFL(std::uint32_t&) { return missing; }
-    int ApsFocusOffsetOverwrite(std::int32_t, bool) { return missing; }
-    int ApsReCalSet(const void*, std::uint64_t) { return missing; }
-    int ApsRawOffset(std::int16_t, std::int16_t, std::int16_t, std::int16_t, std::int16_t,
-                     std::int32_t, std::int32_t) {
-        return missing;
-    }
-    int AFSearchLimitsSet(std::uint32_t, std::uint32_t) { return missing; }
+    // Measurements on the finished device are still to come.
     int ApsFieldCalibration(sLCApsFieldCalibration&) { return missing; }
     int ApsFieldCalibrationSet(sLCApsFieldCalibration) { return missing; }
     int APSClampingModeSet(eLCAPSClampingMode) { return missing; }
     int APSClampingModeGet(eLCAPSClampingMode&) { return missing; }
-    int ApsOffsetCalParamSet(sLCApsOffsetEstCal) { return missing; }
-    int ApsOffsetCalParamGet(sLCApsOffsetEstCal&) { return missing; }
-    int ApsStartupCalStatsGet(sLCApsStartupCalStats&) { return missing; }
-    int ApsOffsetCorrModeSet(eLCAPSOffsetCorrScheme) { return missing; }
     int GldIdentCalibration(sLCGldIdentCalibration&) { return missing; }
     int GldIdentCalibrationSet(sLCGldIdentCalibration) { return missing; }
     int AfIdentCalibration(sLCAfIdentCalibration&) { return missing; }
@@ -124,43 +79,45 @@ class CLensCtrlDrv : public CObject {
     int ApsGldIntrCalibrationSet(sLCApsGldIntrCalibration) { return missing; }
     int GldEndStopCalibration(sLCGldEndStopCalibration&) { return missing; }
     int GldEndStopCalibrationSet(sLCGldEndStopCalibration) { return missing; }
-    int AFTestScriptSet(std::uint32_t /*size*/, std::uint32_t /*address*/, bool /*numbered*/) {
-        return missing;
-    }
 
-    // --- what hosts set by property; without the loops nothing reads it ---
-    void OisVerboseFlag(bool) {}
-    void OisSetFFWOverride(bool) {}
-    void OisInnerLoopSet(bool) {}
-    void OisSelectController(std::uint32_t) {}
-    void ApsVerboseFlag(bool) {}
-    void ApsAutoModeUpdate(std::uint32_t) {}
-    void ApsOffsetCalculationEnable(bool) {}
-    void ApsInnerLoopSet(bool) {}
-    void ApsSelectController(std::uint32_t) {}
-    void EnableOffsetCorrection(bool) {}
-    void MetaLogCollectSet(bool) {}
-    std::uint32_t MetaLogCounterGet(unsigned /*which, of four*/) const { return 0; }
-    void ApsControlArchSet(std::uint32_t) {}
-    void ApsILGainSetManual(std::uint32_t) {}
-    void ApsOpticalOffsetSetManual(std::uint32_t) {}
-    void SetPowerRegOffset(std::uint32_t) {}
-    void EnableCLToOLFocusPosMapping(bool) {}
-    void AFSyncForFactoryEnableSet(bool) {}
-    bool AFSyncForFactoryEnableGet() const { return false; }
+    // --- what hosts set by property ---
+    void ApsOpticalOffsetSetManual(std::uint32_t offset) { apsOpticalOffset = offset; }
+    void EnableCLToOLFocusPosMapping(bool on) { clToOlMappingEnable = on; }
+    /// Factories have sensors that move the lens with their frames; this chip's cameras have none.
+    void AFSyncForFactoryEnableSet(bool on) { afSyncForFactoryEnable = on; }
+    bool AFSyncForFactoryEnableGet() const { return afSyncForFactoryEnable; }
     /// Some that have only a number.
-    void SettingSet(std::uint32_t /*property*/, std::uint32_t /*value*/) {}
-    std::uint32_t PropertyAccess(std::uint32_t /*property*/, std::uint32_t /*value*/,
-                                 bool /*write*/) {
-        return 0;
-    }
+    std::uint32_t PropertyAccess(std::uint32_t property, std::uint32_t value, bool write);
+    std::uint64_t SpecialFn(std::uint64_t a, std::uint64_t b, std::uint64_t c,
+                            std::uint64_t d) override;
 
   private:
-    static constexpr int missing = -1;
+    /// What a tick asks the chip for, by what module it is.
+    enum HwConfig : std::uint8_t { nothing, ois_only, aps_only, both, every_tick };
+    HwConfig HwConfigGet() const;
+    static bool AsksAgain(ReadState& state, std::uint16_t& misses);
+    void ResetFrame();
+    void RunAFTestScript() override;
+    void StatsFill();
+    void WordsFill();
 
-    CAutoFocusDevice* const pAF;
-    COisDevice* const pOis;
-    CImageSensor* const pSensor;
-    float temperature = 25.0f;
+    const SEMA notify_;
+    const HwConfig hwConfig;
+    bool clToOlMappingEnable = false, afSyncForFactoryEnable = false;
+    std::uint32_t apsOpticalOffset = 0;
     sLCOISPosition apsFieldCalOisPos = {}; ///< of the neighbouring module's lens
+    AFTestScript script_;
+
+    bool frameSyncSeen = false;
+    bool statsMetaEnable = false, metaLogCollect = false;
+    /// Of a log: four bytes that count frames with it, switched off, without memory, and without a
+    /// block; then the samples.
+    struct MetaLogCounters {
+        std::uint8_t written, disabled, noMemory, noBlock;
+        std::uint32_t samples;
+    } apsCounters_ = {}, oisCounters_ = {};
+    std::uint16_t missedOis_ = 0, missedAps_ = 0; ///< measurements of the last frame
+    sCIspMetaDataSharedOisStats oisStats_ = {};
+    sCIspMetaDataSharedApsStats apsStats_ = {};
+    sCIspMetaDataSharedMotionStats motionStats_ = {};
 };

@@ -546,7 +546,6 @@ class CImageCaptureAbrin : public CICBase {
     void RawProcessingDone();
     void FSMSifDMAInGO();
     void OisSafeControllerSelect();
-    bool MotionMetaDataUpdate(const CBuffer& motion, sMotionSample& sample);
 
     eStreamingMode StreamingMode() const { return static_cast<eStreamingMode>(config.format.path); }
     bool IsReprocessing() const { return ic::is_reprocessing(StreamingMode()); }

@@ -85,7 +85,7 @@ inline constexpr Command<> Recover{66};
 inline constexpr Command<std::uint32_t, std::uint16_t> FocusPositionSet{67};
 inline constexpr Command<> Suspend{68};
 inline constexpr Command<bool, std::int16_t> FocusGravityZOverride{69};
-inline constexpr Command<std::uint32_t, std::uint32_t, bool> AFTestScriptSet{72};
+inline constexpr Command<const void*, std::uint64_t, bool> AFTestScriptSet{72};
 
 } // namespace lc_command
 
@@ -284,9 +284,8 @@ class CLensController : public CMultiFilter {
     int FocusGravityZOverride(std::size_t channel, bool enable, std::int16_t gravity) {
         return lc_command::FocusGravityZOverride.send(*this, {channel, true}, enable, gravity);
     }
-    int AFTestScriptSet(std::size_t channel, std::uint32_t size, std::uint32_t address,
-                        bool numbered) {
-        return lc_command::AFTestScriptSet.send(*this, {channel, true}, size, address, numbered);
+    int AFTestScriptSet(std::size_t channel, const void* text, std::uint64_t size, bool append) {
+        return lc_command::AFTestScriptSet.send(*this, {channel, true}, text, size, append);
     }
 
     /// Gives the first rear camera the pair's calibration where only the second one has it.

@@ -133,7 +133,7 @@ int CLensControllerEsko::SignalProcessor(SEMA semaphore) {
     CLensCtrlAfDrv* const focus = channel.afDriver.get();
     switch (static_cast<Event>(place % EVENT_TOT)) {
     case measured:
-        if (channel.streaming) driver->I2CEvent(nullptr, 0);
+        if (channel.streaming) driver->I2CEvent();
         break;
     case frameStarted:
         driver->ProcessRVSync();
@@ -158,7 +158,7 @@ int CLensControllerEsko::SignalProcessor(SEMA semaphore) {
 
 void CLensControllerEsko::Tick() {
     for (const Channel& channel : channels_)
-        if (channel.streaming) channel.driver->TimerEvent(nullptr, 0);
+        if (channel.streaming) channel.driver->TimerEvent();
     if (ticks_++ % ticks_to_supply == 0 && supplyOn_) DynamicVoltage();
 }
 
@@ -231,33 +231,34 @@ void CLensControllerEsko::BufferProcessor(std::size_t pin, std::size_t count, CB
 void CLensControllerEsko::FrameDone(Channel& channel, std::span<CBuffer* const> buffers) {
     TracePoint(KTRACE_EVENT_CBESBUFFERIN);
     enum : std::size_t { previous = 3, current = 4, host_copy = 5 };
-    const auto record = [&](std::size_t place) -> void* {
-        return place < buffers.size() && buffers[place] != nullptr ? buffers[place]->DataPointer()
-                                                                   : nullptr;
+    const auto buffer = [&](std::size_t place) {
+        return place < buffers.size() ? buffers[place] : nullptr;
     };
-    auto* const frame = static_cast<sMetaData*>(record(CIC_BUFFER_METADATA));
-    void *const host = record(CIC_BUFFER_HOST_METADATA), *const copy = record(host_copy);
+    const auto record = [&](std::size_t place) {
+        const CBuffer* const it = buffer(place);
+        return it != nullptr ? static_cast<sMetaData*>(it->DataPointer()) : nullptr;
+    };
+    sMetaData* const frame = record(CIC_BUFFER_METADATA);
+    const HostBlock host(buffer(CIC_BUFFER_HOST_METADATA)), copy(buffer(host_copy));
     CLensCtrlAfDrv* const focus = channel.afDriver.get();
 
-    if (host == nullptr && focus != nullptr && frame != nullptr && focus->FocusStart(frame) != 0)
+    if (!host && focus != nullptr && frame != nullptr && focus->FocusStart(frame) != 0)
         PELLUM_ERROR(debugLevel_, "%s: %s: focus start failed", NameGet(), "BufferProcessor");
     if (CLensCtrlDrv* const driver = channel.driver.get()) {
         driver->ProcessFVSync();
         if (frame != nullptr) driver->UpdateInternalMetaData(frame);
-        if (host != nullptr) driver->UpdateHostMetaData(host, channel.frameEnd);
-        if (copy != nullptr) driver->CopyHostMetaData(copy, host);
+        if (host) driver->UpdateHostMetaData(host, channel.frameEnd);
+        if (copy) driver->CopyHostMetaData(copy, host);
         driver->NewFrame(frame);
     } else {
         PELLUM_WARNING(debugLevel_, "LensC (ch %zu): previous frame not done yet, input dropped",
                        static_cast<std::size_t>(&channel - channels_));
     }
-    auto *const before = static_cast<sMetaData*>(record(previous)), *const now =
-                                                                        static_cast<sMetaData*>(
-                                                                            record(current));
+    sMetaData *const before = record(previous), *const now = record(current);
     if (focus != nullptr && before != nullptr && now != nullptr &&
         focus->UpdateInternalMetaData(before, now) == 0) {
-        if (host != nullptr) focus->UpdateHostMetaData(host);
-        if (copy != nullptr) focus->CopyHostMetaData(copy, host);
+        if (host) focus->UpdateHostMetaData(host);
+        if (copy) focus->CopyHostMetaData(copy, host);
     }
     if (frame != nullptr && frame->afMetaDoneSema != 0)
         pellum::port::signal(static_cast<SEMA>(frame->afMetaDoneSema));

@@ -17,8 +17,12 @@
 
 struct CLensControllerEsko::Commands {
     /// The handler that calls an operation of the driver with the command's values.
-    template <auto operation, typename... Arguments>
-    static constexpr auto handler(int (CLensCtrlDrv::*)(Arguments...)) {
+    template <auto operation, typename Half, typename... Arguments>
+    static constexpr auto handler(int (Half::*)(Arguments...)) {
+        return &CLensControllerEsko::Drive<operation, Arguments...>;
+    }
+    template <auto operation, typename Half, typename... Arguments>
+    static constexpr auto handler(int (Half::*)(Arguments...) const) {
         return &CLensControllerEsko::Drive<operation, Arguments...>;
     }
     template <auto operation>

@@ -77,10 +77,10 @@ template <int (CPDEProc::*set)(std::size_t, const sCIspDataFile&)>
 int depth_file_take(const DataFile& it) {
     return (it.depth().*set)(it.chDescr.id, it.file);
 }
-template <bool numbered>
+template <bool append>
 int focus_script_take(const DataFile& it) {
-    return it.controller.hLensController->AFTestScriptSet(it.chDescr.id, it.file.size,
-                                                          it.file.address, numbered);
+    return it.controller.hLensController->AFTestScriptSet(it.chDescr.id, it.bytes.data(),
+                                                          it.bytes.size(), append);
 }
 
 int file_note(const DataFile& it) {
@@ -98,13 +98,13 @@ constexpr struct {
     {5, 5, script_take<&CICBase::SensorSecureBootSequenceSet>, wire::nothing, true},
     {6, 6, projector_identity_take, wire::projector, false},
     {7, 7, projector_parameters_take, wire::projector, false},
-    {16, 16, focus_script_take<false>, wire::lens_loops, true},
+    {16, 16, focus_script_take<false>, wire::nothing, false},
     {17, 17, script_take<&CICBase::ProjectorScriptSet>, wire::projector, true},
     {18, 18, file_note, wire::nothing, true},
     {19, 19, depth_file_take<&CPDEProc::TarsaSetSpotDB>, wire::depth, true},
     {255, 255, depth_calibration_take, wire::depth, true},
     {0x100, 0x1FF, depth_file_take<&CPDEProc::TarsaSetRef>, wire::depth, true},
-    {0x200, 0x220, focus_script_take<true>, wire::lens_loops, true},
+    {0x200, 0x220, focus_script_take<true>, wire::nothing, false},
 };
 
 } // namespace

@@ -177,7 +177,6 @@ int key_set(BaseCall& call, const sCIspCmdChSysCfgKeySet& key) {
     case key.alignment:
         return capture.CameraAlignmentCalSet(ch, key.data, key.size);
     case key.position_sensor:
-        if (lacks(call, wire::lens_loops)) return -1;
         return call.controller.hLensController->ApsReCalSet(ch, key.data, key.size);
     case key.receiver_tuning:
         return receiver_key_set(call, {key.data, key.size});

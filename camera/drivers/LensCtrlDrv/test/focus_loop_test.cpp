@@ -29,7 +29,8 @@ struct Loop : CLensCtrlApsDrv {
         ApsInit();
         ApsInitParameter();
     }
-    using CLensCtrlApsDrv::apsTarget, CLensCtrlApsDrv::frame, CLensCtrlApsDrv::pApsMetaLog;
+    using CLensCtrlApsDrv::apsTarget, CLensCtrlApsDrv::frame, CLensCtrlApsDrv::pApsMetaLog,
+        CLensCtrlApsDrv::apsMetaEnable;
 
     eLCAbsolutePositionSystemMode mode() const {
         eLCAbsolutePositionSystemMode mode;
@@ -213,8 +214,9 @@ TEST_F(FocusLoop, RefusesWhatAHostCannotMean) {
 
 TEST_F(FocusLoop, WritesDownNoMoreThanAFrameHolds) {
     with_loop(fittings[0], {}, {}, [&](Loop& loop) {
-        const auto log = std::make_unique<sApsLog>();
+        const auto log = std::make_unique<sCIspMetaDataSharedAps>();
         loop.pApsMetaLog = log.get();
+        loop.apsMetaEnable = true;
         loop.ApsModeSet(closed_loop);
         loop.ApsPositionSet(fixed(123));
         run(loop, 512);
@@ -222,7 +224,7 @@ TEST_F(FocusLoop, WritesDownNoMoreThanAFrameHolds) {
         EXPECT_EQ(log->entries[509].target, fixed(123));
         EXPECT_EQ(loop.frame.position.count, 512u);
         for (unsigned i = 1; i < log->count; ++i)
-            EXPECT_GT(log->entries[i].timeCode[0], log->entries[i - 1].timeCode[0]);
+            EXPECT_GT(log->entries[i].timeCode.value(), log->entries[i - 1].timeCode.value());
     });
 }
 

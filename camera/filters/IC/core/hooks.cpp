@@ -9,4 +9,3 @@ void CImageCaptureAbrin::FSMSifDMAInGO() {}
 
 // --- others ---
 void CImageCaptureAbrin::OisSafeControllerSelect() {}
-bool CImageCaptureAbrin::MotionMetaDataUpdate(const CBuffer&, sMotionSample&) { return false; }

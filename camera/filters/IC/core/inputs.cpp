@@ -2,6 +2,7 @@
 
 #include "camera/filters/IC/core/common.h"
 
+#include "camera/drivers/LensCtrlDrv/motion_sample.h"
 #include "camera/records/shading_grid.h"
 
 void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
@@ -64,9 +65,10 @@ void CImageCaptureAbrin::BufferProcessor(std::size_t pin, std::size_t buffers, C
         if (auto* const motion =
                 HostBlock(pHostMetaDataBuf.get()).section<sCIspMetaDataSharedMotion>()) {
             const u16 count = motion->count;
-            if (!first || count >= CISP_MOTION_MAX_SAMPLES) return;
-            if (MotionMetaDataUpdate(*first.get(), motion->samples[count]))
-                motion->count = count + 1;
+            const auto* const record = first.as<sMotionDataMeta>();
+            if (record == nullptr || count >= CISP_MOTION_MAX_SAMPLES) return;
+            motion->samples[count] = lens::host_sample(*record);
+            motion->count = count + 1;
         }
         return;
     case CIC_INPUT_DHP:

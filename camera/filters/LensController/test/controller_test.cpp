@@ -22,10 +22,6 @@ struct RecordedActuator : CAutoFocusDevice {
     }
     int Reset() override { return say("reset"); }
     int Start() override { return say("start"); }
-    void APSMoveToPositionOL(int z, int* applied) override {
-        say("z" + std::to_string(*applied = z));
-    }
-    void APSDeltaGetPosition(int* z, int, int, float, bool, bool) override { *z = -1234; }
     void APSGetRawActuatorValue(short* code) override { *code = drive; }
 
     int say(const std::string& what) { return told += what + " ", 0; }
@@ -145,12 +141,10 @@ TEST_F(LensController, SetsTheSupplyToWhatTheCoilsDraw) {
 
 TEST_F(LensController, DoesWhatTheHostAsksAndRefusesWhatItCannot) {
     with_lens([](Lenses& lenses, RecordedActuator& actuator) {
-        EXPECT_EQ(lenses.ApsPositionSet(1, 300'000), 0);
-        EXPECT_EQ(actuator.take(), "z256000 ");
-        sLCApsPosition position = {};
-        EXPECT_EQ(lenses.ApsPositionGet(1, &position), 0);
-        EXPECT_EQ(position.position, -1234);
-        EXPECT_EQ(position.temperature, 25 << 8);
+        EXPECT_EQ(lenses.EnableAFRingingControlSet(1, 1), -1); // nor has it that
+        std::uint32_t length = 5;
+        EXPECT_EQ(lenses.ApsGetEFL(1, &length), -1); // nor measures it anything
+        EXPECT_EQ(length, 5u);
 
         // Somebody else steers the focus: no second driver may.
         EXPECT_EQ(lenses.FocusPositionSet(1, 2, 3), 0);

@@ -1,0 +1,12 @@
+#pragma once
+// A record of the device's motion as the host gets it, and back again when the host replays one.
+
+#include "camera/records/host_sections.h"
+#include "camera/records/motion.h"
+
+namespace lens {
+
+sMotionSample host_sample(const sMotionDataMeta& record);
+sMotionDataMeta motion_record(const sMotionSample& sample);
+
+} // namespace lens
