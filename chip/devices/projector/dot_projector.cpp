@@ -18,6 +18,12 @@ DotProjector::~DotProjector() {
     tuskin_bus_.connect(tuskin.bus_address, nullptr);
 }
 
+void DotProjector::light(Scene& scene) const {
+    scene.lamps.push_back(&lasers);
+    scene.dots.groups = {&lasers.dots(0), &lasers.dots(1)};
+    scene.dots.celsius = [this] { return lasers.celsius(); };
+}
+
 void DotProjector::follow(const ImageSensor& sensor) {
     const auto programmed = sensor.programmed();
     if (!programmed) return;

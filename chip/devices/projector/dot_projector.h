@@ -17,6 +17,8 @@ class DotProjector {
 
     /// At the start of each frame of the sensor: the next exposure gets its pulse.
     void follow(const ImageSensor& sensor);
+    /// In the scene, from now on.
+    void light(Scene& scene) const;
 
     Fenwa lasers;
     Tuskin tuskin;

@@ -111,9 +111,15 @@ void Fenwa::follow_registers() {
     laser.drive(currents);
 }
 
+// Stand-ins for infrared light.
+constexpr double infrared_kelvin = 2300, flood_lux_a_milliampere = 0.5, dots_lux_a_milliampere = 3;
+
 Lamp::Dose Fenwa::dose(std::uint64_t from, std::uint64_t until) const {
-    constexpr double lux_a_milliampere = 0.5, kelvin = 2300; // stand-ins for infrared light
-    return {lux_a_milliampere * laser.charge(from, until)[B1], kelvin};
+    return {flood_lux_a_milliampere * laser.charge(from, until)[B1], infrared_kelvin};
+}
+
+Lamp::Dose Fenwa::Group::dose(std::uint64_t from, std::uint64_t until) const {
+    return {dots_lux_a_milliampere * laser.charge(from, until)[channel], infrared_kelvin};
 }
 
 } // namespace chip

@@ -18,8 +18,10 @@ class Fenwa final : public PoweredChip, public Lamp {
     explicit Fenwa(Clock& clock) : PoweredChip(1), laser(clock) { fill_otp(); }
 
     PulsedLaser laser;
-    /// The flood, for the scene's lamps. The dots light nothing there: `laser` tells of them.
+    /// The flood, for the scene's lamps.
     Dose dose(std::uint64_t from, std::uint64_t until) const override;
+    /// For the scene's dots: sparse ones, and those that make them dense.
+    const Lamp& dots(std::size_t group) const { return groups_.at(group); }
 
     bool is_armed() const { return is_armed_; }
     double celsius() const { return surroundings + laser.warmth(); }
@@ -35,6 +37,13 @@ class Fenwa final : public PoweredChip, public Lamp {
     std::uint8_t arm_key = 0xA5, test_key = 0x5A; ///< placeholders
 
   private:
+    struct Group final : Lamp {
+        Group(const PulsedLaser& it, Channel its) : laser(it), channel(its) {}
+        Dose dose(std::uint64_t from, std::uint64_t until) const override;
+        const PulsedLaser& laser;
+        const Channel channel;
+    };
+
     void fill_otp();
     void restart() override;
     void store(std::uint16_t address, std::uint8_t value) override;
@@ -42,6 +51,7 @@ class Fenwa final : public PoweredChip, public Lamp {
     std::uint8_t temperature_byte(unsigned place, bool of_module) const;
     void follow_registers();
 
+    std::array<Group, 2> groups_ = {{{laser, B0}, {laser, A0}}};
     bool is_armed_ = false, is_awake_ = false;
 };
 

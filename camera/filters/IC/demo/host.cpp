@@ -64,7 +64,7 @@ int main(int argc, char** argv) {
         projector.emplace(board.clock(), board.bus(0), board.bus(3));
         meter.emplace(projector->lasers).on_their_way = 5;
         cameras[0].listen([&](const auto&) { projector->follow(cameras[0]); });
-        board.scene().lamps.push_back(&projector->lasers);
+        projector->light(board.scene());
         board.scene().surfaces = chip::subjects::wall(0.3f);
         board.scene().light.lux = 0;
     };
