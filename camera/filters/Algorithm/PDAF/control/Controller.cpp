@@ -29,12 +29,11 @@ void stay(Output& output) { output.focusPosGoal = output.focusPos; }
 
 /// A search has to find what phase detection can't.
 void drop_target(Output& output) {
-    const Output blank;
     stay(output);
     output.target = static_cast<float>(output.focusPos);
     output.levelFloor = output.level = 0;
-    output.controlFlag = blank.controlFlag;
-    std::ranges::copy(blank.outputCurve, output.outputCurve);
+    output.controlFlag = Output::noControl;
+    std::ranges::fill(output.outputCurve, CurvePoint());
     output.validPercent = output.fixedPercent = 100;
     output.focusStable = output.forcedTrigger = false;
     output.available = true;

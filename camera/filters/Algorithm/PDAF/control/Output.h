@@ -8,6 +8,8 @@
 namespace PDAF {
 
 struct Output {
+    static constexpr std::uint16_t noControl = 0xFFFF;
+
     Status status = Status::NONE;
     FrameInfo frameInfo = {};
 
@@ -16,7 +18,7 @@ struct Output {
     std::int32_t focusPos = 0, focusPosGoal = 0;
     float target = 0;
     std::int32_t levelFloor = 0, level = 0;
-    std::uint16_t controlFlag = 0xFFFF;
+    std::uint16_t controlFlag = noControl;
     CurvePoint outputCurve[8] = {};
 
     std::uint32_t validPercent = 0, fixedPercent = 0;

@@ -284,5 +284,34 @@ TEST(PhaseController, AsksForASearchWhenTheProfilesHaveMovedAway) {
     }
 }
 
+// For whoever wants to know why a lens doesn't move.
+TEST(PhaseController, TellsWhatItThinks) {
+    pellum::test::run([] {
+        const auto stage = std::make_unique<Stage>();
+        stage->controller.logFlags = 0xFF;
+        stage->scene->logFlags = 0x100;
+        stage->controller.focusNow(
+            1, {.focusingMode = PDAFCommandFocusNow::LOCK_WHEN_DONE, .timeLimit = 60000});
+        stage->run();
+        stage->scene->info(0);
+        stage->controller.focusNow(2, {});
+        stage->script = [](const Rect&) { return TileResult(); };
+        stage->run(60);
+        const std::string text = pellum::test::log();
+        for (const char* const line :
+             {"    focusingMode            = LOCK_WHEN_DONE\n",
+              "GAINERROR  ( 35 tiles) 10% =  0.0 | 25% =  0.0",
+              "CH0 REGION0    DEFAULT   [RECT 1120 x 0800 @ (",
+              "PDAF:CH0 [0] validTiles               =              35 (enter:000004, "
+              "abort:000008)\n",
+              "PDAF:CH0 [0]          confidence =>                  NO\n",
+              "PDAF:CH0 [1] lockScanRemaining        =               0 (goal:000016)\n",
+              "PDAF:CH0 [2] status                   =        TRACKING\n",
+              "PDAF:CH0:Corr [0] bypassed  (flow != NO_DATA) = Y isTapToFocus = N isPreFlash = N\n",
+              "PDAF:CH0:Corr [3] not confident, muteFocusHint = false, searchPosCount = 0\n"})
+            EXPECT_TRUE(text.find(line) != text.npos) << line;
+    });
+}
+
 } // namespace
 } // namespace PDAF::test

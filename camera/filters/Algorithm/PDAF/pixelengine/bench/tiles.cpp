@@ -1,13 +1,33 @@
-// Counts the instructions of one run over 8 x 6 tiles, with their correlation.
+// Counts the instructions of one run over 8 x 6 tiles, with their correlation, and of what follows.
 
 #include "camera/drivers/Algorithm/3A/test/bare.h"
 #include "camera/filters/Algorithm/PDAF/config/sensors.h"
 #include "camera/filters/Algorithm/PDAF/pixelengine/test/Pairs.h"
+#include "camera/filters/Algorithm/PDAF/test/Stage.h"
 
 #include <cstdio>
 
 using namespace PDAF;
 using namespace PDAF::test;
+
+namespace {
+
+/// The scene and the controller, while the lens is still on its way.
+unsigned long long instructions_of_following() {
+    Stage stage;
+    stage.depth = [](const Rect& tile) { return static_cast<float>(tile.start.x % 200); };
+    stage.run(5);
+    Scene& scene = *stage.scene;
+    const FrameInfo& frame = stage.update->frameInfo;
+    stage.update->frameInfo.focusPosition += 20;
+    return aaa::test::instructions_of([&] {
+        scene.update(PHOTO, *stage.update, false, false);
+        stage.controller.run(stage.descr.focusTuning, false, PHOTO, frame,
+                             scene.sceneInfo[0].defocus, scene.sceneInfo[1].defocus, 48, 2000);
+    });
+}
+
+} // namespace
 
 int main() {
     // The aim is 3.3 million, a tenth of a frame at 30 a second.
@@ -32,5 +52,9 @@ int main() {
         }
         std::printf("\n");
     }
-    return good ? 0 : 1;
+    // The aim for all that the filter does is 333,000, a hundredth of a frame.
+    constexpr unsigned long long following_limit = 150'000;
+    const unsigned long long following = instructions_of_following();
+    std::printf("%-40s %12llu %12llu\n", "scene and controller", following, following_limit);
+    return good && following <= following_limit ? 0 : 1;
 }
