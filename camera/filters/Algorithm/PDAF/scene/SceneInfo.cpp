@@ -5,13 +5,13 @@
 #include "camera/records/focus_pixels/curve.h"
 #include "pellum/check.h"
 
+#include <cmath>
+
 namespace PDAF {
 namespace {
 
 using PixelEngine::Measure;
 constexpr auto TILES = Histogram::TILES, WEIGHTED = Histogram::WEIGHTED;
-
-constexpr float noisy = 10;
 
 // Frames of memory, by Intent where there are two: over the noise, over how steady an object's size
 // is, and over how much the scene has changed.
@@ -110,18 +110,22 @@ void SceneInfo::clear() {
 }
 
 void SceneInfo::update(const Frame& frame, const Method& method) {
-    const Region& main = frame.regions[0];
-    const FrameInfo& info = frame.info;
     PELLUM_CHECK_TEXT(ASSERT, "false", frame.intent <= PHOTO);
-    focusPos = info.focusPosition;
+    focusPos = frame.info.focusPosition;
     fillClassHistograms(frame.regions, false, method.measure, all.classes);
     fillClassHistograms(frame.regions, true, method.measure, inner.classes);
+    const RoiType type = weighObjects(frame.regions);
+    remember(frame, method);
+    estimate(frame, method, type);
+}
 
-    // Objects count against the default region as soon as enough is known about them.
-    const int roiClass = class_of(main.roiType);
+/// Objects count against the default region as soon as enough is known about them. Answers what
+/// most of the scene is then about.
+RoiType SceneInfo::weighObjects(std::span<const Region> regions) {
+    const RoiType type = regions[0].roiType;
     const Histogram& objects = all.classes[OBJECT_CLASS];
-    if (roiClass != DEFAULT_CLASS)
-        objectWeight = roiClass == OBJECT_CLASS ? 1 : 0;
+    if (class_of(type) != DEFAULT_CLASS)
+        objectWeight = class_of(type) == OBJECT_CLASS ? 1 : 0;
     else if (objects.total[TILES] > 0)
         objectWeight =
             (objectWeight + 10 * EstimateCurve(object_tiles, objects.total[TILES]) *
@@ -129,52 +133,53 @@ void SceneInfo::update(const Frame& frame, const Method& method) {
             11;
     else
         objectWeight = 0;
+
+    if (objectWeight <= 0.5f) return type;
+    const auto object = std::ranges::find_if(regions, [](const Region& it) {
+        return it.active && class_of(it.roiType) == OBJECT_CLASS;
+    });
+    return object != regions.end() ? object->roiType : type;
+}
+
+void SceneInfo::remember(const Frame& frame, const Method& method) {
+    constexpr float noisy = 10, steady = 15;
+    const float noise = frame.info.noise();
+    const bool shiftMap = frame.info.hasShiftMap();
+    float least = EstimateCurve(object_memory, frame.objectStability) * objectWeight;
+    if (!shiftMap) least = std::max(least, EstimateCurve(noise_memory[frame.intent], noise));
+
     float weights[ROI_CLASSES] = {};
+    weights[class_of(frame.regions[0].roiType)] = 1 - objectWeight;
     weights[OBJECT_CLASS] = objectWeight;
-    if (roiClass != OBJECT_CLASS) weights[roiClass] = 1 - objectWeight;
-
-    RoiType type = main.roiType;
-    if (roiClass == OBJECT_CLASS || (roiClass == DEFAULT_CLASS && objectWeight > 0.5f))
-        for (const Region& region : frame.regions)
-            if (region.active && class_of(region.roiType) == OBJECT_CLASS) {
-                type = region.roiType;
-                break;
-            }
-
-    const float noise = info.noise();
-    const bool noisyMap = noise > noisy && info.hasShiftMap();
-    float floor = EstimateCurve(object_memory, frame.objectStability) * objectWeight;
-    if (!info.hasShiftMap())
-        floor = std::max(floor, EstimateCurve(noise_memory[frame.intent], noise));
     const int lost = method.removeNoise ? noise_floor(all.accumulated) : 0;
     for (Spread* const spread : {&all, &inner}) {
         Histogram::WeightedSum(spread->classes, weights, spread->combined);
         if (lost > 0) remove_noise(lost, spread->combined);
         spread->combined.filter();
         spread->combined.refresh();
-        constexpr float steady = 15;
         Memory memory = {method.adaptive, steady, frame.memory};
         if (method.adaptive) {
             const float changed = change(spread->accumulated, spread->combined);
+            const bool noisyMap = spread == &all && shiftMap && noise > noisy;
             memory.floor =
-                std::max(floor, spread == &all && noisyMap
-                                    ? EstimateCurve(shift_map_memory[frame.intent], changed)
-                                    : EstimateCurve(change_memory, changed));
+                std::max(least, noisyMap ? EstimateCurve(shift_map_memory[frame.intent], changed)
+                                         : EstimateCurve(change_memory, changed));
         }
         accumulateHistogram(memory, spread->combined, spread->accumulated);
     }
+}
 
+void SceneInfo::estimate(const Frame& frame, const Method& method, RoiType type) {
     constexpr int dark = 16; // lux
     const Histogram& now = inner.combined;
     const float known =
         now.total[TILES] > 0 && now.tileCount > 0 ? now.total[TILES] / now.tileCount : 0;
-    const auto lux = static_cast<float>(info.lux);
+    const auto lux = static_cast<float>(frame.info.lux);
     Middle middle = {
         .bias = method.lowLightBias ? EstimateCurve(low_light_bias, lux) * frame.biasScale : 0,
-        .percentile =
-            static_cast<float>(static_cast<int>(EstimateCurve(inner_percentile, known) + 0.5f)),
-        .blend = info.lux >= dark ? EstimateCurve(inner_blend, known) : 0};
-    const float meanDefocus = main.summary.defocus;
+        .percentile = std::floor(EstimateCurve(inner_percentile, known) + 0.5f),
+        .blend = frame.info.lux >= dark ? EstimateCurve(inner_blend, known) : 0};
+    const float meanDefocus = frame.regions[0].summary.defocus;
     estimateDefocus(*this, static_cast<float>(method.percentile), middle, TILES, type, frame.flare,
                     meanDefocus, primaryDefocus);
     if (frame.weighted) {

@@ -39,6 +39,11 @@ struct SceneInfo {
     float objectWeight = 0;     ///< how much objects count against the default region
     SceneDefocus primaryDefocus, secondaryDefocus; ///< of the tiles; of the tiles by their weight
     SceneDefocus defocus;                          ///< one of the two: the result
+
+  private:
+    RoiType weighObjects(std::span<const Region> regions);
+    void remember(const Frame& frame, const Method& method);
+    void estimate(const Frame& frame, const Method& method, RoiType type);
 };
 
 } // namespace PDAF

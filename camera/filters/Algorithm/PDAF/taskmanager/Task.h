@@ -70,8 +70,7 @@ class Task {
     SEMA semaWait_ = 0;
     std::uint64_t timestamps_[states] = {}; ///< us, when it has last entered each state
     SEMA signal_ = 0;
-    rpc::Status remoteStatus_ =
-        EXE_STATUS_OK; ///< written by the RPC client's task before it signals
+    rpc::Status remoteStatus_ = EXE_STATUS_OK; ///< the RPC client's task writes it, then signals
 };
 
 } // namespace PDAF::PixelEngine

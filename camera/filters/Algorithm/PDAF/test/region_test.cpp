@@ -1,12 +1,12 @@
 // How a region is cut up, measured piece by piece, and looked through.
 
 #include "camera/filters/Algorithm/PDAF/test/Stage.h"
+#include "camera/records/focus_pixel_settings.h"
 
 #include <gmock/gmock.h>
 
-#include <cmath>
 #include <limits>
-#include <numeric>
+#include <random>
 
 namespace PDAF {
 
@@ -77,6 +77,57 @@ TEST_F(Regions, PiecesCoverEachTileOnceInAPass) {
             EXPECT_THAT(measured, testing::Each(testing::Ge(1))) << size.x << ", " << budget;
             // The last piece is as wide as the others, so it may begin earlier.
             EXPECT_THAT(measured, testing::Each(testing::Le(budget == 0 ? 1 : 2)));
+        }
+}
+
+// A region that the front end doesn't cover whole is never measured.
+TEST(PhaseRegions, LieInTheWindowThatTheFrontEndCollects) {
+    constexpr int border = 18, tap = 200;
+    std::mt19937 random(5);
+    const auto scene = std::make_unique<Scene>();
+    const auto afe = std::make_unique<ISP::AFE>();
+    const std::uint32_t noise[65] = {};
+    for (const SensorDescr* const descr :
+         {&SENSORDESCR_ModB_IMX343_1X1HVC, &SENSORDESCR_ModA_IMX353_2X1HHC,
+          &SENSORDESCR_ModE_IMX403_1X1HVD, &SENSORDESCR_ModC_IMX405_2X1HHC})
+        for (int i = 0; i < 300; ++i) {
+            const auto any = [&](int end) {
+                return static_cast<int>(random() % static_cast<unsigned>(end));
+            };
+            ROIManager rois;
+            // Every other one is in a corner.
+            const auto place = [&](int end) {
+                return i % 2 == 0 ? any(2) * (end - tap) : any(end - tap);
+            };
+            rois.tapSlot.rect = {{place(descr->sizeX), place(descr->sizeY)}, {tap, tap}};
+            const Rect all = {{border, border},
+                              {descr->sizeX - 2 * border, descr->sizeY - 2 * border}};
+            Rect window;
+            scene->setRegions({descr, nullptr, {}, PHOTO}, 0, all, rois, window);
+            afe->Gen({descr, nullptr, {}, PHOTO},
+                     {{0, 0, descr->sizeX, descr->sizeY, 1, 1},
+                      0,
+                      0,
+                      4096,
+                      true,
+                      true,
+                      window,
+                      0,
+                      0,
+                      border,
+                      border,
+                      6,
+                      4},
+                     noise);
+            const auto corner = [](std::uint32_t word) {
+                return Vector2{static_cast<int>(word & 0x1FFF),
+                               static_cast<int>(word >> 16 & 0x1FFF)};
+            };
+            const Rect collected =
+                Rect::between(corner(afe->AFERegionStart), corner(afe->AFERegionEnd));
+            ASSERT_NE(scene->getNextRegionToUpdate(collected), nullptr)
+                << testing::PrintToString(collected)
+                << testing::PrintToString(scene->regions[0].sensorRect);
         }
 }
 
