@@ -14,6 +14,15 @@ using Four = blaslite::Lanes<float>::Vector;
 
 Four load(const float* from) { return blaslite::Lanes<float>(from).values; }
 
+/// Four values that are used one by one. The compiler would rather load each by itself.
+Four load_lanes(const float* from) {
+    Four lanes = load(from);
+#ifdef __aarch64__
+    asm("" : "+w"(lanes));
+#endif
+    return lanes;
+}
+
 /// sum + a b, rounded once.
 Four fused(Four sum, Four a, float b) {
 #ifdef __aarch64__
@@ -21,6 +30,16 @@ Four fused(Four sum, Four a, float b) {
 #else
     for (int lane = 0; lane < blaslite::lanes; ++lane)
         sum[lane] = std::fma(a[lane], b, sum[lane]);
+    return sum;
+#endif
+}
+
+Four fused(Four sum, Four a, Four b) {
+#ifdef __aarch64__
+    return vfmaq_f32(sum, a, b);
+#else
+    for (int lane = 0; lane < blaslite::lanes; ++lane)
+        sum[lane] = std::fma(a[lane], b[lane], sum[lane]);
     return sum;
 #endif
 }
@@ -44,25 +63,29 @@ template <int outputs, int chains>
 void dot_wide(std::uint64_t inputs, const float* weights, const float* from, float* to) {
     constexpr int vectors = outputs / blaslite::lanes;
     Four sums[vectors][chains] = {};
-    const auto add = [&](std::uint64_t k, int chain) {
-        // Blocks of 8 keep four inputs together for each half of the outputs.
-        const bool tiled = outputs == 8 && k < inputs / 4 * 4;
+    // Blocks of 8 keep four inputs together for each half of the outputs.
+    const auto add = [&](std::uint64_t k, int chain, float input, bool tiled) {
         const float* row = weights + (tiled ? k / 4 * 32 + k % 4 * 4 : k * outputs);
 #pragma GCC unroll 4
         for (int i = 0; i < vectors; ++i)
-            sums[i][chain] = fused(sums[i][chain], load(row + i * (tiled ? 16 : 4)), from[k]);
+            sums[i][chain] = fused(sums[i][chain], load(row + i * (tiled ? 16 : 4)), input);
     };
+    constexpr int step = chains < 4 ? 4 : chains; // inputs are loaded four at a time
     std::uint64_t k = 0;
-    for (; k + chains <= inputs; k += chains)
-#pragma GCC unroll 8
-        for (int chain = 0; chain < chains; ++chain)
-            add(k + chain, chain);
+    for (; k + step <= inputs; k += step)
+#pragma GCC unroll 2
+        for (int four = 0; four < step; four += 4) {
+            const Four next = load_lanes(from + k + four);
+#pragma GCC unroll 4
+            for (int i = 0; i < 4; ++i)
+                add(k + four + i, (four + i) % chains, next[i], outputs == 8);
+        }
 #pragma GCC unroll 3
-    for (int rest = chains / 2; rest > 0; rest /= 2)
+    for (int rest = step / 2; rest > 0; rest /= 2)
         if (inputs & rest)
 #pragma GCC unroll 4
-            for (int chain = 0; chain < rest; ++chain)
-                add(k++, chain);
+            for (int i = 0; i < rest; ++i, ++k)
+                add(k, i % chains, from[k], false);
 #pragma GCC unroll 4
     for (int i = 0; i < vectors; ++i) {
         blaslite::Lanes<float> result;
@@ -75,23 +98,28 @@ void dot_wide(std::uint64_t inputs, const float* weights, const float* from, flo
 /// long as a whole group of them is left, and then to the first.
 template <int outputs, int sets, int group>
 void dot_narrow(std::uint64_t inputs, const float* weights, const float* from, float* to) {
-    float sums[outputs][sets][4] = {};
-    int tile;
-    for (std::uint64_t k = 0; k < inputs; k += tile) {
-        const std::uint64_t left = inputs - k;
-        tile = left >= 4 ? 4 : left >= 2 ? 2 : 1;
+    Four sums[outputs][sets] = {};
+    std::uint64_t k = 0;
+    for (; k + 4 <= inputs; k += 4) {
         const auto set = k < inputs / group * group ? k / 4 % sets : 0;
+        const Four values = load(from + k);
+        for (auto& output : sums) {
+            output[set] = fused(output[set], load(weights), values);
+            weights += 4;
+        }
+    }
+    for (int tile = 2; tile > 0; tile /= 2) {
+        if ((inputs & tile) == 0) continue;
         for (auto& output : sums)
             for (int lane = 0; lane < tile; ++lane)
-                output[set][lane] = std::fma(*weights++, from[k + lane], output[set][lane]);
+                output[0][lane] = std::fma(*weights++, from[k + lane], output[0][lane]);
+        k += tile;
     }
     for (auto& output : sums) {
-        for (int lane = 0; lane < 4; ++lane) {
-            float total = output[0][lane] + output[1][lane];
-            if constexpr (sets == 4) total += output[2][lane] + output[3][lane];
-            output[0][lane] = total;
-        }
-        *to++ = fold<4>(output[0]);
+        Four total = output[0] + output[1];
+        if constexpr (sets == 4) total += output[2] + output[3];
+        float lanes[4] = {total[0], total[1], total[2], total[3]};
+        *to++ = fold<4>(lanes);
     }
 }
 
@@ -112,7 +140,16 @@ float element(int row, std::int32_t depth, const float* weights, const float* co
     float sums[chains] = {};
     const std::int32_t whole = depth / step * step, spread = depth / rest_chains * rest_chains;
     const std::int32_t chunks = rows == 2 ? depth / 16 * 16 : 0; // of 16 weights of a row
-    for (std::int32_t k = 0; k < depth; ++k) {
+    std::int32_t k = 0;
+    if constexpr (rows <= 2) { // a row's weights lie side by side
+        Four lanes[chains / 4] = {};
+        for (; k < whole; k += chains)
+#pragma GCC unroll 8
+            for (int i = 0; i < chains; i += 4)
+                lanes[i / 4] += load(weights + rows * k + row * 16 + i) * load(column + k + i);
+        std::memcpy(sums, lanes, sizeof(sums));
+    }
+    for (; k < depth; ++k) {
         const int chain = k < whole ? k % chains : k < spread ? k % rest_chains : 0;
         const std::int32_t at = k < chunks ? k / 16 * 32 + row * 16 + k % 16 : k * rows + row;
         sums[chain] += weights[at] * column[k];
@@ -169,14 +206,25 @@ void lite_sgemm_compute_block_4x8x2_arm64(std::int64_t columns, std::int64_t row
         const float* weights = panels;
         for (std::int64_t row = 0; row < rows; row += 8) {
             Four sums[4][2] = {};
-            for (std::uint64_t i = 0; i < k; ++i, weights += 8) {
+            const auto add = [&](auto value_of) {
                 const Four upper = load(weights), lower = load(weights + 4);
 #pragma GCC unroll 4
                 for (int j = 0; j < 4; ++j) {
-                    sums[j][0] = fused(sums[j][0], upper, b[j * k + i]);
-                    sums[j][1] = fused(sums[j][1], lower, b[j * k + i]);
+                    sums[j][0] = fused(sums[j][0], upper, value_of(j));
+                    sums[j][1] = fused(sums[j][1], lower, value_of(j));
                 }
+                weights += 8;
+            };
+            std::uint64_t i = 0;
+            for (; i + 4 <= k; i += 4) {
+                const Four next[4] = {load_lanes(b + i), load_lanes(b + k + i),
+                                      load_lanes(b + 2 * k + i), load_lanes(b + 3 * k + i)};
+#pragma GCC unroll 4
+                for (int lane = 0; lane < 4; ++lane)
+                    add([&](int j) { return next[j][lane]; });
             }
+            for (; i < k; ++i)
+                add([&](int j) { return b[j * k + i]; });
 #pragma GCC unroll 4
             for (int j = 0; j < 4; ++j)
 #pragma GCC unroll 2

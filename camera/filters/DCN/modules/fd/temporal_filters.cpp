@@ -13,6 +13,12 @@ float FwDetectorDblExpTemporalFilter::filter(float sample) {
     return next;
 }
 
+void FwDetectorDblExpTemporalFilter::Resume(const sCIspFwDetectorTemporalFilterCheckpoint& from) {
+    const bool isSound = std::isfinite(from.level) && std::isfinite(from.trend);
+    state = isSound ? from.state : empty;
+    level = isSound ? from.level : 0, trend = isSound ? from.trend : 0;
+}
+
 namespace {
 
 /// Less whole turns.

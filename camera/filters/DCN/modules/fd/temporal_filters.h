@@ -14,9 +14,8 @@ struct FwDetectorDblExpTemporalFilter {
     void Restart() { state = empty; }
 
     sCIspFwDetectorTemporalFilterCheckpoint Checkpoint() const { return {state, level, trend}; }
-    void Resume(const sCIspFwDetectorTemporalFilterCheckpoint& from) {
-        state = from.state, level = from.level, trend = from.trend;
-    }
+    /// The host keeps checkpoints. What isn't a number would stay for as long as the face.
+    void Resume(const sCIspFwDetectorTemporalFilterCheckpoint& from);
 };
 
 /// For angles in degrees, which it returns from `lowerBound` on.

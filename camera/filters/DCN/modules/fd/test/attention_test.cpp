@@ -248,6 +248,33 @@ TEST_F(Attention, CropsAreTurnedUpright) {
         EXPECT_THAT(row(none, 4, 3), ElementsAre(99, 99, 99, 99));
 }
 
+TEST_F(Attention, AnyFaceAndAnyOutputIsTaken) {
+    std::mt19937 random(1);
+    eyes.resize(128), marks.resize(8192);
+    FwDetectorUxFeedbackProc feedback;
+    feedback.start(fwDetectorUserFeedbackModel, false, SysPlatformId{2});
+    std::uint16_t depths[16][16] = {};
+    for (int round = 0; round < 2000; ++round) {
+        std::ranges::generate(eyes, [&] { return std::byte(random()); });
+        std::ranges::generate(marks, [&] { return std::byte(random()); });
+        sCIspFwDetectorFace face = {};
+        if (round % 2 == 0) {
+            std::generate_n(reinterpret_cast<std::uint8_t*>(&face), sizeof(face), std::ref(random));
+        } else {
+            const auto any = [&] { return static_cast<float>(random() % 3000) - 1000; };
+            face.boundingBox = {1, any(), any(), any(), any(), 0.6f};
+        }
+        face.orientation = eCIspFwDetectorFaceOrientation{static_cast<std::uint32_t>(round) % 6};
+        bool useOriginal;
+        FwDetectorCropResizeCfg crop;
+        FwDetectorAdPreProcMmsCfg mms;
+        before.generateCropResizeMmsCfgs(face.boundingBox, useOriginal, crop, mms);
+        EXPECT_EQ(Judge(face, random() % 4), round % 6 % 5 != 0);
+        feedback.process({depths, 16, 16, 32, kFwDetectorBufferPixelFormatTypeUInt16}, 1, 1,
+                         kFwDetectorFpdStatusPassed, judged, {}, results);
+    }
+}
+
 // --- obstruction and feedback --------------------------------------------------------------------
 
 TEST(Obstruction, IsAQuarterOfThePicture) {

@@ -159,6 +159,26 @@ TEST(FaceDetector, RefusesWhatDoesNotFit) {
                                               kSysPlatformIdUnknown));
 }
 
+TEST(FaceDetector, TakesAnyOutputAndAnyCheckpoint) {
+    std::mt19937 random(1);
+    const auto fill = [&](auto& it) {
+        std::generate_n(reinterpret_cast<std::uint8_t*>(&it), sizeof(it), std::ref(random));
+    };
+    Faces faces;
+    const Bytes card = see(105, 112, 80);
+    for (int round = 0; round < 24; ++round) {
+        Bytes output(65536);
+        std::ranges::generate(output, [&] { return std::byte(random()); });
+        EXPECT_LE(faces.In(output, random()).numResults, 16u);
+        sCIspFwDetectorFdPostProcCheckpoint checkpoint;
+        fill(checkpoint);
+        if (round % 2 == 0) checkpoint.distance.level = NAN;
+        faces.detector.resumeFromCheckpoint(checkpoint);
+        if (round % 4 != 0) continue;
+        EXPECT_TRUE(std::isfinite(faces.In(card, random()).faces[0].distance));
+    }
+}
+
 /// Anchors with a score and a box, in the network's pixels, which are the picture's, too.
 struct Decoder {
     static constexpr std::uint32_t total = 4 + 2 + 4;
