@@ -495,7 +495,10 @@ struct sProjectorMeta {
     FIELD(  8240, capture, u32,           evaluation); ///< the pattern as the depth engine knows it
     FIELD(  8244, capture, u32,           status);     ///< bit 0: the frame is skipped
     FIELD(  8248, capture, u8,            bPDEFrame);  ///< also validPDEFrame
-    FREE(   8249, 8272);
+    FREE(   8249, 8252);
+    FIELD(  8252, capture, float,         temperature); ///< degrees Celsius, by its thermistor; finds the dots' reference
+    FIELD(  8256, capture, s16,           colorFocusPosition); ///< of the colour camera beside it; 0: that is off
+    FREE(   8258, 8272);
 };
 
 /// The lens's distortion; the numbers are those of the distortion driver's parameters.
@@ -738,8 +741,10 @@ struct sMetaData {
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
     FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
-    NESTED( 8812, lens,              sLensMeta,      lens);
-    FREE(   8860, 10172);
+    FIELD(  8812, capture, u16,              gmsCorrection); ///< number of the pair's correction that the frame was taken with
+    FREE(   8814, 8816);
+    NESTED( 8816, lens,              sLensMeta,      lens);
+    FREE(   8864, 10172);
     NESTED(10172, capture,           sFocusSyncMeta, focusSync);
     NESTED(10200, algorithm_control, sProcessingMeta, proc);
     FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none

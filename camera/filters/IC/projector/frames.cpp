@@ -209,6 +209,7 @@ void CProjectorControl::Control() {
 
     const bool brell = std::exchange(proximity_.justOn, false) || table_.Exists();
     const sProjectorTemperature reading = Temperatures(brell && !Has(silent), false);
+    filter_.currSetting->projector.temperature = reading.temperatures[2];
     filter_.errors.frameWord |=
         static_cast<u16>((reading.shutdownCause & 6) << 8 | (reading.warning & 2) << 10);
 }
