@@ -5,7 +5,7 @@
 #include "camera/numerics/blaslite.h"
 
 struct StateSpace {
-    static constexpr int most = 8, mostInputs = 3;
+    static constexpr int most = 9, mostInputs = 3;
 
     int order = 0, inputs = 0;
     float a[most * most] = {}, b[most * mostInputs] = {}, c[most] = {}, d[mostInputs] = {};

@@ -4,9 +4,9 @@
 #include "camera/drivers/APS/CApsControllerPositionStabilization.h"
 #include "camera/drivers/APS/CApsControllerPositionStabilizationQ8X.h"
 #include "camera/drivers/APS/CApsModelDrv.h"
+#include "camera/drivers/APS/test/driven_lens.h"
 #include "camera/numerics/plant.h"
 #include "camera/records/focus_calibration.h"
-#include "chip/devices/actuator/suspension.h"
 
 #include <cstring>
 
@@ -22,54 +22,16 @@ Controller controller(eAbsolutePositionSystemController version) {
     return nullptr;
 }
 
-/// Heights in µm, a thousand times a second.
-class Lens {
-  public:
-    explicit Lens(const chip::Spring& spring) : suspension_(spring) {}
-    double place() const { return state_.place; }
-    /// The new drive arrives a bit after the sample.
-    void step(double drive, double push = 0) {
-        constexpr double delay = 0.0004;
-        go(drive_ + push, delay);
-        drive_ = drive;
-        go(drive_ + push, 0.001 - delay);
-    }
-
-  private:
-    void go(double target, double time) {
-        state_.place -= target;
-        state_ = suspension_.state(suspension_.release(state_), time);
-        state_.place += target;
-    }
-    chip::Suspension suspension_;
-    chip::Suspension::State state_;
-    double drive_ = 0;
-};
-
-struct Course {
-    int settled = 0; ///< samples until the lens stays within 2 µm
-    double overshoot = 0;
-};
-Course course(Lens lens, double target, const std::function<double(double)>& drive,
-              double push = 0) {
-    Course result;
-    for (int k = 1; k <= 400; ++k) {
-        lens.step(drive(lens.place()), push);
-        if (std::abs(lens.place() - target) > 2) result.settled = k + 1;
-        result.overshoot = std::max(result.overshoot, lens.place() - target);
-    }
-    return result;
-}
 Course controlled(CApsController& it, const chip::Spring& spring, double target, double push = 0) {
     it.reset();
     const auto drive = [&](double place) {
         return it.run(static_cast<float>(256 * target), static_cast<float>(256 * place)) / 256;
     };
-    return course(Lens(spring), target, drive, push);
+    return course(DrivenLens(spring), target, drive, push);
 }
 
 TEST(FocusController, BringsItsLensThereAndHoldsIt) {
-    const Course alone = course(Lens({75, 6}), 100, [](double) { return 100; });
+    const Course alone = course(DrivenLens({75, 6}), 100, [](double) { return 100; });
     EXPECT_NEAR(alone.overshoot, 77, 1);
     EXPECT_NEAR(alone.settled, 96, 5);
 

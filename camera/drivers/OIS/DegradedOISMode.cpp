@@ -1,4 +1,4 @@
-#include "camera/filters/IC/algorithms/DegradedOISMode.h"
+#include "camera/drivers/OIS/DegradedOISMode.h"
 
 #include <algorithm>
 #include <cmath>
