@@ -13,8 +13,11 @@ namespace {
 using focus::word;
 namespace regs = focus::ad584x;
 
-constexpr CAutoFocusAD584x::Row ad5843 = {.driver = "CAutoFocusAD5843",
-                                          .id = 0x5843,
+constexpr CAutoFocusAD584x::Row ad5843 = {.chip = {.driver = "CAutoFocusAD5843",
+                                                   .id = 0x5843,
+                                                   .hallTrims = 0x07,
+                                                   .streamBytes = 6,
+                                                   .landingControl = 1},
                                           .registers = regs::ad5843,
                                           .position = focus::ad5843_position,
                                           .afeGain = 0x0900};
@@ -68,7 +71,7 @@ int CAutoFocusAD5843::Reset() {
         word(regs::control, 0x05BF).queued(),     word(0x16, 0x0111).queued(),
         word(regs::ois_x, 0x1000).queued(),       word(regs::ois_y, 0x0000).queued(),
         word(regs::focus_drive, 0x1000).queued(), word(0x0B, 0x0A02)};
-    if (ReadRevision()) {
+    if (Restart()) {
         const regs::Registers& it = regs::ad5843;
         Send(word(regs::control, 0));
         Send(word(it.ois_bias, oisBiasReg_).queued());
@@ -79,7 +82,7 @@ int CAutoFocusAD5843::Reset() {
         Send(sensors);
         Send(drives);
     }
-    Send(HallTrims().then_wait(1));
+    Send(HallTrims(chip_.hallTrims).then_wait(1));
     return FinishReset();
 }
 
@@ -90,13 +93,7 @@ int CAutoFocusAD5843::Start() {
     return Send(word(regs::start, early ? 0x0703 : 0x4F03));
 }
 
-int CAutoFocusAD5843::DriveFocus(int code, bool) {
-    return Send(word(regs::focus_drive, FocusWord(code)));
-}
-
-int CAutoFocusAD5843::DriveStabiliser(Drives codes) { return StreamCodes(codes); }
-
-CAutoFocusAD584x::Drives CAutoFocusAD5843::HallOrder(Drives measured) const {
+CAutoFocusStabilised::Drives CAutoFocusAD5843::HallOrder(Drives measured) const {
     const auto turned = [](int value) { return static_cast<std::int16_t>(-value); };
     switch (model_.Data().CameraProject) {
     case 23:

@@ -18,8 +18,6 @@ class CAutoFocusAD5843 final : public CAutoFocusAD584x {
     int Start() override;
 
   private:
-    int DriveFocus(int code, bool ringingChanged) override;
-    int DriveStabiliser(Drives codes) override;
     Drives HallOrder(Drives measured) const override;
     focus::StabiliserModel::Bends Bends() const override;
 };

@@ -19,8 +19,12 @@ namespace {
 using focus::word;
 namespace regs = focus::ad584x;
 
-constexpr CAutoFocusAD584x::Row ad5844 = {.driver = "CAutoFocusAD5844",
-                                          .id = 0x5844,
+constexpr CAutoFocusAD584x::Row ad5844 = {.chip = {.driver = "CAutoFocusAD5844",
+                                                   .id = 0x5844,
+                                                   .hallTrims = 0x0A,
+                                                   .streamBytes = 14,
+                                                   .landingControl = 1,
+                                                   .stabiliser = {.hasContactStops = true}},
                                           .registers = regs::ad5844,
                                           .position = focus::ad5844_position,
                                           .afeGain = 0x06E4};
@@ -96,7 +100,7 @@ int CAutoFocusAD5844::Reset() {
                                                word(0x13, 0x75D5).awaited(),
                                                word(0x16, 0x73E5).awaited(),
                                                word(0x19, 0x0111).awaited()};
-    if (ReadRevision()) {
+    if (Restart()) {
         const regs::Registers& it = regs::ad5844;
         ControlRegSet();
         Send(startUp);
@@ -106,7 +110,7 @@ int CAutoFocusAD5844::Reset() {
         Send(word(it.afe_offset, afeOffsetReg_).queued());
         if (arcEnabled_) Send(word(it.ringing, arcRegister_).queued());
     }
-    Send(HallTrims());
+    Send(HallTrims(chip_.hallTrims));
     InitInnerLoop();
     pellum::port::sleep(1);
     for (Loop* const loop : {&focusLoop_, &oisLoop_})

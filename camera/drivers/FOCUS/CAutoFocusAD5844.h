@@ -72,7 +72,7 @@ class CAutoFocusAD5844 final : public CAutoFocusAD584x {
         bool enabled = false, closed = false;
     };
 
-    int DriveFocus(int code, bool ringingChanged) override;
+    int DriveCoil(int code, bool ringingChanged) override;
     int DriveStabiliser(Drives codes) override;
     Drives HallOrder(Drives measured) const override;
     focus::StabiliserModel::Bends Bends() const override;

@@ -177,7 +177,7 @@ void CAutoFocusAD5844::PositionCalibrated() {
 }
 
 /// In a closed loop a code is the lens's target, and the coil's own register has to be empty.
-int CAutoFocusAD5844::DriveFocus(int code, bool ringingChanged) {
+int CAutoFocusAD5844::DriveCoil(int code, bool ringingChanged) {
     using focus::ad584x::focus_drive;
     if (!focusLoop_.closed) return Send(word(focus_drive, FocusWord(code)));
     if (hasTarget_ && code == lastCode_ && !ringingChanged) return 0;
@@ -422,7 +422,7 @@ void CAutoFocusAD5844::OisInternalDataGet(COisMetaDataSample* oisSample) const {
 int CAutoFocusAD5844::Info() const {
     const PellumPrinter print = Outputter();
     CAutoFocusAD584x::Info();
-    print("%s::Ois Inner Loop Data: \n", row_.driver);
+    print("%s::Ois Inner Loop Data: \n", chip_.driver);
     for (const std::int16_t word : OisInnerLoopWords_)
         print(" %d", word);
     print("\n  Focus loop: %s, %s, gain %f\n", focusLoop_.enabled ? "enabled" : "disabled",

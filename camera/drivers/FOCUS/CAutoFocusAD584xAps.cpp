@@ -43,7 +43,7 @@ void CAutoFocusAD584x::APSCalibrationDataSet(const sApsCalData* data) {
     model_.Calibrate(*data);
     model_.Follow(currentGravityZ_, apsControl.endStopGravityTracking);
     eflTemperatureCoe_ = optics_.perDegree = data->EFL_Model_Temp_COE;
-    optics_.Calibrate(model_.Data());
+    APSGetFocusOffset();
     offsetEstimateBESC_ = 0;
     velocity_.Restart();
     apsLastPosition_ = apsLastZ_ = feedback_ = z(Neutral());
@@ -113,20 +113,6 @@ void CAutoFocusAD584x::ApsGetValueAtStops(short* a, short* b, short* c, short* d
 
 // --- measurement ---------------------------------------------------------------------------------
 
-void CAutoFocusAD584x::ReadFrame() {
-    std::array<unsigned char, sizeof(frame_)> fresh = frame_;
-    if (smbusCtrl_->Read(StreamAddress(), nullptr, 0, fresh.data(), row_.registers.stream_bytes,
-                         CIOController::defaultTimeout) == 0)
-        frame_ = fresh;
-    else
-        PELLUM_ERROR(debugLevel_, "%s: the sensors don't answer", NameGet());
-}
-
-CAutoFocusAD584x::Drives CAutoFocusAD584x::Halves() const {
-    return {TwelveBits(frame_[3] << 4 | frame_[4] >> 4),
-            TwelveBits((frame_[4] & 0x0Fu) << 8 | frame_[5])};
-}
-
 float CAutoFocusAD584x::Counts(Drives halves) const {
     return static_cast<float>(model_.SumsHalves() ? halves.x + halves.y : halves.x - halves.y) / 2;
 }
@@ -170,11 +156,13 @@ void CAutoFocusAD584x::APSDeltaGetPosition(int* out, int oisX, int oisY, float n
 
     const float linearGain = model_.Data().APS_Lin_C[1];
     const int distance = sample_.words[2], optical = sample_.words[3];
-    sample_ = {{z(disturbance.stabiliser), z(disturbance.drives), distance, optical,
-                static_cast<int>(apsLastZ_), static_cast<int>(apsLastTarget_), z(currentGravityZ_),
-                z(reading.counts), z(reading.countsInTheWarm), z(reading.countsAtCalibration),
-                z(linearGain * apsControl.offsetEstimate), z(linearGain * offsetEstimateBESC_),
-                z(disturbance.coil), 0}};
+    const bool later = row_.position.laterFields;
+    sample_ = {{z(disturbance.stabiliser + (later ? 0 : disturbance.drives)), z(disturbance.drives),
+                distance, optical, static_cast<int>(apsLastZ_), static_cast<int>(apsLastTarget_),
+                z(currentGravityZ_), z(reading.counts), z(reading.countsInTheWarm),
+                z(reading.countsAtCalibration), z(linearGain * apsControl.offsetEstimate),
+                z(linearGain * offsetEstimateBESC_), z(disturbance.coil), 0}};
+    if (!later) sample_.words[6] = sample_.words[7] = sample_.words[9] = 0;
 }
 
 void CAutoFocusAD584x::APSDeltaGetTempCorrZ(int* counts) { *counts = z(lastCounts_); }
@@ -257,9 +245,12 @@ void CAutoFocusAD584x::Move(float code, float slope, int requested, float wideni
                             bool repeats) {
     const int wanted = arch::saturate<int>(code);
     int held = Limited(wanted);
-    if (apsControl.apsGravityLimitEnable)
-        held = Limited(window_.Hold(held + zeroCode, widening) - zeroCode);
-    currentDac_ = static_cast<std::uint16_t>(held + zeroCode);
+    if (apsControl.apsGravityLimitEnable && !row_.position.movesFreely) {
+        const int dac = DacOf(held), within = window_.Hold(dac, widening);
+        if (within != dac) held = Limited(CodeOf(within));
+    }
+    currentDac_ = DacOf(held);
+    if (row_.position.movesSetPosition) currentPosition_ = window_.PositionOf(currentDac_);
     if (repeats || held != lastCode_) WriteCode(held);
     const float perCode = slope * row_.position.codesPerMilliampere;
     lastDrive_ = held == wanted && row_.position.reportsRequest ? requested
@@ -358,6 +349,10 @@ void CAutoFocusAD584x::setEndStopClampFlag(int mode) {
 
 // --- optics --------------------------------------------------------------------------------------
 
+int CAutoFocusAD584x::ApsGetDDF() {
+    return optics_.Distortion(static_cast<int>(apsLastPosition_), sample_.words[3]);
+}
+
 int CAutoFocusAD584x::APSGetOpticalFocusPosition(int height) {
     return sample_.words[3] = optics_.ImageDistance(height);
 }
@@ -382,4 +377,20 @@ void CAutoFocusAD584x::SetEFLTemperatureCoe(float micrometres) {
 void CAutoFocusAD584x::UseNominalEFL() {
     model_.Data().EFL = 4 << 16;
     APSGetFocusOffset();
+}
+
+// --- what the stabiliser's sensors see of it -----------------------------------------------------
+
+focus::Pair CAutoFocusAD584x::LensField() const {
+    const auto field = [this](unsigned axis) {
+        return lastCode_ * model_.Coupling().blend(oisData_.gld_BzH_emCoupling_n[axis],
+                                                   oisData_.gld_BzH_emCoupling_p[axis], lastCode_);
+    };
+    return {field(0), field(1)};
+}
+
+void CAutoFocusAD584x::OISGetAFInterOffset(float* x, float* y) {
+    const focus::Pair field = LensField();
+    *x = field.x;
+    *y = field.y;
 }

@@ -1,87 +1,17 @@
-// What an engineer sees of it.
-
 #include "camera/drivers/FOCUS/CAutoFocusAD584x.h"
-
-#include "pellum/port/port.h"
-
-#include <initializer_list>
-
-namespace {
-
-/// Lines, slowly enough for the log to keep up.
-class Report {
-  public:
-    explicit Report(PellumPrinter print) : print_(print) {}
-
-    void Title(const char* text) const { print_("%s", text), pellum::port::sleep(1); }
-    template <typename... Numbers>
-    void operator()(const char* label, Numbers... numbers) const {
-        print_("  %s:", label);
-        (print_(" %f", static_cast<double>(numbers)), ...);
-        print_("\n");
-        pellum::port::sleep(1);
-    }
-    template <typename T, std::size_t count>
-    void operator()(const char* label, const T (&numbers)[count]) const {
-        print_("  %s:", label);
-        for (const T number : numbers)
-            print_(" %f", static_cast<double>(number));
-        print_("\n");
-        pellum::port::sleep(1);
-    }
-
-  private:
-    PellumPrinter print_;
-};
-
-} // namespace
+#include "camera/drivers/FOCUS/report.h"
 
 int CAutoFocusAD584x::Info() const {
     const PellumPrinter print = Outputter();
-    const Report report(print);
+    const focus::Report report(print);
     const sApsCalData& aps = model_.Data();
-    const float perCode = aps.vcmSensitivity / row_.position.codesPerMilliampere;
     const auto um = [](std::uint32_t z) { return static_cast<float>(static_cast<int>(z)) / 256; };
-    COisDevice::Info();
-
-    report("Revision", chipRevision_);
+    CAutoFocusStabilised::Info();
     report("Peaks, infinity down and macro up", aps.infdPeak, aps.mcupPeak);
-    report("minHWPos, maxHWPos", minPosition_, maxPosition_);
-    report("MAX limits", window_.infinity, window_.macro,
-           (window_.macro - window_.infinity) * perCode);
-    report("Limits for gravity", window_.gravityInfinity, window_.gravityMacro,
-           (window_.gravityMacro - window_.gravityInfinity) * perCode);
-    report("bEnableFocusDACLimiting", bEnableFocusDACLimiting_);
-    report("Gravity", currentGravityZ_, gravityReceived_);
-    report("Focus enabled, fixed DAC", focusEnabled_, fixedDac_);
-    report("Last code, requested DAC", lastCode_, requestedDac_);
     report("ARC register, mode, on", arcRegister_, arcMode_, arcEnabled_);
-    report("PWM modes, stabiliser and focus", oisPwmMode_, afPwmMode_);
     report("Sensor supplies, stabiliser and focus", oisBiasOn_, apsBiasOn_);
 
-    print("%s::Ois Calibration Data: \n", row_.driver);
-    report("Using new calculation", (oisData_.flags & OIS_CAL_NEW_CALCULATION) != 0);
-    report("hToMicrons", oisData_.hToMicrons);
-    report("emCoupling", oisData_.emCoupling);
-    report("neutralHallPosition", oisData_.neutralHallPosition);
-    report("micronsToB", oisData_.micronsToB);
-    report("radiansFromXtoH", oisData_.radiansFromXtoH);
-    report("radiansFromXtoB", oisData_.radiansFromXtoB);
-    report("hardStop", oisData_.hardStop);
-    report("hallOffsetTrim", oisData_.hallOffsetTrim);
-    report("gld_BzH_emCoupling_n", oisData_.gld_BzH_emCoupling_n);
-    report("gld_BzH_emCoupling_p", oisData_.gld_BzH_emCoupling_p);
-    report.Title(oisData_.autofocusDampingGel != 0 ? "  Damping gel:    PRESENT\n"
-                                                   : "  Damping gel:NOT PRESENT\n");
-    report("gld_H0_quad_y", oisData_.gld_H0_quad_y);
-    report("gld_H1_quad_x", oisData_.gld_H1_quad_x);
-    report("gld_B1_quad_y", oisData_.gld_B1_quad_y);
-    report("gld_B2_quad_x", oisData_.gld_B2_quad_x);
-    report("Cal fudge factor", oisData_.calFudgeFactor);
-    report("Focus Actuator ID", oisData_.focusActuatorID);
-    report("Drive codes", drives_.x, drives_.y);
-
-    print("%s::APS Calibration Data: \n", row_.driver);
+    print("%s::APS Calibration Data: \n", chip_.driver);
     report("Camera Module, Ver, Build, Config", aps.CameraProject, aps.ProjectVersion,
            aps.CameraBuild, aps.ConfigNumber);
     report("vcmSensitivity", aps.vcmSensitivity);

@@ -22,33 +22,29 @@ enum : std::uint8_t {
 
 struct Registers {
     std::uint8_t identity;
-    std::uint8_t hall_trims, afe_offset, ois_bias, aps_current, afe_gain;
+    std::uint8_t afe_offset, ois_bias, aps_current, afe_gain;
     /// How the coil's steps are softened: a period in bits 0 to 7, a mode in bits 8 and 9.
     std::uint8_t ringing;
+    bool softens_by_step = true;          ///< the length of a step chooses the mode
     std::uint16_t ois_supply, aps_supply; ///< bits of `control`
-    std::uint8_t stream_bytes;
 };
 
 inline constexpr Registers ad5843 = {.identity = 0x04,
-                                     .hall_trims = 0x07,
                                      .afe_offset = 0x08,
                                      .ois_bias = 0x09,
                                      .aps_current = 0x0A,
                                      .afe_gain = 0x0E,
                                      .ringing = 0x0F,
                                      .ois_supply = 0x00A0,
-                                     .aps_supply = 0x0110,
-                                     .stream_bytes = 6};
+                                     .aps_supply = 0x0110};
 inline constexpr Registers ad5844 = {.identity = 0x05,
-                                     .hall_trims = 0x0A,
                                      .afe_offset = 0x0B,
                                      .ois_bias = 0x0C,
                                      .aps_current = 0x0D,
                                      .afe_gain = 0x11,
                                      .ringing = 0x12,
                                      .ois_supply = 0x0090,
-                                     .aps_supply = 0x0120,
-                                     .stream_bytes = 14};
+                                     .aps_supply = 0x0120};
 
 /// The loops that the AD5844 closes by itself.
 namespace loops {

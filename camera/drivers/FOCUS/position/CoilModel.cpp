@@ -30,6 +30,11 @@ void CoilModel::Calibrate(const PositionChip& chip, const sApsCalData& data, flo
         height_.c[0] = neutral;
         height_.c[1] = data.vcmSensitivity;
     }
+    if (chip.straightCoil) {
+        nominalSlope_ = data.vcmSensitivity != 0 ? 1 / data.vcmSensitivity : 0;
+        height_ = {{neutral, data.vcmSensitivity}};
+        current_ = {{-neutral * nominalSlope_, nominalSlope_}};
+    }
     aroundNeutral_ = current_.around(neutral);
     sagCodes_ = -codesPerMilliampere_ * current_.at(neutral + 2 * sag);
     stops_ = stops_of(data);

@@ -1,6 +1,7 @@
 #include "camera/drivers/FOCUS/position/PositionModel.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace focus {
 
@@ -48,7 +49,7 @@ void PositionModel::Calibrate(const sApsCalData& data) {
     const bool early = chip_.earlyModulesSubtract && data.CameraProject == 25 &&
                        data.ProjectVersion == 0x0F && data.CameraBuild == 0x40 &&
                        data.ConfigNumber >= 1 && data.ConfigNumber <= 3;
-    sums_ = (signs == 0 || signs == 3) && !early;
+    sums_ = (signs == 0 || signs == 3) && !early && !chip_.subtractsHalves;
     moveGain_ = chip_.laterFields && data.useCalGain != 0 ? data.calGain : 1;
 
     const bool tele = module_->camera == Camera::tele;
@@ -57,14 +58,39 @@ void PositionModel::Calibrate(const sApsCalData& data) {
     const auto measured = [](const float(&c)[6]) {
         return std::any_of(c + 1, std::end(c), [](float term) { return term != 0; });
     };
+    blendsInfluence_ = chip_.twoHeights == 0 || (data.apsCalibrationOption & chip_.twoHeights) != 0;
     hasInfluence_ = module_->camera != Camera::other &&
-                    (measured(data.ois_inter_c_M) || measured(data.ois_inter_tele_c_M));
-    nominal_ = {-448, module_->camera == Camera::wide ? 896.0f : 960.0f};
+                    (chip_.twoHeights != 0 || measured(data.ois_inter_c_M) ||
+                     measured(data.ois_inter_tele_c_M));
+    nominal_ = module_->camera == Camera::wide ? chip_.wideCoupling : chip_.coupling;
     effective_ = nominal_;
 
+    FindSensor();
     FindRest();
     Follow(1, true);
     FindStops();
+}
+
+float PositionModel::MeasuredNeutral() const {
+    return FactoryHeight(static_cast<std::int16_t>(data_.ApsReservedWord),
+                         std::bit_cast<float>(data_.ApsReservedLong));
+}
+
+void PositionModel::FindSensor() {
+    const float(&c)[6] = data_.APS_Delta_C;
+    const float(&a)[5] = data_.APS_Delta_A;
+    const bool bends = chip_.bendsMore;
+    toHeight_ = {{c[0], c[1], c[2], bends ? c[3] : 0}};
+    for (std::size_t i = 0; i < std::size(fading_); ++i)
+        fading_[i] = bends || i < 2 ? data_.rho_Delta * a[i] : 0;
+    drift_[0] = data_.beta_Delta;
+    drift_[1] = bends ? data_.d2_Delta : 0;
+    hasScale_ = data_.APS_Lin_C[1] != 0;
+}
+
+/// A sensor without a linear scale has its heights.
+float PositionModel::OnScale(float counts) const {
+    return hasScale_ ? data_.APS_Lin_C[0] + data_.APS_Lin_C[1] * counts : toHeight_.at(counts);
 }
 
 void PositionModel::FindRest() {
@@ -79,6 +105,7 @@ void PositionModel::FindRest() {
     const bool hasCurve = heights[0] != 0 || heights[1] != 0;
     const float rest = chip_.restsWhereCoilSays && hasCurve ? heights[0]
                        : data_.pAps_B_zPos != 0             ? data_.pAps_B_zPos
+                       : chip_.measuresNeutral              ? MeasuredNeutral()
                                                             : measuredAt_[0];
     halfSag_ = data_.VCMSag_um != 0 ? std::fabs(data_.VCMSag_um) / 2 : usual_half_sag;
     if (!hasCurve) {
@@ -102,7 +129,7 @@ PositionModel::Reading PositionModel::AtBottomStop() const {
     const int pressed = (static_cast<std::int16_t>(data_.endStopDriveA) +
                          static_cast<std::int16_t>(data_.endStopDriveB)) /
                         2;
-    const bool undriven = (data_.apsCalibrationOption & 1) != 0;
+    const bool undriven = (data_.apsCalibrationOption & chip_.undrivenStop) != 0;
     const float coil = undriven ? 0 : CouplingAt(pressed) * pressed;
     return Factory(data_.endstop_MI_Delta - coil, data_.endstop_APS_Delta_temp);
 }
@@ -120,24 +147,21 @@ void PositionModel::FindStops() {
 
     const Reading pressed = AtBottomStop();
     bottomStop_ = pressed.height;
-    const auto linear = [this](float counts) {
-        return data_.APS_Lin_C[0] + data_.APS_Lin_C[1] * counts;
-    };
     const float sag = coil_.FullSag(), reverse = full_reverse - data_.Bottom_endStop_DAC;
     const float perCode = reverse != 0 ? 1 / reverse : 0;
     if (chip_.laterFields && data_.bottomStopRawAlt != 0) {
         const float at = static_cast<std::int16_t>(data_.bottomStopRawAlt) -
                          CouplingAt(full_reverse) * full_reverse;
         const float counts = Factory(at, data_.endstop_APS_Delta_temp).countsAtCalibration;
-        stopFacingUp_ = linear(counts);
-        stopFacingDown_ = linear(counts - sag * (counts - pressed.countsAtCalibration) * perCode);
+        stopFacingUp_ = OnScale(counts);
+        stopFacingDown_ = OnScale(counts - sag * (counts - pressed.countsAtCalibration) * perCode);
         return;
     }
     const float(&c)[6] = data_.APS_Delta_C;
     const float height = chip_.laterFields ? bottomStop_ - data_.aps_bottomEndStop_zPos : 0;
     const float bent = sag * data_.aps_bottomEndStop_zPos * perCode;
-    stopFacingUp_ = linear(quadratic_root(c[0] - height, c[1], c[2]));
-    stopFacingDown_ = linear(quadratic_root(c[0] - height - bent, c[1], c[2]));
+    stopFacingUp_ = OnScale(quadratic_root(c[0] - height, c[1], c[2]));
+    stopFacingDown_ = OnScale(quadratic_root(c[0] - height - bent, c[1], c[2]));
 }
 
 void PositionModel::Search(const CodeWindow& window) {
@@ -145,6 +169,14 @@ void PositionModel::Search(const CodeWindow& window) {
     const auto height = [this](int code, float gravity) {
         return coil_.HeightOf(code - 1024, gravity).height;
     };
+    if (chip_.searchAsMeasured) {
+        const auto end = [this](std::uint16_t counts, float temperature) {
+            return FactoryHeight(static_cast<std::int16_t>(counts), temperature);
+        };
+        openLoop_ = linear_ = {end(data_.linearBottomRaw, data_.linearBottomTemp),
+                               end(data_.linearTopRaw, data_.linearTopTemp)};
+        return;
+    }
     const float bottom = z(data_.linear_zLaser_BottomLin), top = z(data_.linear_zLaser_TopLin);
     if (chip_.searchByLimits) {
         openLoop_ = {height(window.min, -1) - chip_.beyondInfinity,
@@ -189,22 +221,20 @@ PositionModel::Range PositionModel::LinearByScale() const {
 }
 
 PositionModel::Range PositionModel::LinearByCounts() const {
-    const auto linear = [this](float counts) {
-        return data_.APS_Lin_C[0] + data_.APS_Lin_C[1] * counts;
-    };
     const auto counts = [](std::uint16_t word) {
         return static_cast<float>(static_cast<std::int16_t>(word));
     };
     return {
-        linear(counts_at(openLoop_.bottom,
-                         {data_.aps_bottomEndStop_zPos, static_cast<float>(data_.endstop_MI_Delta)},
-                         {z(data_.aps_bottomFullLinearRegionZPos),
-                          static_cast<float>(data_.aps_bottomFullLinearRegionADC)},
-                         {z(data_.linear_zLaser_BottomLin), counts(data_.linearBottomRaw)})),
-        linear(counts_at(openLoop_.top, {data_.aps_topEndStop_zPos, counts(data_.topEndStopRaw)},
-                         {z(data_.aps_topFullLinearRegionZPos),
-                          static_cast<float>(data_.aps_topFullLinearRegionADC)},
-                         {z(data_.linear_zLaser_TopLin), counts(data_.linearTopRaw)}))};
+        OnScale(
+            counts_at(openLoop_.bottom,
+                      {data_.aps_bottomEndStop_zPos, static_cast<float>(data_.endstop_MI_Delta)},
+                      {z(data_.aps_bottomFullLinearRegionZPos),
+                       static_cast<float>(data_.aps_bottomFullLinearRegionADC)},
+                      {z(data_.linear_zLaser_BottomLin), counts(data_.linearBottomRaw)})),
+        OnScale(counts_at(openLoop_.top, {data_.aps_topEndStop_zPos, counts(data_.topEndStopRaw)},
+                          {z(data_.aps_topFullLinearRegionZPos),
+                           static_cast<float>(data_.aps_topFullLinearRegionADC)},
+                          {z(data_.linear_zLaser_TopLin), counts(data_.linearTopRaw)}))};
 }
 
 float PositionModel::Between(float height) const {
@@ -227,25 +257,21 @@ PositionModel::Disturbance PositionModel::Disturb(const Surroundings& around) co
 
 PositionModel::Reading PositionModel::HeightOf(float counts, float temperature,
                                                const Offsets& offsets, bool useUnexplained) const {
-    const float(&c)[6] = data_.APS_Delta_C;
-    const auto height = [&c](float x) { return c[0] + x * (c[1] + x * c[2]); };
     Reading it;
     const float warmer = temperature - data_.ApsInitialTemp_Delta;
     it.counts = counts - offsets.stop - offsets.estimated;
-    it.countsInTheWarm = it.counts - warmer * data_.beta_Delta;
-    float about = height(it.countsInTheWarm);
+    it.countsInTheWarm = it.counts - warmer * (drift_[0] + warmer * drift_[1]);
+    float about = toHeight_.at(it.countsInTheWarm);
     if (const auto stops = stops_of(data_)) about = stops->Hold(about);
     const float x = it.countsAtCalibration =
-        it.countsInTheWarm -
-        warmer * data_.rho_Delta * about * (data_.APS_Delta_A[0] + about * data_.APS_Delta_A[1]);
-    it.height = height(x);
-    it.heightWithoutOffset = height(x - offsets.unexplained);
-    it.linear =
-        data_.APS_Lin_C[0] + data_.APS_Lin_C[1] * (useUnexplained ? x - offsets.unexplained : x);
+        it.countsInTheWarm - warmer * without_constant(fading_, about);
+    it.height = toHeight_.at(x);
+    it.heightWithoutOffset = toHeight_.at(x - offsets.unexplained);
+    it.linear = OnScale(useUnexplained ? x - offsets.unexplained : x);
     it.feedback = it.linear;
     if (stopCounts_) {
         const float edge = limit(x, stopCounts_->bottom, stopCounts_->top);
-        it.feedback = height(edge) + (x - edge) * (c[1] + 2 * c[2] * edge);
+        it.feedback = toHeight_.at(edge) + (x - edge) * toHeight_.slope(edge);
     }
     return it;
 }

@@ -49,7 +49,7 @@ class PositionModel {
 
     Disturbance Disturb(const Surroundings& around) const;
     Influence InfluenceAt(float height) const {
-        return influence_[0].blend(influence_[1], Between(height));
+        return influence_[0].blend(influence_[1], blendsInfluence_ ? Between(height) : 0);
     }
     float Between(float height) const; ///< the two heights at which the stabiliser was measured
     float CouplingAt(float code) const { return Blend(effective_, code); }
@@ -70,6 +70,10 @@ class PositionModel {
     const PositionChip& Chip() const { return chip_; }
     const Module& ModuleRow() const { return *module_; }
     const CoilModel& Lens() const { return coil_; }
+    /// At a time when nothing disturbed the sensor.
+    float FactoryHeight(float counts, float temperature) const {
+        return Factory(counts, temperature).height;
+    }
     bool SumsHalves() const { return sums_; }
     bool SeesStabiliser() const { return hasInfluence_; }
     float MoveGain() const { return moveGain_; }
@@ -88,6 +92,9 @@ class PositionModel {
     }
     /// At the bottom stop, against which the coil pressed.
     Reading AtBottomStop() const;
+    float OnScale(float counts) const;
+    float MeasuredNeutral() const;
+    void FindSensor();
     void FindRest();
     void FindStops();
     Range LinearByScale() const;
@@ -97,7 +104,10 @@ class PositionModel {
     const Module* module_ = nullptr;
     sApsCalData data_ = {};
     CoilModel coil_;
-    bool sums_ = true, hasInfluence_ = false;
+    Cubic toHeight_;
+    float fading_[5] = {}, drift_[2] = {}; ///< by the height, and by a degree
+    bool hasScale_ = false;                ///< on which the sensor is linear
+    bool sums_ = true, hasInfluence_ = false, blendsInfluence_ = true;
     float moveGain_ = 1, halfSag_ = 43;
     Influence influence_[2] = {};
     float measuredAt_[2] = {};

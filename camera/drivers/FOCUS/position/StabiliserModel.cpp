@@ -7,11 +7,62 @@ namespace focus {
 namespace {
 
 constexpr float farthest = 500 * 256;
+constexpr std::uint8_t coils_lie_across = 1 << 2; ///< in the flags of the oldest records
 
 /// Each column points along an axis of a sensor or coil.
 Matrix axes(const float (&radians)[2], float lengthX, float lengthY) {
     return {std::cos(radians[0]) * lengthX, std::cos(radians[1]) * lengthY,
             std::sin(radians[0]) * lengthX, std::sin(radians[1]) * lengthY};
+}
+
+/// What a record says, whatever its age.
+struct Gains {
+    float hall[2], codes[2];
+    Matrix codesToHall;
+    Pair centre;
+};
+
+Gains gains_of(const sOisCalData& data, bool crossed) {
+    const auto field = [&](unsigned axis) {
+        return static_cast<float>(data.emCoupling[axis]) / 65536;
+    };
+    const float x = field(0), y = field(1);
+    return {{static_cast<float>(data.hToMicrons[0]) / 256,
+             static_cast<float>(data.hToMicrons[1]) / 256},
+            {static_cast<float>(data.micronsToB[0]), static_cast<float>(data.micronsToB[1])},
+            crossed ? Matrix{0, x, y, 0} : Matrix{x, 0, 0, y},
+            {static_cast<float>(data.neutralHallPosition[0]) / 256,
+             static_cast<float>(data.neutralHallPosition[1]) / 256}};
+}
+
+/// There a gain is that of lens and coil together, and the coupling is the lens's share of it.
+Gains old_gains_of(const sOisCalData& data, const StabiliserChip& chip) {
+    const float unit = chip.records == StabiliserChip::Records::oldest ? 1 : 256;
+    const auto gain = [&](unsigned axis) {
+        return static_cast<float>(data.hToMicrons[axis]) / unit;
+    };
+    const auto share = [&](unsigned axis) {
+        return static_cast<float>(data.emCoupling[axis]) / unit;
+    };
+    const auto hall = [&](unsigned axis) {
+        return share(axis) != 0 ? gain(axis) * 256 / share(axis) : 0;
+    };
+    const auto field = [&](unsigned coil, unsigned axis) {
+        const float micrometres = gain(axis) * data.micronsToB[coil];
+        return micrometres != 0 ? chip.oldCodes * 256 * std::trunc(256 - share(axis)) / micrometres
+                                : 0;
+    };
+    const auto codes = [&](unsigned axis) {
+        return std::trunc(data.micronsToB[axis] * chip.oldCodes);
+    };
+    const bool across =
+        chip.records != StabiliserChip::Records::oldest || (data.flags & coils_lie_across) != 0;
+    return {{hall(0), hall(1)},
+            {codes(0), codes(1)},
+            across ? Matrix{0, field(1, 0), -field(0, 1), 0}
+                   : Matrix{-field(0, 0), 0, 0, field(1, 1)},
+            {static_cast<float>(data.neutralHallPosition[0]),
+             static_cast<float>(data.neutralHallPosition[1])}};
 }
 
 float beside(float value, float centre, float share) {
@@ -27,15 +78,20 @@ Matrix Matrix::inverse() const {
     return {yy / determinant, -xy / determinant, -yx / determinant, xx / determinant};
 }
 
-void StabiliserModel::Calibrate(const sOisCalData& data, Bends bends) {
+void StabiliserModel::Calibrate(const sOisCalData& data, Bends bends, const StabiliserChip& chip) {
+    using enum StabiliserChip::Records;
     bends_ = bends;
+    usualLimit_ = chip.usualLimit;
     fudge_ = data.calFudgeFactor != 0 ? data.calFudgeFactor : 1;
-    hallToPlace_ = axes(data.radiansFromXtoH, static_cast<float>(data.hToMicrons[0]) / 256,
-                        static_cast<float>(data.hToMicrons[1]) / 256);
-    const bool drives = data.micronsToB[0] != 0 && data.micronsToB[1] != 0;
-    toPlace_ = drives ? axes(data.radiansFromXtoB, 65536.0f / data.micronsToB[0],
-                             65536.0f / data.micronsToB[1])
-                      : Matrix{};
+    const bool old = chip.records == oldest ||
+                     (chip.records == flagged && (data.flags & OIS_CAL_NEW_CALCULATION) == 0);
+    const Gains it = old ? old_gains_of(data, chip) : gains_of(data, chip.hallsFeelOtherCoil);
+    codesToHall_ = it.codesToHall;
+    centre_ = it.centre;
+    hallToPlace_ = axes(data.radiansFromXtoH, it.hall[0], it.hall[1]);
+    const bool drives = it.codes[0] != 0 && it.codes[1] != 0;
+    toPlace_ =
+        drives ? axes(data.radiansFromXtoB, 65536 / it.codes[0], 65536 / it.codes[1]) : Matrix{};
     toCodes_ = toPlace_.inverse();
     hallAtCentre_ = hallToPlace_;
     coilsAtCentre_ = toPlace_;
@@ -83,7 +139,7 @@ Pair StabiliserModel::PlaceOf(Pair hall) {
 }
 
 Pair StabiliserModel::CodesFor(Pair place, bool boost, int budget) const {
-    const float most = boost ? fullScale : usualLimit;
+    const auto most = static_cast<float>(boost ? fullScale : usualLimit_);
     const Pair wanted = toCodes_ * place;
     Pair codes = {std::trunc(limit(wanted.x, -most, most)),
                   std::trunc(limit(wanted.y, -most, most))};

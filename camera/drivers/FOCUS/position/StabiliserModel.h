@@ -2,6 +2,7 @@
 // How a module's two coils move the lens sideways, and how its two Hall sensors see it. Places are
 // µm with 8 fraction bits, codes signed around no current.
 
+#include "camera/drivers/FOCUS/position/chip.h"
 #include "camera/drivers/FOCUS/position/curve.h"
 #include "camera/records/stabiliser_calibration.h"
 
@@ -21,7 +22,7 @@ struct Matrix {
 
 class StabiliserModel {
   public:
-    static constexpr int fullScale = 1023, usualLimit = 784; ///< codes
+    static constexpr int fullScale = 1023; ///< codes
 
     /// How the matrices bend away from the centre.
     enum class Bends : std::uint8_t {
@@ -31,14 +32,18 @@ class StabiliserModel {
     };
 
     /// A record without gains is that of a module without a stabiliser: it rests at its centre.
-    void Calibrate(const sOisCalData& data, Bends bends);
+    void Calibrate(const sOisCalData& data, Bends bends, const StabiliserChip& chip = {});
 
+    /// What the Hall sensors see of the coils, and with the lens in the middle, in counts.
+    Pair FieldOf(Pair codes) const { return codesToHall_ * codes; }
+    Pair Centre() const { return centre_; }
     /// The place for what the Hall sensors see of the lens. The matrices follow it.
     Pair PlaceOf(Pair hall);
     /// The codes for a place, with or without boost, and within what both coils may take together.
     Pair CodesFor(Pair place, bool boost, int budget) const;
     Pair PlaceOfCodes(Pair codes) const { return toPlace_ * codes; }
-    Pair PlaceOfHall(Pair hall) const { return hallToPlace_ * hall; }
+    /// Of a sensor that counts 0.
+    Pair PlaceOfZero() const { return hallToPlace_ * Pair{-centre_.x, -centre_.y}; }
     /// In the scale that the module's calibration was corrected by afterwards.
     Pair WithoutFudge(Pair place) const { return {place.x / fudge_, place.y / fudge_}; }
 
@@ -62,6 +67,9 @@ class StabiliserModel {
 
     Bends bends_ = Bends::never;
     float fudge_ = 1;
+    int usualLimit_ = 784;
+    Matrix codesToHall_;
+    Pair centre_ = {};
     Matrix hallToPlace_, toPlace_, toCodes_;
     Matrix hallAtCentre_, coilsAtCentre_;
     Bending hallBends_, coilBends_;

@@ -2,6 +2,8 @@
 // What the arithmetic of a lens's position needs to know of a chip, and of the modules that carry
 // it. Positions are µm, currents mA, optical lengths mm.
 
+#include "camera/drivers/FOCUS/position/influence.h"
+
 #include <cstdint>
 #include <span>
 
@@ -20,9 +22,37 @@ struct Module {
     bool shortTravel;
 };
 
+/// How far a stabiliser goes, and what its modules' records mean.
+struct StabiliserChip {
+    enum class Records : std::uint8_t {
+        usual,
+        flagged, ///< old ones without a flag
+        oldest   ///< old ones, with 8 fraction bits where the others have 16
+    } records = Records::usual;
+    bool hallsFeelOtherCoil = false;
+    float oldCodes = 1; ///< the share of an old record's codes that is right
+
+    int usualLimit = 784; ///< codes, without boost
+    /// µm that it keeps from its stops, and at most goes from the centre.
+    float margin = 35, farthest = 175;
+    bool hasContactStops = false; ///< in its records
+};
+
 struct PositionChip {
     float codesPerMilliampere = 6.8233333f;
+    std::uint8_t codesAStep = 1; ///< of the limits
     std::span<const Module> modules;
+
+    // The sensor, and what its calibration says.
+    bool subtractsHalves = false; ///< whatever the module says
+    bool bendsMore = false;       ///< by a cubic, and by the temperature's square
+    /// The codes at which the focus coil's coupling was measured.
+    CouplingRange coupling = {-448, 960}, wideCoupling = {-448, 896};
+    /// Bits of the calibration's options: the stabiliser's field was measured at two heights (0: it
+    /// always was), and no coil pressed the lens onto its stop.
+    std::uint8_t twoHeights = 0, undrivenStop = 1 << 0;
+    bool measuresNeutral = false; ///< apart from those heights
+    bool straightCoil = false;    ///< nobody has measured the coil's curves
     /// Modules of this project and version were focused on one chart instead of four.
     std::uint8_t singleChartProject = 0, singleChartVersion = 0;
     /// A few early modules of project 25 subtract their sensor's halves, whatever they say.
@@ -37,15 +67,22 @@ struct PositionChip {
     /// the top stop.
     float beyondInfinity = 25, beyondMacro = 30, belowTopStop = 5;
     bool searchByLimits = false; ///< from the codes' limits, not from the peaks
+    bool searchAsMeasured = false;
+
+    bool cutsBothEnds = false; ///< infinity gives up as many codes as macro can spare
 
     /// Moves in open loop take a slope of at most so much beside the nominal one; 0: any.
     float openLoopSlopeBand = 0;
     /// Moves in closed loop may leave gravity's window by this share of its limits.
     float closedLoopWidening = 0;
-    bool tangentSlope = false;  ///< in closed loop, where others take the secant from neutral
-    bool reportsRequest = true; ///< a move that isn't limited reports what it was asked for
+    bool tangentSlope = false;     ///< in closed loop, where others take the secant from neutral
+    bool reportsRequest = true;    ///< a move that isn't limited reports what it was asked for
+    bool movesFreely = false;      ///< whatever gravity's window is
+    bool movesSetPosition = false; ///< the logical one, too
 
     float nearestObject = 0;          ///< mm; nothing is reported as closer
+    bool distortsByImage = false;     ///< later modules have no line for it
+    std::uint16_t patience = 10;      ///< calls at rest that the stops' clamp waits at least
     bool clampsToCalibration = false; ///< the stops' clamp begins with the calibrated ones
 };
 

@@ -35,15 +35,19 @@ void CodeWindow::Calibrate(const PositionChip& chip, const Module& module,
 
     // Without the coil's sensitivity nobody knows where the macro peak is needed.
     if (const float step = data.vcmSensitivity / chip.codesPerMilliampere; step > 0) {
+        const std::int32_t measured = chip.cutsBothEnds ? data.aps_EFL : data.EFL;
         const float focal =
-            data.EFL != 0 ? static_cast<float>(data.EFL) / 65536 : module.macroFocalLength;
+            measured != 0 ? static_cast<float>(measured) / 65536 : module.macroFocalLength;
         const float travel =
             distance > focal ? 1000 * (distance * focal / (distance - focal) - focal) : 0;
         float cut = data.mcupPeak - travel / step - data.infdPeak;
         if (macroLimiting && module.shortTravel && step * (max - data.mcupPeak) < least_macro_room)
             cut = short_travel_cut / step;
-        macro = arch::saturate<std::uint16_t>(max - std::trunc(cut + 0.5f));
+        const float spare = std::trunc(cut / chip.codesAStep + 0.5f);
+        macro = arch::saturate<std::uint16_t>(max - spare);
+        if (chip.cutsBothEnds) infinity = arch::saturate<std::uint16_t>(min + spare);
     }
+    if (chip.cutsBothEnds) return;
     const std::int32_t bottom =
         data.linear_zLaser_BottomLin != 0 ? data.linear_zLaser_BottomLin : usual_linear_bottom;
     const Cubic current = {{data.aps_vcm_c_mAum[0], data.aps_vcm_c_mAum[1], data.aps_vcm_c_mAum[2],

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <cstddef>
 
 namespace focus {
 
@@ -23,6 +24,15 @@ struct Cubic {
     /// Of the line from the curve's place at 0 to that at `x`.
     constexpr float secant(float x) const { return c[1] + x * (c[2] + x * c[3]); }
 };
+
+/// c[0] x + c[1] x² + ...
+template <std::size_t count>
+constexpr float without_constant(const float (&c)[count], float x) {
+    float sum = 0;
+    for (std::size_t i = count; i-- > 0;)
+        sum = x * (c[i] + sum);
+    return sum;
+}
 
 /// Where c0 + c1 x + c2 x² is 0, on the branch that goes on to a straight line as c2 vanishes.
 inline float quadratic_root(float c0, float c1, float c2) {

@@ -24,10 +24,11 @@ struct Influence {
 /// The codes between which the coil's coupling changes from one value to another.
 struct CouplingRange {
     float low, high;
+    bool goesOn = false; ///< beyond them
 
     float blend(float atLow, float atHigh, float code) const {
-        if (code <= low) return atLow;
-        if (code >= high) return atHigh;
+        if (!goesOn && code <= low) return atLow;
+        if (!goesOn && code >= high) return atHigh;
         return atLow + (atHigh - atLow) * (code - low) / (high - low);
     }
 };

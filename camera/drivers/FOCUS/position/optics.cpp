@@ -12,21 +12,45 @@ namespace {
 
 constexpr double q16 = 65536;
 constexpr int mm = 1000 * um;
-constexpr int charts = 4;
+constexpr std::size_t charts = 4;
 
-/// Where the image of an object is; 0 for an object that has none.
+} // namespace
+
 double image_of(double focal, double distance) {
     return distance > focal ? 1 / (1 / focal - 1 / distance) : 0;
 }
 
-} // namespace
+int offset_by_charts(const sApsCalData& data, double focal, std::size_t count) {
+    double sum = 0;
+    int measured = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const double behind = image_of(focal, data.AFCalDistance[i]);
+        if (behind == 0) continue;
+        sum += behind * 1000 - data.AFCalZPos[i];
+        ++measured;
+    }
+    return measured != 0 ? arch::saturate<int>(sum / measured * um) : 0;
+}
 
-void Optics::Calibrate(sApsCalData& data) {
+void Optics::Begin(const sApsCalData& data) {
     module_ = &module_of(chip_, data.CameraProject);
-    calibratedAt_ = data.EFL_Temp_Delta + (chip_.laterFields ? data.EFL_Temp_Delta_Offset : 0);
     distortionSlope_ = data.dynamicDistortionFactor_m;
     distortionAtZero_ = data.dynamicDistortionFactor_b;
+    distortsByImage_ =
+        chip_.distortsByImage && (data.CameraBuild >= 0x40 || data.CameraBuild == 0x30);
     correction_ = 0;
+}
+
+void Optics::Calibrate(const sApsCalData& data, int focalLength, float calibratedAt, int offset) {
+    Begin(data);
+    focalLength_ = focalLength;
+    calibratedAt_ = calibratedAt;
+    offset_ = offset;
+}
+
+void Optics::Calibrate(sApsCalData& data) {
+    Begin(data);
+    calibratedAt_ = data.EFL_Temp_Delta + (chip_.laterFields ? data.EFL_Temp_Delta_Offset : 0);
 
     const double chart = data.PFL_chart_distance, image = data.SingleModulePFL;
     const bool single = data.CameraProject == chip_.singleChartProject &&
@@ -38,19 +62,8 @@ void Optics::Calibrate(sApsCalData& data) {
         offset_ = arch::saturate<int>(image_of(focal, chart) * mm - data.pflInfinityPosition);
         return;
     }
-    if (data.focusOffsetOverride != 0) {
-        offset_ = arch::saturate<int>(data.focusOffsetOverride * mm);
-        return;
-    }
-    double sum = 0;
-    int measured = 0;
-    for (int i = 0; i < charts; ++i) {
-        const double behind = image_of(focal, data.AFCalDistance[i]);
-        if (behind == 0) continue;
-        sum += behind * 1000 - data.AFCalZPos[i];
-        ++measured;
-    }
-    offset_ = measured != 0 ? arch::saturate<int>(sum / measured * um) : 0;
+    offset_ = data.focusOffsetOverride != 0 ? arch::saturate<int>(data.focusOffsetOverride * mm)
+                                            : offset_by_charts(data, focal, charts);
 }
 
 void Optics::Recalibrate(int offset) {
@@ -101,7 +114,8 @@ int Optics::Hyperfocal(int focalLength) const {
     return arch::saturate<int>(std::trunc((focal + focal * focal / module_->blur) / 10) * 256);
 }
 
-int Optics::Distortion(int height) const {
+int Optics::Distortion(int height, int imageDistance) const {
+    if (distortsByImage_) return arch::saturate<int>(imageDistance * 1000.0 / 256);
     return arch::saturate<int>(
         1000.0 * (static_cast<double>(distortionSlope_) * height + distortionAtZero_ * um));
 }

@@ -1,6 +1,7 @@
 // The arithmetic against closed forms: what a lens at a known place would show.
 
 #include "camera/drivers/FOCUS/position/PositionModel.h"
+#include "camera/drivers/FOCUS/position/SensorTable.h"
 #include "camera/drivers/FOCUS/position/StabiliserModel.h"
 #include "camera/drivers/FOCUS/position/chips.h"
 #include "camera/drivers/FOCUS/position/end_stop_clamp.h"
@@ -182,8 +183,62 @@ TEST_P(Chips, BearEveryRecord) {
         optics.HeightForObject(static_cast<int>(random()), 20);
         optics.HeightOfImage(static_cast<int>(random()));
         optics.Hyperfocal(static_cast<int>(random()));
-        optics.Distortion(static_cast<int>(random()));
+        optics.Distortion(static_cast<int>(random()), static_cast<int>(random()));
     }
+}
+
+/// One sensor of the oldest modules against its polynomials, through which the table's steps are
+/// small enough.
+TEST(SensorTable, HasTheHeightOfThePolynomials) {
+    std::mt19937 random(3);
+    const auto any = [&](int from, int to) {
+        return static_cast<std::int16_t>(std::uniform_int_distribution(from, to)(random));
+    };
+    for (int module = 0; module < 20; ++module) {
+        sApsSensorModel it = {};
+        const int most[] = {8000, 8000, 400, 40}, least[] = {3000, 4000, -400, -40};
+        const int fading[] = {2000, 400, 40};
+        for (int i = 0; i < 4; ++i)
+            it.C[i] = any(least[i], most[i]);
+        for (int i = 0; i < 3; ++i)
+            it.A[i] = any(-fading[i], fading[i]);
+        it.chi = any(-5, 5);
+        it.beta = any(-200, 200);
+        it.d2 = any(-10, 10);
+        it.lambda = any(-1, 1);
+        it.rho = any(-2000, 2000);
+        it.ApsInitialTemp = any(20 << 8, 30 << 8);
+        it.spare38 = any(-300, 300);
+        SensorTable sensor;
+        sensor.Calibrate(it);
+        const auto height = [&it](double x) {
+            return it.C[0] / 64.0 + x * it.C[1] / 16384 + x * x * it.C[2] / (1 << 24) +
+                   x * x * x * it.C[3] / 4294967296.0;
+        };
+        const auto gain = [&it](double z) {
+            return z * it.A[0] / 1024 + z * z * it.A[1] / (1 << 22) +
+                   z * z * z * it.A[2] / (1 << 30);
+        };
+        for (int i = 0; i < 200; ++i) {
+            const int counts = any(-900, 900), celsius = any(-10, 65);
+            if (height(counts) < -80 || height(counts) > 420) continue; // no lens goes there
+            const double voltage = it.spare38 / -256.0,
+                         warmer = celsius - it.ApsInitialTemp / 256.0;
+            const double x = counts - it.chi * voltage - it.beta / 256.0 * warmer -
+                             it.d2 / 4096.0 * warmer * warmer;
+            const double g = gain(height(x));
+            const double corrected = x - g * voltage * it.lambda - g * warmer * it.rho / (1 << 20);
+            ASSERT_NEAR(
+                sensor.HeightOf(static_cast<float>(counts), static_cast<float>(celsius)).height,
+                height(corrected), 0.01);
+        }
+    }
+    SensorTable straight;
+    sApsSensorModel slope = {};
+    slope.C[1] = 1 << 14;
+    straight.Calibrate(slope);
+    for (const float counts : {-1e9f, -2100.0f, 2100.0f, 1e9f})
+        EXPECT_FLOAT_EQ(straight.HeightOf(counts, 0).height, counts) << "beyond the table";
 }
 
 TEST(CodeWindow, FollowsGravityAndNeverLeavesItsLimits) {

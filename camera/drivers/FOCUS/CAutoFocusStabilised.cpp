@@ -1,0 +1,250 @@
+// The bus, and the focus coil in open loop.
+
+#include "camera/drivers/FOCUS/CAutoFocusStabilised.h"
+
+#include "camera/drivers/FOCUS/ad584x_registers.h"
+#include "camera/drivers/I2C/CSMBusController.h"
+#include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
+
+#include <algorithm>
+#include <cmath>
+
+using focus::word;
+namespace regs = focus::ad584x;
+
+CAutoFocusStabilised::CAutoFocusStabilised(const char* name, CObject* parent,
+                                           CSMBusController* ioCtrl, std::uint8_t address,
+                                           const Chip& chip)
+    : COisDevice(name, parent, ioCtrl, address), chip_(chip), address_(address) {
+    oisConstantField_ = 1;
+    resetStatus_ = parked;
+    currentPosition_ = resetPosition_ = 0;
+    stepSize_ = 143;
+    window_.Limit(0, HighestDac());
+    window_.macro = HighestDac();
+    minPosition_ = window_.min;
+    maxPosition_ = window_.max;
+    currentDac_ = requestedDac_ = fixedDac_ = ZeroDac();
+    bEnableFocusDACLimiting_ = true;
+}
+
+// --- the bus -------------------------------------------------------------------------------------
+
+int CAutoFocusStabilised::Send(const focus::Write& write) {
+    const int err = focus::send(*smbusCtrl_, address_, write);
+    if (err != 0)
+        PELLUM_ERROR(debugLevel_, "%s: register %#04x wasn't written: %d", NameGet(), write.reg,
+                     err);
+    return err;
+}
+
+int CAutoFocusStabilised::Send(focus::Script script) {
+    int first = 0;
+    for (const focus::Write& write : script) {
+        const int err = Send(write);
+        if (first == 0) first = err;
+    }
+    return first;
+}
+
+std::optional<std::uint16_t> CAutoFocusStabilised::Read(int reg) const {
+    const auto value = focus::read(*smbusCtrl_, address_, reg, 2);
+    if (!value) PELLUM_ERROR(debugLevel_, "%s: register %#04x doesn't answer", NameGet(), reg);
+    return value;
+}
+
+bool CAutoFocusStabilised::ReadRevision() {
+    const auto revision = Read(regs::revision);
+    initFailed_ = !revision;
+    chipRevision_ = revision.value_or(0);
+    if (revision && IsSample())
+        CLogger::Print("ERROR: deprecated hardware.  This device is not supported \n");
+    return !IsSample();
+}
+
+focus::Write CAutoFocusStabilised::HallTrims(std::uint8_t reg) const {
+    return word(reg, (oisData_.hallOffsetTrim[0] & 0xFFu) | (oisData_.hallOffsetTrim[1] & 0xFFu)
+                                                                << 8);
+}
+
+int CAutoFocusStabilised::Dropped() {
+    lastCode_ = 0;
+    drives_ = {};
+    currentDac_ = requestedDac_ = ZeroDac();
+    gravityReceived_ = false;
+    if (!focusEnabled_) {
+        PELLUM_MESSAGE(debugLevel_, "setting dac to %d in Reset()\n", fixedDac_);
+        DriveCode(fixedDac_);
+    }
+    return initFailed_;
+}
+
+// --- codes ---------------------------------------------------------------------------------------
+
+std::int16_t CAutoFocusStabilised::Limited(int code) {
+    return static_cast<std::int16_t>(std::clamp(code, -fullScale, fullScale));
+}
+
+std::uint16_t CAutoFocusStabilised::FocusWord(int code) const {
+    return static_cast<std::uint16_t>((code & 0x7FF) | afPwmMode_ << 11);
+}
+
+std::uint16_t CAutoFocusStabilised::StabiliserWord(int code) const {
+    return static_cast<std::uint16_t>((code & 0x7FF) | oisPwmMode_ << 11);
+}
+
+int CAutoFocusStabilised::WriteCode(int code) {
+    const int held = std::clamp<int>(code, chip_.lowestCode, fullScale);
+    const int err = DriveFocus(held);
+    if (err == 0) lastCode_ = static_cast<std::int16_t>(held);
+    return err;
+}
+
+int CAutoFocusStabilised::StreamCodes(Drives codes) {
+    const unsigned x = codes.x & 0x7FF, y = codes.y & 0x7FF;
+    const unsigned value = static_cast<unsigned>(oisPwmMode_) << 22 | (x >> 8) << 19 |
+                           (y >> 8) << 16 | (x & 0xFF) << 8 | (y & 0xFF);
+    return focus::send(*smbusCtrl_, StreamAddress(), {focus::no_register, value, 3});
+}
+
+void CAutoFocusStabilised::DriveCode(std::uint16_t dac) {
+    currentDac_ = dac;
+    WriteCode(CodeOf(dac));
+}
+
+std::uint16_t CAutoFocusStabilised::HeldCode(std::uint16_t requested) const {
+    if (focusEnabled_) return window_.Hold(requested);
+    PELLUM_MESSAGE(debugLevel_, "%s::applyAFDACLimits() dac limited to %d\n", chip_.driver,
+                   fixedDac_);
+    return fixedDac_;
+}
+
+// --- logical positions ---------------------------------------------------------------------------
+
+int CAutoFocusStabilised::MoveToCode(std::uint16_t requested, unsigned short position) {
+    requestedDac_ = requested;
+    DriveCode(HeldCode(requested));
+    currentPosition_ = position;
+    PELLUM_MESSAGE(debugLevel_, "%s: moved to position %d, code2Write=0x%x", chip_.driver, position,
+                   currentDac_);
+    return 0;
+}
+
+int CAutoFocusStabilised::MoveToPosition(unsigned short position) {
+    const unsigned short held = std::min<unsigned short>(position, 255);
+    return MoveToCode(window_.CodeOf(held), held);
+}
+
+int CAutoFocusStabilised::FocusEnable(bool on, unsigned short position) {
+    focusEnabled_ = on;
+    fixedDac_ = static_cast<std::uint16_t>(
+        std::min<int>(position << (chip_.limitBits - dacBits), HighestDac()));
+    PELLUM_MESSAGE(debugLevel_, "%s::FocusEnable()  enable = %d  dacSetting = %d\n", chip_.driver,
+                   on, position);
+    if (on) return 0;
+    currentDac_ = HeldCode(fixedDac_);
+    if (resetStatus_ != parked) DriveCode(fixedDac_);
+    return 0;
+}
+
+// --- rest ----------------------------------------------------------------------------------------
+
+int CAutoFocusStabilised::Standby(bool enter) {
+    if (enter && resetStatus_ != parked && focusEnabled_ &&
+        (currentDac_ != ZeroDac() || lastCode_ != 0))
+        DriveCode(ZeroDac());
+    resetStatus_ = enter ? parked : active;
+    return 0;
+}
+
+/// The lens is still under way when the first call says that it is done; the second parks it.
+bool CAutoFocusStabilised::InfinityToStandby(unsigned int* delay) {
+    *delay = rampTime;
+    const bool rests = currentDac_ == ZeroDac() && lastCode_ == 0;
+    if (!focusEnabled_)
+        DriveCode(fixedDac_);
+    else if (!rests)
+        DriveCode(ZeroDac());
+    if (focusEnabled_) requestedDac_ = ZeroDac();
+    if (!focusEnabled_ || rests) Standby(true);
+    return true;
+}
+
+bool CAutoFocusStabilised::StandbyToInfinity(unsigned int* delay) {
+    *delay = rampTime;
+    if (!focusEnabled_) DriveCode(fixedDac_);
+    if (!focusEnabled_ || requestedDac_ == window_.min) return true;
+    requestedDac_ = window_.min;
+    DriveCode(window_.Hold(requestedDac_));
+    return false;
+}
+
+void CAutoFocusStabilised::SoftwareSlewRateControlConfigGet(
+    CAutoFocusSoftwareSlewRateConfigGet* config, bool towardInfinity) {
+    *config = {.vcmSoftLandingLimit = static_cast<std::uint16_t>(towardInfinity ? 255 : 0),
+               .vcmStepSize = 1,
+               .vcmStepDelay = 16'667,
+               .slrLandingLimit = static_cast<std::uint16_t>(towardInfinity ? 0 : 255),
+               .slrStepSize = 1,
+               .slrStepDelay = 1000,
+               .stepControl = chip_.landingControl,
+               .rate = 1,
+               .maxStep = 255,
+               .buffer = 0};
+}
+
+// --- limits --------------------------------------------------------------------------------------
+
+int CAutoFocusStabilised::NativeFocusLimitsSet(unsigned short min, unsigned short max) {
+    PELLUM_CHECK(ASSERT, min <= max);
+    minPosition_ = std::min(min, HighestDac());
+    maxPosition_ = std::min(max, HighestDac());
+    window_.Limit(minPosition_, maxPosition_);
+    LimitsChanged();
+    return 0;
+}
+
+int CAutoFocusStabilised::FocusLimitsSet(unsigned short min, unsigned short max) {
+    const auto native = [this](unsigned limit) {
+        return static_cast<unsigned short>(std::min(limit << (chip_.limitBits - dacBits), 0xFFFFu));
+    };
+    return NativeFocusLimitsSet(native(min), native(max));
+}
+
+void CAutoFocusStabilised::FocusLimitsGet(unsigned short* min, unsigned short* max) {
+    *min = minPosition_ >> (chip_.limitBits - dacBits);
+    *max = maxPosition_ >> (chip_.limitBits - dacBits);
+}
+
+void CAutoFocusStabilised::NativeFocusLimitsGet(unsigned short* min, unsigned short* max,
+                                                unsigned short* units) {
+    *min = minPosition_;
+    *max = maxPosition_;
+    *units = chip_.limitBits;
+}
+
+void CAutoFocusStabilised::FocusDACLimitingEnable(bool on) {
+    bEnableFocusDACLimiting_ = window_.calibrated = on;
+    LimitsChanged();
+}
+
+void CAutoFocusStabilised::LimitsChanged() {
+    window_.infinity = window_.min;
+    window_.macro = window_.max;
+}
+
+int CAutoFocusStabilised::UpdateZGravity(float z, bool apply) {
+    if (std::isnan(z)) return 0;
+    gravityReceived_ = true;
+    if (gravityZOverride_) z = gravityZOverrideValue_;
+    z = std::clamp(z, -1.0f, 1.0f);
+    if (!focusEnabled_ || (z == currentGravityZ_ && !gravityZOverrideActive_)) return 0;
+    gravityZOverrideActive_ = false;
+    currentGravityZ_ = z;
+    window_.Follow(z);
+    GravityChanged();
+    const std::uint16_t code = window_.Hold(requestedDac_);
+    if (apply && code != currentDac_ && resetStatus_ == active) DriveCode(code);
+    return 0;
+}
