@@ -95,9 +95,9 @@ std::vector<std::byte> recorded_reference(const Scene& scene, const Recording& r
     const auto metres = static_cast<float>(module.wall_metres);
     const float aside_x = (optics.place.x - scene.dots.place.x) / metres;
     const float aside_y = (optics.place.y - scene.dots.place.y) / metres;
-    Dots dots;
+    Dots dots = scene.dots;
     dots.celsius = [&] { return recording.celsius; };
-    const float spread = dots.spread();
+    const DotPattern pattern(dots);
     const std::size_t groups = is_dense(recording.mode) ? 2 : 1;
 
     depth::Light picture{module.pad_left + module.width + module.pad_right, module.height};
@@ -111,8 +111,7 @@ std::vector<std::byte> recorded_reference(const Scene& scene, const Recording& r
             const float further = optics.straightened((x * x + y * y) * per_corner) * pitch;
             float light = 0;
             for (std::size_t group = 0; group < groups; ++group)
-                light += dot_light(group, (x * further + aside_x) / spread,
-                                   (y * further + aside_y) / spread);
+                light += pattern.light(group, x * further + aside_x, y * further + aside_y);
             *pixel++ = static_cast<std::uint16_t>(surroundings + full * std::min(light, 1.0f));
         }
     if (!is_dense(recording.mode)) {

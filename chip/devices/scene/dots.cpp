@@ -10,7 +10,7 @@ namespace {
 
 /// Each square of the view has one dot, anywhere in it.
 constexpr float pitch = 0.011f;
-static_assert(dot_radius < pitch / 2);
+static_assert(DotPattern::radius < pitch / 2);
 
 std::uint32_t scramble(std::size_t group, std::int32_t column, std::int32_t row) {
     std::uint32_t hash = static_cast<std::uint32_t>(column) * 0x9E3779B1 ^
@@ -23,9 +23,24 @@ std::uint32_t scramble(std::size_t group, std::int32_t column, std::int32_t row)
 
 } // namespace
 
-float dot_light(std::size_t group, float x, float y) {
-    x /= pitch;
-    y /= pitch;
+DotPattern::DotPattern(const Dots& dots) {
+    constexpr double spread_a_degree = 5e-5; // a stand-in
+    const double warmth = dots.celsius ? dots.celsius() - dots.room_celsius : 0;
+    spread_ = static_cast<float>(1 + spread_a_degree * warmth);
+    const Vector3 axes[] = {dots.turn(x_axis), dots.turn(y_axis), dots.turn(z_axis)};
+    for (int i = 0; i < 3; ++i) {
+        turned_[i][0] = static_cast<float>(axes[i].x);
+        turned_[i][1] = static_cast<float>(axes[i].y);
+        turned_[i][2] = static_cast<float>(axes[i].z);
+    }
+}
+
+float DotPattern::light(std::size_t group, float x, float y) const {
+    const auto along = [&](const float(&axis)[3]) { return axis[0] * x + axis[1] * y + axis[2]; };
+    const float per_pitch = 1 / (along(turned_[2]) * spread_ * pitch);
+    const float across = along(turned_[0]) * per_pitch, down = along(turned_[1]) * per_pitch;
+    x = across;
+    y = down;
     const float left = std::floor(x - 0.5f), top = std::floor(y - 0.5f);
     float light = 0;
     for (int i = 0; i < 4; ++i) {
@@ -35,7 +50,8 @@ float dot_light(std::size_t group, float x, float y) {
             scramble(group, static_cast<std::int32_t>(column), static_cast<std::int32_t>(row));
         const float dx = column + static_cast<float>(place & 0xFFFF) / 0x10000 - x;
         const float dy = row + static_cast<float>(place >> 16) / 0x10000 - y;
-        constexpr float per_radius_squared = pitch * pitch / (dot_radius * dot_radius);
+        constexpr float per_radius_squared =
+            pitch * pitch / (DotPattern::radius * DotPattern::radius);
         const float left_over = 1 - (dx * dx + dy * dy) * per_radius_squared;
         if (left_over > 0) light += left_over * left_over;
     }

@@ -1,6 +1,8 @@
 #pragma once
 // The dots of a projector beside the cameras. No real pattern is at hand: these lie at random.
 
+#include "chip/surroundings/geometry.h"
+
 #include <array>
 #include <functional>
 
@@ -17,20 +19,27 @@ struct Dots {
     Mount place = {.x = -0.025f};
     /// Two groups of dots, which shine alone or together. Null: dark.
     std::array<const Lamp*, 2> groups = {};
+    /// How far the projector has turned since its factory. The axes are those of the cameras' view:
+    /// to the right, down and ahead.
+    Rotation turn;
     /// Of the projector. Warmth spreads the dots. Null: it is as warm as a room.
     std::function<double()> celsius;
-
-    static constexpr double room_celsius = 25, spread_a_degree = 5e-5; // stand-ins
-    float spread() const {
-        const double warmth = celsius ? celsius() - room_celsius : 0;
-        return static_cast<float>(1 + spread_a_degree * warmth);
-    }
+    static constexpr double room_celsius = 25;
 };
 
-/// What a group sends in a direction, from 0 to 1. Directions are tangents from straight ahead.
-float dot_light(std::size_t group, float x, float y);
-inline constexpr float dot_radius = 0.0036f;
-/// Over many dots.
-inline constexpr float mean_dot_light = 0.11f;
+/// The dots as a projector shows them now.
+class DotPattern {
+  public:
+    explicit DotPattern(const Dots& dots);
+    /// What a group sends in a direction, from 0 to 1. Directions are tangents from straight ahead.
+    float light(std::size_t group, float x, float y) const;
+
+    static constexpr float radius = 0.0036f;
+    static constexpr float mean_light = 0.11f; ///< of many dots
+
+  private:
+    float spread_;
+    float turned_[3][3]; ///< the projector's axes
+};
 
 } // namespace chip

@@ -52,7 +52,7 @@ Shot::Shot(const Scene& scene, const SensorFrame& frame, float footprint)
       per_corner_squared_(4 / (squared(static_cast<float>(frame.array_width)) +
                                squared(static_cast<float>(frame.array_height)))),
       point_(footprint * pitch_ * static_cast<float>(std::max(frame.bin_x, frame.bin_y))),
-      dot_spread_(scene.dots.spread()), cosine_(std::cos(scene.roll)), sine_(std::sin(scene.roll)),
+      dot_pattern_(scene.dots), cosine_(std::cos(scene.roll)), sine_(std::sin(scene.roll)),
       ambient_white_(sensor_white(scene.light.kelvin)),
       daylight_white_(sensor_white(daylight_kelvin)) {
     // The lens counts as it stood while the middle row was exposed.
@@ -248,10 +248,9 @@ Rgb Shot::dots(const Row& row, Point on_array, float metres) const {
     Rgb sum;
     for (std::size_t group = 0; group < row.dots_at_a_metre.size(); ++group)
         if (row.dots_at_a_metre[group].g > 0)
-            sum = sum + row.dots_at_a_metre[group] *
-                            (point_ > dot_radius
-                                 ? mean_dot_light
-                                 : dot_light(group, x / dot_spread_, y / dot_spread_));
+            sum = sum + row.dots_at_a_metre[group] * (point_ > DotPattern::radius
+                                                          ? DotPattern::mean_light
+                                                          : dot_pattern_.light(group, x, y));
     return sum * (1 / squared(metres));
 }
 

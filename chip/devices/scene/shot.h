@@ -95,7 +95,7 @@ class Shot {
     const float pitch_; ///< of the array's pixels, in the view
     const float per_corner_squared_;
     const float point_; ///< that a value stands for, in the view
-    const float dot_spread_;
+    const DotPattern dot_pattern_;
     const float cosine_, sine_;
     const Rgb ambient_white_, daylight_white_;
     std::vector<Layer> layers_; ///< the foremost first

@@ -74,8 +74,12 @@ struct DepthEngineModel : testing::Test {
         const auto reference = calibration::recorded_reference(scene, recording);
         ASSERT_LE(reference.size(), reference_memory.size);
         std::ranges::copy(reference, reference_memory.data);
+        build(config);
+    }
+    void build(const PCEDepthConfig& config) {
         const auto module =
             std::make_unique<sCIspCmdChTarsaCalibration>(calibration::measured_depth_module(scene));
+        std::ranges::copy(projector_turn, module->projectorR);
         builder.SetPackMode(10, is_packed, false, stride);
         ASSERT_EQ(builder.CreateRegistersList(*module, config), 0);
         for (std::uint32_t at = 0; at < DepthEngine::size; at += 4)
@@ -143,7 +147,8 @@ struct DepthEngineModel : testing::Test {
         return coprocessor.read(DepthEngine::address + offset);
     }
 
-    bool is_packed = false; ///< the pixels of 10 bits
+    bool is_packed = false;                                             ///< the pixels of 10 bits
+    std::array<double, 9> projector_turn = {1, 0, 0, 0, 1, 0, 0, 0, 1}; ///< as it is calibrated
     BareCoprocessor coprocessor;
     IspPowerManager power{coprocessor};
     Level interrupt;
@@ -215,6 +220,23 @@ TEST_F(DepthEngineModel, AReferenceHoldsNearItsTemperature) {
     load(depthPresets[sparse_preset], {.celsius = 20});
     EXPECT_LT(measure(subjects::grey_card(1)).near(1000), 0.5);
     load(depthPresets[sparse_preset], {.celsius = 55});
+    EXPECT_GT(measure(subjects::grey_card(1)).near(1000), 0.95);
+}
+
+TEST_F(DepthEngineModel, AProjectorThatWasKnockedAskewNeedsItsTurn) {
+    constexpr unsigned calibration_preset = 2;
+    load(depthPresets[calibration_preset]);
+    scene.dots.turn = Rotation::about(x_axis, 0.012) * Rotation::about(z_axis, -0.010);
+    EXPECT_LT(measure(subjects::grey_card(1)).near(1000), 0.3);
+    EXPECT_GT(read(depth::match_count), 200'000u) << "it is found, but in the wrong place";
+
+    for (int column = 0; column < 3; ++column) {
+        const auto axis = scene.dots.turn(std::array{x_axis, y_axis, z_axis}[column]);
+        projector_turn[column] = axis.x;
+        projector_turn[3 + column] = axis.y;
+        projector_turn[6 + column] = axis.z;
+    }
+    build(depthPresets[calibration_preset]);
     EXPECT_GT(measure(subjects::grey_card(1)).near(1000), 0.95);
 }
 
