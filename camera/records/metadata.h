@@ -741,10 +741,9 @@ struct sMetaData {
     NESTED( 8164, capture,           sProjectorMeta, projector);
     NESTED( 8272, capture,           sDistortionMeta, distortion);
     FIELD(  8380, white_balance,     sSlaveAWBMeta[6], slaveAWB);          ///< by the slave's channel
-    FIELD(  8812, capture, u16,              gmsCorrection); ///< number of the pair's correction that the frame was taken with
-    FREE(   8814, 8816);
-    NESTED( 8816, lens,              sLensMeta,      lens);
-    FREE(   8864, 10172);
+    NESTED( 8812, lens,              sLensMeta,      lens);
+    FIELD(  8860, capture, u16,              gmsCorrection); ///< number of the pair's correction that the frame was taken with
+    FREE(   8862, 10172);
     NESTED(10172, capture,           sFocusSyncMeta, focusSync);
     NESTED(10200, algorithm_control, sProcessingMeta, proc);
     FIELD( 10416, capture,           std::int64_t,   afMetaDoneSema); ///< the lens controller signals it when `af` is final; 0: none
