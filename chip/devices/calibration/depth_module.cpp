@@ -1,6 +1,7 @@
 #include "chip/devices/calibration/depth_module.h"
 
 #include "arch/round_up.h"
+#include "chip/devices/calibration/lz4_block.h"
 #include "chip/devices/depth/dot_codes.h"
 
 #include <cstring>
@@ -128,6 +129,19 @@ std::vector<std::byte> recorded_reference(const Scene& scene, const Recording& r
     std::memcpy(trailer.celsius, &recording.celsius, sizeof(recording.celsius));
     const auto* const bytes = reinterpret_cast<const std::byte*>(&trailer);
     file.insert(file.end(), bytes, bytes + sizeof(trailer));
+    return file;
+}
+
+std::vector<std::byte> packed_reference(std::span<const std::byte> reference) {
+    const auto picture = reference.first(reference.size() - sizeof(Trailer));
+    const std::vector<std::byte> block = lz4_block(picture);
+    const std::uint32_t header[16] = {0x765A7249, 1, static_cast<std::uint32_t>(picture.size()),
+                                      static_cast<std::uint32_t>(block.size())};
+    std::vector<std::byte> file;
+    for (const std::span<const std::byte> part :
+         {std::span<const std::byte>(std::as_bytes(std::span(header))),
+          std::span<const std::byte>(block), reference.last(sizeof(Trailer))})
+        file.insert(file.end(), part.begin(), part.end());
     return file;
 }
 

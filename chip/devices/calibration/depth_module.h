@@ -6,6 +6,7 @@
 #include "chip/devices/scene/scene.h"
 
 #include <cstddef>
+#include <span>
 
 namespace chip::calibration {
 
@@ -30,9 +31,12 @@ struct Recording {
     std::uint32_t index = 0; ///< of its mode's references, which are evenly warmer
     double celsius = Dots::room_celsius;
 };
-/// As the engine compares it; sparse dots are recorded at the smaller scale at which they are
-/// processed.
+/// As the engine compares it, and then a trailer; sparse dots are recorded at the smaller scale at
+/// which they are processed.
 std::vector<std::byte> recorded_reference(const Scene& scene, const Recording& recording,
                                           const DepthModule& module = {});
+
+/// The same file with its picture packed.
+std::vector<std::byte> packed_reference(std::span<const std::byte> reference);
 
 } // namespace chip::calibration
