@@ -8,6 +8,7 @@
 
 #include "camera/wire/bracket_commands.h"
 #include "camera/wire/channel_commands.h"
+#include "camera/wire/depth_commands.h"
 #include "camera/wire/detection_commands.h"
 #include "camera/wire/exposure_commands.h"
 #include "camera/wire/focus_commands.h"
@@ -61,7 +62,6 @@ enum Need : std::uint8_t {
     phase_detection,
     projector,
     time_of_flight,
-    depth,
     face_detection,     ///< in pictures of what the eye sees
     infrared_detection, ///< faces and their attention, in infrared ones
     scene_details,      ///< sharpness, key points, a covered lens

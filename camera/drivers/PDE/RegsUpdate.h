@@ -2,21 +2,14 @@
 // Computes the depth engine's registers from a module's calibration and a configuration. One
 // producer makes each block, in a fixed order: the later ones use what the earlier ones have found.
 
-#include "camera/drivers/PDE/PCEDepthConfig.h"
 #include "camera/drivers/PDE/geometry.h"
 #include "camera/drivers/PDE/tarsa_registers.h"
+#include "camera/records/depth/PCEDepthConfig.h"
 #include "camera/records/depth/calibration.h"
 
-/// Travels to the host as it is.
-#pragma pack(push, 4)
-struct sShiftParams {
-    std::int16_t shiftX = 0, shiftY = 0; ///< of the secondary picture, in pixels
-    double irScale = 0;                  ///< at which the infrared picture is processed
-    /// One over a distance is this offset minus the scale times the normalised disparity.
-    double s2dOffset = 0, s2dScale = 0;
-};
-#pragma pack(pop)
-static_assert(sizeof(sShiftParams) == 28);
+/// The presets by their numbers.
+inline constexpr unsigned depth_preset_count = 18;
+extern const std::array<PCEDepthConfig, depth_preset_count> depthPresets;
 
 /// Why a build fails. Its registers must not be used.
 enum RegsUpdateError : int {
@@ -24,6 +17,7 @@ enum RegsUpdateError : int {
     REGS_OUTPUT_SCALE = -100, ///< more than twice as large
     REGS_WINDOW_SIZE = -101,  ///< odd
     REGS_CALIBRATION = -102,  ///< larger than the buffers that hold the pictures
+    REGS_OUTPUT_SIZE = -103,  ///< none, or wider or higher than 1024 pixels
 };
 
 /// Whether buffers can hold the pictures of such a module.

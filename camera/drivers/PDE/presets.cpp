@@ -1,4 +1,4 @@
-#include "camera/drivers/PDE/PCEDepthConfig.h"
+#include "camera/drivers/PDE/RegsUpdate.h"
 
 namespace {
 

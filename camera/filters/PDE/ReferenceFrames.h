@@ -2,12 +2,13 @@
 // The references that the host has loaded: what the projector's dots look like on a wall, in each
 // of its modes and at several temperatures, which change their places.
 
+#include "camera/filters/PDE/patterns.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
 #include <span>
 
-inline constexpr std::size_t CISP_PROJECTOR_SUBMODE_LIGHTCODING_MAX = 5;
 inline constexpr std::size_t CPDEPROC_TARSA_MAX_RFC_REFS = 27; ///< in each mode
 
 struct sCPDEProcTarsaSingleRef {
@@ -28,12 +29,19 @@ class ReferenceFrames {
     };
 
     /// `room` is for the one that is unpacked.
-    explicit ReferenceFrames(std::span<std::byte> room) : room_(room) {}
+    explicit ReferenceFrames(std::span<std::byte> room = {}) : room_(room) {}
+    void RoomSet(std::span<std::byte> room) { room_ = room; }
 
     /// Takes a file. Null if it names no place for itself.
     const Reference* Load(std::uint32_t dataType, std::span<const std::byte> file);
     /// The one that was recorded nearest to a temperature. Null without any for that mode.
     const Reference* Select(std::size_t mode, float temperature) const;
+    /// The one with a number. Null if it isn't there.
+    const Reference* At(std::size_t mode, std::size_t index) const {
+        const bool exists = mode < references_.size() && index < CPDEPROC_TARSA_MAX_RFC_REFS;
+        return exists && !references_[mode][index].data.empty() ? &references_[mode][index]
+                                                                : nullptr;
+    }
     std::size_t Count(std::size_t mode) const;
 
     /// As the engine reads it. Unpacks it unless it was the last one that was. Whoever passes it on

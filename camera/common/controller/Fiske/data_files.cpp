@@ -93,6 +93,7 @@ constexpr struct {
     int (*take)(const DataFile& it);
     wire::Need need;
     bool kept;
+    bool forBackEnd = false; ///< which is there once the camera has started
 } file_types[] = {
     {1, 4, [](const DataFile&) { return 0; }, wire::nothing, false},
     {5, 5, script_take<&CICBase::SensorSecureBootSequenceSet>, wire::nothing, true},
@@ -101,9 +102,9 @@ constexpr struct {
     {16, 16, focus_script_take<false>, wire::nothing, false},
     {17, 17, script_take<&CICBase::ProjectorScriptSet>, wire::projector, true},
     {18, 18, file_note, wire::nothing, true},
-    {19, 19, depth_file_take<&CPDEProc::TarsaSetSpotDB>, wire::depth, true},
-    {255, 255, depth_calibration_take, wire::depth, true},
-    {0x100, 0x1FF, depth_file_take<&CPDEProc::TarsaSetRef>, wire::depth, true},
+    {19, 19, depth_file_take<&CPDEProc::TarsaSetSpotDB>, wire::nothing, true, true},
+    {255, 255, depth_calibration_take, wire::nothing, false, true},
+    {0x100, 0x1FF, depth_file_take<&CPDEProc::TarsaSetRef>, wire::nothing, true, true},
     {0x200, 0x220, focus_script_take<true>, wire::nothing, false},
 };
 
@@ -115,7 +116,7 @@ int CDSControllerFiske::ProcessDataFile(Channel& chDescr, const sCIspDataFile& f
     const auto* const type = std::ranges::find_if(
         file_types, [&](const auto& it) { return file.type >= it.first && file.type <= it.last; });
     if (type == std::end(file_types)) return Refuse(chDescr, "no such type of file");
-    if (camera::is_missing(type->need) || (type->need == wire::depth && hAlgoControl == nullptr))
+    if (camera::is_missing(type->need) || (type->forBackEnd && hAlgoControl == nullptr))
         return Refuse(chDescr, "the file's subsystem isn't there");
 
     camera::WiredHostMemory memory(file.address, file.size);

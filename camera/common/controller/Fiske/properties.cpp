@@ -370,7 +370,7 @@ constexpr Route routes[] = {
 
     // The pipeline.
     {both<in_channel<&Channel::bForceM2M>, algorithm_control>, {{0x0802}}},
-    {both<depth_buffers, algorithm_control>, {{0x1400}}, {}, wire::depth},
+    {both<depth_buffers, algorithm_control>, {{0x1400}}},
     {noise_reduction, {{0x1411}}},
     {noise_band, {{0x1412}}},
     {whole_pyramid, {{pyramid}}},
@@ -392,7 +392,7 @@ constexpr Route routes[] = {
     {face_pool_fit, {{0x1B02}}, {}, wire::face_detection},
     {scene, {{0x1B00, 0x1BFF}}, {}, wire::face_detection},
     {blur, {{0x6700, 0x67FF}}, {{0x6700, 0x67FF}}, wire::scene_details},
-    {of_back_end<&BackEnd::hPDEProc>, {{0x4000, 0x40FF}}, {}, wire::depth},
+    {of_back_end<&BackEnd::hPDEProc>, {{0x4000, 0x40FF}}},
     {odometry_suspend, {{0x6090}}},
     {[](Access& it) { return pass(it, it.controller.hFlow->BackEnd().hVioProc, 0); }, {{0x6200, 0x62FF}}},
     {of_camera<&Controller::pNexoClient>, {{0x6300, 0x63FF}}, {{0x6300, 0x63FF}}, wire::neural_client},

@@ -105,8 +105,8 @@ int authentication_start(FiskeCall& call, const sCIspCmdChKVZStart& it) {
         rc = call.channel.hAE->KVZStart(ch, it.mode, it.frameRate, it.sessionID, it.reTry);
         filters.hFDDcnProc->PropertyWrite(ch, 0x180C, it.mode);
         filters.hADDcnProc->PropertyWrite(ch, 0x190C, it.mode);
-        filters.hADDcnProc->PropertyWrite(ch, 0x190A, it.sessionID);
-        if (filters.hPDEProc != nullptr) filters.hPDEProc->PropertyWrite(ch, 0x401B, it.sessionID);
+        filters.hADDcnProc->PropertyWrite(ch, 0x190A, it.reTry);
+        if (filters.hPDEProc != nullptr) filters.hPDEProc->PropertyWrite(ch, 0x401B, it.reTry);
     }
     CLogger::Log("[%s] CH = 0x%zx  KVZ (%s), fps %.3f, sessionID %u, reTry %u %s\n",
                  call.controller.NameGet(), ch, known ? modes[it.mode] : "INVALID",

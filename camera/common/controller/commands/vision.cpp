@@ -72,6 +72,24 @@ int depth_crop_set(FiskeCall& call, const wire::Value<sCIspRect>& crop) {
     return resolution_crop_set(call, {crop.header, depth_resolution, crop.value});
 }
 
+CPDEProc& depth_of(const FiskeCall& call) { return *call.controller.hFlow->BackEnd().hPDEProc; }
+
+int depth_calibration_get(FiskeCall& call, sCIspCmdChPDECalDataGet& answer) {
+    return depth_of(call).CalDataGet(call.channel.id, &answer);
+}
+
+int depth_calibration_set(FiskeCall& call, const sCIspCmdChPDECalDataSet& it) {
+    return depth_of(call).CalDataSet(call.channel.id, &it);
+}
+
+int depth_output_set(FiskeCall& call, const sCIspCmdChPDEOutputConfig& it) {
+    const int rc = call.controller.PDEOutputConfigure(call.channel, eCPDEProcOutput{it.output},
+                                                      it.width, it.height, it.stride);
+    return rc != 0 ? rc
+                   : depth_of(call).OutputConfig(call.channel.id,
+                                                 {it.output, it.width, it.height, it.options});
+}
+
 int body_detection_control(FiskeCall& call, const wire::Value<wire::u32>& it) {
     if (call.channel.id == RGB_CAM_CH) return 0;
     return written<&CAlgoControl::PropertyWrite, 0x1401>(call, it);
@@ -226,6 +244,9 @@ constexpr HostHandler<FiskeCall> vision_handlers[] = {
     on<CISP_CMD_CH_PDE_OUTPUT_ENABLE, depth_enable>,
     on<CISP_CMD_CH_PDE_CROP_SET, depth_crop_set>,
     on<CISP_CMD_CH_PDE_OUTPUT_SIZE_SET, passed<&CAlgoControl::VisionResSizeSet, depth_resolution>>,
+    on<CISP_CMD_CH_PDE_CALDATA_GET, depth_calibration_get>,
+    on<CISP_CMD_CH_PDE_CALDATA_SET, depth_calibration_set>,
+    on<CISP_CMD_CH_PDE_OUTPUT_CONFIG, depth_output_set>,
     on<CISP_CMD_CH_PDE_IR_SELECT,
        echoed<"  IR Select  [Type %u] %s\n", written<&CICBase::PropertyWrite, 0xE00>>>,
     on<CISP_CMD_CH_BODY_DETECITON_CONTROL, body_detection_control>,

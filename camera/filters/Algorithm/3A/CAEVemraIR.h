@@ -3,15 +3,7 @@
 // identification (exposure/AEChannelIR.h).
 
 #include "camera/filters/Algorithm/3A/CAEVemra.h"
-
-/// What a face identification is for.
-enum eKVZFlow : std::uint32_t {
-    KVZ_FLOW_AUTHENTICATION,
-    KVZ_FLOW_ENROLLMENT,
-    KVZ_FLOW_ATTENTION,
-    KVZ_FLOW_AUTHENTICATION_COACHING_3DOD,
-    KVZ_FLOW_NONE = 0xFFFFFFFF,
-};
+#include "camera/records/face_flow.h"
 
 namespace ae_vemra_command {
 inline constexpr Command<std::uint32_t> CaptureStartInit{100};

@@ -34,7 +34,7 @@ Bytes packed(std::uint8_t literals, std::uint8_t value) {
 } // namespace
 
 TEST(ReferenceFrames, TheNearestTemperatureIsChosen) {
-    ReferenceFrames frames({});
+    ReferenceFrames frames;
     std::vector<Bytes> files;
     for (const std::uint32_t index : {0, 1, 2, 2, 5})
         files.push_back(file(Bytes(600), 1, index, 20 + 5.0 * index));

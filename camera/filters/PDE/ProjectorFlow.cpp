@@ -1,0 +1,417 @@
+// The way of an infrared frame, from the choice of its reference to its outputs.
+
+#include "camera/filters/PDE/ProjectorFlow.h"
+
+#include "camera/common/CDebugUtility.h"
+#include "camera/common/SysUtil.h"
+#include "camera/drivers/PDE/reference_container.h"
+#include "camera/filters/PDE/CPDEProc.h"
+#include "camera/records/host_section_depth.h"
+#include "camera/records/host_sections.h"
+#include "rtxc/arm.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#define PDE_MESSAGE(...) PELLUM_MESSAGE(filter_.DbgLevelGet(), __VA_ARGS__)
+#define PDE_ERROR(...) PELLUM_ERROR(filter_.DbgLevelGet(), __VA_ARGS__)
+
+namespace {
+
+/// What the projector would show, by a dark or flooded frame's word for it.
+eCIspProjectorSubMode pattern_behind(std::uint32_t code) {
+    switch (code) {
+    case 4:
+        return CISP_PROJECTOR_SUBMODE_DENSE;
+    case 6:
+        return CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER;
+    case 7:
+        return CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
+    default:
+        return CISP_PROJECTOR_SUBMODE_SPARSE;
+    }
+}
+
+bool is_dense(eCIspProjectorSubMode mode) {
+    return mode == CISP_PROJECTOR_SUBMODE_DENSE || mode == CISP_PROJECTOR_SUBMODE_DENSE_LOWPOWER;
+}
+
+std::uint32_t microseconds_since(std::uint64_t start) {
+    return ClockToMicroSecondConvert(static_cast<std::uint32_t>(IspTimeCodeGet() - start));
+}
+
+constexpr struct {
+    ePDEWMACh channel;
+    DepthOutputs::Slot slot;
+    std::size_t offset = 0;
+} outputs[] = {
+    {PDE_WRITE_DEPTH, DepthOutputs::DEPTH},
+    {PDE_WRITE_NORMALISED, DepthOutputs::NORMALISED},
+    {PDE_WRITE_DX, DepthOutputs::DX},
+    {PDE_WRITE_DY, DepthOutputs::DY},
+    {PDE_WRITE_GMS, DepthOutputs::GMS, gms_header_size},
+};
+
+/// Where the engine writes in place of an output that the host has lent no buffer for.
+constexpr struct {
+    ePDEWMACh channel;
+    DepthOutputs::Slot slot;
+    const Workspace::Plane& plane;
+    const char* name;
+} substitutes[] = {
+    {PDE_WRITE_GMS, DepthOutputs::GMS, Workspace::gmsBuffer, "GMS"},
+    {PDE_WRITE_DX, DepthOutputs::DX, Workspace::dxBuffer, "DX"},
+    {PDE_WRITE_DY, DepthOutputs::DY, Workspace::dyBuffer, "DY"},
+};
+
+} // namespace
+
+void ProjectorFlow::Reset() {
+    reference_ = nullptr;
+    currSubMode_ = CISP_PROJECTOR_SUBMODE_NONE;
+    currProbeMode_ = 0;
+    references.Forget();
+    safety_.Reset();
+}
+
+bool ProjectorFlow::IsProbing() const {
+    return filter_.properties.ppdDebug == 0 && (currProbeMode_ == 1 || currProbeMode_ == 2);
+}
+
+/// A frame that recognises a face by itself.
+bool ProjectorFlow::IsForRecognition(const sMetaData& meta) const {
+    if (filter_.properties.forceDepth != 0) return false;
+    return (face_flow_of(meta) == KVZ_FLOW_AUTHENTICATION &&
+            meta.ae.bracketMode != REQUEST_CALIBRATION) ||
+           (face_flow_of(meta) == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD &&
+            meta.ae.bracketMode == REQUEST_COACHING);
+}
+
+bool ProjectorFlow::HandleFrame(eCPDEUseCase useCase) {
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    const DepthRequest& request = filter_.requests[useCase];
+    const DepthOutputs& out = filter_.useCaseOut[useCase];
+    const sMetaData& meta = *in.meta();
+    const bool everything = filter_.properties.enableAllTypes != 0;
+    const float temperature = meta.projector.temperature;
+
+    const auto* const origin = in.host().section<sCIspMetaDataSharedInput>();
+    reprocessMode_ = origin != nullptr ? origin->origin : 0;
+    currProbeMode_ = meta.ae.probeMode;
+    frameStartTime_ = IspTimeCodeGet();
+    PDE_MESSAGE(">>> PDE Tarsa CH:%d FC:0x%x SMPM:%d,%d R:%d O:%d,%d,%d FM:%d,%d,%zu G:%d,%d "
+                "FL:%d,%d B:%d,%d UC:%u",
+                static_cast<int>(in.channel), meta.frameCount, pattern_of(meta), currProbeMode_,
+                filter_.currRegsType, request.width, request.height, request.options,
+                meta.format.pixelFormat, meta.format.packType,
+                in.image() != nullptr ? in.image()->Size() : 0, filter_.calibration.gmcState,
+                filter_.calibration.rgbIrMiState, filter_.inFaceFlow, reprocessMode_,
+                meta.ae.bracketMode, meta.ae.irMarker, useCase);
+    const eCIspProjectorSubMode shown = pattern_of(meta);
+    const bool dotted =
+        shown != CISP_PROJECTOR_SUBMODE_NONE && shown != CISP_PROJECTOR_SUBMODE_IRFLOOD;
+    GetRFCIdx(dotted ? shown : pattern_behind(meta.ae.strobePattern), temperature);
+    if (reprocessMode_ == reprocessed) return HandleReprocessFrame(useCase);
+
+    if (!dotted) {
+        ReportPartly(useCase);
+        PDE_MESSAGE("Flood/None frame, %s! (%d %f -> %d %d)",
+                    everything ? "processing due to EnableAllIRTypes" : "skipping processing",
+                    shown, temperature, currSubMode_, IndexGet());
+        if (!everything) return false;
+    }
+    if (!request.configured || !filter_.tarsaCalib || in.image() == nullptr ||
+        !filter_.driver.SetInputFormat(eFEPixelFormat{meta.format.pixelFormat},
+                                       eFEPixelPackType{meta.format.packType},
+                                       static_cast<std::uint32_t>(in.image()->Stride())) ||
+        std::ranges::none_of(out.outBuf, &HeldBuffer::operator bool)) {
+        PDE_MESSAGE("No output bufs, no input bufs, wrong input fmt (%d,%d) or no calib (%d).. "
+                    "Skipping!",
+                    meta.format.pixelFormat, meta.format.packType, filter_.tarsaCalib.has_value());
+        return false;
+    }
+    if (is_for_calibration(meta) && filter_.calibration.gmcState != GMC_SCANMODE)
+        filter_.calibration.gmcState = GMC_NEED_TO_RUN;
+
+    if (IsForRecognition(meta)) {
+        safety_.Notify(meta, true);
+        ReportPartly(useCase);
+        pellum::port::sleep(1); // the capture filter first
+        SendToFD(useCase);
+        PDE_MESSAGE("BioCap Auth frame, %s! (%d %f -> %d)",
+                    everything ? "processing due to EnableAllIRTypes" : "skipping processing",
+                    currSubMode_, temperature, IndexGet());
+        if (!everything) return false;
+    }
+
+    if (reference_ == nullptr || !ReconfigurePDE(useCase, request)) return false;
+    PDE_MESSAGE("--- PDE Tarsa RFC TempActNTC:%.3f -> Idx:%d %.3f Diff:%.3f", temperature,
+                IndexGet(), reference_->temperature,
+                std::fabs(temperature - reference_->temperature));
+    if (filter_.properties.stillDump != 0 && in.info.kind == FRAME_KIND_STILL) Dump(in);
+    return Start(useCase);
+}
+
+/// A frame that the host has sent back, with a buffer for its depth.
+bool ProjectorFlow::HandleReprocessFrame(eCPDEUseCase useCase) {
+    constexpr std::uint16_t depth_buffer = 9;
+    DepthFrame& in = filter_.useCaseIn[useCase];
+    const sMetaData& meta = *in.meta();
+    const auto* const wanted = in.host().section<sCIspMetaDataSharedOutput>();
+    if (wanted == nullptr || wanted->filled != depth_buffer) return false;
+    DepthOutputs& out = filter_.useCaseOut[useCase];
+    out = {};
+    out.outBuf[DepthOutputs::DEPTH] = in.inputRefs[DepthFrame::HOST_DEPTH];
+    if (!out.outBuf[DepthOutputs::DEPTH] || in.image() == nullptr || !filter_.tarsaCalib ||
+        !filter_.driver.SetInputFormat(eFEPixelFormat{meta.format.pixelFormat},
+                                       eFEPixelPackType{meta.format.packType},
+                                       static_cast<std::uint32_t>(in.image()->Stride()))) {
+        PDE_ERROR("nothing can be made of this frame again");
+        return false;
+    }
+    const sSize16 size = wanted->size;
+    CLogger::Print("%s %d w %d h %d, size %zu\n", __func__, depth_buffer, size.width, size.height,
+                   out.outBuf[DepthOutputs::DEPTH]->Size());
+    CLogger::Print("submode %d probe mode %d\n", pattern_of(meta), currProbeMode_);
+
+    filter_.calibration.gmcState = GMC_PASSED;
+    filter_.currRegsType = PDE_REGS_NONE;
+    return reference_ != nullptr && ReconfigurePDE(useCase, {true, size.width, size.height}) &&
+           Start(useCase);
+}
+
+void ProjectorFlow::Dump(const DepthFrame& in) const {
+    const sMetaData& meta = *in.meta();
+    const std::uint32_t frame = in.host().header()->frameCount;
+    char text[64];
+    const int length = std::snprintf(text, sizeof(text), "TS=%llu, Submodule=%d\n",
+                                     static_cast<unsigned long long>(meta.timestamp),
+                                     static_cast<int>(pattern_of(meta)));
+    CDebugUtility::saveDebugFile(in.image()->DataPointer(), in.image()->Size(), "PDE-IR-%08x.raw",
+                                 frame);
+    CDebugUtility::saveDebugFile(text, static_cast<unsigned long>(length), "PDE-IR-%08x-Meta.txt",
+                                 frame);
+}
+
+// --- the reference -------------------------------------------------------------------------------
+
+void ProjectorFlow::GetRFCIdx(eCIspProjectorSubMode mode, float temperature) {
+    const Reference* locked = nullptr;
+    if (filter_.properties.rfcDebug == 1) {
+        if (reference_ != nullptr) locked = references.At(mode, reference_->index);
+        PDE_MESSAGE("%s", locked != nullptr ? "RFC Lock is enabled! Using last index..."
+                                            : "Ignoring RFC Lock, last index is not valid!");
+    }
+    reference_ = locked != nullptr ? locked : references.Select(mode, temperature);
+    currSubMode_ = mode;
+    if (reference_ == nullptr) PDE_MESSAGE("no reference for pattern %d", mode);
+}
+
+bool ProjectorFlow::SetSmartRef(const Reference& reference) {
+    const std::uint64_t start = IspTimeCodeGet();
+    const auto [data, result] = references.Unpack(reference);
+    if (result > 0) {
+        WriteBackDataCacheRange(filter_.workspace[Workspace::refFrameCache].data(), data.size());
+        PDE_MESSAGE("LZ4 Status=%d DT=%d Time=%duS ", result, reference.dataType,
+                    microseconds_since(start));
+    } else if (result == 0) {
+        PDE_MESSAGE("Using LZ4 Cache DT=%d!", reference.dataType);
+    } else if (data.empty()) {
+        PDE_ERROR("TarsaSetSmartRef LZ4 Error=%d! (DT=%d IDX=%d %f Size=%d)", result,
+                  reference.dataType, reference.index, reference.temperature,
+                  static_cast<int>(reference.data.size()));
+        return false;
+    } else {
+        PDE_MESSAGE("Using uncompressed ref!");
+    }
+    return filter_.driver.SetRMAChannel(PDE_READ_REFERENCE, data.data(), data.size());
+}
+
+// --- the engine ----------------------------------------------------------------------------------
+
+/// False: the engine has no registers for this.
+bool ProjectorFlow::ReconfigurePDE(eCPDEUseCase useCase, const DepthRequest& request) {
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    const sMetaData& meta = *in.meta();
+    if (!has_dots(currSubMode_)) return false;
+
+    const bool dense = is_dense(currSubMode_);
+    const bool asColor = (request.options & DepthRequest::AS_COLOR) != 0;
+    eCPDERegsType type = dense ? PDE_REGS_DENSE : PDE_REGS_SPARSE;
+    if (IsProbing())
+        type = dense ? PDE_REGS_DENSE_PROBING : PDE_REGS_SPARSE_PROBING;
+    else if (!dense && filter_.calibration.NeedsPreset())
+        type = PDE_REGS_SPARSE_GMC;
+    else if (asColor)
+        type = dense ? PDE_REGS_DENSE_COLOR : PDE_REGS_SPARSE_COLOR;
+
+    const Setup setup = {type, meta.format.pixelFormat, meta.format.packType, in.image()->Stride(),
+                         (request.options & DepthRequest::HALF_FLOAT) != 0};
+    const CPDEDrv::Size size = {request.width, request.height};
+    const bool current = filter_.currRegsType == type && setup == setup_;
+    if (current && request == setupOutput_) return true;
+
+    PDE_MESSAGE("*** PDE Tarsa Switched Regs Config: OldRegType=%d NewRegType=%d",
+                filter_.currRegsType, type);
+    if (!filter_.PDEPowerUp(in.channel)) return false;
+    filter_.currRegsType = PDE_REGS_NONE;
+    filter_.driver.SetOutputFormatFP16(setup.halfFloat);
+    const int status = current && !IsProbing()
+                           ? filter_.driver.SetDepthScaleCrop(*filter_.tarsaCalib, type, size)
+                           : filter_.driver.PrepareCfg(*filter_.tarsaCalib, type,
+                                                       filter_.properties.regsTweak, size);
+    if (status != 0) {
+        PDE_ERROR("no registers of type %d for %dx%d: %d", type, size.width, size.height, status);
+        return false;
+    }
+    filter_.currRegsType = type;
+    setup_ = setup;
+    setupOutput_ = request;
+    return true;
+}
+
+bool ProjectorFlow::Start(eCPDEUseCase useCase) {
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    DepthOutputs& out = filter_.useCaseOut[useCase];
+    out.sinkHostMeta = in.inputRefs[DepthFrame::HOST_METADATA];
+    filter_.driver.ResetWMAChannels();
+    bool writes = false;
+    for (const auto& [channel, slot, offset] : outputs) {
+        HeldBuffer& buffer = out.outBuf[slot];
+        if (!buffer) continue;
+        if (filter_.driver.SetWMAChannel(channel, buffer.get(), offset))
+            writes = true;
+        else
+            buffer.Release(); // it would come back with what was in it
+    }
+    if (filter_.calibration.IsDue() && CanCalibrate()) {
+        BindForCalibration(out);
+        writes = true;
+    } else if (IsProbing()) {
+        writes |= Substitute(out, PDE_WRITE_DX) | Substitute(out, PDE_WRITE_DY);
+    }
+    if (!writes || !BindFrame(in) || !SetSmartRef(*reference_)) return false;
+
+    if (sCIspMetaDataSharedDepth* const report = ReportOf(useCase))
+        report->registers =
+            static_cast<std::int16_t>(filter_.currRegsType + 1000 * filter_.properties.regsTweak);
+    filter_.PassStart(*this, useCase, CPDEDrv::Start::both);
+    return true;
+}
+
+/// Whether the engine's registers are such that the matches tell of the calibration.
+bool ProjectorFlow::CanCalibrate() const {
+    const std::uint32_t type = filter_.currRegsType;
+    return type == PDE_REGS_SPARSE || type == PDE_REGS_SPARSE_GMC || type == PDE_REGS_SPARSE_COLOR;
+}
+
+/// Makes the engine write into the workspace, if the output has no buffer.
+bool ProjectorFlow::Substitute(const DepthOutputs& out, ePDEWMACh channel) {
+    for (const auto& row : substitutes) {
+        if (row.channel != channel || out.outBuf[row.slot]) continue;
+        PDE_MESSAGE("%s needs to run but no %s Buffer! Using the internal %s Buffer...",
+                    IsProbing() ? "PPD" : "GMC", row.name, row.name);
+        const std::span<std::byte> plane = filter_.workspace[row.plane];
+        return filter_.driver.SetWMAChannelBuffer(channel,
+                                                  {plane.data(), plane.size(), row.plane.stride},
+                                                  channel == PDE_WRITE_GMS ? gms_header_size : 0);
+    }
+    return false;
+}
+
+void ProjectorFlow::BindForCalibration(const DepthOutputs& out) {
+    const auto plane = [this](const Workspace::Plane& it) {
+        return CPDEDrv::Plane{filter_.workspace[it].data(), it.size, it.stride};
+    };
+    for (const auto& row : substitutes)
+        Substitute(out, row.channel);
+    filter_.driver.SetWMAChannelBuffer(PDE_WRITE_RGSCR, plane(Workspace::rgscrBuffer));
+    if (filter_.calibration.gmcState != GMC_SCANMODE)
+        filter_.driver.SetWMAChannelBufferTiled(plane(Workspace::dr0Buffer));
+    CLogger::Print("GMC Frame Processing Start! SM: %d G: %d\n", currSubMode_,
+                   filter_.calibration.gmcState);
+}
+
+bool ProjectorFlow::BindFrame(const DepthFrame& in) {
+    if (!IsProbing() && !filter_.inFaceFlow && filter_.calibration.gmcState == GMC_SCANMODE) {
+        constexpr std::size_t stride = 448;
+        PDE_MESSAGE("GMC Scan Mode - Reusing original DR GMC output!");
+        const std::span<std::byte> tiles = filter_.workspace[Workspace::dr0Buffer];
+        return filter_.driver.SetRMAChannelDR({tiles.data(), tiles.size(), stride});
+    }
+    return filter_.driver.SetRMAChannel(PDE_READ_FRAME, in.image()->DataPointer(),
+                                        in.image()->Size());
+}
+
+// --- what has come of it -------------------------------------------------------------------------
+
+DepthFlow::After ProjectorFlow::HandlePassDone(eCPDEUseCase useCase) {
+    const CPDEDrv& driver = filter_.driver;
+    const sMetaData& meta = *filter_.useCaseIn[useCase].meta();
+    DepthOutputs& out = filter_.useCaseOut[useCase];
+    const auto written = [&driver](ePDEWMACh channel) { return driver.GetWMADataCounter(channel); };
+    PDE_MESSAGE("<<< PDE Tarsa Done %duS DEP=%x SFT=%x DX=%x DY=%x SC=%x GC=%x DR=%x UC=%u",
+                microseconds_since(frameStartTime_), written(PDE_WRITE_DEPTH),
+                written(PDE_WRITE_NORMALISED), written(PDE_WRITE_DX), written(PDE_WRITE_DY),
+                written(PDE_WRITE_RGSCR), written(PDE_WRITE_GMS), written(PDE_WRITE_TILES),
+                useCase);
+    for (const HeldBuffer& buffer : out.outBuf)
+        if (buffer) buffer->Invalidate();
+    if (const HeldBuffer& points = out.outBuf[DepthOutputs::GMS]) {
+        *static_cast<std::uint16_t*>(points->DataPointer()) =
+            static_cast<std::uint16_t>(std::min(written(PDE_WRITE_GMS), 0xFFFFu));
+        WriteBackDataCacheRange(points->DataPointer(), gms_header_size);
+    }
+
+    if (reprocessMode_ == reprocessed) {
+        CLogger::Print("TarsaHandleReprocessFrameDone\n");
+        SendToFD(useCase);
+        return After::finished;
+    }
+
+    if (filter_.calibration.IsDue()) filter_.calibration.Run();
+    const std::uint32_t matches = driver.GetPSBDepthBin0();
+    const bool safe = safety_.Run(pattern_of(meta), matches);
+    safety_.Notify(meta, safe);
+    ReportWhole(useCase, matches, safe);
+    if (!filter_.calibration.HoldsFrame() || !filter_.inFaceFlow) {
+        SendToSink(useCase);
+        SendToFD(useCase);
+    }
+    return useCase == CPDEPROC_UC_FRONT_STEREO ? After::awaits_partner : After::finished;
+}
+
+void ProjectorFlow::SendToFD(eCPDEUseCase useCase) {
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    const DepthOutputs& out = filter_.useCaseOut[useCase];
+    const sMetaData& meta = *in.meta();
+    CBuffer* const depth = out.outBuf[DepthOutputs::DEPTH].get();
+    if (depth == nullptr || pattern_of(meta) == CISP_PROJECTOR_SUBMODE_IRFLOOD ||
+        filter_.PipeOf(in.channel, CPDEPROC_OUTPUT_DEPTH) == nullptr)
+        return;
+    sFrameExtraInfo info = {};
+    info.width = setupOutput_.width;
+    info.height = setupOutput_.height;
+    if (filter_.Post(in.channel, CPDEPROC_OUTPUT_DEPTH,
+                     {in.image(), in.inputRefs[DepthFrame::METADATA].get(),
+                      in.inputRefs[DepthFrame::HOST_METADATA].get(), depth},
+                     info))
+        return;
+    const std::uint64_t now = IspTimeCodeGet();
+    PDE_ERROR("PDE2FDDcn full, ic %llx now %llx %.3fms!",
+              static_cast<unsigned long long>(meta.timestamp), static_cast<unsigned long long>(now),
+              static_cast<double>(now - meta.timestamp) / ISP_TIME_CODES_PER_MS);
+}
+
+void ProjectorFlow::SendToSink(eCPDEUseCase useCase) {
+    const DepthFrame& in = filter_.useCaseIn[useCase];
+    const DepthOutputs& out = filter_.useCaseOut[useCase];
+    const auto& [dx, dy, gms, normalised, depth] = out.outBuf;
+    if (!filter_.Post(
+            in.channel, CPDEPROC_OUTPUT_FRAME,
+            {out.sinkHostMeta.get(), dx.get(), dy.get(), gms.get(), normalised.get(), depth.get()},
+            in.info))
+        PDE_ERROR("the sink can't keep up, a depth map is dropped: frame=%d",
+                  in.meta()->frameCount);
+}

@@ -1,0 +1,71 @@
+#pragma once
+// Depth from the projector's dots: the engine compares an infrared frame with a reference, which
+// shows the dots on a wall.
+
+#include "camera/drivers/PDE/CPDEDrv.h"
+#include "camera/filters/PDE/DepthFlow.h"
+#include "camera/filters/PDE/ProjectorSafety.h"
+#include "camera/filters/PDE/ReferenceFrames.h"
+#include "camera/filters/PDE/patterns.h"
+
+class CPDEProc;
+struct sCIspMetaDataSharedDepth;
+
+class ProjectorFlow final : public DepthFlow {
+  public:
+    explicit ProjectorFlow(CPDEProc& filter) : filter_(filter), safety_(filter) {}
+
+    bool HandleFrame(eCPDEUseCase useCase) override;
+    After HandlePassDone(eCPDEUseCase useCase) override;
+    void Reset() override;
+
+    ReferenceFrames references;
+
+  private:
+    using Reference = ReferenceFrames::Reference;
+    /// What a set of registers depends on, beside the calibration.
+    struct Setup {
+        std::uint32_t type = 0;
+        std::uint8_t pixelFormat = 0, packType = 0;
+        std::size_t stride = 0;
+        bool halfFloat = false;
+        bool operator==(const Setup&) const = default;
+    };
+
+    /// Where a frame comes from, as the host's block says.
+    enum Origin : std::uint32_t { live = 0, reprocessed = 1, replayed = 2 };
+
+    bool HandleReprocessFrame(eCPDEUseCase useCase);
+    bool IsForRecognition(const sMetaData& meta) const;
+    bool IsProbing() const;
+    bool CanCalibrate() const;
+    void Dump(const DepthFrame& in) const;
+
+    void GetRFCIdx(eCIspProjectorSubMode mode, float temperature);
+    int IndexGet() const { return reference_ != nullptr ? reference_->index : -1; }
+    bool SetSmartRef(const Reference& reference);
+
+    bool ReconfigurePDE(eCPDEUseCase useCase, const DepthRequest& request);
+    bool Start(eCPDEUseCase useCase);
+    bool Substitute(const DepthOutputs& out, ePDEWMACh channel);
+    void BindForCalibration(const DepthOutputs& out);
+    bool BindFrame(const DepthFrame& in);
+
+    sCIspMetaDataSharedDepth* ReportOf(eCPDEUseCase useCase) const;
+    void ReportPartly(eCPDEUseCase useCase) const;
+    void ReportWhole(eCPDEUseCase useCase, std::uint32_t matches, bool safe) const;
+    void ReportSource(sCIspMetaDataSharedDepth& report) const;
+    void SendToFD(eCPDEUseCase useCase);
+    void SendToSink(eCPDEUseCase useCase);
+
+    CPDEProc& filter_;
+    ProjectorSafety safety_;
+
+    const Reference* reference_ = nullptr; ///< for the last frame
+    eCIspProjectorSubMode currSubMode_ = CISP_PROJECTOR_SUBMODE_NONE;
+    std::uint32_t currProbeMode_ = 0;
+    std::uint64_t frameStartTime_ = 0;
+    Setup setup_;              ///< of the registers that are in the engine,
+    DepthRequest setupOutput_; ///< and what they make
+    std::uint32_t reprocessMode_ = live;
+};

@@ -1,0 +1,28 @@
+#include "camera/filters/PDE/ProjectorSafety.h"
+
+#include "camera/filters/PDE/CPDEProc.h"
+
+bool ProjectorSafety::Run(eCIspProjectorSubMode mode, std::uint32_t matches) const {
+    constexpr std::uint32_t flood_most = 2500, dots_least = 10000;
+    const bool safe =
+        mode == CISP_PROJECTOR_SUBMODE_IRFLOOD ? matches < flood_most : matches > dots_least;
+    PELLUM_MESSAGE(filter_.DbgLevelGet(), "FPD: SubMode=%d, PSB=%d, Result=%d (FMax:%d PMin:%d)",
+                   mode, matches, safe, flood_most, dots_least);
+    return safe;
+}
+
+void ProjectorSafety::Notify(const sMetaData& meta, bool safe) {
+    constexpr std::uint32_t forced_retry = 3, covered = 1 << 16;
+    if (safe && told_ == State::safe) return;
+    if (!safe && filter_.properties.attentionRetry == forced_retry &&
+        pattern_of(meta) == CISP_PROJECTOR_SUBMODE_SPARSE_LOWPOWER) {
+        PELLUM_MESSAGE(filter_.DbgLevelGet(), "Camera Covered - force projector on");
+        safe = true;
+    }
+    const sWordPair time = sWordPair::of(meta.timestamp);
+    const std::uint32_t words[] = {pattern_of(meta) | (safe ? 0 : covered), meta.frameCount,
+                                   time.low, time.high};
+    // One that gets lost is told again with the next frame.
+    const bool told = filter_.PostToCapture(std::as_bytes(std::span(words)));
+    told_ = told ? safe ? State::safe : State::covered : State::unknown;
+}

@@ -1,0 +1,26 @@
+#pragma once
+// Whether something covers the camera: then the projector must not shine into it. The engine's
+// count of matches tells, and the capture filter switches the light off.
+
+#include "camera/filters/PDE/patterns.h"
+
+#include <cstdint>
+
+class CPDEProc;
+
+class ProjectorSafety {
+  public:
+    explicit ProjectorSafety(CPDEProc& filter) : filter_(filter) {}
+
+    /// Whether a frame with so many matches shows that nothing does.
+    bool Run(eCIspProjectorSubMode mode, std::uint32_t matches) const;
+    /// Each frame that isn't safe is told, and the first one that is.
+    void Notify(const sMetaData& meta, bool safe);
+    void Reset() { told_ = State::unknown; }
+
+  private:
+    enum class State : std::uint8_t { unknown, safe, covered };
+
+    CPDEProc& filter_;
+    State told_ = State::unknown;
+};

@@ -1,0 +1,179 @@
+// What the host asks for: sizes, a module's calibration, files and properties.
+
+#include "camera/filters/PDE/CPDEProc.h"
+#include "pellum/board.h"
+
+#include <cstring>
+
+namespace {
+
+std::span<const std::byte> bytes_of(const sCIspDataFile& file) {
+    return {static_cast<const std::byte*>(pellum::board.pointer_to(file.address)), file.size};
+}
+
+struct Property {
+    std::uint32_t DepthProperties::*value;
+    const char* text;
+    bool flag = false;
+};
+constexpr std::uint32_t first_property = 0x400A, register_write = 0x400B, power_state = 0x4008;
+constexpr Property property_rows[] = {
+    {&DepthProperties::regAddr, nullptr},
+    {},
+    {&DepthProperties::rfcDebug, "RFC Debug"},
+    {&DepthProperties::enableAllTypes, "Enable All IR Types", true},
+    {&DepthProperties::regsTweak, "RegsUpdate Tweak"},
+    {&DepthProperties::gmcDebug, "GMC Debug"},
+    {&DepthProperties::faceTimeout, "Face IR Timeout"},
+    {&DepthProperties::ppdDebug, "PPD Debug"},
+    {&DepthProperties::useCase, "UseCase Debug"},
+    {&DepthProperties::frameDump, "RPC Frame Dump"},
+    {&DepthProperties::frameDumpRatio, "RPC Frame Dump Ratio"},
+    {&DepthProperties::stillDump, "RPC Still Dump"},
+    {&DepthProperties::rgbIrGmcDebug, "RGB IR GMC Debug"},
+    {&DepthProperties::forceDepth, "Force Depth", true},
+    {&DepthProperties::forceSplitPD, "Force SplitPD"},
+    {&DepthProperties::disableGMS, "Disable GMS correction", true},
+    {&DepthProperties::inputDumpRatio, "RPC Input Frame Dump Ratio"},
+    {&DepthProperties::attentionRetry, "Attention reTry"},
+};
+
+/// Registers that neither start the engine nor say where it reads and writes.
+bool is_harmless(std::uint32_t offset) {
+    constexpr std::uint32_t triggers_end = 0x58, scales = 0x1B000, scales_end = 0x1C000;
+    return offset % 4 == 0 && ((offset >= triggers_end && offset < TARSA_WRITE_ENABLES) ||
+                               (offset >= scales && offset < scales_end));
+}
+
+} // namespace
+
+int CPDEProc::CmdProcessor(std::size_t opcode, std::size_t size, std::size_t, void* arguments) {
+    namespace command = pde_command;
+    using It = CPDEProc;
+    static constexpr camera::Handlers<10> handlers{
+        command::CalDataGet.on<&It::CmdCalDataGet>(),
+        command::OutputConfig.on<&It::CmdOutputConfig>(),
+        command::PropertyWrite.on<&It::CmdPropertyWrite>(),
+        command::PropertyRead.on<&It::CmdPropertyRead>(),
+        command::CalDataSet.on<&It::CmdCalDataSet>(),
+        command::EnableOutOfBoundDepth.on<&It::CmdEnableOutOfBoundDepth>(),
+        command::TarsaSetCalib.on<&It::CmdTarsaSetCalib>(),
+        command::TarsaSetRef.on<&It::CmdTarsaSetRef>(),
+        command::TarsaSetSpotDB.on<&It::CmdTarsaSetSpotDB>(),
+    };
+    const auto handler = handlers[opcode];
+    PELLUM_CHECK_TEXT(ASSERT, "0", handler != nullptr);
+    handler(static_cast<CIOObject*>(this), opcode, size, arguments);
+    return 0;
+}
+
+void CPDEProc::CmdOutputConfig(const camera::ChannelHead& head, const sPDEOutputConfig& config) {
+    enum : std::uint32_t { dx, dy, gms, normalised, depth };
+    const bool projector = head.channel == IR_CAM_CH;
+    if (!projector && head.channel > TELE_CAM_CH)
+        return CAMERA_REFUSE("%s: channel %d has no depth of its own", NameGet(),
+                             static_cast<int>(head.channel));
+    if (!workspace.Allocate()) return CAMERA_REFUSE("%s: no memory", NameGet());
+    projector_.references.RoomSet(workspace[Workspace::refFrameCache]);
+
+    DepthRequest& request = requests[projector ? CPDEPROC_UC_TARSA : CPDEPROC_UC_SDOF];
+    request.configured = true;
+    const bool ctm = (config.options & DepthRequest::CTM) != 0;
+    if (config.type == normalised || config.type == depth || (config.type <= dy && ctm))
+        request = {true, config.width, config.height, config.options};
+    if (projector) requests[CPDEPROC_UC_FRONT_STEREO] = request;
+    PELLUM_MESSAGE(debugLevel_,
+                   "Got PDEOutputConfig: Type:%d Width:%d Height:%d Options:%d, ch %zu",
+                   config.type, config.width, config.height, config.options,
+                   static_cast<std::size_t>(head.channel));
+}
+
+void CPDEProc::CmdEnableOutOfBoundDepth(const camera::ChannelHead& head, bool enable) {
+    if (head.channel < std::size(outOfBoundDepth)) outOfBoundDepth[head.channel] = enable;
+}
+
+// --- the module's calibration --------------------------------------------------------------------
+
+void CPDEProc::CmdCalDataGet(const camera::ChannelHead&, sCIspCmdChPDECalDataGet* answer) {
+    answer->valid = tarsaCalib.has_value();
+    if (!tarsaCalib) return;
+    answer->defaultShiftX = driver.DepthConfigGet().defaultShiftX;
+    answer->defaultShiftY = driver.DepthConfigGet().defaultShiftY;
+    std::memcpy(answer->calibration, &*tarsaCalib, sizeof(answer->calibration));
+    answer->shift = driver.GetShiftParams();
+    answer->config = driver.DepthConfigGet();
+}
+
+void CPDEProc::CmdCalDataSet(const camera::ChannelHead&, const sCIspCmdChPDECalDataSet* command) {
+    if (!tarsaCalib) return CAMERA_REFUSE("%s: there is no calibration to replace", NameGet());
+    std::memcpy(&*tarsaCalib, command->calibration, sizeof(*tarsaCalib));
+    currRegsType = PDE_REGS_NONE;
+}
+
+/// The host may change its file at any time, so it is copied.
+void CPDEProc::CmdTarsaSetCalib(const camera::ChannelHead&, const sCIspDataFile& file) {
+    PELLUM_MESSAGE(debugLevel_, "Got a PDE calibration! Type=%d Size=%d(%lu)", file.type, file.size,
+                   sizeof(*tarsaCalib));
+    currRegsType = PDE_REGS_NONE;
+    tarsaCalib.reset();
+    const std::span<const std::byte> bytes = bytes_of(file);
+    if (bytes.size() != sizeof(*tarsaCalib)) {
+        std::uint32_t version = 0;
+        std::memcpy(&version, bytes.data(), std::min(bytes.size(), sizeof(version)));
+        PELLUM_ERROR(debugLevel_, "PCE Calibration loading failed! (%x, %d != %lu)", version,
+                     file.size, sizeof(*tarsaCalib));
+        return;
+    }
+    std::memcpy(&tarsaCalib.emplace(), bytes.data(), sizeof(*tarsaCalib));
+    const auto& uuid = tarsaCalib->uuid;
+    CLogger::Print("[PDE] PCE Calibration v%d loaded! (UUID: %02X%02X%02X%02X-%02X%02X-%02X%02X-"
+                   "%02X%02X-%02X%02X%02X%02X%02X%02X)\n",
+                   tarsaCalib->version, uuid[0], uuid[1], uuid[2], uuid[3], uuid[4], uuid[5],
+                   uuid[6], uuid[7], uuid[8], uuid[9], uuid[10], uuid[11], uuid[12], uuid[13],
+                   uuid[14], uuid[15]);
+}
+
+void CPDEProc::CmdTarsaSetRef(const camera::ChannelHead&, const sCIspDataFile& file) {
+    PELLUM_MESSAGE(debugLevel_, "Got a PDE Ref! Type=%d Size=%d", file.type, file.size);
+    const ReferenceFrames::Reference* const reference =
+        projector_.references.Load(file.type, bytes_of(file));
+    if (reference == nullptr) return CAMERA_REFUSE("%s: the reference has no place", NameGet());
+    PELLUM_MESSAGE(debugLevel_, "RFC Type=%d Size=%d Idx=%d Fmt=%d Tmp=%f", file.type,
+                   static_cast<int>(reference->data.size()), reference->index, reference->fmt,
+                   reference->temperature);
+}
+
+void CPDEProc::CmdTarsaSetSpotDB(const camera::ChannelHead&, const sCIspDataFile&) {
+    CAMERA_REFUSE("%s: nobody looks for spots yet", NameGet());
+}
+
+// --- properties ----------------------------------------------------------------------------------
+
+void CPDEProc::CmdPropertyWrite(const camera::ChannelHead&, std::uint32_t id, std::uint32_t value) {
+    if (id < first_property || id - first_property >= std::size(property_rows)) return;
+    if (id == register_write) return RegisterWrite(value);
+    const Property& row = property_rows[id - first_property];
+    if (row.flag) value = value != 0;
+    properties.*row.value = value;
+    if (row.text != nullptr) PELLUM_MESSAGE(debugLevel_, "%s: %d", row.text, value);
+
+    if (row.value == &DepthProperties::regsTweak) currRegsType = PDE_REGS_NONE;
+    if (row.value == &DepthProperties::rgbIrGmcDebug) calibration.Demand(GMC_RGB_IR_NEED_TO_RUN);
+    if (row.value == &DepthProperties::gmcDebug) {
+        calibration.Demand(GMC_NEED_TO_RUN);
+        calibration.gmcTemperature = calibration.no_temperature;
+    }
+}
+
+/// At the place that the property before has named.
+void CPDEProc::RegisterWrite(std::uint32_t value) {
+    const std::uint32_t offset = std::exchange(properties.regAddr, properties.none);
+    if (!poweredUp_ || !is_harmless(offset))
+        return CAMERA_REFUSE("%s: register 0x%x can't be written", NameGet(), offset);
+    PELLUM_MESSAGE(debugLevel_, "PDE Reg Write: 0x%x=0x%x !", offset, value);
+    driver.RegisterWrite(offset, value);
+}
+
+void CPDEProc::CmdPropertyRead(const camera::ChannelHead&, std::uint32_t id, std::uint32_t& value) {
+    if (id == power_state) value = poweredUp_;
+}

@@ -1,0 +1,226 @@
+// From a message to the flow that measures it, at once or in its turn.
+
+#include "camera/filters/PDE/CPDEProc.h"
+#include "camera/records/host_section_depth.h"
+
+#include <cstring>
+
+namespace {
+
+/// From one frame to another; the tags have 24 bits.
+std::int32_t frames_between(std::uint32_t first, std::uint32_t second) {
+    return static_cast<std::int32_t>((second - first) << 8) >> 8;
+}
+
+} // namespace
+
+eCPDEUseCase CPDEProc::GetUseCaseFromPin(std::size_t pin) const {
+    const std::size_t channel = InputPinChannel(pin);
+    switch (pin % CPDEPROC_INPUT_TOT) {
+    case CPDEPROC_INPUT_PROJECTOR:
+    case CPDEPROC_INPUT_PROJECTOR_STILL:
+        return CPDEPROC_UC_TARSA;
+    case CPDEPROC_INPUT_STEREO:
+        return channel <= TELE_CAM_CH ? CPDEPROC_UC_SDOF : CPDEPROC_UC_FRONT_STEREO;
+    case CPDEPROC_INPUT_SPLIT_PD:
+        PELLUM_ERROR(debugLevel_, "Split PD is not supported in Brune or Velmo based devices");
+        break;
+    default:
+        PELLUM_ERROR(debugLevel_, "unknown pin %zu, inputChannelId %zu", pin, channel);
+    }
+    PELLUM_CHECK_TEXT(ASSERT, "0", false);
+    return CPDEPROC_UC_TOT;
+}
+
+void CPDEProc::BufferProcessor(std::size_t pin, std::size_t buffers, CBuffer** ref,
+                               std::size_t size, void* extra) {
+    PELLUM_CHECK(PRE, buffers <= DepthFrame::MAX_REF);
+    DepthFrame frame;
+    frame.pin = pin;
+    frame.channel = InputPinChannel(pin);
+    frame.count = buffers;
+    for (std::size_t i = 0; i < buffers; ++i)
+        frame.inputRefs[i] = HeldBuffer(ref[i]);
+    if (pin % CPDEPROC_INPUT_TOT == CPDEPROC_INPUT_GMS_LOOP) {
+        if (DepthFlow* const flow = flows_[CPDEPROC_UC_SDOF])
+            flow->HandleResults({static_cast<const std::byte*>(extra), size});
+        return;
+    }
+    std::memcpy(&frame.info, extra, std::min(size, sizeof(frame.info)));
+
+    const sMetaData* const meta = frame.meta();
+    if (meta == nullptr || !frame.host()) {
+        PELLUM_ERROR(debugLevel_, "No Metadata(%p) or HostMetaData(%p)! Skiping!",
+                     static_cast<const void*>(meta), static_cast<void*>(frame.host().header()));
+        return;
+    }
+    PELLUM_MESSAGE(debugLevel_, "isBusy %d, gmcState %s[%d], BM %d, FT %d, SM %s[%d], FC %d",
+                   IsBusy(), name_of(calibration.gmcState), calibration.gmcState,
+                   meta->ae.bracketMode, meta->ae.irMarker, name_of(pattern_of(*meta)),
+                   pattern_of(*meta), meta->frameCount);
+    switch (TurnOf(frame)) {
+    case Turn::now:
+        Handle(std::move(frame), true);
+        break;
+    case Turn::without_outputs:
+        Handle(std::move(frame), false);
+        break;
+    case Turn::never:
+        break;
+    case Turn::later:
+        PELLUM_MESSAGE(debugLevel_, "Busy. Storing. ch %u, pin %zu, FC 0x%x, ST: %d",
+                       static_cast<unsigned>(frame.channel), pin, meta->frameCount,
+                       frame.syncTag());
+        if (!queue_.Push(std::move(frame))) PELLUM_ERROR(debugLevel_, "Busy. Queue is full!");
+    }
+    PopAndHandleFromFilterQueue();
+}
+
+/// While a frame waits for a calibration's result, those that only light the face go past it.
+CPDEProc::Turn CPDEProc::TurnOf(const DepthFrame& frame) const {
+    if (!IsBusy()) return WaitsForPartner(frame) ? Turn::later : Turn::now;
+    const sMetaData& meta = *frame.meta();
+    if (pass_.flow != nullptr || face_flow_of(meta) == KVZ_FLOW_NONE ||
+        GetUseCaseFromPin(frame.pin) != CPDEPROC_UC_TARSA)
+        return Turn::later;
+    if (!has_dots(pattern_of(meta))) {
+        PELLUM_MESSAGE(debugLevel_,
+                       "Flood frame during scan mode - handle frame, no output buffers");
+        return Turn::without_outputs;
+    }
+    if (face_flow_of(meta) == KVZ_FLOW_AUTHENTICATION_COACHING_3DOD &&
+        meta.ae.bracketMode != REQUEST_COACHING) {
+        PELLUM_MESSAGE(debugLevel_, "non flood frame during pre-check GMC scan, discard it");
+        return Turn::never;
+    }
+    return Turn::later;
+}
+
+void CPDEProc::PopAndHandleFromFilterQueue() {
+    while (!IsBusy()) {
+        std::optional<DepthFrame> frame =
+            queue_.Pop([this](const DepthFrame& it) { return !WaitsForPartner(it); });
+        if (!frame) return;
+        PELLUM_MESSAGE(debugLevel_, "Poping ch %zu,  pin %zu, b %zu, FC 0x%x, ST: %d",
+                       frame->channel, frame->pin, frame->count, frame->meta()->frameCount,
+                       frame->syncTag());
+        Handle(std::move(*frame), true);
+    }
+}
+
+void CPDEProc::Handle(DepthFrame frame, bool takesOutputs) {
+    const eCPDEUseCase useCase = GetUseCaseFromPin(frame.pin);
+    if (useCase == CPDEPROC_UC_SDOF && !JoinPair(frame)) return;
+    useCaseIn[useCase] = std::move(frame);
+    const bool keeps = useCase == CPDEPROC_UC_SDOF ? keepOutputBuffers
+                                                   : useCase == CPDEPROC_UC_FRONT_STEREO &&
+                                                         currFrontStereoState == FRONT_INFRARED;
+    if (takesOutputs && !keeps) SaveOutputBuffers(useCase);
+
+    DepthFlow* const flow = flows_[useCase];
+    const bool taken = useCase == CPDEPROC_UC_TARSA ? HandleProjectorFrame()
+                       : useCase == CPDEPROC_UC_FRONT_STEREO
+                           ? HandleFrontFrame()
+                           : flow != nullptr && flow->HandleFrame(useCase);
+    if (taken) return;
+    PELLUM_MESSAGE(debugLevel_, "Frame handle completed");
+    if (useCase != CPDEPROC_UC_TARSA) FreeAdjacent();
+    FreeFrame(useCase);
+}
+
+void CPDEProc::SaveOutputBuffers(eCPDEUseCase useCase) {
+    const std::size_t channel = useCaseIn[useCase].channel;
+    DepthOutputs& out = useCaseOut[useCase] = {};
+    out.outBufKvz = BufferFrom(channel, CPDEPROC_POOL_KVZ);
+    for (std::uint32_t slot = 0; slot < DepthOutputs::SLOTS; ++slot)
+        out.outBuf[slot] = BufferFrom(channel, slot);
+    out.outBuf6 = BufferFrom(channel, CPDEPROC_POOL_6);
+    out.outBuf9 = BufferFrom(channel, CPDEPROC_POOL_META);
+}
+
+bool CPDEProc::HandleProjectorFrame() {
+    currFrontStereoState = FRONT_IDLE;
+    const DepthFrame& in = useCaseIn[CPDEPROC_UC_TARSA];
+    const sMetaData& meta = *in.meta();
+    if (is_for_calibration(meta) && calibration.gmcState != GMC_SCANMODE) {
+        PELLUM_MESSAGE(debugLevel_, "GMC Frame. Pushing to inputUnderProcess");
+        inputUnderProcess_ = in;
+    }
+    if (properties.useCase == properties.none) {
+        const eKVZFlow part = face_flow_of(meta);
+        PELLUM_MESSAGE(debugLevel_, "kVZFlowType: %s[%d]", name_of(part), part);
+        inFaceFlow = part != KVZ_FLOW_NONE;
+        if (inFaceFlow && calibration.gmcState == GMC_NEED_TO_RUN)
+            calibration.gmcState = GMC_FAILED;
+    } else {
+        PELLUM_MESSAGE(debugLevel_, "Overriding Tarsa usecase: %d!", inFaceFlow);
+        inFaceFlow = properties.useCase != 0;
+    }
+    return projector_.HandleFrame(CPDEPROC_UC_TARSA);
+}
+
+// --- pairs ---------------------------------------------------------------------------------------
+
+/// A newer frame of the camera whose last one still hopes for its partner.
+bool CPDEProc::WaitsForPartner(const DepthFrame& frame) const {
+    return GetUseCaseFromPin(frame.pin) == CPDEPROC_UC_SDOF && adjacent.busy &&
+           adjacent.channel == frame.channel &&
+           frames_between(*adjacent.syncTag, frame.syncTag()) > 0;
+}
+
+/// False: its time has passed.
+bool CPDEProc::JoinPair(const DepthFrame& frame) {
+    if (!adjacent.syncTag) return true;
+    const std::int32_t later = frames_between(*adjacent.syncTag, frame.syncTag());
+    if (later < 0) {
+        PELLUM_MESSAGE(debugLevel_,
+                       "Already handling adjacent frame with higher sync-tag (%d). "
+                       "Dropping this one",
+                       *adjacent.syncTag);
+        return false;
+    }
+    if (later > 0 && adjacent.busy) {
+        PELLUM_MESSAGE(debugLevel_,
+                       "Frame drop detected. droping previous frame ST: %d. "
+                       "Handling current one ST:%d",
+                       *adjacent.syncTag, frame.syncTag());
+        FreeAdjacent();
+        useCaseOut[CPDEPROC_UC_SDOF] = {};
+    }
+    return true;
+}
+
+/// An infrared frame is measured by its dots first, and stays for the colour frame that follows.
+bool CPDEProc::HandleFrontFrame() {
+    const DepthFrame& in = useCaseIn[CPDEPROC_UC_FRONT_STEREO];
+    DepthFlow* const flow = flows_[CPDEPROC_UC_FRONT_STEREO];
+    const bool infrared = in.channel == IR_CAM_CH;
+    PELLUM_MESSAGE(debugLevel_, "RGB-IR channel %zu (%s Frame)", in.channel,
+                   infrared ? "IR" : "RGB");
+    if (flow == nullptr) return false;
+    if (!infrared) {
+        currFrontStereoState = FRONT_COLOR;
+        if (in.info.kind != FRAME_KIND_STILL) return flow->HandleFrame(CPDEPROC_UC_FRONT_STEREO);
+        PELLUM_MESSAGE(debugLevel_, "Still frame, skipping RGB-IR stereo processing!");
+        return false;
+    }
+    if (in.image() == nullptr) return false;
+    if (auto* const report = in.host().section<sCIspMetaDataSharedDepth>())
+        report->format = report->current_format;
+    currFrontStereoState = FRONT_INFRARED;
+    return projector_.HandleFrame(CPDEPROC_UC_FRONT_STEREO);
+}
+
+void CPDEProc::StoreAdjacentInputBuffers(eCPDEUseCase useCase) {
+    PELLUM_MESSAGE(debugLevel_, "StoreAdjacentInputBuffers, useCase %u", useCase);
+    adjacent.frame = std::exchange(useCaseIn[useCase], {});
+    adjacent.channel = adjacent.frame.channel;
+    if (useCase != CPDEPROC_UC_SDOF) return;
+    adjacent.busy = true;
+    adjacent.syncTag = adjacent.frame.syncTag();
+}
+
+void CPDEProc::FreeAdjacent() {
+    adjacent.frame = {};
+    adjacent.busy = keepOutputBuffers = false;
+}
