@@ -226,7 +226,7 @@ class CAWBAFE : public CObject {
     // CAWBAFEFrame.cpp
     bool Settled() const;
     bool StartingUp() const { return stream.awbFrameCount <= stream.firstNFrame; }
-    void TakeCarriedResult(const sMetaData& meta);
+    bool TakeCarriedResult(const sMetaData& meta);
     void MeasureLight(const sMetaData& meta);
     void WatchStartup(const sMetaData& meta);
     void ComputeByProducts();
@@ -253,6 +253,7 @@ class CAWBAFE : public CObject {
     awb::EstimatorInput DescribeFrame() const;
 
     // CAWBAFEResults.cpp
+    void TakeOffFlash();
     void FillGains(sAWBMetaData& result) const;
     void FillDetails(sAWBMetaData& result) const;
     void FillHostSection(const sAWBMetaData& result, sCIspMetaDataSharedAWB& host) const;

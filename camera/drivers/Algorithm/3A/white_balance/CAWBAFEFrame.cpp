@@ -58,14 +58,15 @@ void CAWBAFE::Process(const sMetaData& meta) {
     lastFrame = {meta.frameCount, frame_flags(meta)};
     rawImageSize = meta.rawImageSize;
     channel = meta.channel;
+    TakeOffFlash();
     if (!stats && awbScheme != AWB_SCHEME_MANUAL_WB) return;
 
     stream.awbFrameCount = std::min<u16>(stream.awbFrameCount + 1, stream.awbFrameCountMax);
-    if (StartingUp() || !stream.freezeAfterStart) {
-        TakeCarriedResult(meta);
+    const bool frozen = stream.freezeAfterStart && !StartingUp();
+    if (TakeCarriedResult(meta) || !frozen) {
         MeasureLight(meta);
         LightMeasured(meta);
-        RunScheme(meta);
+        if (!frozen) RunScheme(meta);
         light.prevLux = light.scene.mean;
         ComputeCCM(meta);
         ComputeByProducts();
@@ -81,13 +82,11 @@ bool CAWBAFE::Settled() const {
 }
 
 /// A camera that has been a slave goes on from the white point that its master gave it.
-void CAWBAFE::TakeCarriedResult(const sMetaData& meta) {
+bool CAWBAFE::TakeCarriedResult(const sMetaData& meta) {
     const sCarriedWB& carried = meta.awb.carriedWB;
-    if (!carried.isBypassConv && !meta.proc.masterSwitched) return;
-    const Locus locus = tuning.locus();
-    if (!(carried.x > locus.left_end() && carried.x < locus.right_end() && carried.y >= 0 &&
-          carried.y <= side))
-        return;
+    if (!carried.isBypassConv && !meta.proc.masterSwitched) return false;
+    // The sky's blue lies beyond the lamps' locus.
+    if (!(carried.x > 0 && carried.x <= side && carried.y >= 0 && carried.y <= side)) return false;
 
     Apply({carried.x, carried.y});
     stream.awbFrameCount = stream.awbFrameCountMax;
@@ -99,6 +98,7 @@ void CAWBAFE::TakeCarriedResult(const sMetaData& meta) {
     params.mixScore = params.tint = params.skinWeight = 0;
     params.priorWP = {};
     TakeCarriedDaylight(meta);
+    return true;
 }
 
 void CAWBAFE::TakeCarriedDaylight(const sMetaData& meta) {
@@ -218,7 +218,8 @@ void CAWBAFE::calculateSkinOnlyWBGain(u16 lux) {
     float& weight = stream.skinOnlyWeight;
     if (Settled()) {
         const float step = nominalFrameRate / 10 / light.frameRate;
-        if (fdAWBMeta.fdAssistState == FD_ASSIST_MODIFIED) {
+        if (fdAWBMeta.fdAssistState == FD_ASSIST_MODIFIED &&
+            awbScheme == AWB_SCHEME_2D_HISTOGRAM) { // other schemes don't look at faces
             Point& white = fdAWBMeta.whitePointFiltered;
             white = Projected(tuning.projectionPoints, lux, white);
             const float away = (white.x - balance.wpApplied.x) / 20;

@@ -15,11 +15,15 @@ bool CAWBAFE::ComputeAWBGains(u16 sceneLux, u32 analogGain) {
 
     Point& estimate = balance.wpEstimate;
     if (Settled()) {
-        if (tuning.temporalCoherenceEnable)
-            estimate = histogram.coherence.TemporalCoherenceGainFiltering(
-                histogram.chromaHist, lux, balance.wpApplied, estimate);
-        const std::optional<Point> next =
-            limited_step(tuning, balance.wpApplied, estimate, light.frameRate);
+        const Point& applied = balance.wpApplied;
+        std::optional<Point> next = limited_step(tuning, applied, estimate, light.frameRate);
+        if (tuning.temporalCoherenceEnable) {
+            // It shortens the step. Whether the white is near is judged without it.
+            const Point filtered = histogram.coherence.TemporalCoherenceGainFiltering(
+                histogram.chromaHist, lux, applied, estimate);
+            if (next)
+                next = limited_step(tuning, applied, filtered, light.frameRate).value_or(filtered);
+        }
         if (!next) return true;
         estimate = *next;
     }

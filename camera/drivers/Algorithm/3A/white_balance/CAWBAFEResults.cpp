@@ -36,6 +36,14 @@ s16 with_8_fraction_bits(float value) { return saturate<s16>(value * 256); }
 
 } // namespace
 
+void CAWBAFE::TakeOffFlash() {
+    if (!balance.unlit) return;
+    balance.wbGainFloat = balance.unlit->wbGainFloat;
+    balance.wbGain = balance.unlit->wbGain;
+    balance.ccm = balance.unlit->ccm;
+    balance.unlit.reset();
+}
+
 void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
                              sPerModuleLEDCalibData calib) {
     const auto unbias = [](float& measured, u16 gain) {
@@ -49,6 +57,8 @@ void CAWBAFE::ProjectFlashWP(float weight, float ratio, eFlashLEDType type,
                       flashWhitePointProjector.ParamInit(weight, ratio, type, calib,
                                                          tuning.ledWPProjectionConfig));
 
+    TakeOffFlash();
+    balance.unlit = {balance.wbGainFloat, balance.wbGain, balance.ccm};
     Matrix matrix = scaled(balance.ccm, 1.f / unityGain);
     const FlashWhite white = flashWhitePointProjector.WhitePointProject(
         light.ambient, light.scene, balance.wbGainFloat, matrix);

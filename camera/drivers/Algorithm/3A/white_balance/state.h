@@ -64,6 +64,13 @@ struct Balance {
     CalibrationPair colorCalGain;
     bool stable = false;
 
+    /// What a flash has taken the place of, for its own frame only.
+    struct Unlit {
+        Gains wbGainFloat;
+        FixedGains wbGain;
+        FixedMatrix ccm;
+    };
+    std::optional<Unlit> unlit;
     bool flashWPActive = false; ///< the flash's white goes beside the gains, not into them
     FixedGains flashWBGain = secondGain;
     float flashWPParam = 0;

@@ -135,6 +135,7 @@ class AWBChannel {
     std::uint32_t lastFrameNumber = 0;
     bool master = false; ///< in the last frame that the core has run on
     bool updateSuspended = false;
+    bool lastWasLit = false; ///< by a flash
 
     std::uint32_t bracketingFramesLeft = 0;
     std::array<std::uint8_t, 2> preflashRunCount = {};

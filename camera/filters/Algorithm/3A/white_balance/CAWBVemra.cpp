@@ -130,5 +130,10 @@ void AWBChannel::Post(eAWBEvents event) {
 
 void AWBChannel::Suspend(bool suspend) {
     core.Suspend(suspend);
+    if (suspend && !updateSuspended && lastPosted) {
+        // Not a flash's white, but that to which the preview returns.
+        const std::uint16_t* const gain = lastPosted.as<sAWBMetaData>()->wbGains;
+        core.UpdateMatchedWBGain(gain[0], gain[1], gain[3]);
+    }
     updateSuspended = suspend;
 }

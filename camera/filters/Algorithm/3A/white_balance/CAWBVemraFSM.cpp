@@ -155,6 +155,7 @@ void AWBChannel::FSMCalcParamsMainFlash() {
     const auto [without, with] = meta.flash.mainFlashValues;
     PELLUM_MESSAGE(owner.DbgLevelGet(), "%s[%zu]: Yn_str %d, Ynl_str %d, Yoff %d", owner.NameGet(),
                    ch, with, without, with - without);
+    lastWasLit = true;
     SetStats(true);
     core.SetFrameRateForHistAWB(meta.frameRate);
     core.Process(meta);

@@ -61,7 +61,7 @@ class Estimation {
             params.valid = true;
             return grey.centroid.point_or(estimate);
         }
-        if (!params.valid || !in.steady)
+        if (!params.valid) // no white has ever been seen
             return centroid_of(trimmed, [](u64 count, u32) { return count; }).point_or(planeCentre);
 
         const float hold =

@@ -91,6 +91,25 @@ TEST_F(WhiteBalance, ARedWallFoolsOnlyGreyWorld) {
     EXPECT_LT(result.wbGains[0], 0.7f * lamps[1].red);
 }
 
+TEST_F(WhiteBalance, NeitherAFlashNorARestartTakesAColouredWallForWhite) {
+    load_grey_band(core);
+    scene.kelvin = 4000;
+    scene.SetLux(300);
+    scene.meta.ae.flashOffLux = 300;
+    StartHistogram();
+    scene.Paint(0, 0, 16, 16, scene.ChartColour(11));
+    Run(60);
+    const FixedGains held = core.GetPreCCMGain();
+    for (const bool flash : {true, false}) {
+        flashOn = flash;
+        if (!flash) core.MinimalReset();
+        Run();
+        flashOn = false;
+        Run(40);
+        EXPECT_EQ(core.GetPreCCMGain(), held) << flash;
+    }
+}
+
 TEST_F(WhiteBalance, BlackFramesHoldTheWhitePoint) {
     load_grey_band(core);
     StartHistogram();
@@ -120,6 +139,10 @@ TEST_F(WhiteBalance, SuspendedOrFrozenGainsHoldThroughAChangeOfLamp) {
     core.PropertyWrite(AWB_PROPERTY_FREEZE_AFTER_START, 1);
     Run(5);
     EXPECT_EQ(core.GetPreCCMGain(), held);
+    core.ProjectFlashWP(1, 0, FLASH_LED_TYPE_GPIO, {});
+    EXPECT_NE(core.GetPreCCMGain(), held);
+    Run();
+    EXPECT_EQ(core.GetPreCCMGain(), held) << "a flash's colours are its own frame's only";
     core.PropertyWrite(AWB_PROPERTY_FREEZE_AFTER_START, 0);
     core.Suspend(true);
     Run(10);
@@ -152,18 +175,17 @@ TEST_F(WhiteBalance, TheStartUpEndsWhenExposureMoves) {
     EXPECT_EQ(frames_without_lux([this] { scene.meta.skipStartupFrames2 = 1; }), 2);
 }
 
-TEST_F(WhiteBalance, TheCoherenceFilterIgnoresWhatChangesLittle) {
+TEST_F(WhiteBalance, TheCoherenceFilterSlowsTheWayToANewWhiteButArrives) {
     StartHistogram();
     core.SetTemporalCoherenceFilter(true);
     Run(10);
     const Point before = White();
-    scene.kelvin = 6000;
-    Run(10);
-    EXPECT_THAT(White(), IsAt(before.x, before.y, 0.f));
     scene.kelvin = 2856;
     Run();
     EXPECT_GT(host.relEntropyQ12, 2000u);
     EXPECT_GT(White().x, before.x);
+    Run(600);
+    EXPECT_LT(gain_error(result, lamps[0]), 0.08f);
 }
 
 TEST_F(WhiteBalance, ImpossibleStatisticsKeepTheLastResult) {

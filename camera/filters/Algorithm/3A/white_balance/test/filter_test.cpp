@@ -110,6 +110,44 @@ TEST_F(WhiteBalanceFilter, ThePaceIsThatOfTimeAlsoWhenOnlyEverySecondFrameComes)
     });
 }
 
+TEST_F(WhiteBalanceFilter, ALockDuringAFlashHoldsThePreviewsColours) {
+    with_bench([](Bench& it) {
+        it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
+        it.filter.PreflashRunCntSet(0, 8, 8, true);
+        it.scene.SetLux(100);
+        it.scene.meta.ae.flashOffLux = 100;
+        it.scene.meta.flash.ledType = FLASH_LED_TYPE_DUAL_LED;
+        it.scene.meta.flash.intensity = 1;
+        for (const Flash locked : {preflash1, main_flash, off}) {
+            it.scene.kelvin = 2856;
+            const sAWBMetaData preview = it.frames(100);
+            for (const Flash phase : {preflash1, settle1, main_flash, off}) {
+                it.scene.meta.flash.exposurePhase = phase;
+                it.scene.kelvin = phase == off ? 2856 : 5000;
+                it.frame(phase);
+                if (phase == locked) it.filter.UpdateSuspend(0, true);
+            }
+            EXPECT_THAT(it.frames(3).wbGains, ElementsAreArray(preview.wbGains)) << locked;
+            it.filter.UpdateResume(0, true);
+            it.frame();
+        }
+    });
+}
+
+TEST_F(WhiteBalanceFilter, ARestingCameraStillTakesOverWhatItsMasterSaw) {
+    with_bench([](Bench& it) {
+        it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
+        it.scene.kelvin = 2856;
+        it.frames(100);
+        it.filter.SuspendUponAEStableSet(0, 1);
+        it.scene.meta.ae.isStable = 1;
+        it.scene.kelvin = 7500; // beyond the table of lamps
+        it.scene.meta.proc.masterSwitched = 1;
+        it.scene.meta.awb.carriedWB = {0, 0, 1, 0, 9.5f, 18.78f, 0};
+        EXPECT_GT(it.frames(1).cct, 6000);
+    });
+}
+
 TEST_F(WhiteBalanceFilter, AFlashIsMeasuredTwiceAndAfterwardsThePreviewHasItsOldColours) {
     with_bench([](Bench& it) {
         it.filter.SchemeSet(0, AWB_SCHEME_2D_HISTOGRAM);
