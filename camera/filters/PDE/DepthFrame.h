@@ -52,7 +52,7 @@ struct DepthOutputs {
     HeldBuffer outBufKvz, outBuf6, outBuf9;
 };
 
-/// What the host wants of a use case. Without a size, nothing.
+/// What the host wants of a use case.
 struct DepthRequest {
     enum Option : std::uint32_t { AS_COLOR = 1 << 0, HALF_FLOAT = 1 << 1, CTM = 1 << 2 };
 

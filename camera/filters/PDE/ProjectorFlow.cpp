@@ -248,7 +248,9 @@ bool ProjectorFlow::ReconfigurePDE(eCPDEUseCase useCase, const DepthRequest& req
 
     const Setup setup = {type, meta.format.pixelFormat, meta.format.packType, in.image()->Stride(),
                          (request.options & DepthRequest::HALF_FLOAT) != 0};
-    const CPDEDrv::Size size = {request.width, request.height};
+    // A host that only wants disparities names no size.
+    CPDEDrv::Size size = {request.width, request.height};
+    if (size.width == 0 || size.height == 0) size = {552, 656};
     const bool current = filter_.currRegsType == type && setup == setup_;
     if (current && request == setupOutput_) return true;
 

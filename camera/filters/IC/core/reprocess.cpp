@@ -193,6 +193,7 @@ void CImageCaptureAbrin::RecordedSettingsRestore(const HostBlock& block, sMetaDa
     if (const auto* const af = block.section<sCIspMetaDataSharedAF>()) focus_restore(meta.af, *af);
     if (const auto* const projector = block.section<sCIspMetaDataSharedProjector>()) {
         const u32 pattern = meta.projector.evaluation = projector->pattern;
+        meta.projector.temperature = static_cast<float>(projector->temperatures[1]) / 32;
         meta.projector.bPDEFrame = pattern != 0 && pattern != ic::flood_pattern && pattern != 5;
     }
     if (const auto* const raw = block.section<sCIspMetaDataSharedRawProc>())

@@ -75,9 +75,8 @@ class ScriptedEngine final : public chip::Device {
     chip::Line& interrupt_;
 };
 
-struct DepthRig : WithServices {
-    static constexpr std::uint16_t width = 640, height = 480;
-    static constexpr std::size_t infrared = IR_CAM_CH, buffers = 24;
+struct DepthStream : WithServices {
+    static constexpr std::size_t infrared = IR_CAM_CH;
     static constexpr std::uint32_t sparse = CISP_PROJECTOR_SUBMODE_SPARSE,
                                    dense = CISP_PROJECTOR_SUBMODE_DENSE,
                                    flood = CISP_PROJECTOR_SUBMODE_IRFLOOD;
@@ -88,8 +87,10 @@ struct DepthRig : WithServices {
         std::uint32_t frame;
     };
 
-    ScriptedEngine engine{machine,
-                          wrapper.core().interrupt(chip::InterruptController::external + 14)};
+    /// Of the infrared picture.
+    std::uint16_t width = 640, height = 480;
+    std::size_t buffers = 24; ///< in each pool
+    std::size_t map_rows = 528;
 
     static HostLayout layout() {
         HostLayout it;
@@ -97,13 +98,17 @@ struct DepthRig : WithServices {
         return it;
     }
 
-    /// Buffers of one size, which all have to come back.
+    /// Buffers of one size in the host's memory, which all have to come back.
     struct Pool {
-        Pool(const char* name, std::size_t size, std::size_t stride = 0)
-            : size_(size), stride_(stride),
-              pool(name, nullptr, buffers, 1, &size_, &alignment_, &stride_) {}
+        Pool(const char* name, std::size_t count, std::size_t size, std::size_t stride = 0)
+            : bytes(CBufferPoolStatic::PoolSizeGet(count, 1, &size, &alignment)),
+              memory(CSharedMemory::Malloc(bytes, 0)), buffers(count),
+              pool(name, nullptr, memory, bytes, count, 1, &size, &alignment, &stride) {}
         ~Pool() { EXPECT_EQ(pool.BufferInPoolGet(), buffers) << pool.NameGet(); }
-        std::size_t size_, stride_, alignment_ = 64;
+        static constexpr std::size_t alignment = 64;
+        const std::size_t bytes;
+        void* const memory;
+        const std::size_t buffers;
         CBufferPoolStatic pool;
     };
 
@@ -112,9 +117,12 @@ struct DepthRig : WithServices {
         serve([&] {
             CPowerControlService::instance->SetPMUBaseAddress(
                 reinterpret_cast<void*>(chip::IspPowerManager::address));
-            Pool images("Images", 2 * width * height, 2 * width), metas("Metas", sizeof(sMetaData)),
-                blocks("Blocks", layout().size()), maps("Maps", 1152 * 528, 1152),
-                points("Points", 64064, 64064);
+            const std::size_t stride = arch::round_up(std::size_t{width} * 2, 64);
+            Pool images("Images", buffers, stride * height, stride),
+                metas("Metas", buffers, sizeof(sMetaData)),
+                blocks("Blocks", buffers, layout().size()),
+                maps("Maps", buffers, 1152 * map_rows, 1152),
+                points("Points", buffers, 64064, 64064);
             CPipe rear_frames[] = {{"Wide", nullptr, 32}, {"Tele", nullptr, 32}};
             CPipe frames("In", nullptr, 32), sink("Sink", nullptr, 32), faces("Faces", nullptr, 32),
                 capture("Capture", nullptr, 32);
@@ -174,7 +182,8 @@ struct DepthRig : WithServices {
         std::memcpy(end, &temperature, sizeof(temperature));
         return filter->TarsaSetRef(infrared, file(0x100 + mode * 27 + index, bytes));
     }
-    int calibrate(const sCIspCmdChTarsaCalibration& calibration = module(width, height)) {
+    int calibrate() { return calibrate(module(width, height)); }
+    int calibrate(const sCIspCmdChTarsaCalibration& calibration) {
         return filter->TarsaSetCalib(infrared,
                                      file(255, std::as_bytes(std::span(&calibration, 1))));
     }
@@ -199,12 +208,15 @@ struct DepthRig : WithServices {
         });
     }
     /// `finish` is for the host's block and the buffers.
+    /// What the camera has seen; otherwise nothing.
+    std::function<void(CBuffer&)> expose;
     void post(CPipe& pipe, const Edit& edit,
               const std::function<void(std::vector<CBuffer*>&)>& finish = nullptr) {
         const auto image = HeldBuffer::From(&pools[0]->pool),
                    record = HeldBuffer::From(&pools[1]->pool),
                    block = HeldBuffer::From(&pools[2]->pool);
         ASSERT_TRUE(image && record && block);
+        if (expose) expose(*image.get());
         sMetaData& meta = *record.as<sMetaData>() = {};
         std::memset(block->DataPointer(), 0, block->Size());
         auto& header = *block.as<sCIspMetaDataShared>();
@@ -248,6 +260,11 @@ struct DepthRig : WithServices {
 
   private:
     std::vector<void*> files_;
+};
+
+struct DepthRig : DepthStream {
+    ScriptedEngine engine{machine,
+                          wrapper.core().interrupt(chip::InterruptController::external + 14)};
 };
 
 } // namespace camera::test

@@ -130,8 +130,11 @@ TEST_F(DepthFilter, TheReferenceFollowsTheProjectorsTemperature) {
 TEST_F(DepthFilter, TheEngineGetsNoBufferThatIsTooSmall) {
     streaming([&] {
         ready();
-        for (const auto& [columns, rows, depth] :
-             {std::tuple(552, 512, true), {576, 528, true}, {577, 400, false}, {552, 529, false}}) {
+        for (const auto& [columns, rows, depth] : {std::tuple(552, 512, true),
+                                                   {576, 528, true},
+                                                   {577, 400, false},
+                                                   {552, 529, false},
+                                                   {0, 0, false}}) {
             configure(std::uint16_t(columns), std::uint16_t(rows));
             frame(sparse);
             const auto maps = sent(*to_sink);
@@ -139,8 +142,7 @@ TEST_F(DepthFilter, TheEngineGetsNoBufferThatIsTooSmall) {
             EXPECT_EQ(maps[0].buffers.back().get() != nullptr, depth) << columns << "x" << rows;
             EXPECT_TRUE(maps[0].buffers[1]) << "the disparities have a size of their own";
         }
-        for (const auto& [columns, rows] :
-             {std::pair(0, 512), {552, 0}, {1025, 10}, {65535, 65535}}) {
+        for (const auto& [columns, rows] : {std::pair(1025, 10), {65535, 65535}}) {
             configure(std::uint16_t(columns), std::uint16_t(rows));
             engine.passes.clear();
             frame(sparse);
@@ -266,7 +268,7 @@ TEST_F(DepthFilter, TheCalibrationTravelsBothWays) {
 TEST_F(DepthFilter, TheHostGetsTheDepthOfAFrameThatItHasSentBack) {
     streaming([&] {
         ready();
-        Pool mine("Mine", 512 * 100, 512);
+        Pool mine("Mine", 1, 512 * 100, 512);
         HeldBuffer depth = HeldBuffer::From(&mine.pool);
         const auto again = [&](std::uint16_t kind) {
             post(
@@ -389,7 +391,7 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
                     there, [&](const auto& it) { return inside(range, it.first, it.second); }))
                     << "channel " << bit;
         };
-        for (int step = 0; step < 600; ++step) {
+        for (int step = 0; step < 6000; ++step) {
             SCOPED_TRACE(step);
             switch (any(10)) {
             case 0:
@@ -429,6 +431,7 @@ TEST_F(DepthFilter, WhateverTheHostDoesTheEngineStaysInItsBuffers) {
             }
             sent(*to_sink), sent(*to_faces), told_to_capture();
         }
+        EXPECT_GT(engine.passes.size(), 300u);
         filter->ChannelStop(infrared, 1500);
         engine.hangs = false;
         for (const std::uint32_t property : {0x400C, 0x400D, 0x400E, 0x400F, 0x4017})
