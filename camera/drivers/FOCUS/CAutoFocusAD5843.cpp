@@ -6,7 +6,6 @@
 #include "pellum/objects/CLogger.h"
 
 #include <new>
-#include <numbers>
 
 namespace {
 
@@ -21,22 +20,6 @@ constexpr CAutoFocusAD584x::Row ad5843 = {.chip = {.driver = "CAutoFocusAD5843",
                                           .registers = regs::ad5843,
                                           .position = focus::ad5843_position,
                                           .afeGain = 0x0900};
-
-/// Of a module that has said nothing yet.
-sOisCalData ad5843_stabiliser() {
-    constexpr float pi = std::numbers::pi_v<float>;
-    sOisCalData it = {};
-    it.flags = 1 << 2;
-    it.emCoupling[0] = it.emCoupling[1] = 61696;
-    it.micronsToB[0] = 4330;
-    it.micronsToB[1] = 4361;
-    it.radiansFromXtoH[0] = 1.25f * pi;
-    it.radiansFromXtoH[1] = 1.75f * pi;
-    it.radiansFromXtoB[0] = 0.75f * pi;
-    it.radiansFromXtoB[1] = 1.25f * pi;
-    it.autofocusDampingGel = 1;
-    return it;
-}
 
 } // namespace
 
@@ -57,7 +40,7 @@ CAutoFocusDevice* CAutoFocusAD5843::IsAttached(CSMBusController* ioCtrl, const c
 CAutoFocusAD5843::CAutoFocusAD5843(const char* name, CObject* parent, CSMBusController* ioCtrl,
                                    std::uint8_t address)
     : CAutoFocusAD584x(name, parent, ioCtrl, address, ad5843) {
-    oisData_ = ad5843_stabiliser();
+    oisData_ = focus::unmeasured_stabiliser();
     stabiliser_.Calibrate(oisData_, Bends());
     if (CAutoFocusAD5843::Reset() != 0) PELLUM_ERROR(debugLevel_, "%s: Init failed\n", NameGet());
     oisBiasOn_ = apsBiasOn_ = true; // from the next reset on

@@ -2,12 +2,20 @@
 // The chips that also measure their lens's height, and hold it there. What only one chip does is in
 // its own class.
 
+#include "arch/saturate.h"
 #include "camera/drivers/FOCUS/CAutoFocusStabilised.h"
 #include "camera/drivers/FOCUS/ad584x_registers.h"
 #include "camera/drivers/FOCUS/position/PositionModel.h"
 #include "camera/drivers/FOCUS/position/end_stop_clamp.h"
 #include "camera/drivers/FOCUS/position/optics.h"
 #include "camera/drivers/FOCUS/position/velocity_filter.h"
+
+namespace focus {
+
+/// A height as the interface has it.
+inline int z(float micrometres) { return arch::saturate<int>(micrometres * um); }
+
+} // namespace focus
 
 class CAutoFocusAD584x : public CAutoFocusStabilised {
   public:
@@ -128,7 +136,10 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     /// Supplies that are off take their bits from the control register.
     std::uint16_t WithoutSupplies(std::uint16_t control) const;
     void Supply(bool& on, bool wanted, std::uint16_t bits);
+    /// The focus coil warms up slowly: it is measured with every thousandth reading, or at once.
+    void WatchCoil(bool now);
 
+    focus::PositionModel::Surroundings Around(int oisX, int oisY, float neighbour) const;
     float LastHeight() const {
         return static_cast<float>(static_cast<int>(apsLastPosition_)) / 256;
     }
@@ -153,6 +164,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     int clampTarget_ = 0, lastDrive_ = 0;
     focus::VelocityFilter velocity_;
     CAutoFocusApsMetaDataSample sample_ = {};
+    std::uint16_t coilAge_ = 0; ///< readings since it was measured
 
   private:
     void Publish();
@@ -160,6 +172,7 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     float HeldHeight(int z) const;
     float Counts(Drives halves) const;
 
+    int coilResistance_ = 0, coilTemperature_ = 0; ///< ohms and °C, 16 fraction bits
     std::uint16_t arcMode_ = 1, arcBase_ = 0x9F;
     bool ringingControlEnabled_ = true, arcRequested_ = true, arcForceOff_ = false;
     std::int16_t velOLTargetCode_ = 0;

@@ -8,10 +8,11 @@
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace {
 
-int z(float micrometres) { return arch::saturate<int>(micrometres * 256); }
+using focus::z;
 
 float um(int height) { return static_cast<float>(height) / 256; }
 
@@ -34,7 +35,7 @@ void CAutoFocusAD584x::APSCalibrationDataSet(const sApsCalData* data) {
     take(apsCurrentBiasReg_, data->apsCurrentBiasReg);
     take(afeOffsetReg_, data->afeOffsetReg);
     take(oisBiasReg_, data->oisBiasReg);
-    if (data->AFResFrequency > 0) {
+    if (data->AFResFrequency > 0 && row_.registers.softens_by_step) {
         arcBase_ = std::min<std::uint16_t>(
             arch::saturate<std::uint8_t>(1 / (data->AFResFrequency * period) - 128), 0xFF);
         arcRegister_ = static_cast<std::uint16_t>(arcBase_ | arcMode_ << 8);
@@ -122,15 +123,21 @@ float CAutoFocusAD584x::CountsOf(Drives halves,
     return Counts(halves) - disturbance.Sum();
 }
 
+focus::PositionModel::Surroundings CAutoFocusAD584x::Around(int oisX, int oisY,
+                                                            float neighbour) const {
+    return {.code = lastCode_,
+            .x = um(oisX),
+            .y = um(oisY),
+            .driveX = drives_.x,
+            .driveY = drives_.y,
+            .neighbour = neighbour,
+            .height = LastHeight()};
+}
+
 void CAutoFocusAD584x::APSDeltaGetPosition(int* out, int oisX, int oisY, float neighbour,
                                            bool readNow, bool stored) {
-    const focus::PositionModel::Surroundings around = {.code = lastCode_,
-                                                       .x = um(oisX),
-                                                       .y = um(oisY),
-                                                       .driveX = drives_.x,
-                                                       .driveY = drives_.y,
-                                                       .neighbour = neighbour,
-                                                       .height = LastHeight()};
+    WatchCoil(readNow);
+    const focus::PositionModel::Surroundings around = Around(oisX, oisY, neighbour);
     const focus::PositionModel::Disturbance disturbance = model_.Disturb(around);
     Compensate(around);
     const auto openLoop = model_.Lens().HeightOf(lastCode_, currentGravityZ_);
@@ -179,18 +186,39 @@ void CAutoFocusAD584x::SetAPSRaw(short west, short east, float temperature) {
     TemperatureSet(temperature);
 }
 
-/// The coil's resistance is nobody's to measure.
 void CAutoFocusAD584x::ApsGetRawSensorMeasurement(short* west, short* east, int* resistance, bool) {
+    WatchCoil(false);
     const Drives halves = Halves();
     give(west, halves.x);
     give(east, halves.y);
-    give(resistance, 0);
+    give(resistance, coilResistance_);
+}
+
+void CAutoFocusAD584x::WatchCoil(bool now) {
+    constexpr std::uint16_t seldom = 1000;
+    constexpr float copper = 0.004f; // of its resistance, for a degree
+    if (row_.registers.coil_monitor == 0) return;
+    if (!now && coilAge_ < seldom) {
+        ++coilAge_;
+        return;
+    }
+    coilAge_ = 0;
+    const auto counts = Read(row_.registers.coil_monitor);
+    if (!counts) return;
+    const float ohms = std::abs(static_cast<std::int16_t>(*counts)) * row_.registers.ohms_a_count;
+    const float cold = model_.Data().coil_res / 256.0f,
+                celsius = model_.Data().coil_init_temp / 256.0f;
+    coilResistance_ = arch::saturate<int>(ohms * 65536);
+    coilTemperature_ = cold > 0 && celsius > 0
+                           ? arch::saturate<int>(((ohms / cold - 1) / copper + celsius) * 65536)
+                           : 0;
 }
 
 void CAutoFocusAD584x::ApsGetCoilTemp(int* af_res, int* coil_temp) {
     PELLUM_CHECK_TEXT(PRE, "af_res != NULL", af_res != nullptr, return );
     PELLUM_CHECK_TEXT(PRE, "coil_temp != NULL", coil_temp != nullptr, return );
-    *af_res = *coil_temp = 0;
+    *af_res = coilResistance_;
+    *coil_temp = coilTemperature_;
 }
 
 // --- what has shifted since the factory ----------------------------------------------------------

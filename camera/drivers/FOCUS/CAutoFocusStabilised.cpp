@@ -27,6 +27,9 @@ CAutoFocusStabilised::CAutoFocusStabilised(const char* name, CObject* parent,
     maxPosition_ = window_.max;
     currentDac_ = requestedDac_ = fixedDac_ = ZeroDac();
     bEnableFocusDACLimiting_ = true;
+    const int farthest = static_cast<int>(chip.stabiliser.farthest * 256);
+    for (int& stop : videoStops_)
+        stop = std::clamp(stop, -farthest, farthest);
 }
 
 // --- the bus -------------------------------------------------------------------------------------
@@ -109,8 +112,13 @@ int CAutoFocusStabilised::StreamCodes(Drives codes) {
 }
 
 void CAutoFocusStabilised::DriveCode(std::uint16_t dac) {
-    currentDac_ = dac;
     WriteCode(CodeOf(dac));
+    currentDac_ = dac;
+}
+
+void CAutoFocusStabilised::MoveCode(std::uint16_t dac) {
+    currentDac_ = dac;
+    DriveCode(dac);
 }
 
 std::uint16_t CAutoFocusStabilised::HeldCode(std::uint16_t requested) const {
@@ -124,7 +132,7 @@ std::uint16_t CAutoFocusStabilised::HeldCode(std::uint16_t requested) const {
 
 int CAutoFocusStabilised::MoveToCode(std::uint16_t requested, unsigned short position) {
     requestedDac_ = requested;
-    DriveCode(HeldCode(requested));
+    MoveCode(HeldCode(requested));
     currentPosition_ = position;
     PELLUM_MESSAGE(debugLevel_, "%s: moved to position %d, code2Write=0x%x", chip_.driver, position,
                    currentDac_);
@@ -165,7 +173,7 @@ bool CAutoFocusStabilised::InfinityToStandby(unsigned int* delay) {
     if (!focusEnabled_)
         DriveCode(fixedDac_);
     else if (!rests)
-        DriveCode(ZeroDac());
+        MoveCode(ZeroDac());
     if (focusEnabled_) requestedDac_ = ZeroDac();
     if (!focusEnabled_ || rests) Standby(true);
     return true;
@@ -176,7 +184,7 @@ bool CAutoFocusStabilised::StandbyToInfinity(unsigned int* delay) {
     if (!focusEnabled_) DriveCode(fixedDac_);
     if (!focusEnabled_ || requestedDac_ == window_.min) return true;
     requestedDac_ = window_.min;
-    DriveCode(window_.Hold(requestedDac_));
+    MoveCode(window_.Hold(requestedDac_));
     return false;
 }
 

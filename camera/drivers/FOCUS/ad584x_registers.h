@@ -25,10 +25,26 @@ struct Registers {
     std::uint8_t afe_offset, ois_bias, aps_current, afe_gain;
     /// How the coil's steps are softened: a period in bits 0 to 7, a mode in bits 8 and 9.
     std::uint8_t ringing;
-    bool softens_by_step = true;          ///< the length of a step chooses the mode
     std::uint16_t ois_supply, aps_supply; ///< bits of `control`
+    bool softens_by_step = true;          ///< the length of a step chooses the mode
+    /// The focus coil's resistance, if the chip measures it, in so many ohms a count.
+    std::uint8_t coil_monitor = 0;
+    float ohms_a_count = 0;
 };
 
+/// It answers 2 or 3, and only at the other address. Of the first revision, `afe_offset` and the
+/// Hall sensors' trims have changed places.
+inline constexpr Registers ad5842 = {.identity = 0x03,
+                                     .afe_offset = 0x08,
+                                     .ois_bias = 0x0A,
+                                     .aps_current = 0x09,
+                                     .afe_gain = 0x0E,
+                                     .ringing = 0x0F,
+                                     .ois_supply = 0x00A0,
+                                     .aps_supply = 0x0110,
+                                     .softens_by_step = false,
+                                     .coil_monitor = 0x1D,
+                                     .ohms_a_count = 2000 / 4095.0f / 14.389051f};
 inline constexpr Registers ad5843 = {.identity = 0x04,
                                      .afe_offset = 0x08,
                                      .ois_bias = 0x09,

@@ -1,6 +1,9 @@
 #include "camera/filters/IC/probe_lists.h"
 
 #include "camera/common/services/sensor_tunings.h"
+#include "camera/drivers/FOCUS/CAutoFocusAD5840.h"
+#include "camera/drivers/FOCUS/CAutoFocusAD5841.h"
+#include "camera/drivers/FOCUS/CAutoFocusAD5842.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5843.h"
 #include "camera/drivers/FOCUS/CAutoFocusAD5844.h"
 #include "camera/drivers/FOCUS/CAutoFocusSTAMFI.h"
@@ -51,8 +54,7 @@ CAutoFocusDevice* no_focus_driver(CSMBusController*, const char*, CObject*,
 }
 // Chips with position sensors, which have no driver.
 constexpr FocusProbe ROHM64305 = no_focus_driver, ROHM64303 = no_focus_driver,
-                     ROHM64293 = no_focus_driver, AD5840 = no_focus_driver,
-                     AD5841 = no_focus_driver, AD5842 = no_focus_driver;
+                     ROHM64293 = no_focus_driver;
 
 } // namespace
 
@@ -96,8 +98,9 @@ const FocusProbe focusArray[] = {ROHM64305,
                                  CAutoFocusSTAMFI::IsAttached,
                                  CAutoFocusSX8750::IsAttached,
                                  nullptr};
-const FocusProbe oisArray[] = {
-    CAutoFocusAD5844::IsAttached, CAutoFocusAD5843::IsAttached, AD5842, AD5841, AD5840, nullptr};
+const FocusProbe oisArray[] = {CAutoFocusAD5844::IsAttached, CAutoFocusAD5843::IsAttached,
+                               CAutoFocusAD5842::IsAttached, CAutoFocusAD5841::IsAttached,
+                               CAutoFocusAD5840::IsAttached, nullptr};
 const StrobeProbe strobeArray[] = {CStrobeFenwa::IsAttached,
                                    CStrobeLM3566::IsAttached,
                                    CStrobeBosk::IsAttached,

@@ -7,20 +7,8 @@ namespace chip {
 
 namespace {
 
-enum : std::uint8_t {
-    identity,
-    revision,
-    control,
-    sideways_drive = 0x04,
-    focus_drive = 0x06,
-    held_height = 0x09,
-    first_loop_word = 0x1C
-};
-constexpr std::uint16_t forget_all = 0x0800;
-
+enum : std::uint8_t { identity, revision, control, held_height = 0x09, first_loop_word = 0x1C };
 constexpr int trim_middle = 0x80;
-// The chip's own thermometer.
-constexpr double counts_a_degree = 5.72, counts_at_zero = 1569;
 
 /// A coil's code lies in the low eleven bits.
 constexpr int code_of(unsigned word) { return static_cast<int>(word << 21) >> 21; }
@@ -87,7 +75,7 @@ void PositionActuator::receive(std::span<const std::uint8_t> bytes) {
     if (bytes.size() == 1) return; // a read follows
     for (const std::uint8_t byte : bytes.subspan(1))
         (*this)[next_++] = byte;
-    if (bytes[0] == control && word(control) == forget_all) {
+    if (bytes[0] == control && word(control) == chip_.forget_all) {
         forget();
         restart();
     } else if (bytes[0] >= first_loop_word) {
@@ -123,18 +111,18 @@ void PositionActuator::take_sideways(const std::array<int, 2>& codes) {
         held_place_ = codes;
     else
         for (std::uint16_t i = 0; i < codes.size(); ++i)
-            set_number(2 * (sideways_drive + i), 2, static_cast<std::uint32_t>(codes[i]));
+            set_number(2 * (chip_.sideways_codes + i), 2, static_cast<std::uint32_t>(codes[i]));
     drive();
 }
 
 void PositionActuator::drive() {
     FloatingLens::Drive drive;
     if (word(control) != 0) {
-        const auto current = [&](std::uint8_t address) {
-            return code_of(word(address)) / chip_.codes_a_milliampere;
+        const auto current = [&](int address) {
+            return code_of(word(static_cast<std::uint8_t>(address))) / chip_.codes_a_milliampere;
         };
-        drive.currents = {current(focus_drive),
-                          {current(sideways_drive), current(sideways_drive + 1)}};
+        const std::uint8_t sideways = chip_.sideways_codes;
+        drive.currents = {current(chip_.focus_code), {current(sideways), current(sideways + 1)}};
         if (loops_ && loops_->holds_focus()) drive.focus_loop = &loops_->focus_spring();
         if (loops_ && loops_->holds_sideways()) drive.sideways_loop = &loops_->sideways_spring();
     }
@@ -168,13 +156,17 @@ void PositionActuator::measure(std::span<std::uint8_t> block) {
     if (loops_ && loops_->holds_sideways()) all.halls = loops_->halls(raw, currents);
     if (loops_ && loops_->holds_focus()) all.focus[0] = loops_->height(raw, currents);
 
-    const double warmth = counts_at_zero + counts_a_degree * temperature_;
-    const std::array<double, 6> values = {all.halls[0], all.halls[1], all.focus[0], all.focus[1], 0,
-                                          warmth};
-    for (unsigned place = 0; place < values.size(); ++place)
+    const std::array<double, 4> values = {all.halls[0], all.halls[1], all.focus[0], all.focus[1]};
+    for (unsigned place = 0; place < (chip_.focus_bias != 0 ? 4 : 2); ++place)
         put(block, place,
-            static_cast<int>(std::lround(place == 5 ? std::clamp(values[place], 0.0, 4095.0)
-                                                    : std::clamp(values[place], -2048.0, 2047.0))));
+            static_cast<int>(std::lround(std::clamp(values[place], -2048.0, 2047.0))));
+
+    const std::size_t at = chip_.thermometer;
+    if (at + 1 >= block.size()) return;
+    const auto warmth = static_cast<unsigned>(std::clamp(
+        std::round(chip_.counts_at_zero + chip_.counts_a_degree * temperature_), 0.0, 4095.0));
+    block[at] = static_cast<std::uint8_t>((block[at] & 0xF0) | warmth >> 8);
+    block[at + 1] = static_cast<std::uint8_t>(warmth);
 }
 
 } // namespace chip

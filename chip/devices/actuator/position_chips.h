@@ -17,7 +17,14 @@ struct PositionChip {
     /// them and the focus sensor.
     std::uint8_t trims;
     std::uint16_t hall_bias, focus_bias;
-    bool has_loops = false; ///< of its own
+    bool has_loops = false;             ///< of its own
+    std::uint8_t focus_code = 0x06;     ///< register
+    std::uint8_t sideways_codes = 0x04; ///< two; the second address writes them, too
+    std::uint16_t forget_all = 0x0800;  ///< to the control register
+
+    /// Its thermometer's low nibble and byte in the measurements, and its scale.
+    std::uint8_t thermometer = 7;
+    double counts_at_zero = 1569, counts_a_degree = 5.72;
 
     double codes_a_milliampere = 2047.0 / 300;
     static constexpr int full_scale = 1023;
@@ -25,6 +32,40 @@ struct PositionChip {
 
 namespace actuators {
 
+/// The oldest ones have no sensor for the focus.
+inline constexpr PositionChip ad5840 = {.addresses = {0x0E, 0x0E},
+                                        .identity = 0x01,
+                                        .revision = 0x0002,
+                                        .measurement_bytes = 5,
+                                        .trims = 0x09,
+                                        .hall_bias = 0x0020,
+                                        .focus_bias = 0,
+                                        .focus_code = 0x0D,
+                                        .sideways_codes = 0x40, // nobody else does
+                                        .forget_all = 0x0100,
+                                        .thermometer = 3,
+                                        .counts_at_zero = 1953.76,
+                                        .counts_a_degree = 7.1917,
+                                        .codes_a_milliampere = 8.9};
+inline constexpr PositionChip ad5841 = {.addresses = {0x0E, 0x0E},
+                                        .identity = 0x02,
+                                        .revision = 0x0001,
+                                        .measurement_bytes = 5,
+                                        .trims = 0x07,
+                                        .hall_bias = 0x0020,
+                                        .focus_bias = 0,
+                                        .forget_all = 0x0100,
+                                        .thermometer = 3,
+                                        .counts_at_zero = 1948,
+                                        .counts_a_degree = 7.2,
+                                        .codes_a_milliampere = 8.9};
+inline constexpr PositionChip ad5842 = {.addresses = {0x1C, 0x1C},
+                                        .identity = 0x03,
+                                        .measurement_bytes = 6,
+                                        .trims = 0x07,
+                                        .hall_bias = 0x00A0,
+                                        .focus_bias = 0x0110,
+                                        .codes_a_milliampere = 8.9};
 inline constexpr PositionChip ad5843 = {.identity = 0x04,
                                         .measurement_bytes = 6,
                                         .trims = 0x07,

@@ -18,7 +18,7 @@ void SensorTable::Calibrate(const sApsSensorModel& data) {
     reference_ = data.chi * voltage;
     referenceGain_ = data.lambda * voltage;
     calibratedAt_ = data.ApsInitialTemp / 256.0f;
-    drift_[0] = data.beta * 0x1p-8f;
+    SetDrift(data.beta);
     drift_[1] = data.d2 * 0x1p-12f;
     driftGain_ = data.rho * 0x1p-20f;
 }

@@ -42,6 +42,8 @@ class SensorTable {
     };
 
     void Calibrate(const sApsSensorModel& data);
+    /// Counts a degree, with 8 fraction bits.
+    void SetDrift(std::int16_t drift) { drift_[0] = drift * 0x1p-8f; }
     /// For counts without what disturbs.
     Reading HeightOf(float counts, float temperature) const;
 

@@ -1,6 +1,7 @@
 #include "camera/drivers/FOCUS/position/StabiliserModel.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace focus {
 
@@ -71,6 +72,21 @@ float beside(float value, float centre, float share) {
 }
 
 } // namespace
+
+sOisCalData unmeasured_stabiliser() {
+    constexpr float pi = std::numbers::pi_v<float>;
+    sOisCalData it = {};
+    it.flags = 1 << 2;
+    it.emCoupling[0] = it.emCoupling[1] = 61696;
+    it.micronsToB[0] = 4330;
+    it.micronsToB[1] = 4361;
+    it.radiansFromXtoH[0] = 1.25f * pi;
+    it.radiansFromXtoH[1] = 1.75f * pi;
+    it.radiansFromXtoB[0] = 0.75f * pi;
+    it.radiansFromXtoB[1] = 1.25f * pi;
+    it.autofocusDampingGel = 1;
+    return it;
+}
 
 Matrix Matrix::inverse() const {
     const float determinant = xx * yy - xy * yx;

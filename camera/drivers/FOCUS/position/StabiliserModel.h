@@ -20,6 +20,9 @@ struct Matrix {
     Matrix inverse() const;
 };
 
+/// Of a module that has said nothing yet.
+sOisCalData unmeasured_stabiliser();
+
 class StabiliserModel {
   public:
     static constexpr int fullScale = 1023; ///< codes

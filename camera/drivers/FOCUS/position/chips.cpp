@@ -7,6 +7,11 @@ namespace {
 using enum Camera;
 
 // clang-format off
+constexpr Module ad5842_modules[] = {
+    {24, wide, 6.0f, 4.0f, 0.0048f,   3600, 100, false},
+    {26, wide, 6.6f, 4.0f, 0.0056f,   3600, 100, false},
+    {0,  wide, 4.0f, 4.0f, 0.004392f, 3600, 100, false}};
+
 constexpr Module ad5843_modules[] = {
     {23, wide, 4.0f, 4.0f, 0.004392f, 3600, 100, true},
     {24, tele, 6.0f, 6.6f, 0.0048f,   7500, 400, false},
@@ -31,6 +36,25 @@ constexpr Module ad5844_modules[] = {
 // clang-format on
 
 } // namespace
+
+constexpr PositionChip ad5842_position = {.codesPerMilliampere = 8.9f,
+                                          .codesAStep = 2,
+                                          .modules = ad5842_modules,
+                                          .subtractsHalves = true,
+                                          .bendsMore = true,
+                                          .coupling = {-680, 1023, true},
+                                          .wideCoupling = {-680, 1023, true},
+                                          .twoHeights = 1 << 2,
+                                          .undrivenStop = 1 << 4,
+                                          .measuresNeutral = true,
+                                          .straightCoil = true,
+                                          .searchAsMeasured = true,
+                                          .cutsBothEnds = true,
+                                          .reportsRequest = false,
+                                          .movesFreely = true,
+                                          .movesSetPosition = true,
+                                          .distortsByImage = true,
+                                          .patience = 60};
 
 constexpr PositionChip ad5843_position = {.modules = ad5843_modules,
                                           .singleChartProject = 25,

@@ -5,6 +5,6 @@
 
 namespace focus {
 
-extern const PositionChip ad5843_position, ad5844_position;
+extern const PositionChip ad5842_position, ad5843_position, ad5844_position;
 
 } // namespace focus

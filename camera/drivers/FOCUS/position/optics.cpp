@@ -10,7 +10,6 @@ namespace focus {
 
 namespace {
 
-constexpr double q16 = 65536;
 constexpr int mm = 1000 * um;
 constexpr std::size_t charts = 4;
 

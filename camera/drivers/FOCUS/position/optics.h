@@ -10,6 +10,8 @@
 
 namespace focus {
 
+inline constexpr double q16 = 65536; ///< a millimetre
+
 /// Where the image of an object is; 0 for an object that has none.
 double image_of(double focal, double distance);
 /// From the heights at which the first charts were sharp.

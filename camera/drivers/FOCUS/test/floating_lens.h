@@ -4,6 +4,7 @@
 
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
+#include "camera/drivers/FOCUS/test/older_modules.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "camera/drivers/NVMParser/sectioned/CNVMParserDualCamera.h"
 #include "camera/filters/IC/probe_lists.h"
@@ -27,8 +28,23 @@ struct Fitting {
     Position position;
     /// The AD5843 knows how its Hall sensors are mounted by the module's project.
     bool is_first_hall_reversed;
+    /// Nobody has measured how its lens departs from a straight line, or how heavy it is.
+    bool is_older = false;
+    int patience = 33; ///< calls until it has learned a stop
+
+    LensModule lens() const {
+        LensModule it = {.noise = 0};
+        it.halls[0].is_reversed = is_first_hall_reversed;
+        if (!is_older) return it;
+        it.lift[2] = it.lift[3] = 0;
+        it.sag = 43;
+        it.focus_sensor.is_difference = true;
+        it.halls[0].focus_field = it.halls[1].focus_field = {};
+        return it;
+    }
 };
 inline const Fitting fittings[] = {
+    {"AD5842", chip::actuators::ad5842, Position::wide, false, true, 63},
     {"AD5843, wide", chip::actuators::ad5843, Position::wide, false},
     {"AD5843, tele", chip::actuators::ad5843, Position::tele, true},
     {"AD5844, wide", chip::actuators::ad5844, Position::wide, false},
@@ -44,9 +60,7 @@ struct FloatingLens : PoweredBoard {
         with_bus([&] {
             for (const Fitting& it : fittings) {
                 SCOPED_TRACE(it.name);
-                LensModule lens = {.noise = 0};
-                lens.halls[0].is_reversed = it.is_first_hall_reversed;
-                attach(it, lens);
+                attach(it, it.lens());
                 body(it);
             }
         });
@@ -74,14 +88,21 @@ struct FloatingLens : PoweredBoard {
             driver.reset(static_cast<COisDevice*>((*probe)(bus, "Lens", nullptr, &info, 0)));
         ASSERT_NE(driver, nullptr);
 
-        auto image = measured_image(it.position, optics, lens, it.chip.codes_a_milliampere);
-        CNVMParserDualCamera parser("NVM", nullptr, image);
         aps = std::make_unique<sApsCalData>();
         const auto ois = std::make_unique<sOisCalData>();
-        EXPECT_EQ(parser.GetAPSCalData(aps.get()), 0u);
-        EXPECT_EQ(parser.GetOISCalData(ois.get()), 0u);
+        if (it.is_older) {
+            *aps = older_focus_record(lens, it.chip.codes_a_milliampere);
+            *ois = older_stabiliser_record(lens, it.chip.codes_a_milliampere);
+        } else {
+            auto image = measured_image(it.position, optics, lens, it.chip.codes_a_milliampere);
+            CNVMParserDualCamera parser("NVM", nullptr, image);
+            EXPECT_EQ(parser.GetAPSCalData(aps.get()), 0u);
+            EXPECT_EQ(parser.GetOISCalData(ois.get()), 0u);
+        }
         driver->APSCalibrationDataSet(aps.get());
         driver->OisCalibrationDataSet(ois.get());
+        driver->SetOISBias(true);
+        driver->SetAPSBias(true);
         driver->Start();
         driver->Standby(false);
         turn(1);

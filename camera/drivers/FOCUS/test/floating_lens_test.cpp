@@ -69,7 +69,7 @@ TEST_F(FloatingLens, GoesSidewaysHoweverItsSensorsAreMounted) {
         for (const Fitting& it : fittings)
             for (unsigned mounting = 0; mounting < (it.chip.has_loops ? 8 : 1); ++mounting) {
                 SCOPED_TRACE(testing::Message() << it.name << ", mounting " << mounting);
-                LensModule lens = {.noise = 0};
+                LensModule lens = it.lens();
                 lens.halls[0].is_reversed = it.is_first_hall_reversed || (mounting & 1) != 0;
                 lens.halls[1].is_reversed = (mounting & 2) != 0;
                 lens.halls[0].coil = (mounting & 4) != 0;
@@ -99,7 +99,7 @@ TEST_F(FloatingLens, GoesSidewaysHoweverItsSensorsAreMounted) {
 
 TEST_F(FloatingLens, StaysWhenTheDeviceTurnsOverOnlyWithItsLoop) {
     with_bus([&] {
-        attach(fittings[2], {.noise = 0});
+        attach(fittings[3], {.noise = 0});
         const double sag = 2 * model->module().sag;
         const auto turned = [&] {
             const double before = place().z;
@@ -123,14 +123,14 @@ TEST_F(FloatingLens, StaysWhenTheDeviceTurnsOverOnlyWithItsLoop) {
 }
 
 TEST_F(FloatingLens, LearnsThatAStopHasMoved) {
-    with_each([&](const Fitting&) {
+    with_each([&](const Fitting& it) {
         LensModule lens = model->module();
         lens.height_stops.low = -30;
         model->set_module(lens);
         driver->setEndStopClampFlag(2);
         std::vector<int> changes;
         int limit = driver->ApsBottomEndStopGet();
-        for (int call = 1; call <= 60; ++call) {
+        for (int call = 1; call <= 90; ++call) {
             int target = 0, applied = 0;
             driver->APSEndStopClampCompute(fixed(-60), fixed(measure().z), &target);
             driver->APSMoveToPositionOL(target, &applied);
@@ -139,7 +139,7 @@ TEST_F(FloatingLens, LearnsThatAStopHasMoved) {
             limit = driver->ApsBottomEndStopGet();
             changes.push_back(call);
         }
-        EXPECT_THAT(changes, testing::ElementsAre(33));
+        EXPECT_THAT(changes, testing::ElementsAre(it.patience));
         EXPECT_NEAR(limit / q8, -20, 2);
     });
 }
