@@ -74,20 +74,22 @@ struct FloatingLens : PoweredBoard {
         });
     }
 
-    void attach(const Fitting& it, LensModule lens) {
+    /// A chip that nobody has told of its module.
+    void fit(const chip::PositionChip& kind, const LensModule& lens) {
         driver = nullptr;
         if (model) model->disconnect(board.bus(bus_number));
-        const chip::Optics optics = {.field = it.position == Position::wide ? 0.696f : 0.348f};
-        lens.focal_millimetres = measured_module(it.position, optics).distortion.efl;
-        model.emplace(board.clock(), it.chip, lens);
+        model.emplace(board.clock(), kind, lens);
         model->connect(board.bus(bus_number));
         model->set(true);
-
         const sCImageSensorInfo info = {};
         for (auto* probe = oisArray; driver == nullptr && *probe != nullptr; ++probe)
             driver.reset(static_cast<COisDevice*>((*probe)(bus, "Lens", nullptr, &info, 0)));
         ASSERT_NE(driver, nullptr);
-
+    }
+    void attach(const Fitting& it, LensModule lens) {
+        const chip::Optics optics = {.field = it.position == Position::wide ? 0.696f : 0.348f};
+        lens.focal_millimetres = measured_module(it.position, optics).distortion.efl;
+        fit(it.chip, lens);
         aps = std::make_unique<sApsCalData>();
         const auto ois = std::make_unique<sOisCalData>();
         if (it.is_older) {

@@ -27,6 +27,96 @@ TEST_F(FloatingLens, IsMeasuredWhereverItIs) {
     });
 }
 
+TEST_F(FloatingLens, IsSeenByEachSensorOfTheOldestModules) {
+    with_bus([&] {
+        attach(fittings[0], fittings[0].lens());
+        double worst = 0;
+        for (unsigned i = 0; i < 2500; ++i) {
+            const Vector3 place = {between(-70, 70), between(-70, 70), between(-40, 420)};
+            model->hold(place);
+            warm(between(-10, 65));
+            driver->ApsSetRawActuatorValue(static_cast<short>(between(-600, 1023)));
+            int x = 0, y = 0, z = 0;
+            driver->OisGetPosition(&x, &y, true);
+            for (unsigned reading = 0; reading < 2; ++reading)
+                driver->APSGetPosition(&z, x, y, 0, false);
+            worst = std::max(worst, std::abs(z / q8 - place.z));
+        }
+        EXPECT_LT(worst, 2);
+    });
+}
+
+/// The first chips' records have the coils' fields in their gains, in one way or another. Here the
+/// lens is as they say.
+TEST_F(FloatingLens, GoesSidewaysByTheOldestRecords) {
+    constexpr std::uint8_t across = 1 << 2;
+    const struct {
+        std::uint64_t driver;
+        const chip::PositionChip& chip;
+        std::uint8_t flags;
+        double unit, codes_share;
+    } records[] = {{0x5840, chip::actuators::ad5840, 0, 1, 1},
+                   {0x5840, chip::actuators::ad5840, across, 1, 1},
+                   {0x5841, chip::actuators::ad5841, across, 256, 2.0 / 3},
+                   {0x5842, chip::actuators::ad5842, across, 256, 1}};
+    with_bus([&] {
+        for (const auto& it : records) {
+            SCOPED_TRACE(&it - records);
+            constexpr double gain = 41, share = 241; // of 256
+            constexpr int scale[] = {4330, 4361};
+            sOisCalData record = {};
+            record.flags = it.flags;
+            record.focusActuatorID = 2 << 5 | 1 << 4;
+            LensModule lens = {.noise = 0};
+            const bool is_across = (it.flags & across) != 0;
+            for (const unsigned axis : {0u, 1u}) {
+                const unsigned coil = is_across ? 1 - axis : axis;
+                record.hToMicrons[axis] = static_cast<int>(gain * it.unit);
+                record.emCoupling[axis] = static_cast<int>(share * it.unit);
+                record.micronsToB[axis] = static_cast<std::int16_t>(scale[axis]);
+                record.hallOffsetTrim[axis] = 0x80;
+                const double step = 256 / (scale[axis] * it.codes_share); // µm a code
+                const double codes = it.chip.codes_a_milliampere;
+                lens.coils[axis] = {step * codes, 135.0 + 90 * axis};
+                lens.halls[axis] = {.coil = coil,
+                                    .is_reversed = coil == 0,
+                                    .counts = share / gain,
+                                    .coil_field = codes * it.codes_share * 256 * (256 - share) /
+                                                  (gain * scale[coil]),
+                                    .focus_field = {}};
+            }
+            for (const unsigned axis : {0u, 1u}) {
+                const double degrees = lens.coils[lens.halls[axis].coil].degrees +
+                                       (lens.halls[axis].is_reversed ? 180 : 0);
+                record.radiansFromXtoH[axis] = static_cast<float>(degrees * chip::degree);
+                record.radiansFromXtoB[axis] =
+                    static_cast<float>(lens.coils[axis].degrees * chip::degree);
+            }
+            fit(it.chip, lens);
+            ASSERT_EQ(driver->IDGet(), it.driver);
+            driver->OisCalibrationDataSet(&record);
+            driver->SetOISBias(true);
+            driver->Start();
+            for (const auto& [x, y] : {std::pair(30, 0), {-20, 25}, {0, -35}}) {
+                int applied_x = 0, applied_y = 0, told_x = 0, told_y = 0;
+                driver->OisMoveToPosition(fixed(x), fixed(y), &applied_x, &applied_y);
+                const Vector3 truth = place();
+                driver->OisGetPosition(&told_x, &told_y, true);
+                EXPECT_NEAR(truth.x, x, 0.5);
+                EXPECT_NEAR(truth.y, y, 0.5);
+                EXPECT_NEAR(told_x / q8, x, 0.5);
+                EXPECT_NEAR(told_y / q8, y, 0.5);
+            }
+            // Too far: it says where its drives' budget ends.
+            int x = 0, y = 0;
+            driver->OisMoveToPosition(fixed(300), 0, &x, &y);
+            EXPECT_TRUE(driver->OisGetActuatorIsSaturated());
+            EXPECT_NEAR(place().x, x / q8, 0.5);
+            EXPECT_LT(x / q8, 150);
+        }
+    });
+}
+
 TEST_F(FloatingLens, IsMeasuredAgainAfterARecalibrationAtTheStop) {
     with_each([&](const Fitting&) {
         LensModule lens = model->module();

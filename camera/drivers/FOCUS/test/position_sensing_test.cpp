@@ -22,7 +22,8 @@ struct ChipBus : CSMBusControllerDummy {
 
     void fit(std::uint8_t address, unsigned identity) {
         present = address;
-        registers = {{regs::identification, 0x1200 | identity}, {regs::revision, 1}};
+        registers = {{regs::identification, 0x1200 | identity},
+                     {regs::revision, identity == 1 ? 2 : 1}};
     }
     int Read(unsigned short dev, const unsigned char* reg, unsigned long regLen,
              unsigned char* data, unsigned long dataLen, unsigned int) override {
@@ -60,6 +61,11 @@ struct ChipBus : CSMBusControllerDummy {
         }
         return SMB_OK;
     }
+    int ReadAsync(unsigned short, const unsigned char*, unsigned long, unsigned char*,
+                  unsigned long dataLen, SEMA, unsigned int) override {
+        ++readings[dataLen];
+        return jammed ? SMB_FIFO_FULL : 0;
+    }
     int Trigger(bool, eDeviceI2CUpdateType, SEMA) override { return jammed ? SMB_FIFO_FULL : 0; }
     bool IsDummy() override { return false; }
 
@@ -67,7 +73,11 @@ struct ChipBus : CSMBusControllerDummy {
     static int signed_code(unsigned bits) {
         return static_cast<int>(bits & 0x7FF) - ((bits & 0x400) != 0 ? 0x800 : 0);
     }
-    int focus_code() { return signed_code(registers[regs::focus_drive]); }
+    /// The AD5840 has it elsewhere.
+    int focus_code() {
+        const bool first = (registers[regs::identification] & 0xFF) == 1;
+        return signed_code(registers[first ? 0x0D : regs::focus_drive]);
+    }
     std::pair<int, int> ois_codes() const {
         return {signed_code((stream >> 19 & 7) << 8 | (stream >> 8 & 0xFF)),
                 signed_code((stream >> 16 & 7) << 8 | (stream & 0xFF))};
@@ -79,14 +89,22 @@ struct ChipBus : CSMBusControllerDummy {
     std::array<unsigned char, 14> frame = {};
     unsigned stream = 0;
     int writes = 0;
+    std::map<unsigned long, int> readings; ///< by their length
 };
 
 struct PositionSensing : Rig {
-    void with_lens(unsigned identity, const std::function<void()>& body) {
+    struct Chip {
+        std::uint8_t address;
+        unsigned identity;
+    };
+    static constexpr Chip ad5840 = {0x0E, 1}, ad5841 = {0x0E, 2}, ad5842 = {0x1C, 3},
+                          ad5843 = {0x3C, 4}, ad5844 = {0x3C, 5};
+
+    void with_lens(Chip kind, const std::function<void()>& body) {
         run([&] {
             ChipBus chip;
             bus = &chip;
-            chip.fit(regs::usual_address, identity);
+            chip.fit(kind.address, kind.identity);
             lens = search();
             ASSERT_TRUE(lens);
             body();
@@ -111,7 +129,8 @@ TEST_F(PositionSensing, TheRightDriverComesAndNoErrorIsCounted) {
         unsigned identity;
         std::uint64_t driver;
     } cases[] = {{0x3C, 4, 0x5843}, {0x3C, 5, 0x5844}, {0x1C, 4, 0x5843}, {0x1C, 5, 0x5844},
-                 {0x3C, 3, 0},      {0x1C, 9, 0},      {0x50, 4, 0}};
+                 {0x1C, 3, 0x5842}, {0x1C, 2, 0x5842}, {0x0E, 2, 0x5841}, {0x0E, 1, 0x5840},
+                 {0x3C, 3, 0},      {0x1C, 9, 0},      {0x0E, 3, 0},      {0x50, 4, 0}};
     run([&] {
         for (const auto& [address, identity, driver] : cases) {
             ChipBus chip;
@@ -124,16 +143,21 @@ TEST_F(PositionSensing, TheRightDriverComesAndNoErrorIsCounted) {
     });
 }
 
-struct BothChips : PositionSensing, testing::WithParamInterface<unsigned> {
+struct EachChip : PositionSensing, testing::WithParamInterface<PositionSensing::Chip> {
     void with_lens(const std::function<void()>& body) {
         PositionSensing::with_lens(GetParam(), body);
     }
 };
-INSTANTIATE_TEST_SUITE_P(All, BothChips, testing::Values(4u, 5u));
+INSTANTIATE_TEST_SUITE_P(All, EachChip,
+                         testing::Values(PositionSensing::ad5840, PositionSensing::ad5841,
+                                         PositionSensing::ad5842, PositionSensing::ad5843,
+                                         PositionSensing::ad5844));
 
-TEST_P(BothChips, TheLensMovesWithinItsCodesAndRests) {
+TEST_P(EachChip, TheLensMovesWithinItsCodesAndRests) {
     with_lens([&] {
         unsigned delay = 0;
+        const int highest = GetParam().identity < 4 ? 1022 : 1023; // two codes a step
+        lens->NativeFocusLimitsSet(0, 0xFFFF);
         lens->Standby(false);
         lens->MoveToPosition(255);
         EXPECT_EQ(bus->focus_code(), 2040 - 1024);
@@ -141,7 +165,7 @@ TEST_P(BothChips, TheLensMovesWithinItsCodesAndRests) {
         EXPECT_EQ(bus->focus_code(), 2040 - 1024);
         lens->FocusLimitsSet(0x7FFF, 0x8000); // more than the chip has
         lens->MoveToPosition(128);
-        EXPECT_EQ(bus->focus_code(), 1023);
+        EXPECT_EQ(bus->focus_code(), highest);
         lens->NativeFocusLimitsSet(0, 2047);
 
         // It says that it is done while the lens is still under way.
@@ -158,16 +182,17 @@ TEST_P(BothChips, TheLensMovesWithinItsCodesAndRests) {
         lens->Standby(false);
         EXPECT_FALSE(lens->StandbyToInfinity(&delay));
         EXPECT_TRUE(lens->StandbyToInfinity(&delay));
-        EXPECT_EQ(bus->focus_code(), -1023);
+        const int lowest = GetParam().identity == 1 ? -1024 : -1023;
+        EXPECT_EQ(bus->focus_code(), lowest);
         lens->Reset(); // drops the lens, so the way up begins anew
         EXPECT_EQ(bus->focus_code(), 0);
         EXPECT_FALSE(lens->StandbyToInfinity(&delay));
-        EXPECT_EQ(bus->focus_code(), -1023);
+        EXPECT_EQ(bus->focus_code(), lowest);
         lens->ApsSetRawActuatorValue(300);
         lens->Standby(true);
         EXPECT_EQ(bus->focus_code(), 0) << "whoever has driven it";
 
-        lens->FocusEnable(false, 600);
+        if (lens->FocusEnable(false, 600) != 0) return;
         lens->Standby(false);
         for (const unsigned short position : {0, 200}) {
             lens->MoveToPosition(position);
@@ -176,9 +201,10 @@ TEST_P(BothChips, TheLensMovesWithinItsCodesAndRests) {
     });
 }
 
-TEST_P(BothChips, LongerStepsAreSoftenedMore) {
+TEST_P(EachChip, LongerStepsAreSoftenedMore) {
+    if (GetParam().identity < 4) GTEST_SKIP() << "it softens all alike";
     with_lens([&] {
-        const int reg = GetParam() == 4 ? 0x0F : 0x12;
+        const int reg = GetParam().identity == 4 ? 0x0F : 0x12;
         int code = 0;
         for (const auto& [step, mode] : {std::pair(3, 1), {4, 2}, {7, 2}, {8, 3}, {-2, 1}}) {
             lens->ApsSetRawActuatorValue(static_cast<short>(code += step));
@@ -189,10 +215,54 @@ TEST_P(BothChips, LongerStepsAreSoftenedMore) {
     });
 }
 
+TEST_F(PositionSensing, TheAD5840SharesItsCurrentAndSeldomMeasuresWarmth) {
+    with_lens(ad5840, [&] {
+        lens->ControllerHandleSet(1);
+        lens->Standby(false);
+        for (const auto& [position, code] : {std::pair(0, -490), {255, 556}}) {
+            lens->MoveToPosition(static_cast<unsigned short>(position));
+            EXPECT_EQ(bus->focus_code(), code);
+            EXPECT_EQ(bus->registers[0x0A], 0x268u);
+        }
+        lens->Standby(true);
+        EXPECT_EQ(bus->registers[0x0A], 0x368u) << "a long way home";
+
+        const auto both = [&] {
+            int x = 0, y = -400 << 8;
+            lens->OisMoveToPosition(x, y, &x, &y);
+            const auto [a, b] = bus->ois_codes();
+            EXPECT_TRUE(lens->OisGetActuatorIsSaturated());
+            return std::abs(a) + std::abs(b);
+        };
+        EXPECT_EQ(both(), 2046);
+        lens->Standby(false);
+        lens->FocusLimitsSet(0, 0);
+        lens->MoveToPosition(0);
+        EXPECT_NEAR(both(), 1863, 1);
+
+        lens->Reset();
+        for (int i = 0; i < 1001; ++i)
+            lens->OisTriggerPositionRead();
+        EXPECT_EQ(bus->readings, (std::map<unsigned long, int>{{3, 1000}, {5, 1}}));
+    });
+}
+
+TEST_F(PositionSensing, TheAD5841GoesFartherWithABoost) {
+    with_lens(ad5841, [&] {
+        for (const auto& [boost, code] : {std::pair(false, 682), {true, 1023}}) {
+            int x = 0, y = -400 << 8;
+            lens->GaldrinBoostEnable(boost);
+            lens->OisMoveToPosition(x, y, &x, &y);
+            EXPECT_EQ(std::abs(bus->ois_codes().first), code);
+            EXPECT_TRUE(lens->OisGetActuatorIsSaturated());
+        }
+    });
+}
+
 /// What a host can ask for, a module's memory can say and a bus can do, all at random.
-TEST_P(BothChips, NobodyStopsTheFirmwareOrWidensACode) {
+TEST_P(EachChip, NobodyStopsTheFirmwareOrWidensACode) {
     with_lens([&] {
-        std::mt19937 random(GetParam());
+        std::mt19937 random(GetParam().identity);
         const auto word = [&] { return static_cast<short>(random()); };
         const auto anything = [&](auto& record) {
             auto* const bytes = reinterpret_cast<std::uint8_t*>(&record);
@@ -231,6 +301,8 @@ TEST_P(BothChips, NobodyStopsTheFirmwareOrWidensACode) {
                 break;
             case 5:
                 lens->APSDeltaGetPosition(&x, random(), random(), 0, true, false);
+                lens->APSGetPosition(&x, random(), random(), 0, true);
+                lens->OisPositionConstrained(x, y);
                 break;
             case 6:
                 lens->APSMoveToPositionOL(random(), &x);
@@ -277,6 +349,7 @@ TEST_P(BothChips, NobodyStopsTheFirmwareOrWidensACode) {
                 lens->SetRecalibratedApsRawOffsetValue(word(), word(), word(), word(), random(),
                                                        random(), true);
                 lens->SetRecalibratedOffsetValue(random(), random() % 2);
+                lens->SetRecalibratedBetaValues(word(), word());
                 break;
             case 20:
                 lens->ApsSetZOffsetEst(word());
@@ -303,13 +376,15 @@ TEST_P(BothChips, NobodyStopsTheFirmwareOrWidensACode) {
         bus->silent = bus->jammed = false;
         lens->Reset();
         lens->ApsSetRawActuatorValue(-5000);
-        EXPECT_EQ(bus->focus_code(), -1023);
+        if (lens->HasAps()) {
+            EXPECT_EQ(bus->focus_code(), -1023);
+        }
         lens->OisSetRawActuatorValue(5000, -5000);
         EXPECT_EQ(bus->ois_codes(), std::pair(1023, -1023));
     });
 }
 
-TEST_P(BothChips, AModuleWithoutAStabiliserRecordRests) {
+TEST_P(EachChip, AModuleWithoutAStabiliserRecordRests) {
     with_lens([&] {
         const sOisCalData nothing = {};
         lens->OisCalibrationDataSet(&nothing);
@@ -323,7 +398,7 @@ TEST_P(BothChips, AModuleWithoutAStabiliserRecordRests) {
 }
 
 TEST_F(PositionSensing, AClosedLoopTakesTargetsAndLeavesTheCoilToTheChip) {
-    with_lens(5, [&] {
+    with_lens(ad5844, [&] {
         using namespace regs::loops;
         EXPECT_EQ(lens->ApsInnerLoopClose(true), 1) << "it isn't enabled";
         lens->ApsSetRawActuatorValue(200);
