@@ -33,7 +33,7 @@ constexpr CAutoFocusWithoutAps::Row ad5840 = {
 /// How the focus coil's steps are softened, and its code.
 enum : std::uint8_t { softening = 0x0A, focus_code = 0x0D, focus_sign = 0x0F };
 
-constexpr std::uint16_t infinity = 267, macro = 792;
+constexpr std::uint16_t farthest_code = 267, nearest_code = 792;
 
 } // namespace
 
@@ -50,9 +50,9 @@ CAutoFocusDevice* CAutoFocusAD5840::IsAttached(CSMBusController* ioCtrl, const c
 
 CAutoFocusAD5840::CAutoFocusAD5840(const char* name, CObject* parent, CSMBusController* ioCtrl)
     : CAutoFocusWithoutAps(name, parent, ioCtrl, ad5840) {
-    minPosition_ = window_.infinity = infinity;
-    maxPosition_ = window_.macro = macro;
-    window_.Limit(infinity, macro);
+    minPosition_ = window_.infinity = farthest_code;
+    maxPosition_ = window_.macro = nearest_code;
+    window_.Limit(farthest_code, nearest_code);
     oisPwmMode_ = 0;
     oisData_.flags = 0;
     for (unsigned axis = 0; axis < 2; ++axis) { // with 8 fraction bits

@@ -3,6 +3,7 @@
 #include "arch/saturate.h"
 #include "camera/drivers/FOCUS/position/chips.h"
 #include "camera/drivers/FOCUS/position/older_focus.h"
+#include "camera/drivers/FOCUS/report.h"
 #include "camera/drivers/I2C/CSMBusController.h"
 #include "pellum/check.h"
 #include "pellum/objects/CLogger.h"
@@ -192,4 +193,32 @@ void CAutoFocusAD5842::APSMoveToPositionVelOL(int height, int* applied) {
         target += 256 * velocity_.Damp(LastHeight(), velGain_);
     }
     APSMoveToPositionOL(arch::saturate<int>(target), applied);
+}
+
+int CAutoFocusAD5842::Info() const {
+    const focus::Report report(Outputter());
+    const sApsCalData& it = model_.Data();
+    CAutoFocusAD584x::Info();
+    report.Title("  Both sensors, West and East\n");
+    for (const sApsSensorModel& sensor : {it.APS_West, it.APS_East}) {
+        report("APS_C", sensor.C);
+        report("APS_A", sensor.A);
+        report("alpha, chi, beta, d2", sensor.alpha, sensor.chi, sensor.beta, sensor.d2);
+        report("lambda, rho, ApsInitialTemp, kappa", sensor.lambda, sensor.rho,
+               sensor.ApsInitialTemp, sensor.spare38);
+    }
+    report("b_adc", it.b_adc_W, it.b_adc_E);
+    report("W_ois_inter_c", it.W_ois_inter_c);
+    report("E_ois_inter_c", it.E_ois_inter_c);
+    report("W_B_emCoupling", it.W_B1_emCoupling, it.W_B2_emCoupling);
+    report("E_B_emCoupling", it.E_B1_emCoupling, it.E_B2_emCoupling);
+    report("Bz_emCoupling, W and E, p and n", it.w_Bz_emCoupling_p, it.w_Bz_emCoupling_n,
+           it.e_Bz_emCoupling_p, it.e_Bz_emCoupling_n);
+    report("aps_vcm_c", it.aps_vcm_c);
+    report("endstop_offset, W and E, temp", it.endstop_offset_W, it.endstop_offset_E,
+           it.endstop_sensor_temp / 256.0);
+    report("PFL, W and E", it.aps_W_ADC_PFL, it.aps_E_ADC_PFL);
+    report("Q43 PFL zEstimate", it.PFL_zEstimate);
+    report("Coil resistance, temperature", coilResistance_ / 65536.0, coilTemperature_ / 65536.0);
+    return 0;
 }

@@ -16,6 +16,8 @@ class CAutoFocusAD5842 final : public CAutoFocusAD584x {
                      std::uint8_t address);
     ~CAutoFocusAD5842() override { CAutoFocusAD584x::Standby(true); }
 
+    using CObject::Info;
+    int Info() const override;
     int Reset() override;
     int Start() override;
     void SetOISBias(bool on) override { Supply(oisBiasOn_, on, row_.registers.ois_supply); }

@@ -164,7 +164,8 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     int clampTarget_ = 0, lastDrive_ = 0;
     focus::VelocityFilter velocity_;
     CAutoFocusApsMetaDataSample sample_ = {};
-    std::uint16_t coilAge_ = 0; ///< readings since it was measured
+    int coilResistance_ = 0, coilTemperature_ = 0; ///< ohms and °C, 16 fraction bits
+    std::uint16_t coilAge_ = 0;                    ///< readings since it was measured
 
   private:
     void Publish();
@@ -172,7 +173,6 @@ class CAutoFocusAD584x : public CAutoFocusStabilised {
     float HeldHeight(int z) const;
     float Counts(Drives halves) const;
 
-    int coilResistance_ = 0, coilTemperature_ = 0; ///< ohms and °C, 16 fraction bits
     std::uint16_t arcMode_ = 1, arcBase_ = 0x9F;
     bool ringingControlEnabled_ = true, arcRequested_ = true, arcForceOff_ = false;
     std::int16_t velOLTargetCode_ = 0;

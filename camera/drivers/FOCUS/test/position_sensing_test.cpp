@@ -192,6 +192,13 @@ TEST_P(EachChip, TheLensMovesWithinItsCodesAndRests) {
         lens->Standby(true);
         EXPECT_EQ(bus->focus_code(), 0) << "whoever has driven it";
 
+        if (GetParam().identity != 5) { // the AD5844 is switched off instead
+            lens->Standby(false);
+            lens->MoveToPosition(200);
+            lens = nullptr;
+            EXPECT_EQ(bus->focus_code(), 0);
+            lens = search();
+        }
         if (lens->FocusEnable(false, 600) != 0) return;
         lens->Standby(false);
         for (const unsigned short position : {0, 200}) {

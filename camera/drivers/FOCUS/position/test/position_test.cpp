@@ -5,6 +5,7 @@
 #include "camera/drivers/FOCUS/position/StabiliserModel.h"
 #include "camera/drivers/FOCUS/position/chips.h"
 #include "camera/drivers/FOCUS/position/end_stop_clamp.h"
+#include "camera/drivers/FOCUS/position/older_focus.h"
 #include "camera/drivers/FOCUS/position/optics.h"
 #include "camera/drivers/FOCUS/position/velocity_filter.h"
 
@@ -309,6 +310,50 @@ TEST(StabiliserModel, ReachesAPlaceAndRestsWithoutARecord) {
     const Pair still = model.CodesFor({5000, 5000}, true, 2046),
                centre = model.PlaceOf({300, -300});
     EXPECT_EQ(std::tuple(still.x, still.y, centre.x, centre.y), std::tuple(0, 0, 0, 0));
+}
+
+/// Each kind of module was focused in its own way, on a lens whose focus is at 100 µm.
+TEST(InfinityFocus, IsTheSameHoweverItWasMeasured) {
+    constexpr float focal = 4, chart = 2000, image = 1 / (1 / focal - 1 / chart);
+    constexpr auto height_of = [](float distance) {
+        return 100 + 1000 * (1 / (1 / focal - 1 / distance) - focal);
+    };
+    sApsCalData data = {};
+    data.APS_Delta_C[1] = 1; // a count is a µm
+    data.APS_West.C[1] = data.APS_East.C[1] = 1 << 14;
+    data.ApsAuxFloat = data.PFL_chart_distance = chart;
+    data.unnamed236[0] = data.SingleModulePFL = image;
+    data.unnamed236[1] = focal * 65536;
+    data.PFL_zEstimate = 100;
+    const float distances[] = {400, 0, 1000, 1500, 2000};
+    for (unsigned i = 0; i < 5; ++i) {
+        data.AFCalDistance[i] = distances[i];
+        data.AFCalZPos[i] = distances[i] != 0 ? height_of(distances[i]) : 0;
+    }
+    const struct {
+        std::uint8_t version, build, option;
+        float seen; ///< µm
+    } modules[] = {{10, 0x40, 0, height_of(chart)},
+                   {22, 0x40, 1 << 6, height_of(chart)},
+                   {13, 0x30, 0, 0},
+                   {13, 0x20, 1 << 6, 0},
+                   {13, 0x50, 0, 100},
+                   {13, 0x50, 1 << 6, 100}};
+    for (const auto& [version, build, option, seen] : modules) {
+        data.ProjectVersion = version;
+        data.CameraBuild = build;
+        data.apsCalibrationOption = option;
+        data.aps_EFL = data.EFL = 4 << 16;
+        data.PFL_raw = data.aps_W_ADC_PFL = data.aps_E_ADC_PFL =
+            static_cast<std::int16_t>(std::lround(seen));
+        PositionModel difference(ad5842_position);
+        difference.Calibrate(data);
+        TwoSensorModel sensors(ad5842_position);
+        sensors.Calibrate(data);
+        const InfinityFocus it = infinity_focus(data, difference, sensors);
+        EXPECT_NEAR(it.offset / 256.0, 3900, 0.6) << int{version} << ' ' << int{build};
+        EXPECT_NEAR(it.focalLength / 65536.0, focal, 0.001);
+    }
 }
 
 TEST(Optics, FollowTheThinLens) {
