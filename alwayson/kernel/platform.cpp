@@ -2,6 +2,7 @@
 
 #include "alwayson/kernel/log.h"
 #include "arch/change.h"
+#include "kernel/devices/core_control.h"
 #include "kernel/devices/wrapper.h"
 #include "kernel/devices/wrapper_config.h"
 #include "kernel/memory/vm.h"
@@ -80,6 +81,7 @@ dev_force_wake KOR_dev_dram_force_wake(board::force_wake, board::window_size,
                                         .report_group = "DRAM force wake"});
 
 void _kor_hub_devices_start() {
+    KOR_dev_wisp.crashlog_tag = arch::tag("CasC");
     start_device(KOR_DEV_WISPWRAP);
     _kor_reports_start();
     start_device(&KOR_dev_pmgr);

@@ -1,7 +1,6 @@
 #include "kernel/devices/core_control.h"
 
 #include "arch/change.h"
-#include "arch/tag.h"
 #include "kernel/boot/processor_kind.h"
 #include "kernel/diagnostics/crashlog.h"
 #include "kernel/power/power_state.h"
@@ -112,8 +111,8 @@ kor_status start(dev_wisp_v2& core) {
     core.size = window;
     if (const kor_status mapped = KOR_dev_map_registers(&core); KOR_ST_IS_ERROR(mapped))
         return mapped;
-    constexpr std::uint32_t tag = arch::tag("CwsC"), flags = 256;
-    KOR_crashlog_register_handler(tag, flags, write_status_section, &core);
+    constexpr std::uint32_t flags = 256;
+    KOR_crashlog_register_handler(core.crashlog_tag, flags, write_status_section, &core);
     core.control = get_control(&core);
     core.setting_b = get_setting_b(&core);
     core.setting_a = get_setting_a(&core);

@@ -2,6 +2,7 @@
 // The control block of a coprocessor's core. Its settings are lost in deep sleep, so the device
 // remembers them.
 
+#include "arch/tag.h"
 #include "kernel/devices/device.h"
 #include "kernel/sync/lock.h"
 
@@ -15,6 +16,7 @@ struct dev_wisp_v2 : kor_device {
     std::uint32_t setting_a = 0;
     std::uint32_t setting_b = 0;
     std::uint64_t kind_setting = 0;
+    std::uint32_t crashlog_tag = arch::tag("CwsC"); ///< an image may name its section otherwise
 };
 extern dev_wisp_v2 KOR_dev_wisp;
 extern kor_device* const KOR_DEV_WISP;

@@ -199,11 +199,12 @@ struct Printer {
     void (*print)(Reader);
 };
 constexpr Printer printers[] = {
-    {arch::tag("Cstr"), print_message},    {arch::tag("Cver"), print_version},
-    {arch::tag("Ctim"), print_time},       {arch::tag("Crg8"), print_registers},
-    {arch::tag("Ccst"), print_call_chain}, {arch::tag("CwsC"), print_core_status},
-    {arch::tag("Cmbx"), print_mailbox},    {arch::tag("Ckor"), print_threads},
-    {arch::tag("Ccdp"), print_memory_map}, {arch::tag("Csta"), print_statistics},
+    {arch::tag("Cstr"), print_message},     {arch::tag("Cver"), print_version},
+    {arch::tag("Ctim"), print_time},        {arch::tag("Crg8"), print_registers},
+    {arch::tag("Ccst"), print_call_chain},  {arch::tag("CwsC"), print_core_status},
+    {arch::tag("CasC"), print_core_status}, {arch::tag("Cmbx"), print_mailbox},
+    {arch::tag("Ckor"), print_threads},     {arch::tag("Ccdp"), print_memory_map},
+    {arch::tag("Csta"), print_statistics},
 };
 
 void print_section(const CrashLog::Section& section) {

@@ -37,6 +37,7 @@ RingMessage MemoryServer::answer(const RingMessage& request) {
         release(request.address);
         return {request.address, 0, 0};
     }
+    if (request.size != 0 && refuses != 0 && ++asked_ % refuses == 0) return {};
     if (request.size != 0) return describe(lend(request.size, request.argument));
     const auto block = map(request.argument);
     return block ? describe(*block) : RingMessage{0, 0, request.argument};

@@ -36,12 +36,15 @@ class MemoryServer {
     /// When the firmware that had it is gone.
     void take_back_all();
 
+    unsigned refuses = 0; ///< every so many requests of firmwares; 0: as long as there is memory
+
   private:
     std::optional<Block> map(std::uint32_t handle);
     void take_back(const Block& block);
 
     Coprocessor& coprocessor_;
     std::vector<Block> blocks_;
+    unsigned asked_ = 0;
 };
 
 } // namespace chip

@@ -126,6 +126,7 @@ TEST_F(NeuralEngine, MutatedProgramsAndCallsStopNothing) {
         for (auto& section : std::span(&it.load.genericSection, 9))
             keep_real(section, it.memory);
 
+        host.link().memory().refuses = dice.one_in(4) ? 2 : 0;
         for (std::uint32_t calls = it.start() ? (++loaded, 4) : 0; calls > 0; --calls, ++sent) {
             sCQelCmdProcedureCall call = it.with_statistics(it.call(2, dice.below(3)));
             if (dice.one_in(2))
@@ -140,6 +141,7 @@ TEST_F(NeuralEngine, MutatedProgramsAndCallsStopNothing) {
         events().clear();
         host.back_channel().debug_events.clear();
     }
+    host.link().memory().refuses = 0;
     EXPECT_GT(loaded, sent / 20);
     EXPECT_GT(tasks().counts().senseless, sent / 200);
     EXPECT_EQ(holdings(), before);
