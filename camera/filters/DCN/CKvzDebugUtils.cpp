@@ -39,7 +39,10 @@ int CKvzNetworkTest::init() {
                    static_cast<int>(desc.iobufs[input_].size));
     PELLUM_MESSAGE(debug_level, "Output Found %d sz %d", static_cast<int>(output_),
                    static_cast<int>(desc.iobufs[output_].size));
-    return link_.Allocate({requests, desc.numIoBuffers});
+    if (link_.Allocate({requests, desc.numIoBuffers}) != 0) return -1;
+    PELLUM_MESSAGE(debug_level, "ipcMem %p %zu", link_.Memory().data,
+                   static_cast<std::size_t>(link_.Memory().size));
+    return 0;
 }
 
 int CKvzNetworkTest::execute(const Param& param) {

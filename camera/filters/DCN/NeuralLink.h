@@ -56,6 +56,7 @@ class NeuralLink {
                std::uint32_t frame);
     /// Leaves the block to the link's end, since a silent network may still write to it.
     void Abandon() { memory_ = {}; }
+    const CNexoSharedMemoryHandle& Memory() const { return memory_; }
 
     CNexoModelInfo mInfo[most_networks] = {};
     std::uint64_t netTime = 0; ///< the last run's, in time codes

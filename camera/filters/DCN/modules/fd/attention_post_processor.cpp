@@ -26,8 +26,9 @@ FwDetectorMap window_of(FwDetectorMap map) {
 }
 
 /// The grid is of the picture, the map upright.
-void copy_occlusion_grid(const FwDetectorMap& window, eCIspFwDetectorFaceOrientation orientation,
-                         float (&grid)[window_size][window_size]) {
+void fwDetectorCopyOcclusionGrid(const FwDetectorMap& window,
+                                 eCIspFwDetectorFaceOrientation orientation,
+                                 float (&grid)[window_size][window_size]) {
     constexpr std::uint32_t last = window_size - 1;
     for (std::uint32_t y = 0; y < window_size; ++y)
         for (std::uint32_t x = 0; x < window_size; ++x) {
@@ -131,9 +132,8 @@ bool FwDetectorMtPostProc::postProcessLO(const FwDetectorBuffer* buffers, std::u
     fwDetectorErodeBox3x3(dilated_, mask_);
     fwDetectorFilterOuterOcclusion(mask_, heatMap_, kFwDetectorLoOcclusion, any_landmark);
     FwDetectorMap window = window_of(occlusion_map(heatMap_));
-    result.occlusionFlags = fwDetectorOcclusionFlags(window, landmarks, config_.occlusionThreshold,
-                                                     result.occlusionValues);
-    result.hasOcclusion = result.occlusionFlags != 0;
+    result.hasOcclusion = occlusionFlag(window, landmarks, config_.occlusionThreshold,
+                                        result.occlusionFlags, result.occlusionValues);
 
     for (std::size_t i = 0; i < kFwDetectorLandmarks; ++i) {
         const auto at = fwDetectorTurnBack(
@@ -149,7 +149,7 @@ bool FwDetectorMtPostProc::postProcessLO(const FwDetectorBuffer* buffers, std::u
         window = window_of(
             {mask_.Row<const float>(0), sizeof(float), mask_.rowBytes, kFwDetectorLoSize});
     }
-    copy_occlusion_grid(window, face.orientation, result.occlusion);
+    fwDetectorCopyOcclusionGrid(window, face.orientation, result.occlusion);
     return true;
 }
 
@@ -276,16 +276,22 @@ bool FwDetectorMtPostProcAdEyes::postProcessAttention(const FwDetectorBuffer* bu
                                 "%d x %d)\n",
                                 1, 2, logits.width, logits.height);
 
-    const auto logit = [&](std::uint32_t row) {
-        return logits.scale * logits.At<const std::int8_t>(0, row) + logits.offset;
-    };
-    const float open = logit(0), closed = logit(1), most = std::max(open, closed);
-    const float odds = std::exp(closed - most);
-    if (face.newTrack != 0) eyesFilter_.Restart();
-    const float score = eyesFilter_.filter(odds / (std::exp(open - most) + odds));
+    const float score = computeEyesClosedScore(logits, face.newTrack != 0);
     result.eyesClosedScore = score;
     result.attnScore = 1 - score;
     result.hasEyesClosed = eyesClosedThreshold_ <= score;
     result.hasAttn = eyesClosedThreshold_ > score;
     return true;
+}
+
+/// `reset`: the face is another one.
+float FwDetectorMtPostProcAdEyes::computeEyesClosedScore(const FwDetectorBuffer& logits,
+                                                         bool reset) {
+    const auto logit = [&](std::uint32_t row) {
+        return logits.scale * logits.At<const std::int8_t>(0, row) + logits.offset;
+    };
+    const float open = logit(0), closed = logit(1), most = std::max(open, closed);
+    const float odds = std::exp(closed - most);
+    if (reset) eyesFilter_.Restart();
+    return eyesFilter_.filter(odds / (std::exp(open - most) + odds));
 }

@@ -89,6 +89,8 @@ class FwDetectorMtPostProcAdEyes final : public FwDetectorMtPostProc {
         checkpoint.eyesClosed = eyesFilter_.Checkpoint();
     }
 
+    float computeEyesClosedScore(const FwDetectorBuffer& logits, bool reset);
+
     float eyesClosedThreshold_ = 0;
     FwDetectorDblExpTemporalFilter eyesFilter_;
 };

@@ -49,11 +49,8 @@ void fwDetectorFilterOuterOcclusion(const FwDetectorBuffer& mask, const FwDetect
                 heatMap.At<float>(x * kFwDetectorLoChannels + channel, y) = 0;
 }
 
-namespace {
-
-/// Along a segment, and twice beside it.
-float segment_occlusion(const FwDetectorMap& map, const FwDetectorLandmark& p,
-                        const FwDetectorLandmark& q) {
+float fwDetectorSegmentOcclusion(const FwDetectorMap& map, const FwDetectorLandmark& p,
+                                 const FwDetectorLandmark& q) {
     const float dx = q.x - p.x, dy = q.y - p.y;
     float sum = 0;
     for (int k = 0; k < 4; ++k) {
@@ -64,6 +61,8 @@ float segment_occlusion(const FwDetectorMap& map, const FwDetectorLandmark& p,
         sum += map.Sample(p.x + share * dx - 0.5f * dy, p.y + share * dy + 0.5f * dx);
     return sum / 6;
 }
+
+namespace {
 
 float mouth_occlusion(const FwDetectorMap& map, const FwDetectorLandmark& p,
                       const FwDetectorLandmark& q) {
@@ -84,17 +83,17 @@ float nose_occlusion(const FwDetectorMap& map, const FwDetectorLandmark& p) {
 
 } // namespace
 
-std::uint32_t fwDetectorOcclusionFlags(const FwDetectorMap& map,
-                                       const FwDetectorLandmark (&landmarks)[kFwDetectorLandmarks],
-                                       float threshold, float (&values)[4]) {
-    values[0] = segment_occlusion(map, landmarks[2], landmarks[0]);
-    values[1] = segment_occlusion(map, landmarks[1], landmarks[3]);
+bool occlusionFlag(const FwDetectorMap& map,
+                   const FwDetectorLandmark (&landmarks)[kFwDetectorLandmarks], float threshold,
+                   std::uint32_t& flags, float (&values)[4]) {
+    values[0] = fwDetectorSegmentOcclusion(map, landmarks[2], landmarks[0]);
+    values[1] = fwDetectorSegmentOcclusion(map, landmarks[1], landmarks[3]);
     values[2] = nose_occlusion(map, landmarks[4]);
     values[3] = mouth_occlusion(map, landmarks[5], landmarks[6]);
-    std::uint32_t flags = 0;
+    flags = 0;
     for (int i = 0; i < 4; ++i)
         flags |= std::uint32_t{values[i] > threshold} << i;
-    return flags;
+    return flags != 0;
 }
 
 bool fwDetectorFaceBBoxRegress(const FwDetectorLandmark (&points)[kFwDetectorLandmarks],

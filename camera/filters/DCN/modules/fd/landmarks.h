@@ -21,11 +21,14 @@ void fwDetectorSumLandmarks(const FwDetectorBuffer& heatMap, std::uint32_t exclu
 void fwDetectorFilterOuterOcclusion(const FwDetectorBuffer& mask, const FwDetectorBuffer& heatMap,
                                     std::uint32_t channel, float threshold);
 
-/// How much covers the eyes, the nose and the mouth. Returns a bit for each that is above the
-/// threshold.
-std::uint32_t fwDetectorOcclusionFlags(const FwDetectorMap& map,
-                                       const FwDetectorLandmark (&landmarks)[kFwDetectorLandmarks],
-                                       float threshold, float (&values)[4]);
+/// How much covers the eyes, the nose and the mouth, and a bit for each that is above the
+/// threshold. Whether there is any.
+bool occlusionFlag(const FwDetectorMap& map,
+                   const FwDetectorLandmark (&landmarks)[kFwDetectorLandmarks], float threshold,
+                   std::uint32_t& flags, float (&values)[4]);
+/// Along a segment, and twice beside it.
+float fwDetectorSegmentOcclusion(const FwDetectorMap& map, const FwDetectorLandmark& p,
+                                 const FwDetectorLandmark& q);
 
 /// Moves a face's box to where upright landmarks say that it is. A sure detection keeps more of its
 /// own, if the landmarks lie well inside it. False: the box stays.

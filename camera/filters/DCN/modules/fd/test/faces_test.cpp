@@ -280,6 +280,49 @@ TEST(DetectorArithmetic, ACircleCoversWhatAMillionPointsSay) {
     }
 }
 
+TEST(DetectorArithmetic, ExtremesReachTheBorders) {
+    std::mt19937 random(1);
+    float from[6][8], largest[6][8], smallest[6][8]; // of 7 columns
+    for (auto& row : from)
+        std::ranges::generate(row, [&] { return static_cast<float>(random() % 100); });
+    const auto view = [](auto& it) {
+        return FwDetectorBuffer{it, 6, 7, 32, kFwDetectorBufferPixelFormatTypeFloat};
+    };
+    fwDetectorDilateBox3x3(view(from), view(largest));
+    fwDetectorErodeBox3x3(view(from), view(smallest));
+    for (int y = 0; y < 6; ++y)
+        for (int x = 0; x < 7; ++x) {
+            const int row = std::clamp(y, 1, 4) - 1, column = std::clamp(x, 1, 5) - 1;
+            std::vector<float> around;
+            for (int i = 0; i < 9; ++i)
+                around.push_back(from[row + i / 3][column + i % 3]);
+            EXPECT_EQ(largest[y][x], std::ranges::max(around));
+            EXPECT_EQ(smallest[y][x], std::ranges::min(around));
+        }
+
+    const FwDetectorMap map{from[0], 4, 32, 6};
+    EXPECT_EQ(map.Sample(0, 0), from[0][0]);
+    EXPECT_EQ(map.Sample(1, 1), from[5][5]);
+    EXPECT_EQ(map.Sample(2.5f / 6, 3 / 6.0f), (from[2][2] + from[3][2]) / 2);
+}
+
+TEST(DetectorArithmetic, OutputsLieInTheirArea) {
+    std::byte area[1024];
+    const FwDetectorNetBufferDesc desc[] = {{4, 30, 2, kFwDetectorBufferPixelFormatTypeFloat, 1, 0},
+                                            {1, 1, 1, kFwDetectorBufferPixelFormatTypeInt8, 2, 3}};
+    FwDetectorBuffer out[2];
+    const auto fits = [&](std::uint32_t size, std::uint32_t second, std::uint32_t count = 2) {
+        return fwDetectorBuffersFromMetaBuffer({area, size, {0, second}, count}, desc, count, out);
+    };
+    EXPECT_TRUE(fits(1024, 960, 2) && out[0].height == 8 && out[0].rowBytes == 128);
+    EXPECT_EQ(out[1].data, area + 960);
+    EXPECT_EQ(out[1].offset, 3);
+    EXPECT_FALSE(fits(1024, 961));
+    EXPECT_FALSE(fits(1024, 0xFFFFFFFF));
+    EXPECT_FALSE(fits(1023, 0, 1));
+    EXPECT_TRUE(fits(0, 0, 0) && out[0].data == nullptr);
+}
+
 TEST(DetectorArithmetic, AnglesTakeTheShortWay) {
     FwDetectorDblExpTemporalDegreeAngleFilter filter;
     EXPECT_EQ(filter.filter(170), 170);
