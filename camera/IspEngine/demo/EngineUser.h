@@ -120,9 +120,10 @@ class EngineUser {
     std::size_t taken_ = 0;
 };
 
-/// The service through which the engine switches the back end's power, as the host would set it up.
+/// The service through which the engine switches the back end's power. The host sets it up once the
+/// tunables are loaded: that turns the depth engine off.
 struct BackEndSwitch {
-    explicit BackEndSwitch(std::uintptr_t powerManager) {
+    void SetUp(std::uintptr_t powerManager) {
         service.SetPMUBaseAddress(reinterpret_cast<void*>(powerManager));
         service.PowerServiceEnable(true);
     }

@@ -12,8 +12,9 @@ namespace {
 constexpr unsigned int register_images = 42;
 
 void run() {
-    new (std::nothrow) BackEndSwitch(isp_demo::power_manager);
+    auto* const power = new (std::nothrow) BackEndSwitch;
     auto* const system = new (std::nothrow) CSystemConfiguratorFiske("Sys", nullptr, false);
+    power->SetUp(isp_demo::power_manager);
     system->CreateISPEngine(register_images);
     CLogger::Print("%s", tell_story() ? isp_demo::ended_well : isp_demo::ended_badly);
 }

@@ -25,9 +25,10 @@ struct EngineRig : PoweredBoard {
     }
     std::string stop_with_engine(const std::function<void()>& body) {
         return stop_of([&] {
-            const BackEndSwitch power(chip::IspPowerManager::address);
+            BackEndSwitch power;
             const auto owner = std::make_unique<Configurator>();
             system = owner.get();
+            power.SetUp(chip::IspPowerManager::address);
             CPowerSupply::Instance()->WaitHWReady();
             system->CreateISPEngine(20);
             body();

@@ -76,8 +76,9 @@ struct AgentRig : PoweredBoard {
 
     std::string stop_with_engine(const std::function<void()>& body) {
         return stop_of([&] {
-            const BackEndSwitch power(chip::IspPowerManager::address);
+            BackEndSwitch power;
             const auto system = std::make_unique<Configurator>();
+            power.SetUp(chip::IspPowerManager::address);
             CPowerSupply::Instance()->WaitHWReady();
             system->CreateISPEngine(20);
             body();

@@ -83,8 +83,9 @@ struct Darkroom {
 struct Developing : PoweredBoard {
     void in_darkroom(sSize16 raw, sSize16 out, const std::function<void(Darkroom&)>& body) {
         const std::string stop = stop_of([&] {
-            const BackEndSwitch power(chip::IspPowerManager::address);
+            BackEndSwitch power;
             const auto system = std::make_unique<Configurator>();
+            power.SetUp(chip::IspPowerManager::address);
             system->CreateISPEngine(20);
             body(*std::make_unique<Darkroom>(raw, out));
         });
