@@ -17,7 +17,7 @@ CAutoFocusAD584x::CAutoFocusAD584x(const char* name, CObject* parent, CSMBusCont
                                    std::uint8_t address, const Row& row)
     : CAutoFocusStabilised(name, parent, ioCtrl, address, row.chip), row_(row),
       afeGainReg_(row.afeGain), model_(row.position), optics_(row.position),
-      clamp_(row.position.patience) {
+      clamp_(row.position.patience, row.position.longestTravel) {
     apsEnabled_ = apsModeFlag_ = 1;
     eflTemperatureCoe_ = optics_.perDegree;
     linearBottom_ = linearGCOLBottom_ = 20 << 8;

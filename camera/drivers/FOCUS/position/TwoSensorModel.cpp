@@ -49,7 +49,6 @@ void TwoSensorModel::Calibrate(const sApsCalData& data) {
               data.e_Bz_emCoupling_n, data.e_Bz_emCoupling_p);
     current_ = {{data.aps_vcm_c[0], data.aps_vcm_c[1], data.aps_vcm_c[2], data.aps_vcm_c[3]}};
     atTwoHeights_ = (data.apsCalibrationOption & chip_.twoHeights) != 0;
-    shifts_ = {};
 }
 
 void TwoSensorModel::Correct(const sOisCalData& data) {

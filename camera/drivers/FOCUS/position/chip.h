@@ -80,10 +80,11 @@ struct PositionChip {
     bool movesFreely = false;      ///< whatever gravity's window is
     bool movesSetPosition = false; ///< the logical one, too
 
-    float nearestObject = 0;          ///< mm; nothing is reported as closer
-    bool distortsByImage = false;     ///< later modules have no line for it
-    std::uint16_t patience = 10;      ///< calls at rest that the stops' clamp waits at least
-    bool clampsToCalibration = false; ///< the stops' clamp begins with the calibrated ones
+    float nearestObject = 0;            ///< mm; nothing is reported as closer
+    bool distortsByImage = false;       ///< later modules have no line for it
+    std::uint16_t patience = 10;        ///< calls at rest that the stops' clamp waits at least
+    std::uint16_t longestTravel = 1000; ///< µm that it believes
+    bool clampsToCalibration = false;   ///< the stops' clamp begins with the calibrated ones
 };
 
 } // namespace focus

@@ -54,7 +54,8 @@ constexpr PositionChip ad5842_position = {.codesPerMilliampere = 8.9f,
                                           .movesFreely = true,
                                           .movesSetPosition = true,
                                           .distortsByImage = true,
-                                          .patience = 60};
+                                          .patience = 60,
+                                          .longestTravel = 400};
 
 constexpr PositionChip ad5843_position = {.modules = ad5843_modules,
                                           .singleChartProject = 25,

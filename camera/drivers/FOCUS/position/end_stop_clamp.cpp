@@ -64,7 +64,8 @@ void EndStopClamp::Learn(float error) {
         bottom_ = stop + margin;
         bottomOpen_ = false;
     }
-    if (error > 0 && output_ > 150 * um && topOpen_ && stop > bottom_ + margin + shortest_travel) {
+    if (error > 0 && output_ > 150 * um && topOpen_ && stop > bottom_ + margin + shortest_travel &&
+        stop < bottom_ + margin + longestTravel_ * um) {
         top_ = stop - margin;
         topOpen_ = false;
     }

@@ -10,8 +10,10 @@ class EndStopClamp {
   public:
     enum Mode : int { off = 0, learning = 2 };
 
-    /// `patience`: how many calls at rest, beyond the thirtieth, mode 2 waits at least.
-    explicit EndStopClamp(std::uint16_t patience = 10) : patience_(patience) {}
+    /// `patience`: how many calls at rest, beyond the thirtieth, mode 2 waits at least. No lens
+    /// travels farther than `longestTravel`, in µm.
+    explicit EndStopClamp(std::uint16_t patience = 10, int longestTravel = 1000)
+        : patience_(patience), longestTravel_(longestTravel) {}
 
     /// Every other mode only remembers that it was chosen.
     void ModeSet(int mode);
@@ -24,6 +26,7 @@ class EndStopClamp {
     void Learn(float error);
 
     const std::uint16_t patience_;
+    const int longestTravel_;
     int mode_ = off;
     int bottom_ = -100 * 256, top_ = 450 * 256;
     bool bottomOpen_ = true, topOpen_ = true; ///< still to be learned

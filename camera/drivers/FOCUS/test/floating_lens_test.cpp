@@ -187,6 +187,18 @@ TEST_F(FloatingLens, GoesSidewaysHoweverItsSensorsAreMounted) {
     });
 }
 
+TEST_F(FloatingLens, IsFoundWhereAResetHasDroppedIt) {
+    with_each([&](const Fitting&) {
+        int x = 0, y = 0;
+        driver->OisMoveToPosition(fixed(40), fixed(-30), &x, &y);
+        place();
+        driver->Reset();
+        driver->Start();
+        const Vector3 truth = place(), error = measure() - truth;
+        EXPECT_LT(std::hypot(error.x, error.y), 0.5);
+    });
+}
+
 TEST_F(FloatingLens, StaysWhenTheDeviceTurnsOverOnlyWithItsLoop) {
     with_bus([&] {
         attach(fittings[3], {.noise = 0});

@@ -254,6 +254,25 @@ TEST_F(PositionSensing, TheAD5840SharesItsCurrentAndSeldomMeasuresWarmth) {
     });
 }
 
+TEST_F(PositionSensing, TheAD5842SeldomMeasuresItsCoil) {
+    with_lens(ad5842, [&] {
+        sApsCalData data = {};
+        data.coil_res = 20 << 8; // ohms
+        data.coil_init_temp = 25 << 8;
+        lens->APSCalibrationDataSet(&data);
+        bus->registers[0x1D] = 648; // 22 ohms
+        short x, y;
+        int resistance = 0, temperature = 0;
+        for (const auto& [readings, celsius] : {std::pair(1000, 0), {1, 50}}) {
+            for (int i = 0; i < readings; ++i)
+                lens->OisGetRawSensorMeasurement(&x, &y, false, nullptr, nullptr);
+            lens->ApsGetCoilTemp(&resistance, &temperature);
+            EXPECT_NEAR(temperature / 65536.0, celsius, 0.2);
+        }
+        EXPECT_NEAR(resistance / 65536.0, 22, 0.01);
+    });
+}
+
 TEST_F(PositionSensing, TheAD5841GoesFartherWithABoost) {
     with_lens(ad5841, [&] {
         for (const auto& [boost, code] : {std::pair(false, 682), {true, 1023}}) {

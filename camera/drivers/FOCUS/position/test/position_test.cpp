@@ -283,6 +283,17 @@ TEST(EndStopClamp, LearnsAStopOnce) {
     }
 }
 
+TEST(EndStopClamp, BelievesNoLongTravel) {
+    constexpr int um = 256;
+    for (const int longest : {400, 1000}) {
+        EndStopClamp clamp(10, longest);
+        clamp.ModeSet(EndStopClamp::learning);
+        for (int call = 1; call <= 60; ++call)
+            clamp.Hold(460 * um, 430 * um);
+        EXPECT_NEAR(clamp.Top(), (longest == 400 ? 470 : 420) * um, um / 4);
+    }
+}
+
 TEST(StabiliserModel, ReachesAPlaceAndRestsWithoutARecord) {
     constexpr float pi = std::numbers::pi_v<float>;
     sOisCalData data = {};
