@@ -47,8 +47,6 @@ static_assert(sizeof(_sLenPositionXY) == 80 && offsetof(_sLenPositionXY, x) == 5
 
 inline constexpr std::size_t LENS_COEFFICIENT_TOT = 5;
 
-/// The video stabiliser shows it to the host as it is.
-#pragma pack(push, 4)
 /// A sample of a focus, for the loops of the modules beside it.
 struct sApsPositionSample {
     float current; ///< mA, of the focus coil
@@ -58,6 +56,8 @@ struct sApsPositionSample {
     float focalLength, focusPosition; ///< mm
 };
 
+/// The video stabiliser shows it to the host as it is.
+#pragma pack(push, 4)
 struct sLensCharacterizationData {
     double centerX, centerY; ///< pixels of the stabiliser's input
     std::uint32_t sensorID;

@@ -6,7 +6,19 @@
 #include <cstddef>
 #include <cstdint>
 
-enum eLCOpticalImageStabilizationMode : std::uint32_t { LC_OIS_MODE_TOT = 10 };
+enum eLCOpticalImageStabilizationMode : std::uint32_t {
+    LC_OIS_MODE_DIRECT = 0, ///< the host moves the lens
+    LC_OIS_MODE_STILL = 1,  ///< the picture stands still
+    LC_OIS_MODE_REST = 2,   ///< at the host's place, or where gravity leaves the lens
+    LC_OIS_MODE_CENTRED = 3,
+    LC_OIS_MODE_OFF = 4,
+    LC_OIS_MODE_VIDEO = 5, ///< the picture follows turns gently
+    LC_OIS_MODE_HELD = 6,
+    LC_OIS_MODE_GRAVITY = 7,  ///< where gravity leaves it, off the stops
+    LC_OIS_MODE_DEGRADED = 8, ///< as for a still, by rates without their drift
+    LC_OIS_MODE_VIDEO_LIMITED = 9,
+    LC_OIS_MODE_TOT = 10
+};
 enum eLCOpticalImageStabilizationBoostMode : std::uint32_t { LC_OIS_BOOST_MODE_TOT = 2 };
 inline constexpr eLCAbsolutePositionSystemMode LC_APS_MODE_AUTO{8};
 enum eLCAPSClampingMode : std::uint32_t { LC_APS_CLAMPING_MODE_TOT = 3 };
@@ -16,8 +28,6 @@ template <std::size_t bytes>
 struct sLCWords {
     std::uint32_t words[bytes / 4];
 };
-struct sLCOisPosition : sLCWords<12> {};
-struct sLCOisEndstop : sLCWords<16> {};
 struct sLCPflDacGet : sLCWords<12> {};
 struct sLCApsFieldCalibration : sLCWords<120> {};
 struct sLCGldIdentCalibration : sLCWords<68> {};
@@ -27,6 +37,19 @@ struct sLCGldEndStopCalibration : sLCWords<60> {};
 
 struct sLCOisActuator {
     std::int16_t a, b;
+};
+
+// Places of the lens across its axis are µm with 8 fraction bits.
+struct sLCOISPosition {
+    std::int32_t x, y;
+};
+struct sLCOisPosition {
+    std::int32_t x, y;
+    std::uint16_t hall[2]; ///< codes
+};
+static_assert(sizeof(sLCOisPosition) == 12);
+struct sLCOisEndstop {
+    std::int32_t xMax, xMin, yMax, yMin;
 };
 
 /// Heights and the stabiliser's place are µm, the temperature °C, all with 8 fraction bits.

@@ -6,10 +6,10 @@
 #include "camera/common/services/CLensService.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
+#include "camera/drivers/LensCtrlDrv/inner_loop_machine.h"
 #include "camera/records/focus_calibration.h"
 #include "camera/records/lens_calibration.h"
 #include "pellum/check.h"
-#include "pellum/objects/CFSM.h"
 #include "pellum/objects/CLogger.h"
 
 #include <algorithm>
@@ -25,43 +25,6 @@ constexpr std::uint32_t no_controller = CApsModelDrv::none;
 bool is_closed(std::uint32_t mode) { return mode % 2 != 0; }
 
 } // namespace
-
-#define STATE(name) sCFSMElem::State(name, #name)
-#define ON(event, next, ...)                                                                       \
-    sCFSMElem::Transition(event, "INNER_LOOP_" #event, next, #next __VA_OPT__(, ) __VA_ARGS__)
-#define DO(operation) [](void* it) { return static_cast<CLensCtrlApsDrv*>(it)->operation(); }
-// clang-format off
-const sCFSMElem CLensCtrlApsDrv::m_apsInnerLoopFSMDefinition[] = {
-    sCFSMElem::Header("FSMApsInnerLoop"),
-    STATE(INNER_LOOP_STOPPED_OPEN),
-        ON(POWERON, INNER_LOOP_OPEN),
-        ON(ENABLE,  INNER_LOOP_STOPPED_CLOSED),
-        ON(DISABLE, INNER_LOOP_STOPPED_OPEN),
-    STATE(INNER_LOOP_STOPPED_CLOSED),
-        ON(POWERON, INNER_LOOP_SETTLING, DO(ApsInnerLoopEnable)),
-        ON(ENABLE,  INNER_LOOP_STOPPED_CLOSED),
-        ON(CLOSE,   INNER_LOOP_STOPPED_CLOSED),
-        ON(DISABLE, INNER_LOOP_STOPPED_OPEN),
-    STATE(INNER_LOOP_OPEN),
-        ON(POWEROFF, INNER_LOOP_STOPPED_OPEN),
-        ON(ENABLE,   INNER_LOOP_SETTLING, DO(ApsInnerLoopEnable)),
-        ON(CLOSE,    INNER_LOOP_OPEN),
-        ON(DISABLE,  INNER_LOOP_OPEN),
-    STATE(INNER_LOOP_SETTLING),
-        ON(POWEROFF, INNER_LOOP_STOPPED_CLOSED),
-        ON(ENABLE,   INNER_LOOP_SETTLING),
-        ON(CLOSE,    INNER_LOOP_CLOSED, DO(ApsInnerLoopClose)),
-        ON(DISABLE,  INNER_LOOP_OPEN, DO(ApsInnerLoopDisable)),
-    STATE(INNER_LOOP_CLOSED),
-        ON(POWEROFF, INNER_LOOP_STOPPED_CLOSED),
-        ON(ENABLE,   INNER_LOOP_CLOSED),
-        ON(DISABLE,  INNER_LOOP_OPEN, DO(ApsInnerLoopDisable)),
-    sCFSMElem::End(),
-};
-// clang-format on
-#undef DO
-#undef ON
-#undef STATE
 
 CLensCtrlApsDrv::CLensCtrlApsDrv(const char* name, CObject* parent, CAutoFocusDevice* af,
                                  COisDevice* ois, CImageSensor* sensor, std::uint32_t ch)
@@ -124,7 +87,12 @@ void CLensCtrlApsDrv::ApsInit() {
     if (debugLevel_ == 50) pApsModel->Info();
     if (pAF->ApsInnerLoopControllerGet() != CAutoFocusDevice::noApsController &&
         m_apsFSMInnerLoop == nullptr) {
-        m_apsFSMInnerLoop = CFSM::instance->Create(m_apsInnerLoopFSMDefinition, this, 0, 8, 64, 10);
+        using It = CLensCtrlApsDrv;
+        static constexpr auto machine = inner_loop_machine(
+            "FSMApsInnerLoop", [](void* it) { return static_cast<It*>(it)->ApsInnerLoopEnable(); },
+            [](void* it) { return static_cast<It*>(it)->ApsInnerLoopDisable(); },
+            [](void* it) { return static_cast<It*>(it)->ApsInnerLoopClose(); });
+        m_apsFSMInnerLoop = CFSM::instance->Create(machine.data(), this, 0, 8, 64, 10);
         PELLUM_CHECK(ASSERT, m_apsFSMInnerLoop != 0);
     }
     if (debugLevel_ == 50) pAF->Info();
@@ -334,9 +302,11 @@ void CLensCtrlApsDrv::ApsSelectController(std::uint32_t version) {
 
 // --- the chip's own loop -------------------------------------------------------------------------
 
-int CLensCtrlApsDrv::InnerLoopState() const {
-    return m_apsFSMInnerLoop != nullptr ? CFSM::Get(m_apsFSMInnerLoop) : 0x7FFFFFFF;
+int CLensCtrlApsDrv::StateOf(void* machine) {
+    return machine != nullptr ? CFSM::Get(machine) : 0x7FFFFFFF;
 }
+
+int CLensCtrlApsDrv::InnerLoopState() const { return StateOf(m_apsFSMInnerLoop); }
 
 int CLensCtrlApsDrv::InnerLoopPost(InnerLoopEvent event) {
     return m_apsFSMInnerLoop != nullptr ? CFSM::PostCallback(m_apsFSMInnerLoop, event, nullptr) : 0;

@@ -17,7 +17,6 @@ class CAutoFocusDevice;
 class CImageSensor;
 class CLensService;
 class COisDevice;
-struct sCFSMElem;
 struct sMotionDataMeta;
 
 /// What a signal was like during a frame.
@@ -41,6 +40,7 @@ class CLensCtrlApsDrv : public CObject {
         INNER_LOOP_CLOSED = 17,
         INNER_LOOP_SETTLING = 18
     };
+    enum InnerLoopEvent : int { POWEROFF, POWERON, ENABLE, CLOSE, DISABLE };
     enum StatusFlag : std::uint32_t {
         sensorAtItsEnd = 0x2,
         calibrationTimeout = 0x4,
@@ -130,6 +130,7 @@ class CLensCtrlApsDrv : public CObject {
     bool HasApsOrGcol() const { return HasAps() || hasGcol_; }
     eLCAbsolutePositionSystemMode RunMode() const;
     void Trace(const char* operation) const;
+    static int StateOf(void* machine); ///< 0x7FFFFFFF: the chip has no such loop
 
     /// A script that changes the loop's inputs sample by sample runs here.
     virtual void RunAFTestScript() {}
@@ -178,9 +179,6 @@ class CLensCtrlApsDrv : public CObject {
     bool apsMetaEnable = false, apsReducedMetaEnable = false;
 
   private:
-    static const sCFSMElem m_apsInnerLoopFSMDefinition[];
-
-    enum InnerLoopEvent : int { POWEROFF, POWERON, ENABLE, CLOSE, DISABLE };
     int InnerLoopPost(InnerLoopEvent event);
     void PowerInnerLoop();
     int ApsInnerLoopEnable();

@@ -93,7 +93,7 @@ void CLensCtrlDrv::Suspend() {
     if (CLensService::instance != nullptr) CLensService::instance->SetApsRunMode(channel, {});
     ApsInitParameter();
     OisInitParameter();
-    oisMode = modeOff;
+    oisMode = LC_OIS_MODE_OFF;
     lastMotionDataTime = 0;
     script_ = {};
 }
@@ -114,7 +114,7 @@ bool CLensCtrlDrv::AsksAgain(ReadState& state, std::uint16_t& misses) {
 }
 
 void CLensCtrlDrv::TimerEvent() {
-    const bool ois = oisMode != modeOff, aps = RunMode() != 0;
+    const bool ois = oisMode != LC_OIS_MODE_OFF, aps = RunMode() != 0;
     switch (hwConfig) {
     case nothing:
         break;
@@ -138,8 +138,8 @@ void CLensCtrlDrv::TimerEvent() {
 }
 
 int CLensCtrlDrv::I2CEvent() {
-    if (oisMode == modeOff && RunMode() == 0) return 0;
-    return oisMode == modeOff && pOis == nullptr ? I2CEventApsOnly() : I2CEventApsOis();
+    if (oisMode == LC_OIS_MODE_OFF && RunMode() == 0) return 0;
+    return oisMode == LC_OIS_MODE_OFF && pOis == nullptr ? I2CEventApsOnly() : I2CEventApsOis();
 }
 
 void CLensCtrlDrv::TemperatureReadout() {

@@ -1,30 +1,280 @@
+// With the lens and its capture, the modes, and the loop that the chip closes by itself.
+
 #include "camera/drivers/LensCtrlDrv/CLensCtrlOisDrv.h"
 
+#include "camera/common/services/CLensService.h"
 #include "camera/devices/CImageSensor.h"
 #include "camera/devices/COisDevice.h"
+#include "camera/drivers/LensCtrlDrv/inner_loop_machine.h"
 #include "camera/records/stabiliser_calibration.h"
+#include "pellum/check.h"
+#include "pellum/objects/CLogger.h"
+#include "pellum/tasks/CTimerPool.h"
 
-#include <memory>
+#include <algorithm>
+#include <cstdio>
 #include <new>
+#include <utility>
 
-void CLensCtrlOisDrv::OisInit() {
-    const std::unique_ptr<sOisCalData> calibration(new (std::nothrow) sOisCalData());
-    if (pOis == nullptr || calibration == nullptr) return;
-    if (pSensor != nullptr) pSensor->OisCalDataGet(calibration.get());
-    pOis->OisCalibrationDataSet(calibration.get());
+namespace {
+
+/// The loop doesn't run in these.
+bool is_direct(std::uint32_t mode) { return mode == LC_OIS_MODE_DIRECT || mode == LC_OIS_MODE_OFF; }
+
+/// The sensor's, or an empty one.
+std::unique_ptr<sOisCalData> calibration_of(CImageSensor* sensor) {
+    std::unique_ptr<sOisCalData> data(new (std::nothrow) sOisCalData());
+    if (data != nullptr && sensor != nullptr) sensor->OisCalDataGet(data.get());
+    return data;
 }
 
-sLCOISPosition CLensCtrlOisDrv::GetLensPosition() {
-    if (pOis == nullptr) return {};
-    sLCOISPosition position = {};
-    pOis->Reset();
-    pOis->SetOISBias(true);
-    pOis->Start();
-    pellum::port::sleep(5);
-    pOis->OisTriggerPositionRead();
-    pOis->OisGetPosition(&position.x, &position.y, true);
-    pOis->OisGetLastPositionWoFudge(&position.x, &position.y);
-    pOis->Reset();
-    pOis->SetOISBias(false);
-    return position;
+} // namespace
+
+CLensCtrlOisDrv::CLensCtrlOisDrv(const char* name, CObject* parent, CAutoFocusDevice* af,
+                                 COisDevice* ois, CImageSensor* sensor, std::uint32_t ch,
+                                 SEMA modeSwitch)
+    : CLensCtrlApsDrv(name, parent, af, ois, sensor, ch), oisModeSwitchSema(modeSwitch) {
+    if (pOis == nullptr) return;
+    char model[nameSize];
+    std::snprintf(model, sizeof(model), "OisModel%u", channel);
+    pOisModel.reset(new (std::nothrow) COisModelDrv(model, this));
+    PELLUM_CHECK_TEXT(ASSERT, "pOisModel != 0", pOisModel != nullptr);
+}
+
+CLensCtrlOisDrv::~CLensCtrlOisDrv() {
+    if (pOisModeSwitchTimer != nullptr) {
+        pellum::port::stop_timer(pOisModeSwitchTimer);
+        CTimerPool::Instance()->Return(pOisModeSwitchTimer);
+    }
+    if (m_oisFSMInnerLoop != nullptr) CFSM::instance->Delete(m_oisFSMInnerLoop);
+}
+
+// --- with the lens and its capture ---------------------------------------------------------------
+
+void CLensCtrlOisDrv::OisInit() {
+    if (pOis == nullptr) {
+        CLogger::Print("ch %d OIS not available !!!!\n", channel);
+        return;
+    }
+    const std::unique_ptr<sOisCalData> data = calibration_of(pSensor);
+    if (data == nullptr) return;
+    pOis->OisCalibrationDataSet(data.get());
+    pOisModel->SetCalibrationData(data.get());
+    if (debugLevel_ == 50) {
+        pOisModel->Info();
+        pOis->Info();
+    }
+    pOisModeSwitchTimer = CTimerPool::Instance()->Acquire();
+    PELLUM_CHECK(ASSERT, pOisModeSwitchTimer != 0);
+    pDegradedOisMode.reset(new (std::nothrow) DegradedOISMode("DegradedOISMode", this));
+    if (pOis->OisControllerVersionILGet() != COisDevice::noOisController) {
+        using It = CLensCtrlOisDrv;
+        static constexpr auto machine = inner_loop_machine(
+            "FSMOisInnerLoop", [](void* it) { return static_cast<It*>(it)->OisInnerLoopEnable(); },
+            [](void* it) { return static_cast<It*>(it)->OisInnerLoopDisable(); },
+            [](void* it) { return static_cast<It*>(it)->OisInnerLoopClose(); });
+        m_oisFSMInnerLoop = CFSM::instance->Create(machine.data(), this, 0, 8, 64, 10);
+        PELLUM_CHECK(ASSERT, m_oisFSMInnerLoop != 0);
+    }
+}
+
+void CLensCtrlOisDrv::OisInitParameter() {
+    oisBoostMode = {};
+    oisMode = LC_OIS_MODE_OFF;
+    if (pOis == nullptr) {
+        CLogger::Print("ch %d OIS not available !!!!\n", channel);
+        return;
+    }
+    const std::unique_ptr<sOisCalData> data = calibration_of(pSensor);
+    esDetectionEnable = data != nullptr && (data->flags & OIS_CAL_STOP_DETECTION) != 0;
+    dynamicElectrostaticBuffer =
+        data != nullptr && (data->flags & OIS_CAL_DYNAMIC_STOP_BUFFER) != 0;
+    oisDynamicEsBuffer = {};
+
+    sInnerLoopParams x = {}, y = {};
+    pOisModel->QueryInnerLoopParam(&x, &y);
+    // A memory may name such controllers for a chip that has no loop of its own.
+    if (m_oisFSMInnerLoop != nullptr && x.used != 0 && y.used != 0) {
+        pOis->OisInnerLoopParamSet(&x, &y);
+        OisSelectController(static_cast<std::uint32_t>(pOis->OisControllerVersionILGet()));
+    }
+    float neutralX = 0, neutralY = 0;
+    pOis->GetNeutralOisPosition(&neutralX, &neutralY);
+    if (CLensService::instance != nullptr)
+        CLensService::instance->SetOisNeutralPosition(neutralX, neutralY);
+
+    oisVerbose = oisManualTarget = oisSafeMode = false;
+    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    oisTarget = oisPosition = oisHostTarget = oisWindupCorrection = {};
+    oisOutputDisturbance = oisInputDisturbance = {};
+    restX_ = restY_ = {};
+    oisGravityOffset = oisMotionCentre = oisExtendedTarget = {};
+    oisReferenceQuat = oisAbwcReferenceQuat = {1, 0, 0, 0};
+    oisDegradedReferenceQuat = oisRateReferenceQuat = {1, 0, 0, 0};
+    lastMotionSampleTime = 0;
+    oisSettlingRequest = false;
+    oisSettling = {};
+    OisFrameStart();
+    constexpr float threshold = 0.0261799f, gain = 1.5f, slowest = 0.6f, fastest = 15;
+    constexpr ABWC_Worker_Parameters following = {threshold, gain, slowest, fastest, //
+                                                  threshold, gain, slowest, fastest, //
+                                                  threshold, gain, slowest, fastest};
+    initAdaptiveBandwidthControllerWorkers(&abwcWorkers, &following);
+    pOisModel->ResetEsDetection();
+}
+
+void CLensCtrlOisDrv::OisStart() {
+    if (pOis == nullptr) return;
+    isOisStarted_ = true;
+    if (!oisSafeMode) OisInnerLoopPost(ENABLE);
+    oisOutputDisturbance = oisInputDisturbance = oisWindupCorrection = {};
+    if (!is_direct(oisMode)) OisInnerLoopPost(POWERON);
+}
+
+void CLensCtrlOisDrv::OisStop() {
+    if (pOis == nullptr) return;
+    isOisStarted_ = false;
+    OisInnerLoopPost(POWEROFF);
+    pOisModel->ResetController();
+    if (tsdCount != 0) oisSafeMode = false;
+}
+
+// --- modes ---------------------------------------------------------------------------------------
+
+int CLensCtrlOisDrv::OisModeSet(eLCOpticalImageStabilizationMode mode) {
+    if (pOis == nullptr || mode >= LC_OIS_MODE_TOT) return missing;
+    Trace("OisModeSet");
+    if (oisSafeMode) mode = LC_OIS_MODE_DIRECT;
+    if (mode == LC_OIS_MODE_CENTRED) OisPositionSet(0, 0);
+    // What the host chooses outlives a still.
+    oisModeSwitchArmed = oisModeSwitchRequested = false;
+    if (std::exchange(oisMode, mode) == mode) return 0;
+    pOisModel->ResetEsDetection();
+    EngageMode();
+    return 0;
+}
+
+/// Model and chip follow the mode.
+void CLensCtrlOisDrv::EngageMode() {
+    pOisModel->SetMode(oisMode);
+    const bool isOff = oisMode == LC_OIS_MODE_OFF || oisSafeMode;
+    if (isOff || is_direct(oisMode)) {
+        OisInnerLoopPost(DISABLE);
+    } else {
+        OisInnerLoopPost(ENABLE);
+        // The host may choose a mode before the capture starts, or after.
+        if (isOisStarted_) OisInnerLoopPost(POWERON);
+    }
+    pOis->SetOISBias(!isOff);
+}
+
+int CLensCtrlOisDrv::OisModeGet(eLCOpticalImageStabilizationMode& mode) const {
+    mode = oisMode;
+    return pOis != nullptr ? 0 : missing;
+}
+
+void CLensCtrlOisDrv::BeginModeSwitchTimer() {
+    constexpr std::uint32_t milliseconds = 50;
+    PELLUM_CHECK_TEXT(ASSERT, "handle != NULL", pOisModeSwitchTimer != nullptr);
+    pellum::port::stop_timer(pOisModeSwitchTimer);
+    pellum::port::start_timer(pOisModeSwitchTimer, milliseconds, 0, oisModeSwitchSema);
+}
+
+void CLensCtrlOisDrv::OisModeSwitchEnter(std::uint32_t mode) {
+    if (pOis == nullptr) return;
+    oisModeSwitchArmed = false;
+    if (mode == oisMode) {
+        PELLUM_WARNING(debugLevel_, "%s: %s: Mode switch to same mode", NameGet(), __func__);
+        return;
+    }
+    PELLUM_CHECK(ASSERT, mode == LC_OIS_MODE_STILL || mode == LC_OIS_MODE_DEGRADED);
+    // Of two switches in a row, the first knows where to return.
+    if (!std::exchange(oisModeSwitchRequested, true)) oisModeBeforeSwitch = oisMode;
+    if (oisMode == LC_OIS_MODE_REST) oisModeSwitchBusy = true;
+    oisMode = eLCOpticalImageStabilizationMode{mode};
+    oisManualTarget = false;
+    pOisModel->ResetEsDetection();
+    if (is_direct(oisModeBeforeSwitch)) EngageMode();
+    BeginModeSwitchTimer();
+}
+
+void CLensCtrlOisDrv::OisModeSwitchExit() {
+    oisModeSwitchArmed = false;
+    if (pOis == nullptr || !std::exchange(oisModeSwitchRequested, false)) return;
+    oisMode = oisModeBeforeSwitch;
+    if (is_direct(oisMode)) {
+        EngageMode();
+        pOis->OisStandby();
+    }
+    pOisModel->ResetEsDetection();
+    if (oisMode == LC_OIS_MODE_REST) oisModeSwitchBusy = true;
+    BeginModeSwitchTimer();
+}
+
+// --- controllers and the chip's own loop ---------------------------------------------------------
+
+void CLensCtrlOisDrv::OisSelectController(std::uint32_t version) {
+    Trace("OisSelectController");
+    if (version >= COisModelDrv::none) {
+        PELLUM_ERROR(debugLevel_, "%s: ver %d out of range\n", __func__, version);
+    } else if (pOisModel == nullptr) {
+        CLogger::Print("%s: Model not avaliable\n", __func__);
+    } else if (pOisModel->SelectedControllerVer() != version) {
+        pOisModel->SelectController(version);
+        pOisModel->ResetController();
+    }
+}
+
+void CLensCtrlOisDrv::OisInnerLoopPost(InnerLoopEvent event) {
+    if (m_oisFSMInnerLoop != nullptr) CFSM::PostCallback(m_oisFSMInnerLoop, event, nullptr);
+}
+
+void CLensCtrlOisDrv::OisInnerLoopSet(bool close) {
+    if (close && oisSafeMode) return;
+    OisInnerLoopPost(close ? ENABLE : DISABLE);
+}
+
+int CLensCtrlOisDrv::OisInnerLoopEnable() {
+    if (!pOisModel->QueryUseWithInnerLoop())
+        CLogger::Print("%s: invalid CLOSE Loop controller %d\n", __func__,
+                       pOisModel->SelectedControllerVer());
+    if (pOis->OisInnerLoopEnable(true) != 0) {
+        CLogger::Print("%s: ENABLE failed\n", __func__);
+        return -1;
+    }
+    oisInnerLoopSettleCount = 0;
+    return 0;
+}
+
+int CLensCtrlOisDrv::OisInnerLoopDisable() {
+    if (pOisModel->QueryUseWithInnerLoop())
+        CLogger::Print("%s: invalid OPEN Loop controller %d\n", __func__,
+                       pOisModel->SelectedControllerVer());
+    if (pOis->OisInnerLoopClose(false) != 0) {
+        CLogger::Print("%s: OPEN failed\n", "OisInnerLoopOpen");
+        return -1;
+    }
+    if (pOis->OisInnerLoopEnable(false) != 0) {
+        CLogger::Print("%s: DISABLE failed\n", __func__);
+        return -1;
+    }
+    return 0;
+}
+
+int CLensCtrlOisDrv::OisInnerLoopClose() {
+    if (pOis->OisInnerLoopClose(true) == 0) return 0;
+    CLogger::Print("%s: CLOSE failed\n", __func__);
+    return -1;
+}
+
+void CLensCtrlOisDrv::OisInnerLoopCheckSettle() {
+    constexpr unsigned patience = 20;
+    if (pOis == nullptr || OisInnerLoopState() != INNER_LOOP_SETTLING) return;
+    if (oisInnerLoopSettleCount % patience == 0 &&
+        pOis->OisInnerLoopSettled(oisInnerLoopSettleCount)) {
+        OisInnerLoopPost(CLOSE);
+        oisInnerLoopSettleCount = 0;
+    } else {
+        ++oisInnerLoopSettleCount;
+    }
 }

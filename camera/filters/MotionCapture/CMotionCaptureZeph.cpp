@@ -4,6 +4,7 @@
 #include "camera/common/SysUtil.h"
 #include "camera/common/TaskSignals.h"
 #include "camera/common/services/CMotionService.h"
+#include "camera/common/services/MotionGaps.h"
 #include "pellum/buffers/CBuffer.h"
 #include "pellum/buffers/CBufferPool.h"
 #include "pellum/objects/CLogger.h"
@@ -36,12 +37,14 @@ CMotionCaptureZeph::CMotionCaptureZeph(const char* name, CObject* parent, int pr
     PELLUM_CHECK_TEXT(ASSERT, "serialPollTimer != NULL", serialPollTimer_ != nullptr);
     const SEMA signals[] = {serialPortSignal_[0], serialPortSignal_[1], serialPortSignal_[2],
                             serialPortPoolTimeOut_};
+    MotionGaps::instance.captures = &startReceiving_;
     Spawn(stack_size, std::size(signals), signals, true);
     Setup();
     PELLUM_MESSAGE(debugLevel_, "%s: Created! (%p)", NameGet(), static_cast<void*>(this));
 }
 
 CMotionCaptureZeph::~CMotionCaptureZeph() {
+    MotionGaps::instance.captures = nullptr;
     ZephRingBufferReset();
     CTimerPool::Instance()->Return(serialPollTimer_);
 }
@@ -52,6 +55,9 @@ int CMotionCaptureZeph::Info() const {
     print("  Receiving = %u, frames = %u, skipped = %u, errors = %u\n", startReceiving_,
           receivedFrames_, frameSkipped_, packetErrStat_);
     print("  Interval = %u to %u us\n", minInterval_, maxInterval_);
+    const auto& [missed, notStarted, withoutFilter, _] = MotionGaps::instance;
+    print("  Missed by a lens: %u times, before a start %u, without a filter %u\n", missed,
+          notStarted, withoutFilter);
     for (const auto& link : links_)
         link.Info();
     return 0;

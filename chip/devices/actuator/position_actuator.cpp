@@ -2,12 +2,22 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace chip {
 
 namespace {
 
-enum : std::uint8_t { identity, revision, control, held_height = 0x09, first_loop_word = 0x1C };
+enum : std::uint8_t {
+    identity,
+    revision,
+    control,
+    held_height = 0x09,
+    first_loop_word = 0x1C,
+    status = 0xFF
+};
+constexpr std::uint16_t too_hot = 0x0040;
+
 constexpr int trim_middle = 0x80;
 
 /// A coil's code lies in the low eleven bits.
@@ -63,6 +73,12 @@ void PositionActuator::let_go() {
     drive();
 }
 
+void PositionActuator::overheat() {
+    is_off_by_heat_ = true;
+    set_number(2 * status, 2, too_hot);
+    drive();
+}
+
 void PositionActuator::restart() {
     held_place_ = {};
     read_loops();
@@ -75,6 +91,7 @@ void PositionActuator::receive(std::span<const std::uint8_t> bytes) {
     if (bytes.size() == 1) return; // a read follows
     for (const std::uint8_t byte : bytes.subspan(1))
         (*this)[next_++] = byte;
+    if (bytes[0] == control && std::exchange(is_off_by_heat_, false)) set_number(2 * status, 2, 0);
     if (bytes[0] == control && word(control) == chip_.forget_all) {
         forget();
         restart();
@@ -117,7 +134,7 @@ void PositionActuator::take_sideways(const std::array<int, 2>& codes) {
 
 void PositionActuator::drive() {
     FloatingLens::Drive drive;
-    if (word(control) != 0) {
+    if (word(control) != 0 && !is_off_by_heat_) {
         const auto current = [&](int address) {
             return code_of(word(static_cast<std::uint8_t>(address))) / chip_.codes_a_milliampere;
         };
@@ -148,7 +165,7 @@ LensReadings PositionActuator::sensed(const Vector3& place, const CoilCurrents& 
 
 void PositionActuator::measure(std::span<std::uint8_t> block) {
     const CoilCurrents& currents = lens_.currents();
-    LensReadings all = sensed(lens_.place(), currents);
+    LensReadings all = is_off_by_heat_ ? LensReadings{} : sensed(lens_.place(), currents);
     for (auto* const sensors : {&all.halls, &all.focus})
         for (double& value : *sensors)
             if (value != 0) value += noise_.value(module().noise);

@@ -33,6 +33,8 @@ class PositionActuator : public PoweredChip {
     /// A fixture holds the lens there, whatever the coils do, or lets it go again.
     void hold(const Vector3& place) { lens_.hold(place); }
     void let_go();
+    /// It switches itself off, and feels nothing more, until its control register is written.
+    void overheat();
 
     void receive(std::span<const std::uint8_t> bytes) override;
     std::uint8_t send() override;
@@ -70,6 +72,7 @@ class PositionActuator : public PoweredChip {
     FloatingLens lens_;
     Port port_{*this};
     double temperature_ = LensModule::calibrated_at;
+    bool is_off_by_heat_ = false;
     std::optional<PositionLoops> loops_;
     std::array<int, 2> held_place_ = {}; ///< what the stabiliser's loop is asked for
     std::uint16_t next_ = 0;
